@@ -1,0 +1,9 @@
+// Register access, with the processor's real addresses. An access takes time and lets interrupts in.
+#pragma once
+#include <cstdint>
+
+uint32_t hw_Read32(uint32_t address);
+void hw_Write32(uint32_t address, uint32_t value);
+uint16_t hw_Read16(uint32_t address);  // parallel flash
+void hw_Write16(uint32_t address, uint16_t value);
+const uint8_t* hw_FlashArray(uint32_t address);  // parallel flash in read mode, read in place
