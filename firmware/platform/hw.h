@@ -1,4 +1,5 @@
-// Register access, with the processor's real addresses. An access takes time and lets interrupts in.
+// Register access, with the processor's real addresses. An access takes time and lets interrupts
+// in.
 #pragma once
 #include <cstdint>
 
