@@ -26,6 +26,14 @@ uint32_t osTimer_Remaining(const SoftTimer* timer);  // ms
 bool osTimer_IsValid(const SoftTimer* timer);
 bool osTimer_IsRunning(const SoftTimer* timer);
 
+struct TimerStatistics {
+    uint32_t running;
+    uint32_t mostRunning;
+    uint32_t timers;
+    uint32_t deleted;  // and not yet purged
+};
+extern const TimerStatistics& osTimer_statistics;
+
 void osTimer_StopAll();
 void osTimer_PurgeDeleted();
 void osTimer_Housekeeping();  // before a restart: stops and frees all
