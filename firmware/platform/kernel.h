@@ -185,3 +185,9 @@ struct SchedulerLock {
     SchedulerLock(const SchedulerLock&) = delete;
     SchedulerLock& operator=(const SchedulerLock&) = delete;
 };
+struct InterruptLock {  // for a few loads and stores that an interrupt must not see half done
+    InterruptLock() { cyg_interrupt_disable(); }
+    ~InterruptLock() { cyg_interrupt_enable(); }
+    InterruptLock(const InterruptLock&) = delete;
+    InterruptLock& operator=(const InterruptLock&) = delete;
+};
