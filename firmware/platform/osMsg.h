@@ -49,7 +49,8 @@ void* osMsg_ReserveCall(TaskId task, void (*function)(void* payload), uint16_t p
 void osMsg_PostReserved(TaskId task);
 
 template <class M, uint16_t = M::ID>
-[[gnu::always_inline]] inline void osMsg_Send(TaskId task, M message) {  // inline: the sender is the caller
+[[gnu::always_inline]] inline void osMsg_Send(TaskId task,
+                                              M message) {  // inline: the sender is the caller
     TaskMessageBody& body = message;
     body = {sizeof(M), M::ID, MSG_KIND_INLINE};
     osMsg_Send(task, &body);
@@ -147,7 +148,8 @@ struct Mailbox {
 };
 
 // A mailbox, as the task loop uses it.
-void osMsg_MailboxInit(Mailbox* mailbox, void* ring, uint16_t units, const uint32_t (&limitsRaw)[3]);
+void osMsg_MailboxInit(Mailbox* mailbox, void* ring, uint16_t units,
+                       const uint32_t (&limitsRaw)[3]);
 void osMsg_MailboxClose(Mailbox* mailbox);
 TaskMessageBody* osMsg_ReceiveBody(Mailbox* mailbox);  // waits for a message
 void osMsg_Release(Mailbox* mailbox, TaskMessageBody* body);

@@ -20,8 +20,8 @@ SoftTimer* osTimer_CreateCallbackArgRaw(void (*function)(const uint32_t* argumen
 
 void osTimer_Start(SoftTimer* timer, uint32_t ms);
 void osTimer_StartPeriodic(SoftTimer* timer, uint32_t ms);
-bool osTimer_Stop(SoftTimer* timer);     // true: it was running
-void osTimer_Delete(SoftTimer** timer);  // also inside its own function
+bool osTimer_Stop(SoftTimer* timer);                 // true: it was running
+void osTimer_Delete(SoftTimer** timer);              // also inside its own function
 uint32_t osTimer_Remaining(const SoftTimer* timer);  // ms
 bool osTimer_IsValid(const SoftTimer* timer);
 bool osTimer_IsRunning(const SoftTimer* timer);
