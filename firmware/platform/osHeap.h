@@ -10,8 +10,8 @@ void osHeap_InitStatistics();
 void osHeap_Free(void* block);
 void osHeap_FreeAny(void* block);  // also one of the Bluetooth kit's pool
 void osHeap_Delete(void* block);
-// Tells where the Bluetooth kit's pool lies, and how a block goes back to it.
-void osHeap_SetKitPool(const void* area, size_t size, void (*giveBack)(void* block));
+// How a block goes back to the kit's pool; the function answers false when it isn't one of its own.
+void osHeap_SetKitPool(bool (*giveBack)(void* block));
 
 template <class T>
 [[nodiscard]] T* osHeap_New() {  // zeroed
