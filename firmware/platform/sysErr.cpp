@@ -390,14 +390,15 @@ int sysErr_Record(int code, uintptr_t a, uintptr_t b) {
 }
 
 int sysErr_RecordAt(const void* caller, int code, uintptr_t a, uintptr_t b) {
-    EventRecord record{
-        {RECORD_EVENT, 0, 0},     static_cast<uint32_t>(code),
-        osClock_Microseconds(),   static_cast<uint32_t>(a),
-        static_cast<uint32_t>(b), {static_cast<uint32_t>(reinterpret_cast<uintptr_t>(caller))}};
-    const size_t places =
-        1 + sysErr_WalkFrames(reinterpret_cast<uintptr_t>(__builtin_frame_address(0)), caller,
-                              record.places + 1, MOST_PLACES);
-    record.length = static_cast<uint8_t>(offsetof(EventRecord, places) + places * sizeof(Be32));
+    const auto place = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(caller));
+    EventRecord record{{RECORD_EVENT, 0, 0},     static_cast<uint32_t>(code),
+                       osClock_Microseconds(),   static_cast<uint32_t>(a),
+                       static_cast<uint32_t>(b), {place}};
+    const size_t outside =
+        sysErr_WalkFrames(reinterpret_cast<uintptr_t>(__builtin_frame_address(0)), place,
+                          record.places + 1, MOST_PLACES);
+    record.length =
+        static_cast<uint8_t>(offsetof(EventRecord, places) + (1 + outside) * sizeof(Be32));
     if (self.region) {
         appendEvent(record);
     } else if (self.earlyCount < std::size(self.early)) {
@@ -406,12 +407,11 @@ int sysErr_RecordAt(const void* caller, int code, uintptr_t a, uintptr_t b) {
     return code;
 }
 
-size_t sysErr_WalkFrames(uintptr_t frame, const void* caller, Be32* out, size_t most) {
+size_t sysErr_WalkFrames(uintptr_t frame, uint32_t place, Be32* out, size_t most) {
     uint32_t places[20];
     const size_t count = cpu_WalkFrames(frame, places, std::min(most + 3, std::size(places)));
     const uint32_t* end = places + count;
-    const uint32_t* found =
-        std::find(places, end, static_cast<uint32_t>(reinterpret_cast<uintptr_t>(caller)));
+    const uint32_t* found = std::find(places, end, place);
     const uint32_t* first = found == end ? places : found + 1;
     return static_cast<size_t>(std::copy_n(first, std::min<size_t>(end - first, most), out) - out);
 }

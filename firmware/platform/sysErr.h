@@ -15,8 +15,8 @@ int sysErr_Record(int code, uintptr_t a = 0, uintptr_t b = 0);  // the code
 int sysErr_RecordAt(const void* caller, int code, uintptr_t a, uintptr_t b);
 [[noreturn]] void sysErr_FatalStopAt(const void* caller, uintptr_t a, uintptr_t b);
 
-// The return addresses outside the caller's, from a frame on.
-size_t sysErr_WalkFrames(uintptr_t frame, const void* caller, Be32* out, size_t most);
+// From a frame on, the return addresses outside the given place.
+size_t sysErr_WalkFrames(uintptr_t frame, uint32_t place, Be32* out, size_t most);
 
 // A bounds check that failed.
 [[noreturn]] void sysErr_Trap(unsigned number);
