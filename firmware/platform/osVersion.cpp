@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/hw.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <iterator>
 
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/cpu.h"
@@ -64,6 +65,12 @@ struct EventRecord : RecordHead {
     Be32 places[1 + MOST_PLACES];  // the caller first
 };
 static_assert(sizeof(LogRecord) == 8 && sizeof(TimeRecord) == 24 && sizeof(EventRecord) == 64);
+
+// Where the part begins that makes a record's length.
+constexpr size_t VERSION_TEXT_AT = sizeof(VersionRecord) - sizeof VersionRecord::text;
+constexpr size_t VERSION_BITS_AT = VERSION_TEXT_AT - sizeof VersionRecord::startBits;
+constexpr size_t OLD_EVENT_PLACES_AT = sizeof(OldEventRecord) - sizeof OldEventRecord::places;
+constexpr size_t EVENT_PLACES_AT = sizeof(EventRecord) - sizeof EventRecord::places;
 
 union AnyRecord {
     RecordHead head;
@@ -215,7 +222,7 @@ void appendVersion() {
     VersionRecord record{{RECORD_VERSION, 0, 0}, 0xFFFF, {}};
     const size_t length = strlen(version.text);
     memcpy(record.text, version.text, length);
-    record.length = static_cast<uint8_t>(offsetof(VersionRecord, text) + length);
+    record.length = static_cast<uint8_t>(VERSION_TEXT_AT + length);
     append(record);
 }
 
@@ -347,7 +354,7 @@ void appendRecord(JsonText* json, const AnyRecord& record) {
             json_Append(json, ",\"boots\":%u,\"FWVERSION\":",
                         bits ? static_cast<unsigned>(__builtin_ctz(bits)) + 1 : 9999);
             json_AppendString(json, record.version.text,
-                              std::min(length - offsetof(VersionRecord, text), LONGEST_VERSION));
+                              std::min(length - VERSION_TEXT_AT, LONGEST_VERSION));
             break;
         }
         case RECORD_TEXT:
@@ -358,7 +365,7 @@ void appendRecord(JsonText* json, const AnyRecord& record) {
             json_Append(json, ",\"line\":%d,\"time_us\":%llu",
                         static_cast<int32_t>(record.oldEvent.code),
                         static_cast<unsigned long long>(record.oldEvent.timeUs));
-            appendTrace(json, record.oldEvent.places, length - offsetof(OldEventRecord, places));
+            appendTrace(json, record.oldEvent.places, length - OLD_EVENT_PLACES_AT);
             break;
         case RECORD_TIME: {
             json_Append(json, ",\"time_us\":%llu",
@@ -377,7 +384,7 @@ void appendRecord(JsonText* json, const AnyRecord& record) {
                         static_cast<unsigned long long>(record.event.timeUs),
                         static_cast<uint32_t>(record.event.a),
                         static_cast<uint32_t>(record.event.b));
-            appendTrace(json, record.event.places, length - offsetof(EventRecord, places));
+            appendTrace(json, record.event.places, length - EVENT_PLACES_AT);
             break;
     }
     json_Append(json, "},\n");
@@ -397,8 +404,7 @@ int sysErr_RecordAt(const void* caller, int code, uintptr_t a, uintptr_t b) {
     const size_t outside =
         sysErr_WalkFrames(reinterpret_cast<uintptr_t>(__builtin_frame_address(0)), place,
                           record.places + 1, MOST_PLACES);
-    record.length =
-        static_cast<uint8_t>(offsetof(EventRecord, places) + (1 + outside) * sizeof(Be32));
+    record.length = static_cast<uint8_t>(EVENT_PLACES_AT + (1 + outside) * sizeof(Be32));
     if (self.region) {
         appendEvent(record);
     } else if (self.earlyCount < std::size(self.early)) {
@@ -411,7 +417,7 @@ size_t sysErr_WalkFrames(uintptr_t frame, uint32_t place, Be32* out, size_t most
     uint32_t places[20];
     const size_t count = cpu_WalkFrames(frame, places, std::min(most + 3, std::size(places)));
     const uint32_t* end = places + count;
-    const uint32_t* found = std::find(places, end, place);
+    const uint32_t* found = std::find<const uint32_t*>(places, end, place);
     const uint32_t* first = found == end ? places : found + 1;
     return static_cast<size_t>(std::copy_n(first, std::min<size_t>(end - first, most), out) - out);
 }
@@ -431,7 +437,7 @@ void sysErr_LogInit(void* region, uint32_t regionSize, bool regionNew) {
     }
     const LogScan scan = isFormatted() ? scanLog(unfinishedAt) : LogScan{};
     const VersionText version = currentVersion();
-    const size_t versionLength = scan.version.length - offsetof(VersionRecord, text);
+    const size_t versionLength = scan.version.length - VERSION_TEXT_AT;
     if (!scan.intact || !scan.versionAt || versionLength > LONGEST_VERSION) {
         log.busy = 1;
         format();
@@ -442,8 +448,7 @@ void sysErr_LogInit(void* region, uint32_t regionSize, bool regionNew) {
         if (versionLength == strlen(version.text) &&
             !memcmp(scan.version.text, version.text, versionLength)) {
             const Be16 startBits = static_cast<uint16_t>(scan.version.startBits << 1);
-            program(scan.versionAt + offsetof(VersionRecord, startBits), startBits.bytes,
-                    sizeof startBits);
+            program(scan.versionAt + VERSION_BITS_AT, startBits.bytes, sizeof startBits);
         } else {
             appendVersion();
         }
