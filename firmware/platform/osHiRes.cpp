@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr RawTime WAITED_FOR = osClock_UsToRaw(300);   // what is due so soon isn't worth an interrupt
+constexpr RawTime WAITED_FOR =
+    osClock_UsToRaw(300);  // what is due so soon isn't worth an interrupt
 constexpr RawTime ARMED_EARLY = osClock_UsToRaw(100);  // the rest is waited for
 constexpr RawTime LONGEST_RUN = osClock_UsToRaw(4'200);
 constexpr RawTime LONGEST_DELAY = 0xFFFFFE;
@@ -94,7 +95,8 @@ void runDueEntries() {
         const RawTime now = osClock_RawNow();
         const RawTime due = entryAt(self.active).due;
         if (due > now + WAITED_FOR) {
-            cpu_StartTimer2(static_cast<uint32_t>(std::min(due - now - ARMED_EARLY, LONGEST_DELAY)));
+            cpu_StartTimer2(
+                static_cast<uint32_t>(std::min(due - now - ARMED_EARLY, LONGEST_DELAY)));
             break;
         }
         const HiResEntry entry = takeFirst();

@@ -20,7 +20,8 @@ constinit struct {
 // Threads come and go between two steps, so the walk goes by their ids.
 const KernelThread* nextThread() {
     const KernelThread* found = nullptr;
-    for (KernelThread* thread = cyg_thread_next(nullptr); thread; thread = cyg_thread_next(thread)) {
+    for (KernelThread* thread = cyg_thread_next(nullptr); thread;
+         thread = cyg_thread_next(thread)) {
         const bool due = thread->id > self.lastId && thread->id <= self.count;
         if (due && (!found || thread->id < found->id)) found = thread;
     }
