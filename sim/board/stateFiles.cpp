@@ -33,9 +33,7 @@ struct Mapping {
     int descriptor;
 };
 
-constinit struct {
-    Mapping mappings[STATE_FILES];
-} self{};
+constinit struct { Mapping mappings[STATE_FILES]; } self{};
 
 // What the file doesn't have yet is as new memory is.
 bool map(const FileRow& row, int descriptor) {
