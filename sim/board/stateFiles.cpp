@@ -22,10 +22,9 @@ struct FileRow {
     uint8_t fill;
 };
 constexpr FileRow files[] = {
-    {STATE_NOR, "nor.bin", 4 << 20, 0xFF},
-    {STATE_NOR_OTP, "nor-otp.bin", 26, 0xFF},
-    {STATE_SPI, "spi.bin", 16 << 20, 0xFF},
-    {STATE_RAM, "ram.bin", CPU_KEPT_RAM_SIZE, 0},
+    {STATE_NOR, "nor.bin", 4 << 20, 0xFF},  {STATE_NOR_OTP, "nor-otp.bin", 26, 0xFF},
+    {STATE_SPI, "spi.bin", 16 << 20, 0xFF}, {STATE_RAM, "ram.bin", CPU_KEPT_RAM_SIZE, 0},
+    {STATE_CLOCK, "clock.bin", 16, 0},
 };
 
 struct Mapping {

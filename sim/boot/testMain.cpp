@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "platform/kernel.h"
+#include "sim/board/board.h"
 #include "sim/kernel/scheduler.h"
 
 namespace {
@@ -17,6 +18,7 @@ void runTests(uintptr_t) { exit(RUN_ALL_TESTS()); }
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
+    board_PowerOn();
     cyg_thread_create(30, runTests, 0, "test", nullptr, 0, &thread);
     cyg_thread_resume(&thread);
     scheduler_Start();
