@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <iterator>
 
+#include "platform/cpu.h"
 #include "platform/kernel.h"
 #include "sim/kernel/fiber.h"
 #include "sim/kernel/scheduler.h"
@@ -23,12 +24,9 @@ struct Trap {
     const char* name;
 };
 constexpr Trap traps[] = {
-    {16, SIGILL, "illegal instruction"},
-    {17, SIGBUS, "bus error"},
-    {18, SIGFPE, "division by zero"},
-    {19, SIGSEGV, "access to memory that isn't there"},
-    {20, SIGSEGV, "stack overflow"},
-    {VECTOR_HANG, SIGPROF, "no call of the kernel for 10 s"},
+    {16, SIGILL, "illegal instruction"}, {17, SIGBUS, "bus error"},
+    {18, SIGFPE, "division by zero"},    {19, SIGSEGV, "access to memory that isn't there"},
+    {20, SIGSEGV, "stack overflow"},     {VECTOR_HANG, SIGPROF, "no call of the kernel for 10 s"},
 };
 constexpr unsigned MOST_SECONDS = 10;
 
@@ -61,7 +59,18 @@ TrapRegisters registersOf(const ucontext_t& context) {
     return to;
 }
 #else
-TrapRegisters registersOf(const ucontext_t&) { return {}; }
+TrapRegisters registersOf(const ucontext_t& context) {
+    const auto& from = context.uc_mcontext.uc_regs->gregs;
+    TrapRegisters to{};
+    std::copy_n(from, 8, to.global);
+    std::copy_n(from + 8, 8, to.out);
+    std::copy_n(from + 16, 8, to.general);
+    std::copy_n(from + 24, 8, to.in);
+    to.pc = from[32];
+    to.status = from[33];
+    to.frame = from[1];
+    return to;
+}
 #endif
 
 void take(uint32_t vector, void* context) {
@@ -124,6 +133,12 @@ void cyg_exception_set_handler(uint32_t vector, TrapHandler handler) {
     if (self.installed) return;
     self.installed = true;
     for (const int signal : {SIGILL, SIGBUS, SIGFPE, SIGSEGV}) catchSignal(signal, onFault);
+}
+
+void cpu_ReadRegisters(TrapRegisters* registers) {
+    ucontext_t context;
+    if (getcontext(&context) != 0) abort();
+    *registers = registersOf(context);
 }
 
 const char* traps_Name(uint32_t vector) {
