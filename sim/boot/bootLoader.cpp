@@ -1,6 +1,7 @@
 #include "sim/boot/bootLoader.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
 
@@ -136,6 +137,18 @@ bool imageFails(const char* failing) {
     return true;
 }
 
+// Whatever else a terminal sends is passed over.
+char hearCommand(char (*listen)(unsigned ms)) {
+    using Clock = std::chrono::steady_clock;
+    const auto end = Clock::now() + std::chrono::seconds(2);
+    while (true) {
+        const auto left =
+            std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
+        const char heard = left > 0 ? listen(static_cast<unsigned>(left)) : '\0';
+        if (!heard || strchr("!#$%&*@", heard)) return heard;
+    }
+}
+
 struct Arguments {
     char mode[4];
     char command;
@@ -149,7 +162,7 @@ Arguments argumentsOfRestart(const BootStart& start) {
     strncpy(arguments.mode, osTask_BootArgsText(1), sizeof arguments.mode - 1);
     const char* last = osTask_BootArgsText(count - 1);
     if (!strncmp(last, "C-", 2)) arguments.command = last[2];
-    if (!strcmp(last, "L") && start.listen) arguments.command = start.listen("!#$%&*@", 2000);
+    if (!strcmp(last, "L") && start.listen) arguments.command = hearCommand(start.listen);
     return arguments;
 }
 

@@ -14,9 +14,9 @@ struct BootStart {
     char command = 0;
     // A firmware image whose version text holds this crashes instead of starting. Null: none.
     const char* failingImage = nullptr;
-    // Waits so many ms for one of these characters on uart0, when a program has it open; 0: none
-    // came. Null: nobody can be listened to.
-    char (*listen)(const char* characters, unsigned ms) = nullptr;
+    // Waits so many ms for a byte on uart0 that isn't 0, and gives it; 0: none came. Null: nobody
+    // can be listened to.
+    char (*listen)(unsigned ms) = nullptr;
 };
 
 // False: the radio has no image that starts.

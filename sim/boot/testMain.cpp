@@ -9,6 +9,7 @@
 #include "platform/osHeap.h"
 #include "platform/osHiRes.h"
 #include "platform/osTimer.h"
+#include "sim/board/board.h"
 #include "sim/kernel/scheduler.h"
 
 namespace {
@@ -21,6 +22,7 @@ void runTests(uintptr_t) { exit(RUN_ALL_TESTS()); }
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
+    board_PowerOn();
     osHeap_InitStatistics();
     osClock_Init();
     osTimer_Init();
