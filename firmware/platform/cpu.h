@@ -6,10 +6,10 @@
 using RawTime = uint64_t;  // counts of the 1.024 MHz clock since power-on, 10,240 a kernel tick
 
 RawTime cpu_RawNow();
-void cpu_WaitUntil(RawTime time);        // busy: nothing but interrupts runs meanwhile
-void cpu_StartTimer2(uint32_t counts);   // one shot, vector 9
+void cpu_WaitUntil(RawTime time);       // busy: nothing but interrupts runs meanwhile
+void cpu_StartTimer2(uint32_t counts);  // one shot, vector 9
 void cpu_StopTimer2();
-bool cpu_InterruptPending();             // one that the present interrupt level holds back
+bool cpu_InterruptPending();  // one that the present interrupt level holds back
 
 // Restarts at the given entry address: the boot loader's or the radio's own reset entry.
 constexpr uint32_t CPU_ENTRY_BOOT_LOADER = 0x11100;

@@ -4,6 +4,64 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/BaseLibrary/bigEndian.h"
+
+enum CrashKind : uint8_t { CRASH_STOP, CRASH_TRAP };
+
+// The persistent area, see osBoot.h.
+struct PersistRecord {
+    uint8_t restartFlagA;
+    uint8_t restartFlagB;
+    uint8_t unused1[6];
+    uint8_t pending;  // from the stop until the record is saved
+    uint8_t saved;
+    uint8_t unused2[2];
+    Be32 stops;  // without a minute of stable running between them
+    uint8_t kind;
+    uint8_t unused3[3];
+    Be32 pc;
+    Be32 info1;  // a of a stop, the type of a trap
+    Be32 info2;  // b of a stop, the processor's status in a trap
+    Be32 thread;
+    uint8_t unused4[4];
+    Be64 timeUs;
+    Be32 local[8];
+    Be32 in[8];
+    Be32 global[8];  // a trap's
+    Be32 out[8];     // a trap's; of a stop only the stack pointer (6) and the return address (7)
+    Be32 backtrace[15];
+    Be32 backtraceCount;
+    Be32 dump[60];
+    uint8_t volume[4];  // belongs to the volume control
+};
+static_assert(sizeof(PersistRecord) == 484);
+
+// Words that a crash record keeps of others' variables, in the order of the record. The owner tells
+// at its start where they lie; what nobody told reads 0.
+enum CrashWords : uint8_t {
+    CRASH_WORDS_TIMERS_RUNNING,
+    CRASH_WORDS_TIMERS_MOST_RUNNING,
+    CRASH_WORDS_HEAP_BLOCKS,
+    CRASH_WORDS_HEAP_MOST_BLOCKS,
+    CRASH_WORDS_HEAP_BYTES,
+    CRASH_WORDS_HEAP_MOST_BYTES,
+    CRASH_WORDS_HEAP_QUARANTINE,
+    CRASH_WORDS_TIMERS,
+    CRASH_WORDS_CP_STATE,
+    CRASH_WORDS_TIMERS_RETIRED,
+    CRASH_WORDS_DMR_STATE,
+    CRASH_WORDS_DSP_LINK,  // 2 words
+    CRASH_WORDS_HEAP_LARGEST,
+    CRASH_WORDS_OPERATING_KIND,
+    CRASH_WORDS_SHUT_DOWN,
+    CRASH_WORDS_RADIO_SERVICE_STARTS,
+    CRASH_WORDS_TASKS,                                     // 15 rows of the crash record's own
+    CRASH_WORDS_REAL_TIME_CLOCK = CRASH_WORDS_TASKS + 15,  // 4 words
+    CRASH_WORDS_UI_ENGINE,
+    CRASH_WORDS_COUNT,
+};
+void sysErr_KeepWords(CrashWords what, const uint32_t* words);
+
 void sysErr_InstallTrapEntry();
 
 void sysErr_DumpSaveAtStart();

@@ -1,4 +1,5 @@
-// Register access, with the processor's real addresses. An access takes time and lets interrupts in.
+// Register access, with the processor's real addresses. An access takes time and lets interrupts
+// in.
 #pragma once
 #include <cstdint>
 
@@ -7,3 +8,6 @@ void hw_Write32(uint32_t address, uint32_t value);
 uint16_t hw_Read16(uint32_t address);  // parallel flash
 void hw_Write16(uint32_t address, uint16_t value);
 const uint8_t* hw_FlashArray(uint32_t address);  // parallel flash in read mode, read in place
+
+// The processor restarts by itself 1.6 s after the last reload of its watchdog.
+inline void hw_ReloadWatchdog() { hw_Write32(0x8000004C, 0x190000); }

@@ -18,6 +18,15 @@ enum KernelThreadState : uint8_t {
     KERNEL_THREAD_EXITED,
 };
 
+struct KernelAlarm {
+    void (*handler)(KernelAlarm* alarm, uintptr_t argument);
+    uintptr_t argument;
+    KernelTick trigger;
+    KernelTick interval;  // 0: once
+    bool enabled;
+    KernelAlarm* next;
+};
+
 struct KernelThread {
     uintptr_t argument;
     const char* name;
@@ -32,16 +41,18 @@ struct KernelThread {
     uint32_t suspendCount;
     uint32_t lockDepth;       // of the scheduler lock, while another thread runs
     uint32_t interruptDepth;  // of cyg_interrupt_disable, likewise
-    KernelTick deadline;      // of a timed wait; 0: none
+    KernelAlarm timeout;
     KernelWaiters* waitsFor;
     KernelThread* nextWaiter;
+    KernelThread* nextReady;
+    KernelThread* previousReady;
     KernelThread* next;  // of all threads
     struct KernelMutex* holds;
+    struct KernelMutex* wants;
     uint32_t flagPattern;
     uint8_t flagMode;
     void (*body)(uintptr_t argument);
     void* context;  // what the kernel keeps of a thread that doesn't run
-    void* sanitizer;
     int errorNumber;
 };
 
@@ -62,14 +73,6 @@ struct KernelFlags {
     uint32_t bits;
     KernelWaiters waiters;
 };
-struct KernelAlarm {
-    void (*handler)(KernelAlarm* alarm, uintptr_t argument);
-    uintptr_t argument;
-    KernelTick trigger;
-    KernelTick interval;  // 0: once
-    bool enabled;
-    KernelAlarm* next;
-};
 struct KernelInterrupt {
     uint32_t (*isr)(uint32_t vector, uintptr_t data);
     void (*dsr)(uint32_t vector, uint32_t count, uintptr_t data);
@@ -81,8 +84,13 @@ struct KernelInterrupt {
 
 // What an interrupt's first handler answers; the second handler (DSR) runs at the outermost unlock.
 enum : uint32_t { CYG_ISR_HANDLED = 1, CYG_ISR_CALL_DSR = 2 };
-enum : uint32_t { VECTOR_TICK = 8, VECTOR_TIMER2 = 9, VECTOR_SERIAL = 12, VECTOR_DSP = 13,
-                  VECTOR_BASEBAND = 14 };
+enum : uint32_t {
+    VECTOR_TICK = 8,
+    VECTOR_TIMER2 = 9,
+    VECTOR_SERIAL = 12,
+    VECTOR_DSP = 13,
+    VECTOR_BASEBAND = 14
+};
 
 // Threads start suspended. Priority 0 to 31, 0 is the most urgent; equal ones take turns only by
 // cyg_thread_yield. The kernel of the host gives each thread a stack of its own choice.
@@ -176,4 +184,10 @@ struct SchedulerLock {
     ~SchedulerLock() { cyg_scheduler_unlock(); }
     SchedulerLock(const SchedulerLock&) = delete;
     SchedulerLock& operator=(const SchedulerLock&) = delete;
+};
+struct InterruptLock {  // for a few loads and stores that an interrupt must not see half done
+    InterruptLock() { cyg_interrupt_disable(); }
+    ~InterruptLock() { cyg_interrupt_enable(); }
+    InterruptLock(const InterruptLock&) = delete;
+    InterruptLock& operator=(const InterruptLock&) = delete;
 };

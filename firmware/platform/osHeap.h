@@ -10,6 +10,8 @@ void osHeap_InitStatistics();
 void osHeap_Free(void* block);
 void osHeap_FreeAny(void* block);  // also one of the Bluetooth kit's pool
 void osHeap_Delete(void* block);
+// How a block goes back to the kit's pool; the function answers false when it isn't one of its own.
+void osHeap_SetKitPool(bool (*giveBack)(void* block));
 
 template <class T>
 [[nodiscard]] T* osHeap_New() {  // zeroed

@@ -49,7 +49,8 @@ void* osMsg_ReserveCall(TaskId task, void (*function)(void* payload), uint16_t p
 void osMsg_PostReserved(TaskId task);
 
 template <class M, uint16_t = M::ID>
-[[gnu::always_inline]] inline void osMsg_Send(TaskId task, M message) {  // inline: the sender is the caller
+[[gnu::always_inline]] inline void osMsg_Send(TaskId task,
+                                              M message) {  // inline: the sender is the caller
     TaskMessageBody& body = message;
     body = {sizeof(M), M::ID, MSG_KIND_INLINE};
     osMsg_Send(task, &body);
@@ -108,9 +109,47 @@ bool osMsg_Dispatch(const TaskMessageBody& body) {
     return false;
 }
 
+struct MessageSlot {  // in a ring: this, the body, the trailer
+    uint16_t units;
+    uint16_t sender;
+    uint32_t senderCode;  // the address of the call that sent it
+    uint64_t postedRaw;
+    uint32_t queueWaitRaw;  // all ones until the message is taken
+    uint32_t preemptedRaw;  // spent in messages that more urgent tasks took meanwhile
+    uint16_t sequence;      // the same in all messages that one event caused
+    uint16_t state;
+    uint32_t unused;
+};
+static_assert(sizeof(MessageSlot) == 32);
+
+struct MessagePeak {
+    uint32_t value;
+    uintptr_t id;  // a deferred call: its function
+};
+
+// A ring of messages in units of 8 bytes. Both positions run to twice the capacity, so that a full
+// ring differs from an empty one.
+struct Mailbox {
+    uint32_t magic;
+    uint8_t* ring;
+    uint16_t capacity;
+    uint16_t write;
+    uint16_t read;
+    uint16_t pending;  // committed and not yet released
+    MessageSlot* inHand;
+    Mailbox* nextInHand;  // whose message this one's task has interrupted
+    KernelThread* waiting;
+    MessagePeak largest;  // units
+    MessagePeak longestHandlingRaw;
+    MessagePeak longestPreemptedRaw;
+    MessagePeak longestWaitRaw;
+    uint32_t limitsRaw[3];
+    uint16_t mostUnits;
+};
+
 // A mailbox, as the task loop uses it.
-struct MessageSlot;
-void osMsg_MailboxInit(Mailbox* mailbox, void* ring, uint16_t units, const uint32_t (&limitsRaw)[3]);
+void osMsg_MailboxInit(Mailbox* mailbox, void* ring, uint16_t units,
+                       const uint32_t (&limitsRaw)[3]);
 void osMsg_MailboxClose(Mailbox* mailbox);
 TaskMessageBody* osMsg_ReceiveBody(Mailbox* mailbox);  // waits for a message
 void osMsg_Release(Mailbox* mailbox, TaskMessageBody* body);

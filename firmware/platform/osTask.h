@@ -69,6 +69,8 @@ TaskId osTask_CurrentId();
 int osTask_CheckCurrent(TaskId expected);  // records error 214 when another task runs
 void osTask_AssertCurrent(TaskId expected);
 uintptr_t osTask_CurrentMessageId(TaskId task);  // a deferred call: its function; 0: none
+// What the task is at, as osTask_CurrentMessageId tells it, without a check: for the crash record.
+const uintptr_t* osTask_CurrentWork(TaskId task);
 uint16_t osTask_PendingTotal();
 void osTask_WaitDrained(KernelTick deadline);
 
@@ -96,6 +98,14 @@ uint16_t osTask_NextSequenceNumber();
 // urgent than BUSY_BEE has finished. The result is the function's; 0 when it was put off.
 uintptr_t osTask_RunWhenIdle(uintptr_t (*function)(uintptr_t), uintptr_t argument);
 void osTask_PostWhenIdle(uintptr_t (*function)(uintptr_t), uintptr_t argument);
+
+// The memory that the task table holds for a task's thread and mailbox.
+struct TaskMemory {
+    uint8_t* stack;
+    uint8_t* ring;
+    uint16_t ringUnits;
+};
+TaskMemory osTask_MemoryFor(TaskId task);
 
 // Start-up, called by the task table.
 void osTask_MainThread(uintptr_t);

@@ -20,11 +20,19 @@ SoftTimer* osTimer_CreateCallbackArgRaw(void (*function)(const uint32_t* argumen
 
 void osTimer_Start(SoftTimer* timer, uint32_t ms);
 void osTimer_StartPeriodic(SoftTimer* timer, uint32_t ms);
-bool osTimer_Stop(SoftTimer* timer);     // true: it was running
-void osTimer_Delete(SoftTimer** timer);  // also inside its own function
+bool osTimer_Stop(SoftTimer* timer);                 // true: it was running
+void osTimer_Delete(SoftTimer** timer);              // also inside its own function
 uint32_t osTimer_Remaining(const SoftTimer* timer);  // ms
 bool osTimer_IsValid(const SoftTimer* timer);
 bool osTimer_IsRunning(const SoftTimer* timer);
+
+struct TimerStatistics {
+    uint32_t running;
+    uint32_t mostRunning;
+    uint32_t timers;
+    uint32_t deleted;  // and not yet purged
+};
+extern const TimerStatistics& osTimer_statistics;
 
 void osTimer_StopAll();
 void osTimer_PurgeDeleted();

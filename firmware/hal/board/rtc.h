@@ -1,0 +1,19 @@
+// The clock chip, which runs while the radio is off. The time of day is counted from its last
+// reading; a new time reaches the chip a moment later.
+#pragma once
+#include <cstdint>
+#include <ctime>
+
+void rtc_Init();
+void rtc_Keeper();  // every 50 ms
+
+int64_t rtc_Now(tm* calendar = nullptr);  // seconds since 1970; -1: no valid time
+[[nodiscard]] bool rtc_SetTime(const tm& calendar);
+uint32_t rtc_SecondsSinceBase();
+
+struct RtcBase {  // kept in one piece for the crash record
+    uint64_t us;
+    uint32_t seconds;  // 0: no valid time
+    bool writePending;
+};
+extern const RtcBase& rtc_base;

@@ -1,0 +1,12 @@
+// Text strings of a Bluetooth accessory that stand for keys or the talk button.
+#pragma once
+#include <cstdint>
+
+struct ByteFifo;
+
+void accKey_LoadTable(uint64_t deviceAddress);
+uint32_t accKey_OnReceive(uint64_t deviceAddress, ByteFifo* fifo);
+void accKey_OnLinkClosed(uint64_t deviceAddress);
+bool accKey_IsMatched();  // a string was recognised since the table was loaded
+void accKey_UpdateMode();
+void accKey_PostTalkRequest(bool pressed);

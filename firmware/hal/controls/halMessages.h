@@ -1,0 +1,34 @@
+// Messages to HAL and IO_HI.
+#pragma once
+#include "platform/osMsg.h"
+
+// Events of one byte or none: osMsg_SendEvent.
+enum HalEvent : uint16_t {
+    HAL_TICK = 0x7807,
+    HAL_NOTICE_7 = 0x8807,
+    HAL_NOTICE_8 = 0x8808,
+    HAL_NOTICE_9 = 0x8809,
+    HAL_INDICATOR_3_ON = 0x880A,
+    HAL_INDICATOR_3_OFF = 0x880B,
+    HAL_INDICATORS_OFF = 0x880C,
+    HAL_INDICATOR_1_ONLY = 0x880D,
+    HAL_INDICATORS_1_AND_2 = 0x880E,
+    IO_HI_ARM_SUPPLY_CHECK = 0x9001,
+};
+
+struct HalVolumeConfig : TaskMessageBody {
+    static constexpr uint16_t ID = 0x8805;
+    uint8_t minimum;
+    uint8_t second;
+    uint8_t unused[2];
+};
+static_assert(sizeof(HalVolumeConfig) == 12);
+
+struct IoHiMotionConfig : TaskMessageBody {
+    static constexpr uint16_t ID = 0x9002;
+    uint32_t mode;  // 0 motion, 1 tilt
+    uint16_t reportId;
+    uint8_t angleA;
+    uint8_t angleB;
+};
+static_assert(sizeof(IoHiMotionConfig) == 16);

@@ -1,0 +1,23 @@
+// What outlasts a process: the cells of both flash chips, and the RAM that a warm restart keeps.
+// Files of the state directory, mapped shared; without a directory, memory that only the processes
+// forked from here share.
+#pragma once
+#include <cstdint>
+
+enum StateFile : uint32_t {
+    STATE_NOR,
+    STATE_NOR_OTP,  // its identifier space from byte 0x100 on
+    STATE_SPI,
+    STATE_RAM,
+};
+constexpr uint32_t STATE_FILES = STATE_RAM + 1;
+
+// Before the first use; makes what is missing. False, with a line that says why: another radio uses
+// the directory, or it can't be written.
+[[nodiscard]] bool stateFiles_Open(const char* directory);
+
+uint8_t* stateFiles_Map(StateFile file);
+uint32_t stateFiles_Size(StateFile file);
+
+// From now on this process changes a copy, which ends with it.
+void stateFiles_Detach();
