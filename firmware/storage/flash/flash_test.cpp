@@ -108,6 +108,38 @@ TEST(Flash, MoreUrgentThreadsUseTheChipDuringAnErase) {
     EXPECT_EQ(content(0, 4 + other.rounds, 1), "kept" + std::string(other.rounds, '+'));
 }
 
+TEST(Flash, QueuedProgramsGoBeforeErasesAndAnswerOneByOne) {
+    static std::string answers;
+    static const auto programmed = [](FlashProgramRequest* request) {
+        answers += static_cast<char>(request->context);
+    };
+    static const auto erased = [](FlashEraseRequest* request) {
+        answers += static_cast<char>(request->context);
+    };
+    flash_Init();
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    FlashEraseRequest erase{.context = 'e', .partition = FLASH_FILES, .done = erased};
+    FlashProgramRequest programs[2];
+    cyg_scheduler_lock();  // so that all stand in the queue
+    flash_QueueErase(&erase);
+    for (uint32_t i = 0; i < 2; i++) {
+        programs[i] = {.context = '1' + i,
+                       .partition = FLASH_FILES,
+                       .offset = i,
+                       .length = 1,
+                       .source = "!",
+                       .done = programmed};
+        flash_QueueProgram(&programs[i]);
+    }
+    cyg_scheduler_unlock();
+    sim_RunFor(10);
+    EXPECT_EQ(answers, "12e");
+    EXPECT_EQ(content(0, 2), "\xFF\xFF");
+
+    programs[0].offset = BLOCK_SIZE;
+    EXPECT_EQ(sim_Boot(~0u, [&] { flash_QueueProgram(&programs[0]); }), SIM_STOPPED);
+}
+
 TEST(Flash, FinishesAtStartWhatARestartLeftSuspended) {
     norFlash_TakeRealTime();
     hw_Write32(0x80000000, 0x800);
