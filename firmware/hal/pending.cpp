@@ -1,0 +1,26 @@
+#include "hal/controls/ioLoHp.h"
+#include "hal/controls/leds.h"
+#include "hal/controls/volume.h"
+#include "hal/power/boardStart.h"
+#include "hal/power/ioHi.h"
+#include "hal/power/watchdog.h"
+#include "hal/serial/serialChannels.h"
+#include "hal/serial/serialInterrupt.h"
+#include "hal/serial/uart.h"
+
+void hal_CheckBootLoaderRequest() {}
+void hal_InitUartPorts() {}
+void hal_InstallSerialInterrupts() {}
+bool hal_SupplyNormalStrict() { return true; }
+void hal_TaskInit() {}
+void hal_HandleMessage(const TaskMessageBody&) {}
+void ioHi_Init() {}
+void ioHi_HandleMessage(const TaskMessageBody&) {}
+void ioLoHp_Init() {}
+void ioLoHp_Loop() {}
+void periph_InitChannels() {}
+void pind_Init() {}
+void pind_Loop() {}
+void wdog_Init() {}
+void wdog_Loop() {}
+void wdog_ReloadHardwareWatchdog() {}

@@ -1,0 +1,4 @@
+// Opens, checks and edits the four parameter databases.
+#pragma once
+
+void paramDb_Init(bool holdBack);
