@@ -1,10 +1,42 @@
-#include "sim/board/board.h"
-#include "sim/kernel/scheduler.h"
+// The radio as a program: what stands behind `./radio run`.
+#include <sys/stat.h>
 
-void cyg_user_start();
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
 
-int main() {
-    board_PowerOn();
-    cyg_user_start();
-    scheduler_Start();
+#include "sim/boot/supervisor.h"
+
+namespace {
+
+int refuse(const std::string& reason) {
+    fprintf(stderr, "radio: %s\n", reason.c_str());
+    return 2;
+}
+
+std::string homeState() {
+    const char* home = getenv("HOME");
+    return std::string(home != nullptr ? home : "") + "/.local/state/radio";
+}
+
+// The last folder is the radio's own to make.
+void makeFoldersAbove(const std::string& path) {
+    for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1)) {
+        mkdir(path.substr(0, end).c_str(), 0777);
+    }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    std::string state = homeState();
+    for (int i = 1; i < count; i++) {
+        const std::string option = arguments[i];
+        if (option != "--state") return refuse("there is no option '" + option + "'");
+        if (++i == count) return refuse("--state needs a directory");
+        state = arguments[i];
+    }
+    makeFoldersAbove(state);
+    return supervisor_Run({.state = state.c_str()});
 }

@@ -25,7 +25,8 @@ std::string plainName(std::string name) {
 }
 
 std::string plainLine(const std::string& line) {
-    return line.substr(0, line.find(" (discriminator"));
+    const size_t start = line.compare(0, 2, "./") == 0 ? 2 : 0;
+    return line.substr(start, line.find(" (discriminator") - start);
 }
 
 }  // namespace

@@ -16,7 +16,12 @@
 
 namespace {
 
-enum : uint32_t { VECTOR_FIRST_TRAP = 16, VECTOR_HANG = 21, VECTOR_LAST_TRAP = 26 };
+enum : uint32_t {
+    VECTOR_FIRST_TRAP = 16,
+    VECTOR_HANG = 21,
+    VECTOR_FROM_OUTSIDE = 22,
+    VECTOR_LAST_TRAP = 26
+};
 
 struct Trap {
     uint32_t vector;
@@ -24,11 +29,14 @@ struct Trap {
     const char* name;
 };
 constexpr Trap traps[] = {
-    {16, SIGILL, "illegal instruction"}, {17, SIGBUS, "bus error"},
-    {18, SIGFPE, "division by zero"},    {19, SIGSEGV, "access to memory that isn't there"},
-    {20, SIGSEGV, "stack overflow"},     {VECTOR_HANG, SIGPROF, "no call of the kernel for 10 s"},
+    {16, SIGILL, "illegal instruction"},
+    {17, SIGBUS, "bus error"},
+    {18, SIGFPE, "division by zero"},
+    {19, SIGSEGV, "access to memory that isn't there"},
+    {20, SIGSEGV, "stack overflow"},
+    {VECTOR_HANG, SIGPROF, "no call of the kernel any more"},
+    {VECTOR_FROM_OUTSIDE, 0, "signal from outside"},
 };
-constexpr unsigned MOST_SECONDS = 10;
 
 using TrapHandler = void (*)(uint32_t vector, const TrapRegisters& registers);
 
@@ -37,15 +45,27 @@ constinit struct {
     bool installed;
     HangReport* report;
     uint32_t passes;  // of the scheduler, at the last look
-    unsigned seconds;
+    unsigned seconds;  // since it went up
+    unsigned mostSeconds;
 } self{};
 
 #if defined(__x86_64__)
+// A fault in a library belongs to the place that called it.
+uint32_t placeOf(const greg_t (&registers)[NGREG]) {
+    const auto pc = static_cast<uintptr_t>(registers[REG_RIP]);
+    const auto stack = static_cast<uintptr_t>(registers[REG_RSP]);
+    if (cpu_IsCode(pc) || !fiber_IsStack(stack) || fiber_IsGuard(stack)) {
+        return static_cast<uint32_t>(pc);
+    }
+    const uintptr_t caller = *reinterpret_cast<const uintptr_t*>(stack);
+    return static_cast<uint32_t>(cpu_IsCode(caller) ? caller - 1 : pc);
+}
+
 TrapRegisters registersOf(const ucontext_t& context) {
     const auto& from = context.uc_mcontext.gregs;
     auto word = [&](int which) { return static_cast<uint32_t>(from[which]); };
     TrapRegisters to{
-        .pc = word(REG_RIP),
+        .pc = placeOf(from),
         .status = word(REG_EFL),
         .general = {word(REG_RAX), word(REG_RBX), word(REG_RCX), word(REG_RDX), word(REG_RSI),
                     word(REG_RDI), word(REG_RBP), word(REG_RSP)},
@@ -59,18 +79,7 @@ TrapRegisters registersOf(const ucontext_t& context) {
     return to;
 }
 #else
-TrapRegisters registersOf(const ucontext_t& context) {
-    const auto& from = context.uc_mcontext.uc_regs->gregs;
-    TrapRegisters to{};
-    std::copy_n(from, 8, to.global);
-    std::copy_n(from + 8, 8, to.out);
-    std::copy_n(from + 16, 8, to.general);
-    std::copy_n(from + 24, 8, to.in);
-    to.pc = from[32];
-    to.status = from[33];
-    to.frame = from[1];
-    return to;
-}
+TrapRegisters registersOf(const ucontext_t&) { return {}; }
 #endif
 
 void take(uint32_t vector, void* context) {
@@ -81,6 +90,7 @@ void take(uint32_t vector, void* context) {
 }
 
 void onFault(int signal, siginfo_t* info, void* context) {
+    if (info->si_code <= 0) take(VECTOR_FROM_OUTSIDE, context);
     const bool overflow =
         signal == SIGSEGV && fiber_IsGuard(reinterpret_cast<uintptr_t>(info->si_addr));
     const auto* trap = std::find_if(std::begin(traps), std::end(traps),
@@ -108,7 +118,7 @@ void onSecond(int, siginfo_t*, void* context) {
     const uint32_t passes = scheduler_Passes();
     if (passes != self.passes) self.seconds = 0;
     self.passes = passes;
-    if (++self.seconds <= MOST_SECONDS) return;
+    if (++self.seconds <= self.mostSeconds) return;
     noteThreads(*static_cast<ucontext_t*>(context));
     take(VECTOR_HANG, context);
 }
@@ -135,12 +145,6 @@ void cyg_exception_set_handler(uint32_t vector, TrapHandler handler) {
     for (const int signal : {SIGILL, SIGBUS, SIGFPE, SIGSEGV}) catchSignal(signal, onFault);
 }
 
-void cpu_ReadRegisters(TrapRegisters* registers) {
-    ucontext_t context;
-    if (getcontext(&context) != 0) abort();
-    *registers = registersOf(context);
-}
-
 const char* traps_Name(uint32_t vector) {
     for (const Trap& trap : traps) {
         if (trap.vector == vector) return trap.name;
@@ -148,7 +152,8 @@ const char* traps_Name(uint32_t vector) {
     return "trap";
 }
 
-void traps_WatchForHangs(HangReport* report) {
+void traps_WatchForHangs(HangReport* report, unsigned seconds) {
+    self.mostSeconds = seconds;
     self.report = report;
     *report = {};
     catchSignal(SIGPROF, onSecond);

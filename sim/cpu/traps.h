@@ -15,6 +15,6 @@ struct HangReport {
     ThreadPlaces threads[40];
 };
 
-// From now on 10 s of processor time without a call of the kernel are a trap as well; it leaves in
-// the report where every thread stood.
-void traps_WatchForHangs(HangReport* report);
+// From now on so many seconds of processor time without a call of the kernel are a trap as well; it
+// leaves in the report where every thread stood.
+void traps_WatchForHangs(HangReport* report, unsigned seconds);

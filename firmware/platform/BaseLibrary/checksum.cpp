@@ -1,5 +1,7 @@
 #include "platform/BaseLibrary/checksum.h"
 
+#include <zlib.h>
+
 #include <array>
 
 namespace {
@@ -21,20 +23,9 @@ constexpr std::array<Register, 256> tableMsbFirst(Register polynomial) {
     return table;
 }
 
-constexpr std::array<uint32_t, 256> tableLsbFirst(uint32_t polynomial) {
-    std::array<uint32_t, 256> table{};
-    for (unsigned byte = 0; byte < 256; byte++) {
-        uint32_t value = byte;
-        for (int bit = 0; bit < 8; bit++) value = value >> 1 ^ (value & 1 ? polynomial : 0);
-        table[byte] = value;
-    }
-    return table;
-}
-
 constexpr auto crc9Table = tableMsbFirst<uint16_t>(0x59 << 7);  // 9 bits, at the register's top
 constexpr auto crc16Table = tableMsbFirst<uint16_t>(0x1021);
 constexpr auto crc32MsbTable = tableMsbFirst<uint32_t>(0x04C11DB7);
-constexpr auto crc32Table = tableLsbFirst(0xEDB88320);
 
 constinit struct {
     uint8_t crc8Polynomial = 0x07;
@@ -101,12 +92,8 @@ uint32_t baseLib_Crc32Msb(const void* data, size_t length, uint32_t init, uint32
 }
 
 uint32_t baseLib_Crc32Update(const void* data, size_t length, uint32_t previous) {
-    const uint8_t* bytes = static_cast<const uint8_t*>(data);
-    uint32_t value = ~previous;
-    for (size_t i = 0; i < length; i++) {
-        value = value >> 8 ^ crc32Table[(value ^ bytes[i]) & 0xFF];
-    }
-    return ~value;
+    if (length == 0) return previous;  // zlib would start anew for a null pointer
+    return static_cast<uint32_t>(crc32_z(previous, static_cast<const uint8_t*>(data), length));
 }
 
 void baseLib_TeaEncrypt(uint32_t (&block)[2], const uint32_t (&key)[4]) {
