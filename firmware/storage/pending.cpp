@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "storage/config/paramDb.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
@@ -6,6 +8,9 @@
 
 void paramDb_Init(bool) {}
 bool paramDb_IsLoaded(uint8_t) { return false; }
+uint32_t paramDb_ReadField(LbmVersion*, uint32_t, uint16_t, uint8_t, uint8_t, bool, bool) {
+    return 0;
+}
 uint16_t paramDb_ReadRecordField(LbmVersion*, uint32_t, uint16_t, uint16_t, char*, bool) {
     return 0;
 }
@@ -14,6 +19,11 @@ uint32_t persStore_StartBlockManager() { return 0; }
 void persStore_Load(bool) {}
 bool persStore_BeginWrite() { return false; }
 void persStore_EndWrite(PersCompletion*) {}
+bool persStore_ReadItem(uint32_t, void* destination, uint32_t size) {
+    memset(destination, 0, size);
+    return false;
+}
+void persStore_WriteItem(uint32_t, const void*, uint32_t) {}
 
 void flashFs_Mount(bool) {}
 bool flashFs_IsMounted() { return false; }
