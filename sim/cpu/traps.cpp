@@ -135,6 +135,12 @@ void catchSignal(int signal, void (*handler)(int, siginfo_t*, void*)) {
 
 }  // namespace
 
+void cpu_ReadRegisters(TrapRegisters* registers) {
+    ucontext_t context{};
+    getcontext(&context);
+    *registers = registersOf(context);
+}
+
 void cyg_exception_set_handler(uint32_t vector, TrapHandler handler) {
     if (vector < VECTOR_FIRST_TRAP || vector > VECTOR_LAST_TRAP) {
         scheduler_Misuse("a trap's vector is not one of 16 to 26");
@@ -149,7 +155,7 @@ const char* traps_Name(uint32_t vector) {
     for (const Trap& trap : traps) {
         if (trap.vector == vector) return trap.name;
     }
-    return "trap";
+    return "failed check";  // by the program itself
 }
 
 void traps_WatchForHangs(HangReport* report, unsigned seconds) {

@@ -10,8 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "platform/kernel.h"
-#include "sim/kernel/scheduler.h"
+#include "sim/sim.h"
 
 namespace {
 
@@ -22,12 +21,11 @@ constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
 using Measurement = double (*)();
 
 constinit struct {
-    KernelThread thread;
     Measurement measurement;
     double* result;  // shared with the process that measures
 } self{};
 
-void measure(uintptr_t) {
+void measure() {
     *self.result = self.measurement();
     _exit(EXIT_SUCCESS);
 }
@@ -39,9 +37,7 @@ double runOnce(Measurement measurement) {
     const pid_t process = fork();
     if (process == 0) {
         self.measurement = measurement;
-        cyg_thread_create(30, measure, 0, "measurement", nullptr, 0, &self.thread);
-        cyg_thread_resume(&self.thread);
-        scheduler_Start();
+        sim_Begin(measure);
     }
     int status;
     if (process < 0 || waitpid(process, &status, 0) != process || status != 0) return NAN;

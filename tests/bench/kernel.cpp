@@ -44,6 +44,8 @@ double stackSwitch() {
     return bench_NsEach(ROUNDS, [other] { fiber_Switch(other); }) / 2;
 }
 
+double twoStackSwitches() { return 2 * stackSwitch(); }
+
 // --- Messages
 
 size_t answers;
@@ -97,7 +99,6 @@ void startSleeper(uint8_t task, uint8_t priority) {
 }
 
 double idleTasks() {
-    osTimer_Init();
     for (uint8_t id = 0; id < TASK_COUNT; id++) {
         const auto task = static_cast<TaskId>(id);
         if (osTask_HasMailbox(task)) {
@@ -119,7 +120,6 @@ RawTime expired;
 
 // The latest one of timers that start at every phase of the tick. NAN: one was early.
 double timerLateness() {
-    osTimer_Init();
     SoftTimer* timer = osTimer_CreateFunction([] { expired = osClock_RawNow(); });
     double latest = 0;
     for (uint32_t phase = 0; phase < 10'240; phase += 31) {
@@ -138,7 +138,7 @@ double timerLateness() {
 constexpr Figure figures[] = {
     {"switch between two threads", "ns", AT_MOST, 25, threadSwitch, stackSwitch, "for the stacks"},
     {"call with 16 bytes to another task, and its answer", "ns", AT_MOST, 250, callAndAnswer,
-     stackSwitch, "for one switch of stacks"},
+     twoStackSwitches, "for the stacks"},
     {"64 bytes taken from the heap and given back", "ns", AT_MOST, 60,
      takeAndGive<osHeap_Alloc, osHeap_Free>, takeAndGive<malloc, free>, "with malloc"},
     {"18 tasks that wake once a second", "h/s", AT_LEAST, 50, idleTasks, idleThreads,

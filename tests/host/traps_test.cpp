@@ -23,11 +23,11 @@ volatile int sink;
 
 // Without the checks that would find the faults first.
 [[gnu::no_sanitize_undefined]] void writeNowhere() { *nowhere = 1; }
-[[gnu::no_sanitize_undefined]] void divide() { sink = 1 / sink; }
+[[gnu::no_sanitize_undefined]] void divide() { sink = 100 / sink; }
 [[gnu::noinline]] int overflow(int depth) {
     volatile char frame[1000];
     frame[0] = static_cast<char>(depth);
-    return overflow(depth + 1) + frame[0];
+    return depth < 0 ? 0 : overflow(depth + 1) + frame[0];
 }
 void runOver() { sink = overflow(0); }
 void hang() {
