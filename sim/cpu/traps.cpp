@@ -146,12 +146,6 @@ void catchSignal(int signal, void (*handler)(int, siginfo_t*, void*)) {
 
 }  // namespace
 
-void cpu_ReadRegisters(TrapRegisters* registers) {
-    ucontext_t context{};
-    getcontext(&context);
-    *registers = registersOf(context);
-}
-
 void cyg_exception_set_handler(uint32_t vector, TrapHandler handler) {
     if (vector < VECTOR_FIRST_TRAP || vector > VECTOR_LAST_TRAP) {
         scheduler_Misuse("a trap's vector is not one of 16 to 26");
