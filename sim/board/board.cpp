@@ -1,16 +1,16 @@
 #include "sim/board/board.h"
 
-#include <unistd.h>
-
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/buttons.h"
 #include "sim/board/fpgaChip.h"
 #include "sim/board/headChip.h"
 #include "sim/board/interruptSources.h"
+#include "sim/board/norFlash.h"
 #include "sim/board/pins.h"
 #include "sim/board/registers.h"
 #include "sim/board/rtcChip.h"
+#include "sim/board/spiFlashChip.h"
 #include "sim/board/spiMaster.h"
 #include "sim/board/watchdogTimer.h"
 
@@ -23,7 +23,6 @@ struct PlainRegister {
     bool readOnly;
 };
 constinit PlainRegister plain[] = {
-    {0x80000000, 0, false},      // memory configuration
     {0x80000014, 0, true},       // cache control: no flush is ever under way
     {0x80000090, 0, false},      // interrupt mask and priority
     {0x80000094, 0, true},       // interrupts pending
@@ -57,6 +56,8 @@ void board_PowerOn() {
         range = {entry.address, entry.address, read, write};
         registers_Attach(&range);
     }
+    norFlash_PowerOn();
+    spiFlashChip_PowerOn();
     fpgaChip_PowerOn();
     interruptSources_PowerOn();
     pins_PowerOn();
@@ -68,7 +69,5 @@ void board_PowerOn() {
     rtcChip_PowerOn();
     accelChip_PowerOn();
 }
-
-void board_CutPower() { _exit(BOARD_EXIT_POWER_CUT); }
 
 uint32_t board_Lamp(unsigned lamp) { return plainAt(lamp == 0 ? 0x800001BC : 0x800001C4).value; }

@@ -20,7 +20,10 @@
 
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
+#include "sim/board/board.h"
+#include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
+#include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"
@@ -39,6 +42,7 @@ constexpr unsigned SECONDS_WITHOUT_KERNEL = 10;  // of processor time
 constexpr auto LEAST_BETWEEN_STARTS = std::chrono::milliseconds(500);
 
 constinit struct {
+    const char* state;
     HangReport* hang;  // shared with the radio
     sigset_t signals;
     HostPort switchOff;
@@ -58,6 +62,9 @@ void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
         runEnd_Leave(RUN_END_WATCHDOG);
     }
 
+    board_PowerOn();
+    if (!panel_Open(self.state)) perror("panel");
+    watchdogTimer_Start();
     sigset_t terminate;
     sigemptyset(&terminate);
     sigaddset(&terminate, SIGTERM);
@@ -171,6 +178,7 @@ bool prepare(const SupervisorOptions& options) {
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) return false;
     self.hang = static_cast<HangReport*>(shared);
+    self.state = options.state;
     sigemptyset(&self.signals);
     for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&self.signals, signal);
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
