@@ -21,7 +21,9 @@
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "sim/board/board.h"
+#include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
+#include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
 #include "sim/boot/serialPorts.h"
@@ -41,6 +43,7 @@ constexpr unsigned SECONDS_WITHOUT_KERNEL = 10;  // of processor time
 constexpr auto LEAST_BETWEEN_STARTS = std::chrono::milliseconds(500);
 
 constinit struct {
+    const char* state;
     HangReport* hang;  // shared with the radio
     sigset_t signals;
     HostPort switchOff;
@@ -51,6 +54,18 @@ constinit struct {
 
 void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
 
+// From now on a request to end is an event in the radio's time.
+void listenForSwitchOff() {
+    sigset_t terminate;
+    sigemptyset(&terminate);
+    sigaddset(&terminate, SIGTERM);
+    sigprocmask(SIG_BLOCK, &terminate, nullptr);
+    self.switchOff = {.fd = signalfd(-1, &terminate, SFD_NONBLOCK | SFD_CLOEXEC),
+                      .events = POLLIN,
+                      .ready = onSwitchOff};
+    simClock_Attach(&self.switchOff);
+}
+
 [[noreturn]] void startRadio(BootCause cause) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     prctl(PR_SET_NAME, "firmware");
@@ -60,16 +75,10 @@ void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
     if (!bootLoader_Prepare({.cause = cause, .listen = serialPorts_Listen})) {
         runEnd_Leave(RUN_END_WATCHDOG);
     }
-
-    sigset_t terminate;
-    sigemptyset(&terminate);
-    sigaddset(&terminate, SIGTERM);
-    sigprocmask(SIG_BLOCK, &terminate, nullptr);
-    self.switchOff = {.fd = signalfd(-1, &terminate, SFD_NONBLOCK | SFD_CLOEXEC),
-                      .events = POLLIN,
-                      .ready = onSwitchOff};
-    simClock_Attach(&self.switchOff);
+    listenForSwitchOff();
+    if (!panel_Open(self.state)) perror("panel");
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
+    watchdogTimer_Start();
     cyg_user_start();
     scheduler_Start();
 }
@@ -144,6 +153,7 @@ bool prepare(const SupervisorOptions& options) {
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) return false;
     self.hang = static_cast<HangReport*>(shared);
+    self.state = options.state;
     sigemptyset(&self.signals);
     for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&self.signals, signal);
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
