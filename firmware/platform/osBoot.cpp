@@ -10,6 +10,7 @@
 #include "platform/osTask.h"
 #include "platform/osTimer.h"
 #include "platform/sysErr.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
@@ -184,8 +185,7 @@ void osTask_RestartToBootLoader() {
         osTimer_Housekeeping();
     }
     const bool modeM = self.nextArgument == 0 && self.nextModeM;
-    osTask_WriteBootArgs(modeM ? 'm' : 'n', self.nextArgument);
-    osTask_JumpTo(CPU_ENTRY_BOOT_LOADER);
+    flashRam_RestartToBootLoader(modeM ? 'm' : 'n', self.nextArgument);
 }
 
 void osTask_PowerDown(bool flag) {
@@ -195,6 +195,7 @@ void osTask_PowerDown(bool flag) {
 
 void osTask_JumpTo(uint32_t entry) {
     cyg_interrupt_disable();
+    if (entry != CPU_ENTRY_RESET) flashRam_WaitIdle();
     hw_ReloadWatchdog();
     cpu_Jump(entry);
 }

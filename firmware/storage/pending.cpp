@@ -8,22 +8,21 @@
 
 void paramDb_Init(bool) {}
 bool paramDb_IsLoaded(uint8_t) { return false; }
-uint32_t paramDb_ReadField(LbmVersion*, uint32_t, uint16_t, uint8_t, uint8_t, bool, bool) {
-    return 0;
-}
-uint16_t paramDb_ReadRecordField(LbmVersion*, uint32_t, uint16_t, uint16_t, char*, bool) {
+uint32_t paramDb_ReadField(const LbmVersion*, ParamField, uint16_t, uint8_t, uint8_t) { return 0; }
+uint16_t paramDb_ReadRecordField(const LbmVersion*, ParamField, uint16_t, uint16_t, char*,
+                                 uint8_t) {
     return 0;
 }
 
 uint32_t persStore_StartBlockManager() { return 0; }
 void persStore_Load(bool) {}
 bool persStore_BeginWrite() { return false; }
-void persStore_EndWrite(PersCompletion*) {}
-bool persStore_ReadItem(uint32_t, void* destination, uint32_t size) {
+bool persStore_ReadItem(PersItem, void* destination, uint16_t size) {
     memset(destination, 0, size);
     return false;
 }
-void persStore_WriteItem(uint32_t, const void*, uint32_t) {}
+void persStore_WriteItem(PersItem, const void*, uint16_t) {}
+void persStore_EndWrite(PersCompletion*) {}
 
 void flashFs_Mount(bool) {}
 bool flashFs_IsMounted() { return false; }

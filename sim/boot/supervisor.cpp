@@ -58,13 +58,14 @@ void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
     prctl(PR_SET_NAME, "firmware");
     signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
     sigprocmask(SIG_UNBLOCK, &self.signals, nullptr);
+    board_PowerOn();
     if (!bootLoader_Prepare({.cause = cause, .listen = serialPorts_Listen})) {
         runEnd_Leave(RUN_END_WATCHDOG);
     }
 
-    board_PowerOn();
     if (!panel_Open(self.state)) perror("panel");
     watchdogTimer_Start();
+
     sigset_t terminate;
     sigemptyset(&terminate);
     sigaddset(&terminate, SIGTERM);

@@ -79,7 +79,18 @@ TrapRegisters registersOf(const ucontext_t& context) {
     return to;
 }
 #else
-TrapRegisters registersOf(const ucontext_t&) { return {}; }
+TrapRegisters registersOf(const ucontext_t& context) {
+    const auto& from = context.uc_mcontext.uc_regs->gregs;
+    TrapRegisters to{};
+    std::copy_n(from, 8, to.global);
+    std::copy_n(from + 8, 8, to.out);
+    std::copy_n(from + 16, 8, to.general);
+    std::copy_n(from + 24, 8, to.in);
+    to.pc = from[32];
+    to.status = from[33];
+    to.frame = from[1];
+    return to;
+}
 #endif
 
 void take(uint32_t vector, void* context) {
@@ -143,6 +154,12 @@ void cyg_exception_set_handler(uint32_t vector, TrapHandler handler) {
     if (self.installed) return;
     self.installed = true;
     for (const int signal : {SIGILL, SIGBUS, SIGFPE, SIGSEGV}) catchSignal(signal, onFault);
+}
+
+void cpu_ReadRegisters(TrapRegisters* registers) {
+    ucontext_t context;
+    if (getcontext(&context) != 0) abort();
+    *registers = registersOf(context);
 }
 
 const char* traps_Name(uint32_t vector) {

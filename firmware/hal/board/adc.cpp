@@ -93,8 +93,7 @@ void adc_Init() {
     supply_RequestAdc();
     int32_t offset = 0;
     if (paramDb_IsLoaded(0)) {
-        offset = static_cast<int32_t>(
-            paramDb_ReadField(nullptr, converter_offset, 0, 0, 32, true, false));
+        offset = static_cast<int32_t>(paramDb_ReadField(converter_offset, 0, 0, PARAM_SIGNED));
     }
     const bool inRange = offset >= -MOST_OFFSET && offset <= MOST_OFFSET;
     adc_SetOffset(inRange ? static_cast<int16_t>(offset) : 0);

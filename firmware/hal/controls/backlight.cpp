@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr uint32_t CONTRAST_ITEM = 29;
 constexpr uint8_t MIDDLE_PERCENT = 50;
 constexpr uint32_t MIDDLE_CONTRAST = 31;
 enum : uint32_t { LAMP_A = 0x800001BC, LAMP_B = 0x800001C4 };
@@ -86,15 +85,14 @@ void dispHal_InitContrast(uint8_t percent) {
 
 void dispHal_LoadContrast(uint8_t percent) {
     uint8_t kept;
-    if (persStore_ReadItem(CONTRAST_ITEM, &kept, sizeof kept)) {
+    if (persStore_ReadItem(PERS_ITEM_DISPLAY_CONTRAST, &kept, sizeof kept)) {
         self.contrast = kept;
         return;
     }
     if (percent == DISPLAY_CONTRAST_DEFAULT) {
         percent = MIDDLE_PERCENT;
         if (paramDb_IsLoaded(2)) {
-            percent = static_cast<uint8_t>(
-                paramDb_ReadField(nullptr, display_contrast, 0, 0, 8, false, false));
+            percent = static_cast<uint8_t>(paramDb_ReadField(display_contrast));
         }
     }
     self.configuredPercent = percent;

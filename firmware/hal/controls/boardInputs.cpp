@@ -186,9 +186,7 @@ InputState stateOf(uint32_t input) {
     return (self.word & mask) == 0 ? INPUT_ACTIVE : INPUT_INACTIVE;
 }
 
-uint8_t unitSetting(ParamField field) {
-    return static_cast<uint8_t>(paramDb_ReadField(nullptr, field, 0, 0, 8, false, false));
-}
+uint8_t unitSetting(ParamField field) { return static_cast<uint8_t>(paramDb_ReadField(field)); }
 
 // --- Selectors
 

@@ -376,5 +376,5 @@ bool flashRam_UserOtpIsLocked(uint32_t offset, uint32_t length) {
 void flashRam_RestartToBootLoader(char mode, uint32_t argument) {
     cyg_interrupt_disable();
     osTask_WriteBootArgs(mode, argument);
-    cpu_Jump(CPU_ENTRY_BOOT_LOADER);
+    osTask_JumpTo(CPU_ENTRY_BOOT_LOADER);
 }
