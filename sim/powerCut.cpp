@@ -9,13 +9,16 @@
 #include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <sstream>
+#include <string>
 #include <vector>
 
 #include "sim/board/stateFiles.h"
+#include "sim/cpu/runEnd.h"
 
 namespace {
 
-enum : int { EXIT_FINISHED = 0x51, EXIT_POWER_CUT = 0x52 };
+constexpr int EXIT_FINISHED = 0;
 
 constexpr size_t MOST_STEPS = sizeof(void*) == 8 ? 16 << 20 : 1 << 20;
 constexpr size_t MOST_BITS = 2 * MOST_STEPS;
@@ -60,7 +63,7 @@ void writeDown(const FlashStep& step) {
 void cutInLastOne(const FlashStep& step) {
     if (step.kind == FLASH_STEP_NOTE || --self.operationsLeft > 0) return;
     flashCells_Tear(step, FLASH_TEAR_MIXED, reinterpret_cast<uintptr_t>(step.place));
-    _exit(EXIT_POWER_CUT);
+    runEnd_Leave(RUN_END_POWER_CUT);
 }
 
 template <class Prepare>
@@ -80,8 +83,12 @@ SimEnd run(const std::function<void()>& program, Prepare prepare) {
     switch (WEXITSTATUS(status)) {
         case EXIT_FINISHED:
             return SIM_FINISHED;
-        case EXIT_POWER_CUT:
+        case RUN_END_POWER_CUT:
             return SIM_POWER_CUT;
+        case RUN_END_FATAL_STOP:
+            return SIM_STOPPED;
+        case RUN_END_RESTART:
+            return SIM_RESTARTED;
         default:
             return SIM_FAILED;
     }
@@ -140,16 +147,16 @@ struct Restored {
 constexpr const char* tearNames[] = {"not begun", "mixed", "all zero", "mixed behind its head",
                                      "done"};
 
-void describe(const FlashStep& step, FlashTear tear, size_t number) {
-    for (const StateFile file : {STATE_NOR, STATE_NOR_OTP, STATE_SPI}) {
-        const auto offset = static_cast<size_t>(step.place - stateFiles_Map(file));
-        if (offset >= stateFiles_Size(file)) continue;
-        ADD_FAILURE() << "after a power cut in flash operation " << number << ", the "
-                      << (step.kind == FLASH_STEP_ERASE ? "erase" : "program") << " of "
-                      << step.length << " bytes at 0x" << std::hex << offset << " of the "
-                      << (file == STATE_SPI ? "serial" : "parallel") << " flash, left "
-                      << tearNames[tear];
-    }
+std::string describe(const FlashStep& step, FlashTear tear, size_t number) {
+    const bool serial = step.place >= stateFiles_Map(STATE_SPI) &&
+                        step.place < stateFiles_Map(STATE_SPI) + stateFiles_Size(STATE_SPI);
+    std::ostringstream text;
+    text << "power cut in flash operation " << number << ", the "
+         << (step.kind == FLASH_STEP_ERASE ? "erase" : "program") << " of " << step.length
+         << " bytes at 0x" << std::hex
+         << step.place - stateFiles_Map(serial ? STATE_SPI : STATE_NOR) << " of the "
+         << (serial ? "serial" : "parallel") << " flash, left " << tearNames[tear] << "\n";
+    return text.str();
 }
 
 bool leaves(const FlashStep& step, FlashTear tear, bool lastOneWasCut) {
@@ -166,9 +173,10 @@ bool leaves(const FlashStep& step, FlashTear tear, bool lastOneWasCut) {
     __builtin_unreachable();
 }
 
-bool cutEach(const Steps& steps, const std::function<void()>& check, const PowerCuts& cuts);
+bool cutEach(const Steps& steps, const std::function<void()>& check, const PowerCuts& cuts,
+             std::string* failure);
 
-bool survives(const std::function<void()>& check, const PowerCuts& cuts) {
+bool survives(const std::function<void()>& check, const PowerCuts& cuts, std::string* failure) {
     if (!cuts.again) return run(check, stateFiles_Detach) == SIM_FINISHED;
     Steps next;
     if (!follow(check, &next)) return false;
@@ -177,7 +185,7 @@ bool survives(const std::function<void()>& check, const PowerCuts& cuts) {
     for (size_t i = next.first; i < next.end; i++) {
         changed.push_back(std::make_unique<Restored>(log().step[i]));
     }
-    const bool ok = cutEach(next, check, {.chosen = cuts.chosen});
+    const bool ok = cutEach(next, check, {.chosen = cuts.chosen}, failure);
     while (!changed.empty()) changed.pop_back();
     log().noted = noted;
     forget(next);
@@ -185,7 +193,8 @@ bool survives(const std::function<void()>& check, const PowerCuts& cuts) {
 }
 
 // Goes through the steps, up to one whose cut the radio doesn't survive: false.
-bool cutEach(const Steps& steps, const std::function<void()>& check, const PowerCuts& cuts) {
+bool cutEach(const Steps& steps, const std::function<void()>& check, const PowerCuts& cuts,
+             std::string* failure) {
     bool lastOneWasCut = false;
     size_t number = 0;
     for (size_t i = steps.first; i < steps.end; i++) {
@@ -201,8 +210,8 @@ bool cutEach(const Steps& steps, const std::function<void()>& check, const Power
             if (!leaves(step, tear, lastOneWasCut)) continue;
             const Restored restored(step);
             flashCells_Tear(step, tear, i);
-            if (survives(check, cuts)) continue;
-            describe(step, tear, number);
+            if (survives(check, cuts, failure)) continue;
+            *failure = describe(step, tear, number) + *failure;
             return false;
         }
         lastOneWasCut = chosen;
@@ -230,7 +239,8 @@ void sim_CutPowerEverywhere(const std::function<void()>& setup,
     Steps steps;
     ASSERT_TRUE(follow(scenario, &steps)) << "the scenario fails without a power cut";
     clearRam();
-    cutEach(steps, check, cuts);
+    std::string failure;
+    if (!cutEach(steps, check, cuts, &failure)) ADD_FAILURE() << failure;
     forget(steps);
 }
 

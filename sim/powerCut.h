@@ -6,10 +6,15 @@
 
 #include "sim/board/flashCells.h"
 
-enum SimEnd { SIM_FINISHED, SIM_POWER_CUT, SIM_FAILED };
+enum SimEnd {
+    SIM_FINISHED,
+    SIM_POWER_CUT,
+    SIM_STOPPED,    // fatal stop
+    SIM_RESTARTED,  // by the radio's own will
+    SIM_FAILED,     // an expectation, or a crash
+};
 
 // Runs the program; the power fails halfway through its last allowed flash operation. ~0u: never.
-// It has failed when an expectation did, or when the radio stopped.
 SimEnd sim_Boot(unsigned operations, const std::function<void()>& program);
 
 struct PowerCuts {

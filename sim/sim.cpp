@@ -1,10 +1,17 @@
 #include "sim/sim.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
+#include "sim/cpu/runEnd.h"
+
 namespace {
 
-constinit struct {
-    bool (*handlers[TASK_COUNT])(const TaskMessageBody& body);
-} self{};
+constinit struct { bool (*handlers[TASK_COUNT])(const TaskMessageBody& body); } self{};
 
 void handle(const TaskMessageBody& body) {
     auto* handler = self.handlers[osTask_CurrentId()];
@@ -30,4 +37,20 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     row.init = nullptr;
     row.handler = handle;
     start(row);
+}
+
+SimStop sim_StopOf(const std::function<void()>& misuse) {
+    // The kept RAM, which both processes share.
+    PersistRecord& record = *reinterpret_cast<PersistRecord*>(osTask_PersistentArea());
+    record.pending = 0;
+    fflush(nullptr);
+    const pid_t child = fork();
+    if (child == 0) {
+        misuse();
+        _exit(0);
+    }
+    int status;
+    if (child < 0 || waitpid(child, &status, 0) != child || !WIFEXITED(status)) return {};
+    const bool stopped = WEXITSTATUS(status) == RUN_END_FATAL_STOP && record.pending != 0;
+    return {stopped, record.pc, record.info1, record.info2};
 }

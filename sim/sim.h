@@ -1,6 +1,7 @@
 // What tests of the radio use: its time, its tasks, its board.
 #pragma once
 #include <cstdint>
+#include <functional>
 
 #include "platform/osMsg.h"
 
@@ -12,3 +13,12 @@ void sim_RunFor(uint32_t ms);
 // message that isn't its own, which stops the test.
 void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
+
+// Runs what must stop the radio in a process of its own, and gives what the crash record says.
+struct SimStop {
+    bool stopped;
+    uint32_t place;  // the code address that is held responsible
+    uint32_t a;
+    uint32_t b;
+};
+SimStop sim_StopOf(const std::function<void()>& misuse);

@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "storage/config/paramDb.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
@@ -6,13 +8,20 @@
 
 void paramDb_Init(bool) {}
 bool paramDb_IsLoaded(uint8_t) { return false; }
-uint16_t paramDb_ReadRecordField(LbmVersion*, uint32_t, uint16_t, uint16_t, char*, bool) {
+uint32_t paramDb_ReadField(const LbmVersion*, ParamField, uint16_t, uint8_t, uint8_t) { return 0; }
+uint16_t paramDb_ReadRecordField(const LbmVersion*, ParamField, uint16_t, uint16_t, char*,
+                                 uint8_t) {
     return 0;
 }
 
 uint32_t persStore_StartBlockManager() { return 0; }
 void persStore_Load(bool) {}
 bool persStore_BeginWrite() { return false; }
+bool persStore_ReadItem(PersItem, void* destination, uint16_t size) {
+    memset(destination, 0, size);
+    return false;
+}
+void persStore_WriteItem(PersItem, const void*, uint16_t) {}
 void persStore_EndWrite(PersCompletion*) {}
 
 void flashFs_Mount(bool) {}

@@ -8,9 +8,11 @@
 #include "sim/board/fpgaChip.h"
 #include "sim/board/headChip.h"
 #include "sim/board/interruptSources.h"
+#include "sim/board/norFlash.h"
 #include "sim/board/pins.h"
 #include "sim/board/registers.h"
 #include "sim/board/rtcChip.h"
+#include "sim/board/spiFlashChip.h"
 #include "sim/board/spiMaster.h"
 #include "sim/board/watchdogTimer.h"
 
@@ -23,7 +25,6 @@ struct PlainRegister {
     bool readOnly;
 };
 constinit PlainRegister plain[] = {
-    {0x80000000, 0, false},      // memory configuration
     {0x80000014, 0, true},       // cache control: no flush is ever under way
     {0x80000090, 0, false},      // interrupt mask and priority
     {0x80000094, 0, true},       // interrupts pending
@@ -57,6 +58,8 @@ void board_PowerOn() {
         range = {entry.address, entry.address, read, write};
         registers_Attach(&range);
     }
+    norFlash_PowerOn();
+    spiFlashChip_PowerOn();
     fpgaChip_PowerOn();
     interruptSources_PowerOn();
     pins_PowerOn();

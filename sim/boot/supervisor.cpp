@@ -20,6 +20,7 @@
 
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
+#include "sim/board/board.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/serialPorts.h"
@@ -54,6 +55,7 @@ void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
     prctl(PR_SET_NAME, "firmware");
     signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
     sigprocmask(SIG_UNBLOCK, &self.signals, nullptr);
+    board_PowerOn();
     if (!bootLoader_Prepare({.cause = cause, .listen = serialPorts_Listen})) {
         runEnd_Leave(RUN_END_WATCHDOG);
     }

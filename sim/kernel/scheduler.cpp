@@ -290,11 +290,12 @@ void scheduler_SetPriority(KernelThread* thread, uint8_t priority) {
 }
 
 void scheduler_CallHandlers() { self.handlersDue = true; }
+bool scheduler_HandlersDue() { return self.handlersDue; }
 
 void scheduler_PollPoint() {
     self.passes++;
     interrupts_Deliver();
-    if (self.lockDepth != 0 || !self.handlersDue) return;
+    if (self.lockDepth != 0 || self.interruptDepth != 0 || !self.handlersDue) return;
     cyg_scheduler_lock();
     cyg_scheduler_unlock();
 }

@@ -25,11 +25,17 @@ std::string textOf(const BufChainElement* chain, size_t count = 100, size_t offs
     return {text, baseLib_BufChainCopyOut(chain, text, count, offset)};
 }
 
+// Nothing may stay on the heap.
+struct BufChain : testing::Test {
+    const uint32_t blocks = osHeap_statistics.blocks;
+    ~BufChain() override { EXPECT_EQ(osHeap_statistics.blocks, blocks); }
+};
+
 constexpr char ALPHABET[] = "abcdefghijklmnopqrstuvwxyz";
 
 }  // namespace
 
-TEST(BufChain, ReadsAcrossItsPieces) {
+TEST_F(BufChain, ReadsAcrossItsPieces) {
     BufChainElement* chain = chainOf(ALPHABET, {4, 6, 6});
     EXPECT_EQ(chain->totalLength, 16);
     EXPECT_EQ(chain->next->totalLength, 12);
@@ -41,10 +47,9 @@ TEST(BufChain, ReadsAcrossItsPieces) {
         }
     }
     baseLib_BufChainFreeAll(chain);
-    EXPECT_EQ(osHeap_statistics.blocks, 0u);
 }
 
-TEST(BufChain, LosesItsTailAndLeavesBorrowedBytesAlone) {
+TEST_F(BufChain, LosesItsTailAndLeavesBorrowedBytesAlone) {
     for (size_t count = 0; count < 16; count++) {
         BufChainElement* chain = baseLib_BufChainConcat(baseLib_BufChainNewCopy(ALPHABET, 4),
                                                         chainOf(ALPHABET + 4, {6, 6}));
@@ -57,27 +62,29 @@ TEST(BufChain, LosesItsTailAndLeavesBorrowedBytesAlone) {
         }
         EXPECT_EQ(behind, 0u);
         baseLib_BufChainFreeAll(chain);
-        EXPECT_EQ(osHeap_statistics.blocks, 0u);
     }
 }
 
-TEST(BufChain, WritesAcrossItsPiecesButNotIntoReadOnlyOnes) {
+TEST_F(BufChain, WritesAcrossItsPiecesButNotIntoReadOnlyOnes) {
     char text[] = "..........";
     BufChainElement* chain = chainOf(text, {4, 4});
     baseLib_BufChainConcat(chain, baseLib_BufChainNewRef(ALPHABET, 4, BUF_READ_ONLY));
     EXPECT_EQ(baseLib_BufChainCopyIn(chain, "123456", 6, 2), 6u);
     EXPECT_STREQ(text, "..123456..");
     EXPECT_DEATH(baseLib_BufChainCopyIn(chain, "123456", 6, 3), "");
+    baseLib_BufChainFreeAll(chain);
 }
 
-TEST(BufChain, StopsBeyondItsLargestLength) {
+TEST_F(BufChain, StopsBeyondItsLargestLength) {
     static uint8_t bytes[40'000];
     BufChainElement* chain = baseLib_BufChainNewRef(bytes, sizeof bytes, BUF_BORROWED);
     BufChainElement* tail = baseLib_BufChainNewRef(bytes, sizeof bytes, BUF_BORROWED);
     EXPECT_DEATH(baseLib_BufChainConcat(chain, tail), "");
+    baseLib_BufChainFreeAll(chain);
+    baseLib_BufChainFreeAll(tail);
 }
 
-TEST(BufReader, GoesOnWhereItStopped) {
+TEST_F(BufChain, IsReadOnFromWhereTheReaderStopped) {
     BufReader* reader = baseLib_BufReaderNew(ALPHABET, 10, BUF_READ_ONLY);
     char text[10];
     EXPECT_EQ(baseLib_BufReaderRead(reader, text, 7), 7u);
@@ -86,5 +93,4 @@ TEST(BufReader, GoesOnWhereItStopped) {
     EXPECT_EQ(baseLib_BufReaderRead(reader, text, 7), 3u);
     EXPECT_EQ(memcmp(text, "hij", 3), 0);
     baseLib_BufReaderFree(reader);
-    EXPECT_EQ(osHeap_statistics.blocks, 0u);
 }

@@ -76,9 +76,9 @@ TEST(RunLengths, DecodeToWhatWasEncodedAndNeverBeyondEitherEnd) {
         ASSERT_EQ(memcmp(decoded.data(), plain.data(), length), 0);
         ASSERT_EQ(length == plain.size(), cut == code.size());
     }
-    size_t capacity = 5;
-    uint8_t small[5];
-    EXPECT_EQ(baseLib_RleDecode(code.data(), small, code.size(), &capacity), 3u);
+    size_t capacity = 9;  // three short runs, and not quite the fourth
+    uint8_t small[9];
+    EXPECT_EQ(baseLib_RleDecode(code.data(), small, code.size(), &capacity), 6u);
 }
 
 namespace {

@@ -51,6 +51,7 @@ bool isBelow(const void* element, uintptr_t limit) {
 }  // namespace
 
 TEST(PointerVector, GrowsAndKeepsItsOrder) {
+    const uint32_t blocks = osHeap_statistics.blocks;
     char letters[] = "kgbacdhfeji";
     PointerVector* vector = baseLib_VecNewDefault();
     for (char* letter = letters; *letter != 0; letter++) baseLib_VecAppend(vector, letter);
@@ -77,5 +78,5 @@ TEST(PointerVector, GrowsAndKeepsItsOrder) {
     EXPECT_STREQ(letters, "k---c------");
     EXPECT_EQ(baseLib_VecFirst(vector), nullptr);
     baseLib_VecFree(vector);
-    EXPECT_EQ(osHeap_statistics.blocks, 0u);
+    EXPECT_EQ(osHeap_statistics.blocks, blocks);
 }

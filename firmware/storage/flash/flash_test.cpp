@@ -1,0 +1,167 @@
+#include "storage/flash/flash.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "platform/hw.h"
+#include "platform/kernel.h"
+#include "sim/board/norFlash.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+
+namespace {
+
+constexpr uint32_t BLOCK_SIZE = 0x10000;
+
+std::string content(uint32_t offset, uint32_t length, uint32_t block = 0) {
+    std::string bytes(length, 0);
+    EXPECT_TRUE(flash_Read(FLASH_FILES, block, offset, length, bytes.data()));
+    return bytes;
+}
+
+bool program(uint32_t offset, const std::string& bytes, uint32_t block = 0) {
+    return flash_Program(FLASH_FILES, block, offset, static_cast<uint32_t>(bytes.size()),
+                         bytes.data());
+}
+
+}  // namespace
+
+TEST(Flash, ProgramsWhatLiesInsideABlockAndNothingElse) {
+    flash_Init();
+    const struct {
+        uint32_t offset;
+        std::string bytes;
+        bool done;
+    } steps[] = {
+        {2, "ab", true},
+        {5, "cd", true},  // halves of two words
+        {8, "e", true},
+        {BLOCK_SIZE - 3, "xyz", true},
+        {BLOCK_SIZE - 1, "no", false},
+        {BLOCK_SIZE, "", true},
+        {BLOCK_SIZE, "n", false},
+        {~0u, "no", false},  // the sum would start over
+    };
+    for (const auto& step : steps) {
+        EXPECT_EQ(program(step.offset, step.bytes), step.done) << step.offset;
+    }
+    EXPECT_EQ(content(0, 10),
+              "\xFF\xFF"
+              "ab\xFF"
+              "cd\xFF"
+              "e\xFF");
+    EXPECT_EQ(content(BLOCK_SIZE - 4, 4), "\xFFxyz");
+    EXPECT_EQ(content(0, 2, 1), "\xFF\xFF");
+
+    ASSERT_TRUE(flashRam_EraseBlock(FLASH_FILES, 0));
+    EXPECT_EQ(content(0, BLOCK_SIZE), std::string(BLOCK_SIZE, '\xFF'));
+    EXPECT_FALSE(flashRam_EraseBlock(FLASH_FILES, 48));
+    EXPECT_FALSE(flashRam_EraseBlock(static_cast<FlashPartition>(10), 0));
+}
+
+TEST(Flash, MarkersFrameAProgramEvenWhenThePowerFails) {
+    static const std::string data("\x7Fsome data\x3F", 11);
+    constexpr uint32_t first = 7, last = 10 * 8 + 7;
+    const auto write = [] {
+        flash_Init();
+        EXPECT_TRUE(flashRam_ProgramBlock(FLASH_FILES, 0, 1, 11, first, last, data.data()));
+    };
+    const auto check = [] {
+        flash_Init();
+        const std::string found = content(1, 11);
+        const bool begun = !(found.front() & 0x80), ended = !(found.back() & 0x80);
+        EXPECT_TRUE(begun || found == std::string(11, '\xFF'));
+        EXPECT_TRUE(!ended || found == data);
+    };
+    sim_CutPowerEverywhere([] {}, write, check);
+
+    flash_Init();
+    for (const uint32_t wrong : {0u, 11 * 8u}) {  // a 1 in the data, and beyond them
+        EXPECT_FALSE(flashRam_ProgramBlock(FLASH_FILES, 1, 1, 11, wrong, last, data.data()));
+        EXPECT_FALSE(flashRam_ProgramBlock(FLASH_FILES, 1, 1, 11, first, wrong, data.data()));
+    }
+    EXPECT_EQ(content(0, 12, 1), std::string(12, '\xFF'));
+}
+
+TEST(Flash, MoreUrgentThreadsUseTheChipDuringAnErase) {
+    static constinit struct {
+        KernelThread thread;
+        unsigned rounds;
+    } other;
+    flash_Init();
+    ASSERT_TRUE(program(0, "old"));
+    ASSERT_TRUE(program(0, "kept", 1));
+    norFlash_TakeRealTime();
+    const auto use = [](uintptr_t) {
+        for (;; other.rounds++) {
+            cyg_thread_delay(3);
+            EXPECT_EQ(content(0, 4, 1), "kept");
+            EXPECT_TRUE(program(4 + other.rounds, "+", 1));
+        }
+    };
+    cyg_thread_create(10, use, 0, "other", nullptr, 0, &other.thread);
+    cyg_thread_resume(&other.thread);
+    ASSERT_TRUE(flashRam_EraseBlock(FLASH_FILES, 0));
+    EXPECT_GE(other.rounds, 15u);
+    EXPECT_EQ(content(0, 3), "\xFF\xFF\xFF");
+    EXPECT_EQ(content(0, 4 + other.rounds, 1), "kept" + std::string(other.rounds, '+'));
+}
+
+TEST(Flash, QueuedProgramsGoBeforeErasesAndAnswerOneByOne) {
+    static std::string answers;
+    static const auto programmed = [](FlashProgramRequest* request) {
+        answers += static_cast<char>(request->context);
+    };
+    static const auto erased = [](FlashEraseRequest* request) {
+        answers += static_cast<char>(request->context);
+    };
+    flash_Init();
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    FlashEraseRequest erase{.context = 'e', .partition = FLASH_FILES, .done = erased};
+    FlashProgramRequest programs[2];
+    cyg_scheduler_lock();  // so that all stand in the queue
+    flash_QueueErase(&erase);
+    for (uint32_t i = 0; i < 2; i++) {
+        programs[i] = {.context = '1' + i,
+                       .partition = FLASH_FILES,
+                       .offset = i,
+                       .length = 1,
+                       .source = "!",
+                       .done = programmed};
+        flash_QueueProgram(&programs[i]);
+    }
+    cyg_scheduler_unlock();
+    sim_RunFor(10);
+    EXPECT_EQ(answers, "12e");
+    EXPECT_EQ(content(0, 2), "\xFF\xFF");
+
+    programs[0].offset = BLOCK_SIZE;
+    EXPECT_EQ(sim_Boot(~0u, [&] { flash_QueueProgram(&programs[0]); }), SIM_STOPPED);
+}
+
+TEST(Flash, FinishesAtStartWhatARestartLeftSuspended) {
+    norFlash_TakeRealTime();
+    hw_Write32(0x80000000, 0x800);
+    for (const uint16_t command : {0x60, 0xD0, 0x20, 0xD0, 0xB0}) hw_Write16(0x60000, command);
+    flash_Init();
+    EXPECT_TRUE(program(0, "new"));
+    EXPECT_EQ(content(0, 3), "new");
+}
+
+TEST(Flash, FactoryWordIsWrittenOnceAndLocked) {
+    norFlash_SetUniqueId(0x0123456789ABCDEF);
+    flash_Init();
+    EXPECT_EQ(flash_UniqueId(), 0x0123456789ABCDEFu);
+    EXPECT_FALSE(flash_FactoryWordIsLocked());
+    EXPECT_TRUE(flash_FactoryWordWrite(0x33332222, 0x11110000));
+    uint8_t stored[8];
+    ASSERT_TRUE(flashRam_UserOtpRead(8, 8, stored));
+    EXPECT_EQ(std::string(stored, stored + 8), std::string("\0\0\x11\x11\x22\x22\x33\x33", 8));
+    EXPECT_TRUE(flash_FactoryWordLock());
+    EXPECT_TRUE(flash_FactoryWordIsLocked());
+    EXPECT_FALSE(flash_FactoryWordWrite(0, 0));
+    EXPECT_EQ(flash_FactoryWordRead(), 0x3333222211110000u);
+    EXPECT_FALSE(flashRam_UserOtpRead(9, 8, stored));
+    EXPECT_FALSE(flashRam_UserOtpProgram(1, 2, stored));
+}
