@@ -58,7 +58,7 @@ TEST(CrashRecord, TellsWhereTheRadioStopped) {
                                sysErr_InstallTrapEntry();
                                call(row.crash);
                            }),
-                  SIM_FAILED);
+                  SIM_STOPPED);
         nextStart();
         EXPECT_TRUE(record().pending);
         EXPECT_EQ(record().kind, row.kind);
@@ -78,7 +78,7 @@ TEST(CrashRecord, FiveStopsInARowMakeTheNextStartACarefulOne) {
                                osTask_TakeRestartFlagB();
                                sysErr_FatalStop();
                            }),
-                  SIM_FAILED);
+                  SIM_STOPPED);
         EXPECT_EQ(sysErr_FatalCounter(), stops);
         EXPECT_EQ(osTask_RestartFlagA(), stops == 5);
     }
