@@ -10,7 +10,6 @@
 #include <sstream>
 
 #include "platform/hw.h"
-#include "sim/board/adcChip.h"
 #include "sim/board/pins.h"
 #include "sim/sim.h"
 
@@ -59,5 +58,11 @@ TEST(Panel, WorksFromOutsideAndKeepsItsSettings) {
     panel_Do("supply 5000");
     panel_Do("supply 6000");
     EXPECT_EQ(contentOf(place + "/board"), "supply 6000\nignition on\n");
-    for (const char* file : {"/screen.png", "/board", "/panel", ""}) remove((place + file).c_str());
+    panel_Do("trace on");
+    hw_Write32(0x80000184, 8);
+    panel_Do("trace off");
+    EXPECT_NE(contentOf(place + "/trace.txt").find("80000184 <- 00000008  pins 0 to 15\n"),
+              std::string::npos);
+    for (const char* file : {"/trace.txt", "/screen.png", "/board", "/panel", ""})
+        remove((place + file).c_str());
 }
