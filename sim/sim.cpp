@@ -7,11 +7,21 @@
 
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
+#include "platform/osClock.h"
+#include "platform/osHeap.h"
+#include "platform/osHiRes.h"
+#include "platform/osTimer.h"
+#include "sim/board/board.h"
 #include "sim/cpu/runEnd.h"
+#include "sim/kernel/scheduler.h"
 
 namespace {
 
-constinit struct { bool (*handlers[TASK_COUNT])(const TaskMessageBody& body); } self{};
+constinit struct {
+    KernelThread begun;
+    void (*body)();
+    bool (*handlers[TASK_COUNT])(const TaskMessageBody& body);
+} self{};
 
 void handle(const TaskMessageBody& body) {
     auto* handler = self.handlers[osTask_CurrentId()];
@@ -26,6 +36,19 @@ void start(const TaskTableRow& row) {
 }
 
 }  // namespace
+
+void sim_Begin(void (*body)()) {
+    board_PowerOn();
+    osHeap_InitStatistics();
+    osClock_Init();
+    osTimer_Init();
+    osHiRes_Init();
+    self.body = body;
+    cyg_thread_create(
+        30, [](uintptr_t) { self.body(); }, 0, "test", nullptr, 0, &self.begun);
+    cyg_thread_resume(&self.begun);
+    scheduler_Start();
+}
 
 void sim_RunFor(uint32_t ms) { cyg_thread_delay((ms + 9) / 10 + 1); }
 
@@ -46,6 +69,7 @@ SimStop sim_StopOf(const std::function<void()>& misuse) {
     fflush(nullptr);
     const pid_t child = fork();
     if (child == 0) {
+        runEnd_Watch(nullptr);  // the stop is what the test wants
         misuse();
         _exit(0);
     }

@@ -5,6 +5,10 @@
 
 #include "platform/osMsg.h"
 
+// Runs the body inside the radio's kernel, as a thread of priority 30: whatever it sends runs at
+// once. Board, memory, time and timers stand; it starts everything else itself.
+[[noreturn]] void sim_Begin(void (*body)());
+
 // Lets the radio run for so long; one tick longer than asked, as its timers do.
 void sim_RunFor(uint32_t ms);
 
