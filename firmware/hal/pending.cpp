@@ -1,3 +1,4 @@
+#include "hal/controls/accessory.h"
 #include "hal/controls/ioLoHp.h"
 #include "hal/controls/leds.h"
 #include "hal/controls/volume.h"
@@ -8,9 +9,14 @@
 #include "hal/serial/serialInterrupt.h"
 #include "hal/serial/uart.h"
 
+uint8_t acc_SlotValue(AccessorySlot) { return 0; }
+uint8_t acc_SetSlotCallback(AccessorySlot, void (*)(uint32_t)) { return 0; }
 void hal_CheckBootLoaderRequest() {}
 void hal_InitUartPorts() {}
 void hal_InstallSerialInterrupts() {}
+void serBlk_EnableSources(uint16_t) {}
+void serBlk_DisableSources(uint16_t) {}
+void serBlk_SetService(SerialBlockSource, void (*)()) {}
 bool hal_SupplyNormalStrict() { return true; }
 void hal_TaskInit() {}
 void hal_HandleMessage(const TaskMessageBody&) {}

@@ -58,7 +58,6 @@ namespace {
 constexpr uint8_t MAIN_PRIORITY = 30;
 constexpr uint32_t REAP_AFTER_MS = 100;
 constexpr uint32_t STANDBY_CHECK_MS = 100;
-constexpr uint32_t FIELD_LANGUAGE = 0x0001221A;
 
 struct MainThread {
     alignas(16) uint8_t stack[8'704];
@@ -81,9 +80,8 @@ void initDatabase() {
     persStore_ReadFactoryIdentity();
     paramDb_Init(osTask_RestartFlagA());
     if (paramDb_IsLoaded(1)) {
-        char language[10] = {};
-        paramDb_ReadRecordField(nullptr, FIELD_LANGUAGE, 0, sizeof language - 1, language, false);
-        if (language[0]) baseLib_SetTextLanguage(language);
+        char language[10];
+        if (paramDb_ReadText(radio_language, 0, language) != 0) baseLib_SetTextLanguage(language);
     }
     persStore_Load(osTask_RestartFlagB());
     self.startWriteOpen = persStore_BeginWrite();  // what all tasks change at start is saved once

@@ -1,7 +1,5 @@
 #include "sim/board/board.h"
 
-#include <unistd.h>
-
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/buttons.h"
@@ -71,7 +69,5 @@ void board_PowerOn() {
     rtcChip_PowerOn();
     accelChip_PowerOn();
 }
-
-void board_CutPower() { _exit(BOARD_EXIT_POWER_CUT); }
 
 uint32_t board_Lamp(unsigned lamp) { return plainAt(lamp == 0 ? 0x800001BC : 0x800001C4).value; }

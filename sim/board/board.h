@@ -5,7 +5,4 @@
 
 void board_PowerOn();
 
-constexpr int BOARD_EXIT_POWER_CUT = 40;
-[[noreturn]] void board_CutPower();  // the process ends as it stands
-
 uint32_t board_Lamp(unsigned lamp);  // 0 or 1: the level of its light

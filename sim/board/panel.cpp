@@ -22,6 +22,7 @@
 #include "sim/board/screenImage.h"
 #include "sim/board/trace.h"
 #include "sim/cpu/clock.h"
+#include "sim/cpu/runEnd.h"
 
 namespace {
 
@@ -216,7 +217,7 @@ Setting trace(const Words& words, PanelAnswer& answer) {
     return SETTING_NONE;
 }
 
-Setting cut(const Words&, PanelAnswer&) { board_CutPower(); }
+Setting cut(const Words&, PanelAnswer&) { runEnd_Leave(RUN_END_POWER_CUT); }
 
 struct Command {
     const char* name;
@@ -242,7 +243,7 @@ constexpr Command commands[] = {
     {"leds", "", 0, 0, leds, "shows the lights"},
     {"screen", "[FILE.png]", 0, 1, screen, "shows the display, or writes it to a file"},
     {"trace", "on|off", 1, 1, trace, "writes what passes between processor, chips and DSP"},
-    {"cut", "", 0, 0, cut, "takes the supply away at once"},
+    {"cut", "", 0, 0, cut, "takes the supply away at once, and gives it back"},
 };
 
 std::string describe(const Command& command) {

@@ -2,13 +2,14 @@
 
 #include "sim/board/registers.h"
 #include "sim/cpu/clock.h"
+#include "sim/cpu/runEnd.h"
 
 namespace {
 
 constexpr uint32_t WATCHDOG = 0x8000004C;
 constexpr uint32_t AFTER_RESET = 0xFFFFFF;
 
-void onExpired(SimEvent*) { cpu_Jump(CPU_ENTRY_RESET); }
+void onExpired(SimEvent*) { runEnd_Leave(RUN_END_WATCHDOG); }
 
 constinit struct {
     bool started;

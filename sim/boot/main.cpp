@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string>
 
+#include "sim/board/panel.h"
 #include "sim/boot/supervisor.h"
 
 namespace {
@@ -31,12 +32,17 @@ void makeFoldersAbove(const std::string& path) {
 
 int main(int count, char** arguments) {
     std::string state = homeState();
-    for (int i = 1; i < count; i++) {
+    const bool panel = count > 1 && strcmp(arguments[1], "panel") == 0;
+    for (int i = panel ? 2 : 1; i < count; i++) {
         const std::string option = arguments[i];
+        if (panel && option != "--state") {
+            return panel_Client(state.c_str(), count - i, arguments + i);
+        }
         if (option != "--state") return refuse("there is no option '" + option + "'");
         if (++i == count) return refuse("--state needs a directory");
         state = arguments[i];
     }
+    if (panel) return panel_Client(state.c_str(), 0, nullptr);
     makeFoldersAbove(state);
     return supervisor_Run({.state = state.c_str()});
 }

@@ -20,8 +20,12 @@
 
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
+#include "sim/board/board.h"
+#include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
+#include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
+#include "sim/boot/crashReason.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/codePlace.h"
@@ -39,6 +43,7 @@ constexpr unsigned SECONDS_WITHOUT_KERNEL = 10;  // of processor time
 constexpr auto LEAST_BETWEEN_STARTS = std::chrono::milliseconds(500);
 
 constinit struct {
+    const char* state;
     HangReport* hang;  // shared with the radio
     sigset_t signals;
     HostPort switchOff;
@@ -49,15 +54,8 @@ constinit struct {
 
 void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
 
-[[noreturn]] void startRadio(BootCause cause) {
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    prctl(PR_SET_NAME, "firmware");
-    signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
-    sigprocmask(SIG_UNBLOCK, &self.signals, nullptr);
-    if (!bootLoader_Prepare({.cause = cause, .listen = serialPorts_Listen})) {
-        runEnd_Leave(RUN_END_WATCHDOG);
-    }
-
+// From now on a request to end is an event in the radio's time.
+void listenForSwitchOff() {
     sigset_t terminate;
     sigemptyset(&terminate);
     sigaddset(&terminate, SIGTERM);
@@ -66,7 +64,21 @@ void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
                       .events = POLLIN,
                       .ready = onSwitchOff};
     simClock_Attach(&self.switchOff);
+}
+
+[[noreturn]] void startRadio(BootCause cause) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    prctl(PR_SET_NAME, "firmware");
+    signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
+    sigprocmask(SIG_UNBLOCK, &self.signals, nullptr);
+    board_PowerOn();
+    if (!bootLoader_Prepare({.cause = cause, .listen = serialPorts_Listen})) {
+        runEnd_Leave(RUN_END_WATCHDOG);
+    }
+    listenForSwitchOff();
+    if (!panel_Open(self.state)) perror("panel");
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
+    watchdogTimer_Start();
     cyg_user_start();
     scheduler_Start();
 }
@@ -92,41 +104,11 @@ const PersistRecord& crashRecord() {
         cpu_KeptRam(BOOT_PERSISTENT_AREA, BOOT_PERSISTENT_AREA_SIZE));
 }
 
-std::string describe(const CodePlace& place) {
-    return place.function + (place.line[0] == '?' ? "" : ", " + place.line);
-}
-
 // A call lies before its return address.
 std::vector<uint32_t> callsBefore(const uint32_t* returns, size_t count) {
     std::vector<uint32_t> calls(returns, returns + count);
     for (uint32_t& address : calls) address--;
     return calls;
-}
-
-// The innermost place of the crash that lies in the program and not in a library.
-std::string crashPlace(const PersistRecord& crash) {
-    std::vector<uint32_t> addresses{crash.pc - (crash.kind == CRASH_STOP)};
-    for (uint32_t i = 0; i < crash.backtraceCount && i < std::size(crash.backtrace); i++) {
-        addresses.push_back(crash.backtrace[i] - 1);
-    }
-    for (const CodePlace& place : codePlace_Find(addresses)) {
-        if (!place.function.empty()) return " in " + describe(place);
-    }
-    return "";
-}
-
-std::string crashReason() {
-    const PersistRecord& crash = crashRecord();
-    std::string what;
-    if (crash.kind == CRASH_TRAP) {
-        what = traps_Name(crash.info1);
-    } else {
-        char text[64];
-        snprintf(text, sizeof text, "fatal stop (0x%x, 0x%x)", unsigned{crash.info1},
-                 unsigned{crash.info2});
-        what = text;
-    }
-    return what + crashPlace(crash);
 }
 
 void printHungThreads() {
@@ -155,7 +137,7 @@ NextStart nextStart(int status) {
         case RUN_END_RESTART:
             return {BOOT_RESTART, "as the radio asked"};
         case RUN_END_FATAL_STOP:
-            return {BOOT_CRASH, crashReason()};
+            return {BOOT_CRASH, crashReason_Text()};
         case RUN_END_WATCHDOG:
             return {BOOT_CRASH, "watchdog"};
         case RUN_END_POWER_CUT:
@@ -171,6 +153,7 @@ bool prepare(const SupervisorOptions& options) {
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) return false;
     self.hang = static_cast<HangReport*>(shared);
+    self.state = options.state;
     sigemptyset(&self.signals);
     for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&self.signals, signal);
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;

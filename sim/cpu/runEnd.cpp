@@ -8,21 +8,15 @@
 
 namespace {
 
-constinit struct {
-    void (*atEnd)(RunEnd end);
-    pid_t watched;
-} self{};
+constinit struct { void (*atEnd)(RunEnd end); } self{};
 
 }  // namespace
 
-void runEnd_Watch(void (*atEnd)(RunEnd end)) {
-    self.atEnd = atEnd;
-    self.watched = getpid();
-}
+void runEnd_Watch(void (*atEnd)(RunEnd end)) { self.atEnd = atEnd; }
 
 void runEnd_Leave(RunEnd end) {
     auto* atEnd = std::exchange(self.atEnd, nullptr);
-    if (atEnd != nullptr && self.watched == getpid()) atEnd(end);
+    if (atEnd != nullptr) atEnd(end);
     _exit(end);
 }
 

@@ -12,5 +12,5 @@ enum RunEnd : int {
 
 [[noreturn]] void runEnd_Leave(RunEnd end);
 
-// Runs first at the end of this process, not of those forked from it.
+// Runs first at the end of this process and of those forked from it from now on; null: nothing.
 void runEnd_Watch(void (*atEnd)(RunEnd end));

@@ -166,7 +166,7 @@ const char* traps_Name(uint32_t vector) {
     for (const Trap& trap : traps) {
         if (trap.vector == vector) return trap.name;
     }
-    return "trap";
+    return "failed check";  // by the program itself
 }
 
 void traps_WatchForHangs(HangReport* report, unsigned seconds) {

@@ -4,6 +4,7 @@
 #include "hal/board/spi.h"
 #include "hal/power/supply.h"
 #include "platform/BaseLibrary/lerpTable.h"
+#include "platform/BaseLibrary/tables.h"
 #include "platform/sysErr.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramFields.h"
@@ -26,14 +27,10 @@ struct Channel {
     uint32_t dividerB;
 };
 constexpr Channel channels[] = {
-    {ADC_TEMPERATURE, 0, true, 1, 1},
-    {ADC_TRANSMIT_SENSE, 1, true, 56, 100},
-    {ADC_SUPPLY, 2, true, 82, 262},
-    {ADC_VCO_TUNE, 3, false, 22, 122},
-    {ADC_ACCESSORY_KEYS, 4, false, 1, 1},
-    {ADC_KNOB, 5, true, 1, 1},
-    {ADC_SPARE_6, 6, false, 1, 1},
-    {ADC_SPARE_7, 7, false, 1, 1},
+    {ADC_TEMPERATURE, 0, true, 1, 1},     {ADC_TRANSMIT_SENSE, 1, true, 56, 100},
+    {ADC_SUPPLY, 2, true, 82, 262},       {ADC_VCO_TUNE, 3, false, 22, 122},
+    {ADC_ACCESSORY_KEYS, 4, false, 1, 1}, {ADC_KNOB, 5, true, 1, 1},
+    {ADC_SPARE_6, 6, false, 1, 1},        {ADC_SPARE_7, 7, false, 1, 1},
 };
 static_assert(table_IsIndexedBy(&Channel::channel, channels));
 
@@ -96,7 +93,7 @@ void adc_Init() {
     supply_RequestAdc();
     int32_t offset = 0;
     if (paramDb_IsLoaded(0)) {
-        offset = static_cast<int32_t>(paramDb_ReadField(nullptr, converter_offset, 0, 0, 32, true, false));
+        offset = static_cast<int32_t>(paramDb_ReadField(converter_offset, 0, 0, PARAM_SIGNED));
     }
     const bool inRange = offset >= -MOST_OFFSET && offset <= MOST_OFFSET;
     adc_SetOffset(inRange ? static_cast<int16_t>(offset) : 0);
@@ -115,9 +112,12 @@ uint16_t adc_ReadChannel(AdcChannel channel, AdcMode mode, bool force) {
     }
     const uint16_t counts = self.cache[channel];
     switch (mode) {
-        case ADC_COUNTS: return counts;
-        case ADC_INPUT_MV: return static_cast<uint16_t>(adc_ToInputVoltage(channel, counts));
-        case ADC_CONVERTER_MV: return adc_ToMillivolts(counts);
+        case ADC_COUNTS:
+            return counts;
+        case ADC_INPUT_MV:
+            return static_cast<uint16_t>(adc_ToInputVoltage(channel, counts));
+        case ADC_CONVERTER_MV:
+            return adc_ToMillivolts(counts);
     }
     sysErr_FatalStop(mode, ADC_CONVERTER_MV);
 }

@@ -44,15 +44,6 @@ void change(uint32_t pin, uint32_t PinGroup::*address, uint16_t PinGroup::*shado
     hw_Write32(group.*address, group.*shadow);
 }
 
-void onPinsChanged() {
-    uint16_t pending[4];
-    for (uint32_t i = 0; i < 4; i++) {
-        const PinGroup& group = self.groups[i];
-        pending[i] = static_cast<uint16_t>(hw_Read32(group.pending)) & group.enabled;
-    }
-    ioLine_OnPinsChanged(pending);
-}
-
 }  // namespace
 
 void gpio_Init() {
@@ -66,7 +57,7 @@ void gpio_Init() {
     }
     ctrlPort_SetBits(CONTROL_PORT_1);
     hw_Read32(READ_AT_START);
-    serBlk_SetService(SERIAL_SOURCE_GPIO, onPinsChanged);
+    serBlk_SetService(SERIAL_SOURCE_GPIO, gpio_IrqDsr);
     serBlk_EnableSources(SERIAL_SOURCE_GPIO);
 }
 
@@ -89,6 +80,15 @@ void gpio_PinIrqEnable(uint32_t pin, bool on) {
 
 void gpio_PinDirection(uint32_t pin, bool output) {
     change(pin, &PinGroup::direction, &PinGroup::outputs, output);
+}
+
+void gpio_IrqDsr() {
+    uint16_t pending[4];
+    for (uint32_t i = 0; i < 4; i++) {
+        const PinGroup& group = self.groups[i];
+        pending[i] = static_cast<uint16_t>(hw_Read32(group.pending)) & group.enabled;
+    }
+    ioLine_OnPinsChanged(pending);
 }
 
 void gpio_VoiceCodecOnce() {

@@ -13,7 +13,6 @@ namespace {
 constexpr uint32_t FIRST_SYSTEM_ID = 18;
 constexpr uint32_t LAST_SYSTEM_ID_WITH_LINE = 35;
 constexpr uint32_t LAST_SYSTEM_ID = 39;
-constexpr uint32_t OUTPUTS_ITEM = 32;
 
 enum LineKind : uint32_t {
     LINE_INPUT_ONLY,
@@ -191,8 +190,8 @@ IoLineResult ioLine_Drive(uint32_t number, bool active) {
     if (self.keptMask >> number & 1) {
         self.kept[number] = active ? OUTPUT_ACTIVE : OUTPUT_INACTIVE;
         if (persStore_BeginWrite()) {
-            persStore_WriteItem(OUTPUTS_ITEM, self.kept, sizeof self.kept);
-            persStore_EndWrite(nullptr);
+            persStore_WriteItem(PERS_ITEM_IO_LINE_OUTPUTS, self.kept, sizeof self.kept);
+            persStore_EndWrite();
         }
     }
     return IO_LINE_OK;
@@ -208,7 +207,7 @@ bool ioLine_IsOutputActive(uint32_t number) {
 void ioLine_RestoreOutputs(uint32_t mask) {
     self.keptMask = 0;  // what is restored needs no new storing
     if (mask == 0) return;
-    const bool known = persStore_ReadItem(OUTPUTS_ITEM, self.kept, sizeof self.kept);
+    const bool known = persStore_ReadItem(PERS_ITEM_IO_LINE_OUTPUTS, self.kept, sizeof self.kept);
     for (uint32_t i = 0; i < IO_LINE_COUNT; i++) {
         if ((mask >> i & 1) == 0) continue;
         const IoLineResult result = ioLine_Drive(i, known && self.kept[i] == OUTPUT_ACTIVE);

@@ -39,20 +39,20 @@ struct SpiBus {
 
 constinit struct {
     bool initialised;
-    uint16_t select;       // what the register holds
+    uint16_t select;        // what the register holds
     KernelMutex registers;  // of the one controller behind all buses
     SpiBus buses[3] = {{.shared = false}, {.shared = true}, {.shared = true}};
     SpiDevice devices[SPI_DEVICE_COUNT] = {
-        {.bus = 0, .mode = 0x41, .select = 0x0001},                // the converter
+        {.bus = 0, .mode = 0x41, .select = 0x0001},                  // the converter
         {.bus = 2, .mode = 0x43, .select = 0x0004, .prefix = 0x06},  // display data
         {.bus = 2, .mode = 0x43, .select = 0x0004, .prefix = 0x02},  // display commands
         {.bus = 2, .mode = 0x43, .select = 0x0004, .prefix = 0x08},  // display reset
         {.bus = 2, .mode = 0x43, .select = 0x0004, .prefix = 0x10},
-        {.bus = 2, .mode = 0x43, .select = 0x0004, .prefix = 0x01},  // port expander
-        {.bus = 2, .mode = 0x43, .select = 0x0004, .prefix = 0x80},  // board inputs
-        {.bus = 2, .mode = 0x43, .select = 0x0004},                // identification
+        {.bus = 2, .mode = 0x43, .select = 0x0004, .prefix = 0x01},      // port expander
+        {.bus = 2, .mode = 0x43, .select = 0x0004, .prefix = 0x80},      // board inputs
+        {.bus = 2, .mode = 0x43, .select = 0x0004},                      // identification
         {.bus = 1, .activeHigh = true, .mode = 0x46, .select = 0x0020},  // clock chip
-        {.bus = 1, .mode = 0xC6, .select = 0x0040},                // accelerometer
+        {.bus = 1, .mode = 0xC6, .select = 0x0040},                      // accelerometer
     };
 } self{};
 
