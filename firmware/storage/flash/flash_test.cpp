@@ -184,3 +184,17 @@ TEST(Flash, FactoryWordIsWrittenOnceAndLocked) {
     EXPECT_FALSE(flashRam_UserOtpRead(9, 8, stored));
     EXPECT_FALSE(flashRam_UserOtpProgram(1, 2, stored));
 }
+
+TEST(Flash, RestartsDuringAnErase) {
+    static constinit KernelThread other;
+    const auto erase = [](uintptr_t) { EXPECT_TRUE(flashRam_EraseBlock(FLASH_FILES, 0)); };
+    const auto restart = [erase] {
+        flash_Init();
+        norFlash_TakeRealTime();
+        cyg_thread_create(31, erase, 0, "other", nullptr, 0, &other);
+        cyg_thread_resume(&other);
+        sim_RunFor(50);
+        flashRam_RestartToBootLoader('n', 0);
+    };
+    EXPECT_EQ(sim_Boot(~0u, restart), SIM_RESTARTED);
+}
