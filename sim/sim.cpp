@@ -1,3 +1,80 @@
 #include "sim/sim.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
+#include "platform/osClock.h"
+#include "platform/osHeap.h"
+#include "platform/osHiRes.h"
+#include "platform/osTimer.h"
+#include "sim/board/board.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/kernel/scheduler.h"
+
+namespace {
+
+constinit struct {
+    KernelThread begun;
+    void (*body)();
+    bool (*handlers[TASK_COUNT])(const TaskMessageBody& body);
+} self{};
+
+void handle(const TaskMessageBody& body) {
+    auto* handler = self.handlers[osTask_CurrentId()];
+    if (handler == nullptr || !handler(body)) osTask_RejectMessage(body);
+}
+
+void start(const TaskTableRow& row) {
+    osTask_RegisterTask(row);
+    osTask_Resume(row.id);
+    osTask_WaitStarted();
+    osTask_ReleaseStart(row.id);
+}
+
+}  // namespace
+
+void sim_Begin(void (*body)()) {
+    board_PowerOn();
+    osHeap_InitStatistics();
+    osClock_Init();
+    osTimer_Init();
+    osHiRes_Init();
+    self.body = body;
+    cyg_thread_create(
+        30, [](uintptr_t) { self.body(); }, 0, "test", nullptr, 0, &self.begun);
+    cyg_thread_resume(&self.begun);
+    scheduler_Start();
+}
+
 void sim_RunFor(uint32_t ms) { cyg_thread_delay((ms + 9) / 10 + 1); }
+
+void sim_StartTask(TaskId task) { start(*osTask_Entry(task)); }
+
+void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
+    self.handlers[task] = handler;
+    TaskTableRow row = *osTask_Entry(task);
+    row.init = nullptr;
+    row.handler = handle;
+    start(row);
+}
+
+SimStop sim_StopOf(const std::function<void()>& misuse) {
+    // The kept RAM, which both processes share.
+    PersistRecord& record = *reinterpret_cast<PersistRecord*>(osTask_PersistentArea());
+    record.pending = 0;
+    fflush(nullptr);
+    const pid_t child = fork();
+    if (child == 0) {
+        runEnd_Watch(nullptr);  // the stop is what the test wants
+        misuse();
+        _exit(0);
+    }
+    int status;
+    if (child < 0 || waitpid(child, &status, 0) != child || !WIFEXITED(status)) return {};
+    const bool stopped = WEXITSTATUS(status) == RUN_END_FATAL_STOP && record.pending != 0;
+    return {stopped, record.pc, record.info1, record.info2};
+}

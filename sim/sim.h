@@ -1,8 +1,28 @@
 // What tests of the radio use: its time, its tasks, its board.
 #pragma once
 #include <cstdint>
+#include <functional>
 
-#include "platform/osTask.h"
+#include "platform/osMsg.h"
+
+// Runs the body inside the radio's kernel, as a thread of priority 30: whatever it sends runs at
+// once. Board, memory, time and timers stand; it starts everything else itself.
+[[noreturn]] void sim_Begin(void (*body)());
 
 // Lets the radio run for so long; one tick longer than asked, as its timers do.
 void sim_RunFor(uint32_t ms);
+
+// Starts a task of the radio: as its table row says, with its init hook, or with a handler in the
+// place of both. Without one the task runs deferred calls only. The handler answers false for a
+// message that isn't its own, which stops the test.
+void sim_StartTask(TaskId task);
+void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
+
+// Runs what must stop the radio in a process of its own, and gives what the crash record says.
+struct SimStop {
+    bool stopped;
+    uint32_t place;  // the code address that is held responsible
+    uint32_t a;
+    uint32_t b;
+};
+SimStop sim_StopOf(const std::function<void()>& misuse);

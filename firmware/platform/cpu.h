@@ -19,6 +19,10 @@ constexpr uint32_t CPU_ENTRY_RESET = 0x40400000;
 bool cpu_IsRam(const void* address, size_t size = 1);  // data, pool and all stacks
 bool cpu_IsCode(uintptr_t address);
 
+// What the processor's registers hold at the call, as far as calls keep them.
+struct TrapRegisters;
+void cpu_ReadRegisters(TrapRegisters* registers);
+
 // Return addresses from a frame outwards; stops where the chain leaves the thread's stack.
 size_t cpu_WalkFrames(uintptr_t frame, uint32_t* out, size_t most);
 

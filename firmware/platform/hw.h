@@ -11,3 +11,6 @@ const uint8_t* hw_FlashArray(uint32_t address);  // parallel flash in read mode,
 
 // The processor restarts by itself 1.6 s after the last reload of its watchdog.
 inline void hw_ReloadWatchdog() { hw_Write32(0x8000004C, 0x190000); }
+
+// The controller of the serial flash's banks, on boards that have one: the answer's low 29 bits.
+uint32_t hw_ImageBankQuery(uint32_t command);

@@ -10,6 +10,7 @@
 #include "platform/osTask.h"
 #include "platform/osTimer.h"
 #include "platform/sysErr.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
@@ -37,22 +38,6 @@ BootArgumentBlock& block() {
 
 PersistRecord& persistent() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
 
-// Without strings the RAM holds whatever it had at power-on, or the last arguments are used up.
-unsigned argumentCount() {
-    const uint32_t count = block().count;
-    return count <= BOOT_MOST_ARGUMENTS ? count : 0;
-}
-
-// An argument that isn't there, or not whole, is empty.
-const char* argument(unsigned index) {
-    if (index >= argumentCount()) return "";
-    const uint32_t offset = block().addresses[index] - BOOT_ARGUMENTS;
-    const uint32_t first = offsetof(BootArgumentBlock, text);
-    if (offset < first || offset >= first + sizeof block().text) return "";
-    const char* text = block().text + (offset - first);
-    return memchr(text, 0, block().text + sizeof block().text - text) ? text : "";
-}
-
 char normalisedMode(char letter) { return letter && strchr("HSmnq", letter) ? letter : 'H'; }
 
 void parseOptions(const char* options) {
@@ -65,11 +50,27 @@ void parseOptions(const char* options) {
 
 }  // namespace
 
+// Without strings the RAM holds whatever it had at power-on, or the last arguments are used up.
+unsigned osTask_BootArgsCount() {
+    const uint32_t count = block().count;
+    return count <= BOOT_MOST_ARGUMENTS ? count : 0;
+}
+
+const char* osTask_BootArgsText(unsigned index) {
+    if (index >= osTask_BootArgsCount()) return "";
+    const uint32_t offset = block().addresses[index] - BOOT_ARGUMENTS;
+    const uint32_t first = offsetof(BootArgumentBlock, text);
+    if (offset < first || offset >= first + sizeof block().text) return "";
+    const char* text = block().text + (offset - first);
+    return memchr(text, 0, block().text + sizeof block().text - text) ? text : "";
+}
+
 bool osTask_ParseBootArgs() {
-    const unsigned count = argumentCount();
+    const unsigned count = osTask_BootArgsCount();
     if (count == 0) return false;
-    const char* mode = argument(1);
-    if (strnlen(argument(0), 5) < 5 || argument(0)[4] != 'B') {  // an older boot loader
+    const char* mode = osTask_BootArgsText(1);
+    const char* writer = osTask_BootArgsText(0);
+    if (strnlen(writer, 5) < 5 || writer[4] != 'B') {  // an older boot loader
         if (count < 2) return false;
         char letters[5]{};
         memcpy(letters, mode, strnlen(mode, sizeof letters));
@@ -83,31 +84,31 @@ bool osTask_ParseBootArgs() {
     }
     if (count <= 4) return true;
     self.mode = normalisedMode(mode[0]);
-    self.flagM = self.mode == 'm' || argument(3)[0] == 'P';
+    self.flagM = self.mode == 'm' || osTask_BootArgsText(3)[0] == 'P';
     if (mode[0] && mode[1] == 'N') self.flagN = false;
     if (strnlen(mode, 3) == 3 && mode[2] != '-') self.letter3 = mode[2];
-    self.secondaryLetter = argument(4)[0] ? argument(4)[1] : 0;
-    self.argByte = argument(2)[0];
-    parseOptions(argument(7));
+    self.secondaryLetter = osTask_BootArgsText(4)[0] ? osTask_BootArgsText(4)[1] : 0;
+    self.argByte = osTask_BootArgsText(2)[0];
+    parseOptions(osTask_BootArgsText(7));
     return true;
 }
 
 void osTask_ForgetBootArgs() { block().count = 0; }
 
-void osTask_BootArgsInit() {
+void osTask_BootArgsInit(const char* writer) {
     BootArgumentBlock& args = block();
     memset(&args, 0, 0x200);
     args.strings = BOOT_ARGUMENTS + offsetof(BootArgumentBlock, addresses);
     args.noMoreLists = BOOT_ARGUMENTS + offsetof(BootArgumentBlock, zero);
-    osTask_BootArgsAdd("QxxxF");
+    osTask_BootArgsAdd(writer);
 }
 
 void osTask_BootArgsAdd(const char* text) {
     BootArgumentBlock& args = block();
-    const unsigned count = argumentCount();
+    const unsigned count = osTask_BootArgsCount();
     if (count == BOOT_MOST_ARGUMENTS) return;
-    const char* last = count ? argument(count - 1) : nullptr;
-    char* place = last ? args.text + (last - args.text) + strlen(last) + 1 : args.text;
+    char* place = args.text;
+    for (unsigned i = 0; i < count; i++) place += strlen(place) + 1;
     const size_t size = strlen(text) + 1;
     if (size > static_cast<size_t>(args.text + sizeof args.text - place)) return;
     memcpy(place, text, size);
@@ -184,8 +185,7 @@ void osTask_RestartToBootLoader() {
         osTimer_Housekeeping();
     }
     const bool modeM = self.nextArgument == 0 && self.nextModeM;
-    osTask_WriteBootArgs(modeM ? 'm' : 'n', self.nextArgument);
-    osTask_JumpTo(CPU_ENTRY_BOOT_LOADER);
+    flashRam_RestartToBootLoader(modeM ? 'm' : 'n', self.nextArgument);
 }
 
 void osTask_PowerDown(bool flag) {
@@ -195,6 +195,7 @@ void osTask_PowerDown(bool flag) {
 
 void osTask_JumpTo(uint32_t entry) {
     cyg_interrupt_disable();
+    if (entry != CPU_ENTRY_RESET) flashRam_WaitIdle();
     hw_ReloadWatchdog();
     cpu_Jump(entry);
 }

@@ -26,8 +26,10 @@ constexpr unsigned BOOT_MOST_ARGUMENTS = 10;
 // True: written in the current format.
 bool osTask_ParseBootArgs();
 void osTask_ForgetBootArgs();  // the next start takes none
-void osTask_BootArgsInit();
+void osTask_BootArgsInit(const char* writer = "QxxxF");
 void osTask_BootArgsAdd(const char* text);
+unsigned osTask_BootArgsCount();
+const char* osTask_BootArgsText(unsigned index);          // "": it isn't there, or not whole
 void osTask_WriteBootArgs(char mode, uint32_t argument);  // for the boot loader, before a restart
 
 bool osTask_BootModeNotH();

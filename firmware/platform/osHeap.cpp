@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "platform/cpu.h"
 #include "platform/kernel.h"

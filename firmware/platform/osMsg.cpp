@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
+#include <iterator>
 
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
@@ -281,7 +282,7 @@ void osMsg_SendHeap(TaskId task, uint16_t id, TaskMessageBody* body) {
 }
 
 uint8_t osMsg_EventValue(const TaskMessageBody& body) {
-    if (body.length <= offsetof(TaskEvent, value)) sysErr_FatalStop(body.length, sizeof(TaskEvent));
+    if (body.length < sizeof(TaskEvent)) sysErr_FatalStop(body.length, sizeof(TaskEvent));
     return static_cast<const TaskEvent&>(body).value;
 }
 
@@ -325,7 +326,7 @@ void osMsg_MailboxInit(Mailbox* mailbox, void* ring, uint16_t units,
     if (units > MOST_UNITS) sysErr_FatalStop(units, MOST_UNITS);
     if (!cpu_IsRam(ring, units * UNIT)) sysErr_FatalStop(reinterpret_cast<uintptr_t>(ring), 0);
     *mailbox = {.magic = MAILBOX_OPEN, .ring = static_cast<uint8_t*>(ring), .capacity = units};
-    std::copy(limitsRaw, std::end(limitsRaw), mailbox->limitsRaw);
+    std::copy_n(limitsRaw, std::size(limitsRaw), mailbox->limitsRaw);
 }
 
 void osMsg_MailboxClose(Mailbox* mailbox) {

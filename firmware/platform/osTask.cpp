@@ -217,6 +217,16 @@ void osTask_Resume(TaskId task) { cyg_thread_resume(&blockOf(task).thread); }
 void osTask_WaitStarted() { cyg_semaphore_wait(&self.started); }
 void osTask_ReleaseStart(TaskId task) { cyg_semaphore_post(&blockOf(task).startGate); }
 
+void osTask_ReleaseAll(void (*lastStep)()) {
+    const SchedulerLock lock;
+    {
+        const PseudoTask identity(TASK_ID_STARTUP);
+        lastStep();
+    }
+    self.sequenceNumber = FIRST_SEQUENCE_NUMBER;
+    for (TaskControlBlock& task : self.tasks) cyg_semaphore_post(&task.startGate);
+}
+
 uint32_t osTask_SemaphorePostCount(KernelSemaphore* semaphore) {
     const SchedulerLock lock;
     const uint32_t before = cyg_semaphore_peek(semaphore);

@@ -107,12 +107,16 @@ struct TaskMemory {
 };
 TaskMemory osTask_MemoryFor(TaskId task);
 
-// Start-up, called by the task table.
-void osTask_MainThread(uintptr_t);
+// Start-up.
+void cyg_user_start();  // called by the kernel before any thread runs
+// Runs each task's init hook alone and in the order of the rows, then lets all tasks go.
+void osTask_StartAll(const TaskTableRow (&rows)[TASK_COUNT]);
 void osTask_RegisterTask(const TaskTableRow& row);
 void osTask_Resume(TaskId task);
 void osTask_WaitStarted();
 void osTask_ReleaseStart(TaskId task);
+void osTask_ReleaseAll(void (*lastStep)());  // the step runs as TASK_ID_STARTUP
+void osTask_FsClientStartStep2();            // in FS_CLIENT: the start's last part
 void osTask_SendStartNotice(uint32_t code);
 [[noreturn]] void osTask_RejectMessage(const TaskMessageBody& body);
 

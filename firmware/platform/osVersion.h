@@ -27,6 +27,7 @@ uint32_t osImage_BankStart(unsigned bank);
 uint32_t osImage_BankSize();
 uint8_t osImage_ActiveBank();
 
+constexpr uint8_t UNIT_VARIANT_RADIO = 1;  // this unit's
 uint8_t baseLib_HostUnitAddress();
 uint8_t baseLib_OwnUnitAddress();
 uint8_t baseLib_UnitAddressFromVariant(uint8_t variant);

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/BaseLibrary/bigEndian.h"
+
 // Both record their caller. a and b identify the failure: a value and the limit it broke.
 int sysErr_Record(int code, uintptr_t a = 0, uintptr_t b = 0);  // the code
 [[noreturn]] void sysErr_FatalStop(uintptr_t a = 0, uintptr_t b = 0);
@@ -12,6 +14,9 @@ int sysErr_Record(int code, uintptr_t a = 0, uintptr_t b = 0);  // the code
 // __builtin_return_address(0).
 int sysErr_RecordAt(const void* caller, int code, uintptr_t a, uintptr_t b);
 [[noreturn]] void sysErr_FatalStopAt(const void* caller, uintptr_t a, uintptr_t b);
+
+// From a frame on, the return addresses outside the given place.
+size_t sysErr_WalkFrames(uintptr_t frame, uint32_t place, Be32* out, size_t most);
 
 // A bounds check that failed.
 [[noreturn]] void sysErr_Trap(unsigned number);

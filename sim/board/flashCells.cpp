@@ -4,9 +4,7 @@
 
 namespace {
 
-constinit struct {
-    void (*watch)(const FlashStep& step);
-} self{};
+constinit struct { void (*watch)(const FlashStep& step); } self{};
 
 uint8_t nextRandom(uint64_t* seed) {
     *seed = *seed * 6364136223846793005 + 1442695040888963407;

@@ -22,10 +22,9 @@ struct FileRow {
     uint8_t fill;
 };
 constexpr FileRow files[] = {
-    {STATE_NOR, "nor.bin", 4 << 20, 0xFF},
-    {STATE_NOR_OTP, "nor-otp.bin", 26, 0xFF},
-    {STATE_SPI, "spi.bin", 16 << 20, 0xFF},
-    {STATE_RAM, "ram.bin", CPU_KEPT_RAM_SIZE, 0},
+    {STATE_NOR, "nor.bin", 4 << 20, 0xFF},  {STATE_NOR_OTP, "nor-otp.bin", 26, 0xFF},
+    {STATE_SPI, "spi.bin", 16 << 20, 0xFF}, {STATE_RAM, "ram.bin", CPU_KEPT_RAM_SIZE, 0},
+    {STATE_CLOCK, "clock.bin", 16, 0},
 };
 
 struct Mapping {
@@ -33,9 +32,7 @@ struct Mapping {
     int descriptor;
 };
 
-constinit struct {
-    Mapping mappings[STATE_FILES];
-} self{};
+constinit struct { Mapping mappings[STATE_FILES]; } self{};
 
 // What the file doesn't have yet is as new memory is.
 bool map(const FileRow& row, int descriptor) {
@@ -44,9 +41,9 @@ bool map(const FileRow& row, int descriptor) {
     void* bytes = mmap(nullptr, row.size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
     if (bytes == MAP_FAILED) return false;
     self.mappings[row.file] = {static_cast<uint8_t*>(bytes), descriptor};
-    if (status.st_size < row.size && row.fill != 0) {
-        memset(static_cast<uint8_t*>(bytes) + status.st_size, row.fill,
-               row.size - static_cast<size_t>(status.st_size));
+    const auto held = static_cast<size_t>(status.st_size);
+    if (held < row.size && row.fill != 0) {
+        memset(static_cast<uint8_t*>(bytes) + held, row.fill, row.size - held);
     }
     return true;
 }

@@ -9,8 +9,9 @@ enum StateFile : uint32_t {
     STATE_NOR_OTP,  // its identifier space from byte 0x100 on
     STATE_SPI,
     STATE_RAM,
+    STATE_CLOCK,  // what the clock chip's battery keeps
 };
-constexpr uint32_t STATE_FILES = STATE_RAM + 1;
+constexpr uint32_t STATE_FILES = STATE_CLOCK + 1;
 
 // Before the first use; makes what is missing. False, with a line that says why: another radio uses
 // the directory, or it can't be written.

@@ -12,7 +12,7 @@ struct BootStart {
     BootCause cause;
     // At power-on: '%' starts the console on uart0, '#' programming, 0 the radio.
     char command = 0;
-    // An image whose version text this is part of crashes instead of starting. Null: none.
+    // A firmware image whose version text holds this crashes instead of starting. Null: none.
     const char* failingImage = nullptr;
     // Waits so many ms for a byte on uart0 that isn't 0, and gives it; 0: none came. Null: nobody
     // can be listened to.

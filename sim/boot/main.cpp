@@ -1,8 +1,48 @@
-#include "sim/kernel/scheduler.h"
+// The radio as a program: what stands behind `./radio run`.
+#include <sys/stat.h>
 
-void cyg_user_start();
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
 
-int main() {
-    cyg_user_start();
-    scheduler_Start();
+#include "sim/board/panel.h"
+#include "sim/boot/supervisor.h"
+
+namespace {
+
+int refuse(const std::string& reason) {
+    fprintf(stderr, "radio: %s\n", reason.c_str());
+    return 2;
+}
+
+std::string homeState() {
+    const char* home = getenv("HOME");
+    return std::string(home != nullptr ? home : "") + "/.local/state/radio";
+}
+
+// The last folder is the radio's own to make.
+void makeFoldersAbove(const std::string& path) {
+    for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1)) {
+        mkdir(path.substr(0, end).c_str(), 0777);
+    }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    std::string state = homeState();
+    const bool panel = count > 1 && strcmp(arguments[1], "panel") == 0;
+    for (int i = panel ? 2 : 1; i < count; i++) {
+        const std::string option = arguments[i];
+        if (panel && option != "--state") {
+            return panel_Client(state.c_str(), count - i, arguments + i);
+        }
+        if (option != "--state") return refuse("there is no option '" + option + "'");
+        if (++i == count) return refuse("--state needs a directory");
+        state = arguments[i];
+    }
+    if (panel) return panel_Client(state.c_str(), 0, nullptr);
+    makeFoldersAbove(state);
+    return supervisor_Run({.state = state.c_str()});
 }

@@ -1,23 +1,28 @@
-// Runs tests inside the radio's kernel: a test's body is a thread of priority 30, so whatever it
-// sends runs at once.
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
 
-#include "platform/kernel.h"
-#include "sim/kernel/scheduler.h"
+#include "sim/boot/crashReason.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/sim.h"
 
 namespace {
 
-KernelThread thread;
+void runTests() { exit(RUN_ALL_TESTS()); }
 
-void runTests(uintptr_t) { exit(RUN_ALL_TESTS()); }
+void explain(RunEnd end) {
+    if (end == RUN_END_FATAL_STOP) {
+        fprintf(stderr, "the radio stopped: %s\n", crashReason_Text().c_str());
+    } else {
+        fprintf(stderr, "the radio ended: %d\n", end);
+    }
+}
 
 }  // namespace
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
-    cyg_thread_create(30, runTests, 0, "test", nullptr, 0, &thread);
-    cyg_thread_resume(&thread);
-    scheduler_Start();
+    runEnd_Watch(explain);
+    sim_Begin(runTests);
 }

@@ -37,21 +37,5 @@ bool cpu_IsCode(uintptr_t address) {
 }
 
 size_t cpu_WalkFrames(uintptr_t frame, uint32_t* out, size_t most) {
-    const StackRange stack = fiber_Stack(fiber_Running());
-    uintptr_t last = 0;
-    size_t count = 0;
-    while (count < most && frame > last && frame - stack.base < stack.size - 2 * sizeof(frame)) {
-        const auto* words = reinterpret_cast<const uintptr_t*>(frame);
-#if defined(__powerpc__)
-        if (words[0] - stack.base >= stack.size - 2 * sizeof(frame)) break;
-        const uintptr_t caller = reinterpret_cast<const uintptr_t*>(words[0])[1];
-#else
-        const uintptr_t caller = words[1];
-#endif
-        if (!cpu_IsCode(caller)) break;
-        out[count++] = static_cast<uint32_t>(caller);
-        last = frame;
-        frame = words[0];
-    }
-    return count;
+    return fiber_WalkFrames(fiber_Running(), frame, out, most);
 }

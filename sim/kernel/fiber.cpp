@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <new>
 
+#include "platform/cpu.h"
+
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
 #include <sanitizer/common_interface_defs.h>
@@ -156,4 +158,32 @@ bool fiber_IsStack(uintptr_t address) {
 bool fiber_IsGuard(uintptr_t address) {
     return fiber_IsStack(address) &&
            (address - reinterpret_cast<uintptr_t>(self.region)) % STACK_SIZE < GUARD_SIZE;
+}
+
+size_t fiber_WalkFrames(const Fiber* fiber, uintptr_t frame, uint32_t* out, size_t most) {
+    const StackRange stack = fiber_Stack(fiber);
+    uintptr_t last = 0;
+    size_t count = 0;
+    while (count < most && frame > last && frame - stack.base < stack.size - 2 * sizeof(frame)) {
+        const auto* words = reinterpret_cast<const uintptr_t*>(frame);
+#if defined(__powerpc__)
+        if (words[0] - stack.base >= stack.size - 2 * sizeof(frame)) break;
+        const uintptr_t caller = reinterpret_cast<const uintptr_t*>(words[0])[1];
+#else
+        const uintptr_t caller = words[1];
+#endif
+        if (!cpu_IsCode(caller)) break;
+        out[count++] = static_cast<uint32_t>(caller);
+        last = frame;
+        frame = words[0];
+    }
+    return count;
+}
+
+uintptr_t fiber_SavedFrame([[maybe_unused]] const Fiber* fiber) {
+#if defined(__x86_64__)
+    return static_cast<const uintptr_t*>(fiber->stackPointer)[5];
+#else
+    return 0;
+#endif
 }

@@ -18,3 +18,7 @@ struct StackRange {
 StackRange fiber_Stack(const Fiber* fiber);
 bool fiber_IsStack(uintptr_t address);  // of any fiber
 bool fiber_IsGuard(uintptr_t address);  // a thread ran over the end of its stack
+
+// Return addresses from a frame outwards, as long as the chain stays on the fiber's stack.
+size_t fiber_WalkFrames(const Fiber* fiber, uintptr_t frame, uint32_t* out, size_t most);
+uintptr_t fiber_SavedFrame(const Fiber* fiber);  // of one that doesn't run; 0: not known

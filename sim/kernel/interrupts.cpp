@@ -126,7 +126,10 @@ void simInterrupt_Raise(uint32_t vector) {
     interrupts_Deliver();
 }
 
-bool simInterrupt_Pending() { return (self.pending & self.unmasked) != 0; }
+// The tick, too, waits for the processor to let interrupts in.
+bool simInterrupt_Pending() {
+    return (self.pending & self.unmasked) != 0 || scheduler_HandlersDue();
+}
 
 void cyg_interrupt_create(uint32_t vector, uintptr_t data, uint32_t (*isr)(uint32_t, uintptr_t),
                           void (*dsr)(uint32_t, uint32_t, uintptr_t), KernelInterrupt* interrupt) {

@@ -19,6 +19,7 @@ constinit struct {
     KernelThread idle;
     KernelThread* running = &startUp;
     uint32_t lockDepth = 1;
+    uint32_t passes;
     uint32_t interruptDepth;
     uint32_t readyMask;
     KernelThread* ready[PRIORITIES];  // rings, the next to run first
@@ -240,6 +241,7 @@ void cyg_scheduler_unlock() {
         self.lockDepth--;
         return;
     }
+    self.passes++;
     simClock_AtUnlock();
     while (self.handlersDue || mostUrgent() != self.running) leave();
     self.lockDepth = 0;
@@ -288,14 +290,17 @@ void scheduler_SetPriority(KernelThread* thread, uint8_t priority) {
 }
 
 void scheduler_CallHandlers() { self.handlersDue = true; }
+bool scheduler_HandlersDue() { return self.handlersDue; }
 
 void scheduler_PollPoint() {
+    self.passes++;
     interrupts_Deliver();
-    if (self.lockDepth != 0 || !self.handlersDue) return;
+    if (self.lockDepth != 0 || self.interruptDepth != 0 || !self.handlersDue) return;
     cyg_scheduler_lock();
     cyg_scheduler_unlock();
 }
 
+uint32_t scheduler_Passes() { return self.passes; }
 bool scheduler_InHandler() { return self.inHandler; }
 uint32_t* scheduler_InterruptDepth() { return &self.interruptDepth; }
 

@@ -29,5 +29,6 @@ uint32_t hal_FixedZeroB();
 uint32_t hal_BoardValue7();
 uint32_t hal_SetOnceFlag();
 
-void hal_TestBoardType(const TestCommandBlock& command, TestCommandResult& result);
-void hal_TestValueRange(const TestCommandBlock& command, TestCommandResult& result);
+// Test mode: the board's type, and a range check.
+void hal_TestCmdC0(const TestCommandBlock& command, TestCommandResult& result);
+void hal_TestCmdB0(const TestCommandBlock& command, TestCommandResult& result);

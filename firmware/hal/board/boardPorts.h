@@ -47,8 +47,10 @@ enum BoardInputField : uint32_t {
     BOARD_INPUT_FIELD_COUNT,
 };
 void boardInput_Start();
+void boardInput_Dsr();  // after an interrupt of the register
 // Runs with the scheduler locked: it only posts. Gives the field's present value.
 uint32_t boardInput_SetCallback(BoardInputField field, void (*callback)(uint32_t value));
 
-void portOut_TestBacklight(const TestCommandBlock& command, TestCommandResult& result);
-void portOut_TestIndicators(const TestCommandBlock& command, TestCommandResult& result);
+// Test mode: backlight, indicators.
+void hal_TestCmdFB(const TestCommandBlock& command, TestCommandResult& result);
+void hal_TestCmd5B(const TestCommandBlock& command, TestCommandResult& result);

@@ -16,6 +16,7 @@ void gpio_PortBitClear(uint32_t pin);
 bool gpio_PinRead(uint32_t pin);          // the level outside
 bool gpio_OutputLatchRead(uint32_t pin);  // what was last driven
 
+void gpio_IrqDsr();  // after an edge at a pin whose interrupt is enabled
 void gpio_PinIrqEnable(uint32_t pin, bool on);
 void gpio_PinDirection(uint32_t pin, bool output);
 

@@ -7,13 +7,13 @@
 void rtc_Init();
 void rtc_Keeper();  // every 50 ms
 
-int64_t rtc_Now(tm* calendar = nullptr);  // seconds since 1970; -1: no valid time
-[[nodiscard]] bool rtc_SetTime(const tm& calendar);
+int64_t rtc_Now(tm* calendar = nullptr);             // seconds since 1970; -1: no valid time
+[[nodiscard]] bool rtc_SetTime(const tm& calendar);  // 2000 to 2099
 uint32_t rtc_SecondsSinceBase();
 
-struct RtcBase {  // kept in one piece for the crash record
-    uint64_t us;
-    uint32_t seconds;  // 0: no valid time
+struct RtcBase {      // one piece: it stands in the crash record
+    uint64_t us;      // the radio's clock
+    int64_t seconds;  // since 1970 at that moment; 0: no valid time
     bool writePending;
 };
 extern const RtcBase& rtc_base;

@@ -21,7 +21,12 @@ InputListener inp_SetListener(InputListener listener);  // gives the former one
 void inp_SetInput23Hook(void (*hook)());
 uint8_t inp_ListAssignable(uint8_t most, uint32_t* inputs);
 
-enum SelectorChannel : uint32_t { SELECTOR_ROTARY, SELECTOR_SWITCH, SELECTOR_COUNT = 3 };
+enum SelectorChannel : uint32_t {
+    SELECTOR_ROTARY,
+    SELECTOR_SWITCH,
+    SELECTOR_SPARE,
+    SELECTOR_COUNT
+};
 enum SelectorDirection : uint32_t { SELECTOR_SET, SELECTOR_UP, SELECTOR_DOWN };
 using SelectorListener = void (*)(uint32_t channel, uint8_t position, SelectorDirection direction,
                                   uint8_t steps);
@@ -31,4 +36,5 @@ uint8_t sel_Position(uint32_t channel);                       // from 1
 void sel_Refresh(uint32_t channel);                           // forces a report
 void sel_Describe(uint32_t kind, uint8_t (&out)[2]);
 
+// Test mode: reports changes to the console.
 void inp_TestCommand(const TestCommandBlock& command, TestCommandResult& result);

@@ -27,6 +27,7 @@ int8_t display_ContrastMax();
 int8_t display_ContrastMin();
 void display_Describe(DisplayDescription* description);
 
-void display_TestPattern(const TestCommandBlock& command, TestCommandResult& result);
-void display_TestContrast(const TestCommandBlock& command, TestCommandResult& result);
-void display_TestCommand(const TestCommandBlock& command, TestCommandResult& result);
+// Test mode: a pattern, the contrast, a command to the controller.
+void hal_TestCmd1C(const TestCommandBlock& command, TestCommandResult& result);
+void hal_TestCmdFC(const TestCommandBlock& command, TestCommandResult& result);
+void hal_TestCmdF1(const TestCommandBlock& command, TestCommandResult& result);

@@ -19,16 +19,16 @@ void baseLib_SlotPoolRelease(SlotPool* pool, uint32_t slot);
 // Belongs to one task. Freeing the vector leaves its elements.
 struct PointerVector {
     void** elements;
-    uint16_t count;
-    uint16_t capacity;
+    uint32_t count;
+    uint32_t capacity;
     void (*freeElement)(void* element);  // osHeap_Free at first
 };
 using VecPredicate = bool (*)(const void* element, uintptr_t argument);
 
-PointerVector* baseLib_VecNew(uint16_t capacity);
+PointerVector* baseLib_VecNew(uint32_t capacity);
 PointerVector* baseLib_VecNewDefault();
 void baseLib_VecFree(PointerVector* vector);
-void baseLib_VecReserve(PointerVector* vector, uint16_t capacity);
+void baseLib_VecReserve(PointerVector* vector, uint32_t capacity);
 void baseLib_VecSetFreeFunction(PointerVector* vector, void (*freeElement)(void* element));
 void baseLib_VecAppend(PointerVector* vector, void* element);
 // Null: no such element.

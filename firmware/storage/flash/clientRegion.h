@@ -4,7 +4,7 @@
 #include <cstdint>
 
 struct TestCommandBlock;
-struct TestCommandReply;
+struct TestCommandResult;
 
 struct ClientRegionClient {
     const char* name;  // at most 29 characters
@@ -34,4 +34,4 @@ void clientRegion_Next(ClientRegionCursor* cursor);
 bool clientRegion_AtEnd(const ClientRegionCursor* cursor);
 
 // Console: invalidate, asciidump, hexdump.
-void flash_ClientConsole(const TestCommandBlock& command, TestCommandReply* reply);
+void flash_ClientConsole(const TestCommandBlock& command, TestCommandResult& result);

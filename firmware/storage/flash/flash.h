@@ -47,6 +47,7 @@ struct FlashEraseRequest {
 void flash_Init();
 uint32_t flash_PartitionBlockCount(FlashPartition partition);  // 0: no such partition
 uint32_t flash_PartitionBlockShift(FlashPartition partition);  // log2 of the block size
+bool flash_IsInside(FlashPartition partition, uint32_t block, uint32_t offset, uint32_t length);
 
 // False: outside the block, or the chip reports a failure.
 [[nodiscard]] bool flash_Read(FlashPartition partition, uint32_t block, uint32_t offset,

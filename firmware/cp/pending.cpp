@@ -1,0 +1,4 @@
+#include "cp/task/cpTask.h"
+
+void cp_TaskStart() {}
+void cp_TaskMessageHandler(const TaskMessageBody&) {}

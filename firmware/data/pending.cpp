@@ -1,0 +1,4 @@
+#include "data/map27Link.h"
+
+void map27_TaskStart() {}
+void map27_TaskHandleMessage(const TaskMessageBody&) {}

@@ -1,0 +1,184 @@
+#include "hal/controls/backlight.h"
+
+#include <cstring>
+
+#include "hal/board/boardId.h"
+#include "hal/board/boardPorts.h"
+#include "hal/board/gpio.h"
+#include "platform/hw.h"
+#include "platform/kernel.h"
+#include "platform/sysErr.h"
+#include "storage/config/paramDb.h"
+#include "storage/config/paramFields.h"
+#include "storage/config/persStore.h"
+
+namespace {
+
+constexpr uint8_t MIDDLE_PERCENT = 50;
+constexpr uint32_t MIDDLE_CONTRAST = 31;
+enum : uint32_t { LAMP_A = 0x800001BC, LAMP_B = 0x800001C4 };
+constexpr uint32_t INDICATOR_PIN = 255;  // not wired
+
+constinit struct {
+    bool suspended;
+    const DisplayFrame* frame;
+    uint8_t contrast;  // the controller's value
+    uint8_t configuredPercent;
+    uint8_t lampA[LAMP_LEVELS] = {0, 25, 128, 255};
+    uint8_t lampB[LAMP_LEVELS] = {0, 25, 128, 255};
+} self{};
+
+uint32_t contrastOf(uint32_t percent) {
+    const uint32_t lowest = static_cast<uint32_t>(display_ContrastMin());
+    const uint32_t highest = static_cast<uint32_t>(display_ContrastMax());
+    if (percent <= MIDDLE_PERCENT) {
+        return lowest + percent * (MIDDLE_CONTRAST - lowest) / MIDDLE_PERCENT;
+    }
+    return MIDDLE_CONTRAST + (percent - MIDDLE_PERCENT) * (highest - MIDDLE_CONTRAST) / 50;
+}
+
+// The user interface learns whether the step had an effect.
+void stepTo(int contrast) {
+    const int lowest = display_ContrastMin();
+    const int highest = display_ContrastMax();
+    const bool fits = contrast >= lowest && contrast <= highest;
+    self.contrast = static_cast<uint8_t>(contrast > highest  ? highest
+                                         : contrast < lowest ? lowest
+                                                             : contrast);
+    if (fits) dispHal_ApplyContrast();
+    osMsg_Send(TASK_ID_UIMMI_ENGINE, DisplayContrastNotice{.changed = fits});
+}
+
+}  // namespace
+
+void dispHal_Start() {
+    self.suspended = false;
+    display_Attach();
+}
+
+void dispHal_SetFrame(const DisplayFrame* frame) {
+    if (frame == nullptr) sysErr_FatalStop();
+    self.frame = frame;
+}
+
+void dispHal_ClearFrame() {
+    self.frame = nullptr;
+    display_Off();
+}
+
+void dispHal_Flush() {
+    if (self.frame != nullptr && !self.suspended) display_Draw(*self.frame);
+}
+
+void dispHal_Suspend(bool suspended) { self.suspended = suspended; }
+
+void dispHal_Resume(uint8_t contrastPercent) {
+    if (self.suspended) return;
+    dispHal_InitContrast(contrastPercent);
+    display_On();
+}
+
+void dispHal_InitContrast(uint8_t percent) {
+    dispHal_LoadContrast(percent);
+    dispHal_ApplyContrast();
+}
+
+void dispHal_LoadContrast(uint8_t percent) {
+    uint8_t kept;
+    if (persStore_ReadItem(PERS_ITEM_DISPLAY_CONTRAST, &kept, sizeof kept)) {
+        self.contrast = kept;
+        return;
+    }
+    if (percent == DISPLAY_CONTRAST_DEFAULT) {
+        percent = MIDDLE_PERCENT;
+        if (paramDb_IsLoaded(2)) {
+            percent = static_cast<uint8_t>(paramDb_ReadField(display_contrast));
+        }
+    }
+    self.configuredPercent = percent;
+    self.contrast = static_cast<uint8_t>(contrastOf(percent > 100 ? 100 : percent));
+}
+
+void dispHal_ApplyContrast() {
+    const int8_t wanted = static_cast<int8_t>(self.contrast);
+    const int8_t lowest = display_ContrastMin();
+    const int8_t highest = display_ContrastMax();
+    display_SetContrast(wanted < lowest ? lowest : wanted > highest ? highest : wanted);
+}
+
+void dispHal_SetContrastRaw(int8_t value) { display_SetContrast(value); }
+
+void dispHal_StepContrast(ContrastStep step) {
+    switch (step) {
+        case CONTRAST_UP:
+            stepTo(self.contrast + 1);
+            break;
+        case CONTRAST_DOWN:
+            stepTo(self.contrast - 1);
+            break;
+        case CONTRAST_RELOAD:
+            dispHal_InitContrast(self.configuredPercent);
+            break;
+    }
+}
+
+void dispHal_Describe(DisplayHalDescription* description) {
+    *description = {.hasBacklight = portOut_HasBacklight()};
+    if (!hal_BoardFlagA()) return;
+    DisplayDescription display;
+    display_Describe(&display);
+    description->columns = static_cast<uint16_t>(display.columns);
+    description->rows = static_cast<uint16_t>(display.rows);
+    description->word3 = static_cast<uint16_t>(display.word3);
+    description->word4 = static_cast<uint16_t>(display.word4);
+    description->kind = display.word5 > 1 ? 2 : 1;
+    description->contrastRange =
+        static_cast<uint8_t>(display_ContrastMax() - display_ContrastMin());
+    description->word5 = static_cast<uint8_t>(display.word5);
+}
+
+void dispHal_SetBacklight(bool on) {
+    if (on) {
+        portOut_BacklightOn();
+    } else {
+        portOut_BacklightOff();
+    }
+}
+
+void dispHal_Hook1() {}
+void dispHal_Hook2() {}
+void dispHal_Hook3() {}
+void dispHal_Hook4() {}
+uint32_t dispHal_Query() { return 0; }
+
+void lamp_SetLevelA(uint32_t level) {
+    if (level >= LAMP_LEVELS) {
+        sysErr_Record(574, level);
+        return;
+    }
+    const InterruptLock lock;
+    hw_Write32(LAMP_A, self.lampA[level]);
+}
+
+void lamp_SetLevelB(uint32_t level) {
+    if (level >= LAMP_LEVELS) {
+        sysErr_Record(574, level);
+        level = LAMP_LEVELS - 1;
+    }
+    hw_Write32(LAMP_B, self.lampB[level]);
+}
+
+void lamp_SetTableA(const uint8_t (&values)[LAMP_LEVELS]) {
+    memcpy(self.lampA, values, sizeof self.lampA);
+}
+void lamp_SetTableB(const uint8_t (&values)[LAMP_LEVELS]) {
+    memcpy(self.lampB, values, sizeof self.lampB);
+}
+
+void lamp_SetIndicator(bool on) {
+    if (on) {
+        gpio_PortBitSet(INDICATOR_PIN);
+    } else {
+        gpio_PortBitClear(INDICATOR_PIN);
+    }
+}

@@ -1,0 +1,25 @@
+#include "hal/power/supply.h"
+
+#include <gtest/gtest.h>
+
+#include "hal/board/gpio.h"
+#include "sim/board/pins.h"
+
+TEST(Supply, IsOnWhileAnybodyNeedsIt) {
+    const struct {
+        void (*step)();
+        bool on;
+    } steps[] = {
+        {supply_Init, false},      {supply_RequestRf, true},    {supply_RequestGnss, true},
+        {supply_ReleaseRf, true},  {supply_ReleaseGnss, false}, {supply_ReleaseGnss, false},
+        {supply_Resume, false},  // nobody was suspended
+        {supply_RequestAdc, true}, {supply_Suspend, false},     {supply_Suspend, false},
+        {supply_Resume, true},  // a second suspension forgets nobody
+        {supply_Shutdown, false},
+    };
+    for (const auto& row : steps) {
+        SCOPED_TRACE(&row - steps);
+        row.step();
+        EXPECT_EQ(pins_Driven(GPIO_SWITCHED_SUPPLY), row.on);
+    }
+}

@@ -1,0 +1,4 @@
+// The places on flash where updates are installed, and the count of starts of a new software.
+#pragma once
+
+bool otap_TrialRunning();  // a new software runs and isn't confirmed yet

@@ -1,0 +1,5 @@
+#include "service/progport/credentials.h"
+#include "service/progport/keyBlock.h"
+
+void cred_Init() {}
+void flashId_LoadKeyBlock() {}

@@ -1,0 +1,4 @@
+// The keys that open the programming port.
+#pragma once
+
+void cred_Init();

@@ -1,0 +1,4 @@
+// The key that the factory wrote beside the radio's identity.
+#pragma once
+
+void flashId_LoadKeyBlock();

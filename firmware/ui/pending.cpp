@@ -1,0 +1,3 @@
+#include "ui/engine/mmi.h"
+
+void mmi_PostUiStart() {}

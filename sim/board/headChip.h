@@ -1,0 +1,15 @@
+// The control head's chip: display, port expander and identification behind one select line. The
+// first byte of each selection tells them apart.
+#pragma once
+#include <cstdint>
+#include <string>
+
+void headChip_PowerOn();
+
+uint8_t headChip_Port(unsigned port);  // the four outputs of one of four ports
+
+constexpr unsigned SCREEN_COLUMNS = 128;
+constexpr unsigned SCREEN_ROWS = 60;
+bool headChip_ScreenOn();
+uint8_t headChip_Contrast();
+bool headChip_Pixel(unsigned column, unsigned row);

@@ -1,0 +1,8 @@
+// The parallel flash chip on the processor's 16-bit bus, and the bits of the memory controller that
+// protect it. Programs and erases take no time unless a test wants it.
+#pragma once
+#include <cstdint>
+
+void norFlash_PowerOn();
+void norFlash_TakeRealTime();
+void norFlash_SetUniqueId(uint64_t id);  // as the chip's maker does, once

@@ -1,0 +1,16 @@
+// The radio in one's hand: its buttons, knob, supply and display as text commands, which keep their
+// settings in the state directory. From outside they come over a socket there.
+#pragma once
+#include <string>
+
+// Takes the kept settings over, keeps new ones and listens. False: the directory can't be used.
+[[nodiscard]] bool panel_Open(const char* stateDirectory);
+
+struct PanelAnswer {
+    std::string text;
+    bool refused;
+};
+PanelAnswer panel_Do(const char* command);  // an empty one lists them all
+
+// The other end: sends a command to the radio that runs on this state. Gives the exit code.
+int panel_Client(const char* stateDirectory, int count, const char* const* words);

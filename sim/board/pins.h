@@ -1,0 +1,14 @@
+// The 64 pins and the control port. What the firmware drives and what it senses are two things: a
+// pin's level is only ever set from outside.
+#pragma once
+#include <cstdint>
+
+void pins_PowerOn();
+void pins_SetLevel(uint32_t pin, bool high);
+bool pins_Level(uint32_t pin);
+bool pins_Driven(uint32_t pin);  // as the firmware drives it
+
+uint32_t pins_ControlPort();
+void pins_SetControlInput(uint32_t bit, bool high);
+// Runs at each change of the port by the firmware. One listener: the DSP, which is reset by it.
+void pins_WatchControlPort(void (*changed)(uint32_t before, uint32_t now));

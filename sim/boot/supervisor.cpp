@@ -1,0 +1,195 @@
+#include "sim/boot/supervisor.h"
+
+#include <poll.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/signalfd.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
+#include "sim/board/board.h"
+#include "sim/board/panel.h"
+#include "sim/board/stateFiles.h"
+#include "sim/board/watchdogTimer.h"
+#include "sim/boot/bootLoader.h"
+#include "sim/boot/crashReason.h"
+#include "sim/boot/serialPorts.h"
+#include "sim/cpu/clock.h"
+#include "sim/cpu/codePlace.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/cpu/traps.h"
+#include "sim/kernel/scheduler.h"
+
+void cyg_user_start();
+
+namespace {
+
+constexpr time_t SECONDS_TO_SWITCH_OFF = 6;
+constexpr unsigned SECONDS_WITHOUT_KERNEL = 10;  // of processor time
+// A radio that can't start floods no terminal.
+constexpr auto LEAST_BETWEEN_STARTS = std::chrono::milliseconds(500);
+
+constinit struct {
+    const char* state;
+    HangReport* hang;  // shared with the radio
+    sigset_t signals;
+    HostPort switchOff;
+    bool switchedOff;  // from outside
+} self{};
+
+// --- In the radio's process
+
+void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
+
+// From now on a request to end is an event in the radio's time.
+void listenForSwitchOff() {
+    sigset_t terminate;
+    sigemptyset(&terminate);
+    sigaddset(&terminate, SIGTERM);
+    sigprocmask(SIG_BLOCK, &terminate, nullptr);
+    self.switchOff = {.fd = signalfd(-1, &terminate, SFD_NONBLOCK | SFD_CLOEXEC),
+                      .events = POLLIN,
+                      .ready = onSwitchOff};
+    simClock_Attach(&self.switchOff);
+}
+
+[[noreturn]] void startRadio(BootCause cause) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    prctl(PR_SET_NAME, "firmware");
+    signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
+    sigprocmask(SIG_UNBLOCK, &self.signals, nullptr);
+    board_PowerOn();
+    if (!bootLoader_Prepare({.cause = cause, .listen = serialPorts_Listen})) {
+        runEnd_Leave(RUN_END_WATCHDOG);
+    }
+    listenForSwitchOff();
+    if (!panel_Open(self.state)) perror("panel");
+    traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
+    watchdogTimer_Start();
+    cyg_user_start();
+    scheduler_Start();
+}
+
+// --- In the supervisor
+
+// The first request switches the radio off; one that comes after it, or 6 s, end the process.
+int waitForEnd(pid_t radio) {
+    const timespec patience{SECONDS_TO_SWITCH_OFF, 0};
+    for (;;) {
+        const int signal = self.switchedOff ? sigtimedwait(&self.signals, nullptr, &patience)
+                                            : sigwaitinfo(&self.signals, nullptr);
+        int status;
+        if (waitpid(radio, &status, WNOHANG) == radio) return status;
+        if (signal == SIGCHLD || (signal < 0 && errno == EINTR)) continue;
+        kill(radio, self.switchedOff ? SIGKILL : SIGTERM);
+        self.switchedOff = true;
+    }
+}
+
+const PersistRecord& crashRecord() {
+    return *static_cast<const PersistRecord*>(
+        cpu_KeptRam(BOOT_PERSISTENT_AREA, BOOT_PERSISTENT_AREA_SIZE));
+}
+
+// A call lies before its return address.
+std::vector<uint32_t> callsBefore(const uint32_t* returns, size_t count) {
+    std::vector<uint32_t> calls(returns, returns + count);
+    for (uint32_t& address : calls) address--;
+    return calls;
+}
+
+void printHungThreads() {
+    for (uint32_t i = 0; i < self.hang->count; i++) {
+        const ThreadPlaces& thread = self.hang->threads[i];
+        printf("         %-24s", thread.name);
+        for (const CodePlace& place : codePlace_Find(callsBefore(thread.places, thread.count))) {
+            printf(" %s", place.function.c_str());
+        }
+        printf("\n");
+    }
+}
+
+struct NextStart {
+    BootCause cause;
+    std::string reason;  // empty: none follows
+};
+
+NextStart nextStart(int status) {
+    if (WIFSIGNALED(status)) {
+        return {BOOT_CRASH, std::string("the process was ended: ") + strsignal(WTERMSIG(status))};
+    }
+    switch (WEXITSTATUS(status)) {
+        case RUN_END_OFF:
+            return {};
+        case RUN_END_RESTART:
+            return {BOOT_RESTART, "as the radio asked"};
+        case RUN_END_FATAL_STOP:
+            return {BOOT_CRASH, crashReason_Text()};
+        case RUN_END_WATCHDOG:
+            return {BOOT_CRASH, "watchdog"};
+        case RUN_END_POWER_CUT:
+            return {BOOT_POWER_ON, "the supply was cut"};
+        default:
+            return {BOOT_CRASH, "the process ended with " + std::to_string(WEXITSTATUS(status))};
+    }
+}
+
+bool prepare(const SupervisorOptions& options) {
+    if (!stateFiles_Open(options.state) || !serialPorts_Open(options.state)) return false;
+    void* shared = mmap(nullptr, sizeof(HangReport), PROT_READ | PROT_WRITE,
+                        MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED) return false;
+    self.hang = static_cast<HangReport*>(shared);
+    self.state = options.state;
+    sigemptyset(&self.signals);
+    for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&self.signals, signal);
+    return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
+}
+
+}  // namespace
+
+int supervisor_Run(const SupervisorOptions& options) {
+    if (!prepare(options)) return EXIT_FAILURE;
+    printf("state    %s\n", options.state);
+    for (unsigned port = 0; port < SERIAL_PORTS; port++) {
+        printf("uart%u    %s/uart%u\n", port, options.state, port);
+    }
+
+    for (NextStart next{BOOT_POWER_ON, ""};;) {
+        const auto started = std::chrono::steady_clock::now();
+        fflush(stdout);
+        const pid_t radio = fork();
+        if (radio == 0) startRadio(next.cause);
+        if (radio < 0) {
+            perror("radio");
+            return EXIT_FAILURE;
+        }
+        const int status = waitForEnd(radio);
+        if (self.switchedOff) return EXIT_SUCCESS;
+        next = nextStart(status);
+        if (next.reason.empty()) {
+            printf("off\n");
+            return EXIT_SUCCESS;
+        }
+        printf("restart  %s\n", next.reason.c_str());
+        if (next.cause == BOOT_CRASH && crashRecord().restartFlagA != 0) {
+            printf("careful  after %u stops in a row\n", unsigned{crashRecord().stops});
+        }
+        printHungThreads();
+        *self.hang = {};
+        std::this_thread::sleep_until(started + LEAST_BETWEEN_STARTS);
+    }
+}

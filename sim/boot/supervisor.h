@@ -1,0 +1,9 @@
+// Runs the radio, each start in a process of its own, until it is switched off.
+#pragma once
+
+struct SupervisorOptions {
+    const char* state;  // directory of what the radio keeps
+};
+
+// The exit code.
+int supervisor_Run(const SupervisorOptions& options);

@@ -1,0 +1,25 @@
+#include "sim/cpu/runEnd.h"
+
+#include <unistd.h>
+
+#include <utility>
+
+#include "platform/cpu.h"
+
+namespace {
+
+constinit struct { void (*atEnd)(RunEnd end); } self{};
+
+}  // namespace
+
+void runEnd_Watch(void (*atEnd)(RunEnd end)) { self.atEnd = atEnd; }
+
+void runEnd_Leave(RunEnd end) {
+    auto* atEnd = std::exchange(self.atEnd, nullptr);
+    if (atEnd != nullptr) atEnd(end);
+    _exit(end);
+}
+
+void cpu_Jump(uint32_t entry) {
+    runEnd_Leave(entry == CPU_ENTRY_BOOT_LOADER ? RUN_END_RESTART : RUN_END_FATAL_STOP);
+}

@@ -1,0 +1,31 @@
+// The figures of `./radio bench`. A row is measured in a process of its own, by a thread of the
+// radio's kernel.
+#pragma once
+#include <chrono>
+#include <cstddef>
+#include <span>
+
+enum Goal : unsigned char { AT_MOST, AT_LEAST };
+
+struct Figure {
+    const char* name;
+    const char* unit;
+    Goal direction;
+    double goal;
+    double (*measure)();
+    double (*bare)();  // the same without the radio's part in it; null: says nothing
+    const char* bareName;
+};
+
+// One list a subject; bench.cpp has them all.
+extern const std::span<const Figure> kernelFigures;
+
+using BenchClock = std::chrono::steady_clock;
+
+template <class Function>
+double bench_NsEach(size_t count, Function function) {
+    const auto start = BenchClock::now();
+    for (size_t i = 0; i < count; i++) function();
+    const std::chrono::duration<double, std::nano> taken = BenchClock::now() - start;
+    return taken.count() / static_cast<double>(count);
+}

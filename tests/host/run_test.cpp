@@ -1,0 +1,100 @@
+// The program itself, as somebody starts it in a terminal.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+namespace {
+
+// The radio's program lies beside the one that tests.
+std::string program() {
+    return std::filesystem::read_symlink("/proc/self/exe").replace_filename("radio");
+}
+
+class RunningRadio : public testing::Test {
+  protected:
+    void SetUp() override {
+        char name[] = "/tmp/radio.XXXXXX";
+        ASSERT_NE(mkdtemp(name), nullptr);
+        state = name;
+    }
+    void TearDown() override {
+        if (process > 0) kill(process, SIGKILL);
+        std::filesystem::remove_all(state);
+    }
+
+    void start() {
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        process = fork();
+        if (process == 0) {
+            dup2(ends[1], STDOUT_FILENO);
+            dup2(ends[1], STDERR_FILENO);
+            execl(program().c_str(), "radio", "--state", state.c_str(), nullptr);
+            _exit(127);
+        }
+        close(ends[1]);
+        output = fdopen(ends[0], "r");
+    }
+
+    // The rest of the next line that begins with a word.
+    std::string next(const std::string& word) {
+        char line[1024];
+        while (fgets(line, sizeof line, output) != nullptr) {
+            if (std::string(line).starts_with(word + " ")) return line + word.size();
+        }
+        return "the radio has ended";
+    }
+
+    pid_t radio() {  // the process that runs the firmware
+        const std::string children =
+            "/proc/" + std::to_string(process) + "/task/" + std::to_string(process) + "/children";
+        pid_t child = 0;
+        while (child == 0) {
+            FILE* list = fopen(children.c_str(), "r");
+            if (fscanf(list, "%d", &child) != 1) child = 0;
+            fclose(list);
+        }
+        return child;
+    }
+
+    int end() {
+        int status;
+        if (waitpid(process, &status, 0) != process) return -1;
+        process = 0;
+        return status;
+    }
+
+    std::string state;
+    pid_t process = 0;
+    FILE* output = nullptr;
+};
+
+}  // namespace
+
+TEST_F(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
+    start();
+    EXPECT_EQ(next("state"), "    " + state + "\n");
+    next("uart2");
+    const pid_t first = radio();
+    kill(first, SIGKILL);
+    EXPECT_NE(next("restart").find("Killed"), std::string::npos);
+    const pid_t second = radio();
+    EXPECT_NE(second, first);
+
+    const std::string other = program() + " --state " + state + " 2>&1";
+    FILE* refused = popen(other.c_str(), "r");
+    char line[256]{};
+    EXPECT_NE(fgets(line, sizeof line, refused), nullptr);
+    EXPECT_NE(std::string(line).find(state), std::string::npos);
+    EXPECT_NE(pclose(refused), 0);
+
+    kill(process, SIGINT);
+    EXPECT_EQ(end(), 0);
+    EXPECT_NE(kill(second, 0), 0);
+}
