@@ -6,6 +6,7 @@
 
 #include "platform/osBoot.h"
 #include "platform/osVersion.h"
+#include "sim/cpu/runEnd.h"
 #include "sim/jsonCheck.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
@@ -133,6 +134,7 @@ TEST(ErrorLog, KeepsTheLastRecordsBeforeACrash) {
         end = sim_Boot(~0u, [=] {
             startLog();
             left = stopAt;
+            runEnd_Watch(nullptr);  // the stop is no news
             flashCells_Watch([](const FlashStep&) {
                 if (--left == 0) sysErr_FatalStop();
             });
