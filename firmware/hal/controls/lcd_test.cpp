@@ -99,7 +99,7 @@ TEST_F(Display, ShowsTestPatterns) {
     EXPECT_EQ(darkPixelsIn(0), SCREEN_ROWS);
     EXPECT_EQ(darkPixelsIn(127), SCREEN_ROWS);
     for (unsigned column = 10; column < 60; column++) {
-        EXPECT_EQ(darkPixelsIn(column), 4u) << column;  // top, bottom, two diagonals
+        EXPECT_EQ(darkPixelsIn(column), 4u) << column;          // top, bottom, two diagonals
         const unsigned row = column * (SCREEN_ROWS - 1) / 127;  // from corner to corner
         EXPECT_TRUE(headChip_Pixel(column, row) || headChip_Pixel(column, row + 1)) << column;
     }
