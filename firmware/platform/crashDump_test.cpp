@@ -24,7 +24,7 @@ const PersistRecord& record() {
 }
 [[gnu::noinline]] void stop() { sysErr_FatalStop(17, 4); }
 [[gnu::noinline]] void missBounds() { sysErr_Trap(5); }
-[[gnu::noinline, gnu::no_sanitize("address", "undefined")]] void writeToNowhere() {
+[[maybe_unused, gnu::noinline, gnu::no_sanitize("address", "undefined")]] void writeToNowhere() {
     volatile int* nowhere = nullptr;
     asm volatile("" : "+r"(nowhere) : "r"(__builtin_frame_address(0)));  // it has a frame
     *nowhere = 1;
@@ -46,7 +46,7 @@ TEST(CrashRecord, TellsWhereTheRadioStopped) {
     } rows[] = {
         {stop, CRASH_STOP, 17},
         {missBounds, CRASH_TRAP, 0x85},
-#if defined(__x86_64__)  // the host's signals
+#if defined(__x86_64__)  // a signal of the host
         {writeToNowhere, CRASH_TRAP, 19},
 #endif
     };

@@ -30,11 +30,11 @@ TEST(BoardPorts, EachNameSwitchesItsOwnOutputs) {
         {portOut_BacklightOn, {1, 0, 0, 0}},
         {[] { portOut_IndicatorBoth(true); }, {7, 0, 0, 0}},
         {[] { portOut_IndicatorB(false); }, {5, 0, 0, 0}},
-        {portOut_AudioSwitchStart, {5, 1, 0, 0}},
-        {[] { portOut_AudioSwitch(AUDIO_SWITCH_A); }, {5, 3, 0, 0}},
-        {[] { portOut_AudioSwitch(AUDIO_SWITCH_B); }, {5, 9, 0, 0}},
-        {portOut_GnssEnable, {5, 9, 4, 0}},
-        {btPower_Sequence, {5, 9, 4, 2 | 8}},
+        {portOut_AudioSwitchStart, {5, 5, 0, 0}},
+        {[] { portOut_AudioSwitch(AUDIO_SWITCH_A); }, {5, 7, 0, 0}},
+        {[] { portOut_AudioSwitch(AUDIO_SWITCH_B); }, {5, 13, 0, 0}},
+        {portOut_GnssEnable, {5, 13, 4, 0}},
+        {btPower_Sequence, {5, 13, 4, 2 | 8}},
     };
     spi_Init();
     portOut_Init();
