@@ -5,7 +5,6 @@
 #include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"
 #include "storage/files/fsVolume.h"
-#include "storage/files/lbm.h"
 
 void paramDb_Init(bool) {}
 bool paramDb_IsLoaded(uint8_t) { return false; }
@@ -36,4 +35,3 @@ void flashFs_FreeHandleBuffer(FsFileRecord**) {}
 void flashFs_RequestAllocate(FsRequest* request) { request->done(FS_NO_ROOM, nullptr, request); }
 void flashFs_RequestCode1(FsRequest* request) { request->done(FS_NO_ROOM, nullptr, request); }
 void flashFs_RequestDelete(FsRequest* request) { request->done(FS_NOT_FOUND, nullptr, request); }
-void lbm_EnableErase() {}
