@@ -1,4 +1,5 @@
-// For tests of drivers whose chips share the serial block's interrupt, while nothing else serves it.
+// For tests of drivers whose chips share the serial block's interrupt, while nothing else serves
+// it.
 #pragma once
 #include <cstdint>
 
