@@ -116,7 +116,7 @@ void keepWords(PersistRecord* crash) {
                        uintptr_t info2) {
     cyg_interrupt_disable();
     // What goes wrong while a record is written must not cost the record.
-    if (self.stopping) osTask_JumpTo(CPU_ENTRY_RESET);
+    if (self.stopping) cpu_Jump(CPU_ENTRY_RESET);
     self.stopping = true;
     hw_ReloadWatchdog();
     osTask_ForgetBootArgs();

@@ -138,15 +138,14 @@ bool baseLib_VersionParse(ParsedVersion* out) {
 void osImage_ProbeBanks() {
     constexpr uint32_t ASK_STATE = 0;
     constexpr uint32_t ASK_BANK = 0x24000000;
-    if (hw_ImageBankQuery(ASK_STATE)) {
-        self.activeBank = static_cast<uint8_t>(hw_ImageBankQuery(ASK_BANK) >> 19);
-    }
-    if (self.activeBank == 0) self.activeBank = secondBankActive() ? 2 : 1;
+    const uint32_t bank = hw_ImageBankQuery(ASK_STATE) ? hw_ImageBankQuery(ASK_BANK) >> 19 : 0;
+    self.activeBank = static_cast<uint8_t>(bank ? bank : secondBankActive() ? 2 : 1);
 }
 
 void osImage_ReadVersionTexts() {
     constexpr size_t length = sizeof(ImageText) - 1;
     uint8_t marker;
+    self.image = {};
     flash_SerialFlashLockedRead(bankStarts[0] + BANK_MARKER, &marker, sizeof marker);
     if (marker == 1 || marker == 0xFF) {
         flash_SerialFlashLockedRead(bankStarts[0] + BANK_VERSION, self.image.text, length);

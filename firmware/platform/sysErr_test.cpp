@@ -128,8 +128,8 @@ TEST(ErrorLog, LosesNoFinishedRecordToAPowerCut) {
 TEST(ErrorLog, KeepsTheLastRecordsBeforeACrash) {
     ASSERT_EQ(sim_Boot(~0u, startLog), SIM_FINISHED);
     static unsigned left;  // flash operations before the radio stops
-    SimEnd end = SIM_FAILED;
-    for (unsigned stopAt = 1; end == SIM_FAILED; stopAt++) {
+    SimEnd end = SIM_STOPPED;
+    for (unsigned stopAt = 1; end != SIM_FINISHED; stopAt++) {
         end = sim_Boot(~0u, [=] {
             startLog();
             left = stopAt;
@@ -140,6 +140,7 @@ TEST(ErrorLog, KeepsTheLastRecordsBeforeACrash) {
             sysErr_Record(static_cast<int>(2 * stopAt));
             sysErr_Record(static_cast<int>(2 * stopAt + 1));
         });
+        ASSERT_NE(end, SIM_FAILED);
         ASSERT_EQ(sim_Boot(~0u,
                            [=] {
                                startLog();

@@ -5,9 +5,6 @@
 #include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"
 #include "storage/files/fsVolume.h"
-#include "storage/files/lbm.h"
-
-void lbm_EnableErase() {}
 
 void paramDb_Init(bool) {}
 bool paramDb_IsLoaded(uint8_t) { return false; }

@@ -71,3 +71,8 @@ void lbm_Commit(LbmVersion* version, LbmCommitCallback callback, uintptr_t conte
 void lbm_CommitAndRequest(LbmVersion* version, LbmCommitCallback callback, uintptr_t context,
                           LbmRequest* request);
 void lbm_AbandonWrite(LbmVersion** version);  // releases it as well
+
+// --- Between the modules of the store
+
+void lbm_Wake();  // something has changed: looks for what can go on
+void lbm_SlotMoved(uint8_t file, uint32_t block, uint16_t from, uint16_t to);

@@ -1,0 +1,87 @@
+#include "hal/board/rtc.h"
+
+#include <gtest/gtest.h>
+
+#include "hal/board/spi.h"
+#include "sim/board/rtcChip.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+
+namespace {
+
+constexpr int64_t NEW_YEARS_EVE = 1'735'689'570;  // 2024-12-31 23:59:30
+
+tm calendarOf(int64_t seconds) {
+    const time_t time = static_cast<time_t>(seconds);
+    tm calendar;
+    gmtime_r(&time, &calendar);
+    return calendar;
+}
+
+void start() {
+    spi_Init();
+    rtc_Init();
+}
+
+void keepFor(uint32_t seconds) {  // as IO_LO_HP does
+    for (uint32_t i = 0; i < seconds; i++) {
+        sim_RunFor(990);
+        rtc_Keeper();
+    }
+}
+
+}  // namespace
+
+TEST(Rtc, TheTimeGoesOnFromTheChipsOwn) {
+    rtcChip_Set(NEW_YEARS_EVE);
+    start();
+    tm calendar;
+    EXPECT_EQ(rtc_Now(&calendar), NEW_YEARS_EVE);
+    EXPECT_EQ(calendar.tm_mday, 31);
+    keepFor(600);
+    EXPECT_NEAR(static_cast<double>(rtc_Now() - NEW_YEARS_EVE), 600, 1);
+}
+
+TEST(Rtc, ATimeThatIsSetReachesTheChipAndTheNextStart) {
+    ASSERT_EQ(sim_Boot(~0u,
+                       [] {
+                           rtcChip_LosePower();
+                           start();
+                           EXPECT_EQ(rtc_Now(), -1);
+                           EXPECT_TRUE(rtc_SetTime(calendarOf(NEW_YEARS_EVE)));
+                           EXPECT_EQ(rtc_Now(), NEW_YEARS_EVE);
+                           rtc_Keeper();
+                           EXPECT_EQ(rtcChip_Time(), NEW_YEARS_EVE);
+                       }),
+              SIM_FINISHED);
+    ASSERT_EQ(sim_Boot(~0u,
+                       [] {
+                           start();
+                           EXPECT_NEAR(static_cast<double>(rtc_Now() - NEW_YEARS_EVE), 0, 5);
+                       }),
+              SIM_FINISHED);
+}
+
+TEST(Rtc, AChipThatDoesNotKeepTimeDoesNotDisturbTheOneThatWasSet) {
+    rtcChip_Break();
+    start();
+    EXPECT_TRUE(rtc_SetTime(calendarOf(NEW_YEARS_EVE)));
+    keepFor(2 * 3600);  // also past the 71 minutes that 32 bits of microseconds last
+    EXPECT_NEAR(static_cast<double>(rtc_Now() - NEW_YEARS_EVE), 7200, 1);
+}
+
+TEST(Rtc, AChipThatCountsTwelveHoursHasNoTimeButStartsTheRadio) {
+    spi_Init();
+    const uint8_t twelveHours[] = {0x10, 0x04};
+    spi_Transfer(twelveHours, nullptr, sizeof twelveHours, SPI_RTC);
+    rtc_Init();
+    EXPECT_EQ(rtc_Now(), -1);
+    EXPECT_TRUE(rtc_SetTime(calendarOf(NEW_YEARS_EVE)));
+    rtc_Keeper();
+    EXPECT_TRUE(rtcChip_HasTime());
+}
+
+TEST(Rtc, RefusesYearsThatTheChipCannotHold) {
+    start();
+    EXPECT_FALSE(rtc_SetTime(calendarOf(NEW_YEARS_EVE - int64_t{40} * 366 * 86'400)));
+}

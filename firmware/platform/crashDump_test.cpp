@@ -1,0 +1,94 @@
+#include "platform/crashDump.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "platform/osBoot.h"
+#include "platform/sysErr.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+
+namespace {
+
+void nextStart() { osTask_KeepOrClearPersistentArea(false); }
+
+const PersistRecord& record() {
+    return *reinterpret_cast<const PersistRecord*>(osTask_PersistentArea());
+}
+
+// Each of these functions has a place of its own in the backtrace.
+[[gnu::noinline]] void call(void (*inner)()) {
+    inner();
+    asm volatile("");
+}
+[[gnu::noinline]] void stop() { sysErr_FatalStop(17, 4); }
+[[gnu::noinline]] void missBounds() { sysErr_Trap(5); }
+[[maybe_unused, gnu::noinline, gnu::no_sanitize("address", "undefined")]] void writeToNowhere() {
+    volatile int* nowhere = nullptr;
+    asm volatile("" : "+r"(nowhere) : "r"(__builtin_frame_address(0)));  // it has a frame
+    *nowhere = 1;
+}
+
+template <class Function>
+bool isIn(uint32_t place, Function* function) {
+    const auto start = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(function));
+    return place > start && place < start + 200;
+}
+
+}  // namespace
+
+TEST(CrashRecord, TellsWhereTheRadioStopped) {
+    const struct {
+        void (*crash)();
+        CrashKind kind;
+        uint32_t info1;
+    } rows[] = {
+        {stop, CRASH_STOP, 17},
+        {missBounds, CRASH_TRAP, 0x85},
+#if defined(__x86_64__)  // a signal of the host
+        {writeToNowhere, CRASH_TRAP, 19},
+#endif
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        ASSERT_EQ(sim_Boot(~0u,
+                           [&] {
+                               nextStart();
+                               sysErr_InstallTrapEntry();
+                               call(row.crash);
+                           }),
+                  SIM_STOPPED);
+        nextStart();
+        EXPECT_TRUE(record().pending);
+        EXPECT_EQ(record().kind, row.kind);
+        EXPECT_EQ(record().info1, row.info1);
+        EXPECT_TRUE(isIn(record().pc, row.crash));
+        ASSERT_GT(record().backtraceCount, 2u);
+        EXPECT_TRUE(isIn(record().backtrace[0], call));
+        memset(osTask_PersistentArea(), 0, BOOT_PERSISTENT_AREA_SIZE);
+    }
+}
+
+TEST(CrashRecord, FiveStopsInARowMakeTheNextStartACarefulOne) {
+    for (unsigned stops = 1; stops <= 5; stops++) {
+        ASSERT_EQ(sim_Boot(~0u,
+                           [] {
+                               nextStart();
+                               osTask_TakeRestartFlagB();
+                               sysErr_FatalStop();
+                           }),
+                  SIM_STOPPED);
+        EXPECT_EQ(sysErr_FatalCounter(), stops);
+        EXPECT_EQ(osTask_RestartFlagA(), stops == 5);
+    }
+    // A minute without another one, and all is forgotten.
+    nextStart();
+    osTask_TakeRestartFlagB();
+    EXPECT_TRUE(osTask_RestartFlagB());
+    sysErr_DumpSaveAtStart();
+    sim_RunFor(59'000);
+    EXPECT_EQ(sysErr_FatalCounter(), 5);
+    sim_RunFor(1'000);
+    EXPECT_EQ(sysErr_FatalCounter(), 0);
+}
