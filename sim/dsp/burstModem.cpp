@@ -193,7 +193,7 @@ void burstModem_Open(DspCommand&) {
 }
 void burstModem_Close(DspCommand&) {
     simClock_Cancel(&self.next);
-    dspChip_ReportLater(&self.closed, ANSWER_MS, 59, 0);
+    dspChip_ReportLater(&self.closed, ANSWER_MS, 59, {0});
 }
 
 void burstModem_StartSlot(DspCommand& command) {
@@ -210,7 +210,7 @@ void burstModem_StopVoice(DspCommand& command) {
         return;
     }
     slot.voice = VOICE_OFF;
-    dspChip_ReportLater(&self.voiceStopped, ANSWER_MS, 63, numberOf(slot));
+    dspChip_ReportLater(&self.voiceStopped, ANSWER_MS, 63, {numberOf(slot)});
 }
 
 void burstModem_Send(DspCommand& command) {

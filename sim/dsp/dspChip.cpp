@@ -65,8 +65,8 @@ constexpr CommandRow commands[] = {
     {35, "RF section needed"},
     {36, "path mode"},
     {37, "is there a recording"},
-    {38, "transmit routes wanted"},
-    {39, "receive routes wanted"},
+    {38, "loudspeaker wanted"},
+    {39, "microphone wanted"},
     {40, "receive level", hearing_ReadLevel},
     {42, "restart level detectors", hearing_RestartLevels},
     {43, "two levels", hearing_ReadTwoLevels},
@@ -245,7 +245,7 @@ void append(std::string& text, const uint8_t* bytes, size_t length) {
 }
 
 void show(const char* direction, const std::string& text, const char* name) {
-    trace_Line("DSP %s %s  %s", direction, text.c_str(), name);
+    trace_Line("DSP %s %s%s%s", direction, text.c_str(), *name != 0 ? "  " : "", name);
     if (self.lines != nullptr) *self.lines += text + "\n";
 }
 
@@ -381,14 +381,14 @@ void dspChip_Report(uint8_t event, const void* payload, size_t length) {
     dspMailbox_Send(message, sizeof header + length);
 }
 
-void dspChip_ReportLater(DspLater* later, uint32_t ms, uint8_t event, uint16_t first,
-                         uint16_t second) {
+void dspChip_ReportLater(DspLater* later, uint32_t ms, uint8_t event,
+                         std::initializer_list<uint16_t> words) {
     later->event = event;
-    later->payload[0] = first;
-    later->payload[1] = second;
+    later->words = words.size();
+    std::copy(words.begin(), words.end(), later->payload);
     later->run = [](SimEvent* due) {
         const auto* report = static_cast<DspLater*>(due);
-        dspChip_Report(report->event, report->payload, sizeof report->payload);
+        dspChip_Report(report->event, report->payload, report->words * sizeof(Be16));
     };
     simClock_At(later, simClock_Now() + osClock_MsToRaw(ms));
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 
 #include "platform/BaseLibrary/bigEndian.h"
@@ -42,10 +43,11 @@ void dspChip_ReportWords(uint8_t event, Words... words) {
 // An event that is due later. The record is the caller's; to report it again moves it.
 struct DspLater : SimEvent {
     uint8_t event;
+    size_t words;
     Be16 payload[2];
 };
-void dspChip_ReportLater(DspLater* later, uint32_t ms, uint8_t event, uint16_t first,
-                         uint16_t second = 0);
+void dspChip_ReportLater(DspLater* later, uint32_t ms, uint8_t event,
+                         std::initializer_list<uint16_t> words);
 
 // All that passes, a line each, from now on: "47: 0375 0000 0000", "answer: 0001", "event 5: 0001".
 // Null ends it.

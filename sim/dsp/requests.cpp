@@ -69,13 +69,13 @@ void requests_Capture(DspCommand& command) {
     }
 }
 
-void requests_Sampler(DspCommand&) { dspChip_ReportLater(&self.sampler, ANSWER_MS, 57, 0); }
-void requests_Test(DspCommand&) { dspChip_ReportLater(&self.test, ANSWER_MS, 86, 0); }
+void requests_Sampler(DspCommand&) { dspChip_ReportLater(&self.sampler, ANSWER_MS, 57, {0}); }
+void requests_Test(DspCommand&) { dspChip_ReportLater(&self.test, ANSWER_MS, 86, {0}); }
 void requests_PrivacyKey(DspCommand&) {
-    dspChip_ReportLater(&self.privacyKey, ANSWER_MS, 87, 1, 0);
+    dspChip_ReportLater(&self.privacyKey, ANSWER_MS, 87, {1, 0});
 }
 void requests_PrivacyStart(DspCommand&) {
-    dspChip_ReportLater(&self.privacyStart, ANSWER_MS, 88, 1, 0);
+    dspChip_ReportLater(&self.privacyStart, ANSWER_MS, 88, {1, 0});
 }
 
 void requests_Load(DspCommand& command) {

@@ -58,9 +58,9 @@ void sounds_Play(DspCommand&) {
     const DspCommand& what = dspChip_Last(11);
     self.playing = dspChip_Word(what, 0, 0) == 0 ? PLAYING_TONE : PLAYING_SLOT;
     if (self.playing == PLAYING_TONE) {
-        dspChip_ReportLater(&self.played, dspChip_Word(what, 0, 5), 13, 0);
+        dspChip_ReportLater(&self.played, dspChip_Word(what, 0, 5), 13, {0});
     } else {
-        dspChip_ReportLater(&self.played, voiceStore_PlayingMs(dspChip_Word(what, 0, 6)), 14, 0);
+        dspChip_ReportLater(&self.played, voiceStore_PlayingMs(dspChip_Word(what, 0, 6)), 14, {0});
     }
 }
 
@@ -108,7 +108,7 @@ void sounds_StartTone(DspCommand&) {
 }
 void sounds_StopTone(DspCommand&) {
     mouth_Connected().subAudible(SUB_AUDIBLE_NONE, 0);
-    dspChip_ReportLater(&self.toneOff, TURN_OFF_MS, 8, 1);
+    dspChip_ReportLater(&self.toneOff, TURN_OFF_MS, 8, {1});
 }
 
 void sounds_StartCode(DspCommand&) {
@@ -120,5 +120,5 @@ void sounds_StartCode(DspCommand&) {
 }
 void sounds_StopCode(DspCommand&) {
     mouth_Connected().subAudible(SUB_AUDIBLE_NONE, 0);
-    dspChip_ReportLater(&self.codeOff, TURN_OFF_MS, 9, 1);
+    dspChip_ReportLater(&self.codeOff, TURN_OFF_MS, 9, {1});
 }

@@ -45,7 +45,7 @@ constinit struct {
 } self{};
 
 void answer(Answer code, uint16_t value = 0) {
-    dspChip_ReportLater(&self.answer, ANSWER_MS, 81, code, value);
+    dspChip_ReportLater(&self.answer, ANSWER_MS, 81, {code, value});
 }
 
 void readBlock() {

@@ -30,7 +30,8 @@ uint32_t read(uint32_t address) {
         return words.back();
     }
     if (isReleased() && releasedAfter == 0) releasedAfter = words.size();
-    const uint32_t fill = isReleased() ? 0 : static_cast<uint32_t>(std::min(words.size(), 255ul));
+    const uint32_t fill =
+        isReleased() ? 0 : static_cast<uint32_t>(std::min<size_t>(words.size(), 255));
     return fill << 24 | (behaviour == NEVER_READY ? 0 : 4) | (behaviour == SILENT ? 0 : 2);
 }
 void write(uint32_t address, uint32_t value) {
