@@ -14,6 +14,8 @@
 #include "sim/board/board.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/kernel/scheduler.h"
+#include "storage/flash/clientRegion.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
@@ -60,6 +62,18 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     row.init = nullptr;
     row.handler = handle;
     start(row);
+}
+
+void sim_StartErrorLog() {
+    flash_Init();
+    osTask_KeepOrClearPersistentArea(false);
+    clientRegion_InitDefault(osTask_PersistentAreaKept());
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    uint32_t size;
+    bool isNew;
+    void* journal = clientRegion_Get("eventJournal", &size, &isNew);
+    sysErr_LogInit(journal, size, isNew);
+    sim_RunFor(10);
 }
 
 SimStop sim_StopOf(const std::function<void()>& misuse) {

@@ -4,7 +4,6 @@
 #include "hal/controls/volume.h"
 #include "hal/power/boardStart.h"
 #include "hal/power/ioHi.h"
-#include "hal/power/watchdog.h"
 #include "hal/serial/serialChannels.h"
 #include "hal/serial/serialInterrupt.h"
 #include "hal/serial/uart.h"
@@ -27,6 +26,3 @@ void ioLoHp_Loop() {}
 void periph_InitChannels() {}
 void pind_Init() {}
 void pind_Loop() {}
-void wdog_Init() {}
-void wdog_Loop() {}
-void wdog_ReloadHardwareWatchdog() {}

@@ -23,6 +23,7 @@
 #include "sim/board/board.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
+#include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
 #include "sim/boot/serialPorts.h"
@@ -77,6 +78,7 @@ void listenForSwitchOff() {
     listenForSwitchOff();
     if (!panel_Open(self.state)) perror("panel");
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
+    watchdogTimer_Start();
     cyg_user_start();
     scheduler_Start();
 }
