@@ -1,28 +1,24 @@
-#include "hal/controls/accessory.h"
-#include "hal/controls/ioLoHp.h"
-#include "hal/controls/leds.h"
-#include "hal/controls/volume.h"
-#include "hal/power/boardStart.h"
-#include "hal/power/ioHi.h"
+#include "hal/dsp/audioRoute.h"
+#include "hal/dsp/dsp.h"
+#include "hal/dsp/dspBoot.h"
+#include "hal/dsp/dspCommands.h"
+#include "hal/dsp/dspHealth.h"
 #include "hal/serial/serialChannels.h"
 #include "hal/serial/serialInterrupt.h"
 #include "hal/serial/uart.h"
 
-uint8_t acc_SlotValue(AccessorySlot) { return 0; }
-uint8_t acc_SetSlotCallback(AccessorySlot, void (*)(uint32_t)) { return 0; }
-void hal_CheckBootLoaderRequest() {}
+bool dsp_BootLoad() { return true; }
+void dsp_LinkInit() {}
+void dsp_LinkDown() {}
+uint16_t dsp_Cmd0() { return 1; }
+void dsp_Cmd36(uint16_t) {}
+void dsp_Cmd89() {}
+void dsp_PostLoadCheck() {}
+void dsp_PostStackCheck() {}
+void audioRoute_Init() {}
 void hal_InitUartPorts() {}
 void hal_InstallSerialInterrupts() {}
 void serBlk_EnableSources(uint16_t) {}
 void serBlk_DisableSources(uint16_t) {}
 void serBlk_SetService(SerialBlockSource, void (*)()) {}
-bool hal_SupplyNormalStrict() { return true; }
-void hal_TaskInit() {}
-void hal_HandleMessage(const TaskMessageBody&) {}
-void ioHi_Init() {}
-void ioHi_HandleMessage(const TaskMessageBody&) {}
-void ioLoHp_Init() {}
-void ioLoHp_Loop() {}
 void periph_InitChannels() {}
-void pind_Init() {}
-void pind_Loop() {}
