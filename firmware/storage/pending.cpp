@@ -23,6 +23,7 @@ bool persStore_ReadItem(PersItem, void* destination, uint16_t size) {
 }
 void persStore_WriteItem(PersItem, const void*, uint16_t) {}
 void persStore_EndWrite(PersCompletion*) {}
+void persStore_InvalidateItem(PersItem) {}
 
 void flashFs_Mount(bool) {}
 bool flashFs_IsMounted() { return false; }
