@@ -6,6 +6,7 @@
 void avail_PostStartDecision() {}
 void sysman_TaskStartHook() {}
 void sysman_DispatchMessage(const TaskMessageBody& body) {
-    if (body.id == PowerDownRequest::ID) osTask_PowerDown(true);  // nobody has anything to finish
+    if (body.id == PowerDownRequest::ID) osMsg_Send(TASK_ID_UIMMI_ENGINE, &body);
+    if (body.id == PowerDownReady::ID) osTask_PowerDown(true);
 }
 void sysman_NetworkTaskHandler(const TaskMessageBody&) {}

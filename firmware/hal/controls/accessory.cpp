@@ -64,8 +64,8 @@ void tell(AccessorySlot slot, uint32_t value) {
 // --- Plugged in and out
 
 void attach() {
-    const bool opened = ioLine_OpenInput(IO_LINE_ACCESSORY, 0, DEBOUNCE_MS, IO_LINE_REPORT_LATE) ==
-                        IO_LINE_OK;
+    const bool opened =
+        ioLine_OpenInput(IO_LINE_ACCESSORY, 0, DEBOUNCE_MS, IO_LINE_REPORT_LATE) == IO_LINE_OK;
     if (!opened) sysErr_Record(195);
     self.state = opened ? HAS_LINE : HAS_KEYS_ONLY;
     self.stuckPolls = 0;

@@ -11,6 +11,7 @@
 #include "hal/board/ioLine.h"
 #include "hal/board/spi.h"
 #include "hal/power/supply.h"
+#include "hal/serial/serialInterrupt.h"
 #include "platform/hw.h"
 #include "platform/osBoot.h"
 #include "platform/sysErr.h"
@@ -44,6 +45,7 @@ void hal_BoardEarlyInit() {
     hw_Read32(SERIAL_BLOCK_PENDING);  // which clears it
     hw_Write32(INTERRUPT_MASK, hw_Read32(INTERRUPT_MASK) | SERIAL_BLOCK_INTERRUPT);
     gpio_Init();
+    serBlk_DisableSources(SERIAL_SOURCE_GPIO);  // nobody serves them yet
     hal_PowerHoldOn();
     ctrlPort_ClearBits(CONTROL_PORT_OFF_LAST);
 }

@@ -23,7 +23,7 @@ constexpr uint16_t STEADY_PASSES = 10;
 constexpr uint16_t QUIET_PASSES = 500;
 constexpr uint16_t LEVEL_PASSES = 10;
 
-constexpr uint32_t INPUT_POWER_KEY = 25;    // not on this board
+constexpr uint32_t INPUT_POWER_KEY = 25;     // not on this board
 constexpr uint32_t INPUT_IGNITION_OFF = 26;  // reads 0 while the ignition is on
 enum LineFunction : uint32_t { LINE_WAKES_A = 1, LINE_WAKES_B = 2, LINE_WAKES_ALWAYS = 4 };
 

@@ -12,6 +12,6 @@ struct StandbyLineOps {
 };
 void standby_SetLineOps(const StandbyLineOps* ops);
 
-void standby_Prepare();                   // ends everybody but the caller
+void standby_Prepare();                  // ends everybody but the caller
 [[noreturn]] void standby_EnterMode1();  // until a line wakes the radio
 [[noreturn]] void standby_EnterMode2();  // until the ignition does
