@@ -25,6 +25,14 @@ std::string seenFor(uint32_t periods) {
     return seen;
 }
 
+void start() {
+    spi_Init();
+    portOut_Init();
+    led_Init();
+    sim_StartTask(TASK_ID_PERIODIC_INDICATOR);
+    sim_RunFor(0);
+}
+
 }  // namespace
 
 TEST(Leds, BlinkAndStay) {
@@ -40,15 +48,26 @@ TEST(Leds, BlinkAndStay) {
         {[] { led_On(LED + 5); }, "....."},
         {[] { led_Blink(LED, false, 100, 100, 0); }, "....."},
     };
-    spi_Init();
-    portOut_Init();
-    led_Init();
-    sim_StartTask(TASK_ID_PERIODIC_INDICATOR);
-    sim_RunFor(0);
+    start();
     for (const auto& row : steps) {
         SCOPED_TRACE(&row - steps);
         row.step();
         cyg_thread_delay(5);
         EXPECT_EQ(seenFor(static_cast<uint32_t>(strlen(row.seen))), row.seen);
     }
+}
+
+TEST(Leds, TheLampTestShowsEachInTurn) {
+    start();
+    lampTest_Start();
+    std::string seen;
+    for (int second = 0; second < 9; second++) {
+        for (int i = 0; i < 20; i++) cyg_thread_delay(5);
+        seen += headChip_Port(0) & 4 ? 'A' : headChip_Port(0) & 2 ? 'B' : '.';
+    }
+    EXPECT_EQ(seen, "...AB....");
+    lampTest_Stop();
+    sim_RunFor(50);
+    EXPECT_FALSE(lampTest_IsActive());
+    EXPECT_EQ(headChip_Port(0), 0);
 }
