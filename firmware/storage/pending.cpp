@@ -5,6 +5,7 @@
 #include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"
 #include "storage/files/fsVolume.h"
+#include "storage/files/lbm.h"
 
 void paramDb_Init(bool) {}
 bool paramDb_IsLoaded(uint8_t) { return false; }
@@ -18,7 +19,10 @@ uint16_t paramDb_ReadRecordField(const LbmVersion*, ParamField, uint16_t, uint16
     return 0;
 }
 
-uint32_t persStore_StartBlockManager() { return 0; }
+uint32_t persStore_StartBlockManager() {
+    lbm_Start([] {});
+    return 0;
+}
 void persStore_Load(bool) {}
 bool persStore_BeginWrite() { return false; }
 bool persStore_ReadItem(PersItem, void* destination, uint16_t size) {
