@@ -4,7 +4,9 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 
+#include "personality/image.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -12,8 +14,10 @@
 #include "platform/osHiRes.h"
 #include "platform/osTimer.h"
 #include "sim/board/board.h"
+#include "sim/boot/factory.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/kernel/scheduler.h"
+#include "storage/config/paramEdit.h"
 
 namespace {
 
@@ -60,6 +64,18 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     row.init = nullptr;
     row.handler = handle;
     start(row);
+}
+
+void sim_StartDatabases(const Personality& radio) {
+    DatabaseImages images;
+    Complaints complaints;
+    for (uint8_t i = 0; i < images.size(); i++) images[i] = image_Pack(radio, i, complaints);
+    if (!complaints.empty()) {
+        fprintf(stderr, "%s\n", complaints[0].c_str());
+        abort();
+    }
+    factory_Store(images);
+    paramDb_Init(false);
 }
 
 SimStop sim_StopOf(const std::function<void()>& misuse) {
