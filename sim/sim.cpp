@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "hal/power/boardStart.h"
+#include "personality/image.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -15,8 +17,10 @@
 #include "sim/board/board.h"
 #include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
+#include "sim/boot/factory.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/kernel/scheduler.h"
+#include "storage/config/paramEdit.h"
 #include "storage/flash/clientRegion.h"
 #include "storage/flash/flash.h"
 
@@ -84,6 +88,18 @@ void sim_StartErrorLog() {
     void* journal = clientRegion_Get("eventJournal", &size, &isNew);
     sysErr_LogInit(journal, size, isNew);
     sim_RunFor(10);
+}
+
+void sim_StartDatabases(const Personality& radio) {
+    DatabaseImages images;
+    Complaints complaints;
+    for (uint8_t i = 0; i < images.size(); i++) images[i] = image_Pack(radio, i, complaints);
+    if (!complaints.empty()) {
+        fprintf(stderr, "%s\n", complaints[0].c_str());
+        abort();
+    }
+    factory_Store(images);
+    paramDb_Init(false);
 }
 
 SimStop sim_StopOf(const std::function<void()>& misuse) {

@@ -29,6 +29,7 @@
 #include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
+#include "sim/boot/factory.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/codePlace.h"
@@ -174,10 +175,22 @@ bool prepare(const SupervisorOptions& options) {
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
 }
 
+bool makeRadio(bool blank) {
+    constexpr uint32_t SERIALS = 100'000'000;
+    uint32_t serial;
+    DatabaseImages databases;
+    if (getentropy(&serial, sizeof serial) != 0) return false;
+    if (!blank && !factory_ReadDatabases(&databases)) return false;
+    if (factory_Fill(serial % SERIALS, databases)) return true;
+    fprintf(stderr, "the storage of the new radio can't be prepared\n");
+    return false;
+}
+
 }  // namespace
 
 int supervisor_Run(const SupervisorOptions& options) {
     if (!prepare(options)) return EXIT_FAILURE;
+    if (factory_IsNewChip() && !makeRadio(options.blank)) return EXIT_FAILURE;
     printf("state    %s\n", options.state);
     for (unsigned port = 0; port < SERIAL_PORTS; port++) {
         printf("uart%u    %s/uart%u\n", port, options.state, port);

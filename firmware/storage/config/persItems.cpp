@@ -147,3 +147,8 @@ constexpr PersItemDescriptor persItems_table[PERS_ITEM_COUNT] = {
     {PERS_ITEM_UNUSED_121, 0xA8, 1, 0x0A, bytes<0x50>},
 };
 static_assert(table_IsIndexedBy(&PersItemDescriptor::item, persItems_table));
+static_assert([] {
+    uint32_t bytes = 0;
+    for (const PersItemDescriptor& row : persItems_table) bytes += row.size;
+    return bytes == PERS_ITEM_BYTES;
+}());

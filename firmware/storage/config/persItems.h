@@ -144,4 +144,5 @@ struct PersItemDescriptor {
     uint8_t flags;
     std::span<const uint8_t> initial;  // what is missing at its end is zero
 };
+constexpr uint32_t PERS_ITEM_BYTES = 56'551;  // of all items
 extern const PersItemDescriptor persItems_table[PERS_ITEM_COUNT];

@@ -31,7 +31,7 @@ struct RecordHead {  // starts only where it fits in its block
 static_assert(sizeof(RecordHead) == 6);
 
 struct Values {  // of all items, one after the other
-    uint8_t bytes[57'324];
+    uint8_t bytes[PERS_ITEM_BYTES];
     bool present[PERS_ITEM_COUNT];
 };
 
@@ -374,7 +374,6 @@ void persStore_Load(bool keepOnly) {
         self.offsets[row.item] = offset;
         offset += row.size;
     }
-    if (offset > sizeof self.working.bytes) sysErr_FatalStop(offset, sizeof self.working.bytes);
     strncpy(self.version, baseLib_VersionString(), sizeof self.version - 1);
     if (!readStore(keepOnly)) memset(self.working.present, 0, sizeof self.working.present);
     self.writers = 1;
