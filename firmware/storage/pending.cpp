@@ -36,4 +36,3 @@ void flashFs_FreeHandleBuffer(FsFileRecord**) {}
 void flashFs_RequestAllocate(FsRequest* request) { request->done(FS_NO_ROOM, nullptr, request); }
 void flashFs_RequestCode1(FsRequest* request) { request->done(FS_NO_ROOM, nullptr, request); }
 void flashFs_RequestDelete(FsRequest* request) { request->done(FS_NOT_FOUND, nullptr, request); }
-void lbm_EnableErase() {}
