@@ -21,11 +21,11 @@ Words namesIn(std::string_view word) {
     return names;
 }
 
-// 32, s16, 8x4, 8c12, t31
+// 32, s16, 8x4, 8c12, t31, d12
 std::optional<FieldShape> shapeOf(std::string_view word) {
     FieldShape shape;
-    if (word.starts_with('t')) {
-        shape = {.width = 8, .countSize = 1, .isText = true};
+    if (word.starts_with('t') || word.starts_with('d')) {
+        shape = {.width = 8, .countSize = 1, .isText = word[0] == 't', .isDigits = word[0] == 'd'};
     } else {
         if (word.starts_with('s')) shape.isSigned = true, word.remove_prefix(1);
         const size_t mark = word.find_first_of("xc");

@@ -9,6 +9,7 @@ struct FieldShape {
     uint8_t countSize = 0;  // bytes of the number of elements that the record stores; 0: always all
     bool isSigned = false;
     bool isText = false;
+    bool isDigits = false;
 };
 
 struct FieldCode {

@@ -5,6 +5,7 @@
 
 #include <cstdio>
 
+#include "hal/power/boardStart.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -12,8 +13,12 @@
 #include "platform/osHiRes.h"
 #include "platform/osTimer.h"
 #include "sim/board/board.h"
+#include "sim/board/watchdogTimer.h"
+#include "sim/boot/bootLoader.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/kernel/scheduler.h"
+#include "storage/flash/clientRegion.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
@@ -60,6 +65,25 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     row.init = nullptr;
     row.handler = handle;
     start(row);
+}
+
+void sim_StartRadio() {
+    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON})) runEnd_Leave(RUN_END_WATCHDOG);
+    watchdogTimer_Start();
+    hal_BoardEarlyInit();
+    cyg_user_start();
+}
+
+void sim_StartErrorLog() {
+    flash_Init();
+    osTask_KeepOrClearPersistentArea(false);
+    clientRegion_InitDefault(osTask_PersistentAreaKept());
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    uint32_t size;
+    bool isNew;
+    void* journal = clientRegion_Get("eventJournal", &size, &isNew);
+    sysErr_LogInit(journal, size, isNew);
+    sim_RunFor(10);
 }
 
 SimStop sim_StopOf(const std::function<void()>& misuse) {

@@ -18,6 +18,12 @@ void sim_RunFor(uint32_t ms);
 void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
 
+// Starts the whole radio, as at power-on.
+void sim_StartRadio();
+
+// Opens the error log, as the start chain does; with the DATABASE task.
+void sim_StartErrorLog();
+
 // Runs what must stop the radio in a process of its own, and gives what the crash record says.
 struct SimStop {
     bool stopped;

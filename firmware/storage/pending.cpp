@@ -5,10 +5,13 @@
 #include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"
 #include "storage/files/fsVolume.h"
-#include "storage/files/lbm.h"
 
 void paramDb_Init(bool) {}
 bool paramDb_IsLoaded(uint8_t) { return false; }
+uint16_t paramDb_RecordCount(const LbmVersion*, ParamField) { return 0; }
+bool paramDb_FindValue(const LbmVersion*, ParamField, uint32_t, uint16_t*, uint16_t*) {
+    return false;
+}
 uint32_t paramDb_ReadField(const LbmVersion*, ParamField, uint16_t, uint8_t, uint8_t) { return 0; }
 uint16_t paramDb_ReadRecordField(const LbmVersion*, ParamField, uint16_t, uint16_t, char*,
                                  uint8_t) {
@@ -24,6 +27,7 @@ bool persStore_ReadItem(PersItem, void* destination, uint16_t size) {
 }
 void persStore_WriteItem(PersItem, const void*, uint16_t) {}
 void persStore_EndWrite(PersCompletion*) {}
+void persStore_InvalidateItem(PersItem) {}
 
 void flashFs_Mount(bool) {}
 bool flashFs_IsMounted() { return false; }

@@ -1,0 +1,158 @@
+#include "personality/personality.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+namespace {
+
+// The 8-bit characters of a text in UTF-8; nothing when one of them is beyond.
+std::optional<std::vector<uint32_t>> charactersOf(const std::string& text) {
+    std::vector<uint32_t> characters;
+    for (size_t i = 0; i < text.size(); i++) {
+        const auto byte = static_cast<uint8_t>(text[i]);
+        if (byte < 0x80) {
+            characters.push_back(byte);
+        } else if ((byte == 0xC2 || byte == 0xC3) && i + 1 < text.size()) {
+            characters.push_back((byte & 3u) << 6 | (static_cast<uint8_t>(text[++i]) & 0x3Fu));
+        } else {
+            return {};
+        }
+    }
+    return characters;
+}
+
+// Codes 0 to 15 of a number that is sent as tones.
+std::optional<std::vector<uint32_t>> digitsOf(const std::string& text) {
+    std::vector<uint32_t> digits;
+    for (const char c : text) {
+        const size_t digit = std::string_view("0123456789ABCDEF").find(c);
+        if (digit == std::string::npos) return {};
+        digits.push_back(static_cast<uint32_t>(digit));
+    }
+    return digits;
+}
+
+bool fits(int64_t value, const FieldShape& shape) {
+    const int64_t end = int64_t{1} << shape.width;
+    return shape.isSigned ? value >= -end / 2 && value < end / 2 : value >= 0 && value < end;
+}
+
+std::string codesOf(const SchemaField& field) {
+    std::string names;
+    for (const FieldCode& code : field.codes) names += (names.empty() ? "" : ", ") + code.name;
+    return names;
+}
+
+std::optional<uint32_t> elementOf(const SchemaField& field, const TextItem& item,
+                                  std::string& complaint) {
+    std::vector<std::string> names;
+    for (const FieldCode& code : field.codes) {
+        if (code.name == item.text) return code.value;
+        names.push_back(code.name);
+    }
+    const std::optional<int64_t> number = text_Number(item.text);
+    if (!number && !names.empty()) {
+        complaint = field.name + " is one of " + codesOf(field) + ", not " + item.text +
+                    text_DidYouMean(item.text, names);
+    } else if (!number) {
+        complaint = field.name + " is a number, not " + item.text;
+    } else if (!fits(*number, field.shape)) {
+        complaint = field.name + " has " + std::to_string(field.shape.width) +
+                    " bits, too few for " + item.text;
+    } else {
+        return static_cast<uint32_t>(*number);
+    }
+    return {};
+}
+
+[[noreturn]] void stop(uint32_t field, const char* why) {
+    fprintf(stderr, "personality: field 0x%06X %s\n", field, why);
+    abort();
+}
+
+// The elements of one field in one record, which is made when it is missing.
+std::vector<uint32_t>& elementsAt(Personality& personality, uint32_t field, uint32_t number) {
+    const SchemaTable* table = personality.schema.find(field);
+    if (!table || (field & 0xFF) >= table->fields.size()) stop(field, "doesn't exist");
+    std::vector<PersonalityRecord>& records = personality.of(*table);
+    while (records.size() <= number) {
+        records.push_back(personality_NewRecord(*table, static_cast<uint32_t>(records.size())));
+    }
+    return records[number].fields[field & 0xFF];
+}
+
+}  // namespace
+
+void Personality::set(uint32_t field, uint32_t record, uint32_t element, uint32_t value) {
+    std::vector<uint32_t>& elements = elementsAt(*this, field, record);
+    const FieldShape& shape = schema.find(field)->fields[field & 0xFF].shape;
+    if (element >= shape.count) stop(field, "has fewer elements");
+    const int64_t number = shape.isSigned ? static_cast<int32_t>(value) : int64_t{value};
+    if (!fits(number, shape)) stop(field, "is too narrow for this value");
+    if (element >= elements.size()) elements.resize(element + 1);
+    elements[element] = value;
+}
+
+void Personality::set(uint32_t field, uint32_t record, std::string_view text) {
+    std::vector<uint32_t>& elements = elementsAt(*this, field, record);
+    std::string complaint;
+    elements = personality_Elements(schema.find(field)->fields[field & 0xFF],
+                                    '"' + std::string(text) + '"', complaint);
+    if (!complaint.empty()) stop(field, complaint.c_str());
+}
+
+PersonalityRecord personality_NewRecord(const SchemaTable& table, uint32_t number,
+                                        const std::string& name) {
+    PersonalityRecord record{.name = name};
+    std::string complaint;
+    for (const SchemaField& field : table.fields) {
+        std::string word = field.initial;
+        if (word == "@") word = field.shape.isText ? '"' + name + '"' : std::to_string(number);
+        if (word.empty() || table.find(word) || field.holdsText) {
+            word = field.shape.countSize ? "\"\"" : "0";
+        }
+        record.fields.push_back(personality_Elements(field, word, complaint));
+    }
+    for (size_t i = 0; i < table.fields.size(); i++) {
+        const auto other = table.find(table.fields[i].initial);
+        if (other) record.fields[i] = record.fields[*other];
+    }
+    return record;
+}
+
+std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string_view word,
+                                           std::string& complaint) {
+    const FieldShape& shape = field.shape;
+    const std::vector<TextItem> items = text_Items(word);
+    std::vector<uint32_t> elements;
+    const bool isList = shape.count > 1 || shape.countSize;
+    if (shape.isText || shape.isDigits || (isList && items.size() == 1 && items[0].quoted)) {
+        const std::string& text = items[0].text;
+        const auto codes = shape.isDigits ? digitsOf(text) : charactersOf(text);
+        if (!codes || items.size() > 1) {
+            complaint = field.name + " can't hold " + std::string(word);
+            return {};
+        }
+        elements = *codes;
+    } else {
+        for (const TextItem& item : items) {
+            const auto element = elementOf(field, item, complaint);
+            if (!element) return {};
+            elements.push_back(*element);
+        }
+        if (!shape.countSize && elements.size() == 1) elements.resize(shape.count, elements[0]);
+    }
+    const bool isShort = elements.size() < shape.count && !shape.countSize;
+    if (isShort && items[0].quoted) elements.resize(shape.count);
+    if (elements.size() > shape.count || elements.size() < (shape.countSize ? 0 : shape.count)) {
+        complaint = field.name + " takes " + (shape.countSize ? "up to " : "") +
+                    std::to_string(shape.count) +
+                    (shape.isText     ? " letters, "
+                     : shape.isDigits ? " digits, "
+                                      : " values, ") +
+                    std::string(word) + " has " + std::to_string(elements.size());
+        return {};
+    }
+    return elements;
+}

@@ -1,0 +1,36 @@
+// All settings of one radio as numbers: what the pages say, what an image holds, and what a test
+// changes before it starts the radio.
+#pragma once
+#include <map>
+
+#include "personality/schema.h"
+
+struct PersonalityRecord {
+    std::string name;  // names, rings and places belong to the pages; no image holds them
+    std::string ring;
+    std::string place;
+    std::vector<std::vector<uint32_t>> fields;  // the elements of each
+};
+
+struct Personality {
+    Schema schema;
+    std::map<uint32_t, std::vector<PersonalityRecord>> records;  // by the id of their table
+
+    // Both add the records that are missing, with the values of new ones, and extend a counted
+    // field. What the field can't hold ends the program.
+    void set(uint32_t field, uint32_t record, uint32_t element, uint32_t value);
+    void set(uint32_t field, uint32_t record, std::string_view text);
+
+    std::vector<PersonalityRecord>& of(const SchemaTable& table) { return records[table.id()]; }
+    const std::vector<PersonalityRecord>& of(const SchemaTable& table) const {
+        return records.at(table.id());
+    }
+};
+
+PersonalityRecord personality_NewRecord(const SchemaTable& table, uint32_t number,
+                                        const std::string& name = {});
+
+// What a word of the pages means in a field: numbers, names of codes, a text. When the field can't
+// hold it, there is a complaint instead.
+std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string_view word,
+                                           std::string& complaint);
