@@ -4,14 +4,19 @@
 
 #include <cstring>
 
+#include "platform/osBoot.h"
 #include "platform/osVersion.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "storage/flash/clientRegion.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
 // The task's start opens a bracket for what all tasks change while they start; it ends here.
 void startStore() {
+    flash_Init();
+    clientRegion_InitDefault(false);
     sim_StartTask(TASK_ID_DATABASE);
     persStore_EndWrite();
     sim_RunFor(5000);
@@ -39,7 +44,7 @@ int read(PersItem item) {
 
 // One word of each slot, another one in each.
 bool isEraseOrOneOfMany(const FlashStep& step) {
-    return step.kind == FLASH_STEP_ERASE || reinterpret_cast<uintptr_t>(step.place) / 2 % 257 == 0;
+    return step.kind == FLASH_STEP_ERASE || reinterpret_cast<uintptr_t>(step.place) / 2 % 61 == 0;
 }
 
 }  // namespace
@@ -65,7 +70,7 @@ TEST(PersStore, HoldsOldOrNewContentAfterAPowerCut) {
             const bool isNew = read(PERS_ITEM_RECEIVED_TEXTS) == 2;
             EXPECT_EQ(read(PERS_ITEM_RECEIVED_TEXTS), isNew ? 2 : 1);
             EXPECT_EQ(read(PERS_ITEM_PRESET_A), isNew ? 2 : -1);
-            if (sim_Noted() == 1) EXPECT_TRUE(isNew);
+            EXPECT_TRUE(isNew || sim_Noted() != 1);
         },
         {.chosen = isEraseOrOneOfMany});
 }
