@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
@@ -12,6 +13,7 @@
 #include "platform/osHiRes.h"
 #include "platform/osTimer.h"
 #include "sim/board/board.h"
+#include "sim/boot/bootLoader.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/kernel/scheduler.h"
 
@@ -35,6 +37,14 @@ void start(const TaskTableRow& row) {
     osTask_ReleaseStart(row.id);
 }
 
+// A thread without a name starts the tasks.
+bool isStarting() {
+    for (auto* thread = cyg_thread_next(nullptr); thread; thread = cyg_thread_next(thread)) {
+        if (thread->name[0] == 0 && !thread->exited) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 void sim_Begin(void (*body)()) {
@@ -51,6 +61,12 @@ void sim_Begin(void (*body)()) {
 }
 
 void sim_RunFor(uint32_t ms) { cyg_thread_delay((ms + 9) / 10 + 1); }
+
+void sim_StartRadio() {
+    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON})) abort();
+    cyg_user_start();
+    while (isStarting()) cyg_thread_delay(1);
+}
 
 void sim_StartTask(TaskId task) { start(*osTask_Entry(task)); }
 

@@ -20,6 +20,7 @@
 
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
+#include "platform/osTask.h"
 #include "sim/board/board.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
@@ -31,8 +32,6 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/cpu/traps.h"
 #include "sim/kernel/scheduler.h"
-
-void cyg_user_start();
 
 namespace {
 
@@ -184,7 +183,7 @@ int supervisor_Run(const SupervisorOptions& options) {
         }
         printf("restart  %s\n", next.reason.c_str());
         if (next.cause == BOOT_CRASH && crashRecord().restartFlagA != 0) {
-            printf("careful  after %u stops in a row\n", unsigned{crashRecord().stops});
+            printf("careful  start, after %u stops in a row\n", unsigned{crashRecord().stops});
         }
         printHungThreads();
         *self.hang = {};

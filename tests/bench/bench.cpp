@@ -37,6 +37,7 @@ double runOnce(Measurement measurement) {
     const pid_t process = fork();
     if (process == 0) {
         self.measurement = measurement;
+        if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);
         sim_Begin(measure);
     }
     int status;
