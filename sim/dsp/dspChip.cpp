@@ -8,7 +8,13 @@
 #include "platform/osClock.h"
 #include "sim/board/trace.h"
 #include "sim/cpu/clock.h"
+#include "sim/dsp/burstModem.h"
 #include "sim/dsp/dspMailbox.h"
+#include "sim/dsp/hearing.h"
+#include "sim/dsp/requests.h"
+#include "sim/dsp/sounds.h"
+#include "sim/dsp/voiceStore.h"
+#include "sim/dsp/wordModem.h"
 
 namespace {
 
@@ -18,11 +24,11 @@ enum MessageType : uint16_t { MESSAGE_COMMAND, MESSAGE_REPLY, MESSAGE_EVENT = 3 
 struct CommandRow {
     uint16_t id;
     const char* name;
-    uint16_t reply;
     void (*run)(DspCommand& command);
+    uint16_t reply;
 };
 constexpr CommandRow commands[] = {
-    {0, "are you there", 1},
+    {0, "are you there", nullptr, 1},
     {1, "faults"},
     {2, "test value"},
     {3, "test value"},
@@ -33,20 +39,20 @@ constexpr CommandRow commands[] = {
     {8, "receive deviation"},
     {9, "transmit deviation"},
     {11, "what to play"},
-    {12, "play"},
-    {13, "stop playing"},
-    {14, "modem reception"},
+    {12, "play", sounds_Play},
+    {13, "stop playing", sounds_StopPlaying},
+    {14, "modem reception", wordModem_Search},
     {15, "modem transmission"},
-    {16, "modem: search for sync"},
+    {16, "modem: search for sync", wordModem_Search},
     {17, "modem"},
     {18, "modem"},
-    {19, "modem: words to send"},
+    {19, "modem: words to send", wordModem_TakeWords},
     {20, "tone generator"},
     {21, "tone generator: apply"},
-    {22, "tone generator: start"},
+    {22, "tone generator: start", sounds_StartGenerator},
     {23, "tone generator: sequence"},
-    {24, "tone generator: one code"},
-    {25, "tone generator: stop"},
+    {24, "tone generator: one code", sounds_PlayCode},
+    {25, "tone generator: stop", sounds_StopGenerator},
     {26, "routes"},
     {27, "selector A"},
     {28, "selector B"},
@@ -59,31 +65,31 @@ constexpr CommandRow commands[] = {
     {35, "RF section needed"},
     {36, "path mode"},
     {37, "is there a recording"},
-    {38, "transmit routes wanted"},
-    {39, "receive routes wanted"},
-    {40, "receive level"},
-    {42, "restart level detectors"},
-    {43, "two levels"},
+    {38, "loudspeaker wanted"},
+    {39, "microphone wanted"},
+    {40, "receive level", hearing_ReadLevel},
+    {42, "restart level detectors", hearing_RestartLevels},
+    {43, "two levels", hearing_ReadTwoLevels},
     {44, "gains"},
     {45, "receive scale"},
-    {46, "level detectors"},
+    {46, "level detectors", hearing_RestartLevels},
     {47, "tone decoder"},
     {48, "tone encoder"},
     {49, "code decoder"},
     {50, "code encoder"},
-    {51, "tone decoder: start"},
+    {51, "tone decoder: start", hearing_StartToneDecoder},
     {52, "tone encoder"},
-    {53, "code decoder: start"},
+    {53, "code decoder: start", hearing_StartCodeDecoder},
     {54, "encoder level"},
-    {55, "tone encoder: start"},
-    {56, "code encoder: start"},
-    {57, "tone encoder: stop"},
-    {58, "code encoder: stop"},
+    {55, "tone encoder: start", sounds_StartTone},
+    {56, "code encoder: start", sounds_StartCode},
+    {57, "tone encoder: stop", sounds_StopTone},
+    {58, "code encoder: stop", sounds_StopCode},
     {59, "selective-call decoder"},
     {60, "selective-call encoder"},
     {61, "selective-call decoder: apply"},
-    {62, "selective call: stop"},
-    {63, "selective call: start"},
+    {62, "selective call: stop", sounds_StopSelcall},
+    {63, "selective call: start", sounds_StartSelcall},
     {64, "selective call: sequence"},
     {65, "selective call: start word"},
     {66, "selective call: refresh"},
@@ -95,39 +101,39 @@ constexpr CommandRow commands[] = {
     {72, "audio values"},
     {73, "audio filter"},
     {74, "squelch thresholds"},
-    {75, "squelch: restart"},
-    {76, "frequency offset"},
+    {75, "squelch: restart", hearing_RestartSquelch},
+    {76, "frequency offset", hearing_ReadOffset},
     {77, "test value"},
     {79, "receive audio levels"},
-    {80, "modem transmission: start or end"},
+    {80, "modem transmission: start or end", wordModem_StartOrEnd},
     {81, "debug"},
     {82, "debug"},
-    {84, "sampler wants the receiver"},
+    {84, "sampler wants the receiver", requests_Sampler},
     {85, "sampler is done"},
     {87, "audio"},
     {88, "audio"},
     {89, "talk key pressed"},
     {90, "audio"},
     {91, "audio"},
-    {92, "capture"},
-    {93, "echo"},
-    {94, "load"},
-    {95, "free stack"},
-    {96, "version"},
-    {97, "data request"},
+    {92, "capture", requests_Capture},
+    {93, "echo", requests_Echo},
+    {94, "load", requests_Load},
+    {95, "free stack", requests_FreeStack},
+    {96, "version", requests_Version},
+    {97, "data request", requests_Data},
     {98, "DMR path"},
-    {99, "DMR: open"},
-    {100, "DMR: close"},
-    {101, "DMR: start timeslot"},
-    {102, "DMR: stop timeslot"},
-    {103, "DMR: start voice"},
-    {104, "DMR: stop voice"},
-    {105, "DMR: burst"},
+    {99, "DMR: open", burstModem_Open},
+    {100, "DMR: close", burstModem_Close},
+    {101, "DMR: start timeslot", burstModem_StartSlot},
+    {102, "DMR: stop timeslot", burstModem_StopSlot},
+    {103, "DMR: start voice", burstModem_StartVoice},
+    {104, "DMR: stop voice", burstModem_StopVoice},
+    {105, "DMR: burst", burstModem_Send},
     {106, "DMR: embedded link control"},
     {107, "debug"},
     {109, "privacy off"},
-    {110, "privacy key"},
-    {111, "privacy start value"},
+    {110, "privacy key", requests_PrivacyKey},
+    {111, "privacy start value", requests_PrivacyStart},
     {112, "privacy side off"},
     {113, "audio"},
     {114, "audio"},
@@ -140,13 +146,13 @@ constexpr CommandRow commands[] = {
     {121, "audio"},
     {122, "audio"},
     {123, "test value"},
-    {124, "test"},
+    {124, "test", requests_Test},
     {127, "receive bandwidth"},
     {129, "test value"},
-    {133, "voice slot"},
-    {134, "voice slot data"},
-    {135, "number of voice slots", 8},
-    {136, "voice slots' state", 1},
+    {133, "voice slot", voiceStore_Control},
+    {134, "voice slot data", voiceStore_TakeData},
+    {135, "number of voice slots", nullptr, 8},
+    {136, "voice slots' state", voiceStore_ReadState},
     {141, "debug"},
     {142, "audio filter"},
     {143, "audio filter"},
@@ -239,7 +245,7 @@ void append(std::string& text, const uint8_t* bytes, size_t length) {
 }
 
 void show(const char* direction, const std::string& text, const char* name) {
-    trace_Line("DSP %s %s  %s", direction, text.c_str(), name);
+    trace_Line("DSP %s %s%s%s", direction, text.c_str(), *name != 0 ? "  " : "", name);
     if (self.lines != nullptr) *self.lines += text + "\n";
 }
 
@@ -311,10 +317,6 @@ void sendAnswer(SimEvent*) {
 }
 
 void onMessage(const uint8_t* message, size_t length) {
-    if (message == nullptr) {
-        simClock_Cancel(&self.answerDue);
-        return;
-    }
     DspCommand command{};
     const bool whole = parse(command, message, length);
     const CommandRow* row = find(commands, command.id);
@@ -356,6 +358,15 @@ void dspChip_PowerOn() { dspMailbox_PowerOn(onMessage); }
 
 const DspCommand& dspChip_Last(uint16_t id) { return self.last[id]; }
 
+bool dspChip_IsRouted(uint8_t sink) {
+    const DspCommand& routes = dspChip_Last(26);
+    const uint16_t count = dspChip_Word(routes, 0);
+    for (uint16_t i = 0; i < count; i++) {
+        if ((dspChip_Word(routes, 1, i) & 0xFF) == sink) return true;
+    }
+    return false;
+}
+
 void dspChip_Report(uint8_t event, const void* payload, size_t length) {
     if (isWatched()) {
         std::string text = "event " + std::to_string(event) + ":";
@@ -368,6 +379,18 @@ void dspChip_Report(uint8_t event, const void* payload, size_t length) {
     memcpy(message, header, sizeof header);
     memcpy(message + sizeof header, payload, length);
     dspMailbox_Send(message, sizeof header + length);
+}
+
+void dspChip_ReportLater(DspLater* later, uint32_t ms, uint8_t event,
+                         std::initializer_list<uint16_t> words) {
+    later->event = event;
+    later->words = words.size();
+    std::copy(words.begin(), words.end(), later->payload);
+    later->run = [](SimEvent* due) {
+        const auto* report = static_cast<DspLater*>(due);
+        dspChip_Report(report->event, report->payload, report->words * sizeof(Be16));
+    };
+    simClock_At(later, simClock_Now() + osClock_MsToRaw(ms));
 }
 
 void dspChip_Watch(std::string* lines) { self.lines = lines; }

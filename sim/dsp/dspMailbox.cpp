@@ -132,7 +132,6 @@ void onControlPort(uint32_t before, uint32_t now) {
     if (!(before & ~now & CONTROL_PORT_DSP_RUN)) return;
     reset();
     self.phase = PHASE_LOAD;
-    self.receive(nullptr, 0);
 }
 
 constinit RegisterRange range{DATA, CONTROL, read, write};

@@ -6,7 +6,5 @@
 
 constexpr size_t DSP_MESSAGE_BYTES = 128;
 
-// The DSP gets each message that is complete. A reset by the control port comes as one without
-// content.
 void dspMailbox_PowerOn(void (*receive)(const uint8_t* message, size_t length));
 void dspMailbox_Send(const uint8_t* message, size_t length);  // nothing while no program runs

@@ -14,7 +14,7 @@
 
 namespace {
 
-const std::span<const Figure>* const subjects[] = {&kernelFigures};
+const std::span<const Figure>* const subjects[] = {&kernelFigures, &dspFigures};
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
 

@@ -144,7 +144,7 @@ constinit struct {
     bool trunkActive;
     bool altInput;
     uint32_t txSourceType = AUDIO_TX_SOURCE_NONE;
-    uint32_t rxSourceType;
+    uint32_t rxSourceType = 1;  // as the routes are at the start
 } self{};
 
 void on(std::initializer_list<uint8_t> rows) {
