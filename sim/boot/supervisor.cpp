@@ -148,7 +148,10 @@ bool prepare(const SupervisorOptions& options) {
     if (!stateFiles_Open(options.state) || !serialPorts_Open(options.state)) return false;
     void* shared = mmap(nullptr, sizeof(HangReport), PROT_READ | PROT_WRITE,
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (shared == MAP_FAILED) return false;
+    if (shared == MAP_FAILED) {
+        perror("radio");
+        return false;
+    }
     self.hang = static_cast<HangReport*>(shared);
     self.state = options.state;
     sigemptyset(&self.signals);
