@@ -4,8 +4,8 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <cstdlib>
 
+#include "hal/power/boardStart.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -13,9 +13,12 @@
 #include "platform/osHiRes.h"
 #include "platform/osTimer.h"
 #include "sim/board/board.h"
+#include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/kernel/scheduler.h"
+#include "storage/flash/clientRegion.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
@@ -62,12 +65,6 @@ void sim_Begin(void (*body)()) {
 
 void sim_RunFor(uint32_t ms) { cyg_thread_delay((ms + 9) / 10 + 1); }
 
-void sim_StartRadio() {
-    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON})) abort();
-    cyg_user_start();
-    while (isStarting()) cyg_thread_delay(1);
-}
-
 void sim_StartTask(TaskId task) { start(*osTask_Entry(task)); }
 
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
@@ -76,6 +73,26 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     row.init = nullptr;
     row.handler = handle;
     start(row);
+}
+
+void sim_StartRadio() {
+    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON})) runEnd_Leave(RUN_END_WATCHDOG);
+    watchdogTimer_Start();
+    hal_BoardEarlyInit();
+    cyg_user_start();
+    while (isStarting()) cyg_thread_delay(1);
+}
+
+void sim_StartErrorLog() {
+    flash_Init();
+    osTask_KeepOrClearPersistentArea(false);
+    clientRegion_InitDefault(osTask_PersistentAreaKept());
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    uint32_t size;
+    bool isNew;
+    void* journal = clientRegion_Get("eventJournal", &size, &isNew);
+    sysErr_LogInit(journal, size, isNew);
+    sim_RunFor(10);
 }
 
 SimStop sim_StopOf(const std::function<void()>& misuse) {

@@ -12,14 +12,17 @@
 // Lets the radio run for so long; one tick longer than asked, as its timers do.
 void sim_RunFor(uint32_t ms);
 
-// Starts the whole radio as after power-on; comes back when all tasks have been let go.
-void sim_StartRadio();
-
 // Starts a task of the radio: as its table row says, with its init hook, or with a handler in the
 // place of both. Without one the task runs deferred calls only. The handler answers false for a
 // message that isn't its own, which stops the test.
 void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
+
+// Starts the whole radio, as at power-on; comes back when all tasks have been let go.
+void sim_StartRadio();
+
+// Opens the error log, as the start chain does; with the DATABASE task.
+void sim_StartErrorLog();
 
 // Runs what must stop the radio in a process of its own, and gives what the crash record says.
 struct SimStop {

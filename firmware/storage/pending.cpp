@@ -8,6 +8,10 @@
 
 void paramDb_Init(bool) {}
 bool paramDb_IsLoaded(uint8_t) { return false; }
+uint16_t paramDb_RecordCount(const LbmVersion*, ParamField) { return 0; }
+bool paramDb_FindValue(const LbmVersion*, ParamField, uint32_t, uint16_t*, uint16_t*) {
+    return false;
+}
 uint32_t paramDb_ReadField(const LbmVersion*, ParamField, uint16_t, uint8_t, uint8_t) { return 0; }
 uint16_t paramDb_ReadRecordField(const LbmVersion*, ParamField, uint16_t, uint16_t, char*,
                                  uint8_t) {

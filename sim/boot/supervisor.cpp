@@ -18,12 +18,16 @@
 #include <thread>
 #include <vector>
 
+#include "hal/board/gpio.h"
+#include "hal/power/boardStart.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTask.h"
 #include "sim/board/board.h"
 #include "sim/board/panel.h"
+#include "sim/board/pins.h"
 #include "sim/board/stateFiles.h"
+#include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
 #include "sim/boot/serialPorts.h"
@@ -50,7 +54,18 @@ constinit struct {
 
 // --- In the radio's process
 
-void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
+// The ignition goes off; once the radio no longer holds its supply, that is gone too.
+void cutOnceReleased(SimEvent* event) {
+    if (pins_Driven(GPIO_RELEASE_HOLD)) runEnd_Leave(RUN_END_OFF);
+    simClock_At(event, simClock_Now() + SIM_TICK);
+}
+
+void onSwitchOff(HostPort* port, short) {
+    static constinit SimEvent check{.run = cutOnceReleased};
+    simClock_Detach(port);
+    pins_SetLevel(GPIO_RF_SWITCH, false);
+    simClock_At(&check, simClock_Now());
+}
 
 // From now on a request to end is an event in the radio's time.
 void listenForSwitchOff() {
@@ -76,6 +91,8 @@ void listenForSwitchOff() {
     listenForSwitchOff();
     if (!panel_Open(self.state)) perror("panel");
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
+    watchdogTimer_Start();
+    hal_BoardEarlyInit();
     cyg_user_start();
     scheduler_Start();
 }

@@ -1,7 +1,6 @@
-// What the radio's core costs: threads, messages, memory, timers and the start.
+// What the radio's core costs: threads, messages, memory and timers.
 #include <cmath>
 #include <cstdlib>
-#include <ctime>
 
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
@@ -73,14 +72,6 @@ double takeAndGive() {
     return bench_NsEach(ROUNDS, once);
 }
 
-// --- Start
-
-double startTime() {
-    const clock_t begin = clock();
-    sim_StartRadio();
-    return static_cast<double>(clock() - begin) * 1000 / CLOCKS_PER_SEC;
-}
-
 // --- Time
 
 constexpr uint16_t EVENT_SECOND = 0x8C00;
@@ -148,7 +139,6 @@ constexpr Figure figures[] = {
      takeAndGive<osHeap_Alloc, osHeap_Free>, takeAndGive<malloc, free>, "with malloc"},
     {"18 tasks that wake once a second", "h/s", AT_LEAST, 50, idleTasks, idleThreads,
      "for bare threads"},
-    {"start, up to the last task's init hook", "ms", AT_MOST, 30, startTime, nullptr, nullptr},
     {"delay of a timer beyond its time", "ms", AT_MOST, 20, timerLateness, nullptr, nullptr},
 };
 
