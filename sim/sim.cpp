@@ -44,6 +44,14 @@ void start(const TaskTableRow& row) {
     osTask_ReleaseStart(row.id);
 }
 
+// A thread without a name starts the tasks.
+bool isStarting() {
+    for (auto* thread = cyg_thread_next(nullptr); thread; thread = cyg_thread_next(thread)) {
+        if (thread->name[0] == 0 && !thread->exited) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 void sim_Begin(void (*body)()) {
@@ -76,6 +84,7 @@ void sim_StartRadio() {
     watchdogTimer_Start();
     hal_BoardEarlyInit();
     cyg_user_start();
+    while (isStarting()) cyg_thread_delay(1);
 }
 
 void sim_StartErrorLog() {

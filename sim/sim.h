@@ -20,7 +20,7 @@ void sim_RunFor(uint32_t ms);
 void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
 
-// Starts the whole radio, as at power-on.
+// Starts the whole radio, as at power-on; comes back when all tasks have been let go.
 void sim_StartRadio();
 
 // Opens the error log, as the start chain does; with the DATABASE task.

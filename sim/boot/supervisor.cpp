@@ -22,6 +22,7 @@
 #include "hal/power/boardStart.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
+#include "platform/osTask.h"
 #include "sim/board/board.h"
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
@@ -36,8 +37,6 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/cpu/traps.h"
 #include "sim/kernel/scheduler.h"
-
-void cyg_user_start();
 
 namespace {
 
@@ -167,7 +166,10 @@ bool prepare(const SupervisorOptions& options) {
     if (!stateFiles_Open(options.state) || !serialPorts_Open(options.state)) return false;
     void* shared = mmap(nullptr, sizeof(HangReport), PROT_READ | PROT_WRITE,
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (shared == MAP_FAILED) return false;
+    if (shared == MAP_FAILED) {
+        perror("radio");
+        return false;
+    }
     self.hang = static_cast<HangReport*>(shared);
     self.state = options.state;
     sigemptyset(&self.signals);
@@ -214,7 +216,7 @@ int supervisor_Run(const SupervisorOptions& options) {
         }
         printf("restart  %s\n", next.reason.c_str());
         if (next.cause == BOOT_CRASH && crashRecord().restartFlagA != 0) {
-            printf("careful  after %u stops in a row\n", unsigned{crashRecord().stops});
+            printf("careful  start, after %u stops in a row\n", unsigned{crashRecord().stops});
         }
         printHungThreads();
         *self.hang = {};
