@@ -510,8 +510,10 @@ void lbm_Sync(void (*done)()) {
     if (!self.ready) sysErr_FatalStop();
     auto* sync = osHeap_New<Sync>();
     const SchedulerLock lock;
-    *sync = {.next = self.syncs, .generation = self.generation, .done = done};
-    self.syncs = sync;
+    *sync = {.next = nullptr, .generation = self.generation, .done = done};
+    Sync** end = &self.syncs;
+    while (*end) end = &(*end)->next;
+    *end = sync;
     lbm_Wake();
 }
 
@@ -587,6 +589,13 @@ void lbm_QueueRequest(LbmRequest* request) {
     *end = request;
     request->next = nullptr;
     lbm_Wake();
+}
+
+bool lbm_IsWriting(uint8_t file) {
+    const SchedulerLock lock;
+    const LbmRequest* request = self.requests;
+    while (request && request->file != file) request = request->next;
+    return request || self.files[file].writing;
 }
 
 void lbm_ClearBlock(LbmVersion* version, uint32_t block) {
