@@ -444,3 +444,23 @@ TEST(FlashFs, IsFormattedAgainWhenThePowerFailedMeanwhile) {
     };
     sim_CutPowerEverywhere([] {}, [] { mount(); }, check, {.chosen = isHeadOrEvery97th});
 }
+
+TEST(FlashFs, AChangeThatFindsNoRoomInTheStoreLeavesAllAsItWas) {
+    mount();
+    constexpr uint32_t SIZE = 1'200'000;
+    EXPECT_EQ(create("ru/large"), FS_DONE);
+    EXPECT_EQ(write("ru/large", 0, std::string(SIZE, 'a')), FS_DONE);
+    FsListing old[3];  // who reads an old version keeps its content in the store
+    char next = 'b';
+    FsStatus status = FS_DONE;
+    for (FsListing& listing : old) {
+        flashFs_ListBegin(&listing, nullptr);
+        if (status == FS_DONE) status = write("ru/large", 0, std::string(SIZE + 1000, next++));
+    }
+    EXPECT_EQ(status, FS_NO_ROOM);
+    EXPECT_EQ(flashFs_QuotaRow(0)->used, Model::blocksOf(SIZE + 1000));
+    for (FsListing& listing : old) flashFs_ReleaseHandle(&listing);
+    EXPECT_EQ(read("ru/large"), std::string(SIZE + 1000, static_cast<char>(next - 2)));
+    EXPECT_EQ(write("ru/large", 0, std::string(SIZE + 2000, 'z')), FS_DONE);
+    EXPECT_EQ(freeBlocks(), 3176 - Model::blocksOf(SIZE + 2000));
+}
