@@ -41,9 +41,9 @@ bool map(const FileRow& row, int descriptor) {
     void* bytes = mmap(nullptr, row.size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
     if (bytes == MAP_FAILED) return false;
     self.mappings[row.file] = {static_cast<uint8_t*>(bytes), descriptor};
-    if (status.st_size < row.size && row.fill != 0) {
-        memset(static_cast<uint8_t*>(bytes) + status.st_size, row.fill,
-               row.size - static_cast<size_t>(status.st_size));
+    const auto held = static_cast<size_t>(status.st_size);
+    if (held < row.size && row.fill != 0) {
+        memset(static_cast<uint8_t*>(bytes) + held, row.fill, row.size - held);
     }
     return true;
 }

@@ -98,3 +98,14 @@ TEST_F(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
     EXPECT_EQ(end(), 0);
     EXPECT_NE(kill(second, 0), 0);
 }
+
+TEST_F(RunningRadio, EndsAtTheSecondRequestWhenItHangs) {
+    start();
+    next("uart2");
+    kill(radio(), SIGSTOP);
+    kill(process, SIGINT);
+    usleep(100'000);  // two at once count as one
+    EXPECT_EQ(waitpid(process, nullptr, WNOHANG), 0);
+    kill(process, SIGINT);
+    EXPECT_EQ(end(), 0);
+}

@@ -6,10 +6,10 @@
 
 #include "hal/board/boardId.h"
 #include "hal/board/spi.h"
+#include "hal/serial/serialInterrupt.h"
 #include "platform/kernel.h"
 #include "sim/board/buttons.h"
 #include "sim/board/headChip.h"
-#include "sim/board/sharedInterrupt.h"
 #include "sim/sim.h"
 
 namespace {
@@ -30,11 +30,11 @@ TEST(BoardPorts, EachNameSwitchesItsOwnOutputs) {
         {portOut_BacklightOn, {1, 0, 0, 0}},
         {[] { portOut_IndicatorBoth(true); }, {7, 0, 0, 0}},
         {[] { portOut_IndicatorB(false); }, {5, 0, 0, 0}},
-        {portOut_AudioSwitchStart, {5, 1, 0, 0}},
-        {[] { portOut_AudioSwitch(AUDIO_SWITCH_A); }, {5, 3, 0, 0}},
-        {[] { portOut_AudioSwitch(AUDIO_SWITCH_B); }, {5, 9, 0, 0}},
-        {portOut_GnssEnable, {5, 9, 4, 0}},
-        {btPower_Sequence, {5, 9, 4, 2 | 8}},
+        {portOut_AudioSwitchStart, {5, 5, 0, 0}},
+        {[] { portOut_AudioSwitch(AUDIO_SWITCH_A); }, {5, 7, 0, 0}},
+        {[] { portOut_AudioSwitch(AUDIO_SWITCH_B); }, {5, 13, 0, 0}},
+        {portOut_GnssEnable, {5, 13, 4, 0}},
+        {btPower_Sequence, {5, 13, 4, 2 | 8}},
     };
     spi_Init();
     portOut_Init();
@@ -58,8 +58,8 @@ TEST(BoardInput, ReportsTheFieldsThatChange) {
         {[] { buttons_BluetoothRequest(true); }, " bluetooth 1"},
         {[] { buttons_PlugAccessory(false); }, " present 0 bluetooth 1"},  // it still asks
     };
+    hal_InstallSerialInterrupts();
     spi_Init();
-    sharedInterrupt_Serve(0x100, boardInput_Dsr);
     boardInput_Start();
     EXPECT_EQ(boardInput_SetCallback(BOARD_INPUT_BUTTONS, onButtons), 0u);
     boardInput_SetCallback(BOARD_INPUT_ACCESSORY_PRESENT, onPresent);

@@ -221,7 +221,7 @@ void store(Value* out, Value value) {
     if (out != nullptr) *out = value;
 }
 
-// Without a decoding error up to the NUL character the text counts as empty.
+// A text that can't be decoded up to its NUL character counts as empty.
 size_t terminatedLength(const Codec& codec, const void* text) {
     size_t position = 0;
     while (true) {

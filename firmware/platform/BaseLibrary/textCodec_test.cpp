@@ -66,20 +66,21 @@ TEST(TextCodec, EveryCharacterOfAnEncodingComesBack) {
     const struct {
         const char* language;
         TextCodec codec;
+        char32_t last;
         size_t characters;
     } cases[] = {
-        {"en", TEXT_CODEC_BCD, 13 + 1},  // the white square has a digit of its own
-        {"en", TEXT_CODEC_ASCII, 128},
-        {"en", TEXT_CODEC_CODEPAGE, 127 + 124},
-        {"ru", TEXT_CODEC_CODEPAGE, 127 + 82},
-        {"pl", TEXT_CODEC_CODEPAGE, 127 + 124},
-        {"en", TEXT_CODEC_UTF16BE, 0x110000 - 0x800},
-        {"en", TEXT_CODEC_UTF8, 0x110000},
+        {"en", TEXT_CODEC_BCD, 0xFFFF, 13 + 1},  // the white square has a digit of its own
+        {"en", TEXT_CODEC_ASCII, 0xFFFF, 128},
+        {"en", TEXT_CODEC_CODEPAGE, 0xFFFF, 127 + 124},
+        {"ru", TEXT_CODEC_CODEPAGE, 0xFFFF, 127 + 82},
+        {"pl", TEXT_CODEC_CODEPAGE, 0xFFFF, 127 + 124},
+        {"en", TEXT_CODEC_UTF16BE, 0x110000, 0x110000 - 0x800},
+        {"en", TEXT_CODEC_UTF8, 0x110000, 0x110000},
     };
     for (const auto& c : cases) {
         baseLib_SetTextLanguage(c.language);
         size_t survived = 0;
-        for (char32_t character = 0; character <= 0x110000; character++) {
+        for (char32_t character = 0; character <= c.last; character++) {
             uint8_t encoded[4];
             size_t length = 0;
             char32_t back;

@@ -55,6 +55,7 @@ bool lbm_BlockHasData(const LbmVersion* version, uint32_t block);  // false: not
 
 // Writing. A file has one writable version at a time; the others who ask wait for their turn.
 void lbm_QueueRequest(LbmRequest* request);
+bool lbm_IsWriting(uint8_t file);  // somebody has a writable version, or has asked for one
 void lbm_ClearBlock(LbmVersion* version, uint32_t block);  // it reads as 0xFF bytes
 void lbm_ClearAllBlocks(LbmVersion* version);
 
@@ -71,3 +72,8 @@ void lbm_Commit(LbmVersion* version, LbmCommitCallback callback, uintptr_t conte
 void lbm_CommitAndRequest(LbmVersion* version, LbmCommitCallback callback, uintptr_t context,
                           LbmRequest* request);
 void lbm_AbandonWrite(LbmVersion** version);  // releases it as well
+
+// --- Between the modules of the store
+
+void lbm_Wake();  // something has changed: looks for what can go on
+void lbm_SlotMoved(uint8_t file, uint32_t block, uint16_t from, uint16_t to);

@@ -7,6 +7,7 @@
 #include "platform/hw.h"
 #include "platform/kernel.h"
 #include "sim/board/norFlash.h"
+#include "sim/cpu/clock.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 
@@ -84,28 +85,46 @@ TEST(Flash, MarkersFrameAProgramEvenWhenThePowerFails) {
     EXPECT_EQ(content(0, 12, 1), std::string(12, '\xFF'));
 }
 
-TEST(Flash, MoreUrgentThreadsUseTheChipDuringAnErase) {
-    static constinit struct {
+TEST(Flash, ThreadsOfDifferentUrgencyShareTheChip) {
+    struct User {
+        uint8_t priority;
+        uint32_t block;
+        uint32_t roundsPerErase;
         KernelThread thread;
         unsigned rounds;
-    } other;
-    flash_Init();
-    ASSERT_TRUE(program(0, "old"));
-    ASSERT_TRUE(program(0, "kept", 1));
-    norFlash_TakeRealTime();
-    const auto use = [](uintptr_t) {
-        for (;; other.rounds++) {
-            cyg_thread_delay(3);
-            EXPECT_EQ(content(0, 4, 1), "kept");
-            EXPECT_TRUE(program(4 + other.rounds, "+", 1));
+        std::string written;
+    };
+    static User users[] = {{5, 0, 40}, {10, 1, 15}, {20, 2, ~0u}};
+    const auto use = [](uintptr_t argument) {
+        User& user = *reinterpret_cast<User*>(argument);
+        for (std::string& written = user.written;; user.rounds++) {
+            cyg_thread_delay(1 + user.rounds % 4);
+            const std::string more(1 + user.rounds % 5, static_cast<char>('A' + user.rounds % 26));
+            ASSERT_TRUE(program(static_cast<uint32_t>(written.size()), more, user.block));
+            written += more;
+            ASSERT_EQ(content(0, static_cast<uint32_t>(written.size()), user.block), written);
+            if (user.rounds % user.roundsPerErase != user.roundsPerErase - 1) continue;
+            ASSERT_TRUE(flashRam_EraseBlock(FLASH_FILES, user.block));
+            written.clear();
         }
     };
-    cyg_thread_create(10, use, 0, "other", nullptr, 0, &other.thread);
-    cyg_thread_resume(&other.thread);
-    ASSERT_TRUE(flashRam_EraseBlock(FLASH_FILES, 0));
-    EXPECT_GE(other.rounds, 15u);
-    EXPECT_EQ(content(0, 3), "\xFF\xFF\xFF");
-    EXPECT_EQ(content(0, 4 + other.rounds, 1), "kept" + std::string(other.rounds, '+'));
+    flash_Init();
+    norFlash_TakeRealTime();
+    simClock_Seed(1);
+    for (User& user : users) {
+        cyg_thread_create(user.priority, use, reinterpret_cast<uintptr_t>(&user), "user", nullptr,
+                          0, &user.thread);
+        cyg_thread_resume(&user.thread);
+    }
+    for (unsigned i = 0; i < 10; i++) {
+        ASSERT_TRUE(program(0, "old", 3));
+        const std::string longer(2000, static_cast<char>('a' + i));  // takes more than a tick
+        ASSERT_TRUE(program(0x8000 + i * 2000, longer, 2));
+        ASSERT_EQ(content(0x8000 + i * 2000, 2000, 2), longer);
+        ASSERT_TRUE(flashRam_EraseBlock(FLASH_FILES, 3));
+        ASSERT_EQ(content(0, 3, 3), "\xFF\xFF\xFF");
+    }
+    for (const User& user : users) EXPECT_GT(user.rounds, 50u) << int{user.priority};
 }
 
 TEST(Flash, QueuedProgramsGoBeforeErasesAndAnswerOneByOne) {
@@ -164,4 +183,18 @@ TEST(Flash, FactoryWordIsWrittenOnceAndLocked) {
     EXPECT_EQ(flash_FactoryWordRead(), 0x3333222211110000u);
     EXPECT_FALSE(flashRam_UserOtpRead(9, 8, stored));
     EXPECT_FALSE(flashRam_UserOtpProgram(1, 2, stored));
+}
+
+TEST(Flash, RestartsDuringAnErase) {
+    static constinit KernelThread other;
+    const auto erase = [](uintptr_t) { EXPECT_TRUE(flashRam_EraseBlock(FLASH_FILES, 0)); };
+    const auto restart = [erase] {
+        flash_Init();
+        norFlash_TakeRealTime();
+        cyg_thread_create(31, erase, 0, "other", nullptr, 0, &other);
+        cyg_thread_resume(&other);
+        sim_RunFor(50);
+        flashRam_RestartToBootLoader('n', 0);
+    };
+    EXPECT_EQ(sim_Boot(~0u, restart), SIM_RESTARTED);
 }
