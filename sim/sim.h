@@ -20,8 +20,8 @@ void sim_RunFor(uint32_t ms);
 void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
 
-// Starts the DATABASE task's storage with the settings of a new radio. Those of the default one, with
-// a change:
+// Starts the DATABASE task's storage with the settings of a new radio. Those of the default one,
+// with a change:
 //     Personality radio = pages_Default();
 //     radio.set(channel_power, 1, 0, 5);
 //     sim_StartDatabases(radio);
