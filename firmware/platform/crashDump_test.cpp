@@ -145,6 +145,7 @@ TEST(CrashRecord, IsSavedAsAFileByTheNextStart) {
     EXPECT_FALSE(sysErr_DumpExists());
     EXPECT_TRUE(sysErr_DumpPendingSaved());
     EXPECT_TRUE(sysErr_DumpFileExists());
+    flashFs_FormatIfNeeded();  // from now on it serves changes
     sysErr_DumpDeleteAsync(nullptr);
     sim_RunFor(1000);
     char text[30];
