@@ -74,9 +74,8 @@ void writePrograms(uint8_t* nor, uint8_t* spi) {
 void storeDatabase(uint8_t file, const std::vector<uint8_t>& image) {
     static LbmVersion* version;
     static LbmRequest request;
-    request = {.file = file, .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) {
-                   version = granted;
-               }};
+    request = {.file = file,
+               .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) { version = granted; }};
     lbm_QueueRequest(&request);
     for (size_t at = 0; at < image.size(); at += LBM_BLOCK_SIZE) {
         auto write = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t bytes) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstring>
 #include <utility>
 
 #include "platform/BaseLibrary/textCodec.h"
@@ -23,15 +24,26 @@ struct Lookup {
     ParamPlace place;
 };
 
+struct Slot {
+    LbmVersion* loaded;
+    uint32_t content;
+    Lookup lookup;
+    const LbmVersion* copy;
+    Lookup copyLookup;  // the editor's alone
+};
+
+// A block that was read lately: the flash takes ten times as long.
+struct RecentBlock {
+    uint32_t content;
+    uint32_t block;
+    uint8_t bytes[LBM_BLOCK_SIZE];
+};
+
 constinit struct {
     bool ready;
     bool checked;
-    struct {
-        LbmVersion* loaded;
-        Lookup lookup;
-        const LbmVersion* copy;
-        Lookup copyLookup;  // the editor's alone
-    } slots[PARAM_DATABASES];
+    Slot slots[PARAM_DATABASES];
+    RecentBlock recent[32];  // those of a version follow each other
 } self{};
 
 uint8_t databaseOf(ParamField field) { return static_cast<uint8_t>(field >> 16); }
@@ -40,25 +52,104 @@ ParamField fieldOf(const LbmVersion* version, uint8_t table, uint8_t field = 0xF
     return static_cast<ParamField>(lbm_LogicalFileNumber(version) << 16 | table << 8 | field);
 }
 
+// --- Reading a version
+
+constexpr uint32_t WORD_BITS = 16;
+
+// A version while somebody reads it. The scheduler is locked, so that what is in RAM can be used
+// where it is; only the flash is read without the lock.
+struct Reader {
+    SchedulerLock lock;
+    const LbmVersion* version;     // null: not loaded
+    uint32_t content;              // 0: it changes, nothing of it is kept
+    LbmVersion* unheld = nullptr;  // the loaded version while the lock alone protects it,
+    LbmVersion* held = nullptr;    // and from the first read of the flash on
+
+    // The given version when it is of the database, else the loaded one.
+    Reader(const LbmVersion* given, uint8_t database) {
+        const Slot& slot = self.slots[database];
+        if (given && lbm_LogicalFileNumber(given) == database) {
+            version = given;
+            content = given == slot.copy ? 0 : lbm_HandleVersion(given);
+        } else {
+            version = unheld = slot.loaded;
+            content = slot.content;
+        }
+    }
+    explicit Reader(const LbmVersion* given) : Reader(given, lbm_LogicalFileNumber(given)) {}
+    ~Reader() {
+        if (held) blockCache_Release(&held);
+    }
+    Reader(const Reader&) = delete;
+    Reader& operator=(const Reader&) = delete;
+
+    void readFlash(uint32_t block, uint32_t offset, uint32_t length, void* destination) {
+        if (unheld) lbm_AddRef(held = std::exchange(unheld, nullptr));
+        cyg_scheduler_unlock();
+        lbm_Read(version, block, offset, length, destination);
+        cyg_scheduler_lock();
+    }
+
+    const uint8_t* recentBlock(uint32_t block) {
+        RecentBlock& recent = self.recent[(block + content) % std::size(self.recent)];
+        if (recent.content != content || recent.block != block) {
+            uint8_t bytes[LBM_BLOCK_SIZE];  // another thread may use the place meanwhile
+            readFlash(block, 0, sizeof bytes, bytes);
+            recent.content = content;
+            recent.block = block;
+            memcpy(recent.bytes, bytes, sizeof bytes);
+        }
+        return recent.bytes;
+    }
+
+    void read(uint32_t byte, uint32_t length, void* destination) {
+        auto* out = static_cast<uint8_t*>(destination);
+        while (length > 0) {
+            const uint32_t block = byte / LBM_BLOCK_SIZE;
+            const uint32_t offset = byte % LBM_BLOCK_SIZE;
+            const uint32_t part = std::min(length, LBM_BLOCK_SIZE - offset);
+            if (content) {
+                memcpy(out, recentBlock(block) + offset, part);
+            } else {
+                readFlash(block, offset, part, out);
+            }
+            byte += part;
+            out += part;
+            length -= part;
+        }
+    }
+
+    uint32_t readBits(uint32_t bit, uint32_t width) {
+        if (width > PARAM_MOST_WIDTH) sysErr_FatalStop(width);
+        const uint32_t before = bit % WORD_BITS;
+        const uint32_t count = (before + width + WORD_BITS - 1) / WORD_BITS;
+        Be16 words[3];
+        read(bit / WORD_BITS * sizeof(Be16), count * sizeof(Be16), words);
+        uint64_t bits = 0;
+        for (uint32_t i = count; i-- > 0;) bits = bits << WORD_BITS | words[i];
+        return static_cast<uint32_t>(bits >> before & ((uint64_t{1} << width) - 1));
+    }
+
+    uint64_t readDescriptor(uint32_t byte, uint32_t size) {
+        Be32LowFirst halves[2]{};
+        read(byte, size, halves);
+        return halves[0] | uint64_t{halves[1]} << 32;
+    }
+};
+
 // --- Finding a field
 
-uint64_t readDescriptor(const LbmVersion* version, uint32_t byte, uint32_t size) {
-    Be32LowFirst halves[2]{};
-    paramDb_ReadBytes(version, byte, size, halves);
-    return halves[0] | uint64_t{halves[1]} << 32;
-}
-
-ParamLookup findTable(const LbmVersion* version, uint8_t table, Lookup& lookup) {
+ParamLookup findTable(Reader& reader, uint8_t table, Lookup& lookup) {
     if (table > lookup.highestTable) return PARAM_ABOVE_HIGHEST_TABLE;
     if (table == lookup.table) return PARAM_FOUND;
     lookup.table = lookup.field = NONE;
-    const uint32_t entry = offsetof(ParamFileHead, tables) + table * sizeof(Be32LowFirst);
-    const auto place = static_cast<uint32_t>(readDescriptor(version, entry, sizeof(Be32LowFirst)));
+    const auto place = static_cast<uint32_t>(
+        reader.readDescriptor(ParamFileHead::placeOf(table), sizeof(Be32LowFirst)));
     if (place == PARAM_NO_TABLE) return PARAM_NO_SUCH_TABLE;
 
     ParamPlace& found = lookup.place;
     found.table = 2 * place + 2;
-    const uint64_t bits = readDescriptor(version, found.table, PARAM_DESCRIPTOR_SIZE);
+    const uint64_t bits = reader.readDescriptor(found.table, PARAM_DESCRIPTOR_SIZE);
     found.fields = found.table + 2 * PARAM_FIELDS_AT.of(bits);
     found.tableInfo = {
         .recordBits = static_cast<uint16_t>(PARAM_RECORD_BITS.of(bits)),
@@ -70,12 +161,12 @@ ParamLookup findTable(const LbmVersion* version, uint8_t table, Lookup& lookup) 
     return PARAM_FOUND;
 }
 
-ParamLookup findField(const LbmVersion* version, uint8_t field, Lookup& lookup) {
+ParamLookup findField(Reader& reader, uint8_t field, Lookup& lookup) {
     if (field == lookup.field) return PARAM_FOUND;
     ParamPlace& found = lookup.place;
     if (field >= found.tableInfo.fieldCount) return PARAM_NO_SUCH_FIELD;
     const uint64_t bits =
-        readDescriptor(version, found.fields + field * sizeof(Be32LowFirst), sizeof(Be32LowFirst));
+        reader.readDescriptor(found.fields + field * sizeof(Be32LowFirst), sizeof(Be32LowFirst));
     found.fieldInfo = {
         .width = static_cast<uint8_t>(PARAM_WIDTH.of(bits)),
         .countSize = static_cast<uint8_t>(PARAM_COUNT_SIZE.of(bits)),
@@ -88,89 +179,68 @@ ParamLookup findField(const LbmVersion* version, uint8_t field, Lookup& lookup) 
 
 enum Wanted : uint8_t { ONLY_TABLE, TABLE_AND_FIELD };
 
-ParamLookup find(const LbmVersion* version, ParamField field, Wanted wanted, Lookup& lookup) {
-    const ParamLookup result = findTable(version, static_cast<uint8_t>(field >> 8), lookup);
-    if (result != PARAM_FOUND || wanted == ONLY_TABLE) return result;
-    return findField(version, static_cast<uint8_t>(field), lookup);
-}
-
-// The place is valid up to the next lookup in the same copy, or as long as `own` is.
-ParamLookup lookUp(const LbmVersion* version, ParamField field, Wanted wanted, Lookup& own,
-                   const ParamPlace** place) {
-    auto& slot = self.slots[databaseOf(field)];
-    if (version == slot.copy) {
-        *place = &slot.copyLookup.place;
-        return find(version, field, wanted, slot.copyLookup);
-    }
-    *place = &own.place;
-    const uint32_t content = lbm_HandleVersion(version);
-    {
-        const SchedulerLock lock;
-        own = slot.lookup;
-    }
-    if (own.content != content) {
-        own = {.content = content, .table = NONE, .field = NONE};
-        paramDb_ReadBytes(version, offsetof(ParamFileHead, highestTable) + 1, 1, &own.highestTable);
-    } else if (own.table == (field >> 8 & 0xFF) &&
-               (own.field == (field & 0xFF) || wanted == ONLY_TABLE)) {
+ParamLookup lookUp(Reader& reader, ParamField id, Wanted wanted, ParamPlace* place) {
+    Slot& slot = self.slots[databaseOf(id)];
+    const auto table = static_cast<uint8_t>(id >> 8);
+    const auto field = static_cast<uint8_t>(id);
+    Lookup& kept = reader.content ? slot.lookup : slot.copyLookup;
+    if (kept.content == reader.content && kept.table == table &&
+        (kept.field == field || wanted == ONLY_TABLE)) {
+        *place = kept.place;
         return PARAM_FOUND;
     }
-    const ParamLookup result = find(version, field, wanted, own);
-    const SchedulerLock lock;
-    slot.lookup = own;
+    Lookup lookup = kept;  // other readers use it while this one waits for the flash
+    if (lookup.content != reader.content) {
+        lookup = {.content = reader.content, .table = NONE, .field = NONE};
+        reader.read(offsetof(ParamFileHead, highestTable) + 1, 1, &lookup.highestTable);
+    }
+    ParamLookup result = findTable(reader, table, lookup);
+    if (result == PARAM_FOUND && wanted == TABLE_AND_FIELD) {
+        result = findField(reader, field, lookup);
+    }
+    *place = lookup.place;
+    kept = lookup;
     return result;
 }
 
-// --- Reading it
+// --- Reading a field
 
-// The version that an operation reads: the given one when it is of the field's database, else the
-// loaded one, which stays as it is while somebody reads it.
-struct Reader {
+struct FieldReader : Reader {
     const void* caller;  // is held responsible
     ParamField field;
-    const LbmVersion* version;
-    LbmVersion* held = nullptr;
-    Lookup own;
-    const ParamPlace* place = nullptr;
+    ParamPlace place;
 
-    Reader(const LbmVersion* given, ParamField read, const void* returnAddress)
-        : caller(returnAddress), field(read), version(given) {
+    FieldReader(const LbmVersion* given, ParamField read, const void* returnAddress)
+        : Reader(given, needDatabase(read, returnAddress)), caller(returnAddress), field(read) {}
+
+    static uint8_t needDatabase(ParamField field, const void* caller) {
         const uint8_t database = databaseOf(field);
-        if (!self.ready || database >= PARAM_DATABASES) stop(field);
-        if (given && lbm_LogicalFileNumber(given) == database) return;
-        const SchedulerLock lock;
-        version = held = self.slots[database].loaded;
-        if (held) lbm_AddRef(held);
+        if (!self.ready || database >= PARAM_DATABASES) sysErr_FatalStopAt(caller, field, 0);
+        return database;
     }
-    ~Reader() {
-        if (held) blockCache_Release(&held);
-    }
-    Reader(const Reader&) = delete;
-    Reader& operator=(const Reader&) = delete;
 
     [[noreturn]] void stop(uintptr_t a, uintptr_t b = 0) const { sysErr_FatalStopAt(caller, a, b); }
 
-    ParamLookup seek(Wanted wanted) { return lookUp(version, field, wanted, own, &place); }
+    ParamLookup seek(Wanted wanted) { return lookUp(*this, field, wanted, &place); }
 
-    void need() {
+    void needField() {
         if (!version) stop(field);
         if (const ParamLookup result = seek(TABLE_AND_FIELD)) stop(result, field);
     }
-    void need(uint8_t how) {
-        if ((how & PARAM_CHECKED) && version == held && !self.checked) stop(field);
-        need();
+    void needField(uint8_t how) {
+        if ((how & PARAM_CHECKED) && unheld && !self.checked) stop(field);
+        needField();
     }
+    bool hasRecord(uint16_t record) const { return record < place.tableInfo.recordCount; }
 
-    const ParamTableInfo& table() const { return place->tableInfo; }
-    const ParamFieldInfo& shape() const { return place->fieldInfo; }
-
-    // The elements that the record has; *bit moves from their number to the first of them.
-    uint32_t countAt(uint32_t* bit) const {
-        const uint32_t countBits = shape().countSize * 8u;
-        if (countBits == 0) return shape().count;
-        const uint32_t count = paramDb_ReadBits(version, *bit, countBits);
-        *bit += countBits;
-        return std::min<uint32_t>(count, shape().count);
+    // Where the elements of a record begin, and how many it has.
+    uint32_t elementsOf(uint16_t record, uint32_t* count) {
+        if (place.bitOffset == PARAM_NOT_HELD) stop(field);
+        const uint32_t bit = place.bitOf(record);
+        const uint32_t countBits = place.fieldInfo.countSize * 8u;
+        *count = place.fieldInfo.count;
+        if (countBits > 0) *count = std::min(*count, readBits(bit, countBits));
+        return bit + countBits;
     }
 };
 
@@ -179,9 +249,7 @@ uint32_t extendSign(uint32_t value, uint32_t width) {
     return (value ^ sign) - sign;
 }
 
-constexpr uint32_t WORD_BITS = 16;
-
-// Elements as a record has them, read in one go.
+// Elements as they follow each other in a record, read in one go.
 struct Elements {
     Be16 words[PARAM_MOST_ELEMENTS * PARAM_MOST_WIDTH / WORD_BITS + 1];
     const Be16* next = words;
@@ -189,12 +257,13 @@ struct Elements {
     uint32_t held = 0;
     uint32_t width;
 
-    Elements(const Reader& reader, uint32_t bit, uint32_t count) : width(reader.shape().width) {
+    Elements(FieldReader& reader, uint32_t bit, uint32_t count)
+        : width(reader.place.fieldInfo.width) {
         if (width == 0 || width > PARAM_MOST_WIDTH) reader.stop(reader.field, width);
+        if (count == 0) return;
         const uint32_t before = bit % WORD_BITS;
         const uint32_t size = (before + count * width + WORD_BITS - 1) / WORD_BITS * sizeof(Be16);
-        paramDb_ReadBytes(reader.version, bit / WORD_BITS * sizeof(Be16), size, words);
-        if (before == 0 || count == 0) return;
+        reader.read(bit / WORD_BITS * sizeof(Be16), size, words);
         bits = *next++ >> before;
         held = WORD_BITS - before;
     }
@@ -208,12 +277,34 @@ struct Elements {
     }
 };
 
+// Characters as they are stored.
+struct StoredText {
+    TextCodec codec;
+    uint32_t size;
+    Be16 bytes[PARAM_MOST_ELEMENTS];
+
+    StoredText(FieldReader& reader, uint32_t bit, uint32_t count) {
+        Elements elements(reader, bit, count);
+        if (elements.width == 16) {
+            codec = TEXT_CODEC_UTF16BE;
+            size = count * sizeof(Be16);
+            for (uint32_t i = 0; i < count; i++) bytes[i] = static_cast<uint16_t>(elements.take());
+            return;
+        }
+        if (elements.width != 7 && elements.width != 8) reader.stop(reader.field, elements.width);
+        codec = elements.width == 7 ? TEXT_CODEC_ASCII : TEXT_CODEC_CODEPAGE;
+        size = count;
+        auto* letters = reinterpret_cast<uint8_t*>(bytes);
+        for (uint32_t i = 0; i < count; i++) letters[i] = static_cast<uint8_t>(elements.take());
+    }
+};
+
 // --- Searching
 
 // The records [low, high) whose order, the sign of compare(record), is 0.
 template <class Compare>
-bool search(const Reader& reader, uint16_t* low, uint16_t* high, Compare compare) {
-    const uint32_t records = reader.table().recordCount;
+bool search(const FieldReader& reader, uint16_t* low, uint16_t* high, Compare compare) {
+    const uint32_t records = reader.place.tableInfo.recordCount;
     if (*low > records || *high > records) reader.stop(reader.field, records);
     uint32_t first = *low;
     uint32_t end = *high;
@@ -242,14 +333,14 @@ bool search(const Reader& reader, uint16_t* low, uint16_t* high, Compare compare
             last = middle;
         }
     }
-    for (found++; found < end;) {
-        const uint32_t middle = (found + end) / 2;
+    for (uint32_t next = found + 1; next < end;) {
+        const uint32_t middle = (next + end) / 2;
         const int64_t order = compare(middle);
         if (order < 0) reader.stop(reader.field, middle);
         if (order > 0) {
             end = middle;
         } else {
-            found = middle + 1;
+            next = middle + 1;
         }
     }
     *low = static_cast<uint16_t>(first);
@@ -261,136 +352,115 @@ bool search(const Reader& reader, uint16_t* low, uint16_t* high, Compare compare
 
 uint32_t paramDb_ReadField(const LbmVersion* version, ParamField field, uint16_t record,
                            uint8_t element, uint8_t how) {
-    Reader reader(version, field, __builtin_return_address(0));
-    reader.need(how);
-    if (record >= reader.table().recordCount) reader.stop(field, record);
-    if (reader.place->bitOffset == PARAM_NOT_HELD) reader.stop(field);
-    uint32_t bit = reader.place->bitOf(record);
-    const uint32_t count = reader.countAt(&bit);
+    FieldReader reader(version, field, __builtin_return_address(0));
+    reader.needField(how);
+    if (!reader.hasRecord(record)) reader.stop(field, record);
+    uint32_t count;
+    const uint32_t bit = reader.elementsOf(record, &count);
     if (element >= count) reader.stop(field, element);
-    const uint32_t width = reader.shape().width;
-    const uint32_t value = paramDb_ReadBits(reader.version, bit + element * width, width);
+    const uint32_t width = reader.place.fieldInfo.width;
+    const uint32_t value = reader.readBits(bit + element * width, width);
     return how & PARAM_SIGNED ? extendSign(value, width) : value;
 }
 
 uint16_t paramDb_ReadArray(const LbmVersion* version, ParamField field, uint16_t record,
                            uint16_t most, ParamElementKind kind, void* destination, uint8_t how) {
-    Reader reader(version, field, __builtin_return_address(0));
-    reader.need(how);
-    if (record >= reader.table().recordCount) return 0;
-    if (reader.place->bitOffset == PARAM_NOT_HELD) reader.stop(field);
-    uint32_t bit = reader.place->bitOf(record);
-    const uint32_t count = std::min<uint32_t>(reader.countAt(&bit), most);
+    FieldReader reader(version, field, __builtin_return_address(0));
+    reader.needField(how);
+    if (!reader.hasRecord(record)) return 0;
+    uint32_t count;
+    const uint32_t bit = reader.elementsOf(record, &count);
+    count = std::min<uint32_t>(count, most);
     Elements elements(reader, bit, count);
-    auto copy = [&](auto* out) {
+    auto copyTo = [&]<class Element>(Element* out) {
         for (uint32_t i = 0; i < count; i++) {
-            uint32_t value = elements.take();
-            if (how & PARAM_SIGNED) value = extendSign(value, elements.width);
-            out[i] = static_cast<std::remove_reference_t<decltype(*out)>>(value);
+            const uint32_t value = elements.take();
+            out[i] = static_cast<Element>(how & PARAM_SIGNED ? extendSign(value, elements.width)
+                                                             : value);
         }
+        return static_cast<uint16_t>(count);
     };
     switch (kind) {
         case PARAM_BYTES:
-            copy(static_cast<uint8_t*>(destination));
-            break;
+            return copyTo(static_cast<uint8_t*>(destination));
         case PARAM_WORDS:
-            copy(static_cast<uint16_t*>(destination));
-            break;
+            return copyTo(static_cast<uint16_t*>(destination));
         case PARAM_LONGS:
-            copy(static_cast<uint32_t*>(destination));
-            break;
+            return copyTo(static_cast<uint32_t*>(destination));
     }
-    return static_cast<uint16_t>(count);
+    reader.stop(field, kind);
 }
 
 uint16_t paramDb_ReadRecordField(const LbmVersion* version, ParamField field, uint16_t record,
                                  uint16_t capacity, char* destination, uint8_t how) {
-    Reader reader(version, field, __builtin_return_address(0));
-    reader.need(how);
-    if (record >= reader.table().recordCount) return 0;
-    if (reader.place->bitOffset == PARAM_NOT_HELD) reader.stop(field);
-    uint32_t bit = reader.place->bitOf(record);
-    const uint32_t count = reader.countAt(&bit);
+    FieldReader reader(version, field, __builtin_return_address(0));
+    reader.needField(how);
+    if (!reader.hasRecord(record)) return 0;
+    uint32_t count;
+    const uint32_t bit = reader.elementsOf(record, &count);
     if (count == 0 || capacity == 0) return 0;
-
-    Elements elements(reader, bit, count);
-    Be16 text[PARAM_MOST_ELEMENTS];
-    auto* bytes = reinterpret_cast<uint8_t*>(text);
-    TextCodec codec;
-    if (elements.width == 16) {
-        codec = TEXT_CODEC_UTF16BE;
-        for (uint32_t i = 0; i < count; i++) text[i] = static_cast<uint16_t>(elements.take());
-    } else {
-        if (elements.width != 7 && elements.width != 8) reader.stop(field, elements.width);
-        codec = elements.width == 7 ? TEXT_CODEC_ASCII : TEXT_CODEC_CODEPAGE;
-        for (uint32_t i = 0; i < count; i++) bytes[i] = static_cast<uint8_t>(elements.take());
-    }
-    size_t length = 0;
-    const TextStatus status =
-        baseLib_TextConvert({destination, capacity}, &length, codec, TEXT_CODEC_UTF8,
-                            {text, codec == TEXT_CODEC_UTF16BE ? count * sizeof(Be16) : count});
+    const StoredText text(reader, bit, count);
+    size_t length;
+    const TextStatus status = baseLib_TextConvert({destination, capacity}, &length, text.codec,
+                                                  TEXT_CODEC_UTF8, {text.bytes, text.size});
     constexpr int TEXT_CUT = 1371;
     if (status == TEXT_NO_ROOM) {
         sysErr_RecordAt(reader.caller, TEXT_CUT, field, record);
     } else if (status != TEXT_OK) {
-        reader.stop(status, elements.width);
+        reader.stop(status, reader.place.fieldInfo.width);
     }
     return static_cast<uint16_t>(length);
 }
 
 uint16_t paramDb_RecordCount(const LbmVersion* version, ParamField table) {
-    Reader reader(version, table, __builtin_return_address(0));
+    FieldReader reader(version, table, __builtin_return_address(0));
     if (!reader.version || reader.seek(ONLY_TABLE) != PARAM_FOUND) return 0;
-    return reader.table().recordCount;
+    return reader.place.tableInfo.recordCount;
 }
 
 uint8_t paramDb_ElementCount(const LbmVersion* version, ParamField field, uint16_t record) {
-    Reader reader(version, field, __builtin_return_address(0));
+    FieldReader reader(version, field, __builtin_return_address(0));
     if (!reader.version) return 0;
-    reader.need();
-    if (record >= reader.table().recordCount) return 0;
-    if (reader.place->bitOffset == PARAM_NOT_HELD) reader.stop(field);
-    uint32_t bit = reader.place->bitOf(record);
-    return static_cast<uint8_t>(reader.countAt(&bit));
+    reader.needField();
+    if (!reader.hasRecord(record)) return 0;
+    uint32_t count;
+    reader.elementsOf(record, &count);
+    return static_cast<uint8_t>(count);
 }
 
 uint8_t paramDb_RequireField(const LbmVersion* version, ParamField field) {
-    Reader reader(version, field, __builtin_return_address(0));
+    FieldReader reader(version, field, __builtin_return_address(0));
     if (!reader.version) return 0;
-    reader.need();
-    return static_cast<uint8_t>(reader.shape().count);
+    reader.needField();
+    return static_cast<uint8_t>(reader.place.fieldInfo.count);
 }
 
 bool paramDb_HasRecordField(const LbmVersion* version, ParamField field, uint16_t record) {
-    Reader reader(version, field, __builtin_return_address(0));
+    FieldReader reader(version, field, __builtin_return_address(0));
     return reader.version && reader.seek(TABLE_AND_FIELD) == PARAM_FOUND &&
-           record < reader.table().recordCount && reader.place->bitOffset != PARAM_NOT_HELD;
+           reader.hasRecord(record) && reader.place.bitOffset != PARAM_NOT_HELD;
 }
 
 bool paramDb_FindValue(const LbmVersion* version, ParamField field, uint32_t value, uint16_t* low,
                        uint16_t* high) {
-    Reader reader(version, field, __builtin_return_address(0));
-    reader.need();
-    const ParamFieldInfo& shape = reader.shape();
-    if (shape.countSize != 0 || shape.count != 1 || reader.place->bitOffset == PARAM_NOT_HELD) {
+    FieldReader reader(version, field, __builtin_return_address(0));
+    reader.needField();
+    const ParamFieldInfo& shape = reader.place.fieldInfo;
+    if (shape.countSize != 0 || shape.count != 1 || reader.place.bitOffset == PARAM_NOT_HELD) {
         reader.stop(field);
     }
-    const uint32_t bit = reader.place->bitOf(0);
-    return search(reader, low, high, [&](uint32_t record) {
-        return int64_t{paramDb_ReadBits(reader.version, bit + record * reader.table().recordBits,
-                                        shape.width)} -
-               value;
+    return search(reader, low, high, [&](uint16_t record) {
+        return int64_t{reader.readBits(reader.place.bitOf(record), shape.width)} - value;
     });
 }
 
 bool paramDb_FindValueRange(const LbmVersion* version, ParamField field, const uint8_t* key,
                             uint8_t keyLength, uint8_t mode, uint16_t* low, uint16_t* high) {
-    Reader reader(version, field, __builtin_return_address(0));
-    reader.need();
-    if (reader.place->bitOffset == PARAM_NOT_HELD) reader.stop(field);
-    return search(reader, low, high, [&](uint32_t record) -> int64_t {
-        uint32_t bit = reader.place->bitOf(static_cast<uint16_t>(record));
-        const uint32_t count = reader.countAt(&bit);
+    FieldReader reader(version, field, __builtin_return_address(0));
+    reader.needField();
+    return search(reader, low, high, [&](uint16_t record) -> int64_t {
+        uint32_t count;
+        const uint32_t bit = reader.elementsOf(record, &count);
         const int64_t longer = int64_t{count} - keyLength;
         if (mode == 1 && longer != 0) return longer;
         const uint32_t both = std::min<uint32_t>(count, keyLength);
@@ -407,33 +477,33 @@ uint32_t paramDb_FieldInfo(const LbmVersion* version, uint8_t table, uint8_t fie
                            ParamFieldInfo* out) {
     constexpr uint32_t NOT_FOUND = 10'000;
     constexpr uint32_t NOT_HELD = 1435;
-    Reader reader(version, fieldOf(version, table, field), __builtin_return_address(0));
+    FieldReader reader(version, fieldOf(version, table, field), __builtin_return_address(0));
     if (const ParamLookup result = reader.seek(TABLE_AND_FIELD)) return NOT_FOUND + result;
-    if (reader.place->bitOffset == PARAM_NOT_HELD) return NOT_HELD;
-    *out = reader.shape();
+    if (reader.place.bitOffset == PARAM_NOT_HELD) return NOT_HELD;
+    *out = reader.place.fieldInfo;
     return 0;
 }
 
 bool paramDb_TableInfo(const LbmVersion* version, uint8_t table, ParamTableInfo* out) {
-    Reader reader(version, fieldOf(version, table), __builtin_return_address(0));
+    FieldReader reader(version, fieldOf(version, table), __builtin_return_address(0));
     if (reader.seek(ONLY_TABLE) != PARAM_FOUND) return false;
-    *out = reader.table();
+    *out = reader.place.tableInfo;
     return true;
 }
 
 uint8_t paramDb_TableHeaderByte(const LbmVersion* version, uint8_t table, uint8_t index) {
-    Reader reader(version, fieldOf(version, table), __builtin_return_address(0));
+    FieldReader reader(version, fieldOf(version, table), __builtin_return_address(0));
     if (const ParamLookup result = reader.seek(ONLY_TABLE)) reader.stop(result, reader.field);
-    if (index >= reader.table().headerBytes) reader.stop(reader.field, index);
-    return static_cast<uint8_t>(
-        paramDb_ReadBits(version, (reader.place->table + PARAM_DESCRIPTOR_SIZE + index) * 8u, 8));
+    if (index >= reader.place.tableInfo.headerBytes) reader.stop(reader.field, index);
+    const uint32_t byte = reader.place.table + PARAM_DESCRIPTOR_SIZE + index;
+    return static_cast<uint8_t>(reader.readBits(byte * 8, 8));
 }
 
 uint8_t paramDb_TableCount(const LbmVersion* version) {
-    const auto& slot = self.slots[lbm_LogicalFileNumber(version)];
-    if (version == slot.copy) return slot.copyLookup.highestTable;
+    Reader reader(version);
+    if (!reader.content) return self.slots[lbm_LogicalFileNumber(version)].copyLookup.highestTable;
     uint8_t highest;
-    paramDb_ReadBytes(version, offsetof(ParamFileHead, highestTable) + 1, 1, &highest);
+    reader.read(offsetof(ParamFileHead, highestTable) + 1, 1, &highest);
     return highest;
 }
 
@@ -450,7 +520,9 @@ bool paramDb_NextId(const LbmVersion* version, uint8_t* table) {
 }
 
 bool paramDb_IsLoaded(uint8_t database) {
-    if (!self.ready || database >= PARAM_DATABASES) sysErr_FatalStop(database);
+    if (!self.ready || database >= PARAM_DATABASES) {
+        sysErr_FatalStopAt(__builtin_return_address(0), database, 0);
+    }
     return self.slots[database].loaded != nullptr;
 }
 
@@ -476,37 +548,18 @@ uint32_t ParamPlace::bitOf(uint16_t record) const {
 }
 
 ParamLookup paramDb_Lookup(const LbmVersion* version, ParamField field, ParamPlace* place) {
+    Reader reader(version);
     if (lbm_LogicalFileNumber(version) != databaseOf(field)) sysErr_FatalStop(field);
-    Lookup own;
-    const ParamPlace* found;
-    const Wanted wanted = (field & 0xFF) == 0xFF ? ONLY_TABLE : TABLE_AND_FIELD;
-    const ParamLookup result = lookUp(version, field, wanted, own, &found);
-    *place = *found;
-    return result;
+    return lookUp(reader, field, (field & 0xFF) == 0xFF ? ONLY_TABLE : TABLE_AND_FIELD, place);
 }
 
 void paramDb_ReadBytes(const LbmVersion* version, uint32_t byte, uint32_t length,
                        void* destination) {
-    auto* out = static_cast<uint8_t*>(destination);
-    while (length > 0) {
-        const uint32_t offset = byte % LBM_BLOCK_SIZE;
-        const uint32_t part = std::min(length, LBM_BLOCK_SIZE - offset);
-        lbm_Read(version, byte / LBM_BLOCK_SIZE, offset, part, out);
-        byte += part;
-        out += part;
-        length -= part;
-    }
+    Reader(version).read(byte, length, destination);
 }
 
 uint32_t paramDb_ReadBits(const LbmVersion* version, uint32_t bit, uint32_t width) {
-    if (width > PARAM_MOST_WIDTH) sysErr_FatalStop(width);
-    const uint32_t before = bit % WORD_BITS;
-    const uint32_t count = (before + width + WORD_BITS - 1) / WORD_BITS;
-    Be16 words[3];
-    paramDb_ReadBytes(version, bit / WORD_BITS * sizeof(Be16), count * sizeof(Be16), words);
-    uint64_t bits = 0;
-    for (uint32_t i = count; i-- > 0;) bits = bits << WORD_BITS | words[i];
-    return static_cast<uint32_t>(bits >> before & ((uint64_t{1} << width) - 1));
+    return Reader(version).readBits(bit, width);
 }
 
 void paramDb_SetReady() { self.ready = true; }
@@ -518,13 +571,15 @@ void paramDb_Install(uint8_t database, LbmVersion* version) {
     LbmVersion* replaced;
     {
         const SchedulerLock lock;
-        replaced = std::exchange(self.slots[database].loaded, version);
+        Slot& slot = self.slots[database];
+        replaced = std::exchange(slot.loaded, version);
+        slot.content = version ? lbm_HandleVersion(version) : 0;
     }
     if (replaced) blockCache_Release(&replaced);
 }
 
 void paramDb_SetCopy(uint8_t database, const LbmVersion* copy, uint8_t highestTable) {
-    auto& slot = self.slots[database];
+    Slot& slot = self.slots[database];
     slot.copy = copy;
     slot.copyLookup = {.highestTable = highestTable, .table = NONE, .field = NONE};
 }

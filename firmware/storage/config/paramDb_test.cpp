@@ -47,8 +47,7 @@ TEST(ParamDb, ReadsWhatThePagesSay) {
         ASSERT_EQ(paramDb_RecordCount(idOf(table)), records.size());
         for (uint16_t r = 0; r < records.size(); r++) {
             for (size_t field = 0; field < table.fields.size(); field++) {
-                SCOPED_TRACE(table.name + "." + table.fields[field].name + " " +
-                             std::to_string(r));
+                SCOPED_TRACE(table.name + "." + table.fields[field].name + " " + std::to_string(r));
                 expectField(table, field, r, records[r].fields[field]);
             }
         }
@@ -96,11 +95,11 @@ TEST(ParamDb, SearchesLikeAWalkThroughTheTable) {
             for (const char* key : {"", "1", "11", "12", "122", "2", "3"}) {
                 const auto range = std::equal_range(lists + low, lists + high, std::string(key));
                 uint16_t first = low, end = high;
-                EXPECT_EQ(paramDb_FindValueRange(nullptr, selectiveCaller_address,
-                                                 reinterpret_cast<const uint8_t*>(key),
-                                                 static_cast<uint8_t>(strlen(key)), 0, &first,
-                                                 &end),
-                          range.first != range.second);
+                EXPECT_EQ(
+                    paramDb_FindValueRange(nullptr, selectiveCaller_address,
+                                           reinterpret_cast<const uint8_t*>(key),
+                                           static_cast<uint8_t>(strlen(key)), 0, &first, &end),
+                    range.first != range.second);
                 EXPECT_EQ(first, range.first - lists);
                 EXPECT_EQ(end, range.second - lists);
             }

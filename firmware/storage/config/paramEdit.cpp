@@ -557,7 +557,7 @@ void paramDb_BeginSchema(ParamDbEditSession* session, uint8_t highestTable) {
     if (session->block) lbm_ReleaseWriter(&session->block);
     lbm_ClearAllBlocks(session->copy);
     session->highestTable = highestTable;
-    session->end = tableStart(offsetof(ParamFileHead, tables[1]) + highestTable * 4u);
+    session->end = tableStart(ParamFileHead::placeOf(highestTable + 1u));
     paramDb_SetCopy(databaseOf(*session), session->copy, highestTable);
 }
 
@@ -585,8 +585,7 @@ void paramDb_CreateTable(ParamDbEditSession* session, uint8_t table, const Param
         PARAM_RECORD_BITS.put(info.recordBits);
     session->own[0] = static_cast<uint32_t>(descriptor);
     session->own[1] = static_cast<uint32_t>(descriptor >> 32);
-    session->last = {static_cast<uint32_t>(offsetof(ParamFileHead, tables) + table * 4u) * 8, 32,
-                     (start - 2) / 2};
+    session->last = {ParamFileHead::placeOf(table) * 8, 32, (start - 2) / 2};
     write(*session, start * 8, 32, 2, {PARAM_LONGS, session->own}, writeLast);
 }
 

@@ -1,5 +1,6 @@
 // Opens and checks the parameter databases, and rewrites them in a copy that replaces the loaded
-// one whole. One edit session a database; each step ends with the session's completion.
+// one whole. One edit session a database; each step ends with the session's completion, and what
+// the copy has no place for is refused. Any task may edit; only DATABASE must not wait.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -31,8 +31,8 @@ uint32_t setField(ParamDbEditSession* session, ParamField field, uint16_t record
     return paramDb_WaitEdit(session);
 }
 
-// Rebuilds a database as those do who program the radio from outside: every table that the given one
-// has, group by group, then every value of its first records.
+// Rebuilds a database as those do who program the radio from outside: every table that the given
+// one has, group by group, then every value of its first records.
 void rebuild(const LbmVersion* source, ParamDbEditSession* session, uint16_t records = 0xFFFF) {
     const uint8_t database = paramDb_FileNumber(source);
     uint32_t failed = 0;
@@ -57,8 +57,7 @@ void rebuild(const LbmVersion* source, ParamDbEditSession* session, uint16_t rec
             for (field = 0; field < info.fieldCount; field++) {
                 const ParamField id = idOf(database, table, field);
                 uint32_t elements[255];
-                const uint16_t count =
-                    paramDb_ReadArray(source, id, r, 255, PARAM_LONGS, elements);
+                const uint16_t count = paramDb_ReadArray(source, id, r, 255, PARAM_LONGS, elements);
                 paramDb_WriteCount(session, id, r, count);
                 failed |= paramDb_WaitEdit(session);
                 paramDb_WriteArray(session, id, r, count, PARAM_LONGS, elements);
@@ -116,12 +115,74 @@ TEST(ParamEdit, ReadersKeepTheirVersionAndOneEditorWorksAtATime) {
     paramDb_Release(&before);
 }
 
+TEST(ParamEdit, AnEditorWithACompletionMayWaitForSomeSteps) {
+    static std::string answers;
+    static ParamDbEditSession* session;
+    static LbmRequest request{.file = 1, .callback = [](LbmRequest*, LbmStatus, LbmVersion* copy) {
+                                  auto answer = [](ParamDbEditSession*, uint32_t status,
+                                                   uintptr_t argument) {
+                                      answers += static_cast<char>(argument + status);
+                                  };
+                                  session = paramDb_OpenEditSession(&copy, answer, 'a', false);
+                              }};
+    sim_StartDatabases(pages_Default());
+    lbm_QueueRequest(&request);
+    paramDb_WriteField(session, channel_power, 1, 0, 1);
+    paramDb_WriteField(session, channel_power, 1, 1, 1);
+    EXPECT_EQ(answers, "ab");
+
+    ParamEditCallback callback;
+    uintptr_t argument;
+    paramDb_TakeEditCallback(session, &callback, &argument);
+    EXPECT_EQ(setField(session, channel_power, 2, 1), 0);
+    paramDb_SetEditCallback(session, callback, argument);
+    paramDb_WriteField(session, channel_power, 3, 0, 1);
+    EXPECT_EQ(answers, "aba");
+    EXPECT_TRUE(sim_StopOf([] {
+                    ParamDbEditSession* waiting = session;
+                    ParamEditCallback taken;
+                    uintptr_t its;
+                    paramDb_TakeEditCallback(session, &taken, &its);
+                    paramDb_WriteField(session, channel_power, 3, 0, 1);
+                    paramDb_CloseEdit(&waiting);  // nobody has asked how the step ended
+                }).stopped);
+    paramDb_CloseEdit(&session);
+}
+
+TEST(ParamEdit, TellsWhatADatabaseIsAndWhatItShouldBe) {
+    Personality radio = pages_Default();
+    radio.set(unit_serial, 0, 0, 4711);
+    sim_StartDatabases(radio);
+    char found[32], expected[32], cut[7];
+    EXPECT_EQ(paramDb_HeaderText(1, sizeof found, found), 19);
+    EXPECT_EQ(paramDb_ExpectedIdentity(1, sizeof expected, expected), 19);
+    EXPECT_STREQ(found, expected);
+    EXPECT_EQ(paramDb_HeaderText(2, sizeof cut, cut), 6);
+    EXPECT_STREQ(cut, "VR4700");
+    uint8_t digest[20], wanted[20];
+    EXPECT_EQ(paramDb_HeaderBlob(0, sizeof digest, digest), 16);
+    EXPECT_EQ(paramDb_ExpectedDigest(0, sizeof wanted, wanted), 16);
+    EXPECT_EQ(memcmp(digest, wanted, 16), 0);
+    EXPECT_EQ(paramDb_HeaderValue(0), paramDb_SchemaId(0));
+    EXPECT_EQ(paramDb_SchemaFieldCount(1, 0x05), 56);
+    EXPECT_EQ(paramDb_SchemaFieldCount(1, 0x06), 0);
+    EXPECT_EQ(paramDb_FileCapacity(3), 4094);
+
+    flash_SetFactoryValue(12);
+    EXPECT_EQ(paramDb_Db3Value(), 4711);
+    ParamDbEditSession* session = beginEdit(3);
+    EXPECT_EQ(setField(session, unit_serial, 0, 0), 0);
+    EXPECT_EQ(paramDb_CommitEdit(&session), 0);
+    EXPECT_EQ(paramDb_Db3Value(), 12);
+}
+
 TEST(ParamEdit, WhatHasNoPlaceIsRefusedAndChangesNothing) {
     sim_StartDatabases(pages_Default());
     ParamDbEditSession* session = beginEdit(1, false);
     const std::vector<uint8_t> before = contentOf(1);
     constexpr auto noField = static_cast<ParamField>(0x010538);
-    const ParamTableInfo small{.recordBits = 8, .recordCount = 1, .headerBytes = 1, .fieldCount = 1};
+    const ParamTableInfo small{
+        .recordBits = 8, .recordCount = 1, .headerBytes = 1, .fieldCount = 1};
     uint8_t many[33]{};
     const std::function<void()> refused[] = {
         [&] { paramDb_WriteField(session, noField, 0, 0, 1); },
@@ -130,9 +191,9 @@ TEST(ParamEdit, WhatHasNoPlaceIsRefusedAndChangesNothing) {
         [&] { paramDb_WriteArray(session, listItem_name, 1, 33, PARAM_BYTES, many); },
         [&] { paramDb_WriteCount(session, listItem_name, 1, 33); },
         [&] { paramDb_WriteCount(session, channel_power, 1, 0); },
-        [&] { paramDb_CreateTable(session, 0x05, small); },   // it exists
-        [&] { paramDb_CreateTable(session, 0x06, small); },   // no room before a new schema
-        [&] { paramDb_CreateTable(session, 0xFD, small); },   // above the highest
+        [&] { paramDb_CreateTable(session, 0x05, small); },  // it exists
+        [&] { paramDb_CreateTable(session, 0x06, small); },  // no room before a new schema
+        [&] { paramDb_CreateTable(session, 0xFD, small); },  // above the highest
     };
     for (const auto& step : refused) {
         step();

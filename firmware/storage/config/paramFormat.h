@@ -3,6 +3,7 @@
 // bits from the lowest one of each word on (its header bytes, then its records without gaps), then
 // the descriptors of its fields.
 #pragma once
+#include <cstddef>
 #include <cstdint>
 
 #include "platform/BaseLibrary/bigEndian.h"
@@ -16,6 +17,11 @@ struct ParamFileHead {
     Be16 zero;
     Be32 unused;
     Be32LowFirst tables[256];  // up to the highest one: where each begins, at byte 2 x place + 2
+
+    static constexpr uint32_t placeOf(uint32_t table) {  // that entry's own first byte
+        return static_cast<uint32_t>(offsetof(ParamFileHead, tables) +
+                                     table * sizeof(Be32LowFirst));
+    }
 };
 static_assert(sizeof(ParamFileHead) == 12 + 4 * 256);
 constexpr uint32_t PARAM_NO_TABLE = 0xFFFFFFFF;
