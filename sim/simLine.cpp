@@ -47,16 +47,13 @@ void cancelRxCallback(DeviceObject* device) { dev_TimedCallbackCancel(&lineOf(de
 void setRxCallback(DeviceObject* device, uint16_t count, uint16_t timeoutMs,
                    DeviceCallback callback) {
     SimLine& line = lineOf(device);
-    dev_TimedCallbackCancel(&line.received);
-    dev_TimedCallbackUpdate(&line.received, countWaiting(line));
-    dev_TimedCallbackArm(&line.received, callback, timeoutMs, count, line.context);
+    dev_TimedCallbackRestart(&line.received, countWaiting(line), callback, timeoutMs, count,
+                             line.context);
 }
 
 void setTxCallback(DeviceObject* device, uint16_t level, DeviceCallback callback) {
     SimLine& line = lineOf(device);
-    dev_TimedCallbackCancel(&line.roomMade);
-    dev_TimedCallbackUpdate(&line.roomMade, line.room);
-    dev_TimedCallbackArm(&line.roomMade, callback, 0, level, line.context);
+    dev_TimedCallbackRestart(&line.roomMade, line.room, callback, 0, level, line.context);
 }
 
 void cancelWaits(DeviceObject*) {}

@@ -81,6 +81,20 @@ void dev_TimedCallbackCancel(TimedCallback* call) {
     take(*call);
 }
 
+void dev_TimedCallbackRestart(TimedCallback* call, uint16_t value, DeviceCallback callback,
+                              uint16_t holdMs, uint16_t threshold, uintptr_t argument) {
+    const void* caller = __builtin_return_address(0);
+    if (callback == nullptr) sysErr_FatalStopAt(caller, 0, 0);
+    dev_TimedCallbackCancel(call);
+    dev_TimedCallbackUpdate(call, value);
+    if (threshold == 0) {
+        sysErr_RecordAt(caller, 153, value, 0);
+        callback(argument);
+    } else {
+        dev_TimedCallbackArm(call, callback, holdMs, threshold, argument);
+    }
+}
+
 void dev_TimedCallbackDelete(TimedCallback* call) {
     check(*call, __builtin_return_address(0));
     const SchedulerLock lock;

@@ -1,3 +1,0 @@
-#include "hal/serial/serialChannels.h"
-
-void periph_InitChannels() {}
