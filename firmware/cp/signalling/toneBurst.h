@@ -1,0 +1,8 @@
+// A tone burst that opens the receivers of a channel (SIBT); its sender is sibt_transmitUser. In
+// the CP task.
+#pragma once
+#include "platform/osMsg.h"
+
+void sibt_OnToneDetected();
+void sibt_OnToneLost();
+bool toneBurst_HandleMessage(const TaskMessageBody& body);
