@@ -3,7 +3,7 @@
 #pragma once
 #include "platform/BaseLibrary/bigEndian.h"
 
-void rf_StartSquelchResult();  // once, at the start
+void rf_StartSquelchResult();  // from rx_StartDrivers
 
 // False: the DSP hasn't decided yet.
 [[nodiscard]] bool rf_ReadSquelchResult(bool* open);

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "rf/synth/synthesizer.h"
+#include "storage/config/paramDb.h"
 
 constexpr uint16_t MOST_BANDS = 14;  // calibration tables have a record for each
 constexpr uint16_t NO_SEGMENT = 0xFFFF;
@@ -13,6 +14,12 @@ constexpr uint32_t SPLIT_BAND = 12;  // 700 and 800 MHz with gaps
 enum IfCode : uint32_t { IF_21_4_MHZ, IF_45_1_MHZ, IF_OTHER = 3 };
 
 void rf_LoadCalSegments();
+
+// A field of database 0. Where the radio has no such record, or a 0 that it can't work with, it
+// takes the given value.
+uint32_t rf_ReadBandField(ParamField field, uint16_t record, uint32_t missing);
+uint32_t rf_ReadBandFieldNotZero(ParamField field, uint16_t record, uint32_t missing);
+int32_t rf_ReadBandFieldSigned(ParamField field, uint16_t record);  // missing: 0
 
 // A segment is one of the personality's bands: the one that a frequency's calibration belongs to,
 // the first that holds it, and the first of those that the radio may use.

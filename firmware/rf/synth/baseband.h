@@ -143,5 +143,9 @@ bool rf_BoardHasDac();
 
 void rf_WriteSynthPort(uint8_t address, uint16_t data);
 
+// For somebody who has waited too long for a report of the sequencer: acts on the state that it is
+// in.
+void rf_PostStateCheck();
+
 void rf_BasebandPowerUp();
 void rf_BasebandPowerDown();

@@ -38,7 +38,8 @@ struct ReferencePlan {
 // The plan from this input to this output; null: there is none.
 const ReferencePlan* rf_FindReferencePlan(uint32_t inputHz, uint32_t outputHz);
 
-void rf_RefPlanInit();
+ReferenceKind rf_BoardReferenceKind();
+void rf_RefPlanInit(ReferenceKind kind);
 ReferenceKind rf_ReferenceKind();
 uint32_t rf_RefFrequency(bool tx, uint16_t segment, int32_t offset);
 void rf_RefPartRx(int32_t offset, ReferencePart* part, uint16_t segment);
@@ -54,6 +55,6 @@ int32_t rf_OscillatorCorrection(bool tx, uint32_t frequency);
 void rf_SetOscillatorCorrection(bool tx, int32_t hz, uint32_t frequency);
 
 uint32_t rf_InputOscillatorFrequency();
-void rf_SetInputOscillatorFrequency(uint32_t hz);
+[[nodiscard]] bool rf_SetInputOscillatorFrequency(uint32_t hz);  // false: 0
 uint32_t rf_TargetReference();
-void rf_SetTargetReference(uint32_t hz);
+[[nodiscard]] bool rf_SetTargetReference(uint32_t hz);

@@ -34,9 +34,6 @@ enum ImageState : uint32_t { IMAGE_COMPLETE = 0x2A, IMAGE_IN_WORK = 0xF0 };
 
 void rf_ImageWriteField(ParamImage* image, RegisterField field, uint32_t value);
 void rf_BuildSynthImage(const SynthRecord& record, ParamImage* image);
-// Changes a setting in a record and its image, as rf_SetSynthSetting does.
-[[nodiscard]] bool rf_SetImageSetting(SynthSetting setting, uint32_t value, SynthRecord* record,
-                                      ParamImage* image);
 
 // Banks 1 to 15, for those who ask.
 constexpr uint8_t NO_BANK = 255;

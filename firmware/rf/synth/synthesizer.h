@@ -55,7 +55,8 @@ struct SynthRecord {
     uint32_t ifCode;
 };
 
-void rf_SynthInit();
+SynthKind rf_BoardSynthKind();
+void rf_SynthInit(SynthKind kind);
 void rf_SynthStart();
 
 // Fills the record but for its reference; gives the offset of the reference that it needs.
@@ -74,9 +75,8 @@ enum SynthSetting : uint32_t {
     SYNTH_INPUT_OSCILLATOR,
     SYNTH_TARGET_REFERENCE,
 };
-// Also changes the given record where it holds the setting itself. False: out of range.
-[[nodiscard]] bool rf_SetSynthSetting(SynthSetting setting, bool tx, uint32_t value,
-                                      SynthRecord* record);
+// Counts for records made from now on. False: out of range.
+[[nodiscard]] bool rf_SetSynthSetting(SynthSetting setting, bool tx, uint32_t value);
 uint32_t rf_GetSynthSetting(SynthSetting setting, bool tx);
 
 struct SynthDivision {  // the latest one
@@ -95,7 +95,8 @@ void rf_SetSynthDirection(bool tx, SynthRecord* record);
 RfRatio rf_SynthRatio(const SynthRecord& record);
 int32_t rf_SynthScaledRatio(int32_t factor, bool tx, const SynthRecord& record);
 
-// The registers' start values, 0 to 125, from which settings are made; a written one is also sent.
+// The registers' start values, from which settings are made; a written one is also sent.
+constexpr uint32_t LAST_SYNTH_REGISTER = 125;
 uint16_t rf_GetSynthBaseRegister(uint32_t address);
 void rf_SetSynthBaseRegister(uint32_t address, uint16_t value);
 uint16_t rf_ReadSynthRegister(uint32_t address);

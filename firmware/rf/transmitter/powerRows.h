@@ -27,7 +27,6 @@ void rf_FillTxPowerPart(uint32_t frequency, uint32_t row, const TxPowerFields& f
 // has changed.
 bool rf_SetTxPowerRow(uint32_t row, TxConfigObject* object);
 uint32_t rf_TxPowerRowLimit();
-[[nodiscard]] bool rf_RenderTxPowerRow(TxConfigObject* object);  // again, after a change
 
 // Single values of the object's row, for tests; they count at once.
 enum TxPowerValue : uint32_t {

@@ -1,40 +1,12 @@
 // Prepares, keys and stops the transmitter, one request after the other; a newer request replaces
 // the one that waits. Requests come from any task, the rest belongs to IO_HI.
 #pragma once
-#include <cstdint>
-
-#include "rf/synth/sequencer.h"
-#include "rf/transmitter/powerRows.h"
-
-struct TxKey {
-    uint32_t frequency;  // 0: no transmission
-    uint32_t bandwidthClass;
-    uint32_t powerRow;
-};
-
-// How to transmit on one frequency. Ten at most.
-struct TxConfigObject {
-    uint32_t tag;
-    bool changed;
-    TxKey key;
-    uint32_t powerRow;  // in use
-    SynthRecord record;
-    ParamImage image;
-    TxPowerFields power;
-};
-TxConfigObject* rf_AllocTxObject(const TxKey& key);  // null: all are in use
-[[nodiscard]] bool rf_ConfigureTxObject(TxConfigObject* object, const TxKey& key);
-[[nodiscard]] bool rf_ApplyTxObject(TxConfigObject* object);
-TxConfigObject* rf_CurrentTxObject();  // null: none has been used yet
-// Null: of the one in use.
-uint32_t txProfile_GetFrequency(const TxConfigObject* object);
-uint32_t txProfile_GetKeyPowerRow(const TxConfigObject* object);
-uint32_t txProfile_GetPowerRow(const TxConfigObject* object);
-int32_t rf_TxRefOffset(const TxConfigObject* object);  // in use; 0: no such object
-[[nodiscard]] bool rf_SetTxSynthSetting(SynthSetting setting, uint32_t value);
+#include "rf/transmitter/txObject.h"
 
 enum TxResult : uint32_t {
-    TX_RESULT_OFF = 0,
+    TX_RESULT_OFF = 0,         // of a stop
+    TX_RESULT_CONFIGURED = 0,  // of a change of the object
+    TX_RESULT_NOT_CONFIGURED = 1,
     TX_RESULT_ENDED = 2,       // the hardware has given the start up
     TX_RESULT_PREPARED = 3,    // also of a request to key, then without a carrier
     TX_RESULT_SUPERSEDED = 4,  // a preparation, by a request to key
@@ -65,7 +37,7 @@ void rf_RequestPrepare(TxConfigObject* object, TxCallback callback);
 void rf_RequestPrepareMode0(TxConfigObject* object, TxCallback callback);
 void rf_RequestStop(TxConfigObject* object, TxCallback callback);
 
-// The result is 0, or 1 for an invalid object, with reason 8.
+// Both answer with a result of the object's change and TX_REASON_OTHER_OBJECT.
 void rf_PostTxObjectConfigure(TxConfigObject* object, TxCallback callback, const TxKey& key);
 void rf_PostTxObjectPowerRow(TxConfigObject* object, TxCallback callback, uint32_t row);
 uint32_t rf_TxKeyTime();  // ms since power-on; 0: not keyed
@@ -84,9 +56,11 @@ void rf_OnTxKeyed();
 void rf_OnTxPrepared();
 void rf_OnTxRefused();
 void rf_OnTxOff();
-// For somebody who has waited too long for a report: acts on the state that the hardware is in.
-void rf_PostTxStateCheck();
+void rf_OnTxFoundOff();  // without a report: also ends a start
 
-// Limits the power from now on, for 30 s when timed: then the limit ends with the transmission.
+// Limits the power from now on. When timed, the limit ends with the first transmission that ends
+// after 30 s, or with the next one on another frequency.
 void rf_SetTxPowerRowTimed(uint32_t row, bool timed);
+void rf_EndPowerChangeFor(uint32_t frequency);  // from who is about to transmit there
+// Interrupts a transmission for a moment, so that it goes on with the new power.
 void rf_RekeyForPowerChange(bool restore);

@@ -3,23 +3,22 @@
 #pragma once
 #include <cstdint>
 
-// Set by the CP task before it starts the RF section; each runs in the CP task.
-struct TxSupervisionHooks {
+struct TxSupervisionHooks {  // filled by the CP task's modules; they run there
     void (*temperatureClass)(uint32_t temperatureClass);  // 0 (normal) to 3 (too hot to transmit)
     void (*blockChanged)(uint32_t block);                 // TxBlock
 };
 void txSup_SetHooks(const TxSupervisionHooks& hooks);
 
 bool txSup_Start();  // false: it runs already
-void txSup_EnableSupplyCheck();
+void txSup_ArmSupplyCheck();
 
 enum TxBlock : uint32_t { TX_BLOCK_HOT = 1, TX_BLOCK_SUPPLY = 2 };
 uint32_t txSup_GetBlock();
 bool txSup_IsBlocked();
 
-uint8_t txSup_GetPowerValue();  // W; 0 while the transmitter is off
-bool txSup_WasTransmitting();   // a moment ago
-uint16_t txSup_GetSupplyReading();
+uint8_t txSup_GetPowerValue();                          // W; 0 while the transmitter is off
+bool txSup_WasTransmitting();                           // a moment ago
+uint16_t txSup_GetSupplyReading();                      // mV
 [[nodiscard]] bool txSup_GetSenseMean(uint16_t* mean);  // false: too few readings so far
 
 void txSup_SetExternalSupply(bool external);
