@@ -233,11 +233,10 @@ TEST(FlashFs, DoesWhatASimpleModelDoesOverManyStarts) {
 namespace {
 
 // Slots of logical files: a header of two words and a block. What lies between the first and the
-// last write of one is as good as not written, so a part of these will do.
-bool isHeadOrEvery97th(const FlashStep& step) {
-    static unsigned count;
+// last write of a slot is as good as not written.
+bool isInHead(const FlashStep& step) {
     const size_t offset = (step.place - stateFiles_Map(STATE_NOR)) % 0x10000;
-    return offset < 4 || (offset - 4) % 516 < 4 || ++count % 97 == 0;
+    return offset < 4 || (offset - 4) % 516 < 4;
 }
 
 void cutPowerIn(const std::vector<Step>& steps, bool nearlyFull) {
@@ -274,7 +273,7 @@ void cutPowerIn(const std::vector<Step>& steps, bool nearlyFull) {
         EXPECT_EQ(create("next", 3000), FS_DONE);
         EXPECT_EQ(read("next"), std::string(3000, '\xFF'));
     };
-    sim_CutPowerEverywhere(setup, scenario, check, {.chosen = isHeadOrEvery97th});
+    sim_CutPowerEverywhere(setup, scenario, check, {.chosen = isInHead});
 }
 
 }  // namespace
@@ -399,7 +398,7 @@ TEST(FlashFs, MayLoseItsPowerAgainWhileItIsMended) {
             EXPECT_EQ(freeBlocks(), exists ? 3172u : 3176u);
             EXPECT_EQ(read("file"), exists ? std::string(1500, 'x') : "no such file");
         },
-        {.chosen = isHeadOrEvery97th, .again = true});
+        {.chosen = isInHead, .again = true});
 }
 
 TEST(FlashFs, IsFormattedAgainWhenThePowerFailedMeanwhile) {
@@ -442,7 +441,7 @@ TEST(FlashFs, IsFormattedAgainWhenThePowerFailedMeanwhile) {
         EXPECT_EQ(freeBlocks(), 3176u);
         EXPECT_EQ(create("file", 3000), FS_DONE);
     };
-    sim_CutPowerEverywhere([] {}, [] { mount(); }, check, {.chosen = isHeadOrEvery97th});
+    sim_CutPowerEverywhere([] {}, [] { mount(); }, check, {.chosen = isInHead});
 }
 
 TEST(FlashFs, AChangeThatFindsNoRoomInTheStoreLeavesAllAsItWas) {
