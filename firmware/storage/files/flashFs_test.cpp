@@ -463,3 +463,31 @@ TEST(FlashFs, AChangeThatFindsNoRoomInTheStoreLeavesAllAsItWas) {
     EXPECT_EQ(write("ru/large", 0, std::string(SIZE + 2000, 'z')), FS_DONE);
     EXPECT_EQ(freeBlocks(), 3176 - Model::blocksOf(SIZE + 2000));
 }
+
+TEST(FlashFs, AStartDeletesWhatLiesBeyondAQuota) {
+    const auto fillQuota = [] {
+        mount();
+        EXPECT_EQ(create("abc/1", 3000), FS_DONE);  // 7 blocks of 8
+        EXPECT_EQ(create("abc/2", 3000), FS_DONE);
+        EXPECT_EQ(create("abc/3", 0), FS_DONE);
+        static LbmVersion* volume;
+        LbmRequest request{
+            .file = LBM_FILE_VOLUME,
+            .callback = [](LbmRequest*, LbmStatus, LbmVersion* version) { volume = version; }};
+        lbm_QueueRequest(&request);
+        for (FsEntry entry{}; flashFs_NextEntry(volume, &entry);) {
+            const auto renameIt = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t) {
+                lbm_WriteBytes(buffer, 0, 4, "err/");
+                lbm_ReleaseWriter(&buffer);
+            };
+            lbm_WriteBlocks(volume, entry.block, renameIt, 0);
+        }
+        lbm_Commit(volume, nullptr, 0);
+        blockCache_Release(&volume);
+    };
+    ASSERT_EQ(sim_Boot(~0u, fillQuota), SIM_FINISHED);
+    mount();
+    EXPECT_EQ(filesOnFlash(), (std::vector<File>{{"err/1", std::string(3000, '\xFF')}, {"err/3"}}));
+    EXPECT_EQ(flashFs_QuotaRow(1)->used, 8u);
+    EXPECT_EQ(freeBlocks(), 3168u);
+}
