@@ -5,7 +5,7 @@
 #include "cp/transmit/txTimeout.h"
 #include "rf/receiver/rxProfile.h"
 #include "rf/synth/baseband.h"
-#include "rf/transmitter/txKeying.h"
+#include "rf/transmitter/txObject.h"
 
 enum ContextKind : uint32_t {
     CONTEXT_CONVENTIONAL,

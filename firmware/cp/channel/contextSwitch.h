@@ -22,7 +22,6 @@ enum ContextAnswer : uint32_t {
     CONTEXT_CHANGES_ALREADY,
     CONTEXT_TRANSMITS,
     CONTEXT_HAS_NONE,  // to leave or to stay in
-    CONTEXT_UNKNOWN,   // nobody has registered its kind
 };
 
 void ctxSw_Init();

@@ -41,3 +41,4 @@ void ctxKind_AbortAll();
 // What all kinds hear of.
 enum ContextSource : uint32_t { SOURCE_TX_BLOCKED, SOURCE_RX_LOCK, SOURCE_TX_LOCK };
 void ctxKind_RegisterMonitors();
+void ctxKind_OnTxBlock(uint32_t block);  // a TxBlock

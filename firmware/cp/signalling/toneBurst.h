@@ -3,6 +3,7 @@
 #pragma once
 #include "platform/osMsg.h"
 
+uint16_t sibt_LeadMs();  // from the carrier to the burst
 void sibt_OnToneDetected();
 void sibt_OnToneLost();
 bool toneBurst_HandleMessage(const TaskMessageBody& body);

@@ -24,7 +24,7 @@ void radioSvc_PostMaskBit(OutputMaskBit bit, bool on);  // any task
 void radioSvc_SetStickyBits();
 void radioSvc_ResetMask();
 
-// Who needs the speech path of the transmitter.
+// Who keeps the microphone off the air.
 enum RouteOperation : uint32_t { ROUTE_ADD, ROUTE_REMOVE };
 enum RouteActivity : uint32_t {
     ROUTE_BY_MASK = 0x01,

@@ -3,7 +3,8 @@
 #pragma once
 #include "cp/transmit/txRequest.h"
 
-// What a reason to transmit does; empty steps are skipped.
+// What a reason to transmit does; empty steps are skipped. Whoever sends something else than the
+// microphone's audio selects it in run, with accPath_SelectExternal.
 struct TransmitUser {
     void (*start)(const TransmitRequest& request);  // the carrier stands
     void (*run)(const TransmitRequest& request);    // and the start delay is over
@@ -25,12 +26,13 @@ void cp_KickTransmitEngine(const TransmitRequest& request);
 // Ends what was started for a reason: at once, or after its hold time. Nothing, when its path has
 // another one by now.
 void cp_ApplyTransmitReason(TransmitReason reason, bool immediate);
-void cp_StopPath(TransmitPath path);
+[[nodiscard]] bool cp_EndTransmission(uint8_t slot);  // false: the slot has nothing on air
+void cp_StopEverything();                             // at once
 void cp_StopPath2AndDekeyDone();
-void cp_StopAllIfKeyed();
+void cp_StopAllIfKeyed();  // as the last one, but its requesters hear that they were aborted
 
 bool cp_IsTransmitBusy();
-bool cp_CanTakePath(TransmitPath path);
+bool cp_IsPathFree(TransmitPath path);
 bool cp_AnyPathSetup();
 bool cp_Path4OrAuxActive();
 void cp_PostPath2AuxByte(bool active);  // any task: speech of a trunked call

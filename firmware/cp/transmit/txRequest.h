@@ -56,7 +56,7 @@ struct TransmitRequest {
     TransmitReason reason;
     uint16_t startDelayMs;  // from the carrier to what it carries
     uint16_t holdMs;        // from the end of that to the end of the carrier
-    bool setUp;             // belongs to a call's set-up: no busy check, no time-out
+    bool emergency;         // no busy check, no time limit, power from any supply
     bool aux;               // of a selective call
     bool report;            // comes back in a refusal
 };
@@ -86,6 +86,8 @@ void cp_BuildTransmitRequest(uint8_t slot, TransmitKind txKind, TransmitPath pat
 
 void cp_RequestTestTransmit(void (*answer)(bool accepted));
 void cp_RequestDspFunctionBTransmit();
+void cp_RequestPath2Transmit(uint16_t startDelayMs, uint16_t holdMs, TransmitKind txKind,
+                             uint8_t slot, TransmitAnswer answer, bool emergency);
 void cp_RequestPath2Transmit(uint16_t startDelayMs, uint16_t holdMs, TransmitKind txKind,
                              uint8_t slot, TransmitAnswer answer, bool setUp);
 void cp_PostCancelPath2BySlot(TransmitKind txKind, uint8_t slot);  // any task

@@ -17,6 +17,9 @@ extern const SwitchingSteps cp_ConvDriverOps;
 
 void cp_ChannelModuleInit();
 
+// What the channel adds to its context's steps; null: nothing.
+void cp_SetChannelOps(const SwitchingSteps* steps);
+
 void cp_RequestKeyUp();
 void cp_RequestDekey();
 bool cp_RequestReceiveMode();  // false: not while the radio transmits
