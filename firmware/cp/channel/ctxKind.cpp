@@ -1,5 +1,7 @@
 #include "cp/channel/ctxKind.h"
 
+#include <utility>
+
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "platform/sysErr.h"

@@ -9,6 +9,9 @@ enum ContextReport : uint32_t {
     CONTEXT_STOPPED = 12,
 };
 
+// What all kinds hear of.
+enum ContextSource : uint32_t { SOURCE_TX_BLOCKED, SOURCE_RX_LOCK, SOURCE_TX_LOCK };
+
 struct ContextKindEntry {  // an empty operation is skipped
     ContextKind parent;
     void (*start)(const ContextRecord* record);  // reports CONTEXT_STARTED, now or later
@@ -18,7 +21,7 @@ struct ContextKindEntry {  // an empty operation is skipped
     void (*abort)();  // ends all transmissions
     bool (*isBusy)();
     void (*notify)(uint32_t value);
-    void (*state)(bool isCurrent, uint32_t source, bool troubled);
+    void (*state)(bool isCurrent, ContextSource source, bool troubled);
 };
 void ctxKind_Register(ContextKind contextKind, const ContextKindEntry& entry);
 bool ctxKind_IsRegistered(ContextKind contextKind);
@@ -38,7 +41,5 @@ bool ctxKind_IsBusy();  // nobody may switch: the radio transmits
 void ctxKind_Notify(uint32_t value);
 void ctxKind_AbortAll();
 
-// What all kinds hear of.
-enum ContextSource : uint32_t { SOURCE_TX_BLOCKED, SOURCE_RX_LOCK, SOURCE_TX_LOCK };
 void ctxKind_RegisterMonitors();
 void ctxKind_OnTxBlock(uint32_t block);  // a TxBlock

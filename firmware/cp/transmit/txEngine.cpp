@@ -3,16 +3,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "cp/channel/ctxKind.h"
 #include "cp/channel/signallingMode.h"
 #include "cp/speaker/accessoryAudio.h"
 #include "cp/speaker/outputProfile.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txSwitch.h"
-#include "hal/controls/accessoryKeys.h"
 #include "hal/dsp/ctcssDcs.h"
-#include "hal/dsp/dspCommands.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
 #include "platform/osHiRes.h"
@@ -124,9 +121,8 @@ bool isAnyActive() {
     return std::any_of(std::begin(self.paths), std::end(self.paths),
                        [](const Path& path) { return path.active; });
 }
-bool isOnlyTailActive() {
-    return self.paths[PATH_SUB_AUDIBLE].active && !self.paths[PATH_SIGNALLING].active &&
-           !self.paths[PATH_SPEECH].active;
+bool isAnyButEncoderActive() {
+    return self.paths[PATH_SIGNALLING].active || self.paths[PATH_SPEECH].active;
 }
 
 // --- Keying
@@ -220,6 +216,15 @@ void waitForGuard() {
     if (!waits) dekey();
 }
 
+// The encoder needs a moment to end; should the DSP never say that it has, the carrier ends anyway.
+void startTail() {
+    constexpr uint32_t LONGEST_TAIL_MS = 1000;
+    self.tail = true;
+    baseLib_TimeoutArm(&self.paths[PATH_SUB_AUDIBLE].hold, LONGEST_TAIL_MS);
+    radioSvc_RouteActivityIf(ROUTE_ADD, ROUTE_BY_TRANSMISSION);
+    osMsg_SendEvent(TASK_ID_CP, CP_MSG_SUB_AUDIBLE_STOP);
+}
+
 // Somebody transmits again before the encoder's tail is over, or it hasn't begun yet.
 void restartSubAudible() {
     self.tail = false;
@@ -240,17 +245,14 @@ void cp_RunTransmitCycle() {
     if (self.state != ENGINE_ON_AIR) return;  // a user has ended at once
     const bool outermost = !std::exchange(self.inCycle, true);
     const bool needsSubAudible = !self.paths[PATH_SUB_AUDIBLE].active || self.tail;
-    const bool others = self.paths[PATH_SIGNALLING].active || self.paths[PATH_SPEECH].active;
-    if (outermost && others && needsSubAudible && subSig_EncoderActive()) restartSubAudible();
+    if (outermost && needsSubAudible && isAnyButEncoderActive() && subSig_EncoderActive()) {
+        restartSubAudible();
+    }
     if (outermost) self.inCycle = false;
 
     if (!isAnyActive()) return waitForGuard();
     self.guard = 0;
-    if (isOnlyTailActive()) {
-        self.tail = true;
-        radioSvc_RouteActivityIf(ROUTE_ADD, ROUTE_BY_TRANSMISSION);
-        osMsg_SendEvent(TASK_ID_CP, CP_MSG_SUB_AUDIBLE_STOP);
-    }
+    if (!isAnyButEncoderActive() && !self.tail) startTail();
     if (cp_IsRefusalBitSet(TX_REFUSED_BLOCKED)) cp_StopAllIfKeyed();
 }
 
@@ -318,9 +320,15 @@ void cp_StopAllPaths() {
     dekey();
 }
 
+void requestSubAudible() {
+    if (isAnyButEncoderActive() && cp_IsPathFree(PATH_SUB_AUDIBLE)) {
+        cp_RequestDspFunctionBTransmit();
+    }
+}
+
 void cp_OnInhibitMsg(const TxInhibit& message) {
-    constexpr uint32_t ALL = TX_REFUSED_OUT_OF_LOCK | TX_REFUSED_BLOCKED | TX_REFUSED_OUT_OF_BAND |
-                             TX_REFUSED_INHIBITED;
+    constexpr uint32_t ALL =
+        TX_REFUSED_OUT_OF_LOCK | TX_REFUSED_BLOCKED | TX_REFUSED_OUT_OF_BAND | TX_REFUSED_INHIBITED;
     if (message.path == PATH_NONE) cp_ClearRefusalBits(ALL);
     if (message.path == PATH_SUB_AUDIBLE) cp_SetRefusalBits(TX_REFUSED_BLOCKED);
     if (message.path == PATH_SIGNALLING) cp_SetRefusalBits(TX_REFUSED_INHIBITED);
@@ -331,7 +339,7 @@ constexpr MsgRow messages[] = {
     on<TxInhibit::ID, cp_OnInhibitMsg>,
     on<CP_MSG_PATH_DELAY_OVER, cp_OnPathStartDelay>,
     on<CP_MSG_DEKEYED, cp_OnDekeyDone>,
-    on<CP_MSG_SUB_AUDIBLE_REQUEST, cp_RequestDspFunctionBTransmit>,
+    on<CP_MSG_SUB_AUDIBLE_REQUEST, requestSubAudible>,
     on<CP_MSG_SUB_AUDIBLE_STOP, subSig_EncoderStop>,
 };
 
@@ -409,7 +417,7 @@ void cp_PostPath2AuxByte(bool active) { osMsg_Call<setSpeechOfTrunkedCall>(TASK_
 void cp_OnKeyed() {
     if (self.state != ENGINE_KEYS_UP) return;
     if (self.keyedHook) self.keyedHook();
-    if (subSig_EncoderActive()) cp_RequestDspFunctionBTransmit();
+    if (subSig_EncoderActive()) requestSubAudible();
     cp_RunTransmitCycle();
 }
 

@@ -1,7 +1,7 @@
 // Keys the transmitter for accepted requests: up to four at a time, one on each path. Each path's
 // user starts when the carrier stands; the last one that ends lets it go. In the CP task.
 #pragma once
-#include "cp/transmit/txRequest.h"
+#include "cp/channel/ctxKind.h"
 
 // What a reason to transmit does; empty steps are skipped. Whoever sends something else than the
 // microphone's audio selects it in run, with accPath_SelectExternal.
@@ -45,7 +45,7 @@ void cp_SetDmrKeyHooks(void (*keyUp)(), void (*dekey)());
 void cp_SetPath2Reason2Hooks(void (*keyed)(), void (*start)());
 void cp_SetTransmitSettingAsync(void (*inhibited)());  // any task
 
-// The conventional context's: whether it is the one in use, which source, whether it is troubled.
-void cp_ConvKindStateHook(bool isCurrent, uint32_t source, bool troubled);
+// The state operation of the conventional context.
+void cp_ConvKindStateHook(bool isCurrent, ContextSource source, bool troubled);
 
 bool txEngine_HandleMessage(const TaskMessageBody& body);

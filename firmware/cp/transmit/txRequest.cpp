@@ -18,7 +18,7 @@ namespace {
 constexpr uint8_t SLOTS = 10;
 constexpr uint32_t LASTING = TX_REFUSED_OUT_OF_LOCK | TX_REFUSED_BLOCKED | TX_REFUSED_INHIBITED;
 
-struct Requester {
+struct RequesterSlot {
     bool used;
     uint8_t key;
     const TransmitRequesterOps* ops;
@@ -37,7 +37,7 @@ enum Check : uint8_t {
 };
 
 constinit struct {
-    Requester requesters[SLOTS];
+    RequesterSlot requesters[SLOTS];
 
     Check check;
     uint32_t checkNumber;  // tells a late veto from that of the present check
@@ -53,19 +53,19 @@ constinit struct {
 
 // --- Those who hear of their requests
 
-Requester* requesterOf(uint8_t slot, int missingCode) {
+RequesterSlot* requesterOf(uint8_t slot, int missingCode) {
     if (slot < SLOTS) return &self.requesters[slot];
     sysErr_Record(missingCode, slot);
     return nullptr;
 }
 
-Requester release(uint8_t slot, int missingCode) {
-    Requester* requester = requesterOf(slot, missingCode);
-    return requester ? std::exchange(*requester, {}) : Requester{};
+RequesterSlot release(uint8_t slot, int missingCode) {
+    RequesterSlot* requester = requesterOf(slot, missingCode);
+    return requester ? std::exchange(*requester, {}) : RequesterSlot{};
 }
 
 void notifyAccepted(const TransmitRequest& request) {
-    const Requester* requester = requesterOf(request.slot, 326);
+    const RequesterSlot* requester = requesterOf(request.slot, 326);
     if (requester && requester->ops && requester->ops->accepted) {
         requester->ops->accepted(request, requester->key);
     }
@@ -317,18 +317,18 @@ uint8_t cp_AllocGenericRequesterSlot(const TransmitRequesterOps* ops) {
 
 void cp_BuildTransmitRequest(const TransmitRequest& request, uint32_t reasons) {
     reasons |= cp_TakeRefusalBits();
-    const Requester requester = release(request.slot, 368);
+    const RequesterSlot requester = release(request.slot, 368);
     if (requester.ops && requester.ops->refused) {
         requester.ops->refused(request, requester.key, reasons);
     }
     if (self.observer) self.observer(request, reasons);
 }
 void cp_NotifyEnded(const TransmitRequest& request) {
-    const Requester requester = release(request.slot, 282);
+    const RequesterSlot requester = release(request.slot, 282);
     if (requester.ops && requester.ops->ended) requester.ops->ended(request, requester.key);
 }
 void cp_NotifyAborted(uint8_t slot) {
-    const Requester requester = release(slot, 415);
+    const RequesterSlot requester = release(slot, 415);
     if (requester.ops && requester.ops->aborted) requester.ops->aborted(requester.key);
 }
 

@@ -80,23 +80,21 @@ constexpr uint8_t REQUESTER_KEY_GENERIC = 6;
 uint8_t cp_AllocRequesterSlot(uint8_t key, const TransmitRequesterOps* ops);
 uint8_t cp_AllocGenericRequesterSlot(const TransmitRequesterOps* ops);
 
-// For a requester who refuses by himself.
-void cp_BuildTransmitRequest(uint8_t slot, TransmitKind txKind, TransmitPath path,
-                             TransmitReason reason, bool setUp, bool report, uint32_t reasons);
+// Refuses a request that its requester doesn't even make.
+void cp_BuildTransmitRequest(const TransmitRequest& request, uint32_t reasons);
 
-void cp_RequestTestTransmit(void (*answer)(bool accepted));
+void cp_PostTestTransmit(TransmitAnswer answer);  // any task
 void cp_RequestDspFunctionBTransmit();
 void cp_RequestPath2Transmit(uint16_t startDelayMs, uint16_t holdMs, TransmitKind txKind,
                              uint8_t slot, TransmitAnswer answer, bool emergency);
-void cp_RequestPath2Transmit(uint16_t startDelayMs, uint16_t holdMs, TransmitKind txKind,
-                             uint8_t slot, TransmitAnswer answer, bool setUp);
+
+// Ends the slot's request, whether it waits or is on air.
+void cp_CancelTransmitBySlot(uint8_t slot);
 void cp_PostCancelPath2BySlot(TransmitKind txKind, uint8_t slot);  // any task
 
-// True: the slot's request was waiting.
-bool cp_CancelTransmitBySlot(uint8_t slot);
-void cp_AbortAllTransmitRequests();      // ends them all, and what is on air
-void cp_AbortRequestsAndCurrent();       // those that wait
-void cp_AbortWaitingTransmitRequests();  // but for the one that is being checked
+void cp_AbortAllTransmitRequests();  // ends them all, and what is on air
+void cp_AbortRequestsAndCurrent();   // those that wait
+void cp_AbortQueuedRequests();       // but for the one that is being checked
 
 // What speaks against transmitting: TxRefusal. Lasting states keep their bits until they end.
 void cp_SetRefusalBits(uint32_t bits);
