@@ -6,6 +6,7 @@
 
 #include "rf/synth/bands.h"
 #include "rf/synth/sequencer.h"
+#include "rf/transmitter/vcoCal.h"
 #include "sim/board/rfBlock.h"
 #include "sim/board/runningRf.h"
 
@@ -49,6 +50,7 @@ double hzOf(const SynthRecord& record, uint32_t reference) {
 
 TEST(Synthesizer, MakesTheWordsOfAFrequency) {
     RunningRf rf;
+    vcoCal_ApplyStored();
     SynthRecord record;
     const auto expectWords = [&record](std::initializer_list<uint32_t> words) {
         const ParamImage image = imageOf(record);
