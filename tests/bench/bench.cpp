@@ -19,6 +19,7 @@ const std::span<const Figure>* const subjects[] = {
     &radioFigures,
     &dspFigures,
     &airFigures,
+    &rfFigures,
     &storageFigures,
 };
 
