@@ -9,7 +9,9 @@
 
 #include "platform/kernel.h"
 #include "platform/osBoot.h"
+#include "sim/board/norFlash.h"
 #include "sim/board/stateFiles.h"
+#include "sim/cpu/clock.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 #include "storage/flash/flash.h"
@@ -286,6 +288,58 @@ TEST(Lbm, AReaderKeepsHisVersionWhileOthersWrite) {
     blockCache_Release(&reader);
     EXPECT_EQ(reader, nullptr);
     EXPECT_EQ(contentOf(LBM_FILE_5), "xxxx");
+}
+
+// The flash takes its time, and a more urgent task goes on writing: slots move and blocks are
+// erased under the reader.
+TEST(Lbm, AReaderSeesNoSlotChange) {
+    static FullStore store;
+    static KernelThread writer;
+    start();
+    lbm_EnableErase();
+    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+    norFlash_TakeRealTime();
+    simClock_Seed(1);
+    static unsigned commits;
+    cyg_thread_create(
+        10,
+        [](uintptr_t) {
+            for (;; commits++) {
+                static KernelSemaphore step;
+                static LbmVersion* version;
+                cyg_thread_delay(1);
+                store.choose();
+                LbmRequest request{.file = store.file,
+                                   .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) {
+                                       version = granted;
+                                       cyg_semaphore_post(&step);
+                                   }};
+                lbm_QueueRequest(&request);
+                cyg_semaphore_wait(&step);
+                const auto fill = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t) {
+                    memset(lbm_BufferData(buffer), store.files[store.file][store.block],
+                           LBM_BLOCK_SIZE);
+                    lbm_ReleaseWriter(&buffer);
+                    cyg_semaphore_post(&step);
+                };
+                lbm_WriteBlocks(version, store.block, fill, 0);
+                cyg_semaphore_wait(&step);
+                lbm_Commit(
+                    version, [](uintptr_t) { cyg_semaphore_post(&step); }, 0);
+                blockCache_Release(&version);
+                cyg_semaphore_wait(&step);
+            }
+        },
+        0, "writer", nullptr, 0, &writer);
+    cyg_thread_resume(&writer);
+    unsigned rounds=0;
+    while (commits < 1000) { rounds++;
+        LbmVersion* version = lbm_OpenLogicalFile(LBM_FILE_VOLUME);
+        const std::string first = contentOf(version);
+        EXPECT_EQ(contentOf(version), first);
+        blockCache_Release(&version);
+    }
+    printf("rounds %u\n", rounds);
 }
 
 TEST(Lbm, OtherContentHasAnotherNumber) {
