@@ -298,6 +298,7 @@ TEST(Lbm, AReaderSeesNoSlotChange) {
     start();
     lbm_EnableErase();
     for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+    for (uint32_t i = 0; i < 3000; i++) ASSERT_TRUE(store.commitOne());
     norFlash_TakeRealTime();
     simClock_Seed(1);
     static unsigned commits;
