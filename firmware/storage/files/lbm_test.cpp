@@ -290,57 +290,70 @@ TEST(Lbm, AReaderKeepsHisVersionWhileOthersWrite) {
     EXPECT_EQ(contentOf(LBM_FILE_5), "xxxx");
 }
 
-// The flash takes its time, and a more urgent task goes on writing: slots move and blocks are
-// erased under the reader.
-TEST(Lbm, AReaderSeesNoSlotChange) {
-    static FullStore store;
-    static KernelThread writer;
+namespace {
+
+constinit struct {
+    KernelThread thread;
+    FullStore* store;
+    KernelSemaphore granted;
+    LbmVersion* version;
+    unsigned commits;
+    bool committed;
+} writer{};
+
+// What an urgent task does that goes on writing, and looks at what it wrote before it is on flash.
+void writeOn(uintptr_t) {
+    for (;; writer.commits++) {
+        FullStore& store = *writer.store;
+        store.choose();
+        LbmRequest request{.file = store.file,
+                           .callback = [](LbmRequest*, LbmStatus, LbmVersion* version) {
+                               writer.version = version;
+                               cyg_semaphore_post(&writer.granted);
+                           }};
+        lbm_QueueRequest(&request);
+        cyg_semaphore_wait(&writer.granted);
+        const auto fill = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t character) {
+            memset(lbm_BufferData(buffer), static_cast<int>(character), LBM_BLOCK_SIZE);
+            lbm_ReleaseWriter(&buffer);
+            cyg_semaphore_post(&writer.granted);
+        };
+        const char character = store.files[store.file][store.block];
+        lbm_WriteBlocks(writer.version, store.block, fill, static_cast<uintptr_t>(character));
+        cyg_semaphore_wait(&writer.granted);
+        writer.committed = false;
+        lbm_Commit(
+            writer.version, [](uintptr_t) { writer.committed = true; }, 0);
+        while (!writer.committed) {
+            cyg_thread_delay(1);
+            char found;
+            lbm_Read(writer.version, store.block, LBM_BLOCK_SIZE - 1, 1, &found);
+            ASSERT_EQ(found, character);
+        }
+        blockCache_Release(&writer.version);
+    }
+}
+
+}  // namespace
+
+// The flash takes its time: slots move and blocks are erased while somebody reads.
+TEST(Lbm, ReadersOfAnyUrgencySeeNoSlotChange) {
+    FullStore store;
     start();
     lbm_EnableErase();
     for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
     for (uint32_t i = 0; i < 3000; i++) ASSERT_TRUE(store.commitOne());
     norFlash_TakeRealTime();
     simClock_Seed(1);
-    static unsigned commits;
-    cyg_thread_create(
-        10,
-        [](uintptr_t) {
-            for (;; commits++) {
-                static KernelSemaphore step;
-                static LbmVersion* version;
-                cyg_thread_delay(1);
-                store.choose();
-                LbmRequest request{.file = store.file,
-                                   .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) {
-                                       version = granted;
-                                       cyg_semaphore_post(&step);
-                                   }};
-                lbm_QueueRequest(&request);
-                cyg_semaphore_wait(&step);
-                const auto fill = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t) {
-                    memset(lbm_BufferData(buffer), store.files[store.file][store.block],
-                           LBM_BLOCK_SIZE);
-                    lbm_ReleaseWriter(&buffer);
-                    cyg_semaphore_post(&step);
-                };
-                lbm_WriteBlocks(version, store.block, fill, 0);
-                cyg_semaphore_wait(&step);
-                lbm_Commit(
-                    version, [](uintptr_t) { cyg_semaphore_post(&step); }, 0);
-                blockCache_Release(&version);
-                cyg_semaphore_wait(&step);
-            }
-        },
-        0, "writer", nullptr, 0, &writer);
-    cyg_thread_resume(&writer);
-    unsigned rounds=0;
-    while (commits < 1000) { rounds++;
+    writer.store = &store;
+    cyg_thread_create(10, writeOn, 0, "writer", nullptr, 0, &writer.thread);
+    cyg_thread_resume(&writer.thread);
+    while (writer.commits < 1000) {
         LbmVersion* version = lbm_OpenLogicalFile(LBM_FILE_VOLUME);
         const std::string first = contentOf(version);
-        EXPECT_EQ(contentOf(version), first);
+        ASSERT_TRUE(contentOf(version) == first);
         blockCache_Release(&version);
     }
-    printf("rounds %u\n", rounds);
 }
 
 TEST(Lbm, OtherContentHasAnotherNumber) {
