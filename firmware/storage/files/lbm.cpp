@@ -178,7 +178,7 @@ void unpinSlots(const LbmVersion& version) {
 }
 
 void release(LbmVersion* version) {
-    if (!version->references) sysErr_FatalStop(version->file);
+    if (!version || !version->references) sysErr_FatalStop();
     if (--version->references) return;
     const auto& file = self.files[version->file];
     if (version == file.onFlash || version == file.newest || version == file.writing) {
@@ -362,7 +362,7 @@ void continueCommit() {
 void chooseCommit() {
     if (self.commit.version) return;
     for (LbmVersion& version : self.versions) {
-        if (!version.references || version.writable || version.aborted || !version.older) continue;
+        if (!version.references || version.writable || !version.older) continue;
         if (version.older != self.files[version.file].onFlash) continue;
         LbmVersion*& chosen = self.commit.version;
         if (!chosen || static_cast<int32_t>(version.closed - chosen->closed) < 0) chosen = &version;
@@ -463,6 +463,7 @@ void endSyncs() {
 void run() {
     self.posted = false;
     grantVersions();
+    if (!self.ready) return;  // nothing is known of the flash
     grantBuffers();
     endSyncs();
     constexpr void (*steps[])() = {lbm_ContinueMove, dropDoomedSlot, continueCommit, writeNext,

@@ -328,7 +328,7 @@ void writeOn(uintptr_t) {
             cyg_thread_delay(1);
             char found;
             lbm_Read(writer.version, store.block, LBM_BLOCK_SIZE - 1, 1, &found);
-            ASSERT_EQ(found, character);
+            EXPECT_EQ(found, character);
         }
         blockCache_Release(&writer.version);
     }
