@@ -185,6 +185,12 @@ struct FullStore {
     FullStore() {
         for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) files[i].assign(lbm_BlockCount(i), 'a');
     }
+    void fill() const {
+        for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, files[i]);
+    }
+    void expectContent() const {
+        for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) EXPECT_EQ(contentOf(i), files[i]);
+    }
     void choose() {
         block = random() % 4546;
         for (file = 0; block >= files[file].size(); file++) block -= files[file].size();
@@ -210,7 +216,7 @@ TEST(Lbm, APowerCutInAMoveLosesNothing) {
         [] {
             start();
             FullStore store;
-            for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+            store.fill();
             for (uint32_t i = 0; i < commitsBefore; i++) ASSERT_TRUE(store.commitOne());
         },
         [] {
@@ -243,7 +249,7 @@ TEST(Lbm, AFullStoreWearsEvenly) {
     start();
     lbm_EnableErase();
     FullStore store;
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+    store.fill();
     flashCells_Watch([](const FlashStep& step) {
         if (step.kind != FLASH_STEP_ERASE) return;
         erases[(step.place - stateFiles_Map(STATE_NOR)) / ERASE_BLOCK_SIZE - 6]++;
@@ -251,13 +257,13 @@ TEST(Lbm, AFullStoreWearsEvenly) {
     for (uint32_t i = 0; i < 20'000; i++) ASSERT_TRUE(store.commitOne());
     const auto [least, most] = std::minmax_element(erases, std::end(erases));
     EXPECT_LE(*most - *least, 20u);
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) EXPECT_EQ(contentOf(i), store.files[i]);
+    store.expectContent();
 }
 
 TEST(Lbm, AnOldReaderCanFillTheStoreButNotBlockIt) {
     start();
     FullStore store;
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+    store.fill();
     LbmVersion* reader = lbm_OpenLogicalFile(LBM_FILE_VOLUME);
     const std::string old = store.files[LBM_FILE_VOLUME];
     uint32_t commits = 0;
@@ -269,7 +275,7 @@ TEST(Lbm, AnOldReaderCanFillTheStoreButNotBlockIt) {
 
     store = before;  // the refused change
     for (uint32_t i = 0; i < 2000; i++) ASSERT_TRUE(store.commitOne());
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) EXPECT_EQ(contentOf(i), store.files[i]);
+    store.expectContent();
 }
 
 TEST(Lbm, AReaderKeepsHisVersionWhileOthersWrite) {
@@ -341,7 +347,7 @@ TEST(Lbm, ReadersOfAnyUrgencySeeNoSlotChange) {
     FullStore store;
     start();
     lbm_EnableErase();
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+    store.fill();
     for (uint32_t i = 0; i < 3000; i++) ASSERT_TRUE(store.commitOne());
     norFlash_TakeRealTime();
     simClock_Seed(1);
