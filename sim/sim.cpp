@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "hal/power/boardStart.h"
+#include "personality/image.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -15,8 +17,10 @@
 #include "sim/board/board.h"
 #include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
+#include "sim/boot/factory.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/kernel/scheduler.h"
+#include "storage/config/paramEdit.h"
 #include "storage/flash/clientRegion.h"
 #include "storage/flash/flash.h"
 
@@ -38,6 +42,14 @@ void start(const TaskTableRow& row) {
     osTask_Resume(row.id);
     osTask_WaitStarted();
     osTask_ReleaseStart(row.id);
+}
+
+// A thread without a name starts the tasks.
+bool isStarting() {
+    for (auto* thread = cyg_thread_next(nullptr); thread; thread = cyg_thread_next(thread)) {
+        if (thread->name[0] == 0 && !thread->exited) return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -72,6 +84,7 @@ void sim_StartRadio() {
     watchdogTimer_Start();
     hal_BoardEarlyInit();
     cyg_user_start();
+    while (isStarting()) cyg_thread_delay(1);
 }
 
 void sim_StartErrorLog() {
@@ -84,6 +97,18 @@ void sim_StartErrorLog() {
     void* journal = clientRegion_Get("eventJournal", &size, &isNew);
     sysErr_LogInit(journal, size, isNew);
     sim_RunFor(10);
+}
+
+void sim_StartDatabases(const Personality& radio) {
+    DatabaseImages images;
+    Complaints complaints;
+    for (uint8_t i = 0; i < images.size(); i++) images[i] = image_Pack(radio, i, complaints);
+    if (!complaints.empty()) {
+        fprintf(stderr, "%s\n", complaints[0].c_str());
+        abort();
+    }
+    factory_Store(images);
+    paramDb_Init(false);
 }
 
 SimStop sim_StopOf(const std::function<void()>& misuse) {

@@ -4,6 +4,9 @@
 #include <functional>
 
 #include "platform/osMsg.h"
+#include "sim/simLine.h"
+
+struct Personality;
 
 // Runs the body inside the radio's kernel, as a thread of priority 30: whatever it sends runs at
 // once. Board, memory, time and timers stand; it starts everything else itself.
@@ -18,11 +21,18 @@ void sim_RunFor(uint32_t ms);
 void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
 
-// Starts the whole radio, as at power-on.
+// Starts the whole radio, as at power-on; comes back when all tasks have been let go.
 void sim_StartRadio();
 
 // Opens the error log, as the start chain does; with the DATABASE task.
 void sim_StartErrorLog();
+
+// Starts the DATABASE task's storage with the settings of a new radio. Those of the default one,
+// with a change:
+//     Personality radio = pages_Default();
+//     radio.set(channel_power, 1, 0, 5);
+//     sim_StartDatabases(radio);
+void sim_StartDatabases(const Personality& radio);
 
 // Runs what must stop the radio in a process of its own, and gives what the crash record says.
 struct SimStop {

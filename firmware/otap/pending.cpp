@@ -5,3 +5,4 @@
 void otap_PostStoreResetCheck() {}
 void otap_RunOperation(uint32_t) {}
 bool otap_TrialRunning() { return false; }
+bool otap_DatabaseStartHook() { return true; }

@@ -78,7 +78,8 @@ void initDatabase() {
     sysErr_LogInit(journal, size, isNew);
     if (uint32_t status = persStore_StartBlockManager()) sysErr_FatalStop(status, 0);
     persStore_ReadFactoryIdentity();
-    paramDb_Init(osTask_RestartFlagA());
+    const bool mayLoad = otap_DatabaseStartHook();  // asked at every start: it counts them
+    paramDb_Init(osTask_RestartFlagA() || !mayLoad);
     if (paramDb_IsLoaded(1)) {
         char language[10];
         if (paramDb_ReadText(radio_language, 0, language) != 0) baseLib_SetTextLanguage(language);

@@ -32,11 +32,16 @@ void makeFoldersAbove(const std::string& path) {
 
 int main(int count, char** arguments) {
     std::string state = homeState();
+    bool blank = false;
     const bool panel = count > 1 && strcmp(arguments[1], "panel") == 0;
     for (int i = panel ? 2 : 1; i < count; i++) {
         const std::string option = arguments[i];
         if (panel && option != "--state") {
             return panel_Client(state.c_str(), count - i, arguments + i);
+        }
+        if (option == "--blank") {
+            blank = true;
+            continue;
         }
         if (option != "--state") return refuse("there is no option '" + option + "'");
         if (++i == count) return refuse("--state needs a directory");
@@ -44,5 +49,5 @@ int main(int count, char** arguments) {
     }
     if (panel) return panel_Client(state.c_str(), 0, nullptr);
     makeFoldersAbove(state);
-    return supervisor_Run({.state = state.c_str()});
+    return supervisor_Run({.state = state.c_str(), .blank = blank});
 }

@@ -22,6 +22,7 @@
 #include "hal/power/boardStart.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
+#include "platform/osTask.h"
 #include "sim/board/board.h"
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
@@ -29,14 +30,14 @@
 #include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
+#include "sim/boot/factory.h"
+#include "sim/boot/serialCables.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/codePlace.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/cpu/traps.h"
 #include "sim/kernel/scheduler.h"
-
-void cyg_user_start();
 
 namespace {
 
@@ -90,6 +91,7 @@ void listenForSwitchOff() {
         runEnd_Leave(RUN_END_WATCHDOG);
     }
     listenForSwitchOff();
+    serialCables_Plug();
     if (!panel_Open(self.state)) perror("panel");
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
     watchdogTimer_Start();
@@ -166,7 +168,10 @@ bool prepare(const SupervisorOptions& options) {
     if (!stateFiles_Open(options.state) || !serialPorts_Open(options.state)) return false;
     void* shared = mmap(nullptr, sizeof(HangReport), PROT_READ | PROT_WRITE,
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (shared == MAP_FAILED) return false;
+    if (shared == MAP_FAILED) {
+        perror("radio");
+        return false;
+    }
     self.hang = static_cast<HangReport*>(shared);
     self.state = options.state;
     sigemptyset(&self.signals);
@@ -174,10 +179,22 @@ bool prepare(const SupervisorOptions& options) {
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
 }
 
+bool makeRadio(bool blank) {
+    constexpr uint32_t SERIALS = 100'000'000;
+    uint32_t serial;
+    DatabaseImages databases;
+    if (getentropy(&serial, sizeof serial) != 0) return false;
+    if (!blank && !factory_ReadDatabases(&databases)) return false;
+    if (factory_Fill(serial % SERIALS, databases)) return true;
+    fprintf(stderr, "the storage of the new radio can't be prepared\n");
+    return false;
+}
+
 }  // namespace
 
 int supervisor_Run(const SupervisorOptions& options) {
     if (!prepare(options)) return EXIT_FAILURE;
+    if (factory_IsNewChip() && !makeRadio(options.blank)) return EXIT_FAILURE;
     printf("state    %s\n", options.state);
     for (unsigned port = 0; port < SERIAL_PORTS; port++) {
         printf("uart%u    %s/uart%u\n", port, options.state, port);
@@ -201,7 +218,7 @@ int supervisor_Run(const SupervisorOptions& options) {
         }
         printf("restart  %s\n", next.reason.c_str());
         if (next.cause == BOOT_CRASH && crashRecord().restartFlagA != 0) {
-            printf("careful  after %u stops in a row\n", unsigned{crashRecord().stops});
+            printf("careful  start, after %u stops in a row\n", unsigned{crashRecord().stops});
         }
         printHungThreads();
         *self.hang = {};

@@ -2,7 +2,8 @@
 #pragma once
 
 struct SupervisorOptions {
-    const char* state;  // directory of what the radio keeps
+    const char* state;   // directory of what the radio keeps
+    bool blank = false;  // a new radio starts without its databases
 };
 
 // The exit code.

@@ -18,6 +18,7 @@ const std::span<const Figure>* const subjects[] = {
     &kernelFigures,
     &radioFigures,
     &dspFigures,
+    &storageFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
@@ -42,6 +43,7 @@ double runOnce(Measurement measurement) {
     if (process == 0) {
         if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);  // figures only
         self.measurement = measurement;
+        if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);
         sim_Begin(measure);
     }
     int status;

@@ -1,4 +1,6 @@
 // What the whole radio costs.
+#include <ctime>
+
 #include "sim/board/panel.h"
 #include "sim/sim.h"
 #include "tests/bench/bench.h"
@@ -6,6 +8,12 @@
 namespace {
 
 constexpr uint32_t HOUR_MS = 3'600'000;
+
+double startTime() {
+    const clock_t begin = clock();
+    sim_StartRadio();
+    return static_cast<double>(clock() - begin) * 1000 / CLOCKS_PER_SEC;
+}
 
 double idleHour() {
     sim_StartRadio();
@@ -18,6 +26,7 @@ double standbyHour() {
 }
 
 constexpr Figure figures[] = {
+    {"start, up to the last task's init hook", "ms", AT_MOST, 30, startTime, nullptr, nullptr},
     {"an idle hour of the whole radio", "s", AT_MOST, 2, idleHour, nullptr, nullptr},
     {"an hour of standby", "s", AT_MOST, 2, standbyHour, nullptr, nullptr},
 };

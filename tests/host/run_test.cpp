@@ -7,7 +7,16 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <string>
+
+#include "sim/board/stateFiles.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+#include "storage/config/paramEdit.h"
+#include "storage/files/lbm.h"
+#include "storage/flash/factoryBlock.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
@@ -28,14 +37,14 @@ class RunningRadio : public testing::Test {
         std::filesystem::remove_all(state);
     }
 
-    void start() {
+    void start(const char* option = nullptr) {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         process = fork();
         if (process == 0) {
             dup2(ends[1], STDOUT_FILENO);
             dup2(ends[1], STDERR_FILENO);
-            execl(program().c_str(), "radio", "--state", state.c_str(), nullptr);
+            execl(program().c_str(), "radio", "--state", state.c_str(), option, nullptr);
             _exit(127);
         }
         close(ends[1]);
@@ -97,4 +106,42 @@ TEST_F(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
     kill(process, SIGINT);
     EXPECT_EQ(end(), 0);
     EXPECT_NE(kill(second, 0), 0);
+}
+
+TEST_F(RunningRadio, EndsAtTheSecondRequestWhenItHangs) {
+    start();
+    next("uart2");
+    kill(radio(), SIGSTOP);
+    kill(process, SIGINT);
+    usleep(100'000);  // two at once count as one
+    EXPECT_EQ(waitpid(process, nullptr, WNOHANG), 0);
+    kill(process, SIGINT);
+    EXPECT_EQ(end(), 0);
+}
+
+TEST_F(RunningRadio, ANewOneHasANameAndItsSettings) {
+    const struct {
+        const char* option;
+        bool loaded;
+    } rows[] = {{nullptr, true}, {"--blank", false}};
+    for (const auto& row : rows) {
+        start(row.option);
+        next("uart2");
+        kill(process, SIGINT);
+        EXPECT_EQ(end(), 0);
+        std::ifstream chip(state + "/nor.bin", std::ios::binary);
+        chip.read(reinterpret_cast<char*>(stateFiles_Map(STATE_NOR)), stateFiles_Size(STATE_NOR));
+        std::filesystem::remove_all(state);
+
+        auto look = [&row] {
+            flash_Init();
+            persStore_ReadFactoryIdentity();
+            EXPECT_STREQ(flash_BoardName(), "VRDB4_1B91");
+            sim_StartTask(TASK_ID_DATABASE, nullptr);
+            lbm_Start([] {});
+            paramDb_Init(false);
+            EXPECT_EQ(paramDb_AllLoaded(), row.loaded);
+        };
+        EXPECT_EQ(sim_Boot(~0u, look), SIM_FINISHED);
+    }
 }

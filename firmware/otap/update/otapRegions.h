@@ -2,3 +2,5 @@
 #pragma once
 
 bool otap_TrialRunning();  // a new software runs and isn't confirmed yet
+// Counts a start of a new software. False: the databases stay closed, an update is being installed.
+bool otap_DatabaseStartHook();

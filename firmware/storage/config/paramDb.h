@@ -63,7 +63,8 @@ bool paramDb_HasRecordField(const LbmVersion* version, ParamField field, uint16_
 // the value, false with both at the place where it would stand.
 bool paramDb_FindValue(const LbmVersion* version, ParamField field, uint32_t value, uint16_t* low,
                        uint16_t* high);
-// The same for an array compared with bytes; mode as in the table of the search.
+// The same for an array compared with bytes. Mode 1: shorter arrays stand before all longer ones;
+// 0: only before those that begin alike.
 bool paramDb_FindValueRange(const LbmVersion* version, ParamField field, const uint8_t* key,
                             uint8_t keyLength, uint8_t mode, uint16_t* low, uint16_t* high);
 
@@ -78,11 +79,13 @@ struct ParamFieldInfo {
     uint8_t countSize;  // bytes of the stored element count; 0: a fixed one
     uint16_t count;
 };
+// Of a version's own database.
 uint32_t paramDb_FieldInfo(const LbmVersion* version, uint8_t table, uint8_t field,
                            ParamFieldInfo* out);  // 0, or why there is none
 bool paramDb_TableInfo(const LbmVersion* version, uint8_t table, ParamTableInfo* out);
 uint8_t paramDb_TableHeaderByte(const LbmVersion* version, uint8_t table, uint8_t index);
-uint8_t paramDb_TableCount(const LbmVersion* version);
+uint8_t paramDb_TableCount(const LbmVersion* version);  // the highest table's number
+// Goes on to the next table that exists, from 3 on; false: there is none.
 bool paramDb_NextId(const LbmVersion* version, uint8_t* table);
 
 bool paramDb_IsLoaded(uint8_t database);
@@ -90,3 +93,33 @@ bool paramDb_AllLoaded();
 void paramDb_MarkChecked();
 uint8_t paramDb_FileNumber(const LbmVersion* version);
 void paramDb_Release(LbmVersion** version);
+
+// --- For those who write databases
+
+enum ParamLookup : uint32_t {
+    PARAM_FOUND = 0,
+    PARAM_ABOVE_HIGHEST_TABLE = 758,
+    PARAM_NO_SUCH_TABLE = 764,
+    PARAM_NO_SUCH_FIELD = 782,
+};
+struct ParamPlace {
+    uint32_t table;   // first byte
+    uint32_t fields;  // first byte of their descriptors
+    ParamTableInfo tableInfo;
+    ParamFieldInfo fieldInfo;  // from here on only when a field was asked for
+    uint16_t bitOffset;        // in a record
+
+    uint32_t bitOf(uint16_t record) const;  // of the field, from the start of the file
+};
+ParamLookup paramDb_Lookup(const LbmVersion* version, ParamField field, ParamPlace* place);
+void paramDb_ReadBytes(const LbmVersion* version, uint32_t byte, uint32_t length,
+                       void* destination);
+uint32_t paramDb_ReadBits(const LbmVersion* version, uint32_t bit, uint32_t width);
+
+void paramDb_SetReady();
+bool paramDb_IsReady();
+const LbmVersion* paramDb_Loaded(uint8_t database);           // null: not loaded
+void paramDb_Install(uint8_t database, LbmVersion* version);  // takes the reference over
+// The version that is being written, with its highest table, which isn't in the file yet; null:
+// none. Again after each change of a descriptor.
+void paramDb_SetCopy(uint8_t database, const LbmVersion* copy, uint8_t highestTable = 0);

@@ -1,5 +1,6 @@
 // Opens and checks the parameter databases, and rewrites them in a copy that replaces the loaded
-// one whole. One edit session a database; each step ends with the session's completion.
+// one whole. One edit session a database; each step ends with the session's completion, and what
+// the copy has no place for is refused. Any task may edit; only DATABASE must not wait.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -52,12 +53,16 @@ void paramDb_CreateTable(ParamDbEditSession* session, uint8_t table, const Param
 void paramDb_DefineFields(ParamDbEditSession* session, uint8_t table, uint8_t headerByte,
                           uint8_t firstField, uint8_t count, const ParamFieldInfo& shape);
 
-// Seals, checks, stores and swaps in. The session is gone afterwards.
+// Seals and checks the copy, lets it replace the loaded database and stores it. The session is gone
+// at once. The callback, if any, comes without a session: 0 when the database is on flash, 1 when
+// the copy was refused and dropped.
 void paramDb_StartCommit(ParamDbEditSession** session, ParamEditCallback callback,
                          uintptr_t argument);
-[[nodiscard]] uint32_t paramDb_CommitEdit(ParamDbEditSession** session);  // waits; 1: refused
-void paramDb_CloseEdit(ParamDbEditSession** session);                     // abandons the copy
+// The same, waiting only until the database is replaced: 0, or 1 when the copy was refused.
+[[nodiscard]] uint32_t paramDb_CommitEdit(ParamDbEditSession** session);
+void paramDb_CloseEdit(ParamDbEditSession** session);  // abandons the copy
 
+// For steps that are waited for in a session with a completion: take it, then set it again.
 void paramDb_TakeEditCallback(ParamDbEditSession* session, ParamEditCallback* callback,
                               uintptr_t* argument);
 void paramDb_SetEditCallback(ParamDbEditSession* session, ParamEditCallback callback,

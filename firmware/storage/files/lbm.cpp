@@ -593,6 +593,13 @@ void lbm_QueueRequest(LbmRequest* request) {
     lbm_Wake();
 }
 
+bool lbm_IsWriting(uint8_t file) {
+    const SchedulerLock lock;
+    const LbmRequest* request = self.requests;
+    while (request && request->file != file) request = request->next;
+    return request || self.files[file].writing;
+}
+
 void lbm_ClearBlock(LbmVersion* version, uint32_t block) {
     LbmVersion& changed = writableVersion(version, block);
     // What reads as erased keeps its slot; in the volume, slots are short.

@@ -55,6 +55,7 @@ bool lbm_BlockHasData(const LbmVersion* version, uint32_t block);  // false: not
 
 // Writing. A file has one writable version at a time; the others who ask wait for their turn.
 void lbm_QueueRequest(LbmRequest* request);
+bool lbm_IsWriting(uint8_t file);  // somebody has a writable version, or has asked for one
 void lbm_ClearBlock(LbmVersion* version, uint32_t block);  // it reads as 0xFF bytes
 void lbm_ClearAllBlocks(LbmVersion* version);
 

@@ -1,0 +1,150 @@
+#include "sim/boot/factory.h"
+
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "platform/BaseLibrary/checksum.h"
+#include "sim/board/stateFiles.h"
+#include "sim/boot/images.h"
+#include "sim/sim.h"
+#include "storage/files/lbm.h"
+#include "storage/flash/factoryBlock.h"
+#include "storage/flash/flash.h"
+
+namespace {
+
+constexpr char BOARD_NAME[] = "VRDB4_1B91";  // a radio body for 400 to 470 MHz
+constexpr uint32_t IDENTITY_AT = 256;
+
+constexpr char BOOT_LOADER_VERSION[] = "QBOOT0001_1.00.00.0000";
+constexpr uint32_t BOOT_LOADER_VERSION_AT = 0x1100A;
+constexpr char FIRMWARE_VERSION[] = "QRADIO001_1.00.00.0000";
+constexpr ImageLayout firmware = {0x580000, 0, 256, 1024};
+constexpr char LOGIC_VERSION[] = "QLOGIC001_1.00.00.0000";
+constexpr ImageLayout logic = {0, 0x7FF00, 0, 0x7FF00};
+constexpr uint32_t LOGIC_BANKS[] = {0, 0x80000};
+
+constinit struct {
+    const DatabaseImages* databases;
+    uint8_t* chip;  // shared with the process that fills it
+} self{};
+
+// --- What machines of the factory write
+
+void writeIdentity(uint8_t* nor, uint32_t serial) {
+    FactoryBlockHead head{};
+    memcpy(head.marker, FACTORY_BLOCK_MARKER, sizeof head.marker);
+    memcpy(head.boardName, BOARD_NAME, sizeof BOARD_NAME);
+    memcpy(nor + IDENTITY_AT, &head, sizeof head);
+
+    uint32_t key[4];
+    uint32_t id[2] = {serial, serial};
+    persStore_FactoryKey(serial, key);
+    baseLib_TeaEncrypt(id, key);
+    const Be32 low = serial;
+    FactoryRecord record{.length = sizeof record / 2,
+                         .substituteId = serial,
+                         .value = serial,
+                         .enciphered = {id[0], id[1]},
+                         .id6 = {2, 0, low.bytes[0], low.bytes[1], low.bytes[2], low.bytes[3]}};
+    char text[sizeof record.idText + 1];
+    snprintf(text, sizeof text, "%08u", serial % 100'000'000);
+    memcpy(record.idText, text, sizeof record.idText);
+    memcpy(nor + persStore_FactoryRecordOffset(IDENTITY_AT, BOARD_NAME), &record, sizeof record);
+}
+
+void writePrograms(uint8_t* nor, uint8_t* spi) {
+    memcpy(nor + BOOT_LOADER_VERSION_AT, BOOT_LOADER_VERSION, sizeof BOOT_LOADER_VERSION);
+    images_Seal(spi + firmware.address, firmware, FIRMWARE_VERSION);
+    for (const uint32_t bank : LOGIC_BANKS) images_Seal(spi + bank, logic, LOGIC_VERSION);
+}
+
+// --- What the radio's own storage writes. Its task is more urgent than this thread: whatever it is
+// asked for is done when the call returns.
+
+void storeDatabase(uint8_t file, const std::vector<uint8_t>& image) {
+    static LbmVersion* version;
+    static LbmRequest request;
+    request = {.file = file,
+               .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) { version = granted; }};
+    lbm_QueueRequest(&request);
+    for (size_t at = 0; at < image.size(); at += LBM_BLOCK_SIZE) {
+        auto write = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t bytes) {
+            memcpy(lbm_BufferData(buffer), reinterpret_cast<const void*>(bytes), LBM_BLOCK_SIZE);
+            lbm_ReleaseWriter(&buffer);
+        };
+        lbm_WriteBlocks(version, static_cast<uint32_t>(at / LBM_BLOCK_SIZE), write,
+                        reinterpret_cast<uintptr_t>(&image[at]));
+    }
+    lbm_Commit(version, nullptr, 0);
+    blockCache_Release(&version);
+}
+
+void fillChip() {
+    factory_Store(*self.databases);
+    memcpy(self.chip, stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR));
+    _exit(0);
+}
+
+}  // namespace
+
+bool factory_ReadDatabases(DatabaseImages* images) {
+    for (size_t i = 0; i < images->size(); i++) {
+        const std::string path = FACTORY_IMAGES "/database" + std::to_string(i);
+        std::ifstream file(path, std::ios::binary);
+        (*images)[i].assign(std::istreambuf_iterator<char>(file), {});
+        if (!(*images)[i].empty()) continue;
+        fprintf(stderr, "%s can't be read\n", path.c_str());
+        return false;
+    }
+    return true;
+}
+
+bool factory_IsNewChip() {
+    const uint8_t* nor = stateFiles_Map(STATE_NOR);
+    return std::all_of(nor, nor + stateFiles_Size(STATE_NOR),
+                       [](uint8_t byte) { return byte == 0xFF; });
+}
+
+bool factory_Fill(uint32_t serial, const DatabaseImages& databases) {
+    const uint32_t size = stateFiles_Size(STATE_NOR);
+    void* shared = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED) return false;
+    self = {&databases, static_cast<uint8_t*>(shared)};
+    fflush(nullptr);
+    const pid_t radio = fork();
+    if (radio == 0) {
+        stateFiles_Detach();  // a chip that is filled in part would never be new again
+        sim_Begin(fillChip);
+    }
+    int status;
+    const bool done = radio > 0 && waitpid(radio, &status, 0) == radio && status == 0;
+    if (done) {
+        writePrograms(self.chip, stateFiles_Map(STATE_SPI));
+        writeIdentity(self.chip, serial);
+        memcpy(stateFiles_Map(STATE_NOR), self.chip, size);
+    }
+    munmap(shared, size);
+    return done;
+}
+
+void factory_Store(const DatabaseImages& databases) {
+    flash_Init();
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    lbm_Start([] {});
+    for (uint8_t i = 0; i < databases.size(); i++) {
+        if (!databases[i].empty()) storeDatabase(i, databases[i]);
+    }
+    static bool stored;
+    lbm_Sync([] { stored = true; });
+    while (!stored) sim_RunFor(10);
+}

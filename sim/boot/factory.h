@@ -1,0 +1,18 @@
+// The factory: what the flash chips of a new radio hold before its first start.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <vector>
+
+using DatabaseImages = std::array<std::vector<uint8_t>, 4>;  // an empty one is left out
+
+// Of the default radio, as the build made them. False, with a line that says why: there are none.
+[[nodiscard]] bool factory_ReadDatabases(DatabaseImages* images);
+
+bool factory_IsNewChip();  // nothing was ever written to the parallel flash
+// False: the radio's storage failed.
+[[nodiscard]] bool factory_Fill(uint32_t serial, const DatabaseImages& databases);
+
+// The radio's own part in it: its storage takes the databases. In the radio's kernel, where no task
+// has started yet.
+void factory_Store(const DatabaseImages& databases);
