@@ -9,9 +9,11 @@
 #include "sim/board/norFlash.h"
 #include "sim/board/pins.h"
 #include "sim/board/registers.h"
+#include "sim/board/rfBlock.h"
 #include "sim/board/rtcChip.h"
 #include "sim/board/spiFlashChip.h"
 #include "sim/board/spiMaster.h"
+#include "sim/board/uartChannels.h"
 #include "sim/board/watchdogTimer.h"
 #include "sim/dsp/dspChip.h"
 
@@ -64,11 +66,13 @@ void board_PowerOn() {
     pins_PowerOn();
     buttons_PowerOn();
     watchdogTimer_PowerOn();
+    uartChannels_PowerOn();
     spiMaster_PowerOn();
     adcChip_PowerOn();
     headChip_PowerOn();
     rtcChip_PowerOn();
     accelChip_PowerOn();
+    rfBlock_PowerOn();
     dspChip_PowerOn();
 }
 
