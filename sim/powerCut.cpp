@@ -140,6 +140,7 @@ struct Restored {
     ~Restored() {
         if (!bytes.empty()) memcpy(place, bytes.data(), bytes.size());
     }
+    bool isAsBefore() const { return memcmp(place, bytes.data(), bytes.size()) == 0; }
     Restored(const Restored&) = delete;
     Restored& operator=(const Restored&) = delete;
 };
@@ -157,20 +158,6 @@ std::string describe(const FlashStep& step, FlashTear tear, size_t number) {
          << step.place - stateFiles_Map(serial ? STATE_SPI : STATE_NOR) << " of the "
          << (serial ? "serial" : "parallel") << " flash, left " << tearNames[tear] << "\n";
     return text.str();
-}
-
-bool leaves(const FlashStep& step, FlashTear tear, bool lastOneWasCut) {
-    switch (tear) {
-        case FLASH_TEAR_UNTOUCHED:
-            return !lastOneWasCut;  // else as that one done
-        case FLASH_TEAR_ZEROED:
-        case FLASH_TEAR_HEAD_KEPT:
-            return step.kind == FLASH_STEP_ERASE;
-        case FLASH_TEAR_MIXED:
-        case FLASH_TEAR_DONE:
-            return true;
-    }
-    __builtin_unreachable();
 }
 
 bool cutEach(const Steps& steps, const std::function<void()>& check, const PowerCuts& cuts,
@@ -195,29 +182,36 @@ bool survives(const std::function<void()>& check, const PowerCuts& cuts, std::st
 // Goes through the steps, up to one whose cut the radio doesn't survive: false.
 bool cutEach(const Steps& steps, const std::function<void()>& check, const PowerCuts& cuts,
              std::string* failure) {
-    bool lastOneWasCut = false;
+    bool known = false;  // that the radio starts from what the flash holds now
     size_t number = 0;
     for (size_t i = steps.first; i < steps.end; i++) {
         const FlashStep step = log().step[i];
         if (step.kind == FLASH_STEP_NOTE) {
             log().noted = step.length;
+            known = false;  // more is expected of it
             continue;
         }
         number++;
         const bool chosen = cuts.chosen == nullptr || cuts.chosen(step);
-        for (unsigned kind = FLASH_TEAR_UNTOUCHED; chosen && kind <= FLASH_TEAR_DONE; kind++) {
-            const auto tear = static_cast<FlashTear>(kind);
-            if (!leaves(step, tear, lastOneWasCut)) continue;
+        for (const FlashTear tear : {FLASH_TEAR_UNTOUCHED, FLASH_TEAR_MIXED, FLASH_TEAR_ZEROED,
+                                     FLASH_TEAR_HEAD_KEPT, FLASH_TEAR_DONE}) {
+            const bool ofErases = tear == FLASH_TEAR_ZEROED || tear == FLASH_TEAR_HEAD_KEPT;
+            if (!chosen || (ofErases && step.kind != FLASH_STEP_ERASE)) continue;
             const Restored restored(step);
             flashCells_Tear(step, tear, i);
-            if (survives(check, cuts, failure)) continue;
-            *failure = describe(step, tear, number) + *failure;
-            return false;
+            if (known && restored.isAsBefore()) continue;
+            if (!survives(check, cuts, failure)) {
+                *failure = describe(step, tear, number) + *failure;
+                return false;
+            }
+            known = true;
         }
-        lastOneWasCut = chosen;
+        known = chosen;
         flashCells_Tear(step, FLASH_TEAR_DONE, 0);
     }
-    return true;
+    if (known || survives(check, cuts, failure)) return true;
+    *failure = "power cut after the last flash operation\n" + *failure;
+    return false;
 }
 
 }  // namespace

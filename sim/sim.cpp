@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "hal/power/boardStart.h"
 #include "personality/image.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
@@ -14,10 +15,14 @@
 #include "platform/osHiRes.h"
 #include "platform/osTimer.h"
 #include "sim/board/board.h"
+#include "sim/board/watchdogTimer.h"
+#include "sim/boot/bootLoader.h"
 #include "sim/boot/factory.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/kernel/scheduler.h"
 #include "storage/config/paramEdit.h"
+#include "storage/flash/clientRegion.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
@@ -37,6 +42,14 @@ void start(const TaskTableRow& row) {
     osTask_Resume(row.id);
     osTask_WaitStarted();
     osTask_ReleaseStart(row.id);
+}
+
+// A thread without a name starts the tasks.
+bool isStarting() {
+    for (auto* thread = cyg_thread_next(nullptr); thread; thread = cyg_thread_next(thread)) {
+        if (thread->name[0] == 0 && !thread->exited) return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -64,6 +77,26 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     row.init = nullptr;
     row.handler = handle;
     start(row);
+}
+
+void sim_StartRadio() {
+    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON})) runEnd_Leave(RUN_END_WATCHDOG);
+    watchdogTimer_Start();
+    hal_BoardEarlyInit();
+    cyg_user_start();
+    while (isStarting()) cyg_thread_delay(1);
+}
+
+void sim_StartErrorLog() {
+    flash_Init();
+    osTask_KeepOrClearPersistentArea(false);
+    clientRegion_InitDefault(osTask_PersistentAreaKept());
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    uint32_t size;
+    bool isNew;
+    void* journal = clientRegion_Get("eventJournal", &size, &isNew);
+    sysErr_LogInit(journal, size, isNew);
+    sim_RunFor(10);
 }
 
 void sim_StartDatabases(const Personality& radio) {

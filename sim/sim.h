@@ -20,6 +20,12 @@ void sim_RunFor(uint32_t ms);
 void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
 
+// Starts the whole radio, as at power-on; comes back when all tasks have been let go.
+void sim_StartRadio();
+
+// Opens the error log, as the start chain does; with the DATABASE task.
+void sim_StartErrorLog();
+
 // Starts the DATABASE task's storage with the settings of a new radio. Those of the default one,
 // with a change:
 //     Personality radio = pages_Default();

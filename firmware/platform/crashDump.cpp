@@ -112,8 +112,9 @@ void keepWords(PersistRecord* crash) {
     }
 }
 
-[[noreturn]] void stop(CrashKind kind, const TrapRegisters& registers, uintptr_t info1,
-                       uintptr_t info2) {
+// The backtrace has the places outside the given one.
+[[noreturn]] void stop(CrashKind kind, const TrapRegisters& registers, uint32_t place,
+                       uintptr_t info1, uintptr_t info2) {
     cyg_interrupt_disable();
     // What goes wrong while a record is written must not cost the record.
     if (self.stopping) cpu_Jump(CPU_ENTRY_RESET);
@@ -135,7 +136,7 @@ void keepWords(PersistRecord* crash) {
     std::copy_n(registers.global, std::size(crash.global), crash.global);
     std::copy_n(registers.out, std::size(crash.out), crash.out);
     crash.backtraceCount = static_cast<uint32_t>(
-        sysErr_WalkFrames(registers.frame, registers.pc, crash.backtrace, MOST_PLACES));
+        sysErr_WalkFrames(registers.frame, place, crash.backtrace, MOST_PLACES));
     keepWords(&crash);
     crash.timeUs = osClock_Microseconds();
     osTask_JumpTo(CPU_ENTRY_RESET);
@@ -150,11 +151,11 @@ void keepWords(PersistRecord* crash) {
     memset(registers.out, 0, sizeof registers.out);
     registers.out[6] = static_cast<uint32_t>(frame);
     registers.out[7] = registers.pc;
-    stop(CRASH_STOP, registers, a, b);
+    stop(CRASH_STOP, registers, registers.pc, a, b);
 }
 
 void sysErr_TrapEntry(uint32_t vector, const TrapRegisters& registers) {
-    stop(CRASH_TRAP, registers, vector, registers.status);
+    stop(CRASH_TRAP, registers, registers.pc, vector, registers.status);
 }
 
 void sysErr_ClearFatalCounter(SoftTimer* timer) {
@@ -262,11 +263,13 @@ void sysErr_FatalStopAt(const void* caller, uintptr_t a, uintptr_t b) {
 }
 
 void sysErr_Trap(unsigned number) {
+    const auto place =
+        static_cast<uint32_t>(reinterpret_cast<uintptr_t>(__builtin_return_address(0)));
     TrapRegisters registers;
     cpu_ReadRegisters(&registers);
-    registers.pc = static_cast<uint32_t>(reinterpret_cast<uintptr_t>(__builtin_return_address(0)));
+    registers.pc = place - 1;  // in the call, as a trapped instruction would be
     registers.frame = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-    stop(CRASH_TRAP, registers, SOFTWARE_TRAP + number, registers.status);
+    stop(CRASH_TRAP, registers, place, SOFTWARE_TRAP + number, registers.status);
 }
 
 void sysErr_InstallTrapEntry() {

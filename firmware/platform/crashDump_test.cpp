@@ -3,15 +3,30 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <string>
 
 #include "platform/osBoot.h"
 #include "platform/sysErr.h"
+#include "sim/jsonCheck.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "storage/files/flashFs.h"
+#include "storage/flash/clientRegion.h"
+#include "storage/flash/flash.h"
 
 namespace {
 
 void nextStart() { osTask_KeepOrClearPersistentArea(false); }
+
+// As the start chain does it.
+void startFiles() {
+    flash_Init();
+    spiFlash_Init();
+    nextStart();
+    clientRegion_InitDefault(osTask_PersistentAreaKept());
+    sim_StartTask(TASK_ID_DATABASE);
+    sim_StartTask(TASK_ID_FILESYSTEM);
+}
 
 const PersistRecord& record() {
     return *reinterpret_cast<const PersistRecord*>(osTask_PersistentArea());
@@ -91,4 +106,49 @@ TEST(CrashRecord, FiveStopsInARowMakeTheNextStartACarefulOne) {
     EXPECT_EQ(sysErr_FatalCounter(), 5);
     sim_RunFor(1'000);
     EXPECT_EQ(sysErr_FatalCounter(), 0);
+}
+
+TEST(CrashRecord, IsSavedAsAFileByTheNextStart) {
+    const struct {
+        void (*crash)();
+        const char* text;
+    } rows[] = {
+        {stop, "\"type\": \"error\", \"pc\": "},
+        {missBounds, "\"trapType\": 133, \"psr\": "},
+    };
+    for (const auto& row : rows) {
+        ASSERT_EQ(sim_Boot(~0u,
+                           [&] {
+                               nextStart();
+                               call(row.crash);
+                           }),
+                  SIM_STOPPED);
+        ASSERT_EQ(sim_Boot(~0u,
+                           [&] {
+                               startFiles();
+                               if (!flashFs_IsMounted()) GTEST_SKIP();
+                               sysErr_DumpSaveAtStart();
+                               EXPECT_TRUE(sysErr_DumpExists());
+                               std::string text;
+                               char piece[100];
+                               while (sysErr_DumpReadText(piece, text.size(), sizeof piece)) {
+                                   text += piece;
+                               }
+                               EXPECT_TRUE(sim_IsJson(text)) << text;
+                               EXPECT_NE(text.find(row.text), std::string::npos) << text;
+                           }),
+                  SIM_FINISHED);
+    }
+    startFiles();
+    if (!flashFs_IsMounted()) GTEST_SKIP();
+    sysErr_DumpSaveAtStart();
+    EXPECT_FALSE(sysErr_DumpExists());
+    EXPECT_TRUE(sysErr_DumpPendingSaved());
+    EXPECT_TRUE(sysErr_DumpFileExists());
+    sysErr_DumpDeleteAsync(nullptr);
+    sim_RunFor(1000);
+    char text[30];
+    EXPECT_EQ(sysErr_DumpReadText(text, 0, sizeof text), 21u);
+    EXPECT_STREQ(text, "\"No error dump found\"");
+    EXPECT_EQ(sysErr_DumpReadText(text, 21, sizeof text), 0u);
 }

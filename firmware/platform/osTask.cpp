@@ -21,6 +21,7 @@ namespace {
 
 constexpr uint16_t FIRST_SEQUENCE_NUMBER = 0x1000;  // after start-up, and after the last one
 constexpr uint8_t IDLE_PRIORITY = 31;
+constexpr KernelTick MOST_TICKS_IN_LOCKS = 100;
 
 constinit struct {
     TaskControlBlock tasks[TASK_COUNT];
@@ -101,6 +102,14 @@ void ownLoop(uintptr_t argument) {
 
 void callWithArgument(uintptr_t (*function)(uintptr_t), uintptr_t argument) { function(argument); }
 
+bool othersHoldLocks() {
+    KernelThread* thread = nullptr;
+    while ((thread = cyg_thread_next(thread)) != nullptr) {
+        if (thread != cyg_thread_self() && !thread->exited && thread->holds) return true;
+    }
+    return false;
+}
+
 // In BUSY_BEE, which runs when the more urgent tasks have nothing to do.
 void postWhenDrained(TaskId task, uintptr_t (*function)(uintptr_t), uintptr_t argument) {
     osTask_WaitDrained(cyg_current_time() + 1);
@@ -152,6 +161,9 @@ void osTask_ReleaseOwn(TaskMessageBody* body) {
 
 void osTask_KillOthers() {
     const SchedulerLock lock;
+    // Whoever ended inside a lock would leave it locked for ever.
+    const KernelTick latest = cyg_current_time() + MOST_TICKS_IN_LOCKS;
+    while (othersHoldLocks() && cyg_current_time() < latest) cyg_thread_delay(1);
     for (const TaskControlBlock& task : self.tasks) {
         if (task.registered && &task != &blockOf(task.row.id)) sysErr_FatalStop(0, 0);
     }

@@ -151,3 +151,23 @@ TEST(OsTask, OnlyCallsReachTheTasksWithoutMessages) {
     EXPECT_TRUE(stop.stopped);
     EXPECT_EQ(stop.a, 0x1234u);
 }
+
+TEST(OsTask, WhoeverIsEndedLeavesNoLockBehind) {
+    static KernelMutex mutex;
+    static KernelThread holder;
+    cyg_mutex_init(&mutex);
+    auto useForEver = [](uintptr_t) {
+        for (;;) {
+            cyg_mutex_lock(&mutex);
+            cyg_thread_delay(3);
+            cyg_mutex_unlock(&mutex);
+            cyg_thread_delay(1);
+        }
+    };
+    cyg_thread_create(20, useForEver, 0, "holder", nullptr, 0, &holder);
+    cyg_thread_resume(&holder);
+    EXPECT_EQ(osTask_MutexOwner(&mutex), &holder);
+    osTask_KillOthers();
+    EXPECT_TRUE(holder.exited);
+    EXPECT_EQ(osTask_MutexOwner(&mutex), nullptr);
+}

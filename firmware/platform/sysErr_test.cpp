@@ -6,26 +6,13 @@
 
 #include "platform/osBoot.h"
 #include "platform/osVersion.h"
+#include "sim/cpu/runEnd.h"
 #include "sim/jsonCheck.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
-#include "storage/flash/clientRegion.h"
 #include "storage/flash/flash.h"
 
 namespace {
-
-// As the start chain does it.
-void startLog() {
-    flash_Init();
-    osTask_KeepOrClearPersistentArea(false);
-    clientRegion_InitDefault(osTask_PersistentAreaKept());
-    sim_StartTask(TASK_ID_DATABASE, nullptr);
-    uint32_t size;
-    bool isNew;
-    void* journal = clientRegion_Get("eventJournal", &size, &isNew);
-    sysErr_LogInit(journal, size, isNew);
-    sim_RunFor(10);
-}
 
 std::string readLog(size_t pageSize = 300) {
     std::string text;
@@ -50,7 +37,7 @@ std::string event(int code) { return "\"line\":" + std::to_string(code) + ","; }
 }  // namespace
 
 TEST(ErrorLog, ReadsTheSameInPagesOfAnySize) {
-    startLog();
+    sim_StartErrorLog();
     sysErr_LogSetClock(123, 86'400);
     sysErr_Record(41, 0xABC, 7);
     sysErr_LogText("a \"quoted\"\ttext\\");
@@ -93,7 +80,7 @@ TEST(ErrorLog, CountsTheStartsOfEachVersion) {
             ASSERT_EQ(sim_Boot(~0u,
                                [&] {
                                    baseLib_VersionSet("Q", step.version);
-                                   startLog();
+                                   sim_StartErrorLog();
                                    if (i < step.starts) return;
                                    EXPECT_NE(readLog().find(step.counts), std::string::npos)
                                        << readLog();
@@ -105,7 +92,7 @@ TEST(ErrorLog, CountsTheStartsOfEachVersion) {
 
 TEST(ErrorLog, LosesNoFinishedRecordToAPowerCut) {
     auto record = [] {
-        startLog();
+        sim_StartErrorLog();
         for (int code = 100; code < 104; code++) {
             sysErr_Record(code);
             sim_RunFor(10);
@@ -113,7 +100,7 @@ TEST(ErrorLog, LosesNoFinishedRecordToAPowerCut) {
         }
     };
     auto check = [] {
-        startLog();
+        sim_StartErrorLog();
         sysErr_Record(999);
         sim_RunFor(10);
         const std::string text = readLog();
@@ -122,17 +109,18 @@ TEST(ErrorLog, LosesNoFinishedRecordToAPowerCut) {
         }
         EXPECT_EQ(occurrences(text, event(999)), 1u) << text;
     };
-    sim_CutPowerEverywhere(startLog, record, check);
+    sim_CutPowerEverywhere(sim_StartErrorLog, record, check);
 }
 
 TEST(ErrorLog, KeepsTheLastRecordsBeforeACrash) {
-    ASSERT_EQ(sim_Boot(~0u, startLog), SIM_FINISHED);
+    ASSERT_EQ(sim_Boot(~0u, sim_StartErrorLog), SIM_FINISHED);
     static unsigned left;  // flash operations before the radio stops
     SimEnd end = SIM_STOPPED;
     for (unsigned stopAt = 1; end != SIM_FINISHED; stopAt++) {
         end = sim_Boot(~0u, [=] {
-            startLog();
+            sim_StartErrorLog();
             left = stopAt;
+            runEnd_Watch(nullptr);  // the stop is no news
             flashCells_Watch([](const FlashStep&) {
                 if (--left == 0) sysErr_FatalStop();
             });
@@ -143,7 +131,7 @@ TEST(ErrorLog, KeepsTheLastRecordsBeforeACrash) {
         ASSERT_NE(end, SIM_FAILED);
         ASSERT_EQ(sim_Boot(~0u,
                            [=] {
-                               startLog();
+                               sim_StartErrorLog();
                                const std::string text = readLog();
                                for (unsigned code = 2; code < 2 * stopAt + 2; code++) {
                                    EXPECT_EQ(occurrences(text, event(static_cast<int>(code))), 1u)
@@ -156,7 +144,7 @@ TEST(ErrorLog, KeepsTheLastRecordsBeforeACrash) {
 }
 
 TEST(ErrorLog, IsClearedWhileARecordIsBeingWritten) {
-    startLog();
+    sim_StartErrorLog();
     {
         const SchedulerLock lock;
         sysErr_Record(1);

@@ -253,15 +253,12 @@ void osTask_FsClientStartStep2() {
 }
 
 void osTask_SendStartNotice(uint32_t code) {
-    osMsg_Send(TASK_ID_UIMMI_ENGINE,
-               StartNotice{
-                   .senderUnit = baseLib_OwnUnitAddress(),
-                   .senderHost = baseLib_HostUnitAddress(),
-                   .receiverUnit = baseLib_OwnUnitAddress(),
-                   .receiverHost = baseLib_HostUnitAddress(),
-                   .code = code,
-                   .hardwareVariant = static_cast<uint8_t>(hal_HardwareVariant()),
-               });
+    StartNotice notice{};
+    notice.senderUnit = notice.receiverUnit = baseLib_OwnUnitAddress();
+    notice.senderHost = notice.receiverHost = baseLib_HostUnitAddress();
+    notice.code = code;
+    notice.hardwareVariant = static_cast<uint8_t>(hal_HardwareVariant());
+    osMsg_Send(TASK_ID_UIMMI_ENGINE, notice);
 }
 
 void cyg_user_start() {

@@ -1,22 +1,5 @@
-#include <cstring>
-
-#include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"
 #include "storage/files/fsVolume.h"
-#include "storage/files/lbm.h"
-
-uint32_t persStore_StartBlockManager() {
-    lbm_Start([] {});
-    return 0;
-}
-void persStore_Load(bool) {}
-bool persStore_BeginWrite() { return false; }
-bool persStore_ReadItem(PersItem, void* destination, uint16_t size) {
-    memset(destination, 0, size);
-    return false;
-}
-void persStore_WriteItem(PersItem, const void*, uint16_t) {}
-void persStore_EndWrite(PersCompletion*) {}
 
 void flashFs_Mount(bool) {}
 bool flashFs_IsMounted() { return false; }

@@ -13,6 +13,7 @@
 #include "sim/board/spiFlashChip.h"
 #include "sim/board/spiMaster.h"
 #include "sim/board/watchdogTimer.h"
+#include "sim/dsp/dspChip.h"
 
 namespace {
 
@@ -68,6 +69,7 @@ void board_PowerOn() {
     headChip_PowerOn();
     rtcChip_PowerOn();
     accelChip_PowerOn();
+    dspChip_PowerOn();
 }
 
 uint32_t board_Lamp(unsigned lamp) { return plainAt(lamp == 0 ? 0x800001BC : 0x800001C4).value; }

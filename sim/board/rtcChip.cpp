@@ -3,6 +3,7 @@
 #include <cstring>
 #include <ctime>
 
+#include "hal/board/rtc.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "sim/board/spiMaster.h"
 #include "sim/board/stateFiles.h"
@@ -57,9 +58,7 @@ int fromBcd(uint8_t value) { return (value >> 4) * 10 + (value & 0xF); }
 
 void showTime() {
     if (self.registers[RTC_CONTROL] & STOPPED) return;
-    const time_t now = static_cast<time_t>(rtcChip_Time());
-    tm calendar;
-    gmtime_r(&now, &calendar);
+    const tm calendar = rtc_CalendarOf(rtcChip_Time());
     uint8_t* registers = self.registers;
     registers[RTC_SECONDS] =
         toBcd(calendar.tm_sec) | (self.kept->lostTime ? OSCILLATOR_STOPPED : 0);
@@ -80,7 +79,7 @@ void takeTime() {
     calendar.tm_mday = fromBcd(registers[RTC_DAY] & 0x3F);
     calendar.tm_mon = fromBcd(registers[RTC_MONTH] & 0x1F) - 1;
     calendar.tm_year = fromBcd(registers[RTC_YEAR]) + 100;
-    rtcChip_Set(timegm(&calendar));
+    rtcChip_Set(rtc_SecondsOf(calendar));
     if (registers[RTC_SECONDS] & OSCILLATOR_STOPPED) self.kept->lostTime = true;
 }
 

@@ -18,8 +18,7 @@ constexpr RegisterName names[] = {
     {0x80000014, 0x80000014, "cache control"},
     {0x8000004C, 0x8000004C, "watchdog"},
     {0x80000090, 0x8000009C, "processor interrupts"},
-    {0x800000E0, 0x800000E0, "DSP data"},
-    {0x800000E4, 0x800000E4, "DSP control"},
+    {0x800000E0, 0x800000E4, nullptr},  // the DSP shows its messages whole
     {0x80000104, 0x8000010C, "serial status"},
     {0x80000110, 0x80000110, "SPI status"},
     {0x80000124, 0x80000124, "SPI mode"},
@@ -55,7 +54,9 @@ const char* nameOf(uint32_t address) {
 }
 
 void onRegister(bool write, uint32_t address, uint32_t value) {
-    trace_Line("%08x %s %08x  %s", address, write ? "<-" : "->", value, nameOf(address));
+    const char* name = nameOf(address);
+    if (name == nullptr) return;
+    trace_Line("%08x %s %08x  %s", address, write ? "<-" : "->", value, name);
 }
 
 }  // namespace

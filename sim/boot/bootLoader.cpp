@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <string>
 
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osBoot.h"
@@ -39,6 +40,12 @@ enum ImageLevel {
     IMAGE_PREVIOUS = 8,
     IMAGE_WORTHLESS = 9,
 };
+
+// In the columns of the supervisor.
+void say(const std::string& text) {
+    printf("boot     %s\n", text.c_str());
+    fflush(stdout);
+}
 
 template <class Word>
 Word load(const uint8_t* place) {
@@ -95,8 +102,7 @@ void exchangeImages() {
     if (programs != EXCHANGE_NONE) {
         exchange(dspCopies);
         exchange(firmwareCopies);
-        printf("boot loader: %s\n",
-               programs == EXCHANGE_NEW ? "new firmware" : "previous firmware");
+        say(programs == EXCHANGE_NEW ? "new firmware" : "previous firmware");
     }
     if (programs == EXCHANGE_NEW) setLevel(dspCopies, dspCopies.running, IMAGE_FIRST_START);
 
@@ -105,7 +111,7 @@ void exchangeImages() {
     const Exchange logic = nextExchange(logicCopies, !programsWait);
     if (logic != EXCHANGE_NONE) {
         exchange(logicCopies);
-        printf("boot loader: %s\n", logic == EXCHANGE_NEW ? "new logic" : "previous logic");
+        say(logic == EXCHANGE_NEW ? "new logic" : "previous logic");
     }
     if (logic == EXCHANGE_NEW) setLevel(logicCopies, logicCopies.running, IMAGE_FIRST_START);
 }
@@ -115,13 +121,13 @@ void repair() {
     const uint32_t length = load<Be32>(nor + DSP_IMAGE + DSP_IMAGE_LENGTH);
     if (length == 0 || length % 4 != 0 ||
         length > DSP_IMAGE_ROOM - DSP_IMAGE_LENGTH - sizeof(Be32)) {
-        printf("boot loader: the DSP's image is damaged, writing it anew\n");
+        say("the DSP's image is damaged, writing it anew");
         images_WriteDsp(nor + DSP_IMAGE, DSP_IMAGE_ROOM);
     }
     constexpr uint16_t ARMED = 0xFE2A;
     const uint16_t control = load<Be16>(nor + KILLED_STATE_CONTROL);
     if ((control & 0x1620) != 0x1620 || (control & 0x01D5) != 0) {
-        printf("boot loader: the control word of the killed state is damaged, writing it anew\n");
+        say("the control word of the killed state is damaged, writing it anew");
         const Be16 word = ARMED;
         memcpy(nor + KILLED_STATE_CONTROL, &word, sizeof word);
     }
@@ -133,7 +139,7 @@ bool imageFails(const char* failing) {
     char text[34 + 1]{};
     strncpy(text, version, sizeof text - 1);
     if (!failing || !strstr(text, failing)) return false;
-    printf("boot loader: %s does not start\n", text);
+    say(std::string(text) + " does not start");
     return true;
 }
 

@@ -18,11 +18,16 @@
 #include <thread>
 #include <vector>
 
+#include "hal/board/gpio.h"
+#include "hal/power/boardStart.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
+#include "platform/osTask.h"
 #include "sim/board/board.h"
 #include "sim/board/panel.h"
+#include "sim/board/pins.h"
 #include "sim/board/stateFiles.h"
+#include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
 #include "sim/boot/factory.h"
@@ -32,8 +37,6 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/cpu/traps.h"
 #include "sim/kernel/scheduler.h"
-
-void cyg_user_start();
 
 namespace {
 
@@ -52,7 +55,18 @@ constinit struct {
 
 // --- In the radio's process
 
-void onSwitchOff(HostPort*, short) { runEnd_Leave(RUN_END_OFF); }
+// The ignition goes off; once the radio no longer holds its supply, that is gone too.
+void cutOnceReleased(SimEvent* event) {
+    if (pins_Driven(GPIO_RELEASE_HOLD)) runEnd_Leave(RUN_END_OFF);
+    simClock_At(event, simClock_Now() + SIM_TICK);
+}
+
+void onSwitchOff(HostPort* port, short) {
+    static constinit SimEvent check{.run = cutOnceReleased};
+    simClock_Detach(port);
+    pins_SetLevel(GPIO_RF_SWITCH, false);
+    simClock_At(&check, simClock_Now());
+}
 
 // From now on a request to end is an event in the radio's time.
 void listenForSwitchOff() {
@@ -78,6 +92,8 @@ void listenForSwitchOff() {
     listenForSwitchOff();
     if (!panel_Open(self.state)) perror("panel");
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
+    watchdogTimer_Start();
+    hal_BoardEarlyInit();
     cyg_user_start();
     scheduler_Start();
 }
@@ -150,7 +166,10 @@ bool prepare(const SupervisorOptions& options) {
     if (!stateFiles_Open(options.state) || !serialPorts_Open(options.state)) return false;
     void* shared = mmap(nullptr, sizeof(HangReport), PROT_READ | PROT_WRITE,
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (shared == MAP_FAILED) return false;
+    if (shared == MAP_FAILED) {
+        perror("radio");
+        return false;
+    }
     self.hang = static_cast<HangReport*>(shared);
     self.state = options.state;
     sigemptyset(&self.signals);
@@ -197,7 +216,7 @@ int supervisor_Run(const SupervisorOptions& options) {
         }
         printf("restart  %s\n", next.reason.c_str());
         if (next.cause == BOOT_CRASH && crashRecord().restartFlagA != 0) {
-            printf("careful  after %u stops in a row\n", unsigned{crashRecord().stops});
+            printf("careful  start, after %u stops in a row\n", unsigned{crashRecord().stops});
         }
         printHungThreads();
         *self.hang = {};

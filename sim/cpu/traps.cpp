@@ -44,7 +44,7 @@ constinit struct {
     TrapHandler handlers[VECTOR_LAST_TRAP + 1];
     bool installed;
     HangReport* report;
-    uint32_t passes;  // of the scheduler, at the last look
+    uint32_t passes;   // of the scheduler, at the last look
     unsigned seconds;  // since it went up
     unsigned mostSeconds;
 } self{};

@@ -14,6 +14,11 @@
 
 namespace {
 
+const std::span<const Figure>* const subjects[] = {
+    &kernelFigures,
+    &radioFigures,
+    &dspFigures,
+};
 const std::span<const Figure>* const subjects[] = {&kernelFigures, &storageFigures};
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
@@ -36,7 +41,9 @@ double runOnce(Measurement measurement) {
     fflush(stdout);
     const pid_t process = fork();
     if (process == 0) {
+        if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);  // figures only
         self.measurement = measurement;
+        if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);
         sim_Begin(measure);
     }
     int status;

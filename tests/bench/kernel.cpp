@@ -1,10 +1,6 @@
-// What the radio's core costs: threads, messages, memory, timers and the start.
-#include <sys/wait.h>
-#include <unistd.h>
-
+// What the radio's core costs: threads, messages, memory and timers.
 #include <cmath>
 #include <cstdlib>
-#include <ctime>
 
 #include "platform/osClock.h"
 #include "platform/osHeap.h"

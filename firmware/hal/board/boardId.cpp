@@ -33,7 +33,6 @@ enum BoardTypeCheck : uint8_t { TYPE_UNCHECKED, TYPE_OTHER, TYPE_N };
 
 constinit struct {
     BoardTypeCheck type;
-    bool onceFlag;
     bool idRead;
     uint32_t id;
     bool flagA = true;
@@ -123,11 +122,7 @@ uint32_t hal_BoardValue250() { return 250; }
 uint32_t hal_FixedZeroA() { return 0; }
 uint32_t hal_FixedZeroB() { return 0; }
 uint32_t hal_BoardValue7() { return 7; }
-
-uint32_t hal_SetOnceFlag() {
-    self.onceFlag = true;
-    return 0;
-}
+uint32_t hal_SetOnceFlag() { return 0; }
 
 void hal_TestCmdC0(const TestCommandBlock& command, TestCommandResult& result) {
     result.status = TEST_STATUS_BAD_PARAMETER;

@@ -6,10 +6,10 @@
 
 #include "hal/board/boardId.h"
 #include "hal/board/spi.h"
+#include "hal/serial/serialInterrupt.h"
 #include "platform/kernel.h"
 #include "sim/board/buttons.h"
 #include "sim/board/headChip.h"
-#include "sim/board/sharedInterrupt.h"
 #include "sim/sim.h"
 
 namespace {
@@ -58,8 +58,8 @@ TEST(BoardInput, ReportsTheFieldsThatChange) {
         {[] { buttons_BluetoothRequest(true); }, " bluetooth 1"},
         {[] { buttons_PlugAccessory(false); }, " present 0 bluetooth 1"},  // it still asks
     };
+    hal_InstallSerialInterrupts();
     spi_Init();
-    sharedInterrupt_Serve(0x100, boardInput_Dsr);
     boardInput_Start();
     EXPECT_EQ(boardInput_SetCallback(BOARD_INPUT_BUTTONS, onButtons), 0u);
     boardInput_SetCallback(BOARD_INPUT_ACCESSORY_PRESENT, onPresent);

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "hal/board/gpio.h"
+#include "hal/serial/serialInterrupt.h"
 #include "sim/board/pins.h"
-#include "sim/board/sharedInterrupt.h"
 #include "sim/sim.h"
 
 namespace {
@@ -34,8 +34,8 @@ TEST(IoLine, ReportsChangesOnceTheyAreSteady) {
         {50, IO_LINE_REPORT_TWICE, "0", "10"},   // its first guess: the opposite of "inactive"
         {50, IO_LINE_REPORT_TWICE, "0101", "1"},
     };
+    hal_InstallSerialInterrupts();
     gpio_Init();
-    sharedInterrupt_Serve(0x20, gpio_IrqDsr);
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
         pins_SetLevel(PIN, true);

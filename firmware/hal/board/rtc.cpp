@@ -31,6 +31,10 @@ enum : uint8_t {
 constexpr uint32_t REFRESH_SECONDS = 120;
 constexpr int FIRST_YEAR = 100;  // 2000, as a tm counts
 
+constexpr int64_t DAY_SECONDS = 86'400;
+constexpr int64_t DAYS_IN_400_YEARS = 146'097;
+constexpr int64_t DAYS_TO_1970 = 719'468;  // from 1 March of the year 0
+
 constinit struct {
     RtcBase base;
     uint8_t registers[RTC_REGISTER_COUNT];  // as last read, or to be written
@@ -69,6 +73,12 @@ void setBcd(Register place, uint8_t mask, int value) {
     byte = static_cast<uint8_t>((byte & ~mask) | (coded & mask));
 }
 
+// Years begin in March here, so that the leap day is the last one: days before the given year and
+// month (0: March).
+int64_t daysBefore(int64_t year, int64_t month) {
+    return 365 * year + year / 4 - year / 100 + year / 400 + (153 * month + 2) / 5;
+}
+
 void resetChip() {
     self.registers[RTC_CONTROL] = CONTROL_RESET;
     writeRegisters(RTC_CONTROL, 1);
@@ -99,10 +109,9 @@ void load() {
         calendar.tm_mon = fromBcd(RTC_MONTH, 0x1F) - 1;
         calendar.tm_year = fromBcd(RTC_YEAR, 0xFF) + FIRST_YEAR;
     }
-    const time_t seconds = timegm(&calendar);
     const SchedulerLock lock;
     // A time that was set meanwhile is newer than the chip's.
-    if (seconds != -1 && !self.base.writePending) setBase(seconds);
+    if (!self.base.writePending) setBase(rtc_SecondsOf(calendar));
 }
 
 void store(const tm& calendar) {
@@ -157,25 +166,51 @@ void rtc_Keeper() {
 }
 
 int64_t rtc_Now(tm* calendar) {
-    time_t now;
+    int64_t now;
     {
         const SchedulerLock lock;
         if (self.base.seconds == 0) return -1;
-        now = static_cast<time_t>(self.base.seconds + rtc_SecondsSinceBase());
+        now = self.base.seconds + rtc_SecondsSinceBase();
     }
-    if (calendar != nullptr) gmtime_r(&now, calendar);
+    if (calendar != nullptr) *calendar = rtc_CalendarOf(now);
     return now;
 }
 
 bool rtc_SetTime(const tm& calendar) {
-    tm normalised = calendar;
-    const time_t seconds = timegm(&normalised);
-    const bool inRange = normalised.tm_year >= FIRST_YEAR && normalised.tm_year < FIRST_YEAR + 100;
-    if (seconds == -1 || !inRange) return false;
+    const int64_t seconds = rtc_SecondsOf(calendar);
+    const int year = rtc_CalendarOf(seconds).tm_year;
+    if (year < FIRST_YEAR || year >= FIRST_YEAR + 100) return false;
     const SchedulerLock lock;
     setBase(seconds);
     self.base.writePending = true;
     return true;
+}
+
+int64_t rtc_SecondsOf(const tm& calendar) {
+    const int64_t months = (calendar.tm_year + int64_t{1900}) * 12 + calendar.tm_mon - 2;
+    const int64_t days = daysBefore(months / 12, months % 12) + calendar.tm_mday - 1 - DAYS_TO_1970;
+    return days * DAY_SECONDS + calendar.tm_hour * 3600 + calendar.tm_min * 60 + calendar.tm_sec;
+}
+
+tm rtc_CalendarOf(int64_t seconds) {
+    const int64_t days = seconds / DAY_SECONDS + DAYS_TO_1970;
+    int64_t year = days * 400 / DAYS_IN_400_YEARS;
+    if (daysBefore(year + 1, 0) <= days) year++;
+    if (daysBefore(year, 0) > days) year--;
+    const int64_t dayOfYear = days - daysBefore(year, 0);
+    const int64_t month = (5 * dayOfYear + 2) / 153;
+    const int64_t january = daysBefore(year - (month < 10), 10);
+
+    tm calendar{};
+    calendar.tm_sec = static_cast<int>(seconds % 60);
+    calendar.tm_min = static_cast<int>(seconds / 60 % 60);
+    calendar.tm_hour = static_cast<int>(seconds / 3600 % 24);
+    calendar.tm_mday = static_cast<int>(dayOfYear - (153 * month + 2) / 5 + 1);
+    calendar.tm_mon = static_cast<int>((month + 2) % 12);
+    calendar.tm_year = static_cast<int>(year + (month >= 10) - 1900);
+    calendar.tm_wday = static_cast<int>((days + 3) % 7);
+    calendar.tm_yday = static_cast<int>(days - january);
+    return calendar;
 }
 
 uint32_t rtc_SecondsSinceBase() {

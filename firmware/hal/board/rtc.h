@@ -11,6 +11,11 @@ int64_t rtc_Now(tm* calendar = nullptr);             // seconds since 1970; -1: 
 [[nodiscard]] bool rtc_SetTime(const tm& calendar);  // 2000 to 2099
 uint32_t rtc_SecondsSinceBase();
 
+// Between seconds since 1970 and a calendar, also where the library's time ends in 2038. Fields out
+// of their range count on: the 31st of June is the 1st of July.
+int64_t rtc_SecondsOf(const tm& calendar);
+tm rtc_CalendarOf(int64_t seconds);
+
 struct RtcBase {      // one piece: it stands in the crash record
     uint64_t us;      // the radio's clock
     int64_t seconds;  // since 1970 at that moment; 0: no valid time

@@ -11,13 +11,6 @@ namespace {
 
 constexpr int64_t NEW_YEARS_EVE = 1'735'689'570;  // 2024-12-31 23:59:30
 
-tm calendarOf(int64_t seconds) {
-    const time_t time = static_cast<time_t>(seconds);
-    tm calendar;
-    gmtime_r(&time, &calendar);
-    return calendar;
-}
-
 void start() {
     spi_Init();
     rtc_Init();
@@ -31,6 +24,24 @@ void keepFor(uint32_t seconds) {  // as IO_LO_HP does
 }
 
 }  // namespace
+
+TEST(Rtc, CountsDaysAsTheLibraryDoes) {
+    for (int32_t seconds = 0; seconds < 0x7FFF0000 - 40'000'000; seconds += 4'567'891) {
+        const time_t time = seconds;
+        tm expected;
+        gmtime_r(&time, &expected);
+        const tm calendar = rtc_CalendarOf(seconds);
+        char texts[2][40];
+        strftime(texts[0], sizeof texts[0], "%F %T %j %u", &expected);
+        strftime(texts[1], sizeof texts[1], "%F %T %j %u", &calendar);
+        ASSERT_STREQ(texts[1], texts[0]);
+        ASSERT_EQ(rtc_SecondsOf(calendar), seconds);
+    }
+    constexpr int64_t LAST_SECOND = 4'102'444'799;  // 2099-12-31 23:59:59
+    EXPECT_EQ(rtc_CalendarOf(LAST_SECOND).tm_year, 199);
+    EXPECT_EQ(rtc_CalendarOf(LAST_SECOND).tm_mon, 11);
+    EXPECT_EQ(rtc_SecondsOf(rtc_CalendarOf(LAST_SECOND)), LAST_SECOND);
+}
 
 TEST(Rtc, TheTimeGoesOnFromTheChipsOwn) {
     rtcChip_Set(NEW_YEARS_EVE);
@@ -48,7 +59,7 @@ TEST(Rtc, ATimeThatIsSetReachesTheChipAndTheNextStart) {
                            rtcChip_LosePower();
                            start();
                            EXPECT_EQ(rtc_Now(), -1);
-                           EXPECT_TRUE(rtc_SetTime(calendarOf(NEW_YEARS_EVE)));
+                           EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(NEW_YEARS_EVE)));
                            EXPECT_EQ(rtc_Now(), NEW_YEARS_EVE);
                            rtc_Keeper();
                            EXPECT_EQ(rtcChip_Time(), NEW_YEARS_EVE);
@@ -65,7 +76,7 @@ TEST(Rtc, ATimeThatIsSetReachesTheChipAndTheNextStart) {
 TEST(Rtc, AChipThatDoesNotKeepTimeDoesNotDisturbTheOneThatWasSet) {
     rtcChip_Break();
     start();
-    EXPECT_TRUE(rtc_SetTime(calendarOf(NEW_YEARS_EVE)));
+    EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(NEW_YEARS_EVE)));
     keepFor(2 * 3600);  // also past the 71 minutes that 32 bits of microseconds last
     EXPECT_NEAR(static_cast<double>(rtc_Now() - NEW_YEARS_EVE), 7200, 1);
 }
@@ -76,12 +87,12 @@ TEST(Rtc, AChipThatCountsTwelveHoursHasNoTimeButStartsTheRadio) {
     spi_Transfer(twelveHours, nullptr, sizeof twelveHours, SPI_RTC);
     rtc_Init();
     EXPECT_EQ(rtc_Now(), -1);
-    EXPECT_TRUE(rtc_SetTime(calendarOf(NEW_YEARS_EVE)));
+    EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(NEW_YEARS_EVE)));
     rtc_Keeper();
     EXPECT_TRUE(rtcChip_HasTime());
 }
 
 TEST(Rtc, RefusesYearsThatTheChipCannotHold) {
     start();
-    EXPECT_FALSE(rtc_SetTime(calendarOf(NEW_YEARS_EVE - int64_t{40} * 366 * 86'400)));
+    EXPECT_FALSE(rtc_SetTime(rtc_CalendarOf(NEW_YEARS_EVE - int64_t{40} * 366 * 86'400)));
 }

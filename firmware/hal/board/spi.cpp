@@ -173,20 +173,6 @@ void spi_SetDeviceLock(SpiDeviceId device, KernelMutex* lock) {
     self.devices[device].lock = lock;
 }
 
-void spi_LockBuses() {
-    for (SpiBus& bus : self.buses) {
-        if (bus.shared) cyg_mutex_lock(&bus.mutex);
-    }
-    cyg_mutex_lock(&self.registers);
-}
-
-void spi_UnlockBuses() {
-    cyg_mutex_unlock(&self.registers);
-    for (SpiBus& bus : self.buses) {
-        if (bus.shared) cyg_mutex_unlock(&bus.mutex);
-    }
-}
-
 SpiDevice* spi_Begin(SpiDeviceId id) {
     if (id >= SPI_DEVICE_COUNT || !self.initialised) sysErr_FatalStop(id, SPI_DEVICE_COUNT);
     SpiDevice& device = self.devices[id];

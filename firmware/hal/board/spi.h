@@ -25,10 +25,6 @@ void spi_Shutdown();
 void spi_ResetDevices();
 void spi_SetDeviceLock(SpiDeviceId device, KernelMutex* lock);
 
-// For whoever ends other threads and uses the bus afterwards: none of them is inside a transfer.
-void spi_LockBuses();
-void spi_UnlockBuses();
-
 // send null: zeros go out. receive null: what comes back is dropped. Both may be one buffer.
 void spi_Transfer(const void* send, void* receive, uint16_t length, SpiDeviceId device);
 

@@ -35,8 +35,7 @@ void onPeriod() { osMsg_Call<notify>(TASK_ID_PERS); }
 bool parse(const char* text, const char* format, tm* calendar) {
     const char* end = strptime(text, format, calendar);
     if (end == nullptr || *end != 0 || !sysTime_IsValidDate(*calendar)) return false;
-    tm converted = *calendar;
-    return timegm(&converted) != -1 && converted.tm_mday == calendar->tm_mday;
+    return rtc_CalendarOf(rtc_SecondsOf(*calendar)).tm_mday == calendar->tm_mday;
 }
 
 void show(TestCommandResult& result) {

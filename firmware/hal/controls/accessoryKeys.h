@@ -4,6 +4,12 @@
 
 struct ByteFifo;
 
+struct HeadsetLinkOps {
+    bool (*isUp)();
+    void (*connect)();
+};
+void accKey_SetHeadsetLink(const HeadsetLinkOps* ops);  // without it, the link counts as up
+
 void accKey_LoadTable(uint64_t deviceAddress);
 uint32_t accKey_OnReceive(uint64_t deviceAddress, ByteFifo* fifo);
 void accKey_OnLinkClosed(uint64_t deviceAddress);

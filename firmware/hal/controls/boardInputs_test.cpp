@@ -7,8 +7,8 @@
 #include "hal/board/boardPorts.h"
 #include "hal/board/gpio.h"
 #include "hal/board/spi.h"
+#include "hal/serial/serialInterrupt.h"
 #include "sim/board/panel.h"
-#include "sim/board/sharedInterrupt.h"
 #include "sim/sim.h"
 
 namespace {
@@ -27,10 +27,9 @@ void onSelector(uint32_t channel, uint8_t position, SelectorDirection direction,
 
 struct Inputs : testing::Test {
     Inputs() {
+        hal_InstallSerialInterrupts();
         gpio_Init();
         spi_Init();
-        sharedInterrupt_Serve(0x20, gpio_IrqDsr);
-        sharedInterrupt_Serve(0x100, boardInput_Dsr);
         sim_StartTask(TASK_ID_PERS, nullptr);
         sim_StartTask(TASK_ID_IO_HI, nullptr);
         boardInput_Start();

@@ -9,7 +9,6 @@
 #include "sim/board/headChip.h"
 #include "sim/board/panel.h"
 #include "sim/sim.h"
-#include "storage/config/paramEdit.h"
 
 namespace {
 
@@ -20,7 +19,6 @@ constexpr MsgRow messages[] = {on<0x8405, onNotice>};
 
 struct Display : testing::Test {
     Display() {
-        paramDb_Init(true);
         spi_Init();
         sim_StartTask(TASK_ID_UIMMI_ENGINE, osMsg_Dispatch<messages>);
         sim_StartTask(TASK_ID_PERS, nullptr);
@@ -101,7 +99,7 @@ TEST_F(Display, ShowsTestPatterns) {
     EXPECT_EQ(darkPixelsIn(0), SCREEN_ROWS);
     EXPECT_EQ(darkPixelsIn(127), SCREEN_ROWS);
     for (unsigned column = 10; column < 60; column++) {
-        EXPECT_EQ(darkPixelsIn(column), 4u) << column;  // top, bottom, two diagonals
+        EXPECT_EQ(darkPixelsIn(column), 4u) << column;          // top, bottom, two diagonals
         const unsigned row = column * (SCREEN_ROWS - 1) / 127;  // from corner to corner
         EXPECT_TRUE(headChip_Pixel(column, row) || headChip_Pixel(column, row + 1)) << column;
     }

@@ -29,6 +29,10 @@ void audioRoute_ToneDecOn();
 void audioRoute_ToneDecOff();
 void audioRoute_CodeDecOn();
 void audioRoute_CodeDecOff();
+
+// Single rows lead to: 10 an auxiliary source, 49 the noise squelch, 50 the level detectors, 58 and
+// 60 the speech filter with and without sub-audible signals, 63 the selective-call decoder, 64 the
+// tone-sequence decoder, 65 the tone-burst decoder, 72 the standby path.
 void audioRoute_Row10On();
 void audioRoute_Row10Off();
 void audioRoute_Row49On();
@@ -64,11 +68,11 @@ void audioRoute_ModemTxOff();
 void audioRoute_ModemTxAltOn();
 void audioRoute_ModemTxAltOff();
 
-void audioRoute_TxSourceA();
+void audioRoute_TxSourceA();  // selective call
 void audioRoute_TxSourceAOff();
-void audioRoute_TxSourceB();
+void audioRoute_TxSourceB();  // tone burst
 void audioRoute_TxSourceBOff();
-void audioRoute_TxSourceC();
+void audioRoute_TxSourceC();  // tone generator
 void audioRoute_TxSourceCOff();
 void audioRoute_HoldTxSource();
 void audioRoute_ReleaseTxSource();

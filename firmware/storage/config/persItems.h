@@ -2,6 +2,7 @@
 // table of persItems.cpp. An item without a reader keeps its number: stored data use it.
 #pragma once
 #include <cstdint>
+#include <span>
 
 enum PersItem : uint8_t {
     PERS_ITEM_TEXT_MESSAGES,
@@ -129,3 +130,19 @@ enum PersItem : uint8_t {
     PERS_ITEM_COUNT,
 };
 static_assert(PERS_ITEM_COUNT == 122);
+
+enum PersItemFlag : uint8_t {
+    PERS_ITEM_OF_VERSION = 0x01,  // starts anew with another firmware version
+    PERS_ITEM_RESET = 0x02,       // part of the reset to factory settings
+    PERS_ITEM_KEPT = 0x04,        // outlives the other reset and repeated fatal stops
+};
+
+struct PersItemDescriptor {
+    PersItem item;
+    uint32_t key;  // of its record on flash
+    uint16_t size;
+    uint8_t flags;
+    std::span<const uint8_t> initial;  // what is missing at its end is zero
+};
+constexpr uint32_t PERS_ITEM_BYTES = 56'551;  // of all items
+extern const PersItemDescriptor persItems_table[PERS_ITEM_COUNT];

@@ -510,8 +510,10 @@ void lbm_Sync(void (*done)()) {
     if (!self.ready) sysErr_FatalStop();
     auto* sync = osHeap_New<Sync>();
     const SchedulerLock lock;
-    *sync = {.next = self.syncs, .generation = self.generation, .done = done};
-    self.syncs = sync;
+    *sync = {.next = nullptr, .generation = self.generation, .done = done};
+    Sync** end = &self.syncs;
+    while (*end) end = &(*end)->next;
+    *end = sync;
     lbm_Wake();
 }
 

@@ -1,0 +1,167 @@
+#include "hal/controls/accessoryKeys.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "hal/controls/ioLoHp.h"
+#include "pers/core/persMessages.h"
+#include "platform/BaseLibrary/byteFifo.h"
+#include "platform/osHeap.h"
+#include "storage/config/paramDb.h"
+
+namespace {
+
+constexpr uint16_t HEADSET_KEY = 2;         // record of the headset's talk key
+constexpr uint32_t AUDIO_FROM_HEADSET = 5;  // its talk string asks for the link first
+
+enum Selector : uint32_t { SELECTOR_ALL_OTHERS, SELECTOR_THIS_VENDOR };
+constexpr uint16_t NO_PROFILE = 0xFFFF;
+
+enum Action : uint32_t {
+    ACTION_TALK,
+    ACTION_KEY_9,
+    ACTION_KEY_10,
+    ACTION_KEY_3,
+    ACTION_KEY_4,
+    ACTION_NONE,
+    ACTION_COUNT,
+};
+constexpr uint32_t keyOf[ACTION_COUNT] = {0, 9, 10, 3, 4, 0};
+
+struct KeyString {
+    bool pressed;
+    char text[31];
+    uint32_t action;
+};
+
+constinit struct {
+    const HeadsetLinkOps* link;
+    bool connectsFirst;
+
+    uint64_t device;  // 0: none
+    KeyString* strings;
+    uint16_t count;
+    bool matched;
+    bool talkHeld;
+} self{};
+
+uint16_t profileOf(uint64_t device) {
+    char vendor[7] = "";
+    if (device != 0) {
+        snprintf(vendor, sizeof vendor, "%06X", static_cast<unsigned>(device >> 24 & 0xFFFFFF));
+    }
+    uint16_t profile = NO_PROFILE;
+    const uint16_t count = paramDb_RecordCount(table_accessory);
+    for (uint16_t record = 0; record < count; record++) {
+        const uint32_t selector = paramDb_ReadField(accessory_selector, record);
+        if (selector == SELECTOR_ALL_OTHERS) profile = record;
+        if (selector != SELECTOR_THIS_VENDOR) continue;
+        char wanted[7];
+        paramDb_ReadText(accessory_vendor, record, wanted);
+        if (strcmp(wanted, vendor) == 0) return record;
+    }
+    return profile;
+}
+
+void clear() {
+    if (self.strings != nullptr) osHeap_Free(self.strings);
+    self.strings = nullptr;
+    self.count = 0;
+    self.device = 0;
+}
+
+void load(uint16_t profile) {
+    uint16_t first = 0;
+    uint16_t end = paramDb_RecordCount(table_accessoryKey);
+    // Profiles are numbered from 1.
+    if (!paramDb_FindValue(nullptr, accessoryKey_accessory, profile + 1u, &first, &end)) return;
+    self.count = static_cast<uint16_t>(end - first);
+    self.strings = static_cast<KeyString*>(osHeap_Calloc(self.count, sizeof(KeyString)));
+    for (uint16_t i = 0; i < self.count; i++) {
+        const uint16_t record = static_cast<uint16_t>(first + i);
+        KeyString& string = self.strings[i];
+        string.pressed = paramDb_ReadField(accessoryKey_released, record) == 0;
+        paramDb_ReadText(accessoryKey_text, record, string.text);
+        string.action = paramDb_ReadField(accessoryKey_action, record);
+    }
+}
+
+void dispatch(const KeyString& string) {
+    if (string.action >= ACTION_COUNT) sysErr_FatalStop(string.action, ACTION_COUNT);
+    if (string.action == ACTION_NONE) return;
+    if (string.action != ACTION_TALK) return ioLoHp_PostKey(string.pressed, keyOf[string.action]);
+    if (!self.connectsFirst || self.link == nullptr || self.link->isUp()) {
+        accKey_PostTalkRequest(string.pressed);
+    } else if (string.pressed) {
+        self.link->connect();
+    }
+}
+
+// How many of the bytes are done with; 0: more must come first.
+uint32_t take(const uint8_t* bytes, uint32_t waiting) {
+    if (waiting == 0) return 0;
+    const KeyString* longest = nullptr;
+    size_t length = 0;
+    bool mayBecomeOne = false;
+    for (uint16_t i = 0; i < self.count; i++) {
+        const KeyString& string = self.strings[i];
+        const size_t size = strlen(string.text);
+        if (size > waiting) {
+            mayBecomeOne |= memcmp(string.text, bytes, waiting) == 0;
+        } else if (size > length && memcmp(string.text, bytes, size) == 0) {
+            longest = &string;
+            length = size;
+        }
+    }
+    if (longest == nullptr) return mayBecomeOne ? 0 : 1;
+    dispatch(*longest);
+    self.matched = true;
+    return static_cast<uint32_t>(length);
+}
+
+}  // namespace
+
+void accKey_SetHeadsetLink(const HeadsetLinkOps* ops) { self.link = ops; }
+
+void accKey_LoadTable(uint64_t deviceAddress) {
+    const uint16_t profile = profileOf(deviceAddress);
+    clear();
+    self.device = deviceAddress;
+    self.matched = false;
+    if (profile != NO_PROFILE) load(profile);
+}
+
+uint32_t accKey_OnReceive(uint64_t deviceAddress, ByteFifo* fifo) {
+    if (deviceAddress != self.device || deviceAddress == 0) {
+        baseLib_ByteFifoReset(fifo);
+        return 1;
+    }
+    uint32_t waiting;
+    while (const uint8_t* bytes = baseLib_ByteFifoReadTryLock(fifo, &waiting)) {
+        const uint32_t taken = take(bytes, waiting);
+        baseLib_ByteFifoConsume(fifo, taken);
+        if (taken == 0) break;
+    }
+    return 1;
+}
+
+void accKey_OnLinkClosed(uint64_t deviceAddress) {
+    if (deviceAddress != self.device || deviceAddress == 0) return;
+    if (self.talkHeld) accKey_PostTalkRequest(false);
+    clear();
+}
+
+bool accKey_IsMatched() { return self.matched; }
+
+void accKey_UpdateMode() {
+    const auto path = static_cast<uint16_t>(paramDb_ReadField(transmitKey_audio, HEADSET_KEY));
+    self.connectsFirst = paramDb_ReadField(audioPath_mode, path) == AUDIO_FROM_HEADSET;
+}
+
+void accKey_PostTalkRequest(bool pressed) {
+    self.talkHeld = pressed;
+    TalkRequest request{};
+    request.released = !pressed;
+    request.source = TALK_SOURCE_HEADSET;
+    pers_Post(request);
+}

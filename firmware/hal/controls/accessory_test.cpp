@@ -1,0 +1,74 @@
+#include "hal/controls/accessory.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "hal/board/adc.h"
+#include "hal/board/boardPorts.h"
+#include "hal/board/gpio.h"
+#include "hal/board/spi.h"
+#include "hal/power/supply.h"
+#include "hal/serial/serialInterrupt.h"
+#include "sim/board/adcChip.h"
+#include "sim/board/panel.h"
+#include "sim/sim.h"
+
+namespace {
+
+std::string told;
+
+template <char Name>
+void onChange(uint32_t value) {
+    told += std::string(1, Name) + std::to_string(value) + ' ';
+}
+
+}  // namespace
+
+TEST(Accessory, TellsOfItsKeysOnceItIsPluggedIn) {
+    constexpr uint32_t IDLE_MV = 3000;
+    constexpr uint32_t A_MV = 1000;
+    constexpr uint32_t B_MV = 1400;
+    constexpr uint32_t SILENT_MV = 500;
+    const struct {
+        const char* panel;
+        uint32_t keyLineMv;
+        int polls;
+        const char* told;
+    } steps[] = {
+        {"accessory out", A_MV, 1, ""},
+        {"accessory in", IDLE_MV, 1, "P1 "},
+        {"talk on", IDLE_MV, 1, "T1 "},
+        {"talk off", A_MV, 1, "T0 A1 "},
+        {"", B_MV, 1, "A0 B1 "},
+        {"", SILENT_MV, 1, ""},             // says nothing of the keys:
+        {"line 5 0", SILENT_MV, 1, "A1 "},  // then key A is what the line says
+        {"line 5 1", SILENT_MV, 1, "A0 "},
+        {"", IDLE_MV, 1, "B0 "},
+        {"line 5 0", IDLE_MV, 11, ""},  // a line that stays active is no key
+        {"line 5 1", SILENT_MV, 1, ""},
+        {"line 5 0", SILENT_MV, 1, ""},
+        {"", A_MV, 1, "A1 "},
+        {"accessory out", A_MV, 1, "A0 P0 "},
+    };
+    hal_InstallSerialInterrupts();
+    gpio_Init();
+    supply_Init();
+    spi_Init();
+    adc_Init();
+    sim_StartTask(TASK_ID_IO_HI, nullptr);
+    boardInput_Start();
+    acc_Init();
+    acc_SetSlotCallback(ACCESSORY_TALK, onChange<'T'>);
+    acc_SetSlotCallback(ACCESSORY_KEY_A, onChange<'A'>);
+    acc_SetSlotCallback(ACCESSORY_KEY_B, onChange<'B'>);
+    acc_SetSlotCallback(ACCESSORY_PRESENT, onChange<'P'>);
+    for (const auto& row : steps) {
+        SCOPED_TRACE(&row - steps);
+        if (*row.panel != 0) panel_Do(row.panel);
+        adcChip_Set(ADC_INPUT_ACCESSORY_KEYS, row.keyLineMv);
+        sim_RunFor(50);
+        for (int i = 0; i < row.polls; i++) acc_Poll();
+        EXPECT_EQ(std::exchange(told, {}), row.told);
+    }
+}

@@ -1,0 +1,6 @@
+// The man-down detector: tells PERS when the radio no longer moves, or lies. IO_LO_HP samples it.
+#pragma once
+#include "hal/controls/halMessages.h"
+
+void tilt_Configure(const IoHiMotionConfig& message);  // in IO_HI
+void tilt_Step();                                      // every 50 ms

@@ -1,0 +1,145 @@
+#include "storage/config/persStore.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "platform/osBoot.h"
+#include "platform/osVersion.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+#include "storage/flash/clientRegion.h"
+#include "storage/flash/flash.h"
+
+namespace {
+
+// The task's start opens a bracket for what all tasks change while they start; it ends here.
+void startStore() {
+    flash_Init();
+    clientRegion_InitDefault(false);
+    sim_StartTask(TASK_ID_DATABASE);
+    persStore_EndWrite();
+    sim_RunFor(5000);
+}
+
+void write(PersItem item, uint8_t value) {
+    uint8_t bytes[PERS_ITEM_BYTES];
+    const uint16_t size = persItems_table[item].size;
+    memset(bytes, value, size);
+    ASSERT_TRUE(persStore_BeginWrite());
+    persStore_WriteItem(item, bytes, size);
+    persStore_EndWrite();
+}
+
+// -1: the item has its default, -2: its bytes differ.
+int read(PersItem item) {
+    uint8_t bytes[PERS_ITEM_BYTES];
+    const uint16_t size = persItems_table[item].size;
+    if (!persStore_ReadItem(item, bytes, size)) return -1;
+    for (uint16_t i = 1; i < size; i++) {
+        if (bytes[i] != bytes[0]) return -2;
+    }
+    return bytes[0];
+}
+
+// One word of each slot, another one in each.
+bool isEraseOrOneOfMany(const FlashStep& step) {
+    return step.kind == FLASH_STEP_ERASE || reinterpret_cast<uintptr_t>(step.place) / 2 % 61 == 0;
+}
+
+}  // namespace
+
+TEST(PersStore, HoldsOldOrNewContentAfterAPowerCut) {
+    sim_CutPowerEverywhere(
+        [] {
+            startStore();
+            write(PERS_ITEM_RECEIVED_TEXTS, 1);
+            sim_RunFor(5000);
+        },
+        [] {
+            startStore();
+            ASSERT_TRUE(persStore_BeginWrite());
+            write(PERS_ITEM_RECEIVED_TEXTS, 2);
+            write(PERS_ITEM_PRESET_A, 2);
+            persStore_EndWrite();
+            sim_RunFor(5000);
+            sim_Note(1);
+        },
+        [] {
+            startStore();
+            const bool isNew = read(PERS_ITEM_RECEIVED_TEXTS) == 2;
+            EXPECT_EQ(read(PERS_ITEM_RECEIVED_TEXTS), isNew ? 2 : 1);
+            EXPECT_EQ(read(PERS_ITEM_PRESET_A), isNew ? 2 : -1);
+            EXPECT_TRUE(isNew || sim_Noted() != 1);
+        },
+        {.chosen = isEraseOrOneOfMany});
+}
+
+TEST(PersStore, SavesChangesOfARunningSaveInOneFurtherSave) {
+    static int saves[2];
+    static PersCompletion first{.saved = [](PersCompletion*, uintptr_t) {
+        saves[0]++;
+        write(PERS_ITEM_LOW_POWER, 5);
+    }};
+    static PersCompletion second{.saved = [](PersCompletion*, uintptr_t) { saves[1]++; }};
+    startStore();
+    ASSERT_TRUE(persStore_BeginWrite());
+    write(PERS_ITEM_LOW_POWER, 4);
+    persStore_EndWrite(&first);
+    ASSERT_TRUE(persStore_BeginWrite());
+    persStore_EndWrite(&second);
+    sim_RunFor(10'000);
+    EXPECT_EQ(saves[0], 1);
+    EXPECT_EQ(saves[1], 1);
+    EXPECT_EQ(read(PERS_ITEM_LOW_POWER), 5);
+}
+
+TEST(PersStore, KeepsWhatAnotherVersionAndRepeatedStopsAllow) {
+    const struct {
+        const char* version;
+        bool keepOnly;
+        int texts, learned, keys;  // flags 0x0B, 0x02, 0x04
+    } starts[] = {
+        {"12.3.4.56", false, 7, 7, 7},
+        {"12.4.0.1", false, -1, 7, 7},
+        {"12.3.4.56", true, -1, -1, 7},
+    };
+    for (const auto& start : starts) {
+        SCOPED_TRACE(start.version);
+        const auto prepare = [] {
+            baseLib_VersionSet("QABCDEF", "12.3.4.56");
+            startStore();
+            write(PERS_ITEM_TEXT_MESSAGES, 7);
+            write(PERS_ITEM_LEARNED_CHANNELS, 7);
+            write(PERS_ITEM_DMR_KEYS, 7);
+            sim_RunFor(10'000);
+        };
+        ASSERT_EQ(sim_Boot(~0u, prepare), SIM_FINISHED);
+        const auto check = [&start] {
+            baseLib_VersionSet("QABCDEF", start.version);
+            if (start.keepOnly) {
+                osTask_SetRestartFlags();
+                osTask_TakeRestartFlagB();
+            }
+            startStore();
+            EXPECT_EQ(read(PERS_ITEM_TEXT_MESSAGES), start.texts);
+            EXPECT_EQ(read(PERS_ITEM_LEARNED_CHANNELS), start.learned);
+            EXPECT_EQ(read(PERS_ITEM_DMR_KEYS), start.keys);
+        };
+        EXPECT_EQ(sim_Boot(~0u, check), SIM_FINISHED);
+    }
+}
+
+TEST(PersStore, AnItemWithoutContentHasItsOwnersValue) {
+    uint8_t value[8];
+    EXPECT_FALSE(persStore_ReadItem(PERS_ITEM_STUN_KILL, value, sizeof value));  // not loaded yet
+    EXPECT_EQ(value[7], 1);
+    startStore();
+    static const uint8_t zone[8] = {9, 8, 7, 6, 5, 4, 3, 2};
+    persStore_SetDefault(PERS_ITEM_ALARM_REPORT, zone);
+    EXPECT_FALSE(persStore_ReadItem(PERS_ITEM_ALARM_REPORT, value, sizeof value));
+    EXPECT_EQ(memcmp(value, zone, sizeof value), 0);
+    write(PERS_ITEM_ALARM_REPORT, 1);
+    persStore_ResetFlaggedItems();
+    EXPECT_EQ(read(PERS_ITEM_ALARM_REPORT), -1);
+}

@@ -1,3 +1,0 @@
-#include "ui/engine/mmi.h"
-
-void mmi_PostUiStart() {}

@@ -1,0 +1,21 @@
+// What the DSP hears in the receiver: levels, speech or noise, tones and codes.
+#pragma once
+#include "sim/dsp/earAndMouth.h"
+
+struct DspCommand;
+
+// From who simulates the receiver.
+void hearing_ReceiverOn();  // it has reached its frequency
+void hearing_Changed();     // the ear would tell something else than before
+void hearing_ToneBegins(ToneKind kind, uint16_t code,
+                        uint16_t lastMs);  // of the tone or gap before
+void hearing_ToneEnds(ToneKind kind, uint16_t ms);
+
+// Commands.
+void hearing_ReadLevel(DspCommand& command);
+void hearing_ReadTwoLevels(DspCommand& command);
+void hearing_ReadOffset(DspCommand& command);
+void hearing_RestartLevels(DspCommand& command);
+void hearing_RestartSquelch(DspCommand& command);
+void hearing_StartToneDecoder(DspCommand& command);
+void hearing_StartCodeDecoder(DspCommand& command);

@@ -1,0 +1,91 @@
+#include "sim/dsp/requests.h"
+
+#include <cstring>
+
+#include "platform/osClock.h"
+#include "sim/dsp/dspChip.h"
+
+namespace {
+
+constexpr uint32_t ANSWER_MS = 2;
+constexpr uint32_t CAPTURE_MS = 100;
+constexpr char VERSION[26 + 1] = "QDSPIMAGE_1.00.00.0000    ";
+
+void sendEcho(SimEvent*) {
+    constexpr size_t WORDS = 9;
+    Be16 answer[WORDS];
+    for (size_t i = 0; i < WORDS; i++) {
+        answer[i] = static_cast<uint16_t>(dspChip_Word(dspChip_Last(93), 0, i) + 255);
+    }
+    dspChip_Report(76, answer, sizeof answer);
+}
+
+void sendData(SimEvent*) {
+    struct {
+        Be16 error;
+        uint8_t valid;
+        uint8_t unused;
+        uint8_t data[64];
+    } answer{.error = 0, .valid = 1, .unused = 0, .data = {}};
+    dspChip_Report(93, &answer, sizeof answer);
+}
+
+// Silence at every tap; a stream without one has no data.
+void sendCapture(SimEvent* event) {
+    constexpr size_t STREAMS = 8;
+    constexpr uint16_t NO_TAP = 43;
+    Be16 ranges[2 * STREAMS]{};
+    for (size_t i = 0; i < STREAMS; i++) {
+        if (dspChip_Word(dspChip_Last(92), 1, i) == NO_TAP) ranges[2 * i] = 1;
+    }
+    dspChip_Report(96, ranges, sizeof ranges);
+    simClock_At(event, simClock_Now() + osClock_MsToRaw(CAPTURE_MS));
+}
+
+constinit struct {
+    SimEvent echo = {.run = sendEcho};
+    SimEvent data = {.run = sendData};
+    SimEvent capture = {.run = sendCapture};
+    DspLater sampler;
+    DspLater test;
+    DspLater privacyKey;
+    DspLater privacyStart;
+} self{};
+
+void after(SimEvent* event, uint32_t ms) {
+    simClock_At(event, simClock_Now() + osClock_MsToRaw(ms));
+}
+
+}  // namespace
+
+void requests_Echo(DspCommand&) { after(&self.echo, ANSWER_MS); }
+void requests_Data(DspCommand&) { after(&self.data, ANSWER_MS); }
+
+void requests_Capture(DspCommand& command) {
+    if (dspChip_Word(command, 0) != 0) {
+        after(&self.capture, CAPTURE_MS);
+    } else {
+        simClock_Cancel(&self.capture);
+    }
+}
+
+void requests_Sampler(DspCommand&) { dspChip_ReportLater(&self.sampler, ANSWER_MS, 57, {0}); }
+void requests_Test(DspCommand&) { dspChip_ReportLater(&self.test, ANSWER_MS, 86, {0}); }
+void requests_PrivacyKey(DspCommand&) {
+    dspChip_ReportLater(&self.privacyKey, ANSWER_MS, 87, {1, 0});
+}
+void requests_PrivacyStart(DspCommand&) {
+    dspChip_ReportLater(&self.privacyStart, ANSWER_MS, 88, {1, 0});
+}
+
+void requests_Load(DspCommand& command) {
+    for (size_t i : {0, 1, 3}) dspChip_SetWord(command, i, 100);
+}
+void requests_FreeStack(DspCommand& command) {
+    dspChip_SetWord(command, 0, 2560);
+    dspChip_SetWord(command, 1, 1536);
+}
+void requests_Version(DspCommand& command) {
+    if (command.count == 0 || command.parameters[0].length > sizeof VERSION) return;
+    memcpy(command.message + command.parameters[0].place, VERSION, command.parameters[0].length);
+}

@@ -1,0 +1,24 @@
+#include "sim/dsp/runningDsp.h"
+
+#include <utility>
+
+#include "hal/dsp/audioRoute.h"
+#include "hal/dsp/dsp.h"
+#include "hal/dsp/dspBoot.h"
+#include "platform/sysErr.h"
+#include "sim/board/stateFiles.h"
+#include "sim/boot/images.h"
+#include "sim/dsp/dspChip.h"
+#include "storage/flash/flash.h"
+
+RunningDsp::RunningDsp() {
+    images_WriteDsp(stateFiles_Map(STATE_NOR) + flash_BlockToAddress(FLASH_DSP_IMAGE, 0, 0),
+                    flash_PartitionBlockCount(FLASH_DSP_IMAGE)
+                        << flash_PartitionBlockShift(FLASH_DSP_IMAGE));
+    if (!dsp_BootLoad()) sysErr_FatalStop();
+    dsp_LinkInit();
+    audioRoute_Init();
+    dspChip_Watch(&lines);
+}
+
+std::string RunningDsp::Traffic() { return std::exchange(lines, {}); }

@@ -1,0 +1,124 @@
+#include "sim/dsp/sounds.h"
+
+#include "platform/osClock.h"
+#include "sim/dsp/dspChip.h"
+#include "sim/dsp/earAndMouth.h"
+#include "sim/dsp/voiceStore.h"
+
+namespace {
+
+constexpr uint32_t TURN_OFF_MS = 150;
+constexpr size_t MOST_TONES = 66;
+
+struct Tone {
+    uint8_t code;
+    uint16_t ms;
+    uint16_t gapMs;
+};
+
+struct Sequence : SimEvent {
+    ToneKind kind;
+    uint8_t endEvent;
+    Tone tones[MOST_TONES];
+    size_t count;
+    size_t next;
+};
+
+void playNext(SimEvent* event) {
+    auto* sequence = static_cast<Sequence*>(event);
+    if (sequence->next == sequence->count) {
+        dspChip_ReportWords(sequence->endEvent, 0);
+        return;
+    }
+    const Tone& tone = sequence->tones[sequence->next++];
+    mouth_Connected().tone(sequence->kind, tone.ms, tone.code);
+    simClock_At(sequence, simClock_Now() + osClock_MsToRaw(tone.ms + tone.gapMs));
+}
+
+void start(Sequence& sequence, size_t count) {
+    sequence.count = count;
+    sequence.next = 0;
+    playNext(&sequence);
+}
+
+enum Playing : uint8_t { PLAYING_TONE, PLAYING_SLOT };
+
+constinit struct {
+    Playing playing;
+    DspLater played;
+    Sequence generator = {{.run = playNext}, TONE_GENERATOR, 20, {}, 0, 0};
+    Sequence selcall = {{.run = playNext}, TONE_SELCALL, 12, {}, 0, 0};
+    DspLater toneOff;
+    DspLater codeOff;
+} self{};
+
+}  // namespace
+
+void sounds_Play(DspCommand&) {
+    const DspCommand& what = dspChip_Last(11);
+    self.playing = dspChip_Word(what, 0, 0) == 0 ? PLAYING_TONE : PLAYING_SLOT;
+    if (self.playing == PLAYING_TONE) {
+        dspChip_ReportLater(&self.played, dspChip_Word(what, 0, 5), 13, {0});
+    } else {
+        dspChip_ReportLater(&self.played, voiceStore_PlayingMs(dspChip_Word(what, 0, 6)), 14, {0});
+    }
+}
+
+void sounds_StopPlaying(DspCommand&) {
+    if (!self.played.waits) return;
+    simClock_Cancel(&self.played);
+    if (self.playing == PLAYING_TONE) dspChip_ReportWords(13, 0);
+}
+
+void sounds_StartGenerator(DspCommand&) {
+    constexpr size_t DURATIONS = 32, LENGTH = 40;  // places in the table, in words
+    const DspCommand& table = dspChip_Last(23);
+    const size_t count = dspChip_Word(table, 0, LENGTH) / sizeof(Be16);
+    for (size_t i = 0; i < count && i < DURATIONS; i++) {
+        const uint16_t element = dspChip_Word(table, 0, i);
+        self.generator.tones[i] = {static_cast<uint8_t>(element & 0x1F),
+                                   dspChip_Word(table, 0, DURATIONS + (element >> 5 & 7)),
+                                   dspChip_Word(table, 0, DURATIONS + (element >> 13))};
+    }
+    start(self.generator, count < DURATIONS ? count : DURATIONS);
+}
+
+void sounds_PlayCode(DspCommand& command) {
+    mouth_Connected().tone(TONE_GENERATOR, 0, dspChip_Word(command, 0));
+}
+void sounds_StopGenerator(DspCommand&) { simClock_Cancel(&self.generator); }
+
+void sounds_StartSelcall(DspCommand&) {
+    constexpr size_t DURATIONS = 33, COUNT = 41;
+    const DspCommand& table = dspChip_Last(64);
+    const size_t count = dspChip_Word(table, 0, COUNT);
+    for (size_t i = 0; i < count && i < MOST_TONES; i++) {
+        const uint16_t pair = dspChip_Word(table, 0, i / 2);  // the first one in the low half
+        const auto element = static_cast<uint8_t>(i % 2 == 0 ? pair : pair >> 8);
+        self.selcall.tones[i] = {static_cast<uint8_t>(element & 0x1F),
+                                 dspChip_Word(table, 0, DURATIONS + (element >> 5)), 0};
+    }
+    start(self.selcall, count < MOST_TONES ? count : MOST_TONES);
+}
+void sounds_StopSelcall(DspCommand&) { simClock_Cancel(&self.selcall); }
+
+void sounds_StartTone(DspCommand&) {
+    simClock_Cancel(&self.toneOff);
+    mouth_Connected().subAudible(SUB_AUDIBLE_TONE, dspChip_Word(dspChip_Last(48), 0));
+}
+void sounds_StopTone(DspCommand&) {
+    mouth_Connected().subAudible(SUB_AUDIBLE_NONE, 0);
+    dspChip_ReportLater(&self.toneOff, TURN_OFF_MS, 8, {1});
+}
+
+void sounds_StartCode(DspCommand&) {
+    simClock_Cancel(&self.codeOff);
+    const DspCommand& setUp = dspChip_Last(50);
+    uint32_t code = uint32_t{dspChip_Word(setUp, 0, 0)} << 16 | dspChip_Word(setUp, 0, 1);
+    if (dspChip_Word(setUp, 0, 2) == 0) code ^= 0x7FFFFF;
+    mouth_Connected().subAudible(SUB_AUDIBLE_CODE, code);
+}
+void sounds_StopCode(DspCommand&) {
+    mouth_Connected().subAudible(SUB_AUDIBLE_NONE, 0);
+    dspChip_ReportLater(&self.codeOff, TURN_OFF_MS, 9, {1});
+}

@@ -1,0 +1,62 @@
+// The whole radio going on and off.
+#include <gtest/gtest.h>
+
+#include "hal/board/gpio.h"
+#include "platform/osClock.h"
+#include "sim/board/headChip.h"
+#include "sim/board/panel.h"
+#include "sim/board/pins.h"
+#include "sim/cpu/clock.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+
+namespace {
+
+bool runs() { return !pins_Driven(GPIO_RELEASE_HOLD); }
+
+// What happens outside while the radio is off, when no thread of a test is left.
+void lookAtIt(SimEvent*) { sim_Note(runs() || headChip_Port(0) != 0 ? 1 : 2); }
+void switchItOn(SimEvent*) { panel_Do("ignition on"); }
+SimEvent looking{.run = lookAtIt};
+SimEvent switching{.run = switchItOn};
+
+}  // namespace
+
+TEST(Power, IgnitionAndSupplyDecideWhetherTheRadioStarts) {
+    const struct {
+        const char* board;
+        bool runs;
+    } cases[] = {
+        {"supply 5000", false}, {"supply 5700", false}, {"supply 5800", true},
+        {"supply 7500", true},  {"supply 9100", false}, {"ignition off", false},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.board);
+        const SimEnd end = sim_Boot(~0u, [&row] {
+            panel_Do(row.board);
+            sim_StartRadio();
+            sim_RunFor(300'000);  // in which nobody misses its pings
+            EXPECT_EQ(runs(), row.runs);
+            panel_Do("supply 7500");
+            panel_Do("ignition on");
+            sim_RunFor(500);
+            EXPECT_TRUE(runs());
+        });
+        EXPECT_EQ(end, SIM_FINISHED);
+    }
+}
+
+TEST(Power, TheIgnitionSwitchesTheRadioOffAndOn) {
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        sim_RunFor(1000);
+        EXPECT_TRUE(runs());
+        EXPECT_NE(headChip_Port(0), 0);  // a light
+        panel_Do("ignition off");
+        simClock_At(&looking, simClock_Now() + osClock_MsToRaw(60'000));
+        simClock_At(&switching, simClock_Now() + osClock_MsToRaw(61'000));
+        sim_RunFor(100'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+    EXPECT_EQ(sim_Noted(), 2u);
+}
