@@ -142,9 +142,7 @@ bool unpackTable(const SchemaTable& table, std::vector<uint16_t>& words, size_t 
     if (start + 4 + (firstBit + count * recordBits) / 16 > words.size()) return false;
 
     records.resize(std::min(records.size(), count));
-    while (records.size() < count) {
-        records.push_back(personality_NewRecord(table, static_cast<uint32_t>(records.size())));
-    }
+    personality_Extend(table, records, count);
     const size_t fields = std::min<size_t>(table.fields.size(), descriptor.get(FIELD_COUNT));
     for (size_t i = 0; i < fields; i++) {
         const Bits field{words, start + descriptor.get(FIELDS_AT) + i * 2};

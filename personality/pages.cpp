@@ -64,8 +64,11 @@ struct Reader {
     size_t add(const SchemaTable& table, const std::string& name, const std::string& place) {
         std::vector<PersonalityRecord>& records = personality.of(table);
         const size_t number = records.size();
-        records.push_back(personality_NewRecord(table, static_cast<uint32_t>(number), name));
+        std::string complaint;
+        records.push_back(
+            personality_NewRecord(table, static_cast<uint32_t>(number), name, complaint));
         records.back().place = place;
+        if (!complaint.empty()) complain(place, complaint);
         return number;
     }
 
@@ -106,7 +109,7 @@ struct Reader {
         return blocks;
     }
 
-    // The record that a row or a column is about: mostly a new one.
+    // The record that a row or a column is about: the next one, unless a number says which.
     std::optional<size_t> recordOf(const SchemaTable& table, const std::string& word,
                                    const std::string& place) {
         const TextItem item = text_Items(word)[0];
@@ -116,19 +119,19 @@ struct Reader {
             return find({table.parallelTo}, item.text, place);
         }
         if (!number) return add(table, item.text == "-" ? "" : item.text, place);
-        const auto wanted = static_cast<size_t>(*number);
-        if (wanted < personality.of(table).size() || wanted > 0xFFFE) {
-            complain(place, "record " + word + " of " + table.name + " must come before the last");
+        if (*number < 0 || *number > 0xFFFE) {
+            complain(place, "there is no record " + word);
             return {};
         }
-        while (personality.of(table).size() < wanted) add(table, "", place);
-        return add(table, "", place);
+        const auto wanted = static_cast<size_t>(*number);
+        while (personality.of(table).size() <= wanted) add(table, "", place);
+        return wanted;
     }
 
     void readCell(const SchemaTable& table, size_t record, const std::string& column,
                   const std::string& word, const std::string& place) {
         if (word == "-") return;
-        if (column == "ring") {
+        if (column == "ring" && table.parallelTo.empty()) {
             personality.of(table)[record].ring = text_Items(word)[0].text;
             return;
         }
@@ -190,8 +193,7 @@ struct Reader {
             records.push_back(recordOf(*block.table, heading.words[i], heading.place));
         }
         if (records.empty()) {
-            if (personality.of(*block.table).empty()) add(*block.table, "", heading.place);
-            records.push_back(0);
+            records.push_back(recordOf(*block.table, "0", heading.place));
         }
         for (size_t l = 1; l < block.lines.size(); l++) {
             const TextLine& line = block.lines[l];
@@ -211,7 +213,9 @@ struct Reader {
         std::vector<std::string> paths;
         std::error_code error;
         for (const auto& entry : std::filesystem::directory_iterator(directory, error)) {
-            if (entry.is_regular_file(error)) paths.push_back(entry.path());
+            const std::string name = entry.path().filename();
+            const bool isLeftover = name.starts_with('.') || name.ends_with('~');  // of an editor
+            if (entry.is_regular_file(error) && !isLeftover) paths.push_back(entry.path());
         }
         if (paths.empty()) complain(directory, "there are no pages");
         std::sort(paths.begin(), paths.end());
@@ -474,50 +478,6 @@ struct Reader {
     }
 };
 
-// A list stands before a longer one: so the radio compares addresses.
-bool ascend(const SchemaTable& table, const PersonalityRecord& a, const PersonalityRecord& b) {
-    for (const std::string& key : table.keys) {
-        const std::vector<uint32_t>& x = a.fields[*table.find(key)];
-        const std::vector<uint32_t>& y = b.fields[*table.find(key)];
-        if (x.size() != y.size()) return x.size() < y.size();
-        const auto [i, j] = std::mismatch(x.begin(), x.end(), y.begin());
-        if (i != x.end()) return *i < *j;
-    }
-    return true;
-}
-
-void checkKeys(const Personality& personality, Complaints& complaints) {
-    for (const SchemaTable& table : personality.schema.tables) {
-        const std::vector<PersonalityRecord>& records = personality.of(table);
-        for (size_t r = 1; r < records.size(); r++) {
-            if (ascend(table, records[r - 1], records[r])) continue;
-            std::string keys;
-            for (const std::string& key : table.keys) keys += (keys.empty() ? "" : ", ") + key;
-            complaints.push_back(records[r].place + ": " + records[r].name +
-                                 " must stand further up: the radio searches " + table.name +
-                                 " by " + keys);
-        }
-    }
-}
-
-void checkLinks(const Personality& personality, Complaints& complaints) {
-    for (const SchemaTable& table : personality.schema.tables) {
-        for (size_t f = 0; f < table.fields.size(); f++) {
-            const SchemaField& field = table.fields[f];
-            if (field.links.size() != 1) continue;
-            const size_t count = personality.of(*personality.schema.find(field.links[0])).size();
-            for (const PersonalityRecord& record : personality.of(table)) {
-                for (const uint32_t number : record.fields[f]) {
-                    if (number < count || number == 0 || number == 0xFFFF) continue;
-                    complaints.push_back(record.place + ": " + field.name + " names record " +
-                                         std::to_string(number) + " of " + field.links[0] +
-                                         ", which has only " + std::to_string(count));
-                }
-            }
-        }
-    }
-}
-
 }  // namespace
 
 Personality pages_Read(const std::string& schema, const std::string& directory,
@@ -532,7 +492,6 @@ Personality pages_Read(const std::string& schema, const std::string& directory,
     reader.closeRings();
     reader.makeTexts();
     reader.resolveAll();
-    if (complaints.empty()) checkKeys(personality, complaints);
-    if (complaints.empty()) checkLinks(personality, complaints);
+    if (complaints.empty()) personality_Check(personality, complaints);
     return personality;
 }

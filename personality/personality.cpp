@@ -76,10 +76,54 @@ std::vector<uint32_t>& elementsAt(Personality& personality, uint32_t field, uint
     const SchemaTable* table = personality.schema.find(field);
     if (!table || (field & 0xFF) >= table->fields.size()) stop(field, "doesn't exist");
     std::vector<PersonalityRecord>& records = personality.of(*table);
-    while (records.size() <= number) {
-        records.push_back(personality_NewRecord(*table, static_cast<uint32_t>(records.size())));
-    }
+    personality_Extend(*table, records, number + size_t{1});
     return records[number].fields[field & 0xFF];
+}
+
+// A list stands before a longer one: so the radio compares addresses.
+bool ascend(const SchemaTable& table, const PersonalityRecord& a, const PersonalityRecord& b) {
+    for (const std::string& key : table.keys) {
+        const std::vector<uint32_t>& x = a.fields[*table.find(key)];
+        const std::vector<uint32_t>& y = b.fields[*table.find(key)];
+        if (x.size() != y.size()) return x.size() < y.size();
+        const auto [i, j] = std::mismatch(x.begin(), x.end(), y.begin());
+        if (i != x.end()) return *i < *j;
+    }
+    return true;
+}
+
+void checkKeys(const Personality& personality, Complaints& complaints) {
+    for (const SchemaTable& table : personality.schema.tables) {
+        const std::vector<PersonalityRecord>& records = personality.of(table);
+        for (size_t r = 1; r < records.size(); r++) {
+            if (ascend(table, records[r - 1], records[r])) continue;
+            std::string keys;
+            for (const std::string& key : table.keys) keys += (keys.empty() ? "" : ", ") + key;
+            complaints.push_back(records[r].place + ": " + records[r].name +
+                                 " must stand further up: the radio searches " + table.name +
+                                 " by " + keys);
+        }
+    }
+}
+
+void checkLinks(const Personality& personality, Complaints& complaints) {
+    for (const SchemaTable& table : personality.schema.tables) {
+        const SchemaTable* parent = personality.schema.find(table.parallelTo);
+        const std::vector<PersonalityRecord>& records = personality.of(table);
+        for (size_t f = 0; f < table.fields.size(); f++) {
+            const SchemaField& field = table.fields[f];
+            if (field.links.size() != 1) continue;
+            const size_t count = personality.of(*personality.schema.find(field.links[0])).size();
+            for (size_t r = (parent ? parent : &table)->firstRecord; r < records.size(); r++) {
+                for (const uint32_t number : records[r].fields[f]) {
+                    if (number < count || number == 0 || number == 0xFFFF) continue;
+                    complaints.push_back(records[r].place + ": " + field.name + " names record " +
+                                         std::to_string(number) + " of " + field.links[0] +
+                                         ", which has only " + std::to_string(count));
+                }
+            }
+        }
+    }
 }
 
 }  // namespace
@@ -103,9 +147,8 @@ void Personality::set(uint32_t field, uint32_t record, std::string_view text) {
 }
 
 PersonalityRecord personality_NewRecord(const SchemaTable& table, uint32_t number,
-                                        const std::string& name) {
+                                        const std::string& name, std::string& complaint) {
     PersonalityRecord record{.name = name};
-    std::string complaint;
     for (const SchemaField& field : table.fields) {
         std::string word = field.initial;
         if (word == "@") word = field.shape.isText ? '"' + name + '"' : std::to_string(number);
@@ -119,6 +162,15 @@ PersonalityRecord personality_NewRecord(const SchemaTable& table, uint32_t numbe
         if (other) record.fields[i] = record.fields[*other];
     }
     return record;
+}
+
+void personality_Extend(const SchemaTable& table, std::vector<PersonalityRecord>& records,
+                        size_t count) {
+    std::string complaint;  // about the schema; the pages have been read with it
+    while (records.size() < count) {
+        const auto number = static_cast<uint32_t>(records.size());
+        records.push_back(personality_NewRecord(table, number, "", complaint));
+    }
 }
 
 std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string_view word,
@@ -155,4 +207,9 @@ std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string
         return {};
     }
     return elements;
+}
+
+void personality_Check(const Personality& personality, Complaints& complaints) {
+    checkKeys(personality, complaints);
+    checkLinks(personality, complaints);
 }

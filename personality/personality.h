@@ -27,10 +27,19 @@ struct Personality {
     }
 };
 
+// A complaint comes from a name that its field can't hold, or from the schema.
 PersonalityRecord personality_NewRecord(const SchemaTable& table, uint32_t number,
-                                        const std::string& name = {});
+                                        const std::string& name, std::string& complaint);
+
+// Adds records without a name until there are so many.
+void personality_Extend(const SchemaTable& table, std::vector<PersonalityRecord>& records,
+                        size_t count);
 
 // What a word of the pages means in a field: numbers, names of codes, a text. When the field can't
 // hold it, there is a complaint instead.
 std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string_view word,
                                            std::string& complaint);
+
+// Looks for what would stop the radio: tables that don't ascend by their keys, links to records
+// that don't exist.
+void personality_Check(const Personality& personality, Complaints& complaints);

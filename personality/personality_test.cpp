@@ -12,28 +12,37 @@ namespace {
 
 using Elements = std::vector<uint32_t>;
 
-std::string contentOf(const std::string& path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
+constexpr char smallPage[] = R"(
+listItem:  kind  ring
+Local      zone  zones
+Region     zone  zones
 
-// The default radio with one text on one of its pages replaced by another.
-struct EditedPages {
-    std::string directory = "/tmp/pagesXXXXXX";
+channel:   zone    number  receiveHz  profile
+Simplex    Local   1       440.1M     Analog
+Repeater   Local   2       440.2M     Analog   transmitHz=430.2M
+"Fire 1"   Region  1       441M       Analog
+
+scanList:  zone    number  members
+Scan       Local   9       Simplex,Repeater
+
+profile  Analog
+   timeoutSeconds  30
+)";
+
+// A radio with the page above, one text on it replaced by another.
+struct SmallRadio {
     Complaints complaints;
     Personality personality;
 
-    EditedPages(const std::string& page, const std::string& from, const std::string& to) {
-        if (!mkdtemp(directory.data())) return;
-        std::filesystem::copy(PERSONALITY_DIRECTORY "/default", directory);
-        std::string text = contentOf(directory + "/" + page);
-        const size_t at = text.find(from);
-        EXPECT_NE(at, std::string::npos) << from;
-        if (at != std::string::npos) text.replace(at, from.size(), to);
-        std::ofstream(directory + "/" + page) << text;
+    SmallRadio(const std::string& from, const std::string& to) {
+        char directory[] = "/tmp/pagesXXXXXX";
+        if (!mkdtemp(directory)) return;
+        std::string text = smallPage;
+        text.replace(text.find(from), from.size(), to);
+        std::ofstream(std::string(directory) + "/page") << text;
         personality = pages_Read(PERSONALITY_DIRECTORY "/schema", directory, complaints);
+        std::filesystem::remove_all(directory);
     }
-    ~EditedPages() { std::filesystem::remove_all(directory); }
 
     const Elements& at(ParamField field, size_t record) const {
         return personality.records.at(field | 0xFF)[record].fields[field & 0xFF];
@@ -82,58 +91,68 @@ TEST(Personality, ImagesGiveBackWhatThePagesSay) {
 }
 
 TEST(Personality, OneLineAddsAChannel) {
-    const EditedPages edited("channels", "\nSelective  ",
-                             "\nWorks  Local  5  448.0125M  -  Analog  receiveTone=D023 power=2"
-                             "\nSelective2  Local  6  441.5M  -  Selective\n#");
-    EXPECT_EQ(edited.complaints, Complaints{});
-    EXPECT_EQ(edited.at(channel_receiveHz, 5), Elements{448'012'500});
-    EXPECT_EQ(edited.at(channel_transmitHz, 5), Elements{448'012'500});
-    EXPECT_EQ(edited.at(channel_receiveToneKind, 5), Elements{CHANNEL_RECEIVE_TONE_KIND_DCS_CODE});
-    EXPECT_EQ(edited.at(channelEntry_number, 5), Elements{5});
+    const SmallRadio radio("\"Fire 1\" ", R"(Works Local 3 448.0125M Analog receiveTone=D023
+"Fire 1")");
+    const SmallRadio toned("\nprofile", R"(
+dcsCode:  code
+D023      19
 
-    // The zone's ring: its channels, then its scan list.
+channel:  zone    number  receiveHz  receiveTone
+Works     Region  2       448.0125M  D023
+
+profile)");
+    EXPECT_EQ(radio.complaints, Complaints{"page:9: no ctcssTone is called D023"});
+    EXPECT_EQ(toned.complaints, Complaints{});
+    EXPECT_EQ(toned.at(channel_receiveHz, 4), Elements{448'012'500});
+    EXPECT_EQ(toned.at(channel_transmitHz, 4), Elements{448'012'500});
+    EXPECT_EQ(toned.at(channel_receiveToneKind, 4), Elements{CHANNEL_RECEIVE_TONE_KIND_DCS_CODE});
+    EXPECT_EQ(toned.at(channelEntry_number, 4), Elements{2});
+}
+
+TEST(Personality, ListsWalkTheChannelsOfAZoneInARing) {
+    const SmallRadio radio("", "");
+    EXPECT_EQ(radio.complaints, Complaints{});
     std::string names;
-    const uint32_t first = edited.at(listItem_value, edited.at(channelEntry_zone, 5)[0])[0];
+    const uint32_t zone = radio.at(channelEntry_zone, 1)[0];
+    const uint32_t first = radio.at(listItem_value, zone)[0];
     uint32_t item = first;
     do {
-        const Elements& name = edited.at(listItem_name, item);
+        const Elements& name = radio.at(listItem_name, item);
         names += std::string(name.begin(), name.end()) + " ";
-        const uint32_t next = edited.at(listItem_next, item)[0];
-        EXPECT_EQ(edited.at(listItem_previous, next), Elements{item});
+        const uint32_t next = radio.at(listItem_next, item)[0];
+        EXPECT_EQ(radio.at(listItem_previous, next), Elements{item});
         item = next;
     } while (item != first);
-    EXPECT_EQ(names, "Simplex Repeater CTCSS DCS Works Selective2 Scan ");
+    EXPECT_EQ(names, "Simplex Repeater Scan ");
 }
 
 TEST(Personality, MistakesAreNamedWithTheWayOut) {
     const struct {
-        const char* page;
         const char* from;
         const char* to;
         const char* complaint;
     } cases[] = {
-        {"channels", "talkAround=", "talkaround=",
-         "channels:11: channel has no field talkaround; did you mean talkAround?"},
-        {"channels", "Simplex,Repeater,", "Simplex,Repeter,",
-         "channels:29: no channelEntry is called Repeter; did you mean Repeater?"},
-        {"channels", "bandwidth=wide", "bandwidth=wid",
-         "channels:13: bandwidth is one of narrow, middle, wide, not wid; did you mean wide?"},
-        {"channels", "talkAround=1", "power=70000",
-         "channels:11: power has 16 bits, too few for 70000"},
-        {"channels", "Local    2 ", "Local    4 ",
-         "channels:12: CTCSS must stand further up: the radio searches channelEntry by zone, "
-         "number"},
-        {"channels", "\"Region C\"      R", "\"Region A\"      R",
-         "channels:30: Region A can mean Region/Region A or Region/Region A: write which"},
-        {"channels", "\npowerUp", "\npowerup",
-         "channels:36: no table powerup; did you mean powerUp?"},
-        {"radio", "\"Fleet radio\"", "\"The radio of the whole fleet, number one\"",
-         "radio:5: radioName takes up to 31 letters, \"The radio of the whole fleet, number one\" "
-         "has 40"},
-        {"radio", "\"Fleet radio\"", "\"Fleet radio", "radio:5: a quote is missing"},
+        {"transmitHz", "transmitHZ",
+         "page:8: channel has no field transmitHZ; did you mean transmitHz?"},
+        {"Simplex,Repeater", "Simplex,Repeter",
+         "page:12: no channelEntry is called Repeter; did you mean Repeater?"},
+        {"transmitHz=430.2M", "bandwidth=wid",
+         "page:8: bandwidth is one of narrow, middle, wide, not wid; did you mean wide?"},
+        {"transmitHz=430.2M", "power=70000", "page:8: power has 16 bits, too few for 70000"},
+        {"transmitHz=430.2M", "power=1 power=2", "page:8: power is given twice"},
+        {"Simplex    Local   1", "Simplex    Local   3",
+         "page:8: Repeater must stand further up: the radio searches channelEntry by zone, number"},
+        {"\"Fire 1\" ", "Simplex",
+         "page:12: Simplex can mean Local/Simplex or Region/Simplex: write which"},
+        {"transmitHz=430.2M", "5", "page:8: 5 stands in no column"},
+        {"\nprofile", "\nprofil", "page:14: no table profil; did you mean profile?"},
+        {"timeoutSeconds", "mdcSync", "page:15: mdcSync has 1 bits, too few for 30"},
+        {"\"Fire 1\"", "\"Fire 1", "page:9: a quote is missing"},
+        {"Region     zone", "\"The region that lies beyond the hills\" zone",
+         "page:4: name takes up to 32 letters, \"The region that lies beyond the hills\" has 37"},
     };
     for (const auto& c : cases) {
-        const EditedPages edited(c.page, c.from, c.to);
-        EXPECT_EQ(edited.complaints.empty() ? "" : edited.complaints[0], c.complaint);
+        const SmallRadio radio(c.from, c.to);
+        EXPECT_EQ(radio.complaints.empty() ? "" : radio.complaints[0], c.complaint);
     }
 }

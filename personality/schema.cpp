@@ -179,38 +179,6 @@ struct Reader {
     }
 };
 
-std::string upper(const std::string& name) {
-    std::string text;
-    for (const char c : name) {
-        if (isupper(static_cast<unsigned char>(c))) text += '_';
-        text += static_cast<char>(toupper(static_cast<unsigned char>(c)));
-    }
-    return text;
-}
-
-std::string capital(std::string name) {
-    name[0] = static_cast<char>(toupper(static_cast<unsigned char>(name[0])));
-    return name;
-}
-
-std::string hexId(uint32_t id) {
-    char text[16];
-    snprintf(text, sizeof text, "0x%06X", id);
-    return text;
-}
-
-// A line of the header, with its comment where that fits.
-std::string commented(std::string line, const std::string& comment) {
-    if (!comment.empty() && line.size() + comment.size() < 96) line += "  // " + comment;
-    return line + "\n";
-}
-
-std::string bytesOf(const std::string& list) {
-    std::string text;
-    for (const TextItem& item : text_Items(list)) text += (text.empty() ? "" : ", ") + item.text;
-    return text;
-}
-
 }  // namespace
 
 std::optional<size_t> SchemaTable::find(std::string_view field) const {
@@ -253,75 +221,4 @@ Schema schema_Read(const std::string& path, Complaints& complaints) {
               [](const SchemaTable& a, const SchemaTable& b) { return a.id() < b.id(); });
     reader.checkNames();
     return schema;
-}
-
-std::string schema_Header(const Schema& schema) {
-    std::string fields, codes, shapes, rows;
-    uint8_t database = 0xFF;
-    std::string header;
-    const auto endDatabase = [&] {
-        if (database == 0xFF) return;
-        shapes += "};\n";
-        rows += header;
-    };
-    for (const SchemaTable& table : schema.tables) {
-        const std::string list = "paramDb_tables" + std::to_string(table.database);
-        if (table.database != database) {
-            endDatabase();
-            database = table.database;
-            shapes += "inline constexpr ParamTableShape " + list + "[] = {\n";
-        }
-        char shape[32];
-        snprintf(shape, sizeof shape, "    {0x%02X, %zu},", table.number, table.fields.size());
-        shapes += commented(shape, table.name);
-        if (table.isHeader) {
-            header = "    {0x" + hexId(table.number).substr(6) + ", " + table.fields[0].initial +
-                     ", " + (table.fields[1].initial.empty() ? "\"\"" : table.fields[1].initial) +
-                     ",\n     {" + bytesOf(table.fields[2].initial) + "},\n     " + list + "},\n";
-        }
-        if (table.name.empty()) continue;
-        fields += "\n" + commented("    table_" + table.name + " = " + hexId(table.id()) + ",",
-                                   table.comment);
-        for (size_t i = 0; i < table.fields.size(); i++) {
-            const SchemaField& field = table.fields[i];
-            if (field.name.empty()) continue;
-            fields +=
-                commented("    " + table.name + "_" + field.name + " = " + hexId(table.id(i)) + ",",
-                          field.comment);
-            if (field.codes.empty()) continue;
-            codes += "\nenum Param" + capital(table.name) + capital(field.name) + " : uint32_t {\n";
-            for (const FieldCode& code : field.codes) {
-                codes += "    " + upper(table.name) + "_" + upper(field.name) + "_" +
-                         upper(code.name) + " = " + std::to_string(code.value) + ",\n";
-            }
-            codes += "};\n";
-        }
-    }
-    endDatabase();
-    return R"(// The fields of the parameter databases by name, the codes that some of them hold, and what a
-// database must look like to be accepted. Written from personality/schema: change it there.
-#pragma once
-#include <cstdint>
-#include <span>
-
-// 0x00DDTTFF: database, table, field. A table's own name serves the operations on whole tables.
-enum ParamField : uint32_t {)" +
-           fields + "};\n" + codes + R"(
-struct ParamTableShape {
-    uint8_t table;
-    uint8_t fieldCount;
-};
-
-)" + shapes +
-           R"(
-struct ParamDbValidationRow {
-    uint8_t headerTable;
-    uint16_t schemaNumber;
-    const char* identity;  // empty: any
-    uint8_t digest[16];
-    std::span<const ParamTableShape> tables;  // all of them, the header table too, by number
-};
-
-inline constexpr ParamDbValidationRow paramDb_validationRows[] = {  // by database
-)" + rows + "};\n";
 }

@@ -18,8 +18,8 @@ const std::span<const Figure>* const subjects[] = {
     &kernelFigures,
     &radioFigures,
     &dspFigures,
+    &storageFigures,
 };
-const std::span<const Figure>* const subjects[] = {&kernelFigures, &storageFigures};
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
 
