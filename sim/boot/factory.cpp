@@ -64,6 +64,8 @@ void writeIdentity(uint8_t* nor, uint32_t serial) {
 
 void writePrograms(uint8_t* nor, uint8_t* spi) {
     memcpy(nor + BOOT_LOADER_VERSION_AT, BOOT_LOADER_VERSION, sizeof BOOT_LOADER_VERSION);
+    images_WriteDsp(nor);
+    images_ArmKilledState(nor);
     images_Seal(spi + firmware.address, firmware, FIRMWARE_VERSION);
     for (const uint32_t bank : LOGIC_BANKS) images_Seal(spi + bank, logic, LOGIC_VERSION);
 }
