@@ -108,6 +108,17 @@ TEST_F(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
     EXPECT_NE(kill(second, 0), 0);
 }
 
+TEST_F(RunningRadio, EndsAtTheSecondRequestWhenItHangs) {
+    start();
+    next("uart2");
+    kill(radio(), SIGSTOP);
+    kill(process, SIGINT);
+    usleep(100'000);  // two at once count as one
+    EXPECT_EQ(waitpid(process, nullptr, WNOHANG), 0);
+    kill(process, SIGINT);
+    EXPECT_EQ(end(), 0);
+}
+
 TEST_F(RunningRadio, ANewOneHasANameAndItsSettings) {
     const struct {
         const char* option;
@@ -133,15 +144,4 @@ TEST_F(RunningRadio, ANewOneHasANameAndItsSettings) {
         };
         EXPECT_EQ(sim_Boot(~0u, look), SIM_FINISHED);
     }
-}
-
-TEST_F(RunningRadio, EndsAtTheSecondRequestWhenItHangs) {
-    start();
-    next("uart2");
-    kill(radio(), SIGSTOP);
-    kill(process, SIGINT);
-    usleep(100'000);  // two at once count as one
-    EXPECT_EQ(waitpid(process, nullptr, WNOHANG), 0);
-    kill(process, SIGINT);
-    EXPECT_EQ(end(), 0);
 }

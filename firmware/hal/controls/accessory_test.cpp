@@ -13,6 +13,7 @@
 #include "sim/board/adcChip.h"
 #include "sim/board/panel.h"
 #include "sim/sim.h"
+#include "storage/config/paramEdit.h"
 
 namespace {
 
@@ -51,6 +52,7 @@ TEST(Accessory, TellsOfItsKeysOnceItIsPluggedIn) {
         {"", A_MV, 1, "A1 "},
         {"accessory out", A_MV, 1, "A0 P0 "},
     };
+    paramDb_Init(true);  // no settings
     hal_InstallSerialInterrupts();
     gpio_Init();
     supply_Init();

@@ -10,6 +10,7 @@
 #include "platform/osBoot.h"
 #include "sim/board/panel.h"
 #include "sim/sim.h"
+#include "storage/config/paramEdit.h"
 
 namespace {
 
@@ -34,6 +35,7 @@ std::string turn(const char* knob) {
 
 struct Volume : testing::Test {
     Volume() {
+        paramDb_Init(true);  // no settings
         osTask_KeepOrClearPersistentArea(false);
         supply_Init();
         spi_Init();

@@ -6,6 +6,7 @@
 #include "hal/board/spi.h"
 #include "hal/power/supply.h"
 #include "sim/board/adcChip.h"
+#include "storage/config/paramEdit.h"
 
 namespace {
 
@@ -33,6 +34,7 @@ TEST(Battery, ChargeFollowsFromVoltageAndTemperature) {
         {7450, -20, 17, true, true}, {8400, 20, 100, true, true}, {7590, 20, 43, true, true},
         {2900, 20, 0, false, false}, {5900, 20, 0, true, false},  {9100, 20, 100, true, false},
     };
+    paramDb_Init(true);  // no settings
     supply_Init();
     spi_Init();
     adc_Init();

@@ -123,6 +123,7 @@ TEST(Lbm, APowerCutLeavesEachFileOldOrNew) {
             start();
             LbmVersion* database = newVersion(LBM_FILE_DATABASE_3);
             LbmVersion* other = newVersion(LBM_FILE_5);
+            ASSERT_TRUE(write(database, 7, 'H'));  // is on flash first and committed last
             ASSERT_TRUE(write(database, 0, 'A'));
             ASSERT_TRUE(write(other, 2, '+'));
             lbm_ClearBlock(database, 4);
@@ -133,7 +134,7 @@ TEST(Lbm, APowerCutLeavesEachFileOldOrNew) {
         [] {
             start();
             const bool saved = sim_Noted() == 1;
-            expectOldOrNew(LBM_FILE_DATABASE_3, saved ? "Abcd-fgh" : "abcdefgh", "Abcd-fgh");
+            expectOldOrNew(LBM_FILE_DATABASE_3, saved ? "Abcd-fgH" : "abcdefgh", "Abcd-fgH");
             expectOldOrNew(LBM_FILE_5, "1234", "12+4");
         },
         {.chosen = isInHeadOrEvery97th, .again = true});

@@ -1,0 +1,141 @@
+// What PERS's modules tell the relay, which makes notifications of it for user interface and API.
+#pragma once
+#include "pers/core/persMessages.h"
+
+enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskEvent
+    NOTICE_SERIAL_COUNTERS = 0x2C02,
+    NOTICE_STARTED = 0x2C2E,
+    NOTICE_POWER_LIMITED = 0x2C31,
+    NOTICE_CHANNEL_BUSY = 0x2C35,
+    NOTICE_CHANNEL_FREE = 0x2C36,
+    NOTICE_FUNCTIONS_LISTED = 0x2C3F,
+    NOTICE_TALK_PERMITTED = 0x2C55,
+    NOTICE_TALK_ENDED = 0x2C56,
+    NOTICE_MOTION_TIMER = 0x2C5C,
+    NOTICE_MOTION = 0x2C5D,  // MotionState
+};
+
+struct ChannelChosen : PersMessage {
+    static constexpr uint16_t ID = 0x2C00;
+    uint32_t entry;  // record of table 07; 0xFFFF: none
+    uint8_t flag;
+    uint8_t overridden;  // its sub-audible signalling
+    uint8_t announced;
+    uint8_t option;
+};
+struct ChannelLost : PersMessage {
+    static constexpr uint16_t ID = 0x2C03;
+    uint16_t channel;
+    uint32_t reason;
+};
+struct TalkKeyNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C05;
+    uint32_t source;
+    uint32_t value;
+};
+struct CallRequestProgress : PersMessage {
+    static constexpr uint16_t ID = 0x2C06;
+    uint8_t option;
+    uint32_t progress;
+    uint8_t textLength;
+    uint16_t channel;
+};
+struct ScanStateNotice : TaskMessageBody {
+    static constexpr uint16_t ID = 0x2C09;
+    uint8_t senderUnit;
+    uint8_t senderHost;
+    uint32_t scanning;
+};
+struct CallLevelNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C0F;
+    uint8_t level;
+    uint16_t channel;
+};
+
+// Scanning: a list is a record of table 10.
+struct ScanBegins : PersMessage {
+    static constexpr uint16_t ID = 0x2C16;
+    uint16_t list;
+    uint16_t entry;
+    uint16_t scanEntry;
+};
+struct ScanEnds : PersMessage {
+    static constexpr uint16_t ID = 0x2C17;
+    uint16_t list;
+};
+struct ScanChannelChosen : PersMessage {
+    static constexpr uint16_t ID = 0x2C18;
+    uint16_t list;
+    uint16_t entry;
+};
+struct ScanOnChannel : PersMessage {
+    static constexpr uint16_t ID = 0x2C19;
+    uint16_t entry;
+    uint32_t words[2];
+    uint8_t flag;
+};
+struct ScanPriorityChannel : PersMessage {
+    static constexpr uint16_t ID = 0x2C1B;
+    uint16_t entry;
+};
+struct ScanCurrentChannel : PersMessage {
+    static constexpr uint16_t ID = 0x2C1C;
+    uint16_t entry;
+};
+struct ScanReset : PersMessage {
+    static constexpr uint16_t ID = 0x2C1D;
+    uint16_t entry;
+};
+
+struct CallNoticeA : TaskMessageBody {
+    static constexpr uint16_t ID = 0x2C26;
+    uint8_t value;
+    uint8_t code;
+};
+struct ServiceFlagsNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C27;
+    uint8_t value;
+    uint8_t flags;
+};
+struct CallNoticeB : TaskMessageBody {
+    static constexpr uint16_t ID = 0x2C28;
+    uint8_t value;
+    uint8_t code;
+};
+struct CallModeNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C2B;
+    uint8_t changed;
+    uint8_t flag;
+    uint32_t mode;
+    uint8_t option;
+    uint32_t value;
+    uint8_t lastFlag;
+};
+
+struct ModeHandlerReady : TaskMessageBody {  // the radio has its first channel, or its system
+    static constexpr uint16_t ID = 0x2C2D;
+    uint32_t modeIndex;
+};
+struct ModeStatusNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C2F;
+    uint8_t mode;  // ModeStatus
+    uint8_t hardwareClass;
+    uint8_t stunKill;
+    uint8_t reportPending;
+    uint8_t startInfo;
+    uint8_t final;
+    uint8_t startFlag;
+};
+struct ModeChange : PersMessage {
+    static constexpr uint16_t ID = 0x2C30;
+    uint32_t modeIndex;
+    uint32_t status;
+    uint8_t detail;
+};
+
+struct LineOn : PersMessage {
+    static constexpr uint16_t ID = 0x2C3D;
+};
+struct LineOff : PersMessage {
+    static constexpr uint16_t ID = 0x2C3E;
+};
