@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "platform/osMsg.h"
+#include "sim/simLine.h"
 
 struct Personality;
 

@@ -8,5 +8,6 @@ void sysman_TaskStartHook() {}
 void sysman_DispatchMessage(const TaskMessageBody& body) {
     if (body.id == PowerDownRequest::ID) osMsg_Send(TASK_ID_UIMMI_ENGINE, &body);
     if (body.id == PowerDownReady::ID) osTask_PowerDown(true);
+    if (body.id == RestartRequest::ID) osTask_RestartToBootLoader();
 }
 void sysman_NetworkTaskHandler(const TaskMessageBody&) {}

@@ -126,7 +126,6 @@ TEST(CrashRecord, IsSavedAsAFileByTheNextStart) {
         ASSERT_EQ(sim_Boot(~0u,
                            [&] {
                                startFiles();
-                               if (!flashFs_IsMounted()) GTEST_SKIP();
                                sysErr_DumpSaveAtStart();
                                EXPECT_TRUE(sysErr_DumpExists());
                                std::string text;
@@ -140,11 +139,11 @@ TEST(CrashRecord, IsSavedAsAFileByTheNextStart) {
                   SIM_FINISHED);
     }
     startFiles();
-    if (!flashFs_IsMounted()) GTEST_SKIP();
     sysErr_DumpSaveAtStart();
     EXPECT_FALSE(sysErr_DumpExists());
     EXPECT_TRUE(sysErr_DumpPendingSaved());
     EXPECT_TRUE(sysErr_DumpFileExists());
+    flashFs_FormatIfNeeded();  // from here on the files can be changed
     sysErr_DumpDeleteAsync(nullptr);
     sim_RunFor(1000);
     char text[30];

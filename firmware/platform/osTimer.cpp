@@ -41,8 +41,8 @@ struct SoftTimer {
         void (*function)();
         void (*withSelf)(SoftTimer* timer);
         struct {
-            void (*function)(const uint32_t* argument);
-            uint32_t value;
+            void (*function)(const uintptr_t* argument);
+            uintptr_t value;
         } argument;
     } target;
     SoftTimer* next;
@@ -79,7 +79,7 @@ void runTarget(SoftTimer* timer) {
             return;
         case TIMER_ARGUMENT:
         case TIMER_ARGUMENT_RAW: {
-            const uint32_t copy = target.argument.value;  // the function may delete the timer
+            const uintptr_t copy = target.argument.value;  // the function may delete the timer
             target.argument.function(&copy);
             return;
         }
@@ -184,8 +184,8 @@ SoftTimer* osTimer_CreateWithSelf(void (*function)(SoftTimer* timer)) {
     return timer;
 }
 
-SoftTimer* osTimer_CreateCallbackArg(void (*function)(const uint32_t* argument),
-                                     uint32_t argument) {
+SoftTimer* osTimer_CreateCallbackArg(void (*function)(const uintptr_t* argument),
+                                     uintptr_t argument) {
     const void* caller = __builtin_return_address(0);
     checkCode(caller, 404, function);
     SoftTimer* timer = create(caller, TIMER_ARGUMENT);
@@ -193,8 +193,8 @@ SoftTimer* osTimer_CreateCallbackArg(void (*function)(const uint32_t* argument),
     return timer;
 }
 
-SoftTimer* osTimer_CreateCallbackArgRaw(void (*function)(const uint32_t* argument),
-                                        uint32_t argument) {
+SoftTimer* osTimer_CreateCallbackArgRaw(void (*function)(const uintptr_t* argument),
+                                        uintptr_t argument) {
     SoftTimer* timer = create(__builtin_return_address(0), TIMER_ARGUMENT_RAW);
     timer->target.argument = {function, argument};
     return timer;

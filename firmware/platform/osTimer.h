@@ -14,9 +14,10 @@ SoftTimer* osTimer_CreateEvent(uint16_t eventId);  // to the calling task
 SoftTimer* osTimer_CreateFunction(void (*function)());
 SoftTimer* osTimer_CreateCall(void (*function)());
 SoftTimer* osTimer_CreateWithSelf(void (*function)(SoftTimer* timer));
-SoftTimer* osTimer_CreateCallbackArg(void (*function)(const uint32_t* argument), uint32_t argument);
-SoftTimer* osTimer_CreateCallbackArgRaw(void (*function)(const uint32_t* argument),
-                                        uint32_t argument);
+SoftTimer* osTimer_CreateCallbackArg(void (*function)(const uintptr_t* argument),
+                                     uintptr_t argument);
+SoftTimer* osTimer_CreateCallbackArgRaw(void (*function)(const uintptr_t* argument),
+                                        uintptr_t argument);
 
 void osTimer_Start(SoftTimer* timer, uint32_t ms);
 void osTimer_StartPeriodic(SoftTimer* timer, uint32_t ms);

@@ -69,9 +69,9 @@ TEST(OsTimer, CanBeStoppedRestartedAndDeletedAtAnyTime) {
     EXPECT_FALSE(osTimer_Stop(timer));
 
     deletedInside = osTimer_CreateCallbackArg(
-        [](const uint32_t* argument) {
+        [](const uintptr_t* argument) {
             osTimer_Delete(&deletedInside);
-            expiries += *argument;
+            expiries += static_cast<uint32_t>(*argument);
         },
         40);
     osTimer_StartPeriodic(deletedInside, 10);

@@ -12,6 +12,7 @@
 #include "sim/board/rtcChip.h"
 #include "sim/board/spiFlashChip.h"
 #include "sim/board/spiMaster.h"
+#include "sim/board/uartChannels.h"
 #include "sim/board/watchdogTimer.h"
 #include "sim/dsp/dspChip.h"
 
@@ -64,6 +65,7 @@ void board_PowerOn() {
     pins_PowerOn();
     buttons_PowerOn();
     watchdogTimer_PowerOn();
+    uartChannels_PowerOn();
     spiMaster_PowerOn();
     adcChip_PowerOn();
     headChip_PowerOn();

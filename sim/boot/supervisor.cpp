@@ -31,6 +31,7 @@
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
 #include "sim/boot/factory.h"
+#include "sim/boot/serialCables.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/codePlace.h"
@@ -90,6 +91,7 @@ void listenForSwitchOff() {
         runEnd_Leave(RUN_END_WATCHDOG);
     }
     listenForSwitchOff();
+    serialCables_Plug();
     if (!panel_Open(self.state)) perror("panel");
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
     watchdogTimer_Start();

@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t MOST_PORTS = 32;
 constexpr RawTime RAW_PER_MS = 1024;
+constexpr RawTime RAW_PER_SECOND = 1'024'000;
 constexpr RawTime MOST_CATCH_UP = 2 * SIM_TICK;
 constexpr unsigned READS_WITHOUT_COST = 1000;
 constexpr unsigned UNLOCKS_PER_LOOK = 64;
@@ -32,7 +33,7 @@ constinit struct {
 RawTime hostNow() {
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);
-    return static_cast<RawTime>(time.tv_sec) * 1'024'000 +
+    return static_cast<RawTime>(time.tv_sec) * RAW_PER_SECOND +
            static_cast<RawTime>(time.tv_nsec) * 1024 / 1'000'000;
 }
 
@@ -65,7 +66,7 @@ void followHost(RawTime meant) {
     if (time > self.now && time - self.now < RawTime{1} << 62) moveTo(time);
 }
 
-void lookAtPorts(int timeoutMs) {
+void lookAtPorts(RawTime wait) {
     pollfd looked[MOST_PORTS];
     HostPort* ports[MOST_PORTS];
     nfds_t count = 0;
@@ -74,7 +75,9 @@ void lookAtPorts(int timeoutMs) {
         looked[count] = {port->fd, port->events, 0};
         ports[count++] = port;
     }
-    if (poll(looked, count, timeoutMs) <= 0) return;
+    const timespec timeout = {static_cast<time_t>(wait / RAW_PER_SECOND),
+                              static_cast<long>(wait % RAW_PER_SECOND * 125'000 / 128)};
+    if (ppoll(looked, count, &timeout, nullptr) <= 0) return;
     for (nfds_t i = 0; i < count; i++) {
         if (looked[i].revents != 0 && ports[i]->attached)
             ports[i]->ready(ports[i], looked[i].revents);
@@ -128,7 +131,7 @@ void simClock_Idle() {
     const RawTime next = self.events != nullptr ? self.events->due : self.now + 1000 * RAW_PER_MS;
     const RawTime host = hostNow() - self.hostAhead;
     const int64_t left = static_cast<int64_t>(next - host);
-    lookAtPorts(left <= 0 ? 0 : static_cast<int>((left + RAW_PER_MS - 1) / RAW_PER_MS));
+    lookAtPorts(left <= 0 ? 0 : static_cast<RawTime>(left));
     followHost(next);
 }
 

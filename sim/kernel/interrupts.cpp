@@ -13,7 +13,6 @@ constinit struct {
     KernelInterrupt* attached[VECTORS];
     uint32_t pending;
     uint32_t unmasked;
-    bool inFirstHandler;
     KernelInterrupt* dsrs;
     KernelAlarm* alarms;   // the next one first
     KernelTick alarmTick;  // whose alarms run now; 0: none
@@ -106,10 +105,10 @@ void interrupts_RunHandlers() {
 }
 
 void interrupts_Deliver() {
-    uint32_t ready = self.pending & self.unmasked;
-    if (ready == 0 || self.inFirstHandler || *scheduler_InterruptDepth() != 0) return;
-    self.inFirstHandler = true;
-    for (; ready != 0; ready = self.pending & self.unmasked) {
+    uint32_t* depth = scheduler_InterruptDepth();
+    if ((self.pending & self.unmasked) == 0 || *depth != 0) return;
+    ++*depth;  // a first handler runs to its end before anything else does
+    while (const uint32_t ready = self.pending & self.unmasked) {
         const uint32_t vector = static_cast<uint32_t>(__builtin_ctz(ready));
         self.pending &= ~(1u << vector);
         KernelInterrupt* interrupt = self.attached[vector];
@@ -118,7 +117,7 @@ void interrupts_Deliver() {
             cyg_interrupt_post_dsr(interrupt);
         }
     }
-    self.inFirstHandler = false;
+    --*depth;
 }
 
 void simInterrupt_Raise(uint32_t vector) {

@@ -221,7 +221,9 @@ void report(uint32_t channel) {  // in IO_HI
     }
 }
 
-void onQuiet(const uint32_t* channel) { osMsg_Call<report>(TASK_ID_IO_HI, *channel); }
+void onQuiet(const uintptr_t* channel) {
+    osMsg_Call<report>(TASK_ID_IO_HI, static_cast<uint32_t>(*channel));
+}
 
 // With the selectors' mutex held: each change begins the quiet time anew.
 void awaitQuiet(uint32_t channel) {

@@ -24,13 +24,7 @@ enum SerialOwner : uint32_t {
 constexpr uint32_t SERIAL_CHANNEL_COUNT = 16;
 constexpr uint32_t SERIAL_CHANNEL_NONE = 16;
 
-struct SerialBridge {
-    DeviceObject* first;
-    DeviceObject* second;
-    uint8_t roundsLeft;
-    bool firstToSecondBlocked;
-    bool secondToFirstBlocked;
-};
+struct SerialBridge;
 
 // What an owner does when it gets and loses a channel; the second pair is for two joined ones.
 struct SerialOwnerOps {
@@ -73,10 +67,6 @@ DeviceObject* periph_ConsoleDevice();
 uint32_t periph_MapType(uint32_t type);
 uint32_t periph_MapOwnerToType(uint32_t channel);
 
-// Joins two channels: what comes in on one goes out on the other.
-int periph_BridgeOpen(SerialBridge* bridge, DeviceObject* first, DeviceObject* second);
-void periph_BridgeClose(SerialBridge* bridge, DeviceObject* first, DeviceObject* second);
-
 struct SerialPortList {  // which ports a program outside may have
     struct {
         uint32_t portId;
@@ -86,3 +76,12 @@ struct SerialPortList {  // which ports a program outside may have
 };
 // The one listener is called now and after every change.
 void periph_SetPortListener(void (*listener)(const SerialPortList& list));
+
+// Hooks of what stands above the ports.
+// Opens the socket behind one of the channels 5 to 10.
+enum SocketChannelKind : uint32_t { SOCKET_CHANNEL_TCP = 0, SOCKET_CHANNEL_UDP = 3 };
+using SocketChannelOpener = DeviceObject* (*)(uint32_t channel, SocketChannelKind kind,
+                                              uint32_t address, uint16_t port);
+void periph_SetSocketOpener(SocketChannelOpener open);
+// What a caret at the boot console asks for; without it, PERS is told.
+void periph_SetRestartRequest(void (*request)());

@@ -1,6 +1,7 @@
 #include "hal/serial/serialInterrupt.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "platform/hw.h"
 #include "platform/kernel.h"
@@ -9,9 +10,7 @@
 namespace {
 
 enum : uint32_t { SOURCE_ENABLE = 0x80000190, SOURCE_PENDING = 0x80000194 };
-constexpr uint32_t CHANNELS = 3;
-constexpr uint32_t statusRegister[CHANNELS] = {0x80000104, 0x80000108, 0x8000010C};
-constexpr uint32_t dataRegister[CHANNELS] = {0x80000138, 0x8000013C, 0x80000140};
+constexpr uint32_t CHANNELS = std::size(serBlk_channels);
 enum : uint32_t { STATUS_RX_EMPTY = 1u << 1, STATUS_TX_EMPTY = 1u << 3, STATUS_TX_READY = 1u << 5 };
 
 // The interrupt fills the ring, the port's owner empties it.
@@ -74,9 +73,10 @@ uint32_t receive() {
     uint32_t sources = 0;
     for (uint32_t i = 0; i < CHANNELS; i++) {
         if (self.channels[i].ring == nullptr) continue;
-        while (!(hw_Read32(statusRegister[i]) & STATUS_RX_EMPTY)) {
-            store(self.channels[i], static_cast<uint8_t>(hw_Read32(dataRegister[i])));
-            sources |= SERIAL_SOURCE_CHANNEL_0 << i;
+        const SerialChannelDesc& registers = serBlk_channels[i];
+        while (!(hw_Read32(registers.status) & STATUS_RX_EMPTY)) {
+            store(self.channels[i], static_cast<uint8_t>(hw_Read32(registers.data)));
+            sources |= registers.source;
         }
     }
     return sources;
@@ -96,7 +96,7 @@ uint32_t serialBlockIsr(uint32_t vector, uintptr_t) {
 void serveChannel(uint32_t number) {
     Channel* channel = openChannel(number);
     if (channel == nullptr) return;
-    const uint32_t status = hw_Read32(statusRegister[number]);
+    const uint32_t status = hw_Read32(serBlk_channels[number].status);
     uint32_t watchStatus;
     uint32_t count;
     {
@@ -132,6 +132,12 @@ void setEnabled(uint32_t sources) {
 }
 
 }  // namespace
+
+constexpr SerialChannelDesc serBlk_channels[3] = {
+    {SERIAL_SOURCE_CHANNEL_0, 0x8000012C, 0x80000104, 0x80000138},
+    {SERIAL_SOURCE_CHANNEL_1, 0x80000130, 0x80000108, 0x8000013C},
+    {SERIAL_SOURCE_CHANNEL_2, 0x80000134, 0x8000010C, 0x80000140},
+};
 
 void hal_InstallSerialInterrupts() {
     if (self.enabled != 0) sysErr_Record(228, self.enabled);
@@ -214,6 +220,11 @@ uint32_t serBlk_ChannelFlush(uint32_t number) {
     const uint32_t dropped = channel->count;
     channel->readAt = channel->writeAt = channel->count = 0;
     return dropped;
+}
+
+void serBlk_EmptyReceiver(uint32_t channel) {
+    const SerialChannelDesc& registers = serBlk_channels[channel];
+    while (!(hw_Read32(registers.status) & STATUS_RX_EMPTY)) hw_Read32(registers.data);
 }
 
 void serBlk_ChannelWatch(uint32_t number, uint8_t first, uint8_t second) {

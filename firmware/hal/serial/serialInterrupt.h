@@ -13,6 +13,14 @@ enum SerialBlockSource : uint16_t {
     SERIAL_SOURCE_BOARD_INPUTS = 0x100,
 };
 
+struct SerialChannelDesc {
+    SerialBlockSource source;
+    uint32_t configuration;  // addresses of its registers
+    uint32_t status;
+    uint32_t data;  // both ways
+};
+extern const SerialChannelDesc serBlk_channels[3];
+
 void hal_InstallSerialInterrupts();
 void serBlk_EnableSources(uint16_t sources);
 void serBlk_DisableSources(uint16_t sources);
@@ -39,6 +47,7 @@ void serBlk_ChannelReset(uint32_t channel);  // closes it
 uint32_t serBlk_ChannelCount(uint32_t channel);
 uint16_t serBlk_ChannelRead(uint32_t channel, uint16_t most, uint8_t* buffer);
 uint32_t serBlk_ChannelFlush(uint32_t channel);
+void serBlk_EmptyReceiver(uint32_t channel);  // drops what no interrupt has fetched yet
 // Two characters that are reported and not stored: XON and XOFF.
 void serBlk_ChannelWatch(uint32_t channel, uint8_t first, uint8_t second);
 void serBlk_ChannelUnwatch(uint32_t channel);

@@ -25,4 +25,8 @@ void dev_TimedCallbackArm(TimedCallback* call, DeviceCallback callback, uint16_t
                           uint16_t threshold, uintptr_t argument);  // holdMs 0: no time limit
 void dev_TimedCallbackUpdate(TimedCallback* call, uint16_t value);
 void dev_TimedCallbackCancel(TimedCallback* call);
+// What a device does that is asked for a callback: from its present level on, and at once for a
+// threshold of 0.
+void dev_TimedCallbackRestart(TimedCallback* call, uint16_t value, DeviceCallback callback,
+                              uint16_t holdMs, uint16_t threshold, uintptr_t argument);
 void dev_TimedCallbackDelete(TimedCallback* call);

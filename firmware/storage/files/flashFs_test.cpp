@@ -3,12 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <map>
 #include <ostream>
 #include <random>
 #include <string>
 #include <vector>
 
+#include "sim/board/stateFiles.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 #include "storage/files/fsVolume.h"
@@ -230,38 +230,237 @@ TEST(FlashFs, DoesWhatASimpleModelDoesOverManyStarts) {
     }
 }
 
-TEST(FlashFs, HasEachRequestWholeOrNotAtAllAfterAPowerCut) {
-    static const Step steps[] = {
-        {Step::CREATE, "a", "", 0, 0},
-        {Step::WRITE, "a", "", 0, 474},
-        {Step::WRITE, "a", "", 474, 1},  // moves into a block of its own
-    };
-    static const auto modelAfter = [](uint32_t count) {
+namespace {
+
+// Slots of logical files: a header of two words and a block. What lies between the first and the
+// last write of one is as good as not written, so a part of these will do.
+bool isHeadOrEvery97th(const FlashStep& step) {
+    static unsigned count;
+    const size_t offset = (step.place - stateFiles_Map(STATE_NOR)) % 0x10000;
+    return offset < 4 || (offset - 4) % 516 < 4 || ++count % 97 == 0;
+}
+
+void cutPowerIn(const std::vector<Step>& steps, bool nearlyFull) {
+    const auto modelAfter = [&](uint32_t count) {
         Model model{.files = {{"first", std::string(600, 'x')}}};
-        for (uint32_t i = 0; i < count; i++) model.apply(steps[i]);
+        if (nearlyFull) model.fillers[0] = Model::blocksOf(FILLER_SIZE_RU);
+        if (nearlyFull) model.fillers[2] = Model::blocksOf(FILLER_SIZE);
+        for (uint32_t i = 0; i < std::min<size_t>(count, steps.size()); i++) model.apply(steps[i]);
         return model;
     };
-    const auto setup = [] {
+    const auto setup = [&] {
         mount();
         EXPECT_EQ(create("first"), FS_DONE);
         EXPECT_EQ(write("first", 0, std::string(600, 'x')), FS_DONE);
+        if (nearlyFull) {
+            EXPECT_EQ(create("ru/filler", FILLER_SIZE_RU), FS_DONE);
+            EXPECT_EQ(create("filler", FILLER_SIZE), FS_DONE);
+        }
     };
-    const auto scenario = [] {
+    const auto scenario = [&] {
         mount();
-        for (uint32_t i = 0; i < std::size(steps); i++) {
-            EXPECT_EQ(apply(steps[i]), FS_DONE);
+        for (uint32_t i = 0; i < steps.size(); i++) {
+            EXPECT_EQ(apply(steps[i]), FS_DONE) << i;
             sim_Note(i + 1);
         }
     };
-    const auto check = [] {
+    const auto check = [&] {
         mount();
         const std::vector<File> files = filesOnFlash();
         Model model = modelAfter(sim_Noted());
         if (files != model.files) model = modelAfter(sim_Noted() + 1);
         EXPECT_EQ(files, model.files);
         EXPECT_EQ(freeBlocks(), model.freeBlocks());
-        EXPECT_EQ(write("first", 600, "more"), FS_DONE);
-        EXPECT_EQ(read("first"), std::string(600, 'x') + "more");
+        EXPECT_EQ(create("next", 3000), FS_DONE);
+        EXPECT_EQ(read("next"), std::string(3000, '\xFF'));
     };
-    sim_CutPowerEverywhere(setup, scenario, check);
+    sim_CutPowerEverywhere(setup, scenario, check, {.chosen = isHeadOrEvery97th});
+}
+
+}  // namespace
+
+TEST(FlashFs, APowerCutLeavesEachRequestWholeOrNotBegun) {
+    cutPowerIn(
+        {
+            {Step::CREATE, "a", "", 0, 0},
+            {Step::WRITE, "a", "", 0, 474},
+            {Step::WRITE, "a", "", 474, 1},    // moves into a block of its own
+            {Step::CREATE, "a", "", 0, 1000},  // the old bytes must not come back
+            {Step::WRITE, "a", "", 100, 600},
+            {Step::RENAME, "first", "b", 0, 0},
+            {Step::RENAME, "a", "b", 0, 0},
+            {Step::WRITE, "b", "", 121'344, 1},  // gets index blocks
+            {Step::DELETE, "b", "", 0, 0},
+        },
+        false);
+}
+
+TEST(FlashFs, APowerCutLeavesTheFreeBlocksWholeWhereTheirListChangesItsForm) {
+    cutPowerIn(
+        {
+            // 259 blocks are free; two of them list the others, the second one a single one.
+            {Step::CREATE, "a", "", 0, 475},  // takes that one and its list block
+            {Step::CREATE, "b", "", 0, 0},
+            {Step::CREATE, "c", "", 0, 17 * 512},  // leaves as many as the volume's entry can list
+            {Step::CREATE, "d", "", 0, 0},         // takes the other list block
+            {Step::DELETE, "d", "", 0, 0},
+            {Step::DELETE, "c", "", 0, 0},
+            {Step::DELETE, "b", "", 0, 0},
+            {Step::DELETE, "a", "", 0, 0},
+        },
+        true);
+}
+
+TEST(FlashFs, AHandleKeepsItsPlaceAndItsFile) {
+    mount();
+    Answer answer = ask(flashFs_RequestAllocate, {.name = "old"});
+    FsFileRecord* file = answer.created;
+    static unsigned done;
+    FsRequest requests[3]{};
+    {
+        const SchedulerLock lock;  // all are posted before the first one is served
+        for (FsRequest& request : requests) {
+            request = {.done = [](FsStatus, FsFileRecord*, FsRequest*) { done++; },
+                       .file = file,
+                       .offset = FS_AT_POSITION,
+                       .length = 5,
+                       .data = &request == &requests[1] ? nullptr : "12345"};
+            flashFs_RequestCode1(&request);
+        }
+        EXPECT_EQ(done, 0u);
+    }
+    EXPECT_EQ(done, 3u);
+    EXPECT_EQ(read("old"),
+              "12345\xFF\xFF\xFF\xFF\xFF"
+              "12345");
+    EXPECT_EQ(flashFs_HandleValue(file), 15u);
+
+    flashFs_SetHandleValue(file, 10);
+    char bytes[5];
+    flashFs_Read(file, FS_AT_POSITION, 5, bytes);
+    EXPECT_EQ(std::string(bytes, 5), "12345");
+    EXPECT_TRUE(sim_StopOf([&] { flashFs_Read(file, 11, 5, bytes); }).stopped);
+    EXPECT_TRUE(sim_StopOf([&] { flashFs_Read(file, FS_AT_POSITION, 1, bytes); }).stopped);
+
+    // A new name is no new file, a new file in the place of a deleted one is.
+    ask(flashFs_RequestCode3, {.name = "old", .newName = "new"});
+    const FsRequest more{.file = file, .offset = 15, .length = 1, .data = "!"};
+    EXPECT_EQ(ask(flashFs_RequestCode1, more).status, FS_DONE);
+    EXPECT_EQ(flashFs_Size(file), 16u);
+    ask(flashFs_RequestDelete, {.name = "new"});
+    EXPECT_EQ(create("other", 20), FS_DONE);
+    EXPECT_EQ(flashFs_Size(file), 0u);
+    EXPECT_EQ(ask(flashFs_RequestCode1, more).status, FS_NOT_FOUND);
+    EXPECT_EQ(read("other"), std::string(20, '\xFF'));
+    flashFs_FreeHandleBuffer(&file);
+}
+
+TEST(FlashFs, AListingShowsTheFilesThatWereThereWhenItBegan) {
+    mount();
+    const std::string longest(32, 'n');
+    for (const std::string& name : {std::string("a/1"), std::string("b/1"), std::string("a/2")}) {
+        EXPECT_EQ(create(name), FS_DONE);
+    }
+    EXPECT_EQ(create(longest + "cut off"), FS_DONE);
+    EXPECT_TRUE(flashFs_Exists(longest.c_str()));
+    EXPECT_FALSE(flashFs_Exists((longest + "cut off").c_str()));
+
+    const auto namesFrom = [](FsListing* listing) {
+        std::string names;
+        FsListedFile file;
+        while (flashFs_ListNext(listing, &file)) names += std::string(file.name) + " ";
+        flashFs_ReleaseHandle(listing);
+        return names;
+    };
+    FsListing some;
+    FsListing all;
+    flashFs_ListBegin(&some, "a/");
+    flashFs_ListBegin(&all, nullptr);
+    ask(flashFs_RequestDelete, {.name = "a/1"});
+    EXPECT_EQ(namesFrom(&some), "a/1 a/2 ");
+    EXPECT_EQ(namesFrom(&all), "a/1 b/1 a/2 " + longest + " ");
+    EXPECT_FALSE(flashFs_Exists("a/1"));
+}
+
+TEST(FlashFs, MayLoseItsPowerAgainWhileItIsMended) {
+    sim_CutPowerEverywhere(
+        [] {
+            mount();
+            EXPECT_EQ(create("file"), FS_DONE);
+            EXPECT_EQ(write("file", 0, std::string(1500, 'x')), FS_DONE);
+        },
+        [] {
+            mount();
+            EXPECT_EQ(ask(flashFs_RequestDelete, {.name = "file"}).status, FS_DONE);
+        },
+        [] {
+            mount();
+            const bool exists = flashFs_Exists("file");
+            EXPECT_EQ(freeBlocks(), exists ? 3172u : 3176u);
+            EXPECT_EQ(read("file"), exists ? std::string(1500, 'x') : "no such file");
+        },
+        {.chosen = isHeadOrEvery97th, .again = true});
+}
+
+TEST(FlashFs, IsFormattedAgainWhenThePowerFailedMeanwhile) {
+    const auto check = [] {
+        mount();
+        LbmVersion* volume = lbm_OpenLogicalFile(LBM_FILE_VOLUME);
+        const struct {
+            uint32_t block;
+            uint32_t offset;
+            std::string bytes;
+        } rows[] = {
+            {0, 0, "DSFS_V4_VOL"},
+            {0, 16, std::string("\0\0\x0C\x69", 4)},  // blocks
+            {0, 32,
+             std::string("\0\0"
+                         "\0\x18\xB6\0",
+                         6)},  // no file, 3163 free data blocks
+            {0, 38,
+             std::string("\0\xEE"
+                         "\1\2"
+                         "\2\3",
+                         6)},                     // listed in 238, 258, 515 ...
+            {0, 62, std::string("\x0C\x0D", 2)},  // ... and 3085
+            {238, 0,
+             std::string("\0\1"
+                         "\0\2",
+                         4)},
+            {3085, 180,
+             std::string("\x0C\x68"
+                         "\xFF\xFF",
+                         4)},
+        };
+        for (const auto& row : rows) {
+            std::string bytes(row.bytes.size(), 0);
+            lbm_Read(volume, row.block, row.offset, static_cast<uint32_t>(bytes.size()),
+                     bytes.data());
+            EXPECT_EQ(bytes, row.bytes) << row.block << ' ' << row.offset;
+        }
+        blockCache_Release(&volume);
+        EXPECT_EQ(freeBlocks(), 3176u);
+        EXPECT_EQ(create("file", 3000), FS_DONE);
+    };
+    sim_CutPowerEverywhere([] {}, [] { mount(); }, check, {.chosen = isHeadOrEvery97th});
+}
+
+TEST(FlashFs, AChangeThatFindsNoRoomInTheStoreLeavesAllAsItWas) {
+    mount();
+    constexpr uint32_t SIZE = 1'200'000;
+    EXPECT_EQ(create("ru/large"), FS_DONE);
+    EXPECT_EQ(write("ru/large", 0, std::string(SIZE, 'a')), FS_DONE);
+    FsListing old[3];  // who reads an old version keeps its content in the store
+    char next = 'b';
+    FsStatus status = FS_DONE;
+    for (FsListing& listing : old) {
+        flashFs_ListBegin(&listing, nullptr);
+        if (status == FS_DONE) status = write("ru/large", 0, std::string(SIZE + 1000, next++));
+    }
+    EXPECT_EQ(status, FS_NO_ROOM);
+    EXPECT_EQ(flashFs_QuotaRow(0)->used, Model::blocksOf(SIZE + 1000));
+    for (FsListing& listing : old) flashFs_ReleaseHandle(&listing);
+    EXPECT_EQ(read("ru/large"), std::string(SIZE + 1000, static_cast<char>(next - 2)));
+    EXPECT_EQ(write("ru/large", 0, std::string(SIZE + 2000, 'z')), FS_DONE);
+    EXPECT_EQ(freeBlocks(), 3176 - Model::blocksOf(SIZE + 2000));
 }

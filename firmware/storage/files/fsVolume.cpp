@@ -284,7 +284,7 @@ bool markUsed(uint16_t* used, BlockKind kind, uint16_t block) {
 
 bool markBlocks(uint16_t* used, BlockList file) {
     Damage& damage = self.damage;
-    damage.entry = file.entry;
+    damage = {.entry = file.entry};
     if (!markUsed(used, KIND_ENTRY, file.entry)) return false;
     if (flashFs_StorageMode(file.size) == FS_INLINE) return true;
     for (uint32_t index = 0; index * LBM_BLOCK_SIZE < file.size; index++) {
@@ -366,7 +366,7 @@ void flashFs_Statistics(FsStatistics* statistics) {
     readEntry(version, 0, &entry);
     blockCache_Release(&version);
     const uint32_t dataBlocks = entry.size / LBM_BLOCK_SIZE;
-    statistics->freeBlocks = dataBlocks + entry.size % 2;
+    statistics->freeBlocks = dataBlocks + (entry.size & INDEX_AHEAD);
     if (dataBlocks > NUMBERS_IN_ENTRY) {
         statistics->freeBlocks += (dataBlocks - 1) / NUMBERS_IN_INDEX + 1;
     }
