@@ -18,9 +18,11 @@ struct Figure {
 };
 
 // One list a subject; bench.cpp has them all.
+extern const std::span<const Figure> airFigures;
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> kernelFigures;
 extern const std::span<const Figure> radioFigures;
+extern const std::span<const Figure> rfFigures;
 extern const std::span<const Figure> storageFigures;
 
 using BenchClock = std::chrono::steady_clock;

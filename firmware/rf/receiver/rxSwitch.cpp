@@ -7,6 +7,7 @@
 #include "rf/receiver/rfMonitor.h"
 #include "rf/receiver/rxLevel.h"
 #include "rf/receiver/rxTiming.h"
+#include "rf/receiver/squelchResult.h"
 #include "rf/synth/baseband.h"
 #include "rf/transmitter/txKeying.h"
 
@@ -199,6 +200,7 @@ void rf_StopLayer() {
 }
 
 void rx_StartDrivers() {
+    rf_StartSquelchResult();
     rx_LoadBandLevels();
     rx_LoadNoiseSquelchTables();
     rx_LoadGainTables();
