@@ -80,7 +80,6 @@ void startModules(bool trunked) {
     chanStat_Init();
     cp_ChannelModuleInit();
     dmrConv_Init();
-    subSig_Init();
     convChan_Init();
     cpDtmf_Init();
     convAdapt_Init();
@@ -244,6 +243,7 @@ CpTaskState cp_GetTaskState() { return self.state; }
 void cp_TaskStart() {
     self = {.state = CP_TASK_WAITS};
     cp_AddDspEvents();
+    subSig_Init();  // before anybody asks for its results
     rx_SetHoldQuery(isLevelHeld);
     rf_StartSquelchResult();
     rf_AudioLevelsInit();

@@ -64,7 +64,7 @@ void cp_OnDspRequestReply(const DspRequestReply& reply) {
 
 // --- Signals
 
-void onSubAudibleDetection(const Be16& present) { subSig_OnDetection(present); }
+void onSubAudibleDetection(const Be16& present) { subSig_OnDetection(present == 1); }
 void markSubAudible(const Be16&) { rxTiming_Mark(RX_MILESTONE_SUB_SIG); }
 void onSubAudible(const Be16& present) {
     markSubAudible(present);
