@@ -9,6 +9,7 @@
 #include "sim/board/norFlash.h"
 #include "sim/board/pins.h"
 #include "sim/board/registers.h"
+#include "sim/board/rfBlock.h"
 #include "sim/board/rtcChip.h"
 #include "sim/board/spiFlashChip.h"
 #include "sim/board/spiMaster.h"
@@ -71,6 +72,7 @@ void board_PowerOn() {
     headChip_PowerOn();
     rtcChip_PowerOn();
     accelChip_PowerOn();
+    rfBlock_PowerOn();
     dspChip_PowerOn();
 }
 
