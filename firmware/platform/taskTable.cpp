@@ -37,6 +37,7 @@
 #include "platform/osTimer.h"
 #include "platform/osVersion.h"
 #include "platform/sysErr.h"
+#include "rf/transmitter/txSupervision.h"
 #include "service/progport/credentials.h"
 #include "service/progport/keyBlock.h"
 #include "storage/config/paramDb.h"
@@ -99,15 +100,10 @@ void initFileSystem() {
 
 void startFsClient();
 
-// The standby loop of IO_LO_HP decides by the same two whether the radio may start.
-bool isPowerGood() {
-    return periph_InputTest(INPUT_IGNITION) != INPUT_INACTIVE && hal_SupplyNormalStrict();
-}
-
 void postStartFsClient() { osMsg_Call<startFsClient>(TASK_ID_FS_CLIENT); }
 
 void startFsClient() {
-    if (!isPowerGood()) {
+    if (!hal_IsPowerGood()) {
         if (!self.standbyCheck) self.standbyCheck = osTimer_CreateFunction(postStartFsClient);
         osTimer_Start(self.standbyCheck, STANDBY_CHECK_MS);
         return;
@@ -137,6 +133,12 @@ constexpr MsgRow fsClientMessages[] = {
 };
 void handleFsClientMessage(const TaskMessageBody& body) { osMsg_Dispatch<fsClientMessages>(body); }
 
+void initIoHi() {
+    ioHi_SetHooks({.armSupplyCheck = txSup_ArmSupplyCheck});
+    ioLoHp_SetStartHook(txSup_Start);
+    ioHi_Init();
+}
+
 void rejectMessage(const TaskMessageBody& body) { osTask_RejectMessage(body); }
 
 // clang-format off
@@ -150,7 +152,7 @@ constexpr TaskTableRow tasks[] = {
     {TASK_ID_FS_CLIENT, "FS_CLIENT task", 12'800, 28, {10'000, 10'000, 500}, 1'553,
         initFsClient, handleFsClientMessage},
     {TASK_ID_IO_HI, "IO_HI task", 16'896, 3, {500, 300, 250}, 401,
-        ioHi_Init, ioHi_HandleMessage},
+        initIoHi, ioHi_HandleMessage},
     {TASK_ID_IO_LO_HP, "IO_LO_HP task", 6'656, 25, {0, 0, 0}, 0,
         ioLoHp_Init, nullptr, ioLoHp_Loop},
     {TASK_ID_MPT, "MPT task", 12'800, 10, {2'000, 300, 2'000}, 401,

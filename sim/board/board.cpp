@@ -1,5 +1,6 @@
 #include "sim/board/board.h"
 
+#include "sim/air/antenna.h"
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/buttons.h"
@@ -9,6 +10,7 @@
 #include "sim/board/norFlash.h"
 #include "sim/board/pins.h"
 #include "sim/board/registers.h"
+#include "sim/board/rfBlock.h"
 #include "sim/board/rtcChip.h"
 #include "sim/board/spiFlashChip.h"
 #include "sim/board/spiMaster.h"
@@ -71,7 +73,9 @@ void board_PowerOn() {
     headChip_PowerOn();
     rtcChip_PowerOn();
     accelChip_PowerOn();
+    rfBlock_PowerOn();
     dspChip_PowerOn();
+    antenna_PowerOn();
 }
 
 uint32_t board_Lamp(unsigned lamp) { return plainAt(lamp == 0 ? 0x800001BC : 0x800001C4).value; }

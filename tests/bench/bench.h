@@ -21,6 +21,7 @@ struct Figure {
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> kernelFigures;
 extern const std::span<const Figure> radioFigures;
+extern const std::span<const Figure> rfFigures;
 extern const std::span<const Figure> storageFigures;
 
 using BenchClock = std::chrono::steady_clock;

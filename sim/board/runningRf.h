@@ -1,0 +1,15 @@
+// For tests of what receives and transmits: board, DSP and databases stand, the RF section runs.
+// The tasks IO_HI and CP run deferred calls only.
+#pragma once
+#include "personality/pages.h"
+#include "sim/dsp/runningDsp.h"
+
+struct RunningBoard {
+    explicit RunningBoard(const Personality& radio);
+    explicit RunningBoard(const char* boardName);  // without databases
+};
+
+struct RunningRf : RunningBoard, RunningDsp {
+    explicit RunningRf(const Personality& radio = pages_Default());
+    explicit RunningRf(const char* boardName);
+};
