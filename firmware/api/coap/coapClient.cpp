@@ -186,7 +186,6 @@ bool send(const ClientRequestSpec& spec, CoapCode method, CoapToken* observation
     request->next = self.requests;
     self.requests = request;
     coap_Deliver(&request->request, request->peer, *datagram);
-    coap_Schedule();
     return true;
 }
 

@@ -1,6 +1,5 @@
 #include "api/coap/coapExchange.h"
 
-#include <algorithm>
 #include <cinttypes>
 #include <cstring>
 
@@ -14,6 +13,7 @@
 
 namespace {
 
+constexpr uint64_t NEVER = UINT64_MAX;
 constexpr unsigned MOST_SENDS_A_RUN = 11;
 constexpr uint8_t MOST_SENDS = 3;
 constexpr uint32_t FIRST_PATIENCE_MS = 1000;  // for an acknowledgement; twice as much each time
@@ -53,7 +53,8 @@ constinit struct {
     uint32_t lastNumber;
     Memory posts;   // the requests that must not run twice,
     Memory others;  // however many of these come meanwhile
-    uint64_t nextDueMs = COAP_NEVER;
+    uint64_t nextDueMs = NEVER;
+    bool running;
     unsigned sends;  // of this run
 } self{};
 
@@ -266,23 +267,26 @@ void coap_ReceiveDatagram(const CoapPeer& peer, CoapBytes datagram) {
     }
 }
 
-uint64_t coap_NextDue() { return self.nextDueMs; }
-
 bool coap_RunDue() {
     const uint64_t nowMs = osClock_Milliseconds();
-    if (nowMs < self.nextDueMs) return false;
-    self.nextDueMs = COAP_NEVER;
-    self.sends = 0;
-    for (Exchange** place = &self.exchanges; *place;) {
-        if (advance(*place, nowMs)) {
-            place = &(*place)->next;
-        } else {
-            removeExchange(place);
+    if (nowMs >= self.nextDueMs) {
+        self.nextDueMs = NEVER;
+        self.sends = 0;
+        self.running = true;
+        for (Exchange** place = &self.exchanges; *place;) {
+            if (advance(*place, nowMs)) {
+                place = &(*place)->next;
+            } else {
+                removeExchange(place);
+            }
         }
+        coap_RunObservers(nowMs);
+        coap_RunClients(nowMs);
+        self.running = false;
     }
-    coap_RunObservers(nowMs);
-    coap_RunClients(nowMs);
-    return self.nextDueMs <= nowMs;
+    if (self.nextDueMs <= nowMs) return true;
+    if (self.nextDueMs != NEVER) self.transport.wake(self.nextDueMs);
+    return false;
 }
 
 bool coap_IsWaiting(uint32_t number) {
@@ -301,9 +305,11 @@ void coap_SendEmpty(const CoapPeer& peer, CoapType type, uint16_t id) {
     coap_Send(peer, *coap_BeginMessage(type, COAP_EMPTY, id));
 }
 
-void coap_Schedule() { self.transport.schedule(); }
-
-void coap_Due(uint64_t ms) { self.nextDueMs = std::min(self.nextDueMs, ms); }
+void coap_Due(uint64_t ms) {
+    if (ms >= self.nextDueMs) return;
+    self.nextDueMs = ms;
+    if (!self.running) self.transport.wake(ms);
+}
 
 bool coap_MaySend() { return self.sends < MOST_SENDS_A_RUN; }
 

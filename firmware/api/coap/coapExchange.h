@@ -5,15 +5,13 @@
 
 struct CoapTransport {
     bool (*send)(const CoapPeer& peer, CoapBytes datagram);  // false: lost, as happens to datagrams
-    void (*schedule)();                                      // coap_RunDue shall run soon
+    void (*wake)(uint64_t ms);  // coap_RunDue shall run then, in osClock_Milliseconds
 };
 void coap_SetTransport(const CoapTransport& transport);
 bool coap_HasTransport();
 
 void coap_ReceiveDatagram(const CoapPeer& peer, CoapBytes datagram);
 
-constexpr uint64_t COAP_NEVER = UINT64_MAX;
-uint64_t coap_NextDue();  // in osClock_Milliseconds
 // Does what is due; true: there is more, since a run ends after 11 datagrams.
 bool coap_RunDue();
 
@@ -24,9 +22,8 @@ bool coap_IsWaiting(uint32_t number);
 
 bool coap_Send(const CoapPeer& peer, CoapBytes datagram);
 void coap_SendEmpty(const CoapPeer& peer, CoapType type, uint16_t id);
-void coap_Schedule();
 
-void coap_Due(uint64_t ms);  // something is to be done then
+void coap_Due(uint64_t ms);  // there is something to do then
 bool coap_MaySend();         // false: this run has sent enough
 
 CoapBytes coap_KeepDatagram(CoapBytes datagram);  // a copy from osHeap_

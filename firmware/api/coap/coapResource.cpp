@@ -314,7 +314,6 @@ void coap_AddResources(std::span<const ApiResource> resources) {
 
 void coap_ResourceChanged(std::string_view path, std::string_view member) {
     const uint64_t nowMs = osClock_Milliseconds();
-    bool any = false;
     for (Observer* observer = self.observers; observer; observer = observer->next) {
         CoapMessage registration;
         std::string_view observed;
@@ -323,16 +322,13 @@ void coap_ResourceChanged(std::string_view path, std::string_view member) {
             (!member.empty() && member != observed)) {
             continue;
         }
-        any = true;
         if (coap_IsUnderWay(observer->notification)) {
             observer->changed = true;
         } else {
             observer->dueMs = nowMs;
+            coap_Due(nowMs);
         }
     }
-    if (!any) return;
-    coap_Due(nowMs);
-    coap_Schedule();
 }
 
 bool coap_HasResource(const CoapMessage& request) {
