@@ -23,3 +23,4 @@ bool rx_SetCurrentFlagA() { return false; }
 void rx_SetFilter(uint32_t) {}
 bool rx_SetProfileParams(RxProfile*, const RxProfileParams&) { return false; }
 void rxTiming_Mark(uint16_t) {}
+int16_t rx_GetLastLevel() { return RX_NO_LEVEL; }

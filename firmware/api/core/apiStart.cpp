@@ -93,3 +93,10 @@ void api_OnPersMessage(const TaskMessageBody& body) {
 
 bool api_IsEnabled() { return self.started; }
 uint32_t api_LocalAddress() { return self.address; }
+
+void api_Start() {
+    if (self.started) sysErr_FatalStop();
+    self.started = true;
+    api_StartEngine([](const CoapPeer&, CoapBytes) { return false; });
+    for (const ApiFamily* family : families) api_AddFamily(*family);
+}
