@@ -69,13 +69,24 @@ void remember(const CoapPeer& peer, const CoapMessage& request, CoapBytes answer
     coap_FreeDatagram(&entry.answer);
     entry = {peer, request.id, late, osClock_Milliseconds() + Memory::FOR_MS,
              coap_KeepDatagram(answer)};
+    coap_Due(entry.untilMs);
+}
+
+void forgetOld(Memory* memory, uint64_t nowMs) {
+    for (Memory::Entry& entry : memory->entries) {
+        if (entry.answer.empty()) continue;
+        if (nowMs < entry.untilMs) {
+            coap_Due(entry.untilMs);
+        } else {
+            coap_FreeDatagram(&entry.answer);
+        }
+    }
 }
 
 const Memory::Entry* recall(const CoapPeer& peer, const CoapMessage& request) {
     if (request.code == COAP_GET) return nullptr;
     for (const Memory::Entry& entry : memoryFor(request.code)->entries) {
-        if (entry.requestId == request.id && entry.peer == peer &&
-            osClock_Milliseconds() < entry.untilMs) {
+        if (!entry.answer.empty() && entry.requestId == request.id && entry.peer == peer) {
             return &entry;
         }
     }
@@ -282,6 +293,8 @@ bool coap_RunDue() {
         }
         coap_RunObservers(nowMs);
         coap_RunClients(nowMs);
+        forgetOld(&self.posts, nowMs);
+        forgetOld(&self.others, nowMs);
         self.running = false;
     }
     if (self.nextDueMs <= nowMs) return true;
