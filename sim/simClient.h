@@ -45,7 +45,8 @@ struct SimClient {
     void send(const SimRequest& request);
 
     CoapPeer peer;
-    enum { ACKNOWLEDGES, IS_SILENT, RESETS } manner = ACKNOWLEDGES;  // to confirmable messages
+    enum Manner { ACKNOWLEDGES, IS_SILENT, RESETS };
+    Manner manner = ACKNOWLEDGES;  // to confirmable messages
     std::vector<Datagram> received;
 };
 
