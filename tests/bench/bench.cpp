@@ -19,6 +19,7 @@ const std::span<const Figure>* const subjects[] = {
     &radioFigures,
     &dspFigures,
     &storageFigures,
+    &apiFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
