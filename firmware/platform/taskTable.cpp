@@ -37,6 +37,7 @@
 #include "platform/osTimer.h"
 #include "platform/osVersion.h"
 #include "platform/sysErr.h"
+#include "rf/transmitter/txSupervision.h"
 #include "service/progport/credentials.h"
 #include "service/progport/keyBlock.h"
 #include "storage/config/paramDb.h"
@@ -132,6 +133,12 @@ constexpr MsgRow fsClientMessages[] = {
 };
 void handleFsClientMessage(const TaskMessageBody& body) { osMsg_Dispatch<fsClientMessages>(body); }
 
+void initIoHi() {
+    ioHi_SetHooks({.armSupplyCheck = txSup_ArmSupplyCheck});
+    ioLoHp_SetStartHook(txSup_Start);
+    ioHi_Init();
+}
+
 void rejectMessage(const TaskMessageBody& body) { osTask_RejectMessage(body); }
 
 // clang-format off
@@ -145,7 +152,7 @@ constexpr TaskTableRow tasks[] = {
     {TASK_ID_FS_CLIENT, "FS_CLIENT task", 12'800, 28, {10'000, 10'000, 500}, 1'553,
         initFsClient, handleFsClientMessage},
     {TASK_ID_IO_HI, "IO_HI task", 16'896, 3, {500, 300, 250}, 401,
-        ioHi_Init, ioHi_HandleMessage},
+        initIoHi, ioHi_HandleMessage},
     {TASK_ID_IO_LO_HP, "IO_LO_HP task", 6'656, 25, {0, 0, 0}, 0,
         ioLoHp_Init, nullptr, ioLoHp_Loop},
     {TASK_ID_MPT, "MPT task", 12'800, 10, {2'000, 300, 2'000}, 401,

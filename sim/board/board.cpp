@@ -1,5 +1,6 @@
 #include "sim/board/board.h"
 
+#include "sim/air/antenna.h"
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/buttons.h"
@@ -74,6 +75,7 @@ void board_PowerOn() {
     accelChip_PowerOn();
     rfBlock_PowerOn();
     dspChip_PowerOn();
+    antenna_PowerOn();
 }
 
 uint32_t board_Lamp(unsigned lamp) { return plainAt(lamp == 0 ? 0x800001BC : 0x800001C4).value; }

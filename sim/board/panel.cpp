@@ -7,11 +7,14 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
 
+#include "sim/air/air.h"
+#include "sim/air/rfPage.h"
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/board.h"
@@ -26,7 +29,7 @@
 
 namespace {
 
-constexpr size_t MOST_WORDS = 4;
+constexpr size_t MOST_WORDS = 5;
 constexpr unsigned IGNITION_PIN = 2;
 constexpr unsigned ACCESSORY_KEY_A = 30;  // keys on the accessory: voltages, not buttons
 constexpr unsigned ACCESSORY_KEY_B = 31;
@@ -65,6 +68,12 @@ bool number(const char* word, long low, long high, long* value) {
     errno = 0;
     *value = strtol(word, &end, 10);
     return end != word && *end == 0 && errno == 0 && *value >= low && *value <= high;
+}
+
+bool decimal(const char* word, double low, double high, double* value) {
+    char* end;
+    *value = strtod(word, &end);
+    return end != word && *end == 0 && *value >= low && *value <= high;
 }
 
 bool oneOf(const char* word, const char* off, const char* on, bool* value) {
@@ -200,6 +209,30 @@ Setting screen(const Words& words, PanelAnswer& answer) {
     return SETTING_NONE;
 }
 
+Setting rf(const Words&, PanelAnswer& answer) {
+    answer.text = rfPage_Text();
+    return SETTING_NONE;
+}
+
+Setting air(const Words&, PanelAnswer& answer) {
+    answer.text = air_Text();
+    return SETTING_NONE;
+}
+
+Setting carrier(const Words& words, PanelAnswer& answer) {
+    double mhz = 0, dbm = 0, tone = 0;
+    const bool ends = words.count == 2 && strcmp(words.word[1], "off") == 0;
+    const bool hasTone = words.count == 5 && strcmp(words.word[3], "tone") == 0 &&
+                         decimal(words.word[4], 60, 300, &tone);
+    const bool begins = (words.count == 3 || hasTone) && decimal(words.word[1], 1, 3000, &mhz) &&
+                        decimal(words.word[2], -128, 30, &dbm);
+    if (!ends && !begins) return refuse(answer);
+    air_PutTestCarrier(static_cast<uint32_t>(lround(mhz * 1e6)),
+                       static_cast<int16_t>(lround(dbm * 10)),
+                       static_cast<uint16_t>(lround(tone * 10)));
+    return SETTING_NONE;
+}
+
 Setting trace(const Words& words, PanelAnswer& answer) {
     bool on;
     if (!oneOf(words.word[1], "off", "on", &on)) return refuse(answer);
@@ -242,6 +275,10 @@ constexpr Command commands[] = {
     {"tilt", "X Y Z", 3, 3, tilt, "-512 to 511, 256 is one g; upright: -256 0 0"},
     {"leds", "", 0, 0, leds, "shows the lights"},
     {"screen", "[FILE.png]", 0, 1, screen, "shows the display, or writes it to a file"},
+    {"rf", "", 0, 0, rf, "shows receiver and transmitter, as their hardware is set"},
+    {"air", "", 0, 0, air, "shows who sends where, and how strong"},
+    {"carrier", "MHz dBm", 1, 4, carrier,
+     "puts one on the air, with a tone: MHz dBm tone HZ; or: off"},
     {"trace", "on|off", 1, 1, trace, "writes what passes between processor, chips and DSP"},
     {"cut", "", 0, 0, cut, "takes the supply away at once, and gives it back"},
 };

@@ -42,9 +42,12 @@ constexpr uint32_t LOCKED = 3u << 4;
 
 enum State : uint32_t { OFF = 1, ON, PREPARED, REFUSED };
 
-// Times that the radio sets in bank 0, by register and first bit, in counts of 12.288 MHz.
-constexpr uint32_t SETTLE = 4 << 8 | 0, ENABLE = 4 << 8 | 16, HIGH_VOLTAGE = 5 << 8 | 16;
-constexpr uint32_t SWITCHING_OFF = 10 << 8 | 16, RECEIVER_SETTLES = 5 << 8 | 0;
+struct Delay {  // that the radio sets in bank 0, in counts of 12.288 MHz
+    uint32_t reg;
+    uint32_t shift;
+};
+constexpr Delay SETTLE{4, 0}, ENABLE{4, 16}, HIGH_VOLTAGE{5, 16};
+constexpr Delay SWITCHING_OFF{10, 16}, RECEIVER_SETTLES{5, 0};
 constexpr uint32_t RECEIVER_OFF_US = 1000;
 
 constexpr uint64_t CRYSTAL_HZ = 26'000'000;
@@ -99,8 +102,8 @@ uint32_t bits(uint32_t word, unsigned shift, unsigned width) {
     return word >> shift & ((1u << width) - 1);
 }
 
-uint32_t timeOf(uint32_t timer) {
-    return bits(self.banks[0][timer >> 8], timer & 0xFF, 16) * 1000 / 12'288;
+uint32_t usOf(Delay delay) {
+    return bits(self.banks[0][delay.reg], delay.shift, 16) * 1000 / 12'288;
 }
 
 const uint32_t* activeImage(const Side& side) {
@@ -119,9 +122,10 @@ uint32_t oscillatorHz(const Side& side) {
     const uint64_t modulus = bits(words[5], 4, 12) + (bits(words[2], 14, 10) << 12);
     const uint64_t divider = bits(words[5], 16, 6);
     if (modulus == 0 || divider == 0) return 0;
-    const uint64_t reference = (words[10] * CRYSTAL_HZ + (1 << 27)) >> 28;
-    const uint64_t hz =
-        ((integer * modulus + fraction) * reference / modulus + divider / 2) / divider;
+    constexpr unsigned FINE = 6;  // bits below 1 Hz
+    const uint64_t reference = words[10] * CRYSTAL_HZ >> (28 - FINE);
+    const uint64_t fine = (integer * modulus + fraction) * reference / modulus / divider;
+    const uint64_t hz = (fine + (1 << (FINE - 1))) >> FINE;
     return hz >= LOWEST_HZ && hz <= HIGHEST_HZ ? static_cast<uint32_t>(hz) : 0;
 }
 
@@ -185,13 +189,13 @@ void report(Side& side, State state) {
     tellTheAir();
 }
 
-void startReceiver(uint32_t afterUs) { schedule(self.rx, ON, afterUs + timeOf(RECEIVER_SETTLES)); }
+void startReceiver() { schedule(self.rx, ON, usOf(RECEIVER_SETTLES)); }
 
 void finishTx(SimEvent*) {
     State state = self.tx.next;
     if (state != OFF && oscillatorHz(self.tx) == 0) state = REFUSED;
     report(self.tx, state);
-    if (state == OFF && self.registers[RX_CONTROL] & RUN && self.rx.state == OFF) startReceiver(0);
+    if (state == OFF && self.registers[RX_CONTROL] & RUN && self.rx.state == OFF) startReceiver();
 }
 
 void finishRx(SimEvent*) { report(self.rx, self.rx.next); }
@@ -207,10 +211,10 @@ void controlTx(bool start) {
     if (wanted == self.target && (wanted == OFF || !start)) return;
     self.target = wanted;
     if (wanted == OFF) {
-        schedule(self.tx, OFF, timeOf(SWITCHING_OFF));
+        schedule(self.tx, OFF, usOf(SWITCHING_OFF));
         return;
     }
-    schedule(self.tx, wanted, timeOf(SETTLE) + timeOf(ENABLE) + timeOf(HIGH_VOLTAGE));
+    schedule(self.tx, wanted, usOf(SETTLE) + usOf(ENABLE) + usOf(HIGH_VOLTAGE));
     if (wanted == ON) {  // the two share the antenna
         simClock_Cancel(&self.rx.change);
         self.rx.state = OFF;
@@ -222,7 +226,7 @@ void controlRx(bool wasRunning, bool start) {
     if (!running && wasRunning) {
         schedule(self.rx, OFF, RECEIVER_OFF_US);
     } else if (running && (!wasRunning || start) && self.target != ON && self.tx.state != ON) {
-        startReceiver(0);
+        startReceiver();
     }
 }
 
@@ -267,7 +271,7 @@ void write(uint32_t address, uint32_t value) {
             controlTx(value & START);
             break;
         case RX_CONTROL:
-            self.registers[which] = value & ~(STROBES & ~(1u << 10));
+            self.registers[which] = value & ~STROBES;
             controlRx(before & RUN, value & START);
             break;
         default:
@@ -311,6 +315,7 @@ RfOnAir rfBlock_OnAir() {
     }
     now.receives = self.rx.state == ON;
     now.receiveHz = receiveHz();
+    now.oscillatorAbove = now.receiveHz != 0 && bits(activeImage(self.rx)[14], 17, 1);
     return now;
 }
 

@@ -11,6 +11,7 @@ struct RfOnAir {
     uint32_t powerMw;
     bool receives;
     uint32_t receiveHz;  // 0: no lock
+    bool oscillatorAbove;  // of the receiver: above that
 };
 RfOnAir rfBlock_OnAir();
 void rfBlock_SetListener(void (*changed)());

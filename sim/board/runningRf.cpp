@@ -3,8 +3,7 @@
 #include "hal/board/adc.h"
 #include "hal/board/spi.h"
 #include "hal/power/supply.h"
-#include "rf/synth/baseband.h"
-#include "rf/transmitter/txKeying.h"
+#include "rf/receiver/rxSwitch.h"
 #include "sim/sim.h"
 #include "storage/config/paramDb.h"
 #include "storage/flash/flash.h"
@@ -20,11 +19,6 @@ void startBoard(const char* boardName) {
     sim_StartTask(TASK_ID_CP, nullptr);
 }
 
-void startSection() {
-    rf_BasebandPowerUp();
-    rf_TxMachineInit();
-}
-
 }  // namespace
 
 RunningBoard::RunningBoard(const Personality& radio) {
@@ -38,5 +32,5 @@ RunningBoard::RunningBoard(const char* boardName) {
     startBoard(boardName);
 }
 
-RunningRf::RunningRf(const Personality& radio) : RunningBoard(radio) { startSection(); }
-RunningRf::RunningRf(const char* boardName) : RunningBoard(boardName) { startSection(); }
+RunningRf::RunningRf(const Personality& radio) : RunningBoard(radio) { rf_StartLayer(); }
+RunningRf::RunningRf(const char* boardName) : RunningBoard(boardName) { rf_StartLayer(); }

@@ -23,6 +23,9 @@
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTask.h"
+#include "sim/air/air.h"
+#include "sim/air/airHub.h"
+#include "sim/air/airLink.h"
 #include "sim/board/board.h"
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
@@ -81,7 +84,9 @@ void listenForSwitchOff() {
     simClock_Attach(&self.switchOff);
 }
 
-[[noreturn]] void startRadio(BootCause cause) {
+constexpr int NO_HUB = -1;
+
+[[noreturn]] void startRadio(BootCause cause, int airHub) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     prctl(PR_SET_NAME, "firmware");
     signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
@@ -93,6 +98,10 @@ void listenForSwitchOff() {
     listenForSwitchOff();
     serialCables_Plug();
     if (!panel_Open(self.state)) perror("panel");
+    if (airHub != NO_HUB) {
+        air_SetSender(static_cast<uint32_t>(getpid()));
+        airLink_Follow(airHub);
+    }
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
     watchdogTimer_Start();
     hal_BoardEarlyInit();
@@ -202,9 +211,12 @@ int supervisor_Run(const SupervisorOptions& options) {
 
     for (NextStart next{BOOT_POWER_ON, ""};;) {
         const auto started = std::chrono::steady_clock::now();
+        const int airHub = options.air != nullptr ? airHub_Join(options.air) : NO_HUB;
+        if (options.air != nullptr && airHub < 0) return EXIT_FAILURE;
         fflush(stdout);
         const pid_t radio = fork();
-        if (radio == 0) startRadio(next.cause);
+        if (radio == 0) startRadio(next.cause, airHub);
+        if (airHub != NO_HUB) close(airHub);
         if (radio < 0) {
             perror("radio");
             return EXIT_FAILURE;

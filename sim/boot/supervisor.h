@@ -2,8 +2,9 @@
 #pragma once
 
 struct SupervisorOptions {
-    const char* state;   // directory of what the radio keeps
-    bool blank = false;  // a new radio starts without its databases
+    const char* state;          // directory of what the radio keeps
+    bool blank = false;         // a new radio starts without its databases
+    const char* air = nullptr;  // shared with all radios that name it; null: the radio is alone
 };
 
 // The exit code.

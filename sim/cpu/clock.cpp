@@ -22,6 +22,7 @@ constinit struct {
     RawTime now = 30 * SIM_TICK;  // the boot loader took 0.3 s
     SimEvent* events;             // the next one first
     bool runsEvents;
+    bool idle;  // every thread waits, and nothing has happened that could wake one
     unsigned reads;  // of the clock since it last moved
     unsigned unlocks;
     HostPort* ports;
@@ -47,6 +48,7 @@ void moveTo(RawTime time) {
         self.runsEvents = true;
         event->run(event);
         self.runsEvents = false;
+        self.idle = false;
     }
     if (time > self.now) {
         self.now = time;
@@ -125,6 +127,7 @@ void simClock_Idle() {
             fprintf(stderr, "every thread waits, and nothing will ever wake one\n");
             abort();
         }
+        self.idle = true;
         moveTo(self.events->due);
         return;
     }
@@ -133,6 +136,11 @@ void simClock_Idle() {
     const int64_t left = static_cast<int64_t>(next - host);
     lookAtPorts(left <= 0 ? 0 : static_cast<RawTime>(left));
     followHost(next);
+}
+
+RawTime simClock_NextStep() {
+    if (!self.idle) return self.now;
+    return self.events != nullptr ? self.events->due : UINT64_MAX;
 }
 
 void simClock_AtUnlock() {

@@ -23,6 +23,9 @@ void simClock_Cancel(SimEvent* event);
 void simClock_Spend(RawTime counts);  // what an access to a device takes; lets interrupts in
 void simClock_Idle();                 // on to the next event
 void simClock_AtUnlock();
+// For an event that waits for other processes: when this one goes on by itself. That is now, unless
+// every thread waits.
+RawTime simClock_NextStep();
 
 // A descriptor of the host that the radio listens to: time is real while there is one.
 struct HostPort {

@@ -27,6 +27,7 @@ struct RxProfile {
 };
 RxProfile* rx_AllocProfile(const RxProfileParams& params);  // null: all are in use
 void rx_ReleaseProfile(RxProfile* profile);
+bool rx_IsProfile(const RxProfile* profile);  // in use
 
 // What became of a request.
 enum RxCompletionKind : uint32_t {
@@ -56,6 +57,7 @@ void rx_UpdateProfile(RxProfile* profile, RxCallback callback, const RxProfilePa
 
 [[nodiscard]] bool rx_SetProfileParams(RxProfile* profile, const RxProfileParams& params);
 void rx_ApplyProfile(RxProfile* profile);
+void rx_ForgetCurrentProfile();                             // the next one counts as new
 RxProfile* rx_CurrentProfile();                             // null: none has been used yet
 uint32_t rx_GetProfileFrequency(const RxProfile* profile);  // null: of the one in use
 int32_t rx_RefOffset(const RxProfile* profile);             // in use; 0: no such profile

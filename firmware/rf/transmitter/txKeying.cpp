@@ -63,6 +63,13 @@ void answer(const Request& request, TxResult result, TxReason reason) {
     request.callback({request.object, result, reason});
 }
 
+// With the transmitter still inhibited nothing changes, and the sequencer has nothing to report.
+bool keyPrepared() {
+    if (!rf_TxReleasePrepared()) return false;
+    if (rf_ReadBasebandField(BB_TX_RELEASE) == 0) osMsg_Call<rf_OnTxPrepared>(TASK_ID_IO_HI);
+    return true;
+}
+
 bool begin(const Request& request) {
     switch (request.kind) {
         case REQUEST_STOP:
@@ -74,7 +81,7 @@ bool begin(const Request& request) {
         case REQUEST_KEY: {
             const bool prepared = self.state == TX_PREPARED && !request.object->changed &&
                                   request.object == rf_CurrentTxObject();
-            if (prepared) return rf_TxReleasePrepared();
+            if (prepared) return keyPrepared();
             return rf_ApplyTxObject(request.object) && rf_TxStart(true, true);
         }
         case REQUEST_NONE:
@@ -360,7 +367,7 @@ void rf_EndPowerChangeFor(uint32_t frequency) {
 }
 
 void rf_RekeyForPowerChange(bool restore) {
-    if (self.last.kind != REQUEST_KEY) return;
+    if (self.last.kind != REQUEST_KEY || self.state != TX_KEYED) return;
     self.rekeys = true;
     self.powerChangeRestores = restore && (self.powerChange != nullptr || self.powerChangeEnds);
     submit({REQUEST_PREPARE, self.last.object, onPreparedAgain});

@@ -38,6 +38,12 @@ uint16_t paramDb_ReadArray(ParamField field, uint16_t record, std::span<Element>
                              static_cast<ParamElementKind>(sizeof(Element) - 1), destination.data(),
                              how);
 }
+// The whole array; false: the record has fewer elements.
+template <class Element, size_t Size>
+[[nodiscard]] bool paramDb_FillArray(ParamField field, uint16_t record,
+                                     Element (&destination)[Size]) {
+    return paramDb_ReadArray(field, record, std::span<Element>(destination)) == Size;
+}
 
 // A text as UTF-8 without an end mark; gives its length.
 uint16_t paramDb_ReadRecordField(const LbmVersion* version, ParamField field, uint16_t record,

@@ -1,0 +1,201 @@
+#include "rf/transmitter/txKeying.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/hw.h"
+#include "platform/osClock.h"
+#include "rf/synth/baseband.h"
+#include "sim/board/rfBlock.h"
+#include "sim/board/runningRf.h"
+#include "sim/sim.h"
+
+namespace {
+
+std::string told;  // "5,0 ": results and reasons, and the carrier's edges
+
+void onTx(const TxCompletion& completion) {
+    told += std::to_string(completion.result) + "," + std::to_string(completion.reason) + " ";
+}
+
+void watchCarrier() {
+    static bool carrier;
+    if (rfBlock_OnAir().keyed == carrier) return;
+    carrier = !carrier;
+    told += carrier ? "on " : "off ";
+}
+
+struct TxKeying : testing::Test {
+    TxKeying() : a(allocate(440'100'000)), b(allocate(441'000'000)) {
+        rfBlock_SetListener(watchCarrier);
+    }
+    static TxConfigObject* allocate(uint32_t hz) {
+        TxConfigObject* object = rf_AllocTxObject({});
+        rf_PostTxObjectConfigure(object, nullptr, {hz, 0, 5});
+        return object;
+    }
+    static std::string After(uint32_t ms) {
+        sim_RunFor(ms);
+        return std::exchange(told, {});
+    }
+    RunningRf rf;
+    TxConfigObject* a;
+    TxConfigObject* b;
+};
+
+// Letters stand for requests that come at once: K key, P prepare, 0 prepare in mode 0, S stop; in
+// capitals with the first object, k and s with the second one.
+void request(const char* letters, TxConfigObject* a, TxConfigObject* b) {
+    for (; *letters != 0; letters++) {
+        switch (*letters) {
+            case 'K':
+                rf_RequestKey(a, onTx);
+                break;
+            case 'P':
+                rf_RequestPrepare(a, onTx);
+                break;
+            case '0':
+                rf_RequestPrepareMode0(a, onTx);
+                break;
+            case 'S':
+                rf_RequestStop(a, onTx);
+                break;
+            case 'k':
+                rf_RequestKey(b, onTx);
+                break;
+            case 's':
+                rf_RequestStop(b, onTx);
+                break;
+        }
+    }
+}
+
+}  // namespace
+
+TEST_F(TxKeying, AnswersEachRequestAndTheCarrierFollows) {
+    const struct {
+        const char* requests;
+        const char* told;
+    } steps[] = {
+        {"S", "6,7 "},                // nothing to stop
+        {"P", "3,0 "},                // ready, without a carrier
+        {"K", "on 5,0 "},             //
+        {"k", "8,8 "},                // the first object has the transmitter
+        {"S", "off 0,0 "},            //
+        {"S", "6,7 "},                //
+        {"PK", "4,0 on 5,0 "},        // the key takes the preparation over
+        {"SK", "off 0,0 on 5,0 "},    //
+        {"KKS", "7,8 5,0 off 0,0 "},  // it was on
+        {"0", "3,0 "},
+        {"S", "0,0 "},
+        {"ks", "on 5,0 off 0,0 "},
+    };
+    After(0);
+    for (const auto& step : steps) {
+        SCOPED_TRACE(step.requests);
+        request(step.requests, a, b);
+        EXPECT_EQ(After(50), step.told);
+    }
+    EXPECT_EQ(rf_TxKeyTime(), 0);
+}
+
+TEST_F(TxKeying, RefusesWhatCantBeKeyed) {
+    rf_RequestKey(nullptr, onTx);
+    rf_RequestKey(allocate(0), onTx);
+    EXPECT_EQ(After(50), "9,1 9,10 ");
+    rf_TxMachineStop();
+    rf_RequestKey(a, onTx);
+    EXPECT_EQ(After(50), "0,6 ");
+}
+
+TEST_F(TxKeying, NeverStaysOnHoweverShortThePress) {
+    for (uint32_t us = 0; us < 12'000; us += 250) {
+        SCOPED_TRACE(us);
+        rf_RequestKey(a, onTx);
+        osClock_BusyWaitUs(us);
+        rf_RequestStop(a, onTx);
+        EXPECT_EQ(After(20), "on 5,0 off 0,0 ");
+    }
+}
+
+TEST_F(TxKeying, DoesntKeyWhileItIsInhibitedOrLater) {
+    uint8_t handle = TX_INHIBIT_NONE;
+    rf_ClaimTxInhibit(&handle);
+    request("KKPK", a, b);
+    EXPECT_EQ(After(60), "7,8 4,0 3,5 3,5 ");
+    rf_ReleaseTxInhibit(&handle, false);
+    EXPECT_EQ(After(20), "");
+    rf_RequestKey(a, onTx);
+    EXPECT_EQ(After(20), "on 5,0 ");
+}
+
+TEST_F(TxKeying, ReportsASynthesizerThatDoesntLock) {
+    rfBlock_BreakLock(true);
+    rf_RequestKey(a, onTx);
+    EXPECT_EQ(After(20), "2,0 ");
+    rf_RequestStop(a, onTx);
+    rfBlock_BreakLock(false);
+    EXPECT_EQ(After(20), "0,0 ");
+    rf_RequestKey(a, onTx);
+    EXPECT_EQ(After(20), "on 5,0 ");
+}
+
+TEST_F(TxKeying, TheDspTakesTheTransmitterAndGivesItBack) {
+    ASSERT_TRUE(rf_SetTxPathMode(TX_PATH_DSP));
+    rf_RequestKey(a, onTx);
+    rf_RequestStop(a, onTx);
+    EXPECT_EQ(After(20), "5,0 0,0 ");  // it is the DSP's carrier
+    ASSERT_TRUE(rf_SetTxPathMode(TX_PATH_NORMAL));
+    rf_RequestKey(a, onTx);
+    EXPECT_EQ(After(20), "on 5,0 ");
+    EXPECT_FALSE(rf_SetTxPathMode(TX_PATH_DSP));
+    EXPECT_EQ(rf_GetTxPathMode(), TX_PATH_NORMAL);
+}
+
+// An interrupt that was lost.
+TEST_F(TxKeying, GoesOnAfterACheckOfTheSequencersState) {
+    cyg_interrupt_mask(VECTOR_BASEBAND);
+    rf_RequestKey(a, onTx);
+    EXPECT_EQ(After(20), "on ");
+    rf_PostStateCheck();
+    EXPECT_EQ(After(0), "5,0 ");
+    rf_RequestStop(a, onTx);
+    EXPECT_EQ(After(20), "off ");
+    rf_PostStateCheck();
+    EXPECT_EQ(After(0), "0,0 ");
+}
+
+TEST_F(TxKeying, ChangesThePowerOfARunningTransmission) {
+    const auto watts = [] { return rfBlock_OnAir().powerMw / 1000; };
+    rf_RequestKey(a, onTx);
+    sim_RunFor(20);
+    const struct {
+        uint32_t row;
+        uint32_t watts;
+    } steps[] = {{1, 1}, {3, 3}, {0, 0}, {5, 5}, {6, 7}};
+    for (const auto& step : steps) {
+        rf_PostTxObjectPowerRow(a, nullptr, step.row);
+        EXPECT_EQ(watts(), step.watts);
+    }
+    rf_SetTxPowerRowTimed(3, true);
+    EXPECT_EQ(watts(), 3);
+    told.clear();
+    rf_RekeyForPowerChange(true);
+    EXPECT_EQ(After(50), "off on ");
+    sim_RunFor(30'000);
+    EXPECT_EQ(watts(), 3);  // not before the transmission has ended
+    rf_RequestStop(a, onTx);
+    sim_RunFor(20);
+    rf_RequestKey(a, onTx);
+    sim_RunFor(20);
+    EXPECT_EQ(watts(), 7);
+}
+
+// A limit may come before the first channel.
+TEST(TxPower, ALimitHoldsForObjectsThatComeLater) {
+    RunningRf rf;
+    rf_SetTxPowerRowTimed(1, false);
+    TxConfigObject* object = TxKeying::allocate(440'100'000);
+    rf_RequestKey(object, nullptr);
+    sim_RunFor(20);
+    EXPECT_EQ(rfBlock_OnAir().powerMw, 1000);
+}

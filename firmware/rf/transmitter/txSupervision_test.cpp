@@ -1,0 +1,102 @@
+#include "rf/transmitter/txSupervision.h"
+
+#include <gtest/gtest.h>
+
+#include "cp/task/cpEvents.h"
+#include "rf/transmitter/txKeying.h"
+#include "sim/board/adcChip.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
+#include "sim/board/runningRf.h"
+#include "sim/sim.h"
+
+namespace {
+
+std::string told;
+
+struct TxSupervision : testing::Test {
+    TxSupervision() {
+        txSup_SetHooks({
+            .temperatureClass =
+                [](uint32_t value) { told += "class " + std::to_string(value) + " "; },
+            .blockChanged = [](uint32_t block) { told += "block " + std::to_string(block) + " "; },
+        });
+        EXPECT_TRUE(txSup_Start());
+        EXPECT_FALSE(txSup_Start());
+        rf_PostTxObjectConfigure(object, nullptr, {440'100'000, 0, 5});
+        sim_RunFor(1000);  // the sensor's average is valid
+    }
+    static std::string After(const char* change) {
+        panel_Do(change);
+        sim_RunFor(1000);
+        return std::exchange(told, {});
+    }
+    uint32_t Watts() { return rfBlock_OnAir().keyed ? rfBlock_OnAir().powerMw / 1000 : 0; }
+    RunningRf rf;
+    TxConfigObject* object = rf_AllocTxObject({});
+};
+
+}  // namespace
+
+TEST_F(TxSupervision, HeatTakesPowerAwayAndThenTheTransmitter) {
+    rf_RequestKey(object, nullptr);
+    const struct {
+        const char* change;
+        const char* told;
+        uint32_t watts;
+    } steps[] = {
+        {"temp 25", "", 5},
+        {"temp 77", "class 1 ", 3},
+        {"temp 72", "", 3},  // a little cooler isn't enough
+        {"temp 82", "class 2 ", 1},
+        {"temp 90", "block 1 class 3 ", 0},
+        {"temp 77", "block 0 class 2 ", 0},  // whoever wants to transmit has to ask again
+        {"temp 25", "class 1 class 0 ", 0},
+    };
+    for (const auto& step : steps) {
+        SCOPED_TRACE(step.change);
+        EXPECT_EQ(After(step.change), step.told);
+        EXPECT_EQ(Watts(), step.watts);
+        EXPECT_EQ(txSup_IsBlocked(), step.told[0] == 'b' && step.told[6] == '1');
+    }
+    rf_RequestStop(object, nullptr);
+    rf_RequestKey(object, nullptr);
+    sim_RunFor(100);
+    EXPECT_EQ(Watts(), 5);
+    EXPECT_EQ(txSup_GetPowerValue(), 5);
+}
+
+TEST_F(TxSupervision, ReportsABadSupplyOnce) {
+    sim_StartTask(TASK_ID_PERS, [](const TaskMessageBody& body) {
+        told += body.id == CP_SUPPLY_LOW ? "low " : body.id == CP_SUPPLY_EMPTY ? "high " : "? ";
+        return true;
+    });
+    EXPECT_EQ(After("supply 5000"), "");  // nobody wants to know yet
+    After("supply 7500");
+    txSup_ArmSupplyCheck();
+    txSup_OverrideShutdown();
+    EXPECT_EQ(After("supply 5000"), "");
+    After("supply 7500");
+    txSup_EnableShutdown();
+    EXPECT_EQ(After("supply 2000"), "");  // no battery at all
+    rf_RequestKey(object, nullptr);
+    EXPECT_EQ(After("supply 5000"), "block 2 low ");
+    EXPECT_EQ(After("supply 7500"), "");
+    EXPECT_EQ(After("supply 9500"), "");
+    EXPECT_TRUE(txSup_IsBlocked());  // until the next start
+}
+
+TEST_F(TxSupervision, ABadAntennaTakesPowerAwayForAWhile) {
+    adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 100);
+    rf_RequestKey(object, nullptr);
+    EXPECT_EQ(After("temp 25"), "");
+    EXPECT_EQ(Watts(), 3);
+    adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 1000);
+    sim_RunFor(30'000);
+    EXPECT_EQ(Watts(), 3);
+    rf_RequestStop(object, nullptr);
+    sim_RunFor(1000);
+    rf_RequestKey(object, nullptr);
+    sim_RunFor(1000);
+    EXPECT_EQ(Watts(), 5);
+}

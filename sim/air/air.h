@@ -1,0 +1,32 @@
+// The air: everybody hears who sends within 2.5 kHz of his receiver, the strongest one best. Here
+// is the part of it that this process knows; a link may lead to other radios.
+#pragma once
+#include <string>
+
+#include "sim/air/airMessage.h"
+
+void air_Send(AirMessage message);         // to the listeners of this process, and over the link
+void air_Take(const AirMessage& message);  // has come over the link
+
+// Gets all messages, also those sent from here. At most 8.
+void air_Listen(void (*hear)(const AirMessage& message));
+void air_SetLink(void (*send)(const AirMessage& message));
+void air_ForgetOthers();  // the link has ended
+
+struct AirReception {
+    const AirMessage* carrier;  // null: silence
+    bool disturbed;             // another one is hardly weaker
+};
+AirReception air_ReceptionAt(uint32_t hz, uint32_t exceptSender);
+bool air_IsNear(uint32_t hz, uint32_t otherHz);
+
+// The radio's number as a sender; what else sends from this process adds something.
+constexpr uint32_t AIR_TEST_CARRIER = 1u << 31;
+void air_SetSender(uint32_t sender);
+uint32_t air_Sender();
+
+// A carrier without speech beside the radio; 0 Hz ends it. The tone under it is in 0.1 Hz, 0: none.
+void air_PutTestCarrier(uint32_t hz, int16_t level, uint16_t tone);
+
+std::string air_Text();  // who sends where, how strong
+std::string air_TextOf(const AirMessage& message);

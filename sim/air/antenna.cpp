@@ -1,0 +1,264 @@
+#include "sim/air/antenna.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "platform/osClock.h"
+#include "sim/air/air.h"
+#include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
+#include "sim/dsp/burstModem.h"
+#include "sim/dsp/dspChip.h"
+#include "sim/dsp/earAndMouth.h"
+#include "sim/dsp/hearing.h"
+#include "sim/dsp/wordModem.h"
+
+namespace {
+
+constexpr int16_t LEVEL_OF_1_W = -700;
+constexpr double UNITS_PER_HZ = 3.189;  // of the DSP's frequency offset
+constexpr int16_t EXACT_OFFSET = 97;    // what it tells of a carrier without any
+constexpr uint32_t SITE_LOST_MS = 150;
+constexpr uint8_t SYNC_OF_SITE = 1, SYNC_OF_MOBILE = 2;
+// How long a DMR carrier stays after a burst, until the next one of its timeslot.
+constexpr uint32_t FRAME_MS = 70, SUPERFRAME_MS = 370;
+
+void endDmrCarrier(SimEvent*);
+void endTone(SimEvent*);
+
+struct Carrier {
+    uint32_t hz;  // 0: none
+    int16_t level;
+    AirModulation modulation;
+    SubAudible subAudible;
+    uint32_t subAudibleValue;
+    bool operator==(const Carrier&) const = default;
+};
+
+constinit struct {
+    Carrier sent;
+    SubAudible subAudible;
+    uint32_t subAudibleValue;
+    SimEvent dmrEnds{.run = endDmrCarrier};
+
+    uint32_t receiveHz;  // 0: the receiver is off
+    struct {
+        SimEvent ends{.run = endTone};
+        ToneKind kind;
+        RawTime changed;  // it began, or the gap before it
+    } tone;
+    RawTime siteHeard;  // 0: not on this frequency
+    bool siteRefused;
+} self{};
+
+uint16_t msSince(RawTime time) {
+    return static_cast<uint16_t>(
+        std::min<uint64_t>(osClock_RawToMs(simClock_Now() - time), UINT16_MAX));
+}
+
+// --- Transmission
+
+AirMessage messageOf(AirMessageType type) {
+    AirMessage message = air_Message(type);
+    message.hz = self.sent.hz;
+    message.level = static_cast<uint16_t>(self.sent.level);
+    return message;
+}
+
+Carrier wantedCarrier(const RfOnAir& now) {
+    const bool isDmr = now.dspSwitches && self.dmrEnds.waits;
+    if (now.transmitHz == 0 || (!isDmr && !now.keyed)) return {};
+    return {
+        .hz = now.transmitHz,
+        .level = antenna_LevelOf(now.powerMw),
+        .modulation = isDmr ? AIR_DMR : AIR_ANALOG,
+        .subAudible = isDmr ? SUB_AUDIBLE_NONE : self.subAudible,
+        .subAudibleValue = isDmr ? 0 : self.subAudibleValue,
+    };
+}
+
+void sendCarrier(AirModulation modulation) {
+    AirMessage message = messageOf(AIR_CARRIER);
+    message.carrier = {.modulation = modulation,
+                       .subAudible = self.sent.subAudible,
+                       .subAudibleValue = self.sent.subAudibleValue};
+    air_Send(message);
+}
+
+void updateCarrier() {
+    const Carrier wanted = wantedCarrier(rfBlock_OnAir());
+    if (wanted == self.sent) return;
+    if (self.sent.hz != 0 && wanted.hz != self.sent.hz) sendCarrier(AIR_SILENCE);
+    self.sent = wanted;
+    if (wanted.hz != 0) sendCarrier(wanted.modulation);
+}
+
+bool isKeyed() {
+    const RfOnAir now = rfBlock_OnAir();
+    return now.keyed || now.dspSwitches;
+}
+
+void sendSubAudible(SubAudible kind, uint32_t value) {
+    self.subAudible = kind;
+    self.subAudibleValue = value;
+    updateCarrier();
+}
+
+void sendTone(ToneKind kind, uint16_t ms, uint32_t code) {
+    if (self.sent.hz == 0) return;
+    AirMessage message = messageOf(AIR_TONE);
+    message.tone = {.kind = kind, .ms = ms, .code = code};
+    air_Send(message);
+}
+
+void sendWord(uint16_t word) {
+    if (self.sent.hz == 0) return;
+    AirMessage message = messageOf(AIR_WORD);
+    message.word = word;
+    air_Send(message);
+}
+
+// A site that has gone silent gives no access; what comes after that wakes it.
+bool isRefused() {
+    if (self.siteHeard == 0 || msSince(self.siteHeard) < SITE_LOST_MS) return false;
+    return !std::exchange(self.siteRefused, true);
+}
+
+BurstResult sendBurst(const AirBurst& burst) {
+    if (isRefused()) return BURST_NO_ACCESS;
+    const bool isSpeech = burst.type == BURST_SPEECH;
+    simClock_At(&self.dmrEnds,
+                simClock_Now() + osClock_MsToRaw(isSpeech ? SUPERFRAME_MS : FRAME_MS));
+    updateCarrier();
+    if (self.sent.hz == 0) return BURST_SENT;  // the synthesizer isn't locked: nobody hears it
+    AirMessage message = messageOf(AIR_BURST);
+    message.burst = {
+        .slot = burst.slot,
+        .type = burst.type,
+        .sync = static_cast<uint8_t>(isSpeech ? SYNC_VOICE : SYNC_DATA),
+        .syncParameter = SYNC_OF_MOBILE,
+        .colourCode = dspChip_Word(dspChip_Last(101), 4),
+    };
+    memcpy(message.burst.content, burst.content, sizeof burst.content);
+    air_Send(message);
+    return BURST_SENT;
+}
+
+void endDmrCarrier(SimEvent*) { updateCarrier(); }
+
+// --- Reception
+
+AirReception reception() { return air_ReceptionAt(self.receiveHz, air_Sender()); }
+
+int16_t offsetOf(uint32_t hz) {
+    const int16_t exact = rfBlock_OnAir().oscillatorAbove ? EXACT_OFFSET : -EXACT_OFFSET;
+    const double away = static_cast<double>(hz) - self.receiveHz;
+    return static_cast<int16_t>(exact + std::lround(away * UNITS_PER_HZ));
+}
+
+Heard listen() {
+    Heard heard{.receiverOn = self.receiveHz != 0};
+    const AirMessage* strongest = heard.receiverOn ? reception().carrier : nullptr;
+    if (strongest == nullptr) return heard;
+    const auto& carrier = strongest->carrier;
+    heard.speech = carrier.modulation == AIR_ANALOG;
+    heard.level = std::max(static_cast<int16_t>(uint16_t{strongest->level}), LEVEL_NOISE);
+    heard.offset = offsetOf(strongest->hz);
+    heard.subAudible = static_cast<SubAudible>(carrier.subAudible);
+    heard.subAudibleValue = carrier.subAudibleValue;
+    return heard;
+}
+
+void endTone(SimEvent*) {
+    hearing_ToneEnds(self.tone.kind, msSince(self.tone.changed));
+    self.tone.changed = simClock_Now();
+}
+
+// A tone that follows at once ends the one before: a receiver hears no gap.
+void hearTone(const AirMessage& message) {
+    constexpr RawTime SHORTEST_GAP = osClock_MsToRaw(2);
+    const uint16_t lastMs = msSince(self.tone.changed);
+    self.tone.kind = static_cast<ToneKind>(message.tone.kind);
+    self.tone.changed = simClock_Now();
+    if (message.tone.ms != 0) {
+        simClock_At(&self.tone.ends,
+                    simClock_Now() + osClock_MsToRaw(message.tone.ms) + SHORTEST_GAP);
+    }
+    hearing_ToneBegins(self.tone.kind, static_cast<uint16_t>(message.tone.code), lastMs);
+}
+
+void hearBurst(const AirMessage& message, bool bad) {
+    AirBurst burst{
+        .slot = message.burst.slot,
+        .type = message.burst.type,
+        .sync = static_cast<BurstSync>(message.burst.sync),
+        .syncParameter = message.burst.syncParameter,
+        .colourCode = message.burst.colourCode,
+        .bad = bad,
+    };
+    memcpy(burst.content, message.burst.content, sizeof burst.content);
+    if (burst.syncParameter == SYNC_OF_SITE) {
+        self.siteHeard = simClock_Now();
+        self.siteRefused = false;
+    }
+    burstModem_Hear(burst);
+}
+
+void hear(const AirMessage& message) {
+    if (message.sender == air_Sender() || !air_IsNear(message.hz, self.receiveHz)) return;
+    if (message.type == AIR_CARRIER) {
+        hearing_Changed();
+        return;
+    }
+    const AirReception now = reception();
+    if (now.carrier == nullptr || now.carrier->sender != message.sender) return;  // drowned
+    switch (message.type) {
+        case AIR_TONE:
+            hearTone(message);
+            break;
+        case AIR_WORD:
+            wordModem_Hear(message.word ^ (now.disturbed ? 0x5555 : 0));
+            break;
+        case AIR_BURST:
+            hearBurst(message, now.disturbed);
+            break;
+    }
+}
+
+void updateReceiver() {
+    const RfOnAir now = rfBlock_OnAir();
+    const uint32_t hz = now.receives || now.dspSwitches ? now.receiveHz : 0;
+    if (hz == self.receiveHz) return;
+    self.receiveHz = hz;
+    self.siteHeard = 0;
+    if (hz != 0) {
+        hearing_ReceiverOn();
+    } else {
+        hearing_Changed();
+    }
+}
+
+void onRfChanged() {
+    updateCarrier();
+    updateReceiver();
+}
+
+}  // namespace
+
+void antenna_PowerOn() {
+    ear_Connect({.listen = listen});
+    mouth_Connect({.isKeyed = isKeyed,
+                   .subAudible = sendSubAudible,
+                   .tone = sendTone,
+                   .word = sendWord,
+                   .burst = sendBurst});
+    air_Listen(hear);
+    rfBlock_SetListener(onRfChanged);
+}
+
+int16_t antenna_LevelOf(uint32_t milliwatts) {
+    if (milliwatts == 0) return LEVEL_NOISE;
+    return static_cast<int16_t>(LEVEL_OF_1_W + std::lround(100 * std::log10(milliwatts / 1000.0)));
+}

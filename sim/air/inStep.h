@@ -1,0 +1,16 @@
+// Several radios on one air, each in a process of its own, in simulated time: none runs ahead of
+// the others, so the same radios with the same seed send the same.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+struct AirRun {
+    bool passed;      // all said so
+    std::string air;  // a line for all that was sent, in its order
+};
+
+// Called in a thread of the radio's kernel, which each radio begins with as a copy of its own. A
+// seed other than 0 lets interrupts come at random moments.
+AirRun inStep_Run(const std::vector<std::function<bool()>>& radios, uint64_t seed = 0);

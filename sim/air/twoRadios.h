@@ -1,0 +1,20 @@
+// For tests of what passes between radios.
+#pragma once
+#include <gtest/gtest.h>
+
+#include "sim/air/inStep.h"
+
+// Each radio runs its part of the test in a process of its own, with the test's state so far. A
+// failure in one of them fails the test. Gives what was on the air.
+inline std::string sim_TwoRadios(const std::function<void()>& first,
+                                 const std::function<void()>& second, uint64_t seed = 0) {
+    const auto partOf = [](const std::function<void()>& radio) {
+        return [&radio] {
+            radio();
+            return !testing::Test::HasFailure();
+        };
+    };
+    const AirRun run = inStep_Run({partOf(first), partOf(second)}, seed);
+    EXPECT_TRUE(run.passed) << run.air;
+    return run.air;
+}
