@@ -126,6 +126,8 @@ bool toneSignalling_HandleMessage(const Body& body) {
 }
 
 // speaker/, audio/
+void accClientB_Register(uint32_t, bool, AccessoryClient) {}
+void accClientB_Unregister(AccessoryClient) {}
 void accPath_PostDisengage() {}
 void accPath_PostEngageCheck() {}
 void accPath_ReleaseExternal() {}

@@ -1,5 +1,6 @@
 #include "pers/core/everyMode.h"
 #include "trunking/bearers/bearerSel.h"
+#include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/calls/userRequests.h"
 #include "trunking/codewords/mptCodeword.h"
@@ -34,3 +35,4 @@ void mpt_StopCpPoll() {}
 bool mptTune_HandleMessage(const TaskMessageBody&) { return false; }
 bool huntMachine_HandleMessage(const TaskMessageBody&) { return false; }
 bool dtmf_HandleMessage(const TaskMessageBody&) { return false; }
+void svcFlag_Set2(bool) {}
