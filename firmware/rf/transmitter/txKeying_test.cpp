@@ -2,9 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/hw.h"
 #include "platform/osClock.h"
+#include "rf/receiver/rxSwitch.h"
 #include "rf/synth/baseband.h"
+#include "rf/transmitter/vcoCal.h"
 #include "sim/board/rfBlock.h"
 #include "sim/board/runningRf.h"
 #include "sim/sim.h"
@@ -149,6 +150,26 @@ TEST_F(TxKeying, TheDspTakesTheTransmitterAndGivesItBack) {
     EXPECT_EQ(After(20), "on 5,0 ");
     EXPECT_FALSE(rf_SetTxPathMode(TX_PATH_DSP));
     EXPECT_EQ(rf_GetTxPathMode(), TX_PATH_NORMAL);
+}
+
+TEST_F(TxKeying, WorksAfterAnotherStartOfTheSection) {
+    ASSERT_TRUE(rf_SetTxPathMode(TX_PATH_DSP));
+    rf_StopLayer();
+    rf_StartLayer();
+    EXPECT_EQ(rf_GetTxPathMode(), TX_PATH_NORMAL);
+    request("KS", a, b);
+    EXPECT_EQ(After(50), "on 5,0 off 0,0 ");
+}
+
+TEST_F(TxKeying, DeviatesAsTheBandwidthAsks) {
+    vcoCal_ApplyStored();
+    constexpr uint32_t deviations[] = {2500, 4000, 5000};
+    for (uint32_t bandwidthClass = 0; bandwidthClass < 3; bandwidthClass++) {
+        rf_PostTxObjectConfigure(a, nullptr, {440'100'000, bandwidthClass, 5});
+        request("K", a, b);
+        sim_RunFor(20);
+        EXPECT_NEAR(rfBlock_OnAir().deviationHz, deviations[bandwidthClass], 1);
+    }
 }
 
 // An interrupt that was lost.
