@@ -79,8 +79,8 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     start(row);
 }
 
-void sim_StartRadio() {
-    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON})) runEnd_Leave(RUN_END_WATCHDOG);
+void sim_StartRadio(char command) {
+    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON, .command = command})) runEnd_Leave(RUN_END_WATCHDOG);
     watchdogTimer_Start();
     hal_BoardEarlyInit();
     cyg_user_start();

@@ -22,7 +22,7 @@ void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
 
 // Starts the whole radio, as at power-on; comes back when all tasks have been let go.
-void sim_StartRadio();
+void sim_StartRadio(char command = 0);  // the boot loader's: '%' console, '#' programming
 
 // Opens the error log, as the start chain does; with the DATABASE task.
 void sim_StartErrorLog();

@@ -100,15 +100,10 @@ void initFileSystem() {
 
 void startFsClient();
 
-// The standby loop of IO_LO_HP decides by the same two whether the radio may start.
-bool isPowerGood() {
-    return periph_InputTest(INPUT_IGNITION) != INPUT_INACTIVE && hal_SupplyNormalStrict();
-}
-
 void postStartFsClient() { osMsg_Call<startFsClient>(TASK_ID_FS_CLIENT); }
 
 void startFsClient() {
-    if (!isPowerGood()) {
+    if (!hal_IsPowerGood()) {
         if (!self.standbyCheck) self.standbyCheck = osTimer_CreateFunction(postStartFsClient);
         osTimer_Start(self.standbyCheck, STANDBY_CHECK_MS);
         return;

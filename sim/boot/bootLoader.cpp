@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr uint32_t KILLED_STATE_CONTROL = 0x3FFC;
 constexpr uint32_t DSP_IMAGE = 0x360000;
 constexpr uint32_t DSP_IMAGE_LENGTH = 256;
 constexpr uint32_t DSP_IMAGE_ROOM = 0x50000;
@@ -122,14 +121,12 @@ void repair() {
     if (length == 0 || length % 4 != 0 ||
         length > DSP_IMAGE_ROOM - DSP_IMAGE_LENGTH - sizeof(Be32)) {
         say("the DSP's image is damaged, writing it anew");
-        images_WriteDsp(nor + DSP_IMAGE, DSP_IMAGE_ROOM);
+        images_WriteDsp(nor);
     }
-    constexpr uint16_t ARMED = 0xFE2A;
     const uint16_t control = load<Be16>(nor + KILLED_STATE_CONTROL);
     if ((control & 0x1620) != 0x1620 || (control & 0x01D5) != 0) {
         say("the control word of the killed state is damaged, writing it anew");
-        const Be16 word = ARMED;
-        memcpy(nor + KILLED_STATE_CONTROL, &word, sizeof word);
+        images_ArmKilledState(nor);
     }
 }
 

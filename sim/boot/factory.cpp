@@ -16,6 +16,8 @@
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"
 #include "sim/sim.h"
+#include "storage/files/flashFs.h"
+#include "storage/files/fsVolume.h"
 #include "storage/files/lbm.h"
 #include "storage/flash/factoryBlock.h"
 #include "storage/flash/flash.h"
@@ -64,6 +66,8 @@ void writeIdentity(uint8_t* nor, uint32_t serial) {
 
 void writePrograms(uint8_t* nor, uint8_t* spi) {
     memcpy(nor + BOOT_LOADER_VERSION_AT, BOOT_LOADER_VERSION, sizeof BOOT_LOADER_VERSION);
+    images_WriteDsp(nor);
+    images_ArmKilledState(nor);
     images_Seal(spi + firmware.address, firmware, FIRMWARE_VERSION);
     for (const uint32_t bank : LOGIC_BANKS) images_Seal(spi + bank, logic, LOGIC_VERSION);
 }
@@ -89,8 +93,19 @@ void storeDatabase(uint8_t file, const std::vector<uint8_t>& image) {
     blockCache_Release(&version);
 }
 
+void waitForFlash() {
+    static bool written;
+    written = false;
+    lbm_Sync([] { written = true; });
+    while (!written) sim_RunFor(10);
+}
+
 void fillChip() {
     factory_Store(*self.databases);
+    sim_StartTask(TASK_ID_FILESYSTEM, nullptr);
+    flashFs_Mount(false);
+    flashFs_FormatIfNeeded();
+    waitForFlash();
     memcpy(self.chip, stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR));
     _exit(0);
 }
@@ -144,7 +159,5 @@ void factory_Store(const DatabaseImages& databases) {
     for (uint8_t i = 0; i < databases.size(); i++) {
         if (!databases[i].empty()) storeDatabase(i, databases[i]);
     }
-    static bool stored;
-    lbm_Sync([] { stored = true; });
-    while (!stored) sim_RunFor(10);
+    waitForFlash();
 }

@@ -8,6 +8,7 @@ namespace {
 
 constexpr char MARKER[] = "*/iBbbEl/*";
 constexpr uint32_t DSP_ADDRESS = 0x360000;
+constexpr uint32_t DSP_ROOM = 0x50000;
 constexpr uint32_t DSP_LENGTH_AT = 256;
 constexpr uint32_t DSP_WORDS = 64;
 
@@ -44,8 +45,9 @@ void images_Seal(uint8_t* image, const ImageLayout& layout, const char* version)
     memcpy(header + tableAt, &table, sizeof table);
 }
 
-void images_WriteDsp(uint8_t* partition, uint32_t size) {
-    memset(partition, 0xFF, size);
+void images_WriteDsp(uint8_t* nor) {
+    uint8_t* partition = nor + DSP_ADDRESS;
+    memset(partition, 0xFF, DSP_ROOM);
     for (uint32_t i = 0; i <= DSP_WORDS; i++) {
         const Be32 word = i == 0 ? DSP_WORDS * sizeof(Be32) : i;
         memcpy(partition + DSP_LENGTH_AT + i * sizeof word, &word, sizeof word);
@@ -54,4 +56,9 @@ void images_WriteDsp(uint8_t* partition, uint32_t size) {
         partition,
         {DSP_ADDRESS, 0, DSP_LENGTH_AT, static_cast<uint32_t>((1 + DSP_WORDS) * sizeof(Be32))},
         "QDSPIMAGE_1.00.00.0000");
+}
+
+void images_ArmKilledState(uint8_t* nor) {
+    constexpr Be16 ARMED = 0xFE2A;
+    memcpy(nor + KILLED_STATE_CONTROL, &ARMED, sizeof ARMED);
 }

@@ -12,5 +12,8 @@ struct ImageLayout {
 // Identifies the image by its version: nine characters, '_' and the number.
 void images_Seal(uint8_t* image, const ImageLayout& layout, const char* version);
 
-// The simulated DSP takes any program.
-void images_WriteDsp(uint8_t* partition, uint32_t size);
+// Both write to the parallel flash. The simulated DSP takes any program.
+void images_WriteDsp(uint8_t* nor);
+
+constexpr uint32_t KILLED_STATE_CONTROL = 0x3FFC;
+void images_ArmKilledState(uint8_t* nor);  // the radio can be killed, and isn't

@@ -6,10 +6,14 @@
 #include "sim/boot/crashReason.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
+#include "storage/config/paramEdit.h"
 
 namespace {
 
-void runTests() { exit(RUN_ALL_TESTS()); }
+void runTests() {
+    paramDb_Init(true);  // a module's test runs without settings unless it loads some
+    exit(RUN_ALL_TESTS());
+}
 
 void explain(RunEnd end) {
     if (end == RUN_END_FATAL_STOP) {

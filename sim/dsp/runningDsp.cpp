@@ -9,12 +9,9 @@
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"
 #include "sim/dsp/dspChip.h"
-#include "storage/flash/flash.h"
 
 RunningDsp::RunningDsp() {
-    images_WriteDsp(stateFiles_Map(STATE_NOR) + flash_BlockToAddress(FLASH_DSP_IMAGE, 0, 0),
-                    flash_PartitionBlockCount(FLASH_DSP_IMAGE)
-                        << flash_PartitionBlockShift(FLASH_DSP_IMAGE));
+    images_WriteDsp(stateFiles_Map(STATE_NOR));
     if (!dsp_BootLoad()) sysErr_FatalStop();
     dsp_LinkInit();
     audioRoute_Init();

@@ -6,13 +6,11 @@
 #include "hal/power/supply.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/panel.h"
-#include "storage/config/paramEdit.h"
 
 namespace {
 
 struct Adc : testing::Test {
     Adc() {
-        paramDb_Init(true);  // the converter has no correction
         supply_Init();
         spi_Init();
         adc_Init();

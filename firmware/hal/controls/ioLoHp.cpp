@@ -41,12 +41,8 @@ void onTalkInput(uint32_t active) {
     if (active == 0) dsp_Cmd89();
 }
 
-bool isPowerGood() {
-    return periph_InputTest(INPUT_IGNITION) != INPUT_INACTIVE && hal_SupplyNormalStrict();
-}
-
 void waitForPower() {
-    while (!isPowerGood()) {
+    while (!hal_IsPowerGood()) {
         hal_PowerHoldOff();
         wdog_ReloadHardwareWatchdog();
         inp_Poll();

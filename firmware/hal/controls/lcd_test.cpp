@@ -9,7 +9,6 @@
 #include "sim/board/headChip.h"
 #include "sim/board/panel.h"
 #include "sim/sim.h"
-#include "storage/config/paramEdit.h"
 
 namespace {
 
@@ -20,7 +19,6 @@ constexpr MsgRow messages[] = {on<0x8405, onNotice>};
 
 struct Display : testing::Test {
     Display() {
-        paramDb_Init(true);
         spi_Init();
         sim_StartTask(TASK_ID_UIMMI_ENGINE, osMsg_Dispatch<messages>);
         sim_StartTask(TASK_ID_PERS, nullptr);

@@ -10,6 +10,7 @@
 #include "hal/board/gpio.h"
 #include "hal/board/ioLine.h"
 #include "hal/board/spi.h"
+#include "hal/controls/boardInputs.h"
 #include "hal/power/supply.h"
 #include "hal/serial/serialInterrupt.h"
 #include "platform/hw.h"
@@ -73,6 +74,9 @@ bool hal_SupplyNormal() {
     return supplyClass == SUPPLY_NORMAL;
 }
 
+bool hal_IsPowerGood() {
+    return periph_InputTest(INPUT_IGNITION) != INPUT_INACTIVE && hal_SupplyNormalStrict();
+}
 bool hal_SupplyNormalStrict() {
     for (SupplyClass supplyClass : {SUPPLY_HIGH, SUPPLY_LOW}) {
         adc_SupplyClass(&supplyClass);

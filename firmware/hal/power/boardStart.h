@@ -10,6 +10,8 @@ void hal_PowerHoldOff();  // it may be switched off
 void hal_CheckBootLoaderRequest();
 
 bool hal_SupplyNormal();
+// The ignition is on and the supply good: the radio may start. Otherwise it stands by.
+bool hal_IsPowerGood();
 bool hal_SupplyNormalStrict();  // also seen from the classes above and below
 
 void hal_PlatformCode(uint32_t size, char* buffer);

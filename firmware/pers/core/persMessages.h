@@ -82,8 +82,8 @@ struct CallRecord {
     uint32_t source;
     uint32_t lineType;  // 1, 2, 7: telephone
     uint16_t flags;     // CallRecordFlags
-    uint32_t incoming;
-    uint8_t holdsRequestLock;  // 0: the outcome that follows counts as a request
+    uint32_t incoming;  // 0: the outcome that follows counts as a request
+    uint8_t holdsRequestLock;
     uint16_t setting;
     uint8_t option;
     uint8_t answerNeeded;
@@ -238,7 +238,7 @@ enum ModeStatus : uint32_t {
 struct ModeNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C6A;
     ModeStatus mode;
-    uint32_t hardwareClass;
+    uint32_t heldLine;
     uint32_t stunKill;
     uint32_t reportPending;
     uint32_t startInfo;
@@ -500,7 +500,7 @@ struct SelectionNotice : PersMessage {
     uint32_t word;
     uint8_t forced;
     uint8_t inScanList;
-    uint8_t listFlag;
+    uint8_t returnsToLast;  // at switch-on
 };
 struct NetworkState : PersMessage {
     static constexpr uint16_t ID = 0x1C86;
@@ -815,10 +815,11 @@ struct DialServiceQuery : PersMessage {
 struct DialServiceAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C3F;
     uint8_t target;
-    uint8_t service;  // 11: none
+    uint8_t method;
     DialLimits limits;
 };
 constexpr size_t DIAL_MOST_SERVICES = 11;
+constexpr uint8_t DIAL_NO_METHOD = 11;
 struct DialServices : PersMessage {
     static constexpr uint16_t ID = 0x1C40;
     uint8_t count;
@@ -1110,10 +1111,10 @@ bool pers_HoldsRequestLock(uint32_t owner);
 bool pers_IsRequestLockTaken();
 void pers_SetLockReleaseCallback(void (*callback)(uint8_t unit));  // runs once
 
-struct RequestCallbacks {
-    void (*first)();
-    void (*second)();
-    void (*third)();
+struct RequestCallbacks {  // each may be null
+    void (*first)(uint32_t value);
+    void (*second)(uint32_t value);
+    void (*third)(uint32_t value);
 };
 void pers_RegisterRequestCallbacks(const RequestCallbacks* callbacks);
 bool pers_RunRequestCallback(uint32_t value, uint32_t which);

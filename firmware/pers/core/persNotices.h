@@ -8,6 +8,8 @@ enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskE
     NOTICE_POWER_LIMITED = 0x2C31,
     NOTICE_CHANNEL_BUSY = 0x2C35,
     NOTICE_CHANNEL_FREE = 0x2C36,
+    NOTICE_SPEAKER_ON = 0x2C3B,
+    NOTICE_SPEAKER_OFF = 0x2C3C,
     NOTICE_FUNCTIONS_LISTED = 0x2C3F,
     NOTICE_TALK_PERMITTED = 0x2C55,
     NOTICE_TALK_ENDED = 0x2C56,
@@ -40,11 +42,9 @@ struct CallRequestProgress : PersMessage {
     uint8_t textLength;
     uint16_t channel;
 };
-struct ScanStateNotice : TaskMessageBody {
+struct AudioStateNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C09;
-    uint8_t senderUnit;
-    uint8_t senderHost;
-    uint32_t scanning;
+    uint32_t silent;
 };
 struct CallLevelNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C0F;
@@ -118,8 +118,8 @@ struct ModeHandlerReady : TaskMessageBody {  // the radio has its first channel,
 };
 struct ModeStatusNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C2F;
-    uint8_t mode;  // ModeStatus
-    uint8_t hardwareClass;
+    uint8_t mode;      // ModeStatus
+    uint8_t heldLine;  // an emergency line, at switch-on
     uint8_t stunKill;
     uint8_t reportPending;
     uint8_t startInfo;

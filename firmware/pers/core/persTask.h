@@ -1,7 +1,17 @@
-// The PERS task: starts the modules that live in it, and hands each message to whom it concerns.
+// The PERS task: starts the modules that live in it, and hands each message to whom it concerns:
+// the relay, the handler of the present mode, the device API.
 #pragma once
+#include "hal/serial/serialChannels.h"
 #include "platform/osMsg.h"
 
 void sysman_TaskStartHook();
 void sysman_DispatchMessage(const TaskMessageBody& body);
 void sysman_NetworkTaskHandler(const TaskMessageBody& body);  // the network task lives on calls
+
+// What stands above PERS, for those of its modules that may not know it.
+void sysman_StartApi();
+const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner);  // null: it isn't there
+
+// A row of a message table whose module isn't there yet: the message is recorded once, and dropped.
+void sysman_OnUnserved(const TaskMessageBody& body);
+constexpr MsgRow notServed(uint16_t id) { return {id, sizeof(TaskMessageBody), sysman_OnUnserved}; }

@@ -60,7 +60,7 @@ TEST(PersStore, HoldsOldOrNewContentAfterAPowerCut) {
             startStore();
             ASSERT_TRUE(persStore_BeginWrite());
             write(PERS_ITEM_RECEIVED_TEXTS, 2);
-            write(PERS_ITEM_PRESET_A, 2);
+            write(PERS_ITEM_SCAN_LIST, 2);
             persStore_EndWrite();
             sim_RunFor(5000);
             sim_Note(1);
@@ -69,7 +69,7 @@ TEST(PersStore, HoldsOldOrNewContentAfterAPowerCut) {
             startStore();
             const bool isNew = read(PERS_ITEM_RECEIVED_TEXTS) == 2;
             EXPECT_EQ(read(PERS_ITEM_RECEIVED_TEXTS), isNew ? 2 : 1);
-            EXPECT_EQ(read(PERS_ITEM_PRESET_A), isNew ? 2 : -1);
+            EXPECT_EQ(read(PERS_ITEM_SCAN_LIST), isNew ? 2 : -1);
             EXPECT_TRUE(isNew || sim_Noted() != 1);
         },
         {.chosen = isEraseOrOneOfMany});

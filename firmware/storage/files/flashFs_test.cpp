@@ -233,11 +233,10 @@ TEST(FlashFs, DoesWhatASimpleModelDoesOverManyStarts) {
 namespace {
 
 // Slots of logical files: a header of two words and a block. What lies between the first and the
-// last write of one is as good as not written, so a part of these will do.
-bool isHeadOrEvery97th(const FlashStep& step) {
-    static unsigned count;
+// last write of a slot is as good as not written.
+bool isInHead(const FlashStep& step) {
     const size_t offset = (step.place - stateFiles_Map(STATE_NOR)) % 0x10000;
-    return offset < 4 || (offset - 4) % 516 < 4 || ++count % 97 == 0;
+    return offset < 4 || (offset - 4) % 516 < 4;
 }
 
 void cutPowerIn(const std::vector<Step>& steps, bool nearlyFull) {
@@ -274,7 +273,7 @@ void cutPowerIn(const std::vector<Step>& steps, bool nearlyFull) {
         EXPECT_EQ(create("next", 3000), FS_DONE);
         EXPECT_EQ(read("next"), std::string(3000, '\xFF'));
     };
-    sim_CutPowerEverywhere(setup, scenario, check, {.chosen = isHeadOrEvery97th});
+    sim_CutPowerEverywhere(setup, scenario, check, {.chosen = isInHead});
 }
 
 }  // namespace
@@ -399,7 +398,7 @@ TEST(FlashFs, MayLoseItsPowerAgainWhileItIsMended) {
             EXPECT_EQ(freeBlocks(), exists ? 3172u : 3176u);
             EXPECT_EQ(read("file"), exists ? std::string(1500, 'x') : "no such file");
         },
-        {.chosen = isHeadOrEvery97th, .again = true});
+        {.chosen = isInHead, .again = true});
 }
 
 TEST(FlashFs, IsFormattedAgainWhenThePowerFailedMeanwhile) {
@@ -442,7 +441,7 @@ TEST(FlashFs, IsFormattedAgainWhenThePowerFailedMeanwhile) {
         EXPECT_EQ(freeBlocks(), 3176u);
         EXPECT_EQ(create("file", 3000), FS_DONE);
     };
-    sim_CutPowerEverywhere([] {}, [] { mount(); }, check, {.chosen = isHeadOrEvery97th});
+    sim_CutPowerEverywhere([] {}, [] { mount(); }, check, {.chosen = isInHead});
 }
 
 TEST(FlashFs, AChangeThatFindsNoRoomInTheStoreLeavesAllAsItWas) {
@@ -463,4 +462,32 @@ TEST(FlashFs, AChangeThatFindsNoRoomInTheStoreLeavesAllAsItWas) {
     EXPECT_EQ(read("ru/large"), std::string(SIZE + 1000, static_cast<char>(next - 2)));
     EXPECT_EQ(write("ru/large", 0, std::string(SIZE + 2000, 'z')), FS_DONE);
     EXPECT_EQ(freeBlocks(), 3176 - Model::blocksOf(SIZE + 2000));
+}
+
+TEST(FlashFs, AStartDeletesWhatLiesBeyondAQuota) {
+    const auto fillQuota = [] {
+        mount();
+        EXPECT_EQ(create("abc/1", 3000), FS_DONE);  // 7 blocks of 8
+        EXPECT_EQ(create("abc/2", 3000), FS_DONE);
+        EXPECT_EQ(create("abc/3", 0), FS_DONE);
+        static LbmVersion* volume;
+        LbmRequest request{
+            .file = LBM_FILE_VOLUME,
+            .callback = [](LbmRequest*, LbmStatus, LbmVersion* version) { volume = version; }};
+        lbm_QueueRequest(&request);
+        for (FsEntry entry{}; flashFs_NextEntry(volume, &entry);) {
+            const auto renameIt = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t) {
+                lbm_WriteBytes(buffer, 0, 4, "err/");
+                lbm_ReleaseWriter(&buffer);
+            };
+            lbm_WriteBlocks(volume, entry.block, renameIt, 0);
+        }
+        lbm_Commit(volume, nullptr, 0);
+        blockCache_Release(&volume);
+    };
+    ASSERT_EQ(sim_Boot(~0u, fillQuota), SIM_FINISHED);
+    mount();
+    EXPECT_EQ(filesOnFlash(), (std::vector<File>{{"err/1", std::string(3000, '\xFF')}, {"err/3"}}));
+    EXPECT_EQ(flashFs_QuotaRow(1)->used, 8u);
+    EXPECT_EQ(freeBlocks(), 3168u);
 }

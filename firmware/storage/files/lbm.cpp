@@ -178,7 +178,7 @@ void unpinSlots(const LbmVersion& version) {
 }
 
 void release(LbmVersion* version) {
-    if (!version->references) sysErr_FatalStop(version->file);
+    if (!version || !version->references) sysErr_FatalStop();
     if (--version->references) return;
     const auto& file = self.files[version->file];
     if (version == file.onFlash || version == file.newest || version == file.writing) {
@@ -188,7 +188,7 @@ void release(LbmVersion* version) {
     lbm_Wake();
 }
 
-void change(LbmVersion& version) {
+void noteChange(LbmVersion& version) {
     if (version.generation == version.older->generation) version.generation = ++self.generation;
 }
 
@@ -248,7 +248,7 @@ void grantVersions() {
     }
 }
 
-LbmBlockBuffer* freeBuffer() {
+LbmBlockBuffer* findFreeBuffer() {
     auto* buffer = std::find_if(std::begin(self.buffers), std::end(self.buffers),
                                 [](const LbmBlockBuffer& b) { return !b.version; });
     return buffer == std::end(self.buffers) ? nullptr : buffer;
@@ -258,8 +258,9 @@ LbmBlockBuffer* freeBuffer() {
 bool hasRoom() {
     int32_t needed = 0;
     for (const LbmBlockBuffer& buffer : self.buffers) needed += buffer.version != nullptr;
-    for (const LbmVersion& version : self.versions)
-        needed += version.references ? version.erased : 0;
+    for (const LbmVersion& version : self.versions) {
+        if (version.references) needed += version.erased;
+    }
     return needed < lbm_Room();
 }
 
@@ -267,7 +268,7 @@ bool hasRoom() {
 LbmBlockBuffer* lendBuffer(LbmVersion& version) {
     const uint16_t block = version.wanted.block;
     LbmBlockBuffer* buffer = bufferOf(version, block);
-    if (!buffer && (buffer = freeBuffer())) {
+    if (!buffer && (buffer = findFreeBuffer())) {
         lbm_Read(&version, block, 0, sizeof buffer->data, buffer->data);
         buffer->version = &version;
         buffer->block = block;
@@ -361,7 +362,7 @@ void continueCommit() {
 void chooseCommit() {
     if (self.commit.version) return;
     for (LbmVersion& version : self.versions) {
-        if (!version.references || version.writable || version.aborted || !version.older) continue;
+        if (!version.references || version.writable || !version.older) continue;
         if (version.older != self.files[version.file].onFlash) continue;
         LbmVersion*& chosen = self.commit.version;
         if (!chosen || static_cast<int32_t>(version.closed - chosen->closed) < 0) chosen = &version;
@@ -462,6 +463,7 @@ void endSyncs() {
 void run() {
     self.posted = false;
     grantVersions();
+    if (!self.ready) return;  // nothing is known of the flash
     grantBuffers();
     endSyncs();
     constexpr void (*steps[])() = {lbm_ContinueMove, dropDoomedSlot, continueCommit, writeNext,
@@ -604,7 +606,7 @@ void lbm_ClearBlock(LbmVersion* version, uint32_t block) {
     if (changed.file != LBM_FILE_VOLUME && !lbm_BlockHasData(version, block)) return;
     const SchedulerLock lock;
     if (isNowhere(changed.map[block])) return;
-    change(changed);
+    noteChange(changed);
     LbmBlockBuffer* buffer = bufferOf(changed, block);
     if (!buffer) return setEntry(changed, block, clearedEntry(changed, block, changed.map[block]));
     buffer->former = clearedEntry(changed, block, buffer->former);
@@ -636,7 +638,7 @@ uint8_t* lbm_BufferData(LbmBlockBuffer* buffer) {
     if (!buffer->lent) sysErr_FatalStop(buffer->block);
     const SchedulerLock lock;
     buffer->dirty = true;
-    change(*buffer->version);
+    noteChange(*buffer->version);
     return buffer->data;
 }
 

@@ -52,9 +52,10 @@ LbmSlot takeSlot(uint8_t block) {
 void eraseBlock(uint8_t block, uint8_t nextLeast) {
     LbmBlockInfo& info = self.blocks[block];
     if (info.used) sysErr_FatalStop(block, info.used);
-    if (info.pinned || info.readers) {
-        self.waitsForReader = true;
-        return;
+    {
+        const SchedulerLock lock;
+        self.waitsForReader = info.readers;
+        if (info.pinned || info.readers) return;
     }
     if (block == self.leastErased && nextLeast != NO_BLOCK) self.leastErased = nextLeast;
     if (wearOf(block) < LBM_MOST_WEAR) info.eraseCount++;

@@ -9,7 +9,9 @@
 
 #include "platform/kernel.h"
 #include "platform/osBoot.h"
+#include "sim/board/norFlash.h"
 #include "sim/board/stateFiles.h"
+#include "sim/cpu/clock.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 #include "storage/flash/flash.h"
@@ -183,6 +185,12 @@ struct FullStore {
     FullStore() {
         for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) files[i].assign(lbm_BlockCount(i), 'a');
     }
+    void fill() const {
+        for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, files[i]);
+    }
+    void expectContent() const {
+        for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) EXPECT_EQ(contentOf(i), files[i]);
+    }
     void choose() {
         block = random() % 4546;
         for (file = 0; block >= files[file].size(); file++) block -= files[file].size();
@@ -208,7 +216,7 @@ TEST(Lbm, APowerCutInAMoveLosesNothing) {
         [] {
             start();
             FullStore store;
-            for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+            store.fill();
             for (uint32_t i = 0; i < commitsBefore; i++) ASSERT_TRUE(store.commitOne());
         },
         [] {
@@ -241,7 +249,7 @@ TEST(Lbm, AFullStoreWearsEvenly) {
     start();
     lbm_EnableErase();
     FullStore store;
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+    store.fill();
     flashCells_Watch([](const FlashStep& step) {
         if (step.kind != FLASH_STEP_ERASE) return;
         erases[(step.place - stateFiles_Map(STATE_NOR)) / ERASE_BLOCK_SIZE - 6]++;
@@ -249,13 +257,13 @@ TEST(Lbm, AFullStoreWearsEvenly) {
     for (uint32_t i = 0; i < 20'000; i++) ASSERT_TRUE(store.commitOne());
     const auto [least, most] = std::minmax_element(erases, std::end(erases));
     EXPECT_LE(*most - *least, 20u);
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) EXPECT_EQ(contentOf(i), store.files[i]);
+    store.expectContent();
 }
 
 TEST(Lbm, AnOldReaderCanFillTheStoreButNotBlockIt) {
     start();
     FullStore store;
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) save(i, store.files[i]);
+    store.fill();
     LbmVersion* reader = lbm_OpenLogicalFile(LBM_FILE_VOLUME);
     const std::string old = store.files[LBM_FILE_VOLUME];
     uint32_t commits = 0;
@@ -267,7 +275,7 @@ TEST(Lbm, AnOldReaderCanFillTheStoreButNotBlockIt) {
 
     store = before;  // the refused change
     for (uint32_t i = 0; i < 2000; i++) ASSERT_TRUE(store.commitOne());
-    for (uint8_t i = 0; i < LBM_FILE_COUNT; i++) EXPECT_EQ(contentOf(i), store.files[i]);
+    store.expectContent();
 }
 
 TEST(Lbm, AReaderKeepsHisVersionWhileOthersWrite) {
@@ -286,6 +294,72 @@ TEST(Lbm, AReaderKeepsHisVersionWhileOthersWrite) {
     blockCache_Release(&reader);
     EXPECT_EQ(reader, nullptr);
     EXPECT_EQ(contentOf(LBM_FILE_5), "xxxx");
+}
+
+namespace {
+
+constinit struct {
+    KernelThread thread;
+    FullStore* store;
+    KernelSemaphore granted;
+    LbmVersion* version;
+    unsigned commits;
+    bool committed;
+} writer{};
+
+// What an urgent task does that goes on writing, and looks at what it wrote before it is on flash.
+void writeOn(uintptr_t) {
+    for (;; writer.commits++) {
+        FullStore& store = *writer.store;
+        store.choose();
+        LbmRequest request{.file = store.file,
+                           .callback = [](LbmRequest*, LbmStatus, LbmVersion* version) {
+                               writer.version = version;
+                               cyg_semaphore_post(&writer.granted);
+                           }};
+        lbm_QueueRequest(&request);
+        cyg_semaphore_wait(&writer.granted);
+        const auto fill = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t character) {
+            memset(lbm_BufferData(buffer), static_cast<int>(character), LBM_BLOCK_SIZE);
+            lbm_ReleaseWriter(&buffer);
+            cyg_semaphore_post(&writer.granted);
+        };
+        const char character = store.files[store.file][store.block];
+        lbm_WriteBlocks(writer.version, store.block, fill, static_cast<uintptr_t>(character));
+        cyg_semaphore_wait(&writer.granted);
+        writer.committed = false;
+        lbm_Commit(
+            writer.version, [](uintptr_t) { writer.committed = true; }, 0);
+        while (!writer.committed) {
+            cyg_thread_delay(1);
+            char found;
+            lbm_Read(writer.version, store.block, LBM_BLOCK_SIZE - 1, 1, &found);
+            EXPECT_EQ(found, character);
+        }
+        blockCache_Release(&writer.version);
+    }
+}
+
+}  // namespace
+
+// The flash takes its time: slots move and blocks are erased while somebody reads.
+TEST(Lbm, ReadersOfAnyUrgencySeeNoSlotChange) {
+    FullStore store;
+    start();
+    lbm_EnableErase();
+    store.fill();
+    for (uint32_t i = 0; i < 3000; i++) ASSERT_TRUE(store.commitOne());
+    norFlash_TakeRealTime();
+    simClock_Seed(1);
+    writer.store = &store;
+    cyg_thread_create(10, writeOn, 0, "writer", nullptr, 0, &writer.thread);
+    cyg_thread_resume(&writer.thread);
+    while (writer.commits < 1000) {
+        LbmVersion* version = lbm_OpenLogicalFile(LBM_FILE_VOLUME);
+        const std::string first = contentOf(version);
+        ASSERT_TRUE(contentOf(version) == first);
+        blockCache_Release(&version);
+    }
 }
 
 TEST(Lbm, OtherContentHasAnotherNumber) {

@@ -84,6 +84,7 @@ void flashRam_WaitIdle();  // before control passes to the boot loader
 
 // An address outside the chip stops the radio. Each call has the chip to itself.
 void spiFlash_Init();
+bool flash_SpiFlashParamBlock();  // false: the chip doesn't say what it is
 void flash_SerialFlashLockedRead(uint32_t address, void* destination, uint32_t length);
 void flash_SerialFlashLockedProgram(uint32_t address, const void* source, uint32_t length);
 void flash_SerialFlashLockedErase(uint32_t address);  // the 64 KiB around it

@@ -216,8 +216,8 @@ void spiFlash_Init() {
     spiFlash_Probe();
 }
 
-[[gnu::noinline]] void flash_SerialFlashLockedRead(uint32_t address, void* destination,
-                                                   uint32_t length) {
+[[gnu::noinline]] bool flash_SpiFlashParamBlock() { return self.size != SIZE_UNTOLD; }
+void flash_SerialFlashLockedRead(uint32_t address, void* destination, uint32_t length) {
     requireInside(__builtin_return_address(0), address, length);
     cyg_mutex_lock(&self.mutex);
     flash_SerialFlashRead(address, destination, length);

@@ -1,0 +1,28 @@
+// Everybody finishes his work before the power goes: modules that have asked for it, then the
+// channel, the stored settings and the files. After 5 s the radio goes off or restarts in any case.
+// In PERS, unless said.
+#pragma once
+#include "platform/osMsg.h"
+
+enum PowerDownKind : uint32_t {
+    POWER_DOWN_TO_STANDBY,   // off until a line or the ignition wakes the radio
+    POWER_DOWN_TO_RESTART,   // it starts again at once
+    POWER_DOWN_UNATTENDED,   // as standby: nobody has used the radio for long
+    POWER_DOWN_AT_ONCE,      // as standby: the supply fails, so the modules aren't asked
+    POWER_DOWN_BY_IGNITION,  // off until the ignition wakes the radio
+    POWER_DOWN_HELD,         // under way for all who ask, but it waits for another start
+};
+
+void powerDown_Start(PowerDownKind kind);
+bool powerDown_IsUnderway();  // any task
+
+// A client gets the function to call when it has finished, in any task.
+using PowerDownClient = void (*)(void (*done)());
+[[nodiscard]] bool powerDown_RegisterClient(PowerDownClient client);  // false: it is too late
+
+// Any task: asks the system manager for it, by the code of RestartRequest.
+void powerDown_SendRequest(uint32_t code);
+void powerDown_RequestOnce();  // a restart; further requests are the same one
+void powerDown_SetInhibit(bool on);
+
+void powerDown_OnShutdownMessage(const TaskMessageBody& body);  // PERS's last mode

@@ -1,0 +1,5 @@
+// Small events that anybody may listen to.
+#pragma once
+#include <cstdint>
+
+void radioSvc_InitEvents();

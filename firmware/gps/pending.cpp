@@ -1,0 +1,10 @@
+#include "gps/reports/geoZone.h"
+#include "gps/reports/locationProtocol.h"
+#include "gps/reports/remoteUnits.h"
+#include "gps/reports/reportTriggers.h"
+
+bool geoZone_OnPersMessage(const TaskMessageBody&) { return false; }
+void geoZone_Start(bool, uint8_t) {}
+void locRep_Init() {}
+void locLog_Start() {}
+void gps_InitRemoteUnits() {}

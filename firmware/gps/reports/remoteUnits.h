@@ -1,0 +1,5 @@
+// Where other units are.
+#pragma once
+#include <cstdint>
+
+void gps_InitRemoteUnits();

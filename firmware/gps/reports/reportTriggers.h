@@ -1,0 +1,5 @@
+// When the radio reports its position.
+#pragma once
+#include <cstdint>
+
+void locRep_Init();

@@ -1,0 +1,5 @@
+// The call that is active, and its tones.
+#pragma once
+#include <cstdint>
+
+void cpSig_InitDefault();

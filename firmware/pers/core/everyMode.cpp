@@ -1,0 +1,275 @@
+#include "pers/core/everyMode.h"
+
+#include <iterator>
+
+#include "cp/task/cpEvents.h"
+#include "cp/task/cpMessages.h"
+#include "cp/task/powerDown.h"
+#include "cp/task/stunKill.h"
+#include "data/dataLink.h"
+#include "gps/reports/geoZone.h"
+#include "hal/controls/halMessages.h"
+#include "hal/controls/ioLoHp.h"
+#include "hal/power/standby.h"
+#include "otap/transfer/otapEntity.h"
+#include "pers/channel/autoZone.h"
+#include "pers/channel/userChannel.h"
+#include "pers/core/modes.h"
+#include "pers/core/persEvents.h"
+#include "pers/core/persNotices.h"
+#include "pers/core/persTask.h"
+#include "pers/emergency/emergency.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
+#include "platform/stackCheck.h"
+#include "storage/config/dbGet.h"
+#include "storage/config/paramDb.h"
+#include "storage/config/paramFields.h"
+#include "storage/config/persStore.h"
+
+namespace {
+
+constinit struct {
+    bool reportPending;
+    bool modeEntered;
+} self{};
+
+// --- The transmitter's state
+
+void tellState(RadioState state) { pers_Post(RadioStateNotice{.state = state}); }
+
+void onTemperature(const TxTemperature& report) {
+    constexpr RadioState states[] = {RADIO_HEAT_NORMAL, RADIO_HEAT_1, RADIO_HEAT_2, RADIO_HEAT_3};
+    if (report.level < std::size(states)) tellState(states[report.level]);
+}
+
+// --- Power and restart
+
+void onPowerDownRequest(const PowerDownRequest& request) {
+    switch (request.reason) {
+        case POWER_DOWN_USER:
+            powerDown_SendRequest(0);
+            return powerDown_Start(POWER_DOWN_TO_STANDBY);
+        case POWER_DOWN_IGNITION_OFF:
+            return powerDown_Start(POWER_DOWN_BY_IGNITION);
+        case POWER_DOWN_SUPPLY:
+            powerDown_SendRequest(0);
+            return powerDown_Start(POWER_DOWN_AT_ONCE);
+        case POWER_DOWN_INACTIVE:
+            powerDown_SendRequest(3);
+            return powerDown_Start(POWER_DOWN_UNATTENDED);
+        case POWER_DOWN_RESTART:
+            powerDown_SendRequest(2);
+            return powerDown_Start(POWER_DOWN_TO_RESTART);
+    }
+}
+
+void onRestartRequest(const RestartRequest& request) {
+    constexpr PowerDownKind kinds[] = {
+        POWER_DOWN_TO_STANDBY, POWER_DOWN_TO_RESTART, POWER_DOWN_TO_RESTART,
+        POWER_DOWN_UNATTENDED, POWER_DOWN_TO_RESTART,
+    };
+    if (request.reason < std::size(kinds)) powerDown_Start(kinds[request.reason]);
+}
+
+void onUnitReady(const TaskMessageBody& message) {
+    if (powerDown_IsUnderway()) powerDown_OnShutdownMessage(message);
+}
+
+void onSystemChoice(const SystemChoice& choice) {
+    if (choice.trunked > 1) return;
+    if (choice.trunked && paramDb_RecordCount(table_system) != 0) {
+        const StartMode mode = choice.otherSystem ? START_MODE_TRUNKED_OTHER : START_MODE_TRUNKED;
+        return pers_PostRequest1d38(mode, dbGet_CurrentSelection(), true);
+    }
+    pers_PostRequest1d38(START_MODE_CONVENTIONAL, 0, true);
+}
+
+void restartIntoMode() {
+    osTask_RequestBootModeM();
+    powerDown_SendRequest(4);
+}
+
+void storeSelection(StartMode mode, uint32_t selection) {
+    switch (mode) {
+        case START_MODE_TRUNKED:
+        case START_MODE_TRUNKED_OTHER: {
+            const bool current = selection == SELECTION_CURRENT;
+            const auto system = static_cast<uint8_t>(selection);
+            dbGet_SetCurrentSelection(current ? dbGet_CurrentSelection() : system);
+            break;
+        }
+        case START_MODE_CHANNEL:
+        case START_MODE_CHANNEL_HELD: {
+            const Be16 stored = static_cast<uint16_t>(selection);
+            persStore_WriteItem(PERS_ITEM_START_CHANNEL, &stored, sizeof stored);
+            break;
+        }
+        case START_MODE_NONE:
+        case START_MODE_CONVENTIONAL:
+            break;
+    }
+}
+
+// --- Settings and reports
+
+void onFirstReport() {
+    if (self.modeEntered && !self.reportPending && sysman_IsNormalOperation()) {
+        pers_RestoreUserChannel();
+    }
+    self.reportPending = true;
+}
+
+// The user hears every channel, and sends on none, until he switches it off.
+void onMonitorRequest(const MonitorRequest& request) {
+    if (request.subject != 1) return;
+    const bool on = request.on == 1 && !pers_AreBothFlagsSet();
+    dbGet_SetFlagB(on);
+    if (on || !radioSvc_IsKilled()) sysman_SendCpSetting(AUDIO_DISABLED, on);
+    const uint32_t value = on ? 1 : 2;
+    sysman_SendUnitNotice(pers_RequesterOf(request),
+                          {.subject = 1, .value = value, .secondValue = value});
+}
+
+void onAudioSetting(const AudioSetting& setting) {
+    sysman_SendCpSetting(setting.source, setting.on);
+}
+
+void onRefresh() {
+    const bool trunked = !sysman_IsNormalOperation() && paramDb_RecordCount(table_system) != 0;
+    otap_PostEntityStart();
+    fn20_OnNormalOperation();
+    geoZone_Start(!sysman_IsNormalOperation(), trunked ? dbGet_CurrentSelection() : 0);
+    dataLink_SendDownNotice();
+}
+
+void onInventoryAnswer(const InventoryAnswer& answer) {
+    UnitReport report{.address = answer.senderUnit,
+                      .kind = static_cast<UnitReportKind>(answer.item)};
+    baseLib_StrlcpyUtf8(report.text, answer.first.text, sizeof report.text);
+    baseLib_UnitReport(report);
+}
+
+// --- Motion
+
+void onMotionConfig(const MotionConfig& config) {
+    if (config.detector > 1) sysErr_Record(1937, config.detector);
+    osMsg_Send(TASK_ID_IO_HI, IoHiMotionConfig{
+                                  .mode = config.detector > 1 ? 0 : config.detector,
+                                  .reportId = MotionReport::ID,
+                                  .angleA = config.firstAngle,
+                                  .angleB = config.secondAngle,
+                              });
+}
+
+void onMotionReport(const MotionReport& report) {
+    const bool known = report.state == MOTION_ALIVE || report.state == MOTION_MAN_DOWN;
+    osMsg_SendEvent(TASK_ID_PERS, NOTICE_MOTION, known ? report.state : MOTION_UNKNOWN);
+}
+
+constexpr MsgRow messages[] = {
+    on<TxTemperature::ID, onTemperature>,
+    notServed(VoiceLevelRange::ID),
+    notServed(VoiceDetectorReport::ID),
+    on<CP_TX_SENSE_ALARM, [] { tellState(RADIO_TX_SENSE_ALARM); }>,
+    on<CP_TX_SENSE_ALARM_OVER, [] { tellState(RADIO_TX_SENSE_ALARM_OVER); }>,
+    notServed(LinkPortReport::ID),
+    notServed(LinkPortData::ID),
+    on<MotionReport::ID, onMotionReport>,
+
+    notServed(QueuedTxRefused::ID),
+    notServed(PositionResult::ID),
+    on<PERS_STACK_CHECK, osTask_StackCheckStep>,
+    notServed(0x1430),
+    notServed(TextsForwarded::ID),
+    notServed(EmbeddedText::ID),
+    notServed(0x1439),
+    notServed(0x143A),
+    notServed(PERS_BEARER_AUTOMATIC),
+
+    on<PERS_REQUEST_STANDBY_RESTART, standby_EnterMode2>,
+    on<PERS_REQUEST_BOOT_LOADER, osTask_RestartToBootLoader>,
+    on<PERS_REQUEST_FIRST_REPORT, onFirstReport>,
+    notServed(FunctionState::ID),
+    on<MonitorRequest::ID, onMonitorRequest>,
+    notServed(FunctionQuery::ID),
+    notServed(FunctionRequest::ID),
+    on<SystemChoice::ID, onSystemChoice>,
+    on<PowerDownRequest::ID, onPowerDownRequest>,
+    on<RestartRequest::ID, onRestartRequest>,
+    on<PowerDownReady::ID, onUnitReady>,
+    notServed(TransmitKey::ID),
+    notServed(PositionUpdates::ID),
+    notServed(0x1C76),
+    notServed(0x1C78),
+    on<InventoryAnswer::ID, onInventoryAnswer>,
+    notServed(RadioStatus::ID),
+    notServed(DmrRequest::ID),
+    notServed(VolumeRequest::ID),
+    on<AudioSetting::ID, onAudioSetting>,
+    notServed(TalkRouteNotice::ID),
+    notServed(KeyPressRecord::ID),
+    notServed(DetectorRequest::ID),
+    notServed(StatusQuery::ID),
+    notServed(MeasureControl::ID),
+    notServed(PositionRequest::ID),
+    notServed(ClockQuery::ID),
+    notServed(ClockSet::ID),
+    notServed(PERS_REQUEST_ZONE_QUERY),
+    on<PERS_REQUEST_AVAILABILITY, [] { ioLoHp_ReportAvailability(1); }>,
+    notServed(0x1D21),
+    notServed(BluetoothRequest::ID),
+    on<PERS_REQUEST_REFRESH, onRefresh>,
+    notServed(RecordControl::ID),
+    notServed(0x1D52),
+    notServed(CallControlBlock::ID),
+    notServed(0x1D88),
+
+    notServed(InputFunctionRequest::ID),
+    notServed(InboxState::ID),
+    on<PERS_SERIAL_COUNTERS, [] { osMsg_SendEvent(TASK_ID_PERS, NOTICE_SERIAL_COUNTERS); }>,
+    notServed(PositionFrameRequest::ID),
+    on<MotionConfig::ID, onMotionConfig>,
+};
+
+}  // namespace
+
+void sysman_OnCommonMessage(const TaskMessageBody& body) { osMsg_Dispatch<messages>(body); }
+
+void sysman_LoadReportFlag() {
+    uint8_t stored = 0;
+    persStore_ReadItem(PERS_ITEM_REPORT_PENDING, &stored, sizeof stored);
+    self.reportPending = sysErr_DumpPendingSaved() || stored != 0;
+}
+bool sysman_IsReportPending() { return self.reportPending; }
+void sysman_MarkModeEntered() { self.modeEntered = true; }
+
+void sysman_SendCpSetting(uint32_t source, uint32_t on) {
+    osMsg_Send(TASK_ID_CP, AudioInhibit{.source = static_cast<AudioSource>(source), .on = on});
+}
+
+void sysman_SendUnitNotice(Requester requester, UnitNotice notice) {
+    pers_PostFor(requester, notice);
+}
+
+void sysman_SendModeIndexNotice() {
+    osMsg_Send(TASK_ID_PERS, ModeHandlerReady{.modeIndex = sysman_GetModeHandlerIndex()});
+    self.reportPending = false;
+}
+
+void pers_PostRequest1d38(StartMode mode, uint32_t selection, bool byUser) {
+    pers_Post(RestartNotice{});
+    if (byUser) fn20_RequestOff(mode != START_MODE_TRUNKED_OTHER);
+    if (persStore_BeginWrite()) {
+        const Be16 stored = static_cast<uint16_t>(mode);
+        persStore_WriteItem(PERS_ITEM_START_MODE, &stored, sizeof stored);
+        storeSelection(mode, selection);
+        persStore_EndWrite();
+    }
+    osTask_PostWhenIdle(
+        [](uintptr_t) -> uintptr_t {
+            osMsg_Call<restartIntoMode>(TASK_ID_PERS);
+            return 0;
+        },
+        0);
+}

@@ -1,0 +1,137 @@
+#include "pers/core/persTask.h"
+
+#include <iterator>
+
+#include "api/core/apiStart.h"
+#include "cp/speaker/speakerDemand.h"
+#include "cp/task/keyedRecord.h"
+#include "cp/task/powerDown.h"
+#include "cp/task/radioEvents.h"
+#include "cp/transmit/voiceKey.h"
+#include "data/dataLink.h"
+#include "data/ipInterface.h"
+#include "data/portForward.h"
+#include "data/rip.h"
+#include "data/sock.h"
+#include "gps/reports/geoZone.h"
+#include "gps/reports/locationProtocol.h"
+#include "gps/reports/reportTriggers.h"
+#include "pers/core/dataIdle.h"
+#include "pers/core/everyMode.h"
+#include "pers/core/modes.h"
+#include "pers/core/normalMode.h"
+#include "pers/core/persEvents.h"
+#include "pers/core/relay.h"
+#include "platform/BaseLibrary/tables.h"
+#include "platform/stackCheck.h"
+#include "trunking/bearers/bearerSel.h"
+#include "trunking/calls/trunkedMode.h"
+
+namespace {
+
+constexpr uint16_t STACK_RECORDS = 23;
+
+constinit struct { uint8_t unserved[(1 << 16) / 8]; } self{};
+
+constexpr void (*starts[])() = {
+    cp_InitListeners,
+    avail_Init,
+    radioSvc_InitEvents,
+    locRep_Init,
+    locLog_Start,
+    dspDet_ResetFlags,
+    [] { osTask_StackCheckInit(STACK_RECORDS, PERS_STACK_CHECK, TASK_ID_PERS); },
+    sock_Init,
+    sock_IfInitTable,
+    dataPort_LoadPortForwards,
+    bearerSel_Reset,
+    radioSvc_InitProviderHooks,
+    dataIdle_Init,
+    dataLink_Init,
+    rip_Start,
+    sysman_LoadReportFlag,
+};
+
+// Who hears of a block of 1,024 ids. All others are for the API alone.
+struct Interface {
+    uint8_t block;
+    bool relay;  // before the mode
+    bool mode;
+};
+constexpr Interface interfaces[] = {
+    {0x0400 >> 10, true, false},                               // the supply
+    {0x0C00 >> 10, false, true},                               // the CP task
+    {0x1400 >> 10, false, true},                               // PERS's own timers
+    {0x1C00 >> 10, true, true},                                // user interface, API, keys, ports
+    {0x2000 >> 10, true, false},                               // timers of the lines
+    {0x2400 >> 10, true, false},                               // test replies
+    {0x2800 >> 10, false, true},                               // requests between modules
+    {0x2C00 >> 10, true, false},                               // notices of modules
+    {0x5000 >> 10, false, true}, {0x6000 >> 10, false, true},  // the MAP27 link
+};
+static_assert(table_IsSortedBy(&Interface::block, interfaces));
+
+struct Mode {
+    PersMode index;
+    TaskMessageHandler handler;
+};
+constexpr Mode modes[] = {
+    {PERS_MODE_STARTUP, sysman_OnStartupMessage},
+    {PERS_MODE_NORMAL, sysman_OnNormalModeMessage},
+    {PERS_MODE_TRUNKED, callMgr_OnTrunkedModeMessage},
+    {PERS_MODE_RESTRICTED, sysman_OnRestrictedModeMessage},
+    {PERS_MODE_MINIMAL, sysman_OnMinimalModeMessage},
+    {PERS_MODE_SHUTDOWN, powerDown_OnShutdownMessage},
+};
+static_assert(table_IsIndexedBy(&Mode::index, modes));
+
+struct PortOwner {
+    SerialOwner owner;
+    const SerialOwnerOps* ops;
+};
+constexpr PortOwner portOwners[] = {
+    {SERIAL_OWNER_CONSOLE, nullptr},         {SERIAL_OWNER_PROGRAMMING, nullptr},
+    {SERIAL_OWNER_SERIAL_COMMANDS, nullptr}, {SERIAL_OWNER_MAP27_A, nullptr},
+    {SERIAL_OWNER_MAP27_B, nullptr},         {SERIAL_OWNER_GNSS, nullptr},
+    {SERIAL_OWNER_DATA_PORT, nullptr},       {SERIAL_OWNER_EVENT_RECORDS, nullptr},
+};
+
+void route(const TaskMessageBody& body) {
+    for (const Interface& interface : interfaces) {
+        if (interface.block != body.id >> 10) continue;
+        if (interface.relay) avail_HandleMessage(body);
+        if (interface.mode) modes[sysman_GetModeHandlerIndex()].handler(body);
+        return;
+    }
+}
+
+}  // namespace
+
+void sysman_TaskStartHook() {
+    for (auto start : starts) start();
+}
+
+void sysman_DispatchMessage(const TaskMessageBody& body) {
+    if (geoZone_OnPersMessage(body)) return;
+    route(body);
+    api_OnPersMessage(body);
+}
+
+void sysman_NetworkTaskHandler(const TaskMessageBody&) {}
+
+void sysman_StartApi() { api_Start(); }
+
+const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner) {
+    for (const PortOwner& row : portOwners) {
+        if (row.owner == owner) return row.ops;
+    }
+    sysErr_FatalStop(owner);
+}
+
+void sysman_OnUnserved(const TaskMessageBody& body) {
+    uint8_t& marks = self.unserved[body.id / 8];
+    const uint8_t mark = 1 << (body.id % 8);
+    if (marks & mark) return;
+    marks |= mark;
+    sysErr_Record(75, body.id);
+}

@@ -1,0 +1,215 @@
+#include "pers/core/relay.h"
+
+#include <cstring>
+#include <iterator>
+
+#include "cp/task/cpMessages.h"
+#include "gps/reports/remoteUnits.h"
+#include "hal/power/ioHi.h"
+#include "pers/core/persEvents.h"
+#include "pers/core/persNotices.h"
+#include "pers/core/persTask.h"
+#include "pers/core/relayNotices.h"
+#include "pers/lines/alertPattern.h"
+#include "pers/lines/lineService.h"
+#include "pers/lists/listSel.h"
+#include "platform/BaseLibrary/sidata.h"
+#include "platform/osHeap.h"
+#include "service/sercmd/serCmd.h"
+#include "service/testmode/console.h"
+#include "trunking/calls/userRequests.h"
+#include "trunking/groups/groupLists.h"
+
+namespace {
+
+enum Block : uint16_t { BLOCK_REQUESTS = 0x1C00, BLOCK_TIMERS = 0x2000, BLOCK_NOTICES = 0x2C00 };
+constexpr uint16_t blockOf(uint16_t id) { return id & 0xFC00; }
+
+// How the radio came up; settled by the first mode notification.
+enum AvailState : uint32_t {
+    AVAIL_STARTING,
+    AVAIL_CONVENTIONAL,
+    AVAIL_TRUNKED,
+    AVAIL_RESTRICTED,
+    AVAIL_MINIMAL,
+    AVAIL_OTHER,
+};
+
+constinit struct { AvailState state; } self{};
+
+// --- A copy for the user interface
+
+constexpr uint8_t FIRST_CONTROL_HEAD = 7;
+constexpr uint8_t LAST_CONTROL_HEAD = 11;
+constexpr uint8_t CLIENT_UI = 4;
+
+void copyToUserInterface(const TaskMessageBody& body) {
+    auto* copy = static_cast<PersMessage*>(osHeap_Alloc(body.length));
+    memcpy(copy, &body, body.length);
+    if (copy->senderUnit < FIRST_CONTROL_HEAD || copy->senderUnit > LAST_CONTROL_HEAD) {
+        copy->senderUnit = baseLib_OwnUnitAddress();
+        copy->senderHost = baseLib_HostUnitAddress();
+    }
+    copy->receiverUnit = baseLib_OwnUnitAddress();
+    copy->receiverHost = CLIENT_UI;
+    osMsg_SendHeap(TASK_ID_UIMMI_ENGINE, body.id, copy);
+}
+
+// --- What every state serves
+
+constexpr MsgRow commonMessages[] = {
+    notServed(0x1C50),  // lists
+    notServed(0x1C52),
+    notServed(0x1C54),
+    notServed(0x1C56),
+    notServed(0x1C57),
+    notServed(AlertSettings::ID),
+    notServed(InventoryQuery::ID),
+    notServed(SelectionStep::ID),
+    notServed(0x1C8C),
+    notServed(0x1C8F),
+    notServed(AlertRequest::ID),
+    notServed(AlertCommand::ID),
+    notServed(AlertSuppress::ID),
+    notServed(PositionRequest::ID),
+    notServed(0x1D2C),  // contacts
+    notServed(0x1D2D),
+    notServed(0x1D2E),
+    notServed(0x1D32),
+    notServed(0x1D54),  // texts
+    notServed(0x2C44),  // lists that have changed
+    notServed(0x2C45),
+    notServed(0x2C46),
+    notServed(0x2C49),
+    notServed(0x2C4B),
+    notServed(0x2C4C),
+    notServed(0x2C5A),
+    notServed(0x2C5B),
+    notServed(NOTICE_MOTION),
+};
+void onCommon(const TaskMessageBody& body) { osMsg_Dispatch<commonMessages>(body); }
+
+// --- The states
+
+void onModeNotice(const ModeNotice& notice) {
+    constexpr AvailState states[] = {
+        AVAIL_CONVENTIONAL, AVAIL_TRUNKED, AVAIL_TRUNKED,
+        AVAIL_MINIMAL,      AVAIL_OTHER,   AVAIL_RESTRICTED,
+    };
+    if (notice.mode >= std::size(states)) return;
+    const AvailState wanted = states[notice.mode];
+    const bool calibrationFailed = wanted == AVAIL_MINIMAL && self.state <= AVAIL_TRUNKED;
+    if (self.state == AVAIL_STARTING || calibrationFailed) self.state = wanted;
+}
+
+constexpr MsgRow conventionalRequests[] = {
+    notServed(GroupChange::ID),
+    notServed(SelectionRequest::ID),
+    notServed(PresetRequest::ID),
+};
+constexpr MsgRow conventionalNotices[] = {
+    notServed(ChannelChosen::ID),  notServed(CallLevelNotice::ID),
+    notServed(ScanBegins::ID),     notServed(ScanEnds::ID),
+    notServed(ScanOnChannel::ID),  notServed(ScanReset::ID),
+    notServed(CallModeNotice::ID), notServed(0x2C34),
+};
+
+void onStarting(const TaskMessageBody& body) {
+    const uint16_t block = blockOf(body.id);
+    if (block == BLOCK_TIMERS) ioFn_OnPersMessage(body);
+    if (block == BLOCK_REQUESTS || block == BLOCK_TIMERS || block == BLOCK_NOTICES) {
+        alert_OnMessage(body);
+    }
+    if (block == BLOCK_REQUESTS) ioFn_OnPersMessage(body);
+    onCommon(body);
+}
+
+void onConventional(const TaskMessageBody& body) {
+    switch (blockOf(body.id)) {
+        case BLOCK_REQUESTS:
+            if (!osMsg_Dispatch<conventionalRequests>(body)) onCommon(body);
+            alert_OnMessage(body);
+            return ioFn_OnPersMessage(body);
+        case BLOCK_TIMERS:
+            ioFn_OnPersMessage(body);
+            alert_OnMessage(body);
+            break;
+        case BLOCK_NOTICES:
+            ioFn_OnPersMessage(body);
+            osMsg_Dispatch<conventionalNotices>(body);
+            alert_OnMessage(body);
+            break;
+    }
+    onCommon(body);
+}
+
+void onTrunked(const TaskMessageBody& body) {
+    switch (blockOf(body.id)) {
+        case BLOCK_REQUESTS:
+            if (!trkUi_OnRequest(body)) onCommon(body);
+            alert_OnMessage(body);
+            return ioFn_OnPersMessage(body);
+        case BLOCK_TIMERS:
+            ioFn_OnPersMessage(body);
+            return alert_OnMessage(body);
+        case BLOCK_NOTICES:
+            if (!trkUi_OnNotice(body)) onCommon(body);
+            if (body.id == NOTICE_SPEAKER_ON || body.id == NOTICE_SPEAKER_OFF) {
+                ioFn_OnPersMessage(body);
+            }
+            return alert_OnMessage(body);
+    }
+    onCommon(body);
+}
+
+constexpr TaskMessageHandler states[] = {
+    onStarting, onConventional, onTrunked, onCommon, onCommon, onCommon,
+};
+
+// --- Test replies, accessory, positions
+
+void onAccessoryValue(const AccessoryValue& message) { accLink_SetValue(message.value); }
+void onAccessoryConfig(const AccessoryConfig& message) {
+    accLink_Configure(message.task, message.eventId, message.value);
+}
+
+constexpr MsgRow taps[] = {
+    on<TestCommandReply::ID, cmdText_OnTestCommandReply>,
+    on<PERS_ACCESSORY_RESEND, accLink_Resend>,
+    on<AccessoryValue::ID, onAccessoryValue>,
+    on<AccessoryConfig::ID, onAccessoryConfig>,
+    notServed(0x2404),
+    notServed(PositionFixWanted::ID),
+    notServed(PositionFrames::ID),
+    notServed(SentenceWanted::ID),
+    notServed(PERS_SENTENCE_FORGET),
+};
+
+}  // namespace
+
+void avail_Init() {
+    ioFn_Init();
+    avail_InitCommon();
+    listSel_Init();
+    trkScan_Init();
+    trkUi_ResetFlags();
+    gps_InitRemoteUnits();
+}
+
+void avail_RouteTaps(const TaskMessageBody& body) {
+    if (!osMsg_Dispatch<taps>(body)) serCmd_OnPersMessage(body);
+}
+
+void avail_HandleMessage(const TaskMessageBody& body) {
+    avail_RouteTaps(body);
+    if (blockOf(body.id) == BLOCK_REQUESTS) copyToUserInterface(body);
+    avail_OnStatusNotice(body);
+    avail_CommonActions(body);
+    if (body.id == ModeNotice::ID) onModeNotice(static_cast<const ModeNotice&>(body));
+    states[self.state](body);
+}
+
+void avail_ForwardUiRequest(const TaskMessageBody& body) {
+    const bool forSpeaker = body.id == AudioChannelAnswer::ID || body.id == AudioUnitPresent::ID;
+    osMsg_Send(forSpeaker ? TASK_ID_CP : TASK_ID_PERS, &body);
+}

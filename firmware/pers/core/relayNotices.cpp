@@ -1,0 +1,350 @@
+#include "pers/core/relayNotices.h"
+
+#include <cstring>
+
+#include "cp/speaker/rxUnmute.h"
+#include "cp/task/cpEvents.h"
+#include "cp/task/cpMessages.h"
+#include "cp/task/stunKill.h"
+#include "dmr/conventional/dmrConvCalls.h"
+#include "pers/channel/posDial.h"
+#include "pers/core/modes.h"
+#include "pers/core/pausableTimer.h"
+#include "pers/core/persEvents.h"
+#include "pers/core/persNotices.h"
+#include "pers/core/persTask.h"
+#include "pers/emergency/alarmMonitor.h"
+#include "pers/lines/inputFunctions.h"
+#include "pers/messages/dataLinkFe.h"
+#include "platform/osTimer.h"
+#include "rf/receiver/rxLevel.h"
+#include "rf/transmitter/txSupervision.h"
+#include "storage/config/dbGet.h"
+#include "storage/config/paramDb.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+constexpr uint16_t NO_RECORD = 0xFFFF;
+constexpr uint32_t SUPPLY_GUARD_MS = 3000;
+constexpr uint32_t ACTIVITY_PERIOD_MS = 750;
+constexpr uint32_t RSSI_PERIOD_MS = 500;
+constexpr uint32_t RSSI_SOON_MS = 50;
+constexpr int16_t RSSI_NONE = -1300;  // 0.1 dBm
+
+enum SignalFlags : uint8_t { SIGNAL_BUSY = 1, SIGNAL_HEARD = 2 };
+
+constinit struct {
+    bool indicatesLowPower;
+    SoftTimer* supplyGuard;
+
+    SoftTimer* activityGuard;
+    uint32_t activityWaits;  // 0: none
+
+    struct {
+        int16_t value = RSSI_NONE;
+        bool valid;
+        uint8_t flags;
+        SoftTimer* period;
+        SoftTimer* soon;
+    } rssi;
+} self{};
+
+// --- Names for the screen
+
+void setShortName(NameRecord& record, ParamField field, uint16_t index) {
+    const auto item = static_cast<uint16_t>(paramDb_ReadField(field, index));
+    record.shortName.length = static_cast<uint8_t>(
+        item == 0 ? 0 : paramDb_ReadText(listItem_name, item, record.shortName.text));
+}
+
+NameRecord nameOfEntry(uint16_t entry) {
+    NameRecord record{};
+    if (entry == NO_RECORD) return record;
+    record.number = paramDb_ReadField(channelEntry_number, entry);
+    setShortName(record, channelEntry_name, entry);
+    return record;
+}
+
+NameRecord nameOfList(uint16_t list) {
+    NameRecord record{};
+    record.number = paramDb_ReadField(scanList_number, list);
+    setShortName(record, scanList_name, list);
+    return record;
+}
+
+NameRecord nameOfZone(const ScanBegins& scan) {
+    NameRecord zone{};
+    if (scan.entry != NO_RECORD || scan.scanEntry != NO_RECORD) {
+        const uint16_t entry = scan.entry != NO_RECORD ? scan.entry : scan.scanEntry;
+        dbGet_Field0700Text(entry, zone.name.text, sizeof zone.name.text, &zone.number);
+    } else {
+        dbGet_Field1021Text(scan.list, zone.name.text, sizeof zone.name.text, &zone.number);
+    }
+    zone.name.length = static_cast<uint8_t>(strlen(zone.name.text));
+    return zone;
+}
+
+// --- Notices into notifications
+
+void onTalkKeyNotice(const TalkKeyNotice& notice) {
+    pers_PostRequest1c70(pers_RequesterOf(notice),
+                         {.source = notice.source,
+                          .value = notice.value,
+                          .flag = paramDb_ReadField(transmitKey_output30) != 0,
+                          .state = 1});
+}
+
+void onCallRequestProgress(const CallRequestProgress& notice) {
+    uint16_t profile;
+    const bool hasExternalAudio = dbGet_Map05To15(notice.channel, &profile) &&
+                                  paramDb_ReadField(profile_externalAudio, profile) != 0;
+    const Requester requester = pers_RequesterOf(notice);
+    if (notice.progress != 0) pers_PostRequest1c0f(requester, {.result = {JOB_CLEARED, 19, 0}});
+    pers_PostRequest1c0f(requester, {.result = {JOB_CHANNEL_STATE, 0, hasExternalAudio}});
+}
+
+uint32_t screenKindOf(uint16_t list, bool votes) {
+    switch (paramDb_ReadField(votes ? scanList_voteScreenKind : scanList_screenKind, list)) {
+        case 2:
+            return 2;
+        case 3:
+            return 1;
+        case 4:
+            return 3;
+    }
+    return 0;
+}
+
+void onScanBegins(const ScanBegins& notice) {
+    const uint16_t list = notice.list;
+    const uint32_t listKind = paramDb_ReadField(scanList_kind, list);
+    const uint32_t mode = paramDb_ReadField(scanList_mode, list);
+    pers_PostFor(
+        pers_RequesterOf(notice),
+        ScanDetails{
+            .list = list,
+            .listKind = screenKindOf(list, listKind != 0),
+            .voting = listKind == 1,
+            .priorities = mode <= 3 ? mode : 0,
+            .option = static_cast<uint8_t>(paramDb_ReadField(scanList_talkOn, list)),
+            .listName = nameOfList(list),
+            .channel = nameOfEntry(notice.entry),
+            .secondChannel = nameOfEntry(notice.scanEntry),
+            .inList = listKind != 1 && mode != 0 && dbGet_Field1201(list, notice.scanEntry),
+            .zone = nameOfZone(notice),
+            .flag = paramDb_ReadField(scanList_editable, list) != 0,
+            .byUser = notice.senderHost != 1,
+            .entry = notice.entry,
+        });
+}
+
+void onScanChannelChosen(const ScanChannelChosen& notice) {
+    pers_PostFor(pers_RequesterOf(notice),
+                 ScanListMark{.inList = dbGet_Field1201(notice.list, notice.entry)});
+}
+
+void tellScanChannel(const PersMessage& notice, uint32_t stateKind, uint16_t entry, uint32_t first,
+                     uint32_t second, uint16_t value) {
+    if (entry == NO_RECORD) return;
+    ScanState state{.stateKind = stateKind,
+                    .channel = nameOfEntry(entry),
+                    .words = {first, second},
+                    .value = value};
+    char(&zone)[sizeof state.zone.shortName.text] = state.zone.shortName.text;
+    dbGet_Field0700Text(entry, zone, sizeof zone, &state.zone.number);
+    state.zone.shortName.length = static_cast<uint8_t>(strlen(zone));
+    pers_PostFor(pers_RequesterOf(notice), state);
+}
+
+void onScanOnChannel(const ScanOnChannel& notice) {
+    tellScanChannel(notice, 1, notice.entry, notice.words[0], notice.words[1], notice.flag);
+}
+void onScanPriorityChannel(const ScanPriorityChannel& notice) {
+    tellScanChannel(notice, 2, notice.entry, 4, 2, 0);
+}
+void onScanCurrentChannel(const ScanCurrentChannel& notice) {
+    tellScanChannel(notice, 5, notice.entry, 4, 2, notice.entry);
+}
+
+void onScanReset(const ScanReset& notice) {
+    pers_PostFor(pers_RequesterOf(notice), ScanMemberNotice{.subject = 1, .list = notice.entry});
+}
+
+// --- Signal strength
+
+void reportRssi() {
+    const auto& rssi = self.rssi;
+    const bool given = rssi.valid && rssi.value != RSSI_NONE;
+    const int16_t level = given ? rssi.value : rx_GetLastLevel();
+    RadioStatus status{.mode = 1,
+                       .rssiValid = 1,
+                       .rssi = static_cast<int16_t>(level / 10),
+                       .quality = txSup_GetPowerValue(),
+                       .flags = rssi.flags};
+    status.label.set("RSSI");
+    pers_PostRequest1c83(status);
+}
+void postReportRssi() { osMsg_Call<reportRssi>(TASK_ID_PERS); }
+
+void reportRssiSoon() {
+    auto& rssi = self.rssi;
+    if (!rssi.soon || osTimer_IsRunning(rssi.soon)) return;
+    osTimer_Start(rssi.soon, RSSI_SOON_MS);
+    osTimer_StartPeriodic(rssi.period, RSSI_PERIOD_MS);
+}
+
+void setSignalFlag(SignalFlags flag, bool on) {
+    self.rssi.flags = on ? self.rssi.flags | flag : self.rssi.flags & ~flag;
+    reportRssiSoon();
+}
+
+void setRssi(int16_t value, bool valid) {
+    self.rssi.value = value;
+    self.rssi.valid = valid;
+}
+void postRssi(int16_t value, bool valid) { osMsg_Call<setRssi>(TASK_ID_PERS, value, valid); }
+
+void setHeard(uint32_t verdict) { setSignalFlag(SIGNAL_HEARD, verdict == 1); }
+void postHeard(uint32_t verdict) { osMsg_Call<setHeard>(TASK_ID_PERS, verdict); }
+
+constexpr MsgRow notices[] = {
+    on<TalkKeyNotice::ID, onTalkKeyNotice>,
+    on<CallRequestProgress::ID, onCallRequestProgress>,
+    on<ScanBegins::ID, onScanBegins>,
+    on<ScanChannelChosen::ID, onScanChannelChosen>,
+    on<ScanOnChannel::ID, onScanOnChannel>,
+    on<ScanPriorityChannel::ID, onScanPriorityChannel>,
+    on<ScanCurrentChannel::ID, onScanCurrentChannel>,
+    on<ScanReset::ID, onScanReset>,
+    on<NOTICE_CHANNEL_BUSY, [] { setSignalFlag(SIGNAL_BUSY, true); }>,
+    on<NOTICE_CHANNEL_FREE, [] { setSignalFlag(SIGNAL_BUSY, false); }>,
+};
+
+// --- The supply fails
+
+void switchOff() { pers_Post(PowerDownRequest{.reason = POWER_DOWN_SUPPLY}); }
+void postSwitchOff() { osMsg_Call<switchOff>(TASK_ID_PERS); }
+
+void onSupplyLow() {
+    osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+    if (osTimer_IsRunning(self.supplyGuard)) return;
+    pers_Post(RadioStateNotice{.state = RADIO_SUPPLY_LOW});
+    osTimer_Start(self.supplyGuard, SUPPLY_GUARD_MS);
+}
+
+// --- The mode
+
+void onModeStatus(const ModeStatusNotice& notice) {
+    pers_PostRequest1c6a({notice.senderUnit, 8}, {.mode = static_cast<ModeStatus>(notice.mode),
+                                                  .heldLine = notice.heldLine,
+                                                  .stunKill = notice.stunKill,
+                                                  .reportPending = notice.reportPending,
+                                                  .startInfo = notice.startInfo,
+                                                  .final = notice.final,
+                                                  .startFlag = notice.startFlag});
+}
+
+void onModeChange(const ModeChange& change) {
+    pers_PostRequest1c6b(change.modeIndex, change.status, change.detail);
+    const bool works = change.modeIndex == PERS_MODE_NORMAL ||
+                       change.modeIndex == PERS_MODE_TRUNKED ||
+                       change.modeIndex == PERS_MODE_RESTRICTED;
+    if (works) osMsg_SendEvent(TASK_ID_PERS, PERS_MODE_SERVICES);
+    if (!inFn_RestartSelection()) osMsg_SendEvent(TASK_ID_PERS, PERS_STARTUP_CHANNEL);
+    dataLinkFe_RefreshLocation();
+}
+
+// A disabled radio stays disabled; an emergency line that was held at switch-on calls for help.
+void restoreStartState() {
+    StunKillState disabled;
+    if (radioSvc_ReadStunKillState(&disabled)) {
+        return pers_PostFor(REQUESTER_UI, StunKillRestored{.state = disabled});
+    }
+    if (const uint32_t line = inFn_HoldState()) {
+        pers_PostFor({3, 0}, EmergencyRequest{.code = static_cast<EmergencyRequestCode>(line)});
+    }
+}
+
+void onModeHandlerReady(const ModeHandlerReady& notice) {
+    const bool trunked = notice.modeIndex == PERS_MODE_TRUNKED;
+    osMsg_SendEvent(TASK_ID_PERS, NOTICE_STARTED);
+    restoreStartState();
+    inFn_Start();
+    ptmr_Reset();
+    alarmMon_Configure(trunked, trunked);
+    pers_PostRequest1c6c({baseLib_OwnUnitAddress(), 4}, {});
+    if (self.indicatesLowPower) pers_Post(FunctionIndication{.function = 11, .flag = 1});
+    inFn_ReminderLoad();
+    if (!self.activityGuard) self.activityGuard = osTimer_CreateEvent(PERS_ACTIVITY_REPORT);
+    posMemory_Start(trunked, true);
+}
+
+void flushActivity() {
+    if (self.activityWaits != 0) actRep_Report(self.activityWaits);
+}
+
+constexpr MsgRow commonActions[] = {
+    on<CP_SUPPLY_FAILS, switchOff>,
+    on<CP_SUPPLY_LOW, onSupplyLow>,
+    on<CP_SUPPLY_EMPTY, switchOff>,
+    on<ActivityNotice::ID, inFn_ReminderArm>,
+    notServed(AlarmState::ID),
+    notServed(AlarmEnable::ID),
+    notServed(TransmitNotice::ID),
+    notServed(EmergencyChannelNotice::ID),
+    notServed(EmergencyNotice::ID),
+    notServed(AlertDone::ID),
+    notServed(ScanMembersChanged::ID),
+    notServed(ScanState::ID),
+    on<PausableTimerRequest::ID, ptmr_OnRequest>,
+    notServed(AlarmRequest::ID),
+    notServed(PERS_ALERT_NEXT),
+    notServed(PERS_ALARM_TIMER),
+    notServed(PERS_MOTION_TICK),
+    notServed(PERS_INPUT_REMINDER),
+    on<PERS_ACTIVITY_REPORT, flushActivity>,
+    notServed(PERS_SERVICE_MODE_1),
+    notServed(PERS_SERVICE_MODE_OTHER),
+    notServed(CallNoticeA::ID),
+    notServed(ServiceFlagsNotice::ID),
+    notServed(CallNoticeB::ID),
+    on<ModeHandlerReady::ID, onModeHandlerReady>,
+    on<ModeStatusNotice::ID, onModeStatus>,
+    on<ModeChange::ID, onModeChange>,
+    on<NOTICE_POWER_LIMITED, [] { self.indicatesLowPower = true; }>,
+    notServed(LineOn::ID),
+    notServed(LineOff::ID),
+    notServed(NOTICE_FUNCTIONS_LISTED),
+    notServed(0x2C40),
+    notServed(NOTICE_MOTION_TIMER),
+};
+
+}  // namespace
+
+void avail_InitCommon() { self.supplyGuard = osTimer_CreateFunction(postSwitchOff); }
+void avail_OnStatusNotice(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
+void avail_CommonActions(const TaskMessageBody& body) { osMsg_Dispatch<commonActions>(body); }
+void avail_PostStartDecision() { osMsg_Call<sysman_DecideStartMode>(TASK_ID_PERS); }
+
+void actRep_Report(uint32_t value) {
+    if (self.activityGuard && osTimer_IsRunning(self.activityGuard)) {
+        self.activityWaits = value;
+        return;
+    }
+    self.activityWaits = 0;
+    pers_Post(ActivityNotice{.value = value});
+    if (self.activityGuard) osTimer_Start(self.activityGuard, ACTIVITY_PERIOD_MS);
+}
+void actRep_ReportActivity() { actRep_Report(1); }
+
+void rssiRep_Start() {
+    auto& rssi = self.rssi;
+    if (!rssi.period) {
+        rssi.period = osTimer_CreateFunction(postReportRssi);
+        rssi.soon = osTimer_CreateFunction(postReportRssi);
+    }
+    rxUnmute_AddListener(postHeard);
+    dmrConv_SetSignalListener(postRssi);
+    osTimer_StartPeriodic(rssi.period, RSSI_PERIOD_MS);
+}

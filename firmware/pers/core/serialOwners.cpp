@@ -1,0 +1,119 @@
+#include "pers/core/serialOwners.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "hal/serial/serialChannels.h"
+#include "otap/transfer/otapEntity.h"
+#include "pers/channel/autoZone.h"
+#include "pers/core/everyMode.h"
+#include "pers/core/modes.h"
+#include "pers/core/persTask.h"
+#include "pers/messages/serialLink.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
+#include "platform/sysErr.h"
+#include "storage/config/paramDb.h"
+#include "storage/config/paramFields.h"
+#include "storage/config/persStore.h"
+#include "storage/files/smlog.h"
+
+namespace {
+
+// Ports by type, as the settings name them.
+constexpr uint32_t PORT_GNSS = 2;
+constexpr uint32_t PORT_NONE = 12;
+
+uint32_t bootPort() {
+    switch (osTask_BootSecondaryLetter()) {
+        case 'B':
+            return 1;
+        case 'C':
+            return 2;
+    }
+    return 4;
+}
+
+void attach(SerialOwner owner, uint32_t port) {
+    const uint32_t channel = periph_MapType(port);
+    const SerialOwnerOps* ops = sysman_PortOwnerOps(owner);
+    if (channel != SERIAL_CHANNEL_NONE && ops) periph_PostToLowLatency(channel, owner, ops);
+}
+
+// --- The ports that the settings give away
+
+struct PortWish {
+    SerialOwner owner;
+    uint32_t port;
+};
+
+uint32_t map27Port(ParamField enabled, ParamField port) {
+    const bool trunked = sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED;
+    return trunked && paramDb_ReadField(enabled) != 0 ? paramDb_ReadField(port) : PORT_NONE;
+}
+
+uint32_t commandPort(uint32_t map27A, uint32_t map27B) {
+    if (paramDb_ReadField(ports_commandsOn) == 0) return PORT_NONE;
+    const uint32_t port = paramDb_ReadField(ports_commandPort);
+    return port == map27A || port == map27B ? PORT_NONE : port;
+}
+
+uint32_t eventRecordPort() {
+    return smlog_GetOutputMode() == SMLOG_TO_PORT ? smlogPort_GetPortSelector() : PORT_NONE;
+}
+
+// The boot loader listens on the command port as well, once somebody has asked for it.
+void keepCommandPort(uint32_t port) {
+    uint8_t wanted = 0;
+    persStore_ReadItem(PERS_ITEM_COMMAND_PORT_SET, &wanted, sizeof wanted);
+    if (!wanted) return;
+    if (persStore_BeginWrite()) {
+        const Be32 stored = port;
+        persStore_WriteItem(PERS_ITEM_COMMAND_PORT, &stored, sizeof stored);
+        persStore_EndWrite();
+    }
+    osTask_SetBootLoaderLetter(periph_MapType(port) == 0 ? 'A' : '\0');
+}
+
+}  // namespace
+
+void sysman_AssignSerialPorts() {
+    const uint32_t map27A = map27Port(ports_map27On, ports_map27Port);
+    const uint32_t map27B = map27Port(airOptions_externalModem, airOptions_modemPort);
+    const uint32_t commands = commandPort(map27A, map27B);
+    keepCommandPort(commands);
+
+    const PortWish wishes[] = {
+        {SERIAL_OWNER_SERIAL_COMMANDS, commands},
+        {SERIAL_OWNER_GNSS, PORT_GNSS},
+        {SERIAL_OWNER_MAP27_A, map27A},
+        {SERIAL_OWNER_MAP27_B, map27B},
+        {SERIAL_OWNER_DATA_PORT, paramDb_ReadField(dataPort_port)},
+        {SERIAL_OWNER_EVENT_RECORDS, eventRecordPort()},
+    };
+    bool taken[SERIAL_CHANNEL_COUNT] = {};
+    for (const PortWish& wish : wishes) {
+        const uint32_t channel = periph_MapType(wish.port);
+        if (channel == SERIAL_CHANNEL_NONE) continue;
+        if (taken[channel]) {  // the first one keeps it
+            sysErr_Record(578, channel, wish.owner);
+            continue;
+        }
+        taken[channel] = true;
+        attach(wish.owner, wish.port);
+    }
+
+    const bool reports = sysman_IsReportPending() && paramDb_ReadField(otap_reportsAnyway) == 0;
+    otap_PostEntityStartFlag(!sysman_GetStartFlag() && !reports && !sysErr_DumpPendingSaved());
+    fn20_Start();
+}
+
+void sysman_EnterRestrictedMode() {
+    attach(SERIAL_OWNER_CONSOLE, bootPort());
+    if (periph_MapType(PORT_GNSS) != periph_MapType(bootPort())) {
+        attach(SERIAL_OWNER_GNSS, PORT_GNSS);
+    }
+    sdl_SetLink(true);
+}
+
+void sysman_EnterMinimalMode() { attach(SERIAL_OWNER_PROGRAMMING, bootPort()); }

@@ -1,0 +1,6 @@
+// The emergency call of conventional channels.
+#pragma once
+#include <cstdint>
+
+void emergency_Init();
+bool pers_AreBothFlagsSet();  // an emergency call runs

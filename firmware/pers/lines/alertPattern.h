@@ -1,0 +1,5 @@
+// Horn and lights that call for attention.
+#pragma once
+#include "platform/osMsg.h"
+
+void alert_OnMessage(const TaskMessageBody& body);

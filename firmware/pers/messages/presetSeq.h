@@ -1,0 +1,5 @@
+// A preset: a channel, then a text or a call on it.
+#pragma once
+#include <cstdint>
+
+void presetSeq_Reset();

@@ -1,0 +1,5 @@
+// Commands and reports on a serial port.
+#pragma once
+#include "platform/osMsg.h"
+
+void serCmd_OnPersMessage(const TaskMessageBody& body);

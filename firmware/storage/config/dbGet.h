@@ -1,0 +1,17 @@
+// Settings that many modules read, each with its own rule.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+bool dbGet_Find6a04(uint8_t system);  // is there a trunked system of this number?
+uint8_t dbGet_CurrentSelection();
+void dbGet_SetCurrentSelection(uint8_t system);
+
+// The radio is muted by its user: nothing is sent but emergency calls.
+bool dbGet_FlagB();
+void dbGet_SetFlagB(bool on);
+
+void dbGet_Field0700Text(uint16_t entry, char* text, size_t size, uint32_t* number);
+void dbGet_Field1021Text(uint16_t list, char* text, size_t size, uint32_t* number);
+bool dbGet_Field1201(uint16_t list, uint16_t entry);        // is the entry on the list?
+bool dbGet_Map05To15(uint16_t channel, uint16_t* profile);  // false: there is no such channel
