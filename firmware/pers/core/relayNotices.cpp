@@ -209,6 +209,8 @@ void setHeard(uint32_t verdict) { setSignalFlag(SIGNAL_HEARD, verdict == 1); }
 void postHeard(uint32_t verdict) { osMsg_Call<setHeard>(TASK_ID_PERS, verdict); }
 
 constexpr MsgRow notices[] = {
+    notServed(ChannelChosen::ID),
+    notServed(ChannelLost::ID),
     on<TalkKeyNotice::ID, onTalkKeyNotice>,
     on<CallRequestProgress::ID, onCallRequestProgress>,
     on<ScanBegins::ID, onScanBegins>,
@@ -289,12 +291,15 @@ constexpr MsgRow commonActions[] = {
     on<CP_SUPPLY_LOW, onSupplyLow>,
     on<CP_SUPPLY_EMPTY, switchOff>,
     on<ActivityNotice::ID, inFn_ReminderArm>,
+    notServed(DialAnswer::ID),
     notServed(AlarmState::ID),
     notServed(AlarmEnable::ID),
     notServed(TransmitNotice::ID),
+    notServed(CallProgress::ID),
     notServed(EmergencyChannelNotice::ID),
     notServed(EmergencyNotice::ID),
     notServed(AlertDone::ID),
+    notServed(ScanResult::ID),
     notServed(ScanMembersChanged::ID),
     notServed(ScanState::ID),
     on<PausableTimerRequest::ID, ptmr_OnRequest>,
