@@ -21,6 +21,7 @@ const std::span<const Figure>* const subjects[] = {
     &airFigures,
     &rfFigures,
     &storageFigures,
+    &apiFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
