@@ -7,6 +7,7 @@
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
+#include "sim/cpu/clock.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 #include "storage/config/persStore.h"
@@ -27,6 +28,23 @@ void expectStart(char command, PersMode mode, StartStatus status) {
     EXPECT_EQ(end, SIM_FINISHED);
 }
 
+// --- A radio that restarts: the last note tells how long it took.
+
+uint64_t began;
+void noteTime(SimEvent* event) {
+    sim_Note(static_cast<uint32_t>(osClock_RawToMs(simClock_Now() - began)));
+    simClock_At(event, simClock_Now() + osClock_MsToRaw(10));
+}
+SimEvent noting{.run = noteTime};
+
+void answer(void (*done)()) { done(); }
+void keepSilent(void (*)()) {}
+
+template <PowerDownClient Client>
+void registerClient() {
+    ASSERT_TRUE(powerDown_RegisterClient(Client));
+}
+
 }  // namespace
 
 TEST(Mode, FollowsSettingsAndBootLoader) {
@@ -37,4 +55,41 @@ TEST(Mode, FollowsSettingsAndBootLoader) {
     expectStart('%', PERS_MODE_RESTRICTED, START_TO_PROGRAM);
     expectStart('#', PERS_MODE_MINIMAL, START_TO_PROGRAM);
     expectStart('!', PERS_MODE_MINIMAL, START_BY_MARK_11);
+}
+
+TEST(Mode, ARestartWaitsForModulesButNotForEver) {
+    ASSERT_EQ(sim_Boot(~0u, makeRadio), SIM_FINISHED);
+    const struct {
+        void (*addClient)();
+        uint32_t leastMs;
+        uint32_t mostMs;
+    } rows[] = {{registerClient<answer>, 0, 1000}, {registerClient<keepSilent>, 4900, 5100}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.leastMs);
+        const SimEnd end = sim_Boot(~0u, [&] {
+            sim_StartRadio();
+            sim_RunFor(2000);
+            osMsg_PostCall(TASK_ID_PERS, row.addClient);
+            began = simClock_Now();
+            noteTime(&noting);
+            powerDown_RequestOnce();
+            sim_RunFor(20'000);
+        });
+        EXPECT_EQ(end, SIM_RESTARTED);
+        EXPECT_GE(sim_Noted(), row.leastMs);
+        EXPECT_LE(sim_Noted(), row.mostMs);
+    }
+}
+
+TEST(Mode, AnotherModeHoldsForOneStart) {
+    ASSERT_EQ(sim_Boot(~0u, makeRadio), SIM_FINISHED);
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        osMsg_Call<pers_PostRequest1d38>(TASK_ID_PERS, START_MODE_TRUNKED, SELECTION_CURRENT, true);
+        sim_RunFor(20'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+    expectStart(0, PERS_MODE_TRUNKED, START_TO_PROGRAM);
+    expectStart(0, PERS_MODE_NORMAL, START_TO_PROGRAM);
 }

@@ -21,6 +21,7 @@
 #include "pers/messages/serialLink.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/transmitting.h"
+#include "pers/talk/volumeLevel.h"
 
 void dataIdle_Init() {}
 void pers_InitChannelFunctions() {}
@@ -58,3 +59,5 @@ void inFn_ReminderArm() {}
 void listSel_Init() {}
 void pers_CancelPendingSelection() {}
 void pers_RaiseIndication(uint32_t) {}
+void sysman_InstallSignalHook() {}
+void sysman_ClearSignalFlags() {}

@@ -1,5 +1,6 @@
 #include "pers/core/everyMode.h"
 #include "trunking/bearers/bearerSel.h"
+#include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/calls/userRequests.h"
 #include "trunking/groups/groupLists.h"
@@ -16,3 +17,4 @@ bool trkUi_OnRequest(const TaskMessageBody&) { return false; }
 bool trkUi_OnNotice(const TaskMessageBody&) { return false; }
 void trkScan_Init() {}
 void bearerSel_Reset() {}
+void svcFlag_Set2(bool) {}

@@ -18,6 +18,7 @@ const std::span<const Figure>* const subjects[] = {
     &kernelFigures,
     &radioFigures,
     &dspFigures,
+    &airFigures,
     &rfFigures,
     &storageFigures,
     &apiFigures,

@@ -26,6 +26,7 @@
 #include "storage/config/paramDb.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
+#include "trunking/calls/svcMode.h"
 
 namespace {
 
@@ -126,6 +127,7 @@ void onMonitorRequest(const MonitorRequest& request) {
     const bool on = request.on == 1 && !pers_AreBothFlagsSet();
     dbGet_SetFlagB(on);
     if (on || !radioSvc_IsKilled()) sysman_SendCpSetting(AUDIO_DISABLED, on);
+    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) svcFlag_Set2(on);
     const uint32_t value = on ? 1 : 2;
     sysman_SendUnitNotice(pers_RequesterOf(request),
                           {.subject = 1, .value = value, .secondValue = value});

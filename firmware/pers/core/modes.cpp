@@ -414,6 +414,14 @@ void completeTestCommand(uint16_t event) {
     }
 }
 
+constexpr MsgRow restrictedMessages[] = {
+    // what the console shows of the radio
+    notServed(SignallingReceived::ID),
+    notServed(0x1CF1),
+    notServed(0x1CF3),
+    notServed(0x1D4D),
+};
+
 }  // namespace
 
 void sysman_DecideStartMode() {
@@ -482,7 +490,7 @@ void sysman_OnStartupMessage(const TaskMessageBody& body) {
 }
 
 void sysman_OnRestrictedModeMessage(const TaskMessageBody& body) {
-    sysman_OnCommonMessage(body);
+    if (!osMsg_Dispatch<restrictedMessages>(body)) sysman_OnCommonMessage(body);
     completeTestCommand(body.id);
 }
 

@@ -81,7 +81,9 @@ void onExpired(uint32_t number) {
     if (entry->expired) entry->expired(number);
     endStatusWithLast();
 }
-void postExpired(const uintptr_t* number) { osMsg_Call<onExpired>(TASK_ID_PERS, static_cast<uint32_t>(*number)); }
+void postExpired(const uintptr_t* number) {
+    osMsg_Call<onExpired>(TASK_ID_PERS, static_cast<uint32_t>(*number));
+}
 
 void start(PausableTimer& entry, uint32_t ms) {
     entry.paused = false;

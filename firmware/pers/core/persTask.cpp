@@ -16,12 +16,14 @@
 #include "gps/reports/geoZone.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"
+#include "hal/serial/dataPort.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/normalMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
+#include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/stackCheck.h"
 #include "trunking/bearers/bearerSel.h"
@@ -39,6 +41,7 @@ constexpr void (*starts[])() = {
     radioSvc_InitEvents,
     locRep_Init,
     locLog_Start,
+    sysman_InstallSignalHook,
     dspDet_ResetFlags,
     [] { osTask_StackCheckInit(STACK_RECORDS, PERS_STACK_CHECK, TASK_ID_PERS); },
     sock_Init,
@@ -49,6 +52,7 @@ constexpr void (*starts[])() = {
     dataIdle_Init,
     dataLink_Init,
     rip_Start,
+    sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
 };
 
@@ -90,10 +94,14 @@ struct PortOwner {
     const SerialOwnerOps* ops;
 };
 constexpr PortOwner portOwners[] = {
-    {SERIAL_OWNER_CONSOLE, nullptr},         {SERIAL_OWNER_PROGRAMMING, nullptr},
-    {SERIAL_OWNER_SERIAL_COMMANDS, nullptr}, {SERIAL_OWNER_MAP27_A, nullptr},
-    {SERIAL_OWNER_MAP27_B, nullptr},         {SERIAL_OWNER_GNSS, nullptr},
-    {SERIAL_OWNER_DATA_PORT, nullptr},       {SERIAL_OWNER_EVENT_RECORDS, nullptr},
+    {SERIAL_OWNER_CONSOLE, nullptr},
+    {SERIAL_OWNER_PROGRAMMING, nullptr},
+    {SERIAL_OWNER_SERIAL_COMMANDS, nullptr},
+    {SERIAL_OWNER_MAP27_A, nullptr},
+    {SERIAL_OWNER_MAP27_B, nullptr},
+    {SERIAL_OWNER_GNSS, nullptr},
+    {SERIAL_OWNER_DATA_PORT, &dataPort_ChannelOps},
+    {SERIAL_OWNER_EVENT_RECORDS, nullptr},
 };
 
 void route(const TaskMessageBody& body) {

@@ -44,6 +44,7 @@ constexpr uint8_t LAST_CONTROL_HEAD = 11;
 constexpr uint8_t CLIENT_UI = 4;
 
 void copyToUserInterface(const TaskMessageBody& body) {
+    if (body.length < sizeof(PersMessage)) return osMsg_Send(TASK_ID_UIMMI_ENGINE, &body);
     auto* copy = static_cast<PersMessage*>(osHeap_Alloc(body.length));
     memcpy(copy, &body, body.length);
     if (copy->senderUnit < FIRST_CONTROL_HEAD || copy->senderUnit > LAST_CONTROL_HEAD) {

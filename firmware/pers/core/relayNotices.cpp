@@ -48,6 +48,7 @@ constinit struct {
         SoftTimer* period;
         SoftTimer* soon;
     } rssi;
+    bool started;  // a mode has been entered
 } self{};
 
 // --- Names for the screen
@@ -209,6 +210,8 @@ void setHeard(uint32_t verdict) { setSignalFlag(SIGNAL_HEARD, verdict == 1); }
 void postHeard(uint32_t verdict) { osMsg_Call<setHeard>(TASK_ID_PERS, verdict); }
 
 constexpr MsgRow notices[] = {
+    notServed(ChannelChosen::ID),
+    notServed(ChannelLost::ID),
     on<TalkKeyNotice::ID, onTalkKeyNotice>,
     on<CallRequestProgress::ID, onCallRequestProgress>,
     on<ScanBegins::ID, onScanBegins>,
@@ -227,6 +230,7 @@ void switchOff() { pers_Post(PowerDownRequest{.reason = POWER_DOWN_SUPPLY}); }
 void postSwitchOff() { osMsg_Call<switchOff>(TASK_ID_PERS); }
 
 void onSupplyLow() {
+    if (!self.started) return;  // the start waits for its supply by itself
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
     if (osTimer_IsRunning(self.supplyGuard)) return;
     pers_Post(RadioStateNotice{.state = RADIO_SUPPLY_LOW});
@@ -247,6 +251,7 @@ void onModeStatus(const ModeStatusNotice& notice) {
 
 void onModeChange(const ModeChange& change) {
     pers_PostRequest1c6b(change.modeIndex, change.status, change.detail);
+    self.started = change.modeIndex != PERS_MODE_STARTUP;
     const bool works = change.modeIndex == PERS_MODE_NORMAL ||
                        change.modeIndex == PERS_MODE_TRUNKED ||
                        change.modeIndex == PERS_MODE_RESTRICTED;
@@ -289,12 +294,15 @@ constexpr MsgRow commonActions[] = {
     on<CP_SUPPLY_LOW, onSupplyLow>,
     on<CP_SUPPLY_EMPTY, switchOff>,
     on<ActivityNotice::ID, inFn_ReminderArm>,
+    notServed(DialAnswer::ID),
     notServed(AlarmState::ID),
     notServed(AlarmEnable::ID),
     notServed(TransmitNotice::ID),
+    notServed(CallProgress::ID),
     notServed(EmergencyChannelNotice::ID),
     notServed(EmergencyNotice::ID),
     notServed(AlertDone::ID),
+    notServed(ScanResult::ID),
     notServed(ScanMembersChanged::ID),
     notServed(ScanState::ID),
     on<PausableTimerRequest::ID, ptmr_OnRequest>,

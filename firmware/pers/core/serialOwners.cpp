@@ -24,18 +24,18 @@ namespace {
 constexpr uint32_t PORT_GNSS = 2;
 constexpr uint32_t PORT_NONE = 12;
 
-uint32_t bootPort() {
+// Where the boot loader has listened: there the console or a programming tool waits.
+uint32_t bootChannel() {
     switch (osTask_BootSecondaryLetter()) {
         case 'B':
-            return 1;
+            return periph_MapType(1);
         case 'C':
-            return 2;
+            return periph_MapType(2);
     }
-    return 4;
+    return periph_MapType(4);
 }
 
-void attach(SerialOwner owner, uint32_t port) {
-    const uint32_t channel = periph_MapType(port);
+void attach(SerialOwner owner, uint32_t channel) {
     const SerialOwnerOps* ops = sysman_PortOwnerOps(owner);
     if (channel != SERIAL_CHANNEL_NONE && ops) periph_PostToLowLatency(channel, owner, ops);
 }
@@ -94,13 +94,13 @@ void sysman_AssignSerialPorts() {
     bool taken[SERIAL_CHANNEL_COUNT] = {};
     for (const PortWish& wish : wishes) {
         const uint32_t channel = periph_MapType(wish.port);
-        if (channel == SERIAL_CHANNEL_NONE) continue;
+        if (channel == SERIAL_CHANNEL_NONE || !sysman_PortOwnerOps(wish.owner)) continue;
         if (taken[channel]) {  // the first one keeps it
             sysErr_Record(578, channel, wish.owner);
             continue;
         }
         taken[channel] = true;
-        attach(wish.owner, wish.port);
+        attach(wish.owner, channel);
     }
 
     const bool reports = sysman_IsReportPending() && paramDb_ReadField(otap_reportsAnyway) == 0;
@@ -109,11 +109,10 @@ void sysman_AssignSerialPorts() {
 }
 
 void sysman_EnterRestrictedMode() {
-    attach(SERIAL_OWNER_CONSOLE, bootPort());
-    if (periph_MapType(PORT_GNSS) != periph_MapType(bootPort())) {
-        attach(SERIAL_OWNER_GNSS, PORT_GNSS);
-    }
+    attach(SERIAL_OWNER_CONSOLE, bootChannel());
+    const uint32_t gnss = periph_MapType(PORT_GNSS);
+    if (gnss != bootChannel()) attach(SERIAL_OWNER_GNSS, gnss);
     sdl_SetLink(true);
 }
 
-void sysman_EnterMinimalMode() { attach(SERIAL_OWNER_PROGRAMMING, bootPort()); }
+void sysman_EnterMinimalMode() { attach(SERIAL_OWNER_PROGRAMMING, bootChannel()); }

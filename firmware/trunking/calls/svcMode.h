@@ -1,0 +1,5 @@
+// The service mode of a trunked radio, and what limits it.
+#pragma once
+#include <cstdint>
+
+void svcFlag_Set2(bool on);  // the user only listens
