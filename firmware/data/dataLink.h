@@ -4,11 +4,10 @@
 #include <cstdint>
 
 void dataLink_Init();            // PERS, at start
-void dataLink_SendDownNotice();  // PERS
+void dataLink_CloseAll();        // any task: no link opens until the next start
+void dataLink_SendDownNotice();  // any task
 
-void dataLink_CloseAll();  // until the next dataLink_Init
-
-// Who has to know of links that carry IP. An id is the radio's own address on the link.
+// Of each link that carries IP; its id is the radio's own address on it.
 struct DataBearer {
     uint8_t kind;
     uint16_t mostBytes;  // of a datagram
@@ -17,7 +16,7 @@ struct DataBearer {
     uint16_t profile;
 };
 struct DataBearerListener {
-    void (*up)(uint32_t id, const DataBearer& bearer);  // again: its metric has changed
+    void (*up)(uint32_t id, const DataBearer& bearer);  // again, when its metric has changed
     void (*down)(uint32_t id);
 };
 void dataLink_SetBearerListener(const DataBearerListener* listener);

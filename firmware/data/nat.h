@@ -1,5 +1,6 @@
-// The radio as a router: which packets go on to another interface, and what hosts behind the radio
-// look like from an interface with address translation. Belongs to the network task.
+// What hosts behind the radio look like from an interface with address translation: packets leave
+// with the radio's address and a port of its own choice, and answers find the way back. Belongs to
+// the network task.
 #pragma once
 #include <cstdint>
 
@@ -8,6 +9,7 @@
 // Strict: an answer must also come from the port that was asked.
 err_t ipnat_add_interface(netif* outside, bool strict);
 void ipnat_remove_interface(netif* outside);  // and all its entries
+bool ipnat_has_interface(const netif* outside);
 void sock_IfEnableNat(uint16_t index);
 
 enum ForwardProtocols : uint32_t { FORWARD_UDP, FORWARD_TCP, FORWARD_BOTH };
@@ -21,15 +23,12 @@ void nat_SetStaticEntry(uint16_t index, const PortForwardRule& rule);
 err_t nat_AddStaticEntry(netif* outside, uint16_t outsidePort, bool tcp, uint16_t insidePort,
                          uint32_t insideAddress);
 
-// Both rewrite the packet where it has to be translated, and say so. It lies in one piece.
+// Both rewrite a packet that has to be translated, and say so. It must be whole.
 bool ipnat_input_trans(pbuf* packet, netif* input);
 bool ipnat_output_trans(pbuf* packet, netif* output);
 
+void ipnat_age_entries();  // once a second
+
+// Packets for others go on to the interface that leads to them; off: they are dropped.
 void ipnat_set_forwarding(bool on);
 bool ipnat_forwarding();
-
-void ipnat_AgeEntries();  // once a second
-
-// Takes what isn't for the radio itself, or not worth its stack's attention. True: the packet is
-// dealt with, and gone.
-bool ipnat_TakeInput(pbuf* packet, netif* input);

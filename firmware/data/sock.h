@@ -115,6 +115,7 @@ int sock_FormatIpv4(uint32_t address, char* text, size_t size);  // as snprintf
 // --- Settings of the stack
 
 void sock_SetPingReply(bool on);
+bool sock_AnswersPing();
 // How often a PPP link asks whether the other side is still there; 0: never. For links that open
 // from now on.
 void sock_SetPppEchoInterval(uint8_t seconds);
