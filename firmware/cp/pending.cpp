@@ -1,4 +1,5 @@
 #include "cp/audio/alertTones.h"
+#include "cp/speaker/accessoryAudio.h"
 #include "cp/speaker/audioArb.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/speaker/speakerDemand.h"
@@ -31,3 +32,5 @@ void cp_SetSystemTypeForLog(uint32_t) {}
 void alertQ_Pause(bool, void (*paused)()) { paused(); }
 void audioArb_AddListener(void (*)(bool)) {}
 void rxUnmute_AddListener(void (*)(uint32_t)) {}
+void accClientB_Register(uint32_t, bool, AccessoryClient) {}
+void accClientB_Unregister(AccessoryClient) {}

@@ -14,6 +14,7 @@
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 #include "storage/config/paramEdit.h"
+#include "storage/files/fsVolume.h"
 #include "storage/files/lbm.h"
 #include "storage/flash/factoryBlock.h"
 #include "storage/flash/flash.h"
@@ -141,6 +142,8 @@ TEST_F(RunningRadio, ANewOneHasANameAndItsSettings) {
             lbm_Start([] {});
             paramDb_Init(false);
             EXPECT_EQ(paramDb_AllLoaded(), row.loaded);
+            flashFs_Mount(false);
+            EXPECT_TRUE(flashFs_IsFormatted());
         };
         EXPECT_EQ(sim_Boot(~0u, look), SIM_FINISHED);
     }

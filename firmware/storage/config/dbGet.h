@@ -15,3 +15,4 @@ void dbGet_Field0700Text(uint16_t entry, char* text, size_t size, uint32_t* numb
 void dbGet_Field1021Text(uint16_t list, char* text, size_t size, uint32_t* number);
 bool dbGet_Field1201(uint16_t list, uint16_t entry);        // is the entry on the list?
 bool dbGet_Map05To15(uint16_t channel, uint16_t* profile);  // false: there is no such channel
+uint8_t dbGet_Field6a05();  // the type of the trunked system in use; 3: there is none
