@@ -2,6 +2,7 @@
 // the network task does what is asked and tells the outcome through the client's callbacks, which
 // hand it on to their own task. Addresses are IPv4, the first byte highest.
 #pragma once
+#include <cstddef>
 #include <cstdint>
 
 struct pbuf;  // a packet of the network stack
@@ -53,7 +54,8 @@ struct SocketReceived {
     uint16_t port;
 };
 
-struct SocketCallbacks {  // in the network task; one for what never happens may be null
+// In the network task; what never happens to the client's sockets may stay null.
+struct SocketCallbacks {
     void (*onOpened)(const SocketOpened& event);
     void (*onBound)(const SocketBound& event);
     void (*onConnectResult)(const SocketDone& event);
@@ -67,11 +69,16 @@ struct SocketCallbacks {  // in the network task; one for what never happens may
 };
 
 void sock_Init();
-void sock_SetPingReply(bool on);
 
-constexpr uint8_t SOCK_NO_CLIENT = 14;
-uint8_t sock_RegisterClient(
-    const SocketCallbacks& callbacks);  // SOCK_NO_CLIENT: there are too many
+constexpr uint8_t SOCK_CLIENTS = 14;
+constexpr uint8_t SOCK_SLOTS = 14;
+constexpr uint8_t SOCK_NO_CLIENT = SOCK_CLIENTS;
+constexpr uint8_t SOCK_NO_SLOT = SOCK_SLOTS;
+// SOCK_NO_CLIENT: there are too many.
+[[nodiscard]] uint8_t sock_RegisterClient(const SocketCallbacks& callbacks);
+void sock_UnregisterClient(uint8_t client);  // closes its sockets
+
+// All others only ask the network task; it answers by the callbacks.
 
 struct SocketOpenRequest {
     uint8_t client;
@@ -80,13 +87,16 @@ struct SocketOpenRequest {
 };
 void sock_Open(const SocketOpenRequest& request);
 void sock_Close(uint8_t slot);
+void sock_CloseNotify(uint8_t slot, void (*closed)(const SocketDone& event));
 
 struct SocketAddress {
     uint8_t slot;
-    uint32_t address;
-    uint16_t port;
+    uint32_t address;  // 0: any
+    uint16_t port;     // 0: the stack chooses one
 };
 void sock_Bind(const SocketAddress& request);
+void sock_Connect(const SocketAddress& request);
+void sock_Listen(uint8_t slot);
 
 struct SocketDatagram {
     uint8_t slot;
@@ -95,3 +105,18 @@ struct SocketDatagram {
     uint16_t port;
 };
 void sock_SendTo(const SocketDatagram& datagram);
+
+// The data must stay until onWriteDone.
+void sock_TcpWrite(uint8_t slot, const void* data, uint16_t length);
+void sock_TcpRecved(uint8_t slot, uint16_t length);  // the client has dealt with so much
+
+int sock_FormatIpv4(uint32_t address, char* text, size_t size);  // as snprintf
+
+// --- Settings of the stack
+
+void sock_SetPingReply(bool on);
+bool sock_AnswersPing();
+// How often a PPP link asks whether the other side is still there; 0: never. For links that open
+// from now on.
+void sock_SetPppEchoInterval(uint8_t seconds);
+uint8_t sock_PppEchoInterval();
