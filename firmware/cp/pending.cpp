@@ -21,6 +21,7 @@ void cp_TaskMessageHandler(const TaskMessageBody& body) {
 }
 void cp_InitListeners() {}
 void radioSvc_InitEvents() {}
+void radioSvc_BroadcastEvent(uint32_t) {}
 void radioSvc_InitProviderHooks() {}
 bool radioSvc_ReadStunKillState(StunKillState* state) { return *state = RADIO_ENABLED, false; }
 bool radioSvc_IsKilled() { return false; }

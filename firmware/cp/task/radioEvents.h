@@ -3,3 +3,4 @@
 #include <cstdint>
 
 void radioSvc_InitEvents();
+void radioSvc_BroadcastEvent(uint32_t event);
