@@ -5,6 +5,7 @@
 #include <random>
 
 #include "data/ipInterface.h"
+#include "data/ipPacket.h"
 #include "data/nat.h"
 #include "platform/osHeap.h"
 #include "sim/sim.h"
@@ -172,6 +173,8 @@ TEST_F(Socket, DamagedPacketsHarmNothing) {
         sound.push_back(simNetwork_Packet(text));
         sound.push_back(simNetwork_ErrorAbout(sound.back()));
     }
+    sound.push_back(sound[0]);
+    sound.back()[offsetof(IpHeader, protocol)] = IP_UDPLITE;
     std::minstd_rand random(1);
     for (int round = 0; round < 100'000; round++) {
         SimPacket packet = sound[random() % sound.size()];
