@@ -135,8 +135,7 @@ void handleNotice(void* payload) {
 }  // namespace
 
 void api_StartEngine(bool (*send)(const CoapPeer& peer, CoapBytes datagram)) {
-    if (self.timer) sysErr_FatalStop();
-    self.timer = osTimer_CreateCall(postRun);
+    if (!self.timer) self.timer = osTimer_CreateCall(postRun);
     coap_SetTransport({.send = send, .wake = wakeEngine});
 }
 

@@ -56,6 +56,7 @@ constexpr void (*starts[])() = {
     rip_Start,
     sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
+    [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };
 
 // Who hears of a block of 1,024 ids. All others are for the API alone.

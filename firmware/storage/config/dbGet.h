@@ -7,6 +7,10 @@ bool dbGet_Find6a04(uint8_t system);  // is there a trunked system of this numbe
 uint8_t dbGet_CurrentSelection();
 void dbGet_SetCurrentSelection(uint8_t system);
 
+// The next channel is entered as a conventional one, whatever it is: for tests.
+bool dbGet_FlagA();
+void dbGet_SetFlagA(bool on);
+
 // The radio is muted by its user: nothing is sent but emergency calls.
 bool dbGet_FlagB();
 void dbGet_SetFlagB(bool on);
