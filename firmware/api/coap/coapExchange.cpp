@@ -251,7 +251,8 @@ bool coap_HasTransport() { return self.transport.send != nullptr; }
 
 void coap_ReceiveDatagram(const CoapPeer& peer, CoapBytes datagram) {
     CoapMessage message;
-    if (coap_ParseMessage(datagram, &message) != COAP_PARSE_SUCCESS) return;
+    const bool tooLong = datagram.size() > sizeof CoapDatagram::bytes;  // it may have to be kept
+    if (tooLong || coap_ParseMessage(datagram, &message) != COAP_PARSE_SUCCESS) return;
     const bool isEmpty = message.code == COAP_EMPTY;
     switch (message.type) {
         case COAP_CON:

@@ -26,6 +26,7 @@ constexpr size_t LONGEST_TEXT = 64;
 constexpr size_t MOST_OF_A_PEER = 30;  // these two of one resource
 constexpr size_t MOST_OF_A_RESOURCE = 100;
 constexpr size_t MOST_OBSERVERS = 300;
+constexpr size_t LONGEST_REGISTRATION = 512;
 
 struct Observer {
     Observer* next;
@@ -209,7 +210,9 @@ ApiResult observe(const CoapPeer& peer, const ApiQuery& query, Observing* observ
         return API_DONE;
     }
     if (former) removeObserver(former);  // who registers again keeps the place
-    if (!hasRoomFor(peer, query.request)) return refuseObserver(COAP_UNAVAILABLE, OBSERVERS_FULL);
+    if (query.request.datagram.size() > LONGEST_REGISTRATION || !hasRoomFor(peer, query.request)) {
+        return refuseObserver(COAP_UNAVAILABLE, OBSERVERS_FULL);
+    }
     Observer* observer = osHeap_New<Observer>();
     observer->peer = peer;
     observer->registration = coap_KeepDatagram(query.request.datagram);
