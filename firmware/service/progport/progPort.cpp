@@ -61,9 +61,7 @@ constinit struct {
     SoftTimer* refusal;
 } self{};
 
-bool isOpen() {
-    return self.device && periph_ChannelOwner(SERIAL_OWNER_PROGRAMMING, self.channel);
-}
+bool isOpen() { return self.device && periph_ChannelOwner(SERIAL_OWNER_PROGRAMMING, self.channel); }
 
 // --- Answers
 
@@ -95,8 +93,8 @@ void sendStatus(ProgCode code) {
                                   : progPort_SendReply(PROG_REPLY_STATUS, {data, 1});
     }
     char text[8];
-    const int length = snprintf(text, sizeof text, self.hasLongStatus ? "{E%02u-}" : "{C%02u}",
-                                unsigned{code});
+    const int length =
+        snprintf(text, sizeof text, self.hasLongStatus ? "{E%02u-}" : "{C%02u}", unsigned{code});
     progPort_SendReply(self.hasLongStatus ? PROG_REPLY_LONG_STATUS : PROG_REPLY_STATUS,
                        {reinterpret_cast<uint8_t*>(text), static_cast<size_t>(length)});
 }
@@ -200,9 +198,9 @@ ProgCode changeSpeed(ProgSession&, ProgParameters parameters) {
     Be32 wanted;
     memcpy(&wanted, parameters.data(), sizeof wanted);
     if (!(wanted & NOT_CHECKED) && !progPort_IsChecked(parameters)) return PROG_WRONG_CHECK;
-    const auto row = std::find_if(std::begin(speeds), std::end(speeds), [&](const LineSpeed& speed) {
-        return speed.bitsPerSecond == (wanted & ~NOT_CHECKED);
-    });
+    const auto row = std::find_if(
+        std::begin(speeds), std::end(speeds),
+        [&](const LineSpeed& speed) { return speed.bitsPerSecond == (wanted & ~NOT_CHECKED); });
     const bool isPort1 = periph_FindOwnerChannels(SERIAL_OWNER_PROGRAMMING).first == 1;
     if (row == std::end(speeds) || (row->speed == SERIAL_SPEED_460800 && isPort1)) {
         return PROG_OUT_OF_RANGE;

@@ -48,8 +48,8 @@ ProgCode progSession_CheckRange(ProgSession& session) {
     const LbmVersion* version = progSession_Version(session);
     ParamTableInfo info;
     if (!version || !paramDb_TableInfo(version, session.table, &info)) return PROG_NO_TABLE;
-    const bool isInside = session.range.lastRecord < info.recordCount &&
-                          session.range.lastField < info.fieldCount;
+    const bool isInside =
+        session.range.lastRecord < info.recordCount && session.range.lastField < info.fieldCount;
     return isInside || session.isEmpty ? PROG_DONE : PROG_OUT_OF_RANGE;
 }
 

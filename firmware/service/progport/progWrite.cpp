@@ -82,21 +82,22 @@ ProgCode createTable(ProgSession& session) {
     const auto entry = takeEntry<ProgTableEntry>(session);
     if (entry.table <= PROG_TABLE_OF_FIELDS) return PROG_OUT_OF_RANGE;
     const bool asInSchema = entry.fieldCount == 0 && entry.groups != 0;
-    paramDb_CreateTable(session.edit, entry.table,
-                        {.recordBits = entry.recordBits,
-                         .recordCount = entry.recordCount,
-                         .headerBytes = entry.groups,
-                         .fieldCount = asInSchema
-                                           ? paramDb_SchemaFieldCount(session.database, entry.table)
-                                           : entry.fieldCount});
+    paramDb_CreateTable(
+        session.edit, entry.table,
+        {.recordBits = entry.recordBits,
+         .recordCount = entry.recordCount,
+         .headerBytes = entry.groups,
+         .fieldCount = asInSchema ? paramDb_SchemaFieldCount(session.database, entry.table)
+                                  : entry.fieldCount});
     return progPort_AwaitStep(writeOn, PROG_OUT_OF_RANGE);
 }
 
 ProgCode defineFields(ProgSession& session) {
     const auto entry = takeEntry<ProgFieldEntry>(session);
     if (entry.group == 0) session.walk.field = 0;
-    paramDb_DefineFields(session.edit, entry.table, entry.group, session.walk.field, entry.fields,
-                         {.width = entry.width, .countSize = entry.countSize, .count = entry.count});
+    paramDb_DefineFields(
+        session.edit, entry.table, entry.group, session.walk.field, entry.fields,
+        {.width = entry.width, .countSize = entry.countSize, .count = entry.count});
     session.walk.field += entry.fields;
     return progPort_AwaitStep(writeOn, PROG_NO_FIELD);
 }
@@ -219,8 +220,8 @@ bool hasMovedRecords(const LbmVersion* before, const LbmVersion* after) {
 }
 
 constexpr PersItem itemsWithRecords[] = {
-    PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_SCANNING,      PERS_ITEM_USER_CHANNEL,
-    PERS_ITEM_SCAN_LIST,            PERS_ITEM_START_CHANNEL, PERS_ITEM_PRESETS,
+    PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_SCANNING, PERS_ITEM_USER_CHANNEL, PERS_ITEM_SCAN_LIST,
+    PERS_ITEM_START_CHANNEL,        PERS_ITEM_PRESETS,
 };
 void resetItemsWithRecords() {
     for (const PersItem item : itemsWithRecords) persStore_InvalidateItem(item);

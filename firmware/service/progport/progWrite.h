@@ -15,7 +15,7 @@ void progPort_Abandon(ProgSession& session);
 void progPort_Leave(ProgSession& session);
 bool progPort_IsAtWork();
 
-// Each write to the copy is a step of its own: whoever has asked for one returns this, and is called
-// again when it is done. The code is the answer if the copy refuses it.
+// Each write to the copy is a step of its own: whoever has asked for one returns this, and is
+// called again when it is done. The code is the answer if the copy refuses it.
 using ProgStep = ProgCode (*)(ProgSession& session);
 ProgCode progPort_AwaitStep(ProgStep next, ProgCode refusal);
