@@ -9,10 +9,10 @@
 #include "personality/pages.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "service/progport/keyBlock.h"
-#include "sim/board/norFlash.h"
 #include "sim/boot/factory.h"
 #include "sim/sim.h"
 #include "storage/config/persStore.h"
+#include "storage/files/lbm.h"
 #include "storage/flash/flash.h"
 
 namespace {
@@ -126,6 +126,32 @@ std::string rightAnswer(const std::string& challenge) {
     snprintf(answer, sizeof answer, "ar%08X%08X", block[0], block[1]);
     return answer;
 }
+
+// While all of the store's buffers are lent, a write waits.
+struct LentBuffers {
+    std::vector<LbmBlockBuffer*> buffers;
+    LbmVersion* version;
+    LbmRequest request{.owner = reinterpret_cast<uintptr_t>(this),
+                       .file = LBM_FILE_VOLUME,
+                       .callback = [](LbmRequest* asked, LbmStatus, LbmVersion* granted) {
+                           reinterpret_cast<LentBuffers*>(asked->owner)->version = granted;
+                       }};
+
+    LentBuffers() {
+        constexpr uint32_t BUFFERS = 16;
+        lbm_QueueRequest(&request);
+        const auto keep = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t self) {
+            reinterpret_cast<LentBuffers*>(self)->buffers.push_back(buffer);
+        };
+        for (uint32_t block = 0; block < BUFFERS; block++) {
+            lbm_WriteBlocks(version, block, keep, reinterpret_cast<uintptr_t>(this));
+        }
+    }
+    ~LentBuffers() {
+        for (LbmBlockBuffer* buffer : buffers) lbm_ReleaseWriter(&buffer);
+        lbm_AbandonWrite(&version);
+    }
+};
 
 }  // namespace
 
@@ -281,46 +307,45 @@ TEST(ProgPort, AKeyLocksAllButSixMessages) {
 }
 
 TEST(ProgPort, APortThatIsTakenAwayLeavesNoWorkBehind) {
+    const struct {
+        std::vector<const char*> before;
+        const char* line;
+        const char* prompt;
+        bool changes;
+    } rows[] = {
+        {{"b", "x05000100010F0F"}, "ws000400000000FC", ">", false},
+        {{"b", "iFF000000"}, "cre00", "", false},
+        {{"b", "x05000100010F0F", "ws000400000000FC"}, "e", "", true},
+    };
     sim_StartDatabases(pages_Default());
     Tool tool;
-    const auto takeAway = [](UartPeer*, const uint8_t*, size_t size) {
-        periph_PostRelease(CHANNEL);
-        return size;
-    };
     const std::string before = tool.ask("c05");
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.line);
+        for (const char* line : row.before) EXPECT_EQ(tool.ask(line), ">") << line;
+        {
+            const LentBuffers lent;
+            tool.type(row.line + "\r"s);
+            sim_RunFor(100);
+            periph_PostRelease(CHANNEL);
+            periph_PostToLowLatency(CHANNEL, SERIAL_OWNER_PROGRAMMING, &progPort_ops);
+            sim_RunFor(100);
+            EXPECT_EQ(std::exchange(tool.written, {}), row.prompt);
+        }
+        EXPECT_EQ(tool.answer(), ">");
+        EXPECT_EQ(tool.ask("c05") != before, row.changes);
+    }
 
-    // while it waits for another editor
+    // Another editor has the database.
     ParamDbEditSession* other;
     ASSERT_TRUE(paramDb_BeginEdit(1, &other, true));
     tool.type("b\r");
     sim_RunFor(100);
     periph_PostRelease(CHANNEL);
-    periph_PostToLowLatency(CHANNEL, SERIAL_OWNER_PROGRAMMING, &progPort_ops);
-    sim_RunFor(100);
-    EXPECT_EQ(tool.written, "");
     paramDb_CloseEdit(&other);
-    EXPECT_EQ(tool.answer(), ">");
-
-    // in the middle of a write, whose prompt comes first
-    EXPECT_EQ(tool.ask("b"), ">");
-    const auto print = std::exchange(tool.take, takeAway);
-    tool.type("w0500040000000000F7\r");
-    sim_RunFor(100);
-    tool.take = print;
+    EXPECT_TRUE(paramDb_BeginEdit(1, &other, true));
+    paramDb_CloseEdit(&other);
     tool.open();
-    EXPECT_EQ(tool.ask("e"), "{C10}\r>");
-    EXPECT_EQ(tool.ask("c05"), before);
-
-    // while the copy is filled
-    norFlash_TakeRealTime();
-    for (const char* line : {"b", "iFF000000"}) EXPECT_EQ(tool.ask(line), ">");
-    tool.type("cre00\r");
-    sim_RunFor(20);
-    EXPECT_EQ(tool.written, "");
-    periph_PostRelease(CHANNEL);
-    sim_RunFor(100);
-    tool.open();
-    EXPECT_EQ(tool.ask("c05"), before);
     EXPECT_EQ(tool.ask("b"), ">");
 }
 
