@@ -6,6 +6,8 @@
 namespace {
 
 constexpr size_t TYPED_AT_ONCE = 16;
+constexpr uint8_t XON = 0x11;
+constexpr uint8_t XOFF = 0x13;
 
 // --- SimLine
 
@@ -77,13 +79,21 @@ constexpr DeviceOps lineOps = {
 size_t print(UartPeer* peer, const uint8_t* data, size_t size) {
     SimTerminal& terminal = static_cast<SimTerminal&>(*peer);
     size = std::min(size, terminal.room);
-    terminal.written.append(reinterpret_cast<const char*>(data), size);
+    for (size_t i = 0; i < size; i++) {
+        if (terminal.obeysXoff && (data[i] == XON || data[i] == XOFF)) {
+            terminal.held = data[i] == XOFF;
+            terminal.type("");
+        } else {
+            terminal.written += static_cast<char>(data[i]);
+        }
+    }
     if (terminal.room != SIZE_MAX) terminal.room -= size;
     return size;
 }
 
 void sendTyped(SimEvent* event) {
     SimTerminal& terminal = static_cast<SimTerminal&>(*event);
+    if (terminal.held) return;
     const size_t room = std::min(uartChannels_Room(terminal.port), TYPED_AT_ONCE);
     const std::string part = terminal.typed.substr(0, room);
     terminal.typed.erase(0, part.size());

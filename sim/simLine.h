@@ -27,8 +27,10 @@ struct SimTerminal : UartPeer, SimEvent {
     void type(const std::string& text);
     void setRoom(size_t bytes);  // it takes only so many more; at first, all
 
-    std::string written;  // by the radio
-    std::string typed;    // and still on its way
+    std::string written;     // by the radio
+    std::string typed;       // and still on its way
+    bool obeysXoff = false;  // and then shows neither XOFF nor XON
+    bool held = false;
     size_t room = SIZE_MAX;
     unsigned port;
 };

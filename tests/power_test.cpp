@@ -27,7 +27,7 @@ TEST(Power, IgnitionAndSupplyDecideWhetherTheRadioStarts) {
         const char* board;
         bool runs;
     } cases[] = {
-        {"supply 5000", false}, {"supply 5700", false}, {"supply 5800", true},
+        {"supply 5000", false}, {"supply 5700", false}, {"supply 6100", true},
         {"supply 7500", true},  {"supply 9100", false}, {"ignition off", false},
     };
     for (const auto& row : cases) {

@@ -166,7 +166,8 @@ uint32_t air_Sender() { return self.sender; }
 
 void air_PutTestCarrier(uint32_t hz, int16_t level, uint16_t tone) {
     const uint32_t sender = self.sender | AIR_TEST_CARRIER;
-    if (const AirMessage* former = carrierOf(sender); former != endOfCarriers()) {
+    if (const AirMessage* former = carrierOf(sender);
+        former != endOfCarriers() && former->hz != hz) {
         AirMessage silence = *former;
         silence.carrier.modulation = AIR_SILENCE;
         air_Send(silence);

@@ -14,6 +14,7 @@
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 #include "storage/config/paramEdit.h"
+#include "storage/files/fsVolume.h"
 #include "storage/files/lbm.h"
 #include "storage/flash/factoryBlock.h"
 #include "storage/flash/flash.h"
@@ -72,6 +73,15 @@ class RunningRadio : public testing::Test {
         return child;
     }
 
+    // The signal alone wouldn't do: the next one could overtake it.
+    void stop(pid_t child) {
+        kill(child, SIGSTOP);
+        std::string status;
+        while (status.find(") T ") == std::string::npos) {
+            std::getline(std::ifstream("/proc/" + std::to_string(child) + "/stat"), status);
+        }
+    }
+
     int end() {
         int status;
         if (waitpid(process, &status, 0) != process) return -1;
@@ -111,7 +121,7 @@ TEST_F(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
 TEST_F(RunningRadio, EndsAtTheSecondRequestWhenItHangs) {
     start();
     next("uart2");
-    kill(radio(), SIGSTOP);
+    stop(radio());
     kill(process, SIGINT);
     usleep(100'000);  // two at once count as one
     EXPECT_EQ(waitpid(process, nullptr, WNOHANG), 0);
@@ -141,6 +151,8 @@ TEST_F(RunningRadio, ANewOneHasANameAndItsSettings) {
             lbm_Start([] {});
             paramDb_Init(false);
             EXPECT_EQ(paramDb_AllLoaded(), row.loaded);
+            flashFs_Mount(false);
+            EXPECT_TRUE(flashFs_IsFormatted());
         };
         EXPECT_EQ(sim_Boot(~0u, look), SIM_FINISHED);
     }

@@ -24,7 +24,7 @@ constexpr char PROGRAM = '#';  // to the boot loader
 
 constexpr milliseconds ANSWER_TIME{20'000};  // an installation takes the longest
 constexpr milliseconds KNOCK_TIME{200};
-constexpr milliseconds START_TIME{6'000};
+constexpr milliseconds START_TIME{2'000};
 constexpr milliseconds CONNECT_TIME{20'000};
 
 // --- Bytes

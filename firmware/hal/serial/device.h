@@ -76,7 +76,8 @@ uint16_t dev_WriteBlocking(DeviceObject* device, const void* data, uint32_t leng
 void dev_CancelWaits(DeviceObject* device);
 
 // Calls back once: when count bytes wait (at most 600) or the time is up (0: no limit); when level
-// bytes of room are free (at most 1200, or DEVICE_WHEN_ALL_SENT).
+// bytes of room are free (at most 1200, or DEVICE_WHEN_ALL_SENT). Fewer bytes do where flow control
+// has stopped the other side.
 void dev_SetRxCallback(DeviceObject* device, uint16_t count, uint16_t timeoutMs,
                        DeviceCallback callback);
 void dev_CancelRxCallback(DeviceObject* device);

@@ -6,7 +6,6 @@
 #include "hal/serial/fifoDev.h"
 #include "hal/serial/ringDev.h"
 #include "hal/serial/uart.h"
-#include "pers/core/persMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -35,14 +34,12 @@ struct SerialChannelEntry {
     uint32_t peer = SERIAL_CHANNEL_NONE;  // the one that it is joined to
 };
 
-void postRestartRequest() { pers_Post(RestartRequest{.reason = 1}); }
-
 constinit struct {
     SerialChannelEntry channels[SERIAL_CHANNEL_COUNT];
     bool consoleEchoes;
     void (*portListener)(const SerialPortList& list);
     SocketChannelOpener openSocket;
-    void (*requestRestart)() = postRestartRequest;
+    void (*requestRestart)();
 } self{};
 
 SerialChannelEntry& entryOf(uint32_t channel) {
@@ -57,30 +54,33 @@ bool isFree(uint32_t channel) {
 
 // --- Sockets as channels
 
-// The record of a socket channel; as many as there are: it has none.
-uint16_t socketRecordOf(uint32_t channel) {
+enum SocketMode : uint32_t { SOCKET_MODE_NONE = 0, SOCKET_MODE_UDP = 1, SOCKET_MODE_TCP = 2 };
+
+struct SocketSettings {
+    uint32_t mode;
+    uint16_t port;
+};
+
+SocketSettings socketSettingsOf(uint32_t channel) {
     constexpr uint32_t TYPE_OF_LAST = 12;
     const uint32_t type = channel == LAST_SOCKET_CHANNEL ? TYPE_OF_LAST : channel;
     const uint16_t count = paramDb_RecordCount(table_socketPort);
-    uint16_t record = 0;
-    while (record < count && paramDb_ReadField(socketPort_port, record) != type) record++;
-    return record;
+    for (uint16_t record = 0; record < count; record++) {
+        if (paramDb_ReadField(socketPort_port, record) != type) continue;
+        return {paramDb_ReadField(socketPort_mode, record),
+                static_cast<uint16_t>(paramDb_ReadField(socketPort_tcpPort, record))};
+    }
+    return {SOCKET_MODE_NONE, 0};
 }
 
-enum SocketMode : uint32_t { SOCKET_MODE_UDP = 1, SOCKET_MODE_TCP = 2 };
-
 DeviceObject* openSocketChannel(uint32_t channel) {
-    const uint16_t record = socketRecordOf(channel);
-    if (self.openSocket == nullptr || record == paramDb_RecordCount(table_socketPort)) {
-        return nullptr;
-    }
-    const uint32_t mode = paramDb_ReadField(socketPort_mode, record);
-    if (mode != SOCKET_MODE_UDP && mode != SOCKET_MODE_TCP) return nullptr;
+    const SocketSettings settings = socketSettingsOf(channel);
+    const bool tcp = settings.mode == SOCKET_MODE_TCP;
+    if (self.openSocket == nullptr || (!tcp && settings.mode != SOCKET_MODE_UDP)) return nullptr;
     Be32 address{};
     paramDb_ReadArray(dataPort_ownAddress, 0, std::span<uint8_t>(address.bytes));
-    return self.openSocket(
-        channel, mode == SOCKET_MODE_TCP ? SOCKET_CHANNEL_TCP : SOCKET_CHANNEL_UDP, address,
-        static_cast<uint16_t>(paramDb_ReadField(socketPort_tcpPort, record)));
+    return self.openSocket(channel, tcp ? SOCKET_CHANNEL_TCP : SOCKET_CHANNEL_UDP, address,
+                           settings.port);
 }
 
 // --- The list for programs outside
@@ -99,13 +99,9 @@ SerialPortList periph_BuildPortList() {
         slot = {.channel = SERIAL_CHANNEL_NONE};
         if (!isForOutside(uart)) continue;
         for (; socket <= LAST_SOCKET_CHANNEL && slot.channel == SERIAL_CHANNEL_NONE; socket++) {
-            const uint16_t record = socketRecordOf(socket);
-            if (!isForOutside(socket) || record == paramDb_RecordCount(table_socketPort) ||
-                paramDb_ReadField(socketPort_mode, record) != SOCKET_MODE_TCP) {
-                continue;
-            }
-            const auto port = static_cast<uint16_t>(paramDb_ReadField(socketPort_tcpPort, record));
-            slot = {.portId = portId++, .channel = socket, .value = port};
+            const SocketSettings settings = socketSettingsOf(socket);
+            if (!isForOutside(socket) || settings.mode != SOCKET_MODE_TCP) continue;
+            slot = {.portId = portId++, .channel = socket, .value = settings.port};
         }
     }
     return list;
@@ -232,7 +228,7 @@ void receiveOnConsole() {
         for (uint16_t i = 0; i < count; i++) {
             if (input[i] == '^' && hearsCaret) {
                 osTask_SetBootLoaderLetter('A');
-                self.requestRestart();
+                if (self.requestRestart != nullptr) self.requestRestart();
             } else if (self.consoleEchoes) {
                 const char echo[] = {input[i], ' '};
                 dev_Write(console.device, echo, sizeof echo);

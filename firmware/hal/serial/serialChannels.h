@@ -12,6 +12,7 @@ enum SerialOwner : uint32_t {
     SERIAL_OWNER_MAP27_A = 4,
     SERIAL_OWNER_MAP27_B = 5,
     SERIAL_OWNER_GNSS = 6,
+    SERIAL_OWNER_GNSS_CONSOLE = 7,
     SERIAL_OWNER_ACCESSORY_LINK = 8,
     SERIAL_OWNER_DATA_PORT = 9,
     SERIAL_OWNER_BLUETOOTH = 17,
@@ -78,10 +79,10 @@ struct SerialPortList {  // which ports a program outside may have
 void periph_SetPortListener(void (*listener)(const SerialPortList& list));
 
 // Hooks of what stands above the ports.
-// Opens the socket behind one of the channels 5 to 10.
+// Opens the socket behind one of the channels 5 to 10. Address 10.0.0.2 is 0x0A000002.
 enum SocketChannelKind : uint32_t { SOCKET_CHANNEL_TCP = 0, SOCKET_CHANNEL_UDP = 3 };
 using SocketChannelOpener = DeviceObject* (*)(uint32_t channel, SocketChannelKind kind,
                                               uint32_t address, uint16_t port);
 void periph_SetSocketOpener(SocketChannelOpener open);
-// What a caret at the boot console asks for; without it, PERS is told.
+// What a caret at the boot console does.
 void periph_SetRestartRequest(void (*request)());

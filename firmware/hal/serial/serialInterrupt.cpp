@@ -71,7 +71,7 @@ void store(Channel& channel, uint8_t byte) {
 // The sources of the channels that have received something.
 uint32_t receive() {
     uint32_t sources = 0;
-    for (uint32_t i = 0; i < CHANNELS; i++) {
+    for (const uint32_t i : {2, 0, 1}) {  // as urgent as their services
         if (self.channels[i].ring == nullptr) continue;
         const SerialChannelDesc& registers = serBlk_channels[i];
         while (!(hw_Read32(registers.status) & STATUS_RX_EMPTY)) {

@@ -190,23 +190,22 @@ void uart_SetTxDelay(DeviceObject* device, uint16_t ms) { portOf(device).txDelay
 
 // --- Flow control
 
+void driveRts(UartPort& port, bool active) {
+    if (port.rtsLine == IO_LINE_NONE || ioLine_Drive(port.rtsLine, active) == IO_LINE_OK) return;
+    sysErr_Record(1246, port.rtsLine);
+    port.rtsLine = IO_LINE_NONE;  // the board has no such output: the other side can't be stopped
+}
+
 void letOtherSideSend(UartPort& port) {
     port.otherSideStopped = false;
-    if (port.config.flowControl == FLOW_CONTROL_XON_XOFF) {
-        send(port, port.config.xon);
-    } else if (port.config.flowControl == FLOW_CONTROL_RTS_CTS &&
-               ioLine_Drive(port.rtsLine, true) != IO_LINE_OK) {
-        sysErr_Record(1246, port.rtsLine);
-    }
+    if (port.config.flowControl == FLOW_CONTROL_XON_XOFF) send(port, port.config.xon);
+    if (port.config.flowControl == FLOW_CONTROL_RTS_CTS) driveRts(port, true);
 }
 
 void stopOtherSide(UartPort& port) {
     port.otherSideStopped = true;
-    if (port.config.flowControl == FLOW_CONTROL_XON_XOFF) {
-        send(port, port.config.xoff);
-    } else if (ioLine_Drive(port.rtsLine, false) != IO_LINE_OK) {
-        sysErr_Record(1246, port.rtsLine);
-    }
+    if (port.config.flowControl == FLOW_CONTROL_XON_XOFF) send(port, port.config.xoff);
+    if (port.config.flowControl == FLOW_CONTROL_RTS_CTS) driveRts(port, false);
 }
 
 void stopOtherSideInTime(UartPort& port, uint32_t waiting) {

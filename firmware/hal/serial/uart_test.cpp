@@ -166,6 +166,25 @@ TEST_F(Uart, XonAndXoffHoldBothSidesAndAreNoData) {
     EXPECT_EQ(terminal.written, std::string{XON});
 }
 
+TEST_F(Uart, LosesNothingWheneverAnInterruptComes) {
+    const std::string all = pattern(5000);
+    terminal.obeysXoff = true;
+    dev_SetConfig(device, {.flowControl = FLOW_CONTROL_XON_XOFF});
+    for (uint64_t seed = 1; seed <= 30; seed++) {
+        SCOPED_TRACE(seed);
+        simClock_Seed(seed);
+        terminal.type(all);
+        for (size_t done = 0; done < all.size();) {
+            if (done % 7 == 0) sim_RunFor(20);  // a slow reader
+            const std::string part = read(static_cast<uint32_t>(1 + done % 400));
+            if (part.empty()) cyg_thread_delay(1);
+            done += dev_WriteBlocking(device, part.data(), static_cast<uint32_t>(part.size()));
+        }
+        sim_RunFor(500);
+        ASSERT_EQ(std::exchange(terminal.written, {}), all);
+    }
+}
+
 TEST_F(Uart, ClearToSendHoldsTheRadio) {
     dev_SetConfig(device, {.flowControl = FLOW_CONTROL_RTS_CTS});  // no lines: none is used
     UartConfig config;

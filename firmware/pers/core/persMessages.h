@@ -387,6 +387,14 @@ struct ChannelPair : PersMessage {
     uint8_t second;
 };
 
+struct DataLinkNotice : PersMessage {  // IP over a serial port
+    static constexpr uint16_t ID = 0x1CF7;
+    uint32_t up;
+    uint32_t kind;  // 1
+    uint32_t peerAddress;
+};
+static_assert(sizeof(DataLinkNotice) == 24);
+
 // --- Volume and audio
 
 struct VolumeRequest : PersMessage {  // the level that is to be heard
@@ -1036,6 +1044,10 @@ struct PausableTimerRequest : PersMessage {
     static constexpr uint16_t ID = 0x1D81;
     uint32_t timer;
     PausableTimerOperation operation;
+};
+
+struct BoardTestNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1D8D;
 };
 
 // To FS_CLIENT: activates or rolls back what came over the air.

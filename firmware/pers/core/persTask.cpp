@@ -13,6 +13,7 @@
 #include "data/portForward.h"
 #include "data/rip.h"
 #include "data/sock.h"
+#include "data/sockDev.h"
 #include "gps/reports/geoZone.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"
@@ -47,6 +48,7 @@ constexpr void (*starts[])() = {
     [] { osTask_StackCheckInit(STACK_RECORDS, PERS_STACK_CHECK, TASK_ID_PERS); },
     sock_Init,
     sock_IfInitTable,
+    sockDev_Register,
     dataPort_LoadPortForwards,
     bearerSel_Reset,
     radioSvc_InitProviderHooks,
@@ -55,6 +57,7 @@ constexpr void (*starts[])() = {
     rip_Start,
     sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
+    [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };
 
 // Who hears of a block of 1,024 ids. All others are for the API alone.

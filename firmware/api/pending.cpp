@@ -1,4 +1,0 @@
-#include "api/core/apiStart.h"
-
-void api_Start() {}
-void api_OnPersMessage(const TaskMessageBody&) {}

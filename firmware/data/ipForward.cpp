@@ -1,0 +1,118 @@
+// Every IP packet that arrives: those for the radio itself go to its stack, the others on to the
+// interface that leads to them.
+#include "data/ipPacket.h"
+#include "data/nat.h"
+#include "data/sock.h"
+#include "lwip/ip4.h"
+#include "lwip/ip4_frag.h"
+
+namespace {
+
+constinit struct { bool forwards; } self{};
+
+bool isBroadcast(uint32_t address, const netif* interface) {
+    return ip4_addr_isbroadcast_u32(lwip_htonl(address), interface);
+}
+bool isMulticast(uint32_t address) { return address >> 28 == 0xE; }
+bool isLoopback(uint32_t address) { return address >> 24 == 127; }
+
+bool isForRadio(uint32_t address) {
+    const netif* interface;
+    NETIF_FOREACH(interface) {
+        if (!netif_is_up(interface)) continue;
+        if (ipPacket_Number(*netif_ip4_addr(interface)) == address) return true;
+        if (isBroadcast(address, interface)) return true;
+    }
+    return false;
+}
+
+// May the radio's own stack have it? A whole packet.
+bool isWelcome(const pbuf* packet, const IpHeader& ip) {
+    const size_t size = packet->len - ip.size();
+    const uint8_t* content = static_cast<const uint8_t*>(packet->payload) + ip.size();
+    if (ip.protocol == IP_ICMP) {
+        return size > 0 && (*content != ICMP_ECHO_REQUEST || sock_AnswersPing());
+    }
+    // A checksum that covers more than there is would stop the stack.
+    if (ip.protocol == IP_UDPLITE && size >= sizeof(UdpHeader)) {
+        return reinterpret_cast<const UdpHeader*>(content)->length <= size;
+    }
+    return true;
+}
+
+void answerError(const pbuf* packet, const IpHeader& ip, netif* input, const IpError& error) {
+    if (ip.protocol == IP_ICMP || isMulticast(ip.destination)) return;
+    pbuf* message = ipPacket_Error(packet, ipPacket_Number(*netif_ip4_addr(input)), error);
+    if (!message) return;
+    const ip4_addr_t sender = ipPacket_Address(ip.source);
+    input->output(input, message, &sender);
+    pbuf_free(message);
+}
+
+// Gives the packet back, or what it has become; null: it is kept for later.
+pbuf* forward(pbuf* packet, netif* input) {
+    auto* ip = static_cast<IpHeader*>(packet->payload);
+    if (!self.forwards || isBroadcast(ip->destination, input) || isLoopback(ip->destination)) {
+        return packet;
+    }
+    const ip4_addr_t destination = ipPacket_Address(ip->destination);
+    netif* output = ip4_route(&destination);
+    if (!output || output == input) {
+        answerError(packet, *ip, input, {.type = ICMP_UNREACHABLE});
+        return packet;
+    }
+    if (ip->hopsLeft <= 1) {
+        answerError(packet, *ip, input, {.type = ICMP_EXCEEDED});
+        return packet;
+    }
+    if (ipnat_has_interface(output) && !ipPacket_IsWhole(packet)) {
+        packet = ipPacket_MakeWhole(packet);
+        if (!packet) return nullptr;
+        ip = static_cast<IpHeader*>(packet->payload);
+    }
+    const bool tooLong = output->mtu != 0 && packet->tot_len > output->mtu;
+    if (tooLong && ip->mustStayWhole()) {
+        answerError(
+            packet, *ip, input,
+            {.type = ICMP_UNREACHABLE, .code = ICMP_CODE_TOO_LONG, .mostBytes = output->mtu});
+        return packet;
+    }
+    ip->hopsLeft--;
+    ip->checksum = 0;
+    ip->checksum = ipPacket_Checksum(ip, ip->size());
+    ipnat_output_trans(packet, output);
+    if (tooLong) {
+        ip4_frag(packet, output, &destination);
+    } else {
+        output->output(output, packet, &destination);
+    }
+    return packet;
+}
+
+}  // namespace
+
+int lwip_InputHook(pbuf* packet, netif* input) {
+    const IpHeader* ip = ipPacket_Header(packet);
+    if (!ip || isMulticast(ip->source) || isBroadcast(ip->source, input)) {
+        pbuf_free(packet);
+        return 1;
+    }
+    if (isForRadio(ip->destination)) {
+        if (!ipPacket_IsWhole(packet)) {
+            packet = ipPacket_MakeWhole(packet);
+            if (packet) ip4_input(packet, input);  // comes here again
+            return 1;
+        }
+        if (!ipnat_input_trans(packet, input)) {
+            if (isWelcome(packet, *ip)) return 0;
+            pbuf_free(packet);
+            return 1;
+        }
+    }
+    packet = forward(packet, input);
+    if (packet) pbuf_free(packet);
+    return 1;
+}
+
+void ipnat_set_forwarding(bool on) { self.forwards = on; }
+bool ipnat_forwarding() { return self.forwards; }

@@ -1,0 +1,54 @@
+// Applications that use the radio's device API, with no network in between. A test starts PERS,
+// makes a client, and adds the families that it asks: api_AddFamily(api_Audio).
+#pragma once
+#include <string>
+#include <vector>
+
+#include "api/coap/coapMessage.h"
+
+using Datagram = std::vector<uint8_t>;
+
+struct SimRequest {
+    CoapType type = COAP_CON;
+    CoapCode method = COAP_GET;
+    std::string_view path;
+    std::string_view payload;
+    int observe = -1;    // no such option
+    int block = -1;      // Block2, as it is encoded
+    uint16_t id = 0;     // 0: a new one
+    uint16_t token = 0;  // 0: the id
+};
+
+struct SimClient {
+    explicit SimClient(uint16_t port = 40'000);
+    ~SimClient();
+
+    // What the radio answers: its code, then location, block and payload if there are any. A
+    // payload is in hexadecimal, a refusal's text as it is: "2.05 08 32", "2.01 launchers/v0/map",
+    // "4.00 Empty payload". A late answer is waited for; none at all is "".
+    std::string ask(const SimRequest& request);
+    std::string get(std::string_view path) { return ask({.path = path}); }
+    std::string observe(std::string_view path) { return ask({.path = path, .observe = 0}); }
+    std::string put(std::string_view path, std::string_view payload = {}) {
+        return ask({.method = COAP_PUT, .path = path, .payload = payload});
+    }
+    std::string post(std::string_view path, std::string_view payload = {}) {
+        return ask({.method = COAP_POST, .path = path, .payload = payload});
+    }
+    std::string del(std::string_view path) { return ask({.method = COAP_DELETE, .path = path}); }
+
+    // All else that the radio has sent since the last call, with the types of the messages:
+    // "CON 2.05 08 32, ACK 0.00".
+    std::string heard();
+
+    void send(const Datagram& datagram);
+    void send(const SimRequest& request);
+
+    CoapPeer peer;
+    enum Manner { ACKNOWLEDGES, IS_SILENT, RESETS };
+    Manner manner = ACKNOWLEDGES;  // to confirmable messages
+    std::vector<Datagram> received;
+};
+
+Datagram sim_CoapDatagram(const SimRequest& request);
+std::string sim_CoapText(CoapBytes datagram);  // as heard() has it
