@@ -15,8 +15,12 @@ bool dbGet_FlagA() { return false; }
 void dbGet_SetFlagA(bool) {}
 bool dbGet_FlagB() { return false; }
 void dbGet_SetFlagB(bool) {}
-void dbGet_Field0700Text(uint16_t, char* text, size_t, uint32_t* number) { *text = 0, *number = 0; }
-void dbGet_Field1021Text(uint16_t, char* text, size_t, uint32_t* number) { *text = 0, *number = 0; }
-bool dbGet_Field1201(uint16_t, uint16_t) { return false; }
+size_t dbGet_Field0700Text(uint16_t, char* text, size_t, uint32_t* number) {
+    return *text = 0, *number = 0;
+}
+size_t dbGet_Field1021Text(uint16_t, char* text, size_t, uint32_t* number) {
+    return *text = 0, *number = 0;
+}
+bool dbGet_Field1201(uint16_t, uint16_t, uint16_t*) { return false; }
 bool dbGet_Map05To15(uint16_t, uint16_t* profile) { return *profile = 0xFFFF, false; }
 uint8_t dbGet_Field6a05() { return 3; }
