@@ -1,57 +1,29 @@
 // The device API over the network of this machine, and over PPP.
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <poll.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <csignal>
 
 #include "tests/host/runningProgram.h"
+#include "tests/host/udpClient.h"
 
 namespace {
 
 constexpr int SECONDS_TO_START = 30;  // on a busy machine
 
-struct Client {
-    explicit Client(uint16_t port) : socket(::socket(AF_INET, SOCK_DGRAM, 0)) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(port);
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        connect(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-    }
-    ~Client() { close(socket); }
-
-    void send(const std::string& datagram) const {
-        ::send(socket, datagram.data(), datagram.size(), 0);
-    }
-    std::string receive(int ms) const {
-        pollfd waits{socket, POLLIN, 0};
-        char answer[1500];
-        if (poll(&waits, 1, ms) <= 0) return {};
-        const ssize_t size = recv(socket, answer, sizeof answer, 0);
-        return size < 0 ? std::string{} : std::string(answer, static_cast<size_t>(size));
-    }
-    // Whether the radio tells its volume, asked again and again as standard clients do.
-    bool getsVolume() {
-        id++;
-        const std::string request = std::string("\x41\x01") + id +
-                                    "\x01\x07\xB5"
-                                    "audio\x02v0\x06volume";
-        for (int second = 0; second < SECONDS_TO_START; second++) {
-            send(request);
-            for (std::string answer; !(answer = receive(1000)).empty();) {
-                if (answer.starts_with(std::string("\x61\x45") + id + "\x01\x07")) return true;
+// Whether the radio tells its volume, asked again and again as standard clients do.
+bool getsVolume(const UdpClient& client) {
+    static uint16_t id;
+    const std::string request = udpClient_Request(1, ++id, VOLUME_PATH);
+    for (int second = 0; second < SECONDS_TO_START; second++) {
+        client.send(request);
+        for (std::string answer; !(answer = client.receive(1000)).empty();) {
+            if (answer.starts_with("\x62\x45") && answer.substr(2, 4) == request.substr(2, 4)) {
+                return true;
             }
         }
-        return false;
     }
-
-    int socket;
-    char id = ' ';
-};
+    return false;
+}
 
 uint16_t portOf(const std::string& line) {  // "    127.0.0.1:5683"
     return static_cast<uint16_t>(std::stoi(line.substr(line.find(':') + 1)));
@@ -62,14 +34,14 @@ uint16_t portOf(const std::string& line) {  // "    127.0.0.1:5683"
 TEST(Network, RequestsReachTheRadioWhateverHappensToIt) {
     const StateFolder state;
     RunningProgram radio("radio", {"--state", state.path});
-    Client client(portOf(radio.next("coap")));
-    EXPECT_TRUE(client.getsVolume());
+    const UdpClient client(portOf(radio.next("coap")));
+    EXPECT_TRUE(getsVolume(client));
 
     for (int i = 0; i < 500; i++) client.send(std::string(static_cast<size_t>(i), '\x41'));
-    EXPECT_TRUE(client.getsVolume());
+    EXPECT_TRUE(getsVolume(client));
 
     kill(radio.child(), SIGKILL);
-    EXPECT_TRUE(client.getsVolume());
+    EXPECT_TRUE(getsVolume(client));
     kill(radio.process, SIGINT);
     EXPECT_EQ(radio.end(), 0);
 }
@@ -84,7 +56,7 @@ TEST(Network, AComputerReachesTheRadioOverPpp) {
         SCOPED_TRACE(signal);
         RunningProgram computer("radio_ppp", arguments);
         EXPECT_EQ(computer.next("up"), "       this machine is 10.0.0.1, the radio 10.0.0.2\n");
-        EXPECT_TRUE(Client(ownPort).getsVolume());
+        EXPECT_TRUE(getsVolume(UdpClient(ownPort)));
         kill(computer.process, signal);
         computer.end();
     }
