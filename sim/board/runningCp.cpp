@@ -15,9 +15,15 @@ std::string told;
 ChannelRecord next;
 ContextAnswer answer;
 
+uint32_t valueOf(const TaskMessageBody& body) {
+    if (body.id == TxLockout::ID) return static_cast<const TxLockout&>(body).phase;
+    if (body.id == TxTemperature::ID) return static_cast<const TxTemperature&>(body).level;
+    return osMsg_EventValue(body);
+}
+
 bool onMessage(const TaskMessageBody& body) {
     char text[24];
-    snprintf(text, sizeof text, "%04X.%X", body.id, unsigned{osMsg_EventValue(body)});
+    snprintf(text, sizeof text, "%04X.%X", body.id, unsigned{valueOf(body)});
     told += text;
     if (body.id == TxRefused::ID) {
         snprintf(text, sizeof text, ":%X", unsigned{static_cast<const TxRefused&>(body).reasons});

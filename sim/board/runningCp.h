@@ -13,8 +13,8 @@ struct RunningCp : RunningBoard, RunningDsp {
     ContextAnswer Enter(const ChannelRecord& channel);
     ContextAnswer Leave();
 
-    // What PERS has been told since the last call: ids with their first byte, "0C0B.1 0C07.0 ", and
-    // the reasons of a refusal, "0C0A.1:80 ".
+    // What PERS has been told since the last call: ids with their first value, "0C0B.1 0C07.0 ",
+    // and the reasons of a refusal, "0C0A.1:80 ".
     std::string Told();
 };
 

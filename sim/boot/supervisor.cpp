@@ -34,6 +34,7 @@
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
 #include "sim/boot/factory.h"
+#include "sim/boot/firstPort.h"
 #include "sim/boot/serialCables.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"
@@ -41,6 +42,7 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/cpu/traps.h"
 #include "sim/kernel/scheduler.h"
+#include "sim/net/loopbackBridge.h"
 
 namespace {
 
@@ -97,6 +99,7 @@ constexpr int NO_HUB = -1;
     }
     listenForSwitchOff();
     serialCables_Plug();
+    loopbackBridge_Plug();
     if (!panel_Open(self.state)) perror("panel");
     if (airHub != NO_HUB) {
         air_SetSender(static_cast<uint32_t>(getpid()));
@@ -204,10 +207,16 @@ bool makeRadio(bool blank) {
 int supervisor_Run(const SupervisorOptions& options) {
     if (!prepare(options)) return EXIT_FAILURE;
     if (factory_IsNewChip() && !makeRadio(options.blank)) return EXIT_FAILURE;
+    if (options.firstPort != FIRST_PORT_AS_IT_IS && !firstPort_Give(options.firstPort)) {
+        return EXIT_FAILURE;
+    }
+    const uint16_t apiPort = loopbackBridge_Open(options.apiPort);
+    if (apiPort == 0) return EXIT_FAILURE;
     printf("state    %s\n", options.state);
     for (unsigned port = 0; port < SERIAL_PORTS; port++) {
         printf("uart%u    %s/uart%u\n", port, options.state, port);
     }
+    printf("coap     127.0.0.1:%u\n", apiPort);
 
     for (NextStart next{BOOT_POWER_ON, ""};;) {
         const auto started = std::chrono::steady_clock::now();

@@ -4,12 +4,12 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txEngine.h"
-#include "platform/hw.h"
 #include "platform/osClock.h"
 #include "platform/osHiRes.h"
+#include "rf/transmitter/txSupervision.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/board/runningCp.h"
-#include "sim/cpu/clock.h"
 #include "sim/sim.h"
 
 namespace {
@@ -34,6 +34,12 @@ struct Keying : testing::Test {
         EXPECT_EQ(radio.Enter(runningCp_Channel(CHANNEL_HZ)), CONTEXT_SWITCHES);
         rfBlock_SetListener(watchCarrier);
         radio.Traffic();
+    }
+    void AddTone() {
+        ChannelRecord channel = runningCp_Channel(CHANNEL_HZ);
+        channel.subAudible.transmit = {
+            .type = SUB_SIG_TONE, .tone = 885, .level = 8765, .tailMs = 150};
+        ASSERT_EQ(radio.Enter(channel), CONTEXT_SWITCHES);
     }
     RunningCp radio;
 };
@@ -96,6 +102,7 @@ TEST_F(Keying, WhateverFollowsAPressEndsInReceiving) {
         [] { rfBlock_BreakLock(true); },
     };
     for (uint32_t us = 0; us <= 30'000; us += 500) {
+        if (us == 15'000) AddTone();
         for (const auto& interrupt : interruptions) {
             SCOPED_TRACE(testing::Message() << us << " us, " << &interrupt - interruptions);
             press(3);
@@ -135,9 +142,7 @@ TEST_F(Keying, SurvivesLostReports) {
 }
 
 TEST_F(Keying, KeepsTheCarrierForTheTailOfATone) {
-    ChannelRecord channel = runningCp_Channel(CHANNEL_HZ);
-    channel.subAudible.transmit = {.type = SUB_SIG_TONE, .tone = 885, .level = 8765, .tailMs = 150};
-    ASSERT_EQ(radio.Enter(channel), CONTEXT_SWITCHES);
+    AddTone();
     press(3);
     sim_RunFor(90);
     release(3);
@@ -150,4 +155,23 @@ TEST_F(Keying, KeepsTheCarrierForTheTailOfATone) {
     sim_RunFor(300);
     EXPECT_EQ(edges, "on 6 off 469 ");
     expectReceiving();
+}
+
+TEST_F(Keying, EndsWhenTheTransmitterIsTooHot) {
+    ASSERT_TRUE(txSup_Start());
+    press(3);
+    sim_RunFor(1000);
+    radio.Told();
+    panel_Do("temp 90");
+    sim_RunFor(1000);
+    EXPECT_EQ(radio.Told(), "0C0C.1 0C0C.2 0C08.3 0C0C.3 0C06.0 ");
+    expectReceiving();
+    press(3);
+    sim_RunFor(10);
+    EXPECT_EQ(radio.Told(), "0C0A.3:2 ");
+    panel_Do("temp 25");
+    sim_RunFor(1000);
+    press(3);
+    sim_RunFor(10);
+    EXPECT_TRUE(rfBlock_OnAir().keyed);
 }

@@ -255,6 +255,11 @@ void cp_OnCarrierReport(uint32_t temperatureClass) {
     smlog_WriteDiagnostics(static_cast<uint8_t>(temperatureClass));
 }
 
+void postTemperature(uint32_t temperatureClass) {
+    osMsg_Call<cp_OnCarrierReport>(TASK_ID_CP, temperatureClass);
+}
+void postTxBlock(uint32_t block) { osMsg_Call<ctxKind_OnTxBlock>(TASK_ID_CP, block); }
+
 void onLogReady(bool ready) {
     if (!ready) return;
     smlog_SetReadyListener(nullptr);
@@ -311,7 +316,7 @@ constexpr SwitchingSteps cp_ConvDriverOps{
 
 void cp_ChannelModuleInit() {
     ctxKind_Register(CONTEXT_CONVENTIONAL, cp_ConvKind);
-    txSup_SetHooks({.temperatureClass = cp_OnCarrierReport, .blockChanged = ctxKind_OnTxBlock});
+    txSup_SetHooks({.temperatureClass = postTemperature, .blockChanged = postTxBlock});
     cp_InitTransmitEngine();
     txTimeout_Init();
     ctxSw_Init();

@@ -15,9 +15,7 @@ constinit struct {
     bool running;
 } self{};
 
-void sendLockout(TxLockoutPhase phase) {
-    osMsg_Send(TASK_ID_PERS, TxLockout{.phase = phase});
-}
+void sendLockout(TxLockoutPhase phase) { osMsg_Send(TASK_ID_PERS, TxLockout{.phase = phase}); }
 
 void onEnd(TimeoutHolder*) {
     self.running = false;
