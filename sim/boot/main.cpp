@@ -51,6 +51,11 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
     } else if (option == "--coap") {
         options->apiPort = portNumber(value);
         if (options->apiPort == 0) return "'" + text + "' is no port";
+    } else if (option == "--start") {
+        const std::map<std::string, char> commands = {
+            {"normal", 0}, {"console", '%'}, {"program", '#'}};
+        if (!commands.contains(text)) return "--start is 'normal', 'console' or 'program'";
+        options->start = commands.at(text);
     } else if (option == "--uart0") {
         options->firstPort = text == "ppp" ? FIRST_PORT_PPP : FIRST_PORT_COMMANDS;
         if (text != "ppp" && text != "commands") return "uart0 is for 'ppp' or 'commands'";
@@ -64,6 +69,7 @@ int main(int count, char** arguments) {
     const std::map<std::string, const char*> values = {{"--state", "a directory"},
                                                        {"--air", "a name"},
                                                        {"--coap", "a port"},
+                                                       {"--start", "a mode"},
                                                        {"--uart0", "'ppp' or 'commands'"}};
     std::string state = homeState();
     SupervisorOptions options;

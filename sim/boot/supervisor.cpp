@@ -53,6 +53,7 @@ constexpr auto LEAST_BETWEEN_STARTS = std::chrono::milliseconds(500);
 
 constinit struct {
     const char* state;
+    char start;
     HangReport* hang;  // shared with the radio
     sigset_t signals;
     HostPort switchOff;
@@ -94,7 +95,8 @@ constexpr int NO_HUB = -1;
     signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
     sigprocmask(SIG_UNBLOCK, &self.signals, nullptr);
     board_PowerOn();
-    if (!bootLoader_Prepare({.cause = cause, .listen = serialPorts_Listen})) {
+    if (!bootLoader_Prepare(
+            {.cause = cause, .command = self.start, .listen = serialPorts_Listen})) {
         runEnd_Leave(RUN_END_WATCHDOG);
     }
     listenForSwitchOff();
@@ -186,6 +188,7 @@ bool prepare(const SupervisorOptions& options) {
     }
     self.hang = static_cast<HangReport*>(shared);
     self.state = options.state;
+    self.start = options.start;
     sigemptyset(&self.signals);
     for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&self.signals, signal);
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
@@ -202,6 +205,15 @@ bool makeRadio(bool blank) {
     return false;
 }
 
+void sayWhetherBlank(const char* state) {
+    if (factory_HasDatabases()) {
+        printf("blank    no: the radio in this directory has its configuration\n");
+        return;
+    }
+    printf("blank    the radio has no configuration yet; in another terminal, type\n");
+    printf("         ./radio program --state %s personality/default\n", state);
+}
+
 }  // namespace
 
 int supervisor_Run(const SupervisorOptions& options) {
@@ -216,6 +228,7 @@ int supervisor_Run(const SupervisorOptions& options) {
     for (unsigned port = 0; port < SERIAL_PORTS; port++) {
         printf("uart%u    %s/uart%u\n", port, options.state, port);
     }
+    if (options.blank) sayWhetherBlank(options.state);
     printf("coap     127.0.0.1:%u\n", apiPort);
 
     for (NextStart next{BOOT_POWER_ON, ""};;) {
