@@ -12,6 +12,8 @@
 
 constexpr uint16_t PARAM_NO_RECORD = 0xFFFF;
 
+constexpr uint16_t PROFILE_KIND_P25 = 5;  // known, though no profile can say it
+
 // In place of a channel, where that is said.
 constexpr uint16_t CHANNEL_OF_SYSTEM = 0xFFFE;  // the trunked system in use
 constexpr uint16_t CHANNEL_INVALID = 0xFFFD;    // recorded as an error
