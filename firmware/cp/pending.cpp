@@ -161,6 +161,7 @@ void accClientB_Unregister(AccessoryClient) {}
 void accPath_PostDisengage() {}
 void accPath_PostEngageCheck() {}
 void accPath_ReleaseExternal() {}
+void alertQ_ApplySettings(const AlertSettings&) {}
 void alertQ_Pause(bool, void (*paused)()) { paused(); }
 void audioArb_Init() {}
 void audioArb_AddListener(AudioListener) {}
