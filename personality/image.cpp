@@ -49,25 +49,6 @@ size_t tableStart(size_t byte) {
     return BLOCK - byte % BLOCK < 8 ? (byte / BLOCK + 1) * BLOCK : byte;
 }
 
-bool sameShape(const FieldShape& a, const FieldShape& b) {
-    return a.width == b.width && a.count == b.count && a.countSize == b.countSize;
-}
-
-size_t bitsOf(const FieldShape& shape) { return shape.countSize * 8u + shape.width * shape.count; }
-
-// How many fields of one shape follow each other, again and again.
-std::vector<uint8_t> groupsOf(const std::vector<SchemaField>& fields) {
-    std::vector<uint8_t> groups;
-    for (size_t i = 0; i < fields.size(); i++) {
-        if (i && sameShape(fields[i].shape, fields[i - 1].shape)) {
-            groups.back()++;
-        } else {
-            groups.push_back(1);
-        }
-    }
-    return groups;
-}
-
 uint16_t checksum(const std::vector<uint16_t>& words) {
     uint16_t sum = 0;
     for (size_t i = 1; i < words.size(); i++) sum = static_cast<uint16_t>(sum + words[i] + 1);
@@ -84,16 +65,15 @@ void packRecord(const SchemaTable& table, const PersonalityRecord& record, Bits 
             bits.put(place, shape.width, element);
             place += shape.width;
         }
-        at += bitsOf(shape);
+        at += shape.bits();
     }
 }
 
 // Writes a table at a byte of the image and gives the byte behind it.
 size_t packTable(const SchemaTable& table, const std::vector<PersonalityRecord>& records,
                  std::vector<uint16_t>& words, size_t byte, Complaints& complaints) {
-    const std::vector<uint8_t> groups = groupsOf(table.fields);
-    size_t recordBits = 0;
-    for (const SchemaField& field : table.fields) recordBits += bitsOf(field.shape);
+    const std::vector<uint8_t> groups = table.runs();
+    const size_t recordBits = table.recordBits();
     if (groups.size() > 63 || recordBits > 4095 || records.size() > 65535) {
         complaints.push_back(table.place + ": " + table.name + " is too large for one table");
         return byte;
@@ -127,7 +107,7 @@ size_t packTable(const SchemaTable& table, const std::vector<PersonalityRecord>&
         field.put(COUNT, shape.count);
         field.put(COUNT_SIZE, shape.countSize);
         field.put(BIT_OFFSET, offset);
-        offset += bitsOf(shape);
+        offset += shape.bits();
     }
     return end;
 }

@@ -188,6 +188,27 @@ std::optional<size_t> SchemaTable::find(std::string_view field) const {
     return {};
 }
 
+size_t SchemaTable::recordBits() const {
+    size_t bits = 0;
+    for (const SchemaField& field : fields) bits += field.shape.bits();
+    return bits;
+}
+
+std::vector<uint8_t> SchemaTable::runs() const {
+    std::vector<uint8_t> lengths;
+    for (size_t i = 0; i < fields.size(); i++) {
+        const FieldShape& shape = fields[i].shape;
+        const FieldShape& before = fields[i > 0 ? i - 1 : 0].shape;
+        if (i > 0 && shape.width == before.width && shape.count == before.count &&
+            shape.countSize == before.countSize) {
+            lengths.back()++;
+        } else {
+            lengths.push_back(1);
+        }
+    }
+    return lengths;
+}
+
 const SchemaTable* Schema::find(std::string_view table) const {
     for (const SchemaTable& t : tables) {
         if (!table.empty() && t.name == table) return &t;

@@ -10,6 +10,8 @@ struct FieldShape {
     bool isSigned = false;
     bool isText = false;
     bool isDigits = false;
+
+    size_t bits() const { return countSize * 8u + width * count; }  // in a record
 };
 
 struct FieldCode {
@@ -49,6 +51,8 @@ struct SchemaTable {
         return database << 16 | number << 8 | static_cast<uint32_t>(field);
     }
     std::optional<size_t> find(std::string_view field) const;
+    size_t recordBits() const;
+    std::vector<uint8_t> runs() const;  // how many fields of one shape follow each other
 };
 
 struct Schema {

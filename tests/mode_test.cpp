@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/powerDown.h"
+#include "hal/serial/serialChannels.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "personality/pages.h"
@@ -10,7 +11,7 @@
 #include "sim/cpu/clock.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
-#include "storage/config/persStore.h"
+#include "storage/config/paramFields.h"
 
 namespace {
 
@@ -92,4 +93,20 @@ TEST(Mode, AnotherModeHoldsForOneStart) {
     EXPECT_EQ(end, SIM_RESTARTED);
     expectStart(0, PERS_MODE_TRUNKED, START_TO_PROGRAM);
     expectStart(0, PERS_MODE_NORMAL, START_TO_PROGRAM);
+}
+
+TEST(Mode, GivesAPortToWhomTheSettingsName) {
+    ASSERT_EQ(sim_Boot(~0u,
+                       [] {
+                           Personality radio = pages_Default();
+                           radio.set(dataPort_port, 0, 0, 1);
+                           sim_StartDatabases(radio);
+                       }),
+              SIM_FINISHED);
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        EXPECT_TRUE(periph_ChannelOwner(SERIAL_OWNER_DATA_PORT, 1));
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
 }

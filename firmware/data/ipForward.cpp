@@ -26,9 +26,18 @@ bool isForRadio(uint32_t address) {
     return false;
 }
 
-bool isUnwantedPing(const pbuf* packet, const IpHeader& ip) {
-    return !sock_AnswersPing() && ip.protocol == IP_ICMP && (ip.fragment & 0x1FFF) == 0 &&
-           pbuf_get_at(packet, static_cast<uint16_t>(ip.size())) == ICMP_ECHO_REQUEST;
+// May the radio's own stack have it? A whole packet.
+bool isWelcome(const pbuf* packet, const IpHeader& ip) {
+    const size_t size = packet->len - ip.size();
+    const uint8_t* content = static_cast<const uint8_t*>(packet->payload) + ip.size();
+    if (ip.protocol == IP_ICMP) {
+        return size > 0 && (*content != ICMP_ECHO_REQUEST || sock_AnswersPing());
+    }
+    // A checksum that covers more than there is would stop the stack.
+    if (ip.protocol == IP_UDPLITE && size >= sizeof(UdpHeader)) {
+        return reinterpret_cast<const UdpHeader*>(content)->length <= size;
+    }
+    return true;
 }
 
 void answerError(const pbuf* packet, const IpHeader& ip, netif* input, const IpError& error) {
@@ -89,13 +98,13 @@ int lwip_InputHook(pbuf* packet, netif* input) {
         return 1;
     }
     if (isForRadio(ip->destination)) {
-        if (ipnat_has_interface(input) && !ipPacket_IsWhole(packet)) {
+        if (!ipPacket_IsWhole(packet)) {
             packet = ipPacket_MakeWhole(packet);
             if (packet) ip4_input(packet, input);  // comes here again
             return 1;
         }
         if (!ipnat_input_trans(packet, input)) {
-            if (!isUnwantedPing(packet, *ip)) return 0;
+            if (isWelcome(packet, *ip)) return 0;
             pbuf_free(packet);
             return 1;
         }

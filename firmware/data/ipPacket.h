@@ -7,7 +7,7 @@
 #include "lwip/pbuf.h"
 #include "platform/BaseLibrary/bigEndian.h"
 
-enum IpProtocol : uint8_t { IP_ICMP = 1, IP_TCP = 6, IP_UDP = 17 };
+enum IpProtocol : uint8_t { IP_ICMP = 1, IP_TCP = 6, IP_UDP = 17, IP_UDPLITE = 136 };
 
 struct IpHeader {
     uint8_t versionAndSize = 0x45;  // the size in words of 4 bytes
@@ -30,7 +30,7 @@ static_assert(sizeof(IpHeader) == 20);
 struct UdpHeader {
     Be16 sourcePort;
     Be16 destinationPort;
-    Be16 length;
+    Be16 length;    // of UDP-Lite: how much the checksum covers
     Be16 checksum;  // 0: none
 };
 static_assert(sizeof(UdpHeader) == 8);

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
+#include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspCommands.h"
 #include "rf/receiver/rxSwitch.h"
 #include "rf/synth/rfPath.h"
@@ -16,14 +19,20 @@ constexpr uint32_t HZ = 440'100'000;
 
 void talk() {
     RunningRf rf;
-    TxConfigObject* object = rf_AllocTxObject({});
-    rf_PostTxObjectConfigure(object, nullptr, {.frequency = HZ, .powerRow = 1});
+    const TxKey key{.frequency = HZ, .powerRow = 1};
+    TxConfigObject* object = rf_AllocTxObject(key);
+    rf_PostTxObjectConfigure(object, nullptr, key);
     sim_RunFor(50);
-    mouth_Connected().subAudible(SUB_AUDIBLE_TONE, 885);
+    const Mouth& mouth = mouth_Connected();
+    mouth.subAudible(SUB_AUDIBLE_TONE, 885);
     rf_RequestKey(object, nullptr);
     sim_RunFor(100);
-    mouth_Connected().word(0x1234);
-    sim_RunFor(50);
+    mouth.word(0x1234);
+    for (uint32_t code : {5, 7}) {  // without a gap
+        mouth.tone(TONE_SELCALL, 40, code);
+        cyg_thread_delay(4);
+    }
+    sim_RunFor(20);
     rf_RequestStop(object, nullptr);
     sim_RunFor(50);
 }
@@ -34,16 +43,28 @@ void receive() {
     RxProfile* profile = rx_AllocProfile(params);
     rx_UpdateProfile(profile, nullptr, params);
     rx_RequestRxOn(profile, nullptr);
+    audioRoute_Row63On();  // to the selective-call decoder
+    audioRoute_ModemRxOn();
+    audioRoute_SelectReceive();
+    const Be16 modem[10] = {1500, 1, 0x1234};  // the word to wait for
+    dsp_Cmd14(modem);
     sim_RunFor(30);
     EXPECT_EQ(ear_Connected().listen().level, LEVEL_NOISE);
-    sim_RunFor(90);
+    sim_RunFor(70);
     const Heard heard = ear_Connected().listen();
     EXPECT_EQ(heard.level, -700);
     EXPECT_TRUE(heard.speech);
     EXPECT_EQ(heard.subAudible, SUB_AUDIBLE_TONE);
     EXPECT_EQ(heard.subAudibleValue, 885);
-    sim_RunFor(200);
+    rf.Traffic();
+    sim_RunFor(250);
     EXPECT_EQ(ear_Connected().listen().level, LEVEL_NOISE);
+    std::string told;
+    std::istringstream traffic(rf.Traffic());
+    for (std::string line; std::getline(traffic, line);) {
+        if (line.starts_with("event 1") || line.starts_with("event 74")) told += line + "; ";
+    }
+    EXPECT_EQ(told, "event 74: 0002 1234; event 10: 0005; event 10: 0007; event 11: 0000; ");
 }
 
 // Hands the transmitter to the DSP, which opens the first timeslot with this colour code.

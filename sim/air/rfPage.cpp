@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "rf/transmitter/txObject.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/earAndMouth.h"
@@ -14,7 +15,7 @@ const char* nameOf(uint32_t state) {
 }
 
 std::string frequency(uint32_t hz) {
-    char text[32] = "out of lock";
+    char text[32] = "no frequency";
     if (hz != 0) snprintf(text, sizeof text, "%.4f MHz", hz / 1e6);
     return text;
 }
@@ -29,12 +30,13 @@ std::string rfPage_Text() {
     char text[512];
     snprintf(text, sizeof text,
              "receiver     %s, %s, %.1f dBm, %s\n"
-             "transmitter  %s, %s, %.1f W: level %u, ramp in bank %u\n"
+             "transmitter  %s, %s, %.1f W: row %u, level %u, ramp in bank %u\n"
              "squelch      opens below %u, closes above %u\n%s",
              nameOf(states.receiver), frequency(now.receiveHz).c_str(), heard.level / 10.0,
              heard.speech ? "a carrier" : "noise", nameOf(states.transmitter),
-             frequency(now.transmitHz).c_str(), now.powerMw / 1000.0, states.powerTarget,
-             states.rampBank, dspChip_Word(squelch, 0, 1), dspChip_Word(squelch, 0, 2),
+             frequency(now.transmitHz).c_str(), now.powerMw / 1000.0,
+             txProfile_GetPowerRow(nullptr), states.powerTarget, states.rampBank,
+             dspChip_Word(squelch, 0, 1), dspChip_Word(squelch, 0, 2),
              now.dspSwitches ? "The DSP switches both.\n" : "");
     return text;
 }

@@ -26,11 +26,21 @@ std::string contentOf(const std::string& path) {
 TEST(Panel, RefusesWhatItCannotDo) {
     for (const char* command :
          {"foo", "press", "press 15", "press 22", "selector 0", "selector 17", "line 64 1",
-          "talk maybe", "supply 7500 mV", "supply 1e3", "tilt 0 0", "knob 101", "screen x y"}) {
+          "talk maybe", "supply 7500 mV", "supply 1e3", "tilt 0 0", "knob 101", "screen x y",
+          "carrier 440", "carrier 440.1 -80 tone", "carrier 440.1 -80 note 100"}) {
         const PanelAnswer answer = panel_Do(command);
         EXPECT_TRUE(answer.refused) << command;
         EXPECT_NE(answer.text, "") << command;
     }
+}
+
+TEST(Panel, PutsACarrierOnTheAir) {
+    panel_Do("carrier 440.1 -80.5 tone 88.5");
+    EXPECT_NE(panel_Do("air").text.find("440.1000 MHz  analog carrier, -80.5 dBm, tone 88.5 Hz"),
+              std::string::npos);
+    EXPECT_NE(panel_Do("rf").text.find("receiver     off"), std::string::npos);
+    panel_Do("carrier off");
+    EXPECT_EQ(panel_Do("air").text, "nobody sends\n");
 }
 
 TEST(Panel, WorksFromOutsideAndKeepsItsSettings) {

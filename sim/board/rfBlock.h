@@ -10,7 +10,7 @@ struct RfOnAir {
     uint32_t deviationHz;
     uint32_t powerMw;
     bool receives;
-    uint32_t receiveHz;  // 0: no lock
+    uint32_t receiveHz;    // 0: no lock
     bool oscillatorAbove;  // of the receiver: above that
 };
 RfOnAir rfBlock_OnAir();

@@ -16,7 +16,11 @@ void startBoard(const char* boardName) {
     spi_Init();
     adc_Init();
     sim_StartTask(TASK_ID_IO_HI, nullptr);
+}
+
+void startRf() {
     sim_StartTask(TASK_ID_CP, nullptr);
+    rf_StartLayer();
 }
 
 }  // namespace
@@ -32,5 +36,5 @@ RunningBoard::RunningBoard(const char* boardName) {
     startBoard(boardName);
 }
 
-RunningRf::RunningRf(const Personality& radio) : RunningBoard(radio) { rf_StartLayer(); }
-RunningRf::RunningRf(const char* boardName) : RunningBoard(boardName) { rf_StartLayer(); }
+RunningRf::RunningRf(const Personality& radio) : RunningBoard(radio) { startRf(); }
+RunningRf::RunningRf(const char* boardName) : RunningBoard(boardName) { startRf(); }

@@ -1,5 +1,5 @@
 // For tests of what receives and transmits: board, DSP and databases stand, the RF section runs.
-// The tasks IO_HI and CP run deferred calls only.
+// The tasks IO_HI and, with the RF section, CP run deferred calls only.
 #pragma once
 #include "personality/pages.h"
 #include "sim/dsp/runningDsp.h"

@@ -16,6 +16,7 @@
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"
 #include "sim/sim.h"
+#include "storage/config/paramEdit.h"
 #include "storage/files/flashFs.h"
 #include "storage/files/fsVolume.h"
 #include "storage/files/lbm.h"
@@ -110,6 +111,26 @@ void fillChip() {
     _exit(0);
 }
 
+void lookForDatabases() {
+    flash_Init();
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    lbm_Start([] {});
+    paramDb_Init(false);
+    _exit(paramDb_AllLoaded() ? 0 : 1);
+}
+
+// In a process of its own, whose changes are lost. False: it failed.
+bool runApart(void (*body)()) {
+    fflush(nullptr);
+    const pid_t radio = fork();
+    if (radio == 0) {
+        stateFiles_Detach();
+        sim_Begin(body);
+    }
+    int status;
+    return radio > 0 && waitpid(radio, &status, 0) == radio && status == 0;
+}
+
 }  // namespace
 
 bool factory_ReadDatabases(DatabaseImages* images) {
@@ -135,14 +156,7 @@ bool factory_Fill(uint32_t serial, const DatabaseImages& databases) {
     void* shared = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) return false;
     self = {&databases, static_cast<uint8_t*>(shared)};
-    fflush(nullptr);
-    const pid_t radio = fork();
-    if (radio == 0) {
-        stateFiles_Detach();  // a chip that is filled in part would never be new again
-        sim_Begin(fillChip);
-    }
-    int status;
-    const bool done = radio > 0 && waitpid(radio, &status, 0) == radio && status == 0;
+    const bool done = runApart(fillChip);  // a chip filled in part would never be new again
     if (done) {
         writePrograms(self.chip, stateFiles_Map(STATE_SPI));
         writeIdentity(self.chip, serial);
@@ -151,6 +165,8 @@ bool factory_Fill(uint32_t serial, const DatabaseImages& databases) {
     munmap(shared, size);
     return done;
 }
+
+bool factory_HasDatabases() { return runApart(lookForDatabases); }
 
 void factory_Store(const DatabaseImages& databases) {
     flash_Init();

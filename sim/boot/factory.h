@@ -13,6 +13,8 @@ bool factory_IsNewChip();  // nothing was ever written to the parallel flash
 // False: the radio's storage failed.
 [[nodiscard]] bool factory_Fill(uint32_t serial, const DatabaseImages& databases);
 
+bool factory_HasDatabases();  // all that a radio needs to start normally
+
 // The radio's own part in it: its storage takes the databases. In the radio's kernel, where no task
 // has started yet.
 void factory_Store(const DatabaseImages& databases);

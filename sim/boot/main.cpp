@@ -1,9 +1,11 @@
 // The radio as a program: what stands behind `./radio run`.
 #include <sys/stat.h>
 
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <string>
 
 #include "sim/board/panel.h"
@@ -26,6 +28,13 @@ bool isNameOfAir(const std::string& name) {  // it becomes that of a file
            name.find('/') == std::string::npos;
 }
 
+// 0: the text is none.
+uint16_t portNumber(const char* text) {
+    char* end;
+    const unsigned long number = strtoul(text, &end, 10);
+    return isdigit(*text) && *end == 0 && number <= UINT16_MAX ? static_cast<uint16_t>(number) : 0;
+}
+
 // The last folder is the radio's own to make.
 void makeFoldersAbove(const std::string& path) {
     for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1)) {
@@ -33,12 +42,37 @@ void makeFoldersAbove(const std::string& path) {
     }
 }
 
+// Reads what stands behind an option; an answer that isn't empty is why it can't be.
+std::string readValue(const std::string& option, const char* value, SupervisorOptions* options) {
+    const std::string text = value;
+    if (option == "--air") {
+        options->air = value;
+        if (!isNameOfAir(text)) return "an air can't be called '" + text + "'";
+    } else if (option == "--coap") {
+        options->apiPort = portNumber(value);
+        if (options->apiPort == 0) return "'" + text + "' is no port";
+    } else if (option == "--start") {
+        const std::map<std::string, char> commands = {
+            {"normal", 0}, {"console", '%'}, {"program", '#'}};
+        if (!commands.contains(text)) return "--start is 'normal', 'console' or 'program'";
+        options->start = commands.at(text);
+    } else if (option == "--uart0") {
+        options->firstPort = text == "ppp" ? FIRST_PORT_PPP : FIRST_PORT_COMMANDS;
+        if (text != "ppp" && text != "commands") return "uart0 is for 'ppp' or 'commands'";
+    }
+    return {};
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
+    const std::map<std::string, const char*> values = {{"--state", "a directory"},
+                                                       {"--air", "a name"},
+                                                       {"--coap", "a port"},
+                                                       {"--start", "a mode"},
+                                                       {"--uart0", "'ppp' or 'commands'"}};
     std::string state = homeState();
-    const char* air = nullptr;
-    bool blank = false;
+    SupervisorOptions options;
     const bool panel = count > 1 && strcmp(arguments[1], "panel") == 0;
     for (int i = panel ? 2 : 1; i < count; i++) {
         const std::string option = arguments[i];
@@ -46,21 +80,18 @@ int main(int count, char** arguments) {
             return panel_Client(state.c_str(), count - i, arguments + i);
         }
         if (option == "--blank") {
-            blank = true;
+            options.blank = true;
             continue;
         }
-        const bool isAir = option == "--air";
-        if (option != "--state" && !isAir) return refuse("there is no option '" + option + "'");
-        if (++i == count) return refuse(option + (isAir ? " needs a name" : " needs a directory"));
-        if (isAir) {
-            air = arguments[i];
-            if (!isNameOfAir(air))
-                return refuse("an air can't be called '" + std::string(air) + "'");
-        } else {
-            state = arguments[i];
-        }
+        const auto value = values.find(option);
+        if (value == values.end()) return refuse("there is no option '" + option + "'");
+        if (++i == count) return refuse(option + " needs " + value->second);
+        if (option == "--state") state = arguments[i];
+        const std::string reason = readValue(option, arguments[i], &options);
+        if (!reason.empty()) return refuse(reason);
     }
     if (panel) return panel_Client(state.c_str(), 0, nullptr);
     makeFoldersAbove(state);
-    return supervisor_Run({.state = state.c_str(), .blank = blank, .air = air});
+    options.state = state.c_str();
+    return supervisor_Run(options);
 }

@@ -34,6 +34,7 @@
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/crashReason.h"
 #include "sim/boot/factory.h"
+#include "sim/boot/firstPort.h"
 #include "sim/boot/serialCables.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"
@@ -41,6 +42,7 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/cpu/traps.h"
 #include "sim/kernel/scheduler.h"
+#include "sim/net/loopbackBridge.h"
 
 namespace {
 
@@ -51,6 +53,7 @@ constexpr auto LEAST_BETWEEN_STARTS = std::chrono::milliseconds(500);
 
 constinit struct {
     const char* state;
+    char start;
     HangReport* hang;  // shared with the radio
     sigset_t signals;
     HostPort switchOff;
@@ -92,11 +95,13 @@ constexpr int NO_HUB = -1;
     signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
     sigprocmask(SIG_UNBLOCK, &self.signals, nullptr);
     board_PowerOn();
-    if (!bootLoader_Prepare({.cause = cause, .listen = serialPorts_Listen})) {
+    if (!bootLoader_Prepare(
+            {.cause = cause, .command = self.start, .listen = serialPorts_Listen})) {
         runEnd_Leave(RUN_END_WATCHDOG);
     }
     listenForSwitchOff();
     serialCables_Plug();
+    loopbackBridge_Plug();
     if (!panel_Open(self.state)) perror("panel");
     if (airHub != NO_HUB) {
         air_SetSender(static_cast<uint32_t>(getpid()));
@@ -183,6 +188,7 @@ bool prepare(const SupervisorOptions& options) {
     }
     self.hang = static_cast<HangReport*>(shared);
     self.state = options.state;
+    self.start = options.start;
     sigemptyset(&self.signals);
     for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&self.signals, signal);
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
@@ -199,15 +205,31 @@ bool makeRadio(bool blank) {
     return false;
 }
 
+void sayWhetherBlank(const char* state) {
+    if (factory_HasDatabases()) {
+        printf("blank    no: the radio in this directory has its configuration\n");
+        return;
+    }
+    printf("blank    the radio has no configuration yet; in another terminal, type\n");
+    printf("         ./radio program --state %s personality/default\n", state);
+}
+
 }  // namespace
 
 int supervisor_Run(const SupervisorOptions& options) {
     if (!prepare(options)) return EXIT_FAILURE;
     if (factory_IsNewChip() && !makeRadio(options.blank)) return EXIT_FAILURE;
+    if (options.firstPort != FIRST_PORT_AS_IT_IS && !firstPort_Give(options.firstPort)) {
+        return EXIT_FAILURE;
+    }
+    const uint16_t apiPort = loopbackBridge_Open(options.apiPort);
+    if (apiPort == 0) return EXIT_FAILURE;
     printf("state    %s\n", options.state);
     for (unsigned port = 0; port < SERIAL_PORTS; port++) {
         printf("uart%u    %s/uart%u\n", port, options.state, port);
     }
+    if (options.blank) sayWhetherBlank(options.state);
+    printf("coap     127.0.0.1:%u\n", apiPort);
 
     for (NextStart next{BOOT_POWER_ON, ""};;) {
         const auto started = std::chrono::steady_clock::now();

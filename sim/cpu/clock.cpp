@@ -22,7 +22,7 @@ constinit struct {
     RawTime now = 30 * SIM_TICK;  // the boot loader took 0.3 s
     SimEvent* events;             // the next one first
     bool runsEvents;
-    bool idle;  // every thread waits, and nothing has happened that could wake one
+    bool idle;       // every thread waits, and nothing has happened that could wake one
     unsigned reads;  // of the clock since it last moved
     unsigned unlocks;
     HostPort* ports;

@@ -73,6 +73,15 @@ class RunningRadio : public testing::Test {
         return child;
     }
 
+    // The signal alone wouldn't do: the next one could overtake it.
+    void stop(pid_t child) {
+        kill(child, SIGSTOP);
+        std::string status;
+        while (status.find(") T ") == std::string::npos) {
+            std::getline(std::ifstream("/proc/" + std::to_string(child) + "/stat"), status);
+        }
+    }
+
     int end() {
         int status;
         if (waitpid(process, &status, 0) != process) return -1;
@@ -112,7 +121,7 @@ TEST_F(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
 TEST_F(RunningRadio, EndsAtTheSecondRequestWhenItHangs) {
     start();
     next("uart2");
-    kill(radio(), SIGSTOP);
+    stop(radio());
     kill(process, SIGINT);
     usleep(100'000);  // two at once count as one
     EXPECT_EQ(waitpid(process, nullptr, WNOHANG), 0);

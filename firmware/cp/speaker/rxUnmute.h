@@ -1,5 +1,49 @@
-// May received audio be heard?
+// May received audio be heard? Whoever knows of a change says which, and one rule decides anew. In
+// the CP task.
 #pragma once
 #include <cstdint>
 
-void rxUnmute_AddListener(void (*listener)(uint32_t verdict));  // any task; 1: it is heard
+enum UnmuteEvent : uint32_t {
+    UNMUTE_CHANNEL_BUSY,
+    UNMUTE_CHANNEL_FREE,
+    UNMUTE_CHANNEL_UNKNOWN,
+    UNMUTE_SIGNAL_PRESENT,
+    UNMUTE_SIGNAL_ABSENT,
+    UNMUTE_SIGNAL_UNKNOWN,
+    UNMUTE_TONE_BURST_OPENS,
+    UNMUTE_TONE_BURST_CLOSES,
+    UNMUTE_SETTING_CHANGED,
+    UNMUTE_FORCE_OPEN,
+    UNMUTE_FORCE_END,
+    UNMUTE_RECEIVES,
+    UNMUTE_TRANSMITS,
+    UNMUTE_HUNT_HOLD,
+    UNMUTE_DMR_ON,
+    UNMUTE_DMR_OFF,
+    UNMUTE_AGAIN,
+    UNMUTE_FREEZE,
+    UNMUTE_THAW,
+    UNMUTE_EVENTS,
+};
+void rxUnmute_Init();
+void rxUnmute_Evaluate(UnmuteEvent event);
+void rxUnmute_Reevaluate();
+
+void rxUnmute_SetCallFlag(bool on);
+void rxUnmute_ClearCallFlag();
+void rxUnmute_SetDmrPair(bool emergency, bool firstKind);
+void rxUnmute_ForceOpenOn();
+void rxUnmute_ForceOpenOff();
+enum UnmuteOverride : uint32_t { UNMUTE_AUTOMATIC, UNMUTE_FORCED_MUTE, UNMUTE_FORCED_OPEN };
+void rxUnmute_SetOverride(UnmuteOverride override);
+void rxUnmute_PostHuntHold(uint32_t hold);  // any task; 0: none
+
+bool rxUnmute_IsMuted();
+uint32_t rxUnmute_HuntHold();
+bool rxUnmute_DmrFlag();
+bool rxUnmute_ReadChannelOption(uint16_t profile);
+
+using UnmuteListener = void (*)(uint32_t verdict);      // 1: it is heard
+void rxUnmute_AddListener(UnmuteListener listener);     // any task
+void rxUnmute_RemoveListener(UnmuteListener listener);  // any task
+void rxUnmute_TestReportListener(uint32_t verdict);     // tells the test console

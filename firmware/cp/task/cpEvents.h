@@ -52,6 +52,28 @@ struct TxOn : TaskMessageBody {
     uint8_t value;
 };
 
+// What speaks against a transmission, added up.
+enum TxRefusal : uint32_t {
+    TX_REFUSED_OUT_OF_LOCK = 0x01,
+    TX_REFUSED_BLOCKED = 0x02,  // too hot, or by a test
+    TX_REFUSED_OUT_OF_BAND = 0x04,
+    TX_REFUSED_INHIBITED = 0x08,
+    TX_REFUSED_FOREIGN_SIGNAL = 0x10,  // somebody transmits, not with the channel's signal
+    TX_REFUSED_BUSY = 0x20,
+    TX_REFUSED_NO_CHANNEL = 0x40,  // or it changes
+    TX_REFUSED_PATH_IN_USE = 0x80,
+    TX_REFUSED_BY_DMR = 0x100,
+    TX_REFUSED_DISABLED = 0x200,  // stunned, killed, or muted by the user
+    TX_REFUSED_NO_SIGNALLING = 0x400,
+    TX_REFUSED_BAD_NUMBER = 0x800,
+    TX_REFUSED_SENDER_BUSY = 0x1000,
+    TX_REFUSED_OWN_SIGNAL = 0x2000,  // somebody transmits with the channel's signal
+    TX_REFUSED_OTHER = 0x4000,
+    TX_REFUSED_NO_FREQUENCY = 0x8000,
+    TX_NOT_CHECKED = 0x20000,  // no refusal: the channel's own check took too long
+    TX_REFUSED_EMPTY = 0x80000,
+};
+
 // Answers to a request to transmit; the key is the one that it carried.
 struct TxAborted : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C08;

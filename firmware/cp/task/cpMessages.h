@@ -16,7 +16,6 @@ enum CpMessage : uint16_t {  // without fields, or with the one byte of a TaskEv
     // To itself.
     CP_MSG_RF_STEP_DONE = 0x1000,
     CP_MSG_PATH_DELAY_OVER = 0x1003,  // which path
-    CP_MSG_PATH_HOLD_OVER = 0x1004,   // which path
     CP_MSG_DEKEYED = 0x1005,
     CP_MSG_SUB_AUDIBLE_REQUEST = 0x1006,
     CP_MSG_SUB_AUDIBLE_STOP = 0x1007,

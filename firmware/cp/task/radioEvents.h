@@ -1,6 +1,12 @@
-// Small events that anybody may listen to.
+// Small numbered events that anybody may announce and listen to. Any task.
 #pragma once
 #include <cstdint>
 
 void radioSvc_InitEvents();
+
+// Runs in the task that announces the event, and must not add or remove listeners. False: too
+// early.
+using RadioEventListener = void (*)(uint32_t event);
+bool radioSvc_AddEventListener(RadioEventListener listener);
+void radioSvc_RemoveEventListener(RadioEventListener listener);
 void radioSvc_BroadcastEvent(uint32_t event);

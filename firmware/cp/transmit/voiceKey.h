@@ -1,6 +1,10 @@
-// Hands-free keying: speech itself keys the transmitter.
+// Hands-free keying: speech itself keys the transmitter. In the CP task, and half in PERS.
 #pragma once
-#include <cstdint>
+#include "platform/osMsg.h"
 
+void dspDet_Init();
+bool voiceKey_HandleMessage(const TaskMessageBody& body);
+
+// In PERS.
 void dspDet_ResetFlags();
 void dspDet_RestoreAtStart();

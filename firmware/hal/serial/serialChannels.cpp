@@ -6,7 +6,6 @@
 #include "hal/serial/fifoDev.h"
 #include "hal/serial/ringDev.h"
 #include "hal/serial/uart.h"
-#include "pers/core/persMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -35,14 +34,12 @@ struct SerialChannelEntry {
     uint32_t peer = SERIAL_CHANNEL_NONE;  // the one that it is joined to
 };
 
-void postRestartRequest() { pers_Post(RestartRequest{.reason = 1}); }
-
 constinit struct {
     SerialChannelEntry channels[SERIAL_CHANNEL_COUNT];
     bool consoleEchoes;
     void (*portListener)(const SerialPortList& list);
     SocketChannelOpener openSocket;
-    void (*requestRestart)() = postRestartRequest;
+    void (*requestRestart)();
 } self{};
 
 SerialChannelEntry& entryOf(uint32_t channel) {
@@ -231,7 +228,7 @@ void receiveOnConsole() {
         for (uint16_t i = 0; i < count; i++) {
             if (input[i] == '^' && hearsCaret) {
                 osTask_SetBootLoaderLetter('A');
-                self.requestRestart();
+                if (self.requestRestart != nullptr) self.requestRestart();
             } else if (self.consoleEchoes) {
                 const char echo[] = {input[i], ' '};
                 dev_Write(console.device, echo, sizeof echo);

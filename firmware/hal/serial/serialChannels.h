@@ -84,5 +84,5 @@ enum SocketChannelKind : uint32_t { SOCKET_CHANNEL_TCP = 0, SOCKET_CHANNEL_UDP =
 using SocketChannelOpener = DeviceObject* (*)(uint32_t channel, SocketChannelKind kind,
                                               uint32_t address, uint16_t port);
 void periph_SetSocketOpener(SocketChannelOpener open);
-// What a caret at the boot console asks for; without it, PERS is told.
+// What a caret at the boot console does.
 void periph_SetRestartRequest(void (*request)());

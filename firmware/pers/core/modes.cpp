@@ -312,7 +312,9 @@ void tellAudioState(bool heard) {
     self.heard = heard;
     pers_PostFor(REQUESTER_UI, AudioStateNotice{.silent = !heard});
 }
-void postAudioState(bool heard) { osMsg_Call<tellAudioState>(TASK_ID_PERS, heard); }
+void postAudioState(bool heard, uint16_t, uint16_t) {
+    osMsg_Call<tellAudioState>(TASK_ID_PERS, heard);
+}
 
 void endChannelAction(void (*done)()) {
     chanAction_Cancel();

@@ -6,6 +6,7 @@
 
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "data/sock.h"
 #include "hal/board/adc.h"
 #include "hal/board/boardPorts.h"
 #include "hal/board/gpio.h"
@@ -57,6 +58,8 @@ void startRadio() {
     adc_Init();
     adc_ScanCached(false);
     sim_StartTask(TASK_ID_BUSY_BEE);
+    sim_StartTask(TASK_ID_SISCM_LOW_LATENCY, nullptr);
+    sock_Init();
     sim_StartTask(TASK_ID_IO_HI, [](const TaskMessageBody&) { return true; });
     sim_StartTask(TASK_ID_CP, handleCp);
     sim_StartTask(TASK_ID_PERS, handlePers);

@@ -1046,6 +1046,10 @@ struct PausableTimerRequest : PersMessage {
     PausableTimerOperation operation;
 };
 
+struct BoardTestNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1D8D;
+};
+
 // To FS_CLIENT: activates or rolls back what came over the air.
 struct OtapOperation : TaskMessageBody {
     static constexpr uint16_t ID = 0x1D14;

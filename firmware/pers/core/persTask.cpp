@@ -27,6 +27,7 @@
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/stackCheck.h"
+#include "service/progport/progPort.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/trunkedMode.h"
 
@@ -56,6 +57,7 @@ constexpr void (*starts[])() = {
     rip_Start,
     sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
+    [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };
 
 // Who hears of a block of 1,024 ids. All others are for the API alone.
@@ -97,7 +99,7 @@ struct PortOwner {
 };
 constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_CONSOLE, nullptr},
-    {SERIAL_OWNER_PROGRAMMING, nullptr},
+    {SERIAL_OWNER_PROGRAMMING, &progPort_ops},
     {SERIAL_OWNER_SERIAL_COMMANDS, nullptr},
     {SERIAL_OWNER_MAP27_A, nullptr},
     {SERIAL_OWNER_MAP27_B, nullptr},

@@ -48,7 +48,6 @@ constinit struct {
         SoftTimer* period;
         SoftTimer* soon;
     } rssi;
-    bool started;  // a mode has been entered
 } self{};
 
 // --- Names for the screen
@@ -230,7 +229,6 @@ void switchOff() { pers_Post(PowerDownRequest{.reason = POWER_DOWN_SUPPLY}); }
 void postSwitchOff() { osMsg_Call<switchOff>(TASK_ID_PERS); }
 
 void onSupplyLow() {
-    if (!self.started) return;  // the start waits for its supply by itself
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
     if (osTimer_IsRunning(self.supplyGuard)) return;
     pers_Post(RadioStateNotice{.state = RADIO_SUPPLY_LOW});
@@ -251,7 +249,6 @@ void onModeStatus(const ModeStatusNotice& notice) {
 
 void onModeChange(const ModeChange& change) {
     pers_PostRequest1c6b(change.modeIndex, change.status, change.detail);
-    self.started = change.modeIndex != PERS_MODE_STARTUP;
     const bool works = change.modeIndex == PERS_MODE_NORMAL ||
                        change.modeIndex == PERS_MODE_TRUNKED ||
                        change.modeIndex == PERS_MODE_RESTRICTED;

@@ -8,7 +8,9 @@
 #include "rf/synth/rfPath.h"
 #include "sim/board/rfBlock.h"
 #include "sim/board/runningRf.h"
+#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "storage/config/paramFields.h"
 
 namespace {
 
@@ -95,6 +97,13 @@ TEST(ReceiverSwitch, ServesTwoUsers) {
         EXPECT_EQ(std::exchange(answers, {}), step.answers);
         EXPECT_NEAR(receivers.receivedHz(), step.hz, 3);
     }
+    receivers.ask('N');
+    rf_StopLayer();
+    rf_StartLayer();
+    answers.clear();
+    receivers.ask('O');
+    sim_RunFor(30);
+    EXPECT_EQ(answers, "O3.0 ");
 }
 
 TEST(ReceiverSwitch, AnswersWhoAskedWhileTheDspHadTheReceiver) {
@@ -108,4 +117,22 @@ TEST(ReceiverSwitch, AnswersWhoAskedWhileTheDspHadTheReceiver) {
     sim_RunFor(30);
     EXPECT_EQ(answers, "N0.0 O3.0 ");
     EXPECT_NEAR(receivers.receivedHz(), 441'200'000, 3);
+}
+
+TEST(ReceiverSwitch, ReceivesWithDefaultsWhenItsDatabaseIsDamaged) {
+    for (const ParamField field : {receiverBand_tuningHz, receiverBand_correctionHz}) {
+        SCOPED_TRACE(field);
+        const auto receive = [field] {
+            Personality radio = pages_Default();
+            radio.set(field, 0, 1, 1);                      // below the point before
+            radio.set(receiverBand_tuningWord, 0, 2, 200);  // differs from the default
+            RunningRf rf(radio);
+            rx_RequestRxOn(Receivers::tunedTo(440'100'000), answer<'N'>);
+            sim_RunFor(30);
+            EXPECT_EQ(answers, "N3.0 ");
+            EXPECT_NEAR(Receivers::receivedHz(), 440'100'000, 3);
+            EXPECT_EQ(rx_GetCurrentLevelByte(), 144);
+        };
+        EXPECT_EQ(sim_Boot(~0u, receive), SIM_FINISHED);
+    }
 }

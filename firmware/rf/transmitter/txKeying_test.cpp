@@ -2,11 +2,16 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/hw.h"
+#include <algorithm>
+#include <random>
+
 #include "platform/osClock.h"
+#include "rf/receiver/rxSwitch.h"
 #include "rf/synth/baseband.h"
+#include "rf/transmitter/vcoCal.h"
 #include "sim/board/rfBlock.h"
 #include "sim/board/runningRf.h"
+#include "sim/cpu/clock.h"
 #include "sim/sim.h"
 
 namespace {
@@ -107,13 +112,26 @@ TEST_F(TxKeying, RefusesWhatCantBeKeyed) {
     EXPECT_EQ(After(50), "0,6 ");
 }
 
-TEST_F(TxKeying, NeverStaysOnHoweverShortThePress) {
-    for (uint32_t us = 0; us < 12'000; us += 250) {
-        SCOPED_TRACE(us);
-        rf_RequestKey(a, onTx);
-        osClock_BusyWaitUs(us);
-        rf_RequestStop(a, onTx);
-        EXPECT_EQ(After(20), "on 5,0 off 0,0 ");
+// Each request gets one answer, whatever it meets; after the last one the transmitter is off, and
+// it keys again.
+TEST_F(TxKeying, NeverStaysOnWhateverIsAsked) {
+    std::mt19937 random(1);
+    simClock_Seed(1);
+    for (int i = 0; i < 1000; i++) {
+        std::string asked;
+        for (size_t count = random() % 6; asked.size() < count;) {
+            asked += "KP0S"[random() % 4];
+            request(&asked.back(), a, b);
+            osClock_BusyWaitUs(random() % 9000);
+            if (random() % 4 == 0) rf_RekeyForPowerChange(false);
+        }
+        SCOPED_TRACE(asked);
+        request("S", a, b);
+        const std::string answers = After(100);
+        EXPECT_EQ(std::count(answers.begin(), answers.end(), ','), asked.size() + 1);
+        ASSERT_EQ(rfBlock_States().transmitter, RF_STATE_OFF);
+        request("KS", a, b);
+        ASSERT_EQ(After(20), "on 5,0 off 0,0 ");
     }
 }
 
@@ -149,6 +167,26 @@ TEST_F(TxKeying, TheDspTakesTheTransmitterAndGivesItBack) {
     EXPECT_EQ(After(20), "on 5,0 ");
     EXPECT_FALSE(rf_SetTxPathMode(TX_PATH_DSP));
     EXPECT_EQ(rf_GetTxPathMode(), TX_PATH_NORMAL);
+}
+
+TEST_F(TxKeying, WorksAfterAnotherStartOfTheSection) {
+    ASSERT_TRUE(rf_SetTxPathMode(TX_PATH_DSP));
+    rf_StopLayer();
+    rf_StartLayer();
+    EXPECT_EQ(rf_GetTxPathMode(), TX_PATH_NORMAL);
+    request("KS", a, b);
+    EXPECT_EQ(After(50), "on 5,0 off 0,0 ");
+}
+
+TEST_F(TxKeying, DeviatesAsTheBandwidthAsks) {
+    vcoCal_ApplyStored();
+    constexpr uint32_t deviations[] = {2500, 4000, 5000};
+    for (uint32_t bandwidthClass = 0; bandwidthClass < 3; bandwidthClass++) {
+        rf_PostTxObjectConfigure(a, nullptr, {440'100'000, bandwidthClass, 5});
+        request("K", a, b);
+        sim_RunFor(20);
+        EXPECT_NEAR(rfBlock_OnAir().deviationHz, deviations[bandwidthClass], 1);
+    }
 }
 
 // An interrupt that was lost.

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-struct TxSupervisionHooks {  // filled by the CP task's modules; they run there
+struct TxSupervisionHooks {  // filled by the CP task's modules; called in IO_HI
     void (*temperatureClass)(uint32_t temperatureClass);  // 0 (normal) to 3 (too hot to transmit)
     void (*blockChanged)(uint32_t block);                 // TxBlock
 };

@@ -7,3 +7,4 @@ void smlog_Start();
 void smlog_Stop();
 SmlogOutput smlog_GetOutputMode();
 uint32_t smlogPort_GetPortSelector();
+void smlog_SetReadyListener(void (*listener)(bool ready));  // once records can be written

@@ -4,3 +4,4 @@
 
 void mpt_TaskStartHook();
 void mpt_TaskMessageHandler(const TaskMessageBody& body);
+void mpt_RunFileInits();  // in the CP task, before trunked operation starts

@@ -1,0 +1,15 @@
+// The audio link of a headset, opened as soon as anybody needs it, and the DSP's audio modes, one
+// of which does. In IO_HI and the CP task.
+#pragma once
+#include <cstdint>
+
+void btAudio_Init();
+void btAudio_SetConnected(uint8_t linkKind);  // 0: it carries no audio
+void btAudio_SetDisconnected();
+bool btAudio_IsConnected();
+void btAudio_SetVoiceWanted(bool on);
+
+void audioMode_Set0();
+void audioMode_Set1();
+void audioMode_Set2();  // with the headset
+void audioMode_Set3();

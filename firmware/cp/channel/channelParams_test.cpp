@@ -1,0 +1,44 @@
+#include "cp/channel/channelParams.h"
+
+#include <gtest/gtest.h>
+
+#include "cp/task/cpMessages.h"
+#include "rf/transmitter/txObject.h"
+#include "sim/board/runningCp.h"
+#include "sim/sim.h"
+
+namespace {
+
+void choose(uint32_t level, bool chosen) {
+    osMsg_Send(TASK_ID_CP, TxPowerChoice{.level = level, .chosen = chosen});
+}
+
+}  // namespace
+
+TEST(TxPower, IsTheLeastThatChannelUserAndRadioWant) {
+    constexpr uint32_t CHANNEL_ROW = 5, LOW_POWER_ROW = 1;  // the second one in the personality
+    const struct {
+        void (*change)();
+        uint32_t row;
+        const char* told;
+    } steps[] = {
+        {txPower_LimitOn, LOW_POWER_ROW, ""},
+        {[] { osMsg_Call<txPower_OnKeyUp>(TASK_ID_CP, 4u); }, CHANNEL_ROW, "0C0F.0 "},
+        {txPower_LimitOn, LOW_POWER_ROW, ""},
+        {txPower_LimitOff, CHANNEL_ROW, ""},
+        {[] { choose(3, true); }, 3, "0C0F.1 "},
+        {[] { choose(0, false); }, CHANNEL_ROW, ""},
+        {[] { choose(7, false); }, CHANNEL_ROW, "0C0F.1 "},
+    };
+    RunningCp radio;
+    radio.Start();
+    radio.Enter(runningCp_Channel());
+    radio.Told();
+    for (const auto& step : steps) {
+        SCOPED_TRACE(&step - steps);
+        osMsg_PostCall(TASK_ID_CP, step.change);
+        sim_RunFor(20);
+        EXPECT_EQ(txProfile_GetKeyPowerRow(ctxParam_TxObject()), step.row);
+        EXPECT_EQ(radio.Told(), step.told);
+    }
+}

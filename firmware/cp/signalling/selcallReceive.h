@@ -1,0 +1,6 @@
+// Received selective calls. In the CP task.
+#pragma once
+#include "platform/osMsg.h"
+
+void selcall_OnToneEvent(uint16_t tone);
+bool selcallReceive_HandleMessage(const TaskMessageBody& body);

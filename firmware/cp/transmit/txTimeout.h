@@ -1,0 +1,18 @@
+// Limits how long one transmission lasts on a channel, and how soon the next one may follow. PERS
+// warns the user and ends the transmission. In the CP task.
+#pragma once
+#include <cstdint>
+
+struct TxTimeLimit {
+    bool armed;
+    uint16_t seconds;         // 0: no limit
+    uint16_t lockoutSeconds;  // 0: the user may talk on at once
+};
+
+void txTimeout_Init();
+void txTimeout_Configure(const TxTimeLimit& limit);
+void txTimeout_Clear();
+void txTimeout_Start();
+void txTimeout_Stop();  // a lock-out goes on
+bool txTimeout_IsRunning();
+bool txTimeout_IsArmed();

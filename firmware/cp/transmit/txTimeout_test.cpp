@@ -1,0 +1,36 @@
+#include "cp/transmit/txTimeout.h"
+
+#include <gtest/gtest.h>
+
+#include "sim/board/runningCp.h"
+#include "sim/sim.h"
+
+namespace {
+
+TxTimeLimit limit;
+
+}  // namespace
+
+TEST(TxTimeout, WarnsEndsAndLocksOut) {
+    const struct {
+        TxTimeLimit limit;
+        uint32_t ms;  // until the user lets go
+        const char* told;
+    } cases[] = {
+        {{true, 0, 5}, 60'000, ""},         {{true, 10, 0}, 11'000, "0C02.0 "},
+        {{true, 11, 0}, 1'100, "0C00.0 "},  {{true, 11, 5}, 12'000, "0C00.0 0C02.0 0C03.0 0C03.1 "},
+        {{true, 11, 5}, 10'000, "0C00.0 "},
+    };
+    RunningCp radio;
+    radio.Start();
+    radio.Told();
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        limit = test.limit;
+        osMsg_PostCall(TASK_ID_CP, [] { txTimeout_Configure(limit), txTimeout_Start(); });
+        sim_RunFor(test.ms);
+        osMsg_PostCall(TASK_ID_CP, txTimeout_Stop);
+        sim_RunFor(20'000);
+        EXPECT_EQ(radio.Told(), test.told);
+    }
+}

@@ -1,0 +1,183 @@
+#include "data/dataLink.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <utility>
+
+#include "data/ipPacket.h"
+#include "hal/serial/dataPort.h"
+#include "hal/serial/serialInterrupt.h"
+#include "hal/serial/uart.h"
+#include "netif/ppp/pppos.h"
+#include "personality/pages.h"
+#include "sim/sim.h"
+#include "sim/simNetwork.h"
+
+namespace {
+
+constexpr unsigned PORT = 1;
+
+std::string bearers;  // as the radio has reported them
+constexpr DataBearerListener listener = {
+    .up =
+        [](uint32_t id, const DataBearer& bearer) {
+            EXPECT_EQ(id, 0x0A000002u);
+            bearers += "up at " + std::to_string(bearer.bitsPerSecond) + ", ";
+        },
+    .down = [](uint32_t) { bearers += "down, "; },
+};
+
+// A computer at the other end of the line, with the same PPP.
+struct Computer {
+    SimTerminal terminal{PORT};
+    netif interface {};
+    ppp_pcb* ppp = nullptr;
+    bool up = false;
+    bool pulled = false;  // the cable
+
+    void start() {
+        sim_InNetworkTask([this] {
+            const auto send = [](ppp_pcb*, u8_t* data, u32_t length, void* self) -> u32_t {
+                auto* computer = static_cast<Computer*>(self);
+                if (!computer->pulled) computer->terminal.type(std::string(data, data + length));
+                return length;
+            };
+            const auto onStatus = [](ppp_pcb*, int error, void* self) {
+                static_cast<Computer*>(self)->up = error == PPPERR_NONE;
+            };
+            if (!ppp) ppp = pppos_create(&interface, send, onStatus, this);
+        });
+    }
+    std::string say(const std::string& text) {
+        terminal.written.clear();
+        terminal.type(text);
+        sim_RunFor(100);
+        return std::exchange(terminal.written, {});
+    }
+    void runFor(uint32_t ms) {
+        for (uint32_t passed = 0; passed < ms; passed += 50) {
+            sim_RunFor(40);
+            std::string heard = std::exchange(terminal.written, {});
+            if (pulled || heard.empty()) continue;
+            sim_InNetworkTask([&] {
+                pppos_input(ppp, reinterpret_cast<u8_t*>(heard.data()),
+                            static_cast<int>(heard.size()));
+            });
+        }
+    }
+    void connect() {
+        sim_InNetworkTask([this] { ppp_connect(ppp, 0); });
+        runFor(10'000);
+    }
+    void hangUp() {
+        sim_InNetworkTask([this] { ppp_close(ppp, 0); });
+        runFor(20'000);
+    }
+};
+
+class DataLink : public testing::Test {
+  protected:
+    void SetUp() override {
+        sim_StartDatabases(pages_Default());
+        hal_InstallSerialInterrupts();
+        hal_InitUartPorts();
+        sim_StartTask(TASK_ID_BUSY_BEE);
+        sim_StartTask(TASK_ID_PERS, [](const TaskMessageBody&) { return true; });
+        sim_StartNetwork();
+        dataLink_SetBearerListener(&listener);
+        dataLink_Init();
+        periph_InitChannels();
+        periph_PostToLowLatency(PORT, SERIAL_OWNER_DATA_PORT, &dataPort_ChannelOps);
+        computer.start();
+    }
+    void TearDown() override {
+        computer.hangUp();
+        sim_InNetworkTask([this] { ppp_free(computer.ppp); });
+    }
+    void expectConnection() {
+        EXPECT_TRUE(computer.say("ATDT*99#\r").ends_with("CONNECT 4800\r"));
+        computer.connect();
+        EXPECT_TRUE(computer.up);
+        EXPECT_EQ(ipPacket_Number(*netif_ip4_addr(&computer.interface)), 0x0A000001u);
+        EXPECT_EQ(ipPacket_Number(*netif_ip4_gw(&computer.interface)), 0x0A000002u);
+        EXPECT_EQ(std::exchange(bearers, {}), "up at 115200, ");
+    }
+
+    Computer computer;
+};
+
+}  // namespace
+
+TEST_F(DataLink, TakesOneCallAfterTheOther) {
+    expectConnection();
+    computer.hangUp();
+    EXPECT_EQ(std::exchange(bearers, {}), "down, ");
+
+    expectConnection();
+    computer.pulled = true;
+    computer.runFor(60'000);
+    EXPECT_EQ(std::exchange(bearers, {}), "down, ");  // the radio has noticed
+    computer.hangUp();
+    computer.pulled = false;
+
+    expectConnection();
+    periph_PostRelease(PORT);
+    EXPECT_EQ(std::exchange(bearers, {}), "down, ");
+    computer.hangUp();
+    periph_PostToLowLatency(PORT, SERIAL_OWNER_DATA_PORT, &dataPort_ChannelOps);
+    expectConnection();
+}
+
+namespace {
+
+// A frame with a right checksum, so that its content is looked at.
+std::string frame(const std::string& content) {
+    std::string bytes = "\xFF\x03" + content;
+    uint16_t sum = 0xFFFF;
+    for (const char byte : bytes) {
+        sum ^= static_cast<uint8_t>(byte);
+        for (int bit = 0; bit < 8; bit++)
+            sum = static_cast<uint16_t>(sum >> 1 ^ (sum & 1) * 0x8408);
+    }
+    sum = static_cast<uint16_t>(~sum);
+    bytes += {static_cast<char>(sum), static_cast<char>(sum >> 8)};
+    std::string escaped = "~";
+    for (const char byte : bytes) {
+        const bool plain = static_cast<uint8_t>(byte) >= ' ' && byte != '~' && byte != '}';
+        escaped += plain ? std::string{byte} : std::string{'}', static_cast<char>(byte ^ ' ')};
+    }
+    return escaped + "~";
+}
+
+}  // namespace
+
+TEST_F(DataLink, NoiseHarmsNothing) {
+    const std::string starts[] = {
+        "\xC0\x21",  // the link's control protocol, the addresses', compressed headers, packets
+        {'\x80', '\x21'}, {'\x00', '\x2D'}, {'\x00', '\x2F'}, {'\x00', '\x21', '\x45'}, ""};
+    std::minstd_rand random(1);
+    const auto makeNoise = [&](int rounds) {
+        for (int i = 0; i < rounds; i++) {
+            std::string noise(random() % 60, 0);
+            for (char& byte : noise) byte = static_cast<char>(random() % 4 ? random() : '~');
+            std::string content = starts[random() % std::size(starts)] + noise;
+            if (content.size() > 6 && random() % 4 != 0) {  // a likely code and length
+                content[2] = static_cast<char>(random() % 12);
+                content[4] = 0;
+                content[5] = static_cast<char>(content.size() - 2);
+            }
+            computer.terminal.type(random() % 2 ? noise : frame(content));
+            computer.runFor(50);
+        }
+    };
+    makeNoise(2000);
+    computer.runFor(60'000);
+    computer.connect();
+    EXPECT_TRUE(computer.up);
+    makeNoise(2000);
+    computer.hangUp();
+    computer.runFor(60'000);
+    bearers.clear();
+    expectConnection();
+}

@@ -1,0 +1,8 @@
+// Digital channels without a site. In the CP task.
+#pragma once
+#include "cp/task/cpMessages.h"
+
+void dmrConv_Init();
+void dmrConv_SetLcTextForwarding(bool on);
+void dmrConv_SetEmergency(bool on);
+void dmrConv_DataRequest(const TxDataRequest& request);

@@ -1,0 +1,3 @@
+#include "hal/dsp/toneGen.h"
+
+void toneGen_CheckFreed() {}

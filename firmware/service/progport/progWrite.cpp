@@ -1,0 +1,342 @@
+#include "service/progport/progWrite.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "dmr/conventional/dmrKeys.h"
+#include "hal/board/killFlag.h"
+#include "platform/osMsg.h"
+#include "platform/sysErr.h"
+#include "service/progport/progRead.h"
+#include "storage/config/persStore.h"
+#include "storage/files/lbm.h"
+
+namespace {
+
+constexpr int KILL_FLAG_STAYS = 1912;
+
+constinit struct {
+    bool atWork;
+    bool isLeft;  // the copy goes when the work under way ends
+    ProgStep next;
+    ProgCode refusal;
+
+    LbmRequest request;
+    bool isRebuilt;       // the copy was emptied
+    ProgParameters data;  // of the write message, not taken yet
+
+    uint8_t installs;  // parts of an installation that haven't ended
+    ProgCode installed;
+    PersCompletion reset;
+} self{};
+
+// --- Work that ends in another task
+
+// False: nobody waits for it any more.
+bool endWork(ProgSession& session) {
+    self.atWork = false;
+    if (!self.isLeft) return true;
+    self.isLeft = false;
+    progPort_Abandon(session);
+    progPort_Finish(PROG_DONE);  // a port that was opened again has waited
+    return false;
+}
+
+void onStep(ProgSession* session, uint32_t status) {
+    if (!endWork(*session)) return;
+    const ProgCode result = status == 0 ? self.next(*session) : self.refusal;
+    if (status != 0) session->atEnd = true;
+    if (result != PROG_LATER) progPort_Finish(result);
+}
+
+void postStep(ParamDbEditSession*, uint32_t status, uintptr_t session) {
+    osMsg_Call<onStep>(TASK_ID_FS_CLIENT, reinterpret_cast<ProgSession*>(session), status);
+}
+
+void onCopyGranted(ProgSession* session, LbmVersion* copy) {
+    if (!endWork(*session)) {
+        if (copy) lbm_AbandonWrite(&copy);
+        return;
+    }
+    if (!copy) return progPort_Finish(PROG_FAILED);
+    const auto context = reinterpret_cast<uintptr_t>(session);
+    session->edit = paramDb_OpenEditSession(&copy, postStep, context, false);
+    progPort_Finish(session->edit ? PROG_DONE : PROG_FAILED);
+}
+
+// --- Values from outside
+
+template <class Entry>
+Entry takeEntry(ProgSession& session) {
+    uint8_t bytes[sizeof(Entry)];
+    for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(session.bits.take(8));
+    Entry entry;
+    memcpy(&entry, bytes, sizeof entry);
+    return entry;
+}
+
+ProgCode writeOn(ProgSession& session);
+
+ProgCode createTable(ProgSession& session) {
+    const auto entry = takeEntry<ProgTableEntry>(session);
+    if (entry.table <= PROG_TABLE_OF_FIELDS) return PROG_OUT_OF_RANGE;
+    const bool asInSchema = entry.fieldCount == 0 && entry.groups != 0;
+    paramDb_CreateTable(
+        session.edit, entry.table,
+        {.recordBits = entry.recordBits,
+         .recordCount = entry.recordCount,
+         .headerBytes = entry.groups,
+         .fieldCount = asInSchema ? paramDb_SchemaFieldCount(session.database, entry.table)
+                                  : entry.fieldCount});
+    return progPort_AwaitStep(writeOn, PROG_OUT_OF_RANGE);
+}
+
+ProgCode defineFields(ProgSession& session) {
+    const auto entry = takeEntry<ProgFieldEntry>(session);
+    if (entry.group == 0) session.walk.field = 0;
+    paramDb_DefineFields(
+        session.edit, entry.table, entry.group, session.walk.field, entry.fields,
+        {.width = entry.width, .countSize = entry.countSize, .count = entry.count});
+    session.walk.field += entry.fields;
+    return progPort_AwaitStep(writeOn, PROG_NO_FIELD);
+}
+
+// PROG_DONE: it takes more bits than there are.
+ProgCode writeNextValue(ProgSession& session) {
+    ParamFieldInfo& shape = session.shape;
+    const ParamField field = progSession_Field(session, session.table, session.field);
+    if (shape.countSize != 0 && !session.isCounted) {
+        const uint32_t width = shape.countSize * 8u;
+        if (session.bits.count < width) return PROG_DONE;
+        const auto count = static_cast<uint32_t>(session.bits.take(width));
+        if (count > shape.count) return PROG_NO_FIELD;
+        session.isCounted = true;
+        shape.count = static_cast<uint16_t>(count);
+        paramDb_WriteCount(session.edit, field, session.record, count);
+    } else {
+        if (session.bits.count < shape.width) return PROG_DONE;
+        const auto value = static_cast<uint32_t>(session.bits.take(shape.width));
+        const auto element = static_cast<uint8_t>(session.element++);
+        paramDb_WriteField(session.edit, field, session.record, element, value);
+    }
+    return progPort_AwaitStep(writeOn, PROG_FAILED);
+}
+
+ProgCode writeValues(ProgSession& session) {
+    const ParamFieldInfo& shape = session.shape;
+    while (!session.atEnd && session.element == shape.count &&
+           (session.isCounted || shape.countSize == 0)) {
+        const ProgCode result = progSession_NextField(session);
+        if (result != PROG_DONE) return result;
+    }
+    if (!session.atEnd) return writeNextValue(session);
+    const bool isPadding = session.bits.count < 8 && self.data.empty();
+    return isPadding ? PROG_DONE : PROG_TOO_MANY_VALUES;
+}
+
+ProgCode writeOn(ProgSession& session) {
+    while (session.bits.count <= 56 && !self.data.empty()) {
+        session.bits.put(self.data[0], 8);
+        self.data = self.data.subspan(1);
+    }
+    switch (session.table) {
+        case PROG_TABLE_OF_TABLES:
+            return session.bits.count < sizeof(ProgTableEntry) * 8 ? PROG_DONE
+                                                                   : createTable(session);
+        case PROG_TABLE_OF_FIELDS:
+            return session.bits.count < sizeof(ProgFieldEntry) * 8 ? PROG_DONE
+                                                                   : defineFields(session);
+    }
+    return writeValues(session);
+}
+
+// --- Write messages: what is before the sequence number, {sequence, length}, data, check byte
+
+constexpr uint8_t NOT_CHECKED = 0x80;
+constexpr uint8_t LAST_NUMBER = 127;
+
+uint8_t numberOf(uint8_t sequence) { return sequence & ~NOT_CHECKED; }
+
+ProgCode takeData(ProgSession& session, ProgParameters message, size_t sequenceAt) {
+    const ProgParameters frame = message.subspan(sequenceAt);
+    if (frame.size() < 3 || frame.size() < 3u + frame[1]) return PROG_WRONG_LENGTH;
+    if (!(frame[0] & NOT_CHECKED) && !progPort_IsChecked(message)) return PROG_WRONG_CHECK;
+    const uint8_t number = numberOf(frame[0]);
+    if (number != 0 && number != session.nextWrite) return PROG_WRONG_SEQUENCE;
+    session.nextWrite = number == LAST_NUMBER ? 1 : number + 1;
+    self.data = frame.subspan(2, frame[1]);
+    return session.edit ? PROG_DONE : PROG_NOT_BEGUN;
+}
+
+ProgCode startStream(ProgSession& session) {
+    if (session.table == PROG_TABLE_OF_ITEMS) return PROG_OUT_OF_RANGE;
+    const ProgCode result = progSession_Reset(session);
+    session.isWriting = result == PROG_DONE;
+    return result;
+}
+
+ProgCode writeStream(ProgSession& session) {
+    // Somebody may have chosen another range since the last part.
+    return session.isWriting ? writeOn(session) : PROG_WRONG_SEQUENCE;
+}
+
+// --- Installation
+
+struct Name {
+    uint16_t letters[PROG_BLOCK_SIZE];
+    uint16_t length;
+
+    // Of the list item that a field names.
+    Name(const LbmVersion* version, ParamField field, uint16_t record) {
+        uint16_t item = 0;
+        paramDb_ReadArray(version, field, record, 1, PARAM_WORDS, &item);
+        length = paramDb_ReadArray(version, listItem_name, item, std::size(letters), PARAM_WORDS,
+                                   letters);
+    }
+    bool operator==(const Name& other) const {
+        return length == other.length && std::equal(letters, letters + length, other.letters);
+    }
+};
+
+// What the radio remembers of channels and scan lists are their record numbers.
+bool hasMovedRecords(const LbmVersion* before, const LbmVersion* after) {
+    constexpr struct {
+        ParamField table, name, zone;
+    } tables[] = {
+        {table_channelEntry, channelEntry_name, channelEntry_zone},
+        {table_scanList, scanList_name, scanList_zone},
+    };
+    for (const auto& [table, name, zone] : tables) {
+        const uint16_t count = paramDb_RecordCount(before, table);
+        for (uint16_t record = 0; record < count; record++) {
+            if (Name(before, name, record) != Name(after, name, record) ||
+                Name(before, zone, record) != Name(after, zone, record)) {
+                return true;
+            }
+        }
+    }
+    return false;
+}
+
+constexpr PersItem itemsWithRecords[] = {
+    PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_SCANNING, PERS_ITEM_USER_CHANNEL, PERS_ITEM_SCAN_LIST,
+    PERS_ITEM_START_CHANNEL,        PERS_ITEM_PRESETS,
+};
+void resetItemsWithRecords() {
+    for (const PersItem item : itemsWithRecords) persStore_InvalidateItem(item);
+}
+
+void onInstallPart(ProgSession* session, uint32_t status) {
+    if (status != 0) self.installed = PROG_FAILED;
+    if (--self.installs > 0 || !endWork(*session)) return;
+    if (session->installed) paramDb_Release(&session->installed);
+    progPort_Finish(self.installed);
+}
+
+void postInstallPart(uintptr_t session, uint32_t status) {
+    osMsg_Call<onInstallPart>(TASK_ID_FS_CLIENT, reinterpret_cast<ProgSession*>(session), status);
+}
+
+// The installation ends when the store has been saved as well.
+void resetStore(ProgSession& session, void (*reset)()) {
+    if (!persStore_BeginWrite()) sysErr_FatalStop();
+    reset();
+    self.reset = {.argument = reinterpret_cast<uintptr_t>(&session),
+                  .saved = [](PersCompletion*, uintptr_t context) { postInstallPart(context, 0); }};
+    self.installs++;
+    persStore_EndWrite(&self.reset);
+}
+
+}  // namespace
+
+ProgCode progPort_AwaitStep(ProgStep next, ProgCode refusal) {
+    self.next = next;
+    self.refusal = refusal;
+    self.atWork = true;
+    return PROG_LATER;
+}
+
+bool progPort_IsAtWork() { return self.atWork; }
+
+void progPort_Abandon(ProgSession& session) {
+    session.isWriting = false;
+    if (session.edit) paramDb_CloseEdit(&session.edit);
+    if (session.installed) paramDb_Release(&session.installed);
+}
+
+void progPort_Leave(ProgSession& session) {
+    self.isLeft = self.atWork;
+    if (!self.isLeft) progPort_Abandon(session);
+}
+
+ProgCode progPort_Begin(ProgSession& session, ProgParameters) {
+    progPort_Abandon(session);
+    self.isRebuilt = false;
+    self.request = {.owner = reinterpret_cast<uintptr_t>(&session),
+                    .file = session.database,
+                    .callback = [](LbmRequest* request, LbmStatus, LbmVersion* copy) {
+                        osMsg_Call<onCopyGranted>(TASK_ID_FS_CLIENT,
+                                                  reinterpret_cast<ProgSession*>(request->owner),
+                                                  copy);
+                    }};
+    lbm_QueueRequest(&self.request);
+    self.atWork = true;
+    return PROG_LATER;
+}
+
+ProgCode progPort_InitCopy(ProgSession& session, ProgParameters parameters) {
+    if (!session.edit) return PROG_NOT_BEGUN;
+    session.isWriting = false;
+    self.isRebuilt = true;
+    paramDb_BeginSchema(session.edit, parameters[0]);
+    return PROG_DONE;
+}
+
+ProgCode progPort_Write(ProgSession& session, ProgParameters parameters) {
+    ProgCode result = takeData(session, parameters, 1);
+    if (result == PROG_DONE && numberOf(parameters[1]) == 0) {
+        result = progSession_Select(session, parameters[0]);
+        if (result == PROG_DONE) result = startStream(session);
+    }
+    return result == PROG_DONE ? writeStream(session) : result;
+}
+
+ProgCode progPort_WriteStream(ProgSession& session, ProgParameters parameters) {
+    ProgCode result = takeData(session, parameters, 0);
+    if (result == PROG_DONE && numberOf(parameters[0]) == 0) {
+        result = progSession_CheckRange(session);
+        if (result == PROG_DONE) result = startStream(session);
+    }
+    return result == PROG_DONE ? writeStream(session) : result;
+}
+
+ProgCode progPort_End(ProgSession& session, ProgParameters) {
+    if (!session.edit) return PROG_FAILED;
+    const LbmVersion* copy = paramDb_EditHandle(session.edit);
+    if (!paramDb_CheckSchema(copy) || !paramDb_CheckDigest(copy)) return PROG_WRONG_SCHEMA;
+    if (!paramDb_CheckIdentity(copy)) return PROG_WRONG_IDENTITY;
+    if (!dmrConv_ImportKeys(session.edit)) return PROG_FAILED;
+
+    constexpr uint8_t SETTINGS = 1, SCREENS = 2;
+    self.installs = 1;
+    self.installed = PROG_DONE;
+    if (session.database == SETTINGS) {
+        const LbmVersion* before = progSession_Installed(session);
+        if (before && hasMovedRecords(before, copy)) resetStore(session, resetItemsWithRecords);
+    }
+    if (session.database == SCREENS && !session.isInternal &&
+        (self.isRebuilt || progPort_IsDisabled())) {
+        resetStore(session, persStore_ResetFlaggedItems);
+        if (hal_FlashToggleRead() && !hal_FlashToggleSet(false)) sysErr_Record(KILL_FLAG_STAYS);
+    }
+    session.isWriting = false;
+    paramDb_StartCommit(
+        &session.edit,
+        [](ParamDbEditSession*, uint32_t status, uintptr_t context) {
+            postInstallPart(context, status);
+        },
+        reinterpret_cast<uintptr_t>(&session));
+    self.atWork = true;
+    return PROG_LATER;
+}

@@ -1,0 +1,7 @@
+// The codewords of MPT1327, and who has the signalling modem. In the caller's task.
+#pragma once
+#include <cstdint>
+
+// Steps of whoever has the modem; nothing without one.
+void mpt_InvokeClientSlot4();  // sends its first words
+void mpt_InvokeClientHookA();  // has sent its last one

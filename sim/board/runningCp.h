@@ -1,0 +1,22 @@
+// For tests of the CP task: it runs whole, and the test takes the part of PERS.
+#pragma once
+#include "cp/channel/convContext.h"
+#include "sim/board/runningRf.h"
+
+struct RunningCp : RunningBoard, RunningDsp {
+    explicit RunningCp(const Personality& radio = pages_Default());
+
+    // Starts conventional operation, and waits for the calibration.
+    void Start();
+
+    // Takes the radio to a channel that isn't in its personality. Gives what came of the request.
+    ContextAnswer Enter(const ChannelRecord& channel);
+    ContextAnswer Leave();
+
+    // What PERS has been told since the last call: ids with their first value, "0C0B.1 0C07.0 ",
+    // and the reasons of a refusal, "0C0A.1:80 ".
+    std::string Told();
+};
+
+// Simplex, analog, without tones.
+ChannelRecord runningCp_Channel(uint32_t hz = 440'100'000);

@@ -1,0 +1,173 @@
+#include "sim/net/loopbackBridge.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+
+#include "data/ipInterface.h"
+#include "data/ipPacket.h"
+#include "pers/core/modes.h"
+#include "platform/osMsg.h"
+#include "sim/cpu/clock.h"
+#include "sim/cpu/interruptLines.h"
+#include "storage/config/paramDb.h"
+
+namespace {
+
+constexpr uint16_t API_PORT = 5683;
+constexpr uint16_t PORTS_TO_TRY = 100;
+constexpr int ROOM = 1 << 20;  // as much as the host allows: for many requests at once
+
+constexpr uint32_t CLIENTS = 0xC0000201;        // 192.0.2.1
+constexpr uint32_t USUAL_ADDRESS = 0x0A000002;  // 10.0.0.2, of a radio without settings
+constexpr uint16_t LONGEST_PACKET = 0xFFFF;
+
+constexpr uint32_t VECTOR = 15;  // no driver of the radio has it
+constexpr RawTime BETWEEN_LOOKS = 5 * SIM_TICK;
+
+constinit struct {
+    HostPort socket{.fd = -1};
+    SimEvent look;  // whether the radio runs
+    KernelInterrupt interrupt;
+    bool up;
+    uint16_t interface;
+    uint32_t radio;  // its address
+} self{};
+
+bool radioRuns() {
+    const PersMode mode = sysman_GetModeHandlerIndex();
+    return mode != PERS_MODE_STARTUP && mode != PERS_MODE_SHUTDOWN;
+}
+
+sockaddr_in onThisMachine(uint16_t port) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    return address;
+}
+
+// --- In the radio's network task
+
+void transmit(pbuf* packet) {
+    const auto* ip = static_cast<const IpHeader*>(packet->payload);
+    if (packet->len < sizeof(IpHeader) + sizeof(UdpHeader) || ip->protocol != IP_UDP ||
+        ip->source != self.radio) {
+        return;  // only the radio itself reaches this machine, not what it forwards
+    }
+    const auto* udp = reinterpret_cast<const UdpHeader*>(ip + 1);
+    const sockaddr_in client = onThisMachine(udp->destinationPort);
+    sendto(self.socket.fd, udp + 1, packet->len - sizeof *ip - sizeof *udp, MSG_DONTWAIT,
+           reinterpret_cast<const sockaddr*>(&client), sizeof client);
+}
+
+void bringUp() {
+    Be32 address = USUAL_ADDRESS;
+    if (paramDb_IsLoaded(1)) {
+        const std::span<uint8_t> bytes = address.bytes;
+        paramDb_ReadArray(dataPort_ownAddress, 0, bytes);
+    }
+    self.radio = address;
+    self.interface = sock_IfAddIp(transmit);
+    sock_IfSetIpAddress(self.interface, self.radio);
+    sock_IfSetNetmask(self.interface, 0xFFFFFFFF);
+    sock_IfSetGateway(self.interface, CLIENTS);
+    sock_IfSetMtu(self.interface, LONGEST_PACKET);
+    sock_IfUp(self.interface);
+    self.up = true;
+}
+
+pbuf* wrap(const uint8_t* data, size_t size, uint16_t clientPort) {
+    const auto length = static_cast<uint16_t>(sizeof(IpHeader) + sizeof(UdpHeader) + size);
+    pbuf* packet = sock_AllocBuffer(length);
+    if (!packet) return nullptr;
+    auto* ip = static_cast<IpHeader*>(packet->payload);
+    auto* udp = reinterpret_cast<UdpHeader*>(ip + 1);
+    *ip = {.length = length, .protocol = IP_UDP, .source = CLIENTS, .destination = self.radio};
+    ip->checksum = ipPacket_Checksum(ip, sizeof *ip);
+    *udp = {.sourcePort = clientPort,
+            .destinationPort = API_PORT,
+            .length = static_cast<uint16_t>(sizeof *udp + size)};
+    memcpy(udp + 1, data, size);
+    return packet;
+}
+
+// The next one follows once everybody has dealt with what this one has caused.
+void receive() {
+    static uint8_t data[LONGEST_PACKET];
+    sockaddr_in client{};
+    socklen_t addressSize = sizeof client;
+    const ssize_t size = recvfrom(self.socket.fd, data, sizeof data, MSG_DONTWAIT,
+                                  reinterpret_cast<sockaddr*>(&client), &addressSize);
+    if (size < 0) {
+        self.socket.events = POLLIN;
+        return;
+    }
+    if (!self.up) bringUp();
+    const bool answerable = client.sin_addr.s_addr == htonl(INADDR_LOOPBACK);
+    if (answerable) {
+        pbuf* packet = wrap(data, static_cast<size_t>(size), ntohs(client.sin_port));
+        if (packet) sock_IfInput(self.interface, packet);
+    }
+    osTask_PostWhenIdle([](uintptr_t) -> uintptr_t { return receive(), 0; }, 0);
+}
+
+// --- The way there
+
+uint32_t onInterrupt(uint32_t, uintptr_t) { return CYG_ISR_HANDLED | CYG_ISR_CALL_DSR; }
+
+void afterInterrupt(uint32_t, uint32_t, uintptr_t) {
+    if (!radioRuns()) return;  // nor will it before the next start
+    const PseudoTask identity(TASK_ID_FOREIGN);
+    osMsg_PostCall(TASK_ID_SISCM_LOW_LATENCY, receive);
+}
+
+void onReadable(HostPort* port, short) {
+    port->events = 0;
+    simInterrupt_Raise(VECTOR);
+}
+
+// What comes earlier waits in the socket.
+void look(SimEvent* event) {
+    if (radioRuns()) {
+        simClock_Attach(&self.socket);
+    } else {
+        simClock_At(event, simClock_Now() + BETWEEN_LOOKS);
+    }
+}
+
+}  // namespace
+
+uint16_t loopbackBridge_Open(uint16_t port) {
+    const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    const uint16_t first = port != 0 ? port : API_PORT;
+    const uint16_t last = port != 0 ? port : API_PORT + PORTS_TO_TRY;
+    for (uint16_t candidate = first; fd >= 0; candidate++) {
+        const sockaddr_in address = onThisMachine(candidate);
+        if (bind(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) {
+            setsockopt(fd, SOL_SOCKET, SO_RCVBUF, &ROOM, sizeof ROOM);
+            self.socket.fd = fd;
+            return candidate;
+        }
+        if (candidate == last) break;
+    }
+    fprintf(stderr, "127.0.0.1:%u: %s\n", first, strerror(errno));
+    if (fd >= 0) close(fd);
+    return 0;
+}
+
+void loopbackBridge_Plug() {
+    self.socket.events = POLLIN;
+    self.socket.ready = onReadable;
+    cyg_interrupt_create(VECTOR, 0, onInterrupt, afterInterrupt, &self.interrupt);
+    cyg_interrupt_attach(&self.interrupt);
+    cyg_interrupt_unmask(VECTOR);
+    self.look.run = look;
+    simClock_At(&self.look, simClock_Now() + BETWEEN_LOOKS);
+}

@@ -1,0 +1,134 @@
+// Programs a radio over its serial port: what stands behind `./radio program`.
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "personality/pages.h"
+#include "tools/program/port.h"
+#include "tools/program/transfer.h"
+
+namespace {
+
+constexpr char USAGE[] =
+    "./radio program DIRECTORY         gives the running radio the personality in DIRECTORY\n"
+    "./radio program --read DIRECTORY  writes there what the radio holds\n"
+    "    --state DIR    the radio that runs with DIR\n"
+    "    --number N     its number in the fleet: {2000+n} is 2003 in radio 3\n"
+    "    --all          also its calibration, serial number and its user's directory\n"
+    "    --key FILE     the key of a locked radio: 32 hex digits\n";
+
+struct Options {
+    std::string directory;
+    std::string state;
+    std::string keyFile;
+    unsigned number = 1;
+    bool reads = false;
+    bool everything = false;
+};
+
+bool parse(int count, char** arguments, Options& options) {
+    const char* home = getenv("HOME");
+    options.state = std::string(home != nullptr ? home : "") + "/.local/state/radio";
+    for (int i = 1; i < count; i++) {
+        const std::string word = arguments[i];
+        const bool hasValue = i + 1 < count;
+        if (word == "--read") {
+            options.reads = true;
+        } else if (word == "--all") {
+            options.everything = true;
+        } else if (word == "--state" && hasValue) {
+            options.state = arguments[++i];
+        } else if (word == "--key" && hasValue) {
+            options.keyFile = arguments[++i];
+        } else if (word == "--number" && hasValue) {
+            options.number = static_cast<unsigned>(text_Number(arguments[++i]).value_or(0));
+        } else if (word.starts_with('-') || !options.directory.empty()) {
+            return false;
+        } else {
+            options.directory = word;
+        }
+    }
+    return !options.directory.empty() && options.number > 0;
+}
+
+int refuse(const std::string& reason) {
+    fprintf(stderr, "radio: %s\n", reason.c_str());
+    return EXIT_FAILURE;
+}
+
+int refuse(const Complaints& complaints) {
+    for (const std::string& complaint : complaints) fprintf(stderr, "%s\n", complaint.c_str());
+    return EXIT_FAILURE;
+}
+
+// A radio holds the lock on the directory of its memory. The names of its ports outlast it, and
+// may lead to somebody else's terminal.
+bool isRunning(const std::string& state) {
+    const int directory = open(state.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (directory < 0) return false;
+    const bool isFree = flock(directory, LOCK_SH | LOCK_NB) == 0;
+    close(directory);
+    return !isFree;
+}
+
+std::string readKey(const std::string& path, std::string& key) {
+    std::ifstream file(path);
+    std::string digits;
+    file >> digits;
+    const bool isHex = digits.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
+    if (digits.size() != 32 || !isHex) return path + " doesn't begin with 32 hex digits";
+    for (size_t i = 0; i < digits.size(); i += 2) {
+        key += static_cast<char>(strtoul(digits.substr(i, 2).c_str(), nullptr, 16));
+    }
+    return {};
+}
+
+void showProgress(size_t done, size_t all) {
+    if (!isatty(STDOUT_FILENO)) return;
+    printf("\r%3zu %%", done * 100 / all);
+    if (done == all) printf("\r\033[K");
+    fflush(stdout);
+}
+
+int download(Port& port, const Options& options, const Personality& personality) {
+    Transferred sent{};
+    const std::string complaint =
+        transfer_ToRadio(port, personality, options.everything, showProgress, sent);
+    port_Leave(port);
+    if (!complaint.empty()) return refuse(complaint);
+    if (sent.tables == 0) {
+        printf("the radio has it already\n");
+    } else {
+        printf("%zu tables with %zu bytes are installed; the radio starts with them\n", sent.tables,
+               sent.bytes);
+    }
+    return EXIT_SUCCESS;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    Options options;
+    if (!parse(count, arguments, options)) {
+        fputs(USAGE, stderr);
+        return 2;
+    }
+    Complaints complaints;
+    const Personality personality =
+        pages_Read(PERSONALITY_DIRECTORY "/schema", options.directory, complaints, options.number);
+    if (!complaints.empty()) return refuse(complaints);
+    Port port;
+    std::string complaint;
+    if (!options.keyFile.empty()) complaint = readKey(options.keyFile, port.key);
+    if (!complaint.empty()) return refuse(complaint);
+    if (!isRunning(options.state)) {
+        return refuse("no radio runs in " + options.state + "; ./radio run starts one");
+    }
+    complaint = port_Connect(port, options.state + "/uart0");
+    if (!complaint.empty()) return refuse(complaint);
+    return download(port, options, personality);
+}
