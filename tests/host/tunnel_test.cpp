@@ -1,4 +1,4 @@
-// TCP between programs of this machine and the radio, through the computer's side of a PPP link.
+// Programs of this machine and the radio, with the computer's side of a PPP link between them.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
@@ -32,14 +32,14 @@ std::string pattern() {
 }
 
 // A socket that listens at a free port of this machine.
-int listenSomewhere(uint16_t* port) {
-    const int fd = socket(AF_INET, SOCK_STREAM, 0);
+int listenSomewhere(int type, uint16_t* port) {
+    const int fd = socket(AF_INET, type, 0);
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(fd, reinterpret_cast<sockaddr*>(&address), size), 0);
-    EXPECT_EQ(listen(fd, 1), 0);
+    EXPECT_TRUE(type == SOCK_DGRAM || listen(fd, 1) == 0);
     getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size);
     *port = ntohs(address.sin_port);
     return fd;
@@ -86,10 +86,21 @@ int exchange(uint16_t port) {
     return 2;
 }
 
+// The radio begins.
 int takeReport(int listening) {
     const int fd = accept(listening, nullptr, nullptr);
     std::string report;
     return readAll(fd, &report, 6) && report == "report" && write(fd, "thanks", 6) == 6 ? 0 : 1;
+}
+int takeDatagram(int fd) {
+    char report[20];
+    sockaddr_in radio{};
+    socklen_t size = sizeof radio;
+    const ssize_t length =
+        recvfrom(fd, report, sizeof report, 0, reinterpret_cast<sockaddr*>(&radio), &size);
+    const bool right = std::string(report, static_cast<size_t>(length)) == "hello";
+    return right && sendto(fd, "you too", 7, 0, reinterpret_cast<sockaddr*>(&radio), size) == 7 ? 0
+                                                                                                : 1;
 }
 
 template <class Program>
@@ -113,6 +124,7 @@ uint8_t opened;
 constexpr SocketCallbacks reporter = {
     .onOpened = [](const SocketOpened& event) { opened = event.slot; },
     .onConnectResult = [](const SocketDone&) {},
+    .onSendDone = [](const SocketDone&) {},
     .onWriteDone = [](uint8_t, uint16_t, SocketResult) {},
     .onConnected = [](uint8_t slot) { sock_TcpWrite(slot, "report", 6); },
     .onSent = [](uint8_t, uint16_t) {},
@@ -143,12 +155,14 @@ void startRadio(const std::string& state) {
 
 }  // namespace
 
-TEST(Tunnel, CarriesTcpBothWays) {
+TEST(Tunnel, JoinsProgramsAndTheRadioWhoeverBegins) {
     const StateFolder state;
     uint16_t herePort;
-    close(listenSomewhere(&herePort));
+    close(listenSomewhere(SOCK_STREAM, &herePort));
     uint16_t reportPort;
-    const int reports = listenSomewhere(&reportPort);
+    const int reports = listenSomewhere(SOCK_STREAM, &reportPort);
+    uint16_t datagramPort;
+    const int datagrams = listenSomewhere(SOCK_DGRAM, &datagramPort);
     startRadio(state.path);
     const RunningProgram computer("radio_ppp",
                                   {"--state", state.path, "--tcp",
@@ -165,9 +179,19 @@ TEST(Tunnel, CarriesTcpBothWays) {
     }
 
     const pid_t server = start([=] { return takeReport(reports); });
-    sock_Open({sock_RegisterClient(reporter), 0, SOCK_KIND_TCP});
+    const uint8_t own = sock_RegisterClient(reporter);
+    sock_Open({own, 0, SOCK_KIND_TCP});
     sock_Connect({opened, 0x0A000001, reportPort});
     while (!isOver(server)) sim_RunFor(10);
     sim_RunFor(500);
     EXPECT_EQ(answer, "thanks");
+
+    const pid_t friendly = start([=] { return takeDatagram(datagrams); });
+    sock_Open({own, 0, SOCK_KIND_UDP});
+    pbuf* hello = sock_AllocBuffer(5);
+    sock_CopyToBuffer(hello, "hello", 5);
+    sock_SendTo({opened, hello, 0x0A000001, datagramPort});
+    while (!isOver(friendly)) sim_RunFor(10);
+    sim_RunFor(500);
+    EXPECT_EQ(answer, "you too");
 }
