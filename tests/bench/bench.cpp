@@ -16,7 +16,7 @@ namespace {
 
 const std::span<const Figure>* const subjects[] = {
     &kernelFigures, &radioFigures,   &dspFigures, &airFigures,
-    &rfFigures,     &storageFigures, &apiFigures,
+    &rfFigures,     &storageFigures, &apiFigures, &programFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
