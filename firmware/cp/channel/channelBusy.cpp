@@ -16,7 +16,7 @@
 #include "platform/osTimer.h"
 #include "rf/receiver/noiseSquelch.h"
 #include "rf/receiver/rxLevel.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -369,8 +369,7 @@ int16_t chanStat_Threshold(uint32_t squelchPreset) {
     return static_cast<int16_t>(10 * static_cast<int32_t>(dbm));
 }
 int16_t chanStat_ThresholdForChannel(uint16_t entry) {
-    const auto channel = static_cast<uint16_t>(paramDb_ReadField(channelEntry_channel, entry));
-    return chanStat_Threshold(paramDb_ReadField(channel_squelchPreset, channel));
+    return chanStat_Threshold(paramDb_ReadField(channel_squelchPreset, dbGet_Field0701(entry)));
 }
 bool chanStat_NoThresholds() { return !paramDb_ReadField(busyLevel_ownLevels); }
 

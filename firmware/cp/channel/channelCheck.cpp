@@ -11,9 +11,7 @@
 
 namespace {
 
-uint16_t read(ParamField field, uint16_t record) {
-    return static_cast<uint16_t>(paramDb_ReadField(field, record));
-}
+uint16_t read(ParamField field, uint16_t record) { return paramDb_ReadField(field, record); }
 bool exists(ParamField table, uint16_t record) { return record < paramDb_RecordCount(table); }
 
 struct Link {

@@ -1,7 +1,6 @@
 #include "cp/channel/convChan.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "cp/channel/analogDigital.h"
@@ -14,7 +13,6 @@
 #include "cp/signalling/modemClient.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/speaker/accessoryAudio.h"
-#include "cp/speaker/rxUnmute.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/keyedRecord.h"
 #include "cp/transmit/txCheck.h"
@@ -28,7 +26,7 @@ namespace {
 
 constexpr size_t MOST_CACHED = 50;
 
-struct Channel : ChannelRecord {
+struct ConvChannel : ChannelRecord {
     uint16_t number;
     uint16_t profile;
     SignallingParams signalling;
@@ -49,7 +47,7 @@ constinit struct {
     uint16_t profile;
     uint32_t txFrequency;  // its own, without talk-around
 
-    Channel cache[MOST_CACHED];  // as the personality has them
+    ConvChannel cache[MOST_CACHED];  // as the personality has them
     size_t cached;
 } self{};
 
@@ -70,16 +68,16 @@ ContextTx readTx(uint16_t channel, uint16_t profile) {
             .cancelVeto = busyChk_Cancel};
 }
 
-void readSubAudible(Channel* channel) {
+void readSubAudible(ConvChannel* channel) {
     const SubAudibleBlock block = subAud_LoadBlock(channel->number, channel->profile);
     channel->subAudibleOn = block.on;
     channel->subAudible = {.receive = block.receive, .transmit = block.transmit};
 }
 
-Channel readChannel(uint16_t number) {
-    Channel channel{};
+ConvChannel readChannel(uint16_t number) {
+    ConvChannel channel{};
     channel.number = number;
-    channel.profile = static_cast<uint16_t>(read(channel_profile, number));
+    channel.profile = dbGet_Field0518(number);
     channel.channelType = read(channel_bandwidth, number);
     channel.rxFrequency = read(channel_receiveHz, number);
     const bool invert = read(channel_invertRaster, number);
@@ -102,23 +100,23 @@ Channel readChannel(uint16_t number) {
     return channel;
 }
 
-const Channel* findCached(uint16_t number) {
+const ConvChannel* findCached(uint16_t number) {
     const auto end = self.cache + self.cached;
     const auto found = std::find_if(
-        self.cache, end, [number](const Channel& channel) { return channel.number == number; });
+        self.cache, end, [number](const ConvChannel& channel) { return channel.number == number; });
     return found == end ? nullptr : found;
 }
 
-Channel loadChannel(uint16_t number) {
+ConvChannel loadChannel(uint16_t number) {
     if (dbGet_FlagA()) return readChannel(number);  // this time a digital one isn't
-    if (const Channel* cached = findCached(number)) return *cached;
-    const Channel channel = readChannel(number);
+    if (const ConvChannel* cached = findCached(number)) return *cached;
+    const ConvChannel channel = readChannel(number);
     if (self.cached < MOST_CACHED) self.cache[self.cached++] = channel;
     return channel;
 }
 
 // What a scanner wants of the channel this time.
-void takeUse(Channel* channel) {
+void takeUse(ConvChannel* channel) {
     const bool scanned = convAdapt_ScanInUse();
     channel->usage = convUsage_Take();
     channel->subAudible.force = convForce_Take();
@@ -151,7 +149,7 @@ constexpr SwitchingSteps steps{
 // --- The change
 
 ContextRecord* create() {
-    auto* channel = osHeap_New<Channel>();
+    auto* channel = osHeap_New<ConvChannel>();
     *channel = loadChannel(self.request.channel);
     takeUse(channel);
     self.channel = channel->number;
@@ -168,7 +166,7 @@ ContextRecord* create() {
     return channel;
 }
 
-void prepareToneBurst(const Channel& channel) {
+void prepareToneBurst(const ConvChannel& channel) {
     const SibtConfig& config = channel.toneBurst;
     sibt_SetDecoderTag(channel.number, config.required);
     if (config.required) {
@@ -179,7 +177,7 @@ void prepareToneBurst(const Channel& channel) {
     }
 }
 
-void prepareData(const Channel& channel) {
+void prepareData(const ConvChannel& channel) {
     ChannelDataOptions options{};
     if (channel.signalling.mode == SIGNALLING_MODE_MDC1200) {
         options = {.confirm = read(profile_confirm, channel.profile) != 0,
@@ -191,7 +189,7 @@ void prepareData(const Channel& channel) {
 }
 
 void prepare(ContextRecord* record) {
-    const Channel& channel = *static_cast<Channel*>(record);
+    const ConvChannel& channel = *static_cast<ConvChannel*>(record);
     qualMon_Reset(channel.usage);
     convSig_SetMode(channel.signalling.mode);
     convSig_Configure(channel.signalling);
@@ -247,16 +245,12 @@ void refuse(ChannelRefusal reason) {
     }
 }
 
-bool isDigital(uint16_t channel) {
-    const auto profile = static_cast<uint16_t>(read(channel_profile, channel));
-    return convSig_ReadMode(profile) == SIGNALLING_MODE_DMR;
-}
-
 void tellAccepted(uint16_t channel) {
     if (!convAdapt_TakesChannels()) osMsg_SendEvent(TASK_ID_PERS, CP_CHANNEL_CHANGES);
     const DigitalChannelOps* digital = chanMode_DigitalOps();
-    if (!digital || (channel != CHANNEL_NONE && isDigital(channel))) return;
-    digital->otherSelected(channel);
+    const bool isDigital = channel != CHANNEL_NONE &&
+                           convSig_ReadMode(dbGet_Field0518(channel)) == SIGNALLING_MODE_DMR;
+    if (digital && !isDigital) digital->otherSelected(channel);
 }
 
 // --- Messages

@@ -19,7 +19,6 @@
 #include "hal/dsp/ctcssDcs.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
-#include "storage/config/paramDb.h"
 
 namespace {
 
@@ -286,7 +285,7 @@ constexpr MsgRow messages[] = {
 
 SignallingMode convSig_ReadMode(uint16_t profile) {
     if (dbGet_FlagA()) return SIGNALLING_MODE_NONE;
-    return static_cast<SignallingMode>(paramDb_ReadField(profile_kind, profile));
+    return static_cast<SignallingMode>(dbGet_Field1526Raw(profile));
 }
 void convSig_LoadParams(uint16_t channel, uint16_t profile, SignallingParams* params) {
     params->mode = convSig_ReadMode(profile);

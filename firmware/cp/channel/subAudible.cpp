@@ -16,9 +16,7 @@ constexpr uint16_t DEFAULT_TONE_VALUE = 130;
 constexpr uint16_t DEFAULT_CODE_VALUE = 180;
 constexpr uint32_t TAIL_UNIT_MS = 50;
 
-uint16_t read(ParamField field, uint16_t record = 0) {
-    return static_cast<uint16_t>(paramDb_ReadField(field, record));
-}
+uint16_t read(ParamField field, uint16_t record = 0) { return paramDb_ReadField(field, record); }
 
 // --- What a channel has
 
@@ -57,8 +55,8 @@ uint32_t valueOf(SubSigType type, uint16_t code) {
 
 void setSignal(SubSigConfig* config, SubSigType type, uint32_t value) {
     config->type = type;
-    config->tone = static_cast<uint16_t>(type == SUB_SIG_TONE ? value : 0);
-    config->code = static_cast<uint16_t>(type == SUB_SIG_CODE ? value : 0);
+    config->tone = type == SUB_SIG_TONE ? value : 0;
+    config->code = type == SUB_SIG_CODE ? value : 0;
 }
 
 void setDecoder(SubSigConfig* config, SubSigType type, uint32_t value, uint16_t profile) {
@@ -78,8 +76,8 @@ void setEncoder(SubSigConfig* config, SubSigType type, uint32_t value, uint16_t 
     config->parameter = isTone ? DEFAULT_TONE_VALUE : DEFAULT_CODE_VALUE;
     if (profile == PROFILE_NONE) return;
     config->parameter = read(isTone ? toneSettings_ctcssLevel : toneSettings_dcsLevel, profile);
-    const uint32_t tail = read(isTone ? toneSettings_ctcssTail : toneSettings_dcsTail, profile);
-    config->tailMs = static_cast<uint16_t>(tail * TAIL_UNIT_MS);
+    config->tailMs =
+        TAIL_UNIT_MS * read(isTone ? toneSettings_ctcssTail : toneSettings_dcsTail, profile);
     if (isTone) {
         config->toneForm = read(toneSettings_ctcssValue, profile);
     } else {

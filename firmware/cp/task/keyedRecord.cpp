@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr uint32_t HIGHEST_VARIANT = 1;
+
 constinit struct {
     bool (*query)(uint16_t* value);
     uint16_t (*getter)();
@@ -13,7 +15,7 @@ constinit struct {
 } self{};
 
 int16_t readOffset(ParamField field, uint16_t record) {
-    return static_cast<int16_t>(paramDb_ReadField(field, record, 0, PARAM_SIGNED));
+    return paramDb_ReadField(field, record, 0, PARAM_SIGNED);
 }
 
 }  // namespace
@@ -25,16 +27,20 @@ AudioProfileConfig keyedRec_Lookup(uint16_t key) {
         return {};
     }
     if (high - low != 1) sysErr_Record(41, high - low, key);
-    return {.variant = paramDb_ReadField(keyedRecord_filter, low),
+    const uint32_t variant = paramDb_ReadField(keyedRecord_filter, low);
+    if (variant > HIGHEST_VARIANT) {
+        sysErr_Record(34, key, variant);
+        return {};
+    }
+    return {.variant = variant,
             .offsetMode1 = readOffset(keyedRecord_levelOffsetA, low),
             .offsetMode2 = readOffset(keyedRecord_levelOffsetB, low)};
 }
 AudioProfileConfig keyedRec_ForSystem() {
-    return keyedRec_Lookup(static_cast<uint16_t>(paramDb_ReadField(trunkAudio_keyedRecord)));
+    return keyedRec_Lookup(paramDb_ReadField(trunkAudio_keyedRecord));
 }
 AudioProfileConfig keyedRec_ForChannel(uint16_t channel) {
-    return keyedRec_Lookup(
-        static_cast<uint16_t>(paramDb_ReadField(channel_audioCorrection, channel)));
+    return keyedRec_Lookup(paramDb_ReadField(channel_audioCorrection, channel));
 }
 
 uint16_t radioSvc_QueryProviderValue16() {
