@@ -16,13 +16,6 @@
 #include "cp/signalling/selcallSend.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/signalling/toneSignalling.h"
-#include "cp/speaker/accessoryAudio.h"
-#include "cp/speaker/audioArb.h"
-#include "cp/speaker/audioChan.h"
-#include "cp/speaker/audioProf.h"
-#include "cp/speaker/outputProfile.h"
-#include "cp/speaker/rxUnmute.h"
-#include "cp/speaker/speakerDemand.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/dialTones.h"
 #include "cp/transmit/txEngine.h"
@@ -158,22 +151,9 @@ bool toneSignalling_HandleMessage(const Body& body) {
 }
 
 // speaker/, audio/
-void accClientB_Register(uint32_t, bool, AccessoryClient) {}
-void accClientB_Unregister(AccessoryClient) {}
-void accPath_PostDisengage() {}
-void accPath_PostEngageCheck() {}
-void accPath_ReleaseExternal() {}
 void alertQ_Pause(bool, void (*paused)()) { paused(); }
 void audioPath_Init() {}
 void audioPath_Shutdown() {}
-void audioProf_Init() {}
-void audioProf_SetConfig(const AudioProfileConfig&) {}
-void audioProf_SetRoutingFlag(bool) {}
-void audioProf_LevelSwitches(uint8_t) {}
 void vaPlay_SetLevel(uint8_t) {}
 void lastOver_Init() {}
 void lastOver_Shutdown() {}
-void radioSvc_InitOutputs(bool) {}
-void radioSvc_Reevaluate() {}
-void radioSvc_RouteActivityIf(RouteOperation, uint32_t) {}
-bool outputProfile_HandleMessage(const Body& body) { return isOneOf<TalkSourceInUse::ID>(body); }
