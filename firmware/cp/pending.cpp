@@ -151,6 +151,7 @@ bool toneSignalling_HandleMessage(const Body& body) {
 }
 
 // speaker/, audio/
+void alertQ_ApplySettings(const AlertSettings&) {}
 void alertQ_Pause(bool, void (*paused)()) { paused(); }
 void audioPath_Init() {}
 void audioPath_Shutdown() {}
