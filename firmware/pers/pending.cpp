@@ -1,31 +1,54 @@
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
+#include "pers/calls/persDmr.h"
+#include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
+#include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelNotices.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/lowPower.h"
 #include "pers/channel/posDial.h"
+#include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/dataIdle.h"
+#include "pers/directory/dirLookup.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergency.h"
+#include "pers/emergency/emergencyChannel.h"
+#include "pers/emergency/emergencyCycle.h"
+#include "pers/emergency/emergencyExit.h"
+#include "pers/emergency/emergencyRepeat.h"
 #include "pers/lines/alertPattern.h"
+#include "pers/lines/functionSwitch.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/lists/listSel.h"
 #include "pers/messages/dataLinkFe.h"
+#include "pers/messages/dmrInbox.h"
+#include "pers/messages/dmrLinks.h"
 #include "pers/messages/presetSeq.h"
 #include "pers/messages/sendJob.h"
+#include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
+#include "pers/messages/statusSend.h"
+#include "pers/records/inbox.h"
+#include "pers/records/statusEntry.h"
+#include "pers/talk/accessoryRoute.h"
+#include "pers/talk/burstGate.h"
+#include "pers/talk/keySteps.h"
+#include "pers/talk/keyToAir.h"
 #include "pers/talk/monitorLevel.h"
+#include "pers/talk/shortTx.h"
+#include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "pers/talk/volumeLevel.h"
 
 void dataIdle_Init() {}
 void pers_InitChannelFunctions() {}
-void pers_RestoreUserChannel() {}
+bool pers_RestoreUserChannel() { return false; }
 void chanAction_Cancel() {}
 void normalMode_InitLinkModules() {}
 void fn20_Start() {}
@@ -58,6 +81,102 @@ void inFn_ReminderLoad() {}
 void inFn_ReminderArm() {}
 void listSel_Init() {}
 void pers_CancelPendingSelection() {}
-void pers_RaiseIndication(uint32_t) {}
+bool pers_RaiseIndication(uint32_t) { return false; }
 void sysman_InstallSignalHook() {}
 void sysman_ClearSignalFlags() {}
+
+// channel/, talk/: neighbours of the user's channel and of the transmit keys
+void callSess_ResetAlerts() {}
+void callSess_OnChannelChanged(uint16_t) {}
+bool callSess_EndAll(bool) { return false; }
+void callSess_StopAll() {}
+void sendJob_StopAll() {}
+void sendJob_Refresh() {}
+void dmrCall_PostDmrResume() {}
+void dmrCall_RegisterAlertReport() {}
+void dmrRx_EnableReception(uint16_t) {}
+void locBearer_OnProfile(uint16_t) {}
+void locBearer_Stop() {}
+void sigCall_SetCurrentType(uint32_t) {}
+void sigTx_Retry(bool) {}
+bool sdl_IsEnabled() { return false; }
+void entrySel_Init() {}
+void persMsgOpt_Publish(uint16_t) {}
+void recQueue_PostAutoClearValue(uint16_t, uint16_t) {}
+void recQueue_PostPermissionMask(uint32_t) {}
+void pers_PostIndicationEvent(uint32_t, uint32_t, uint8_t, uint8_t) {}
+void pers_NoticeScanState(Requester, uint16_t, uint32_t, uint32_t) {}
+bool limitMode_IsOn() { return false; }
+
+void persRxOverride_Reset() {}
+void persRxOverride_Reapply() {}
+void persRxOverride_OnBlockChange(TalkAroundBlock) {}
+void persRxOverride_Start(uint32_t, uint16_t) {}
+void persRxOverride_Resend() {}
+bool persRxOverride_IsOnFor(uint16_t) { return false; }
+void persLoc_ApplyChannelProfile(uint16_t, uint8_t) {}
+void persLoc_NoteChange(bool, uint16_t) {}
+
+void persScan_Init() {}
+void persScan_RequestStart(Requester, uint16_t, const ActivityOps*, bool) {}
+bool persScan_OnChannelRequest(Requester, uint16_t, uint8_t, uint16_t) { return false; }
+bool persScan_IsActive() { return false; }
+uint8_t persScan_Slot() { return ACT_NO_SLOT; }
+uint16_t persScan_ActiveList() { return ACT_NO_TARGET; }
+uint16_t persScan_CurrentChannel() { return ACT_NO_TARGET; }
+void persScan_SetCurrentChannel(uint16_t) {}
+void persScan_SetScanChannel(uint16_t, bool) {}
+void persScan_SetInactive() {}
+bool persScan_IsListHeld(uint16_t) { return false; }
+bool persScan_IsListMember(uint16_t) { return false; }
+bool persScan_OccupiesChannel() { return false; }
+bool persScan_RoutesChannels() { return false; }
+bool persScan_IsChannelRequested() { return false; }
+void persScan_ClearChannelRequest() {}
+void persScan_AnnounceReset() {}
+void persScan_OnTransmitterFree() {}
+void persScan_StoreActiveFlag(bool) {}
+
+void emergRepeat_Pause() {}
+void emergRepeat_Resume() {}
+void emergencyChannel_OnHostReady() {}
+void emergencyExit_OnTransmitterFree() {}
+void emergencyCycle_SetStartCallback(void (*)()) {}
+void emergencyCycle_AfterCount() {}
+
+void linkSlot_LoadConfiguration() {}
+void linkSlot_BlockClasses(uint8_t) {}
+void linkSlot_UnblockClasses(uint8_t) {}
+void linkSlot_ApplyChannelRestrictions(uint16_t) {}
+bool linkSlot_IsModeFlagSet() { return false; }
+bool linkSlot_AnyBusy() { return false; }
+void cpSvcLink_OnActivityChange(uint16_t, bool) {}
+void pers_SetSwitchOn(bool, uint8_t, uint8_t) {}
+void pers_SetSwitchOff(bool, uint8_t, uint8_t) {}
+bool pers_GetSwitch() { return false; }
+
+// who has the channel
+uint8_t pers_ChanUserAlloc(uintptr_t, const ChannelUserOps&) { return 0; }
+void pers_ChanUserSendRequest(uint8_t) {}
+void pers_ChanUserRemove(uint8_t) {}
+bool pers_ChanUserAnyActive() { return false; }
+GateState pers_ChanGateState() { return GATE_OPEN; }
+uint8_t cpReq_SendPlain(uintptr_t, const ChannelUserOps&, bool, bool, uint32_t) { return 0; }
+uint8_t cpReq_SendBlock24(uintptr_t, const ChannelUserOps&, bool, const SignallingItem&, uint32_t,
+                          bool) {
+    return 0;
+}
+bool pers_IsChannelActivityOn() { return false; }
+bool pers_GetSelectedItem(uint16_t* profile) { return *profile = 0, false; }
+void chanLevel_Step(MonitorEvent, bool, bool) {}
+bool chanLevel_OpenForTalkKey() { return false; }
+bool pers_FillCurrentEntry(CurrentActivityInfo*) { return false; }
+ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback) { return SELECTION_SAME; }
+bool pers_StartService(uint16_t, ServiceKind, Requester, void*, const ServiceHandlers&) {
+    return false;
+}
+uint16_t pers_CurrentServiceTarget() { return ACT_NO_TARGET; }
+uint32_t pers_CurrentServiceProfileType() { return 7; }
+bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
+    return false;
+}

@@ -15,6 +15,8 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
+    &kernelFigures, &radioFigures, &networkFigures, &dspFigures,
+    &airFigures,    &rfFigures,    &storageFigures, &apiFigures,
     &kernelFigures, &radioFigures,   &dspFigures, &airFigures,
     &rfFigures,     &storageFigures, &apiFigures, &programFigures,
 };

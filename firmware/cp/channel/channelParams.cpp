@@ -39,9 +39,7 @@ uint32_t limitOf(uint32_t row) {
 }
 
 void postPowerRow(uint32_t row) { rf_PostTxObjectPowerRow(self.txObject, nullptr, row); }
-void tellLimited(bool limited) {
-    osMsg_SendEvent(TASK_ID_PERS, CP_TX_POWER_LIMITED, limited);
-}
+void tellLimited(bool limited) { osMsg_SendEvent(TASK_ID_PERS, CP_TX_POWER_LIMITED, limited); }
 
 void limitPower() {
     self.limit = paramDb_ReadField(radio_lowPowerRow);
@@ -67,6 +65,8 @@ void onPowerChoice(const TxPowerChoice& choice) {
     }
     postPowerRow(row);
 }
+
+void tellConfigured() { self.configured(); }
 
 constexpr MsgRow messages[] = {
     on<TxPowerChoice::ID, onPowerChoice>,
@@ -108,7 +108,7 @@ void ctxParam_Configure(TxPathMode path, void (*configured)()) {
                        .object = self.txObject,
                        .key = self.tx,
                        .mode = path,
-                       .done = [](RfPathResult) { osMsg_Call<[] { self.configured(); }>(TASK_ID_CP); }});
+                       .done = [](RfPathResult) { osMsg_Call<tellConfigured>(TASK_ID_CP); }});
 }
 
 uint32_t ctxParam_RxFrequency() { return self.rx.frequency; }
@@ -160,8 +160,7 @@ bool ctxParam_SetPowerLevel(uint32_t row) {
 }
 
 void ctxParam_DirectConfigOn() {
-    rf_PostPathRequest(
-        {.mode = TX_PATH_DSP, .object = self.txObject, .profile = self.rxProfile});
+    rf_PostPathRequest({.mode = TX_PATH_DSP, .object = self.txObject, .profile = self.rxProfile});
     rx_SetCurrentFilter(FILTER_OF_TESTS);
 }
 void ctxParam_DirectConfigOff() { rf_PostPathRequest({.mode = TX_PATH_NORMAL}); }

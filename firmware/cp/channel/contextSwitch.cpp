@@ -193,7 +193,8 @@ struct Transition {
     ContextSwitchEvent event;
     ContextSwitchState to;
 };
-constexpr Transition transitions[] = {  // every other event stops the radio
+constexpr Transition transitions[] = {
+    // every other event stops the radio
     {CsIdle_St, CTX_EV_SWITCH, CsCreating_St},
     {CsCreating_St, CTX_EV_CONFIGURED, CsKindEntering_St},
     {CsCreating_St, CTX_EV_CLEAR, CsClearing_St},

@@ -7,6 +7,7 @@
 #include "cp/audio/lastOver.h"
 #include "cp/channel/analogDigital.h"
 #include "cp/channel/convChan.h"
+#include "cp/channel/signallingOverrides.h"
 #include "cp/channel/subAudible.h"
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/freqSampler.h"
@@ -19,6 +20,7 @@
 #include "cp/signalling/toneSignalling.h"
 #include "cp/speaker/audioArb.h"
 #include "cp/speaker/audioChan.h"
+#include "cp/speaker/audioProf.h"
 #include "cp/speaker/outputProfile.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/speaker/speakerDemand.h"
@@ -28,6 +30,7 @@
 #include "cp/transmit/dialTones.h"
 #include "cp/transmit/txCheck.h"
 #include "cp/transmit/txEngine.h"
+#include "cp/transmit/txSwitch.h"
 #include "cp/transmit/voiceKey.h"
 #include "dmr/conventional/dmrConv.h"
 #include "hal/dsp/audioRoute.h"
@@ -41,6 +44,7 @@
 #include "rf/synth/rfDirection.h"
 #include "rf/transmitter/vcoCal.h"
 #include "service/testmode/testCommands.h"
+#include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptMessages.h"
@@ -242,6 +246,7 @@ CpTaskState cp_GetTaskState() { return self.state; }
 
 void cp_TaskStart() {
     self = {.state = CP_TASK_WAITS};
+    dbGet_SetTrunkedTest([] { return self.state == CP_TASK_TRUNKED; });
     cp_AddDspEvents();
     subSig_Init();  // before anybody asks for its results
     rx_SetHoldQuery(isLevelHeld);

@@ -28,14 +28,14 @@ constexpr uint32_t LONGEST_STEP_MS = 80;
 
 enum State : uint8_t {
     BUSY,
-    TRANSMITTING,
-    RECEIVING,
-    RECEIVER_OFF,
+    ON_AIR,
+    RX,
+    RX_OFF,
     READY,
-    KEYING_UP,
+    KEYING,
     DEKEYING,
-    DEKEYED,
-    TO_RECEIVE,
+    OFF_AIR,
+    TO_RX,
     STARTING,
     NOT_STARTED,
     STATES,
@@ -115,7 +115,7 @@ int errorOf(RxCompletionKind what, RxCompletionResult result) {
 
 void cp_RfDoneA(RxCompletionKind what, RxCompletionResult result) {
     const uint8_t state = self.machine.state;
-    if (state != DEKEYING && state != TO_RECEIVE && state != RECEIVER_OFF) return;
+    if (state != DEKEYING && state != TO_RX && state != RX_OFF) return;
     if (const int code = errorOf(what, result)) sysErr_Record(code, what, result);
     endStep();
 }
@@ -131,11 +131,11 @@ int errorOf(TxResult result, TxReason reason) {
 
 // Only a carrier counts. Whatever else has become of the request: back to receiving.
 void cp_RfDoneB(TxResult result, TxReason reason) {
-    if (self.machine.state != KEYING_UP) return;
+    if (self.machine.state != KEYING) return;
     if (result == TX_RESULT_KEYED) return endStep();
     if (const int code = errorOf(result, reason)) sysErr_Record(code, result, reason);
     cp_StopAllIfKeyed();
-    if (self.machine.state == KEYING_UP) step(DEKEY);
+    if (self.machine.state == KEYING) step(DEKEY);
 }
 void cp_OnRfDoneB(const TxCompletion& completion) {
     osMsg_Call<cp_RfDoneB>(TASK_ID_CP, completion.result, completion.reason);
@@ -225,18 +225,18 @@ constexpr uint8_t no = MACHINE_IGNORE;
 constexpr uint8_t bad = MACHINE_ERROR;
 // clang-format off
 constexpr uint8_t next[STATES][EVENTS] = {
-    // done        key up     dekey     finished   anew        busy  free       off           start
-    {bad,          KEYING_UP, bad,      bad,       TO_RECEIVE, no,   RECEIVING, RECEIVER_OFF, bad},  // BUSY
-    {bad,          bad,       DEKEYING, bad,       DEKEYING,   bad,  no,        bad,          bad},  // TRANSMITTING
-    {no,           KEYING_UP, bad,      bad,       TO_RECEIVE, BUSY, no,        RECEIVER_OFF, bad},  // RECEIVING
-    {READY,        bad,       bad,      bad,       bad,        bad,  no,        bad,          bad},  // RECEIVER_OFF
-    {bad,          KEYING_UP, bad,      bad,       TO_RECEIVE, no,   no,        READY,        bad},  // READY
-    {TRANSMITTING, bad,       DEKEYING, bad,       bad,        bad,  no,        bad,          bad},  // KEYING_UP
-    {DEKEYED,      bad,       bad,      bad,       bad,        bad,  no,        bad,          bad},  // DEKEYING
-    {bad,          bad,       bad,      RECEIVING, bad,        bad,  no,        bad,          bad},  // DEKEYED
-    {RECEIVING,    bad,       bad,      bad,       no,         no,   no,        bad,          bad},  // TO_RECEIVE
-    {READY,        bad,       bad,      bad,       bad,        bad,  no,        bad,          bad},  // STARTING
-    {bad,          bad,       bad,      bad,       bad,        bad,  no,        bad,          STARTING},  // NOT_STARTED
+    // done   key up  dekey     over  anew      busy  free  off     start
+    {bad,     KEYING, bad,      bad,  TO_RX,    no,   RX,   RX_OFF, bad},       // BUSY
+    {bad,     bad,    DEKEYING, bad,  DEKEYING, bad,  no,   bad,    bad},       // ON_AIR
+    {no,      KEYING, bad,      bad,  TO_RX,    BUSY, no,   RX_OFF, bad},       // RX
+    {READY,   bad,    bad,      bad,  bad,      bad,  no,   bad,    bad},       // RX_OFF
+    {bad,     KEYING, bad,      bad,  TO_RX,    no,   no,   READY,  bad},       // READY
+    {ON_AIR,  bad,    DEKEYING, bad,  bad,      bad,  no,   bad,    bad},       // KEYING
+    {OFF_AIR, bad,    bad,      bad,  bad,      bad,  no,   bad,    bad},       // DEKEYING
+    {bad,     bad,    bad,      RX,   bad,      bad,  no,   bad,    bad},       // OFF_AIR
+    {RX,      bad,    bad,      bad,  no,       no,   no,   bad,    bad},       // TO_RX
+    {READY,   bad,    bad,      bad,  bad,      bad,  no,   bad,    bad},       // STARTING
+    {bad,     bad,    bad,      bad,  bad,      bad,  no,   bad,    STARTING},  // NOT_STARTED
 };
 // clang-format on
 constexpr MachineTable table = machine_Table(next, entered, 921);
@@ -261,9 +261,7 @@ void postTemperature(uint32_t temperatureClass) {
 void postTxBlock(uint32_t block) { osMsg_Call<ctxKind_OnTxBlock>(TASK_ID_CP, block); }
 
 void onLogReady(bool ready) {
-    if (!ready) return;
-    smlog_SetReadyListener(nullptr);
-    smlog_WriteDiagnostics(static_cast<uint8_t>(self.systemType));
+    if (ready) smlog_WriteDiagnostics(static_cast<uint8_t>(self.systemType));
 }
 
 void setChannelType(uint32_t channelType, uint32_t frequency) {
@@ -343,13 +341,13 @@ bool cp_RequestReceiveMode() {
 SwitchingState cp_SwitchingState() {
     if (!self.machine.table) return SWITCHING_OTHER;
     switch (self.machine.state) {
-        case RECEIVING:
+        case RX:
             return SWITCHING_RECEIVES;
         case BUSY:
             return SWITCHING_RECEIVES_BUSY;
-        case TRANSMITTING:
+        case ON_AIR:
             return SWITCHING_TRANSMITS;
-        case KEYING_UP:
+        case KEYING:
             return SWITCHING_KEYS_UP;
     }
     return SWITCHING_OTHER;

@@ -1,5 +1,97 @@
-// Requests to the list of those who hold the channel.
+// What the modules of PERS ask of the list of those who hold the channel: to get it, to give it
+// back, and which one it is. In the task PERS.
 #pragma once
-#include <cstdint>
+#include "pers/channel/activityList.h"
 
+// --- To get the channel. The slot is ACT_NO_SLOT when refused.
+
+struct ActivityRequest {
+    uint32_t priority;
+    Requester requester;
+    bool mandatory;
+    const ActivityOps* ops;
+};
+SubmitResult pers_SubmitChannelActivity(const ActivityRequest& request, uint16_t entry,
+                                        bool talkAround, uint8_t* slot);
+SubmitResult pers_SubmitFollowActivity(const ActivityRequest& request, uint8_t* slot);
+
+struct ScanActivityRequest {
+    Requester requester;
+    uint16_t list;
+    uint16_t channel;
+    uint32_t listKind;
+    uint32_t listMode;
+    const ActivityOps* ops;
+};
+SubmitResult pers_SubmitScanActivity(const ScanActivityRequest& request, uint8_t* slot);
+
+struct UserChannelActivity {
+    Requester requester;
+    uint16_t entry;
+    bool announced;  // the user hears of the channel
+    bool mandatory;
+    const ActivityOps* ops;  // null: those of a user's channel
+    bool viaScan;            // a running scan may take it
+    uint8_t scanFlag;
+    uint16_t scanValue = 0xFFFF;
+};
+SubmitResult pers_SubmitUserChannel(const UserChannelActivity& request, uint8_t* slot);
+uint16_t pers_GetLastUserTarget();
+
+// --- To give it back. False: there is no such activity, or it is the user's own.
+
+struct ReleaseCallback {
+    void (*released)(uint8_t slot, Requester requester, uintptr_t argument);  // may be null
+    uintptr_t argument;
+};
+bool pers_EndChannelActivity(uint8_t slot, Requester requester, ReleaseCallback callback = {});
+void pers_RunPendingRelease();  // PERS_CHANNEL_RELEASE: whoever could not go before
+
+// --- To be on a channel, or any (0xFFFF), that no scan takes away. With waitForActive the callback
+// also hears of a cancelled request.
+
+using SelectionCallback = void (*)(ChannelSelection result);
+ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallback callback,
+                                              bool waitForActive);
+ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback callback);
+bool pers_ResolvePendingSelection(ChannelSelection result, uint16_t channel);
 void pers_CancelPendingSelection();
+bool pers_IsSelectionPending(uint16_t* channel);
+void pers_RetryAbortedActivity();
+
+// --- Who has it
+
+enum ChannelState : uint8_t { CHANNEL_STATE_KNOWN, CHANNEL_STATE_NONE, CHANNEL_STATE_SCANNING };
+struct CurrentActivityInfo {
+    bool isScan;
+    ChannelState channelState;
+    uint16_t channel;
+    uint16_t scanList;
+    Requester requester;
+    uint8_t priority;
+};
+bool pers_FillCurrentEntry(CurrentActivityInfo* info);  // false: nobody
+bool pers_IsHeadActiveOnTarget();
+bool pers_IsBackgroundChannelInUse();
+bool pers_IsChannelBusy();                   // the radio transmits, or is about to
+bool pers_IsChannelHeld();                   // the same; on DMR channels only when PERS wants it
+bool pers_IsProfileType6(uint16_t channel);  // a DMR channel
+uint8_t pers_ChannelValue35Checked(uint16_t channel);
+bool pers_ChannelValue36Checked(uint16_t channel, uint16_t* value);
+
+void pers_SetProfileHook(void (*hook)(uint16_t profile));
+void pers_OnProfileInUse(uint16_t profile);
+
+// --- What the user hears of a request for a channel
+
+void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot);
+void pers_NoticeProgress3(Requester requester, uint8_t slot);
+void pers_NoticeProgress4(Requester requester, uint8_t slot);
+void pers_NoticeProgress2Flagged(uint8_t slot, Requester requester);
+void pers_NoticeProgress4Flagged(Requester requester, uint8_t slot);
+void userChan_OnAborted(uint8_t slot, uint32_t reason, Requester requester);
+void userChan_OnServiceResult(SubmitResult result, uint8_t slot, Requester requester, uint32_t);
+
+void pers_SendChannelQuery(Requester requester, uint16_t entry, bool flag);
+void pers_OnChannelQueryReply(const SubAudibleState& reply);
+void pers_SendNotice2c03(uint32_t reason, Requester requester, uint16_t channel);

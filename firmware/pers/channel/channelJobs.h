@@ -1,5 +1,79 @@
-// Jobs that need the channel, one after the other.
+// Services: jobs of PERS that may need the channel, one after the other. The more important ones go
+// first, and one may run on top of another. Whoever starts a service gives its handlers; an
+// indication, which anybody may raise, ends the service that accepts it. In the task PERS.
 #pragma once
-#include <cstdint>
+#include "pers/core/persMessages.h"
 
-void pers_RaiseIndication(uint32_t indication);
+enum ServiceKind : uint8_t {
+    SERVICE_NONE,
+    SERVICE_PLAIN = 1,
+    SERVICE_STATUS = 2,
+    SERVICE_TEXT = 4,
+    SERVICE_POSITION_NESTED = 7,
+    SERVICE_DMR_CALL = 17,
+    SERVICE_DMR_LINK_CALL = 18,
+    SERVICE_DMR_OTHER_CALL = 19,
+    SERVICE_CALL_REQUEST_FIRST = 21,  // to 30
+    SERVICE_CALL_REQUEST_LAST = 30,
+    SERVICE_EMERGENCY_CHANNEL = 31,
+    SERVICE_SHORT_TRANSMISSION = 32,
+    SERVICE_TONES = 33,
+    SERVICE_TALK_KEY = 35,
+    SERVICE_RECEIVED_FIRST = 36,  // to 42
+    SERVICE_RECEIVED_LAST = 42,
+    SERVICE_CALLER_SHOWN = 43,
+    SERVICE_USER_CHANNEL = 44,
+    SERVICE_SCAN = 45,
+    SERVICE_SCAN_END = 46,
+    SERVICE_RECEIVED_OTHER = 47,
+    SERVICE_KINDS,
+};
+
+enum IndicationAnswer : uint8_t {
+    INDICATION_IGNORED,
+    INDICATION_ACCEPTED,
+    INDICATION_ACCEPTED_BY_ALL,  // the service below hears of it too
+};
+enum ArbitrateAnswer : uint8_t {
+    ARBITRATE_YIELD,
+    ARBITRATE_WAIT,  // the newcomer does
+    ARBITRATE_NEST,  // the newcomer runs on top
+    ARBITRATE_REJECT,
+};
+struct ServiceHandlers {  // each may be null
+    void (*start)(void* data);
+    void (*end)(Requester requester, void* data, uint32_t result);
+    IndicationAnswer (*filter)(uint32_t indication, void* data);
+    ArbitrateAnswer (*arbitrate)(bool forNewcomer, ServiceKind newcomer, void* data);
+    void (*rejected)(Requester requester, void* data);  // it has never run
+    bool (*releaseData)(void* data);                    // false: the owner keeps the data
+    void (*onIndication)(void* data);
+    bool (*query)(void* data, uint16_t* channel);  // the channel that the service is for
+};
+
+// The data are a block of osHeap_, or null; they go with the service. False: refused.
+bool pers_StartService(uint16_t channel, ServiceKind serviceKind, Requester requester, void* data,
+                       const ServiceHandlers& handlers);
+bool pers_RaiseIndication(uint32_t indication);
+void svc_EndCurrent(uint32_t result);
+
+ServiceKind pers_CurrentServiceKind();
+uint16_t pers_CurrentServiceTarget();       // 0xFFFF: none
+uint32_t pers_CurrentServiceProfileType();  // 7: none
+void* pers_CurrentServiceData();
+bool pers_CurrentServiceContext(Requester* requester);
+void* pers_NextServiceData();
+uint16_t pers_NextServiceTarget();
+bool pers_IsNextServiceSame();      // kind and channel
+bool pers_QueryType6RequestLock();  // a call of a DMR channel is shown
+
+// Services that make way for a choice of the user's.
+bool pers_EndDisplaceableServices();
+bool pers_AskDisplaceableService();
+bool pers_IsDisplaceableServiceQueued();
+void pers_AskCurrentService();
+void pers_EndQueuedGroupB();  // received calls
+constexpr bool pers_IsReceivedCall(ServiceKind serviceKind) {
+    return (serviceKind >= SERVICE_RECEIVED_FIRST && serviceKind <= SERVICE_RECEIVED_LAST) ||
+           serviceKind == SERVICE_RECEIVED_OTHER;
+}

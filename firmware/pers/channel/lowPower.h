@@ -3,3 +3,4 @@
 #include <cstdint>
 
 void limitMode_Init(bool on);
+bool limitMode_IsOn();

@@ -4,3 +4,4 @@
 
 void sdl_LoadSettings();
 void sdl_SetLink(bool up);
+bool sdl_IsEnabled();

@@ -1,6 +1,47 @@
-// The monitor, and the signalling of the chosen channel.
+// How much the user hears: only what is meant for him, more, or with the monitor everything. And
+// the profile of the channel that is selected. In the task PERS.
 #pragma once
-#include <cstdint>
+#include "pers/core/persEvents.h"
+
+// --- The selected profile
 
 void chanSel_Reset();
+void chanSel_Select(uint16_t entry, uint32_t flag);
+void chanSel_Invalidate();
+void chanSel_OnChanged(const ProfileChanged& event);
+bool pers_GetSelectedItem(uint16_t* profile);  // false, with 0: none
+
+// --- The monitor
+
+enum MonitorEvent : uint8_t {
+    MONITOR_TOGGLE_TIMED,
+    MONITOR_TIMED,
+    MONITOR_END_TIMED,
+    MONITOR_TOGGLE_HELD,
+    MONITOR_HELD,
+    MONITOR_END_HELD,
+    MONITOR_PROFILE_OPENS,  // the selected profile opens the squelch by itself
+    MONITOR_PROFILE_CLOSES,
+    MONITOR_EVENTS,
+};
+// With indicate, the end of a monitor that was not on is told, too; with always, a state that
+// stays.
+void chanLevel_Step(MonitorEvent event, bool always = false, bool indicate = false);
+
+// Some want it open for a time, and give it back when nobody else wants it.
+enum MonitorUser : uint8_t { MONITOR_FOR_TONES = 1, MONITOR_FOR_CALL = 2 };
+void chanLevel_Open(MonitorUser user);
+void chanLevel_Close(MonitorUser user, bool indicate);
+bool chanLevel_IsOpenFor(MonitorUser user);
+bool chanLevel_OpenForTalkKey();  // false: it was open already
+
 void chanLevel_Init();
+uint32_t chanLevel_GetLevel();
+bool chanLevel_IsTimed();
+bool chanLevel_IsHeld();
+bool chanLevel_IsBlocked();  // the time doesn't run: something is heard
+void chanLevel_Refresh();
+void chanLevel_EndModes();
+void chanLevel_Suspend();  // the radio transmits
+void chanLevel_Resume();
+void chanLevel_RestartHeld();  // the user's channel is entered

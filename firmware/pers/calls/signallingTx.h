@@ -1,0 +1,4 @@
+// One signalling item on the air. In the task PERS.
+#pragma once
+
+void sigTx_Retry(bool atOnce);  // the channel is free

@@ -1,0 +1,96 @@
+// Settings of channels and their profiles that calls and statuses ask for, and what the radio does
+// on entering a DMR channel. In the task PERS; the radio stops without its personality.
+#pragma once
+#include "pers/core/persEvents.h"
+#include "storage/config/dbGet.h"
+
+// --- Of a channel
+
+inline uint16_t profSet_ChannelValue25(uint16_t channel) {  // the group that it talks to
+    return paramDb_ReadField(channel_defaultGroup, channel);
+}
+inline uint32_t profSet_Table0xCA(uint16_t group) { return paramDb_ReadField(group_group, group); }
+inline uint8_t profSet_ChannelValue35(uint16_t channel) {
+    return paramDb_ReadField(channel_listValueA, channel);
+}
+inline uint16_t profSet_ChannelValue36(uint16_t channel) {
+    return paramDb_ReadField(channel_listValueB, channel);
+}
+inline uint32_t profSet_Code48(uint16_t channel) {  // how statuses are sent
+    return pers_RequestKindCode(dbGet_ProfileOf(channel, profile_statusMode));
+}
+inline uint32_t profSet_Value49(uint16_t channel) {
+    return dbGet_ProfileOf(channel, profile_statusNumber);
+}
+inline uint16_t profSet_GetValue4fOfChannel(uint16_t channel) {
+    return dbGet_ProfileOf(channel, profile_groupRoot);
+}
+// The statuses that ask for something special, or 255.
+bool profSet_HasD0Kind25(uint16_t channel);
+uint16_t profSet_CfValue3(uint16_t channel);
+uint16_t profSet_CfValue4(uint16_t channel);
+
+// --- Of a profile
+
+inline bool profSet_Flag6a(uint16_t profile) {
+    return paramDb_ReadField(profile_textAllowed, profile);
+}
+inline bool profSet_Flag46(uint16_t profile) {
+    return paramDb_ReadField(profile_statusAllowed, profile);
+}
+inline bool profSet_Flag47(uint16_t profile) {
+    return paramDb_ReadField(profile_statusReceived, profile);
+}
+inline bool profSet_Flag53(uint16_t profile) {
+    return paramDb_ReadField(profile_statusAnswer, profile);
+}
+inline uint16_t profSet_Value4f(uint16_t profile) {
+    return paramDb_ReadField(profile_groupRoot, profile);
+}
+inline uint16_t profSet_Value4c(uint16_t profile) {
+    return paramDb_ReadField(profile_statusList, profile);
+}
+inline bool profSet_Flag61(uint16_t profile) {
+    return paramDb_ReadField(profile_inhibitAllowed, profile);
+}
+inline bool profSet_Flag5b(uint16_t profile) {
+    return paramDb_ReadField(profile_checkAllowed, profile);
+}
+inline bool profSet_Flag59(uint16_t profile) {
+    return paramDb_ReadField(profile_alertAllowed, profile);
+}
+inline bool profSet_Flag5e(uint16_t profile) {
+    return paramDb_ReadField(profile_monitorAllowed, profile);
+}
+inline uint32_t profSet_Millis5d(uint16_t profile) {
+    return paramDb_ReadField(profile_monitorUnitSeconds, profile) * 1000;
+}
+
+// What the user may do on a DMR channel, as ChannelFeature.
+uint32_t profSet_StatusFlags(uint16_t profile);
+
+// --- Of a status
+
+inline uint16_t profSet_D0Value3(uint16_t status) {
+    return paramDb_ReadField(status_action, status);
+}
+inline uint16_t profSet_D0Value4(uint16_t status) {
+    return paramDb_ReadField(status_actionFlags, status);
+}
+uint16_t profSet_FindD0(uint16_t value, uint16_t list);  // PARAM_NO_RECORD: there is none
+
+// --- Names of groups, with their numbers
+
+bool profSet_Text4e(uint16_t profile, uint32_t group, CountedText<99>* name);
+void profSet_ReadText140(uint16_t list, uint32_t group, NameRecord* record);
+void profSet_ReadText260(uint16_t list, uint32_t group, PartyRecord* record);
+
+// --- The selected channel
+
+uint32_t profSet_SelectedValue10();  // the fixed call of a DMR channel; 0: none
+void profSet_ApplyChannel(uint16_t channel);
+void profSet_ClearChannel();
+
+// The group that a channel talks to, as the user has chosen it.
+uint16_t profSet_GetCachedValue25(uint16_t channel);
+void profSet_OnValueMessage(const ChannelValue& choice);

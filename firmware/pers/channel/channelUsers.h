@@ -1,0 +1,51 @@
+// Who of PERS transmits, or wants to: up to five users, each with one request to the CP task. When
+// the channel must first be fetched from a scan, their requests wait here.
+#pragma once
+#include "cp/task/cpEvents.h"
+#include "cp/task/cpMessages.h"
+#include "pers/core/persEvents.h"
+
+constexpr uint8_t CHANNEL_USERS = 5;
+constexpr uint8_t CHANNEL_USER_NONE = 0xFF;
+
+struct ChannelUserOps {  // what becomes of a request; each may be null
+    void (*accepted)(uint8_t user, uintptr_t owner);
+    void (*refused)(uint8_t user, uintptr_t owner, uint32_t reasons);  // TxRefusal, added up
+    void (*ended)(uint8_t user, uintptr_t owner);
+    void (*aborted)(uint8_t user, uintptr_t owner, uint32_t reasons);
+    // What stood in the way of a refused one is gone: only for those who wanted to be told.
+    void (*released)(uint8_t user, uintptr_t owner);
+};
+
+// A user goes by itself when its request has ended, been aborted or refused.
+uint8_t pers_ChanUserAlloc(uintptr_t owner, const ChannelUserOps& ops);
+void pers_ChanUserSetRequest(uint8_t user, const TxRequestHead& request);
+void pers_ChanUserSendRequest(uint8_t user);  // asks the CP task to end what the user wanted
+void pers_ChanUserRemove(uint8_t user);
+bool pers_ChanUserAnyActive();
+
+// Sends a request of osHeap_, or keeps it until the channel is granted.
+void pers_ChanSendOrQueue(uint8_t user, TxRequestHead* request);
+void pers_ChanGateFlush();    // granted
+void pers_ChanGateRelease();  // refused: everybody who waits hears of it
+void pers_ChanGateReset();    // ends whatever transmits, too
+enum GateState : uint8_t { GATE_OPEN, GATE_HELD, GATE_SENDS, GATE_REFUSES };
+GateState pers_ChanGateState();
+
+enum ChannelAnswer : uint8_t { CHANNEL_GRANTED, CHANNEL_COMES, CHANNEL_DENIED };
+struct ChannelHooks {
+    ChannelAnswer (*request)();
+    void (*cancel)();
+    void (*cancelAndConfirm)();
+    bool (*isInUse)();
+};
+void pers_ChanUserInit(const ChannelHooks& hooks);
+
+void pers_OnTxAccepted(const TxAccepted& answer);
+void pers_OnTxRefused(const TxRefused& answer);
+void pers_OnQueuedTxRefused(const QueuedTxRefused& answer);
+void pers_OnTxEnded(const TxEnded& answer);
+void pers_OnTxAborted(const TxAborted& answer);
+void pers_OnTxReleased(const TxReleased& answer);
+void pers_ChanUserOnScan();  // the transmitter is off
+void pers_OnTalkPermitNotice(const SerialKey& key);

@@ -1,0 +1,4 @@
+// The channel of an emergency call. In the task PERS.
+#pragma once
+
+void emergencyChannel_OnHostReady();  // nobody transmits any more

@@ -1,0 +1,6 @@
+// The phases of an emergency call in which the microphone is open. In the task PERS.
+#pragma once
+#include <cstdint>
+
+void emergencyCycle_SetStartCallback(void (*start)());  // null: none
+void emergencyCycle_AfterCount();

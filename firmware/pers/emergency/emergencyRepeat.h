@@ -1,0 +1,5 @@
+// Sends an emergency call again and again. In the task PERS.
+#pragma once
+
+void emergRepeat_Pause();  // the radio transmits
+void emergRepeat_Resume();

@@ -1,0 +1,4 @@
+// The status that the user has selected. In the task PERS.
+#pragma once
+
+void entrySel_Init();

@@ -1,0 +1,5 @@
+// Which accessory the audio goes to and comes from. In the task PERS.
+#pragma once
+
+void audioAcc_Select();
+void audioAcc_AnnounceFixedRoute();
