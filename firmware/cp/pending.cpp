@@ -1,7 +1,5 @@
-#include "cp/audio/alertTones.h"
-#include "cp/audio/audioPath.h"
-#include "cp/audio/audioSources.h"
 #include "cp/audio/lastOver.h"
+#include "cp/audio/voiceSlots.h"
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/convScan.h"
 #include "cp/scan/freqSampler.h"
@@ -151,10 +149,9 @@ bool toneSignalling_HandleMessage(const Body& body) {
 }
 
 // speaker/, audio/
-void alertQ_ApplySettings(const AlertSettings&) {}
-void alertQ_Pause(bool, void (*paused)()) { paused(); }
-void audioPath_Init() {}
-void audioPath_Shutdown() {}
-void vaPlay_SetLevel(uint8_t) {}
+bool va_Claim(VoiceSlotOwner) { return false; }
+void va_Release(VoiceSlotOwner) {}
+bool va_IsOwner(VoiceSlotOwner) { return false; }
+uint16_t va_GetSlotCount() { return 0; }
 void lastOver_Init() {}
 void lastOver_Shutdown() {}
