@@ -5,6 +5,8 @@
 #include "cp/channel/subAudible.h"
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/freqSampler.h"
+#include "cp/scan/scanList.h"
+#include "cp/scan/scanRouting.h"
 #include "cp/signalling/convData.h"
 #include "cp/signalling/linkPort.h"
 #include "cp/signalling/selcallReceive.h"
@@ -82,6 +84,8 @@ bool cp_SamplerBusy() { return false; }
 void cp_SamplerDspEvent57() {}
 void cp_SamplerDspEvent58() {}
 void convAdapt_Init() {}
+void convAdapt_PostSelect(uint16_t) {}
+void convAdapt_PostGoTo(uint16_t) {}
 bool convAdapt_ScanInUse() { return false; }
 bool convAdapt_OnChannel() { return false; }
 bool convAdapt_Halted() { return false; }
@@ -91,6 +95,8 @@ bool convAdapt_HandleMessage(const Body& body) {
         body.id >= CP_MSG_SCAN_CALL_BEGINS && body.id <= CP_MSG_SCAN_FREE_CHANNEL;
     return isTimer || isRequest || isOneOf<PrioritySample::ID, ScanTrace::ID>(body);
 }
+
+void convScanList_PostEdit(const ScanListEdit& edit) { edit.done(SCAN_KEEPS_NO_MEMBER); }
 
 // signalling/
 const TransmitUser selcall_transmitUser{};
