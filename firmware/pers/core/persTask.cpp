@@ -20,6 +20,7 @@
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"
 #include "hal/serial/dataPort.h"
+#include "hal/serial/smlogPort.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
@@ -108,7 +109,7 @@ constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_MAP27_B, nullptr},
     {SERIAL_OWNER_GNSS, nullptr},
     {SERIAL_OWNER_DATA_PORT, &dataPort_ChannelOps},
-    {SERIAL_OWNER_EVENT_RECORDS, nullptr},
+    {SERIAL_OWNER_EVENT_RECORDS, &smlogPort_ChannelOps},
 };
 
 void route(const TaskMessageBody& body) {
