@@ -19,6 +19,7 @@
 #include "cp/speaker/outputProfile.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/speaker/speakerDemand.h"
+#include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/keyedRecord.h"
 #include "cp/transmit/dialTones.h"
@@ -47,6 +48,7 @@ bool convChan_HandleMessage(const Body& body) {
     return isOneOf<ChannelSelect::ID, CP_MSG_CHANNEL_DESELECT>(body);
 }
 void convSig_ResetMode() {}
+void convSig_SetPersValue(uint32_t) {}
 bool convSig_Record(uint16_t* profile) { return *profile = PROFILE_NONE, false; }
 void convSig_AddDigit(uint8_t) {}
 void convSig_DigitEndMarker() {}
@@ -175,3 +177,5 @@ bool speakerDemand_HandleMessage(const Body& body) {
 
 // task/
 void radioSvc_InitProviderHooks() {}
+void radioSvc_SetDefaultValue16(uint16_t) {}
+void radioSvc_SetQueryHook(bool (*)(uint16_t*)) {}

@@ -114,7 +114,6 @@ void persScan_Init() {}
 void persScan_RequestStart(Requester, uint16_t, const ActivityOps*, bool) {}
 bool persScan_OnChannelRequest(Requester, uint16_t, uint8_t, uint16_t) { return false; }
 bool persScan_IsActive() { return false; }
-uint8_t persScan_Slot() { return ACT_NO_SLOT; }
 uint16_t persScan_ActiveList() { return ACT_NO_TARGET; }
 uint16_t persScan_CurrentChannel() { return ACT_NO_TARGET; }
 void persScan_SetCurrentChannel(uint16_t) {}
