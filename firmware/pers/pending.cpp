@@ -14,6 +14,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/dataIdle.h"
+#include "pers/directory/dirLookup.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
@@ -33,7 +34,6 @@
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
-#include "pers/records/clockRequests.h"
 #include "pers/records/inbox.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/accessoryRoute.h"
@@ -96,7 +96,6 @@ void entrySel_Init() {}
 void persMsgOpt_Publish(uint16_t) {}
 void recQueue_PostAutoClearValue(uint16_t, uint16_t) {}
 void recQueue_PostPermissionMask(uint32_t) {}
-void pers_NoteClockShownByChannel(uint16_t) {}
 void pers_PostIndicationEvent(uint32_t, uint32_t, uint8_t, uint8_t) {}
 void pers_NoticeScanState(Requester, uint16_t, uint32_t, uint32_t) {}
 bool limitMode_IsOn() { return false; }
@@ -147,3 +146,7 @@ void pers_SetSwitchOn(bool, uint8_t, uint8_t) {}
 void pers_SetSwitchOff(bool, uint8_t, uint8_t) {}
 bool pers_GetSwitch() { return false; }
 uint32_t pers_TypeClass(uint32_t) { return 1; }
+
+bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
+    return false;
+}

@@ -1,6 +1,8 @@
 // Alert tones, by their priority.
 #pragma once
-#include <cstdint>
+#include "pers/core/persMessages.h"
+
+void alertQ_ApplySettings(const AlertSettings& settings);
 
 // No tone any more; tells when the last one is over, or at once when it is to stop.
 void alertQ_Pause(bool stop, void (*paused)());
