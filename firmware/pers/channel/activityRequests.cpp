@@ -195,18 +195,15 @@ ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallbac
     if (persScan_IsChannelRequested() || self.selection.pending) return SELECTION_REFUSED;
     if (head.target == ACT_NO_TARGET) return SELECTION_REFUSED;
     switch (head.state) {
+        case ACT_QUEUED:
+        case ACT_STARTING:
         case ACT_START_CANCELLED:
         case ACT_START_PREEMPTED:
         case ACT_LEAVING:
+        case ACT_LEFT:
         case ACT_RELEASING:
         case ACT_ABORTED:
             if (persScan_OccupiesChannel()) return SELECTION_REFUSED;
-            return waitForSelection(wanted, callback, cancellable);
-        case ACT_QUEUED:
-        case ACT_STARTING:
-        case ACT_LEFT:
-            if (persScan_OccupiesChannel()) return SELECTION_REFUSED;
-            if (head.activityKind == ACT_KIND_SCAN) convAdapt_PostSelect(wanted);
             return waitForSelection(wanted, callback, cancellable);
         case ACT_ACTIVE:
             if (head.activityKind == ACT_KIND_SCAN) {

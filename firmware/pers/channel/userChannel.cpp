@@ -361,6 +361,7 @@ void pers_SelectUserChannel(uint16_t entry) {
 
 void pers_SelectOtherChannel() {
     if (!needsChannel()) return;
+    if (actList_HeadSlot() == ACT_NO_SLOT) self.tried = 0;  // none has failed
     const uint16_t failed = actList_Head().target;
     while (self.tried <= paramDb_RecordCount(table_channelEntry)) {
         const uint16_t entry = otherChannel(self.tried++);
