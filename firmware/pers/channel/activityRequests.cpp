@@ -107,10 +107,6 @@ ChannelSelection waitForSelection(uint16_t channel, SelectionCallback callback, 
     return SELECTION_PENDING;
 }
 
-// --- Notices
-
-uint32_t progressClassOf(uint32_t reason) { return pers_TypeClass(reason); }
-
 }  // namespace
 
 SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, uint16_t entry,
@@ -311,7 +307,7 @@ void pers_OnProfileInUse(uint16_t profile) {
 
 void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot) {
     pers_PostRequest1c80(requester,
-                         {.progressClass = progressClassOf(reason), .slot = slot, .progress = 1});
+                         {.progressClass = pers_TypeClass(reason), .slot = slot, .progress = 1});
 }
 void pers_NoticeProgress3(Requester requester, uint8_t slot) {
     pers_PostRequest1c80(requester, {.slot = slot, .progress = 3});
@@ -353,12 +349,12 @@ void pers_SendChannelQuery(Requester requester, uint16_t entry, bool flag) {
 }
 
 void pers_OnChannelQueryReply(const SubAudibleState& reply) {
-    constexpr uint32_t QUIET_HOSTS[] = {1, 5};
+    const bool isQuiet = reply.senderHost == 1 || reply.senderHost == 5;
     ChannelChosen notice{
         .entry = reply.entry,
         .flag = reply.flag,
         .overridden = reply.overridden,
-        .announced = reply.senderHost != QUIET_HOSTS[0] && reply.senderHost != QUIET_HOSTS[1],
+        .announced = !isQuiet,
     };
     notice.senderUnit = static_cast<uint8_t>(reply.senderUnit);
     notice.senderHost = static_cast<uint8_t>(reply.senderHost);
