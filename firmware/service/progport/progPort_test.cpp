@@ -4,12 +4,15 @@
 
 #include <random>
 
+#include "cp/task/stunKill.h"
 #include "hal/serial/serialInterrupt.h"
 #include "hal/serial/uart.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "service/progport/keyBlock.h"
+#include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
+#include "sim/boot/images.h"
 #include "sim/sim.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
@@ -27,6 +30,7 @@ bool takeMessage(const TaskMessageBody&) { return isRestarting = true; }
 // A tool at the port of a radio that does nothing else.
 struct Tool : SimTerminal {
     Tool() : SimTerminal(CHANNEL) {
+        images_ArmKilledState(stateFiles_Map(STATE_NOR));
         persStore_Load(false);
         hal_InstallSerialInterrupts();
         hal_InitUartPorts();
@@ -304,6 +308,22 @@ TEST(ProgPort, AKeyLocksAllButSixMessages) {
     EXPECT_FALSE(isRestarting);
     sim_RunFor(250);
     EXPECT_TRUE(isRestarting);
+}
+
+TEST(ProgPort, AKilledRadioTellsLittleAndIsRevivedByNewScreens) {
+    const Step steps[] = {
+        {"l", "{C34}\r>"}, {"r05", "{C34}\r>"},   {"c02", "{C34}\r>"},    {"p02", ">"},
+        {"b", ">"},        {"cre00", "{C34}\r>"}, {"c27", "D3A4B4F4\r>"},  // what the database is
+        {"e", ">"},
+    };
+    sim_StartDatabases(pages_Default());
+    Tool tool;
+    const std::string header = tool.ask("r27");
+    radioSvc_SetStunKillState(RADIO_KILLED, STUNNED_ON_CHANNEL);
+    EXPECT_EQ(tool.ask("r27"), header);
+    expectAnswers(tool, steps);
+    EXPECT_FALSE(radioSvc_IsKilled());
+    EXPECT_NE(tool.ask("c05"), "{C34}\r>");
 }
 
 TEST(ProgPort, APortThatIsTakenAwayLeavesNoWorkBehind) {

@@ -4,11 +4,11 @@
 #include <cstring>
 #include <iterator>
 
+#include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrKeys.h"
 #include "hal/board/killFlag.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
-#include "service/progport/progRead.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
 
@@ -326,7 +326,7 @@ ProgCode progPort_End(ProgSession& session, ProgParameters) {
         if (before && hasMovedRecords(before, copy)) resetStore(session, resetItemsWithRecords);
     }
     if (session.database == SCREENS && !session.isInternal &&
-        (self.isRebuilt || progPort_IsDisabled())) {
+        (self.isRebuilt || radioSvc_IsStunnedOrKilled())) {
         resetStore(session, persStore_ResetFlaggedItems);
         if (hal_FlashToggleRead() && !hal_FlashToggleSet(false)) sysErr_Record(KILL_FLAG_STAYS);
     }
