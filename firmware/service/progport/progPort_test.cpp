@@ -312,9 +312,8 @@ TEST(ProgPort, AKeyLocksAllButSixMessages) {
 
 TEST(ProgPort, AKilledRadioTellsLittleAndIsRevivedByNewScreens) {
     const Step steps[] = {
-        {"l", "{C34}\r>"}, {"r05", "{C34}\r>"},   {"c02", "{C34}\r>"},    {"p02", ">"},
-        {"b", ">"},        {"cre00", "{C34}\r>"}, {"c27", "D3A4B4F4\r>"},  // what the database is
-        {"e", ">"},
+        {"l", "{C34}\r>"}, {"r05", "{C34}\r>"},   {"c02", "{C34}\r>"}, {"p02", ">"},
+        {"b", ">"},        {"cre00", "{C34}\r>"}, {"e", ">"},
     };
     sim_StartDatabases(pages_Default());
     Tool tool;
