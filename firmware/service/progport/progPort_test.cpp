@@ -310,6 +310,34 @@ TEST(ProgPort, AKeyLocksAllButSixMessages) {
     EXPECT_TRUE(isRestarting);
 }
 
+// The radio remembers channels by their record numbers.
+TEST(ProgPort, WhatTheUserHadChosenOutlivesSettingsThatKeepTheirChannels) {
+    sim_StartDatabases(pages_Default());
+    Tool tool;
+    constexpr uint16_t CHOSEN = 2;
+    const Be16 chosen = CHOSEN;
+    ASSERT_TRUE(persStore_BeginWrite());
+    persStore_WriteItem(PERS_ITEM_USER_CHANNEL, &chosen, sizeof chosen);
+    persStore_EndWrite();
+    const uint32_t item = paramDb_ReadField(channelEntry_name, CHOSEN);
+    char power[16], name[16];
+    snprintf(power, sizeof power, "x0500020002%02X%02X", channel_power & 0xFF,
+             channel_power & 0xFF);
+    snprintf(name, sizeof name, "x49%04X%04X0000", item, item);
+    const struct {
+        std::string range;
+        const char* values;
+        bool isKept;
+    } rows[] = {{power, "ws00020300FB", true}, {name, "ws80040341424300", false}};
+    for (const auto& row : rows) {
+        for (const std::string& line : {"b"s, row.range, std::string(row.values), "e"s}) {
+            EXPECT_EQ(tool.ask(line), ">") << line;
+        }
+        Be16 stored;
+        EXPECT_EQ(persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &stored, sizeof stored), row.isKept);
+    }
+}
+
 TEST(ProgPort, AKilledRadioTellsLittleAndIsRevivedByNewScreens) {
     const Step steps[] = {
         {"l", "{C34}\r>"}, {"r05", "{C34}\r>"},   {"c02", "{C34}\r>"}, {"p02", ">"},

@@ -33,12 +33,18 @@ constinit struct {
 
 // --- Work that ends in another task
 
+// The next one at the port finds nothing of it.
+void endSession(ProgSession& session) {
+    progPort_Abandon(session);
+    session = {.isInternal = session.isInternal};
+}
+
 // False: nobody waits for it any more.
 bool endWork(ProgSession& session) {
     self.atWork = false;
     if (!self.isLeft) return true;
     self.isLeft = false;
-    progPort_Abandon(session);
+    endSession(session);
     progPort_Finish(PROG_DONE);  // a port that was opened again has waited
     return false;
 }
@@ -267,7 +273,7 @@ void progPort_Abandon(ProgSession& session) {
 
 void progPort_Leave(ProgSession& session) {
     self.isLeft = self.atWork;
-    if (!self.isLeft) progPort_Abandon(session);
+    if (!self.isLeft) endSession(session);
 }
 
 ProgCode progPort_Begin(ProgSession& session, ProgParameters) {
