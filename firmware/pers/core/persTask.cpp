@@ -27,6 +27,7 @@
 #include "pers/core/relay.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/tables.h"
+#include "platform/osVersion.h"
 #include "platform/stackCheck.h"
 #include "service/progport/progPort.h"
 #include "trunking/bearers/bearerSel.h"
@@ -58,6 +59,7 @@ constexpr void (*starts[])() = {
     rip_Start,
     sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
+    baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };
 
