@@ -1,10 +1,9 @@
-#include "cp/audio/alertTones.h"
-#include "cp/audio/audioPath.h"
-#include "cp/audio/audioSources.h"
 #include "cp/audio/lastOver.h"
+#include "cp/audio/voiceSlots.h"
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/convScan.h"
 #include "cp/scan/freqSampler.h"
+#include "cp/scan/scanList.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTimers.h"
 #include "cp/signalling/convData.h"
@@ -16,13 +15,6 @@
 #include "cp/signalling/selcallSend.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/signalling/toneSignalling.h"
-#include "cp/speaker/accessoryAudio.h"
-#include "cp/speaker/audioArb.h"
-#include "cp/speaker/audioChan.h"
-#include "cp/speaker/audioProf.h"
-#include "cp/speaker/outputProfile.h"
-#include "cp/speaker/rxUnmute.h"
-#include "cp/speaker/speakerDemand.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/dialTones.h"
 #include "cp/transmit/txEngine.h"
@@ -62,9 +54,12 @@ SubSigForce convForce_Take() { return {}; }
 bool convPass_Take() { return false; }
 void convScan_RememberChecked() {}
 bool convScan_IsNotIdle() { return false; }
+bool convScan_SignallingNotRequired() { return false; }
 void convScan_PriorityTimerPause() {}
 void convScan_PriorityTimerResume() {}
 void convAdapt_Init() {}
+void convAdapt_PostSelect(uint16_t) {}
+void convAdapt_PostGoTo(uint16_t) {}
 bool convAdapt_ScanInUse() { return false; }
 bool convAdapt_TakesChannels() { return false; }
 bool convAdapt_OnChannel() { return false; }
@@ -75,6 +70,8 @@ bool convAdapt_HandleMessage(const Body& body) {
         body.id >= CP_MSG_SCAN_CALL_BEGINS && body.id <= CP_MSG_SCAN_FREE_CHANNEL;
     return isTimer || isRequest || isOneOf<PrioritySample::ID, ScanTrace::ID>(body);
 }
+
+void convScanList_PostEdit(const ScanListEdit& edit) { edit.done(SCAN_KEEPS_NO_MEMBER); }
 
 // signalling/
 const TransmitUser selcall_transmitUser{};
@@ -145,6 +142,7 @@ void sibt_StartDecoder() {}
 void sibt_StopDecoder() {}
 void sibt_ResetDecoder() {}
 bool sibt_IsDecodeRequired() { return false; }
+bool sibt_IsDecodeOpen() { return false; }
 uint16_t sibt_LeadMs() { return 0; }
 void sibt_OnToneDetected() {}
 void sibt_OnToneLost() {}
@@ -156,49 +154,9 @@ bool toneSignalling_HandleMessage(const Body& body) {
 }
 
 // speaker/, audio/
-void accClientB_Register(uint32_t, bool, AccessoryClient) {}
-void accClientB_Unregister(AccessoryClient) {}
-void accPath_PostDisengage() {}
-void accPath_PostEngageCheck() {}
-void accPath_ReleaseExternal() {}
-void alertQ_ApplySettings(const AlertSettings&) {}
-void alertQ_Pause(bool, void (*paused)()) { paused(); }
-void audioArb_Init() {}
-void audioArb_AddListener(AudioListener) {}
-void audioArb_SetInhibit(uint32_t, bool) {}
-void audioArb_SetRequest(uint32_t, bool) {}
-void audioChan_Init() {}
-void audioChan_AnnounceOwnUnit() {}
-void audioChan_RequestTimedIfReady(uint32_t) {}
-bool audioChan_HandleMessage(const Body& body) {
-    return isOneOf<AudioChannelAnswer::ID, AudioUnitPresent::ID>(body);
-}
-void audioPath_Init() {}
-void audioPath_Shutdown() {}
-void audioProf_Init() {}
-void audioProf_SetConfig(const AudioProfileConfig&) {}
-void audioProf_SetRoutingFlag(bool) {}
-void vaPlay_SetLevel(uint8_t) {}
+bool va_Claim(VoiceSlotOwner) { return false; }
+void va_Release(VoiceSlotOwner) {}
+bool va_IsOwner(VoiceSlotOwner) { return false; }
+uint16_t va_GetSlotCount() { return 0; }
 void lastOver_Init() {}
 void lastOver_Shutdown() {}
-void levelCtl_Init(uint8_t) {}
-bool levelCtl_HandleMessage(const Body& body) {
-    return isOneOf<SpeakerLevel::ID, CP_MSG_SECOND_SPEAKER>(body);
-}
-void radioSvc_InitOutputs(bool) {}
-void radioSvc_Reevaluate() {}
-void radioSvc_RouteActivityIf(RouteOperation, uint32_t) {}
-bool outputProfile_HandleMessage(const Body& body) { return isOneOf<TalkSourceInUse::ID>(body); }
-void rxUnmute_Init() {}
-void rxUnmute_Evaluate(UnmuteEvent) {}
-void rxUnmute_AddListener(UnmuteListener) {}
-void rxUnmute_SetCallFlag(bool) {}
-void rxUnmute_ClearCallFlag() {}
-void rxUnmute_Reevaluate() {}
-void rxUnmute_SetDmrPair(bool, bool) {}
-void spkSeq_Init() {}
-void cp_InitListeners() {}
-void cp_StartSpeakerDemand() {}
-bool speakerDemand_HandleMessage(const Body& body) {
-    return isOneOf<AudioChannelState::ID, SpeakerForceOff::ID, SpeakerForceOn::ID>(body);
-}

@@ -1,3 +1,4 @@
+#include "gps/receiver/gpsFix.h"
 #include "gps/reports/geoZone.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/remoteUnits.h"
@@ -8,3 +9,7 @@ void geoZone_Start(bool, uint8_t) {}
 void locRep_Init() {}
 void locLog_Start() {}
 void gps_InitRemoteUnits() {}
+bool gps_IsEnabled() { return false; }
+bool gps_GetCurrentFix(PositionFix* out) {
+    return *out = {.position = {.status = FIX_NONE}}, false;
+}

@@ -1,3 +1,4 @@
 #include "service/sercmd/serCmd.h"
 
 void serCmd_OnPersMessage(const TaskMessageBody&) {}
+void serCmd_DeferCallEnd(void (*)()) {}

@@ -170,6 +170,12 @@ enum PowerDownReason : uint32_t {
     POWER_DOWN_INACTIVE,
     POWER_DOWN_RESTART,
 };
+struct SpeakerTakenNotice : PersMessage {  // by somebody who plays through the radio's speaker
+    static constexpr uint16_t ID = 0x1CC6;
+    uint32_t unused;
+    uint8_t taken;
+};
+
 struct PowerDownRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C66;
     PowerDownReason reason;
@@ -624,6 +630,18 @@ struct ConsoleTextPart : PersMessage {  // from a unit that has no console of it
     uint8_t isFinal;
     uint8_t unused[3];
     char text[341];
+};
+struct ScanListInfo : PersMessage {  // what the user may do with a scan list
+    static constexpr uint16_t ID = 0x1CAF;
+    uint16_t list;
+    uint8_t editable;
+    uint8_t ownMembers;  // not those that go with a channel
+    uint8_t hasRoom;
+    uint8_t canSpareOne;
+    uint8_t choosesPriority1;
+    uint8_t choosesPriority2;
+    uint8_t choosesTalkChannel;
+    uint8_t value;  // the question's
 };
 struct ScanListQuery : PersMessage {
     static constexpr uint16_t ID = 0x1D4E;
