@@ -3,6 +3,8 @@
 //     constexpr BitMember<Mark> markBits[] = {{2, 5, &Mark::channel}, {7, 21, &Mark::system}};
 //     baseLib_BitRecordRead(markBits, codeword, &mark);
 #pragma once
+#include <type_traits>
+
 #include "platform/BaseLibrary/bits.h"
 
 template <class Record>
@@ -62,7 +64,7 @@ struct BitMember {
 
 template <class Record, size_t Count>
 void baseLib_BitRecordRead(const BitMember<Record> (&layout)[Count], std::span<const uint8_t> bytes,
-                           Record* record) {
+                           std::type_identity_t<Record>* record) {
     for (const BitMember<Record>& member : layout) {
         member.set(record, static_cast<uint32_t>(baseLib_BitFieldRead(member.field(), bytes)));
     }
@@ -70,8 +72,8 @@ void baseLib_BitRecordRead(const BitMember<Record> (&layout)[Count], std::span<c
 
 // Leaves all other bits as they are; of a value that is too wide, the low bits are written.
 template <class Record, size_t Count>
-void baseLib_BitRecordWrite(const BitMember<Record> (&layout)[Count], const Record& record,
-                            std::span<uint8_t> bytes) {
+void baseLib_BitRecordWrite(const BitMember<Record> (&layout)[Count],
+                            const std::type_identity_t<Record>& record, std::span<uint8_t> bytes) {
     for (const BitMember<Record>& member : layout) {
         baseLib_BitFieldWrite(member.field(), member.get(record), bytes);
     }
