@@ -114,7 +114,7 @@ TEST(DmrMsg, ReadsTheChannelOfASecondBlock) {
     EXPECT_EQ(other.rxFrequencyHz, 0u);
 
     Octets outside = blocks;
-    outside[19] |= 0x10;  // 706 MHz
+    outside[19] |= 0x40;  // 962 MHz
     EXPECT_EQ(kindOf(DMR_PDU_MBC, DMR_ON_CONTROL, outside), 0u);
 }
 
