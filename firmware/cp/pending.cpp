@@ -1,10 +1,9 @@
-#include "cp/audio/alertTones.h"
-#include "cp/audio/audioPath.h"
-#include "cp/audio/audioSources.h"
 #include "cp/audio/lastOver.h"
+#include "cp/audio/voiceSlots.h"
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/convScan.h"
 #include "cp/scan/freqSampler.h"
+#include "cp/scan/scanList.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTimers.h"
 #include "cp/signalling/convData.h"
@@ -59,6 +58,8 @@ bool convScan_SignallingNotRequired() { return false; }
 void convScan_PriorityTimerPause() {}
 void convScan_PriorityTimerResume() {}
 void convAdapt_Init() {}
+void convAdapt_PostSelect(uint16_t) {}
+void convAdapt_PostGoTo(uint16_t) {}
 bool convAdapt_ScanInUse() { return false; }
 bool convAdapt_TakesChannels() { return false; }
 bool convAdapt_OnChannel() { return false; }
@@ -69,6 +70,8 @@ bool convAdapt_HandleMessage(const Body& body) {
         body.id >= CP_MSG_SCAN_CALL_BEGINS && body.id <= CP_MSG_SCAN_FREE_CHANNEL;
     return isTimer || isRequest || isOneOf<PrioritySample::ID, ScanTrace::ID>(body);
 }
+
+void convScanList_PostEdit(const ScanListEdit& edit) { edit.done(SCAN_KEEPS_NO_MEMBER); }
 
 // signalling/
 const TransmitUser selcall_transmitUser{};
@@ -151,10 +154,9 @@ bool toneSignalling_HandleMessage(const Body& body) {
 }
 
 // speaker/, audio/
-void alertQ_ApplySettings(const AlertSettings&) {}
-void alertQ_Pause(bool, void (*paused)()) { paused(); }
-void audioPath_Init() {}
-void audioPath_Shutdown() {}
-void vaPlay_SetLevel(uint8_t) {}
+bool va_Claim(VoiceSlotOwner) { return false; }
+void va_Release(VoiceSlotOwner) {}
+bool va_IsOwner(VoiceSlotOwner) { return false; }
+uint16_t va_GetSlotCount() { return 0; }
 void lastOver_Init() {}
 void lastOver_Shutdown() {}

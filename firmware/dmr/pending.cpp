@@ -2,6 +2,7 @@
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrKeys.h"
+#include "dmr/conventional/dmrPrivacy.h"
 #include "dmr/data/dmrLoc.h"
 #include "dmr/mac/dmrMacRx.h"
 
@@ -17,3 +18,5 @@ bool dmrLoc_IsPendingTarget(TrunkAddress) { return false; }
 bool dmrLoc_IsRequester(TrunkAddress) { return false; }
 void dmrLoc_KeepGrant(const DmrGrant&) {}
 bool dmrMacRx_HasService(DmrPduKind) { return false; }
+void dmrConv_SetTxDestination(uint16_t, uint32_t) {}
+void dmrConv_PostPrivacyChannel(uint16_t) {}

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "cp/audio/audioSources.h"
 #include "cp/channel/signallingMode.h"
 #include "cp/scan/freqSampler.h"
 #include "cp/signalling/selcallReceive.h"
@@ -79,6 +80,8 @@ void onTone(const Be16& tone) {
 }
 void onToneEnd(const Be16&) { convSig_DigitEndMarker(); }
 void onSelcallSent(const Be16&) { cp_ApplyTransmitReason(TRANSMIT_SELCALL, false); }
+void onTonePlayed(const Be16&) { toneSeq_OnSegmentDone(); }
+void onSlotPlayed(const Be16&) { vaPlay_OnPlaybackEvent(); }
 void onToneBurst(const Be16&) { sibt_OnToneDetected(); }
 void onToneBurstEnd(const Be16&) { sibt_OnToneLost(); }
 
@@ -102,6 +105,8 @@ constexpr DspEventRow events[] = {
     cp_OnDspEvent<10, DSP_EVENT_CONVENTIONAL, onTone>,
     cp_OnDspEvent<11, DSP_EVENT_CONVENTIONAL, onToneEnd>,
     cp_OnDspEvent<12, DSP_EVENT_CONVENTIONAL, onSelcallSent>,
+    cp_OnDspEvent<13, DSP_EVENT_ALWAYS, onTonePlayed>,
+    cp_OnDspEvent<14, DSP_EVENT_ALWAYS, onSlotPlayed>,
     cp_OnDspEvent<15, DSP_EVENT_IN_SERVICE, onModemReady>,
     cp_OnDspEvent<16, DSP_EVENT_IN_SERVICE, onModemDone>,
     cp_OnDspEvent<52, DSP_EVENT_CONVENTIONAL, onToneBurst>,
