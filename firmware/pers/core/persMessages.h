@@ -644,6 +644,12 @@ struct ScanListMark : PersMessage {
     static constexpr uint16_t ID = 0x1CA8;
     uint8_t inList;
 };
+struct ConsoleTextPart : PersMessage {  // from a unit that has no console of its own
+    static constexpr uint16_t ID = 0x1D4D;
+    uint8_t isFinal;
+    uint8_t unused[3];
+    char text[341];
+};
 struct ScanListInfo : PersMessage {  // what the user may do with a scan list
     static constexpr uint16_t ID = 0x1CAF;
     uint16_t list;

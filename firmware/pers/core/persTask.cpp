@@ -33,6 +33,7 @@
 #include "platform/stackCheck.h"
 #include "service/progport/progPort.h"
 #include "service/sercmd/serCmd.h"
+#include "service/testmode/console.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/trunkedMode.h"
 
@@ -104,7 +105,7 @@ struct PortOwner {
     const SerialOwnerOps* ops;
 };
 constexpr PortOwner portOwners[] = {
-    {SERIAL_OWNER_CONSOLE, nullptr},
+    {SERIAL_OWNER_CONSOLE, &cmdText_ops},
     {SERIAL_OWNER_PROGRAMMING, &progPort_ops},
     {SERIAL_OWNER_SERIAL_COMMANDS, nullptr},
     {SERIAL_OWNER_MAP27_A, nullptr},
