@@ -55,6 +55,7 @@ double best(Measurement measurement, Goal direction) {
     double best = runOnce(measurement);
     for (unsigned run = 1; run < RUNS; run++) {
         const double next = runOnce(measurement);
+        if (next == best) break;  // it is no matter of time
         best = direction == AT_MOST ? std::fmin(best, next) : std::fmax(best, next);
     }
     return best;
