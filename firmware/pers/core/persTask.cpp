@@ -29,9 +29,11 @@
 #include "pers/core/relay.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/tables.h"
+#include "platform/osVersion.h"
 #include "platform/stackCheck.h"
 #include "service/progport/progPort.h"
 #include "service/sercmd/serCmd.h"
+#include "service/testmode/console.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/trunkedMode.h"
 
@@ -61,6 +63,7 @@ constexpr void (*starts[])() = {
     rip_Start,
     sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
+    baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };
 
@@ -102,7 +105,7 @@ struct PortOwner {
     const SerialOwnerOps* ops;
 };
 constexpr PortOwner portOwners[] = {
-    {SERIAL_OWNER_CONSOLE, nullptr},
+    {SERIAL_OWNER_CONSOLE, &cmdText_ops},
     {SERIAL_OWNER_PROGRAMMING, &progPort_ops},
     {SERIAL_OWNER_SERIAL_COMMANDS, nullptr},
     {SERIAL_OWNER_MAP27_A, nullptr},
