@@ -63,6 +63,7 @@ TEST(MptModemClients, HearWhatTheModemReceives) {
         mpt_RegisterCallbackSet(MPT_CLIENT_TRUNKING, {.received = hear, .buffer = &buffer}));
     dspCap_Enable(DSP_CAP_MODEM_RECEIVER);
     dspCap_ActivateReceive();
+    audioRoute_SelectReceive();
     modem_SetRxFormat(MODEM_FORMAT_2, 0xB433, 0x4BCC);
     modem_StartReceive();
     modem_SendCmd16();
