@@ -15,10 +15,10 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-    &kernelFigures, &radioFigures, &networkFigures, &dspFigures,
-    &airFigures,    &rfFigures,    &storageFigures, &apiFigures,
-    &kernelFigures, &radioFigures,   &dspFigures, &airFigures,
-    &rfFigures,     &storageFigures, &apiFigures, &programFigures,
+    &kernelFigures, &radioFigures, &networkFigures, &dspFigures, &airFigures,
+    &rfFigures,     &codesFigures, &storageFigures, &apiFigures, &programFigures,
+    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,
+    &rfFigures,     &storageFigures, &apiFigures,     &programFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
@@ -55,6 +55,7 @@ double best(Measurement measurement, Goal direction) {
     double best = runOnce(measurement);
     for (unsigned run = 1; run < RUNS; run++) {
         const double next = runOnce(measurement);
+        if (next == best) break;  // it is no matter of time
         best = direction == AT_MOST ? std::fmin(best, next) : std::fmax(best, next);
     }
     return best;

@@ -10,12 +10,14 @@ namespace {
 constexpr uint32_t HOUR_MS = 3'600'000;
 
 double startTime() {
+    sim_MakeRadio();
     const clock_t begin = clock();
     sim_StartRadio();
     return static_cast<double>(clock() - begin) * 1000 / CLOCKS_PER_SEC;
 }
 
 double idleHour() {
+    sim_MakeRadio();
     sim_StartRadio();
     return bench_NsEach(1, [] { sim_RunFor(HOUR_MS); }) / 1e9;
 }

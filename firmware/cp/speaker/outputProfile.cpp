@@ -242,6 +242,11 @@ void radioSvc_SelectProfile(uint32_t index) {
     radioSvc_Reevaluate();
 }
 uint32_t radioSvc_ProfileIndex() { return self.profile; }
+uint32_t radioSvc_ProfileOfMode(uint32_t mode) {
+    uint32_t profile = 0;
+    while (profile < PROFILE_NONE_TALKS && self.profiles[profile].mode != mode) profile++;
+    return profile;
+}
 void radioSvc_SetModeOption(bool on) { self.modeOption = on; }
 
 void radioSvc_Reevaluate() {

@@ -29,6 +29,7 @@
 #include "pers/core/relay.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/tables.h"
+#include "platform/osVersion.h"
 #include "platform/stackCheck.h"
 #include "service/progport/progPort.h"
 #include "service/sercmd/serCmd.h"
@@ -62,6 +63,7 @@ constexpr void (*starts[])() = {
     rip_Start,
     sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
+    baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };
 

@@ -69,7 +69,7 @@ TEST(MonitorLevel, FollowsTheUserTheTimeAndTheChannel) {
     radio.set(profile_opensFully, open, 0, 1);
     sim_StartDatabases(radio);
     paramDb_MarkChecked();
-    sim_StartTask(TASK_ID_CP);
+    sim_StartTask(TASK_ID_CP, [](const TaskMessageBody&) { return true; });
     sim_StartTask(TASK_ID_PERS, handlePers);
     actList_Init();
     chanLevel_Init();
