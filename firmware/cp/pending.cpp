@@ -1,12 +1,17 @@
 #include "cp/audio/alertTones.h"
 #include "cp/audio/audioPath.h"
+#include "cp/audio/audioSources.h"
 #include "cp/audio/lastOver.h"
-#include "cp/channel/convChan.h"
-#include "cp/channel/subAudible.h"
 #include "cp/scan/chanSweep.h"
+#include "cp/scan/convScan.h"
 #include "cp/scan/freqSampler.h"
+#include "cp/scan/scanRouting.h"
+#include "cp/scan/scanTimers.h"
 #include "cp/signalling/convData.h"
 #include "cp/signalling/linkPort.h"
+#include "cp/signalling/mdc1200.h"
+#include "cp/signalling/modemClient.h"
+#include "cp/signalling/selcall.h"
 #include "cp/signalling/selcallReceive.h"
 #include "cp/signalling/selcallSend.h"
 #include "cp/signalling/toneBurst.h"
@@ -14,13 +19,12 @@
 #include "cp/speaker/accessoryAudio.h"
 #include "cp/speaker/audioArb.h"
 #include "cp/speaker/audioChan.h"
+#include "cp/speaker/audioProf.h"
 #include "cp/speaker/outputProfile.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/speaker/speakerDemand.h"
 #include "cp/task/cpMessages.h"
-#include "cp/task/keyedRecord.h"
 #include "cp/transmit/dialTones.h"
-#include "cp/transmit/txCheck.h"
 #include "cp/transmit/txEngine.h"
 #include "cp/transmit/voiceKey.h"
 
@@ -30,36 +34,7 @@ static bool isOneOf(const Body& body) {
     return ((body.id == Ids) || ...);
 }
 
-// channel/
-void chanStat_Init() {}
-void chanStat_Start(const ChannelCallConfig&, uint32_t, uint32_t) {}
-void chanStat_Restart(uint32_t, uint32_t) {}
-void chanStat_Activate() {}
-void chanStat_Stop(bool) {}
-bool chanStat_IsRunning() { return false; }
-void chanStat_AddListener(void (*)(BusyState), uint8_t) {}
-void convChan_Init() {}
-void convChan_ResetOverrides() {}
-void convChan_OnPauseMsg(uint8_t step) { cp_OnRfStepDone(step); }
-bool convChan_HandleMessage(const Body& body) {
-    return isOneOf<ChannelSelect::ID, CP_MSG_CHANNEL_DESELECT>(body);
-}
-void convSig_ResetMode() {}
-bool convSig_Record(uint16_t* profile) { return *profile = PROFILE_NONE, false; }
-void convSig_AddDigit(uint8_t) {}
-void convSig_DigitEndMarker() {}
-bool signallingMode_HandleMessage(const Body& body) {
-    return isOneOf<TxSignallingRequest::ID, SelcallRequest::ID, DigitCollection::ID>(body);
-}
-bool subAudible_HandleMessage(const Body& body) {
-    return isOneOf<ReceiveCtcss::ID, TransmitCtcss::ID, ReceiveDcs::ID, TransmitDcs::ID,
-                   SubAudiblePreset::ID, SubAudibleQuery::ID, SubAudibleCodesQuery::ID>(body);
-}
-
 // transmit/
-bool txCheck_HandleMessage(const Body& body) {
-    return isOneOf<CP_MSG_GATE_STOP, CP_MSG_QUALIFY_WAIT_OVER, CP_MSG_SCAN_DWELL_TIMER>(body);
-}
 void cpDtmf_Init() {}
 bool dialTones_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_DIAL_TONE_NEXT, CP_MSG_DIAL_TONE_CANCEL, CP_MSG_DIAL_TONE_GAP_OVER,
@@ -81,12 +56,21 @@ bool chanSweep_IsStopped() { return false; }
 bool cp_SamplerBusy() { return false; }
 void cp_SamplerDspEvent57() {}
 void cp_SamplerDspEvent58() {}
+ChannelUsageRecord convUsage_Take() { return {}; }
+ChannelActivityRecord convActivity_Take() { return {}; }
+SubSigForce convForce_Take() { return {}; }
+bool convPass_Take() { return false; }
+void convScan_RememberChecked() {}
+bool convScan_IsNotIdle() { return false; }
+void convScan_PriorityTimerPause() {}
+void convScan_PriorityTimerResume() {}
 void convAdapt_Init() {}
 bool convAdapt_ScanInUse() { return false; }
+bool convAdapt_TakesChannels() { return false; }
 bool convAdapt_OnChannel() { return false; }
 bool convAdapt_Halted() { return false; }
 bool convAdapt_HandleMessage(const Body& body) {
-    const bool isTimer = body.id >= CP_MSG_QUALIFIED && body.id <= CP_MSG_CHANNEL_ENTERED;
+    const bool isTimer = body.id >= ChannelQualified::ID && body.id <= CP_MSG_CHANNEL_ENTERED;
     const bool isRequest =
         body.id >= CP_MSG_SCAN_CALL_BEGINS && body.id <= CP_MSG_SCAN_FREE_CHANNEL;
     return isTimer || isRequest || isOneOf<PrioritySample::ID, ScanTrace::ID>(body);
@@ -110,11 +94,57 @@ bool linkPort_HandleMessage(const Body& body) {
                    LinkPortWrite::ID, LinkPortAttach::ID, LinkPortClose::ID, LinkPortEscape::ID>(
         body);
 }
+void selcall_LoadChannelParams(uint16_t, uint16_t, SelcallChannelParams*) {}
+void selcall_Configure(const SelcallChannelParams&) {}
+void selcall_Reset(bool (*)(), void (*)(bool), bool (*)()) {}
+void selcall_Start(uint16_t, uint16_t) {}
+void selcall_Stop() {}
+void selcall_MarkDecoderFeature() {}
+void selcall_MarkEncoderFeature() {}
+void selcall_RequestDecodeRoute() {}
+void selcall_ReleaseDecodeRoute() {}
+uint16_t selcall_DigitTime() { return 0; }
+void selcall_SetTimes(uint16_t, uint16_t) {}
+uint16_t selcall_BusyValue() { return 0; }
+void selcall_Transmit(const TransmitRequest& request, const SignallingItem&) {
+    cp_BuildTransmitRequest(request, TX_REFUSED_NO_SIGNALLING);
+}
+void toneSigA_ReadConfig(uint16_t, ToneSigAConfig*) {}
+void toneSigA_ApplyConfig(const ToneSigAConfig&) {}
+void toneSigA_Reset() {}
+void toneSigB_ReadConfig(uint16_t, ToneSigBConfig*) {}
+void toneSigB_ApplyConfig(const ToneSigBConfig&) {}
+void toneSigB_Reset() {}
+void toneSigB_Stop() {}
+void toneSigB_OnSendRequest(const TransmitRequest& request, const SignallingItem&) {
+    cp_BuildTransmitRequest(request, TX_REFUSED_NO_SIGNALLING);
+}
+void mdc_LoadChannelSettings() {}
+void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem&) {
+    cp_BuildTransmitRequest(request, TX_REFUSED_NO_SIGNALLING);
+}
+void cp_SetLinkCapabilities() {}
+void convData_OnChannelKind(const ChannelDataOptions&, SignallingMode) {}
+void convData_ApplyChannelOption() {}
+void selcall_OnToneGap() {}
 void selcall_OnToneEvent(uint16_t) {}
 bool selcallReceive_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_SELCALL_EVALUATE, CP_MSG_SELCALL_END, CP_MSG_SELCALL_EVENT_TIMER>(body);
 }
 bool selcallSend_HandleMessage(const Body& body) { return isOneOf<SelcallText::ID>(body); }
+void sibt_LoadChannelConfig(uint16_t, uint16_t, SibtConfig*) {}
+void sibt_ApplyConfig(const SibtConfig&) {}
+const SibtConfig& sibt_Config() {
+    static constexpr SibtConfig none{};
+    return none;
+}
+void sibt_SetDecoderTag(uint16_t, bool) {}
+void sibt_SetEncoderMode(uint32_t) {}
+void sibt_MarkDecoderFeature() {}
+void sibt_StartDecoder() {}
+void sibt_StopDecoder() {}
+void sibt_ResetDecoder() {}
+bool sibt_IsDecodeRequired() { return false; }
 uint16_t sibt_LeadMs() { return 0; }
 void sibt_OnToneDetected() {}
 void sibt_OnToneLost() {}
@@ -138,6 +168,7 @@ void audioArb_SetInhibit(uint32_t, bool) {}
 void audioArb_SetRequest(uint32_t, bool) {}
 void audioChan_Init() {}
 void audioChan_AnnounceOwnUnit() {}
+void audioChan_RequestTimedIfReady(uint32_t) {}
 bool audioChan_HandleMessage(const Body& body) {
     return isOneOf<AudioChannelAnswer::ID, AudioUnitPresent::ID>(body);
 }
@@ -146,6 +177,7 @@ void audioPath_Shutdown() {}
 void audioProf_Init() {}
 void audioProf_SetConfig(const AudioProfileConfig&) {}
 void audioProf_SetRoutingFlag(bool) {}
+void vaPlay_SetLevel(uint8_t) {}
 void lastOver_Init() {}
 void lastOver_Shutdown() {}
 void levelCtl_Init(uint8_t) {}
@@ -153,12 +185,15 @@ bool levelCtl_HandleMessage(const Body& body) {
     return isOneOf<SpeakerLevel::ID, CP_MSG_SECOND_SPEAKER>(body);
 }
 void radioSvc_InitOutputs(bool) {}
+void radioSvc_Reevaluate() {}
 void radioSvc_RouteActivityIf(RouteOperation, uint32_t) {}
 bool outputProfile_HandleMessage(const Body& body) { return isOneOf<TalkSourceInUse::ID>(body); }
 void rxUnmute_Init() {}
 void rxUnmute_Evaluate(UnmuteEvent) {}
 void rxUnmute_AddListener(UnmuteListener) {}
 void rxUnmute_SetCallFlag(bool) {}
+void rxUnmute_ClearCallFlag() {}
+void rxUnmute_Reevaluate() {}
 void rxUnmute_SetDmrPair(bool, bool) {}
 void spkSeq_Init() {}
 void cp_InitListeners() {}
@@ -166,6 +201,3 @@ void cp_StartSpeakerDemand() {}
 bool speakerDemand_HandleMessage(const Body& body) {
     return isOneOf<AudioChannelState::ID, SpeakerForceOff::ID, SpeakerForceOn::ID>(body);
 }
-
-// task/
-void radioSvc_InitProviderHooks() {}

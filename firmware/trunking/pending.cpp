@@ -25,6 +25,8 @@ void bearerSel_Reset() {}
 void mpt_RunFileInits() {}
 void mpt_InvokeClientSlot4() {}
 void mpt_InvokeClientHookA() {}
+void mpt_InvokeClientSlot7() {}
+void mpt_InvokeClientSlot8() {}
 void mpt_OnChannelEvent() {}
 void mpt_StopTransmitCycle() {}
 bool mptModem_HandleMessage(const TaskMessageBody&) { return false; }

@@ -18,10 +18,14 @@ ContextAnswer answer;
 uint32_t valueOf(const TaskMessageBody& body) {
     if (body.id == TxLockout::ID) return static_cast<const TxLockout&>(body).phase;
     if (body.id == TxTemperature::ID) return static_cast<const TxTemperature&>(body).level;
+    if (body.id == ChannelRefused::ID) return static_cast<const ChannelRefused&>(body).reason;
     return osMsg_EventValue(body);
 }
 
+std::string last;
+
 bool onMessage(const TaskMessageBody& body) {
+    last.assign(reinterpret_cast<const char*>(&body), body.length);
     char text[24];
     snprintf(text, sizeof text, "%04X.%X", body.id, unsigned{valueOf(body)});
     told += text;
@@ -51,6 +55,7 @@ RunningCp::RunningCp(const Personality& radio) : RunningBoard(radio) {
     images_ArmKilledState(stateFiles_Map(STATE_NOR));
     sim_StartTask(TASK_ID_PERS, onMessage);
     sim_StartTask(TASK_ID_CP);
+    sim_StartTask(TASK_ID_BUSY_BEE);
 }
 
 void RunningCp::Start() {
@@ -62,11 +67,19 @@ ContextAnswer RunningCp::Enter(const ChannelRecord& channel) {
     next = channel;
     return ask([] { answer = cp_EnterChannelContext(handlers); });
 }
+std::string RunningCp::Select(uint16_t channel, bool talkAround) {
+    osMsg_Send(TASK_ID_CP, ChannelSelect{.channel = channel, .talkAround = talkAround});
+    sim_RunFor(60);
+    return Told();
+}
 ContextAnswer RunningCp::Leave() {
     return ask([] { answer = cp_LeaveChannelContext(handlers); });
 }
 
 std::string RunningCp::Told() { return std::exchange(told, {}); }
+const TaskMessageBody& RunningCp::Last() {
+    return *reinterpret_cast<const TaskMessageBody*>(last.data());
+}
 
 ChannelRecord runningCp_Channel(uint32_t hz) {
     ChannelRecord channel{};

@@ -9,6 +9,9 @@ struct RunningCp : RunningBoard, RunningDsp {
     // Starts conventional operation, and waits for the calibration.
     void Start();
 
+    // Selects a channel of the personality. Gives what PERS is told.
+    std::string Select(uint16_t channel, bool talkAround = false);
+
     // Takes the radio to a channel that isn't in its personality. Gives what came of the request.
     ContextAnswer Enter(const ChannelRecord& channel);
     ContextAnswer Leave();
@@ -16,6 +19,7 @@ struct RunningCp : RunningBoard, RunningDsp {
     // What PERS has been told since the last call: ids with their first value, "0C0B.1 0C07.0 ",
     // and the reasons of a refusal, "0C0A.1:80 ".
     std::string Told();
+    const TaskMessageBody& Last();  // of these, whole
 };
 
 // Simplex, analog, without tones.

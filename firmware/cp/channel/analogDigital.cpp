@@ -4,7 +4,10 @@
 
 namespace {
 
-constinit struct { ChannelMode mode; } self{};
+constinit struct {
+    ChannelMode mode;
+    const DigitalChannelOps* digital;
+} self{};
 
 }  // namespace
 
@@ -16,3 +19,6 @@ void chanMode_Set(ChannelMode mode) {
     osTask_CheckCurrent(TASK_ID_CP);
     self.mode = mode;
 }
+
+void chanMode_SetDigitalOps(const DigitalChannelOps* ops) { self.digital = ops; }
+const DigitalChannelOps* chanMode_DigitalOps() { return self.digital; }

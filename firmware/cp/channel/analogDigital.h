@@ -1,6 +1,8 @@
-// Whether the channel in use is analog or digital. In the CP task.
+// Whether the channel in use is analog or digital, and what the digital side does for one of its
+// own. In the CP task.
 #pragma once
-#include <cstdint>
+#include "cp/task/cpMessages.h"
+#include "cp/transmit/txRequest.h"
 
 enum ChannelMode : uint32_t {
     CHANNEL_MODE_NONE,  // no channel has been selected yet
@@ -9,3 +11,32 @@ enum ChannelMode : uint32_t {
 };
 ChannelMode chanMode_Get();
 void chanMode_Set(ChannelMode mode);
+
+enum DigitalActivity : uint32_t {
+    DIGITAL_ACTIVITY_UNKNOWN,
+    DIGITAL_ACTIVITY_OURS,
+    DIGITAL_ACTIVITY_NONE,  // or that of others
+    DIGITAL_ACTIVITY_UNDECIDED,
+};
+struct DigitalWatch {
+    void (*level)(int16_t level, uint32_t frequency, bool open);
+    void (*changed)();
+    void (*ended)();  // what is known now is all there will be
+};
+struct DigitalChannelOps {
+    void (*load)(uint16_t channel, uint16_t profile);
+    void (*entered)();
+    void (*left)();
+    void (*otherSelected)(uint16_t channel);  // an analog one, or CHANNEL_NONE
+
+    void (*transmit)(const TransmitRequest& request, const SignallingItem& item);
+    VetoAnswer (*mayTransmit)();
+    void (*setDecidedHook)(void (*decided)());  // null: none
+
+    DigitalActivity (*activity)();
+    bool (*hasSignal)();
+    void (*setWatch)(const DigitalWatch* watch);  // null: none
+};
+// Whoever registers the digital kind of context gives them before; null until then.
+void chanMode_SetDigitalOps(const DigitalChannelOps* ops);
+const DigitalChannelOps* chanMode_DigitalOps();

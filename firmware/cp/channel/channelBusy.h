@@ -5,10 +5,10 @@
 enum BusyState : uint32_t { BUSY_UNKNOWN, BUSY_BUSY, BUSY_FREE };
 
 enum BusyDetection : uint32_t {
-    BUSY_BY_SQUELCH,
+    BUSY_BY_SQUELCH,  // by the noise in the receiver
     BUSY_BY_LEVEL,
-    BUSY_BY_SQUELCH_OR_LEVEL,
-    BUSY_BY_LEVEL_3,
+    BUSY_BY_FIXED_SQUELCH,  // at a threshold that no channel chooses
+    BUSY_BY_DIGITAL,        // what the channel's kind of context reports
 };
 
 // What a scanner wants instead of the channel's own settings.
@@ -25,7 +25,7 @@ struct ChannelActivityRecord {
 
 struct ChannelCallConfig {
     BusyDetection mode;
-    uint32_t squelchKind;
+    uint32_t squelchPreset;  // 0 to 2; 3: the scanner's
     ChannelActivityRecord activity;
     bool detector;
     bool pulse;  // opens audio channel 4 for a moment
@@ -42,7 +42,7 @@ void chanStat_Stop(bool withLevels);
 void chanStat_PostExternalDetector(bool on);  // any task
 
 void chanStat_ForceBusy(BusyState state);
-void chanStat_SetKind(uint32_t squelchKind);
+void chanStat_SetKind(uint32_t squelchPreset);
 void chanStat_SetMode(BusyDetection mode);
 void chanStat_SetAltKind(uint32_t value);
 
@@ -60,11 +60,14 @@ void chanStat_RemoveListener(void (*listener)(BusyState state));
 void chanStat_SetHook(void (*started)());  // the first time that the state is known
 void chanStat_ClearHook(void (*started)());
 
-int16_t chanStat_Threshold(uint32_t channelType);  // 0.1 dBm
+int16_t chanStat_Threshold(uint32_t squelchPreset);  // 0.1 dBm
 int16_t chanStat_ThresholdForChannel(uint16_t entry);
 bool chanStat_NoThresholds();
 
-void busyHold_Take();
+// While signalling is received on a busy channel its audio is kept back.
+void busyHold_Take();  // only if the channel has become busy just now
+void busyHold_SetInhibit();
 void busyHold_ClearInhibit();
+
 void eventTimer_Start(uint32_t ms);  // ends in CP_MSG_SELCALL_EVENT_TIMER
 void eventTimer_Stop();

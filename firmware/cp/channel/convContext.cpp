@@ -13,6 +13,7 @@
 namespace {
 
 constexpr uint32_t FIXED_THRESHOLDS = 0;  // indexes of the receiver's level thresholds
+constexpr uint32_t SIGNALLING_THRESHOLDS = 3;
 
 struct Channel {
     const ChannelHandlerSet* handlers;
@@ -49,6 +50,7 @@ void selectThresholds(const ChannelRecord& channel) {
     if (channel.fixedThresholds) rx_SelectThresholdIndex(FIXED_THRESHOLDS, channel.rxFrequency);
     const SubSigType type = channel.subAudible.receive.type;
     if (type != SUB_SIG_OFF) rx_SelectThresholdIndex(type, channel.rxFrequency);
+    if (channel.signalled) rx_SelectThresholdIndex(SIGNALLING_THRESHOLDS, channel.rxFrequency);
 }
 
 void cp_CtxPrepare(ContextRecord* record) {

@@ -10,6 +10,7 @@
 struct ChannelRecord : ContextRecord {
     const SwitchingSteps* steps;  // of the channel, after those of every conventional one
     bool fixedThresholds;
+    bool signalled;  // somebody listens for more than speech
     bool altRxAudio;
     bool subAudibleOn;
     bool basebandA;

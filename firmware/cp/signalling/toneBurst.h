@@ -3,6 +3,33 @@
 #pragma once
 #include "platform/osMsg.h"
 
+struct SibtConfig {
+    bool required;    // the channel's receivers wait for the burst
+    uint16_t sendHz;  // all 0.1 Hz
+    uint16_t lowestHz;
+    uint16_t highestHz;
+    uint16_t mixingHz;
+    bool wide;
+    uint16_t sendMs;
+    uint16_t holdMs;  // for so long it must be heard
+    uint16_t leadMs;
+    uint16_t secondMs;
+    uint16_t level;
+    bool opensAtOnce;  // a scanner has heard it already
+};
+void sibt_LoadChannelConfig(uint16_t channel, uint16_t profile, SibtConfig* config);
+void sibt_ApplyConfig(const SibtConfig& config);
+const SibtConfig& sibt_Config();
+void sibt_SetDecoderTag(uint16_t channel, bool required);
+
+void sibt_SetEncoderMode(uint32_t mode);  // 0 to 7: which burst; 1: with a second delay
+
+void sibt_MarkDecoderFeature();
+void sibt_StartDecoder();
+void sibt_StopDecoder();
+void sibt_ResetDecoder();
+bool sibt_IsDecodeRequired();
+
 uint16_t sibt_LeadMs();  // from the carrier to the burst
 void sibt_OnToneDetected();
 void sibt_OnToneLost();

@@ -1,5 +1,6 @@
 // What others ask of the CP task, and its own timers.
 #pragma once
+#include "cp/task/cpEvents.h"
 #include "pers/core/persMessages.h"
 #include "platform/osMsg.h"
 
@@ -23,8 +24,6 @@ enum CpMessage : uint16_t {  // without fields, or with the one byte of a TaskEv
     CP_MSG_DATA_TX_WATCHDOG = 0x100A,
     CP_MSG_SELCALL_EVALUATE = 0x1010,
     CP_MSG_SELCALL_END = 0x1011,
-    CP_MSG_QUALIFIED = 0x1013,
-    CP_MSG_NOT_QUALIFIED = 0x1014,
     CP_MSG_GATE_STOP = 0x1015,
     CP_MSG_QUALIFY_WAIT_OVER = 0x1016,
     CP_MSG_SCAN_RESUME_TIMER = 0x1017,
@@ -97,9 +96,21 @@ struct TxInhibit : TaskMessageBody {
     uint32_t path;  // 0: no longer
 };
 
+// Whether a channel is worth staying on, with what was heard.
+struct ChannelVerdict : TaskMessageBody {
+    uint32_t busy;    // a BusyState
+    uint32_t signal;  // a SubSigResult
+};
+struct ChannelQualified : ChannelVerdict {
+    static constexpr uint16_t ID = 0x1013;
+};
+struct ChannelNotQualified : ChannelVerdict {
+    static constexpr uint16_t ID = 0x1014;
+};
+
 struct ChannelChangeRefused : TaskMessageBody {  // to a running scan
     static constexpr uint16_t ID = 0x1028;
-    uint32_t transmits;
+    ChannelRefusal reason;
 };
 
 struct PrioritySample : TaskMessageBody {
@@ -167,13 +178,24 @@ struct TxCancelSlot : TxRequestHead {  // the key is the CP task's own slot
     static constexpr uint16_t ID = 0x1008;
 };
 
+enum SignallingItemKind : uint32_t {  // what is sent depends on the channel's signalling, but for
+    SIGNALLING_ITEM_TEXT = 6,         // of selective calls
+    SIGNALLING_ITEM_SPEECH = 10,      // behind a tone burst, on any channel
+};
+enum SignallingOption : uint16_t {
+    SIGNALLING_WITHOUT_AUDIO_PATH = 0x8000,
+    SIGNALLING_WITHOUT_LEAD = 0x4000,
+    SIGNALLING_WITHOUT_PREAMBLE = 0x2000,
+    SIGNALLING_TONE_BURST = 0x0E00,  // which one: sibt_SetEncoderMode
+};
 struct SignallingItem {
-    uint32_t itemKind;
+    SignallingItemKind itemKind;
     uint16_t record;
-    uint16_t value;
     uint32_t word;
     const char* text;  // null: none
-    uint32_t options;
+    uint8_t number;    // of so many digits
+    uint8_t digits;
+    uint16_t options;  // SignallingOption
     uint32_t lastWord;
 };
 struct TxSignallingRequest : TxRequestHead {
@@ -211,7 +233,7 @@ struct TxToneRequest : TxRequestHead {
 
 struct SelcallRequest : TaskMessageBody {
     static constexpr uint16_t ID = 0x180C;
-    uint32_t word;
+    const char* text;
 };
 struct TxPowerChoice : TaskMessageBody {
     static constexpr uint16_t ID = 0x180D;

@@ -1,17 +1,11 @@
-// Audio corrections by key, the radio's own number as somebody provides it, and the cursor in the
-// list of waiting calls. In the caller's task.
+// Audio corrections by key, the radio's own number as somebody provides it, and the cursor in a
+// list of calls. In the caller's task.
 #pragma once
-#include "platform/osMsg.h"
+#include "cp/speaker/audioProf.h"
 
-struct KeyedRecord {  // the correction of a channel's audio
-    uint32_t filter;
-    int16_t levelOffsetA;
-    int16_t levelOffsetB;
-    int16_t levelOffsetC;
-};
-KeyedRecord keyedRec_Lookup(uint16_t key);  // no such key: all 0
-KeyedRecord keyedRec_ForSystem();
-KeyedRecord keyedRec_ForChannel(uint16_t channel);
+AudioProfileConfig keyedRec_Lookup(uint16_t key);  // no such key: all 0
+AudioProfileConfig keyedRec_ForSystem();
+AudioProfileConfig keyedRec_ForChannel(uint16_t channel);
 
 constexpr uint16_t PROVIDER_VALUE_NONE = 0xFFFF;
 uint16_t radioSvc_QueryProviderValue16();
@@ -21,6 +15,15 @@ void radioSvc_SetGetterHook(uint16_t (*getter)());
 void radioSvc_ClearGetterHook();
 void radioSvc_InitProviderHooks();
 
-void selCursor_Step(const TaskMessageBody& body);
+enum SelectionResult : uint8_t {
+    SELECTION_EMPTY = 2,
+    SELECTION_MOVED = 4,
+    SELECTION_AT_END = 5,
+};
+struct SelectionCursor {
+    uint8_t index;
+    uint8_t count;
+};
+SelectionResult selCursor_Step(SelectionCursor* cursor, bool wraps, bool forward);
 
-void radioSvc_PostAudioByte(uint8_t step);  // how loud announcements are
+void radioSvc_PostAudioByte(uint8_t step);  // how loud announcements are: 0 to 5

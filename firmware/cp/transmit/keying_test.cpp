@@ -32,6 +32,7 @@ struct Keying : testing::Test {
         radio.Start();
         EXPECT_EQ(radio.Told(), "0C36.1 ");
         EXPECT_EQ(radio.Enter(runningCp_Channel(CHANNEL_HZ)), CONTEXT_SWITCHES);
+        EXPECT_EQ(radio.Told(), "0C34.0 ");
         rfBlock_SetListener(watchCarrier);
         radio.Traffic();
     }
@@ -65,6 +66,10 @@ size_t countEnds(const std::string& told) {
     return ends;
 }
 
+void expectPart(const std::string& traffic, const char* part) {
+    EXPECT_NE(traffic.find(part), std::string::npos) << traffic;
+}
+
 void expectReceiving() {
     const RfOnAir now = rfBlock_OnAir();
     EXPECT_FALSE(now.keyed);
@@ -80,14 +85,14 @@ TEST_F(Keying, LastsFromThePressToTheRelease) {
     sim_RunFor(990);
     EXPECT_EQ(radio.Told(), "0C0B.3 0C07.0 0C07.0 ");
     EXPECT_NEAR(rfBlock_OnAir().transmitHz, CHANNEL_HZ, 10);
-    EXPECT_TRUE(radio.Traffic().starts_with("35: 0000\n9: 2904\n4\n6\n"));
+    expectPart(radio.Traffic(), "35: 0000\n9: 2904\n4\n6\n");
     release(3);
     sim_RunFor(20);
     EXPECT_EQ(radio.Told(), "0C09.3 0C06.0 ");
     EXPECT_EQ(edges, "on 6 off 1002 ");
     const std::string traffic = radio.Traffic();
-    EXPECT_TRUE(traffic.starts_with("35: 0000\n5\n79: ") && traffic.ends_with("35: 0001\n"))
-        << traffic;
+    EXPECT_TRUE(traffic.starts_with("35: 0000\n5\n79: ")) << traffic;
+    expectPart(traffic, "35: 0001\n75\n");
     expectReceiving();
 }
 

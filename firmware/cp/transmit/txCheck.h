@@ -4,18 +4,21 @@
 #include "cp/scan/scanRouting.h"
 #include "cp/transmit/txRequest.h"
 
-// The monitor gives one verdict for each visit to a channel: CP_MSG_QUALIFIED or its opposite.
+// The monitor gives one verdict for each visit to a channel: ChannelQualified or
+// ChannelNotQualified.
 void qualMon_Init();
 void qualMon_Reset(const ChannelUsageRecord& usage);
 void qualMon_Start();
 void qualMon_Stop();
-void qualMon_Evaluate(bool last = false);
+void qualMon_Evaluate(bool last = false);  // last: what is known now is all there will be
 bool qualMon_IsActive();
 bool qualMon_IsDigital();
 
-void gate_Clear();
+// The decoders run while there is a signal, and for a moment longer.
+void gate_Clear();  // they have been stopped by somebody else
 void gate_StopNow();
 
+// The check that conventional channels have of their own.
 VetoAnswer busyChk_Check(const VetoQuestion& question);
 void busyChk_Cancel();
 

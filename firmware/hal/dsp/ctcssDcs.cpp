@@ -275,6 +275,7 @@ void subSig_SetChangeCallback(void (*callback)()) { self.onChange = callback; }
 void subSig_SetFirstDetectionListener(void (*listener)()) {
     if (self.onFirstDetection != nullptr && self.onFirstDetection != listener) sysErr_FatalStop();
     self.onFirstDetection = listener;
+    self.detectedOnce = false;  // what was heard before is no news
 }
 void subSig_ClearFirstDetectionListener(void (*listener)()) {
     if (self.onFirstDetection == listener) self.onFirstDetection = nullptr;

@@ -1,0 +1,6 @@
+// A wrong value in the personality must not stop the radio, which would come back to the channel
+// again and again: whoever selects a channel asks here first. In the CP task.
+#pragma once
+#include <cstdint>
+
+bool convChan_IsUsable(uint16_t channel);

@@ -1,0 +1,5 @@
+// The conventional scan. In the CP task.
+#pragma once
+
+void convScan_RememberChecked();  // the present channel is the last one examined
+bool convScan_IsNotIdle();        // it has a list; else scan and vote may have one

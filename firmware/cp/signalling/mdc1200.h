@@ -1,0 +1,7 @@
+// MDC1200: bursts of data that say who talks. Their sender is mdc_transmitUser. In the CP task.
+#pragma once
+#include "cp/task/cpMessages.h"
+#include "cp/transmit/txRequest.h"
+
+void mdc_LoadChannelSettings();
+void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem& item);

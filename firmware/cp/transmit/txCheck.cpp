@@ -1,0 +1,376 @@
+#include "cp/transmit/txCheck.h"
+
+#include <utility>
+
+#include "cp/channel/analogDigital.h"
+#include "cp/channel/channelParams.h"
+#include "cp/channel/signallingMode.h"
+#include "cp/scan/convScan.h"
+#include "cp/signalling/toneBurst.h"
+#include "platform/osTimer.h"
+#include "rf/receiver/noiseSquelch.h"
+#include "rf/receiver/rxLevel.h"
+#include "rf/receiver/rxSwitch.h"
+#include "rf/synth/baseband.h"
+#include "trunking/codewords/mptCodeword.h"
+
+namespace {
+
+constexpr uint32_t DECODERS_LINGER_MS = 40;
+constexpr uint32_t LONGEST_CHECK_MS = 500;
+
+enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
+
+enum BusyLockout : uint32_t {  // when the radio doesn't transmit
+    LOCKOUT_NEVER,
+    LOCKOUT_BUSY,     // while anybody else does
+    LOCKOUT_FOREIGN,  // while somebody does without the channel's tone
+    LOCKOUT_OWN,      // while somebody does with it
+    LOCKOUT_DIGITAL = 5,
+};
+
+constinit struct {
+    bool active;
+    bool reported;
+    Verdict verdict;
+    ChannelUsageRecord usage;
+
+    bool decoding;
+    bool carrier;
+    bool indexed;  // the more sensitive level detector
+    bool lingers;
+    SoftTimer* lingerTimer;
+
+    bool checking;
+    VetoQuestion question;
+    SoftTimer* checkTimer;
+} self{};
+
+// --- The decoders
+
+void startDecoders() {
+    self.decoding = true;
+    if (subSig_DecoderActive()) subSig_DecoderStart();
+    mpt_InvokeClientSlot7();
+    if (sibt_IsDecodeRequired()) sibt_StartDecoder();
+    convSig_SetRouting();
+}
+void stopDecoders() {
+    self.decoding = false;
+    subSig_DecoderStop();
+    convSig_ClearRouting();
+    mpt_InvokeClientSlot8();
+}
+
+void updateGate() {
+    if (self.carrier || self.indexed || self.lingers) {
+        if (!self.decoding && rx_IsSequencerOn() && rf_IsHwRequestIdle()) startDecoders();
+    } else if (self.decoding) {
+        self.lingers = true;
+        osTimer_Start(self.lingerTimer, DECODERS_LINGER_MS);
+    }
+}
+
+void onLingerOver() {
+    self.lingers = false;
+    if (self.decoding && !self.carrier && !self.indexed) stopDecoders();
+}
+
+// --- The verdict
+
+template <class Message>
+void send() {
+    Message message{};
+    message.busy = chanStat_BusyState();
+    message.signal = subSig_DecoderResult();
+    osMsg_Send(TASK_ID_CP, message);
+}
+void sendVerdict(Verdict verdict) {
+    verdict == QUALIFIED ? send<ChannelQualified>() : send<ChannelNotQualified>();
+}
+
+void onBusyState(BusyState) { qualMon_Evaluate(); }
+void onSignal(SubSigResult) { qualMon_Evaluate(); }
+void postThreshold(int16_t, uint32_t, bool open);
+
+constexpr DigitalWatch digitalWatch{
+    .level = postThreshold,
+    .changed = [] { qualMon_Evaluate(); },
+    .ended = [] { qualMon_Evaluate(true); },
+};
+
+void stopListening() {
+    chanStat_RemoveListener(onBusyState);
+    subSig_RemoveListener(onSignal);
+    rf_RemoveKeyedPair(RX_DETECTOR_THRESHOLD, postThreshold);
+    if (const DigitalChannelOps* digital = chanMode_DigitalOps()) digital->setWatch(nullptr);
+    convSig_SetPersEnable(false);
+}
+
+void give(Verdict verdict) {
+    if (self.reported && verdict == self.verdict) return;
+    self.verdict = verdict;
+    if (!std::exchange(self.reported, true)) stopListening();
+    sendVerdict(verdict);
+}
+
+// While a scanner samples the channel.
+void onThreshold(bool open) {
+    if (!self.active || self.usage.usage != CHANNEL_IS_SAMPLED) return;
+    if (!open) {
+        give(NOT_QUALIFIED);
+        convScan_RememberChecked();
+    } else if (chanMode_Get() == CHANNEL_MODE_DIGITAL) {
+        qualMon_Evaluate();
+    }
+}
+void postThreshold(int16_t, uint32_t, bool open) { osMsg_Call<onThreshold>(TASK_ID_CP, open); }
+
+Verdict judgeAnalogSample() {
+    switch (chanStat_BusyState()) {
+        case BUSY_UNKNOWN:
+            return VERDICT_NONE;
+        case BUSY_FREE:
+            return NOT_QUALIFIED;
+        case BUSY_BUSY:
+            break;
+    }
+    const bool needsSignal = self.usage.needsSignal && subSig_DecoderActive() &&
+                             convSig_PersValue() < CHANNEL_LEVEL_OPEN;
+    if (!needsSignal) return QUALIFIED;
+    switch (subSig_DecoderResult()) {
+        case SUB_SIG_PRESENT:
+            return QUALIFIED;
+        case SUB_SIG_ABSENT:
+            return NOT_QUALIFIED;
+        case SUB_SIG_RESULT_NONE:
+            break;
+    }
+    return VERDICT_NONE;
+}
+
+Verdict judgeDigitalSample(bool last) {
+    const DigitalChannelOps& digital = *chanMode_DigitalOps();
+    const BusyState bySource = chanStat_BusyBySource();
+    if (self.usage.digital && bySource == BUSY_BUSY && digital.hasSignal()) {
+        const DigitalActivity activity = digital.activity();
+        const bool isVote = !convScan_IsNotIdle();
+        if (isVote && activity != DIGITAL_ACTIVITY_UNDECIDED) return QUALIFIED;
+        if (activity == DIGITAL_ACTIVITY_OURS) return QUALIFIED;
+        if (activity == DIGITAL_ACTIVITY_NONE) return NOT_QUALIFIED;
+    }
+    const bool isFree = self.usage.noSignalNeeded && chanStat_BusyState() == BUSY_FREE;
+    return isFree || (last && bySource == BUSY_FREE) ? NOT_QUALIFIED : VERDICT_NONE;
+}
+
+VetoQuestion questionOfScanner() {
+    return {.lockout = ctxParam_ChannelValue(),
+            .txKind = TX_KIND_NONE,
+            .enabled = true,
+            .atOnce = true};
+}
+
+Verdict judgeLanding() {
+    const VetoAnswer answer = busyChk_Check(questionOfScanner());
+    if (answer == VETO_LATER) return VERDICT_NONE;
+    return answer == VETO_NONE ? QUALIFIED : NOT_QUALIFIED;
+}
+
+Verdict judge(bool last) {
+    switch (self.usage.usage) {
+        case CHANNEL_IS_NOT_SCANNED:
+            return VERDICT_NONE;
+        case CHANNEL_IS_SELECTED: {
+            const BusyState state = chanStat_BusyState();
+            if (state == BUSY_UNKNOWN) return VERDICT_NONE;
+            return state == BUSY_BUSY ? QUALIFIED : NOT_QUALIFIED;
+        }
+        case CHANNEL_IS_LANDED_ON:
+            return judgeLanding();
+        case CHANNEL_IS_SAMPLED:
+            break;
+    }
+    return chanMode_Get() == CHANNEL_MODE_DIGITAL ? judgeDigitalSample(last) : judgeAnalogSample();
+}
+
+// The scan wants a report each time that it has waited long enough.
+void onDwellOver() {
+    if (!self.active) return sendVerdict(NOT_QUALIFIED);
+    const Verdict before = self.verdict;
+    qualMon_Evaluate();
+    if (self.verdict == before) sendVerdict(before);
+}
+
+// --- What opens the decoders
+
+void setCarrier(bool open) {
+    if (!self.active) return;  // it comes from the channel before
+    self.carrier = open;
+    updateGate();
+}
+void setIndexed(bool open) {
+    if (!self.active) return;
+    self.indexed = open;
+    updateGate();
+}
+void postCarrier(int16_t, uint32_t, bool open) { osMsg_Call<setCarrier>(TASK_ID_CP, open); }
+void postIndexed(int16_t, uint32_t, bool open) { osMsg_Call<setIndexed>(TASK_ID_CP, open); }
+
+// --- May the radio transmit?
+
+VetoAnswer judgeBySignal(BusyLockout lockout) {
+    const bool active = subSig_DecoderActive();
+    const SubSigResult signal = subSig_DecoderResult();
+    if (active && signal == SUB_SIG_RESULT_NONE) return VETO_LATER;
+    if (lockout == LOCKOUT_OWN) {
+        return active && signal == SUB_SIG_ABSENT ? VETO_NONE : VETO_OWN_SIGNAL;
+    }
+    return active && signal == SUB_SIG_ABSENT ? VETO_FOREIGN_SIGNAL : VETO_NONE;
+}
+
+VetoAnswer judgeAnalog(const VetoQuestion& question) {
+    const BusyState state = chanStat_BusyState();
+    if (question.needsDetection && state == BUSY_UNKNOWN) return VETO_LATER;
+    const auto lockout = static_cast<BusyLockout>(question.lockout);
+    const bool counts = lockout >= LOCKOUT_BUSY && lockout <= LOCKOUT_OWN;
+    if (!question.enabled || !counts || state == BUSY_FREE) return VETO_NONE;
+    if (state == BUSY_UNKNOWN) return VETO_LATER;
+    if (lockout == LOCKOUT_BUSY) return VETO_BUSY;
+    const bool hearsAll = convSig_PersValue() >= CHANNEL_LEVEL_OPEN;
+    return lockout == LOCKOUT_FOREIGN && hearsAll ? VETO_NONE : judgeBySignal(lockout);
+}
+
+VetoAnswer judgeDigital(const VetoQuestion& question) {
+    if (!question.enabled || question.lockout == LOCKOUT_NEVER) return VETO_NONE;
+    if (question.lockout != LOCKOUT_BUSY && question.lockout != LOCKOUT_DIGITAL) {
+        sysErr_Record(690, question.lockout);
+        return VETO_NONE;
+    }
+    switch (chanStat_BusyBySource()) {
+        case BUSY_BUSY:
+            return chanMode_DigitalOps()->mayTransmit();
+        case BUSY_FREE:
+            return chanStat_IsBusy() ? VETO_BUSY : VETO_NONE;
+        case BUSY_UNKNOWN:
+            break;
+    }
+    return VETO_LATER;
+}
+
+VetoAnswer judge(const VetoQuestion& question) {
+    return convSig_Mode() == SIGNALLING_MODE_DMR ? judgeDigital(question) : judgeAnalog(question);
+}
+
+// Something that the answer may wait for is known now.
+void checkAgain() {
+    const VetoAnswer answer = judge(self.question);
+    if (answer == VETO_LATER) return;
+    busyChk_Cancel();
+    cp_PostVetoAnswer(answer);
+}
+
+void wait(const VetoQuestion& question) {
+    if (self.checking) {
+        sysErr_Record(196);
+        busyChk_Cancel();
+    }
+    self.question = question;
+    self.checking = true;
+    chanStat_SetHook(checkAgain);
+    subSig_SetFirstDetectionListener(checkAgain);
+    if (const DigitalChannelOps* digital = chanMode_DigitalOps()) {
+        digital->setDecidedHook(checkAgain);
+    }
+    osTimer_Start(self.checkTimer, LONGEST_CHECK_MS);
+}
+
+void onWaitOver() {
+    if (!self.checking || osTimer_IsRunning(self.checkTimer)) return;  // of an earlier check
+    busyChk_Cancel();
+    cp_PostVetoAnswer(VETO_UNDECIDED_IN_TIME);
+}
+
+constexpr MsgRow messages[] = {
+    on<CP_MSG_GATE_STOP, onLingerOver>,
+    on<CP_MSG_QUALIFY_WAIT_OVER, onWaitOver>,
+    on<CP_MSG_SCAN_DWELL_TIMER, onDwellOver>,
+};
+
+}  // namespace
+
+void qualMon_Init() {
+    self.checking = false;
+    if (self.lingerTimer) return;
+    self.lingerTimer = osTimer_CreateEventForTask(CP_MSG_GATE_STOP, TASK_ID_CP);
+    self.checkTimer = osTimer_CreateEventForTask(CP_MSG_QUALIFY_WAIT_OVER, TASK_ID_CP);
+}
+
+void qualMon_Reset(const ChannelUsageRecord& usage) {
+    self.active = self.reported = false;
+    self.verdict = VERDICT_NONE;
+    self.usage = usage;
+}
+
+void qualMon_Start() {
+    if (self.active) return;
+    gate_Clear();
+    self.active = true;
+    convSig_SetPersEnable(true);
+    chanStat_AddListener(onBusyState, 2);
+    subSig_AddListener(onSignal, 1);
+    if (chanMode_Get() != CHANNEL_MODE_DIGITAL) {
+        rf_AddKeyedPair(RX_DETECTOR_INDEXED, postIndexed);
+        rf_AddKeyedPair(RX_DETECTOR_CHANNEL, postCarrier);
+        rf_AddKeyedPair(RX_DETECTOR_THRESHOLD, postThreshold);
+    } else if (convAdapt_ScanInUse()) {
+        chanMode_DigitalOps()->setWatch(&digitalWatch);
+    }
+    rx_AddSquelchListener(setCarrier);
+    qualMon_Evaluate();
+}
+
+void qualMon_Stop() {
+    self.active = false;
+    self.verdict = VERDICT_NONE;
+    stopListening();
+    rf_RemoveKeyedPair(RX_DETECTOR_INDEXED, postIndexed);
+    rf_RemoveKeyedPair(RX_DETECTOR_CHANNEL, postCarrier);
+    rx_RemoveSquelchListener(setCarrier);
+}
+
+void qualMon_Evaluate(bool last) {
+    if (!self.active) return;
+    if (self.usage.checked && busyChk_Check(questionOfScanner()) == VETO_NONE) {
+        convScan_RememberChecked();
+    }
+    const Verdict verdict = judge(last);
+    if (verdict != VERDICT_NONE) give(verdict);
+}
+
+bool qualMon_IsActive() { return self.active; }
+bool qualMon_IsDigital() { return self.usage.digital; }
+
+void gate_Clear() {
+    osTimer_Stop(self.lingerTimer);
+    self.decoding = self.carrier = self.indexed = self.lingers = false;
+}
+void gate_StopNow() {
+    if (self.decoding) stopDecoders();
+    gate_Clear();
+}
+
+VetoAnswer busyChk_Check(const VetoQuestion& question) {
+    const VetoAnswer answer = judge(question);
+    if (answer == VETO_LATER && !question.atOnce) wait(question);
+    return answer;
+}
+
+void busyChk_Cancel() {
+    if (!std::exchange(self.checking, false)) return;
+    osTimer_Stop(self.checkTimer);
+    chanStat_ClearHook(checkAgain);
+    subSig_ClearFirstDetectionListener(checkAgain);
+    if (const DigitalChannelOps* digital = chanMode_DigitalOps()) digital->setDecidedHook(nullptr);
+}
+
+bool txCheck_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
