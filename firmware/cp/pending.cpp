@@ -5,6 +5,7 @@
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/convScan.h"
 #include "cp/scan/freqSampler.h"
+#include "cp/scan/scanList.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTimers.h"
 #include "cp/signalling/convData.h"
@@ -65,6 +66,8 @@ bool convScan_IsNotIdle() { return false; }
 void convScan_PriorityTimerPause() {}
 void convScan_PriorityTimerResume() {}
 void convAdapt_Init() {}
+void convAdapt_PostSelect(uint16_t) {}
+void convAdapt_PostGoTo(uint16_t) {}
 bool convAdapt_ScanInUse() { return false; }
 bool convAdapt_TakesChannels() { return false; }
 bool convAdapt_OnChannel() { return false; }
@@ -75,6 +78,8 @@ bool convAdapt_HandleMessage(const Body& body) {
         body.id >= CP_MSG_SCAN_CALL_BEGINS && body.id <= CP_MSG_SCAN_FREE_CHANNEL;
     return isTimer || isRequest || isOneOf<PrioritySample::ID, ScanTrace::ID>(body);
 }
+
+void convScanList_PostEdit(const ScanListEdit& edit) { edit.done(SCAN_KEEPS_NO_MEMBER); }
 
 // signalling/
 const TransmitUser selcall_transmitUser{};

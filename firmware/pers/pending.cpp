@@ -47,19 +47,13 @@
 #include "pers/talk/volumeLevel.h"
 
 void dataIdle_Init() {}
-void pers_InitChannelFunctions() {}
-bool pers_RestoreUserChannel() { return false; }
 void chanAction_Cancel() {}
-void normalMode_InitLinkModules() {}
 void fn20_Start() {}
 void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
 void fn20_RequestOff(uint32_t) {}
 void limitMode_Init(bool) {}
 void posMemory_Start(bool, bool) {}
-void persAct_Reset() {}
-void chanSel_Reset() {}
-void chanLevel_Init() {}
 void cpSig_InitDefault() {}
 void callSess_Init() {}
 void sendJob_InitPool() {}
@@ -80,8 +74,6 @@ uint32_t inFn_HoldState() { return 0; }
 void inFn_ReminderLoad() {}
 void inFn_ReminderArm() {}
 void listSel_Init() {}
-void pers_CancelPendingSelection() {}
-bool pers_RaiseIndication(uint32_t) { return false; }
 void sysman_InstallSignalHook() {}
 void sysman_ClearSignalFlags() {}
 
@@ -155,26 +147,4 @@ void cpSvcLink_OnActivityChange(uint16_t, bool) {}
 void pers_SetSwitchOn(bool, uint8_t, uint8_t) {}
 void pers_SetSwitchOff(bool, uint8_t, uint8_t) {}
 bool pers_GetSwitch() { return false; }
-
-// who has the channel
-uint8_t pers_ChanUserAlloc(uintptr_t, const ChannelUserOps&) { return 0; }
-void pers_ChanUserSendRequest(uint8_t) {}
-void pers_ChanUserRemove(uint8_t) {}
-bool pers_ChanUserAnyActive() { return false; }
-GateState pers_ChanGateState() { return GATE_OPEN; }
-uint8_t cpReq_SendPlain(uintptr_t, const ChannelUserOps&, bool, bool, uint32_t) { return 0; }
-uint8_t cpReq_SendBlock24(uintptr_t, const ChannelUserOps&, bool, const SignallingItem&, uint32_t,
-                          bool) {
-    return 0;
-}
-bool pers_IsChannelActivityOn() { return false; }
-bool pers_GetSelectedItem(uint16_t* profile) { return *profile = 0, false; }
-void chanLevel_Step(MonitorEvent, bool, bool) {}
-bool chanLevel_OpenForTalkKey() { return false; }
-bool pers_FillCurrentEntry(CurrentActivityInfo*) { return false; }
-ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback) { return SELECTION_SAME; }
-bool pers_StartService(uint16_t, ServiceKind, Requester, void*, const ServiceHandlers&) {
-    return false;
-}
-uint16_t pers_CurrentServiceTarget() { return ACT_NO_TARGET; }
-uint32_t pers_CurrentServiceProfileType() { return 7; }
+uint32_t pers_TypeClass(uint32_t) { return 1; }

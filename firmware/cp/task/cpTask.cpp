@@ -44,6 +44,7 @@
 #include "rf/synth/rfDirection.h"
 #include "rf/transmitter/vcoCal.h"
 #include "service/testmode/testCommands.h"
+#include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptMessages.h"
@@ -245,6 +246,7 @@ CpTaskState cp_GetTaskState() { return self.state; }
 
 void cp_TaskStart() {
     self = {.state = CP_TASK_WAITS};
+    dbGet_SetTrunkedTest([] { return self.state == CP_TASK_TRUNKED; });
     cp_AddDspEvents();
     subSig_Init();  // before anybody asks for its results
     rx_SetHoldQuery(isLevelHeld);

@@ -261,9 +261,7 @@ void postTemperature(uint32_t temperatureClass) {
 void postTxBlock(uint32_t block) { osMsg_Call<ctxKind_OnTxBlock>(TASK_ID_CP, block); }
 
 void onLogReady(bool ready) {
-    if (!ready) return;
-    smlog_SetReadyListener(nullptr);
-    smlog_WriteDiagnostics(static_cast<uint8_t>(self.systemType));
+    if (ready) smlog_WriteDiagnostics(static_cast<uint8_t>(self.systemType));
 }
 
 void setChannelType(uint32_t channelType, uint32_t frequency) {

@@ -4,6 +4,7 @@
 #include "hal/board/fpga.h"
 #include "hal/board/gpio.h"
 #include "hal/board/rtc.h"
+#include "hal/board/sysTime.h"
 #include "hal/controls/halMessages.h"
 #include "hal/controls/motion.h"
 #include "hal/dsp/audioRoute.h"
@@ -12,6 +13,7 @@
 #include "hal/dsp/dspCommands.h"
 #include "hal/power/standby.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "storage/files/smlog.h"
 #include "storage/flash/flash.h"
 
 namespace {
@@ -45,6 +47,11 @@ void seedRandomNumbers() {
     baseLib_RandomSeed(static_cast<uint32_t>(chip >> 32) ^ static_cast<uint32_t>(chip));
 }
 
+bool readClockForRecords(tm* calendar, bool* automatic) {
+    *automatic = sysTime_SourceState() == TIME_SOURCE_AUTOMATIC;
+    return sysTime_Get(calendar) != -1;
+}
+
 }  // namespace
 
 void ioHi_SetHooks(const IoHiHooks& hooks) { self.hooks = hooks; }
@@ -63,6 +70,7 @@ void ioHi_Init() {
     portOut_AudioSwitchStart();
     run(self.hooks.selectInitialRoute);
     rtc_Init();
+    smlog_SetClock(readClockForRecords);
 }
 
 void ioHi_HandleMessage(const TaskMessageBody& body) { osMsg_Dispatch<messages>(body); }

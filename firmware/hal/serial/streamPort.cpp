@@ -21,6 +21,8 @@ struct StreamTxEntry {
     uint8_t* data;
     uint32_t length;
     uint32_t written;
+    void (*gone)(uintptr_t context);
+    uintptr_t context;
 };
 
 struct StreamPort {
@@ -99,10 +101,16 @@ void dev_StreamRxCallback(uintptr_t channel) {
 
 // --- Sending
 
+void letGo(const StreamTxEntry& entry) {
+    osHeap_Free(entry.data);
+    if (entry.gone != nullptr) entry.gone(entry.context);
+}
+
 void removeFirst(StreamPort& port) {
-    osHeap_Free(port.queue[0].data);
+    const StreamTxEntry first = port.queue[0];
     port.queued--;
     std::copy_n(port.queue + 1, port.queued, port.queue);
+    letGo(first);
 }
 
 void dev_StreamDrain(uint32_t channel);
@@ -129,27 +137,28 @@ void dev_StreamDrain(uint32_t channel) {
     }
 }
 
-void dev_StreamQueue(StreamPort& port, uint8_t* data, uint32_t length) {
+void dev_StreamQueue(StreamPort& port, const StreamTxEntry& entry) {
     const bool accepted = hasChannel(port) && port.queued < MOST_QUEUED;
     if (accepted) {
-        port.queue[port.queued++] = {data, length, 0};
+        port.queue[port.queued++] = entry;
     } else {
-        osHeap_Free(data);
+        letGo(entry);
     }
     if (port.onQueueState != nullptr) port.onQueueState(accepted);
     if (accepted && port.queued == 1) dev_SetTxCallback(port.device, 1, dev_StreamTxCallback);
 }
 
-void dev_StreamQueueHex(StreamPort& port, uint8_t* data, uint32_t length) {
-    const uint32_t lineLength = 2 * length + 1;
-    auto* line = static_cast<uint8_t*>(osHeap_Alloc(lineLength));
-    for (uint32_t i = 0; i < length; i++) {
-        line[2 * i] = static_cast<uint8_t>(baseLib_HexDigit(data[i] >> 4));
-        line[2 * i + 1] = static_cast<uint8_t>(baseLib_HexDigit(data[i] & 0xF));
+StreamTxEntry lineOf(const StreamTxEntry& bytes) {
+    StreamTxEntry line = bytes;
+    line.length = 2 * bytes.length + 1;
+    line.data = static_cast<uint8_t*>(osHeap_Alloc(line.length));
+    for (uint32_t i = 0; i < bytes.length; i++) {
+        line.data[2 * i] = static_cast<uint8_t>(baseLib_HexDigit(bytes.data[i] >> 4));
+        line.data[2 * i + 1] = static_cast<uint8_t>(baseLib_HexDigit(bytes.data[i] & 0xF));
     }
-    line[2 * length] = LINE_END;
-    osHeap_Free(data);
-    dev_StreamQueue(port, line, lineLength);
+    line.data[2 * bytes.length] = LINE_END;
+    osHeap_Free(bytes.data);
+    return line;
 }
 
 void dev_StreamWriteRequest(StreamWriteRequest request) {
@@ -157,11 +166,11 @@ void dev_StreamWriteRequest(StreamWriteRequest request) {
     if (port == nullptr || request.data == nullptr || request.length == 0) {
         sysErr_FatalStop(port != nullptr, request.length);
     }
-    if (request.raw) {
-        dev_StreamQueue(*port, request.data, request.length);
-    } else {
-        dev_StreamQueueHex(*port, request.data, request.length);
-    }
+    const StreamTxEntry entry{.data = request.data,
+                              .length = request.length,
+                              .gone = request.gone,
+                              .context = request.context};
+    dev_StreamQueue(*port, request.raw ? entry : lineOf(entry));
 }
 
 // Opened again, the port forgets what its former user has left.

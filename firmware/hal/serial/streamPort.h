@@ -20,7 +20,9 @@ struct StreamWriteRequest {
     DeviceObject* device;
     uint8_t* data;  // from osHeap_, the port's from now on
     uint32_t length;
-    bool raw;  // false: as a line of hex digits
+    bool raw;                         // false: as a line of hex digits
+    void (*gone)(uintptr_t context);  // in PERS, once it is sent or dropped; may be null
+    uintptr_t context;
 };
 
 void dev_StreamQueueShort(const StreamOpenRequest& request);  // any task

@@ -13,6 +13,7 @@
 #include "hal/power/standby.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/channel/autoZone.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
@@ -179,7 +180,7 @@ constexpr MsgRow messages[] = {
     notServed(LinkPortData::ID),
     on<MotionReport::ID, onMotionReport>,
 
-    notServed(QueuedTxRefused::ID),
+    on<QueuedTxRefused::ID, pers_OnQueuedTxRefused>,
     notServed(PositionResult::ID),
     on<PERS_STACK_CHECK, osTask_StackCheckStep>,
     notServed(0x1430),

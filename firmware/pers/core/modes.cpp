@@ -310,7 +310,7 @@ constexpr void (*normalModules[])() = {
 void tellAudioState(bool heard) {
     if (heard == self.heard) return;
     self.heard = heard;
-    pers_PostFor(REQUESTER_UI, AudioStateNotice{.silent = !heard});
+    sysman_TellAudioState();
 }
 void postAudioState(bool heard, uint16_t, uint16_t) {
     osMsg_Call<tellAudioState>(TASK_ID_PERS, heard);
@@ -486,6 +486,10 @@ bool sysman_GetStartFlag() { return self.startFlag; }
 uint16_t sysman_GetStoredStartMode() { return self.storedStartMode; }
 StartStatus sysman_GetStartStatus() { return self.status; }
 void sysman_SetStartStatus(StartStatus status) { self.status = status; }
+
+void sysman_TellAudioState() {
+    pers_PostFor(REQUESTER_UI, AudioStateNotice{.silent = !self.heard});
+}
 
 void sysman_OnStartupMessage(const TaskMessageBody& body) {
     if (!osMsg_Dispatch<startupMessages>(body)) sysman_OnCommonMessage(body);

@@ -618,6 +618,18 @@ struct ScanListMark : PersMessage {
     static constexpr uint16_t ID = 0x1CA8;
     uint8_t inList;
 };
+struct ScanListInfo : PersMessage {  // what the user may do with a scan list
+    static constexpr uint16_t ID = 0x1CAF;
+    uint16_t list;
+    uint8_t editable;
+    uint8_t ownMembers;  // not those that go with a channel
+    uint8_t hasRoom;
+    uint8_t canSpareOne;
+    uint8_t choosesPriority1;
+    uint8_t choosesPriority2;
+    uint8_t choosesTalkChannel;
+    uint8_t value;  // the question's
+};
 struct ScanListQuery : PersMessage {
     static constexpr uint16_t ID = 0x1D4E;
     uint16_t list;

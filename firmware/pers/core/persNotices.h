@@ -133,6 +133,11 @@ struct ModeChange : PersMessage {
     uint8_t detail;
 };
 
+struct MonitorLevelNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C3A;
+    uint32_t level;
+};
+
 struct LineOn : PersMessage {
     static constexpr uint16_t ID = 0x2C3D;
 };

@@ -14,10 +14,13 @@
 #include "data/rip.h"
 #include "data/sock.h"
 #include "data/sockDev.h"
+#include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrPrivacy.h"
 #include "gps/reports/geoZone.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"
 #include "hal/serial/dataPort.h"
+#include "hal/serial/smlogPort.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
@@ -28,6 +31,7 @@
 #include "platform/BaseLibrary/tables.h"
 #include "platform/stackCheck.h"
 #include "service/progport/progPort.h"
+#include "service/sercmd/serCmd.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/trunkedMode.h"
 
@@ -105,7 +109,7 @@ constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_MAP27_B, nullptr},
     {SERIAL_OWNER_GNSS, nullptr},
     {SERIAL_OWNER_DATA_PORT, &dataPort_ChannelOps},
-    {SERIAL_OWNER_EVENT_RECORDS, nullptr},
+    {SERIAL_OWNER_EVENT_RECORDS, &smlogPort_ChannelOps},
 };
 
 void route(const TaskMessageBody& body) {
@@ -132,6 +136,12 @@ void sysman_DispatchMessage(const TaskMessageBody& body) {
 void sysman_NetworkTaskHandler(const TaskMessageBody&) {}
 
 void sysman_StartApi() { api_Start(); }
+
+void sysman_DeferCallEnd(void (*ended)()) { serCmd_DeferCallEnd(ended); }
+void sysman_SetDmrChannel(uint16_t channel) { dmrConv_PostPrivacyChannel(channel); }
+void sysman_SetDmrDestination(uint16_t channel, uint32_t number) {
+    dmrConv_SetTxDestination(channel, number);
+}
 
 const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner) {
     for (const PortOwner& row : portOwners) {

@@ -59,7 +59,7 @@ uint32_t commandPort(uint32_t map27A, uint32_t map27B) {
 }
 
 uint32_t eventRecordPort() {
-    return smlog_GetOutputMode() == SMLOG_TO_PORT ? smlogPort_GetPortSelector() : PORT_NONE;
+    return smlog_GetOutputMode() == PORTS_RECORDS_TO_PORT ? smlogPort_GetPortSelector() : PORT_NONE;
 }
 
 // The boot loader listens on the command port as well, once somebody has asked for it.

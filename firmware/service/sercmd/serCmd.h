@@ -3,3 +3,4 @@
 #include "platform/osMsg.h"
 
 void serCmd_OnPersMessage(const TaskMessageBody& body);
+void serCmd_DeferCallEnd(void (*ended)());

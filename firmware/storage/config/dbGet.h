@@ -16,8 +16,6 @@ constexpr uint16_t PARAM_NO_RECORD = 0xFFFF;
 constexpr uint16_t CHANNEL_OF_SYSTEM = 0xFFFE;  // the trunked system in use
 constexpr uint16_t CHANNEL_INVALID = 0xFFFD;    // recorded as an error
 
-void dbGet_LoadedOrDie();
-
 // --- Channels
 
 inline uint16_t dbGet_Field0518(uint16_t channel) {
@@ -76,8 +74,8 @@ void dbGet_LocalName(uint16_t channel, char* text, size_t size);  // "local-" an
 // CHANNEL_OF_SYSTEM; dbGet_Field7800 gives 0 for PARAM_NO_RECORD.
 
 enum ChannelClass : uint8_t {  // which addresses a channel has
-    CHANNEL_CLASS_SELECTIVE_CALL = 1,
-    CHANNEL_CLASS_TONE_SIGNALLING = 2,
+    CHANNEL_CLASS_TONE_SIGNALLING = 1,
+    CHANNEL_CLASS_SELECTIVE_CALL = 2,
     CHANNEL_CLASS_P25 = 3,
     CHANNEL_CLASS_DMR = 4,
     CHANNEL_CLASS_IDENT_BANDS = 5,
@@ -282,9 +280,7 @@ uint16_t dbGet_FindCurrentIn(ParamField field, uint16_t offset);
 inline uint16_t dbGet_FindCurrentIn73() { return dbGet_FindCurrentIn(numbering_system, 0); }
 inline uint16_t dbGet_FindCurrentIn82() { return dbGet_FindCurrentIn(permissions_system, 0); }
 
-inline bool dbGet_Field8215Flag() {
-    return paramDb_ReadField(permissions_listOption, dbGet_FindCurrentIn82());
-}
+bool dbGet_Field8215Flag();  // an option of lists
 // Only while the radio works on a trunked system, which the CP task tells.
 bool dbGet_Field821a();  // outside bearers
 bool dbGet_Field821c();  // chooses them by itself

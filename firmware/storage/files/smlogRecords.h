@@ -1,5 +1,46 @@
-// What the event records hold. Any task; without room or place for a record nothing is written.
+// What the event records hold: when and where something happened, then what. Any task; without room
+// or place for a record nothing is written.
 #pragma once
 #include <cstdint>
 
+#include "platform/BaseLibrary/bigEndian.h"
+
 void smlog_WriteDiagnostics(uint8_t event);
+void smlog_WriteKeyPress(uint32_t key, uint32_t pressKind);  // only while the records go to a port
+void smlog_WriteLocation(bool isCurrent, bool isValid);
+void smlog_WriteTest(uint8_t first, uint8_t second, uint8_t third);
+
+struct SmlogQuality {  // of a trunked channel
+    uint8_t event;
+    uint8_t zero;
+    Be32 ownAddress;
+    Be16 system;
+    Be16 level;  // signed, in tenths
+    Be32 networkValue;
+    Be16 channel;
+    uint8_t band;
+    Be16 quality;  // 0xF0FF: none for a second
+    Be16 secondQuality;
+    uint8_t status;
+    uint8_t path;
+    uint8_t isDmr;
+    struct {
+        Be16 channel;
+        Be16 level;
+    } neighbours[6];
+};
+void smlog_WriteQuality(const SmlogQuality& quality);
+
+// Where the radio is; false: it doesn't know.
+struct SmlogFix {
+    struct Angle {
+        uint32_t degrees;
+        uint32_t minutes;
+        uint32_t tenThousandths;  // of a minute
+        bool isNegative;          // south, west
+    };
+    Angle latitude;
+    Angle longitude;
+    uint64_t ms;  // when it was there
+};
+void smlog_SetFixReader(bool (*read)(SmlogFix* fix));

@@ -1,0 +1,806 @@
+#include "storage/config/dbGet.h"
+
+#include <algorithm>
+
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/sysErr.h"
+#include "storage/config/persStore.h"
+
+namespace {
+
+constexpr uint32_t PROFILE_KIND_P25 = 5;  // read, though no profile can say it
+constexpr uint8_t NO_STATUS = 255;
+
+constinit struct {
+    bool flagA;
+    bool flagB;
+    uint16_t firstZone = PARAM_NO_RECORD;
+    uint16_t lastZone;
+    bool (*isTrunked)();
+} self{};
+
+// --- Finding records
+
+constexpr ParamField tableOf(ParamField field) { return static_cast<ParamField>(field | 0xFF); }
+
+// The first record with a value in one field, or in two by which the table is sorted.
+uint16_t findRecord(ParamField field, uint32_t value) {
+    uint16_t low = 0;
+    uint16_t high = paramDb_RecordCount(tableOf(field));
+    return paramDb_FindValue(nullptr, field, value, &low, &high) ? low : PARAM_NO_RECORD;
+}
+
+uint16_t findRecord(ParamField first, uint32_t value, ParamField second, uint32_t secondValue) {
+    uint16_t low = 0;
+    uint16_t high = paramDb_RecordCount(tableOf(first));
+    const bool found = paramDb_FindValue(nullptr, first, value, &low, &high) &&
+                       paramDb_FindValue(nullptr, second, secondValue, &low, &high);
+    return found ? low : PARAM_NO_RECORD;
+}
+
+uint32_t readIfFound(ParamField field, uint16_t record) {
+    return record == PARAM_NO_RECORD ? 0 : paramDb_ReadField(field, record);
+}
+
+// The first record of a ring that is wanted; 0: none. A damaged ring ends as well.
+template <class IsWanted>
+uint16_t findInRing(ParamField next, uint16_t first, IsWanted isWanted) {
+    uint16_t record = first;
+    for (uint32_t left = paramDb_RecordCount(tableOf(next)); left > 0 && record != 0; left--) {
+        if (isWanted(record)) return record;
+        record = paramDb_ReadField(next, record);
+        if (record == first) break;
+    }
+    return 0;
+}
+
+bool valueInRing(uint16_t first, uint16_t steps, uint16_t* value) {
+    const auto isThere = [&](uint16_t) { return steps-- == 0; };
+    const uint16_t item = findInRing(listItem_next, first, isThere);
+    *value = item == 0 ? 0 : paramDb_ReadField(listItem_value, item);
+    return item != 0;
+}
+
+// --- Texts
+
+size_t readText(ParamField field, uint16_t record, char* text, size_t size, uint8_t how = 0) {
+    if (size == 0) return 0;
+    const auto capacity = static_cast<uint16_t>(std::min<size_t>(size - 1, UINT16_MAX));
+    const size_t length = paramDb_ReadRecordField(nullptr, field, record, capacity, text, how);
+    text[length] = '\0';
+    return length;
+}
+
+size_t zoneText(uint16_t zone, char* text, size_t size, uint32_t* zoneNumber) {
+    constexpr uint16_t ROOT_OF_ZONES = 1;
+    *zoneNumber = zone == 0 ? 0 : zone - paramDb_ReadField(listRoot_first, ROOT_OF_ZONES);
+    return readText(listItem_name, zone, text, size);  // that of item 0 is empty
+}
+
+// --- What a channel is
+
+ChannelClass classOfPlan(ParamNumberingPlan plan) {
+    switch (plan) {
+        case NUMBERING_PLAN_FLEETS:
+            return CHANNEL_CLASS_FLEETS;
+        case NUMBERING_PLAN_BLOCKS:
+            return CHANNEL_CLASS_BLOCKS;
+        case NUMBERING_PLAN_PLAIN:
+            return CHANNEL_CLASS_PLAIN;
+        case NUMBERING_PLAN_IDENT_BANDS:
+            return CHANNEL_CLASS_IDENT_BANDS;
+        case NUMBERING_PLAN_DMR_FLEETS:
+            return CHANNEL_CLASS_DMR_FLEETS;
+    }
+    return CHANNEL_CLASS_OTHER;
+}
+
+ChannelClass classOfKind(uint16_t kind) {
+    if (kind == PROFILE_KIND_TONE_SIGNALLING) return CHANNEL_CLASS_TONE_SIGNALLING;
+    if (kind == PROFILE_KIND_SELECTIVE_CALL) return CHANNEL_CLASS_SELECTIVE_CALL;
+    if (kind == PROFILE_KIND_P25) return CHANNEL_CLASS_P25;
+    if (kind == PROFILE_KIND_DMR_PROFILE) return CHANNEL_CLASS_DMR;
+    return CHANNEL_CLASS_OTHER;
+}
+
+bool ofSystemWhileTrunked(ParamField permission) {
+    if (self.isTrunked == nullptr || !self.isTrunked()) return false;
+    return readIfFound(permission, dbGet_CurrentSelectionIndex());
+}
+
+// --- The fields behind a code
+
+constexpr struct {
+    uint32_t callType;
+    ParamField settings;
+} settingsOfCalls[] = {
+    {3, profile_callSettings3},  {4, profile_callSettings4},   {5, profile_callSettings5},
+    {10, profile_callSettings},  {11, profile_callSettings11}, {12, profile_callSettings12},
+    {18, profile_callSettings3},
+};
+
+constexpr struct {
+    ParamField digits;
+    ParamField gap;
+} storedCallGroups[] = {
+    {storedCall_digitsA, storedCall_gapA},
+    {storedCall_digitsB, storedCall_gapB},
+    {storedCall_digitsC, storedCall_gapC},
+    {storedCall_digitsD, storedCall_gapD},
+};
+
+constexpr ParamField callDefinitionParts[] = {callDefinition_prefix, callDefinition_called,
+                                              callDefinition_caller, callDefinition_status};
+
+constexpr ParamField statusDigits[] = {dtmfStatus_digitsStatus, dtmfStatus_digitsBefore,
+                                       dtmfStatus_digitsAfter};
+
+constexpr uint8_t MOST_CODES = 12;  // in a field
+
+}  // namespace
+
+// --- Channels
+
+bool dbGet_IndexValid05(uint16_t channel, uint16_t* valid) {
+    const bool exists = channel < paramDb_RecordCount(table_channel);
+    *valid = exists ? channel : PARAM_NO_RECORD;
+    return exists;
+}
+
+bool dbGet_Map05To15(uint16_t channel, uint16_t* profile) {
+    if (!dbGet_IndexValid05(channel, profile)) return false;
+    *profile = dbGet_Field0518(channel);
+    return true;
+}
+
+bool dbGet_Check050f(uint16_t channel) {
+    uint16_t valid;
+    return !dbGet_IndexValid05(channel, &valid) || dbGet_Field050fEq0510(channel);
+}
+
+bool dbGet_Field051c(uint16_t channel, uint16_t steps, uint16_t* value) {
+    return valueInRing(paramDb_ReadField(channel_callRing, channel), steps, value);
+}
+
+uint32_t dbGet_ProfileOf(uint16_t channel, ParamField field, uint32_t withoutChannel) {
+    uint16_t profile;
+    return dbGet_Map05To15(channel, &profile) ? paramDb_ReadField(field, profile) : withoutChannel;
+}
+
+bool dbGet_Field1523(uint16_t channel, uint16_t* emergency) {
+    *emergency = dbGet_ProfileOf(channel, profile_emergency, PARAM_NO_RECORD);
+    uint16_t valid;
+    return dbGet_IndexValid05(channel, &valid);
+}
+
+bool dbGet_KindRingEntryOf05(uint16_t channel, uint16_t steps, uint16_t* value) {
+    *value = 0;
+    uint16_t profile;
+    return dbGet_Map05To15(channel, &profile) && dbGet_KindRingEntry(profile, steps, value);
+}
+
+uint8_t dbGet_Field1525Of05(uint16_t channel) {
+    constexpr uint8_t NONE = 255;
+    if (channel != CHANNEL_OF_SYSTEM) return dbGet_ProfileOf(channel, profile_nameList, NONE);
+    const uint8_t system = dbGet_CurrentSelection();
+    return system == SYSTEM_NONE ? NONE : system + 1;
+}
+
+void dbGet_LocalName(uint16_t channel, char* text, size_t size) {
+    const uint8_t number = dbGet_Field1525Of05(channel);
+    baseLib_Snprintf(text, size, number == 255 ? "" : "local-%u", number);
+}
+
+ChannelClass dbGet_Field1526Class(uint16_t channel) {
+    if (channel == CHANNEL_OF_SYSTEM) return dbGet_CurrentKindClass();
+    if (channel == CHANNEL_INVALID) {
+        sysErr_Record(2416);
+        return CHANNEL_CLASS_OTHER;
+    }
+    return classOfKind(dbGet_Field1526Of05(channel));
+}
+
+uint32_t dbGet_Field7800(uint16_t channel) {
+    if (channel == CHANNEL_OF_SYSTEM) return readIfFound(ownUnit_unit, dbGet_FindCurrentIn73());
+    if (channel == CHANNEL_INVALID) sysErr_Record(2182);
+    if (!dbGet_Map05Is6(channel)) return 0;
+    return paramDb_ReadField(dmrProfile_ownUnit, dbGet_Field1522(channel));
+}
+
+bool dbGet_Field1546Flag(uint16_t channel) {
+    if (channel == CHANNEL_OF_SYSTEM) {
+        return readIfFound(permissions_statuses, dbGet_FindCurrentIn82());
+    }
+    if (channel == CHANNEL_INVALID) sysErr_Record(1716);
+    return dbGet_ProfileOf(channel, profile_statusAllowed);
+}
+
+uint8_t dbGet_IsKind5(uint16_t channel) {
+    if (!dbGet_Field1546Flag(channel)) return NO_STATUS;
+    return dbGet_Field1526Of05(channel) == PROFILE_KIND_P25;
+}
+
+uint8_t dbGet_KindLimit(uint16_t channel) {
+    if (!dbGet_Field1546Flag(channel)) return NO_STATUS;
+    if (channel == CHANNEL_OF_SYSTEM) {
+        const uint8_t type = dbGet_Field6a05();
+        if (type == SYSTEM_TYPE_DMR_TIER3 || type == SYSTEM_TYPE_BOTH) return 127;
+        return type == SYSTEM_TYPE_MPT1327 ? 31 : NO_STATUS;
+    }
+    const uint16_t kind = dbGet_Field1526Of05(channel);
+    if (kind == PROFILE_KIND_P25) return 239;
+    return kind == PROFILE_KIND_DMR_PROFILE ? 99 : NO_STATUS;
+}
+
+ParamProfileTextKind dbGet_Field1576Of05(uint16_t channel) {
+    if (!dbGet_Field156a(channel)) return PROFILE_TEXT_KIND_NONE;
+    const uint16_t kind = dbGet_Field1526Of05(channel);
+    if (kind == PROFILE_KIND_OWN_DATA) return PROFILE_TEXT_KIND_NONE;
+    if (kind == PROFILE_KIND_P25) return PROFILE_TEXT_KIND_OWN_FRAMES;
+    return static_cast<ParamProfileTextKind>(dbGet_ProfileOf(channel, profile_textKind));
+}
+
+TextMode dbGet_ModeInfo(uint16_t channel) {
+    constexpr int LARGEST_PACKET = 1266;
+    constexpr int LONG_HEADER = 23;  // more than the short one
+    constexpr int TEXT_HEADER = 5;
+    const uint16_t kind = dbGet_Field1526Of05(channel);
+    switch (dbGet_Field1576Of05(channel)) {
+        case PROFILE_TEXT_KIND_NONE:
+            break;
+        case PROFILE_TEXT_KIND_OWN_FRAMES:
+            if (kind < PROFILE_KIND_P25 || kind == PROFILE_KIND_DMR_PROFILE) return {128, 1, 1};
+            break;
+        case PROFILE_TEXT_KIND_IP: {
+            const uint16_t dmr = dbGet_Field1522(channel);
+            const int packet = std::min<int>(dbGet_Field5517(dmr), LARGEST_PACKET);
+            const int room = packet - (dbGet_Field5518Flag(dmr) ? 0 : LONG_HEADER) - TEXT_HEADER;
+            return {static_cast<uint16_t>(std::max(room / 2 - 1, 0)), 2, 6};
+        }
+    }
+    return {};
+}
+
+// --- Channel entries
+
+uint16_t dbGet_Find0704(uint16_t zone, uint16_t number, bool refuseHidden) {
+    const uint16_t entry = findRecord(channelEntry_zone, zone, channelEntry_number, number);
+    const bool refused = entry != PARAM_NO_RECORD && refuseHidden && dbGet_Field0503Flag(entry);
+    return refused ? PARAM_NO_RECORD : entry;
+}
+
+size_t dbGet_Field0703Text(uint16_t entry, char* text, size_t size) {
+    return readText(listItem_name, paramDb_ReadField(channelEntry_name, entry), text, size);
+}
+
+size_t dbGet_Field0700Text(uint16_t entry, char* text, size_t size, uint32_t* zoneNumber) {
+    return zoneText(dbGet_Field0700(entry), text, size, zoneNumber);
+}
+
+// --- Profiles
+
+uint16_t dbGet_Field1526Gated(uint16_t profile) {
+    return self.flagA ? 0 : dbGet_Field1526Raw(profile);
+}
+
+uint8_t dbGet_Field1556Pair(uint16_t profile) {
+    if (paramDb_ReadField(profile_locationChannel, profile) == 0) return 0;
+    return paramDb_ReadField(profile_locationParameter, profile);
+}
+
+uint16_t dbGet_Field1557(uint16_t profile) {
+    if (dbGet_Field1556Pair(profile) == 0) return PARAM_NO_RECORD;
+    return paramDb_ReadField(profile_reportTriggers, profile);
+}
+
+uint16_t dbGet_Field15ByType(uint16_t profile, uint32_t callType) {
+    for (const auto& row : settingsOfCalls) {
+        if (row.callType == callType) return paramDb_ReadField(row.settings, profile);
+    }
+    sysErr_Record(576, callType);
+    return paramDb_ReadField(profile_callSettings, profile);
+}
+
+bool dbGet_Field1522ByKind(uint16_t profile) {
+    const uint16_t signalling = dbGet_Field1522Direct(profile);
+    switch (dbGet_Field1526Gated(profile)) {
+        case PROFILE_KIND_SELECTIVE_CALL:
+            return paramDb_ReadField(selectiveCall_statusesShown, signalling);
+        case PROFILE_KIND_TONE_SIGNALLING:
+            return paramDb_ReadField(toneSignalling_statusesShown, signalling);
+        case PROFILE_KIND_DMR_PROFILE:
+            return paramDb_ReadField(profile_userEntries, profile);
+    }
+    return false;
+}
+
+uint8_t dbGet_Kind2Field4005(uint16_t profile) {
+    if (dbGet_Field1526Gated(profile) != PROFILE_KIND_TONE_SIGNALLING) return 1;
+    return paramDb_ReadField(toneSignalling_altDigits, dbGet_Field1522Direct(profile)) == 1 ? 2 : 1;
+}
+
+char dbGet_Kind1CodeChar(uint16_t profile) {
+    if (dbGet_Field1526Gated(profile) != PROFILE_KIND_SELECTIVE_CALL) return 0;
+    return dbGet_Table1fCodeChar(callTiming_groupCode, dbGet_Field1522Direct(profile), 'A');
+}
+
+bool dbGet_Field5514Flag(uint16_t profile) {
+    return dbGet_Field1526Is6(profile) &&
+           paramDb_ReadField(dmrProfile_ipOn, dbGet_Field1522Direct(profile));
+}
+
+bool dbGet_KindRingEntry(uint16_t profile, uint16_t steps, uint16_t* value) {
+    const uint16_t signalling = dbGet_Field1522Direct(profile);
+    uint16_t first = 0;
+    switch (dbGet_Field1526Gated(profile)) {
+        case PROFILE_KIND_SELECTIVE_CALL:
+            first = paramDb_ReadField(selectiveCall_callRing, signalling);
+            break;
+        case PROFILE_KIND_TONE_SIGNALLING:
+            first = paramDb_ReadField(toneSignalling_callRing, signalling);
+            break;
+    }
+    return valueInRing(first, steps, value);
+}
+
+// --- Scan lists
+
+size_t dbGet_Field1021Text(uint16_t list, char* text, size_t size, uint32_t* zoneNumber) {
+    return zoneText(dbGet_Field1021(list), text, size, zoneNumber);
+}
+
+uint16_t dbGet_Find1021(uint16_t zone, uint16_t number) {
+    return findRecord(scanList_zone, zone, scanList_number, number);
+}
+
+bool dbGet_Field1002Checked(uint16_t list, uint16_t* kind) {
+    const bool exists = list < paramDb_RecordCount(table_scanList);
+    *kind = exists ? paramDb_ReadField(scanList_kind, list) : SCAN_LIST_KIND_VOTE;
+    return exists;
+}
+
+uint16_t dbGet_Field1019Pair(uint16_t list) {
+    uint16_t members = 0;
+    findInRing(scanMember_next, paramDb_ReadField(scanList_firstMember, list),
+               [&](uint16_t) { return members++, false; });
+    return members;
+}
+
+uint16_t dbGet_RingSum(uint16_t list) {
+    uint16_t members = 0;
+    const auto add = [&](uint16_t member) {
+        const bool isList = paramDb_ReadField(scanMember_isList, member);
+        members += isList ? dbGet_Field1019Pair(paramDb_ReadField(scanMember_entry, member)) : 1;
+        return false;
+    };
+    findInRing(scanMember_next, paramDb_ReadField(scanList_firstMember, list), add);
+    return members;
+}
+
+uint16_t dbGet_Ring1201First(uint16_t list) {
+    return paramDb_ReadField(scanMember_entry, paramDb_ReadField(scanList_firstMember, list));
+}
+
+bool dbGet_Field1201(uint16_t list, uint16_t entry, uint16_t* member) {
+    const uint16_t first = paramDb_ReadField(scanList_firstMember, list);
+    if (first == 0) sysErr_Record(1299, list, entry);
+    const uint16_t found = findInRing(scanMember_next, first, [&](uint16_t record) {
+        return paramDb_ReadField(scanMember_entry, record) == entry;
+    });
+    if (member) *member = found;
+    return found != 0;
+}
+
+bool dbGet_Table10Record(uint16_t list, uint16_t* entry) {
+    // A priority channel that is fixed, or that is the selected one.
+    const auto priority = [&](ParamField kind, ParamField channel) -> uint16_t {
+        switch (paramDb_ReadField(kind, list)) {
+            case SCAN_LIST_PRIORITY1_FIXED:
+                return paramDb_ReadField(channel, list);
+            case SCAN_LIST_PRIORITY1_OTHER_FIXED:
+                return dbGet_Ring1201First(list);
+        }
+        return PARAM_NO_RECORD;
+    };
+    const auto talkOn = [&]() -> uint16_t {
+        if (paramDb_ReadField(scanList_kind, list) == SCAN_LIST_KIND_VOTE) {
+            return dbGet_Ring1201First(list);
+        }
+        switch (static_cast<ParamScanListTalkOn>(paramDb_ReadField(scanList_talkOn, list))) {
+            case SCAN_LIST_TALK_ON_TALK_CHANNEL:
+                return paramDb_ReadField(scanList_talkChannel, list);
+            case SCAN_LIST_TALK_ON_LAST_ACTIVE:
+            case SCAN_LIST_TALK_ON_START:
+                return dbGet_Ring1201First(list);
+            case SCAN_LIST_TALK_ON_SELECTED:
+                break;
+            case SCAN_LIST_TALK_ON_PRIORITY1:
+                return priority(scanList_priority1, scanList_priorityChannel1);
+            case SCAN_LIST_TALK_ON_PRIORITY2:
+                return priority(scanList_priority2, scanList_priorityChannel2);
+        }
+        return PARAM_NO_RECORD;
+    };
+    *entry = talkOn();
+    return *entry != PARAM_NO_RECORD;
+}
+
+bool dbGet_Find49For0700(uint16_t entry, uint16_t* list) {
+    constexpr uint16_t ROOT_OF_SCAN_LISTS = 43;
+    *list = 0;
+    const uint16_t first = paramDb_ReadField(listRoot_first, ROOT_OF_SCAN_LISTS);
+    if (paramDb_ReadField(listItem_kind, first) == LIST_ITEM_KIND_TEXT) return false;
+    const uint16_t zone = dbGet_Field0700(entry);
+    const uint16_t item = findInRing(listItem_next, first, [&](uint16_t record) {
+        return dbGet_Field1021(paramDb_ReadField(listItem_value, record)) == zone;
+    });
+    if (item == 0) {
+        sysErr_Record(1463, entry, zone);
+        return false;
+    }
+    *list = paramDb_ReadField(listItem_value, item);
+    return true;
+}
+
+bool dbGet_Check0700In1201(uint16_t entry) {
+    uint16_t list;
+    return dbGet_Find49For0700(entry, &list) && dbGet_Field1201(list, entry);
+}
+
+bool dbGet_Table49Fields(uint16_t item, uint16_t* entry) {
+    const uint16_t first = paramDb_ReadField(listItem_value, item);
+    const uint16_t found = findInRing(listItem_next, first, [](uint16_t record) {
+        return paramDb_ReadField(listItem_kind, record) == LIST_ITEM_KIND_CHANNEL;
+    });
+    *entry = found == 0 ? 0 : paramDb_ReadField(listItem_value, found);
+    return found != 0;
+}
+
+uint16_t dbGet_RingLengthPair(uint16_t list, uint16_t* place, uint16_t* length) {
+    *place = 0;
+    *length = dbGet_Field1019Pair(list);
+    return PARAM_NO_RECORD;
+}
+
+// --- Selective calls
+
+char dbGet_CodeChar(uint8_t code) {
+    constexpr char letters[] = "0123456789ABCDEF-GVQX";
+    static_assert(sizeof letters - 1 == CALL_CODE_END);
+    return code < CALL_CODE_END ? letters[code] : '\0';
+}
+
+char dbGet_Table1fCodeChar(ParamField field, uint16_t call, char withoutTiming) {
+    const uint16_t timing = findRecord(callTiming_key, paramDb_ReadField(selectiveCall_key, call));
+    if (timing == PARAM_NO_RECORD) return withoutTiming;
+    return dbGet_CodeChar(paramDb_ReadField(field, timing));
+}
+
+CallLevelEntry dbGet_Table20Entry(uint16_t call, uint8_t level) {
+    constexpr CallLevelEntry NOTHING{13, false, false};
+    if (call == PARAM_NO_RECORD) return NOTHING;
+    const uint16_t record = findRecord(callLevel_key, paramDb_ReadField(selectiveCall_key, call),
+                                       callLevel_level, level);
+    if (record == PARAM_NO_RECORD) return NOTHING;
+    return {.service = static_cast<uint8_t>(paramDb_ReadField(callLevel_service, record)),
+            .enabled = paramDb_ReadField(callLevel_enabled, record) != 0,
+            .option = paramDb_ReadField(callLevel_optionFlag, record) != 0};
+}
+
+bool dbGet_DecodeCode(const uint8_t* codes, uint8_t digits, uint8_t* level) {
+    *level = CALL_LEVEL_NONE;
+    if (digits == 1 && codes[0] <= 15) *level = codes[0];
+    if (digits == 2 && codes[0] <= 9 && codes[1] <= 9) *level = codes[0] * 10 + codes[1];
+    return *level != CALL_LEVEL_NONE;
+}
+
+bool dbGet_MapCode(uint8_t* level, const uint8_t* codes, uint8_t digits) {
+    constexpr uint8_t V = 18;
+    constexpr uint8_t Q = 19;
+    if (digits == 0 || (codes[0] != V && codes[0] != Q)) {
+        return dbGet_DecodeCode(codes, digits, level);
+    }
+    *level = codes[0] == V ? CALL_LEVEL_STORED : CALL_LEVEL_OF_CALLER;
+    return true;
+}
+
+uint8_t dbGet_LinkedCodes(uint16_t record, ParamField field, uint8_t* codes, uint8_t most) {
+    codes[0] = CALL_CODE_END;
+    const bool mayBeAbsent = field == callDefinition_status;
+    if (mayBeAbsent && !paramDb_HasRecordField(nullptr, field, record)) return 0;
+    const uint16_t string = paramDb_ReadField(field, record);
+    if (string == 0) return 0;
+    const std::span<uint8_t> room(codes, most);
+    const uint16_t count = paramDb_ReadArray(toneString_codes, string, room, PARAM_CHECKED);
+    codes[count] = CALL_CODE_END;
+    return static_cast<uint8_t>(count);
+}
+
+uint8_t dbGet_Field4c03Code(uint16_t callDefinition) {
+    uint8_t codes[MOST_CODES + 1];
+    const uint8_t count =
+        dbGet_LinkedCodes(callDefinition, callDefinition_status, codes, MOST_CODES);
+    uint8_t level;
+    dbGet_MapCode(&level, codes, count);
+    return level;
+}
+
+size_t dbGet_CodesToText(std::span<const uint8_t> codes, char* text, size_t position, size_t size) {
+    for (const uint8_t code : codes) {
+        if (position + 1 >= size) break;
+        if (const char letter = dbGet_CodeChar(code)) text[position++] = letter;
+    }
+    if (position < size) text[position] = '\0';
+    return position;
+}
+
+size_t dbGet_AppendDashes(size_t count, char* text, size_t position, size_t size) {
+    while (count-- > 0 && position + 1 < size) text[position++] = '-';
+    if (position < size) text[position] = '\0';
+    return position;
+}
+
+size_t dbGet_FieldCodesText(ParamField field, uint16_t record, char* text, size_t position,
+                            size_t size) {
+    uint8_t codes[13];
+    const uint16_t count =
+        paramDb_ReadArray(field, record, std::span<uint8_t>(codes), PARAM_CHECKED);
+    return dbGet_CodesToText({codes, count}, text, position, size);
+}
+
+size_t dbGet_Table31Text(uint16_t storedCall, char* text, size_t size) {
+    size_t length = 0;
+    for (const auto& group : storedCallGroups) {
+        length = dbGet_FieldCodesText(group.digits, storedCall, text, length, size);
+        length = dbGet_AppendDashes(paramDb_ReadField(group.gap, storedCall), text, length, size);
+    }
+    return dbGet_FieldCodesText(storedCall_number, storedCall, text, length, size);
+}
+
+size_t dbGet_Table4cText(uint16_t callDefinition, char* text, size_t size) {
+    size_t length = dbGet_AppendDashes(0, text, 0, size);
+    for (const ParamField part : callDefinitionParts) {
+        uint8_t codes[MOST_CODES + 1];
+        const uint8_t count = dbGet_LinkedCodes(callDefinition, part, codes, MOST_CODES);
+        if (count == 0) continue;
+        if (length > 0) length = dbGet_AppendDashes(1, text, length, size);
+        length = dbGet_CodesToText({codes, count}, text, length, size);
+    }
+    return length;
+}
+
+void dbGet_ExpandTable49Text(uint16_t item, std::span<const char* const> arguments, char* text,
+                             size_t size) {
+    char pattern[33];
+    readText(listItem_name, item, pattern, sizeof pattern, PARAM_CHECKED);
+    baseLib_FormatPositional(pattern, arguments.size(), arguments.data(), size, text);
+}
+
+// --- DTMF
+
+bool dbGet_Find43For15(uint16_t profile, uint16_t* dtmf) {
+    const uint32_t key = paramDb_ReadField(profile_nameList, profile);
+    *dtmf = key == 0 ? PARAM_NO_RECORD : findRecord(dtmf_key, key);
+    return *dtmf != PARAM_NO_RECORD;
+}
+
+bool dbGet_Field4303(uint16_t profile) {
+    uint16_t dtmf;
+    return dbGet_Find43For15(profile, &dtmf) && paramDb_ReadField(dtmf_numberList, dtmf);
+}
+
+bool dbGet_Field4306(uint16_t profile) {
+    uint16_t dtmf;
+    return dbGet_Find43For15(profile, &dtmf) && paramDb_ReadField(dtmf_freeNumber, dtmf);
+}
+
+bool dbGet_Field4301Check(uint16_t profile) {
+    constexpr uint32_t LONGEST_LEAD_MS = 749;
+    uint16_t dtmf;
+    if (!dbGet_Find43For15(profile, &dtmf) || !paramDb_ReadField(dtmf_quick, dtmf)) return false;
+    const uint16_t timing = paramDb_ReadField(dtmf_timing, dtmf);
+    return paramDb_ReadField(dtmfTiming_leadMs, timing) <= LONGEST_LEAD_MS;
+}
+
+uint8_t dbGet_Field4304Class(uint16_t profile) {
+    uint16_t dtmf;
+    const bool isFirst =
+        dbGet_Find43For15(profile, &dtmf) && paramDb_ReadField(dtmf_callClass, dtmf) == 0;
+    return isFirst ? 1 : 2;
+}
+
+uint8_t dbGet_Field4305(uint16_t profile) {
+    uint16_t dtmf;
+    return dbGet_Find43For15(profile, &dtmf) ? paramDb_ReadField(dtmf_dialMode, dtmf) : 0;
+}
+
+ParamField dbGet_Table44FieldByType(uint32_t part) {
+    if (part >= std::size(statusDigits)) sysErr_FatalStop(part);
+    return statusDigits[part];
+}
+
+bool dbGet_Find4400(uint16_t target, uint16_t profile, uint16_t* status) {
+    const uint32_t key = paramDb_ReadField(profile_nameList, profile);
+    *status = findRecord(dtmfStatus_key, key, dtmfStatus_target, target);
+    return *status != PARAM_NO_RECORD;
+}
+
+uint8_t dbGet_Table44Count(uint16_t channel, uint16_t target, uint32_t part) {
+    uint16_t profile;
+    uint16_t status;
+    if (!dbGet_Map05To15(channel, &profile)) return 0;
+    if (!dbGet_Find4400(target, profile, &status)) return 0;
+    return paramDb_ElementCount(nullptr, dbGet_Table44FieldByType(part), status);
+}
+
+bool dbGet_Table44Any(uint16_t channel, uint16_t target) {
+    for (uint32_t part = 0; part < std::size(statusDigits); part++) {
+        if (dbGet_Table44Count(channel, target, part) != 0) return true;
+    }
+    return false;
+}
+
+// --- DMR and MDC1200
+
+uint32_t dbGet_Kind6Mask(uint16_t channel) { return dbGet_Map05Is6(channel) ? 0xFFFCDF : 0; }
+
+NumberCheck dbGet_CheckNumber(uint16_t channel, const char* text, uint32_t* number, bool allowOwn) {
+    uint32_t value;
+    if (!baseLib_ParseDecimal(&value, strlen(text), text)) return NUMBER_OUT_OF_RANGE;
+    if (!allowOwn && value == dbGet_Field7800(channel)) return NUMBER_OWN;
+    if (value == 0 || value > dbGet_Kind6Mask(channel)) return NUMBER_OUT_OF_RANGE;
+    *number = value;
+    return NUMBER_VALID;
+}
+
+uint16_t dbGet_Field9203Of05(uint16_t channel) {
+    if (dbGet_Field1526Of05(channel) != PROFILE_KIND_MDC_PROFILE) return 0;
+    return paramDb_ReadField(mdcProfile_ownUnit, dbGet_Field1522(channel));
+}
+
+size_t dbGet_Table1bText(uint16_t channel, char* text, size_t size) {
+    if (size > 0) *text = '\0';
+    if (dbGet_Field1526Of05(channel) != PROFILE_KIND_MDC_PROFILE) return 0;
+    const uint16_t group = findRecord(groupName_list, dbGet_ProfileOf(channel, profile_groupNames),
+                                      groupName_group, dbGet_Field9203Of05(channel));
+    return readText(listItem_name, readIfFound(groupName_name, group), text, size, PARAM_CHECKED);
+}
+
+// --- Trunked systems
+
+bool dbGet_Find6a04(uint8_t system) {
+    return dbGet_FindOffset(system_number, 0, system) != PARAM_NO_RECORD;
+}
+
+uint8_t dbGet_CurrentSelection() {
+    if (paramDb_RecordCount(table_system) == 0) return SYSTEM_NONE;
+    uint8_t system;
+    if (persStore_ReadItem(PERS_ITEM_SELECTED_SYSTEM, &system, sizeof system) &&
+        dbGet_Find6a04(system)) {
+        return system;
+    }
+    const auto fixed = static_cast<uint8_t>(paramDb_ReadField(radio_fixedSystem));
+    system = paramDb_ReadField(system_number);
+    if (fixed != 0 && dbGet_Find6a04(fixed - 1)) system = fixed - 1;
+    dbGet_SetCurrentSelection(system);
+    return system;
+}
+
+void dbGet_SetCurrentSelection(uint8_t system) {
+    if (!dbGet_Find6a04(system)) sysErr_FatalStop(system);
+    if (!persStore_BeginWrite()) return;
+    persStore_WriteItem(PERS_ITEM_SELECTED_SYSTEM, &system, sizeof system);
+    persStore_EndWrite();
+}
+
+uint8_t dbGet_Field6a05() {
+    const uint16_t system = dbGet_CurrentSelectionIndex();
+    return system == PARAM_NO_RECORD ? SYSTEM_TYPE_NONE : paramDb_ReadField(system_type, system);
+}
+
+uint16_t dbGet_CurrentSelectionIndex() { return dbGet_FindCurrentIn(system_number, 0); }
+
+uint16_t dbGet_FindOffset(ParamField field, uint16_t offset, uint32_t value) {
+    const uint16_t records = paramDb_RecordCount(tableOf(field));
+    if (records == 0) return PARAM_NO_RECORD;
+    const uint32_t first = findRecord(field, value);
+    return first + offset < records ? first + offset : PARAM_NO_RECORD;
+}
+
+uint16_t dbGet_FindCurrentIn(ParamField field, uint16_t offset) {
+    return dbGet_FindOffset(field, offset, dbGet_CurrentSelection());
+}
+
+bool dbGet_Field8215Flag() { return readIfFound(permissions_listOption, dbGet_FindCurrentIn82()); }
+
+bool dbGet_Field821a() { return ofSystemWhileTrunked(permissions_bearers); }
+bool dbGet_Field821c() { return ofSystemWhileTrunked(permissions_choosesBearer); }
+void dbGet_SetTrunkedTest(bool (*isTrunked)()) { self.isTrunked = isTrunked; }
+
+uint32_t dbGet_Table73Header() {
+    constexpr uint32_t LONGEST_SHORT_UNIT = 0x1FFF;
+    const uint16_t record = dbGet_FindCurrentIn73();
+    if (record == PARAM_NO_RECORD) return 0;
+    const uint32_t plan = paramDb_ReadField(numbering_plan, record);
+    const uint32_t prefix = paramDb_ReadField(numbering_ownPrefix, record);
+    const uint32_t unit = paramDb_ReadField(ownUnit_unit, record);
+    const bool isDmr = plan == NUMBERING_PLAN_PLAIN || plan == NUMBERING_PLAN_DMR_FLEETS;
+    if (isDmr) return prefix << 15 | unit;
+    return prefix << (unit > LONGEST_SHORT_UNIT ? 16 : 13) | unit;
+}
+
+void dbGet_FormatTable73Header(uint16_t channel, char* text, size_t size) {
+    if (size > 0) *text = '\0';
+    if (channel == CHANNEL_OF_SYSTEM) baseLib_U32ToDecimalString(dbGet_Table73Header(), text, size);
+}
+
+ChannelClass dbGet_KindOfSelection(uint8_t system) {
+    const uint16_t record = dbGet_FindOffset(numbering_system, 0, system);
+    if (record == PARAM_NO_RECORD) return CHANNEL_CLASS_OTHER;
+    return classOfPlan(static_cast<ParamNumberingPlan>(paramDb_ReadField(numbering_plan, record)));
+}
+
+uint8_t dbGet_CurrentKindIs8Or10() {
+    const ChannelClass kind = dbGet_CurrentKindClass();
+    return kind == CHANNEL_CLASS_DMR_FLEETS || kind == CHANNEL_CLASS_PLAIN ? 2 : 1;
+}
+
+bool dbGet_Find9c01(uint16_t zone, uint8_t* system, uint16_t* place) {
+    constexpr uint16_t FIRST_USED = 2;
+    const uint16_t zones = paramDb_RecordCount(table_trunkZone);
+    if (zone >= zones) {
+        *system = 0;
+        if (place) *place = 0;
+        return false;
+    }
+    *system = paramDb_ReadField(trunkZone_system, zone);
+    uint16_t low = std::min(FIRST_USED, zones);
+    uint16_t high = zones;
+    const bool found = paramDb_FindValue(nullptr, trunkZone_system, *system, &low, &high);
+    if (!found) sysErr_Record(2395, zone, *system);
+    if (place) *place = found ? zone - low + 1 : 0;
+    return true;
+}
+
+void dbGet_SetBase(uint16_t firstZone, uint16_t lastZone) {
+    self.firstZone = firstZone;
+    self.lastZone = lastZone;
+}
+
+uint16_t dbGet_OffsetFromBase(uint16_t place) {
+    if (place == 0 || self.firstZone == PARAM_NO_RECORD) return PARAM_NO_RECORD;
+    return self.firstZone + place - 1;
+}
+
+uint16_t dbGet_IndexFromBase(uint16_t zone) {
+    if (self.firstZone == PARAM_NO_RECORD) return 0;
+    return zone < self.firstZone || zone > self.lastZone ? 0 : zone - self.firstZone + 1;
+}
+
+// --- The radio
+
+void dbGet_Field0904Text(uint16_t channel, char (&text)[9]) {
+    std::fill(std::begin(text), std::end(text), '\0');
+    const uint16_t kind = dbGet_Field1526Of05(channel);
+    if (kind == PROFILE_KIND_DMR_PROFILE || kind == PROFILE_KIND_OWN_DATA) return;
+    readText(ports_ownIdentity, 0, text, sizeof text, PARAM_CHECKED);
+}
+
+uint8_t dbGet_ReadItem61() {
+    uint8_t on = 0;
+    if (dbGet_Field220c()) persStore_ReadItem(PERS_ITEM_ALERT_OUTPUT, &on, sizeof on);
+    return on;
+}
+
+uint8_t dbGet_StoreItem61(uint8_t on) {
+    if (dbGet_Field220c() && persStore_BeginWrite()) {
+        persStore_WriteItem(PERS_ITEM_ALERT_OUTPUT, &on, sizeof on);
+        persStore_EndWrite();
+    }
+    return on;
+}
+
+bool dbGet_FlagA() { return self.flagA; }
+void dbGet_SetFlagA(bool on) { self.flagA = on; }
+bool dbGet_FlagB() { return self.flagB; }
+void dbGet_SetFlagB(bool on) { self.flagB = on; }
