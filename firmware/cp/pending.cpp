@@ -43,6 +43,8 @@ bool dialTones_HandleMessage(const Body& body) {
 }
 void dspDet_Init() {}
 void dspDet_ResetFlags() {}
+void dspDet_Suspend() {}
+void dspDet_Resume() {}
 void dspDet_RestoreAtStart() {}
 bool voiceKey_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_VOICE_DETECTOR_START, CP_MSG_VOICE_DETECTOR_STOP,
@@ -156,6 +158,7 @@ void sibt_OnToneLost() {}
 bool toneBurst_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_TONE_BURST_TIMER, CP_MSG_TONE_BURST_SENT, CP_MSG_TONE_BURST_GATE>(body);
 }
+bool toneSig_AreOnAir() { return false; }
 bool toneSignalling_HandleMessage(const Body& body) {
     return isOneOf<TxToneRequest::ID, CP_MSG_TONE_ABORT>(body);
 }
@@ -166,6 +169,12 @@ void accClientB_Unregister(AccessoryClient) {}
 void accPath_PostDisengage() {}
 void accPath_PostEngageCheck() {}
 void accPath_ReleaseExternal() {}
+void audioPathClient_Request(bool) {}
+void accRoute_PostOn(uint32_t) {}
+void accRoute_PostOff() {}
+void radioSvc_PostApplyMode(uint32_t) {}
+uint32_t radioSvc_ProfileOfMode(uint32_t) { return 3; }
+void alertQ_Play(uint32_t) {}
 void alertQ_Pause(bool, void (*paused)()) { paused(); }
 void audioArb_Init() {}
 void audioArb_AddListener(AudioListener) {}

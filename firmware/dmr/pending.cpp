@@ -1,7 +1,7 @@
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvCalls.h"
-#include "dmr/conventional/dmrPrivacy.h"
 #include "dmr/conventional/dmrKeys.h"
+#include "dmr/conventional/dmrPrivacy.h"
 
 void dmrConv_SetSignalListener(void (*)(int16_t, bool)) {}
 bool dmrConv_ImportKeys(ParamDbEditSession*) { return true; }

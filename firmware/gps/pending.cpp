@@ -1,5 +1,7 @@
+#include "gps/receiver/gpsFix.h"
 #include "gps/reports/geoZone.h"
 #include "gps/reports/locationProtocol.h"
+#include "gps/reports/posReport.h"
 #include "gps/reports/remoteUnits.h"
 #include "gps/reports/reportTriggers.h"
 
@@ -8,3 +10,8 @@ void geoZone_Start(bool, uint8_t) {}
 void locRep_Init() {}
 void locLog_Start() {}
 void gps_InitRemoteUnits() {}
+bool gps_IsEnabled() { return false; }
+bool gps_IsOptionSettingOn() { return false; }
+bool gps_IsOption1093F() { return false; }
+bool gps_IsRequestFree() { return false; }
+void posReport_Request(void (*)(bool), PositionReportType, bool) {}

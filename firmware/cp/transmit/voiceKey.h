@@ -8,3 +8,5 @@ bool voiceKey_HandleMessage(const TaskMessageBody& body);
 // In PERS.
 void dspDet_ResetFlags();
 void dspDet_RestoreAtStart();
+void dspDet_Suspend();  // somebody talks with a key
+void dspDet_Resume();

@@ -21,13 +21,13 @@
 #include "gps/reports/reportTriggers.h"
 #include "hal/serial/dataPort.h"
 #include "hal/serial/smlogPort.h"
+#include "pers/core/batteryNotice.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/normalMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/stackCheck.h"
 #include "service/progport/progPort.h"
@@ -59,7 +59,6 @@ constexpr void (*starts[])() = {
     dataIdle_Init,
     dataLink_Init,
     rip_Start,
-    sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };

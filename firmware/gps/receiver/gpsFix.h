@@ -1,0 +1,4 @@
+// Where the radio is.
+#pragma once
+
+bool gps_IsEnabled();
