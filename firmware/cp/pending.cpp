@@ -65,6 +65,7 @@ SubSigForce convForce_Take() { return {}; }
 bool convPass_Take() { return false; }
 void convScan_RememberChecked() {}
 bool convScan_IsNotIdle() { return false; }
+bool convScan_SignallingNotRequired() { return false; }
 void convScan_PriorityTimerPause() {}
 void convScan_PriorityTimerResume() {}
 void convAdapt_Init() {}
@@ -152,6 +153,7 @@ void sibt_StartDecoder() {}
 void sibt_StopDecoder() {}
 void sibt_ResetDecoder() {}
 bool sibt_IsDecodeRequired() { return false; }
+bool sibt_IsDecodeOpen() { return false; }
 uint16_t sibt_LeadMs() { return 0; }
 void sibt_OnToneDetected() {}
 void sibt_OnToneLost() {}
@@ -176,42 +178,16 @@ void radioSvc_PostApplyMode(uint32_t) {}
 uint32_t radioSvc_ProfileOfMode(uint32_t) { return 3; }
 void alertQ_Play(uint32_t) {}
 void alertQ_Pause(bool, void (*paused)()) { paused(); }
-void audioArb_Init() {}
-void audioArb_AddListener(AudioListener) {}
-void audioArb_SetInhibit(uint32_t, bool) {}
-void audioArb_SetRequest(uint32_t, bool) {}
-void audioChan_Init() {}
-void audioChan_AnnounceOwnUnit() {}
-void audioChan_RequestTimedIfReady(uint32_t) {}
-bool audioChan_HandleMessage(const Body& body) {
-    return isOneOf<AudioChannelAnswer::ID, AudioUnitPresent::ID>(body);
-}
 void audioPath_Init() {}
 void audioPath_Shutdown() {}
 void audioProf_Init() {}
 void audioProf_SetConfig(const AudioProfileConfig&) {}
 void audioProf_SetRoutingFlag(bool) {}
+void audioProf_LevelSwitches(uint8_t) {}
 void vaPlay_SetLevel(uint8_t) {}
 void lastOver_Init() {}
 void lastOver_Shutdown() {}
-void levelCtl_Init(uint8_t) {}
-bool levelCtl_HandleMessage(const Body& body) {
-    return isOneOf<SpeakerLevel::ID, CP_MSG_SECOND_SPEAKER>(body);
-}
 void radioSvc_InitOutputs(bool) {}
 void radioSvc_Reevaluate() {}
 void radioSvc_RouteActivityIf(RouteOperation, uint32_t) {}
 bool outputProfile_HandleMessage(const Body& body) { return isOneOf<TalkSourceInUse::ID>(body); }
-void rxUnmute_Init() {}
-void rxUnmute_Evaluate(UnmuteEvent) {}
-void rxUnmute_AddListener(UnmuteListener) {}
-void rxUnmute_SetCallFlag(bool) {}
-void rxUnmute_ClearCallFlag() {}
-void rxUnmute_Reevaluate() {}
-void rxUnmute_SetDmrPair(bool, bool) {}
-void spkSeq_Init() {}
-void cp_InitListeners() {}
-void cp_StartSpeakerDemand() {}
-bool speakerDemand_HandleMessage(const Body& body) {
-    return isOneOf<AudioChannelState::ID, SpeakerForceOff::ID, SpeakerForceOn::ID>(body);
-}

@@ -4,6 +4,8 @@
 #include <iterator>
 
 #include "bluetooth/kitport/btService.h"
+#include "cp/audio/audioOut.h"
+#include "cp/audio/btAudio.h"
 #include "cp/task/cpTask.h"
 #include "data/map27Link.h"
 #include "hal/board/boardId.h"
@@ -134,7 +136,9 @@ constexpr MsgRow fsClientMessages[] = {
 void handleFsClientMessage(const TaskMessageBody& body) { osMsg_Dispatch<fsClientMessages>(body); }
 
 void initIoHi() {
-    ioHi_SetHooks({.armSupplyCheck = txSup_ArmSupplyCheck});
+    ioHi_SetHooks({.startPathState = audioOut_Init,
+                   .selectInitialRoute = audioMode_Set0,
+                   .armSupplyCheck = txSup_ArmSupplyCheck});
     ioLoHp_SetStartHook(txSup_Start);
     ioHi_Init();
 }

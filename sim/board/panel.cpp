@@ -14,6 +14,7 @@
 #include <iterator>
 
 #include "sim/air/air.h"
+#include "sim/air/audioPage.h"
 #include "sim/air/rfPage.h"
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
@@ -214,6 +215,11 @@ Setting rf(const Words&, PanelAnswer& answer) {
     return SETTING_NONE;
 }
 
+Setting audio(const Words&, PanelAnswer& answer) {
+    answer.text = audioPage_Text();
+    return SETTING_NONE;
+}
+
 Setting air(const Words&, PanelAnswer& answer) {
     answer.text = air_Text();
     return SETTING_NONE;
@@ -275,6 +281,7 @@ constexpr Command commands[] = {
     {"tilt", "X Y Z", 3, 3, tilt, "-512 to 511, 256 is one g; upright: -256 0 0"},
     {"leds", "", 0, 0, leds, "shows the lights"},
     {"screen", "[FILE.png]", 0, 1, screen, "shows the display, or writes it to a file"},
+    {"audio", "", 0, 0, audio, "says whether the speaker is open, how loud and what is heard"},
     {"rf", "", 0, 0, rf, "shows receiver and transmitter, as their hardware is set"},
     {"air", "", 0, 0, air, "shows who sends where, and how strong"},
     {"carrier", "MHz dBm", 1, 4, carrier,

@@ -4,6 +4,7 @@
 
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "pers/core/persNotices.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"
 #include "sim/sim.h"
@@ -25,6 +26,7 @@ uint32_t valueOf(const TaskMessageBody& body) {
 std::string last;
 
 bool onMessage(const TaskMessageBody& body) {
+    if (body.id == NOTICE_SPEAKER_ON || body.id == NOTICE_SPEAKER_OFF) return true;
     last.assign(reinterpret_cast<const char*>(&body), body.length);
     char text[24];
     snprintf(text, sizeof text, "%04X.%X", body.id, unsigned{valueOf(body)});

@@ -17,7 +17,7 @@ struct RunningCp : RunningBoard, RunningDsp {
     ContextAnswer Leave();
 
     // What PERS has been told since the last call: ids with their first value, "0C0B.1 0C07.0 ",
-    // and the reasons of a refusal, "0C0A.1:80 ".
+    // and the reasons of a refusal, "0C0A.1:80 ". Of the speaker `panel_Do("audio")` tells.
     std::string Told();
     const TaskMessageBody& Last();  // of these, whole
 };

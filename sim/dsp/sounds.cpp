@@ -70,6 +70,8 @@ void sounds_StopPlaying(DspCommand&) {
     if (self.playing == PLAYING_TONE) dspChip_ReportWords(13, 0);
 }
 
+bool sounds_ArePlaying() { return self.played.waits; }
+
 void sounds_StartGenerator(DspCommand&) {
     constexpr size_t DURATIONS = 32, LENGTH = 40;  // places in the table, in words
     const DspCommand& table = dspChip_Last(23);

@@ -5,6 +5,7 @@ struct DspCommand;
 
 void sounds_Play(DspCommand& command);
 void sounds_StopPlaying(DspCommand& command);
+bool sounds_ArePlaying();  // an alert tone or a voice slot, in the place of what is received
 void sounds_StartGenerator(DspCommand& command);
 void sounds_PlayCode(DspCommand& command);
 void sounds_StopGenerator(DspCommand& command);

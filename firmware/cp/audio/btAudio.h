@@ -4,6 +4,8 @@
 #include <cstdint>
 
 void btAudio_Init();
+// Whoever serves the headset tells how its audio link is opened; `opened` may come in any task.
+void btAudio_SetConnector(void (*connect)(void (*opened)(bool success)));
 void btAudio_SetConnected(uint8_t linkKind);  // 0: it carries no audio
 void btAudio_SetDisconnected();
 bool btAudio_IsConnected();

@@ -29,6 +29,7 @@ void sibt_StartDecoder();
 void sibt_StopDecoder();
 void sibt_ResetDecoder();
 bool sibt_IsDecodeRequired();
+bool sibt_IsDecodeOpen();  // the burst has been heard
 
 uint16_t sibt_LeadMs();  // from the carrier to the burst
 void sibt_OnToneDetected();

@@ -7,6 +7,8 @@ void cp_StartSpeakerDemand();
 void cp_EvaluateSpeakerDemand();
 void cp_SendPendingAcks();
 SpeakerDemand cp_BuildDemandSummary();
+// For the user interface: an audio channel went on or off; others: one besides channel 2 is on.
+void cp_SetAudioIndication(void (*indicate)(bool others, bool on));
 
 // Any task. A listener runs in the task of who notifies, and must not add or remove listeners.
 struct ListenerNotice {

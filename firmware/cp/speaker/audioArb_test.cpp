@@ -1,0 +1,102 @@
+#include "cp/speaker/audioArb.h"
+
+#include <gtest/gtest.h>
+
+#include <utility>
+
+#include "cp/speaker/audioChan.h"
+#include "sim/air/air.h"
+#include "sim/board/runningCp.h"
+#include "sim/dsp/dspChip.h"
+#include "sim/sim.h"
+
+namespace {
+
+constexpr uint32_t RECEIVER = 0, ACCESSORY = 1, EXTERNAL = 12, ALERT = 13, USER_INTERFACE = 14;
+constexpr uint32_t SILENCE = 8;
+constexpr uint8_t RECEIVER_PATH = 23;  // input of the DSP's loudspeaker side
+
+std::string told;
+
+template <char Name>
+constexpr AudioClientOps client = {
+    .start = [](uint32_t) { (told += Name) += "+ "; },
+    .active = [](uint32_t) { (told += Name) += "! "; },
+    .stop =
+        [](uint32_t) {
+            (told += Name) += "- ";
+            audioArb_PostReleased(Name == 'A' ? ALERT : USER_INTERFACE);
+        },
+};
+
+std::string activeChannels() {
+    std::string channels;
+    for (uint32_t channel = 0; channel < AUDIO_CHANNELS; channel++) {
+        if (audioChan_IsActive(channel)) channels += std::to_string(channel);
+    }
+    return channels;
+}
+
+void set(void (*operation)(uint32_t, bool), uint32_t source, bool on) {
+    static std::pair<uint32_t, bool> bit;
+    static void (*put)(uint32_t, bool);
+    bit = {source, on};
+    put = operation;
+    osMsg_PostCall(TASK_ID_CP, [] { put(bit.first, bit.second); });
+}
+
+}  // namespace
+
+TEST(AudioArb, GivesTheAudioToTheHighestSource) {
+    RunningCp radio;
+    radio.Start();
+    audioArb_RegisterClient(ALERT, client<'A'>);
+    audioArb_RegisterClient(USER_INTERFACE, client<'U'>);
+    audioArb_AddListener([](bool active, uint16_t requests, uint16_t inhibits) {
+        char text[32];
+        snprintf(text, sizeof text, "%d,%X,%X ", active, requests, inhibits);
+        told += text;
+    });
+    const struct {
+        void (*operation)(uint32_t source, bool on);
+        uint32_t source;
+        bool on;
+        const char* told;
+        const char* channels;
+    } steps[] = {
+        {audioArb_SetRequest, USER_INTERFACE, true, "U+ 1,4000,0 U! ", "2"},
+        {audioArb_SetRequest, ALERT, true, "U- 1,6000,0 A+ A! ", "02"},
+        {audioArb_SetRequest, ACCESSORY, true, "1,6002,0 ", "023"},
+        {audioArb_SetRequest, ALERT, false, "U+ U! 1,4002,0 ", "23"},
+        {audioArb_SetRequest, USER_INTERFACE, false, "1,2,0 ", "3"},
+        {audioArb_SetInhibit, SILENCE, true, "0,2,100 ", ""},
+        {audioArb_SetRequest, EXTERNAL, true, "1,1002,100 ", "13"},
+        {audioArb_SetRequest, EXTERNAL, false, "0,2,100 ", ""},
+        {audioArb_SetInhibit, SILENCE, false, "1,2,0 ", "3"},
+    };
+    for (const auto& step : steps) {
+        SCOPED_TRACE(&step - steps);
+        set(step.operation, step.source, step.on);
+        sim_RunFor(100);
+        EXPECT_EQ(std::exchange(told, {}), step.told);
+        EXPECT_EQ(activeChannels(), step.channels);
+    }
+}
+
+TEST(AudioArb, GivesTheReceiverItsPathBack) {
+    RunningCp radio;
+    radio.Start();
+    radio.Select(1);
+    air_PutTestCarrier(440'100'000, -800, 0);
+    sim_RunFor(100);
+    EXPECT_TRUE(dspChip_IsRouted(RECEIVER_PATH));
+    for (const uint32_t alertMs : {10, 30, 200}) {  // the receiver takes 50 ms to stop
+        SCOPED_TRACE(alertMs);
+        set(audioArb_SetRequest, ALERT, true);
+        sim_RunFor(alertMs);
+        EXPECT_FALSE(dspChip_IsRouted(RECEIVER_PATH));
+        set(audioArb_SetRequest, ALERT, false);
+        sim_RunFor(100);
+        EXPECT_TRUE(dspChip_IsRouted(RECEIVER_PATH));
+    }
+}
