@@ -158,4 +158,3 @@ void emergencyCycle_RequestPause(bool) {}
 void emergencyCycle_Resume() {}
 void emergencyCycle_OnStepDoneA(uint8_t) {}
 
-uint32_t pers_TypeClass(uint32_t) { return 1; }

@@ -675,6 +675,11 @@ struct ChannelDialAnswer : PersMessage {
     uint32_t channel;
 };
 
+struct ChannelDialResult : PersMessage {
+    static constexpr uint16_t ID = 0x1D28;
+    uint16_t found;
+};
+
 // --- Calls and messages
 
 struct ClockShown : PersMessage {

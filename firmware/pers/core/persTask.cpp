@@ -103,7 +103,7 @@ struct PortOwner {
 constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_CONSOLE, nullptr},
     {SERIAL_OWNER_PROGRAMMING, &progPort_ops},
-    {SERIAL_OWNER_SERIAL_COMMANDS, nullptr},
+    {SERIAL_OWNER_SERIAL_COMMANDS, &serCmd_ops},
     {SERIAL_OWNER_MAP27_A, nullptr},
     {SERIAL_OWNER_MAP27_B, nullptr},
     {SERIAL_OWNER_GNSS, nullptr},
