@@ -6,9 +6,12 @@
 
 namespace {
 
+constexpr size_t NOWHERE = SIZE_MAX;
+
 struct Cell {
     std::string word;
     std::string place;
+    PageWord source{NOWHERE, {}};  // nowhere: it follows from others
 };
 
 struct CellKey {
@@ -20,6 +23,7 @@ struct CellKey {
 
 struct Block {
     const SchemaTable* table;
+    size_t page;
     std::vector<TextLine> lines;
 };
 
@@ -52,6 +56,7 @@ struct Reader {
     Personality& personality;
     Complaints& complaints;
     unsigned radio;
+    PagesSource& source;
     const std::vector<SchemaTable>& tables = personality.schema.tables;
     std::map<CellKey, Cell> cells;
     std::map<CellKey, Cell> memberLists;
@@ -84,12 +89,12 @@ struct Reader {
 
     // --- what the rows say ---
 
-    std::vector<Block> blocksOf(const std::vector<TextLine>& page) {
+    std::vector<Block> blocksOf(const std::vector<TextLine>& lines, size_t page) {
         std::vector<std::string> names;
         for (const SchemaTable& table : tables) names.push_back(table.name);
         std::vector<Block> blocks;
         bool inBlock = false;
-        for (const TextLine& line : page) {
+        for (const TextLine& line : lines) {
             if (line.words.empty()) {
                 if (line.comment.empty()) inBlock = false;
                 continue;
@@ -99,7 +104,7 @@ struct Reader {
                 if (name.ends_with(':')) name.pop_back();
                 const SchemaTable* table = personality.schema.find(name);
                 if (!table) complain(line.place, "no table " + name + text_DidYouMean(name, names));
-                blocks.push_back({table, {}});
+                blocks.push_back({table, page, {}});
                 inBlock = true;
             }
             blocks.back().lines.push_back(line);
@@ -129,7 +134,8 @@ struct Reader {
     }
 
     void readCell(const SchemaTable& table, size_t record, const std::string& column,
-                  const std::string& word, const std::string& place) {
+                  const Cell& cell) {
+        const auto& [word, place, where] = cell;
         if (word == "-") return;
         if (column == "ring" && table.parallelTo.empty()) {
             personality.of(table)[record].ring = text_Items(word)[0].text;
@@ -159,25 +165,28 @@ struct Reader {
         } else if (found.size() > 1) {
             complain(place, column + " stands in " + found[0].table->name + " and " +
                                 found[1].table->name + ": write it in the table that you mean");
-        } else if (!into->insert({found[0], {word, place}}).second) {
+        } else if (!into->insert({found[0], cell}).second) {
             complain(place, column + " is given twice");
         }
     }
 
     // channel: zone number ...
-    void readRows(const Block& block) {
+    void readRows(const Block& block, std::vector<std::optional<size_t>>& records) {
         const std::vector<std::string>& columns = block.lines[0].words;
         for (size_t l = 1; l < block.lines.size(); l++) {
             const TextLine& line = block.lines[l];
             const auto record = recordOf(*block.table, line.words[0], line.place);
+            records.push_back(record);
             for (size_t i = 1; record && i < line.words.size(); i++) {
                 const std::string& word = line.words[i];
+                Cell cell{word, line.place, {block.page, line.spans[i]}};
                 const size_t sign = word.find_first_of("=\"");
                 if (sign != std::string::npos && word[sign] == '=') {
-                    readCell(*block.table, *record, word.substr(0, sign), word.substr(sign + 1),
-                             line.place);
+                    cell.word.erase(0, sign + 1);
+                    cell.source.span.begin += sign + 1;
+                    readCell(*block.table, *record, word.substr(0, sign), cell);
                 } else if (i < columns.size()) {
-                    readCell(*block.table, *record, columns[i], word, line.place);
+                    readCell(*block.table, *record, columns[i], cell);
                 } else {
                     complain(line.place, word + " stands in no column");
                 }
@@ -186,9 +195,8 @@ struct Reader {
     }
 
     // powerUp, or: profile Analog Selective ...
-    void readFields(const Block& block) {
+    void readFields(const Block& block, std::vector<std::optional<size_t>>& records) {
         const TextLine& heading = block.lines[0];
-        std::vector<std::optional<size_t>> records;
         for (size_t i = 1; i < heading.words.size(); i++) {
             records.push_back(recordOf(*block.table, heading.words[i], heading.place));
         }
@@ -204,7 +212,8 @@ struct Reader {
             }
             for (size_t i = 0; i < records.size(); i++) {
                 if (!records[i]) continue;
-                readCell(*block.table, *records[i], line.words[0], line.words[i + 1], line.place);
+                readCell(*block.table, *records[i], line.words[0],
+                         {line.words[i + 1], line.place, {block.page, line.spans[i + 1]}});
             }
         }
     }
@@ -221,9 +230,10 @@ struct Reader {
         std::sort(paths.begin(), paths.end());
         std::vector<Block> blocks;
         for (const std::string& path : paths) {
-            for (Block& block : blocksOf(text_Read(path, complaints))) {
+            for (Block& block : blocksOf(text_Read(path, complaints), source.paths.size())) {
                 blocks.push_back(std::move(block));
             }
+            source.paths.push_back(path);
         }
         std::stable_partition(blocks.begin(), blocks.end(), [](const Block& block) {
             return block.table->parallelTo.empty();  // the others take their names from these
@@ -232,7 +242,10 @@ struct Reader {
             while (personality.of(table).size() < table.firstRecord) add(table, "", table.place);
         }
         for (const Block& block : blocks) {
-            block.lines[0].words[0].ends_with(':') ? readRows(block) : readFields(block);
+            const bool isRows = block.lines[0].words[0].ends_with(':');
+            source.blocks.push_back({block.page, block.table->id(), isRows, block.lines, {}});
+            auto& records = source.blocks.back().records;
+            isRows ? readRows(block, records) : readFields(block, records);
         }
         for (const SchemaTable& table : tables) {
             while (personality.of(table).size() < table.leastRecords) add(table, "", table.place);
@@ -244,6 +257,18 @@ struct Reader {
             }
         }
         for (const auto& [id, records] : personality.records) written[id] = records.size();
+    }
+
+    PagesSource takeSource() {
+        const auto keep = [](const std::map<CellKey, Cell>& from, auto& into) {
+            for (const auto& [key, cell] : from) {
+                if (cell.source.page == NOWHERE) continue;
+                into[{key.table->id(key.field), key.record}] = cell.source;
+            }
+        };
+        keep(cells, source.values);
+        keep(memberLists, source.members);
+        return std::move(source);
     }
 
     // --- what follows from them ---
@@ -308,6 +333,7 @@ struct Reader {
 
     void makeMembersOf(const SchemaTable& table, size_t record, size_t f) {
         const SchemaField& field = table.fields[f];
+        if (cellOf(table, record, *table.find(field.members[1]))) return;  // it has its places
         const SchemaTable& places = *personality.schema.find(field.links[0]);
         std::vector<TextItem> members;
         const auto list = memberLists.find({&table, record, f});
@@ -481,11 +507,12 @@ struct Reader {
 }  // namespace
 
 Personality pages_Read(const std::string& schema, const std::string& directory,
-                       Complaints& complaints, unsigned radio) {
+                       Complaints& complaints, unsigned radio, PagesSource* wanted) {
     Personality personality{schema_Read(schema, complaints), {}};
     if (!complaints.empty()) return personality;
     for (const SchemaTable& table : personality.schema.tables) personality.of(table);
-    Reader reader{personality, complaints, radio};
+    PagesSource source;
+    Reader reader{personality, complaints, radio, source};
     reader.readPages(directory);
     reader.makeItems();
     reader.makeMembers();
@@ -493,5 +520,6 @@ Personality pages_Read(const std::string& schema, const std::string& directory,
     reader.makeTexts();
     reader.resolveAll();
     if (complaints.empty()) personality_Check(personality, complaints);
+    if (wanted) *wanted = reader.takeSource();
     return personality;
 }

@@ -2,6 +2,30 @@
 #pragma once
 #include "personality/personality.h"
 
+// Where the pages say it, for those who change them.
+struct PageWord {
+    size_t page;
+    TextSpan span;
+};
+struct PageBlock {
+    size_t page;
+    uint32_t table;  // its id
+    bool isRows;     // a line for each record, else a column
+    std::vector<TextLine> lines;
+    std::vector<std::optional<size_t>> records;  // of the lines or columns behind the first
+};
+struct PageField {
+    uint32_t field;  // its id
+    size_t record;
+    auto operator<=>(const PageField&) const = default;
+};
+struct PagesSource {
+    std::vector<std::string> paths;
+    std::vector<PageBlock> blocks;
+    std::map<PageField, PageWord> values;
+    std::map<PageField, PageWord> members;  // lists of them, in the place of the field
+};
+
 // Reads `schema` and every page of the given directory. With a complaint the result is no use.
 //
 //   channel:    zone   number  receiveHz      a table: its name, then the columns
@@ -18,7 +42,7 @@
 // An empty line ends the table. A name that two records share is written with its ring: Local/Scan.
 // The pages serve a whole fleet: in radio 3, {2000+n} is 2003.
 Personality pages_Read(const std::string& schema, const std::string& directory,
-                       Complaints& complaints, unsigned radio = 1);
+                       Complaints& complaints, unsigned radio = 1, PagesSource* source = nullptr);
 
 // The radio as it leaves the factory: the pages of this source tree. A test changes what it needs:
 //   Personality radio = pages_Default();

@@ -8,10 +8,16 @@
 
 namespace {
 
-// Adds the words of one line of the file to those before it; false when a quote is left open.
-bool split(const std::string& text, TextLine& line) {
+// Adds the words of one line of the file, which begins at the given byte, to those before it; false
+// when a quote is left open.
+bool split(const std::string& text, size_t begin, TextLine& line) {
     std::string word;
     bool quoted = false;
+    const auto end = [&](size_t i) {
+        if (word.empty()) return;
+        line.spans.push_back({begin + i - word.size(), begin + i});
+        line.words.push_back(std::exchange(word, {}));
+    };
     for (size_t i = 0; i < text.size(); i++) {
         const char c = text[i];
         if (c == '"') quoted = !quoted;
@@ -22,11 +28,11 @@ bool split(const std::string& text, TextLine& line) {
         }
         if (quoted || !isspace(static_cast<unsigned char>(c))) {
             word += c;
-        } else if (!word.empty()) {
-            line.words.push_back(std::exchange(word, {}));
+        } else {
+            end(i);
         }
     }
-    if (!word.empty()) line.words.push_back(word);
+    end(text.size());
     return !quoted;
 }
 
@@ -53,16 +59,20 @@ std::vector<TextLine> text_Read(const std::string& path, Complaints& complaints)
     const std::string page = path.substr(path.rfind('/') + 1);
     std::string text;
     bool goesOn = false;
+    size_t begin = 0;
     for (unsigned number = 1; std::getline(file, text); number++) {
         const std::string place = page + ":" + std::to_string(number);
-        if (!goesOn) lines.push_back({place, text.starts_with(' '), {}, {}});
+        if (!goesOn) lines.push_back({place, text.starts_with(' '), {}, {}, {}});
         TextLine& line = lines.back();
         const size_t before = line.words.size();
-        if (!split(text, line)) complaints.push_back(place + ": a quote is missing");
+        if (!split(text, begin, line)) complaints.push_back(place + ": a quote is missing");
         if (goesOn && line.words.size() > before) {  // the comma joins the two words around it
             line.words[before - 1] += line.words[before];
             line.words.erase(line.words.begin() + before);
+            line.spans[before - 1].end = line.spans[before].end;
+            line.spans.erase(line.spans.begin() + before);
         }
+        begin += text.size() + 1;
         goesOn = !line.words.empty() && line.words.back().ends_with(',');
     }
     return lines;

@@ -10,10 +10,16 @@
 // What is wrong with the pages, one sentence each, in the order of the lines.
 using Complaints = std::vector<std::string>;
 
+struct TextSpan {  // from one byte of the file to another
+    size_t begin;
+    size_t end;
+};
+
 struct TextLine {
     std::string place;  // "channels:27"
     bool indented;
     std::vector<std::string> words;  // with their quotes
+    std::vector<TextSpan> spans;     // where they stand
     std::string comment;
 };
 

@@ -24,6 +24,7 @@
 #include "cp/speaker/outputProfile.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/speaker/speakerDemand.h"
+#include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/dialTones.h"
 #include "cp/transmit/txEngine.h"
@@ -177,6 +178,7 @@ void accRoute_PostOff() {}
 void radioSvc_PostApplyMode(uint32_t) {}
 uint32_t radioSvc_ProfileOfMode(uint32_t) { return 3; }
 void alertQ_Play(uint32_t) {}
+void alertQ_ApplySettings(const AlertSettings&) {}
 void alertQ_Pause(bool, void (*paused)()) { paused(); }
 void audioPath_Init() {}
 void audioPath_Shutdown() {}

@@ -16,6 +16,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/dataIdle.h"
+#include "pers/directory/dirLookup.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
@@ -36,7 +37,6 @@
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
-#include "pers/records/clockRequests.h"
 #include "pers/records/inbox.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/accessoryRoute.h"
@@ -84,6 +84,7 @@ void callSess_ResetAlerts() {}
 void callSess_OnChannelChanged(uint16_t profile) { auxTx_LoadChannel(profile); }
 bool callSess_EndAll(bool) { return false; }
 void callSess_StopAll() {}
+bool callSess_IsCpReady() { return false; }
 void sendJob_StopAll() {}
 void sendJob_Refresh() {}
 void dmrCall_PostDmrResume() {}
@@ -113,7 +114,6 @@ void entrySel_Init() {}
 void persMsgOpt_Publish(uint16_t) {}
 void recQueue_PostAutoClearValue(uint16_t, uint16_t) {}
 void recQueue_PostPermissionMask(uint32_t) {}
-void pers_NoteClockShownByChannel(uint16_t) {}
 void pers_PostIndicationEvent(uint32_t, uint32_t, uint8_t, uint8_t) {}
 void pers_NoticeScanState(Requester, uint16_t, uint32_t, uint32_t) {}
 bool limitMode_IsOn() { return false; }
@@ -131,7 +131,6 @@ void persScan_Init() {}
 void persScan_RequestStart(Requester, uint16_t, const ActivityOps*, bool) {}
 bool persScan_OnChannelRequest(Requester, uint16_t, uint8_t, uint16_t) { return false; }
 bool persScan_IsActive() { return false; }
-uint8_t persScan_Slot() { return ACT_NO_SLOT; }
 uint16_t persScan_ActiveList() { return ACT_NO_TARGET; }
 uint16_t persScan_CurrentChannel() { return ACT_NO_TARGET; }
 void persScan_SetCurrentChannel(uint16_t) {}
@@ -158,3 +157,7 @@ void emergencyCycle_RequestPause(bool) {}
 void emergencyCycle_Resume() {}
 void emergencyCycle_OnStepDoneA(uint8_t) {}
 
+
+bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
+    return false;
+}

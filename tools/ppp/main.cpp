@@ -77,8 +77,8 @@ void receive(short events) {
 
 void onStatus(ppp_pcb* ppp, int error, void*) {
     if (error == PPPERR_NONE) {
-        printf("up       %s", ip4addr_ntoa(netif_ip4_addr(&self.interface)));
-        printf(" to the radio, %s\n", ip4addr_ntoa(netif_ip4_gw(&self.interface)));
+        printf("up       this machine is %s, ", ip4addr_ntoa(netif_ip4_addr(&self.interface)));
+        printf("the radio %s\n", ip4addr_ntoa(netif_ip4_gw(&self.interface)));
         tunnels_SetRadio(*netif_ip4_gw(&self.interface));
     } else if (self.ending) {
         self.ended = true;
@@ -141,6 +141,7 @@ int main(int count, char** arguments) {
     loop_Add(&self.line);
     listenForSignals();
     self.ppp = pppos_create(&self.interface, send, onStatus, nullptr);
+    self.ppp->settings.fsm_timeout_time = 1;  // the line loses nothing, but the radio may be busy
     ppp_connect(self.ppp, 0);
     loop_Run(self.ended);
 }

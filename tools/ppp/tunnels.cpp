@@ -14,7 +14,7 @@
 #include <vector>
 
 #include "lwip/ip4.h"
-#include "lwip/prot/tcp.h"
+#include "lwip/priv/tcp_priv.h"
 #include "lwip/tcp.h"
 #include "lwip/udp.h"
 #include "tools/ppp/loop.h"
@@ -213,8 +213,9 @@ struct Joined : Watch {
     }
 };
 
-err_t onReceived(void* argument, tcp_pcb*, pbuf* packet, err_t) {
+err_t onReceived(void* argument, tcp_pcb* block, pbuf* packet, err_t) {
     Joined& joined = *static_cast<Joined*>(argument);
+    tcp_ack_now(block);  // the radio waits for it before it sends the next small piece
     if (packet) {
         const size_t before = joined.toHere.size();
         joined.toHere.resize(before + packet->tot_len);

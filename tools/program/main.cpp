@@ -7,11 +7,14 @@
 #include <filesystem>
 #include <fstream>
 
-#include "personality/pages.h"
+#include "personality/pagesWrite.h"
 #include "tools/program/port.h"
 #include "tools/program/transfer.h"
 
 namespace {
+
+constexpr char SCHEMA[] = PERSONALITY_DIRECTORY "/schema";
+constexpr char DEFAULT_PAGES[] = PERSONALITY_DIRECTORY "/default";
 
 constexpr char USAGE[] =
     "./radio program DIRECTORY         gives the running radio the personality in DIRECTORY\n"
@@ -101,10 +104,37 @@ int download(Port& port, const Options& options, const Personality& personality)
     port_Leave(port);
     if (!complaint.empty()) return refuse(complaint);
     if (sent.tables == 0) {
-        printf("the radio has it already\n");
+        printf("the radio has all this already\n");
     } else {
         printf("%zu tables with %zu bytes are installed; the radio starts with them\n", sent.tables,
                sent.bytes);
+    }
+    return EXIT_SUCCESS;
+}
+
+// New pages begin as those of the default radio: names and comments are more than a radio holds.
+bool makePages(const std::string& directory) {
+    std::error_code error;
+    std::filesystem::create_directories(directory, error);
+    if (!error) std::filesystem::copy(DEFAULT_PAGES, directory, error);
+    if (error) refuse(directory + ": " + error.message());
+    return !error;
+}
+
+int read(Port& port, const Options& options, Personality personality, bool isNew) {
+    Transferred received{};
+    const std::string complaint = transfer_FromRadio(port, personality, showProgress, received);
+    port_Leave(port);
+    if (!complaint.empty()) return refuse(complaint);
+    if (isNew && !makePages(options.directory)) return EXIT_FAILURE;
+    Complaints complaints;
+    pages_Write(SCHEMA, options.directory, personality, complaints, options.number);
+    if (!complaints.empty()) return refuse(complaints);
+    if (received.tables == 0) {
+        printf("%s says what the radio holds\n", options.directory.c_str());
+    } else {
+        printf("%zu tables differed; now %s says what the radio holds\n", received.tables,
+               options.directory.c_str());
     }
     return EXIT_SUCCESS;
 }
@@ -117,9 +147,12 @@ int main(int count, char** arguments) {
         fputs(USAGE, stderr);
         return 2;
     }
+    std::error_code error;
+    const bool isNew = options.reads && (!std::filesystem::exists(options.directory, error) ||
+                                         std::filesystem::is_empty(options.directory, error));
     Complaints complaints;
     const Personality personality =
-        pages_Read(PERSONALITY_DIRECTORY "/schema", options.directory, complaints, options.number);
+        pages_Read(SCHEMA, isNew ? DEFAULT_PAGES : options.directory, complaints, options.number);
     if (!complaints.empty()) return refuse(complaints);
     Port port;
     std::string complaint;
@@ -130,5 +163,6 @@ int main(int count, char** arguments) {
     }
     complaint = port_Connect(port, options.state + "/uart0");
     if (!complaint.empty()) return refuse(complaint);
-    return download(port, options, personality);
+    return options.reads ? read(port, options, personality, isNew)
+                         : download(port, options, personality);
 }

@@ -81,7 +81,7 @@ void postResponse(const ClientRequest& request, CoapBytes datagram) {
     }
 }
 
-void remove(ClientRequest** place) {
+void removeRequest(ClientRequest** place) {
     ClientRequest* request = *place;
     *place = request->next;
     coap_EndDelivery(&request->request);
@@ -95,13 +95,13 @@ void onResponse(ClientRequest** place, const CoapMessage& response) {
     coap_EndDelivery(&request->request);
     if (response.code <= SUCCESS << 5) {
         postResponse(*request, {});
-        remove(place);
+        removeRequest(place);
         return;
     }
     CoapBytes copy = coap_KeepDatagram(response.datagram);
     if (!request->observes || coap_ClassOf(response.code) != SUCCESS) {
         postResponse(*request, copy);
-        remove(place);
+        removeRequest(place);
         return;
     }
     const uint64_t nowMs = osClock_Milliseconds();
@@ -151,7 +151,7 @@ ClientRequest** findToken(const CoapToken& token) {
 }
 
 void cancel(CoapToken token) {
-    if (ClientRequest** place = findToken(token)) remove(place);
+    if (ClientRequest** place = findToken(token)) removeRequest(place);
 }
 
 bool send(const ClientRequestSpec& spec, CoapCode method, CoapToken* observation) {
@@ -256,7 +256,7 @@ void coap_RunClients(uint64_t nowMs) {
         if (advance(*place, nowMs)) {
             place = &(*place)->next;
         } else {
-            remove(place);
+            removeRequest(place);
         }
     }
 }
@@ -270,7 +270,7 @@ void coap_ClientReplied(const CoapPeer& peer, const CoapMessage& message) {
         }
         if (message.type == COAP_RST) {
             postResponse(*request, {});
-            remove(place);
+            removeRequest(place);
         } else if (message.code != COAP_EMPTY && message.token == request->token) {
             onResponse(place, message);
         } else {

@@ -11,7 +11,9 @@ struct ApiQuery {
     const ApiResource& resource;
     const CoapMessage& request;
     std::string_view member;  // what stands for the '*' of the resource's path
-    uint32_t number;          // of the request: the same when a handler that waits is asked again
+    // Of the request: the same when a handler that waits is asked again. What it has begun ends
+    // with the request, which coap_IsWaiting tells.
+    uint32_t number;
 };
 
 enum ApiOutcome : uint8_t { OUTCOME_DONE, OUTCOME_WAIT, OUTCOME_REFUSED };

@@ -126,12 +126,38 @@ TEST_F(CoapResource, ObserversHearTheLatestState) {
     sim_RunFor(15'100);
     EXPECT_EQ(client.heard(), "CON 2.05 08 04");  // four times a minute at least
 
+    client.manner = SimClient::IS_SILENT;
+    for (uint32_t value = 5; value <= 6; value++) change(value);
+    const Datagram told = client.received.at(0);
+    EXPECT_EQ(client.heard(), "CON 2.05 08 05");
+    client.send({0x60, 0, told[2], told[3]});
+    EXPECT_EQ(client.heard(), "CON 2.05 08 06");
+    client.manner = SimClient::ACKNOWLEDGES;
+    sim_RunFor(1600);
+    client.heard();
+
     test.waits = true;
     change(5);
     EXPECT_EQ(client.heard(), "");
     test.waits = false;
     sim_RunFor(1000);
     EXPECT_EQ(client.heard(), "CON 2.05 08 05");
+}
+
+TEST_F(CoapResource, ANewerStateHasAHigherNumber) {
+    client.send({.path = "value", .observe = 0, .id = 1});
+    for (uint32_t value = 1; value <= 5; value++) change(value);  // in no time
+    ASSERT_EQ(client.received.size(), 6u);
+    Datagram last;
+    for (const Datagram& datagram : client.received) {
+        CoapMessage message;
+        CoapBytes number;
+        ASSERT_EQ(coap_ParseMessage(datagram, &message), COAP_PARSE_SUCCESS);
+        ASSERT_TRUE(coap_FindOption(message, COAP_OBSERVE, &number));
+        const Datagram next(number.begin(), number.end());
+        EXPECT_LT(last, next);
+        last = next;
+    }
 }
 
 TEST_F(CoapResource, AnObservationEnds) {

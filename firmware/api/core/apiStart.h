@@ -13,7 +13,7 @@ void api_OnPersMessage(const TaskMessageBody& body);  // sees every message that
 bool api_IsEnabled();         // it has been started
 uint32_t api_LocalAddress();  // IPv4, the first byte highest; 0: any of the radio's
 
-// What api_Start does in turn, with the radio's own socket and all families. A test may send through
-// something else, also afterwards.
+// What api_Start does in turn, with the radio's own socket and all families. A test may send
+// through something else, also afterwards.
 void api_StartEngine(bool (*send)(const CoapPeer& peer, CoapBytes datagram));
 void api_AddFamily(const ApiFamily& family);

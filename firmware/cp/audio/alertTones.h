@@ -1,6 +1,8 @@
 // Alert tones, by their priority.
 #pragma once
-#include <cstdint>
+#include "pers/core/persMessages.h"
+
+void alertQ_ApplySettings(const AlertSettings& settings);
 
 void alertQ_Play(uint32_t tone);  // in PERS
 

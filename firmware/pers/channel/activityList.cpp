@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/channel/signallingMode.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/task/cpMessages.h"
 #include "pers/channel/activityRequests.h"
@@ -39,6 +40,7 @@ constinit struct {
     uint8_t count;
     uint8_t starting = ACT_NO_SLOT;     // whose start is under way or in force
     uint8_t lastStarted = ACT_NO_SLOT;  // whom the CP task's answers concern
+    uint16_t entered = ACT_NO_TARGET;   // where the radio is, as far as known
     bool deselects;                     // the CP task still has to answer that
     bool followsScan;                   // somebody waits for the scan's channel
     bool hasBeenActive;
@@ -171,11 +173,18 @@ void postpone(uint8_t slot) {
 // --- Start
 
 void selectChannel(const ChannelActivity& activity, uint16_t entry) {
+    self.entered = ACT_NO_TARGET;
     osMsg_Send(TASK_ID_CP, ChannelSelect{
                                .channel = dbGet_Field0701(entry),
                                .endPowerHold = activity.requester.host == 0,
                                .talkAround = activity.talkAround,
                            });
+}
+
+void leaveChannel() {
+    self.entered = ACT_NO_TARGET;
+    self.deselects = true;
+    osMsg_SendEvent(TASK_ID_CP, CP_MSG_CHANNEL_DESELECT);
 }
 
 void startScan(uint16_t list, uint16_t channel) {
@@ -202,8 +211,11 @@ void startScanning(const ChannelActivity& activity) {
 }
 
 void startFollowing(const ChannelActivity& activity) {
+    const uint16_t target = activity.target;
+    const bool isThere = target != ACT_NO_TARGET && target == self.entered;
     const bool knowsChannel = self.followsScan && persScan_CurrentChannel() != ACT_NO_TARGET;
-    if (activity.target != ACT_NO_TARGET || knowsChannel) return activity_OnStartConfirmed();
+    if (isThere || (target == ACT_NO_TARGET && knowsChannel)) return activity_OnStartConfirmed();
+    if (target != ACT_NO_TARGET) return selectChannel(activity, target);  // it had to wait
     if (!persScan_IsActive()) return activity_AbortCurrent(ACT_FAILED_NO_SCAN);
     self.followsScan = true;
     if (!persScan_IsListMember(persScan_ActiveList()) || !persScan_OccupiesChannel()) {
@@ -222,8 +234,7 @@ void activity_Start(uint8_t slot) {
             return startScanning(activity);
         case ACT_KIND_CHANNEL:
             if (activity.target != ACT_NO_TARGET) return selectChannel(activity, activity.target);
-            self.deselects = true;
-            osMsg_SendEvent(TASK_ID_CP, CP_MSG_CHANNEL_DESELECT);
+            leaveChannel();
             return activity_OnStartConfirmed();
         case ACT_KIND_FOLLOW:
             return startFollowing(activity);
@@ -259,8 +270,8 @@ void activity_ScheduleNext() {
 // Talk-around is of no use where the radio sends and receives on one frequency.
 TalkAroundBlock talkAroundBlockOf(const ChannelActivity& activity) {
     if (activity.activityKind == ACT_KIND_SCAN) return TALK_AROUND_SCANS;
-    const bool sameFrequency = activity.target == ACT_NO_TARGET ||
-                               dbGet_Field050fEq0510(dbGet_Field0701(activity.target));
+    const bool sameFrequency =
+        activity.target == ACT_NO_TARGET || dbGet_Field050fEq0510(dbGet_Field0701(activity.target));
     return sameFrequency ? TALK_AROUND_USELESS : TALK_AROUND_POSSIBLE;
 }
 
@@ -470,11 +481,17 @@ void preempt(uint8_t by) {
     }
 }
 
+// Events about a scan are for whoever has the CP task scan.
+uint8_t scanSlot() {
+    const ChannelActivity* found = std::ranges::find(self.slots, true, &ChannelActivity::scans);
+    return static_cast<uint8_t>(found - self.slots);
+}
+
 }  // namespace
 
 void actList_Init() {
     osTimer_Delete(&self.retry);
-    self = {.starting = ACT_NO_SLOT, .lastStarted = ACT_NO_SLOT};
+    self = {.starting = ACT_NO_SLOT, .lastStarted = ACT_NO_SLOT, .entered = ACT_NO_TARGET};
 }
 
 const ChannelActivity& actList_At(uint8_t slot) {
@@ -528,8 +545,10 @@ void activity_Cancel(uint8_t slot) {
 }
 
 void activity_RetryHead() {
-    const ActivityState state = actList_Head().state;
-    if (state == ACT_ABORTED || state == ACT_FAILED) restart(self.order[0]);
+    const ChannelActivity& head = actList_Head();
+    if (head.state == ACT_ABORTED || head.state == ACT_FAILED) return restart(self.order[0]);
+    const bool isChannel = head.activityKind == ACT_KIND_CHANNEL;
+    if (head.state == ACT_ACTIVE && isChannel && head.target == ACT_NO_TARGET) leaveChannel();
 }
 
 // --- What the CP task tells
@@ -541,8 +560,11 @@ void activity_OnEvent0c10() {
     const ChannelActivity& activity = self.slots[slot];
     if (isDeselected && activity.state == ACT_STARTING) return;  // its own channel comes later
     const uint16_t target = activity.target;
-    if (activity.activityKind == ACT_KIND_CHANNEL && activity.state != ACT_ABORTED &&
-        target != ACT_NO_TARGET) {
+    if (activity.state != ACT_ABORTED) {
+        const bool isScan = activity.activityKind == ACT_KIND_SCAN;
+        self.entered = isScan ? activity.alternative : target;
+    }
+    if (activity.activityKind == ACT_KIND_CHANNEL && self.entered != ACT_NO_TARGET) {
         pers_ApplyUserChannel(target, target, activity.foreground);
     }
     activity_OnStartConfirmed();
@@ -551,7 +573,7 @@ void activity_OnEvent0c10() {
 
 void activity_OnEvent0c12(const ChannelRefused& event) {
     const bool isDeselected = std::exchange(self.deselects, false);
-    if (isDeselected && actList_Head().state == ACT_ACTIVE) return;
+    if (isDeselected && actList_Head().state == ACT_ACTIVE) return retryLater();
     switch (event.reason) {
         case CHANNEL_BUSY_CHANGING:
             return activity_AbortCurrent(ACT_FAILED_CHANGING);
@@ -567,6 +589,7 @@ void activity_OnEvent0c17(const ScanStarted& event) {
     uint16_t listKind;
     const bool isKnown = dbGet_Field1002Checked(event.list, &listKind);
     if (isOccupied(self.lastStarted)) self.slots[self.lastStarted].scans = true;
+    self.entered = ACT_NO_TARGET;
     persScan_SetCurrentChannel(event.channel);
     sysman_SetDmrChannel(event.channel);
     persScan_SetScanChannel(event.startValue, isKnown && listKind != SCAN_LIST_KIND_VOTE);
@@ -578,27 +601,26 @@ void activity_OnEvent0c17(const ScanStarted& event) {
 void activity_OnEvent0c18(const ScanRefused& event) { activity_AbortCurrent(event.reason); }
 
 void activity_OnEvent0c19(const ScanEnded&) {
-    const uint8_t slot = persScan_Slot();
-    if (isOccupied(slot)) {
+    const uint8_t slot = scanSlot();
+    if (slot == ACT_NO_SLOT) {
+        sysErr_Record(1488);
+    } else {
         ChannelActivity& activity = self.slots[slot];
-        const bool byItself = activity.state != ACT_RELEASING;
         activity.scans = false;
         persScan_SetInactive();
-        if (byItself) {
+        if (activity.state == ACT_RELEASING) {
+            activity_Finish(slot);
+        } else {  // there is nothing left to scan
             activity_Release(slot);
             osMsg_Call<pers_SelectOtherChannel>(TASK_ID_PERS);
-        } else {
-            activity_Finish(slot);
         }
-    } else {
-        sysErr_Record(1488);
     }
     chanLevel_EndModes();
 }
 
 void activity_OnEvent0c1a(const ScanSuspended&) {
-    const uint8_t slot = persScan_Slot();
-    if (!isOccupied(slot)) {
+    const uint8_t slot = scanSlot();
+    if (slot == ACT_NO_SLOT) {
         sysErr_Record(1447);
         return;
     }

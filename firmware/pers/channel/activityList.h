@@ -37,7 +37,7 @@ enum ActivityFailure : uint32_t {  // besides these: the ScanRefusals
     ACT_FAILED_NO_SCAN = 7,   // there is nothing to follow
 };
 
-struct ActivityOps {  // each may be null
+struct ActivityOps {                                    // each may be null
     void (*active)(uint8_t slot, Requester requester);  // the first time only
     void (*aborted)(uint8_t slot, uint32_t reason, Requester requester);
     void (*leaving)(uint8_t slot, Requester requester);  // something more important comes

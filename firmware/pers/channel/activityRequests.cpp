@@ -313,8 +313,8 @@ void pers_OnProfileInUse(uint16_t profile) {
 }
 
 void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot) {
-    pers_PostRequest1c80(
-        requester, {.progressClass = progressClassOf(reason), .slot = slot, .progress = 1});
+    pers_PostRequest1c80(requester,
+                         {.progressClass = progressClassOf(reason), .slot = slot, .progress = 1});
 }
 void pers_NoticeProgress3(Requester requester, uint8_t slot) {
     pers_PostRequest1c80(requester, {.slot = slot, .progress = 3});

@@ -40,18 +40,54 @@ struct ServiceKindRow {
     uint8_t priority;  // of its channel activity
 };
 constexpr ServiceKindRow kinds[] = {
-    {SERVICE_NONE, 0, 0x00, 0}, {1, 3, 0x00, 0},  {2, 1, 0x03, 4},   {3, 1, 0x03, 4},
-    {4, 1, 0x03, 5},            {5, 1, 0x01, 5},  {6, 1, 0x03, 5},   {7, 2, 0x10, 5},
-    {8, 9, 0x00, 8},            {9, 9, 0x03, 8},  {10, 1, 0x03, 5},  {11, 1, 0x03, 4},
-    {12, 9, 0x03, 8},           {13, 1, 0x03, 4}, {14, 1, 0x03, 4},  {15, 1, 0x03, 4},
-    {16, 1, 0x03, 4},           {17, 3, 0x03, 5}, {18, 3, 0x03, 5},  {19, 3, 0x03, 5},
-    {20, 1, 0x03, 5},           {21, 3, 0x01, 5}, {22, 3, 0x01, 5},  {23, 5, 0x01, 5},
-    {24, 3, 0x01, 5},           {25, 3, 0x01, 5}, {26, 3, 0x01, 5},  {27, 5, 0x01, 5},
-    {28, 3, 0x09, 5},           {29, 3, 0x01, 5}, {30, 9, 0x01, 8},  {31, 8, 0x0B, 8},
-    {32, 3, 0x05, 5},           {33, 3, 0x0B, 5}, {34, 3, 0x00, 5},  {35, 3, 0x01, 5},
-    {36, 3, 0x00, 5},           {37, 3, 0x00, 5}, {38, 3, 0x00, 5},  {39, 3, 0x00, 5},
-    {40, 3, 0x00, 5},           {41, 3, 0x00, 5}, {42, 3, 0x00, 4},  {43, 2, 0x10, 5},
-    {44, 10, 0x40, 0},          {45, 10, 0x40, 0}, {46, 10, 0x40, 0}, {47, 3, 0x00, 5},
+    {SERVICE_NONE, 0, 0x00, 0},
+    {1, 3, 0x00, 0},
+    {2, 1, 0x03, 4},
+    {3, 1, 0x03, 4},
+    {4, 1, 0x03, 5},
+    {5, 1, 0x01, 5},
+    {6, 1, 0x03, 5},
+    {7, 2, 0x10, 5},
+    {8, 9, 0x00, 8},
+    {9, 9, 0x03, 8},
+    {10, 1, 0x03, 5},
+    {11, 1, 0x03, 4},
+    {12, 9, 0x03, 8},
+    {13, 1, 0x03, 4},
+    {14, 1, 0x03, 4},
+    {15, 1, 0x03, 4},
+    {16, 1, 0x03, 4},
+    {17, 3, 0x03, 5},
+    {18, 3, 0x03, 5},
+    {19, 3, 0x03, 5},
+    {20, 1, 0x03, 5},
+    {21, 3, 0x01, 5},
+    {22, 3, 0x01, 5},
+    {23, 5, 0x01, 5},
+    {24, 3, 0x01, 5},
+    {25, 3, 0x01, 5},
+    {26, 3, 0x01, 5},
+    {27, 5, 0x01, 5},
+    {28, 3, 0x09, 5},
+    {29, 3, 0x01, 5},
+    {30, 9, 0x01, 8},
+    {31, 8, 0x0B, 8},
+    {32, 3, 0x05, 5},
+    {33, 3, 0x0B, 5},
+    {34, 3, 0x00, 5},
+    {35, 3, 0x01, 5},
+    {36, 3, 0x00, 5},
+    {37, 3, 0x00, 5},
+    {38, 3, 0x00, 5},
+    {39, 3, 0x00, 5},
+    {40, 3, 0x00, 5},
+    {41, 3, 0x00, 5},
+    {42, 3, 0x00, 4},
+    {43, 2, 0x10, 5},
+    {44, 10, 0x40, 0},
+    {45, 10, 0x40, 0},
+    {46, 10, 0x40, 0},
+    {47, 3, 0x00, 5},
 };
 static_assert(table_IsIndexedBy(&ServiceKindRow::serviceKind, kinds));
 static_assert(std::size(kinds) == SERVICE_KINDS);
@@ -77,6 +113,7 @@ constinit struct {
     uint8_t queued;
     Service* levels[LEVELS];
     uint8_t level;
+    uint32_t aborted;  // so far
     bool answersQueries;
 } self{};
 
@@ -127,12 +164,14 @@ void svc_Reject(Service* service) {
 }
 
 bool svc_StartNext();
+void startWaiting() { svc_StartNext(); }
 void svc_EndAtBase();
 
-// The service below goes on: with what it has missed.
+// The service below goes on, with what it has missed.
+void svc_Pop();
 void resumeCurrent() {
     Service* service = current();
-    if (!service) return;
+    if (!service) return svc_Pop();
     if (service->result != SERVICE_DONE) return svc_EndCurrent(service->result);
     const uint32_t indication = std::exchange(service->pendingIndication, 0);
     if (indication != 0 && pers_RaiseIndication(indication)) return;
@@ -141,12 +180,13 @@ void resumeCurrent() {
 }
 
 void svc_Pop() {
-    if (self.level == 0) return osMsg_Call<svc_StartNext>(TASK_ID_PERS);
+    if (self.level == 0) return osMsg_Call<startWaiting>(TASK_ID_PERS);
     self.level--;
     resumeCurrent();
 }
 
 void svc_AbortCurrent(uint32_t result) {
+    self.aborted++;
     svc_Finish(std::exchange(current(), nullptr), result);
     svc_Pop();
 }
@@ -238,8 +278,10 @@ void svc_OnSelectionResult(ChannelSelection result) {
     service->flags& SVC_NEEDS_CHANNEL ? requestChannel(service) : start(service);
 }
 
+// False: it could not start.
 bool svc_StartNext() {
     if (current() || self.queued == 0) return false;
+    const uint32_t aborted = self.aborted;
     Service* service = current() = dequeue();
     service->starting = service->awaitsSelection = true;
     uint16_t valid;
@@ -251,7 +293,7 @@ bool svc_StartNext() {
     } else {
         svc_AbortCurrent(SERVICE_WITHOUT_CHANNEL);
     }
-    return true;
+    return aborted == self.aborted;
 }
 
 // --- A newcomer against the current service
@@ -307,7 +349,8 @@ bool takesIndication(const Service& service, uint32_t indication) {
 
 // The next service of the same kind on the same channel goes on with it.
 bool handOver(Service* service) {
-    if (!(service->flags & SVC_HANDS_OVER) || !pers_IsNextServiceSame()) return false;
+    const bool may = service->flags & SVC_HANDS_OVER && !service->starting;
+    if (!may || !pers_IsNextServiceSame()) return false;
     Service* successor = dequeue();
     successor->channelSlot = service->channelSlot;
     svc_Free(service);
@@ -353,7 +396,8 @@ uint32_t profileTypeOf(uint16_t channel) {
 bool svc_QueryValue16(uint16_t* channel) {
     *channel = PROVIDER_VALUE_NONE;
     const auto answers = [&](const Service* service) {
-        return service && service->handlers.query && service->handlers.query(service->data, channel);
+        return service && service->handlers.query &&
+               service->handlers.query(service->data, channel);
     };
     const auto queue = std::make_reverse_iterator(self.queue + self.queued);
     if (std::none_of(queue, std::make_reverse_iterator(self.queue), answers)) answers(current());
@@ -390,14 +434,16 @@ bool pers_RaiseIndication(uint32_t indication) {
         return false;
     }
     const ServiceHandlers& handlers = service->handlers;
-    const IndicationAnswer answer = handlers.filter ? handlers.filter(indication, service->data)
-                                                    : INDICATION_ACCEPTED_BY_ALL;
+    const IndicationAnswer answer =
+        handlers.filter ? handlers.filter(indication, service->data) : INDICATION_ACCEPTED_BY_ALL;
     if (answer == INDICATION_IGNORED) return false;
+    if (service != current()) return true;  // it has ended itself
     if (answer == INDICATION_ACCEPTED_BY_ALL && self.level > 0) {
         self.levels[self.level - 1]->pendingIndication = indication;
     }
     service->indicationTaken = true;
     if (handlers.onIndication) handlers.onIndication(service->data);
+    if (service != current()) return true;
     if (self.level == 0) {
         osMsg_Call<svc_EndAtBase>(TASK_ID_PERS);
     } else {
@@ -417,9 +463,7 @@ void svc_EndCurrent(uint32_t result) {
     if (!releases) svc_OnChannelReleased(ACT_NO_SLOT, service->requester, argument);
 }
 
-ServiceKind pers_CurrentServiceKind() {
-    return current() ? current()->serviceKind : SERVICE_NONE;
-}
+ServiceKind pers_CurrentServiceKind() { return current() ? current()->serviceKind : SERVICE_NONE; }
 uint16_t pers_CurrentServiceTarget() { return current() ? current()->channel : ACT_NO_TARGET; }
 uint32_t pers_CurrentServiceProfileType() { return profileTypeOf(pers_CurrentServiceTarget()); }
 void* pers_CurrentServiceData() { return current() ? current()->data : nullptr; }

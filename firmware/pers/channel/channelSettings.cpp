@@ -65,8 +65,7 @@ constexpr RequestCallbacks dmrCallbacks = {
 
 uint16_t profSet_FindD0(uint16_t value, uint16_t list) {
     Range range = listRange(table_status, status_list, list);
-    const bool found =
-        paramDb_FindValue(nullptr, status_value, value, &range.low, &range.high);
+    const bool found = paramDb_FindValue(nullptr, status_value, value, &range.low, &range.high);
     return found ? range.low : PARAM_NO_RECORD;
 }
 
@@ -91,9 +90,12 @@ uint32_t profSet_StatusFlags(uint16_t profile) {
         ParamField field;
         ChannelFeature feature;
     } features[] = {
-        {profile_textAllowed, CHANNEL_HAS_TEXTS},      {profile_statusAllowed, CHANNEL_HAS_STATUS},
-        {profile_inhibitAllowed, CHANNEL_HAS_INHIBIT}, {profile_checkAllowed, CHANNEL_HAS_CHECK},
-        {profile_alertAllowed, CHANNEL_HAS_ALERT},     {profile_monitorAllowed, CHANNEL_HAS_MONITOR},
+        {profile_textAllowed, CHANNEL_HAS_TEXTS},
+        {profile_statusAllowed, CHANNEL_HAS_STATUS},
+        {profile_inhibitAllowed, CHANNEL_HAS_INHIBIT},
+        {profile_checkAllowed, CHANNEL_HAS_CHECK},
+        {profile_alertAllowed, CHANNEL_HAS_ALERT},
+        {profile_monitorAllowed, CHANNEL_HAS_MONITOR},
     };
     uint32_t flags = CHANNEL_HAS_CALLS;
     for (const auto& row : features) {

@@ -30,7 +30,7 @@ constinit struct {
     ChannelUser users[CHANNEL_USERS];
     ChannelHooks hooks;
     GateState gate;
-    uint8_t nextUser;  // in turn: a late answer mustn't find somebody else
+    uint8_t nextUser;                       // in turn: a late answer mustn't find somebody else
     uint8_t serialKey = CHANNEL_USER_NONE;  // who talks for the serial port
 } self{};
 

@@ -8,7 +8,6 @@ void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps
 bool persScan_OnChannelRequest(Requester requester, uint16_t entry, uint8_t flag, uint16_t value);
 
 bool persScan_IsActive();
-uint8_t persScan_Slot();  // its activity
 uint16_t persScan_ActiveList();
 uint16_t persScan_CurrentChannel();  // 0xFFFF: none
 void persScan_SetCurrentChannel(uint16_t entry);

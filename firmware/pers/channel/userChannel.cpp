@@ -74,8 +74,7 @@ ArbitrateAnswer userChan_Arbitrate(bool, ServiceKind newcomer, void* data) {
     }
     const uint16_t entry = static_cast<Job*>(data)->request.entry;
     uint16_t valid;
-    const bool isOfChannel =
-        dbGet_IndexValid05(pers_NextServiceTarget(), &valid) && valid == entry;
+    const bool isOfChannel = dbGet_IndexValid05(pers_NextServiceTarget(), &valid) && valid == entry;
     return isOfChannel ? ARBITRATE_WAIT : ARBITRATE_REJECT;
 }
 
@@ -248,7 +247,11 @@ void onSelected(SubmitResult result, uint8_t, Requester, uint32_t entry) {
 
 constexpr uint32_t ALL_ITEMS = 0x1FFF;  // may be kept, when they are received
 
-enum SignallingCode : uint32_t { SIGNALLING_CODE_OTHER, SIGNALLING_CODE_DMR, SIGNALLING_CODE_CALLS = 6 };
+enum SignallingCode : uint32_t {
+    SIGNALLING_CODE_OTHER,
+    SIGNALLING_CODE_DMR,
+    SIGNALLING_CODE_CALLS = 6
+};
 SignallingCode signallingCodeOf(uint16_t profile) {
     switch (dbGet_Field1526Gated(profile)) {
         case PROFILE_KIND_SELECTIVE_CALL:
@@ -273,7 +276,8 @@ void tellTextSettings(uint16_t channel, uint16_t profile) {
         .value = dbGet_Field1550Raw(profile),
         .flag = paramDb_ReadField(profile_remoteList, profile) != 0,
     };
-    if (paramDb_ReadField(profile_emergencyAllowed, profile)) settings.features |= FEATURE_EMERGENCY;
+    if (paramDb_ReadField(profile_emergencyAllowed, profile))
+        settings.features |= FEATURE_EMERGENCY;
     settings.own.number = paramDb_ReadField(dmrProfile_ownUnit, dmr);
     auto& text = settings.own.shortName;
     text.length = baseLib_U32ToDecimalString(settings.own.number, text.text, sizeof text.text);
@@ -331,8 +335,7 @@ StoredPresets readPresets() {
 }  // namespace
 
 constexpr ActivityOps userChan_ops = {
-    .active = [](uint8_t slot,
-                 Requester requester) { userChan_OnActive(slot, requester, false); },
+    .active = [](uint8_t slot, Requester requester) { userChan_OnActive(slot, requester, false); },
     .aborted = userChan_OnAborted,
     .activeAgain = userChan_OnActiveAgain,
 };

@@ -26,7 +26,8 @@ void pers_ApplyUserChannel(uint16_t entry, uint16_t defaultValue, bool apply);
 void pers_PublishChannelStatus(uint16_t channel, bool forced);
 
 extern const ActivityOps userChan_ops;
-void userChan_OnActiveWithQuery(uint8_t slot, Requester requester);  // for those with ops of their own
+void userChan_OnActiveWithQuery(uint8_t slot,
+                                Requester requester);  // for those with ops of their own
 
 constexpr uint8_t PRESETS = 16;
 struct ChannelPreset {

@@ -20,6 +20,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/core/persTask.h"
 #include "pers/emergency/emergency.h"
+#include "pers/records/clockRequests.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
@@ -28,6 +29,7 @@
 #include "storage/config/paramDb.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
+#include "storage/files/smlogRecords.h"
 #include "trunking/calls/svcMode.h"
 
 namespace {
@@ -154,7 +156,7 @@ void onTransmitKey(const TransmitKey& key) {
 void onInventoryAnswer(const InventoryAnswer& answer) {
     UnitReport report{.address = answer.senderUnit,
                       .kind = static_cast<UnitReportKind>(answer.item)};
-    baseLib_StrlcpyUtf8(report.text, answer.first.text, sizeof report.text);
+    baseLib_StrlcpyUtf8(report.text, answer.first.text.text, sizeof report.text);
     baseLib_UnitReport(report);
 }
 
@@ -174,6 +176,8 @@ void onMotionReport(const MotionReport& report) {
     const bool known = report.state == MOTION_ALIVE || report.state == MOTION_MAN_DOWN;
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_MOTION, known ? report.state : MOTION_UNKNOWN);
 }
+
+void onKeyPress(const KeyPressRecord& press) { smlog_WriteKeyPress(press.key, press.pressKind); }
 
 constexpr MsgRow messages[] = {
     on<TxTemperature::ID, onTemperature>,
@@ -216,14 +220,14 @@ constexpr MsgRow messages[] = {
     on<VolumeRequest::ID, pers_OnUnitSelect>,
     on<AudioSetting::ID, onAudioSetting>,
     notServed(TalkRouteNotice::ID),
-    notServed(KeyPressRecord::ID),
+    on<KeyPressRecord::ID, onKeyPress>,
     notServed(DetectorRequest::ID),
     notServed(StatusQuery::ID),
     notServed(MeasureControl::ID),
     notServed(PositionRequest::ID),
-    notServed(ClockQuery::ID),
-    notServed(ClockSet::ID),
-    notServed(PERS_REQUEST_ZONE_QUERY),
+    on<ClockQuery::ID, pers_OnClockQuery>,
+    on<ClockSet::ID, pers_OnClockSet>,
+    on<PERS_REQUEST_ZONE_QUERY, pers_OnZoneQuery>,
     on<PERS_REQUEST_AVAILABILITY, [] { ioLoHp_ReportAvailability(1); }>,
     notServed(0x1D21),
     notServed(BluetoothRequest::ID),

@@ -57,6 +57,7 @@ void startRadio() {
     spi_Init();
     adc_Init();
     adc_ScanCached(false);
+    sim_StartTask(TASK_ID_FILESYSTEM);
     sim_StartTask(TASK_ID_BUSY_BEE);
     sim_StartTask(TASK_ID_SISCM_LOW_LATENCY, nullptr);
     sock_Init();

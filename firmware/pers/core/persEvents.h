@@ -271,7 +271,12 @@ struct EmergencyInput : PersMessage {
     static constexpr uint16_t ID = 0x2822;
     uint32_t inputType;
 };
-enum TextAddressKind : uint32_t { TEXT_TO_NUMBER = 1, TEXT_TO_GROUP = 2, TEXT_TO_TEXT = 4 };
+enum TextAddressKind : uint32_t {
+    TEXT_TO_NUMBER = 1,
+    TEXT_TO_GROUP = 2,
+    TEXT_TO_ALL = 3,
+    TEXT_TO_TEXT = 4,
+};
 struct TextSendRequest : PersMessage {
     static constexpr uint16_t ID = 0x2828;
     uint16_t channel;

@@ -8,6 +8,7 @@
 #include "platform/crashDump.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramFields.h"
+#include "storage/files/smlogRecords.h"
 
 namespace {
 
@@ -104,6 +105,11 @@ void pers_PostRequest1c6bTo(uint8_t unit, uint32_t modeIndex, uint32_t status, u
     pers_PostFor({unit, 8}, modeEntered(modeIndex, status, detail));
 }
 
+void pers_PostRequest1c70(Requester requester, TransmitKeyState message) {
+    smlog_WriteTest(static_cast<uint8_t>(message.source), static_cast<uint8_t>(message.value),
+                    static_cast<uint8_t>(message.state));
+    pers_PostFor(requester, message);
+}
 void pers_PostRequest1c82(NetworkDetails message) {
     message.bearerActive = message.bearer == self.activeBearer;
     pers_Post(message);

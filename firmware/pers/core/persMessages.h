@@ -457,6 +457,7 @@ struct AlertSettings : PersMessage {
     uint32_t keysMode;
     uint8_t alternate;
     uint8_t restricted;
+    uint8_t onHook;  // the microphone
 };
 
 // --- Channels, zones and scanning. An entry is a record of table 07, a list one of table 10.
@@ -902,6 +903,34 @@ struct TextNotice : PersMessage {
     uint16_t value;
     uint8_t flag;
 };
+enum TextTarget : uint32_t {
+    TEXT_TARGET_ALL = 1,
+    TEXT_TARGET_OF_PROFILE = 2,
+    TEXT_TARGET_UNIT = 3,
+    TEXT_TARGET_NUMBER = 4,
+    TEXT_TARGET_GROUP = 5,
+    TEXT_TARGET_NUMBER_OR_ALL = 6,  // all for number 0
+    TEXT_TARGET_OTHER_NUMBER = 7,
+};
+struct TextRequest : PersMessage {  // a text that somebody outside PERS wants to send
+    static constexpr uint16_t ID = 0x1D54;
+    uint16_t channel;
+    TextTarget target;
+    uint32_t number;
+    uint16_t textLength;
+    uint16_t addressLength;  // not 0: the address counts, not the target
+    char text[160];
+    char address[9];
+};
+enum TextOutcome : uint32_t { TEXT_ACCEPTED = 1, TEXT_REFUSED = 5 };
+enum TextRefusal : uint32_t { TEXT_NO_CHANNEL = 7, TEXT_NO_ADDRESS = 10 };
+struct TextResult : PersMessage {
+    static constexpr uint16_t ID = 0x1C48;
+    uint32_t noticeKind;  // 1: of a text that was to be sent; 2, 3: one has come, to a group
+    uint32_t outcome;     // TextOutcome
+    uint32_t reason;      // TextRefusal
+    NameRecord receiver;
+};
 struct DialRefusal : PersMessage {
     static constexpr uint16_t ID = 0x1C4A;
     uint32_t code;
@@ -984,14 +1013,52 @@ struct AlarmRequest : PersMessage {
 
 // --- Clock, status values, functions of the API and of ports
 
+struct ClockTime {
+    uint8_t hours;
+    uint8_t minutes;
+    uint8_t seconds;
+};
+struct ClockDate {
+    uint8_t day;
+    uint8_t month;  // from 1 on
+    uint16_t year;  // from 2000 on
+    uint32_t weekday;
+};
 struct ClockQuery : PersMessage {
     static constexpr uint16_t ID = 0x1D02;
-    uint32_t subject;
+    uint32_t repeats;
+    uint32_t everySeconds;
 };
+struct ClockNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1D03;
+    ClockTime time;
+    ClockDate date;
+    uint32_t source;  // TimeSource
+    uint8_t valid;
+};
+enum ClockPart : uint32_t { CLOCK_TIME, CLOCK_DATE, CLOCK_TIME_AND_DATE };
 struct ClockSet : PersMessage {
     static constexpr uint16_t ID = 0x1D04;
-    uint32_t subject;
-    uint8_t fields[8];
+    ClockPart part;
+    ClockTime time;
+    ClockDate date;
+};
+struct ClockSetAnswer : PersMessage {
+    static constexpr uint16_t ID = 0x1D05;
+    uint8_t done;
+};
+struct ClockState : PersMessage {
+    static constexpr uint16_t ID = 0x1D07;
+    uint8_t enabled;
+    uint8_t option;
+};
+struct TimeZoneNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1D47;
+    uint16_t zone;
+    uint8_t zones;  // how many there are to choose from
+    uint8_t valid;
+    CountedText<33> name;
+    uint8_t offset[5];
 };
 struct AvailabilityNotice : PersMessage {
     static constexpr uint16_t ID = 0x1D09;
@@ -1017,11 +1084,16 @@ struct InventoryQuery : PersMessage {
     static constexpr uint16_t ID = 0x1C7C;
     uint32_t item;
 };
+struct InventoryText {
+    uint8_t given;
+    CountedText<32> text;
+};
 struct InventoryAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C7D;
     uint32_t item;
-    CountedText<32> first;
-    CountedText<32> second;
+    InventoryText first;
+    InventoryText second;
+    uint32_t number;
 };
 struct PositionUpdates : PersMessage {
     static constexpr uint16_t ID = 0x1C73;
@@ -1111,7 +1183,6 @@ constexpr auto pers_PostRequest1c4b = pers_Post<ToneSendState>;
 constexpr auto pers_PostRequest1c4c = pers_PostFor<ToneSendNotice>;
 constexpr auto pers_PostRequest1c6a = pers_PostFor<ModeNotice>;
 constexpr auto pers_PostRequest1c6c = pers_PostFor<ModeReady>;
-constexpr auto pers_PostRequest1c70 = pers_PostFor<TransmitKeyState>;
 constexpr auto pers_PostRequest1c71 = pers_Post<TransmitKey>;
 constexpr auto pers_PostRequest1c72 = pers_PostFor<TransmitNotice>;
 constexpr auto pers_PostRequest1c7b = pers_PostFor<SelectedItem>;
@@ -1128,6 +1199,7 @@ void pers_PostRequest1c0fOwn(JobNotice message);
 void pers_PostRequest1c13(Requester requester, const CallRecord& call);
 void pers_PostRequest1c13Own(const CallRecord& call);
 void pers_PostRequest1c40(const DialService* services, size_t count);
+void pers_PostRequest1c70(Requester requester, TransmitKeyState message);
 void pers_PostRequest1c6b(uint32_t modeIndex, uint32_t status, uint8_t detail);
 void pers_PostRequest1c6bTo(uint8_t unit, uint32_t modeIndex, uint32_t status, uint8_t detail);
 void pers_PostRequest1c82(NetworkDetails message);

@@ -6,6 +6,7 @@
 #include "cp/task/cpMessages.h"
 #include "gps/reports/remoteUnits.h"
 #include "hal/power/ioHi.h"
+#include "pers/core/inventory.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/persTask.h"
@@ -64,8 +65,8 @@ constexpr MsgRow commonMessages[] = {
     notServed(0x1C54),
     notServed(0x1C56),
     notServed(0x1C57),
-    notServed(AlertSettings::ID),
-    notServed(InventoryQuery::ID),
+    on<AlertSettings::ID, avail_On1c6e>,
+    on<InventoryQuery::ID, avail_OnInventoryQuery>,
     notServed(SelectionStep::ID),
     notServed(0x1C8C),
     notServed(0x1C8F),
@@ -77,7 +78,7 @@ constexpr MsgRow commonMessages[] = {
     notServed(0x1D2D),
     notServed(0x1D2E),
     notServed(0x1D32),
-    notServed(0x1D54),  // texts
+    on<TextRequest::ID, avail_OnSendRequest>,
     notServed(0x2C44),  // lists that have changed
     notServed(0x2C45),
     notServed(0x2C46),

@@ -19,12 +19,12 @@
 namespace {
 
 enum ChannelLevelState : uint8_t {
-    LEVEL_IDLE,
-    LEVEL_BY_PROFILE,
-    LEVEL_TIMED,
-    LEVEL_HELD,
-    LEVEL_TIMED_BY_PROFILE,
-    LEVEL_HELD_BY_PROFILE,
+    STATE_IDLE,
+    STATE_BY_PROFILE,
+    STATE_TIMED,
+    STATE_HELD,
+    STATE_TIMED_BY_PROFILE,
+    STATE_HELD_BY_PROFILE,
     LEVEL_STATES,
 };
 
@@ -59,7 +59,7 @@ bool flag(ParamField field, uint16_t profile) { return paramDb_ReadField(field, 
 // --- The timer, which stands still while something is heard or sent
 
 bool isTimed(ChannelLevelState state) {
-    return state == LEVEL_TIMED || state == LEVEL_TIMED_BY_PROFILE;
+    return state == STATE_TIMED || state == STATE_TIMED_BY_PROFILE;
 }
 
 void chanLevel_OnTimer() {
@@ -93,16 +93,16 @@ uint32_t levelOf(ChannelLevelState state, uint16_t profile) {
     const bool heldOpensFully = flag(profile_heldOpensFully, profile);
     const auto openLevel = [](bool fully) { return fully ? 2u : 1u; };
     switch (state) {
-        case LEVEL_IDLE:
+        case STATE_IDLE:
             return 0;
-        case LEVEL_BY_PROFILE:
+        case STATE_BY_PROFILE:
             return openLevel(opensFully);
-        case LEVEL_TIMED:
+        case STATE_TIMED:
             return openLevel(heldOpensFully);
-        case LEVEL_TIMED_BY_PROFILE:
+        case STATE_TIMED_BY_PROFILE:
             return openLevel(opensFully || heldOpensFully);
-        case LEVEL_HELD:
-        case LEVEL_HELD_BY_PROFILE:
+        case STATE_HELD:
+        case STATE_HELD_BY_PROFILE:
         case LEVEL_STATES:
             break;
     }
@@ -125,22 +125,22 @@ constexpr uint32_t FUNCTION_IS_OFF = 1;
 void tellState(MonitorEvent event, bool indicate) {
     const uint8_t wish = indicate ? 2 : 0;
     switch (self.state) {
-        case LEVEL_IDLE:
-        case LEVEL_BY_PROFILE:
+        case STATE_IDLE:
+        case STATE_BY_PROFILE:
             if (event == MONITOR_TOGGLE_TIMED || event == MONITOR_END_TIMED) {
                 pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_OFF, wish, 1);
             } else if (event == MONITOR_TOGGLE_HELD || event == MONITOR_END_HELD) {
                 pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_OFF, 0, 1);
             }
             return;
-        case LEVEL_TIMED:
-        case LEVEL_TIMED_BY_PROFILE:
+        case STATE_TIMED:
+        case STATE_TIMED_BY_PROFILE:
             if (event != MONITOR_TOGGLE_TIMED && event != MONITOR_TIMED) return;
             pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_OFF, 0, 0);
             pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_ON, wish, 1);
             return;
-        case LEVEL_HELD:
-        case LEVEL_HELD_BY_PROFILE:
+        case STATE_HELD:
+        case STATE_HELD_BY_PROFILE:
             if (event == MONITOR_PROFILE_OPENS || event == MONITOR_PROFILE_CLOSES) return;
             pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_OFF, wish, 0);
             pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_ON, 0, 1);
@@ -157,9 +157,9 @@ struct Cell {
     ChannelLevelState state;
     TimerStep timer;
 };
-constexpr Cell idle{LEVEL_IDLE}, byProfile{LEVEL_BY_PROFILE};
-constexpr Cell timed{LEVEL_TIMED}, held{LEVEL_HELD};
-constexpr Cell timedByProfile{LEVEL_TIMED_BY_PROFILE}, heldByProfile{LEVEL_HELD_BY_PROFILE};
+constexpr Cell idle{STATE_IDLE}, byProfile{STATE_BY_PROFILE};
+constexpr Cell timed{STATE_TIMED}, held{STATE_HELD};
+constexpr Cell timedByProfile{STATE_TIMED_BY_PROFILE}, heldByProfile{STATE_HELD_BY_PROFILE};
 constexpr Cell starts(Cell cell) { return {cell.state, TIMER_STARTS}; }
 constexpr Cell stops(Cell cell) { return {cell.state, TIMER_STOPS}; }
 
@@ -184,8 +184,8 @@ constexpr Cell next[LEVEL_STATES][MONITOR_EVENTS] = {
 
 ChannelLevelState firstState(uint16_t profile) {
     const bool opens = flag(profile_opensSquelch, profile) && !linkSlot_IsModeFlagSet();
-    if (paramDb_ReadField(monitor_timed)) return opens ? LEVEL_TIMED_BY_PROFILE : LEVEL_TIMED;
-    return opens ? LEVEL_BY_PROFILE : LEVEL_IDLE;
+    if (paramDb_ReadField(monitor_timed)) return opens ? STATE_TIMED_BY_PROFILE : STATE_TIMED;
+    return opens ? STATE_BY_PROFILE : STATE_IDLE;
 }
 
 // With the first profile the radio has started.
@@ -296,7 +296,7 @@ bool chanLevel_OpenForTalkKey() {
 
 void chanLevel_Init() {
     stopTimer();
-    self.state = LEVEL_IDLE;
+    self.state = STATE_IDLE;
     self.level = 0;
     self.users = 0;
     self.evaluated = false;
@@ -305,14 +305,10 @@ void chanLevel_Init() {
 
 uint32_t chanLevel_GetLevel() { return self.level; }
 bool chanLevel_IsTimed() { return isTimed(self.state); }
-bool chanLevel_IsHeld() {
-    return self.state == LEVEL_HELD || self.state == LEVEL_HELD_BY_PROFILE;
-}
+bool chanLevel_IsHeld() { return self.state == STATE_HELD || self.state == STATE_HELD_BY_PROFILE; }
 bool chanLevel_IsBlocked() { return self.hearing == HEARING_ON; }
 
-void chanLevel_Report() {
-    pers_PostFor(REQUESTER_UI, MonitorLevelNotice{.level = self.level});
-}
+void chanLevel_Report() { pers_PostFor(REQUESTER_UI, MonitorLevelNotice{.level = self.level}); }
 
 void chanLevel_Refresh() {
     const uint16_t profile = chanLevel_CurrentPersonality();

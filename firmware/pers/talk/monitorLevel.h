@@ -1,5 +1,5 @@
-// How much the user hears: only what is meant for him, more, or with the monitor everything. And the
-// profile of the channel that is selected. In the task PERS.
+// How much the user hears: only what is meant for him, more, or with the monitor everything. And
+// the profile of the channel that is selected. In the task PERS.
 #pragma once
 #include "pers/core/persEvents.h"
 
@@ -24,7 +24,8 @@ enum MonitorEvent : uint8_t {
     MONITOR_PROFILE_CLOSES,
     MONITOR_EVENTS,
 };
-// The user hears of a new state; with always, of the old one as well. With indicate it was his wish.
+// The user hears of a new state; with always, of the old one as well. With indicate it was his
+// wish.
 void chanLevel_Step(MonitorEvent event, bool always = false, bool indicate = false);
 
 // Some want it open for a time, and give it back when nobody else wants it.

@@ -1,5 +1,5 @@
-// Does the radio transmit, or is it about to? Also: whether its synthesizer is locked, and changes of
-// scan lists. In the task PERS.
+// Does the radio transmit, or is it about to? Also: whether its synthesizer is locked, and changes
+// of scan lists. In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "pers/core/persMessages.h"

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr uint32_t PROFILE_KIND_P25 = 5;  // read, though no profile can say it
 constexpr uint8_t NO_STATUS = 255;
 
 constinit struct {

@@ -12,6 +12,8 @@
 
 constexpr uint16_t PARAM_NO_RECORD = 0xFFFF;
 
+constexpr uint16_t PROFILE_KIND_P25 = 5;  // known, though no profile can say it
+
 // In place of a channel, where that is said.
 constexpr uint16_t CHANNEL_OF_SYSTEM = 0xFFFE;  // the trunked system in use
 constexpr uint16_t CHANNEL_INVALID = 0xFFFD;    // recorded as an error
@@ -262,7 +264,7 @@ NumberCheck dbGet_CheckNumber(uint16_t channel, const char* text, uint32_t* numb
 uint16_t dbGet_Field9203Of05(uint16_t channel);
 size_t dbGet_Table1bText(uint16_t channel, char* text, size_t size);
 
-// --- Trunked systems, by their number
+// --- Trunked systems, by their number. Without a personality there are none.
 
 constexpr uint8_t SYSTEM_NONE = 4;
 bool dbGet_Find6a04(uint8_t system);  // is there such a system?
@@ -307,8 +309,7 @@ uint16_t dbGet_IndexFromBase(uint16_t zone);
 // --- The radio
 
 inline bool dbGet_Field0907Flag() { return paramDb_ReadField(ports_linkOn); }
-void dbGet_Field0904Text(uint16_t channel,
-                         char (&text)[9]);  // own identity; empty where it has none
+void dbGet_Field0904Text(uint16_t channel, char (&text)[9]);  // own identity on ports; or empty
 inline bool dbGet_Field220c() { return paramDb_ReadField(radio_remembersAlert); }
 inline bool dbGet_Field2215() { return paramDb_ReadField(radio_variant) == 1; }
 inline bool dbGet_Field2625() { return paramDb_ReadField(options_emergencyKey); }

@@ -139,7 +139,7 @@ void smlog_ApplyConfiguration() {
 }
 
 void smlog_CheckReadyListener() {
-    if (!self.listener) return;
+    if (!self.listener || !self.started) return;
     const bool isOff = !self.enabled && !smlog_GetAutoStart();
     const bool isReady = smlog_IsAnyClientReady() && (!self.toPort || self.send);
     if (isOff || isReady) std::exchange(self.listener, nullptr)(!isOff);

@@ -156,6 +156,17 @@ TEST(Smlog, CountsWhatFindsNoBuffer) {
     EXPECT_EQ(loss.substr(7, 13), std::string("\0\0\2\0\0\0\0\0\0\0\0\0\0", 13));
 }
 
+TEST(Smlog, TellsANewRadioOnceThatItCanWrite) {
+    static std::string heard;
+    const auto listener = [](bool ready) { heard += ready ? "ready " : "off "; };
+    smlog_SetReadyListener(listener);  // there are no files yet, and no settings
+    startNew();
+    EXPECT_EQ(heard, "ready ");
+    smlog_DisableLogging();
+    smlog_SetReadyListener(listener);
+    EXPECT_EQ(heard, "ready off ");
+}
+
 TEST(Smlog, BeginsAgainWhenSomebodyRemovesTheFile) {
     startNew();
     write(1);

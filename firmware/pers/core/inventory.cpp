@@ -1,0 +1,150 @@
+#include "pers/core/inventory.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "cp/audio/alertTones.h"
+#include "pers/core/modes.h"
+#include "pers/core/persEvents.h"
+#include "pers/directory/dirLookup.h"
+#include "pers/talk/monitorLevel.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/sysErr.h"
+#include "storage/config/dbGet.h"
+#include "storage/config/paramEdit.h"
+#include "storage/flash/flash.h"
+
+namespace {
+
+// --- What the radio consists of
+
+struct Item {
+    uint32_t number;
+    bool onlyForOthers;  // the radio's own unit knows it
+    const char* (*text)();
+    ParamField setting;
+};
+constexpr ParamField NO_SETTING{};
+constexpr Item items[] = {
+    {0, true, flash_BoardName},
+    {1, true, [] { return "BC not available"; }},
+    {2, true, [] { return "FPGA not available"; }},
+    {3, true, baseLib_VersionString},
+    {5, false, nullptr, radio_infoText},
+    {11, false, nullptr, radio_radioName},
+    {12, true, [] { return "DSP not available"; }},
+};
+constexpr uint32_t ITEM_UNIT_NUMBER = 4;
+constexpr uint32_t ITEM_SELECTION = 9;
+constexpr uint32_t LAST_ITEM = 13;
+
+void fill(InventoryText& answer, const Item& item) {
+    answer.given = true;
+    if (item.text) return answer.text.set(item.text());
+    if (!paramDb_IsLoaded(1)) return;
+    answer.text.length = static_cast<uint8_t>(paramDb_ReadText(item.setting, 0, answer.text.text));
+}
+
+// --- A text to send
+
+// False: the request names nobody.
+bool findAddress(const TextRequest& request, uint16_t profile, TextSendRequest& send) {
+    const auto toNumber = [&](TextAddressKind kind, uint32_t number) {
+        send.addressKind = kind;
+        send.number = number;
+        return true;
+    };
+    if (request.addressLength != 0) {
+        char address[sizeof request.address + 1]{};
+        memcpy(address, request.address, sizeof request.address);
+        send.addressKind = TEXT_TO_TEXT;
+        send.address.length =
+            baseLib_StrlcpyUtf8(send.address.text, address, sizeof request.address);
+        if (send.address.length != request.addressLength) sysErr_Record(877, request.addressLength);
+        return true;
+    }
+    switch (request.target) {
+        case TEXT_TARGET_ALL:
+            return toNumber(TEXT_TO_ALL, 0);
+        case TEXT_TARGET_OF_PROFILE: {
+            const uint16_t kind = dbGet_Field1526Gated(profile);
+            if (kind == PROFILE_KIND_DMR_PROFILE || kind == PROFILE_KIND_P25) {
+                return toNumber(TEXT_TO_NUMBER, paramDb_ReadField(profile_ownUnit, profile));
+            }
+            if (kind > PROFILE_KIND_OWN_DATA) return false;
+            send.addressKind = TEXT_TO_TEXT;
+            send.address.length =
+                static_cast<uint8_t>(paramDb_ReadText(profile_ownText, profile, send.address.text));
+            return true;
+        }
+        case TEXT_TARGET_UNIT:
+        case TEXT_TARGET_NUMBER:
+        case TEXT_TARGET_OTHER_NUMBER:
+            return toNumber(TEXT_TO_NUMBER, request.number);
+        case TEXT_TARGET_GROUP:
+            return toNumber(TEXT_TO_GROUP, request.number);
+        case TEXT_TARGET_NUMBER_OR_ALL:
+            return toNumber(request.number == 0 ? TEXT_TO_ALL : TEXT_TO_NUMBER, request.number);
+    }
+    return false;
+}
+
+void refuse(const TextRequest& request, TextRefusal reason) {
+    pers_PostFor(pers_RequesterOf(request),
+                 TextResult{.noticeKind = 1, .outcome = TEXT_REFUSED, .reason = reason});
+}
+
+}  // namespace
+
+void avail_OnInventoryQuery(const InventoryQuery& query) {
+    InventoryAnswer answer{.item = query.item};
+    const bool isOwn = query.senderUnit == baseLib_OwnUnitAddress();
+    const Item* item = std::find_if(std::begin(items), std::end(items),
+                                    [&](const Item& row) { return row.number == query.item; });
+    if (item != std::end(items)) {
+        if (isOwn && item->onlyForOthers) return;
+        fill(answer.first, *item);
+    }
+    if (isOwn && query.item > LAST_ITEM) return;
+    uint16_t profile;
+    if (query.item == ITEM_SELECTION && !pers_GetSelectedItem(&profile)) return;
+    if (query.item == ITEM_UNIT_NUMBER) answer.number = paramDb_Db3Value();
+    pers_PostFor(pers_RequesterOf(query), answer);
+}
+
+void avail_OnSendRequest(const TextRequest& request) {
+    uint16_t profile;
+    const bool hasChannel = sysman_GetModeHandlerIndex() != PERS_MODE_TRUNKED &&
+                            dbGet_Map05To15(request.channel, &profile);
+    if (!hasChannel) return refuse(request, TEXT_NO_CHANNEL);
+    TextSendRequest send{.channel = request.channel, .subject = 1};
+    if (!findAddress(request, profile, send)) return refuse(request, TEXT_NO_ADDRESS);
+    if (request.textLength <= sizeof send.text.text) {
+        send.text.length = request.textLength;
+        memcpy(send.text.text, request.text, request.textLength);
+    }
+    pers_PostFor(pers_RequesterOf(request), send);
+
+    TextResult result{.noticeKind = 1, .outcome = TEXT_ACCEPTED};
+    NameRecord& receiver = result.receiver;
+    receiver.number = send.number;
+    receiver.shortName.set(send.address.text);
+    if (send.number != 0) {
+        char digits[11];
+        baseLib_U32ToDecimalString(send.number, digits, sizeof digits);
+        receiver.shortName.set(digits);
+    }
+    const bool isUnit = send.addressKind == TEXT_TO_NUMBER && send.number != 0;
+    if (!isUnit || !dirLookup_NameForNumber(send.number, profile, false, receiver.name.text,
+                                            sizeof receiver.name.text)) {
+        receiver.name.set(receiver.shortName.text);
+    }
+    receiver.name.length = static_cast<uint8_t>(strlen(receiver.name.text));
+    pers_PostFor(pers_RequesterOf(request), result);
+}
+
+void avail_On1c6e(const AlertSettings& settings) {
+    alertQ_ApplySettings(settings);
+    pers_Post(
+        TransmitKey{.keyKind = TRANSMIT_KEYS_ON_HOOK, .pressed = settings.onHook, .source = 3});
+}

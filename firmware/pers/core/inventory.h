@@ -1,0 +1,8 @@
+// Requests that PERS serves whatever its mode: what the radio consists of, a text to send, how
+// alerts sound.
+#pragma once
+#include "pers/core/persMessages.h"
+
+void avail_OnInventoryQuery(const InventoryQuery& query);
+void avail_OnSendRequest(const TextRequest& request);
+void avail_On1c6e(const AlertSettings& settings);
