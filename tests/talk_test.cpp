@@ -53,7 +53,6 @@ void start(Channel channel) {
 
 void talk(Channel channel) {
     start(channel);
-    buttons_PlugAccessory(true);
     runUntil(PRESSED_MS);
     buttons_Talk(true);
     runUntil(RELEASED_MS);
@@ -137,7 +136,6 @@ TEST_P(TalkByChance, AlwaysEndsInReceive) {
         generator.seed(GetParam());
         sim_StartRadio();
         runUntil(START_MS);
-        buttons_PlugAccessory(true);
         fumble();
         EXPECT_FALSE(rfBlock_OnAir().keyed);
         EXPECT_FALSE(linkSlot_AnyBusy());

@@ -46,6 +46,7 @@ void dspDet_Init() {}
 void dspDet_ResetFlags() {}
 void dspDet_Suspend() {}
 void dspDet_Resume() {}
+void dspDet_OnRepeatTimer(const TalkKeyEnded&) {}
 void dspDet_RestoreAtStart() {}
 bool voiceKey_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_VOICE_DETECTOR_START, CP_MSG_VOICE_DETECTOR_STOP,

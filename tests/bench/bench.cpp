@@ -15,8 +15,8 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-    &kernelFigures, &radioFigures, &networkFigures, &dspFigures,
-    &airFigures,    &rfFigures,    &storageFigures, &apiFigures,
+    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,  &airFigures,
+    &rfFigures,     &storageFigures, &apiFigures,     &talkFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed

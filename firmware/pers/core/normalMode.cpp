@@ -2,6 +2,7 @@
 
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "cp/transmit/voiceKey.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelJobs.h"
@@ -192,7 +193,7 @@ constexpr MsgRow messages[] = {
     notServed(SendJobLate::ID),
     notServed(PERS_PRESET_NEXT),
     notServed(PERS_PRESET_END),
-    notServed(TalkKeyEnded::ID),
+    on<TalkKeyEnded::ID, dspDet_OnRepeatTimer>,
     notServed(CallTypeRequest::ID),
     notServed(ChannelActionRequest::ID),
     notServed(ChannelActionEntry::ID),

@@ -135,7 +135,6 @@ void refuse(Key& key, uint32_t reason = KEY_REFUSED) {
 
 void open(Key& key) {
     constexpr uint32_t PROFILE_DMR = 6;
-    if (!key.pressed) return finish(key);
     const bool isRefused = self.refusesDmr && pers_CurrentServiceProfileType() == PROFILE_DMR;
     if (isRefused || isBarred(key)) return refuse(key);
     key.state = KEY_TRANSMITS;
@@ -395,10 +394,10 @@ void onHook(bool on) {
 }
 
 void defer(bool on, bool replays) {
-    if (std::exchange(self.defers, on) == on) return;
-    for (Key& key : self.keys) {
-        const bool isKept = std::exchange(key.isKept, false);
-        if (isKept && !on && replays) linkSlot_Request(key.kept);
+    self.defers = on;
+    if (on || !replays) return;
+    for (const Key& key : self.keys) {
+        if (key.isKept) linkSlot_Request(key.kept);
     }
 }
 

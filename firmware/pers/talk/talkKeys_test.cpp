@@ -255,6 +255,8 @@ TEST(TalkKeys, ObeyTheRulesOfTheirSettings) {
          [] { osMsg_Call<linkSlot_BlockForEmergency>(TASK_ID_PERS, false); },
          "use1 end1:6 free1 use0 talk0 on talk3 free0 talk3 off ",
          [] { osMsg_PostCall(TASK_ID_PERS, linkSlot_UnblockForEmergency); }},
+        {"kept for later", [] { request(TRANSMIT_KEYS_DEFERRED, true); }, "use1 free1 use0 free0 ",
+         [] { request(TRANSMIT_KEYS_DEFERRED, false); }},
         {"afterwards", [] {}, speech + "use0 talk0 on talk3 free0 talk3 off ", [] {}},
     };
     Personality settings = pages_Default();
@@ -269,6 +271,21 @@ TEST(TalkKeys, ObeyTheRulesOfTheirSettings) {
         talk(KEY_MICROPHONE, 100);
         EXPECT_EQ(std::exchange(told, {}), rule.told);
         rule.after();
+        expectRest();
+    }
+}
+
+// A short transmission goes out before the speech. This channel has no signalling for it, which the
+// CP task says after a moment.
+TEST(TalkKeys, SpeechWaitsForWhatGoesOutBeforeIt) {
+    Personality settings = pages_Default();
+    settings.set(profile_extrasOn, 1, 0, 1);
+    settings.set(profile_extraTransmission1, 1, 0, 1);
+    Talking radio(settings);
+    for (const uint32_t ms : {1, 7, 10, 300}) {
+        SCOPED_TRACE(ms);
+        talk(KEY_ACCESSORY, ms);
+        EXPECT_EQ(std::exchange(told, {}), speech);
         expectRest();
     }
 }
