@@ -1,7 +1,5 @@
-#include "cp/audio/alertTones.h"
-#include "cp/audio/audioPath.h"
-#include "cp/audio/audioSources.h"
 #include "cp/audio/lastOver.h"
+#include "cp/audio/voiceSlots.h"
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/convScan.h"
 #include "cp/scan/freqSampler.h"
@@ -17,14 +15,6 @@
 #include "cp/signalling/selcallSend.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/signalling/toneSignalling.h"
-#include "cp/speaker/accessoryAudio.h"
-#include "cp/speaker/audioArb.h"
-#include "cp/speaker/audioChan.h"
-#include "cp/speaker/audioProf.h"
-#include "cp/speaker/outputProfile.h"
-#include "cp/speaker/rxUnmute.h"
-#include "cp/speaker/speakerDemand.h"
-#include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/dialTones.h"
 #include "cp/transmit/txEngine.h"
@@ -168,29 +158,9 @@ bool toneSignalling_HandleMessage(const Body& body) {
 }
 
 // speaker/, audio/
-void accClientB_Register(uint32_t, bool, AccessoryClient) {}
-void accClientB_Unregister(AccessoryClient) {}
-void accPath_PostDisengage() {}
-void accPath_PostEngageCheck() {}
-void accPath_ReleaseExternal() {}
-void audioPathClient_Request(bool) {}
-void accRoute_PostOn(uint32_t) {}
-void accRoute_PostOff() {}
-void radioSvc_PostApplyMode(uint32_t) {}
-uint32_t radioSvc_ProfileOfMode(uint32_t) { return 3; }
-void alertQ_Play(uint32_t) {}
-void alertQ_ApplySettings(const AlertSettings&) {}
-void alertQ_Pause(bool, void (*paused)()) { paused(); }
-void audioPath_Init() {}
-void audioPath_Shutdown() {}
-void audioProf_Init() {}
-void audioProf_SetConfig(const AudioProfileConfig&) {}
-void audioProf_SetRoutingFlag(bool) {}
-void audioProf_LevelSwitches(uint8_t) {}
-void vaPlay_SetLevel(uint8_t) {}
+bool va_Claim(VoiceSlotOwner) { return false; }
+void va_Release(VoiceSlotOwner) {}
+bool va_IsOwner(VoiceSlotOwner) { return false; }
+uint16_t va_GetSlotCount() { return 0; }
 void lastOver_Init() {}
 void lastOver_Shutdown() {}
-void radioSvc_InitOutputs(bool) {}
-void radioSvc_Reevaluate() {}
-void radioSvc_RouteActivityIf(RouteOperation, uint32_t) {}
-bool outputProfile_HandleMessage(const Body& body) { return isOneOf<TalkSourceInUse::ID>(body); }

@@ -15,3 +15,6 @@ bool gps_IsOptionSettingOn() { return false; }
 bool gps_IsOption1093F() { return false; }
 bool gps_IsRequestFree() { return false; }
 void posReport_Request(void (*)(bool), PositionReportType, bool) {}
+bool gps_GetCurrentFix(PositionFix* out) {
+    return *out = {.position = {.status = FIX_NONE}}, false;
+}

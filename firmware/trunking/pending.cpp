@@ -3,7 +3,6 @@
 #include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/calls/userRequests.h"
-#include "trunking/codewords/mptCodeword.h"
 #include "trunking/groups/groupLists.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptTask.h"
@@ -23,10 +22,6 @@ bool trkUi_OnNotice(const TaskMessageBody&) { return false; }
 void trkScan_Init() {}
 void bearerSel_Reset() {}
 void mpt_RunFileInits() {}
-void mpt_InvokeClientSlot4() {}
-void mpt_InvokeClientHookA() {}
-void mpt_InvokeClientSlot7() {}
-void mpt_InvokeClientSlot8() {}
 void mpt_OnChannelEvent() {}
 void mpt_StopTransmitCycle() {}
 bool mptModem_HandleMessage(const TaskMessageBody&) { return false; }

@@ -23,6 +23,7 @@ extern const std::span<const Figure> apiFigures;
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> kernelFigures;
 extern const std::span<const Figure> networkFigures;
+extern const std::span<const Figure> programFigures;
 extern const std::span<const Figure> radioFigures;
 extern const std::span<const Figure> rfFigures;
 extern const std::span<const Figure> storageFigures;

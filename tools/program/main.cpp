@@ -106,8 +106,8 @@ int download(Port& port, const Options& options, const Personality& personality)
     if (sent.tables == 0) {
         printf("the radio has all this already\n");
     } else {
-        printf("%zu tables with %zu bytes are installed; the radio starts with them\n", sent.tables,
-               sent.bytes);
+        printf("%zu bytes in %zu of its tables are new; the radio starts with them\n", sent.bytes,
+               sent.tables);
     }
     return EXIT_SUCCESS;
 }
@@ -133,8 +133,8 @@ int read(Port& port, const Options& options, Personality personality, bool isNew
     if (received.tables == 0) {
         printf("%s says what the radio holds\n", options.directory.c_str());
     } else {
-        printf("%zu tables differed; now %s says what the radio holds\n", received.tables,
-               options.directory.c_str());
+        printf("now %s says what the radio holds; %zu of its tables differed\n",
+               options.directory.c_str(), received.tables);
     }
     return EXIT_SUCCESS;
 }

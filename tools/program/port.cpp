@@ -24,7 +24,7 @@ constexpr char PROGRAM = '#';  // to the boot loader
 
 constexpr milliseconds ANSWER_TIME{20'000};  // an installation takes the longest
 constexpr milliseconds KNOCK_TIME{200};
-constexpr milliseconds START_TIME{2'000};
+constexpr milliseconds START_TIME{1'000};  // at first
 constexpr milliseconds CONNECT_TIME{20'000};
 
 // --- Bytes
@@ -198,9 +198,10 @@ bool isProgrammingPort(Port& port) {
     return answers;
 }
 
-void restartToProgram(Port& port) {
+// A radio that has just started ignores the first attempts.
+void restartToProgram(Port& port, milliseconds patience) {
     send(port, {RESTART});
-    const auto end = Clock::now() + START_TIME;
+    const auto end = Clock::now() + patience;
     while (Clock::now() < end && !hearsBefore(port, KNOCK_TIME, {PROMPT})) send(port, {PROGRAM});
 }
 
@@ -221,17 +222,20 @@ std::string port_Reason(PortCode code) {
             return "the key is wrong";
         case PORT_LOCKED:
             return "the radio is locked: name the file that holds its key with --key";
-        case PORT_DAMAGED:
-            return "what the radio answers makes no sense";
-        case PORT_SILENT:
-            return "the radio doesn't answer any more";
         case PORT_DISABLED:
             return "the radio has been disabled and tells nothing";
+        case PORT_SILENT:
+            return "the radio doesn't answer any more";
         case PORT_DONE:
-        case PORT_NO_TABLE:
+        case PORT_DISTURBED:
+        case PORT_DAMAGED:
             break;
     }
-    return "the radio answers with code " + std::to_string(code);
+    if (code <= PORT_DISTURBED || code == PORT_DAMAGED) {
+        return "the cable was disturbed, or the radio has restarted; the same command completes "
+               "the work";
+    }
+    return "the radio refuses these settings with code " + std::to_string(code);
 }
 
 std::string port_Connect(Port& port, const std::string& path) {
@@ -239,9 +243,9 @@ std::string port_Connect(Port& port, const std::string& path) {
         return path + ": " + (errno == EWOULDBLOCK ? "another program uses it" : strerror(errno));
     }
     const auto end = Clock::now() + CONNECT_TIME;
-    while (!isProgrammingPort(port)) {
+    for (milliseconds patience = START_TIME; !isProgrammingPort(port); patience *= 2) {
         if (Clock::now() > end) return path + ": the radio doesn't answer";
-        restartToProgram(port);
+        restartToProgram(port, patience);
     }
     return {};
 }

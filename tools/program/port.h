@@ -25,7 +25,7 @@ enum PortMessage : uint8_t {
 
 enum PortCode : uint8_t {  // of the radio, but for the last three
     PORT_DONE = 0,
-    PORT_NO_TABLE = 4,
+    PORT_DISTURBED = 9,  // and all before it: the line was, or the radio has restarted
     PORT_REFUSED = 25,
     PORT_DISABLED = 34,
     PORT_LOCKED = 253,

@@ -137,6 +137,13 @@ void send(Cable& cable, const Change& change) {
     const bool hasOthers = change.isRebuilt && !change.database.isBlank();
     if (hasOthers) cable.ask(PORT_COPY_OTHERS, std::string(1, '\0'));
     cable.ask(PORT_INSTALL);
+    // A radio that has restarted meanwhile gives the same prompt.
+    cable.ask(PORT_SELECT, {static_cast<char>(change.database.number)});
+    for (const TableForm& form : change.forms) {
+        if (cable.code == PORT_DONE && !cable.has(form.number, form.values)) {
+            cable.code = PORT_DISTURBED;
+        }
+    }
 }
 
 // --- From the radio

@@ -7,6 +7,8 @@ struct AudioProfileConfig {
     int16_t offsetMode1;
     int16_t offsetMode2;
     int16_t addend;
+
+    bool operator==(const AudioProfileConfig&) const = default;
 };
 void audioProf_Init();
 void audioProf_SetConfig(const AudioProfileConfig& config);

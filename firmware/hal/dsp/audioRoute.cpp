@@ -235,16 +235,6 @@ void restoreMicrophone(uint8_t row) {
     latchIfHeld();
 }
 
-void rxSourceRoutesOff() {
-    if (self.rxSourceType == 0) off({34});
-    if (self.rxSourceType == 1) off({32});
-}
-void rxSourceRoutesOn() {
-    if (self.trunkActive) return;
-    if (self.rxSourceType == 0) on({34});
-    if (self.rxSourceType == 1) on({32});
-}
-
 void useAltInput() {
     on({3, 4, 30});
     off({2});
@@ -526,13 +516,23 @@ void audioRoute_SetRxSourceType(uint32_t type) {
     if (type == 1) on({32});
 }
 
+void audioRoute_RxSourceRoutesOff() {
+    if (self.rxSourceType == 0) off({34});
+    if (self.rxSourceType == 1) off({32});
+}
+void audioRoute_RxSourceRoutesOn() {
+    if (self.trunkActive) return;
+    if (self.rxSourceType == 0) on({34});
+    if (self.rxSourceType == 1) on({32});
+}
+
 void audioRoute_RxSourceOff() {
-    rxSourceRoutesOff();
+    audioRoute_RxSourceRoutesOff();
     off({30, 33, 36, 31});
     on({35});
 }
 void audioRoute_RxSourceOn() {
-    rxSourceRoutesOn();
+    audioRoute_RxSourceRoutesOn();
     on({30, 33, 36});
     off({35});
     if (self.trunkActive) on({31});
@@ -559,7 +559,7 @@ void audioRoute_AltInputMode(uint32_t mode) {
     }
     dsp_Cmd122(mode == 0 ? 19 : 0);
     useAltInput();
-    rxSourceRoutesOff();
+    audioRoute_RxSourceRoutesOff();
     applyAltInput();
 }
 
@@ -570,7 +570,7 @@ void audioRoute_AltInputEnable() {
 
 void audioRoute_AltInputReapply() {
     useAltInput();
-    rxSourceRoutesOn();
+    audioRoute_RxSourceRoutesOn();
     applyAltInput();
 }
 
@@ -584,7 +584,7 @@ bool audioRoute_AltInputActive() { return self.altInput && self.on[3]; }
 void audioRoute_SetDefaultRouting() {
     on({2, 4});
     off({3});
-    rxSourceRoutesOn();
+    audioRoute_RxSourceRoutesOn();
     audioRoute_Mask2Clear(3);
     audioRoute_Mask1Clear(1);
     audioRoute_Apply();

@@ -93,6 +93,8 @@ void audioRoute_RxAudioOff();
 void audioRoute_SetRxSourceType(uint32_t type);
 void audioRoute_RxSourceOn();
 void audioRoute_RxSourceOff();
+void audioRoute_RxSourceRoutesOn();  // of these two, only what the source type chooses
+void audioRoute_RxSourceRoutesOff();
 void audioRoute_TrunkOn();
 void audioRoute_TrunkOff();
 

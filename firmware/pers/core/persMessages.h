@@ -170,6 +170,12 @@ enum PowerDownReason : uint32_t {
     POWER_DOWN_INACTIVE,
     POWER_DOWN_RESTART,
 };
+struct SpeakerTakenNotice : PersMessage {  // by somebody who plays through the radio's speaker
+    static constexpr uint16_t ID = 0x1CC6;
+    uint32_t unused;
+    uint8_t taken;
+};
+
 struct PowerDownRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C66;
     PowerDownReason reason;

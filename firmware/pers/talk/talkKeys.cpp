@@ -501,11 +501,10 @@ void linkSlot_ApplyChannelRestrictions(uint16_t profile) {
 }
 
 void linkSlot_PlayTalkPermit() {
-    constexpr uint32_t TONE_TALK_PERMIT = 81;
     uint16_t profile;
     if (pers_GetSelectedItem(&profile) && !dbGet_Field1526Is6(profile) &&
         paramDb_ReadField(profile_talkPermitTone, profile) != 0) {
-        alertQ_Play(TONE_TALK_PERMIT);
+        alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0);
     }
 }
 

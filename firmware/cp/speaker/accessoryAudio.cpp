@@ -1,0 +1,316 @@
+#include "cp/speaker/accessoryAudio.h"
+
+#include <iterator>
+#include <utility>
+
+#include "cp/audio/audioOut.h"
+#include "cp/speaker/audioArb.h"
+#include "cp/speaker/outputProfile.h"
+#include "cp/transmit/txEngine.h"
+#include "hal/dsp/audioRoute.h"
+#include "pers/core/persMessages.h"
+#include "platform/BaseLibrary/stateTable.h"
+
+namespace {
+
+constexpr uint32_t SOURCE_B = 1, SOURCE_EXTERNAL = 12, SOURCE_A = 14;  // of the arbitration
+constexpr uint32_t VALUE_WITHOUT_CLIENT = 12;
+constexpr uint32_t TX_SOURCE_ACCESSORY = 3;
+constexpr uint32_t OUTPUT_MODE_SPEAKER = 1;
+
+enum AccState : uint8_t {
+    ACC_IDLE,
+    ACC_REQUESTING,
+    ACC_GRANTED,
+    ACC_ACTIVE,
+    ACC_STOPPED,
+    ACC_CLOSING,
+    ACC_STATES,
+};
+enum AccEvent : uint8_t {
+    REGISTER,
+    START,
+    ACTIVE,
+    STOP,
+    UNREGISTER,
+    CLOSED,
+    ACC_EVENTS,
+};
+
+enum Place : uint8_t { PLACE_A, PLACE_B };  // for one client each
+struct PlaceRow {
+    Place place;
+    uint32_t source;
+    void (*route)(bool on);
+    int noCallbackCode;
+    int takenCode;
+    int noClientCode;
+};
+struct PlaceState {
+    Machine machine;
+    AccessoryClient client;
+};
+
+constinit struct {
+    PlaceState places[2];
+    Place stepping;  // whose machine works
+
+    uint32_t value = VALUE_WITHOUT_CLIENT;
+    bool routeEnabled;
+    uint8_t routeValue;
+    bool routeOn;
+
+    uint32_t outputMode = OUTPUT_MODE_SPEAKER;
+    bool altRoute;
+    bool playsB;
+    bool told;  // PERS, that the speaker is taken
+
+    bool accessoryEngaged;
+    bool external;
+    bool blocked;
+} self{};
+
+// --- Routes of the two clients
+
+void accClientA_SetRoute(bool on) {
+    if (std::exchange(self.routeOn, on) == on) return;
+    if (on) {
+        audioRoute_SetTxSourceType(TX_SOURCE_ACCESSORY);
+    } else {
+        audioRoute_RefreshTransmit();
+        audioRoute_AltInputDisable();
+        audioRoute_ClearTxSourceType();
+    }
+    audioRoute_Apply();
+}
+void routeA(bool on) {
+    if (self.routeEnabled) accClientA_SetRoute(on);
+}
+
+void tellSpeakerTaken(bool taken) {
+    if (std::exchange(self.told, taken) == taken) return;
+    SpeakerTakenNotice notice{};
+    notice.taken = taken;
+    pers_Post(notice);
+}
+void routeB(bool on) {
+    if (std::exchange(self.playsB, on) == on) return;
+    tellSpeakerTaken(on && self.outputMode == OUTPUT_MODE_SPEAKER);
+    if (!on) return audioRoute_SetDefaultRouting();
+    radioSvc_ApplyOutputMode(self.outputMode);
+    if (self.altRoute) {
+        audioRoute_AltInputReapply();
+    } else {
+        audioRoute_AltInputMode(1);
+    }
+}
+
+constexpr PlaceRow rows[] = {
+    {PLACE_A, SOURCE_A, routeA, 450, 457, 488},
+    {PLACE_B, SOURCE_B, routeB, 318, 325, 353},
+};
+static_assert(table_IsIndexedBy(&PlaceRow::place, rows));
+
+// --- The machine of both
+
+void step(Place place, AccEvent event) {
+    self.stepping = place;
+    machine_Step(self.places[place].machine, event);
+}
+
+const PlaceRow& row() { return rows[self.stepping]; }
+void tell(AccessoryNotice notice) { self.places[self.stepping].client(notice); }
+
+template <Place Which>
+constexpr AudioClientOps arbiterClient = {
+    .start = [](uint32_t) { osMsg_Call<step>(TASK_ID_CP, Which, START); },
+    .active = [](uint32_t) { osMsg_Call<step>(TASK_ID_CP, Which, ACTIVE); },
+    .stop = [](uint32_t) { osMsg_Call<step>(TASK_ID_CP, Which, STOP); },
+};
+
+void enterIdle() {
+    if (!std::exchange(self.places[self.stepping].client, nullptr)) return;
+    if (self.stepping == PLACE_A) self.value = VALUE_WITHOUT_CLIENT;
+    audioArb_SetRequest(row().source, false);
+    audioArb_UnregisterClient(row().source);
+}
+void enterRequesting() {
+    const bool isA = self.stepping == PLACE_A;
+    audioArb_RegisterClient(row().source, isA ? arbiterClient<PLACE_A> : arbiterClient<PLACE_B>);
+    audioArb_SetRequest(row().source, true);
+}
+void enterGranted() {
+    row().route(true);
+    tell(ACCESSORY_GRANTED);
+}
+void enterActive() {
+    row().route(true);
+    tell(ACCESSORY_ACTIVE);
+}
+void enterStopped() {
+    row().route(false);
+    audioArb_PostReleased(row().source);
+    tell(ACCESSORY_STOPPED);
+}
+void enterClosing() {
+    row().route(false);
+    tell(ACCESSORY_CLOSED);
+    step(self.stepping, CLOSED);
+}
+
+constexpr MachineAction entered[] = {
+    enterIdle, enterRequesting, enterGranted, enterActive, enterStopped, enterClosing,
+};
+
+constexpr uint8_t no = MACHINE_IGNORE;
+constexpr uint8_t bad = MACHINE_ERROR;
+// clang-format off
+constexpr uint8_t next[ACC_STATES][ACC_EVENTS] = {
+    // register       start        active      stop         unregister   closed
+    {ACC_REQUESTING, bad,         bad,        bad,         no,          no},        // ACC_IDLE
+    {no,             ACC_GRANTED, bad,        bad,         ACC_IDLE,    no},        // ACC_REQUESTING
+    {no,             bad,         ACC_ACTIVE, ACC_STOPPED, ACC_CLOSING, no},        // ACC_GRANTED
+    {no,             bad,         bad,        ACC_STOPPED, ACC_CLOSING, no},        // ACC_ACTIVE
+    {no,             ACC_GRANTED, bad,        ACC_STOPPED, ACC_IDLE,    no},        // ACC_STOPPED
+    {ACC_REQUESTING, no,          no,         no,          no,          ACC_IDLE},  // ACC_CLOSING
+};
+// clang-format on
+constexpr MachineTable tables[] = {machine_Table(next, entered, 178),
+                                   machine_Table(next, entered, 151)};
+
+// False: nothing to do for this client any more.
+bool take(Place place, AccessoryClient client) {
+    PlaceState& state = self.places[place];
+    if (!client) {
+        sysErr_Record(rows[place].noCallbackCode);
+        return false;
+    }
+    if (!state.client || state.client == client) return true;
+    sysErr_Record(rows[place].takenCode);
+    client(ACCESSORY_REFUSED);
+    return false;
+}
+
+void begin(Place place, AccessoryClient client) {
+    PlaceState& state = self.places[place];
+    self.stepping = place;
+    if (!state.machine.table) machine_Start(state.machine, tables[place], ACC_IDLE);
+    if (std::exchange(state.client, client) == nullptr) step(place, REGISTER);
+}
+
+void leave(Place place, AccessoryClient client) {
+    const AccessoryClient present = self.places[place].client;
+    if (!client || !present) {
+        sysErr_Record(rows[place].noClientCode);
+    } else if (client == present) {
+        step(place, UNREGISTER);
+    } else {
+        client(ACCESSORY_NOT_YOURS);
+    }
+}
+
+// --- Paths without a client
+
+void setRouteConfig(bool enable, uint8_t value) {
+    self.routeEnabled = enable;
+    self.routeValue = value;
+}
+
+void engageIfSpeaking() {
+    if (audioOut_IsAccessoryRoute() && !self.external && cp_Path4OrAuxActive()) accPath_Engage();
+}
+
+void accRoute_On(uint32_t outputMode) {
+    audioArb_SetRequest(SOURCE_A, true);
+    radioSvc_ApplyOutputMode(outputMode);
+    audioRoute_AltInputEnable();
+    audioRoute_Apply();
+}
+void accRoute_Off() {
+    audioRoute_AltInputDisable();
+    audioRoute_Apply();
+    audioArb_SetRequest(SOURCE_A, false);
+}
+
+void audioPathClient(AccessoryNotice notice) {
+    if (notice == ACCESSORY_GRANTED) audioOut_SetForceInternal(true);
+    if (notice == ACCESSORY_STOPPED || notice == ACCESSORY_CLOSED) audioOut_SetForceInternal(false);
+}
+
+void setBlocked(bool blocked) { self.blocked = blocked; }
+
+}  // namespace
+
+void accClientA_Register(uint32_t value, AccessoryClient client) {
+    if (!take(PLACE_A, client)) return;
+    self.value = value;
+    begin(PLACE_A, client);
+}
+void accClientA_Unregister(AccessoryClient client) { leave(PLACE_A, client); }
+bool accClientA_IsClient(AccessoryClient client) {
+    return client && client == self.places[PLACE_A].client;
+}
+uint32_t accClientA_Value() { return self.value; }
+void accClientA_PostRouteConfig(bool enable, uint8_t value) {
+    osMsg_Call<setRouteConfig>(TASK_ID_CP, enable, value);
+}
+void accClientA_PostSetRoute(bool on) { osMsg_Call<accClientA_SetRoute>(TASK_ID_CP, on); }
+
+void accClientB_Register(uint32_t outputMode, bool altRoute, AccessoryClient client) {
+    if (!take(PLACE_B, client)) return;
+    const bool isNew = !self.places[PLACE_B].client;
+    if (!isNew && outputMode != self.outputMode) radioSvc_ApplyOutputMode(outputMode);
+    self.outputMode = outputMode;
+    self.altRoute = altRoute;
+    begin(PLACE_B, client);
+}
+void accClientB_Unregister(AccessoryClient client) { leave(PLACE_B, client); }
+
+void audioPathClient_Request(bool on) {
+    if (on) {
+        accClientB_Register(OUTPUT_MODE_SPEAKER, false, audioPathClient);
+    } else {
+        accClientB_Unregister(audioPathClient);
+    }
+}
+
+void accPath_Engage() {
+    if (std::exchange(self.accessoryEngaged, true)) return;
+    audioRoute_SelectTransmit();
+    audioArb_SetRequest(SOURCE_A, true);
+    audioRoute_SetTxSourceType(TX_SOURCE_ACCESSORY);
+    audioRoute_Apply();
+}
+void accPath_Disengage() {
+    if (!std::exchange(self.accessoryEngaged, false)) return;
+    audioRoute_SelectReceive();
+    audioArb_SetRequest(SOURCE_A, false);
+    audioRoute_SetDefaultRouting();
+    audioRoute_ClearTxSourceType();
+    audioRoute_Apply();
+}
+void accPath_PostDisengage() { osMsg_PostCall(TASK_ID_CP, accPath_Disengage); }
+void accPath_PostEngageCheck() { osMsg_PostCall(TASK_ID_CP, engageIfSpeaking); }
+
+void accPath_SelectExternal(ExternalAudio source) {
+    constexpr uint32_t txSources[] = {0, 1, 2, 4};
+    if (self.blocked) return;
+    accPath_Disengage();
+    self.external = true;
+    audioArb_SetRequest(SOURCE_EXTERNAL, true);
+    if (source < std::size(txSources)) audioRoute_SetTxSourceType(txSources[source]);
+    audioRoute_Apply();
+}
+void accPath_ReleaseExternal() {
+    if (!std::exchange(self.external, false)) return;
+    audioArb_SetRequest(SOURCE_EXTERNAL, false);
+    audioRoute_ClearTxSourceType();
+    audioRoute_Apply();
+}
+void accPath_SetExternalFlag() { self.external = true; }
+bool accPath_ExternalFlag() { return self.external; }
+void accPath_PostBlock() { osMsg_Call<setBlocked>(TASK_ID_CP, true); }
+void accPath_PostUnblock() { osMsg_Call<setBlocked>(TASK_ID_CP, false); }
+
+void accRoute_PostOn(uint32_t outputMode) { osMsg_Call<accRoute_On>(TASK_ID_CP, outputMode); }
+void accRoute_PostOff() { osMsg_Call<accRoute_Off>(TASK_ID_CP); }

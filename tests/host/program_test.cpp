@@ -1,0 +1,126 @@
+// The program at the other end of the cable, and the radio that it programs.
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <thread>
+
+#include "tests/host/runningRadio.h"
+
+namespace {
+
+using namespace std::string_literals;
+
+std::string contentOf(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class Programming : public RunningRadio {
+  protected:
+    void SetUp() override {
+        RunningRadio::SetUp();
+        pages = state + "-pages";
+    }
+    void TearDown() override {
+        RunningRadio::TearDown();
+        std::filesystem::remove_all(pages);
+    }
+
+    // What the program says.
+    std::string run(const std::string& arguments) {
+        const std::string command =
+            program("radio_program") + " --state " + state + " " + arguments + " 2>&1";
+        FILE* said = popen(command.c_str(), "r");
+        std::string text;
+        for (int c; (c = fgetc(said)) != EOF;) text += static_cast<char>(c);
+        pclose(said);
+        return text;
+    }
+
+    void edit(const std::string& from, const std::string& to) {
+        std::string text = contentOf(pages + "/channels");
+        for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size()) {
+            text.replace(at, from.size(), to);
+        }
+        std::ofstream(pages + "/channels") << text;
+    }
+
+    std::string pages;
+};
+
+constexpr char DEFAULT_PAGES[] = PERSONALITY_DIRECTORY "/default";
+
+}  // namespace
+
+TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
+    start("--blank");
+    EXPECT_NE(next("blank").find("no configuration"), std::string::npos);
+    EXPECT_EQ(run("--read " + pages), "radio: the radio has no configuration yet\n");
+    EXPECT_NE(run(DEFAULT_PAGES).find("are new"), std::string::npos);
+    run("--read " + pages);
+    EXPECT_EQ(contentOf(pages + "/channels"), contentOf(DEFAULT_PAGES + "/channels"s));
+
+    edit("Simplex", "Yard");
+    EXPECT_NE(run(pages).find("in 1 of its tables"), std::string::npos);
+    EXPECT_EQ(run(pages), "the radio has all this already\n");
+    const std::string written = contentOf(pages + "/channels");
+    edit("Yard", "Gate");
+    run("--read " + pages);
+    EXPECT_EQ(contentOf(pages + "/channels"), written);
+}
+
+TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
+    start("--blank");
+    next("blank");
+    // The radio is killed as soon as something of the new settings is on its flash.
+    const std::string flash = state + "/nor.bin";
+    std::string before;
+    while (before != contentOf(flash)) {
+        before = contentOf(flash);
+        usleep(300'000);
+    }
+    std::thread killer([&] {
+        while (before == contentOf(flash)) usleep(1000);
+        kill(radio(), SIGKILL);
+    });
+    EXPECT_NE(run(DEFAULT_PAGES).find("the same command completes the work"), std::string::npos);
+    killer.join();
+    EXPECT_NE(run(DEFAULT_PAGES).find("are new"), std::string::npos);
+    EXPECT_EQ(run(DEFAULT_PAGES), "the radio has all this already\n");
+}
+
+TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
+    start("--start", "program");
+    next("coap");
+    const int other = open((state + "/uart0").c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC);
+    ASSERT_EQ(flock(other, LOCK_EX), 0);
+    EXPECT_NE(run(DEFAULT_PAGES).find("another program uses it"), std::string::npos);
+    close(other);
+    kill(process, SIGINT);
+    EXPECT_EQ(end(), 0);
+    EXPECT_NE(run(DEFAULT_PAGES).find("no radio runs"), std::string::npos);
+
+    // What the factory writes into a radio that is to be locked: title, end, product, no entries.
+    constexpr char header[] =
+        "*/iBbbEl/*SC"
+        "T\0\0\0"
+        "\0\0\x20\x50"
+        "\0\0\0\0"
+        "\0\0\0\0"
+        "\x10\0\0\0"
+        "sixteen letters."
+        "\0\0\0\7"
+        "\1\0\0\0";
+    std::fstream flash(state + "/nor.bin", std::ios::binary | std::ios::in | std::ios::out);
+    flash.seekp(0x2000).write(header, sizeof header - 1);
+    flash.close();
+    std::filesystem::create_directory(pages);
+    std::ofstream(pages + "/right") << "7369787465656E206C6574746572732E\n";
+    std::ofstream(pages + "/wrong") << "7369787465656E206C6574746572732F\n";
+    start("--start", "program");
+    next("coap");
+    EXPECT_NE(run(DEFAULT_PAGES).find("--key"), std::string::npos);
+    EXPECT_EQ(run("--key "s + pages + "/wrong " + DEFAULT_PAGES), "radio: the key is wrong\n");
+    EXPECT_EQ(run("--key "s + pages + "/right " + DEFAULT_PAGES),
+              "the radio has all this already\n");
+}
