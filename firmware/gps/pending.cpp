@@ -1,5 +1,6 @@
 #include "gps/receiver/gpsFix.h"
 #include "gps/reports/geoZone.h"
+#include "gps/reports/lip.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
 #include "gps/reports/remoteUnits.h"
@@ -18,3 +19,4 @@ void posReport_Request(void (*)(bool), PositionReportType, bool) {}
 bool gps_GetCurrentFix(PositionFix* out) {
     return *out = {.position = {.status = FIX_NONE}}, false;
 }
+void lip_EncodeReport(const PositionFix&, uint8_t, uint8_t (&)[LIP_REPORT_SIZE]) {}

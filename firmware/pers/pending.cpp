@@ -38,6 +38,7 @@
 #include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
 #include "pers/records/inbox.h"
+#include "pers/records/radioStatus.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
@@ -71,6 +72,9 @@ bool pers_AreBothFlagsSet() { return false; }
 void alarmMon_Configure(bool, bool) {}
 void ioFn_Init() {}
 void ioFn_OnPersMessage(const TaskMessageBody&) {}
+void ioFn_NoteChange(uint32_t) {}
+uint32_t ioFn_ChangeCount(uint32_t) { return 0; }
+void ioFn_PostSetChangeHook(void (*)()) {}
 void alert_OnMessage(const TaskMessageBody&) {}
 void inFn_Start() {}
 bool inFn_RestartSelection() { return false; }
@@ -136,6 +140,7 @@ uint16_t persScan_CurrentChannel() { return ACT_NO_TARGET; }
 void persScan_SetCurrentChannel(uint16_t) {}
 void persScan_SetScanChannel(uint16_t, bool) {}
 void persScan_SetInactive() {}
+bool persScan_IsStopped() { return false; }
 bool persScan_IsListHeld(uint16_t) { return false; }
 bool persScan_IsListMember(uint16_t) { return false; }
 bool persScan_OccupiesChannel() { return false; }
@@ -161,3 +166,6 @@ void emergencyCycle_OnStepDoneA(uint8_t) {}
 bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
     return false;
 }
+
+uint8_t pers_StatusLevel() { return STATUS_LEVEL_NONE; }
+int16_t pers_GetSignalValue() { return SIGNAL_VALUE_NONE; }

@@ -1,38 +1,45 @@
 // How soon a transmission begins and is heard, and what two radios that talk cost.
 #include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <cmath>
+#include <cstdlib>
 
+#include "pers/core/persEvents.h"
 #include "personality/pages.h"
 #include "platform/osClock.h"
 #include "sim/air/audioPage.h"
 #include "sim/air/inStep.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
-#include "sim/powerCut.h"
+#include "sim/board/stateFiles.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
+#include "storage/config/dbGet.h"
 #include "tests/bench/bench.h"
 
 namespace {
 
-constexpr uint32_t PRESSED_MS = 3000;
+constexpr uint32_t CHOSEN_MS = 2000, PRESSED_MS = 3000;
+constexpr uint16_t PLAIN = 1, WITH_TONE = 3;  // channels of the default radio
 
-void makeRadio() { sim_StartDatabases(pages_Default()); }
-void makeRadioWithTone() {
-    Personality radio = pages_Default();
-    radio.set(channel_receiveToneKind, 1, 0, 1);
-    radio.set(channel_transmitToneKind, 1, 0, 1);
-    radio.set(channel_receiveTone, 1, 0, 1);
-    radio.set(channel_transmitTone, 1, 0, 1);
-    sim_StartDatabases(radio);
+// What a first start writes stays in the flash, which all radios of the measurement begin with.
+bool makeRadio() {
+    stateFiles_Map(STATE_NOR);
+    const pid_t factory = fork();
+    if (factory == 0) {
+        sim_StartDatabases(pages_Default());
+        _exit(EXIT_SUCCESS);
+    }
+    int status;
+    return factory > 0 && waitpid(factory, &status, 0) == factory && status == 0;
 }
 
 void runUntil(uint32_t ms) { sim_RunFor(ms - static_cast<uint32_t>(osClock_Milliseconds())); }
 
 double pressToCarrier() {
     static uint64_t pressedUs, keyedUs;
-    if (sim_Boot(~0u, makeRadio) != SIM_FINISHED) return NAN;
+    if (!makeRadio()) return NAN;
     sim_StartRadio();
     runUntil(PRESSED_MS);
     rfBlock_SetListener([] {
@@ -44,34 +51,42 @@ double pressToCarrier() {
     return keyedUs != 0 ? static_cast<double>(keyedUs - pressedUs) / 1000 : NAN;
 }
 
-bool talk() {
+void start(uint16_t entry) {
     sim_StartRadio();
+    runUntil(CHOSEN_MS);
+    pers_Post(ChannelRequest{.entry = entry, .scanValue = PARAM_NO_RECORD});
     runUntil(PRESSED_MS);
+}
+
+bool talk(uint16_t entry) {
+    start(entry);
     buttons_Talk(true);
     sim_RunFor(1000);
     return true;
 }
 
-double pressToSpeaker(void (*make)()) {
+double pressToSpeaker(uint16_t entry) {
     auto* opensMs = static_cast<double*>(
         mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    if (opensMs == MAP_FAILED || sim_Boot(~0u, make) != SIM_FINISHED) return NAN;
-    const auto listen = [opensMs] {
-        sim_StartRadio();
-        runUntil(PRESSED_MS);
+    if (opensMs == MAP_FAILED || !makeRadio()) return NAN;
+    const auto listen = [=] {
+        start(entry);
         const uint64_t pressedUs = osClock_Microseconds();
-        for (int i = 0; i < 100 && audioPage_Text() == "speaker closed\n"; i++) sim_RunFor(1);
+        while (audioPage_Text() == "speaker closed\n") {
+            if (osClock_Microseconds() > pressedUs + 1'000'000) return false;
+            sim_RunFor(1);
+        }
         *opensMs = static_cast<double>(osClock_Microseconds() - pressedUs) / 1000;
         return true;
     };
-    return inStep_Run({talk, listen}).passed ? *opensMs : NAN;
+    return inStep_Run({[=] { return talk(entry); }, listen}).passed ? *opensMs : NAN;
 }
-double withoutTone() { return pressToSpeaker(makeRadio); }
-double withTone() { return pressToSpeaker(makeRadioWithTone); }
+double withoutTone() { return pressToSpeaker(PLAIN); }
+double withTone() { return pressToSpeaker(WITH_TONE); }
 
-double talkingHour() {
-    constexpr uint32_t TIMES = 600, SPEECH_MS = 2000, PAUSE_MS = 4000;
-    if (sim_Boot(~0u, makeRadio) != SIM_FINISHED) return NAN;
+double tenMinutes() {
+    constexpr uint32_t TIMES = 100, SPEECH_MS = 2000, PAUSE_MS = 4000;
+    if (!makeRadio()) return NAN;
     const auto radio = [](uint32_t turn) {
         return [turn] {
             sim_StartRadio();
@@ -92,8 +107,8 @@ double talkingHour() {
 constexpr Figure figures[] = {
     {"talk key to carrier, radio's time", "ms", AT_MOST, 10, pressToCarrier},
     {"talk key to the other speaker, radio's time", "ms", AT_MOST, 100, withoutTone},
-    {"the same with a tone, radio's time", "ms", AT_MOST, 240, withTone},
-    {"an hour of two radios that talk 600 times", "s", AT_MOST, 30, talkingHour},
+    {"talk key to it with a tone, radio's time", "ms", AT_MOST, 240, withTone},
+    {"ten minutes of two radios, 100 talks", "s", AT_MOST, 5, tenMinutes},
 };
 
 }  // namespace

@@ -13,7 +13,7 @@ constexpr uint32_t ALERT_TONE_CALL_ENDS = 46;
 constexpr uint32_t ALERT_TONE_GO_AHEAD = 81;
 
 // The callback comes when the alert is over, or at once, with tone 0, when there is none.
-void alertQ_Play(uint32_t tone, AlertDoneCallback done, uint16_t value);
+void alertQ_Play(uint32_t tone, AlertDoneCallback done = nullptr, uint16_t value = 0);
 
 // "Go ahead": sounds behind a tone that is still to end, and then calls. Any task.
 void alertQ_ArmFollowUp(void (*hook)());

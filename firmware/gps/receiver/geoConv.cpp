@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "gps/receiver/gpsConvert.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
 #include "storage/config/paramDb.h"
@@ -140,12 +141,6 @@ GridPoint project(double phi, double omega) {
                        nu * sine * cosine * omega * omega * north)};
 }
 
-double degreesOf(const GeoPosPart& part) {
-    const double degrees = part.minutes / 60.0 + part.degrees + part.fraction / 600'000.0;
-    const bool negative = part.hemisphere == HEMISPHERE_SOUTH || part.hemisphere == HEMISPHERE_WEST;
-    return negative ? -degrees : degrees;
-}
-
 void convert(GeoConversion* conversion) {
     if (!self.loaded) loadProjection();
     conversion->utm =
@@ -157,8 +152,8 @@ void convert(GeoConversion* conversion) {
 
 UtmPosition geoConv_LatLonToUtm(const GeoPosPart& latitude, const GeoPosPart& longitude) {
     const Projection& p = self.projection;
-    const double latitudeDegrees = degreesOf(latitude);
-    double longitudeDegrees = degreesOf(longitude);
+    const double latitudeDegrees = gps_DegreesOf(latitude);
+    double longitudeDegrees = gps_DegreesOf(longitude);
     if (std::fabs(latitudeDegrees) > 90 || std::fabs(longitudeDegrees) > 180) {
         sysErr_Record(ERROR_NO_BAND, latitude.degrees, longitude.degrees);
         return {.band = BAND_UNKNOWN};

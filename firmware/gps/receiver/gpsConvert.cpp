@@ -77,9 +77,7 @@ bool isNegative(const GeoPosPart& part) {
 }
 
 int32_t toE7(const GeoPosPart& part) {
-    const double degrees = part.degrees + part.minutes / 60.0 + part.fraction / 10000.0 / 60.0;
-    const int32_t value = static_cast<int32_t>(degrees * 10'000'000.0);
-    return isNegative(part) ? -value : value;
+    return static_cast<int32_t>(gps_DegreesOf(part) * 10'000'000.0);
 }
 
 float toDegrees(const GeoPosPart& part) {
@@ -94,6 +92,11 @@ char letterOf(Hemisphere hemisphere) {
 }
 
 }  // namespace
+
+double gps_DegreesOf(const GeoPosPart& part) {
+    const double degrees = part.degrees + part.minutes / 60.0 + part.fraction / 10000.0 / 60.0;
+    return isNegative(part) ? -degrees : degrees;
+}
 
 PositionE7 gps_FixToPositionE7(const PositionFix& fix) {
     const PositionBlock& position = fix.position;

@@ -17,6 +17,7 @@ struct PositionF {
     float longitude;
 };
 
+double gps_DegreesOf(const GeoPosPart& part);  // south and west are negative
 PositionE7 gps_FixToPositionE7(const PositionFix& fix);
 PositionF gps_FixToPositionF(const PositionFix& fix);
 

@@ -55,6 +55,8 @@ ChannelActivity& at(uint8_t slot) {
     return self.slots[slot];
 }
 
+bool hasFailed(ActivityState state) { return state == ACT_ABORTED || state == ACT_FAILED; }
+
 bool isOccupied(uint8_t slot) { return slot < ACT_SLOTS && self.slots[slot].state != ACT_FREE; }
 
 uint8_t insert(const ActivityRequest& request) {
@@ -83,6 +85,13 @@ void giveUpStart(uint8_t slot) {
     if (self.starting == slot) self.starting = ACT_NO_SLOT;
 }
 
+// The radio must not stay without a channel.
+void startNext() {
+    if (self.count != 0) return activity_ScheduleNext();
+    osMsg_Call<pers_SelectOtherChannel>(TASK_ID_PERS);
+    pers_ResolvePendingSelection(SELECTION_REFUSED, ACT_NO_TARGET);
+}
+
 // --- The end of an activity
 
 // Whoever asked for the end hears of it; else the owner.
@@ -90,7 +99,7 @@ void activity_Finish(uint8_t slot) {
     const ChannelActivity ended = at(slot);
     const PendingRelease release = pers_TakePendingRelease(slot);
     remove(slot);
-    activity_ScheduleNext();
+    startNext();
     if (release.pending) return pers_TellReleased(slot, release);
     if (!ended.ops || !ended.ops->finished) return;
     persScan_ClearChannelRequest();
@@ -131,22 +140,10 @@ void activity_OnLeft(uint8_t slot) {
 }
 
 void activity_OnLeaveConfirmed(uint8_t slot) {
-    switch (const ActivityState state = at(slot).state) {
-        case ACT_LEAVING:
-            return activity_OnLeft(slot);
-        case ACT_RELEASING:  // it was cancelled meanwhile
-            return;
-        case ACT_FREE:
-        case ACT_QUEUED:
-        case ACT_STARTING:
-        case ACT_START_CANCELLED:
-        case ACT_START_PREEMPTED:
-        case ACT_ACTIVE:
-        case ACT_LEFT:
-        case ACT_ABORTED:
-        case ACT_FAILED:
-            sysErr_Record(2057, slot, state);
-    }
+    const ActivityState state = at(slot).state;
+    if (state == ACT_LEAVING) return activity_OnLeft(slot);
+    if (state == ACT_RELEASING) return;  // it was cancelled meanwhile
+    sysErr_Record(2057, slot, state);
 }
 
 void activity_Leave(uint8_t slot) {
@@ -193,8 +190,6 @@ void startScan(uint16_t list, uint16_t channel) {
         return osMsg_Send(TASK_ID_CP, ScanStartHold{.list = list, .channel = channel});
     }
     osMsg_Send(TASK_ID_CP, ScanStart{.list = list, .channel = channel});
-    uint16_t wanted;
-    if (pers_IsSelectionPending(&wanted)) convAdapt_PostSelect(wanted);
 }
 
 void activity_OnStartConfirmed();
@@ -248,21 +243,8 @@ void activity_ScheduleNext() {
     const uint8_t slot = self.order[0];
     const ChannelActivity& head = self.slots[slot];
     if (head.foreground && actList_Releasing()) return;
-    switch (head.state) {
-        case ACT_QUEUED:
-        case ACT_LEFT:
-        case ACT_ABORTED:
-        case ACT_FAILED:
-            return activity_Start(slot);
-        case ACT_FREE:
-        case ACT_STARTING:
-        case ACT_START_CANCELLED:
-        case ACT_START_PREEMPTED:
-        case ACT_ACTIVE:
-        case ACT_LEAVING:
-        case ACT_RELEASING:
-            return;
-    }
+    const ActivityState state = head.state;
+    if (state == ACT_QUEUED || state == ACT_LEFT || hasFailed(state)) activity_Start(slot);
 }
 
 // --- The start succeeds
@@ -314,12 +296,20 @@ void tellNeighbours(const ChannelActivity& activity, bool comesBack) {
         cpSvcLink_OnActivityChange(activity.target, !activity.foreground);
         const uint16_t channel = pers_CurrentServiceTarget();
         if (persRxOverride_IsOnFor(channel)) persRxOverride_Start(0, channel);
-    } else if (activity.activityKind == ACT_KIND_SCAN && persScan_IsListHeld(activity.target)) {
-        pers_ResolvePendingSelection(SELECTION_REFUSED, ACT_NO_TARGET);
     }
     tellInbox(activity);
     if (!std::exchange(self.hasBeenActive, true)) persScan_AnnounceReset();
     if (activity.foreground) pers_RaiseIndication(INDICATION_ON_CHANNEL);
+}
+
+// Somebody may have waited for a channel that no scan takes away.
+void answerSelection(const ChannelActivity& activity) {
+    uint16_t wanted;
+    if (!pers_IsSelectionPending(&wanted)) return;
+    const bool isScan = activity.activityKind == ACT_KIND_SCAN;
+    if (isScan && !persScan_IsListHeld(activity.target)) return convAdapt_PostSelect(wanted);
+    const bool isThere = !isScan && activity.target != ACT_NO_TARGET;
+    pers_ResolvePendingSelection(isThere ? SELECTION_SAME : SELECTION_REFUSED, activity.target);
 }
 
 void activity_OnActive(uint8_t slot) {
@@ -330,6 +320,7 @@ void activity_OnActive(uint8_t slot) {
     const ChannelActivity now = activity;  // its owner may end it at once
     tellOwner(slot, comesBack);
     tellNeighbours(now, comesBack);
+    answerSelection(now);
 }
 
 void restart(uint8_t slot) {
@@ -340,25 +331,12 @@ void restart(uint8_t slot) {
 void activity_OnStartConfirmed() {
     const uint8_t slot = self.lastStarted;
     if (!isOccupied(slot)) return;
-    switch (const ActivityState state = self.slots[slot].state) {
-        case ACT_STARTING:
-            return activity_OnActive(slot);
-        case ACT_START_CANCELLED:
-            return activity_Release(slot);
-        case ACT_START_PREEMPTED:
-            return activity_Leave(slot);
-        case ACT_ACTIVE:
-            return;
-        case ACT_ABORTED:  // what was in its way is over
-        case ACT_FAILED:
-            return restart(slot);
-        case ACT_FREE:
-        case ACT_QUEUED:
-        case ACT_LEAVING:
-        case ACT_LEFT:
-        case ACT_RELEASING:
-            sysErr_Record(1633, slot, state);
-    }
+    const ActivityState state = self.slots[slot].state;
+    if (state == ACT_STARTING) return activity_OnActive(slot);
+    if (state == ACT_START_CANCELLED) return activity_Release(slot);
+    if (state == ACT_START_PREEMPTED) return activity_Leave(slot);
+    if (hasFailed(state)) return restart(slot);  // what was in its way is over
+    if (state != ACT_ACTIVE) sysErr_Record(1633, slot, state);
 }
 
 // --- The start fails
@@ -401,7 +379,7 @@ void failBackground(uint8_t slot, uint32_t reason) {
     } else if (failed.ops && failed.ops->aborted) {
         failed.ops->aborted(slot, reason, failed.requester);
     }
-    activity_ScheduleNext();
+    startNext();
     pers_RaiseIndication(INDICATION_START_FAILED);
 }
 
@@ -410,33 +388,17 @@ void activity_Abort(uint8_t slot, uint32_t reason) {
     activity.state = ACT_ABORTED;
     if (reason == ACT_FAILED_CHANGING && activity.starts < MOST_STARTS) return retryLater();
     giveUpStart(slot);
-    if (activity.foreground && actList_IsAlone()) {
-        failForeground(slot, reason);
-    } else {
-        failBackground(slot, reason);
-    }
+    activity.foreground ? failForeground(slot, reason) : failBackground(slot, reason);
 }
 
 void activity_AbortCurrent(uint32_t reason) {
     const uint8_t slot = self.lastStarted;
     if (!isOccupied(slot)) return;
-    switch (const ActivityState state = self.slots[slot].state) {
-        case ACT_STARTING:
-            return activity_Abort(slot, reason);
-        case ACT_START_CANCELLED:
-            return activity_Release(slot);
-        case ACT_START_PREEMPTED:
-            return postpone(slot);
-        case ACT_FREE:
-        case ACT_QUEUED:
-        case ACT_ACTIVE:
-        case ACT_LEAVING:
-        case ACT_LEFT:
-        case ACT_RELEASING:
-        case ACT_ABORTED:
-        case ACT_FAILED:
-            sysErr_Record(2118, slot, state);
-    }
+    const ActivityState state = self.slots[slot].state;
+    if (state == ACT_STARTING) return activity_Abort(slot, reason);
+    if (state == ACT_START_CANCELLED) return activity_Release(slot);
+    if (state == ACT_START_PREEMPTED) return postpone(slot);
+    sysErr_Record(2118, slot, state);
 }
 
 // --- A new activity
@@ -460,24 +422,13 @@ void preempt(uint8_t by) {
         former.successor = self.slots[by].requester;
         return activity_Cancel(slot);
     }
-    switch (former.state) {
-        case ACT_STARTING:
-            former.state = ACT_START_PREEMPTED;
-            former.starts = 0;
-            return;
-        case ACT_ACTIVE:
-            return activity_Leave(slot);
-        case ACT_ABORTED:
-            return postpone(slot);
-        case ACT_FREE:
-        case ACT_QUEUED:
-        case ACT_START_CANCELLED:
-        case ACT_START_PREEMPTED:
-        case ACT_LEAVING:
-        case ACT_LEFT:
-        case ACT_RELEASING:
-        case ACT_FAILED:
-            return;
+    if (former.state == ACT_STARTING) {
+        former.state = ACT_START_PREEMPTED;
+        former.starts = 0;
+    } else if (former.state == ACT_ACTIVE) {
+        activity_Leave(slot);
+    } else if (former.state == ACT_ABORTED) {
+        postpone(slot);
     }
 }
 
@@ -546,7 +497,7 @@ void activity_Cancel(uint8_t slot) {
 
 void activity_RetryHead() {
     const ChannelActivity& head = actList_Head();
-    if (head.state == ACT_ABORTED || head.state == ACT_FAILED) return restart(self.order[0]);
+    if (hasFailed(head.state)) return restart(self.order[0]);
     const bool isChannel = head.activityKind == ACT_KIND_CHANNEL;
     if (head.state == ACT_ACTIVE && isChannel && head.target == ACT_NO_TARGET) leaveChannel();
 }
@@ -560,7 +511,7 @@ void activity_OnEvent0c10() {
     const ChannelActivity& activity = self.slots[slot];
     if (isDeselected && activity.state == ACT_STARTING) return;  // its own channel comes later
     const uint16_t target = activity.target;
-    if (activity.state != ACT_ABORTED) {
+    if (!hasFailed(activity.state)) {
         const bool isScan = activity.activityKind == ACT_KIND_SCAN;
         self.entered = isScan ? activity.alternative : target;
     }
@@ -568,7 +519,6 @@ void activity_OnEvent0c10() {
         pers_ApplyUserChannel(target, target, activity.foreground);
     }
     activity_OnStartConfirmed();
-    if (actList_At(slot).state == ACT_ACTIVE) pers_ResolvePendingSelection(SELECTION_SAME, target);
 }
 
 void activity_OnEvent0c12(const ChannelRefused& event) {
@@ -588,7 +538,10 @@ void activity_OnEvent0c12(const ChannelRefused& event) {
 void activity_OnEvent0c17(const ScanStarted& event) {
     uint16_t listKind;
     const bool isKnown = dbGet_Field1002Checked(event.list, &listKind);
-    if (isOccupied(self.lastStarted)) self.slots[self.lastStarted].scans = true;
+    if (isOccupied(self.lastStarted)) {
+        ChannelActivity& activity = self.slots[self.lastStarted];
+        activity.scans = activity.activityKind == ACT_KIND_SCAN;
+    }
     self.entered = ACT_NO_TARGET;
     persScan_SetCurrentChannel(event.channel);
     sysman_SetDmrChannel(event.channel);
@@ -608,12 +561,8 @@ void activity_OnEvent0c19(const ScanEnded&) {
         ChannelActivity& activity = self.slots[slot];
         activity.scans = false;
         persScan_SetInactive();
-        if (activity.state == ACT_RELEASING) {
-            activity_Finish(slot);
-        } else {  // there is nothing left to scan
-            activity_Release(slot);
-            osMsg_Call<pers_SelectOtherChannel>(TASK_ID_PERS);
-        }
+        // Without a request for it, there was nothing left to scan.
+        activity.state == ACT_RELEASING ? activity_Finish(slot) : activity_Release(slot);
     }
     chanLevel_EndModes();
 }
@@ -627,7 +576,9 @@ void activity_OnEvent0c1a(const ScanSuspended&) {
     activity_OnLeaveConfirmed(slot);
 }
 
-void activity_OnEvent0c1b(const ScanResumed&) { activity_OnStartConfirmed(); }
+void activity_OnEvent0c1b(const ScanResumed&) {
+    if (self.lastStarted == scanSlot()) activity_OnStartConfirmed();
+}
 
 void activity_OnScanChannel() {
     const uint16_t channel = persScan_CurrentChannel();

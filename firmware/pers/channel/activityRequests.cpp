@@ -107,10 +107,6 @@ ChannelSelection waitForSelection(uint16_t channel, SelectionCallback callback, 
     return SELECTION_PENDING;
 }
 
-// --- Notices
-
-uint32_t progressClassOf(uint32_t reason) { return pers_TypeClass(reason); }
-
 }  // namespace
 
 SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, uint16_t entry,
@@ -195,18 +191,15 @@ ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallbac
     if (persScan_IsChannelRequested() || self.selection.pending) return SELECTION_REFUSED;
     if (head.target == ACT_NO_TARGET) return SELECTION_REFUSED;
     switch (head.state) {
+        case ACT_QUEUED:
+        case ACT_STARTING:
         case ACT_START_CANCELLED:
         case ACT_START_PREEMPTED:
         case ACT_LEAVING:
+        case ACT_LEFT:
         case ACT_RELEASING:
         case ACT_ABORTED:
             if (persScan_OccupiesChannel()) return SELECTION_REFUSED;
-            return waitForSelection(wanted, callback, cancellable);
-        case ACT_QUEUED:
-        case ACT_STARTING:
-        case ACT_LEFT:
-            if (persScan_OccupiesChannel()) return SELECTION_REFUSED;
-            if (head.activityKind == ACT_KIND_SCAN) convAdapt_PostSelect(wanted);
             return waitForSelection(wanted, callback, cancellable);
         case ACT_ACTIVE:
             if (head.activityKind == ACT_KIND_SCAN) {
@@ -314,7 +307,7 @@ void pers_OnProfileInUse(uint16_t profile) {
 
 void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot) {
     pers_PostRequest1c80(requester,
-                         {.progressClass = progressClassOf(reason), .slot = slot, .progress = 1});
+                         {.progressClass = pers_TypeClass(reason), .slot = slot, .progress = 1});
 }
 void pers_NoticeProgress3(Requester requester, uint8_t slot) {
     pers_PostRequest1c80(requester, {.slot = slot, .progress = 3});
@@ -356,12 +349,12 @@ void pers_SendChannelQuery(Requester requester, uint16_t entry, bool flag) {
 }
 
 void pers_OnChannelQueryReply(const SubAudibleState& reply) {
-    constexpr uint32_t QUIET_HOSTS[] = {1, 5};
+    const bool isQuiet = reply.senderHost == 1 || reply.senderHost == 5;
     ChannelChosen notice{
         .entry = reply.entry,
         .flag = reply.flag,
         .overridden = reply.overridden,
-        .announced = reply.senderHost != QUIET_HOSTS[0] && reply.senderHost != QUIET_HOSTS[1],
+        .announced = !isQuiet,
     };
     notice.senderUnit = static_cast<uint8_t>(reply.senderUnit);
     notice.senderHost = static_cast<uint8_t>(reply.senderHost);

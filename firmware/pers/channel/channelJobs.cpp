@@ -188,7 +188,7 @@ void svc_Pop() {
 void svc_AbortCurrent(uint32_t result) {
     self.aborted++;
     svc_Finish(std::exchange(current(), nullptr), result);
-    svc_Pop();
+    if (!current()) svc_Pop();  // else its owner has started another one
 }
 
 void svc_OnSelectionResult(ChannelSelection result);
@@ -324,7 +324,9 @@ bool svc_Arbitrate() {
     if (!current()) return true;
     const uint8_t rank = rowOf(*newcomer).rank;
     if (rank < rowOf(*current()).rank && rank != 2) return true;
-    switch (svc_AskCurrent(*newcomer)) {
+    const ArbitrateAnswer answer = svc_AskCurrent(*newcomer);
+    if (!current() || current()->ending || newcomer != next()) return true;  // that was enough
+    switch (answer) {
         case ARBITRATE_YIELD:
             pers_RaiseIndication(INDICATION_MAKE_WAY);
             return true;

@@ -70,6 +70,11 @@ void change(uint16_t channel) {
     osTimer_Start(cp.timer, cp.delayMs);
 }
 
+void endScan() {
+    if (std::exchange(cp.scans, false)) osMsg_Send(TASK_ID_PERS, ScanEnded{});
+    cp.scanWaits = false;
+}
+
 bool handleCp(const TaskMessageBody& body) {
     switch (body.id) {
         case ChannelSelect::ID:
@@ -83,16 +88,16 @@ bool handleCp(const TaskMessageBody& body) {
             startScan(static_cast<const ScanStart&>(body).list);
             break;
         case CP_MSG_SCAN_SUSPEND:
-            cp.scanWaits = true;
-            osMsg_Send(TASK_ID_PERS, ScanSuspended{});
+            if (std::exchange(cp.scanWaits, cp.scans) != cp.scans) {
+                osMsg_Send(TASK_ID_PERS, ScanSuspended{});
+            }
             break;
         case CP_MSG_SCAN_RESUME:
             cp.scanWaits = false;
             osMsg_Send(TASK_ID_PERS, ScanResumed{});
             break;
         case CP_MSG_SCAN_END:
-            if (std::exchange(cp.scans, false)) osMsg_Send(TASK_ID_PERS, ScanEnded{});
-            cp.scanWaits = false;
+            endScan();
             break;
     }
     return true;
@@ -187,12 +192,23 @@ void onJobStarted(void* data) {
         << int{job.serviceKind} << " for " << job.channel << " on " << cp.channel;
 }
 
+void startJob();
+void onJobEnded(Requester, void* data) {
+    jobOf(data).ends++;
+    if (chance(8) == 0) startJob();  // another attempt
+}
+ArbitrateAnswer onJobAsked(bool forNewcomer, ServiceKind newcomer, void*) {
+    const bool forUser = !forNewcomer || newcomer == SERVICE_USER_CHANNEL;
+    if (forUser || chance(8) == 0) svc_EndCurrent(1);
+    return static_cast<ArbitrateAnswer>(chance(4));
+}
+
 constexpr ServiceHandlers jobHandlers = {
     .start = onJobStarted,
-    .end = [](Requester, void* data, uint32_t) { jobOf(data).ends++; },
+    .end = [](Requester requester, void* data, uint32_t) { onJobEnded(requester, data); },
     .filter = [](uint32_t, void*) { return static_cast<IndicationAnswer>(chance(3)); },
-    .arbitrate = [](bool, ServiceKind, void*) { return static_cast<ArbitrateAnswer>(chance(4)); },
-    .rejected = [](Requester, void* data) { jobOf(data).ends++; },
+    .arbitrate = onJobAsked,
+    .rejected = onJobEnded,
     .releaseData = [](void* data) { return ++jobOf(data).frees, true; },
 };
 
@@ -279,6 +295,7 @@ void doAnything() {
         case 7:
             return setTransmitting(!cp.changes && chance(2) == 0);
         case 8: {
+            if (chance(4) == 0) return osMsg_Call<endScan>(TASK_ID_CP);  // by itself
             uint8_t slot;
             pers_SubmitScanActivity({.requester = {3, 2}, .list = 0, .channel = 1}, &slot);
             return;
@@ -386,6 +403,7 @@ TEST(UserChannel, TheRadioStartsOnOneThatWorks) {
 }
 
 TEST(UserChannel, SixteenPresetsAreKeptInTheirOldOrder) {
+    sim_StartDatabases(pages_Default());
     persStore_Load(false);
     EXPECT_EQ(pers_ReadPreset(6).channel, NONE);
     pers_WritePreset(6, {.channel = 0x0102, .flag = true});

@@ -13,6 +13,7 @@ uint16_t persScan_CurrentChannel();  // 0xFFFF: none
 void persScan_SetCurrentChannel(uint16_t entry);
 void persScan_SetScanChannel(uint16_t entry, bool stored);
 void persScan_SetInactive();
+bool persScan_IsStopped();  // on a channel where somebody is heard
 
 bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its own
 bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it

@@ -145,8 +145,8 @@ struct Choice {
 };
 
 Choice withList(uint16_t list) {
-    if (list >= paramDb_RecordCount(table_scanList)) return {};
     const uint16_t last = pers_GetUserChannel();
+    if (list >= paramDb_RecordCount(table_scanList)) return {.channel = last};
     return {isSelectable(last) ? last : firstChannelOf(list), list};
 }
 
@@ -276,8 +276,8 @@ void tellTextSettings(uint16_t channel, uint16_t profile) {
         .value = dbGet_Field1550Raw(profile),
         .flag = paramDb_ReadField(profile_remoteList, profile) != 0,
     };
-    if (paramDb_ReadField(profile_emergencyAllowed, profile))
-        settings.features |= FEATURE_EMERGENCY;
+    const bool hasEmergency = paramDb_ReadField(profile_emergencyAllowed, profile) != 0;
+    if (hasEmergency) settings.features |= FEATURE_EMERGENCY;
     settings.own.number = paramDb_ReadField(dmrProfile_ownUnit, dmr);
     auto& text = settings.own.shortName;
     text.length = baseLib_U32ToDecimalString(settings.own.number, text.text, sizeof text.text);
@@ -361,6 +361,7 @@ void pers_SelectUserChannel(uint16_t entry) {
 
 void pers_SelectOtherChannel() {
     if (!needsChannel()) return;
+    if (actList_HeadSlot() == ACT_NO_SLOT) self.tried = 0;  // none has failed
     const uint16_t failed = actList_Head().target;
     while (self.tried <= paramDb_RecordCount(table_channelEntry)) {
         const uint16_t entry = otherChannel(self.tried++);

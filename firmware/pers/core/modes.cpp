@@ -29,6 +29,7 @@
 #include "pers/core/persTask.h"
 #include "pers/core/relayNotices.h"
 #include "pers/core/serialOwners.h"
+#include "pers/core/testEntry.h"
 #include "pers/emergency/emergency.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/messages/dataLinkFe.h"
@@ -355,6 +356,7 @@ void enterOperatingKind(bool calibrated) {
         case OPERATES_RESTRICTED:
             enterMode(PERS_MODE_RESTRICTED);
             sysman_EnterRestrictedMode();
+            convSig_PostDigitSink(pers_PostConsoleText);
             osMsg_SendEvent(TASK_ID_CP, CP_MSG_ENTER_TEST_MODE);
             break;
         case OPERATES_MINIMAL:
@@ -421,7 +423,7 @@ constexpr MsgRow restrictedMessages[] = {
     notServed(SignallingReceived::ID),
     notServed(0x1CF1),
     notServed(0x1CF3),
-    notServed(0x1D4D),
+    on<ConsoleTextPart::ID, cctm_RelayConsoleText>,
 };
 
 }  // namespace

@@ -545,6 +545,25 @@ struct NetworkDetails : PersMessage {
     CountedText<51> name;
     uint16_t lastValue;
 };
+enum BearerEvent : uint32_t {
+    BEARER_AVAILABLE = 1,
+    BEARER_GONE,
+    BEARER_IN_USE,  // from now on, or what is told of it has changed
+    BEARER_SWITCH_FAILED,
+    BEARER_SWITCH_BEGINS,
+    BEARER_CHOICE_AUTOMATIC,
+    BEARER_CHOICE_BY_USER,
+};
+struct BearerNotice : PersMessage {  // who carries calls, or could
+    static constexpr uint16_t ID = 0x1D5F;
+    BearerEvent event;
+    uint32_t value;
+    uint32_t bearer;  // 0: the radio itself
+    uint32_t status;
+    char name[51];
+    uint8_t nameLength;
+    uint32_t networkKind;
+};
 struct RadioStatus : PersMessage {  // the signal
     static constexpr uint16_t ID = 0x1C83;
     uint32_t bearer;
@@ -631,6 +650,12 @@ struct ScanMemberNotice : PersMessage {
 struct ScanListMark : PersMessage {
     static constexpr uint16_t ID = 0x1CA8;
     uint8_t inList;
+};
+struct ConsoleTextPart : PersMessage {  // from a unit that has no console of its own
+    static constexpr uint16_t ID = 0x1D4D;
+    uint8_t isFinal;
+    uint8_t unused[3];
+    char text[341];
 };
 struct ScanListInfo : PersMessage {  // what the user may do with a scan list
     static constexpr uint16_t ID = 0x1CAF;
@@ -748,6 +773,13 @@ struct TextSettings : PersMessage {
     uint32_t lastWord;
 };
 constexpr uint32_t FEATURE_EMERGENCY = 0x10;
+struct AliasNotice : PersMessage {  // what the radio's user is called
+    static constexpr uint16_t ID = 0x1D4B;
+    uint8_t flag;  // one of the first two is set: there is an alias
+    uint8_t options[2];
+    CountedText<32> alias;
+    uint32_t aliasKind;
+};
 struct StatusAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C19;
     uint32_t words[2];

@@ -29,9 +29,11 @@
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
 #include "platform/BaseLibrary/tables.h"
+#include "platform/osVersion.h"
 #include "platform/stackCheck.h"
 #include "service/progport/progPort.h"
 #include "service/sercmd/serCmd.h"
+#include "service/testmode/console.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/trunkedMode.h"
 
@@ -60,6 +62,7 @@ constexpr void (*starts[])() = {
     dataLink_Init,
     rip_Start,
     sysman_LoadReportFlag,
+    baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };
 
@@ -101,7 +104,7 @@ struct PortOwner {
     const SerialOwnerOps* ops;
 };
 constexpr PortOwner portOwners[] = {
-    {SERIAL_OWNER_CONSOLE, nullptr},
+    {SERIAL_OWNER_CONSOLE, &cmdText_ops},
     {SERIAL_OWNER_PROGRAMMING, &progPort_ops},
     {SERIAL_OWNER_SERIAL_COMMANDS, &serCmd_ops},
     {SERIAL_OWNER_MAP27_A, nullptr},

@@ -3,6 +3,8 @@
 //     constexpr BitMember<Mark> markBits[] = {{2, 5, &Mark::channel}, {7, 21, &Mark::system}};
 //     baseLib_BitRecordRead(markBits, codeword, &mark);
 #pragma once
+#include <type_traits>
+
 #include "platform/BaseLibrary/bits.h"
 
 template <class Record>
@@ -60,19 +62,29 @@ struct BitMember {
     }
 };
 
-template <class Record, size_t Count>
-void baseLib_BitRecordRead(const BitMember<Record> (&layout)[Count], std::span<const uint8_t> bytes,
-                           Record* record) {
+template <class Record>
+void baseLib_BitRecordRead(std::span<const BitMember<Record>> layout,
+                           std::span<const uint8_t> bytes, std::type_identity_t<Record>* record) {
     for (const BitMember<Record>& member : layout) {
         member.set(record, static_cast<uint32_t>(baseLib_BitFieldRead(member.field(), bytes)));
     }
 }
+template <class Record, size_t Count>
+void baseLib_BitRecordRead(const BitMember<Record> (&layout)[Count], std::span<const uint8_t> bytes,
+                           std::type_identity_t<Record>* record) {
+    baseLib_BitRecordRead(std::span<const BitMember<Record>>(layout), bytes, record);
+}
 
 // Leaves all other bits as they are; of a value that is too wide, the low bits are written.
-template <class Record, size_t Count>
-void baseLib_BitRecordWrite(const BitMember<Record> (&layout)[Count], const Record& record,
-                            std::span<uint8_t> bytes) {
+template <class Record>
+void baseLib_BitRecordWrite(std::span<const BitMember<Record>> layout,
+                            const std::type_identity_t<Record>& record, std::span<uint8_t> bytes) {
     for (const BitMember<Record>& member : layout) {
         baseLib_BitFieldWrite(member.field(), member.get(record), bytes);
     }
+}
+template <class Record, size_t Count>
+void baseLib_BitRecordWrite(const BitMember<Record> (&layout)[Count],
+                            const std::type_identity_t<Record>& record, std::span<uint8_t> bytes) {
+    baseLib_BitRecordWrite(std::span<const BitMember<Record>>(layout), record, bytes);
 }
