@@ -33,6 +33,14 @@ std::optional<std::vector<uint32_t>> digitsOf(const std::string& text) {
     return digits;
 }
 
+// Letters, then nothing but zeros: how a text stands in elements of a fixed number.
+bool isPaddedText(const std::vector<uint32_t>& elements) {
+    const auto end = std::find(elements.begin(), elements.end(), 0);
+    return end != elements.begin() && end != elements.end() &&
+           std::all_of(elements.begin(), end, [](uint32_t c) { return c >= ' ' && c < 0x7F; }) &&
+           std::all_of(end, elements.end(), [](uint32_t c) { return c == 0; });
+}
+
 bool fits(int64_t value, const FieldShape& shape) {
     const int64_t end = int64_t{1} << shape.width;
     return shape.isSigned ? value >= -end / 2 && value < end / 2 : value >= 0 && value < end;
@@ -64,6 +72,20 @@ std::optional<uint32_t> elementOf(const SchemaField& field, const TextItem& item
         return static_cast<uint32_t>(*number);
     }
     return {};
+}
+
+std::string wordOf(const SchemaField& field, uint32_t value) {
+    for (const FieldCode& code : field.codes) {
+        if (code.value == value) return code.name;
+    }
+    if (field.shape.isSigned) return std::to_string(static_cast<int32_t>(value));
+    constexpr uint32_t MEGA = 1'000'000, FINEST = 10;  // 440.1M
+    if (!field.name.ends_with("Hz") || value < MEGA || value % FINEST != 0) {
+        return std::to_string(value);
+    }
+    std::string decimals = '.' + std::to_string(MEGA + value % MEGA).substr(1);
+    decimals.erase(decimals.find_last_not_of(".0") + 1);
+    return std::to_string(value / MEGA) + decimals + 'M';
 }
 
 [[noreturn]] void stop(uint32_t field, const char* why) {
@@ -207,6 +229,42 @@ std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string
         return {};
     }
     return elements;
+}
+
+std::string personality_Word(const SchemaField& field, const std::vector<uint32_t>& elements) {
+    const FieldShape& shape = field.shape;
+    if (shape.isDigits) {
+        std::string digits;
+        for (const uint32_t digit : elements) digits += "0123456789ABCDEF"[digit & 15];
+        return '"' + digits + '"';
+    }
+    if (shape.isText || elements.empty()) return '"' + personality_Text(elements) + '"';
+    if (shape.width == 8 && isPaddedText(elements)) {
+        const auto end = std::find(elements.begin(), elements.end(), 0);
+        return '"' + personality_Text({elements.begin(), end}) + '"';
+    }
+    const bool isUniform = !shape.countSize && std::count(elements.begin(), elements.end(),
+                                                          elements[0]) == std::ssize(elements);
+    std::string word = wordOf(field, elements[0]);
+    for (size_t i = 1; i < elements.size() && !isUniform; i++) {
+        word += ',' + wordOf(field, elements[i]);
+    }
+    return word;
+}
+
+std::string personality_Text(const std::vector<uint32_t>& characters) {
+    std::string text;
+    for (const uint32_t c : characters) {
+        if (c >= 0x80) text += static_cast<char>(0xC0 | c >> 6);
+        text += static_cast<char>(c < 0x80 ? c : 0x80 | (c & 0x3F));
+    }
+    return text;
+}
+
+std::string personality_NameWord(const std::string& name) {
+    const bool isPlain = !name.empty() && !text_Number(name) && name != "-" &&
+                         name.find_first_of(" ,=#:{") == std::string::npos;
+    return isPlain ? name : '"' + name + '"';
 }
 
 void personality_Check(const Personality& personality, Complaints& complaints) {

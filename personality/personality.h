@@ -40,6 +40,12 @@ void personality_Extend(const SchemaTable& table, std::vector<PersonalityRecord>
 std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string_view word,
                                            std::string& complaint);
 
+// The other way: a word that means these elements, and one that means a record of that name. For
+// links it is a number.
+std::string personality_Word(const SchemaField& field, const std::vector<uint32_t>& elements);
+std::string personality_NameWord(const std::string& name);
+std::string personality_Text(const std::vector<uint32_t>& characters);  // as UTF-8
+
 // Looks for what would stop the radio: tables that don't ascend by their keys, links to records
 // that don't exist.
 void personality_Check(const Personality& personality, Complaints& complaints);

@@ -223,6 +223,14 @@ const SchemaTable* Schema::find(uint32_t id) const {
     return nullptr;
 }
 
+std::vector<const SchemaTable*> Schema::withParallels(const SchemaTable& table) const {
+    std::vector<const SchemaTable*> all{&table};
+    for (const SchemaTable& other : tables) {
+        if (!table.name.empty() && other.parallelTo == table.name) all.push_back(&other);
+    }
+    return all;
+}
+
 Schema schema_Read(const std::string& path, Complaints& complaints) {
     Schema schema;
     Reader reader{schema, complaints};

@@ -31,6 +31,8 @@ struct SchemaField {
     bool holdsText = false;            // it names a list item only for its text
     std::string initial;               // value of a new record, as written
     std::string comment;
+
+    bool makesRecords() const { return !madeKind.empty() || holdsText || !members.empty(); }
 };
 
 struct SchemaTable {
@@ -60,6 +62,8 @@ struct Schema {
 
     const SchemaTable* find(std::string_view table) const;
     const SchemaTable* find(uint32_t id) const;
+    // The table, then those that have a record for each of its records.
+    std::vector<const SchemaTable*> withParallels(const SchemaTable& table) const;
 };
 
 Schema schema_Read(const std::string& path, Complaints& complaints);

@@ -1,10 +1,9 @@
-#include "cp/audio/alertTones.h"
-#include "cp/audio/audioPath.h"
-#include "cp/audio/audioSources.h"
 #include "cp/audio/lastOver.h"
+#include "cp/audio/voiceSlots.h"
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/convScan.h"
 #include "cp/scan/freqSampler.h"
+#include "cp/scan/scanList.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTimers.h"
 #include "cp/signalling/convData.h"
@@ -35,6 +34,9 @@ bool dialTones_HandleMessage(const Body& body) {
 }
 void dspDet_Init() {}
 void dspDet_ResetFlags() {}
+void dspDet_Suspend() {}
+void dspDet_Resume() {}
+void dspDet_OnRepeatTimer(const TalkKeyEnded&) {}
 void dspDet_RestoreAtStart() {}
 bool voiceKey_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_VOICE_DETECTOR_START, CP_MSG_VOICE_DETECTOR_STOP,
@@ -59,6 +61,8 @@ bool convScan_SignallingNotRequired() { return false; }
 void convScan_PriorityTimerPause() {}
 void convScan_PriorityTimerResume() {}
 void convAdapt_Init() {}
+void convAdapt_PostSelect(uint16_t) {}
+void convAdapt_PostGoTo(uint16_t) {}
 bool convAdapt_ScanInUse() { return false; }
 bool convAdapt_TakesChannels() { return false; }
 bool convAdapt_OnChannel() { return false; }
@@ -69,6 +73,8 @@ bool convAdapt_HandleMessage(const Body& body) {
         body.id >= CP_MSG_SCAN_CALL_BEGINS && body.id <= CP_MSG_SCAN_FREE_CHANNEL;
     return isTimer || isRequest || isOneOf<PrioritySample::ID, ScanTrace::ID>(body);
 }
+
+void convScanList_PostEdit(const ScanListEdit& edit) { edit.done(SCAN_KEEPS_NO_MEMBER); }
 
 // signalling/
 const TransmitUser selcall_transmitUser{};
@@ -146,15 +152,15 @@ void sibt_OnToneLost() {}
 bool toneBurst_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_TONE_BURST_TIMER, CP_MSG_TONE_BURST_SENT, CP_MSG_TONE_BURST_GATE>(body);
 }
+bool toneSig_AreOnAir() { return false; }
 bool toneSignalling_HandleMessage(const Body& body) {
     return isOneOf<TxToneRequest::ID, CP_MSG_TONE_ABORT>(body);
 }
 
 // speaker/, audio/
-void alertQ_ApplySettings(const AlertSettings&) {}
-void alertQ_Pause(bool, void (*paused)()) { paused(); }
-void audioPath_Init() {}
-void audioPath_Shutdown() {}
-void vaPlay_SetLevel(uint8_t) {}
+bool va_Claim(VoiceSlotOwner) { return false; }
+void va_Release(VoiceSlotOwner) {}
+bool va_IsOwner(VoiceSlotOwner) { return false; }
+uint16_t va_GetSlotCount() { return 0; }
 void lastOver_Init() {}
 void lastOver_Shutdown() {}

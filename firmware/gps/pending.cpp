@@ -1,5 +1,8 @@
+#include "gps/receiver/gpsFix.h"
 #include "gps/reports/geoZone.h"
+#include "gps/reports/lip.h"
 #include "gps/reports/locationProtocol.h"
+#include "gps/reports/posReport.h"
 #include "gps/reports/remoteUnits.h"
 #include "gps/reports/reportTriggers.h"
 
@@ -8,3 +11,12 @@ void geoZone_Start(bool, uint8_t) {}
 void locRep_Init() {}
 void locLog_Start() {}
 void gps_InitRemoteUnits() {}
+bool gps_IsEnabled() { return false; }
+bool gps_IsOptionSettingOn() { return false; }
+bool gps_IsOption1093F() { return false; }
+bool gps_IsRequestFree() { return false; }
+void posReport_Request(void (*)(bool), PositionReportType, bool) {}
+bool gps_GetCurrentFix(PositionFix* out) {
+    return *out = {.position = {.status = FIX_NONE}}, false;
+}
+void lip_EncodeReport(const PositionFix&, uint8_t, uint8_t (&)[LIP_REPORT_SIZE]) {}

@@ -1,6 +1,8 @@
 #include "pers/calls/callFlag.h"
+#include "pers/calls/callRequests.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/persDmr.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
@@ -26,6 +28,7 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/lists/listSel.h"
+#include "pers/messages/alertSend.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dmrInbox.h"
 #include "pers/messages/dmrLinks.h"
@@ -35,6 +38,7 @@
 #include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
 #include "pers/records/inbox.h"
+#include "pers/records/radioStatus.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
@@ -47,21 +51,16 @@
 #include "pers/talk/volumeLevel.h"
 
 void dataIdle_Init() {}
-void pers_InitChannelFunctions() {}
-bool pers_RestoreUserChannel() { return false; }
 void chanAction_Cancel() {}
-void normalMode_InitLinkModules() {}
 void fn20_Start() {}
 void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
 void fn20_RequestOff(uint32_t) {}
+void fn20_OnActivity() {}
 void limitMode_Init(bool) {}
 void posMemory_Start(bool, bool) {}
-void persAct_Reset() {}
-void chanSel_Reset() {}
-void chanLevel_Init() {}
 void cpSig_InitDefault() {}
-void callSess_Init() {}
+void callSess_Init() { auxTx_Init(), linkMachine_Init(); }
 void sendJob_InitPool() {}
 void dataLinkFe_Init() {}
 void dataLinkFe_RefreshLocation() {}
@@ -73,6 +72,9 @@ bool pers_AreBothFlagsSet() { return false; }
 void alarmMon_Configure(bool, bool) {}
 void ioFn_Init() {}
 void ioFn_OnPersMessage(const TaskMessageBody&) {}
+void ioFn_NoteChange(uint32_t) {}
+uint32_t ioFn_ChangeCount(uint32_t) { return 0; }
+void ioFn_PostSetChangeHook(void (*)()) {}
 void alert_OnMessage(const TaskMessageBody&) {}
 void inFn_Start() {}
 bool inFn_RestartSelection() { return false; }
@@ -80,16 +82,13 @@ uint32_t inFn_HoldState() { return 0; }
 void inFn_ReminderLoad() {}
 void inFn_ReminderArm() {}
 void listSel_Init() {}
-void pers_CancelPendingSelection() {}
-bool pers_RaiseIndication(uint32_t) { return false; }
-void sysman_InstallSignalHook() {}
-void sysman_ClearSignalFlags() {}
 
 // channel/, talk/: neighbours of the user's channel and of the transmit keys
 void callSess_ResetAlerts() {}
-void callSess_OnChannelChanged(uint16_t) {}
+void callSess_OnChannelChanged(uint16_t profile) { auxTx_LoadChannel(profile); }
 bool callSess_EndAll(bool) { return false; }
 void callSess_StopAll() {}
+bool callSess_IsCpReady() { return false; }
 void sendJob_StopAll() {}
 void sendJob_Refresh() {}
 void dmrCall_PostDmrResume() {}
@@ -99,6 +98,21 @@ void locBearer_OnProfile(uint16_t) {}
 void locBearer_Stop() {}
 void sigCall_SetCurrentType(uint32_t) {}
 void sigTx_Retry(bool) {}
+bool sigTx_IsBusy() { return false; }
+bool callFlag_IsActive() { return false; }
+bool sendJob_AnyOnAir() { return false; }
+bool rxCall_OnLinkSlot() { return false; }
+void callReq_Kind22Default(CallCompletion done, Requester, uint16_t, uint16_t) {
+    done(CALL_FAILED, CALL_NONE_TO_MAKE);
+}
+void alertReq_Init() {}
+void alertReq_LoadProfile(uint16_t) {}
+bool alertReq_Send(uint32_t, bool, uint8_t* user, uint16_t) {
+    return *user = CHANNEL_USER_NONE, false;
+}
+void kind10Req_ClearFlag() {}
+void kind10Req_LoadFlag(uint16_t) {}
+bool kind10Req_Send(uint32_t, uint8_t* user) { return *user = CHANNEL_USER_NONE, false; }
 bool sdl_IsEnabled() { return false; }
 void entrySel_Init() {}
 void persMsgOpt_Publish(uint16_t) {}
@@ -121,12 +135,12 @@ void persScan_Init() {}
 void persScan_RequestStart(Requester, uint16_t, const ActivityOps*, bool) {}
 bool persScan_OnChannelRequest(Requester, uint16_t, uint8_t, uint16_t) { return false; }
 bool persScan_IsActive() { return false; }
-uint8_t persScan_Slot() { return ACT_NO_SLOT; }
 uint16_t persScan_ActiveList() { return ACT_NO_TARGET; }
 uint16_t persScan_CurrentChannel() { return ACT_NO_TARGET; }
 void persScan_SetCurrentChannel(uint16_t) {}
 void persScan_SetScanChannel(uint16_t, bool) {}
 void persScan_SetInactive() {}
+bool persScan_IsStopped() { return false; }
 bool persScan_IsListHeld(uint16_t) { return false; }
 bool persScan_IsListMember(uint16_t) { return false; }
 bool persScan_OccupiesChannel() { return false; }
@@ -136,6 +150,7 @@ void persScan_ClearChannelRequest() {}
 void persScan_AnnounceReset() {}
 void persScan_OnTransmitterFree() {}
 void persScan_StoreActiveFlag(bool) {}
+void persScan_OnHook(bool) {}
 
 void emergRepeat_Pause() {}
 void emergRepeat_Resume() {}
@@ -143,40 +158,14 @@ void emergencyChannel_OnHostReady() {}
 void emergencyExit_OnTransmitterFree() {}
 void emergencyCycle_SetStartCallback(void (*)()) {}
 void emergencyCycle_AfterCount() {}
+void emergencyCycle_RequestPause(bool) {}
+void emergencyCycle_Resume() {}
+void emergencyCycle_OnStepDoneA(uint8_t) {}
 
-void linkSlot_LoadConfiguration() {}
-void linkSlot_BlockClasses(uint8_t) {}
-void linkSlot_UnblockClasses(uint8_t) {}
-void linkSlot_ApplyChannelRestrictions(uint16_t) {}
-bool linkSlot_IsModeFlagSet() { return false; }
-bool linkSlot_AnyBusy() { return false; }
-void cpSvcLink_OnActivityChange(uint16_t, bool) {}
-void pers_SetSwitchOn(bool, uint8_t, uint8_t) {}
-void pers_SetSwitchOff(bool, uint8_t, uint8_t) {}
-bool pers_GetSwitch() { return false; }
 
-// who has the channel
-uint8_t pers_ChanUserAlloc(uintptr_t, const ChannelUserOps&) { return 0; }
-void pers_ChanUserSendRequest(uint8_t) {}
-void pers_ChanUserRemove(uint8_t) {}
-bool pers_ChanUserAnyActive() { return false; }
-GateState pers_ChanGateState() { return GATE_OPEN; }
-uint8_t cpReq_SendPlain(uintptr_t, const ChannelUserOps&, bool, bool, uint32_t) { return 0; }
-uint8_t cpReq_SendBlock24(uintptr_t, const ChannelUserOps&, bool, const SignallingItem&, uint32_t,
-                          bool) {
-    return 0;
-}
-bool pers_IsChannelActivityOn() { return false; }
-bool pers_GetSelectedItem(uint16_t* profile) { return *profile = 0, false; }
-void chanLevel_Step(MonitorEvent, bool, bool) {}
-bool chanLevel_OpenForTalkKey() { return false; }
-bool pers_FillCurrentEntry(CurrentActivityInfo*) { return false; }
-ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback) { return SELECTION_SAME; }
-bool pers_StartService(uint16_t, ServiceKind, Requester, void*, const ServiceHandlers&) {
-    return false;
-}
-uint16_t pers_CurrentServiceTarget() { return ACT_NO_TARGET; }
-uint32_t pers_CurrentServiceProfileType() { return 7; }
 bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
     return false;
 }
+
+uint8_t pers_StatusLevel() { return STATUS_LEVEL_NONE; }
+int16_t pers_GetSignalValue() { return SIGNAL_VALUE_NONE; }

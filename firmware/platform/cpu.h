@@ -15,6 +15,7 @@ bool cpu_InterruptPending();  // one that the present interrupt level holds back
 constexpr uint32_t CPU_ENTRY_BOOT_LOADER = 0x11100;
 constexpr uint32_t CPU_ENTRY_RESET = 0x40400000;
 [[noreturn]] void cpu_Jump(uint32_t entry);
+[[noreturn]] void cpu_Halt();  // until somebody takes the supply away
 
 bool cpu_IsRam(const void* address, size_t size = 1);  // data, pool and all stacks
 bool cpu_IsCode(uintptr_t address);

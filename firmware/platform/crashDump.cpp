@@ -53,6 +53,7 @@ static_assert(CRASH_WORDS_TASKS + std::size(tasksInOrder) == CRASH_WORDS_REAL_TI
 
 constinit struct {
     bool stopping;
+    bool staysStopped;
     bool pendingAtStart;
     bool savedAtStart;
     const void* words[CRASH_WORDS_COUNT];
@@ -137,6 +138,7 @@ void keepWords(PersistRecord* crash) {
         sysErr_WalkFrames(registers.frame, place, crash.backtrace, MOST_PLACES));
     keepWords(&crash);
     crash.timeUs = osClock_Microseconds();
+    if (self.staysStopped) cpu_Halt();
     osTask_JumpTo(CPU_ENTRY_RESET);
 }
 
@@ -275,6 +277,8 @@ void sysErr_InstallTrapEntry() {
         cyg_exception_set_handler(vector, sysErr_TrapEntry);
     }
 }
+
+void sysErr_StayStopped() { self.staysStopped = true; }
 
 void sysErr_KeepWords(CrashWords what, const void* words) { self.words[what] = words; }
 

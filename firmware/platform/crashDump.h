@@ -63,6 +63,7 @@ enum CrashWords : uint8_t {
 void sysErr_KeepWords(CrashWords what, const void* words);
 
 void sysErr_InstallTrapEntry();
+void sysErr_StayStopped();  // the next stop isn't followed by a restart
 
 void sysErr_DumpSaveAtStart();
 bool sysErr_DumpExists();  // a record is pending, or was at this start

@@ -291,6 +291,7 @@ void format() {
     const SchedulerLock lock;  // nobody's record may come before the first one
     clearRing(log.ringSize);
     log.ready = 1;
+    self.eventWritten = false;  // the next one brings the time of day again
     append(LogRecord{{RECORD_LOG, sizeof(LogRecord), 0}, ERROR_LOG_MAGIC});
     appendVersion();
 }

@@ -3,7 +3,6 @@
 #include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/calls/userRequests.h"
-#include "trunking/codewords/mptCodeword.h"
 #include "trunking/groups/groupLists.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptTask.h"
@@ -11,6 +10,8 @@
 #include "trunking/mptLink/mptPai.h"
 #include "trunking/mptLink/mptTune.h"
 #include "trunking/system/dtmf.h"
+#include "trunking/system/huntFlags.h"
+#include "trunking/system/huntRecord.h"
 
 void mpt_TaskStartHook() {}
 void mpt_TaskMessageHandler(const TaskMessageBody&) {}
@@ -23,10 +24,6 @@ bool trkUi_OnNotice(const TaskMessageBody&) { return false; }
 void trkScan_Init() {}
 void bearerSel_Reset() {}
 void mpt_RunFileInits() {}
-void mpt_InvokeClientSlot4() {}
-void mpt_InvokeClientHookA() {}
-void mpt_InvokeClientSlot7() {}
-void mpt_InvokeClientSlot8() {}
 void mpt_OnChannelEvent() {}
 void mpt_StopTransmitCycle() {}
 bool mptModem_HandleMessage(const TaskMessageBody&) { return false; }
@@ -38,3 +35,9 @@ bool mptTune_HandleMessage(const TaskMessageBody&) { return false; }
 bool huntMachine_HandleMessage(const TaskMessageBody&) { return false; }
 bool dtmf_HandleMessage(const TaskMessageBody&) { return false; }
 void svcFlag_Set2(bool) {}
+HuntState hunt_GetState() { return HUNT_STOPPED; }
+TrunkAddress hunt_GetOwnTrunkAddress() { return {TRUNK_SCHEME_NONE, ~0u}; }
+TrunkScheme hunt_GetNumberingScheme() { return TRUNK_SCHEME_NONE; }
+uint32_t hunt_SetOwnAddressValue(uint32_t value) { return value; }
+bool hunt_GetSysParam017D0D() { return false; }
+uint8_t hunt_GetAddressList(const HuntListedAddress**) { return 0; }

@@ -46,6 +46,7 @@
 
 namespace {
 
+constexpr char CONSOLE_START = '%';  // for the test console, which has the first port
 constexpr time_t SECONDS_TO_SWITCH_OFF = 6;
 constexpr unsigned SECONDS_WITHOUT_KERNEL = 10;  // of processor time
 // A radio that can't start floods no terminal.
@@ -226,7 +227,9 @@ int supervisor_Run(const SupervisorOptions& options) {
     if (apiPort == 0) return EXIT_FAILURE;
     printf("state    %s\n", options.state);
     for (unsigned port = 0; port < SERIAL_PORTS; port++) {
-        printf("uart%u    %s/uart%u\n", port, options.state, port);
+        const bool isConsole = port == 0 && options.start == CONSOLE_START;
+        const std::string name = isConsole ? "console" : "uart" + std::to_string(port);
+        printf("%-8s %s/uart%u\n", name.c_str(), options.state, port);
     }
     if (options.blank) sayWhetherBlank(options.state);
     printf("coap     127.0.0.1:%u\n", apiPort);

@@ -20,6 +20,8 @@ void runEnd_Leave(RunEnd end) {
     _exit(end);
 }
 
+void cpu_Halt() { runEnd_Leave(RUN_END_OFF); }
+
 void cpu_Jump(uint32_t entry) {
     runEnd_Leave(entry == CPU_ENTRY_BOOT_LOADER ? RUN_END_RESTART : RUN_END_FATAL_STOP);
 }

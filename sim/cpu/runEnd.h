@@ -3,7 +3,7 @@
 #pragma once
 
 enum RunEnd : int {
-    RUN_END_OFF = 10,         // the supply is released
+    RUN_END_OFF = 10,         // the supply is released, or the processor halted
     RUN_END_RESTART = 11,     // jump to the boot loader
     RUN_END_FATAL_STOP = 12,  // jump to the reset entry: a crash record waits in the kept RAM
     RUN_END_WATCHDOG = 13,

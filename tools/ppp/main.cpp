@@ -141,7 +141,9 @@ int main(int count, char** arguments) {
     loop_Add(&self.line);
     listenForSignals();
     self.ppp = pppos_create(&self.interface, send, onStatus, nullptr);
-    self.ppp->settings.fsm_timeout_time = 1;  // the line loses nothing, but the radio may be busy
+    self.ppp->settings.fsm_timeout_time = 1;   // the line loses nothing, but the radio may be busy
+    self.ppp->settings.lcp_echo_interval = 1;  // or start again, which it doesn't tell
+    self.ppp->settings.lcp_echo_fails = 4;
     ppp_connect(self.ppp, 0);
     loop_Run(self.ended);
 }

@@ -244,7 +244,9 @@ std::string port_Connect(Port& port, const std::string& path) {
     }
     const auto end = Clock::now() + CONNECT_TIME;
     for (milliseconds patience = START_TIME; !isProgrammingPort(port); patience *= 2) {
-        if (Clock::now() > end) return path + ": the radio doesn't answer";
+        if (Clock::now() > end) {
+            return path + ": the radio doesn't answer; ./radio run --start program makes it listen";
+        }
         restartToProgram(port, patience);
     }
     return {};

@@ -113,7 +113,11 @@ bool tableForm_Read(const TableForm& form, const SchemaTable& table,
                 if (isNegative && shape.width < 32) value |= ~0u << shape.width;
                 elements.push_back(value);
             }
-            if (i < table.fields.size()) record.fields[i] = std::move(elements);
+            if (i >= table.fields.size()) continue;
+            const FieldShape& wanted = table.fields[i].shape;
+            if (elements.size() > wanted.count) return false;
+            if (wanted.countSize == 0) elements.resize(wanted.count);
+            record.fields[i] = std::move(elements);
         }
     }
     if (values.isBeyond) return false;

@@ -4,6 +4,14 @@
 
 #include "api/coap/coapExchange.h"
 #include "api/core/apiHandler.h"
+#include "api/resources/apiErrors.h"
+#include "api/resources/apiIdentity.h"
+#include "api/resources/apiIo.h"
+#include "api/resources/apiNet.h"
+#include "api/resources/apiRadio.h"
+#include "api/resources/apiSerial.h"
+#include "api/resources/apiTime.h"
+#include "api/resources/apiVersions.h"
 #include "api/resources/apiVolume.h"
 #include "data/ipInterface.h"
 #include "data/sock.h"
@@ -17,7 +25,8 @@ namespace {
 
 // A family's resources and messages are all in its own file.
 constexpr const ApiFamily* families[] = {
-    &api_Audio,
+    &api_Audio,    &api_IoLines, &api_Versions,   &api_Clock,        &api_Ports,
+    &api_Receiver, &api_Network, &api_OwnAddress, &api_ErrorReports,
 };
 
 enum SocketState : uint8_t { SOCKET_NONE, SOCKET_OPENING, SOCKET_BINDING, SOCKET_READY };

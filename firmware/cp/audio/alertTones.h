@@ -1,8 +1,44 @@
-// Alert tones, by their priority.
+// Alert tones and announcements: up to ten wait, the most urgent one sounds, if the user wants to
+// hear its kind. In PERS, unless said.
 #pragma once
 #include "pers/core/persMessages.h"
 
-void alertQ_ApplySettings(const AlertSettings& settings);
+enum AlertKind : uint32_t {
+    ALERT_TONE = 1,  // of the table alertTone, by its number
+    ALERT_SPOKEN,    // a voice slot
+};
+using AlertDoneCallback = void (*)(uint32_t tone, AlertKind kind, uint16_t value);
 
-// No tone any more; tells when the last one is over, or at once when it is to stop.
+constexpr uint32_t ALERT_TONE_CALL_ENDS = 46;
+constexpr uint32_t ALERT_TONE_GO_AHEAD = 81;
+
+// The callback comes when the alert is over, or at once, with tone 0, when there is none.
+void alertQ_Play(uint32_t tone, AlertDoneCallback done = nullptr, uint16_t value = 0);
+
+// "Go ahead": sounds behind a tone that is still to end, and then calls. Any task.
+void alertQ_ArmFollowUp(void (*hook)());
+void alertQ_SetFollowUpGate(bool held);  // while a call is set up
+
+// No alert any more; tells when the last one is over, or at once when it is to stop. Any task.
 void alertQ_Pause(bool stop, void (*paused)());
+
+void alertQ_ClearLatch();  // any task; after tone 78 no other sounds until then
+
+struct AlertStarted {
+    AlertKind alertKind;
+    uint32_t tone;
+    uint32_t recordType;  // of a spoken one
+    uint16_t value;
+};
+void alertQ_SetStartHook(void (*started)(const AlertStarted& alert));
+void alertQ_SetVetoHook(bool (*keepsLevel)());  // true: alerts are as loud as before
+// For the user interface: which tone an event of it has; 0: none.
+void alertQ_SetEventTones(uint32_t (*toneOf)(uint16_t event));
+
+// Messages of PERS.
+void alertQ_HandleRequest(const AlertRequest& request);
+void alertQ_Command(const AlertCommand& message);
+void alertQ_SetSuppress(const AlertSuppress& message);
+void alertQ_ApplySettings(const AlertSettings& settings);
+void alertQ_Completed(const AlertDone& message);
+void alertQ_StartNext();

@@ -31,3 +31,6 @@ bool convAdapt_TakesChannels();  // hears what becomes of a channel, in the plac
 bool convAdapt_OnChannel();
 bool convAdapt_Halted();
 bool convAdapt_HandleMessage(const TaskMessageBody& body);
+void convAdapt_PostSelect(
+    uint16_t channel);                      // any task: the scan stops there, or anywhere (0xFFFF)
+void convAdapt_PostGoTo(uint16_t channel);  // any task

@@ -6,6 +6,7 @@
 void radioSvc_InitOutputs(bool trunked);
 void radioSvc_SelectProfile(uint32_t profile);  // 0 to 3
 uint32_t radioSvc_ProfileIndex();
+uint32_t radioSvc_ProfileOfMode(uint32_t mode);  // 3: none has it
 void radioSvc_Reevaluate();
 void radioSvc_SetModeOption(bool on);
 void radioSvc_ApplyOutputMode(uint32_t mode);

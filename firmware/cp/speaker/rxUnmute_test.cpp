@@ -6,6 +6,7 @@
 #include "cp/channel/signallingMode.h"
 #include "cp/task/cpMessages.h"
 #include "sim/air/air.h"
+#include "sim/air/twoRadios.h"
 #include "sim/board/panel.h"
 #include "sim/board/runningCp.h"
 #include "sim/sim.h"
@@ -103,4 +104,42 @@ TEST_F(RxUnmute, FollowsTestModeAndThenTheRuleAgain) {
     rxUnmute_PostHuntHold(1);
     sim_RunFor(100);
     EXPECT_FALSE(isOpen());
+}
+
+TEST(Speech, IsHeardByTheOtherRadio) {
+    const struct {
+        uint16_t channel;
+        uint32_t opensMs;  // at the latest, after the press
+    } rows[] = {{SIMPLEX, 90}, {CTCSS, 230}};
+    constexpr uint32_t SPEECH_MS = 1000, CLOSES_MS = 60;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.channel);
+        const auto talk = [&row] {
+            RunningCp radio;
+            radio.Start();
+            radio.Select(row.channel);
+            sim_RunFor(100);
+            osMsg_Send(TASK_ID_CP, TxRequest{});
+            cyg_thread_delay(SPEECH_MS / 10);
+            osMsg_Send(TASK_ID_CP, TxCancel{});
+            sim_RunFor(500);
+        };
+        const auto listen = [&row] {  // it has started at the same time
+            RunningCp radio;
+            radio.Start();
+            osMsg_Send(TASK_ID_CP, SpeakerLevel{.level = VOLUME});
+            radio.Select(row.channel);
+            sim_RunFor(100);
+            uint32_t opened = 0, closed = 0;
+            for (uint32_t ms = 10; ms <= SPEECH_MS + 200; ms += 10) {
+                cyg_thread_delay(1);
+                if (isOpen() && opened == 0) opened = ms;
+                if (isOpen()) closed = ms + 10;
+            }
+            EXPECT_GT(opened, 0u);
+            EXPECT_LE(opened, row.opensMs);
+            EXPECT_LE(closed, SPEECH_MS + CLOSES_MS);
+        };
+        sim_TwoRadios(talk, listen);
+    }
 }

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <utility>
 
+#include "cp/audio/audioSources.h"
 #include "cp/channel/signallingMode.h"
 #include "cp/scan/freqSampler.h"
 #include "cp/signalling/selcallReceive.h"
@@ -17,6 +18,7 @@
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "rf/receiver/rxTiming.h"
+#include "trunking/codewords/mptModemClients.h"
 
 namespace {
 
@@ -78,8 +80,13 @@ void onTone(const Be16& tone) {
 }
 void onToneEnd(const Be16&) { convSig_DigitEndMarker(); }
 void onSelcallSent(const Be16&) { cp_ApplyTransmitReason(TRANSMIT_SELCALL, false); }
+void onTonePlayed(const Be16&) { toneSeq_OnSegmentDone(); }
+void onSlotPlayed(const Be16&) { vaPlay_OnPlaybackEvent(); }
 void onToneBurst(const Be16&) { sibt_OnToneDetected(); }
 void onToneBurstEnd(const Be16&) { sibt_OnToneLost(); }
+
+void onModemReady(const Be16&) { mpt_InvokeClientSlot0(); }
+void onModemDone(const Be16&) { mpt_InvokeClientSlot1(); }
 
 void onReceiverFree(const Be16&) { cp_SamplerDspEvent57(); }
 void onReceiverBack(const Be16&) { cp_SamplerDspEvent58(); }
@@ -98,11 +105,17 @@ constexpr DspEventRow events[] = {
     cp_OnDspEvent<10, DSP_EVENT_CONVENTIONAL, onTone>,
     cp_OnDspEvent<11, DSP_EVENT_CONVENTIONAL, onToneEnd>,
     cp_OnDspEvent<12, DSP_EVENT_CONVENTIONAL, onSelcallSent>,
+    cp_OnDspEvent<13, DSP_EVENT_ALWAYS, onTonePlayed>,
+    cp_OnDspEvent<14, DSP_EVENT_ALWAYS, onSlotPlayed>,
+    cp_OnDspEvent<15, DSP_EVENT_IN_SERVICE, onModemReady>,
+    cp_OnDspEvent<16, DSP_EVENT_IN_SERVICE, onModemDone>,
     cp_OnDspEvent<52, DSP_EVENT_CONVENTIONAL, onToneBurst>,
     cp_OnDspEvent<53, DSP_EVENT_CONVENTIONAL, onToneBurstEnd>,
     cp_OnDspEvent<56, DSP_EVENT_ALWAYS, showValue>,
     cp_OnDspEvent<57, DSP_EVENT_IN_SERVICE, onReceiverFree>,
     cp_OnDspEvent<58, DSP_EVENT_IN_SERVICE, onReceiverBack>,
+    cp_OnDspEvent<74, DSP_EVENT_ALWAYS, mpt_OnRxWords>,
+    cp_OnDspEvent<75, DSP_EVENT_ALWAYS, mpt_OnRxBytes>,
     cp_OnDspEvent<91, DSP_EVENT_IN_SERVICE, cp_OnDspStatus>,
     cp_OnDspEvent<93, DSP_EVENT_IN_SERVICE, cp_OnDspRequestReply>,
     cp_OnDspEvent<96, DSP_EVENT_IN_SERVICE, dsp_InstrCapture>,

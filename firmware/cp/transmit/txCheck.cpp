@@ -12,7 +12,7 @@
 #include "rf/receiver/rxLevel.h"
 #include "rf/receiver/rxSwitch.h"
 #include "rf/synth/baseband.h"
-#include "trunking/codewords/mptCodeword.h"
+#include "trunking/codewords/mptModemClients.h"
 
 namespace {
 

@@ -15,7 +15,7 @@
 #include "platform/osHiRes.h"
 #include "rf/transmitter/txSupervision.h"
 #include "storage/config/paramDb.h"
-#include "trunking/codewords/mptCodeword.h"
+#include "trunking/codewords/mptModemClients.h"
 
 namespace {
 

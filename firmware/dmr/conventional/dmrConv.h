@@ -6,3 +6,4 @@ void dmrConv_Init();
 void dmrConv_SetLcTextForwarding(bool on);
 void dmrConv_SetEmergency(bool on);
 void dmrConv_DataRequest(const TxDataRequest& request);
+void dmrConv_SetTxDestination(uint16_t channel, uint32_t number);  // any task: whom it talks to

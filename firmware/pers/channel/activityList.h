@@ -1,5 +1,6 @@
 // Who holds the channel: a list of at most five activities, the most important one first. Its head
-// has the channel, the others wait for it. Belongs to PERS; activityRequests has what others ask.
+// has the channel, the others wait for it. activityRequests has what the modules ask of it. In the
+// task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "pers/core/persMessages.h"
@@ -16,24 +17,24 @@ enum ActivityKind : uint8_t {
 };
 
 enum ActivityState : uint8_t {
-    ACT_FREE = 0,
-    ACT_QUEUED = 1,
-    ACT_STARTING = 2,
-    ACT_START_CANCELLED = 4,
-    ACT_START_PREEMPTED = 5,
-    ACT_ACTIVE = 6,
-    ACT_LEAVING = 7,
-    ACT_LEFT = 8,
-    ACT_RELEASING = 9,
-    ACT_FINISHED = 10,
-    ACT_ABORTED = 11,
+    ACT_FREE,
+    ACT_QUEUED,
+    ACT_STARTING,
+    ACT_START_CANCELLED,
+    ACT_START_PREEMPTED,
+    ACT_ACTIVE,
+    ACT_LEAVING,
+    ACT_LEFT,
+    ACT_RELEASING,
+    ACT_ABORTED,  // refused, and about to be started again
+    ACT_FAILED,   // refused; the user's own one stays in the list, without a channel
 };
 
 enum ActivityFailure : uint32_t {  // besides these: the ScanRefusals
     ACT_FAILED_UNUSABLE = 1,
-    ACT_FAILED_BUSY = 2,      // somebody transmits
-    ACT_FAILED_CHANGING = 4,  // tried up to three times
-    ACT_FAILED_NO_SCAN = 7,   // nothing to follow
+    ACT_FAILED_BUSY = 2,      // the radio transmits
+    ACT_FAILED_CHANGING = 4,  // to another channel, just now
+    ACT_FAILED_NO_SCAN = 7,   // there is nothing to follow
 };
 
 struct ActivityOps {                                    // each may be null
@@ -44,32 +45,37 @@ struct ActivityOps {                                    // each may be null
     void (*finished)(uint8_t slot, Requester requester, Requester successor);
 };
 
-struct ChannelActivity {
+struct ActivityRequest {
     ActivityKind activityKind;
-    ActivityState state;
     uint32_t priority;
-    uint16_t target;
-    uint16_t alternative;  // of a scan: the channel to which the radio returns
-    uint32_t listKind;     // of a scan: 1 votes
+    uint16_t target = ACT_NO_TARGET;
+    uint16_t alternative = ACT_NO_TARGET;  // of a scan: the channel to which the radio returns
+    uint32_t listKind;                     // of a scan
     uint32_t listMode;
     bool mandatory;   // at once or never
-    bool foreground;  // in the user's name
+    bool foreground;  // in the user's name: a channel or a scan, and never two of them
     bool announced;   // the user hears of the channel
     bool talkAround;
-    bool noticed;  // its owner has been told that it leaves
-    bool activeNotified;
-    uint8_t starts;  // since it was last active
-    uint8_t next;
-    uint8_t preemptedBy;
     Requester requester;
     const ActivityOps* ops;  // may be null
+};
+
+struct ChannelActivity : ActivityRequest {
+    ActivityState state;
+    uint8_t starts;  // since it was last active
+    bool wasActive;  // its owner has heard of it
+    bool hasLeft;    // and that it had to leave
+    bool scans;      // the CP task has its list
+    bool endSent;
+    Requester successor;
 };
 
 void actList_Init();
 const ChannelActivity& actList_At(uint8_t slot);  // of a free slot: nothing, no target
 const ChannelActivity& actList_Head();
-uint8_t actList_HeadSlot();
-bool actList_IsValid(uint8_t slot);
+uint8_t actList_HeadSlot();  // ACT_NO_SLOT: nobody has the channel
+bool actList_IsAlone();
+const ChannelActivity* actList_Releasing();  // null: none is ending
 
 enum SubmitResult : uint8_t {
     SUBMIT_AT_HEAD,
@@ -77,20 +83,11 @@ enum SubmitResult : uint8_t {
     SUBMIT_REFUSED,
     SUBMIT_REFUSED_BY_SCAN,
 };
-// What the caller has filled in of the activity; the slot is ACT_NO_SLOT when refused.
-SubmitResult actList_Submit(const ChannelActivity& activity, uint8_t* slot);
+// The slot is ACT_NO_SLOT when refused.
+SubmitResult actList_Submit(const ActivityRequest& request, uint8_t* slot);
 
 void activity_Cancel(uint8_t slot);
-void activity_StartHead();
-
-// What a waiting caller wants to know of a change of channel.
-enum ChannelSelection : uint8_t {
-    SELECTION_SAME,
-    SELECTION_OTHER,
-    SELECTION_PENDING,
-    SELECTION_REFUSED,
-    SELECTION_CANCELLED,
-};
+void activity_RetryHead();  // if it has been refused
 
 void activity_OnEvent0c10();
 void activity_OnEvent0c12(const ChannelRefused& event);

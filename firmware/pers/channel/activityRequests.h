@@ -5,17 +5,17 @@
 
 // --- To get the channel. The slot is ACT_NO_SLOT when refused.
 
-struct ActivityRequest {
+struct BackgroundActivity {  // a call, a transmission or the like, on top of the user's channel
     uint32_t priority;
     Requester requester;
     bool mandatory;
     const ActivityOps* ops;
 };
-SubmitResult pers_SubmitChannelActivity(const ActivityRequest& request, uint16_t entry,
+SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, uint16_t entry,
                                         bool talkAround, uint8_t* slot);
-SubmitResult pers_SubmitFollowActivity(const ActivityRequest& request, uint8_t* slot);
+SubmitResult pers_SubmitFollowActivity(const BackgroundActivity& activity, uint8_t* slot);
 
-struct ScanActivityRequest {
+struct ScanActivity {
     Requester requester;
     uint16_t list;
     uint16_t channel;
@@ -23,7 +23,7 @@ struct ScanActivityRequest {
     uint32_t listMode;
     const ActivityOps* ops;
 };
-SubmitResult pers_SubmitScanActivity(const ScanActivityRequest& request, uint8_t* slot);
+SubmitResult pers_SubmitScanActivity(const ScanActivity& activity, uint8_t* slot);
 
 struct UserChannelActivity {
     Requester requester;
@@ -35,27 +35,45 @@ struct UserChannelActivity {
     uint8_t scanFlag;
     uint16_t scanValue = 0xFFFF;
 };
-SubmitResult pers_SubmitUserChannel(const UserChannelActivity& request, uint8_t* slot);
+SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot);
 uint16_t pers_GetLastUserTarget();
+void pers_SetLastUserTarget(uint16_t entry);
 
-// --- To give it back. False: there is no such activity, or it is the user's own.
+// --- To give it back, once the radio has stopped transmitting
 
 struct ReleaseCallback {
-    void (*released)(uint8_t slot, Requester requester, uintptr_t argument);  // may be null
+    void (*released)(uint8_t slot, Requester requester, uintptr_t argument);  // null: none
     uintptr_t argument;
 };
+// False: there is no such activity, or it is the user's own.
 bool pers_EndChannelActivity(uint8_t slot, Requester requester, ReleaseCallback callback = {});
-void pers_RunPendingRelease();  // PERS_CHANNEL_RELEASE: whoever could not go before
+void pers_RunPendingRelease();
 
-// --- To be on a channel, or any (0xFFFF), that no scan takes away. With waitForActive the callback
-// also hears of a cancelled request.
+// For activityList, which has ended the slot's activity.
+struct PendingRelease {
+    bool pending;
+    Requester requester;
+    ReleaseCallback callback;
+};
+PendingRelease pers_TakePendingRelease(uint8_t slot);
+void pers_TellReleased(uint8_t slot, const PendingRelease& release);
 
+// --- To be on a channel that no scan takes away: on a certain one, or on any (0xFFFF)
+
+enum ChannelSelection : uint8_t {
+    SELECTION_SAME,
+    SELECTION_OTHER,
+    SELECTION_PENDING,  // the callback tells
+    SELECTION_REFUSED,
+    SELECTION_CANCELLED,
+};
 using SelectionCallback = void (*)(ChannelSelection result);
 ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallback callback,
-                                              bool waitForActive);
+                                              bool cancellable);
 ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback callback);
-bool pers_ResolvePendingSelection(ChannelSelection result, uint16_t channel);
-void pers_CancelPendingSelection();
+void pers_WithdrawChannelSelection(SelectionCallback callback);
+void pers_CancelPendingSelection();  // if it is cancellable; a scan goes on
+void pers_ResolvePendingSelection(ChannelSelection result, uint16_t channel);
 bool pers_IsSelectionPending(uint16_t* channel);
 void pers_RetryAbortedActivity();
 
@@ -74,7 +92,7 @@ bool pers_FillCurrentEntry(CurrentActivityInfo* info);  // false: nobody
 bool pers_IsHeadActiveOnTarget();
 bool pers_IsBackgroundChannelInUse();
 bool pers_IsChannelBusy();                   // the radio transmits, or is about to
-bool pers_IsChannelHeld();                   // the same; on DMR channels only when PERS wants it
+bool pers_IsChannelHeld();                   // the same, but on DMR channels only if PERS wants it
 bool pers_IsProfileType6(uint16_t channel);  // a DMR channel
 uint8_t pers_ChannelValue35Checked(uint16_t channel);
 bool pers_ChannelValue36Checked(uint16_t channel, uint16_t* value);

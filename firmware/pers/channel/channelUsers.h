@@ -1,5 +1,5 @@
-// Who of PERS transmits, or wants to: up to five users, each with one request to the CP task. When
-// the channel must first be fetched from a scan, their requests wait here.
+// Who of PERS transmits, or wants to: up to five users, each with one request to the CP task. While
+// the channel must first be fetched from a scan, their requests wait here. In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
@@ -13,26 +13,26 @@ struct ChannelUserOps {  // what becomes of a request; each may be null
     void (*refused)(uint8_t user, uintptr_t owner, uint32_t reasons);  // TxRefusal, added up
     void (*ended)(uint8_t user, uintptr_t owner);
     void (*aborted)(uint8_t user, uintptr_t owner, uint32_t reasons);
-    // What stood in the way of a refused one is gone: only for those who wanted to be told.
+    // What stood in the way of a refused one is gone: only for requests with report.
     void (*released)(uint8_t user, uintptr_t owner);
 };
 
-// A user goes by itself when its request has ended, been aborted or refused.
+// A user goes by itself once its request is refused, ended or aborted.
 uint8_t pers_ChanUserAlloc(uintptr_t owner, const ChannelUserOps& ops);
 void pers_ChanUserSetRequest(uint8_t user, const TxRequestHead& request);
-void pers_ChanUserSendRequest(uint8_t user);  // asks the CP task to end what the user wanted
+void pers_ChanUserSendRequest(uint8_t user);  // asks the CP task to end what the user has asked for
 void pers_ChanUserRemove(uint8_t user);
 bool pers_ChanUserAnyActive();
 
-// Sends a request of osHeap_, or keeps it until the channel is granted.
+// Sends a request of osHeap_, or keeps it until the channel is there.
 void pers_ChanSendOrQueue(uint8_t user, TxRequestHead* request);
-void pers_ChanGateFlush();    // granted
-void pers_ChanGateRelease();  // refused: everybody who waits hears of it
-void pers_ChanGateReset();    // ends whatever transmits, too
-enum GateState : uint8_t { GATE_OPEN, GATE_HELD, GATE_SENDS, GATE_REFUSES };
+void pers_ChanGateFlush();    // it is there
+void pers_ChanGateRelease();  // it won't come: everybody who waits is refused
+void pers_ChanGateReset();    // the same, and whatever transmits ends
+enum GateState : uint8_t { GATE_OPEN, GATE_HELD };
 GateState pers_ChanGateState();
 
-enum ChannelAnswer : uint8_t { CHANNEL_GRANTED, CHANNEL_COMES, CHANNEL_DENIED };
+enum ChannelAnswer : uint8_t { CHANNEL_IS_THERE, CHANNEL_COMES, CHANNEL_DENIED };
 struct ChannelHooks {
     ChannelAnswer (*request)();
     void (*cancel)();

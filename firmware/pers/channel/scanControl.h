@@ -8,12 +8,12 @@ void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps
 bool persScan_OnChannelRequest(Requester requester, uint16_t entry, uint8_t flag, uint16_t value);
 
 bool persScan_IsActive();
-uint8_t persScan_Slot();  // its activity
 uint16_t persScan_ActiveList();
 uint16_t persScan_CurrentChannel();  // 0xFFFF: none
 void persScan_SetCurrentChannel(uint16_t entry);
 void persScan_SetScanChannel(uint16_t entry, bool stored);
 void persScan_SetInactive();
+bool persScan_IsStopped();  // on a channel where somebody is heard
 
 bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its own
 bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it
@@ -26,3 +26,4 @@ void persScan_ClearChannelRequest();
 void persScan_AnnounceReset();
 void persScan_OnTransmitterFree();
 void persScan_StoreActiveFlag(bool active);
+void persScan_OnHook(bool on);  // the microphone: off its hook it holds some scans

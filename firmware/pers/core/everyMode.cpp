@@ -13,6 +13,7 @@
 #include "hal/power/standby.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/channel/autoZone.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
@@ -20,6 +21,7 @@
 #include "pers/core/persTask.h"
 #include "pers/emergency/emergency.h"
 #include "pers/records/clockRequests.h"
+#include "pers/talk/volumeLevel.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/stackCheck.h"
@@ -147,6 +149,10 @@ void onRefresh() {
     dataLink_SendDownNotice();
 }
 
+void onTransmitKey(const TransmitKey& key) {
+    if (key.keyKind == TRANSMIT_KEY_PRESS) fn20_OnActivity();
+}
+
 void onInventoryAnswer(const InventoryAnswer& answer) {
     UnitReport report{.address = answer.senderUnit,
                       .kind = static_cast<UnitReportKind>(answer.item)};
@@ -183,7 +189,7 @@ constexpr MsgRow messages[] = {
     notServed(LinkPortData::ID),
     on<MotionReport::ID, onMotionReport>,
 
-    notServed(QueuedTxRefused::ID),
+    on<QueuedTxRefused::ID, pers_OnQueuedTxRefused>,
     notServed(PositionResult::ID),
     on<PERS_STACK_CHECK, osTask_StackCheckStep>,
     notServed(0x1430),
@@ -204,14 +210,14 @@ constexpr MsgRow messages[] = {
     on<PowerDownRequest::ID, onPowerDownRequest>,
     on<RestartRequest::ID, onRestartRequest>,
     on<PowerDownReady::ID, onUnitReady>,
-    notServed(TransmitKey::ID),
+    on<TransmitKey::ID, onTransmitKey>,
     notServed(PositionUpdates::ID),
     notServed(0x1C76),
     notServed(0x1C78),
     on<InventoryAnswer::ID, onInventoryAnswer>,
     notServed(RadioStatus::ID),
     notServed(DmrRequest::ID),
-    notServed(VolumeRequest::ID),
+    on<VolumeRequest::ID, pers_OnUnitSelect>,
     on<AudioSetting::ID, onAudioSetting>,
     notServed(TalkRouteNotice::ID),
     on<KeyPressRecord::ID, onKeyPress>,

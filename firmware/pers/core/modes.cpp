@@ -29,6 +29,7 @@
 #include "pers/core/persTask.h"
 #include "pers/core/relayNotices.h"
 #include "pers/core/serialOwners.h"
+#include "pers/core/testEntry.h"
 #include "pers/emergency/emergency.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/messages/dataLinkFe.h"
@@ -310,7 +311,7 @@ constexpr void (*normalModules[])() = {
 void tellAudioState(bool heard) {
     if (heard == self.heard) return;
     self.heard = heard;
-    pers_PostFor(REQUESTER_UI, AudioStateNotice{.silent = !heard});
+    sysman_TellAudioState();
 }
 void postAudioState(bool heard, uint16_t, uint16_t) {
     osMsg_Call<tellAudioState>(TASK_ID_PERS, heard);
@@ -355,6 +356,7 @@ void enterOperatingKind(bool calibrated) {
         case OPERATES_RESTRICTED:
             enterMode(PERS_MODE_RESTRICTED);
             sysman_EnterRestrictedMode();
+            convSig_PostDigitSink(pers_PostConsoleText);
             osMsg_SendEvent(TASK_ID_CP, CP_MSG_ENTER_TEST_MODE);
             break;
         case OPERATES_MINIMAL:
@@ -421,7 +423,7 @@ constexpr MsgRow restrictedMessages[] = {
     notServed(SignallingReceived::ID),
     notServed(0x1CF1),
     notServed(0x1CF3),
-    notServed(0x1D4D),
+    on<ConsoleTextPart::ID, cctm_RelayConsoleText>,
 };
 
 }  // namespace
@@ -486,6 +488,10 @@ bool sysman_GetStartFlag() { return self.startFlag; }
 uint16_t sysman_GetStoredStartMode() { return self.storedStartMode; }
 StartStatus sysman_GetStartStatus() { return self.status; }
 void sysman_SetStartStatus(StartStatus status) { self.status = status; }
+
+void sysman_TellAudioState() {
+    pers_PostFor(REQUESTER_UI, AudioStateNotice{.silent = !self.heard});
+}
 
 void sysman_OnStartupMessage(const TaskMessageBody& body) {
     if (!osMsg_Dispatch<startupMessages>(body)) sysman_OnCommonMessage(body);

@@ -2,10 +2,25 @@
 
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "cp/transmit/voiceKey.h"
+#include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/channelSettings.h"
+#include "pers/channel/cpSend.h"
+#include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
+#include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persTask.h"
+#include "pers/messages/sendJob.h"
+#include "pers/talk/burstGate.h"
+#include "pers/talk/monitorLevel.h"
+#include "pers/talk/publicAddress.h"
+#include "pers/talk/talkKeys.h"
+#include "pers/talk/transmitting.h"
+#include "pers/talk/volumeLevel.h"
+#include "storage/files/smlogRecords.h"
 
 namespace {
 
@@ -56,40 +71,59 @@ void onScanRequest(const ScanRequest& request) {
     endAutomaticZone(request);
 }
 void onChannelRequest(const ChannelRequest& request) {
-    sysman_OnUnserved(request);
+    pers_OnUserChannelMessage(request);
     endAutomaticZone(request);
 }
 
 void onTransmitKey(const TransmitKey& key) {
-    sysman_OnUnserved(key);
+    constexpr uint32_t ANY_KEY = 99;
+    linkSlot_OnRequest(key);
+    const bool isOutside = key.source == KEY_ACCESSORY || key.source == KEY_HEADSET;
+    if (isOutside && key.keyKind == TRANSMIT_KEY_PRESS) smlog_WriteKeyPress(ANY_KEY, 0);
     sysman_OnCommonMessage(key);
+}
+
+void onTransmitterOff() {
+    persAct_OnActivityStopped();
+    pers_ChanUserOnScan();
+}
+
+void onCallEnd(const TaskMessageBody& body) {
+    sysman_OnUnserved(body);
+    pers_EndDisplaceableServices();
+    sendJob_StopAll();
+}
+
+void tellWhatIsHeard() {
+    chanLevel_Report();
+    sysman_TellAudioState();
 }
 
 constexpr MsgRow messages[] = {
     // The CP task.
-    notServed(CP_TX_TIMEOUT_NEAR),
-    notServed(CP_TX_TIMEOUT),
-    notServed(TxLockout::ID),
-    notServed(CP_OUT_OF_LOCK),
-    notServed(CP_LOCKED),
-    notServed(CP_TX_OFF),
-    notServed(TxOn::ID),
-    notServed(TxAborted::ID),
-    notServed(TxEnded::ID),
-    notServed(TxRefused::ID),
-    notServed(TxAccepted::ID),
-    notServed(CP_NOTHING_TO_ABORT),
-    notServed(TxReleased::ID),
+    on<CP_TX_TIMEOUT_NEAR, persAct_OnEvent0c00>,
+    on<CP_TX_TIMEOUT, persAct_OnEvent0c02>,
+    on<TxLockout::ID, persAct_OnEvent0c03>,
+    on<CP_OUT_OF_LOCK, [] { diag_OnConditionEvent(false); }>,
+    on<CP_LOCKED, [] { diag_OnConditionEvent(true); }>,
+    on<CP_TX_OFF, onTransmitterOff>,
+    on<TxOn::ID, persAct_OnActivityStarted>,
+    on<TxAborted::ID, pers_OnTxAborted>,
+    on<TxEnded::ID, pers_OnTxEnded>,
+    on<TxRefused::ID, pers_OnTxRefused>,
+    on<TxAccepted::ID, pers_OnTxAccepted>,
+    on<CP_NOTHING_TO_ABORT, emergencyHost_OnCpEvent>,
+    on<TxReleased::ID, pers_OnTxReleased>,
     notServed(CP_TX_POWER_LIMITED),
-    notServed(CP_CHANNEL_ENTERED),
-    notServed(ChannelRefused::ID),
+    on<CP_CHANNEL_ENTERED, activity_OnEvent0c10>,
+    on<ChannelRefused::ID, activity_OnEvent0c12>,
     notServed(CP_MODEM_RELEASED),
     notServed(CP_MODEM_TAKEN),
-    notServed(ScanStarted::ID),
-    notServed(ScanRefused::ID),
-    notServed(ScanEnded::ID),
-    notServed(ScanSuspended::ID),
-    notServed(ScanResumed::ID),
+    on<ScanStarted::ID, activity_OnEvent0c17>,
+    on<ScanRefused::ID, activity_OnEvent0c18>,
+    on<ScanEnded::ID, activity_OnEvent0c19>,
+    on<ScanSuspended::ID, activity_OnEvent0c1a>,
+    on<ScanResumed::ID, activity_OnEvent0c1b>,
     notServed(ScanMemberTaken::ID),
     notServed(ScanCallProgress::ID),
     notServed(CP_SCAN_CHANNEL_DELETED),
@@ -103,23 +137,23 @@ constexpr MsgRow messages[] = {
     notServed(CP_DATA_ARRIVES),
     notServed(CP_DATA_OVER),
     notServed(CP_SUB_AUDIBLE_CHANGED),
-    notServed(SubAudibleState::ID),
+    on<SubAudibleState::ID, pers_OnChannelQueryReply>,
     notServed(SubAudibleCodes::ID),
-    notServed(CP_CHANNEL_BUSY),
-    notServed(CP_CHANNEL_FREE),
+    on<CP_CHANNEL_BUSY, dataMode_OnStart>,
+    on<CP_CHANNEL_FREE, dataMode_OnEnd>,
     on<SignallingReceived::ID, onSignalling>,
     notServed(CP_SELCALL_SENT),
     notServed(CP_CALL_FLAG_SET),
     notServed(CP_CALL_FLAG_CLEARED),
     notServed(CP_CALL_FLAG_REFUSED),
-    notServed(ToneBurstReport::ID),
+    on<ToneBurstReport::ID, cpSvcLink_OnEvent>,
     notServed(CP_VOICE_BEGINS),
     notServed(CP_VOICE_ENDS),
     notServed(CP_TONE_SENDER_STOPPED),
 
     // Timers, and steps that modules leave for later.
-    notServed(PERS_MONITOR_OFF),
-    notServed(PERS_MONITOR_TIMER),
+    on<PERS_MONITOR_OFF, [] { pers_AskDisplaceableService(); }>,
+    on<PERS_MONITOR_TIMER, [] { chanLevel_Open(MONITOR_FOR_CALL); }>,
     notServed(SessionEnded::ID),
     notServed(SessionRequestFinished::ID),
     notServed(SessionTxDone::ID),
@@ -145,9 +179,9 @@ constexpr MsgRow messages[] = {
     notServed(PERS_EMERGENCY_ABORTED),
     notServed(EmergencyGranted::ID),
     notServed(EmergencyCondition::ID),
-    notServed(PERS_CHANNEL_RELEASE),
-    notServed(ProfileChanged::ID),
-    notServed(PERS_KEY_PERIOD_OVER),
+    on<PERS_CHANNEL_RELEASE, pers_RunPendingRelease>,
+    on<ProfileChanged::ID, chanSel_OnChanged>,
+    on<PERS_KEY_PERIOD_OVER, linkSlot_OnExclusiveTimer>,
     notServed(PositionResult::ID),
     notServed(PositionRefused::ID),
     notServed(PERS_POSITION_SEND),
@@ -159,7 +193,7 @@ constexpr MsgRow messages[] = {
     notServed(SendJobLate::ID),
     notServed(PERS_PRESET_NEXT),
     notServed(PERS_PRESET_END),
-    notServed(TalkKeyEnded::ID),
+    on<TalkKeyEnded::ID, dspDet_OnRepeatTimer>,
     notServed(CallTypeRequest::ID),
     notServed(ChannelActionRequest::ID),
     notServed(ChannelActionEntry::ID),
@@ -181,35 +215,35 @@ constexpr MsgRow messages[] = {
     notServed(SelectionRequest::ID),
     notServed(EmergencyRequest::ID),
     on<ScanRequest::ID, onScanRequest>,
-    notServed(ScanMembersRequest::ID),
+    on<ScanMembersRequest::ID, recQuery_Start>,
     on<AudioSetting::ID, onAudioSetting>,
     notServed(PresetRequest::ID),
     on<ChannelPair::ID, onChannelPair>,
     notServed(ListLookup::ID),
-    notServed(ScanListQuery::ID),
+    on<ScanListQuery::ID, recQuery_AnswerRecordInfo>,
     notServed(CallControlBlock::ID),
 
     // Between modules.
     on<ChannelRequest::ID, onChannelRequest>,
-    notServed(ChannelValue::ID),
+    on<ChannelValue::ID, profSet_OnValueMessage>,
     notServed(CallTypeStart::ID),
     notServed(LinkCallRequest::ID),
     notServed(StatusChoice::ID),
     notServed(CallLevelChange::ID),
-    notServed(PERS_STARTUP_CHANNEL),
+    on<PERS_STARTUP_CHANNEL, [] { pers_ChooseStartupChannel(sysman_IsReportPending()); }>,
     notServed(PresetQuery::ID),
     on<EmergencyInput::ID, onAlarmInput>,
     notServed(TextSendRequest::ID),
     notServed(SerialDialRequest::ID),
-    notServed(PERS_SCAN_STATE_QUERY),
-    notServed(PERS_CALL_END),
-    notServed(RemoteVolume::ID),
-    notServed(PERS_REMOTE_VOLUME_OFF),
+    on<PERS_SCAN_STATE_QUERY, tellWhatIsHeard>,
+    on<PERS_CALL_END, onCallEnd>,
+    on<RemoteVolume::ID, pers_OnUnitNotice>,
+    on<PERS_REMOTE_VOLUME_OFF, pers_ClearPendingUnit>,
     notServed(SerialConnectionOpen::ID),
     notServed(SerialConnectionData::ID),
     notServed(SerialConnectionClose::ID),
     notServed(SerialDataReady::ID),
-    notServed(SerialKey::ID),
+    on<SerialKey::ID, pers_OnTalkPermitNotice>,
     on<SerialAudio::ID, onSerialAudio>,
     notServed(PERS_ALERT_PATTERN_OVER),
     notServed(SendRequest::ID),
@@ -221,8 +255,8 @@ constexpr MsgRow messages[] = {
     notServed(PERS_SERIAL_LINK_BY_CHANNEL),
     on<PERS_SIGNALLING_HEARD, [] { self.ignoresSignalling = false; }>,
     on<PERS_SIGNALLING_IGNORED, [] { self.ignoresSignalling = true; }>,
-    notServed(PERS_KEYS_HELD),
-    notServed(PERS_KEYS_FREE),
+    on<PERS_KEYS_HELD, [] { linkSlot_SetHold(true); }>,
+    on<PERS_KEYS_FREE, [] { linkSlot_SetHold(false); }>,
 };
 
 }  // namespace

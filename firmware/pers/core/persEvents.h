@@ -226,9 +226,9 @@ struct InputFunctionRequest : TaskMessageBody {
 struct ChannelRequest : PersMessage {
     static constexpr uint16_t ID = 0x2800;
     uint32_t entry;
-    uint8_t talkAround;
-    uint8_t option;
-    uint16_t value;
+    uint8_t viaScan;  // a running scan may take it, with the two that follow
+    uint8_t scanFlag;
+    uint16_t scanValue;
 };
 struct ChannelValue : PersMessage {
     static constexpr uint16_t ID = 0x2801;

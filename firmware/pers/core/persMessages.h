@@ -301,14 +301,20 @@ struct TalkRequest : PersMessage {
     TalkSource source;
 };
 
-// The transmit keys: pressed or released (kind 0), held for a measurement or by a function.
+enum TransmitKeyKind : uint32_t {
+    TRANSMIT_KEY_PRESS,  // or release
+    TRANSMIT_KEYS_BARRED,
+    TRANSMIT_KEY_AUDIO,  // the radio's own speaker plays, whatever is plugged in
+    TRANSMIT_KEYS_ON_HOOK = 4,
+    TRANSMIT_KEYS_DEFERRED = 5,  // what is pressed meanwhile counts afterwards, with a unit
+};
 struct TransmitKey : PersMessage {
     static constexpr uint16_t ID = 0x1C71;
-    uint32_t keyKind;
+    TransmitKeyKind keyKind;
     uint8_t pressed;
     uint32_t source;
-    uint8_t unit;
-    uint8_t host;
+    uint8_t unit;          // 0: any; else only this one's presses count
+    uint8_t secondSwitch;  // of the accessory: either holds the key down
 };
 struct TransmitKeyState : PersMessage {
     static constexpr uint16_t ID = 0x1C70;
@@ -457,7 +463,7 @@ struct AlertSettings : PersMessage {
     uint32_t keysMode;
     uint8_t alternate;
     uint8_t restricted;
-    uint8_t keyPair;
+    uint8_t onHook;  // the microphone
 };
 
 // --- Channels, zones and scanning. An entry is a record of table 07, a list one of table 10.
@@ -539,6 +545,25 @@ struct NetworkDetails : PersMessage {
     CountedText<51> name;
     uint16_t lastValue;
 };
+enum BearerEvent : uint32_t {
+    BEARER_AVAILABLE = 1,
+    BEARER_GONE,
+    BEARER_IN_USE,  // from now on, or what is told of it has changed
+    BEARER_SWITCH_FAILED,
+    BEARER_SWITCH_BEGINS,
+    BEARER_CHOICE_AUTOMATIC,
+    BEARER_CHOICE_BY_USER,
+};
+struct BearerNotice : PersMessage {  // who carries calls, or could
+    static constexpr uint16_t ID = 0x1D5F;
+    BearerEvent event;
+    uint32_t value;
+    uint32_t bearer;  // 0: the radio itself
+    uint32_t status;
+    char name[51];
+    uint8_t nameLength;
+    uint32_t networkKind;
+};
 struct RadioStatus : PersMessage {  // the signal
     static constexpr uint16_t ID = 0x1C83;
     uint32_t bearer;
@@ -554,15 +579,16 @@ struct RadioStatus : PersMessage {  // the signal
     uint8_t recording;
     uint8_t lastOption;
 };
-struct SignalRecord : PersMessage {
+struct BatteryNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C6F;
-    uint32_t linkKind;
-    uint32_t linkClass;
-    uint16_t value;
-    uint8_t secondValue;
-    uint8_t level;
-    uint8_t values[2];
-    uint8_t bars;
+    uint32_t batteryKind;  // 1 to 3; 0: another one
+    uint32_t batteryType;  // 0 to 5; 6: another one
+    uint16_t reservedValue;
+    uint8_t reservedFlag;
+    uint8_t percentage;
+    uint8_t present;
+    uint8_t one;
+    uint8_t bars;  // 0 to 5
 };
 
 struct ScanRequest : PersMessage {
@@ -625,6 +651,24 @@ struct ScanListMark : PersMessage {
     static constexpr uint16_t ID = 0x1CA8;
     uint8_t inList;
 };
+struct ConsoleTextPart : PersMessage {  // from a unit that has no console of its own
+    static constexpr uint16_t ID = 0x1D4D;
+    uint8_t isFinal;
+    uint8_t unused[3];
+    char text[341];
+};
+struct ScanListInfo : PersMessage {  // what the user may do with a scan list
+    static constexpr uint16_t ID = 0x1CAF;
+    uint16_t list;
+    uint8_t editable;
+    uint8_t ownMembers;  // not those that go with a channel
+    uint8_t hasRoom;
+    uint8_t canSpareOne;
+    uint8_t choosesPriority1;
+    uint8_t choosesPriority2;
+    uint8_t choosesTalkChannel;
+    uint8_t value;  // the question's
+};
 struct ScanListQuery : PersMessage {
     static constexpr uint16_t ID = 0x1D4E;
     uint16_t list;
@@ -661,6 +705,11 @@ struct ChannelDialAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1D27;
     uint32_t zone;
     uint32_t channel;
+};
+
+struct ChannelDialResult : PersMessage {
+    static constexpr uint16_t ID = 0x1D28;
+    uint16_t found;
 };
 
 // --- Calls and messages
@@ -724,6 +773,13 @@ struct TextSettings : PersMessage {
     uint32_t lastWord;
 };
 constexpr uint32_t FEATURE_EMERGENCY = 0x10;
+struct AliasNotice : PersMessage {  // what the radio's user is called
+    static constexpr uint16_t ID = 0x1D4B;
+    uint8_t flag;  // one of the first two is set: there is an alias
+    uint8_t options[2];
+    CountedText<32> alias;
+    uint32_t aliasKind;
+};
 struct StatusAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C19;
     uint32_t words[2];
@@ -1190,6 +1246,8 @@ void pers_PostRequest1c84(SelectionNotice message);
 void pers_PostRequest1c86(NetworkState message);
 void pers_PostRequest1ccb(TalkRouteNotice message);
 void pers_SetActiveBearer(uint32_t bearer);  // filled by whoever switches bearers
+uint32_t pers_ActiveBearer();
+uint32_t pers_SelectedFeatures();  // of the last SelectionNotice
 
 // The outcome of a job. One that ends a call lets the next one have the request lock.
 void pers_PostResultNotice(JobNotice message);

@@ -11,6 +11,11 @@ enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskE
     NOTICE_SPEAKER_ON = 0x2C3B,
     NOTICE_SPEAKER_OFF = 0x2C3C,
     NOTICE_FUNCTIONS_LISTED = 0x2C3F,
+    NOTICE_PUBLIC_ADDRESS_ON = 0x2C42,
+    NOTICE_PUBLIC_ADDRESS_OFF = 0x2C43,
+    NOTICE_TONE_BURST_OPENS = 0x2C51,  // received audio
+    NOTICE_TONE_BURST_CLOSES = 0x2C52,
+    NOTICE_TONE_BURST = 0x2C53,
     NOTICE_TALK_PERMITTED = 0x2C55,
     NOTICE_TALK_ENDED = 0x2C56,
     NOTICE_MOTION_TIMER = 0x2C5C,
@@ -131,6 +136,11 @@ struct ModeChange : PersMessage {
     uint32_t modeIndex;
     uint32_t status;
     uint8_t detail;
+};
+
+struct MonitorLevelNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C3A;
+    uint32_t level;
 };
 
 struct LineOn : PersMessage {

@@ -14,21 +14,26 @@
 #include "data/rip.h"
 #include "data/sock.h"
 #include "data/sockDev.h"
+#include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrPrivacy.h"
 #include "gps/reports/geoZone.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"
 #include "hal/serial/dataPort.h"
 #include "hal/serial/smlogPort.h"
+#include "pers/core/batteryNotice.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/normalMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/tables.h"
+#include "platform/osVersion.h"
 #include "platform/stackCheck.h"
 #include "service/progport/progPort.h"
+#include "service/sercmd/serCmd.h"
+#include "service/testmode/console.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/trunkedMode.h"
 
@@ -56,8 +61,8 @@ constexpr void (*starts[])() = {
     dataIdle_Init,
     dataLink_Init,
     rip_Start,
-    sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
+    baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
 };
 
@@ -99,9 +104,9 @@ struct PortOwner {
     const SerialOwnerOps* ops;
 };
 constexpr PortOwner portOwners[] = {
-    {SERIAL_OWNER_CONSOLE, nullptr},
+    {SERIAL_OWNER_CONSOLE, &cmdText_ops},
     {SERIAL_OWNER_PROGRAMMING, &progPort_ops},
-    {SERIAL_OWNER_SERIAL_COMMANDS, nullptr},
+    {SERIAL_OWNER_SERIAL_COMMANDS, &serCmd_ops},
     {SERIAL_OWNER_MAP27_A, nullptr},
     {SERIAL_OWNER_MAP27_B, nullptr},
     {SERIAL_OWNER_GNSS, nullptr},
@@ -133,6 +138,12 @@ void sysman_DispatchMessage(const TaskMessageBody& body) {
 void sysman_NetworkTaskHandler(const TaskMessageBody&) {}
 
 void sysman_StartApi() { api_Start(); }
+
+void sysman_DeferCallEnd(void (*ended)()) { serCmd_DeferCallEnd(ended); }
+void sysman_SetDmrChannel(uint16_t channel) { dmrConv_PostPrivacyChannel(channel); }
+void sysman_SetDmrDestination(uint16_t channel, uint32_t number) {
+    dmrConv_SetTxDestination(channel, number);
+}
 
 const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner) {
     for (const PortOwner& row : portOwners) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "cp/audio/alertTones.h"
 #include "cp/task/cpMessages.h"
 #include "gps/reports/remoteUnits.h"
 #include "hal/power/ioHi.h"
@@ -70,9 +71,9 @@ constexpr MsgRow commonMessages[] = {
     notServed(SelectionStep::ID),
     notServed(0x1C8C),
     notServed(0x1C8F),
-    notServed(AlertRequest::ID),
-    notServed(AlertCommand::ID),
-    notServed(AlertSuppress::ID),
+    on<AlertRequest::ID, alertQ_HandleRequest>,
+    on<AlertCommand::ID, alertQ_Command>,
+    on<AlertSuppress::ID, alertQ_SetSuppress>,
     notServed(PositionRequest::ID),
     notServed(0x1D2C),  // contacts
     notServed(0x1D2D),

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "cp/audio/alertTones.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
@@ -298,13 +299,13 @@ constexpr MsgRow commonActions[] = {
     notServed(CallProgress::ID),
     notServed(EmergencyChannelNotice::ID),
     notServed(EmergencyNotice::ID),
-    notServed(AlertDone::ID),
+    on<AlertDone::ID, alertQ_Completed>,
     notServed(ScanResult::ID),
     notServed(ScanMembersChanged::ID),
     notServed(ScanState::ID),
     on<PausableTimerRequest::ID, ptmr_OnRequest>,
     notServed(AlarmRequest::ID),
-    notServed(PERS_ALERT_NEXT),
+    on<PERS_ALERT_NEXT, alertQ_StartNext>,
     notServed(PERS_ALARM_TIMER),
     notServed(PERS_MOTION_TICK),
     notServed(PERS_INPUT_REMINDER),

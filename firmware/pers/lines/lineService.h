@@ -4,3 +4,8 @@
 
 void ioFn_Init();
 void ioFn_OnPersMessage(const TaskMessageBody& body);
+
+// Lines 18 to 39: how often each has changed. The hook runs with every change, in any task.
+void ioFn_NoteChange(uint32_t systemLine);
+uint32_t ioFn_ChangeCount(uint32_t systemLine);
+void ioFn_PostSetChangeHook(void (*hook)());

@@ -11,7 +11,7 @@ void chanSel_Invalidate();
 void chanSel_OnChanged(const ProfileChanged& event);
 bool pers_GetSelectedItem(uint16_t* profile);  // false, with 0: none
 
-// --- The monitor
+// --- The monitor. Open for a time, it hears more; held, everything.
 
 enum MonitorEvent : uint8_t {
     MONITOR_TOGGLE_TIMED,
@@ -20,28 +20,29 @@ enum MonitorEvent : uint8_t {
     MONITOR_TOGGLE_HELD,
     MONITOR_HELD,
     MONITOR_END_HELD,
-    MONITOR_PROFILE_OPENS,  // the selected profile opens the squelch by itself
+    MONITOR_PROFILE_OPENS,  // the selected profile hears more by itself
     MONITOR_PROFILE_CLOSES,
     MONITOR_EVENTS,
 };
-// With indicate, the end of a monitor that was not on is told, too; with always, a state that
-// stays.
+// The user hears of a new state; with always, of the old one as well. With indicate it was his
+// wish.
 void chanLevel_Step(MonitorEvent event, bool always = false, bool indicate = false);
 
 // Some want it open for a time, and give it back when nobody else wants it.
 enum MonitorUser : uint8_t { MONITOR_FOR_TONES = 1, MONITOR_FOR_CALL = 2 };
 void chanLevel_Open(MonitorUser user);
-void chanLevel_Close(MonitorUser user, bool indicate);
+void chanLevel_Close(MonitorUser user, bool indicate = false);
 bool chanLevel_IsOpenFor(MonitorUser user);
 bool chanLevel_OpenForTalkKey();  // false: it was open already
 
 void chanLevel_Init();
-uint32_t chanLevel_GetLevel();
+uint32_t chanLevel_GetLevel();  // 0 to CHANNEL_LEVEL_MONITOR
 bool chanLevel_IsTimed();
 bool chanLevel_IsHeld();
-bool chanLevel_IsBlocked();  // the time doesn't run: something is heard
+bool chanLevel_IsBlocked();  // its time doesn't run: something is heard
+void chanLevel_Report();
 void chanLevel_Refresh();
 void chanLevel_EndModes();
 void chanLevel_Suspend();  // the radio transmits
 void chanLevel_Resume();
-void chanLevel_RestartHeld();  // the user's channel is entered
+void chanLevel_OnChannelEntered();

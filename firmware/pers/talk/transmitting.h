@@ -1,5 +1,5 @@
-// Does the radio transmit, or is it about to? Also: is its synthesizer locked, and what a scan list
-// allows. In the task PERS.
+// Does the radio transmit, or is it about to? Also: whether its synthesizer is locked, and changes
+// of scan lists. In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "pers/core/persMessages.h"
@@ -8,8 +8,8 @@ void persAct_Reset();
 bool pers_IsChannelActivityOn();
 void persAct_PostRequestPending(uint8_t profile);  // any task: it is about to
 
-void persAct_OnEvent0c00();  // the time of a transmission is nearly over
-void persAct_OnEvent0c02();  // it is over
+void persAct_OnEvent0c00();  // its time is nearly over
+void persAct_OnEvent0c02();  // its time is over
 void persAct_OnEvent0c03(const TxLockout& event);
 void persAct_OnActivityStarted(const TxOn& event);
 void persAct_OnActivityStopped();

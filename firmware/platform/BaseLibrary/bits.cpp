@@ -20,6 +20,18 @@ void checkInside(BitField field, size_t byteCount) {
     if (size_t{field.first} + field.width > byteCount * 8) sysErr_Trap(BOUNDS_TRAP);
 }
 
+struct BytePart {
+    unsigned width;
+    unsigned shift;
+    unsigned mask;
+};
+// What of a field, from the given bit on, stands in that bit's byte.
+BytePart partOf(unsigned bit, unsigned left) {
+    const unsigned width = std::min(8 - bit % 8, left);
+    const unsigned shift = 8 - bit % 8 - width;
+    return {width, shift, ((1u << width) - 1) << shift};
+}
+
 // Unused bits in front of a right-aligned string.
 size_t padding(BitField field) { return (8 - field.width % 8) % 8; }
 
@@ -44,14 +56,20 @@ uint16_t* baseLib_BitArrayNew(size_t bits) {
     return static_cast<uint16_t*>(osHeap_Calloc((bits + 15) / 16, sizeof(uint16_t)));
 }
 
+// A byte's part of the field at a time: codewords and bursts are read by the thousand.
 void baseLib_BitFieldWrite(BitField field, uint64_t value, std::span<uint8_t> destination) {
     if (field.width > 64) {
         sysErr_Record(128, field.width);
         return;
     }
     checkInside(field, destination.size());
-    for (size_t bit = field.first + field.width; bit > field.first; value >>= 1) {
-        putBit(destination.data(), --bit, value & 1);
+    for (unsigned bit = field.first, left = field.width; left > 0;) {
+        const BytePart part = partOf(bit, left);
+        left -= part.width;
+        uint8_t& byte = destination[bit / 8];
+        const uint64_t bits = value >> left << part.shift & part.mask;
+        byte = static_cast<uint8_t>((byte & ~part.mask) | bits);
+        bit += part.width;
     }
 }
 
@@ -62,8 +80,11 @@ uint64_t baseLib_BitFieldRead(BitField field, std::span<const uint8_t> source) {
     }
     checkInside(field, source.size());
     uint64_t value = 0;
-    for (size_t i = 0; i < field.width; i++) {
-        value = value << 1 | getBit(source.data(), field.first + i);
+    for (unsigned bit = field.first, left = field.width; left > 0;) {
+        const BytePart part = partOf(bit, left);
+        left -= part.width;
+        value = value << part.width | (source[bit / 8] & part.mask) >> part.shift;
+        bit += part.width;
     }
     return value;
 }

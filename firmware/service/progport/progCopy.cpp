@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "service/progport/progRead.h"
+#include "cp/task/stunKill.h"
 #include "service/progport/progWrite.h"
 
 namespace {
@@ -121,7 +121,7 @@ ProgCode copyTables(ProgSession& session) {
 }  // namespace
 
 ProgCode progPort_CopyRange(ProgSession& session, ProgParameters parameters) {
-    if (progPort_IsDisabled()) return PROG_DISABLED;
+    if (radioSvc_IsStunnedOrKilled()) return PROG_DISABLED;
     if (!progSession_Installed(session)) return PROG_OUT_OF_RANGE;
     if (!session.edit) return PROG_NOT_BEGUN;
     ProgCode result = progSession_CheckRange(session);
@@ -134,7 +134,7 @@ ProgCode progPort_CopyRange(ProgSession& session, ProgParameters parameters) {
 
 ProgCode progPort_CopyTables(ProgSession& session, ProgParameters parameters) {
     if (parameters.size() != 1u + parameters[0]) return PROG_WRONG_LENGTH;
-    if (progPort_IsDisabled()) return PROG_DISABLED;
+    if (radioSvc_IsStunnedOrKilled()) return PROG_DISABLED;
     if (!session.edit) return PROG_NOT_BEGUN;
     if (!progSession_Installed(session)) return PROG_OUT_OF_RANGE;
     std::fill(std::begin(self.skipped), std::end(self.skipped), 0);

@@ -4,12 +4,15 @@
 
 #include <random>
 
+#include "cp/task/stunKill.h"
 #include "hal/serial/serialInterrupt.h"
 #include "hal/serial/uart.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "service/progport/keyBlock.h"
+#include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
+#include "sim/boot/images.h"
 #include "sim/sim.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
@@ -27,6 +30,7 @@ bool takeMessage(const TaskMessageBody&) { return isRestarting = true; }
 // A tool at the port of a radio that does nothing else.
 struct Tool : SimTerminal {
     Tool() : SimTerminal(CHANNEL) {
+        images_ArmKilledState(stateFiles_Map(STATE_NOR));
         persStore_Load(false);
         hal_InstallSerialInterrupts();
         hal_InitUartPorts();
@@ -304,6 +308,49 @@ TEST(ProgPort, AKeyLocksAllButSixMessages) {
     EXPECT_FALSE(isRestarting);
     sim_RunFor(250);
     EXPECT_TRUE(isRestarting);
+}
+
+// The radio remembers channels by their record numbers.
+TEST(ProgPort, WhatTheUserHadChosenOutlivesSettingsThatKeepTheirChannels) {
+    sim_StartDatabases(pages_Default());
+    Tool tool;
+    constexpr uint16_t CHOSEN = 2;
+    const Be16 chosen = CHOSEN;
+    ASSERT_TRUE(persStore_BeginWrite());
+    persStore_WriteItem(PERS_ITEM_USER_CHANNEL, &chosen, sizeof chosen);
+    persStore_EndWrite();
+    const uint32_t item = paramDb_ReadField(channelEntry_name, CHOSEN);
+    char power[16], name[16];
+    snprintf(power, sizeof power, "x0500020002%02X%02X", channel_power & 0xFF,
+             channel_power & 0xFF);
+    snprintf(name, sizeof name, "x49%04X%04X0000", item, item);
+    const struct {
+        std::string range;
+        const char* values;
+        bool isKept;
+    } rows[] = {{power, "ws00020300FB", true}, {name, "ws80040341424300", false}};
+    for (const auto& row : rows) {
+        for (const std::string& line : {"b"s, row.range, std::string(row.values), "e"s}) {
+            EXPECT_EQ(tool.ask(line), ">") << line;
+        }
+        Be16 stored;
+        EXPECT_EQ(persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &stored, sizeof stored), row.isKept);
+    }
+}
+
+TEST(ProgPort, AKilledRadioTellsLittleAndIsRevivedByNewScreens) {
+    const Step steps[] = {
+        {"l", "{C34}\r>"}, {"r05", "{C34}\r>"},   {"c02", "{C34}\r>"}, {"p02", ">"},
+        {"b", ">"},        {"cre00", "{C34}\r>"}, {"e", ">"},
+    };
+    sim_StartDatabases(pages_Default());
+    Tool tool;
+    const std::string header = tool.ask("r27");
+    radioSvc_SetStunKillState(RADIO_KILLED, STUNNED_ON_CHANNEL);
+    EXPECT_EQ(tool.ask("r27"), header);
+    expectAnswers(tool, steps);
+    EXPECT_FALSE(radioSvc_IsKilled());
+    EXPECT_NE(tool.ask("c05"), "{C34}\r>");
 }
 
 TEST(ProgPort, APortThatIsTakenAwayLeavesNoWorkBehind) {

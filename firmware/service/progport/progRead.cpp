@@ -216,7 +216,7 @@ bool isOpen(const ProgSession& session) {
 ProgCode prepare(ProgSession& session) {
     const ProgCode result = progSession_Reset(session);
     if (result != PROG_DONE) return result;
-    return progPort_IsDisabled() && !isOpen(session) ? PROG_DISABLED : PROG_DONE;
+    return radioSvc_IsStunnedOrKilled() && !isOpen(session) ? PROG_DISABLED : PROG_DONE;
 }
 
 ProgCode reply(ProgSession& session) {
@@ -226,11 +226,6 @@ ProgCode reply(ProgSession& session) {
 }
 
 }  // namespace
-
-bool progPort_IsDisabled() {
-    StunKillState state;
-    return radioSvc_ReadStunKillState(&state);
-}
 
 ProgCode progPort_SelectDatabase(ProgSession& session, ProgParameters parameters) {
     progPort_Abandon(session);
@@ -242,7 +237,8 @@ ProgCode progPort_SelectDatabase(ProgSession& session, ProgParameters parameters
 ProgCode progPort_ReadTableList(ProgSession& session, ProgParameters) {
     progSession_Select(session, PROG_TABLE_OF_TABLES);
     progSession_Reset(session);
-    return progPort_IsDisabled() ? PROG_DISABLED : progPort_StartDataReply(readTableNumbers, {});
+    return radioSvc_IsStunnedOrKilled() ? PROG_DISABLED
+                                        : progPort_StartDataReply(readTableNumbers, {});
 }
 
 ProgCode progPort_Read(ProgSession& session, ProgParameters parameters) {

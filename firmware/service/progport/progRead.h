@@ -10,6 +10,3 @@ ProgCode progPort_Read(ProgSession& session, ProgParameters parameters);
 ProgCode progPort_ReadAgain(ProgSession& session, ProgParameters parameters);
 ProgCode progPort_SetRange(ProgSession& session, ProgParameters parameters);
 ProgCode progPort_Checksum(ProgSession& session, ProgParameters parameters);
-
-// A disabled radio gives away no settings.
-bool progPort_IsDisabled();

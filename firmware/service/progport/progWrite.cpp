@@ -4,11 +4,11 @@
 #include <cstring>
 #include <iterator>
 
+#include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrKeys.h"
 #include "hal/board/killFlag.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
-#include "service/progport/progRead.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
 
@@ -33,12 +33,18 @@ constinit struct {
 
 // --- Work that ends in another task
 
+// The next one at the port finds nothing of it.
+void endSession(ProgSession& session) {
+    progPort_Abandon(session);
+    session = {.isInternal = session.isInternal};
+}
+
 // False: nobody waits for it any more.
 bool endWork(ProgSession& session) {
     self.atWork = false;
     if (!self.isLeft) return true;
     self.isLeft = false;
-    progPort_Abandon(session);
+    endSession(session);
     progPort_Finish(PROG_DONE);  // a port that was opened again has waited
     return false;
 }
@@ -267,7 +273,7 @@ void progPort_Abandon(ProgSession& session) {
 
 void progPort_Leave(ProgSession& session) {
     self.isLeft = self.atWork;
-    if (!self.isLeft) progPort_Abandon(session);
+    if (!self.isLeft) endSession(session);
 }
 
 ProgCode progPort_Begin(ProgSession& session, ProgParameters) {
@@ -326,7 +332,7 @@ ProgCode progPort_End(ProgSession& session, ProgParameters) {
         if (before && hasMovedRecords(before, copy)) resetStore(session, resetItemsWithRecords);
     }
     if (session.database == SCREENS && !session.isInternal &&
-        (self.isRebuilt || progPort_IsDisabled())) {
+        (self.isRebuilt || radioSvc_IsStunnedOrKilled())) {
         resetStore(session, persStore_ResetFlaggedItems);
         if (hal_FlashToggleRead() && !hal_FlashToggleSet(false)) sysErr_Record(KILL_FLAG_STAYS);
     }

@@ -1,5 +1,20 @@
-// The test console.
+// The test console: a technician at a serial port types a command's number and its parameters, and
+// sees the answers. "\r-" says that the next command may come. All in PERS.
 #pragma once
-#include "platform/osMsg.h"
+#include "hal/serial/serialChannels.h"
+#include "platform/BaseLibrary/sidata.h"
 
-void cmdText_OnTestCommandReply(const TaskMessageBody& body);
+extern const SerialOwnerOps cmdText_ops;
+
+// --- For others who run test commands
+
+enum CommandLineKind : uint32_t {
+    LINE_IS_COMMAND = 0,
+    LINE_UNKNOWN = 2,
+    LINE_WITH_WRONG_PARAMETERS = 3,
+};
+CommandLineKind cmdText_ParseCommandLine(const char* line, TestCommandBlock* command);
+
+void cmdText_OnTestCommandReply(const TestCommandReply& reply);
+// Takes all replies in the console's place until it is replaced; null: the console has them again.
+void cmdText_SetReplyHook(void (*hook)(const TestCommandReply& reply));

@@ -246,10 +246,16 @@ void startDamage(uint32_t fault, TestCommandResult& result) {
     sidata_SetText(result.values, "Creating error in filesystem");
 }
 
+// Null: there is none. A command without any has no command line.
+const char* wordOf(const TestCommandBlock& command, size_t index) {
+    const SidataContainer& words = command.parameters;
+    return sidata_HasFlavour(words, sidata_FLAVOUR_NONE) ? nullptr : sidata_GetArg(words, index);
+}
+
 }  // namespace
 
 void flashFs_SpaceCommand(const TestCommandBlock& command, TestCommandResult& result) {
-    const char* argument = sidata_GetArg(command.parameters, 0);
+    const char* argument = wordOf(command, 0);
     result.status = TEST_STATUS_OK;
     if (!flashFs_IsMounted()) {
         sidata_SetText(result.values, "No file system mounted");
@@ -264,9 +270,7 @@ void flashFs_SpaceCommand(const TestCommandBlock& command, TestCommandResult& re
 }
 
 void flashFs_ConsoleCommand(const TestCommandBlock& command, TestCommandResult& result) {
-    const SidataContainer& words = command.parameters;
-    flashFs_RunFileCommand(sidata_GetArg(words, 0), sidata_GetArg(words, 1),
-                           sidata_GetArg(words, 2), result);
+    flashFs_RunFileCommand(wordOf(command, 0), wordOf(command, 1), wordOf(command, 2), result);
 }
 
 void flashFs_RunFileCommand(const char* command, const char* argument1, const char* argument2,

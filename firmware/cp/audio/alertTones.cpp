@@ -1,0 +1,615 @@
+#include "cp/audio/alertTones.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "cp/audio/audioPath.h"
+#include "cp/audio/audioSources.h"
+#include "cp/speaker/accessoryAudio.h"
+#include "cp/speaker/levelCtl.h"
+#include "pers/core/persEvents.h"
+#include "platform/osHeap.h"
+#include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr size_t WAITING_ALERTS = 10;
+constexpr uint32_t CLASS_OF_KEYS = 4;
+constexpr uint32_t HOLD_MS = 50;
+constexpr uint32_t FOLLOW_UP_MS = 125;
+constexpr uint32_t PAUSE_STEP_MS = 300;
+constexpr uint32_t TONE_SILENCES_OTHERS = 78;
+constexpr uint32_t TONE_AS_LOUD_AS_BEFORE = 98;
+constexpr uint32_t neverSuppressed[] = {81, 82, 34, 35};
+constexpr uint32_t stoppable[] = {48, 49, 53, 54, 55, 56,
+                                  64, 84, 86, 92, 93, 94};  // the others end
+
+struct Alert {
+    AlertKind kind;
+    uint32_t type;  // of a spoken one
+    uint32_t tone;  // or its voice slot
+    bool used;
+    uint32_t priority;
+    uint32_t alertClass;
+    bool repeats;
+    AlertDoneCallback done;
+    uint16_t value;
+};
+
+enum KeyToneMode : uint32_t { KEY_TONES_LOW, KEY_TONES_HIGH, KEY_TONES_AS_ALERTS };
+
+enum FollowUpGate : uint32_t { GATE_OPEN, GATE_HELD, GATE_PASSED };
+
+constinit struct {
+    Alert queue[WAITING_ALERTS];
+    Alert current;
+    ToneSequenceRecord* toneList;
+
+    bool enabled = true;
+    bool keysEnabled = true;
+    bool restricted;
+    bool alternate;
+    bool suppressed;
+    bool silenced;        // by tone 78
+    bool otherLevel;      // of two that the personality has for each
+    bool otherKeysLevel;  // the same for tones of keys
+    KeyToneMode keysMode;
+
+    bool (*keepsLevel)();
+    void (*started)(const AlertStarted& alert);
+    uint32_t (*toneOf)(uint16_t event);
+
+    void (*followUp)();
+    FollowUpGate gate;
+    bool followUpPlays;
+    SoftTimer* followUpTimer;
+    AlertDoneCallback callEndsDone;
+
+    bool paused;
+    void (*pausedCallback)();
+    SoftTimer* pauseTimer;
+} self{};
+
+void checkTask() {
+    if (osTask_CurrentId() != TASK_ID_PERS) sysErr_FatalStop(osTask_CurrentId(), TASK_ID_PERS);
+}
+
+template <size_t Count>
+bool isOneOf(const uint32_t (&tones)[Count], uint32_t tone) {
+    return std::find(std::begin(tones), std::end(tones), tone) != std::end(tones);
+}
+
+// --- What is said: the voice slot of a record, 0 without one
+
+uint32_t slotAt(ParamField table, ParamField field, uint32_t record) {
+    if (record >= paramDb_RecordCount(table)) return 0;
+    return paramDb_ReadField(field, static_cast<uint16_t>(record));
+}
+
+uint32_t slotOfChannel(uint16_t number, uint16_t zone) {
+    if (number == PARAM_NO_RECORD) return 0;
+    const uint16_t entry = dbGet_Find0704(zone, number, false);
+    if (entry != PARAM_NO_RECORD) {
+        return paramDb_ReadField(channel_spokenName, dbGet_Field0701(entry));
+    }
+    const uint16_t list = dbGet_Find1021(zone, number);
+    return list == PARAM_NO_RECORD ? 0 : paramDb_ReadField(scanList_spokenName, list);
+}
+uint32_t slotOfSystem(uint16_t number, uint16_t) {
+    for (uint16_t record = 0; record < paramDb_RecordCount(table_system); record++) {
+        if (paramDb_ReadField(system_number, record) == number) {
+            return paramDb_ReadField(system_spokenName, record);
+        }
+    }
+    return 0;
+}
+uint32_t slotOfState(uint16_t subject, uint16_t state) {
+    if (subject == 49) {
+        return slotAt(table_spokenState, state != 0 ? spokenState_off : spokenState_on, 0);
+    }
+    if (subject == 98) {
+        return slotAt(table_spokenState, state == 1 ? spokenState_on : spokenState_off, 5);
+    }
+    return 0;
+}
+uint32_t slotOfFixed(uint16_t number, uint16_t) {
+    uint8_t slots[3];
+    if (!paramDb_FillArray(spokenFixed_slots, 0, slots)) {
+        sysErr_Record(189);
+        return 0;
+    }
+    return number >= 1 && number <= std::size(slots) ? slots[number - 1] : 0;
+}
+
+template <ParamField Table, ParamField Field, uint32_t First = 0>
+uint32_t slotOfRecord(uint16_t number, uint16_t) {
+    return slotAt(Table, Field, uint32_t{number} - First);
+}
+template <ParamField Field>
+uint32_t slotOfOption(uint16_t, uint16_t) {
+    return paramDb_ReadField(Field);
+}
+
+struct SpokenType {
+    uint32_t type;
+    uint16_t classRecord;  // of spokenClass
+    uint32_t (*slotOf)(uint16_t number, uint16_t detail);
+};
+constexpr uint32_t SPOKEN_BY_USER = 12;
+constexpr SpokenType spokenTypes[] = {
+    {0, 0, nullptr},
+    {1, 1, slotOfChannel},
+    {2, 2, slotOfRecord<table_spokenNumber, spokenNumber_slot, 1>},
+    {3, 4, slotOfRecord<table_channelPosition, channelPosition_spokenName, 1>},
+    {4, 14, slotOfRecord<table_trunkZone, trunkZone_spokenName>},
+    {5, 15, slotOfRecord<table_trunkGroup, trunkGroup_spokenName>},
+    {6, 13, slotOfRecord<table_storedNumber, storedNumber_spokenName>},
+    {7, 12, slotOfSystem},
+    {8, 6, slotOfState},
+    {9, 8, slotOfOption<options_spokenOn>},
+    {10, 11, slotOfFixed},
+    {11, 9, slotOfOption<options_spokenOff>},
+    {SPOKEN_BY_USER, 10, slotOfRecord<table_spokenAlert, spokenAlert_slot>},
+};
+static_assert(table_IsIndexedBy(&SpokenType::type, spokenTypes));
+
+const SpokenType* spokenType(uint32_t type) {
+    return type != 0 && type < std::size(spokenTypes) ? &spokenTypes[type] : nullptr;
+}
+
+uint32_t alertQ_ResolveRequest(const AlertRequest& request) {
+    if (request.requestKind == ALERT_TONE) return self.toneOf ? self.toneOf(request.event) : 0;
+    const SpokenType* type = spokenType(request.recordType);
+    return type ? type->slotOf(request.event, request.subEvent) : 0;
+}
+
+// --- What a tone sounds like
+
+uint16_t findTone(uint32_t toneSet, uint32_t tone) {
+    for (uint16_t record = 0; record < paramDb_RecordCount(table_alertTone); record++) {
+        if (paramDb_ReadField(alertTone_toneSet, record) == toneSet &&
+            paramDb_ReadField(alertTone_tone, record) == tone) {
+            return record;
+        }
+    }
+    return PARAM_NO_RECORD;
+}
+
+uint16_t alertQ_ToneRecord(uint32_t tone) {
+    if (self.paused || !paramDb_IsLoaded(1)) return PARAM_NO_RECORD;
+    const uint16_t record = findTone(paramDb_ReadField(listOptions_toneSet), tone);
+    return record != PARAM_NO_RECORD ? record : findTone(0, tone);
+}
+
+uint16_t frequencyOf(ParamField field, uint16_t pattern) {  // 0.1 Hz
+    constexpr uint16_t frequencies[] = {0,      3'000, 5'000, 8'000, 10'000, 15'000,
+                                        20'000, 6'000, 8'200, 9'000, 11'000, 12'000};
+    const uint32_t index = paramDb_ReadField(field, pattern);
+    return index < std::size(frequencies) ? frequencies[index] : 0;
+}
+
+bool alertQ_BuildToneList(uint32_t tone) {
+    const uint16_t record = alertQ_ToneRecord(tone);
+    if (record == PARAM_NO_RECORD) return false;
+    const uint32_t count = paramDb_ReadField(alertTone_patterns, record);
+    const uint32_t first = paramDb_ReadField(alertTone_firstPattern, record);
+    if (count == 0 || first + count > paramDb_RecordCount(table_tonePattern)) return false;
+    self.toneList =
+        static_cast<ToneSequenceRecord*>(osHeap_Calloc(count, sizeof(ToneSequenceRecord)));
+    for (uint32_t i = 0; i < count; i++) {
+        const auto pattern = static_cast<uint16_t>(first + i);
+        self.toneList[i] = {
+            .pattern = static_cast<uint16_t>(paramDb_ReadField(tonePattern_slots, pattern)),
+            .slots = static_cast<uint8_t>(paramDb_ReadField(tonePattern_slotCount, pattern)),
+            .frequency1 = frequencyOf(tonePattern_frequency, pattern),
+            .frequency2 = frequencyOf(tonePattern_secondFrequency, pattern),
+            .slotMs = static_cast<uint16_t>(paramDb_ReadField(tonePattern_slotMs, pattern)),
+            .following = static_cast<uint8_t>(count - 1 - i)};
+    }
+    return true;
+}
+
+// --- Whether and how loud it may sound
+
+struct AlertRules {
+    bool on;
+    bool inRestrictedMode;
+    bool inAlternateMode;
+    uint32_t alertClass;
+};
+
+bool isAllowed(const AlertRules& rules) {
+    const bool asKey = rules.alertClass == CLASS_OF_KEYS && self.keysMode != KEY_TONES_AS_ALERTS;
+    if (!rules.on || !(asKey ? self.keysEnabled : self.enabled)) return false;
+    if (self.restricted) return rules.inRestrictedMode;
+    return !self.alternate || rules.inAlternateMode;
+}
+
+bool mayFind(const Alert& alert, AlertRules* rules) {
+    const auto flag = [](ParamField field, uint16_t record) {
+        return paramDb_ReadField(field, record) != 0;
+    };
+    if (alert.kind == ALERT_TONE) {
+        const uint16_t record = alertQ_ToneRecord(alert.tone);
+        if (record == PARAM_NO_RECORD) return false;
+        *rules = {flag(alertTone_on, record), flag(alertTone_inRestrictedMode, record),
+                  flag(alertTone_inAlternateMode, record),
+                  paramDb_ReadField(alertTone_alertClass, record)};
+        return true;
+    }
+    const SpokenType* type = spokenType(alert.type);
+    if (!type) return false;
+    *rules = {true, flag(spokenClass_inRestrictedMode, type->classRecord),
+              flag(spokenClass_inAlternateMode, type->classRecord),
+              paramDb_ReadField(spokenClass_alertClass, type->classRecord)};
+    return true;
+}
+
+bool alertQ_IsEligible(const Alert& alert) {
+    if (self.paused) return false;
+    AlertRules rules;
+    const bool allowed = mayFind(alert, &rules) && isAllowed(rules);
+    const bool silenced = self.silenced;
+    if (alert.kind == ALERT_TONE && alert.tone == TONE_SILENCES_OTHERS) self.silenced = true;
+    if (silenced || (self.suppressed && !isOneOf(neverSuppressed, alert.tone))) return false;
+    return allowed;
+}
+
+void alertQ_PostLevel(uint32_t step, uint32_t level) {
+    if (self.keepsLevel && self.keepsLevel()) return;
+    audioPath_SetToneLevel(static_cast<uint8_t>(std::min<uint32_t>(step, AUDIO_LEVEL_HIGHEST)));
+    osMsg_Call<levelCtl_SetMinimumLevel>(TASK_ID_CP,
+                                         levelCtl_ScaleLevel20(static_cast<uint8_t>(level)));
+}
+
+// The tone's own settings, or the radio's where it has none.
+void sendLevel(uint16_t toneRecord, bool other) {
+    constexpr uint32_t STEP_OF_RADIO = 6, LEVEL_OF_RADIO = 21, LEVEL_WITHOUT_DATABASE = 2;
+    if (!paramDb_IsLoaded(1)) return alertQ_PostLevel(STEP_OF_RADIO, LEVEL_WITHOUT_DATABASE);
+    uint32_t step = STEP_OF_RADIO, level = LEVEL_OF_RADIO;
+    if (toneRecord != PARAM_NO_RECORD) {
+        step = paramDb_ReadField(other ? alertTone_otherVolume : alertTone_volume, toneRecord);
+        level = paramDb_ReadField(alertTone_level, toneRecord);
+    }
+    if (step == STEP_OF_RADIO) {
+        step = paramDb_ReadField(other ? options_otherAlertVolume : options_alertVolume);
+    }
+    if (level == LEVEL_OF_RADIO) level = paramDb_ReadField(radio_alertLevel);
+    alertQ_PostLevel(step, level);
+}
+
+void alertQ_SendLevel(const Alert& alert) {
+    const uint16_t record =
+        alert.kind == ALERT_TONE ? alertQ_ToneRecord(alert.tone) : PARAM_NO_RECORD;
+    if (alert.alertClass == CLASS_OF_KEYS) return sendLevel(record, self.otherKeysLevel);
+    if (alert.kind == ALERT_TONE && alert.tone == TONE_AS_LOUD_AS_BEFORE) return;
+    sendLevel(record, self.otherLevel);
+}
+void sendKeysLevel() { sendLevel(PARAM_NO_RECORD, self.otherKeysLevel); }
+
+// --- The queue
+
+Alert* mostUrgent() {
+    Alert* best = nullptr;
+    for (Alert& alert : self.queue) {
+        if (alert.used && (!best || alert.priority > best->priority)) best = &alert;
+    }
+    return best;
+}
+
+Alert* placeFor(uint32_t priority) {
+    Alert* place = nullptr;
+    for (Alert& alert : self.queue) {
+        if (!alert.used) return &alert;
+        if (!place || alert.priority < place->priority) place = &alert;
+    }
+    return place->priority < priority ? place : nullptr;
+}
+
+void add(Alert alert) {
+    Alert* place = placeFor(alert.priority);
+    if (!place) return;
+    alert.used = true;
+    *place = alert;
+    osMsg_SendEvent(TASK_ID_PERS, PERS_ALERT_NEXT);
+}
+
+void alertQ_StopCurrent() {
+    self.current.repeats = false;
+    if (!self.current.used) return;
+    if (self.current.kind == ALERT_SPOKEN || isOneOf(stoppable, self.current.tone)) {
+        audioPath_AbortAll(nullptr);
+    }
+}
+void alertQ_StopAll() {
+    for (Alert& alert : self.queue) alert.used = false;
+    alertQ_StopCurrent();
+}
+void alertQ_StopRequest(AlertKind kind, uint32_t tone) {
+    const auto isIt = [&](const Alert& alert) { return alert.kind == kind && alert.tone == tone; };
+    for (Alert& alert : self.queue) {
+        if (isIt(alert)) alert.used = false;
+    }
+    if (self.current.used && isIt(self.current)) alertQ_StopCurrent();
+}
+
+void enqueueTone(Alert alert) {
+    const uint16_t record = alertQ_ToneRecord(alert.tone);
+    if (record == PARAM_NO_RECORD) return;
+    alert.priority = paramDb_ReadField(alertTone_priority, record);
+    alert.alertClass = paramDb_ReadField(alertTone_alertClass, record);
+    alert.repeats = paramDb_ReadField(alertTone_repeats, record) != 0;
+    if (alert.tone == ALERT_TONE_GO_AHEAD) {
+        alertQ_StopAll();
+    } else if (alert.alertClass == CLASS_OF_KEYS && self.current.used) {
+        return;
+    }
+    add(alert);
+}
+
+void enqueueSpoken(Alert alert) {
+    alert.priority = 1;
+    if (const SpokenType* type = spokenType(alert.type)) {
+        alert.priority = paramDb_ReadField(spokenClass_priority, type->classRecord);
+        alert.alertClass = paramDb_ReadField(spokenClass_alertClass, type->classRecord);
+        alert.repeats = paramDb_ReadField(spokenClass_repeats, type->classRecord) != 0;
+        if (alert.type == SPOKEN_BY_USER) {
+            alert.repeats |= slotAt(table_spokenAlert, spokenAlert_repeats, alert.value) != 0 ||
+                             slotAt(table_spokenAlert, spokenAlert_otherRepeats, alert.value) != 0;
+        }
+    }
+    add(alert);
+}
+
+void alertQ_Enqueue(const Alert& alert) {
+    if (self.paused) return;
+    if (alert.kind == ALERT_TONE) {
+        enqueueTone(alert);
+    } else {
+        enqueueSpoken(alert);
+    }
+}
+
+// --- One after the other
+
+template <AlertKind Kind>
+void alertQ_ReportResult(AudioStatus status) {  // in the CP task
+    pers_Post(AlertDone{.code = status, .requestKind = Kind});
+}
+
+void announceStart(const Alert& alert) {
+    if (!self.started) return;
+    const bool spoken = alert.kind == ALERT_SPOKEN;
+    self.started({.alertKind = alert.kind,
+                  .tone = spoken ? 0 : alert.tone,
+                  .recordType = spoken ? alert.type : 0,
+                  .value = spoken ? alert.value : uint16_t{0}});
+}
+
+bool start(const Alert& alert) {
+    const bool spoken = alert.kind == ALERT_SPOKEN;
+    if (!spoken && !alertQ_BuildToneList(alert.tone)) return false;
+    if (!alertQ_IsEligible(alert)) return false;
+    alertQ_SendLevel(alert);
+    const AudioItem request = {
+        .source = spoken ? AUDIO_SRC_VA_SLOT : AUDIO_SRC_TONE_SEQUENCE,
+        .done = spoken ? alertQ_ReportResult<ALERT_SPOKEN> : alertQ_ReportResult<ALERT_TONE>,
+        .params = {.argument = spoken ? alert.tone : reinterpret_cast<uintptr_t>(self.toneList),
+                   .quickRelease = !spoken && alert.tone == ALERT_TONE_GO_AHEAD,
+                   .holdMs = HOLD_MS}};
+    if (audioPath_Enqueue(1, &request) != AUDIO_PATH_PLAYS) return false;
+    announceStart(alert);
+    return true;
+}
+
+void pauseStep();
+
+void alertQ_Finish(bool mayRepeat) {
+    const Alert finished = std::exchange(self.current, {});
+    if (self.toneList) osHeap_Free(std::exchange(self.toneList, nullptr));
+    if (mayRepeat && finished.repeats && alertQ_IsEligible(finished)) {
+        alertQ_Enqueue(finished);
+    } else if (finished.done) {
+        finished.done(finished.tone, finished.kind, finished.value);
+    }
+    if (self.paused) osMsg_Call<pauseStep>(TASK_ID_PERS);
+}
+
+// --- "Go ahead" follows the tone of a call that has ended
+
+void followUpDone(uint32_t, AlertKind, uint16_t) {
+    if (const auto hook = std::exchange(self.followUp, nullptr)) hook();
+    self.followUpPlays = false;
+}
+void playFollowUp() {
+    alertQ_Enqueue({.kind = ALERT_TONE, .tone = ALERT_TONE_GO_AHEAD, .done = followUpDone});
+}
+void playFollowUpOnce() {
+    if (!std::exchange(self.followUpPlays, true)) playFollowUp();
+}
+
+void onFollowUpTimer() {
+    if (!self.followUpTimer) return;
+    osTimer_Delete(&self.followUpTimer);
+    playFollowUpOnce();
+}
+
+void onCallEndsPlayed(uint32_t tone, AlertKind kind, uint16_t value) {
+    self.gate = GATE_PASSED;
+    onFollowUpTimer();
+    if (const auto done = std::exchange(self.callEndsDone, nullptr)) done(tone, kind, value);
+}
+
+void armFollowUp(void (*hook)()) {
+    self.followUp = hook;
+    if (!alertQ_IsEligible({.kind = ALERT_TONE, .tone = ALERT_TONE_GO_AHEAD})) {
+        return followUpDone(0, ALERT_TONE, 0);
+    }
+    if (self.gate != GATE_HELD) return playFollowUp();
+    if (!self.followUpTimer) {
+        self.followUpTimer =
+            osTimer_CreateFunction([] { osMsg_Call<onFollowUpTimer>(TASK_ID_PERS); });
+    }
+    osTimer_Start(self.followUpTimer, FOLLOW_UP_MS);
+}
+
+void setFollowUpGate(bool held) { self.gate = held ? GATE_HELD : GATE_OPEN; }
+
+// --- Before the radio goes off
+
+void pauseStep() {
+    if (!self.pausedCallback) return;
+    self.paused = true;
+    if (self.current.used) return osTimer_Start(self.pauseTimer, PAUSE_STEP_MS);
+    osTimer_Delete(&self.pauseTimer);
+    std::exchange(self.pausedCallback, nullptr)();
+}
+
+void pause(bool stop, void (*paused)()) {
+    if (self.pauseTimer) sysErr_Record(1591);
+    if (!self.pauseTimer) {
+        self.pauseTimer = osTimer_CreateFunction([] { osMsg_Call<pauseStep>(TASK_ID_PERS); });
+    }
+    self.pausedCallback = paused;
+    if (!stop) return osTimer_Start(self.pauseTimer, PAUSE_STEP_MS);
+    alertQ_StopAll();
+    pauseStep();
+}
+
+// --- Requests and settings
+
+void alertQ_NotifyDone(uint32_t, AlertKind kind, uint16_t event) {
+    pers_Post(AlertDone{.event = event, .code = ALERT_DONE_FOR_REQUESTER, .requestKind = kind});
+}
+
+void alertQ_Request(Alert alert) {
+    checkTask();
+    if (alert.tone == 0) {
+        if (alert.done) alert.done(0, alert.kind, alert.value);
+        return;
+    }
+    if (alert.kind == ALERT_TONE && alert.tone == ALERT_TONE_CALL_ENDS) {
+        self.callEndsDone = std::exchange(alert.done, onCallEndsPlayed);
+    }
+    alertQ_Enqueue(alert);
+}
+
+void alertQ_UpdateExternalBlock() {
+    if (self.enabled && !self.restricted && !self.suppressed) {
+        accPath_PostUnblock();
+    } else {
+        accPath_PostBlock();
+    }
+}
+
+void setEnabled(bool on) {
+    self.enabled = on;
+    if (!on) alertQ_StopAll();
+}
+void setOtherKeysLevel(bool other) {
+    self.otherKeysLevel = other;
+    sendKeysLevel();
+}
+void setOtherLevel(bool other) {
+    self.otherLevel = other;
+    sendLevel(PARAM_NO_RECORD, other);
+    if (self.keysMode == KEY_TONES_AS_ALERTS) setOtherKeysLevel(other);
+}
+
+void clearLatch() { self.silenced = false; }
+
+}  // namespace
+
+void alertQ_Play(uint32_t tone, AlertDoneCallback done, uint16_t value) {
+    alertQ_Request({.kind = ALERT_TONE, .tone = tone, .done = done, .value = value});
+}
+
+void alertQ_ArmFollowUp(void (*hook)()) { osMsg_Call<armFollowUp>(TASK_ID_PERS, hook); }
+void alertQ_SetFollowUpGate(bool held) { osMsg_Call<setFollowUpGate>(TASK_ID_PERS, held); }
+void alertQ_Pause(bool stop, void (*paused)()) { osMsg_Call<pause>(TASK_ID_PERS, stop, paused); }
+void alertQ_ClearLatch() { osMsg_Call<clearLatch>(TASK_ID_PERS); }
+
+void alertQ_SetStartHook(void (*started)(const AlertStarted& alert)) { self.started = started; }
+void alertQ_SetVetoHook(bool (*keepsLevel)()) { self.keepsLevel = keepsLevel; }
+void alertQ_SetEventTones(uint32_t (*toneOf)(uint16_t event)) { self.toneOf = toneOf; }
+
+void alertQ_HandleRequest(const AlertRequest& request) {
+    if (request.action == ALERT_STOP_ALL) return alertQ_StopAll();
+    const uint32_t tone = alertQ_ResolveRequest(request);
+    const AlertKind kind = request.requestKind == ALERT_TONE ? ALERT_TONE : ALERT_SPOKEN;
+    if (request.action == ALERT_STOP) return alertQ_StopRequest(kind, tone);
+    alertQ_Request({.kind = kind,
+                    .type = request.recordType,
+                    .tone = tone,
+                    .done = alertQ_NotifyDone,
+                    .value = request.event});
+}
+
+void alertQ_Command(const AlertCommand& message) {
+    constexpr uint32_t LAST_ABOUT_ALERTS = 5;
+    const bool on = message.command % 2 == 0;
+    switch (message.command / 2) {
+        case 0:
+            self.restricted = on;
+            break;
+        case 1:
+            self.alternate = on;
+            break;
+        case 2:
+            setEnabled(on);
+            break;
+        case 3:
+            self.keysEnabled = on;
+            break;
+        case 4:
+            setOtherKeysLevel(!on);
+            break;
+        case 5:
+            setOtherLevel(!on);
+            break;
+        default:
+            sysErr_Record(407, message.command);
+    }
+    if (message.command <= LAST_ABOUT_ALERTS) alertQ_UpdateExternalBlock();
+}
+
+void alertQ_SetSuppress(const AlertSuppress& message) {
+    self.suppressed = message.suppress != 0;
+    alertQ_UpdateExternalBlock();
+}
+
+void alertQ_ApplySettings(const AlertSettings& settings) {
+    setEnabled(settings.enabled != 0);
+    self.keysEnabled = settings.keysEnabled != 0;
+    self.alternate = settings.alternate != 0;
+    self.restricted = settings.restricted != 0;
+    alertQ_UpdateExternalBlock();
+    if (settings.keysMode <= KEY_TONES_AS_ALERTS) {
+        self.keysMode = static_cast<KeyToneMode>(settings.keysMode);
+        if (self.keysMode != KEY_TONES_AS_ALERTS)
+            setOtherKeysLevel(self.keysMode == KEY_TONES_HIGH);
+    }
+    if (settings.levelSelector <= 1) setOtherLevel(settings.levelSelector == 1);
+}
+
+void alertQ_Completed(const AlertDone& message) {
+    if (message.code == ALERT_DONE_FOR_REQUESTER) return;
+    alertQ_Finish(message.code != AP_STATUS_REJECTED);
+    alertQ_StartNext();
+}
+
+void alertQ_StartNext() {
+    const Alert* next = mostUrgent();
+    const Alert& current = self.current;
+    if (next && current.used && current.repeats && next->priority > current.priority) {
+        audioPath_AbortAll(nullptr);
+    }
+    while (!self.current.used) {
+        Alert* waiting = mostUrgent();
+        if (!waiting) return;
+        self.current = std::exchange(*waiting, {});
+        if (!start(self.current)) alertQ_Finish(false);
+    }
+}

@@ -1,0 +1,102 @@
+// From a request to what sounds, in a whole radio.
+#include "cp/audio/alertTones.h"
+
+#include <gtest/gtest.h>
+
+#include <utility>
+
+#include "personality/pages.h"
+#include "sim/board/panel.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+
+namespace {
+
+std::string told;
+
+void note(const AlertStarted& alert) { told += std::to_string(alert.tone) + ' '; }
+void hear(uint32_t tone, AlertKind, uint16_t) { told += '(' + std::to_string(tone) + ") "; }
+
+template <uint16_t Tone, AlertAction Action = ALERT_START>
+void ask() {
+    AlertRequest request{};
+    request.requestKind = ALERT_TONE;
+    request.event = Tone;
+    request.action = Action;
+    osMsg_Send(TASK_ID_PERS, request);
+}
+template <uint32_t Command>
+void command() {
+    AlertCommand message{};
+    message.command = Command;
+    osMsg_Send(TASK_ID_PERS, message);
+}
+template <bool On>
+void suppress() {
+    AlertSuppress message{};
+    message.suppress = On;
+    osMsg_Send(TASK_ID_PERS, message);
+}
+
+void play(const std::function<void()>& program) {
+    ASSERT_EQ(sim_Boot(~0u, [] { sim_StartDatabases(pages_Default()); }), SIM_FINISHED);
+    const SimEnd end = sim_Boot(~0u, [&] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        alertQ_SetEventTones([](uint16_t event) -> uint32_t { return event; });
+        alertQ_SetStartHook(note);
+        program();
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
+}
+
+}  // namespace
+
+TEST(AlertTones, SoundInTheOrderOfTheirPriority) {
+    constexpr uint32_t ENABLE = 4, DISABLE = 5;
+    const struct {
+        void (*actions[4])();  // one after the other, at once
+        const char* told;
+    } steps[] = {
+        {{ask<34>}, "34 "},
+        {{ask<46>, ask<34>, ask<35>}, "46 34 35 "},
+        {{ask<34>, ask<46>, ask<82>}, "34 82 46 "},
+        {{ask<99>}, ""},                          // the radio has no such tone
+        {{ask<34>, ask<46>, ask<81>}, "34 81 "},  // "go ahead" silences all others
+        {{ask<48>}, "48 48 "},                    // until it is stopped,
+        {{ask<82>}, "82 48 48 "},                 // or a more urgent one wants to be heard
+        {{ask<48, ALERT_STOP>}, ""},
+        {{command<DISABLE>, ask<34>}, ""},
+        {{command<ENABLE>, suppress<true>, ask<46>, ask<35>}, "35 "},
+        {{suppress<false>, ask<46>}, "46 "},
+    };
+    play([&] {
+        for (const auto& step : steps) {
+            SCOPED_TRACE(&step - steps);
+            for (auto action : step.actions) {
+                if (action) action();
+            }
+            sim_RunFor(200);
+            EXPECT_EQ(panel_Do("audio").text == "speaker closed\n", *step.told == 0);
+            sim_RunFor(2800);
+            EXPECT_EQ(std::exchange(told, {}), step.told);
+        }
+    });
+}
+
+TEST(AlertTones, TellWhenAllMayGoAhead) {
+    play([] {
+        osMsg_Call<alertQ_Play>(TASK_ID_PERS, ALERT_TONE_CALL_ENDS, hear, 0);
+        alertQ_SetFollowUpGate(true);
+        alertQ_ArmFollowUp([] { told += "go "; });
+        sim_RunFor(2000);
+        EXPECT_EQ(std::exchange(told, {}), "46 (46) 81 go ");
+        ask<48>();
+        sim_RunFor(300);
+        alertQ_Pause(true, [] { told += "off "; });
+        sim_RunFor(1000);
+        ask<34>();
+        sim_RunFor(1000);
+        EXPECT_EQ(std::exchange(told, {}), "48 off ");
+    });
+}

@@ -1,0 +1,193 @@
+#include "cp/audio/audioSources.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "cp/audio/audioCfg.h"
+#include "cp/audio/audioOut.h"
+#include "cp/audio/voiceSlots.h"
+#include "hal/dsp/dspCommands.h"
+#include "platform/BaseLibrary/bigEndian.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "platform/sysErr.h"
+
+namespace {
+
+constexpr uint16_t LOUDEST_TONE = 9000;
+constexpr uint16_t LOUDEST_SLOT = 32767;
+constexpr uint16_t SILENT_FREQUENCY = 15000;  // 0.1 Hz, as all of them
+constexpr uint16_t FIRST_SLOT = 0x8000;
+
+struct ToneCommandBlock {
+    Be16 plays = 0;  // 0: a tone, 1: a voice slot
+    Be16 frequency1 = SILENT_FREQUENCY;
+    Be16 frequency2 = SILENT_FREQUENCY;
+    Be16 ramp = 50;
+    Be16 level = 0;
+    Be16 ms = 0;
+    Be16 slot = 0;
+    Be16 slotLevel = 0;
+};
+static_assert(sizeof(ToneCommandBlock) == 16);
+
+constinit struct {
+    bool enabled;
+    uint16_t toneLevel = LOUDEST_TONE;
+    uint8_t slotLevelStep = 3;
+
+    TimeoutHolder pause;
+    bool pauses;
+
+    const ToneSequenceRecord* sequence;  // null: none plays
+    uint8_t record;
+    uint8_t slot;
+    bool stopRequested;
+    bool sounds;  // else the present segment is silent
+} self{};
+
+uint16_t levelOf(uint16_t loudest, uint8_t step) {
+    return static_cast<uint16_t>(loudest >> (AUDIO_LEVEL_HIGHEST - step));
+}
+
+// --- Pause
+
+void audioSrc_PauseStop() {
+    if (!std::exchange(self.pauses, false)) return;
+    baseLib_TimeoutCancel(&self.pause);
+    audioPath_SourceDone();
+}
+bool audioSrc_PauseStart(const AudioItemParams& params) {
+    audioSrc_LoadSilence();
+    baseLib_TimeoutInit(&self.pause, [](TimeoutHolder*) { audioSrc_PauseStop(); });
+    self.pauses = true;
+    baseLib_TimeoutArm(&self.pause, std::max<uint32_t>(static_cast<uint16_t>(params.argument), 1));
+    return true;
+}
+
+// --- Tone sequence
+
+bool soundsIn(const ToneSequenceRecord& record, uint8_t slot) {
+    return record.pattern & FIRST_SLOT >> slot;
+}
+
+// Equal slots in a row are one segment.
+ToneCommandBlock toneSeq_BuildSegment(const ToneSequenceRecord& record) {
+    const uint8_t first = self.slot;
+    self.sounds = soundsIn(record, first);
+    while (self.slot < record.slots && soundsIn(record, self.slot) == self.sounds) self.slot++;
+    ToneCommandBlock segment;
+    segment.ms = static_cast<uint16_t>((self.slot - first) * record.slotMs);
+    if (self.sounds) {
+        segment.frequency1 = record.frequency1;
+        segment.frequency2 = record.frequency2;
+        segment.level = self.toneLevel;
+    }
+    return segment;
+}
+
+void toneSeq_End() {
+    self.sequence = nullptr;
+    dsp_Cmd13();
+    audioPath_SourceDone();
+}
+
+void toneSeq_Next() {
+    if (!self.sequence) return;
+    const bool recordOver = self.slot >= self.sequence[self.record].slots;
+    if (self.stopRequested || (recordOver && self.record >= self.sequence->following)) {
+        return toneSeq_End();
+    }
+    if (recordOver) {
+        self.record++;
+        self.slot = 0;
+    }
+    dsp_Cmd11(toneSeq_BuildSegment(self.sequence[self.record]));
+    audioOut_SetToneActive(true);
+    dsp_Cmd12();
+}
+
+bool toneSeq_Start(const AudioItemParams& params) {
+    if (!self.enabled) return false;
+    self.sequence = reinterpret_cast<const ToneSequenceRecord*>(params.argument);
+    self.record = self.slot = 0;
+    self.stopRequested = false;
+    toneSeq_Next();
+    return true;
+}
+void toneSeq_Stop() {
+    self.stopRequested = true;
+    if (!self.sounds) dsp_Cmd13();  // a tone ends with its segment, which is no click
+}
+
+void toneSeq_Init() {
+    self.enabled = true;
+    self.sequence = nullptr;
+    self.toneLevel = LOUDEST_TONE;
+}
+void toneSeq_Deinit() {
+    if (self.sequence) toneSeq_Stop();
+    self.enabled = false;
+}
+
+// --- The DSP's own tone
+
+constexpr uint32_t TONE_TAP = 14;
+constexpr uint16_t TONE_MODE = 5;
+
+bool dspTone_Start(const AudioItemParams& params) {
+    if (!self.enabled) return false;
+    audioCfg_SetToneSelector(TONE_TAP, TONE_MODE, static_cast<uint16_t>(params.argument), 32767);
+    return true;
+}
+void dspTone_Stop() {
+    audioCfg_ResetToneSelector();
+    audioPath_SourceDone();
+}
+
+// --- Voice slots
+
+void vaPlay_OnSlotReply(uint16_t, uint16_t) {
+    va_Release(vaPlay_OnSlotReply);
+    audioPath_SourceAborted();
+}
+
+bool vaPlay_Start(const AudioItemParams& params) {
+    const auto slot = static_cast<uint16_t>(params.argument);
+    if (slot >= va_GetSlotCount() || !va_Claim(vaPlay_OnSlotReply)) return false;
+    const Be16 block[] = {1, 0, 0, 0, 0, 0, slot, levelOf(LOUDEST_SLOT, self.slotLevelStep)};
+    dsp_Cmd11(block);
+    dsp_Cmd12();
+    return true;
+}
+void vaPlay_End() {
+    if (!va_IsOwner(vaPlay_OnSlotReply)) return;  // it has been stopped already
+    va_Release(vaPlay_OnSlotReply);
+    audioPath_SourceDone();
+}
+void vaPlay_Stop() {
+    dsp_Cmd13();
+    vaPlay_End();
+}
+
+}  // namespace
+
+constexpr AudioSourceOps audioSources[] = {
+    {.start = audioSrc_PauseStart, .stop = audioSrc_PauseStop},
+    {.init = toneSeq_Init, .deinit = toneSeq_Deinit, .start = toneSeq_Start, .stop = toneSeq_Stop},
+    {.start = dspTone_Start, .stop = dspTone_Stop},
+    {.start = vaPlay_Start, .stop = vaPlay_Stop},
+    {.start = [](const AudioItemParams&) { return false; }, .stop = [] {}},
+};
+
+void audioSrc_SetToneLevel(uint8_t step) {
+    self.toneLevel = levelOf(LOUDEST_TONE, std::min(step, AUDIO_LEVEL_HIGHEST));
+}
+void vaPlay_SetLevel(uint8_t step) {
+    if (step > AUDIO_LEVEL_HIGHEST) sysErr_FatalStop(step, AUDIO_LEVEL_HIGHEST);
+    self.slotLevelStep = step;
+}
+
+void audioSrc_LoadSilence() { dsp_Cmd11(ToneCommandBlock{}); }
+
+void toneSeq_OnSegmentDone() { toneSeq_Next(); }
+void vaPlay_OnPlaybackEvent() { vaPlay_End(); }

@@ -1,0 +1,199 @@
+// The records of control blocks, alone or in twos. The control channel's are those of trunked
+// systems, the others also go from radio to radio.
+#pragma once
+#include "dmr/formats/dmrMsg.h"
+
+struct DmrHeader {  // filled in when a record is sent, but for a fid that a record keeps
+    bool lastBlock;
+    bool protectFlag;
+    uint8_t opcode;
+    uint8_t fid;
+};
+struct DmrAddressed : DmrHeader {
+    uint32_t target;
+    uint32_t source;
+};
+
+// --- From the control channel
+
+struct DmrAloha : DmrHeader {  // who may ask for what, and when
+    bool bit18;
+    bool siteTimeslotSync;
+    uint8_t version;
+    bool offset;
+    bool activeConnection;
+    uint8_t mask;  // how many bits of the address count
+    uint8_t serviceFunction;
+    uint8_t nRandWait;
+    bool registrationRequired;
+    uint8_t backoff;
+    uint16_t systemCode;
+    uint32_t msAddress;
+    uint32_t matchedAddress;
+};
+
+struct DmrAhoy : DmrAddressed {
+    uint8_t serviceOptions;
+    bool serviceKindFlag;
+    bool ambientListening;
+    bool isGroup;
+    uint8_t appendedBlocks;
+    uint8_t serviceKind;
+};
+
+enum DmrAnnouncementKind : uint8_t {
+    DMR_ANNOUNCES_CHANNELS = 0,
+    DMR_ANNOUNCES_TIMERS = 1,
+    DMR_ANNOUNCES_VOTE = 2,
+    DMR_ANNOUNCES_TIME = 3,
+    DMR_ANNOUNCES_REGISTRATION = 4,
+    DMR_ANNOUNCES_NEIGHBOUR = 6,
+    DMR_ANNOUNCES_7 = 7,
+};
+struct DmrBroadcast : DmrHeader {  // of the rest, only what its kind has isn't 0
+    uint8_t announcement;          // DmrAnnouncementKind
+    bool registrationRequired;
+    uint8_t backoff;
+    uint16_t systemCode;
+
+    uint8_t colourCode1, colourCode2;
+    bool awFlag1, awFlag2;
+    uint16_t channel1, channel2;
+
+    uint16_t timerA;
+    uint8_t timerB;
+    uint16_t timerC, timerD;
+
+    uint16_t siteCode;
+    uint16_t channel;
+    bool flagA, flagB;
+    uint8_t valueA, valueB;
+
+    uint8_t day, month, hours, minutes, seconds, dayOfWeek;
+    uint8_t offsetA, offsetB;
+
+    uint8_t registrationWindow;
+    uint8_t alohaMask;
+    uint32_t msAddress;
+};
+
+// A channel that a second block describes. Without one, or with another kind of description, there
+// are no frequencies.
+struct DmrAppendedChannel {
+    uint8_t colourCode;
+    uint8_t channelDefinitionType;
+    uint16_t channelNumber;
+    uint32_t txFrequencyHz;
+    uint32_t rxFrequencyHz;
+};
+
+struct DmrMove : DmrHeader, DmrAppendedChannel {
+    uint8_t mask;
+    bool registrationRequired;
+    uint8_t backoff;
+    uint16_t channel;
+    uint32_t msAddress;
+};
+
+constexpr uint16_t DMR_HANDLE_SLOT_1 = 0x4000;
+constexpr uint16_t DMR_HANDLE_SLOT_2 = 0x8000;
+
+struct DmrGrant : DmrAddressed, DmrAppendedChannel {
+    uint16_t channel;
+    uint16_t channelHandle;  // the number, and a bit for each timeslot
+    bool logicalSlot;
+    bool lateEntry;
+    bool hiRate;  // data in both timeslots
+    bool emergency;
+    bool offset;
+    bool isGroupCall;
+    bool isBroadcast;
+    bool isData;
+    bool fromLc;  // it came with speech
+};
+
+// --- Answers, both ways
+
+struct DmrAck : DmrAddressed {
+    uint8_t responseInfo;
+    uint8_t reasonCode;
+};
+
+// --- On a call's channel
+
+struct DmrClear : DmrAddressed {
+    uint16_t channel;
+    bool isGroup;
+};
+struct DmrProtect : DmrAddressed {
+    uint8_t protectKind;
+    bool isGroup;
+};
+struct DmrMaint : DmrAddressed {  // keeps its fid
+    uint8_t maintKind;
+};
+
+// --- To the control channel
+
+struct DmrRandRequest : DmrAddressed {  // keeps its fid
+    uint8_t serviceOptions;             // 0x40: emergency
+    bool proxyFlag;
+    uint8_t reserved;
+    uint8_t appendedBlocks;
+    uint8_t serviceKind;
+};
+struct DmrAckvit : DmrAddressed {
+    bool serviceKindFlag;
+};
+
+// --- From radio to radio
+
+struct DmrVoiceRequest : DmrAddressed {
+    uint8_t serviceOptions;
+};
+struct DmrVoiceAnswer : DmrAddressed {
+    uint8_t serviceOptions;
+    uint8_t answerResponse;
+};
+struct DmrPreamble : DmrAddressed {
+    bool isData;
+    bool isGroup;
+    uint8_t blocksToFollow;
+};
+struct DmrNack : DmrAddressed {
+    bool additionalInfo;
+    bool sourceType;
+    uint8_t serviceType;
+    uint8_t reasonCode;
+};
+struct DmrWakeUp : DmrHeader {
+    uint32_t bsAddress;
+    uint32_t source;
+};
+struct DmrChannelTiming : DmrHeader {
+    uint16_t syncAge;
+    uint8_t generation;
+    uint32_t leaderId;
+    bool newLeader;
+    uint8_t leaderDynamicId;
+    uint32_t sourceId;
+    uint8_t sourceDynamicId;
+    uint8_t timingOpcode;
+};
+
+// Feature set 0x10; a Call Alert has nothing but its addresses.
+struct DmrAckRsp : DmrAddressed {
+    bool responseInfo;
+    uint8_t ackedOpcode;
+};
+struct DmrAlert27 : DmrAddressed {
+    uint8_t alertValue;
+};
+struct DmrMessage1D : DmrAddressed {
+    uint8_t value;
+};
+struct DmrExtFunction : DmrAddressed {
+    uint16_t function;
+};
+
+extern const std::span<const DmrMsgRow> dmrCsbk_rows;

@@ -1,0 +1,118 @@
+// What travels beside speech: link control, its short form, and the header that tells the key of
+// encrypted speech. In the CP task.
+#pragma once
+#include <array>
+
+#include "dmr/formats/dmrMsg.h"
+#include "dmr/formats/dmrPosFormats.h"
+
+constexpr size_t DMR_LC_SIZE = 9;
+using DmrLcOctets = std::array<uint8_t, DMR_LC_SIZE>;
+
+enum DmrLcKind : uint32_t {
+    DMR_LC_GROUP_VOICE = 0,
+    DMR_LC_UNIT_VOICE = 1,
+    DMR_LC_POSITION_A1 = 2,  // each in two parts
+    DMR_LC_POSITION_A2 = 3,
+    DMR_LC_POSITION_B1 = 4,
+    DMR_LC_POSITION_B2 = 5,
+    DMR_LC_GRANT_GROUP_VOICE = 6,
+    DMR_LC_GRANT_BROADCAST = 7,
+    DMR_LC_GRANT_GROUP_DATA = 8,
+    DMR_LC_GROUP_VOICE_10 = 9,  // feature set 0x10
+    DMR_LC_UNIT_VOICE_10 = 10,
+    DMR_LC_PAYLOAD = 11,
+    DMR_LC_POSITION_C1 = 12,
+    DMR_LC_POSITION_C2 = 13,
+    DMR_LC_GPS_INFO = 14,
+    DMR_LC_ALIAS_HEADER = 15,
+    DMR_LC_ALIAS_BLOCK = 16,
+};
+
+struct DmrLcHeader {
+    bool protectFlag;
+    uint8_t flco;
+    uint8_t fid;
+};
+struct DmrLcVoiceUser : DmrLcHeader {
+    uint8_t serviceOptions;
+    uint32_t target;
+    uint32_t source;
+};
+struct DmrLcPayload : DmrLcHeader {
+    uint8_t payload[7];
+};
+struct DmrLcGpsInfo : DmrLcHeader {
+    uint8_t positionError;
+    uint32_t longitude;  // 25 bits
+    uint32_t latitude;   // 24 bits
+};
+struct DmrLcGrant : DmrLcHeader {
+    uint16_t channel;
+    bool logicalSlot;
+    bool lateEntry;
+    bool hiRate;
+    bool offset;
+    bool emergency;
+    uint32_t talkgroup;
+};
+struct DmrLcAlias : DmrLcHeader {  // a name's header has 6 octets of it, each block 7
+    uint8_t aliasFormat;
+    uint8_t aliasLength;
+    bool firstBit;
+    uint8_t octets[7];
+};
+struct DmrLcPosition : DmrLcHeader, DmrPosReport {  // as it travels: fractions aren't scaled back
+    uint8_t part;
+};
+
+// The message's kind is a DmrLcKind.
+[[nodiscard]] bool dmrLc_Parse(const uint8_t (&octets)[DMR_LC_SIZE], DmrMsg** out);
+
+DmrLcOctets dmrLc_BuildVoiceUser(const DmrLcVoiceUser& lc);
+DmrLcOctets dmrLc_BuildPayload(const DmrLcPayload& lc);
+DmrLcOctets dmrLc_BuildGpsInfo(const DmrLcGpsInfo& lc);
+DmrLcOctets dmrLc_BuildAliasHeader(const DmrLcAlias& lc);
+DmrLcOctets dmrLc_BuildAliasBlock(const DmrLcAlias& lc);
+
+struct DmrPrivacyHeader {
+    bool group;
+    uint8_t algorithm;
+    uint8_t fid;  // 0x10
+    uint8_t keyId;
+    uint32_t initialisationValue;
+    uint32_t target;
+};
+constexpr size_t DMR_PI_SIZE = 10;
+std::array<uint8_t, DMR_PI_SIZE> dmrPi_Build(const DmrPrivacyHeader& header);
+[[nodiscard]] bool dmrPi_Parse(const uint8_t (&octets)[DMR_PI_SIZE], DmrMsg** out);
+
+enum DmrSlcKind : uint32_t {
+    DMR_SLC_NULL = 0,
+    DMR_SLC_ACTIVITY = 1,
+    DMR_SLC_CONTROL_CHANNEL = 2,
+    DMR_SLC_PAYLOAD_CHANNEL = 3,
+    DMR_SLC_12 = 4,
+};
+struct DmrShortLc {  // members of another kind are 0
+    DmrSlcKind slcKind;
+    uint32_t nullData;
+
+    uint8_t activity1, activity2;
+    uint8_t hash1, hash2;
+    uint8_t hashMatch;
+
+    uint16_t systemCode;
+    bool registrationRequired;
+    uint16_t slotCounter;
+
+    bool flag;
+    uint16_t value12;
+};
+constexpr size_t DMR_SLC_SIZE = 4;
+[[nodiscard]] bool dmrSlc_Parse(const uint8_t (&octets)[DMR_SLC_SIZE], DmrShortLc* out);
+
+uint8_t dmrAddr_Hash8(uint32_t address);
+// Whose hashes the radio's conventional identity has: 1 own and 2 group in the first, 8 and 16 in
+// the second.
+uint8_t dmrAddr_HashMatch(uint8_t hash1, uint8_t hash2);

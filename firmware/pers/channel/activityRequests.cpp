@@ -1,0 +1,369 @@
+#include "pers/channel/activityRequests.h"
+
+#include <utility>
+
+#include "cp/scan/scanRouting.h"
+#include "cp/task/cpMessages.h"
+#include "pers/calls/callSessions.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/channelSettings.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/channel/scanControl.h"
+#include "pers/channel/userChannel.h"
+#include "pers/core/persNotices.h"
+#include "pers/messages/sendJob.h"
+#include "pers/talk/monitorLevel.h"
+#include "pers/talk/transmitting.h"
+#include "pers/talk/volumeLevel.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr uint32_t PRIORITY_USER = 3;
+constexpr uint32_t PRIORITY_SHOWN_CALL = 5;  // the call must first vanish from the screen
+
+constexpr uint32_t SYSTEM_BEARER = 0;
+
+constinit struct {
+    PendingRelease releases[ACT_SLOTS];
+
+    struct {
+        bool pending;
+        bool cancellable;
+        uint16_t channel;
+        SelectionCallback callback;
+    } selection;
+
+    uint16_t lastUserTarget = ACT_NO_TARGET;
+    void (*profileHook)(uint16_t profile);
+} self{};
+
+bool isFreeScan(const ChannelActivity& activity) {
+    return activity.activityKind == ACT_KIND_SCAN && !persScan_IsListHeld(activity.target);
+}
+
+uint16_t channelOf(const ChannelActivity& activity) {
+    if (activity.activityKind != ACT_KIND_SCAN) return activity.target;
+    return isFreeScan(activity) ? ACT_NO_TARGET : activity.alternative;
+}
+
+SubmitResult submit(const ActivityRequest& request, uint8_t* slot) {
+    uint8_t unused;
+    return actList_Submit(request, slot ? slot : &unused);
+}
+
+ActivityRequest backgroundRequest(ActivityKind activityKind, const BackgroundActivity& activity) {
+    return {
+        .activityKind = activityKind,
+        .priority = activity.priority,
+        .mandatory = activity.mandatory,
+        .requester = activity.requester,
+        .ops = activity.ops,
+    };
+}
+
+// --- A user's channel, while the radio scans
+
+SubmitResult submitWithinScan(const UserChannelActivity& activity) {
+    const bool free = actList_HeadSlot() != ACT_NO_SLOT && !pers_IsChannelHeld();
+    if (!free) return SUBMIT_REFUSED;
+    if (activity.mandatory && actList_Head().activityKind != ACT_KIND_SCAN) return SUBMIT_REFUSED;
+    return persScan_OnChannelRequest(activity.requester, activity.entry, activity.scanFlag,
+                                     activity.scanValue)
+               ? SUBMIT_AT_HEAD
+               : SUBMIT_REFUSED_BY_SCAN;
+}
+
+SubmitResult submitForeground(const UserChannelActivity& activity, uint8_t* slot) {
+    return submit(
+        {
+            .activityKind = ACT_KIND_CHANNEL,
+            .priority = PRIORITY_USER,
+            .target = activity.entry,
+            .mandatory = activity.mandatory,
+            .foreground = true,
+            .announced = activity.announced,
+            .requester = activity.requester,
+            .ops = activity.ops ? activity.ops : &userChan_ops,
+        },
+        slot);
+}
+
+// --- Release
+
+void runRelease(uint8_t slot) {
+    if (!self.releases[slot].pending) return;
+    if (slot == actList_HeadSlot() && pers_IsChannelBusy()) return;
+    if (actList_At(slot).priority == PRIORITY_SHOWN_CALL && pers_IsRequestLockTaken()) {
+        return pers_SetLockReleaseCallback([](uint8_t) { pers_RunPendingRelease(); });
+    }
+    activity_Cancel(slot);
+}
+
+// --- Selection
+
+ChannelSelection waitForSelection(uint16_t channel, SelectionCallback callback, bool cancellable) {
+    self.selection = {true, cancellable, channel, callback};
+    return SELECTION_PENDING;
+}
+
+}  // namespace
+
+SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, uint16_t entry,
+                                        bool talkAround, uint8_t* slot) {
+    if (slot) *slot = ACT_NO_SLOT;
+    if (entry != ACT_NO_TARGET && !pers_IsChannelIndexValid(entry)) return SUBMIT_REFUSED;
+    ActivityRequest request = backgroundRequest(ACT_KIND_CHANNEL, activity);
+    request.target = entry;
+    request.talkAround = talkAround;
+    return submit(request, slot);
+}
+
+SubmitResult pers_SubmitFollowActivity(const BackgroundActivity& activity, uint8_t* slot) {
+    if (slot) *slot = ACT_NO_SLOT;
+    if (actList_HeadSlot() == ACT_NO_SLOT) return SUBMIT_REFUSED;
+    const ChannelActivity* releasing = actList_Releasing();
+    ActivityRequest request = backgroundRequest(ACT_KIND_FOLLOW, activity);
+    request.target = channelOf(releasing ? *releasing : actList_Head());
+    return submit(request, slot);
+}
+
+SubmitResult pers_SubmitScanActivity(const ScanActivity& activity, uint8_t* slot) {
+    callSess_StopAll();
+    return submit(
+        {
+            .activityKind = ACT_KIND_SCAN,
+            .priority = PRIORITY_USER,
+            .target = activity.list,
+            .alternative = activity.channel,
+            .listKind = activity.listKind,
+            .listMode = activity.listMode,
+            .foreground = true,
+            .requester = activity.requester,
+            .ops = activity.ops,
+        },
+        slot);
+}
+
+SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot) {
+    if (slot) *slot = ACT_NO_SLOT;
+    if (!pers_IsChannelIndexValid(activity.entry)) return SUBMIT_REFUSED;
+    pers_EndDisplaceableServices();
+    callSess_EndAll(true);
+    sendJob_StopAll();
+    if (persScan_IsChannelRequested()) return SUBMIT_REFUSED;
+    const bool withinScan = activity.viaScan && persScan_RoutesChannels();
+    const SubmitResult result =
+        withinScan ? submitWithinScan(activity) : submitForeground(activity, slot);
+    if (result <= SUBMIT_QUEUED) self.lastUserTarget = activity.entry;
+    return result;
+}
+
+uint16_t pers_GetLastUserTarget() { return self.lastUserTarget; }
+void pers_SetLastUserTarget(uint16_t entry) { self.lastUserTarget = entry; }
+
+bool pers_EndChannelActivity(uint8_t slot, Requester requester, ReleaseCallback callback) {
+    if (slot == ACT_NO_SLOT) return false;
+    const ChannelActivity& activity = actList_At(slot);
+    if (activity.state == ACT_FREE || activity.foreground) return false;
+    self.releases[slot] = {true, requester, callback};
+    osMsg_Call<pers_RunPendingRelease>(TASK_ID_PERS);
+    return true;
+}
+
+void pers_RunPendingRelease() {
+    for (uint8_t slot = 0; slot < ACT_SLOTS; slot++) runRelease(slot);
+}
+
+PendingRelease pers_TakePendingRelease(uint8_t slot) {
+    return std::exchange(self.releases[slot], {});
+}
+void pers_TellReleased(uint8_t slot, const PendingRelease& release) {
+    const ReleaseCallback& callback = release.callback;
+    if (callback.released) callback.released(slot, release.requester, callback.argument);
+}
+
+ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallback callback,
+                                              bool cancellable) {
+    uint16_t wanted;
+    dbGet_IndexValid05(channel, &wanted);
+    const ChannelActivity& head = actList_Head();
+    if (persScan_IsChannelRequested() || self.selection.pending) return SELECTION_REFUSED;
+    if (head.target == ACT_NO_TARGET) return SELECTION_REFUSED;
+    switch (head.state) {
+        case ACT_QUEUED:
+        case ACT_STARTING:
+        case ACT_START_CANCELLED:
+        case ACT_START_PREEMPTED:
+        case ACT_LEAVING:
+        case ACT_LEFT:
+        case ACT_RELEASING:
+        case ACT_ABORTED:
+            if (persScan_OccupiesChannel()) return SELECTION_REFUSED;
+            return waitForSelection(wanted, callback, cancellable);
+        case ACT_ACTIVE:
+            if (head.activityKind == ACT_KIND_SCAN) {
+                convAdapt_PostSelect(wanted);
+                return waitForSelection(wanted, callback, cancellable);
+            }
+            if (wanted == ACT_NO_TARGET || wanted == head.target) return SELECTION_SAME;
+            return SELECTION_OTHER;
+        case ACT_FAILED:  // the caller may have more luck with his own channel
+            return wanted == ACT_NO_TARGET ? SELECTION_REFUSED : SELECTION_OTHER;
+        case ACT_FREE:
+            break;
+    }
+    return SELECTION_REFUSED;
+}
+ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback callback) {
+    return pers_RequestChannelSelection(ACT_NO_TARGET, callback, true);
+}
+
+void pers_WithdrawChannelSelection(SelectionCallback callback) {
+    if (self.selection.callback == callback) self.selection = {};
+}
+
+void pers_ResolvePendingSelection(ChannelSelection result, uint16_t channel) {
+    if (!self.selection.pending) return;
+    const auto selection = std::exchange(self.selection, {});
+    const bool isMeant = selection.channel == ACT_NO_TARGET || selection.channel == channel;
+    if (selection.callback) selection.callback(isMeant ? result : SELECTION_OTHER);
+}
+
+void pers_CancelPendingSelection() {
+    if (self.selection.pending && !self.selection.cancellable) return;
+    pers_ResolvePendingSelection(SELECTION_CANCELLED, ACT_NO_TARGET);
+    if (isFreeScan(actList_Head())) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_FREE_CHANNEL);
+}
+
+bool pers_IsSelectionPending(uint16_t* channel) {
+    *channel = self.selection.channel;
+    return self.selection.pending;
+}
+
+void pers_RetryAbortedActivity() {
+    if (actList_IsAlone() && actList_Head().foreground) activity_RetryHead();
+}
+
+bool pers_FillCurrentEntry(CurrentActivityInfo* info) {
+    const ChannelActivity& head = actList_Head();
+    if (head.state == ACT_FREE) return false;
+    const bool isScan = head.activityKind == ACT_KIND_SCAN;
+    const uint16_t channel = isScan ? persScan_CurrentChannel() : head.target;
+    const ChannelState none = isScan ? CHANNEL_STATE_SCANNING : CHANNEL_STATE_NONE;
+    *info = {
+        .isScan = isScan,
+        .channelState = channel == ACT_NO_TARGET ? none : CHANNEL_STATE_KNOWN,
+        .channel = channel,
+        .scanList = isScan ? head.target : uint16_t{0},
+        .requester = head.requester,
+        .priority = static_cast<uint8_t>(head.priority),
+    };
+    return true;
+}
+
+bool pers_IsHeadActiveOnTarget() {
+    const ChannelActivity& head = actList_Head();
+    return head.state == ACT_ACTIVE && head.target != ACT_NO_TARGET;
+}
+bool pers_IsBackgroundChannelInUse() {
+    const ChannelActivity& head = actList_Head();
+    return !head.foreground && head.activityKind <= ACT_KIND_SCAN;
+}
+bool pers_IsChannelBusy() { return pers_ChanUserAnyActive() || pers_IsChannelActivityOn(); }
+bool pers_IsChannelHeld() {
+    if (pers_ChanUserAnyActive()) return true;
+    uint16_t profile;
+    return pers_IsChannelActivityOn() &&
+           (!pers_GetSelectedItem(&profile) || !dbGet_Field1526Is6(profile));
+}
+bool pers_IsProfileType6(uint16_t channel) { return dbGet_Map05Is6(channel); }
+
+uint8_t pers_ChannelValue35Checked(uint16_t channel) {
+    constexpr uint8_t NO_CHANNEL = 2;
+    uint16_t valid;
+    return dbGet_IndexValid05(channel, &valid) ? profSet_ChannelValue35(valid) : NO_CHANNEL;
+}
+bool pers_ChannelValue36Checked(uint16_t channel, uint16_t* value) {
+    uint16_t valid;
+    *value = dbGet_IndexValid05(channel, &valid) ? profSet_ChannelValue36(valid) : PARAM_NO_RECORD;
+    return *value != PARAM_NO_RECORD;
+}
+
+void pers_SetProfileHook(void (*hook)(uint16_t profile)) {
+    self.profileHook = hook;
+    CurrentActivityInfo info;
+    if (!pers_FillCurrentEntry(&info) || info.channelState != CHANNEL_STATE_KNOWN) return;
+    const uint16_t profile = dbGet_Map05Field18(info.channel);
+    if (profile != PARAM_NO_RECORD) pers_OnProfileInUse(profile);
+}
+
+void pers_OnProfileInUse(uint16_t profile) {
+    if (!dbGet_Field1526Is6(profile) && pers_GetSwitch() && !persScan_IsActive()) {
+        pers_SetSwitchOn(false, 1, 0);
+    }
+    if (self.profileHook) self.profileHook(profile);
+}
+
+void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot) {
+    pers_PostRequest1c80(requester,
+                         {.progressClass = pers_TypeClass(reason), .slot = slot, .progress = 1});
+}
+void pers_NoticeProgress3(Requester requester, uint8_t slot) {
+    pers_PostRequest1c80(requester, {.slot = slot, .progress = 3});
+    pers_PostRequest1c86({.bearer = SYSTEM_BEARER, .state = 3});
+}
+void pers_NoticeProgress4(Requester requester, uint8_t slot) {
+    pers_PostRequest1c80(requester, {.slot = slot, .progress = 4});
+}
+void pers_NoticeProgress2Flagged(uint8_t slot, Requester requester) {
+    pers_PostRequest1c80(requester, {.slot = slot, .progress = 2, .flagged = 1});
+}
+void pers_NoticeProgress4Flagged(Requester requester, uint8_t slot) {
+    pers_PostRequest1c80(requester, {.slot = slot, .progress = 4, .flagged = 1});
+}
+
+void userChan_OnAborted(uint8_t slot, uint32_t reason, Requester requester) {
+    pers_NoticeCallProgress(requester, reason, slot);
+}
+void userChan_OnServiceResult(SubmitResult result, uint8_t slot, Requester requester, uint32_t) {
+    switch (result) {
+        case SUBMIT_AT_HEAD:
+            return pers_NoticeProgress3(requester, slot);
+        case SUBMIT_QUEUED:
+            return pers_NoticeProgress4(requester, slot);
+        case SUBMIT_REFUSED:
+            return pers_NoticeCallProgress(requester, ACT_FAILED_BUSY, slot);
+        case SUBMIT_REFUSED_BY_SCAN:
+            return;
+    }
+}
+
+void pers_SendChannelQuery(Requester requester, uint16_t entry, bool flag) {
+    osMsg_Send(TASK_ID_CP, SubAudibleQuery{
+                               .senderUnit = requester.unit,
+                               .senderHost = requester.host,
+                               .entry = entry,
+                               .flag = flag,
+                           });
+}
+
+void pers_OnChannelQueryReply(const SubAudibleState& reply) {
+    const bool isQuiet = reply.senderHost == 1 || reply.senderHost == 5;
+    ChannelChosen notice{
+        .entry = reply.entry,
+        .flag = reply.flag,
+        .overridden = reply.overridden,
+        .announced = !isQuiet,
+    };
+    notice.senderUnit = static_cast<uint8_t>(reply.senderUnit);
+    notice.senderHost = static_cast<uint8_t>(reply.senderHost);
+    osMsg_Send(TASK_ID_PERS, notice);
+}
+
+void pers_SendNotice2c03(uint32_t reason, Requester requester, uint16_t channel) {
+    ChannelLost notice{.channel = channel, .reason = reason};
+    notice.senderUnit = requester.unit;
+    notice.senderHost = requester.host;
+    osMsg_Send(TASK_ID_PERS, notice);
+}

@@ -1,0 +1,506 @@
+#include "pers/channel/channelJobs.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "cp/task/keyedRecord.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelHolds.h"
+#include "platform/BaseLibrary/tables.h"
+#include "platform/osHeap.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr uint8_t MOST_QUEUED = 50;
+constexpr uint8_t LEVELS = 5;
+
+constexpr uint32_t INDICATION_MAKE_WAY = 15;
+
+enum ServiceResult : uint32_t {  // besides the reasons of a failed activity
+    SERVICE_DONE = 0,            // its owner knows
+    SERVICE_REFUSED = 1,
+    SERVICE_WITHOUT_CHANNEL = 5,
+};
+
+enum ServiceFlags : uint8_t {
+    SVC_NEEDS_SELECTION = 0x01,
+    SVC_NEEDS_CHANNEL = 0x02,
+    SVC_UNIQUE = 0x04,
+    SVC_HANDS_OVER = 0x08,  // its channel, to the next one of its kind
+    SVC_ALWAYS_NESTS = 0x10,
+    SVC_TAKES_IND22 = 0x20,
+    SVC_TAKES_IND23_27 = 0x40,  // about the user's channel
+};
+
+struct ServiceKindRow {
+    uint8_t serviceKind;
+    uint8_t rank;  // the higher one goes first
+    uint8_t flags;
+    uint8_t priority;  // of its channel activity
+};
+constexpr ServiceKindRow kinds[] = {
+    {SERVICE_NONE, 0, 0x00, 0},
+    {1, 3, 0x00, 0},
+    {2, 1, 0x03, 4},
+    {3, 1, 0x03, 4},
+    {4, 1, 0x03, 5},
+    {5, 1, 0x01, 5},
+    {6, 1, 0x03, 5},
+    {7, 2, 0x10, 5},
+    {8, 9, 0x00, 8},
+    {9, 9, 0x03, 8},
+    {10, 1, 0x03, 5},
+    {11, 1, 0x03, 4},
+    {12, 9, 0x03, 8},
+    {13, 1, 0x03, 4},
+    {14, 1, 0x03, 4},
+    {15, 1, 0x03, 4},
+    {16, 1, 0x03, 4},
+    {17, 3, 0x03, 5},
+    {18, 3, 0x03, 5},
+    {19, 3, 0x03, 5},
+    {20, 1, 0x03, 5},
+    {21, 3, 0x01, 5},
+    {22, 3, 0x01, 5},
+    {23, 5, 0x01, 5},
+    {24, 3, 0x01, 5},
+    {25, 3, 0x01, 5},
+    {26, 3, 0x01, 5},
+    {27, 5, 0x01, 5},
+    {28, 3, 0x09, 5},
+    {29, 3, 0x01, 5},
+    {30, 9, 0x01, 8},
+    {31, 8, 0x0B, 8},
+    {32, 3, 0x05, 5},
+    {33, 3, 0x0B, 5},
+    {34, 3, 0x00, 5},
+    {35, 3, 0x01, 5},
+    {36, 3, 0x00, 5},
+    {37, 3, 0x00, 5},
+    {38, 3, 0x00, 5},
+    {39, 3, 0x00, 5},
+    {40, 3, 0x00, 5},
+    {41, 3, 0x00, 5},
+    {42, 3, 0x00, 4},
+    {43, 2, 0x10, 5},
+    {44, 10, 0x40, 0},
+    {45, 10, 0x40, 0},
+    {46, 10, 0x40, 0},
+    {47, 3, 0x00, 5},
+};
+static_assert(table_IsIndexedBy(&ServiceKindRow::serviceKind, kinds));
+static_assert(std::size(kinds) == SERVICE_KINDS);
+
+struct Service {
+    ServiceKind serviceKind;
+    uint16_t channel;
+    Requester requester;
+    void* data;
+    ServiceHandlers handlers;
+    uint8_t flags;  // ServiceFlags
+    uint8_t channelSlot = ACT_NO_SLOT;
+    bool starting;
+    bool awaitsSelection;
+    bool ending;
+    bool indicationTaken;
+    uint32_t pendingIndication;  // of the service above, for when it has ended; 0: none
+    uint32_t result;             // also one that waits until the service above has ended
+};
+
+constinit struct {
+    Service* queue[MOST_QUEUED];  // by rank
+    uint8_t queued;
+    Service* levels[LEVELS];
+    uint8_t level;
+    uint32_t aborted;  // so far
+    bool answersQueries;
+} self{};
+
+Service*& current() { return self.levels[self.level]; }
+Service* next() { return self.queued == 0 ? nullptr : self.queue[0]; }
+const ServiceKindRow& rowOf(const Service& service) { return kinds[service.serviceKind]; }
+
+bool svc_Arbitrate();
+
+// --- The queue
+
+bool svc_Enqueue(Service* service) {
+    if (self.queued == MOST_QUEUED) return false;
+    Service** end = self.queue + self.queued++;
+    Service** place = std::find_if(self.queue, end, [&](const Service* other) {
+        return rowOf(*other).rank < rowOf(*service).rank;
+    });
+    std::copy_backward(place, end, end + 1);
+    *place = service;
+    return true;
+}
+
+Service* dequeue(uint8_t index = 0) {
+    Service* service = self.queue[index];
+    std::copy(self.queue + index + 1, self.queue + self.queued--, self.queue + index);
+    return service;
+}
+
+// --- The end of a service
+
+void svc_Free(Service* service) {
+    for (Service*& level : self.levels) {
+        if (level == service) level = nullptr;
+    }
+    const auto releaseData = service->handlers.releaseData;
+    if (!releaseData || releaseData(service->data)) osHeap_Free(service->data);
+    osHeap_Free(service);
+}
+
+void svc_Finish(Service* service, uint32_t result) {
+    if (service->handlers.end) service->handlers.end(service->requester, service->data, result);
+    svc_Free(service);
+}
+
+void svc_Reject(Service* service) {
+    if (service->handlers.rejected) service->handlers.rejected(service->requester, service->data);
+    svc_Free(service);
+}
+
+bool svc_StartNext();
+void startWaiting() { svc_StartNext(); }
+void svc_EndAtBase();
+
+// The service below goes on, with what it has missed.
+void svc_Pop();
+void resumeCurrent() {
+    Service* service = current();
+    if (!service) return svc_Pop();
+    if (service->result != SERVICE_DONE) return svc_EndCurrent(service->result);
+    const uint32_t indication = std::exchange(service->pendingIndication, 0);
+    if (indication != 0 && pers_RaiseIndication(indication)) return;
+    if (service->indicationTaken) return svc_EndAtBase();
+    svc_Arbitrate();
+}
+
+void svc_Pop() {
+    if (self.level == 0) return osMsg_Call<startWaiting>(TASK_ID_PERS);
+    self.level--;
+    resumeCurrent();
+}
+
+void svc_AbortCurrent(uint32_t result) {
+    self.aborted++;
+    svc_Finish(std::exchange(current(), nullptr), result);
+    if (!current()) svc_Pop();  // else its owner has started another one
+}
+
+void svc_OnSelectionResult(ChannelSelection result);
+
+void svc_OnChannelReleased(uint8_t, Requester, uintptr_t argument) {
+    auto* service = reinterpret_cast<Service*>(argument);
+    service->channelSlot = ACT_NO_SLOT;
+    if (service->flags & SVC_NEEDS_SELECTION) {
+        if (service->awaitsSelection) pers_WithdrawChannelSelection(svc_OnSelectionResult);
+        pers_CancelPendingSelection();
+    }
+    if (service->result == SERVICE_DONE) {
+        svc_Free(service);
+    } else {
+        svc_Finish(service, service->result);
+    }
+    svc_Pop();
+}
+
+// --- Its channel
+
+Service* ownerOf(uint8_t slot) {
+    for (Service* service : self.levels) {
+        if (service && service->channelSlot == slot) return service;
+    }
+    return nullptr;
+}
+
+void onChannelLost(uint8_t slot, uint32_t reason) {
+    Service* service = ownerOf(slot);
+    if (!service) return;
+    service->channelSlot = ACT_NO_SLOT;
+    if (service == current()) return svc_EndCurrent(reason);
+    service->result = reason;
+}
+
+void start(Service* service) {
+    service->starting = false;
+    if (service->handlers.start) service->handlers.start(service->data);
+    svc_Arbitrate();
+}
+
+constexpr ActivityOps activityOps = {
+    .active =
+        [](uint8_t slot, Requester) {
+            Service* service = ownerOf(slot);
+            if (service && service->starting) start(service);
+        },
+    .aborted = [](uint8_t slot, uint32_t reason, Requester) { onChannelLost(slot, reason); },
+    .finished = [](uint8_t slot, Requester, Requester) { onChannelLost(slot, SERVICE_REFUSED); },
+};
+
+void requestChannel(Service* service) {
+    uint16_t valid;
+    if (!dbGet_IndexValid05(service->channel, &valid)) {
+        return svc_AbortCurrent(SERVICE_WITHOUT_CHANNEL);
+    }
+    CurrentActivityInfo info{};
+    pers_FillCurrentEntry(&info);
+    const SubmitResult result = pers_SubmitChannelActivity(
+        {
+            .priority = std::max(rowOf(*service).priority, info.priority),
+            .requester = service->requester,
+            .mandatory = service->serviceKind != SERVICE_EMERGENCY_CHANNEL,
+            .ops = &activityOps,
+        },
+        service->channel, persRxOverride_IsOnFor(service->channel), &service->channelSlot);
+    if (result == SUBMIT_REFUSED) svc_AbortCurrent(SERVICE_REFUSED);
+}
+
+void svc_OnSelectionResult(ChannelSelection result) {
+    Service* service = current();
+    if (!service || !std::exchange(service->awaitsSelection, false)) return;
+    switch (result) {
+        case SELECTION_PENDING:
+            service->awaitsSelection = true;
+            return;
+        case SELECTION_REFUSED:
+        case SELECTION_CANCELLED:
+            return svc_AbortCurrent(SERVICE_REFUSED);
+        case SELECTION_OTHER:
+            service->flags |= SVC_NEEDS_CHANNEL;
+            break;
+        case SELECTION_SAME:
+            break;
+    }
+    service->flags& SVC_NEEDS_CHANNEL ? requestChannel(service) : start(service);
+}
+
+// False: it could not start.
+bool svc_StartNext() {
+    if (current() || self.queued == 0) return false;
+    const uint32_t aborted = self.aborted;
+    Service* service = current() = dequeue();
+    service->starting = service->awaitsSelection = true;
+    uint16_t valid;
+    if (!(service->flags & SVC_NEEDS_SELECTION)) {
+        svc_OnSelectionResult(SELECTION_SAME);
+    } else if (dbGet_IndexValid05(service->channel, &valid)) {
+        svc_OnSelectionResult(
+            pers_RequestChannelSelection(service->channel, svc_OnSelectionResult, false));
+    } else {
+        svc_AbortCurrent(SERVICE_WITHOUT_CHANNEL);
+    }
+    return aborted == self.aborted;
+}
+
+// --- A newcomer against the current service
+
+ArbitrateAnswer svc_AskCurrent(const Service& newcomer) {
+    const Service& service = *current();
+    if (service.ending || service.starting) return ARBITRATE_WAIT;
+    if (newcomer.flags & SVC_ALWAYS_NESTS) return ARBITRATE_NEST;
+    const auto arbitrate = service.handlers.arbitrate;
+    return arbitrate ? arbitrate(true, newcomer.serviceKind, service.data) : ARBITRATE_WAIT;
+}
+
+bool nest(Service* newcomer) {
+    if (self.level == LEVELS - 1) {
+        sysErr_Record(305, newcomer->serviceKind);
+        return true;
+    }
+    if (newcomer->flags & SVC_HANDS_OVER && newcomer->channel == current()->channel) {
+        newcomer->flags &= ~(SVC_NEEDS_SELECTION | SVC_NEEDS_CHANNEL);
+    }
+    self.level++;
+    return svc_StartNext();
+}
+
+bool svc_Arbitrate() {
+    Service* newcomer = next();
+    if (!newcomer) return false;
+    if (!current()) return true;
+    const uint8_t rank = rowOf(*newcomer).rank;
+    if (rank < rowOf(*current()).rank && rank != 2) return true;
+    const ArbitrateAnswer answer = svc_AskCurrent(*newcomer);
+    if (!current() || current()->ending || newcomer != next()) return true;  // that was enough
+    switch (answer) {
+        case ARBITRATE_YIELD:
+            pers_RaiseIndication(INDICATION_MAKE_WAY);
+            return true;
+        case ARBITRATE_WAIT:
+            return true;
+        case ARBITRATE_NEST:
+            return nest(newcomer);
+        case ARBITRATE_REJECT:
+            svc_Reject(dequeue());
+            return false;
+    }
+    return true;
+}
+
+// --- Indications
+
+bool takesIndication(const Service& service, uint32_t indication) {
+    if (indication == 22) return service.flags & SVC_TAKES_IND22;
+    if (indication >= 23 && indication <= 27) return service.flags & SVC_TAKES_IND23_27;
+    return true;
+}
+
+// The next service of the same kind on the same channel goes on with it.
+bool handOver(Service* service) {
+    const bool may = service->flags & SVC_HANDS_OVER && !service->starting;
+    if (!may || !pers_IsNextServiceSame()) return false;
+    Service* successor = dequeue();
+    successor->channelSlot = service->channelSlot;
+    svc_Free(service);
+    current() = successor;
+    start(successor);
+    return true;
+}
+
+void svc_EndAtBase() {
+    Service* service = current();
+    if (self.level != 0 || !service || !service->indicationTaken || service->ending) return;
+    if (!handOver(service)) svc_EndCurrent(SERVICE_DONE);
+}
+
+// --- Groups
+
+bool isDisplaceable(const Service& service) {
+    const ServiceKind kind = service.serviceKind;
+    return (kind >= 2 && kind <= 18) || (kind >= 20 && kind <= 30) || (kind >= 32 && kind <= 35);
+}
+bool isReceivedCall(const Service& service) { return pers_IsReceivedCall(service.serviceKind); }
+
+bool rejectQueued(bool (*belongs)(const Service& service)) {
+    Service* rejected[MOST_QUEUED];  // their owners may queue others at once
+    uint8_t count = 0;
+    for (uint8_t i = 0; i < self.queued;) {
+        if (belongs(*self.queue[i])) {
+            rejected[count++] = dequeue(i);
+        } else {
+            i++;
+        }
+    }
+    std::for_each_n(rejected, count, svc_Reject);
+    return count != 0;
+}
+
+uint32_t profileTypeOf(uint16_t channel) {
+    constexpr uint32_t NO_TYPE = 7;
+    uint16_t valid;
+    return dbGet_IndexValid05(channel, &valid) ? dbGet_Field1526GatedOf05(valid) : NO_TYPE;
+}
+
+bool svc_QueryValue16(uint16_t* channel) {
+    *channel = PROVIDER_VALUE_NONE;
+    const auto answers = [&](const Service* service) {
+        return service && service->handlers.query &&
+               service->handlers.query(service->data, channel);
+    };
+    const auto queue = std::make_reverse_iterator(self.queue + self.queued);
+    if (std::none_of(queue, std::make_reverse_iterator(self.queue), answers)) answers(current());
+    return *channel != PROVIDER_VALUE_NONE;
+}
+
+}  // namespace
+
+bool pers_StartService(uint16_t channel, ServiceKind serviceKind, Requester requester, void* data,
+                       const ServiceHandlers& handlers) {
+    if (!std::exchange(self.answersQueries, true)) radioSvc_SetQueryHook(svc_QueryValue16);
+    auto* service = osHeap_New<Service>();
+    *service = {.serviceKind = serviceKind,
+                .channel = channel,
+                .requester = requester,
+                .data = data,
+                .handlers = handlers};
+    if (serviceKind == SERVICE_NONE || serviceKind >= SERVICE_KINDS) {
+        return svc_Finish(service, SERVICE_REFUSED), false;
+    }
+    service->flags = rowOf(*service).flags;
+    const auto isSame = [&](const Service* other) { return other->serviceKind == serviceKind; };
+    const bool exists = pers_CurrentServiceKind() == serviceKind ||
+                        std::any_of(self.queue, self.queue + self.queued, isSame);
+    if (service->flags & SVC_UNIQUE && exists) return svc_Reject(service), false;
+    if (!svc_Enqueue(service)) return svc_Finish(service, SERVICE_REFUSED), false;
+    if (!current()) return svc_StartNext();
+    return service != next() || svc_Arbitrate();
+}
+
+bool pers_RaiseIndication(uint32_t indication) {
+    Service* service = current();
+    if (!service || service->indicationTaken || !takesIndication(*service, indication)) {
+        return false;
+    }
+    const ServiceHandlers& handlers = service->handlers;
+    const IndicationAnswer answer =
+        handlers.filter ? handlers.filter(indication, service->data) : INDICATION_ACCEPTED_BY_ALL;
+    if (answer == INDICATION_IGNORED) return false;
+    if (service != current()) return true;  // it has ended itself
+    if (answer == INDICATION_ACCEPTED_BY_ALL && self.level > 0) {
+        self.levels[self.level - 1]->pendingIndication = indication;
+    }
+    service->indicationTaken = true;
+    if (handlers.onIndication) handlers.onIndication(service->data);
+    if (service != current()) return true;
+    if (self.level == 0) {
+        osMsg_Call<svc_EndAtBase>(TASK_ID_PERS);
+    } else {
+        svc_EndCurrent(SERVICE_DONE);
+    }
+    return true;
+}
+
+void svc_EndCurrent(uint32_t result) {
+    Service* service = current();
+    if (!service) return svc_Pop();
+    service->result = result;
+    if (std::exchange(service->ending, true)) return;
+    const auto argument = reinterpret_cast<uintptr_t>(service);
+    const bool releases = pers_EndChannelActivity(service->channelSlot, service->requester,
+                                                  {svc_OnChannelReleased, argument});
+    if (!releases) svc_OnChannelReleased(ACT_NO_SLOT, service->requester, argument);
+}
+
+ServiceKind pers_CurrentServiceKind() { return current() ? current()->serviceKind : SERVICE_NONE; }
+uint16_t pers_CurrentServiceTarget() { return current() ? current()->channel : ACT_NO_TARGET; }
+uint32_t pers_CurrentServiceProfileType() { return profileTypeOf(pers_CurrentServiceTarget()); }
+void* pers_CurrentServiceData() { return current() ? current()->data : nullptr; }
+bool pers_CurrentServiceContext(Requester* requester) {
+    if (current()) *requester = current()->requester;
+    return current() != nullptr;
+}
+void* pers_NextServiceData() { return next() ? next()->data : nullptr; }
+uint16_t pers_NextServiceTarget() { return next() ? next()->channel : ACT_NO_TARGET; }
+bool pers_IsNextServiceSame() {
+    return next() && current() && next()->serviceKind == current()->serviceKind &&
+           next()->channel == current()->channel;
+}
+
+bool pers_QueryType6RequestLock() {
+    return pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE &&
+           pers_RunRequestCallback(0, 1);
+}
+
+void pers_AskCurrentService() {
+    const Service* service = current();
+    if (!service || !service->handlers.arbitrate) return;
+    service->handlers.arbitrate(false, SERVICE_PLAIN, service->data);
+}
+bool pers_AskDisplaceableService() {
+    if (!current() || !isDisplaceable(*current())) return false;
+    pers_AskCurrentService();
+    return true;
+}
+bool pers_EndDisplaceableServices() {
+    const bool rejected = rejectQueued(isDisplaceable);
+    return pers_AskDisplaceableService() || rejected;
+}
+bool pers_IsDisplaceableServiceQueued() {
+    return std::any_of(self.queue, self.queue + self.queued,
+                       [](const Service* service) { return isDisplaceable(*service); });
+}
+void pers_EndQueuedGroupB() { rejectQueued(isReceivedCall); }

@@ -1,0 +1,156 @@
+#include "pers/channel/channelSettings.h"
+
+#include <utility>
+
+#include "pers/calls/persDmr.h"
+#include "pers/core/persTask.h"
+#include "pers/emergency/emergencyCycle.h"
+#include "pers/messages/dmrInbox.h"
+#include "pers/messages/serialLink.h"
+#include "pers/messages/statusSend.h"
+#include "pers/records/statusEntry.h"
+#include "pers/talk/monitorLevel.h"
+
+namespace {
+
+constexpr uint16_t ACTION_SPECIAL = 25;
+constexpr uint16_t NO_SPECIAL_STATUS = 255;
+
+constinit struct {
+    uint16_t channel = PARAM_NO_RECORD;  // the DMR channel in use
+
+    uint16_t groupChannel = PARAM_NO_RECORD;  // whose group this is:
+    uint16_t group;
+} self{};
+
+// The records of a sorted table whose list has the number; the table may hold a second key.
+struct Range {
+    uint16_t low;
+    uint16_t high;
+};
+Range listRange(ParamField table, ParamField field, uint32_t list) {
+    Range range{0, paramDb_RecordCount(table)};
+    if (!paramDb_FindValue(nullptr, field, list, &range.low, &range.high)) range.high = range.low;
+    return range;
+}
+
+bool hasFeature(uint16_t profile, ParamField field) { return paramDb_ReadField(field, profile); }
+
+uint16_t specialStatus(uint16_t channel, ParamField field) {
+    if (!profSet_HasD0Kind25(channel)) return NO_SPECIAL_STATUS;
+    const uint16_t root = dbGet_ProfileOf(channel, profile_statusRoot);
+    return root == PARAM_NO_RECORD ? NO_SPECIAL_STATUS : paramDb_ReadField(field, root);
+}
+
+template <size_t Size>
+bool readGroupName(uint16_t list, uint32_t number, CountedText<Size>* name) {
+    Range range = listRange(table_group, group_list, list);
+    if (!paramDb_FindValue(nullptr, group_group, number, &range.low, &range.high)) return false;
+    name->length = static_cast<uint8_t>(
+        paramDb_ReadText(listItem_name, paramDb_ReadField(group_item, range.low), name->text));
+    return true;
+}
+
+void profSet_EnableProfile(uint16_t profile) {
+    entrySel_Init();
+    if (sdl_IsEnabled()) dmrCall_RegisterAlertReport();
+    dmrRx_EnableReception(profile);
+}
+
+constexpr RequestCallbacks dmrCallbacks = {
+    .second = [](uint32_t) { dmrCall_PostDmrResume(); },
+};
+
+}  // namespace
+
+uint16_t profSet_FindD0(uint16_t value, uint16_t list) {
+    Range range = listRange(table_status, status_list, list);
+    const bool found = paramDb_FindValue(nullptr, status_value, value, &range.low, &range.high);
+    return found ? range.low : PARAM_NO_RECORD;
+}
+
+bool profSet_HasD0Kind25(uint16_t channel) {
+    const uint16_t list = dbGet_ProfileOf(channel, profile_statusList);
+    if (list == 0 || !dbGet_ProfileOf(channel, profile_statusAllowed)) return false;
+    const Range range = listRange(table_status, status_list, list);
+    for (uint16_t status = range.low; status < range.high; status++) {
+        if (profSet_D0Value4(status) > 1 && profSet_D0Value3(status) == ACTION_SPECIAL) return true;
+    }
+    return false;
+}
+uint16_t profSet_CfValue3(uint16_t channel) {
+    return specialStatus(channel, statusRoot_specialStatusB);
+}
+uint16_t profSet_CfValue4(uint16_t channel) {
+    return specialStatus(channel, statusRoot_specialStatusA);
+}
+
+uint32_t profSet_StatusFlags(uint16_t profile) {
+    constexpr struct {
+        ParamField field;
+        ChannelFeature feature;
+    } features[] = {
+        {profile_textAllowed, CHANNEL_HAS_TEXTS},
+        {profile_statusAllowed, CHANNEL_HAS_STATUS},
+        {profile_inhibitAllowed, CHANNEL_HAS_INHIBIT},
+        {profile_checkAllowed, CHANNEL_HAS_CHECK},
+        {profile_alertAllowed, CHANNEL_HAS_ALERT},
+        {profile_monitorAllowed, CHANNEL_HAS_MONITOR},
+    };
+    uint32_t flags = CHANNEL_HAS_CALLS;
+    for (const auto& row : features) {
+        if (hasFeature(profile, row.field)) flags |= row.feature;
+    }
+    return flags;
+}
+
+bool profSet_Text4e(uint16_t profile, uint32_t group, CountedText<99>* name) {
+    const uint16_t list = paramDb_ReadField(profile_groupList, profile);
+    return list != 0 && readGroupName(list, group, name);
+}
+void profSet_ReadText140(uint16_t list, uint32_t group, NameRecord* record) {
+    *record = {.number = group};
+    readGroupName(list, group, &record->name);
+}
+void profSet_ReadText260(uint16_t list, uint32_t group, PartyRecord* record) {
+    *record = {.number = group};
+    readGroupName(list, group, &record->name);
+}
+
+uint32_t profSet_SelectedValue10() {
+    uint16_t profile;
+    if (!pers_GetSelectedItem(&profile)) return 0;
+    if (dbGet_Field1526Raw(profile) != PROFILE_KIND_DMR_PROFILE) return 0;
+    const uint16_t dmr = dbGet_Field1522Direct(profile);
+    return paramDb_ReadField(dmrProfile_fixedCallOn, dmr)
+               ? paramDb_ReadField(dmrProfile_fixedCall, dmr)
+               : 0;
+}
+
+void profSet_ApplyChannel(uint16_t channel) {
+    if (std::exchange(self.channel, channel) == channel) return;
+    pers_RegisterRequestCallbacks(&dmrCallbacks);
+    sigCall_SetCurrentType(0);
+    self.groupChannel = channel;
+    self.group = profSet_ChannelValue25(channel);
+    profSet_EnableProfile(dbGet_Field0518(channel));
+    emergencyCycle_SetStartCallback(dmrCall_PostDmrResume);
+}
+void profSet_ClearChannel() { self.channel = PARAM_NO_RECORD; }
+
+uint16_t profSet_GetCachedValue25(uint16_t channel) {
+    uint16_t valid;
+    if (!dbGet_IndexValid05(channel, &valid)) return 0;
+    if (std::exchange(self.groupChannel, channel) != channel) {
+        self.group = profSet_ChannelValue25(channel);
+    }
+    return self.group;
+}
+
+void profSet_OnValueMessage(const ChannelValue& choice) {
+    if (!dbGet_Map05Is6(choice.channel)) return;
+    if (choice.value >= paramDb_RecordCount(table_group)) return;
+    self.groupChannel = choice.channel;
+    self.group = choice.value;
+    sysman_SetDmrDestination(choice.channel, profSet_Table0xCA(choice.value));
+}

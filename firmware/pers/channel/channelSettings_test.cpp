@@ -1,0 +1,34 @@
+#include "pers/channel/channelSettings.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "personality/pages.h"
+#include "sim/sim.h"
+
+TEST(ChannelSettings, AreThoseOfTheChannelsProfile) {
+    constexpr uint16_t ANALOG = 1, DMR = 6;  // channels
+    constexpr uint16_t BEYOND = 999;
+    Personality radio = pages_Default();
+    radio.set(statusRoot_specialStatusA, 0, 0, 17);
+    radio.set(profile_statusRoot, 3, 0, 0);
+    radio.set(status_action, 1, 0, 25);
+    radio.set(status_actionFlags, 1, 0, 2);
+    sim_StartDatabases(radio);
+    paramDb_MarkChecked();
+
+    EXPECT_EQ(profSet_CfValue4(DMR), 17);
+    EXPECT_EQ(profSet_CfValue4(ANALOG), 255);
+    EXPECT_EQ(profSet_CfValue4(BEYOND), 255);
+    EXPECT_EQ(profSet_Code48(BEYOND), 1u);
+
+    constexpr uint16_t LIST = 1;
+    EXPECT_EQ(profSet_FindD0(2, LIST), 1);
+    EXPECT_EQ(profSet_FindD0(999, LIST), PARAM_NO_RECORD);
+
+    CountedText<99> name;
+    EXPECT_TRUE(profSet_Text4e(dbGet_Field0518(DMR), 101, &name));
+    EXPECT_EQ(std::string(name.text, name.length), "Group 101");
+    EXPECT_FALSE(profSet_Text4e(dbGet_Field0518(DMR), 999, &name));
+}

@@ -1,0 +1,118 @@
+#include "pers/channel/cpSend.h"
+
+#include "cp/transmit/txRequest.h"
+#include "pers/calls/signallingTx.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/core/persNotices.h"
+#include "pers/core/persTask.h"
+#include "pers/emergency/emergency.h"
+#include "pers/emergency/emergencyChannel.h"
+#include "pers/talk/talkKeys.h"
+#include "pers/talk/transmitting.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+constinit struct { bool channelBusy; } self{};
+
+template <class Request>
+uint8_t send(uintptr_t owner, const ChannelUserOps& ops, uint8_t flags, uint32_t txKind,
+             const Request& content) {
+    const uint8_t user = pers_ChanUserAlloc(owner, ops);
+    auto* request = osHeap_New<Request>();
+    *request = content;
+    static_cast<TaskMessageBody&>(*request) = {sizeof(Request), Request::ID, MSG_KIND_HEAP_BODY};
+    request->txKind = txKind;
+    request->key = user;
+    request->flags = flags;
+    pers_ChanUserSetRequest(user, *request);
+    pers_ChanSendOrQueue(user, request);
+    return user;
+}
+
+uint8_t flagsOf(TransmitPath path, bool report, bool setUp) {
+    return txRequest_PathFlags(path) | (report ? TX_REQUEST_REPORT : 0) |
+           (setUp ? TX_REQUEST_SET_UP : 0);
+}
+
+// --- The channel, when a scan may have it
+
+void chanUserHooks_OnSelection(ChannelSelection result) {
+    result == SELECTION_SAME ? pers_ChanGateFlush() : pers_ChanGateRelease();
+}
+
+ChannelAnswer chanUserHooks_RequestChannel() {
+    switch (pers_RequestAnyChannelSelection(chanUserHooks_OnSelection)) {
+        case SELECTION_SAME:
+            return CHANNEL_IS_THERE;
+        case SELECTION_PENDING:
+            return CHANNEL_COMES;
+        case SELECTION_OTHER:
+        case SELECTION_REFUSED:
+        case SELECTION_CANCELLED:
+            break;
+    }
+    return CHANNEL_DENIED;
+}
+
+void confirmFree() { osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_FREE); }
+void chanUserHooks_CancelAndConfirm() {
+    pers_CancelPendingSelection();
+    sysman_DeferCallEnd(confirmFree);
+}
+
+}  // namespace
+
+uint8_t cpReq_SendPlain(uintptr_t owner, const ChannelUserOps& ops, bool report, bool setUp,
+                        uint32_t txKind) {
+    return send(owner, ops, flagsOf(PATH_SPEECH, report, setUp), txKind, TxRequest{});
+}
+uint8_t cpReq_SendBlock24(uintptr_t owner, const ChannelUserOps& ops, bool report,
+                          const SignallingItem& item, uint32_t txKind, bool setUp) {
+    TxSignallingRequest request{};
+    request.item = item;
+    return send(owner, ops, flagsOf(PATH_SIGNALLING, report, setUp), txKind, request);
+}
+uint8_t cpReq_SendBlock40(uintptr_t owner, const ChannelUserOps& ops, bool report,
+                          const DataSendBlock& block, uint32_t txKind, bool setUp) {
+    TxDataRequest request{};
+    request.block = block;
+    const TransmitPath path = block.refuse == 1 ? PATH_TIMED : PATH_SIGNALLING;
+    return send(owner, ops, flagsOf(path, report, setUp), txKind, request);
+}
+uint8_t cpReq_SendBlock20(uintptr_t owner, const ChannelUserOps& ops, bool report,
+                          const ToneSendBlock& block, uint32_t txKind, bool setUp) {
+    TxToneRequest request{};
+    request.block = block;
+    return send(owner, ops, flagsOf(PATH_SIGNALLING, report, setUp), txKind, request);
+}
+
+void chanUserHooks_Install() {
+    pers_ChanUserInit({
+        .request = chanUserHooks_RequestChannel,
+        .cancel = pers_CancelPendingSelection,
+        .cancelAndConfirm = chanUserHooks_CancelAndConfirm,
+        .isInUse = pers_IsChannelActivityOn,
+    });
+}
+
+void normalMode_InitLinkModules() {
+    self.channelBusy = false;
+    chanUserHooks_Install();
+    linkSlot_LoadConfiguration();
+}
+
+bool dataMode_IsOn() { return self.channelBusy; }
+void dataMode_OnStart() {
+    self.channelBusy = true;
+    osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_BUSY);
+}
+void dataMode_OnEnd() {
+    self.channelBusy = false;
+    sigTx_Retry(false);
+    osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_FREE);
+}
+
+void emergencyHost_OnCpEvent() {
+    if (pers_AreBothFlagsSet()) emergencyChannel_OnHostReady();
+}

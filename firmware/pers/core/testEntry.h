@@ -1,0 +1,17 @@
+// The way in for numbered test commands, whoever sends them, and what the console shows of the
+// radio without being asked. In PERS, unless said.
+#pragma once
+#include "cp/channel/signallingMode.h"
+#include "pers/core/persMessages.h"
+#include "platform/BaseLibrary/sidata.h"
+
+void sysman_ExecuteTestCommand(const TestCommandBlock& command);
+
+// Says of each command whether it may run; null: all may. There is one filter.
+void sysman_SetTestCommandFilter(bool (*filter)(uint32_t commandId));
+
+// The answer of commands that aren't implemented. Any task.
+void sysman_ListParameters(const TestCommandBlock& command, TestCommandResult& result);
+
+void pers_PostConsoleText(const CollectedDigits& digits);  // any task
+void cctm_RelayConsoleText(const ConsoleTextPart& part);

@@ -1,0 +1,338 @@
+#include "pers/talk/monitorLevel.h"
+
+#include <utility>
+
+#include "cp/channel/signallingMode.h"
+#include "cp/speaker/rxUnmute.h"
+#include "pers/calls/callSessions.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/channel/scanControl.h"
+#include "pers/core/everyMode.h"
+#include "pers/core/persNotices.h"
+#include "pers/lines/functionSwitch.h"
+#include "pers/talk/talkKeys.h"
+#include "pers/talk/transmitting.h"
+#include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+enum ChannelLevelState : uint8_t {
+    STATE_IDLE,
+    STATE_BY_PROFILE,
+    STATE_TIMED,
+    STATE_HELD,
+    STATE_TIMED_BY_PROFILE,
+    STATE_HELD_BY_PROFILE,
+    LEVEL_STATES,
+};
+
+enum Hearing : uint8_t { HEARING_UNKNOWN, HEARING_ON, HEARING_OFF };
+
+constinit struct {
+    bool profileApplied;
+    bool profileValid;
+    uint16_t profile;
+
+    ChannelLevelState state;
+    uint32_t level;
+    bool evaluated;
+    uint8_t users;  // MonitorUser, added up
+    Hearing hearing;
+
+    SoftTimer* timer;
+    bool timerRestarts;  // after an interruption; else it goes on
+    uint32_t periodMs;   // 0: until somebody ends it
+    uint32_t remainingMs;
+} self{};
+
+uint16_t chanLevel_CurrentPersonality() {
+    if (self.profileValid) return self.profile;
+    const uint16_t entry = pers_GetLastUserTarget();
+    const bool isKnown = !persScan_IsActive() && entry != ACT_NO_TARGET;
+    return isKnown ? dbGet_Map05Field18(entry) : 0;
+}
+
+bool flag(ParamField field, uint16_t profile) { return paramDb_ReadField(field, profile) != 0; }
+
+// --- The timer, which stands still while something is heard or sent
+
+bool isTimed(ChannelLevelState state) {
+    return state == STATE_TIMED || state == STATE_TIMED_BY_PROFILE;
+}
+
+void chanLevel_OnTimer() {
+    if (self.timer && !osTimer_IsRunning(self.timer) && self.remainingMs == 0) {
+        chanLevel_Step(MONITOR_END_TIMED);
+    }
+}
+void chanLevel_OnTimerFn() { osMsg_Call<chanLevel_OnTimer>(TASK_ID_PERS); }
+
+void loadTimerSettings(uint16_t profile) {
+    self.timerRestarts = flag(profile_monitorTimerRestarts, profile);
+    self.periodMs = paramDb_ReadField(profile_monitorSeconds, profile) * 1000;
+}
+
+void startTimer() {
+    if (self.periodMs == 0) return;
+    if (!self.timer) self.timer = osTimer_CreateFunction(chanLevel_OnTimerFn);
+    self.remainingMs = 0;
+    osTimer_Start(self.timer, self.periodMs);
+    if (self.hearing == HEARING_ON || pers_IsChannelBusy()) chanLevel_Suspend();
+}
+void stopTimer() {
+    self.remainingMs = 0;
+    osTimer_Delete(&self.timer);
+}
+
+// --- The level
+
+uint32_t levelOf(ChannelLevelState state, uint16_t profile) {
+    const bool opensFully = flag(profile_opensFully, profile);
+    const bool heldOpensFully = flag(profile_heldOpensFully, profile);
+    const auto openLevel = [](bool fully) { return fully ? 2u : 1u; };
+    switch (state) {
+        case STATE_IDLE:
+            return 0;
+        case STATE_BY_PROFILE:
+            return openLevel(opensFully);
+        case STATE_TIMED:
+            return openLevel(heldOpensFully);
+        case STATE_TIMED_BY_PROFILE:
+            return openLevel(opensFully || heldOpensFully);
+        case STATE_HELD:
+        case STATE_HELD_BY_PROFILE:
+        case LEVEL_STATES:
+            break;
+    }
+    return CHANNEL_LEVEL_MONITOR;
+}
+
+void setLevel(uint32_t level) {
+    if (std::exchange(self.level, level) == level) return;
+    convSig_SetPersValue(level);
+    chanLevel_Report();
+}
+
+// --- What the user hears of it
+
+constexpr uint32_t FUNCTION_HELD = 9;
+constexpr uint32_t FUNCTION_TIMED = 10;
+constexpr uint32_t FUNCTION_IS_ON = 0;
+constexpr uint32_t FUNCTION_IS_OFF = 1;
+
+void tellState(MonitorEvent event, bool indicate) {
+    const uint8_t wish = indicate ? 2 : 0;
+    switch (self.state) {
+        case STATE_IDLE:
+        case STATE_BY_PROFILE:
+            if (event == MONITOR_TOGGLE_TIMED || event == MONITOR_END_TIMED) {
+                pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_OFF, wish, 1);
+            } else if (event == MONITOR_TOGGLE_HELD || event == MONITOR_END_HELD) {
+                pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_OFF, 0, 1);
+            }
+            return;
+        case STATE_TIMED:
+        case STATE_TIMED_BY_PROFILE:
+            if (event != MONITOR_TOGGLE_TIMED && event != MONITOR_TIMED) return;
+            pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_OFF, 0, 0);
+            pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_ON, wish, 1);
+            return;
+        case STATE_HELD:
+        case STATE_HELD_BY_PROFILE:
+            if (event == MONITOR_PROFILE_OPENS || event == MONITOR_PROFILE_CLOSES) return;
+            pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_OFF, wish, 0);
+            pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_ON, 0, 1);
+            return;
+        case LEVEL_STATES:
+            return;
+    }
+}
+
+// --- States and events
+
+enum TimerStep : uint8_t { TIMER_STAYS, TIMER_STARTS, TIMER_STOPS };
+struct Cell {
+    ChannelLevelState state;
+    TimerStep timer;
+};
+constexpr Cell idle{STATE_IDLE}, byProfile{STATE_BY_PROFILE};
+constexpr Cell timed{STATE_TIMED}, held{STATE_HELD};
+constexpr Cell timedByProfile{STATE_TIMED_BY_PROFILE}, heldByProfile{STATE_HELD_BY_PROFILE};
+constexpr Cell starts(Cell cell) { return {cell.state, TIMER_STARTS}; }
+constexpr Cell stops(Cell cell) { return {cell.state, TIMER_STOPS}; }
+
+// clang-format off
+constexpr Cell next[LEVEL_STATES][MONITOR_EVENTS] = {
+    {starts(timed), starts(timed), idle,
+     held, held, idle, byProfile, idle},
+    {starts(timedByProfile), starts(timedByProfile), byProfile,
+     heldByProfile, heldByProfile, byProfile, byProfile, idle},
+    {stops(idle), starts(timed), stops(idle),
+     stops(held), stops(held), timed, timedByProfile, timed},
+    {starts(timed), starts(timed), held,
+     stops(idle), stops(held), stops(idle), heldByProfile, held},
+    {stops(byProfile), starts(timedByProfile), stops(byProfile),
+     stops(heldByProfile), stops(heldByProfile), timedByProfile, timedByProfile, timed},
+    {starts(timedByProfile), starts(timedByProfile), stops(byProfile),
+     stops(byProfile), stops(heldByProfile), stops(byProfile), heldByProfile, held},
+};
+// clang-format on
+
+// --- A new profile
+
+ChannelLevelState firstState(uint16_t profile) {
+    const bool opens = flag(profile_opensSquelch, profile) && !linkSlot_IsModeFlagSet();
+    if (paramDb_ReadField(monitor_timed)) return opens ? STATE_TIMED_BY_PROFILE : STATE_TIMED;
+    return opens ? STATE_BY_PROFILE : STATE_IDLE;
+}
+
+// With the first profile the radio has started.
+void chanLevel_Evaluate(uint16_t profile) {
+    constexpr uint32_t FUNCTION_ON_CHANNEL = 43;
+    self.evaluated = true;
+    stopTimer();
+    loadTimerSettings(profile);
+    self.state = firstState(profile);
+    self.level = levelOf(self.state, profile);
+    if (isTimed(self.state)) {
+        pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_ON, 1, 1);
+        startTimer();
+    }
+    convSig_SetPersValue(self.level);
+    chanLevel_Report();
+    if (self.level == 0) osMsg_SendEvent(TASK_ID_PERS, PERS_MONITOR_OFF);
+    pers_PostRequest1c9c({.function = FUNCTION_ON_CHANNEL, .active = 1});
+    sysman_SendModeIndexNotice();
+}
+
+void chanLevel_Apply(uint16_t profile) {
+    if (!self.evaluated) chanLevel_Evaluate(profile);
+    loadTimerSettings(profile);
+    if (isTimed(self.state)) self.periodMs != 0 ? startTimer() : stopTimer();
+    const bool opens = flag(profile_opensSquelch, profile) && !linkSlot_IsModeFlagSet();
+    chanLevel_Step(opens ? MONITOR_PROFILE_OPENS : MONITOR_PROFILE_CLOSES);
+}
+
+void applyProfile() {
+    chanLevel_Apply(self.profile);
+    linkSlot_ApplyChannelRestrictions(self.profile);
+    callSess_OnChannelChanged(self.profile);
+}
+
+void chanLevel_OnBlockChange(uint32_t verdict) {
+    self.hearing = verdict == 1 ? HEARING_ON : HEARING_OFF;
+    self.hearing == HEARING_ON ? chanLevel_Suspend() : chanLevel_Resume();
+}
+void postBlockChange(uint32_t verdict) {
+    osMsg_Call<chanLevel_OnBlockChange>(TASK_ID_PERS, verdict);
+}
+
+}  // namespace
+
+void chanSel_Reset() {
+    self.profileApplied = self.profileValid = false;
+    self.profile = 0;
+}
+
+void chanSel_Select(uint16_t entry, uint32_t flag) {
+    const uint16_t profile = dbGet_Map05Field18(entry);
+    self.profileValid = true;
+    const bool isFirst = !std::exchange(self.profileApplied, true);
+    if (std::exchange(self.profile, profile) == profile && !isFirst) return;
+    if (isFirst) return applyProfile();
+    osMsg_Send(TASK_ID_PERS, ProfileChanged{.flag = flag});
+}
+void chanSel_Invalidate() { self.profileValid = false; }
+
+void chanSel_OnChanged(const ProfileChanged& event) {
+    if (paramDb_ReadField(monitor_endsWithProfile) && event.flag != 1) {
+        chanLevel_Step(MONITOR_END_TIMED);
+        chanLevel_Step(MONITOR_END_HELD);
+    }
+    applyProfile();
+}
+
+bool pers_GetSelectedItem(uint16_t* profile) {
+    *profile = self.profileValid ? self.profile : 0;
+    return self.profileValid;
+}
+
+void chanLevel_Step(MonitorEvent event, bool always, bool indicate) {
+    const uint16_t profile = chanLevel_CurrentPersonality();
+    loadTimerSettings(profile);
+    const Cell& cell = next[self.state][event];
+    if (cell.timer == TIMER_STARTS) startTimer();
+    if (cell.timer == TIMER_STOPS) stopTimer();
+    const bool isNew = std::exchange(self.state, cell.state) != cell.state;
+    const uint32_t level = levelOf(self.state, profile);
+    if (isNew || always) {
+        if (level == 0) osMsg_SendEvent(TASK_ID_PERS, PERS_MONITOR_OFF);
+        tellState(event, indicate);
+    } else if (event == MONITOR_END_TIMED && indicate) {
+        pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_OFF, 3, 1);
+    }
+    setLevel(level);
+    if (event == MONITOR_END_TIMED) self.users = 0;
+}
+
+void chanLevel_Open(MonitorUser user) {
+    self.users |= user;
+    chanLevel_Step(MONITOR_TIMED);
+}
+void chanLevel_Close(MonitorUser user, bool indicate) {
+    self.users &= ~user;
+    if (self.users != 0) return;
+    if (user == MONITOR_FOR_CALL) chanLevel_Step(MONITOR_END_HELD);
+    chanLevel_Step(MONITOR_END_TIMED, false, indicate);
+}
+bool chanLevel_IsOpenFor(MonitorUser user) { return self.users & user; }
+bool chanLevel_OpenForTalkKey() {
+    if (chanLevel_IsTimed()) return false;
+    chanLevel_Open(MONITOR_FOR_CALL);
+    return true;
+}
+
+void chanLevel_Init() {
+    stopTimer();
+    self.state = STATE_IDLE;
+    self.level = 0;
+    self.users = 0;
+    self.evaluated = false;
+    rxUnmute_AddListener(postBlockChange);
+}
+
+uint32_t chanLevel_GetLevel() { return self.level; }
+bool chanLevel_IsTimed() { return isTimed(self.state); }
+bool chanLevel_IsHeld() { return self.state == STATE_HELD || self.state == STATE_HELD_BY_PROFILE; }
+bool chanLevel_IsBlocked() { return self.hearing == HEARING_ON; }
+
+void chanLevel_Report() { pers_PostFor(REQUESTER_UI, MonitorLevelNotice{.level = self.level}); }
+
+void chanLevel_Refresh() {
+    const uint16_t profile = chanLevel_CurrentPersonality();
+    if (!self.evaluated) chanLevel_Evaluate(profile);
+    setLevel(levelOf(self.state, profile));
+}
+void chanLevel_EndModes() {
+    chanLevel_Step(MONITOR_END_HELD);
+    chanLevel_Step(MONITOR_END_TIMED);
+}
+
+void chanLevel_Suspend() {
+    if (!self.timer || !osTimer_IsRunning(self.timer)) return;
+    self.remainingMs = osTimer_Remaining(self.timer);
+    osTimer_Stop(self.timer);
+}
+void chanLevel_Resume() {
+    if (!self.timer || self.remainingMs == 0) return;
+    if (self.hearing == HEARING_ON || pers_IsChannelBusy()) return;
+    const uint32_t remainingMs = std::exchange(self.remainingMs, 0);
+    osTimer_Start(self.timer, self.timerRestarts ? self.periodMs : remainingMs);
+}
+
+void chanLevel_OnChannelEntered() {
+    chanLevel_Step(MONITOR_END_HELD);
+    if (self.hearing == HEARING_OFF && chanLevel_IsTimed()) startTimer();
+}

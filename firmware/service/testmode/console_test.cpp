@@ -1,0 +1,277 @@
+#include "service/testmode/console.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "pers/core/testEntry.h"
+#include "personality/pages.h"
+#include "platform/crashDump.h"
+#include "service/testmode/commandTable.h"
+#include "service/testmode/keywords.h"
+#include "sim/air/air.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+
+namespace {
+
+constexpr unsigned CONSOLE_PORT = 0;
+
+// A technician at the console of a radio that was started for it.
+struct Technician : SimTerminal {
+    Technician() : SimTerminal(CONSOLE_PORT) {
+        sim_StartRadio('%');
+        EXPECT_EQ(answer(), "\r-");
+    }
+
+    std::string answer() {
+        for (int i = 0; i < 1000 && !written.ends_with("\r-"); i++) sim_RunFor(10);
+        return std::exchange(written, {});
+    }
+    std::string ask(const std::string& line) {
+        type(line + '\r');
+        return answer();
+    }
+};
+
+void atConsole(const std::function<void(Technician& technician)>& work) {
+    ASSERT_EQ(sim_Boot(~0u, [] { sim_StartDatabases(pages_Default()); }), SIM_FINISHED);
+    const SimEnd end = sim_Boot(~0u, [&] {
+        Technician technician;
+        work(technician);
+        EXPECT_EQ(sysErr_FatalCounter(), 0);
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
+}
+
+constexpr long SAME = -1;
+
+long carrierOnAir() {  // in 0.1 MHz; 0: none
+    double mhz = 0;
+    sscanf(air_Text().c_str(), "%*f s radio %*u %lf MHz", &mhz);
+    return lround(mhz * 10);
+}
+
+// --- Lines that a grammar allows
+
+std::string exampleOf(std::string_view item) {
+    int lowest;
+    if (item == "n") return " 1";
+    if (item == "f") return " 0";
+    if (item[0] == '{') {
+        return ' ' + std::string(cmdText_Keywords(item.substr(1, item.size() - 2))[0].text);
+    }
+    if (sscanf(item.data(), "[%d..", &lowest) == 1) return ' ' + std::to_string(lowest);
+    ADD_FAILURE() << item;
+    return "";
+}
+
+std::string exampleOfForm(const char* form) {
+    unsigned a, b, c, d;
+    if (*form == '-') return "";
+    if (strncmp(form, "line", 4) == 0) return " word";
+    if (sscanf(form, "bytes %u", &a) == 1) return ' ' + std::string(2 * a, '0');
+    if (sscanf(form, "text c%u %u", &c, &a) == 2) return ' ' + std::string(a, c == 3 ? 'S' : 'A');
+    if (sscanf(form, "num %u..%u, num %u", &a, &b, &c) == 3) {
+        return ' ' + std::to_string(a) + ' ' + std::to_string(c);
+    }
+    if (sscanf(form, "num %u..%u + words %u", &a, &b, &d) == 3) {
+        return ' ' + std::to_string(a) + ' ' + std::string(4 * d, '0');
+    }
+    std::string line;
+    while (*(form += strspn(form, " ")) && *form != '|') {
+        unsigned count = 1;
+        int prefix = 0;
+        if (sscanf(form, "%ux%n", &count, &prefix) < 1) count = 1;
+        form += prefix;
+        const std::string_view item(form, strcspn(form, " "));
+        while (count-- > 0) line += exampleOf(item);
+        form += item.size();
+    }
+    return line;
+}
+
+}  // namespace
+
+TEST(Console, AnswersWhatIsTyped) {
+    const struct {
+        std::string line;
+        const char* answer;
+    } rows[] = {
+        {"", "\r-"},
+        {"130", "DMR\r-"},
+        {"0130", "DMR\r-"},
+        {"131", " 0\r-"},
+        {"132", "{C03}\r-"},
+        {"93 5", "{C02}\r-"},
+        {"12", "{C01}\r-"},
+        {"hello", "{C01}\r-"},
+        {"1\b131\b0", "DMR\r-"},
+        {std::string(350, ' ') + "130", "DMR\r-"},
+        {std::string(357, ' ') + "130", "DMR\r-"},
+        {std::string(358, ' ') + "130", "{C03}\r-"},
+        {"70 3", "{C02}\r-"},
+        {"550 1", "Command Not Implemented; Parameters: 1 \r-"},
+        {"902 AF", "{C01}\r-"},
+        {"600", "Device Mac Type  Present\r     0   1 Torso Y\r\r-"},
+        {"133", "VRDB4\r-"},
+        {"95", "No valid radio build date.\r-"},
+        {"49 0",
+         "Current : Baseband peak 100 out of 500\r"
+         "Current : Rx Vocoder peak  100 out of 20000\r"
+         "Current : Tx Vocoder peak  100 out of 20000\r"
+         "Unused Stack size    = 2560 out of 2560\r"
+         "Unused SysStack size = 1536 out of 1536\r\r-"},
+        {"396 3 0 1", "Digital I/O Line ID does NOT have a PHYSICAL OUTPUT line mapped\r\r-"},
+        {"396 2 0 1", "{C02}\r-"},
+        {"500 17", "{C02}\r-"},
+        {"501 12 0x1234", "FPGA_REG[12:4294967295] -> 0x0C30 : 0x00001234\r\r-"},
+        {"500 12", "FPGA_REG[12:4294967295] -> 0x0C30 : 0x00001234\r\r-"},
+        {"393 5 77", "\r-"},
+        {"394 5", "\r-"},
+        {"395", " 77\r-"},
+        {"519", "Stun/Kill Status\rSupported: y\rStunned:   n\rCycles:    0\r\r-"},
+        {"520 stun", "Operation succeeded\r\r-"},
+        {"519", "Stun/Kill Status\rSupported: y\rStunned:   y\rCycles:    1\r\r-"},
+        {"520 full_stun", "Operation succeeded\r\r-"},
+        {"520 tx_stun", "Operation failed\r\r-"},
+        {"520 no_stun", "Operation succeeded\r\r-"},
+        {"205", "Erasing\rErase done\r-"},
+        {"203", "\"No error dump found\"\r-"},
+        {"204 17", "\r-"},
+        {"595 rm err/1", "{C02}\r-"},
+        {"595 setclientautostart 3 e", "Invalid param e\r-"},
+        {"595 setclientautostart 3 E", "Enabled TEST Client\r-"},
+        {"11 4", "{C02}\r-"},
+        {"11 0", "\r-"},
+    };
+    atConsole([&](Technician& technician) {
+        for (const auto& row : rows) EXPECT_EQ(technician.ask(row.line), row.answer) << row.line;
+    });
+}
+
+TEST(Console, KeysTheTransmitterAndChoosesChannels) {
+    const struct {
+        const char* line;
+        const char* answer;
+        long carrier = SAME;  // in 0.1 MHz; 0: none
+    } rows[] = {
+        {"404", "1\r\r-", 0},
+        {"32", "\r-"},
+        {"101 440", "\r-"},
+        {"33 2", "{C02}\r-"},
+        {"33", "\r-", 4400},
+        {"33", "Already in Tx Mode\r-"},
+        {"101 441", "{C03}\r-"},
+        {"400 1", "{C03}\r-"},
+        {"32", "\r-", 0},
+        {"33 0 441500000", "\r-", 4415},
+        {"32", "\r-", 0},
+        {"400 1", "\r-"},
+        {"400 999", "{C03}\r-"},
+        {"*2", "\r-"},
+        {"326 7", "{C02}\r-"},
+        {"326 6", "\r-"},
+        {"326", " 6\r-"},
+        {"371 601", "{C02}\r-"},
+        {"371 -600", "\r-"},
+        {"371", " -600\r -600\r-"},
+        {"333 R 6", "{C02}\r-"},
+        {"407 r", "Override Released\r\r-"},
+        {"407 x", "{C02}\r-"},
+        {"301 0 5", "Cal failed: not supported\r{C03}\r-"},
+        {"298 1", " 145640000\r\r-"},
+    };
+    atConsole([&](Technician& technician) {
+        long carrier = 0;
+        for (const auto& row : rows) {
+            EXPECT_EQ(technician.ask(row.line), row.answer) << row.line;
+            if (row.carrier != SAME) carrier = row.carrier;
+            EXPECT_EQ(carrierOnAir(), carrier) << row.line;
+        }
+        const std::string gains = technician.ask("302 1");
+        EXPECT_EQ(std::count(gains.begin(), gains.end(), ' '), 8);
+        EXPECT_NE(technician.ask("302 0 35").find("\rpassed sanity check"), std::string::npos);
+    });
+}
+
+TEST(Console, HasAnAnswerToEveryCommand) {
+    atConsole([](Technician& technician) {
+        for (uint32_t number = 1; number < 1000; number++) {
+            const TestCommand* command = cmdText_FindNumber(number);
+            if (!command) continue;
+            for (const char* form = command->grammar; form; form = strchr(form, '|')) {
+                form += strspn(form, "| ");
+                const std::string line = std::to_string(number) + exampleOfForm(form);
+                const std::string answer = technician.ask(line);
+                EXPECT_TRUE(answer.ends_with("\r-")) << line;
+                EXPECT_FALSE(answer.starts_with("{C02}") && !command->run) << line;
+            }
+        }
+    });
+}
+
+TEST(Console, TakesALineInAnyPieces) {
+    atConsole([](Technician& technician) {
+        const std::string line = "396 3 0 1\r";
+        const std::string whole = technician.ask("396 3 0 1");
+        for (size_t cut = 1; cut < line.size(); cut++) {
+            technician.type(line.substr(0, cut));
+            sim_RunFor(100);
+            EXPECT_EQ(technician.written, "");
+            technician.type(line.substr(cut));
+            EXPECT_EQ(technician.answer(), whole);
+        }
+    });
+}
+
+TEST(Console, ALongAnswerWaitsForTheTerminalAndOthersComeBetween) {
+    atConsole([](Technician& technician) {
+        const std::string help = technician.ask("204 1");
+        EXPECT_GT(help.size(), 700u);
+        // Something that reports on its own lets the technician go on typing.
+        technician.setRoom(0);
+        technician.type("204 1\r");
+        sim_RunFor(500);
+        sidata_ReplyTextFinal(0, "report");
+        sim_RunFor(500);
+        technician.setRoom(SIZE_MAX);
+        technician.type("204 1\r");
+        sim_RunFor(5000);
+        std::string both = std::exchange(technician.written, {});
+        EXPECT_EQ(both.size(), 2 * help.size() + strlen("report\r-"));
+        EXPECT_EQ(technician.ask("130"), "DMR\r-");
+    });
+}
+
+TEST(Console, AFilterRefusesCommands) {
+    atConsole([](Technician& technician) {
+        sysman_SetTestCommandFilter([](uint32_t id) { return id != SICCTM_CMD_ID_RADIO_STANDARD; });
+        EXPECT_EQ(technician.ask("130"), "{C03}\r-");
+        EXPECT_EQ(technician.ask("131"), " 0\r-");
+    });
+}
+
+TEST(Console, ACaretRestartsTheRadioWhateverItIsAt) {
+    ASSERT_EQ(sim_Boot(~0u, [] { sim_StartDatabases(pages_Default()); }), SIM_FINISHED);
+    const SimEnd end = sim_Boot(~0u, [] {
+        Technician technician;
+        technician.type("33 0 440000000\r");  // its answer may never come
+        sim_RunFor(100);
+        technician.type("^");
+        sim_RunFor(10'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+}
+
+TEST(Console, ShowsWhatTheRadioReceives) {
+    atConsole([](Technician& technician) {
+        pers_PostConsoleText({.count = 4, .digits = {1, 10, 16, 20}});
+        EXPECT_EQ(technician.answer(), "1A-?\r-");
+        ConsoleTextPart part{.text = "two "};
+        pers_Post(part);
+        part = {.isFinal = 1, .text = "parts"};
+        pers_Post(part);
+        EXPECT_EQ(technician.answer(), "two parts\r-");
+    });
+}

@@ -1,0 +1,58 @@
+// A technician at a terminal of this machine, and what the console does to a running radio.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include "tests/host/runningProgram.h"
+
+namespace {
+
+struct Terminal {
+    explicit Terminal(const std::string& path) : fd(open(path.c_str(), O_RDWR | O_NOCTTY)) {
+        EXPECT_GE(fd, 0);
+        for (int i = 0; i < 200 && !ask("130", 100).ends_with("DMR\r-"); i++) continue;
+    }
+    ~Terminal() { close(fd); }
+
+    void type(const std::string& line) {
+        EXPECT_EQ(write(fd, (line + '\r').c_str(), line.size() + 1), ssize_t(line.size() + 1));
+    }
+    std::string ask(const std::string& line, int patienceMs = 20'000) {
+        type(line);
+        std::string answer;
+        char character;
+        pollfd looked{fd, POLLIN, 0};
+        while (!answer.ends_with("\r-") && poll(&looked, 1, patienceMs) == 1 &&
+               read(fd, &character, 1) == 1) {
+            answer += character;
+        }
+        return answer;
+    }
+
+    int fd;
+};
+
+}  // namespace
+
+TEST(ConsoleOfARunningRadio, ShowsACrashAndKeepsTheNextOneFromRestarting) {
+    const StateFolder state;
+    const std::vector<std::string> options = {"--state", state.path, "--start", "console"};
+    {
+        RunningProgram radio("radio", options);
+        EXPECT_EQ(radio.next("console"), " " + state.path + "/uart0\n");
+        radio.next("coap");
+        Terminal terminal(state.path + "/uart0");
+        terminal.type("204 24");
+        EXPECT_NE(radio.next("restart").find("memory that isn't there"), std::string::npos);
+        radio.next("coap");
+    }
+    RunningProgram radio("radio", options);
+    radio.next("coap");
+    Terminal terminal(state.path + "/uart0");
+    EXPECT_NE(terminal.ask("204").find("\"type\": \"trap\""), std::string::npos);
+    terminal.ask("204 26");
+    terminal.type("204 15");
+    EXPECT_EQ(radio.next("off"), "\n");
+    EXPECT_EQ(radio.end(), 0);
+}
