@@ -15,7 +15,9 @@ namespace {
 bool runs() { return !pins_Driven(GPIO_RELEASE_HOLD); }
 
 // What happens outside while the radio is off, when no thread of a test is left.
-void lookAtIt(SimEvent*) { sim_Note(runs() || headChip_Port(0) != 0 ? 1 : 2); }
+void lookAtIt(SimEvent*) {
+    sim_Note(runs() || headChip_Port(0) != 0 || headChip_ScreenOn() ? 1 : 2);
+}
 void switchItOn(SimEvent*) { panel_Do("ignition on"); }
 SimEvent looking{.run = lookAtIt};
 SimEvent switching{.run = switchItOn};
@@ -52,6 +54,7 @@ TEST(Power, TheIgnitionSwitchesTheRadioOffAndOn) {
         sim_RunFor(1000);
         EXPECT_TRUE(runs());
         EXPECT_NE(headChip_Port(0), 0);  // a light
+        EXPECT_TRUE(headChip_ScreenOn());
         panel_Do("ignition off");
         simClock_At(&looking, simClock_Now() + osClock_MsToRaw(60'000));
         simClock_At(&switching, simClock_Now() + osClock_MsToRaw(61'000));

@@ -275,7 +275,7 @@ constexpr Command commands[] = {
     {"talk", "on|off", 1, 1, talk, "the accessory's talk key"},
     {"ignition", "on|off", 1, 1, ignition, "without it the radio waits in standby"},
     {"supply", "mV", 1, 1, supply, "0 to 30000; the radio runs between 5750 and 9000"},
-    {"knob", "N", 1, 1, knob, "the volume, 0 to 100"},
+    {"knob", "N", 1, 1, knob, "turns the volume knob, 0 to 100"},
     {"temp", "C", 1, 1, temperature, "-40 to 120"},
     {"accessory", "in|out", 1, 1, accessory, "plugs one in"},
     {"tilt", "X Y Z", 3, 3, tilt, "-512 to 511, 256 is one g; upright: -256 0 0"},

@@ -1,5 +1,6 @@
 #include "ui/engine/mmi.h"
 
+#include "hal/controls/backlight.h"
 #include "hal/controls/boardInputs.h"
 #include "hal/controls/leds.h"
 #include "hal/controls/volume.h"
@@ -12,6 +13,7 @@ namespace {
 
 constexpr uint32_t LED_RADIO_ON = 7;
 constexpr uint8_t CLIENT_KEYS = 2;  // marks what the user interface makes of a talk key
+constexpr DisplayFrame emptyFrame{};
 
 constinit struct {
     ModeStatus mode = MODE_STATUS_OTHER;
@@ -25,6 +27,7 @@ void onStartNotice(const StartNotice& notice) {
 
 void onPowerDown() {
     led_Off(LED_RADIO_ON);
+    dispHal_ClearFrame();
     PowerDownReady ready{};
     ready.confirmed = 1;
     pers_Post(ready);
@@ -86,6 +89,10 @@ void onInput(uint32_t input, bool active) {
 
 void start() {
     led_On(LED_RADIO_ON);
+    dispHal_Start();
+    dispHal_SetFrame(&emptyFrame);
+    dispHal_Flush();
+    dispHal_Resume(DISPLAY_CONTRAST_DEFAULT);
     pers_Post(UserInterfaceStarted{});
     hal_PostVolumeConfig(0, 0, onVolume);
     inp_SetListener(onInput);
