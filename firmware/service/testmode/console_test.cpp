@@ -96,7 +96,7 @@ std::string exampleOfForm(const char* form) {
 TEST(Console, AnswersWhatIsTyped) {
     const struct {
         std::string line;
-        const char* answer;
+        std::string answer;
     } rows[] = {
         {"", "\r-"},
         {"130", "DMR\r-"},
@@ -137,6 +137,8 @@ TEST(Console, AnswersWhatIsTyped) {
         {"520 tx_stun", "Operation failed\r\r-"},
         {"520 no_stun", "Operation succeeded\r\r-"},
         {"205", "Erasing\rErase done\r-"},
+        {"591 alloc err/1 800", "File allocated\r-"},
+        {"204", std::string(800, '\xFF') + "\r-"},
         {"203", "\"No error dump found\"\r-"},
         {"204 17", "\r-"},
         {"595 rm err/1", "{C02}\r-"},
