@@ -15,10 +15,6 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-    &kernelFigures, &radioFigures, &networkFigures, &dspFigures, &airFigures,
-    &rfFigures,     &codesFigures, &storageFigures, &apiFigures, &programFigures,
-    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,
-    &rfFigures,     &storageFigures, &apiFigures,     &programFigures,
     &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,  &rfFigures,
     &codesFigures,  &storageFigures, &apiFigures,     &programFigures, &talkFigures,
 };
