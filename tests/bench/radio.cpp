@@ -4,6 +4,7 @@
 #include "sim/board/panel.h"
 #include "sim/sim.h"
 #include "tests/bench/bench.h"
+#include "tests/host/slowTerminal.h"
 
 namespace {
 
@@ -27,10 +28,13 @@ double standbyHour() {
     return idleHour();
 }
 
+double slowTerminal() { return slowTerminal_Echo(FLOW_CONTROL_XON_XOFF); }
+
 constexpr Figure figures[] = {
     {"start, up to the last task's init hook", "ms", AT_MOST, 30, startTime, nullptr, nullptr},
     {"an idle hour of the whole radio", "s", AT_MOST, 2, idleHour, nullptr, nullptr},
     {"an hour of standby", "s", AT_MOST, 2, standbyHour, nullptr, nullptr},
+    {"of 200 KB each way with a slow terminal, arrive", "%", AT_LEAST, 100, slowTerminal},
 };
 
 }  // namespace
