@@ -57,7 +57,7 @@ constinit struct {
 
     uint32_t value = VALUE_WITHOUT_CLIENT;
     bool routeEnabled;
-    uint8_t routeValue;
+    uint8_t routeValue;  // of the application that enabled it
     bool routeOn;
 
     uint32_t outputMode = OUTPUT_MODE_SPEAKER;
