@@ -19,6 +19,8 @@ const std::span<const Figure>* const subjects[] = {
     &rfFigures,     &codesFigures, &storageFigures, &apiFigures, &programFigures,
     &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,
     &rfFigures,     &storageFigures, &apiFigures,     &programFigures,
+    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,  &rfFigures,
+    &codesFigures,  &storageFigures, &apiFigures,     &programFigures, &talkFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed

@@ -28,6 +28,7 @@ extern const std::span<const Figure> programFigures;
 extern const std::span<const Figure> radioFigures;
 extern const std::span<const Figure> rfFigures;
 extern const std::span<const Figure> storageFigures;
+extern const std::span<const Figure> talkFigures;
 
 using BenchClock = std::chrono::steady_clock;
 
