@@ -14,6 +14,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/board/stateFiles.h"
+#include "sim/cpu/clock.h"
 #include "sim/sim.h"
 #include "storage/config/dbGet.h"
 #include "tests/bench/bench.h"
@@ -66,17 +67,25 @@ bool talk(uint16_t entry) {
 }
 
 double pressToSpeaker(uint16_t entry) {
-    auto* opensMs = static_cast<double*>(
+    static double* opensMs;
+    static uint64_t pressedUs;
+    opensMs = static_cast<double*>(
         mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     if (opensMs == MAP_FAILED || !makeRadio()) return NAN;
+    *opensMs = NAN;
+    const auto look = [](SimEvent* event) {
+        if (audioPage_Text() == "speaker closed\n") {
+            simClock_At(event, simClock_Now() + osClock_UsToRaw(1000));
+        } else {
+            *opensMs = static_cast<double>(osClock_Microseconds() - pressedUs) / 1000;
+        }
+    };
     const auto listen = [=] {
         start(entry);
-        const uint64_t pressedUs = osClock_Microseconds();
-        while (audioPage_Text() == "speaker closed\n") {
-            if (osClock_Microseconds() > pressedUs + 1'000'000) return false;
-            sim_RunFor(1);
-        }
-        *opensMs = static_cast<double>(osClock_Microseconds() - pressedUs) / 1000;
+        pressedUs = osClock_Microseconds();
+        static SimEvent looking{.run = look};
+        simClock_At(&looking, simClock_Now());
+        sim_RunFor(1000);
         return true;
     };
     return inStep_Run({[=] { return talk(entry); }, listen}).passed ? *opensMs : NAN;
