@@ -8,6 +8,7 @@
 
 #include "hal/power/boardStart.h"
 #include "personality/image.h"
+#include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -15,6 +16,7 @@
 #include "platform/osHiRes.h"
 #include "platform/osTimer.h"
 #include "sim/board/board.h"
+#include "sim/board/stateFiles.h"
 #include "sim/board/watchdogTimer.h"
 #include "sim/boot/bootLoader.h"
 #include "sim/boot/factory.h"
@@ -79,8 +81,22 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     start(row);
 }
 
+void sim_MakeRadio() {
+    for (uint32_t i = 0; i < STATE_FILES; i++) stateFiles_Map(static_cast<StateFile>(i));
+    fflush(nullptr);
+    const pid_t factory = fork();
+    if (factory == 0) {
+        sim_StartDatabases(pages_Default());
+        _exit(0);
+    }
+    int status;
+    if (factory < 0 || waitpid(factory, &status, 0) != factory || status != 0) abort();
+}
+
 void sim_StartRadio(char command) {
-    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON, .command = command})) runEnd_Leave(RUN_END_WATCHDOG);
+    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON, .command = command})) {
+        runEnd_Leave(RUN_END_WATCHDOG);
+    }
     watchdogTimer_Start();
     hal_BoardEarlyInit();
     cyg_user_start();

@@ -21,6 +21,9 @@ void sim_RunFor(uint32_t ms);
 void sim_StartTask(TaskId task);
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
 
+// Gives the radio that starts next the settings of a new one.
+void sim_MakeRadio();
+
 // Starts the whole radio, as at power-on; comes back when all tasks have been let go.
 void sim_StartRadio(char command = 0);  // the boot loader's: '%' console, '#' programming
 

@@ -102,6 +102,15 @@ std::string sim_CoapText(CoapBytes datagram) {
     return all;
 }
 
+std::vector<uint8_t> sim_ContentOf(const std::string& answer) {
+    std::vector<uint8_t> bytes;
+    if (!answer.starts_with("2.05 ")) return bytes;
+    for (size_t at = strlen("2.05 "); at < answer.size(); at += strlen("08 ")) {
+        bytes.push_back(static_cast<uint8_t>(std::stoi(answer.substr(at, 2), nullptr, 16)));
+    }
+    return bytes;
+}
+
 SimClient::SimClient(uint16_t port) : peer{0x0A000001, port} {
     if (!self.started) api_StartEngine(sendToClient);
     self.started = true;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "api/coap/coapMessage.h"
+#include "api/core/apiPayload.h"
 
 using Datagram = std::vector<uint8_t>;
 
@@ -52,3 +53,20 @@ struct SimClient {
 
 Datagram sim_CoapDatagram(const SimRequest& request);
 std::string sim_CoapText(CoapBytes datagram);  // as heard() has it
+
+// Payloads as a client sends them, and those of its answers ("2.05 08 32"): nothing in them when
+// the answer is another one.
+template <class Payload>
+std::string sim_Encoded(const Payload& payload) {
+    PbBuffer buffer;
+    if (!pbw_Encode(&buffer, payload)) return "malformed";
+    std::string bytes(reinterpret_cast<const char*>(buffer.data), buffer.size);
+    pbw_FreeEncoded(&buffer);
+    return bytes;
+}
+std::vector<uint8_t> sim_ContentOf(const std::string& answer);
+template <class Payload>
+Payload sim_Decoded(const std::string& answer) {
+    Payload payload{};
+    return pbw_Decode(&payload, sim_ContentOf(answer)) ? payload : Payload{};
+}

@@ -15,8 +15,6 @@
 
 namespace {
 
-void makeRadio() { sim_StartDatabases(pages_Default()); }
-
 void expectStart(char command, PersMode mode, StartStatus status) {
     SCOPED_TRACE(command);
     const SimEnd end = sim_Boot(~0u, [=] {
@@ -51,7 +49,7 @@ void registerClient() {
 TEST(Mode, FollowsSettingsAndBootLoader) {
     expectStart(0, PERS_MODE_MINIMAL, START_WITHOUT_SETTINGS);
     expectStart('%', PERS_MODE_MINIMAL, START_WITHOUT_SETTINGS);
-    ASSERT_EQ(sim_Boot(~0u, makeRadio), SIM_FINISHED);
+    sim_MakeRadio();
     expectStart(0, PERS_MODE_NORMAL, START_TO_PROGRAM);
     expectStart('%', PERS_MODE_RESTRICTED, START_TO_PROGRAM);
     expectStart('#', PERS_MODE_MINIMAL, START_TO_PROGRAM);
@@ -59,7 +57,7 @@ TEST(Mode, FollowsSettingsAndBootLoader) {
 }
 
 TEST(Mode, ARestartWaitsForModulesButNotForEver) {
-    ASSERT_EQ(sim_Boot(~0u, makeRadio), SIM_FINISHED);
+    sim_MakeRadio();
     const struct {
         void (*addClient)();
         uint32_t leastMs;
@@ -83,7 +81,7 @@ TEST(Mode, ARestartWaitsForModulesButNotForEver) {
 }
 
 TEST(Mode, AnotherModeHoldsForOneStart) {
-    ASSERT_EQ(sim_Boot(~0u, makeRadio), SIM_FINISHED);
+    sim_MakeRadio();
     const SimEnd end = sim_Boot(~0u, [] {
         sim_StartRadio();
         sim_RunFor(2000);

@@ -60,3 +60,18 @@ TEST(Power, TheIgnitionSwitchesTheRadioOffAndOn) {
     EXPECT_EQ(end, SIM_RESTARTED);
     EXPECT_EQ(sim_Noted(), 2u);
 }
+
+TEST(Power, GoesOffWhateverItIsDoing) {
+    sim_MakeRadio();
+    for (uint32_t ms = 0; ms < 1200; ms += 50) {
+        SCOPED_TRACE(ms);
+        const SimEnd end = sim_Boot(~0u, [ms] {
+            sim_StartRadio();
+            sim_RunFor(ms);
+            panel_Do("ignition off");
+            simClock_At(&switching, simClock_Now() + osClock_MsToRaw(8000));
+            sim_RunFor(100'000);
+        });
+        EXPECT_EQ(end, SIM_RESTARTED);
+    }
+}

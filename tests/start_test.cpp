@@ -7,6 +7,7 @@
 // Interrupts at random moments find the races that a real processor has.
 class Start : public testing::TestWithParam<unsigned> {};
 TEST_P(Start, IsFollowedByAnHourWithoutAStop) {
+    sim_MakeRadio();
     simClock_Seed(GetParam());
     sim_StartRadio();
     sim_RunFor(3'600'000);

@@ -1,4 +1,9 @@
+#include "bluetooth/devices/btMenu.h"
 #include "bluetooth/kitport/btService.h"
 
 void bt_TaskStart() {}
 void bt_TaskHandleMessage(const TaskMessageBody&) {}
+bool btReq_IsBluetoothLinkActive() { return false; }
+bool btReq_CheckBluetoothLink() { return false; }
+void btReq_PostBluetoothState(bool) {}
+uint32_t btReq_FilterModeForBluetooth(uint32_t mode) { return mode ^ 5; }

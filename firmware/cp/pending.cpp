@@ -34,6 +34,9 @@ bool dialTones_HandleMessage(const Body& body) {
 }
 void dspDet_Init() {}
 void dspDet_ResetFlags() {}
+void dspDet_Suspend() {}
+void dspDet_Resume() {}
+void dspDet_OnRepeatTimer(const TalkKeyEnded&) {}
 void dspDet_RestoreAtStart() {}
 bool voiceKey_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_VOICE_DETECTOR_START, CP_MSG_VOICE_DETECTOR_STOP,
@@ -149,6 +152,7 @@ void sibt_OnToneLost() {}
 bool toneBurst_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_TONE_BURST_TIMER, CP_MSG_TONE_BURST_SENT, CP_MSG_TONE_BURST_GATE>(body);
 }
+bool toneSig_AreOnAir() { return false; }
 bool toneSignalling_HandleMessage(const Body& body) {
     return isOneOf<TxToneRequest::ID, CP_MSG_TONE_ABORT>(body);
 }

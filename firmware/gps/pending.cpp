@@ -2,6 +2,7 @@
 #include "gps/reports/geoZone.h"
 #include "gps/reports/lip.h"
 #include "gps/reports/locationProtocol.h"
+#include "gps/reports/posReport.h"
 #include "gps/reports/remoteUnits.h"
 #include "gps/reports/reportTriggers.h"
 
@@ -11,6 +12,10 @@ void locRep_Init() {}
 void locLog_Start() {}
 void gps_InitRemoteUnits() {}
 bool gps_IsEnabled() { return false; }
+bool gps_IsOptionSettingOn() { return false; }
+bool gps_IsOption1093F() { return false; }
+bool gps_IsRequestFree() { return false; }
+void posReport_Request(void (*)(bool), PositionReportType, bool) {}
 bool gps_GetCurrentFix(PositionFix* out) {
     return *out = {.position = {.status = FIX_NONE}}, false;
 }

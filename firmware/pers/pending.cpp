@@ -1,6 +1,8 @@
 #include "pers/calls/callFlag.h"
+#include "pers/calls/callRequests.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/persDmr.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
@@ -26,6 +28,7 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/lists/listSel.h"
+#include "pers/messages/alertSend.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dmrInbox.h"
 #include "pers/messages/dmrLinks.h"
@@ -53,10 +56,11 @@ void fn20_Start() {}
 void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
 void fn20_RequestOff(uint32_t) {}
+void fn20_OnActivity() {}
 void limitMode_Init(bool) {}
 void posMemory_Start(bool, bool) {}
 void cpSig_InitDefault() {}
-void callSess_Init() {}
+void callSess_Init() { auxTx_Init(), linkMachine_Init(); }
 void sendJob_InitPool() {}
 void dataLinkFe_Init() {}
 void dataLinkFe_RefreshLocation() {}
@@ -78,14 +82,13 @@ uint32_t inFn_HoldState() { return 0; }
 void inFn_ReminderLoad() {}
 void inFn_ReminderArm() {}
 void listSel_Init() {}
-void sysman_InstallSignalHook() {}
-void sysman_ClearSignalFlags() {}
 
 // channel/, talk/: neighbours of the user's channel and of the transmit keys
 void callSess_ResetAlerts() {}
-void callSess_OnChannelChanged(uint16_t) {}
+void callSess_OnChannelChanged(uint16_t profile) { auxTx_LoadChannel(profile); }
 bool callSess_EndAll(bool) { return false; }
 void callSess_StopAll() {}
+bool callSess_IsCpReady() { return false; }
 void sendJob_StopAll() {}
 void sendJob_Refresh() {}
 void dmrCall_PostDmrResume() {}
@@ -95,6 +98,21 @@ void locBearer_OnProfile(uint16_t) {}
 void locBearer_Stop() {}
 void sigCall_SetCurrentType(uint32_t) {}
 void sigTx_Retry(bool) {}
+bool sigTx_IsBusy() { return false; }
+bool callFlag_IsActive() { return false; }
+bool sendJob_AnyOnAir() { return false; }
+bool rxCall_OnLinkSlot() { return false; }
+void callReq_Kind22Default(CallCompletion done, Requester, uint16_t, uint16_t) {
+    done(CALL_FAILED, CALL_NONE_TO_MAKE);
+}
+void alertReq_Init() {}
+void alertReq_LoadProfile(uint16_t) {}
+bool alertReq_Send(uint32_t, bool, uint8_t* user, uint16_t) {
+    return *user = CHANNEL_USER_NONE, false;
+}
+void kind10Req_ClearFlag() {}
+void kind10Req_LoadFlag(uint16_t) {}
+bool kind10Req_Send(uint32_t, uint8_t* user) { return *user = CHANNEL_USER_NONE, false; }
 bool sdl_IsEnabled() { return false; }
 void entrySel_Init() {}
 void persMsgOpt_Publish(uint16_t) {}
@@ -132,6 +150,7 @@ void persScan_ClearChannelRequest() {}
 void persScan_AnnounceReset() {}
 void persScan_OnTransmitterFree() {}
 void persScan_StoreActiveFlag(bool) {}
+void persScan_OnHook(bool) {}
 
 void emergRepeat_Pause() {}
 void emergRepeat_Resume() {}
@@ -139,18 +158,10 @@ void emergencyChannel_OnHostReady() {}
 void emergencyExit_OnTransmitterFree() {}
 void emergencyCycle_SetStartCallback(void (*)()) {}
 void emergencyCycle_AfterCount() {}
+void emergencyCycle_RequestPause(bool) {}
+void emergencyCycle_Resume() {}
+void emergencyCycle_OnStepDoneA(uint8_t) {}
 
-void linkSlot_LoadConfiguration() {}
-void linkSlot_BlockClasses(uint8_t) {}
-void linkSlot_UnblockClasses(uint8_t) {}
-void linkSlot_ApplyChannelRestrictions(uint16_t) {}
-bool linkSlot_IsModeFlagSet() { return false; }
-bool linkSlot_AnyBusy() { return false; }
-void cpSvcLink_OnActivityChange(uint16_t, bool) {}
-void pers_SetSwitchOn(bool, uint8_t, uint8_t) {}
-void pers_SetSwitchOff(bool, uint8_t, uint8_t) {}
-bool pers_GetSwitch() { return false; }
-uint32_t pers_TypeClass(uint32_t) { return 1; }
 
 bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
     return false;

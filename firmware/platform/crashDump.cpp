@@ -56,7 +56,7 @@ constinit struct {
     bool staysStopped;
     bool pendingAtStart;
     bool savedAtStart;
-    const uint32_t* words[CRASH_WORDS_COUNT];
+    const void* words[CRASH_WORDS_COUNT];
 } self{};
 
 PersistRecord& record() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
@@ -101,15 +101,13 @@ void keepWords(PersistRecord* crash) {
     Be32* out = crash->dump;
     for (unsigned what = 0; what < CRASH_WORDS_COUNT; what++) {
         const void* address = addressOf(what);
-        for (unsigned i = 0; i < wordCount(what); i++) {
-            if (!address) {
-                *out++ = 0;
-            } else if (isTask(what)) {
-                *out++ = static_cast<uint32_t>(*static_cast<const uintptr_t*>(address));
-            } else {
-                *out++ = static_cast<const uint32_t*>(address)[i];
-            }
+        uint32_t words[4]{};
+        if (isTask(what)) {
+            words[0] = static_cast<uint32_t>(*static_cast<const uintptr_t*>(address));
+        } else if (address) {
+            memcpy(words, address, wordCount(what) * sizeof(uint32_t));
         }
+        out = std::copy_n(words, wordCount(what), out);
     }
 }
 
@@ -282,7 +280,7 @@ void sysErr_InstallTrapEntry() {
 
 void sysErr_StayStopped() { self.staysStopped = true; }
 
-void sysErr_KeepWords(CrashWords what, const uint32_t* words) { self.words[what] = words; }
+void sysErr_KeepWords(CrashWords what, const void* words) { self.words[what] = words; }
 
 void sysErr_DumpSaveAtStart() {
     PersistRecord& crash = record();

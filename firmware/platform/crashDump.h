@@ -60,7 +60,7 @@ enum CrashWords : uint8_t {
     CRASH_WORDS_UI_ENGINE,
     CRASH_WORDS_COUNT,
 };
-void sysErr_KeepWords(CrashWords what, const uint32_t* words);
+void sysErr_KeepWords(CrashWords what, const void* words);
 
 void sysErr_InstallTrapEntry();
 void sysErr_StayStopped();  // the next stop isn't followed by a restart

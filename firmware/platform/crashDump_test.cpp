@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 
@@ -106,6 +107,22 @@ TEST(CrashRecord, FiveStopsInARowMakeTheNextStartACarefulOne) {
     EXPECT_EQ(sysErr_FatalCounter(), 5);
     sim_RunFor(1'000);
     EXPECT_EQ(sysErr_FatalCounter(), 0);
+}
+
+TEST(CrashRecord, HoldsWhatOthersWereDoing) {
+    ASSERT_EQ(sim_Boot(~0u,
+                       [] {
+                           sim_StartRadio();
+                           sim_RunFor(3000);
+                           sysErr_FatalStop();
+                       }),
+              SIM_STOPPED);
+    nextStart();
+    const Be32* words = record().dump;
+    EXPECT_NE(words[CRASH_WORDS_TIMERS_RUNNING], 0u);
+    EXPECT_NE(words[CRASH_WORDS_DSP_LINK], words[CRASH_WORDS_DSP_LINK + 1]);
+    const Be32* clock = &words[CRASH_WORDS_REAL_TIME_CLOCK + 1];  // the DSP link has two
+    EXPECT_TRUE(std::any_of(clock, clock + 4, [](uint32_t word) { return word != 0; }));
 }
 
 TEST(CrashRecord, IsSavedAsAFileByTheNextStart) {

@@ -1,4 +1,11 @@
 #include "service/sercmd/serCmd.h"
+#include "service/sercmd/serEvents.h"
+#include "service/sercmd/serReports.h"
+#include "service/sercmd/serTransparent.h"
 
-void serCmd_OnPersMessage(const TaskMessageBody&) {}
 void serCmd_DeferCallEnd(void (*)()) {}
+void serCmd_EnterDataMode(SerCmdLink&) {}
+void serCmd_ReceiveData(SerCmdLink&) {}
+void serCmd_UpdateDataPath() {}
+void serCmd_PostProgressEvent(SerProgress, uint32_t) {}
+void serCmd_TranslateRadioEvent(const TaskMessageBody&) {}

@@ -255,7 +255,8 @@ int supervisor_Run(const SupervisorOptions& options) {
         }
         printf("restart  %s\n", next.reason.c_str());
         if (next.cause == BOOT_CRASH && crashRecord().restartFlagA != 0) {
-            printf("careful  start, after %u stops in a row\n", unsigned{crashRecord().stops});
+            printf("careful  start without settings, until it is switched off: %u stops in a row\n",
+                   unsigned{crashRecord().stops});
         }
         printHungThreads();
         *self.hang = {};

@@ -55,6 +55,7 @@ double fiftyRadios() {
         sim_RunFor(SECONDS * 1000);
         return true;
     };
+    sim_MakeRadio();
     bool passed = true;
     const double ns = bench_NsEach(1, [&idle, &passed] {
         passed = inStep_Run(std::vector<std::function<bool()>>(50, idle)).passed;

@@ -15,8 +15,14 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
+    &kernelFigures, &radioFigures, &consoleFigures, &networkFigures, &dspFigures,     &airFigures,
+    &rfFigures,     &codesFigures, &storageFigures, &apiFigures,     &programFigures,
     &kernelFigures, &radioFigures, &networkFigures, &dspFigures, &airFigures,
     &rfFigures,     &codesFigures, &storageFigures, &apiFigures, &programFigures,
+    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,
+    &rfFigures,     &storageFigures, &apiFigures,     &programFigures,
+    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,  &rfFigures,
+    &codesFigures,  &storageFigures, &apiFigures,     &programFigures, &talkFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
@@ -41,7 +47,6 @@ double runOnce(Measurement measurement) {
     if (process == 0) {
         if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);  // figures only
         self.measurement = measurement;
-        if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);
         sim_Begin(measure);
     }
     int status;
@@ -53,6 +58,7 @@ double best(Measurement measurement, Goal direction) {
     double best = runOnce(measurement);
     for (unsigned run = 1; run < RUNS; run++) {
         const double next = runOnce(measurement);
+        if (next == best) break;  // it is no matter of time
         best = direction == AT_MOST ? std::fmin(best, next) : std::fmax(best, next);
     }
     return best;

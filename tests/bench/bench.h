@@ -21,6 +21,7 @@ struct Figure {
 extern const std::span<const Figure> airFigures;
 extern const std::span<const Figure> apiFigures;
 extern const std::span<const Figure> codesFigures;
+extern const std::span<const Figure> consoleFigures;
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> kernelFigures;
 extern const std::span<const Figure> networkFigures;
@@ -28,6 +29,7 @@ extern const std::span<const Figure> programFigures;
 extern const std::span<const Figure> radioFigures;
 extern const std::span<const Figure> rfFigures;
 extern const std::span<const Figure> storageFigures;
+extern const std::span<const Figure> talkFigures;
 
 using BenchClock = std::chrono::steady_clock;
 

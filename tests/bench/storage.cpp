@@ -1,9 +1,17 @@
-// What it costs to read the radio's settings.
+// What it costs to read the radio's settings, and to keep what changes.
+#include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <random>
 
 #include "personality/pages.h"
+#include "sim/board/flashCells.h"
+#include "sim/board/stateFiles.h"
 #include "sim/sim.h"
 #include "storage/config/paramDb.h"
+#include "storage/config/paramEdit.h"
+#include "storage/files/lbm.h"
+#include "storage/flash/flash.h"
 #include "tests/bench/bench.h"
 
 namespace {
@@ -43,11 +51,121 @@ double search() {
     return found == ROUNDS ? each : NAN;
 }
 
+// --- What changes cost the flash chip
+
+constexpr uint32_t ERASE_BLOCK_SIZE = 0x10000;
+constexpr uint32_t FIRST_ERASE_BLOCK = 6;  // of the store
+constexpr uint32_t ERASE_BLOCKS = 48;
+
+constinit struct {
+    uint64_t programmed;  // bytes
+    uint32_t erases[ERASE_BLOCKS];
+} wear{};
+
+void countWear(const FlashStep& step) {
+    if (step.kind == FLASH_STEP_PROGRAM) wear.programmed += step.length;
+    if (step.kind != FLASH_STEP_ERASE) return;
+    const auto block =
+        static_cast<size_t>(step.place - stateFiles_Map(STATE_NOR)) / ERASE_BLOCK_SIZE;
+    wear.erases[block - FIRST_ERASE_BLOCK]++;
+}
+
+void startStore() {
+    flash_Init();
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    lbm_Start([] {});
+    lbm_EnableErase();
+}
+
+// The store's task is more urgent: each call returns when all is done.
+void changeBlock(uint8_t file, uint32_t block, uint32_t content) {
+    static LbmVersion* version;
+    static LbmRequest request;
+    request = {.file = file,
+               .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) { version = granted; }};
+    lbm_QueueRequest(&request);
+    const auto fill = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t word) {
+        std::fill_n(lbm_BufferData(buffer), LBM_BLOCK_SIZE, static_cast<uint8_t>(word));
+        lbm_ReleaseWriter(&buffer);
+    };
+    lbm_WriteBlocks(version, block, fill, content);
+    lbm_Commit(version, nullptr, 0);
+    blockCache_Release(&version);
+}
+
+uint32_t fillStore() {
+    startStore();
+    uint32_t blocks = 0;
+    for (uint8_t file = 0; file < LBM_FILE_COUNT; file++) {
+        for (uint32_t i = 0; i < lbm_BlockCount(file); i++) changeBlock(file, i, 1);
+        blocks += lbm_BlockCount(file);
+    }
+    return blocks;
+}
+
+double bytesOfOneBlock() {
+    startStore();
+    changeBlock(LBM_FILE_5, 3, 1);
+    flashCells_Watch(countWear);
+    changeBlock(LBM_FILE_5, 3, 2);
+    return static_cast<double>(wear.programmed);
+}
+
+double bytesOfOneValue() {
+    sim_StartDatabases(pages_Default());
+    flashCells_Watch(countWear);
+    ParamDbEditSession* session;
+    if (!paramDb_BeginEdit(1, &session, true)) return NAN;
+    paramDb_WriteField(session, channel_power, 1, 0, 3);
+    if (paramDb_WaitEdit(session) != 0 || paramDb_CommitEdit(&session) != 0) return NAN;
+    return static_cast<double>(wear.programmed);
+}
+
+constexpr uint32_t COMMITS = 100'000;
+
+void commitAtRandom() {
+    const uint32_t blocks = fillStore();
+    std::mt19937 random(1);
+    flashCells_Watch(countWear);
+    for (uint32_t i = 0; i < COMMITS; i++) {
+        uint32_t block = random() % blocks;
+        uint8_t file = 0;
+        for (; block >= lbm_BlockCount(file); file++) block -= lbm_BlockCount(file);
+        changeBlock(file, block, i);
+    }
+}
+
+double blocksEachCommit() {
+    commitAtRandom();
+    return static_cast<double>(wear.programmed) / LBM_BLOCK_SIZE / COMMITS;
+}
+
+double spreadOfErases() {
+    commitAtRandom();
+    const auto [least, most] = std::minmax_element(wear.erases, std::end(wear.erases));
+    return *least > 0 ? *most - *least : NAN;
+}
+
+double mount() {
+    const uint8_t* chip = stateFiles_Map(STATE_NOR);
+    if (sim_StopOf([] { fillStore(); }).stopped) return NAN;  // in a process of its own
+    // Read once, so that the pages that this machine fetches for the file don't count.
+    if (std::count(chip, chip + stateFiles_Size(STATE_NOR), 1) < 4500 * LBM_BLOCK_SIZE) return NAN;
+    flash_Init();
+    sim_StartTask(TASK_ID_DATABASE, nullptr);
+    return bench_NsEach(1, [] { lbm_Start([] {}); }) / 1e6;
+}
+
 constexpr Figure figures[] = {
     {"setting read from a table that was read last", "ns", AT_MOST, 40, readField, nullptr,
      nullptr},
     {"text of 16 letters read from the settings", "ns", AT_MOST, 200, readText, nullptr, nullptr},
     {"search in 1,000 sorted records", "ns", AT_MOST, 1000, search, nullptr, nullptr},
+    {"flash written for a block of 512 bytes", "B", AT_MOST, 550, bytesOfOneBlock},
+    {"flash written for one value of a database", "B", AT_MOST, 1100, bytesOfOneValue},
+    {"blocks written a commit, 100,000 in a full store", "", AT_MOST, 2.5, blocksEachCommit},
+    {"their erases: the most worn block above the least", "", AT_MOST, 20, spreadOfErases},
+    {"mount of a full store", "ms", AT_MOST, 1, mount},
 };
 
 }  // namespace

@@ -16,6 +16,7 @@
 namespace {
 
 constexpr uint32_t CONNECT_MS = 3000;
+constexpr uint32_t UNUSED_MS = 30'000;  // a connection for which nobody asks again
 
 enum ReporterState : uint8_t {
     REPORTER_IDLE,
@@ -112,12 +113,13 @@ void onOpened(SocketOpened event) {
 
 void onConnected(uint8_t slot) {
     if (slot != self.slot) return;
-    osTimer_Stop(self.patience);
+    osTimer_Start(self.patience, UNUSED_MS);
     self.state = REPORTER_CONNECTED;
 }
 
 void onLate() {
     if (self.state == REPORTER_CONNECTING) hangUp(REPORTER_FAILED);
+    if (self.state == REPORTER_CONNECTED) hangUp(REPORTER_IDLE);
 }
 
 void onResult(SocketDone event) {
@@ -175,6 +177,7 @@ ApiResult requestReport(const ApiQuery&, const api_ErrorReportConfig& in, ApiAns
             return api_Refuse(COAP_UNAVAILABLE, "No resource to create TCP socket");
         case REPORTER_CONNECTED:
             self.state = REPORTER_WRITING;
+            osTimer_Stop(self.patience);
             beginPart(PART_HEAD);
             sendPiece();
             answer.code = COAP_CREATED;

@@ -23,17 +23,15 @@ enum NetworkStatus : uint32_t {
     NETWORK_TRUNKED,
 };
 
-// How the service of a trunked system is reported, and what applications hear of it.
+// How PERS tells the service of a trunked system, and what applications hear of it. 3: there is
+// one, 5: it is limited, 4, 9 and 10: there is none.
 struct Service {
     uint32_t state;
     uint32_t detail;
     uint32_t subDetail;
 };
 constexpr uint32_t SERVICE_NONE = 4;
-constexpr Service services[] = {
-    {3, 1, 1}, {SERVICE_NONE, 5, 0}, {5, 1, 2},  // 5: it is limited
-    {9, 7, 1}, {10, 7, 2},
-};
+constexpr Service services[] = {{3, 1, 1}, {SERVICE_NONE, 5, 0}, {5, 1, 2}, {9, 7, 1}, {10, 7, 2}};
 const Service* findService(uint32_t state) {
     const Service* service = std::find_if(std::begin(services), std::end(services),
                                           [=](const Service& row) { return row.state == state; });

@@ -38,4 +38,6 @@ void toneSigB_Reset();
 void toneSigB_Stop();
 void toneSigB_OnSendRequest(const TransmitRequest& request, const SignallingItem& item);
 
+bool toneSig_AreOnAir();  // any task
+
 bool toneSignalling_HandleMessage(const TaskMessageBody& body);

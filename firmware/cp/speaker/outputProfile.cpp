@@ -243,9 +243,13 @@ void radioSvc_SelectProfile(uint32_t index) {
 }
 uint32_t radioSvc_ProfileIndex() { return self.profile; }
 uint32_t radioSvc_ProfileOfMode(uint32_t mode) {
-    uint32_t profile = 0;
-    while (profile < PROFILE_NONE_TALKS && self.profiles[profile].mode != mode) profile++;
-    return profile;
+    for (uint32_t index = 0; index < PROFILE_NONE_TALKS; index++) {
+        const OutputProfile& profile = self.profiles[index];
+        if (profile.mode == mode || (profile.automatic && mode == OUTPUT_MODE_HEADSET)) {
+            return index;
+        }
+    }
+    return PROFILE_NONE_TALKS;
 }
 void radioSvc_SetModeOption(bool on) { self.modeOption = on; }
 

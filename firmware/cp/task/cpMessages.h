@@ -179,6 +179,7 @@ struct TxCancelSlot : TxRequestHead {  // the key is the CP task's own slot
 };
 
 enum SignallingItemKind : uint32_t {  // what is sent depends on the channel's signalling, but for
+    SIGNALLING_ITEM_SINGLE_TONE = 2,
     SIGNALLING_ITEM_TEXT = 6,         // of selective calls
     SIGNALLING_ITEM_SPEECH = 10,      // behind a tone burst, on any channel
 };

@@ -41,7 +41,8 @@ enum TransmitReason : uint32_t {
 enum TransmitKind : uint32_t {
     TX_KIND_USER,
     TX_KIND_TEST = 4,
-    TX_KIND_LAST_OF_USER = 7,
+    TX_KIND_AUTOMATIC = 7,  // the radio, around the user's speech
+    TX_KIND_LAST_OF_USER = TX_KIND_AUTOMATIC,
     TX_KIND_SUB_AUDIBLE = 13,
     TX_KIND_MPT = 14,
     TX_KIND_NONE = 17,

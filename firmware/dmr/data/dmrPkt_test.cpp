@@ -182,6 +182,9 @@ TEST(DmrPkt, RandomBurstsDoNoHarm) {
         (void)dmrPkt_ClassifyHeader(burst);
         (void)dmrPkt_HeaderIsConfirmed(burst);
         (void)dmrPkt_HeaderIsFull(burst);
+        (void)dmrRs_Check1299(std::span(burst.content).first<DMR_RS_SIZE>(), DMR_RS_TERMINATOR);
+        const std::span blocks = std::span(burst.content).first(random() % DMR_BURST_SIZE);
+        (void)dmrBurst_BlocksOk(DMR_BURST_MBC_HEADER, blocks);
         for (DmrBurstType rate : {DMR_BURST_RATE_1_2, DMR_BURST_RATE_3_4, DMR_BURST_RATE_1}) {
             burst.type = rate;
             (void)dmrPkt_BlockCrc9Ok(burst);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "dmr/formats/dmrCsbk.h"
+#include "dmr/formats/dmrLc.h"
 #include "dmr/formats/dmrUdt.h"
 #include "platform/osHeap.h"
 #include "rf/synth/bands.h"
@@ -302,8 +303,13 @@ TEST(DmrMsg, RandomBlocksDoNoHarm) {
             }
         }
         DmrMsg* message;
-        if (!dmrMsg_Parse(blocks, 0xFF, kind, &message)) continue;
-        parsed++;
+        if (dmrMsg_Parse(blocks, 0xFF, kind, &message)) parsed++;
+        dmrMsg_Free(message);
+
+        uint8_t lc[DMR_LC_SIZE]{static_cast<uint8_t>(random() % 9),
+                                random() % 2 ? uint8_t{0x58} : uint8_t{0}};
+        std::copy_n(blocks.begin(), std::min<size_t>(blocks.size(), 7), lc + 2);
+        (void)dmrLc_Parse(lc, &message);
         dmrMsg_Free(message);
     }
     EXPECT_GT(parsed, 10'000u);

@@ -136,6 +136,7 @@ void copyOctets(Blocks blocks, size_t length, DmrUdt* udt) {
     udt->payloadLength = static_cast<uint8_t>(std::min(length, sizeof udt->octets));
     std::copy_n(&blocks[DATA_START], udt->payloadLength, udt->octets);
 }
+
 // The end is marked by a 0 and 1s up to the octet's end; octets of 1s follow.
 void readBits(Blocks blocks, DmrUdt* udt) {
     copyOctets(blocks, dataSize(udt->appendedBlocks), udt);

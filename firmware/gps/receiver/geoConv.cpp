@@ -109,18 +109,26 @@ struct GridPoint {  // metres from the zone's middle and from the equator
     double north;
 };
 
-double meridianDistance(double phi, double e2) {
+double meridianDistance(double phi, double sine, double cosine, double e2) {
     const double e4 = e2 * e2, e6 = e4 * e2;
+    const double sine2 = 2 * sine * cosine, cosine2 = 1 - 2 * sine * sine;  // of 2 phi
+    const double sine4 = 2 * sine2 * cosine2, cosine4 = 1 - 2 * sine2 * sine2;
+    const double sine6 = sine4 * cosine2 + cosine4 * sine2;
     return (1 - e2 / 4 - 3 * e4 / 64 - 5 * e6 / 256) * phi -
-           3.0 / 8 * (e2 + e4 / 4 + 15 * e6 / 128) * std::sin(2 * phi) +
-           15.0 / 256 * (e4 + 3 * e6 / 4) * std::sin(4 * phi) - 35 * e6 / 3072 * std::sin(6 * phi);
+           3.0 / 8 * (e2 + e4 / 4 + 15 * e6 / 128) * sine2 +
+           15.0 / 256 * (e4 + 3 * e6 / 4) * sine4 - 35 * e6 / 3072 * sine6;
 }
 
-GridPoint project(double phi, double omega) {
+static_assert(gps_Cosine(90) != 0);  // not even at a pole, so that its tangent is a number
+
+// Of a latitude, and a longitude from the zone's middle on.
+GridPoint project(double latitudeDegrees, double longitudeDegrees) {
+    const double phi = latitudeDegrees * PI / 180, omega = longitudeDegrees * PI / 180;
     const Projection& p = self.projection;
     const double f = 1 / p.inverseFlattening;
     const double e2 = 2 * f - f * f;
-    const double sine = std::sin(phi), cosine = std::cos(phi);
+    const double sine = gps_Cosine(90 - std::fabs(latitudeDegrees)) * (phi < 0 ? -1 : 1);
+    const double cosine = gps_Cosine(latitudeDegrees);
     const double bend = 1 - e2 * sine * sine;
     const double nu = p.semiMajor / std::sqrt(bend);
     const double psi = bend / (1 - e2), psi2 = psi * psi, psi3 = psi2 * psi, psi4 = psi3 * psi;
@@ -137,7 +145,7 @@ GridPoint project(double phi, double omega) {
                               psi2 * (1 - 32 * t2) - psi * 2 * t2 + t4) +
                          w6 / 40320 * (1385 - 3111 * t2 + 543 * t4 - t6);
     return {p.scale * nu * omega * cosine * east,
-            p.scale * (p.semiMajor * meridianDistance(phi, e2) +
+            p.scale * (p.semiMajor * meridianDistance(phi, sine, cosine, e2) +
                        nu * sine * cosine * omega * omega * north)};
 }
 
@@ -163,8 +171,7 @@ UtmPosition geoConv_LatLonToUtm(const GeoPosPart& latitude, const GeoPosPart& lo
     const double regular = std::floor((longitudeDegrees - beforeFirstZone) / p.zoneDegrees);
     const int32_t zone = zoneOf(latitude, longitude, static_cast<int32_t>(regular));
     const double meridian = zone * p.zoneDegrees + beforeFirstZone + p.zoneDegrees / 2;
-    const GridPoint point =
-        project(latitudeDegrees * PI / 180, (longitudeDegrees - meridian) * PI / 180);
+    const GridPoint point = project(latitudeDegrees, longitudeDegrees - meridian);
     int32_t northing = static_cast<int32_t>(std::floor(point.north));
     if (northing < 0) northing += static_cast<int32_t>(p.falseNorthing);
     return {.zone = zone,

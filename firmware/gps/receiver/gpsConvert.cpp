@@ -10,25 +10,13 @@
 namespace {
 
 constexpr int ERROR_NO_ALTITUDE = 1;
-constexpr double PI = 3.14159265358979323846;
-
 // --- The cosine of a latitude: the steeper it falls, the finer its table
-
-constexpr double cosineOf(double degrees) {
-    const double x = degrees * PI / 180;
-    double sum = 1, term = 1;
-    for (int i = 2; i <= 24; i += 2) {
-        term *= -x * x / (i * (i - 1));
-        sum += term;
-    }
-    return sum;
-}
 
 template <size_t Steps>
 constexpr auto cosinesFrom(unsigned firstDegree, unsigned stepsPerDegree) {
     std::array<float, Steps + 1> table{};
     for (unsigned i = 0; i <= Steps; i++) {
-        table[i] = static_cast<float>(cosineOf(firstDegree + 1.0 * i / stepsPerDegree));
+        table[i] = static_cast<float>(gps_Cosine(firstDegree + 1.0 * i / stepsPerDegree));
     }
     return table;
 }
@@ -132,7 +120,7 @@ uint32_t gps_Distance(const PositionFix& a, const PositionFix& b) {
 uint16_t gps_Bearing(const PositionF& from, const PositionF& to) {
     const Way way = wayBetween(from, to);
     if (std::fabs(way.x) <= 0x1p-23f) return way.y < 0 ? 180 : 0;
-    const double angle = std::atan(std::fabs(way.y / way.x)) * 180.0 / PI;
+    const double angle = std::atan(std::fabs(way.y / way.x)) * 180.0 / GPS_PI;
     const double fromEastOrWest = way.y < 0 ? -angle : angle;
     const double bearing = way.x < 0 ? 270 + fromEastOrWest : 90 - fromEastOrWest;
     return static_cast<uint16_t>(std::lround(bearing) % 360);

@@ -21,6 +21,18 @@ double gps_DegreesOf(const GeoPosPart& part);  // south and west are negative
 PositionE7 gps_FixToPositionE7(const PositionFix& fix);
 PositionF gps_FixToPositionF(const PositionFix& fix);
 
+constexpr double GPS_PI = 3.14159265358979323846;
+// For -90 to 90 degrees. The same on every machine, which libraries don't promise.
+constexpr double gps_Cosine(double degrees) {
+    const double x = degrees * GPS_PI / 180;
+    double sum = 1, term = 1;
+    for (int i = 2; i <= 24; i += 2) {
+        term *= -x * x / (i * (i - 1));
+        sum += term;
+    }
+    return sum;
+}
+
 uint64_t gps_SquaredDistance(const PositionF& a, const PositionF& b);  // m²
 uint32_t gps_Distance(const PositionFix& a, const PositionFix& b);     // m
 uint16_t gps_Bearing(const PositionF& from, const PositionF& to);      // degrees, 0 to 359

@@ -1,6 +1,7 @@
 #include "hal/board/rtc.h"
 
 #include "hal/board/spi.h"
+#include "platform/crashDump.h"
 #include "platform/osClock.h"
 #include "platform/sysErr.h"
 
@@ -34,6 +35,12 @@ constexpr int FIRST_YEAR = 100;  // 2000, as a tm counts
 constexpr int64_t DAY_SECONDS = 86'400;
 constexpr int64_t DAYS_IN_400_YEARS = 146'097;
 constexpr int64_t DAYS_TO_1970 = 719'468;  // from 1 March of the year 0
+
+struct RtcBase {      // one piece: it stands in the crash record
+    uint64_t us;      // the radio's clock
+    int64_t seconds;  // since 1970 at that moment; 0: no valid time
+    bool writePending;
+};
 
 constinit struct {
     RtcBase base;
@@ -138,8 +145,6 @@ void store(const tm& calendar) {
 
 }  // namespace
 
-const RtcBase& rtc_base = self.base;
-
 void rtc_Init() {
     cyg_mutex_init(&self.mutex);
     bool stopped;
@@ -152,6 +157,7 @@ void rtc_Init() {
     self.base.seconds = 0;
     if (!stopped) load();
     spi_SetDeviceLock(SPI_RTC, &self.mutex);
+    sysErr_KeepWords(CRASH_WORDS_REAL_TIME_CLOCK, &self.base);
 }
 
 void rtc_Keeper() {

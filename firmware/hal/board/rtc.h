@@ -15,10 +15,3 @@ uint32_t rtc_SecondsSinceBase();
 // of their range count on: the 31st of June is the 1st of July.
 int64_t rtc_SecondsOf(const tm& calendar);
 tm rtc_CalendarOf(int64_t seconds);
-
-struct RtcBase {      // one piece: it stands in the crash record
-    uint64_t us;      // the radio's clock
-    int64_t seconds;  // since 1970 at that moment; 0: no valid time
-    bool writePending;
-};
-extern const RtcBase& rtc_base;

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "platform/BaseLibrary/bigEndian.h"
+#include "platform/crashDump.h"
 #include "platform/hw.h"
 #include "platform/kernel.h"
 #include "platform/sysErr.h"
@@ -76,8 +77,8 @@ constinit struct {
     uint32_t badMessages;
 
     KernelMutex command;  // held from the command to the end of its answer
-    uint16_t currentId;
-    uint16_t previousId;
+    uint32_t currentId;   // these two stand in the crash record
+    uint32_t previousId;
     KernelSemaphore replied;
     uint8_t reply[DSP_LONGEST_MESSAGE];
     size_t replyLength;  // 0: none
@@ -361,6 +362,7 @@ void dsp_LinkInit() {
     cyg_semaphore_init(&self.replied, 0);
     dsp_AddEvents(events);
     installInterrupt();
+    sysErr_KeepWords(CRASH_WORDS_DSP_LINK, &self.currentId);
     self.up = true;
 }
 

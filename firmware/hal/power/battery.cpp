@@ -42,6 +42,7 @@ constinit struct {
     KernelMutex mutex;  // for the two below
     bool valid;
     BattStatus status;
+    void (*changed)(const BattStatus& status);
 } self{};
 
 bool isCold() {
@@ -89,6 +90,7 @@ uint16_t batt_ReadLevel() {
 }
 
 void batt_SetHold(bool hold) { self.hold = hold; }
+void batt_SetListener(void (*changed)(const BattStatus& status)) { self.changed = changed; }
 
 void batt_Evaluate() {
     if (!self.initialised || self.hold || hasExternalSupply()) return;
@@ -98,7 +100,7 @@ void batt_Evaluate() {
     // Without somebody who knows where the supply comes from, the voltage says nothing of a charge.
     const bool fresh = self.hooks.externalSupply != nullptr;
     if (!cyg_mutex_trylock(&self.mutex)) return;
-    self.status = {
+    const BattStatus status = {
         .kind = 0,
         .typeIndex = BATTERY_TYPE,
         .reservedValue = 0,
@@ -107,8 +109,11 @@ void batt_Evaluate() {
         .present = level != 0,
         .one = 1,
     };
+    const bool isNew = !self.valid || status != self.status;
+    self.status = status;
     self.valid = true;
     cyg_mutex_unlock(&self.mutex);
+    if (isNew && self.changed) self.changed(status);
 }
 
 bool batt_InRange() {

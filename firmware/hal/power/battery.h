@@ -20,8 +20,11 @@ struct BattStatus {
     uint8_t percentage;
     uint8_t present;
     uint8_t one;
+
+    bool operator==(const BattStatus&) const = default;
 };
-bool batt_GetStatus(BattStatus* status);  // false: not evaluated yet
+void batt_SetListener(void (*changed)(const BattStatus& status));  // in PERIODIC_INDICATOR
+bool batt_GetStatus(BattStatus* status);                           // false: not evaluated yet
 
 // A call that waits until every mailbox has drained.
 struct IdleCell {

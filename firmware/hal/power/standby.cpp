@@ -227,9 +227,9 @@ void standby_Init() { osTask_SetPowerOps(&powerOps); }
 void standby_SetLineOps(const StandbyLineOps* ops) { self.lines = ops; }
 
 void standby_Prepare() {
+    osTask_KillOthers();  // first: one of them may wait for the DSP's answer
     cyg_interrupt_disable();
     dsp_LinkDown();
-    osTask_KillOthers();
     osHiRes_Shutdown();
     osTimer_Housekeeping();
     hal_BoardPowerDown();

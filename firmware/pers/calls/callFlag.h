@@ -3,3 +3,4 @@
 #include <cstdint>
 
 void cpSig_InitDefault();
+bool callFlag_IsActive();

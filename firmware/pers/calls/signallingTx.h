@@ -2,3 +2,4 @@
 #pragma once
 
 void sigTx_Retry(bool atOnce);  // the channel is free
+bool sigTx_IsBusy();

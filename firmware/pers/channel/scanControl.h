@@ -26,3 +26,4 @@ void persScan_ClearChannelRequest();
 void persScan_AnnounceReset();
 void persScan_OnTransmitterFree();
 void persScan_StoreActiveFlag(bool active);
+void persScan_OnHook(bool on);  // the microphone: off its hook it holds some scans

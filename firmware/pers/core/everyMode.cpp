@@ -21,6 +21,7 @@
 #include "pers/core/persTask.h"
 #include "pers/emergency/emergency.h"
 #include "pers/records/clockRequests.h"
+#include "pers/talk/volumeLevel.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/stackCheck.h"
@@ -148,6 +149,10 @@ void onRefresh() {
     dataLink_SendDownNotice();
 }
 
+void onTransmitKey(const TransmitKey& key) {
+    if (key.keyKind == TRANSMIT_KEY_PRESS) fn20_OnActivity();
+}
+
 void onInventoryAnswer(const InventoryAnswer& answer) {
     UnitReport report{.address = answer.senderUnit,
                       .kind = static_cast<UnitReportKind>(answer.item)};
@@ -205,14 +210,14 @@ constexpr MsgRow messages[] = {
     on<PowerDownRequest::ID, onPowerDownRequest>,
     on<RestartRequest::ID, onRestartRequest>,
     on<PowerDownReady::ID, onUnitReady>,
-    notServed(TransmitKey::ID),
+    on<TransmitKey::ID, onTransmitKey>,
     notServed(PositionUpdates::ID),
     notServed(0x1C76),
     notServed(0x1C78),
     on<InventoryAnswer::ID, onInventoryAnswer>,
     notServed(RadioStatus::ID),
     notServed(DmrRequest::ID),
-    notServed(VolumeRequest::ID),
+    on<VolumeRequest::ID, pers_OnUnitSelect>,
     on<AudioSetting::ID, onAudioSetting>,
     notServed(TalkRouteNotice::ID),
     on<KeyPressRecord::ID, onKeyPress>,

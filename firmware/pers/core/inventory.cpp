@@ -144,7 +144,7 @@ void avail_OnSendRequest(const TextRequest& request) {
 }
 
 void avail_On1c6e(const AlertSettings& settings) {
-    constexpr uint32_t KEY_PAIR = 4;
     alertQ_ApplySettings(settings);
-    pers_Post(TransmitKey{.keyKind = KEY_PAIR, .pressed = settings.keyPair, .source = 3});
+    pers_Post(
+        TransmitKey{.keyKind = TRANSMIT_KEYS_ON_HOOK, .pressed = settings.onHook, .source = 3});
 }

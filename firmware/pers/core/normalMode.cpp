@@ -2,6 +2,7 @@
 
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "cp/transmit/voiceKey.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelJobs.h"
@@ -13,8 +14,13 @@
 #include "pers/core/persEvents.h"
 #include "pers/core/persTask.h"
 #include "pers/messages/sendJob.h"
+#include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
+#include "pers/talk/publicAddress.h"
+#include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
+#include "pers/talk/volumeLevel.h"
+#include "storage/files/smlogRecords.h"
 
 namespace {
 
@@ -70,7 +76,10 @@ void onChannelRequest(const ChannelRequest& request) {
 }
 
 void onTransmitKey(const TransmitKey& key) {
-    sysman_OnUnserved(key);
+    constexpr uint32_t ANY_KEY = 99;
+    linkSlot_OnRequest(key);
+    const bool isOutside = key.source == KEY_ACCESSORY || key.source == KEY_HEADSET;
+    if (isOutside && key.keyKind == TRANSMIT_KEY_PRESS) smlog_WriteKeyPress(ANY_KEY, 0);
     sysman_OnCommonMessage(key);
 }
 
@@ -137,7 +146,7 @@ constexpr MsgRow messages[] = {
     notServed(CP_CALL_FLAG_SET),
     notServed(CP_CALL_FLAG_CLEARED),
     notServed(CP_CALL_FLAG_REFUSED),
-    notServed(ToneBurstReport::ID),
+    on<ToneBurstReport::ID, cpSvcLink_OnEvent>,
     notServed(CP_VOICE_BEGINS),
     notServed(CP_VOICE_ENDS),
     notServed(CP_TONE_SENDER_STOPPED),
@@ -172,7 +181,7 @@ constexpr MsgRow messages[] = {
     notServed(EmergencyCondition::ID),
     on<PERS_CHANNEL_RELEASE, pers_RunPendingRelease>,
     on<ProfileChanged::ID, chanSel_OnChanged>,
-    notServed(PERS_KEY_PERIOD_OVER),
+    on<PERS_KEY_PERIOD_OVER, linkSlot_OnExclusiveTimer>,
     notServed(PositionResult::ID),
     notServed(PositionRefused::ID),
     notServed(PERS_POSITION_SEND),
@@ -184,7 +193,7 @@ constexpr MsgRow messages[] = {
     notServed(SendJobLate::ID),
     notServed(PERS_PRESET_NEXT),
     notServed(PERS_PRESET_END),
-    notServed(TalkKeyEnded::ID),
+    on<TalkKeyEnded::ID, dspDet_OnRepeatTimer>,
     notServed(CallTypeRequest::ID),
     notServed(ChannelActionRequest::ID),
     notServed(ChannelActionEntry::ID),
@@ -228,8 +237,8 @@ constexpr MsgRow messages[] = {
     notServed(SerialDialRequest::ID),
     on<PERS_SCAN_STATE_QUERY, tellWhatIsHeard>,
     on<PERS_CALL_END, onCallEnd>,
-    notServed(RemoteVolume::ID),
-    notServed(PERS_REMOTE_VOLUME_OFF),
+    on<RemoteVolume::ID, pers_OnUnitNotice>,
+    on<PERS_REMOTE_VOLUME_OFF, pers_ClearPendingUnit>,
     notServed(SerialConnectionOpen::ID),
     notServed(SerialConnectionData::ID),
     notServed(SerialConnectionClose::ID),
@@ -246,8 +255,8 @@ constexpr MsgRow messages[] = {
     notServed(PERS_SERIAL_LINK_BY_CHANNEL),
     on<PERS_SIGNALLING_HEARD, [] { self.ignoresSignalling = false; }>,
     on<PERS_SIGNALLING_IGNORED, [] { self.ignoresSignalling = true; }>,
-    notServed(PERS_KEYS_HELD),
-    notServed(PERS_KEYS_FREE),
+    on<PERS_KEYS_HELD, [] { linkSlot_SetHold(true); }>,
+    on<PERS_KEYS_FREE, [] { linkSlot_SetHold(false); }>,
 };
 
 }  // namespace

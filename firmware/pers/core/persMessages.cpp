@@ -25,6 +25,7 @@ constinit struct {
     bool countsNext;
 
     uint32_t activeBearer;
+    uint32_t features;
 } self{};
 
 bool hasCode(const JobResult& result, uint32_t lowest, uint32_t highest, uint32_t codes) {
@@ -115,6 +116,7 @@ void pers_PostRequest1c82(NetworkDetails message) {
 }
 void pers_PostRequest1c83(RadioStatus message) { pers_Post(message); }
 void pers_PostRequest1c84(SelectionNotice message) {
+    self.features = message.features;
     message.returnsToLast = !paramDb_IsLoaded(1) || paramDb_ReadField(powerUp_last) != 0;
     pers_Post(message);
 }
@@ -133,6 +135,8 @@ void pers_PostRequest1ccb(TalkRouteNotice message) {
 }
 
 void pers_SetActiveBearer(uint32_t bearer) { self.activeBearer = bearer; }
+uint32_t pers_ActiveBearer() { return self.activeBearer; }
+uint32_t pers_SelectedFeatures() { return self.features; }
 
 bool pers_TryTakeRequestLock(uint32_t owner, uint8_t* out) {
     *out = 0;

@@ -301,14 +301,20 @@ struct TalkRequest : PersMessage {
     TalkSource source;
 };
 
-// The transmit keys: pressed or released (kind 0), held for a measurement or by a function.
+enum TransmitKeyKind : uint32_t {
+    TRANSMIT_KEY_PRESS,  // or release
+    TRANSMIT_KEYS_BARRED,
+    TRANSMIT_KEY_AUDIO,  // the radio's own speaker plays, whatever is plugged in
+    TRANSMIT_KEYS_ON_HOOK = 4,
+    TRANSMIT_KEYS_DEFERRED = 5,  // what is pressed meanwhile counts afterwards, with a unit
+};
 struct TransmitKey : PersMessage {
     static constexpr uint16_t ID = 0x1C71;
-    uint32_t keyKind;
+    TransmitKeyKind keyKind;
     uint8_t pressed;
     uint32_t source;
-    uint8_t unit;
-    uint8_t host;
+    uint8_t unit;          // 0: any; else only this one's presses count
+    uint8_t secondSwitch;  // of the accessory: either holds the key down
 };
 struct TransmitKeyState : PersMessage {
     static constexpr uint16_t ID = 0x1C70;
@@ -457,7 +463,7 @@ struct AlertSettings : PersMessage {
     uint32_t keysMode;
     uint8_t alternate;
     uint8_t restricted;
-    uint8_t keyPair;
+    uint8_t onHook;  // the microphone
 };
 
 // --- Channels, zones and scanning. An entry is a record of table 07, a list one of table 10.
@@ -573,15 +579,16 @@ struct RadioStatus : PersMessage {  // the signal
     uint8_t recording;
     uint8_t lastOption;
 };
-struct SignalRecord : PersMessage {
+struct BatteryNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C6F;
-    uint32_t linkKind;
-    uint32_t linkClass;
-    uint16_t value;
-    uint8_t secondValue;
-    uint8_t level;
-    uint8_t values[2];
-    uint8_t bars;
+    uint32_t batteryKind;  // 1 to 3; 0: another one
+    uint32_t batteryType;  // 0 to 5; 6: another one
+    uint16_t reservedValue;
+    uint8_t reservedFlag;
+    uint8_t percentage;
+    uint8_t present;
+    uint8_t one;
+    uint8_t bars;  // 0 to 5
 };
 
 struct ScanRequest : PersMessage {
@@ -698,6 +705,11 @@ struct ChannelDialAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1D27;
     uint32_t zone;
     uint32_t channel;
+};
+
+struct ChannelDialResult : PersMessage {
+    static constexpr uint16_t ID = 0x1D28;
+    uint16_t found;
 };
 
 // --- Calls and messages
@@ -1234,6 +1246,8 @@ void pers_PostRequest1c84(SelectionNotice message);
 void pers_PostRequest1c86(NetworkState message);
 void pers_PostRequest1ccb(TalkRouteNotice message);
 void pers_SetActiveBearer(uint32_t bearer);  // filled by whoever switches bearers
+uint32_t pers_ActiveBearer();
+uint32_t pers_SelectedFeatures();  // of the last SelectionNotice
 
 // The outcome of a job. One that ends a call lets the next one have the request lock.
 void pers_PostResultNotice(JobNotice message);

@@ -21,13 +21,13 @@
 #include "gps/reports/reportTriggers.h"
 #include "hal/serial/dataPort.h"
 #include "hal/serial/smlogPort.h"
+#include "pers/core/batteryNotice.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/normalMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osVersion.h"
 #include "platform/stackCheck.h"
@@ -61,7 +61,6 @@ constexpr void (*starts[])() = {
     dataIdle_Init,
     dataLink_Init,
     rip_Start,
-    sysman_ClearSignalFlags,
     sysman_LoadReportFlag,
     baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
@@ -107,7 +106,7 @@ struct PortOwner {
 constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_CONSOLE, &cmdText_ops},
     {SERIAL_OWNER_PROGRAMMING, &progPort_ops},
-    {SERIAL_OWNER_SERIAL_COMMANDS, nullptr},
+    {SERIAL_OWNER_SERIAL_COMMANDS, &serCmd_ops},
     {SERIAL_OWNER_MAP27_A, nullptr},
     {SERIAL_OWNER_MAP27_B, nullptr},
     {SERIAL_OWNER_GNSS, nullptr},

@@ -4,3 +4,6 @@
 
 void emergencyCycle_SetStartCallback(void (*start)());  // null: none
 void emergencyCycle_AfterCount();
+void emergencyCycle_RequestPause(bool forgetsUser);  // somebody talks with a key
+void emergencyCycle_Resume();
+void emergencyCycle_OnStepDoneA(uint8_t user);

@@ -5,3 +5,4 @@
 void sendJob_InitPool();
 void sendJob_StopAll();
 void sendJob_Refresh();
+bool sendJob_AnyOnAir();

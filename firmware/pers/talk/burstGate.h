@@ -1,5 +1,5 @@
-// The tone burst that opens the receivers of a channel: whether it has been heard, and sending one.
-// In the task PERS.
+// A tone burst opens the receivers of some channels: whether it has been heard, and sending one. In
+// the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 
@@ -8,8 +8,16 @@ void cpSvcLink_LoadKey(uint16_t profile);
 void cpSvcLink_OnEvent(const ToneBurstReport& report);
 void cpSvcLink_OnActivityChange(uint16_t entry, bool background);
 void cpSvcLink_Stop();
-void cpSvcLink_Switch(bool on);
-bool cpSvcLink_Transmit(bool setUp, uint8_t subtype, uint8_t* user);  // false: refused
-bool cpSvcLink_IsKeyRecord(uint32_t key);
+void cpSvcLink_Switch(bool on);  // received audio may open
+
+// Which one depends on where it is sent: once before speech, the others in an emergency call.
+enum ToneBurstPlace : uint8_t {
+    BURST_BEFORE_SPEECH,
+    BURST_IN_EMERGENCY,
+    BURST_IN_EACH_CYCLE = 3,
+    BURST_AFTER_CYCLE = 4,
+};
+bool cpSvcLink_Transmit(bool emergency, ToneBurstPlace place, uint8_t* user);  // false: refused
+bool cpSvcLink_IsKeyRecord(uint32_t key);  // the channel wants a burst of this kind
 bool cpSvcLink_ReadFlag(uint16_t channel);
 bool cpSvcLink_ReadFlagOfIndex(uint16_t channel);  // false for a channel that doesn't exist

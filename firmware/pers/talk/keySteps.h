@@ -1,5 +1,5 @@
-// What goes out before and after a transmission: tone bursts, automatic alerts, positions. One
-// script at a time. In the task PERS.
+// What goes out before and after speech: tone bursts, automatic alerts, positions. One script at a
+// time, a step after the other. In the task PERS.
 #pragma once
 #include <cstdint>
 
@@ -8,12 +8,14 @@ struct LinkRequest;
 enum StepResult : uint8_t { STEPS_DONE, STEPS_ABORTED, STEPS_SUSPENDED, STEPS_FINISHED };
 
 void stepRunner_Init(void (*done)(StepResult result));
-void stepRunner_LoadSettings(uint8_t element);
-void stepRunner_StartA(const LinkRequest* request);
-void stepRunner_StartB(const LinkRequest* request);
-void stepRunner_StartC(const LinkRequest* request);
-void stepRunner_Finish3();
-void stepRunner_Suspend();
-void stepRunner_Abort();
-bool stepRunner_OnStepDone(uint8_t user);  // false: it waits for another one
+void stepRunner_LoadSettings(bool isDmr);  // of the channel
+
+// The request stays where it is until the script has ended.
+void stepRunner_StartA(const LinkRequest* request);  // before the carrier
+void stepRunner_StartB(const LinkRequest* request);  // behind the speech
+void stepRunner_StartC(const LinkRequest* request);  // before the speech
+void stepRunner_Finish3();                           // to its end, with STEPS_FINISHED
+void stepRunner_Suspend();                           // ends with the present step
+void stepRunner_Abort();                             // ends now
+bool stepRunner_OnStepDone(uint8_t user);            // false: it waits for another one
 uint16_t stepRunner_Status();

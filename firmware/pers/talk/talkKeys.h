@@ -13,6 +13,15 @@ enum KeyClass : uint8_t {
     KEY_CLASS_LOCKOUT = 8,  // after a transmission that took too long
     KEY_CLASS_TIMEOUT = 16,
 };
+// In which some keys may not transmit: by their own settings, and by those of the channel.
+enum KeyMode : uint8_t { KEY_MODE_ON_HOOK = 1, KEY_MODE_WITHOUT_CALL = 2 };
+
+enum TalkAudio : uint32_t {  // where a key's audio comes from, and what is heard then
+    AUDIO_OF_RADIO = 1,
+    AUDIO_OF_ACCESSORY = 2,
+    AUDIO_OF_HEADSET = 5,  // over Bluetooth
+    AUDIO_AUTOMATIC = 9,
+};
 
 void linkSlot_LoadConfiguration();
 void linkSlot_OnRequest(const TransmitKey& request);
@@ -26,19 +35,16 @@ void linkSlot_ClearModeBits(uint8_t bits);
 void linkSlot_SetHold(bool held);
 void linkSlot_RefuseDmr(bool refused);  // while an emergency call is repeated
 
-bool linkSlot_IsModeFlagSet();  // the radio only listens
+bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AnyBusy();
 uint32_t linkSlot_FirstBusy();         // KEY_NONE: none
-uint32_t linkSlot_Mode(uint32_t key);  // where its audio comes from
+uint32_t linkSlot_Mode(uint32_t key);  // TalkAudio, never automatic
 
-void linkSlot_RetryAll();
 void linkSlot_EndOpenSlots(uint32_t value);
 void linkSlot_ApplyChannelRestrictions(uint16_t profile);
+void linkSlot_PlayTalkPermit();  // now: the radio transmits
 
-// A time in which only accessories may transmit, one after the other.
-bool linkSlot_StartExclusive();  // false: not now
-void linkSlot_EndExclusive(bool notify);
-void linkSlot_ToggleExclusive();
-void linkSlot_EndExclusiveIfIdle();
-bool linkSlot_IsExclusive();
-void linkSlot_OnExclusiveTimer();
+// On some channels the user says first whom he calls: whoever has a screen asks him. False: the
+// value names nobody.
+using CallCompletion = void (*)(uint32_t outcome, uint32_t result);
+void linkSlot_SetCallQuestion(bool (*ask)(uint16_t value, CallCompletion answered));

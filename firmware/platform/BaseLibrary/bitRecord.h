@@ -76,9 +76,11 @@ void baseLib_BitRecordRead(const BitMember<Record> (&layout)[Count], std::span<c
 }
 
 // Leaves all other bits as they are; of a value that is too wide, the low bits are written.
+// Inlined, it makes GCC 12 warn of members that it takes apart.
 template <class Record>
-void baseLib_BitRecordWrite(std::span<const BitMember<Record>> layout,
-                            const std::type_identity_t<Record>& record, std::span<uint8_t> bytes) {
+[[gnu::noinline]] void baseLib_BitRecordWrite(std::span<const BitMember<Record>> layout,
+                                              const std::type_identity_t<Record>& record,
+                                              std::span<uint8_t> bytes) {
     for (const BitMember<Record>& member : layout) {
         baseLib_BitFieldWrite(member.field(), member.get(record), bytes);
     }

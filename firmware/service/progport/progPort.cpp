@@ -86,6 +86,9 @@ void send(const char* bytes, size_t length) {
     if (isOpen()) dev_Write(self.device, bytes, static_cast<uint32_t>(length));
 }
 
+// A radio that is about to restart begins nothing new: the tool would take it for the next one.
+bool mayRead() { return isOpen() && !self.isBusy && !powerDown_IsUnderway(); }
+
 void sendStatus(ProgCode code) {
     if (self.isBinary) {
         const uint8_t data[] = {code, 0};
@@ -368,12 +371,12 @@ void takeByte(uint8_t byte) {
 void progPort_ParseLine() {
     self.isReading = true;
     uint8_t byte;
-    while (isOpen() && !self.isBusy && dev_TxFree(self.device) >= REPLY_ROOM &&
+    while (mayRead() && dev_TxFree(self.device) >= REPLY_ROOM &&
            dev_Read(self.device, &byte, 1) == 1) {
         takeByte(byte);
     }
     self.isReading = false;
-    if (!isOpen() || self.isBusy) return;
+    if (!mayRead()) return;
     if (dev_TxFree(self.device) < REPLY_ROOM) {
         dev_SetTxCallback(self.device, REPLY_ROOM, postReceive);
     } else {

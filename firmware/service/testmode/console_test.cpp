@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "pers/core/testEntry.h"
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "service/testmode/commandTable.h"
 #include "service/testmode/keywords.h"
+#include "sim/air/air.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 
@@ -39,6 +42,14 @@ void atConsole(const std::function<void(Technician& technician)>& work) {
         EXPECT_EQ(sysErr_FatalCounter(), 0);
     });
     EXPECT_EQ(end, SIM_FINISHED);
+}
+
+constexpr long SAME = -1;
+
+long carrierOnAir() {  // in 0.1 MHz; 0: none
+    double mhz = 0;
+    sscanf(air_Text().c_str(), "%*f s radio %*u %lf MHz", &mhz);
+    return lround(mhz * 10);
 }
 
 // --- Lines that a grammar allows
@@ -85,7 +96,7 @@ std::string exampleOfForm(const char* form) {
 TEST(Console, AnswersWhatIsTyped) {
     const struct {
         std::string line;
-        const char* answer;
+        std::string answer;
     } rows[] = {
         {"", "\r-"},
         {"130", "DMR\r-"},
@@ -126,6 +137,8 @@ TEST(Console, AnswersWhatIsTyped) {
         {"520 tx_stun", "Operation failed\r\r-"},
         {"520 no_stun", "Operation succeeded\r\r-"},
         {"205", "Erasing\rErase done\r-"},
+        {"591 alloc err/1 800", "File allocated\r-"},
+        {"204", std::string(800, '\xFF') + "\r-"},
         {"203", "\"No error dump found\"\r-"},
         {"204 17", "\r-"},
         {"595 rm err/1", "{C02}\r-"},
@@ -136,6 +149,51 @@ TEST(Console, AnswersWhatIsTyped) {
     };
     atConsole([&](Technician& technician) {
         for (const auto& row : rows) EXPECT_EQ(technician.ask(row.line), row.answer) << row.line;
+    });
+}
+
+TEST(Console, KeysTheTransmitterAndChoosesChannels) {
+    const struct {
+        const char* line;
+        const char* answer;
+        long carrier = SAME;  // in 0.1 MHz; 0: none
+    } rows[] = {
+        {"404", "1\r\r-", 0},
+        {"32", "\r-"},
+        {"101 440", "\r-"},
+        {"33 2", "{C02}\r-"},
+        {"33", "\r-", 4400},
+        {"33", "Already in Tx Mode\r-"},
+        {"101 441", "{C03}\r-"},
+        {"400 1", "{C03}\r-"},
+        {"32", "\r-", 0},
+        {"33 0 441500000", "\r-", 4415},
+        {"32", "\r-", 0},
+        {"400 1", "\r-"},
+        {"400 999", "{C03}\r-"},
+        {"*2", "\r-"},
+        {"326 7", "{C02}\r-"},
+        {"326 6", "\r-"},
+        {"326", " 6\r-"},
+        {"371 601", "{C02}\r-"},
+        {"371 -600", "\r-"},
+        {"371", " -600\r -600\r-"},
+        {"333 R 6", "{C02}\r-"},
+        {"407 r", "Override Released\r\r-"},
+        {"407 x", "{C02}\r-"},
+        {"301 0 5", "Cal failed: not supported\r{C03}\r-"},
+        {"298 1", " 145640000\r\r-"},
+    };
+    atConsole([&](Technician& technician) {
+        long carrier = 0;
+        for (const auto& row : rows) {
+            EXPECT_EQ(technician.ask(row.line), row.answer) << row.line;
+            if (row.carrier != SAME) carrier = row.carrier;
+            EXPECT_EQ(carrierOnAir(), carrier) << row.line;
+        }
+        const std::string gains = technician.ask("302 1");
+        EXPECT_EQ(std::count(gains.begin(), gains.end(), ' '), 8);
+        EXPECT_NE(technician.ask("302 0 35").find("\rpassed sanity check"), std::string::npos);
     });
 }
 

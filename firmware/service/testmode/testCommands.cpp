@@ -1,15 +1,32 @@
 #include "service/testmode/testCommands.h"
 
-#include "cp/channel/convChan.h"
+#include "cp/channel/convContext.h"
 #include "cp/task/cpMessages.h"
 #include "pers/core/testEntry.h"
+#include "platform/osHeap.h"
 #include "service/testmode/commandTable.h"
 
 namespace {
 
-constexpr uint16_t TEST_CHANNEL = 0;
+constexpr int NO_TEST_CHANNEL = 887;
+constexpr uint32_t LEAST_POWER = 1;
 
-void cctm_EnterTestMode() { convChan_Select(TEST_CHANNEL, false); }
+// A channel for whoever only sets frequencies: the technician gives it one.
+ContextRecord* createTestChannel() {
+    auto* channel = osHeap_New<ChannelRecord>();
+    *channel = {};
+    channel->tx = {.valid = true, .powerRow = LEAST_POWER};
+    return channel;
+}
+constexpr ChannelHandlerSet testChannel = {
+    .create = createTestChannel,
+    .destroy = [](ContextRecord* channel) { osHeap_Free(channel); },
+};
+
+void cctm_EnterTestMode() {
+    const ContextAnswer answer = cp_EnterChannelContext(testChannel);
+    if (answer != CONTEXT_SWITCHES) sysErr_Record(NO_TEST_CHANNEL, answer);
+}
 
 constexpr MsgRow messages[] = {
     on<CP_MSG_ENTER_TEST_MODE, cctm_EnterTestMode>,
@@ -40,6 +57,6 @@ bool testCommands_HandleMessage(const TaskMessageBody& body) {
     return osMsg_Dispatch<messages>(body);
 }
 
-void cctm_RejectHexText(const TestCommandBlock&, TestCommandResult& result) {
+void cctm_Reject(const TestCommandBlock&, TestCommandResult& result) {
     result.status = TEST_STATUS_C01;
 }

@@ -23,4 +23,5 @@ void cctm_ShowLines(TestCommandResult& result, uintptr_t line) {
 
 bool testCommands_HandleMessage(const TaskMessageBody& body);  // of the CP task
 
-void cctm_RejectHexText(const TestCommandBlock& command, TestCommandResult& result);  // 902
+// For commands that this radio doesn't support.
+void cctm_Reject(const TestCommandBlock& command, TestCommandResult& result);

@@ -79,19 +79,19 @@ TEST(PersStore, SavesChangesOfARunningSaveInOneFurtherSave) {
     static int saves[2];
     static PersCompletion first{.saved = [](PersCompletion*, uintptr_t) {
         saves[0]++;
-        write(PERS_ITEM_LOW_POWER, 5);
+        write(PERS_ITEM_SCRAMBLER, 5);
     }};
     static PersCompletion second{.saved = [](PersCompletion*, uintptr_t) { saves[1]++; }};
     startStore();
     ASSERT_TRUE(persStore_BeginWrite());
-    write(PERS_ITEM_LOW_POWER, 4);
+    write(PERS_ITEM_SCRAMBLER, 4);
     persStore_EndWrite(&first);
     ASSERT_TRUE(persStore_BeginWrite());
     persStore_EndWrite(&second);
     sim_RunFor(10'000);
     EXPECT_EQ(saves[0], 1);
     EXPECT_EQ(saves[1], 1);
-    EXPECT_EQ(read(PERS_ITEM_LOW_POWER), 5);
+    EXPECT_EQ(read(PERS_ITEM_SCRAMBLER), 5);
 }
 
 TEST(PersStore, KeepsWhatAnotherVersionAndRepeatedStopsAllow) {

@@ -72,20 +72,23 @@ void flash_ProtectEnable() {
     if (--self.accesses == 0) setConfiguration(PROM_PROTECTED, true);
 }
 
+struct InterruptsOff {
+    InterruptsOff() { cyg_interrupt_disable(); }
+    ~InterruptsOff() { cyg_interrupt_enable(); }
+    InterruptsOff(const InterruptsOff&) = delete;
+    InterruptsOff& operator=(const InterruptsOff&) = delete;
+};
+
 // Commands may be written as long as one exists.
-struct CommandScope {
+struct CommandScope : InterruptsOff {
     CommandScope() {
-        cyg_interrupt_disable();
         flash_ProtectDisable();
         setConfiguration(PROM_WRITABLE, true);
     }
     ~CommandScope() {
         setConfiguration(PROM_WRITABLE, false);
         flash_ProtectEnable();
-        cyg_interrupt_enable();
     }
-    CommandScope(const CommandScope&) = delete;
-    CommandScope& operator=(const CommandScope&) = delete;
 };
 
 void letInterruptsIn() {
@@ -291,17 +294,22 @@ uint64_t flashRam_Init() {
 }
 
 FlashOpContext* flashRam_BeginRead() {
-    const CommandScope scope;
+    const InterruptsOff off;
     flash_ProtectDisable();
+    if (self.program == nullptr && self.erase == nullptr) return nullptr;
+    const CommandScope scope;
     if (flashRam_Suspend(self.program)) return self.program;
     if (flashRam_Suspend(self.erase)) return self.erase;
     return nullptr;
 }
 
 void flashRam_EndRead(FlashOpContext* suspended) {
-    const CommandScope scope;
+    const InterruptsOff off;
+    if (suspended != nullptr) {
+        const CommandScope scope;
+        flashRam_Resume(suspended);
+    }
     flash_ProtectEnable();
-    if (suspended != nullptr) flashRam_Resume(suspended);
 }
 
 bool flashRam_ProgramBlock(FlashPartition partition, uint32_t block, uint32_t offset,

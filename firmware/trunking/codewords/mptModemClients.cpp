@@ -73,7 +73,7 @@ void mpt_OnRxWords(const MptRxWords& event) {
         return;
     }
     deliver(event.words, count);
-    if (self.traceWords) trace(event.words, event.byteCount);
+    if (self.traceWords) trace(event.words, count * sizeof(Be16));
 }
 
 void mpt_OnRxBytes(const MptRxBytes& event) {

@@ -4,6 +4,13 @@
 
 #include <vector>
 
+#include "hal/dsp/audioRoute.h"
+#include "hal/dsp/dspFunctions.h"
+#include "hal/dsp/modem.h"
+#include "sim/board/runningCp.h"
+#include "sim/dsp/wordModem.h"
+#include "sim/sim.h"
+
 namespace {
 
 uint16_t room[3];
@@ -48,4 +55,19 @@ TEST(MptModemClients, GetNoMoreWordsThanTheyHaveRoomFor) {
         mpt_OnRxWords({.byteCount = c.bytes, .words = {0x1234, 0x5678, 0x9ABC}});
         EXPECT_EQ(heard, c.heard) << c.bytes;
     }
+}
+
+TEST(MptModemClients, HearWhatTheModemReceives) {
+    RunningCp cp;
+    ASSERT_TRUE(
+        mpt_RegisterCallbackSet(MPT_CLIENT_TRUNKING, {.received = hear, .buffer = &buffer}));
+    dspCap_Enable(DSP_CAP_MODEM_RECEIVER);
+    dspCap_ActivateReceive();
+    audioRoute_SelectReceive();
+    modem_SetRxFormat(MODEM_FORMAT_2, 0xB433, 0x4BCC);
+    modem_StartReceive();
+    modem_SendCmd16();
+    wordModem_Hear(0x4BCC);
+    sim_RunFor(10);
+    EXPECT_EQ(heard, std::vector<uint16_t>{0x4BCC});
 }

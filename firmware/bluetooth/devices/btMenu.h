@@ -1,0 +1,8 @@
+// What the user interface's Bluetooth menu asks for, and whether a headset is connected.
+#pragma once
+#include <cstdint>
+
+bool btReq_IsBluetoothLinkActive();
+bool btReq_CheckBluetoothLink();  // false: there is none, and the user has been told
+void btReq_PostBluetoothState(bool headsetTalks);
+uint32_t btReq_FilterModeForBluetooth(uint32_t mode);  // 0: the headset takes part

@@ -1,0 +1,122 @@
+#include "pers/talk/shortTx.h"
+
+#include <utility>
+
+#include "cp/transmit/txRequest.h"
+#include "pers/calls/callSessions.h"
+#include "pers/calls/signallingTx.h"
+#include "pers/channel/channelHolds.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/cpSend.h"
+#include "pers/emergency/emergency.h"
+#include "pers/messages/alertSend.h"
+#include "pers/talk/burstGate.h"
+#include "pers/talk/keySteps.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constinit struct {
+    uint16_t profile = PARAM_NO_RECORD;  // of the selected channel
+
+    bool busy;
+    const AuxOwner* owner;
+    AuxStarted started;
+    AuxResult result;
+} self{};
+
+bool setting(ParamField field) {
+    return self.profile != PARAM_NO_RECORD && paramDb_ReadField(field, self.profile) != 0;
+}
+
+bool isAllowed(uint32_t trigger) {
+    constexpr bool (*settings[])() = {auxTx_GetFlag1C, auxTx_GetFlag1D, auxTx_GetFlag1E};
+    constexpr uint32_t ALWAYS = 3;
+    if (trigger == ALWAYS) return true;
+    return trigger < ALWAYS && settings[trigger]() && !auxTx_IsBlocked();
+}
+
+// --- What becomes of it
+
+enum AuxCode : uint32_t { AUX_BUSY = 6, AUX_NO_CHANNEL = 2, AUX_FAILED = 12 };
+
+AuxCode codeOf(uint32_t reasons) {
+    switch (reasons) {
+        case TX_REFUSED_OUT_OF_LOCK:
+        case TX_REFUSED_BLOCKED:
+        case TX_REFUSED_OUT_OF_BAND:
+        case TX_REFUSED_FOREIGN_SIGNAL:
+        case TX_REFUSED_BUSY:
+        case TX_REFUSED_PATH_IN_USE:
+        case TX_REFUSED_DISABLED:
+        case TX_REFUSED_SENDER_BUSY:
+            return AUX_BUSY;
+        case TX_REFUSED_NO_CHANNEL:
+        case TX_REFUSED_BY_DMR:
+            return AUX_NO_CHANNEL;
+    }
+    return AUX_FAILED;
+}
+
+void tellResult(uint8_t user, bool failed, uint32_t code) {
+    self.busy = false;
+    if (self.result) self.result(self.owner, user, failed, code);
+}
+void onFailed(uint8_t user, uintptr_t, uint32_t reasons) {
+    tellResult(user, true, codeOf(reasons));
+}
+
+constexpr ChannelUserOps senderOps = {
+    .accepted =
+        [](uint8_t user, uintptr_t) {
+            if (self.started) self.started(self.owner, user);
+        },
+    .refused = onFailed,
+    .ended = [](uint8_t user, uintptr_t) { tellResult(user, false, 0); },
+    .aborted = onFailed,
+};
+
+}  // namespace
+
+void auxTx_Init() {
+    self.profile = PARAM_NO_RECORD;
+    self.busy = false;
+    alertReq_Init();
+    kind10Req_ClearFlag();
+    cpSvcLink_Reset();
+}
+
+void auxTx_LoadChannel(uint16_t profile) {
+    self.profile = profile;
+    alertReq_LoadProfile(profile);
+    kind10Req_LoadFlag(profile);
+    stepRunner_LoadSettings(dbGet_Field1526Is6(profile));
+    cpSvcLink_LoadKey(profile);
+}
+
+bool auxTx_Request(uint32_t trigger, const AuxOwner* owner, AuxStarted started, AuxResult result,
+                   uint8_t* user) {
+    *user = CHANNEL_USER_NONE;
+    if (self.busy || !isAllowed(trigger) || sigTx_IsBusy()) return false;
+    self.busy = true;
+    self.owner = owner;
+    self.started = started;
+    self.result = result;
+    SignallingItem item{.itemKind = SIGNALLING_ITEM_SINGLE_TONE};
+    if (persRxOverride_IsOnFor(owner ? owner->channel : pers_CurrentServiceTarget())) {
+        item.options = SIGNALLING_WITHOUT_PREAMBLE;
+    }
+    *user = cpReq_SendBlock24(0, senderOps, false, item, TX_KIND_AUTOMATIC, pers_AreBothFlagsSet());
+    return true;
+}
+
+bool auxTx_IsBusy() { return self.busy; }
+bool auxTx_IsBlocked() {
+    if (!setting(profile_extrasOn)) return true;
+    return auxTx_GetFlag1F() && dataMode_IsOn() && callSess_IsCpReady();
+}
+
+bool auxTx_GetFlag1C() { return setting(profile_extraTransmission0); }
+bool auxTx_GetFlag1D() { return setting(profile_extraTransmission1); }
+bool auxTx_GetFlag1E() { return setting(profile_extraTransmission2); }
+bool auxTx_GetFlag1F() { return setting(profile_extraBlocked); }

@@ -1,0 +1,513 @@
+#include "pers/talk/talkKeys.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "bluetooth/devices/btMenu.h"
+#include "cp/audio/alertTones.h"
+#include "cp/signalling/toneSignalling.h"
+#include "cp/speaker/accessoryAudio.h"
+#include "cp/task/keyedRecord.h"
+#include "pers/calls/callFlag.h"
+#include "pers/calls/callRequests.h"
+#include "pers/calls/receivedCall.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/cpSend.h"
+#include "pers/channel/scanControl.h"
+#include "pers/core/persNotices.h"
+#include "pers/messages/sendJob.h"
+#include "pers/talk/keyToAir.h"
+#include "pers/talk/monitorLevel.h"
+#include "pers/talk/publicAddress.h"
+#include "pers/talk/volumeLevel.h"
+#include "platform/osHeap.h"
+#include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr uint32_t CHANNEL_MS = 2000;
+constexpr uint32_t INDICATION_TALK_OVER = 1;
+
+enum KeyOpens : uint32_t {  // another value: the key does nothing
+    KEY_TAKES_CALL = 1,     // a call that is shown is over when somebody talks
+    KEY_LEAVES_CALL = 2,
+};
+enum KeyOutput : uint32_t { OUTPUT_ON_HOOK = 11, OUTPUT_KEY = 12, OUTPUT_KEYS_BLOCKED = 30 };
+enum KeyEnd : uint32_t { KEY_ALLOWED, KEY_REFUSED, KEY_REFUSED_FOR_EMERGENCY = 6 };
+enum KeyUse : uint32_t { KEY_IN_USE = 2, KEY_FREE = 3 };
+
+enum KeyState : uint8_t {
+    KEY_IDLE,
+    KEY_CALLS,  // or the user is asked whom
+    KEY_AWAITS_CHANNEL,
+    KEY_TRANSMITS,  // keyToAir has it
+};
+
+struct Key {
+    uint32_t index;
+    KeyState state;
+    bool pressed;
+    bool hasCalled;
+    bool barredOnChannel;
+    bool isKept;  // pressed while keys are deferred
+    TransmitKey kept;
+    Requester requester;
+    uint16_t channel;
+};
+constexpr Key noKeys[] = {{KEY_MICROPHONE}, {KEY_ACCESSORY}, {KEY_HEADSET}};
+
+constinit struct {
+    Key keys[KEY_NONE];
+    bool accessoryPressed[2];  // two switches, one key
+
+    uint8_t blocked;  // KeyClass, added up
+    uint8_t modes;    // KeyMode, added up
+    bool emergency;
+    bool refusesDmr;
+    bool held;
+    bool defers;
+    bool showsBlocked;
+    SoftTimer* channelGuard;
+    bool (*askWhom)(uint16_t value, CallCompletion answered);
+} self{};
+
+uint32_t setting(const Key& key, ParamField field) {
+    return paramDb_ReadField(field, static_cast<uint16_t>(key.index));
+}
+// The rules of all keys stand in the first one's record.
+bool rule(const Key& key, ParamField field) {
+    return paramDb_ReadField(field, 0, static_cast<uint8_t>(key.index)) != 0;
+}
+
+bool isBusy(const Key& key) { return key.state != KEY_IDLE; }
+bool isDown(const Key& key) { return key.pressed || key.isKept; }
+bool awaitsChannel(const Key& key) { return key.state == KEY_AWAITS_CHANNEL; }
+
+void setOutput(KeyOutput output, bool on) {
+    pers_PostRequest1c9c({.requestKind = 1, .function = output, .active = on, .origin = 3});
+}
+
+// --- What speaks against a key
+
+uint8_t classesOf(const Key& key) {
+    uint8_t classes = KEY_CLASS_EMERGENCY | KEY_CLASS_LOCKOUT | KEY_CLASS_TIMEOUT;
+    if (rule(key, transmitKey_slotChannelCall)) classes |= KEY_CLASS_EMERGENCY_CHANNEL;
+    if (rule(key, transmitKey_slotRestricted)) classes |= KEY_CLASS_BARRED;
+    return classes;
+}
+bool isBlocked(const Key& key) { return classesOf(key) & self.blocked; }
+
+bool isBarredOnHook(const Key& key) {
+    return !self.emergency && (self.modes & KEY_MODE_ON_HOOK) && rule(key, transmitKey_slotBarred);
+}
+bool isBarred(const Key& key) {
+    return isBarredOnHook(key) ||
+           (!self.emergency && (self.modes & KEY_MODE_WITHOUT_CALL) && key.barredOnChannel);
+}
+
+// --- The end of a key's use
+
+void tellUse(const Key& key, KeyUse use) {
+    pers_PostRequest1c70(key.requester, {.source = key.index, .state = use});
+}
+
+void tellEnd(const Key& key, uint32_t reason) {
+    pers_PostFor(key.requester, TalkKeyNotice{.source = key.index, .value = reason});
+    pers_PostFor(key.requester, TalkKeyEnded{.source = key.index, .value = reason});
+}
+
+void finish(Key& key) {
+    const KeyState former = std::exchange(key.state, KEY_IDLE);
+    if (linkSlot_AnyBusy()) return;
+    if (self.channelGuard) osTimer_Stop(self.channelGuard);
+    const bool endsCall = former == KEY_AWAITS_CHANNEL && key.hasCalled;
+    if (former == KEY_TRANSMITS || endsCall) pers_RaiseIndication(INDICATION_TALK_OVER);
+}
+
+void refuse(Key& key, uint32_t reason = KEY_REFUSED) {
+    tellEnd(key, reason);
+    finish(key);
+}
+
+// --- From the key to the transmitter
+
+void open(Key& key) {
+    constexpr uint32_t PROFILE_DMR = 6;
+    const bool isRefused = self.refusesDmr && pers_CurrentServiceProfileType() == PROFILE_DMR;
+    if (isRefused || isBarred(key)) return refuse(key);
+    key.state = KEY_TRANSMITS;
+    linkMachine_Submit({.key = key.index,
+                        .mode = setting(key, transmitKey_opens),
+                        .priority = setting(key, transmitKey_priority),
+                        .txKind = key.index,
+                        .emergency = self.emergency,
+                        .skipsSteps = key.hasCalled});
+}
+
+void forAllThatAwaitChannel(void (*act)(Key& key)) {
+    for (Key& key : self.keys) {
+        if (awaitsChannel(key)) act(key);
+    }
+}
+
+void linkSlot_OnChannelSelection(ChannelSelection result) {
+    if (self.channelGuard) osTimer_Stop(self.channelGuard);
+    forAllThatAwaitChannel(result == SELECTION_SAME ? open : [](Key& key) { refuse(key); });
+}
+
+void onNoChannel() {
+    if (osTimer_IsRunning(self.channelGuard)) return;
+    forAllThatAwaitChannel([](Key& key) { refuse(key); });
+    pers_CancelPendingSelection();
+}
+void postNoChannel() { osMsg_Call<onNoChannel>(TASK_ID_PERS); }
+
+void awaitChannel() {
+    if (!self.channelGuard) self.channelGuard = osTimer_CreateFunction(postNoChannel);
+    osTimer_Start(self.channelGuard, CHANNEL_MS);
+}
+
+// After a call the user presses again to talk, unless the key's settings say otherwise.
+bool isCallEnough(const Key& key) {
+    enum { CALL_ONLY, TALK_WITHOUT_ANSWER };
+    if (!key.hasCalled || pers_IsProfileType6(key.channel)) return false;
+    switch (setting(key, transmitKey_noDmr)) {
+        case CALL_ONLY:
+            return true;
+        case TALK_WITHOUT_ANSWER: {
+            uint16_t profile;
+            return !dbGet_Map05To15(key.channel, &profile) ||
+                   paramDb_ReadField(profile_waitForAnswer, profile) != 0;
+        }
+    }
+    return false;
+}
+
+void connect(Key& key) {
+    const bool othersAwait = std::ranges::any_of(self.keys, awaitsChannel);
+    key.state = KEY_AWAITS_CHANNEL;
+    const uint32_t opens = setting(key, transmitKey_opens);
+    if (opens != KEY_TAKES_CALL && opens != KEY_LEAVES_CALL) return finish(key);
+    if (isCallEnough(key)) return finish(key);
+    if (isBarredOnHook(key)) return refuse(key);
+    if (othersAwait) return;
+    if (key.hasCalled) return open(key);
+    switch (pers_RequestAnyChannelSelection(linkSlot_OnChannelSelection)) {
+        case SELECTION_SAME:
+            return open(key);
+        case SELECTION_PENDING:
+            return awaitChannel();
+        case SELECTION_OTHER:
+        case SELECTION_REFUSED:
+        case SELECTION_CANCELLED:
+            return refuse(key);
+    }
+}
+
+// --- A call before the speech
+
+void onCalled(uint32_t outcome, uint32_t result) {
+    const bool noneToMake = outcome == CALL_FAILED && result == CALL_NONE_TO_MAKE;
+    const bool talks = outcome != CALL_FAILED || noneToMake;
+    bool anyWaits = false;
+    for (Key& key : self.keys) {
+        if (key.state != KEY_CALLS) continue;
+        anyWaits = true;
+        if (outcome != CALL_DONE || !pers_IsProfileType6(key.channel)) {
+            pers_PostRequest1c17(key.requester, {.outcome = outcome, .value = result, .route = 1});
+        }
+        if (noneToMake) key.hasCalled = false;
+        talks ? connect(key) : finish(key);
+    }
+    if (!anyWaits) pers_RaiseIndication(INDICATION_TALK_OVER);
+}
+void postCalled(uint32_t outcome, uint32_t result) {
+    osMsg_Call<onCalled>(TASK_ID_PERS, outcome, result);
+}
+
+// On DMR channels the speech itself is the call: a service that lasts as long.
+Key& keyOf(void* data) { return self.keys[*static_cast<uint32_t*>(data)]; }
+void onServiceEnded(void* data) {
+    Key& key = keyOf(data);
+    if (!isBusy(key)) return;
+    if (key.state == KEY_TRANSMITS) linkMachine_Withdraw(key.index, true);
+    refuse(key);
+}
+constexpr ServiceHandlers talkService = {
+    .start = [](void*) { onCalled(CALL_DONE, 0); },
+    .end = [](Requester, void* data, uint32_t) { onServiceEnded(data); },
+    .arbitrate =
+        [](bool, ServiceKind newcomer, void*) {
+            const bool isTone = newcomer == SERVICE_TONES || newcomer == SERVICE_OTHER_TONES;
+            return isTone ? ARBITRATE_NEST : ARBITRATE_WAIT;
+        },
+    .rejected = [](Requester, void* data) { onServiceEnded(data); },
+};
+
+void callFirst(Key& key) {
+    key.hasCalled = true;
+    if (!pers_IsProfileType6(key.channel)) {
+        const auto item = static_cast<uint16_t>(setting(key, transmitKey_carriedValue));
+        return callReq_Kind22Default(postCalled, key.requester, key.channel, item);
+    }
+    auto* index = static_cast<uint32_t*>(osHeap_Alloc(sizeof key.index));
+    *index = key.index;
+    pers_StartService(key.channel, SERVICE_TALK_KEY, key.requester, index, talkService);
+}
+
+void askWhom(Key& key) {
+    uint16_t value;
+    pers_ChannelValue36Checked(key.channel, &value);
+    key.hasCalled = true;
+    if (!self.askWhom || !self.askWhom(value, postCalled)) onCalled(CALL_FAILED, CALL_REFUSED);
+}
+
+bool callsFirst(const Key& key) {
+    if (self.emergency || callFlag_IsActive() || sendJob_AnyOnAir()) return false;
+    return pers_IsProfileType6(key.channel) ||
+           (setting(key, transmitKey_asksUnlessHeld) != 0 && !self.held);
+}
+
+void startCall(Key& key) {
+    enum { CHANNEL_CALLS_NOBODY = 1, CHANNEL_ASKS_WHOM = 3 };
+    key.state = KEY_CALLS;
+    switch (pers_ChannelValue35Checked(key.channel)) {
+        case CHANNEL_CALLS_NOBODY:
+            return onCalled(CALL_FAILED, CALL_REFUSED);
+        case CHANNEL_ASKS_WHOM:
+            return askWhom(key);
+    }
+    callFirst(key);
+}
+
+// --- A press
+
+KeyEnd objectionTo(const Key& key) {
+    if (classesOf(key) & self.blocked & KEY_CLASS_EMERGENCY_CHANNEL) {
+        return KEY_REFUSED_FOR_EMERGENCY;
+    }
+    return isBlocked(key) || isBarredOnHook(key) ? KEY_REFUSED : KEY_ALLOWED;
+}
+
+// Whether others talk on the channel: some keys open the squelch with the first press.
+bool listensFirst(const Key& key) {
+    if (self.emergency || setting(key, transmitKey_asksFirst) == 0) return false;
+    if (pers_IsProfileType6(key.channel)) return false;
+    const bool always = setting(key, transmitKey_opens) == KEY_TAKES_CALL;
+    return (always || dataMode_IsOn()) && chanLevel_OpenForTalkKey();
+}
+
+void begin(Key& key) {
+    if (const KeyEnd objection = objectionTo(key)) return tellEnd(key, objection);
+    const bool takesCall = setting(key, transmitKey_opens) == KEY_TAKES_CALL;
+    if (takesCall && !self.emergency) rxCall_OnLinkSlot();
+    if (listensFirst(key)) return;
+    callsFirst(key) ? startCall(key) : connect(key);
+}
+
+// --- Requests
+
+void linkSlot_Request(const TransmitKey& request) {
+    Key& key = self.keys[request.source];
+    key.requester = pers_RequesterOf(request);
+    if (toneSig_AreOnAir()) return tellEnd(key, KEY_REFUSED);
+
+    const bool isFirst = std::ranges::none_of(self.keys, isDown);
+    const bool othersTalk = linkSlot_AnyBusy();
+    key.isKept = self.defers;
+    key.pressed = !key.isKept;
+    if (isFirst) tellUse(key, KEY_IN_USE);
+    if (key.isKept) {
+        key.kept = request;
+        return;
+    }
+    if (setting(key, transmitKey_output12)) setOutput(OUTPUT_KEY, true);
+    if (!othersTalk) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
+    if (isBusy(key)) return;
+    key.channel = radioSvc_QueryProviderValue16();
+    key.hasCalled = false;
+    begin(key);
+}
+
+void linkSlot_Terminate(Key& key) {
+    switch (key.state) {
+        case KEY_IDLE:
+            return;
+        case KEY_CALLS:
+            return finish(key);
+        case KEY_AWAITS_CHANNEL:
+            finish(key);
+            if (std::ranges::none_of(self.keys, awaitsChannel)) pers_CancelPendingSelection();
+            return;
+        case KEY_TRANSMITS:
+            linkMachine_Withdraw(key.index, false);
+            return finish(key);
+    }
+}
+
+void release(Key& key) {
+    const bool wasKept = std::exchange(key.isKept, false);
+    if (!std::exchange(key.pressed, false) && !wasKept) return;
+    linkSlot_Terminate(key);
+    if (std::ranges::none_of(self.keys, isDown)) tellUse(key, KEY_FREE);
+    if (wasKept) return;
+    if (setting(key, transmitKey_output12)) setOutput(OUTPUT_KEY, false);
+    if (!linkSlot_AnyBusy()) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_ENDED);
+}
+
+void onKey(const TransmitKey& request) {
+    const bool pressed = request.pressed != 0;
+    if (request.source == KEY_ACCESSORY) {
+        self.accessoryPressed[request.secondSwitch != 0] = pressed;
+        if (!pressed && (self.accessoryPressed[0] || self.accessoryPressed[1])) return;
+    }
+    if (request.source >= KEY_NONE) {
+        sysErr_Record(pressed ? 950 : 1045, request.source);
+        return;
+    }
+    if (!pressed) {
+        if (!linkSlot_ReleasePublic(request.source)) release(self.keys[request.source]);
+        return;
+    }
+    if (request.unit != 0 && request.unit != baseLib_OwnUnitAddress()) return;
+    if (linkSlot_Mode(request.source) != AUDIO_OF_HEADSET) {
+        btReq_PostBluetoothState(false);
+    } else if (!btReq_CheckBluetoothLink()) {
+        return;
+    }
+    if (!toneSig_AreOnAir() && linkSlot_PressPublic(request.source)) return;
+    linkSlot_Request(request);
+}
+
+// Off its hook the microphone stops a scan, and some channels are heard without their signal.
+void onHook(bool on) {
+    on ? linkSlot_SetModeBits(KEY_MODE_ON_HOOK) : linkSlot_ClearModeBits(KEY_MODE_ON_HOOK);
+    if (!on) rxCall_OnLinkSlot();
+    persScan_OnHook(on);
+    uint16_t profile;
+    const bool opens =
+        !on && pers_GetSelectedItem(&profile) && paramDb_ReadField(profile_opensSquelch, profile);
+    chanLevel_Step(opens ? MONITOR_PROFILE_OPENS : MONITOR_PROFILE_CLOSES);
+    setOutput(OUTPUT_ON_HOOK, !on);
+}
+
+void defer(bool on, bool replays) {
+    self.defers = on;
+    if (on || !replays) return;
+    for (const Key& key : self.keys) {
+        if (key.isKept) linkSlot_Request(key.kept);
+    }
+}
+
+void showBlocked() {
+    const bool shown = std::ranges::any_of(self.keys, [](const Key& key) {
+        return isBlocked(key) && setting(key, transmitKey_output30) != 0;
+    });
+    if (std::exchange(self.showsBlocked, shown) != shown) setOutput(OUTPUT_KEYS_BLOCKED, shown);
+}
+
+void block(Key& key) {
+    if (self.blocked & KEY_CLASS_EMERGENCY_CHANNEL) linkSlot_ReleasePublic(key.index);
+    if (!isBusy(key)) return;
+    if (key.state == KEY_TRANSMITS) linkMachine_Withdraw(key.index, true);
+    refuse(key);
+}
+
+}  // namespace
+
+void linkSlot_LoadConfiguration() {
+    std::ranges::copy(noKeys, self.keys);
+    self.accessoryPressed[0] = self.accessoryPressed[1] = false;
+    self.blocked = 0;
+    self.modes = KEY_MODE_WITHOUT_CALL;
+    self.emergency = self.refusesDmr = self.held = self.defers = self.showsBlocked = false;
+}
+
+void linkSlot_OnRequest(const TransmitKey& request) {
+    const bool on = request.pressed != 0;
+    switch (request.keyKind) {
+        case TRANSMIT_KEY_PRESS:
+            return onKey(request);
+        case TRANSMIT_KEYS_BARRED:
+            return on ? linkSlot_BlockClasses(KEY_CLASS_BARRED)
+                      : linkSlot_UnblockClasses(KEY_CLASS_BARRED);
+        case TRANSMIT_KEY_AUDIO:
+            return osMsg_Call<audioPathClient_Request>(TASK_ID_CP, on);
+        case TRANSMIT_KEYS_ON_HOOK:
+            return onHook(on);
+        case TRANSMIT_KEYS_DEFERRED:
+            return defer(on, request.unit != 0);
+    }
+}
+
+void linkSlot_BlockClasses(uint8_t classes) {
+    self.blocked |= classes;
+    for (Key& key : self.keys) {
+        if (isBlocked(key)) block(key);
+    }
+    showBlocked();
+}
+void linkSlot_UnblockClasses(uint8_t classes) {
+    self.blocked &= ~classes;
+    showBlocked();
+}
+void linkSlot_BlockForEmergency(bool all) {
+    self.emergency = true;
+    linkSlot_BlockClasses(all ? KEY_CLASS_EMERGENCY : KEY_CLASS_EMERGENCY_CHANNEL);
+}
+void linkSlot_UnblockForEmergency() {
+    self.emergency = false;
+    linkSlot_UnblockClasses(KEY_CLASS_EMERGENCY | KEY_CLASS_EMERGENCY_CHANNEL);
+}
+void linkSlot_SetModeBits(uint8_t bits) { self.modes |= bits; }
+void linkSlot_ClearModeBits(uint8_t bits) { self.modes &= ~bits; }
+void linkSlot_SetHold(bool held) { self.held = held; }
+void linkSlot_RefuseDmr(bool refused) { self.refusesDmr = refused; }
+
+bool linkSlot_IsModeFlagSet() { return self.modes & KEY_MODE_ON_HOOK; }
+bool linkSlot_AnyBusy() { return std::ranges::any_of(self.keys, isBusy); }
+uint32_t linkSlot_FirstBusy() {
+    const Key* first = std::ranges::find_if(self.keys, isBusy);
+    return first == std::end(self.keys) ? KEY_NONE : first->index;
+}
+
+uint32_t linkSlot_Mode(uint32_t key) {
+    const uint32_t mode = pers_LookupField13B01(static_cast<uint16_t>(key));
+    if (mode != AUDIO_AUTOMATIC) return mode;
+    if (btReq_IsBluetoothLinkActive()) return AUDIO_OF_HEADSET;
+    return key == KEY_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
+}
+
+void linkSlot_EndOpenSlots(uint32_t value) {
+    constexpr uint32_t INDICATION_CALL_OVER = 16;
+    bool hadCall = false;
+    for (Key& key : self.keys) {
+        if (key.state != KEY_TRANSMITS) continue;
+        key.state = KEY_IDLE;
+        tellEnd(key, value);
+        hadCall |= key.hasCalled;
+    }
+    if (hadCall) pers_RaiseIndication(INDICATION_CALL_OVER);
+}
+
+void linkSlot_ApplyChannelRestrictions(uint16_t profile) {
+    constexpr ParamField bars[] = {profile_barMicrophoneKey, profile_barAccessoryKey,
+                                   profile_barHeadsetKey};
+    for (Key& key : self.keys) {
+        key.barredOnChannel = paramDb_ReadField(bars[key.index], profile) != 0;
+    }
+}
+
+void linkSlot_PlayTalkPermit() {
+    uint16_t profile;
+    if (pers_GetSelectedItem(&profile) && !dbGet_Field1526Is6(profile) &&
+        paramDb_ReadField(profile_talkPermitTone, profile) != 0) {
+        alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0);
+    }
+}
+
+void linkSlot_SetCallQuestion(bool (*ask)(uint16_t value, CallCompletion answered)) {
+    self.askWhom = ask;
+}

@@ -1,0 +1,126 @@
+#include "pers/talk/volumeLevel.h"
+
+#include <utility>
+
+#include "pers/lines/functionSwitch.h"
+#include "platform/osTimer.h"
+#include "storage/config/persStore.h"
+
+namespace {
+
+constexpr uint8_t MARK_OWN = 255;
+constexpr uint8_t MARK_OTHER_UNIT = 223;
+constexpr uint8_t LOUDEST = 255;
+constexpr uint32_t PROBE_MS = 100;
+
+enum FunctionState : uint32_t { FUNCTION_IS_ON, FUNCTION_IS_OFF };
+enum VolumeCode : uint32_t { VOLUME_TAKEN, VOLUME_FROM_REMOTE, VOLUME_REFUSED = 3 };
+
+constinit struct {
+    uint8_t level;
+    uint8_t controlHost;  // whose volume counts; 0: the user's
+
+    bool probing;
+    SoftTimer* probe;
+    void (*probed)();
+} self{};
+
+void pers_SendUnitRequest(uint8_t level, uint8_t unitMark, SpeakerLevelKind levelKind) {
+    osMsg_Send(TASK_ID_CP,
+               SpeakerLevel{.level = level, .unitMark = unitMark, .levelKind = levelKind});
+}
+
+void pers_PostUnitState(const PersMessage& request, uint8_t level, VolumeCode code) {
+    pers_PostFor(pers_RequesterOf(request), VolumeState{.level = level, .code = code});
+}
+
+// --- The loudest
+
+void endProbe() {
+    if (!self.probing || osTimer_IsRunning(self.probe)) return;
+    self.probing = false;
+    pers_RestoreSelectedUnit();
+    if (auto done = std::exchange(self.probed, nullptr)) done();
+}
+void postEndProbe() { osMsg_Call<endProbe>(TASK_ID_PERS); }
+
+void startProbe(void (*done)()) {
+    self.probing = true;
+    self.probed = done;
+    pers_SelectUnitAll(LOUDEST, LEVEL_HELD);
+    if (!self.probe) self.probe = osTimer_CreateFunction(postEndProbe);
+    osTimer_Start(self.probe, PROBE_MS);
+}
+
+// --- The scrambler
+
+void storeSwitch(uint8_t on) {
+    if (!persStore_BeginWrite()) return;
+    persStore_WriteItem(PERS_ITEM_SCRAMBLER, &on, sizeof on);
+    persStore_EndWrite();
+}
+
+void switchScrambler(bool on, bool stored, uint8_t first, uint8_t second) {
+    constexpr uint32_t FUNCTION_SCRAMBLER = 12;
+    if (stored) storeSwitch(on);
+    pers_PostIndicationEvent(FUNCTION_SCRAMBLER, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, second,
+                             first);
+    osMsg_SendEvent(TASK_ID_CP, on ? CP_MSG_AUX_ROUTE_ON : CP_MSG_AUX_ROUTE_OFF);
+    osMsg_SendEvent(TASK_ID_CP, on ? CP_MSG_DECODE_ROUTE_ON : CP_MSG_DECODE_ROUTE_OFF);
+}
+
+}  // namespace
+
+void pers_SelectUnitAll(uint8_t level, SpeakerLevelKind levelKind) {
+    pers_SendUnitRequest(level, MARK_OWN, levelKind);
+    if (levelKind != LEVEL_HELD) self.level = level;
+}
+void pers_RestoreSelectedUnit() { pers_SendUnitRequest(self.level, MARK_OWN, LEVEL_RESTORED); }
+uint8_t pers_GetSelectedUnit() { return self.level; }
+
+void pers_OnUnitNotice(const RemoteVolume& notice) {
+    self.controlHost = notice.senderHost;
+    pers_PostUnitState(notice, 0, VOLUME_FROM_REMOTE);
+}
+void pers_ClearPendingUnit() { self.controlHost = 0; }
+
+void pers_OnUnitSelect(const VolumeRequest& request) {
+    if (request.subject != 0) return;
+    if (request.senderHost != self.controlHost) {
+        return pers_PostUnitState(request, request.level, VOLUME_REFUSED);
+    }
+    const bool isOwn = request.unit == baseLib_OwnUnitAddress();
+    pers_SendUnitRequest(request.level, isOwn ? MARK_OWN : MARK_OTHER_UNIT, LEVEL_OF_USER);
+    pers_PostUnitState(request, request.level, VOLUME_TAKEN);
+    self.level = request.level;
+}
+
+void pers_StartProbe(void (*done)()) { osMsg_Call<startProbe>(TASK_ID_PERS, done); }
+bool pers_IsProbing() { return self.probing; }
+void pers_SetProbeMode(bool on) {
+    constexpr uint32_t FUNCTION_LOUDEST = 21;
+    self.probing = on;
+    on ? pers_SelectUnitAll(LOUDEST, LEVEL_HELD) : pers_RestoreSelectedUnit();
+    pers_PostIndicationEvent(FUNCTION_LOUDEST, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, 0, 0);
+}
+
+void pers_SetSwitchOn(bool stored, uint8_t first, uint8_t second) {
+    switchScrambler(true, stored, first, second);
+}
+void pers_SetSwitchOff(bool stored, uint8_t first, uint8_t second) {
+    switchScrambler(false, stored, first, second);
+}
+void pers_ToggleSwitch() { switchScrambler(!pers_GetSwitch(), true, 1, 1); }
+void pers_ApplySwitchAtStart() {
+    if (pers_GetSwitch()) pers_SetSwitchOn(false, 1, 0);
+}
+bool pers_GetSwitch() {
+    uint8_t on = 0;
+    persStore_ReadItem(PERS_ITEM_SCRAMBLER, &on, sizeof on);
+    return on != 0;
+}
+
+bool pers_IsTrunkedMonitorBit() {
+    constexpr uint32_t FEATURE_POSITIONS = 1 << 13;
+    return pers_SelectedFeatures() & FEATURE_POSITIONS;
+}

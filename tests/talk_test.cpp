@@ -1,0 +1,150 @@
+// Two whole radios on one air: one talks, the other opens its speaker.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "cp/task/cpMessages.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/channel/userChannel.h"
+#include "pers/talk/talkKeys.h"
+#include "personality/pages.h"
+#include "platform/crashDump.h"
+#include "platform/osClock.h"
+#include "sim/air/audioPage.h"
+#include "sim/air/twoRadios.h"
+#include "sim/board/buttons.h"
+#include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
+#include "sim/powerCut.h"
+#include "sim/sim.h"
+#include "sim/simLine.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+constexpr uint32_t START_MS = 2000, PRESSED_MS = 4000, RELEASED_MS = 5000, END_MS = 6000;
+
+// Channels of the first zone. On the last two others than the radio's own signal are silent.
+enum Channel : unsigned { PLAIN = 1, WITH_TONE = 3, WITH_CODE = 4 };
+
+void makeRadio() {
+    Personality radio = pages_Default();
+    for (const uint16_t record : {1, 3, 4}) {
+        radio.set(channel_receiveHz, record, 0, 440'100'000);
+        radio.set(channel_transmitHz, record, 0, 440'100'000);
+        radio.set(channel_bandwidth, record, 0, 0);
+    }
+    sim_StartDatabases(radio);
+}
+
+void runUntil(uint32_t ms) { sim_RunFor(ms - static_cast<uint32_t>(osClock_Milliseconds())); }
+
+// A controller at the serial port chooses the channel.
+void start(Channel channel) {
+    sim_StartRadio();
+    runUntil(START_MS);
+    SimTerminal controller(0);
+    constexpr const char* commands[] = {"", "g01107\r", "", "g01305\r", "g01404\r"};
+    controller.type(commands[channel]);
+    sim_RunFor(500);
+    EXPECT_EQ(controller.written, ".");
+    EXPECT_EQ(pers_GetUserChannel(), channel);
+}
+
+void talk(Channel channel) {
+    start(channel);
+    runUntil(PRESSED_MS);
+    buttons_Talk(true);
+    runUntil(RELEASED_MS);
+    buttons_Talk(false);
+    runUntil(END_MS);
+    EXPECT_FALSE(rfBlock_OnAir().keyed);
+}
+
+bool isOpen() { return audioPage_Text() != "speaker closed\n"; }
+
+void listen(Channel channel, uint32_t opensMs) {  // 0: nothing is to be heard
+    constexpr uint32_t CLOSES_MS = 200;
+    start(channel);
+    runUntil(PRESSED_MS);
+    EXPECT_FALSE(isOpen());
+    runUntil(PRESSED_MS + (opensMs != 0 ? opensMs : 900));
+    EXPECT_EQ(isOpen(), opensMs != 0);
+    runUntil(RELEASED_MS + CLOSES_MS);
+    EXPECT_FALSE(isOpen());
+}
+
+// --- Chance
+
+std::mt19937 generator;
+uint32_t chance(uint32_t n) { return generator() % n; }
+
+void pressMicrophone(bool pressed) {
+    pers_Post(TransmitKey{.pressed = pressed, .source = KEY_MICROPHONE});
+}
+
+// Keys, channels and a supply that fails, each a moment after the last one.
+void fumble() {
+    constexpr const char* channels[] = {"g01107\r", "g01206\r", "g01305\r", "g01404\r"};
+    constexpr uint32_t pausesMs[] = {1, 3, 10, 30, 100, 1000};
+    SimTerminal controller(0);
+    for (int i = 0; i < 200; i++) {
+        switch (chance(8)) {
+            case 0:
+                controller.type(channels[chance(std::size(channels))]);
+                break;
+            case 1:
+                osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+                break;
+            case 2:
+            case 3:
+                pressMicrophone(chance(2) == 0);
+                break;
+            default:
+                buttons_Talk(chance(2) == 0);
+        }
+        sim_RunFor(1 + chance(pausesMs[chance(std::size(pausesMs))]));
+    }
+    buttons_Talk(false);
+    pressMicrophone(false);
+    sim_RunFor(5000);
+}
+
+}  // namespace
+
+TEST(Talk, IsHeardWithTheRightSignal) {
+    const struct {
+        Channel talker;
+        Channel listener;
+        uint32_t opensMs;
+    } cases[] = {
+        {PLAIN, PLAIN, 100},         {WITH_TONE, PLAIN, 100}, {WITH_TONE, WITH_TONE, 240},
+        {WITH_CODE, WITH_CODE, 400}, {PLAIN, WITH_TONE, 0},   {WITH_CODE, WITH_TONE, 0},
+    };
+    ASSERT_EQ(sim_Boot(~0u, makeRadio), SIM_FINISHED);
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        sim_TwoRadios([&] { talk(test.talker); }, [&] { listen(test.listener, test.opensMs); });
+    }
+}
+
+class TalkByChance : public testing::TestWithParam<unsigned> {};
+TEST_P(TalkByChance, AlwaysEndsInReceive) {
+    ASSERT_EQ(sim_Boot(~0u, makeRadio), SIM_FINISHED);
+    const SimEnd end = sim_Boot(~0u, [] {
+        simClock_Seed(GetParam());
+        generator.seed(GetParam());
+        sim_StartRadio();
+        runUntil(START_MS);
+        fumble();
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+        EXPECT_FALSE(linkSlot_AnyBusy());
+        EXPECT_FALSE(pers_ChanUserAnyActive());
+        buttons_Talk(true);
+        sim_RunFor(100);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        EXPECT_EQ(sysErr_FatalCounter(), 0);
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, TalkByChance, testing::Range(1u, 5u));
