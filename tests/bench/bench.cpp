@@ -16,13 +16,7 @@ namespace {
 
 const std::span<const Figure>* const subjects[] = {
     &kernelFigures, &radioFigures, &consoleFigures, &networkFigures, &dspFigures,     &airFigures,
-    &rfFigures,     &codesFigures, &storageFigures, &apiFigures,     &programFigures,
-    &kernelFigures, &radioFigures, &networkFigures, &dspFigures, &airFigures,
-    &rfFigures,     &codesFigures, &storageFigures, &apiFigures, &programFigures,
-    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,
-    &rfFigures,     &storageFigures, &apiFigures,     &programFigures,
-    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,  &rfFigures,
-    &codesFigures,  &storageFigures, &apiFigures,     &programFigures, &talkFigures,
+    &rfFigures,     &codesFigures, &storageFigures, &apiFigures,     &programFigures, &talkFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
