@@ -23,6 +23,7 @@ namespace {
 
 constexpr uint32_t CHOSEN_MS = 2000, PRESSED_MS = 3000;
 constexpr uint16_t PLAIN = 1, WITH_TONE = 3;  // channels of the default radio
+constexpr double CHANNEL_HZ = 440'100'000;    // of the first one
 
 // What a first start writes stays in the flash, which all radios of the measurement begin with.
 bool makeRadio() {
@@ -37,6 +38,19 @@ bool makeRadio() {
 }
 
 void runUntil(uint32_t ms) { sim_RunFor(ms - static_cast<uint32_t>(osClock_Milliseconds())); }
+
+double switchOnToChannel() {
+    static uint64_t hearsUs;
+    if (!makeRadio()) return NAN;
+    rfBlock_SetListener([] {
+        const RfOnAir now = rfBlock_OnAir();
+        const bool isTuned = now.receives && fabs(now.receiveHz - CHANNEL_HZ) < 100;
+        if (hearsUs == 0 && isTuned) hearsUs = osClock_Microseconds();
+    });
+    sim_StartRadio();
+    sim_RunFor(5000);
+    return hearsUs != 0 ? static_cast<double>(hearsUs) / 1e6 : NAN;
+}
 
 double pressToCarrier() {
     static uint64_t pressedUs, keyedUs;
@@ -114,6 +128,7 @@ double tenMinutes() {
 }
 
 constexpr Figure figures[] = {
+    {"switch-on to the first channel, radio's time", "s", AT_MOST, 1.5, switchOnToChannel},
     {"talk key to carrier, radio's time", "ms", AT_MOST, 10, pressToCarrier},
     {"talk key to the other speaker, radio's time", "ms", AT_MOST, 100, withoutTone},
     {"talk key to it with a tone, radio's time", "ms", AT_MOST, 240, withTone},
