@@ -162,7 +162,6 @@ void emergencyCycle_RequestPause(bool) {}
 void emergencyCycle_Resume() {}
 void emergencyCycle_OnStepDoneA(uint8_t) {}
 
-
 bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
     return false;
 }

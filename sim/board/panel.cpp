@@ -46,7 +46,6 @@ enum Setting : unsigned {
     SETTING_NONE,
     SETTING_SELECTOR,
     SETTING_SWITCH,
-    SETTING_TALK,
     SETTING_SUPPLY,
     SETTING_KNOB,
     SETTING_TEMPERATURE,
@@ -141,7 +140,7 @@ Setting talk(const Words& words, PanelAnswer& answer) {
     bool on;
     if (!oneOf(words.word[1], "off", "on", &on)) return refuse(answer);
     buttons_Talk(on);
-    return SETTING_TALK;
+    return SETTING_NONE;  // whoever starts a radio again has let go of it
 }
 
 Setting ignition(const Words& words, PanelAnswer& answer) {
@@ -273,8 +272,8 @@ constexpr Command commands[] = {
     {"switch", "N", 1, 1, setSwitch, "the switch, 1 to 3"},
     {"line", "PIN 0|1", 2, 2, line, "the level at a pin, 0 to 63"},
     {"talk", "on|off", 1, 1, talk, "the accessory's talk key"},
-    {"ignition", "on|off", 1, 1, ignition, "without it the radio waits in standby"},
-    {"supply", "mV", 1, 1, supply, "0 to 30000; the radio runs between 5750 and 9000"},
+    {"ignition", "on|off", 1, 1, ignition, "the radio goes off and on with it"},
+    {"supply", "mV", 1, 1, supply, "0 to 30000; outside 5750 to 9000 the radio goes off"},
     {"knob", "N", 1, 1, knob, "turns the volume knob, 0 to 100"},
     {"temp", "C", 1, 1, temperature, "-40 to 120"},
     {"accessory", "in|out", 1, 1, accessory, "plugs one in"},

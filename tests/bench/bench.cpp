@@ -15,12 +15,8 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-    &kernelFigures, &radioFigures, &networkFigures, &dspFigures, &airFigures,
-    &rfFigures,     &codesFigures, &storageFigures, &apiFigures, &programFigures,
-    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,
-    &rfFigures,     &storageFigures, &apiFigures,     &programFigures,
-    &kernelFigures, &radioFigures,   &networkFigures, &dspFigures,     &airFigures,  &rfFigures,
-    &codesFigures,  &storageFigures, &apiFigures,     &programFigures, &talkFigures,
+    &kernelFigures, &radioFigures, &consoleFigures, &networkFigures, &dspFigures,     &airFigures,
+    &rfFigures,     &codesFigures, &storageFigures, &apiFigures,     &programFigures, &talkFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
@@ -45,7 +41,6 @@ double runOnce(Measurement measurement) {
     if (process == 0) {
         if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);  // figures only
         self.measurement = measurement;
-        if (freopen("/dev/null", "w", stdout) == nullptr) _exit(EXIT_FAILURE);
         sim_Begin(measure);
     }
     int status;

@@ -21,6 +21,7 @@ struct Figure {
 extern const std::span<const Figure> airFigures;
 extern const std::span<const Figure> apiFigures;
 extern const std::span<const Figure> codesFigures;
+extern const std::span<const Figure> consoleFigures;
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> kernelFigures;
 extern const std::span<const Figure> networkFigures;

@@ -14,6 +14,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/board/stateFiles.h"
+#include "sim/cpu/clock.h"
 #include "sim/sim.h"
 #include "storage/config/dbGet.h"
 #include "tests/bench/bench.h"
@@ -22,6 +23,7 @@ namespace {
 
 constexpr uint32_t CHOSEN_MS = 2000, PRESSED_MS = 3000;
 constexpr uint16_t PLAIN = 1, WITH_TONE = 3;  // channels of the default radio
+constexpr double CHANNEL_HZ = 440'100'000;    // of the first one
 
 // What a first start writes stays in the flash, which all radios of the measurement begin with.
 bool makeRadio() {
@@ -36,6 +38,19 @@ bool makeRadio() {
 }
 
 void runUntil(uint32_t ms) { sim_RunFor(ms - static_cast<uint32_t>(osClock_Milliseconds())); }
+
+double switchOnToChannel() {
+    static uint64_t hearsUs;
+    if (!makeRadio()) return NAN;
+    rfBlock_SetListener([] {
+        const RfOnAir now = rfBlock_OnAir();
+        const bool isTuned = now.receives && fabs(now.receiveHz - CHANNEL_HZ) < 100;
+        if (hearsUs == 0 && isTuned) hearsUs = osClock_Microseconds();
+    });
+    sim_StartRadio();
+    sim_RunFor(5000);
+    return hearsUs != 0 ? static_cast<double>(hearsUs) / 1e6 : NAN;
+}
 
 double pressToCarrier() {
     static uint64_t pressedUs, keyedUs;
@@ -66,17 +81,25 @@ bool talk(uint16_t entry) {
 }
 
 double pressToSpeaker(uint16_t entry) {
-    auto* opensMs = static_cast<double*>(
+    static double* opensMs;
+    static uint64_t pressedUs;
+    opensMs = static_cast<double*>(
         mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
     if (opensMs == MAP_FAILED || !makeRadio()) return NAN;
+    *opensMs = NAN;
+    const auto look = [](SimEvent* event) {
+        if (audioPage_Text() == "speaker closed\n") {
+            simClock_At(event, simClock_Now() + osClock_UsToRaw(1000));
+        } else {
+            *opensMs = static_cast<double>(osClock_Microseconds() - pressedUs) / 1000;
+        }
+    };
     const auto listen = [=] {
         start(entry);
-        const uint64_t pressedUs = osClock_Microseconds();
-        while (audioPage_Text() == "speaker closed\n") {
-            if (osClock_Microseconds() > pressedUs + 1'000'000) return false;
-            sim_RunFor(1);
-        }
-        *opensMs = static_cast<double>(osClock_Microseconds() - pressedUs) / 1000;
+        pressedUs = osClock_Microseconds();
+        static SimEvent looking{.run = look};
+        simClock_At(&looking, simClock_Now());
+        sim_RunFor(1000);
         return true;
     };
     return inStep_Run({[=] { return talk(entry); }, listen}).passed ? *opensMs : NAN;
@@ -105,6 +128,7 @@ double tenMinutes() {
 }
 
 constexpr Figure figures[] = {
+    {"switch-on to the first channel, radio's time", "s", AT_MOST, 1.5, switchOnToChannel},
     {"talk key to carrier, radio's time", "ms", AT_MOST, 10, pressToCarrier},
     {"talk key to the other speaker, radio's time", "ms", AT_MOST, 100, withoutTone},
     {"talk key to it with a tone, radio's time", "ms", AT_MOST, 240, withTone},

@@ -35,24 +35,14 @@ struct Terminal {
 
 }  // namespace
 
-TEST(ConsoleOfARunningRadio, ShowsACrashAndKeepsTheNextOneFromRestarting) {
+TEST(ConsoleOfARunningRadio, AFaultOnPurposeCanBeTheRadiosLast) {
     const StateFolder state;
-    const std::vector<std::string> options = {"--state", state.path, "--start", "console"};
-    {
-        RunningProgram radio("radio", options);
-        EXPECT_EQ(radio.next("console"), " " + state.path + "/uart0\n");
-        radio.next("coap");
-        Terminal terminal(state.path + "/uart0");
-        terminal.type("204 24");
-        EXPECT_NE(radio.next("restart").find("memory that isn't there"), std::string::npos);
-        radio.next("coap");
-    }
-    RunningProgram radio("radio", options);
+    RunningProgram radio("radio", {"--state", state.path, "--start", "console"});
+    EXPECT_EQ(radio.next("console"), "  " + state.path + "/uart0\n");
     radio.next("coap");
     Terminal terminal(state.path + "/uart0");
-    EXPECT_NE(terminal.ask("204").find("\"type\": \"trap\""), std::string::npos);
-    terminal.ask("204 26");
-    terminal.type("204 15");
-    EXPECT_EQ(radio.next("off"), "\n");
+    EXPECT_EQ(terminal.ask("204 26"), "Reset on Error disabled for next error.\r-");
+    terminal.type("204 24");
+    EXPECT_EQ(radio.next("restart"), "the program has ended");
     EXPECT_EQ(radio.end(), 0);
 }

@@ -203,21 +203,21 @@ constexpr MachineAction entered[] = {
 
 constexpr uint8_t no = MACHINE_IGNORE;
 constexpr uint8_t bad = MACHINE_ERROR;
-constexpr uint8_t REQU = AP_REQUESTING, GRANTED = AP_GRANTED, WAIT = AP_WAIT_ACTIVE,
-                  PLAY = AP_PLAYING, STOPS = AP_STOPPING, HOLDS = AP_HOLDING, FLUSH = AP_FLUSHING,
-                  RELEASE = AP_RELEASING, IDLE = AP_IDLE;
+constexpr uint8_t ASK = AP_REQUESTING, GOT = AP_GRANTED, WAIT = AP_WAIT_ACTIVE, PLAY = AP_PLAYING,
+                  STOP = AP_STOPPING, HOLD = AP_HOLDING, DROP = AP_FLUSHING, GIVE = AP_RELEASING,
+                  IDLE = AP_IDLE;
 // clang-format off
 constexpr uint8_t next[AP_STATES][AP_EVENTS] = {
-    // request start   stop   done  empty  settled released active   abort    no grant held
-    {REQU,     bad,     bad,   bad,  bad,   no,     bad,     RELEASE, no,      no,      bad},      // AP_IDLE
-    {no,       GRANTED, bad,   bad,  bad,   no,     no,      no,      RELEASE, FLUSH,   bad},      // AP_REQUESTING
-    {no,       bad,     FLUSH, bad,  bad,   WAIT,   no,      no,      RELEASE, no,      bad},      // AP_GRANTED
-    {no,       bad,     FLUSH, bad,  bad,   no,     bad,     PLAY,    RELEASE, no,      bad},      // AP_WAIT_ACTIVE
-    {no,       bad,     no,    PLAY, HOLDS, no,     FLUSH,   no,      STOPS,   no,      no},       // AP_PLAYING
-    {no,       bad,     no,    PLAY, bad,   no,     bad,     no,      no,      no,      bad},      // AP_STOPPING
-    {PLAY,     bad,     no,    no,   bad,   no,     bad,     no,      no,      no,      RELEASE},  // AP_HOLDING
-    {no,       no,      bad,   no,   no,    no,     RELEASE, no,      no,      no,      no},       // AP_FLUSHING
-    {no,       bad,     no,    no,   bad,   no,     IDLE,    no,      no,      no,      bad},      // AP_RELEASING
+    // asked start stop  done  empty settled released active abort late  held
+    {ASK,  bad, bad,  bad,  bad,  no,    bad,    GIVE, no,   no,   bad},    // idle
+    {no,   GOT, bad,  bad,  bad,  no,    no,     no,   GIVE, DROP, bad},    // requesting
+    {no,   bad, DROP, bad,  bad,  WAIT,  no,     no,   GIVE, no,   bad},    // granted
+    {no,   bad, DROP, bad,  bad,  no,    bad,    PLAY, GIVE, no,   bad},    // wait active
+    {no,   bad, no,   PLAY, HOLD, no,    DROP,   no,   STOP, no,   no},     // playing
+    {no,   bad, no,   PLAY, bad,  no,    bad,    no,   no,   no,   bad},    // stopping
+    {PLAY, bad, no,   no,   bad,  no,    bad,    no,   no,   no,   GIVE},   // holding
+    {no,   no,  bad,  no,   no,   no,    GIVE,   no,   no,   no,   no},     // flushing
+    {no,   bad, no,   no,   bad,  no,    IDLE,   no,   no,   no,   bad},    // releasing
 };
 // clang-format on
 constexpr MachineTable table = machine_Table(next, entered, 304);

@@ -35,8 +35,8 @@ struct DigitalChannelOps {
 
     DigitalActivity (*activity)();
     bool (*hasSignal)();
-    bool (*isLinked)();  // follows somebody's transmission
-    bool (*isInCall)();  // and it is a call for this radio
+    bool (*isLinked)();                           // follows somebody's transmission
+    bool (*isInCall)();                           // and it is a call for this radio
     void (*setWatch)(const DigitalWatch* watch);  // null: none
 };
 // Whoever registers the digital kind of context gives them before; null until then.

@@ -57,7 +57,7 @@ constinit struct {
 
     uint32_t value = VALUE_WITHOUT_CLIENT;
     bool routeEnabled;
-    uint8_t routeValue;
+    uint8_t routeValue;  // of the application that enabled it
     bool routeOn;
 
     uint32_t outputMode = OUTPUT_MODE_SPEAKER;
@@ -167,12 +167,12 @@ constexpr uint8_t bad = MACHINE_ERROR;
 // clang-format off
 constexpr uint8_t next[ACC_STATES][ACC_EVENTS] = {
     // register       start        active      stop         unregister   closed
-    {ACC_REQUESTING, bad,         bad,        bad,         no,          no},        // ACC_IDLE
-    {no,             ACC_GRANTED, bad,        bad,         ACC_IDLE,    no},        // ACC_REQUESTING
-    {no,             bad,         ACC_ACTIVE, ACC_STOPPED, ACC_CLOSING, no},        // ACC_GRANTED
-    {no,             bad,         bad,        ACC_STOPPED, ACC_CLOSING, no},        // ACC_ACTIVE
-    {no,             ACC_GRANTED, bad,        ACC_STOPPED, ACC_IDLE,    no},        // ACC_STOPPED
-    {ACC_REQUESTING, no,          no,         no,          no,          ACC_IDLE},  // ACC_CLOSING
+    {ACC_REQUESTING, bad,         bad,        bad,         no,          no},        // idle
+    {no,             ACC_GRANTED, bad,        bad,         ACC_IDLE,    no},        // requesting
+    {no,             bad,         ACC_ACTIVE, ACC_STOPPED, ACC_CLOSING, no},        // granted
+    {no,             bad,         bad,        ACC_STOPPED, ACC_CLOSING, no},        // active
+    {no,             ACC_GRANTED, bad,        ACC_STOPPED, ACC_IDLE,    no},        // stopped
+    {ACC_REQUESTING, no,          no,         no,          no,          ACC_IDLE},  // closing
 };
 // clang-format on
 constexpr MachineTable tables[] = {machine_Table(next, entered, 178),

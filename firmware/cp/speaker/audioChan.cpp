@@ -119,11 +119,11 @@ constexpr uint8_t bad = MACHINE_FATAL;
 // clang-format off
 constexpr uint8_t next[CHAN_STATES][CHAN_EVENTS] = {
     // done    request          answered     no answer    release         delay over
-    {bad,       CHAN_REQUESTING, no,          no,          no,             no},        // CHAN_IDLE
-    {bad,       no,              CHAN_ACTIVE, CHAN_ACTIVE, no,             no},        // CHAN_REQUESTING
-    {bad,       no,              no,          no,          CHAN_RELEASING, no},        // CHAN_ACTIVE
-    {bad,       CHAN_ACTIVE,     no,          no,          no,             CHAN_OFF},  // CHAN_RELEASING
-    {CHAN_IDLE, bad,             bad,         bad,         bad,            bad},       // CHAN_OFF
+    {bad,       CHAN_REQUESTING, no,          no,          no,             no},        // idle
+    {bad,       no,              CHAN_ACTIVE, CHAN_ACTIVE, no,             no},        // requesting
+    {bad,       no,              no,          no,          CHAN_RELEASING, no},        // active
+    {bad,       CHAN_ACTIVE,     no,          no,          no,             CHAN_OFF},  // releasing
+    {CHAN_IDLE, bad,             bad,         bad,         bad,            bad},       // off
 };
 // clang-format on
 constexpr MachineTable table = machine_Table(next, entered, 404);

@@ -180,8 +180,8 @@ struct TxCancelSlot : TxRequestHead {  // the key is the CP task's own slot
 
 enum SignallingItemKind : uint32_t {  // what is sent depends on the channel's signalling, but for
     SIGNALLING_ITEM_SINGLE_TONE = 2,
-    SIGNALLING_ITEM_TEXT = 6,         // of selective calls
-    SIGNALLING_ITEM_SPEECH = 10,      // behind a tone burst, on any channel
+    SIGNALLING_ITEM_TEXT = 6,     // of selective calls
+    SIGNALLING_ITEM_SPEECH = 10,  // behind a tone burst, on any channel
 };
 enum SignallingOption : uint16_t {
     SIGNALLING_WITHOUT_AUDIO_PATH = 0x8000,

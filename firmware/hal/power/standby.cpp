@@ -179,9 +179,10 @@ void decide() {
     if (self.always.state == HOLDS) return wake();
     const bool keyWentDown = self.powerKey.changed && self.powerKey.state == HOLDS;
     const bool keyWentUp = self.powerKey.changed && self.powerKey.state == FAILS;
+    const bool ignitionWentOn = self.ignition.changed && self.ignition.state == HOLDS;
     switch (self.state) {
-        case AWAITS_LINES:
-            if (self.anyLine.state == HOLDS || keyWentDown) wake();
+        case AWAITS_LINES:  // and the ignition's next turn: a board may have neither line nor key
+            if (self.anyLine.state == HOLDS || keyWentDown || ignitionWentOn) wake();
             break;
         case AWAITS_IGNITION:
             if (keyWentDown || self.ignition.state == HOLDS) wake();

@@ -29,7 +29,8 @@ constexpr Case cases[] = {
     {true, {"ignition off", "ignition on"}, 2},
     {true, {"ignition off", "supply 5000", "ignition on", "supply 7500"}, 4},
     {true, {"ignition off", "line 5 0", "supply 5000", "supply 7500"}, 0},
-    {false, {"ignition off", "ignition on", "knob 50", "line 5 0"}, 4},
+    {false, {"ignition on", "supply 5000", "supply 7500", "line 5 0"}, 4},
+    {false, {"supply 5000", "supply 7500", "ignition off", "ignition on"}, 4},
 };
 
 const char* const* command;

@@ -16,7 +16,6 @@ TEST(ChannelSettings, AreThoseOfTheChannelsProfile) {
     radio.set(status_action, 1, 0, 25);
     radio.set(status_actionFlags, 1, 0, 2);
     sim_StartDatabases(radio);
-    paramDb_MarkChecked();
 
     EXPECT_EQ(profSet_CfValue4(DMR), 17);
     EXPECT_EQ(profSet_CfValue4(ANALOG), 255);

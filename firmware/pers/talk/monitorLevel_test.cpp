@@ -6,9 +6,9 @@
 #include "pers/core/normalMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/talk/transmitting.h"
-#include "personality/pages.h"
+#include "sim/board/runningRf.h"
 #include "sim/sim.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/paramFields.h"
 
 namespace {
 
@@ -67,9 +67,7 @@ TEST(MonitorLevel, FollowsTheUserTheTimeAndTheChannel) {
     radio.set(profile_monitorSeconds, 1, 0, 10);
     radio.set(profile_opensSquelch, open, 0, 1);
     radio.set(profile_opensFully, open, 0, 1);
-    sim_StartDatabases(radio);
-    paramDb_MarkChecked();
-    sim_StartTask(TASK_ID_CP, [](const TaskMessageBody&) { return true; });
+    const RunningRf board(radio);
     sim_StartTask(TASK_ID_PERS, handlePers);
     actList_Init();
     chanLevel_Init();

@@ -50,11 +50,12 @@ void continueStacks(TestCommandResult& result, uintptr_t index) {
     uint16_t count;
     const StackUse* table = osTask_StackCheckTable(&count);
     if (!table) return sidata_SetText(result.values, NO_MEASUREMENTS);
+    while (index < count && table[index].size == 0) index++;  // not measured yet
     if (index >= count) return;
     const StackUse& stack = table[index];
-    const unsigned percent = stack.size ? baseLib_PercentRounded(stack.used, stack.size) : 0;
     sidata_PrintfText(result.values, "Id: %u, %05u / %05u bytes (%02u%%) %-.10s\r", stack.threadId,
-                      stack.used, stack.size, percent, stack.name ? stack.name : "----");
+                      stack.used, stack.size, baseLib_PercentRounded(stack.used, stack.size),
+                      stack.name ? stack.name : "----");
     sidata_SetContinuation(result, continueStacks, index + 1);
 }
 

@@ -10,6 +10,7 @@
 #include "service/testmode/commandTable.h"
 #include "service/testmode/keywords.h"
 #include "sim/air/air.h"
+#include "sim/board/headChip.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 
@@ -96,7 +97,7 @@ std::string exampleOfForm(const char* form) {
 TEST(Console, AnswersWhatIsTyped) {
     const struct {
         std::string line;
-        const char* answer;
+        std::string answer;
     } rows[] = {
         {"", "\r-"},
         {"130", "DMR\r-"},
@@ -137,6 +138,8 @@ TEST(Console, AnswersWhatIsTyped) {
         {"520 tx_stun", "Operation failed\r\r-"},
         {"520 no_stun", "Operation succeeded\r\r-"},
         {"205", "Erasing\rErase done\r-"},
+        {"591 alloc err/1 800", "File allocated\r-"},
+        {"204", std::string(800, '\xFF') + "\r-"},
         {"203", "\"No error dump found\"\r-"},
         {"204 17", "\r-"},
         {"595 rm err/1", "{C02}\r-"},
@@ -262,6 +265,19 @@ TEST(Console, ACaretRestartsTheRadioWhateverItIsAt) {
         sim_RunFor(10'000);
     });
     EXPECT_EQ(end, SIM_RESTARTED);
+}
+
+TEST(Console, DrawsTestPatterns) {
+    atConsole([](Technician& technician) {
+        EXPECT_EQ(technician.ask("52 1"), "\r-");  // it moves until the next one
+        sim_RunFor(10'000);
+        EXPECT_EQ(technician.ask("52 5"), "\r-");  // every second column
+        sim_RunFor(10'000);
+        EXPECT_TRUE(headChip_ScreenOn());
+        for (unsigned column = 0; column < SCREEN_COLUMNS; column++) {
+            EXPECT_EQ(headChip_Pixel(column, 30), column % 2) << column;
+        }
+    });
 }
 
 TEST(Console, ShowsWhatTheRadioReceives) {

@@ -13,7 +13,6 @@ namespace {
 
 constexpr uint32_t LED_RADIO_ON = 7;
 constexpr uint8_t CLIENT_KEYS = 2;  // marks what the user interface makes of a talk key
-constexpr DisplayFrame emptyFrame{};
 
 constinit struct {
     ModeStatus mode = MODE_STATUS_OTHER;
@@ -89,9 +88,6 @@ void onInput(uint32_t input, bool active) {
 
 void start() {
     led_On(LED_RADIO_ON);
-    dispHal_Start();
-    dispHal_SetFrame(&emptyFrame);
-    dispHal_Flush();
     dispHal_Resume(DISPLAY_CONTRAST_DEFAULT);
     pers_Post(UserInterfaceStarted{});
     hal_PostVolumeConfig(0, 0, onVolume);
@@ -110,7 +106,7 @@ void mmi_UiLowHandleMessage(const TaskMessageBody& body) {
     }
 }
 
-void mmi_TaskInit() {}
+void mmi_TaskInit() { dispHal_Start(); }
 // It gets a copy of everything that PERS tells: most is for a user interface with a display.
 void mmi_TaskHandleMessage(const TaskMessageBody& body) { osMsg_Dispatch<messages>(body); }
 void mmi_PostUiStart() { osMsg_Call<start>(TASK_ID_UIMMI_ENGINE); }

@@ -18,9 +18,10 @@
 #include "personality/pages.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "sim/board/runningRf.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
 namespace {
@@ -129,8 +130,7 @@ void remember(uint16_t entry) {
 }
 
 void startChannels(const Personality& radio, uint16_t lastChannel) {
-    sim_StartDatabases(radio);
-    paramDb_MarkChecked();
+    const RunningBoard board(radio);
     persStore_Load(false);
     remember(lastChannel);
     sim_StartTask(TASK_ID_CP, handleCp);
@@ -334,7 +334,7 @@ void finishEverything() {
 
 }  // namespace
 
-TEST(Channel, IsFreeAgainWhateverHappens) {
+TEST(ChannelJobs, LeaveTheChannelToTheUserWhateverHappens) {
     startChannels(pages_Default(), NONE);
     osMsg_SendEvent(TASK_ID_PERS, PERS_STARTUP_CHANNEL);
     sim_RunFor(100);
