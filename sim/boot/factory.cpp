@@ -4,7 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
+#include <atomic>
 #include <cstddef>
 #include <cstdio>
 #include <cstring>
@@ -145,22 +145,30 @@ bool factory_ReadDatabases(DatabaseImages* images) {
     return true;
 }
 
+// The factory's own mark is its last step, so a chip that was filled in part counts as new.
 bool factory_IsNewChip() {
-    const uint8_t* nor = stateFiles_Map(STATE_NOR);
-    return std::all_of(nor, nor + stateFiles_Size(STATE_NOR),
-                       [](uint8_t byte) { return byte == 0xFF; });
+    const uint8_t* mark = stateFiles_Map(STATE_NOR) + IDENTITY_AT;
+    return memcmp(mark, FACTORY_BLOCK_MARKER, sizeof FactoryBlockHead::marker) != 0;
 }
 
 bool factory_Fill(uint32_t serial, const DatabaseImages& databases) {
+    for (const StateFile chip : {STATE_NOR, STATE_NOR_OTP, STATE_SPI}) {
+        memset(stateFiles_Map(chip), 0xFF, stateFiles_Size(chip));
+    }
     const uint32_t size = stateFiles_Size(STATE_NOR);
     void* shared = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) return false;
     self = {&databases, static_cast<uint8_t*>(shared)};
-    const bool done = runApart(fillChip);  // a chip filled in part would never be new again
+    const bool done = runApart(fillChip);
     if (done) {
         writePrograms(self.chip, stateFiles_Map(STATE_SPI));
         writeIdentity(self.chip, serial);
-        memcpy(stateFiles_Map(STATE_NOR), self.chip, size);
+        uint8_t* nor = stateFiles_Map(STATE_NOR);
+        constexpr uint32_t markEnd = IDENTITY_AT + sizeof FactoryBlockHead::marker;
+        memcpy(nor, self.chip, IDENTITY_AT);
+        memcpy(nor + markEnd, self.chip + markEnd, size - markEnd);
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        memcpy(nor + IDENTITY_AT, FACTORY_BLOCK_MARKER, sizeof FactoryBlockHead::marker);
     }
     munmap(shared, size);
     return done;

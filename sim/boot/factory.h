@@ -9,7 +9,7 @@ using DatabaseImages = std::array<std::vector<uint8_t>, 4>;  // an empty one is 
 // Of the default radio, as the build made them. False, with a line that says why: there are none.
 [[nodiscard]] bool factory_ReadDatabases(DatabaseImages* images);
 
-bool factory_IsNewChip();  // nothing was ever written to the parallel flash
+bool factory_IsNewChip();  // no factory has ever finished it
 // False: the radio's storage failed.
 [[nodiscard]] bool factory_Fill(uint32_t serial, const DatabaseImages& databases);
 

@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <string>
 
@@ -70,9 +71,15 @@ TEST(RunningRadio, ANewOneHasANameAndItsSettings) {
     const struct {
         std::vector<std::string> options;
         bool loaded;
-    } rows[] = {{{}, true}, {{"--blank"}, false}};
+        bool begunBefore;  // by a run that was killed while it made the chips
+    } rows[] = {{{}, true, false}, {{}, true, true}, {{"--blank"}, false, false}};
     for (const auto& row : rows) {
         const StateFolder state;
+        if (row.begunBefore) {
+            const std::string chip = state.path + "/nor.bin";
+            std::ofstream(chip) << "something";
+            std::filesystem::resize_file(chip, stateFiles_Size(STATE_NOR));
+        }
         std::vector<std::string> arguments = {"--state", state.path};
         arguments.insert(arguments.end(), row.options.begin(), row.options.end());
         RunningProgram radio("radio", arguments);
