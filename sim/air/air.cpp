@@ -69,7 +69,7 @@ std::string textOfCarrier(const AirMessage& message) {
     if (carrier.subAudible == SUB_AUDIBLE_TONE) {
         snprintf(rest, room, ", tone %u.%u Hz", value / 10, value % 10);
     } else if (carrier.subAudible == SUB_AUDIBLE_CODE) {
-        snprintf(rest, room, ", code %06X", value);
+        snprintf(rest, room, ", code D%03o", subAudible_CodeName(value));
     }
     return text;
 }

@@ -31,7 +31,7 @@ std::string signalOf(const Heard& heard) {
     if (heard.subAudible == SUB_AUDIBLE_TONE) {
         snprintf(text, sizeof text, "tone %.1f Hz", heard.subAudibleValue / 10.0);
     } else if (heard.subAudible == SUB_AUDIBLE_CODE) {
-        snprintf(text, sizeof text, "code %06X", unsigned{heard.subAudibleValue});
+        snprintf(text, sizeof text, "code D%03o", subAudible_CodeName(heard.subAudibleValue));
     }
     return text;
 }
