@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "hal/board/spi.h"
 #include "platform/osMsg.h"
 #include "sim/sim.h"
 
@@ -28,6 +29,7 @@ TEST(TaskTable, TheRadioStartsAllItsTasksAndForgetsWhoStartedThem) {
 }
 
 TEST(TaskTable, TheStartGoesOnAfterACrash) {
+    spi_Init();
     osTask_RegisterTask(*osTask_Entry(TASK_ID_FS_CLIENT));  // it never runs: its mail stays
     sim_StartTask(TASK_ID_UIMMI_ENGINE);
     osTask_SendStartNotice(0);

@@ -206,13 +206,13 @@ bool makeRadio(bool blank) {
     return false;
 }
 
-void sayWhetherBlank(const char* state) {
-    if (factory_HasDatabases()) {
+void sayWhetherBlank(const SupervisorOptions& options) {
+    if (!factory_HasDatabases()) {
+        printf("blank    the radio has no configuration yet; in another terminal, type\n");
+        printf("         ./radio program --state %s personality/default\n", options.state);
+    } else if (options.blank) {
         printf("blank    no: the radio in this directory has its configuration\n");
-        return;
     }
-    printf("blank    the radio has no configuration yet; in another terminal, type\n");
-    printf("         ./radio program --state %s personality/default\n", state);
 }
 
 }  // namespace
@@ -231,7 +231,7 @@ int supervisor_Run(const SupervisorOptions& options) {
         const std::string name = isConsole ? "console" : "uart" + std::to_string(port);
         printf("%-8s %s/uart%u\n", name.c_str(), options.state, port);
     }
-    if (options.blank) sayWhetherBlank(options.state);
+    sayWhetherBlank(options);
     printf("coap     127.0.0.1:%u\n", apiPort);
 
     for (NextStart next{BOOT_POWER_ON, ""};;) {

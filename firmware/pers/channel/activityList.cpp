@@ -441,7 +441,7 @@ uint8_t scanSlot() {
 }  // namespace
 
 void actList_Init() {
-    if (self.retry != nullptr) osTimer_Delete(&self.retry);
+    if (self.retry) osTimer_Delete(&self.retry);
     self = {.starting = ACT_NO_SLOT, .lastStarted = ACT_NO_SLOT, .entered = ACT_NO_TARGET};
 }
 

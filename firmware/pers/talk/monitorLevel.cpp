@@ -83,7 +83,7 @@ void startTimer() {
 }
 void stopTimer() {
     self.remainingMs = 0;
-    if (self.timer != nullptr) osTimer_Delete(&self.timer);
+    if (self.timer) osTimer_Delete(&self.timer);
 }
 
 // --- The level

@@ -10,6 +10,7 @@
 #include "service/testmode/commandTable.h"
 #include "service/testmode/keywords.h"
 #include "sim/air/air.h"
+#include "sim/board/headChip.h"
 #include "sim/powerCut.h"
 #include "sim/sim.h"
 
@@ -264,6 +265,19 @@ TEST(Console, ACaretRestartsTheRadioWhateverItIsAt) {
         sim_RunFor(10'000);
     });
     EXPECT_EQ(end, SIM_RESTARTED);
+}
+
+TEST(Console, DrawsTestPatterns) {
+    atConsole([](Technician& technician) {
+        EXPECT_EQ(technician.ask("52 1"), "\r-");  // it moves until the next one
+        sim_RunFor(10'000);
+        EXPECT_EQ(technician.ask("52 5"), "\r-");  // every second column
+        sim_RunFor(10'000);
+        EXPECT_TRUE(headChip_ScreenOn());
+        for (unsigned column = 0; column < SCREEN_COLUMNS; column++) {
+            EXPECT_EQ(headChip_Pixel(column, 30), column % 2) << column;
+        }
+    });
 }
 
 TEST(Console, ShowsWhatTheRadioReceives) {

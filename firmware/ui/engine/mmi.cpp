@@ -1,5 +1,6 @@
 #include "ui/engine/mmi.h"
 
+#include "hal/controls/backlight.h"
 #include "hal/controls/boardInputs.h"
 #include "hal/controls/leds.h"
 #include "hal/controls/volume.h"
@@ -25,6 +26,7 @@ void onStartNotice(const StartNotice& notice) {
 
 void onPowerDown() {
     led_Off(LED_RADIO_ON);
+    dispHal_ClearFrame();
     PowerDownReady ready{};
     ready.confirmed = 1;
     pers_Post(ready);
@@ -86,6 +88,7 @@ void onInput(uint32_t input, bool active) {
 
 void start() {
     led_On(LED_RADIO_ON);
+    dispHal_Resume(DISPLAY_CONTRAST_DEFAULT);
     pers_Post(UserInterfaceStarted{});
     hal_PostVolumeConfig(0, 0, onVolume);
     inp_SetListener(onInput);
@@ -103,7 +106,7 @@ void mmi_UiLowHandleMessage(const TaskMessageBody& body) {
     }
 }
 
-void mmi_TaskInit() {}
+void mmi_TaskInit() { dispHal_Start(); }
 // It gets a copy of everything that PERS tells: most is for a user interface with a display.
 void mmi_TaskHandleMessage(const TaskMessageBody& body) { osMsg_Dispatch<messages>(body); }
 void mmi_PostUiStart() { osMsg_Call<start>(TASK_ID_UIMMI_ENGINE); }

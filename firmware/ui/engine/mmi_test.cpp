@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "hal/board/spi.h"
 #include "pers/core/persMessages.h"
 #include "personality/pages.h"
 #include "sim/sim.h"
@@ -37,6 +38,7 @@ void talk(uint32_t released, uint8_t host = 0) {
 }  // namespace
 
 TEST(Mmi, AnswersWhatTheRadioWaitsFor) {
+    spi_Init();
     sim_StartDatabases(pages_Default());
     sim_StartTask(TASK_ID_PERS, osMsg_Dispatch<messages>);
     sim_StartTask(TASK_ID_UIMMI_ENGINE);
