@@ -6,9 +6,6 @@
 
 enum SubAudible : uint8_t { SUB_AUDIBLE_NONE, SUB_AUDIBLE_TONE, SUB_AUDIBLE_CODE };
 
-// People name a code by its data bits, in octal digits: D023.
-constexpr unsigned subAudible_CodeName(uint32_t value) { return value & 0x1FF; }
-
 constexpr int16_t LEVEL_NOISE = -1280;  // 0.1 dBm, without a carrier
 
 struct Heard {
