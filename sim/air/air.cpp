@@ -60,18 +60,10 @@ std::string textOfCarrier(const AirMessage& message) {
     const auto& carrier = message.carrier;
     if (carrier.modulation == AIR_SILENCE) return "carrier off";
     char text[80];
-    const int length =
-        snprintf(text, sizeof text, "%s carrier, %.1f dBm",
-                 carrier.modulation == AIR_DMR ? "DMR" : "analog", levelOf(message) / 10.0);
-    char* rest = text + length;
-    const size_t room = sizeof text - static_cast<size_t>(length);
-    const uint32_t value = carrier.subAudibleValue;
-    if (carrier.subAudible == SUB_AUDIBLE_TONE) {
-        snprintf(rest, room, ", tone %u.%u Hz", value / 10, value % 10);
-    } else if (carrier.subAudible == SUB_AUDIBLE_CODE) {
-        snprintf(rest, room, ", code %06X", value);
-    }
-    return text;
+    snprintf(text, sizeof text, "%s carrier, %.1f dBm",
+             carrier.modulation == AIR_DMR ? "DMR" : "analog", levelOf(message) / 10.0);
+    const std::string signal = air_SignalText(carrier.subAudible, carrier.subAudibleValue);
+    return carrier.subAudible == SUB_AUDIBLE_NONE ? text : text + (", " + signal);
 }
 
 std::string contentOf(const AirMessage& message) {
@@ -183,6 +175,19 @@ void air_PutTestCarrier(uint32_t hz, int16_t level, uint16_t tone) {
         .subAudibleValue = tone,
     };
     air_Send(message);
+}
+
+std::string air_SignalText(uint8_t subAudible, uint32_t value) {
+    char text[32] = "no tone";
+    if (subAudible == SUB_AUDIBLE_TONE) {
+        snprintf(text, sizeof text, "tone %u.%u Hz", value / 10, value % 10);
+    } else if (subAudible ==
+               SUB_AUDIBLE_CODE) {  // its data are 9 bits, which people write in octal
+        const bool isInverted = (value & 0x800) == 0;
+        const unsigned data = (isInverted ? ~value : value) & 0x1FF;
+        snprintf(text, sizeof text, "code D%03o%s", data, isInverted ? " inverted" : "");
+    }
+    return text;
 }
 
 std::string air_Text() {

@@ -28,5 +28,6 @@ uint32_t air_Sender();
 // A carrier without speech beside the radio; 0 Hz ends it. The tone under it is in 0.1 Hz, 0: none.
 void air_PutTestCarrier(uint32_t hz, int16_t level, uint16_t tone);
 
-std::string air_Text();  // who sends where, how strong
+std::string air_SignalText(uint8_t subAudible, uint32_t value);  // "tone 88.5 Hz", "code D023"
+std::string air_Text();                                          // who sends where, how strong
 std::string air_TextOf(const AirMessage& message);

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "sim/air/air.h"
 #include "sim/board/headChip.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
@@ -26,16 +27,6 @@ const char* output() {
     return nullptr;
 }
 
-std::string signalOf(const Heard& heard) {
-    char text[32] = "no tone";
-    if (heard.subAudible == SUB_AUDIBLE_TONE) {
-        snprintf(text, sizeof text, "tone %.1f Hz", heard.subAudibleValue / 10.0);
-    } else if (heard.subAudible == SUB_AUDIBLE_CODE) {
-        snprintf(text, sizeof text, "code %06X", unsigned{heard.subAudibleValue});
-    }
-    return text;
-}
-
 }  // namespace
 
 std::string audioPage_Text() {
@@ -46,8 +37,10 @@ std::string audioPage_Text() {
     if (sounds_ArePlaying()) {
         snprintf(text, sizeof text, "%s open, level %u, an alert\n", open, level);
     } else {
+        const Heard heard = ear_Connected().listen();
         snprintf(text, sizeof text, "%s open, level %u, %s, %.4f MHz\n", open, level,
-                 signalOf(ear_Connected().listen()).c_str(), rfBlock_OnAir().receiveHz / 1e6);
+                 air_SignalText(heard.subAudible, heard.subAudibleValue).c_str(),
+                 rfBlock_OnAir().receiveHz / 1e6);
     }
     return text;
 }
