@@ -2,8 +2,10 @@
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -80,6 +82,7 @@ bool isRunning(const std::string& state) {
 
 std::string readKey(const std::string& path, std::string& key) {
     std::ifstream file(path);
+    if (!file) return path + ": " + strerror(errno);
     std::string digits;
     file >> digits;
     const bool isHex = digits.find_first_not_of("0123456789abcdefABCDEF") == std::string::npos;
