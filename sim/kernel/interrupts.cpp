@@ -106,7 +106,8 @@ void interrupts_RunHandlers() {
 
 void interrupts_Deliver() {
     uint32_t* depth = scheduler_InterruptDepth();
-    if ((self.pending & self.unmasked) == 0 || *depth != 0) return;
+    if ((self.pending & self.unmasked) == 0) return;
+    if (*depth != 0) return scheduler_HoldInterrupts();
     ++*depth;  // a first handler runs to its end before anything else does
     while (const uint32_t ready = self.pending & self.unmasked) {
         const uint32_t vector = static_cast<uint32_t>(__builtin_ctz(ready));

@@ -23,6 +23,8 @@ constinit struct {
     uint32_t interruptDepth;
     uint32_t readyMask;
     KernelThread* ready[PRIORITIES];  // rings, the next to run first
+    int* errorNumber;     // errno: one place, since one thread of the host runs them all
+    bool interruptsWait;  // for a thread that lets them in
     bool handlersDue;
     bool inHandler;
     Fiber* handlers;
@@ -73,12 +75,16 @@ void leave() {
     }
     me->lockDepth = self.lockDepth;
     me->interruptDepth = self.interruptDepth;
-    me->errorNumber = errno;
+    int* const error = self.errorNumber;
+    me->errorNumber = *error;
     fiber_Switch(to);
     self.lockDepth = me->lockDepth;
     self.interruptDepth = me->interruptDepth;
-    errno = me->errorNumber;
-    interrupts_Deliver();
+    *error = me->errorNumber;
+    if (self.interruptsWait) {
+        self.interruptsWait = false;
+        interrupts_Deliver();
+    }
 }
 
 // Alarms and second interrupt handlers have a stack of their own: one of them may end the very
@@ -138,6 +144,7 @@ void onTimeout(KernelAlarm*, uintptr_t thread) {
 
 void createIdle() {
     if (self.idle.context != nullptr) return;
+    self.errorNumber = &errno;
     self.handlers = fiber_Create(runHandlers);
     cyg_thread_create(PRIORITIES - 1, idle, 0, "idle", nullptr, 0, &self.idle);
     cyg_thread_resume(&self.idle);
@@ -301,6 +308,7 @@ void scheduler_PollPoint() {
 }
 
 uint32_t scheduler_Passes() { return self.passes; }
+void scheduler_HoldInterrupts() { self.interruptsWait = true; }
 bool scheduler_InHandler() { return self.inHandler; }
 uint32_t* scheduler_InterruptDepth() { return &self.interruptDepth; }
 
