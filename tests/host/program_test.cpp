@@ -1,10 +1,15 @@
 // The program at the other end of the cable, and the radio that it programs.
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <sys/file.h>
+#include <unistd.h>
 
+#include <csignal>
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
-#include "tests/host/runningRadio.h"
+#include "tests/host/runningProgram.h"
 
 namespace {
 
@@ -15,21 +20,14 @@ std::string contentOf(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-class Programming : public RunningRadio {
+class Programming : public testing::Test {
   protected:
-    void SetUp() override {
-        RunningRadio::SetUp();
-        pages = state + "-pages";
-    }
-    void TearDown() override {
-        RunningRadio::TearDown();
-        std::filesystem::remove_all(pages);
-    }
+    ~Programming() override { std::filesystem::remove_all(pages); }
 
     // What the program says.
     std::string run(const std::string& arguments) {
         const std::string command =
-            program("radio_program") + " --state " + state + " " + arguments + " 2>&1";
+            runningProgram_Path("radio_program") + " --state " + state + " " + arguments + " 2>&1";
         FILE* said = popen(command.c_str(), "r");
         std::string text;
         for (int c; (c = fgetc(said)) != EOF;) text += static_cast<char>(c);
@@ -45,7 +43,9 @@ class Programming : public RunningRadio {
         std::ofstream(pages + "/channels") << text;
     }
 
-    std::string pages;
+    const StateFolder folder;
+    const std::string state = folder.path;
+    const std::string pages = state + "-pages";
 };
 
 constexpr char DEFAULT_PAGES[] = PERSONALITY_DIRECTORY "/default";
@@ -53,8 +53,8 @@ constexpr char DEFAULT_PAGES[] = PERSONALITY_DIRECTORY "/default";
 }  // namespace
 
 TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
-    start("--blank");
-    EXPECT_NE(next("blank").find("no configuration"), std::string::npos);
+    RunningProgram radio("radio", {"--state", state, "--blank"});
+    EXPECT_NE(radio.next("blank").find("no configuration"), std::string::npos);
     EXPECT_EQ(run("--read " + pages), "radio: the radio has no configuration yet\n");
     EXPECT_NE(run(DEFAULT_PAGES).find("are new"), std::string::npos);
     run("--read " + pages);
@@ -70,8 +70,8 @@ TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
 }
 
 TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
-    start("--blank");
-    next("blank");
+    RunningProgram radio("radio", {"--state", state, "--blank"});
+    radio.next("blank");
     // The radio is killed as soon as something of the new settings is on its flash.
     const std::string flash = state + "/nor.bin";
     std::string before;
@@ -81,7 +81,7 @@ TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
     }
     std::thread killer([&] {
         while (before == contentOf(flash)) usleep(1000);
-        kill(radio(), SIGKILL);
+        kill(radio.child(), SIGKILL);
     });
     EXPECT_NE(run(DEFAULT_PAGES).find("the same command completes the work"), std::string::npos);
     killer.join();
@@ -90,14 +90,14 @@ TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
 }
 
 TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
-    start("--start", "program");
-    next("coap");
+    RunningProgram radio("radio", {"--state", state, "--start", "program"});
+    radio.next("coap");
     const int other = open((state + "/uart0").c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC);
     ASSERT_EQ(flock(other, LOCK_EX), 0);
     EXPECT_NE(run(DEFAULT_PAGES).find("another program uses it"), std::string::npos);
     close(other);
-    kill(process, SIGINT);
-    EXPECT_EQ(end(), 0);
+    kill(radio.process, SIGINT);
+    EXPECT_EQ(radio.end(), 0);
     EXPECT_NE(run(DEFAULT_PAGES).find("no radio runs"), std::string::npos);
 
     // What the factory writes into a radio that is to be locked: title, end, product, no entries.
@@ -117,8 +117,8 @@ TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
     std::filesystem::create_directory(pages);
     std::ofstream(pages + "/right") << "7369787465656E206C6574746572732E\n";
     std::ofstream(pages + "/wrong") << "7369787465656E206C6574746572732F\n";
-    start("--start", "program");
-    next("coap");
+    RunningProgram locked("radio", {"--state", state, "--start", "program"});
+    locked.next("coap");
     EXPECT_NE(run(DEFAULT_PAGES).find("--key"), std::string::npos);
     EXPECT_EQ(run("--key "s + pages + "/wrong " + DEFAULT_PAGES), "radio: the key is wrong\n");
     EXPECT_EQ(run("--key "s + pages + "/right " + DEFAULT_PAGES),
