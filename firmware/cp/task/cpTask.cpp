@@ -36,6 +36,7 @@
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspHealth.h"
 #include "hal/dsp/toneGen.h"
+#include "platform/crashDump.h"
 #include "platform/osVersion.h"
 #include "rf/receiver/rfMonitor.h"
 #include "rf/receiver/rxLevel.h"
@@ -246,6 +247,7 @@ CpTaskState cp_GetTaskState() { return self.state; }
 
 void cp_TaskStart() {
     self = {.state = CP_TASK_WAITS};
+    sysErr_KeepWords(CRASH_WORDS_CP_STATE, &self.state);
     dbGet_SetTrunkedTest([] { return self.state == CP_TASK_TRUNKED; });
     cp_AddDspEvents();
     subSig_Init();  // before anybody asks for its results

@@ -39,6 +39,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/sidata.h"
+#include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "rf/synth/rfPath.h"
@@ -429,6 +430,7 @@ constexpr MsgRow restrictedMessages[] = {
 }  // namespace
 
 void sysman_DecideStartMode() {
+    sysErr_KeepWords(CRASH_WORDS_OPERATING_KIND, &self.kind);
     if (otap_OperationRunning()) return startMinimal(START_FOR_UPDATE);
     switch (osTask_BootArgByte()) {
         case '&':
