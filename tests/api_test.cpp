@@ -5,9 +5,9 @@
 
 #include "personality/pages.h"
 #include "platform/osVersion.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/simClient.h"
 #include "storage/flash/flash.h"
 
 namespace {

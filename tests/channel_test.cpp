@@ -5,8 +5,8 @@
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "sim/board/rfBlock.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <random>
 #include <string>
 
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"

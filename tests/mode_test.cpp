@@ -5,12 +5,13 @@
 #include "hal/serial/serialChannels.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
+#include "pers/interface/modeMessages.h"
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
 #include "sim/cpu/clock.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "storage/config/paramFields.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "lwip/tcp.h"
 #include "lwip/udp.h"
 #include "sim/sim.h"
-#include "sim/simNetwork.h"
+#include "sim/testing/simNetwork.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "data/sock.h"
 #include "hal/serial/dataPort.h"
 #include "netif/ppp/pppos.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "platform/osHeap.h"
 #include "storage/config/paramDb.h"
 

@@ -12,7 +12,7 @@
 #include "netif/ppp/pppos.h"
 #include "personality/pages.h"
 #include "sim/sim.h"
-#include "sim/simNetwork.h"
+#include "sim/testing/simNetwork.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "data/nat.h"
 #include "data/sock.h"
 #include "sim/sim.h"
-#include "sim/simNetwork.h"
+#include "sim/testing/simNetwork.h"
 
 namespace {
 

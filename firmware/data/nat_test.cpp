@@ -7,7 +7,7 @@
 #include "data/portForward.h"
 #include "personality/pages.h"
 #include "sim/sim.h"
-#include "sim/simNetwork.h"
+#include "sim/testing/simNetwork.h"
 #include "storage/config/paramDb.h"
 
 namespace {

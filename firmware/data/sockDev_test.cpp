@@ -7,7 +7,7 @@
 #include "data/ipInterface.h"
 #include "platform/osHeap.h"
 #include "sim/sim.h"
-#include "sim/simNetwork.h"
+#include "sim/testing/simNetwork.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "data/nat.h"
 #include "platform/osHeap.h"
 #include "sim/sim.h"
-#include "sim/simNetwork.h"
+#include "sim/testing/simNetwork.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 
 #include "platform/osBoot.h"
 #include "platform/sysErr.h"
-#include "sim/jsonCheck.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/jsonCheck.h"
+#include "sim/testing/powerCut.h"
 #include "storage/files/flashFs.h"
 #include "storage/flash/clientRegion.h"
 #include "storage/flash/flash.h"

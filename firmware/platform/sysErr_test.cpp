@@ -7,9 +7,9 @@
 #include "platform/osBoot.h"
 #include "platform/osVersion.h"
 #include "sim/cpu/runEnd.h"
-#include "sim/jsonCheck.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/jsonCheck.h"
+#include "sim/testing/powerCut.h"
 #include "storage/flash/flash.h"
 
 namespace {

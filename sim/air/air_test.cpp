@@ -8,10 +8,10 @@
 #include "hal/dsp/dspCommands.h"
 #include "rf/receiver/rxSwitch.h"
 #include "rf/synth/rfPath.h"
-#include "sim/air/twoRadios.h"
-#include "sim/board/runningRf.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
+#include "sim/testing/twoRadios.h"
 
 namespace {
 

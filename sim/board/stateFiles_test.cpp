@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <string>
 
-#include "sim/powerCut.h"
+#include "sim/testing/powerCut.h"
 
 TEST(StateFiles, ADirectoryIsOneRadioAndOutlastsItsProcess) {
     std::string directory = testing::TempDir() + "radio-XXXXXX";

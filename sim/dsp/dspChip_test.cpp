@@ -7,8 +7,8 @@
 #include "sim/dsp/burstModem.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/dsp/hearing.h"
-#include "sim/dsp/runningDsp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningDsp.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "rf/receiver/rxSwitch.h"
 #include "rf/transmitter/vcoCal.h"
 #include "sim/air/inStep.h"
-#include "sim/board/runningRf.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 #include "tests/bench/bench.h"
 
 namespace {

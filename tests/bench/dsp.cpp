@@ -3,7 +3,7 @@
 
 #include "hal/dsp/dspCommands.h"
 #include "sim/dsp/dspChip.h"
-#include "sim/dsp/runningDsp.h"
+#include "sim/testing/runningDsp.h"
 #include "tests/bench/bench.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include "rf/synth/bands.h"
 #include "rf/transmitter/txKeying.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 #include "tests/bench/bench.h"
 
 namespace {

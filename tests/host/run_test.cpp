@@ -10,8 +10,8 @@
 #include <string>
 
 #include "sim/board/stateFiles.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "storage/config/paramEdit.h"
 #include "storage/files/fsVolume.h"
 #include "storage/files/lbm.h"

@@ -17,7 +17,7 @@
 #include "sim/boot/serialCables.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/sim.h"
-#include "sim/simNetwork.h"
+#include "sim/testing/simNetwork.h"
 #include "tests/host/runningProgram.h"
 
 namespace {

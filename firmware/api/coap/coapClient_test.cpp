@@ -5,7 +5,7 @@
 #include "api/coap/coapOptions.h"
 #include "platform/osMsg.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/simClient.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/simClient.h"
 
 namespace {
 

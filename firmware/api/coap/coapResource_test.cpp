@@ -12,7 +12,7 @@
 #include "api/core/apiHandler.h"
 #include "platform/osClock.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/simClient.h"
 
 namespace {
 

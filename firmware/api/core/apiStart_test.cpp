@@ -7,9 +7,9 @@
 #include "data/ipInterface.h"
 #include "data/ipPacket.h"
 #include "personality/pages.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/simClient.h"
 
 namespace {
 

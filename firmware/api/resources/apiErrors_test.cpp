@@ -5,10 +5,10 @@
 #include "data/sockDev.h"
 #include "personality/pages.h"
 #include "platform/crashDump.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
-#include "sim/simNetwork.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/simClient.h"
+#include "sim/testing/simNetwork.h"
 #include "storage/files/flashFs.h"
 #include "storage/flash/flash.h"
 

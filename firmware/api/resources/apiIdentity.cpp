@@ -1,7 +1,7 @@
 #include "api/resources/apiIdentity.h"
 
 #include "cp/task/keyedRecord.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/textMessages.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -4,10 +4,10 @@
 
 #include "api/core/apiStart.h"
 #include "cp/task/keyedRecord.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/textMessages.h"
 #include "personality/pages.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/simClient.h"
 #include "storage/config/dbGet.h"
 
 TEST(ApiIdentity, SaysHowATrunkedSystemKnowsTheRadio) {

@@ -6,7 +6,8 @@
 
 #include "cp/task/keyedRecord.h"
 #include "pers/channel/scanControl.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "platform/osClock.h"
 #include "storage/config/dbGet.h"
 

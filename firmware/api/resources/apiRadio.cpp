@@ -1,6 +1,6 @@
 #include "api/resources/apiRadio.h"
 
-#include "pers/core/persMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "pers/records/radioStatus.h"
 #include "platform/osTimer.h"
 #include "rf/receiver/rxLevel.h"

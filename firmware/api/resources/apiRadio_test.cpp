@@ -2,12 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "pers/core/persMessages.h"
 #include "personality/pages.h"
 #include "sim/air/air.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/simClient.h"
 
 TEST(ApiRadio, TellsOnceASecondHowStrongTheSignalIs) {
     const struct {

@@ -4,9 +4,9 @@
 
 #include "hal/serial/serialChannels.h"
 #include "personality/pages.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/simClient.h"
 
 TEST(ApiSerial, SetsPortsUpAndJoinsThemWithTheirSockets) {
     constexpr char REFUSED[] = "4.00 Decode serial port settings error";

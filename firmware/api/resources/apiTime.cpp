@@ -1,7 +1,8 @@
 #include "api/resources/apiTime.h"
 
 #include "hal/board/sysTime.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/clockMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/records/clockRequests.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include "api/core/apiStart.h"
 #include "hal/board/rtc.h"
 #include "hal/board/spi.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/clockMessages.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/simClient.h"
 #include "storage/config/paramEdit.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "cp/speaker/accessoryAudio.h"
 #include "hal/controls/volume.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/audioMessages.h"
 #include "platform/osTimer.h"
 
 namespace {

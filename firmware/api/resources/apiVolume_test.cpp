@@ -7,10 +7,10 @@
 #include "hal/board/spi.h"
 #include "hal/controls/volume.h"
 #include "hal/power/supply.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/audioMessages.h"
 #include "platform/osBoot.h"
 #include "sim/sim.h"
-#include "sim/simClient.h"
+#include "sim/testing/simClient.h"
 #include "storage/config/paramEdit.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Alert tones and announcements: up to ten wait, the most urgent one sounds, if the user wants to
 // hear its kind. In PERS, unless said.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/audioMessages.h"
 
 enum AlertKind : uint32_t {
     ALERT_TONE = 1,  // of the table alertTone, by its number

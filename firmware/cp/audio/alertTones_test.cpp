@@ -7,8 +7,8 @@
 
 #include "personality/pages.h"
 #include "sim/board/panel.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include "cp/audio/btAudio.h"
 #include "hal/dsp/dspCommands.h"
 #include "sim/board/panel.h"
-#include "sim/board/runningCp.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 #include "storage/config/paramFields.h"
 
 namespace {

@@ -6,8 +6,8 @@
 
 #include "cp/audio/audioSources.h"
 #include "cp/speaker/audioArb.h"
-#include "sim/board/runningCp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

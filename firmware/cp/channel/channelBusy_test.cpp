@@ -5,8 +5,8 @@
 #include "cp/task/cpMessages.h"
 #include "platform/osClock.h"
 #include "sim/air/air.h"
-#include "sim/board/runningCp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -4,8 +4,8 @@
 
 #include "cp/task/cpMessages.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningCp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

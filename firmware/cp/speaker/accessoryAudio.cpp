@@ -8,7 +8,7 @@
 #include "cp/speaker/outputProfile.h"
 #include "cp/transmit/txEngine.h"
 #include "hal/dsp/audioRoute.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/audioMessages.h"
 #include "platform/BaseLibrary/stateTable.h"
 
 namespace {

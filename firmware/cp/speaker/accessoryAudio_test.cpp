@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "cp/speaker/audioArb.h"
-#include "sim/board/runningCp.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 
 #include "cp/speaker/audioChan.h"
 #include "sim/air/air.h"
-#include "sim/board/runningCp.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

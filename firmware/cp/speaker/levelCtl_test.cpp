@@ -6,9 +6,9 @@
 #include "cp/speaker/audioChan.h"
 #include "cp/task/cpMessages.h"
 #include "sim/board/panel.h"
-#include "sim/board/runningCp.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include "cp/speaker/audioProf.h"
 #include "cp/task/cpMessages.h"
 #include "sim/air/air.h"
-#include "sim/board/runningCp.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 #include "storage/config/paramFields.h"
 
 namespace {

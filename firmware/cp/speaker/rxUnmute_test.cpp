@@ -6,10 +6,10 @@
 #include "cp/channel/signallingMode.h"
 #include "cp/task/cpMessages.h"
 #include "sim/air/air.h"
-#include "sim/air/twoRadios.h"
 #include "sim/board/panel.h"
-#include "sim/board/runningCp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
+#include "sim/testing/twoRadios.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // What others ask of the CP task, and its own timers.
 #pragma once
 #include "cp/task/cpEvents.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/persMessage.h"
 #include "platform/osMsg.h"
 
 struct DeviceObject;

@@ -36,6 +36,7 @@
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspHealth.h"
 #include "hal/dsp/toneGen.h"
+#include "pers/interface/serviceMessages.h"
 #include "platform/crashDump.h"
 #include "platform/osVersion.h"
 #include "rf/receiver/rfMonitor.h"

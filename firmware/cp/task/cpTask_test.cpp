@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/cpMessages.h"
-#include "sim/board/runningCp.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

@@ -9,8 +9,8 @@
 #include "rf/transmitter/txSupervision.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningCp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include "cp/task/cpTask.h"
 #include "sim/air/air.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningCp.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "sim/board/runningCp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 #include "dmr/formats/dmrUdt.h"
 #include "platform/osHeap.h"
 #include "rf/synth/bands.h"
-#include "sim/board/runningRf.h"
+#include "sim/testing/runningRf.h"
 
 namespace {
 

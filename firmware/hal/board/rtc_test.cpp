@@ -4,8 +4,8 @@
 
 #include "hal/board/spi.h"
 #include "sim/board/rtcChip.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 
 namespace {
 

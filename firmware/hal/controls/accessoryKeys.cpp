@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "hal/controls/ioLoHp.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/keyMessages.h"
 #include "platform/BaseLibrary/byteFifo.h"
 #include "platform/osHeap.h"
 #include "storage/config/paramDb.h"

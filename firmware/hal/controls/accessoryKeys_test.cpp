@@ -5,7 +5,7 @@
 #include <cstring>
 #include <string>
 
-#include "pers/core/persMessages.h"
+#include "pers/interface/keyMessages.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/byteFifo.h"
 #include "sim/sim.h"

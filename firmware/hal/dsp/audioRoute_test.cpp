@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "sim/dsp/runningDsp.h"
+#include "sim/testing/runningDsp.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/dsp/hearing.h"
-#include "sim/dsp/runningDsp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningDsp.h"
 
 namespace {
 

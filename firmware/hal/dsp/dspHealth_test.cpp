@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "hal/dsp/dsp.h"
-#include "sim/dsp/runningDsp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningDsp.h"
 
 TEST(DspHealth, MeasuresHowFastTheDspAnswers) {
     RunningDsp dsp;

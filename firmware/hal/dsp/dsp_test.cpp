@@ -9,8 +9,8 @@
 #include "platform/osClock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/dspMailbox.h"
-#include "sim/dsp/runningDsp.h"
 #include "sim/sim.h"
+#include "sim/testing/runningDsp.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspFunctions.h"
 #include "sim/dsp/earAndMouth.h"
-#include "sim/dsp/runningDsp.h"
 #include "sim/dsp/wordModem.h"
 #include "sim/sim.h"
+#include "sim/testing/runningDsp.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
 #include "sim/cpu/clock.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Calls that somebody else than the user asks for, one item of signalling each. In the task PERS.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/persMessage.h"
 
 enum CallOutcome : uint32_t { CALL_DONE, CALL_FAILED };
 enum CallFailure : uint32_t { CALL_NONE_TO_MAKE = 5, CALL_REFUSED = 9 };

@@ -25,9 +25,6 @@ namespace {
 constexpr uint8_t MOST_STARTS = 3;  // at once; then in steps of a second
 constexpr uint32_t RETRY_MS = 1000;
 
-constexpr uint32_t INDICATION_ON_CHANNEL = 23;
-constexpr uint32_t INDICATION_START_FAILED = 25;
-
 // Hosts of requesters, as the owners of activities know them.
 constexpr uint8_t HOST_COMES_BACK = 5;
 constexpr uint8_t HOST_NOBODY = 8;

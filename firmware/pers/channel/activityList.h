@@ -3,7 +3,7 @@
 // task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/persMessage.h"
 
 constexpr uint8_t ACT_SLOTS = 5;
 constexpr uint8_t ACT_NO_SLOT = 5;

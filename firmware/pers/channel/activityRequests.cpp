@@ -11,6 +11,9 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/persNotices.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "pers/messages/sendJob.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/transmitting.h"
@@ -279,10 +282,10 @@ bool pers_IsChannelHeld() {
 }
 bool pers_IsProfileType6(uint16_t channel) { return dbGet_Map05Is6(channel); }
 
-uint8_t pers_ChannelValue35Checked(uint16_t channel) {
-    constexpr uint8_t NO_CHANNEL = 2;
+ChannelCallKind pers_ChannelValue35Checked(uint16_t channel) {
     uint16_t valid;
-    return dbGet_IndexValid05(channel, &valid) ? profSet_ChannelValue35(valid) : NO_CHANNEL;
+    if (!dbGet_IndexValid05(channel, &valid)) return CHANNEL_CALLS_TARGET;
+    return static_cast<ChannelCallKind>(profSet_ChannelValue35(valid));
 }
 bool pers_ChannelValue36Checked(uint16_t channel, uint16_t* value) {
     uint16_t valid;

@@ -94,7 +94,14 @@ bool pers_IsBackgroundChannelInUse();
 bool pers_IsChannelBusy();                   // the radio transmits, or is about to
 bool pers_IsChannelHeld();                   // the same, but on DMR channels only if PERS wants it
 bool pers_IsProfileType6(uint16_t channel);  // a DMR channel
-uint8_t pers_ChannelValue35Checked(uint16_t channel);
+// Whom PTT calls first on this channel, and its target: false without one.
+enum ChannelCallKind : uint8_t {
+    CHANNEL_CALLS_AS_KEY_SAYS,
+    CHANNEL_CALLS_NOBODY,
+    CHANNEL_CALLS_TARGET,
+    CHANNEL_ASKS_WHOM,
+};
+ChannelCallKind pers_ChannelValue35Checked(uint16_t channel);
 bool pers_ChannelValue36Checked(uint16_t channel, uint16_t* value);
 
 void pers_SetProfileHook(void (*hook)(uint16_t profile));

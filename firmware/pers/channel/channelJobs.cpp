@@ -6,6 +6,7 @@
 #include "cp/task/keyedRecord.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
+#include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osHeap.h"
 #include "storage/config/dbGet.h"
@@ -14,8 +15,6 @@ namespace {
 
 constexpr uint8_t MOST_QUEUED = 50;
 constexpr uint8_t LEVELS = 5;
-
-constexpr uint32_t INDICATION_MAKE_WAY = 15;
 
 enum ServiceResult : uint32_t {  // besides the reasons of a failed activity
     SERVICE_DONE = 0,            // its owner knows
@@ -104,8 +103,8 @@ struct Service {
     bool awaitsSelection;
     bool ending;
     bool indicationTaken;
-    uint32_t pendingIndication;  // of the service above, for when it has ended; 0: none
-    uint32_t result;             // also one that waits until the service above has ended
+    Indication pendingIndication;  // of the service above, for when it has ended
+    uint32_t result;               // also one that waits until the service above has ended
 };
 
 constinit struct {
@@ -173,8 +172,8 @@ void resumeCurrent() {
     Service* service = current();
     if (!service) return svc_Pop();
     if (service->result != SERVICE_DONE) return svc_EndCurrent(service->result);
-    const uint32_t indication = std::exchange(service->pendingIndication, 0);
-    if (indication != 0 && pers_RaiseIndication(indication)) return;
+    const Indication indication = std::exchange(service->pendingIndication, INDICATION_NONE);
+    if (indication != INDICATION_NONE && pers_RaiseIndication(indication)) return;
     if (service->indicationTaken) return svc_EndAtBase();
     svc_Arbitrate();
 }
@@ -343,9 +342,11 @@ bool svc_Arbitrate() {
 
 // --- Indications
 
-bool takesIndication(const Service& service, uint32_t indication) {
-    if (indication == 22) return service.flags & SVC_TAKES_IND22;
-    if (indication >= 23 && indication <= 27) return service.flags & SVC_TAKES_IND23_27;
+bool takesIndication(const Service& service, Indication indication) {
+    if (indication == INDICATION_TX_OFF) return service.flags & SVC_TAKES_IND22;
+    if (indication >= INDICATION_ON_CHANNEL && indication <= INDICATION_SCAN_DONE) {
+        return service.flags & SVC_TAKES_IND23_27;
+    }
     return true;
 }
 
@@ -418,19 +419,28 @@ bool pers_StartService(uint16_t channel, ServiceKind serviceKind, Requester requ
                 .data = data,
                 .handlers = handlers};
     if (serviceKind == SERVICE_NONE || serviceKind >= SERVICE_KINDS) {
-        return svc_Finish(service, SERVICE_REFUSED), false;
+        {
+            svc_Finish(service, SERVICE_REFUSED);
+            return false;
+        }
     }
     service->flags = rowOf(*service).flags;
     const auto isSame = [&](const Service* other) { return other->serviceKind == serviceKind; };
     const bool exists = pers_CurrentServiceKind() == serviceKind ||
                         std::any_of(self.queue, self.queue + self.queued, isSame);
-    if (service->flags & SVC_UNIQUE && exists) return svc_Reject(service), false;
-    if (!svc_Enqueue(service)) return svc_Finish(service, SERVICE_REFUSED), false;
+    if (service->flags & SVC_UNIQUE && exists) {
+        svc_Reject(service);
+        return false;
+    }
+    if (!svc_Enqueue(service)) {
+        svc_Finish(service, SERVICE_REFUSED);
+        return false;
+    }
     if (!current()) return svc_StartNext();
     return service != next() || svc_Arbitrate();
 }
 
-bool pers_RaiseIndication(uint32_t indication) {
+bool pers_RaiseIndication(Indication indication) {
     Service* service = current();
     if (!service || service->indicationTaken || !takesIndication(*service, indication)) {
         return false;

@@ -2,7 +2,7 @@
 // first, and one may run on top of another. Whoever starts a service gives its handlers; an
 // indication, which anybody may raise, ends the service that accepts it. In the task PERS.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/persMessage.h"
 
 enum ServiceKind : uint8_t {
     SERVICE_NONE,
@@ -31,6 +31,35 @@ enum ServiceKind : uint8_t {
     SERVICE_KINDS,
 };
 
+// What has happened, told to the service that runs.
+enum Indication : uint32_t {
+    INDICATION_NONE,
+    INDICATION_TALK_OVER,
+    INDICATION_DMR_CALL_OVER,
+    INDICATION_STATUS_OVER,
+    INDICATION_CALL_TYPE_REFUSED = 5,
+    INDICATION_CALL_TYPE_FAILED,
+    INDICATION_CALL_TYPE_DONE,
+    INDICATION_TEXT_OVER = 10,
+    INDICATION_SESSION_DONE,
+    INDICATION_SESSION_RELEASED,
+    INDICATION_CALL_HANDLED,
+    INDICATION_LOCK_FREE,  // the request lock
+    INDICATION_MAKE_WAY,   // for a newcomer
+    INDICATION_KEY_CALL_OVER,
+    INDICATION_CALL_ENDED,
+    INDICATION_CALLER_SHOWN,
+    INDICATION_EMERGENCY_OVER,
+    INDICATION_TONES_FAILED,
+    INDICATION_LIVE_TONE_OVER,
+    INDICATION_TX_OFF,
+    INDICATION_ON_CHANNEL,
+    INDICATION_START_FAILED = 25,
+    INDICATION_CHANNEL_TAKEN,
+    INDICATION_SCAN_DONE,
+    INDICATION_TONE_JOB_MOVED_ON,
+    INDICATIONS,
+};
 enum IndicationAnswer : uint8_t {
     INDICATION_IGNORED,
     INDICATION_ACCEPTED,
@@ -45,7 +74,7 @@ enum ArbitrateAnswer : uint8_t {
 struct ServiceHandlers {  // each may be null
     void (*start)(void* data);
     void (*end)(Requester requester, void* data, uint32_t result);
-    IndicationAnswer (*filter)(uint32_t indication, void* data);
+    IndicationAnswer (*filter)(Indication indication, void* data);
     ArbitrateAnswer (*arbitrate)(bool forNewcomer, ServiceKind newcomer, void* data);
     void (*rejected)(Requester requester, void* data);  // it has never run
     bool (*releaseData)(void* data);                    // false: the owner keeps the data
@@ -56,7 +85,7 @@ struct ServiceHandlers {  // each may be null
 // The data are a block of osHeap_, or null; they go with the service. False: refused.
 bool pers_StartService(uint16_t channel, ServiceKind serviceKind, Requester requester, void* data,
                        const ServiceHandlers& handlers);
-bool pers_RaiseIndication(uint32_t indication);
+bool pers_RaiseIndication(Indication indication);
 void svc_EndCurrent(uint32_t result);
 
 ServiceKind pers_CurrentServiceKind();

@@ -2,6 +2,7 @@
 // on entering a DMR channel. In the task PERS; the radio stops without its personality.
 #pragma once
 #include "pers/core/persEvents.h"
+#include "pers/interface/callMessages.h"
 #include "storage/config/dbGet.h"
 
 // --- Of a channel
@@ -11,10 +12,10 @@ inline uint16_t profSet_ChannelValue25(uint16_t channel) {  // the group that it
 }
 inline uint32_t profSet_Table0xCA(uint16_t group) { return paramDb_ReadField(group_group, group); }
 inline uint8_t profSet_ChannelValue35(uint16_t channel) {
-    return paramDb_ReadField(channel_listValueA, channel);
+    return paramDb_ReadField(channel_talkKeyCalls, channel);
 }
 inline uint16_t profSet_ChannelValue36(uint16_t channel) {
-    return paramDb_ReadField(channel_listValueB, channel);
+    return paramDb_ReadField(channel_talkKeyTarget, channel);
 }
 inline uint32_t profSet_Code48(uint16_t channel) {  // how statuses are sent
     return pers_RequestKindCode(dbGet_ProfileOf(channel, profile_statusMode));

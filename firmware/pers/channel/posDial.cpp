@@ -1,6 +1,7 @@
 #include "pers/channel/posDial.h"
 
 #include "pers/core/persEvents.h"
+#include "pers/interface/scanMessages.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -12,6 +12,9 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/emergency/emergencyCycle.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/textMessages.h"
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/sendJob.h"
 #include "pers/messages/sendOptions.h"
@@ -27,8 +30,6 @@
 namespace {
 
 constexpr uint32_t RETRY_MS = 1000;
-constexpr uint32_t INDICATION_ON_CHANNEL = 23;
-constexpr uint32_t INDICATION_CHANNEL_TAKEN = 26;
 constexpr uint8_t HOST_SERIAL_PORT = 1;
 
 constinit struct {
@@ -62,7 +63,7 @@ void userChan_Start(void* data) {
 
 void onRefused(Requester, void* data) { tell(*static_cast<Job*>(data), SUBMIT_REFUSED); }
 
-IndicationAnswer filterIndication(uint32_t indication, void*) {
+IndicationAnswer filterIndication(Indication indication, void*) {
     const bool ofChannel =
         indication >= INDICATION_ON_CHANNEL && indication <= INDICATION_CHANNEL_TAKEN;
     return ofChannel ? INDICATION_ACCEPTED : INDICATION_IGNORED;

@@ -18,9 +18,9 @@
 #include "personality/pages.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
-#include "sim/board/runningRf.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
@@ -206,7 +206,7 @@ ArbitrateAnswer onJobAsked(bool forNewcomer, ServiceKind newcomer, void*) {
 constexpr ServiceHandlers jobHandlers = {
     .start = onJobStarted,
     .end = [](Requester requester, void* data, uint32_t) { onJobEnded(requester, data); },
-    .filter = [](uint32_t, void*) { return static_cast<IndicationAnswer>(chance(3)); },
+    .filter = [](Indication, void*) { return static_cast<IndicationAnswer>(chance(3)); },
     .arbitrate = onJobAsked,
     .rejected = onJobEnded,
     .releaseData = [](void* data) { return ++jobOf(data).frees, true; },
@@ -283,7 +283,7 @@ void doAnything() {
         case 2:
             return svc_EndCurrent(chance(3));
         case 3:
-            pers_RaiseIndication(chance(29));
+            pers_RaiseIndication(static_cast<Indication>(chance(INDICATIONS)));
             return;
         case 4:
             return pers_PostFor({3, 2}, ChannelRequest{.entry = anyChannel()});

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "hal/power/battery.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/modeMessages.h"
 
 namespace {
 

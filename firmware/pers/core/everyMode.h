@@ -1,6 +1,6 @@
 // Messages that PERS serves in every mode. The modes hand over what they don't serve themselves.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/modeMessages.h"
 
 void sysman_OnCommonMessage(const TaskMessageBody& body);
 

@@ -7,6 +7,7 @@
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/directory/dirLookup.h"
+#include "pers/interface/keyMessages.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/sysErr.h"

@@ -1,7 +1,9 @@
 // Requests that PERS serves whatever its mode: what the radio consists of, a text to send, how
 // alerts sound.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/audioMessages.h"
+#include "pers/interface/serviceMessages.h"
+#include "pers/interface/textMessages.h"
 
 void avail_OnInventoryQuery(const InventoryQuery& query);
 void avail_OnSendRequest(const TextRequest& request);

@@ -31,6 +31,8 @@
 #include "pers/core/serialOwners.h"
 #include "pers/core/testEntry.h"
 #include "pers/emergency/emergency.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/interface/serviceMessages.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/presetSeq.h"

@@ -3,7 +3,7 @@
 #pragma once
 #include <cstdint>
 
-#include "pers/core/persMessages.h"
+#include "pers/interface/functionMessages.h"
 
 using PausableTimerCallback = void (*)(uint32_t timer);
 

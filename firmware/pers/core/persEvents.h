@@ -1,6 +1,6 @@
 // What PERS's modules, their timers and the radio's inputs tell PERS.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/persMessage.h"
 
 enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEvent
     PERS_MONITOR_OFF = 0x1400,

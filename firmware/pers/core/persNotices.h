@@ -1,6 +1,6 @@
 // What PERS's modules tell the relay, which makes notifications of it for user interface and API.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/persMessage.h"
 
 enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskEvent
     NOTICE_SERIAL_COUNTERS = 0x2C02,

@@ -15,6 +15,16 @@
 #include "pers/core/persNotices.h"
 #include "pers/core/persTask.h"
 #include "pers/emergency/alarmMonitor.h"
+#include "pers/interface/audioMessages.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/dialMessages.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/interface/networkMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/messages/dataLinkFe.h"
 #include "platform/osTimer.h"
@@ -93,7 +103,7 @@ void onTalkKeyNotice(const TalkKeyNotice& notice) {
                          {.source = notice.source,
                           .value = notice.value,
                           .flag = paramDb_ReadField(transmitKey_output30) != 0,
-                          .state = 1});
+                          .state = KEY_NOT_GRANTED});
 }
 
 void onCallRequestProgress(const CallRequestProgress& notice) {

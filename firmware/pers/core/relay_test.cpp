@@ -8,6 +8,7 @@
 #include "cp/task/cpMessages.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/relayNotices.h"
+#include "pers/interface/audioMessages.h"
 #include "sim/sim.h"
 
 namespace {

@@ -2,7 +2,7 @@
 // radio without being asked. In PERS, unless said.
 #pragma once
 #include "cp/channel/signallingMode.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/serviceMessages.h"
 #include "platform/BaseLibrary/sidata.h"
 
 void sysman_ExecuteTestCommand(const TestCommandBlock& command);

@@ -3,7 +3,7 @@
 #include <ctime>
 
 #include "hal/board/sysTime.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/clockMessages.h"
 
 void pers_OnClockQuery(const ClockQuery& query);
 void pers_OnClockSet(const ClockSet& wanted);

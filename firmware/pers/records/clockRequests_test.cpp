@@ -6,6 +6,7 @@
 
 #include "hal/board/rtc.h"
 #include "hal/board/spi.h"
+#include "pers/interface/modeMessages.h"
 #include "personality/pages.h"
 #include "sim/board/rtcChip.h"
 #include "sim/sim.h"

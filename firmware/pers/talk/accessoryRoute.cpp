@@ -3,7 +3,7 @@
 #include "bluetooth/devices/btMenu.h"
 #include "cp/speaker/outputProfile.h"
 #include "hal/controls/accessory.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/keyMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "storage/config/paramDb.h"
 

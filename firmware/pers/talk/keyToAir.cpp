@@ -6,6 +6,8 @@
 #include "cp/transmit/voiceKey.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyCycle.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "pers/talk/keySteps.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"

@@ -10,6 +10,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"

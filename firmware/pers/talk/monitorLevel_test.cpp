@@ -6,8 +6,8 @@
 #include "pers/core/normalMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/talk/transmitting.h"
-#include "sim/board/runningRf.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
 
 namespace {

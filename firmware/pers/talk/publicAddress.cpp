@@ -8,6 +8,8 @@
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/keyMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"

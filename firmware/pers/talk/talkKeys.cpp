@@ -16,6 +16,8 @@
 #include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
 #include "pers/core/persNotices.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/messages/sendJob.h"
 #include "pers/talk/keyToAir.h"
 #include "pers/talk/monitorLevel.h"
@@ -28,15 +30,13 @@
 namespace {
 
 constexpr uint32_t CHANNEL_MS = 2000;
-constexpr uint32_t INDICATION_TALK_OVER = 1;
 
-enum KeyOpens : uint32_t {  // another value: the key does nothing
-    KEY_TAKES_CALL = 1,     // a call that is shown is over when somebody talks
+enum KeyAction : uint32_t {  // another value: the key does nothing
+    KEY_TAKES_CALL = 1,      // a call that is shown is over when somebody talks
     KEY_LEAVES_CALL = 2,
 };
 enum KeyOutput : uint32_t { OUTPUT_ON_HOOK = 11, OUTPUT_KEY = 12, OUTPUT_KEYS_BLOCKED = 30 };
 enum KeyEnd : uint32_t { KEY_ALLOWED, KEY_REFUSED, KEY_REFUSED_FOR_EMERGENCY = 6 };
-enum KeyUse : uint32_t { KEY_IN_USE = 2, KEY_FREE = 3 };
 
 enum KeyState : uint8_t {
     KEY_IDLE,
@@ -100,7 +100,8 @@ uint8_t classesOf(const Key& key) {
 bool isBlocked(const Key& key) { return classesOf(key) & self.blocked; }
 
 bool isBarredOnHook(const Key& key) {
-    return !self.emergency && (self.modes & KEY_MODE_ON_HOOK) && rule(key, transmitKey_slotBarred);
+    return !self.emergency && (self.modes & KEY_MODE_ON_HOOK) &&
+           rule(key, transmitKey_barredOnHook);
 }
 bool isBarred(const Key& key) {
     return isBarredOnHook(key) ||
@@ -139,7 +140,7 @@ void open(Key& key) {
     if (isRefused || isBarred(key)) return refuse(key);
     key.state = KEY_TRANSMITS;
     linkMachine_Submit({.key = key.index,
-                        .mode = setting(key, transmitKey_opens),
+                        .mode = setting(key, transmitKey_action),
                         .priority = setting(key, transmitKey_priority),
                         .txKind = key.index,
                         .emergency = self.emergency,
@@ -173,7 +174,7 @@ void awaitChannel() {
 bool isCallEnough(const Key& key) {
     enum { CALL_ONLY, TALK_WITHOUT_ANSWER };
     if (!key.hasCalled || pers_IsProfileType6(key.channel)) return false;
-    switch (setting(key, transmitKey_noDmr)) {
+    switch (setting(key, transmitKey_afterCall)) {
         case CALL_ONLY:
             return true;
         case TALK_WITHOUT_ANSWER: {
@@ -188,8 +189,8 @@ bool isCallEnough(const Key& key) {
 void connect(Key& key) {
     const bool othersAwait = std::ranges::any_of(self.keys, awaitsChannel);
     key.state = KEY_AWAITS_CHANNEL;
-    const uint32_t opens = setting(key, transmitKey_opens);
-    if (opens != KEY_TAKES_CALL && opens != KEY_LEAVES_CALL) return finish(key);
+    const uint32_t action = setting(key, transmitKey_action);
+    if (action != KEY_TAKES_CALL && action != KEY_LEAVES_CALL) return finish(key);
     if (isCallEnough(key)) return finish(key);
     if (isBarredOnHook(key)) return refuse(key);
     if (othersAwait) return;
@@ -249,7 +250,7 @@ constexpr ServiceHandlers talkService = {
 void callFirst(Key& key) {
     key.hasCalled = true;
     if (!pers_IsProfileType6(key.channel)) {
-        const auto item = static_cast<uint16_t>(setting(key, transmitKey_carriedValue));
+        const auto item = static_cast<uint16_t>(setting(key, transmitKey_call));
         return callReq_Kind22Default(postCalled, key.requester, key.channel, item);
     }
     auto* index = static_cast<uint32_t*>(osHeap_Alloc(sizeof key.index));
@@ -267,17 +268,19 @@ void askWhom(Key& key) {
 bool callsFirst(const Key& key) {
     if (self.emergency || callFlag_IsActive() || sendJob_AnyOnAir()) return false;
     return pers_IsProfileType6(key.channel) ||
-           (setting(key, transmitKey_asksUnlessHeld) != 0 && !self.held);
+           (setting(key, transmitKey_callsFirst) != 0 && !self.held);
 }
 
 void startCall(Key& key) {
-    enum { CHANNEL_CALLS_NOBODY = 1, CHANNEL_ASKS_WHOM = 3 };
     key.state = KEY_CALLS;
     switch (pers_ChannelValue35Checked(key.channel)) {
         case CHANNEL_CALLS_NOBODY:
             return onCalled(CALL_FAILED, CALL_REFUSED);
         case CHANNEL_ASKS_WHOM:
             return askWhom(key);
+        case CHANNEL_CALLS_AS_KEY_SAYS:
+        case CHANNEL_CALLS_TARGET:
+            break;
     }
     callFirst(key);
 }
@@ -293,15 +296,15 @@ KeyEnd objectionTo(const Key& key) {
 
 // Whether others talk on the channel: some keys open the squelch with the first press.
 bool listensFirst(const Key& key) {
-    if (self.emergency || setting(key, transmitKey_asksFirst) == 0) return false;
+    if (self.emergency || setting(key, transmitKey_listensFirst) == 0) return false;
     if (pers_IsProfileType6(key.channel)) return false;
-    const bool always = setting(key, transmitKey_opens) == KEY_TAKES_CALL;
+    const bool always = setting(key, transmitKey_action) == KEY_TAKES_CALL;
     return (always || dataMode_IsOn()) && chanLevel_OpenForTalkKey();
 }
 
 void begin(Key& key) {
     if (const KeyEnd objection = objectionTo(key)) return tellEnd(key, objection);
-    const bool takesCall = setting(key, transmitKey_opens) == KEY_TAKES_CALL;
+    const bool takesCall = setting(key, transmitKey_action) == KEY_TAKES_CALL;
     if (takesCall && !self.emergency) rxCall_OnLinkSlot();
     if (listensFirst(key)) return;
     callsFirst(key) ? startCall(key) : connect(key);
@@ -481,7 +484,6 @@ uint32_t linkSlot_Mode(uint32_t key) {
 }
 
 void linkSlot_EndOpenSlots(uint32_t value) {
-    constexpr uint32_t INDICATION_CALL_OVER = 16;
     bool hadCall = false;
     for (Key& key : self.keys) {
         if (key.state != KEY_TRANSMITS) continue;
@@ -489,7 +491,7 @@ void linkSlot_EndOpenSlots(uint32_t value) {
         tellEnd(key, value);
         hadCall |= key.hasCalled;
     }
-    if (hadCall) pers_RaiseIndication(INDICATION_CALL_OVER);
+    if (hadCall) pers_RaiseIndication(INDICATION_KEY_CALL_OVER);
 }
 
 void linkSlot_ApplyChannelRestrictions(uint16_t profile) {

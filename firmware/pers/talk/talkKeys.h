@@ -1,7 +1,7 @@
 // The transmit keys: microphone, accessory and headset. Whether and when each may transmit. In the
 // task PERS.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/keyMessages.h"
 
 enum TransmitKeyIndex : uint32_t { KEY_MICROPHONE, KEY_ACCESSORY, KEY_HEADSET, KEY_NONE };
 

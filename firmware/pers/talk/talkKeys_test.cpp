@@ -18,10 +18,10 @@
 #include "pers/talk/transmitting.h"
 #include "sim/air/air.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
@@ -262,7 +262,7 @@ TEST(TalkKeys, ObeyTheRulesOfTheirSettings) {
     Personality settings = pages_Default();
     settings.set(transmitKey_slotRestricted, 0, KEY_ACCESSORY, 1);
     settings.set(transmitKey_slotChannelCall, 0, KEY_ACCESSORY, 1);
-    settings.set(transmitKey_slotBarred, 0, KEY_MICROPHONE, 1);
+    settings.set(transmitKey_barredOnHook, 0, KEY_MICROPHONE, 1);
     Talking radio(settings);
     for (const Rule& rule : rules) {
         SCOPED_TRACE(rule.name);

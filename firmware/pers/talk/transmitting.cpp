@@ -14,6 +14,8 @@
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/emergency/emergencyExit.h"
 #include "pers/emergency/emergencyRepeat.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
@@ -25,8 +27,6 @@ namespace {
 constexpr uint32_t HOLD_MS = 50;
 constexpr uint32_t LOCK_SETTLES_MS = 50;
 constexpr uint32_t EDIT_GUARD_MS = 100;
-
-constexpr uint32_t INDICATION_TX_OFF = 22;
 
 enum TransmitState : uint32_t { TRANSMIT_OFF, TRANSMIT_ON, TRANSMIT_TIME_NEARLY_OVER = 3 };
 enum EditResult : uint32_t { EDIT_LAST_KNOWN = 5, EDIT_BUSY = 8, EDIT_NOT_ALLOWED = 13 };

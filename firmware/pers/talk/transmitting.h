@@ -2,7 +2,7 @@
 // of scan lists. In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/scanMessages.h"
 
 void persAct_Reset();
 bool pers_IsChannelActivityOn();

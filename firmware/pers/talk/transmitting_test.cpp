@@ -7,6 +7,8 @@
 
 #include "pers/channel/activityList.h"
 #include "pers/channel/cpSend.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "sim/sim.h"
 
 namespace {

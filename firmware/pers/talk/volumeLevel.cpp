@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "platform/osTimer.h"
 #include "storage/config/persStore.h"

@@ -2,6 +2,7 @@
 #pragma once
 #include "cp/task/cpMessages.h"
 #include "pers/core/persEvents.h"
+#include "pers/interface/audioMessages.h"
 #include "storage/config/paramDb.h"
 
 // --- Volume: the user's, or that of a remote control which has taken it over

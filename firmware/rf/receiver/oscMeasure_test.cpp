@@ -8,8 +8,8 @@
 #include "rf/synth/baseband.h"
 #include "rf/synth/refClock.h"
 #include "sim/air/air.h"
-#include "sim/board/runningRf.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 #include "rf/receiver/rxSwitch.h"
 #include "rf/receiver/rxTiming.h"
 #include "sim/air/air.h"
-#include "sim/board/runningRf.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
 
 namespace {

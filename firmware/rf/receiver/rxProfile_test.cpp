@@ -6,8 +6,8 @@
 
 #include "rf/receiver/rxSwitch.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 
 #include "rf/synth/rfPath.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
 
 namespace {

@@ -4,9 +4,9 @@
 
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
-#include "sim/board/runningRf.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 
 namespace {
 

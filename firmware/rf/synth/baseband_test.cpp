@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/hw.h"
-#include "sim/board/runningRf.h"
+#include "sim/testing/runningRf.h"
 #include "storage/flash/flash.h"
 
 TEST(Baseband, TheDspHearsOfTheFirstRequestAndTheLastRelease) {

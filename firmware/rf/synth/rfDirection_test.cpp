@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "sim/board/runningRf.h"
+#include "sim/testing/runningRf.h"
 
 TEST(RfDirection, TellsTheDspInOrder) {
     RunningRf rf;

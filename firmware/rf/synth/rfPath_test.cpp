@@ -5,8 +5,8 @@
 #include "rf/receiver/rxSwitch.h"
 #include "rf/synth/bands.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 
 namespace {
 

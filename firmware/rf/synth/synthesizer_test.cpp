@@ -8,7 +8,7 @@
 #include "rf/synth/sequencer.h"
 #include "rf/transmitter/vcoCal.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
+#include "sim/testing/runningRf.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include "rf/transmitter/txKeying.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
 
 namespace {

@@ -10,9 +10,9 @@
 #include "rf/synth/baseband.h"
 #include "rf/transmitter/vcoCal.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include "sim/board/adcChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
-#include "sim/board/runningRf.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 
 namespace {
 

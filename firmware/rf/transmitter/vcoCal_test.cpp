@@ -7,8 +7,8 @@
 
 #include "cp/task/cpEvents.h"
 #include "rf/receiver/rxCurves.h"
-#include "sim/board/runningRf.h"
 #include "sim/sim.h"
+#include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 

@@ -1,6 +1,6 @@
 // Serial commands for calls, channels, messages and keys. In the task PERS.
 #pragma once
-#include "pers/core/persMessages.h"
+#include "pers/interface/channelMessages.h"
 #include "service/sercmd/serCmd.h"
 
 SerResult serCmd_CmdGoChannel(SerCmdLink& link, std::string_view payload);

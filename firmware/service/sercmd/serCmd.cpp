@@ -7,6 +7,8 @@
 #include "cp/task/stunKill.h"
 #include "pers/core/modes.h"
 #include "pers/core/persNotices.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/talk/modemLog.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/BaseLibrary/numbers.h"

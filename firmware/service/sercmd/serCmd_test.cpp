@@ -5,9 +5,9 @@
 #include "pers/channel/userChannel.h"
 #include "personality/pages.h"
 #include "platform/osVersion.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
 #include "sim/simLine.h"
+#include "sim/testing/powerCut.h"
 
 namespace {
 

@@ -5,14 +5,15 @@
 #include <cmath>
 
 #include "pers/core/testEntry.h"
+#include "pers/interface/serviceMessages.h"
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "service/testmode/commandTable.h"
 #include "service/testmode/keywords.h"
 #include "sim/air/air.h"
 #include "sim/board/headChip.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 
 namespace {
 

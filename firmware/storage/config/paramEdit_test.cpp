@@ -9,8 +9,8 @@
 #include "personality/pages.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "storage/files/lbm.h"
 #include "storage/flash/flash.h"
 

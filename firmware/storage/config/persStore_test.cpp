@@ -6,8 +6,8 @@
 
 #include "platform/osBoot.h"
 #include "platform/osVersion.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "storage/flash/clientRegion.h"
 #include "storage/flash/flash.h"
 

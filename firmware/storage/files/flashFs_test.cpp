@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "sim/board/stateFiles.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "storage/files/fsVolume.h"
 #include "storage/flash/flash.h"
 

@@ -9,8 +9,8 @@
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osHeap.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "storage/files/fsVolume.h"
 #include "storage/flash/flash.h"
 

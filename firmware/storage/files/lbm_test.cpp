@@ -12,8 +12,8 @@
 #include "sim/board/norFlash.h"
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/clock.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "storage/flash/flash.h"
 
 namespace {

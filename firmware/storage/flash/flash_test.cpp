@@ -8,8 +8,8 @@
 #include "platform/kernel.h"
 #include "sim/board/norFlash.h"
 #include "sim/cpu/clock.h"
-#include "sim/powerCut.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 
 namespace {
 

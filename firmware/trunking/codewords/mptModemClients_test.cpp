@@ -7,9 +7,9 @@
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspFunctions.h"
 #include "hal/dsp/modem.h"
-#include "sim/board/runningCp.h"
 #include "sim/dsp/wordModem.h"
 #include "sim/sim.h"
+#include "sim/testing/runningCp.h"
 
 namespace {
 

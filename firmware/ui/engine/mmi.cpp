@@ -4,8 +4,12 @@
 #include "hal/controls/boardInputs.h"
 #include "hal/controls/leds.h"
 #include "hal/controls/volume.h"
-#include "pers/core/persMessages.h"
 #include "pers/core/relay.h"
+#include "pers/interface/audioMessages.h"
+#include "pers/interface/bluetoothMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramFields.h"
 

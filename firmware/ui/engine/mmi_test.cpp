@@ -5,7 +5,10 @@
 #include <string>
 
 #include "hal/board/spi.h"
-#include "pers/core/persMessages.h"
+#include "pers/interface/bluetoothMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "personality/pages.h"
 #include "sim/sim.h"
 

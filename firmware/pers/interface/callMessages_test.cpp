@@ -1,9 +1,10 @@
-#include "pers/core/persMessages.h"
+#include "pers/interface/callMessages.h"
 
 #include <gtest/gtest.h>
 
 #include <string>
 
+#include "pers/interface/dialMessages.h"
 #include "sim/sim.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "sim/powerCut.h"
+#include "sim/testing/powerCut.h"
 
 #include <gtest/gtest-spi.h>
 #include <gtest/gtest.h>

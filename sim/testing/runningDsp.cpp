@@ -1,4 +1,4 @@
-#include "sim/dsp/runningDsp.h"
+#include "sim/testing/runningDsp.h"
 
 #include <utility>
 

@@ -1,4 +1,4 @@
-#include "sim/simClient.h"
+#include "sim/testing/simClient.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,4 +1,4 @@
-#include "sim/board/runningRf.h"
+#include "sim/testing/runningRf.h"
 
 #include "hal/board/adc.h"
 #include "hal/board/spi.h"

@@ -1,7 +1,7 @@
 // For tests of the CP task: it runs whole, and the test takes the part of PERS.
 #pragma once
 #include "cp/channel/convContext.h"
-#include "sim/board/runningRf.h"
+#include "sim/testing/runningRf.h"
 
 struct RunningCp : RunningBoard, RunningDsp {
     explicit RunningCp(const Personality& radio = pages_Default());

@@ -2,7 +2,7 @@
 // The tasks IO_HI and, with the RF section, CP run deferred calls only.
 #pragma once
 #include "personality/pages.h"
-#include "sim/dsp/runningDsp.h"
+#include "sim/testing/runningDsp.h"
 
 struct RunningBoard {
     explicit RunningBoard(const Personality& radio);

@@ -1,4 +1,4 @@
-#include "sim/simNetwork.h"
+#include "sim/testing/simNetwork.h"
 
 #include <algorithm>
 #include <cstdio>

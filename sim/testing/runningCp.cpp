@@ -1,4 +1,4 @@
-#include "sim/board/runningCp.h"
+#include "sim/testing/runningCp.h"
 
 #include <utility>
 

@@ -1,4 +1,4 @@
-#include "sim/powerCut.h"
+#include "sim/testing/powerCut.h"
 
 #include <gtest/gtest.h>
 #include <sys/mman.h>

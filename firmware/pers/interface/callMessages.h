@@ -1,0 +1,227 @@
+// Messages of PERS: calls, who makes them and how they go.
+#pragma once
+#include "pers/interface/persMessage.h"
+
+struct PartyRecord {  // somebody who calls or is called
+    CountedText<99> name;
+    uint32_t numberKind;
+    uint32_t number;
+    CountedText<33> address;
+    CountedText<115> longAddress;
+};
+
+enum CallRecordFlags : uint16_t {
+    CALL_FLAG_PRIORITY = 0x000E,
+    CALL_FLAG_GROUP = 0x0020,
+    CALL_FLAG_EMERGENCY = 0x2000,
+};
+struct CallRecord {
+    uint32_t unused;
+    uint32_t entryKind;
+    uint32_t state;
+    uint32_t style;
+    uint32_t callType;
+    uint32_t source;
+    uint32_t lineType;  // 1, 2, 7: telephone
+    uint16_t flags;     // CallRecordFlags
+    uint32_t incoming;  // 0: the outcome that follows counts as a request
+    uint8_t holdsRequestLock;
+    uint16_t setting;
+    uint8_t option;
+    uint8_t answerNeeded;
+    uint32_t addressScheme;
+    uint32_t addressValue;
+    uint16_t addressNumbers[3];
+    PartyRecord calling;
+    PartyRecord called;
+    NameRecord slot;
+    NameRecord own;
+    uint16_t channel;
+    uint32_t bearer;
+    uint8_t emergency;
+    uint32_t callClass;
+};
+
+struct LastCallRecord {
+    uint32_t status;
+    uint32_t textKind;
+    uint16_t flags;
+    uint32_t address[4];
+    CountedText<99> name;
+    uint16_t numberLength;
+    char number[115];
+    uint8_t valid;
+};
+
+// How a job goes that somebody has asked for.
+enum JobClass : uint32_t {
+    JOB_CLEARED = 1,
+    JOB_CHANNEL_STATE = 3,
+    JOB_PRESENTED = 5,
+    JOB_ANSWERED = 6,
+    JOB_FAILED = 7,
+};
+struct JobResult {
+    JobClass jobClass;
+    uint32_t code;
+    uint32_t value;
+};
+struct JobNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C0F;
+    JobResult result;
+    uint32_t value;
+    uint8_t flag;
+};
+void pers_PostRequest1c0f(Requester requester, JobNotice message);
+void pers_PostRequest1c0fOwn(JobNotice message);
+// The same; an outcome that ends a call lets the next one have the request lock.
+void pers_PostResultNotice(JobNotice message);
+void pers_PostResultNoticeFrom(Requester requester, JobNotice message);
+
+struct CallNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C13;
+    CallRecord call;
+    uint8_t shown = 1;
+};
+void pers_PostRequest1c13(Requester requester, const CallRecord& call);
+void pers_PostRequest1c13Own(const CallRecord& call);
+
+struct RequestLockFree : PersMessage {
+    static constexpr uint16_t ID = 0x1C14;
+    uint8_t value;
+};
+constexpr auto pers_PostRequest1c14 = pers_PostFor<RequestLockFree>;
+
+struct CallControl : PersMessage {
+    static constexpr uint16_t ID = 0x1C15;
+    uint32_t operation;
+    uint16_t value;
+    uint8_t option;
+};
+struct StoredSendRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C16;
+    uint16_t channel;
+    uint8_t option;
+    uint32_t subject;  // 1: a call or number; else a position
+    uint32_t mode;
+    uint8_t textLength;
+    uint8_t lastOption;
+    char text[100];
+};
+struct SendOutcome : PersMessage {
+    static constexpr uint16_t ID = 0x1C17;
+    uint32_t outcome;
+    uint32_t value;
+    uint32_t route;  // 1: a call; 2: tones
+};
+constexpr auto pers_PostRequest1c17 = pers_PostFor<SendOutcome>;
+
+struct CallStored : PersMessage {
+    static constexpr uint16_t ID = 0x1C1B;
+    CallRecord call;
+};
+constexpr auto pers_PostRequest1c1b = pers_Post<CallStored>;
+
+struct SlotName : PersMessage {
+    static constexpr uint16_t ID = 0x1C1C;
+    NameRecord slot;
+};
+constexpr auto pers_PostRequest1c1c = pers_PostFor<SlotName>;
+
+struct CallFlag : PersMessage {
+    static constexpr uint16_t ID = 0x1C1D;
+    uint8_t on;
+};
+constexpr auto pers_PostRequest1c1d = pers_PostFor<CallFlag>;
+
+struct CallPresentation : PersMessage {
+    static constexpr uint16_t ID = 0x1C20;
+    uint32_t shown;
+    NameRecord caller;
+    PartyRecord party;
+    NameRecord slot;
+    uint8_t options[2];
+    uint32_t mode;
+    uint8_t flag;
+    uint32_t callClass;
+    uint16_t channel;
+};
+constexpr auto pers_PostRequest1c20 = pers_PostFor<CallPresentation>;
+
+struct TalkerName : PersMessage {
+    static constexpr uint16_t ID = 0x1C21;
+    uint8_t individual;
+    uint8_t option;
+    NameRecord talker;
+};
+constexpr auto pers_PostRequest1c21 = pers_Post<TalkerName>;
+
+struct CallTimer : PersMessage {
+    static constexpr uint16_t ID = 0x1C22;
+    uint16_t seconds;
+    uint8_t countsDown;
+    uint8_t warning;
+};
+constexpr auto pers_PostRequest1c22 = pers_Post<CallTimer>;
+
+struct CallLevelRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C24;
+    uint16_t channel;
+    uint8_t level;
+};
+struct CallLevelAnswer : PersMessage {
+    static constexpr uint16_t ID = 0x1C25;
+    uint8_t result;
+};
+constexpr auto pers_PostRequest1c25 = pers_Post<CallLevelAnswer>;
+
+struct ListItemDetail : PersMessage {
+    static constexpr uint16_t ID = 0x1C29;
+    uint16_t list;
+    uint8_t slot;
+    uint32_t detailKind;
+    uint8_t flags[2];
+    uint16_t number;
+    uint8_t options[2];
+    uint32_t word;
+    uint8_t result;
+};
+constexpr auto pers_PostRequest1c29 = pers_PostFor<ListItemDetail>;
+
+struct LastCallNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C2B;
+    LastCallRecord call;
+};
+constexpr auto pers_PostRequest1c2b = pers_Post<LastCallNotice>;
+
+struct CallTypeEvent : PersMessage {
+    static constexpr uint16_t ID = 0x1C49;
+    uint32_t phase;
+    uint32_t callType;
+    uint32_t word;
+    uint32_t value;
+    uint16_t channel;
+    uint16_t flag;
+};
+struct SelectedItem : PersMessage {
+    static constexpr uint16_t ID = 0x1C7B;
+    uint16_t item;
+};
+constexpr auto pers_PostRequest1c7b = pers_PostFor<SelectedItem>;
+
+// Who may show a call to the user: one module at a time.
+bool pers_TryTakeRequestLock(uint32_t owner, uint8_t* out);
+bool pers_HoldsRequestLock(uint32_t owner);
+bool pers_IsRequestLockTaken();
+void pers_SetLockReleaseCallback(void (*callback)(uint8_t unit));  // runs once
+
+struct RequestCallbacks {  // each may be null
+    void (*first)(uint32_t value);
+    void (*second)(uint32_t value);
+    void (*third)(uint32_t value);
+};
+void pers_RegisterRequestCallbacks(const RequestCallbacks* callbacks);
+bool pers_RunRequestCallback(uint32_t value, uint32_t which);
+uint32_t pers_RequestKindCode(uint32_t number);
+void pers_CountRequest();
+uint16_t pers_ReadRequestCount(bool clear);

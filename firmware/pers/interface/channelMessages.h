@@ -1,0 +1,115 @@
+// Messages of PERS: channels and zones. An entry is a record of table channelEntry.
+#pragma once
+#include "pers/interface/persMessage.h"
+
+struct ChannelPair : PersMessage {
+    static constexpr uint16_t ID = 0x1CF9;
+    uint8_t first;
+    uint8_t second;
+};
+
+struct ChannelStatusQuery : PersMessage {
+    static constexpr uint16_t ID = 0x1C10;
+    uint32_t firstWord;
+    uint32_t subject;
+    uint32_t tag;
+    uint32_t subMode;
+    uint32_t argument;
+    uint32_t option;
+};
+struct ChannelStatusAnswer : PersMessage {
+    static constexpr uint16_t ID = 0x1C11;
+    uint32_t tag;
+    uint32_t result;
+    uint16_t value;
+    uint16_t channel;
+};
+constexpr auto pers_PostRequest1c11 = pers_PostFor<ChannelStatusAnswer>;
+
+struct ChannelInUse : PersMessage {
+    static constexpr uint16_t ID = 0x1C12;
+    uint32_t subject = 2;
+    uint16_t channel;
+    uint32_t words[2] = {4, 3};
+};
+constexpr auto pers_PostRequest1c12 = pers_PostFor<ChannelInUse>;
+
+struct ChannelName : PersMessage {
+    static constexpr uint16_t ID = 0x1C7F;
+    uint16_t entry;
+    uint8_t inScanList;
+    CountedText<99> name;
+    uint32_t position;
+    uint8_t flags[2];
+    uint8_t starting;
+    uint8_t options[2];
+};
+constexpr auto pers_PostRequest1c7f = pers_PostFor<ChannelName>;
+
+struct ZoneName : PersMessage {
+    static constexpr uint16_t ID = 0x1C81;
+    uint8_t starting;
+    uint8_t option;
+    NameRecord zone;
+};
+constexpr auto pers_PostRequest1c81 = pers_PostFor<ZoneName>;
+
+struct CallProgress : PersMessage {  // of a request for a channel
+    static constexpr uint16_t ID = 0x1C80;
+    uint32_t progressClass;
+    uint8_t slot;
+    uint32_t progress;
+    uint32_t flagged;
+};
+constexpr auto pers_PostRequest1c80 = pers_PostFor<CallProgress>;
+
+struct SelectionNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C84;
+    uint16_t channel;  // 0xFFFE: a trunked system's
+    uint32_t signalling;
+    uint32_t features;
+    uint32_t word;
+    uint8_t forced;
+    uint8_t inScanList;
+    uint8_t returnsToLast;  // at switch-on
+};
+void pers_PostRequest1c84(SelectionNotice message);
+uint32_t pers_SelectedFeatures();  // of the last one
+
+struct ListLookup : PersMessage {
+    static constexpr uint16_t ID = 0x1D1A;
+    uint16_t zone;
+    uint16_t position;
+};
+struct SelectionRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C7E;
+    uint32_t subject;
+    uint16_t value;
+    uint16_t secondValue;
+};
+struct PresetRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1CED;
+    uint32_t subject;
+    uint16_t preset;
+    uint16_t entry;
+};
+struct SelectionStep : PersMessage {
+    static constexpr uint16_t ID = 0x1C8B;
+    uint32_t wraps;
+    uint32_t forward;
+};
+struct ChannelDial : PersMessage {  // by zone and number; answered with the same as 0x1D27
+    static constexpr uint16_t ID = 0x1D26;
+    uint32_t zone;
+    uint32_t channel;
+};
+struct ChannelDialAnswer : PersMessage {
+    static constexpr uint16_t ID = 0x1D27;
+    uint32_t zone;
+    uint32_t channel;
+};
+
+struct ChannelDialResult : PersMessage {
+    static constexpr uint16_t ID = 0x1D28;
+    uint16_t found;
+};

@@ -1,0 +1,74 @@
+// Messages of PERS: functions that are switched on and off, the radio's outputs, timers that the
+// user sees.
+#pragma once
+#include "pers/interface/persMessage.h"
+
+enum FunctionAction : uint32_t {
+    FUNCTION_ON,
+    FUNCTION_OFF,
+    FUNCTION_ON_AGAIN = 3,
+    FUNCTION_TOGGLE = 5
+};
+struct FunctionQuery : PersMessage {
+    static constexpr uint16_t ID = 0x1C59;
+    uint32_t function;
+};
+struct FunctionRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C5B;
+    uint32_t function;
+    FunctionAction action;
+    uint8_t parameter;
+};
+struct FunctionIndication : PersMessage {
+    static constexpr uint16_t ID = 0x1C5C;
+    uint32_t function;
+    uint32_t state;  // 0: on
+    uint8_t value;
+    uint8_t flag;
+};
+struct FunctionState : PersMessage {  // the API's functions
+    static constexpr uint16_t ID = 0x1C08;
+    uint8_t state;
+};
+struct DetectorRequest : PersMessage {  // of those who talk hands-free
+    static constexpr uint16_t ID = 0x1CD1;
+    uint32_t operation;
+    uint16_t value;
+};
+
+// The radio's outputs, by function.
+struct OutputRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C9C;
+    uint8_t requestKind;
+    uint32_t function;
+    uint8_t active;
+    uint32_t origin;
+    uint8_t flag;
+};
+constexpr auto pers_PostRequest1c9c = pers_Post<OutputRequest>;
+
+struct OutputActionDelayed : PersMessage {
+    static constexpr uint16_t ID = 0x1C23;
+};
+constexpr auto pers_PostRequest1c23 = pers_PostFor<OutputActionDelayed>;
+
+struct PausableTimerNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1D7F;
+    uint32_t timer;
+    uint8_t runs;
+};
+struct PausableTimerStatus : PersMessage {
+    static constexpr uint16_t ID = 0x1D80;
+    uint8_t count;
+    struct {
+        uint32_t timer;
+        uint32_t durationMs;
+        uint32_t remainingMs;
+    } timers[6];
+};
+enum PausableTimerOperation : uint32_t { PTMR_START, PTMR_STOP, PTMR_RESTART, PTMR_PAUSE };
+struct PausableTimerRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1D81;
+    uint32_t timer;
+    PausableTimerOperation operation;
+};

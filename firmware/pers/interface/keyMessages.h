@@ -1,0 +1,74 @@
+// Messages of PERS: the keypad and the PTT keys.
+#pragma once
+#include "pers/interface/persMessage.h"
+
+struct KeyPress : PersMessage {
+    static constexpr uint16_t ID = 0x1CCF;
+    uint32_t key;
+    uint8_t pressed;
+    uint8_t unused[3];
+};
+struct KeyPressRecord : PersMessage {  // for the event records
+    static constexpr uint16_t ID = 0x1CD0;
+    uint32_t pressKind;
+    uint32_t key;
+};
+
+enum TalkSource : uint32_t { TALK_SOURCE_ACCESSORY = 1, TALK_SOURCE_HEADSET = 2 };
+struct TalkRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1D5D;
+    uint32_t released;
+    TalkSource source;
+};
+
+enum TransmitKeyKind : uint32_t {
+    TRANSMIT_KEY_PRESS,  // or release
+    TRANSMIT_KEYS_BARRED,
+    TRANSMIT_KEY_AUDIO,  // the radio's own speaker plays, whatever is plugged in
+    TRANSMIT_KEYS_ON_HOOK = 4,
+    TRANSMIT_KEYS_DEFERRED = 5,  // what is pressed meanwhile counts afterwards, with a unit
+};
+struct TransmitKey : PersMessage {
+    static constexpr uint16_t ID = 0x1C71;
+    TransmitKeyKind keyKind;
+    uint8_t pressed;
+    uint32_t source;
+    uint8_t unit;          // 0: any; else only this one's presses count
+    uint8_t secondSwitch;  // of the accessory: either holds the key down
+};
+constexpr auto pers_PostRequest1c71 = pers_Post<TransmitKey>;
+
+enum KeyUse : uint32_t { KEY_NOT_GRANTED = 1, KEY_IN_USE, KEY_FREE };
+struct TransmitKeyState : PersMessage {
+    static constexpr uint16_t ID = 0x1C70;
+    uint32_t source;
+    uint32_t value;
+    uint8_t flag;
+    KeyUse state;
+};
+void pers_PostRequest1c70(Requester requester, TransmitKeyState message);
+
+struct TransmitNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C72;
+    uint8_t profile;
+    uint32_t on;
+    uint8_t value;
+};
+constexpr auto pers_PostRequest1c72 = pers_PostFor<TransmitNotice>;
+
+struct TalkRouteNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1CCB;
+    uint32_t source;  // the transmit key in use; 3: none
+    uint32_t route;   // 0 to 8
+};
+void pers_PostRequest1ccb(TalkRouteNotice message);
+
+struct ActivityNotice : PersMessage {  // somebody uses the radio
+    static constexpr uint16_t ID = 0x1C04;
+    uint32_t value;
+};
+struct CallControlBlock : PersMessage {
+    static constexpr uint16_t ID = 0x1D60;
+    uint32_t words[2];
+    uint8_t blocked;
+};

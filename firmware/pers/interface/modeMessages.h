@@ -1,0 +1,169 @@
+// Messages of PERS: start, power, operating modes, stun and kill.
+#pragma once
+#include "pers/interface/persMessage.h"
+
+// To the user interface: the radio starts, after a crash.
+struct StartNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C00;
+    uint32_t code;
+    uint8_t unused[11];
+    uint8_t hardwareVariant;
+};
+static_assert(sizeof(StartNotice) == 28);
+
+enum PersRequest : uint16_t {  // without fields
+    PERS_REQUEST_STANDBY_RESTART = 0x1C01,
+    PERS_REQUEST_BOOT_LOADER = 0x1C02,
+    PERS_REQUEST_FIRST_REPORT = 0x1C07,
+    PERS_REQUEST_ANSWER_CALL = 0x1C28,
+    PERS_REQUEST_TONES_OVER = 0x1C44,
+    PERS_REQUEST_ZONE_QUERY = 0x1D06,
+    PERS_REQUEST_AVAILABILITY = 0x1D08,
+    PERS_REQUEST_REFRESH = 0x1D40,
+};
+
+enum PowerDownReason : uint32_t {
+    POWER_DOWN_USER,
+    POWER_DOWN_IGNITION_OFF,
+    POWER_DOWN_SUPPLY,
+    POWER_DOWN_INACTIVE,
+    POWER_DOWN_RESTART,
+};
+
+struct PowerDownRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C66;
+    PowerDownReason reason;
+};
+
+struct RestartRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C67;
+    uint32_t reason;  // 0: off; 3: off until a line wakes the radio; else the radio starts again
+};
+
+// A unit has finished what it does before the power goes.
+struct PowerDownReady : PersMessage {
+    static constexpr uint16_t ID = 0x1C69;
+    uint8_t confirmed;
+    uint8_t unused[3];
+};
+
+struct UserInterfaceStarted : PersMessage {
+    static constexpr uint16_t ID = 0x1C6D;
+    uint32_t result;  // 0: ready
+};
+
+// Which mode a radio starts in. Item 57 remembers it over the restart.
+enum StartMode : uint32_t {
+    START_MODE_NONE = 0,
+    START_MODE_CHANNEL = 3,
+    START_MODE_CHANNEL_HELD = 4,
+    START_MODE_TRUNKED = 5,
+    START_MODE_CONVENTIONAL = 6,
+    START_MODE_TRUNKED_OTHER = 7,
+};
+struct SystemChoice : PersMessage {
+    static constexpr uint16_t ID = 0x1C64;
+    uint32_t trunked;
+    uint32_t otherSystem;
+};
+struct RestartNotice : PersMessage {  // the radio restarts into another mode
+    static constexpr uint16_t ID = 0x1D38;
+};
+
+enum RadioState : uint32_t {  // 0 to 3: the transmitter's temperature, 3 the normal one
+    RADIO_HEAT_1,
+    RADIO_HEAT_2,
+    RADIO_HEAT_3,
+    RADIO_HEAT_NORMAL,
+    RADIO_TX_SENSE_ALARM,
+    RADIO_TX_SENSE_ALARM_OVER,
+    RADIO_SUPPLY_LOW,
+    RADIO_DATA_IDLE = 10,
+    RADIO_DATA_BUSY = 11,
+};
+struct RadioStateNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C65;
+    RadioState state;
+    uint16_t value;
+};
+
+enum ModeStatus : uint32_t {
+    MODE_STATUS_CONVENTIONAL,
+    MODE_STATUS_TRUNKED,
+    MODE_STATUS_TRUNKED_OTHER,
+    MODE_STATUS_MINIMAL,
+    MODE_STATUS_OTHER,
+    MODE_STATUS_RESTRICTED,
+};
+struct ModeNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C6A;
+    ModeStatus mode;
+    uint32_t heldLine;
+    uint32_t stunKill;
+    uint32_t reportPending;
+    uint32_t startInfo;
+    uint8_t final;
+    uint8_t startFlag;
+};
+constexpr auto pers_PostRequest1c6a = pers_PostFor<ModeNotice>;
+
+struct ModeEntered : PersMessage {
+    static constexpr uint16_t ID = 0x1C6B;
+    uint32_t modeIndex;
+    uint8_t detail;
+    uint32_t status;
+    uint32_t systemType;
+    uint8_t trunkStart;
+};
+void pers_PostRequest1c6b(uint32_t modeIndex, uint32_t status, uint8_t detail);
+void pers_PostRequest1c6bTo(uint8_t unit, uint32_t modeIndex, uint32_t status, uint8_t detail);
+
+constexpr uint32_t MODE_READY = 7;  // the status of a mode that works
+struct ModeReady : PersMessage {
+    static constexpr uint16_t ID = 0x1C6C;
+};
+constexpr auto pers_PostRequest1c6c = pers_PostFor<ModeReady>;
+
+struct UnitNotice : PersMessage {  // the radio is disabled, or enabled again
+    static constexpr uint16_t ID = 0x1C0B;
+    uint32_t subject;  // 1: monitor; 2: stunned or killed
+    uint32_t value;
+    uint32_t secondValue;
+};
+struct MonitorRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C0A;
+    uint32_t subject;  // 1
+    uint32_t on;
+};
+struct CapabilityNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1CCE;
+    uint32_t mask;
+};
+struct BatteryNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C6F;
+    uint32_t batteryKind;  // 1 to 3; 0: another one
+    uint32_t batteryType;  // 0 to 5; 6: another one
+    uint16_t reservedValue;
+    uint8_t reservedFlag;
+    uint8_t percentage;
+    uint8_t present;
+    uint8_t one;
+    uint8_t bars;  // 0 to 5
+};
+struct PowerIndication : PersMessage {
+    static constexpr uint16_t ID = 0x1C2A;
+};
+constexpr auto pers_PostRequest1c2a = pers_Post<PowerIndication>;
+
+struct HandsOver : PersMessage {  // an update waits for the user's word
+    static constexpr uint16_t ID = 0x1D13;
+    uint8_t asks;
+    uint8_t updateReady;
+};
+
+// To FS_CLIENT: activates or rolls back what came over the air.
+struct OtapOperation : TaskMessageBody {
+    static constexpr uint16_t ID = 0x1D14;
+    uint32_t code;
+};
+static_assert(sizeof(OtapOperation) == 12);

@@ -1,0 +1,89 @@
+// Messages of PERS: texts and statuses.
+#pragma once
+#include "pers/interface/persMessage.h"
+
+struct TextSettings : PersMessage {
+    static constexpr uint16_t ID = 0x1C18;
+    uint32_t words[3];
+    uint16_t maxTextLength;
+    uint32_t statusEncoding;
+    uint32_t textEncoding;
+    NameRecord own;
+    uint8_t options[2];
+    uint32_t features;  // 0x10: emergency calls
+    uint32_t moreWords[2];
+    CountedText<4> prefix;
+    CountedText<32> alias;
+    uint8_t flags[3];
+    uint16_t value;
+    uint8_t flag;
+    uint32_t lastWord;
+};
+constexpr auto pers_PostRequest1c18 = pers_Post<TextSettings>;
+
+constexpr uint32_t FEATURE_EMERGENCY = 0x10;
+struct AliasNotice : PersMessage {  // what the radio's user is called
+    static constexpr uint16_t ID = 0x1D4B;
+    uint8_t flag;  // one of the first two is set: there is an alias
+    uint8_t options[2];
+    CountedText<32> alias;
+    uint32_t aliasKind;
+};
+struct StatusAnswer : PersMessage {
+    static constexpr uint16_t ID = 0x1C19;
+    uint32_t words[2];
+    uint16_t channel;
+};
+struct StatusReceived : PersMessage {
+    static constexpr uint16_t ID = 0x1C42;
+    uint32_t addressKind;
+    uint16_t status;
+    NameRecord text;
+    NameRecord sender;
+    NameRecord receiver;
+    uint8_t flag;
+    uint32_t statusKind;
+    uint8_t option;
+};
+constexpr auto pers_PostRequest1c42 = pers_Post<StatusReceived>;
+
+struct TextNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1C47;
+    uint32_t textKind;
+    uint32_t word;
+    uint8_t option;
+    PaddedText<160> text;
+    CountedText<33> address;
+    uint16_t value;
+    uint8_t flag;
+};
+constexpr auto pers_PostTextRequest1c47 = pers_PostFor<TextNotice>;
+
+enum TextTarget : uint32_t {
+    TEXT_TARGET_ALL = 1,
+    TEXT_TARGET_OF_PROFILE = 2,
+    TEXT_TARGET_UNIT = 3,
+    TEXT_TARGET_NUMBER = 4,
+    TEXT_TARGET_GROUP = 5,
+    TEXT_TARGET_NUMBER_OR_ALL = 6,  // all for number 0
+    TEXT_TARGET_OTHER_NUMBER = 7,
+};
+struct TextRequest : PersMessage {  // a text that somebody outside PERS wants to send
+    static constexpr uint16_t ID = 0x1D54;
+    uint16_t channel;
+    TextTarget target;
+    uint32_t number;
+    uint16_t textLength;
+    uint16_t addressLength;  // not 0: the address counts, not the target
+    char text[160];
+    char address[9];
+};
+enum TextOutcome : uint32_t { TEXT_ACCEPTED = 1, TEXT_REFUSED = 5 };
+enum TextRefusal : uint32_t { TEXT_NO_CHANNEL = 7, TEXT_NO_ADDRESS = 10 };
+struct TextResult : PersMessage {
+    static constexpr uint16_t ID = 0x1C48;
+    uint32_t noticeKind;  // 1: of a text that was to be sent; 2, 3: one has come, to a group
+    uint32_t outcome;     // TextOutcome
+    uint32_t reason;      // TextRefusal
+    NameRecord receiver;
+};
