@@ -1,6 +1,7 @@
 // What PERS's modules, their timers and the radio's inputs tell PERS.
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "pers/interface/trunkMessages.h"
 
 enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEvent
     PERS_MONITOR_OFF = 0x1400,
@@ -65,6 +66,8 @@ enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEv
     PERS_SIGNALLING_IGNORED = 0x2847,
     PERS_KEYS_HELD = 0x2848,
     PERS_KEYS_FREE = 0x2849,
+    PERS_SCAN_ZONE_CHOSEN = 0x284A,  // these two are only offered to the open lists
+    PERS_ZONE_CHOSEN = 0x284B,
 };
 
 // --- Between the modules of a call
@@ -267,25 +270,55 @@ struct PresetQuery : PersMessage {
     static constexpr uint16_t ID = 0x2815;
     uint16_t channel;
 };
+struct ScanListChosen : PersMessage {  // to be started
+    static constexpr uint16_t ID = 0x2821;
+    uint16_t list;
+};
 struct EmergencyInput : PersMessage {
     static constexpr uint16_t ID = 0x2822;
     uint32_t inputType;
+};
+struct TrunkDialText : PersMessage {
+    static constexpr uint16_t ID = 0x2826;
+    char text[35];
+    TrunkChoice choice;
 };
 enum TextAddressKind : uint32_t {
     TEXT_TO_NUMBER = 1,
     TEXT_TO_GROUP = 2,
     TEXT_TO_ALL = 3,
     TEXT_TO_TEXT = 4,
+    TEXT_TO_TRUNK_ADDRESS = 5,
+    TEXT_TO_TRUNK_PAIR = 6,
+    TEXT_TO_PRESET = 7,  // its sequence sends the text, to the address
 };
 struct TextSendRequest : PersMessage {
     static constexpr uint16_t ID = 0x2828;
     uint16_t channel;
     uint32_t addressKind;
-    uint32_t subject;  // 7: a position
+    uint32_t subject;  // 1: on a conventional channel; 2: on a trunked system
     uint32_t number;
     CountedText<33> address;
     PaddedText<160> text;
     uint16_t reference;
+    uint16_t preset;
+    uint16_t trunkFlags;  // TrunkCallFlags
+    TrunkAddressParts trunkAddress;
+    TrunkChoice choice;
+};
+struct TrunkStatusSend : PersMessage {
+    static constexpr uint16_t ID = 0x2829;
+    uint16_t flags;  // TrunkCallFlags
+    TrunkAddressParts address;
+    TrunkChoice choice;
+    uint8_t status;
+};
+struct DirectoryChanged : PersMessage {  // the user's own one, for those who remember an entry
+    static constexpr uint16_t ID = 0x282C;
+    bool all;
+    uint16_t positionWord;
+    bool addressChanged;
+    bool nameChanged;
 };
 struct SerialDialRequest : PersMessage {
     static constexpr uint16_t ID = 0x282E;

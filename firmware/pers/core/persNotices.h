@@ -138,6 +138,17 @@ struct ModeChange : PersMessage {
     uint8_t detail;
 };
 
+// The tones (CTCSS, DCS) that a channel has now, as in table tonePreset.
+struct ChannelTonesNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C34;
+    bool overridden;  // by a preset
+    uint16_t entry;
+    uint16_t transmitKind;
+    uint16_t transmitTone;
+    uint16_t receiveKind;
+    uint16_t receiveTone;
+};
+
 struct MonitorLevelNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C3A;
     uint32_t level;
@@ -148,4 +159,32 @@ struct LineOn : PersMessage {
 };
 struct LineOff : PersMessage {
     static constexpr uint16_t ID = 0x2C3E;
+};
+
+// --- What the open lists follow
+
+struct PeerSearchNotice : TaskMessageBody {  // of Bluetooth
+    static constexpr uint16_t ID = 0x2C44;
+    uint8_t found;
+    bool searching;
+};
+struct PairedDevicesNotice : TaskMessageBody {
+    static constexpr uint16_t ID = 0x2C45;
+    uint8_t device;
+    bool locate;  // the list goes to that device
+    uint8_t count;
+};
+
+struct ListItemsNotice : TaskMessageBody {
+    bool locate;  // the list goes to that item
+    uint16_t item;
+};
+struct UserDirectoryNotice : ListItemsNotice {  // the item is a record of table userEntry
+    static constexpr uint16_t ID = 0x2C49;
+};
+struct TrackedUnitsNotice : ListItemsNotice {
+    static constexpr uint16_t ID = 0x2C4B;
+};
+struct HeardUnitsNotice : ListItemsNotice {
+    static constexpr uint16_t ID = 0x2C4C;
 };

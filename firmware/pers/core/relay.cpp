@@ -14,6 +14,7 @@
 #include "pers/core/relayNotices.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/channelMessages.h"
+#include "pers/interface/directoryMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/positionMessages.h"
@@ -113,7 +114,7 @@ void onModeNotice(const ModeNotice& notice) {
 }
 
 constexpr MsgRow conventionalRequests[] = {
-    notServed(GroupChange::ID),
+    notServed(DirectoryEntryQuery::ID),
     notServed(SelectionRequest::ID),
     notServed(PresetRequest::ID),
 };

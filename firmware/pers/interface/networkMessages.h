@@ -81,11 +81,6 @@ struct GroupScanStatus : PersMessage {
 };
 constexpr auto pers_PostRequest1c26 = pers_Post<GroupScanStatus>;
 
-struct GroupChange : PersMessage {
-    static constexpr uint16_t ID = 0x1C27;
-    uint32_t words[3];
-    uint32_t subject;
-};
 struct NetworkTexts : PersMessage {  // what the user interface needs to know of a system
     static constexpr uint16_t ID = 0x1C46;
     uint8_t flags[4];
