@@ -7,7 +7,6 @@
 #include <cstdlib>
 
 #include "hal/power/boardStart.h"
-#include "personality/image.h"
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
@@ -71,6 +70,11 @@ void sim_Begin(void (*body)()) {
 
 void sim_RunFor(uint32_t ms) { cyg_thread_delay((ms + 9) / 10 + 1); }
 
+void sim_RunUntil(uint32_t ms) {
+    const uint64_t now = osClock_Milliseconds();
+    if (now < ms) sim_RunFor(static_cast<uint32_t>(ms - now));
+}
+
 void sim_StartTask(TaskId task) { start(*osTask_Entry(task)); }
 
 void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
@@ -81,12 +85,14 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body)) {
     start(row);
 }
 
-void sim_MakeRadio() {
+void sim_MakeRadio() { sim_MakeRadio(pages_Default()); }
+
+void sim_MakeRadio(const Personality& radio) {
     for (uint32_t i = 0; i < STATE_FILES; i++) stateFiles_Map(static_cast<StateFile>(i));
     fflush(nullptr);
     const pid_t factory = fork();
     if (factory == 0) {
-        sim_StartDatabases(pages_Default());
+        sim_StartDatabases(radio);
         _exit(0);
     }
     int status;
@@ -116,14 +122,7 @@ void sim_StartErrorLog() {
 }
 
 void sim_StartDatabases(const Personality& radio) {
-    DatabaseImages images;
-    Complaints complaints;
-    for (uint8_t i = 0; i < images.size(); i++) images[i] = image_Pack(radio, i, complaints);
-    if (!complaints.empty()) {
-        fprintf(stderr, "%s\n", complaints[0].c_str());
-        abort();
-    }
-    factory_Store(images);
+    factory_Store(factory_MakeDatabases(radio));
     paramDb_Init(false);
 }
 

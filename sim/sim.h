@@ -14,6 +14,7 @@ struct Personality;
 
 // Lets the radio run for so long; one tick longer than asked, as its timers do.
 void sim_RunFor(uint32_t ms);
+void sim_RunUntil(uint32_t ms);  // counted from power-on
 
 // Starts a task of the radio: as its table row says, with its init hook, or with a handler in the
 // place of both. Without one the task runs deferred calls only. The handler answers false for a
@@ -23,6 +24,7 @@ void sim_StartTask(TaskId task, bool (*handler)(const TaskMessageBody& body));
 
 // Gives the radio that starts next the settings of a new one.
 void sim_MakeRadio();
+void sim_MakeRadio(const Personality& radio);
 
 // Starts the whole radio, as at power-on; comes back when all tasks have been let go.
 void sim_StartRadio(char command = 0);  // the boot loader's: '%' console, '#' programming

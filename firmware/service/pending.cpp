@@ -9,3 +9,11 @@ void serCmd_ReceiveData(SerCmdLink&) {}
 void serCmd_UpdateDataPath() {}
 void serCmd_PostProgressEvent(SerProgress, uint32_t) {}
 void serCmd_TranslateRadioEvent(const TaskMessageBody&) {}
+const SerialReports serCmd_reports = {
+    .progress = [](SerProgress, uint32_t, uint32_t) {},
+    .postProgress = [](SerProgress, uint32_t, uint32_t) {},
+    .callDone = [](uint32_t, uint32_t) {},
+    .tonesDone = [](uint32_t, uint32_t) {},
+    .deferCallEnd = serCmd_DeferCallEnd,
+    .setCallHold = [](bool) {},
+};

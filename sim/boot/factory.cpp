@@ -7,11 +7,10 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
-#include <fstream>
-#include <iterator>
-#include <string>
 
+#include "personality/image.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"
@@ -133,16 +132,13 @@ bool runApart(void (*body)()) {
 
 }  // namespace
 
-bool factory_ReadDatabases(DatabaseImages* images) {
-    for (size_t i = 0; i < images->size(); i++) {
-        const std::string path = FACTORY_IMAGES "/database" + std::to_string(i);
-        std::ifstream file(path, std::ios::binary);
-        (*images)[i].assign(std::istreambuf_iterator<char>(file), {});
-        if (!(*images)[i].empty()) continue;
-        fprintf(stderr, "%s can't be read\n", path.c_str());
-        return false;
-    }
-    return true;
+DatabaseImages factory_MakeDatabases(const Personality& radio) {
+    DatabaseImages images;
+    Complaints complaints;
+    for (uint8_t i = 0; i < images.size(); i++) images[i] = image_Pack(radio, i, complaints);
+    if (complaints.empty()) return images;
+    fprintf(stderr, "%s\n", complaints[0].c_str());
+    abort();
 }
 
 // The factory's own mark is its last step, so a chip that was filled in part counts as new.

@@ -6,8 +6,9 @@
 
 using DatabaseImages = std::array<std::vector<uint8_t>, 4>;  // an empty one is left out
 
-// Of the default radio, as the build made them. False, with a line that says why: there are none.
-[[nodiscard]] bool factory_ReadDatabases(DatabaseImages* images);
+struct Personality;
+// Ends the program, with a line that says why, where the settings don't fit.
+DatabaseImages factory_MakeDatabases(const Personality& radio);
 
 bool factory_IsNewChip();  // no factory has ever finished it
 // False: the radio's storage failed.

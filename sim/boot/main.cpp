@@ -8,6 +8,7 @@
 #include <map>
 #include <string>
 
+#include "personality/unitLabel.h"
 #include "sim/board/panel.h"
 #include "sim/boot/supervisor.h"
 
@@ -56,6 +57,9 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
             {"normal", 0}, {"console", '%'}, {"program", '#'}};
         if (!commands.contains(text)) return "--start is 'normal', 'console' or 'program'";
         options->start = commands.at(text);
+    } else if (option == "--unit") {
+        options->unit = unitLabel_Parse(text);
+        if (!options->unit) return "--unit is a number from 1 to " + std::to_string(FLEET_UNITS);
     } else if (option == "--uart0") {
         options->firstPort = text == "ppp" ? FIRST_PORT_PPP : FIRST_PORT_COMMANDS;
         if (text != "ppp" && text != "commands") return "uart0 is for 'ppp' or 'commands'";
@@ -66,11 +70,9 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
 }  // namespace
 
 int main(int count, char** arguments) {
-    const std::map<std::string, const char*> values = {{"--state", "a directory"},
-                                                       {"--air", "a name"},
-                                                       {"--coap", "a port"},
-                                                       {"--start", "a mode"},
-                                                       {"--uart0", "'ppp' or 'commands'"}};
+    const std::map<std::string, const char*> values = {
+        {"--state", "a directory"}, {"--air", "a name"},    {"--coap", "a port"},
+        {"--start", "a mode"},      {"--unit", "a number"}, {"--uart0", "'ppp' or 'commands'"}};
     std::string state = homeState();
     SupervisorOptions options;
     const bool panel = count > 1 && strcmp(arguments[1], "panel") == 0;

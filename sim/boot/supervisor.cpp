@@ -20,6 +20,8 @@
 
 #include "hal/board/gpio.h"
 #include "hal/power/boardStart.h"
+#include "personality/pages.h"
+#include "personality/unitLabel.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTask.h"
@@ -195,14 +197,24 @@ bool prepare(const SupervisorOptions& options) {
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
 }
 
-bool makeRadio(bool blank) {
+bool makeRadio(const SupervisorOptions& options) {
     constexpr uint32_t SERIALS = 100'000'000;
     uint32_t serial;
-    DatabaseImages databases;
+    const unsigned unit = options.unit.value_or(1);
     if (getentropy(&serial, sizeof serial) != 0) return false;
-    if (!blank && !factory_ReadDatabases(&databases)) return false;
+    if (!unitLabel_Write(options.state, unit)) return false;
+    DatabaseImages databases;
+    if (!options.blank) databases = factory_MakeDatabases(pages_Default(unit));
     if (factory_Fill(serial % SERIALS, databases)) return true;
     fprintf(stderr, "the storage of the new radio can't be prepared\n");
+    return false;
+}
+
+bool isTheUnitAskedFor(const SupervisorOptions& options) {
+    const unsigned unit = unitLabel_Read(options.state);
+    if (options.unit.value_or(unit) == unit) return true;
+    fprintf(stderr, "%s: this radio is unit %u; ./radio program --unit gives it another number\n",
+            options.state, unit);
     return false;
 }
 
@@ -219,13 +231,15 @@ void sayWhetherBlank(const SupervisorOptions& options) {
 
 int supervisor_Run(const SupervisorOptions& options) {
     if (!prepare(options)) return EXIT_FAILURE;
-    if (factory_IsNewChip() && !makeRadio(options.blank)) return EXIT_FAILURE;
+    if (factory_IsNewChip() && !makeRadio(options)) return EXIT_FAILURE;
+    if (!isTheUnitAskedFor(options)) return EXIT_FAILURE;
     if (options.firstPort != FIRST_PORT_AS_IT_IS && !firstPort_Give(options.firstPort)) {
         return EXIT_FAILURE;
     }
     const uint16_t apiPort = loopbackBridge_Open(options.apiPort);
     if (apiPort == 0) return EXIT_FAILURE;
     printf("state    %s\n", options.state);
+    printf("unit     %u\n", unitLabel_Read(options.state));
     for (unsigned port = 0; port < SERIAL_PORTS; port++) {
         const bool isConsole = port == 0 && options.start == CONSOLE_START;
         const std::string name = isConsole ? "console" : "uart" + std::to_string(port);

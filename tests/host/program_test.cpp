@@ -69,6 +69,20 @@ TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
     EXPECT_EQ(contentOf(pages + "/channels"), written);
 }
 
+TEST_F(Programming, ARadioKeepsItsNumberUntilItIsGivenAnother) {
+    RunningProgram radio("radio", {"--state", state, "--unit", "7", "--start", "program"});
+    radio.next("coap");
+    EXPECT_EQ(run(DEFAULT_PAGES), "the radio has all this already\n");
+    EXPECT_NE(run("--unit 8 "s + DEFAULT_PAGES).find("are new"), std::string::npos);
+    kill(radio.process, SIGINT);
+    EXPECT_EQ(radio.end(), 0);
+
+    RunningProgram refused("radio", {"--state", state, "--unit", "7"});
+    EXPECT_NE(refused.end(), 0);
+    RunningProgram again("radio", {"--state", state});
+    EXPECT_EQ(again.next("unit"), "     8\n");
+}
+
 TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
     RunningProgram radio("radio", {"--state", state, "--blank"});
     radio.next("blank");

@@ -10,6 +10,7 @@
 #include <fstream>
 
 #include "personality/pagesWrite.h"
+#include "personality/unitLabel.h"
 #include "tools/program/port.h"
 #include "tools/program/transfer.h"
 
@@ -22,7 +23,7 @@ constexpr char USAGE[] =
     "./radio program DIRECTORY         gives the running radio the personality in DIRECTORY\n"
     "./radio program --read DIRECTORY  writes there what the radio holds\n"
     "    --state DIR    the radio that runs with DIR\n"
-    "    --number N     its number in the fleet: {2000+n} is 2003 in radio 3\n"
+    "    --unit N       its number in the fleet from now on, 1 to 50: {2000+n} is 2003 in unit 3\n"
     "    --all          also its calibration, serial number and its user's directory\n"
     "    --key FILE     the key of a locked radio: 32 hex digits\n";
 
@@ -30,7 +31,7 @@ struct Options {
     std::string directory;
     std::string state;
     std::string keyFile;
-    unsigned number = 1;
+    std::optional<unsigned> unit;  // none: the number that it has
     bool reads = false;
     bool everything = false;
 };
@@ -49,15 +50,17 @@ bool parse(int count, char** arguments, Options& options) {
             options.state = arguments[++i];
         } else if (word == "--key" && hasValue) {
             options.keyFile = arguments[++i];
-        } else if (word == "--number" && hasValue) {
-            options.number = static_cast<unsigned>(text_Number(arguments[++i]).value_or(0));
+        } else if (word == "--unit" && hasValue) {
+            options.unit = unitLabel_Parse(arguments[++i]);
+            if (!options.unit) return false;
         } else if (word.starts_with('-') || !options.directory.empty()) {
             return false;
         } else {
             options.directory = word;
         }
     }
-    return !options.directory.empty() && options.number > 0;
+    if (!options.unit) options.unit = unitLabel_Read(options.state);
+    return !options.directory.empty();
 }
 
 int refuse(const std::string& reason) {
@@ -106,6 +109,7 @@ int download(Port& port, const Options& options, const Personality& personality)
         transfer_ToRadio(port, personality, options.everything, showProgress, sent);
     port_Leave(port);
     if (!complaint.empty()) return refuse(complaint);
+    if (!unitLabel_Write(options.state, *options.unit)) return EXIT_FAILURE;
     if (sent.tables == 0) {
         printf("the radio has all this already\n");
     } else {
@@ -131,7 +135,7 @@ int read(Port& port, const Options& options, Personality personality, bool isNew
     if (!complaint.empty()) return refuse(complaint);
     if (isNew && !makePages(options.directory)) return EXIT_FAILURE;
     Complaints complaints;
-    pages_Write(SCHEMA, options.directory, personality, complaints, options.number);
+    pages_Write(SCHEMA, options.directory, personality, complaints, *options.unit);
     if (!complaints.empty()) return refuse(complaints);
     if (received.tables == 0) {
         printf("%s says what the radio holds\n", options.directory.c_str());
@@ -155,7 +159,7 @@ int main(int count, char** arguments) {
                                          std::filesystem::is_empty(options.directory, error));
     Complaints complaints;
     const Personality personality =
-        pages_Read(SCHEMA, isNew ? DEFAULT_PAGES : options.directory, complaints, options.number);
+        pages_Read(SCHEMA, isNew ? DEFAULT_PAGES : options.directory, complaints, *options.unit);
     if (!complaints.empty()) return refuse(complaints);
     Port port;
     std::string complaint;

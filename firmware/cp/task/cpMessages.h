@@ -204,16 +204,30 @@ struct TxSignallingRequest : TxRequestHead {
     SignallingItem item;
 };
 
-struct DataSendBlock {
-    uint32_t refuse;
-    uint32_t flags;
-    const uint16_t* words;
-    uint16_t leadTime;
-    uint16_t tailTime;
-    const uint8_t* frame;
-    uint16_t frameSize;
-    uint8_t frameMode;
-    uint8_t withChecksum;
+enum DataKind : uint32_t {  // all but frames only on DMR channels
+    DATA_FRAME,
+    DATA_TIMED,
+    DATA_STATUS,
+    DATA_DATAGRAM_B,  // to the second port of the DMR profile
+    DATA_DATAGRAM_A,
+};
+struct DataSendBlock {  // what it points to stays until the request has its last answer
+    DataKind dataKind;
+    const uint8_t* message;  // a short message, sent in blocks; null: none
+    uint8_t messageSize;
+    const uint8_t* bytes;  // else: sent as they are
+    uint16_t size;
+    uint16_t status;
+    uint16_t leadMs;
+    uint16_t tailMs;
+    bool portFollows;  // with all that waits there
+    bool withChecksum;
+    // On DMR channels.
+    uint32_t destination;
+    bool group;
+    bool confirmed;
+    bool withoutPreamble;
+    bool altPreamble;
 };
 struct TxDataRequest : TxRequestHead {
     static constexpr uint16_t ID = 0x180A;

@@ -4,7 +4,7 @@
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/core/persNotices.h"
-#include "pers/core/persTask.h"
+#include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/talk/talkKeys.h"
@@ -58,7 +58,7 @@ ChannelAnswer chanUserHooks_RequestChannel() {
 void confirmFree() { osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_FREE); }
 void chanUserHooks_CancelAndConfirm() {
     pers_CancelPendingSelection();
-    sysman_DeferCallEnd(confirmFree);
+    sysman_SerialReports().deferCallEnd(confirmFree);
 }
 
 }  // namespace
@@ -77,7 +77,7 @@ uint8_t cpReq_SendBlock40(uintptr_t owner, const ChannelUserOps& ops, bool repor
                           const DataSendBlock& block, uint32_t txKind, bool setUp) {
     TxDataRequest request{};
     request.block = block;
-    const TransmitPath path = block.refuse == 1 ? PATH_TIMED : PATH_SIGNALLING;
+    const TransmitPath path = block.dataKind == DATA_TIMED ? PATH_TIMED : PATH_SIGNALLING;
     return send(owner, ops, flagsOf(path, report, setUp), txKind, request);
 }
 uint8_t cpReq_SendBlock20(uintptr_t owner, const ChannelUserOps& ops, bool report,

@@ -4,20 +4,29 @@
 
 enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskEvent
     NOTICE_SERIAL_COUNTERS = 0x2C02,
+    NOTICE_TELL_CHANNEL = 0x2C0D,  // to the serial port
+    NOTICE_TELL_CHANNEL_NAME = 0x2C0E,
+    NOTICE_CONNECTION_ON_CHANNEL = 0x2C1E,
     NOTICE_STARTED = 0x2C2E,
     NOTICE_POWER_LIMITED = 0x2C31,
     NOTICE_CHANNEL_BUSY = 0x2C35,
     NOTICE_CHANNEL_FREE = 0x2C36,
+    NOTICE_POSITION_BUSY = 0x2C39,  // a request for a frame came too soon
     NOTICE_SPEAKER_ON = 0x2C3B,
     NOTICE_SPEAKER_OFF = 0x2C3C,
     NOTICE_FUNCTIONS_LISTED = 0x2C3F,
     NOTICE_PUBLIC_ADDRESS_ON = 0x2C42,
     NOTICE_PUBLIC_ADDRESS_OFF = 0x2C43,
+    NOTICE_DATA_ARRIVES = 0x2C4F,
+    NOTICE_DATA_OVER = 0x2C50,
     NOTICE_TONE_BURST_OPENS = 0x2C51,  // received audio
     NOTICE_TONE_BURST_CLOSES = 0x2C52,
     NOTICE_TONE_BURST = 0x2C53,
+    NOTICE_POSITION_RECEIVED = 0x2C54,
     NOTICE_TALK_PERMITTED = 0x2C55,
     NOTICE_TALK_ENDED = 0x2C56,
+    NOTICE_ANSWER_DUE = 0x2C57,  // to a short message
+    NOTICE_ANSWER_OVER = 0x2C58,
     NOTICE_MOTION_TIMER = 0x2C5C,
     NOTICE_MOTION = 0x2C5D,  // MotionState
 };
@@ -187,4 +196,45 @@ struct TrackedUnitsNotice : ListItemsNotice {
 };
 struct HeardUnitsNotice : ListItemsNotice {
     static constexpr uint16_t ID = 0x2C4C;
+};
+
+// A call or a message has come, as a serial port and the outside alerts hear of it.
+enum CallReportSource : uint32_t {
+    CALL_REPORT_OF_DATA = 0,
+    CALL_REPORT_OF_SELCALL = 1,
+    CALL_REPORT_OF_TONES = 2,
+    CALL_REPORT_OF_TONE_SEQUENCE = 3,
+    CALL_REPORT_OF_P25 = 4,
+    CALL_REPORT_OF_DMR = 5,
+};
+enum CallReportType : uint32_t {
+    CALL_REPORT_CALL = 0,
+    CALL_REPORT_STATUS = 1,
+    CALL_REPORT_TEXT = 2,
+    CALL_REPORT_POLL = 3,
+    CALL_REPORT_SHORT_DATA = 4,
+    CALL_REPORT_REMOTE_CONTROL = 5,
+    CALL_REPORT_ALERT = 6,
+    CALL_REPORT_WITH_TEXT = 7,
+};
+enum CallReportAddressee : uint32_t {
+    CALL_REPORT_TO_THIS_RADIO = 0,
+    CALL_REPORT_TO_GROUP = 1,
+    CALL_REPORT_TO_ALL = 2,
+    CALL_REPORT_TO_UNKNOWN = 3,
+    CALL_REPORT_TO_OTHERS = 4,
+};
+struct CallReport : TaskMessageBody {
+    static constexpr uint16_t ID = 0x2C48;
+    CallReportSource source;
+    CallReportType reportType;
+    uint32_t emergency;  // 1 and 2 are
+    CallReportAddressee addressee;
+    uint32_t addressing;
+    uint8_t statusDigits;  // 0 to 2
+    uint8_t status[2];
+    CountedText<13> caller;  // of tones: their codes, 0 to 15; else characters
+    CountedText<13> called;
+    char text[320];
+    uint16_t alertCode;
 };

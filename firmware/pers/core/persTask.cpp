@@ -139,7 +139,7 @@ void sysman_NetworkTaskHandler(const TaskMessageBody&) {}
 
 void sysman_StartApi() { api_Start(); }
 
-void sysman_DeferCallEnd(void (*ended)()) { serCmd_DeferCallEnd(ended); }
+const SerialReports& sysman_SerialReports() { return serCmd_reports; }
 void sysman_SetDmrChannel(uint16_t channel) { dmrConv_PostPrivacyChannel(channel); }
 void sysman_SetDmrDestination(uint16_t channel, uint32_t number) {
     dmrConv_SetTxDestination(channel, number);

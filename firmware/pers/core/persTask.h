@@ -11,7 +11,6 @@ void sysman_NetworkTaskHandler(const TaskMessageBody& body);  // the network tas
 // What stands above PERS, for those of its modules that may not know it.
 void sysman_StartApi();
 const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner);  // null: it isn't there
-void sysman_DeferCallEnd(void (*ended)());                     // of a call that a serial port shows
 void sysman_SetDmrChannel(uint16_t channel);
 void sysman_SetDmrDestination(uint16_t channel, uint32_t number);
 

@@ -287,7 +287,8 @@ void onModeHandlerReady(const ModeHandlerReady& notice) {
     ptmr_Reset();
     alarmMon_Configure(trunked, trunked);
     pers_PostRequest1c6c({baseLib_OwnUnitAddress(), 4}, {});
-    if (self.indicatesLowPower) pers_Post(FunctionIndication{.function = 11, .flag = 1});
+    if (self.indicatesLowPower)
+        pers_Post(FunctionIndication{.function = FUNCTION_LOW_POWER, .flag = 1});
     inFn_ReminderLoad();
     if (!self.activityGuard) self.activityGuard = osTimer_CreateEvent(PERS_ACTIVITY_REPORT);
     posMemory_Start(trunked, true);

@@ -3,6 +3,31 @@
 #pragma once
 #include "pers/interface/persMessage.h"
 
+enum RadioFunction : uint32_t {
+    FUNCTION_OUTSIDE_ALERT = 0,  // horn and lights
+    FUNCTION_PUBLIC_ADDRESS = 1,
+    FUNCTION_TALK_AROUND = 2,
+    FUNCTION_TALK_AROUND_KEPT = 3,  // over changes of channel
+    FUNCTION_CALL_FLAG = 4,         // of channels with tone sequences
+    FUNCTION_DO_NOT_DISTURB = 5,    // of a trunked system
+    FUNCTION_8 = 8,                 // told to the lines, which ignore it
+    FUNCTION_MONITOR_HELD = 9,
+    FUNCTION_MONITOR_TIMED = 10,
+    FUNCTION_LOW_POWER = 11,
+    FUNCTION_SCRAMBLER = 12,
+    FUNCTION_PRIVACY = 13,  // of DMR
+    FUNCTION_CALL_QUEUING = 15,
+    FUNCTION_ACCESSORY_ROUTE = 17,
+    FUNCTION_ALL_GROUPS = 18,
+    FUNCTION_AUTO_ZONE = 20,
+    FUNCTION_LOUDEST = 21,
+    FUNCTION_LAUNCHERS = 22,
+    FUNCTION_BEARER_PREFERRED = 23,
+    FUNCTION_BEARER_CHOSEN = 24,
+    FUNCTION_ACCESSORY_AUDIO = 27,
+};
+enum FunctionSetting : uint32_t { FUNCTION_IS_ON, FUNCTION_IS_OFF, FUNCTION_IS_REFUSED = 4 };
+
 enum FunctionAction : uint32_t {
     FUNCTION_ON,
     FUNCTION_OFF,
@@ -12,6 +37,11 @@ enum FunctionAction : uint32_t {
 struct FunctionQuery : PersMessage {
     static constexpr uint16_t ID = 0x1C59;
     uint32_t function;
+};
+struct FunctionAnswer : PersMessage {
+    static constexpr uint16_t ID = 0x1C5A;
+    uint32_t function;
+    uint32_t state;  // FunctionSetting
 };
 struct FunctionRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C5B;
@@ -29,6 +59,10 @@ struct FunctionIndication : PersMessage {
 struct FunctionState : PersMessage {  // the API's functions
     static constexpr uint16_t ID = 0x1C08;
     uint8_t state;
+};
+struct FunctionKeyRequest : PersMessage {  // does what a programmable key with that function does
+    static constexpr uint16_t ID = 0x1D21;
+    uint32_t keyFunction;
 };
 struct DetectorRequest : PersMessage {  // of those who talk hands-free
     static constexpr uint16_t ID = 0x1CD1;

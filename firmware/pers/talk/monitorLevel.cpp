@@ -118,33 +118,28 @@ void setLevel(uint32_t level) {
 
 // --- What the user hears of it
 
-constexpr uint32_t FUNCTION_HELD = 9;
-constexpr uint32_t FUNCTION_TIMED = 10;
-constexpr uint32_t FUNCTION_IS_ON = 0;
-constexpr uint32_t FUNCTION_IS_OFF = 1;
-
 void tellState(MonitorEvent event, bool indicate) {
     const uint8_t wish = indicate ? 2 : 0;
     switch (self.state) {
         case STATE_IDLE:
         case STATE_BY_PROFILE:
             if (event == MONITOR_TOGGLE_TIMED || event == MONITOR_END_TIMED) {
-                pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_OFF, wish, 1);
+                pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_OFF, wish, 1);
             } else if (event == MONITOR_TOGGLE_HELD || event == MONITOR_END_HELD) {
-                pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_OFF, 0, 1);
+                pers_PostIndicationEvent(FUNCTION_MONITOR_HELD, FUNCTION_IS_OFF, 0, 1);
             }
             return;
         case STATE_TIMED:
         case STATE_TIMED_BY_PROFILE:
             if (event != MONITOR_TOGGLE_TIMED && event != MONITOR_TIMED) return;
-            pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_OFF, 0, 0);
-            pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_ON, wish, 1);
+            pers_PostIndicationEvent(FUNCTION_MONITOR_HELD, FUNCTION_IS_OFF, 0, 0);
+            pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_ON, wish, 1);
             return;
         case STATE_HELD:
         case STATE_HELD_BY_PROFILE:
             if (event == MONITOR_PROFILE_OPENS || event == MONITOR_PROFILE_CLOSES) return;
-            pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_OFF, wish, 0);
-            pers_PostIndicationEvent(FUNCTION_HELD, FUNCTION_IS_ON, 0, 1);
+            pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_OFF, wish, 0);
+            pers_PostIndicationEvent(FUNCTION_MONITOR_HELD, FUNCTION_IS_ON, 0, 1);
             return;
         case LEVEL_STATES:
             return;
@@ -198,7 +193,7 @@ void chanLevel_Evaluate(uint16_t profile) {
     self.state = firstState(profile);
     self.level = levelOf(self.state, profile);
     if (isTimed(self.state)) {
-        pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_ON, 1, 1);
+        pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_ON, 1, 1);
         startTimer();
     }
     convSig_SetPersValue(self.level);
@@ -272,7 +267,7 @@ void chanLevel_Step(MonitorEvent event, bool always, bool indicate) {
         if (level == 0) osMsg_SendEvent(TASK_ID_PERS, PERS_MONITOR_OFF);
         tellState(event, indicate);
     } else if (event == MONITOR_END_TIMED && indicate) {
-        pers_PostIndicationEvent(FUNCTION_TIMED, FUNCTION_IS_OFF, 3, 1);
+        pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_OFF, 3, 1);
     }
     setLevel(level);
     if (event == MONITOR_END_TIMED) self.users = 0;

@@ -18,8 +18,6 @@
 namespace {
 
 constexpr uint32_t SWITCH_MS = 40;  // of the audio path to the loudspeaker, and back
-constexpr uint32_t FUNCTION_PUBLIC_ADDRESS = 1;
-enum FunctionState : uint32_t { FUNCTION_IS_ON, FUNCTION_IS_OFF };
 
 constinit struct {
     bool on;
@@ -87,7 +85,7 @@ void stopPeriod() {
     if (self.period) osTimer_Stop(self.period);
 }
 
-void tell(FunctionState state) { pers_PostIndicationEvent(FUNCTION_PUBLIC_ADDRESS, state, 0, 1); }
+void tell(FunctionSetting state) { pers_PostIndicationEvent(FUNCTION_PUBLIC_ADDRESS, state, 0, 1); }
 
 }  // namespace
 

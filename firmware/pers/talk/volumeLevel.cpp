@@ -15,7 +15,6 @@ constexpr uint8_t MARK_OTHER_UNIT = 223;
 constexpr uint8_t LOUDEST = 255;
 constexpr uint32_t PROBE_MS = 100;
 
-enum FunctionState : uint32_t { FUNCTION_IS_ON, FUNCTION_IS_OFF };
 enum VolumeCode : uint32_t { VOLUME_TAKEN, VOLUME_FROM_REMOTE, VOLUME_REFUSED = 3 };
 
 constinit struct {
@@ -63,7 +62,6 @@ void storeSwitch(uint8_t on) {
 }
 
 void switchScrambler(bool on, bool stored, uint8_t first, uint8_t second) {
-    constexpr uint32_t FUNCTION_SCRAMBLER = 12;
     if (stored) storeSwitch(on);
     pers_PostIndicationEvent(FUNCTION_SCRAMBLER, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, second,
                              first);
@@ -100,7 +98,6 @@ void pers_OnUnitSelect(const VolumeRequest& request) {
 void pers_StartProbe(void (*done)()) { osMsg_Call<startProbe>(TASK_ID_PERS, done); }
 bool pers_IsProbing() { return self.probing; }
 void pers_SetProbeMode(bool on) {
-    constexpr uint32_t FUNCTION_LOUDEST = 21;
     self.probing = on;
     on ? pers_SelectUnitAll(LOUDEST, LEVEL_HELD) : pers_RestoreSelectedUnit();
     pers_PostIndicationEvent(FUNCTION_LOUDEST, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, 0, 0);

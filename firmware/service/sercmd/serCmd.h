@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "hal/serial/serialChannels.h"
+#include "pers/core/serialReports.h"
 #include "platform/osMsg.h"
 
 enum SerStartMode : uint32_t {
@@ -31,6 +32,7 @@ struct SerCmdLink {
 };
 
 extern const SerialOwnerOps serCmd_ops;
+extern const SerialReports serCmd_reports;
 SerCmdLink* serCmd_GetLink();  // null: nobody is there
 bool serCmd_IsDataMode();
 bool serCmd_ReportsAllowed();

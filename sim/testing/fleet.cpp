@@ -1,0 +1,34 @@
+#include "sim/testing/fleet.h"
+
+#include <algorithm>
+
+#include "sim/board/stateFiles.h"
+#include "sim/sim.h"
+
+namespace {
+
+using Chip = std::vector<uint8_t>;
+
+Chip makeChip(unsigned unit, const FleetRadio& radio) {
+    Personality pages = pages_Default(unit);
+    if (radio.change) radio.change(pages);
+    uint8_t* const cells = stateFiles_Map(STATE_NOR);
+    std::fill_n(cells, stateFiles_Size(STATE_NOR), 0xFF);
+    sim_MakeRadio(pages);
+    return {cells, cells + stateFiles_Size(STATE_NOR)};
+}
+
+}  // namespace
+
+AirRun fleet_Run(const std::vector<FleetRadio>& radios, bool (*passed)(), uint64_t seed) {
+    std::vector<std::function<bool()>> bodies;
+    for (const FleetRadio& radio : radios) {
+        const auto unit = static_cast<unsigned>(bodies.size() + 1);
+        bodies.push_back([&radio, passed, chip = makeChip(unit, radio)] {
+            std::ranges::copy(chip, stateFiles_Map(STATE_NOR));
+            radio.run();
+            return passed();
+        });
+    }
+    return inStep_Run(bodies, seed);
+}
