@@ -51,7 +51,6 @@
 #include "pers/talk/volumeLevel.h"
 
 void dataIdle_Init() {}
-void chanAction_Cancel() {}
 void fn20_Start() {}
 void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
@@ -69,6 +68,7 @@ void sdl_SetLink(bool) {}
 void presetSeq_Reset() {}
 void emergency_Init() {}
 bool pers_AreBothFlagsSet() { return false; }
+bool emergency_IsPriorityHold() { return false; }
 void alarmMon_Configure(bool, bool) {}
 void ioFn_Init() {}
 void ioFn_OnPersMessage(const TaskMessageBody&) {}
@@ -82,6 +82,7 @@ uint32_t inFn_HoldState() { return 0; }
 void inFn_ReminderLoad() {}
 void inFn_ReminderArm() {}
 void listSel_Init() {}
+uint16_t listSel_SelectedEntry() { return 1; }
 
 // channel/, talk/: neighbours of the user's channel and of the transmit keys
 void callSess_ResetAlerts() {}
@@ -116,10 +117,10 @@ bool kind10Req_Send(uint32_t, uint8_t* user) { return *user = CHANNEL_USER_NONE,
 bool sdl_IsEnabled() { return false; }
 void entrySel_Init() {}
 void persMsgOpt_Publish(uint16_t) {}
+void persMsgOpt_PublishForChannel(uint16_t, uint32_t) {}
 void recQueue_PostAutoClearValue(uint16_t, uint16_t) {}
 void recQueue_PostPermissionMask(uint32_t) {}
 void pers_PostIndicationEvent(uint32_t, uint32_t, uint8_t, uint8_t) {}
-void pers_NoticeScanState(Requester, uint16_t, uint32_t, uint32_t) {}
 bool limitMode_IsOn() { return false; }
 
 void persRxOverride_Reset() {}
@@ -133,6 +134,8 @@ void persLoc_NoteChange(bool, uint16_t) {}
 
 void persScan_Init() {}
 void persScan_RequestStart(Requester, uint16_t, const ActivityOps*, bool) {}
+void persScan_RequestStartLinked(Requester, uint16_t, bool) {}
+void persScan_RequestChannelReturn(Requester) {}
 bool persScan_OnChannelRequest(Requester, uint16_t, uint8_t, uint16_t) { return false; }
 bool persScan_IsActive() { return false; }
 uint16_t persScan_ActiveList() { return ACT_NO_TARGET; }

@@ -1,9 +1,11 @@
 #include "platform/osTask.h"
 
 #include <cstddef>
+#include <utility>
 
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
+#include "platform/osTaskHandler.h"
 #include "platform/sysErr.h"
 
 // One for each row of the task table. A task's thread has its block as argument: so the running
@@ -125,6 +127,10 @@ bool isIdleElseDefer(uintptr_t (*function)(uintptr_t), uintptr_t argument) {
 }
 
 }  // namespace
+
+TaskMessageHandler osTask_ExchangeHandler(TaskId task, TaskMessageHandler handler) {
+    return std::exchange(blockOf(task).row.handler, handler);
+}
 
 Mailbox* osTask_Mailbox(TaskId task) { return &blockOf(task).mailbox; }
 bool osTask_HasMailbox(TaskId task) { return osTask_Entry(task)->ringUnits != 0; }

@@ -38,6 +38,6 @@ bool posDial_Dial(uint32_t zone, uint32_t number, Requester requester) {
         return true;
     }
     if (place.list == PARAM_NO_RECORD || !startsByRequest(place.list)) return false;
-    pers_PostFor(requester, ScanRequest{.list = place.list, .operation = 1});
+    pers_PostFor(requester, ScanRequest{.list = place.list, .operation = SCAN_REQUEST_START});
     return true;
 }

@@ -5,6 +5,8 @@
 
 void persScan_Init();
 void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps* ops, bool again);
+void persScan_RequestStartLinked(Requester requester, uint16_t list, bool asGiven);
+void persScan_RequestChannelReturn(Requester requester);
 bool persScan_OnChannelRequest(Requester requester, uint16_t entry, uint8_t flag, uint16_t value);
 
 bool persScan_IsActive();

@@ -6,6 +6,7 @@
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/channelNotices.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/userChannel.h"
@@ -76,7 +77,7 @@ void endAutomaticZone(const PersMessage& message) {
     if (message.senderHost != 1 && message.senderUnit != 6) fn20_RequestOff(0);
 }
 void onScanRequest(const ScanRequest& request) {
-    sysman_OnUnserved(request);
+    pers_OnScanRequest(request);
     endAutomaticZone(request);
 }
 void onChannelRequest(const ChannelRequest& request) {
@@ -204,11 +205,11 @@ constexpr MsgRow messages[] = {
     notServed(PERS_PRESET_END),
     on<TalkKeyEnded::ID, dspDet_OnRepeatTimer>,
     notServed(CallTypeRequest::ID),
-    notServed(ChannelActionRequest::ID),
-    notServed(ChannelActionEntry::ID),
+    on<ChannelActionRequest::ID, chanAction_OnRequest>,
+    on<ChannelActionEntry::ID, chanAction_OnEntryRequest>,
 
     // User interface, API, keys and ports.
-    notServed(ChannelStatusQuery::ID),
+    on<ChannelStatusQuery::ID, pers_OnStatusQuery>,
     notServed(CallControl::ID),
     notServed(StoredSendRequest::ID),
     notServed(StatusAnswer::ID),
@@ -228,7 +229,7 @@ constexpr MsgRow messages[] = {
     on<AudioSetting::ID, onAudioSetting>,
     notServed(PresetRequest::ID),
     on<ChannelPair::ID, onChannelPair>,
-    notServed(ListLookup::ID),
+    on<ListLookup::ID, pers_OnListLookup>,
     on<ScanListQuery::ID, recQuery_AnswerRecordInfo>,
     notServed(CallControlBlock::ID),
 

@@ -140,10 +140,21 @@ struct CallTypeRequest : PersMessage {
     uint16_t status;
     uint8_t flag;
 };
+enum ChannelActionKind : uint32_t {  // where the radio is to go by itself; what the value is
+    CHANNEL_ACTION_NONE,
+    CHANNEL_ACTION_NUMBER,  // in the user's zone
+    CHANNEL_ACTION_ENTRY,
+    CHANNEL_ACTION_SCAN_LIST,
+    CHANNEL_ACTION_TRUNK_NUMBER,
+    CHANNEL_ACTION_TRUNK_ZONE,
+    CHANNEL_ACTION_TRUNKED,
+    CHANNEL_ACTION_CONVENTIONAL,
+    CHANNEL_ACTION_DEFAULT,  // as the personality says
+};
 struct ChannelActionRequest : TaskMessageBody {
     static constexpr uint16_t ID = 0x1436;
     uint32_t enabled;
-    uint32_t action;
+    ChannelActionKind action;
     uint8_t run;
     uint16_t value;
     uint32_t words[9];

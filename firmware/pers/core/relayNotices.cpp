@@ -8,6 +8,7 @@
 #include "cp/task/cpMessages.h"
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrConvCalls.h"
+#include "pers/channel/channelNotices.h"
 #include "pers/channel/posDial.h"
 #include "pers/core/modes.h"
 #include "pers/core/pausableTimer.h"
@@ -155,8 +156,8 @@ void onScanChannelChosen(const ScanChannelChosen& notice) {
                  ScanListMark{.inList = dbGet_Field1201(notice.list, notice.entry)});
 }
 
-void tellScanChannel(const PersMessage& notice, uint32_t stateKind, uint16_t entry, uint32_t first,
-                     uint32_t second, uint16_t value) {
+void tellScanChannel(const PersMessage& notice, ScanStateKind stateKind, uint16_t entry,
+                     uint32_t first, uint32_t second, uint16_t value) {
     if (entry == NO_RECORD) return;
     ScanState state{.stateKind = stateKind,
                     .channel = nameOfEntry(entry),
@@ -169,13 +170,14 @@ void tellScanChannel(const PersMessage& notice, uint32_t stateKind, uint16_t ent
 }
 
 void onScanOnChannel(const ScanOnChannel& notice) {
-    tellScanChannel(notice, 1, notice.entry, notice.words[0], notice.words[1], notice.flag);
+    tellScanChannel(notice, SCAN_STATE_STANDS, notice.entry, notice.words[0], notice.words[1],
+                    notice.flag);
 }
 void onScanPriorityChannel(const ScanPriorityChannel& notice) {
-    tellScanChannel(notice, 2, notice.entry, 4, 2, 0);
+    tellScanChannel(notice, SCAN_STATE_VOTED, notice.entry, 4, 2, 0);
 }
 void onScanCurrentChannel(const ScanCurrentChannel& notice) {
-    tellScanChannel(notice, 5, notice.entry, 4, 2, notice.entry);
+    tellScanChannel(notice, SCAN_STATE_TALKS_ON, notice.entry, 4, 2, notice.entry);
 }
 
 void onScanReset(const ScanReset& notice) {
@@ -220,8 +222,8 @@ void setHeard(uint32_t verdict) { setSignalFlag(SIGNAL_HEARD, verdict == 1); }
 void postHeard(uint32_t verdict) { osMsg_Call<setHeard>(TASK_ID_PERS, verdict); }
 
 constexpr MsgRow notices[] = {
-    notServed(ChannelChosen::ID),
-    notServed(ChannelLost::ID),
+    on<ChannelChosen::ID, pers_PublishEntryTexts>,
+    on<ChannelLost::ID, pers_PublishEntryTextsPlain>,
     on<TalkKeyNotice::ID, onTalkKeyNotice>,
     on<CallRequestProgress::ID, onCallRequestProgress>,
     on<ScanBegins::ID, onScanBegins>,

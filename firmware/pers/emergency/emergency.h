@@ -3,4 +3,5 @@
 #include <cstdint>
 
 void emergency_Init();
-bool pers_AreBothFlagsSet();  // an emergency call runs
+bool pers_AreBothFlagsSet();      // an emergency call runs
+bool emergency_IsPriorityHold();  // and may still move to another channel

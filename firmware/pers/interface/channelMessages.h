@@ -37,19 +37,20 @@ constexpr auto pers_PostRequest1c12 = pers_PostFor<ChannelInUse>;
 struct ChannelName : PersMessage {
     static constexpr uint16_t ID = 0x1C7F;
     uint16_t entry;
-    uint8_t inScanList;
-    CountedText<99> name;
-    uint32_t position;
-    uint8_t flags[2];
-    uint8_t starting;
-    uint8_t options[2];
+    uint8_t holdSlot;
+    CountedText<99> name;  // ends in '*' when the user has changed its CTCSS or DCS
+    uint32_t position;     // its number in the zone
+    uint8_t inScanList;    // of its zone
+    uint8_t listOption;
+    uint8_t held;  // by an application, which ends that by the slot
+    uint8_t announced;
 };
 constexpr auto pers_PostRequest1c7f = pers_PostFor<ChannelName>;
 
 struct ZoneName : PersMessage {
     static constexpr uint16_t ID = 0x1C81;
-    uint8_t starting;
-    uint8_t option;
+    uint8_t held;
+    uint8_t comesBack;  // the radio has been on another channel for a while
     NameRecord zone;
 };
 constexpr auto pers_PostRequest1c81 = pers_PostFor<ZoneName>;
@@ -80,6 +81,10 @@ struct ListLookup : PersMessage {
     static constexpr uint16_t ID = 0x1D1A;
     uint16_t zone;
     uint16_t position;
+};
+struct ListLookupAnswer : PersMessage {
+    static constexpr uint16_t ID = 0x1D1B;
+    uint16_t list;  // to scan; 0xFFFF: there is none
 };
 struct SelectionRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C7E;

@@ -2,17 +2,23 @@
 #pragma once
 #include "pers/interface/persMessage.h"
 
+enum ScanRequestKind : uint32_t {
+    SCAN_REQUEST_END,  // back to the user's channel
+    SCAN_REQUEST_START,
+    SCAN_REQUEST_TOGGLE,  // starts the list, or ends it if it runs
+};
 struct ScanRequest : PersMessage {
     static constexpr uint16_t ID = 0x1CA9;
     uint16_t list;
-    uint32_t operation;  // 0: back to the channel; 1: start; 2: start with the linked list
+    ScanRequestKind operation;
 };
+enum ScanOutcome : uint32_t { SCAN_OUTCOME_DONE, SCAN_OUTCOME_REFUSED, SCAN_OUTCOME_QUEUED };
 struct ScanResult : PersMessage {
     static constexpr uint16_t ID = 0x1CAA;
     uint16_t list;
-    uint32_t started;
-    uint32_t outcome;
-    uint32_t reason;
+    uint32_t started;  // 0: it is about the scan's end
+    ScanOutcome outcome;
+    uint32_t reason;  // a ScanRefusal or an ActivityFailure
     uint8_t final;
 };
 struct ScanDetails : PersMessage {
@@ -41,12 +47,20 @@ struct ScanMembersRequest : PersMessage {
 struct ScanMembersChanged : PersMessage {
     static constexpr uint16_t ID = 0x1CAD;
     uint16_t list;
-    uint32_t operation;
     uint32_t result;
+    uint32_t operation;
+};
+enum ScanStateKind : uint32_t {
+    SCAN_STATE_GOES_ON,
+    SCAN_STATE_STANDS,          // on the channel
+    SCAN_STATE_VOTED,           // for the channel
+    SCAN_STATE_DELETED,         // the channel that it stood on is left out from now on
+    SCAN_STATE_DELETE_REFUSED,  // the value is a ScanDeleteRefusal
+    SCAN_STATE_TALKS_ON,        // the channel is where PTT would go
 };
 struct ScanState : PersMessage {
     static constexpr uint16_t ID = 0x1CAE;
-    uint32_t stateKind;  // 0: goes on; 1, 2, 5: stands on a channel; 3: held; 4: a command's result
+    ScanStateKind stateKind;
     NameRecord channel;
     NameRecord zone;
     uint32_t words[2];

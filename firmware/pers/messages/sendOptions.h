@@ -3,3 +3,4 @@
 #include <cstdint>
 
 void persMsgOpt_Publish(uint16_t profile);
+void persMsgOpt_PublishForChannel(uint16_t channel, uint32_t option);

@@ -1,0 +1,70 @@
+#include "sim/testing/wholeRadio.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+#include "platform/osTaskHandler.h"
+#include "sim/board/stateFiles.h"
+#include "sim/testing/powerCut.h"
+
+namespace {
+
+struct {
+    std::function<void(const TaskMessageBody& body)> listener;
+    TaskMessageHandler pers;
+    size_t errorsRead;
+} self;
+
+void overhear(const TaskMessageBody& body) {
+    self.listener(body);
+    self.pers(body);
+}
+
+std::string readLog() {
+    std::string text;
+    char page[4096];
+    uint32_t position = 0;
+    for (bool end = false; !end; text += page) end = sysErr_LogToJson(page, sizeof page, &position);
+    return text;
+}
+
+std::string valueBehind(const std::string& log, size_t from, const std::string& name) {
+    const size_t begin = log.find(name, from) + name.size();
+    return log.substr(begin, log.find_first_of("\",", begin) - begin);
+}
+
+}  // namespace
+
+bool sim_WithNewRadio(const Personality& pages, const std::function<void()>& test) {
+    std::fill_n(stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR), 0xFF);
+    std::fill_n(stateFiles_Map(STATE_RAM), stateFiles_Size(STATE_RAM), 0);
+    sim_MakeRadio(pages);
+    return sim_WithSameRadio(test);
+}
+
+bool sim_WithSameRadio(const std::function<void()>& test) {
+    constexpr uint32_t START_MS = 2000;
+    return SIM_FINISHED == sim_Boot(~0u, [&] {
+               sim_StartRadio();
+               sim_RunFor(START_MS);
+               test();
+           });
+}
+
+void sim_OverhearPers(std::function<void(const TaskMessageBody& body)> listener) {
+    self.listener = std::move(listener);
+    if (!self.pers) self.pers = osTask_ExchangeHandler(TASK_ID_PERS, overhear);
+}
+
+std::string sim_NewErrors() {
+    const std::string log = readLog();
+    const std::string code = "\"line\":";
+    std::string errors;
+    for (size_t at; (at = log.find(code, self.errorsRead)) != std::string::npos;) {
+        errors += valueBehind(log, at, code) + "(" + valueBehind(log, at, "\"aux1\":\"") + "," +
+                  valueBehind(log, at, "\"aux2\":\"") + ") ";
+        self.errorsRead = at + code.size();
+    }
+    return errors;
+}
