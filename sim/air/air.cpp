@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <span>
 
 #include "platform/osClock.h"
 #include "sim/cpu/clock.h"
@@ -10,13 +11,20 @@
 
 namespace {
 
-constexpr size_t MOST_CARRIERS = 256;
 constexpr size_t MOST_LISTENERS = 8;
 constexpr uint32_t WIDTH_HZ = 2500;
 constexpr int DISTURBANCE = 60;  // 0.1 dB
+// How long a DMR sender has its timeslot after a burst. Speech is told once a superframe.
+constexpr uint32_t BURST_MS = 30, SPEECH_MS = 450;
+
+struct Carrier {
+    AirMessage latest;
+    bool isOwn;  // of this process
+    RawTime slotTakenUntil[2];
+};
 
 constinit struct {
-    AirMessage carriers[MOST_CARRIERS];  // the latest message of each sender
+    Carrier carriers[AIR_MOST_CARRIERS + AIR_MOST_CARRIERS_OF_MEMBER];
     size_t carrierCount;
     void (*listeners[MOST_LISTENERS])(const AirMessage& message);
     size_t listenerCount;
@@ -27,33 +35,69 @@ constinit struct {
 
 int levelOf(const AirMessage& message) { return static_cast<int16_t>(uint16_t{message.level}); }
 
-AirMessage* endOfCarriers() { return self.carriers + self.carrierCount; }
+std::span<Carrier> carriers() { return {self.carriers, self.carrierCount}; }
 
-AirMessage* carrierOf(uint32_t sender) {
-    return std::find_if(self.carriers, endOfCarriers(),
-                        [sender](const AirMessage& carrier) { return carrier.sender == sender; });
+Carrier* carrierOf(uint32_t sender) {
+    for (Carrier& carrier : carriers()) {
+        if (carrier.latest.sender == sender) return &carrier;
+    }
+    return nullptr;
 }
 
-void remember(const AirMessage& carrier) {
-    AirMessage* end = endOfCarriers();
-    AirMessage* known = carrierOf(carrier.sender);
-    if (carrier.carrier.modulation == AIR_SILENCE) {
-        if (known == end) return;
-        std::copy(known + 1, end, known);
+void rememberCarrier(const AirMessage& message, bool isOwn) {
+    Carrier* known = carrierOf(message.sender);
+    if (message.carrier.modulation == AIR_SILENCE) {
+        if (known == nullptr) return;
+        std::copy(known + 1, self.carriers + self.carrierCount, known);
         self.carrierCount--;
-    } else if (known != end) {
-        *known = carrier;
-    } else if (self.carrierCount < MOST_CARRIERS) {
-        self.carriers[self.carrierCount++] = carrier;
-    } else {
-        fprintf(stderr, "the air is full: %zu carriers\n", self.carrierCount);
-        abort();
+    } else if (known != nullptr) {
+        known->latest = message;
+        known->isOwn = isOwn;
+    } else if (self.carrierCount < std::size(self.carriers)) {
+        self.carriers[self.carrierCount++] = {.latest = message, .isOwn = isOwn};
     }
 }
 
-void tell(const AirMessage& message) {
-    if (message.type == AIR_CARRIER) remember(message);
+void rememberBurst(const AirMessage& message) {
+    constexpr uint8_t LAST_HEADER_OF_SPEECH = 1;  // the privacy header is 0
+    Carrier* carrier = carrierOf(message.sender);
+    if (carrier == nullptr) return;
+    const uint8_t type = message.burst.type;
+    const bool speechFollows = type == BURST_SPEECH || type <= LAST_HEADER_OF_SPEECH;
+    carrier->slotTakenUntil[message.burst.slot] =
+        simClock_Now() + osClock_MsToRaw(speechFollows ? SPEECH_MS : BURST_MS);
+}
+
+void tell(const AirMessage& message, bool isOwn) {
+    if (message.type == AIR_CARRIER) rememberCarrier(message, isOwn);
+    if (message.type == AIR_BURST) rememberBurst(message);
     for (size_t i = 0; i < self.listenerCount; i++) self.listeners[i](message);
+}
+
+template <class Counts>
+AirReception receptionOf(uint32_t hz, uint32_t exceptSender, Counts counts) {
+    AirReception reception{};
+    int second = INT16_MIN;
+    for (const Carrier& each : carriers()) {
+        const AirMessage& carrier = each.latest;
+        if (carrier.sender == exceptSender || !air_IsNear(carrier.hz, hz) || !counts(each))
+            continue;
+        if (reception.carrier == nullptr || levelOf(carrier) > levelOf(*reception.carrier)) {
+            if (reception.carrier != nullptr) second = levelOf(*reception.carrier);
+            reception.carrier = &carrier;
+        } else {
+            second = std::max(second, levelOf(carrier));
+        }
+    }
+    reception.disturbed =
+        reception.carrier != nullptr && second >= levelOf(*reception.carrier) - DISTURBANCE;
+    return reception;
+}
+
+std::string nameOf(uint32_t sender) {
+    const std::string member = std::to_string(sender % AIR_SITE_CARRIER);
+    if (sender & AIR_TEST_CARRIER) return "radio " + member + "'s test carrier";
+    return (sender >= AIR_SITE_CARRIER ? "site " : "radio ") + member;
 }
 
 std::string textOfCarrier(const AirMessage& message) {
@@ -93,60 +137,56 @@ std::string contentOf(const AirMessage& message) {
 
 }  // namespace
 
-AirMessage air_Message(AirMessageType type) {
-    constexpr size_t lengths[] = {0,
-                                  sizeof(AirMessage::carrier),
-                                  sizeof(AirMessage::tone),
-                                  sizeof(AirMessage::word),
-                                  sizeof(AirMessage::burst),
-                                  sizeof(AirMessage::time)};
-    AirMessage message{.type = type, .length = static_cast<uint16_t>(lengths[type])};
-    message.burst = {};
-    message.sender = self.sender;
-    return message;
-}
-
 void air_Send(AirMessage message) {
     message.sequence = ++self.sequence;
     message.start = simClock_Now();
-    tell(message);
+    tell(message, true);
     if (self.link != nullptr) self.link(message);
 }
 
-void air_Take(const AirMessage& message) { tell(message); }
+void air_Take(const AirMessage& message) {
+    const Carrier* known = carrierOf(message.sender);
+    if (known == nullptr || !known->isOwn) tell(message, false);
+}
 
 void air_Listen(void (*hear)(const AirMessage& message)) {
     if (self.listenerCount == MOST_LISTENERS) abort();
     self.listeners[self.listenerCount++] = hear;
 }
 
-void air_SetLink(void (*send)(const AirMessage& message)) { self.link = send; }
+void air_SetLink(void (*send)(const AirMessage& message)) {
+    self.link = send;
+    for (const Carrier& carrier : carriers()) {
+        if (carrier.isOwn && send != nullptr) send(carrier.latest);
+    }
+}
 
 void air_ForgetOthers() {
     for (size_t i = self.carrierCount; i > 0; i--) {
-        AirMessage carrier = self.carriers[i - 1];
-        if ((carrier.sender & ~AIR_TEST_CARRIER) == self.sender) continue;
-        carrier.carrier.modulation = AIR_SILENCE;
-        tell(carrier);
+        if (self.carriers[i - 1].isOwn) continue;
+        AirMessage silence = self.carriers[i - 1].latest;
+        silence.carrier.modulation = AIR_SILENCE;
+        tell(silence, false);
     }
 }
 
 AirReception air_ReceptionAt(uint32_t hz, uint32_t exceptSender) {
-    AirReception reception{};
-    int second = INT16_MIN;
-    for (size_t i = 0; i < self.carrierCount; i++) {
-        const AirMessage& carrier = self.carriers[i];
-        if (carrier.sender == exceptSender || !air_IsNear(carrier.hz, hz)) continue;
-        if (reception.carrier == nullptr || levelOf(carrier) > levelOf(*reception.carrier)) {
-            if (reception.carrier != nullptr) second = levelOf(*reception.carrier);
-            reception.carrier = &carrier;
-        } else {
-            second = std::max(second, levelOf(carrier));
-        }
+    return receptionOf(hz, exceptSender, [](const Carrier&) { return true; });
+}
+
+AirHearing air_HearingOf(const AirMessage& message, uint32_t hz, uint32_t exceptSender) {
+    const AirReception reception = receptionOf(hz, exceptSender, [&](const Carrier& carrier) {
+        return message.type != AIR_BURST || carrier.latest.sender == message.sender ||
+               carrier.latest.carrier.modulation != AIR_DMR ||
+               carrier.slotTakenUntil[message.burst.slot] >= simClock_Now();
+    });
+    const Carrier* own = carrierOf(message.sender);
+    if (own == nullptr || reception.carrier == nullptr || message.sender == exceptSender ||
+        !air_IsNear(own->latest.hz, hz)) {
+        return AIR_UNHEARD;
     }
-    reception.disturbed =
-        reception.carrier != nullptr && second >= levelOf(*reception.carrier) - DISTURBANCE;
-    return reception;
+    if (reception.carrier == &own->latest) return reception.disturbed ? AIR_DISTURBED : AIR_CLEAR;
+    return AIR_DROWNED;
 }
 
 bool air_IsNear(uint32_t hz, uint32_t otherHz) {
@@ -158,9 +198,8 @@ uint32_t air_Sender() { return self.sender; }
 
 void air_PutTestCarrier(uint32_t hz, int16_t level, uint16_t tone) {
     const uint32_t sender = self.sender | AIR_TEST_CARRIER;
-    if (const AirMessage* former = carrierOf(sender);
-        former != endOfCarriers() && former->hz != hz) {
-        AirMessage silence = *former;
+    if (const Carrier* former = carrierOf(sender); former != nullptr && former->latest.hz != hz) {
+        AirMessage silence = former->latest;
         silence.carrier.modulation = AIR_SILENCE;
         air_Send(silence);
     }
@@ -193,22 +232,19 @@ std::string air_SignalText(uint8_t subAudible, uint32_t value) {
 std::string air_Text() {
     if (self.carrierCount == 0) return "nobody sends\n";
     std::string text;
-    for (size_t i = 0; i < self.carrierCount; i++) {
-        const AirMessage& carrier = self.carriers[i];
-        text += air_TextOf(carrier);
-        text += carrier.sender == self.sender ? "  (this radio)\n" : "\n";
+    for (const Carrier& carrier : carriers()) {
+        text += air_TextOf(carrier.latest);
+        text += carrier.latest.sender == self.sender ? "  (this radio)\n" : "\n";
     }
     return text;
 }
 
 std::string air_TextOf(const AirMessage& message) {
-    const uint32_t sender = message.sender;
     const uint64_t us = osClock_RawToUs(message.start);
     const uint32_t hz = message.hz;
     char text[96];
-    snprintf(text, sizeof text, "%3u.%03u s  radio %u%s  %u.%04u MHz  ",
+    snprintf(text, sizeof text, "%3u.%03u s  %s  %u.%04u MHz  ",
              static_cast<unsigned>(us / 1'000'000), static_cast<unsigned>(us / 1000 % 1000),
-             sender & ~AIR_TEST_CARRIER, sender & AIR_TEST_CARRIER ? "'s test carrier" : "",
-             hz / 1'000'000, hz / 100 % 10'000);
+             nameOf(message.sender).c_str(), hz / 1'000'000, hz / 100 % 10'000);
     return text + contentOf(message);
 }

@@ -10,18 +10,30 @@ void air_Take(const AirMessage& message);  // has come over the link
 
 // Gets all messages, also those sent from here. At most 8.
 void air_Listen(void (*hear)(const AirMessage& message));
-void air_SetLink(void (*send)(const AirMessage& message));
-void air_ForgetOthers();  // the link has ended
+void air_SetLink(
+    void (*send)(const AirMessage& message));  // it gets the carriers from here at once
+void air_ForgetOthers();                       // the link has ended
 
 struct AirReception {
     const AirMessage* carrier;  // null: silence
     bool disturbed;             // another one is hardly weaker
 };
 AirReception air_ReceptionAt(uint32_t hz, uint32_t exceptSender);
+
+// What a receiver at this frequency makes of a tone, word or burst that has just been sent. DMR
+// senders are in each other's way only in the same timeslot.
+enum AirHearing : uint8_t {
+    AIR_UNHEARD,  // its sender has no carrier there
+    AIR_DROWNED,  // by another one that is at least as strong
+    AIR_DISTURBED,
+    AIR_CLEAR,
+};
+AirHearing air_HearingOf(const AirMessage& message, uint32_t hz, uint32_t exceptSender);
 bool air_IsNear(uint32_t hz, uint32_t otherHz);
 
 // The radio's number as a sender; what else sends from this process adds something.
 constexpr uint32_t AIR_TEST_CARRIER = 1u << 31;
+constexpr uint32_t AIR_SITE_CARRIER = 1u << 24;  // once more for each of its channels
 void air_SetSender(uint32_t sender);
 uint32_t air_Sender();
 

@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -23,57 +24,117 @@ namespace {
 
 constexpr int PATIENCE_MS = 5000;  // a radio that restarts comes back
 
-using Radios = std::vector<AirRadio>;
+constexpr int MESSAGES_A_TURN = 64;  // one who never pauses doesn't keep the others waiting
 
-void passOn(const Radios& radios, const AirRadio& from, const AirMessage& message) {
-    for (const AirRadio& radio : radios) {
-        // Who hasn't listened for so long that this fails is out.
-        if (&radio != &from && !airSocket_Send(radio.socket, message)) {
-            shutdown(radio.socket, SHUT_RDWR);
+struct Member : AirMember {
+    AirCarriers known;  // of the others, as it has been told
+    bool isBehind;      // it doesn't read; nothing is kept for it
+};
+using Members = std::vector<Member>;
+
+bool tell(Member& member, AirMessage message) {
+    message.start = simClock_HostNow();
+    member.isBehind = !airSocket_Send(member.socket, message);
+    if (!member.isBehind) airCarriers_Follow(member.known, message);
+    return !member.isBehind;
+}
+
+void passOn(Members& members, const Member& from, const AirMessage& message) {
+    for (Member& member : members) {
+        if (&member != &from && member.socket >= 0 && !member.isBehind) tell(member, message);
+    }
+}
+
+const Member* ownerOf(const Members& members, uint32_t sender) {
+    for (const Member& member : members) {
+        if (airCarriers_Find(member.carriers, sender) != nullptr) return &member;
+    }
+    return nullptr;
+}
+
+// For one who is new, or reads again: the carriers that have gone, and those that are on.
+void bringUpToDate(const Members& members, Member& member) {
+    member.isBehind = false;
+    for (AirMessage carrier : AirCarriers(member.known)) {
+        const Member* owner = ownerOf(members, carrier.sender);
+        carrier.carrier.modulation = AIR_SILENCE;
+        if ((owner == nullptr || owner == &member) && !tell(member, carrier)) return;
+    }
+    for (const Member& other : members) {
+        if (&other == &member) continue;
+        for (const AirMessage& carrier : other.carriers) {
+            const AirMessage* known = airCarriers_Find(member.known, carrier.sender);
+            const bool isNews = known == nullptr || known->hz != carrier.hz ||
+                                known->level != carrier.level ||
+                                memcmp(&known->carrier, &carrier.carrier, sizeof carrier.carrier);
+            if (isNews && !tell(member, carrier)) return;
         }
     }
 }
 
-void serve(Radios& radios, AirRadio& radio) {
-    AirMessage message;
-    AirArrival arrival;
-    while ((arrival = airSocket_Receive(radio.socket, &message, false)) == AIR_ARRIVED) {
-        airRadio_Remember(radio, message);
-        passOn(radios, radio, message);
-    }
-    if (arrival == AIR_NOTHING) return;
-    for (const AirMessage& silence : airRadio_Leave(radio)) passOn(radios, radio, silence);
+// Nobody speaks under another one's number, or without a carrier.
+bool maySend(const Members& members, const Member& member, const AirMessage& message) {
+    if (message.type == AIR_TIME) return false;
+    if (const Member* owner = ownerOf(members, message.sender)) return owner == &member;
+    if (message.type != AIR_CARRIER || message.carrier.modulation == AIR_SILENCE) return false;
+    size_t all = 0;
+    for (const Member& each : members) all += each.carriers.size();
+    return member.carriers.size() < AIR_MOST_CARRIERS_OF_MEMBER && all < AIR_MOST_CARRIERS;
 }
 
-void welcome(Radios& radios, int socket) {
-    if (socket < 0) return;
-    bool reached = airSocket_Send(socket, air_Message(AIR_TIME));
-    for (const AirRadio& radio : radios) {
-        for (const AirMessage& carrier : radio.carriers) {
-            reached = reached && airSocket_Send(socket, carrier);
+// One who has gone is heard to his end at once: he may be back already, with the same numbers.
+void serve(Members& members, Member& member, bool hasGone) {
+    for (int i = 0; i < MESSAGES_A_TURN || hasGone; i++) {
+        AirMessage message;
+        switch (airSocket_Receive(member.socket, &message, false)) {
+            case AIR_ARRIVED:
+                if (!maySend(members, member, message)) break;
+                airCarriers_Follow(member.carriers, message);
+                passOn(members, member, message);
+                break;
+            case AIR_MALFORMED:
+                break;
+            case AIR_NOTHING:
+                return;
+            case AIR_CONNECTION_LOST:
+                for (const AirMessage& silence : airMember_Leave(member)) {
+                    passOn(members, member, silence);
+                }
+                return;
         }
     }
-    if (reached) {
-        radios.push_back({.socket = socket});
-    } else {
-        close(socket);
+}
+
+void welcome(Members& members, int socket) {
+    if (socket < 0) {
+        usleep(10'000);  // no descriptor is left until somebody leaves
+        return;
     }
+    members.push_back({{.socket = socket}});
+    AirMessage greeting = air_Message(AIR_TIME);
+    greeting.sender = 0;
+    if (tell(members.back(), greeting)) bringUpToDate(members, members.back());
 }
 
 void run(int listener) {
-    Radios radios;
+    Members members;
     for (;;) {
         std::vector<pollfd> looked{{listener, POLLIN, 0}};
-        for (const AirRadio& radio : radios) looked.push_back({radio.socket, POLLIN, 0});
-        const int ready = poll(looked.data(), looked.size(), radios.empty() ? PATIENCE_MS : -1);
+        for (const Member& member : members) {
+            const short events = member.isBehind ? POLLIN | POLLOUT : POLLIN;
+            looked.push_back({member.socket, events, 0});
+        }
+        const int ready = poll(looked.data(), looked.size(), members.empty() ? PATIENCE_MS : -1);
         if (ready == 0) return;
         if (ready < 0) continue;
-        for (size_t i = 0; i < radios.size(); i++) {
-            if (looked[i + 1].revents != 0) serve(radios, radios[i]);
+        for (size_t i = 0; i < members.size(); i++) {
+            const short events = looked[i + 1].revents;
+            if (events & POLLOUT) bringUpToDate(members, members[i]);
+            if (events & ~POLLOUT) serve(members, members[i], events & POLLHUP);
         }
-        std::erase_if(radios, [](const AirRadio& radio) { return radio.socket < 0; });
+        std::erase_if(members, [](const Member& member) { return member.socket < 0; });
         if (looked[0].revents != 0) {
-            welcome(radios, accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
+            welcome(members, accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
         }
     }
 }
@@ -101,16 +162,9 @@ struct Place {
 };
 
 int connectTo(const Place& place) {
-    const int hub = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
-    const timeval patience{.tv_sec = 2, .tv_usec = 0};
-    setsockopt(hub, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
+    const int hub = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     const sockaddr_un address = place.address();
-    AirMessage greeting;
-    // A hub that is about to end doesn't greet any more.
-    if (connect(hub, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
-        airSocket_Receive(hub, &greeting, true) == AIR_ARRIVED) {
-        return hub;
-    }
+    if (connect(hub, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) return hub;
     close(hub);
     return -1;
 }
@@ -119,15 +173,17 @@ int connectTo(const Place& place) {
 int lock(const Place& place) {
     const int file =
         openat(place.folder, (place.name + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0) return file;
+    if (file < 0) return -1;
+    if (flock(file, LOCK_EX | LOCK_NB) == 0) return file;
     close(file);
     return -1;
 }
 
-// A process of its own, which keeps nothing of the radio that started it but these files.
+// A process of its own, which keeps nothing of the member that started it but these files.
 [[noreturn]] void becomeHub(const Place& place, int listener, int lockFile) {
     setsid();
     prctl(PR_SET_NAME, "radio-air");
+    for (int number = 1; number < SIGRTMIN; number++) signal(number, SIG_DFL);
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
@@ -152,40 +208,66 @@ bool startHub(const Place& place, int lockFile) {
     const bool listens =
         bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
         listen(listener, 64) == 0;
-    const pid_t hub = listens ? fork() : -1;
-    if (hub == 0) becomeHub(place, listener, lockFile);
+    // As a grandchild it is nobody's to wait for.
+    const pid_t between = listens ? fork() : -1;
+    if (between == 0) {
+        if (fork() == 0) becomeHub(place, listener, lockFile);
+        _exit(EXIT_SUCCESS);
+    }
     close(listener);
-    return hub > 0;
+    if (between < 0) return false;
+    while (waitpid(between, nullptr, 0) < 0 && errno == EINTR) continue;
+    return true;
 }
 
-int join(const Place& place) {
-    constexpr int TRIES = 100;
-    for (int i = 0; i < TRIES; i++) {
-        const int hub = connectTo(place);
-        if (hub >= 0) return hub;
-        const int lockFile = lock(place);
-        if (lockFile < 0) {
-            usleep(20'000);  // another radio starts the hub at this moment
-            continue;
-        }
-        const bool started = startHub(place, lockFile);
-        close(lockFile);
-        if (!started) return -1;
-    }
-    errno = ETIMEDOUT;
-    return -1;
+int connectOrStart(const Place& place) {
+    if (const int hub = connectTo(place); hub >= 0) return hub;
+    const int lockFile = lock(place);
+    if (lockFile < 0) return -1;
+    const bool started = startHub(place, lockFile);
+    close(lockFile);
+    return started ? connectTo(place) : -1;
+}
+
+// A hub that is about to end doesn't greet any more.
+bool isGreeted(int hub) {
+    constexpr int GREETING_MS = 2000;
+    pollfd looked{hub, POLLIN, 0};
+    AirMessage greeting;
+    return poll(&looked, 1, GREETING_MS) == 1 &&
+           airSocket_Receive(hub, &greeting, false) == AIR_ARRIVED;
 }
 
 }  // namespace
 
-int airHub_Join(const std::string& air) {
+bool airHub_IsName(const std::string& air) {  // it becomes that of a file
+    return !air.empty() && air.size() <= 64 && air[0] != '.' && air.find('/') == std::string::npos;
+}
+
+int airHub_TryToJoin(const std::string& air) {
     const std::string folder = folderOfAirs();
+    for (size_t end = folder.find('/', 1); end != std::string::npos;
+         end = folder.find('/', end + 1)) {
+        mkdir(folder.substr(0, end).c_str(), 0777);
+    }
     mkdir(folder.c_str(), 0700);
     const Place place{open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC), air};
-    const int hub = place.folder < 0 ? -1 : join(place);
-    if (hub < 0) {
-        fprintf(stderr, "air '%s' in %s: %s\n", air.c_str(), folder.c_str(), strerror(errno));
-    }
+    if (place.folder < 0) return -1;
+    const int hub = connectOrStart(place);
     close(place.folder);
     return hub;
+}
+
+int airHub_Join(const std::string& air) {
+    constexpr int TRIES = 100;
+    int reason = 0;
+    for (int i = 0; i < TRIES; i++) {
+        const int hub = airHub_TryToJoin(air);
+        reason = hub < 0 ? errno : ETIMEDOUT;
+        if (hub >= 0 && isGreeted(hub)) return hub;
+        if (hub >= 0) close(hub);
+        usleep(20'000);  // another member may start the hub at this moment
+    }
+    fprintf(stderr, "air '%s' in %s: %s\n", air.c_str(), folderOfAirs().c_str(), strerror(reason));
+    return -1;
 }

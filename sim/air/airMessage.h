@@ -1,4 +1,5 @@
-// What radios on one air tell each other, also between processes.
+// What the members of one air tell each other, also between processes. docs/air.md has it for those
+// who write a member of their own.
 #pragma once
 #include <cstddef>
 
@@ -12,6 +13,9 @@ enum AirMessageType : uint8_t {
     AIR_TIME,  // between a radio and its hub
 };
 enum AirModulation : uint8_t { AIR_SILENCE, AIR_ANALOG, AIR_DMR };
+enum AirBurstOrigin : uint8_t { AIR_FROM_SITE = 1, AIR_FROM_MOBILE };  // a burst's syncParameter
+
+constexpr size_t AIR_MOST_CARRIERS = 256, AIR_MOST_CARRIERS_OF_MEMBER = 32;
 
 struct AirMessage {
     Be32 magic = 0x41495231;
@@ -20,7 +24,7 @@ struct AirMessage {
     Be16 length;  // of the content
     Be32 sender;
     Be32 sequence;
-    Be64 start;  // counts of the radio's clock
+    Be64 start;  // counts: in step of the sender's clock, behind a hub of the machine's
     Be32 hz;
     Be16 level;  // at every receiver, 0.1 dBm
     Be16 unused;
@@ -55,3 +59,6 @@ static_assert(offsetof(AirMessage, carrier) == 32 && sizeof(AirMessage) == 66);
 
 // A message of this type with the length that belongs to it.
 AirMessage air_Message(AirMessageType type);
+
+// Whether a packet of this size is a message, with all that its type needs and values that exist.
+bool air_IsWellFormed(const AirMessage& message, size_t size);

@@ -1,5 +1,6 @@
 #include "sim/air/airSocket.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -10,20 +11,23 @@ namespace {
 
 constexpr size_t HEADER = offsetof(AirMessage, carrier);
 
-bool isWhole(const AirMessage& message, ssize_t size) {
-    const AirMessage own{};
-    return size >= static_cast<ssize_t>(HEADER) && message.magic == own.magic &&
-           message.version == own.version && HEADER + message.length == static_cast<size_t>(size);
+// An empty packet reads like the end.
+bool hasEnded(int socket) {
+    pollfd looked{socket, POLLRDHUP, 0};
+    return poll(&looked, 1, 0) != 0;
 }
 
 }  // namespace
 
 AirArrival airSocket_Receive(int socket, AirMessage* message, bool waits) {
     for (;;) {
-        const ssize_t size = recv(socket, message, sizeof *message, waits ? 0 : MSG_DONTWAIT);
-        if (size < 0 && errno == EINTR) continue;
+        const ssize_t size =
+            recv(socket, message, sizeof *message, MSG_TRUNC | (waits ? 0 : MSG_DONTWAIT));
+        // A reset only says that the other end has left something unread; what it sent still comes.
+        if (size < 0 && (errno == EINTR || errno == ECONNRESET)) continue;
         if (size < 0 && errno == EAGAIN) return AIR_NOTHING;
-        return isWhole(*message, size) ? AIR_ARRIVED : AIR_CONNECTION_LOST;
+        if (size < 0 || (size == 0 && hasEnded(socket))) return AIR_CONNECTION_LOST;
+        return air_IsWellFormed(*message, static_cast<size_t>(size)) ? AIR_ARRIVED : AIR_MALFORMED;
     }
 }
 
@@ -31,17 +35,24 @@ bool airSocket_Send(int socket, const AirMessage& message) {
     return send(socket, &message, HEADER + message.length, MSG_NOSIGNAL | MSG_DONTWAIT) > 0;
 }
 
-void airRadio_Remember(AirRadio& radio, const AirMessage& message) {
-    if (message.type != AIR_CARRIER) return;
-    std::erase_if(radio.carriers, [&message](const AirMessage& carrier) {
-        return carrier.sender == message.sender;
-    });
-    if (message.carrier.modulation != AIR_SILENCE) radio.carriers.push_back(message);
+const AirMessage* airCarriers_Find(const AirCarriers& carriers, uint32_t sender) {
+    for (const AirMessage& carrier : carriers) {
+        if (carrier.sender == sender) return &carrier;
+    }
+    return nullptr;
 }
 
-std::vector<AirMessage> airRadio_Leave(AirRadio& radio) {
-    close(std::exchange(radio.socket, -1));
-    std::vector<AirMessage> silences = std::move(radio.carriers);
+void airCarriers_Follow(AirCarriers& carriers, const AirMessage& message) {
+    if (message.type != AIR_CARRIER) return;
+    std::erase_if(carriers, [&message](const AirMessage& carrier) {
+        return carrier.sender == message.sender;
+    });
+    if (message.carrier.modulation != AIR_SILENCE) carriers.push_back(message);
+}
+
+std::vector<AirMessage> airMember_Leave(AirMember& member) {
+    close(std::exchange(member.socket, -1));
+    std::vector<AirMessage> silences = std::exchange(member.carriers, {});
     for (AirMessage& silence : silences) silence.carrier.modulation = AIR_SILENCE;
     return silences;
 }

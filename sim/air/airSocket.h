@@ -1,4 +1,4 @@
-// The connection between a radio and the hub of its air.
+// The connection between a member and the hub of its air.
 #pragma once
 #include <vector>
 
@@ -8,15 +8,20 @@
 // What is sent takes effect so much later in other processes, which may therefore run so far ahead.
 constexpr RawTime AIR_DELAY = 5 * 1024;
 
-enum AirArrival : uint8_t { AIR_ARRIVED, AIR_NOTHING, AIR_CONNECTION_LOST };
+enum AirArrival : uint8_t { AIR_ARRIVED, AIR_NOTHING, AIR_MALFORMED, AIR_CONNECTION_LOST };
 AirArrival airSocket_Receive(int socket, AirMessage* message, bool waits);
-[[nodiscard]] bool airSocket_Send(int socket, const AirMessage& message);  // false: lost
+// Never waits. False: the other end is gone, or hasn't read for long.
+[[nodiscard]] bool airSocket_Send(int socket, const AirMessage& message);
 
-// A radio, as its hub sees it.
-struct AirRadio {
-    int socket;                        // -1: gone
-    std::vector<AirMessage> carriers;  // that it has on the air
+// The carriers that are on, each as its latest message.
+using AirCarriers = std::vector<AirMessage>;
+const AirMessage* airCarriers_Find(const AirCarriers& carriers, uint32_t sender);
+void airCarriers_Follow(AirCarriers& carriers, const AirMessage& message);
+
+// A radio, a site or another program, as its hub sees it.
+struct AirMember {
+    int socket;            // -1: gone
+    AirCarriers carriers;  // that it has on the air
 };
-void airRadio_Remember(AirRadio& radio, const AirMessage& message);
 // Closes the connection; gives what the others have to hear now.
-std::vector<AirMessage> airRadio_Leave(AirRadio& radio);
+std::vector<AirMessage> airMember_Leave(AirMember& member);

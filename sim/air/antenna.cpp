@@ -27,6 +27,7 @@ constexpr uint32_t FRAME_MS = 70, SUPERFRAME_MS = 370;
 
 void endDmrCarrier(SimEvent*);
 void endTone(SimEvent*);
+void lookAtCarriers(SimEvent*);
 
 struct Carrier {
     uint32_t hz;  // 0: none
@@ -44,6 +45,9 @@ constinit struct {
     SimEvent dmrEnds{.run = endDmrCarrier};
 
     uint32_t receiveHz;  // 0: the receiver is off
+    Heard heard;         // as the DSP knows it
+    SimEvent carrierChanges{.run = lookAtCarriers};
+    RawTime modemsBusyUntil;
     struct {
         SimEvent ends{.run = endTone};
         ToneKind kind;
@@ -135,7 +139,7 @@ BurstResult sendBurst(const AirBurst& burst) {
     if (self.sent.hz == 0) return BURST_SENT;  // the synthesizer isn't locked: nobody hears it
     AirMessage message = messageOf(AIR_BURST);
     message.burst = {
-        .slot = burst.slot,
+        .slot = static_cast<uint8_t>(burst.slot % 2),  // "both" sends in the first
         .type = burst.type,
         .sync = static_cast<uint8_t>(isSpeech ? SYNC_VOICE : SYNC_DATA),
         .syncParameter = SYNC_OF_MOBILE,
@@ -206,23 +210,38 @@ void hearBurst(const AirMessage& message, bool bad) {
     burstModem_Hear(burst);
 }
 
+// Carriers elsewhere come and go all the time, and must not restart the DSP's decoders.
+void lookAtCarriers(SimEvent*) {
+    const Heard heard = listen();
+    if (std::exchange(self.heard, heard) != heard) hearing_Changed();
+}
+
+// No transmitter sends that much. What comes in a heap because this machine was busy does pass.
+bool isBeyondModems() {
+    constexpr RawTime EACH = osClock_MsToRaw(4), HEAP = 48 * EACH;
+    const RawTime now = simClock_Now();
+    if (self.modemsBusyUntil > now + HEAP) return true;
+    self.modemsBusyUntil = std::max(self.modemsBusyUntil, now) + EACH;
+    return false;
+}
+
 void hear(const AirMessage& message) {
-    if (message.sender == air_Sender() || !air_IsNear(message.hz, self.receiveHz)) return;
-    if (message.type == AIR_CARRIER) {
-        hearing_Changed();
+    if (message.sender == air_Sender() || self.receiveHz == 0) return;
+    if (message.type == AIR_CARRIER) {  // also one that has moved away from here
+        if (!self.carrierChanges.waits) simClock_At(&self.carrierChanges, simClock_Now());
         return;
     }
-    const AirReception now = reception();
-    if (now.carrier == nullptr || now.carrier->sender != message.sender) return;  // drowned
+    const AirHearing hearing = air_HearingOf(message, self.receiveHz, air_Sender());
+    if (hearing == AIR_UNHEARD || hearing == AIR_DROWNED || isBeyondModems()) return;
     switch (message.type) {
         case AIR_TONE:
             hearTone(message);
             break;
         case AIR_WORD:
-            wordModem_Hear(message.word ^ (now.disturbed ? 0x5555 : 0));
+            wordModem_Hear(message.word ^ (hearing == AIR_DISTURBED ? 0x5555 : 0));
             break;
         case AIR_BURST:
-            hearBurst(message, now.disturbed);
+            hearBurst(message, hearing == AIR_DISTURBED);
             break;
     }
 }
@@ -232,6 +251,7 @@ void updateReceiver() {
     const uint32_t hz = now.receives || now.dspSwitches ? now.receiveHz : 0;
     if (hz == self.receiveHz) return;
     self.receiveHz = hz;
+    self.heard = listen();
     self.siteHeard = 0;
     if (hz != 0) {
         hearing_ReceiverOn();

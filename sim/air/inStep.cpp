@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
@@ -15,12 +16,14 @@
 
 namespace {
 
-struct Radio : AirRadio {
+struct Radio : AirMember {
     pid_t process;
     bool waits;
     RawTime next;  // does nothing before, unless somebody sends
 };
-using Radios = std::vector<Radio>;
+using Radios = std::vector<Radio>;  // and behind them the sites
+
+constinit struct { std::vector<std::function<bool()>> sites; } self{};
 
 [[noreturn]] void become(uint32_t number, int hub, const std::function<bool()>& radio,
                          uint64_t seed) {
@@ -53,15 +56,20 @@ std::vector<AirMessage> hear(Radio& radio) {
     std::vector<AirMessage> sent;
     AirMessage message;
     while (!radio.waits) {
-        if (airSocket_Receive(radio.socket, &message, true) != AIR_ARRIVED) {
-            for (const AirMessage& silence : airRadio_Leave(radio)) sent.push_back(silence);
+        const AirArrival arrival = airSocket_Receive(radio.socket, &message, true);
+        if (arrival == AIR_MALFORMED) {
+            fprintf(stderr, "malformed: %s\n", air_TextOf(message).c_str());
+            abort();
+        }
+        if (arrival != AIR_ARRIVED) {
+            for (const AirMessage& silence : airMember_Leave(radio)) sent.push_back(silence);
             return sent;
         }
         if (message.type == AIR_TIME) {
             radio.waits = true;
             radio.next = message.time.until;
         } else {
-            airRadio_Remember(radio, message);
+            airCarriers_Follow(radio.carriers, message);
             sent.push_back(message);
         }
     }
@@ -81,7 +89,7 @@ std::vector<AirMessage> hearAll(Radios& radios) {
 }
 
 void passOn(Radios& radios, const AirMessage& message) {
-    const size_t from = (message.sender & ~AIR_TEST_CARRIER) - 1;
+    const size_t from = message.sender % AIR_SITE_CARRIER - 1;
     for (size_t i = 0; i < radios.size(); i++) {
         if (i == from || radios[i].socket < 0) continue;
         if (!airSocket_Send(radios[i].socket, message)) abort();
@@ -90,13 +98,14 @@ void passOn(Radios& radios, const AirMessage& message) {
 }
 
 // As far as nobody can be reached by what another one hasn't sent yet. Who does nothing until then
-// sleeps on. False: all have gone.
+// sleeps on. False: all have gone but the sites.
 bool letGoOn(Radios& radios) {
+    const auto isThere = [](const Radio& radio) { return radio.socket >= 0; };
+    if (std::none_of(radios.begin(), radios.end() - std::ssize(self.sites), isThere)) return false;
     RawTime first = UINT64_MAX;
     for (const Radio& radio : radios) {
         if (radio.socket >= 0) first = std::min(first, radio.next);
     }
-    if (first == UINT64_MAX) return false;
     AirMessage grant = air_Message(AIR_TIME);
     grant.time.until = first + AIR_DELAY;
     for (Radio& radio : radios) {
@@ -109,19 +118,28 @@ bool letGoOn(Radios& radios) {
 
 }  // namespace
 
+void inStep_AddSite(const std::function<bool()>& site) { self.sites.push_back(site); }
+void inStep_RemoveLastSite() { self.sites.pop_back(); }
+
 AirRun inStep_Run(const std::vector<std::function<bool()>>& bodies, uint64_t seed) {
-    Radios radios = start(bodies, seed);
+    std::vector<std::function<bool()>> all = bodies;
+    all.insert(all.end(), self.sites.begin(), self.sites.end());
+    Radios radios = start(all, seed);
     AirRun run{.passed = true};
     do {
         for (const AirMessage& message : hearAll(radios)) {
-            run.air += air_TextOf(message) + "\n";
+            const bool isOfSite = message.sender % AIR_SITE_CARRIER > bodies.size();
+            if (!isOfSite || message.type == AIR_CARRIER) run.air += air_TextOf(message) + "\n";
             passOn(radios, message);
         }
     } while (letGoOn(radios));
     for (const Radio& radio : radios) {
+        const bool hasLasted = radio.socket >= 0;  // a site, which has no end of its own
+        if (hasLasted) kill(radio.process, SIGKILL);
         int status;
         waitpid(radio.process, &status, 0);
-        if (status != 0) run.passed = false;
+        if (hasLasted) close(radio.socket);
+        if (!hasLasted && status != 0) run.passed = false;
     }
     return run;
 }

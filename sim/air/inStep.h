@@ -8,9 +8,13 @@
 
 struct AirRun {
     bool passed;      // all said so
-    std::string air;  // a line for all that was sent, in its order
+    std::string air;  // a line for all that radios sent and for the carriers of sites, in order
 };
 
 // Called in a thread of the radio's kernel, which each radio begins with as a copy of its own. A
 // seed other than 0 lets interrupts come at random moments.
 AirRun inStep_Run(const std::vector<std::function<bool()>>& radios, uint64_t seed = 0);
+
+// A site takes part in every run from now on, for as long as there is a radio.
+void inStep_AddSite(const std::function<bool()>& site);
+void inStep_RemoveLastSite();

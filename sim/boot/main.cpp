@@ -9,6 +9,8 @@
 #include <string>
 
 #include "personality/unitLabel.h"
+#include "sim/air/airHub.h"
+#include "sim/air/siteProgram.h"
 #include "sim/board/panel.h"
 #include "sim/boot/supervisor.h"
 
@@ -22,11 +24,6 @@ int refuse(const std::string& reason) {
 std::string homeState() {
     const char* home = getenv("HOME");
     return std::string(home != nullptr ? home : "") + "/.local/state/radio";
-}
-
-bool isNameOfAir(const std::string& name) {  // it becomes that of a file
-    return !name.empty() && name.size() <= 64 && name[0] != '.' &&
-           name.find('/') == std::string::npos;
 }
 
 // 0: the text is none.
@@ -48,7 +45,7 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
     const std::string text = value;
     if (option == "--air") {
         options->air = value;
-        if (!isNameOfAir(text)) return "an air can't be called '" + text + "'";
+        if (!airHub_IsName(text)) return "an air can't be called '" + text + "'";
     } else if (option == "--coap") {
         options->apiPort = portNumber(value);
         if (options->apiPort == 0) return "'" + text + "' is no port";
@@ -70,6 +67,9 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
 }  // namespace
 
 int main(int count, char** arguments) {
+    if (count > 1 && strcmp(arguments[1], "site") == 0) {
+        return siteProgram_Run({arguments + 2, arguments + count});
+    }
     const std::map<std::string, const char*> values = {
         {"--state", "a directory"}, {"--air", "a name"},    {"--coap", "a port"},
         {"--start", "a mode"},      {"--unit", "a number"}, {"--uart0", "'ppp' or 'commands'"}};

@@ -56,6 +56,7 @@ constexpr auto LEAST_BETWEEN_STARTS = std::chrono::milliseconds(500);
 
 constinit struct {
     const char* state;
+    const char* air;
     char start;
     HangReport* hang;  // shared with the radio
     sigset_t signals;
@@ -108,7 +109,7 @@ constexpr int NO_HUB = -1;
     if (!panel_Open(self.state)) perror("panel");
     if (airHub != NO_HUB) {
         air_SetSender(static_cast<uint32_t>(getpid()));
-        airLink_Follow(airHub);
+        airLink_Follow(airHub, self.air);
     }
     traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
     watchdogTimer_Start();
@@ -191,6 +192,7 @@ bool prepare(const SupervisorOptions& options) {
     }
     self.hang = static_cast<HangReport*>(shared);
     self.state = options.state;
+    self.air = options.air;
     self.start = options.start;
     sigemptyset(&self.signals);
     for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&self.signals, signal);

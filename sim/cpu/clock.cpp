@@ -27,16 +27,10 @@ constinit struct {
     unsigned unlocks;
     HostPort* ports;
     RawTime hostAhead;  // what the host's clock shows more than ours
-    RawTime nextLook;   // at the host's ports, host time
+    RawTime lost;
+    RawTime nextLook;  // at the host's ports, host time
     uint64_t random;
 } self{};
-
-RawTime hostNow() {
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return static_cast<RawTime>(time.tv_sec) * RAW_PER_SECOND +
-           static_cast<RawTime>(time.tv_nsec) * 1024 / 1'000'000;
-}
 
 void moveTo(RawTime time) {
     while (self.events != nullptr && self.events->due <= time && !self.runsEvents) {
@@ -59,10 +53,11 @@ void moveTo(RawTime time) {
 // What the radio meant to sleep counts in full; what the host lost beyond that hardly does, or
 // every time-out of the radio would fire at once.
 void followHost(RawTime meant) {
-    RawTime time = hostNow() - self.hostAhead;
+    RawTime time = simClock_HostNow() - self.hostAhead;
     const RawTime latest = (meant > self.now ? meant : self.now) + MOST_CATCH_UP;
     if (time > latest && time - latest < RawTime{1} << 62) {
         self.hostAhead += time - latest;
+        self.lost += time - latest;
         time = latest;
     }
     if (time > self.now && time - self.now < RawTime{1} << 62) moveTo(time);
@@ -132,7 +127,7 @@ void simClock_Idle() {
         return;
     }
     const RawTime next = self.events != nullptr ? self.events->due : self.now + 1000 * RAW_PER_MS;
-    const RawTime host = hostNow() - self.hostAhead;
+    const RawTime host = simClock_HostNow() - self.hostAhead;
     const int64_t left = static_cast<int64_t>(next - host);
     lookAtPorts(left <= 0 ? 0 : static_cast<RawTime>(left));
     followHost(next);
@@ -150,7 +145,7 @@ void simClock_AtUnlock() {
     }
     if (self.ports == nullptr || ++self.unlocks < UNLOCKS_PER_LOOK) return;
     self.unlocks = 0;
-    const RawTime host = hostNow();
+    const RawTime host = simClock_HostNow();
     if (host < self.nextLook) return;
     self.nextLook = host + RAW_PER_MS;
     lookAtPorts(0);
@@ -158,7 +153,7 @@ void simClock_AtUnlock() {
 }
 
 void simClock_Attach(HostPort* port) {
-    if (self.ports == nullptr) self.hostAhead = hostNow() - self.now;
+    if (self.ports == nullptr) self.hostAhead = simClock_HostNow() - self.now;
     port->attached = true;
     port->next = self.ports;
     self.ports = port;
@@ -171,6 +166,15 @@ void simClock_Detach(HostPort* port) {
     *place = port->next;
     port->attached = false;
 }
+
+RawTime simClock_HostNow() {
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return static_cast<RawTime>(time.tv_sec) * RAW_PER_SECOND +
+           static_cast<RawTime>(time.tv_nsec) * 1024 / 1'000'000;
+}
+
+RawTime simClock_Lost() { return self.lost; }
 
 void simClock_Seed(uint64_t seed) { self.random = seed * 2 + 1; }
 

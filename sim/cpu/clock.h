@@ -37,6 +37,8 @@ struct HostPort {
 };
 void simClock_Attach(HostPort* port);
 void simClock_Detach(HostPort* port);
+RawTime simClock_HostNow();  // the same in all processes of this machine
+RawTime simClock_Lost();     // what this clock has left out while the process stood still
 
 // Interrupts come at random moments from now on: finds the races that a real processor has.
 void simClock_Seed(uint64_t seed);

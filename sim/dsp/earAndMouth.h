@@ -15,6 +15,7 @@ struct Heard {
     int16_t offset;  // from the tuned frequency, as command 76 tells it
     SubAudible subAudible;
     uint32_t subAudibleValue;  // 0.1 Hz, or a code of 23 bits
+    bool operator==(const Heard&) const = default;
 };
 struct Ear {
     Heard (*listen)();

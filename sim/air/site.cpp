@@ -1,0 +1,204 @@
+#include "sim/air/site.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <iterator>
+#include <sstream>
+
+#include "platform/osClock.h"
+#include "sim/air/air.h"
+#include "sim/air/dmrRepeater.h"
+#include "sim/cpu/clock.h"
+#include "sim/dsp/earAndMouth.h"
+
+namespace {
+
+constexpr const SiteKind* kinds[] = {&dmrRepeater};
+
+struct Carrier {
+    uint32_t sendHz;
+    uint32_t listenHz;  // 0: never tuned
+    AirModulation modulation;
+};
+
+void onBeat(SimEvent*);
+
+constinit struct {
+    const SiteKind* kind;
+    SiteSetting setting;
+    Carrier carriers[AIR_MOST_CARRIERS_OF_MEMBER];
+    int16_t level = -700;  // 0.1 dBm
+    uint32_t errorPercent;
+    uint32_t random = 1;
+    RawTime started;
+    uint64_t nextBeat;
+    SimEvent beat{.run = onBeat};
+} self{};
+
+// --- Pace
+
+// Unlike a radio's, a site's time goes on while its process stands still.
+RawTime sinceStart() { return simClock_Now() + simClock_Lost() - self.started; }
+
+RawTime timeOfBeat(uint64_t number) {
+    return number * osClock_MsToRaw(self.kind->pace.inMs) / self.kind->pace.beats;
+}
+
+void onBeat(SimEvent*) {
+    const RawTime now = sinceStart();
+    while (timeOfBeat(self.nextBeat + 1) <= now) self.nextBeat++;
+    self.kind->beat(self.nextBeat++);
+    simClock_At(&self.beat, simClock_Now() + timeOfBeat(self.nextBeat) - now);
+}
+
+// --- Carriers
+
+uint32_t senderOf(unsigned carrier) { return air_Sender() + (carrier + 1) * AIR_SITE_CARRIER; }
+
+AirMessage messageOf(unsigned carrier, AirMessageType type) {
+    AirMessage message = air_Message(type);
+    message.sender = senderOf(carrier);
+    message.hz = self.carriers[carrier].sendHz;
+    message.level = static_cast<uint16_t>(self.level);
+    return message;
+}
+
+void sendCarrier(unsigned carrier) {
+    AirMessage message = messageOf(carrier, AIR_CARRIER);
+    message.carrier.modulation = self.carriers[carrier].modulation;
+    air_Send(message);
+}
+
+void hear(const AirMessage& message) {
+    if (message.type == AIR_CARRIER) return;
+    for (unsigned i = 0; i < std::size(self.carriers); i++) {
+        const uint32_t hz = self.carriers[i].listenHz;
+        const AirHearing hearing = hz != 0 ? air_HearingOf(message, hz, senderOf(i)) : AIR_UNHEARD;
+        if (hearing != AIR_UNHEARD) self.kind->hear(i, message, hearing == AIR_CLEAR);
+    }
+}
+
+// --- Typed lines
+
+bool setLevel(const SiteWords& arguments) {
+    const auto dBm = arguments.size() == 1 ? site_Number(arguments[0], -140, 0) : std::nullopt;
+    if (!dBm) return false;
+    self.level = static_cast<int16_t>(*dBm * 10);
+    for (unsigned i = 0; i < std::size(self.carriers); i++) {
+        if (self.carriers[i].modulation != AIR_SILENCE) sendCarrier(i);
+    }
+    return true;
+}
+
+bool setErrors(const SiteWords& arguments) {
+    const auto percent = arguments.size() == 1 ? site_Number(arguments[0], 0, 100) : std::nullopt;
+    if (percent) self.errorPercent = static_cast<uint32_t>(*percent);
+    return percent.has_value();
+}
+
+constexpr SiteCommand commandsOfAll[] = {
+    {"level", "DBM", "how strong radios hear it, -140 to 0; at first -70", setLevel},
+    {"errors", "PERCENT", "spoils that share of what it sends", setErrors},
+};
+
+std::vector<SiteCommand> commands() {
+    std::vector<SiteCommand> all(std::begin(commandsOfAll), std::end(commandsOfAll));
+    all.insert(all.end(), self.kind->commands.begin(), self.kind->commands.end());
+    return all;
+}
+
+void listCommands() {
+    constexpr size_t FORM_WIDTH = 36;
+    for (const SiteCommand& command : commands()) {
+        std::string form = std::string("  ") + command.name + " " + command.arguments + " ";
+        form.resize(std::max(form.size(), FORM_WIDTH), ' ');
+        self.setting.print(form + command.meaning);
+    }
+}
+
+}  // namespace
+
+std::span<const SiteKind* const> site_Kinds() { return kinds; }
+
+const SiteKind* site_FindKind(const std::string& name) {
+    for (const SiteKind* kind : kinds) {
+        if (name == kind->name) return kind;
+    }
+    return nullptr;
+}
+
+void site_Start(const SiteKind& kind, const SiteSetting& setting) {
+    self.kind = &kind;
+    self.setting = setting;
+    self.started = simClock_Now() + simClock_Lost();
+    air_Listen(hear);
+    setting.print("site     " + kind.start(setting.number));
+    setting.print("ready");
+    simClock_At(&self.beat, simClock_Now());
+}
+
+bool site_Type(const std::string& line) {
+    std::istringstream words(line);
+    std::string name;
+    if (!(words >> name)) return true;
+    const SiteWords arguments(std::istream_iterator<std::string>(words), {});
+    for (const SiteCommand& command : commands()) {
+        if (name == command.name && command.run(arguments)) return true;
+    }
+    self.setting.print("this site understands:");
+    listCommands();
+    return false;
+}
+
+bool site_IsSimulated() { return self.setting.isSimulated; }
+
+void site_Tune(unsigned carrier, uint32_t sendHz, uint32_t listenHz) {
+    const AirModulation modulation = self.carriers[carrier].modulation;
+    site_Key(carrier, AIR_SILENCE);
+    self.carriers[carrier] = {.sendHz = sendHz, .listenHz = listenHz};
+    site_Key(carrier, modulation);
+}
+
+void site_Key(unsigned carrier, AirModulation modulation) {
+    if (self.carriers[carrier].modulation == modulation) return;
+    self.carriers[carrier].modulation = modulation;
+    sendCarrier(carrier);
+}
+
+bool site_IsToSpoil() {
+    self.random = self.random * 1'664'525 + 1'013'904'223;
+    return (self.random >> 16) % 100 < self.errorPercent;
+}
+
+void site_SendWord(unsigned carrier, uint16_t word) {
+    AirMessage message = messageOf(carrier, AIR_WORD);
+    message.word = word;
+    air_Send(message);
+}
+
+void site_SendBurst(unsigned carrier, SiteBurst burst) {
+    burst.sync = burst.type == BURST_SPEECH ? SYNC_VOICE : SYNC_DATA;
+    burst.syncParameter = AIR_FROM_SITE;
+    if (site_IsToSpoil()) {  // beyond what link control can correct, and what its sum can miss
+        burst.content[3] ^= 0x01;
+        burst.content[6] ^= 0x04;
+    }
+    AirMessage message = messageOf(carrier, AIR_BURST);
+    message.burst = burst;
+    air_Send(message);
+}
+
+void site_Trace(const std::string& channel, SiteEvent event, const std::string& text) {
+    const uint64_t ms = osClock_RawToMs(site_IsSimulated() ? simClock_Now() : sinceStart());
+    char head[48];
+    snprintf(head, sizeof head, "%4u.%03u  %-5s %c ", static_cast<unsigned>(ms / 1000),
+             static_cast<unsigned>(ms % 1000), channel.c_str(), event);
+    self.setting.print(head + text);
+}
+
+std::optional<long> site_Number(const std::string& word, long least, long most, int base) {
+    char* end;
+    const long long number = strtoll(word.c_str(), &end, base);
+    if (word.empty() || *end != 0 || number < least || number > most) return std::nullopt;
+    return static_cast<long>(number);
+}

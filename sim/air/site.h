@@ -1,0 +1,67 @@
+// What the simulated sites share: carriers, pace, trace and typed lines. A process holds one site,
+// in real time (siteProgram) or in the simulated time of a test (SimSite).
+//
+// A site is the radio's witness: it takes no table and no check code from the firmware.
+#pragma once
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "sim/air/airMessage.h"
+
+using SiteWords = std::vector<std::string>;
+struct SiteCommand {
+    const char* name;
+    const char* arguments;
+    const char* meaning;
+    bool (*run)(const SiteWords& arguments);  // false: they are wrong
+};
+
+struct SiteKind {
+    const char* name;
+    const char* meaning;
+    unsigned numbers;  // so many of this kind can stand on one air
+    struct {
+        uint32_t beats;
+        uint32_t inMs;
+    } pace;
+    std::string (*start)(unsigned number);  // from 1; gives identity and channels in words
+    void (*beat)(uint64_t number);          // after a stall numbers are left out
+    // A tone, word or burst where a carrier listens. It isn't clear if another sender is in its
+    // way.
+    void (*hear)(unsigned carrier, const AirMessage& message, bool isClear);
+    std::span<const SiteCommand> commands;  // beside those of every site
+};
+std::span<const SiteKind* const> site_Kinds();
+const SiteKind* site_FindKind(const std::string& name);  // null: there is none
+
+// --- For whoever runs it
+
+struct SiteSetting {
+    unsigned number;
+    bool isSimulated;
+    void (*print)(const std::string& line);
+};
+void site_Start(const SiteKind& kind, const SiteSetting& setting);
+bool site_Type(const std::string& line);  // false: a wrong one, which has got the list
+
+// --- For the sites
+
+bool site_IsSimulated();  // then a request outside its slot is `late`
+
+// Carriers are numbered from 0. Each listens from when it is tuned, also while it is silent.
+void site_Tune(unsigned carrier, uint32_t sendHz, uint32_t listenHz);
+void site_Key(unsigned carrier, AirModulation modulation);
+
+// True for the share of calls that `errors` has asked for. Bursts are spoilt without the site's
+// help.
+bool site_IsToSpoil();
+void site_SendWord(unsigned carrier, uint16_t word);
+using SiteBurst = decltype(AirMessage::burst);
+void site_SendBurst(unsigned carrier, SiteBurst burst);  // sync and origin follow by themselves
+
+enum SiteEvent : char { SITE_HEARD = '<', SITE_SENT = '>', SITE_NOTE = ' ' };
+void site_Trace(const std::string& channel, SiteEvent event, const std::string& text);
+
+std::optional<long> site_Number(const std::string& word, long least, long most, int base = 10);
