@@ -60,7 +60,7 @@ uint32_t readItems() {
     return found[0] == found[1] && found[0] == found[2] ? found[0] : MIXED;
 }
 
-constexpr uint16_t records[] = {1, 500, 1000};
+constexpr uint16_t records[] = {5, 500, 1000};  // texts that have no wording
 
 void writeDatabase(uint32_t number) {
     ParamDbEditSession* session;

@@ -116,6 +116,30 @@ struct SendOutcome : PersMessage {
 };
 constexpr auto pers_PostRequest1c17 = pers_PostFor<SendOutcome>;
 
+// The user interface has PERS keep these two over a restart.
+struct CallRecordStore : PersMessage {
+    static constexpr uint16_t ID = 0x1C1A;
+    CallRecord call;
+};
+struct LastCallStore : PersMessage {
+    static constexpr uint16_t ID = 0x1C2C;
+    LastCallRecord call;
+};
+
+struct PreemptNotice : PersMessage {  // something more urgent than the user's call has the system
+    static constexpr uint16_t ID = 0x1D3B;
+    bool begins;
+};
+struct TalkProgress : PersMessage {  // what a trunked system says to the talk key
+    static constexpr uint16_t ID = 0x1D5B;
+    uint32_t code;
+};
+struct StatusRead : PersMessage {  // by the user or, with another host, by a client of the API
+    static constexpr uint16_t ID = 0x1D87;
+    uint16_t status;
+    uint32_t radioId;
+};
+
 struct CallStored : PersMessage {
     static constexpr uint16_t ID = 0x1C1B;
     CallRecord call;

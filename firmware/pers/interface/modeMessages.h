@@ -35,6 +35,12 @@ struct PowerDownRequest : PersMessage {
     PowerDownReason reason;
 };
 
+struct PowerDownWarning : PersMessage {  // nobody has used the radio for long
+    static constexpr uint16_t ID = 0x1C68;
+    uint32_t warns;
+    uint8_t flag;
+};
+
 struct RestartRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C67;
     uint32_t reason;  // 0: off; 3: off until a line wakes the radio; else the radio starts again
@@ -159,6 +165,7 @@ struct HandsOver : PersMessage {  // an update waits for the user's word
     static constexpr uint16_t ID = 0x1D13;
     uint8_t asks;
     uint8_t updateReady;
+    uint8_t mayRollBack;
 };
 
 // To FS_CLIENT: activates or rolls back what came over the air.

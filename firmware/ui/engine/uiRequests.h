@@ -1,0 +1,55 @@
+// What the user interface asks of PERS (uiReq_). None waits; answers come as messages.
+#pragma once
+#include <cstdint>
+
+#include "pers/interface/callMessages.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/trunkMessages.h"
+
+// --- Calls
+
+enum CallControlOperation : uint32_t { CALL_CONTROL_ANSWER, CALL_CONTROL_END };
+void uiReq_Control1C15(CallControlOperation operation);
+void uiState_ControlOn();   // ends the call
+void uiState_ControlOff();  // answers it
+void uiReq_CallAddress(const TrunkAddressParts& address, const TrunkChoice& choice, uint16_t flags);
+void uiReq_StoreCallRecord(const CallRecord& call);
+void uiReq_StoreLastCall(const LastCallRecord& call);
+void widget_PostPersCommand(bool cancels);  // what is being sent on a DMR channel; or is over
+
+// The stored call of a conventional channel, with the level or party that the user has chosen.
+void uiReq_Reply1C29(uint16_t channel, bool now, uint8_t slot, uint32_t call, uint8_t choice);
+void uiReq_FirstEntry(uint32_t first, uint32_t second, uint16_t channel);  // a status goes out
+void uiReq_List13Choice(uint16_t channel, uint8_t level);
+void uiReq_ToneDigit(uint16_t channel, bool released, char character, uint32_t mode, bool last);
+void uiReq_Request1c44();  // the tones are over
+
+// --- Channels, groups and functions
+
+void uiReq_Request1c7e(uint32_t subject, uint16_t value, uint16_t secondValue);
+void uiReq_Send(TrunkSelectRequest request);
+void uiReq_Service(bool trunked, bool otherSystem);  // the radio restarts in that mode
+void uiReq_Function(uint32_t function, bool on, uint8_t parameter = 0);
+void uiReq_Scanning(bool on);
+void uiReq_Request1d21(uint32_t function);  // of those that applications offer
+void uiReq_ProgressAnswer(uint32_t timer, bool stops);
+void uiReq_DeviceAction(uint32_t action, uint32_t device = 0, const char* text = nullptr);
+
+// --- Values and positions
+
+void uiReq_Measure(uint32_t measurement);
+void uiReq_MeasureControl(uint32_t measurement, bool off);
+void mmi_ShowEnginePage(uint32_t inventoryItem);
+void uiReq_PositionUpdates(bool on);
+void uiReq_Code8();                     // no unit is selected any more
+void uiReq_Code12(uint32_t listIndex);  // tracks a unit
+void uiReq_Code14(uint32_t unitId);     // selects it
+void uiState_PositionSelect(uint32_t unitId);
+void uiState_PositionReset();
+void uiState_PositionEntry();
+
+// Nothing in this radio serves these: the key is refused.
+void uiReq_InfoChoice(uint8_t choice, const char* text);
+void uiReq_Command(uint32_t code);
+void uiReq_MeasureMode(uint32_t mode);
+void mmi_PageEnter();

@@ -1,0 +1,326 @@
+// What the user interface knows of the radio (uiState_). The engine fills one record from the
+// notices of PERS before a window sees them; screens read it, and keep in it what outlives them.
+// There is one unit, the radio itself. The UIMMI_ENGINE task owns it.
+#pragma once
+#include <cstddef>
+#include <cstdint>
+
+#include "pers/interface/callLogMessages.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/dialMessages.h"
+#include "pers/interface/listMessages.h"
+#include "pers/interface/positionMessages.h"
+#include "pers/interface/scanMessages.h"
+#include "pers/interface/textMessages.h"
+#include "ui/engine/plainRadio.h"
+#include "ui/engine/uiTexts.h"
+
+using UiCallRecord = CallRecord;
+using UiLastCallRecord = LastCallRecord;
+
+void uiState_Take(const TaskMessageBody& body);  // every message of PERS
+
+// --- The radio
+
+uint8_t uiState_GetCurrentUnit();  // its address
+bool uiState_LookupUnit(uint8_t address);
+bool uiState_IsBoundUnit(uint32_t address);
+bool uiState_MatchesNotice(const PersMessage& notice);  // it answers the user interface
+
+enum UnitKind : uint32_t { UNIT_CONVENTIONAL, UNIT_TIER_3, UNIT_MPT1327 };
+UnitKind uiState_UnitKind();
+bool uiState_IsTrunked();
+bool uiState_UiVariantNot1();  // conventional operation
+bool uiState_ServiceFlag();    // the other kind of operation is programmed too
+
+uint32_t uiState_GetFaultCategory();
+uint32_t uiState_GetFaultIdKind();
+uint8_t uiState_GetFaultNumber();
+
+bool uiState_UnitName(char* buffer, size_t size);  // false: it has none
+void uiState_CopyUnitName(char* buffer, size_t size);
+void uiState_UnitText2(char* buffer, size_t size);  // its own number
+void uiState_UnitText3(char* buffer, size_t size);  // the stored number that the talk key dials
+size_t uiState_UnitDialString2(char* buffer, size_t size);  // the same, to be dialled
+void uiSvc_ApplySideKey(uint16_t storedNumber);
+const char* uiState_UnitAlias();
+uint32_t uiState_UnitAddressA();  // IP: of the computer at the cable, and the radio's own
+uint32_t uiState_UnitAddressB();
+uint32_t uiState_UnitAddressKind();   // 0: that link is down
+uint32_t uiState_UnitAddressValue();  // the TrunkScheme of its system
+
+bool uiState_FunctionIsOn(uint32_t function);  // RadioFunction
+uint8_t uiState_Volume();
+bool uiState_IsTransmitting();
+bool uiState_UnitInCall();  // the user is talking
+enum UiEmergency : uint32_t { UI_EMERGENCY_NONE, UI_EMERGENCY_SHOWN, UI_EMERGENCY_SILENT };
+UiEmergency uiState_Emergency();
+bool uiState_NoticeA();      // the radio is disabled
+bool uiState_NoticeB();      // an emergency is to be shown
+bool uiState_StartupFlag();  // an emergency holds the channel
+constexpr uint8_t UI_BATTERY_UNKNOWN = 255;
+uint8_t uiState_BatteryBars();  // 0 to 5
+bool uiState_IsSpeakerOpen();
+void uiState_SetSpeakerOpen(bool open);
+
+bool uiSvc_IsClockSet();
+bool uiState_HasClock();
+bool uiState_HasTimeZones();
+void uiSvc_ApplyTimeZoneOffset(ClockTime& time);  // from UTC
+
+// A timer of PERS that the user sees running out: lone worker, man down, delayed emergency.
+uint32_t uiState_ProgressKind();   // 3, 4 or 5; 0: none
+uint32_t uiState_ProgressValue();  // what is left of it, 0 to 1000
+
+// --- The channel, or the system
+
+const ChannelName& uiState_Channel();  // of an empty name until the first one has come
+const NameRecord& uiState_Zone();
+bool uiState_HasChannel();
+uint16_t uiState_UnitListParam();  // its record of table channel
+uint16_t uiState_CurrentParty();   // the same, unless PERS has named another one for a call
+
+enum UnitSignalling : uint32_t {
+    UNIT_SIGNALS_NOT = 0,
+    UNIT_SIGNALS_DMR = 1,
+    UNIT_SIGNALS_TRUNKED = 2,
+    UNIT_SIGNALS_TONES = 6,
+};
+UnitSignalling uiState_UnitWord656();
+bool uiState_SelectionMode();  // DMR
+
+enum UnitFeature : uint32_t {  // of a channel
+    UNIT_MAY_INHIBIT = 0x02,
+    UNIT_MAY_MONITOR = 0x04,
+    UNIT_MAY_CHECK = 0x08,
+    UNIT_MAY_ASK_STATUS = 0x10,
+    UNIT_MAY_ALERT = 0x20,
+    UNIT_MAY_SEND_STATUS = 0x40,
+    UNIT_DIALS_NO_TONES = 0x100,
+    UNIT_COUNTS_ERRORS = 0x200,
+    UNIT_MAY_REGROUP = 0x400,
+    UNIT_REPORTS_POSITION = 0x2000,
+    UNIT_SENDS_TRACKED_UNITS = 0x4000,
+    UNIT_HAS_LINES = 0x8000,
+    UNIT_MAY_SEND_TEXT = 0x400000,
+};
+bool uiState_UnitPermits(uint32_t features);  // one of them
+bool uiState_UnitStatusBit(uint32_t features);
+bool uiState_UnitEntryAllowed();
+bool uiState_UnitAlertFlag();         // a unit can be called
+bool uiState_List16Allowed();         // texts
+bool uiState_List30Allowed();         // groups
+bool uiState_List32Allowed();         // statuses
+uint32_t uiState_SelectionAllowed();  // the TextTarget of the channel's texts; 0: none
+uint32_t uiState_CurrentRowType();    // the same of its statuses
+bool uiState_EntryFlagC();            // short numbers are completed with the own one's digits
+bool uiState_CheckInfoDetail();
+bool uiState_UnitInfoCapA();  // there is a programmed directory
+bool uiState_UnitInfoCapB();  // and one of the user's own
+struct MessageLimit {
+    uint16_t most;
+    uint32_t statusEncoding;
+    uint32_t textEncoding;
+};
+MessageLimit uiState_MessageLimit();
+
+// The ways to dial on it; see partyRequests.h for who fills them.
+struct PartySlots {
+    DialLimits limits;  // of the current one
+    uint32_t current;   // DIAL_NO_METHOD: none
+    uint32_t currentValue;
+    struct {
+        uint32_t index;
+        uint32_t value;
+    } slots[DIAL_MOST_SERVICES];
+};
+PartySlots& uiState_PartySlots();
+const DialLimits& uiState_DialParams();
+uint32_t uiState_CurrentPartySlot();
+uint32_t uiState_CurrentEntryClass();
+bool uiState_DirectDial();  // tones can be sent
+bool uiState_CallDigitsEnabled();
+
+struct ScanView {
+    bool on;
+    bool voting;
+    bool stands;  // on the channel
+    uint16_t list;
+    NameRecord listName;
+    NameRecord channel;
+};
+const ScanView& uiState_Scan();
+uint16_t uiState_TalkgroupArg();             // the list that is scanned; 0: none
+const ScanListInfo& uiState_ScanListInfo();  // of the list that the user edits
+
+enum ChannelMode : uint32_t { CHANNEL_IN_SERVICE, CHANNEL_NO_SERVICE, CHANNEL_LIMITED_SERVICE };
+ChannelMode uiState_UnitChannelMode();  // of a trunked system
+bool uiState_EngineWordIs2();           // it hasn't been heard of yet
+bool uiState_UnitHoldFlag();            // the radio isn't on its own system
+bool uiState_HasBearer();
+
+struct SignalView {
+    bool valid;
+    int16_t dbm;
+    bool busy;  // somebody transmits
+    char label[11];
+    uint16_t quality;
+    bool qualityValid;
+};
+const SignalView& uiState_Signal();
+uint8_t uiState_UnitLevel();            // the signal, 0 to 100
+bool uiState_UnitFeatureFlag();         // the radio's own transceiver carries the calls
+const char* uiState_UnitChannelText();  // what the signal is of
+uint16_t uiState_UnitSelection();       // the site
+void uiState_SetSelection(uint16_t site);
+
+// Bearers: 0 is the radio itself, 1 to 4 are networks outside it.
+constexpr uint32_t UI_BEARERS = 5;
+const char* uiState_BearerName(uint32_t bearer);  // empty: there is none
+uint32_t uiState_SlotClass(uint32_t bearer);      // its kind of network
+bool uiState_BearerAvailable(uint32_t bearer);
+bool uiState_BearerIsAutomatic();
+uint32_t uiState_UnitStatusIndex();  // the one in use
+
+// --- The call
+
+enum UiMode : uint32_t { UI_MODE_IDLE = 0, UI_MODE_SETUP = 1, UI_MODE_IN_CALL = 4 };
+UiMode uiState_GetUiMode();
+void uiState_SetUiMode(UiMode mode);
+bool uiMode_Is0();
+bool uiMode_Is4();
+bool uiState_UiModeIs1();
+bool uiState_UiModeNot0();
+bool uiState_UnitBusy();       // with a call
+bool uiState_HoldIs5();        // it rings, and waits for the user's answer
+bool uiState_LeaveTalkMode();  // true: there was a call, and PERS has been asked to end it
+void uiState_ResetCall();
+
+enum UiCallFlag : uint16_t {  // in the flags of a call's record
+    UI_CALL_DATA = 0x0001,
+    UI_CALL_PRIORITY = 0x000E,
+    UI_CALL_EMERGENCY = 0x0008,  // as the value of the three bits of priority
+    UI_CALL_BROADCAST = 0x0010,
+    UI_CALL_GROUP = 0x0020,
+    UI_CALL_OF_ALARM = 0x0040,
+    UI_CALL_SYSTEM_WIDE = 0x0080,
+    UI_CALL_OPTION = 0x0100,
+    UI_CALL_DATA_KIND = 0x0600,
+    UI_CALL_PACKET_DATA = 0x0200,
+    UI_CALL_POSITION_DATA = 0x0400,
+    UI_CALL_UNANNOUNCED = 0x0800,
+    UI_CALL_ALARM = 0x2000,
+    UI_CALL_CANNOT_END = 0x8000,
+};
+enum UiCallStyle : uint32_t {  // in its style
+    UI_STYLE_SILENT = 0x01,
+    UI_STYLE_HIDDEN = 0x02,
+    UI_STYLE_SHOWS_PARTY = 0x40,
+    UI_STYLE_POPUP_WHEN_TAKEN = 0x80,
+};
+const UiCallRecord& uiState_Call();  // the present one, or the last
+uint32_t uiState_CurrentCallId();
+const char* uiCall_GetPeerText();
+bool uiState_CallIsGroupKind();  // an emergency call
+bool uiState_CallKeyState();     // the user may end it
+bool uiState_CallScrollOff();
+bool uiState_TalkPathOpen();                        // it carries speech
+bool uiState_HomeFlag();                            // a conventional one can be ended
+uint32_t uiState_UnitPermissions();                 // which kinds of calls have tones
+const CallPresentation* uiState_LastTextMessage();  // null: none in this call
+
+// What the home screen tells of the last calls.
+const UiCallRecord& uiState_StoredCall();
+const UiLastCallRecord& uiState_LastCall();
+bool uiState_UnitLastCallEmpty();
+// A record that was restored at the start is dropped if it would be shown only for a while.
+void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored = false);
+void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored = false);
+bool uiState_UnitHasStoredDial();  // somebody was asked to call back
+bool uiState_UnitStoredDial(char* buffer, size_t size);
+
+bool uiState_AnswerLatch();  // the call is being diverted
+void uiState_SetAnswerLatch(bool on);
+void uiState_SetIndicationLock(bool on);
+bool uiState_TakeTickSkip();  // false: the caller's name stands a moment longer than the timer
+void uiState_MarkActivity();
+bool uiState_ActivityMarked();  // by a key, in this call
+bool uiState_Key23Blocked();    // by the loop-back test
+void uiState_ClearCallOverlay(bool overlay);
+
+// A status that has come, for its popups.
+void uiState_NoteMessage(const StatusReceived& status);
+void uiState_StoreNoticeName(const char* name);
+void uiState_StoreNoticeText(const char* text);
+void uiState_CopyPeerName(char* buffer, size_t size);
+void uiState_CopyUnitStatusText(char* buffer, size_t size);
+uint32_t uiState_UnitCounter();  // the status as a number
+
+// --- The call log
+
+const CallLogSnapshot& uiState_CallLog();  // the last that has come
+bool uiState_HasUnread();                  // the user hasn't dismissed or opened it yet
+void uiState_SetUnread(bool unread);
+bool uiState_ScrollOverride();  // the home screen shows that item, and the scroll keys move in the
+                                // log
+CallLogMode uiState_ScrollOverrideKind();
+
+// --- Positions of other radios
+
+bool uiState_ShareActive();  // the home screen shows one
+uint32_t uiState_ShareId();
+bool uiState_GetShare(UnitPosition* position);
+bool uiState_ShareName(char* buffer, size_t size);
+void uiState_StoreShare(const UnitPosition& position);
+void uiState_ShowShare(bool shown, uint32_t unitId, const char* name);
+const UnitPositionNotice& uiState_LastUnitPosition();
+void uiState_CopyPositionRecord(UnitPosition* position);
+bool uiState_CheckA();       // that one has a fix
+bool uiState_UnitModeBit();  // its unit can be tracked
+void uiState_PositionTitleText(uint32_t index, char* buffer, size_t size);  // 0: its name
+
+// --- Updates over the air
+
+struct ItemPermissions {
+    bool mayActivate;
+    bool mayRollBack;
+};
+const ItemPermissions& uiState_ItemPermissions();
+
+// --- What screens keep
+
+enum UiFlag : uint16_t {  // what the user is at
+    UI_FLAG_DIRECTORY = 0x0004,
+    UI_FLAG_CALLS_UNIT = 0x0008,
+    UI_FLAG_KEY_TEST = 0x0010,
+    UI_FLAG_DIALS_UNIT = 0x0020,
+    UI_FLAG_DETAILS = 0x0800,
+};
+void uiState_SetFlag(uint16_t flags);
+void uiState_ClearFlag(uint16_t flags);
+bool uiState_HasFlag(UiFlag flag);
+void uiState_SetKeyTest(bool runs);
+void uiState_SetScreenArg(uint32_t value);
+uint32_t uiState_GetScreenArg();
+void uiState_SetInfoScreen(uint32_t screen);
+uint32_t uiState_InfoScreen();
+uint32_t uiState_DefaultInfoArg();  // the option word of a directory
+
+struct BrowsedItem {
+    ListType list = LIST_NONE;
+    char text[41];
+    uint32_t value;
+};
+const BrowsedItem& uiState_BrowsedItem();
+void uiState_SetBrowsedItem(const char* text, uint32_t value, ListType list);
+void uiState_SetBrowsedListType(ListType list);
+void uiState_ClearBrowsedListType();
+bool uiState_BrowseAllowed();  // an item is shown in the channel's place
+
+// The text that the user has written and not sent; it outlives a restart.
+constexpr size_t UI_MESSAGE_BYTES = 160;
+bool uiMsg_StoredExists();
+size_t uiMsg_ReadStored(char* buffer, size_t size);  // its length; terminated
+void uiMsg_WriteStored(const char* text, size_t length);
+void uiMsg_ClearStored();

@@ -1,0 +1,42 @@
+// How screens dial (screen_, digit_): the requests to PERS, the ways to dial that it offers on a
+// channel, and the keys * and # outside an entry.
+#pragma once
+#include <cstddef>
+
+#include "pers/interface/dialMessages.h"
+#include "pers/interface/trunkMessages.h"
+#include "ui/engine/uiState.h"
+
+struct DialOptions {
+    uint8_t tag;         // comes back in the answer
+    bool listed;         // the text is that of a stored number
+    TrunkChoice choice;  // where the user has found it
+    uint8_t lastOption;
+    uint32_t method = DIAL_NO_METHOD;  // the current one
+};
+void screen_BuildDialRequest(uint16_t channel, const char* text, size_t length,
+                             const DialOptions& options);
+void screen_SendDialRequest(uint16_t channel, uint8_t tag, const char* text, size_t length,
+                            bool listed, uint8_t lastOption, uint32_t method);
+void screen_DialString(uint16_t channel, const char* text, size_t length, bool listed = false,
+                       const TrunkChoice& choice = {});
+void screen_SendEntryClass(uint16_t channel, uint32_t service, uint8_t target);
+
+// To a unit on a DMR channel, by its number or by digits.
+void screen_SendIdentityRequest(uint16_t channel, const char* digits, uint32_t value,
+                                uint32_t callType, uint32_t phase, uint32_t word, uint16_t flag);
+void screen_SendIdentityShort(uint16_t channel, uint32_t value, uint32_t callType, uint32_t phase);
+void screen_SendIdentityFull(uint16_t channel, uint32_t value, uint32_t callType, uint32_t phase,
+                             uint32_t word, uint16_t flag);
+
+// The user's word on a call that PERS asks about: 1 make it, 2 don't.
+void screen_NoteUnitStatus(uint16_t channel, uint32_t call, uint32_t answer);
+
+bool uiState_TakeUnitStatus(const DialServices& services);
+void digit_SetParty(const DialServiceAnswer& answer);
+
+enum DigitSequence : uint32_t { DIGITS_NONE, DIGITS_STAR_HASH, DIGITS_HASH };
+// True: the character belongs to a sequence. The result is written when one is complete.
+bool digit_Collect(DigitSequence* result, char character, bool takesHash);
+bool digit_Submit(UiMode mode, DigitSequence sequence);  // *# ends a call, # answers it
+bool digit_HasNonDialChar(const char* text);

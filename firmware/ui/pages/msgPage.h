@@ -1,0 +1,8 @@
+// The pages of a trunked system's zones and groups (msgPage_).
+#pragma once
+#include "ui/screens/screen.h"
+
+PwWindow* msgPage_OpenMessages(PwWindow* parent, uintptr_t mode, uint32_t unit);  // followed groups
+PwWindow* msgPage_OpenStatus(PwWindow* parent, uintptr_t argument, uint32_t unit);  // zones
+PwWindow* msgPage_OpenTexts(PwWindow* parent, uintptr_t argument, uint32_t unit);   // groups
+bool msgPage_ActionAllowed(ScreenId screen);

@@ -1,0 +1,50 @@
+// The table of all screens (menu_): how each is built, its labels and title, the items of the fixed
+// menus, and which screens exist just now.
+#pragma once
+#include <span>
+
+#include "ui/screens/screen.h"
+
+enum UiStartMode : uint32_t {
+    UI_START_BARE,
+    UI_START_TRUNKED,
+    UI_START_CONVENTIONAL,
+    UI_START_FAULT,
+    UI_START_DISABLED,
+    UI_START_RESTRICTED,
+};
+
+// Builds a screen in place of its kind's constructor. Null: it has opened nothing, or has mapped
+// and focused its window itself.
+using ScreenHandler = PwWindow* (*)(PwWindow* parent, ScreenId screen, uintptr_t argument,
+                                    uint32_t unit);
+struct ScreenHandlerRow {
+    ScreenId screen;
+    ScreenHandler handler;
+};
+
+void menu_InitTable(UiStartMode mode);
+void menu_InitHomeEntry(UiStartMode mode);
+bool menu_IsTableReady();
+void menu_InstallHandlers(std::span<const ScreenHandlerRow> rows);
+// False: the screen has no handler.
+bool menu_CallEntryHandler(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit,
+                           PwWindow** opened);
+ScreenKind menu_GetEntryKind(ScreenId screen);
+bool menu_EntrySuppressesEvent5(ScreenId screen);  // true: opening it has the tone of a used key
+ScreenId menu_GetDefaultEscapeScreen();
+LabelText menu_LeftKeyDefault267(ScreenDescriptor& home);  // and sets its target
+
+void screen_SetLabelAByScreen(ScreenDescriptor& descriptor, ScreenId screen);
+void screen_SetLabelBByScreen(ScreenDescriptor& descriptor, ScreenId screen);
+void screen_GetMenuLabel(ScreenId screen, char* buffer, size_t size);  // of the row that opens it
+void menu_GetItemText(uint32_t itemId, char* buffer, size_t size);
+
+// The screen becomes that menu until the table is filled again.
+void menu_WriteEntryAndOpen(ScreenId screen, bool defer, const MenuParams& menu, uintptr_t argument,
+                            void* record);
+void menu_AddDynamicItem(uint32_t itemId);  // to SCREEN_LINK_AT_START
+
+bool menu_IsScreenAvailable(ScreenId screen, uint16_t menuRow = 0, bool fromMenu = false);
+bool menu_Screen93Available();
+bool menu_PagesAvailable();
