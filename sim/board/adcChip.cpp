@@ -5,6 +5,7 @@
 namespace {
 
 constexpr uint32_t FULL_SCALE_MV = 3000;
+constexpr uint32_t KNOB_OFF_MV = 2900;
 
 constinit struct {
     uint32_t millivolts[8] = {1563, 1000, 2347, 540, 3000, 988, 0, 0};
@@ -49,6 +50,7 @@ void adcChip_SetTemperature(int degrees) {
 }
 
 void adcChip_SetKnob(uint32_t percent) {
-    constexpr uint32_t OFF_MV = 2900;
-    adcChip_Set(ADC_INPUT_KNOB, OFF_MV * (100 - percent) / 100);
+    adcChip_Set(ADC_INPUT_KNOB, KNOB_OFF_MV * (100 - percent) / 100);
 }
+
+uint32_t adcChip_Knob() { return 100 - self.millivolts[ADC_INPUT_KNOB] * 100 / KNOB_OFF_MV; }

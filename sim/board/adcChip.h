@@ -17,3 +17,4 @@ void adcChip_Set(AdcInput input, uint32_t millivolts);  // 3000 is full scale
 void adcChip_SetSupply(uint32_t millivolts);  // at the radio's connector
 void adcChip_SetTemperature(int degrees);
 void adcChip_SetKnob(uint32_t percent);  // 0: off, 100: loudest
+uint32_t adcChip_Knob();

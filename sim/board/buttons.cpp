@@ -85,6 +85,8 @@ void buttons_TurnSelector(unsigned position) {
     set(0xFu << SELECTOR_SHIFT, static_cast<uint32_t>(to) << SELECTOR_SHIFT | turned);
 }
 
+unsigned buttons_Selector() { return (self.inputs >> SELECTOR_SHIFT & 0xF) + 1; }
+
 void buttons_SetSwitch(unsigned position) {
     set(3u << SWITCH_SHIFT, (position - 1) << SWITCH_SHIFT);
 }

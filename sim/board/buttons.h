@@ -11,7 +11,8 @@ void buttons_StartReports();
 
 void buttons_Press(unsigned button, bool pressed);
 void buttons_TurnSelector(unsigned position);  // from 1, the shorter way round
-void buttons_SetSwitch(unsigned position);     // from 1
+unsigned buttons_Selector();
+void buttons_SetSwitch(unsigned position);  // from 1
 void buttons_PlugAccessory(bool in);
 void buttons_Talk(bool on);  // the accessory's talk input
 void buttons_BluetoothRequest(bool on);

@@ -2,8 +2,6 @@
 
 #include <fcntl.h>
 #include <poll.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -12,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
+#include <sstream>
 
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
@@ -21,9 +20,12 @@
 #include "sim/board/board.h"
 #include "sim/board/buttons.h"
 #include "sim/board/headChip.h"
+#include "sim/board/keypad.h"
+#include "sim/board/panelProtocol.h"
 #include "sim/board/pins.h"
 #include "sim/board/rtcChip.h"
 #include "sim/board/screenImage.h"
+#include "sim/board/screenText.h"
 #include "sim/board/trace.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/runEnd.h"
@@ -31,6 +33,7 @@
 namespace {
 
 constexpr size_t MOST_WORDS = 5;
+constexpr size_t MOST_CLIENTS = 64;
 constexpr unsigned IGNITION_PIN = 2;
 constexpr unsigned ACCESSORY_KEY_A = 30;  // keys on the accessory: voltages, not buttons
 constexpr unsigned ACCESSORY_KEY_B = 31;
@@ -60,7 +63,8 @@ constinit struct {
     int directory = -1;
     char kept[SETTING_COUNT][64];
     HostPort listener;
-    HostPort client;
+    HostPort clients[MOST_CLIENTS];
+    size_t nextClient;
 } self{};
 
 bool number(const char* word, long low, long high, long* value) {
@@ -111,6 +115,27 @@ Setting press(const Words& words, PanelAnswer& answer) {
 }
 Setting release(const Words& words, PanelAnswer& answer) {
     return pressOrRelease(words.word[1], false, answer);
+}
+
+Setting key(const Words& words, PanelAnswer& answer) {
+    KeypadMove move = KEYPAD_TAP;
+    if (words.count == 3) {
+        bool down;
+        if (!oneOf(words.word[2], "up", "down", &down)) return refuse(answer);
+        move = down ? KEYPAD_DOWN : KEYPAD_UP;
+    }
+    switch (keypad_Move(words.word[1], move)) {
+        case KEYPAD_TAKEN:
+            return SETTING_NONE;
+        case KEYPAD_NO_SUCH_KEY:
+            answer.text = std::string("there is no key '") + words.word[1] +
+                          "'; these are there:\n" + keypad_Names() + "\n";
+            break;
+        case KEYPAD_TOO_MANY:
+            answer.text = "too many keys wait already\n";
+            break;
+    }
+    return refuse(answer);
 }
 
 Setting selector(const Words& words, PanelAnswer& answer) {
@@ -188,24 +213,41 @@ Setting tilt(const Words& words, PanelAnswer& answer) {
     return SETTING_TILT;
 }
 
+enum Light : uint8_t { LIGHT_BACKLIGHT = 1, LIGHT_LED_B = 2, LIGHT_LED_A = 4 };
+const char* onOrOff(bool on) { return on ? "on" : "off"; }
+const char* lit(Light light) { return onOrOff(headChip_Port(0) & light); }
+
 Setting leds(const Words&, PanelAnswer& answer) {
-    const uint8_t lights = headChip_Port(0);
     char text[128];
     snprintf(text, sizeof text, "LED A %s, LED B %s, backlight %s, lamps %u and %u\n",
-             lights & 4 ? "on" : "off", lights & 2 ? "on" : "off", lights & 1 ? "on" : "off",
+             lit(LIGHT_LED_A), lit(LIGHT_LED_B), lit(LIGHT_BACKLIGHT),
              static_cast<unsigned>(board_Lamp(0)), static_cast<unsigned>(board_Lamp(1)));
     answer.text = text;
     return SETTING_NONE;
 }
 
-Setting screen(const Words& words, PanelAnswer& answer) {
-    if (words.count == 1) {
-        answer.text = headChip_ScreenOn() ? screenImage_Text() : "the display is off\n";
-    } else if (strcmp(words.word[1], "png") == 0) {  // the client's form of "screen FILE.png"
-        answer.text = screenImage_Png();
-    } else {
-        return refuse(answer);
-    }
+Setting screen(const Words& words, PanelAnswer& answer) {  // tools/panel writes the pictures
+    const bool dots = words.count == 2;
+    if (dots && strcmp(words.word[1], "dots") != 0) return refuse(answer);
+    answer.text = dots ? screenImage_Dots() : screenText_Read();
+    if (!headChip_ScreenOn()) answer.text = "the display is off\n";
+    return SETTING_NONE;
+}
+
+Setting state(const Words&, PanelAnswer& answer) {
+    std::ostringstream text;
+    text << "pixels " << screenImage_Hex() << "\n";
+    std::istringstream lines(screenText_Read());
+    for (std::string row; getline(lines, row);) text << "text " << row << "\n";
+    text << "backlight " << lit(LIGHT_BACKLIGHT) << "\n"
+         << "contrast " << unsigned{headChip_Contrast()} << "\n"
+         << "ledA " << lit(LIGHT_LED_A) << "\n"
+         << "ledB " << lit(LIGHT_LED_B) << "\n"
+         << "speaker " << audioPage_Text()  //
+         << "knob " << adcChip_Knob() << "\n"
+         << "selector " << buttons_Selector() << "\n"
+         << "ignition " << onOrOff(pins_Level(IGNITION_PIN)) << "\n";
+    answer.text = text.str();
     return SETTING_NONE;
 }
 
@@ -266,6 +308,8 @@ struct Command {
     const char* what;
 };
 constexpr Command commands[] = {
+    {"key", "NAME [down|up]", 1, 2, key,
+     "0 to 9, star, hash, left, right, up, down, f1 to f4, emergency, talk"},
     {"press", "N", 1, 1, press, "a button, 0 to 14 or 16 to 21; 30 and 31: the accessory's keys"},
     {"release", "N", 1, 1, release, "lets it go"},
     {"selector", "N", 1, 1, selector, "the rotary selector, 1 to 16"},
@@ -279,7 +323,8 @@ constexpr Command commands[] = {
     {"accessory", "in|out", 1, 1, accessory, "plugs one in"},
     {"tilt", "X Y Z", 3, 3, tilt, "-512 to 511, 256 is one g; upright: -256 0 0"},
     {"leds", "", 0, 0, leds, "shows the lights"},
-    {"screen", "[FILE.png]", 0, 1, screen, "shows the display, or writes it to a file"},
+    {"screen", "[dots|FILE.png]", 0, 1, screen, "the display's text, its dots, or a picture of it"},
+    {"state", "", 0, 0, state, "all that the radio's page shows"},
     {"audio", "", 0, 0, audio, "says whether the speaker is open, how loud and what is heard"},
     {"rf", "", 0, 0, rf, "shows receiver and transmitter, as their hardware is set"},
     {"air", "", 0, 0, air, "shows who sends where, and how strong"},
@@ -291,7 +336,7 @@ constexpr Command commands[] = {
 
 std::string describe(const Command& command) {
     char row[160];
-    snprintf(row, sizeof row, "%-9s %-10s  %s\n", command.name, command.arguments, command.what);
+    snprintf(row, sizeof row, "%-9s %-15s  %s\n", command.name, command.arguments, command.what);
     return row;
 }
 
@@ -339,44 +384,46 @@ void takeKeptSettings(int directory) {
     fclose(file);
 }
 
-// --- The socket. An answer begins with one of these.
+// --- The socket
 
-constexpr char DONE[] = "+";
-constexpr char REFUSED[] = "-";
-
-sockaddr_un addressIn(int directory) {  // short, however long the directory's own path is
-    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-    snprintf(address.sun_path, sizeof address.sun_path, "/proc/self/fd/%d/panel", directory);
-    return address;
-}
-
-void closeClient() {
-    if (!self.client.attached) return;
-    simClock_Detach(&self.client);
-    close(self.client.fd);
+void closeClient(HostPort* client) {
+    if (!client->attached) return;
+    simClock_Detach(client);
+    close(client->fd);
 }
 
 void onCommand(HostPort* port, short) {
     char command[256];
     const ssize_t length = recv(port->fd, command, sizeof command - 1, 0);
+    if (length < 0 && errno == EAGAIN) return;
     if (length > 0) {
         command[length] = 0;
         const PanelAnswer answer = panel_Do(command);
-        const std::string message = (answer.refused ? REFUSED : DONE) + answer.text;
-        if (send(port->fd, message.data(), message.size(), MSG_NOSIGNAL) < 0) {
+        const std::string message = (answer.refused ? PANEL_REFUSED : PANEL_DONE) + answer.text;
+        if (send(port->fd, message.data(), message.size(), MSG_NOSIGNAL) < 0 && errno != EPIPE) {
             fprintf(stderr, "panel: %s\n", strerror(errno));
         }
     }
-    closeClient();
+    closeClient(port);
 }
 
-// One at a time: a new one ends one that says nothing.
+// When all places are taken by clients that say nothing, they go in turn.
+HostPort* placeForClient() {
+    for (HostPort& client : self.clients) {
+        if (!client.attached) return &client;
+    }
+    HostPort* silent = &self.clients[self.nextClient++ % MOST_CLIENTS];
+    closeClient(silent);
+    return silent;
+}
+
 void onClient(HostPort* port, short) {
     const int fd = accept4(port->fd, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
     if (fd < 0) return;
-    closeClient();
-    self.client = {.fd = fd, .events = POLLIN, .ready = onCommand};
-    simClock_Attach(&self.client);
+    HostPort* client = placeForClient();
+    *client = {.fd = fd, .events = POLLIN, .ready = onCommand};
+    simClock_Attach(client);
+    onCommand(client, POLLIN);  // most have spoken already
 }
 
 }  // namespace
@@ -387,10 +434,10 @@ bool panel_Open(const char* stateDirectory) {
     takeKeptSettings(directory);
     self.directory = directory;
     const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    const sockaddr_un address = addressIn(directory);
+    const sockaddr_un address = panel_AddressIn(directory);
     unlinkat(directory, "panel", 0);  // of the run before
     if (fd < 0 || bind(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-        listen(fd, 8) != 0) {
+        listen(fd, SOMAXCONN) != 0) {
         return false;
     }
     self.listener = {.fd = fd, .events = POLLIN, .ready = onClient};
@@ -410,47 +457,8 @@ PanelAnswer panel_Do(const char* text) {
         } else {
             keep(command.run(words, answer), words);
         }
-        if (answer.refused) answer.text = describe(command);
+        if (answer.refused && answer.text.empty()) answer.text = describe(command);
         return answer;
     }
     return {std::string("there is no command '") + words.word[0] + "'\n" + list(), true};
-}
-
-int panel_Client(const char* stateDirectory, int count, const char* const* words) {
-    std::string command;
-    for (int i = 0; i < count; i++) command += std::string(words[i]) + " ";
-    const char* image = count == 2 && strcmp(words[0], "screen") == 0 ? words[1] : nullptr;
-    if (image != nullptr) command = "screen png";
-
-    const int directory = open(stateDirectory, O_RDONLY | O_DIRECTORY);
-    const int fd = socket(AF_UNIX, SOCK_STREAM, 0);
-    const sockaddr_un address = addressIn(directory);
-    if (directory < 0 ||
-        connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
-        fprintf(stderr, "no radio runs on %s\n", stateDirectory);
-        return 1;
-    }
-    const timeval patience{.tv_sec = 10, .tv_usec = 0};
-    setsockopt(fd, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
-    std::string answer;
-    char part[4096];
-    ssize_t length = send(fd, command.data(), command.size() + 1, MSG_NOSIGNAL);
-    while (length > 0 && (length = recv(fd, part, sizeof part, 0)) > 0) {
-        answer.append(part, static_cast<size_t>(length));
-    }
-    if (answer.empty()) {  // also after "cut"
-        if (length == 0) return 0;
-        fprintf(stderr, "the radio doesn't answer\n");
-        return 1;
-    }
-    const bool refused = answer[0] == REFUSED[0];
-    FILE* file = refused ? stderr : stdout;
-    if (image != nullptr && !refused) file = fopen(image, "wb");
-    const size_t size = answer.size() - 1;
-    const bool written = file != nullptr && fwrite(answer.data() + 1, 1, size, file) == size;
-    if (!written || fflush(file) != 0) {
-        fprintf(stderr, "%s: %s\n", image != nullptr ? image : "output", strerror(errno));
-        return 1;
-    }
-    return refused ? 2 : 0;
 }

@@ -11,6 +11,3 @@ struct PanelAnswer {
     bool refused;
 };
 PanelAnswer panel_Do(const char* command);  // an empty one lists them all
-
-// The other end: sends a command to the radio that runs on this state. Gives the exit code.
-int panel_Client(const char* stateDirectory, int count, const char* const* words);

@@ -1,7 +1,6 @@
 #include "sim/board/panel.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -10,6 +9,7 @@
 #include <sstream>
 
 #include "platform/hw.h"
+#include "sim/board/buttons.h"
 #include "sim/board/pins.h"
 #include "sim/sim.h"
 
@@ -24,14 +24,53 @@ std::string contentOf(const std::string& path) {
 }  // namespace
 
 TEST(Panel, RefusesWhatItCannotDo) {
-    for (const char* command :
-         {"foo", "press", "press 15", "press 22", "selector 0", "selector 17", "line 64 1",
-          "talk maybe", "supply 7500 mV", "supply 1e3", "tilt 0 0", "knob 101", "screen x y",
-          "carrier 440", "carrier 440.1 -80 tone", "carrier 440.1 -80 note 100"}) {
+    for (const char* command : {"foo",
+                                "press",
+                                "press 15",
+                                "press 22",
+                                "selector 0",
+                                "selector 17",
+                                "line 64 1",
+                                "talk maybe",
+                                "supply 7500 mV",
+                                "supply 1e3",
+                                "tilt 0 0",
+                                "knob 101",
+                                "screen x y",
+                                "screen x",
+                                "key",
+                                "key menu",
+                                "key 1 twice",
+                                "carrier 440",
+                                "carrier 440.1 -80 tone",
+                                "carrier 440.1 -80 note 100"}) {
         const PanelAnswer answer = panel_Do(command);
         EXPECT_TRUE(answer.refused) << command;
         EXPECT_NE(answer.text, "") << command;
     }
+}
+
+TEST(Panel, KeysComeAtAFingersPaceAndCanAlwaysBeLetGo) {
+    constexpr uint32_t INPUTS_LOW = 0x800001DC, INPUTS_HIGH = 0x800001E0;
+    constexpr uint32_t KEY_1 = 1 << 7, TALK = 1 << 29;
+    const auto inputs = [] {
+        hw_Write32(INPUTS_HIGH, 0);  // asks for the next report
+        return hw_Read32(INPUTS_HIGH) << 16 | hw_Read32(INPUTS_LOW);
+    };
+    buttons_StartReports();
+    panel_Do("key talk down");
+    unsigned taken = 0;
+    while (!panel_Do("key 1").refused) taken++;
+    EXPECT_EQ(taken, 31u);
+    EXPECT_FALSE(panel_Do("key talk up").refused);
+
+    unsigned presses = 0;
+    for (uint32_t before = 0, now; (now = inputs()) & TALK; before = now) {
+        presses += (now & ~before & KEY_1) != 0;
+        sim_RunFor(0);
+    }
+    EXPECT_EQ(presses, taken);
+    EXPECT_EQ(inputs(), 0u);
 }
 
 TEST(Panel, PutsACarrierOnTheAir) {
@@ -43,27 +82,14 @@ TEST(Panel, PutsACarrierOnTheAir) {
     EXPECT_EQ(panel_Do("air").text, "nobody sends\n");
 }
 
-TEST(Panel, WorksFromOutsideAndKeepsItsSettings) {
+TEST(Panel, KeepsItsSettingsButNoKey) {
     char directory[] = "/tmp/panelXXXXXX";
     ASSERT_NE(mkdtemp(directory), nullptr);
     const std::string place = directory;
     ASSERT_TRUE(panel_Open(directory));
-    const pid_t client = fork();
-    if (client == 0) {
-        const char* const ignition[] = {"ignition", "off"};
-        const char* const wrong[] = {"ignition", "maybe"};
-        const std::string file = place + "/screen.png";
-        const char* const picture[] = {"screen", file.c_str()};
-        const bool done = panel_Client(directory, 2, ignition) == 0 &&
-                          panel_Client(directory, 2, wrong) == 2 &&
-                          panel_Client(directory, 2, picture) == 0;
-        _exit(done ? 0 : 1);
-    }
-    int status = -1;
-    for (int i = 0; i < 500 && waitpid(client, &status, WNOHANG) == 0; i++) sim_RunFor(0);
-    EXPECT_EQ(status, 0);
+    panel_Do("ignition off");
+    panel_Do("key talk down");
     EXPECT_FALSE(pins_Level(2));
-    EXPECT_EQ(contentOf(place + "/screen.png").substr(1, 3), "PNG");
     panel_Do("ignition on");
     panel_Do("supply 5000");
     panel_Do("supply 6000");
@@ -73,6 +99,5 @@ TEST(Panel, WorksFromOutsideAndKeepsItsSettings) {
     panel_Do("trace off");
     EXPECT_NE(contentOf(place + "/trace.txt").find("80000184 <- 00000008  pins 0 to 15\n"),
               std::string::npos);
-    for (const char* file : {"/trace.txt", "/screen.png", "/board", "/panel", ""})
-        remove((place + file).c_str());
+    for (const char* file : {"/trace.txt", "/board", "/panel", ""}) remove((place + file).c_str());
 }

@@ -7,11 +7,13 @@
 #include <cstring>
 #include <map>
 #include <string>
+#include <vector>
 
 #include "personality/unitLabel.h"
 #include "sim/air/airHub.h"
 #include "sim/air/siteProgram.h"
 #include "sim/board/panel.h"
+#include "sim/boot/panelProgram.h"
 #include "sim/boot/supervisor.h"
 
 namespace {
@@ -46,9 +48,10 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
     if (option == "--air") {
         options->air = value;
         if (!airHub_IsName(text)) return "an air can't be called '" + text + "'";
-    } else if (option == "--coap") {
-        options->apiPort = portNumber(value);
-        if (options->apiPort == 0) return "'" + text + "' is no port";
+    } else if (option == "--coap" || option == "--panel") {
+        uint16_t& port = option == "--coap" ? options->apiPort : options->panelPort;
+        port = portNumber(value);
+        if (port == 0) return "'" + text + "' is no port";
     } else if (option == "--start") {
         const std::map<std::string, char> commands = {
             {"normal", 0}, {"console", '%'}, {"program", '#'}};
@@ -64,23 +67,48 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
     return {};
 }
 
+int workPanel(const std::vector<std::string>& arguments) {
+    std::string state = homeState();
+    std::vector<std::string> words;
+    bool wantsHelp = false;
+    for (auto word = arguments.begin(); word != arguments.end(); ++word) {
+        if (*word == "--state") {
+            if (++word == arguments.end()) return refuse("--state needs a directory");
+            state = *word;
+        } else if (*word == "--help" || *word == "-h") {
+            wantsHelp = true;
+        } else if (word->starts_with("--")) {
+            return refuse("there is no option '" + *word + "'");
+        } else {
+            words.push_back(*word);
+        }
+    }
+    if (!wantsHelp && !words.empty()) return panelProgram_Send(state, words);
+    printf("./radio panel [--state DIR] COMMAND, for the radio that runs there:\n\n%s",
+           panel_Do("").text.c_str());
+    return EXIT_SUCCESS;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
     if (count > 1 && strcmp(arguments[1], "site") == 0) {
         return siteProgram_Run({arguments + 2, arguments + count});
     }
-    const std::map<std::string, const char*> values = {
-        {"--state", "a directory"}, {"--air", "a name"},    {"--coap", "a port"},
-        {"--start", "a mode"},      {"--unit", "a number"}, {"--uart0", "'ppp' or 'commands'"}};
+    if (count > 1 && strcmp(arguments[1], "panel") == 0) {
+        return workPanel({arguments + 2, arguments + count});
+    }
+    const std::map<std::string, const char*> values = {{"--state", "a directory"},
+                                                       {"--air", "a name"},
+                                                       {"--coap", "a port"},
+                                                       {"--panel", "a port"},
+                                                       {"--start", "a mode"},
+                                                       {"--unit", "a number"},
+                                                       {"--uart0", "'ppp' or 'commands'"}};
     std::string state = homeState();
     SupervisorOptions options;
-    const bool panel = count > 1 && strcmp(arguments[1], "panel") == 0;
-    for (int i = panel ? 2 : 1; i < count; i++) {
+    for (int i = 1; i < count; i++) {
         const std::string option = arguments[i];
-        if (panel && option != "--state") {
-            return panel_Client(state.c_str(), count - i, arguments + i);
-        }
         if (option == "--blank") {
             options.blank = true;
             continue;
@@ -92,7 +120,6 @@ int main(int count, char** arguments) {
         const std::string reason = readValue(option, arguments[i], &options);
         if (!reason.empty()) return refuse(reason);
     }
-    if (panel) return panel_Client(state.c_str(), 0, nullptr);
     makeFoldersAbove(state);
     options.state = state.c_str();
     return supervisor_Run(options);

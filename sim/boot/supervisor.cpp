@@ -37,6 +37,7 @@
 #include "sim/boot/crashReason.h"
 #include "sim/boot/factory.h"
 #include "sim/boot/firstPort.h"
+#include "sim/boot/panelProgram.h"
 #include "sim/boot/serialCables.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"

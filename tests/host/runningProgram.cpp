@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 std::string runningProgram_Path(const char* name) {
     return std::filesystem::read_symlink("/proc/self/exe").replace_filename(name);
@@ -48,13 +49,14 @@ std::string RunningProgram::next(const std::string& word) {
 pid_t RunningProgram::child() const {
     const std::string children =
         "/proc/" + std::to_string(process) + "/task/" + std::to_string(process) + "/children";
-    pid_t found = 0;
-    while (found == 0) {
-        FILE* list = fopen(children.c_str(), "r");
-        if (fscanf(list, "%d", &found) != 1) found = 0;
-        fclose(list);
+    for (;;) {
+        std::ifstream list(children);
+        for (pid_t found; list >> found;) {
+            std::string name;
+            std::ifstream("/proc/" + std::to_string(found) + "/comm") >> name;
+            if (name == "firmware") return found;
+        }
     }
-    return found;
 }
 
 int RunningProgram::end() {

@@ -106,6 +106,7 @@ void dispHal_ApplyContrast() {
     display_SetContrast(wanted < lowest ? lowest : wanted > highest ? highest : wanted);
 }
 
+uint8_t dispHal_Contrast() { return self.contrast; }
 void dispHal_SetContrastRaw(int8_t value) { display_SetContrast(value); }
 
 void dispHal_StepContrast(ContrastStep step) {

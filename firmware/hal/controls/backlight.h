@@ -37,6 +37,7 @@ constexpr uint8_t DISPLAY_CONTRAST_DEFAULT = 255;  // the personality's
 void dispHal_InitContrast(uint8_t percent);
 void dispHal_LoadContrast(uint8_t percent);
 void dispHal_ApplyContrast();
+uint8_t dispHal_Contrast();  // the controller's value, as it is kept
 void dispHal_SetContrastRaw(int8_t value);
 enum ContrastStep : uint32_t { CONTRAST_UP = 0, CONTRAST_DOWN = 1, CONTRAST_RELOAD = 3 };
 void dispHal_StepContrast(ContrastStep step);
