@@ -290,6 +290,10 @@ struct Reader {
                         const std::string ring = cell   ? text_Items(cell->word)[0].text
                                                  : from ? ""
                                                         : word;
+                        // Now, while a mistyped name can't be taken for that of its own ring.
+                        if (cell && !table.fields[*from].links.empty() && !text_Number(ring)) {
+                            find(table.fields[*from].links, ring, cell->place);
+                        }
                         if (records[r].ring.empty()) records[r].ring = ring;
                         items.push_back({&table, r, f, ring});
                     }

@@ -128,6 +128,30 @@ void checkKeys(const Personality& personality, Complaints& complaints) {
     }
 }
 
+// The radio would pass over a channel that none of its bands holds.
+void checkFrequencies(const Personality& personality, Complaints& complaints) {
+    const SchemaTable* channel = personality.schema.find("channel");
+    const SchemaTable* band = personality.schema.find("band");
+    if (channel == nullptr || band == nullptr) return;
+    const auto valueOf = [](const SchemaTable& table, const PersonalityRecord& record,
+                            const char* field) { return record.fields[*table.find(field)][0]; };
+    const auto isInBand = [&](uint32_t hz) {
+        return std::ranges::any_of(personality.of(*band), [&](const PersonalityRecord& limits) {
+            return hz >= valueOf(*band, limits, "lowestHz") &&
+                   hz <= valueOf(*band, limits, "highestHz");
+        });
+    };
+    for (const PersonalityRecord& record : personality.of(*channel)) {
+        for (const char* field : {"receiveHz", "transmitHz"}) {
+            const uint32_t hz = valueOf(*channel, record, field);
+            if (hz == 0 || isInBand(hz)) continue;
+            complaints.push_back(record.place + ": " + field + " " + std::to_string(hz) +
+                                 " lies outside lowestHz to highestHz of the table band");
+            break;
+        }
+    }
+}
+
 void checkLinks(const Personality& personality, Complaints& complaints) {
     for (const SchemaTable& table : personality.schema.tables) {
         const SchemaTable* parent = personality.schema.find(table.parallelTo);
@@ -270,4 +294,5 @@ std::string personality_NameWord(const std::string& name) {
 void personality_Check(const Personality& personality, Complaints& complaints) {
     checkKeys(personality, complaints);
     checkLinks(personality, complaints);
+    checkFrequencies(personality, complaints);
 }

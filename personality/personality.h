@@ -47,5 +47,5 @@ std::string personality_NameWord(const std::string& name);
 std::string personality_Text(const std::vector<uint32_t>& characters);  // as UTF-8
 
 // Looks for what would stop the radio: tables that don't ascend by their keys, links to records
-// that don't exist.
+// that don't exist, channels outside its band.
 void personality_Check(const Personality& personality, Complaints& complaints);

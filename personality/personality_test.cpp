@@ -27,6 +27,10 @@ Scan       Local   9       Simplex,Repeater
 
 profile  Analog
    timeoutSeconds  30
+
+band
+   lowestHz   400M
+   highestHz  470M
 )";
 
 // A radio with the page above, one text on it replaced by another.
@@ -144,6 +148,10 @@ TEST(Personality, MistakesAreNamedWithTheWayOut) {
          "page:8: Repeater must stand further up: the radio searches channelEntry by zone, number"},
         {"\"Fire 1\" ", "Simplex",
          "page:12: Simplex can mean Local/Simplex or Region/Simplex: write which"},
+        {"Simplex    Local", "Simplex    Locl",
+         "page:7: no listItem is called Locl; did you mean Local?"},
+        {"441M", "999M",
+         "page:9: receiveHz 999000000 lies outside lowestHz to highestHz of the table band"},
         {"transmitHz=430.2M", "5", "page:8: 5 stands in no column"},
         {"\nprofile", "\nprofil", "page:14: no table profil; did you mean profile?"},
         {"timeoutSeconds", "mdcSync", "page:15: mdcSync has 1 bits, too few for 30"},

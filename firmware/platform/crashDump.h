@@ -53,9 +53,9 @@ enum CrashWords : uint8_t {
     CRASH_WORDS_DSP_LINK,  // 2 words
     CRASH_WORDS_HEAP_LARGEST,
     CRASH_WORDS_OPERATING_KIND,
-    CRASH_WORDS_SHUT_DOWN,
-    CRASH_WORDS_RADIO_SERVICE_STARTS,
-    CRASH_WORDS_TASKS,                                     // 15 rows of the crash record's own
+    CRASH_WORDS_SHUT_DOWN,             // the mode of PERS, of which shutting down is one
+    CRASH_WORDS_RADIO_SERVICE_STARTS,  // how many want to hear of a power-down
+    CRASH_WORDS_TASKS,                 // 15 rows of the crash record's own
     CRASH_WORDS_REAL_TIME_CLOCK = CRASH_WORDS_TASKS + 15,  // 4 words
     CRASH_WORDS_UI_ENGINE,
     CRASH_WORDS_COUNT,

@@ -124,6 +124,7 @@ TEST(CrashRecord, HoldsWhatOthersWereDoing) {
     EXPECT_NE(words[CRASH_WORDS_DSP_LINK], words[CRASH_WORDS_DSP_LINK + 1]);
     const Be32* afterDsp = words + 1;  // its link has two
     EXPECT_NE(afterDsp[CRASH_WORDS_OPERATING_KIND], 0u);
+    EXPECT_NE(afterDsp[CRASH_WORDS_SHUT_DOWN], 0u);
     const Be32* clock = &afterDsp[CRASH_WORDS_REAL_TIME_CLOCK];
     EXPECT_TRUE(std::any_of(clock, clock + 4, [](uint32_t word) { return word != 0; }));
 }

@@ -6,10 +6,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <string>
+#include <utility>
 
 #include "platform/cpu.h"
 
@@ -32,12 +36,26 @@ struct Mapping {
     int descriptor;
 };
 
-constinit struct { Mapping mappings[STATE_FILES]; } self{};
+constinit struct {
+    const char* directory;
+    Mapping mappings[STATE_FILES];
+    bool isKept[STATE_FILES];  // as a copy
+} self{};
 
-// What the file doesn't have yet is as new memory is.
+std::filesystem::path pathOf(StateFile file) {
+    return std::filesystem::path(self.directory) / files[file].name;
+}
+
+// What the file doesn't have yet is as new memory is. Its room is taken now: a full disk would
+// otherwise end the radio at its first write to a new page.
 bool map(const FileRow& row, int descriptor) {
     struct stat status;
-    if (fstat(descriptor, &status) != 0 || ftruncate(descriptor, row.size) != 0) return false;
+    if (fstat(descriptor, &status) != 0) return false;
+    if (const int error = self.directory ? posix_fallocate(descriptor, 0, row.size) : 0) {
+        errno = ftruncate(descriptor, status.st_size) == 0 ? error : errno;
+        return false;
+    }
+    if (ftruncate(descriptor, row.size) != 0) return false;
     void* bytes = mmap(nullptr, row.size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
     if (bytes == MAP_FAILED) return false;
     self.mappings[row.file] = {static_cast<uint8_t*>(bytes), descriptor};
@@ -53,18 +71,77 @@ bool refuse(const char* directory, const char* reason) {
     return false;
 }
 
+bool openFile(const FileRow& row) {
+    const int descriptor = open(pathOf(row.file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (descriptor >= 0 && map(row, descriptor)) return true;
+    if (errno != ENOSPC && errno != EDQUOT) return refuse(self.directory, strerror(errno));
+    fprintf(stderr, "%s: the disk has no room for %s (%u KiB); a radio needs 21 MiB in all\n",
+            self.directory, row.name, (row.size + 1023) / 1024);
+    return false;
+}
+
+bool openChip(const FileRow& row) {
+    std::error_code missing;
+    if (stateFiles_HaveRun() && std::filesystem::file_size(pathOf(row.file), missing) != row.size) {
+        if (missing) {
+            printf("damaged  %s is missing\n", row.name);
+            self.isKept[row.file] = true;
+        } else if (!stateFiles_KeepDamaged(row.file, "has the wrong length")) {
+            return false;
+        }
+    }
+    return openFile(row);
+}
+
+// The lock ends with the last process that inherited it. A tool that looks whether a radio runs
+// holds it for a moment.
+bool lock(int directory) {
+    for (int tries = 0; tries < 10; tries++) {
+        if (flock(directory, LOCK_EX | LOCK_NB) == 0) return true;
+        usleep(10'000);
+    }
+    return false;
+}
+
+// It will hold keys. A directory that all may write to, such as /tmp, is not the radio's to close.
+bool closeToOthers(int directory) {
+    struct stat status;
+    if (fstat(directory, &status) != 0) return false;
+    return (status.st_mode & S_ISVTX) != 0 || status.st_uid != geteuid() ||
+           fchmod(directory, 0700) == 0;
+}
+
 }  // namespace
 
 bool stateFiles_Open(const char* directory) {
-    if (mkdir(directory, 0777) != 0 && errno != EEXIST) return refuse(directory, strerror(errno));
+    if (mkdir(directory, 0700) != 0 && errno != EEXIST) return refuse(directory, strerror(errno));
     const int place = open(directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (place < 0) return refuse(directory, strerror(errno));
-    // Kept open, as the lock ends with the last process that inherited it.
-    if (flock(place, LOCK_EX | LOCK_NB) != 0) return refuse(directory, "another radio uses it");
-    for (const FileRow& row : files) {
-        const int descriptor = openat(place, row.name, O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-        if (descriptor < 0 || !map(row, descriptor)) return refuse(directory, strerror(errno));
+    if (!lock(place)) return refuse(directory, "another radio uses it");
+    if (!closeToOthers(place)) return refuse(directory, strerror(errno));
+    self.directory = directory;
+    return openFile(files[STATE_RAM]) && openFile(files[STATE_CLOCK]) &&
+           openChip(files[STATE_NOR]) && openChip(files[STATE_NOR_OTP]) &&
+           openChip(files[STATE_SPI]);
+}
+
+// Each start leaves the boot loader's arguments in the kept RAM.
+bool stateFiles_HaveRun() {
+    const uint8_t* ram = stateFiles_Map(STATE_RAM);
+    return std::any_of(ram, ram + stateFiles_Size(STATE_RAM), [](uint8_t b) { return b != 0; });
+}
+
+bool stateFiles_KeepDamaged(StateFile file, const char* damage) {
+    if (std::exchange(self.isKept[file], true)) return true;
+    std::error_code error;
+    std::string copy;
+    for (unsigned number = 1; copy.empty() || std::filesystem::exists(copy, error); number++) {
+        copy = pathOf(file).string() + ".damaged" + std::to_string(number);
     }
+    if (!std::filesystem::copy_file(pathOf(file), copy, error)) {
+        return refuse(copy.c_str(), error.message().c_str());
+    }
+    printf("damaged  %s %s; a copy is %s\n", files[file].name, damage, copy.c_str());
     return true;
 }
 

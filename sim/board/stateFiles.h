@@ -13,9 +13,14 @@ enum StateFile : uint32_t {
 };
 constexpr uint32_t STATE_FILES = STATE_CLOCK + 1;
 
-// Before the first use; makes what is missing. False, with a line that says why: another radio uses
-// the directory, or it can't be written.
+// Before the first use; makes what is missing, for its owner alone. False, with a line that says
+// why: another radio uses the directory, it can't be written, or the disk has no room for the
+// files.
 [[nodiscard]] bool stateFiles_Open(const char* directory);
+
+bool stateFiles_HaveRun();  // a radio has been started from them
+// Says that a file is damaged, and keeps a copy of it beside it. False: that failed.
+[[nodiscard]] bool stateFiles_KeepDamaged(StateFile file, const char* damage);
 
 uint8_t* stateFiles_Map(StateFile file);
 uint32_t stateFiles_Size(StateFile file);

@@ -5,6 +5,7 @@
 
 #include <cstdio>
 
+#include "sim/board/stateFiles.h"
 #include "sim/sim.h"
 #include "storage/config/paramEdit.h"
 #include "storage/files/lbm.h"
@@ -47,25 +48,55 @@ Outcome change() {
     return DONE;
 }
 
-void program() {
+void loadSettings() {
     flash_Init();
     sim_StartTask(TASK_ID_DATABASE, nullptr);
     lbm_Start([] {});
     paramDb_Init(false);
+}
+
+void program() {
+    loadSettings();
     _exit(change());
+}
+
+void tellUse() {
+    loadSettings();
+    if (!paramDb_IsLoaded(DATABASE)) _exit(FIRST_PORT_AS_IT_IS);
+    if (paramDb_ReadField(ports_commandsOn) && paramDb_ReadField(ports_commandPort) == PORT_UART0) {
+        _exit(FIRST_PORT_COMMANDS);
+    }
+    const bool ppp =
+        paramDb_ReadField(dataPort_on) && paramDb_ReadField(dataPort_port) == PORT_UART0;
+    _exit(ppp ? FIRST_PORT_PPP : FIRST_PORT_AS_IT_IS);
+}
+
+// Its exit code; -1: it has crashed.
+int runApart(void (*body)(), bool keepsChanges) {
+    fflush(nullptr);
+    const pid_t radio = fork();
+    if (radio == 0) {
+        if (!keepsChanges) stateFiles_Detach();
+        sim_Begin(body);
+    }
+    int status;
+    const bool ended = radio > 0 && waitpid(radio, &status, 0) == radio && WIFEXITED(status);
+    return ended ? WEXITSTATUS(status) : -1;
 }
 
 }  // namespace
 
+FirstPortUse firstPort_Use() {
+    const int use = runApart(tellUse, false);
+    const bool isKnown = use == FIRST_PORT_COMMANDS || use == FIRST_PORT_PPP;
+    return isKnown ? static_cast<FirstPortUse>(use) : FIRST_PORT_AS_IT_IS;
+}
+
 bool firstPort_Give(FirstPortUse use) {
     self.ppp = use == FIRST_PORT_PPP;
-    fflush(nullptr);
-    const pid_t radio = fork();
-    if (radio == 0) sim_Begin(program);
-    int status = -1;
-    if (radio > 0) waitpid(radio, &status, 0);
-    if (WIFEXITED(status) && WEXITSTATUS(status) == DONE) return true;
-    const bool isBlank = WIFEXITED(status) && WEXITSTATUS(status) == NO_SETTINGS;
+    const int outcome = runApart(program, true);
+    if (outcome == DONE) return true;
+    const bool isBlank = outcome == NO_SETTINGS;
     fprintf(stderr, "uart0: %s\n",
             isBlank ? "a radio without settings can't be told what it is for"
                     : "the radio's settings can't be changed");

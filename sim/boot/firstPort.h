@@ -4,5 +4,7 @@
 
 enum FirstPortUse { FIRST_PORT_AS_IT_IS, FIRST_PORT_COMMANDS, FIRST_PORT_PPP };
 
+FirstPortUse firstPort_Use();  // as it is: something else, or the radio has no settings
+
 // False, with a line that says why: it can't be changed.
 [[nodiscard]] bool firstPort_Give(FirstPortUse use);

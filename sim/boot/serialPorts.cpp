@@ -38,7 +38,16 @@ bool openPort(unsigned port, const std::string& link) {
         return false;
     }
     self.descriptors[port] = fd;
-    return (unlink(link.c_str()) == 0 || errno == ENOENT) && symlink(terminal, link.c_str()) == 0;
+    // A terminal's own name goes to the next one who opens one. The link leads there by way of this
+    // process, so it leads nowhere once that has been killed.
+    const int way = open(terminal, O_PATH | O_CLOEXEC);
+    const std::string target = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(way);
+    return way >= 0 && (unlink(link.c_str()) == 0 || errno == ENOENT) &&
+           symlink(target.c_str(), link.c_str()) == 0;
+}
+
+std::string linkOf(const char* directory, unsigned port) {
+    return std::string(directory) + "/uart" + std::to_string(port);
 }
 
 unsigned long nowMs() {
@@ -52,12 +61,18 @@ unsigned long nowMs() {
 
 bool serialPorts_Open(const char* directory) {
     for (unsigned port = 0; port < SERIAL_PORTS; port++) {
-        const std::string link = std::string(directory) + "/uart" + std::to_string(port);
+        const std::string link = linkOf(directory, port);
         if (openPort(port, link)) continue;
         fprintf(stderr, "%s: %s\n", link.c_str(), strerror(errno));
         return false;
     }
     return true;
+}
+
+void serialPorts_Close(const char* directory) {
+    for (unsigned port = 0; port < SERIAL_PORTS; port++) {
+        if (self.descriptors[port] >= 0) unlink(linkOf(directory, port).c_str());
+    }
 }
 
 int serialPorts_Descriptor(unsigned port) { return self.descriptors[port]; }

@@ -7,6 +7,7 @@ constexpr unsigned SERIAL_PORTS = 3;
 
 // Each terminal has a link in the directory: uart0, uart1, uart2. False, with a line that says why.
 [[nodiscard]] bool serialPorts_Open(const char* directory);
+void serialPorts_Close(const char* directory);  // the links go
 
 int serialPorts_Descriptor(unsigned port);  // doesn't block; -1: not open
 bool serialPorts_Connected(unsigned port);  // a program outside has it open

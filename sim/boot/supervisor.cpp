@@ -16,8 +16,10 @@
 #include <ctime>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
+#include "api/core/apiStart.h"
 #include "hal/board/gpio.h"
 #include "hal/power/boardStart.h"
 #include "personality/pages.h"
@@ -50,22 +52,50 @@
 namespace {
 
 constexpr char CONSOLE_START = '%';  // for the test console, which has the first port
+constexpr char PROGRAM_START = '#';
 constexpr time_t SECONDS_TO_SWITCH_OFF = 6;
+constexpr unsigned START_TICKS = 70;
 constexpr unsigned SECONDS_WITHOUT_KERNEL = 10;  // of processor time
 // A radio that can't start floods no terminal.
 constexpr auto LEAST_BETWEEN_STARTS = std::chrono::milliseconds(500);
+
+struct Shared {  // between the supervisor and each start of the radio
+    HangReport hang;
+    bool saidReady;
+    bool saidApiPort;
+};
 
 constinit struct {
     const char* state;
     const char* air;
     char start;
-    HangReport* hang;  // shared with the radio
+    uint16_t apiPort;
+    Shared* shared;
     sigset_t signals;
     HostPort switchOff;
     bool switchedOff;  // from outside
 } self{};
 
+void sayApiPort() {
+    printf("coap     127.0.0.1:%u\n", self.apiPort);
+    self.shared->saidApiPort = true;
+}
+
 // --- In the radio's process
+
+// A while after each start: what keeps the radio off, or that its device API has come up after all.
+void sayHowItStarted(SimEvent* event) {
+    if (pins_Driven(GPIO_RELEASE_HOLD)) {
+        printf("waits    the radio is off until %s\n",
+               pins_Level(GPIO_RF_SWITCH) ? "its supply is right: ./radio panel supply 7500"
+                                          : "its ignition is on: ./radio panel ignition on");
+    } else if (!api_IsEnabled()) {
+        simClock_At(event, simClock_Now() + START_TICKS * SIM_TICK);
+    } else if (!self.shared->saidApiPort) {
+        sayApiPort();
+    }
+    fflush(stdout);
+}
 
 // The ignition goes off; once the radio no longer holds its supply, that is gone too.
 void cutOnceReleased(SimEvent* event) {
@@ -112,7 +142,11 @@ constexpr int NO_HUB = -1;
         air_SetSender(static_cast<uint32_t>(getpid()));
         airLink_Follow(airHub, self.air);
     }
-    traps_WatchForHangs(self.hang, SECONDS_WITHOUT_KERNEL);
+    if (!std::exchange(self.shared->saidReady, true)) printf("ready\n");
+    fflush(stdout);
+    static constinit SimEvent started{.run = sayHowItStarted};
+    simClock_At(&started, simClock_Now() + START_TICKS * SIM_TICK);
+    traps_WatchForHangs(&self.shared->hang, SECONDS_WITHOUT_KERNEL);
     watchdogTimer_Start();
     hal_BoardEarlyInit();
     cyg_user_start();
@@ -148,8 +182,8 @@ std::vector<uint32_t> callsBefore(const uint32_t* returns, size_t count) {
 }
 
 void printHungThreads() {
-    for (uint32_t i = 0; i < self.hang->count; i++) {
-        const ThreadPlaces& thread = self.hang->threads[i];
+    for (uint32_t i = 0; i < self.shared->hang.count; i++) {
+        const ThreadPlaces& thread = self.shared->hang.threads[i];
         printf("         %-24s", thread.name);
         for (const CodePlace& place : codePlace_Find(callsBefore(thread.places, thread.count))) {
             printf(" %s", place.function.c_str());
@@ -184,15 +218,16 @@ NextStart nextStart(int status) {
 }
 
 bool prepare(const SupervisorOptions& options) {
-    if (!stateFiles_Open(options.state) || !serialPorts_Open(options.state)) return false;
-    void* shared = mmap(nullptr, sizeof(HangReport), PROT_READ | PROT_WRITE,
-                        MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (!stateFiles_Open(options.state)) return false;
+    self.state = options.state;
+    if (!serialPorts_Open(options.state)) return false;
+    void* shared =
+        mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) {
         perror("radio");
         return false;
     }
-    self.hang = static_cast<HangReport*>(shared);
-    self.state = options.state;
+    self.shared = static_cast<Shared*>(shared);
     self.air = options.air;
     self.start = options.start;
     sigemptyset(&self.signals);
@@ -221,35 +256,61 @@ bool isTheUnitAskedFor(const SupervisorOptions& options) {
     return false;
 }
 
-void sayWhetherBlank(const SupervisorOptions& options) {
-    if (!factory_HasDatabases()) {
-        printf("blank    the radio has no configuration yet; in another terminal, type\n");
+// Chips without the factory's mark are new, or their making was cut short, or they are damaged.
+bool makeRadioIfNeeded(const SupervisorOptions& options) {
+    if (!factory_IsNewChip()) return true;
+    if (stateFiles_HaveRun()) {
+        if (!stateFiles_KeepDamaged(STATE_NOR, "is no radio's flash any more") ||
+            !stateFiles_KeepDamaged(STATE_SPI, "is of no use without it")) {
+            return false;
+        }
+        printf("damaged  the radio is made anew, without its settings and files\n");
+    }
+    return makeRadio(options);
+}
+
+const char* useOfFirstPort(char start, bool isBlank) {
+    if (start == PROGRAM_START || isBlank) return "  (programming)";
+    if (start == CONSOLE_START) return "";
+    switch (firstPort_Use()) {
+        case FIRST_PORT_COMMANDS:
+            return "";
+        case FIRST_PORT_PPP:
+            return "  (PPP)";
+        case FIRST_PORT_AS_IT_IS:
+            break;
+    }
+    return "  (takes no commands; --uart0 commands gives it back to them)";
+}
+
+void sayHowToReachIt(const SupervisorOptions& options) {
+    const bool isBlank = !factory_HasDatabases();
+    printf("state    %s\n", options.state);
+    printf("unit     %u\n", unitLabel_Read(options.state));
+    printf("%-8s %s/uart0%s\n", options.start == CONSOLE_START ? "console" : "uart0", options.state,
+           useOfFirstPort(options.start, isBlank));
+    for (unsigned port = 1; port < SERIAL_PORTS; port++) {
+        printf("uart%u    %s/uart%u\n", port, options.state, port);
+    }
+    if (!isBlank && options.start == 0) sayApiPort();
+    if (isBlank) {
+        printf("blank    the radio has no configuration%s; in another terminal, type\n",
+               stateFiles_HaveRun() ? ", or a damaged one" : " yet");
         printf("         ./radio program --state %s personality/default\n", options.state);
     } else if (options.blank) {
         printf("blank    no: the radio in this directory has its configuration\n");
     }
 }
 
-}  // namespace
-
-int supervisor_Run(const SupervisorOptions& options) {
-    if (!prepare(options)) return EXIT_FAILURE;
-    if (factory_IsNewChip() && !makeRadio(options)) return EXIT_FAILURE;
+int run(const SupervisorOptions& options) {
+    if (!prepare(options) || !makeRadioIfNeeded(options)) return EXIT_FAILURE;
     if (!isTheUnitAskedFor(options)) return EXIT_FAILURE;
     if (options.firstPort != FIRST_PORT_AS_IT_IS && !firstPort_Give(options.firstPort)) {
         return EXIT_FAILURE;
     }
-    const uint16_t apiPort = loopbackBridge_Open(options.apiPort);
-    if (apiPort == 0) return EXIT_FAILURE;
-    printf("state    %s\n", options.state);
-    printf("unit     %u\n", unitLabel_Read(options.state));
-    for (unsigned port = 0; port < SERIAL_PORTS; port++) {
-        const bool isConsole = port == 0 && options.start == CONSOLE_START;
-        const std::string name = isConsole ? "console" : "uart" + std::to_string(port);
-        printf("%-8s %s/uart%u\n", name.c_str(), options.state, port);
-    }
-    sayWhetherBlank(options);
-    printf("coap     127.0.0.1:%u\n", apiPort);
+    self.apiPort = loopbackBridge_Open(options.apiPort);
+    if (self.apiPort == 0) return EXIT_FAILURE;
+    sayHowToReachIt(options);
 
     for (NextStart next{BOOT_POWER_ON, ""};;) {
         const auto started = std::chrono::steady_clock::now();
@@ -276,7 +337,15 @@ int supervisor_Run(const SupervisorOptions& options) {
                    unsigned{crashRecord().stops});
         }
         printHungThreads();
-        *self.hang = {};
+        self.shared->hang = {};
         std::this_thread::sleep_until(started + LEAST_BETWEEN_STARTS);
     }
+}
+
+}  // namespace
+
+int supervisor_Run(const SupervisorOptions& options) {
+    const int result = run(options);
+    if (self.state != nullptr) serialPorts_Close(self.state);
+    return result;
 }

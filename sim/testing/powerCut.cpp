@@ -15,6 +15,7 @@
 
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/runEnd.h"
+#include "sim/testing/failures.h"
 
 namespace {
 
@@ -70,16 +71,18 @@ template <class Prepare>
 SimEnd run(const std::function<void()>& program, Prepare prepare) {
     log();
     for (uint32_t i = 0; i < STATE_FILES; i++) stateFiles_Map(static_cast<StateFile>(i));
+    const unsigned failures = failures_Count();
     fflush(nullptr);
     const pid_t child = fork();
     if (child == 0) {
         prepare();
         program();
         fflush(nullptr);
-        _exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_FINISHED);
+        _exit(EXIT_FINISHED);
     }
     int status;
     if (child < 0 || waitpid(child, &status, 0) != child || !WIFEXITED(status)) return SIM_FAILED;
+    if (failures_Count() != failures) return SIM_FAILED;
     switch (WEXITSTATUS(status)) {
         case EXIT_FINISHED:
             return SIM_FINISHED;

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include "sim/cpu/runEnd.h"
+#include "sim/testing/failures.h"
 #include "storage/flash/flash.h"
 
 namespace {
@@ -49,6 +51,18 @@ TEST(PowerCut, FindsAFaultInARecovery) {
     EXPECT_NONFATAL_FAILURE(
         sim_CutPowerEverywhere([] {}, writeFlagBeforeData, mendOnlyWhatIsTorn, {.again = true}),
         "left mixed\npower cut in flash operation 1, the program of 2 bytes at 0x60004");
+}
+
+TEST(PowerCut, AFailedExpectationIsKnownHoweverTheRunEnds) {
+    std::vector<SimEnd> ends;
+    for (const RunEnd end : {RUN_END_RESTART, RUN_END_FATAL_STOP, RUN_END_POWER_CUT}) {
+        ends.push_back(sim_Boot(~0u, [end] {
+            ADD_FAILURE() << "as the test wants";
+            runEnd_Leave(end);
+        }));
+    }
+    failures_Forget();
+    EXPECT_EQ(ends, std::vector(3, SIM_FAILED));
 }
 
 TEST(PowerCut, KeepsWhatWasWrittenAndNoted) {

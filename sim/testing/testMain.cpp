@@ -6,13 +6,15 @@
 #include "sim/boot/crashReason.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
+#include "sim/testing/failures.h"
 #include "storage/config/paramEdit.h"
 
 namespace {
 
 void runTests() {
     paramDb_Init(true);  // a module's test runs without settings unless it loads some
-    exit(RUN_ALL_TESTS());
+    const bool failed = RUN_ALL_TESTS() != 0 || failures_Count() != 0;
+    exit(failed ? EXIT_FAILURE : EXIT_SUCCESS);
 }
 
 void explain(RunEnd end) {
@@ -27,6 +29,7 @@ void explain(RunEnd end) {
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
+    failures_StartCounting();
     runEnd_Watch(explain);
     sim_Begin(runTests);
 }

@@ -39,7 +39,7 @@ TEST(ConsoleOfARunningRadio, AFaultOnPurposeCanBeTheRadiosLast) {
     const StateFolder state;
     RunningProgram radio("radio", {"--state", state.path, "--start", "console"});
     EXPECT_EQ(radio.next("console"), "  " + state.path + "/uart0\n");
-    radio.next("coap");
+    radio.next("ready");
     Terminal terminal(state.path + "/uart0");
     EXPECT_EQ(terminal.ask("204 26"), "Reset on Error disabled for next error.\r-");
     terminal.type("204 24");

@@ -26,8 +26,8 @@ class Programming : public testing::Test {
 
     // What the program says.
     std::string run(const std::string& arguments) {
-        const std::string command =
-            runningProgram_Path("radio_program") + " --state " + state + " " + arguments + " 2>&1";
+        const std::string command = "'" + runningProgram_Path("radio_program") + "' --state " +
+                                    state + " " + arguments + " 2>&1";
         FILE* said = popen(command.c_str(), "r");
         std::string text;
         for (int c; (c = fgetc(said)) != EOF;) text += static_cast<char>(c);
@@ -71,7 +71,7 @@ TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
 
 TEST_F(Programming, ARadioKeepsItsNumberUntilItIsGivenAnother) {
     RunningProgram radio("radio", {"--state", state, "--unit", "7", "--start", "program"});
-    radio.next("coap");
+    radio.next("ready");
     EXPECT_EQ(run(DEFAULT_PAGES), "the radio has all this already\n");
     EXPECT_NE(run("--unit 8 "s + DEFAULT_PAGES).find("are new"), std::string::npos);
     kill(radio.process, SIGINT);
@@ -105,7 +105,7 @@ TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
 
 TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
     RunningProgram radio("radio", {"--state", state, "--start", "program"});
-    radio.next("coap");
+    radio.next("ready");
     const int other = open((state + "/uart0").c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC);
     ASSERT_EQ(flock(other, LOCK_EX), 0);
     EXPECT_NE(run(DEFAULT_PAGES).find("another program uses it"), std::string::npos);
@@ -132,7 +132,7 @@ TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
     std::ofstream(pages + "/right") << "7369787465656E206C6574746572732E\n";
     std::ofstream(pages + "/wrong") << "7369787465656E206C6574746572732F\n";
     RunningProgram locked("radio", {"--state", state, "--start", "program"});
-    locked.next("coap");
+    locked.next("ready");
     EXPECT_NE(run(DEFAULT_PAGES).find("--key"), std::string::npos);
     EXPECT_EQ(run("--key "s + pages + "/wrong " + DEFAULT_PAGES), "radio: the key is wrong\n");
     EXPECT_EQ(run("--key "s + pages + "/right " + DEFAULT_PAGES),

@@ -43,7 +43,8 @@ TEST(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
     const pid_t second = radio.child();
     EXPECT_NE(second, first);
 
-    const std::string other = runningProgram_Path("radio") + " --state " + state.path + " 2>&1";
+    const std::string other =
+        "'" + runningProgram_Path("radio") + "' --state " + state.path + " 2>&1";
     FILE* refused = popen(other.c_str(), "r");
     char line[256]{};
     EXPECT_NE(fgets(line, sizeof line, refused), nullptr);
@@ -53,6 +54,41 @@ TEST(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
     kill(radio.process, SIGINT);
     EXPECT_EQ(radio.end(), 0);
     EXPECT_NE(kill(second, 0), 0);
+}
+
+TEST(RunningRadio, LeavesNoWayIntoItsStateOrIntoAnotherTerminal) {
+    namespace fs = std::filesystem;
+    for (const int signal : {SIGINT, SIGKILL}) {
+        const StateFolder state;
+        fs::permissions(state.path, fs::perms::all);
+        RunningProgram radio("radio", {"--state", state.path});
+        radio.next("ready");
+        EXPECT_EQ(fs::status(state.path).permissions(), fs::perms::owner_all);
+        EXPECT_TRUE(fs::is_character_file(state.path + "/uart0"));
+        kill(radio.process, signal);
+        radio.end();
+        const StateFolder next;
+        RunningProgram other("radio", {"--state", next.path});
+        other.next("ready");
+        EXPECT_FALSE(fs::exists(state.path + "/uart0"));
+    }
+}
+
+TEST(RunningRadio, SaysThatItsFlashWasDamagedAndKeepsACopy) {
+    const StateFolder state;
+    {
+        RunningProgram radio("radio", {"--state", state.path});
+        radio.next("ready");
+        kill(radio.process, SIGINT);
+        radio.end();
+    }
+    const std::string damage(1000, 'x');
+    std::fstream(state.path + "/nor.bin") << damage;
+    RunningProgram radio("radio", {"--state", state.path});
+    EXPECT_NE(radio.next("damaged").find("nor.bin.damaged1"), std::string::npos);
+    std::string kept(damage.size(), 0);
+    std::ifstream(state.path + "/nor.bin.damaged1").read(kept.data(), 1000);
+    EXPECT_EQ(kept, damage);
 }
 
 TEST(RunningRadio, EndsAtTheSecondRequestWhenItHangs) {
@@ -83,7 +119,7 @@ TEST(RunningRadio, ANewOneHasANameAndItsSettings) {
         std::vector<std::string> arguments = {"--state", state.path};
         arguments.insert(arguments.end(), row.options.begin(), row.options.end());
         RunningProgram radio("radio", arguments);
-        radio.next("coap");
+        radio.next("ready");
         kill(radio.process, SIGINT);
         EXPECT_EQ(radio.end(), 0);
         std::ifstream chip(state.path + "/nor.bin", std::ios::binary);

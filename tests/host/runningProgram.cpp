@@ -41,7 +41,8 @@ RunningProgram::~RunningProgram() {
 std::string RunningProgram::next(const std::string& word) {
     char line[1024];
     while (fgets(line, sizeof line, output) != nullptr) {
-        if (std::string(line).starts_with(word + " ")) return line + word.size();
+        const std::string text = line;
+        if (text.starts_with(word + " ") || text == word + "\n") return line + word.size();
     }
     return "the program has ended";
 }

@@ -12,12 +12,22 @@
 #include <string>
 
 #include "lwip/init.h"
+#include "lwip/timeouts.h"
 #include "netif/ppp/pppos.h"
 #include "tools/ppp/loop.h"
 #include "tools/ppp/tunnels.h"
+#include "tools/stateDirectory.h"
 
 namespace {
 
+constexpr char USAGE[] =
+    "./radio ppp           the computer's side of a PPP link on the radio's first serial port\n"
+    "    --state DIR       the radio that runs with DIR\n"
+    "    --udp PORT:PORT   a port of this machine that leads to one of the radio\n"
+    "    --tcp PORT:PORT   the same for TCP\n";
+
+constexpr int PPP_FLAG = 0x7E;  // around each frame
+constexpr u32_t PATIENCE_MS = 3000;
 constexpr u16_t SECONDS_BETWEEN_CALLS = 1;
 
 struct {
@@ -25,6 +35,7 @@ struct {
     Watch signals;
     netif interface;
     ppp_pcb* ppp;
+    bool heardFrame;
     bool ending;
     bool ended;
 } self;
@@ -66,6 +77,7 @@ void receive(short events) {
     uint8_t data[600];
     const ssize_t size = read(self.line.fd, data, sizeof data);
     if (size > 0) {
+        if (memchr(data, PPP_FLAG, static_cast<size_t>(size)) != nullptr) self.heardFrame = true;
         pppos_input(self.ppp, data, static_cast<int>(size));
     } else if (events & POLLHUP) {
         printf("off\n");
@@ -86,6 +98,12 @@ void onStatus(ppp_pcb* ppp, int error, void*) {
         printf("down     calling again\n");
         ppp_connect(ppp, SECONDS_BETWEEN_CALLS);
     }
+    fflush(stdout);
+}
+
+void sayIfNobodyAnswers(void*) {
+    if (self.heardFrame) return;
+    printf("silent   the port doesn't speak PPP; ./radio run --uart0 ppp makes it\n");
     fflush(stdout);
 }
 
@@ -117,11 +135,14 @@ bool readPorts(const std::string& text, PortPair* ports) {
 }  // namespace
 
 int main(int count, char** arguments) {
-    const char* home = getenv("HOME");
-    std::string state = std::string(home ? home : "") + "/.local/state/radio";
+    std::string state = stateDirectory_Default();
     lwip_init();
     for (int i = 1; i < count; i++) {
         const std::string option = arguments[i];
+        if (option == "--help") {
+            fputs(USAGE, stdout);
+            return EXIT_SUCCESS;
+        }
         const bool isUdp = option == "--udp";
         if (option != "--state" && option != "--tcp" && !isUdp) {
             return refuse("there is no option '" + option + "'");
@@ -136,6 +157,8 @@ int main(int count, char** arguments) {
             return EXIT_FAILURE;
         }
     }
+    const std::string complaint = stateDirectory_CheckRunning(state);
+    if (!complaint.empty()) return refuse(complaint);
     if (!openLine(state + "/uart0")) return EXIT_FAILURE;
     self.line.ready = receive;
     loop_Add(&self.line);
@@ -145,5 +168,6 @@ int main(int count, char** arguments) {
     self.ppp->settings.lcp_echo_interval = 1;  // or start again, which it doesn't tell
     self.ppp->settings.lcp_echo_fails = 4;
     ppp_connect(self.ppp, 0);
+    sys_timeout(PATIENCE_MS, sayIfNobodyAnswers, nullptr);
     loop_Run(self.ended);
 }

@@ -1,7 +1,7 @@
 // Programs a radio over its serial port: what stands behind `./radio program`.
-#include <sys/file.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -13,6 +13,7 @@
 #include "personality/unitLabel.h"
 #include "tools/program/port.h"
 #include "tools/program/transfer.h"
+#include "tools/stateDirectory.h"
 
 namespace {
 
@@ -37,8 +38,7 @@ struct Options {
 };
 
 bool parse(int count, char** arguments, Options& options) {
-    const char* home = getenv("HOME");
-    options.state = std::string(home != nullptr ? home : "") + "/.local/state/radio";
+    options.state = stateDirectory_Default();
     for (int i = 1; i < count; i++) {
         const std::string word = arguments[i];
         const bool hasValue = i + 1 < count;
@@ -71,16 +71,6 @@ int refuse(const std::string& reason) {
 int refuse(const Complaints& complaints) {
     for (const std::string& complaint : complaints) fprintf(stderr, "%s\n", complaint.c_str());
     return EXIT_FAILURE;
-}
-
-// A radio holds the lock on the directory of its memory. The names of its ports outlast it, and
-// may lead to somebody else's terminal.
-bool isRunning(const std::string& state) {
-    const int directory = open(state.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (directory < 0) return false;
-    const bool isFree = flock(directory, LOCK_SH | LOCK_NB) == 0;
-    close(directory);
-    return !isFree;
 }
 
 std::string readKey(const std::string& path, std::string& key) {
@@ -149,6 +139,11 @@ int read(Port& port, const Options& options, Personality personality, bool isNew
 }  // namespace
 
 int main(int count, char** arguments) {
+    if (std::any_of(arguments, arguments + count,
+                    [](std::string_view a) { return a == "--help"; })) {
+        fputs(USAGE, stdout);
+        return EXIT_SUCCESS;
+    }
     Options options;
     if (!parse(count, arguments, options)) {
         fputs(USAGE, stderr);
@@ -165,10 +160,8 @@ int main(int count, char** arguments) {
     std::string complaint;
     if (!options.keyFile.empty()) complaint = readKey(options.keyFile, port.key);
     if (!complaint.empty()) return refuse(complaint);
-    if (!isRunning(options.state)) {
-        return refuse("no radio runs in " + options.state + "; ./radio run starts one");
-    }
-    complaint = port_Connect(port, options.state + "/uart0");
+    complaint = stateDirectory_CheckRunning(options.state);
+    if (complaint.empty()) complaint = port_Connect(port, options.state + "/uart0");
     if (!complaint.empty()) return refuse(complaint);
     return options.reads ? read(port, options, personality, isNew)
                          : download(port, options, personality);

@@ -11,6 +11,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 namespace {
 
@@ -47,6 +48,7 @@ bool receive(Port& port, Clock::time_point end) {
         if (ready < 0 && errno == EINTR) continue;
         char bytes[4096];
         const ssize_t size = ready > 0 ? read(port.terminal, bytes, sizeof bytes) : 0;
+        if (ready > 0 && size <= 0) port.isGone = true;
         if (size <= 0) return false;
         port.received.append(bytes, static_cast<size_t>(size));
         return true;
@@ -198,11 +200,20 @@ bool isProgrammingPort(Port& port) {
     return answers;
 }
 
+// There the restart key is data like any other. The knock asks to configure a link.
+bool speaksPpp(Port& port) {
+    send(port, "\x7E\xFF\x7D\x23\xC0\x21\x7D\x21\x7D\x21\x7D\x20\x7D\x24\xD1\xB5\x7E\r");
+    hearsBefore(port, KNOCK_TIME, "\x7E");
+    return std::exchange(port.received, {}).find("\xC0\x21") != std::string::npos;
+}
+
 // A radio that has just started ignores the first attempts.
 void restartToProgram(Port& port, milliseconds patience) {
     send(port, {RESTART});
     const auto end = Clock::now() + patience;
-    while (Clock::now() < end && !hearsBefore(port, KNOCK_TIME, {PROMPT})) send(port, {PROGRAM});
+    while (Clock::now() < end && !port.isGone && !hearsBefore(port, KNOCK_TIME, {PROMPT})) {
+        send(port, {PROGRAM});
+    }
 }
 
 bool openTerminal(Port& port, const std::string& path) {
@@ -244,6 +255,10 @@ std::string port_Connect(Port& port, const std::string& path) {
     }
     const auto end = Clock::now() + CONNECT_TIME;
     for (milliseconds patience = START_TIME; !isProgrammingPort(port); patience *= 2) {
+        if (port.isGone) return path + ": the radio has ended";
+        if (patience > START_TIME && speaksPpp(port)) {
+            return path + " speaks PPP; ./radio run --start program makes it listen";
+        }
         if (Clock::now() > end) {
             return path + ": the radio doesn't answer; ./radio run --start program makes it listen";
         }

@@ -9,6 +9,7 @@ struct Port {
     int terminal = -1;
     std::string received;  // and not taken yet
     std::string key;       // 16 bytes, for a radio that is locked; empty: none
+    bool isGone = false;   // the radio has ended
 };
 
 enum PortMessage : uint8_t {

@@ -51,6 +51,7 @@ enum CpMessage : uint16_t {  // without fields, or with the one byte of a TaskEv
 
     // From PERS and others.
     CP_MSG_CHANNEL_DESELECT = 0x1801,
+    CP_MSG_RESERVED_CHANNEL_REQUEST = 0x1803,  // taken and ignored
     CP_MSG_TX_ABORT_ALL = 0x1805,
     CP_MSG_DATA_STOP = 0x1815,  // 1: transmissions stay allowed
     CP_MSG_DATA_RX_CHECK_ON = 0x181A,
@@ -79,7 +80,8 @@ enum CpMessage : uint16_t {  // without fields, or with the one byte of a TaskEv
     CP_MSG_TONE_ABORT = 0x1845,
     CP_MSG_VOICE_DETECTOR_REPORT = 0x1846,
     CP_MSG_VOICE_DETECTOR_REPEAT = 0x1848,
-    CP_MSG_STOP = 0x184D,  // 1: the radio is switched off
+    CP_MSG_RESERVED_NOTICE = 0x1849,  // taken and ignored
+    CP_MSG_STOP = 0x184D,             // 1: the radio is switched off
     CP_MSG_SECOND_SPEAKER = 0x1854,
     CP_MSG_TRUNK_CHANNEL_STATUS = 0x1857,  // 1: of the other kind
     CP_MSG_MODEM_BORROW = 0x185A,

@@ -175,6 +175,7 @@ void ignore() {}
 
 constexpr MsgRow always[] = {
     on<ForwardTexts::ID, onTextForwarding>,
+    on<CP_MSG_RESERVED_NOTICE, ignore>,
     on<CP_MSG_STOP, onStop>,
 };
 constexpr MsgRow whileWaiting[] = {
@@ -201,6 +202,7 @@ constexpr MsgRow conventional[] = {
     on<CP_MSG_SYNTHESIZER_LOCKED, tellPers<CP_LOCKED>>,
     on<CP_MSG_BOARD_TEST, [] { pers_Post(BoardTestNotice{}); }>,
     on<CP_MSG_RF_STEP_DONE, onRfStepDone>,
+    on<CP_MSG_RESERVED_CHANNEL_REQUEST, ignore>,
     on<TxDataRequest::ID, onDataRequest>,
 };
 constexpr MsgRow trunked[] = {
@@ -208,7 +210,10 @@ constexpr MsgRow trunked[] = {
     on<CP_MSG_SYNTHESIZER_LOCKED, mpt_StopCpPoll>,
     on<CP_MSG_RF_STEP_DONE, onTrunkedRfStepDone>,
     on<TxInhibit::ID, ignore>,
+    on<CP_MSG_DATA_RX_HOLD, ignore>,  // timers of modules that don't run here
+    on<CP_MSG_DATA_TX_WATCHDOG, ignore>,
     on<CP_MSG_GATE_STOP, ignore>,
+    on<PrioritySample::ID, ignore>,
 };
 
 using Module = bool (*)(const TaskMessageBody& body);

@@ -26,10 +26,17 @@ TEST_F(CpTask, ServesBetweenStartAndStop) {
     EXPECT_EQ(After(CP_MSG_TX_ABORT_ALL), "0C06.0 ");
     EXPECT_EQ(After(CP_MSG_START_NORMAL), "0C36.1 ");
     EXPECT_EQ(After(CP_MSG_TX_SENSE_ALARM), "0C46.0 ");
+    EXPECT_EQ(After(CP_MSG_RESERVED_CHANNEL_REQUEST) + After(CP_MSG_RESERVED_NOTICE), "");
     EXPECT_EQ(sim_StopOf([this] { After(UNKNOWN); }).a, UNKNOWN);
     EXPECT_EQ(sim_StopOf([this] { After(CP_MSG_START_NORMAL); }).a, CP_MSG_START_NORMAL);
     EXPECT_EQ(After(CP_MSG_STOP), "0C3A.0 ");
     EXPECT_EQ(After(CP_MSG_TX_SENSE_ALARM), "");
+}
+
+TEST_F(CpTask, LateTimersOfConventionalChannelsDoNoHarmInTrunkedOperation) {
+    After(CP_MSG_START_MPT);
+    EXPECT_EQ(After(CP_MSG_DATA_RX_HOLD) + After(CP_MSG_DATA_TX_WATCHDOG), "");
+    EXPECT_EQ(After(PrioritySample::ID), "");
 }
 
 TEST_F(CpTask, StopsWhenTheDspReportsAFault) {

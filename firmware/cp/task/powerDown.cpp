@@ -10,6 +10,7 @@
 #include "pers/core/modes.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "storage/config/persStore.h"
@@ -157,6 +158,7 @@ bool powerDown_RegisterClient(PowerDownClient client) {
         sysErr_FatalStop(self.clientCount, std::size(self.clients));
     }
     self.clients[self.clientCount++] = client;
+    sysErr_KeepWords(CRASH_WORDS_RADIO_SERVICE_STARTS, &self.clientCount);
     return true;
 }
 

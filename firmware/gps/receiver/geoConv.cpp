@@ -127,7 +127,8 @@ GridPoint project(double latitudeDegrees, double longitudeDegrees) {
     const Projection& p = self.projection;
     const double f = 1 / p.inverseFlattening;
     const double e2 = 2 * f - f * f;
-    const double sine = gps_Cosine(90 - std::fabs(latitudeDegrees)) * (phi < 0 ? -1 : 1);
+    const int sign = (phi > 0) - (phi < 0);
+    const double sine = gps_Cosine(90 - std::fabs(latitudeDegrees)) * sign;
     const double cosine = gps_Cosine(latitudeDegrees);
     const double bend = 1 - e2 * sine * sine;
     const double nu = p.semiMajor / std::sqrt(bend);

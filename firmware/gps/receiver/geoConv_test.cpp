@@ -44,6 +44,7 @@ TEST(GeoConv, FindsTheSquareOfEveryPartOfTheEarth) {
         {71.9, -179.5, "01WDV1333379575"}, {60, 5, "32VKM7697958157"},  // wider zones in the north
         {78, 10, "33XUG8408563320"},       {78, 25, "35XMG5358859161"},
         {82, 20, "33XWM7759308183"},       {83.5, 179.9, "60XWT3663673197"},
+        {0, 10, "32NPF1128000000"},
     };
     for (const auto& c : cases) {
         const UtmPosition utm = geoConv_LatLonToUtm(latitude(c.latitude), longitude(c.longitude));

@@ -4,6 +4,8 @@
 
 #include "hal/board/spi.h"
 #include "sim/board/rtcChip.h"
+#include "sim/cpu/clock.h"
+#include "sim/kernel/scheduler.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 
@@ -71,6 +73,18 @@ TEST(Rtc, ATimeThatIsSetReachesTheChipAndTheNextStart) {
                            EXPECT_NEAR(static_cast<double>(rtc_Now() - NEW_YEARS_EVE), 0, 5);
                        }),
               SIM_FINISHED);
+}
+
+TEST(Rtc, ARefreshLeavesATimeAloneThatIsSetMeanwhile) {
+    start();
+    sim_RunFor(121'000);
+    static KernelThread setter;
+    static SimEvent inTheMiddle{.run = [](SimEvent*) { cyg_thread_resume(&setter); }};
+    const auto set = [](uintptr_t) { EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(NEW_YEARS_EVE))); };
+    cyg_thread_create(5, set, 0, "setter", nullptr, 0, &setter);
+    simClock_At(&inTheMiddle, simClock_Now() + 1);  // of the transfer from the chip
+    rtc_Keeper();
+    EXPECT_EQ(rtc_Now(), NEW_YEARS_EVE);
 }
 
 TEST(Rtc, AChipThatDoesNotKeepTimeDoesNotDisturbTheOneThatWasSet) {

@@ -118,6 +118,8 @@ TEST_F(OtapFile, BadHeadersAreRefused) {
         {"payload missing", with(9, 1), false},
         {"endless payload", with(6, 0xFF), false},
         {"crc", wrongCrc, false},
+        {"payload missing behind items", headerOf({0, 0, 0, 0, 7, 0, 0, 0, 0, 3}, {1, 0, 0xFF}, 3),
+         false},
         {"items missing", headerOf(fixed, {}, 3), false},
         {"items without end", headerOf(fixed, {1, 1, 7}, 3), false},
         {"item longer than the list", headerOf(fixed, {1, 200, 7}, 3), false},

@@ -44,6 +44,7 @@
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
+#include "rf/synth/bands.h"
 #include "rf/synth/rfPath.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramEdit.h"
@@ -96,8 +97,10 @@ void runStartupChecks() {
     if (osTask_RestartFlagA()) return startMinimal(START_AFTER_STOPS);
     if (dsp_Cmd1Read() & 1) return startMinimal(START_DSP_FAULT);
     if (!flash_SpiFlashParamBlock()) return startMinimal(START_WITHOUT_FLASH);
+    if (paramDb_IsLoaded(0) && rf_SegmentCount() == 0) return startMinimal(START_RF_FAULT);
     if (!paramDb_AllLoaded()) return startMinimal(missingDatabase());
     requireSoundSettings();
+    if (rf_SegmentCount() != 1) sysErr_Record(913, 0, rf_SegmentCount());
     rf_PostSelectAllSegments();
     osMsg_SendEvent(TASK_ID_PERS, PERS_START_NORMAL, 1);
 }
@@ -433,6 +436,7 @@ constexpr MsgRow restrictedMessages[] = {
 
 void sysman_DecideStartMode() {
     sysErr_KeepWords(CRASH_WORDS_OPERATING_KIND, &self.kind);
+    sysErr_KeepWords(CRASH_WORDS_SHUT_DOWN, &self.mode);
     if (otap_OperationRunning()) return startMinimal(START_FOR_UPDATE);
     switch (osTask_BootArgByte()) {
         case '&':

@@ -41,6 +41,7 @@ enum StartStatus : uint32_t {  // why it is the minimal mode
     START_DSP_FAULT = 10,
     START_BY_MARK_11 = 11,
     START_BY_MARK_12 = 12,
+    START_RF_FAULT = 15,         // its calibration names no band
     START_WITHOUT_OPTIONS = 16,  // database 3
     START_AFTER_STOPS = 17,
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "hal/serial/dataPort.h"
 #include "hal/serial/serialChannels.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/channel/autoZone.h"
@@ -58,6 +59,8 @@ uint32_t commandPort(uint32_t map27A, uint32_t map27B) {
     return port == map27A || port == map27B ? PORT_NONE : port;
 }
 
+uint32_t dataPort() { return dataPort_ConfigFlag() ? paramDb_ReadField(dataPort_port) : PORT_NONE; }
+
 uint32_t eventRecordPort() {
     return smlog_GetOutputMode() == PORTS_RECORDS_TO_PORT ? smlogPort_GetPortSelector() : PORT_NONE;
 }
@@ -84,12 +87,9 @@ void sysman_AssignSerialPorts() {
     keepCommandPort(commands);
 
     const PortWish wishes[] = {
-        {SERIAL_OWNER_SERIAL_COMMANDS, commands},
-        {SERIAL_OWNER_GNSS, PORT_GNSS},
-        {SERIAL_OWNER_MAP27_A, map27A},
-        {SERIAL_OWNER_MAP27_B, map27B},
-        {SERIAL_OWNER_DATA_PORT, paramDb_ReadField(dataPort_port)},
-        {SERIAL_OWNER_EVENT_RECORDS, eventRecordPort()},
+        {SERIAL_OWNER_SERIAL_COMMANDS, commands}, {SERIAL_OWNER_GNSS, PORT_GNSS},
+        {SERIAL_OWNER_MAP27_A, map27A},           {SERIAL_OWNER_MAP27_B, map27B},
+        {SERIAL_OWNER_DATA_PORT, dataPort()},     {SERIAL_OWNER_EVENT_RECORDS, eventRecordPort()},
     };
     bool taken[SERIAL_CHANNEL_COUNT] = {};
     for (const PortWish& wish : wishes) {

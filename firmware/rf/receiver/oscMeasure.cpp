@@ -1,6 +1,7 @@
 #include "rf/receiver/oscMeasure.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "hal/dsp/dspCommands.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -50,7 +51,7 @@ constinit struct {
     Machine machine;
     Request asked;
     Request now;
-    void (*onSum)(int32_t sum);
+    OscSumCallback onSum;
     RxProfile* profile;
     SoftTimer* settling;
     bool samples;
@@ -59,7 +60,7 @@ constinit struct {
     uint16_t count;
 } self{};
 
-void step(Event event) { machine_Step(self.machine, event); }
+void step(Event event);
 
 // --- Tuning
 
@@ -109,11 +110,14 @@ void armSampling() {
     }
 }
 
+void endSampling(Event outcome) {
+    self.samples = false;
+    if (auto* onSum = std::exchange(self.onSum, nullptr)) onSum(outcome == SAMPLED, self.sum);
+    step(outcome);
+}
+
 void sample() {
-    if (rf_GetLevelMillivolts(RF_LEVEL_GAIN) > TOO_STRONG_MV) {
-        step(TOO_STRONG);
-        return;
-    }
+    if (rf_GetLevelMillivolts(RF_LEVEL_GAIN) > TOO_STRONG_MV) return endSampling(TOO_STRONG);
     self.sum = 0;
     self.count = 0;
     self.samples = true;
@@ -123,22 +127,13 @@ void sample() {
 void takeSample() {
     self.sampleIsDue = false;
     if (!self.samples) return;
-    if (rf_ReadBasebandField(BB_RX_LOCKED) == 0) {
-        self.samples = false;
-        step(RECEIVER_LOST);
-        return;
-    }
+    if (rf_ReadBasebandField(BB_RX_LOCKED) == 0) return endSampling(RECEIVER_LOST);
     self.sum += static_cast<int16_t>(dsp_Cmd76());
     if (++self.count < SAMPLES) {
         armSampling();
         return;
     }
-    self.samples = false;
-    if (auto* onSum = self.onSum) {
-        self.onSum = nullptr;
-        onSum(self.sum);
-    }
-    step(SAMPLED);
+    endSampling(SAMPLED);
 }
 
 void measure() {
@@ -257,14 +252,14 @@ constexpr MachineAction entered[] = {
 };
 constexpr MachineTable table = machine_Table(next, entered, 319);
 
-void start(Event event) {
+void step(Event event) {
     if (self.machine.table == nullptr) machine_Start(self.machine, table, IDLE);
-    step(event);
+    machine_Step(self.machine, event);
 }
 
 void startA(OscReportCallback report, OscResultCallback result, uint32_t frequency) {
     self.asked = {.report = report, .result = result, .frequency = frequency};
-    start(START_A);
+    step(START_A);
 }
 
 void startB(OscReportCallback report, OscResultCallback result, int32_t rxCorrection,
@@ -273,10 +268,10 @@ void startB(OscReportCallback report, OscResultCallback result, int32_t rxCorrec
                   .result = result,
                   .rxCorrection = rxCorrection,
                   .txCorrection = txCorrection};
-    start(START_B);
+    step(START_B);
 }
 
-void sampleFor(void (*callback)(int32_t sum)) {
+void sampleFor(OscSumCallback callback) {
     self.onSum = callback;
     sample();
 }
@@ -290,7 +285,7 @@ void feMeas_RequestB(OscReportCallback report, OscResultCallback result, int32_t
                      int32_t txCorrection) {
     osMsg_Call<startB>(TASK_ID_CP, report, result, rxCorrection, txCorrection);
 }
-void feMeas_RequestSumCallback(void (*callback)(int32_t sum)) {
+void feMeas_RequestSumCallback(OscSumCallback callback) {
     osMsg_Call<sampleFor>(TASK_ID_CP, callback);
 }
 void feMeas_ResetModConstant(void (*callback)(uint32_t code, uint32_t constant)) {

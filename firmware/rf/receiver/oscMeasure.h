@@ -22,5 +22,7 @@ using OscResultCallback = void (*)(bool passed, int32_t txCorrection, int32_t rx
 void feMeas_RequestA(OscReportCallback report, OscResultCallback result, uint32_t frequency);
 void feMeas_RequestB(OscReportCallback report, OscResultCallback result, int32_t rxCorrection,
                      int32_t txCorrection);
-void feMeas_RequestSumCallback(void (*callback)(int32_t sum));
+// One more measurement on the frequency of the last one. There is none without a locked receiver.
+using OscSumCallback = void (*)(bool measured, int32_t sum);
+void feMeas_RequestSumCallback(OscSumCallback callback);
 void feMeas_ResetModConstant(void (*callback)(uint32_t code, uint32_t constant));

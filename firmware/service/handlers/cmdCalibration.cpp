@@ -44,18 +44,21 @@ void tcxoCal_OnProgress(const OscErrorReport& report) {
     cmdText_SendReplyToConsole(reply);
 }
 
+void refuseMeasurement() {
+    TestCommandReply* reply = sidata_ReplyNew(SICCTM_CMD_ID_TCXO_CAL_VERIFY);
+    reply->result.status = TEST_STATUS_REFUSED;
+    cmdText_SendReplyToConsole(reply);
+}
+
 void tcxoCal_OnResult(bool passed, int32_t txCorrection, int32_t rxCorrection, int32_t error) {
-    if (!passed) {
-        TestCommandReply* reply = sidata_ReplyNew(SICCTM_CMD_ID_TCXO_CAL_VERIFY);
-        reply->result.status = TEST_STATUS_REFUSED;
-        return cmdText_SendReplyToConsole(reply);
-    }
+    if (!passed) return refuseMeasurement();
     cmdSynth_Correct(txCorrection, rxCorrection);
     cmdText_SendReplyToConsole(
         newValues(SICCTM_CMD_ID_TCXO_CAL_VERIFY, {txCorrection, rxCorrection, error}));
 }
 
-void tcxoCal_OnStopped(int32_t sum) {
+void tcxoCal_OnStopped(bool measured, int32_t sum) {
+    if (!measured) return refuseMeasurement();
     cmdText_SendReplyToConsole(newValues(SICCTM_CMD_ID_TCXO_CAL_VERIFY, {sum}));
 }
 

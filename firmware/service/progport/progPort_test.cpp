@@ -187,6 +187,7 @@ TEST(ProgPort, ABlankRadioTakesADatabaseByHand) {
         {"c03A4E3772D", "A4E3772D\r>"},
         {"c03A4E3772E", "{C24}\r>"},
         {"l", "00020304F7\r>"},
+        {"rs", "0100020304F6\r>"},
         // One value of it is changed.
         {"x03000000000202", ">"},
         {"rs", "030001A25A\r>"},
@@ -234,6 +235,12 @@ TEST(ProgPort, WhatIsWrongIsAnsweredWithItsCodeAndChangesNothing) {
         {"x05000100010000", ">"},
         {"ws010100FE", ">"},  // the stream before has another range
         {"", "{C03}\r>"},
+        // Settings for another kind of radio.
+        {"x27000000000101", ">"},
+        {"ws80040341424300", ">"},
+        {"e", "{C33}\r>"},
+        {"b", ">"},
+        {"x05000100010000", ">"},
         // The range was chosen in another database.
         {"x05000100010000", ">"},
         {"p03", ">"},

@@ -117,6 +117,7 @@ void putNextTable(ProgSession& session, const LbmVersion* version) {
     ParamTableInfo info;
     session.atEnd = !paramDb_NextId(version, &session.walk.table);
     if (session.atEnd || !paramDb_TableInfo(version, session.walk.table, &info)) return;
+    if (session.range.lastField == 0) return session.bits.put(session.walk.table, 8);
     putEntry(session, ProgTableEntry{session.walk.table, info.recordBits, info.recordCount,
                                      info.headerBytes, info.fieldCount});
 }
@@ -187,15 +188,6 @@ bool readStream(ProgSession& session, ProgBlock& block) {
     return block.length > 0;
 }
 
-bool readTableNumbers(ProgSession& session, ProgBlock& block) {
-    const LbmVersion* version = progSession_Version(session);
-    for (block.length = 0; block.length < PROG_BLOCK_SIZE; block.length++) {
-        if (!version || !paramDb_NextId(version, &session.walk.table)) break;
-        block.data[block.length] = session.walk.table;
-    }
-    return block.length > 0;
-}
-
 ProgBlockSource sourceOf(uint8_t table) {
     return table == PROG_TABLE_OF_ITEMS ? readItem : readStream;
 }
@@ -236,9 +228,9 @@ ProgCode progPort_SelectDatabase(ProgSession& session, ProgParameters parameters
 
 ProgCode progPort_ReadTableList(ProgSession& session, ProgParameters) {
     progSession_Select(session, PROG_TABLE_OF_TABLES);
+    session.range.lastField = 0;  // a table's number alone, also for whoever reads the range again
     progSession_Reset(session);
-    return radioSvc_IsStunnedOrKilled() ? PROG_DISABLED
-                                        : progPort_StartDataReply(readTableNumbers, {});
+    return radioSvc_IsStunnedOrKilled() ? PROG_DISABLED : progPort_StartDataReply(readStream, {});
 }
 
 ProgCode progPort_Read(ProgSession& session, ProgParameters parameters) {

@@ -31,6 +31,7 @@ ProgCode progSession_Select(ProgSession& session, uint8_t table) {
     session.table = table;
     session.isEmpty = false;
     session.range = {};
+    if (table == PROG_TABLE_OF_TABLES) session.range.lastField = 4;  // an entry has five items
     if (table <= PROG_TABLE_OF_FIELDS) return PROG_DONE;
 
     const LbmVersion* version = progSession_Version(session);

@@ -8,6 +8,7 @@
 #include "platform/osVersion.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
+#include "storage/files/lbm.h"
 #include "storage/flash/clientRegion.h"
 #include "storage/flash/flash.h"
 
@@ -127,6 +128,37 @@ TEST(PersStore, KeepsWhatAnotherVersionAndRepeatedStopsAllow) {
             EXPECT_EQ(read(PERS_ITEM_DMR_KEYS), start.keys);
         };
         EXPECT_EQ(sim_Boot(~0u, check), SIM_FINISHED);
+    }
+}
+
+TEST(PersStore, AStoreWithAWrongChecksumIsNotBelieved) {
+    const auto save = [] {
+        startStore();
+        write(PERS_ITEM_LEARNED_CHANNELS, 7);
+        sim_RunFor(10'000);
+    };
+    const auto changeChecksum = [] {
+        startStore();
+        EXPECT_EQ(read(PERS_ITEM_LEARNED_CHANNELS), 7);
+        static LbmVersion* version;
+        static LbmRequest request{
+            .file = LBM_FILE_PERS_STORE,
+            .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) { version = granted; }};
+        lbm_QueueRequest(&request);
+        const auto change = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t) {
+            *static_cast<uint8_t*>(lbm_BufferData(buffer)) ^= 1;
+            lbm_ReleaseWriter(&buffer);
+        };
+        lbm_WriteBlocks(version, 0, change, 0);
+        lbm_Commit(version, nullptr, 0);
+        sim_RunFor(10'000);
+    };
+    const auto check = [] {
+        startStore();
+        EXPECT_EQ(read(PERS_ITEM_LEARNED_CHANNELS), -1);
+    };
+    for (void (*start)() : {+save, +changeChecksum, +check}) {
+        ASSERT_EQ(sim_Boot(~0u, start), SIM_FINISHED);
     }
 }
 
