@@ -1,6 +1,6 @@
-// What hosts behind the radio look like from an interface with address translation: packets leave
-// with the radio's address and a port of its own choice, and answers find the way back. Belongs to
-// the network task.
+// NAT: what hosts behind the radio look like from an interface with address translation: packets
+// leave with the radio's address and a port of its own choice, and answers find the way back.
+// Belongs to the network task.
 #pragma once
 #include <cstdint>
 

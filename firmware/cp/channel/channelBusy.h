@@ -1,4 +1,4 @@
-// Whether somebody transmits on the channel. In the CP task.
+// Carrier detect: whether somebody transmits on the channel. In the CP task.
 #pragma once
 #include "platform/osMsg.h"
 

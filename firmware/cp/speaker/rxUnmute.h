@@ -1,5 +1,5 @@
-// May received audio be heard? Whoever knows of a change says which, and one rule decides anew. In
-// the CP task.
+// Mute and unmute: may received audio be heard? Whoever knows of a change says which, and one rule
+// decides anew. In the CP task.
 #pragma once
 #include <cstdint>
 

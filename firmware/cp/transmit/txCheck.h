@@ -1,5 +1,5 @@
-// Whether a channel is worth staying on, when the decoders of its signals run, and whether the
-// radio may transmit while somebody else does. In the CP task.
+// Busy channel lock-out (BCL): whether a channel is worth staying on, when the decoders of its
+// signals run, and whether the radio may transmit while somebody else does. In the CP task.
 #pragma once
 #include "cp/scan/scanRouting.h"
 #include "cp/transmit/txRequest.h"

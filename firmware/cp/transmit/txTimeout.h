@@ -1,5 +1,5 @@
-// Limits how long one transmission lasts on a channel, and how soon the next one may follow. PERS
-// warns the user and ends the transmission. In the CP task.
+// Time-out timer (TOT): limits how long one transmission lasts on a channel, and how soon the next
+// one may follow. PERS warns the user and ends the transmission. In the CP task.
 #pragma once
 #include <cstdint>
 

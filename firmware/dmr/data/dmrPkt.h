@@ -1,5 +1,5 @@
-// Packets of data on DMR: their headers, their blocks, and which blocks are still missing at the
-// other end. In the CP task.
+// DMR packet data (ETSI TS 102 361-1 and -3): headers, blocks, and which blocks are still missing
+// at the other end. In the CP task.
 #pragma once
 #include "dmr/formats/dmrMsg.h"
 #include "dmr/mac/dmrBurst.h"

@@ -1,5 +1,5 @@
-// The records of control blocks, alone or in twos. The control channel's are those of trunked
-// systems, the others also go from radio to radio.
+// DMR control signalling blocks (CSBK, MBC; ETSI TS 102 361), alone or in twos. The control
+// channel's are those of trunked systems, the others also go from radio to radio.
 #pragma once
 #include "dmr/formats/dmrMsg.h"
 

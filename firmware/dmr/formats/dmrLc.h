@@ -1,5 +1,5 @@
-// What travels beside speech: link control, its short form, and the header that tells the key of
-// encrypted speech. In the CP task.
+// DMR link control (LC, ETSI TS 102 361-1): what travels beside speech: link control, its short
+// form, and the header that tells the key of encrypted speech. In the CP task.
 #pragma once
 #include <array>
 

@@ -1,5 +1,5 @@
-// Short data on a trunked system: a header and up to four blocks of data, or a single block. In the
-// CP task.
+// DMR unified data transport (UDT, ETSI TS 102 361-4): short data on a trunked system: a header and
+// up to four blocks of data, or a single block. In the CP task.
 #pragma once
 #include "dmr/formats/dmrMsg.h"
 #include "dmr/formats/dmrPosFormats.h"

@@ -1,5 +1,5 @@
-// Bursts as the DSP's DMR modem gives and takes them, and the checks that make them whole. In the
-// caller's task.
+// DMR bursts (ETSI TS 102 361-1) as the DSP's DMR modem gives and takes them, and the checks that
+// make them whole. In the caller's task.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -1,4 +1,5 @@
-// The packed reports and requests of the location protocol. In the caller's task.
+// LIP (ETSI TS 100 392-18-1): the packed reports and requests of the location protocol. In the
+// caller's task.
 #pragma once
 #include <cstdint>
 

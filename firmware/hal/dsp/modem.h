@@ -1,5 +1,5 @@
-// The DSP's modem, which sends and receives 16-bit words as tones: one session at a time. What it
-// receives comes as events of the DSP. In the CP task.
+// The DSP's FFSK modem, which sends and receives 16-bit words as tones: one session at a time. What
+// it receives comes as events of the DSP. In the CP task.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// A tone burst opens the receivers of some channels: whether it has been heard, and sending one. In
-// the task PERS.
+// SIBT (cpSvcLink_): a tone burst opens the receivers of some channels: whether it has been heard,
+// and sending one. In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 

@@ -1,5 +1,5 @@
-// What goes out before and after speech: tone bursts, automatic alerts, positions. One script at a
-// time, a step after the other. In the task PERS.
+// Before and after PTT (stepRunner_): what goes out before and after speech: tone bursts, automatic
+// alerts, positions. One script at a time, a step after the other. In the task PERS.
 #pragma once
 #include <cstdint>
 

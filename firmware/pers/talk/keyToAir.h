@@ -1,5 +1,6 @@
-// From a transmit key that may transmit to the CP task, with what is to be sent before and behind
-// the speech. Of several keys the most important one has the microphone. In the task PERS.
+// PTT (linkMachine_): from a transmit key that may transmit to the CP task, with what is to be sent
+// before and behind the speech. Of several keys the most important one has the microphone. In the
+// task PERS.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,6 @@
-// How much the user hears: only what is meant for him, more, or with the monitor everything. And
-// the profile of the channel that is selected. In the task PERS.
+// Monitor and squelch override (chanLevel_): how much the user hears: only what is meant for him,
+// more, or with the monitor everything. And the profile of the channel that is selected. In the
+// task PERS.
 #pragma once
 #include "pers/core/persEvents.h"
 

@@ -1,5 +1,5 @@
-// The transmit keys: microphone, accessory and headset. Whether and when each may transmit. In the
-// task PERS.
+// PTT keys (linkSlot_): microphone, accessory and headset. Whether and when each may transmit. In
+// the task PERS.
 #pragma once
 #include "pers/interface/keyMessages.h"
 

@@ -1,5 +1,5 @@
-// Measures how far the radio's crystal is off, with an accurate carrier at the antenna. From any
-// task; the callbacks run in the CP task.
+// TCXO calibration (feMeas_): measures how far the radio's crystal is off, with an accurate carrier
+// at the antenna. From any task; the callbacks run in the CP task.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,6 @@
-// Watches whether the synthesizers of receiver and transmitter are locked. Listeners are called in
-// IO_HI, also with the present state when they are added; the rest may come from any task.
+// PLL lock detect (rfMon_): watches whether the synthesizers of receiver and transmitter are
+// locked. Listeners are called in IO_HI, also with the present state when they are added; the rest
+// may come from any task.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// What depends on the frequency in the receiver: its tuning, its level, and the gain of the
-// transmitter's oscillator; and the image with which the sequencer receives. In IO_HI.
+// Front end and AGC: what depends on the frequency in the receiver: its tuning, its level, and the
+// gain of the transmitter's oscillator; and the image with which the sequencer receives. In IO_HI.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// The received level, and up to five detectors for it, which the DSP compares with thresholds that
-// depend on the band. Listeners are called in IO_HI.
+// RSSI: the received level, and up to five detectors for it, which the DSP compares with thresholds
+// that depend on the band. Listeners are called in IO_HI.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,6 @@
-// The radio's frequency range: its bands with their limits, the intermediate frequency, and which
-// filters and which side of the oscillator a frequency takes. In IO_HI, read by everybody.
+// Bands and IF: the radio's frequency range: its bands with their limits, the intermediate
+// frequency, and which filters and which side of the oscillator a frequency takes. In IO_HI, read
+// by everybody.
 #pragma once
 #include <cstdint>
 

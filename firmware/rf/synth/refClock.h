@@ -1,5 +1,6 @@
-// The frequency that feeds the synthesizer, and the clocks that the baseband block derives from the
-// same crystal. The board decides between two ways to make it. In IO_HI.
+// The PLL reference, made from the TCXO: the frequency that feeds the synthesizer, and the clocks
+// that the baseband block derives from the same crystal. The board decides between two ways to make
+// it. In IO_HI.
 #pragma once
 #include <cstdint>
 

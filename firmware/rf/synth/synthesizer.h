@@ -1,5 +1,6 @@
-// From the frequency of an oscillator to the words that set it, and the scale of the transmitter's
-// modulation. Two kinds of synthesizer exist; the board decides at the start. In IO_HI.
+// PLL dividers: from the frequency of an oscillator to the words that set it, and the scale of the
+// transmitter's modulation. Two kinds of synthesizer exist; the board decides at the start. In
+// IO_HI.
 #pragma once
 #include <cstdint>
 

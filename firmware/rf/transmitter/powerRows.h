@@ -1,5 +1,5 @@
-// How much power the transmitter gives: seven rows from none to full scale, calibrated over the
-// frequency, and the shape in which the power rises. In IO_HI.
+// PA drive and ramp: how much power the transmitter gives: seven rows from none to full scale,
+// calibrated over the frequency, and the shape in which the power rises. In IO_HI.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// Watches temperature, supply and antenna while the radio runs: they limit the transmitter's power
-// or keep it from keying. In IO_HI; the questions may come from any task.
+// PA protection (txSup_): watches temperature, supply and antenna while the radio runs: they limit
+// the transmitter's power or keep it from keying. In IO_HI; the questions may come from any task.
 #pragma once
 #include <cstdint>
 

@@ -1,6 +1,6 @@
-// Measures how far the transmitter's oscillator moves for each unit of its tuning voltage, which
-// the deviation depends on. A radio that finds its old values again may start. In the CP task; the
-// measurement itself in IO_HI.
+// VCO gain calibration: measures how far the transmitter's oscillator moves for each unit of its
+// tuning voltage, which the deviation depends on. A radio that finds its old values again may
+// start. In the CP task; the measurement itself in IO_HI.
 #pragma once
 #include "rf/receiver/rxProfile.h"
 
