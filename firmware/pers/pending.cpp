@@ -37,7 +37,6 @@
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
-#include "pers/records/inbox.h"
 #include "pers/records/radioStatus.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/accessoryRoute.h"
@@ -118,8 +117,6 @@ bool sdl_IsEnabled() { return false; }
 void entrySel_Init() {}
 void persMsgOpt_Publish(uint16_t) {}
 void persMsgOpt_PublishForChannel(uint16_t, uint32_t) {}
-void recQueue_PostAutoClearValue(uint16_t, uint16_t) {}
-void recQueue_PostPermissionMask(uint32_t) {}
 void pers_PostIndicationEvent(uint32_t, uint32_t, uint8_t, uint8_t) {}
 bool limitMode_IsOn() { return false; }
 

@@ -2,6 +2,8 @@
 #pragma once
 #include <cstdint>
 
+constexpr uint32_t RADIO_EVENT_CALLS_IDLE = 31, RADIO_EVENT_CALLS_BUSY = 32;  // of the call arbiter
+
 void radioSvc_InitEvents();
 
 // Runs in the task that announces the event, and must not add or remove listeners. False: too

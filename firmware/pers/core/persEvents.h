@@ -52,6 +52,7 @@ enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEv
 
     PERS_STARTUP_CHANNEL = 0x2814,
     PERS_SERIAL_COUNTERS = 0x281D,
+    PERS_INBOX_HAS_ENTRIES = 0x281F,  // 1: it has
     PERS_SCAN_STATE_QUERY = 0x282F,
     PERS_CALL_END = 0x2830,
     PERS_REMOTE_VOLUME_OFF = 0x2832,
@@ -274,8 +275,18 @@ struct CallLevelChange : TaskMessageBody {
 };
 struct InboxState : PersMessage {
     static constexpr uint16_t ID = 0x2811;
-    uint8_t rebuild;
-    uint8_t option;
+    bool callsFull;  // and statuses
+    bool textsFull;
+    bool takesNoMessages;
+};
+struct InboxStarted : PersMessage {
+    static constexpr uint16_t ID = 0x2812;
+    bool tellsMode;
+};
+struct InboxRoom : PersMessage {
+    static constexpr uint16_t ID = 0x2813;
+    bool hasRoom;
+    bool atStart;
 };
 struct PresetQuery : PersMessage {
     static constexpr uint16_t ID = 0x2815;

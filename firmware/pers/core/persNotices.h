@@ -116,14 +116,14 @@ struct CallNoticeB : TaskMessageBody {
     uint8_t value;
     uint8_t code;
 };
-struct CallModeNotice : PersMessage {
+struct CallModeNotice : PersMessage {  // starts the call log
     static constexpr uint16_t ID = 0x2C2B;
-    uint8_t changed;
-    uint8_t flag;
-    uint32_t mode;
-    uint8_t option;
+    uint8_t changed;  // what it has kept is dropped
+    uint8_t flag;     // the log of conventional channels, not that of trunked systems
+    uint32_t mode;    // InboxMode
+    uint8_t option;   // these two go to the user interface
     uint32_t value;
-    uint8_t lastFlag;
+    uint8_t lastFlag;  // it clears itself
 };
 
 struct ModeHandlerReady : TaskMessageBody {  // the radio has its first channel, or its system

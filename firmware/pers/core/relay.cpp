@@ -23,6 +23,7 @@
 #include "pers/lines/alertPattern.h"
 #include "pers/lines/lineService.h"
 #include "pers/lists/listSel.h"
+#include "pers/records/inbox.h"
 #include "platform/BaseLibrary/sidata.h"
 #include "platform/osHeap.h"
 #include "service/sercmd/serCmd.h"
@@ -76,9 +77,9 @@ constexpr MsgRow commonMessages[] = {
     notServed(0x1C57),
     on<AlertSettings::ID, avail_On1c6e>,
     on<InventoryQuery::ID, avail_OnInventoryQuery>,
-    notServed(SelectionStep::ID),
-    notServed(0x1C8C),
-    notServed(0x1C8F),
+    on<SelectionStep::ID, recQueue_OnNavigateRequest>,
+    on<CallLogDelete::ID, recQueue_OnDeleteRequest>,
+    on<CallLogQuery::ID, recQueue_OnShowRequest>,
     on<AlertRequest::ID, alertQ_HandleRequest>,
     on<AlertCommand::ID, alertQ_Command>,
     on<AlertSuppress::ID, alertQ_SetSuppress>,
@@ -119,10 +120,14 @@ constexpr MsgRow conventionalRequests[] = {
     notServed(PresetRequest::ID),
 };
 constexpr MsgRow conventionalNotices[] = {
-    notServed(ChannelChosen::ID),  notServed(CallLevelNotice::ID),
-    notServed(ScanBegins::ID),     notServed(ScanEnds::ID),
-    notServed(ScanOnChannel::ID),  notServed(ScanReset::ID),
-    notServed(CallModeNotice::ID), notServed(0x2C34),
+    notServed(ChannelChosen::ID),
+    notServed(CallLevelNotice::ID),
+    notServed(ScanBegins::ID),
+    notServed(ScanEnds::ID),
+    notServed(ScanOnChannel::ID),
+    notServed(ScanReset::ID),
+    on<CallModeNotice::ID, recQueue_Start>,
+    notServed(0x2C34),
 };
 
 void onStarting(const TaskMessageBody& body) {

@@ -1,0 +1,428 @@
+#include "pers/records/inbox.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <span>
+#include <utility>
+
+#include "cp/task/keyedRecord.h"
+#include "hal/board/boardId.h"
+#include "pers/core/modes.h"
+#include "pers/core/persEvents.h"
+#include "pers/records/clockRequests.h"
+#include "pers/records/inboxStore.h"
+#include "storage/config/dbGet.h"
+#include "storage/config/persStore.h"
+
+namespace {
+
+enum : int {
+    ERROR_SHOW_REQUEST = 114,
+    ERROR_EARLY_HAS_ENTRIES = 118,
+    ERROR_MODE = 208,
+    ERROR_EARLY_FIND = 779,
+    ERROR_EARLY_ARM = 898,
+    ERROR_EARLY_DISARM = 924,
+    ERROR_EARLY_ALARM_QUERY = 943,
+    ERROR_EARLY_REMOVE = 1002,
+};
+
+constexpr size_t LEAST_FREE_TEXT_BYTES = 128;
+constexpr uint32_t ALL_PERMITTED = 0x1FFF;
+constexpr Requester NOTIFIER = {3, 0};
+constexpr int NOWHERE = -1;
+
+constinit struct {
+    bool isStarted;
+    InboxStore store;
+    uint8_t option;
+    uint32_t setting;
+    bool clearsItself;
+    uint16_t lastChannel;
+    bool hasNewEntry;
+    uint32_t permitted;
+} self{};
+
+constinit InboxBlock& block = self.store.block;
+
+std::span<const InboxEntry> entries() { return {block.entries, block.count}; }
+bool isTrunked() { return sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED; }
+bool isCall(CallLogKind kind) { return kind == CALL_LOG_CALL || kind == CALL_LOG_ALERT; }
+bool isFull() { return block.ordinaryCount >= INBOX_MOST_ORDINARY; }
+bool hasUrgent() { return block.count != 0 && block.entries[0].isUrgent; }
+bool mayStoreMessages() { return hal_BoardFlagA() && !dbGet_Field2215(); }
+
+bool isStarted(int error) {
+    if (!self.isStarted) sysErr_Record(error);
+    return self.isStarted;
+}
+
+template <class Test>
+int placeOf(Test test) {
+    const auto found = std::ranges::find_if(entries(), test);
+    return found != entries().end() ? static_cast<int>(found - entries().begin()) : NOWHERE;
+}
+
+// --- Notices
+
+void tellLimits() {
+    const bool keepsUrgentOne = block.mode == INBOX_NEWEST_ONLY && hasUrgent();
+    pers_PostFor(NOTIFIER, InboxState{.callsFull = isFull(),
+                                      .textsFull = recQueue_IsTextPoolFull(),
+                                      .takesNoMessages = !mayStoreMessages() || keepsUrgentOne});
+}
+
+void tellRoom(bool hasRoom) {
+    if (block.mode != INBOX_TELLS_ROOM && block.mode != INBOX_TELLS_ROOM_AND_MODE) return;
+    pers_PostFor(NOTIFIER, InboxRoom{.hasRoom = hasRoom});
+}
+
+// What the permission mask must hold for the user to answer this entry.
+uint32_t bitsNeededBy(const InboxEntry& entry) {
+    constexpr uint32_t FLAGS_OF_DATA = 0x6, FLAG_3 = 0x8;
+    const bool isUrgent = entry.flags & CALL_LOG_URGENT;
+    switch (entry.kind()) {
+        case CALL_LOG_STATUS:
+        case CALL_LOG_STATUS_4:
+            return 0x4;
+        case CALL_LOG_TEXT:
+        case CALL_LOG_STATUS_3:
+            return 0x8;
+        case CALL_LOG_CALL:
+        case CALL_LOG_ALERT:
+            break;
+    }
+    if (entry.flags & FLAGS_OF_DATA) return 0x21 | (isUrgent ? 0x1000 : 0x800);
+    return 0x1 | (isUrgent ? 0x90 : 0x50) | (entry.flags & FLAG_3 ? 0x100 : 0);
+}
+
+bool isPermitted(const InboxEntry& entry) { return (bitsNeededBy(entry) & ~self.permitted) == 0; }
+
+void describeChannel(CallLogSnapshot& snapshot, const InboxEntry& entry) {
+    constexpr uint32_t TRUNKED = 2, signallingOfProfileKind[] = {0, 6, 0, 0, 0, 1, 1, 5};
+    const uint16_t channel = entry.channelEntry;
+    if (isTrunked()) {
+        snapshot.signalling = TRUNKED;
+        return;
+    }
+    snapshot.itemByte = entry.zone;
+    snapshot.channelEntry = channel;
+    // The radio may have been programmed with fewer channels since.
+    if (channel >= paramDb_RecordCount(table_channelEntry)) return;
+    const uint16_t kind = dbGet_Field1526Via0518(channel);
+    snapshot.signalling =
+        kind < std::size(signallingOfProfileKind) ? signallingOfProfileKind[kind] : 0;
+    snapshot.channelNumber = paramDb_ReadField(channelEntry_number, channel);
+    char text[sizeof snapshot.channelName.text];
+    snprintf(text, sizeof text, "%u", static_cast<unsigned>(snapshot.channelNumber));
+    snapshot.channelNumberText.set(text);
+    dbGet_Field0703Text(channel, text, sizeof text);
+    snapshot.channelName.set(text);
+    uint32_t zoneNumber;
+    dbGet_Field0700Text(channel, text, sizeof text, &zoneNumber);
+    snapshot.zoneName.set(text);
+}
+
+void describe(CallLogSnapshot& snapshot, const InboxEntry& entry) {
+    snapshot.itemKind = entry.kind();
+    snapshot.flags = entry.flags;
+    snapshot.address = {.scheme = entry.scheme, .prefix = entry.prefix, .ident = entry.ident};
+    std::ranges::copy(entry.numbers, snapshot.address.numbers);
+    snapshot.sender = {entry.senderName, entry.senderNumber, entry.senderText};
+    snapshot.label = entry.label;
+    snapshot.reference = entry.reference;
+    if (const std::string_view text = inboxStore_Text(self.store, entry); !text.empty()) {
+        snapshot.textLength = static_cast<uint16_t>(
+            baseLib_CopyPadUtf8(snapshot.text, text.data(), text.size(), sizeof snapshot.text - 1));
+    }
+    snapshot.time = entry.time;
+    snapshot.date = {entry.day, entry.month, entry.year, entry.weekday};
+    snapshot.clockWasSet = entry.clockWasSet;
+    snapshot.value = entry.value;
+    describeChannel(snapshot, entry);
+}
+
+void show(CallLogState state, uint8_t tag) {
+    constexpr CallLogMode modes[] = {CALL_LOG_STORES, CALL_LOG_TELLS_ROOM,
+                                     CALL_LOG_TELLS_ROOM_AND_MODE, CALL_LOG_NEWEST_ONLY};
+    CallLogSnapshot snapshot{
+        .mode = block.mode < std::size(modes) ? modes[block.mode] : CALL_LOG_OFF,
+        .state = state,
+        .option = self.option,
+        .setting = self.setting,
+        .index = block.current,
+        .count = block.count,
+        .tag = tag,
+        .anyPermitted = placeOf(isPermitted) != NOWHERE,
+        .isNew = std::exchange(self.hasNewEntry, false),
+    };
+    if (block.count != 0) describe(snapshot, block.entries[block.current]);
+    pers_Post(snapshot);
+}
+
+void showState(uint8_t tag = 0) {
+    if (block.count == 0) return show(CALL_LOG_EMPTY, tag);
+    show(isFull() ? CALL_LOG_STORED_LAST : CALL_LOG_STORED, tag);
+}
+
+// --- A new item
+
+// What comes from the air may claim any length.
+template <size_t Size>
+CountedText<Size> cut(const char (&text)[Size], size_t length) {
+    CountedText<Size> result{};
+    length = strnlen(text, std::min(length, Size));
+    result.length = static_cast<uint8_t>(baseLib_CopyPadUtf8(result.text, text, length, Size - 1));
+    return result;
+}
+
+InboxEntry entryOf(const InboxItem& item) {
+    if (item.itemKind > CALL_LOG_ALERT) sysErr_FatalStop(item.itemKind, CALL_LOG_ALERT);
+    InboxEntry entry{
+        .scheme = item.address.scheme,
+        .prefix = item.address.prefix,
+        .ident = item.address.ident,
+        .senderName = cut(item.sender.name.text, item.sender.name.length),
+        .senderNumber = item.sender.number,
+        .senderText = cut(item.sender.shortName.text, item.sender.shortName.length),
+        .storedKind = item.itemKind + 1,
+        .flags = item.flags,
+        .isUrgent = isCall(item.itemKind) && (item.flags & CALL_LOG_URGENT),
+        .value = item.value,
+        .channelEntry = item.channelEntry,
+        .zone = item.zone,
+    };
+    std::ranges::copy(item.address.numbers, entry.numbers);
+    if (!isCall(item.itemKind) && !entry.isText()) {
+        entry.label = cut(item.label, sizeof item.label);
+        entry.reference = item.reference;
+    }
+    ClockDate date{};
+    entry.clockWasSet = pers_ReadClock(&date, &entry.time);
+    entry.day = date.day;
+    entry.month = date.month;
+    entry.year = date.year;
+    entry.weekday = date.weekday;
+    return entry;
+}
+
+std::string_view senderTextOf(const InboxEntry& entry) {
+    return {entry.senderText.text, entry.senderText.length};
+}
+
+bool isFrom(const InboxEntry& entry, uint32_t number, std::string_view text) {
+    return number != 0 ? entry.senderNumber == number : senderTextOf(entry) == text;
+}
+
+int placeOfTwin(const InboxEntry& wanted, std::string_view text) {
+    return placeOf([&](const InboxEntry& entry) {
+        const bool hasSameSender =
+            isTrunked() ? entry.prefix == wanted.prefix && entry.ident == wanted.ident
+                        : entry.channelEntry == wanted.channelEntry && entry.zone == wanted.zone &&
+                              isFrom(entry, wanted.senderNumber, senderTextOf(wanted));
+        return hasSameSender && entry.kind() == wanted.kind() &&
+               entry.reference == wanted.reference && inboxStore_Text(self.store, entry) == text;
+    });
+}
+
+// False: there is none to be made.
+bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
+    if (block.mode == INBOX_NEWEST_ONLY && block.count != 0) {
+        inboxStore_Empty(self.store);
+        tellLimits();
+        return true;
+    }
+    if (const int twin = placeOfTwin(entry, text); twin != NOWHERE) {
+        return recQueue_Remove(static_cast<uint8_t>(twin), tag);
+    }
+    if (entry.isText()) {
+        return !recQueue_IsTextPoolFull() && text.size() <= inboxStore_FreeTextBytes(self.store);
+    }
+    if (!isFull()) return true;
+    if (!entry.isUrgent) return false;
+    const int oldest =
+        placeOf([](const InboxEntry& old) { return !old.isUrgent && !old.isText(); });
+    return oldest != NOWHERE && recQueue_Remove(static_cast<uint8_t>(oldest), tag);
+}
+
+InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
+    if (block.mode == INBOX_NEWEST_ONLY && hasUrgent() && !entry.isUrgent) {
+        show(CALL_LOG_STORED, tag);
+        return INBOX_BELOW_URGENT;
+    }
+    if (!makeRoom(entry, text, tag)) return INBOX_REFUSED;
+    const auto urgent = std::ranges::count(entries(), 1, &InboxEntry::isUrgent);
+    const auto place = static_cast<uint8_t>(entry.isUrgent ? urgent : block.count);
+    inboxStore_Insert(self.store, place, entry, text);
+    block.current = hasUrgent() ? 0 : place;
+    inboxStore_Save(self.store);
+    self.hasNewEntry = true;
+
+    const bool wasLast = entry.isText() ? recQueue_IsTextPoolFull() : isFull();
+    if (wasLast && isFull()) tellRoom(false);
+    if (wasLast || (block.mode == INBOX_NEWEST_ONLY && hasUrgent())) tellLimits();
+    show(wasLast ? CALL_LOG_STORED_LAST : CALL_LOG_STORED, tag);
+    return INBOX_DONE;
+}
+
+// --- The rest
+
+void setAlarmArmed(bool isArmed) {
+    block.isAlarmArmed = isArmed;
+    inboxStore_Save(self.store);
+}
+
+void followChannel(uint16_t channel, uint16_t scanChannel) {
+    if (!self.clearsItself) return;
+    if (channel == 0 && scanChannel != self.lastChannel) recQueue_Clear(0);
+    self.lastChannel = scanChannel;
+}
+
+void setPermitted(uint32_t mask) { self.permitted = mask; }
+
+}  // namespace
+
+void recQueue_Start(const CallModeNotice& request) {
+    self.store.isSecond = request.flag != 0;
+    self.option = request.option;
+    self.setting = request.value;
+    self.clearsItself = request.lastFlag != 0;
+    const bool isKept = !request.changed && inboxStore_Load(self.store);
+    block.mode = request.mode;
+    if (request.mode > INBOX_OFF) sysErr_Record(ERROR_MODE, request.mode);
+    if (!isKept) {
+        inboxStore_Empty(self.store);
+        block.isAlarmArmed = request.mode <= INBOX_TELLS_ROOM_AND_MODE;
+        if (request.changed) inboxStore_Save(self.store);
+    }
+    const bool hasRoom = block.isAlarmArmed && !isFull();
+    if (hasRoom) block.isAlarmArmed = false;
+    pers_PostFor(NOTIFIER, InboxRoom{.hasRoom = hasRoom, .atStart = true});
+    self.isStarted = true;
+    pers_PostFor(NOTIFIER, InboxStarted{.tellsMode = request.mode == INBOX_TELLS_ROOM_AND_MODE});
+    tellLimits();
+    if (self.store.isSecond) self.permitted = ALL_PERMITTED;
+    showState();
+}
+
+InboxResult recQueue_Add(const InboxItem& item) {
+    const bool works = sysman_GetModeHandlerIndex() == PERS_MODE_NORMAL || isTrunked();
+    if (!self.isStarted || !works) return INBOX_REFUSED;
+    if (item.isQuery) {
+        showState(item.tag);
+        return INBOX_DONE;
+    }
+    if (block.mode == INBOX_OFF || !(isCall(item.itemKind) || mayStoreMessages()))
+        return INBOX_REFUSED;
+    const InboxEntry entry = entryOf(item);
+    const std::string_view text(
+        item.text, entry.isText() ? std::min<size_t>(item.textLength, sizeof item.text) : 0);
+    if (!item.stores) {
+        const int twin = placeOfTwin(entry, text);
+        if (twin != NOWHERE) recQueue_Remove(static_cast<uint8_t>(twin), item.tag);
+        return INBOX_DONE;
+    }
+    // What the item replaces is never gone from flash before the item is there.
+    const bool isWriting = persStore_BeginWrite();
+    const InboxResult result = store(entry, text, item.tag);
+    if (isWriting) persStore_EndWrite();
+    return result;
+}
+
+int recQueue_Find(uint16_t ident, uint16_t prefix) {
+    if (!isStarted(ERROR_EARLY_FIND)) return NOWHERE;
+    return placeOfTwin({.prefix = prefix, .ident = ident, .storedKind = CALL_LOG_CALL + 1}, {});
+}
+
+bool recQueue_Remove(uint8_t index, uint8_t tag) {
+    if (!isStarted(ERROR_EARLY_REMOVE) || index >= block.count) return false;
+    const bool wasFull = isFull();
+    inboxStore_Erase(self.store, index);
+    if (block.current != 0 && (block.current > index || block.current == block.count))
+        block.current--;
+    tellLimits();
+    if (wasFull && !isFull()) tellRoom(true);
+    inboxStore_Save(self.store);
+    show(block.count != 0 ? CALL_LOG_REMOVED : CALL_LOG_EMPTY, tag);
+    return true;
+}
+
+void recQueue_RemoveCurrent(uint8_t tag) { recQueue_Remove(block.current, tag); }
+
+void recQueue_Clear(uint8_t tag) {
+    if (!self.isStarted) return;
+    const bool wasFull = isFull();
+    inboxStore_Empty(self.store);
+    inboxStore_Save(self.store);
+    tellLimits();
+    show(CALL_LOG_EMPTY, tag);
+    if (wasFull) tellRoom(true);
+}
+
+void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* text,
+                             size_t length) {
+    constexpr uint32_t SERVICE_CALL_TAKEN_BACK = 14;
+    if (serviceWord != SERVICE_CALL_TAKEN_BACK) return;
+    for (uint8_t i = block.count; i-- > 0;) {
+        const InboxEntry& entry = block.entries[i];
+        if (isCall(entry.kind()) && isFrom(entry, number, {text, length})) recQueue_Remove(i, 0);
+    }
+}
+
+void recQueue_OnDeleteRequest(const CallLogDelete& request) {
+    if (request.what == CALL_LOG_DELETE_ALL) recQueue_Clear(request.tag);
+    if (request.what == CALL_LOG_DELETE_CURRENT) recQueue_RemoveCurrent(request.tag);
+}
+
+void recQueue_OnShowRequest(const CallLogQuery& request) {
+    switch (request.subject) {
+        case CALL_LOG_ASK_CURRENT:
+            return show(CALL_LOG_SHOWN, 0);
+        case CALL_LOG_ASK_STATE:
+            return showState();
+    }
+    sysErr_Record(ERROR_SHOW_REQUEST, request.subject);
+}
+
+void recQueue_OnNavigateRequest(const SelectionStep& request) {
+    constexpr uint8_t TAG_OF_MOVES = 1;
+    if (block.count == 0) return show(CALL_LOG_EMPTY, TAG_OF_MOVES);
+    SelectionCursor cursor{block.current, block.count};
+    if (selCursor_Step(&cursor, request.wraps != 0, request.forward != 0) != SELECTION_MOVED) {
+        return show(CALL_LOG_AT_END, TAG_OF_MOVES);
+    }
+    block.current = cursor.index;
+    inboxStore_Save(self.store);
+    show(CALL_LOG_SHOWN, TAG_OF_MOVES);
+}
+
+bool recQueue_ClearIfAutoClear() {
+    if (self.clearsItself && self.setting != 0 && block.ordinaryCount != 0) recQueue_Clear(0);
+    return self.clearsItself;
+}
+
+void recQueue_SetAlarmArmed() {
+    if (isStarted(ERROR_EARLY_ARM)) setAlarmArmed(true);
+}
+void recQueue_ClearAlarmArmed() {
+    if (isStarted(ERROR_EARLY_DISARM)) setAlarmArmed(false);
+}
+bool recQueue_IsAlarmArmed() { return isStarted(ERROR_EARLY_ALARM_QUERY) && block.isAlarmArmed; }
+
+InboxMode recQueue_GetMode() { return static_cast<InboxMode>(uint32_t{block.mode}); }
+
+bool recQueue_IsTextPoolFull() {
+    return inboxStore_FreeTextBytes(self.store) < LEAST_FREE_TEXT_BYTES ||
+           block.count - block.ordinaryCount == INBOX_MOST_TEXTS;
+}
+
+void recQueue_PostHasEntries() {
+    if (!isStarted(ERROR_EARLY_HAS_ENTRIES)) return;
+    osMsg_SendEvent(TASK_ID_PERS, PERS_INBOX_HAS_ENTRIES, block.count != 0);
+}
+
+void recQueue_PostAutoClearValue(uint16_t channel, uint16_t scanChannel) {
+    osMsg_Call<followChannel>(TASK_ID_PERS, channel, scanChannel);
+}
+void recQueue_PostPermissionMask(uint32_t mask) { osMsg_Call<setPermitted>(TASK_ID_PERS, mask); }

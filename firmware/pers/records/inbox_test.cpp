@@ -1,0 +1,223 @@
+#include "pers/records/inbox.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "pers/core/modes.h"
+#include "pers/core/persEvents.h"
+#include "pers/records/inboxStore.h"
+#include "sim/sim.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/wholeRadio.h"
+
+namespace {
+
+struct Item {
+    CallLogKind kind;
+    uint32_t from;
+    bool isUrgent;
+    std::string text;
+
+    bool isTwinOf(const Item& other) const {
+        return kind == other.kind && from == other.from && text == other.text;
+    }
+    bool operator==(const Item&) const = default;
+};
+void PrintTo(const Item& item, std::ostream* out) {
+    *out << item.kind << " from " << item.from << (item.isUrgent ? "! " : " ") << item.text.size();
+}
+using Items = std::vector<Item>;
+
+CallLogSnapshot shown;
+std::string told;
+
+void onRoom(const InboxRoom& room) { told += room.hasRoom ? "room " : "full "; }
+void onSnapshot(const CallLogSnapshot& snapshot) { shown = snapshot; }
+constexpr MsgRow notices[] = {on<CallLogSnapshot::ID, onSnapshot>, on<InboxRoom::ID, onRoom>};
+
+void startRadio() {
+    sim_StartRadio();
+    sim_RunFor(2000);
+    sim_OverhearPers(osMsg_Dispatch<notices>);
+}
+
+void startLog(InboxMode mode, bool isReset = false) {
+    pers_Post(CallModeNotice{.changed = isReset, .flag = 1, .mode = mode});
+    sim_RunFor(10);
+}
+
+InboxResult result;
+void addInPers(const InboxItem* item) { result = recQueue_Add(*item); }
+
+InboxResult add(const Item& item, uint16_t channelEntry = 1) {
+    InboxItem record{.itemKind = item.kind,
+                     .stores = true,
+                     .flags = item.isUrgent,
+                     .sender = {.number = item.from},
+                     .channelEntry = channelEntry,
+                     .textLength = static_cast<uint16_t>(item.text.size())};
+    item.text.copy(record.text, sizeof record.text);
+    osMsg_Call<addInPers>(TASK_ID_PERS, &record);
+    return result;
+}
+
+// As the user sees it, who scrolls through all and back to where he was.
+Items scrollThrough() {
+    pers_Post(CallLogQuery{.subject = CALL_LOG_ASK_STATE});
+    Items items(shown.count);
+    for (size_t i = 0; i < items.size(); i++) {
+        pers_Post(SelectionStep{.wraps = 1, .forward = 1});
+        items[shown.index] = {
+            shown.itemKind, shown.sender.number, shown.flags != 0, {shown.text, shown.textLength}};
+    }
+    return items;
+}
+
+// The rules once more, without counts, places and pool.
+bool addToModel(Items& items, const Item& item) {
+    const auto isText = [](const Item& each) { return each.kind == CALL_LOG_TEXT; };
+    const auto texts = std::ranges::count_if(items, isText);
+    size_t free = 383;
+    for (const Item& each : items) free -= each.text.size();
+    if (std::erase_if(items, [&](const Item& old) { return old.isTwinOf(item); }) == 0) {
+        if (isText(item) && (texts == 8 || free < 128 || free < item.text.size())) return false;
+        if (!isText(item) && std::ssize(items) - texts == 20) {
+            const auto oldest = std::ranges::find_if(
+                items, [&](const Item& old) { return !old.isUrgent && !isText(old); });
+            if (!item.isUrgent || oldest == items.end()) return false;
+            items.erase(oldest);
+        }
+    }
+    items.push_back(item);
+    std::ranges::stable_partition(items, &Item::isUrgent);
+    return true;
+}
+
+bool isEraseOrOneOfMany(const FlashStep& step) {
+    return step.kind == FLASH_STEP_ERASE || reinterpret_cast<uintptr_t>(step.place) / 2 % 1021 == 0;
+}
+
+const Item CALL{CALL_LOG_CALL, 7}, HELP{CALL_LOG_CALL, 8, true},
+    TEXT{CALL_LOG_TEXT, 7, false, "Hi"};
+
+}  // namespace
+
+TEST(Inbox, AgreesWithAPlainListAlsoAfterRestarts) {
+    sim_MakeRadio();
+    startRadio();
+    startLog(INBOX_STORES);
+    std::mt19937 chance(3);
+    Items model;
+    size_t most = 0;
+    for (int step = 0; step < 1500; step++) {
+        SCOPED_TRACE(step);
+        const uint32_t choice = chance() % 200;
+        if (choice < 170) {
+            constexpr size_t lengths[] = {0, 5, 5, 20, 20, 100, 179};
+            Item item{static_cast<CallLogKind>(chance() % 6),
+                      1 + static_cast<uint32_t>(chance() % 9)};
+            if (item.kind == CALL_LOG_TEXT)
+                item.text.assign(lengths[chance() % 7], static_cast<char>('0' + item.from));
+            item.isUrgent =
+                (item.kind == CALL_LOG_CALL || item.kind == CALL_LOG_ALERT) && chance() % 4 == 0;
+            ASSERT_EQ(add(item) == INBOX_DONE, addToModel(model, item));
+        } else if (choice < 194 && !model.empty()) {
+            for (uint32_t i = chance() % 9; i > 0; i--) pers_Post(SelectionStep{.wraps = 1});
+            model.erase(model.begin() + shown.index);
+            pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_CURRENT});
+        } else if (choice < 199) {
+            startLog(INBOX_STORES);
+        } else {
+            pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_ALL});
+            model.clear();
+        }
+        most = std::max(most, model.size());
+        if (step % 10 != 0) continue;
+        ASSERT_EQ(scrollThrough(), model);
+    }
+    EXPECT_EQ(most, 28u);
+}
+
+TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
+    sim_MakeRadio();
+    startRadio();
+    startLog(INBOX_OFF, true);
+    EXPECT_EQ(add(CALL), INBOX_REFUSED);
+
+    startLog(INBOX_NEWEST_ONLY, true);
+    add(CALL);
+    add(TEXT);
+    EXPECT_EQ(scrollThrough(), Items{TEXT});
+    EXPECT_STREQ(shown.channelNumberText.text, "1");
+    add(HELP);
+    EXPECT_EQ(add(CALL), INBOX_BELOW_URGENT);
+    EXPECT_EQ(scrollThrough(), Items{HELP});
+
+    told.clear();
+    startLog(INBOX_TELLS_ROOM, true);
+    for (uint32_t from = 1; from <= 21; from++) add({CALL_LOG_CALL, from});
+    EXPECT_EQ(shown.state, CALL_LOG_STORED_LAST);
+    pers_Post(SelectionStep{.forward = 1});
+    EXPECT_EQ(shown.state, CALL_LOG_AT_END);
+    pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_CURRENT, .tag = 5});
+    EXPECT_EQ(shown.tag, 5);
+    EXPECT_EQ(told, "room full room ");
+}
+
+TEST(Inbox, TrustsNeitherItsStoreNorItsItems) {
+    sim_MakeRadio();
+    startRadio();
+    const std::function<void(InboxStore&)> damages[] = {
+        [](InboxStore& store) { store.block.count = 29; },
+        [](InboxStore& store) { store.block.current = 1; },
+        [](InboxStore& store) { store.block.ordinaryCount = 1; },
+        [](InboxStore& store) { store.block.entries[0].textSlot = 9; },
+        [](InboxStore& store) { store.block.entries[0].senderText.length = 200; },
+        [](InboxStore& store) { store.pool.slots[0].length = 400; },
+        [](InboxStore& store) { store.pool.used = 385; },
+    };
+    static InboxStore store{.isSecond = true};
+    startLog(INBOX_STORES, true);
+    for (const auto& damage : damages) {
+        add({CALL_LOG_TEXT, 7, false, std::string(60'000, 'x')},
+            9999);  // on a channel that is gone
+        EXPECT_EQ(shown.textLength, 179);
+        ASSERT_TRUE(inboxStore_Load(store));
+        damage(store);
+        inboxStore_Save(store);
+        startLog(INBOX_STORES);
+        EXPECT_EQ(shown.count, 0) << &damage - damages;
+    }
+    osMsg_Call<sysman_EnterShutdownMode>(TASK_ID_PERS);
+    EXPECT_EQ(add(CALL), INBOX_REFUSED);
+}
+
+TEST(Inbox, APowerCutLeavesTheOldItemsOrTheNewOnes) {
+    const auto start = [] {
+        startRadio();
+        startLog(INBOX_STORES);
+    };
+    sim_CutPowerEverywhere(
+        [&] {
+            sim_MakeRadio();
+            start();
+            add(TEXT);
+            add(CALL);
+            sim_RunFor(5000);
+        },
+        [&] {
+            start();
+            add(TEXT);  // again: it takes its twin's place, and is the newest
+            sim_RunFor(5000);
+            sim_Note(1);
+        },
+        [&] {
+            start();
+            const Items items = scrollThrough();
+            if (sim_Noted() != 1 && items == Items{TEXT, CALL}) return;
+            EXPECT_EQ(items, (Items{CALL, TEXT}));
+        },
+        {.chosen = isEraseOrOneOfMany});
+}
