@@ -75,7 +75,7 @@ bool openFile(const FileRow& row) {
     const int descriptor = open(pathOf(row.file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (descriptor >= 0 && map(row, descriptor)) return true;
     if (errno != ENOSPC && errno != EDQUOT) return refuse(self.directory, strerror(errno));
-    fprintf(stderr, "%s: the disk has no room for %s (%u KiB); a radio needs 21 MiB in all\n",
+    fprintf(stderr, "%s: the disk has no room for %s (%u KiB); a radio needs 25 MiB in all\n",
             self.directory, row.name, (row.size + 1023) / 1024);
     return false;
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <set>
 
 #include "pers/core/testEntry.h"
 #include "pers/interface/serviceMessages.h"
@@ -203,6 +204,17 @@ TEST(Console, KeysTheTransmitterAndChoosesChannels) {
 }
 
 TEST(Console, HasAnAnswerToEveryCommand) {
+    // Numbers that have a grammar and no work, and those whose work is still to be built.
+    static const std::set<uint32_t> idle = {208, 209, 550, 707, 708, 709, 714, 715, 720, 721,
+                                            722, 731, 732, 733, 734, 735, 740, 741, 750, 751,
+                                            752, 753, 755, 760, 761, 762, 763, 764, 820};
+    static const std::set<uint32_t> unbuilt = {
+        10,  15,  16,  17,  18,  19,  20,  21,  22,  23,  24,  25,  26,  39,  40,  44,  45,  46,
+        63,  64,  70,  74,  87,  88,  110, 111, 117, 118, 119, 137, 138, 305, 308, 309, 313, 321,
+        322, 323, 324, 330, 336, 338, 340, 341, 342, 343, 344, 345, 346, 347, 348, 349, 357, 360,
+        361, 362, 366, 367, 368, 369, 370, 373, 374, 375, 376, 377, 378, 379, 380, 381, 382, 386,
+        387, 388, 390, 391, 392, 402, 409, 410, 411, 502, 503, 504, 507, 510, 513, 514, 515, 516,
+        517, 518, 553, 594, 700, 701, 702, 703, 704, 705, 706, 710, 711, 712, 713, 716, 901, 903};
     atConsole([](Technician& technician) {
         for (uint32_t number = 1; number < 1000; number++) {
             const TestCommand* command = cmdText_FindNumber(number);
@@ -213,6 +225,9 @@ TEST(Console, HasAnAnswerToEveryCommand) {
                 const std::string answer = technician.ask(line);
                 EXPECT_TRUE(answer.ends_with("\r-")) << line;
                 EXPECT_FALSE(answer.starts_with("{C02}") && !command->run) << line;
+                if (answer.starts_with("Command Not Implemented")) {
+                    EXPECT_TRUE(idle.contains(number) || unbuilt.contains(number)) << line;
+                }
             }
         }
     });
