@@ -283,7 +283,7 @@ const char* useOfFirstPort(char start, bool isBlank) {
     return "  (takes no commands; --uart0 commands gives it back to them)";
 }
 
-void sayHowToReachIt(const SupervisorOptions& options) {
+void sayHowToReachIt(const SupervisorOptions& options, uint16_t panelPort) {
     const bool isBlank = !factory_HasDatabases();
     printf("state    %s\n", options.state);
     printf("unit     %u\n", unitLabel_Read(options.state));
@@ -292,6 +292,7 @@ void sayHowToReachIt(const SupervisorOptions& options) {
     for (unsigned port = 1; port < SERIAL_PORTS; port++) {
         printf("uart%u    %s/uart%u\n", port, options.state, port);
     }
+    printf("panel    http://127.0.0.1:%u/\n", panelPort);
     if (!isBlank && options.start == 0) sayApiPort();
     if (isBlank) {
         printf("blank    the radio has no configuration%s; in another terminal, type\n",
@@ -310,7 +311,9 @@ int run(const SupervisorOptions& options) {
     }
     self.apiPort = loopbackBridge_Open(options.apiPort);
     if (self.apiPort == 0) return EXIT_FAILURE;
-    sayHowToReachIt(options);
+    const uint16_t panelPort = panelProgram_Serve(options.state, options.air, options.panelPort);
+    if (panelPort == 0) return EXIT_FAILURE;
+    sayHowToReachIt(options, panelPort);
 
     for (NextStart next{BOOT_POWER_ON, ""};;) {
         const auto started = std::chrono::steady_clock::now();
@@ -347,5 +350,6 @@ int run(const SupervisorOptions& options) {
 int supervisor_Run(const SupervisorOptions& options) {
     const int result = run(options);
     if (self.state != nullptr) serialPorts_Close(self.state);
+    panelProgram_Leave();
     return result;
 }

@@ -5,12 +5,14 @@
 
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "tools/panel/picture.h"
 #include "tools/panel/radioLink.h"
 #include "tools/panel/server.h"
+#include "tools/stateDirectory.h"
 
 namespace {
 
@@ -27,24 +29,31 @@ int send(const std::string& directory, const std::vector<std::string>& words) {
     for (const std::string& word : words) command += word + " ";
     const bool wantsPicture =
         words.size() == 2 && words[0] == "screen" && words[1].ends_with(".png");
-    RadioLink link(directory, wantsPicture ? "state" : command);
-    switch (link.waitUntil(moment_After(PATIENCE_MS))) {
+    const Moment deadline = moment_After(PATIENCE_MS);
+    std::optional<RadioLink> link;
+    while (link.emplace(directory, wantsPicture ? "state" : command).waitUntil(deadline) ==
+               LINK_NO_RADIO &&
+           moment_After(0) < deadline) {
+        const std::string complaint = stateDirectory_CheckRunning(directory);
+        if (!complaint.empty()) return fail(complaint);
+        usleep(20'000);  // it is between two starts
+    }
+    switch (link->outcome) {
         case LINK_NO_RADIO:
-            return fail("no radio runs on " + directory);
         case LINK_WAITS:
             return fail("the radio doesn't answer");
         case LINK_ENDED:
             return words[0] == "cut" ? EXIT_SUCCESS
                                      : fail("the radio has stopped without an answer");
         case LINK_REFUSED:
-            fputs(link.answer.c_str(), stderr);
+            fputs(link->answer.c_str(), stderr);
             return EXIT_REFUSED;
         case LINK_DONE:
             break;
     }
     const bool written = wantsPicture
-                             ? picture_Write(words[1], {radioLink_Fields(link.answer)["pixels"]})
-                             : fputs(link.answer.c_str(), stdout) >= 0 && fflush(stdout) == 0;
+                             ? picture_Write(words[1], {radioLink_Fields(link->answer)["pixels"]})
+                             : fputs(link->answer.c_str(), stdout) >= 0 && fflush(stdout) == 0;
     if (written) return EXIT_SUCCESS;
     return fail((wantsPicture ? words[1] : "output") + ": " + strerror(errno));
 }
