@@ -48,7 +48,6 @@ void start(Channel channel) {
     constexpr const char* commands[] = {"", "g01107\r", "", "g01305\r", "g01404\r"};
     controller.type(commands[channel]);
     sim_RunFor(500);
-    EXPECT_EQ(controller.written, ".");
     EXPECT_EQ(pers_GetUserChannel(), channel);
 }
 

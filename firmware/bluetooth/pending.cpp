@@ -1,4 +1,5 @@
 #include "bluetooth/devices/btMenu.h"
+#include "bluetooth/devices/btTest.h"
 #include "bluetooth/kitport/btService.h"
 
 void bt_TaskStart() {}
@@ -7,3 +8,5 @@ bool btReq_IsBluetoothLinkActive() { return false; }
 bool btReq_CheckBluetoothLink() { return false; }
 void btReq_PostBluetoothState(bool) {}
 uint32_t btReq_FilterModeForBluetooth(uint32_t mode) { return mode ^ 5; }
+void btReq_Handle(const BluetoothRequest&) {}
+void bt_PostTestCommand(const BtCodedCommand&) {}

@@ -20,3 +20,5 @@ void dmrLoc_KeepGrant(const DmrGrant&) {}
 bool dmrMacRx_HasService(DmrPduKind) { return false; }
 void dmrConv_SetTxDestination(uint16_t, uint32_t) {}
 void dmrConv_PostPrivacyChannel(uint16_t) {}
+void dmrData_PostModeByte(bool) {}
+void dmrConv_PostPrivacyQuery(void (*answer)(bool)) { answer(false); }

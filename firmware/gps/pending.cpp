@@ -12,6 +12,12 @@ void locRep_Init() {}
 void locLog_Start() {}
 void gps_InitRemoteUnits() {}
 bool gps_IsEnabled() { return false; }
+const char* gps_ReceiverText(uint32_t) { return ""; }
+void gps_ReportSatellites() {}
+void gps_StartFromSettings() {}
+void gps_SetExternalEnable() {}
+void gps_HandleSentence(SentenceKind, const char*) {}
+void gps_ResetCurrentFix() {}
 bool gps_IsOptionSettingOn() { return false; }
 bool gps_IsOption1093F() { return false; }
 bool gps_IsRequestFree() { return false; }

@@ -11,7 +11,6 @@
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
-#include "pers/channel/lowPower.h"
 #include "pers/channel/posDial.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
@@ -23,13 +22,14 @@
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/emergency/emergencyExit.h"
 #include "pers/emergency/emergencyRepeat.h"
+#include "pers/lines/alertOut.h"
 #include "pers/lines/alertPattern.h"
-#include "pers/lines/functionSwitch.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/lists/listSel.h"
 #include "pers/messages/alertSend.h"
 #include "pers/messages/dataLinkFe.h"
+#include "pers/messages/dataRequest.h"
 #include "pers/messages/dmrInbox.h"
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/presetSeq.h"
@@ -37,7 +37,7 @@
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
-#include "pers/records/radioStatus.h"
+#include "pers/messages/textSend.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
@@ -55,13 +55,27 @@ void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
 void fn20_RequestOff(uint32_t) {}
 void fn20_OnActivity() {}
-void limitMode_Init(bool) {}
 void posMemory_Start(bool, bool) {}
 void cpSig_InitDefault() {}
 void callSess_Init() { auxTx_Init(), linkMachine_Init(); }
 void sendJob_InitPool() {}
 void dataLinkFe_Init() {}
 void dataLinkFe_RefreshLocation() {}
+void dataLinkFe_ConfigureBuffer(DeviceObject*) {}
+void dataLinkFe_SetTransmit(bool) {}
+void dataLinkFe_Notify1816(bool) {}
+void dataLinkFe_SetHeaderOptions(bool, bool) {}
+void dataLinkFe_SetRxCheck(bool) {}
+std::string_view dataLinkFe_StoredMessage() { return {}; }
+std::string_view dataLinkFe_StoredPosition() { return {}; }
+void pers_CancelDataHold() {}
+void pers_ClearStatusPending() {}
+bool sdl_IsSending() { return false; }
+bool dataReq_IsReady() { return false; }
+bool dataReq_SendFromSerial(bool, uint8_t, std::string_view, const DataReqOps&) { return false; }
+uint16_t textMsg_ResolveChannel(AddressUse, uint32_t, const char*, uint16_t channel) {
+    return channel;
+}
 void sdl_LoadSettings() {}
 void sdl_SetLink(bool) {}
 void presetSeq_Reset() {}
@@ -75,6 +89,13 @@ void ioFn_NoteChange(uint32_t) {}
 uint32_t ioFn_ChangeCount(uint32_t) { return 0; }
 void ioFn_PostSetChangeHook(void (*)()) {}
 void alert_OnMessage(const TaskMessageBody&) {}
+void alert_Activate(bool) {}
+void alert_Deactivate() {}
+bool alert_IsInactive() { return true; }
+void alertOut_Enable() {}
+void alertOut_Disable() {}
+void alertOut_SetUnavailable() {}
+bool alertOut_IsEnabled() { return false; }
 void inFn_Start() {}
 bool inFn_RestartSelection() { return false; }
 uint32_t inFn_HoldState() { return 0; }
@@ -117,13 +138,12 @@ bool sdl_IsEnabled() { return false; }
 void entrySel_Init() {}
 void persMsgOpt_Publish(uint16_t) {}
 void persMsgOpt_PublishForChannel(uint16_t, uint32_t) {}
-void pers_PostIndicationEvent(uint32_t, uint32_t, uint8_t, uint8_t) {}
-bool limitMode_IsOn() { return false; }
 
 void persRxOverride_Reset() {}
 void persRxOverride_Reapply() {}
 void persRxOverride_OnBlockChange(TalkAroundBlock) {}
 void persRxOverride_Start(uint32_t, uint16_t) {}
+void persRxOverride_Stop(uint16_t) {}
 void persRxOverride_Resend() {}
 bool persRxOverride_IsOnFor(uint16_t) { return false; }
 void persLoc_ApplyChannelProfile(uint16_t, uint8_t) {}
@@ -165,6 +185,3 @@ void emergencyCycle_OnStepDoneA(uint8_t) {}
 bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
     return false;
 }
-
-uint8_t pers_StatusLevel() { return STATUS_LEVEL_NONE; }
-int16_t pers_GetSignalValue() { return SIGNAL_VALUE_NONE; }

@@ -4,6 +4,7 @@
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/calls/userRequests.h"
 #include "trunking/groups/groupLists.h"
+#include "trunking/groups/selList.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptTask.h"
 #include "trunking/mptLink/mptModem.h"
@@ -22,6 +23,11 @@ void trkUi_ResetFlags() {}
 bool trkUi_OnRequest(const TaskMessageBody&) { return false; }
 bool trkUi_OnNotice(const TaskMessageBody&) { return false; }
 void trkScan_Init() {}
+bool trkScan_CurrentPair(bool, uint16_t*, uint16_t*) { return false; }
+bool selList_GetAllEntriesActive() { return false; }
+void selList_SetAllEntriesActive(bool, uint8_t, bool) {}
+void bearerSel_Apply(uint32_t, Requester) {}
+void bearerSel_Select(uint32_t, Requester) {}
 void bearerSel_Reset() {}
 void mpt_RunFileInits() {}
 void mpt_OnChannelEvent() {}
@@ -34,7 +40,8 @@ void mpt_StopCpPoll() {}
 bool mptTune_HandleMessage(const TaskMessageBody&) { return false; }
 bool huntMachine_HandleMessage(const TaskMessageBody&) { return false; }
 bool dtmf_HandleMessage(const TaskMessageBody&) { return false; }
-void svcFlag_Set2(bool) {}
+void svcFlag_Set2(bool, bool) {}
+bool svcFlag_IsAnySet() { return false; }
 HuntState hunt_GetState() { return HUNT_STOPPED; }
 TrunkAddress hunt_GetOwnTrunkAddress() { return {TRUNK_SCHEME_NONE, ~0u}; }
 TrunkScheme hunt_GetNumberingScheme() { return TRUNK_SCHEME_NONE; }

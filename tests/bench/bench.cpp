@@ -15,8 +15,9 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-    &kernelFigures, &radioFigures, &consoleFigures, &networkFigures, &dspFigures,     &airFigures,
-    &rfFigures,     &codesFigures, &storageFigures, &apiFigures,     &programFigures, &talkFigures,
+    &kernelFigures,  &radioFigures, &consoleFigures,    &networkFigures, &dspFigures,
+    &airFigures,     &rfFigures,    &codesFigures,      &storageFigures, &apiFigures,
+    &programFigures, &talkFigures,  &controllerFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed

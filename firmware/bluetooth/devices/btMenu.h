@@ -1,7 +1,8 @@
 // What the user interface's Bluetooth menu asks for, and whether a headset is connected.
 #pragma once
-#include <cstdint>
+#include "pers/interface/bluetoothMessages.h"
 
+void btReq_Handle(const BluetoothRequest& request);
 bool btReq_IsBluetoothLinkActive();
 bool btReq_CheckBluetoothLink();  // false: there is none, and the user has been told
 void btReq_PostBluetoothState(bool headsetTalks);

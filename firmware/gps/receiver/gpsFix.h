@@ -67,4 +67,12 @@ struct PositionFix {
 };
 
 bool gps_IsEnabled();
-bool gps_GetCurrentFix(PositionFix* out);  // any task; true: valid, and not older than 2 s
+bool gps_GetCurrentFix(PositionFix* out);      // any task; true: valid, and not older than 2 s
+const char* gps_ReceiverText(uint32_t index);  // 0 to 3: what the receiver has said last
+void gps_ReportSatellites();
+
+// Sentences may come from a receiver outside as well.
+void gps_StartFromSettings();
+void gps_SetExternalEnable();
+void gps_HandleSentence(SentenceKind sentenceKind, const char* text);
+void gps_ResetCurrentFix();

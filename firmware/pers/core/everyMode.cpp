@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "bluetooth/devices/btMenu.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/powerDown.h"
@@ -29,7 +30,9 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/positionMessages.h"
 #include "pers/interface/serviceMessages.h"
+#include "pers/lines/functionSwitch.h"
 #include "pers/records/clockRequests.h"
+#include "pers/records/radioStatus.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
@@ -140,7 +143,7 @@ void onMonitorRequest(const MonitorRequest& request) {
     const bool on = request.on == 1 && !pers_AreBothFlagsSet();
     dbGet_SetFlagB(on);
     if (on || !radioSvc_IsKilled()) sysman_SendCpSetting(AUDIO_DISABLED, on);
-    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) svcFlag_Set2(on);
+    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) svcFlag_Set2(on, false);
     const uint32_t value = on ? 1 : 2;
     sysman_SendUnitNotice(pers_RequesterOf(request),
                           {.subject = 1, .value = value, .secondValue = value});
@@ -155,7 +158,12 @@ void onRefresh() {
     otap_PostEntityStart();
     fn20_OnNormalOperation();
     geoZone_Start(!sysman_IsNormalOperation(), trunked ? dbGet_CurrentSelection() : 0);
+    fnReq_Refresh();
     dataLink_SendDownNotice();
+}
+
+void onRadioStatus(const RadioStatus& status) {
+    if (status.rssiValid) pers_SetSignalName(status.rssi, status.label.text);
 }
 
 void onTransmitKey(const TransmitKey& key) {
@@ -213,8 +221,8 @@ constexpr MsgRow messages[] = {
     on<PERS_REQUEST_FIRST_REPORT, onFirstReport>,
     notServed(FunctionState::ID),
     on<MonitorRequest::ID, onMonitorRequest>,
-    notServed(FunctionQuery::ID),
-    notServed(FunctionRequest::ID),
+    on<FunctionQuery::ID, fnReq_Query>,
+    on<FunctionRequest::ID, fnReq_OnRequest>,
     on<SystemChoice::ID, onSystemChoice>,
     on<PowerDownRequest::ID, onPowerDownRequest>,
     on<RestartRequest::ID, onRestartRequest>,
@@ -224,24 +232,24 @@ constexpr MsgRow messages[] = {
     notServed(0x1C76),
     notServed(0x1C78),
     on<InventoryAnswer::ID, onInventoryAnswer>,
-    notServed(RadioStatus::ID),
+    on<RadioStatus::ID, onRadioStatus>,
     notServed(DmrRequest::ID),
     on<VolumeRequest::ID, pers_OnUnitSelect>,
     on<AudioSetting::ID, onAudioSetting>,
     notServed(TalkRouteNotice::ID),
     on<KeyPressRecord::ID, onKeyPress>,
     notServed(DetectorRequest::ID),
-    notServed(StatusQuery::ID),
-    notServed(MeasureControl::ID),
+    on<StatusQuery::ID, pers_OnRadioStatusQuery>,
+    on<MeasureControl::ID, pers_OnMeasureControl>,
     notServed(PositionRequest::ID),
     on<ClockQuery::ID, pers_OnClockQuery>,
     on<ClockSet::ID, pers_OnClockSet>,
     on<PERS_REQUEST_ZONE_QUERY, pers_OnZoneQuery>,
     on<PERS_REQUEST_AVAILABILITY, [] { ioLoHp_ReportAvailability(1); }>,
-    notServed(0x1D21),
-    notServed(BluetoothRequest::ID),
+    notServed(FunctionKeyRequest::ID),
+    on<BluetoothRequest::ID, btReq_Handle>,
     on<PERS_REQUEST_REFRESH, onRefresh>,
-    notServed(RecordControl::ID),
+    on<RecordControl::ID, pers_OnRecordControl>,
     notServed(0x1D52),
     notServed(CallControlBlock::ID),
     notServed(0x1D88),

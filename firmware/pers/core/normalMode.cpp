@@ -9,11 +9,13 @@
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/channel/cpSend.h"
+#include "pers/channel/lowPower.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persTask.h"
+#include "pers/core/serialReports.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
@@ -23,6 +25,7 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/interface/textMessages.h"
+#include "pers/lines/functionSwitch.h"
 #include "pers/messages/sendJob.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
@@ -124,7 +127,7 @@ constexpr MsgRow messages[] = {
     on<TxAccepted::ID, pers_OnTxAccepted>,
     on<CP_NOTHING_TO_ABORT, emergencyHost_OnCpEvent>,
     on<TxReleased::ID, pers_OnTxReleased>,
-    notServed(CP_TX_POWER_LIMITED),
+    on<CP_TX_POWER_LIMITED, [](const TaskEvent& event) { limitMode_OnCpEvent(event.value != 0); }>,
     on<CP_CHANNEL_ENTERED, activity_OnEvent0c10>,
     on<ChannelRefused::ID, activity_OnEvent0c12>,
     notServed(CP_MODEM_RELEASED),
@@ -142,7 +145,7 @@ constexpr MsgRow messages[] = {
     notServed(CP_SCAN_GOES_ON),
     notServed(VoteChannel::ID),
     notServed(CP_VOTE_PASS),
-    notServed(CP_DATA_SENT),
+    on<CP_DATA_SENT, [] { sysman_SerialReports().resumeAfterData(); }>,
     on<DataReceived::ID, onSignalling>,
     notServed(CP_DATA_ARRIVES),
     notServed(CP_DATA_OVER),
@@ -153,9 +156,9 @@ constexpr MsgRow messages[] = {
     on<CP_CHANNEL_FREE, dataMode_OnEnd>,
     on<SignallingReceived::ID, onSignalling>,
     notServed(CP_SELCALL_SENT),
-    notServed(CP_CALL_FLAG_SET),
-    notServed(CP_CALL_FLAG_CLEARED),
-    notServed(CP_CALL_FLAG_REFUSED),
+    on<CP_CALL_FLAG_SET, fnReq_OnFunction4Set>,
+    on<CP_CALL_FLAG_CLEARED, fnReq_OnFunction4Cleared>,
+    on<CP_CALL_FLAG_REFUSED, fnReq_OnFunction4Event>,
     on<ToneBurstReport::ID, cpSvcLink_OnEvent>,
     notServed(CP_VOICE_BEGINS),
     notServed(CP_VOICE_ENDS),

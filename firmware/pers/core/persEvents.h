@@ -53,6 +53,8 @@ enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEv
     PERS_STARTUP_CHANNEL = 0x2814,
     PERS_SERIAL_COUNTERS = 0x281D,
     PERS_INBOX_HAS_ENTRIES = 0x281F,  // 1: it has
+    PERS_CALL_QUEUING_ON = 0x2823,    // of a trunked system
+    PERS_CALL_QUEUING_OFF = 0x2824,
     PERS_SCAN_STATE_QUERY = 0x282F,
     PERS_CALL_END = 0x2830,
     PERS_REMOTE_VOLUME_OFF = 0x2832,
@@ -357,9 +359,9 @@ struct SerialConnectionOpen : PersMessage {
 };
 struct SerialConnectionData : PersMessage {
     static constexpr uint16_t ID = 0x2834;
-    uint8_t* data;  // null: none
-    uint16_t size;
+    uint16_t size;  // 0: none
     uint16_t connection;
+    uint8_t data[128];
 };
 struct SerialConnectionClose : PersMessage {
     static constexpr uint16_t ID = 0x2835;
@@ -367,7 +369,9 @@ struct SerialConnectionClose : PersMessage {
 };
 struct SerialDataReady : PersMessage {
     static constexpr uint16_t ID = 0x2836;
-    struct SerCmdLink* link;
+    const uint8_t* bytes;  // read from the port already; they stay until the last answer
+    uint8_t count;
+    const struct ChannelUserOps* ops;
 };
 struct SerialKey : PersMessage {
     static constexpr uint16_t ID = 0x2837;

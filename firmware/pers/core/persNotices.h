@@ -88,6 +88,9 @@ struct ScanOnChannel : PersMessage {
     uint32_t words[2];
     uint8_t flag;
 };
+struct ScanGoesOn : PersMessage {
+    static constexpr uint16_t ID = 0x2C1A;
+};
 struct ScanPriorityChannel : PersMessage {
     static constexpr uint16_t ID = 0x2C1B;
     uint16_t entry;

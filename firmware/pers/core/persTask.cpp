@@ -1,5 +1,6 @@
 #include "pers/core/persTask.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "api/core/apiStart.h"
@@ -28,6 +29,11 @@
 #include "pers/core/normalMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/dialMessages.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osVersion.h"
 #include "platform/stackCheck.h"
@@ -114,6 +120,25 @@ constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_EVENT_RECORDS, &smlogPort_ChannelOps},
 };
 
+// Nobody waits for an answer to these: what the CP task and PERS's modules tell, and what is told
+// to the user interface among its requests.
+bool isNotice(uint16_t id) {
+    constexpr uint16_t toUserInterface[] = {
+        DialAnswer::ID,
+        AlarmState::ID,
+        TransmitNotice::ID,
+        CallProgress::ID,
+        EmergencyChannelNotice::ID,
+        EmergencyNotice::ID,
+        ScanResult::ID,
+        ScanMembersChanged::ID,
+        ScanState::ID,
+        TalkRouteNotice::ID,
+    };
+    const uint16_t block = id & 0xFC00;
+    return block == 0x0C00 || block == 0x2C00 || std::ranges::count(toUserInterface, id) != 0;
+}
+
 void route(const TaskMessageBody& body) {
     for (const Interface& interface : interfaces) {
         if (interface.block != body.id >> 10) continue;
@@ -153,6 +178,7 @@ const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner) {
 }
 
 void sysman_OnUnserved(const TaskMessageBody& body) {
+    if (isNotice(body.id)) return;
     uint8_t& marks = self.unserved[body.id / 8];
     const uint8_t mark = 1 << (body.id % 8);
     if (marks & mark) return;

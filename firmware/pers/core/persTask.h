@@ -14,6 +14,7 @@ const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner);  // null: it isn't
 void sysman_SetDmrChannel(uint16_t channel);
 void sysman_SetDmrDestination(uint16_t channel, uint32_t number);
 
-// A row of a message table whose module isn't there yet: the message is recorded once, and dropped.
+// A row of a message table whose module isn't there yet: the message is dropped. A request is
+// recorded as an error, once; a notice that nobody takes is none.
 void sysman_OnUnserved(const TaskMessageBody& body);
 constexpr MsgRow notServed(uint16_t id) { return {id, sizeof(TaskMessageBody), sysman_OnUnserved}; }

@@ -38,22 +38,45 @@ enum SerProgress : uint8_t {  // the code of an event frame
 };
 constexpr uint32_t PROGRESS_NO_VALUE = UINT32_MAX;
 
+struct SerialValue {     // that the controller passes on
+    uint32_t valueKind;  // 0 to 2
+    uint16_t value;
+};
+
+// Somebody through whom the controller exchanges data with other radios, and asks them for their
+// positions. What he can't do is null.
+struct SerialDataProvider {
+    bool enabled;
+    void (*send)(uint32_t number, bool group, const uint8_t* bytes, size_t count);
+    void (*askOnce)(uint32_t number);
+    void (*askWithOptions)(uint32_t number, bool first, bool second);
+    void (*askWithValue)(uint32_t number, bool flag, uint16_t value);
+};
+
 struct SerialReports {
     void (*progress)(SerProgress code, uint32_t a, uint32_t b);
-    void (*postProgress)(SerProgress code, uint32_t a, uint32_t b);  // any task
+    // Any task.
+    void (*postProgress)(SerProgress code, uint32_t a, uint32_t b);
+    void (*postUpdateState)(uint32_t state, uint32_t file);
     void (*postFrequencies)(uint32_t receiveHz, uint32_t transmitHz);
     void (*postDiagnostic)(uint16_t rssi, uint16_t bitErrors, uint16_t quality);
 
-    // Calls that the controller has asked for.
-    void (*callDone)(uint32_t outcome, uint32_t value);   // any task
-    void (*tonesDone)(uint32_t outcome, uint32_t value);  // any task
+    // Calls; the first two from any task.
+    void (*callDone)(uint32_t outcome, uint32_t value);
+    void (*tonesDone)(uint32_t outcome, uint32_t value);
     void (*deferCallEnd)(void (*ended)());
     void (*setCallHold)(bool allowsChannelChange);  // of the emergency that begins
+    void (*setPassValueConsumer)(void (*consumer)(const SerialValue& value));
 
     // Data.
     bool (*isDataMode)();
     void (*writeData)(const void* bytes, size_t count);
-    void (*pauseData)();  // a frame of PERS's own goes out
-    void (*updateDataPath)();
+    void (*pauseData)();       // a frame of PERS's own goes out
+    void (*updateDataPath)();  // and is done with
+    void (*rearmReceive)();    // the port's data have been taken
+    void (*resumeAfterData)();
+    // Any task. The bytes of a report are from osHeap_, and go with it.
+    void (*postDataProvider)(const SerialDataProvider& provider);
+    void (*postProviderReport)(uint8_t* bytes, size_t count, uint32_t number);
 };
 const SerialReports& sysman_SerialReports();

@@ -64,7 +64,3 @@ struct AlertSettings : PersMessage {
     uint8_t restricted;
     uint8_t onHook;  // the microphone
 };
-struct RecordControl : PersMessage {
-    static constexpr uint16_t ID = 0x1D41;
-    uint32_t operation;
-};

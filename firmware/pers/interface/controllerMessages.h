@@ -112,6 +112,16 @@ struct ConnectionNotice : TaskMessageBody {
     uint16_t connection;
     ConnectionResult result;
 };
+struct TestValueNotice : TaskMessageBody {  // of a command of the test console
+    static constexpr uint16_t ID = 0x2C0B;
+    uint16_t number;
+    int32_t value;
+};
+struct TestEndNotice : TaskMessageBody {
+    static constexpr uint16_t ID = 0x2C0C;
+    uint16_t number;
+    uint32_t status;
+};
 struct PositionFrame : TaskMessageBody {
     static constexpr uint16_t ID = 0x2C37;
     uint16_t size;

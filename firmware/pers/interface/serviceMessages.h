@@ -27,8 +27,8 @@ enum Measurement : uint32_t {
     MEASURE_TEST_TONE = 15,
     MEASURE_POSITION_TEXTS = 16,  // answered with StatusTexts
     MEASURE_OWN_SPEAKER = 17,
-    MEASURE_KNOB = 18,
-    MEASURE_SUPPLY = 19,  // mV
+    MEASURE_ANTENNA = 18,  // what it reflects, and the limit
+    MEASURE_SUPPLY = 19,   // mV
     MEASURE_SATELLITES = 21,
     MEASURE_FREQUENCIES_TO_PORT = 23,  // as a line on the serial port
     MEASURE_REPORT_PERIOD = 24,        // of another such line, which shows the next three
@@ -58,6 +58,20 @@ struct MeasureControl : PersMessage {
     static constexpr uint16_t ID = 0x1CE7;
     uint32_t value;  // Measurement
     uint32_t off;
+};
+
+// Event records.
+enum RecordOperation : uint32_t { RECORDS_START = 1, RECORDS_STOP, RECORDS_ASK };
+struct RecordControl : PersMessage {
+    static constexpr uint16_t ID = 0x1D41;
+    uint32_t operation;
+};
+enum : uint32_t { RECORDS_ARE_ON = 1, RECORDS_ARE_OFF };
+struct RecordState : PersMessage {
+    static constexpr uint16_t ID = 0x1D42;
+    uint32_t operation;
+    uint32_t hasStarted;
+    uint32_t state;  // 0: nobody has asked
 };
 
 struct InventoryQuery : PersMessage {

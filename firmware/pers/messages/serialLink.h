@@ -5,3 +5,4 @@
 void sdl_LoadSettings();
 void sdl_SetLink(bool up);
 bool sdl_IsEnabled();
+bool sdl_IsSending();

@@ -9,15 +9,19 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/messages/dataLinkFe.h"
 #include "pers/talk/modemLog.h"
 #include "platform/BaseLibrary/checksum.h"
-#include "platform/BaseLibrary/numbers.h"
 #include "platform/osBoot.h"
 #include "platform/osHeap.h"
-#include "platform/osVersion.h"
 #include "service/sercmd/serCalls.h"
 #include "service/sercmd/serEvents.h"
+#include "service/sercmd/serExtended.h"
+#include "service/sercmd/serMessages.h"
+#include "service/sercmd/serParameters.h"
+#include "service/sercmd/serQueries.h"
 #include "service/sercmd/serReports.h"
+#include "service/sercmd/serTestBridge.h"
 #include "service/sercmd/serTransparent.h"
 #include "storage/config/paramDb.h"
 
@@ -37,31 +41,32 @@ constinit struct {
 
 // --- Commands
 
+SerResult serCmd_CmdIgnore(SerCmdLink&, std::string_view) { return SER_DONE; }
+SerResult serCmd_CmdUnsupported(SerCmdLink&, std::string_view) {
+    sysErr_Record(254);
+    return SER_NOT_AVAILABLE;
+}
+// Nothing in this radio takes what these two pass on.
+SerResult serCmd_CmdForward(SerCmdLink&, std::string_view) { return SER_UNKNOWN; }
+SerResult serCmd_CmdRequest(SerCmdLink&, std::string_view) { return SER_UNKNOWN; }
+
 struct SerialCommandRow {
     char letter;
     uint16_t shortest;  // payload
     uint16_t longest;
-    SerResult (*run)(SerCmdLink& link, std::string_view payload);  // null: not available
+    SerResult (*run)(SerCmdLink& link, std::string_view payload);
     bool promptsAgain = false;
 };
 constexpr SerialCommandRow commands[] = {
-    {'d', 2, 180, nullptr},
-    {'g', 1, 7, serCmd_CmdGoChannel},
-    {'c', 0, 2, nullptr},
-    {'f', 1, 9, nullptr},
-    {'i', 2, 2, nullptr},
-    {'q', 0, 5, nullptr, true},
-    {'t', 1, 2, nullptr},
-    {'v', 2, 32, nullptr},
-    {'s', 10, 42, nullptr},
-    {'w', 4, 2056, nullptr},
-    {'a', 13, 144, nullptr},
-    {'z', 3, 131, nullptr},
-    {'e', 1, 20, [](SerCmdLink&, std::string_view) { return SER_DONE; }},
-    {'b', 5, 255, nullptr},
-    {'y', 0, 140, nullptr},
-    {'p', 2, 5, nullptr},
-    {'u', 2, 8, nullptr},
+    {'d', 2, 180, serCmd_CmdDial},        {'g', 1, 7, serCmd_CmdGoChannel},
+    {'c', 0, 2, serCmd_CmdClear},         {'f', 1, 9, serCmd_CmdParameter},
+    {'i', 2, 2, serCmd_CmdReportMask},    {'q', 0, 5, serCmd_CmdQuery, true},
+    {'t', 1, 2, serCmd_CmdDataMode},      {'v', 2, 32, serCmd_CmdKey},
+    {'s', 10, 42, serCmd_CmdStatus},      {'w', 4, 2056, serCmd_CmdExtended},
+    {'a', 13, 144, serCmd_CmdData},       {'z', 3, 131, serCmd_CmdBlock},
+    {'e', 1, 20, serCmd_CmdIgnore},       {'b', 5, 255, serCmd_CmdForward},
+    {'y', 0, 140, serCmd_CmdUnsupported}, {'p', 2, 5, serCmd_CmdPassValue},
+    {'u', 2, 8, serCmd_CmdRequest},
 };
 
 // Two letters, without a checksum. False: none of them.
@@ -76,36 +81,27 @@ bool runLocal(SerCmdLink& link, std::string_view line) {
     return true;
 }
 
-bool parseHex(std::string_view text, size_t place, uint32_t* value) {
-    return text.size() >= place + DIGITS && baseLib_ParseHex(DIGITS, text.data() + place, value);
-}
-
 SerResult serCmd_Dispatch(SerCmdLink& link, std::string_view line) {
     if (radioSvc_IsKilled()) return SER_DONE;
     serCmd_SendPrompt();
-    if (line.size() == 2 && runLocal(link, line)) return SER_DONE;
+    if (runLocal(link, line)) return SER_DONE;
 
-    uint32_t checksum;
-    if (line.size() < DIGITS || !parseHex(line, line.size() - DIGITS, &checksum)) {
-        return SER_BAD_CHECKSUM;
-    }
+    if (line.size() < DIGITS) return SER_BAD_CHECKSUM;
+    const auto checksum = serPayload_Hex(line, line.size() - DIGITS);
     const uint8_t right = baseLib_Checksum8(line.size() - DIGITS, line.data());
     if (checksum != right) {
-        if (!link.correctsChecksums) return SER_BAD_CHECKSUM;
-        char answer[DIGITS + 1] = {'\0', '\0', END};
-        baseLib_ByteToHex(right, answer);
-        serCmd_WriteRaw(answer, sizeof answer);
+        if (!checksum || !link.correctsChecksums) return SER_BAD_CHECKSUM;
+        serCmd_WriteWhole(SerPayload().hex(right, DIGITS).character(END));
     }
 
     const auto* row = std::ranges::find(commands, line[0], &SerialCommandRow::letter);
     if (row == std::end(commands)) return SER_UNKNOWN;
-    uint32_t length;
-    if (line.size() < FRAME || !parseHex(line, 1, &length) || length != line.size() - FRAME ||
-        length < row->shortest || length > row->longest) {
+    const auto length = serPayload_Hex(line, 1, DIGITS);
+    if (!length || *length + FRAME != line.size() || length < row->shortest ||
+        length > row->longest) {
         return SER_BAD_VALUE;
     }
-    if (!row->run) return SER_NOT_AVAILABLE;
-    const SerResult result = row->run(link, line.substr(1 + DIGITS, length));
+    const SerResult result = row->run(link, line.substr(1 + DIGITS, *length));
     if (result == SER_DONE && row->promptsAgain) serCmd_SendPrompt();
     return result;
 }
@@ -113,11 +109,7 @@ SerResult serCmd_Dispatch(SerCmdLink& link, std::string_view line) {
 void dispatch(SerCmdLink& link) {
     const SerResult result = serCmd_Dispatch(link, {link.line, link.length});
     link.length = 0;
-    if (result == SER_DONE) return;
-    char code[] = "000";  // its class, and two digits
-    baseLib_TwoDigits(result, code + 1);
-    serCmd_SendFrame('e', {code, 3});
-    serCmd_SendPrompt();
+    if (result != SER_DONE) serCmd_SendError(SER_ERROR_OF_COMMAND, result);
 }
 
 // --- Received bytes
@@ -134,10 +126,10 @@ void requestRestart(const SerCmdLink& link) {
 // A status or a message may hold ends of lines, as far as its length says. A length beyond the
 // line is a disturbed one.
 bool isInsidePayload(const SerCmdLink& link) {
-    uint32_t length;
-    if (link.line[0] != 'a' && link.line[0] != 's') return false;
-    if (!parseHex({link.line, link.length}, 1, &length)) return false;
-    return length + FRAME <= sizeof link.line && link.length < length + FRAME;
+    if ((link.line[0] != 'a' && link.line[0] != 's') || link.length <= DIGITS) return false;
+    const auto length = serPayload_Hex({link.line, link.length}, 1, DIGITS);
+    if (!length) sysErr_Record(548);
+    return length && *length + FRAME <= sizeof link.line && link.length < *length + FRAME;
 }
 
 void takeByte(SerCmdLink& link, char byte) {
@@ -152,40 +144,30 @@ void takeByte(SerCmdLink& link, char byte) {
     }
 }
 
-void serCmd_Receive();
-void serCmd_RxNotify(uintptr_t) { osMsg_Call<serCmd_Receive>(TASK_ID_PERS); }
-
 void discard(const SerCmdLink& link) {
     constexpr uint16_t QUIET_MS = 400;
     char bytes[600];
     const uint16_t count = dev_Read(link.device, bytes, sizeof bytes);
     if (std::count(bytes, bytes + count, RESTART) > 0) powerDown_RequestOnce();
-    dev_SetRxCallback(link.device, 1, QUIET_MS, serCmd_RxNotify);
+    serCmd_AwaitBytes(1, QUIET_MS);
 }
 
+// A line at a time: what it has asked for is under way before the next one is read.
 void serCmd_Receive() {
-    if (!self.link) return;
+    if (!self.link || !periph_ChannelOwner(SERIAL_OWNER_SERIAL_COMMANDS, self.link->channel))
+        return;
     SerCmdLink& link = *self.link;
     if (!self.ready) return discard(link);
     if (link.dataMode) return serCmd_ReceiveData(link);
-    char byte;
-    while (self.link == &link && dev_Read(link.device, &byte, 1) == 1) takeByte(link, byte);
-    if (self.link == &link) dev_SetRxCallback(link.device, 1, 0, serCmd_RxNotify);
+    for (char byte; dev_Read(link.device, &byte, 1) == 1;) {
+        takeByte(link, byte);
+        if (link.length == 0 && (byte == END || byte == RESTART)) break;
+    }
+    serCmd_AwaitBytes();
 }
+void serCmd_RxNotify(uintptr_t) { osMsg_Call<serCmd_Receive>(TASK_ID_PERS); }
 
 // --- The port comes and goes, as the network task says
-
-void configurePort(DeviceObject* device, ParamField speed, ParamField flow) {
-    UartConfig config;
-    dev_GetConfig(device, &config);
-    const uint32_t wanted = paramDb_ReadField(speed);
-    if (wanted <= SERIAL_SPEED_460800) config.speed = static_cast<SerialSpeed>(wanted);
-    const uint32_t wantedFlow = paramDb_ReadField(flow);
-    if (wantedFlow <= FLOW_CONTROL_RTS_CTS) config.flowControl = FlowControl{wantedFlow};
-    config.xon = static_cast<uint8_t>(paramDb_ReadField(ports_xon));
-    config.xoff = static_cast<uint8_t>(paramDb_ReadField(ports_xoff));
-    dev_SetConfig(device, config);
-}
 
 SerStartMode startModeOfSettings() {
     const uint32_t mode = paramDb_ReadField(ports_startMode);
@@ -196,12 +178,32 @@ SerStartMode startModeOfSettings() {
     return mode == SER_START_REFUSED ? SER_START_REFUSED : SER_START_COMMANDS;
 }
 
+void readSettings(SerCmdLink& link) {
+    if (!paramDb_IsLoaded(1)) {
+        sysErr_Record(855);
+        return;
+    }
+    const auto isOn = [](ParamField field) { return paramDb_ReadField(field) != 0; };
+    link.endsWithLineFeed = isOn(ports_crLf);
+    link.reports = {.events = isOn(ports_events),
+                    .channel = isOn(ports_reportsChannel),
+                    .keys = isOn(ports_reportsKeys),
+                    .callsToOthers = isOn(ports_reportsOthers),
+                    .messages = isOn(ports_reportsMessages),
+                    .payloadOnly = isOn(ports_payloadOnly)};
+    if (link.normalOperation) link.startMode = startModeOfSettings();
+    link.allowsDataMode = isOn(ports_dataMode);
+    link.escapesNever = isOn(ports_noEscape);
+    link.lineDelayMs = static_cast<uint16_t>(paramDb_ReadField(ports_lineDelayMs));
+    link.sendsIdentity = isOn(ports_sendsIdentity);
+    link.takesIdentity = isOn(ports_takesIdentity);
+}
+
 void start(SerCmdLink& link) {
     switch (link.startMode) {
         case SER_START_COMMANDS:
-            configurePort(link.device, ports_commandSpeed, ports_commandFlow);
-            dev_SetRxCallback(link.device, 1, 0, serCmd_RxNotify);
-            return;
+            serCmd_ConfigurePort(link);
+            return serCmd_AwaitBytes();
         case SER_START_DATA:
             return serCmd_EnterDataMode(link);
         case SER_START_REFUSED:
@@ -215,36 +217,41 @@ void attach(DeviceObject* device) {
     self.link = new (osHeap_Alloc(sizeof(SerCmdLink))) SerCmdLink{
         .device = device,
         .channel = periph_ChannelOfDevice(device),
-        .escapesNever = paramDb_IsLoaded(1) && paramDb_ReadField(ports_noEscape) != 0,
         .normalOperation = sysman_IsNormalOperation(),
     };
     SerCmdLink& link = *self.link;
     self.wasOnFirstChannel = link.channel == 0;
+    readSettings(link);
     pers_SetMonitorState(MODEM_LOG_ALL, MODEM_LOG_RECEIVED, false);
     pers_SetMonitorState(MODEM_LOG_ALL, MODEM_LOG_SENT, false);
-    if (link.normalOperation) link.startMode = startModeOfSettings();
+    serCmd_TestDone();
+    serCmd_ResetDataPath();
+    if (link.normalOperation) pers_CancelDataHold();
     start(link);
     if (link.normalOperation) serCmd_UpdateDataPath();
     serCmd_SendLineEnd();
-    if (!self.ready) return;
-    serCmd_SendPrompt();
-    if (link.dataMode) serCmd_SendLineEnd();
+    if (self.ready) serCmd_SendPrompt();
+    if (self.ready && link.dataMode) serCmd_SendLineEnd();
+    if (link.normalOperation) dataLinkFe_Notify1816(link.dataMode);
 }
 
 void detach(DeviceObject* device) {
     if (!self.link || self.link->device != device) return;
     osHeap_Free(self.link);
     self.link = nullptr;
+    serCmd_EndLongReports();
+    serCmd_EndDataReports();
+    serCmd_ResetDataPath();
     serCmd_UpdateDataPath();  // nobody reads the port's next bytes as data to send
 }
 
-// --- What happens in the radio
+// --- What happens in the radio, with or without a link
 
 void onStarted() {
     if (self.ready) return;
     self.ready = true;
     if (!self.link) return;
-    serCmd_PostProgressEvent(PROGRESS_STARTED, self.link->startMode);
+    serCmd_SendProgressEvent(PROGRESS_STARTED, self.link->startMode);
     if (self.link->startMode == SER_START_DATA) serCmd_EnterDataMode(*self.link);
 }
 
@@ -259,6 +266,7 @@ void onUserInterfaceStarted(const UserInterfaceStarted& notice) {
 
 constexpr MsgRow messages[] = {
     on<UserInterfaceStarted::ID, onUserInterfaceStarted>,
+    on<SelectionNotice::ID, serCmd_OnChannelSelected>,
     on<ChannelDialAnswer::ID, serCmd_OnChannelDialAnswer>,
     on<NOTICE_STARTED, onStarted>,
 };
@@ -274,7 +282,29 @@ const SerialOwnerOps serCmd_ops = {
     .close = [](DeviceObject* device) { osMsg_Call<detach>(TASK_ID_PERS, device); },
 };
 
+const SerialReports serCmd_reports = {
+    .progress = serCmd_SendProgressEvent,
+    .postProgress = serCmd_PostProgressEvent,
+    .postUpdateState = serCmd_PostServiceEvent,
+    .postFrequencies = serCmd_PostTxRxTimes,
+    .postDiagnostic = serCmd_PostDiagnostic,
+    .callDone = serCmd_RelayRequest1c17,
+    .tonesDone = serCmd_RelayTonesRequest1c17,
+    .deferCallEnd = serCmd_DeferCallEnd,
+    .setCallHold = serCmd_SetCallHold,
+    .setPassValueConsumer = serCmd_SetPassValueConsumer,
+    .isDataMode = serCmd_IsDataMode,
+    .writeData = serCmd_WriteRaw,
+    .pauseData = serCmd_SetDataPending,
+    .updateDataPath = serCmd_UpdateDataPath,
+    .rearmReceive = serCmd_RearmReceive,
+    .resumeAfterData = serCmd_ResumeAfterData,
+    .postDataProvider = serCmd_RegisterDataProvider,
+    .postProviderReport = serCmd_DataProviderReport,
+};
+
 SerCmdLink* serCmd_GetLink() { return self.link; }
+bool serCmd_HasRadioStarted() { return self.ready; }
 bool serCmd_IsDataMode() { return self.link && self.link->dataMode; }
 bool serCmd_ReportsAllowed() {
     return self.link && !(self.link->dataMode && self.link->withholdsReports);
@@ -285,28 +315,53 @@ void serCmd_OnPersMessage(const TaskMessageBody& body) {
     if (self.link) serCmd_TranslateRadioEvent(body);
 }
 
-void serCmd_SendFrame(char frameType, std::string_view payload) {
-    if (!self.link) return;
-    const SerCmdLink& link = *self.link;
+void serCmd_ConfigurePort(const SerCmdLink& link) {
+    if (!paramDb_IsLoaded(1)) return;
+    UartConfig config;
+    dev_GetConfig(link.device, &config);
+    const uint32_t speed = paramDb_ReadField(link.dataMode ? ports_dataSpeed : ports_commandSpeed);
+    if (speed <= SERIAL_SPEED_460800) config.speed = static_cast<SerialSpeed>(speed);
+    const uint32_t flow = paramDb_ReadField(link.dataMode ? ports_dataFlow : ports_commandFlow);
+    if (flow <= FLOW_CONTROL_RTS_CTS) config.flowControl = FlowControl{flow};
+    config.xon = static_cast<uint8_t>(paramDb_ReadField(ports_xon));
+    config.xoff = static_cast<uint8_t>(paramDb_ReadField(ports_xoff));
+    dev_SetConfig(link.device, config);
+}
+
+void serCmd_AwaitBytes(uint16_t count, uint16_t timeoutMs) {
+    if (self.link) dev_SetRxCallback(self.link->device, count, timeoutMs, serCmd_RxNotify);
+}
+
+bool serCmd_SendFrame(char frameType, std::string_view payload) {
+    if (!self.link) return false;
     if (payload.size() > LONGEST_PAYLOAD) {
         sysErr_Record(140, static_cast<uint8_t>(frameType), payload.size());
-        return;
+        return false;
     }
-    char bytes[UINT8_MAX + FRAME + LONGEST_PAYLOAD + 2];
-    char* const frame =
-        link.dataMode ? std::fill_n(bytes, link.escapeCount, link.escapeCharacter) : bytes;
-    char* next = frame;
-    *next++ = frameType;
-    baseLib_ByteToHex(static_cast<uint8_t>(payload.size()), next);
-    next = std::ranges::copy(payload, next + DIGITS).out;
-    baseLib_ByteToHex(baseLib_Checksum8(next - frame, frame), next);
-    next += DIGITS;
-    *next++ = END;
-    if (paramDb_ReadField(ports_crLf) != 0) *next++ = '\n';
-    const size_t length = next - bytes;
-    if (link.writesWithoutRoom || dev_TxFree(link.device) >= length) {
-        serCmd_WriteRaw(bytes, length);
+    SerPayload line;
+    while (self.link->dataMode && line.size < SER_ESCAPE_COUNT) {
+        line.character(self.link->escapeCharacter);
     }
+    const size_t start = line.size;
+    line.character(frameType).hex(static_cast<uint32_t>(payload.size()), DIGITS).text(payload);
+    line.hex(baseLib_Checksum8(line.size - start, line.bytes + start), DIGITS);
+    return serCmd_SendLine(line);
+}
+
+bool serCmd_SendLine(std::string_view text) {
+    if (!self.link) return false;
+    return serCmd_WriteWhole(
+        SerPayload().text(text).text(self.link->endsWithLineFeed ? "\r\n" : "\r"));
+}
+void serCmd_SendLineEnd() { serCmd_SendLine(""); }
+void serCmd_SendPrompt() {
+    if (!serCmd_IsDataMode()) serCmd_WriteWhole(".");
+}
+
+bool serCmd_WriteWhole(std::string_view bytes) {
+    if (!self.link || dev_TxFree(self.link->device) < bytes.size()) return false;
+    serCmd_WriteRaw(bytes.data(), bytes.size());
+    return true;
 }
 
 void serCmd_WriteRaw(const void* bytes, size_t count) {
@@ -314,9 +369,10 @@ void serCmd_WriteRaw(const void* bytes, size_t count) {
     const uint16_t written = dev_Write(self.link->device, bytes, static_cast<uint32_t>(count));
     if (written < count) sysErr_Record(68, count - written);
 }
-void serCmd_SendPrompt() {
-    if (!serCmd_IsDataMode()) serCmd_WriteRaw(".", 1);
+
+void serCmd_SendReport(char frameType, std::string_view payload) {
+    if (serCmd_ReportsAllowed() && serCmd_SendFrame(frameType, payload)) serCmd_SendPrompt();
 }
-void serCmd_SendLineEnd() {
-    serCmd_WriteRaw("\r\n", paramDb_IsLoaded(1) && paramDb_ReadField(ports_crLf) != 0 ? 2 : 1);
+void serCmd_SendError(SerErrorClass errorClass, uint32_t code) {
+    serCmd_SendReport('e', SerPayload().decimal(errorClass, 1).decimal(code, 2));
 }

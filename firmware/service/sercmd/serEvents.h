@@ -2,4 +2,8 @@
 #pragma once
 #include "platform/osMsg.h"
 
-void serCmd_TranslateRadioEvent(const TaskMessageBody& body);
+void serCmd_TranslateRadioEvent(const TaskMessageBody& body);  // only while there is a link
+
+bool serCmd_IsAlertActive();  // a call is under way
+// After the radio's own speech: calls back if the port was last told "busy", and nobody is there.
+void serCmd_DeferCallEnd(void (*ended)());

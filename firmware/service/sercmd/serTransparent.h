@@ -1,7 +1,20 @@
-// A serial port whose bytes are data for the air, until the other side escapes. In the task PERS.
+// Transparent data: a serial port whose bytes go on the air as they are, until the controller
+// escapes with a pause, "+++" and another pause. In the task PERS.
 #pragma once
 #include "service/sercmd/serCmd.h"
 
-void serCmd_EnterDataMode(SerCmdLink& link);
+SerResult serCmd_CmdDataMode(SerCmdLink& link, std::string_view payload);
+void serCmd_EnterDataMode(SerCmdLink& link, char escapeCharacter = '+');
 void serCmd_ReceiveData(SerCmdLink& link);
-void serCmd_UpdateDataPath();  // whose bytes are sent: the port's, or nobody's
+
+// The data path: whether the CP task listens for frames, and which port it may read.
+void serCmd_ResetDataPath();  // a port has come or gone
+void serCmd_UpdateDataPath();
+void serCmd_WithdrawDataPath();  // a short message is about to be sent
+void serCmd_OnChannelSelected();
+
+// From the moment that a frame is handed over, the port's data are the CP task's.
+void serCmd_SetDataPending();
+bool serCmd_IsDataPending();
+void serCmd_RearmReceive();
+void serCmd_ResumeAfterData();

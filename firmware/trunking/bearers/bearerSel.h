@@ -1,5 +1,7 @@
 // Which bearer carries the calls of a trunked radio.
 #pragma once
-#include <cstdint>
+#include "pers/interface/persMessage.h"
 
 void bearerSel_Reset();
+void bearerSel_Apply(uint32_t bearer, Requester requester);   // unless the user has chosen one
+void bearerSel_Select(uint32_t bearer, Requester requester);  // the user does

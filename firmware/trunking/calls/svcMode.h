@@ -2,4 +2,5 @@
 #pragma once
 #include <cstdint>
 
-void svcFlag_Set2(bool on);  // the user only listens
+void svcFlag_Set2(bool on, bool quietly);  // the user only listens
+bool svcFlag_IsAnySet();

@@ -3,3 +3,4 @@
 #include <cstdint>
 
 void trkScan_Init();
+bool trkScan_CurrentPair(bool useDefault, uint16_t* zone, uint16_t* group);  // false: none

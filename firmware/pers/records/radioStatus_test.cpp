@@ -1,0 +1,56 @@
+#include "pers/records/radioStatus.h"
+
+#include <gtest/gtest.h>
+
+#include "sim/board/rfBlock.h"
+#include "sim/testing/wholeRadio.h"
+
+namespace {
+
+class Measurements : public testing::Test {
+  protected:
+    void SetUp() override {
+        sim_MakeRadio();
+        sim_StartRadio();
+        sim_RunFor(2000);
+    }
+};
+
+}  // namespace
+
+TEST_F(Measurements, AreMeansSinceTheLastReading) {
+    const struct {
+        std::vector<uint16_t> samples;
+        uint16_t bitErrors;
+        uint16_t quality;
+    } cases[] = {
+        {{500, 700, 10'001}, 600, QUALITY_NONE},
+        {{}, BIT_ERRORS_NONE, QUALITY_NONE},
+        {std::vector<uint16_t>(7, 10'000), BIT_ERRORS_NONE, 10'000},
+    };
+    for (const auto& test : cases) {
+        for (const uint16_t sample : test.samples) pers_PostMeasurementSample(sample, sample);
+        EXPECT_EQ(pers_ReadAverageA(), test.bitErrors);
+        EXPECT_EQ(pers_ReadAverageB(), test.quality);
+    }
+}
+
+TEST_F(Measurements, TheTestTransmissionLastsUntilItIsSwitchedOff) {
+    for (const bool on : {true, false}) {
+        pers_Post(MeasureControl{.value = MEASURE_TEST_CALL, .off = !on});
+        sim_RunFor(1000);
+        EXPECT_EQ(rfBlock_OnAir().keyed, on);
+    }
+}
+
+// The CP task takes some of the questions only in a trunked system.
+TEST_F(Measurements, NoneStopsAConventionalRadio) {
+    for (uint32_t measurement = 0; measurement < 30; measurement++) {
+        pers_Post(StatusQuery{.value = measurement});
+        for (const uint32_t off : {0, 1}) {
+            pers_Post(MeasureControl{.value = measurement, .off = off});
+            sim_RunFor(200);
+        }
+    }
+    EXPECT_EQ(sim_NewErrors(), "");
+}

@@ -1,0 +1,5 @@
+// The serial command f: a parameter's digit, then its value. In the task PERS.
+#pragma once
+#include "service/sercmd/serCmd.h"
+
+SerResult serCmd_CmdParameter(SerCmdLink& link, std::string_view payload);

@@ -1,0 +1,83 @@
+// How soon a controller at the serial port has its answers and its news.
+#include <sys/mman.h>
+
+#include <cmath>
+
+#include "platform/osClock.h"
+#include "sim/board/rfBlock.h"
+#include "sim/sim.h"
+#include "sim/testing/fleet.h"
+#include "sim/testing/simController.h"
+#include "tests/bench/bench.h"
+
+namespace {
+
+constexpr uint32_t READY_MS = 2000;
+
+struct Moments {  // shared by the radios, whose clocks go in step
+    RawTime cause;
+    RawTime effect;
+};
+Moments* moments;
+
+// Notes when the radio has written a text.
+struct WatchingController : SimController {
+    explicit WatchingController(const char* text) : awaited(text), plainTake(take) {
+        take = [](UartPeer* peer, const uint8_t* data, size_t size) {
+            auto& self = static_cast<WatchingController&>(*peer);
+            const size_t taken = self.plainTake(peer, data, size);
+            const bool hasCome = self.written.find(self.awaited) != std::string::npos;
+            if (hasCome && moments->effect == 0) moments->effect = simClock_Now();
+            return taken;
+        };
+        sim_StartRadio();
+        sim_RunUntil(READY_MS);
+    }
+    std::string awaited;
+    size_t (*plainTake)(UartPeer* peer, const uint8_t* data, size_t size);
+};
+
+double msBetweenMoments(const std::vector<FleetRadio>& radios) {
+    void* shared =
+        mmap(nullptr, sizeof(Moments), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED) return NAN;
+    moments = static_cast<Moments*>(shared);
+    if (!fleet_Run(radios, [] { return true; }).passed || moments->effect == 0) return NAN;
+    return static_cast<double>(osClock_RawToUs(moments->effect - moments->cause)) / 1000;
+}
+
+double queryToAnswer() {
+    const auto ask = [] {
+        WatchingController port("m");
+        port.type("q002F");
+        sim_RunFor(100);
+        port.type("\r");
+        moments->cause = simClock_Now() + UART_BYTE_TIME;
+        sim_RunFor(100);
+    };
+    return msBetweenMoments({{ask}});
+}
+
+double carrierToBusy() {
+    const auto talk = [] {
+        WatchingController port("never");
+        rfBlock_SetListener([] {
+            if (moments->cause == 0 && rfBlock_OnAir().keyed) moments->cause = simClock_Now();
+        });
+        port.ask("f91", 500);
+    };
+    const auto listen = [] {
+        WatchingController port("p0205C9");
+        sim_RunFor(500);
+    };
+    return msBetweenMoments({{talk}, {listen}});
+}
+
+constexpr Figure figures[] = {
+    {"serial query to its answer, radio's time", "ms", AT_MOST, 2, queryToAnswer},
+    {"a carrier to 'busy' at the port, radio's time", "ms", AT_MOST, 40, carrierToBusy},
+};
+
+}  // namespace
+
+constinit const std::span<const Figure> controllerFigures = figures;
