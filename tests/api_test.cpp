@@ -44,6 +44,8 @@ TEST(DeviceApi, AnswersEachMethodOfEachResource) {
         {"serial/v0?port=USB", "4.04 4.00 4.05 4.05"},
         {"radio/v0", "2.05 4.05 4.05 4.05"},
         {"network/v0", "2.05 4.05 4.05 4.05"},
+        {"comms/v0", "2.05 4.05 4.05 4.05"},
+        {"comms/v0/0123456789abcdef", "4.04 4.04 4.04 4.04"},
         {"identity/v0", "2.05 4.05 4.05 4.05"},
         {"error-reporting/v0", "2.05 4.05 4.05 2.02"},
         {"error-reporting/v0/report", "4.05 4.05 4.00 4.05"},

@@ -104,6 +104,8 @@ void selcall_MarkEncoderFeature() {}
 void selcall_RequestDecodeRoute() {}
 void selcall_ReleaseDecodeRoute() {}
 uint16_t selcall_DigitTime() { return 0; }
+uint8_t selcall_NumberDigitCount(uint16_t) { return 0; }
+uint8_t selcall_StatusDigitCount(uint16_t) { return 0; }
 void selcall_SetTimes(uint16_t, uint16_t) {}
 uint16_t selcall_BusyValue() { return 0; }
 void selcall_Transmit(const TransmitRequest& request, const SignallingItem&) {

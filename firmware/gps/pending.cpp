@@ -1,6 +1,5 @@
 #include "gps/receiver/gpsFix.h"
 #include "gps/reports/geoZone.h"
-#include "gps/reports/lip.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
 #include "gps/reports/remoteUnits.h"
@@ -11,6 +10,12 @@ void geoZone_Start(bool, uint8_t) {}
 void locRep_Init() {}
 void locLog_Start() {}
 void gps_InitRemoteUnits() {}
+uint8_t unitRec_ConfiguredCount() { return 0; }
+uint8_t unitRec_SortViewB() { return 0; }
+uint8_t unitRec_SortViewC() { return 0; }
+RemoteUnitItem unitRec_ItemA(uint16_t, std::span<char>) { return {}; }
+RemoteUnitItem unitRec_ItemB(uint16_t, std::span<char>) { return {}; }
+RemoteUnitItem unitRec_ItemC(uint16_t, std::span<char>) { return {}; }
 bool gps_IsEnabled() { return false; }
 const char* gps_ReceiverText(uint32_t) { return ""; }
 void gps_ReportSatellites() {}
@@ -25,4 +30,3 @@ void posReport_Request(void (*)(bool), PositionReportType, bool) {}
 bool gps_GetCurrentFix(PositionFix* out) {
     return *out = {.position = {.status = FIX_NONE}}, false;
 }
-void lip_EncodeReport(const PositionFix&, uint8_t, uint8_t (&)[LIP_REPORT_SIZE]) {}

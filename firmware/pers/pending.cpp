@@ -15,7 +15,6 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/dataIdle.h"
-#include "pers/directory/dirLookup.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
@@ -26,7 +25,6 @@
 #include "pers/lines/alertPattern.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
-#include "pers/lists/listSel.h"
 #include "pers/messages/alertSend.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
@@ -56,6 +54,10 @@ void fn20_OnNormalOperation() {}
 void fn20_RequestOff(uint32_t) {}
 void fn20_OnActivity() {}
 void posMemory_Start(bool, bool) {}
+void posMemory_NoteTable07(uint16_t) {}
+void posMemory_NoteTable10(uint16_t) {}
+bool posMemory_Get(uint16_t, uint16_t*, bool*) { return false; }
+bool posDial_Redial(Requester, uint16_t) { return false; }
 void cpSig_InitDefault() {}
 void callSess_Init() { auxTx_Init(), linkMachine_Init(); }
 void sendJob_InitPool() {}
@@ -101,8 +103,6 @@ bool inFn_RestartSelection() { return false; }
 uint32_t inFn_HoldState() { return 0; }
 void inFn_ReminderLoad() {}
 void inFn_ReminderArm() {}
-void listSel_Init() {}
-uint16_t listSel_SelectedEntry() { return 1; }
 
 // channel/, talk/: neighbours of the user's channel and of the transmit keys
 void callSess_ResetAlerts() {}
@@ -181,7 +181,3 @@ void emergencyCycle_AfterCount() {}
 void emergencyCycle_RequestPause(bool) {}
 void emergencyCycle_Resume() {}
 void emergencyCycle_OnStepDoneA(uint8_t) {}
-
-bool dirLookup_NameForNumber(uint32_t, uint16_t, bool, char*, size_t, bool*, uint16_t*) {
-    return false;
-}

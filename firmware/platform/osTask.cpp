@@ -203,6 +203,10 @@ uint16_t osTask_NextSequenceNumber() {
     return self.sequenceNumber;
 }
 
+bool osTask_DeferUntilIdle(uintptr_t (*function)(uintptr_t), uintptr_t argument) {
+    return !isIdleElseDefer(function, argument);
+}
+
 uintptr_t osTask_RunWhenIdle(uintptr_t (*function)(uintptr_t), uintptr_t argument) {
     return isIdleElseDefer(function, argument) ? function(argument) : 0;
 }

@@ -98,6 +98,8 @@ uint16_t osTask_NextSequenceNumber();
 // urgent than BUSY_BEE has finished. The result is the function's; 0 when it was put off.
 uintptr_t osTask_RunWhenIdle(uintptr_t (*function)(uintptr_t), uintptr_t argument);
 void osTask_PostWhenIdle(uintptr_t (*function)(uintptr_t), uintptr_t argument);
+// For long work: false while no other message is pending; else the function goes on with it later.
+[[nodiscard]] bool osTask_DeferUntilIdle(uintptr_t (*function)(uintptr_t), uintptr_t argument);
 
 // The memory that the task table holds for a task's thread and mailbox.
 struct TaskMemory {

@@ -1,8 +1,13 @@
 #include "pers/core/everyMode.h"
+#include "pers/lists/tableLists.h"
 #include "trunking/bearers/bearerSel.h"
+#include "trunking/calls/callIndications.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/calls/userRequests.h"
+#include "trunking/dialling/dialRecords.h"
+#include "trunking/dialling/storedNumbers.h"
+#include "trunking/dialling/trunkDirectory.h"
 #include "trunking/groups/groupLists.h"
 #include "trunking/groups/selList.h"
 #include "trunking/hunting/huntMachine.h"
@@ -48,3 +53,33 @@ TrunkScheme hunt_GetNumberingScheme() { return TRUNK_SCHEME_NONE; }
 uint32_t hunt_SetOwnAddressValue(uint32_t value) { return value; }
 bool hunt_GetSysParam017D0D() { return false; }
 uint8_t hunt_GetAddressList(const HuntListedAddress**) { return 0; }
+
+// The lists of a trunked system are empty.
+ListProvider trkList_NewScanGroupList() { return listProv_CreateNoTexts(); }
+ListProvider trkList_NewDirListA(uint32_t) { return listProv_CreateNoTexts(); }
+ListProvider trkList_NewDirListB(uint32_t) { return listProv_CreateNoTexts(); }
+bool trkList_IsSwitchable(const ListProviderState&) { return false; }
+bool trkList_ShowsZone(const ListProviderState&) { return false; }
+bool trkList_ShowsGroup(const ListProviderState&) { return false; }
+uint8_t trkList_EntryOf(const ListProviderState&) { return 0; }
+void trkList_PostEntryDetail(const ListAction&) {}
+void trkList_OnEntryChosen(const ListAction& action) {
+    pers_PostFor(action.key.client, TrunkPairChosen{.slot = action.key.slot});
+}
+bool trkDir_GetPairInfo(uint16_t, uint16_t, TrkPairInfo*) { return false; }
+ListProvider sysList_Create(uint8_t) { return listProv_CreateNoTexts(); }
+bool sysList_IsAvailable(const ListProviderState&) { return false; }
+bool sysList_IsUsable(const ListProviderState&) { return false; }
+void sysList_SendSelection(const ListAction&) {}
+uint8_t callMgr_LoadItem117() { return 0; }
+void callMgr_SaveItem117(uint8_t) {}
+ListProvider callMgr_StatusModeCurrentItem() { return listProv_CreateNoTexts(); }
+bool callMgr_StatusModeItemFlag(const ListProviderState&) { return false; }
+void callMgr_StatusModeItemText(const ListProviderState&, std::span<char> text) { text[0] = '\0'; }
+ListProvider trkCodes_CreateItemsList(bool) { return listProv_CreateNoTexts(); }
+ListProvider trkCodes_CreateCodesList() { return listProv_CreateNoTexts(); }
+void trkCodes_ItemName(const ListProviderState&, std::span<char> text) { text[0] = '\0'; }
+uint16_t trkCodes_ItemNumber(const ListProviderState&) { return 0; }
+void trkCodes_CodeText(const ListProviderState&, std::span<char> text) { text[0] = '\0'; }
+TrkDialOutcome trkCall_ParseDial(const char*, TrkDialRecord*) { return TRK_DIAL_INVALID; }
+void trkCall_FormatDialRecord(const TrkDialRecord&, std::span<char> text) { text[0] = '\0'; }

@@ -4,6 +4,7 @@
 
 #include "api/coap/coapExchange.h"
 #include "api/core/apiHandler.h"
+#include "api/resources/apiComms.h"
 #include "api/resources/apiErrors.h"
 #include "api/resources/apiIdentity.h"
 #include "api/resources/apiIo.h"
@@ -26,7 +27,7 @@ namespace {
 // A family's resources and messages are all in its own file.
 constexpr const ApiFamily* families[] = {
     &api_Audio,    &api_IoLines, &api_Versions,   &api_Clock,        &api_Ports,
-    &api_Receiver, &api_Network, &api_OwnAddress, &api_ErrorReports,
+    &api_Receiver, &api_Network, &api_OwnAddress, &api_ErrorReports, &api_Comms,
 };
 
 enum SocketState : uint8_t { SOCKET_NONE, SOCKET_OPENING, SOCKET_BINDING, SOCKET_READY };

@@ -1,10 +1,13 @@
 #include "pers/channel/channelSettings.h"
 
+#include <cstring>
 #include <utility>
 
 #include "pers/calls/persDmr.h"
 #include "pers/core/persTask.h"
 #include "pers/emergency/emergencyCycle.h"
+#include "pers/lists/chainLists.h"
+#include "pers/lists/listTxt.h"
 #include "pers/messages/dmrInbox.h"
 #include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
@@ -44,14 +47,13 @@ uint16_t specialStatus(uint16_t channel, ParamField field) {
 
 template <size_t Size>
 bool readGroupName(uint16_t list, uint32_t number, CountedText<Size>* name) {
-    Range range = listRange(table_group, group_list, list);
-    if (!paramDb_FindValue(nullptr, group_group, number, &range.low, &range.high)) return false;
-    name->length = static_cast<uint8_t>(
-        paramDb_ReadText(listItem_name, paramDb_ReadField(group_item, range.low), name->text));
-    return true;
+    const bool isKnown = listTxt_TableCAText(number, list, name->text);
+    name->length = static_cast<uint8_t>(strlen(name->text));
+    return isKnown;
 }
 
 void profSet_EnableProfile(uint16_t profile) {
+    listProv_SetHooksA(profSet_GetCachedValue25, profSet_GetValue4fOfChannel);
     entrySel_Init();
     if (sdl_IsEnabled()) dmrCall_RegisterAlertReport();
     dmrRx_EnableReception(profile);

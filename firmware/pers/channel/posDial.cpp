@@ -32,12 +32,19 @@ bool posDial_Dial(uint32_t zone, uint32_t number, Requester requester) {
     const Place place = find(zone, number);
     if (place.entry != PARAM_NO_RECORD) {
         if (place.list != PARAM_NO_RECORD) sysErr_Record(104, place.entry, place.list);
-        pers_PostFor(
-            requester,
-            ChannelRequest{.entry = place.entry, .viaScan = 1, .scanValue = PARAM_NO_RECORD});
+        pers_PostMessage2800(place.entry, requester);
         return true;
     }
     if (place.list == PARAM_NO_RECORD || !startsByRequest(place.list)) return false;
-    pers_PostFor(requester, ScanRequest{.list = place.list, .operation = SCAN_REQUEST_START});
+    pers_PostMessage1ca9(place.list, requester);
     return true;
+}
+
+void pers_PostMessage2800(uint16_t entry, Requester requester) {
+    pers_PostFor(requester,
+                 ChannelRequest{.entry = entry, .viaScan = 1, .scanValue = PARAM_NO_RECORD});
+}
+
+void pers_PostMessage1ca9(uint16_t list, Requester requester) {
+    pers_PostFor(requester, ScanRequest{.list = list, .operation = SCAN_REQUEST_START});
 }

@@ -80,7 +80,7 @@ TEST(Inventory, TextsGoToWhomTheRequestNames) {
         uint16_t textLength;
         std::string heard;
     } cases[] = {
-        {DMR, TEXT_TARGET_UNIT, 2002, "", 2, "kind 1 to 2002: Hi. 1,0 2002"},
+        {DMR, TEXT_TARGET_UNIT, 2002, "", 2, "kind 1 to 2002: Hi. 1,0 Base"},
         {DMR, TEXT_TARGET_GROUP, 101, "", 200, "kind 2 to 101: . 1,0 101"},
         {SELECTIVE, TEXT_TARGET_OF_PROFILE, 0, "", 2, "kind 4 to 012345: Hi. 1,0 12345"},
         {SELECTIVE, TEXT_TARGET_UNIT, 7, "A23456789", 2, "kind 4 to 0A2345678: Hi. 1,0 A2345678"},

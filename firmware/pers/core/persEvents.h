@@ -258,7 +258,8 @@ struct CallTypeStart : PersMessage {
     uint32_t value;
     uint32_t words[2];
     uint16_t channel;
-    uint32_t argument;
+    void (*done)(uint32_t outcome,
+                 uint32_t result);  // of a PTT key that waits for the call; or null
 };
 struct LinkCallRequest : PersMessage {
     static constexpr uint16_t ID = 0x2803;

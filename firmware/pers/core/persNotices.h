@@ -19,6 +19,7 @@ enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskE
     NOTICE_PUBLIC_ADDRESS_OFF = 0x2C43,
     NOTICE_DATA_ARRIVES = 0x2C4F,
     NOTICE_DATA_OVER = 0x2C50,
+    NOTICE_LISTS_46 = 0x2C46,  // as the two below: offered to the open lists; none follows it
     NOTICE_TONE_BURST_OPENS = 0x2C51,  // received audio
     NOTICE_TONE_BURST_CLOSES = 0x2C52,
     NOTICE_TONE_BURST = 0x2C53,
@@ -27,6 +28,8 @@ enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskE
     NOTICE_TALK_ENDED = 0x2C56,
     NOTICE_ANSWER_DUE = 0x2C57,  // to a short message
     NOTICE_ANSWER_OVER = 0x2C58,
+    NOTICE_LISTS_5A = 0x2C5A,
+    NOTICE_LISTS_5B = 0x2C5B,
     NOTICE_MOTION_TIMER = 0x2C5C,
     NOTICE_MOTION = 0x2C5D,  // MotionState
 };

@@ -42,6 +42,7 @@
 #include "service/testmode/console.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/trunkedMode.h"
+#include "trunking/dialling/dialRecords.h"
 
 namespace {
 
@@ -168,6 +169,13 @@ const SerialReports& sysman_SerialReports() { return serCmd_reports; }
 void sysman_SetDmrChannel(uint16_t channel) { dmrConv_PostPrivacyChannel(channel); }
 void sysman_SetDmrDestination(uint16_t channel, uint32_t number) {
     dmrConv_SetTxDestination(channel, number);
+}
+
+TrkDialOutcome sysman_ParseTrunkNumber(const char* text, TrkDialRecord* number) {
+    return trkCall_ParseDial(text, number);
+}
+void sysman_FormatTrunkNumber(const TrkDialRecord& number, std::span<char> text) {
+    trkCall_FormatDialRecord(number, text);
 }
 
 const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner) {

@@ -2,6 +2,7 @@
 // the relay, the handler of the present mode, the device API.
 #pragma once
 #include "hal/serial/serialChannels.h"
+#include "pers/interface/trunkMessages.h"
 #include "platform/osMsg.h"
 
 void sysman_TaskStartHook();
@@ -13,6 +14,8 @@ void sysman_StartApi();
 const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner);  // null: it isn't there
 void sysman_SetDmrChannel(uint16_t channel);
 void sysman_SetDmrDestination(uint16_t channel, uint32_t number);
+TrkDialOutcome sysman_ParseTrunkNumber(const char* text, TrkDialRecord* number);
+void sysman_FormatTrunkNumber(const TrkDialRecord& number, std::span<char> text);
 
 // A row of a message table whose module isn't there yet: the message is dropped. A request is
 // recorded as an error, once; a notice that nobody takes is none.

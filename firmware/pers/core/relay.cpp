@@ -7,11 +7,14 @@
 #include "cp/task/cpMessages.h"
 #include "gps/reports/remoteUnits.h"
 #include "hal/power/ioHi.h"
+#include "pers/channel/posDial.h"
 #include "pers/core/inventory.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/persTask.h"
 #include "pers/core/relayNotices.h"
+#include "pers/directory/dirEdit.h"
+#include "pers/directory/dirReq.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/directoryMessages.h"
@@ -22,7 +25,9 @@
 #include "pers/interface/textMessages.h"
 #include "pers/lines/alertPattern.h"
 #include "pers/lines/lineService.h"
+#include "pers/lists/chainLists.h"
 #include "pers/lists/listSel.h"
+#include "pers/lists/listSvc.h"
 #include "pers/records/inbox.h"
 #include "platform/BaseLibrary/sidata.h"
 #include "platform/osHeap.h"
@@ -69,12 +74,17 @@ void copyToUserInterface(const TaskMessageBody& body) {
 
 // --- What every state serves
 
+template <class Notice>
+void tellLists(const Notice& notice) {
+    list_NotifyAll(notice);
+}
+
 constexpr MsgRow commonMessages[] = {
-    notServed(0x1C50),  // lists
-    notServed(0x1C52),
-    notServed(0x1C54),
-    notServed(0x1C56),
-    notServed(0x1C57),
+    on<ListOpenRequest::ID, listSvc_Open>,
+    on<ListReadRequest::ID, listSvc_OnFetch>,
+    on<ListCloseRequest::ID, listSvc_OnClose>,
+    on<ListSelectRequest::ID, listSvc_OnActivate>,
+    on<ListCommandRequest::ID, listSvc_OnOperate>,
     on<AlertSettings::ID, avail_On1c6e>,
     on<InventoryQuery::ID, avail_OnInventoryQuery>,
     on<SelectionStep::ID, recQueue_OnNavigateRequest>,
@@ -84,19 +94,19 @@ constexpr MsgRow commonMessages[] = {
     on<AlertCommand::ID, alertQ_Command>,
     on<AlertSuppress::ID, alertQ_SetSuppress>,
     notServed(PositionRequest::ID),
-    notServed(0x1D2C),  // contacts
-    notServed(0x1D2D),
-    notServed(0x1D2E),
-    notServed(0x1D32),
+    on<DirectoryCallRequest::ID, dirReq_OnCall>,
+    on<DirectoryTextRequest::ID, dirReq_OnSendText>,
+    on<DirectoryStatusRequest::ID, dirReq_OnBindingText>,
+    on<DirectoryStoreRequest::ID, dirEdit_OnStore>,
     on<TextRequest::ID, avail_OnSendRequest>,
-    notServed(0x2C44),  // lists that have changed
-    notServed(0x2C45),
-    notServed(0x2C46),
-    notServed(0x2C49),
-    notServed(0x2C4B),
-    notServed(0x2C4C),
-    notServed(0x2C5A),
-    notServed(0x2C5B),
+    on<PeerSearchNotice::ID, tellLists<PeerSearchNotice>>,
+    on<PairedDevicesNotice::ID, tellLists<PairedDevicesNotice>>,
+    on<NOTICE_LISTS_46, list_NotifyAll>,
+    on<UserDirectoryNotice::ID, tellLists<UserDirectoryNotice>>,
+    on<TrackedUnitsNotice::ID, tellLists<TrackedUnitsNotice>>,
+    on<HeardUnitsNotice::ID, tellLists<HeardUnitsNotice>>,
+    on<NOTICE_LISTS_5A, list_NotifyAll>,
+    on<NOTICE_LISTS_5B, list_NotifyAll>,
     notServed(NOTICE_MOTION),
 };
 void onCommon(const TaskMessageBody& body) { osMsg_Dispatch<commonMessages>(body); }
@@ -114,20 +124,39 @@ void onModeNotice(const ModeNotice& notice) {
     if (self.state == AVAIL_STARTING || calibrationFailed) self.state = wanted;
 }
 
+void onEntryQuery(const DirectoryEntryQuery& query) {
+    if (query.subject == DIR_QUERY_DETAILS) return dirReq_SendProgrammedDetails(query);
+    sysErr_Record(255, query.subject);
+}
+
+void onPresetRequest(const PresetRequest& request) {
+    constexpr uint32_t WHICH_TONES = 1;
+    if (request.subject == WHICH_TONES) listProv_SendOwnPair(request);
+}
+
+void onChannelChosen(const ChannelChosen& notice) {
+    listSel_OnChannelNotice(notice);
+    posMemory_NoteTable07(static_cast<uint16_t>(notice.entry));
+}
+
+void onScanBegins(const ScanBegins& notice) {
+    listSel_OnGroupNotice(notice);
+    posMemory_NoteTable10(notice.list);
+}
+
 constexpr MsgRow conventionalRequests[] = {
-    notServed(DirectoryEntryQuery::ID),
+    on<DirectoryEntryQuery::ID, onEntryQuery>,
     notServed(SelectionRequest::ID),
-    notServed(PresetRequest::ID),
+    on<PresetRequest::ID, onPresetRequest>,
 };
 constexpr MsgRow conventionalNotices[] = {
-    notServed(ChannelChosen::ID),
-    notServed(CallLevelNotice::ID),
-    notServed(ScanBegins::ID),
-    notServed(ScanEnds::ID),
-    notServed(ScanOnChannel::ID),
-    notServed(ScanReset::ID),
+    on<ChannelChosen::ID, onChannelChosen>,
+    on<CallLevelNotice::ID, listSel_SetUnitWords>,
+    on<ScanBegins::ID, onScanBegins>,
+    on<ScanEnds::ID, listSel_ClearGroup>,
+    on<ScanReset::ID, listSel_SetPendingGroupRecord>,
     on<CallModeNotice::ID, recQueue_Start>,
-    notServed(0x2C34),
+    on<ChannelTonesNotice::ID, listProv_StorePairRecord>,
 };
 
 void onStarting(const TaskMessageBody& body) {

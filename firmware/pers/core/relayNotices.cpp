@@ -15,6 +15,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/persTask.h"
+#include "pers/directory/dirLookup.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/callMessages.h"
@@ -27,6 +28,8 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/lines/inputFunctions.h"
+#include "pers/lists/list.h"
+#include "pers/lists/listSel.h"
 #include "pers/messages/dataLinkFe.h"
 #include "platform/osTimer.h"
 #include "rf/receiver/rxLevel.h"
@@ -294,10 +297,37 @@ void onModeHandlerReady(const ModeHandlerReady& notice) {
     inFn_ReminderLoad();
     if (!self.activityGuard) self.activityGuard = osTimer_CreateEvent(PERS_ACTIVITY_REPORT);
     posMemory_Start(trunked, true);
+    dirLookup_BuildIndex();
 }
 
 void flushActivity() {
     if (self.activityWaits != 0) actRep_Report(self.activityWaits);
+}
+
+// --- What the lists follow
+
+void forgetUsersChoice() {
+    listSel_SetPendingChannel(NO_RECORD);
+    listSel_SetPendingGroup(NO_RECORD);
+    listSel_SetGroupChosen(false);
+}
+
+void onChannelProgress(const CallProgress& notice) {
+    constexpr uint32_t REFUSED = 1;
+    if (notice.progress == REFUSED) forgetUsersChoice();
+}
+void onScanResult(const ScanResult& result) {
+    if (result.outcome == SCAN_OUTCOME_REFUSED) forgetUsersChoice();
+}
+
+void onScanMembersChanged(const ScanMembersChanged& notice) {
+    constexpr uint32_t LAST_RESULT_FOR_LISTS = 5;
+    if (notice.result <= LAST_RESULT_FOR_LISTS) list_NotifyAll(notice);
+}
+
+void onEmergencyNotice(const EmergencyNotice& notice) {
+    listSel_SetNetworkMode(notice);
+    sysman_OnUnserved(notice);  // by the alarms and the service level
 }
 
 constexpr MsgRow commonActions[] = {
@@ -309,13 +339,12 @@ constexpr MsgRow commonActions[] = {
     notServed(AlarmState::ID),
     notServed(AlarmEnable::ID),
     notServed(TransmitNotice::ID),
-    notServed(CallProgress::ID),
+    on<CallProgress::ID, onChannelProgress>,
     notServed(EmergencyChannelNotice::ID),
-    notServed(EmergencyNotice::ID),
+    on<EmergencyNotice::ID, onEmergencyNotice>,
     on<AlertDone::ID, alertQ_Completed>,
-    notServed(ScanResult::ID),
-    notServed(ScanMembersChanged::ID),
-    notServed(ScanState::ID),
+    on<ScanResult::ID, onScanResult>,
+    on<ScanMembersChanged::ID, onScanMembersChanged>,
     on<PausableTimerRequest::ID, ptmr_OnRequest>,
     notServed(AlarmRequest::ID),
     on<PERS_ALERT_NEXT, alertQ_StartNext>,

@@ -101,8 +101,7 @@ struct ListCloseRequest : PersMessage {  // its receiver's address names the lis
     static constexpr uint16_t ID = 0x1C54;
     uint8_t slot;
 };
-// The items are others now, and the search text is gone. The sender isn't the list's owner.
-struct ListChangedNotice : PersMessage {
+struct ListChangedNotice : PersMessage {  // the items are others now, and the search text is gone
     static constexpr uint16_t ID = 0x1C55;
     uint8_t slot;
 };

@@ -2,6 +2,7 @@
 // first record. A ring that is broken ends where it breaks. In the task PERS.
 #pragma once
 #include "pers/lists/listProv.h"
+#include "storage/config/dbGet.h"
 
 // The position is a record of listItem, or one of the extra items. A first one of 0: no records.
 struct DbListBase : ListRangeState {
@@ -56,3 +57,37 @@ constexpr ListProviderOps dbList_Ops(const DbListOps& own) {
 }
 
 bool dbGet_Field12600();  // lists wrap
+
+// --- Status digits of selective calls ("codes", 0 to 99), as lists and calls show them
+
+struct CodeSource {
+    bool named;     // by table codeText
+    uint16_t call;  // of table selectiveCall; PARAM_NO_RECORD: none
+};
+// Of a scan list, or else of a channel; either may be PARAM_NO_RECORD.
+CodeSource dbList_FindTable1dRecord(uint16_t channel, uint16_t scanList);
+
+constexpr uint8_t CODE_SERVICE_NONE = 13;
+constexpr uint8_t CODE_SERVICE_NO_CODE = 14;
+struct CodeItem {
+    uint8_t code;
+    uint16_t name;  // of table codeTemplate; PARAM_NO_RECORD: it has none
+    CallLevelEntry level;
+    uint8_t digits;  // that the call has for it; 0: none
+};
+CodeItem dbList_FillCodeItem(CodeSource source, uint8_t code, bool received);
+void dbList_CodeItemText(const CodeItem& item, std::span<char> text);
+
+struct CodeChoice {  // which codes a list shows
+    bool onlyNoCode;
+    bool twoDigits;
+    bool servicesWithOption;
+    bool servicesWithoutOption;
+    bool noCode;
+    bool unnamed;
+};
+bool dbList_CodeItemAccept(const CodeItem& item, const CodeChoice& choice);
+
+// The code that a stored call sends, by its record of callDefinition or storedCall; 100: none.
+uint8_t dbList_MapCode4c03(uint16_t callDefinition);
+uint8_t dbList_MapCode310a(uint16_t storedCall);

@@ -15,7 +15,15 @@ struct ListKey {
     uint16_t opening;  // tells the lists of one slot apart
 };
 
-void list_InitSlots();
+// The item that a client's request acts on: the provider stands on it meanwhile.
+struct ListAction {
+    const ListKey& key;
+    ListProviderState& state;
+    int16_t move;       // from the cursor
+    bool arrived;       // false: the list has no such item, and this is the nearest one
+    uint32_t command;   // or the operation of a ListSelectRequest
+    uint32_t argument;  // of a ListSelectRequest
+};
 
 // --- Opening: a slot, its provider, its filters, list_Evaluate()
 

@@ -12,8 +12,6 @@ void listSel_Init();
 void listSel_OnChannelNotice(const ChannelChosen& notice);
 void listSel_OnGroupNotice(const ScanBegins& notice);
 void listSel_ClearGroup();
-void listSel_SetOverlay(const ScanOnChannel& notice);
-void listSel_ClearOverlay();
 void listSel_SetPendingGroupRecord(const ScanReset& notice);
 void listSel_SetNetworkMode(const EmergencyNotice& notice);
 void listSel_SetUnitWords(const CallLevelNotice& notice);
@@ -51,6 +49,8 @@ bool listSel_GroupMode(uint16_t mode);
 
 // A zone: what the user has had in it last, or else the given item of its ring.
 void listSel_SelectEntry(uint16_t zone, uint16_t item, Requester requester);
+// The same with its first item, as from a list; a channel selector keeps its position.
+void listSel_SelectItem(uint16_t zone, Requester requester);
 // The next zone or the one before; false: there is none.
 bool listSel_StepEntry(Requester requester, bool forward);
 // A channel or a scan list, by the kind of its listItem; other kinds are nothing to select.

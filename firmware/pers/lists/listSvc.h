@@ -4,6 +4,7 @@
 #include "pers/lists/list.h"
 
 void listSvc_Open(const ListOpenRequest& request);
+void listSvc_FinishOpen(const ListKey& key);  // of a list that was pending
 void listSvc_OnFetch(const ListReadRequest& request);
 void listSvc_OnClose(const ListCloseRequest& request);
 void listSvc_OnActivate(const ListSelectRequest& request);

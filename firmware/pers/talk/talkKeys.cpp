@@ -16,6 +16,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
 #include "pers/core/persNotices.h"
+#include "pers/directory/dirReq.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/messages/sendJob.h"
@@ -70,7 +71,6 @@ constinit struct {
     bool defers;
     bool showsBlocked;
     SoftTimer* channelGuard;
-    bool (*askWhom)(uint16_t value, CallCompletion answered);
 } self{};
 
 uint32_t setting(const Key& key, ParamField field) {
@@ -258,11 +258,9 @@ void callFirst(Key& key) {
     pers_StartService(key.channel, SERVICE_TALK_KEY, key.requester, index, talkService);
 }
 
-void askWhom(Key& key) {
-    uint16_t value;
-    pers_ChannelValue36Checked(key.channel, &value);
+void callEntry(Key& key) {
     key.hasCalled = true;
-    if (!self.askWhom || !self.askWhom(value, postCalled)) onCalled(CALL_FAILED, CALL_REFUSED);
+    if (!dirReq_CallProgrammedEntry(key.channel, postCalled)) onCalled(CALL_FAILED, CALL_REFUSED);
 }
 
 bool callsFirst(const Key& key) {
@@ -277,7 +275,7 @@ void startCall(Key& key) {
         case CHANNEL_CALLS_NOBODY:
             return onCalled(CALL_FAILED, CALL_REFUSED);
         case CHANNEL_ASKS_WHOM:
-            return askWhom(key);
+            return callEntry(key);
         case CHANNEL_CALLS_AS_KEY_SAYS:
         case CHANNEL_CALLS_TARGET:
             break;
@@ -508,8 +506,4 @@ void linkSlot_PlayTalkPermit() {
         paramDb_ReadField(profile_talkPermitTone, profile) != 0) {
         alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0);
     }
-}
-
-void linkSlot_SetCallQuestion(bool (*ask)(uint16_t value, CallCompletion answered)) {
-    self.askWhom = ask;
 }

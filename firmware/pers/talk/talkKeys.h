@@ -43,8 +43,3 @@ uint32_t linkSlot_Mode(uint32_t key);  // TalkAudio, never automatic
 void linkSlot_EndOpenSlots(uint32_t value);
 void linkSlot_ApplyChannelRestrictions(uint16_t profile);
 void linkSlot_PlayTalkPermit();  // now: the radio transmits
-
-// On some channels the user says first whom he calls: whoever has a screen asks him. False: the
-// value names nobody.
-using CallCompletion = void (*)(uint32_t outcome, uint32_t result);
-void linkSlot_SetCallQuestion(bool (*ask)(uint16_t value, CallCompletion answered));

@@ -1,0 +1,234 @@
+#include "pers/lists/tableLists.h"
+
+#include <cstring>
+
+#include "bluetooth/devices/btManager.h"
+#include "gps/reports/remoteUnits.h"
+#include "pers/core/persNotices.h"
+#include "pers/lists/dbList.h"
+#include "pers/records/clockRequests.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/osHeap.h"
+#include "storage/config/paramLinks.h"
+
+namespace {
+
+uint16_t positionOf(const ListProviderState& state) {
+    return static_cast<const ListRangeState&>(state).position;
+}
+uint8_t deviceOf(const ListProviderState& state) { return static_cast<uint8_t>(positionOf(state)); }
+
+template <class State = ListRangeState>
+State* newRange(uint16_t count, uint16_t start = 0) {
+    auto* list = osHeap_New<State>();
+    list->position = start;
+    listRange_Set(*list, 0, count);
+    return list;
+}
+
+ListNoticeResult resize(ListProviderState& state, uint16_t count, bool locate, uint16_t item) {
+    auto& list = static_cast<ListRangeState&>(state);
+    if (locate) list.position = item;
+    listRange_Set(list, 0, count);
+    return LIST_CHANGED;
+}
+
+// --- Paired devices
+
+ListNoticeResult listProv_OnDevicesNotice(const TaskMessageBody& body, ListProviderState** state) {
+    if (body.id != PairedDevicesNotice::ID) return LIST_NOT_CONCERNED;
+    const auto& notice = static_cast<const PairedDevicesNotice&>(body);
+    return resize(**state, notice.count, notice.locate, notice.device);
+}
+
+bool listProv_DevicesGetItem(const ListProviderState& state, std::span<char> text,
+                             ListItemInfo* info) {
+    if (deviceOf(state) >= btMgr_DeviceCount()) return false;
+    btMgr_DeviceName(deviceOf(state), text);
+    info->value = btMgr_DeviceFlags(deviceOf(state));
+    return true;
+}
+
+constexpr ListProviderOps deviceOps = {.onNotice = listProv_OnDevicesNotice,
+                                       .getItem = listProv_DevicesGetItem};
+
+// --- Devices that a search has found. While it goes on, a last row says so.
+
+struct PeerList : ListRangeState {
+    bool searching;
+};
+
+bool isSearchRow(const ListProviderState& state) {
+    const auto& list = static_cast<const PeerList&>(state);
+    return list.searching && list.position == list.last;
+}
+
+ListNoticeResult listProv_OnPeersNotice(const TaskMessageBody& body, ListProviderState** state) {
+    if (body.id != PeerSearchNotice::ID) return LIST_NOT_CONCERNED;
+    const auto& notice = static_cast<const PeerSearchNotice&>(body);
+    static_cast<PeerList*>(*state)->searching = notice.searching;
+    return resize(**state, notice.found + notice.searching, false, 0);
+}
+
+bool listProv_PeersGetItem(const ListProviderState& state, std::span<char> text,
+                           ListItemInfo* info) {
+    if (isSearchRow(state)) {
+        baseLib_Strlcpy(text.data(), "s", text.size());
+        info->value = 1;
+    } else {
+        btMgr_PeerName(deviceOf(state), text);
+    }
+    return true;
+}
+
+void listProv_DestroyPeers(ListProviderState& state) {
+    btMgr_StopPeerSearch();
+    osHeap_Free(&state);
+}
+
+constexpr ListProviderOps peerOps = {.onNotice = listProv_OnPeersNotice,
+                                     .getItem = listProv_PeersGetItem,
+                                     .destroy = listProv_DestroyPeers};
+
+// --- Other units: three views of one table
+
+struct UnitView {
+    uint16_t noticeId;
+    uint8_t (*count)();
+    RemoteUnitItem (*item)(uint16_t index, std::span<char> text);
+    bool valueIsPlace;  // in the table; else it is the unit's number
+};
+constexpr UnitView TRACKED = {TrackedUnitsNotice::ID, unitRec_ConfiguredCount, unitRec_ItemA, true};
+constexpr UnitView UNTRACKED = {HeardUnitsNotice::ID, unitRec_SortViewB, unitRec_ItemB};
+constexpr UnitView HEARD = {HeardUnitsNotice::ID, unitRec_SortViewC, unitRec_ItemC};
+
+struct UnitList : ListRangeState {
+    const UnitView* view;
+};
+
+const UnitView& viewOf(const ListProviderState& state) {
+    return *static_cast<const UnitList&>(state).view;
+}
+
+ListNoticeResult listProv_OnUnitsNotice(const TaskMessageBody& body, ListProviderState** state) {
+    if (body.id != viewOf(**state).noticeId) return LIST_NOT_CONCERNED;
+    const auto& notice = static_cast<const ListItemsNotice&>(body);
+    return resize(**state, viewOf(**state).count(), notice.locate, notice.item);
+}
+
+bool listProv_UnitsGetItem(const ListProviderState& state, std::span<char> text,
+                           ListItemInfo* info) {
+    const RemoteUnitItem unit = viewOf(state).item(positionOf(state), text);
+    *info = {unit.attribute, viewOf(state).valueIsPlace ? unit.place : unit.number};
+    return true;
+}
+
+uint32_t listProv_UnitsExtra(const ListProviderState& state) {
+    char unwanted[1];
+    return viewOf(state).item(positionOf(state), std::span(unwanted)).number;
+}
+
+constexpr ListProviderOps unitOps = {.onNotice = listProv_OnUnitsNotice,
+                                     .getItem = listProv_UnitsGetItem,
+                                     .getItemExtra = listProv_UnitsExtra};
+
+ListProvider newUnitList(const UnitView& view) {
+    auto* list = newRange<UnitList>(view.count());
+    list->view = &view;
+    return {list, &unitOps};
+}
+
+// --- Inputs
+
+constexpr uint32_t FIRST_SHOWN_CODE = 55;
+constexpr uint16_t SHOWN_CODES = 8;
+
+struct LineList : ListRangeState {
+    uint16_t lines[SHOWN_CODES];  // of table ioLine
+};
+
+bool listProv_NamedGetItem(const ListProviderState& state, std::span<char> text,
+                           ListItemInfo* info) {
+    const uint16_t line = static_cast<const LineList&>(state).lines[positionOf(state)];
+    paramDb_ReadTextOrNone(ioLine_name, line, text);
+    info->value = paramDb_ReadOr(ioLine_code, line, FIRST_SHOWN_CODE) - FIRST_SHOWN_CODE;
+    return true;
+}
+constexpr ListProviderOps lineOps = {.getItem = listProv_NamedGetItem};
+
+// --- Time zones
+
+bool listProv_Table5dText(const ListProviderState& state, std::span<char> text, ListItemInfo*) {
+    dbList_NameOf(paramDb_ReadOr(timeZone_name, positionOf(state)), text);
+    return !listRange_IsEmpty(state);
+}
+constexpr ListProviderOps timeZoneOps = {.getItem = listProv_Table5dText};
+
+}  // namespace
+
+void listProv_RegisterDevices(const ListKey& key, bool wraps) {
+    btMgr_RefreshDevices();
+    list_SetSlotProvider(key, wraps, {newRange(btMgr_DeviceCount()), &deviceOps});
+}
+
+void listProv_SendDeviceDetails(const ListAction& action) {
+    const uint8_t device = deviceOf(action.state);
+    BluetoothDeviceDetails details{.device = device, .offers = btMgr_DeviceState(device)};
+    btMgr_DeviceName(device, details.name.text);
+    details.name.length = static_cast<uint8_t>(strlen(details.name.text));
+    pers_PostFor(action.key.client, details);
+}
+
+bool listProv_RegisterPeers(const ListKey& key, bool wraps) {
+    if (!btMgr_StartPeerSearch()) return false;
+    auto* list = newRange<PeerList>(1);
+    list->searching = true;
+    list_SetSlotProvider(key, wraps, {list, &peerOps});
+    return true;
+}
+
+void listProv_SelectPeer(const ListAction& action) {
+    if (!isSearchRow(action.state)) btMgr_ConnectPeer(deviceOf(action.state));
+}
+
+ListProvider listProv_CreateUnitsA() { return newUnitList(TRACKED); }
+ListProvider listProv_CreateUnitsB() { return newUnitList(UNTRACKED); }
+ListProvider listProv_CreateUnitsC() { return newUnitList(HEARD); }
+
+ListProvider listProv_CreateNamedTable() {
+    auto* list = osHeap_New<LineList>();
+    uint16_t count = 0;
+    for (uint16_t line = 0; paramDb_HasRecord(table_ioLine, line) && count < SHOWN_CODES; line++) {
+        const bool isShown = paramDb_ReadField(ioLine_code, line) - FIRST_SHOWN_CODE < SHOWN_CODES;
+        if (isShown && paramDb_ReadField(ioLine_direction, line) == IO_LINE_DIRECTION_INPUT) {
+            list->lines[count++] = line;
+        }
+    }
+    listRange_Set(*list, 0, count);
+    return {list, &lineOps};
+}
+
+ListProvider listProv_CreateTable5dTexts() {
+    const uint16_t zones = paramDb_RecordCount(table_timeZone);
+    const uint16_t current = zones > 0 ? pers_GetTimeZone() : 0;
+    return {newRange(zones, current < zones ? current : 0), &timeZoneOps};
+}
+
+void listProv_Table5dIndex(const ListAction& action) { pers_SetTimeZone(positionOf(action.state)); }
+
+ListProvider listProv_CreateNoTexts() { return {newRange(0), &timeZoneOps}; }
+
+void listProv_PrefixText(const char* name, uint16_t zone, std::span<char> text) {
+    constexpr uint16_t LETTERS = 26;
+    text[0] = '\0';
+    if (paramDb_RecordCount(table_channelPosition) > 1) {
+        char letters[3] = "?";
+        if (zone > LETTERS) {
+            baseLib_U32ToBase26(zone - LETTERS - 1, 2, letters, sizeof letters - 1);
+        } else if (zone > 0) {
+            baseLib_U32ToBase26(zone - 1, 1, letters, sizeof letters - 1);
+        }
+        baseLib_Snprintf(text.data(), text.size(), "%s: ", letters);
+    }
+    baseLib_StrlcatUtf8(text.data(), name, text.size());
+}

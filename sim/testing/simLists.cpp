@@ -1,0 +1,152 @@
+#include "sim/testing/simLists.h"
+
+#include <algorithm>
+#include <list>
+
+#include "api/core/apiHandler.h"
+#include "api/core/apiStart.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+constexpr uint8_t HOST_OF_TESTS = 9;
+
+std::list<std::string> seen;
+
+void note(const TaskMessageBody& body) {
+    const bool isOfList = body.id >= ListOpenRequest::ID && body.id <= ListSelectAnswer::ID;
+    if (isOfList && static_cast<const PersMessage&>(body).senderHost < HOST_OF_TESTS) return;
+    seen.emplace_back(reinterpret_cast<const char*>(&body), body.length);
+}
+
+// The device API shows its families what PERS receives.
+void watchPers() {
+    static std::vector<MsgRow> rows;
+    static ApiFamily watcher;
+    for (const auto& [first, last] :
+         {std::pair{0x1435, 0x1435}, {0x1C10, 0x1D5F}, {0x2800, 0x282F}}) {
+        for (int id = first; id <= last; id++) {
+            rows.push_back({static_cast<uint16_t>(id), sizeof(TaskMessageBody), note});
+        }
+    }
+    watcher.notices = rows;
+    api_AddFamily(watcher);
+}
+
+std::string wordsOf(const ListRow& row) {
+    std::string text = row.text.text;
+    std::ranges::replace(text, '\n', '/');
+    return row.flags & LIST_ROW_MARKED ? text + "*" : text;
+}
+
+}  // namespace
+
+uint16_t sim_AddRing(Personality& radio, uint8_t kind, const std::vector<std::string>& names,
+                     uint16_t firstValue) {
+    const auto first = static_cast<uint16_t>(radio.records.at(table_listItem).size());
+    const auto count = static_cast<uint16_t>(names.size());
+    for (uint16_t i = 0; i < count; i++) {
+        radio.set(listItem_name, first + i, names[i]);
+        radio.set(listItem_kind, first + i, 0, kind);
+        radio.set(listItem_next, first + i, 0, first + (i + 1) % count);
+        radio.set(listItem_previous, first + i, 0, first + (i + count - 1) % count);
+        radio.set(listItem_value, first + i, 0, firstValue + i);
+    }
+    return first;
+}
+
+Personality sim_RadioWithChannels(uint16_t count) {
+    Personality radio = pages_Default();
+    std::vector<std::string> names;
+    for (uint16_t i = 1; i <= count; i++) names.push_back("Channel " + std::to_string(i));
+    const uint16_t first = sim_AddRing(radio, LIST_ITEM_KIND_CHANNEL, names, 1);
+    for (const ParamField table : {table_channel, table_channelEntry}) {
+        auto& records = radio.records.at(table);
+        records.resize(std::max<size_t>(records.size(), count + 1), PersonalityRecord(records[1]));
+    }
+    const uint16_t zone = radio.records.at(table_listRoot)[1].fields[0][0];
+    for (uint16_t i = 1; i < radio.records.at(table_channelEntry).size(); i++) {
+        radio.set(channelEntry_zone, i, 0, zone);
+        radio.set(channelEntry_channel, i, 0, i);
+        radio.set(channelEntry_number, i, 0, i);
+        if (i <= count) radio.set(channelEntry_name, i, 0, first + i - 1);
+    }
+    radio.set(listItem_value, zone, 0, count > 0 ? first : 0);
+    return radio;
+}
+
+SimLists::SimLists() {
+    sim_StartRadio();
+    sim_RunFor(2000);
+    client = {baseLib_OwnUnitAddress(), HOST_OF_TESTS};
+    watchPers();
+}
+
+SimLists::SimLists(const Personality& radio) {
+    sim_MakeRadio(radio);
+    *this = SimLists();
+}
+
+uint8_t SimLists::open(ListOpenRequest request) {
+    ask(request);
+    return take<ListOpenAnswer>().value().slot;
+}
+
+std::string SimLists::read(ListReadRequest request) {
+    ask(request);
+    const auto answer = take<ListReadAnswer>();
+    if (!answer) return "no answer";
+    std::string text;
+    if (request.move != 0)
+        text = (answer->moved > 0 ? "+" : "") + std::to_string(answer->moved) + ": ";
+    for (size_t i = 0; i < answer->rowCount; i++)
+        text += (i > 0 ? ", " : "") + wordsOf(answer->rows[i]);
+    return text;
+}
+
+std::string SimLists::search(uint8_t slot, const char* text, ListMatchMode mode) {
+    ListReadRequest request{.slot = slot, .rows = LIST_MOST_ROWS, .matchMode = mode};
+    request.search.set(text);
+    return read(request);
+}
+
+std::string SimLists::items(ListOpenRequest request) {
+    const uint8_t slot = open(request);
+    if (slot == LIST_NO_SLOT) return "refused";
+    const std::string all = items(slot);
+    ask(ListCloseRequest{.slot = slot});
+    return all;
+}
+
+std::string SimLists::items(uint8_t slot) {
+    const auto moveBy = [&](int16_t move) {
+        ask(ListReadRequest{.slot = slot, .move = move, .rows = 1});
+        return take<ListReadAnswer>().value();
+    };
+    ListReadAnswer answer = moveBy(0);
+    if (answer.rowCount == 0) return "";
+    int16_t cursor = 0;
+    for (; !(answer.rows[0].flags & LIST_ROW_FIRST); cursor++) answer = moveBy(-1);
+    std::string all;
+    for (int16_t index = 0;; index++, answer = moveBy(1)) {
+        const std::string row = wordsOf(answer.rows[0]);
+        all += (index > 0 ? ", " : "") + (index == cursor ? "[" + row + "]" : row);
+        if (!(answer.rows[0].flags & LIST_ROW_LAST)) continue;
+        moveBy(cursor - index);
+        return all;
+    }
+}
+
+bool SimLists::take(uint16_t id, void* message, size_t size) {
+    const auto found = std::ranges::find_if(seen, [&](const std::string& bytes) {
+        TaskMessageBody head;
+        memcpy(&head, bytes.data(), sizeof head);
+        return head.id == id;
+    });
+    if (found == seen.end()) return false;
+    memcpy(message, found->data(), std::min(size, found->size()));
+    seen.erase(found);
+    return true;
+}
+
+void SimLists::forget() { seen.clear(); }
