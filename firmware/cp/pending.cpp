@@ -10,13 +10,7 @@
 #include "cp/signalling/linkPort.h"
 #include "cp/signalling/mdc1200.h"
 #include "cp/signalling/modemClient.h"
-#include "cp/signalling/selcall.h"
-#include "cp/signalling/selcallReceive.h"
-#include "cp/signalling/selcallSend.h"
-#include "cp/signalling/toneBurst.h"
-#include "cp/signalling/toneSignalling.h"
 #include "cp/task/cpMessages.h"
-#include "cp/transmit/dialTones.h"
 #include "cp/transmit/txEngine.h"
 #include "cp/transmit/voiceKey.h"
 
@@ -27,11 +21,6 @@ static bool isOneOf(const Body& body) {
 }
 
 // transmit/
-void cpDtmf_Init() {}
-bool dialTones_HandleMessage(const Body& body) {
-    return isOneOf<CP_MSG_DIAL_TONE_NEXT, CP_MSG_DIAL_TONE_CANCEL, CP_MSG_DIAL_TONE_GAP_OVER,
-                   CP_MSG_DIAL_TONE_HANG_OVER, ToneDigit::ID, CP_MSG_TONE_END>(body);
-}
 void dspDet_Init() {}
 void dspDet_ResetFlags() {}
 void dspDet_Suspend() {}
@@ -77,13 +66,6 @@ bool convAdapt_HandleMessage(const Body& body) {
 void convScanList_PostEdit(const ScanListEdit& edit) { edit.done(SCAN_KEEPS_NO_MEMBER); }
 
 // signalling/
-const TransmitUser selcall_transmitUser{};
-const TransmitUser sibt_transmitUser{};
-const TransmitUser toneSigA_transmitUser{};
-const TransmitUser toneSigA_liveTransmitUser{};
-const TransmitUser toneSigB_transmitUser{};
-const TransmitUser toneSigB_liveTransmitUser{};
-const TransmitUser toneSig_singleTransmitUser{};
 const TransmitUser mdc_transmitUser{};
 bool convData_HandleMessage(const Body& body) {
     const bool isSetting = body.id >= CP_MSG_DATA_STOP && body.id <= ModemRoute::ID;
@@ -94,33 +76,6 @@ bool linkPort_HandleMessage(const Body& body) {
                    LinkPortWrite::ID, LinkPortAttach::ID, LinkPortClose::ID, LinkPortEscape::ID>(
         body);
 }
-void selcall_LoadChannelParams(uint16_t, uint16_t, SelcallChannelParams*) {}
-void selcall_Configure(const SelcallChannelParams&) {}
-void selcall_Reset(bool (*)(), void (*)(bool), bool (*)()) {}
-void selcall_Start(uint16_t, uint16_t) {}
-void selcall_Stop() {}
-void selcall_MarkDecoderFeature() {}
-void selcall_MarkEncoderFeature() {}
-void selcall_RequestDecodeRoute() {}
-void selcall_ReleaseDecodeRoute() {}
-uint16_t selcall_DigitTime() { return 0; }
-uint8_t selcall_NumberDigitCount(uint16_t) { return 0; }
-uint8_t selcall_StatusDigitCount(uint16_t) { return 0; }
-void selcall_SetTimes(uint16_t, uint16_t) {}
-uint16_t selcall_BusyValue() { return 0; }
-void selcall_Transmit(const TransmitRequest& request, const SignallingItem&) {
-    cp_BuildTransmitRequest(request, TX_REFUSED_NO_SIGNALLING);
-}
-void toneSigA_ReadConfig(uint16_t, ToneSigAConfig*) {}
-void toneSigA_ApplyConfig(const ToneSigAConfig&) {}
-void toneSigA_Reset() {}
-void toneSigB_ReadConfig(uint16_t, ToneSigBConfig*) {}
-void toneSigB_ApplyConfig(const ToneSigBConfig&) {}
-void toneSigB_Reset() {}
-void toneSigB_Stop() {}
-void toneSigB_OnSendRequest(const TransmitRequest& request, const SignallingItem&) {
-    cp_BuildTransmitRequest(request, TX_REFUSED_NO_SIGNALLING);
-}
 void mdc_LoadChannelSettings() {}
 void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem&) {
     cp_BuildTransmitRequest(request, TX_REFUSED_NO_SIGNALLING);
@@ -128,36 +83,6 @@ void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem&
 void cp_SetLinkCapabilities() {}
 void convData_OnChannelKind(const ChannelDataOptions&, SignallingMode) {}
 void convData_ApplyChannelOption() {}
-void selcall_OnToneGap() {}
-void selcall_OnToneEvent(uint16_t) {}
-bool selcallReceive_HandleMessage(const Body& body) {
-    return isOneOf<CP_MSG_SELCALL_EVALUATE, CP_MSG_SELCALL_END, CP_MSG_SELCALL_EVENT_TIMER>(body);
-}
-bool selcallSend_HandleMessage(const Body& body) { return isOneOf<SelcallText::ID>(body); }
-void sibt_LoadChannelConfig(uint16_t, uint16_t, SibtConfig*) {}
-void sibt_ApplyConfig(const SibtConfig&) {}
-const SibtConfig& sibt_Config() {
-    static constexpr SibtConfig none{};
-    return none;
-}
-void sibt_SetDecoderTag(uint16_t, bool) {}
-void sibt_SetEncoderMode(uint32_t) {}
-void sibt_MarkDecoderFeature() {}
-void sibt_StartDecoder() {}
-void sibt_StopDecoder() {}
-void sibt_ResetDecoder() {}
-bool sibt_IsDecodeRequired() { return false; }
-bool sibt_IsDecodeOpen() { return false; }
-uint16_t sibt_LeadMs() { return 0; }
-void sibt_OnToneDetected() {}
-void sibt_OnToneLost() {}
-bool toneBurst_HandleMessage(const Body& body) {
-    return isOneOf<CP_MSG_TONE_BURST_TIMER, CP_MSG_TONE_BURST_SENT, CP_MSG_TONE_BURST_GATE>(body);
-}
-bool toneSig_AreOnAir() { return false; }
-bool toneSignalling_HandleMessage(const Body& body) {
-    return isOneOf<TxToneRequest::ID, CP_MSG_TONE_ABORT>(body);
-}
 
 // speaker/, audio/
 bool va_Claim(VoiceSlotOwner) { return false; }

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <span>
 
+#include "platform/BaseLibrary/boundedList.h"
 #include "platform/osClock.h"
 #include "sim/cpu/clock.h"
 #include "sim/dsp/earAndMouth.h"
@@ -116,6 +117,10 @@ std::string contentOf(const AirMessage& message) {
         case AIR_CARRIER:
             return textOfCarrier(message);
         case AIR_TONE:
+            if (message.tone.code == TONE_SILENCE) {
+                snprintf(text, sizeof text, "tone ends");
+                break;
+            }
             snprintf(text, sizeof text, "tone %u of kind %u for %u ms", unsigned{message.tone.code},
                      message.tone.kind, unsigned{message.tone.ms});
             break;
@@ -133,6 +138,28 @@ std::string contentOf(const AirMessage& message) {
         }
     }
     return text;
+}
+
+void sendNextTestTone(SimEvent* event);
+constinit struct {
+    BoundedList<AirTestTone, AIR_MOST_TEST_TONES> tones;
+    SimEvent next{.run = sendNextTestTone};
+} pager{};
+
+void sendNextTestTone(SimEvent* event) {
+    const Carrier* carrier = carrierOf(self.sender | AIR_TEST_CARRIER);
+    if (carrier == nullptr) return;
+    const AirTestTone tone = pager.tones.empty() ? AirTestTone{} : pager.tones[0];
+    AirMessage message = air_Message(AIR_TONE);
+    message.sender = carrier->latest.sender;
+    message.hz = carrier->latest.hz;
+    message.level = carrier->latest.level;
+    message.tone = {
+        .kind = TONE_SEQUENCE, .ms = tone.ms, .code = tone.bits ? tone.bits : TONE_SILENCE};
+    air_Send(message);
+    if (pager.tones.empty()) return;
+    pager.tones.dropFirst();
+    simClock_At(event, simClock_Now() + osClock_MsToRaw(tone.ms));
 }
 
 }  // namespace
@@ -214,6 +241,14 @@ void air_PutTestCarrier(uint32_t hz, int16_t level, uint16_t tone) {
         .subAudibleValue = tone,
     };
     air_Send(message);
+}
+
+bool air_SendTestTones(std::span<const AirTestTone> tones) {
+    if (carrierOf(self.sender | AIR_TEST_CARRIER) == nullptr) return false;
+    pager.tones = {};
+    for (const AirTestTone& tone : tones) pager.tones.add(tone);
+    sendNextTestTone(&pager.next);
+    return true;
 }
 
 std::string air_SignalText(uint8_t subAudible, uint32_t value) {

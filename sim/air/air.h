@@ -1,6 +1,7 @@
 // The air: everybody hears who sends within 2.5 kHz of his receiver, the strongest one best. Here
 // is the part of it that this process knows; a link may lead to other radios.
 #pragma once
+#include <span>
 #include <string>
 
 #include "sim/air/airMessage.h"
@@ -39,6 +40,14 @@ uint32_t air_Sender();
 
 // A carrier without speech beside the radio; 0 Hz ends it. The tone under it is in 0.1 Hz, 0: none.
 void air_PutTestCarrier(uint32_t hz, int16_t level, uint16_t tone);
+
+// Paging tones on that carrier, one after the other: what a detector makes of each, 0 for a gap.
+struct AirTestTone {
+    uint16_t bits;
+    uint16_t ms;
+};
+constexpr size_t AIR_MOST_TEST_TONES = 8;
+bool air_SendTestTones(std::span<const AirTestTone> tones);  // false: there is no carrier
 
 std::string air_SignalText(uint8_t subAudible, uint32_t value);  // "tone 88.5 Hz", "code D023"
 std::string air_Text();                                          // who sends where, how strong

@@ -26,7 +26,6 @@ constexpr uint8_t SYNC_OF_SITE = 1, SYNC_OF_MOBILE = 2;
 constexpr uint32_t FRAME_MS = 70, SUPERFRAME_MS = 370;
 
 void endDmrCarrier(SimEvent*);
-void endTone(SimEvent*);
 void lookAtCarriers(SimEvent*);
 
 struct Carrier {
@@ -48,11 +47,8 @@ constinit struct {
     Heard heard;         // as the DSP knows it
     SimEvent carrierChanges{.run = lookAtCarriers};
     RawTime modemsBusyUntil;
-    struct {
-        SimEvent ends{.run = endTone};
-        ToneKind kind;
-        RawTime changed;  // it began, or the gap before it
-    } tone;
+    uint32_t toneSender;
+    ToneKind toneKind;
     RawTime siteHeard;  // 0: not on this frequency
     bool siteRefused;
 } self{};
@@ -175,22 +171,15 @@ Heard listen() {
     return heard;
 }
 
-void endTone(SimEvent*) {
-    hearing_ToneEnds(self.tone.kind, msSince(self.tone.changed));
-    self.tone.changed = simClock_Now();
+void hearTone(const AirMessage& message) {
+    self.toneSender = message.sender;
+    self.toneKind = static_cast<ToneKind>(message.tone.kind);
+    hearing_Tone(self.toneKind, message.tone.code);
 }
 
-// A tone that follows at once ends the one before: a receiver hears no gap.
-void hearTone(const AirMessage& message) {
-    constexpr RawTime SHORTEST_GAP = osClock_MsToRaw(2);
-    const uint16_t lastMs = msSince(self.tone.changed);
-    self.tone.kind = static_cast<ToneKind>(message.tone.kind);
-    self.tone.changed = simClock_Now();
-    if (message.tone.ms != 0) {
-        simClock_At(&self.tone.ends,
-                    simClock_Now() + osClock_MsToRaw(message.tone.ms) + SHORTEST_GAP);
-    }
-    hearing_ToneBegins(self.tone.kind, static_cast<uint16_t>(message.tone.code), lastMs);
+void endLostTone() {
+    const AirMessage* carrier = self.receiveHz != 0 ? reception().carrier : nullptr;
+    if (!carrier || carrier->sender != self.toneSender) hearing_Tone(self.toneKind, TONE_SILENCE);
 }
 
 void hearBurst(const AirMessage& message, bool bad) {
@@ -212,6 +201,7 @@ void hearBurst(const AirMessage& message, bool bad) {
 
 // Carriers elsewhere come and go all the time, and must not restart the DSP's decoders.
 void lookAtCarriers(SimEvent*) {
+    endLostTone();
     const Heard heard = listen();
     if (std::exchange(self.heard, heard) != heard) hearing_Changed();
 }
@@ -253,6 +243,7 @@ void updateReceiver() {
     self.receiveHz = hz;
     self.heard = listen();
     self.siteHeard = 0;
+    endLostTone();
     if (hz != 0) {
         hearing_ReceiverOn();
     } else {

@@ -11,6 +11,7 @@
 #include <cstring>
 #include <iterator>
 #include <sstream>
+#include <vector>
 
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
@@ -280,6 +281,20 @@ Setting carrier(const Words& words, PanelAnswer& answer) {
     return SETTING_NONE;
 }
 
+Setting page(const Words& words, PanelAnswer& answer) {
+    std::vector<AirTestTone> tones;
+    for (size_t i = 1; i < words.count; i++) {
+        AirTestTone tone;
+        char rest;
+        if (sscanf(words.word[i], "%4hu:%4hu%c", &tone.bits, &tone.ms, &rest) != 2) {
+            return refuse(answer);
+        }
+        tones.push_back(tone);
+    }
+    if (!air_SendTestTones(tones)) answer.text = "Nothing was sent: put a carrier on first.\n";
+    return SETTING_NONE;
+}
+
 Setting trace(const Words& words, PanelAnswer& answer) {
     bool on;
     if (!oneOf(words.word[1], "off", "on", &on)) return refuse(answer);
@@ -330,6 +345,7 @@ constexpr Command commands[] = {
     {"air", "", 0, 0, air, "shows who sends where, and how strong"},
     {"carrier", "MHz dBm", 1, 4, carrier,
      "puts one on the air, with a tone: MHz dBm tone HZ; or: off"},
+    {"page", "TONE:MS ...", 1, 4, page, "sends paging tones 1 to 4 on that carrier; 0 is a gap"},
     {"trace", "on|off", 1, 1, trace, "writes what passes between processor, chips and DSP"},
     {"cut", "", 0, 0, cut, "takes the supply away at once, and gives it back"},
 };

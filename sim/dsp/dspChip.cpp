@@ -53,7 +53,11 @@ constexpr CommandRow commands[] = {
     {23, "tone generator: sequence"},
     {24, "tone generator: one code", sounds_PlayCode},
     {25, "tone generator: stop", sounds_StopGenerator},
-    {26, "routes"},
+    {26, "routes",
+     [](DspCommand&) {
+         sounds_RoutesChanged();
+         hearing_RoutesChanged();
+     }},
     {27, "selector A"},
     {28, "selector B"},
     {29, "selector C"},
@@ -96,7 +100,7 @@ constexpr CommandRow commands[] = {
     {67, "selective call: times"},
     {68, "tone burst encoder"},
     {69, "tone burst decoder"},
-    {70, "tone burst decoder: start"},
+    {70, "tone burst decoder: start", hearing_StartBurstDecoder},
     {71, "tone-sequence decoder"},
     {72, "audio values"},
     {73, "audio filter"},

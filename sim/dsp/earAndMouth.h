@@ -22,6 +22,9 @@ struct Ear {
 };
 
 enum ToneKind : uint8_t { TONE_SELCALL = 1, TONE_SEQUENCE, TONE_BURST, TONE_GENERATOR };
+// A tone lasts until the next one, this one, or the end of its carrier. The code of a sequence's
+// tone is what the detector makes of it, that of a burst its frequency in 0.1 Hz.
+constexpr uint32_t TONE_SILENCE = 0xFFFF;
 
 enum BurstType : uint8_t {
     BURST_EMBEDDED = 12,
@@ -43,9 +46,9 @@ enum BurstResult : uint16_t { BURST_SENT, BURST_NO_ACCESS = 6 };
 
 struct Mouth {
     bool (*isKeyed)();
-    void (*subAudible)(SubAudible kind, uint32_t value);  // from now on
-    void (*tone)(ToneKind kind, uint16_t ms, uint32_t code);
-    void (*word)(uint16_t word);  // at its end, as are bursts
+    void (*subAudible)(SubAudible kind, uint32_t value);      // from now on
+    void (*tone)(ToneKind kind, uint16_t ms, uint32_t code);  // ms: 0 where it isn't known
+    void (*word)(uint16_t word);                              // at its end, as are bursts
     BurstResult (*burst)(const AirBurst& burst);
 };
 

@@ -1,5 +1,8 @@
 #include "sim/dsp/hearing.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "platform/osClock.h"
 #include "sim/dsp/dspChip.h"
 
@@ -36,6 +39,12 @@ constinit struct {
     SimEvent squelch = {.run = reportSquelch};
     Decoder tone = {{.run = reportDecoder}, 6, 9, matchesTone, false, false};
     Decoder code = {{.run = reportDecoder}, 7, 8, matchesCode, false, false};
+    struct {  // the tone in the place of speech
+        ToneKind kind;
+        uint32_t code = TONE_SILENCE;
+        bool reported;
+        RawTime changed;
+    } signal;
 } self{};
 
 Heard listen() { return ear_Connected().listen(); }
@@ -130,6 +139,55 @@ void update(Decoder& decoder) {
     after(&decoder, present ? SIGNAL_APPEARS_MS : SIGNAL_DISAPPEARS_MS);
 }
 
+// --- Tones of signalling
+
+// The decoder's bounds are steps away from its mixing frequency.
+bool isInBurstBand(uint32_t hz) {
+    constexpr size_t MIXING = 2, HIGHEST = 4, LOWEST = 6;
+    const DspCommand& setUp = dspChip_Last(69);
+    const auto boundOf = [&](size_t word) {
+        const auto step = static_cast<int16_t>(dspChip_Word(setUp, 0, word));
+        return dspChip_Word(setUp, 0, MIXING) * 10 + 19 + step * 32'768 / 26'843;
+    };
+    return std::cmp_greater_equal(hz, boundOf(LOWEST)) && std::cmp_less_equal(hz, boundOf(HIGHEST));
+}
+
+bool isDecoded() {
+    if (self.signal.code == TONE_SILENCE) return false;
+    switch (self.signal.kind) {
+        case TONE_SELCALL:
+            return dspChip_IsRouted(16);
+        case TONE_SEQUENCE:
+            return dspChip_IsRouted(17);
+        case TONE_BURST:
+            return dspChip_IsRouted(18) && isInBurstBand(self.signal.code);
+        case TONE_GENERATOR:
+            break;
+    }
+    return false;
+}
+
+uint16_t takeSegmentMs() {
+    const RawTime length = simClock_Now() - std::exchange(self.signal.changed, simClock_Now());
+    return static_cast<uint16_t>(std::min<uint64_t>(osClock_RawToMs(length), UINT16_MAX));
+}
+
+void reportSilence() {
+    if (!std::exchange(self.signal.reported, false)) return;
+    if (self.signal.kind == TONE_SELCALL) dspChip_ReportWords(11, 0);
+    if (self.signal.kind == TONE_SEQUENCE) dspChip_ReportWords(51, takeSegmentMs());
+    if (self.signal.kind == TONE_BURST) dspChip_ReportWords(53, 0);
+}
+
+void reportTone() {
+    if (!isDecoded()) return reportSilence();
+    self.signal.reported = true;
+    const uint32_t code = self.signal.code;
+    if (self.signal.kind == TONE_SELCALL) dspChip_ReportWords(10, code);
+    if (self.signal.kind == TONE_SEQUENCE) dspChip_ReportWords(21, code, takeSegmentMs());
+    if (self.signal.kind == TONE_BURST) dspChip_ReportWords(52, code);
+}
+
 }  // namespace
 
 void hearing_ReceiverOn() {
@@ -158,16 +216,19 @@ void hearing_Changed() {
     update(self.code);
 }
 
-void hearing_ToneBegins(ToneKind kind, uint16_t code, uint16_t lastMs) {
-    if (kind == TONE_SELCALL && dspChip_IsRouted(16)) dspChip_ReportWords(10, code);
-    if (kind == TONE_SEQUENCE && dspChip_IsRouted(17)) dspChip_ReportWords(21, code, lastMs);
-    if (kind == TONE_BURST && dspChip_IsRouted(18)) dspChip_ReportWords(52, code);
+void hearing_Tone(ToneKind kind, uint32_t code) {
+    if (self.signal.kind != kind) reportSilence();
+    self.signal.kind = kind;
+    self.signal.code = code;
+    reportTone();
 }
 
-void hearing_ToneEnds(ToneKind kind, uint16_t ms) {
-    if (kind == TONE_SELCALL && dspChip_IsRouted(16)) dspChip_ReportWords(11, 0);
-    if (kind == TONE_SEQUENCE && dspChip_IsRouted(17)) dspChip_ReportWords(51, ms);
-    if (kind == TONE_BURST && dspChip_IsRouted(18)) dspChip_ReportWords(53, 0);
+void hearing_RoutesChanged() {
+    if (!isDecoded()) self.signal.reported = false;
+    if (!self.signal.reported) reportTone();
+}
+void hearing_StartBurstDecoder(DspCommand&) {
+    if (self.signal.kind == TONE_BURST) reportTone();
 }
 
 void hearing_ReadLevel(DspCommand& command) {

@@ -5,11 +5,9 @@
 struct DspCommand;
 
 // From who simulates the receiver.
-void hearing_ReceiverOn();  // it has reached its frequency
-void hearing_Changed();     // the ear would tell something else than before
-void hearing_ToneBegins(ToneKind kind, uint16_t code,
-                        uint16_t lastMs);  // of the tone or gap before
-void hearing_ToneEnds(ToneKind kind, uint16_t ms);
+void hearing_ReceiverOn();                        // it has reached its frequency
+void hearing_Changed();                           // the ear would tell something else than before
+void hearing_Tone(ToneKind kind, uint32_t code);  // from now on
 
 // Commands.
 void hearing_ReadLevel(DspCommand& command);
@@ -19,3 +17,5 @@ void hearing_RestartLevels(DspCommand& command);
 void hearing_RestartSquelch(DspCommand& command);
 void hearing_StartToneDecoder(DspCommand& command);
 void hearing_StartCodeDecoder(DspCommand& command);
+void hearing_StartBurstDecoder(DspCommand& command);
+void hearing_RoutesChanged();

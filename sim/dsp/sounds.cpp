@@ -1,6 +1,9 @@
 #include "sim/dsp/sounds.h"
 
+#include <utility>
+
 #include "platform/osClock.h"
+#include "sim/board/trace.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/dsp/voiceStore.h"
@@ -9,6 +12,8 @@ namespace {
 
 constexpr uint32_t TURN_OFF_MS = 150;
 constexpr size_t MOST_TONES = 66;
+constexpr uint8_t CODES = 16;  // higher ones are pauses
+constexpr uint8_t ROUTE_OF_BURST = 33;
 
 struct Tone {
     uint8_t code;
@@ -22,22 +27,39 @@ struct Sequence : SimEvent {
     Tone tones[MOST_TONES];
     size_t count;
     size_t next;
+    bool inGap;  // behind the last tone
 };
+
+void say(ToneKind kind, uint16_t ms, uint32_t code) {
+    if (kind == TONE_SELCALL) trace_Line("selective-call tone %X goes out", code);
+    if (kind == TONE_GENERATOR) trace_Line("dial tone %c goes out", "0123456789ABCD#*"[code % 16]);
+    if (kind == TONE_BURST) trace_Line("tone burst of %u.%u Hz goes out", code / 10, code % 10);
+    mouth_Connected().tone(kind, ms, code);
+}
+void hush(ToneKind kind) { mouth_Connected().tone(kind, 0, TONE_SILENCE); }
 
 void playNext(SimEvent* event) {
     auto* sequence = static_cast<Sequence*>(event);
     if (sequence->next == sequence->count) {
+        hush(sequence->kind);
         dspChip_ReportWords(sequence->endEvent, 0);
         return;
     }
-    const Tone& tone = sequence->tones[sequence->next++];
-    mouth_Connected().tone(sequence->kind, tone.ms, tone.code);
-    simClock_At(sequence, simClock_Now() + osClock_MsToRaw(tone.ms + tone.gapMs));
+    const Tone& tone = sequence->tones[sequence->next];
+    if (sequence->inGap || tone.code >= CODES) {
+        hush(sequence->kind);
+    } else {
+        say(sequence->kind, tone.ms, tone.code);
+    }
+    simClock_At(sequence, simClock_Now() + osClock_MsToRaw(sequence->inGap ? tone.gapMs : tone.ms));
+    sequence->inGap = !sequence->inGap && tone.gapMs != 0;
+    if (!sequence->inGap) sequence->next++;
 }
 
 void start(Sequence& sequence, size_t count) {
     sequence.count = count;
     sequence.next = 0;
+    sequence.inGap = false;
     playNext(&sequence);
 }
 
@@ -48,6 +70,7 @@ constinit struct {
     DspLater played;
     Sequence generator = {{.run = playNext}, TONE_GENERATOR, 20, {}, 0, 0};
     Sequence selcall = {{.run = playNext}, TONE_SELCALL, 12, {}, 0, 0};
+    bool sendsBurst;
     DspLater toneOff;
     DspLater codeOff;
 } self{};
@@ -85,10 +108,11 @@ void sounds_StartGenerator(DspCommand&) {
     start(self.generator, count < DURATIONS ? count : DURATIONS);
 }
 
-void sounds_PlayCode(DspCommand& command) {
-    mouth_Connected().tone(TONE_GENERATOR, 0, dspChip_Word(command, 0));
+void sounds_PlayCode(DspCommand& command) { say(TONE_GENERATOR, 0, dspChip_Word(command, 0)); }
+void sounds_StopGenerator(DspCommand&) {
+    simClock_Cancel(&self.generator);
+    hush(TONE_GENERATOR);
 }
-void sounds_StopGenerator(DspCommand&) { simClock_Cancel(&self.generator); }
 
 void sounds_StartSelcall(DspCommand&) {
     constexpr size_t DURATIONS = 33, COUNT = 41;
@@ -102,7 +126,21 @@ void sounds_StartSelcall(DspCommand&) {
     }
     start(self.selcall, count < MOST_TONES ? count : MOST_TONES);
 }
-void sounds_StopSelcall(DspCommand&) { simClock_Cancel(&self.selcall); }
+void sounds_StopSelcall(DspCommand&) {
+    if (self.selcall.waits) hush(TONE_SELCALL);
+    simClock_Cancel(&self.selcall);
+}
+
+// The burst is on air for as long as its generator is routed.
+void sounds_RoutesChanged() {
+    const bool routed = dspChip_IsRouted(ROUTE_OF_BURST);
+    if (std::exchange(self.sendsBurst, routed) == routed) return;
+    if (routed) {
+        say(TONE_BURST, 0, dspChip_Word(dspChip_Last(68), 0, 1));
+    } else {
+        hush(TONE_BURST);
+    }
+}
 
 void sounds_StartTone(DspCommand&) {
     simClock_Cancel(&self.toneOff);

@@ -11,6 +11,7 @@ void sounds_PlayCode(DspCommand& command);
 void sounds_StopGenerator(DspCommand& command);
 void sounds_StartSelcall(DspCommand& command);
 void sounds_StopSelcall(DspCommand& command);
+void sounds_RoutesChanged();
 void sounds_StartTone(DspCommand& command);  // under the speech
 void sounds_StopTone(DspCommand& command);
 void sounds_StartCode(DspCommand& command);

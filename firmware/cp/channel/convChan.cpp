@@ -30,7 +30,7 @@ struct ConvChannel : ChannelRecord {
     uint16_t number;
     uint16_t profile;
     SignallingParams signalling;
-    ToneSigAConfig tones;
+    ToneSigConfig tones;
     SibtConfig toneBurst;
     ChannelUsageRecord usage;
 };
@@ -200,7 +200,6 @@ void prepare(ContextRecord* record) {
     prepareData(channel);
     convSig_StopPrevious();
     convSig_StartMode(channel.number);
-    toneSigA_Reset();
 }
 
 void tellEntered() {

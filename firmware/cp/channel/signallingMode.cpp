@@ -63,6 +63,7 @@ void convSig_SignalHook(bool on) {
     }
 }
 
+constexpr SelcallHooks selcallHooks{subSig_UpdateGate, convSig_SignalHook, chanStat_Latched};
 constexpr SignallingKind selectiveCalls{
     .load =
         [](uint16_t channel, uint16_t profile, SignallingParams* params) {
@@ -74,7 +75,7 @@ constexpr SignallingKind selectiveCalls{
             selcall_MarkDecoderFeature();
             selcall_MarkEncoderFeature();
         },
-    .begin = [] { selcall_Reset(subSig_UpdateGate, convSig_SignalHook, chanStat_Latched); },
+    .begin = [] { selcall_Reset(selcallHooks); },
     .start = selcall_Start,
     .end = selcall_Stop,
     .routeOn = selcall_RequestDecodeRoute,
@@ -86,21 +87,17 @@ constexpr SignallingKind toneSignalling{
     .load = [](uint16_t, uint16_t profile,
                SignallingParams* params) { toneSigB_ReadConfig(profile, &params->tones); },
     .configure = [](const SignallingParams& params) { toneSigB_ApplyConfig(params.tones); },
-    .begin = toneSigB_Reset,
-    .end = toneSigB_Stop,
     .transmit = toneSigB_OnSendRequest,
 };
 
-// 1, 2: the first two results; 3: the third one.
 void convSig_Mode3Notice(uint32_t result) {
-    constexpr uint32_t classes[] = {1, 2, 3, 0};
+    constexpr uint32_t classes[] = {SIGNALLING_TO_UNIT, SIGNALLING_TO_GROUP, SIGNALLING_TO_ALL};
     if (self.profile == PROFILE_NONE || !subSig_GateAllows()) return;
-    const uint32_t callClass = result < std::size(classes) ? classes[result] : 1;
     osMsg_Send(TASK_ID_PERS, SignallingReceived{.event = {.channel = convChan_CurrentFreqRecord(),
                                                           .profile = self.profile,
                                                           .phase = SIGNALLING_TONES,
-                                                          .callClass = callClass,
-                                                          .eventKind = 1}});
+                                                          .callClass = classes[result],
+                                                          .eventKind = SIGNALLING_FIRST_ADDRESS}});
 }
 
 constexpr SignallingKind toneSequences{
@@ -159,27 +156,18 @@ void call(void (*function)(Parameters...), Arguments&&... arguments) {
 
 // --- Sending
 
-TransmitRequest requestOf(const TxSignallingRequest& message) {
-    return {.txKind = static_cast<TransmitKind>(message.txKind),
-            .slot = cp_AllocRequesterSlot(message.key, &cp_PersRequesterOps),
-            .path = PATH_SIGNALLING,
-            .emergency = (message.flags & TX_REQUEST_SET_UP) != 0,
-            .report = (message.flags & TX_REQUEST_REPORT) != 0};
-}
-
 void requestSpeech(TransmitRequest request, const SignallingItem& item) {
-    constexpr uint32_t WITH_SECOND_DELAY = 1;
     const uint32_t burst = (item.options & SIGNALLING_TONE_BURST) / 0x0200;
     sibt_SetEncoderMode(burst);
     const SibtConfig& config = sibt_Config();
     request.reason = TRANSMIT_TONE_BURST;
     request.startDelayMs = item.options & SIGNALLING_WITHOUT_LEAD ? 0 : config.leadMs;
-    request.holdMs = burst == WITH_SECOND_DELAY ? config.secondMs : 0;
+    request.holdMs = burst == SIBT_BEFORE_SPEECH ? config.secondMs : 0;
     cp_RequestTransmit(request);
 }
 
 void convSig_OnTransmitRequest(const TxSignallingRequest& message) {
-    const TransmitRequest request = requestOf(message);
+    const TransmitRequest request = cp_SignallingRequestOf(message);
     if (message.item.itemKind == SIGNALLING_ITEM_SPEECH) {
         requestSpeech(request, message.item);
     } else if (const auto transmit = present().transmit) {

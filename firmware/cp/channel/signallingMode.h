@@ -22,7 +22,7 @@ struct SignallingParams {
     SignallingMode mode;
     union {
         SelcallChannelParams selcall;
-        ToneSigBConfig tones;
+        ToneSigConfig tones;
         ToneSeqProfile sequence;
     };
 };

@@ -1,6 +1,16 @@
-// Received selective calls. In the CP task.
+// Received selective calls: gathers the tones into blocks, finds the channel's pattern in them, and
+// tells PERS who is called, by whom and with which status. In the CP task.
 #pragma once
+#include <span>
+
 #include "platform/osMsg.h"
+
+constexpr size_t SELCALL_LONGEST_PATTERN = 49;
+
+// With the pattern and the own addresses of a record of table selectiveCall.
+void selcall_StartReception(uint16_t channel, uint16_t calls);
+void selcall_StopReception();
+void selcall_LoadPattern(std::span<const uint8_t> entries);  // SelcallEntry
 
 void selcall_OnToneEvent(uint16_t tone);
 void selcall_OnToneGap();

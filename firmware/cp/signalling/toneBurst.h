@@ -14,7 +14,6 @@ struct SibtConfig {
     uint16_t holdMs;  // for so long it must be heard
     uint16_t leadMs;
     uint16_t secondMs;
-    uint16_t level;
     bool opensAtOnce;  // a scanner has heard it already
 };
 void sibt_LoadChannelConfig(uint16_t channel, uint16_t profile, SibtConfig* config);
@@ -22,7 +21,13 @@ void sibt_ApplyConfig(const SibtConfig& config);
 const SibtConfig& sibt_Config();
 void sibt_SetDecoderTag(uint16_t channel, bool required);
 
-void sibt_SetEncoderMode(uint32_t mode);  // 0 to 7: which burst; 1: with a second delay
+enum SibtEncoderMode : uint32_t {  // which burst; all others are the channel's own
+    SIBT_BEFORE_SPEECH = 1,        // the channel's own, and the carrier stays a while
+    SIBT_END_OF_OVER,
+    SIBT_EMERGENCY_CYCLE_BEGINS,
+    SIBT_EMERGENCY_CYCLE_ENDS,
+};
+void sibt_SetEncoderMode(uint32_t mode);
 
 void sibt_MarkDecoderFeature();
 void sibt_StartDecoder();

@@ -28,7 +28,7 @@ enum CpEvent : uint16_t {  // without fields, or with the one byte of a TaskEven
     CP_CHANNEL_BUSY = 0x0C33,
     CP_CHANNEL_FREE = 0x0C34,
     CP_RADIO_STARTED = 0x0C36,  // 0: its calibration failed
-    CP_SELCALL_SENT = 0x0C38,
+    CP_SELCALL_SENT = 0x0C38,   // to a group
     CP_STOPPED = 0x0C3A,
     CP_CALL_FLAG_SET = 0x0C3D,
     CP_CALL_FLAG_CLEARED = 0x0C3E,
@@ -220,13 +220,38 @@ enum SignallingPhase : uint32_t {
     SIGNALLING_MDC1200 = 3,
     SIGNALLING_DMR = 4,
 };
-enum SlotFormat : uint8_t { SLOT_NONE, SLOT_HEXADECIMAL, SLOT_DECIMAL };
+enum SignallingClass : uint32_t {  // whom it is for
+    SIGNALLING_TO_UNIT = 1,
+    SIGNALLING_TO_GROUP,
+    SIGNALLING_TO_ALL,
+    SIGNALLING_TO_NEIGHBOUR,     // his address begins like ours
+    SIGNALLING_TO_OTHER_RESETS,  // on a channel where that ends our own call
+    SIGNALLING_TO_OTHER,
+};
+enum SignallingSubClass : uint32_t {
+    SIGNALLING_PLAIN,
+    SIGNALLING_RESET,  // a selective call that ends the call
+    SIGNALLING_URGENT,
+    SIGNALLING_ANSWER,
+};
+enum SignallingEventKind : uint32_t {
+    SIGNALLING_OVERHEARD,
+    SIGNALLING_FIRST_ADDRESS,  // which of the radio's own was called
+    SIGNALLING_SECOND_ADDRESS,
+    SIGNALLING_THIRD_ADDRESS,  // only ends calls
+    SIGNALLING_CALL_ALERT,
+    SIGNALLING_EMERGENCY,
+    SIGNALLING_IDENTITY,  // of who talks
+    SIGNALLING_KILL,
+    SIGNALLING_REVIVE,
+};
+enum SlotFormat : uint8_t { SLOT_NONE, SLOT_HEXADECIMAL, SLOT_DECIMAL };  // so many status digits
 struct SignallingEvent {
     uint32_t channel;
     uint16_t profile;  // record of table 15
     SignallingPhase phase;
-    uint32_t callClass;
-    uint32_t subClass;
+    uint32_t callClass;  // SignallingClass
+    uint32_t subClass;   // SignallingSubClass
     uint8_t slotDigits[2];
     uint8_t callerDigits[13];
     uint8_t calledDigits[13];
@@ -235,7 +260,7 @@ struct SignallingEvent {
     uint8_t calledLength;
     uint32_t caller;
     uint32_t called;
-    uint32_t eventKind;  // 0 to 8
+    uint32_t eventKind;  // SignallingEventKind
 };
 struct SignallingReceived : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C37;

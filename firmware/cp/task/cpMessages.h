@@ -180,10 +180,19 @@ struct TxCancelSlot : TxRequestHead {  // the key is the CP task's own slot
     static constexpr uint16_t ID = 0x1008;
 };
 
-enum SignallingItemKind : uint32_t {  // what is sent depends on the channel's signalling, but for
-    SIGNALLING_ITEM_SINGLE_TONE = 2,
-    SIGNALLING_ITEM_TEXT = 6,     // of selective calls
-    SIGNALLING_ITEM_SPEECH = 10,  // behind a tone burst, on any channel
+enum SignallingItemKind : uint32_t {  // what is sent depends on the channel's signalling
+    SIGNALLING_ITEM_IDENTITY,         // goes with an over (ANI)
+    SIGNALLING_ITEM_REPLY,
+    SIGNALLING_ITEM_SINGLE_TONE,
+    SIGNALLING_ITEM_STORED_CALL,   // a record of table storedCall
+    SIGNALLING_ITEM_DEFINED_CALL,  // of table callDefinition
+    SIGNALLING_ITEM_EMERGENCY,
+    SIGNALLING_ITEM_TEXT,          // the tones as they are sent
+    SIGNALLING_ITEM_DIALLED_CALL,  // a text that must fit a call definition
+    SIGNALLING_ITEM_LIVE_TONES,    // as ToneDigit asks for them
+    SIGNALLING_ITEM_OWN_ADDRESS,
+    SIGNALLING_ITEM_SPEECH,     // behind a tone burst, on any channel
+    SIGNALLING_ITEM_CALL_TYPE,  // DMR: of the type in lastWord, to the unit in word
 };
 enum SignallingOption : uint16_t {
     SIGNALLING_WITHOUT_AUDIO_PATH = 0x8000,
@@ -236,12 +245,14 @@ struct TxDataRequest : TxRequestHead {
     DataSendBlock block;
 };
 
+enum ToneSendMode : uint32_t { TONE_SEND_TEXT, TONE_SEND_LIVE, TONE_SEND_STORED };
+enum ToneSendPart : uint32_t { TONE_PART_CONNECT, TONE_PART_NUMBER, TONE_PART_DISCONNECT };
 struct ToneSendBlock {
-    uint32_t mode;
-    uint32_t sequence;
-    uint32_t record;
+    ToneSendMode mode;
+    ToneSendPart part;  // of the stored digits
+    uint32_t target;    // in table dtmfStatus
     const char* text;
-    uint32_t lastWord;
+    uint16_t options;  // SignallingOption
 };
 struct TxToneRequest : TxRequestHead {
     static constexpr uint16_t ID = 0x180B;

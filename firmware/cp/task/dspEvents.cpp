@@ -7,9 +7,9 @@
 #include "cp/channel/signallingMode.h"
 #include "cp/scan/freqSampler.h"
 #include "cp/signalling/selcallReceive.h"
+#include "cp/signalling/selcallSend.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/task/powerDown.h"
-#include "cp/transmit/txEngine.h"
 #include "hal/board/boardId.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "hal/dsp/dspCommands.h"
@@ -79,7 +79,14 @@ void onTone(const Be16& tone) {
     convSig_AddDigit(static_cast<uint8_t>(tone));
 }
 void onToneEnd(const Be16&) { convSig_DigitEndMarker(); }
-void onSelcallSent(const Be16&) { cp_ApplyTransmitReason(TRANSMIT_SELCALL, false); }
+void onSelcallSent(const Be16&) { selcall_EndTransmitReason(); }
+void onDialTonesSent(const Be16&) { toneSig_OnSequenceDone(); }
+struct ToneChange {
+    Be16 bits;
+    Be16 afterMs;
+};
+void onPagingTone(const ToneChange& change) { toneSeq_ToneEvent(change.bits, change.afterMs); }
+void onPagingGap(const Be16& afterMs) { toneSeq_GapEvent(afterMs); }
 void onTonePlayed(const Be16&) { toneSeq_OnSegmentDone(); }
 void onSlotPlayed(const Be16&) { vaPlay_OnPlaybackEvent(); }
 void onToneBurst(const Be16&) { sibt_OnToneDetected(); }
@@ -109,6 +116,9 @@ constexpr DspEventRow events[] = {
     cp_OnDspEvent<14, DSP_EVENT_ALWAYS, onSlotPlayed>,
     cp_OnDspEvent<15, DSP_EVENT_IN_SERVICE, onModemReady>,
     cp_OnDspEvent<16, DSP_EVENT_IN_SERVICE, onModemDone>,
+    cp_OnDspEvent<20, DSP_EVENT_CONVENTIONAL, onDialTonesSent>,
+    cp_OnDspEvent<21, DSP_EVENT_CONVENTIONAL, onPagingTone>,
+    cp_OnDspEvent<51, DSP_EVENT_CONVENTIONAL, onPagingGap>,
     cp_OnDspEvent<52, DSP_EVENT_CONVENTIONAL, onToneBurst>,
     cp_OnDspEvent<53, DSP_EVENT_CONVENTIONAL, onToneBurstEnd>,
     cp_OnDspEvent<56, DSP_EVENT_ALWAYS, showValue>,

@@ -229,12 +229,10 @@ bool endWaiting(uint8_t slot) {
 // --- Messages
 
 void cp_OnTransmitRequestMsg(const TxRequest& message) {
-    cp_RequestTransmit({.txKind = static_cast<TransmitKind>(message.txKind),
-                        .slot = cp_AllocRequesterSlot(message.key, &cp_PersRequesterOps),
-                        .path = PATH_SPEECH,
-                        .reason = TRANSMIT_SPEECH,
-                        .emergency = (message.flags & TX_REQUEST_SET_UP) != 0,
-                        .report = (message.flags & TX_REQUEST_REPORT) != 0});
+    TransmitRequest request = cp_SignallingRequestOf(message);
+    request.path = PATH_SPEECH;
+    request.reason = TRANSMIT_SPEECH;
+    cp_RequestTransmit(request);
 }
 
 // Whoever cancels waits for an answer, also when his request has ended by itself meanwhile.
@@ -313,6 +311,14 @@ uint8_t cp_AllocRequesterSlot(uint8_t key, const TransmitRequesterOps* ops) {
 }
 uint8_t cp_AllocGenericRequesterSlot(const TransmitRequesterOps* ops) {
     return cp_AllocRequesterSlot(REQUESTER_KEY_GENERIC, ops);
+}
+
+TransmitRequest cp_SignallingRequestOf(const TxRequestHead& message) {
+    return {.txKind = static_cast<TransmitKind>(message.txKind),
+            .slot = cp_AllocRequesterSlot(message.key, &cp_PersRequesterOps),
+            .path = PATH_SIGNALLING,
+            .emergency = (message.flags & TX_REQUEST_SET_UP) != 0,
+            .report = (message.flags & TX_REQUEST_REPORT) != 0};
 }
 
 void cp_BuildTransmitRequest(const TransmitRequest& request, uint32_t reasons) {

@@ -43,6 +43,8 @@ enum TransmitKind : uint32_t {
     TX_KIND_TEST = 4,
     TX_KIND_AUTOMATIC = 7,  // the radio, around the user's speech
     TX_KIND_LAST_OF_USER = TX_KIND_AUTOMATIC,
+    TX_KIND_EMERGENCY = 10,
+    TX_KIND_REPLY = 11,
     TX_KIND_SUB_AUDIBLE = 13,
     TX_KIND_MPT = 14,
     TX_KIND_NONE = 17,
@@ -80,6 +82,10 @@ extern const TransmitRequesterOps cp_PersRequesterOps;  // tells PERS, with the 
 constexpr uint8_t REQUESTER_KEY_GENERIC = 6;
 uint8_t cp_AllocRequesterSlot(uint8_t key, const TransmitRequesterOps* ops);
 uint8_t cp_AllocGenericRequesterSlot(const TransmitRequesterOps* ops);
+
+// What a message of PERS asks for, with a slot and without a reason yet.
+struct TxRequestHead;
+TransmitRequest cp_SignallingRequestOf(const TxRequestHead& message);
 
 // Refuses a request that its requester doesn't even make.
 void cp_BuildTransmitRequest(const TransmitRequest& request, uint32_t reasons);
