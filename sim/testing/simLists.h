@@ -4,23 +4,15 @@
 #include <cstring>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "pers/interface/listMessages.h"
-#include "personality/pages.h"
 #include "sim/sim.h"
+#include "sim/testing/simRings.h"
 
 // Channels of the default personality.
 constexpr uint16_t SIM_CHANNEL_ANALOG = 1;
 constexpr uint16_t SIM_CHANNEL_SELECTIVE = 5;
 constexpr uint16_t SIM_CHANNEL_DMR = 6;
-
-// Adds a ring of list items with these names and the values from firstValue on; gives its first
-// one.
-uint16_t sim_AddRing(Personality& radio, uint8_t kind, const std::vector<std::string>& names,
-                     uint16_t firstValue = 0);
-// A radio whose only zone has so many channels: "Channel 1" and so on.
-Personality sim_RadioWithChannels(uint16_t count);
 
 struct SimLists {
     SimLists();  // starts the radio as it was left

@@ -156,6 +156,21 @@ TEST(Directory, EachKindOfAddressHasItsDetailsAndItsCall) {
     }
 }
 
+TEST(Directory, APttKeyCallsTheEntryThatItsChannelNames) {
+    Personality radio = pages_Default();
+    radio.set(channel_talkKeyTarget, SIM_CHANNEL_DMR, 0, BASE);
+    radio.set(channel_talkKeyTarget, SIM_CHANNEL_DMR + 1, 0, WORKSHOP);
+    radio.set(channel_talkKeyTarget, SIM_CHANNEL_ANALOG, 0, 99);
+    SimLists lists(radio);
+    static int mayTalk;
+    const CallCompletion done = [](uint32_t, uint32_t) { mayTalk++; };
+    EXPECT_FALSE(dirReq_CallProgrammedEntry(SIM_CHANNEL_ANALOG, done));
+    EXPECT_TRUE(dirReq_CallProgrammedEntry(SIM_CHANNEL_DMR + 1, done));
+    EXPECT_EQ(mayTalk, 1);  // a group needs no call
+    EXPECT_TRUE(dirReq_CallProgrammedEntry(SIM_CHANNEL_DMR, done));
+    EXPECT_EQ(lists.take<CallTypeStart>().value().done, done);
+}
+
 TEST(Directory, APresetIsShownWithItsTonesAndRunByItsHook) {
     Personality radio = pages_Default();
     const uint16_t entry = addEntry(radio, "Pager");

@@ -1,7 +1,6 @@
 #include "pers/lists/list.h"
 
 #include <algorithm>
-#include <cctype>
 #include <climits>
 #include <cstring>
 #include <utility>

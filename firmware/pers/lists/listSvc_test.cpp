@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include "cp/signalling/selcallSend.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
@@ -17,7 +16,7 @@
 
 namespace {
 
-constexpr uint16_t SCAN = 0;  // of the default scan lists
+enum : uint16_t { SCAN, VOTING };  // the default scan lists
 
 // Opens the list, acts on the item so far from its cursor, and gives the message that follows.
 template <class Result, class Request>
@@ -56,6 +55,14 @@ TEST(ListTypes, ZonesAndChannelsFollowWhatIsSelected) {
     EXPECT_EQ(lists.take<ListChangedNotice>().value().slot, channels);
     sim_RunFor(500);
     EXPECT_EQ(lists.items(channels), "[Region A*], Region B, Region C, Voting");
+}
+
+TEST(ListTypes, AListToVoteOverIsSelectedInPlaceOfAChannelAndAScanOnTopOfOne) {
+    SimLists lists(pages_Default());
+    lists.ask(ScanBegins{.list = VOTING, .entry = PARAM_NO_RECORD, .scanEntry = PARAM_NO_RECORD});
+    EXPECT_EQ(lists.items({.type = LIST_CHANNELS}), "Region A, Region B, Region C, [Voting*]");
+    lists.ask(ScanBegins{.list = SCAN, .entry = 2, .scanEntry = 2});
+    EXPECT_EQ(lists.items({.type = LIST_CHANNEL_NUMBERS}), "1, [2*], 3, 4, 5, 11");
 }
 
 TEST(ListTypes, ZonesAreSteppedThroughUpToTheirEnd) {
@@ -193,7 +200,6 @@ TEST(ListTypes, StatusDigitsAreThoseThatTheCallsCanCarry) {
     radio.records.at(table_callLevel).clear();
     SimLists lists(radio);
     ListOpenRequest list{.type = LIST_CALL_LEVELS, .channel = SIM_CHANNEL_SELECTIVE};
-    if (selcall_NumberDigitCount(1) == 0) GTEST_SKIP();
     EXPECT_EQ(lists.items(list), "Lunch (3), [None*]");
     EXPECT_EQ(act<ListValueAnswer>(lists, list, ListCommandRequest{.move = -1}).value, 3);
     list.type = LIST_PLAIN_CALL_LEVELS;
