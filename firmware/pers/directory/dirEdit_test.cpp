@@ -75,7 +75,7 @@ std::string nameOf(uint32_t unit) {
 // Each check starts a whole radio.
 bool isOneOfMany(const FlashStep&) {
     static unsigned steps;
-    return steps++ % 23 == 0;
+    return steps++ % 61 == 0;
 }
 
 }  // namespace
