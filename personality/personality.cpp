@@ -152,6 +152,54 @@ void checkFrequencies(const Personality& personality, Complaints& complaints) {
     }
 }
 
+// Empty: nothing is wrong with what the line is for.
+std::string faultOfLine(uint32_t line, bool isOutput, uint32_t code) {
+    constexpr uint32_t IGNITION = 18, ACCESSORY = 22, INPUT_FUNCTIONS = 64, OUTPUT_FUNCTIONS = 66;
+    const bool goesBothWays = line >= 33 && line <= 35;
+    const bool isListed = (line == IGNITION || line == ACCESSORY) && code == 0;
+    if (isOutput && !goesBothWays) return "has no pin for an output: those are the lines 33 to 35";
+    if (!goesBothWays && !isListed && (line < 23 || line > 27)) {
+        return "has no free pin: inputs are the lines 23 to 27 and 33 to 35";
+    }
+    if (code < (isOutput ? OUTPUT_FUNCTIONS : INPUT_FUNCTIONS)) return {};
+    return std::string("has no function: there is no ") + (isOutput ? "output" : "input") +
+           " code " + std::to_string(code);
+}
+
+// The radio would leave such a line out.
+void checkLines(const Personality& personality, Complaints& complaints) {
+    constexpr uint32_t INPUT = 1, OUTPUT = 2;
+    const SchemaTable* table = personality.schema.find("ioLine");
+    if (table == nullptr) return;
+    const std::vector<PersonalityRecord>& records = personality.of(*table);
+    const auto valueOf = [table](const PersonalityRecord& record, const char* field) {
+        return record.fields[*table->find(field)][0];
+    };
+    const auto isOutput = [&](const PersonalityRecord& record) {
+        return valueOf(record, "direction") == OUTPUT;
+    };
+    for (const PersonalityRecord& record : records) {
+        const uint32_t line = valueOf(record, "line"), code = valueOf(record, "code");
+        const uint32_t mirror = valueOf(record, "mirror");
+        if (line == 0 || (!isOutput(record) && valueOf(record, "direction") != INPUT)) continue;
+        std::string fault = faultOfLine(line, isOutput(record), code);
+        bool hasMirror = mirror == 0;
+        for (const PersonalityRecord& other : records) {
+            hasMirror = hasMirror || (isOutput(other) && valueOf(other, "line") == mirror);
+            if (&other >= &record) continue;
+            if (valueOf(other, "line") == line) {
+                fault = "is named twice, first as " + other.name;
+            } else if (isOutput(record) && isOutput(other) && code != 0 &&
+                       valueOf(other, "code") == code) {
+                fault = "has the function of " + other.name + ": make it that one's mirror";
+            }
+        }
+        if (fault.empty() && !hasMirror) fault = "has a mirror that is no output line";
+        if (!fault.empty())
+            complaints.push_back(record.place + ": line " + std::to_string(line) + " " + fault);
+    }
+}
+
 void checkLinks(const Personality& personality, Complaints& complaints) {
     for (const SchemaTable& table : personality.schema.tables) {
         const SchemaTable* parent = personality.schema.find(table.parallelTo);
@@ -295,4 +343,5 @@ void personality_Check(const Personality& personality, Complaints& complaints) {
     checkKeys(personality, complaints);
     checkLinks(personality, complaints);
     checkFrequencies(personality, complaints);
+    checkLines(personality, complaints);
 }

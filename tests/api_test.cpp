@@ -81,9 +81,9 @@ TEST(DeviceApi, ListsTheLinesOfADirection) {
         const char* path;
         std::string names;
     } rows[] = {
-        {"io/v0?type=IN", "AUX_GPI1 "},
-        {"io/v0?type=OUTPUT", ""},
-        {"io/v0?type=", ""},
+        {"io/v0?type=IN", "AUX_GPI1 AUX_GPI2 AUX_GPI3 AUX_GPIO4 AUX_GPIO5 "},
+        {"io/v0?type=OUTPUT", "IOP_GPIO5 IOP_GPIO6 IOP_GPIO7 "},
+        {"io/v0?type=", "IOP_GPIO5 IOP_GPIO6 IOP_GPIO7 "},
         {"io/v0?type=X", "4.00 Undef direction in query"},
         {"io/v0?foo=1", "4.00 Req should not contain URI queries"},
     };

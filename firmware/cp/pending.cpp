@@ -12,25 +12,11 @@
 #include "cp/signalling/modemClient.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txEngine.h"
-#include "cp/transmit/voiceKey.h"
 
 using Body = TaskMessageBody;
 template <uint16_t... Ids>
 static bool isOneOf(const Body& body) {
     return ((body.id == Ids) || ...);
-}
-
-// transmit/
-void dspDet_Init() {}
-void dspDet_ResetFlags() {}
-void dspDet_Suspend() {}
-void dspDet_Resume() {}
-void dspDet_OnRepeatTimer(const TalkKeyEnded&) {}
-void dspDet_RestoreAtStart() {}
-bool voiceKey_HandleMessage(const Body& body) {
-    return isOneOf<CP_MSG_VOICE_DETECTOR_START, CP_MSG_VOICE_DETECTOR_STOP,
-                   CP_MSG_VOICE_DETECTOR_REPORT, VoiceDetectorLevel::ID,
-                   CP_MSG_VOICE_DETECTOR_REPEAT>(body);
 }
 
 // scan/

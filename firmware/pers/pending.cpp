@@ -15,16 +15,12 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/dataIdle.h"
-#include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/emergency/emergencyExit.h"
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/lines/alertOut.h"
-#include "pers/lines/alertPattern.h"
-#include "pers/lines/inputFunctions.h"
-#include "pers/lines/lineService.h"
 #include "pers/messages/alertSend.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
@@ -84,25 +80,10 @@ void presetSeq_Reset() {}
 void emergency_Init() {}
 bool pers_AreBothFlagsSet() { return false; }
 bool emergency_IsPriorityHold() { return false; }
-void alarmMon_Configure(bool, bool) {}
-void ioFn_Init() {}
-void ioFn_OnPersMessage(const TaskMessageBody&) {}
-void ioFn_NoteChange(uint32_t) {}
-uint32_t ioFn_ChangeCount(uint32_t) { return 0; }
-void ioFn_PostSetChangeHook(void (*)()) {}
-void alert_OnMessage(const TaskMessageBody&) {}
-void alert_Activate(bool) {}
-void alert_Deactivate() {}
-bool alert_IsInactive() { return true; }
 void alertOut_Enable() {}
 void alertOut_Disable() {}
 void alertOut_SetUnavailable() {}
 bool alertOut_IsEnabled() { return false; }
-void inFn_Start() {}
-bool inFn_RestartSelection() { return false; }
-uint32_t inFn_HoldState() { return 0; }
-void inFn_ReminderLoad() {}
-void inFn_ReminderArm() {}
 
 // channel/, talk/: neighbours of the user's channel and of the transmit keys
 void callSess_ResetAlerts() {}

@@ -30,6 +30,7 @@
 #include "sim/board/trace.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/runEnd.h"
+#include "sim/dsp/speechDetector.h"
 
 namespace {
 
@@ -155,9 +156,13 @@ Setting setSwitch(const Words& words, PanelAnswer& answer) {
 
 Setting line(const Words& words, PanelAnswer& answer) {
     long pin, level;
-    if (!number(words.word[1], 0, 63, &pin) || !number(words.word[2], 0, 1, &level)) {
-        return refuse(answer);
+    if (!number(words.word[1], 0, 63, &pin)) return refuse(answer);
+    if (words.count == 2) {
+        const bool isHigh = pins_Shown(static_cast<uint32_t>(pin));
+        answer.text = "pin " + std::to_string(pin) + (isHigh ? ": 1\n" : ": 0\n");
+        return SETTING_NONE;
     }
+    if (!number(words.word[2], 0, 1, &level)) return refuse(answer);
     pins_SetLevel(static_cast<uint32_t>(pin), level != 0);
     return settingAt(SETTING_LINES, pin);
 }
@@ -167,6 +172,13 @@ Setting talk(const Words& words, PanelAnswer& answer) {
     if (!oneOf(words.word[1], "off", "on", &on)) return refuse(answer);
     buttons_Talk(on);
     return SETTING_NONE;  // whoever starts a radio again has let go of it
+}
+
+Setting speak(const Words& words, PanelAnswer& answer) {
+    bool on;
+    if (!oneOf(words.word[1], "off", "on", &on)) return refuse(answer);
+    speechDetector_Speak(on);
+    return SETTING_NONE;
 }
 
 Setting ignition(const Words& words, PanelAnswer& answer) {
@@ -329,10 +341,12 @@ constexpr Command commands[] = {
     {"release", "N", 1, 1, release, "lets it go"},
     {"selector", "N", 1, 1, selector, "the rotary selector, 1 to 16"},
     {"switch", "N", 1, 1, setSwitch, "the switch, 1 to 3"},
-    {"line", "PIN 0|1", 2, 2, line, "the level at a pin, 0 to 63"},
+    {"line", "PIN [0|1]", 1, 2, line, "sets or shows a pin, 0 to 63; the connector has 32 to 39"},
+    {"speak", "on|off", 1, 1, speak, "somebody talks into the microphone, for hands-free keying"},
     {"talk", "on|off", 1, 1, talk, "the accessory's talk key"},
     {"ignition", "on|off", 1, 1, ignition, "the radio goes off and on with it"},
-    {"supply", "mV", 1, 1, supply, "0 to 30000; outside 5750 to 9000 the radio goes off"},
+    {"supply", "mV", 1, 1, supply,
+     "0 to 30000; outside 5750 to 9000 it is off until the ignition turns or a line wakes it"},
     {"knob", "N", 1, 1, knob, "turns the volume knob, 0 to 100"},
     {"temp", "C", 1, 1, temperature, "-40 to 120"},
     {"accessory", "in|out", 1, 1, accessory, "plugs one in"},

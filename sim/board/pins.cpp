@@ -97,6 +97,9 @@ void pins_SetLevel(uint32_t pin, bool high) {
 
 bool pins_Level(uint32_t pin) { return self.groups[pin / 16].level >> pin % 16 & 1; }
 bool pins_Driven(uint32_t pin) { return self.groups[pin / 16].driven >> pin % 16 & 1; }
+bool pins_Shown(uint32_t pin) {
+    return self.groups[pin / 16].direction >> pin % 16 & 1 ? pins_Driven(pin) : pins_Level(pin);
+}
 
 uint32_t pins_ControlPort() { return self.controlPort; }
 

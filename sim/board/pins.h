@@ -7,6 +7,7 @@ void pins_PowerOn();
 void pins_SetLevel(uint32_t pin, bool high);
 bool pins_Level(uint32_t pin);
 bool pins_Driven(uint32_t pin);  // as the firmware drives it
+bool pins_Shown(uint32_t pin);   // to a meter: what is driven at an output, else the level
 
 uint32_t pins_ControlPort();
 void pins_SetControlInput(uint32_t bit, bool high);

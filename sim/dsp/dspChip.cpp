@@ -13,6 +13,7 @@
 #include "sim/dsp/hearing.h"
 #include "sim/dsp/requests.h"
 #include "sim/dsp/sounds.h"
+#include "sim/dsp/speechDetector.h"
 #include "sim/dsp/voiceStore.h"
 #include "sim/dsp/wordModem.h"
 
@@ -143,7 +144,7 @@ constexpr CommandRow commands[] = {
     {114, "audio"},
     {115, "test value"},
     {116, "speech detector level"},
-    {117, "speech detector"},
+    {117, "speech detector", speechDetector_Restart},
     {118, "speech detector levels"},
     {119, "audio"},
     {120, "audio"},

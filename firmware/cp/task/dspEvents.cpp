@@ -10,6 +10,7 @@
 #include "cp/signalling/selcallSend.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/task/powerDown.h"
+#include "cp/transmit/voiceKey.h"
 #include "hal/board/boardId.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "hal/dsp/dspCommands.h"
@@ -89,6 +90,8 @@ void onPagingTone(const ToneChange& change) { toneSeq_ToneEvent(change.bits, cha
 void onPagingGap(const Be16& afterMs) { toneSeq_GapEvent(afterMs); }
 void onTonePlayed(const Be16&) { toneSeq_OnSegmentDone(); }
 void onSlotPlayed(const Be16&) { vaPlay_OnPlaybackEvent(); }
+void onSpeech(const Be16&) { dspDet_OnDetectStart(); }
+void onSpeechEnd(const Be16&) { dspDet_OnDetectEnd(); }
 void onToneBurst(const Be16&) { sibt_OnToneDetected(); }
 void onToneBurstEnd(const Be16&) { sibt_OnToneLost(); }
 
@@ -116,6 +119,8 @@ constexpr DspEventRow events[] = {
     cp_OnDspEvent<14, DSP_EVENT_ALWAYS, onSlotPlayed>,
     cp_OnDspEvent<15, DSP_EVENT_IN_SERVICE, onModemReady>,
     cp_OnDspEvent<16, DSP_EVENT_IN_SERVICE, onModemDone>,
+    cp_OnDspEvent<18, DSP_EVENT_IN_SERVICE, onSpeech>,
+    cp_OnDspEvent<19, DSP_EVENT_IN_SERVICE, onSpeechEnd>,
     cp_OnDspEvent<20, DSP_EVENT_CONVENTIONAL, onDialTonesSent>,
     cp_OnDspEvent<21, DSP_EVENT_CONVENTIONAL, onPagingTone>,
     cp_OnDspEvent<51, DSP_EVENT_CONVENTIONAL, onPagingGap>,

@@ -9,6 +9,7 @@
 #include "otap/transfer/otapEntity.h"
 #include "pers/core/modes.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
@@ -21,7 +22,6 @@
 namespace {
 
 constexpr uint32_t LONGEST_MS = 5000;
-constexpr uint32_t OUTPUT_RADIO_ON = 43;
 
 constinit struct {
     bool underway;
@@ -108,7 +108,7 @@ void storeByte(PersItem item, uint8_t value) {
 }
 
 void stopChannel() {
-    pers_PostRequest1c9c({.requestKind = 1, .function = OUTPUT_RADIO_ON, .origin = 3});
+    pers_PostRequest1c9c({.requestKind = 1, .function = OUTPUT_FN_RADIO_ON, .origin = 3});
     dataLink_CloseAll();
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_STOP, self.kind == POWER_DOWN_TO_STANDBY);
     sysman_EnterShutdownMode();

@@ -1,13 +1,27 @@
-// Hands-free keying: speech itself keys the transmitter. In the CP task, and half in PERS.
+// VOX (dspDet_): the DSP's speech detector presses the headset's PTT key. One half runs the
+// detector in the CP task, the other keeps the user's wish in PERS; they share nothing but
+// messages.
 #pragma once
+#include "cp/task/cpEvents.h"
 #include "pers/core/persEvents.h"
+#include "pers/interface/functionMessages.h"
 
+// In the CP task.
 void dspDet_Init();
 bool voiceKey_HandleMessage(const TaskMessageBody& body);
+void dspDet_OnDetectStart();
+void dspDet_OnDetectEnd();
 
 // In PERS.
 void dspDet_ResetFlags();
 void dspDet_RestoreAtStart();
+void dspDet_Enable(bool isKept);  // over a restart
+void dspDet_Disable();
+bool dspDet_IsEnabled();
 void dspDet_Suspend();  // somebody talks with a key
 void dspDet_Resume();
+void dspDet_OnLevelRange(const VoiceLevelRange& range);
+void dspDet_OnStatus(const VoiceDetectorReport& report);
+void dspDet_OnRequest(const DetectorRequest& request);
 void dspDet_OnRepeatTimer(const TalkKeyEnded& ended);  // a voice that was refused asks again
+void dspDet_PostIndication(bool speaks);

@@ -95,7 +95,7 @@ void audioRoute_RxSourceOn();
 void audioRoute_RxSourceOff();
 void audioRoute_RxSourceRoutesOn();  // of these two, only what the source type chooses
 void audioRoute_RxSourceRoutesOff();
-void audioRoute_TrunkOn();
+void audioRoute_TrunkOn();  // the microphone also goes to the speech detector
 void audioRoute_TrunkOff();
 
 void audioRoute_AltInputMode(uint32_t mode);  // 0 or 1

@@ -7,6 +7,7 @@
 #include "cp/task/cpMessages.h"
 #include "cp/task/powerDown.h"
 #include "cp/task/stunKill.h"
+#include "cp/transmit/voiceKey.h"
 #include "data/dataLink.h"
 #include "gps/reports/geoZone.h"
 #include "hal/controls/halMessages.h"
@@ -198,8 +199,8 @@ void onKeyPress(const KeyPressRecord& press) { smlog_WriteKeyPress(press.key, pr
 
 constexpr MsgRow messages[] = {
     on<TxTemperature::ID, onTemperature>,
-    notServed(VoiceLevelRange::ID),
-    notServed(VoiceDetectorReport::ID),
+    on<VoiceLevelRange::ID, dspDet_OnLevelRange>,
+    on<VoiceDetectorReport::ID, dspDet_OnStatus>,
     on<CP_TX_SENSE_ALARM, [] { tellState(RADIO_TX_SENSE_ALARM); }>,
     on<CP_TX_SENSE_ALARM_OVER, [] { tellState(RADIO_TX_SENSE_ALARM_OVER); }>,
     notServed(LinkPortReport::ID),
@@ -238,7 +239,7 @@ constexpr MsgRow messages[] = {
     on<AudioSetting::ID, onAudioSetting>,
     notServed(TalkRouteNotice::ID),
     on<KeyPressRecord::ID, onKeyPress>,
-    notServed(DetectorRequest::ID),
+    on<DetectorRequest::ID, dspDet_OnRequest>,
     on<StatusQuery::ID, pers_OnRadioStatusQuery>,
     on<MeasureControl::ID, pers_OnMeasureControl>,
     notServed(PositionRequest::ID),

@@ -183,7 +183,7 @@ uint32_t logTypeOf(uint16_t startMode, OperatingKind formerKind) {
 
 // --- What everybody hears of it
 
-// An emergency line that was held at switch-on: 1 calls for help at once, 2 silently.
+// The emergency line at switch-on: 0 calls for help, 1 does so silently, 2 is at rest.
 uint8_t heldLine(ModeStatus mode) {
     constexpr uint8_t ofState[] = {0, 1, 2, 0, 1};
     const uint32_t state = inFn_HoldState();

@@ -160,8 +160,8 @@ constexpr MsgRow messages[] = {
     on<CP_CALL_FLAG_CLEARED, fnReq_OnFunction4Cleared>,
     on<CP_CALL_FLAG_REFUSED, fnReq_OnFunction4Event>,
     on<ToneBurstReport::ID, cpSvcLink_OnEvent>,
-    notServed(CP_VOICE_BEGINS),
-    notServed(CP_VOICE_ENDS),
+    on<CP_VOICE_BEGINS, [] { dspDet_PostIndication(true); }>,
+    on<CP_VOICE_ENDS, [] { dspDet_PostIndication(false); }>,
     notServed(CP_TONE_SENDER_STOPPED),
 
     // Timers, and steps that modules leave for later.

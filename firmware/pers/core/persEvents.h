@@ -55,6 +55,8 @@ enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEv
     PERS_INBOX_HAS_ENTRIES = 0x281F,  // 1: it has
     PERS_CALL_QUEUING_ON = 0x2823,    // of a trunked system
     PERS_CALL_QUEUING_OFF = 0x2824,
+    PERS_ALARM_CALL = 0x2827,  // to the number of a trunked system; how often it will be repeated
+    PERS_DRIVER_PRESENT = 0x282D,  // 1: he is
     PERS_SCAN_STATE_QUERY = 0x282F,
     PERS_CALL_END = 0x2830,
     PERS_REMOTE_VOLUME_OFF = 0x2832,

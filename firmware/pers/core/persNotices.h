@@ -9,6 +9,7 @@ enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskE
     NOTICE_CONNECTION_ON_CHANNEL = 0x2C1E,
     NOTICE_STARTED = 0x2C2E,
     NOTICE_POWER_LIMITED = 0x2C31,
+    NOTICE_OUTSIDE_ALERT_TOGGLE = 0x2C32,
     NOTICE_CHANNEL_BUSY = 0x2C35,
     NOTICE_CHANNEL_FREE = 0x2C36,
     NOTICE_POSITION_BUSY = 0x2C39,  // a request for a frame came too soon
@@ -162,6 +163,20 @@ struct ChannelTonesNotice : PersMessage {
     uint16_t transmitTone;
     uint16_t receiveKind;
     uint16_t receiveTone;
+};
+
+struct RxCallNotice : PersMessage {
+    static constexpr uint16_t ID = 0x2C04;
+    uint32_t callType;
+    uint32_t callClass;
+    uint32_t channel;
+    uint16_t profile;
+};
+struct OutsideAlertRequest : PersMessage {
+    static constexpr uint16_t ID = 0x2C33;
+    uint32_t alertKind;
+    uint32_t value;
+    uint16_t profile;
 };
 
 struct MonitorLevelNotice : PersMessage {

@@ -15,6 +15,7 @@
 #include "pers/core/relayNotices.h"
 #include "pers/directory/dirEdit.h"
 #include "pers/directory/dirReq.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/directoryMessages.h"
@@ -79,6 +80,8 @@ void tellLists(const Notice& notice) {
     list_NotifyAll(notice);
 }
 
+void onMotion(const TaskEvent& event) { alarmMon_OnSensor(static_cast<MotionState>(event.value)); }
+
 constexpr MsgRow commonMessages[] = {
     on<ListOpenRequest::ID, listSvc_Open>,
     on<ListReadRequest::ID, listSvc_OnFetch>,
@@ -107,7 +110,7 @@ constexpr MsgRow commonMessages[] = {
     on<HeardUnitsNotice::ID, tellLists<HeardUnitsNotice>>,
     on<NOTICE_LISTS_5A, list_NotifyAll>,
     on<NOTICE_LISTS_5B, list_NotifyAll>,
-    notServed(NOTICE_MOTION),
+    on<NOTICE_MOTION, onMotion>,
 };
 void onCommon(const TaskMessageBody& body) { osMsg_Dispatch<commonMessages>(body); }
 

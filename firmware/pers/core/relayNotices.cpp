@@ -28,6 +28,7 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/lines/inputFunctions.h"
+#include "pers/lines/lineService.h"
 #include "pers/lists/list.h"
 #include "pers/lists/listSel.h"
 #include "pers/messages/dataLinkFe.h"
@@ -279,9 +280,7 @@ void restoreStartState() {
     if (radioSvc_ReadStunKillState(&disabled)) {
         return pers_PostFor(REQUESTER_UI, StunKillRestored{.state = disabled});
     }
-    if (const uint32_t line = inFn_HoldState()) {
-        pers_PostFor({3, 0}, EmergencyRequest{.code = static_cast<EmergencyRequestCode>(line)});
-    }
+    if (inFn_HoldIsActive()) pers_PostFor({3, 0}, EmergencyRequest{.code = inFn_HoldState()});
 }
 
 void onModeHandlerReady(const ModeHandlerReady& notice) {
@@ -299,6 +298,20 @@ void onModeHandlerReady(const ModeHandlerReady& notice) {
     posMemory_Start(trunked, true);
     dirLookup_BuildIndex();
 }
+
+// --- Alarms and lines
+
+void onTransmitter(const TransmitNotice& notice) {
+    if (notice.on <= 1) alarmMon_SetHold(notice.on == 1);
+}
+
+template <class Notice>
+void onCallEnded(const Notice& notice) {
+    alarmMon_OnActivityMessage(notice.value != 0);
+}
+
+void onLineOn(const LineOn& notice) { outPair_Sync(true, notice.senderUnit != 0); }
+void onLineOff(const LineOff& notice) { outPair_Sync(false, notice.senderUnit != 0); }
 
 void flushActivity() {
     if (self.activityWaits != 0) actRep_Report(self.activityWaits);
@@ -327,7 +340,8 @@ void onScanMembersChanged(const ScanMembersChanged& notice) {
 
 void onEmergencyNotice(const EmergencyNotice& notice) {
     listSel_SetNetworkMode(notice);
-    sysman_OnUnserved(notice);  // by the alarms and the service level
+    alarmMon_OnEmergencyNotice(notice);
+    inFn_ReminderArm();  // it hasn't run during the emergency
 }
 
 constexpr MsgRow commonActions[] = {
@@ -336,36 +350,37 @@ constexpr MsgRow commonActions[] = {
     on<CP_SUPPLY_EMPTY, switchOff>,
     on<ActivityNotice::ID, inFn_ReminderArm>,
     notServed(DialAnswer::ID),
-    notServed(AlarmState::ID),
-    notServed(AlarmEnable::ID),
-    notServed(TransmitNotice::ID),
+    on<AlarmState::ID, alarmMon_OnActivityState>,
+    on<AlarmEnable::ID, alarmMon_OnEnableMessage>,
+    on<TransmitNotice::ID, onTransmitter>,
     on<CallProgress::ID, onChannelProgress>,
-    notServed(EmergencyChannelNotice::ID),
+    on<EmergencyChannelNotice::ID, alarmMon_OnEmergencyChannel>,
     on<EmergencyNotice::ID, onEmergencyNotice>,
     on<AlertDone::ID, alertQ_Completed>,
     on<ScanResult::ID, onScanResult>,
     on<ScanMembersChanged::ID, onScanMembersChanged>,
+    on<KeyPress::ID, alarmMon_OnSignOfLife>,
+    on<TalkRequest::ID, alarmMon_OnSignOfLife>,
     on<PausableTimerRequest::ID, ptmr_OnRequest>,
-    notServed(AlarmRequest::ID),
+    on<AlarmRequest::ID, alarmMon_OnRequest>,
     on<PERS_ALERT_NEXT, alertQ_StartNext>,
-    notServed(PERS_ALARM_TIMER),
-    notServed(PERS_MOTION_TICK),
-    notServed(PERS_INPUT_REMINDER),
+    on<PERS_ALARM_TIMER, alarmMon_OnInactivityTimer>,
+    on<PERS_MOTION_TICK, alarmMon_OnMotionTick>,
+    on<PERS_INPUT_REMINDER, inFn_ReminderExpired>,
     on<PERS_ACTIVITY_REPORT, flushActivity>,
     notServed(PERS_SERVICE_MODE_1),
     notServed(PERS_SERVICE_MODE_OTHER),
-    notServed(CallNoticeA::ID),
-    notServed(ServiceFlagsNotice::ID),
-    notServed(CallNoticeB::ID),
+    on<CallNoticeA::ID, onCallEnded<CallNoticeA>>,
+    on<ServiceFlagsNotice::ID, onCallEnded<ServiceFlagsNotice>>,
+    on<CallNoticeB::ID, onCallEnded<CallNoticeB>>,
     on<ModeHandlerReady::ID, onModeHandlerReady>,
     on<ModeStatusNotice::ID, onModeStatus>,
     on<ModeChange::ID, onModeChange>,
     on<NOTICE_POWER_LIMITED, [] { self.indicatesLowPower = true; }>,
-    notServed(LineOn::ID),
-    notServed(LineOff::ID),
-    notServed(NOTICE_FUNCTIONS_LISTED),
+    on<LineOn::ID, onLineOn>,
+    on<LineOff::ID, onLineOff>,
     notServed(0x2C40),
-    notServed(NOTICE_MOTION_TIMER),
+    on<NOTICE_MOTION_TIMER, alarmMon_OnSensorTimer>,
 };
 
 }  // namespace

@@ -1,5 +1,26 @@
-// Alarms of somebody who works alone: no motion, no activity.
+// Man-down and lone worker (alarmMon_): a radio that lies, or whose user gives no sign of life,
+// warns and then calls for help. Table manDown says how. In the task PERS.
 #pragma once
-#include <cstdint>
+#include "cp/task/cpEvents.h"
+#include "pers/interface/emergencyMessages.h"
 
-void alarmMon_Configure(bool trunked, bool always);
+// The first says that a trunked call answers each alarm; the second chooses the table's record.
+void alarmMon_Configure(bool callsAnswer, bool isTrunked);
+// Whether the trunked system has an emergency call. Without the query it has none.
+void alarmMon_SetTrunkedQuery(bool (*hasEmergency)());
+bool alarmMon_IsMonitoring();
+
+void alarmMon_OnSensor(MotionState state);
+void alarmMon_OnSignOfLife();
+void alarmMon_OnActivityState(const AlarmState& message);
+void alarmMon_OnEnableMessage(const AlarmEnable& message);
+void alarmMon_OnRequest(const AlarmRequest& request);
+void alarmMon_SetHold(bool isHeld);  // an alarm waits while the radio transmits
+
+void alarmMon_OnEmergencyChannel(const EmergencyChannelNotice& notice);
+void alarmMon_OnEmergencyNotice(const EmergencyNotice& notice);
+void alarmMon_OnActivityMessage(bool hasFailed);  // a trunked call has ended, perhaps the alarm's
+
+void alarmMon_OnSensorTimer();
+void alarmMon_OnInactivityTimer();
+void alarmMon_OnMotionTick();

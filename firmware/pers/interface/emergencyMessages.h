@@ -1,6 +1,7 @@
 // Messages of PERS: emergency, man-down and lone-worker alarms.
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "pers/interface/trunkMessages.h"
 
 struct MotionConfig : PersMessage {
     static constexpr uint16_t ID = 0x2843;
@@ -14,6 +15,7 @@ enum EmergencyRequestCode : uint32_t {
     EMERGENCY_SILENT,
     EMERGENCY_CANCEL,
     EMERGENCY_START,
+    EMERGENCY_START_SILENT,
 };
 struct EmergencyRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C88;
@@ -30,21 +32,78 @@ struct EmergencyNotice : PersMessage {
     uint8_t flag;
     uint32_t word;
 };
+
+// --- Man-down and lone worker
+
+enum AlarmTimer : uint32_t {  // among the timers that the user sees
+    ALARM_TIMER_LYING = 1,
+    ALARM_TIMER_INACTIVE,
+    ALARM_TIMER_WARNING,
+    ALARM_TIMER_REPEAT,
+};
+
+enum AlarmUserState : uint32_t {
+    ALARM_USER_IS_THERE,
+    ALARM_USER_RESTS
+};  // until he is there again
 struct AlarmState : PersMessage {
     static constexpr uint16_t ID = 0x1C5D;
-    uint32_t code;
+    AlarmUserState code;
 };
 struct AlarmEnable : PersMessage {
     static constexpr uint16_t ID = 0x1C5E;
     uint8_t enabled;
+    uint32_t code;  // comes back in the answer. 0: the user asks; 2: a location zone
+};
+enum AlarmResult : uint32_t {
+    ALARM_IS_OFF,
+    ALARM_IS_ON,
+    ALARM_IS_BUSY,
+    ALARM_IS_FIXED,  // by the personality
+    ALARM_IS_NOT_FOR_CHANNEL,
+    ALARM_CHANNEL_ALLOWS,
+    ALARM_CHANNEL_FORBIDS,
+};
+struct AlarmAnswer : PersMessage {
+    static constexpr uint16_t ID = 0x1C60;
+    AlarmResult result;
     uint32_t code;
 };
-struct AlarmRequest : PersMessage {
+
+enum AlarmPhase : uint32_t {
+    ALARM_IDLE,
+    ALARM_WATCHING,  // its time runs
+    ALARM_WARNING,
+    ALARM_RAISED,
+    ALARM_REPEATS,    // soon: it hasn't got through
+    ALARM_SUSPENDED,  // by an emergency
+    ALARM_STOPPED,
+    ALARM_NOT_ALLOWED,  // on this channel
+};
+struct AlarmPhaseNotice : PersMessage {  // the later one of man-down and lone worker
+    static constexpr uint16_t ID = 0x1C62;
+    AlarmPhase phase;
+};
+struct AlarmSetup : PersMessage {  // as in table manDown
+    static constexpr uint16_t ID = 0x1C63;
+    uint32_t feature;
+    uint32_t machines;
+    uint32_t action;
+    uint32_t inactiveMs;
+    bool statusFlagA;
+    bool isEnabled;
+    bool statusFlagB;
+    AlarmPhase formerPhase;  // before this start
+};
+
+enum AlarmRequestKind : uint32_t { ALARM_SWITCH_ON, ALARM_SWITCH_OFF, ALARM_TELL_STATUS };
+enum AlarmAskedBy : uint32_t { ALARM_ASKED_BY_MPT1327, ALARM_ASKED_BY_DMR, ALARM_ASKED_ON_CHANNEL };
+struct AlarmRequest : PersMessage {  // of a dispatcher, over the air
     static constexpr uint16_t ID = 0x1D8F;
-    uint32_t requestKind;
-    uint32_t subKind;
-    uint32_t words[2];
+    AlarmRequestKind requestKind;
+    AlarmAskedBy system;
+    TrunkAddressParts trunkAddress;
     uint32_t address;
-    uint16_t values[2];
+    uint16_t values[2];  // the status to answer with: while it watches, and else
     uint16_t channel;
 };

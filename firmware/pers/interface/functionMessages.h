@@ -64,10 +64,25 @@ struct FunctionKeyRequest : PersMessage {  // does what a programmable key with 
     static constexpr uint16_t ID = 0x1D21;
     uint32_t keyFunction;
 };
-struct DetectorRequest : PersMessage {  // of those who talk hands-free
+enum DetectorOperation : uint32_t {
+    DETECTOR_ASK_LEVEL,
+    DETECTOR_SET_LEVEL,
+    DETECTOR_ASK_ENABLED,
+    DETECTOR_SWITCH,
+};
+struct DetectorRequest : PersMessage {  // of those who talk hands-free (VOX)
     static constexpr uint16_t ID = 0x1CD1;
-    uint32_t operation;
+    DetectorOperation operation;
     uint16_t value;
+};
+struct DetectorNotice : PersMessage {
+    static constexpr uint16_t ID = 0x1CD2;
+    DetectorOperation operation;
+    bool flag;  // it is on; of a level: it is known
+    uint16_t sensitivity;
+    uint16_t lowest;
+    uint16_t highest;
+    uint16_t step;
 };
 
 // The radio's outputs, by function.

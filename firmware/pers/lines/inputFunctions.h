@@ -1,12 +1,26 @@
-// What the radio's input lines do.
+// What the radio's input lines do (inFn_): PTT, the emergency button, presence, channel choice and
+// status bits. In the task PERS.
 #pragma once
-#include <cstdint>
+#include "pers/core/persEvents.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/lineMessages.h"
 
-void inFn_Start();
+void inFn_Init();
+void inFn_Start();  // the radio has its channel
+// False: what the line says when the radio starts is no wish of anybody's.
+bool inFn_CountsAtStart(InputFunction function);
+void inFn_Dispatch(const InputFunctionEvent& event);
 bool inFn_RestartSelection();  // true: the lines have chosen the channel
-// An emergency line that was active at switch-on, 0: none.
-uint32_t inFn_HoldState();
 
-// The user is reminded when nobody has used the radio for long.
+// The emergency line. It is active from its request on, or from switch-on if it was held then.
+bool inFn_HoldIsActive();
+EmergencyRequestCode inFn_HoldState();  // what it has asked for last; at rest a cancel
+void inFn_HoldOverride();               // an emergency runs, whoever began it: a press cancels it
+void inFn_HoldRelease();                // it is over
+
+bool inFn_IsDriverPresent();  // INPUT_FN_PRESENCE_2 is active
+
+// A radio that nobody has used for long warns, and goes off.
 void inFn_ReminderLoad();
 void inFn_ReminderArm();
+void inFn_ReminderExpired();

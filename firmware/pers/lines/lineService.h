@@ -1,11 +1,27 @@
-// The radio's lines, with the functions that the configuration gives them.
+// The accessory lines (GPIO; ioFn_), with the functions that table ioLine gives them. The radio
+// calls them by their system ids, 18 to 39. In the task PERS.
 #pragma once
-#include "platform/osMsg.h"
+#include "pers/interface/lineMessages.h"
+
+constexpr Requester REQUESTER_LINES = {6, 1};
 
 void ioFn_Init();
+// Once the radio has its channel: each input is looked at, and followed from then on.
+void ioFn_StartInputs();
 void ioFn_OnPersMessage(const TaskMessageBody& body);
 
-// Lines 18 to 39: how often each has changed. The hook runs with every change, in any task.
-void ioFn_NoteChange(uint32_t systemLine);
-uint32_t ioFn_ChangeCount(uint32_t systemLine);
-void ioFn_PostSetChangeHook(void (*hook)());
+struct InputLine {
+    uint32_t id;  // 0: no line has the function
+    uint16_t parameter;
+    bool isActive;
+};
+InputLine ioFn_FindLineByFunction(InputFunction function);  // the first one
+bool ioFn_IsInputActive(uint32_t id);                       // false also of what is no input
+
+// How often each line has changed. The hook runs with every change.
+void ioFn_NoteChange(uint32_t id);
+uint32_t ioFn_ChangeCount(uint32_t id);
+void ioFn_PostSetChangeHook(void (*hook)());  // any task
+
+// The board's lines 14 and 20 switch an outside speaker's amplifier together.
+void outPair_Sync(bool isWanted, bool argument);

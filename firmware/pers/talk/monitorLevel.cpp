@@ -11,6 +11,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
@@ -186,7 +187,6 @@ ChannelLevelState firstState(uint16_t profile) {
 
 // With the first profile the radio has started.
 void chanLevel_Evaluate(uint16_t profile) {
-    constexpr uint32_t FUNCTION_ON_CHANNEL = 43;
     self.evaluated = true;
     stopTimer();
     loadTimerSettings(profile);
@@ -199,7 +199,7 @@ void chanLevel_Evaluate(uint16_t profile) {
     convSig_SetPersValue(self.level);
     chanLevel_Report();
     if (self.level == 0) osMsg_SendEvent(TASK_ID_PERS, PERS_MONITOR_OFF);
-    pers_PostRequest1c9c({.function = FUNCTION_ON_CHANNEL, .active = 1});
+    pers_PostRequest1c9c({.function = OUTPUT_FN_RADIO_ON, .active = 1});
     sysman_SendModeIndexNotice();
 }
 

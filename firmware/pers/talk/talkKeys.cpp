@@ -19,6 +19,7 @@
 #include "pers/directory/dirReq.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/messages/sendJob.h"
 #include "pers/talk/keyToAir.h"
 #include "pers/talk/monitorLevel.h"
@@ -36,7 +37,6 @@ enum KeyAction : uint32_t {  // another value: the key does nothing
     KEY_TAKES_CALL = 1,      // a call that is shown is over when somebody talks
     KEY_LEAVES_CALL = 2,
 };
-enum KeyOutput : uint32_t { OUTPUT_ON_HOOK = 11, OUTPUT_KEY = 12, OUTPUT_KEYS_BLOCKED = 30 };
 enum KeyEnd : uint32_t { KEY_ALLOWED, KEY_REFUSED, KEY_REFUSED_FOR_EMERGENCY = 6 };
 
 enum KeyState : uint8_t {
@@ -85,7 +85,7 @@ bool isBusy(const Key& key) { return key.state != KEY_IDLE; }
 bool isDown(const Key& key) { return key.pressed || key.isKept; }
 bool awaitsChannel(const Key& key) { return key.state == KEY_AWAITS_CHANNEL; }
 
-void setOutput(KeyOutput output, bool on) {
+void setOutput(OutputFunction output, bool on) {
     pers_PostRequest1c9c({.requestKind = 1, .function = output, .active = on, .origin = 3});
 }
 
@@ -324,7 +324,7 @@ void linkSlot_Request(const TransmitKey& request) {
         key.kept = request;
         return;
     }
-    if (setting(key, transmitKey_output12)) setOutput(OUTPUT_KEY, true);
+    if (setting(key, transmitKey_output12)) setOutput(OUTPUT_FN_TALK_KEY, true);
     if (!othersTalk) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
     if (isBusy(key)) return;
     key.channel = radioSvc_QueryProviderValue16();
@@ -354,7 +354,7 @@ void release(Key& key) {
     linkSlot_Terminate(key);
     if (std::ranges::none_of(self.keys, isDown)) tellUse(key, KEY_FREE);
     if (wasKept) return;
-    if (setting(key, transmitKey_output12)) setOutput(OUTPUT_KEY, false);
+    if (setting(key, transmitKey_output12)) setOutput(OUTPUT_FN_TALK_KEY, false);
     if (!linkSlot_AnyBusy()) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_ENDED);
 }
 
@@ -391,7 +391,7 @@ void onHook(bool on) {
     const bool opens =
         !on && pers_GetSelectedItem(&profile) && paramDb_ReadField(profile_opensSquelch, profile);
     chanLevel_Step(opens ? MONITOR_PROFILE_OPENS : MONITOR_PROFILE_CLOSES);
-    setOutput(OUTPUT_ON_HOOK, !on);
+    setOutput(OUTPUT_FN_ON_HOOK, !on);
 }
 
 void defer(bool on, bool replays) {
@@ -406,7 +406,7 @@ void showBlocked() {
     const bool shown = std::ranges::any_of(self.keys, [](const Key& key) {
         return isBlocked(key) && setting(key, transmitKey_output30) != 0;
     });
-    if (std::exchange(self.showsBlocked, shown) != shown) setOutput(OUTPUT_KEYS_BLOCKED, shown);
+    if (std::exchange(self.showsBlocked, shown) != shown) setOutput(OUTPUT_FN_KEYS_BLOCKED, shown);
 }
 
 void block(Key& key) {

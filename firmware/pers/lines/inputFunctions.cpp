@@ -1,0 +1,384 @@
+#include "pers/lines/inputFunctions.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <iterator>
+
+#include "cp/speaker/speakerDemand.h"
+#include "cp/task/cpMessages.h"
+#include "cp/task/stunKill.h"
+#include "pers/core/modes.h"
+#include "pers/core/relayNotices.h"
+#include "pers/core/serialReports.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/lines/alertPattern.h"
+#include "pers/lines/lineService.h"
+#include "pers/lines/outputFunctions.h"
+#include "pers/lines/selectionLines.h"
+#include "pers/lists/listSel.h"
+#include "platform/osBoot.h"
+#include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
+#include "storage/config/paramLinks.h"
+
+namespace {
+
+constexpr int ERROR_EMERGENCY_PARAMETER = 219, ERROR_FUNCTION = 323;
+constexpr uint32_t EMERGENCY_HELD_MS = 500;
+constexpr uint32_t WARNING_MS = 10'000;
+
+struct TalkLine {
+    bool isHeld;
+    bool hasKeyed;  // its press is told, and no release yet
+    SoftTimer* releaseDelay;
+    SoftTimer* limit;
+};
+
+enum Presence : uint8_t { PRESENCE_NO_LINE, PRESENCE_ACTIVE, PRESENCE_INACTIVE };
+
+constinit struct {
+    TalkLine talk[2];
+    struct {
+        bool isLatched;
+        bool isOverridden;  // from the first emergency on, its own word counts
+        bool runs;
+        EmergencyRequestCode wanted;
+        EmergencyRequestCode told = EMERGENCY_CANCEL;
+        SoftTimer* held;
+        bool isPressed;
+    } emergency;
+    Presence presence[2];
+    struct {
+        uint32_t periodMs;  // 0: never
+        bool hasWarned;
+        SoftTimer* timer;
+    } reminder;
+    uint8_t statusSeen;
+    uint8_t status;
+} self{};
+
+bool isOneOf(uint32_t value, std::initializer_list<uint32_t> values) {
+    return std::ranges::find(values, value) != values.end();
+}
+
+// --- PTT
+
+void key(TalkLine& line, bool isPressed) {
+    if (line.hasKeyed == isPressed) return;
+    line.hasKeyed = isPressed;
+    if (!isPressed) osTimer_Stop(line.limit);
+    const TalkSource source = &line == self.talk ? TALK_SOURCE_ACCESSORY : TALK_SOURCE_HEADSET;
+    pers_Post(TalkRequest{.released = !isPressed, .source = source});
+}
+
+template <size_t Line>
+void onReleaseDelay() {
+    TalkLine& line = self.talk[Line];
+    if (!line.isHeld && !osTimer_IsRunning(line.releaseDelay)) key(line, false);
+}
+
+template <size_t Line>
+void onTalkLimit() {
+    if (!osTimer_IsRunning(self.talk[Line].limit)) key(self.talk[Line], false);
+}
+
+template <size_t Line>
+void startTalkLine() {
+    self.talk[Line] = {
+        .releaseDelay =
+            osTimer_CreateFunction([] { osMsg_Call<onReleaseDelay<Line>>(TASK_ID_PERS); }),
+        .limit = osTimer_CreateFunction([] { osMsg_Call<onTalkLimit<Line>>(TASK_ID_PERS); }),
+    };
+}
+
+void onTalk(const InputFunctionEvent& event) {
+    const auto [limitSeconds, releaseDelayMs] = event.parameters;
+    TalkLine& line = self.talk[event.function - INPUT_FN_TALK_1];
+    line.isHeld = event.active;
+    if (event.active) {
+        if (!line.hasKeyed && limitSeconds != 0) osTimer_Start(line.limit, limitSeconds * 1000u);
+        key(line, true);
+    } else if (releaseDelayMs != 0) {
+        osTimer_Start(line.releaseDelay, releaseDelayMs);
+    } else {
+        key(line, false);
+    }
+}
+
+// --- The emergency button
+
+enum EmergencyLineKind : uint16_t { LINE_STARTS, LINE_STARTS_SILENT, LINE_CANCELS };
+
+void onEmergencyHeld() {
+    auto& line = self.emergency;
+    if (!line.isPressed || osTimer_IsRunning(line.held)) return;
+    line.isPressed = false;
+    // Also after a request that was refused, the press after the next one starts again.
+    line.isLatched = line.wanted != EMERGENCY_CANCEL;
+    line.told = line.wanted;
+    pers_PostFor(REQUESTER_LINES, EmergencyRequest{.code = line.told});
+}
+
+// False: the press asks for nothing.
+bool chooseEmergencyRequest(uint16_t lineKind, bool alsoCancels) {
+    EmergencyRequestCode& wanted = self.emergency.wanted;
+    switch (lineKind) {
+        case LINE_STARTS:
+            if (inFn_HoldIsActive()) {
+                wanted = EMERGENCY_CANCEL;
+                return alsoCancels;
+            }
+            wanted = alsoCancels ? EMERGENCY_TOGGLE : EMERGENCY_START;
+            return true;
+        case LINE_STARTS_SILENT:
+            wanted = EMERGENCY_START_SILENT;
+            return self.emergency.told != EMERGENCY_START_SILENT;
+        case LINE_CANCELS:
+            wanted = EMERGENCY_CANCEL;
+            return true;
+    }
+    sysErr_Record(ERROR_EMERGENCY_PARAMETER, lineKind);
+    wanted = EMERGENCY_TOGGLE;
+    return true;
+}
+
+void onEmergency(const InputFunctionEvent& event) {
+    auto& line = self.emergency;
+    line.isPressed =
+        event.active && chooseEmergencyRequest(event.parameters[0], event.parameters[1] != 0);
+    osTimer_Stop(line.held);
+    if (line.isPressed) osTimer_Start(line.held, EMERGENCY_HELD_MS);
+}
+
+void startEmergencyLine() {
+    auto& emergency = self.emergency;
+    emergency.held = osTimer_CreateFunction([] { osMsg_Call<onEmergencyHeld>(TASK_ID_PERS); });
+    const InputLine line = ioFn_FindLineByFunction(INPUT_FN_EMERGENCY);
+    emergency.isLatched = line.isActive;
+    if (line.isActive && line.parameter == LINE_STARTS) emergency.told = EMERGENCY_TOGGLE;
+    if (line.isActive && line.parameter == LINE_STARTS_SILENT)
+        emergency.told = EMERGENCY_START_SILENT;
+}
+
+// --- Presence
+
+Presence& presenceOf(uint32_t function) { return self.presence[function - INPUT_FN_PRESENCE_1]; }
+bool isAnyPresent() {
+    return self.presence[0] == PRESENCE_ACTIVE || self.presence[1] == PRESENCE_ACTIVE;
+}
+
+void onPresence(const InputFunctionEvent& event) {
+    presenceOf(event.function) = event.active ? PRESENCE_ACTIVE : PRESENCE_INACTIVE;
+    if (event.function == INPUT_FN_PRESENCE_2) {
+        osMsg_SendEvent(TASK_ID_PERS, PERS_DRIVER_PRESENT, event.active);
+        alert_AbortIf(event.active);
+    }
+    sysman_SerialReports().progress(PROGRESS_ENTRY_SELECTED, presenceOf(INPUT_FN_PRESENCE_2),
+                                    presenceOf(INPUT_FN_PRESENCE_1));
+    // With a reminder, the activity that every input reports lets its time begin.
+    if (isAnyPresent() || inFn_HoldIsActive() || self.reminder.periodMs != 0) return;
+    pers_Post(PowerDownRequest{.reason = POWER_DOWN_INACTIVE});
+}
+
+bool mayRemind() {
+    return self.reminder.periodMs != 0 && !listSel_IsOtherNetworkMode() && !isAnyPresent();
+}
+
+// --- What only goes on to others
+
+void forward(const InputFunctionEvent& event) {
+    osMsg_Send(TASK_ID_PERS,
+               InputFunctionRequest{.function = event.function,
+                                    .active = event.active,
+                                    .parameters = {event.parameters[0], event.parameters[1]}});
+}
+
+void tellUserInterface(const InputFunctionEvent& event) {
+    pers_PostFor(REQUESTER_LINES, InputNotice{.function = event.function,
+                                              .active = event.active != 0,
+                                              .parameter = event.parameters[0]});
+}
+
+void tellKeys(const InputFunctionEvent& event) {
+    constexpr uint32_t NO_KEY = 3;
+    const bool bars = event.function == INPUT_FN_KEYS_BARRED;
+    pers_PostRequest1c71({.keyKind = bars ? TRANSMIT_KEYS_BARRED : TRANSMIT_KEY_AUDIO,
+                          .pressed = event.active,
+                          .source = NO_KEY,
+                          .unit = baseLib_OwnUnitAddress()});
+}
+
+template <class Force>
+void forceSpeaker(const InputFunctionEvent& event) {
+    constexpr Requester FROM = {REQUESTER_LINES.unit, 0};
+    pers_PostFor(FROM, SpeakerLineNotice{.forcesOn = event.function == INPUT_FN_SPEAKER_ON,
+                                         .active = event.active != 0});
+    Force force{.forced = event.active};
+    force.senderUnit = FROM.unit;
+    force.receiverUnit = baseLib_OwnUnitAddress();
+    osMsg_Send(TASK_ID_CP, force);
+}
+
+// The first four bits have two functions each.
+void onStatusBit(const InputFunctionEvent& event) {
+    const uint32_t place = event.function - INPUT_FN_STATUS_FIRST;
+    const uint32_t bit = place < 4 ? place : place - 4;
+    const auto mask = static_cast<uint8_t>(1 << bit);
+    const uint8_t before = self.status;
+    self.status = event.active ? before | mask : before & ~mask;
+    if (!(self.statusSeen & mask)) {
+        self.statusSeen |= mask;
+        cp_NotifyListeners(0, 0, self.status);
+    } else if (self.status != before) {
+        cp_NotifyListeners(static_cast<uint8_t>(bit + 1), event.active, self.status);
+    }
+}
+
+// --- The table
+
+enum Gate : uint8_t {
+    GATE_OPEN,
+    GATE_KILL = 1,
+    GATE_STUN = 2,
+    GATE_MUTE = 4,  // the user has muted the radio
+    GATE_USUAL = GATE_KILL | GATE_MUTE,
+    GATE_DISABLED = GATE_KILL | GATE_STUN,
+    GATE_ALL = GATE_KILL | GATE_STUN | GATE_MUTE,
+};
+
+struct FunctionRow {
+    uint8_t first;  // it holds up to the next row
+    Gate closedBy;
+    void (*run)(const InputFunctionEvent& event);  // null: it is activity, and no more
+};
+constexpr FunctionRow functions[] = {
+    {INPUT_FN_NONE, GATE_USUAL},
+    {INPUT_FN_PRESENCE_1, GATE_OPEN, onPresence},
+    {3, GATE_ALL, forward},
+    {INPUT_FN_EMERGENCY, GATE_DISABLED, onEmergency},
+    {5, GATE_ALL, forward},
+    {6, GATE_USUAL, forward},
+    {9, GATE_USUAL, tellUserInterface},
+    {17, GATE_USUAL},
+    {INPUT_FN_TALK_1, GATE_ALL, onTalk},
+    {INPUT_FN_OWN_SPEAKER, GATE_USUAL, tellKeys},
+    {INPUT_FN_CHANNEL_DOWN, GATE_USUAL, chStep_OnDown},
+    {INPUT_FN_CHANNEL_UP, GATE_USUAL, chStep_OnUp},
+    {INPUT_FN_23, GATE_USUAL, forward},
+    {INPUT_FN_CHANNEL_RECALL, GATE_USUAL, chStep_OnRecall},
+    {INPUT_FN_SELECTOR_FIRST, GATE_USUAL, selLine_OnInput},
+    {INPUT_FN_KEYS_BARRED, GATE_USUAL, tellKeys},
+    {INPUT_FN_SPEAKER_ON, GATE_USUAL, forceSpeaker<SpeakerForceOn>},
+    {INPUT_FN_SPEAKER_OFF, GATE_USUAL, forceSpeaker<SpeakerForceOff>},
+    {INPUT_FN_CTS, GATE_KILL},
+    {34, GATE_DISABLED, forward},
+    {35, GATE_DISABLED},
+    {36, GATE_USUAL, forward},
+    {38, GATE_USUAL, tellUserInterface},
+    {39, GATE_USUAL},
+    {40, GATE_ALL},
+    {41, GATE_USUAL},
+    {43, GATE_ALL},
+    {44, GATE_USUAL, tellUserInterface},
+    {48, GATE_USUAL},
+    {INPUT_FN_STATUS_FIRST, GATE_USUAL, onStatusBit},
+    {63, GATE_USUAL},
+};
+static_assert(table_IsSortedBy(&FunctionRow::first, functions));
+
+bool isClosed(Gate gate) {
+    return (gate & GATE_KILL && radioSvc_IsKilled()) ||
+           (gate & GATE_STUN && radioSvc_IsStunnedOrKilled()) ||
+           (gate & GATE_MUTE && dbGet_FlagB());
+}
+
+}  // namespace
+
+void inFn_Init() {
+    startTalkLine<0>();
+    startTalkLine<1>();
+    startEmergencyLine();
+    for (const InputFunction function : {INPUT_FN_PRESENCE_1, INPUT_FN_PRESENCE_2}) {
+        const InputLine line = ioFn_FindLineByFunction(function);
+        if (line.id != 0)
+            presenceOf(function) = line.isActive ? PRESENCE_ACTIVE : PRESENCE_INACTIVE;
+    }
+    self.reminder.timer = osTimer_CreateEventForTask(PERS_INPUT_REMINDER, TASK_ID_PERS);
+}
+
+void inFn_Start() {
+    outFn_AnnounceRemoteOutput();
+    ioFn_StartInputs();
+    if (!sysman_IsNormalOperation()) return;
+    if (dbGet_ReadItem61()) alert_Activate(false);
+    if (const InputLine line = ioFn_FindLineByFunction(INPUT_FN_23); line.isActive) {
+        forward({.function = INPUT_FN_23, .active = 1, .parameters = {line.parameter}});
+    }
+}
+
+bool inFn_CountsAtStart(InputFunction function) {
+    if (isOneOf(function, {INPUT_FN_PRESENCE_1, INPUT_FN_PRESENCE_2})) {
+        return !osTask_BootFlagM() && !inFn_HoldIsActive();
+    }
+    if (function == INPUT_FN_EMERGENCY) return !inFn_HoldIsActive();
+    const bool choosesChannel = function >= INPUT_FN_23 && function < INPUT_FN_KEYS_BARRED;
+    return !choosesChannel && !isOneOf(function, {3, 5, INPUT_FN_TALK_1, INPUT_FN_TALK_2, 41, 43});
+}
+
+void inFn_Dispatch(const InputFunctionEvent& event) {
+    if (event.function >= INPUT_FN_COUNT)
+        return (void)sysErr_Record(ERROR_FUNCTION, event.function);
+    const FunctionRow& row =
+        *std::prev(std::ranges::upper_bound(functions, event.function, {}, &FunctionRow::first));
+    if (isClosed(row.closedBy)) {
+        // A key that went down before the radio was disabled would stay down for ever.
+        if (row.run == onTalk && !event.active) onTalk(event);
+        return;
+    }
+    if (row.run != nullptr) row.run(event);
+    actRep_ReportActivity();
+}
+
+bool inFn_RestartSelection() { return chStep_RecallIfActive() || selLine_Restart(); }
+
+bool inFn_HoldIsActive() {
+    return self.emergency.isOverridden ? self.emergency.runs : self.emergency.isLatched;
+}
+
+EmergencyRequestCode inFn_HoldState() { return self.emergency.told; }
+
+void inFn_HoldOverride() { self.emergency.isOverridden = self.emergency.runs = true; }
+
+void inFn_HoldRelease() {
+    auto& emergency = self.emergency;
+    emergency.runs = false;
+    emergency.told = EMERGENCY_CANCEL;
+    if (!ioFn_FindLineByFunction(INPUT_FN_EMERGENCY).isActive) emergency.isLatched = false;
+}
+
+bool inFn_IsDriverPresent() { return presenceOf(INPUT_FN_PRESENCE_2) == PRESENCE_ACTIVE; }
+
+void inFn_ReminderLoad() {
+    const uint32_t minutes = paramDb_ReadOr(radio_idleMinutes, 0, 0);
+    self.reminder.periodMs = minutes != 0 ? minutes * 60'000 - WARNING_MS : 0;
+    inFn_ReminderArm();
+}
+
+void inFn_ReminderArm() {
+    if (!mayRemind()) return;
+    self.reminder.hasWarned = false;
+    osTimer_Start(self.reminder.timer, self.reminder.periodMs);
+}
+
+void inFn_ReminderExpired() {
+    auto& reminder = self.reminder;
+    if (!mayRemind() || osTimer_IsRunning(reminder.timer)) return;
+    if (!reminder.hasWarned) {
+        reminder.hasWarned = true;
+        pers_Post(PowerDownWarning{.warns = 1, .flag = 1});
+        return osTimer_Start(reminder.timer, WARNING_MS);
+    }
+    const bool awaitsDriver = presenceOf(INPUT_FN_PRESENCE_2) == PRESENCE_INACTIVE;
+    pers_Post(PowerDownRequest{.reason = awaitsDriver ? POWER_DOWN_INACTIVE : POWER_DOWN_USER});
+}

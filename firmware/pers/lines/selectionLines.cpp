@@ -1,0 +1,164 @@
+#include "pers/lines/selectionLines.h"
+
+#include "cp/task/keyedRecord.h"
+#include "pers/channel/userChannel.h"
+#include "pers/core/modes.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/lines/lineService.h"
+#include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr uint32_t STEADY_MS = 200;
+constexpr uint16_t CODE_LINES = 5;
+constexpr int ERROR_NO_CHANNEL = 176, ERROR_CODE_KIND = 281;
+
+constinit struct {
+    uint8_t code;
+    bool isPending;
+    bool isHeld;
+    bool isSuspended;
+    SoftTimer* steady;
+} self{};
+
+bool canBeChosen(uint16_t entry) {
+    return pers_IsChannelIndexValid(entry) && !dbGet_Field0503Flag(entry);
+}
+
+// False: there is no such channel, and the radio needs another one.
+bool select(uint16_t entry) {
+    if (sysman_IsNormalOperation() && !canBeChosen(entry)) {
+        sysErr_Record(ERROR_NO_CHANNEL, entry);
+        return false;
+    }
+    pers_PostFor(REQUESTER_LINES, ChannelRequest{.entry = entry, .scanValue = PARAM_NO_RECORD});
+    return true;
+}
+
+// --- The code
+
+uint8_t readCode() {
+    uint8_t code = 0;
+    for (uint16_t bit = 0; bit < CODE_LINES && bit < paramDb_RecordCount(table_selectorLine);
+         bit++) {
+        if (ioFn_IsInputActive(paramDb_ReadField(selectorLine_line, bit))) code |= 1 << bit;
+    }
+    return code;
+}
+
+uint32_t kindOfCode() {
+    if (self.code >= paramDb_RecordCount(table_selectorCode)) return SELECTOR_CODE_KIND_NONE;
+    return paramDb_ReadField(selectorCode_kind, self.code);
+}
+
+uint8_t valueOfCode() {
+    return static_cast<uint8_t>(paramDb_ReadField(selectorCode_value, self.code));
+}
+
+void tellWhetherChosen(bool isChosen) {
+    constexpr uint32_t SUBJECT_SELECTOR = 8;
+    if (!paramDb_ReadField(selectorInput_on)) return;
+    pers_PostFor(REQUESTER_LINES,
+                 UnitNotice{.subject = SUBJECT_SELECTOR, .secondValue = isChosen ? 1u : 2u});
+}
+
+bool apply() {
+    self.isPending = false;
+    switch (kindOfCode()) {
+        case SELECTOR_CODE_KIND_NONE:
+            tellWhetherChosen(false);
+            return false;
+        case SELECTOR_CODE_KIND_CHANNEL_ENTRY:
+            self.isPending = self.isHeld || self.isSuspended;
+            if (self.isPending) return false;
+            tellWhetherChosen(true);
+            return select(valueOfCode());
+        case SELECTOR_CODE_KIND_REPORT:
+            tellWhetherChosen(false);
+            osMsg_Send(TASK_ID_PERS, CallLevelChange{.channel = radioSvc_QueryProviderValue16(),
+                                                     .level = valueOfCode()});
+            return false;
+    }
+    sysErr_Record(ERROR_CODE_KIND, self.code, kindOfCode());
+    return false;
+}
+
+void applyIfSteady() {
+    if (!osTimer_IsRunning(self.steady)) apply();
+}
+
+// --- Steps along the ring of the zone
+
+bool isUsable(uint16_t item) {
+    if (paramDb_ReadField(listItem_kind, item) != LIST_ITEM_KIND_CHANNEL) return false;
+    return canBeChosen(static_cast<uint16_t>(paramDb_ReadField(listItem_value, item)));
+}
+
+void step(ParamField link) {
+    const uint16_t entry = pers_GetUserChannel();
+    if (entry >= paramDb_RecordCount(table_channelEntry)) return;
+    const uint16_t items = paramDb_RecordCount(table_listItem);
+    const auto first =
+        static_cast<uint16_t>(paramDb_ReadField(listItem_value, dbGet_Field0700(entry)));
+    auto item = static_cast<uint16_t>(paramDb_ReadField(channelEntry_name, entry));
+    for (uint16_t steps = 0; steps < items && item < items;
+         steps++) {  // also if the ring is broken
+        item = static_cast<uint16_t>(paramDb_ReadField(link, item));
+        if (item == 0) item = first;
+        if (item >= items || !isUsable(item)) continue;
+        select(static_cast<uint16_t>(paramDb_ReadField(listItem_value, item)));
+        return;
+    }
+}
+
+}  // namespace
+
+void selLine_Init() {
+    self.steady = osTimer_CreateFunction([] { osMsg_Call<applyIfSteady>(TASK_ID_PERS); });
+}
+
+void selLine_OnInput(const InputFunctionEvent&) {
+    const uint8_t code = readCode();
+    if (code == self.code) return;
+    self.code = code;
+    osTimer_Start(self.steady, STEADY_MS);
+}
+
+bool selLine_Restart() {
+    self.code = readCode();
+    return kindOfCode() == SELECTOR_CODE_KIND_CHANNEL_ENTRY && apply();
+}
+
+bool selLine_CurrentValue(uint16_t* entry) {
+    if (kindOfCode() != SELECTOR_CODE_KIND_CHANNEL_ENTRY) return false;
+    *entry = valueOfCode();
+    return true;
+}
+
+void selLine_SetHold(bool isHeld) {
+    self.isHeld = isHeld;
+    if (self.isPending) applyIfSteady();
+}
+
+void selLine_Suspend() { self.isSuspended = true; }
+void selLine_Resume() {
+    self.isSuspended = false;
+    selLine_SetHold(self.isHeld);
+}
+bool selLine_IsSuspended() { return self.isSuspended; }
+
+void chStep_OnDown(const InputFunctionEvent& event) {
+    if (event.active) step(listItem_previous);
+}
+void chStep_OnUp(const InputFunctionEvent& event) {
+    if (event.active) step(listItem_next);
+}
+void chStep_OnRecall(const InputFunctionEvent& event) {
+    if (event.active) select(event.parameters[0]);
+}
+
+bool chStep_RecallIfActive() {
+    const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL);
+    return line.isActive && select(line.parameter);
+}

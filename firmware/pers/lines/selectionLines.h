@@ -1,0 +1,20 @@
+// Channel choice by input lines: five that form a code (selLine_), and one each for up, down and a
+// fixed channel (chStep_). In the task PERS.
+#pragma once
+#include "pers/core/persEvents.h"
+
+void selLine_Init();
+void selLine_OnInput(const InputFunctionEvent& event);
+bool selLine_Restart();  // applies the code as it is now; true: it has chosen a channel
+[[nodiscard]] bool selLine_CurrentValue(uint16_t* entry);  // false: the code chooses none
+
+// A choice waits while the radio transmits, and while trunked calls suspend it.
+void selLine_SetHold(bool isHeld);
+void selLine_Suspend();
+void selLine_Resume();
+bool selLine_IsSuspended();
+
+void chStep_OnDown(const InputFunctionEvent& event);
+void chStep_OnUp(const InputFunctionEvent& event);
+void chStep_OnRecall(const InputFunctionEvent& event);
+bool chStep_RecallIfActive();  // true: it has chosen the channel

@@ -1,0 +1,33 @@
+#include "sim/dsp/speechDetector.h"
+
+#include "sim/dsp/dspChip.h"
+
+namespace {
+
+constexpr uint32_t BEGINS_MS = 20, ENDS_MS = 200;  // a pause between two words ends nothing
+constexpr uint8_t SPEECH_BEGINS = 18, SPEECH_ENDS = 19;
+
+constinit struct {
+    bool speaks;
+    bool runs;  // from its first start on: one command starts and stops it
+    DspLater report;
+} self{};
+
+void reportSoon() {
+    const uint16_t level = dspChip_Word(dspChip_Last(118), 0, 1);
+    dspChip_ReportLater(&self.report, self.speaks ? BEGINS_MS : ENDS_MS,
+                        self.speaks ? SPEECH_BEGINS : SPEECH_ENDS, {level});
+}
+
+}  // namespace
+
+void speechDetector_Speak(bool speaks) {
+    if (self.speaks == speaks) return;
+    self.speaks = speaks;
+    if (self.runs) reportSoon();
+}
+
+void speechDetector_Restart(DspCommand&) {
+    self.runs = true;
+    if (self.speaks) reportSoon();
+}

@@ -1,0 +1,177 @@
+// A whole radio on the belt of somebody who falls, works alone or talks hands-free.
+#include <gtest/gtest.h>
+
+#include "pers/core/persEvents.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "sim/board/buttons.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+std::string told;
+
+void overhear() {
+    sim_OverhearPers([](const TaskMessageBody& body) {
+        constexpr const char* phases[] = {"idle ",   "watching ",  "warning ", "alarm ",
+                                          "repeat ", "suspended ", "stopped ", "not here "};
+        constexpr const char* results[] = {"off ", "on ", "busy ", "fixed ", "refused ", "", ""};
+        if (const auto* notice = sim_As<AlarmPhaseNotice>(body)) told += phases[notice->phase];
+        if (const auto* answer = sim_As<AlarmAnswer>(body); answer && answer->code == 0)
+            told += results[answer->result];
+        if (body.id == EmergencyRequest::ID) told += "EMERGENCY ";
+        if (body.id == PERS_ALARM_CALL) told += "call ";
+    });
+}
+
+std::string after(uint32_t ms) {
+    sim_RunFor(ms);
+    return std::exchange(told, "");
+}
+
+void lie() { panel_Do("tilt 0 0 256"); }
+void stand() { panel_Do("tilt -256 0 0"); }
+
+Personality watching(ParamManDownMachines machines,
+                     ParamManDownFeature feature = MAN_DOWN_FEATURE_ON) {
+    Personality pages = pages_Default();
+    pages.set(manDown_feature, 0, 0, feature);
+    pages.set(manDown_machines, 0, 0, machines);
+    pages.set(manDown_inactiveSeconds, 0, 0, 60);
+    return pages;
+}
+
+bool transmits() { return rfBlock_OnAir().keyed; }
+
+}  // namespace
+
+TEST(Alarm, ARadioThatStaysDownCallsForHelp) {
+    EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_TILT), [] {
+        overhear();
+        for (int i = 0; i < 30; i++) {  // moments don't add up
+            lie();
+            sim_RunFor(i % 2 == 0 ? 700 : 9000);
+            stand();
+            sim_RunFor(1000);
+        }
+        EXPECT_EQ(after(0).find("warning"), std::string::npos);
+        lie();
+        EXPECT_EQ(after(15'000), "watching warning ");
+        stand();
+        EXPECT_EQ(after(10'000), "idle ");
+        lie();
+        EXPECT_EQ(after(16'000), "watching warning ");
+        EXPECT_TRUE(after(1000).starts_with("alarm EMERGENCY "));
+    }));
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        overhear();
+        lie();
+        EXPECT_EQ(after(30'000), "");
+    }));
+}
+
+TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
+    EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_TILT_AND_INACTIVITY), [] {
+        overhear();
+        EXPECT_EQ(after(60'000), "warning ");
+        lie();
+        EXPECT_EQ(after(5000), "");
+        pers_Post(AlarmState{.code = ALARM_USER_IS_THERE});
+        EXPECT_EQ(after(11'000), "watching warning ");  // the sensor's time has gone on
+        stand();
+        EXPECT_EQ(after(50'000), "watching ");
+
+        buttons_Talk(true);  // a sign of life too
+        sim_RunFor(1000);
+        buttons_Talk(false);
+        sim_RunFor(1000);
+        pers_Post(TransmitNotice{.on = 1});  // an alarm waits for the transmitter
+        EXPECT_EQ(after(75'000), "warning alarm ");
+        pers_Post(TransmitNotice{.on = 0});
+        EXPECT_TRUE(after(10).starts_with("EMERGENCY "));
+    }));
+}
+
+TEST(Alarm, OneThatDoesNotGetThroughIsRepeatedThenWatchedAnew) {
+    Personality pages = watching(MAN_DOWN_MACHINES_TILT);
+    pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_TRUNKED_CALL);  // nobody answers it here
+    pages.set(manDown_repeats, 0, 0, 2);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        overhear();
+        lie();
+        EXPECT_EQ(after(17'000), "watching warning alarm call ");
+        for (const char* next : {"repeat alarm call ", "repeat alarm call ", "watching "}) {
+            pers_Post(EmergencyNotice{.code = 4});  // no channel
+            EXPECT_EQ(after(3000), next);
+        }
+        pers_Post(EmergencyNotice{.code = 0});
+        pers_Post(EmergencyChannelNotice{.code = 0});
+        EXPECT_EQ(after(60'000), "suspended ");
+        pers_Post(EmergencyNotice{.code = 2});
+        EXPECT_EQ(after(11'000), "watching warning ");
+    }));
+}
+
+TEST(Alarm, IsSwitchedByUserAndChannel) {
+    Personality pages = watching(MAN_DOWN_MACHINES_INACTIVITY, MAN_DOWN_FEATURE_SWITCHABLE);
+    pages.set(manDown_startState, 0, 0, MAN_DOWN_START_STATE_LAST);
+    pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_TRUNKED_CALL);
+    pages.set(channel_profile, 2, 0, 0);
+    pages.set(profile_emergencyAllowed, 0, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController port;
+        overhear();
+        EXPECT_EQ(after(100'000), "");
+        pers_Post(AlarmEnable{.enabled = 1});
+        EXPECT_EQ(after(1000), "watching on ");
+        port.ask("g2");
+        pers_Post(AlarmEnable{.enabled = 0});
+        EXPECT_EQ(after(100'000), "not here refused ");
+        port.ask("g1");
+        EXPECT_EQ(after(5000), "watching ");
+    }));
+    EXPECT_TRUE(sim_WithSameRadio([] {
+        overhear();
+        EXPECT_EQ(after(70'000), "warning alarm call ");
+        pers_Post(AlarmEnable{.enabled = 0});
+        EXPECT_EQ(after(10), "busy ");
+    }));
+}
+
+TEST(Vox, SpeechKeysTheTransmitterWhileItIsSwitchedOn) {
+    Personality pages = pages_Default();
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        panel_Do("speak on");
+        sim_RunFor(500);
+        EXPECT_FALSE(transmits());
+    }));
+    pages.set(voiceKeying_atStart, 0, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        static DetectorNotice notice;
+        sim_OverhearPers([](const TaskMessageBody& body) {
+            if (const auto* found = sim_As<DetectorNotice>(body)) notice = *found;
+        });
+        const struct {
+            const char* command;
+            bool transmits;
+        } steps[] = {{"speak on", true},  {"speak off", false}, {"talk on", true},
+                     {"talk off", false}, {"speak on", true},   {"talk on", true},
+                     {"speak off", true}, {"talk off", false},  {"speak on", true}};
+        for (const auto& step : steps) {
+            panel_Do(step.command);
+            sim_RunFor(600);
+            EXPECT_EQ(transmits(), step.transmits) << "step " << &step - steps;
+        }
+        pers_Post(DetectorRequest{.operation = DETECTOR_SET_LEVEL, .value = 500});
+        EXPECT_EQ(notice.sensitivity, notice.highest);
+        pers_Post(DetectorRequest{.operation = DETECTOR_SWITCH, .value = 0});
+        sim_RunFor(600);
+        EXPECT_FALSE(transmits() || notice.flag);
+        EXPECT_EQ(sim_NewErrors(), "");
+    }));
+}

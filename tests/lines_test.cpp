@@ -1,0 +1,281 @@
+// A whole radio and the lines of its connector: levels at the pins in, levels at the pins out.
+#include <gtest/gtest.h>
+
+#include "cp/task/stunKill.h"
+#include "pers/channel/userChannel.h"
+#include "pers/core/persNotices.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/lines/lineService.h"
+#include "pers/lines/outputFunctions.h"
+#include "sim/air/air.h"
+#include "sim/board/pins.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+// The records of the default pages, and their pins.
+enum Record : uint16_t { TALK = 1, EMERGENCY, UP, DOWN, HORN, BUSY, TRANSMITS, SPARE };
+constexpr uint32_t pinOf[] = {0, 32, 33, 34, 35, 37, 38, 39, 36};
+
+void hold(Record line, bool active, uint32_t ms = 100) {
+    pins_SetLevel(pinOf[line], active);
+    sim_RunFor(ms);
+}
+void tap(Record line, uint32_t ms = 100) {
+    hold(line, true, ms);
+    hold(line, false, 300);
+}
+bool isHigh(Record line) { return pins_Shown(pinOf[line]); }
+bool transmits() { return rfBlock_OnAir().keyed; }
+
+void wireSpare(Personality& pages, uint32_t function) {
+    pages.set(ioLine_line, SPARE, 0, 27);
+    pages.set(ioLine_code, SPARE, 0, function);
+}
+
+// A character for every 250 ms.
+std::string watch(Record line, uint32_t ms) {
+    std::string trace;
+    for (uint32_t at = 0; at < ms; at += 250) {
+        sim_RunFor(240);
+        trace += isHigh(line) ? '#' : '.';
+    }
+    return trace;
+}
+
+std::string told;
+void overhearRequests() {
+    sim_OverhearPers([](const TaskMessageBody& body) {
+        constexpr const char* codes[] = {"toggle ", "silent ", "cancel ", "start ",
+                                         "start silent "};
+        const auto* emergency = sim_As<EmergencyRequest>(body);
+        if (emergency != nullptr && emergency->senderUnit != baseLib_OwnUnitAddress())
+            told += codes[emergency->code];
+        if (const auto* talk = sim_As<TalkRequest>(body)) told += talk->released ? "up " : "down ";
+        if (body.id == PowerDownWarning::ID) told += "warning ";
+        if (const auto* off = sim_As<PowerDownRequest>(body)) {
+            sim_Note(1 + off->reason);
+            _exit(testing::Test::HasFailure());
+        }
+    });
+}
+
+}  // namespace
+
+TEST(Lines, TheDefaultConnectorWorksTheRadio) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        hold(TALK, true);
+        EXPECT_TRUE(transmits() && isHigh(TRANSMITS));
+        hold(TALK, false, 300);
+        EXPECT_FALSE(transmits() || isHigh(TRANSMITS) || isHigh(BUSY));
+        air_PutTestCarrier(440'100'000, -700, 0);
+        sim_RunFor(200);
+        EXPECT_TRUE(isHigh(BUSY));
+        air_PutTestCarrier(0, 0, 0);
+        sim_RunFor(300);
+        EXPECT_FALSE(isHigh(BUSY));
+
+        const uint32_t changes = ioFn_ChangeCount(25);
+        for (const bool level : {true, false, true, false, true}) hold(UP, level, 0);
+        sim_RunFor(200);
+        pins_SetLevel(pinOf[UP], false);  // a glitch while it is held
+        hold(UP, true, 300);
+        hold(UP, false);
+        EXPECT_EQ(pers_GetUserChannel(), 2);
+        EXPECT_EQ(ioFn_ChangeCount(25), changes + 2);
+        tap(DOWN);
+        tap(DOWN);
+        EXPECT_GT(pers_GetUserChannel(), 2);  // the zone's last, past its scan list
+        tap(UP);
+        EXPECT_EQ(pers_GetUserChannel(), 1);
+        EXPECT_EQ(sim_NewErrors(), "");
+    }));
+}
+
+TEST(Lines, AFootSwitchKeysOnlyWhenSomebodyMeansIt) {
+    Personality pages = pages_Default();
+    pages.set(ioLine_parameter1, TALK, 0, 3);    // seconds at most
+    pages.set(ioLine_parameter2, TALK, 0, 300);  // ms until a release counts
+    pins_SetLevel(pinOf[TALK], true);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        EXPECT_FALSE(transmits());  // it was down at switch-on
+        overhearRequests();
+        hold(TALK, false, 500);
+        hold(TALK, true);
+        hold(TALK, false, 200);
+        hold(TALK, true, 500);
+        EXPECT_EQ(told, "down ");
+        sim_RunFor(2500);
+        EXPECT_FALSE(transmits());
+        hold(TALK, false, 500);
+        EXPECT_EQ(told, "down up ");
+
+        hold(TALK, true);
+        radioSvc_SetStunKillState(RADIO_STUNNED, STUNNED_ON_CHANNEL);
+        hold(TALK, false, 500);
+        hold(TALK, true);
+        EXPECT_EQ(told, "down up down up ");
+        EXPECT_FALSE(transmits());
+    }));
+}
+
+TEST(Lines, TheEmergencyButtonCountsWhenItIsHeld) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        overhearRequests();
+        tap(EMERGENCY, 400);
+        EXPECT_EQ(told, "");
+        tap(EMERGENCY, 2000);
+        tap(EMERGENCY, 600);
+        EXPECT_EQ(told, "toggle cancel ");
+    }));
+    for (const bool isHeld : {false, true}) {
+        sim_MakeRadio();
+        EXPECT_EQ(SIM_FINISHED, sim_Boot(~0u, [isHeld] {
+                      pins_SetLevel(pinOf[EMERGENCY], isHeld);
+                      sim_StartRadio();
+                      overhearRequests();
+                      sim_RunFor(3000);
+                      EXPECT_EQ(told, isHeld ? "toggle " : "");
+                  }));
+    }
+}
+
+TEST(Lines, FiveOfThemChooseAChannel) {
+    Personality pages = pages_Default();
+    wireSpare(pages, 29);
+    for (const Record line : {TALK, EMERGENCY, UP, DOWN})
+        pages.set(ioLine_code, line, 0, 24 + line);
+    for (uint32_t bit = 0; bit < 5; bit++) pages.set(selectorLine_line, bit, 0, 23 + bit);
+    for (const auto& [code, entry] : {std::pair{1, 2}, {16, 3}, {17, 4}, {18, 200}}) {
+        pages.set(selectorCode_kind, code, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
+        pages.set(selectorCode_value, code, 0, entry);
+    }
+    pins_SetLevel(pinOf[SPARE], true);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        EXPECT_EQ(pers_GetUserChannel(), 3);  // from switch-on
+        hold(TALK, true, 150);
+        EXPECT_EQ(pers_GetUserChannel(), 3);  // 17 is only passed
+        hold(SPARE, false, 400);
+        EXPECT_EQ(pers_GetUserChannel(), 2);
+
+        pers_Post(TalkRequest{.source = TALK_SOURCE_ACCESSORY});
+        hold(SPARE, true, 500);
+        EXPECT_TRUE(transmits());
+        pers_Post(TalkRequest{.released = 1, .source = TALK_SOURCE_ACCESSORY});
+        sim_RunFor(500);
+        EXPECT_EQ(pers_GetUserChannel(), 4);
+    }));
+    pins_SetLevel(pinOf[EMERGENCY], true);  // a channel that doesn't exist
+    EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_EQ(rfBlock_OnAir().receives, true); }));
+}
+
+TEST(Lines, HornAndLightsPulseForACallUntilSomebodyComes) {
+    Personality pages = pages_Default();
+    pages.set(ioLine_code, BUSY, 0, OUTPUT_FN_LIGHTS);
+    pages.set(outputPattern_offTime, 1, 0, 0);
+    pages.set(outputAlert_seconds, 0, 0, 6);
+    pages.set(radio_quietWhenPresent, 0, 0, 1);
+    pages.set(radio_idleMinutes, 0, 0, 60);
+    wireSpare(pages, INPUT_FN_PRESENCE_2);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        constexpr Record LIGHTS = BUSY;
+        const auto call = [] {
+            pers_Post(RxCallNotice{.profile = 1});
+            sim_RunFor(150);
+        };
+        call();
+        EXPECT_EQ(watch(HORN, 1500), "......");  // the alert isn't switched on
+        osMsg_SendEvent(TASK_ID_PERS, NOTICE_OUTSIDE_ALERT_TOGGLE);
+        call();
+        EXPECT_EQ(watch(HORN, 7000), ".##..##..##..........##.....");
+        EXPECT_EQ(watch(LIGHTS, 4000), "#############...");
+
+        call();
+        EXPECT_EQ(watch(LIGHTS, 750), ".##");
+        pers_Post(JobNotice{.result = {JOB_ANSWERED}});
+        EXPECT_FALSE(isHigh(HORN) || isHigh(LIGHTS));
+
+        call();
+        sim_RunFor(600);
+        hold(SPARE, true);  // the driver is back
+        call();
+        EXPECT_EQ(watch(LIGHTS, 1000), "....");
+    }));
+}
+
+TEST(Lines, AnOutputThatTogglesIsKeptAndOneWithADelayWaits) {
+    Personality pages = pages_Default();
+    pages.set(ioLine_code, HORN, 0, 13);
+    pages.set(ioLine_toggles, HORN, 0, 1);
+    pages.set(ioLine_mirror, HORN, 0, 34);
+    pages.set(ioLine_code, BUSY, 0, 0);
+    pages.set(ioLine_code, TRANSMITS, 0, OUTPUT_FN_TRUNKED_CALL);
+    pages.set(ioLine_offDelayMs, TRANSMITS, 0, 600);
+    const auto press = [] {
+        for (const uint8_t active : {1, 0}) {
+            pers_PostRequest1c9c({.requestKind = 1, .function = 13, .active = active, .origin = 3});
+        }
+        sim_RunFor(3000);
+    };
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        press();
+        EXPECT_TRUE(isHigh(HORN) && isHigh(BUSY));
+        outFn_PostTimed(TIMED_OUTPUT_ON);
+        outFn_PostTimed(TIMED_OUTPUT_OFF_LATER);
+        outFn_PostTimed(TIMED_OUTPUT_ON);
+        EXPECT_EQ(watch(TRANSMITS, 1000), "####");
+        outFn_PostTimed(TIMED_OUTPUT_OFF_LATER);
+        EXPECT_EQ(watch(TRANSMITS, 1000), "##..");
+    }));
+    EXPECT_TRUE(sim_WithSameRadio([&] {
+        EXPECT_TRUE(isHigh(HORN) && isHigh(BUSY));
+        press();
+        EXPECT_FALSE(isHigh(HORN) || isHigh(BUSY));
+    }));
+    EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_FALSE(isHigh(HORN)); }));
+}
+
+TEST(Lines, ARadioWithoutItsDriverGoesOff) {
+    Personality pages = pages_Default();
+    wireSpare(pages, INPUT_FN_PRESENCE_2);
+    pins_SetLevel(pinOf[SPARE], true);
+    for (const uint32_t minutes : {0, 1}) {
+        pages.set(radio_idleMinutes, 0, 0, minutes);
+        sim_Note(0);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [minutes] {
+            overhearRequests();
+            sim_RunFor(70'000);
+            hold(SPARE, false, 49'000);
+            ASSERT_NE(minutes, 0u);
+            EXPECT_EQ(told, "");
+            sim_RunFor(10'000);
+            EXPECT_EQ(told, "warning ");
+            sim_RunFor(2000);
+            FAIL() << "it is still on";
+        }));
+        EXPECT_EQ(sim_Noted(), 1 + POWER_DOWN_INACTIVE);
+    }
+}
+
+TEST(Lines, AWrongOneIsRecordedAndLeftOut) {
+    Personality pages = pages_Default();
+    pages.set(ioLine_line, EMERGENCY, 0, 28);  // no pin
+    pages.set(ioLine_line, UP, 0, 23);         // twice
+    pages.set(ioLine_code, DOWN, 0, 64);
+    pages.set(ioLine_line, HORN, 0, 27);  // no output
+    pages.set(ioLine_toggles, HORN, 0, 1);
+    pages.set(ioLine_line, BUSY, 0, 99);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        hold(TALK, true);
+        EXPECT_TRUE(isHigh(TRANSMITS));
+        EXPECT_EQ(sim_NewErrors(),
+                  "465(0x1c,0x2) 465(0x17,0x3) 465(0x1a,0x4) 465(0x1b,0x5) 465(0x63,0x6) ");
+    }));
+}
