@@ -6,10 +6,8 @@
 #include "cp/scan/scanList.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTimers.h"
-#include "cp/signalling/convData.h"
 #include "cp/signalling/linkPort.h"
 #include "cp/signalling/mdc1200.h"
-#include "cp/signalling/modemClient.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txEngine.h"
 
@@ -53,22 +51,16 @@ void convScanList_PostEdit(const ScanListEdit& edit) { edit.done(SCAN_KEEPS_NO_M
 
 // signalling/
 const TransmitUser mdc_transmitUser{};
-bool convData_HandleMessage(const Body& body) {
-    const bool isSetting = body.id >= CP_MSG_DATA_STOP && body.id <= ModemRoute::ID;
-    return isSetting || isOneOf<CP_MSG_DATA_RX_HOLD, CP_MSG_DATA_TX_WATCHDOG>(body);
-}
 bool linkPort_HandleMessage(const Body& body) {
     return isOneOf<CP_MSG_LINK_PORT_EVENTS, CP_MSG_LINK_PORT_IDLE, LinkPortOpen::ID,
                    LinkPortWrite::ID, LinkPortAttach::ID, LinkPortClose::ID, LinkPortEscape::ID>(
         body);
 }
 void mdc_LoadChannelSettings() {}
+bool mdc_OnRxEvent(bool, uint16_t) { return false; }
 void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem&) {
     cp_BuildTransmitRequest(request, TX_REFUSED_NO_SIGNALLING);
 }
-void cp_SetLinkCapabilities() {}
-void convData_OnChannelKind(const ChannelDataOptions&, SignallingMode) {}
-void convData_ApplyChannelOption() {}
 
 // speaker/, audio/
 bool va_Claim(VoiceSlotOwner) { return false; }

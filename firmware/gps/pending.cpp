@@ -26,6 +26,9 @@ void gps_ResetCurrentFix() {}
 bool gps_IsOptionSettingOn() { return false; }
 bool gps_IsOption1093F() { return false; }
 bool gps_IsRequestFree() { return false; }
+void posReport_PeriodicStart() {}
+bool posReport_NoPendingType() { return true; }
+bool posReport_OnRemoteRequest(std::string_view, uint8_t, uint8_t) { return false; }
 void posReport_Request(void (*)(bool), PositionReportType, bool) {}
 bool gps_GetCurrentFix(PositionFix* out) {
     return *out = {.position = {.status = FIX_NONE}}, false;

@@ -22,16 +22,11 @@
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/lines/alertOut.h"
 #include "pers/messages/alertSend.h"
-#include "pers/messages/dataLinkFe.h"
-#include "pers/messages/dataRequest.h"
 #include "pers/messages/dmrInbox.h"
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/presetSeq.h"
 #include "pers/messages/sendJob.h"
-#include "pers/messages/sendOptions.h"
-#include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
-#include "pers/messages/textSend.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
@@ -57,25 +52,6 @@ bool posDial_Redial(Requester, uint16_t) { return false; }
 void cpSig_InitDefault() {}
 void callSess_Init() { auxTx_Init(), linkMachine_Init(); }
 void sendJob_InitPool() {}
-void dataLinkFe_Init() {}
-void dataLinkFe_RefreshLocation() {}
-void dataLinkFe_ConfigureBuffer(DeviceObject*) {}
-void dataLinkFe_SetTransmit(bool) {}
-void dataLinkFe_Notify1816(bool) {}
-void dataLinkFe_SetHeaderOptions(bool, bool) {}
-void dataLinkFe_SetRxCheck(bool) {}
-std::string_view dataLinkFe_StoredMessage() { return {}; }
-std::string_view dataLinkFe_StoredPosition() { return {}; }
-void pers_CancelDataHold() {}
-void pers_ClearStatusPending() {}
-bool sdl_IsSending() { return false; }
-bool dataReq_IsReady() { return false; }
-bool dataReq_SendFromSerial(bool, uint8_t, std::string_view, const DataReqOps&) { return false; }
-uint16_t textMsg_ResolveChannel(AddressUse, uint32_t, const char*, uint16_t channel) {
-    return channel;
-}
-void sdl_LoadSettings() {}
-void sdl_SetLink(bool) {}
 void presetSeq_Reset() {}
 void emergency_Init() {}
 bool pers_AreBothFlagsSet() { return false; }
@@ -115,10 +91,7 @@ bool alertReq_Send(uint32_t, bool, uint8_t* user, uint16_t) {
 void kind10Req_ClearFlag() {}
 void kind10Req_LoadFlag(uint16_t) {}
 bool kind10Req_Send(uint32_t, uint8_t* user) { return *user = CHANNEL_USER_NONE, false; }
-bool sdl_IsEnabled() { return false; }
 void entrySel_Init() {}
-void persMsgOpt_Publish(uint16_t) {}
-void persMsgOpt_PublishForChannel(uint16_t, uint32_t) {}
 
 void persRxOverride_Reset() {}
 void persRxOverride_Reapply() {}

@@ -180,8 +180,8 @@ void prepareToneBurst(const ConvChannel& channel) {
 void prepareData(const ConvChannel& channel) {
     ChannelDataOptions options{};
     if (channel.signalling.mode == SIGNALLING_MODE_MDC1200) {
-        options = {.confirm = read(profile_confirm, channel.profile) != 0,
-                   .mdcSync = read(profile_mdcSync, channel.profile) != 0};
+        options = {.listens = read(profile_mdcListens, channel.profile) != 0,
+                   .mutes = read(profile_mdcMutes, channel.profile) != 0};
     }
     convData_OnChannelKind(options, channel.signalling.mode);
     cp_SetLinkCapabilities();

@@ -1,13 +1,28 @@
-// Short data frames on conventional channels. In the CP task.
+// Data on analog channels, as FFSK at 1,200 bits a second. A frame is a preamble, a sync word, a
+// length, up to 46 bytes and the check word of MPT1327. Has the modem unless somebody borrows it,
+// and listens with it for MDC1200 where the channel wants that. In the CP task.
 #pragma once
+#include <array>
+
 #include "cp/channel/signallingMode.h"
+
+constexpr size_t DATA_FRAME_BYTES = 46;
+using DataAddress = std::array<char, 8>;  // of a radio; * stands for any character
 
 // As the channel's profile has it, for MDC1200.
 struct ChannelDataOptions {
-    bool confirm;
-    bool mdcSync;
+    bool listens;
+    bool mutes;  // its bursts are not heard
 };
 void convData_OnChannelKind(const ChannelDataOptions& options, SignallingMode mode);
 void convData_ApplyChannelOption();
+bool convData_MutesMdc();
+
+void convData_OnReset();  // takes the modem back, and looks for the next sync word
+
+// Any task.
+void convData_PostHeaderWords(const DataAddress& own);  // they may go before each short message
+uint16_t convData_Sync();
+uint16_t convData_HeaderSync();
 
 bool convData_HandleMessage(const TaskMessageBody& body);

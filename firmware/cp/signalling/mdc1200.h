@@ -4,4 +4,6 @@
 #include "cp/transmit/txRequest.h"
 
 void mdc_LoadChannelSettings();
+// A received word; the first is what the modem has taken for a sync word. True: more are wanted.
+bool mdc_OnRxEvent(bool isFirst, uint16_t word);
 void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem& item);

@@ -71,7 +71,9 @@ enum TxRefusal : uint32_t {
     TX_REFUSED_OTHER = 0x4000,
     TX_REFUSED_NO_FREQUENCY = 0x8000,
     TX_NOT_CHECKED = 0x20000,  // no refusal: the channel's own check took too long
+    TX_REFUSED_BAD_MESSAGE = 0x40000,
     TX_REFUSED_EMPTY = 0x80000,
+    TX_REFUSED_BY_RECEIVER = 0x200000,
 };
 
 // Answers to a request to transmit; the key is the one that it carried.
@@ -187,8 +189,7 @@ struct VoteChannel : TaskMessageBody {  // scan and vote has found a better one
 
 struct DataReceived : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C25;
-    const uint16_t* words;  // synchronisation, length, data and check words; null: none
-    uint8_t hasAddressHeader;
+    uint16_t words[26];  // sync, length, data and check
     uint16_t count;
     uint16_t channel;
 };

@@ -54,6 +54,7 @@ enum CpMessage : uint16_t {  // without fields, or with the one byte of a TaskEv
     CP_MSG_RESERVED_CHANNEL_REQUEST = 0x1803,  // taken and ignored
     CP_MSG_TX_ABORT_ALL = 0x1805,
     CP_MSG_DATA_STOP = 0x1815,  // 1: transmissions stay allowed
+    CP_MSG_DATA_MODE = 0x1816,  // taken and ignored
     CP_MSG_DATA_RX_CHECK_ON = 0x181A,
     CP_MSG_DATA_RX_CHECK_OFF = 0x181B,
     CP_MSG_DATA_RX_HOLD_ON = 0x181C,
@@ -330,11 +331,9 @@ struct ToneDigit : TaskMessageBody {  // plays until CP_MSG_TONE_END
 
 // --- Data
 
-struct DataBuffer : TaskMessageBody {
+struct DataPort : TaskMessageBody {  // starts the data link
     static constexpr uint16_t ID = 0x1817;
-    uint16_t* words;
-    uint16_t size;  // 0: none
-    DeviceObject* device;
+    DeviceObject* device;  // whose bytes it may send; null: nobody's
 };
 struct DataHeaderOptions : TaskMessageBody {
     static constexpr uint16_t ID = 0x1819;
@@ -356,7 +355,7 @@ struct LinkPortWrite : TaskMessageBody {
     static constexpr uint16_t ID = 0x1850;
     uint32_t port;
     uint16_t size;
-    uint8_t data[80];
+    uint8_t data[128];
 };
 struct LinkPortAttach : TaskMessageBody {
     static constexpr uint16_t ID = 0x1851;

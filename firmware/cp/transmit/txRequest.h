@@ -40,9 +40,11 @@ enum TransmitReason : uint32_t {
 // Who asks. Up to 7 it is the user, who may not when the radio is disabled or muted.
 enum TransmitKind : uint32_t {
     TX_KIND_USER,
+    TX_KIND_DATA = 3,  // of a serial port
     TX_KIND_TEST = 4,
     TX_KIND_AUTOMATIC = 7,  // the radio, around the user's speech
     TX_KIND_LAST_OF_USER = TX_KIND_AUTOMATIC,
+    TX_KIND_OWN_DATA = 8,  // texts and positions
     TX_KIND_EMERGENCY = 10,
     TX_KIND_REPLY = 11,
     TX_KIND_SUB_AUDIBLE = 13,

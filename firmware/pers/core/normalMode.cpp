@@ -26,7 +26,12 @@
 #include "pers/interface/scanMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/lines/functionSwitch.h"
+#include "pers/messages/dataLinkFe.h"
+#include "pers/messages/dataRequest.h"
 #include "pers/messages/sendJob.h"
+#include "pers/messages/sendOptions.h"
+#include "pers/messages/shortData.h"
+#include "pers/messages/textSend.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
@@ -45,6 +50,15 @@ constinit struct {
 // Received calls and data, unless somebody doesn't want to hear of them.
 void onSignalling(const TaskMessageBody& body) {
     if (!self.ignoresSignalling) sysman_OnUnserved(body);
+}
+
+void onData(const DataReceived& data) {
+    if (!self.ignoresSignalling) persSdm_OnDataEvent(data);
+}
+
+void onTextSendRequest(const TextSendRequest& request) {
+    if (request.addressKind == TEXT_TO_PRESET) return sysman_OnUnserved(request);
+    textMsg_OnSendRequest(request);
 }
 
 void onChannelPair(const ChannelPair& pair) { self.alarmInputOn = pair.first != 0; }
@@ -130,8 +144,8 @@ constexpr MsgRow messages[] = {
     on<CP_TX_POWER_LIMITED, [](const TaskEvent& event) { limitMode_OnCpEvent(event.value != 0); }>,
     on<CP_CHANNEL_ENTERED, activity_OnEvent0c10>,
     on<ChannelRefused::ID, activity_OnEvent0c12>,
-    notServed(CP_MODEM_RELEASED),
-    notServed(CP_MODEM_TAKEN),
+    on<CP_MODEM_RELEASED, sdl_OnLinkClosed>,
+    on<CP_MODEM_TAKEN, sdl_OnLinkOpened>,
     on<ScanStarted::ID, activity_OnEvent0c17>,
     on<ScanRefused::ID, activity_OnEvent0c18>,
     on<ScanEnded::ID, activity_OnEvent0c19>,
@@ -146,9 +160,9 @@ constexpr MsgRow messages[] = {
     notServed(VoteChannel::ID),
     notServed(CP_VOTE_PASS),
     on<CP_DATA_SENT, [] { sysman_SerialReports().resumeAfterData(); }>,
-    on<DataReceived::ID, onSignalling>,
-    notServed(CP_DATA_ARRIVES),
-    notServed(CP_DATA_OVER),
+    on<DataReceived::ID, onData>,
+    on<CP_DATA_ARRIVES, dataLinkFe_OnDataArrives>,
+    on<CP_DATA_OVER, dataLinkFe_OnDataOver>,
     notServed(CP_SUB_AUDIBLE_CHANGED),
     on<SubAudibleState::ID, pers_OnChannelQueryReply>,
     notServed(SubAudibleCodes::ID),
@@ -181,8 +195,8 @@ constexpr MsgRow messages[] = {
     notServed(PERS_REQUEST_FINISHED),
     notServed(PERS_REQUEST_RELEASED),
     notServed(OutputActionDue::ID),
-    notServed(PERS_DATA_ANSWER_LATE),
-    notServed(PERS_SERIAL_LINK_ANSWER),
+    on<PERS_DATA_ANSWER_LATE, dataReq_OnAckTimeout>,
+    on<PERS_SERIAL_LINK_ANSWER, sdl_OnAckTimer>,
     notServed(PERS_EMERGENCY_START),
     notServed(PERS_EMERGENCY_ON_CHANNEL),
     notServed(PERS_EMERGENCY_CLEARED),
@@ -218,8 +232,8 @@ constexpr MsgRow messages[] = {
     notServed(StatusAnswer::ID),
     notServed(CallLevelRequest::ID),
     notServed(PERS_REQUEST_ANSWER_CALL),
-    notServed(DialRequest::ID),
-    notServed(DialServiceQuery::ID),
+    on<DialRequest::ID, persMsgOpt_OnSendRequest>,
+    on<DialServiceQuery::ID, persMsgOpt_OnListRequest>,
     notServed(ToneKey::ID),
     notServed(PERS_REQUEST_TONES_OVER),
     notServed(CallTypeEvent::ID),
@@ -246,7 +260,7 @@ constexpr MsgRow messages[] = {
     on<PERS_STARTUP_CHANNEL, [] { pers_ChooseStartupChannel(sysman_IsReportPending()); }>,
     notServed(PresetQuery::ID),
     on<EmergencyInput::ID, onAlarmInput>,
-    notServed(TextSendRequest::ID),
+    on<TextSendRequest::ID, onTextSendRequest>,
     notServed(SerialDialRequest::ID),
     on<PERS_SCAN_STATE_QUERY, tellWhatIsHeard>,
     on<PERS_CALL_END, onCallEnd>,
@@ -255,7 +269,7 @@ constexpr MsgRow messages[] = {
     notServed(SerialConnectionOpen::ID),
     notServed(SerialConnectionData::ID),
     notServed(SerialConnectionClose::ID),
-    notServed(SerialDataReady::ID),
+    on<SerialDataReady::ID, dataLinkFe_SendFrame>,
     on<SerialKey::ID, pers_OnTalkPermitNotice>,
     on<SerialAudio::ID, onSerialAudio>,
     notServed(PERS_ALERT_PATTERN_OVER),
@@ -264,8 +278,8 @@ constexpr MsgRow messages[] = {
     notServed(ApiChannelRelease::ID),
     notServed(StunKillRestored::ID),
     on<PERS_MODE_SERVICES, tellCapabilities>,
-    notServed(PERS_SERIAL_LINK_DIRECT),
-    notServed(PERS_SERIAL_LINK_BY_CHANNEL),
+    on<PERS_SERIAL_LINK_DIRECT, sdl_OnModeDirect>,
+    on<PERS_SERIAL_LINK_BY_CHANNEL, sdl_OnModeActivity>,
     on<PERS_SIGNALLING_HEARD, [] { self.ignoresSignalling = false; }>,
     on<PERS_SIGNALLING_IGNORED, [] { self.ignoresSignalling = true; }>,
     on<PERS_KEYS_HELD, [] { linkSlot_SetHold(true); }>,

@@ -78,12 +78,37 @@ struct TextRequest : PersMessage {  // a text that somebody outside PERS wants t
     char text[160];
     char address[9];
 };
-enum TextOutcome : uint32_t { TEXT_ACCEPTED = 1, TEXT_REFUSED = 5 };
-enum TextRefusal : uint32_t { TEXT_NO_CHANNEL = 7, TEXT_NO_ADDRESS = 10 };
+enum TextOutcome : uint32_t {
+    TEXT_ACCEPTED = 1,
+    TEXT_SENT = 3,
+    TEXT_DELIVERED = 4,
+    TEXT_REFUSED = 5,
+    TEXT_HAS_COME = 6,
+};
+enum TextRefusal : uint32_t {
+    TEXT_NO_ANSWER = 2,
+    TEXT_NOT_OFFERED = 3,  // on this channel
+    TEXT_BUSY = 6,
+    TEXT_NO_CHANNEL = 7,
+    TEXT_FAILED = 8,
+    TEXT_FORBIDDEN = 9,
+    TEXT_NO_ADDRESS = 10,  // or nothing that can be sent
+    TEXT_TIMED_OUT = 11,
+};
 struct TextResult : PersMessage {
     static constexpr uint16_t ID = 0x1C48;
     uint32_t noticeKind;  // 1: of a text that was to be sent; 2, 3: one has come, to a group
     uint32_t outcome;     // TextOutcome
     uint32_t reason;      // TextRefusal
     NameRecord receiver;
+};
+
+enum TextAddressee : uint32_t { TEXT_CAME_TO_UNIT = 1, TEXT_CAME_TO_GROUP, TEXT_CAME_TO_ALL };
+struct TextReceived : PersMessage {
+    static constexpr uint16_t ID = 0x1D5C;
+    TextAddressee addressee;
+    PaddedText<160> text;  // UTF-8
+    NameRecord sender;
+    NameRecord receiver;
+    uint16_t channel;  // 0xFFFF: none; 0xFFFE: a trunked system
 };

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "pers/messages/serialLink.h"
+
 enum DataReqResult : uint32_t {
     DATAREQ_NOT_SENDABLE = 2,
     DATAREQ_BUSY = 3,
@@ -12,7 +14,8 @@ enum DataReqResult : uint32_t {
     DATAREQ_FORBIDDEN = 7,
     DATAREQ_TIMED_OUT = 8,
 };
-struct DataReqOps {  // each may be null
+// Each may be null. Whoever hears the last of them may ask again at once.
+struct DataReqOps {
     void (*sent)();  // to the CP task
     void (*refused)(DataReqResult why);
     void (*transmitted)(bool answerFollows);
@@ -21,7 +24,40 @@ struct DataReqOps {  // each may be null
 };
 
 bool dataReq_IsReady();
+
+// A position report, as a service that waits for its turn and for the channel.
+enum DataReqType : uint32_t {
+    DATAREQ_PLAIN,
+    DATAREQ_WITH_SPEECH,
+    DATAREQ_ASKED_FOR,
+    DATAREQ_EMERGENCY,
+    DATAREQ_EMERGENCY_REPEATED,
+    DATAREQ_PERIODIC,
+};
+struct DataReqDescriptor {
+    uint16_t channel;
+    uint32_t leadMs;
+    std::string_view block;  // the address, then the payload
+    SdlMode mode;
+    DataReqType type;
+};
+void dataReq_Submit(const DataReqDescriptor& descriptor, const DataReqOps& ops);
+
+// At once, on the channel that the radio is on. The record's lead-in and mode are set here.
+void dataReq_SendDirect(SdlSendRecord record, const DataReqOps& ops, uint32_t leadMs);
 // The address, then the payload; a typed one has three digits before them. The lead-in counts 20
 // ms.
 [[nodiscard]] bool dataReq_SendFromSerial(bool typed, uint8_t leadIn, std::string_view bytes,
                                           const DataReqOps& ops);
+
+// --- For the link
+
+void dataReq_LinkUp();
+void dataReq_LinkDown();
+void dataReq_StartAckTimer(uint32_t ms, uint16_t key);  // the acknowledgement carries the key
+bool dataReq_IsAwaitingAck();
+uint16_t dataReq_AckKey();
+void dataReq_OnTransmitted(bool wantsAck);
+void dataReq_OnTransmitFailed(uint32_t reasons, bool lacksAck);
+void dataReq_OnAckReceived();
+void dataReq_OnAckTimeout();

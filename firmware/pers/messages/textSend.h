@@ -1,6 +1,21 @@
-// Sends a text (textMsg_), as a short message or as a datagram of DMR. In the task PERS.
+// Sends a text (textMsg_), as a short message or as a datagram of DMR, and tells who asked how it
+// went. In the task PERS.
 #pragma once
-#include <cstdint>
+#include <string_view>
+
+#include "pers/core/persEvents.h"
+
+struct OutgoingText {
+    uint16_t channel;
+    Requester requester;
+    std::string_view text;  // UTF-8
+    uint32_t number;
+    std::string_view address;  // counts without a number
+    bool toGroup;
+    void (*completed)();  // however it ends; may be null
+};
+void textMsg_Submit(const OutgoingText& text);
+void textMsg_OnSendRequest(const TextSendRequest& request);
 
 enum AddressUse : uint32_t { ADDRESS_OF_TEXT = 2, ADDRESS_OF_CALL = 8 };
 // What goes to the address that a channel's profile names may leave on another channel. The address

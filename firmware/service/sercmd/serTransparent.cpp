@@ -187,7 +187,7 @@ void serCmd_UpdateDataPath() {
     uint16_t profile;
     const bool hasChannel = pers_GetSelectedItem(&profile);
     if (hasChannel && dbGet_Field1526Gated(profile) == PROFILE_KIND_MDC_PROFILE) {
-        stopLink(paramDb_ReadField(profile_confirm, profile) == 0);
+        stopLink(paramDb_ReadField(profile_mdcListens, profile) == 0);
     } else if (link && !hasChannel) {
         stopLink(true);
     } else {

@@ -32,6 +32,7 @@ enum MptClient : uint32_t {
     MPT_CLIENT_TEST = 2,
     MPT_CLIENT_CONVENTIONAL = 3,
     MPT_CLIENT_MDC = 6,
+    MPT_CLIENT_LINK_PORT = 7,
 };
 
 MptClient mpt_GetCallbackOwner();

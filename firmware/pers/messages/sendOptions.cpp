@@ -1,0 +1,186 @@
+#include "pers/messages/sendOptions.h"
+
+#include <cstring>
+#include <string_view>
+
+#include "pers/core/persEvents.h"
+#include "pers/interface/networkMessages.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+enum : uint32_t { SERVICE_ADDRESS = 1, SERVICE_LIST, SERVICE_STATUS };  // and the kind of sending
+enum : uint32_t { METHOD_NONE, METHOD_TONES, METHOD_SELCALL, METHOD_DMR = 4 };
+enum : uint32_t { DIAL_TAKEN = 11, DIAL_REFUSED };
+
+// The places of DialLimits::options.
+enum : size_t { OPTION_GROUP_CODE, OPTION_REPEAT_CODE, OPTION_CODE, OPTION_ALT, OPTION_HAS_FORMAT };
+
+constinit struct { SdmDataMode dataMode = SDM_MESSAGES_TYPED; } self{};
+
+struct Options {
+    DialService services[3];
+    size_t count;
+};
+
+// --- Sending
+
+std::string_view textOf(const DialRequest& request) {
+    return {request.text, strnlen(request.text, sizeof request.text)};
+}
+
+uint32_t persMsgOpt_SendText(const DialRequest& request, uint32_t sendKind, uint8_t parameter,
+                             int cutError) {
+    SendRequest send{.channel = request.channel,
+                     .sendKind = sendKind,
+                     .parameter = parameter,
+                     .value = request.tag};
+    const std::string_view text = textOf(request);
+    send.textLength = static_cast<uint16_t>(text.copy(send.text, sizeof send.text - 1));
+    if (send.textLength != text.size()) sysErr_Record(cutError, send.textLength, text.size());
+    send.senderUnit = send.receiverUnit = baseLib_OwnUnitAddress();
+    osMsg_Send(TASK_ID_PERS, send);
+    return DIAL_TAKEN;
+}
+
+template <uint32_t SendKind, int CutError>
+uint32_t sendWithParameter(const DialRequest& request) {
+    return persMsgOpt_SendText(request, SendKind, request.option, CutError);
+}
+
+uint32_t sendToUnit(const DialRequest& request) {
+    constexpr uint32_t LAST_UNIT = 0xFFFCDF;
+    const std::string_view text = textOf(request);
+    uint32_t unit = 0;
+    if (!baseLib_ParseDecimal(&unit, text.size(), text.data()) || unit == 0 || unit > LAST_UNIT) {
+        return DIAL_REFUSED;
+    }
+    return persMsgOpt_SendText(request, SERVICE_ADDRESS, 0, 71);
+}
+
+uint32_t sendStatus(const DialRequest& request) {
+    return persMsgOpt_SendText(request, SERVICE_STATUS, 0, 121);
+}
+
+// --- What a profile offers
+
+DialService addressService(uint16_t profile) {
+    const uint16_t signalling = dbGet_Field1522Direct(profile);
+    DialService service{.service = SERVICE_ADDRESS};
+    DialLimits& limits = service.limits;
+    limits.target = dbGet_Kind2Field4005(profile);
+    limits.options[OPTION_GROUP_CODE] = '@';
+    switch (dbGet_Field1526Gated(profile)) {
+        case PROFILE_KIND_TONE_SIGNALLING:
+            service.method = METHOD_TONES;
+            service.dial = sendWithParameter<SERVICE_ADDRESS, 64>;
+            limits.listKind = 1;
+            if (limits.target == 1) {
+                limits.longestText =
+                    static_cast<uint8_t>(paramDb_ReadField(toneSignalling_senderValue, signalling));
+            }
+            limits.options[OPTION_ALT] = limits.target == 2;
+            break;
+        case PROFILE_KIND_DMR_PROFILE:
+            service.method = METHOD_DMR;
+            service.dial = sendToUnit;
+            limits.listKind = 1;
+            limits.longestText = 8;
+            break;
+        case PROFILE_KIND_SELECTIVE_CALL:
+            service.method = METHOD_SELCALL;
+            service.dial = sendWithParameter<SERVICE_ADDRESS, 65>;
+            limits.listKind = 3;
+            limits.options[OPTION_HAS_FORMAT] = 1;
+            limits.options[OPTION_CODE] = dbGet_Kind1CodeChar(profile);
+            limits.options[OPTION_GROUP_CODE] =
+                dbGet_Table1fCodeChar(callTiming_groupCode, signalling, 'A');
+            limits.options[OPTION_REPEAT_CODE] =
+                dbGet_Table1fCodeChar(callTiming_repeatCode, signalling, 'E');
+            dbGet_FieldCodesText(selectiveCall_textFormat, signalling, limits.text, 0,
+                                 sizeof limits.text);
+            break;
+    }
+    return service;
+}
+
+bool hasStatusKeypad(uint16_t profile) { return paramDb_ReadField(profile_statusKeypad, profile); }
+
+Options persMsgOpt_BuildForProfile(uint16_t profile) {
+    constexpr uint8_t LONGEST_STATUS = 34;
+    Options options{};
+    if (profile == PARAM_NO_RECORD) return options;
+    const auto add = [&](const DialService& service) {
+        options.services[options.count++] = service;
+    };
+    if (dbGet_Field1522ByKind(profile)) add(addressService(profile));
+    if (dbGet_Field4303(profile) || dbGet_Field4306(profile)) {
+        DialLimits limits{.longestText = dbGet_Field4305(profile),
+                          .target = dbGet_Field4304Class(profile),
+                          .listKind = 1};
+        limits.options[OPTION_ALT] = limits.target == 2;
+        add({SERVICE_LIST, METHOD_NONE, sendWithParameter<SERVICE_LIST, 110>, limits});
+    }
+    if (hasStatusKeypad(profile)) {
+        add({SERVICE_STATUS,
+             METHOD_TONES,
+             sendStatus,
+             {.longestText = LONGEST_STATUS, .target = 1, .listKind = 1}});
+    }
+    return options;
+}
+
+uint16_t profileOf(uint16_t channel) {
+    uint16_t profile;
+    return dbGet_Map05To15(channel, &profile) ? profile : PARAM_NO_RECORD;
+}
+
+void publish(uint16_t profile, uint32_t service, bool isAsked) {
+    const Options options = persMsgOpt_BuildForProfile(profile);
+    pers_PostRequest1c40(options.services, options.count);
+    NetworkTexts abilities{.number = isAsked};
+    if (profile != PARAM_NO_RECORD) {
+        abilities.flags[0] = paramDb_ReadField(profile_shortNameList, profile) != 0;
+        abilities.flags[1] = hasStatusKeypad(profile);
+        abilities.flags[2] = dbGet_Field4303(profile);
+        abilities.flags[3] = dbGet_Field4306(profile);
+        abilities.word = (paramDb_ReadField(profile_shortNameOption, profile) != 0) +
+                         2 * paramDb_ReadField(profile_statusOption, profile);
+    }
+    pers_PostRequest1c46(abilities);
+    pers_DispatchRecord(options.services, options.count, service, 0, isAsked);
+}
+
+}  // namespace
+
+void persMsgOpt_Publish(uint16_t profile) { publish(profile, 0, false); }
+void persMsgOpt_PublishForChannel(uint16_t channel, uint32_t option) {
+    publish(profileOf(channel), option, true);
+}
+
+void persMsgOpt_OnListRequest(const DialServiceQuery& query) {
+    const Options options = persMsgOpt_BuildForProfile(profileOf(query.channel));
+    pers_DispatchRecord(options.services, options.count, query.service,
+                        static_cast<uint8_t>(query.target), true);
+}
+
+void persMsgOpt_OnSendRequest(const DialRequest& request) {
+    const Options options = persMsgOpt_BuildForProfile(profileOf(request.channel));
+    pers_AnswerHandler(request, options.services, options.count);
+}
+
+void persMsgOpt_LoadDataMode() {
+    self.dataMode = paramDb_IsLoaded(1) ? static_cast<SdmDataMode>(paramDb_ReadField(gps_dataMode))
+                                        : SDM_MESSAGES_TYPED;
+}
+SdmDataMode persMsgOpt_DataMode() { return self.dataMode; }
+bool persMsgOpt_TakesTypedPositions() {
+    return self.dataMode >= SDM_BOTH_TYPED && self.dataMode <= SDM_MESSAGES_TYPED;
+}
+bool persMsgOpt_UntypedMayBePosition() {
+    return self.dataMode == SDM_ONLY_POSITIONS || self.dataMode == SDM_MESSAGES_TYPED;
+}
+bool persMsgOpt_UntypedIsMessage() {
+    return self.dataMode == SDM_ONLY_MESSAGES || self.dataMode == SDM_POSITIONS_TYPED;
+}

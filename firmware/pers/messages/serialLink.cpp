@@ -1,0 +1,381 @@
+#include "pers/messages/serialLink.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <utility>
+
+#include "cp/transmit/txRequest.h"
+#include "gps/reports/posReport.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/cpSend.h"
+#include "pers/core/persNotices.h"
+#include "pers/core/serialReports.h"
+#include "pers/emergency/emergency.h"
+#include "pers/messages/dataLinkFe.h"
+#include "pers/messages/dataRequest.h"
+#include "pers/messages/sendOptions.h"
+#include "pers/messages/shortData.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/osTimer.h"
+#include "storage/config/paramDb.h"
+
+namespace {
+
+constexpr uint32_t ACK_DELAY_MS = 100;
+constexpr uint32_t USUAL_ACK_WAIT_MS = 2000;
+constexpr Requester REQUESTER_LINK = {3, 2};
+
+enum SdlAckState : uint8_t {
+    SDL_DOWN,
+    SDL_IDLE,
+    SDL_ACK_DELAY,
+    SDL_ACK_WAIT_CHANNEL,
+    SDL_ACK_SENDING,
+};
+
+constinit struct {
+    bool enabled;
+    bool answers;
+    bool tellsDelivery = true;
+    SdlAckRequest asks;
+    uint32_t ackWaitSeconds;
+    DataAddress own;
+    SdmCode received;
+
+    bool busy;
+    bool wantsAck;
+    ShortMessage outgoing;
+
+    SdlAckState state;
+    bool viaActivity = true;
+    bool announced;
+    bool sendsAck;
+    uint16_t channel;
+    uint8_t activity = ACT_NO_SLOT;
+    Be16 answer;  // the size of the message
+    SoftTimer* delay;
+} self{};
+
+bool isOnDmr() { return pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE; }
+
+// --- Sending
+
+void onFailed(uint8_t, uintptr_t, uint32_t reasons) {
+    self.busy = false;
+    sysman_SerialReports().updateDataPath();
+    dataReq_OnTransmitFailed(reasons, self.wantsAck && isOnDmr());
+}
+
+// DMR has its own acknowledgement, and a transmission that ends well has had it.
+void onSent(uint8_t, uintptr_t) {
+    self.busy = false;
+    const bool isAcknowledged = self.wantsAck && isOnDmr();
+    if (!dataReq_IsAwaitingAck()) sysman_SerialReports().updateDataPath();
+    dataReq_OnTransmitted(self.wantsAck);
+    if (isAcknowledged) dataReq_OnAckReceived();
+}
+
+constexpr ChannelUserOps frameOps = {.refused = onFailed, .ended = onSent, .aborted = onFailed};
+
+bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
+    const DataAddress& address = record.address;
+    if (!baseLib_ParseDecimal(&block->destination, address.size(), address.data())) {
+        if (!record.toGroup) return false;
+        block->destination = 0;
+    }
+    block->group = block->destination == 0 || record.toGroup;
+    block->confirmed = record.asks.onDmr && !block->group && block->destination != SDM_DMR_ALL;
+    block->altPreamble =
+        record.mode == SDL_BY_POSITION || record.mode == SDL_BY_POSITION_WITH_SPEECH;
+    return true;
+}
+
+bool asksForPosition(std::string_view payload) {
+    if (payload.empty() || (payload[0] & SDM_POSITION_IS_REPORT)) return false;
+    return payload.size() == 1 ||
+           (payload.size() == 1 + sizeof(DataAddress) && (payload[0] & SDM_POSITION_WITH_HEADER));
+}
+
+bool answersQuestion(std::string_view payload) {
+    constexpr size_t SHORT_REPORT = 3, LONG_REPORT = 17;
+    return (payload.size() == SHORT_REPORT || payload.size() == LONG_REPORT) &&
+           (payload[0] & SDM_POSITION_IS_REPORT) && posReport_NoPendingType();
+}
+
+SdlAckRequest sdl_AckRequestOf(SdlMode mode) {
+    if (mode == SDL_BY_PORT || mode == SDL_BY_RADIO) return self.asks;
+    const bool asks = paramDb_ReadField(gps_acknowledged) != 0;
+    return {asks, asks};
+}
+
+// Empty: not in this data mode.
+std::optional<SdmCode> codeOfBlock(std::string_view payload, SdlMode mode) {
+    const SdmDataMode dataMode = persMsgOpt_DataMode();
+    const SdmCode position = persMsgOpt_UntypedMayBePosition() || dataMode == SDM_ONLY_MESSAGES
+                                 ? SdmCode{}
+                                 : sdm_Code(SDM_BINARY, SDM_POSITION);
+    if (asksForPosition(payload)) {
+        if (dataMode == SDM_ONLY_MESSAGES) return {};
+        return position;
+    }
+    if (mode != SDL_BY_PORT) return answersQuestion(payload) ? self.received : position;
+    if (dataMode == SDM_ONLY_POSITIONS) return {};
+    return persMsgOpt_UntypedIsMessage() ? SdmCode{} : sdm_Code(SDM_TEXT, SDM_MESSAGE);
+}
+
+// --- The acknowledgement
+
+void beIdle() {
+    self.state = SDL_IDLE;
+    if (std::exchange(self.announced, false)) osMsg_SendEvent(TASK_ID_PERS, NOTICE_ANSWER_OVER);
+}
+
+void onAckOver() {
+    self.sendsAck = false;
+    const uint8_t activity = std::exchange(self.activity, ACT_NO_SLOT);
+    if (activity != ACT_NO_SLOT) pers_EndChannelActivity(activity, REQUESTER_LINK);
+    if (!self.busy) sysman_SerialReports().updateDataPath();
+    if (self.state == SDL_ACK_SENDING) beIdle();
+}
+
+constexpr ChannelUserOps ackOps = {
+    .refused = [](uint8_t, uintptr_t, uint32_t) { onAckOver(); },
+    .ended = [](uint8_t, uintptr_t) { onAckOver(); },
+    .aborted = [](uint8_t, uintptr_t, uint32_t) { onAckOver(); },
+};
+
+void sdl_SendAck() {
+    self.state = SDL_ACK_SENDING;
+    self.sendsAck = true;
+    sysman_SerialReports().pauseData();
+    cpReq_SendBlock40(0, ackOps, false,
+                      {.bytes = reinterpret_cast<const uint8_t*>(&self.answer),
+                       .size = sizeof self.answer,
+                       .leadMs = dataLinkFe_LeadMs(),
+                       .tailMs = dataLinkFe_TailMs(),
+                       .withChecksum = true},
+                      TX_KIND_REPLY, false);
+}
+
+constexpr ActivityOps activityOps = {
+    .active =
+        [](uint8_t slot, Requester) {
+            self.activity = slot;
+            if (self.state == SDL_ACK_WAIT_CHANNEL) return sdl_SendAck();
+            onAckOver();
+        },
+    .aborted =
+        [](uint8_t, uint32_t, Requester) {
+            self.activity = ACT_NO_SLOT;
+            if (self.state == SDL_ACK_WAIT_CHANNEL) beIdle();
+        },
+};
+
+void sdl_StartAckDelay(uint8_t size) {
+    if (self.state != SDL_IDLE || self.sendsAck) return;
+    self.state = SDL_ACK_DELAY;
+    self.answer = size;
+    self.channel = persSdm_Channel();
+    if (!self.delay) self.delay = osTimer_CreateEvent(PERS_SERIAL_LINK_ANSWER);
+    osTimer_Start(self.delay, ACK_DELAY_MS);
+    if (!self.viaActivity && !std::exchange(self.announced, true)) {
+        osMsg_SendEvent(TASK_ID_PERS, NOTICE_ANSWER_DUE);
+    }
+}
+
+// --- Receiving
+
+bool beginsMessage(std::span<const uint8_t> frame, bool isWhole) {
+    SdmHead head;
+    if (frame.size() < sizeof head) return false;
+    memcpy(&head, frame.data(), sizeof head);
+    if (head.zero != 0 || head.size < sizeof head) return false;
+    if (head.code.value == 0 && head.size != frame.size()) return false;
+    const bool mayBeLong = isWhole || head.code.type() == SDM_LONG;
+    return head.size - sizeof head <= (mayBeLong ? SDM_MOST_BYTES : SDM_USUAL_BYTES);
+}
+
+}  // namespace
+
+void sdl_LoadSettings() {
+    const auto isOn = [](ParamField field) { return paramDb_ReadField(field) != 0; };
+    self.enabled = isOn(ports_linkOn);
+    self.asks = {.ordinary = isOn(ports_asksAnswer), .onDmr = isOn(ports_asksAnswerDmr)};
+    self.answers = isOn(ports_answers);
+    self.ackWaitSeconds = paramDb_ReadField(ports_answerSeconds);
+    self.tellsDelivery = isOn(ports_deliveryNotice);
+    char own[sizeof self.own + 1];
+    paramDb_ReadText(ports_ownIdentity, 0, own);
+    self.own = sdm_AddressOf(own);
+
+    sdl_SetLink(self.enabled);
+    dataLinkFe_SetHeaderOptions(isOn(ports_sendsIdentity), isOn(ports_takesIdentity));
+    dataLinkFe_SendIdentity();
+    dataLinkFe_SetRxCheck(!isOn(ports_takesAnyTone));
+    dataLinkFe_SetRxHold(isOn(ports_mutesData));
+}
+
+void sdl_SetLink(bool up) {
+    self.received = {};
+    if (up) {
+        dataReq_LinkUp();
+        if (self.state == SDL_DOWN) beIdle();
+    } else {
+        self.state = SDL_DOWN;
+        dataReq_LinkDown();
+    }
+}
+void sdl_OnLinkClosed() {
+    if (self.enabled) sdl_SetLink(false);
+}
+void sdl_OnLinkOpened() {
+    if (self.enabled) sdl_SetLink(true);
+}
+
+bool sdl_IsEnabled() { return self.enabled; }
+bool sdl_IsUp() { return self.state != SDL_DOWN; }
+const DataAddress& sdl_GetOwnIdentity() { return self.own; }
+SdlAckRequest sdl_GetAckRequest() { return self.asks; }
+
+bool sdl_SendRecord(const SdlSendRecord& record, bool mayBeLong) {
+    const auto refuse = [] {
+        onFailed(CHANNEL_USER_NONE, 0, TX_REFUSED_BAD_MESSAGE);
+        return false;
+    };
+    if (self.busy) return false;
+    self.wantsAck = false;
+    if (record.payload.size() > (mayBeLong ? SDM_MOST_BYTES : SDM_USUAL_BYTES)) return refuse();
+    const auto size = static_cast<uint8_t>(sizeof(SdmHead) + record.payload.size());
+    self.outgoing.head = {
+        .code = record.code, .size = size, .leadIn = record.leadIn, .address = record.address};
+    std::ranges::copy(record.payload, self.outgoing.payload);
+
+    DataSendBlock block{.message = reinterpret_cast<const uint8_t*>(&self.outgoing),
+                        .messageSize = size,
+                        .leadMs = static_cast<uint16_t>(record.leadIn * SDM_LEAD_IN_UNIT_MS),
+                        .tailMs = dataLinkFe_TailMs(),
+                        .withChecksum = true};
+    if (isOnDmr()) {
+        if (!addressOnDmr(record, &block)) return refuse();
+    } else if (record.asks.ordinary && std::ranges::count(record.address, '*') == 0) {
+        block.confirmed = true;
+        const uint32_t waitMs =
+            self.ackWaitSeconds ? self.ackWaitSeconds * 1000 : USUAL_ACK_WAIT_MS;
+        dataReq_StartAckTimer(record.leadIn + waitMs, size);
+    }
+    self.wantsAck = block.confirmed;
+    self.busy = true;
+    sysman_SerialReports().pauseData();
+    cpReq_SendBlock40(0, frameOps, false, block,
+                      record.mode == SDL_BY_PORT ? TX_KIND_DATA : TX_KIND_OWN_DATA,
+                      pers_AreBothFlagsSet());
+    return true;
+}
+
+bool sdl_SendBlock(uint8_t leadIn, std::string_view block, SdlMode mode) {
+    if (block.size() < sizeof(DataAddress)) {
+        onFailed(CHANNEL_USER_NONE, 0, TX_REFUSED_BAD_MESSAGE);
+        return false;
+    }
+    const std::string_view payload = block.substr(sizeof(DataAddress));
+    const std::optional<SdmCode> code = codeOfBlock(payload, mode);
+    if (!code) return false;
+    return sdl_SendRecord(
+        {.leadIn = std::max<uint8_t>(leadIn, 1),
+         .payload = payload,
+         .address = sdm_AddressOf(block),
+         .mode = mode,
+         .code = *code,
+         .asks = asksForPosition(payload) ? SdlAckRequest{} : sdl_AckRequestOf(mode)},
+        false);
+}
+
+bool sdl_SendText(uint8_t leadIn, std::string_view text, SdlMode mode) {
+    constexpr size_t DIGITS = 3;
+    constexpr uint32_t TO_GROUP = 0x10;
+    if (text.size() < DIGITS + sizeof(DataAddress)) return false;
+    const std::string_view payload = text.substr(DIGITS + sizeof(DataAddress));
+    const bool isQuestion = asksForPosition(payload);
+    if (isQuestion && persMsgOpt_DataMode() == SDM_ONLY_MESSAGES) return false;
+
+    const auto digits = [&](size_t at, size_t count, int errorCode) {
+        uint32_t value;
+        if (baseLib_ParseHex(count, text.data() + at, &value)) return value;
+        sysErr_Record(errorCode);
+        return uint32_t{0};
+    };
+    const uint32_t format = digits(0, 1, 124);
+    const uint32_t typed = digits(1, 2, 140);
+    const bool toGroup = (typed & TO_GROUP) != 0;
+    const uint32_t type = typed & ~TO_GROUP;
+    if (format > SDM_TEXT || type > SDM_SENTENCE) return false;
+    if (toGroup && (type == SDM_POSITION || type == SDM_SENTENCE)) return false;
+    return sdl_SendRecord(
+        {.leadIn = leadIn,
+         .payload = payload,
+         .address = sdm_AddressOf(text.substr(DIGITS)),
+         .mode = mode,
+         .code = sdm_Code(static_cast<SdmFormat>(format), static_cast<SdmType>(type)),
+         .toGroup = toGroup,
+         .asks = isQuestion ? SdlAckRequest{} : sdl_AckRequestOf(mode)},
+        true);
+}
+
+bool sdl_IsSending() { return self.busy || self.sendsAck; }
+
+bool sdl_AssembleFrame(std::span<const uint8_t> frame, bool isWhole, SdmAssembly* assembly) {
+    constexpr size_t REPEATED = 2;  // letter and code
+    if (frame.size() <= REPEATED || frame[0] != SDM_LETTER) return false;
+    self.received = {frame[1]};
+    size_t filled = std::exchange(assembly->filled, 0);
+    if (self.received.type() == SDM_CONTINUED) {
+        if (filled == 0) return false;
+        frame = frame.subspan(REPEATED);
+    } else {
+        if (!beginsMessage(frame, isWhole)) return false;
+        filled = 0;
+        memcpy(&assembly->message.head, frame.data(), sizeof(SdmHead));
+    }
+    const size_t size = assembly->message.head.size;
+    if (filled + frame.size() > size) return false;
+    std::ranges::copy(frame, reinterpret_cast<uint8_t*>(&assembly->message) + filled);
+    filled += frame.size();
+    if (filled < size) assembly->filled = filled;
+    return filled == size;
+}
+
+void sdl_OnFrameComplete(const ShortMessage& message, MessageOrigin origin) {
+    if (!origin.byDmr && self.answers && !origin.toGroup) sdl_StartAckDelay(message.head.size);
+    if (self.tellsDelivery) persSdm_NoticeDelivery(origin);
+    if (!sysman_SerialReports().isDataMode()) {
+        persSdm_NoticeReceived(message, origin);
+        if (message.head.code.format() == SDM_TEXT && !message.text().empty()) {
+            persSdm_StoreInInbox(message, origin);
+            persSdm_NoticeText(message, origin);
+        }
+    }
+    persSdm_ForgetSource();
+}
+
+void sdl_OnAckTimer() {
+    constexpr uint32_t PRIORITY = 8;
+    if (self.state != SDL_ACK_DELAY) return;
+    if (!self.viaActivity) return sdl_SendAck();
+    self.state = SDL_ACK_WAIT_CHANNEL;
+    uint8_t slot;
+    pers_SubmitChannelActivity(
+        {.priority = PRIORITY, .requester = REQUESTER_LINK, .mandatory = true, .ops = &activityOps},
+        self.channel, false, &slot);
+    if (slot == ACT_NO_SLOT && self.state == SDL_ACK_WAIT_CHANNEL) beIdle();
+}
+
+void sdl_OnModeActivity() {
+    self.viaActivity = true;
+    if (sdl_IsUp()) beIdle();
+}
+void sdl_OnModeDirect() {
+    self.viaActivity = false;
+    if (sdl_IsUp()) beIdle();
+}

@@ -1,0 +1,25 @@
+// Received data (persSdm_): passes the frames of the data link on, and tells the serial port, the
+// call log and the user of a short message. In the task PERS.
+#pragma once
+#include "cp/task/cpEvents.h"
+#include "pers/messages/shortMessage.h"
+
+void persSdm_OnDataEvent(const DataReceived& event);
+
+struct DmrShortMessage {
+    std::span<const uint8_t> bytes;  // from its letter on
+    uint32_t source;
+    uint32_t destination;
+    bool toGroup;
+    uint16_t profile;
+    uint16_t channel;
+};
+void persSdm_OnDmrMessage(const DmrShortMessage& message);
+
+// For the link, once a message is complete.
+void persSdm_NoticeDelivery(MessageOrigin origin);
+void persSdm_NoticeReceived(const ShortMessage& message, MessageOrigin origin);
+void persSdm_StoreInInbox(const ShortMessage& message, MessageOrigin origin);
+void persSdm_NoticeText(const ShortMessage& message, MessageOrigin origin);
+void persSdm_ForgetSource();
+uint16_t persSdm_Channel();  // on which it came

@@ -1,0 +1,277 @@
+// Short messages, texts and streams of bytes between radios, by the modem of analog channels.
+#include <gtest/gtest.h>
+
+#include <sstream>
+
+#include "cp/transmit/txRequest.h"
+#include "pers/channel/cpSend.h"
+#include "pers/interface/callLogMessages.h"
+#include "pers/interface/textMessages.h"
+
+#include "sim/sim.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/twoRadios.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/paramFields.h"
+#include "trunking/codewords/mptCodeword.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+constexpr uint32_t READY_MS = 2000;
+
+struct Radio : SimController {
+    Radio() {
+        sim_StartRadio();
+        sim_RunUntil(READY_MS);
+        heard();
+        sim_NewErrors();
+    }
+    ~Radio() { EXPECT_EQ(sim_NewErrors(), ""); }
+
+    // But for the news of carriers, frames and channels.
+    std::string heardUntil(uint32_t ms) {
+        sim_RunUntil(ms);
+        std::istringstream frames(heard());
+        std::string kept;
+        for (std::string frame; frames >> frame;) {
+            if (frame == "p05" || frame == "p06" || frame == "p19" || frame.starts_with("p21")) {
+                continue;
+            }
+            kept += (kept.empty() ? "" : " ") + frame;
+        }
+        return kept;
+    }
+};
+
+// What is typed at three radios, and what each of them has heard so much later.
+struct Step {
+    std::vector<std::string> typed[3];
+    uint32_t ms;
+    std::string heard[3];
+};
+
+void play(const std::vector<Step>& steps, const std::function<void(Personality&)>& change = {}) {
+    const auto part = [&](size_t radio) {
+        return [&steps, radio] {
+            Radio port;
+            uint32_t now = READY_MS;
+            for (const Step& step : steps) {
+                for (const std::string& command : step.typed[radio]) port.send(command);
+                EXPECT_EQ(port.heardUntil(now += step.ms), step.heard[radio])
+                    << "radio " << radio + 1 << ", step " << &step - steps.data();
+            }
+        };
+    };
+    sim_Fleet({{part(0), change}, {part(1), change}, {part(2), change}});
+}
+
+const std::string HELLO = "s0F00002002Hello", HAS_HELLO = "r14000FF sHello", ARRIVED = "p1D1";
+
+}  // namespace
+
+TEST(ShortData, ReachesItsAddressAndIsAcknowledged) {
+    const std::string usual(32, 'u'), longest(128, 'l');
+    play({
+        {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
+        {{{}, {"s0500002001Hello"}}, 1500, {HAS_HELLO, ARRIVED, ""}},
+        {{{"s050000200*All"}}, 1500, {"", "r14010FF sAll", "r14010FF sAll"}},
+        {{{"s0F00002009Hello"}}, 9900, {"", "", ""}},
+        {{{HELLO}}, 400, {"e005 p1D0", "", ""}},  // while another is under way
+        {{{"s0500002003" + usual}}, 1500, {ARRIVED, "", "r14000FF s" + usual}},
+        {{{"s0500002003" + usual + "x"}}, 500, {"e003", "", ""}},
+        {{{"a0520400002003" + longest}}, 3000, {ARRIVED, "", "r14000FF s" + longest}},
+        {{{"a0530400002003Hello"}}, 500, {"p02", "", ""}},  // no such format
+        {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
+    });
+}
+
+TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
+    const auto leadIn = [](Personality& pages) { pages.set(ports_leadIn, 0, 0, 60); };
+    play(
+        {
+            {{{}, {"f91"}}, 1000, {"", "p07", ""}},
+            {{{}, {"f90"}}, 1000, {"", "p08", ""}},
+            {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO, ""}},
+            {{{"g3"}, {"g3"}}, 500, {}},  // with a tone
+            {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO, ""}},
+            {{{"g010005"}, {"g010005"}}, 500, {}},  // to selective calls
+            {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO, ""}},
+        },
+        leadIn);
+}
+
+namespace {
+
+std::string frameOf(const std::string& bytes, int claimed = -1, uint16_t damage = 0) {
+    std::vector<uint16_t> words{static_cast<uint16_t>(claimed < 0 ? bytes.size() : claimed)};
+    for (size_t at = 0; at < bytes.size(); at += 2) {
+        words.push_back(static_cast<uint16_t>(uint8_t(bytes[at]) << 8 | uint8_t(bytes[at + 1])));
+    }
+    words.push_back(mpt_ComputeCodewordChecksum(words.data(), words.size()));
+    words[words.size() / 2] ^= damage;
+    std::string frame = "\x3B\x28";
+    for (uint16_t word : words) frame += {static_cast<char>(word >> 8), static_cast<char>(word)};
+    return frame;
+}
+
+std::string messageOf(char code, size_t size, const std::string& payload) {
+    return "s"s + code + static_cast<char>(size) + "\0\1"s + "0000200*" + payload;
+}
+
+// Inside a frame that is too long for any receiver.
+void transmit(const std::string* words) {
+    static constexpr ChannelUserOps nobody{};
+    cpReq_SendBlock40(0, nobody, false,
+                      {.bytes = reinterpret_cast<const uint8_t*>(words->data()),
+                       .size = static_cast<uint16_t>(words->size()),
+                       .leadMs = 100},
+                      TX_KIND_DATA, false);
+}
+
+}  // namespace
+
+TEST(ShortData, TrustsNothingThatComesOverTheAir) {
+    const std::string part(33, 'a'), rest(44, 'b');
+    const std::string first = frameOf(messageOf(0x44, 13 + 33 + 44 + 1, part));
+    const std::string middle = frameOf("sE" + rest), last = frameOf("sEc");
+    struct Case {
+        const char* what;
+        std::string words;
+        std::string payload;
+    };
+    std::vector<Case> cases = {
+        {"whole", first + middle + last, part + rest + "c"},
+        {"a damaged word", first + frameOf("sE" + rest, -1, 0x100) + middle + last, ""},
+        {"no beginning", middle + last, ""},
+        {"no end", first + middle, ""},
+        {"the end, in another transmission", last, ""},
+        {"more than it has said", first + middle + middle, ""},
+        {"less than a head", frameOf(messageOf(0x42, 7, "abc")), ""},
+        {"a cut head", frameOf("sB\x0E\0"s), ""},
+        {"too long for its type", frameOf(messageOf(0x42, 46, part)), ""},
+        {"too long for any", frameOf(messageOf(0x44, 255, part)) + middle + middle + middle, ""},
+        {"an empty frame, a length of 47", frameOf("") + frameOf(rest + "abc"), ""},
+        {"another letter", frameOf("r" + messageOf(0, 16, "abc").substr(1)), ""},
+        {"after all that", frameOf(messageOf(0, 16, "abc")), "abc"},
+    };
+    constexpr uint32_t CASE_MS = 2500;
+    const auto send = [&] {
+        Radio port;
+        uint32_t now = READY_MS;
+        for (Case& next : cases) {
+            next.words.insert(0, 48, '\xAA');
+            osMsg_Call<transmit>(TASK_ID_PERS, &next.words);
+            sim_RunUntil(now += CASE_MS);
+        }
+    };
+    const auto receive = [&] {
+        Radio port;
+        uint32_t now = READY_MS;
+        for (const Case& next : cases) {
+            EXPECT_EQ(port.heardUntil(now += CASE_MS),
+                      next.payload.empty() ? "" : "r14010FF s" + next.payload)
+                << next.what;
+        }
+    };
+    sim_Fleet({{send}, {receive}});
+}
+
+TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
+    constexpr uint16_t SIMPLEX = 1, SELECTIVE = 5, ANALOG = 1;  // two channels and a profile
+    const auto withTexts = [](Personality& pages) {
+        pages.set(profile_textAllowed, ANALOG, 0, 1);
+        pages.set(profile_textKind, ANALOG, 0, PROFILE_TEXT_KIND_OWN_FRAMES);
+        pages.set(ports_sendsIdentity, 0, 0, 1);
+        pages.set(ports_takesIdentity, 0, 0, 1);
+        pages.set(ports_leadIn, 0, 0, 20);
+        pages.set(ports_answerSeconds, 0, 0, 3);
+    };
+    const std::string greeting = "Grüße " + std::string(100, 'x');
+    const struct {
+        uint16_t channel;
+        TextAddressKind to;
+        uint32_t number;
+        std::string text;
+        TextOutcome outcome;
+        uint32_t reason;
+        std::string received;
+    } cases[] = {
+        {SIMPLEX, TEXT_TO_NUMBER, 2002, greeting, TEXT_DELIVERED, 0,
+         "1 00002001>00002002 " + greeting},
+        {SIMPLEX, TEXT_TO_NUMBER, 2009, "lost", TEXT_REFUSED, TEXT_NO_ANSWER, ""},
+        {SELECTIVE, TEXT_TO_NUMBER, 2002, "not here", TEXT_REFUSED, TEXT_NOT_OFFERED, ""},
+        {SIMPLEX, TEXT_TO_NUMBER, 2002, std::string(129, 'x'), TEXT_REFUSED, TEXT_FAILED, ""},
+        {SIMPLEX, TEXT_TO_ALL, 0, "all", TEXT_SENT, 0, "3 00002001>******** all"},
+    };
+    constexpr uint32_t CASE_MS = 4000;
+    const auto send = [&] {
+        Radio port;
+        std::vector<std::pair<uint32_t, uint32_t>> results;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (const auto* is = sim_As<TextResult>(body))
+                results.emplace_back(is->outcome, is->reason);
+        });
+        uint32_t now = READY_MS;
+        for (const auto& next : cases) {
+            TextSendRequest request{.channel = next.channel,
+                                    .addressKind = next.to,
+                                    .subject = 1,
+                                    .number = next.number};
+            request.text.length = static_cast<uint16_t>(next.text.copy(request.text.text, 160));
+            pers_PostFor(REQUESTER_UI, request);
+            sim_RunUntil(now += CASE_MS);
+            EXPECT_EQ(std::exchange(results, {}), (decltype(results){{next.outcome, next.reason}}))
+                << next.text;
+        }
+    };
+    const auto receive = [&] {
+        Radio port;
+        std::string received;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (const auto* text = sim_As<TextReceived>(body)) {
+                received += std::to_string(text->addressee) + " " + text->sender.shortName.text +
+                            ">" + text->receiver.shortName.text + " " + text->text.text;
+            }
+        });
+        uint32_t now = READY_MS;
+        for (const auto& next : cases) {
+            sim_RunUntil(now += CASE_MS);
+            EXPECT_EQ(std::exchange(received, ""), next.received);
+        }
+    };
+    sim_Fleet({{send, withTexts}, {receive, withTexts}});
+}
+
+TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
+    std::string stream;
+    for (size_t i = 0; i < 512; i++) stream += static_cast<char>(i * 7);
+    const auto enter = [](Radio& port) {
+        port.ask("t+");
+        sim_RunUntil(3000);
+        port.written.clear();
+    };
+    const auto first = [&] {
+        Radio port;
+        enter(port);
+        port.type(stream);
+        sim_RunUntil(11000);
+        EXPECT_EQ(std::exchange(port.written, ""), "a+++b");
+        port.type("+++");
+        sim_RunUntil(14000);
+        EXPECT_EQ(port.written, "\r.");
+        EXPECT_EQ(port.ask("q81"), "q08012001");
+    };
+    const auto second = [&] {
+        Radio port;
+        enter(port);
+        sim_RunUntil(8000);
+        EXPECT_EQ(std::exchange(port.written, ""), stream);
+        port.type("a");
+        sim_RunFor(500);
+        port.type("+++b");
+        sim_RunUntil(14000);
+    };
+    sim_Fleet({{first}, {second}});
+}
