@@ -1,5 +1,3 @@
-#include "cp/audio/lastOver.h"
-#include "cp/audio/voiceSlots.h"
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/convScan.h"
 #include "cp/scan/freqSampler.h"
@@ -63,9 +61,3 @@ void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem&
 }
 
 // speaker/, audio/
-bool va_Claim(VoiceSlotOwner) { return false; }
-void va_Release(VoiceSlotOwner) {}
-bool va_IsOwner(VoiceSlotOwner) { return false; }
-uint16_t va_GetSlotCount() { return 0; }
-void lastOver_Init() {}
-void lastOver_Shutdown() {}

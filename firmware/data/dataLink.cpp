@@ -20,16 +20,6 @@ constexpr uint16_t MOST_BYTES = 1500;
 constexpr uint32_t USUAL_METRIC = 15;
 constexpr uint16_t NO_PROFILE = 0xFFFF;
 
-enum LinkEvent : uint32_t {  // for those who listen to the radio's events
-    LINK_WAITS = 24,
-    LINK_CONNECTED = 25,
-    LINK_CHECKS_PEER = 26,
-    LINK_LOST = 27,
-    LINK_REFUSED = 28,
-    LINK_PROTOCOL_FAILED = 29,
-    LINK_SET_UP = 30,
-};
-
 enum DataLinkState : uint32_t {
     DATALINK_IDLE,
     DATALINK_WAIT_PEER,

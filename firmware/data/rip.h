@@ -1,8 +1,10 @@
-// The default route, as routers announce it.
+// The default route, as routers announce it by RIP version 1 (RFC 1058). In the network task.
 #pragma once
 #include <cstdint>
 
-void rip_Start();
+constexpr uint32_t RIP_NO_ROUTE = 16;  // as a metric
 
-// Calls it now and after every change; a metric of 16: there is none.
+void rip_Start();  // any task
+
+// Calls it now and after every change.
 void rip_AddListener(void (*listener)(uint32_t gateway, uint32_t metric));

@@ -11,10 +11,8 @@
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
-#include "pers/channel/posDial.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
-#include "pers/core/dataIdle.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyCycle.h"
@@ -27,7 +25,6 @@
 #include "pers/messages/presetSeq.h"
 #include "pers/messages/sendJob.h"
 #include "pers/messages/statusSend.h"
-#include "pers/records/statusEntry.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/keySteps.h"
@@ -38,17 +35,11 @@
 #include "pers/talk/transmitting.h"
 #include "pers/talk/volumeLevel.h"
 
-void dataIdle_Init() {}
 void fn20_Start() {}
 void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
 void fn20_RequestOff(uint32_t) {}
 void fn20_OnActivity() {}
-void posMemory_Start(bool, bool) {}
-void posMemory_NoteTable07(uint16_t) {}
-void posMemory_NoteTable10(uint16_t) {}
-bool posMemory_Get(uint16_t, uint16_t*, bool*) { return false; }
-bool posDial_Redial(Requester, uint16_t) { return false; }
 void cpSig_InitDefault() {}
 void callSess_Init() { auxTx_Init(), linkMachine_Init(); }
 void sendJob_InitPool() {}
@@ -91,7 +82,6 @@ bool alertReq_Send(uint32_t, bool, uint8_t* user, uint16_t) {
 void kind10Req_ClearFlag() {}
 void kind10Req_LoadFlag(uint16_t) {}
 bool kind10Req_Send(uint32_t, uint8_t* user) { return *user = CHANNEL_USER_NONE, false; }
-void entrySel_Init() {}
 
 void persRxOverride_Reset() {}
 void persRxOverride_Reapply() {}

@@ -69,7 +69,7 @@ constexpr CommandRow commands[] = {
     {34, "output flags"},
     {35, "RF section needed"},
     {36, "path mode"},
-    {37, "is there a recording"},
+    {37, "is there a recording", voiceStore_ReadCanRecord},
     {38, "loudspeaker wanted"},
     {39, "microphone wanted"},
     {40, "receive level", hearing_ReadLevel},

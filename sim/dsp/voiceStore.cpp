@@ -41,11 +41,13 @@ constinit struct {
     size_t written;  // of the present block
     size_t read;
     uint16_t state = 1;
+    bool canRecord;
+    bool stalled;
     DspLater answer;
 } self{};
 
 void answer(Answer code, uint16_t value = 0) {
-    dspChip_ReportLater(&self.answer, ANSWER_MS, 81, {code, value});
+    if (!self.stalled) dspChip_ReportLater(&self.answer, ANSWER_MS, 81, {code, value});
 }
 
 void readBlock() {
@@ -130,3 +132,7 @@ void voiceStore_TakeData(DspCommand& command) {
 }
 
 void voiceStore_ReadState(DspCommand& command) { command.reply = self.state; }
+void voiceStore_ReadCanRecord(DspCommand& command) { command.reply = self.canRecord; }
+
+void voiceStore_SetCanRecord(bool can) { self.canRecord = can; }
+void voiceStore_Stall() { self.stalled = true; }

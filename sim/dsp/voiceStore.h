@@ -9,3 +9,7 @@ uint32_t voiceStore_PlayingMs(uint16_t slot);
 void voiceStore_Control(DspCommand& command);
 void voiceStore_TakeData(DspCommand& command);
 void voiceStore_ReadState(DspCommand& command);
+void voiceStore_ReadCanRecord(DspCommand& command);
+
+void voiceStore_SetCanRecord(bool can);  // the last over; it can't, unless a test says so
+void voiceStore_Stall();                 // from now on no command is followed by its event

@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "cp/audio/audioSources.h"
+#include "cp/audio/lastOver.h"
+#include "cp/audio/voiceSlotData.h"
 #include "cp/channel/signallingMode.h"
 #include "cp/scan/freqSampler.h"
 #include "cp/signalling/selcallReceive.h"
@@ -90,6 +92,14 @@ void onPagingTone(const ToneChange& change) { toneSeq_ToneEvent(change.bits, cha
 void onPagingGap(const Be16& afterMs) { toneSeq_GapEvent(afterMs); }
 void onTonePlayed(const Be16&) { toneSeq_OnSegmentDone(); }
 void onSlotPlayed(const Be16&) { vaPlay_OnPlaybackEvent(); }
+struct SlotReply {
+    Be16 code;
+    Be16 value;
+};
+void onSlotReply(const SlotReply& reply) { va_OnReply(reply.code, reply.value); }
+void onOverStarted(const Be16&) { lastOver_OnStarted(); }
+void onOverEnded(const Be16&) { lastOver_OnEnded(); }
+void onOverDeleted(const Be16&) { lastOver_OnDeleted(); }
 void onSpeech(const Be16&) { dspDet_OnDetectStart(); }
 void onSpeechEnd(const Be16&) { dspDet_OnDetectEnd(); }
 void onToneBurst(const Be16&) { sibt_OnToneDetected(); }
@@ -131,6 +141,11 @@ constexpr DspEventRow events[] = {
     cp_OnDspEvent<58, DSP_EVENT_IN_SERVICE, onReceiverBack>,
     cp_OnDspEvent<74, DSP_EVENT_ALWAYS, mpt_OnRxWords>,
     cp_OnDspEvent<75, DSP_EVENT_ALWAYS, mpt_OnRxBytes>,
+    cp_OnDspEvent<81, DSP_EVENT_ALWAYS, onSlotReply>,
+    cp_OnDspEvent<82, DSP_EVENT_ALWAYS, va_OnSlotData>,
+    cp_OnDspEvent<83, DSP_EVENT_ALWAYS, onOverStarted>,
+    cp_OnDspEvent<84, DSP_EVENT_ALWAYS, onOverEnded>,
+    cp_OnDspEvent<85, DSP_EVENT_ALWAYS, onOverDeleted>,
     cp_OnDspEvent<91, DSP_EVENT_IN_SERVICE, cp_OnDspStatus>,
     cp_OnDspEvent<93, DSP_EVENT_IN_SERVICE, cp_OnDspRequestReply>,
     cp_OnDspEvent<96, DSP_EVENT_IN_SERVICE, dsp_InstrCapture>,

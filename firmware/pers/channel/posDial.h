@@ -1,10 +1,14 @@
-// A channel or a scan list by its zone and number. In the task PERS.
+// A channel or a scan list by its zone and number (posDial_), and what each zone has had last
+// (posMemory_). In the task PERS.
 #pragma once
-#include "pers/interface/persMessage.h"
+#include "pers/interface/channelMessages.h"
 
 bool posDial_Exists(uint32_t zone, uint32_t number);
 bool posDial_Dial(uint32_t zone, uint32_t number, Requester requester);  // false: there is none
 
+// What the user has typed, or chosen with the channel selector; a refusal is answered.
+void posDial_OnTrunkRequest(const SelectionRequest& request, uint16_t zone);
+void posDial_OnAddressRequest(const SelectionRequest& request, uint16_t zone);
 // The position of a channel selector, in another zone; false: no selector has chosen one.
 bool posDial_Redial(Requester requester, uint16_t zone);
 

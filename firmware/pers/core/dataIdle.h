@@ -1,5 +1,5 @@
-// Tells when a data connection has been idle for long.
+// A computer whose PPP link has been lost for long (dataIdle_) is switched off for a while by an
+// output line; if that hasn't helped, PERS hears of it. In the task PERS.
 #pragma once
-#include <cstdint>
 
 void dataIdle_Init();

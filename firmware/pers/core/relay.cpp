@@ -132,6 +132,12 @@ void onEntryQuery(const DirectoryEntryQuery& query) {
     sysErr_Record(255, query.subject);
 }
 
+void onSelectionRequest(const SelectionRequest& request) {
+    const uint16_t zone = listSel_SelectedEntry();
+    if (request.subject == SELECT_BY_NUMBER) posDial_OnTrunkRequest(request, zone);
+    if (request.subject == SELECT_BY_KNOB) posDial_OnAddressRequest(request, zone);
+}
+
 void onPresetRequest(const PresetRequest& request) {
     constexpr uint32_t WHICH_TONES = 1;
     if (request.subject == WHICH_TONES) listProv_SendOwnPair(request);
@@ -149,7 +155,7 @@ void onScanBegins(const ScanBegins& notice) {
 
 constexpr MsgRow conventionalRequests[] = {
     on<DirectoryEntryQuery::ID, onEntryQuery>,
-    notServed(SelectionRequest::ID),
+    on<SelectionRequest::ID, onSelectionRequest>,
     on<PresetRequest::ID, onPresetRequest>,
 };
 constexpr MsgRow conventionalNotices[] = {

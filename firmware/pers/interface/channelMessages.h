@@ -86,9 +86,10 @@ struct ListLookupAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1D1B;
     uint16_t list;  // to scan; 0xFFFF: there is none
 };
+enum SelectionSubject : uint32_t { SELECT_BY_NUMBER, SELECT_OFF_CHANNEL, SELECT_BY_KNOB };
 struct SelectionRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C7E;
-    uint32_t subject;
+    uint32_t subject;  // SelectionSubject
     uint16_t value;
     uint16_t secondValue;
 };

@@ -1,0 +1,40 @@
+#include <gtest/gtest.h>
+
+#include <utility>
+
+#include "cp/task/radioEvents.h"
+#include "data/dataLink.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/paramFields.h"
+
+TEST(DataIdle, ASilentComputerIsSwitchedOffOnceAndThenReported) {
+    Personality pages = pages_Default();
+    pages.set(dataPort_idleSeconds, 0, 0, 20);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        std::string told;
+        sim_OverhearPers([&told](const TaskMessageBody& body) {
+            if (const auto* output = sim_As<OutputRequest>(body))
+                told += output->active ? "on " : "off ";
+            if (const auto* notice = sim_As<RadioStateNotice>(body))
+                told += notice->state == RADIO_DATA_IDLE ? "idle " : "busy ";
+            if (body.id == PERS_DATA_IDLE) told += "given up ";
+        });
+        const struct {
+            uint32_t event;  // 0: none
+            uint32_t thenSeconds;
+            const char* told;
+        } steps[] = {
+            {LINK_SET_UP, 300, "on "},    {LINK_LOST, 15, ""}, {LINK_LOST, 6, "idle off "},
+            {LINK_WAITS, 68, ""},         {0, 2, "on "},       {0, 180, "given up "},
+            {LINK_SET_UP, 1, "busy on "}, {LINK_LOST, 19, ""}, {LINK_SET_UP, 300, "on "},
+        };
+        for (const auto& step : steps) {
+            if (step.event != 0) radioSvc_BroadcastEvent(step.event);
+            sim_RunFor(step.thenSeconds * 1000);
+            EXPECT_EQ(std::exchange(told, ""), step.told) << "step " << &step - steps;
+        }
+    }));
+}
