@@ -56,6 +56,7 @@ bool linkPort_HandleMessage(const Body& body) {
 }
 void mdc_LoadChannelSettings() {}
 bool mdc_OnRxEvent(bool, uint16_t) { return false; }
+void mdc_RequestBurst(const MdcRequest&) {}
 void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem&) {
     cp_BuildTransmitRequest(request, TX_REFUSED_NO_SIGNALLING);
 }

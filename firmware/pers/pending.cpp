@@ -1,9 +1,4 @@
-#include "pers/calls/callFlag.h"
-#include "pers/calls/callRequests.h"
-#include "pers/calls/callSessions.h"
 #include "pers/calls/persDmr.h"
-#include "pers/calls/receivedCall.h"
-#include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelHolds.h"
@@ -19,11 +14,9 @@
 #include "pers/emergency/emergencyExit.h"
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/lines/alertOut.h"
-#include "pers/messages/alertSend.h"
 #include "pers/messages/dmrInbox.h"
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/presetSeq.h"
-#include "pers/messages/sendJob.h"
 #include "pers/messages/statusSend.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
@@ -40,9 +33,6 @@ void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
 void fn20_RequestOff(uint32_t) {}
 void fn20_OnActivity() {}
-void cpSig_InitDefault() {}
-void callSess_Init() { auxTx_Init(), linkMachine_Init(); }
-void sendJob_InitPool() {}
 void presetSeq_Reset() {}
 void emergency_Init() {}
 bool pers_AreBothFlagsSet() { return false; }
@@ -53,35 +43,22 @@ void alertOut_SetUnavailable() {}
 bool alertOut_IsEnabled() { return false; }
 
 // channel/, talk/: neighbours of the user's channel and of the transmit keys
-void callSess_ResetAlerts() {}
-void callSess_OnChannelChanged(uint16_t profile) { auxTx_LoadChannel(profile); }
-bool callSess_EndAll(bool) { return false; }
-void callSess_StopAll() {}
-bool callSess_IsCpReady() { return false; }
-void sendJob_StopAll() {}
-void sendJob_Refresh() {}
 void dmrCall_PostDmrResume() {}
 void dmrCall_RegisterAlertReport() {}
+void dmrCall_EndNotice(bool) {}
+bool dmrCall_StartFromDigits(Requester, const char*) { return false; }
+bool dmrCall_OnDigitsRequest(Requester, uint16_t, uint32_t, const char*) { return false; }
+void dmr_PostCallStatus(uint32_t, DmrCallShown) {}
+void linkCall_SetActive() {}
+void linkCall_ClearActive() {}
+void linkCall_ResetFlags() {}
+bool linkCall_RequestRelease() { return false; }
 void dmrRx_EnableReception(uint16_t) {}
 void locBearer_OnProfile(uint16_t) {}
 void locBearer_Stop() {}
 void sigCall_SetCurrentType(uint32_t) {}
-void sigTx_Retry(bool) {}
-bool sigTx_IsBusy() { return false; }
-bool callFlag_IsActive() { return false; }
-bool sendJob_AnyOnAir() { return false; }
-bool rxCall_OnLinkSlot() { return false; }
-void callReq_Kind22Default(CallCompletion done, Requester, uint16_t, uint16_t) {
-    done(CALL_FAILED, CALL_NONE_TO_MAKE);
-}
-void alertReq_Init() {}
-void alertReq_LoadProfile(uint16_t) {}
-bool alertReq_Send(uint32_t, bool, uint8_t* user, uint16_t) {
-    return *user = CHANNEL_USER_NONE, false;
-}
-void kind10Req_ClearFlag() {}
-void kind10Req_LoadFlag(uint16_t) {}
-bool kind10Req_Send(uint32_t, uint8_t* user) { return *user = CHANNEL_USER_NONE, false; }
+bool sigCall_IsMarkedId(uint32_t) { return false; }
+void sigCall_SetMarkedId(bool, uint32_t) {}
 
 void persRxOverride_Reset() {}
 void persRxOverride_Reapply() {}
@@ -118,6 +95,10 @@ void persScan_OnHook(bool) {}
 
 void emergRepeat_Pause() {}
 void emergRepeat_Resume() {}
+bool emergRepeat_AwaitsAnswer() { return false; }
+void emergRepeat_End(bool) {}
+void emergency_OnRemoteReset(bool) {}
+void emergency_OnSessionEnded() {}
 void emergencyChannel_OnHostReady() {}
 void emergencyExit_OnTransmitterFree() {}
 void emergencyCycle_SetStartCallback(void (*)()) {}
@@ -125,3 +106,4 @@ void emergencyCycle_AfterCount() {}
 void emergencyCycle_RequestPause(bool) {}
 void emergencyCycle_Resume() {}
 void emergencyCycle_OnStepDoneA(uint8_t) {}
+void emergencyCycle_OnStepDoneB(uint8_t) {}

@@ -7,3 +7,11 @@ void mdc_LoadChannelSettings();
 // A received word; the first is what the modem has taken for a sync word. True: more are wanted.
 bool mdc_OnRxEvent(bool isFirst, uint16_t word);
 void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem& item);
+
+enum MdcRequestKind : uint32_t { MDC_CONFIRMS_KILL, MDC_CONFIRMS_REVIVAL, MDC_WITH_HEADER };
+struct MdcRequest {
+    MdcRequestKind requestKind;
+    uint16_t unit;
+    uint16_t header;  // its two bytes as MDC1200 names them: operation and argument
+};
+void mdc_RequestBurst(const MdcRequest& request);  // any task

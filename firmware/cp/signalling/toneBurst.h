@@ -27,6 +27,7 @@ enum SibtEncoderMode : uint32_t {  // which burst; all others are the channel's 
     SIBT_EMERGENCY_CYCLE_BEGINS,
     SIBT_EMERGENCY_CYCLE_ENDS,
 };
+constexpr uint16_t sibt_OptionOf(SibtEncoderMode mode) { return mode * 0x0200; }
 void sibt_SetEncoderMode(uint32_t mode);
 
 void sibt_MarkDecoderFeature();

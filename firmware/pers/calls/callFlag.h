@@ -1,6 +1,10 @@
-// The call that is active, and its tones.
+// Whether a conversation is under way. It opens the monitor and frees keys that need a call, and
+// ends with the monitor's time. In the task PERS.
 #pragma once
-#include <cstdint>
 
-void cpSig_InitDefault();
+void callFlag_Set(bool opensMonitor);
 bool callFlag_IsActive();
+
+void callFlag_EndWithValue(bool byUser);
+void callFlag_EndNow(bool evenIfRinging);  // else the user isn't told while a call is shown
+void callFlag_EndIfSet();

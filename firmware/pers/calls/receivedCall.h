@@ -1,4 +1,21 @@
-// A received call, from its ringing to its end. In the task PERS.
+// A received call (rxCall_), from its ringing to its end. Its service holds a scan on the channel
+// until the conversation that follows is over. In the task PERS.
 #pragma once
+#include "pers/calls/callSessions.h"
 
-bool rxCall_OnLinkSlot();  // somebody talks: a call that is shown is over. False: there was none
+void rxCall_StartService(CallSession* session);
+void rxCall_OnReply(CallOutcome outcome);
+void rxCall_OnSessionFreed();
+
+enum RxCallEnd : uint8_t { RX_END_MISSED = 1, RX_END_SEEN };  // a missed one goes to the inbox
+bool rxCall_RequestEnd(RxCallEnd reason);                     // false: there was none
+void rxCall_ForceOver();
+
+void rxCall_OnUserRequest();  // it has rung for long enough
+void rxCall_Close();          // the user takes a call that rings
+void rxCall_OnCallControl();  // the same, or he ends one that is accepted
+bool rxCall_OnLinkSlot();     // as that, since he talks. False: there was none
+
+bool rxCall_IsInCall();  // it rings, or is accepted
+bool rxCall_IsAccepted();
+bool rxCall_NoAutoClose();  // it isn't taken by itself any more. False: none rings

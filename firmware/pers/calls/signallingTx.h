@@ -1,5 +1,18 @@
-// One signalling item on the air. In the task PERS.
+// One signalling item on the air: asks the CP task for it, and tries again when the channel has
+// become free. How it has ended goes to txTurns. In the task PERS.
 #pragma once
+#include "cp/task/cpMessages.h"
 
-void sigTx_Retry(bool atOnce);  // the channel is free
+struct SigTxOps {       // each may be null
+    void (*sending)();  // at every try
+    void (*started)();
+    void (*cancelling)();
+    void (*finished)();  // whatever the outcome
+};
+
+// An immediate one doesn't wait for a busy channel. Its text stays where it is until it has ended.
+// False: another one runs.
+[[nodiscard]] bool sigTx_Start(const SignallingItem& item, bool immediate, const SigTxOps* ops);
+bool sigTx_Abort();  // false: none runs
 bool sigTx_IsBusy();
+void sigTx_Retry(bool atOnce);  // the channel is free

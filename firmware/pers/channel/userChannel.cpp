@@ -293,24 +293,6 @@ uint32_t featuresOf(uint16_t profile, bool isDmr) {
     return features;
 }
 
-void pers_ApplyChannel(uint16_t channel) {
-    constexpr uint8_t LOCATION_BEARER = 6;
-    const uint16_t profile = dbGet_Field0518(channel);
-    uint8_t location = paramDb_ReadField(profile_locationChannel, profile);
-    emergencyCycle_SetStartCallback(nullptr);
-    if (dbGet_Field1526Is6(profile)) {
-        profSet_ApplyChannel(channel);
-        location == LOCATION_BEARER ? locBearer_OnProfile(profile) : locBearer_Stop();
-    } else {
-        profSet_ClearChannel();
-        locBearer_Stop();
-        location = location != 0;
-    }
-    persLoc_ApplyChannelProfile(profile, location);
-    pers_PublishChannelStatus(channel, false);
-    recQueue_PostPermissionMask(ALL_ITEMS);
-}
-
 // --- Presets of the device API
 
 struct StoredPreset {
@@ -433,6 +415,24 @@ void pers_ApplyUserChannel(uint16_t entry, uint16_t defaultValue, bool apply) {
     if (!apply) return;
     radioSvc_SetDefaultValue16(defaultValue);
     pers_ApplyChannel(dbGet_Field0701(entry));
+}
+
+void pers_ApplyChannel(uint16_t channel) {
+    constexpr uint8_t LOCATION_BEARER = 6;
+    const uint16_t profile = dbGet_Field0518(channel);
+    uint8_t location = paramDb_ReadField(profile_locationChannel, profile);
+    emergencyCycle_SetStartCallback(nullptr);
+    if (dbGet_Field1526Is6(profile)) {
+        profSet_ApplyChannel(channel);
+        location == LOCATION_BEARER ? locBearer_OnProfile(profile) : locBearer_Stop();
+    } else {
+        profSet_ClearChannel();
+        locBearer_Stop();
+        location = location != 0;
+    }
+    persLoc_ApplyChannelProfile(profile, location);
+    pers_PublishChannelStatus(channel, false);
+    recQueue_PostPermissionMask(ALL_ITEMS);
 }
 
 void pers_PublishChannelStatus(uint16_t channel, bool forced) {

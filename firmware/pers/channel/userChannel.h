@@ -23,6 +23,7 @@ void pers_StoreUserChannel(uint16_t entry);
 bool pers_IsChannelIndexValid(uint16_t entry);
 
 void pers_ApplyUserChannel(uint16_t entry, uint16_t defaultValue, bool apply);
+void pers_ApplyChannel(uint16_t channel);
 void pers_PublishChannelStatus(uint16_t channel, bool forced);
 
 extern const ActivityOps userChan_ops;

@@ -256,7 +256,7 @@ constexpr MsgRow messages[] = {
     notServed(0x1D88),
 
     notServed(InputFunctionRequest::ID),
-    notServed(InboxState::ID),
+    on<InboxState::ID, [] {}>,  // only the services of DMR care
     on<PERS_SERIAL_COUNTERS, [] { osMsg_SendEvent(TASK_ID_PERS, NOTICE_SERIAL_COUNTERS); }>,
     notServed(PositionFrameRequest::ID),
     on<MotionConfig::ID, onMotionConfig>,

@@ -14,7 +14,6 @@
 #include "hal/dsp/dspCommands.h"
 #include "hal/power/boardStart.h"
 #include "otap/update/otapActivation.h"
-#include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
@@ -36,7 +35,6 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/presetSeq.h"
-#include "pers/messages/sendJob.h"
 #include "pers/messages/serialLink.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/transmitting.h"
@@ -303,9 +301,7 @@ constexpr void (*normalModules[])() = {
     chanSel_Reset,
     chanLevel_Init,
     normalMode_InitLinkModules,
-    cpSig_InitDefault,
     callSess_Init,
-    sendJob_InitPool,
     dataLinkFe_Init,
     sdl_LoadSettings,
     presetSeq_Reset,

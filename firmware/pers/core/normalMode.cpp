@@ -3,6 +3,14 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/voiceKey.h"
+#include "pers/calls/callFlag.h"
+#include "pers/calls/callRequests.h"
+#include "pers/calls/receivedCall.h"
+#include "pers/calls/receivedEvent.h"
+#include "pers/calls/sendRequests.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/calls/toneKeys.h"
+#include "pers/calls/txSequence.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelJobs.h"
@@ -48,10 +56,6 @@ constinit struct {
 } self{};
 
 // Received calls and data, unless somebody doesn't want to hear of them.
-void onSignalling(const TaskMessageBody& body) {
-    if (!self.ignoresSignalling) sysman_OnUnserved(body);
-}
-
 void onData(const DataReceived& data) {
     if (!self.ignoresSignalling) persSdm_OnDataEvent(data);
 }
@@ -59,6 +63,21 @@ void onData(const DataReceived& data) {
 void onTextSendRequest(const TextSendRequest& request) {
     if (request.addressKind == TEXT_TO_PRESET) return sysman_OnUnserved(request);
     textMsg_OnSendRequest(request);
+}
+
+void onCallEvent(const SignallingReceived& message) {
+    if (!self.ignoresSignalling) rxEvent_OnCallEvent(message);
+}
+
+void onMonitorOff() {
+    pers_AskDisplaceableService();
+    callFlag_EndNow(false);
+}
+
+void onStoredSendRequest(const StoredSendRequest& request) {
+    constexpr uint32_t CALL_OR_NUMBER = 1;
+    if (request.subject == CALL_OR_NUMBER) return pers_OnSendRequest1c16(request);
+    sysman_OnUnserved(request);
 }
 
 void onChannelPair(const ChannelPair& pair) { self.alarmInputOn = pair.first != 0; }
@@ -87,6 +106,7 @@ void onSerialAudio(const SerialAudio& audio) {
 void tellCapabilities() {
     constexpr uint32_t CAPABILITIES = 0x02 | 0x08 | 0x10 | 0x20;
     pers_Post(CapabilityNotice{.mask = CAPABILITIES});
+    callSess_SendPortModeNotice();
 }
 
 // A choice of the user's own ends the automatic one.
@@ -115,8 +135,8 @@ void onTransmitterOff() {
     pers_ChanUserOnScan();
 }
 
-void onCallEnd(const TaskMessageBody& body) {
-    sysman_OnUnserved(body);
+void onCallEnd() {
+    rxCall_Close();
     pers_EndDisplaceableServices();
     sendJob_StopAll();
 }
@@ -168,33 +188,18 @@ constexpr MsgRow messages[] = {
     notServed(SubAudibleCodes::ID),
     on<CP_CHANNEL_BUSY, dataMode_OnStart>,
     on<CP_CHANNEL_FREE, dataMode_OnEnd>,
-    on<SignallingReceived::ID, onSignalling>,
-    notServed(CP_SELCALL_SENT),
+    on<SignallingReceived::ID, onCallEvent>,
     on<CP_CALL_FLAG_SET, fnReq_OnFunction4Set>,
     on<CP_CALL_FLAG_CLEARED, fnReq_OnFunction4Cleared>,
     on<CP_CALL_FLAG_REFUSED, fnReq_OnFunction4Event>,
     on<ToneBurstReport::ID, cpSvcLink_OnEvent>,
     on<CP_VOICE_BEGINS, [] { dspDet_PostIndication(true); }>,
     on<CP_VOICE_ENDS, [] { dspDet_PostIndication(false); }>,
-    notServed(CP_TONE_SENDER_STOPPED),
+    on<CP_TONE_SENDER_STOPPED, cpSig_OnCpStopped>,
 
     // Timers, and steps that modules leave for later.
-    on<PERS_MONITOR_OFF, [] { pers_AskDisplaceableService(); }>,
+    on<PERS_MONITOR_OFF, onMonitorOff>,
     on<PERS_MONITOR_TIMER, [] { chanLevel_Open(MONITOR_FOR_CALL); }>,
-    notServed(SessionEnded::ID),
-    notServed(SessionRequestFinished::ID),
-    notServed(SessionTxDone::ID),
-    notServed(SessionTxCancelled::ID),
-    notServed(SessionTxFailed::ID),
-    notServed(PERS_REPLY_ACTIVE),
-    notServed(PERS_REPLY_REFUSED),
-    notServed(PERS_REPLY_FINISHED),
-    notServed(PERS_REPLY_RELEASED),
-    notServed(PERS_REQUEST_ACTIVE),
-    notServed(PERS_REQUEST_REFUSED),
-    notServed(PERS_REQUEST_FINISHED),
-    notServed(PERS_REQUEST_RELEASED),
-    notServed(OutputActionDue::ID),
     on<PERS_DATA_ANSWER_LATE, dataReq_OnAckTimeout>,
     on<PERS_SERIAL_LINK_ANSWER, sdl_OnAckTimer>,
     notServed(PERS_EMERGENCY_START),
@@ -217,7 +222,7 @@ constexpr MsgRow messages[] = {
     notServed(PERS_SENTENCE_LATE),
     notServed(PERS_SENTENCE_READY),
     notServed(PERS_POSITION_CYCLE),
-    notServed(SendJobLate::ID),
+    on<SendJobLate::ID, sendJob_OnTimeoutMessage>,
     notServed(PERS_PRESET_NEXT),
     notServed(PERS_PRESET_END),
     on<TalkKeyEnded::ID, dspDet_OnRepeatTimer>,
@@ -227,17 +232,16 @@ constexpr MsgRow messages[] = {
 
     // User interface, API, keys and ports.
     on<ChannelStatusQuery::ID, pers_OnStatusQuery>,
-    notServed(CallControl::ID),
-    notServed(StoredSendRequest::ID),
+    on<CallControl::ID, callReq_OnCallControl>,
+    on<StoredSendRequest::ID, onStoredSendRequest>,
     notServed(StatusAnswer::ID),
-    notServed(CallLevelRequest::ID),
-    notServed(PERS_REQUEST_ANSWER_CALL),
+    on<PERS_REQUEST_ANSWER_CALL, rxCall_OnUserRequest>,
     on<DialRequest::ID, persMsgOpt_OnSendRequest>,
     on<DialServiceQuery::ID, persMsgOpt_OnListRequest>,
-    notServed(ToneKey::ID),
-    notServed(PERS_REQUEST_TONES_OVER),
+    on<ToneKey::ID, cpSig_OnRequestMessage>,
+    on<PERS_REQUEST_TONES_OVER, sendJob_OnKeyRequest>,
     notServed(CallTypeEvent::ID),
-    notServed(ToneSendRequest::ID),
+    on<ToneSendRequest::ID, sendJob_OnStoredRequest>,
     on<TransmitKey::ID, onTransmitKey>,
     notServed(SelectionRequest::ID),
     notServed(EmergencyRequest::ID),
@@ -256,12 +260,11 @@ constexpr MsgRow messages[] = {
     notServed(CallTypeStart::ID),
     notServed(LinkCallRequest::ID),
     notServed(StatusChoice::ID),
-    notServed(CallLevelChange::ID),
     on<PERS_STARTUP_CHANNEL, [] { pers_ChooseStartupChannel(sysman_IsReportPending()); }>,
     notServed(PresetQuery::ID),
     on<EmergencyInput::ID, onAlarmInput>,
     on<TextSendRequest::ID, onTextSendRequest>,
-    notServed(SerialDialRequest::ID),
+    on<SerialDialRequest::ID, sdl_OnCommand>,
     on<PERS_SCAN_STATE_QUERY, tellWhatIsHeard>,
     on<PERS_CALL_END, onCallEnd>,
     on<RemoteVolume::ID, pers_OnUnitNotice>,
@@ -272,11 +275,10 @@ constexpr MsgRow messages[] = {
     on<SerialDataReady::ID, dataLinkFe_SendFrame>,
     on<SerialKey::ID, pers_OnTalkPermitNotice>,
     on<SerialAudio::ID, onSerialAudio>,
-    notServed(PERS_ALERT_PATTERN_OVER),
-    notServed(SendRequest::ID),
+    on<PERS_ALERT_PATTERN_OVER, [] {}>,
+    on<SendRequest::ID, pers_OnSendRequest283e>,
     notServed(ApiChannelHold::ID),
     notServed(ApiChannelRelease::ID),
-    notServed(StunKillRestored::ID),
     on<PERS_MODE_SERVICES, tellCapabilities>,
     on<PERS_SERIAL_LINK_DIRECT, sdl_OnModeDirect>,
     on<PERS_SERIAL_LINK_BY_CHANNEL, sdl_OnModeActivity>,
@@ -289,7 +291,11 @@ constexpr MsgRow messages[] = {
 }  // namespace
 
 void sysman_OnNormalModeMessage(const TaskMessageBody& body) {
-    if (!osMsg_Dispatch<messages>(body)) sysman_OnCommonMessage(body);
+    if (osMsg_Dispatch<messages>(body) || callSess_HandleMessage(body) ||
+        txSequence_HandleMessage(body) || serviceWords_HandleMessage(body)) {
+        return;
+    }
+    sysman_OnCommonMessage(body);
 }
 
 void sysman_ResetNormalMode() { self.ignoresSignalling = false; }

@@ -79,33 +79,39 @@ enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEv
 
 struct SessionEnded : TaskMessageBody {
     static constexpr uint16_t ID = 0x1402;
-    uint32_t session;
-    uint32_t results[2];
+    uint32_t session;  // SessionKind
 };
 struct SessionRequestFinished : TaskMessageBody {
     static constexpr uint16_t ID = 0x1403;
-    uint32_t session;
-    uint32_t results[2];
+};
+
+// How its request or reply has gone.
+struct CallAnswer {
+    bool isStatus;
+    uint16_t channel;
+    uint8_t level;
+    uint8_t statusDigits;
+    uint8_t status[2];
 };
 struct SessionTxDone : TaskMessageBody {
     static constexpr uint16_t ID = 0x1404;
     uint32_t session;
-    uint32_t words[5];
+    bool answered;
+    CallAnswer answer;
 };
 struct SessionTxCancelled : TaskMessageBody {
     static constexpr uint16_t ID = 0x1405;
     uint32_t session;
-    uint32_t words[5];
 };
 struct SessionTxFailed : TaskMessageBody {
     static constexpr uint16_t ID = 0x1406;
     uint32_t session;
-    uint32_t words[5];
+    uint32_t reason;  // CallFailure
 };
 
 struct OutputActionDue : TaskMessageBody {
     static constexpr uint16_t ID = 0x140F;
-    struct SoftTimer* timer;
+    uintptr_t action;  // its owner's record
 };
 struct EmergencyGranted : TaskMessageBody {
     static constexpr uint16_t ID = 0x141A;

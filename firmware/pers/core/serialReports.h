@@ -13,6 +13,7 @@ enum SerProgress : uint8_t {  // the code of an event frame
     PROGRESS_CHANNEL_FREE = 0x06,
     PROGRESS_TALK_BEGINS = 0x07,
     PROGRESS_TALK_ENDS = 0x08,
+    PROGRESS_CALL_REPEATED = 0x16,
     PROGRESS_DISABLED = 0x17,
     PROGRESS_ENABLED = 0x18,
     PROGRESS_DATA_ARRIVES = 0x19,

@@ -7,3 +7,4 @@ void emergencyCycle_AfterCount();
 void emergencyCycle_RequestPause(bool forgetsUser);  // somebody talks with a key
 void emergencyCycle_Resume();
 void emergencyCycle_OnStepDoneA(uint8_t user);
+void emergencyCycle_OnStepDoneB(uint8_t user);

@@ -3,3 +3,6 @@
 
 void emergRepeat_Pause();  // the radio transmits
 void emergRepeat_Resume();
+
+bool emergRepeat_AwaitsAnswer();  // its call has been on air
+void emergRepeat_End(bool answered);

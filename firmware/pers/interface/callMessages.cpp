@@ -34,8 +34,6 @@ void releaseLock(Requester requester) {
     pers_RaiseIndication(INDICATION_LOCK_FREE);
 }
 
-Requester own() { return {baseLib_OwnUnitAddress(), baseLib_HostUnitAddress()}; }
-
 }  // namespace
 
 void pers_PostRequest1c0f(Requester requester, JobNotice message) {
@@ -46,21 +44,27 @@ void pers_PostRequest1c0f(Requester requester, JobNotice message) {
     }
 }
 
-void pers_PostRequest1c0fOwn(JobNotice message) { pers_PostRequest1c0f(own(), message); }
+void pers_PostRequest1c0fOwn(JobNotice message) {
+    pers_PostRequest1c0f(pers_OwnRequester(), message);
+}
 
 void pers_PostResultNoticeFrom(Requester requester, JobNotice message) {
     pers_PostRequest1c0f(requester, message);
     if (endsCall(message.result)) releaseLock(requester);
 }
 
-void pers_PostResultNotice(JobNotice message) { pers_PostResultNoticeFrom(own(), message); }
+void pers_PostResultNotice(JobNotice message) {
+    pers_PostResultNoticeFrom(pers_OwnRequester(), message);
+}
 
 void pers_PostRequest1c13(Requester requester, const CallRecord& call) {
     self.countsNext = call.incoming == 0;
     pers_PostFor(requester, CallNotice{.call = call});
 }
 
-void pers_PostRequest1c13Own(const CallRecord& call) { pers_PostRequest1c13(own(), call); }
+void pers_PostRequest1c13Own(const CallRecord& call) {
+    pers_PostRequest1c13(pers_OwnRequester(), call);
+}
 
 bool pers_TryTakeRequestLock(uint32_t owner, uint8_t* out) {
     *out = 0;

@@ -56,10 +56,18 @@ struct LastCallRecord {
 // How a job goes that somebody has asked for.
 enum JobClass : uint32_t {
     JOB_CLEARED = 1,
+    JOB_CONNECTED = 2,
     JOB_CHANNEL_STATE = 3,
     JOB_PRESENTED = 5,
     JOB_ANSWERED = 6,
     JOB_FAILED = 7,
+};
+enum JobCode : uint32_t {  // of calls on conventional channels
+    JOB_CALL_ABORTED = 4,
+    JOB_CALL_OVER = 5,
+    JOB_CALL_TAKEN = 8,
+    JOB_WAITS_FOR_CHANNEL = 17,
+    JOB_CALL_MISSED = 35,
 };
 struct JobResult {
     JobClass jobClass;

@@ -85,6 +85,12 @@ struct DetectorNotice : PersMessage {
     uint16_t step;
 };
 
+// A status or a call asks for one of the radio's programmed actions.
+struct RemoteAction : PersMessage {
+    static constexpr uint16_t ID = 0x1D65;
+    uint32_t action;  // 1 to 13
+};
+
 // The radio's outputs, by function.
 struct OutputRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C9C;

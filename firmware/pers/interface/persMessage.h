@@ -28,6 +28,9 @@ struct Requester {
     uint8_t host;
 };
 constexpr Requester REQUESTER_UI = {4, 2};
+inline Requester pers_OwnRequester() {
+    return {baseLib_OwnUnitAddress(), baseLib_HostUnitAddress()};
+}
 constexpr Requester pers_RequesterOf(const PersMessage& message) {
     return {message.senderUnit, message.senderHost};
 }

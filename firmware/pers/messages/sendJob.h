@@ -1,8 +1,30 @@
-// Numbers and texts sent as tones. In the task PERS.
+// Jobs that send DTMF: a text, stored digits, or keys as they are pressed. Such tones mostly
+// connect the channel to a telephone line; the connection stands until the monitor closes, and
+// meanwhile PTT calls nobody first. In the task PERS.
 #pragma once
-#include <cstdint>
+#include "pers/calls/callRecords.h"
+#include "pers/interface/dialMessages.h"
 
-void sendJob_InitPool();
+struct SigTxOps;
+
+enum SendJobMode : uint8_t {
+    JOB_CONNECTS,  // and waits for 30 s to be told to dial, if there are digits to connect
+    JOB_DIALS,
+    JOB_DISCONNECTS,
+};
+
+void sendJob_SubmitText(const CallClient& client, uint16_t channel, SendJobMode mode,
+                        const char* text);
+// A target of table dtmfStatus.
+void sendJob_SubmitStored(const CallClient& client, uint16_t channel, uint16_t target,
+                          SendJobMode mode);
+void sendJob_SubmitLive(const CallClient& client, uint16_t channel, const SigTxOps& ops);
+
 void sendJob_StopAll();
-void sendJob_Refresh();
-bool sendJob_AnyOnAir();
+bool sendJob_AnyOnAir();       // a connection stands
+void sendJob_Refresh();        // it doesn't outlast its channel
+void sendJob_OnNormalTimer();  // nor the monitor
+
+void sendJob_OnKeyRequest();  // the user disconnects
+void sendJob_OnStoredRequest(const ToneSendRequest& request);
+void sendJob_OnTimeoutMessage(const SendJobLate& message);

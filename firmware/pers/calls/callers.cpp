@@ -1,0 +1,421 @@
+#include "pers/calls/callers.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "pers/calls/callSessions.h"
+#include "pers/calls/receivedCall.h"
+#include "pers/lists/dbList.h"
+#include "pers/lists/listTxt.h"
+#include "pers/messages/dmrLinks.h"
+#include "pers/messages/statusSend.h"
+#include "pers/talk/monitorLevel.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+enum CallStyle : uint32_t {  // added up
+    STYLE_RINGS = 0x08,
+    STYLE_ANSWERED_BY_KEY = 0x10,
+    STYLE_ANSWERED_AT_ONCE = 0x20,
+    STYLE_KEPT = 0x40,
+    STYLE_TIMED = 0x80,
+};
+
+// --- Texts
+
+template <size_t Size, class Write>
+void write(CountedText<Size>& text, Write writeTo) {
+    text = {};
+    writeTo(text.text);
+    text.length = strlen(text.text);
+}
+
+// The group code, where one is given, is shown as a G.
+template <size_t Size>
+void setDigits(CountedText<Size>& text, const uint8_t* digits, uint8_t count, char groupCode = 0) {
+    baseLib_NibblesToText(digits, count, groupCode, text.text, &text.length);
+}
+template <size_t Size>
+void setUnchanged(CountedText<Size>& text, const CallAddress& address) {
+    text = {.length = address.length};
+    std::copy_n(address.digits, address.length, text.text);
+}
+
+void setItemName(CountedText<99>& name, uint16_t item) {
+    write(name, [item](auto& text) { paramDb_ReadText(listItem_name, item, text); });
+}
+
+struct NameTable {  // sorted by list and address
+    ParamField table;
+    ParamField list;
+    ParamField address;
+    ParamField name;
+};
+constexpr NameTable overheardNames{table_eventCaller, eventCaller_list, eventCaller_address,
+                                   eventCaller_name};
+constexpr NameTable callerNames{table_selectiveCaller, selectiveCaller_list,
+                                selectiveCaller_address, selectiveCaller_name};
+
+// Without one the name stays as it is.
+void callPres_NameByAddress(const NameTable& names, uint16_t profile, const CallAddress& address,
+                            CountedText<99>& name) {
+    const uint32_t list = paramDb_ReadField(profile_nameList, profile);
+    uint16_t first = 0, end = paramDb_RecordCount(names.table);
+    if (paramDb_FindValue(nullptr, names.list, list, &first, &end) &&
+        paramDb_FindValueRange(nullptr, names.address, address.digits, address.length, 0, &first,
+                               &end)) {
+        setItemName(name, paramDb_ReadField(names.name, first));
+    }
+}
+
+NameRecord slotRecord(uint16_t profile, uint8_t level, const uint8_t* digits, uint8_t count) {
+    NameRecord slot{.name = callPres_SlotAlias(profile, level), .number = level};
+    setDigits(slot.shortName, digits, count);
+    return slot;
+}
+NameRecord slotRecord(const ReceivedCallRecord& call) {
+    return slotRecord(call.profile, call.level, call.status, call.statusDigits);
+}
+
+CountedText<35> ownAddressOf(uint16_t channel) {
+    CountedText<35> address{};
+    if (dbGet_Field1526Of05(channel) != PROFILE_KIND_SELECTIVE_CALL) return address;
+    address.length = dbGet_FieldCodesText(selectiveCall_ownAddress, dbGet_Field1522(channel),
+                                          address.text, 0, sizeof address.text);
+    return address;
+}
+
+// --- Who talks, or is overheard
+
+enum PresentationClass : uint32_t { SHOWN_SELCALL = 1, SHOWN_DMR = 5, SHOWN_MDC1200 = 6 };
+enum PresentationMode : uint32_t {
+    SHOWN_AS_IDENTITY,
+    SHOWN_AS_EMERGENCY,
+    SHOWN_AS_CALL = 3,
+    SHOWN_AS_EMERGENCY_CALL,
+};
+
+std::optional<PresentationMode> modeOf(const ReceivedCallRecord& call) {
+    enum { EVENTS_AS_CALLS = 1, EVENTS_AS_IDENTITIES };
+    switch (call.phase) {
+        case SIGNALLING_MDC1200:
+            if (call.isEmergency()) return SHOWN_AS_EMERGENCY;
+            if (call.subKind == IDENTITY_OF_TALKER) return SHOWN_AS_IDENTITY;
+            break;
+        case SIGNALLING_DMR:
+            return call.isEmergency() ? SHOWN_AS_EMERGENCY_CALL : SHOWN_AS_CALL;
+        case SIGNALLING_SELCALL: {
+            const uint32_t setting = paramDb_ReadField(profile_showEvents, call.profile);
+            if (setting == EVENTS_AS_CALLS) return SHOWN_AS_CALL;
+            if (setting == EVENTS_AS_IDENTITIES) return SHOWN_AS_IDENTITY;
+            break;
+        }
+        case SIGNALLING_TONES:
+            break;
+    }
+    return {};
+}
+
+void nameMdcUnit(const ReceivedCallRecord& call, NameRecord& caller) {
+    constexpr size_t LONGEST_NAME = 31;
+    const uint16_t unit = call.caller.number;
+    write(caller.shortName, [unit](auto& text) { baseLib_U32ToHexFixed(unit, 4, text); });
+    const uint32_t list = paramDb_ReadField(profile_groupNames, call.profile);
+    uint16_t first = 0, end = paramDb_RecordCount(table_groupName);
+    if (paramDb_FindValue(nullptr, groupName_list, list, &first, &end) &&
+        paramDb_FindValue(nullptr, groupName_group, unit, &first, &end)) {
+        caller.name.length = paramDb_ReadRecordField(nullptr, listItem_name,
+                                                     paramDb_ReadField(groupName_name, first),
+                                                     LONGEST_NAME, caller.name.text);
+    }
+    if (caller.name.length == 0) caller.name.set(caller.shortName.text);
+}
+
+void nameDmrUnit(const ReceivedCallRecord& call, NameRecord& caller) {
+    caller.number = call.caller.number;
+    if (paramDb_ReadField(dmrProfile_showNames, dbGet_Field1522Direct(call.profile))) {
+        caller.name = callPres_NameOfUnit(call.caller.number, call.profile);
+    }
+    if (caller.name.length == 0) setUnchanged(caller.name, call.caller);
+    setUnchanged(caller.shortName, call.caller);
+}
+
+void callPres_OnStart(void* data) {
+    const ReceivedCallRecord call = *static_cast<ReceivedCallRecord*>(data);
+    pers_RaiseIndication(INDICATION_CALLER_SHOWN);
+    const PresentationMode mode = *modeOf(call);
+    CallPresentation notice{.shown = 1,
+                            .mode = mode,
+                            .flag = mode == SHOWN_AS_EMERGENCY || mode == SHOWN_AS_EMERGENCY_CALL,
+                            .channel = call.channel};
+    if (call.phase == SIGNALLING_MDC1200) {
+        notice.callClass = SHOWN_MDC1200;
+        nameMdcUnit(call, notice.caller);
+    } else if (call.phase == SIGNALLING_DMR) {
+        notice.callClass = SHOWN_DMR;
+        nameDmrUnit(call, notice.caller);
+    } else {
+        notice.callClass = SHOWN_SELCALL;
+        notice.slot = slotRecord(call);
+        setDigits(notice.caller.name, call.called.digits, call.called.length);
+        callPres_NameByAddress(overheardNames, call.profile, call.called, notice.caller.name);
+        setUnchanged(notice.caller.shortName, call.called);
+    }
+    pers_PostRequest1c20(REQUESTER_UI, notice);
+}
+
+constexpr ServiceHandlers presentationService = {
+    .start = callPres_OnStart,
+    .filter =
+        [](Indication indication, void*) {
+            return indication == INDICATION_CALLER_SHOWN ? INDICATION_ACCEPTED : INDICATION_IGNORED;
+        },
+};
+
+void callPres_StartService(const ReceivedCallRecord& call) {
+    auto* data = osHeap_New<ReceivedCallRecord>();
+    *data = call;
+    pers_StartService(PARAM_NO_RECORD, SERVICE_CALLER_SHOWN, pers_OwnRequester(), data,
+                      presentationService);
+}
+
+// --- A call for this radio
+
+uint16_t flagsOf(ReceivedCallType callType) {
+    switch (callType) {
+        case CALL_TYPE_EMERGENCY:
+            return 0x08;
+        case CALL_TYPE_GROUP_EMERGENCY:
+            return 0x28;
+        case CALL_TYPE_GROUP:
+        case CALL_TYPE_ALL:
+            return 0x30;
+        case CALL_TYPE_PRIORITY:
+            return 0x02;
+        case CALL_TYPE_INDIVIDUAL:
+        case CALL_TYPE_SECOND_ADDRESS:
+            break;
+    }
+    return 0;
+}
+
+uint32_t classOf(SignallingPhase phase) {
+    constexpr uint32_t classes[] = {1, 2, 3, 0, 5};
+    return classes[phase];
+}
+
+// True: the call is taken at once.
+bool chooseStyle(const ReceivedCallRecord& call, bool opensByItself, CallRecord& record) {
+    constexpr uint32_t styles[] = {STYLE_RINGS, STYLE_ANSWERED_BY_KEY, STYLE_ANSWERED_AT_ONCE};
+    constexpr uint16_t SHOWN_UNTIL_ANSWERED = 5;
+    record.style = STYLE_ANSWERED_AT_ONCE;
+    record.option = call.isEmergency() && paramDb_ReadField(profile_alwaysAnswer, call.profile);
+    if (record.option) {
+        record.setting = SHOWN_UNTIL_ANSWERED;
+        return false;
+    }
+    const uint16_t settings = dbGet_Field15ByType(call.profile, record.callType);
+    const uint32_t answer = paramDb_ReadField(callSettings_answer, settings);
+    if (answer < std::size(styles)) {
+        record.style = styles[answer];
+    } else {
+        sysErr_Record(358, answer);
+    }
+    const bool atOnce = record.style != STYLE_ANSWERED_AT_ONCE && opensByItself && !call.answered;
+    record.setting = atOnce ? 0 : paramDb_ReadField(callSettings_shownFor, settings);
+    return atOnce;
+}
+
+void callPres_FillNameRecord(const CallAddress& address, uint16_t profile, PartyRecord& party) {
+    party.number = address.number;
+    party.name = callPres_NameOfUnit(address.number, profile);
+    setUnchanged(party.address, address);
+}
+
+void nameGroup(const ReceivedCallRecord& call, CallRecord& record) {
+    PartyRecord& group = record.called;
+    setUnchanged(group.address, call.called);
+    group.number = callPres_NumberOf(call.called);
+    if (const uint16_t list = paramDb_ReadField(profile_groupList, call.profile)) {
+        write(group.name, [&](auto& text) { listTxt_TableCAText(group.number, list, text); });
+    }
+    const uint32_t ownUnit = dbGet_Map05Is6(call.channel) ? dbGet_Field7800(call.channel) : 0;
+    record.own.name = callPres_NameOfUnit(ownUnit, call.profile);
+    write(record.own.shortName,
+          [ownUnit](auto& text) { baseLib_U32ToDecimalString(ownUnit, text, sizeof text); });
+}
+
+void fillDmrCall(const ReceivedCallRecord& call, CallRecord& record) {
+    constexpr uint32_t SOURCE_ALERT = 5, SOURCE_ALARM = 6, LINE_TELEPHONE = 7;
+    record.style |= STYLE_KEPT;
+    if (call.callKind == RECEIVED_NOTICE && call.isEmergency()) {
+        record.source = SOURCE_ALARM;
+        if (!dbGet_Field2215()) record.style |= STYLE_TIMED;
+    } else if (call.callKind == RECEIVED_NOTICE && record.callType == CALL_TYPE_INDIVIDUAL) {
+        record.source = SOURCE_ALERT;
+    }
+    if (callPres_IsSpecialId(call.caller.number)) {
+        record.lineType = LINE_TELEPHONE;
+        linkCall_SetActive();
+    } else {
+        callPres_FillNameRecord(call.caller, call.profile, record.calling);
+    }
+    if (record.callType == CALL_TYPE_EMERGENCY || record.callType == CALL_TYPE_INDIVIDUAL ||
+        record.callType == CALL_TYPE_SECOND_ADDRESS) {
+        callPres_FillNameRecord(call.called, call.profile, record.called);
+    } else {
+        nameGroup(call, record);
+    }
+}
+
+void fillToneCall(const ReceivedCallRecord& call, CallRecord& record) {
+    record.style |= STYLE_TIMED;
+    setDigits(record.calling.address, call.caller.digits, call.caller.length);
+    callPres_NameByAddress(callerNames, call.profile, call.caller, record.calling.name);
+    setDigits(record.called.address, call.called.digits, call.called.length,
+              dbGet_Kind1CodeChar(call.profile));
+    record.own.shortName = ownAddressOf(call.channel);
+}
+
+// --- A call of this radio
+
+void nameCalled(const SignallingItem& item, PartyRecord& called) {
+    CountedText<33>& address = called.address;
+    const bool isStored = item.itemKind == SIGNALLING_ITEM_STORED_CALL;
+    if (item.text) {
+        address.set(item.text);
+    } else if (item.itemKind == SIGNALLING_ITEM_DEFINED_CALL) {
+        if (item.record >= paramDb_RecordCount(table_callDefinition)) return;
+        address.length = dbGet_Table4cText(item.record, address.text, sizeof address.text);
+        setItemName(called.name, paramDb_ReadField(callDefinition_longText, item.record));
+    } else if (isStored || item.itemKind == SIGNALLING_ITEM_EMERGENCY) {
+        if (item.record >= paramDb_RecordCount(table_storedCall)) return;
+        address.length = dbGet_Table31Text(item.record, address.text, sizeof address.text);
+        if (isStored) setItemName(called.name, paramDb_ReadField(storedCall_name, item.record));
+    }
+}
+
+void fillOwnSelcall(const SignallingItem& item, CallRecord& record) {
+    nameCalled(item, record.called);
+    const bool isEmergency = item.itemKind == SIGNALLING_ITEM_EMERGENCY;
+    if (strchr(record.called.address.text, 'G')) {
+        record.callType = isEmergency ? CALL_TYPE_GROUP_EMERGENCY : CALL_TYPE_GROUP;
+        record.flags = CALL_FLAG_GROUP;
+    } else if (isEmergency) {
+        record.callType = CALL_TYPE_EMERGENCY;
+        record.flags = flagsOf(CALL_TYPE_EMERGENCY);
+    }
+    record.own.shortName = ownAddressOf(record.channel);
+    record.calling.address.set(record.own.shortName.text);
+}
+
+void callPres_OnSlotNotice(Requester requester, const CallAnswer& answer) {
+    pers_PostRequest1c1d(requester, {.on = true});
+    pers_PostRequest1c1c(
+        requester, {.slot = slotRecord(dbGet_Field0518(answer.channel), answer.level, answer.status,
+                                       answer.statusDigits)});
+}
+
+}  // namespace
+
+void callPres_FromCallEvent(const ReceivedCallRecord& call) {
+    if (modeOf(call)) osMsg_Call<callPres_StartService>(TASK_ID_PERS, call);
+}
+
+void callPres_BuildCallRecord(const ReceivedCallRecord& call, ReceivedCallType callType,
+                              bool opensByItself) {
+    constexpr uint32_t STATE_OFFERED = 3;
+    CallRecord record{.state = STATE_OFFERED,
+                      .callType = callType,
+                      .flags = flagsOf(callType),
+                      .incoming = 1,
+                      .answerNeeded = call.answered,
+                      .slot = slotRecord(call),
+                      .channel = call.channel,
+                      .callClass = classOf(call.phase)};
+    if (!pers_TryTakeRequestLock(0, &record.holdsRequestLock)) sysErr_Record(208);
+    bool atOnce = chooseStyle(call, opensByItself, record);
+    if (paramDb_ReadField(profile_keepCalls, call.profile)) record.style |= STYLE_KEPT;
+    if (call.phase == SIGNALLING_DMR) {
+        fillDmrCall(call, record);
+        atOnce |= callType == CALL_TYPE_SECOND_ADDRESS && sigCall_IsMarkedId(call.caller.number);
+    } else {
+        fillToneCall(call, record);
+    }
+    pers_PostRequest1c13Own(record);
+    if (!atOnce) return callPres_NotifyPresented();
+    osMsg_Call<rxCall_OnUserRequest>(TASK_ID_PERS);
+}
+
+// On a DMR channel whoever asks shows the call himself.
+void callPres_ShowOutgoing(const SignallingItem& item) {
+    constexpr uint32_t ENTRY_OUTGOING = 4, STATE_CALLS = 1, TYPE_PLAIN = 1;
+    constexpr uint32_t classes[] = {0, 1, 2, 3, 6, 4};
+    uint16_t profile;
+    const uint16_t kind = pers_GetSelectedItem(&profile) ? dbGet_Field1526Gated(profile) : 0;
+    CallRecord record{.entryKind = ENTRY_OUTGOING,
+                      .state = STATE_CALLS,
+                      .style = STYLE_RINGS,
+                      .callType = TYPE_PLAIN,
+                      .channel = pers_CurrentServiceTarget(),
+                      .callClass = kind < std::size(classes) ? classes[kind] : 0};
+    if (!pers_TryTakeRequestLock(0, &record.holdsRequestLock)) sysErr_Record(538);
+    if (kind == PROFILE_KIND_DMR_PROFILE) return;
+    if (kind == PROFILE_KIND_SELECTIVE_CALL) fillOwnSelcall(item, record);
+    const CallSession* session = callSess_Current(SESSION_LOCAL);
+    pers_PostRequest1c13(session ? session->request.client.requester : pers_OwnRequester(), record);
+}
+
+void callPres_PostSlotNotice(Requester requester, const CallAnswer& answer) {
+    osMsg_Call<callPres_OnSlotNotice>(TASK_ID_PERS, requester, answer);
+}
+
+void callPres_NotifyPresented() { pers_PostResultNotice({.result = {JOB_PRESENTED}}); }
+void callPres_NotifyUserRequest() { pers_PostResultNotice({.result = {JOB_ANSWERED}}); }
+void callPres_NotifyClosed() { pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_TAKEN}}); }
+void callPres_NotifyLost() { pers_PostResultNotice({.result = {JOB_ANSWERED, JOB_CALL_MISSED}}); }
+void callPres_NotifyOver(bool releasesLock) {
+    constexpr JobNotice over{.result = {JOB_CLEARED, JOB_CALL_OVER}};
+    if (releasesLock) return pers_PostResultNotice(over);
+    pers_PostRequest1c0fOwn(over);
+}
+void callPres_PostOver(bool releasesLock) {
+    osMsg_Call<callPres_NotifyOver>(TASK_ID_PERS, releasesLock);
+}
+
+CountedText<99> callPres_SlotAlias(uint16_t profile, uint8_t level) {
+    constexpr size_t LONGEST_ALIAS = 33;
+    CountedText<99> alias{};
+    if (dbGet_Field1526Gated(profile) != PROFILE_KIND_SELECTIVE_CALL) return alias;
+    if (level >= CALL_LEVEL_NONE) return alias;
+    const uint16_t calls = dbGet_Field1522Direct(profile);
+    const bool named = paramDb_ReadField(selectiveCall_showNames, calls);
+    const CodeItem item = dbList_FillCodeItem({named, calls}, level, true);
+    if (item.digits == 0) return alias;
+    write(alias, [&](auto& text) { dbList_CodeItemText(item, {text, LONGEST_ALIAS}); });
+    return alias;
+}
+
+CountedText<99> callPres_NameOfUnit(uint32_t unit, uint16_t profile) {
+    CountedText<99> name;
+    write(name, [&](auto& text) { listTxt_UnitText(unit, profile, text); });
+    return name;
+}
+
+CountedText<35> callPres_AddressText(const ReceivedCallRecord& call) {
+    CountedText<35> text{};
+    if (call.phase == SIGNALLING_SELCALL) {
+        setDigits(text, call.caller.digits, call.caller.length);
+    } else {
+        setUnchanged(text, call.caller);
+    }
+    return text;
+}
+
+uint32_t callPres_NumberOf(const CallAddress& address) {
+    uint32_t number;
+    const auto* text = reinterpret_cast<const char*>(address.digits);
+    return baseLib_ParseDecimal(&number, address.length, text) ? number : 0;
+}

@@ -1,0 +1,293 @@
+#include "pers/calls/receivedCall.h"
+
+#include <utility>
+
+#include "pers/calls/callFlag.h"
+#include "pers/calls/callHistory.h"
+#include "pers/calls/callers.h"
+#include "pers/calls/persDmr.h"
+#include "pers/calls/txTurns.h"
+#include "pers/channel/scanControl.h"
+#include "pers/talk/publicAddress.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+enum RxCallState : uint8_t {
+    RX_CALL_IDLE,
+    RX_CALL_PRESENTED,
+    RX_CALL_ACCEPTED,
+    RX_CALL_OVER,  // but for its reply
+};
+
+struct CallService {
+    CallSession* session;  // until it starts
+    uint32_t caller;
+    uint32_t called;
+    bool sessionOver;
+    bool callOver;
+};
+
+constinit struct {
+    RxCallState state;
+    CallService* service;
+    bool userHasAsked;
+    bool noAutoClose;
+} self{};
+
+CallSession& session() { return *callSess_Current(SESSION_RECEIVED); }
+ReceivedCallRecord& call() { return session().received; }
+CallService& serviceOf(void* data) { return *static_cast<CallService*>(data); }
+
+// --- What the channel's settings say of it
+
+ReceivedCallType callTypeOf(const ReceivedCallRecord& received) {
+    switch (received.subKind) {
+        case CALL_TO_UNIT:
+            if (received.ownAddress == 2) return CALL_TYPE_SECOND_ADDRESS;
+            if (received.ownAddress != 1) sysErr_Record(2191, received.ownAddress);
+            break;
+        case CALL_TO_GROUP:
+            return CALL_TYPE_GROUP;
+        case CALL_TO_ALL:
+            return CALL_TYPE_ALL;
+        case CALL_WITH_PRIORITY:
+            return CALL_TYPE_PRIORITY;
+        case CALL_IN_EMERGENCY:
+            return CALL_TYPE_EMERGENCY;
+        case CALL_IN_EMERGENCY_TO_GROUP:
+            return CALL_TYPE_GROUP_EMERGENCY;
+        case CALL_AS_ALERT:
+            break;
+        case CALL_AS_STATUS:
+            sysErr_Record(2216, received.subKind);
+    }
+    return CALL_TYPE_INDIVIDUAL;
+}
+
+void readSettings(ReceivedCallType callType) {
+    const uint16_t settings = dbGet_Field15ByType(call().profile, callType);
+    call().answered = call().handled = paramDb_ReadField(callSettings_answered, settings);
+    if (call().phase != SIGNALLING_DMR) return;
+    const bool always =
+        callType == CALL_TYPE_EMERGENCY && paramDb_ReadField(profile_alwaysAnswer, call().profile);
+    if (always ||
+        paramDb_ReadField(callSettings_answer, settings) == CALL_SETTINGS_ANSWER_AT_ONCE) {
+        call().answered = true;
+    }
+}
+
+// Its speech is heard without the user's doing.
+bool opensByItself() {
+    if (paramDb_ReadField(profile_alwaysRings, call().profile) != 0) return true;
+    if (call().addressing == ADDRESSED_TO_GROUP) return true;
+    return call().phase == SIGNALLING_DMR && call().subKind != CALL_AS_ALERT;
+}
+void beginConversation() { callFlag_Set(call().phase != SIGNALLING_DMR); }
+
+// --- Its steps
+
+// While the user hasn't seen to an alert, DMR treats further ones differently.
+void tellDmr() {
+    if (call().phase != SIGNALLING_DMR || call().callKind != RECEIVED_NOTICE) return;
+    if (call().isEmergency()) {
+        dmr_PostCallStatus(call().caller.number, DMR_SHOWS_EMERGENCY);
+    } else if (call().subKind == CALL_AS_ALERT && !callSess_IsHistoryEnabled()) {
+        dmr_PostCallStatus(call().caller.number, DMR_SHOWS_ALERT);
+    }
+}
+void takeAlertsAgain() { dmr_PostCallStatus(0, DMR_SHOWS_NOTHING); }
+
+void rxCall_Present(ReceivedCallType callType) {
+    self.state = RX_CALL_PRESENTED;
+    self.userHasAsked = self.noAutoClose = false;
+    callPres_BuildCallRecord(call(), callType, opensByItself());
+    osMsg_Send(
+        TASK_ID_PERS,
+        RxCallNotice{.callType = callType, .channel = call().channel, .profile = call().profile});
+    linkSlot_EndExclusiveIfIdle();
+    if (call().callKind == RECEIVED_CALL && opensByItself()) beginConversation();
+    tellDmr();
+}
+
+void finish() {
+    self.state = RX_CALL_IDLE;
+    callSess_End(SESSION_RECEIVED);
+}
+
+void rxCall_Over() {
+    self.state = RX_CALL_OVER;
+    if (!txArb_IsBusyFor(SESSION_RECEIVED)) {
+        callSess_KeepMissedCandidate(session());
+        finish();
+    }
+    takeAlertsAgain();
+}
+
+void tellOver() {
+    self.service->callOver = true;
+    callPres_NotifyOver(true);
+}
+
+void rxCall_Lost(bool byUser) {
+    callPres_NotifyLost();
+    callSess_LogHistory(session(), byUser);
+    rxCall_Over();
+}
+
+// --- The service
+
+void rxCall_Start(void* data) {
+    self.service = &serviceOf(data);
+    callSess_Begin(SESSION_RECEIVED, std::exchange(self.service->session, nullptr));
+    const ReceivedCallType callType = callTypeOf(call());
+    readSettings(callType);
+    if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_BEGINS);
+    if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);
+    rxCall_Present(callType);
+}
+
+IndicationAnswer filter(Indication indication, void* data) {
+    CallService& service = serviceOf(data);
+    service.callOver |= indication == INDICATION_CALL_ENDED || indication == INDICATION_MAKE_WAY;
+    const bool isOver = service.sessionOver && (service.callOver || !callFlag_IsActive());
+    return isOver ? INDICATION_ACCEPTED_BY_ALL : INDICATION_IGNORED;
+}
+
+// Each over of a DMR call arrives as a call.
+bool isSameDmrCall(const CallService& service, ServiceKind newcomer) {
+    if (newcomer < SERVICE_RECEIVED_FIRST || newcomer > SERVICE_RECEIVED_EMERGENCY) return false;
+    if (!pers_IsNextServiceSame()) return false;
+    const CallService& next = serviceOf(pers_NextServiceData());
+    return pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE &&
+           next.caller == service.caller && next.called == service.called;
+}
+
+ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
+    CallService& service = serviceOf(data);
+    if (forNewcomer && isSameDmrCall(service, newcomer)) return ARBITRATE_REJECT;
+    if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
+    if (!service.sessionOver) rxCall_RequestEnd(RX_END_MISSED);
+    if (forNewcomer && !service.callOver && pers_QueryType6RequestLock()) return ARBITRATE_WAIT;
+    service.callOver |= forNewcomer;
+    return service.sessionOver ? ARBITRATE_YIELD : ARBITRATE_WAIT;
+}
+
+bool releaseData(void* data) {
+    if (CallSession* unstarted = serviceOf(data).session) {
+        osHeap_Free(unstarted);
+        return true;
+    }
+    self.service = nullptr;
+    callSess_FlushMissedCandidate();
+    if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_ENDS);
+    return true;
+}
+
+constexpr ServiceHandlers serviceHandlers = {
+    .start = rxCall_Start, .filter = filter, .arbitrate = arbitrate, .releaseData = releaseData};
+
+ServiceKind serviceKindOf(const ReceivedCallRecord& received) {
+    if (received.subKind <= CALL_WITH_PRIORITY) {
+        return static_cast<ServiceKind>(SERVICE_RECEIVED_FIRST + uint8_t{received.subKind});
+    }
+    if (received.subKind == CALL_AS_ALERT) return SERVICE_RECEIVED_LAST;
+    if (received.subKind == CALL_AS_STATUS) return SERVICE_RECEIVED_OTHER;
+    return received.callKind == RECEIVED_NOTICE ? SERVICE_RECEIVED_ALARM
+                                                : SERVICE_RECEIVED_EMERGENCY;
+}
+
+}  // namespace
+
+void rxCall_StartService(CallSession* started) {
+    const ReceivedCallRecord& received = started->received;
+    auto* service = osHeap_New<CallService>();
+    *service = {.session = started,
+                .caller = received.caller.number,
+                .called = callPres_NumberOf(received.called),
+                .callOver = received.callKind == RECEIVED_NOTICE};
+    pers_StartService(received.channel, serviceKindOf(received), pers_OwnRequester(), service,
+                      serviceHandlers);
+}
+
+void rxCall_OnReply(CallOutcome outcome) {
+    if (self.state == RX_CALL_OVER) return finish();
+    if (self.state != RX_CALL_IDLE && outcome != CALL_DONE)
+        sysErr_Record(1028, self.state, outcome);
+}
+
+void rxCall_OnSessionFreed() {
+    self.service->sessionOver = true;
+    pers_RaiseIndication(INDICATION_SESSION_RELEASED);
+}
+
+bool rxCall_RequestEnd(RxCallEnd reason) {
+    if (self.state == RX_CALL_IDLE) return false;
+    const bool rings = self.state == RX_CALL_PRESENTED;
+    if (rings) {
+        tellOver();
+    } else {
+        callPres_PostOver(true);
+    }
+    txArb_Abort(SESSION_RECEIVED);
+    if (rings && reason == RX_END_MISSED && callSess_ShouldLog(session())) {
+        rxCall_Lost(false);
+    } else {
+        rxCall_Over();
+    }
+    return true;
+}
+
+void rxCall_ForceOver() {
+    if (!rxCall_IsInCall()) return;
+    tellOver();
+    rxCall_Over();
+}
+
+void rxCall_OnUserRequest() {
+    self.userHasAsked = true;
+    if (self.state != RX_CALL_PRESENTED) return;
+    if (!self.noAutoClose && !call().answered && opensByItself() && callFlag_IsActive()) {
+        return rxCall_Close();
+    }
+    self.state = RX_CALL_ACCEPTED;
+    self.service->callOver = true;
+    takeAlertsAgain();
+    if (callSess_ShouldLog(session())) {
+        rxCall_Lost(true);
+    } else if (call().handled) {
+        callPres_NotifyUserRequest();
+    } else {
+        rxCall_RequestEnd(RX_END_SEEN);
+    }
+}
+
+void rxCall_Close() {
+    if (self.state != RX_CALL_PRESENTED) return;
+    callPres_NotifyClosed();
+    if (!self.userHasAsked) session().isKept = false;
+    if (call().callKind != RECEIVED_CALL) {
+        callPres_PostOver(true);
+    } else if (!paramDb_ReadField(profile_alwaysRings, call().profile) && !callFlag_IsActive()) {
+        beginConversation();
+    }
+    rxCall_Over();
+}
+
+void rxCall_OnCallControl() {
+    if (self.state == RX_CALL_PRESENTED) return rxCall_Close();
+    rxCall_ForceOver();
+}
+
+bool rxCall_OnLinkSlot() {
+    if (!rxCall_IsInCall() || call().subKind == CALL_AS_ALERT) return false;
+    rxCall_OnCallControl();
+    return true;
+}
+
+bool rxCall_IsInCall() { return self.state == RX_CALL_PRESENTED || rxCall_IsAccepted(); }
+bool rxCall_IsAccepted() { return self.state == RX_CALL_ACCEPTED; }
+bool rxCall_NoAutoClose() {
+    self.noAutoClose = true;
+    return self.state == RX_CALL_PRESENTED;
+}

@@ -1,0 +1,77 @@
+#include "pers/calls/requestTx.h"
+
+#include "pers/calls/localCall.h"
+#include "pers/calls/txSequence.h"
+#include "pers/core/serialReports.h"
+#include "pers/talk/monitorLevel.h"
+
+namespace {
+
+constexpr TxSequenceEvents events{PERS_REQUEST_ACTIVE, PERS_REQUEST_REFUSED, PERS_REQUEST_FINISHED,
+                                  PERS_REQUEST_RELEASED};
+
+constinit struct {
+    SignallingItem item;
+    const SigTxOps* ops;
+    uint32_t repeats;  // so far
+
+    bool wantsAnswer;
+    uint32_t answerMs;
+    uint32_t mostRepeats;
+} self{};
+
+bool goesOutAnyway(SignallingItemKind itemKind) {
+    return itemKind == SIGNALLING_ITEM_REPLY || itemKind == SIGNALLING_ITEM_EMERGENCY ||
+           itemKind == SIGNALLING_ITEM_LIVE_TONES || itemKind == SIGNALLING_ITEM_OWN_ADDRESS;
+}
+
+void transmit();
+
+void onNoAnswer() {
+    if (self.repeats >= self.mostRepeats) return txSeq_Fail(CALL_NO_ANSWER);
+    self.repeats++;
+    txSeq_ReleaseChannel([] { txSeq_TakeChannel(ACT_NO_TARGET, transmit); });
+    sysman_SerialReports().postProgress(PROGRESS_CALL_REPEATED, PROGRESS_NO_VALUE,
+                                        PROGRESS_NO_VALUE);
+}
+
+// The channel comes back only when the carrier has gone, so the time for the answer begins then.
+void onOffAir() {
+    if (!self.wantsAnswer) return txSeq_Succeed();
+    txSeq_TakeChannel(ACT_NO_TARGET, [] { txSeq_Wait(self.answerMs, onNoAnswer); });
+}
+
+void onSent() {
+    txSeq_ReleaseChannel(onOffAir);
+    reqCall_Resume();
+}
+
+void transmit() {
+    self.wantsAnswer = false;
+    if (goesOutAnyway(self.item.itemKind)) return txSeq_Transmit(self.item, true, self.ops, onSent);
+    uint16_t profile;
+    if (!pers_GetSelectedItem(&profile)) {
+        sysErr_Record(2457);
+        return txSeq_Fail(CALL_BAD_SETTINGS);
+    }
+    self.wantsAnswer = paramDb_ReadField(profile_waitForAnswer, profile) != 0;
+    self.answerMs = paramDb_ReadField(profile_answerSeconds, profile) * 1000;
+    self.mostRepeats = paramDb_ReadField(profile_retries, profile);
+    const bool immediate = paramDb_ReadField(profile_noImmediateMode, profile) == 0;
+    txSeq_Transmit(self.item, immediate, self.ops, onSent);
+}
+
+}  // namespace
+
+void reqTx_Start(const SignallingItem& item, const SigTxOps* ops) {
+    self = {.item = item, .ops = ops};
+    txSeq_Begin(SESSION_LOCAL, events);
+    txSeq_TakeChannel(ACT_NO_TARGET, transmit);
+}
+bool reqTx_Abort() { return txSeq_Session() == SESSION_LOCAL && txSeq_Abort(); }
+
+bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
+void reqTx_OnAnswer(const CallAnswer& answer) {
+    if (reqTx_IsWaitingAnswer()) txSeq_Succeed(&answer);
+}
+void reqTx_ClearAnswerWait() { self.wantsAnswer = false; }

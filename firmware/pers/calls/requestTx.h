@@ -1,0 +1,12 @@
+// Sends a call of the radio's own. Where the channel wants an answer it waits for one, and repeats
+// the call without it. Started by txTurns. In the task PERS.
+#pragma once
+#include "pers/calls/callRecords.h"
+#include "pers/calls/signallingTx.h"
+
+void reqTx_Start(const SignallingItem& item, const SigTxOps* ops);
+bool reqTx_Abort();  // false: none runs
+
+bool reqTx_IsWaitingAnswer();
+void reqTx_OnAnswer(const CallAnswer& answer);
+void reqTx_ClearAnswerWait();  // none will come

@@ -1,0 +1,89 @@
+#include "pers/calls/sendRequests.h"
+
+#include <cstring>
+
+#include "cp/task/keyedRecord.h"
+#include "pers/calls/callRequests.h"
+#include "pers/calls/persDmr.h"
+#include "pers/core/serialReports.h"
+#include "pers/messages/sendJob.h"
+
+namespace {
+
+constexpr uint8_t LAST_PLACE = 100;
+
+void refuse(Requester requester, uint32_t route) {
+    pers_PostRequest1c17(requester,
+                         {.outcome = CALL_FAILED, .value = CALL_NONE_TO_MAKE, .route = route});
+}
+
+Requester receiverOf(const PersMessage& message) {
+    return {message.receiverUnit, message.receiverHost};
+}
+
+// The text of a message may fill its field.
+template <size_t Size>
+struct EndedText {
+    char text[Size + 1] = {};
+    explicit EndedText(const char (&field)[Size]) { memcpy(text, field, Size); }
+};
+
+}  // namespace
+
+void pers_OnSendRequest283e(const SendRequest& request) {
+    const Requester requester = pers_RequesterOf(request);
+    const EndedText dialled(request.text);
+    if (dmrCall_OnDigitsRequest(requester, request.channel, request.sendKind, dialled.text)) return;
+    switch (request.sendKind) {
+        case SEND_ROUTE_CALL:
+            return callReq_Kind25({requester, nullptr, SEND_ROUTE_CALL}, request.channel,
+                                  dialled.text, request.parameter);
+        case SEND_ROUTE_TONES:
+            return sendJob_SubmitText({requester, nullptr, SEND_ROUTE_TONES}, request.channel,
+                                      JOB_CONNECTS, dialled.text);
+    }
+    refuse(requester, request.sendKind);
+}
+
+void pers_OnSendRequest1c16(const StoredSendRequest& request) {
+    enum { CALL_OF_CHANNEL, CALL_OF_SIGNALLING, TONES_CONNECT, TONES_DISCONNECT, MODES };
+    const uint8_t place = request.textLength;
+    const uint8_t level = request.lastOption;
+    if (request.mode >= MODES) return refuse(receiverOf(request), SEND_ROUTE_NONE);
+    const SendRoute route = request.mode < TONES_CONNECT ? SEND_ROUTE_CALL : SEND_ROUTE_TONES;
+    if (place > LAST_PLACE) return refuse(receiverOf(request), route);
+    if (route == SEND_ROUTE_TONES) {
+        return sendJob_SubmitStored({pers_RequesterOf(request), nullptr, route}, request.channel,
+                                    place,
+                                    request.mode == TONES_CONNECT ? JOB_CONNECTS : JOB_DISCONNECTS);
+    }
+    const CallClient client{receiverOf(request), nullptr, route};
+    if (request.mode == CALL_OF_CHANNEL)
+        return callReq_Kind22(client, request.channel, place, level);
+    callReq_Kind21(client, request.channel, place, level);
+}
+
+void sdl_OnCommand(const SerialDialRequest& request) {
+    enum { SELECTIVE_CALL, DIAL_TONES, DMR_CALL = 5 };
+    const Requester requester = receiverOf(request);
+    const uint16_t channel = radioSvc_QueryProviderValue16();
+    const EndedText dialled(request.text);
+    const SerialReports& port = sysman_SerialReports();
+    switch (request.commandKind) {
+        case SELECTIVE_CALL:
+            return callReq_Kind26({requester, port.callDone}, channel, dialled.text);
+        case DIAL_TONES:
+            return sendJob_SubmitText({requester, port.tonesDone}, channel, JOB_DIALS,
+                                      dialled.text);
+        case DMR_CALL:
+            dmrCall_StartFromDigits(requester, dialled.text);
+    }
+}
+
+bool pers_SendStoredRequest(const CallClient& client, uint16_t channel, uint16_t record,
+                            uint8_t level, uint32_t manner) {
+    if (client.notice == SEND_ROUTE_CALL) callReq_Kind29(client, channel, record, level, manner);
+    if (client.notice == SEND_ROUTE_TONES)
+        sendJob_SubmitStored(client, channel, record, JOB_CONNECTS);
+    return client.notice != SEND_ROUTE_NONE;
+}

@@ -1,0 +1,147 @@
+#include "pers/messages/alertSend.h"
+
+#include "cp/signalling/mdc1200.h"
+#include "cp/signalling/toneBurst.h"
+#include "cp/task/powerDown.h"
+#include "pers/calls/callRequests.h"
+#include "pers/calls/callSessions.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/channel/cpSend.h"
+#include "pers/emergency/emergency.h"
+#include "pers/emergency/emergencyCycle.h"
+#include "pers/talk/keySteps.h"
+#include "pers/talk/shortTx.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
+
+namespace {
+
+constexpr uint32_t TYPE_OF_EMERGENCY = 3;
+constexpr uint32_t REVIVE_STEP_MS = 1000;
+
+void onReviveTimer(TimeoutHolder* timer);
+
+constinit struct {
+    bool beforeSpeech;
+    bool behindSpeech;
+    uint32_t holdMs;
+    uint64_t heldUntilMs;
+
+    bool sendsEndTone;
+
+    uint16_t ownUnit;
+    bool confirmsRevival;
+    TimeoutHolder revive{nullptr, onReviveTimer};
+} self{};
+
+bool isAllowedFor(uint32_t key) {
+    constexpr bool (*settings[])() = {auxTx_GetFlag1C, auxTx_GetFlag1D, auxTx_GetFlag1E};
+    return key < std::size(settings) && settings[key]();
+}
+
+// --- The identity
+
+// An answer to somebody who is still being heard needs none before it.
+bool alertReq_IsBlocked(bool behindSpeech) {
+    if (osClock_Milliseconds() < self.heldUntilMs) return true;
+    if (behindSpeech) return !self.behindSpeech;
+    return !self.beforeSpeech || (auxTx_GetFlag1F() && dataMode_IsOn() && callSess_IsCpReady());
+}
+
+void alertReq_OnEvent(uint8_t user, uintptr_t, uint32_t) {
+    if (!stepRunner_OnStepDone(user)) emergencyCycle_OnStepDoneB(user);
+}
+void alertReq_OnCompleted(uint8_t user, uintptr_t owner) {
+    self.heldUntilMs = osClock_Milliseconds() + self.holdMs;
+    alertReq_OnEvent(user, owner, 0);
+}
+constexpr ChannelUserOps alertOps = {
+    .refused = alertReq_OnEvent, .ended = alertReq_OnCompleted, .aborted = alertReq_OnEvent};
+
+// --- The tone at the end
+
+void kind10Req_OnEvent(uint8_t user, uintptr_t, uint32_t) { stepRunner_OnStepDone(user); }
+constexpr ChannelUserOps endToneOps = {
+    .refused = kind10Req_OnEvent,
+    .ended = [](uint8_t user, uintptr_t owner) { kind10Req_OnEvent(user, owner, 0); },
+    .aborted = kind10Req_OnEvent,
+};
+
+// --- Kill and revive
+
+// The radio confirms, and starts anew.
+void onReviveTimer(TimeoutHolder* timer) {
+    if (!self.confirmsRevival) return powerDown_RequestOnce();
+    self.confirmsRevival = false;
+    mdc_RequestBurst({MDC_CONFIRMS_REVIVAL, self.ownUnit});
+    baseLib_TimeoutArm(timer, REVIVE_STEP_MS);
+}
+
+}  // namespace
+
+void alertReq_Init() {
+    self.beforeSpeech = self.behindSpeech = false;
+    alertReq_StopHold();
+}
+
+void alertReq_LoadProfile(uint16_t profile) {
+    const bool isAnalog = !dbGet_Field1526Is6(profile);
+    self.beforeSpeech = isAnalog && paramDb_ReadField(profile_autoAlert, profile);
+    self.behindSpeech = isAnalog && paramDb_ReadField(profile_autoAlertOther, profile);
+    self.holdMs = paramDb_ReadField(profile_autoAlertHoldSeconds, profile) * 1000;
+}
+
+void alertReq_StopHold() { self.heldUntilMs = 0; }
+
+bool alertReq_Send(uint32_t alertType, bool behindSpeech, uint8_t* user, uint16_t channel) {
+    *user = CHANNEL_USER_NONE;
+    const bool isEmergency = alertType == TYPE_OF_EMERGENCY;
+    if (!isEmergency && (!isAllowedFor(alertType) || alertReq_IsBlocked(behindSpeech)))
+        return false;
+    uint16_t profile;
+    if (sigTx_IsBusy() || !dbGet_Map05To15(channel, &profile)) return false;
+
+    SignallingItem item = callReq_Item(SIGNALLING_ITEM_IDENTITY, channel);
+    if (dbGet_Field1526Gated(profile) != PROFILE_KIND_MDC_PROFILE) {
+        item.record = paramDb_ReadField(channel_alertCode, channel);
+        if (item.record == 0) return false;
+    }
+    persona_ResolveLevel(channel, CALL_LEVEL_NONE, &item);
+    if (behindSpeech) item.options |= SIGNALLING_WITHOUT_LEAD;
+    *user = cpReq_SendBlock24(0, alertOps, false, item, TX_KIND_AUTOMATIC, isEmergency);
+    return true;
+}
+
+void kind10Req_ClearFlag() { self.sendsEndTone = false; }
+void kind10Req_LoadFlag(uint16_t profile) {
+    self.sendsEndTone = paramDb_ReadField(profile_autoRequest, profile);
+}
+
+bool kind10Req_Send(uint32_t alertType, uint8_t* user) {
+    *user = CHANNEL_USER_NONE;
+    if (!self.sendsEndTone || !isAllowedFor(alertType) || sigTx_IsBusy()) return false;
+    SignallingItem item = callReq_Item(SIGNALLING_ITEM_SPEECH, pers_CurrentServiceTarget());
+    item.options |= SIGNALLING_WITHOUT_LEAD | sibt_OptionOf(SIBT_END_OF_OVER);
+    *user =
+        cpReq_SendBlock24(0, endToneOps, false, item, TX_KIND_AUTOMATIC, pers_AreBothFlagsSet());
+    return true;
+}
+
+// The command carries the number of the unit that it is for.
+void remoteKill_OnCommand(const ReceivedCallRecord& command) {
+    const uint16_t settings = dbGet_Field1522Direct(command.profile);
+    const uint16_t ownUnit = paramDb_ReadField(mdcProfile_ownUnit, settings);
+    if (static_cast<uint16_t>(command.caller.number) != ownUnit) return;
+    const bool isDisabled = radioSvc_IsStunnedOrKilled();
+    if (command.subKind == COMMAND_TO_KILL) {
+        if (isDisabled || !paramDb_ReadField(mdcProfile_killAllowed, settings)) return;
+        persona_SetStunKill(RADIO_KILLED);
+        mdc_RequestBurst({MDC_CONFIRMS_KILL, ownUnit});
+    } else if (command.subKind == COMMAND_TO_REVIVE) {
+        if (!isDisabled || !paramDb_ReadField(mdcProfile_reviveAllowed, settings)) return;
+        persona_SetStunKill(RADIO_ENABLED);
+        self.ownUnit = ownUnit;
+        self.confirmsRevival = true;
+        baseLib_TimeoutArm(&self.revive, REVIVE_STEP_MS);
+    }
+}

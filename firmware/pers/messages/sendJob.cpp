@@ -1,0 +1,374 @@
+#include "pers/messages/sendJob.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "hal/dsp/toneGen.h"
+#include "pers/calls/callRequests.h"
+#include "pers/calls/signallingTx.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/messages/toneSend.h"
+#include "pers/talk/monitorLevel.h"
+#include "platform/BaseLibrary/boundedList.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/osHeap.h"
+#include "platform/osTimer.h"
+
+enum SendJobState : uint8_t {
+    JOB_IDLE,
+    JOB_WAITING,   // for the digits that disconnect to go out
+    JOB_STARTING,  // for those that connect
+    JOB_ON_AIR,    // connected: for the word to dial
+    JOB_SENDING,
+};
+
+struct SendJob {
+    SendJobState state;
+    bool isQueued;  // its service hasn't started yet
+    bool stopsEarly;
+    CallClient client;
+    uint16_t channel;
+    uint16_t key;
+    SendJobMode mode;
+    ToneSendMode kind;
+    char text[TONE_GEN_MOST_ELEMENTS + 1];
+    const SigTxOps* liveOps;
+    CallOutcome outcome;
+    CallFailure result;
+    SoftTimer* timer;
+};
+
+namespace {
+
+constexpr size_t JOBS = 4;
+constexpr uint16_t KEY_OF_TEXTS = 221;  // and of live tones; other keys are stored targets
+constexpr uint32_t DIAL_WITHIN_MS = 30'000;
+
+struct JobService {
+    SendJob* job;
+    bool hasStarted;
+    bool hasSent;
+    bool isAwaited;  // by a newcomer
+};
+
+struct Connection {
+    uint16_t key;
+    uint16_t channel;
+};
+
+constinit struct {
+    SendJob jobs[JOBS];
+    SendJob* newest;
+    JobService* sending;  // null: its service has ended meanwhile
+    BoundedList<Connection, JOBS> connections;
+    bool showsConnection;
+} self{};
+
+// --- Connections
+
+// Keys dial freely on some channels, and that is no connection to wait in.
+bool dialsFreely() {
+    uint16_t profile;
+    const SendJob* job = self.newest;
+    return job && job->kind == TONE_SEND_LIVE && dbGet_Map05To15(job->channel, &profile) &&
+           !dbGet_Field4303(profile) && dbGet_Field4306(profile);
+}
+bool sendJob_ActiveOnHead() {
+    return !self.newest || (!dbGet_Map05Is6(self.newest->channel) && !dialsFreely());
+}
+
+void sendJob_UpdateOnAir() {
+    const bool connected = sendJob_AnyOnAir();
+    if (connected) pers_PostResultNotice({.result = {JOB_CONNECTED}});
+    if (std::exchange(self.showsConnection, connected) == connected) return;
+    pers_PostRequest1c4b({.state = connected});
+    if (connected) {
+        if (sendJob_ActiveOnHead()) chanLevel_Open(MONITOR_FOR_TONES);
+        return;
+    }
+    if (chanLevel_IsOpenFor(MONITOR_FOR_TONES)) chanLevel_Close(MONITOR_FOR_TONES);
+    if (chanLevel_IsOpenFor(MONITOR_FOR_CALL) || dialsFreely()) return;
+    pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
+}
+
+void forget(uint16_t key) {
+    auto& connections = self.connections;
+    connections.count =
+        std::ranges::remove(connections, key, &Connection::key).begin() - connections.begin();
+}
+void sendJob_AddKey(const SendJob& job) {
+    forget(job.key);
+    if (self.connections.full()) self.connections.dropFirst();
+    self.connections.add({job.key, job.channel});
+    sendJob_UpdateOnAir();
+}
+void sendJob_RemoveKey(uint16_t key) {
+    forget(key);
+    sendJob_UpdateOnAir();
+}
+
+// --- The end of a job
+
+// Its service keeps the channel for the connection, unless there is none or a newcomer waits.
+void tellService(Indication indication) {
+    JobService* service = std::exchange(self.sending, nullptr);
+    if (!service) return;
+    service->hasSent = true;
+    if (pers_CurrentServiceData() == service) pers_RaiseIndication(indication);
+}
+
+void sendJob_Finish(SendJob& job) {
+    job.state = JOB_IDLE;
+    if (job.timer) osTimer_Stop(job.timer);
+    callReq_Complete(job.client, job.outcome, job.result);
+}
+
+void setResult(SendJob& job, CallOutcome outcome, CallFailure result) {
+    job.outcome = outcome;
+    job.result = result;
+}
+
+void sendJob_Stop(SendJob& job) {
+    if (job.state == JOB_IDLE || job.isQueued || job.kind == TONE_SEND_LIVE) return;
+    setResult(job, CALL_CANCELLED, CALL_STOPPED);
+    job.stopsEarly = true;
+    if (job.state != JOB_ON_AIR) return;
+    sendJob_Finish(job);
+    sendJob_RemoveKey(job.key);
+}
+
+void sendJob_StopOthers(const SendJob& job) {
+    for (SendJob& other : self.jobs) {
+        if (&other != &job) sendJob_Stop(other);
+    }
+}
+
+// --- Its tones
+
+void publish(const SendJob& job, bool asksUser) {
+    pers_PostRequest1c4c(
+        job.client.requester,
+        {.channel = job.channel, .state = job.mode, .word = job.key, .flag = asksUser});
+}
+
+void awaitWordToDial(SendJob& job) {
+    job.state = JOB_ON_AIR;
+    if (job.stopsEarly) return sendJob_Stop(job);
+    const auto post = [](const uintptr_t* late) {
+        osMsg_Send(TASK_ID_PERS, SendJobLate{.job = reinterpret_cast<SendJob*>(*late)});
+    };
+    if (!job.timer) job.timer = osTimer_CreateCallbackArg(post, reinterpret_cast<uintptr_t>(&job));
+    osTimer_Start(job.timer, DIAL_WITHIN_MS);
+}
+
+void onSent(SendJob& job) {
+    if (job.state == JOB_WAITING) {
+        sendJob_RemoveKey(job.key);
+    } else if (job.kind != TONE_SEND_LIVE) {
+        sendJob_AddKey(job);
+        sendJob_StopOthers(job);
+    }
+    const bool connects = job.state == JOB_STARTING;
+    if (job.kind != TONE_SEND_LIVE) {
+        publish(job, connects && dbGet_Field4303(dbGet_Field0518(job.channel)));
+    }
+    if (connects) return awaitWordToDial(job);
+    sendJob_Finish(job);
+}
+
+void send(SendJob& job, SendJobState state);
+
+void sendJob_OnSendResult(SendJob* job, ToneSendResult result) {
+    if (result == TONES_NOTHING_TO_SEND && job->state == JOB_STARTING) {
+        job->mode = JOB_DIALS;
+        return send(*job, JOB_SENDING);
+    }
+    if (job->liveOps && job->liveOps->finished) job->liveOps->finished();
+    if (result != TONES_NOT_SENT) {
+        onSent(*job);
+        return tellService(INDICATION_TONE_JOB_MOVED_ON);
+    }
+    setResult(*job, CALL_FAILED, CALL_REFUSED);
+    sendJob_RemoveKey(job->key);
+    sendJob_Finish(*job);
+    tellService(INDICATION_TONES_FAILED);
+}
+
+void sendJob_OnStarted(SendJob* job) {
+    if (job->kind == TONE_SEND_LIVE) {
+        sendJob_AddKey(*job);
+        if (job->liveOps->started) job->liveOps->started();
+    } else if (job->mode != JOB_DISCONNECTS) {
+        callReq_PostProgress(job->client.requester, job->channel);
+    }
+}
+
+void send(SendJob& job, SendJobState state) {
+    static constexpr ToneSendOps ops{sendJob_OnStarted, sendJob_OnSendResult};
+    job.state = state;
+    ToneSendBlock block{.mode = TONE_SEND_STORED, .part = TONE_PART_CONNECT, .target = job.key};
+    if (state == JOB_WAITING) block.part = TONE_PART_DISCONNECT;
+    if (state == JOB_SENDING) block = {job.kind, TONE_PART_NUMBER, job.key, job.text};
+    toneSend_Start(block, job.channel, ops, &job);
+}
+
+// --- Its service
+
+JobService& serviceOf(void* data) { return *static_cast<JobService*>(data); }
+
+// One that is connected stays so, and hears of its end later.
+void giveUp(SendJob& job, CallOutcome outcome, CallFailure result) {
+    job.isQueued = false;
+    setResult(job, outcome, result);
+    if (job.state == JOB_IDLE) sendJob_Finish(job);
+}
+
+void sendJob_OnServiceStart(void* data) {
+    JobService& service = serviceOf(data);
+    SendJob& job = *service.job;
+    service.hasStarted = true;
+    if (toneSend_IsBusy()) {
+        giveUp(job, CALL_FAILED, CALL_SENDER_BUSY);
+        service.hasSent = true;
+        pers_RaiseIndication(INDICATION_TONES_FAILED);
+        return;
+    }
+    job.isQueued = false;
+    self.sending = &service;
+    if (job.mode == JOB_DISCONNECTS) return send(job, JOB_WAITING);
+    if (job.state == JOB_ON_AIR) job.mode = JOB_DIALS;
+    send(job, job.mode == JOB_CONNECTS ? JOB_STARTING : JOB_SENDING);
+}
+
+// What is meant for the service below ends this one too, and goes on to that.
+IndicationAnswer sendJob_OnServiceFilter(Indication indication, void* data) {
+    const JobService& service = serviceOf(data);
+    if (!service.hasStarted) return INDICATION_IGNORED;
+    if (indication == INDICATION_TONE_JOB_MOVED_ON) {
+        const bool keeps = sendJob_AnyOnAir() && sendJob_ActiveOnHead() && !service.isAwaited;
+        return keeps ? INDICATION_IGNORED : INDICATION_ACCEPTED;
+    }
+    const bool isOwn = indication == INDICATION_TONES_FAILED ||
+                       indication == INDICATION_LIVE_TONE_OVER || indication == INDICATION_MAKE_WAY;
+    return isOwn ? INDICATION_ACCEPTED : INDICATION_ACCEPTED_BY_ALL;
+}
+
+ArbitrateAnswer sendJob_OnServiceArbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
+    JobService& service = serviceOf(data);
+    if (!forNewcomer || newcomer != SERVICE_TONES) {
+        return pers_QueryType6RequestLock() ? ARBITRATE_WAIT : ARBITRATE_YIELD;
+    }
+    if (service.hasSent) return ARBITRATE_YIELD;
+    service.isAwaited = true;
+    return ARBITRATE_WAIT;
+}
+
+constexpr ServiceHandlers serviceHandlers = {
+    .start = sendJob_OnServiceStart,
+    .end =
+        [](Requester, void* data, uint32_t) {
+            const JobService& service = serviceOf(data);
+            if (!service.hasStarted) giveUp(*service.job, CALL_FAILED, CALL_NO_CHANNEL);
+        },
+    .filter = sendJob_OnServiceFilter,
+    .arbitrate = sendJob_OnServiceArbitrate,
+    .rejected = [](Requester,
+                   void* data) { giveUp(*serviceOf(data).job, CALL_CANCELLED, CALL_STOPPED); },
+    .releaseData =
+        [](void* data) {
+            if (data == self.sending) self.sending = nullptr;
+            return true;
+        },
+};
+
+// The one that has connected for this requester goes on; else any that is free.
+SendJob* findJob(Requester requester, uint16_t key) {
+    SendJob* found = nullptr;
+    for (SendJob& job : self.jobs) {
+        if (job.isQueued) continue;
+        const Requester own = job.client.requester;
+        const bool isHis = own.unit == requester.unit && own.host == requester.host;
+        if (job.state == JOB_ON_AIR && job.key == key && isHis) return &job;
+        if (job.state == JOB_IDLE) found = &job;
+    }
+    return found;
+}
+
+void sendJob_Submit(const SendJob& wanted) {
+    SendJob* job = findJob(wanted.client.requester, wanted.key);
+    if (!job) return callReq_Complete(wanted.client, CALL_FAILED, CALL_REFUSED);
+    const SendJob former = std::exchange(*job, wanted);
+    job->state = former.state;
+    job->timer = former.timer;
+    job->isQueued = true;
+    self.newest = job;
+    auto* service = osHeap_New<JobService>();
+    service->job = job;
+    pers_StartService(job->channel, SERVICE_TONES, job->client.requester, service, serviceHandlers);
+}
+
+void submitFromMenu(uint16_t channel, uint16_t key, SendJobMode mode) {
+    sendJob_SubmitStored({{baseLib_OwnUnitAddress(), 0}, nullptr, SEND_ROUTE_TONES}, channel, key,
+                         mode);
+}
+
+}  // namespace
+
+void sendJob_SubmitText(const CallClient& client, uint16_t channel, SendJobMode mode,
+                        const char* text) {
+    SendJob job{.client = client, .channel = channel, .key = KEY_OF_TEXTS, .mode = mode};
+    job.kind = TONE_SEND_TEXT;
+    const size_t length = baseLib_Strlcpy(job.text, text, sizeof job.text);
+    if (length == 0 || length >= sizeof job.text) {
+        return callReq_Complete(client, CALL_FAILED, CALL_NONE_TO_MAKE);
+    }
+    sendJob_Submit(job);
+}
+
+void sendJob_SubmitStored(const CallClient& client, uint16_t channel, uint16_t target,
+                          SendJobMode mode) {
+    if (!dbGet_Table44Any(channel, target)) {
+        return callReq_Complete(client, CALL_FAILED, CALL_NONE_TO_MAKE);
+    }
+    sendJob_Submit({.client = client,
+                    .channel = channel,
+                    .key = target,
+                    .mode = mode,
+                    .kind = TONE_SEND_STORED});
+}
+
+void sendJob_SubmitLive(const CallClient& client, uint16_t channel, const SigTxOps& ops) {
+    sendJob_Submit({.client = client,
+                    .channel = channel,
+                    .key = KEY_OF_TEXTS,
+                    .mode = JOB_DIALS,
+                    .kind = TONE_SEND_LIVE,
+                    .liveOps = &ops});
+}
+
+void sendJob_StopAll() { std::ranges::for_each(self.jobs, sendJob_Stop); }
+bool sendJob_AnyOnAir() { return !self.connections.empty(); }
+
+void sendJob_Refresh() {
+    self.connections = {};
+    sendJob_UpdateOnAir();
+}
+void sendJob_OnNormalTimer() { sendJob_Refresh(); }
+
+void sendJob_OnKeyRequest() {
+    if (!sendJob_AnyOnAir()) return;
+    const auto [key, channel] = self.connections[0];
+    if (dbGet_Table44Any(channel, key)) return submitFromMenu(channel, key, JOB_DISCONNECTS);
+    sendJob_RemoveKey(key);
+    if (pers_CurrentServiceKind() == SERVICE_TONES) pers_RaiseIndication(INDICATION_LIVE_TONE_OVER);
+}
+
+void sendJob_OnStoredRequest(const ToneSendRequest& request) {
+    if (request.subject != JOB_DIALS && request.subject != JOB_DISCONNECTS) return;
+    submitFromMenu(request.target, request.value, static_cast<SendJobMode>(request.subject));
+}
+
+void sendJob_OnTimeoutMessage(const SendJobLate& message) {
+    SendJob& job = *message.job;
+    if (job.state == JOB_ON_AIR && !osTimer_IsRunning(job.timer)) sendJob_Stop(job);
+}
