@@ -5,9 +5,10 @@
 
 #include "cp/transmit/txRequest.h"
 #include "pers/channel/cpSend.h"
-#include "pers/interface/callLogMessages.h"
 #include "pers/interface/textMessages.h"
 
+#include "pers/interface/dialMessages.h"
+#include "sim/dsp/wordModem.h"
 #include "sim/sim.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/twoRadios.h"
@@ -274,4 +275,104 @@ TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
         sim_RunUntil(14000);
     };
     sim_Fleet({{first}, {second}});
+}
+
+namespace {
+
+void addLinks(Personality& pages) {
+    for (uint32_t record : {1, 2}) {
+        pages.set(dataLink_driver, record, 0,
+                  record == 1 ? DATA_LINK_DRIVER_FRAMED : DATA_LINK_DRIVER_SLOTTED);
+        pages.set(dataLink_syncWord, record, 0, 0xB433);
+        pages.set(dataLink_slot, record, 0, 20);
+    }
+    pages.set(dataLink_frameLength, 1, 0, 5);
+    pages.set(dataLink_scramble, 1, 0, 1);
+    pages.set(dataLink_leadInMs, 1, 0, 100);
+    pages.set(dataLink_idleSeconds, 1, 0, 5);
+}
+
+}  // namespace
+
+TEST(DataConnection, CarriesBlocksAndGivesTheModemBack) {
+    const std::string open = "p220100 p22010B", sent = "p220107 p220108", left = "p22010C";
+    play(
+        {
+            {{{"z019"}}, 500, {"p221902", "", ""}},  // no such record
+            {{{"z001"}, {"z001"}}, 500, {open, open, ""}},
+            {{{"z1010123456789"}}, 1000, {sent, "z0123456789", ""}},
+            {{{"z10101234567"}}, 500, {"p220107 p220109", "", ""}},  // too short
+            {{{HELLO}}, 500, {"e005", "", ""}},
+            {{{}, {"z101FFFFFFFFFF"}}, 1000, {"zFFFFFFFFFF", sent, ""}},
+            {{}, 2000, {left, left, ""}},
+            {{{"z1010123456789"}}, 1000, {"p220107 p22010B p220108", "", ""}},
+            {{{"z201"}, {"z201"}}, 500, {left + " p220105", "p220105", ""}},
+            {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
+        },
+        addLinks);
+}
+
+// The base station's modem is quicker than the radios' own, so the test puts its words in.
+TEST(DataConnection, AnswersInItsSlotAndRestsBetween) {
+    const auto call = [](uint16_t slot, uint16_t damage = 0) {
+        Be16 words[7] = {static_cast<uint16_t>(slot << 4), 1, 2, 3, 4, 5};
+        words[6] = mpt_Crc16Swapped(words, 12) ^ damage;
+        wordModem_Hear(0xB433);
+        for (const Be16& word : words) wordModem_Hear(word);
+    };
+    const auto mobile = [&] {
+        Radio port;
+        port.send("z002");
+        EXPECT_EQ(port.heardUntil(2500), "p220200 p22020B");
+        call(10);  // ten slots to go
+        EXPECT_EQ(port.heardUntil(2900), "p22020C");
+        EXPECT_EQ(port.heardUntil(3150), "p22020B");
+        port.send("z10200112233445566778899");
+        call(19);
+        call(20, 1);
+        EXPECT_EQ(port.heardUntil(3500), "p220207");
+        call(20);
+        EXPECT_EQ(port.heardUntil(4000), "z014000010002000300040005");
+    };
+    const auto base = [] {
+        Radio port;
+        port.send("f91");
+        sim_RunUntil(4000);
+    };
+    const std::string air = sim_Fleet({{mobile, addLinks}, {base}});
+    for (const char* word : {"B433", "0011", "8899"}) {
+        EXPECT_NE(air.find("radio 1  440.1000 MHz  word "s + word), std::string::npos) << air;
+    }
+}
+
+TEST(SendOptions, FollowTheChannelAndRefuseWhatIsNoUnit) {
+    const auto dial = [] {
+        std::string told;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (const auto* is = sim_As<DialAnswer>(body)) told += std::to_string(is->result);
+            if (const auto* is = sim_As<SendRequest>(body)) told += is->text + " "s;
+        });
+        constexpr uint16_t SIMPLEX = 1, DMR_DIRECT = 6;
+        const struct {
+            uint16_t channel;
+            const char* number;
+            const char* told;
+        } cases[] = {
+            {DMR_DIRECT, "0", "12"},
+            {DMR_DIRECT, "16776416", "12"},
+            {DMR_DIRECT, "12a", "12"},
+            {SIMPLEX, "2002", "0"},
+            {DMR_DIRECT, "16776415", "16776415 11"},
+        };
+        for (const auto& next : cases) {
+            DialRequest request{.channel = next.channel, .method = 4};
+            strcpy(request.text, next.number);
+            pers_PostFor(REQUESTER_UI, request);
+            sim_RunFor(10);
+            EXPECT_EQ(std::exchange(told, ""), next.told) << next.number;
+        }
+    };
+    Personality pages = pages_Default();
+    pages.set(profile_userEntries, 3, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, dial));
 }

@@ -4,7 +4,6 @@
 #include "cp/scan/scanList.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTimers.h"
-#include "cp/signalling/linkPort.h"
 #include "cp/signalling/mdc1200.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txEngine.h"
@@ -49,11 +48,6 @@ void convScanList_PostEdit(const ScanListEdit& edit) { edit.done(SCAN_KEEPS_NO_M
 
 // signalling/
 const TransmitUser mdc_transmitUser{};
-bool linkPort_HandleMessage(const Body& body) {
-    return isOneOf<CP_MSG_LINK_PORT_EVENTS, CP_MSG_LINK_PORT_IDLE, LinkPortOpen::ID,
-                   LinkPortWrite::ID, LinkPortAttach::ID, LinkPortClose::ID, LinkPortEscape::ID>(
-        body);
-}
 void mdc_LoadChannelSettings() {}
 bool mdc_OnRxEvent(bool, uint16_t) { return false; }
 void mdc_RequestBurst(const MdcRequest&) {}

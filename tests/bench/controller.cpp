@@ -1,4 +1,4 @@
-// How soon a controller at the serial port has its answers and its news.
+// How soon a controller at the serial port has its answers, its news and another radio's data.
 #include <sys/mman.h>
 
 #include <cmath>
@@ -73,9 +73,44 @@ double carrierToBusy() {
     return msBetweenMoments({{talk}, {listen}});
 }
 
+// From the command's end, with a lead-in of 100 ms.
+double shortMessageToPort() {
+    const auto send = [] {
+        WatchingController port("never");
+        port.type("s0F0500002002Hello3A");
+        sim_RunFor(100);
+        port.type("\r");
+        moments->cause = simClock_Now() + UART_BYTE_TIME;
+        sim_RunFor(1000);
+    };
+    const auto receive = [] {
+        WatchingController port("s05Hello34\r");
+        sim_RunFor(1100);
+    };
+    return msBetweenMoments({{send}, {receive}});
+}
+
+double transparentBytesPerSecond() {
+    constexpr size_t BYTES = 500;
+    const auto send = [] {
+        WatchingController port("never");
+        port.ask("t+", 500);
+        moments->cause = simClock_Now();
+        port.type(std::string(BYTES - 1, 'x') + "$");
+        sim_RunFor(8000);
+    };
+    const auto receive = [] {
+        WatchingController port("x$");
+        port.ask("t+", 8500);
+    };
+    return BYTES * 1000 / msBetweenMoments({{send}, {receive}});
+}
+
 constexpr Figure figures[] = {
     {"serial query to its answer, radio's time", "ms", AT_MOST, 2, queryToAnswer},
     {"a carrier to 'busy' at the port, radio's time", "ms", AT_MOST, 40, carrierToBusy},
+    {"a short message to the other port, radio's time", "ms", AT_MOST, 500, shortMessageToPort},
+    {"transparent data, radio's time", "bytes/s", AT_LEAST, 110, transparentBytesPerSecond},
 };
 
 }  // namespace

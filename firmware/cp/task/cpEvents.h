@@ -289,16 +289,27 @@ struct VoiceDetectorReport : TaskMessageBody {
     VoiceDetectorOperation operation;
 };
 
+enum LinkPortStatus : uint32_t {
+    LINK_PORT_OPENED = 0,
+    LINK_PORT_READY = 1,  // it wants the channel
+    LINK_PORT_NOT_OPENED = 2,
+    LINK_PORT_DETACHED = 3,
+    LINK_PORT_CLOSED = 5,
+    LINK_PORT_WRITTEN = 6,  // these two are PERS's own
+    LINK_PORT_NOT_WRITTEN = 7,
+    LINK_PORT_WRONG_LENGTH = 8,
+    LINK_PORT_SENT = 9,
+};
 struct LinkPortReport : TaskMessageBody {  // of a data-link port
     static constexpr uint16_t ID = 0x0C48;
-    uint32_t status;
+    LinkPortStatus status;
     uint32_t port;
     uint32_t tag;
 };
 struct LinkPortData : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C49;
-    uint8_t* data;  // the receiver frees it
-    uint32_t size;
+    uint16_t size;
+    uint8_t bytes[128];
 };
 
 enum MotionState : uint32_t {

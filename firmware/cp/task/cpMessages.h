@@ -347,8 +347,7 @@ struct ModemRoute : TaskMessageBody {
 
 struct LinkPortOpen : TaskMessageBody {
     static constexpr uint16_t ID = 0x184E;
-    uint16_t record;  // of table 51
-    uint32_t argument;
+    uint16_t record;  // of table dataLink
     uint32_t tag;
 };
 struct LinkPortWrite : TaskMessageBody {
@@ -365,10 +364,11 @@ struct LinkPortClose : TaskMessageBody {
     static constexpr uint16_t ID = 0x1852;
     uint32_t port;
 };
+enum LinkControl : uint32_t { LINK_CONTROL_CHANNEL = ')', LINK_CONTROL_KEY = '+' };
 struct LinkPortEscape : TaskMessageBody {
     static constexpr uint16_t ID = 0x1853;
-    uint32_t character;  // ')' or '+'
-    uint8_t flag;
+    LinkControl control;
+    bool on;
     uint32_t port;
 };
 

@@ -13,7 +13,7 @@
 #include "cp/scan/freqSampler.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/signalling/convData.h"
-#include "cp/signalling/linkPort.h"
+#include "cp/signalling/linkDrivers.h"
 #include "cp/signalling/selcallReceive.h"
 #include "cp/signalling/selcallSend.h"
 #include "cp/signalling/toneBurst.h"

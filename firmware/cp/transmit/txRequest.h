@@ -49,6 +49,7 @@ enum TransmitKind : uint32_t {
     TX_KIND_REPLY = 11,
     TX_KIND_SUB_AUDIBLE = 13,
     TX_KIND_MPT = 14,
+    TX_KIND_LINK_PORT = 15,
     TX_KIND_NONE = 17,
 };
 

@@ -32,6 +32,7 @@
 #include "pers/interface/positionMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "pers/lines/functionSwitch.h"
+#include "pers/messages/dataPortReg.h"
 #include "pers/records/clockRequests.h"
 #include "pers/records/radioStatus.h"
 #include "pers/talk/volumeLevel.h"
@@ -203,8 +204,8 @@ constexpr MsgRow messages[] = {
     on<VoiceDetectorReport::ID, dspDet_OnStatus>,
     on<CP_TX_SENSE_ALARM, [] { tellState(RADIO_TX_SENSE_ALARM); }>,
     on<CP_TX_SENSE_ALARM_OVER, [] { tellState(RADIO_TX_SENSE_ALARM_OVER); }>,
-    notServed(LinkPortReport::ID),
-    notServed(LinkPortData::ID),
+    on<LinkPortReport::ID, dataPortReg_OnReply>,
+    on<LinkPortData::ID, dataPortReg_ForwardData>,
     on<MotionReport::ID, onMotionReport>,
 
     on<QueuedTxRefused::ID, pers_OnQueuedTxRefused>,

@@ -20,6 +20,7 @@
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/lowPower.h"
+#include "pers/channel/serialConnection.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/normalMode.h"
@@ -304,6 +305,7 @@ constexpr void (*normalModules[])() = {
     callSess_Init,
     dataLinkFe_Init,
     sdl_LoadSettings,
+    serData_Init,
     presetSeq_Reset,
     [] { limitMode_Init(paramDb_ReadField(options_lowPowerAtStart) != 0); },
     emergency_Init,

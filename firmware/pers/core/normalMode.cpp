@@ -18,6 +18,7 @@
 #include "pers/channel/channelSettings.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/lowPower.h"
+#include "pers/channel/serialConnection.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
@@ -269,9 +270,9 @@ constexpr MsgRow messages[] = {
     on<PERS_CALL_END, onCallEnd>,
     on<RemoteVolume::ID, pers_OnUnitNotice>,
     on<PERS_REMOTE_VOLUME_OFF, pers_ClearPendingUnit>,
-    notServed(SerialConnectionOpen::ID),
-    notServed(SerialConnectionData::ID),
-    notServed(SerialConnectionClose::ID),
+    on<SerialConnectionOpen::ID, serData_OnOpenRequest>,
+    on<SerialConnectionData::ID, serData_OnDataRequest>,
+    on<SerialConnectionClose::ID, serData_OnCloseRequest>,
     on<SerialDataReady::ID, dataLinkFe_SendFrame>,
     on<SerialKey::ID, pers_OnTalkPermitNotice>,
     on<SerialAudio::ID, onSerialAudio>,

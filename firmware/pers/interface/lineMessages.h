@@ -20,6 +20,8 @@ enum InputFunction : uint32_t {
     INPUT_FN_SPEAKER_ON = 31,
     INPUT_FN_SPEAKER_OFF = 32,
     INPUT_FN_CTS = 33,
+    INPUT_FN_LINK_CHANNEL = 41,  // a data connection takes the channel
+    INPUT_FN_LINK_KEY = 43,      // and transmits its block
     INPUT_FN_STATUS_FIRST = 51,
     INPUT_FN_COUNT = 64,
 };

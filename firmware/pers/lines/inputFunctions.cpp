@@ -17,6 +17,7 @@
 #include "pers/lines/outputFunctions.h"
 #include "pers/lines/selectionLines.h"
 #include "pers/lists/listSel.h"
+#include "pers/messages/dataPortReg.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
@@ -220,6 +221,11 @@ void forceSpeaker(const InputFunctionEvent& event) {
     osMsg_Send(TASK_ID_CP, force);
 }
 
+template <LinkControl Control>
+void controlLink(const InputFunctionEvent& event) {
+    dataPortReg_Escape(Control, event.active != 0);
+}
+
 // The first four bits have two functions each.
 void onStatusBit(const InputFunctionEvent& event) {
     const uint32_t place = event.function - INPUT_FN_STATUS_FIRST;
@@ -278,8 +284,9 @@ constexpr FunctionRow functions[] = {
     {38, GATE_USUAL, tellUserInterface},
     {39, GATE_USUAL},
     {40, GATE_ALL},
-    {41, GATE_USUAL},
-    {43, GATE_ALL},
+    {INPUT_FN_LINK_CHANNEL, GATE_USUAL, controlLink<LINK_CONTROL_CHANNEL>},
+    {42, GATE_USUAL},
+    {INPUT_FN_LINK_KEY, GATE_ALL, controlLink<LINK_CONTROL_KEY>},
     {44, GATE_USUAL, tellUserInterface},
     {48, GATE_USUAL},
     {INPUT_FN_STATUS_FIRST, GATE_USUAL, onStatusBit},
@@ -323,7 +330,8 @@ bool inFn_CountsAtStart(InputFunction function) {
     }
     if (function == INPUT_FN_EMERGENCY) return !inFn_HoldIsActive();
     const bool choosesChannel = function >= INPUT_FN_23 && function < INPUT_FN_KEYS_BARRED;
-    return !choosesChannel && !isOneOf(function, {3, 5, INPUT_FN_TALK_1, INPUT_FN_TALK_2, 41, 43});
+    return !choosesChannel && !isOneOf(function, {3, 5, INPUT_FN_TALK_1, INPUT_FN_TALK_2,
+                                                  INPUT_FN_LINK_CHANNEL, INPUT_FN_LINK_KEY});
 }
 
 void inFn_Dispatch(const InputFunctionEvent& event) {
