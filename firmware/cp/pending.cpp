@@ -56,3 +56,5 @@ void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem&
 }
 
 // speaker/, audio/
+void convScan_ExtendDwell() {}
+void convAdapt_OnDigitalCallOver() {}

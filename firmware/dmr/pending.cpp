@@ -1,24 +1,21 @@
+#include "dmr/control/dmrSig.h"
 #include "dmr/control/dmrTrunkCfg.h"
-#include "dmr/conventional/dmrConv.h"
-#include "dmr/conventional/dmrConvCalls.h"
-#include "dmr/conventional/dmrKeys.h"
-#include "dmr/conventional/dmrPrivacy.h"
 #include "dmr/data/dmrLoc.h"
-#include "dmr/mac/dmrMacRx.h"
+#include "dmr/data/dmrPos.h"
+#include "dmr/mac/dmrTerminalMac.h"
 
-void dmrConv_SetSignalListener(void (*)(int16_t, bool)) {}
-bool dmrConv_ImportKeys(ParamDbEditSession*) { return true; }
-void dmrConv_ReconcileKeyStatus() {}
-void dmrConv_Init() {}
-void dmrConv_SetLcTextForwarding(bool) {}
-void dmrConv_SetEmergency(bool) {}
-void dmrConv_DataRequest(const TxDataRequest&) {}
+const DmrMacOps* dmrMacB_Ops() { return nullptr; }
+void dmrSig_Send(uint16_t, DmrMsgKind, const void*, void (*done)(bool)) { done(false); }
 uint8_t dmrTrunkCfg_UdtFormatSelect() { return 0; }
 bool dmrLoc_IsPendingTarget(TrunkAddress) { return false; }
 bool dmrLoc_IsRequester(TrunkAddress) { return false; }
 void dmrLoc_KeepGrant(const DmrGrant&) {}
-bool dmrMacRx_HasService(DmrPduKind) { return false; }
-void dmrConv_SetTxDestination(uint16_t, uint32_t) {}
-void dmrConv_PostPrivacyChannel(uint16_t) {}
-void dmrData_PostModeByte(bool) {}
-void dmrConv_PostPrivacyQuery(void (*answer)(bool)) { answer(false); }
+
+void dmrPos_SetActive(bool, uint16_t) {}
+void dmrPos_Deactivate() {}
+void dmrPos_StartVoicePosition(uint32_t, bool, uint32_t, const PositionFix&, bool) {}
+void dmrPos_StopAndClear() {}
+void dmrPos_AddLevelSample(uint16_t) {}
+void dmrPos_AddSampleB(uint16_t) {}
+void dmrPos_SetLcTextSink(void (*)(const char*)) {}
+void dmrPos_ForwardLcText(std::span<const uint8_t, DMR_LC_SIZE>) {}

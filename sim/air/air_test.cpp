@@ -79,7 +79,7 @@ void openDmr(uint16_t colourCode) {
                        .mode = TX_PATH_DSP});
     sim_RunFor(20);
     dsp_Cmd99({});
-    dsp_Cmd101({0, 0, 0, 1, colourCode, 0});
+    dsp_Cmd101({0, 0, 3, 1, colourCode, 0});
 }
 
 void sendBurst() {

@@ -20,8 +20,6 @@ namespace {
 constexpr int16_t LEVEL_OF_1_W = -700;
 constexpr double UNITS_PER_HZ = 3.189;  // of the DSP's frequency offset
 constexpr int16_t EXACT_OFFSET = 97;    // what it tells of a carrier without any
-constexpr uint32_t SITE_LOST_MS = 150;
-constexpr uint8_t SYNC_OF_SITE = 1, SYNC_OF_MOBILE = 2;
 // How long a DMR carrier stays after a burst, until the next one of its timeslot.
 constexpr uint32_t FRAME_MS = 70, SUPERFRAME_MS = 370;
 
@@ -49,14 +47,7 @@ constinit struct {
     RawTime modemsBusyUntil;
     uint32_t toneSender;
     ToneKind toneKind;
-    RawTime siteHeard;  // 0: not on this frequency
-    bool siteRefused;
 } self{};
-
-uint16_t msSince(RawTime time) {
-    return static_cast<uint16_t>(
-        std::min<uint64_t>(osClock_RawToMs(simClock_Now() - time), UINT16_MAX));
-}
 
 // --- Transmission
 
@@ -120,19 +111,12 @@ void sendWord(uint16_t word) {
     air_Send(message);
 }
 
-// A site that has gone silent gives no access; what comes after that wakes it.
-bool isRefused() {
-    if (self.siteHeard == 0 || msSince(self.siteHeard) < SITE_LOST_MS) return false;
-    return !std::exchange(self.siteRefused, true);
-}
-
-BurstResult sendBurst(const AirBurst& burst) {
-    if (isRefused()) return BURST_NO_ACCESS;
+void sendBurst(const AirBurst& burst) {
     const bool isSpeech = burst.type == BURST_SPEECH;
     simClock_At(&self.dmrEnds,
                 simClock_Now() + osClock_MsToRaw(isSpeech ? SUPERFRAME_MS : FRAME_MS));
     updateCarrier();
-    if (self.sent.hz == 0) return BURST_SENT;  // the synthesizer isn't locked: nobody hears it
+    if (self.sent.hz == 0) return;  // the synthesizer isn't locked: nobody hears it
     AirMessage message = messageOf(AIR_BURST);
     message.burst = {
         .slot = static_cast<uint8_t>(burst.slot % 2),  // "both" sends in the first
@@ -143,7 +127,6 @@ BurstResult sendBurst(const AirBurst& burst) {
     };
     memcpy(message.burst.content, burst.content, sizeof burst.content);
     air_Send(message);
-    return BURST_SENT;
 }
 
 void endDmrCarrier(SimEvent*) { updateCarrier(); }
@@ -192,10 +175,6 @@ void hearBurst(const AirMessage& message, bool bad) {
         .bad = bad,
     };
     memcpy(burst.content, message.burst.content, sizeof burst.content);
-    if (burst.syncParameter == SYNC_OF_SITE) {
-        self.siteHeard = simClock_Now();
-        self.siteRefused = false;
-    }
     burstModem_Hear(burst);
 }
 
@@ -242,7 +221,6 @@ void updateReceiver() {
     if (hz == self.receiveHz) return;
     self.receiveHz = hz;
     self.heard = listen();
-    self.siteHeard = 0;
     endLostTone();
     if (hz != 0) {
         hearing_ReceiverOn();

@@ -5,6 +5,7 @@
 #include "sim/air/air.h"
 #include "sim/board/headChip.h"
 #include "sim/board/rfBlock.h"
+#include "sim/dsp/burstModem.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/dsp/sounds.h"
@@ -38,9 +39,10 @@ std::string audioPage_Text() {
         snprintf(text, sizeof text, "%s open, level %u, an alert\n", open, level);
     } else {
         const Heard heard = ear_Connected().listen();
+        const std::string signal =
+            burstModem_IsOpen() ? "DMR" : air_SignalText(heard.subAudible, heard.subAudibleValue);
         snprintf(text, sizeof text, "%s open, level %u, %s, %.4f MHz\n", open, level,
-                 air_SignalText(heard.subAudible, heard.subAudibleValue).c_str(),
-                 rfBlock_OnAir().receiveHz / 1e6);
+                 signal.c_str(), rfBlock_OnAir().receiveHz / 1e6);
     }
     return text;
 }

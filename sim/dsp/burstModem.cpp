@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
+#include <utility>
 
 #include "platform/osClock.h"
 #include "sim/dsp/dspChip.h"
@@ -10,19 +12,29 @@ namespace {
 
 constexpr uint32_t SLOT_MS = 30;
 constexpr uint32_t SUPERFRAME_SLOTS = 12;
-constexpr uint32_t SYNC_LOST_SLOTS = 5;
-constexpr uint32_t SIGNAL_SLOTS = 17;  // about 500 ms
+constexpr uint32_t SYNC_LOST_SLOTS = 5;  // after the next burst was due
+constexpr uint32_t SIGNAL_SLOTS = 17;    // about 500 ms
 constexpr uint32_t ANSWER_MS = 5;
 constexpr uint16_t ANY_COLOUR = 2;
+constexpr uint16_t THROUGH_REPEATER = 0, FIRST_DIRECT_MODE = 3;
+constexpr uint16_t LINK_DATA = 1, LINK_SPEECH = 2;
 
+// A burst of speech: the embedded link control, and behind it which key it needs.
+constexpr size_t EMBEDDED_SIZE = 10, SPEECH_KEY = 10, SPEECH_ALGORITHM = 11;
+
+enum BurstResult : uint16_t { BURST_SENT, BURST_NO_ACCESS = 6 };
 enum Voice : uint8_t { VOICE_OFF, VOICE_STARTS, VOICE_ON, VOICE_ENDS };
 
 struct Slot {
     bool started;
-    bool syncReported;
-    BurstSync sync;
-    uint8_t syncParameter;
+    uint16_t mode;
+    BurstSync sync = SYNC_UNKNOWN;  // as reported, like the next one
+    uint16_t link;
     uint16_t colourCode;
+    bool hearsSite;
+    bool hasHeardSite;
+    bool hearsSpeech;
+    bool keyReported;
     uint32_t lastHeard;  // a frame number, as are all here
     uint32_t lastSignal;
 
@@ -32,6 +44,7 @@ struct Slot {
     AirBurst burst;
     Voice voice;
     uint32_t superframe;
+    std::optional<AirBurst> speech;  // of the running superframe, until it has gone out
 };
 
 void onSlot(SimEvent*);
@@ -52,51 +65,75 @@ Slot& slotOf(const DspCommand& command) {
 
 bool isItsTurn(const Slot& slot) { return self.frame % 2 == numberOf(slot) % 2; }
 
+// The radio is deaf in a timeslot while it transmits there, and takes it that nothing changes.
+bool transmits(const Slot& slot) { return slot.bursts || slot.voice != VOICE_OFF; }
+
+// --- Sync
+
 void reportSync(Slot& slot, BurstSync sync) {
-    if (slot.syncReported && slot.sync == sync) return;
-    slot.syncReported = true;
+    const uint16_t link = slot.hearsSpeech ? LINK_SPEECH : LINK_DATA;
+    if (slot.sync == sync && slot.link == link) return;
     slot.sync = sync;
-    dspChip_ReportWords(60, numberOf(slot), sync, slot.syncParameter, slot.colourCode, 0);
+    slot.link = link;
+    dspChip_ReportWords(60, numberOf(slot), sync, link, slot.colourCode, 0);
+}
+
+void reportSpeechEnd(Slot& slot) {
+    slot.keyReported = false;
+    dspChip_ReportWords(90, numberOf(slot));
 }
 
 void watchSync(Slot& slot) {
-    if (self.frame - slot.lastHeard >= SYNC_LOST_SLOTS || !slot.syncReported) {
+    if (transmits(slot)) {
+        slot.lastHeard = self.frame;
+        return;
+    }
+    const uint32_t patience = SYNC_LOST_SLOTS + (slot.hearsSpeech ? SUPERFRAME_SLOTS : 0);
+    if (slot.sync > SYNC_DATA || self.frame - slot.lastHeard >= patience) {
+        const bool heardSpeech = std::exchange(slot.hearsSpeech, false);
         const Heard heard = ear_Connected().listen();
+        slot.hearsSite = false;
         reportSync(slot, heard.receiverOn && heard.speech ? SYNC_NOT_DMR : SYNC_IDLE);
+        if (heardSpeech) reportSpeechEnd(slot);
     } else if (self.frame - slot.lastSignal >= SIGNAL_SLOTS) {
         slot.lastSignal = self.frame;
         dspChip_ReportWords(70, numberOf(slot), 0, ear_Connected().listen().level, 0, 0);
     }
 }
 
-AirBurst speechOf(const Slot& slot) {
-    AirBurst burst{.slot = static_cast<uint8_t>(numberOf(slot)), .type = BURST_SPEECH};
-    memcpy(burst.content, dspChip_Bytes(dspChip_Last(106), 1), 10);
-    return burst;
+// --- Transmission
+
+bool hasAccess(const Slot& slot) {
+    if (slot.hearsSite || slot.mode >= FIRST_DIRECT_MODE) return true;
+    return slot.mode != THROUGH_REPEATER && !slot.hasHeardSite;
 }
 
+bool isWakeUp(const AirBurst& burst) {
+    constexpr uint8_t OPCODE = 0x3F, BS_DWN_ACT = 0x38;
+    return burst.type == BURST_CSBK && (burst.content[0] & OPCODE) == BS_DWN_ACT;
+}
+
+void beginSuperframe(Slot& slot) {
+    slot.superframe = self.frame;
+    dspChip_ReportWords(65, numberOf(slot));
+}
+
+// A superframe goes out in its first timeslot. Speech stops in time for a terminator to follow
+// without a gap.
 void runVoice(Slot& slot) {
-    const bool atEnd = self.frame - slot.superframe >= SUPERFRAME_SLOTS;
-    switch (slot.voice) {
-        case VOICE_OFF:
-            return;
-        case VOICE_STARTS:
-            slot.voice = VOICE_ON;
-            slot.superframe = self.frame;
-            dspChip_ReportWords(62, numberOf(slot), 0);
-            return;
-        case VOICE_ON:
-        case VOICE_ENDS:
-            if (!atEnd) return;
-            slot.superframe = self.frame;
-            mouth_Connected().burst(speechOf(slot));
-            if (slot.voice == VOICE_ON) {
-                dspChip_ReportWords(65, numberOf(slot));
-            } else {
-                slot.voice = VOICE_OFF;
-                slot.ending = true;
-                dspChip_ReportWords(63, numberOf(slot));
-            }
+    const uint32_t age = self.frame - slot.superframe;
+    if (slot.voice == VOICE_STARTS && isItsTurn(slot)) {
+        slot.voice = hasAccess(slot) ? VOICE_ON : VOICE_OFF;
+        dspChip_ReportWords(62, numberOf(slot), hasAccess(slot) ? BURST_SENT : BURST_NO_ACCESS);
+        if (slot.voice == VOICE_ON) beginSuperframe(slot);
+    } else if (slot.voice == VOICE_ENDS && age >= SUPERFRAME_SLOTS - 1) {
+        slot.voice = VOICE_OFF;
+        slot.ending = true;
+        dspChip_ReportWords(63, numberOf(slot));
+    } else if (slot.voice == VOICE_ON && age >= SUPERFRAME_SLOTS) {
+        beginSuperframe(slot);
+    } else if (slot.voice >= VOICE_ON && slot.speech && !isItsTurn(slot)) {
+        mouth_Connected().burst(*std::exchange(slot.speech, {}));
     }
 }
 
@@ -105,8 +142,9 @@ void runBurst(Slot& slot) {
     if (slot.onAir) {
         slot.onAir = slot.bursts = false;
         slot.ending = true;
-        const BurstResult result = mouth_Connected().burst(slot.burst);
-        dspChip_ReportWords(64, numberOf(slot), result, 0);
+        const bool isSent = hasAccess(slot) || isWakeUp(slot.burst);
+        if (isSent) mouth_Connected().burst(slot.burst);
+        dspChip_ReportWords(64, numberOf(slot), isSent ? BURST_SENT : BURST_NO_ACCESS, 0);
     } else if (isItsTurn(slot) && slot.bursts) {
         slot.onAir = true;
     } else if (isItsTurn(slot) && slot.ending && slot.voice == VOICE_OFF) {
@@ -115,17 +153,20 @@ void runBurst(Slot& slot) {
     }
 }
 
-void onSlot(SimEvent*) {
+// Frames don't drift. Those that a stalled host has missed are left out.
+void onSlot(SimEvent* event) {
+    constexpr RawTime SLOT = osClock_MsToRaw(SLOT_MS);
     self.frame++;
     dspChip_ReportWords(71, self.frame);
     for (Slot& slot : self.slots) {
         runBurst(slot);
-        if (!isItsTurn(slot)) continue;
         runVoice(slot);
-        if (slot.started) watchSync(slot);
+        if (slot.started && isItsTurn(slot)) watchSync(slot);
     }
-    simClock_At(&self.next, simClock_Now() + osClock_MsToRaw(SLOT_MS));
+    simClock_At(event, std::max(event->due + SLOT, simClock_Now() + SLOT / 2));
 }
+
+// --- Reception
 
 bool isWantedColour(uint16_t colourCode) {
     const DspCommand& start = dspChip_Last(101);
@@ -154,38 +195,68 @@ void report(uint8_t event, const AirBurst& burst) {
     dspChip_Report(event, &report, sizeof report);
 }
 
-}  // namespace
+void reportShortLc(const AirBurst& burst) {
+    struct {
+        Be16 frame;
+        uint8_t content[6];
+        Be16 bad;
+    } shortLc{static_cast<uint16_t>(self.frame), {}, burst.bad};
+    memcpy(shortLc.content, burst.content, sizeof shortLc.content);
+    dspChip_Report(69, &shortLc, sizeof shortLc);
+}
 
-void burstModem_Hear(const AirBurst& burst) {
-    Slot* slot = &self.slots[burst.slot];
-    if (!slot->started && self.slots[2].started) slot = &self.slots[2];
-    if (!self.next.waits || !slot->started || !isWantedColour(burst.colourCode)) return;
-    slot->lastHeard = self.frame;
-    slot->syncParameter = burst.syncParameter;
-    slot->colourCode = burst.colourCode;
-    reportSync(*slot, burst.sync);
+void reportBurst(const AirBurst& burst) {
     switch (burst.type) {
         case BURST_EMBEDDED:
         case BURST_SPEECH:
-            report<10>(67, burst);
-            break;
-        case BURST_SHORT_LC: {
-            struct {
-                Be16 frame;
-                uint8_t content[6];
-                Be16 bad;
-            } shortLc{static_cast<uint16_t>(self.frame), {}, burst.bad};
-            memcpy(shortLc.content, burst.content, sizeof shortLc.content);
-            dspChip_Report(69, &shortLc, sizeof shortLc);
-            break;
-        }
+            return report<EMBEDDED_SIZE>(67, burst);
+        case BURST_SHORT_LC:
+            return reportShortLc(burst);
         case BURST_REVERSE_CHANNEL:
-            report<2>(68, burst);
-            break;
-        default:
-            report<28>(66, burst);
+            return report<2>(68, burst);
     }
+    report<28>(66, burst);
 }
+
+// Once an over: from its privacy header, or for a late entry from its speech.
+void reportKey(Slot& slot, const AirBurst& burst) {
+    const uint8_t* content = burst.content;
+    const int algorithmOfSpeech = content[SPEECH_ALGORITHM] >> 5;
+    if (burst.type == BURST_PRIVACY_HEADER) {
+        dspChip_ReportWords(89, content[0] & 7, content[2], content[3] << 8 | content[4],
+                            content[5] << 8 | content[6]);
+    } else if (burst.type == BURST_SPEECH && algorithmOfSpeech != 0 && !slot.keyReported) {
+        dspChip_ReportWords(89, algorithmOfSpeech, content[SPEECH_KEY], 0, 0);
+    } else {
+        return;
+    }
+    slot.keyReported = true;
+}
+
+bool isSpeechAfter(const Slot& slot, const AirBurst& burst) {
+    if (burst.type == BURST_SPEECH) return true;
+    if (burst.bad || burst.type >= BURST_EMBEDDED) return slot.hearsSpeech;
+    return burst.type == BURST_VOICE_HEADER || burst.type == BURST_PRIVACY_HEADER;
+}
+
+}  // namespace
+
+void burstModem_Hear(const AirBurst& burst) {
+    Slot& slot = self.slots[self.slots[burst.slot].started ? burst.slot : 2];
+    if (!self.next.waits || !slot.started || transmits(slot)) return;
+    if (!isWantedColour(burst.colourCode)) return;
+    const bool heardSpeech = std::exchange(slot.hearsSpeech, isSpeechAfter(slot, burst));
+    slot.lastHeard = self.frame;
+    slot.colourCode = burst.colourCode;
+    slot.hearsSite = burst.syncParameter == SYNC_OF_SITE;
+    slot.hasHeardSite |= slot.hearsSite;
+    reportSync(slot, burst.sync);
+    reportBurst(burst);
+    if (!burst.bad) reportKey(slot, burst);
+    if (heardSpeech && !slot.hearsSpeech) reportSpeechEnd(slot);
+}
+
+bool burstModem_IsOpen() { return self.next.waits; }
 
 void burstModem_Open(DspCommand&) {
     for (Slot& slot : self.slots) slot = {};
@@ -198,11 +269,15 @@ void burstModem_Close(DspCommand&) {
 
 void burstModem_StartSlot(DspCommand& command) {
     Slot& slot = slotOf(command);
-    slot = {.started = true, .lastHeard = self.frame, .lastSignal = self.frame};
+    slot = {.started = true, .mode = dspChip_Word(command, 2), .lastSignal = self.frame};
 }
 void burstModem_StopSlot(DspCommand& command) { slotOf(command).started = false; }
 
-void burstModem_StartVoice(DspCommand& command) { slotOf(command).voice = VOICE_STARTS; }
+void burstModem_StartVoice(DspCommand& command) {
+    Slot& slot = slotOf(command);
+    slot.voice = VOICE_STARTS;
+    slot.speech.reset();
+}
 void burstModem_StopVoice(DspCommand& command) {
     Slot& slot = slotOf(command);
     if (slot.voice == VOICE_ON) {
@@ -219,4 +294,11 @@ void burstModem_Send(DspCommand& command) {
     slot.burst = {.slot = static_cast<uint8_t>(numberOf(slot)),
                   .type = static_cast<uint8_t>(dspChip_Word(command, 7))};
     memcpy(slot.burst.content, dspChip_Bytes(command, 6), sizeof slot.burst.content);
+}
+
+void burstModem_Embed(DspCommand& command) {
+    Slot& slot = slotOf(command);
+    slot.speech = {.slot = static_cast<uint8_t>(numberOf(slot)), .type = BURST_SPEECH};
+    memcpy(slot.speech->content, dspChip_Bytes(command, 1), EMBEDDED_SIZE);
+    memcpy(&slot.speech->content[SPEECH_KEY], dspChip_Bytes(command, 2), 2);
 }

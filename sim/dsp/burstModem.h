@@ -5,6 +5,7 @@
 struct DspCommand;
 
 void burstModem_Hear(const AirBurst& burst);  // from who simulates the receiver, at its end
+bool burstModem_IsOpen();
 
 void burstModem_Open(DspCommand& command);
 void burstModem_Close(DspCommand& command);
@@ -13,3 +14,4 @@ void burstModem_StopSlot(DspCommand& command);
 void burstModem_StartVoice(DspCommand& command);
 void burstModem_StopVoice(DspCommand& command);
 void burstModem_Send(DspCommand& command);
+void burstModem_Embed(DspCommand& command);

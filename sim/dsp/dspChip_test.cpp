@@ -74,7 +74,7 @@ TEST(DspChip, AnswersEveryRequestWithItsEvent) {
         {"event 60: 0001 0002", 100,  // nothing is heard in the timeslot
          [] {
              dsp_Cmd99({100, 1100, 500, 300, 600, 200, 0, 0});
-             dsp_Cmd101({1, 0, 0, 0, 1, 0});
+             dsp_Cmd101({1, 0, 3, 0, 1, 0});
          }},
         {"event 62: 0001 0000", 100,
          [] {
@@ -140,7 +140,6 @@ TEST(DspChip, PassesDmrBurstsBothWays) {
     Mouth mouth = mouth_Connected();
     mouth.burst = [](const AirBurst& burst) {
         said += std::to_string(burst.type) + ":" + std::to_string(burst.content[0]) + " ";
-        return BURST_NO_ACCESS;
     };
     mouth_Connect(mouth);
     RunningDsp dsp;
@@ -150,8 +149,11 @@ TEST(DspChip, PassesDmrBurstsBothWays) {
     dsp.Traffic();
     dsp_Cmd105({1, 0, 0, 0, 0, 0}, Record<14>{{0x4200}}, 3);
     sim_RunFor(100);
-    EXPECT_EQ(said, "3:66 ");
-    EXPECT_NE(dsp.Traffic().find("event 64: 0001 0006"), std::string::npos);
+    EXPECT_NE(dsp.Traffic().find("event 64: 0001 0006"), std::string::npos);  // no repeater
+    dsp_Cmd105({1, 0, 0, 0, 0, 0}, Record<14>{{0xB800}}, 3);                  // wakes one
+    sim_RunFor(150);
+    EXPECT_EQ(said, "3:184 ");
+    EXPECT_NE(dsp.Traffic().find("event 64: 0001 0000"), std::string::npos);
 
     burstModem_Hear({.slot = 1, .type = 3, .sync = SYNC_DATA, .colourCode = 6});
     burstModem_Hear({.slot = 0, .type = 3, .sync = SYNC_DATA, .colourCode = 5});

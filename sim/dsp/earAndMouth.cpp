@@ -9,7 +9,7 @@ constinit struct {
         .subAudible = [](SubAudible, uint32_t) {},
         .tone = [](ToneKind, uint16_t, uint32_t) {},
         .word = [](uint16_t) {},
-        .burst = [](const AirBurst&) { return BURST_SENT; },
+        .burst = [](const AirBurst&) {},
     };
 } self{};
 

@@ -27,12 +27,16 @@ enum ToneKind : uint8_t { TONE_SELCALL = 1, TONE_SEQUENCE, TONE_BURST, TONE_GENE
 constexpr uint32_t TONE_SILENCE = 0xFFFF;
 
 enum BurstType : uint8_t {
+    BURST_PRIVACY_HEADER,
+    BURST_VOICE_HEADER,
+    BURST_CSBK = 3,
     BURST_EMBEDDED = 12,
     BURST_SHORT_LC,
     BURST_REVERSE_CHANNEL = 15,
     BURST_SPEECH,  // stands for a whole superframe; the content is its embedded link control
 };
 enum BurstSync : uint8_t { SYNC_VOICE, SYNC_DATA, SYNC_IDLE, SYNC_NOT_DMR, SYNC_UNKNOWN };
+constexpr uint8_t SYNC_OF_SITE = 1, SYNC_OF_MOBILE = 2;  // the sync parameter
 struct AirBurst {
     uint8_t slot;  // 0, 1, or 2 for both
     uint8_t type;
@@ -42,14 +46,13 @@ struct AirBurst {
     uint8_t content[28];
     bool bad;
 };
-enum BurstResult : uint16_t { BURST_SENT, BURST_NO_ACCESS = 6 };
 
 struct Mouth {
     bool (*isKeyed)();
     void (*subAudible)(SubAudible kind, uint32_t value);      // from now on
     void (*tone)(ToneKind kind, uint16_t ms, uint32_t code);  // ms: 0 where it isn't known
     void (*word)(uint16_t word);                              // at its end, as are bursts
-    BurstResult (*burst)(const AirBurst& burst);
+    void (*burst)(const AirBurst& burst);
 };
 
 void ear_Connect(const Ear& ear);

@@ -1,6 +1,7 @@
 #include "sim/dsp/requests.h"
 
 #include <cstring>
+#include <random>
 
 #include "platform/osClock.h"
 #include "sim/dsp/dspChip.h"
@@ -9,6 +10,7 @@ namespace {
 
 constexpr uint32_t ANSWER_MS = 2;
 constexpr uint32_t CAPTURE_MS = 100;
+constexpr uint16_t RANDOM_DATA = 4;
 constexpr char VERSION[26 + 1] = "QDSPIMAGE_1.00.00.0000    ";
 
 void sendEcho(SimEvent*) {
@@ -27,6 +29,10 @@ void sendData(SimEvent*) {
         uint8_t unused;
         uint8_t data[64];
     } answer{.error = 0, .valid = 1, .unused = 0, .data = {}};
+    if (dspChip_Word(dspChip_Last(97), 0) == RANDOM_DATA) {
+        std::mt19937_64 noise(simClock_Now());
+        for (uint8_t& octet : answer.data) octet = static_cast<uint8_t>(noise());
+    }
     dspChip_Report(93, &answer, sizeof answer);
 }
 

@@ -34,3 +34,4 @@ bool convAdapt_HandleMessage(const TaskMessageBody& body);
 void convAdapt_PostSelect(
     uint16_t channel);                      // any task: the scan stops there, or anywhere (0xFFFF)
 void convAdapt_PostGoTo(uint16_t channel);  // any task
+void convAdapt_OnDigitalCallOver();

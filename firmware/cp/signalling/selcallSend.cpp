@@ -239,6 +239,9 @@ SelcallSequence compose(const SignallingItem& item, uint16_t profile) {
         case SIGNALLING_ITEM_LIVE_TONES:
         case SIGNALLING_ITEM_SPEECH:
         case SIGNALLING_ITEM_CALL_TYPE:
+        case SIGNALLING_ITEM_PARTNER:
+        case SIGNALLING_ITEM_GATEWAY_DIGITS:
+        case SIGNALLING_ITEM_GATEWAY_RELEASE:
             break;
     }
     return {};

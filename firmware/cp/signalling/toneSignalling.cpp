@@ -232,6 +232,9 @@ ToneSequence sequenceOfItem(const SignallingItem& item) {
         case SIGNALLING_ITEM_OWN_ADDRESS:
         case SIGNALLING_ITEM_SPEECH:
         case SIGNALLING_ITEM_CALL_TYPE:
+        case SIGNALLING_ITEM_PARTNER:
+        case SIGNALLING_ITEM_GATEWAY_DIGITS:
+        case SIGNALLING_ITEM_GATEWAY_RELEASE:
             break;
     }
     return {};

@@ -54,6 +54,7 @@ struct TxOn : TaskMessageBody {
 
 // What speaks against a transmission, added up.
 enum TxRefusal : uint32_t {
+    TX_NO_OBJECTION = 0,
     TX_REFUSED_OUT_OF_LOCK = 0x01,
     TX_REFUSED_BLOCKED = 0x02,  // too hot, or by a test
     TX_REFUSED_OUT_OF_BAND = 0x04,
@@ -74,6 +75,10 @@ enum TxRefusal : uint32_t {
     TX_REFUSED_BAD_MESSAGE = 0x40000,
     TX_REFUSED_EMPTY = 0x80000,
     TX_REFUSED_BY_RECEIVER = 0x200000,
+    // On DMR channels.
+    TX_FAILED_NO_REPEATER = 0x20000,
+    TX_FAILED_NO_ANSWER = 0x40000,
+    TX_FAILED_REJECTED = 0x100000,
 };
 
 // Answers to a request to transmit; the key is the one that it carried.

@@ -192,8 +192,11 @@ enum SignallingItemKind : uint32_t {  // what is sent depends on the channel's s
     SIGNALLING_ITEM_DIALLED_CALL,  // a text that must fit a call definition
     SIGNALLING_ITEM_LIVE_TONES,    // as ToneDigit asks for them
     SIGNALLING_ITEM_OWN_ADDRESS,
-    SIGNALLING_ITEM_SPEECH,     // behind a tone burst, on any channel
-    SIGNALLING_ITEM_CALL_TYPE,  // DMR: of the type in lastWord, to the unit in word
+    SIGNALLING_ITEM_SPEECH,          // behind a tone burst, on any channel
+    SIGNALLING_ITEM_CALL_TYPE,       // DMR: of the type in lastWord, to the unit in word
+    SIGNALLING_ITEM_PARTNER,         // DMR: PTT calls the unit in word
+    SIGNALLING_ITEM_GATEWAY_DIGITS,  // DMR: a telephone call to the number in text
+    SIGNALLING_ITEM_GATEWAY_RELEASE,
 };
 enum SignallingOption : uint16_t {
     SIGNALLING_WITHOUT_AUDIO_PATH = 0x8000,

@@ -33,6 +33,7 @@
 #include "cp/transmit/txSwitch.h"
 #include "cp/transmit/voiceKey.h"
 #include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrConvData.h"
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspHealth.h"
 #include "hal/dsp/toneGen.h"

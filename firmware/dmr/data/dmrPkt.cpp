@@ -13,64 +13,33 @@ namespace {
 
 // --- Headers
 
-enum PacketFormat : uint8_t {
-    DPF_UNCONFIRMED = 2,
-    DPF_CONFIRMED = 3,
-    DPF_DEFINED = 13,
-    DPF_RAW = 14,
-};
-enum AccessPoint : uint8_t { SAP_COMPRESSED = 3, SAP_IP = 4, SAP_SHORT_DATA = 10 };
-
 constexpr uint8_t LAST_FRAGMENT = 8;
 
-struct DataHeader {
-    bool group;
-    bool response;
-    uint8_t countHigh;  // of pad octets, or of appended blocks
-    uint8_t format;
-    uint8_t sap;
-    uint8_t countLow;
-    uint32_t destination;
-    uint32_t source;
+constexpr BitMember<DmrDataHeader> headerBits[] = {{1, &DmrDataHeader::group},
+                                                   {2, &DmrDataHeader::response},
+                                                   {3, 4, &DmrDataHeader::countHigh},
+                                                   {5, 8, &DmrDataHeader::format},
+                                                   {9, 12, &DmrDataHeader::sap},
+                                                   {13, 16, &DmrDataHeader::countLow},
+                                                   {17, 40, &DmrDataHeader::destination},
+                                                   {41, 64, &DmrDataHeader::source}};
+constexpr BitMember<DmrDataHeader> packetBits[] = {{65, &DmrDataHeader::full},
+                                                   {66, 72, &DmrDataHeader::blocksToFollow},
+                                                   {73, &DmrDataHeader::synchronise},
+                                                   {74, 76, &DmrDataHeader::sendSequence},
+                                                   {77, 80, &DmrDataHeader::fragment}};
+constexpr BitMember<DmrDataHeader> definedBits[] = {{65, 70, &DmrDataHeader::definedFormat}};
+constexpr BitMember<DmrDataHeader> portBits[] = {{65, 67, &DmrDataHeader::sourcePort},
+                                                 {68, 70, &DmrDataHeader::destinationPort}};
+constexpr BitMember<DmrDataHeader> shortBits[] = {{71, &DmrDataHeader::synchronise},
+                                                  {72, &DmrDataHeader::full},
+                                                  {73, 80, &DmrDataHeader::padBits}};
+constexpr BitMember<DmrDataHeader> statusBits[] = {{71, 80, &DmrDataHeader::status}};
+constexpr BitMember<DmrDataHeader> responseBits[] = {{66, 72, &DmrDataHeader::blocksToFollow},
+                                                     {73, 77, &DmrDataHeader::responseClass},
+                                                     {78, 80, &DmrDataHeader::responseStatus}};
 
-    bool full;
-    uint8_t blocksToFollow;
-    uint8_t sendSequence;
-    uint8_t fragment;
-
-    uint8_t definedFormat;
-    uint8_t sourcePort, destinationPort;
-    bool synchronise;
-    uint8_t padBits;
-    uint16_t status;
-};
-constexpr BitMember<DataHeader> headerBits[] = {{1, &DataHeader::group},
-                                                {2, &DataHeader::response},
-                                                {3, 4, &DataHeader::countHigh},
-                                                {5, 8, &DataHeader::format},
-                                                {9, 12, &DataHeader::sap},
-                                                {13, 16, &DataHeader::countLow},
-                                                {17, 40, &DataHeader::destination},
-                                                {41, 64, &DataHeader::source}};
-constexpr BitMember<DataHeader> packetBits[] = {{65, &DataHeader::full},
-                                                {66, 72, &DataHeader::blocksToFollow},
-                                                {74, 76, &DataHeader::sendSequence},
-                                                {77, 80, &DataHeader::fragment}};
-constexpr BitMember<DataHeader> definedBits[] = {{65, 70, &DataHeader::definedFormat}};
-constexpr BitMember<DataHeader> portBits[] = {{65, 67, &DataHeader::sourcePort},
-                                              {68, 70, &DataHeader::destinationPort}};
-constexpr BitMember<DataHeader> shortBits[] = {
-    {71, &DataHeader::synchronise}, {72, &DataHeader::full}, {73, 80, &DataHeader::padBits}};
-constexpr BitMember<DataHeader> statusBits[] = {{71, 80, &DataHeader::status}};
-
-DataHeader readHeader(const DmrBurst& burst) {
-    DataHeader header{};
-    baseLib_BitRecordRead(headerBits, burst.content, &header);
-    baseLib_BitRecordRead(portBits, burst.content, &header);
-    return header;
-}
-
-void setCount(size_t count, DataHeader* header) {
+void setCount(size_t count, DmrDataHeader* header) {
     header->countHigh = static_cast<uint8_t>(count >> 4);
     header->countLow = count & 0x0F;
 }
@@ -151,8 +120,34 @@ size_t longestMessage(const DmrDataJob& job) {
 
 // --- Received headers
 
+DmrDataHeader dmrPkt_ReadHeader(const DmrBurst& burst) {
+    DmrDataHeader header{};
+    baseLib_BitRecordRead(headerBits, burst.content, &header);
+    const auto appendedBlocks = static_cast<uint8_t>(header.countHigh << 4 | header.countLow);
+    if (header.format == DPF_RESPONSE) {
+        baseLib_BitRecordRead(responseBits, burst.content, &header);
+    } else if (header.format == DPF_UNCONFIRMED || header.format == DPF_CONFIRMED) {
+        constexpr uint8_t MOST_PAD_OCTETS = 31;
+        baseLib_BitRecordRead(packetBits, burst.content, &header);
+        header.padBits = static_cast<uint8_t>((appendedBlocks & MOST_PAD_OCTETS) * 8);
+    } else if (header.format == DPF_DEFINED) {
+        baseLib_BitRecordRead(definedBits, burst.content, &header);
+        baseLib_BitRecordRead(shortBits, burst.content, &header);
+        header.blocksToFollow = appendedBlocks;
+    } else if (header.format == DPF_RAW) {
+        baseLib_BitRecordRead(portBits, burst.content, &header);
+        if (appendedBlocks == 0) {
+            baseLib_BitRecordRead(statusBits, burst.content, &header);
+        } else {
+            baseLib_BitRecordRead(shortBits, burst.content, &header);
+        }
+        header.blocksToFollow = appendedBlocks;
+    }
+    return header;
+}
+
 DmrPduKind dmrPkt_ClassifyHeader(const DmrBurst& burst) {
-    const DataHeader header = readHeader(burst);
+    const DmrDataHeader header = dmrPkt_ReadHeader(burst);
     switch (header.format) {
         case DPF_UNCONFIRMED:
         case DPF_CONFIRMED:
@@ -161,7 +156,7 @@ DmrPduKind dmrPkt_ClassifyHeader(const DmrBurst& burst) {
         case DPF_DEFINED:
             return DMR_PDU_DEFINED_DATA;
         case DPF_RAW:
-            if (header.countHigh == 0 && header.countLow == 0) return DMR_PDU_STATUS;
+            if (header.blocksToFollow == 0) return DMR_PDU_STATUS;
             return header.destinationPort == 0 && dmrMacRx_HasService(DMR_PDU_RAW_NO_PORT)
                        ? DMR_PDU_RAW_NO_PORT
                        : DMR_PDU_RAW_DATA;
@@ -170,8 +165,7 @@ DmrPduKind dmrPkt_ClassifyHeader(const DmrBurst& burst) {
 }
 
 bool dmrPkt_HeaderIsConfirmed(const DmrBurst& burst) {
-    DataHeader header = readHeader(burst);
-    baseLib_BitRecordRead(shortBits, burst.content, &header);
+    const DmrDataHeader header = dmrPkt_ReadHeader(burst);
     const DmrPduKind kind = dmrPkt_ClassifyHeader(burst);
     if (isPacket(kind)) return header.response;
     return (kind == DMR_PDU_DEFINED_DATA || kind == DMR_PDU_RAW_DATA) && header.response &&
@@ -179,15 +173,8 @@ bool dmrPkt_HeaderIsConfirmed(const DmrBurst& burst) {
 }
 
 bool dmrPkt_HeaderIsFull(const DmrBurst& burst) {
-    DataHeader header{};
     const DmrPduKind kind = dmrPkt_ClassifyHeader(burst);
-    if (kind == DMR_PDU_STATUS || kind == DMR_PDU_NOT_SUPPORTED) return true;
-    if (isPacket(kind)) {
-        baseLib_BitRecordRead(packetBits, burst.content, &header);
-    } else {
-        baseLib_BitRecordRead(shortBits, burst.content, &header);
-    }
-    return header.full;
+    return kind == DMR_PDU_STATUS || kind == DMR_PDU_NOT_SUPPORTED || dmrPkt_ReadHeader(burst).full;
 }
 
 bool dmrPkt_HeaderCrcOk(const DmrBurst& header) {
@@ -195,6 +182,13 @@ bool dmrPkt_HeaderCrcOk(const DmrBurst& header) {
 }
 
 // --- Blocks
+
+DmrBlockContent dmrPkt_BlockContent(const DmrBurst& block, bool confirmed) {
+    const std::span<const uint8_t> octets(block.content, rateOf(block.type).size);
+    if (!confirmed) return {.data = octets};
+    return {.serialNumber = static_cast<uint8_t>(baseLib_BitFieldRead(serialNumber, octets)),
+            .data = octets.subspan(CONFIRMED_PREFIX)};
+}
 
 uint16_t dmrPkt_BlockCrc9(const DmrBurst& block) {
     const BlockRate& rate = rateOf(block.type);
@@ -322,12 +316,12 @@ DmrPktResult dmrPkt_BuildHeader(const DmrDataJob& job, DmrPktTxProgress* progres
         return DMR_PKT_FAILED;
     }
     const bool confirmed = job.flags & DMR_DATA_CONFIRMED;
-    DataHeader header{.group = (job.flags & DMR_DATA_GROUP) != 0,
-                      .response = confirmed,
-                      .sap = SAP_SHORT_DATA,
-                      .destination = job.destination,
-                      .source = job.source,
-                      .full = progress->passBlocks == progress->totalBlocks};
+    DmrDataHeader header{.group = (job.flags & DMR_DATA_GROUP) != 0,
+                         .response = confirmed,
+                         .sap = SAP_SHORT_DATA,
+                         .destination = job.destination,
+                         .source = job.source,
+                         .full = progress->passBlocks == progress->totalBlocks};
     if (isPacket(job.kind)) {
         header.format = confirmed ? DPF_CONFIRMED : DPF_UNCONFIRMED;
         if (job.kind == DMR_PDU_IP) {
@@ -390,6 +384,21 @@ DmrPktResult dmrPkt_BuildBlock(const DmrDataJob& job, DmrPktTxProgress* progress
         baseLib_BitFieldWrite(crc9, dmrPkt_BlockCrc9(*burst), burst->content);
     }
     return DMR_PKT_BUILT;
+}
+
+DmrBurst dmrPkt_BuildResponseHeader(const DmrDataJob& job, size_t blocks) {
+    const DmrDataHeader header{.format = DPF_RESPONSE,
+                               .sap = job.sap,
+                               .destination = job.destination,
+                               .source = job.source,
+                               .blocksToFollow = static_cast<uint8_t>(blocks),
+                               .responseClass = job.responseClass,
+                               .responseStatus = job.responseStatus};
+    DmrBurst burst{.type = DMR_BURST_DATA_HEADER, .content = {}};
+    baseLib_BitRecordWrite(headerBits, header, burst.content);
+    baseLib_BitRecordWrite(responseBits, header, burst.content);
+    dmrBurst_SetCrc(&burst);
+    return burst;
 }
 
 // --- The receiver's bitmap

@@ -28,14 +28,65 @@ struct DmrDataJob {
     uint8_t sap;
 };
 
+enum DmrResponseClass : uint8_t {  // with its type
+    DMR_RESPONSE_ACK = 1,
+    DMR_RESPONSE_ILLEGAL_FORMAT = 8,
+    DMR_RESPONSE_CRC_ERROR = 9,
+    DMR_RESPONSE_MEMORY_FULL = 10,
+    DMR_RESPONSE_UNDELIVERABLE = 12,
+    DMR_RESPONSE_OUT_OF_SEQUENCE = 13,
+    DMR_RESPONSE_SELECTIVE = 16,  // with a bitmap of the blocks that have come
+};
+
 // --- Received headers
 
+enum DmrPacketFormat : uint8_t {
+    DPF_UDT = 0,
+    DPF_RESPONSE = 1,
+    DPF_UNCONFIRMED = 2,
+    DPF_CONFIRMED = 3,
+    DPF_DEFINED = 13,
+    DPF_RAW = 14,
+    DPF_PROPRIETARY = 15,
+};
+enum DmrAccessPoint : uint8_t { SAP_COMPRESSED = 3, SAP_IP = 4, SAP_SHORT_DATA = 10 };
+
+struct DmrDataHeader {  // what its format doesn't have is 0
+    bool group;
+    bool response;
+    uint8_t countHigh;  // of pad octets, or of appended blocks
+    uint8_t format;     // DmrPacketFormat
+    uint8_t sap;
+    uint8_t countLow;
+    uint32_t destination;
+    uint32_t source;
+
+    bool full;
+    uint8_t blocksToFollow;
+    uint8_t sendSequence;
+    uint8_t fragment;
+
+    uint8_t definedFormat;
+    uint8_t sourcePort, destinationPort;
+    bool synchronise;
+    uint8_t padBits;
+    uint16_t status;
+
+    uint8_t responseClass, responseStatus;
+};
+DmrDataHeader dmrPkt_ReadHeader(const DmrBurst& header);
 DmrPduKind dmrPkt_ClassifyHeader(const DmrBurst& header);
 bool dmrPkt_HeaderIsConfirmed(const DmrBurst& header);
 bool dmrPkt_HeaderIsFull(const DmrBurst& header);  // not only what was missing
 [[nodiscard]] bool dmrPkt_HeaderCrcOk(const DmrBurst& header);
 
 // --- Blocks
+
+struct DmrBlockContent {
+    uint8_t serialNumber;  // of a confirmed one
+    std::span<const uint8_t> data;
+};
+DmrBlockContent dmrPkt_BlockContent(const DmrBurst& block, bool confirmed);
 
 uint16_t dmrPkt_BlockCrc9(const DmrBurst& block);  // of one that is confirmed
 [[nodiscard]] bool dmrPkt_BlockCrc9Ok(const DmrBurst& block);
@@ -85,6 +136,7 @@ enum DmrPktResult : uint8_t {
                                               DmrBurst* header);
 [[nodiscard]] DmrPktResult dmrPkt_BuildBlock(const DmrDataJob& job, DmrPktTxProgress* progress,
                                              DmrBurst* block);
+DmrBurst dmrPkt_BuildResponseHeader(const DmrDataJob& job, size_t blocks);
 
 // --- The receiver's bitmap, from the lowest bit of the first octet on
 

@@ -23,6 +23,7 @@ enum DmrBurstType : uint32_t {
     DMR_BURST_EMB = 14,
     DMR_BURST_REVERSE_CHANNEL = 15,
     DMR_BURST_VOICE = 16,
+    DMR_BURST_NONE = 255,
 };
 constexpr size_t DMR_BURST_SIZE = 28;
 struct DmrBurst {

@@ -16,7 +16,7 @@
 #include "data/sock.h"
 #include "data/sockDev.h"
 #include "dmr/conventional/dmrConv.h"
-#include "dmr/conventional/dmrPrivacy.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "gps/reports/geoZone.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"

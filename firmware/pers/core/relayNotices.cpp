@@ -7,7 +7,7 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/stunKill.h"
-#include "dmr/conventional/dmrConvCalls.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/posDial.h"
 #include "pers/core/modes.h"

@@ -6,7 +6,7 @@
 #include "cp/channel/signallingMode.h"
 #include "cp/speaker/accessoryAudio.h"
 #include "cp/task/keyedRecord.h"
-#include "dmr/conventional/dmrPrivacy.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/lowPower.h"

@@ -166,6 +166,7 @@ int baseLib_StrIndexInList(const char* text, const char* const* list);
 TestCommandReply* sidata_ReplyNew(uint32_t commandId);
 void sidata_ResultInit(TestCommandResult& result, uint32_t commandId);
 void cmdText_SendReplyToConsole(TestCommandReply* reply);  // any task
+struct DeviceObject* cmdText_GetConsoleDevice();           // null: the console has no port
 void sidata_ReplyText(uint32_t commandId, const char* text, bool final);
 void sidata_ReplyTextInterim(uint32_t commandId, const char* text);
 void sidata_ReplyTextFinal(uint32_t commandId, const char* text);

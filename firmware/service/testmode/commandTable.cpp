@@ -1,5 +1,6 @@
 #include "service/testmode/commandTable.h"
 
+#include "dmr/mac/dmrMacTest.h"
 #include "hal/board/accel.h"
 #include "hal/board/boardId.h"
 #include "hal/board/boardPorts.h"
@@ -215,8 +216,8 @@ constexpr TestCommand commands[] = {
     {600, SICCTM_CMD_ID_DEVICE_LIST, PERS, "-", cmdIdentity_DeviceList},
     {700, SICCTM_CMD_ID_DATA_PORT_MODE, CP, "- | [0..65535]"},
     {701, SICCTM_CMD_ID_DSP_DEBUG_COMMAND, CP, "- | [0..65535] | 2x[-32768..32767]"},
-    {702, SICCTM_CMD_ID_DMR_LOG_MODE, CP, "- | [0..65535]"},
-    {703, SICCTM_CMD_ID_DMR_LOG_OPTION, CP, "- | [0..1] | [0..255] [0..1]"},
+    {702, SICCTM_CMD_ID_DMR_LOG_MODE, CP, "- | [0..65535]", dmrTrace_LevelCommand},
+    {703, SICCTM_CMD_ID_DMR_LOG_OPTION, CP, "- | [0..1] | [0..255] [0..1]", dmrTest_ValueCommand},
     {704, SICCTM_CMD_ID_MODEM_LOG_SELECT, CP, "[0..6]"},
     {705, SICCTM_CMD_ID_DSP_READ_ONCE, CP, "f"},
     {706, SICCTM_CMD_ID_DSP_DATA_LOG, CP, "[0..7]"},
@@ -226,7 +227,8 @@ constexpr TestCommand commands[] = {
     {710, SICCTM_CMD_ID_MODEM_DATA_LOGGING, CP, "n"},
     {711, SICCTM_CMD_ID_MODEM_TIMER_SELECT, CP, "[0..9]"},
     {712, SICCTM_CMD_ID_MODEM_LOG_FLAGS, CP, "[0..9]"},
-    {713, SICCTM_CMD_ID_DMR_RESERVED_713, CP, "- | n | 2xn | 3xn | 4xn | 5xn"},
+    {713, SICCTM_CMD_ID_DMR_RESERVED_713, CP, "- | n | 2xn | 3xn | 4xn | 5xn",
+     dmrTest_PlaceholderCommand},
     {714, SICCTM_CMD_ID_RESERVED_714, CP, "- | [0..11]"},
     {715, SICCTM_CMD_ID_RESERVED_715, CP, "[0..6]"},
     {716, SICCTM_CMD_ID_MODEM_LOGGING_17, CP, "n"},
@@ -255,7 +257,7 @@ constexpr TestCommand commands[] = {
     {805, SICCTM_CMD_ID_ACCESSORY_INPUTS, CP, "n | 2xn", acc_TestCommand},
     {820, SICCTM_CMD_ID_RESERVED_820, CP, "- | [0..255]"},
     {856, SICCTM_CMD_ID_DISPLAY_COMMAND, CP, "2x[0..255]", hal_TestCmdF1},
-    {901, SICCTM_CMD_ID_DMR_MAC_TEST, CP, "{MACTEST}"},
+    {901, SICCTM_CMD_ID_DMR_MAC_TEST, CP, "{MACTEST}", macTest_Command},
     {902, SICCTM_CMD_ID_RESERVED_HEX_TEXT, CP, "text c2 0..340", cctm_Reject},
     {903, SICCTM_CMD_ID_INSTRUMENTATION, CP, "line"},
 };

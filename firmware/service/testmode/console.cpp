@@ -311,3 +311,5 @@ void cmdText_OnTestCommandReply(const TestCommandReply& reply) {
 }
 
 void cmdText_SetReplyHook(void (*hook)(const TestCommandReply& reply)) { self.hook = hook; }
+
+DeviceObject* cmdText_GetConsoleDevice() { return isOpen() ? self.device : nullptr; }

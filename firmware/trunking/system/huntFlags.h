@@ -11,3 +11,5 @@ struct HuntListedAddress {  // of a group that the radio follows
     uint8_t others[2];  // the call manager's own
 };
 uint8_t hunt_GetAddressList(const HuntListedAddress** list);  // their number
+
+bool hunt_BusyFlag();

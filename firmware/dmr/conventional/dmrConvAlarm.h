@@ -1,0 +1,10 @@
+// The emergency alarm of a conventional DMR channel (dmrConv_): to the channel's group, of which
+// one radio may acknowledge it. In the CP task.
+#pragma once
+#include "dmr/formats/dmrCsbk.h"
+
+[[nodiscard]] bool dmrConv_StartEmergencyAlarm();  // ends with dmrConv_ServiceFinished
+void dmrConv_AlarmStop();
+
+void dmrConv_OnEmergencyAlarm(const DmrAlert27& alarm);
+void dmrConv_OnAlarmAck(const DmrAckRsp& ack);

@@ -1,0 +1,382 @@
+#include "dmr/conventional/dmrConvCalls.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "cp/speaker/rxUnmute.h"
+#include "cp/task/stunKill.h"
+#include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrConvActivity.h"
+#include "dmr/conventional/dmrConvConfig.h"
+#include "dmr/conventional/dmrConvGateway.h"
+#include "dmr/conventional/dmrConvSetup.h"
+#include "dmr/conventional/dmrConvVoice.h"
+#include "dmr/conventional/dmrPrivacy.h"
+#include "dmr/mac/dmrMacRx.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/BaseLibrary/timeout.h"
+
+namespace {
+
+enum State : uint8_t { NO_CALL, OURS, OTHERS, OUR_HANG, OTHERS_HANG };
+constexpr DmrConvActivity activityOf[] = {DMR_ACTIVITY_IDLE, DMR_ACTIVITY_OURS, DMR_ACTIVITY_OTHERS,
+                                          DMR_ACTIVITY_OUR_HANG, DMR_ACTIVITY_OTHERS_HANG};
+
+struct Heard : DmrTrackedCall {  // what a link control says
+    bool ended;
+    bool encrypted;
+};
+
+struct Saved {
+    State state;
+    DmrTrackedCall call;
+    bool audible;
+};
+
+void onHangOver(TimeoutHolder*);
+
+constinit struct {
+    State state;
+    DmrTrackedCall call;
+    uint32_t talker;
+    bool audible;
+    DmrTrackedCall own;  // that PTT has begun, or will begin
+    bool selectionHeld;
+    bool hangs;
+    TimeoutHolder hang{.callback = onHangOver};
+    std::optional<Saved> saved;
+} self{};
+
+uint32_t ownAddress() { return dmrConv_GetConfig().ownAddress; }
+
+void setAudible(bool audible) {
+    self.audible = audible;
+    rxUnmute_Evaluate(audible ? UNMUTE_DMR_ON : UNMUTE_DMR_OFF);
+}
+
+void setState(State state, uint32_t talker = 0) {
+    self.state = state;
+    self.talker = state == OURS ? talker : 0;
+    if (state != OURS && self.audible) setAudible(false);
+    dmrConv_SetActivity(activityOf[state], DMR_KIND_VOICE, self.talker == ownAddress());
+}
+
+// --- What PERS hears
+
+void tellCall(void (*tell)(const DmrCallInfo& call), uint32_t party) {
+    if (tell) tell({dmrConv_GetConfig().channel, self.call.group, party, self.call.priority});
+}
+void tellOwnCall() { tellCall(dmrConv_Client().callStarted, self.call.destination); }
+
+void tellState(DmrCallState state) {
+    if (const auto tell = dmrConv_Client().callState) tell(state);
+}
+
+void tellTalker(const Heard& heard) {
+    if (heard.source != ownAddress()) dmrConv_SendCallNotice(DMR_NOTICE_TALKER, heard);
+}
+
+template <size_t Size>
+uint8_t writeDigits(uint32_t number, uint8_t (&digits)[Size]) {
+    char text[Size + 1];
+    baseLib_U32ToDecimalString(number, text, sizeof text);
+    memcpy(digits, text, strlen(text));
+    return static_cast<uint8_t>(strlen(text));
+}
+
+// --- The hang time
+
+void startHang(uint32_t ms) {
+    self.hangs = true;
+    baseLib_TimeoutArm(&self.hang, std::max<uint32_t>(ms, 1));
+}
+
+void onHangOver(TimeoutHolder*) {
+    self.hangs = false;
+    if (dmrConv_VoiceActive()) return;  // its end begins another one
+    if (self.own.destination != 0) {
+        tellState({});
+        self.own = {};
+        dmrConv_EndCall(false);
+    } else if (self.state == OUR_HANG || self.state == OTHERS_HANG) {
+        dmrConv_EndCall(false);
+    }
+}
+
+// --- What is heard
+
+bool hasSameDestination(const Heard& heard) {
+    return heard.group == self.call.group && heard.destination == self.call.destination;
+}
+
+// False: it is another conversation.
+bool followOurCall(const Heard& heard) {
+    const DmrTrackedCall& call = self.call;
+    const bool isSame = hasSameDestination(heard) && heard.source == call.source;
+    const bool isNewTalker = heard.group && hasSameDestination(heard) && !isSame;
+    const bool isReply =
+        !heard.group && heard.source == call.destination && heard.destination == call.source;
+    if (!isSame && !isNewTalker && !isReply) return false;
+    if (isNewTalker && heard.source != ownAddress()) self.call.source = heard.source;
+    if (isNewTalker || (!heard.ended && self.talker != heard.source)) tellTalker(heard);
+    setState(heard.ended ? OUR_HANG : OURS, heard.source);
+    if (const auto overEnded = dmrConv_Client().overEnded; overEnded && heard.ended) overEnded();
+    return true;
+}
+
+void beginCall(const Heard& heard) {
+    const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
+    if (heard.group && heard.destination == DMR_ALL_CALL && heard.ended) return setState(NO_CALL);
+    self.call = heard;
+    if (heard.destination == gateway || heard.source == gateway) dmrConv_GatewayCallArrived();
+    if (heard.source == ownAddress()) {  // it comes back from the repeater
+        tellOwnCall();
+        setState(OUR_HANG);
+    } else if (dmrConv_IsForThisRadio(heard.destination, heard.group)) {
+        setState(heard.ended ? OUR_HANG : OURS, heard.source);
+        dmrConv_SendCallNotice(DMR_NOTICE_NEW_CALL, heard);
+        if (heard.group) tellTalker(heard);
+    } else {
+        setState(heard.ended ? OTHERS_HANG : OTHERS);
+    }
+}
+
+void dmrConv_TrackCall(const Heard& heard) {
+    switch (self.state) {
+        case NO_CALL:
+            return beginCall(heard);
+        case OTHERS:
+        case OTHERS_HANG:
+            if (!hasSameDestination(heard)) return beginCall(heard);
+            return setState(heard.ended ? OTHERS_HANG : OTHERS);
+        case OUR_HANG:
+            if (heard.ended) return;
+            break;
+        case OURS:
+            break;
+    }
+    if (followOurCall(heard)) return;
+    setState(OUR_HANG);
+    self.own = {};
+    tellState({});
+    beginCall(heard);
+}
+
+// Encrypted speech is heard only once its key is known to be the radio's.
+void onHeard(const Heard& heard) {
+    const State before = self.state;
+    const uint32_t talkerBefore = self.talker;
+    dmrConv_TrackCall(heard);
+    self.call.priority = heard.priority;
+    const bool hung = before == OUR_HANG || before == OTHERS_HANG;
+    if (self.state == OURS && (before != OURS || self.talker != talkerBefore)) {
+        dmrConv_StopHangTimer();
+        setAudible(!heard.encrypted && dmrConv_PrivacyHearsClear());
+        if (!heard.encrypted) dmrConv_ClearVoiceNotice(true);
+    } else if ((self.state == OUR_HANG || self.state == OTHERS_HANG) && !hung) {
+        if (self.state == OUR_HANG) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
+        dmrConv_HangStep(false);
+    }
+}
+
+void onLinkControl(const DmrSpeechSignal& signal) {
+    uint8_t octets[DMR_LC_SIZE];
+    std::copy_n(signal.octets.begin(), sizeof octets, octets);
+    DmrMsg* message;
+    if (!dmrLc_Parse(octets, &message)) return;
+    const bool group =
+        message->kind == DMR_LC_GROUP_VOICE || message->kind == DMR_LC_GROUP_VOICE_10;
+    if (group || message->kind == DMR_LC_UNIT_VOICE || message->kind == DMR_LC_UNIT_VOICE_10) {
+        const auto& lc = dmrMsg_Fields<DmrLcVoiceUser>(*message);
+        onHeard({{group, lc.target, lc.source, dmrConv_PriorityOf(lc.serviceOptions)},
+                 signal.ended,
+                 (lc.serviceOptions & DMR_OPTION_PRIVACY) != 0});
+    }
+    dmrMsg_Free(message);
+}
+
+void onPrivacyHeader(const DmrSpeechSignal& signal) {
+    uint8_t octets[DMR_PI_SIZE];
+    std::copy_n(signal.octets.begin(), sizeof octets, octets);
+    DmrMsg* message;
+    if (!dmrPi_Parse(octets, &message)) return;
+    const auto& header = dmrMsg_Fields<DmrPrivacyHeader>(*message);
+    const DmrTrackedCall& call = self.call;
+    const bool isOfCall = header.group == call.group &&
+                          (header.target == call.destination || header.target == call.source);
+    if (!isOfCall) setState(NO_CALL);  // its voice headers were lost
+    dmrConv_OnPrivacyHeader(header.keyId, header.algorithm, header.initialisationValue);
+    dmrMsg_Free(message);
+}
+
+void dmrConv_OnCallLc(const DmrSpeechSignal& signal) {
+    if (radioSvc_IsStunnedOrKilled()) return;
+    if (signal.type == DMR_BURST_PRIVACY_HEADER) {
+        onPrivacyHeader(signal);
+    } else if (signal.type != DMR_BURST_NONE) {
+        onLinkControl(signal);
+    } else if (signal.ended && (self.state == OURS || self.state == OTHERS)) {
+        onHeard({self.call, true});
+    }
+}
+
+void dmrConv_OnPrivacySlot(bool encrypted, bool hasKey) {
+    if (self.state != OURS || self.talker == ownAddress()) return;
+    setAudible(!encrypted || hasKey);
+    if (!encrypted) dmrConv_ClearVoiceNotice(true);
+}
+
+void dmrConv_NoteOwnCall(uint32_t destination, bool group) {
+    self.own = {group, destination, ownAddress(),
+                dmrConv_IsEmergency() ? DMR_PRIORITY_EMERGENCY : 0};
+}
+
+}  // namespace
+
+void dmrConv_CallTrackingInit() {
+    self.state = NO_CALL;
+    self.call = self.own = {};
+    self.talker = 0;
+    self.selectionHeld = false;
+    dmrMacRx_SetRaw(dmrConv_OnCallLc);
+    dmrConv_SetPrivacySlotHandler(dmrConv_OnPrivacySlot);
+}
+
+void dmrConv_CallTrackingStop() {
+    dmrMacRx_ClearRaw();
+    dmrConv_SetPrivacySlotHandler(nullptr);
+    dmrConv_StopHangTimer();
+    if (!self.saved) dmrConv_EndCall(false);
+    if (self.audible) setAudible(false);
+}
+
+void dmrConv_SaveRestoreCall(uint32_t operation) {
+    constexpr uint32_t SAVE = 0, RESTORE = 1;
+    if (operation == SAVE) {
+        self.saved = {self.state, self.call, self.audible};
+        return;
+    }
+    const std::optional<Saved> saved = std::exchange(self.saved, {});
+    if (!saved || saved->state == NO_CALL) return;
+    if (operation != RESTORE) return tellState({.ended = true});
+    const bool isSilent = dmrConv_Activity() == DMR_ACTIVITY_IDLE;
+    self.call = saved->call;
+    setState(saved->state, self.call.source);
+    setAudible(saved->audible);
+    if (isSilent) dmrConv_HangStep(true);
+}
+
+bool dmrConv_IsInCall() { return self.state == OURS; }
+bool dmrConv_HasCall() { return self.state == OURS || self.state == OUR_HANG; }
+uint32_t dmrConv_Talker() { return self.talker; }
+
+bool dmrConv_IsWithGateway() {
+    const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
+    const DmrTrackedCall& call = self.call;
+    return gateway != 0 && (call.source == gateway || (!call.group && call.destination == gateway));
+}
+
+DmrTrackedCall dmrConv_ReplyDestination() {
+    const DmrTrackedCall& call = self.call;
+    const bool replies = dmrConv_HasCall() && call.destination != DMR_ALL_CALL;
+    if (replies && !dmrConv_IsEmergency()) {
+        const bool toCaller = !call.group && call.source != ownAddress();
+        return {call.group, toCaller ? call.source : call.destination, ownAddress()};
+    }
+    if (dmrConv_IsEmergency() || self.own.destination == 0 || self.own.group) {
+        dmrConv_NoteOwnCall(dmrConv_GetConfig().txDestination, true);
+    }
+    return self.own;
+}
+
+void dmrConv_SelectPartner(uint32_t unit, bool held) {
+    if (!dmrConv_IsRunning()) return;
+    if (unit == 0) self.own = {};
+    if (unit == 0 || self.state != NO_CALL) return;
+    dmrConv_NoteOwnCall(unit, false);
+    startHang(dmrConv_GetConfig().individualHangMs);
+    self.selectionHeld = held;
+}
+bool dmrConv_IsSelectionHeld() { return self.selectionHeld; }
+void dmrConv_OnIncomingSetup() { self.selectionHeld = false; }
+
+void dmrConv_OnOwnCallStarted() {
+    dmrConv_StopHangTimer();
+    const DmrTrackedCall& call = self.call;
+    if (dmrConv_HasCall() && call.destination != DMR_ALL_CALL) {
+        const bool toDestination = call.group || call.source == ownAddress();
+        tellCall(dmrConv_Client().talksInCall, toDestination ? call.destination : call.source);
+    } else if (self.own.destination != 0) {
+        self.call = self.own;
+        setState(OURS, ownAddress());
+        tellOwnCall();
+    }
+}
+
+void dmrConv_OnOwnCallFailed(bool tellsClient) {
+    if (tellsClient) tellState({.failed = true});
+}
+
+void dmrConv_HangStep(bool force) {
+    if (self.state == NO_CALL || !dmrConv_IsRunning() || !(force || dmrConv_IsDirect())) return;
+    const bool lingers = dmrConv_IsDirect() || dmrMac_LinkMode() == DMR_LINK_SPEECH;
+    if (self.call.destination == DMR_ALL_CALL || !lingers) return dmrConv_EndCall(false);
+    setState(dmrConv_HasCall() ? OUR_HANG : OTHERS_HANG);
+    if (force && self.hangs) return;
+    const DmrConvChannelConfig& config = dmrConv_GetConfig();
+    startHang(self.call.group ? config.groupHangMs : config.individualHangMs);
+}
+
+void dmrConv_StopHangTimer() {
+    self.hangs = false;
+    baseLib_TimeoutCancel(&self.hang);
+}
+
+// Whatever signalling or data there was beside the call has ended too.
+void dmrConv_OnCallSignalGone() {
+    if (self.state == NO_CALL) {
+        setState(NO_CALL);
+    } else {
+        dmrConv_HangStep(true);
+    }
+}
+
+void dmrConv_EndCall(bool notify) {
+    if (self.state == OURS) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
+    const bool ends = self.state != NO_CALL && !dmrConv_VoiceActive();
+    if (ends) {
+        dmrConv_StopHangTimer();
+        setState(NO_CALL);
+        self.own = {};
+        self.selectionHeld = false;
+    }
+    if (ends || notify) tellState({.ended = true});
+}
+
+void dmrConv_Resume() {
+    if (!dmrConv_IsRunning()) return;
+    if (!dmrConv_VoiceActive()) self.own = {};
+    dmrConv_EndCall(true);
+}
+
+void dmrConv_SendCallNotice(DmrNoticeKind kind, const DmrTrackedCall& call) {
+    SignallingEvent event{
+        .channel = dmrConv_GetConfig().channel,
+        .profile = dmrConv_GetConfig().profile,
+        .phase = SIGNALLING_DMR,
+        .callClass = call.group ? SIGNALLING_TO_GROUP : SIGNALLING_TO_UNIT,
+        .subClass = call.priority == DMR_PRIORITY_EMERGENCY ? SIGNALLING_URGENT : SIGNALLING_PLAIN,
+        .caller = call.source,
+        .called = call.destination,
+        .eventKind = static_cast<SignallingEventKind>(kind)};
+    if (call.destination == DMR_ALL_CALL) event.callClass = SIGNALLING_TO_ALL;
+    event.callerLength = writeDigits(call.source, event.callerDigits);
+    event.calledLength = writeDigits(call.destination, event.calledDigits);
+    osMsg_Send(TASK_ID_PERS, SignallingReceived{.event = event});
+}
+
+void dmrConv_PostSelectPartner(uint32_t unit, bool held) {
+    osMsg_Call<dmrConv_SelectPartner>(TASK_ID_CP, unit, held);
+}
+void dmrConv_PostEndCall() { osMsg_Call<dmrConv_Resume>(TASK_ID_CP); }

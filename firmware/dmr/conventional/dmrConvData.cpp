@@ -1,0 +1,248 @@
+#include "dmr/conventional/dmrConvData.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "cp/task/cpTask.h"
+#include "cp/task/stunKill.h"
+#include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrConvActivity.h"
+#include "dmr/conventional/dmrConvConfig.h"
+#include "dmr/conventional/dmrConvIp.h"
+#include "dmr/conventional/dmrConvRequests.h"
+#include "dmr/conventional/dmrConvServices.h"
+#include "dmr/mac/dmrMacRx.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+enum ShortDataPort : uint8_t { PORT_TEXT, PORT_RAW };
+
+// A short message is a frame of the analog data modem, whose two addresses stay behind.
+constexpr size_t FRAME_KIND = 1, FRAME_ADDRESS = 5, FRAME_ADDRESS_DIGITS = 8, FRAME_DATA = 13;
+constexpr size_t FRAME_LEFT_OUT = 12;
+constexpr uint8_t FRAME_MARK = 's';
+constexpr size_t LONGEST_SHORT_TEXT = 132;
+
+constinit struct {
+    bool busy;
+    uint8_t key;
+    DmrConvTransmission transmission;
+    void (*receiveText)(const DmrShortText& text);
+    void (*receiveRaw)(const DmrRawData& data);
+} self{};
+
+// --- Sending
+
+DmrConvTransmission buildStatus(const DataSendBlock& request) {
+    const DmrConvChannelConfig& config = dmrConv_GetConfig();
+    DmrConvTransmission status{.kind = DMR_PDU_STATUS,
+                               .destination = request.destination,
+                               .params = {.statusValue = request.status, .lastOctetBits = 1}};
+    if (request.group) status.flags |= DMR_DATA_GROUP;
+    if (!request.group && config.statusAckRequested) status.flags |= DMR_DATA_CONFIRMED;
+    if (request.group && request.destination == 0) status.destination = config.txDestination;
+    return status;
+}
+
+std::optional<DmrConvTransmission> buildShortData(const DataSendBlock& request) {
+    if (request.messageSize <= FRAME_DATA) return {};
+    uint32_t address = 0;
+    const auto* digits = reinterpret_cast<const char*>(request.message + FRAME_ADDRESS);
+    if (!baseLib_ParseDecimal(&address, FRAME_ADDRESS_DIGITS, digits)) address = 0;
+    address = dmrConv_ValidAddress(address);
+    if (address == 0 && request.group) address = dmrConv_GetConfig().txDestination;
+    if (address == 0) return {};
+    DmrConvTransmission data{
+        .kind = DMR_PDU_RAW_NO_PORT,
+        .destination = address,
+        .pdu = baseLib_BufChainNewCopy(request.message + FRAME_LEFT_OUT,
+                                       request.messageSize - FRAME_LEFT_OUT),
+        .preambles = request.altPreamble ? DMR_PREAMBLES_ALT : DMR_PREAMBLES_USUAL,
+        .params = {.lastOctetBits = 8}};
+    data.pdu->data[0] = request.message[FRAME_KIND];
+    if (request.group || address == DMR_ALL_CALL) {
+        data.flags |= DMR_DATA_GROUP;
+    } else if (request.confirmed) {
+        data.flags |= DMR_DATA_CONFIRMED;
+    }
+    return data;
+}
+
+bool isDatagram(const DataSendBlock& request) {
+    return (request.dataKind == DATA_DATAGRAM_A || request.dataKind == DATA_DATAGRAM_B) &&
+           request.bytes;
+}
+
+std::optional<DmrConvTransmission> build(const DataSendBlock& request) {
+    if (request.dataKind == DATA_STATUS) return buildStatus(request);
+    return request.message ? buildShortData(request) : dmrConv_BuildDatagram(request);
+}
+
+TxRefusal failureOf(DmrJobResult result) {
+    if (result == DMR_JOB_NO_ACCESS) return TX_FAILED_NO_REPEATER;
+    if (result == DMR_JOB_PEER_FULL) return TX_REFUSED_BY_RECEIVER;
+    return result == DMR_JOB_CHANNEL_BUSY ? TX_REFUSED_BUSY : TX_REFUSED_BY_DMR;
+}
+
+void dmrConv_OnDataDone(DmrJobResult result) {
+    self.busy = false;
+    if (result != DMR_JOB_DONE) {
+        return osMsg_Send(TASK_ID_PERS, TxAborted{.key = self.key, .reasons = failureOf(result)});
+    }
+    if (const auto transmits = dmrConv_Client().transmits) transmits(cp_PowerLevelMatches());
+    osMsg_Send(TASK_ID_PERS, TxEnded{.key = self.key});
+}
+
+void onSent(DmrJobResult result) {
+    const DmrConvTransmission& sent = self.transmission;
+    if (sent.kind == DMR_PDU_IP && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
+    dmrConv_OnDataDone(result);
+    if (sent.kind != DMR_PDU_STATUS || !(sent.flags & DMR_DATA_CONFIRMED)) return;
+    if (result == DMR_JOB_NO_ACCESS) dmrConv_TellResult({DMR_NO_REPEATER});
+    if (result == DMR_JOB_FAILED || result == DMR_JOB_NO_RESPONSE || result == DMR_JOB_PEER_FULL) {
+        dmrConv_TellResult({DMR_NOT_ANSWERED});
+    }
+}
+
+void onChannelReady(bool ready) {
+    self.transmission.done = onSent;
+    if (!ready || dmrConv_IsBusy()) {
+        baseLib_BufChainFreeAll(self.transmission.pdu);
+        dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
+    } else if (!dmrConv_Transmit(self.transmission)) {
+        dmrConv_OnDataDone(DMR_JOB_FAILED);
+    }
+}
+
+// --- Receiving
+
+bool isForThisRadio(const DmrReceivedPdu& pdu) {
+    return dmrConv_IsForThisRadio(pdu.destination, pdu.flags & DMR_DATA_GROUP);
+}
+
+DmrShortText frameOf(const DmrReceivedPdu& pdu) {
+    constexpr size_t SIZE_WORD = 2;
+    const std::span<const uint8_t> octets = pdu.octets;
+    DmrShortText text{pdu.source, pdu.destination, (pdu.flags & DMR_DATA_GROUP) != 0};
+    const auto size = static_cast<uint8_t>(octets.size() + FRAME_LEFT_OUT);
+    text.size = size;
+    text.frame[0] = FRAME_MARK;
+    text.frame[FRAME_KIND] = octets[0];
+    text.frame[SIZE_WORD] = size;
+    std::ranges::copy(octets.subspan(1), &text.frame[FRAME_DATA]);
+    return text;
+}
+
+bool takeText(const DmrReceivedPdu& pdu) {
+    const size_t size = pdu.octets.size();
+    if (!self.receiveText || !isForThisRadio(pdu)) return true;
+    if (size < 2 || size > LONGEST_SHORT_TEXT) {
+        sysErr_Record(size < 2 ? 412 : 417, size);
+        return true;
+    }
+    const bool hasRoom = dmrMacRx_HasRoom(pdu.kind, size);
+    self.receiveText(frameOf(pdu));
+    return hasRoom;
+}
+
+void takeRawData(const DmrReceivedPdu& pdu) {
+    const DmrConvChannelConfig& config = dmrConv_GetConfig();
+    const bool group = pdu.flags & DMR_DATA_GROUP;
+    if (!self.receiveRaw || pdu.destination != (group ? config.txDestination : config.ownAddress)) {
+        return;
+    }
+    auto* octets = static_cast<uint8_t*>(osHeap_Alloc(pdu.octets.size()));
+    std::ranges::copy(pdu.octets, octets);
+    self.receiveRaw(
+        {pdu.source, pdu.destination, group, octets, static_cast<uint16_t>(pdu.octets.size())});
+}
+
+bool dmrConv_OnShortData(const DmrReceivedPdu& pdu) {
+    if (pdu.source == dmrConv_GetConfig().ownAddress) return true;
+    if (pdu.params.destinationPort == PORT_RAW) takeRawData(pdu);
+    return pdu.params.destinationPort != PORT_TEXT || takeText(pdu);
+}
+
+bool dmrConv_OnStatus(const DmrReceivedPdu& pdu) {
+    if (radioSvc_IsStunnedOrKilled() || pdu.source == dmrConv_GetConfig().ownAddress) return true;
+    const bool isWanted = isForThisRadio(pdu);
+    dmrConv_SetActivity(isWanted ? DMR_ACTIVITY_OURS : DMR_ACTIVITY_OTHERS, DMR_KIND_SIGNALLING);
+    if (!isWanted) return true;
+    const bool hasRoom = dmrMacRx_HasRoom(DMR_PDU_STATUS, pdu.params.statusValue);
+    dmrConv_TellEvent({.source = pdu.source,
+                       .target = pdu.destination,
+                       .group = (pdu.flags & DMR_DATA_GROUP) != 0,
+                       .type = DMR_SERVICE_STATUS,
+                       .value = pdu.params.statusValue});
+    return hasRoom;
+}
+
+// The radio's own packet may come back from a repeater while it waits for the answer.
+void dmrConv_OnDataActivity(const DmrDataActivity& data) {
+    if (data.kind == DMR_PDU_NOT_SUPPORTED) return;
+    const bool isOwn = data.source == dmrConv_GetConfig().ownAddress;
+    const bool isOurs = isOwn || dmrConv_IsForThisRadio(data.destination, data.group);
+    const DmrConvActivity running = isOurs ? DMR_ACTIVITY_OURS : DMR_ACTIVITY_OTHERS;
+    const DmrConvActivity ended = isOurs ? DMR_ACTIVITY_OUR_HANG : DMR_ACTIVITY_OTHERS_HANG;
+    // A packet with gaps is given up when the channel has long been silent.
+    if (data.ended && dmrConv_Activity() == DMR_ACTIVITY_IDLE) return;
+    dmrConv_SetActivity(data.ended ? ended : running, DMR_KIND_DATA, isOwn);
+}
+
+void receiveStatuses(bool on) {
+    if (!dmrConv_IsRunning()) return;
+    if (on && dmrConv_GetConfig().statusReceiveEnabled && !radioSvc_IsStunnedOrKilled()) {
+        dmrMacRx_Register(DMR_PDU_STATUS, dmrConv_OnStatus);
+    } else {
+        dmrMacRx_Unregister(DMR_PDU_STATUS);
+    }
+}
+
+void setTextReceiver(void (*receive)(const DmrShortText& text)) { self.receiveText = receive; }
+void setRawReceiver(void (*receive)(const DmrRawData& data)) { self.receiveRaw = receive; }
+
+}  // namespace
+
+void dmrConv_DataStart() {
+    dmrMacRx_SetSecond(dmrConv_OnDataActivity);
+    dmrMacRx_Register(DMR_PDU_RAW_NO_PORT, dmrConv_OnShortData);
+    dmrMacRx_Register(DMR_PDU_RAW_DATA, dmrConv_OnShortData);
+    if (dmrConv_GetConfig().ipEnabled) dmrConv_EnableDatagramReceive();
+    receiveStatuses(true);
+}
+
+void dmrConv_DataStop() {
+    dmrMacRx_ClearSecond();
+    for (DmrPduKind kind : {DMR_PDU_RAW_NO_PORT, DMR_PDU_RAW_DATA, DMR_PDU_STATUS}) {
+        dmrMacRx_Unregister(kind);
+    }
+    dmrConv_DisableDatagramReceive();
+}
+
+void dmrConv_DataRequest(const TxDataRequest& request) {
+    const DataSendBlock& block = request.block;
+    const bool isBusy = self.busy || dmrConv_ServiceBusy() || !dmrConv_IsRunning();
+    if (isBusy || (block.dataKind != DATA_STATUS && !block.message && !isDatagram(block))) {
+        const TxRefusal reason = isBusy ? TX_REFUSED_BUSY : TX_REFUSED_BY_DMR;
+        return osMsg_Send(TASK_ID_PERS, TxRefused{.key = request.key, .reasons = reason});
+    }
+    self.busy = true;
+    self.key = request.key;
+    osMsg_Send(TASK_ID_PERS, TxAccepted{.key = request.key});
+    const std::optional<DmrConvTransmission> transmission = build(block);
+    if (!transmission) return dmrConv_OnDataDone(DMR_JOB_FAILED);
+    self.transmission = *transmission;
+    dmrConv_WhenChannelReady(onChannelReady);
+}
+bool dmrConv_DataBusy() { return self.busy; }
+
+void dmrConv_EnableStatusReceive() { osMsg_Call<receiveStatuses>(TASK_ID_CP, true); }
+void dmrConv_DisableStatusReceive() { osMsg_Call<receiveStatuses>(TASK_ID_CP, false); }
+void dmrConv_SetTextReceiver(void (*receive)(const DmrShortText& text)) {
+    osMsg_Call<setTextReceiver>(TASK_ID_CP, receive);
+}
+void dmrConv_SetRawDataReceiver(void (*receive)(const DmrRawData& data)) {
+    osMsg_Call<setRawReceiver>(TASK_ID_CP, receive);
+}

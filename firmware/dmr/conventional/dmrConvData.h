@@ -1,0 +1,10 @@
+// Statuses, short data and datagrams on a conventional DMR channel (dmrConv_). PERS asks for one at
+// a time, and is answered as for any request to transmit. In the CP task.
+#pragma once
+#include "cp/task/cpMessages.h"
+
+void dmrConv_DataStart();
+void dmrConv_DataStop();
+
+void dmrConv_DataRequest(const TxDataRequest& request);
+bool dmrConv_DataBusy();

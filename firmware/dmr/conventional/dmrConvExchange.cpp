@@ -1,0 +1,42 @@
+#include "dmr/conventional/dmrConvExchange.h"
+
+#include <utility>
+
+#include "dmr/conventional/dmrConvConfig.h"
+
+namespace {
+
+constexpr uint8_t ATTEMPTS = 2;
+
+void tryAgain(TimeoutHolder* wait) {
+    DmrExchange& exchange = *static_cast<DmrExchange*>(wait);
+    if (++exchange.attempts >= ATTEMPTS || !exchange.send()) {
+        dmrExchange_End(exchange, DMR_NOT_ANSWERED);
+    }
+}
+
+}  // namespace
+
+bool dmrExchange_Start(DmrExchange& exchange) {
+    exchange.callback = tryAgain;
+    exchange.attempts = 0;
+    exchange.active = exchange.send();
+    return exchange.active;
+}
+
+void dmrExchange_OnSent(DmrExchange& exchange, DmrJobResult result) {
+    if (!exchange.active) return;
+    if (result == DMR_JOB_DONE) {
+        baseLib_TimeoutArm(&exchange, dmrConv_GetConfig().responseTimeoutMs);
+    } else if (result == DMR_JOB_NO_ACCESS) {
+        dmrExchange_End(exchange, DMR_NO_REPEATER);
+    } else {
+        tryAgain(&exchange);
+    }
+}
+
+void dmrExchange_End(DmrExchange& exchange, DmrOutcome outcome) {
+    if (!std::exchange(exchange.active, false)) return;
+    baseLib_TimeoutCancel(&exchange);
+    exchange.ended(outcome);
+}

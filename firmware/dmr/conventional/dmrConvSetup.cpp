@@ -1,0 +1,60 @@
+#include "dmr/conventional/dmrConvSetup.h"
+
+#include "dmr/conventional/dmrConvCalls.h"
+#include "dmr/conventional/dmrConvExchange.h"
+#include "dmr/conventional/dmrConvTx.h"
+
+namespace {
+
+constexpr uint8_t PROCEED = 0x20, DENY = 0x21;
+
+bool sendRequest();
+
+constinit struct {
+    DmrExchange exchange{{}, sendRequest};
+    uint32_t target;
+    uint32_t priority;
+} self{};
+
+bool sendRequest() {
+    const DmrVoiceRequest request{dmrConv_AddressedTo(self.target), 0};
+    return dmrConv_Ask(dmrConv_Build(DMR_UU_V_REQ, request), self.target, false,
+                       [](DmrJobResult result) { dmrExchange_OnSent(self.exchange, result); });
+}
+
+}  // namespace
+
+bool dmrConv_StartCallSetup(uint32_t target, uint32_t priority, void (*done)(DmrOutcome outcome)) {
+    self.target = target;
+    self.priority = priority;
+    self.exchange.ended = done;
+    return dmrExchange_Start(self.exchange);
+}
+void dmrConv_CallSetupStop() { dmrExchange_End(self.exchange, DMR_CANCELLED); }
+
+// Of two radios that call each other, the one with the higher priority goes on.
+void dmrConv_OnCallSetupRequest(const DmrVoiceRequest& request) {
+    const bool proceeds =
+        !self.exchange.active || dmrConv_PriorityOf(request.serviceOptions) > self.priority;
+    const DmrVoiceAnswer answer{dmrConv_AddressedTo(request.source),
+                                dmrConv_OptionsOf(self.priority), proceeds ? PROCEED : DENY};
+    dmrConv_Answer(dmrConv_Build(DMR_UU_ANS_RSP, answer), request.source);
+    if (!proceeds) return;
+    dmrConv_OnIncomingSetup();
+    dmrExchange_End(self.exchange, DMR_REFUSED);
+}
+
+void dmrConv_OnCallSetupAnswer(const DmrVoiceAnswer& answer) {
+    if (answer.source != self.target) return;
+    dmrExchange_End(self.exchange, answer.answerResponse == PROCEED ? DMR_ANSWERED : DMR_REFUSED);
+}
+void dmrConv_OnCallSetupRefusal(const DmrNack&) { dmrExchange_End(self.exchange, DMR_REFUSED); }
+
+uint32_t dmrConv_PriorityOf(uint8_t serviceOptions) {
+    if (serviceOptions & DMR_OPTION_EMERGENCY) return DMR_PRIORITY_EMERGENCY;
+    return serviceOptions & DMR_OPTION_PRIORITY;
+}
+uint8_t dmrConv_OptionsOf(uint32_t priority) {
+    if (priority == DMR_PRIORITY_EMERGENCY) return DMR_OPTION_EMERGENCY;
+    return priority < DMR_PRIORITY_EMERGENCY ? static_cast<uint8_t>(priority) : 0;
+}

@@ -1,0 +1,155 @@
+#include "dmr/conventional/dmrConvTx.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "dmr/conventional/dmrAccess.h"
+#include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrConvActivity.h"
+#include "dmr/conventional/dmrConvConfig.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+constexpr uint8_t FIRST_PREAMBLES_DIRECT = 4, FIRST_PREAMBLES_REPEATER = 2;
+
+constinit struct {
+    std::optional<DmrConvTransmission> held;
+    uint16_t job;  // 0: the MAC doesn't have it yet
+} self{};
+
+bool dmrConv_TransmitAllowed(bool force) { return force || dmrConv_IsFreeForUs(); }
+
+void tell(void (*done)(DmrJobResult result), DmrJobResult result) {
+    if (done) done(result);
+}
+
+// Its owner may submit the next one at once, and so hears of it when all is in order again.
+void dmrConv_Complete(DmrJobResult result) {
+    const DmrConvTransmission ended = *std::exchange(self.held, {});
+    self.job = 0;
+    baseLib_BufChainFreeAll(ended.pdu);
+    osMsg_Call<tell>(TASK_ID_CP, ended.done, result);
+}
+
+void cancel(DmrJobResult result) {
+    if (self.job != 0) {
+        dmrMac_CancelData(self.job, DMR_CANCEL_CHANNEL_BUSY);
+    } else {
+        dmrAccess_Cancel();
+    }
+    dmrConv_Complete(result);
+}
+
+void dmrConv_AttachPreamble(DmrConvTransmission& transmission) {
+    const DmrConvChannelConfig& config = dmrConv_GetConfig();
+    if (transmission.preambles == DMR_PREAMBLES_NONE || config.preambleCountData == 0) return;
+    DmrTxParams& params = transmission.params;
+    const bool isCsbk = transmission.kind == DMR_PDU_CSBK;
+    if (transmission.flags & DMR_DATA_CONFIRMED) {
+        params.firstPreambleCount =
+            dmrConv_IsDirect() ? FIRST_PREAMBLES_DIRECT : FIRST_PREAMBLES_REPEATER;
+    }
+    params.preambleCount = static_cast<uint8_t>(transmission.preambles == DMR_PREAMBLES_ALT
+                                                    ? config.preambleCountAlt
+                                                    : config.preambleCountData);
+    params.preambleFollowing = isCsbk;
+    const bool isGroup = transmission.flags & DMR_DATA_GROUP;
+    params.preamble = dmrConv_Build(
+        DMR_PREAMBLE, DmrPreamble{dmrConv_AddressedTo(transmission.destination), !isCsbk, isGroup});
+}
+
+void dmrConv_OnLinkDone(const DmrJobEnd& end) {
+    if (end.id == self.job) dmrConv_Complete(end.result);
+}
+
+void dmrConv_TransmitNow() {
+    DmrConvTransmission& transmission = *self.held;
+    dmrConv_AttachPreamble(transmission);
+    self.job = dmrMac_SendData({.channelWord = dmrConv_GetConfig().channelWord,
+                                .kind = transmission.kind,
+                                .flags = transmission.flags,
+                                .destination = transmission.destination,
+                                .payload = std::exchange(transmission.pdu, nullptr),
+                                .params = transmission.params,
+                                .done = dmrConv_OnLinkDone});
+    if (self.job == 0) dmrConv_Complete(DMR_JOB_FAILED);
+}
+
+void dmrConv_OnAccessResult(DmrJobResult result) {
+    if (result == DMR_JOB_DONE) {
+        dmrConv_TransmitNow();
+    } else {
+        dmrConv_Complete(result);
+    }
+}
+
+void dmrConv_OnActivityChange() {
+    if (self.held && !dmrConv_TransmitAllowed(self.held->force)) cancel(DMR_JOB_CHANNEL_BUSY);
+}
+
+BufChainElement* chainOf(const DmrBlock& csbk) {
+    return baseLib_BufChainNewCopy(csbk.data(), csbk.size());
+}
+
+}  // namespace
+
+bool dmrConv_Transmit(const DmrConvTransmission& transmission) {
+    const bool probes =
+        dmrAccess_IsEnabled() && !transmission.force && transmission.kind != DMR_PDU_CSBK;
+    const bool speechProbes = !self.held && dmrAccess_IsBusy();
+    if (!dmrConv_IsRunning() || !dmrConv_TransmitAllowed(transmission.force) ||
+        (probes && speechProbes)) {
+        baseLib_BufChainFreeAll(transmission.pdu);
+        return false;
+    }
+    if (self.held) {
+        sysErr_Record(109, self.held->kind, transmission.kind);
+        cancel(DMR_JOB_CHANNEL_BUSY);
+    }
+    self.held = transmission;
+    if (probes) {
+        dmrAccess_StartPreamble(dmrConv_GetConfig().channelWord,
+                                transmission.flags & DMR_DATA_GROUP, transmission.destination,
+                                dmrConv_OnAccessResult);
+    } else {
+        dmrConv_TransmitNow();
+    }
+    return true;
+}
+
+void dmrConv_SchedulerStart() { dmrConv_AddActivityListener(dmrConv_OnActivityChange); }
+void dmrConv_SchedulerStop() {
+    if (self.held) cancel(DMR_JOB_CANCELLED);
+}
+
+DmrBlock dmrConv_BuildFrom(DmrMsgKind kind, const void* fields, size_t size) {
+    uint8_t* octets;
+    if (dmrMsg_BuildFrom(kind, fields, size, &octets) != 1) sysErr_FatalStop(kind);
+    DmrBlock block;
+    std::copy_n(octets, block.size(), block.begin());
+    osHeap_Free(octets);
+    return block;
+}
+
+DmrAddressed dmrConv_AddressedTo(uint32_t target) {
+    return {{}, target, dmrConv_GetConfig().ownAddress};
+}
+
+bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force,
+                 void (*done)(DmrJobResult result)) {
+    return dmrConv_Transmit({.flags = DMR_DATA_RATE_1_2 | DMR_DATA_CONFIRMED,
+                             .destination = target,
+                             .pdu = chainOf(csbk),
+                             .force = force,
+                             .done = done});
+}
+
+void dmrConv_Answer(const DmrBlock& csbk, uint32_t target, void (*done)(DmrJobResult result)) {
+    const bool accepted = dmrConv_Transmit({.destination = target,
+                                            .pdu = chainOf(csbk),
+                                            .force = true,
+                                            .preambles = DMR_PREAMBLES_NONE,
+                                            .done = done});
+    if (!accepted) tell(done, DMR_JOB_CANCELLED);
+}

@@ -1,0 +1,49 @@
+// All signalling and data of a conventional DMR channel (dmrConv_) goes out here, one transmission
+// at a time: if the channel allows it, behind a probe and preambles. In the CP task.
+#pragma once
+#include "dmr/data/dmrPkt.h"
+#include "dmr/formats/dmrCsbk.h"
+#include "dmr/mac/dmrMac.h"
+
+enum DmrPreambleMode : uint8_t { DMR_PREAMBLES_USUAL, DMR_PREAMBLES_NONE, DMR_PREAMBLES_ALT };
+
+struct DmrConvTransmission {
+    DmrPduKind kind = DMR_PDU_CSBK;
+    uint8_t flags = DMR_DATA_RATE_1_2;  // DmrDataFlags
+    uint32_t destination;
+    BufChainElement* pdu;  // freed here, whatever becomes of it
+    bool force;            // whoever has the channel
+    DmrPreambleMode preambles;
+    DmrTxParams params;
+    void (*done)(DmrJobResult result);  // may be null
+};
+// False: the channel is busy, and done isn't called. One that is still under way ends as busy.
+[[nodiscard]] bool dmrConv_Transmit(const DmrConvTransmission& transmission);
+
+void dmrConv_SchedulerStart();
+void dmrConv_SchedulerStop();
+
+// --- CSBKs
+
+enum DmrOpcode : uint8_t {  // as acknowledgements and refusals name them
+    DMR_OPCODE_VOICE_REQUEST = 0x04,
+    DMR_OPCODE_REMOTE_MONITOR = 0x1D,
+    DMR_OPCODE_CALL_ALERT = 0x1F,
+    DMR_OPCODE_EXT_FUNCTION = 0x24,
+    DMR_OPCODE_EMERGENCY_ALARM = 0x27,
+    DMR_OPCODE_DIGITS = 0x2D,
+};
+
+DmrBlock dmrConv_BuildFrom(DmrMsgKind kind, const void* fields, size_t size);
+template <class Fields>
+DmrBlock dmrConv_Build(DmrMsgKind kind, const Fields& fields) {
+    return dmrConv_BuildFrom(kind, &fields, sizeof fields);
+}
+DmrAddressed dmrConv_AddressedTo(uint32_t target);  // from this radio
+
+// A request, behind preambles.
+[[nodiscard]] bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force,
+                               void (*done)(DmrJobResult result));
+// At once, while the other one listens.
+void dmrConv_Answer(const DmrBlock& csbk, uint32_t target,
+                    void (*done)(DmrJobResult result) = nullptr);

@@ -1,0 +1,5 @@
+// The DMR MAC of a modem on the MAP27 link (dmrMacB_), in place of the air. In the CP task.
+#pragma once
+#include "dmr/mac/dmrMac.h"
+
+const DmrMacOps* dmrMacB_Ops();  // null: the radio has none

@@ -1,0 +1,169 @@
+// Packets on conventional DMR channels, as the CP task sends and delivers them.
+#include <numeric>
+#include <random>
+
+#include "cp/task/cpEvents.h"
+#include "cp/task/cpMessages.h"
+#include "dmr/conventional/dmrMessages.h"
+#include "dmr/mac/dmrBurstTx.h"
+#include "sim/dsp/burstModem.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/simSite.h"
+
+namespace {
+
+using Octets = std::vector<uint8_t>;
+
+Octets payloadOf(size_t size) {
+    Octets payload(size);
+    std::iota(payload.begin(), payload.end(), size);
+    return payload;
+}
+
+// Gives the reasons why it failed.
+uint32_t send(size_t size, uint32_t destination, bool group = false) {
+    constexpr uint8_t KEY = 0xEE;
+    static std::optional<uint32_t> outcome;
+    outcome.reset();
+    sim_OverhearPers([](const TaskMessageBody& body) {
+        if (sim_As<TxEnded>(body)) outcome = 0;
+        if (const auto* aborted = sim_As<TxAborted>(body)) outcome = aborted->reasons;
+        if (const auto* refused = sim_As<TxRefused>(body)) outcome = refused->reasons;
+    });
+    const Octets payload = payloadOf(size);
+    TxDataRequest request{.block = {.dataKind = DATA_DATAGRAM_B,
+                                    .bytes = payload.data(),
+                                    .size = static_cast<uint16_t>(size),
+                                    .destination = destination,
+                                    .group = group}};
+    request.key = KEY;
+    osMsg_Send(TASK_ID_CP, request);
+    for (int i = 0; i < 600 && !outcome; i++) sim_RunFor(100);
+    sim_RunFor(500);
+    return outcome.value_or(~0u);
+}
+
+void expectDatagrams(uint32_t untilMs, std::vector<size_t> sizes) {
+    static std::vector<Octets> received;
+    dmrConv_SetDatagramReceiver([](const DmrIpDatagram& datagram) {
+        EXPECT_EQ(datagram.source, 2001u);
+        received.emplace_back(datagram.payload, datagram.payload + datagram.length);
+    });
+    sim_RunUntil(untilMs);
+    ASSERT_EQ(received.size(), sizes.size());
+    for (size_t i = 0; i < sizes.size(); i++) EXPECT_EQ(received[i], payloadOf(sizes[i]));
+}
+
+// Of this radio's bursts, those that it says so of don't reach the air.
+void lose(bool (*isLost)(const AirBurst& burst)) {
+    static Mouth mouth;
+    static bool (*asked)(const AirBurst&);
+    mouth = mouth_Connected();
+    asked = isLost;
+    Mouth lossy = mouth;
+    lossy.burst = [](const AirBurst& burst) {
+        if (!asked(burst)) mouth.burst(burst);
+    };
+    mouth_Connect(lossy);
+}
+
+void largePackets(Personality& pages) {
+    pages.set(dmrProfile_largestPacket, SIM_DMR_SETTINGS, 0, 1500);
+}
+
+}  // namespace
+
+TEST(DmrData, DatagramsOfEverySizeArriveOnce) {
+    const SimSite repeater("repeater");
+    static const std::vector<size_t> sizes = {1, 7, 8, 23, 24, 200, 1200};
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        const auto change = [channel](Personality& pages) {
+            largePackets(pages);
+            pages.set(dmrProfile_shortHeader, SIM_DMR_SETTINGS, 0, channel == SIM_DMR_DIRECT);
+        };
+        const auto sendAll = [] {
+            sim_RunUntil(2500);
+            for (size_t size : sizes) EXPECT_EQ(send(size, 2002), 0u) << size;
+            EXPECT_EQ(send(100, 102, true), 0u);
+            EXPECT_EQ(send(101, 103, true), 0u);  // nobody is in it
+            EXPECT_NE(send(1500, 2002), 0u);
+        };
+        std::vector<size_t> all = sizes;
+        all.push_back(100);
+        const std::string air = sim_Fleet({
+            simDmr_Radio(channel, sendAll, change),
+            simDmr_Radio(channel, [&all] { expectDatagrams(30'000, all); }),
+            simDmr_Radio(channel, [] { expectDatagrams(30'000, {100}); }),
+        });
+        EXPECT_EQ(simDmr_Count(air, "radio 3"), 0u);
+    }
+}
+
+TEST(DmrData, OnlyLostBlocksAreSentAgain) {
+    const auto sendWithGaps = [] {
+        lose([](const AirBurst& burst) {
+            static int blocks;
+            return burst.type == DMR_BURST_RATE_3_4 && ++blocks % 4 == 2;
+        });
+        sim_RunUntil(2500);
+        EXPECT_EQ(send(300, 2002), 0u);
+    };
+    const std::string air =
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendWithGaps),
+                   simDmr_Radio(SIM_DMR_DIRECT, [] { expectDatagrams(9000, {300}); })});
+    EXPECT_EQ(simDmr_Count(air, "burst 8 "), 20u) << air;
+}
+
+TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
+    const auto sendThrice = [] {
+        sim_RunUntil(2500);
+        EXPECT_EQ(send(10, 2002), 0u);
+        EXPECT_EQ(send(11, 2002), 0u);
+        EXPECT_EQ(send(12, 2002), 0u);
+        EXPECT_EQ(send(13, 2009), TX_REFUSED_BY_DMR);
+    };
+    const auto loseEveryOtherAnswer = [] {
+        lose([](const AirBurst&) {
+            static int answers;
+            return ++answers % 2 == 1;
+        });
+        expectDatagrams(16'000, {10, 11, 12});
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendThrice),
+               simDmr_Radio(SIM_DMR_DIRECT, loseEveryOtherAnswer)});
+}
+
+// Random content with a right check, and often with the radio's address where one belongs.
+TEST(DmrData, RandomBurstsDoNoHarm) {
+    const auto suffer = [] {
+        std::mt19937 random(7);
+        for (int i = 0; i < 6000; i++) {
+            DmrBurst burst{
+                .type = static_cast<DmrBurstType>(random() % 3 ? 6 + random() % 3 : random() % 17)};
+            for (uint8_t& octet : burst.content) octet = random() % 3 ? random() : 0;
+            constexpr uint8_t own[] = {0x00, 0x07, 0xD1};
+            if (random() % 2) std::ranges::copy(own, &burst.content[2 + random() % 3]);
+            if (burst.type == DMR_BURST_DATA_HEADER) burst.content[8] &= 0x83;  // few blocks
+            if (burst.type == DMR_BURST_VOICE_HEADER || burst.type == DMR_BURST_TERMINATOR) {
+                burst.content[0] &= 0x33;
+                burst = dmrBurst_OfLc(burst.type, std::span(burst.content).first<DMR_LC_SIZE>());
+            } else if (burst.type <= DMR_BURST_DATA_HEADER && burst.type != DMR_BURST_MBC_BLOCK) {
+                dmrBurst_SetCrc(&burst);
+            }
+            AirBurst heard{.type = static_cast<uint8_t>(burst.type),
+                           .sync = SYNC_DATA,
+                           .syncParameter = SYNC_OF_MOBILE,
+                           .colourCode = 1};
+            std::ranges::copy(burst.content, heard.content);
+            burstModem_Hear(heard);
+            sim_RunFor(random() % 50 ? 10 : 400);
+        }
+        sim_RunFor(5000);
+        sim_NewErrors();
+        buttons_Talk(true);
+        sim_RunFor(500);
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, suffer)});
+    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 2u);
+}

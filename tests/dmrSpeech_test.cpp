@@ -1,0 +1,149 @@
+// Speech on conventional DMR channels, from radio to radio and through the repeater.
+#include <random>
+
+#include "dmr/conventional/dmrMessages.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/simSite.h"
+
+namespace {
+
+constexpr char HEADER[] = "burst 1 in slot 1 0000000000650007D19A8240";  // 2001 to group 101
+constexpr char TERMINATOR[] = "burst 2 in slot 1 0000000000650007D1958D4F";
+constexpr char WAKE_UP[] = "burst 3 in slot 1 B8000000FFFFFF0007D15EC6";
+
+void talkOnce() {
+    simDmr_Talk(2500, 4000);
+    EXPECT_FALSE(simDmr_HearsAt(4800));
+    sim_RunUntil(5000);
+}
+void hearIt() {
+    EXPECT_FALSE(simDmr_HearsAt(2500));
+    EXPECT_TRUE(simDmr_HearsAt(3000));
+    EXPECT_TRUE(simDmr_HearsAt(3900));
+    EXPECT_FALSE(simDmr_HearsAt(4700));
+}
+void hearNothing() {
+    for (uint32_t ms = 2500; ms < 5000; ms += 20) EXPECT_FALSE(simDmr_HearsAt(ms)) << ms;
+}
+
+auto changing(ParamField field, uint16_t record, uint32_t value) {
+    return [=](Personality& pages) { pages.set(field, record, 0, value); };
+}
+
+}  // namespace
+
+TEST(DmrSpeech, ReachesTheGroupInItsColourAndTimeslotOnly) {
+    const auto otherGroup = [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+        pages.set(channel_receiveGroups, SIM_DMR_DIRECT, 0, 0);
+    };
+    const std::string air = sim_Fleet({
+        simDmr_Radio(SIM_DMR_DIRECT, talkOnce),
+        simDmr_Radio(SIM_DMR_DIRECT, hearIt),
+        simDmr_Radio(SIM_DMR_DIRECT, hearNothing, otherGroup),
+        simDmr_Radio(SIM_DMR_DIRECT, hearNothing, changing(channel_colourCode, SIM_DMR_DIRECT, 2)),
+        simDmr_Radio(SIM_DMR_DIRECT, hearNothing, changing(channel_timeslot2, SIM_DMR_DIRECT, 1)),
+    });
+    EXPECT_EQ(simDmr_Count(air, HEADER), 2u) << air;
+    EXPECT_EQ(simDmr_Count(air, TERMINATOR), 1u);
+    EXPECT_EQ(simDmr_Count(air, WAKE_UP), 0u);
+}
+
+TEST(DmrSpeech, WakesTheRepeaterOnceAndIsAnsweredInItsGroup) {
+    const SimSite repeater("repeater");
+    const auto callAndListen = [] {
+        talkOnce();
+        EXPECT_TRUE(simDmr_HearsAt(6000));
+        sim_RunUntil(12000);
+    };
+    // In the hang time the key answers the call, not the radio's own group.
+    const auto answer = [] {
+        hearIt();
+        simDmr_Talk(5500, 6500);
+        simDmr_Talk(11000, 11500);
+        sim_RunUntil(12000);
+    };
+    const std::string air = sim_Fleet({
+        simDmr_Radio(SIM_DMR_REPEATER, callAndListen),
+        simDmr_Radio(SIM_DMR_REPEATER, answer, changing(channel_defaultGroup, SIM_DMR_REPEATER, 2)),
+    });
+    EXPECT_EQ(simDmr_Count(air, WAKE_UP), 1u);
+    const std::string trace = repeater.printed();
+    EXPECT_EQ(simDmr_Count(trace, "< Voice_LC_Header 2002 to group 101"), 2u);
+    EXPECT_EQ(simDmr_Count(trace, "< Voice_LC_Header 2002 to group 102"), 2u);
+}
+
+TEST(DmrSpeech, GivesUpWithoutARepeater) {
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, [] {
+        SimController port;
+        buttons_Talk(true);
+        sim_RunUntil(5000);
+        EXPECT_EQ(port.heard(), "p07 p02");  // refused, with the key still held
+    })});
+    EXPECT_EQ(simDmr_Count(air, WAKE_UP), 3u);
+    EXPECT_EQ(simDmr_Count(air, "burst"), 3u);
+}
+
+TEST(DmrSpeech, IsJoinedLateAndEndsWhenTheTalkerVanishes) {
+    const auto vanish = [] {
+        buttons_Talk(true);
+        sim_RunUntil(5000);
+    };
+    const auto comeLate = [] {
+        SimController port;
+        sim_RunUntil(3000);
+        port.ask("g020001");
+        EXPECT_TRUE(simDmr_HearsAt(3700));
+        EXPECT_TRUE(simDmr_HearsAt(4900));
+        EXPECT_FALSE(simDmr_HearsAt(5700));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, vanish), simDmr_Radio(SIM_DMR_REPEATER, comeLate)});
+}
+
+TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
+    const auto interrupt = [] {
+        simDmr_Talk(3200, 3600);
+        sim_RunUntil(5000);
+    };
+    const std::string air = sim_Fleet({
+        simDmr_Radio(SIM_DMR_DIRECT, talkOnce),
+        simDmr_Radio(SIM_DMR_DIRECT, interrupt, changing(channel_busyLockout, SIM_DMR_DIRECT, 5)),
+    });
+    EXPECT_EQ(simDmr_Count(air, "radio 2"), 0u) << air;
+}
+
+// Two users who press keys and change channels at any moment, and then behave.
+TEST(DmrSpeech, SurvivesRestlessUsers) {
+    const SimSite repeater("repeater");
+    for (uint64_t seed = 1; seed <= 4; seed++) {
+        SCOPED_TRACE(seed);
+        const auto user = [seed](bool talksLast) {
+            return [=] {
+                SimController port;
+                std::mt19937_64 random(2 * seed + talksLast);
+                for (uint32_t ms = 2000; ms < 30'000;
+                     ms += 5 + random() % (random() % 2 ? 80 : 900)) {
+                    constexpr const char* channels[] = {"g020001", "g020002", "g010001"};
+                    sim_RunUntil(ms);
+                    if (random() % 5 == 0) {
+                        port.send(channels[random() % std::size(channels)]);
+                    } else {
+                        buttons_Talk(random() % 2);
+                    }
+                }
+                buttons_Talk(false);
+                sim_RunUntil(33'000);
+                port.send(seed % 2 ? "g020001" : "g020002");
+                sim_RunUntil(40'000);
+                buttons_Talk(talksLast);
+                EXPECT_EQ(simDmr_HearsAt(41'000), !talksLast);
+                sim_RunUntil(41'500);
+            };
+        };
+        sim_Fleet(
+            {simDmr_Radio(SIM_DMR_DIRECT, user(true)), simDmr_Radio(SIM_DMR_DIRECT, user(false))},
+            seed);
+    }
+}
