@@ -54,12 +54,16 @@ int refuse(const std::string& reason) {
     return 2;
 }
 
-int refuseKind(const std::string& reason) {
-    const int status = refuse(reason + ". These exist:");
+void listKinds(FILE* out) {
     for (const SiteKind* kind : site_Kinds()) {
-        fprintf(stderr, "  ./radio site %s --air NAME%s    %s\n", kind->name,
+        fprintf(out, "  ./radio site %s --air NAME%s    %s\n", kind->name,
                 kind->numbers > 1 ? " [--number 1|2]" : "", kind->meaning);
     }
+}
+
+int refuseKind(const std::string& reason) {
+    const int status = refuse(reason + ". These exist:");
+    listKinds(stderr);
     return status;
 }
 
@@ -83,6 +87,10 @@ int siteProgram_Run(const std::vector<std::string>& arguments) {
         if (word == "--air" || word == "--number") {
             if (++i == arguments.size()) return refuse(word + " needs a value");
             (word == "--air" ? air : number) = arguments[i];
+        } else if (word == "--help" || word == "-h") {
+            puts("A site joins the air of its radios, prints what passes and reads typed lines:");
+            listKinds(stdout);
+            return EXIT_SUCCESS;
         } else if (name.empty() && !word.starts_with("-")) {
             name = word;
         } else {

@@ -17,7 +17,7 @@ namespace {
 const std::span<const Figure>* const subjects[] = {
     &kernelFigures,  &radioFigures, &consoleFigures,    &networkFigures, &dspFigures,
     &airFigures,     &rfFigures,    &codesFigures,      &storageFigures, &apiFigures,
-    &programFigures, &talkFigures,  &controllerFigures, &listFigures,
+    &programFigures, &talkFigures,  &controllerFigures, &listFigures,    &lineFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed

@@ -25,6 +25,7 @@ extern const std::span<const Figure> consoleFigures;
 extern const std::span<const Figure> controllerFigures;
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> kernelFigures;
+extern const std::span<const Figure> lineFigures;
 extern const std::span<const Figure> listFigures;
 extern const std::span<const Figure> networkFigures;
 extern const std::span<const Figure> programFigures;

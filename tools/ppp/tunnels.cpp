@@ -55,6 +55,8 @@ bool complain(uint16_t port) {
 
 // --- UDP: a flow for each pair of ports
 
+constexpr uint16_t RIP_PORT = 520;  // the radio believes only a router that sends from it too
+
 struct UdpFlow {
     udp_pcb* block;
     uint16_t radioPort;
@@ -83,13 +85,14 @@ struct UdpTunnel : Watch {  // clients here, a server in the radio
 
     UdpFlow& clientAt(uint16_t port) {
         for (UdpFlow& client : clients) {
-            if (client.herePort == port) return client;
+            if (client.herePort == port || radioPort == RIP_PORT) return client;
         }
         if (clients.size() == MOST_UDP_CLIENTS) {
             udp_remove(clients.front().block);
             clients.pop_front();
         }
         clients.push_back({udp_new(), radioPort, port, fd});
+        if (radioPort == RIP_PORT) udp_bind(clients.back().block, IP_ADDR_ANY, RIP_PORT);
         const auto receive = [](void* tunnel, udp_pcb* block, pbuf* packet, const ip_addr_t*,
                                 u16_t) {
             for (const UdpFlow& client : static_cast<UdpTunnel*>(tunnel)->clients) {
