@@ -27,6 +27,7 @@ std::string last;
 
 bool onMessage(const TaskMessageBody& body) {
     if (body.id == NOTICE_SPEAKER_ON || body.id == NOTICE_SPEAKER_OFF) return true;
+    if (body.id == VoiceLevelRange::ID) return true;  // at every start
     last.assign(reinterpret_cast<const char*>(&body), body.length);
     char text[24];
     snprintf(text, sizeof text, "%04X.%X", body.id, unsigned{valueOf(body)});

@@ -1,7 +1,9 @@
 // Programs of this machine and the radio, with the computer's side of a PPP link between them.
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -139,6 +141,7 @@ constexpr SocketCallbacks reporter = {
 };
 
 void startRadio(const std::string& state) {
+    ASSERT_EQ(flock(open(state.c_str(), O_RDONLY | O_CLOEXEC), LOCK_EX), 0);  // a radio runs here
     ASSERT_TRUE(serialPorts_Open(state.c_str()));
     sim_StartDatabases(pages_Default());
     serialCables_Plug();

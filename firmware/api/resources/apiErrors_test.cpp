@@ -74,6 +74,8 @@ TEST(ApiErrors, ReportsAndClearsCrashRecordAndLog) {
         DeviceObject* server = sockDev_Open(200, SOCK_KIND_TCP, SERVER, 7000);
         SimClient client;
         writeDump();
+        sysErr_Record(1);
+        sim_RunFor(1000);
         EXPECT_EQ(client.get(INFO), "2.05 08 01 10 01");
 
         EXPECT_EQ(client.post(REPORT), BAD);
