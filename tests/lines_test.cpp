@@ -15,6 +15,8 @@
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/paramFields.h"
 
@@ -208,6 +210,23 @@ TEST(Lines, HornAndLightsPulseForACallUntilSomebodyComes) {
         call();
         EXPECT_EQ(watch(LIGHTS, 1000), "....");
     }));
+}
+
+TEST(Lines, TheHornSoundsInTheVehicleThatIsCalled) {
+    const auto radio = [](const char* command, bool isCalled) {
+        return FleetRadio{[=] {
+            SimController port;
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            port.ask("g5");  // with selective calls
+            osMsg_SendEvent(TASK_ID_PERS, NOTICE_OUTSIDE_ALERT_TOGGLE);
+            sim_RunUntil(3000);
+            if (command != nullptr) port.ask(command);
+            const std::string horn = watch(HORN, 5000);
+            EXPECT_EQ(horn.find("##..##..##") != horn.npos, isCalled) << horn;
+        }};
+    };
+    sim_Fleet({radio("d012346-12345", false), radio(nullptr, true), radio(nullptr, false)});
 }
 
 TEST(Lines, AnOutputThatTogglesIsKeptAndOneWithADelayWaits) {
