@@ -24,7 +24,7 @@ struct ShownFix {  // as much of a fix as a screen shows
         int16_t whole;
         int16_t tenths;
     };
-    uint32_t status;  // 3: there is none
+    uint32_t status;
     uint8_t hour, minute, second;
     uint8_t year, month, day;
     Angle latitude;
@@ -39,6 +39,7 @@ struct ShownFix {  // as much of a fix as a screen shows
     uint16_t satellitesLatest;
 };
 static_assert(sizeof(ShownFix) == 64);
+constexpr uint32_t SHOWN_FIX_NONE = 3;  // its status
 
 struct PositionUpdatesState : PersMessage {
     static constexpr uint16_t ID = 0x1C74;

@@ -22,6 +22,7 @@ enum MmiState : uint32_t {
 };
 MmiState mmi_GetState();  // any task
 void mmi_SetState(MmiState state);
+bool mmi_IsInOperation();  // conventional or trunked, whatever the screen shows
 
 // Something new is to be read: the time until the home screen is back begins again.
 void mmi_RestartIdleTimer(bool lightsUp = true);

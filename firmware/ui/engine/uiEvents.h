@@ -71,7 +71,7 @@ void uiEvt_AnswerKey(bool used);  // event 5 or 6
 // Starting an indication stops the one that runs.
 void uiEvt_PostLatched(EventClass action, MmiEvent event, bool silent = false);
 void uiEvt_StopCurrent();
-bool uiEvt_IsRinging();
+bool uiEvt_IsRepeating();  // its tone doesn't end by itself
 void uiState_ShowPowerIndication();
 
 // A tone and a popup.

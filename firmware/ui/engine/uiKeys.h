@@ -62,7 +62,6 @@ constexpr bool key_IsHashEnd(char character, bool takesHash) {
 void key_Start();  // listens to buttons and selector
 bool key_HandleMessage(const TaskMessageBody& body);
 bool key_IsTalkKeyDown();
-bool key_IsAnyDown();
 
 // SIGNAL_KEY_REPEAT comes from 500 ms after the one until the other, or the key's release.
 void key_StartRepeat();

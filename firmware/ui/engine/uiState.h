@@ -20,6 +20,11 @@ using UiCallRecord = CallRecord;
 using UiLastCallRecord = LastCallRecord;
 
 void uiState_Take(const TaskMessageBody& body);  // every message of PERS
+void uiCall_Take(const TaskMessageBody& body);   // its part for calls
+
+void uiState_Keep(NameRecord& kept, const NameRecord& record);  // with both texts ended
+const char* uiState_NameOf(const NameRecord& record);           // the longer one that it has
+const char* uiCall_PartyName(const PartyRecord& party);         // or its number
 
 // --- The radio
 
@@ -39,7 +44,6 @@ uint32_t uiState_GetFaultIdKind();
 uint8_t uiState_GetFaultNumber();
 
 bool uiState_UnitName(char* buffer, size_t size);  // false: it has none
-void uiState_CopyUnitName(char* buffer, size_t size);
 void uiState_UnitText2(char* buffer, size_t size);  // its own number
 void uiState_UnitText3(char* buffer, size_t size);  // the stored number that the talk key dials
 size_t uiState_UnitDialString2(char* buffer, size_t size);  // the same, to be dialled
@@ -53,9 +57,18 @@ uint32_t uiState_UnitAddressValue();  // the TrunkScheme of its system
 bool uiState_FunctionIsOn(uint32_t function);  // RadioFunction
 uint8_t uiState_Volume();
 bool uiState_IsTransmitting();
+bool uiState_TalkTimeWasUp();  // the last transmission has been warned of its time-out (TOT)
 bool uiState_UnitInCall();  // the user is talking
 enum UiEmergency : uint32_t { UI_EMERGENCY_NONE, UI_EMERGENCY_SHOWN, UI_EMERGENCY_SILENT };
 UiEmergency uiState_Emergency();
+enum EmergencyStep : uint32_t {
+    EMERGENCY_STEP_BEGINS,
+    EMERGENCY_STEP_BEGINS_SILENTLY,
+    EMERGENCY_STEP_GOES_ON,
+    EMERGENCY_STEP_ENDS,
+    EMERGENCY_STEP_FAILS,
+};
+EmergencyStep uiState_EmergencyStep(uint32_t noticeCode);  // in the present kind of operation
 bool uiState_NoticeA();      // the radio is disabled
 bool uiState_NoticeB();      // an emergency is to be shown
 bool uiState_StartupFlag();  // an emergency holds the channel
@@ -126,6 +139,7 @@ struct MessageLimit {
 MessageLimit uiState_MessageLimit();
 
 // The ways to dial on it; see partyRequests.h for who fills them.
+constexpr uint32_t DIAL_SERVICE_TONES = 2;
 struct PartySlots {
     DialLimits limits;  // of the current one
     uint32_t current;   // DIAL_NO_METHOD: none
@@ -192,7 +206,7 @@ bool uiMode_Is0();
 bool uiMode_Is4();
 bool uiState_UiModeIs1();
 bool uiState_UiModeNot0();
-bool uiState_UnitBusy();       // with a call
+bool uiState_UnitBusy();       // a call is being set up
 bool uiState_HoldIs5();        // it rings, and waits for the user's answer
 bool uiState_LeaveTalkMode();  // true: there was a call, and PERS has been asked to end it
 void uiState_ResetCall();
@@ -222,6 +236,7 @@ enum UiCallStyle : uint32_t {  // in its style
 const UiCallRecord& uiState_Call();  // the present one, or the last
 uint32_t uiState_CurrentCallId();
 const char* uiCall_GetPeerText();
+bool uiCall_IsSignalling();  // a status, an alert or a check that goes out on a DMR channel
 bool uiState_CallIsGroupKind();  // an emergency call
 bool uiState_CallKeyState();     // the user may end it
 bool uiState_CallScrollOff();
@@ -242,7 +257,8 @@ bool uiState_UnitStoredDial(char* buffer, size_t size);
 
 bool uiState_AnswerLatch();  // the call is being diverted
 void uiState_SetAnswerLatch(bool on);
-void uiState_SetIndicationLock(bool on);
+void uiState_SetIndicationLock(bool on);  // speech of a trunked call can be heard
+bool uiState_IndicationLock();
 bool uiState_TakeTickSkip();  // false: the caller's name stands a moment longer than the timer
 void uiState_MarkActivity();
 bool uiState_ActivityMarked();  // by a key, in this call
@@ -262,6 +278,7 @@ uint32_t uiState_UnitCounter();  // the status as a number
 const CallLogSnapshot& uiState_CallLog();  // the last that has come
 bool uiState_HasUnread();                  // the user hasn't dismissed or opened it yet
 void uiState_SetUnread(bool unread);
+void uiState_HideUnread();  // it leaves the home screen; symbol and LED stay
 bool uiState_ScrollOverride();  // the home screen shows that item, and the scroll keys move in the
                                 // log
 CallLogMode uiState_ScrollOverrideKind();
@@ -275,6 +292,7 @@ bool uiState_ShareName(char* buffer, size_t size);
 void uiState_StoreShare(const UnitPosition& position);
 void uiState_ShowShare(bool shown, uint32_t unitId, const char* name);
 const UnitPositionNotice& uiState_LastUnitPosition();
+void uiState_CopyUnitName(char* buffer, size_t size);
 void uiState_CopyPositionRecord(UnitPosition* position);
 bool uiState_CheckA();       // that one has a fix
 bool uiState_UnitModeBit();  // its unit can be tracked
@@ -285,6 +303,7 @@ void uiState_PositionTitleText(uint32_t index, char* buffer, size_t size);  // 0
 struct ItemPermissions {
     bool mayActivate;
     bool mayRollBack;
+    bool asksToActivate;
 };
 const ItemPermissions& uiState_ItemPermissions();
 

@@ -3,8 +3,10 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <initializer_list>
 
+#include "platform/BaseLibrary/textCodec.h"
 #include "ui/window/pw_draw.h"
 
 enum LabelText : uint32_t {
@@ -337,6 +339,8 @@ enum UiText : uint32_t {
     TEXT_TEXT_FROM = 1014,
     TEXT_STATUS_FROM = 1015,
     TEXT_TALK_TIME_ENDS = 1016,
+    TEXT_UNIT_TRACKED = 1017,
+    TEXT_UNIT_UNTRACKED = 1018,
     TEXT_TRACKING = 1026,
     TEXT_OLD_POSITION = 1028,
     TEXT_NO_POSITION = 1029,
@@ -367,6 +371,14 @@ struct Wording {  // for the length of an expression: widget_AddRowA(Wording(TEX
     char text[UI_TEXT_SIZE];
 };
 
+// From a field of a message, which needn't be ended, and without cutting a character.
+template <size_t Size, size_t FieldSize>
+void uiText_Copy(char (&buffer)[Size], const char (&field)[FieldSize]) {
+    char text[FieldSize + 1]{};
+    memcpy(text, field, FieldSize);
+    baseLib_StrlcpyUtf8(buffer, text, Size);
+}
+
 // The wording is the user's and can't be trusted as a format of printf. Each conversion takes the
 // next argument if that is of its kind, text (%s) or number (%d %u %x %X, with a width), and else
 // stands for nothing.
@@ -385,7 +397,7 @@ void uiFmt_FormatDottedQuad(uint32_t address, char* buffer);
 void uiSvc_FormatCode(char* buffer, size_t size, uint16_t code);  // of a site, in hexadecimal
 void uiSvc_GetDateSeparator(char* buffer, size_t size);
 
-// --- Settings. Without database 2 each has the value of a new personality.
+// --- Settings. Without database 2 no key does anything at home.
 
 uint32_t uiCfg_ScreenSeconds();  // without a key, until the home screen is back; 0: never
 bool uiCfg_ListsWrap();

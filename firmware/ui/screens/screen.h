@@ -206,6 +206,7 @@ void screen_MarkModeAnswered(PwWindow* window);
 
 void screen_ScheduleRefresh();  // after the message in hand; before the next key or signal
 void screen_FlushRefresh();     // now
+void screen_FlushPendingRefresh();  // now, if it has been scheduled
 void screen_PostSignal805A();
 void screen_OnSignal805A();
 constexpr bool screen_IsReturn(const PwEvent& event) {

@@ -1,0 +1,182 @@
+// The call's half of uiState.h.
+#include <utility>
+
+#include "ui/engine/uiRequests.h"
+#include "ui/engine/uiState.h"
+#include "ui/screens/screen.h"
+
+namespace {
+
+constexpr uint32_t NAME_TICKS = 2;  // seconds for which the caller's name stands before the timer
+
+// The codes with which a call goes on although its job says JOB_CLEARED.
+constexpr uint32_t CLEARED_QUEUED = 2, CLEARED_TAKEN = 8, CLEARED_WAITS = 16, CLEARED_HELD = 17;
+constexpr uint32_t CLEARED_CALL_BACK = 1;
+
+constinit struct {
+    UiMode mode;
+    bool rings;
+    UiCallRecord call;
+    CallPresentation presentation;
+    bool hasPresentation;
+
+    UiCallRecord stored;
+    UiLastCallRecord last;
+    char askedToCallBack[11];
+
+    bool answerLatch;
+    uint32_t tickSkips;
+    bool indicationLock;
+    bool activity;
+    bool overlay;
+} self{};
+
+template <size_t Size>
+void end(CountedText<Size>& text) {
+    text.text[text.length == 0 ? 0 : Size - 1] = '\0';
+}
+void end(PartyRecord& party) {
+    end(party.name);
+    end(party.address);
+    end(party.longAddress);
+}
+
+void keep(UiCallRecord& kept, const UiCallRecord& call) {
+    kept = call;
+    end(kept.calling);
+    end(kept.called);
+    uiState_Keep(kept.slot, call.slot);
+    uiState_Keep(kept.own, call.own);
+}
+
+void onCall(const CallNotice& notice) {
+    keep(self.call, notice.call);
+    self.hasPresentation = false;
+    self.activity = false;
+}
+
+UiMode modeAfter(const JobResult& result) {
+    if (result.jobClass == JOB_CALL_STANDS) return UI_MODE_IN_CALL;
+    if (result.jobClass == JOB_CHANNEL_STATE || result.jobClass == JOB_PRESENTED) {
+        return UI_MODE_SETUP;
+    }
+    if (result.jobClass != JOB_CLEARED) return UI_MODE_IDLE;
+    const bool goesOn = result.code == CLEARED_QUEUED || result.code == CLEARED_WAITS ||
+                        result.code == CLEARED_HELD ||
+                        (result.code == CLEARED_TAKEN && uiState_IsTrunked());
+    return goesOn ? self.mode : UI_MODE_IDLE;
+}
+
+void onJob(const JobNotice& job) {
+    const JobResult& result = job.result;
+    uiState_SetUiMode(modeAfter(result));
+    self.rings = result.jobClass == JOB_PRESENTED && self.call.incoming;
+    if (result.jobClass == JOB_CLEARED && result.code == CLEARED_CALL_BACK && uiState_IsTrunked()) {
+        uiText_Copy(self.askedToCallBack, self.call.called.address.text);
+    }
+}
+
+void onPresentation(const CallPresentation& presentation) {
+    self.presentation = presentation;
+    uiState_Keep(self.presentation.caller, presentation.caller);
+    uiState_Keep(self.presentation.slot, presentation.slot);
+    self.hasPresentation = true;
+}
+
+constexpr MsgRow notices[] = {
+    on<JobNotice::ID, onJob>,
+    on<CallNotice::ID, onCall>,
+    on<CallStored::ID, [](const CallStored& kept) { uiState_SetUnitCallRecord(kept.call, true); }>,
+    on<CallPresentation::ID, onPresentation>,
+    on<LastCallNotice::ID, [](const LastCallNotice& kept) { uiState_SetUnitLastCall(kept.call, true); }>,
+};
+
+}  // namespace
+
+void uiCall_Take(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
+
+UiMode uiState_GetUiMode() { return self.mode; }
+void uiState_SetUiMode(UiMode mode) {
+    if (mode != UI_MODE_SETUP) self.rings = false;
+    const UiMode former = std::exchange(self.mode, mode);
+    if (former != UI_MODE_IN_CALL && mode == UI_MODE_IN_CALL) self.tickSkips = NAME_TICKS;
+}
+bool uiMode_Is0() { return self.mode == UI_MODE_IDLE; }
+bool uiMode_Is4() { return self.mode == UI_MODE_IN_CALL; }
+bool uiState_UiModeIs1() { return self.mode == UI_MODE_SETUP; }
+bool uiState_UiModeNot0() { return self.mode != UI_MODE_IDLE; }
+bool uiState_UnitBusy() { return self.mode == UI_MODE_SETUP; }
+bool uiState_HoldIs5() { return self.rings; }
+
+bool uiState_LeaveTalkMode() {
+    if (uiMode_Is0()) return false;
+    uiState_ControlOn();
+    return true;
+}
+void uiState_ResetCall() { screen_ScheduleRefresh(); }
+
+const UiCallRecord& uiState_Call() { return self.call; }
+uint32_t uiState_CurrentCallId() { return self.call.calling.number; }
+
+const char* uiCall_PartyName(const PartyRecord& party) {
+    return party.name.text[0] != '\0' ? party.name.text : party.address.text;
+}
+const char* uiCall_GetPeerText() {
+    return uiCall_PartyName(self.call.incoming ? self.call.calling : self.call.called);
+}
+
+bool uiCall_IsSignalling() {
+    constexpr uint32_t SIGNALLING_CALL = 8;
+    return uiState_SelectionMode() && !self.call.incoming && self.call.callType == SIGNALLING_CALL;
+}
+
+bool uiState_CallIsGroupKind() { return (self.call.flags & UI_CALL_PRIORITY) == UI_CALL_EMERGENCY; }
+bool uiState_CallKeyState() { return !(self.call.flags & UI_CALL_CANNOT_END); }
+bool uiState_CallScrollOff() { return uiState_UiModeNot0() && !(self.call.flags & UI_CALL_GROUP); }
+bool uiState_TalkPathOpen() { return !(self.call.flags & UI_CALL_DATA); }
+bool uiState_HomeFlag() { return uiState_UiModeNot0() && uiState_CallKeyState(); }
+uint32_t uiState_UnitPermissions() {
+    constexpr uint32_t ALL_KINDS = 0x1FFF;
+    return uiState_Emergency() == UI_EMERGENCY_SILENT ? 0 : ALL_KINDS;
+}
+const CallPresentation* uiState_LastTextMessage() {
+    return self.hasPresentation ? &self.presentation : nullptr;
+}
+
+const UiCallRecord& uiState_StoredCall() { return self.stored; }
+const UiLastCallRecord& uiState_LastCall() { return self.last; }
+bool uiState_UnitLastCallEmpty() { return self.last.name.length == 0; }
+
+void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
+    if (!restored || uiCfg_PartyHoldSeconds() == 0) keep(self.stored, call);
+}
+void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
+    if (restored && uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY) return;
+    self.last = call;
+    end(self.last.name);
+    self.last.number[sizeof self.last.number - 1] = '\0';
+}
+
+bool uiState_UnitHasStoredDial() { return self.askedToCallBack[0] != '\0'; }
+bool uiState_UnitStoredDial(char* buffer, size_t size) {
+    return baseLib_StrlcpyUtf8(buffer, self.askedToCallBack, size) != 0;
+}
+
+bool uiState_AnswerLatch() { return self.answerLatch; }
+void uiState_SetAnswerLatch(bool on) { self.answerLatch = on; }
+void uiState_SetIndicationLock(bool on) { self.indicationLock = on; }
+bool uiState_IndicationLock() { return self.indicationLock; }
+
+bool uiState_TakeTickSkip() {
+    if (self.tickSkips == 0) return true;
+    self.tickSkips--;
+    return false;
+}
+void uiState_MarkActivity() { self.activity = true; }
+bool uiState_ActivityMarked() { return self.activity; }
+
+bool uiState_Key23Blocked() { return self.overlay; }
+void uiState_ClearCallOverlay(bool overlay) {
+    if (!std::exchange(self.overlay, overlay) || overlay) return;
+    if (PwWindow* window = screen_FindWindow(SCREEN_LOOPBACK)) screen_Close(window);
+}

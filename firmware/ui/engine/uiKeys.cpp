@@ -1,0 +1,273 @@
+#include "ui/engine/uiKeys.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "hal/controls/boardInputs.h"
+#include "hal/controls/ioLoHp.h"
+#include "pers/core/relayNotices.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "platform/osTimer.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiRequests.h"
+#include "ui/engine/uiState.h"
+#include "ui/home/homeList.h"
+#include "ui/screens/screenTable.h"
+#include "ui/screens/widgets.h"
+#include "ui/window/surface.h"
+
+namespace {
+
+constexpr uint32_t HELD_MS = 1000;
+constexpr uint32_t FIRST_REPEAT_MS = 500;
+constexpr uint32_t REPEAT_MS = 250;
+constexpr uint8_t CLIENT_KEYS = 2;  // marks what the user interface makes of a talk key
+constexpr uint32_t SOURCE_MICROPHONE = 0;
+
+constexpr uint8_t NO_INPUT = 0;
+constexpr UiKey digit(uint32_t value) { return UiKey{UI_KEY_0 + value}; }
+
+struct KeyRow {
+    uint8_t code;   // in a KeyPress
+    uint8_t input;  // of the board
+    UiKey key;
+};
+constexpr KeyRow keys[] = {
+    {0, NO_INPUT, UI_KEY_TALK},
+    {1, NO_INPUT, UI_KEY_HOOK},
+    {2, 23, UI_KEY_EMERGENCY},
+    {3, 15, UI_KEY_UP},
+    {4, 16, UI_KEY_DOWN},
+    {5, 13, UI_KEY_LEFT},
+    {6, 14, UI_KEY_RIGHT},
+    {7, 19, UI_KEY_F1},
+    {8, 20, UI_KEY_F2},
+    {9, NO_INPUT, UI_KEY_LOUDER},
+    {10, NO_INPUT, UI_KEY_SOFTER},
+    {11, 2, digit(0)},
+    {12, 3, digit(1)},
+    {13, 4, digit(2)},
+    {14, 5, digit(3)},
+    {15, 6, digit(4)},
+    {16, 7, digit(5)},
+    {17, 8, digit(6)},
+    {18, 9, digit(7)},
+    {19, 10, digit(8)},
+    {20, 11, digit(9)},
+    {21, 1, UI_KEY_STAR},
+    {22, 12, UI_KEY_HASH},
+    {30, 17, UI_KEY_F3},
+    {31, 18, UI_KEY_F4},
+    {32, 21, UI_KEY_ACCESSORY_A},
+    {33, 22, UI_KEY_ACCESSORY_B},
+};
+static_assert(table_IsSortedBy(&KeyRow::code, keys));
+
+// The time for which a key is down. The emergency key has one of its own: no other key can spoil it.
+struct Hold {
+    const KeyRow* row;  // null: none is timed
+    SoftTimer* timer;
+};
+
+constinit struct {
+    uint32_t down;       // a bit for each UiKey
+    uint32_t held;       // the same
+    uint8_t talkKeys;    // a bit for each source
+    Hold holds[2];
+    SoftTimer* repeat;
+    bool repeats;
+    bool selectorKnown;
+    KeySlotMode slotMode = KEY_FUNCTIONS_ON;
+    bool (*slotHandler)(UiKey key);
+} self{};
+
+// --- The board
+
+void onInput(uint32_t input, bool released) {  // in PERS or IO_LO_HP
+    if (input == INPUT_IGNITION) {
+        if (!released) pers_Post(PowerDownRequest{.reason = POWER_DOWN_IGNITION_OFF});
+        return;
+    }
+    const KeyRow* row = std::ranges::find(keys, input, &KeyRow::input);
+    if (input != NO_INPUT && row != std::end(keys)) ioLoHp_PostKey(!released, row->code);
+}
+
+void stepBySelector(int16_t steps) {
+    const PwEventScope scope;
+    if (mmi_GetState() != MMI_OPERATING || self.slotMode == KEY_FUNCTIONS_OFF) return;
+    mmi_RestartIdleTimer();
+    homeList_PostSteps(steps);
+}
+
+void onSelector(uint32_t channel, uint8_t, SelectorDirection direction, uint8_t steps) {
+    if (channel != SELECTOR_ROTARY) return;
+    // The first report only says where it stands.
+    if (!std::exchange(self.selectorKnown, true) || direction == SELECTOR_SET) return;
+    const auto signedSteps = static_cast<int16_t>(direction == SELECTOR_UP ? steps : -steps);
+    osMsg_Call<stepBySelector>(TASK_ID_UIMMI_ENGINE, signedSteps);
+}
+
+// --- The function keys
+
+void toggle(RadioFunction function) { uiReq_Function(function, !uiState_FunctionIsOn(function)); }
+
+void openCallLog() {
+    if (screen_GetTopScreenId() == SCREEN_CALL_LOG) return uiEvt_PostEvent6();
+    screen_FlushRefresh();
+    screen_OpenNow(nullptr, SCREEN_CALL_LOG);
+    uiEvt_PostEvent5();
+}
+
+bool runFunction(UiKey key) {
+    if (key < UI_KEY_F1 || key > UI_KEY_F4 || self.slotMode == KEY_FUNCTIONS_OFF) return false;
+    if (screen_Descriptor(screen_GetTopWindow()).takesFunctionKeys) return false;
+    const bool trunked = uiState_IsTrunked();
+    if (key == UI_KEY_F1 && !trunked) {
+        toggle(FUNCTION_MONITOR_HELD);
+    } else if (key == UI_KEY_F2) {
+        uiReq_Scanning(trunked ? !uiState_FunctionIsOn(FUNCTION_ALL_GROUPS) : !uiState_Scan().on);
+    } else if (key == UI_KEY_F3) {
+        toggle(FUNCTION_LOW_POWER);
+    } else if (key == UI_KEY_F4) {
+        openCallLog();
+    } else {
+        uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
+    }
+    return true;
+}
+
+// --- To the screens
+
+void deliver(UiKey key, UiKeyAction action, uint32_t source = KEY_SOURCE_KEYPAD) {
+    if (!screen_IsUiRunning() || mmi_GetState() == MMI_SWITCHING_OFF) return;
+    if (action == UI_KEY_RELEASED) widget_StartTimeout();  // a screen may choose another time
+    if (action == UI_KEY_PRESSED && uiState_Emergency() != UI_EMERGENCY_SILENT) disp_LightUp();
+    if (mmi_GetState() != MMI_OPERATING) return;
+    if (action == UI_KEY_PRESSED) {
+        const auto handler = std::exchange(self.slotHandler, nullptr);
+        if ((handler && handler(key)) || runFunction(key)) return;
+        // A short press of the emergency key is a mistake or the start of a long one.
+        if (key == UI_KEY_EMERGENCY && self.slotMode == KEY_FUNCTIONS_ON) return;
+    }
+    key_HandleKeyEvent({key, action, uiState_GetCurrentUnit(), source});
+}
+
+void tell(const KeyRow& row, UiKeyAction action) {
+    pers_Post(KeyPressRecord{.pressKind = action, .key = row.code});
+    osMsg_Call<actRep_ReportActivity>(TASK_ID_PERS);
+}
+
+void act(const KeyRow& row, UiKeyAction action) {
+    tell(row, action);
+    deliver(row.key, action);
+}
+
+// --- Talk keys
+
+void talk(uint32_t source, bool pressed) {
+    if (!mmi_IsInOperation()) return;
+    pers_PostFor({baseLib_OwnUnitAddress(), CLIENT_KEYS},
+                 TransmitKey{.pressed = pressed, .source = source});
+    if (source >= KEY_SOURCE_KEYPAD) return;  // PERS says what it thinks of that
+    const auto bit = static_cast<uint8_t>(1 << source);
+    self.talkKeys = pressed ? self.talkKeys | bit : self.talkKeys & ~bit;
+    const UiKeyAction action = pressed ? UI_KEY_PRESSED : UI_KEY_RELEASED;
+    tell(keys[0], action);
+    deliver(UI_KEY_TALK, action, source);
+}
+
+void onTalkRequest(const TalkRequest& request) {
+    if (request.senderHost != CLIENT_KEYS) talk(request.source, request.released == 0);
+}
+
+// --- All other keys
+
+void onHeld(uintptr_t index) {
+    const PwEventScope scope;
+    Hold& hold = self.holds[index];
+    if (!hold.row || osTimer_IsRunning(hold.timer)) return;  // released or pressed again meanwhile
+    const KeyRow& row = *std::exchange(hold.row, nullptr);
+    self.held |= 1u << row.key;
+    act(row, UI_KEY_HELD);
+}
+void postHeld(const uintptr_t* index) { osMsg_Call<onHeld>(TASK_ID_UIMMI_ENGINE, *index); }
+
+void press(const KeyRow& row) {
+    const uintptr_t index = row.key == UI_KEY_EMERGENCY;
+    Hold& hold = self.holds[index];
+    if (!hold.timer) hold.timer = osTimer_CreateCallbackArg(postHeld, index);
+    hold.row = &row;
+    osTimer_Start(hold.timer, HELD_MS);
+    self.down |= 1u << row.key;
+    self.held &= ~(1u << row.key);
+    widget_StopWaitTimer();
+    act(row, UI_KEY_PRESSED);
+}
+
+void release(const KeyRow& row) {
+    Hold& hold = self.holds[row.key == UI_KEY_EMERGENCY];
+    if (hold.row == &row) {
+        hold.row = nullptr;
+        osTimer_Stop(hold.timer);
+    }
+    self.down &= ~(1u << row.key);
+    widget_StopWaitTimer();
+    if (!(self.held >> row.key & 1)) act(row, UI_KEY_TAPPED);
+    act(row, UI_KEY_RELEASED);
+}
+
+void onKeyPress(const KeyPress& message) {
+    const KeyRow* row = std::ranges::find(keys, message.key, &KeyRow::code);
+    if (row == std::end(keys)) return;
+    if (row->key == UI_KEY_TALK) return talk(SOURCE_MICROPHONE, message.pressed);
+    const bool isDown = self.down >> row->key & 1;
+    if (message.pressed && isDown) release(*row);  // its release has been lost
+    if (message.pressed) return press(*row);
+    if (isDown) release(*row);
+}
+
+void onRepeat(const TaskMessageBody& signal) {
+    if (!self.repeats || !screen_IsUiRunning()) return;
+    osTimer_Start(self.repeat, REPEAT_MS);
+    screen_ForwardSignal(signal);
+}
+
+constexpr MsgRow messages[] = {
+    on<KeyPress::ID, onKeyPress>,
+    on<TalkRequest::ID, onTalkRequest>,
+    on<SIGNAL_KEY_REPEAT, onRepeat>,
+};
+
+}  // namespace
+
+void key_Start() {
+    inp_SetListener(onInput);
+    sel_SetListener(onSelector);
+}
+
+bool key_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
+bool key_IsTalkKeyDown() { return self.talkKeys != 0; }
+
+void key_StartRepeat() {
+    if (!self.repeat) self.repeat = osTimer_CreateEvent(SIGNAL_KEY_REPEAT);
+    self.repeats = true;
+    osTimer_Start(self.repeat, FIRST_REPEAT_MS);
+}
+
+void widget_StopWaitTimer() {
+    if (std::exchange(self.repeats, false)) osTimer_Stop(self.repeat);
+}
+
+bool uiState_KeyHasHoldAction(UiKey key) {
+    return key == UI_KEY_EMERGENCY && self.slotMode == KEY_FUNCTIONS_ON;
+}
+bool uiState_Condition(UiKey key) { return uiState_KeyHasHoldAction(key); }
+void uiState_HoldAction(UiKey key) {
+    if (key == UI_KEY_EMERGENCY) pers_Post(EmergencyRequest{.code = EMERGENCY_TOGGLE});
+}
+
+void key_SetSlotMode(KeySlotMode mode) { self.slotMode = mode; }
+KeySlotMode key_GetSlotMode() { return self.slotMode; }
+void key_SetSlotHandler(bool (*handler)(UiKey key)) { self.slotHandler = handler; }

@@ -1,0 +1,96 @@
+#include "ui/engine/uiLink.h"
+
+#include <utility>
+
+#include "pers/interface/bluetoothMessages.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiRequests.h"
+#include "ui/popups/dialogs.h"
+
+namespace {
+
+enum Report : uint32_t { REPORT_NONE = 0, REPORT_ENDS = 11, REPORT_BEGINS = 12, REPORT_ASKS = 14 };
+enum DeviceAction : uint32_t { ACTION_OF_FIRST_SCREEN = 4, ACTION_REFUSE = 7, ACTION_ACCEPT = 8 };
+constexpr uint32_t LINK_CONNECTED = 2;
+
+constinit struct {
+    bool present;
+    uint32_t report;
+    uint32_t linkState;
+    char peer[33];
+} self{};
+
+void ask() {
+    if (mmi_GetState() == MMI_OPERATING) dlg_OnLinkRequest(self.report, self.peer);
+}
+
+void onStatus(const BluetoothStatus& status) {
+    self.present = true;
+    self.linkState = status.linkState;
+    uiText_Copy(self.peer, status.name);
+    const bool isNew = std::exchange(self.report, status.report) != status.report;
+    if (mmi_GetState() != MMI_OPERATING) return;
+    if (status.detail != 0) dlg_ShowLinkEvent(status.detail, self.peer, status.value, self.linkState);
+    if (isNew) ask();
+    uiDev_Refresh();
+}
+
+void onEvent(const BluetoothEvent& event) {
+    self.present = true;
+    char name[sizeof self.peer];
+    uiText_Copy(name, event.name);
+    if (mmi_GetState() != MMI_OPERATING) return;
+    dlg_ShowLinkEvent(event.code, name, event.value, self.linkState);
+}
+
+constexpr MsgRow messages[] = {on<BluetoothStatus::ID, onStatus>, on<BluetoothEvent::ID, onEvent>};
+
+bool answer(DeviceAction action) {
+    if (self.report != REPORT_ASKS) return false;
+    uiReq_DeviceAction(action);
+    return true;
+}
+
+void recheck() {
+    const PwEventScope scope;
+    if (self.report == REPORT_ASKS) ask();
+}
+
+}  // namespace
+
+bool uiLink_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
+
+bool uiLink_IsPresent() { return self.present; }
+
+bool uiLink_OffersScreen(ScreenId screen) {
+    if (!self.present) return false;
+    if (screen == SCREEN_LINK_ACTION_5) return !uiLink_StateIs2();  // connects
+    return screen != SCREEN_LINK_ACTION_6 || uiLink_StateIs2();     // disconnects
+}
+
+bool uiLink_StateIs2() { return self.linkState == LINK_CONNECTED; }
+bool uiLink_StateIs11Or12() { return self.report == REPORT_ENDS || self.report == REPORT_BEGINS; }
+void uiLink_GetPeerName(char* buffer, size_t size) { baseLib_StrlcpyUtf8(buffer, self.peer, size); }
+
+bool uiLink_SendAnswer7() { return answer(ACTION_REFUSE); }
+bool uiLink_SendAnswer8() { return answer(ACTION_ACCEPT); }
+
+void uiLink_ScreenAction(ScreenId screen) {
+    if (screen == SCREEN_LINK_CONFIRM) screen = SCREEN_LINK_ACTION_5;
+    const bool known = screen >= SCREEN_LINK_ACTION_4 && screen <= SCREEN_LINK_ACTION_6;
+    if (known) {
+        uiReq_DeviceAction(ACTION_OF_FIRST_SCREEN + (screen - SCREEN_LINK_ACTION_4));
+    } else {
+        sysErr_Record(530, screen);
+    }
+    uiEvt_AnswerKey(known);
+}
+
+void uiLink_PostRecheck() { osMsg_Call<recheck>(TASK_ID_UIMMI_ENGINE); }
+
+void uiDev_Refresh() {
+    const ScreenId top = screen_GetTopScreenId();
+    const bool showsMark = top == SCREEN_BLUETOOTH_SEARCH || top == SCREEN_BLUETOOTH_DEVICES;
+    if (showsMark) screen_Redraw(screen_GetTopWindow());
+}
+bool uiDev_Indicator() { return self.report != REPORT_NONE; }

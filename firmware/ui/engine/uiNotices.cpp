@@ -1,0 +1,194 @@
+#include "ui/engine/uiNotices.h"
+
+#include <utility>
+
+#include "pers/calls/callRequests.h"
+#include "pers/interface/audioMessages.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiState.h"
+#include "ui/popups/dialogs.h"
+#include "ui/popups/outcomes.h"
+#include "ui/screens/menuActions.h"
+#include "ui/screens/widgets.h"
+
+namespace {
+
+constinit struct {
+    uint32_t expectedFunctions;  // a bit for each
+    bool expectsScan;
+    bool hasTransmitted;  // since the talk key went down
+    uint32_t progressKind;
+    uint8_t batteryBars = UI_BATTERY_UNKNOWN;
+} self{};
+
+void tellSwitched(bool on, UiText text) {
+    uiEvt_Post(EVENT_START, on ? EVENT_SWITCHED_ON : EVENT_SWITCHED_OFF);
+    popup_ShowText(text);
+}
+
+// --- Functions and scanning
+
+struct FunctionTexts {
+    uint32_t function;
+    UiText on;
+    UiText off;
+};
+constexpr FunctionTexts functionTexts[] = {
+    {FUNCTION_TALK_AROUND, TEXT_TALK_AROUND_ON, TEXT_TALK_AROUND_OFF},
+    {FUNCTION_DO_NOT_DISTURB, TEXT_DO_NOT_DISTURB_ON, TEXT_DO_NOT_DISTURB_OFF},
+    {FUNCTION_MONITOR_HELD, TEXT_MONITOR_ON, TEXT_MONITOR_OFF},
+    {FUNCTION_LOW_POWER, TEXT_LOW_POWER_ON, TEXT_LOW_POWER_OFF},
+    {FUNCTION_PRIVACY, TEXT_PRIVACY_ON, TEXT_PRIVACY_OFF},
+    {FUNCTION_CALL_QUEUING, TEXT_QUEUING_ON, TEXT_QUEUING_OFF},
+};
+
+void onFunction(const FunctionIndication& indication) {
+    for (const FunctionTexts& texts : functionTexts) {
+        const uint32_t bit = 1u << texts.function;
+        if (texts.function != indication.function || !(self.expectedFunctions & bit)) continue;
+        self.expectedFunctions &= ~bit;
+        if (indication.state > FUNCTION_IS_OFF) return uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
+        const bool on = indication.state == FUNCTION_IS_ON;
+        tellSwitched(on, on ? texts.on : texts.off);
+    }
+}
+
+void onScanResult(const ScanResult& result) {
+    if (result.outcome == SCAN_OUTCOME_QUEUED || !std::exchange(self.expectsScan, false)) return;
+    if (result.outcome == SCAN_OUTCOME_REFUSED) return uiEvt_RejectWithText(TEXT_CANNOT_SCAN);
+    tellSwitched(result.started, result.started ? TEXT_SCANNING_ON : TEXT_SCANNING_OFF);
+}
+
+// --- The transmitter
+
+void onTransmit(const TransmitNotice& notice) {
+    constexpr uint32_t BEGINS = 1, TIME_NEARLY_OVER = 3;
+    if (notice.on == BEGINS) self.hasTransmitted = true;
+    if (notice.on == TIME_NEARLY_OVER) uiEvt_Post(EVENT_START, EVENT_TALK_TIME_ENDS);
+}
+
+void onTalkKey(const TransmitKeyState& key) {
+    constexpr uint32_t ENDED_WELL = 0, CHANNEL_BUSY = 2;
+    if (key.state != KEY_NOT_GRANTED) {
+        self.hasTransmitted = false;
+        return;
+    }
+    // A trunked system's answers are told by the home screen.
+    if (key.value == ENDED_WELL || !key_IsTalkKeyDown() || uiState_IsTrunked()) return;
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    if (key.value == CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
+    const bool timedOut = std::exchange(self.hasTransmitted, false) && uiState_TalkTimeWasUp();
+    uiEvt_PopupWithEvent56(timedOut ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
+}
+
+// --- Supply and temperature
+
+void onRadioState(const RadioStateNotice& notice) {
+    if (notice.state == RADIO_SUPPLY_LOW) return uiEvt_PopupWithEvent56(TEXT_BATTERY_EMPTY);
+    if (notice.state == RADIO_TX_SENSE_ALARM) return uiEvt_PopupWithEvent56(TEXT_CHECK_ANTENNA);
+    if (notice.state <= RADIO_HEAT_3) return uiEvt_PopupWithEvent56(TEXT_RADIO_HOT);
+}
+
+void onBattery() {
+    const uint8_t former = std::exchange(self.batteryBars, uiState_BatteryBars());
+    if (self.batteryBars != 0 || former == 0) return;
+    uiEvt_Post(EVENT_START, EVENT_WARNING);
+    ui_Signal(SIGNAL_BATTERY_LOW);
+}
+
+// --- Emergencies, and the timers that lead to one
+
+void onEmergency(const EmergencyNotice& notice) {
+    switch (uiState_EmergencyStep(notice.code)) {
+        case EMERGENCY_STEP_BEGINS:
+            screen_ScheduleRefresh();
+            mmi_RestartIdleTimer();
+            return uiEvt_PostLatched(EVENT_START, EVENT_EMERGENCY);
+        case EMERGENCY_STEP_ENDS:
+            return uiEvt_PostLatched(EVENT_STOP, EVENT_EMERGENCY);
+        case EMERGENCY_STEP_FAILS:
+            return uiEvt_PopupWithEvent56(TEXT_EMERGENCY_FAILED);
+        case EMERGENCY_STEP_BEGINS_SILENTLY:
+        case EMERGENCY_STEP_GOES_ON:
+            return;
+    }
+}
+
+void onProgress() {
+    const uint32_t kind = uiState_ProgressKind();
+    if (kind == std::exchange(self.progressKind, kind)) {
+        if (kind != 0) dlg_ProgressRedraw();
+        return;
+    }
+    dlg_DismissScreen423();
+    uiEvt_Post(kind != 0 ? EVENT_START : EVENT_STOP, EVENT_LONE_WORKER);
+    if (kind != 0) dlg_OpenProgress(kind);
+}
+
+// --- Calls and messages
+
+void onCall() {
+    if (uiCall_IsSignalling()) dlg_ShowCallStatus(uiState_Call());
+}
+void onJob(const JobNotice& job) {
+    const bool hasDialog = screen_FindWindow(SCREEN_CALL_STATUS) != nullptr;
+    if (!hasDialog && uiCall_IsSignalling()) dlg_ShowCallResult(job.result);
+}
+
+void onCallLog(const CallLogSnapshot& log) {
+    if (!log.isNew || log.count == 0 || uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    mmi_RestartIdleTimer();
+    if (log.itemKind != CALL_LOG_CALL) uiEvt_PostSentNotice();  // a call has rung already
+}
+
+void onVolume(const VolumeNotice& notice) {
+    widget_SetLevel(static_cast<uint8_t>(notice.level));
+}
+
+constexpr MsgRow notices[] = {
+    on<JobNotice::ID, onJob>,
+    on<CallNotice::ID, onCall>,
+    on<StatusReceived::ID, status_OnTextMessage>,
+    on<FunctionIndication::ID, onFunction>,
+    on<RadioStateNotice::ID, onRadioState>,
+    on<BatteryNotice::ID, onBattery>,
+    on<TransmitKeyState::ID, onTalkKey>,
+    on<TransmitNotice::ID, onTransmit>,
+    on<EmergencyNotice::ID, onEmergency>,
+    on<CallLogSnapshot::ID, onCallLog>,
+    on<ScanResult::ID, onScanResult>,
+    on<VolumeNotice::ID, onVolume>,
+    on<BearerNotice::ID, status_OnOutcome>,
+    on<PausableTimerNotice::ID, onProgress>,
+    on<PausableTimerStatus::ID, onProgress>,
+};
+
+}  // namespace
+
+void uiNotice_OnOperating(bool afterWelcome) {
+    self.progressKind = 0;
+    // The radio is ready sooner than the welcome can be read.
+    if (afterWelcome) screen_OpenNow(nullptr, SCREEN_WELCOME);
+    if (uiState_ItemPermissions().asksToActivate) popup_Show(SCREEN_UPDATE_READY);
+}
+
+void uiNotice_Announce(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
+
+void uiNotice_ExpectFunction(uint32_t function) {
+    if (function < 32) self.expectedFunctions |= 1u << function;
+}
+void uiNotice_ExpectScan() { self.expectsScan = true; }
+
+void uiState_ShowNotice(uint32_t failure) {
+    if (failure != CALL_NONE_TO_MAKE) return uiEvt_PopupWithEvent56(TEXT_CALL_FAILED);
+    // The talk key needs no call: it transmits all the same.
+    if (!key_IsTalkKeyDown()) uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
+}
+
+void uiState_ShowNoticeDefault() {
+    if (!uiState_HoldIs5()) uiEvt_StopCurrent();
+}

@@ -1,0 +1,15 @@
+// What the engine tells the user on whatever screen (uiNotice_): the popups and tones of refusals,
+// warnings, functions that he has switched, and things that have come.
+#pragma once
+#include "platform/osMsg.h"
+
+void uiNotice_OnOperating(bool afterWelcome);
+void uiNotice_Announce(const TaskMessageBody& body);  // after the record has taken it
+
+// The user has asked for it: its new state is worth a popup.
+void uiNotice_ExpectFunction(uint32_t function);
+void uiNotice_ExpectScan();
+
+// How a call that he has asked for has ended.
+void uiState_ShowNotice(uint32_t failure);  // a CallFailure
+void uiState_ShowNoticeDefault();           // well

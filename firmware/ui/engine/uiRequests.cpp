@@ -1,0 +1,141 @@
+#include "ui/engine/uiRequests.h"
+
+#include "pers/interface/bluetoothMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/interface/serviceMessages.h"
+#include "storage/config/paramDb.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiNotices.h"
+#include "ui/engine/uiState.h"
+#include "ui/entry/partyRequests.h"
+#include "ui/screens/screen.h"
+
+namespace {
+
+enum PositionSubject : uint32_t {
+    POSITION_TRACK = 0,
+    POSITION_SEND_OWN = 1,
+    POSITION_SEND_TRACKED = 5,
+    POSITION_SELECT_NONE = 8,
+    POSITION_TRACK_LISTED = 12,
+    POSITION_SELECT = 14,
+};
+void askPositions(PositionSubject subject, uint32_t value = 0) {
+    pers_Post(PositionRequest{.subject = subject, .value = value});
+}
+
+// The zone's first list to scan; a zone that has only lists to vote over, its first of those.
+uint16_t listOfZone(uint32_t zone) {
+    uint16_t found = PARAM_NO_RECORD;
+    for (uint16_t list = 0; list < paramDb_RecordCount(table_scanList); list++) {
+        if (paramDb_ReadField(scanList_zone, list) != zone) continue;
+        if (paramDb_ReadField(scanList_kind, list) == 0) return list;
+        if (found == PARAM_NO_RECORD) found = list;
+    }
+    return found;
+}
+
+}  // namespace
+
+void uiReq_Control1C15(CallControlOperation operation) {
+    pers_Post(CallControl{.operation = operation, .option = uiState_Call().holdsRequestLock});
+    uiEvt_StopCurrent();
+    if (operation != CALL_CONTROL_END) return;
+    uiState_SetUiMode(UI_MODE_IDLE);
+    ui_Signal(SIGNAL_REFRESH_HOME);
+}
+void uiState_ControlOn() { uiReq_Control1C15(CALL_CONTROL_END); }
+void uiState_ControlOff() { uiReq_Control1C15(CALL_CONTROL_ANSWER); }
+
+void uiReq_CallAddress(const TrunkAddressParts& address, const TrunkChoice& choice, uint16_t flags) {
+    pers_Post(TrunkCallRequest{.flags = flags, .address = address, .choice = choice});
+}
+void uiReq_StoreCallRecord(const CallRecord& call) { pers_Post(CallRecordStore{.call = call}); }
+void uiReq_StoreLastCall(const LastCallRecord& call) { pers_Post(LastCallStore{.call = call}); }
+
+void widget_PostPersCommand(bool cancels) {
+    constexpr uint32_t FINISHED = 14, CANCELLED = 18;
+    screen_SendIdentityShort(SCREEN_NO_TARGET, 0, cancels ? CANCELLED : FINISHED, 0);
+}
+
+void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t number, uint32_t callKind,
+                     uint8_t level) {
+    pers_Post(StoredSendRequest{.channel = channel,
+                                .subject = isCall ? 1u : 2u,
+                                .mode = callKind,
+                                .textLength = level,
+                                .lastOption = number});
+    screen_ScheduleRefresh();
+}
+void uiReq_FirstEntry(uint32_t first, uint32_t second, uint16_t channel) {
+    pers_Post(StatusAnswer{.words = {first, second}, .channel = channel});
+}
+void uiReq_List13Choice(uint16_t channel, uint8_t level) {
+    pers_Post(CallLevelRequest{.channel = channel, .level = level});
+}
+void uiReq_ToneDigit(uint16_t channel, bool released, char character, uint32_t mode, bool last) {
+    pers_Post(ToneKey{.released = released,
+                      .character = static_cast<uint8_t>(character),
+                      .mode = mode,
+                      .option = last,
+                      .channel = channel});
+}
+void uiReq_Request1c44() {
+    PersMessage over{};
+    static_cast<TaskMessageBody&>(over) = {sizeof over, PERS_REQUEST_TONES_OVER, MSG_KIND_INLINE};
+    over.senderUnit = over.receiverUnit = baseLib_OwnUnitAddress();
+    osMsg_Send(TASK_ID_PERS, &over);
+}
+
+void uiReq_Request1c7e(uint32_t subject, uint16_t value, uint16_t secondValue) {
+    pers_Post(SelectionRequest{.subject = subject, .value = value, .secondValue = secondValue});
+}
+void uiReq_Send(TrunkSelectRequest request) { pers_Post(request); }
+void uiReq_Service(bool trunked, bool otherSystem) {
+    pers_Post(SystemChoice{.trunked = trunked, .otherSystem = otherSystem});
+}
+
+void uiReq_Function(uint32_t function, bool on, uint8_t parameter) {
+    uiNotice_ExpectFunction(function);
+    pers_Post(FunctionRequest{
+        .function = function, .action = on ? FUNCTION_ON : FUNCTION_OFF, .parameter = parameter});
+}
+
+void uiReq_Scanning(bool on) {
+    if (uiState_IsTrunked()) return uiReq_Function(FUNCTION_ALL_GROUPS, on);
+    const uint16_t list = on ? listOfZone(uiState_Zone().number) : uiState_Scan().list;
+    if (on && list == PARAM_NO_RECORD) return uiEvt_RejectWithText(TEXT_CANNOT_SCAN);
+    uiNotice_ExpectScan();
+    pers_Post(ScanRequest{.list = list, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
+}
+
+void uiReq_Request1d21(uint32_t function) { pers_Post(FunctionKeyRequest{.keyFunction = function}); }
+void uiReq_ProgressAnswer(uint32_t timer, bool stops) {
+    pers_Post(PausableTimerRequest{.timer = timer, .operation = stops ? PTMR_STOP : PTMR_START});
+}
+void uiReq_DeviceAction(uint32_t action, uint32_t device, const char* text) {
+    BluetoothRequest request{.operation = action, .device = device};
+    if (text) request.text.set(text);
+    pers_Post(request);
+}
+
+void uiReq_Measure(uint32_t measurement) {
+    pers_Post(StatusQuery{.value = Measurement{measurement}});
+}
+void uiReq_MeasureControl(uint32_t measurement, bool off) {
+    pers_Post(MeasureControl{.value = Measurement{measurement}, .off = off});
+}
+void mmi_ShowEnginePage(uint32_t inventoryItem) { pers_Post(InventoryQuery{.item = inventoryItem}); }
+
+void uiReq_PositionUpdates(bool on) { pers_Post(PositionUpdates{.on = on}); }
+void uiReq_Code8() { askPositions(POSITION_SELECT_NONE); }
+void uiReq_Code12(uint32_t listIndex) { askPositions(POSITION_TRACK_LISTED, listIndex); }
+void uiReq_Code14(uint32_t unitId) { askPositions(POSITION_SELECT, unitId); }
+void uiState_PositionSelect(uint32_t unitId) { askPositions(POSITION_TRACK, unitId); }
+void uiState_PositionReset() { askPositions(POSITION_SEND_OWN); }
+void uiState_PositionEntry() { askPositions(POSITION_SEND_TRACKED); }
+
+void uiReq_InfoChoice(uint8_t, const char*) { uiEvt_PostEvent6(); }
+void uiReq_Command(uint32_t) { uiEvt_PostEvent6(); }
+void uiReq_MeasureMode(uint32_t) { uiEvt_PostEvent6(); }
+void mmi_PageEnter() { uiEvt_PostEvent6(); }

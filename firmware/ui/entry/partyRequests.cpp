@@ -1,0 +1,108 @@
+#include "ui/entry/partyRequests.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "ui/engine/uiRequests.h"
+
+namespace {
+
+constinit struct {
+    char previous;  // of a sequence with * and #
+} self{};
+
+}  // namespace
+
+void screen_BuildDialRequest(uint16_t channel, const char* text, size_t length,
+                             const DialOptions& options) {
+    DialRequest request{
+        .channel = channel,
+        .method = options.method != DIAL_NO_METHOD ? options.method : uiState_CurrentPartySlot(),
+        .tag = options.tag,
+        .option = options.listed,
+        .options = {options.choice.zone, options.choice.group, options.choice.positionWord},
+        .lastOption = options.lastOption};
+    request.textLength =
+        static_cast<uint16_t>(baseLib_CopyPadUtf8(request.text, text, length, sizeof request.text));
+    if (request.textLength < length) sysErr_Record(243, request.textLength, length);
+    pers_Post(request);
+}
+
+void screen_SendDialRequest(uint16_t channel, uint8_t tag, const char* text, size_t length,
+                            bool listed, uint8_t lastOption, uint32_t method) {
+    screen_BuildDialRequest(channel, text, length,
+                            {.tag = tag, .listed = listed, .lastOption = lastOption, .method = method});
+}
+
+void screen_DialString(uint16_t channel, const char* text, size_t length, bool listed,
+                       const TrunkChoice& choice) {
+    screen_BuildDialRequest(channel, text, length, {.listed = listed, .choice = choice});
+}
+
+void screen_SendEntryClass(uint16_t channel, uint32_t service, uint8_t target) {
+    pers_Post(DialServiceQuery{.channel = channel, .service = service, .target = target});
+}
+
+void screen_SendIdentityRequest(uint16_t channel, const char* digits, uint32_t value,
+                                uint32_t callType, uint32_t phase, uint32_t word, uint16_t flag) {
+    CallTypeEvent request{.phase = phase,
+                          .callType = callType,
+                          .word = word,
+                          .value = value,
+                          .channel = channel,
+                          .flag = flag};
+    if (digits) request.digits.set(digits);
+    pers_Post(request);
+}
+void screen_SendIdentityShort(uint16_t channel, uint32_t value, uint32_t callType, uint32_t phase) {
+    screen_SendIdentityRequest(channel, nullptr, value, callType, phase, 0, 0);
+}
+void screen_SendIdentityFull(uint16_t channel, uint32_t value, uint32_t callType, uint32_t phase,
+                             uint32_t word, uint16_t flag) {
+    screen_SendIdentityRequest(channel, nullptr, value, callType, phase, word, flag);
+}
+
+void screen_NoteUnitStatus(uint16_t channel, uint32_t call, uint32_t answer) {
+    pers_Post(ToneSendRequest{.target = channel, .subject = answer, .value = call});
+}
+
+bool uiState_TakeUnitStatus(const DialServices& services) {
+    if (!uiState_LookupUnit(services.receiverUnit)) return false;
+    PartySlots& party = uiState_PartySlots();
+    for (auto& slot : party.slots) slot = {DIAL_NO_METHOD, 0};
+    const size_t count = std::min<size_t>(services.count, DIAL_MOST_SERVICES);
+    for (const auto& [method, service] : std::span(services.services, count)) {
+        if (method < DIAL_MOST_SERVICES) party.slots[method] = {method, service};
+    }
+    party.current = DIAL_NO_METHOD;
+    party.currentValue = 0;
+    return true;
+}
+
+void digit_SetParty(const DialServiceAnswer& answer) {
+    PartySlots& party = uiState_PartySlots();
+    const bool exists = answer.method < DIAL_MOST_SERVICES;
+    party.current = exists ? answer.method : DIAL_NO_METHOD;
+    party.currentValue = exists ? party.slots[answer.method].value : 0;
+    party.limits = answer.limits;
+    party.limits.text[sizeof party.limits.text - 1] = '\0';
+}
+
+bool digit_Collect(DigitSequence* result, char character, bool takesHash) {
+    const bool afterStar = std::exchange(self.previous, character) == '*';
+    if (character != '#' || (!afterStar && !takesHash)) return character == '*';
+    *result = afterStar ? DIGITS_STAR_HASH : DIGITS_HASH;
+    self.previous = '\0';
+    return true;
+}
+
+bool digit_Submit(UiMode mode, DigitSequence sequence) {
+    if (mode == UI_MODE_IDLE) return true;
+    if (sequence == DIGITS_STAR_HASH) uiState_ControlOn();
+    if (sequence != DIGITS_HASH) return true;
+    if (mode == UI_MODE_SETUP) uiState_ControlOff();
+    return mode == UI_MODE_SETUP;
+}
+
+bool digit_HasNonDialChar(const char* text) { return text[strspn(text, "0123456789*#")] != '\0'; }

@@ -1,0 +1,332 @@
+#include "ui/home/homeAlt.h"
+
+#include <cstring>
+#include <utility>
+
+#include "pers/calls/callRequests.h"
+#include "platform/osTimer.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiNotices.h"
+#include "ui/engine/uiRequests.h"
+#include "ui/entry/partyRequests.h"
+#include "ui/home/home.h"
+#include "ui/home/homeComposer.h"
+#include "ui/home/homeRows.h"
+#include "ui/pages/infoPage.h"
+#include "ui/popups/popup.h"
+
+namespace {
+
+constexpr uint32_t TEXT_MS = 10'000;
+constexpr uint32_t BLINK_ON_MS = 1200;
+constexpr uint32_t BLINK_OFF_MS = 800;
+constexpr uint16_t BLINK_TICKS = 9;
+constexpr uint32_t QUIET_MS = 20'000;
+
+enum TextMode : uint32_t { MODE_PLAIN, MODE_ALARM, MODE_HIDDEN, MODE_IN_CALL, MODE_ALARM_IN_CALL };
+enum CallType : uint32_t {
+    TYPE_EMERGENCY = 3,
+    TYPE_GROUP = 4,
+    TYPE_PRIORITY = 5,
+    TYPE_GROUP_TOO = 6,
+    TYPE_INDIVIDUAL = 10,
+    TYPE_ALERT = 11,
+    TYPE_BROADCAST = 12,
+    TYPE_EMERGENCY_GROUP = 18,
+};
+struct TypeText {
+    uint32_t type;
+    UiText text;
+};
+constexpr TypeText typeTexts[] = {
+    {TYPE_EMERGENCY, TEXT_EMERGENCY_CALL_FROM}, {TYPE_GROUP, TEXT_GROUP_CALL_FROM},
+    {TYPE_PRIORITY, TEXT_PRIORITY_CALL_FROM},   {TYPE_GROUP_TOO, TEXT_GROUP_CALL_FROM},
+    {TYPE_INDIVIDUAL, TEXT_INDIVIDUAL_CALL_FROM}, {TYPE_ALERT, TEXT_CALL_ALERT_FROM},
+    {TYPE_BROADCAST, TEXT_BROADCAST_FROM},      {TYPE_EMERGENCY_GROUP, TEXT_EMERGENCY_CALL_FROM},
+};
+
+using Row = char[99];
+
+constinit struct {
+    Row rowA;
+    Row rowB;
+    Row infoX;
+    Row infoY;
+    bool rowsActive;
+    bool hasTalker;  // row A names him
+    bool flag;
+
+    bool textShown;
+    bool blinking;
+    bool blinkPhase;  // the word is lit
+    bool stopRequested;
+    uint16_t blinkCount;
+    Row savedRowA;
+    SoftTimer* alertTimer;
+    SoftTimer* quietTimer;
+} self{};
+
+void set(Row& row, const char* text) { baseLib_StrlcpyUtf8(row, text, sizeof row); }
+void set(Row& row, UiText text) { uiSvc_GetText(text, row, sizeof row); }
+
+void setParty(Row& row, const UiCallRecord& call) {
+    set(row, uiCall_PartyName(call.flags & UI_CALL_GROUP ? call.called : call.calling));
+    if (row[0] == '\0') set(row, TEXT_UNKNOWN_CALLER);
+}
+
+UiText textOfType(uint32_t type) {
+    for (const TypeText& row : typeTexts) {
+        if (row.type == type) return row.text;
+    }
+    return TEXT_CALL_FROM;
+}
+
+bool alertRuns() { return self.alertTimer && osTimer_IsRunning(self.alertTimer); }
+
+void startAlertTimer(uint32_t ms) {
+    if (!self.alertTimer) self.alertTimer = osTimer_CreateEvent(SIGNAL_TEXT_ALERT_TICK);
+    osTimer_Start(self.alertTimer, ms);
+}
+
+void showInCall(const CallPresentation& text) {
+    const char* caller = uiState_NameOf(text.caller);
+    const char* status = uiState_NameOf(text.slot);
+    if (caller[0] == '\0') return;
+    self.rowsActive = true;
+    if (uiState_UiModeNot0() && uiState_SelectionMode()) {  // the group stays, under who talks
+        self.hasTalker = true;
+        return set(self.rowA, caller);
+    }
+    if (status[0] != '\0' || !uiState_UiModeIs1()) set(self.rowA, status[0] != '\0' ? caller : "");
+    set(self.rowB, status[0] != '\0' ? status : caller);
+}
+
+void showForAWhile(const CallPresentation& text, bool isAlarm) {
+    if (!isAlarm || text.flag) homeAlt_StopQuietTimer();
+    if (alertRuns() && self.blinking && !isAlarm) return;  // the alarm is more important
+    if (text.caller.name.text[0] == '\0') return;
+    self.rowsActive = self.textShown = true;
+    self.stopRequested = false;
+    if (!uiState_UiModeIs1()) set(self.rowA, "");
+    set(self.rowB, text.caller.name.text);
+    self.blinking = self.blinkPhase = isAlarm && !homeAlt_QuietTimerRunning();
+    if (!self.blinking) return startAlertTimer(TEXT_MS);
+    set(self.savedRowA, self.rowA);
+    set(self.rowA, TEXT_ALERT);
+    self.blinkCount = BLINK_TICKS;
+    uiEvt_Post(EVENT_START, EVENT_TEXT_ALERT, uiState_Emergency() == UI_EMERGENCY_SILENT);
+    screen_ScheduleRefresh();
+    startAlertTimer(BLINK_ON_MS);
+}
+
+void showPair(const char* caption, const char* main) {
+    widget_SetRowA(caption, ROW_CAPTION);
+    widget_SetRowB(main);
+}
+
+}  // namespace
+
+void homeAlt_OnCallRecord() {
+    const UiCallRecord& call = uiState_Call();
+    const bool showsParty = call.style & UI_STYLE_SHOWS_PARTY;
+    homeAlt_EndText();
+    self.hasTalker = false;
+    set(self.rowA, textOfType(call.callType));
+    set(self.rowB, uiState_NameOf(call.slot));
+    if (showsParty) setParty(self.rowB[0] != '\0' ? self.rowA : self.rowB, call);
+    mmi_ComposeHomeScreen();
+}
+
+void homeAlt_OnOwnCall() {
+    homeAlt_EndText();
+    self.hasTalker = false;
+    set(self.rowA, TEXT_PLACING_CALL);
+    set(self.rowB, uiCall_GetPeerText());
+    homeAlt_OnUiMode();
+    mmi_ComposeHomeScreen();
+}
+
+void homeAlt_OnUiMode() {
+    const UiCallRecord& call = uiState_Call();
+    if (!call.incoming) {
+        const UiText stands = call.flags & UI_CALL_GROUP ? TEXT_GROUP_CALL_FROM : TEXT_IN_CALL;
+        if (uiMode_Is4() && !self.hasTalker) set(self.rowA, stands);
+        return;
+    }
+    if (!uiState_SelectionMode()) return;
+    const CallPresentation* text = uiState_LastTextMessage();
+    const uint32_t type = call.callType;
+    if (type == TYPE_GROUP || type == TYPE_BROADCAST || type == TYPE_EMERGENCY_GROUP) {
+        if (text) set(self.rowA, uiState_NameOf(text->caller));
+    } else if (type == TYPE_EMERGENCY) {
+        if (text) set(self.rowB, uiState_NameOf(text->caller));
+    } else if (type == 1 || type == TYPE_INDIVIDUAL) {
+        set(self.rowA, TEXT_CALL_FROM);
+    }
+}
+
+void homeAlt_OnCallInfo() {
+    const UiCallRecord& call = uiState_Call();
+    set(self.infoX, call.callType == TYPE_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_CALLED_BY);
+    set(self.infoY, uiState_NameOf(call.slot));
+    if (call.style & UI_STYLE_SHOWS_PARTY) setParty(self.infoY[0] != '\0' ? self.infoX : self.infoY, call);
+}
+
+void homeAlt_ShowCallPopup() {
+    if (self.rowB[0] == '\0') return;
+    CallTakenTexts texts{.isEmergency = uiState_CallIsGroupKind()};
+    baseLib_StrlcpyUtf8(texts.lines[0], self.rowA, POPUP_LINE_SIZE);
+    baseLib_StrlcpyUtf8(texts.lines[1], self.rowB, POPUP_LINE_SIZE);
+    popup_OpenAndFocus(screen_GetTopWindow(), SCREEN_CALL_TAKEN, reinterpret_cast<uintptr_t>(&texts),
+                       uiState_GetCurrentUnit());
+}
+
+void homeAlt_PopupText35() { popup_ShowText(TEXT_WAITING_FOR_ANSWER); }
+
+void homeAlt_OnTalker(const TalkerName& talker) {
+    NameRecord name;
+    uiState_Keep(name, talker.talker);
+    const char* text = uiState_NameOf(name);
+    if (uiMode_Is0() || text[0] == '\0' || strcmp(text, self.rowB) == 0) return;
+    self.hasTalker = true;
+    set(self.rowA, text);
+    mmi_ComposeHomeScreen();
+}
+
+void homeAlt_OnText(const CallPresentation& text) {
+    if (text.mode == MODE_HIDDEN) return;
+    if (text.mode == MODE_IN_CALL) {
+        showInCall(text);
+        self.rowsActive &= !self.hasTalker || uiMode_Is0();  // it goes with the call
+    } else if (text.mode <= MODE_ALARM_IN_CALL) {
+        showForAWhile(text, text.mode != MODE_PLAIN);
+    }
+    mmi_ComposeHomeScreen();
+}
+
+void homeAlt_OnAlertTick() {
+    if (!self.textShown || alertRuns()) return;
+    if (self.blinking && self.blinkCount != 0 && !self.stopRequested) {
+        self.blinkPhase = !self.blinkPhase;
+        self.blinkCount--;
+        set(self.rowA, self.blinkPhase ? TEXT_ALERT : TEXT_NONE);
+        startAlertTimer(self.blinkPhase ? BLINK_ON_MS : BLINK_OFF_MS);
+    } else {
+        homeAlt_EndText();
+    }
+    mmi_ComposeHomeScreen();
+}
+
+void homeAlt_OnKey() {
+    homeAlt_StopQuietTimer();
+    if (self.blinking) homeAlt_StopAlert();
+}
+
+void homeAlt_StopAlert() {
+    if (!self.textShown) return;
+    if (self.blinking) {
+        self.stopRequested = true;
+    } else {
+        homeAlt_EndText();
+    }
+}
+
+// The tone ends with the blinking, whoever ends that: afterwards nothing on the screen explains it.
+void homeAlt_EndText() {
+    self.rowsActive = self.textShown = false;
+    osTimer_Delete(&self.alertTimer);
+    if (!std::exchange(self.blinking, false)) return;
+    uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
+    set(self.rowA, self.savedRowA);
+    if (!std::exchange(self.stopRequested, false)) return;
+    if (!self.quietTimer) self.quietTimer = osTimer_CreateEvent(SIGNAL_TEXT_ALERT_QUIET_OVER);
+    osTimer_Start(self.quietTimer, QUIET_MS);
+}
+
+void homeAlt_OnQuietEnd() {
+    if (!homeAlt_QuietTimerRunning()) homeAlt_StopQuietTimer();
+}
+bool homeAlt_QuietTimerRunning() { return self.quietTimer && osTimer_IsRunning(self.quietTimer); }
+void homeAlt_StopQuietTimer() { osTimer_Delete(&self.quietTimer); }
+
+void homeAlt_OnMessage1C17(const SendOutcome& outcome) {
+    if (!uiState_MatchesNotice(outcome)) return;
+    if (outcome.outcome == CALL_FAILED) uiState_ShowNotice(outcome.value);
+    if (outcome.outcome == CALL_DONE) uiState_ShowNoticeDefault();
+    mmi_ComposeHomeScreen();
+}
+
+void homeAlt_OnMessage1C4C(const ToneSendNotice& question) {
+    constexpr uint32_t MAKE_IT = 1;
+    if (question.state != 0) return;
+    if (!question.flag) return screen_NoteUnitStatus(question.channel, question.word, MAKE_IT);
+    if (PwWindow* popup = screen_OpenNow(nullptr, SCREEN_CALL_QUESTION, question.word)) {
+        screen_SetCallTarget(popup, question.channel);
+    }
+}
+
+void homeAlt_OnMessage1C29(const ListItemDetail& call) {
+    constexpr uint8_t ASKS_FOR_LEVEL = 102;
+    if (call.result == 0) {
+        uiState_ResetCall();
+        return uiState_ShowNotice(CALL_NONE_TO_MAKE);
+    }
+    const bool isCall = call.flags[0];
+    const uint8_t level = call.options[1];
+    if (level == ASKS_FOR_LEVEL) {
+        uiEvt_PostEvent5();
+        return infoPage_OpenList64(call);
+    }
+    uiReq_Reply1C29(call.list, isCall, static_cast<uint8_t>(call.number), call.detailKind, level);
+    if (isCall && call.options[0]) uiState_ResetCall();
+    if (!call.flags[1]) uiEvt_PostEvent5();
+}
+
+bool homeAlt_RowsActive() { return self.rowsActive; }
+void homeAlt_SetRowsActive(bool active) { self.rowsActive = active; }
+bool homeAlt_Flag() { return self.flag; }
+void homeAlt_SetFlag(bool on) { self.flag = on; }
+
+void homeAlt_RowsTextPair() {
+    uiState_SetHomeContent(CONTENT_TEXT);
+    widget_SetLabelA(LABEL_CLEAR);
+    home_Record().emphasis = self.blinking;
+    showPair(self.rowA, self.rowB);
+}
+
+void homeAlt_RowsText115() {
+    uiState_SetHomeContent(CONTENT_PLACING_CALL);
+    widget_SetLabelA(LABEL_CANCEL);
+    widget_SetLabelB(LABEL_NONE);
+    widget_SetSingleTextRow(TEXT_PLACING_CALL);
+    self.rowsActive = false;
+}
+
+void homeAlt_RowsText() {
+    uiState_SetHomeContent(CONTENT_CALL);
+    widget_SetLabelA(uiState_HomeFlag() ? LABEL_END : LABEL_NONE);
+    if (uiState_HomeFlag()) home_Record().params.home.labelATarget = SCREEN_END_CALL;
+    widget_SetLabelB(uiState_HoldIs5() ? LABEL_ANSWER : LABEL_NONE);
+    home_Record().emphasis = uiState_CallIsGroupKind() || self.blinking;
+    showPair(self.rowA, self.rowB);
+}
+
+void homeAlt_RowsCallInfo() {
+    uiState_SetHomeContent(CONTENT_CALL_INFO);
+    widget_SetLabelA(LABEL_CLEAR);
+    widget_SetLabelB(LABEL_NONE);
+    uiState_SetScroll(false, false);
+    showPair(self.infoX, self.infoY);
+}
+
+void homeAlt_RowsCallInfo2() {
+    homeAlt_RowsCallInfo();
+    const bool isIndividual = uiMode_Is0() || !(uiState_Call().flags & UI_CALL_GROUP);
+    if (isIndividual && uiState_UnitAlertFlag()) widget_SetLabelB(LABEL_CALL);
+}
+
+void homeAlt_RowsText269() {
+    uiState_SetHomeContent(CONTENT_SERVICE_NOTE);
+    widget_SetLabelA(LABEL_CLEAR);
+    widget_SetSingleTextRow(TEXT_SERVICE_FLAG);
+}

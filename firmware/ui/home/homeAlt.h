@@ -1,0 +1,41 @@
+// Calls and callers' names on the conventional home screen (homeAlt_). The handlers keep the texts,
+// and the composer asks for the rows.
+#pragma once
+#include "ui/engine/uiState.h"
+
+// Of the call in uiState_Call().
+void homeAlt_OnCallRecord();  // it has come
+void homeAlt_OnOwnCall();     // it has been made here, or is speech on a DMR channel
+void homeAlt_OnUiMode();
+void homeAlt_OnCallInfo();  // it is over, and the user may want to know of it
+void homeAlt_ShowCallPopup();
+void homeAlt_PopupText35();
+void homeAlt_OnTalker(const TalkerName& talker);
+
+// A radio has sent its identity with its speech; with an alarm, that blinks.
+void homeAlt_OnText(const CallPresentation& text);
+void homeAlt_OnAlertTick();
+void homeAlt_OnKey();
+void homeAlt_StopAlert();
+void homeAlt_EndText();  // at once
+// For 20 s after the user has stopped an alarm, the next one doesn't blink.
+void homeAlt_OnQuietEnd();
+bool homeAlt_QuietTimerRunning();
+void homeAlt_StopQuietTimer();
+
+void homeAlt_OnMessage1C17(const SendOutcome& outcome);
+void homeAlt_OnMessage1C4C(const ToneSendNotice& question);
+void homeAlt_OnMessage1C29(const ListItemDetail& storedCall);
+
+bool homeAlt_RowsActive();
+void homeAlt_SetRowsActive(bool active);
+bool homeAlt_Flag();  // the radio needs service; the trunked home screen shows that too
+void homeAlt_SetFlag(bool on);
+
+// Each fills rows and labels.
+void homeAlt_RowsTextPair();
+void homeAlt_RowsText115();
+void homeAlt_RowsText();
+void homeAlt_RowsCallInfo();
+void homeAlt_RowsCallInfo2();  // with a key to call back
+void homeAlt_RowsText269();

@@ -1,0 +1,626 @@
+#include "ui/home/homeCalls.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "platform/BaseLibrary/numbers.h"
+#include "ui/engine/uiDial.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiRequests.h"
+#include "ui/entry/partyRequests.h"
+#include "ui/home/home.h"
+#include "ui/home/homeComposer.h"
+#include "ui/home/homeContent.h"
+#include "ui/home/homeKeys.h"
+#include "ui/home/homeNames.h"
+#include "ui/home/homeRows.h"
+#include "ui/home/homeStatus.h"
+#include "ui/home/homeUnread.h"
+#include "ui/popups/outcomes.h"
+
+namespace {
+
+constexpr uint32_t LONG_POPUP_MS = 3500;
+constexpr uint32_t SHORT_POPUP_MS = 1200;
+constexpr size_t PARTY_TEXT_SIZE = 99;
+
+enum Cause : uint32_t {
+    CAUSE_QUEUED = 2,
+    CAUSE_DIVERTED = 3,
+    CAUSE_CANCELLED = 4,
+    CAUSE_ENDED = 5,
+    CAUSE_REPLACED = 6,  // by the next call
+    CAUSE_TIME_OVER = 7,
+    CAUSE_STATUS_SENT = 10,
+    CAUSE_CANCELLING = 16,
+    CAUSE_FAILED = 21,
+    CAUSE_BUSY = 22,
+};
+enum LineType : uint32_t { LINE_RADIO, LINE_PHONE, LINE_EXCHANGE, LINE_UNKNOWN, LINE_OWN = 5, LINE_DISPATCHER };
+
+struct Ending {
+    uint32_t code;
+    MmiEvent event;
+    UiText text;
+};
+// How an outgoing call ends without having stood: as JOB_CLEARED, or as JOB_FAILED.
+constexpr Ending cleared[] = {
+    {1, EVENT_ACCEPTED, TEXT_WILL_CALL_BACK},       {4, EVENT_CALL_CANCELLED, TEXT_CALL_CANCELLED},
+    {9, EVENT_ACCEPTED, TEXT_MESSAGE_SENT},         {10, EVENT_ACCEPTED, TEXT_STATUS_SENT},
+    {12, EVENT_ACCEPTED, TEXT_DIVERSION_SET},       {13, EVENT_ACCEPTED, TEXT_DIVERSIONS_CLEARED},
+    {14, EVENT_ACCEPTED, TEXT_DIVERSION_CANCELLED}, {15, EVENT_ACCEPTED, TEXT_CALL_ENDED},
+};
+constexpr Ending failed[] = {
+    {20, EVENT_CALL_CANCELLED, TEXT_CALL_CANCELLED}, {21, EVENT_CALL_FAILED, TEXT_CALL_FAILED},
+    {22, EVENT_PARTY_BUSY, TEXT_BUSY},               {23, EVENT_UNREACHABLE, TEXT_NO_ANSWER},
+    {24, EVENT_UNREACHABLE, TEXT_NO_SERVICE},        {25, EVENT_CALL_CANCELLED, TEXT_CALL_REFUSED},
+    {26, EVENT_CALL_CANCELLED, TEXT_INVALID_NUMBER},
+};
+// What PERS answers to a number that has been dialled.
+constexpr uint32_t OUTCOME_SYSTEM_CHANGES = 7, OUTCOME_SYSTEM_CHANGED = 8, OUTCOME_AWAITS_BEARER = 9;
+constexpr uint32_t OUTCOME_SHOWS_OWN_NAME = 14, OUTCOME_DEREGISTERED = 17;
+constexpr uint32_t FIRST_OF_BEARER = 21, LAST_OF_BEARER = 31;  // their texts take its name
+constexpr Ending outcomes[] = {
+    {0, EVENT_CALL_CANCELLED, TEXT_INVALID_NUMBER},
+    {1, EVENT_CALL_FAILED, TEXT_CALL_FAILED},
+    {2, EVENT_CALL_NOT_ALLOWED, TEXT_NOT_AVAILABLE},
+    {3, EVENT_NONE, TEXT_QUEUING_ON},
+    {4, EVENT_NONE, TEXT_QUEUING_OFF},
+    {5, EVENT_NONE, TEXT_DO_NOT_DISTURB_ON},
+    {6, EVENT_NONE, TEXT_DO_NOT_DISTURB_OFF},
+    {OUTCOME_SYSTEM_CHANGES, EVENT_NONE, TEXT_CHANGING_SYSTEM},
+    {OUTCOME_SYSTEM_CHANGED, EVENT_NONE, TEXT_SYSTEM_CHANGED},
+    {OUTCOME_AWAITS_BEARER, EVENT_NONE, TEXT_NONE},
+    {10, EVENT_CALL_FAILED, TEXT_NO_SERVICE},
+    {12, EVENT_CALL_FAILED, TEXT_NOT_AVAILABLE},
+    {13, EVENT_CALL_FAILED, TEXT_NOT_AVAILABLE},
+    {OUTCOME_SHOWS_OWN_NAME, EVENT_NONE, TEXT_NONE},
+    {15, EVENT_IN_SERVICE, TEXT_REGISTERED},
+    {16, EVENT_CALL_FAILED, TEXT_REGISTRATION_FAILED},
+    {OUTCOME_DEREGISTERED, EVENT_IN_SERVICE, TEXT_DEREGISTERED},
+    {18, EVENT_CALL_FAILED, TEXT_REGISTRATION_REFUSED},
+    {21, EVENT_NONE, TEXT_NO_PRIORITY_CALLS_ON},
+    {22, EVENT_NONE, TEXT_NO_DATA_CALLS_ON},
+    {23, EVENT_NONE, TEXT_NO_TEXTS_ON},
+    {24, EVENT_NONE, TEXT_NO_STATUSES_ON},
+    {25, EVENT_NONE, TEXT_NO_GROUP_CALLS_ON},
+    {26, EVENT_NONE, TEXT_NO_BROADCASTS_ON},
+    {27, EVENT_NONE, TEXT_NO_PHONE_CALLS_ON},
+    {28, EVENT_NONE, TEXT_NO_DIVERSION_ON},
+    {29, EVENT_NONE, TEXT_NO_SUCH_CALLS_ON},
+    {30, EVENT_NONE, TEXT_NO_SUCH_FUNCTION_ON},
+    {31, EVENT_NONE, TEXT_NO_CALLS_ON},
+    {32, EVENT_CALL_FAILED, TEXT_GROUP_BARRED},
+    {33, EVENT_CALL_FAILED, TEXT_NO_SUCH_GROUP},
+    {34, EVENT_CALL_FAILED, TEXT_NONE},
+};
+
+const Ending* find(std::span<const Ending> endings, uint32_t code) {
+    const auto found = std::ranges::find(endings, code, &Ending::code);
+    return found != endings.end() ? &*found : nullptr;
+}
+
+constinit struct {
+    UiCallRecord saved;
+    bool hasNotice;
+    bool outcomePending;
+    bool lastPending;  // the last call's record is that of the present one
+    char partyText[PARTY_TEXT_SIZE];
+    char dialText[115];
+} self{};
+
+bool has(uint16_t flags) { return (uiState_Call().flags & flags) != 0; }
+bool isQuiet() { return uiState_Call().style & UI_STYLE_SILENT; }
+bool isShown() { return !(uiState_Call().style & UI_STYLE_HIDDEN); }
+bool isSilent(bool isStatus = false, bool isText = false) {
+    return isQuiet() || !call_IndicationAllowed(isStatus, isText);
+}
+uint16_t dataKind() { return uiState_Call().flags & UI_CALL_DATA_KIND; }
+
+void start(MmiEvent event, bool silent) {
+    if (event != EVENT_NONE) uiEvt_PostLatched(EVENT_START, event, silent);
+}
+
+void call_SignalAndRefresh(MmiEvent event, bool silent) {
+    uiEvt_StopCurrent();
+    start(event, silent);
+    ui_Signal(SIGNAL_REFRESH_HOME);
+}
+
+// --- Rows and soft keys
+
+void setCaption(UiText text) { widget_SetSingleTextRow(text, ROW_CAPTION); }
+
+// With as long a word before the group as there is room for.
+void call_ShowNumber(bool isBroadcast) {
+    const PartyRecord& group = uiState_Call().called;
+    const char* name = uiCall_PartyName(group);
+    if (name[0] == '\0') return setCaption(TEXT_INCOMING_GROUP_CALL);
+    if (names_Present()) return widget_SetRowA(name, ROW_CAPTION);
+    constexpr UiText words[2][3] = {
+        {TEXT_GROUP_CALL_PREFIX, TEXT_GROUP_PREFIX, TEXT_GROUP_LETTER},
+        {TEXT_BROADCAST_CALL_PREFIX, TEXT_BROADCAST_PREFIX, TEXT_BROADCAST_LETTER},
+    };
+    for (const UiText word : words[isBroadcast]) {
+        char row[UI_TEXT_SIZE];
+        uiText_Format(row, sizeof row, "%s %s", {Wording(word).text, name});
+        if (disp_MeasureTextExtent(FONT_TEXT, row) <= home_Window()->rect.width) {
+            return widget_SetRowA(row, ROW_CAPTION);
+        }
+    }
+    widget_SetRowA(group.name.length != 0 ? name : Wording(words[isBroadcast][0]), ROW_CAPTION);
+}
+
+void call_StateText() {  // of an incoming call
+    if (has(UI_CALL_DATA)) {
+        return setCaption(dataKind() == UI_CALL_PACKET_DATA ? TEXT_PACKET_DATA : TEXT_DATA_CALL);
+    }
+    if (uiState_CallIsGroupKind()) return setCaption(TEXT_INCOMING_EMERGENCY);
+    if (has(UI_CALL_SYSTEM_WIDE)) return setCaption(TEXT_SYSTEM_CALL);
+    if (has(UI_CALL_GROUP)) return call_ShowNumber(has(UI_CALL_BROADCAST));
+    setCaption(TEXT_INCOMING_CALL);
+}
+
+bool sendsData() {
+    const uint32_t kind = uiState_Call().entryKind;
+    return has(UI_CALL_DATA) || kind == CALL_OF_DATA || kind == 7 || kind == CALL_OF_TEXT;
+}
+
+UiText call_SetupText() {  // of an outgoing one
+    if (sendsData()) {
+        if (dataKind() == UI_CALL_PACKET_DATA) return TEXT_PACKET_DATA;
+        return dataKind() == UI_CALL_POSITION_DATA ? TEXT_SENDING_POSITION : TEXT_SENDING_DATA;
+    }
+    if (uiState_Call().entryKind == CALL_OF_STATUS) return TEXT_SENDING_STATUS;
+    if (has(UI_CALL_ALARM)) return TEXT_SENDING_ALARM;
+    if (uiState_CallIsGroupKind()) return TEXT_OUTGOING_EMERGENCY;
+    if (has(UI_CALL_PRIORITY)) return TEXT_OUTGOING_PRIORITY;
+    if (has(UI_CALL_GROUP) && has(UI_CALL_BROADCAST)) return TEXT_OUTGOING_BROADCAST;
+    if (has(UI_CALL_GROUP) && !has(UI_CALL_UNANNOUNCED)) return TEXT_OUTGOING_GROUP_CALL;
+    return uiMode_Is4() ? TEXT_IN_CALL : TEXT_CALLING;
+}
+
+void call_ShowRows(UiText text, bool clearB, bool preferAlias, bool mayCancel) {
+    setCaption(text);
+    widget_ClearRowBufferB();
+    if (!clearB) call_AddPartyRow(preferAlias, uiState_Call());
+    home_SetSoftKeyA(mayCancel ? LABEL_CANCEL : LABEL_NONE, mayCancel ? HOME_ENDS_CALL : HOME_NO_ACTION);
+    home_ClearSoftKeyB();
+    home_Record().emphasis = uiState_CallIsGroupKind();
+    home_DrawRows();
+}
+
+void call_ShowSetup() {
+    const bool isPosition = sendsData() && dataKind() == UI_CALL_POSITION_DATA;
+    call_ShowRows(call_SetupText(), isPosition, uiState_Call().entryKind != 1, uiState_CallKeyState());
+}
+void call_ShowText(UiText text) { call_ShowRows(text, false, true, uiState_CallKeyState()); }
+void call_ShowText18() {
+    call_ShowRows(TEXT_RINGING, false, true, uiState_CallKeyState() && !has(UI_CALL_UNANNOUNCED));
+}
+
+void call_ShowPartyRows(bool rings) {
+    call_StateText();
+    call_AddPartyRow(true, uiState_Call());
+    home_Record().emphasis = uiState_CallIsGroupKind();
+    home_ClearSoftKeyA();
+    home_ClearSoftKeyB();
+    if (!has(UI_CALL_DATA)) home_SetSoftKeyA(rings ? LABEL_REJECT : LABEL_CANCEL, HOME_REJECTS);
+    if (!has(UI_CALL_DATA) && rings) home_SetSoftKeyB(LABEL_ANSWER, HOME_ANSWERS);
+    home_DrawRows();
+}
+
+void call_KeysForCall() {
+    home_ClearSoftKeyA();
+    if (uiState_CallKeyState()) home_SetSoftKeyA(LABEL_END, HOME_ENDS_CALL);
+    if (!has(UI_CALL_OF_ALARM) && !uiState_ModeBelow2Or3()) return widget_SetSoftKeyBDefault();
+    home_ClearSoftKeyB();
+    uiState_SetScroll(false, false);
+}
+
+// --- The last call and the last caller
+
+void storeLastCall(const UiLastCallRecord& last, bool sends) {
+    uiState_SetUnitLastCall(last);
+    if (sends) uiReq_StoreLastCall(last);
+}
+
+void call_MarkLastCall(bool succeeded) {
+    if (!self.lastPending) return;
+    UiLastCallRecord last = uiState_LastCall();
+    last.valid = succeeded;
+    storeLastCall(last, last.status != CALL_OF_DATA && last.status != CALL_OF_TEXT);
+}
+
+bool isWorthShowing(const UiCallRecord& call) {
+    if (call.lineType != LINE_RADIO && call.lineType != LINE_UNKNOWN) return false;
+    if (call.flags & (UI_CALL_DATA | UI_CALL_BROADCAST)) return false;
+    if (call.flags & UI_CALL_GROUP) return uiCfg_ShowPartyAlt();
+    char text[PARTY_TEXT_SIZE];
+    const PartyTextKind kind = call_PartyText(text, sizeof text, call, false, true);
+    return uiCfg_ShowParty() && kind != PARTY_NONE && kind != PARTY_DIALLED && kind != PARTY_PHONE &&
+           kind != PARTY_EXCHANGE;
+}
+
+void call_StoreCallRecord(const UiCallRecord& call) {
+    home_StopPartyTimer();
+    if (isWorthShowing(call)) uiState_SetUnitCallRecord(call);
+    uiReq_StoreCallRecord(uiState_StoredCall());
+}
+
+bool canBeRepeated(const UiCallRecord& call, PartyTextKind kind) {
+    if (call.lineType == LINE_OWN) return false;
+    if (kind == PARTY_ALIAS) return true;
+    if (call.entryKind == 1 || call.entryKind == 6 || call.entryKind == 7) return false;
+    const bool isNumber = kind == PARTY_NUMBER && call.lineType == LINE_RADIO;
+    if (kind != PARTY_DIALLED && kind != PARTY_UNKNOWN && !isNumber) return false;
+    return call.called.longAddress.length != 0 || (call.entryKind == 4 && call.called.address.length != 0);
+}
+
+bool call_StoreLastCall(const UiCallRecord& call) {
+    UiLastCallRecord last{.status = call.entryKind, .flags = call.flags, .valid = true};
+    last.flags &= ~UI_CALL_OF_ALARM;
+    last.textKind = call_PartyText(last.name.text, sizeof last.name.text, call, false, true);
+    if (!canBeRepeated(call, PartyTextKind{last.textKind})) return false;
+    last.name.length = static_cast<uint8_t>(strlen(last.name.text));
+    const uint16_t* choice = call.addressNumbers;
+    last.address[0] = call.addressScheme;
+    last.address[1] = call.addressValue;
+    last.address[2] = uint32_t{choice[0]} << 16 | choice[1];
+    last.address[3] = uint32_t{choice[2]} << 16;
+
+    const PartyTextKind dialled = call_PartyText2(last.number, sizeof last.number, call.called);
+    if (self.dialText[0] != '\0') baseLib_StrlcpyUtf8(last.number, self.dialText, sizeof last.number);
+    last.numberLength = static_cast<uint16_t>(strlen(last.number));
+    home_ClearDialText();
+    storeLastCall(last, true);
+    return dialled == PARTY_DIALLED || call.entryKind == 4;
+}
+
+// --- How a call goes
+
+void call_OnConnected() {
+    home_PrepareCall();
+    call_AddPartyRow(true, uiState_Call());
+    call_ShowState();
+    uiEvt_StopCurrent();
+    if (!has(UI_CALL_UNANNOUNCED)) start(EVENT_CONNECTED, isSilent());
+    textStatus_Show();
+}
+
+void call_OnEnded(uint32_t cause) {
+    uiState_ClearCallOverlay(false);
+    uiState_SetIndicationLock(false);
+    uiEvt_StopCurrent();
+    if (cause != CAUSE_REPLACED) start(EVENT_CALL_ENDED, isSilent() || has(UI_CALL_UNANNOUNCED));
+    if (cause == CAUSE_TIME_OVER) popup_ShowTextFor(TEXT_CALL_TIME_OVER, LONG_POPUP_MS);
+    textStatus_ClearFlags();
+    home_Refresh();
+}
+
+void call_OnNotice(uint32_t cause) {
+    if (cause != CAUSE_ENDED) {
+        self.hasNotice = true;
+        self.saved = uiState_Call();
+        start(EVENT_EMERGENCY_COMES, isQuiet());
+    } else if (self.saved.calling.number == uiState_CurrentCallId()) {
+        self.hasNotice = false;
+    }
+    uiState_SetUiMode(UI_MODE_IDLE);
+    home_Refresh();
+}
+
+MmiEvent eventOfIncoming(bool rings) {
+    const bool isDirect = uiState_Call().option;
+    if (uiState_CallIsGroupKind()) {
+        if (rings) return isDirect ? EVENT_EMERGENCY_RINGS : EVENT_EMERGENCY_GROUP_RINGS;
+        return isDirect ? EVENT_EMERGENCY_COMES : EVENT_EMERGENCY_GROUP_COMES;
+    }
+    if (rings) return isDirect || !has(UI_CALL_PRIORITY) ? EVENT_RINGS : EVENT_PRIORITY_RINGS;
+    if (isDirect) return EVENT_CALL_COMES;
+    if (has(UI_CALL_PRIORITY)) return has(UI_CALL_GROUP) ? EVENT_PRIORITY_GROUP_COMES : EVENT_PRIORITY_CALL_COMES;
+    return has(UI_CALL_GROUP) ? EVENT_GROUP_CALL_COMES : EVENT_PLAIN_CALL_COMES;
+}
+
+void call_OnActiveUpdate(const JobResult& job) {  // an incoming call
+    const uint32_t type = uiState_Call().callType;
+    const bool silent = isSilent(type == 8, type == 9);
+    home_PrepareCall();
+    if (job.jobClass == JOB_CHANNEL_STATE || job.jobClass == JOB_PRESENTED) {
+        const bool rings = job.jobClass == JOB_PRESENTED;
+        start(eventOfIncoming(rings), silent);
+        if (screen_GetTopScreenId() != SCREEN_PROGRESS) screen_FlushRefresh();
+        uiState_ClearPending();
+        mmi_RestartIdleTimer(!silent);
+        return call_ShowPartyRows(rings);
+    }
+    const bool fails = job.jobClass == JOB_FAILED;
+    if (fails && job.code == CAUSE_BUSY) {
+        call_SignalAndRefresh(EVENT_PARTY_BUSY, silent);
+        popup_ShowText(TEXT_BUSY);
+    } else if (job.code == (fails ? CAUSE_FAILED : CAUSE_CANCELLED)) {
+        call_SignalAndRefresh(fails ? EVENT_CALL_FAILED : EVENT_CALL_CANCELLED, silent);
+        popup_ShowText(TEXT_CALL_CANCELLED);
+    }
+}
+
+void onCalling(bool silent) {
+    if (!has(UI_CALL_UNANNOUNCED)) start(EVENT_CALLING, silent);
+    const bool wasDiverted = uiState_AnswerLatch();
+    uiState_SetAnswerLatch(false);
+    if (!isShown()) return;
+    if (!wasDiverted && !uiState_Key23Blocked()) {
+        screen_FlushRefresh();
+        uiState_ClearPending();
+    }
+    if (!uiState_Key23Blocked()) call_ShowSetup();
+    if (!wasDiverted) return;
+    call_SignalAndRefresh(EVENT_ACCEPTED, silent);
+    popup_ShowTextFor(TEXT_CALL_DIVERTED, SHORT_POPUP_MS);
+}
+
+void onFailed(uint32_t cause) {
+    call_MarkLastCall(false);
+    uiState_ClearCallOverlay(false);
+    const Ending* ending = find(failed, cause);
+    if (!ending) {
+        sysErr_Record(294, cause);
+        return;
+    }
+    call_SignalAndRefresh(ending->event, isQuiet());
+    if (isShown()) popup_ShowTextFor(ending->text, LONG_POPUP_MS);
+}
+
+void onCleared(uint32_t cause, bool silent) {
+    if (const Ending* ending = find(cleared, cause)) {
+        call_SignalAndRefresh(ending->event, silent);
+        const bool isReport = ending->text == TEXT_MESSAGE_SENT || ending->text == TEXT_STATUS_SENT;
+        if (isShown() || !isReport) popup_ShowText(ending->text);
+    } else if (cause == CAUSE_QUEUED) {
+        start(EVENT_QUEUED, silent);
+        if (isShown()) call_ShowText(TEXT_CALL_QUEUED);
+    } else if (cause == CAUSE_DIVERTED) {
+        uiState_SetAnswerLatch(true);
+    } else if (cause == CAUSE_CANCELLING) {
+        call_ShowText(TEXT_CALL_CANCELLED);
+    }
+}
+
+void call_OnIdleUpdate(const JobResult& job) {  // an outgoing call
+    const uint32_t kind = uiState_Call().entryKind;
+    const bool silent = isSilent(kind == CALL_OF_STATUS, kind == CALL_OF_DATA || kind == CALL_OF_TEXT);
+    if (isShown()) home_PrepareCall();
+    if (job.jobClass == JOB_CHANNEL_STATE) return onCalling(silent);
+    if (job.jobClass == JOB_FAILED) return onFailed(job.code);
+    if (job.jobClass == JOB_CLEARED) return onCleared(job.code, silent);
+    if (job.jobClass != JOB_PRESENTED) return;
+    start(EVENT_RINGS_THERE, silent);
+    call_ShowText18();
+}
+
+void call_OnStatusNote() {
+    if (!std::exchange(self.outcomePending, false)) return;
+    status_ClearOutcomeCallback();
+    start(EVENT_IN_SERVICE, false);
+    popup_ShowTextFor(TEXT_SYSTEM_CHANGED, LONG_POPUP_MS);
+}
+
+bool beginsWithLetter(const char* text) { return text[0] != '\0' && (text[0] < '0' || text[0] > '9'); }
+
+}  // namespace
+
+bool call_IndicationAllowed(bool isStatus, bool isText) {
+    const bool isEmergency = uiState_CallIsGroupKind();
+    uint32_t needed;
+    if (has(UI_CALL_DATA)) {
+        needed = isEmergency ? 0x402 : 0x202;
+    } else if (has(UI_CALL_GROUP | UI_CALL_SYSTEM_WIDE)) {
+        needed = isEmergency ? 0x1021 : 0x821;
+    } else {
+        needed = (isEmergency ? 0x91 : 0x51) | (has(UI_CALL_OPTION) ? 0x100 : 0);
+    }
+    if (isStatus || isText) needed |= isStatus ? 0x4 : 0x8;
+    return (uiState_UnitPermissions() & needed) == needed;
+}
+
+void call_OnProgress(const JobNotice& notice) {
+    const JobResult& job = notice.result;
+    const uint32_t source = uiState_Call().source;
+    const bool isOver = job.jobClass == JOB_CLEARED;
+    if (job.jobClass == JOB_CALL_STANDS) return call_OnConnected();
+    if (isOver && job.code >= CAUSE_ENDED && job.code <= CAUSE_TIME_OVER) return call_OnEnded(job.code);
+    if (!isOver && (source == 5 || source == 6)) return call_OnNotice(job.code);
+    if (uiState_Call().incoming) {
+        call_OnActiveUpdate(job);
+    } else {
+        call_OnIdleUpdate(job);
+    }
+    // Whatever has ended it, its rows and its ringing mustn't outlast it.
+    if (!uiMode_Is0() || uiState_AnswerLatch()) return;
+    if (uiEvt_IsRepeating()) uiEvt_StopCurrent();
+    ui_Signal(SIGNAL_REFRESH_HOME);
+}
+
+void call_OnRecord(const CallNotice&) {
+    const UiCallRecord& call = uiState_Call();
+    if (isShown() && !uiState_Key23Blocked()) {
+        screen_PostSignal805A();
+        uiState_EndPending();
+        self.lastPending = false;
+    }
+    if (call.incoming) {
+        call_StoreCallRecord(call);
+    } else if (isShown()) {
+        home_StopHoldTimer();
+        self.lastPending |= call_StoreLastCall(call);
+    }
+    home_ResetServiceLatch();
+}
+
+void call_OnOutcome(const DialAnswer& answer) {
+    const Ending* outcome = find(outcomes, answer.result);
+    if (!outcome) return home_Refresh();
+    const uint32_t code = outcome->code;
+    start(outcome->event, code == OUTCOME_DEREGISTERED);
+    if (code == OUTCOME_SYSTEM_CHANGES || code == OUTCOME_SYSTEM_CHANGED) {
+        self.outcomePending = code == OUTCOME_SYSTEM_CHANGES;
+    }
+    if (code == OUTCOME_AWAITS_BEARER) status_SetOutcomeCallback(call_OnStatusNote);
+    home_ClearDialText();
+    uiState_ClearPending();
+    if (code != OUTCOME_SHOWS_OWN_NAME) screen_ScheduleRefresh();
+    home_Refresh();
+    if (code >= FIRST_OF_BEARER && code <= LAST_OF_BEARER) return status_ShowText(outcome->text);
+    if (outcome->text != TEXT_NONE) popup_ShowTextFor(outcome->text, LONG_POPUP_MS);
+}
+
+void call_OnRecordCleared(const StatusRead& read) {
+    const bool isSaved = read.status == self.saved.slot.number && read.radioId == self.saved.calling.number;
+    if (uiState_MatchesNotice(read) || !self.hasNotice || !isSaved) return;
+    self.hasNotice = false;
+    home_Refresh();
+}
+
+PartyTextKind call_PartyText(char* out, size_t size, const UiCallRecord& call, bool force,
+                             bool preferAlias) {
+    const PartyRecord& party = call.incoming ? call.calling : call.called;
+    const CountedText<115>& dialled = party.longAddress;
+    PartyTextKind kind = PARTY_NONE;
+    const char* text = "";
+    if (preferAlias && party.name.length != 0) {
+        kind = PARTY_ALIAS;
+        text = party.name.text;
+    } else if (dialled.length != 0 && (force || dialled.length < size)) {
+        kind = PARTY_DIALLED;
+        text = dialled.text;
+    } else if (dialled.length == 0 && party.address.length != 0) {
+        kind = PARTY_NUMBER;
+        text = party.address.text;
+    }
+    baseLib_StrlcpyUtf8(out, text, size);
+    if (kind != PARTY_NONE) {
+        // What has been dialled without a code before it is called again by its address.
+        const bool isRadio = call.lineType != LINE_PHONE && call.lineType != LINE_EXCHANGE &&
+                             call.lineType != LINE_OWN && call.lineType <= LINE_DISPATCHER;
+        return kind == PARTY_DIALLED && isRadio && !beginsWithLetter(dialled.text) ? PARTY_NUMBER : kind;
+    }
+    constexpr struct {
+        uint32_t line;
+        UiText text;
+        PartyTextKind kind;
+    } lines[] = {
+        {LINE_PHONE, TEXT_PHONE, PARTY_PHONE},
+        {LINE_EXCHANGE, TEXT_EXCHANGE, PARTY_EXCHANGE},
+        {LINE_UNKNOWN, TEXT_UNKNOWN_PARTY, PARTY_UNKNOWN},
+        {LINE_DISPATCHER, TEXT_DISPATCHER, PARTY_DISPATCHER},
+    };
+    for (const auto& line : lines) {
+        if (line.line != call.lineType) continue;
+        uiSvc_GetText(line.text, out, size);
+        return line.kind;
+    }
+    return PARTY_NONE;
+}
+
+PartyTextKind call_PartyText2(char* out, size_t size, const PartyRecord& party) {
+    const bool isDialled = party.longAddress.length != 0;
+    if (baseLib_StrlcpyUtf8(out, isDialled ? party.longAddress.text : party.address.text, size) == 0) {
+        return PARTY_NONE;
+    }
+    return isDialled ? PARTY_DIALLED : PARTY_NUMBER;
+}
+
+void call_ShowState() {
+    if (uiState_Key23Blocked()) return;
+    if (uiState_Call().incoming) {
+        call_StateText();
+    } else if (!textStatus_ShowsValue()) {
+        setCaption(call_SetupText());
+    }
+    if (!has(UI_CALL_DATA)) uiState_SetIndicationLock(true);
+    call_KeysForCall();
+}
+
+void call_ShowTimer(uint16_t seconds) {
+    char time[6];
+    baseLib_Snprintf(time, sizeof time, "%02d:%02d", seconds / 60 % 100, seconds % 60);
+    widget_SetRowA(time, ROW_CAPTION);
+    call_KeysForCall();
+}
+
+void call_ShowEnded(bool clearA) {
+    if (clearA) widget_ClearRowBufferA();
+    widget_SetRowBText(TEXT_CALL_ENDS_SOON);
+}
+
+void call_AddPartyRow(bool preferAlias, const UiCallRecord& call) {
+    call_PartyText(self.partyText, sizeof self.partyText, call, true, preferAlias);
+    if (uiCfg_TextHoldOff() && uiCfg_TextCountdown() && call.incoming && (call.flags & UI_CALL_GROUP)) {
+        textStatus_Release();
+        strcpy(self.partyText, " ");
+    }
+    widget_SetRowB(self.partyText);
+}
+
+size_t call_GetPartyText(char* out, size_t size) {
+    const size_t length = baseLib_StrlcpyUtf8(out, self.partyText, size);
+    if (length < strlen(self.partyText)) sysErr_Record(1801, size);
+    return length;
+}
+void call_ForgetPartyText() { self.partyText[0] = '\0'; }
+
+bool call_HasNotice() { return self.hasNotice; }
+const UiCallRecord& call_SavedRecord() { return self.saved; }
+
+void call_AckNotice() {
+    pers_Post(StatusRead{.status = static_cast<uint16_t>(self.saved.slot.number),
+                         .radioId = self.saved.calling.number});
+    self.hasNotice = false;
+}
+
+void call_EndLastCall(bool withTone) {
+    if (withTone) start(EVENT_DISMISSED, false);
+    home_StopHoldTimer();
+    if (uiCfg_LastCallMode() == LAST_CALL_BY_TALK_KEY) return home_ClearLastCallShown();
+    storeLastCall({}, true);
+}
+
+void call_EndParty(bool withTone) {
+    home_StopPartyTimer();
+    if (withTone) start(EVENT_DISMISSED, false);
+    uiState_SetUnitCallRecord({});
+    uiReq_StoreCallRecord({});
+}
+
+void call_EndPartyHold() {
+    if (!home_PartyTimerExists()) return;
+    call_EndParty(false);
+    ui_Signal(SIGNAL_REFRESH_LATE);
+}
+
+void call_DialText(const char* text, size_t length, bool listed) {
+    baseLib_StrlcpyUtf8(self.dialText, text, std::min(length + 1, sizeof self.dialText));
+    screen_DialString(SCREEN_NO_TARGET, text, length, listed);
+}
+void home_ClearDialText() { self.dialText[0] = '\0'; }
+
+void call_CallParty(const UiCallRecord& call, uint16_t flags) {
+    const uint16_t* choice = call.addressNumbers;
+    uiReq_CallAddress(trunkAddr_Split({TrunkScheme{call.addressScheme}, call.addressValue}),
+                      {choice[0], choice[1], choice[2]}, flags);
+}
+
+void call_CallBackLast() {
+    if (uiState_UnitLastCallEmpty()) return uiEvt_PostEvent6();
+    const UiLastCallRecord& last = uiState_LastCall();
+    const auto half = [&](size_t word, int shift) { return static_cast<uint16_t>(last.address[word] >> shift); };
+    const TrunkChoice choice{half(2, 16), half(2, 0), half(3, 16)};
+    if (last.numberLength != 0 && (last.textKind == PARTY_ALIAS || last.textKind == PARTY_DIALLED)) {
+        baseLib_StrlcpyUtf8(self.dialText, last.number, sizeof self.dialText);
+        return screen_DialString(SCREEN_NO_TARGET, last.number, strlen(last.number), true, choice);
+    }
+    uiReq_CallAddress(trunkAddr_Split({TrunkScheme{last.address[0]}, last.address[1]}), choice, last.flags);
+}
+
+void call_PostCallBackLast() { home_PostStep<call_CallBackLast>(); }

@@ -1,0 +1,52 @@
+// A trunked call on the home screen (call_): its tones, popups, rows and soft keys, and the records
+// of the last caller and the last call that are left of it.
+#pragma once
+#include "ui/engine/uiState.h"
+
+enum CallEntryKind : uint32_t { CALL_OF_STATUS = 2, CALL_OF_DATA = 3, CALL_OF_TEXT = 8 };
+
+enum PartyTextKind : uint32_t {
+    PARTY_NONE,
+    PARTY_ALIAS,
+    PARTY_DIALLED,  // as the user has dialled it
+    PARTY_NUMBER,
+    PARTY_UNKNOWN,
+    PARTY_PHONE,
+    PARTY_EXCHANGE,
+    PARTY_DISPATCHER,
+};
+PartyTextKind call_PartyText(char* out, size_t size, const UiCallRecord& call, bool force,
+                             bool preferAlias);
+PartyTextKind call_PartyText2(char* out, size_t size, const PartyRecord& party);
+
+void call_OnProgress(const JobNotice& job);
+void call_OnRecord(const CallNotice& notice);
+void call_OnOutcome(const DialAnswer& answer);
+void call_OnRecordCleared(const StatusRead& read);
+bool call_IndicationAllowed(bool isStatus, bool isText);
+
+// --- The rows
+
+void call_ShowState();
+void call_ShowTimer(uint16_t seconds);
+void call_ShowEnded(bool clearA);
+void call_AddPartyRow(bool preferAlias, const UiCallRecord& call);
+size_t call_GetPartyText(char* out, size_t size);
+void call_ForgetPartyText();
+
+// --- What is left of calls. With a tone: the user has dismissed it.
+
+bool call_HasNotice();  // of somebody's emergency
+const UiCallRecord& call_SavedRecord();
+void call_AckNotice();
+void call_EndLastCall(bool withTone);
+void call_EndParty(bool withTone);
+void call_EndPartyHold();
+
+// --- Calling
+
+void call_DialText(const char* text, size_t length, bool listed);
+void home_ClearDialText();
+void call_CallParty(const UiCallRecord& call, uint16_t flags);
+void call_CallBackLast();
+void call_PostCallBackLast();

@@ -1,0 +1,56 @@
+// The zone and the group of a trunked system on the home screen (names_): side A is the zone, side B
+// the group. While the user scrolls, the names that he has reached stand in their place.
+#pragma once
+#include "pers/interface/listMessages.h"
+#include "pers/interface/trunkMessages.h"
+#include "ui/screens/screen.h"
+
+void names_OnRecord(const TrunkStatus& status, PwWindow* home);  // without a home screen: only kept
+bool names_Announce(bool zone, bool group);                      // true: with a popup
+void names_SetOverride(ListType list, const TrunkPairChosen& pair);
+void names_EndOverride();  // that pair is selected
+
+bool names_Present();  // the system has a directory
+bool names_SideAOffered();
+bool names_SideBOffered();
+void names_ClearSideAOffer();
+void names_ClearSideBOffer();
+const char* names_ActiveTextA();
+const char* names_ActiveTextB();
+uint16_t names_Address1();  // the zone's number, and the group's
+uint16_t names_Address2();
+bool names_AnnounceMask();  // there are several zones
+
+// Of the home group.
+TrunkZoneKind names_Word();
+bool names_Indicator();  // the radio is on it
+bool names_FlagI();      // it can be called
+bool names_FlagF();      // and selected
+bool names_HasAltText2();
+void names_ClearAltTexts();
+bool names_FlagG();
+bool names_FlagH();
+
+// The talk key. False: there is nobody to call.
+bool names_CallSideA();
+bool names_CallActive();
+
+// Rows and scroll marks.
+void names_ShowSideA();
+void names_ShowSideB();
+void names_ShowBoth();
+void names_ShowBothSwapped();
+void names_ScrollA();
+void names_ScrollB();
+
+struct HomeRequest {
+    uint8_t entry;
+    uint16_t zone;
+    uint16_t group;
+    uint32_t delay;
+    bool byChoice;
+    uint32_t commit = 1;
+};
+void home_SendRequest(TrunkOperation operation, const HomeRequest& request = {});
+void home_RequestPage8();  // back to the home group
+PwWindow* home_OnScreen107(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);

@@ -1,0 +1,94 @@
+#include "ui/home/homeUnread.h"
+
+#include "platform/BaseLibrary/numbers.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiRequests.h"
+#include "ui/entry/partyRequests.h"
+#include "ui/home/home.h"
+#include "ui/home/homeComposer.h"
+#include "ui/home/homeRows.h"
+
+namespace {
+
+void step(bool forward) { pers_Post(SelectionStep{.wraps = uiCfg_ListsWrap(), .forward = forward}); }
+
+UiText captionOf(const CallLogSnapshot& log) {
+    if (log.itemKind != CALL_LOG_CALL && log.itemKind != CALL_LOG_ALERT) return TEXT_STATUS_FROM;
+    if (log.flags & CALL_LOG_URGENT) return TEXT_EMERGENCY_CALL_FROM;
+    return log.itemKind == CALL_LOG_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_MISSED_CALL;
+}
+
+}  // namespace
+
+void uiState_OnMessage1C94(const CallLogSnapshot& log) {
+    const bool hasMoved = log.state == CALL_LOG_SHOWN || log.state == CALL_LOG_AT_END;
+    if (hasMoved && uiState_ScrollOverride() && screen_HasFocus(home_Window())) {
+        uiEvt_Post(EVENT_START, log.state == CALL_LOG_SHOWN ? EVENT_KEY_USED : EVENT_END_OF_LIST);
+    }
+    home_Update();
+}
+
+bool uiState_ComposeRows() {
+    if (!uiState_ScrollOverride()) return false;
+    const CallLogSnapshot& log = uiState_CallLog();
+    const Wording unknown(TEXT_UNKNOWN_CALLER);
+    const char* sender = uiState_NameOf(log.sender);
+    if (sender[0] == '\0') sender = unknown;
+
+    const char* content = log.itemKind == CALL_LOG_TEXT ? log.text : log.label.text;
+    if (content[0] != '\0') {
+        widget_SetRowA(sender, ROW_CAPTION);
+        widget_SetRowB(content);
+    } else {
+        widget_SetSingleTextRow(captionOf(log), ROW_CAPTION);
+        widget_SetRowB(sender);
+    }
+    home_Record().emphasis = captionOf(log) == TEXT_EMERGENCY_CALL_FROM;
+    if (uiState_ScrollsUnread()) uiState_SetScroll(true, true);
+    return true;
+}
+
+void uiState_OnSignal802E() {
+    uiState_SetUnread(uiState_CallLog().count != 0);
+    home_Update();
+}
+
+bool uiState_ScrollsUnread() { return uiState_ScrollOverride() && uiState_CallLog().count > 1; }
+void uiState_ScrollUp() { step(false); }
+void uiState_ScrollDown() { step(true); }
+
+bool uiState_CallListReady() {
+    const CallLogSnapshot& log = uiState_CallLog();
+    if (log.count == 0) return false;
+    return uiState_IsTrunked() ? log.address.ident != 0 : log.sender.shortName.text[0] != '\0';
+}
+
+void uiState_OpenCallList() {
+    if (!uiState_CallListReady()) return uiEvt_PostEvent6();
+    const CallLogSnapshot& log = uiState_CallLog();
+    if (uiState_IsTrunked()) {
+        const CallLogAddress& from = log.address;
+        uiReq_CallAddress({TrunkScheme{from.scheme}, from.prefix, from.ident},
+                          {from.numbers[0], from.numbers[1], from.numbers[2]}, 0);
+    } else {
+        mmi_CallBack(log.sender.number, log.sender.shortName.text);
+    }
+    uiState_CloseCallList();
+}
+
+void uiState_OpenCallMenu() {
+    uiState_CloseCallList();
+    screen_OpenNow(nullptr, SCREEN_CALL_LOG);
+}
+
+void uiState_CloseCallList() {
+    uiState_SetUnread(false);
+    ui_Signal(SIGNAL_REFRESH_HOME);
+}
+
+void uiState_EndPending() {
+    if (uiCfg_KeepsPopups()) return;
+    uiState_HideUnread();
+    mmi_ForgetTexts();
+    ui_Signal(SIGNAL_REFRESH_HOME);
+}

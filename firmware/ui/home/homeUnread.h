@@ -1,0 +1,17 @@
+// The newest item of the call log on the home screen (uiState_), until the user has seen to it.
+#pragma once
+#include "pers/interface/callLogMessages.h"
+
+void uiState_OnMessage1C94(const CallLogSnapshot& log);
+bool uiState_ComposeRows();   // false: there is none to show
+void uiState_OnSignal802E();  // shows it again
+
+bool uiState_ScrollsUnread();  // the scroll keys move through the log
+void uiState_ScrollUp();
+void uiState_ScrollDown();
+
+bool uiState_CallListReady();  // its sender can be called
+void uiState_OpenCallList();   // calls him
+void uiState_OpenCallMenu();   // the call log
+void uiState_CloseCallList();  // "Clear": it stays in the log
+void uiState_EndPending();     // nobody has looked: what waited on the home screen gives way

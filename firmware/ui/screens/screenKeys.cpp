@@ -1,0 +1,130 @@
+// Which keys reach the screen with the focus, and which belong to the whole radio.
+#include "ui/engine/uiState.h"
+#include "ui/entry/digitEntry.h"
+#include "ui/home/homeComposer.h"
+#include "ui/home/homeKeys.h"
+#include "ui/pages/page.h"
+#include "ui/popups/dialogs.h"
+#include "ui/screens/screen.h"
+#include "ui/screens/widgets.h"
+
+namespace {
+
+constexpr uint32_t NO_UNIT = 12;
+
+constinit struct {
+    UiKey lastKey = UI_KEY_NONE;
+    uint32_t lastKeyUnit = NO_UNIT;
+    bool homeKeyFlag;  // the home screen has nothing special for the key: it may be held
+    bool awaitsKind;   // the press was kept back: the screen gets the key as tapped or held
+} self{};
+
+void send(PwEventKind kind, const KeyEvent& event) {
+    Pw_SendKey(screen_GetTopWindow()->root, kind, key_Value(event.key, event.action, event.source));
+}
+
+bool homeLeavesFree(UiKey key) {
+    if (screen_GetFocusKind() != SCREEN_KIND_HOME) return false;
+    if (uiState_IsTrunked()) {
+        return home_SoftKeyIsFree(screen_Descriptor(screen_GetTopWindow()), key);
+    }
+    if (key == UI_KEY_LEFT && mmi_HomeTakesLeftKey()) return false;
+    return uiMode_Is0() || uiMode_Is4();
+}
+
+void stepVolume(UiKey key) {
+    if (key == UI_KEY_LOUDER) {
+        widget_LevelUp();
+    } else {
+        widget_LevelDown();
+    }
+    popup_Reevaluate();
+    key_StartRepeat();
+}
+
+void onPress(const KeyEvent& event) {
+    const UiKey key = event.key;
+    self.awaitsKind = false;
+    if (key == UI_KEY_TALK) {
+        if (!uiState_Key23Blocked()) send(PW_EVENT_KEY, event);
+        return;
+    }
+    const bool isLevelKey = key == UI_KEY_LOUDER || key == UI_KEY_SOFTER;
+    if (isLevelKey && screen_GetTopScreenId() != SCREEN_KEY_TEST) return stepVolume(key);
+    if (!key_IsAllowed(key)) return;
+    if (key >= UI_KEY_LEFT && key <= UI_KEY_DOWN) {
+        self.homeKeyFlag = homeLeavesFree(key);
+        if (!self.homeKeyFlag || !uiState_KeyHasHoldAction(key)) key_StartRepeat();
+        return send(PW_EVENT_KEY, event);
+    }
+    self.awaitsKind = key_ScreenTakesKey(key);
+    if (!self.awaitsKind) key_SendToFocus(UI_KEY_PRESSED, key);
+}
+
+void onRelease(const KeyEvent& event) {
+    if (event.key == UI_KEY_TALK || key_IsAllowed(event.key)) send(PW_EVENT_KEY_RELEASE, event);
+    if (event.key == UI_KEY_TALK && uiCfg_LastCallMode() == LAST_CALL_BY_TALK_KEY &&
+        home_LastCallShown()) {
+        home_StartHoldTimer();
+    }
+    self.lastKey = UI_KEY_NONE;
+    widget_StopWaitTimer();
+}
+
+// A soft key has acted when it went down; its tap would act again, perhaps on the next screen.
+void onTapped(UiKey key) {
+    if (uiState_UnitInCall() || !self.awaitsKind || !key_ScreenTakesKey(key)) return;
+    key_SendToFocus(UI_KEY_TAPPED, key);
+}
+
+// Whoever calls for help may well hold the talk key too: a hold action isn't barred by that.
+void onHeld(UiKey key) {
+    if (uiState_KeyHasHoldAction(key) && mmi_GetState() != MMI_SWITCHING_OFF &&
+        (uiState_Condition(key) || self.homeKeyFlag)) {
+        uiState_HoldAction(key);
+    }
+    if (!uiState_UnitInCall() && key_ScreenTakesKey(key)) key_SendToFocus(UI_KEY_HELD, key);
+}
+
+}  // namespace
+
+void key_HandleKeyEvent(const KeyEvent& event) {
+    screen_FlushPendingRefresh();
+    if (!screen_GetFocusWindow()) {
+        sysErr_Record(518, event.key);
+        return;
+    }
+    self.lastKeyUnit = event.unit;
+    self.lastKey = event.key;
+    switch (event.action) {
+        case UI_KEY_PRESSED:
+            return onPress(event);
+        case UI_KEY_RELEASED:
+            return onRelease(event);
+        case UI_KEY_TAPPED:
+            return onTapped(event.key);
+        case UI_KEY_HELD:
+            return onHeld(event.key);
+    }
+}
+
+void key_SendToFocus(UiKeyAction action, UiKey key) {
+    if (action == UI_KEY_PRESSED) key_StartRepeat();
+    send(PW_EVENT_KEY, {.key = key, .action = action});
+}
+
+bool key_IsAllowed(UiKey key) {
+    return !uiState_UnitInCall() || (key_IsDigit(key) && uiState_CallDigitsEnabled());
+}
+
+bool key_ScreenTakesKey(UiKey key) {
+    PwWindow* top = screen_GetTopWindow();
+    if (screen_GetFocusKind() == SCREEN_KIND_PAGE) {
+        return key == UI_KEY_LEFT && screen_GetPrivate<ScreenPage>(top).query.searchFlag;
+    }
+    return screen_GetFocusKind() == SCREEN_KIND_DIGITS && key_IsDigit(key) &&
+           digitEntry_TellsHeldKeys(top);
+}
+
+UiKey key_GetLastKey() { return self.lastKey; }
+uint32_t key_GetLastKeyUnit() { return self.lastKeyUnit; }
