@@ -174,3 +174,15 @@ struct OtapOperation : TaskMessageBody {
     uint32_t code;
 };
 static_assert(sizeof(OtapOperation) == 12);
+
+enum OtapOperationCode : uint32_t { OTAP_ACTIVATE, OTAP_ROLL_BACK };
+enum OtapOutcome : uint32_t { OTAP_RUNS, OTAP_SUCCEEDED, OTAP_FAILED };
+struct OtapNotice : PersMessage {  // how it goes
+    static constexpr uint16_t ID = 0x1D15;
+    OtapOperationCode operation;
+    bool forced;
+    OtapOutcome outcome;
+    uint32_t failure;  // 1: it has run; 2, 3: the request is refused
+    uint8_t unused[36];
+};
+static_assert(sizeof(OtapNotice) == 64);

@@ -5,3 +5,4 @@
 bool msgEntry_ListSetup();  // there is a last text
 bool msgEntry_ScreenOffered(ScreenId screen);
 size_t listScreen_CurrentText(char* buffer, size_t size);  // that is to be sent; its length
+void msgEntry_ComposeFromPosition();

@@ -1,17 +1,23 @@
-// Popups that code builds (dlg_): questions, progress, Bluetooth, the notes of applications.
+// Popups that code builds (dlg_): questions, contrast, progress, updates, what is being sent.
 #pragma once
 #include "pers/interface/callMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "ui/popups/linkDialogs.h"
+#include "ui/popups/notifications.h"
 #include "ui/popups/popup.h"
 
 void popup_Reevaluate();  // shows the volume
+
+// For popup_RequestWithBuilder: the text with that symbol, for the standard time.
+ScreenAnswer dlg_BuildTimedStyle2(PwWindow* popup, PopupEvent event, uint8_t* levels);  // done
+ScreenAnswer dlg_BuildTimedStyle4(PwWindow* popup, PopupEvent event, uint8_t* levels);  // attention
+ScreenAnswer dlg_BuildTimedStyle5(PwWindow* popup, PopupEvent event, uint8_t* levels);  // failed
 
 // Of statuses, alerts and checks on a DMR channel.
 void dlg_ShowCallStatus(const CallRecord& call);
 void dlg_ShowCallResult(const JobResult& result);
 
-void dlg_ShowLinkEvent(uint32_t event, const char* peerName, uint32_t detail, uint32_t linkState);
-void dlg_OnLinkRequest(uint32_t request, const char* argument);
-bool dlg_LinkRequestActive();
+void dlg_ShowBusyNotice(bool isOver);
 
 void dlg_OpenProgress(uint32_t kind);
 void dlg_ProgressRedraw();
@@ -19,6 +25,11 @@ void dlg_DismissScreen423();
 void dlg_OpenScreen148();
 void dlg_DismissScreen148();
 
-// An application's note comes, or is taken back. True: the message is used up.
-bool popup_OnMessage1D57(PwWindow* window, const TaskMessageBody& notice);
-bool popup_OnMessage1D59(PwWindow* window, const TaskMessageBody& notice);
+// Updates over the air.
+void dlg_OnUpdateNotice(const OtapNotice& notice);  // keeps it, and tells of an end
+const OtapNotice& uiSvc_GetSystemNotice();
+void dlg_OnLinkStatus(PwWindow* popup, const OtapNotice& notice);
+void popup_OpenNoticeList(PwWindow* popup);  // in its place, the question whether to install
+void dlg_StartBusyWait();                    // a moment later, tells of one that waits
+
+void posPage_PostTick();

@@ -1,29 +1,54 @@
-// What is told of statuses that have come and of bearers (status_, notice_), and how a text is cut
-// into lines (text_).
+// What is told of statuses that have come and of bearers (status_, notice_), and progress bars.
 #pragma once
-#include <span>
-
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/textMessages.h"
 #include "ui/popups/popup.h"
+#include "ui/popups/textWrap.h"
+
+enum StatusKind : uint32_t {  // of what one radio signals to another
+    STATUS_KIND_NONE = 0,
+    STATUS_KIND_MESSAGE = 2,
+    STATUS_KIND_CHECK = 3,
+    STATUS_KIND_MONITOR = 4,
+    STATUS_KIND_ALERT = 5,
+    STATUS_KIND_ALARM = 6,
+    STATUS_KIND_REPLY = 7,  // a status that is asked for
+    STATUS_KIND_STATUS = 8,
+    STATUS_KIND_INHIBIT = 9,
+    STATUS_KIND_UNINHIBIT = 10,
+    STATUS_KIND_REQUEST = 11,
+    STATUS_KIND_OTHER = 19,
+    STATUS_KIND_MESSAGE_AGAIN = 20,  // these two: the reminder of one that hasn't been read
+    STATUS_KIND_STATUS_AGAIN = 21,
+};
 
 void status_OnTextMessage(const StatusReceived& status);
+// The text; for an empty one the default, which takes the number.
+void text_OrDefault(const char* text, uint32_t number, UiText format, char* buffer, size_t size);
+void text_OrDefaultIfShown(const char* name, uint32_t number, char* buffer, size_t size);
+
+// The reminder of an unread message or status.
+void notice_Take(const StatusReceived& status);
+bool notice_CountFor(uint32_t kind);  // true: it is to be repeated
+bool notice_IsOff();
+uint32_t notice_RepeatInterval(uint32_t kind);  // ms
+void notice_Arm(bool restarts);
 void notice_Fire();
+void notice_StartRepeat();
+void notice_StopRepeat();
 void notice_OnRepeat();
+void notice_Clear();
+
+// Of the timer that runs out, uiState_ProgressValue().
+void progress_DrawInTitle(PwGc& gc, const PwWindow* window);
+void progress_DrawBar(PwGc gc, int width, int top, int bottom);
+int progress_TitleHeight();
 
 void status_OnOutcome(const BearerNotice& notice);
+void status_CloseOutcomePopups();
 void status_SetOutcomeCallback(void (*closed)());  // of the popup about a change of bearer
 void status_ClearOutcomeCallback();
 bool status_AnyTextSet();
+PwWindow* status_OpenTextMenu(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);
 void status_ShowText(UiText text);  // which takes the bearer's name
 bool menu_ItemAllowed(uint16_t menuRow);
-
-struct WrappedText {
-    size_t lines;
-    Font font;
-    bool complete;
-    bool wordsKept;
-};
-// In the first font if it fits so, else in the second.
-WrappedText text_WrapLines(const char* text, Font first, Font second, int width,
-                           std::span<char[POPUP_LINE_SIZE]> lines);

@@ -1,6 +1,9 @@
 // Popups: a symbol and a few lines over the present screen, for a moment or until a key. Any task
 // may ask for one; the windows belong to UIMMI_ENGINE.
 #pragma once
+#include <algorithm>
+#include <initializer_list>
+
 #include "ui/screens/screen.h"
 
 enum PopupMode : uint32_t {
@@ -29,6 +32,8 @@ enum PopupStyle : uint32_t {
     POPUP_NO_STYLE,
 };
 
+enum PopupAlignment : uint32_t { POPUP_LEFT, POPUP_MIDDLE, POPUP_RIGHT };
+
 enum PopupEvent : uint32_t {
     POPUP_LEFT_KEY,
     POPUP_RIGHT_KEY,
@@ -52,9 +57,21 @@ constexpr ScreenAnswer ANSWER_RESTART{8};
 using PopupCallback = ScreenAnswer (*)(PwWindow* popup, PopupEvent event, uint8_t* levels);
 using PopupCloseHook = PwWindow* (*)(PwWindow* popup);  // what closes in its place; null: itself
 
+// A callback's last step.
+constexpr ScreenAnswer popup_Answer(ScreenAnswer answer, uint8_t* levels, uint8_t closing) {
+    *levels = closing;
+    return answer;
+}
+
+constexpr bool screen_IsOneOf(ScreenId screen, std::initializer_list<uint32_t> screens) {
+    return std::ranges::count(screens, screen) != 0;
+}
+
 constexpr size_t POPUP_LINE_SIZE = 61;
 constexpr size_t POPUP_LINES = 6;
+constexpr size_t POPUP_TEXT_SIZE = 361;
 constexpr uint32_t POPUP_STANDARD_MS = 2100;
+constexpr uint32_t POPUP_LONG_MS = 10'000;
 
 struct PopupContent {
     bool fromText;  // else the strings are its lines
@@ -92,11 +109,20 @@ struct PopupRecord : ScreenDescriptor {
     Font font;
     bool usesListBody;  // widget_CreateListBody
     bool keepsBody;     // its lines aren't copied there
+    bool returnOnSignal;   // it gives way when scanning stops on a channel
+    bool commandOnSignal;  // what it is sending is cancelled when a call begins
+    uint32_t scrollPosition;
+    PwColour styleColour;
+    const PopupRequest* stacked;  // during POPUP_STACKED
+    PopupAlignment alignment;
+    PopupStyle pendingStyle;  // for a text that doesn't fit
+    PopupContent content;     // of the request that has opened it
 };
 
 // --- Asking for one
 
 void popup_PostRequest(ScreenId screen, const PopupContent& content);
+void popup_Create(ScreenId screen, const PopupContent& content);  // without its builder
 void popup_ShowText(UiText text);
 void popup_ShowTextWithCallback(UiText text, PopupCloseHook closeHook);
 void popup_ShowTextToDefault(UiText text);
@@ -110,7 +136,9 @@ void popup_RequestFormattedWithBuilder(UiText text, const char* first, const cha
 
 // For a screen that gets the request.
 void popup_OnRequest(const PopupRequest& request, PwWindow* window);
+void popup_HandleRequest(const PopupRequest& request, PwWindow* window, bool replaces);
 void popup_OnSignal8015();
+bool popup_IsTextAllowed(UiText text);  // what is switched at the start isn't announced
 
 // --- The window
 
@@ -121,15 +149,56 @@ struct CallTakenTexts {  // the data of SCREEN_CALL_TAKEN
     char lines[2][POPUP_LINE_SIZE];
     bool isEmergency;
 };
+struct TimedText {  // the data of SCREEN_TIMED_TEXT
+    uint16_t ms;    // 0: until a key
+    char text[138];
+};
 
 // An empty one, to be filled; popup_SetCallback shows it.
 PwWindow* popup_CreateWindow(PwWindow* parent, ScreenId screen, uintptr_t data, uint32_t unit);
 PopupRecord& popup_GetRecord(PwWindow* popup);
 void popup_SetCallback(PwWindow* popup, PopupCallback callback);
+void popup_SetCallbackQuiet(PwWindow* popup, PopupCallback callback);  // only keeps it
+[[nodiscard]] bool popup_Realise(PwWindow* popup);  // false: it isn't shown, and may be gone
+
 void popup_SetStyle(PwWindow* popup, PopupStyle style);
-void popup_SetMode(PwWindow* popup, PopupMode mode);
+void popup_SetPendingStyle(PwWindow* popup, PopupStyle style);
+void popup_SetMode(PwWindow* popup, PopupMode mode);  // and POPUP_PLAIN
 void popup_SetTimeout(PwWindow* popup, PopupStyle style, uint32_t ms);
-void popup_SetText(PwWindow* popup, const char* text);
-void popup_SetTextById(PwWindow* popup, UiText text, PopupStyle style);
+void popup_SetTimeoutValue(PwWindow* popup, uint32_t ms);
+void popup_SetFont(PwWindow* popup, Font font);
+Font popup_GetFont(PwWindow* popup);
+void popup_SetReturnOnSignal(PwWindow* popup);
+void popup_SetCommandOnSignal(PwWindow* popup);
 void popup_SetTitleFromMenu(PwWindow* popup);
-void popup_Dismiss(PwWindow* popup);
+
+// Each wraps its text for the style that the popup has then. True: all of it fits.
+bool popup_SetText(PwWindow* popup, const char* text);
+bool popup_SetTextEx(PwWindow* popup, PopupAlignment alignment, const char* text);
+bool popup_SetTextById(PwWindow* popup, UiText text, PopupStyle style);
+bool popup_SetTextByIdEx(PwWindow* popup, UiText text, PopupStyle style, PopupStyle pending);
+bool popup_SetTextAppend(PwWindow* popup, const char* text, const char* second, PopupStyle style);
+bool popup_SetTextByIdAppend(PwWindow* popup, UiText text, const char* first, const char* second,
+                             PopupStyle style, PopupStyle pending = POPUP_NO_STYLE);
+bool popup_SetTextFormat(PwWindow* popup, UiText format, std::initializer_list<TextArgument> values);
+bool popup_SetTextFormatEx(PwWindow* popup, UiText format, std::initializer_list<TextArgument> values,
+                           PopupStyle style, PopupStyle pending);
+void popup_AppendLine(char* text, size_t size, const char* line);
+
+// Line by line, as they are.
+void popup_ClearLines(PwWindow* popup);
+void popup_SetLine(PwWindow* popup, size_t index, const char* text);
+char* popup_GetLine(PopupRecord& record, size_t index);  // of the first three
+size_t popup_GetLineSize(size_t index);
+
+// One timer serves the popup that has the focus.
+void popup_StartTimer(PwWindow* popup);
+void popup_EnsureTimer(PwWindow* popup);
+void popup_StopTimer();
+bool popup_TimerRunning();
+
+// Posts the tone of its answer and closes the levels that it asks for.
+ScreenAnswer popup_CallCallback(PwWindow* popup, PopupEvent event, uint8_t levels);
+void popup_CloseStandard(PwWindow* popup);
+void popup_CloseByHook(PwWindow* popup);
+void popup_Dismiss(PwWindow* popup);  // now, or when it is no longer covered

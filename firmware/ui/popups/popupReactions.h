@@ -1,0 +1,20 @@
+// What a popup without a callback does with keys and its timer, and every popup with messages.
+// Those with a result give false when the event goes on to the screen below.
+#pragma once
+#include "ui/popups/popup.h"
+
+void popup_OnLeftKey(PwWindow* popup);
+void popup_OnRightKey(PwWindow* popup);
+void popup_OnScrollKey(PwWindow* popup, bool up);
+bool popup_PassNavigationKey(PwWindow* popup);  // the scroll keys stay with the home screen
+void popup_OnHeldKey(PwWindow* popup, UiKey key);
+bool popup_OnTalkKey(PwWindow* popup);
+
+uint8_t popup_OnTimer(PwWindow* popup);  // the levels that close
+bool popup_IsReturnOnTimeout(ScreenId screen);
+bool popup_OutlastsScreenTimeout(ScreenId screen);
+void popup_OnFocus(PwWindow* popup);
+void popup_OnDestroy(PwWindow* popup);
+bool popup_TakeSuppression();  // "No service" has timed out: so does its tone
+
+bool popup_OnMessage(PwWindow* popup, const TaskMessageBody& message);

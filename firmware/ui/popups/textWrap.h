@@ -1,0 +1,16 @@
+// Cuts a text into lines (text_).
+#pragma once
+#include <span>
+
+#include "ui/popups/popup.h"
+
+struct WrappedText {
+    size_t lines;
+    Font font;
+    bool complete;
+    bool wordsKept;
+};
+// In the first font if it fits so, else in the second; if need be without its own line breaks, and
+// at last through the words.
+WrappedText text_WrapLines(const char* text, Font first, Font second, int width,
+                           std::span<char[POPUP_LINE_SIZE]> lines);
