@@ -234,6 +234,7 @@ struct CallTypeEvent : PersMessage {
     uint32_t value;
     uint16_t channel;
     uint16_t flag;
+    CountedText<9> digits;
 };
 struct SelectedItem : PersMessage {
     static constexpr uint16_t ID = 0x1C7B;

@@ -77,7 +77,11 @@ void pers_PostRequest1c83(RadioStatus message);
 struct GroupScanStatus : PersMessage {
     static constexpr uint16_t ID = 0x1C26;
     uint32_t status;
-    uint32_t words[13];
+    uint32_t partyKind;  // of the party to which calls are diverted
+    uint32_t words[2];
+    uint8_t flag;
+    uint8_t textLength;
+    char text[38];
 };
 constexpr auto pers_PostRequest1c26 = pers_Post<GroupScanStatus>;
 

@@ -77,7 +77,7 @@ struct UnitPositionNotice : PersMessage {
     char name[99];
     UnitPosition position;
 };
-struct PositionAnswer : PersMessage {  // of a PositionRequest
+struct TrackingAnswer : PersMessage {  // of a PositionRequest
     static constexpr uint16_t ID = 0x1CFF;
     uint32_t result;  // 6, 7: a unit is tracked, or can't be; 8, 9: the same for its end
     uint8_t detail;

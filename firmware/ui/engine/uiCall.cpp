@@ -56,7 +56,7 @@ void onCall(const CallNotice& notice) {
 }
 
 UiMode modeAfter(const JobResult& result) {
-    if (result.jobClass == JOB_CALL_STANDS) return UI_MODE_IN_CALL;
+    if (result.jobClass == JOB_CONNECTED) return UI_MODE_IN_CALL;
     if (result.jobClass == JOB_CHANNEL_STATE || result.jobClass == JOB_PRESENTED) {
         return UI_MODE_SETUP;
     }
@@ -88,7 +88,8 @@ constexpr MsgRow notices[] = {
     on<CallNotice::ID, onCall>,
     on<CallStored::ID, [](const CallStored& kept) { uiState_SetUnitCallRecord(kept.call, true); }>,
     on<CallPresentation::ID, onPresentation>,
-    on<LastCallNotice::ID, [](const LastCallNotice& kept) { uiState_SetUnitLastCall(kept.call, true); }>,
+    on<LastCallNotice::ID,
+       [](const LastCallNotice& kept) { uiState_SetUnitLastCall(kept.call, true); }>,
 };
 
 }  // namespace
@@ -151,7 +152,8 @@ void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
     if (!restored || uiCfg_PartyHoldSeconds() == 0) keep(self.stored, call);
 }
 void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
-    if (restored && uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY) return;
+    if (restored && uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY)
+        return;
     self.last = call;
     end(self.last.name);
     self.last.number[sizeof self.last.number - 1] = '\0';

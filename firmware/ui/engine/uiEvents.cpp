@@ -149,7 +149,7 @@ void uiEvt_RejectWithText(UiText text) {
     uiEvt_PostEvent6();
     popup_ShowText(text);
 }
-void uiEvt_RejectStartup() { uiEvt_RejectWithText(TEXT_BUSY); }
+void uiEvt_RejectStartup() { uiEvt_RejectWithText(TEXT_IS_BUSY); }
 
 void uiKey_IndicateOn(UiIndicator indicator) { indicate(indicator, true); }
 void uiKey_IndicateOnForUnit(UiIndicator indicator) { indicate(indicator, true); }

@@ -65,16 +65,17 @@ constexpr KeyRow keys[] = {
 };
 static_assert(table_IsSortedBy(&KeyRow::code, keys));
 
-// The time for which a key is down. The emergency key has one of its own: no other key can spoil it.
+// The time for which a key is down. The emergency key has one of its own: no other key can spoil
+// it.
 struct Hold {
     const KeyRow* row;  // null: none is timed
     SoftTimer* timer;
 };
 
 constinit struct {
-    uint32_t down;       // a bit for each UiKey
-    uint32_t held;       // the same
-    uint8_t talkKeys;    // a bit for each source
+    uint32_t down;     // a bit for each UiKey
+    uint32_t held;     // the same
+    uint8_t talkKeys;  // a bit for each source
     Hold holds[2];
     SoftTimer* repeat;
     bool repeats;

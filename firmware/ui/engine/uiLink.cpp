@@ -30,7 +30,8 @@ void onStatus(const BluetoothStatus& status) {
     uiText_Copy(self.peer, status.name);
     const bool isNew = std::exchange(self.report, status.report) != status.report;
     if (mmi_GetState() != MMI_OPERATING) return;
-    if (status.detail != 0) dlg_ShowLinkEvent(status.detail, self.peer, status.value, self.linkState);
+    if (status.detail != 0)
+        dlg_ShowLinkEvent(status.detail, self.peer, status.value, self.linkState);
     if (isNew) ask();
     uiDev_Refresh();
 }

@@ -21,6 +21,7 @@ constinit struct {
     uint32_t expectedFunctions;  // a bit for each
     bool expectsScan;
     bool hasTransmitted;  // since the talk key went down
+    bool alarmWarns;
     uint32_t progressKind;
     uint8_t batteryBars = UI_BATTERY_UNKNOWN;
 } self{};
@@ -129,6 +130,14 @@ void onProgress() {
     if (kind != 0) dlg_OpenProgress(kind);
 }
 
+void onAlarmPhase(const AlarmPhaseNotice& notice) {
+    const bool warns = notice.phase == ALARM_WARNING;
+    if (warns == std::exchange(self.alarmWarns, warns)) return;
+    uiEvt_PostLatched(warns ? EVENT_START : EVENT_STOP, EVENT_LONE_WORKER);
+    if (warns) return dlg_OpenScreen148();
+    dlg_DismissScreen148();
+}
+
 // --- Calls and messages
 
 void onCall() {
@@ -145,15 +154,14 @@ void onCallLog(const CallLogSnapshot& log) {
     if (log.itemKind != CALL_LOG_CALL) uiEvt_PostSentNotice();  // a call has rung already
 }
 
-void onVolume(const VolumeNotice& notice) {
-    widget_SetLevel(static_cast<uint8_t>(notice.level));
-}
+void onVolume(const VolumeNotice& notice) { widget_SetLevel(static_cast<uint8_t>(notice.level)); }
 
 constexpr MsgRow notices[] = {
     on<JobNotice::ID, onJob>,
     on<CallNotice::ID, onCall>,
     on<StatusReceived::ID, status_OnTextMessage>,
     on<FunctionIndication::ID, onFunction>,
+    on<AlarmPhaseNotice::ID, onAlarmPhase>,
     on<RadioStateNotice::ID, onRadioState>,
     on<BatteryNotice::ID, onBattery>,
     on<TransmitKeyState::ID, onTalkKey>,
@@ -162,6 +170,7 @@ constexpr MsgRow notices[] = {
     on<CallLogSnapshot::ID, onCallLog>,
     on<ScanResult::ID, onScanResult>,
     on<VolumeNotice::ID, onVolume>,
+    on<OtapNotice::ID, dlg_OnUpdateNotice>,
     on<BearerNotice::ID, status_OnOutcome>,
     on<PausableTimerNotice::ID, onProgress>,
     on<PausableTimerStatus::ID, onProgress>,

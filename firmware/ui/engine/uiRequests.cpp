@@ -3,6 +3,7 @@
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/serviceMessages.h"
+#include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiNotices.h"
@@ -47,7 +48,8 @@ void uiReq_Control1C15(CallControlOperation operation) {
 void uiState_ControlOn() { uiReq_Control1C15(CALL_CONTROL_END); }
 void uiState_ControlOff() { uiReq_Control1C15(CALL_CONTROL_ANSWER); }
 
-void uiReq_CallAddress(const TrunkAddressParts& address, const TrunkChoice& choice, uint16_t flags) {
+void uiReq_CallAddress(const TrunkAddressParts& address, const TrunkChoice& choice,
+                       uint16_t flags) {
     pers_Post(TrunkCallRequest{.flags = flags, .address = address, .choice = choice});
 }
 void uiReq_StoreCallRecord(const CallRecord& call) { pers_Post(CallRecordStore{.call = call}); }
@@ -109,7 +111,9 @@ void uiReq_Scanning(bool on) {
     pers_Post(ScanRequest{.list = list, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
 }
 
-void uiReq_Request1d21(uint32_t function) { pers_Post(FunctionKeyRequest{.keyFunction = function}); }
+void uiReq_Request1d21(uint32_t function) {
+    pers_Post(FunctionKeyRequest{.keyFunction = function});
+}
 void uiReq_ProgressAnswer(uint32_t timer, bool stops) {
     pers_Post(PausableTimerRequest{.timer = timer, .operation = stops ? PTMR_STOP : PTMR_START});
 }
@@ -125,7 +129,9 @@ void uiReq_Measure(uint32_t measurement) {
 void uiReq_MeasureControl(uint32_t measurement, bool off) {
     pers_Post(MeasureControl{.value = Measurement{measurement}, .off = off});
 }
-void mmi_ShowEnginePage(uint32_t inventoryItem) { pers_Post(InventoryQuery{.item = inventoryItem}); }
+void mmi_ShowEnginePage(uint32_t inventoryItem) {
+    pers_Post(InventoryQuery{.item = inventoryItem});
+}
 
 void uiReq_PositionUpdates(bool on) { pers_Post(PositionUpdates{.on = on}); }
 void uiReq_Code8() { askPositions(POSITION_SELECT_NONE); }

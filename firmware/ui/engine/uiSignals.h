@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "platform/osMsg.h"
+#include "platform/osTimer.h"
 #include "ui/screens/screenIds.h"
 
 enum UiEvent : uint16_t {
@@ -91,3 +92,7 @@ struct BrowseStep : TaskMessageBody {  // through a list, on the home screen
     uint32_t listType;  // ListType
     int16_t step;
 };
+
+inline void ui_DeleteTimer(SoftTimer** timer) {  // if there is one
+    if (*timer) osTimer_Delete(timer);
+}

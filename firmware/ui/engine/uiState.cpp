@@ -149,7 +149,8 @@ void onEmergency(const EmergencyNotice& notice) {
 }
 
 void onBattery(const BatteryNotice& battery) {
-    self.radio.batteryBars = battery.present ? std::min<uint8_t>(battery.bars, 5) : UI_BATTERY_UNKNOWN;
+    self.radio.batteryBars =
+        battery.present ? std::min<uint8_t>(battery.bars, 5) : UI_BATTERY_UNKNOWN;
 }
 
 void onClock(const ClockNotice& clock) {
@@ -180,14 +181,18 @@ void onTimers(const PausableTimerStatus& status) {
     }
 }
 
-void onDataLink(const DataLinkNotice& link) { self.radio.peerAddress = link.up ? link.peerAddress : 0; }
+void onDataLink(const DataLinkNotice& link) {
+    self.radio.peerAddress = link.up ? link.peerAddress : 0;
+}
 void onUpdate(const HandsOver& notice) {
     self.radio.update = {.mayActivate = notice.asks != 0,
                          .mayRollBack = notice.mayRollBack != 0,
                          .asksToActivate = notice.asks != 0 && notice.updateReady != 0};
 }
 void onAlias(const AliasNotice& notice) { uiText_Copy(self.radio.alias, notice.alias.text); }
-void onVolume(const VolumeNotice& notice) { self.radio.volume = static_cast<uint8_t>(notice.level); }
+void onVolume(const VolumeNotice& notice) {
+    self.radio.volume = static_cast<uint8_t>(notice.level);
+}
 
 // --- The channel
 
@@ -403,7 +408,8 @@ void uiState_CopyUnitName(char* buffer, size_t size) {
 void uiState_UnitText2(char* buffer, size_t size) {
     const bool hasSystemNumber = self.radio.trunked && self.channel.system.name.text[0] != '\0';
     const char* own = uiState_NameOf(self.channel.settings.own);
-    baseLib_StrlcpyUtf8(buffer, own[0] || !hasSystemNumber ? own : self.channel.system.name.text, size);
+    baseLib_StrlcpyUtf8(buffer, own[0] || !hasSystemNumber ? own : self.channel.system.name.text,
+                        size);
 }
 void uiState_UnitText3(char* buffer, size_t size) { readStoredNumber(true, buffer, size); }
 size_t uiState_UnitDialString2(char* buffer, size_t size) {
@@ -458,7 +464,8 @@ bool uiState_HasClock() { return self.radio.hasClock; }
 bool uiState_HasTimeZones() { return self.radio.timeZones > 1; }
 void uiSvc_ApplyTimeZoneOffset(ClockTime& time) {
     constexpr int DAY = 24 * 60;
-    const int minutes = ((time.hours * 60 + time.minutes + self.radio.zoneMinutes) % DAY + DAY) % DAY;
+    const int minutes =
+        ((time.hours * 60 + time.minutes + self.radio.zoneMinutes) % DAY + DAY) % DAY;
     time.hours = static_cast<uint8_t>(minutes / 60);
     time.minutes = static_cast<uint8_t>(minutes % 60);
 }
@@ -485,7 +492,9 @@ bool uiState_UnitPermits(uint32_t features) { return (self.channel.features & fe
 bool uiState_UnitStatusBit(uint32_t features) { return uiState_UnitPermits(features); }
 bool uiState_UnitEntryAllowed() { return uiState_UnitPermits(UNIT_SENDS_TRACKED_UNITS); }
 bool uiState_UnitAlertFlag() { return uiState_SelectionMode(); }
-bool uiState_List16Allowed() { return self.radio.trunked || uiState_UnitPermits(UNIT_MAY_SEND_TEXT); }
+bool uiState_List16Allowed() {
+    return self.radio.trunked || uiState_UnitPermits(UNIT_MAY_SEND_TEXT);
+}
 bool uiState_List30Allowed() { return uiState_SelectionMode(); }
 bool uiState_List32Allowed() {
     return uiState_SelectionMode() && uiState_UnitPermits(UNIT_MAY_SEND_STATUS);
@@ -505,8 +514,9 @@ bool uiState_CheckInfoDetail() {
 bool uiState_UnitInfoCapA() { return paramDb_RecordCount(table_entry) != 0; }
 bool uiState_UnitInfoCapB() {
     constexpr uint32_t HAS_USER_ENTRIES = 1;
-    const bool allowed = self.radio.trunked || (uiState_SelectionMode() &&
-                                                (self.channel.settings.features & HAS_USER_ENTRIES));
+    const bool allowed =
+        self.radio.trunked ||
+        (uiState_SelectionMode() && (self.channel.settings.features & HAS_USER_ENTRIES));
     return allowed && paramDb_RecordCount(table_userEntry) != 0;
 }
 MessageLimit uiState_MessageLimit() {
@@ -535,7 +545,9 @@ const ScanListInfo& uiState_ScanListInfo() { return self.channel.editedList; }
 
 ChannelMode uiState_UnitChannelMode() { return self.channel.service; }
 bool uiState_EngineWordIs2() { return self.radio.trunked && !self.channel.heardOf; }
-bool uiState_UnitHoldFlag() { return self.channel.service != CHANNEL_IN_SERVICE || self.channel.roams; }
+bool uiState_UnitHoldFlag() {
+    return self.channel.service != CHANNEL_IN_SERVICE || self.channel.roams;
+}
 bool uiState_HasBearer() { return self.bearerInUse == 0 || bearerAt(self.bearerInUse).available; }
 
 const SignalView& uiState_Signal() { return self.channel.signal; }

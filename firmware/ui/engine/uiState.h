@@ -43,7 +43,7 @@ uint32_t uiState_GetFaultCategory();
 uint32_t uiState_GetFaultIdKind();
 uint8_t uiState_GetFaultNumber();
 
-bool uiState_UnitName(char* buffer, size_t size);  // false: it has none
+bool uiState_UnitName(char* buffer, size_t size);   // false: it has none
 void uiState_UnitText2(char* buffer, size_t size);  // its own number
 void uiState_UnitText3(char* buffer, size_t size);  // the stored number that the talk key dials
 size_t uiState_UnitDialString2(char* buffer, size_t size);  // the same, to be dialled
@@ -58,7 +58,7 @@ bool uiState_FunctionIsOn(uint32_t function);  // RadioFunction
 uint8_t uiState_Volume();
 bool uiState_IsTransmitting();
 bool uiState_TalkTimeWasUp();  // the last transmission has been warned of its time-out (TOT)
-bool uiState_UnitInCall();  // the user is talking
+bool uiState_UnitInCall();     // the user is talking
 enum UiEmergency : uint32_t { UI_EMERGENCY_NONE, UI_EMERGENCY_SHOWN, UI_EMERGENCY_SILENT };
 UiEmergency uiState_Emergency();
 enum EmergencyStep : uint32_t {
@@ -69,9 +69,9 @@ enum EmergencyStep : uint32_t {
     EMERGENCY_STEP_FAILS,
 };
 EmergencyStep uiState_EmergencyStep(uint32_t noticeCode);  // in the present kind of operation
-bool uiState_NoticeA();      // the radio is disabled
-bool uiState_NoticeB();      // an emergency is to be shown
-bool uiState_StartupFlag();  // an emergency holds the channel
+bool uiState_NoticeA();                                    // the radio is disabled
+bool uiState_NoticeB();                                    // an emergency is to be shown
+bool uiState_StartupFlag();                                // an emergency holds the channel
 constexpr uint8_t UI_BATTERY_UNKNOWN = 255;
 uint8_t uiState_BatteryBars();  // 0 to 5
 bool uiState_IsSpeakerOpen();
@@ -236,7 +236,7 @@ enum UiCallStyle : uint32_t {  // in its style
 const UiCallRecord& uiState_Call();  // the present one, or the last
 uint32_t uiState_CurrentCallId();
 const char* uiCall_GetPeerText();
-bool uiCall_IsSignalling();  // a status, an alert or a check that goes out on a DMR channel
+bool uiCall_IsSignalling();      // a status, an alert or a check that goes out on a DMR channel
 bool uiState_CallIsGroupKind();  // an emergency call
 bool uiState_CallKeyState();     // the user may end it
 bool uiState_CallScrollOff();
@@ -278,7 +278,7 @@ uint32_t uiState_UnitCounter();  // the status as a number
 const CallLogSnapshot& uiState_CallLog();  // the last that has come
 bool uiState_HasUnread();                  // the user hasn't dismissed or opened it yet
 void uiState_SetUnread(bool unread);
-void uiState_HideUnread();  // it leaves the home screen; symbol and LED stay
+void uiState_HideUnread();      // it leaves the home screen; symbol and LED stay
 bool uiState_ScrollOverride();  // the home screen shows that item, and the scroll keys move in the
                                 // log
 CallLogMode uiState_ScrollOverrideKind();

@@ -32,9 +32,7 @@ constexpr BuiltIn builtIn[] = {
 
 enum TextSet : uint32_t { SET_LABELS, SET_TITLES, SET_TEXTS, SET_COUNT };
 
-constinit struct {
-    std::bitset<MOST_TEXTS> missed[SET_COUNT];
-} self{};
+constinit struct { std::bitset<MOST_TEXTS> missed[SET_COUNT]; } self{};
 
 char* read(ParamField table, ParamField field, uint32_t record, char* buffer, size_t size) {
     char text[UI_TEXT_SIZE] = "";
@@ -54,10 +52,11 @@ char* checked(TextSet set, uint32_t id, char* text, size_t size) {
 }
 
 ColourSlot colourOf(LabelText id) {
-    constexpr ColourSlot PLAIN{13}, YES{14}, NO{15};
-    if ((id >= LABEL_REJECT && id <= LABEL_NO) || id == LABEL_DELETE || id == LABEL_LATER) return NO;
-    const bool agrees = id == LABEL_ANSWER || id == LABEL_YES || id == LABEL_OK || id == LABEL_ACCEPT;
-    return agrees ? YES : PLAIN;
+    if ((id >= LABEL_REJECT && id <= LABEL_NO) || id == LABEL_DELETE || id == LABEL_LATER)
+        return COLOUR_LABEL_NO;
+    const bool agrees =
+        id == LABEL_ANSWER || id == LABEL_YES || id == LABEL_OK || id == LABEL_ACCEPT;
+    return agrees ? COLOUR_LABEL_YES : COLOUR_LABEL;
 }
 
 uint32_t setting(ParamField table, ParamField field, uint32_t otherwise) {
@@ -73,7 +72,8 @@ const char* convert(const char* format, const TextArgument* argument, char (&out
     const bool zeros = *format == '0' || *format == '.';
     int width = 0;
     for (; *format && strchr("0123456789.-lh", *format); format++) {
-        if (*format >= '0' && *format <= '9') width = std::min(width * 10 + *format - '0', MOST_WIDTH);
+        if (*format >= '0' && *format <= '9')
+            width = std::min(width * 10 + *format - '0', MOST_WIDTH);
     }
     out[0] = '\0';
     const char letter = *format;
@@ -149,7 +149,8 @@ char* uiText_Format(char* buffer, size_t size, const char* format,
 
 void uiFmt_FormatDottedQuad(uint32_t address, char* buffer) {
     const auto byte = [=](int n) { return static_cast<unsigned>(address >> 8 * n & 0xFF); };
-    baseLib_Snprintf(buffer, UI_DOTTED_QUAD_SIZE, "%u.%u.%u.%u", byte(3), byte(2), byte(1), byte(0));
+    baseLib_Snprintf(buffer, UI_DOTTED_QUAD_SIZE, "%u.%u.%u.%u", byte(3), byte(2), byte(1),
+                     byte(0));
 }
 void uiSvc_FormatCode(char* buffer, size_t size, uint16_t code) {
     baseLib_Snprintf(buffer, size, "%04X", code);

@@ -121,7 +121,7 @@ enum UiText : uint32_t {
     TEXT_QUEUING_ON = 11,
     TEXT_QUEUING_OFF = 12,
     TEXT_CALL_ENDS_SOON = 16,
-    TEXT_NO_ANSWER = 17,
+    TEXT_NOBODY_ANSWERS = 17,
     TEXT_RINGING = 18,
     TEXT_CALL_FAILED = 20,
     TEXT_CANNOT_TRANSMIT = 22,
@@ -167,7 +167,7 @@ enum UiText : uint32_t {
     TEXT_INDIVIDUAL_CALL_FROM = 112,
     TEXT_CALL_ALERT_FROM = 113,
     TEXT_PLACING_CALL = 115,
-    TEXT_BUSY = 124,
+    TEXT_IS_BUSY = 124,
     TEXT_UNKNOWN_CALLER = 137,
     TEXT_BEING_PROGRAMMED = 138,
     TEXT_MESSAGE_SENT = 158,
@@ -398,7 +398,7 @@ enum UiText : uint32_t {
     TEXT_ENDS_PRESENT_WORK = 843,
     TEXT_FINISHED = 844,
     TEXT_GROUP_NOT_AVAILABLE = 853,
-    TEXT_DELIVERED = 874,
+    TEXT_WAS_DELIVERED = 874,
     TEXT_RADIO_DISABLED = 879,
     TEXT_EMERGENCY_FROM = 882,
     TEXT_STATUS_NOT_DELIVERED = 883,
@@ -502,7 +502,7 @@ char* uiSvc_GetMenuRowText(uint16_t menuRow, char* buffer, size_t size);
 void uiSvc_SetLabelText(LabelText id, ScreenLabel& label);
 bool uiSvc_LabelIs(LabelText id, const ScreenLabel& label);
 
-struct Wording {  // for the length of an expression: widget_AddRowA(Wording(TEXT_BUSY))
+struct Wording {  // for the length of an expression: widget_AddRowA(Wording(TEXT_IS_BUSY))
     explicit Wording(UiText id) { uiSvc_GetText(id, text, sizeof text); }
     operator const char*() const { return text; }
     char text[UI_TEXT_SIZE];

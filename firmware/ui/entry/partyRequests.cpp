@@ -31,8 +31,9 @@ void screen_BuildDialRequest(uint16_t channel, const char* text, size_t length,
 
 void screen_SendDialRequest(uint16_t channel, uint8_t tag, const char* text, size_t length,
                             bool listed, uint8_t lastOption, uint32_t method) {
-    screen_BuildDialRequest(channel, text, length,
-                            {.tag = tag, .listed = listed, .lastOption = lastOption, .method = method});
+    screen_BuildDialRequest(
+        channel, text, length,
+        {.tag = tag, .listed = listed, .lastOption = lastOption, .method = method});
 }
 
 void screen_DialString(uint16_t channel, const char* text, size_t length, bool listed,

@@ -2,8 +2,17 @@
 #pragma once
 #include "ui/screens/screen.h"
 
-enum TextEntryOp : uint32_t { TEXT_ENTRY_LEFT_KEY = 0, TEXT_ENTRY_RIGHT_KEY = 1, TEXT_ENTRY_CLOSING = 10 };
-enum TextEntryAnswer : uint32_t { TEXT_ENTRY_USED, TEXT_ENTRY_REFUSED, TEXT_ENTRY_GO_ON, TEXT_ENTRY_QUIET };
+enum TextEntryOp : uint32_t {
+    TEXT_ENTRY_LEFT_KEY = 0,
+    TEXT_ENTRY_RIGHT_KEY = 1,
+    TEXT_ENTRY_CLOSING = 10
+};
+enum TextEntryAnswer : uint32_t {
+    TEXT_ENTRY_USED,
+    TEXT_ENTRY_REFUSED,
+    TEXT_ENTRY_GO_ON,
+    TEXT_ENTRY_QUIET
+};
 struct TextEntryState {
     const char* text;
     bool previewAllowed;

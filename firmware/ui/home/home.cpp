@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "hal/board/boardId.h"
+#include "hal/power/boardStart.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -94,7 +94,7 @@ void onUnitPosition() {
     uiState_ShowShare(notice.position.hasDistance, notice.unitId, notice.name);
 }
 
-void uiState_OnMessage1CFF(const PositionAnswer& answer) {
+void uiState_OnMessage1CFF(const TrackingAnswer& answer) {
     constexpr uint32_t TRACKED = 6, NOT_TRACKED = 7, UNTRACKED = 8, NOT_UNTRACKED = 9;
     if (!uiState_MatchesNotice(answer)) return;
     if (answer.result == TRACKED) popup_ShowTextToDefault(TEXT_UNIT_TRACKED);
@@ -105,7 +105,8 @@ void uiState_OnMessage1CFF(const PositionAnswer& answer) {
 }
 
 void onDialServices(const DialServices& services) {
-    if (uiState_TakeUnitStatus(services)) uiState_ReloadParty(home_Record().params.home.entryScreen);
+    if (uiState_TakeUnitStatus(services))
+        uiState_ReloadParty(home_Record().params.home.entryScreen);
 }
 
 void onVolume() {
@@ -139,13 +140,15 @@ constexpr MsgRow commonMessages[] = {
     on<EmergencyNotice::ID, home_Update>,
     on<CallLogSnapshot::ID, uiState_OnMessage1C94>,
     on<UnitPositionNotice::ID, onUnitPosition>,
-    on<PositionAnswer::ID, uiState_OnMessage1CFF>,
+    on<TrackingAnswer::ID, uiState_OnMessage1CFF>,
     on<VolumeNotice::ID, onVolume>,
     on<HandsOver::ID, onUpdateReady>,
     on<DirectoryDetails::ID, uiState_OnMessage1D2B>,
     on<RestartNotice::ID, [] { screen_OnUnitMessage(true); }>,
-    on<0x1D57, [](const TaskMessageBody& note) { popup_OnMessage1D57(self.window, note); }>,
-    on<0x1D59, [](const TaskMessageBody& note) { popup_OnMessage1D59(self.window, note); }>,
+    on<NotificationShow::ID,
+       [](const TaskMessageBody& note) { popup_OnMessage1D57(self.window, note); }>,
+    on<NotificationClose::ID,
+       [](const TaskMessageBody& note) { popup_OnMessage1D59(self.window, note); }>,
     on<SIGNAL_SCREEN_TIMEOUT, onScreenTimeout>,
     on<SIGNAL_POPUP_KEPT, popup_OnSignal8015>,
     on<SIGNAL_ASK_CODE, [] { uiState_OnSignal801B(true, self.window); }>,
@@ -168,7 +171,8 @@ constexpr MsgRow commonMessages[] = {
 // --- Trunked operation: keys
 
 void home_OnActivity() {
-    if (uiState_UnitActivityFlag()) uiReq_Send({.operation = TRUNK_ALL_OFF, .exclusive = 1, .entry = 1});
+    if (uiState_UnitActivityFlag())
+        uiReq_Send({.operation = TRUNK_ALL_OFF, .exclusive = 1, .entry = 1});
     uiState_MarkActivity();
 }
 
@@ -179,7 +183,8 @@ void onDigit(uint32_t keyValue) {
         screen_OpenNow(self.window, home_Record().params.home.entryScreen, keyValue);
         return;
     }
-    const bool sendsTones = (uiState_DirectDial() && !uiState_UnitInCall()) || uiState_DirectDialOverride();
+    const bool sendsTones =
+        (uiState_DirectDial() && !uiState_UnitInCall()) || uiState_DirectDialOverride();
     if (uiMode_Is4() && uiState_TalkPathOpen() && sendsTones) {
         screen_SendEntryClass(uiState_CurrentParty(), DIAL_SERVICE_TONES, 0);
         screen_OpenNow(self.window, SCREEN_TONES_IN_CALL, keyValue);
@@ -202,12 +207,15 @@ void onKey(uint32_t keyValue) {
     home_CallKey(widget_KeySource(keyValue));
 }
 
-bool stepsThroughNames(uint32_t mode) { return mode >= SCROLL_STEPS_GROUPS && mode <= SCROLL_STEPS_ALL_GROUPS; }
+bool stepsThroughNames(uint32_t mode) {
+    return mode >= SCROLL_STEPS_GROUPS && mode <= SCROLL_STEPS_ALL_GROUPS;
+}
 
 void onKeyRepeat() {
     const UiKey key = key_GetLastKey();
     if (key != UI_KEY_UP && key != UI_KEY_DOWN) return;
-    if (uiCfg_KeyRepeat() && stepsThroughNames(home_Record().params.home.scrollMode)) home_Scroll(key);
+    if (uiCfg_KeyRepeat() && stepsThroughNames(home_Record().params.home.scrollMode))
+        home_Scroll(key);
 }
 
 void sendRequest() { home_SendRequest(self.request, {.delay = self.requestDelay}); }
@@ -455,7 +463,8 @@ bool home_HandleEvent(const PwEvent& event) {
 void home_InitOnFirstMessage() {
     home_StartIdleTimer();
     uiState_SetIndicationLock(false);
-    if (uiCfg_HomeStyle() == HOME_STYLE_STORED_NUMBER && (hal_SideKeysA() || hal_SideKeysB())) {
+    if (uiCfg_HomeStyle() == HOME_STYLE_STORED_NUMBER &&
+        (hal_OptionQueryF() || hal_OptionQueryG())) {
         uiReq_Send({.operation = TRUNK_LIST_EDIT_ENDS});
     }
 }
@@ -467,20 +476,24 @@ void home_SetOneShotCallback(void (*callback)()) {
 void home_Scroll(UiKey key) {
     const HomeRecord& home = home_Record();
     const bool down = key == UI_KEY_DOWN;
-    if (uiMode_Is0() && uiState_ScrollsUnread()) return down ? uiState_ScrollDown() : uiState_ScrollUp();
+    if (uiMode_Is0() && uiState_ScrollsUnread())
+        return down ? uiState_ScrollDown() : uiState_ScrollUp();
     const ScreenId target = home.params.home.scrollTarget;
     const uint32_t mode = home.params.home.scrollMode;
     const bool isName = target == SCREEN_TRUNK_ZONES || target == SCREEN_TRUNK_GROUPS;
-    const bool isOffered = target == SCREEN_TRUNK_ZONES ? names_SideAOffered() : names_SideBOffered();
-    if (!home.entryFlag || mode == SCROLL_NOTHING || (isName && !isOffered)) return uiEvt_PostEvent6();
+    const bool isOffered =
+        target == SCREEN_TRUNK_ZONES ? names_SideAOffered() : names_SideBOffered();
+    if (!home.entryFlag || mode == SCROLL_NOTHING || (isName && !isOffered))
+        return uiEvt_PostEvent6();
 
     const int16_t step = down ? 1 : -1;
-    if (target == SCREEN_STORED_CALLS && (hal_SideKeysA() || hal_SideKeysB())) {
+    if (target == SCREEN_STORED_CALLS && (hal_OptionQueryF() || hal_OptionQueryG())) {
         return homeList_Step(LIST_TRUNK_NUMBERS, step, 1);
     }
     const uint32_t argument = isName && mode != SCROLL_STEPS_ALL_GROUPS ? HOME_LIST_OF_CURRENT : 0;
     if (stepsThroughNames(mode)) {
-        homeList_Step(mode == SCROLL_STEPS_ZONES ? LIST_TRUNK_ZONES : LIST_TRUNK_GROUPS, step, argument);
+        homeList_Step(mode == SCROLL_STEPS_ZONES ? LIST_TRUNK_ZONES : LIST_TRUNK_GROUPS, step,
+                      argument);
         if (mode == SCROLL_STEPS_ALL_GROUPS) home_DeferRequestB(1);
         return;
     }
@@ -497,7 +510,7 @@ void home_StartIdleTimer() {
     if (!self.idleTimer) self.idleTimer = osTimer_CreateEvent(SIGNAL_HOME_IDLE);
     osTimer_Start(self.idleTimer, OWN_NAME_MS);
 }
-void home_StopIdleTimer() { osTimer_Delete(&self.idleTimer); }
+void home_StopIdleTimer() { ui_DeleteTimer(&self.idleTimer); }
 bool home_IdleTimerRunning() { return self.idleTimer && osTimer_IsRunning(self.idleTimer); }
 
 void home_DeferRequestA(uint32_t delay) {
@@ -510,7 +523,7 @@ void home_DeferRequestB(uint32_t delay) {
 }
 void home_FlushRequest() {
     if (!home_RequestWaits()) return;
-    osTimer_Delete(&self.requestTimer);
+    ui_DeleteTimer(&self.requestTimer);
     sendRequest();
 }
 bool home_RequestWaits() { return self.requestTimer && osTimer_IsRunning(self.requestTimer); }

@@ -39,10 +39,10 @@ struct TypeText {
     UiText text;
 };
 constexpr TypeText typeTexts[] = {
-    {TYPE_EMERGENCY, TEXT_EMERGENCY_CALL_FROM}, {TYPE_GROUP, TEXT_GROUP_CALL_FROM},
-    {TYPE_PRIORITY, TEXT_PRIORITY_CALL_FROM},   {TYPE_GROUP_TOO, TEXT_GROUP_CALL_FROM},
+    {TYPE_EMERGENCY, TEXT_EMERGENCY_CALL_FROM},   {TYPE_GROUP, TEXT_GROUP_CALL_FROM},
+    {TYPE_PRIORITY, TEXT_PRIORITY_CALL_FROM},     {TYPE_GROUP_TOO, TEXT_GROUP_CALL_FROM},
     {TYPE_INDIVIDUAL, TEXT_INDIVIDUAL_CALL_FROM}, {TYPE_ALERT, TEXT_CALL_ALERT_FROM},
-    {TYPE_BROADCAST, TEXT_BROADCAST_FROM},      {TYPE_EMERGENCY_GROUP, TEXT_EMERGENCY_CALL_FROM},
+    {TYPE_BROADCAST, TEXT_BROADCAST_FROM},        {TYPE_EMERGENCY_GROUP, TEXT_EMERGENCY_CALL_FROM},
 };
 
 using Row = char[99];
@@ -169,7 +169,8 @@ void homeAlt_OnCallInfo() {
     const UiCallRecord& call = uiState_Call();
     set(self.infoX, call.callType == TYPE_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_CALLED_BY);
     set(self.infoY, uiState_NameOf(call.slot));
-    if (call.style & UI_STYLE_SHOWS_PARTY) setParty(self.infoY[0] != '\0' ? self.infoX : self.infoY, call);
+    if (call.style & UI_STYLE_SHOWS_PARTY)
+        setParty(self.infoY[0] != '\0' ? self.infoX : self.infoY, call);
 }
 
 void homeAlt_ShowCallPopup() {
@@ -177,8 +178,8 @@ void homeAlt_ShowCallPopup() {
     CallTakenTexts texts{.isEmergency = uiState_CallIsGroupKind()};
     baseLib_StrlcpyUtf8(texts.lines[0], self.rowA, POPUP_LINE_SIZE);
     baseLib_StrlcpyUtf8(texts.lines[1], self.rowB, POPUP_LINE_SIZE);
-    popup_OpenAndFocus(screen_GetTopWindow(), SCREEN_CALL_TAKEN, reinterpret_cast<uintptr_t>(&texts),
-                       uiState_GetCurrentUnit());
+    popup_OpenAndFocus(screen_GetTopWindow(), SCREEN_CALL_TAKEN,
+                       reinterpret_cast<uintptr_t>(&texts), uiState_GetCurrentUnit());
 }
 
 void homeAlt_PopupText35() { popup_ShowText(TEXT_WAITING_FOR_ANSWER); }
@@ -234,7 +235,7 @@ void homeAlt_StopAlert() {
 // The tone ends with the blinking, whoever ends that: afterwards nothing on the screen explains it.
 void homeAlt_EndText() {
     self.rowsActive = self.textShown = false;
-    osTimer_Delete(&self.alertTimer);
+    ui_DeleteTimer(&self.alertTimer);
     if (!std::exchange(self.blinking, false)) return;
     uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
     set(self.rowA, self.savedRowA);
@@ -247,7 +248,7 @@ void homeAlt_OnQuietEnd() {
     if (!homeAlt_QuietTimerRunning()) homeAlt_StopQuietTimer();
 }
 bool homeAlt_QuietTimerRunning() { return self.quietTimer && osTimer_IsRunning(self.quietTimer); }
-void homeAlt_StopQuietTimer() { osTimer_Delete(&self.quietTimer); }
+void homeAlt_StopQuietTimer() { ui_DeleteTimer(&self.quietTimer); }
 
 void homeAlt_OnMessage1C17(const SendOutcome& outcome) {
     if (!uiState_MatchesNotice(outcome)) return;

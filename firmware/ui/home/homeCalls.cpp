@@ -37,7 +37,14 @@ enum Cause : uint32_t {
     CAUSE_FAILED = 21,
     CAUSE_BUSY = 22,
 };
-enum LineType : uint32_t { LINE_RADIO, LINE_PHONE, LINE_EXCHANGE, LINE_UNKNOWN, LINE_OWN = 5, LINE_DISPATCHER };
+enum LineType : uint32_t {
+    LINE_RADIO,
+    LINE_PHONE,
+    LINE_EXCHANGE,
+    LINE_UNKNOWN,
+    LINE_OWN = 5,
+    LINE_DISPATCHER
+};
 
 struct Ending {
     uint32_t code;
@@ -52,13 +59,17 @@ constexpr Ending cleared[] = {
     {14, EVENT_ACCEPTED, TEXT_DIVERSION_CANCELLED}, {15, EVENT_ACCEPTED, TEXT_CALL_ENDED},
 };
 constexpr Ending failed[] = {
-    {20, EVENT_CALL_CANCELLED, TEXT_CALL_CANCELLED}, {21, EVENT_CALL_FAILED, TEXT_CALL_FAILED},
-    {22, EVENT_PARTY_BUSY, TEXT_BUSY},               {23, EVENT_UNREACHABLE, TEXT_NO_ANSWER},
-    {24, EVENT_UNREACHABLE, TEXT_NO_SERVICE},        {25, EVENT_CALL_CANCELLED, TEXT_CALL_REFUSED},
+    {20, EVENT_CALL_CANCELLED, TEXT_CALL_CANCELLED},
+    {21, EVENT_CALL_FAILED, TEXT_CALL_FAILED},
+    {22, EVENT_PARTY_BUSY, TEXT_IS_BUSY},
+    {23, EVENT_UNREACHABLE, TEXT_NOBODY_ANSWERS},
+    {24, EVENT_UNREACHABLE, TEXT_NO_SERVICE},
+    {25, EVENT_CALL_CANCELLED, TEXT_CALL_REFUSED},
     {26, EVENT_CALL_CANCELLED, TEXT_INVALID_NUMBER},
 };
 // What PERS answers to a number that has been dialled.
-constexpr uint32_t OUTCOME_SYSTEM_CHANGES = 7, OUTCOME_SYSTEM_CHANGED = 8, OUTCOME_AWAITS_BEARER = 9;
+constexpr uint32_t OUTCOME_SYSTEM_CHANGES = 7, OUTCOME_SYSTEM_CHANGED = 8,
+                   OUTCOME_AWAITS_BEARER = 9;
 constexpr uint32_t OUTCOME_SHOWS_OWN_NAME = 14, OUTCOME_DEREGISTERED = 17;
 constexpr uint32_t FIRST_OF_BEARER = 21, LAST_OF_BEARER = 31;  // their texts take its name
 constexpr Ending outcomes[] = {
@@ -185,7 +196,8 @@ void call_ShowRows(UiText text, bool clearB, bool preferAlias, bool mayCancel) {
     setCaption(text);
     widget_ClearRowBufferB();
     if (!clearB) call_AddPartyRow(preferAlias, uiState_Call());
-    home_SetSoftKeyA(mayCancel ? LABEL_CANCEL : LABEL_NONE, mayCancel ? HOME_ENDS_CALL : HOME_NO_ACTION);
+    home_SetSoftKeyA(mayCancel ? LABEL_CANCEL : LABEL_NONE,
+                     mayCancel ? HOME_ENDS_CALL : HOME_NO_ACTION);
     home_ClearSoftKeyB();
     home_Record().emphasis = uiState_CallIsGroupKind();
     home_DrawRows();
@@ -193,7 +205,8 @@ void call_ShowRows(UiText text, bool clearB, bool preferAlias, bool mayCancel) {
 
 void call_ShowSetup() {
     const bool isPosition = sendsData() && dataKind() == UI_CALL_POSITION_DATA;
-    call_ShowRows(call_SetupText(), isPosition, uiState_Call().entryKind != 1, uiState_CallKeyState());
+    call_ShowRows(call_SetupText(), isPosition, uiState_Call().entryKind != 1,
+                  uiState_CallKeyState());
 }
 void call_ShowText(UiText text) { call_ShowRows(text, false, true, uiState_CallKeyState()); }
 void call_ShowText18() {
@@ -239,8 +252,8 @@ bool isWorthShowing(const UiCallRecord& call) {
     if (call.flags & UI_CALL_GROUP) return uiCfg_ShowPartyAlt();
     char text[PARTY_TEXT_SIZE];
     const PartyTextKind kind = call_PartyText(text, sizeof text, call, false, true);
-    return uiCfg_ShowParty() && kind != PARTY_NONE && kind != PARTY_DIALLED && kind != PARTY_PHONE &&
-           kind != PARTY_EXCHANGE;
+    return uiCfg_ShowParty() && kind != PARTY_NONE && kind != PARTY_DIALLED &&
+           kind != PARTY_PHONE && kind != PARTY_EXCHANGE;
 }
 
 void call_StoreCallRecord(const UiCallRecord& call) {
@@ -255,7 +268,8 @@ bool canBeRepeated(const UiCallRecord& call, PartyTextKind kind) {
     if (call.entryKind == 1 || call.entryKind == 6 || call.entryKind == 7) return false;
     const bool isNumber = kind == PARTY_NUMBER && call.lineType == LINE_RADIO;
     if (kind != PARTY_DIALLED && kind != PARTY_UNKNOWN && !isNumber) return false;
-    return call.called.longAddress.length != 0 || (call.entryKind == 4 && call.called.address.length != 0);
+    return call.called.longAddress.length != 0 ||
+           (call.entryKind == 4 && call.called.address.length != 0);
 }
 
 bool call_StoreLastCall(const UiCallRecord& call) {
@@ -271,7 +285,8 @@ bool call_StoreLastCall(const UiCallRecord& call) {
     last.address[3] = uint32_t{choice[2]} << 16;
 
     const PartyTextKind dialled = call_PartyText2(last.number, sizeof last.number, call.called);
-    if (self.dialText[0] != '\0') baseLib_StrlcpyUtf8(last.number, self.dialText, sizeof last.number);
+    if (self.dialText[0] != '\0')
+        baseLib_StrlcpyUtf8(last.number, self.dialText, sizeof last.number);
     last.numberLength = static_cast<uint16_t>(strlen(last.number));
     home_ClearDialText();
     storeLastCall(last, true);
@@ -319,7 +334,8 @@ MmiEvent eventOfIncoming(bool rings) {
     }
     if (rings) return isDirect || !has(UI_CALL_PRIORITY) ? EVENT_RINGS : EVENT_PRIORITY_RINGS;
     if (isDirect) return EVENT_CALL_COMES;
-    if (has(UI_CALL_PRIORITY)) return has(UI_CALL_GROUP) ? EVENT_PRIORITY_GROUP_COMES : EVENT_PRIORITY_CALL_COMES;
+    if (has(UI_CALL_PRIORITY))
+        return has(UI_CALL_GROUP) ? EVENT_PRIORITY_GROUP_COMES : EVENT_PRIORITY_CALL_COMES;
     return has(UI_CALL_GROUP) ? EVENT_GROUP_CALL_COMES : EVENT_PLAIN_CALL_COMES;
 }
 
@@ -338,7 +354,7 @@ void call_OnActiveUpdate(const JobResult& job) {  // an incoming call
     const bool fails = job.jobClass == JOB_FAILED;
     if (fails && job.code == CAUSE_BUSY) {
         call_SignalAndRefresh(EVENT_PARTY_BUSY, silent);
-        popup_ShowText(TEXT_BUSY);
+        popup_ShowText(TEXT_IS_BUSY);
     } else if (job.code == (fails ? CAUSE_FAILED : CAUSE_CANCELLED)) {
         call_SignalAndRefresh(fails ? EVENT_CALL_FAILED : EVENT_CALL_CANCELLED, silent);
         popup_ShowText(TEXT_CALL_CANCELLED);
@@ -389,7 +405,8 @@ void onCleared(uint32_t cause, bool silent) {
 
 void call_OnIdleUpdate(const JobResult& job) {  // an outgoing call
     const uint32_t kind = uiState_Call().entryKind;
-    const bool silent = isSilent(kind == CALL_OF_STATUS, kind == CALL_OF_DATA || kind == CALL_OF_TEXT);
+    const bool silent =
+        isSilent(kind == CALL_OF_STATUS, kind == CALL_OF_DATA || kind == CALL_OF_TEXT);
     if (isShown()) home_PrepareCall();
     if (job.jobClass == JOB_CHANNEL_STATE) return onCalling(silent);
     if (job.jobClass == JOB_FAILED) return onFailed(job.code);
@@ -406,7 +423,9 @@ void call_OnStatusNote() {
     popup_ShowTextFor(TEXT_SYSTEM_CHANGED, LONG_POPUP_MS);
 }
 
-bool beginsWithLetter(const char* text) { return text[0] != '\0' && (text[0] < '0' || text[0] > '9'); }
+bool beginsWithLetter(const char* text) {
+    return text[0] != '\0' && (text[0] < '0' || text[0] > '9');
+}
 
 }  // namespace
 
@@ -428,8 +447,9 @@ void call_OnProgress(const JobNotice& notice) {
     const JobResult& job = notice.result;
     const uint32_t source = uiState_Call().source;
     const bool isOver = job.jobClass == JOB_CLEARED;
-    if (job.jobClass == JOB_CALL_STANDS) return call_OnConnected();
-    if (isOver && job.code >= CAUSE_ENDED && job.code <= CAUSE_TIME_OVER) return call_OnEnded(job.code);
+    if (job.jobClass == JOB_CONNECTED) return call_OnConnected();
+    if (isOver && job.code >= CAUSE_ENDED && job.code <= CAUSE_TIME_OVER)
+        return call_OnEnded(job.code);
     if (!isOver && (source == 5 || source == 6)) return call_OnNotice(job.code);
     if (uiState_Call().incoming) {
         call_OnActiveUpdate(job);
@@ -476,7 +496,8 @@ void call_OnOutcome(const DialAnswer& answer) {
 }
 
 void call_OnRecordCleared(const StatusRead& read) {
-    const bool isSaved = read.status == self.saved.slot.number && read.radioId == self.saved.calling.number;
+    const bool isSaved =
+        read.status == self.saved.slot.number && read.radioId == self.saved.calling.number;
     if (uiState_MatchesNotice(read) || !self.hasNotice || !isSaved) return;
     self.hasNotice = false;
     home_Refresh();
@@ -503,7 +524,8 @@ PartyTextKind call_PartyText(char* out, size_t size, const UiCallRecord& call, b
         // What has been dialled without a code before it is called again by its address.
         const bool isRadio = call.lineType != LINE_PHONE && call.lineType != LINE_EXCHANGE &&
                              call.lineType != LINE_OWN && call.lineType <= LINE_DISPATCHER;
-        return kind == PARTY_DIALLED && isRadio && !beginsWithLetter(dialled.text) ? PARTY_NUMBER : kind;
+        return kind == PARTY_DIALLED && isRadio && !beginsWithLetter(dialled.text) ? PARTY_NUMBER
+                                                                                   : kind;
     }
     constexpr struct {
         uint32_t line;
@@ -525,7 +547,8 @@ PartyTextKind call_PartyText(char* out, size_t size, const UiCallRecord& call, b
 
 PartyTextKind call_PartyText2(char* out, size_t size, const PartyRecord& party) {
     const bool isDialled = party.longAddress.length != 0;
-    if (baseLib_StrlcpyUtf8(out, isDialled ? party.longAddress.text : party.address.text, size) == 0) {
+    if (baseLib_StrlcpyUtf8(out, isDialled ? party.longAddress.text : party.address.text, size) ==
+        0) {
         return PARTY_NONE;
     }
     return isDialled ? PARTY_DIALLED : PARTY_NUMBER;
@@ -556,7 +579,8 @@ void call_ShowEnded(bool clearA) {
 
 void call_AddPartyRow(bool preferAlias, const UiCallRecord& call) {
     call_PartyText(self.partyText, sizeof self.partyText, call, true, preferAlias);
-    if (uiCfg_TextHoldOff() && uiCfg_TextCountdown() && call.incoming && (call.flags & UI_CALL_GROUP)) {
+    if (uiCfg_TextHoldOff() && uiCfg_TextCountdown() && call.incoming &&
+        (call.flags & UI_CALL_GROUP)) {
         textStatus_Release();
         strcpy(self.partyText, " ");
     }
@@ -614,13 +638,17 @@ void call_CallParty(const UiCallRecord& call, uint16_t flags) {
 void call_CallBackLast() {
     if (uiState_UnitLastCallEmpty()) return uiEvt_PostEvent6();
     const UiLastCallRecord& last = uiState_LastCall();
-    const auto half = [&](size_t word, int shift) { return static_cast<uint16_t>(last.address[word] >> shift); };
+    const auto half = [&](size_t word, int shift) {
+        return static_cast<uint16_t>(last.address[word] >> shift);
+    };
     const TrunkChoice choice{half(2, 16), half(2, 0), half(3, 16)};
-    if (last.numberLength != 0 && (last.textKind == PARTY_ALIAS || last.textKind == PARTY_DIALLED)) {
+    if (last.numberLength != 0 &&
+        (last.textKind == PARTY_ALIAS || last.textKind == PARTY_DIALLED)) {
         baseLib_StrlcpyUtf8(self.dialText, last.number, sizeof self.dialText);
         return screen_DialString(SCREEN_NO_TARGET, last.number, strlen(last.number), true, choice);
     }
-    uiReq_CallAddress(trunkAddr_Split({TrunkScheme{last.address[0]}, last.address[1]}), choice, last.flags);
+    uiReq_CallAddress(trunkAddr_Split({TrunkScheme{last.address[0]}, last.address[1]}), choice,
+                      last.flags);
 }
 
 void call_PostCallBackLast() { home_PostStep<call_CallBackLast>(); }

@@ -36,7 +36,8 @@ constinit struct {
 void showName(const char* name, uint32_t number) {
     if (name[0] != '\0') return widget_SetRowA(name);
     char text[UI_TEXT_SIZE];
-    widget_SetRowA(uiText_Format(text, sizeof text, Wording(TEXT_CHANNEL_NUMBER), {unsigned{number}}));
+    widget_SetRowA(
+        uiText_Format(text, sizeof text, Wording(TEXT_CHANNEL_NUMBER), {unsigned{number}}));
 }
 
 void showChannel() {
@@ -110,7 +111,8 @@ void onLeftKey() {
     }
     if (!screen_LabelAIsSet(home_Window())) return uiEvt_PostEvent6();
     uiEvt_PostEvent5();
-    if (self.content == CONTENT_CALL || self.content == CONTENT_PLACING_CALL) return uiState_ControlOn();
+    if (self.content == CONTENT_CALL || self.content == CONTENT_PLACING_CALL)
+        return uiState_ControlOn();
     if (self.content == CONTENT_UNREAD) return uiState_CloseCallList();
     if (self.content == CONTENT_SERVICE_NOTE) homeAlt_SetFlag(false);
     if (self.content == CONTENT_TEXT) homeAlt_EndText();
@@ -300,7 +302,8 @@ void mmi_ForgetTexts() {
 void mmi_CallBack(uint32_t unit, const char* digits) {
     constexpr uint32_t INDIVIDUAL_CALL = 16, STARTS = 3;
     const uint16_t channel = uiState_UnitListParam();
-    if (uiState_SelectionMode()) return screen_SendIdentityShort(channel, unit, INDIVIDUAL_CALL, STARTS);
+    if (uiState_SelectionMode())
+        return screen_SendIdentityShort(channel, unit, INDIVIDUAL_CALL, STARTS);
     screen_DialString(channel, digits, strlen(digits));
 }
 

@@ -27,9 +27,9 @@ enum ConventionalScroll : uint32_t {  // below 5: they open a screen
 };
 
 void mmi_ComposeHomeScreen();
-bool mmi_HandleHomeEvent(const PwEvent& event);  // keys and messages
-bool mmi_HomeTakesLeftKey();                     // for what it shows, not for its setting
-void mmi_ForgetTexts();                          // of calls that are over
+bool mmi_HandleHomeEvent(const PwEvent& event);        // keys and messages
+bool mmi_HomeTakesLeftKey();                           // for what it shows, not for its setting
+void mmi_ForgetTexts();                                // of calls that are over
 void mmi_CallBack(uint32_t unit, const char* digits);  // by what the channel has of the two
 
 // A label of the home screen, with nothing to open.

@@ -152,7 +152,8 @@ void home_ShowScanStatus() {
     const char* target = diversion.text;
     if (strncmp(target, "*41", 3) == 0 && strlen(target) > 4) target += target[3] == '*' ? 4 : 5;
     if (diversion.text[0] != '\0') return widget_SetRowB(target);
-    widget_SetRowBText(diversion.partyKind == TO_UNKNOWN_PARTY ? TEXT_UNKNOWN_PARTY : TEXT_UNKNOWN_CALLER);
+    widget_SetRowBText(diversion.partyKind == TO_UNKNOWN_PARTY ? TEXT_UNKNOWN_PARTY
+                                                               : TEXT_UNKNOWN_CALLER);
 }
 
 void home_ShowPendingFlags() {
@@ -168,7 +169,8 @@ const PartyRecord& storedParty() {
 }
 
 bool hasCaller() {
-    const bool shown = uiState_StoredCall().flags & UI_CALL_GROUP ? uiCfg_ShowPartyAlt() : uiCfg_ShowParty();
+    const bool shown =
+        uiState_StoredCall().flags & UI_CALL_GROUP ? uiCfg_ShowPartyAlt() : uiCfg_ShowParty();
     return shown && uiCall_PartyName(storedParty())[0] != '\0';
 }
 
@@ -218,7 +220,9 @@ void showLastCallForAWhile() {
     home_StartHoldTimer();
 }
 
-bool offersLastCall() { return !uiState_UnitLastCallEmpty() && uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL; }
+bool offersLastCall() {
+    return !uiState_UnitLastCallEmpty() && uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL;
+}
 
 struct Content {
     HomeContentCode code;
@@ -240,7 +244,8 @@ constexpr Content rules[] = {
     {HOME_DIVERTED, [] { return self.diversion.status != 0; }, home_ShowScanStatus},
     {HOME_DO_NOT_DISTURB, [] { return home_PendingA() && home_PendingB(); }, home_ShowPendingFlags},
     {HOME_LAST_CALLER, hasCaller, home_ShowCallParties},
-    {HOME_LAST_CALL, [] { return offersLastCall() && uiCfg_LastCallMode1(); }, showLastCallForAWhile},
+    {HOME_LAST_CALL, [] { return offersLastCall() && uiCfg_LastCallMode1(); },
+     showLastCallForAWhile},
 };
 
 struct Style {
@@ -257,7 +262,8 @@ constexpr Style styles[] = {
     {HOME_STYLE_ZONE_AND_GROUP, HOME_ZONE_AND_GROUP, names_ShowBoth},
     {HOME_STYLE_ZONE, HOME_ZONE, names_ShowSideA},
     {HOME_STYLE_GROUP_AND_ZONE, HOME_GROUP_AND_ZONE, names_ShowBothSwapped},
-    {HOME_STYLE_STORED_NUMBER, HOME_STORED_NUMBER, [] { addRow(widget_AddRowA, uiState_UnitText3); }},
+    {HOME_STYLE_STORED_NUMBER, HOME_STORED_NUMBER,
+     [] { addRow(widget_AddRowA, uiState_UnitText3); }},
     {HOME_STYLE_GROUP, HOME_GROUP, names_ShowSideB},
 };
 static_assert(table_IsIndexedBy(&Style::style, styles));
@@ -354,7 +360,7 @@ void home_SetMarker(bool on) {
 }
 void home_AckMarker() { home_SetMarker(false); }
 void home_ResetServiceLatch() { self.modeLatched = false; }
-void home_StopPartyTimer() { osTimer_Delete(&self.partyTimer); }
+void home_StopPartyTimer() { ui_DeleteTimer(&self.partyTimer); }
 bool home_PartyTimerExists() { return self.partyTimer != nullptr; }
 
 void home_ShowExtra() {

@@ -30,7 +30,8 @@ enum HomeContentCode : uint32_t {
     HOME_POSITION = 26,
 };
 
-enum HomeStyle : uint32_t {  // what it shows when there is nothing else, and whom the talk key calls
+enum HomeStyle : uint32_t {  // what it shows when there is nothing else, and whom the talk key
+                             // calls
     HOME_STYLE_OWN_NAME,
     HOME_STYLE_OWN_NUMBER,
     HOME_STYLE_LAST_CALL,

@@ -143,7 +143,8 @@ void home_ClearSoftKeyB() { home_SetSoftKeyB(LABEL_NONE, HOME_NO_ACTION); }
 void home_SetSoftKeyADefault() {
     HomeRecord& home = home_Record();
     const LabelText label = menu_LeftKeyDefault(home);
-    home_SetSoftKeyA(label, home.params.home.labelATarget > SCREEN_HOME ? HOME_OPENS : HOME_NO_ACTION);
+    home_SetSoftKeyA(label,
+                     home.params.home.labelATarget > SCREEN_HOME ? HOME_OPENS : HOME_NO_ACTION);
 }
 
 LabelText menu_LeftKeyDefault(ScreenDescriptor& home) {
@@ -176,7 +177,8 @@ LabelText menu_LeftKeyDefault(ScreenDescriptor& home) {
 
 bool home_SoftKeyIsFree(const ScreenDescriptor& home, UiKey key) {
     if (home_GetContentCode() == HOME_NOTICE) return false;
-    const bool opensNothing = self.actionA == HOME_OPENS && home.params.home.labelATarget == SCREEN_HOME;
+    const bool opensNothing =
+        self.actionA == HOME_OPENS && home.params.home.labelATarget == SCREEN_HOME;
     if (key == UI_KEY_LEFT && self.actionA != HOME_NO_ACTION && !opensNothing) return false;
     if (key == UI_KEY_RIGHT && self.actionB > HOME_OPENS) return false;
     return uiMode_Is0() || uiMode_Is4();
@@ -216,7 +218,8 @@ void home_SoftKeyAction(UiKey key) {
 void home_CallKey(uint32_t source) {
     if (uiState_HoldIs5()) return uiReq_Control1C15(CALL_CONTROL_ANSWER);
     if (!uiMode_Is0()) return;
-    if (source >= KEY_SOURCE_KEYPAD || !(uiState_UnitCallKeyMask() >> source & 1)) return uiEvt_PostEvent6();
+    if (source >= KEY_SOURCE_KEYPAD || !(uiState_UnitCallKeyMask() >> source & 1))
+        return uiEvt_PostEvent6();
     home_CallAction(true);
 }
 
@@ -287,6 +290,6 @@ void home_StartHoldTimer() {
     self.holdTimer = osTimer_CreateFunction(home_PostStep<onHoldOver>);
     osTimer_Start(self.holdTimer, uiCfg_HoldSeconds() * 1000);
 }
-void home_StopHoldTimer() { osTimer_Delete(&self.holdTimer); }
+void home_StopHoldTimer() { ui_DeleteTimer(&self.holdTimer); }
 bool home_LastCallShown() { return self.lastCallShown; }
 void home_ClearLastCallShown() { self.lastCallShown = false; }

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "hal/board/boardId.h"
+#include "hal/power/boardStart.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
@@ -72,7 +72,7 @@ void onCallOver() {
 }
 
 void onNumber(const TextNotice& notice) {
-    if (hal_SideKeysA() || hal_SideKeysB()) {
+    if (hal_OptionQueryF() || hal_OptionQueryG()) {
         uiEvt_AnswerKey(notice.flag);
         uiSvc_ApplySideKey(notice.value);
     }
@@ -160,17 +160,14 @@ void onNewName() {
 }
 
 constexpr MsgRow ownMessages[] = {
-    on<TextNotice::ID, onNumber>,
-    on<ListOpenAnswer::ID, onOpened>,
-    on<ListReadAnswer::ID, onRows>,
-    on<ListSelectAnswer::ID, onSelected>,
-    on<TrunkEntryDetail::ID, onEntry>,
-    on<TrunkPairChosen::ID, onPair>,
-    on<SIGNAL_BROWSE_TIMER, onPause>,
-    on<SIGNAL_CALL_BEGINS, screen_OnSignal805A>,
+    on<TextNotice::ID, onNumber>,      on<ListOpenAnswer::ID, onOpened>,
+    on<ListReadAnswer::ID, onRows>,    on<ListSelectAnswer::ID, onSelected>,
+    on<TrunkEntryDetail::ID, onEntry>, on<TrunkPairChosen::ID, onPair>,
+    on<SIGNAL_BROWSE_TIMER, onPause>,  on<SIGNAL_CALL_BEGINS, screen_OnSignal805A>,
     on<BrowseStep::ID, onStep>,
 };
-constexpr MsgRow overheardMessages[] = {  // the home screen needs them too
+constexpr MsgRow overheardMessages[] = {
+    // the home screen needs them too
     on<RequestLockFree::ID, onCallOver>,
     on<ZoneName::ID, onNewName>,
     on<ScanDetails::ID, onNewName>,
@@ -270,10 +267,11 @@ void homeList_Finish() {
 }
 
 void homeList_StartTimer() {
-    if (!self.timer) self.timer = osTimer_CreateEventForTask(SIGNAL_BROWSE_TIMER, TASK_ID_UIMMI_ENGINE);
+    if (!self.timer)
+        self.timer = osTimer_CreateEventForTask(SIGNAL_BROWSE_TIMER, TASK_ID_UIMMI_ENGINE);
     osTimer_Start(self.timer, PAUSE_MS);
 }
-void homeList_DeleteTimer() { osTimer_Delete(&self.timer); }
+void homeList_DeleteTimer() { ui_DeleteTimer(&self.timer); }
 bool homeList_TimerRunning() { return self.timer && osTimer_IsRunning(self.timer); }
 
 void homeList_CopyName(char* buffer, size_t size) {

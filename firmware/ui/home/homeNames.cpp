@@ -18,7 +18,7 @@ namespace {
 
 constexpr uint32_t REMINDER_MS = 1000;
 constexpr uint32_t REMINDER_AFTER_POPUP_MS = 2000;
-constexpr uint32_t SHARES_LIST = 2;      // the entry is switched on beside the others
+constexpr uint32_t SHARES_LIST = 2;  // the entry is switched on beside the others
 constexpr uint32_t DELAY_BY_SCROLLING = 3;
 
 constinit struct {
@@ -99,7 +99,7 @@ void names_OnRecord(const TrunkStatus& status, PwWindow* home) {
 
     const bool announced = names_Announce(newZone && now.hasSeveralZones, newGroup);
     if (newHome && !announced) tellHomeGroup();
-    osTimer_Delete(&self.reminder);
+    ui_DeleteTimer(&self.reminder);
     if (!now.pairMissing || home_RequestWaits()) return;
     self.reminder = osTimer_CreateFunction(home_PostStep<remind>);
     osTimer_Start(self.reminder, announced || newHome ? REMINDER_AFTER_POPUP_MS : REMINDER_MS);
@@ -125,7 +125,8 @@ bool names_Announce(bool zone, bool group) {
         return false;
     }
     if (zone && group) {
-        popup_Show(SCREEN_POPUP, TEXT_NOW_IN_ZONE_AND_GROUP, names_ActiveTextA(), names_ActiveTextB());
+        popup_Show(SCREEN_POPUP, TEXT_NOW_IN_ZONE_AND_GROUP, names_ActiveTextA(),
+                   names_ActiveTextB());
     } else if (zone) {
         popup_Show(SCREEN_POPUP, TEXT_NOW_IN_ZONE, names_ActiveTextA());
     } else {
@@ -186,7 +187,8 @@ bool names_CallSideA() {
 bool names_CallActive() {
     if (self.status.type == TRUNK_SHOWS_NO_GROUP) return false;
     if (self.status.type == TRUNK_SHOWS_OWN_ADDRESS || !names_Present()) return names_CallSideA();
-    home_SendRequest(TRUNK_CALL_PAIR, {.entry = self.status.onHome ? uint8_t{1} : self.status.currentEntry});
+    home_SendRequest(TRUNK_CALL_PAIR,
+                     {.entry = self.status.onHome ? uint8_t{1} : self.status.currentEntry});
     return true;
 }
 

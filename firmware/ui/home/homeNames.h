@@ -1,5 +1,5 @@
-// The zone and the group of a trunked system on the home screen (names_): side A is the zone, side B
-// the group. While the user scrolls, the names that he has reached stand in their place.
+// The zone and the group of a trunked system on the home screen (names_): side A is the zone, side
+// B the group. While the user scrolls, the names that he has reached stand in their place.
 #pragma once
 #include "pers/interface/listMessages.h"
 #include "pers/interface/trunkMessages.h"

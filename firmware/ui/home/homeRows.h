@@ -1,5 +1,5 @@
-// The text of the home screen (widget_): two buffers of rows, A and B. One of them is the main thing,
-// as large as it fits; the other is small.
+// The text of the home screen (widget_): two buffers of rows, A and B. One of them is the main
+// thing, as large as it fits; the other is small.
 #pragma once
 #include "ui/screens/screen.h"
 

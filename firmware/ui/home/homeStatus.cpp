@@ -89,7 +89,7 @@ void textStatus_OnText(const CallPresentation& talker) {
         uiSvc_GetText(TEXT_UNKNOWN_PARTY, self.text, sizeof self.text);
     }
     self.holdCount = uiState_UnitHoldFlag() ? 0 : HOLD_SECONDS;
-    osTimer_Delete(&self.countTimer);
+    ui_DeleteTimer(&self.countTimer);
     textStatus_Show();
 }
 
@@ -97,7 +97,8 @@ void textStatus_OnTimer(const CallTimer& timer) {
     if (!self.countTimer && self.holdCount != 0 && --self.holdCount == 0) endHold();
     if (timer.countsDown && timer.seconds == 0) return;
     const uint16_t flags = uiState_Call().flags;
-    const bool isDue = uiState_TakeTickSkip() || uiState_ActivityMarked() || !uiState_Call().incoming;
+    const bool isDue =
+        uiState_TakeTickSkip() || uiState_ActivityMarked() || !uiState_Call().incoming;
     if ((flags & UI_CALL_DATA) || uiMode_Is0()) return;
     if (isDue && !(flags & UI_CALL_UNANNOUNCED)) {
         self.valueSet = true;
@@ -131,7 +132,7 @@ void textStatus_OnProgress(const TalkProgress& progress) {
 }
 
 void textStatus_OnTimeout() {
-    osTimer_Delete(&self.progressTimer);
+    ui_DeleteTimer(&self.progressTimer);
     self.progress = TEXT_NONE;
     self.showParty = true;
     textStatus_Show();
@@ -142,7 +143,7 @@ bool textStatus_Holding() { return self.hold; }
 void textStatus_Release() {
     self.hold = false;
     self.holdCount = 0;
-    osTimer_Delete(&self.countTimer);
+    ui_DeleteTimer(&self.countTimer);
 }
 
 bool textStatus_ShowsValue() { return self.valueSet; }
@@ -150,7 +151,7 @@ bool textStatus_ShowsValue() { return self.valueSet; }
 void textStatus_ClearFlags() {
     self.valueSet = self.valueEnded = self.showParty = false;
     self.progress = TEXT_NONE;
-    osTimer_Delete(&self.progressTimer);
+    ui_DeleteTimer(&self.progressTimer);
     // The call's timer counts no longer: only a countdown of its own can still end the hold.
     if (!self.countTimer) textStatus_Release();
 }

@@ -10,7 +10,9 @@
 
 namespace {
 
-void step(bool forward) { pers_Post(SelectionStep{.wraps = uiCfg_ListsWrap(), .forward = forward}); }
+void step(bool forward) {
+    pers_Post(SelectionStep{.wraps = uiCfg_ListsWrap(), .forward = forward});
+}
 
 UiText captionOf(const CallLogSnapshot& log) {
     if (log.itemKind != CALL_LOG_CALL && log.itemKind != CALL_LOG_ALERT) return TEXT_STATUS_FROM;

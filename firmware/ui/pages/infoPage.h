@@ -1,5 +1,6 @@
 // The details of a contact (infoPage_).
 #pragma once
+#include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/directoryMessages.h"

@@ -44,15 +44,17 @@ void listQuery_Open(ListQuery& query, ListType type, uint32_t argument, uint16_t
 
 void listQuery_SendOpen(ListQuery& query, uint16_t channel) {
     query.state = QUERY_OPENING;
-    send(ListOpenRequest{.type = query.listType,
-                         .wraps = query.wrap,
-                         .hasKeypad = uiSvc_AnyFlag(),
-                         .option = query.argument,
-                         .channel = channel != PRESENT_CHANNEL ? channel : uiState_UnitListParam()});
+    send(
+        ListOpenRequest{.type = query.listType,
+                        .wraps = query.wrap,
+                        .hasKeypad = uiSvc_AnyFlag(),
+                        .option = query.argument,
+                        .channel = channel != PRESENT_CHANNEL ? channel : uiState_UnitListParam()});
 }
 
 bool listQuery_IsAnswerTo(const ListQuery& query, const ListOpenAnswer& answer) {
-    return uiState_MatchesNotice(answer) && query.state == QUERY_OPENING && query.listType == answer.type;
+    return uiState_MatchesNotice(answer) && query.state == QUERY_OPENING &&
+           query.listType == answer.type;
 }
 
 bool listQuery_TakeAnswer(ListQuery& query, const ListOpenAnswer& answer) {
@@ -85,7 +87,8 @@ void listQuery_Read(ListQuery& query, uint16_t rows, ListDirection direction, ui
 
 void listQuery_Reread(ListQuery& query, uint16_t rows, bool feedback) {
     if (query.state == QUERY_READING) query.rereadPending = true;
-    if (query.state == QUERY_OPEN) read(query, {.rows = rows, .restart = true, .feedback = feedback});
+    if (query.state == QUERY_OPEN)
+        read(query, {.rows = rows, .restart = true, .feedback = feedback});
 }
 
 void listQuery_EndRead(ListQuery& query) {
@@ -94,7 +97,8 @@ void listQuery_EndRead(ListQuery& query) {
 
 void listQuery_SendSelect(uint8_t slot, int16_t move, uint32_t operation, uint32_t argument) {
     if (slot == LIST_NO_SLOT) return;
-    send(ListSelectRequest{.slot = slot, .move = move, .operation = operation, .argument = argument});
+    send(ListSelectRequest{
+        .slot = slot, .move = move, .operation = operation, .argument = argument});
 }
 void listQuery_SelectCurrent(const ListQuery& query) { listQuery_SendSelect(query.slot); }
 void listQuery_SelectMoved(const ListQuery& query, int16_t move) {

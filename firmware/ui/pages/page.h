@@ -66,7 +66,8 @@ struct ScreenPage : ScreenDescriptor {
 PwWindow* page_Create(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);
 void page_OpenDefaultList(PwWindow* page);
 enum PageTitle : uint32_t { PAGE_TITLE_KEPT, PAGE_TITLE_OF_MENU, PAGE_TITLE_GIVEN };
-void page_Show(PwWindow* page, PageTitle mode, ShortText title, ListType list, PageCallback callback);
+void page_Show(PwWindow* page, PageTitle mode, ShortText title, ListType list,
+               PageCallback callback);
 
 // The next list that opens begins with this move.
 void page_SetReadMove(ListDirection move);

@@ -113,9 +113,12 @@ PwWindow* dlg_OpenOptionOff(PwWindow* parent, ScreenId screen, uintptr_t, uint32
 
 ScreenAnswer dlg_PagedListEvent(PwWindow* window, PageRequest request, uint8_t* levels) {
     auto& page = screen_GetPrivate<ScreenPage>(window);
-    const auto dials = [&](size_t row) { return row < PAGE_ROWS && (page.rows[row].flags & LIST_ROW_MARKED) != 0; };
+    const auto dials = [&](size_t row) {
+        return row < PAGE_ROWS && (page.rows[row].flags & LIST_ROW_MARKED) != 0;
+    };
     if (request == PAGE_LEFT_KEY) return popup_Answer(ANSWER_USED, levels, 1);
-    if (request == PAGE_ROWS_CHANGED) screen_SetLabelB(window, dials(page.selRow) ? LABEL_SELECT : LABEL_CALL);
+    if (request == PAGE_ROWS_CHANGED)
+        screen_SetLabelB(window, dials(page.selRow) ? LABEL_SELECT : LABEL_CALL);
     if (request == PAGE_ROW_ARRIVED && dials(page.callbackRow)) {
         page.rows[page.callbackRow].text.set(Wording(TEXT_DIAL_A_NUMBER));
     }
@@ -135,8 +138,8 @@ ScreenAnswer dlg_PagedListEvent(PwWindow* window, PageRequest request, uint8_t* 
 void openPhoneNumbers(bool succeeded) {
     if (succeeded) uiEvt_PostEvent5();
     if (uiState_ListShortcut() && uiState_UnitCapFlag() && uiSvc_Redirect()) return;
-    PwWindow* page = page_Create(nullptr, SCREEN_PHONE_CALL, uiState_FreeDialAllowed() && uiSvc_AnyFlag(),
-                                 SCREEN_OWN_UNIT);
+    PwWindow* page = page_Create(nullptr, SCREEN_PHONE_CALL,
+                                 uiState_FreeDialAllowed() && uiSvc_AnyFlag(), SCREEN_OWN_UNIT);
     if (page == nullptr) return;
     screen_SetLabelA(page, LABEL_CANCEL);
     screen_MarkModeWait(page);
@@ -173,13 +176,13 @@ struct Sending {
     bool carriesText;
 };
 constexpr Sending sendings[] = {
-    {STATUS_KIND_MESSAGE, TEXT_SENDING_MESSAGE_TO, TEXT_DELIVERED, true},
+    {STATUS_KIND_MESSAGE, TEXT_SENDING_MESSAGE_TO, TEXT_WAS_DELIVERED, true},
     {STATUS_KIND_CHECK, TEXT_CHECKING, TEXT_ACKNOWLEDGED},
     {STATUS_KIND_MONITOR, TEXT_MONITORING, TEXT_ACKNOWLEDGED},
-    {STATUS_KIND_ALERT, TEXT_ALERTING, TEXT_DELIVERED},
+    {STATUS_KIND_ALERT, TEXT_ALERTING, TEXT_WAS_DELIVERED},
     {STATUS_KIND_ALARM, TEXT_SENDING_ALARM_TO, TEXT_ACKNOWLEDGED},
     {STATUS_KIND_REPLY, TEXT_ASKING_FOR_STATUS, TEXT_ACKNOWLEDGED},
-    {STATUS_KIND_STATUS, TEXT_SENDING_STATUS_TO, TEXT_DELIVERED, true},
+    {STATUS_KIND_STATUS, TEXT_SENDING_STATUS_TO, TEXT_WAS_DELIVERED, true},
     {STATUS_KIND_INHIBIT, TEXT_INHIBITING, TEXT_RADIO_INHIBITED},
     {STATUS_KIND_UNINHIBIT, TEXT_UNINHIBITING, TEXT_RADIO_UNINHIBITED},
     {STATUS_KIND_OTHER, TEXT_SENDING_REQUEST, TEXT_ACKNOWLEDGED},
@@ -219,9 +222,11 @@ ScreenAnswer dlg_CallFailedEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
         screen_SendIdentityShort(SCREEN_NO_TARGET, 0, ONCE_MORE, START);
         return popup_Answer(ANSWER_USED, levels, 0);
     }
-    if (event != POPUP_LEFT_KEY && event != POPUP_TALK_KEY && event != POPUP_TIMER) return ANSWER_NONE;
+    if (event != POPUP_LEFT_KEY && event != POPUP_TALK_KEY && event != POPUP_TIMER)
+        return ANSWER_NONE;
     widget_PostPersCommand(FINISHED);
-    return popup_Answer(event == POPUP_LEFT_KEY ? ANSWER_USED : ANSWER_QUIET, levels, CLOSE_TO_DEFAULT);
+    return popup_Answer(event == POPUP_LEFT_KEY ? ANSWER_USED : ANSWER_QUIET, levels,
+                        CLOSE_TO_DEFAULT);
 }
 
 PwWindow* createOutcome(ScreenId screen, UiText text, PopupStyle style, uint32_t ms) {
@@ -234,20 +239,24 @@ PwWindow* createOutcome(ScreenId screen, UiText text, PopupStyle style, uint32_t
 }
 
 void dlg_ShowCallEnded(uint32_t kind) {
-    PwWindow* popup = createOutcome(SCREEN_CALL_DONE, sendingOf(kind).done, POPUP_DONE, POPUP_STANDARD_MS);
+    PwWindow* popup =
+        createOutcome(SCREEN_CALL_DONE, sendingOf(kind).done, POPUP_DONE, POPUP_STANDARD_MS);
     screen_SetLabelB(popup, LABEL_OK);
     popup_SetCallback(popup, dlg_CallEndedEvent);
 }
 
 void dlg_ShowCallFailed(uint32_t kind) {
-    const UiText text = sendingOf(kind).done == TEXT_DELIVERED ? TEXT_NOT_DELIVERED : TEXT_NOT_ACKNOWLEDGED;
+    const UiText text =
+        sendingOf(kind).done == TEXT_WAS_DELIVERED ? TEXT_NOT_DELIVERED : TEXT_NOT_ACKNOWLEDGED;
     PwWindow* popup = createOutcome(SCREEN_CALL_FAILED, text, POPUP_FAILED, POPUP_LONG_MS);
     screen_SetLabelA(popup, LABEL_CANCEL);
     screen_SetLabelB(popup, LABEL_RETRY);
     popup_SetCallback(popup, dlg_CallFailedEvent);
 }
 
-CallStatus& statusOf(PwWindow* popup) { return *static_cast<CallStatus*>(screen_GetAttached(popup)); }
+CallStatus& statusOf(PwWindow* popup) {
+    return *static_cast<CallStatus*>(screen_GetAttached(popup));
+}
 
 void showOutcome(CallStatus& status) {
     status.done = true;
@@ -277,7 +286,8 @@ bool dlg_CallStatusSignals(const PwEvent& event) {
         return (result.jobClass == JOB_FAILED || result.jobClass == JOB_CLEARED) &&
                result.code == CODE_TOLD_HERE;
     }
-    if (message.id == TextResult::ID) return static_cast<const TextResult&>(message).reason == REASON_TOLD_HERE;
+    if (message.id == TextResult::ID)
+        return static_cast<const TextResult&>(message).reason == REASON_TOLD_HERE;
     if (message.id == CallFlag::ID) {
         onAcknowledgement(event.window, static_cast<const CallFlag&>(message).on);
         return true;
@@ -286,7 +296,8 @@ bool dlg_CallStatusSignals(const PwEvent& event) {
     if (message.id == CallNotice::ID) {
         const CallRecord& call = static_cast<const CallNotice&>(message).call;
         // The engine has just put the popup of an outgoing one in this one's place.
-        const bool replaces = call.callType == SIGNALLING_CALL && uiState_UnitWord656() == UNIT_SIGNALS_DMR;
+        const bool replaces =
+            call.callType == SIGNALLING_CALL && uiState_UnitWord656() == UNIT_SIGNALS_DMR;
         if (replaces && call.incoming) popup_Dismiss(event.window);
     }
     return false;
@@ -318,7 +329,8 @@ ScreenAnswer dlg_BusyNoticeEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
     return event == POPUP_LEFT_KEY ? popup_Answer(ANSWER_USED, levels, 1) : ANSWER_NONE;
 }
 
-ScreenAnswer dlg_BuildStandard(PwWindow* popup, PopupEvent event, uint8_t* levels, PopupStyle style) {
+ScreenAnswer dlg_BuildStandard(PwWindow* popup, PopupEvent event, uint8_t* levels,
+                               PopupStyle style) {
     const PopupContent& content = popup_GetRecord(popup).content;
     if (event == POPUP_LEFT_KEY || event == POPUP_TIMER) {
         return popup_Answer(event == POPUP_TIMER ? ANSWER_QUIET : ANSWER_USED, levels,
@@ -328,7 +340,8 @@ ScreenAnswer dlg_BuildStandard(PwWindow* popup, PopupEvent event, uint8_t* level
     popup_SetTimeout(popup, style, POPUP_STANDARD_MS);
     if (!uiState_Condition(UI_KEY_LEFT)) screen_SetLabelA(popup, LABEL_CLEAR);
     if (content.isFormat) {
-        popup_SetTextFormat(popup, content.text, {content.strings[0], content.strings[1], content.strings[2]});
+        popup_SetTextFormat(popup, content.text,
+                            {content.strings[0], content.strings[1], content.strings[2]});
     } else {
         popup_SetTextById(popup, content.text, style);
     }
@@ -356,7 +369,8 @@ ScreenAnswer dlg_ProgressEvent(PwWindow* popup, PopupEvent event, uint8_t* level
         const bool helps = event == POPUP_TALK_KEY || kind != PROGRESS_MAN_DOWN;
         return popup_Answer(helps ? ANSWER_USED : ANSWER_REFUSED, levels, CLOSE_TO_DEFAULT);
     }
-    if (event == POPUP_RIGHT_KEY || event == POPUP_UP_KEY || event == POPUP_DOWN_KEY) return ANSWER_REFUSED;
+    if (event == POPUP_RIGHT_KEY || event == POPUP_UP_KEY || event == POPUP_DOWN_KEY)
+        return ANSWER_REFUSED;
     if (event == POPUP_SCREEN_TIMEOUT) return popup_Answer(ANSWER_QUIET, levels, 0);
     if (event == POPUP_DESTROYED) uiState_ReleaseProgress();
     if (event == POPUP_PAINT) popup_ShowProgress(popup_GetRecord(popup).body);
@@ -364,7 +378,7 @@ ScreenAnswer dlg_ProgressEvent(PwWindow* popup, PopupEvent event, uint8_t* level
 }
 
 void dlg_BusyWaitExpired() {
-    if (mmi_GetState() != MMI_OPERATING) return osTimer_Delete(&self.busyWait);
+    if (mmi_GetState() != MMI_OPERATING) return ui_DeleteTimer(&self.busyWait);
     if (!uiState_ItemPermissions().asksToActivate) return;
     screen_ScheduleRefresh();
     popup_Show(SCREEN_UPDATE_READY);
@@ -374,9 +388,9 @@ void dlg_BusyWaitExpired() {
 
 void dlg_InstallHandlers() {
     constexpr ScreenHandlerRow rows[] = {
-        {SCREEN_CONTRAST, dlg_OpenBacklight},      {SCREEN_UNIT_ADDRESS, dlg_OpenUnitAddress},
-        {SCREEN_ALL_GROUPS_ON, dlg_OpenOptionOn},  {SCREEN_ALL_GROUPS_OFF, dlg_OpenOptionOff},
-        {SCREEN_PHONE_CALL, dlg_OpenPagedList},    {SCREEN_LINK_CONFIRM, dlg_OpenLinkConfirm},
+        {SCREEN_CONTRAST, dlg_OpenBacklight},     {SCREEN_UNIT_ADDRESS, dlg_OpenUnitAddress},
+        {SCREEN_ALL_GROUPS_ON, dlg_OpenOptionOn}, {SCREEN_ALL_GROUPS_OFF, dlg_OpenOptionOff},
+        {SCREEN_PHONE_CALL, dlg_OpenPagedList},   {SCREEN_LINK_CONFIRM, dlg_OpenLinkConfirm},
         {SCREEN_NETWORK, status_OpenTextMenu},
     };
     menu_InstallHandlers(rows);
@@ -414,7 +428,8 @@ void dlg_ShowCallStatus(const CallRecord& call) {
     if (sending.carriesText && *words != 0) {
         popup_SetTextFormat(popup, TEXT_SENDING_WORDS_TO, {words, peer});
     } else {
-        popup_SetTextByIdAppend(popup, sending.text, namesPeer ? peer : nullptr, nullptr, POPUP_PLAIN);
+        popup_SetTextByIdAppend(popup, sending.text, namesPeer ? peer : nullptr, nullptr,
+                                POPUP_PLAIN);
     }
     screen_SetDescriptorCallback(popup, dlg_CallStatusSignals);
     screen_AttachRecord(popup, osHeap_New<CallStatus>());
@@ -432,14 +447,15 @@ void dlg_ShowCallResult(const JobResult& result) {
         MmiEvent tone;
     } rows[] = {
         {JOB_CLEARED, 10, TEXT_STATUS_SENT, EVENT_NOTICE},
-        {JOB_CLEARED, 31, TEXT_DELIVERED, EVENT_NOTICE},
+        {JOB_CLEARED, 31, TEXT_WAS_DELIVERED, EVENT_NOTICE},
         {JOB_CLEARED, 25, TEXT_SENDING_FAILED, EVENT_FAILED},
         {JOB_FAILED, 21, TEXT_NOT_SENT_BUSY, EVENT_WARNING},
         {JOB_FAILED, 33, TEXT_STATUS_NOT_DELIVERED, EVENT_FAILED},
         {JOB_FAILED, 19, TEXT_SENDING_FAILED, EVENT_FAILED},
     };
     for (const auto& row : rows) {
-        if (result.value == SECRET || row.jobClass != result.jobClass || row.code != result.code) continue;
+        if (result.value == SECRET || row.jobClass != result.jobClass || row.code != result.code)
+            continue;
         uiEvt_Post(EVENT_START, row.tone);
         popup_ShowTextToDefault(row.text);
         if (row.tone == EVENT_NOTICE) screen_UpdateCallEnd();
@@ -508,7 +524,8 @@ void dlg_OnLinkStatus(PwWindow* popup, const OtapNotice& notice) {
     constexpr uint32_t NOT_NOW = 3;
     const ScreenId screen = screen_GetWindowScreenId(popup);
     if (screen == SCREEN_FAULT) {
-        popup_SetTextByIdAppend(popup, TEXT_UPDATING, Wording(TEXT_PLEASE_WAIT), nullptr, POPUP_WAIT);
+        popup_SetTextByIdAppend(popup, TEXT_UPDATING, Wording(TEXT_PLEASE_WAIT), nullptr,
+                                POPUP_WAIT);
         popup_GetRecord(popup).locked = true;
     } else if (screen == SCREEN_UPDATE_ACTIVATE || screen == SCREEN_UPDATE_ROLL_BACK) {
         if (notice.outcome != OTAP_FAILED) return;
@@ -525,7 +542,8 @@ void popup_OpenNoticeList(PwWindow* popup) {
 
 void dlg_StartBusyWait() {
     if (self.busyWait == nullptr) {
-        self.busyWait = osTimer_CreateFunction([] { osMsg_Call<dlg_BusyWaitExpired>(TASK_ID_UIMMI_ENGINE); });
+        self.busyWait =
+            osTimer_CreateFunction([] { osMsg_Call<dlg_BusyWaitExpired>(TASK_ID_UIMMI_ENGINE); });
     }
     osTimer_Start(self.busyWait, BUSY_WAIT_MS);
 }

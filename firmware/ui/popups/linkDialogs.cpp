@@ -70,7 +70,8 @@ ScreenAnswer dlg_LinkCloseToSettings(PwWindow* popup, PopupEvent event, uint8_t*
 }
 
 ScreenAnswer dlg_LinkCloseAfterDestroy(PwWindow* popup, PopupEvent event, uint8_t* levels) {
-    if (event == POPUP_LEFT_KEY || event == POPUP_RIGHT_KEY) return popup_Answer(ANSWER_REFUSED, levels, 0);
+    if (event == POPUP_LEFT_KEY || event == POPUP_RIGHT_KEY)
+        return popup_Answer(ANSWER_REFUSED, levels, 0);
     return dlg_LinkCloseToMenu(popup, event, levels);
 }
 
@@ -116,17 +117,19 @@ constexpr LinkNews news[] = {
     {7, TEXT_LINK_LOST, POPUP_ATTENTION, EVENT_SWITCHED_OFF, dlg_LinkCloseToSettings},
     {9, TEXT_LINK_FORGOTTEN, POPUP_DONE},
     {LINK_RECONNECTED, TEXT_LINK_NOT_AGAIN, POPUP_ATTENTION, EVENT_ATTENTION},
-    {11, TEXT_LINK_DISCONNECTED, POPUP_DONE, EVENT_SWITCHED_OFF, dlg_LinkCloseAfterDestroy, TAKES_NAME, LABEL_NONE},
+    {11, TEXT_LINK_DISCONNECTED, POPUP_DONE, EVENT_SWITCHED_OFF, dlg_LinkCloseAfterDestroy,
+     TAKES_NAME, LABEL_NONE},
     {LINK_CONNECTED_AT_START, TEXT_LINK_NONE_ANSWERS, POPUP_ATTENTION, EVENT_ATTENTION},
     {15, TEXT_LINK_FAULT, POPUP_FAILED, EVENT_WARNING},
-    {LINK_SEVERAL_GONE, TEXT_LINKS_DISCONNECTED, POPUP_DONE, EVENT_SWITCHED_OFF, dlg_LinkCloseToMenu, TAKES_NUMBER},
+    {LINK_SEVERAL_GONE, TEXT_LINKS_DISCONNECTED, POPUP_DONE, EVENT_SWITCHED_OFF,
+     dlg_LinkCloseToMenu, TAKES_NUMBER},
     {17, TEXT_LINKS_FORGOTTEN, POPUP_DONE, EVENT_SWITCHED_OFF},
     {19, TEXT_LINK_NO_ROOM, POPUP_PLAIN, EVENT_ATTENTION},
     {20, TEXT_LINK_PASSKEY, POPUP_INFORMATION_SMALL, EVENT_NONE, dlg_LinkCloseToMenu, TAKES_BOTH},
     {21, TEXT_LINK_RENAMED, POPUP_DONE},
     {22, TEXT_NAME_EXISTS, POPUP_FAILED, EVENT_ATTENTION, nullptr},
-    {LINK_PAIR_QUESTION, TEXT_LINK_PAIR_QUESTION, PopupStyle{POPUP_OUTCOME_1 + 5}, EVENT_SWITCHED_ON,
-     dlg_LinkPairQuestion, TAKES_NAME, LABEL_REJECT, LABEL_ACCEPT},
+    {LINK_PAIR_QUESTION, TEXT_LINK_PAIR_QUESTION, PopupStyle{POPUP_OUTCOME_1 + 5},
+     EVENT_SWITCHED_ON, dlg_LinkPairQuestion, TAKES_NAME, LABEL_REJECT, LABEL_ACCEPT},
 };
 
 void dlg_LinkReminderExpired() { uiEvt_Post(EVENT_START, EVENT_SWITCHED_ON); }
@@ -134,7 +137,8 @@ void dlg_LinkReminderExpired() { uiEvt_Post(EVENT_START, EVENT_SWITCHED_ON); }
 // The headset needs a moment before it can play the tone.
 void dlg_StartLinkReminder() {
     if (self.reminder == nullptr) {
-        self.reminder = osTimer_CreateFunction([] { osMsg_Call<dlg_LinkReminderExpired>(TASK_ID_UIMMI_ENGINE); });
+        self.reminder = osTimer_CreateFunction(
+            [] { osMsg_Call<dlg_LinkReminderExpired>(TASK_ID_UIMMI_ENGINE); });
     }
     osTimer_Start(self.reminder, REMINDER_MS);
 }
@@ -142,8 +146,10 @@ void dlg_StartLinkReminder() {
 // False: it waits for the popup before it, or that one has said it already.
 bool countConnections(LinkNews& row, const WaitingEvent& event, bool hasName) {
     if (PwWindow* before = screen_FindWindow(SCREEN_LINK_EVENT)) {
-        popup_SetCallbackQuiet(before, event.detail == 1 ? dlg_LinkCloseToMenuCount : dlg_LinkRetryOnTimeout);
-        if (screen_GetAttached(before) == nullptr) screen_AttachRecord(before, osHeap_New<WaitingEvent>());
+        popup_SetCallbackQuiet(
+            before, event.detail == 1 ? dlg_LinkCloseToMenuCount : dlg_LinkRetryOnTimeout);
+        if (screen_GetAttached(before) == nullptr)
+            screen_AttachRecord(before, osHeap_New<WaitingEvent>());
         *static_cast<WaitingEvent*>(screen_GetAttached(before)) = event;
         return false;
     }
@@ -160,7 +166,8 @@ bool countConnections(LinkNews& row, const WaitingEvent& event, bool hasName) {
 // --- Requests
 
 ScreenAnswer dlg_LinkAnswerEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
-    if (event != POPUP_LEFT_KEY && event != POPUP_RIGHT_KEY && event != POPUP_TIMER) return ANSWER_NONE;
+    if (event != POPUP_LEFT_KEY && event != POPUP_RIGHT_KEY && event != POPUP_TIMER)
+        return ANSWER_NONE;
     const bool sent = event == POPUP_RIGHT_KEY ? uiLink_SendAnswer8() : uiLink_SendAnswer7();
     if (!sent) *levels = 1;
     return event == POPUP_TIMER ? ANSWER_QUIET : ANSWER_USED;
@@ -218,8 +225,8 @@ void dlg_ShowLinkRequest(const LinkRequest& request, const char* argument) {
 
 bool dlg_RefreshTopList(void*, PwWindow* window, bool) {
     const bool isLinkPopup = screen_IsOneOf(
-        screen_GetWindowScreenId(window),
-        {SCREEN_LINK_EVENT, SCREEN_LINK_CONFIRM, SCREEN_LINK_WAIT, SCREEN_LINK_QUESTION, 316, SCREEN_LINK_NOTICE});
+        screen_GetWindowScreenId(window), {SCREEN_LINK_EVENT, SCREEN_LINK_CONFIRM, SCREEN_LINK_WAIT,
+                                           SCREEN_LINK_QUESTION, 316, SCREEN_LINK_NOTICE});
     if (isLinkPopup) screen_Close(window);
     return !isLinkPopup;
 }
@@ -230,7 +237,8 @@ bool makeRoomFor(ScreenId screen) {
         return !screen_IsOneOf(screen_GetTopScreenId(), {SCREEN_LINK_EVENT, SCREEN_LINK_QUESTION});
     }
     screen_ForEachInStack(nullptr, dlg_RefreshTopList);
-    return screen_IsOneOf(screen_GetTopScreenId(), {SCREEN_BLUETOOTH_DEVICES, SCREEN_BLUETOOTH_SEARCH, 413}) ||
+    return screen_IsOneOf(screen_GetTopScreenId(),
+                          {SCREEN_BLUETOOTH_DEVICES, SCREEN_BLUETOOTH_SEARCH, 413}) ||
            isLinkMenu(screen_GetTopWindow());
 }
 
@@ -243,7 +251,8 @@ ScreenAnswer dlg_LinkConfirmEvent(PwWindow* popup, PopupEvent event, uint8_t* le
     return popup_Answer(ANSWER_USED, levels, 1);
 }
 
-TextEntryAnswer dlg_LinkKeyValidate(PwWindow*, const TextEntryState& entry, TextEntryOp op, uint8_t* levels) {
+TextEntryAnswer dlg_LinkKeyValidate(PwWindow*, const TextEntryState& entry, TextEntryOp op,
+                                    uint8_t* levels) {
     if (op == TEXT_ENTRY_CLOSING) return TEXT_ENTRY_QUIET;
     if (op != TEXT_ENTRY_LEFT_KEY && op != TEXT_ENTRY_RIGHT_KEY) return TEXT_ENTRY_GO_ON;
     if (op == TEXT_ENTRY_RIGHT_KEY && *entry.text != 0 && entry.changed) {
@@ -293,7 +302,8 @@ void dlg_ShowLinkEvent(uint32_t event, const char* peerName, uint32_t detail, ui
     char name[NAME_SIZE];
     baseLib_StrlcpyUtf8(name, *peerName != 0 ? peerName : Wording(TEXT_LINK_DEVICE), sizeof name);
     PwWindow* popup = popup_CreateWindow(nullptr, SCREEN_LINK_EVENT, 0, key_GetLastKeyUnit());
-    popup_SetTimeout(popup, row.style, event == LINK_PAIR_QUESTION ? POPUP_LONG_MS : POPUP_STANDARD_MS);
+    popup_SetTimeout(popup, row.style,
+                     event == LINK_PAIR_QUESTION ? POPUP_LONG_MS : POPUP_STANDARD_MS);
     screen_SetLabelA(popup, row.labelA);
     screen_SetLabelB(popup, row.labelB);
     if (row.takes == TAKES_NAME) popup_SetTextFormat(popup, row.text, {name});

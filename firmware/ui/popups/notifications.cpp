@@ -7,7 +7,9 @@ namespace {
 
 constexpr uint8_t ANSWERED = 12;  // in place of the sender's unit
 
-Requester requesterOf(const PersMessage& message) { return {message.senderUnit, message.senderHost}; }
+Requester requesterOf(const PersMessage& message) {
+    return {message.senderUnit, message.senderHost};
+}
 
 NotificationShow* noteOf(PwWindow* window) {
     if (screen_GetWindowScreenId(window) != SCREEN_NOTIFICATION) return nullptr;
@@ -35,8 +37,9 @@ void dlg_OpenNotification(NotificationShow note) {
 }
 
 void popup_AnswerCancel(const NotificationClose& close, NotificationCloseResult result) {
-    pers_PostFor(requesterOf(close),
-                 NotificationClosed{.handle = close.handle, .manner = close.manner, .result = result});
+    pers_PostFor(
+        requesterOf(close),
+        NotificationClosed{.handle = close.handle, .manner = close.manner, .result = result});
 }
 
 }  // namespace
@@ -78,7 +81,8 @@ bool popup_OnMessage1D59(PwWindow* window, const TaskMessageBody& notice) {
 
 void popup_AnswerNotification(NotificationShow& note, NotificationResult result) {
     pers_PostFor(requesterOf(note), NotificationStatus{.handle = note.handle, .result = result});
-    if (result == NOTIFICATION_LEFT_KEY || result == NOTIFICATION_RIGHT_KEY) note.senderUnit = ANSWERED;
+    if (result == NOTIFICATION_LEFT_KEY || result == NOTIFICATION_RIGHT_KEY)
+        note.senderUnit = ANSWERED;
 }
 
 void popup_ReleaseNotification(PwWindow* popup) {

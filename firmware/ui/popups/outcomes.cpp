@@ -38,8 +38,12 @@ constinit struct {
 
 // --- Notices
 
-bool isRepeatable(uint32_t kind) { return kind == STATUS_KIND_MESSAGE || kind == STATUS_KIND_STATUS; }
-bool isReminder(uint32_t kind) { return kind == STATUS_KIND_MESSAGE_AGAIN || kind == STATUS_KIND_STATUS_AGAIN; }
+bool isRepeatable(uint32_t kind) {
+    return kind == STATUS_KIND_MESSAGE || kind == STATUS_KIND_STATUS;
+}
+bool isReminder(uint32_t kind) {
+    return kind == STATUS_KIND_MESSAGE_AGAIN || kind == STATUS_KIND_STATUS_AGAIN;
+}
 bool hasNotice() { return isReminder(self.notice.addressKind); }
 
 void deleteTimer(SoftTimer** timer) {
@@ -48,7 +52,9 @@ void deleteTimer(SoftTimer** timer) {
 
 int filledOf(int length) {
     const uint32_t value = uiState_ProgressValue();
-    return value > PROGRESS_FULL ? 0 : length * static_cast<int>(value) / static_cast<int>(PROGRESS_FULL);
+    return value > PROGRESS_FULL
+               ? 0
+               : length * static_cast<int>(value) / static_cast<int>(PROGRESS_FULL);
 }
 
 // --- Bearers
@@ -63,14 +69,16 @@ void showUserHasChosen(bool hasChosen) {
 bool isKindOfNetwork(uint32_t kind) { return kind >= 1 && kind <= 5; }
 
 PopupStyle styleOfBearer(ScreenId screen, uint32_t bearer) {
-    if (bearer == BEARER_AUTOMATIC && screen == SCREEN_BEARER_SWITCHING) return POPUP_INFORMATION_SMALL;
+    if (bearer == BEARER_AUTOMATIC && screen == SCREEN_BEARER_SWITCHING)
+        return POPUP_INFORMATION_SMALL;
     if (bearer == BEARER_AUTOMATIC && screen == SCREEN_BEARER_RESULT) return POPUP_DONE_SMALL;
     const uint32_t kind = uiState_SlotClass(bearer);
     return isKindOfNetwork(kind) ? PopupStyle{POPUP_OUTCOME_1 + kind - 1} : POPUP_PLAIN;
 }
 
 bool isOutcomePopup(const PwWindow* window) {
-    return screen_IsOneOf(screen_GetWindowScreenId(window), {SCREEN_BEARER_SWITCHING, SCREEN_BEARER_RESULT});
+    return screen_IsOneOf(screen_GetWindowScreenId(window),
+                          {SCREEN_BEARER_SWITCHING, SCREEN_BEARER_RESULT});
 }
 
 ScreenAnswer status_OnPopup403(PwWindow* popup, PopupEvent event, uint8_t* levels) {
@@ -87,7 +95,8 @@ ScreenAnswer status_OnPopup403(PwWindow* popup, PopupEvent event, uint8_t* level
 }
 
 // POPUP_PLAIN stands for the symbol of the bearer.
-void status_OpenOutcomePopup(ScreenId screen, PopupStyle style, UiText text, const BearerNotice& notice) {
+void status_OpenOutcomePopup(ScreenId screen, PopupStyle style, UiText text,
+                             const BearerNotice& notice) {
     char name[sizeof notice.name];
     uiText_Copy(name, notice.name);
     if (notice.bearer == BEARER_AUTOMATIC) uiSvc_GetText(TEXT_AUTOMATIC_NETWORK, name, sizeof name);
@@ -105,17 +114,20 @@ void status_OpenOutcomePopup(ScreenId screen, PopupStyle style, UiText text, con
 void closeNewsOf(uint32_t bearer) {
     screen_ForEachInStack(&bearer, [](void* wanted, PwWindow* window, bool) {
         const bool isNews = screen_GetWindowScreenId(window) == SCREEN_BEARER_NEWS;
-        if (isNews && popup_GetRecord(window).screenValue == *static_cast<uint32_t*>(wanted)) screen_Close(window);
+        if (isNews && popup_GetRecord(window).screenValue == *static_cast<uint32_t*>(wanted))
+            screen_Close(window);
         return false;
     });
 }
 
 void tellAvailability(const BearerNotice& notice, bool isThere) {
-    if (notice.bearer == 0 || (*uiState_BearerName(notice.bearer) == 0 && *notice.name == 0)) return;
+    if (notice.bearer == 0 || (*uiState_BearerName(notice.bearer) == 0 && *notice.name == 0))
+        return;
     mmi_RestartIdleTimer();
     closeNewsOf(notice.bearer);
     uiEvt_Post(EVENT_START, isThere ? EVENT_SWITCHED_ON : EVENT_SWITCHED_OFF);
-    status_OpenOutcomePopup(SCREEN_BEARER_NEWS, POPUP_PLAIN, isThere ? TEXT_BEARER_AVAILABLE : TEXT_BEARER_GONE, notice);
+    status_OpenOutcomePopup(SCREEN_BEARER_NEWS, POPUP_PLAIN,
+                            isThere ? TEXT_BEARER_AVAILABLE : TEXT_BEARER_GONE, notice);
 }
 
 void tellResult(const BearerNotice& notice, PopupStyle style, UiText text) {
@@ -130,13 +142,15 @@ void tellFailure(const BearerNotice& notice) {
     if (reason <= UNDER_WAY) return;
     uiEvt_PostEvent6();
     if (reason == NO_SUCH_BEARER) tellResult(notice, POPUP_FAILED, TEXT_NO_OTHER_NETWORK);
-    if (reason == 7 || reason == 9 || reason == 10) tellResult(notice, POPUP_PLAIN, TEXT_BEARER_NOT_REACHED);
+    if (reason == 7 || reason == 9 || reason == 10)
+        tellResult(notice, POPUP_PLAIN, TEXT_BEARER_NOT_REACHED);
 }
 
 // The name, and at the line's end the symbol of its kind of network.
 const char* status_FormatTextItem(uint32_t bearer) {
-    char (&text)[UI_TITLE_SIZE] = self.menuTexts[bearer];
-    constexpr char32_t symbols[] = {ICON_BEARER_1, ICON_BEARER_2, ICON_BEARER_3, ICON_BEARER_4, ICON_BEARER_5};
+    char(&text)[UI_TITLE_SIZE] = self.menuTexts[bearer];
+    constexpr char32_t symbols[] = {ICON_BEARER_1, ICON_BEARER_2, ICON_BEARER_3, ICON_BEARER_4,
+                                    ICON_BEARER_5};
     char end[6] = "";
     const uint32_t kind = uiState_SlotClass(bearer);
     if (isKindOfNetwork(kind)) {
@@ -154,7 +168,8 @@ void addBearers(MenuParams& menu) {
         menu_AddEntry(menu, BEARER_AUTOMATIC + 1, TEXT_AUTOMATIC_NETWORK);
     }
     for (uint32_t bearer = 0; bearer < BEARERS_IN_MENU; bearer++) {
-        if (*uiState_BearerName(bearer) != 0) menu_AddTextEntry(menu, bearer + 1, status_FormatTextItem(bearer));
+        if (*uiState_BearerName(bearer) != 0)
+            menu_AddTextEntry(menu, bearer + 1, status_FormatTextItem(bearer));
     }
     menu_Preselect(menu, (choosesByItself() ? BEARER_AUTOMATIC : uiState_UnitStatusIndex()) + 1);
 }
@@ -168,8 +183,10 @@ bool status_ReloadTextMenu(PwWindow* window) {
     for (const MenuItem& item : std::span(params.items, params.count)) {
         MenuLine& line = menu.lines[menu.count++];
         line.itemId = item.itemId;
-        baseLib_StrlcpyUtf8(line.text, item.extra != 0 ? reinterpret_cast<const char*>(item.extra)
-                                                       : Wording(TEXT_AUTOMATIC_NETWORK), sizeof line.text);
+        baseLib_StrlcpyUtf8(line.text,
+                            item.extra != 0 ? reinterpret_cast<const char*>(item.extra)
+                                            : Wording(TEXT_AUTOMATIC_NETWORK),
+                            sizeof line.text);
     }
     if (menu.count != 0) return true;
     screen_Close(window);
@@ -188,7 +205,8 @@ void status_OnTextMessage(const StatusReceived& status) {
     if (!uiState_LookupUnit(status.receiverUnit)) return;
     uiState_NoteMessage(status);
     if (!uiState_MatchesNotice(status)) {
-        if (uiState_NoticeFlag() && uiState_NoticeCheck() && !uiState_UnitBusy()) uiState_ResetCall();
+        if (uiState_NoticeFlag() && uiState_NoticeCheck() && !uiState_UnitBusy())
+            uiState_ResetCall();
         return;
     }
     mmi_RestartIdleTimer();
@@ -203,7 +221,8 @@ void status_OnTextMessage(const StatusReceived& status) {
     notice_Take(status);
     uiState_StoreNoticeName(name);
     uiState_StoreNoticeText(text);
-    screen_RequestOpen(kind == STATUS_KIND_ALERT ? SCREEN_STATUS_REQUESTED : SCREEN_STATUS_RECEIVED, kind);
+    screen_RequestOpen(kind == STATUS_KIND_ALERT ? SCREEN_STATUS_REQUESTED : SCREEN_STATUS_RECEIVED,
+                       kind);
 }
 
 void text_OrDefault(const char* text, uint32_t number, UiText format, char* buffer, size_t size) {
@@ -215,15 +234,16 @@ void text_OrDefault(const char* text, uint32_t number, UiText format, char* buff
 }
 
 void text_OrDefaultIfShown(const char* name, uint32_t number, char* buffer, size_t size) {
-    if (number != 0 || (name != nullptr && *name != 0)) return text_OrDefault(name, number, TEXT_UNIT_NUMBER, buffer, size);
+    if (number != 0 || (name != nullptr && *name != 0))
+        return text_OrDefault(name, number, TEXT_UNIT_NUMBER, buffer, size);
     *buffer = 0;
 }
 
 void notice_Take(const StatusReceived& status) {
     if (!isRepeatable(status.addressKind) || !notice_CountFor(status.addressKind)) return;
     self.notice = status;
-    self.notice.addressKind =
-        status.addressKind == STATUS_KIND_MESSAGE ? STATUS_KIND_MESSAGE_AGAIN : STATUS_KIND_STATUS_AGAIN;
+    self.notice.addressKind = status.addressKind == STATUS_KIND_MESSAGE ? STATUS_KIND_MESSAGE_AGAIN
+                                                                        : STATUS_KIND_STATUS_AGAIN;
 }
 
 bool notice_CountFor(uint32_t kind) {
@@ -279,7 +299,8 @@ void progress_DrawInTitle(PwGc& gc, const PwWindow* window) {
     draw_FillRect(gc, 0, 0, width, height);
     gc.colour = screen.colourB;
     draw_Rect(gc, 0, 0, width, height);
-    if (screen.colourA == disp_GetColour(COLOUR_ALARM_BACKGROUND)) gc.colour = disp_GetColour(COLOUR_PROGRESS);
+    if (screen.colourA == disp_GetColour(COLOUR_ALARM_BACKGROUND))
+        gc.colour = disp_GetColour(COLOUR_PROGRESS);
     if (inset != 1) draw_Rect(gc, 1, 1, width - 2, height - 2);
     draw_FillRect(gc, edge, edge, filledOf(width - 2 * edge), height - 2 * edge);
 }
@@ -320,7 +341,8 @@ void status_OnOutcome(const BearerNotice& notice) {
             uiEvt_PostEvent5();
             mmi_RestartIdleTimer();
             status_CloseOutcomePopups();
-            return status_OpenOutcomePopup(SCREEN_BEARER_SWITCHING, POPUP_PLAIN, TEXT_BEARER_SWITCHING, notice);
+            return status_OpenOutcomePopup(SCREEN_BEARER_SWITCHING, POPUP_PLAIN,
+                                           TEXT_BEARER_SWITCHING, notice);
         case BEARER_CHOICE_AUTOMATIC:
             return showUserHasChosen(!choosesByItself());
         case BEARER_CHOICE_BY_USER:
@@ -364,11 +386,13 @@ void status_ShowText(UiText text) {
     char line[UI_TEXT_SIZE];
     uiEvt_PostLatched(EVENT_START, EVENT_ATTENTION);
     uiText_Format(line, sizeof line, Wording(text), {uiState_UnitChannelText()});
-    popup_RequestFormattedWithBuilder(TEXT_OF_BEARER, line, uiState_UnitChannelText(), dlg_BuildTimedStyle4);
+    popup_RequestFormattedWithBuilder(TEXT_OF_BEARER, line, uiState_UnitChannelText(),
+                                      dlg_BuildTimedStyle4);
 }
 
 bool menu_ItemAllowed(uint16_t menuRow) {
-    if (uiState_UnitStatusIndex() == 0 || menu_ItemKind(menuRow) != MENU_KIND_OWN_NETWORK) return true;
+    if (uiState_UnitStatusIndex() == 0 || menu_ItemKind(menuRow) != MENU_KIND_OWN_NETWORK)
+        return true;
     status_ShowText(TEXT_NO_SUCH_FUNCTION_ON);
     return false;
 }

@@ -23,9 +23,9 @@ constexpr UiText TEXT_THAT_WAITS{625};  // for the standard popup before it
 constexpr UiText TEXT_THAT_STAYS{287};
 
 // Functions that the radio switches by itself when it starts.
-constexpr uint16_t switchingTexts[] = {3,   4,   11,  12,  39,  40,  48,  49,  51,  52,  60,  61,  71,
-                                       80,  101, 102, 103, 104, 118, 119, 121, 122, 148, 149, 171, 172,
-                                       292, 293, 471, 472, 545, 546, 553, 792, 793, 794, 795};
+constexpr uint16_t switchingTexts[] = {
+    3,   4,   11,  12,  39,  40,  48,  49,  51,  52,  60,  61,  71,  80,  101, 102, 103, 104, 118,
+    119, 121, 122, 148, 149, 171, 172, 292, 293, 471, 472, 545, 546, 553, 792, 793, 794, 795};
 
 // After these the default screen comes back: anywhere, or over that screen.
 constexpr uint16_t finalTexts[] = {1, 2, 77, 179, 282, 284, 285, 286, 304, 691};
@@ -44,7 +44,8 @@ constinit struct {
 bool passesEngine(ScreenId screen, UiText text) {
     const MmiState state = mmi_GetState();
     if (state == MMI_SWITCHING_OFF) {
-        return screen == SCREEN_SWITCHING_OFF || (screen == SCREEN_POPUP && text == TEXT_BATTERY_EMPTY);
+        return screen == SCREEN_SWITCHING_OFF ||
+               (screen == SCREEN_POPUP && text == TEXT_BATTERY_EMPTY);
     }
     if (state == MMI_WELCOME) {
         return screen == SCREEN_WELCOME || screen == SCREEN_SECOND_WELCOME ||
@@ -56,7 +57,8 @@ bool passesEngine(ScreenId screen, UiText text) {
 PopupContent contentOf(UiText text, uint32_t ms, std::initializer_list<const char*> strings = {}) {
     PopupContent content{.fromText = text != TEXT_NONE, .text = text, .timeoutMs = ms};
     auto* line = content.strings;
-    for (const char* string : strings) baseLib_StrlcpyUtf8(*line++, string ? string : "", POPUP_LINE_SIZE);
+    for (const char* string : strings)
+        baseLib_StrlcpyUtf8(*line++, string ? string : "", POPUP_LINE_SIZE);
     return content;
 }
 
@@ -121,7 +123,8 @@ uint32_t popup_GetTimeoutMs(const PopupRecord& record) {
             SCREEN_UPDATE_ROLL_BACK, SCREEN_UPDATE_READY})) {
         return widget_GetConfiguredTimeout();
     }
-    if (is({SCREEN_STATUS_RECEIVED})) return notice_RepeatInterval(static_cast<uint32_t>(record.openArg));
+    if (is({SCREEN_STATUS_RECEIVED}))
+        return notice_RepeatInterval(static_cast<uint32_t>(record.openArg));
     return record.timeoutMs != 0 ? record.timeoutMs : POPUP_STANDARD_MS;
 }
 
@@ -135,7 +138,8 @@ void onTimer(PwWindow* popup) {
         levels = popup_OnTimer(popup);
     } else {
         const ScreenAnswer answer = record.onEvent(popup, POPUP_TIMER, &levels);
-        if (!popup->destroyed && (answer == ANSWER_REDRAW_AND_RESTART || answer == ANSWER_RESTART)) {
+        if (!popup->destroyed &&
+            (answer == ANSWER_REDRAW_AND_RESTART || answer == ANSWER_RESTART)) {
             if (answer == ANSWER_REDRAW_AND_RESTART) screen_Redraw(popup);
             return popup_StartTimer(popup);
         }
@@ -165,7 +169,8 @@ bool onKey(PwWindow* popup, UiKey key) {
     if (key == UI_KEY_TALK) {
         if (!asks) return popup_OnTalkKey(popup);
         if (record.variantFlag) return ask(popup, POPUP_RIGHT_KEY, screen_LabelBIsSet(popup));
-        return ask(popup, POPUP_TALK_KEY, record.mode == POPUP_STAYS_WHILE_TALK ? 0 : CLOSE_TO_DEFAULT);
+        return ask(popup, POPUP_TALK_KEY,
+                   record.mode == POPUP_STAYS_WHILE_TALK ? 0 : CLOSE_TO_DEFAULT);
     }
     if (key == UI_KEY_LEFT) {
         if (asks) return ask(popup, POPUP_LEFT_KEY, screen_LabelAIsSet(popup));
@@ -266,8 +271,8 @@ bool popup_HandleEvent(const PwEvent& event) {
             return onMessage(popup, *event.message);
         case PW_EVENT_REFRESH:
             if (screen_IsReturn(event) &&
-                !screen_IsOneOf(record.screenId,
-                                {SCREEN_FAULT, SCREEN_RESTRICTED, SCREEN_DISABLED, SCREEN_RESTARTING})) {
+                !screen_IsOneOf(record.screenId, {SCREEN_FAULT, SCREEN_RESTRICTED, SCREEN_DISABLED,
+                                                  SCREEN_RESTARTING})) {
                 Pw_WindowDestroy(popup);
             }
             break;
@@ -452,7 +457,8 @@ bool popup_Realise(PwWindow* popup) {
     const int above = record.statusBar ? widget_StatusBarHeight() : 0;
     const int below = record.softKeyBar ? widget_SoftKeyBarHeight() : 0;
     const PwRect& whole = popup->rect;
-    const PwRect rest = Pw_Rect(whole.x, whole.y + above, whole.width, whole.height - above - below);
+    const PwRect rest =
+        Pw_Rect(whole.x, whole.y + above, whole.width, whole.height - above - below);
     if (record.body != nullptr) Pw_WindowDestroy(record.body);
     record.body =
         record.usesListBody ? widget_CreateListBody(popup, rest) : popup_CreateBody(popup, rest);
@@ -548,12 +554,14 @@ bool popup_SetTextByIdAppend(PwWindow* popup, UiText text, const char* first, co
     return popup_SetText(popup, all);
 }
 
-bool popup_SetTextFormat(PwWindow* popup, UiText format, std::initializer_list<TextArgument> values) {
+bool popup_SetTextFormat(PwWindow* popup, UiText format,
+                         std::initializer_list<TextArgument> values) {
     return popup_SetTextFormatEx(popup, format, values, POPUP_NO_STYLE, POPUP_NO_STYLE);
 }
 
-bool popup_SetTextFormatEx(PwWindow* popup, UiText format, std::initializer_list<TextArgument> values,
-                           PopupStyle style, PopupStyle pending) {
+bool popup_SetTextFormatEx(PwWindow* popup, UiText format,
+                           std::initializer_list<TextArgument> values, PopupStyle style,
+                           PopupStyle pending) {
     if (style != POPUP_NO_STYLE) popup_SetStyle(popup, style);
     if (pending != POPUP_NO_STYLE) popup_SetPendingStyle(popup, pending);
     char text[POPUP_TEXT_SIZE];
@@ -617,7 +625,8 @@ ScreenAnswer popup_CallCallback(PwWindow* popup, PopupEvent event, uint8_t level
 void popup_CloseStandard(PwWindow* popup) {
     const PopupRecord& record = popup_GetRecord(popup);
     if (record.closeHook != nullptr) return popup_CloseByHook(popup);
-    const ScreenId below = popup->parent->record ? screen_GetWindowScreenId(popup->parent) : SCREEN_NONE;
+    const ScreenId below =
+        popup->parent->record ? screen_GetWindowScreenId(popup->parent) : SCREEN_NONE;
     const std::pair<uint16_t, uint16_t> pair(record.text, below);
     if (record.returnsToDefault || std::ranges::count(finalTexts, record.text) != 0 ||
         std::ranges::count(finalTextsOver, pair) != 0) {

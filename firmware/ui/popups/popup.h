@@ -107,8 +107,8 @@ struct PopupRecord : ScreenDescriptor {
     bool upMark;
     bool downMark;
     Font font;
-    bool usesListBody;  // widget_CreateListBody
-    bool keepsBody;     // its lines aren't copied there
+    bool usesListBody;     // widget_CreateListBody
+    bool keepsBody;        // its lines aren't copied there
     bool returnOnSignal;   // it gives way when scanning stops on a channel
     bool commandOnSignal;  // what it is sending is cancelled when a call begins
     uint32_t scrollPosition;
@@ -180,9 +180,11 @@ bool popup_SetTextByIdEx(PwWindow* popup, UiText text, PopupStyle style, PopupSt
 bool popup_SetTextAppend(PwWindow* popup, const char* text, const char* second, PopupStyle style);
 bool popup_SetTextByIdAppend(PwWindow* popup, UiText text, const char* first, const char* second,
                              PopupStyle style, PopupStyle pending = POPUP_NO_STYLE);
-bool popup_SetTextFormat(PwWindow* popup, UiText format, std::initializer_list<TextArgument> values);
-bool popup_SetTextFormatEx(PwWindow* popup, UiText format, std::initializer_list<TextArgument> values,
-                           PopupStyle style, PopupStyle pending);
+bool popup_SetTextFormat(PwWindow* popup, UiText format,
+                         std::initializer_list<TextArgument> values);
+bool popup_SetTextFormatEx(PwWindow* popup, UiText format,
+                           std::initializer_list<TextArgument> values, PopupStyle style,
+                           PopupStyle pending);
 void popup_AppendLine(char* text, size_t size, const char* line);
 
 // Line by line, as they are.

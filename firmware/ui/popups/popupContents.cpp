@@ -36,10 +36,11 @@ constinit struct {
 
 // --- The standard popup
 
-constexpr uint16_t doneTexts[] = {
-    0,   1,   2,   3,   4,   11,  12,  39,  40,  48,  49,  51,  52,  60,  61,  80,  101, 102, 103, 104,
-    118, 119, 121, 122, 145, 147, 148, 149, 151, 154, 155, 166, 171, 172, 250, 251, 280, 281, 282, 283,
-    292, 293, 301, 302, 305, 306, 471, 472, 478, 479, 549, 550, 553, 695, 814, 818, 822, 827, 828, 829, 874};
+constexpr uint16_t doneTexts[] = {0,   1,   2,   3,   4,   11,  12,  39,  40,  48,  49,  51,  52,
+                                  60,  61,  80,  101, 102, 103, 104, 118, 119, 121, 122, 145, 147,
+                                  148, 149, 151, 154, 155, 166, 171, 172, 250, 251, 280, 281, 282,
+                                  283, 292, 293, 301, 302, 305, 306, 471, 472, 478, 479, 549, 550,
+                                  553, 695, 814, 818, 822, 827, 828, 829, 874};
 constexpr uint16_t attentionTexts[] = {54,  55,  125, 139, 247, 268, 287, 288, 289, 290, 309,
                                        574, 583, 584, 594, 675, 756, 815, 834, 875, 876};
 constexpr uint16_t failureTexts[] = {22,  47,  57,  78,  81,  82,  83,  85,  120, 131, 134, 135,
@@ -74,11 +75,16 @@ Data takeData(PopupRecord& record) {
 
 // --- Faults
 
-enum FaultCategory : uint32_t { FAULT_BLANK = 0, FAULT_UNKNOWN = 7, FAULT_UPDATE = 8, FAULT_PROGRAMMING = 11 };
+enum FaultCategory : uint32_t {
+    FAULT_BLANK = 0,
+    FAULT_UNKNOWN = 7,
+    FAULT_UPDATE = 8,
+    FAULT_PROGRAMMING = 11
+};
 constexpr const char* faultWords[] = {
-    nullptr, "\nCLONE\n",   "\nCAL\n",       "\nDB\n",      nullptr,    nullptr,
-    "\nDSP\n", "\nUNKNOWN\n", nullptr,         "\nFPGA\n",    "\nPROTOTYPE\n", nullptr,
-    "\nTPM\n", "\nENTITY ID\n", "\nMIC-PRT\n", "\nTASK\n",    "\nRAP\n",  "\nSAFE\n",
+    nullptr,   "\nCLONE\n",     "\nCAL\n",     "\nDB\n",   nullptr,         nullptr,
+    "\nDSP\n", "\nUNKNOWN\n",   nullptr,       "\nFPGA\n", "\nPROTOTYPE\n", nullptr,
+    "\nTPM\n", "\nENTITY ID\n", "\nMIC-PRT\n", "\nTASK\n", "\nRAP\n",       "\nSAFE\n",
 };
 constexpr const char* faultIdLabels[] = {"TORSO ID ", "CH ID "};
 
@@ -107,12 +113,14 @@ void fillControlHead(PwWindow* popup) {
     popup_SetTitleFromMenu(popup);
     char text[UI_TEXT_SIZE];
     const Wording role(isBound ? TEXT_HEAD_IN_CONTROL : TEXT_HEAD_NOT_IN_CONTROL);
-    popup_SetText(popup, uiText_Format(text, sizeof text, "%s %s", {Wording(TEXT_THIS_HEAD).text, role.text}));
+    popup_SetText(popup, uiText_Format(text, sizeof text, "%s %s",
+                                       {Wording(TEXT_THIS_HEAD).text, role.text}));
 }
 
 void fillChangeMode(PwWindow* popup) {
     if (!uiState_ServiceFlag()) return;
-    const UiText text = uiState_UiVariantNot1() ? TEXT_CHANGE_TO_TRUNKED : TEXT_CHANGE_TO_CONVENTIONAL;
+    const UiText text =
+        uiState_UiVariantNot1() ? TEXT_CHANGE_TO_TRUNKED : TEXT_CHANGE_TO_CONVENTIONAL;
     popup_SetTextById(popup, text, POPUP_ATTENTION);
     popup_GetRecord(popup).mode = POPUP_TIMED;
 }
@@ -234,7 +242,8 @@ void fillStatusReceived(PwWindow* popup) {
     PopupRecord& record = popup_GetRecord(popup);
     uiEvt_Post(EVENT_START, EVENT_NOTICE);
     record.mode = POPUP_TIMED;
-    const auto* row = std::ranges::find_if(rows, [&](auto& it) { return it.kind == record.openArg; });
+    const auto* row =
+        std::ranges::find_if(rows, [&](auto& it) { return it.kind == record.openArg; });
     const bool isKnown = row != std::end(rows);
     if (isKnown && row->repeats) {
         if (notice_CountFor(row->kind)) {
@@ -273,7 +282,8 @@ void fillRegrouping(PwWindow* popup) {
     popup_SetLine(popup, 0, Wording(TEXT_REGROUPING));
     popup_SetLine(popup, 1, Wording(isOn ? TEXT_REGROUPED : TEXT_NOT_REGROUPED));
     uiText_Format(record.lines[2], POPUP_LINE_SIZE,
-                  Wording(isOn ? TEXT_IN_GROUP_NUMBER : TEXT_IN_OWN_GROUPS), {uiState_UnitValueA()});
+                  Wording(isOn ? TEXT_IN_GROUP_NUMBER : TEXT_IN_OWN_GROUPS),
+                  {uiState_UnitValueA()});
 }
 
 void fillSiteChoice(PwWindow* popup) {
@@ -292,13 +302,15 @@ void fillSearch(PwWindow* popup, bool showsLevel) {
     popup_RequestNeighbours(showsLevel ? NEIGHBOUR_SEARCH : NEIGHBOUR_NEXT);
     record.usesListBody = record.keepsBody = showsLevel;
     popup_SetLine(popup, 0, Wording(showsLevel ? TEXT_SIGNAL_OF_SITE : TEXT_LOOKING_FOR_SITE));
-    if (std::exchange(self.selectionPending, false)) popup_SetLine(popup, 2, Wording(TEXT_PRESENT_SITE));
+    if (std::exchange(self.selectionPending, false))
+        popup_SetLine(popup, 2, Wording(TEXT_PRESENT_SITE));
     self.rememberedSite = NO_SITE;
     self.searchRuns = true;
 }
 
 void fillSiteSearch(PwWindow* popup) {
-    fillSearch(popup, uiState_UnitEntryCheck() == 0 || uiState_UnitChannelMode() == CHANNEL_NO_SERVICE);
+    fillSearch(popup,
+               uiState_UnitEntryCheck() == 0 || uiState_UnitChannelMode() == CHANNEL_NO_SERVICE);
 }
 
 template <Measurement Test>
@@ -326,7 +338,8 @@ void popup_FillSystemNotice(PwWindow* popup) {
     const bool rolledBack = notice.operation != OTAP_ACTIVATE;
     popup_GetRecord(popup).mode = notice.forced ? POPUP_TIMED : POPUP_UNTIL_KEY;
     if (notice.outcome == OTAP_SUCCEEDED) {
-        popup_SetTextById(popup, rolledBack ? TEXT_UPDATE_UNDONE : TEXT_UPDATE_DONE, POPUP_INFORMATION);
+        popup_SetTextById(popup, rolledBack ? TEXT_UPDATE_UNDONE : TEXT_UPDATE_DONE,
+                          POPUP_INFORMATION);
     } else {
         popup_SetTextByIdAppend(popup, rolledBack ? TEXT_UNDO_FAILED : TEXT_UPDATE_FAILED,
                                 Wording(TEXT_RADIO_AS_BEFORE), nullptr, POPUP_ATTENTION);
@@ -360,7 +373,8 @@ void popup_FillNotification(PwWindow* popup) {
     char title[sizeof note->title] = "", text[sizeof note->text];
     uiText_Copy(text, note->text);
     if (style == POPUP_TITLED) uiText_Copy(title, note->title);
-    baseLib_StrlcpyUtf8(record.heading, style == POPUP_TITLED && *title == 0 ? " " : title, sizeof record.heading);
+    baseLib_StrlcpyUtf8(record.heading, style == POPUP_TITLED && *title == 0 ? " " : title,
+                        sizeof record.heading);
     popup_SetPendingStyle(popup, style == POPUP_TITLED ? style : POPUP_PLAIN);
     popup_SetTextAppend(popup, text, nullptr, style);
     uiText_Copy(record.labelA.text, note->labelA);
@@ -381,13 +395,16 @@ constexpr Content contents[] = {
     {.screen = SCREEN_CONTROL_HEAD, .fill = fillControlHead},
     {.screen = SCREEN_CHANGE_MODE, .fill = fillChangeMode},
     {.screen = SCREEN_WELCOME, .fill = fillWelcome},
-    {.screen = SCREEN_POSITION_WAIT, .fill = [](PwWindow* popup) {
-         fillPositionWait(popup);
-         popup_SetTextEx(popup, POPUP_MIDDLE, Wording(TEXT_PLEASE_WAIT));
-     }},
+    {.screen = SCREEN_POSITION_WAIT,
+     .fill =
+         [](PwWindow* popup) {
+             fillPositionWait(popup);
+             popup_SetTextEx(popup, POPUP_MIDDLE, Wording(TEXT_PLEASE_WAIT));
+         }},
     {.screen = SCREEN_POSITION, .fill = fillPosition},
     {.screen = SCREEN_VOLUME, .fill = widget_FillListPopup},
-    {.screen = SCREEN_OUTPUT_STATE, .fill = [](PwWindow* popup) { popup_FillStandard(popup, true); }},
+    {.screen = SCREEN_OUTPUT_STATE,
+     .fill = [](PwWindow* popup) { popup_FillStandard(popup, true); }},
     {.screen = SCREEN_OUTPUT_ON, .fill = [](PwWindow* popup) { popup_FillStandard(popup, true); }},
     {.screen = SCREEN_SERIAL_NUMBER, .fill = fillFromInventory<INVENTORY_OF_SERIAL_NUMBER>},
     {.screen = SCREEN_IP_ADDRESS, .fill = fillIpAddress},
@@ -401,7 +418,9 @@ constexpr Content contents[] = {
     {.screen = SCREEN_CALL_TAKEN, .fill = fillCallTaken},
     {.screen = SCREEN_CALL_QUESTION, .fill = fillCallQuestion},
     {.screen = SCREEN_POPUP, .fill = [](PwWindow* popup) { popup_FillStandard(popup, false); }},
-    {.screen = SCREEN_WARNING, .style = POPUP_ATTENTION, .fill = [](PwWindow* popup) { fillUntilKey(popup, true); }},
+    {.screen = SCREEN_WARNING,
+     .style = POPUP_ATTENTION,
+     .fill = [](PwWindow* popup) { fillUntilKey(popup, true); }},
     {SCREEN_POWER_DOWN_WARNING, TEXT_SWITCHES_OFF_SOON, POPUP_ATTENTION, POPUP_UNTIL_KEY},
     {.screen = SCREEN_TIMED_TEXT, .fill = fillTimedText},
     {SCREEN_TEST_CALL, TEXT_TEST_CALL_QUESTION, POPUP_PLAIN},
@@ -409,9 +428,12 @@ constexpr Content contents[] = {
     {SCREEN_TEST_CHANNEL, TEXT_TEST_CHANNEL_QUESTION, POPUP_PLAIN},
     {SCREEN_TEST_END, TEXT_END_TEST_QUESTION, POPUP_INFORMATION},
     {.screen = SCREEN_STATUS_RECEIVED, .fill = fillStatusReceived},
-    {.screen = SCREEN_REQUEST_DONE, .fill = [](PwWindow* popup) {
-         popup_SetTextByIdAppend(popup, TEXT_ANSWERED_BY, uiCall_GetPeerText(), nullptr, POPUP_DONE);
-     }},
+    {.screen = SCREEN_REQUEST_DONE,
+     .fill =
+         [](PwWindow* popup) {
+             popup_SetTextByIdAppend(popup, TEXT_ANSWERED_BY, uiCall_GetPeerText(), nullptr,
+                                     POPUP_DONE);
+         }},
     {SCREEN_REQUEST_FAILED, TEXT_REQUEST_UNANSWERED, POPUP_FAILED, POPUP_TIMED},
     {.screen = SCREEN_STATUS_REQUESTED, .fill = fillAlertReceived},
     {SCREEN_REQUEST_REFUSED, TEXT_REQUEST_REFUSED, POPUP_FAILED, POPUP_TIMED},
@@ -423,13 +445,23 @@ constexpr Content contents[] = {
     {.screen = SCREEN_SITE_SEARCH, .fill = fillSiteSearch},
     {.screen = SCREEN_TEST_TONE, .fill = fillTest<MEASURE_TEST_TONE>},
     {.screen = SCREEN_OWN_SPEAKER, .fill = fillTest<MEASURE_OWN_SPEAKER>},
-    {.screen = SCREEN_POSITION_TEXTS, .style = POPUP_PLAIN, .fill = [](PwWindow*) { uiReq_Measure(MEASURE_POSITION_TEXTS); }},
-    {.screen = SCREEN_LINE_STATES, .style = POPUP_TITLED, .mode = POPUP_TIMED, .fill = [](PwWindow*) { uiReq_Command(COMMAND_LINE_STATES); }},
+    {.screen = SCREEN_POSITION_TEXTS,
+     .style = POPUP_PLAIN,
+     .fill = [](PwWindow*) { uiReq_Measure(MEASURE_POSITION_TEXTS); }},
+    {.screen = SCREEN_LINE_STATES,
+     .style = POPUP_TITLED,
+     .mode = POPUP_TIMED,
+     .fill = [](PwWindow*) { uiReq_Command(COMMAND_LINE_STATES); }},
     {SCREEN_DISABLED, TEXT_RADIO_IS_DISABLED, POPUP_INFORMATION, POPUP_UNTIMED, true},
-    {.screen = SCREEN_BLANK, .style = POPUP_PLAIN, .locked = true, .fill = [](PwWindow* popup) { popup_SetText(popup, " "); }},
-    {.screen = SCREEN_UNIT_HEARD, .fill = [](PwWindow* popup) { fillUnitNews(popup, TEXT_POSITION_OF, POPUP_CENTRED); }},
+    {.screen = SCREEN_BLANK,
+     .style = POPUP_PLAIN,
+     .locked = true,
+     .fill = [](PwWindow* popup) { popup_SetText(popup, " "); }},
+    {.screen = SCREEN_UNIT_HEARD,
+     .fill = [](PwWindow* popup) { fillUnitNews(popup, TEXT_POSITION_OF, POPUP_CENTRED); }},
     {.screen = SCREEN_HEARD_POSITION, .fill = fillUnitPosition},
-    {.screen = SCREEN_UNIT_LOST, .fill = [](PwWindow* popup) { fillUnitNews(popup, TEXT_NO_POSITION_OF, POPUP_INFORMATION); }},
+    {.screen = SCREEN_UNIT_LOST,
+     .fill = [](PwWindow* popup) { fillUnitNews(popup, TEXT_NO_POSITION_OF, POPUP_INFORMATION); }},
     {.screen = SCREEN_UNIT_POSITION, .fill = fillUnitPosition},
     {SCREEN_SEND_TRACKED, TEXT_SEND_TRACKED_QUESTION, POPUP_PLAIN, POPUP_UNTIL_KEY},
     {SCREEN_SENDING_TRACKED, TEXT_SENDING_POSITIONS, POPUP_INFORMATION, POPUP_UNTIL_KEY},
@@ -437,10 +469,12 @@ constexpr Content contents[] = {
     {SCREEN_KEEP_TIME_ZONE, TEXT_CHOOSE_TIME_ZONE_QUESTION, POPUP_ATTENTION},
     {.screen = SCREEN_PERSONALITY, .fill = fillFromInventory<INVENTORY_OF_PERSONALITY>},
     {.screen = SCREEN_SEND_AGAIN, .fill = msgPage_ShowText},
-    {.screen = SCREEN_ITEM_DETAILS, .fill = [](PwWindow* popup) {
-         popup_SetTimeout(popup, POPUP_TITLED, POPUP_LONG_MS);
-         popup_SetItemsFromMessage(popup, 0, true);
-     }},
+    {.screen = SCREEN_ITEM_DETAILS,
+     .fill =
+         [](PwWindow* popup) {
+             popup_SetTimeout(popup, POPUP_TITLED, POPUP_LONG_MS);
+             popup_SetItemsFromMessage(popup, 0, true);
+         }},
     {.screen = SCREEN_DIRECTORY_VERSION, .fill = fillFromInventory<INVENTORY_OF_DIRECTORY>},
     {SCREEN_COPYING_CONTACT, TEXT_COPYING_CONTACT, POPUP_INFORMATION, POPUP_UNTIL_KEY},
     {SCREEN_REPLACE_CONTACT, TEXT_NAME_EXISTS, POPUP_ATTENTION, POPUP_UNTIL_KEY},
@@ -469,7 +503,8 @@ void popup_FillByScreen(PwWindow* popup) {
 }
 
 bool popup_IsStandard(ScreenId screen) {
-    return screen_IsOneOf(screen, {SCREEN_OUTPUT_STATE, SCREEN_OUTPUT_ON, SCREEN_RETRY, SCREEN_LOGGED_ITEM, SCREEN_POPUP, SCREEN_WARNING});
+    return screen_IsOneOf(screen, {SCREEN_OUTPUT_STATE, SCREEN_OUTPUT_ON, SCREEN_RETRY,
+                                   SCREEN_LOGGED_ITEM, SCREEN_POPUP, SCREEN_WARNING});
 }
 
 void popup_FillStandard(PwWindow* popup, bool keepsStyle) {
@@ -478,7 +513,8 @@ void popup_FillStandard(PwWindow* popup, bool keepsStyle) {
     const auto& strings = content.strings;
     record.text = content.text;
     if (!keepsStyle) popup_SetStyle(popup, styleOf(content.text));
-    if (!keepsStyle && content.text == TEXT_WITH_LONG_DETAIL) popup_SetPendingStyle(popup, POPUP_PLAIN);
+    if (!keepsStyle && content.text == TEXT_WITH_LONG_DETAIL)
+        popup_SetPendingStyle(popup, POPUP_PLAIN);
     if (!content.fromText) {
         for (size_t i = 0; i < std::size(strings); i++) popup_SetLine(popup, i, strings[i]);
     } else if (content.isFormat) {
@@ -517,7 +553,7 @@ void popup_FillFault(PwWindow* popup) {
 void widget_ShowUnitMenuText(PwWindow* popup) { fillTitled(popup, uiState_UnitAlias()); }
 
 void popup_RequestNeighbours(NeighbourStep step) {
-    if (!uiState_UiVariantNot1()) return call_DialText("#50");
+    if (!uiState_UiVariantNot1()) return call_DialText("#50", 3, false);
     pers_Post(NeighbourRequest{.value = step});
 }
 
@@ -526,9 +562,11 @@ void popup_FillSelection(PwWindow* popup) {
     const uint16_t site = uiState_UnitSelection();
     if (site != 0 && site != self.rememberedSite) popup_ForgetSelection();
     popup_SetLine(popup, 0, *record.title != 0 ? record.title : " ");
-    uiSvc_FormatCode(record.lines[1], POPUP_LINE_SIZE,
-                     self.rememberedSite != NO_SITE ? static_cast<uint16_t>(self.rememberedSite) : site);
-    popup_SetLine(popup, 2, Wording(self.selectionPending ? TEXT_SITE_CHANGING : TEXT_PRESENT_SITE));
+    uiSvc_FormatCode(
+        record.lines[1], POPUP_LINE_SIZE,
+        self.rememberedSite != NO_SITE ? static_cast<uint16_t>(self.rememberedSite) : site);
+    popup_SetLine(popup, 2,
+                  Wording(self.selectionPending ? TEXT_SITE_CHANGING : TEXT_PRESENT_SITE));
     screen_SetLabelB(popup, self.selectionPending ? LABEL_STOP : LABEL_HOLD);
 }
 

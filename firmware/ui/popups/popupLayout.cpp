@@ -163,13 +163,15 @@ void paintBlock(PwGc& gc, PwWindow* popup, std::span<const Line> lines, int top,
     PopupAlignment alignment = record.alignment;
     if (record.style == POPUP_CENTRED || record.style == POPUP_WELCOME) alignment = POPUP_MIDDLE;
 
-    if (icon != nullptr && alignment == POPUP_MIDDLE && height + iconHeight + iconMargin <= bottom - top) {
+    if (icon != nullptr && alignment == POPUP_MIDDLE &&
+        height + iconHeight + iconMargin <= bottom - top) {
         y += (iconHeight + iconMargin) / 2;
         const int x = (left + right - disp_GetCharWidth(icon->font, icon->glyph)) / 2;
         popup_PaintIcon(gc, record, x, y - iconHeight - iconMargin);
     } else if (icon != nullptr) {
         const int indent = popup_GetTextIndent(popup);
-        const int shift = alignment == POPUP_LEFT ? std::max(0, right - indent - widthOf(gc, lines)) / 2 : 0;
+        const int shift =
+            alignment == POPUP_LEFT ? std::max(0, right - indent - widthOf(gc, lines)) / 2 : 0;
         popup_PaintIcon(gc, record, left + shift, y + (height - iconHeight) / 2);
         left = indent + shift;
     }
@@ -213,7 +215,8 @@ void popup_PaintBody(PwGc& gc) {
 // --- Painting the popup
 
 bool showsPosition(const PopupRecord& record) {
-    return screen_IsOneOf(record.screenId, {SCREEN_POSITION, SCREEN_HEARD_POSITION, SCREEN_UNIT_POSITION});
+    return screen_IsOneOf(record.screenId,
+                          {SCREEN_POSITION, SCREEN_HEARD_POSITION, SCREEN_UNIT_POSITION});
 }
 
 void markScrolling(PwWindow* popup, PopupItems items) {
@@ -268,8 +271,10 @@ int popup_GetTextIndent(PwWindow* popup) {
 int popup_Layout(PwWindow* popup) {
     const int width = screen_GetClientArea().width;
     const PopupStyle style = popup_GetRecord(popup).style;
-    if (style == POPUP_BANNER) return std::max(0, width - 2 * disp_ProfileMetric(METRIC_TEXT_MARGIN));
-    return std::max(0, width - popup_GetTextIndent(popup) - disp_ProfileMetric(METRIC_POPUP_MARGIN));
+    if (style == POPUP_BANNER)
+        return std::max(0, width - 2 * disp_ProfileMetric(METRIC_TEXT_MARGIN));
+    return std::max(0,
+                    width - popup_GetTextIndent(popup) - disp_ProfileMetric(METRIC_POPUP_MARGIN));
 }
 
 size_t popup_VisibleLines(PwWindow* popup) {
@@ -282,7 +287,8 @@ bool popup_SetItems(PwWindow* popup, int step, bool keepsStyle, PopupItems items
     const ShownItems shown = withoutEmpty(items);
     const auto takeStyle = [&](int position) {
         if (!keepsStyle) popup_SetStyle(popup, POPUP_PLAIN);
-        if (position < shown.count && shown.items[position] == nullptr) popup_SetStyle(popup, POPUP_TITLED);
+        if (position < shown.count && shown.items[position] == nullptr)
+            popup_SetStyle(popup, POPUP_TITLED);
     };
     int position = restarts ? 0 : static_cast<int>(record.scrollPosition);
     takeStyle(position + step < 0 ? 0 : position + step);
@@ -315,7 +321,8 @@ bool popup_SetItemsFromMessage(PwWindow* popup, int step, bool restarts) {
 
 PopupItems popup_BuildWrappedItems(PwWindow* popup, const char* text) {
     const Font font = popup_GetFont(popup);
-    return {wrappedItems, text_WrapLines(text, font, font, popup_Layout(popup), self.wrapped).lines};
+    return {wrappedItems,
+            text_WrapLines(text, font, font, popup_Layout(popup), self.wrapped).lines};
 }
 
 bool popup_IsScrolled(PwWindow* popup) { return popup_GetRecord(popup).scrollPosition != 0; }
@@ -346,7 +353,8 @@ void popup_SyncBody(PwWindow* popup) {
     memcpy(body.heading, record.heading, sizeof body.heading);
 
     if (record.style != POPUP_WAIT) return stopAnimation();
-    if (self.animation == nullptr) self.animation = osTimer_CreateFunction([] { ui_Signal(SIGNAL_ANIMATE); });
+    if (self.animation == nullptr)
+        self.animation = osTimer_CreateFunction([] { ui_Signal(SIGNAL_ANIMATE); });
     if (!osTimer_IsRunning(self.animation)) osTimer_Start(self.animation, ANIMATION_MS);
 }
 

@@ -240,7 +240,9 @@ Then measure(PwWindow*) {
 }
 
 void popup_SendNoticeAckA() { osMsg_Send(TASK_ID_FS_CLIENT, OtapOperation{.code = OTAP_ACTIVATE}); }
-void popup_SendNoticeAckB() { osMsg_Send(TASK_ID_FS_CLIENT, OtapOperation{.code = OTAP_ROLL_BACK}); }
+void popup_SendNoticeAckB() {
+    osMsg_Send(TASK_ID_FS_CLIENT, OtapOperation{.code = OTAP_ROLL_BACK});
+}
 
 template <void (*Action)(), Then Next = THEN_AS_USUAL>
 Then just(PwWindow*) {
@@ -319,7 +321,8 @@ constexpr KeyReaction rightKey[] = {
 
 void onSoftKey(PwWindow* popup, std::span<const KeyReaction> reactions, bool hasLabel,
                void (*close)(PwWindow* popup)) {
-    const auto row = std::ranges::find(reactions, screen_GetWindowScreenId(popup), &KeyReaction::screen);
+    const auto row =
+        std::ranges::find(reactions, screen_GetWindowScreenId(popup), &KeyReaction::screen);
     const Then then = row != reactions.end() ? row->run(popup) : THEN_AS_USUAL;
     const bool closes = then == THEN_AS_USUAL || then == THEN_CLOSES_QUIETLY;
     if (closes && hasLabel && !popup->destroyed) close(popup);
@@ -337,7 +340,9 @@ bool popup_ShowMessageItems(PwWindow* popup, const StatusTexts* message, int ste
         }
     }
     char lines[POSITION_TEXT_LINES][POPUP_LINE_SIZE];
-    const size_t count = text_WrapLines(self.positionTexts, record.font, record.font, popup_Layout(popup), lines).lines;
+    const size_t count =
+        text_WrapLines(self.positionTexts, record.font, record.font, popup_Layout(popup), lines)
+            .lines;
     const size_t visible = std::min(popup_VisibleLines(popup), count);
     const int last = static_cast<int>(count - visible);
     const int position = (restarts ? 0 : static_cast<int>(record.scrollPosition)) + step;
@@ -444,7 +449,8 @@ bool onInventory(PwWindow* popup, const InventoryAnswer& answer) {
         popup_SetTextAppend(popup, first, second, POPUP_TITLED);
     } else if (is(popup, {SCREEN_SERIAL_NUMBER}) && answer.item == INVENTORY_OF_SERIAL_NUMBER) {
         popup_SetTitleFromMenu(popup);
-        popup_SetTextAppend(popup, uiText_Format(first, sizeof first, "%d", {answer.number}), nullptr, POPUP_TITLED);
+        popup_SetTextAppend(popup, uiText_Format(first, sizeof first, "%d", {answer.number}),
+                            nullptr, POPUP_TITLED);
     } else {
         return false;
     }
@@ -453,7 +459,8 @@ bool onInventory(PwWindow* popup, const InventoryAnswer& answer) {
 
 bool onNetworkState(PwWindow* popup, const NetworkState& network) {
     constexpr uint32_t SITE_FOUND = 3;
-    const bool ends = is(popup, {SCREEN_SITE_SEARCH}) && network.bearerActive && network.state == SITE_FOUND;
+    const bool ends =
+        is(popup, {SCREEN_SITE_SEARCH}) && network.bearerActive && network.state == SITE_FOUND;
     if (ends) screen_ScheduleRefresh();
     return ends;
 }
@@ -482,7 +489,8 @@ bool onValues(PwWindow* popup, const StatusValues& values) {
         if (!popup_ConfirmSelection()) screen_ScheduleRefresh();
         return redraw(popup);
     }
-    return values.measurement == MEASURE_TEST_CALL || values.measurement == MEASURE_SIGNAL_REPORTS ||
+    return values.measurement == MEASURE_TEST_CALL ||
+           values.measurement == MEASURE_SIGNAL_REPORTS ||
            values.measurement == MEASURE_RECEIVER_REPORT;
 }
 
@@ -658,7 +666,8 @@ void popup_OnScrollKey(PwWindow* popup, bool up) {
     }
     const int step = up ? -1 : 1;
     bool moved = false;
-    if (is(popup, {SCREEN_POSITION_TEXTS})) moved = popup_ShowMessageItems(popup, nullptr, step, false);
+    if (is(popup, {SCREEN_POSITION_TEXTS}))
+        moved = popup_ShowMessageItems(popup, nullptr, step, false);
     if (is(popup, {SCREEN_LINE_STATES})) moved = popup_SetItemsFromWindow(popup, step, false);
     if (is(popup, {SCREEN_ITEM_DETAILS})) moved = popup_SetItemsFromMessage(popup, step, false);
     uiEvt_AnswerKey(moved);
@@ -684,9 +693,11 @@ void popup_OnHeldKey(PwWindow* popup, UiKey key) {
 }
 
 bool popup_OnTalkKey(PwWindow* popup) {
-    if (is(popup, {SCREEN_WARNING, SCREEN_POSITION_TEXTS, SCREEN_IO_LINES, SCREEN_LINE_STATES})) return true;
+    if (is(popup, {SCREEN_WARNING, SCREEN_POSITION_TEXTS, SCREEN_IO_LINES, SCREEN_LINE_STATES}))
+        return true;
     const bool goesOn = isStandardWith(popup, {TEXT_CALL_FAILED, 131, 337, TEXT_END_CALL_FIRST});
-    if (goesOn || isStandardWith(popup, {TEXT_CALL_QUEUED, TEXT_CHANNEL_BUSY, TEXT_NOT_DURING_CALL, 381})) {
+    if (goesOn ||
+        isStandardWith(popup, {TEXT_CALL_QUEUED, TEXT_CHANNEL_BUSY, TEXT_NOT_DURING_CALL, 381})) {
         popup_CloseStandard(popup);
         return !goesOn;
     }

@@ -1,8 +1,10 @@
-// Popups in a whole radio: asked for as the firmware does, worked by its keys, read from its display.
+// Popups in a whole radio: asked for as the firmware does, worked by its keys, read from its
+// display.
 #include "ui/popups/popup.h"
 
 #include <gtest/gtest.h>
 
+#include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "platform/osHeap.h"
@@ -66,14 +68,23 @@ std::string after(uint32_t ms) {
 std::string heard() { return std::exchange(told, ""); }
 
 NotificationShow noteOf(uint32_t handle, NotificationSeverity severity, const char* text) {
-    NotificationShow note{.handle = handle, .severity = severity, .title = "Depot", .labelB = "Yes", .persistent = true};
+    NotificationShow note{.handle = handle,
+                          .severity = severity,
+                          .title = "Depot",
+                          .labelB = "Yes",
+                          .persistent = true};
     memset(note.text, 'x', sizeof note.text);
     if (text != nullptr) strcpy(note.text, text);
     return note;
 }
 
 BearerNotice bearer(BearerEvent event, uint32_t value = 0) {
-    return {.event = event, .value = value, .bearer = 1, .name = "Cellular", .nameLength = 8, .networkKind = 2};
+    return {.event = event,
+            .value = value,
+            .bearer = 1,
+            .name = "Cellular",
+            .nameLength = 8,
+            .networkKind = 2};
 }
 
 CallRecord signalling(StatusKind kind) {
@@ -117,20 +128,22 @@ TEST(Popup, OneThatIsDismissedWhileCoveredGoesWhenItComesToLight) {
 TEST(Popup, ACallbackMayCloseItsOwnWindowInAnyEvent) {
     static PopupEvent closesAt;
     withRadio([] {
-        for (const PopupEvent event : {POPUP_BUILT, POPUP_FOCUS, POPUP_PAINT, POPUP_UP_KEY, POPUP_LEFT_KEY,
-                                       POPUP_STACKED, POPUP_TIMER}) {
+        for (const PopupEvent event : {POPUP_BUILT, POPUP_FOCUS, POPUP_PAINT, POPUP_UP_KEY,
+                                       POPUP_LEFT_KEY, POPUP_STACKED, POPUP_TIMER}) {
             closesAt = event;
             inUi([] {
-                popup_RequestWithBuilder(TEXT_BUSY, [](PwWindow* popup, PopupEvent now, uint8_t* levels) {
-                    if (now == POPUP_BUILT) popup_SetTimeout(popup, POPUP_WAIT, 1500);
-                    if (now == closesAt) screen_Close(popup);
-                    if (now == closesAt && now != POPUP_FOCUS) *levels = 1;
-                    return ANSWER_REDRAW_AND_RESTART;
-                });
+                popup_RequestWithBuilder(TEXT_IS_BUSY,
+                                         [](PwWindow* popup, PopupEvent now, uint8_t* levels) {
+                                             if (now == POPUP_BUILT)
+                                                 popup_SetTimeout(popup, POPUP_WAIT, 1500);
+                                             if (now == closesAt) screen_Close(popup);
+                                             if (now == closesAt && now != POPUP_FOCUS) *levels = 1;
+                                             return ANSWER_REDRAW_AND_RESTART;
+                                         });
             });
             if (event == POPUP_UP_KEY) simPanel_Press("up");
             if (event == POPUP_LEFT_KEY) simPanel_Press("left");
-            if (event == POPUP_STACKED) popup_ShowText(TEXT_BUSY);
+            if (event == POPUP_STACKED) popup_ShowText(TEXT_IS_BUSY);
             EXPECT_EQ(after(2500), HOME) << event;
         }
     });
@@ -154,7 +167,8 @@ TEST(Popup, AFaultNamesItsPlaceAndNoKeyTakesItAway) {
         tell(ModeNotice{.mode = MODE_STATUS_MINIMAL});
         EXPECT_EQ(tell(ModeEntered{.detail = 7, .status = 3}), "System fault / DB / TORSO ID 07");
         simPanel_Note();
-        EXPECT_EQ(tell(ModeEntered{.detail = 12, .status = 4}), "System fault / UNKNOWN / TORSO ID 12");
+        EXPECT_EQ(tell(ModeEntered{.detail = 12, .status = 4}),
+                  "System fault / UNKNOWN / TORSO ID 12");
         EXPECT_EQ(tell(ModeEntered{.status = 0}), "Not programmed");
         inUi([] { popup_ShowText(TEXT_CHANNEL_BUSY); });
         EXPECT_EQ(press("left right talk"), "Not programmed");
@@ -167,7 +181,8 @@ TEST(Popup, AFaultNamesItsPlaceAndNoKeyTakesItAway) {
 TEST(Popup, TheContrastIsKeptOnlyWhenItIsSaved) {
     withRadio([] {
         const uint8_t before = headChip_Contrast();
-        for (const auto& [keys, steps] : {std::pair{"up up left", 0}, {"up up down right", 1}, {"up talk", 1}}) {
+        for (const auto& [keys, steps] :
+             {std::pair{"up up left", 0}, {"up up down right", 1}, {"up talk", 1}}) {
             inUi([] { screen_OpenNow(nullptr, SCREEN_CONTRAST); });
             EXPECT_EQ(press(keys), HOME);
             EXPECT_EQ(headChip_Contrast(), before + steps) << keys;
@@ -178,12 +193,16 @@ TEST(Popup, TheContrastIsKeptOnlyWhenItIsSaved) {
 TEST(Popup, AnApplicationLearnsWhatBecomesOfItsNote) {
     withRadio([] {
         sim_OverhearPers([](const TaskMessageBody& body) {
-            constexpr const char* results[] = {"refused ", "shown ", "unanswered ", "left ", "right "};
+            constexpr const char* results[] = {"refused ", "shown ", "unanswered ", "left ",
+                                               "right "};
             constexpr const char* closings[] = {"closed ", "stays ", "unknown "};
-            if (const auto* status = sim_As<NotificationStatus>(body)) told += results[status->result];
-            if (const auto* closed = sim_As<NotificationClosed>(body)) told += closings[closed->result];
+            if (const auto* status = sim_As<NotificationStatus>(body))
+                told += results[status->result];
+            if (const auto* closed = sim_As<NotificationClosed>(body))
+                told += closings[closed->result];
         });
-        EXPECT_EQ(tell(noteOf(1, NOTIFICATION_TITLED, "Back by 5? %s")), "Depot / Back by 5? %s / Yes");
+        EXPECT_EQ(tell(noteOf(1, NOTIFICATION_TITLED, "Back by 5? %s")),
+                  "Depot / Back by 5? %s / Yes");
         tell(noteOf(1, NOTIFICATION_TITLED, "The same again"));
         EXPECT_EQ(press("left"), "Depot / Back by 5? %s / Yes");
         EXPECT_EQ(press("right"), HOME);
@@ -228,27 +247,32 @@ TEST(Popup, WhatIsSentIsFollowedToItsAnswer) {
 TEST(Popup, AStatusIsShownByItsWordsOrItsNumber) {
     Personality pages = pages_Default();
     pages.set(uiText_text, TEXT_STATUS_NUMBER, "Status %u%s%n");
-    withRadio([] {
-        StatusReceived status{.addressKind = STATUS_KIND_STATUS, .status = 7, .sender = {.number = 2002}};
-        EXPECT_EQ(tell(status), "Status from / Unit 2002 / Status 7 / OK");
-        status.sender.name.set("Dispatcher");
-        status.text.name.set("On my way");
-        EXPECT_EQ(tell(status), "Status from / Dispatcher / On my way / OK");
-        EXPECT_EQ(press("right"), HOME);
-        tell(status);
-        EXPECT_EQ(after(10'100), HOME);
-    }, pages);
+    withRadio(
+        [] {
+            StatusReceived status{
+                .addressKind = STATUS_KIND_STATUS, .status = 7, .sender = {.number = 2002}};
+            EXPECT_EQ(tell(status), "Status from / Unit 2002 / Status 7 / OK");
+            status.sender.name.set("Dispatcher");
+            status.text.name.set("On my way");
+            EXPECT_EQ(tell(status), "Status from / Dispatcher / On my way / OK");
+            EXPECT_EQ(press("right"), HOME);
+            tell(status);
+            EXPECT_EQ(after(10'100), HOME);
+        },
+        pages);
 }
 
 TEST(Popup, TheUserFollowsAndChoosesTheBearer) {
     withRadio([] {
         sim_OverhearPers([](const TaskMessageBody& body) {
             const auto* request = sim_As<FunctionRequest>(body);
-            if (request && request->function == FUNCTION_BEARER_CHOSEN) told += std::to_string(request->parameter);
+            if (request && request->function == FUNCTION_BEARER_CHOSEN)
+                told += std::to_string(request->parameter);
         });
         EXPECT_EQ(tell(bearer(BEARER_AVAILABLE)), "Cellular is / available / Clear");
         simPanel_Note();
-        tell(BearerNotice{.event = BEARER_AVAILABLE, .name = "Radio", .nameLength = 5, .networkKind = 1});
+        tell(BearerNotice{
+            .event = BEARER_AVAILABLE, .name = "Radio", .nameLength = 5, .networkKind = 1});
         tell(bearer(BEARER_CHOICE_AUTOMATIC));
         sim_RunFor(2200);
         EXPECT_EQ(inUi([] { screen_OpenNow(nullptr, SCREEN_NETWORK); }),
@@ -270,7 +294,8 @@ TEST(Popup, BluetoothTellsItsNewsAndAsksBeforeItPairs) {
     withRadio([] {
         sim_OverhearPers([](const TaskMessageBody& body) {
             if (const auto* request = sim_As<BluetoothRequest>(body)) {
-                told += std::to_string(request->operation) + ":" + std::to_string(request->device) + " ";
+                told += std::to_string(request->operation) + ":" + std::to_string(request->device) +
+                        " ";
             }
         });
         for (uint32_t event = 0; event < 26; event++) {
@@ -286,10 +311,12 @@ TEST(Popup, BluetoothTellsItsNewsAndAsksBeforeItPairs) {
         EXPECT_EQ(heard(), "21:0 21:1 ");
 
         inUi([] { dlg_ShowLinkEvent(4, "Headset", 0, 0); });
-        EXPECT_EQ(inUi([] { dlg_ShowLinkEvent(10, "Headset", 2, 0); }), "Connected to / Headset / Clear");
+        EXPECT_EQ(inUi([] { dlg_ShowLinkEvent(10, "Headset", 2, 0); }),
+                  "Connected to / Headset / Clear");
         EXPECT_EQ(after(2000), "2 devices / connected / Clear");
         EXPECT_EQ(after(2200), HOME);
-        EXPECT_EQ(inUi([] { dlg_OnLinkRequest(4, "Headset"); }), HOME);  // nobody looks at Bluetooth
+        EXPECT_EQ(inUi([] { dlg_OnLinkRequest(4, "Headset"); }),
+                  HOME);  // nobody looks at Bluetooth
         EXPECT_EQ(inUi([] { dlg_OnLinkRequest(14, "Phone"); }), "Let Phone / connect? / No  Yes");
         simPanel_Note();
         simPanel_Save("popups-bluetooth");
@@ -298,8 +325,9 @@ TEST(Popup, BluetoothTellsItsNewsAndAsksBeforeItPairs) {
 
 TEST(Popup, ALongTextScrollsInItsDialog) {
     withRadio([] {
-        EXPECT_EQ(inUi([] { dialog_ShowForAWhile(SCREEN_OWN_NAME, "r1\nr2\nr3\nr4\nr5\nr6\nr7", 5000); }),
-                  "r1 / r2 / r3 / r4 / r5 / Back");
+        EXPECT_EQ(
+            inUi([] { dialog_ShowForAWhile(SCREEN_OWN_NAME, "r1\nr2\nr3\nr4\nr5\nr6\nr7", 5000); }),
+            "r1 / r2 / r3 / r4 / r5 / Back");
         EXPECT_EQ(press("up down down down"), "r3 / r4 / r5 / r6 / r7 / Back");
         EXPECT_EQ(after(4000), HOME);
     });
@@ -310,15 +338,19 @@ TEST(Popup, EveryOneOpensWithAllItsWordsAndTakesAllKeys) {
     withRadio([] {
         for (uint32_t id = SCREEN_HOME; id < SCREEN_SUBMENU; id++) {
             const ScreenId screen{id};
-            if (menu_GetEntryKind(screen) != SCREEN_KIND_POPUP || screen == SCREEN_CHANGE_MODE) continue;
+            if (menu_GetEntryKind(screen) != SCREEN_KIND_POPUP || screen == SCREEN_CHANGE_MODE)
+                continue;
             for (const char* keys : {"left", "down up right", "talk"}) {
-                const std::string text = inUi([=] { popup_Show(screen, TEXT_BUSY); });
+                const std::string text = inUi([=] { popup_Show(screen, TEXT_IS_BUSY); });
                 EXPECT_EQ(text.find(".."), std::string::npos) << id << ": " << text;
-                if (keys == std::string("left") && screen_GetTopScreenId() == screen) simPanel_Note();
-                if (screen == SCREEN_UPDATE_ACTIVATE || screen == SCREEN_UPDATE_ROLL_BACK) keys = "left";
+                if (keys == std::string("left") && screen_GetTopScreenId() == screen)
+                    simPanel_Note();
+                if (screen == SCREEN_UPDATE_ACTIVATE || screen == SCREEN_UPDATE_ROLL_BACK)
+                    keys = "left";
                 press(keys);
                 inUi([] {
-                    while (screen_GetTopScreenId() != SCREEN_HOME) screen_Close(screen_GetTopWindow());
+                    while (screen_GetTopScreenId() != SCREEN_HOME)
+                        screen_Close(screen_GetTopWindow());
                 });
             }
         }

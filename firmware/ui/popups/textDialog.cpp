@@ -26,7 +26,8 @@ struct Dialog : ScreenDescriptor {
 };
 
 Dialog* dialogOf(PwWindow* window) {
-    if (screen_GetWindowKind(window) == SCREEN_KIND_DIALOG) return &screen_GetPrivate<Dialog>(window);
+    if (screen_GetWindowKind(window) == SCREEN_KIND_DIALOG)
+        return &screen_GetPrivate<Dialog>(window);
     sysErr_Record(100, screen_GetWindowKind(window));
     return nullptr;
 }
@@ -34,7 +35,9 @@ Dialog* dialogOf(PwWindow* window) {
 int visibleRows(const Dialog& dialog) {
     return std::min(dialog.rowCount, list_RowsThatFit(dialog.rowsWindow, FONT_TEXT, 0));
 }
-bool hasMoreBelow(const Dialog& dialog) { return dialog.firstRow + visibleRows(dialog) < dialog.rowCount; }
+bool hasMoreBelow(const Dialog& dialog) {
+    return dialog.firstRow + visibleRows(dialog) < dialog.rowCount;
+}
 
 ScreenAnswer ask(PwWindow* window, DialogEvent event) {
     const DialogCallback callback = screen_GetPrivate<Dialog>(window).onEvent;
@@ -55,7 +58,9 @@ void paintRows(PwGc& gc) {
     screen_FillBackground(gc, dialog.colourA);
     disp_SetElementColour(gc, FONT_TEXT, dialog.colourB);
     int tops[MOST_VISIBLE];
-    if (count == 0 || !list_RowPositions(gc.window, count, 0, 0, disp_GetFontHeight(FONT_TEXT), tops)) return;
+    if (count == 0 ||
+        !list_RowPositions(gc.window, count, 0, 0, disp_GetFontHeight(FONT_TEXT), tops))
+        return;
     for (int i = 0; i < count; i++) {
         const char* row = dialog.rows[dialog.firstRow + i];
         if (dialog.centred) {
@@ -90,7 +95,8 @@ bool onKey(PwWindow* window, UiKey key) {
         return true;
     }
     const bool isSoftKey = key == UI_KEY_LEFT || key == UI_KEY_RIGHT;
-    if (!isSoftKey || !dialog_Notify(window, key == UI_KEY_LEFT ? DIALOG_LEFT_KEY : DIALOG_RIGHT_KEY)) {
+    if (!isSoftKey ||
+        !dialog_Notify(window, key == UI_KEY_LEFT ? DIALOG_LEFT_KEY : DIALOG_RIGHT_KEY)) {
         uiEvt_PostEvent6();
     }
     return true;
@@ -145,7 +151,8 @@ bool dialog_OnEvent(const PwEvent& event) {
 
 ScreenAnswer returnHome(PwWindow*, DialogEvent event, uint8_t* levels) {
     if (event != DIALOG_LEFT_KEY && event != DIALOG_TIMER) return ANSWER_NONE;
-    return popup_Answer(event == DIALOG_TIMER ? ANSWER_QUIET : ANSWER_USED, levels, CLOSE_TO_DEFAULT);
+    return popup_Answer(event == DIALOG_TIMER ? ANSWER_QUIET : ANSWER_USED, levels,
+                        CLOSE_TO_DEFAULT);
 }
 
 }  // namespace
@@ -175,7 +182,8 @@ void dialog_SetText(PwWindow* window, const char* text, uint32_t ms, DialogCallb
     const int width = window->rect.width - 2 * disp_Profile().margin;
     dialog->onEvent = callback;
     dialog->firstRow = 0;
-    dialog->rowCount = static_cast<int>(text_WrapLines(text, FONT_TEXT, FONT_TEXT, width, dialog->rows).lines);
+    dialog->rowCount =
+        static_cast<int>(text_WrapLines(text, FONT_TEXT, FONT_TEXT, width, dialog->rows).lines);
     screen_MapPair(window, dialog->rowsWindow);
     screen_Focus(window);
     screen_Redraw(window);

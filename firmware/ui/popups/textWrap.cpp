@@ -34,7 +34,8 @@ Cut cutLine(std::string_view text, const Pass& pass, int room) {
         if (pass.keepsBreaks && isBreak(code)) return {at, after};
         width += disp_GetCharWidth(pass.font, isBlank(code) ? U' ' : code);
         if ((width > room && at != 0) || after >= POPUP_LINE_SIZE) {
-            if (isBlank(code)) return {at, std::min(text.find_first_not_of(' ', after), text.size())};
+            if (isBlank(code))
+                return {at, std::min(text.find_first_not_of(' ', after), text.size())};
             return pass.keepsWords ? lastChance : Cut{at, at};
         }
         if (isBlank(code)) lastChance = {at, after};

@@ -17,11 +17,14 @@ TEST(TextWrap, GivesUpBreaksBeforeWordsAndWordsBeforeText) {
         {"No Northgate", 5, "No No|rthga|te|"},
         {"Київ-Пасажирський", 12, "Київ-|Пасажирський|"},
         {"abcde", 0, "a|b|c|..."},
-        {"ab\xFF" "cd", 8, "ab|"},
+        {"ab\xFF"
+         "cd",
+         8, "ab|"},
     };
     for (const auto& row : cases) {
         char lines[3][POPUP_LINE_SIZE];
-        const WrappedText wrapped = text_WrapLines(row.text, FONT_TEXT, FONT_TEXT, 6 * row.characters, lines);
+        const WrappedText wrapped =
+            text_WrapLines(row.text, FONT_TEXT, FONT_TEXT, 6 * row.characters, lines);
         std::string all;
         for (size_t i = 0; i < wrapped.lines; i++) all += std::string(lines[i]) + "|";
         EXPECT_EQ(all + (wrapped.complete ? "" : "..."), row.lines);

@@ -91,7 +91,8 @@ int beginBar(PwGc& gc, bool atTop) {
     disp_SetElementColour(gc, FONT_BAR, disp_GetColour(COLOUR_BAR_TEXT));
     const int line = atTop ? rect.height - LINE_AND_GAP : LINE_AND_GAP - 1;
     draw_Line(gc, 0, line, rect.width - 1, line);
-    return (atTop ? 0 : LINE_AND_GAP) + (rect.height - LINE_AND_GAP - disp_GetFontHeight(FONT_BAR)) / 2;
+    return (atTop ? 0 : LINE_AND_GAP) +
+           (rect.height - LINE_AND_GAP - disp_GetFontHeight(FONT_BAR)) / 2;
 }
 
 int symbolWidth(char32_t symbol) { return disp_GetCharWidth(FONT_SYMBOLS, symbol); }
@@ -114,8 +115,8 @@ bool change(char (&text)[Size], const char* to) {
 char32_t signalSymbol() {
     constexpr int stepsDbm[] = {-116, -106, -96, -86};
     const SignalView& signal = uiState_Signal();
-    const bool hears = uiState_IsTrunked() ? uiState_UnitChannelMode() != CHANNEL_NO_SERVICE
-                                           : signal.busy;
+    const bool hears =
+        uiState_IsTrunked() ? uiState_UnitChannelMode() != CHANNEL_NO_SERVICE : signal.busy;
     if (!signal.valid || !hears) return ICON_SIGNAL_0;
     const auto steps = std::ranges::count_if(stepsDbm, [&](int dbm) { return signal.dbm >= dbm; });
     return ICON_SIGNAL_0 + std::max<char32_t>(steps, 1);
@@ -185,7 +186,8 @@ void setLed(size_t index, uint32_t led, LedState state) {
 
 void refreshLeds() {
     const bool isOn = mmi_GetState() != MMI_OFF && mmi_GetState() != MMI_SWITCHING_OFF;
-    const bool wantsUser = mmi_GetState() == MMI_OPERATING && (uiState_HoldIs5() || uiState_HasUnread());
+    const bool wantsUser =
+        mmi_GetState() == MMI_OPERATING && (uiState_HoldIs5() || uiState_HasUnread());
     setLed(0, LED_RADIO_ON, wantsUser ? LED_BLINKS : isOn ? LED_LIT : LED_DARK);
     setLed(1, LED_TRANSMITS, isOn && showsTransmitting() ? LED_LIT : LED_DARK);
 }
@@ -243,8 +245,8 @@ void paintSoftKeyBar(PwGc& gc) {
     widget_DrawFitted(gc, width - rightWidth, y, room, self.right.text);
 }
 
-void setSoftKeys(const ScreenLabel& left, const ScreenLabel& middle, const ScreenLabel& right, bool up,
-                 bool down) {
+void setSoftKeys(const ScreenLabel& left, const ScreenLabel& middle, const ScreenLabel& right,
+                 bool up, bool down) {
     self.left = left;
     self.middle = middle;
     self.right = right;
@@ -264,13 +266,15 @@ PwWindow* dispElem_Create(PwWindow* parent, ScreenId screen) {
 
 PwWindow* widget_CreateTitleBar(PwWindow* parent, ScreenId screen) {
     if (self.titleBar) return self.titleBar;
-    return self.titleBar = createBar(parent, screen, 0, disp_Profile().titleBarHeight, paintTitleBar);
+    return self.titleBar =
+               createBar(parent, screen, 0, disp_Profile().titleBarHeight, paintTitleBar);
 }
 
 PwWindow* widget_CreateSoftKeyBar(PwWindow* parent, ScreenId screen) {
     if (self.softKeyBar) return self.softKeyBar;
     const int height = disp_Profile().softKeyBarHeight;
-    return self.softKeyBar = createBar(parent, screen, parent->rect.height - height, height, paintSoftKeyBar);
+    return self.softKeyBar =
+               createBar(parent, screen, parent->rect.height - height, height, paintSoftKeyBar);
 }
 
 int widget_StatusBarHeight() { return self.statusBar ? self.statusBar->rect.height : 0; }
@@ -293,7 +297,8 @@ void dispElem_Show(bool shown) { show(self.statusBar, shown); }
 
 void statusBanner_RestartTimer() {
     if (!self.bannerTimer) {
-        self.bannerTimer = osTimer_CreateFunction([] { osMsg_Call<onHighlightOver>(TASK_ID_UIMMI_ENGINE); });
+        self.bannerTimer =
+            osTimer_CreateFunction([] { osMsg_Call<onHighlightOver>(TASK_ID_UIMMI_ENGINE); });
     }
     osTimer_Start(self.bannerTimer, HIGHLIGHT_MS);
     self.bannerActive = true;
@@ -307,7 +312,7 @@ bool statusBanner_StopTimer() {
 
 void statusBanner_DeleteTimer() {
     statusBanner_StopTimer();
-    osTimer_Delete(&self.bannerTimer);
+    ui_DeleteTimer(&self.bannerTimer);
 }
 bool statusBanner_TimerPending() { return self.bannerActive; }
 

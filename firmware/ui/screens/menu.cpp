@@ -36,7 +36,8 @@ uint16_t nextUnder(uint16_t head, uint16_t after) { return findRow(menuRow_under
 
 bool leadsSomewhere(uint16_t row, int depth) {
     const uint32_t shownIn = rowValue(menuRow_shownIn, row);
-    const uint32_t operation = uiState_IsTrunked() ? MENU_ROW_SHOWN_IN_TRUNKED : MENU_ROW_SHOWN_IN_CONVENTIONAL;
+    const uint32_t operation =
+        uiState_IsTrunked() ? MENU_ROW_SHOWN_IN_TRUNKED : MENU_ROW_SHOWN_IN_CONVENTIONAL;
     if (shownIn != MENU_ROW_SHOWN_IN_ALWAYS && shownIn != operation) return false;
     const ScreenId screen = menu_ItemScreen(row);
     if (screen == SCREEN_NONE || !menu_IsScreenAvailable(screen, row, true)) return false;
@@ -69,7 +70,8 @@ void readItems(MenuRecord& menu) {
         MenuLine& line = menu.lines[menu.count++];
         line = {.itemId = item.itemId};
         if (item.extra != 0) {
-            baseLib_StrlcpyUtf8(line.text, reinterpret_cast<const char*>(item.extra), sizeof line.text);
+            baseLib_StrlcpyUtf8(line.text, reinterpret_cast<const char*>(item.extra),
+                                sizeof line.text);
         } else if (item.value != 0) {
             uiSvc_GetText(UiText{item.value}, line.text, sizeof line.text);
         } else {
@@ -110,7 +112,7 @@ void paint(PwGc& gc) {
         const MenuLine& line = menu.lines[menu.first + i];
         const bool isSetting = params.marked && line.itemId == params.current;
         widget_DrawListLine(gc, area.y + i * step, line.text, menu.first + i == menu.selected,
-                            isSetting ? ICON_CHOSEN : 0);
+                            isSetting ? uint16_t{ICON_CHOSEN} : uint16_t{0});
     }
     if (params.getTitle) params.getTitle(menu.title, sizeof menu.title);
     widget_SetTitleBar(menu.title);
@@ -287,7 +289,9 @@ void menu_SetMenuEntry(const MenuParams& menu, uintptr_t argument) {
     menu_WriteEntryAndOpen(menu.screen, false, menu, argument, nullptr);
 }
 
-bool menu_IsUserMenuId(ScreenId screen) { return screen >= SCREEN_SUBMENU && screen <= SCREEN_LAST; }
+bool menu_IsUserMenuId(ScreenId screen) {
+    return screen >= SCREEN_SUBMENU && screen <= SCREEN_LAST;
+}
 
 uint16_t menu_GetUserMenu(ScreenId screen) {
     const uint16_t head = menu_IsUserMenuId(screen) ? findRow(menuRow_menu, screen) : 0;
@@ -298,12 +302,16 @@ uint16_t menu_GetUserMenu(ScreenId screen) {
 // Where two rows open it, one for each kind of operation, it is the one that is shown now.
 uint16_t menu_GetScreenRow(ScreenId screen) {
     if (screen == SCREEN_NONE) return 0;
-    const uint32_t other = uiState_IsTrunked() ? MENU_ROW_SHOWN_IN_CONVENTIONAL : MENU_ROW_SHOWN_IN_TRUNKED;
+    const uint32_t other =
+        uiState_IsTrunked() ? MENU_ROW_SHOWN_IN_CONVENTIONAL : MENU_ROW_SHOWN_IN_TRUNKED;
     const uint16_t first = findRow(menuRow_screen, screen);
     uint16_t row = first;
-    while (row != 0 && rowValue(menuRow_shownIn, row) == other) row = findRow(menuRow_screen, screen, row);
+    while (row != 0 && rowValue(menuRow_shownIn, row) == other)
+        row = findRow(menuRow_screen, screen, row);
     return row != 0 ? row : first;
 }
 
-uint16_t menu_ItemKind(uint16_t menuRow) { return static_cast<uint16_t>(rowValue(menuRow_kind, menuRow)); }
+uint16_t menu_ItemKind(uint16_t menuRow) {
+    return static_cast<uint16_t>(rowValue(menuRow_kind, menuRow));
+}
 ScreenId menu_ItemScreen(uint16_t menuRow) { return ScreenId{rowValue(menuRow_screen, menuRow)}; }

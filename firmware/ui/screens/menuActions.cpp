@@ -113,8 +113,8 @@ void outputs_ShowChange(uint32_t index, bool titled, bool on, bool plain, const 
     char output[POPUP_LINE_SIZE];
     nameOutput(output, index, name);
     const ScreenId screen = titled && on && plain ? SCREEN_OUTPUT_ON : SCREEN_POPUP;
-    popup_Show(screen, TEXT_NONE, Wording(titled && !plain ? TEXT_OUTPUT_CHANGED : TEXT_NONE), output,
-               Wording(on ? TEXT_SWITCHED_ON : TEXT_SWITCHED_OFF));
+    popup_Show(screen, TEXT_NONE, Wording(titled && !plain ? TEXT_OUTPUT_CHANGED : TEXT_NONE),
+               output, Wording(on ? TEXT_SWITCHED_ON : TEXT_SWITCHED_OFF));
 }
 
 void outputs_ShowState(uint32_t index, bool on, const char* name) {

@@ -7,6 +7,7 @@
 #include "pers/interface/channelMessages.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/digitEntry.h"
 #include "ui/home/home.h"
@@ -101,7 +102,8 @@ constexpr StartRow starts[] = {
 };
 
 StartRow startOf(MmiState state) {
-    if (state == MMI_OPERATING && uiState_IsTrunked()) return {state, SCREEN_HOME, UI_START_TRUNKED};
+    if (state == MMI_OPERATING && uiState_IsTrunked())
+        return {state, SCREEN_HOME, UI_START_TRUNKED};
     const StartRow* row = std::ranges::find(starts, state, &StartRow::state);
     return row != std::end(starts) ? *row : StartRow{state, SCREEN_HOME, UI_START_BARE};
 }
@@ -139,6 +141,7 @@ PwWindow* construct(PwWindow* parent, ScreenId screen, uintptr_t argument, uint3
             return clockScreen_Create(parent, screen, argument, unit);
         case SCREEN_KIND_NONE:
             sysErr_Record(543, screen);
+            uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
             break;
         case SCREEN_KIND_RESERVED:
             sysErr_Record(499, screen);
@@ -209,7 +212,7 @@ CaptureResult capture() {
 
 void endModeRequest(bool succeeded) {
     self.modeAsked = false;
-    osTimer_Delete(&self.modeGuard);
+    ui_DeleteTimer(&self.modeGuard);
     if (const auto done = std::exchange(self.modeDone, nullptr)) done(succeeded);
 }
 
@@ -234,7 +237,8 @@ bool screen_StartUi(MmiState state) {
     menu_InitTable(start.mode);
 
     const DisplayRecord& display = disp_Record();
-    if (display.width == 0 || display.height == 0) sysErr_Record(1161, display.width, display.height);
+    if (display.width == 0 || display.height == 0)
+        sysErr_Record(1161, display.width, display.height);
     widget_StopWaitTimer();
     selPage_LoadMainListTimeout();
     disp_LoadSettings();
@@ -260,7 +264,7 @@ void screen_StopUi() {
     self.refreshPending = false;
     widget_StopTimeout();
     widget_StopWaitTimer();
-    osTimer_Delete(&self.startupTimer);
+    ui_DeleteTimer(&self.startupTimer);
     statusBanner_DeleteTimer();
     uiMode_ClearWait(nullptr);
 }
@@ -507,8 +511,12 @@ void screen_SetLabelA(PwWindow* window, LabelText label) {
 void screen_SetLabelB(PwWindow* window, LabelText label) {
     uiSvc_SetLabelText(label, screen_Descriptor(window).labelB);
 }
-bool screen_LabelAIsSet(const PwWindow* window) { return !isBlank(screen_Descriptor(window).labelA); }
-bool screen_LabelBIsSet(const PwWindow* window) { return !isBlank(screen_Descriptor(window).labelB); }
+bool screen_LabelAIsSet(const PwWindow* window) {
+    return !isBlank(screen_Descriptor(window).labelA);
+}
+bool screen_LabelBIsSet(const PwWindow* window) {
+    return !isBlank(screen_Descriptor(window).labelB);
+}
 void screen_SetTitleShort(PwWindow* window, ShortText title) {
     uiSvc_GetShortText(title, screen_Descriptor(window).title, UI_TITLE_SIZE);
 }
@@ -521,7 +529,9 @@ void screen_SetTitleMenuLabel(PwWindow* window, ScreenId screen) {
 void screen_SetCallTarget(PwWindow* window, uint16_t channel) {
     screen_Descriptor(window).callTarget = channel;
 }
-uint16_t screen_GetCallTarget(const PwWindow* window) { return screen_Descriptor(window).callTarget; }
+uint16_t screen_GetCallTarget(const PwWindow* window) {
+    return screen_Descriptor(window).callTarget;
+}
 
 // --- The question to PERS
 
@@ -530,7 +540,8 @@ bool uiMode_Request(PwWindow* window, uint32_t subMode, uint32_t argument, uint3
     constexpr uint32_t ABOUT_CHANNEL = 2;
     if (std::exchange(self.modeAsked, true)) return false;
     self.modeDone = done;
-    self.modeGuard = osTimer_CreateFunction([] { osMsg_Call<onNoModeAnswer>(TASK_ID_UIMMI_ENGINE); });
+    self.modeGuard =
+        osTimer_CreateFunction([] { osMsg_Call<onNoModeAnswer>(TASK_ID_UIMMI_ENGINE); });
     osTimer_Start(self.modeGuard, MODE_ANSWER_MS);
     pers_Post(ChannelStatusQuery{.firstWord = ABOUT_CHANNEL,
                                  .subject = subMode,

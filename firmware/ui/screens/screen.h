@@ -204,8 +204,8 @@ void screen_MarkModeAnswered(PwWindow* window);
 
 // --- Back to the default screen
 
-void screen_ScheduleRefresh();  // after the message in hand; before the next key or signal
-void screen_FlushRefresh();     // now
+void screen_ScheduleRefresh();      // after the message in hand; before the next key or signal
+void screen_FlushRefresh();         // now
 void screen_FlushPendingRefresh();  // now, if it has been scheduled
 void screen_PostSignal805A();
 void screen_OnSignal805A();

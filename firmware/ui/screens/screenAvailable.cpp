@@ -61,7 +61,9 @@ bool mayScan(Ask) {
 }
 
 bool mayCallBack() { return uiState_IsTrunked() && uiState_UnitHasStoredDial(); }
-bool hasStatuses() { return uiState_List32Allowed() || uiState_UnitWord656() == UNIT_SIGNALS_TONES; }
+bool hasStatuses() {
+    return uiState_List32Allowed() || uiState_UnitWord656() == UNIT_SIGNALS_TONES;
+}
 
 struct Rule {
     std::initializer_list<Screens> screens;

@@ -14,5 +14,6 @@ struct Screens {
 };
 
 constexpr bool screens_Have(std::initializer_list<Screens> set, ScreenId screen) {
-    return std::ranges::any_of(set, [=](Screens s) { return screen >= s.first && screen <= s.last; });
+    return std::ranges::any_of(set,
+                               [=](Screens s) { return screen >= s.first && screen <= s.last; });
 }

@@ -203,8 +203,8 @@ void writeMenu(ScreenId screen, const MenuParams& menu) {
 }
 
 ScreenId defaultEscape(ScreenKind kind, UiStartMode mode) {
-    const bool isList = kind == SCREEN_KIND_RESERVED || kind == SCREEN_KIND_MENU ||
-                        kind == SCREEN_KIND_PAGE;
+    const bool isList =
+        kind == SCREEN_KIND_RESERVED || kind == SCREEN_KIND_MENU || kind == SCREEN_KIND_PAGE;
     if (mode == UI_START_BARE || mode == UI_START_CONVENTIONAL) {
         return isList ? menu_GetDefaultEscapeScreen() : SCREEN_NONE;
     }
@@ -253,7 +253,8 @@ void menu_InitTable(UiStartMode mode) {
         osHeap_Free(entry.menu);
         const ScreenKind* kind = valueOf(kinds, screen);
         entry = {.kind = kind ? *kind : SCREEN_KIND_NONE};
-        if (std::ranges::count(fixedMenus, screen, &FixedMenu::screen)) entry.kind = SCREEN_KIND_MENU;
+        if (std::ranges::count(fixedMenus, screen, &FixedMenu::screen))
+            entry.kind = SCREEN_KIND_MENU;
         if (screen <= LAST_WITH_ESCAPE) entry.escapeScreen = defaultEscape(entry.kind, mode);
     }
     menu_InitHomeEntry(mode);
@@ -365,7 +366,8 @@ void screen_GetMenuLabel(ScreenId screen, char* buffer, size_t size) {
 
 void menu_GetItemText(uint32_t itemId, char* buffer, size_t size) {
     constexpr uint32_t ITEM_TRACKED_UNITS = 73, ITEM_HEARD_UNITS = 74;
-    if (itemId == ITEM_TRACKED_UNITS) return screen_GetMenuLabel(SCREEN_TRACKED_UNITS, buffer, size);
+    if (itemId == ITEM_TRACKED_UNITS)
+        return screen_GetMenuLabel(SCREEN_TRACKED_UNITS, buffer, size);
     if (itemId == ITEM_HEARD_UNITS) return screen_GetMenuLabel(SCREEN_HEARD_UNITS, buffer, size);
     const ItemText* row = std::ranges::find(itemTexts, itemId, &ItemText::item);
     if (row == std::end(itemTexts)) {

@@ -38,7 +38,8 @@ void paintLevel(PwGc& gc) {
     const PwRect& rect = gc.window->rect;
     screen_FillBackground(gc, disp_GetColour(COLOUR_POPUP_BACKGROUND));
 
-    disp_SetElementColour(gc, disp_FitFont(rect.width, body.caption), disp_GetColour(COLOUR_POPUP_TEXT));
+    disp_SetElementColour(gc, disp_FitFont(rect.width, body.caption),
+                          disp_GetColour(COLOUR_POPUP_TEXT));
     if (gc.font == FONT_LARGE) gc.font = FONT_MEDIUM;
     const int barHeight = disp_GetFontHeight(FONT_TEXT) + 1;
     const int gap = barHeight / 2;
@@ -68,7 +69,8 @@ void stepLevel(int step) {
 
 PwRect widget_RowArea(const PwWindow* window) {
     const int top = widget_TitleBarHeight();
-    return Pw_Rect(0, top, window->rect.width, window->rect.height - top - widget_SoftKeyBarHeight());
+    return Pw_Rect(0, top, window->rect.width,
+                   window->rect.height - top - widget_SoftKeyBarHeight());
 }
 
 void widget_DrawFitted(const PwGc& gc, int x, int y, int width, const char* text) {
@@ -109,7 +111,7 @@ void widget_DrawListLine(PwGc& gc, int y, const char* text, bool chosen, char32_
         draw_Text(gc, right, y, split);
         right -= disp_GetCharWidth(FONT_TEXT, ' ');
     }
-    widget_DrawFitted(gc, profile.margin, y, right - profile.margin, left);
+    widget_DrawFitted(gc, 2 * profile.margin, y, right - 2 * profile.margin, left);
 }
 
 // --- The level bar

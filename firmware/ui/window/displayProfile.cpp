@@ -117,7 +117,12 @@ Ink inkOf(ColourSlot slot) {
         case COLOUR_BAR_BACKGROUND:
             return scheme.barBackground;
         case COLOUR_BAR_TEXT:
+        case COLOUR_LABEL:
             return scheme.barText;
+        case COLOUR_LABEL_YES:
+            return accent(GREEN, scheme.barText);
+        case COLOUR_LABEL_NO:
+            return accent(RED, scheme.barText);
         case COLOUR_ALARM_BACKGROUND:
             return accent(RED, scheme.background);
         case COLOUR_MARK_DOWN:

@@ -18,6 +18,9 @@ enum ColourSlot : uint32_t {
     COLOUR_MARK_UP = 9,
     COLOUR_BAR_BACKGROUND = 10,  // title, status and soft keys
     COLOUR_BAR_TEXT = 11,
+    COLOUR_LABEL = 13,  // of a soft key; of one that agrees; of one that declines
+    COLOUR_LABEL_YES = 14,
+    COLOUR_LABEL_NO = 15,
     COLOUR_POPUP_BACKGROUND = 17,
     COLOUR_POPUP_TEXT = 18,
     COLOUR_DIALOG_BACKGROUND = 19,
