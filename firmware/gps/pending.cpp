@@ -8,6 +8,12 @@
 bool geoZone_OnPersMessage(const TaskMessageBody&) { return false; }
 void geoZone_Start(bool, uint8_t) {}
 void locRep_Init() {}
+bool locRep_ReadProfile(LocationProfile*, uint8_t, bool, bool) { return false; }
+bool locRep_ApplyProfile(const LocationProfile*) { return true; }
+bool locRep_AttachSink(const LocationSink&) { return false; }
+void locRep_DetachSink() {}
+void locRep_PostDeliveryResult(LocationDelivery) {}
+void locRep_SetEmergencyCallback(void (*reported)()) { reported(); }
 void locLog_Start() {}
 void gps_InitRemoteUnits() {}
 uint8_t unitRec_ConfiguredCount() { return 0; }

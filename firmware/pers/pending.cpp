@@ -1,12 +1,10 @@
 #include "pers/calls/persDmr.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
-#include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
-#include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
@@ -60,39 +58,6 @@ void sigCall_SetCurrentType(uint32_t) {}
 bool sigCall_IsMarkedId(uint32_t) { return false; }
 void sigCall_SetMarkedId(bool, uint32_t) {}
 
-void persRxOverride_Reset() {}
-void persRxOverride_Reapply() {}
-void persRxOverride_OnBlockChange(TalkAroundBlock) {}
-void persRxOverride_Start(uint32_t, uint16_t) {}
-void persRxOverride_Stop(uint16_t) {}
-void persRxOverride_Resend() {}
-bool persRxOverride_IsOnFor(uint16_t) { return false; }
-void persLoc_ApplyChannelProfile(uint16_t, uint8_t) {}
-void persLoc_NoteChange(bool, uint16_t) {}
-
-void persScan_Init() {}
-void persScan_RequestStart(Requester, uint16_t, const ActivityOps*, bool) {}
-void persScan_RequestStartLinked(Requester, uint16_t, bool) {}
-void persScan_RequestChannelReturn(Requester) {}
-bool persScan_OnChannelRequest(Requester, uint16_t, uint8_t, uint16_t) { return false; }
-bool persScan_IsActive() { return false; }
-uint16_t persScan_ActiveList() { return ACT_NO_TARGET; }
-uint16_t persScan_CurrentChannel() { return ACT_NO_TARGET; }
-void persScan_SetCurrentChannel(uint16_t) {}
-void persScan_SetScanChannel(uint16_t, bool) {}
-void persScan_SetInactive() {}
-bool persScan_IsStopped() { return false; }
-bool persScan_IsListHeld(uint16_t) { return false; }
-bool persScan_IsListMember(uint16_t) { return false; }
-bool persScan_OccupiesChannel() { return false; }
-bool persScan_RoutesChannels() { return false; }
-bool persScan_IsChannelRequested() { return false; }
-void persScan_ClearChannelRequest() {}
-void persScan_AnnounceReset() {}
-void persScan_OnTransmitterFree() {}
-void persScan_StoreActiveFlag(bool) {}
-void persScan_OnHook(bool) {}
-
 void emergRepeat_Pause() {}
 void emergRepeat_Resume() {}
 bool emergRepeat_AwaitsAnswer() { return false; }
@@ -100,6 +65,7 @@ void emergRepeat_End(bool) {}
 void emergency_OnRemoteReset(bool) {}
 void emergency_OnSessionEnded() {}
 void emergencyChannel_OnHostReady() {}
+void emergencyChannel_RetryFromHold() {}
 void emergencyExit_OnTransmitterFree() {}
 void emergencyCycle_SetStartCallback(void (*)()) {}
 void emergencyCycle_AfterCount() {}

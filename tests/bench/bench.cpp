@@ -15,9 +15,10 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-    &kernelFigures,  &radioFigures, &consoleFigures,    &networkFigures, &dspFigures,
-    &airFigures,     &rfFigures,    &codesFigures,      &storageFigures, &apiFigures,
-    &programFigures, &talkFigures,  &controllerFigures, &listFigures,    &lineFigures,
+    &kernelFigures,     &radioFigures, &consoleFigures, &networkFigures,
+    &dspFigures,        &airFigures,   &rfFigures,      &codesFigures,
+    &storageFigures,    &apiFigures,   &programFigures, &talkFigures,
+    &controllerFigures, &listFigures,  &scanFigures,    &lineFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed

@@ -31,6 +31,7 @@ extern const std::span<const Figure> networkFigures;
 extern const std::span<const Figure> programFigures;
 extern const std::span<const Figure> radioFigures;
 extern const std::span<const Figure> rfFigures;
+extern const std::span<const Figure> scanFigures;
 extern const std::span<const Figure> storageFigures;
 extern const std::span<const Figure> talkFigures;
 

@@ -83,7 +83,12 @@ TxPathMode pathOf(ContextKind contextKind) {
 // --- What the states do
 
 void idle() {
-    if (self.request == CONTEXT_LEAVE) destroy(self.current);
+    if (self.request == CONTEXT_LEAVE) {
+        // Whoever has asked hears of it too, though the context may have been a sweep's.
+        const bool wasOthers = self.pending.handlers != self.current.handlers;
+        destroy(self.current);
+        if (wasOthers) destroy(self.pending);
+    }
     self.pending = {};
     self.current = {};
 }

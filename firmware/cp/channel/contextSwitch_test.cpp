@@ -75,7 +75,7 @@ TEST(ContextSwitch, GoesFromOneContextToTheNext) {
          "Bcreate Bprepare Adestroy Bentered "},
         {request<CONTEXT_LEAVE, 0>, CONTEXT_SWITCHES, "Brelease "},  // which takes its time
         {request<CONTEXT_ENTER, 0>, CONTEXT_CHANGES_ALREADY, ""},
-        {[] { releaseContinues(); }, CONTEXT_CHANGES_ALREADY, "Bdestroy "},
+        {[] { releaseContinues(); }, CONTEXT_CHANGES_ALREADY, "Bdestroy Adestroy "},  // A has asked
         {request<CONTEXT_LEAVE, 0>, CONTEXT_HAS_NONE, ""},
     };
     RunningCp radio;

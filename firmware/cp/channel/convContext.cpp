@@ -93,8 +93,11 @@ bool cp_CtxRelease(ContextRecord*, void (*released)()) {
 }
 
 void cp_CtxDestroy(ContextRecord*) {
-    const Channel left = std::exchange(self.current, {});
-    if (ctxSw_IsSwitchIdle()) self.pending = {};
+    Channel left = std::exchange(self.current, {});
+    if (ctxSw_IsSwitchIdle()) {
+        const Channel leaver = std::exchange(self.pending, {});
+        if (!left.handlers) left = leaver;
+    }
     if (left.handlers && left.handlers->destroy) left.handlers->destroy(left.record);
 }
 

@@ -1,7 +1,40 @@
-// The conventional scan. In the CP task.
+// The scan: it tunes to the members of a list in turn, stands where somebody is heard, and goes to
+// a talk-back channel for PTT. Its events come through scanRouting. In the CP task.
 #pragma once
+#include <cstdint>
 
-void convScan_RememberChecked();        // the present channel is the last one examined
+void convScan_Init();
+void convScan_Start(bool held, uint16_t list, uint16_t selected);
+void convScan_End(void (*ended)());  // null: PERS alone hears of it
+
+// --- What PERS wants. A channel is a record of table channelEntry; 0xFFFF leaves it to the scan.
+
+void convScan_TakeMember(uint16_t channel);  // the user has chosen it
+void convScan_DeleteChannel();               // nuisance delete: the one that it stands on
+void convScan_Hold();
+void convScan_Release(bool atOnce);
+void convScan_Suspend();  // somebody else needs the radio
+void convScan_Resume();
+void convScan_Select(uint16_t channel);  // while it is suspended
+void convScan_GoTo(uint16_t channel);    // to transmit there, until it is freed
+void convScan_FreeChannel(bool hasTransmitted);
+void convScan_OnCall(bool begins);
+
+// --- What the channel tells
+
+void convScan_OnChannelEntered();
+void convScan_OnChannelUnusable();
+void convScan_OnVerdict(bool qualified);
+void convScan_OnAudio(bool heard);
+void convScan_OnResumeTimer();
+void convScan_OnPriorityTimer();
+void convScan_ExtendDwell();      // a DMR burst has come, and more will tell whose it is
+void convScan_RememberChecked();  // the present channel is the last one examined
+
 bool convScan_IsNotIdle();              // it has a list; else scan and vote may have one
+bool convScan_IsEngaged();              // the channels that are selected are its own
+bool convScan_IsBusy();                 // the radio transmits, or is about to
+bool convScan_IsHalted();               // it is suspended
+bool convScan_HasLanding();             // it stands on a channel
 bool convScan_SignallingNotRequired();  // it stands on a member whose every call counts
-void convScan_ExtendDwell();            // a DMR burst has come, and more will tell whose it is
+uint16_t convScan_LastChecked();        // any task

@@ -19,19 +19,46 @@ struct ChannelUsageRecord {
     bool digital;
     bool noSignalNeeded;
 };
-// For the next channel, and only for that one; all 0 without a scanner.
+
+// --- What a scanner wants of the next channel, and only of that one
+
+void convUsage_Reset();      // it is sampled
+void convUsage_ResetIdle();  // the same, without the threshold of its RSSI
+void convUsage_Set(const ChannelUsageRecord& usage);
+void convActivity_Put(const ChannelActivityRecord& activity);
+void convActivity_SetKind(bool withThreshold);
+void convActivity_SetMark(BusyState state);  // until something is detected
+void convActivity_ClearMark();
+void convForce_SetOnce(SubSigResult result);
+void convForce_ClearOnce();
+void convForce_SetAlways(SubSigResult result);
+void convForce_ClearAlways();
+void convPass_Set();  // its tone burst has been heard
+
+// All 0 without a scanner.
 ChannelUsageRecord convUsage_Take();
 ChannelActivityRecord convActivity_Take();
 SubSigForce convForce_Take();
-bool convPass_Take();  // its tone burst has been heard
+bool convPass_Take();
+
+// --- For the scanners. A channel is a record of table channelEntry.
+
+// While the radio transmits or changes its channel already, the change waits.
+void convAdapt_Tune(uint16_t channel);
+void convAdapt_CancelTune();                 // one that waits
+void convAdapt_AskAgainAfterTransmission();  // whether the channel may be left
+
+// --- For the others
 
 void convAdapt_Init();
 bool convAdapt_ScanInUse();
 bool convAdapt_TakesChannels();  // hears what becomes of a channel, in the place of PERS
 bool convAdapt_OnChannel();
 bool convAdapt_Halted();
-bool convAdapt_HandleMessage(const TaskMessageBody& body);
-void convAdapt_PostSelect(
-    uint16_t channel);                      // any task: the scan stops there, or anywhere (0xFFFF)
-void convAdapt_PostGoTo(uint16_t channel);  // any task
+void convAdapt_End(void (*ended)());  // at once, when there is nothing to end
 void convAdapt_OnDigitalCallOver();
+bool convAdapt_HandleMessage(const TaskMessageBody& body);
+
+// Any task. The scan stops on the channel, or with 0xFFFF where it thinks best.
+void convAdapt_PostGoTo(uint16_t channel);    // to transmit; until CP_MSG_SCAN_FREE_CHANNEL
+void convAdapt_PostSelect(uint16_t channel);  // while it is suspended

@@ -127,6 +127,7 @@ struct ScanStarted : TaskMessageBody {
 };
 
 enum ScanRefusal : uint32_t {
+    SCAN_REFUSED_NO_VOTE,  // there is nothing to choose from
     SCAN_REFUSED_BUSY = 2,
     SCAN_REFUSED_NO_LIST = 10,
     SCAN_REFUSED_TOO_SHORT = 11,
@@ -160,7 +161,9 @@ struct ScanCallProgress : TaskMessageBody {
 };
 
 enum ScanDeleteRefusal : uint32_t {
-    SCAN_KEEPS_AS_INACTIVE = 1,
+    SCAN_KEEPS_AS_SEARCHING,
+    SCAN_KEEPS_AS_INACTIVE,
+    SCAN_KEEPS_AS_BUSY = 3,
     SCAN_KEEPS_LAST_MEMBER = 4,
     SCAN_KEEPS_PRIORITY_MEMBER = 5,
     SCAN_KEEPS_SELECTED = 6,

@@ -33,6 +33,7 @@ enum CpMessage : uint16_t {  // without fields, or with the one byte of a TaskEv
     CP_MSG_VOTE_HOLD_TIMER = 0x101B,
     CP_MSG_VOTE_STEP_TIMER = 0x101C,
     CP_MSG_VOTE_CHECK_TIMER_B = 0x101D,
+    CP_MSG_SCAN_UNUSED = 0x101E,
     CP_MSG_VOTE_DECAY_TIMER = 0x101F,
     CP_MSG_VOTE_FORGET = 0x1020,
     CP_MSG_SCAN_TRACE_TIMER = 0x1021,

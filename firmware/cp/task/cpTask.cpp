@@ -93,7 +93,6 @@ void startModules(bool trunked) {
     convSig_ResetMode();
     radioSvc_InitOutputs(trunked);
     dspDet_Init();
-    chanSweep_Init();
     audioChan_AnnounceOwnUnit();
 }
 

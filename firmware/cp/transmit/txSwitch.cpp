@@ -94,6 +94,7 @@ void beginStep() {
     baseLib_TimeoutArm(&self.supervision, LONGEST_STEP_MS);
 }
 void endStep() {
+    baseLib_TimeoutCancel(&self.supervision);
     rf_ClearHwRequestBits(RF_REQUEST_SWITCHING);
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_RF_STEP_DONE, self.step);
 }

@@ -3,7 +3,12 @@
 #include <cstdint>
 #include <string_view>
 
-enum PositionReportType : uint32_t { REPORT_WITH_SPEECH = 1 };
+enum PositionReportType : uint32_t {
+    REPORT_WITH_SPEECH = 1,
+    REPORT_ON_REQUEST,
+    REPORT_IN_EMERGENCY,
+    REPORT_OF_ALARM,
+};
 void posReport_Request(void (*done)(bool delivered), PositionReportType reportType, bool isLong);
 void posReport_PeriodicStart();
 bool posReport_NoPendingType();  // the report that goes out answers a question

@@ -211,7 +211,7 @@ void startFollowing(const ChannelActivity& activity) {
     if (!persScan_IsActive()) return activity_AbortCurrent(ACT_FAILED_NO_SCAN);
     self.followsScan = true;
     if (!persScan_IsListMember(persScan_ActiveList()) || !persScan_OccupiesChannel()) {
-        convAdapt_PostGoTo(ACT_NO_TARGET);
+        convAdapt_PostSelect(ACT_NO_TARGET);
     }
 }
 
@@ -292,7 +292,7 @@ void tellNeighbours(const ChannelActivity& activity, bool comesBack) {
     if (isChannel) {
         cpSvcLink_OnActivityChange(activity.target, !activity.foreground);
         const uint16_t channel = pers_CurrentServiceTarget();
-        if (persRxOverride_IsOnFor(channel)) persRxOverride_Start(0, channel);
+        if (persRxOverride_IsOnFor(channel)) persRxOverride_Start(TALK_AROUND_HERE, channel);
     }
     tellInbox(activity);
     if (!std::exchange(self.hasBeenActive, true)) persScan_AnnounceReset();
@@ -304,7 +304,7 @@ void answerSelection(const ChannelActivity& activity) {
     uint16_t wanted;
     if (!pers_IsSelectionPending(&wanted)) return;
     const bool isScan = activity.activityKind == ACT_KIND_SCAN;
-    if (isScan && !persScan_IsListHeld(activity.target)) return convAdapt_PostSelect(wanted);
+    if (isScan && !persScan_IsListHeld(activity.target)) return convAdapt_PostGoTo(wanted);
     const bool isThere = !isScan && activity.target != ACT_NO_TARGET;
     pers_ResolvePendingSelection(isThere ? SELECTION_SAME : SELECTION_REFUSED, activity.target);
 }
@@ -427,6 +427,13 @@ void preempt(uint8_t by) {
     } else if (former.state == ACT_ABORTED) {
         postpone(slot);
     }
+}
+
+bool followerAwaitsScan() {
+    if (self.starting == ACT_NO_SLOT) return false;
+    const ChannelActivity& activity = self.slots[self.starting];
+    return activity.activityKind == ACT_KIND_FOLLOW && activity.target == ACT_NO_TARGET &&
+           activity.state != ACT_ACTIVE;
 }
 
 // Events about a scan are for whoever has the CP task scan.
@@ -560,6 +567,7 @@ void activity_OnEvent0c19(const ScanEnded&) {
         persScan_SetInactive();
         // Without a request for it, there was nothing left to scan.
         activity.state == ACT_RELEASING ? activity_Finish(slot) : activity_Release(slot);
+        if (followerAwaitsScan()) activity_AbortCurrent(ACT_FAILED_NO_SCAN);
     }
     chanLevel_EndModes();
 }
@@ -579,9 +587,8 @@ void activity_OnEvent0c1b(const ScanResumed&) {
 
 void activity_OnScanChannel() {
     const uint16_t channel = persScan_CurrentChannel();
-    const uint8_t slot = actList_HeadSlot();
-    if (slot == self.lastStarted && actList_Head().activityKind == ACT_KIND_FOLLOW) {
-        self.slots[slot].target = channel;
+    if (followerAwaitsScan()) {
+        self.slots[self.starting].target = self.entered = channel;
         activity_OnStartConfirmed();
     }
     pers_ResolvePendingSelection(SELECTION_SAME, channel);

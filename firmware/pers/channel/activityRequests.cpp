@@ -71,10 +71,8 @@ SubmitResult submitWithinScan(const UserChannelActivity& activity) {
     const bool free = actList_HeadSlot() != ACT_NO_SLOT && !pers_IsChannelHeld();
     if (!free) return SUBMIT_REFUSED;
     if (activity.mandatory && actList_Head().activityKind != ACT_KIND_SCAN) return SUBMIT_REFUSED;
-    return persScan_OnChannelRequest(activity.requester, activity.entry, activity.scanFlag,
-                                     activity.scanValue)
-               ? SUBMIT_AT_HEAD
-               : SUBMIT_REFUSED_BY_SCAN;
+    return persScan_OnChannelRequest(activity.requester, activity.entry) ? SUBMIT_AT_HEAD
+                                                                         : SUBMIT_REFUSED_BY_SCAN;
 }
 
 SubmitResult submitForeground(const UserChannelActivity& activity, uint8_t* slot) {
@@ -206,7 +204,7 @@ ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallbac
             return waitForSelection(wanted, callback, cancellable);
         case ACT_ACTIVE:
             if (head.activityKind == ACT_KIND_SCAN) {
-                convAdapt_PostSelect(wanted);
+                convAdapt_PostGoTo(wanted);
                 return waitForSelection(wanted, callback, cancellable);
             }
             if (wanted == ACT_NO_TARGET || wanted == head.target) return SELECTION_SAME;

@@ -1,31 +1,61 @@
-// Scanning and voting, from the user's side: which list, and what of it the user hears. In the task
-// PERS.
+// Scanning and voting from the user's side: which list runs, and what he hears of it. The CP task
+// does the scanning. An entry is a record of table channelEntry. In the task PERS.
 #pragma once
 #include "pers/channel/activityList.h"
 
 void persScan_Init();
+
+// --- Requests; each is a service
+
+// Null: persScan_ops. Again: also if it runs already, since its members have changed.
 void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps* ops, bool again);
+// The scan key: ends the list if it runs. Unless as given, the list may be that of the user's zone.
 void persScan_RequestStartLinked(Requester requester, uint16_t list, bool asGiven);
 void persScan_RequestChannelReturn(Requester requester);
-bool persScan_OnChannelRequest(Requester requester, uint16_t entry, uint8_t flag, uint16_t value);
+
+// Nuisance delete. While the scan stands nowhere: the user's channel joins the list, or leaves it.
+void persScan_Command(Requester requester);
+
+extern const ActivityOps persScan_ops;
+
+// --- The scan
 
 bool persScan_IsActive();
 uint16_t persScan_ActiveList();
-uint16_t persScan_CurrentChannel();  // 0xFFFF: none
-void persScan_SetCurrentChannel(uint16_t entry);
-void persScan_SetScanChannel(uint16_t entry, bool stored);
-void persScan_SetInactive();
-bool persScan_IsStopped();  // on a channel where somebody is heard
+bool persScan_IsStopped();           // on a channel where somebody is heard, or PTT has gone
+uint16_t persScan_CurrentChannel();  // that channel; 0xFFFF: none
+uint16_t persScan_TalkChannel();     // where PTT goes otherwise
 
 bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its own
 bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it
 bool persScan_OccupiesChannel();            // nobody may ask for another one
-bool persScan_RoutesChannels();             // the user chooses channels within the scan
 
+// --- For the list of those who hold the channel
+
+bool persScan_RoutesChannels();  // the user chooses channels within the scan
+// False: refused, and the user has heard why.
+bool persScan_OnChannelRequest(Requester requester, uint16_t entry);
 bool persScan_IsChannelRequested();  // the radio is on its way back to the user's channel
 void persScan_ClearChannelRequest();
-
-void persScan_AnnounceReset();
-void persScan_OnTransmitterFree();
+void persScan_SetCurrentChannel(uint16_t entry);            // where PTT goes
+void persScan_SetScanChannel(uint16_t entry, bool stored);  // the user's, within the scan
+void persScan_SetInactive();
 void persScan_StoreActiveFlag(bool active);
-void persScan_OnHook(bool on);  // the microphone: off its hook it holds some scans
+void persScan_AnnounceReset();
+
+// --- The microphone
+
+void persScan_OnHook(bool on);  // off its hook it holds some scans
+void persScan_OnTalkOver();     // and so does talking, until the scan key is pressed
+void persScan_OnTransmitterFree();
+
+// --- What the CP task tells
+
+void persScan_OnChannelChange(const ScanMemberTaken& event);
+void persScan_OnCallProgress(const ScanCallProgress& event);
+void persScan_OnHold();  // the channel is deleted
+void persScan_OnResult(const ScanDeleteRefused& event);
+void persScan_OnActivity(const ScanStands& event);
+void persScan_OnResume();
+void persScan_OnPriorityChannel(const VoteChannel& event);
+void persScan_OnRefresh();

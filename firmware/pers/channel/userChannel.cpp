@@ -345,7 +345,8 @@ void pers_SelectUserChannel(uint16_t entry) {
 void pers_SelectOtherChannel() {
     if (!needsChannel()) return;
     if (actList_HeadSlot() == ACT_NO_SLOT) self.tried = 0;  // none has failed
-    const uint16_t failed = actList_Head().target;
+    const ChannelActivity& head = actList_Head();
+    const uint16_t failed = head.activityKind == ACT_KIND_SCAN ? ACT_NO_TARGET : head.target;
     while (self.tried <= paramDb_RecordCount(table_channelEntry)) {
         const uint16_t entry = otherChannel(self.tried++);
         if (entry != failed && isSelectable(entry)) return pers_SelectUserChannel(entry);

@@ -13,11 +13,13 @@
 #include "pers/calls/txSequence.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
+#include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/lowPower.h"
+#include "pers/channel/scanControl.h"
 #include "pers/channel/serialConnection.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
@@ -123,6 +125,16 @@ void onChannelRequest(const ChannelRequest& request) {
     endAutomaticZone(request);
 }
 
+void onSelectionRequest(const SelectionRequest& request) {
+    constexpr uint32_t SUBJECT_OFF_CHANNEL = 1;
+    if (request.subject != SUBJECT_OFF_CHANNEL) return;
+    persMmiHold_OnRequest(request.value != 0, pers_RequesterOf(request));
+}
+void onPresetRequest(const PresetRequest& request) {
+    constexpr uint32_t SUBJECT_APPLY = 0;
+    if (request.subject == SUBJECT_APPLY) persRelay_OnRequest1ced(request);
+}
+
 void onTransmitKey(const TransmitKey& key) {
     constexpr uint32_t ANY_KEY = 99;
     linkSlot_OnRequest(key);
@@ -172,21 +184,21 @@ constexpr MsgRow messages[] = {
     on<ScanEnded::ID, activity_OnEvent0c19>,
     on<ScanSuspended::ID, activity_OnEvent0c1a>,
     on<ScanResumed::ID, activity_OnEvent0c1b>,
-    notServed(ScanMemberTaken::ID),
-    notServed(ScanCallProgress::ID),
-    notServed(CP_SCAN_CHANNEL_DELETED),
-    notServed(ScanDeleteRefused::ID),
-    notServed(ScanStands::ID),
-    notServed(CP_SCAN_GOES_ON),
-    notServed(VoteChannel::ID),
-    notServed(CP_VOTE_PASS),
+    on<ScanMemberTaken::ID, persScan_OnChannelChange>,
+    on<ScanCallProgress::ID, persScan_OnCallProgress>,
+    on<CP_SCAN_CHANNEL_DELETED, persScan_OnHold>,
+    on<ScanDeleteRefused::ID, persScan_OnResult>,
+    on<ScanStands::ID, persScan_OnActivity>,
+    on<CP_SCAN_GOES_ON, persScan_OnResume>,
+    on<VoteChannel::ID, persScan_OnPriorityChannel>,
+    on<CP_VOTE_PASS, persScan_OnRefresh>,
     on<CP_DATA_SENT, [] { sysman_SerialReports().resumeAfterData(); }>,
     on<DataReceived::ID, onData>,
     on<CP_DATA_ARRIVES, dataLinkFe_OnDataArrives>,
     on<CP_DATA_OVER, dataLinkFe_OnDataOver>,
-    notServed(CP_SUB_AUDIBLE_CHANGED),
+    on<CP_SUB_AUDIBLE_CHANGED, persRelay_OnEvent0c30>,
     on<SubAudibleState::ID, pers_OnChannelQueryReply>,
-    notServed(SubAudibleCodes::ID),
+    on<SubAudibleCodes::ID, persRelay_OnEvent0c32>,
     on<CP_CHANNEL_BUSY, dataMode_OnStart>,
     on<CP_CHANNEL_FREE, dataMode_OnEnd>,
     on<SignallingReceived::ID, onCallEvent>,
@@ -244,12 +256,12 @@ constexpr MsgRow messages[] = {
     notServed(CallTypeEvent::ID),
     on<ToneSendRequest::ID, sendJob_OnStoredRequest>,
     on<TransmitKey::ID, onTransmitKey>,
-    notServed(SelectionRequest::ID),
+    on<SelectionRequest::ID, onSelectionRequest>,
     notServed(EmergencyRequest::ID),
     on<ScanRequest::ID, onScanRequest>,
     on<ScanMembersRequest::ID, recQuery_Start>,
     on<AudioSetting::ID, onAudioSetting>,
-    notServed(PresetRequest::ID),
+    on<PresetRequest::ID, onPresetRequest>,
     on<ChannelPair::ID, onChannelPair>,
     on<ListLookup::ID, pers_OnListLookup>,
     on<ScanListQuery::ID, recQuery_AnswerRecordInfo>,
@@ -262,7 +274,7 @@ constexpr MsgRow messages[] = {
     notServed(LinkCallRequest::ID),
     notServed(StatusChoice::ID),
     on<PERS_STARTUP_CHANNEL, [] { pers_ChooseStartupChannel(sysman_IsReportPending()); }>,
-    notServed(PresetQuery::ID),
+    on<PresetQuery::ID, persRelay_OnRequest2815>,
     on<EmergencyInput::ID, onAlarmInput>,
     on<TextSendRequest::ID, onTextSendRequest>,
     on<SerialDialRequest::ID, sdl_OnCommand>,
@@ -278,8 +290,8 @@ constexpr MsgRow messages[] = {
     on<SerialAudio::ID, onSerialAudio>,
     on<PERS_ALERT_PATTERN_OVER, [] {}>,
     on<SendRequest::ID, pers_OnSendRequest283e>,
-    notServed(ApiChannelHold::ID),
-    notServed(ApiChannelRelease::ID),
+    on<ApiChannelHold::ID, persApiHold_OnStart>,
+    on<ApiChannelRelease::ID, persApiHold_OnEnd>,
     on<PERS_MODE_SERVICES, tellCapabilities>,
     on<PERS_SERIAL_LINK_DIRECT, sdl_OnModeDirect>,
     on<PERS_SERIAL_LINK_BY_CHANNEL, sdl_OnModeActivity>,

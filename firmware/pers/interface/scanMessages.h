@@ -37,17 +37,43 @@ struct ScanDetails : PersMessage {
     uint8_t byUser;
     uint16_t entry;
 };
+enum ScanEditOperation : uint32_t {
+    SCAN_EDIT_ADD,
+    SCAN_EDIT_REMOVE,
+    SCAN_EDIT_TOGGLE,  // one or the other; keeps what the personality protects
+    SCAN_EDIT_SET_PRIORITY_1,
+    SCAN_EDIT_SET_PRIORITY_2,
+    SCAN_EDIT_SET_TALK_CHANNEL,
+};
+enum ScanEditResult : uint32_t {
+    SCAN_EDIT_ADDED,
+    SCAN_EDIT_REMOVED,
+    SCAN_EDIT_REMOVED_BUT_LAST,  // the list had no other channel
+    SCAN_EDIT_PRIORITY_1_SET,
+    SCAN_EDIT_PRIORITY_2_SET,
+    SCAN_EDIT_TALK_CHANNEL_SET,
+    SCAN_EDIT_FULL,
+    SCAN_EDIT_TOO_SHORT,
+    SCAN_EDIT_BUSY,  // with another list
+    SCAN_EDIT_NO_MEMBER,
+    SCAN_EDIT_IS_PRIORITY_1,
+    SCAN_EDIT_IS_TALK_CHANNEL,
+    SCAN_EDIT_NOT_REMOVABLE,
+    SCAN_EDIT_NOT_ALLOWED,
+    SCAN_EDIT_FAILED = 16,
+};
+constexpr bool scanEdit_HasChanged(uint32_t result) { return result <= SCAN_EDIT_TALK_CHANNEL_SET; }
 struct ScanMembersRequest : PersMessage {
     static constexpr uint16_t ID = 0x1CAC;
     uint16_t list;
     uint16_t channel;
-    uint32_t operation;
+    uint32_t operation;  // a ScanEditOperation
     uint8_t value;
 };
 struct ScanMembersChanged : PersMessage {
     static constexpr uint16_t ID = 0x1CAD;
     uint16_t list;
-    uint32_t result;
+    uint32_t result;  // a ScanEditResult
     uint32_t operation;
 };
 enum ScanStateKind : uint32_t {

@@ -351,6 +351,9 @@ void linkSlot_Terminate(Key& key) {
 void release(Key& key) {
     const bool wasKept = std::exchange(key.isKept, false);
     if (!std::exchange(key.pressed, false) && !wasKept) return;
+    if (key.state == KEY_TRANSMITS && setting(key, transmitKey_action) == KEY_TAKES_CALL) {
+        persScan_OnTalkOver();
+    }
     linkSlot_Terminate(key);
     if (std::ranges::none_of(self.keys, isDown)) tellUse(key, KEY_FREE);
     if (wasKept) return;

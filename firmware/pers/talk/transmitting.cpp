@@ -29,7 +29,6 @@ constexpr uint32_t LOCK_SETTLES_MS = 50;
 constexpr uint32_t EDIT_GUARD_MS = 100;
 
 enum TransmitState : uint32_t { TRANSMIT_OFF, TRANSMIT_ON, TRANSMIT_TIME_NEARLY_OVER = 3 };
-enum EditResult : uint32_t { EDIT_LAST_KNOWN = 5, EDIT_BUSY = 8, EDIT_NOT_ALLOWED = 13 };
 
 constinit struct {
     bool transmits;
@@ -129,7 +128,7 @@ void onEditGuard() {
     osTimer_Delete(&self.edit.guard);
     const ScanMembersRequest& request = self.edit.request;
     if (persScan_IsActive() && persScan_ActiveList() == request.list &&
-        self.edit.result <= EDIT_LAST_KNOWN) {
+        scanEdit_HasChanged(self.edit.result)) {
         persScan_RequestStart(pers_RequesterOf(request), request.list, nullptr, true);
     }
 }
@@ -185,9 +184,9 @@ void diag_OnConditionEvent(bool locked) {
 }
 
 void recQuery_Start(const ScanMembersRequest& request) {
-    if (!isEditable(request.list)) return answerEdit(request, EDIT_NOT_ALLOWED);
+    if (!isEditable(request.list)) return answerEdit(request, SCAN_EDIT_NOT_ALLOWED);
     if (self.edit.pending && request.list != self.edit.request.list) {
-        return answerEdit(request, EDIT_BUSY);
+        return answerEdit(request, SCAN_EDIT_BUSY);
     }
     self.edit.pending = true;
     self.edit.request = request;

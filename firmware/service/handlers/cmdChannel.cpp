@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "cp/channel/channelParams.h"
+#include "cp/scan/scanRouting.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txSwitch.h"
 #include "pers/core/modes.h"
@@ -21,14 +22,20 @@ constexpr int RETUNE_REFUSED = 1915;
 constinit struct {
     uint16_t zone = 1;
     uint16_t channel;
+    uint16_t list;
     bool isListRunning;
 } self{};
 
 bool canSelect() { return paramDb_IsLoaded(1) && paramDb_IsLoaded(0) && !cp_ChannelTxFlag(); }
 
-void scanList_Stop() {
-    if (std::exchange(self.isListRunning, false)) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_END);
+// A scan ends only once its receiver has arrived somewhere.
+void scanList_Stop(void (*then)()) {
+    if (!std::exchange(self.isListRunning, false)) return then();
+    convAdapt_End(then);
 }
+
+void selectChannel() { osMsg_Send(TASK_ID_CP, ChannelSelect{.channel = self.channel}); }
+void startList() { osMsg_Send(TASK_ID_CP, ScanStart{.list = self.list, .channel = self.channel}); }
 
 // PERS answers when the radio has done it.
 void awaitRadio(const TestCommandBlock& command, TestCommandResult& result) {
@@ -114,10 +121,9 @@ void cmdChannel_Select(const TestCommandBlock& command, TestCommandResult& resul
     if (entry == PARAM_NO_RECORD) return;
     const uint16_t channel = dbGet_Field0701(entry);
     if (channel == PARAM_NO_RECORD) return;
-    scanList_Stop();
     awaitRadio(command, result);
     self.channel = channel;
-    osMsg_Send(TASK_ID_CP, ChannelSelect{.channel = channel});
+    scanList_Stop(selectChannel);
 }
 
 void cmdChannel_Zone(const TestCommandBlock& command, TestCommandResult& result) {
@@ -143,8 +149,8 @@ void cmdChannel_List(const TestCommandBlock& command, TestCommandResult& result)
     if (!canSelect()) return;
     const uint16_t list = findList(static_cast<uint16_t>(sidata_GetSigned(command.parameters, 0)));
     if (list == PARAM_NO_RECORD) return;
-    scanList_Stop();
-    osMsg_Send(TASK_ID_CP, ScanStart{.list = list, .channel = self.channel});
+    self.list = list;
+    scanList_Stop(startList);
     self.isListRunning = true;
     result.status = TEST_STATUS_OK;
 }

@@ -45,7 +45,8 @@ uint32_t readIfFound(ParamField field, uint16_t record) {
 template <class IsWanted>
 uint16_t findInRing(ParamField next, uint16_t first, IsWanted isWanted) {
     uint16_t record = first;
-    for (uint32_t left = paramDb_RecordCount(tableOf(next)); left > 0 && record != 0; left--) {
+    const uint16_t records = paramDb_RecordCount(tableOf(next));
+    for (uint32_t left = records; left > 0 && record != 0 && record < records; left--) {
         if (isWanted(record)) return record;
         record = paramDb_ReadField(next, record);
         if (record == first) break;

@@ -1,0 +1,759 @@
+#include "cp/scan/convScan.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "cp/channel/analogDigital.h"
+#include "cp/channel/contextSwitch.h"
+#include "cp/channel/convChan.h"
+#include "cp/scan/convScanStates.h"
+#include "cp/scan/scanRouting.h"
+#include "cp/scan/scanTimers.h"
+#include "cp/scan/scanVote.h"
+#include "cp/speaker/rxUnmute.h"
+#include "cp/transmit/txCheck.h"
+#include "rf/receiver/rxTiming.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr uint32_t DWELL_MS = 420;
+constexpr uint32_t DWELL_FOR_DCS_MS = 1000;
+constexpr uint32_t DWELL_FOR_DMR_MS = 800;
+constexpr size_t MOST_DEFERRED = 8;
+
+enum LookNotice : uint32_t { LOOK_BEGINS, LOOK_STAYED, LOOK_MOVED };  // for the channel's context
+enum Verdict : uint8_t { VERDICT_NONE, VERDICT_QUALIFIED, VERDICT_NOT_QUALIFIED };
+
+constinit struct {
+    Machine machine;
+    uint16_t list;
+    uint16_t selected;  // the user's channel: at the start, or the one to be taken
+    bool started;       // PERS has heard of it
+    void (*ended)();
+
+    ScanEntryRef current;  // being sampled, or stood on
+    Verdict earlyVerdict;  // has come before the word that its channel is entered
+    ScanEntryRef lastActive;
+    ScanEntryRef lastChecked;
+
+    ScanEntryRef landing;   // where it has heard somebody
+    ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
+    bool landingValid;      // it was found, not gone to
+    bool landingTaken;      // of the two, the landing counts
+    ScanEntryRef next;      // the talk-back channel that is being tuned to
+    ScanEntryRef requested;
+
+    bool held;          // by the user
+    bool manualHold;    // for a transmission
+    bool manualSelect;  // for whom it has made way
+    bool sticky;        // the user's channel doesn't let it go
+    bool halted;
+    bool afterTalk;
+    bool inCall;
+    bool handedOver;  // to a vote, whose list is a member
+
+    bool walksPriorities;
+    bool wasHeard;  // when the walk began
+    bool hasLooked;
+    ConvScanEvent deferred[MOST_DEFERRED];  // until the receiver is back from a look
+    size_t deferredCount;
+} self{};
+
+void convScan_PostEvent(ConvScanEvent event) { machine_Step(self.machine, event); }
+
+bool isIn(ScanStateSet states) { return scanStates(self.machine.state) & states; }
+bool isIdle() { return self.machine.state == SCAN_IDLE; }
+bool isScanning() { return !isIdle() && !self.halted; }
+bool isPinned() { return convScan_IsBusy() || self.manualSelect || self.sticky; }
+bool hasPriorities() { return convScanList_PriorityCount() != 0; }
+uint32_t setting(ParamField field) { return paramDb_ReadField(field, self.list); }
+
+void tellPers(CpEvent event) { osMsg_SendEvent(TASK_ID_PERS, event); }
+
+// --- Members
+
+bool isPriority(const ScanEntryRef& entry) {
+    const ScanRoles roles = convScanList_Classify(entry.channel);
+    return roles.priority1 || roles.priority2;
+}
+
+bool needsSignal(const ScanEntryRef& entry) {
+    return setting(isPriority(entry) ? scanList_checksPriorityTone : scanList_checksTone) != 0;
+}
+
+bool isSticky(const ScanEntryRef& entry) {
+    const uint32_t mode = setting(scanList_mode);
+    const bool followsUser =
+        mode == SCAN_LIST_MODE_SCAN || mode == SCAN_LIST_MODE_WITH_CHANNEL_LIST;
+    return followsUser && entry.exists() &&
+           paramDb_ReadField(profile_scanSticky, dbGet_Map05Field18(entry.channel)) != 0;
+}
+
+bool isTunedTo(const ScanEntryRef& entry) {
+    uint16_t profile;
+    return entry.exists() && ctxSw_IsActive() && convSig_Record(&profile) &&
+           convChan_CurrentFreqRecord() == dbGet_Field0701(entry.channel);
+}
+
+void tune(const ScanEntryRef& entry, ChannelUsage usage) {
+    if (!entry.exists()) {
+        sysErr_Record(3378, self.machine.state);
+        return convScan_PostEvent(SCAN_EV_NO_CHANNEL);
+    }
+    const bool samples = usage == CHANNEL_IS_SAMPLED;
+    const bool checks = needsSignal(entry) && !(samples && entry.votes);
+    convUsage_Set({.scanning = samples,
+                   .checked = true,
+                   .usage = usage,
+                   .needsSignal = checks,
+                   .digital = samples && dbGet_Map05Is6(dbGet_Field0701(entry.channel)),
+                   .noSignalNeeded = !checks});
+    convActivity_SetKind(samples);
+    if (checks) {
+        convForce_ClearAlways();
+    } else {
+        convForce_SetAlways(SUB_SIG_PRESENT);
+    }
+    if (samples) rxUnmute_Evaluate(UNMUTE_THAW);
+    convAdapt_Tune(entry.channel);
+}
+void convScan_SelectForSampling() { tune(self.current, CHANNEL_IS_SAMPLED); }
+void convScan_SelectForLanding() { tune(self.next, CHANNEL_IS_LANDED_ON); }
+
+void sample(const ScanEntryRef& entry) {
+    self.current = entry;
+    convScan_PostEvent(SCAN_EV_SAMPLE);
+}
+
+ScanEntryRef nextMember() {
+    const ScanEntryRef member = convScanList_NextEntry();
+    return member.exists() ? member : convScanList_FirstEntry();
+}
+ScanEntryRef presentMember() {
+    const ScanEntryRef member = convScanList_EntryAt();
+    return member.exists() ? member : nextMember();
+}
+
+// Where PTT goes while nobody is heard.
+ScanEntryRef talkChannel() {
+    const ScanEntryRef designated = convScanList_Entry(self.list, setting(scanList_talkChannel));
+    const auto ofPriority = [&](ParamField priorityKind) {
+        const bool isSelected = setting(priorityKind) == SCAN_LIST_PRIORITY1_SELECTED;
+        return isSelected ? convScanList_SelectedChannel() : designated;
+    };
+    switch (static_cast<ParamScanListTalkOn>(setting(scanList_talkOn))) {
+        case SCAN_LIST_TALK_ON_TALK_CHANNEL:
+            return designated;
+        case SCAN_LIST_TALK_ON_LAST_ACTIVE:
+            return self.lastActive;
+        case SCAN_LIST_TALK_ON_START:
+            return self.lastChecked;
+        case SCAN_LIST_TALK_ON_SELECTED:
+            return convScanList_SelectedChannel();
+        case SCAN_LIST_TALK_ON_PRIORITY1:
+            return ofPriority(scanList_priority1);
+        case SCAN_LIST_TALK_ON_PRIORITY2:
+            return ofPriority(scanList_priority2);
+    }
+    sysErr_Record(2095, self.list);
+    return {};
+}
+
+// --- The landing
+
+void tellStands(const ScanEntryRef& entry, bool hasFound) {
+    const ScanRoles roles = convScanList_Classify(entry.channel);
+    ScanMemberClass memberClass = SCAN_MEMBER_OTHER;
+    if (roles.selected) memberClass = SCAN_MEMBER_SELECTED;
+    if (roles.priority2) memberClass = SCAN_MEMBER_PRIORITY_2;
+    if (roles.priority1) memberClass = SCAN_MEMBER_PRIORITY_1;
+    osMsg_Send(
+        TASK_ID_PERS,
+        ScanStands{.channel = entry.channel, .memberClass = memberClass, .changed = hasFound});
+}
+
+void clearLanding() {
+    if (!convScan_HasLanding()) return;
+    self.landing = self.talkBack = {};
+    self.afterTalk = self.manualHold;
+    convScan_ResumeTimerStop();
+    tellPers(CP_SCAN_GOES_ON);
+}
+
+void landOn(const ScanEntryRef& entry) {
+    self.landing = entry;
+    self.landingValid = self.landingTaken = true;
+}
+
+const ScanEntryRef& present() { return self.landingTaken ? self.landing : self.talkBack; }
+
+void updateLanding(bool isAnnounced) {
+    if (convScan_HasLanding() && self.current == present()) {
+        if (self.current != self.landing) self.landingValid = false;
+        self.landing = self.current;
+        self.landingTaken = true;
+        return;
+    }
+    if (convScan_HasLanding()) tellPers(CP_SCAN_GOES_ON);
+    landOn(self.current);
+    if (isAnnounced) tellStands(self.landing, true);
+}
+
+// Coming back to somebody who was heard, the receiver takes him for still there.
+void markLanding() {
+    if (self.wasHeard) {
+        convActivity_SetMark(BUSY_BUSY);
+        convForce_SetOnce(SUB_SIG_PRESENT);
+        convPass_Set();
+    } else {
+        convActivity_ClearMark();
+        convForce_ClearOnce();
+    }
+}
+
+// --- Timers
+
+bool isQuiet() {
+    if (convChan_CurrentKind() != SIGNALLING_MODE_DMR) return rxUnmute_IsMuted();
+    return chanMode_DigitalOps()->activity() != DIGITAL_ACTIVITY_OURS;
+}
+
+void convScan_ResumeTimerEvaluate() {
+    if (!isScanning() || !isIn(scanStates(SCAN_ON_CHANNEL, SCAN_ON_TALK_BACK))) return;
+    if (ctxKind_IsBusy()) return convAdapt_AskAgainAfterTransmission();
+    const bool stays = self.manualHold || self.manualSelect || self.walksPriorities || self.inCall;
+    if (stays || !isQuiet()) return;
+    const bool isOnLanding = self.machine.state == SCAN_ON_CHANNEL ? self.current == self.landing
+                                                                   : self.next == self.talkBack;
+    if (isOnLanding) {
+        convScan_ResumeTimerContinue(self.afterTalk);
+    } else {
+        convScan_ResumeTimerStart(self.afterTalk);
+    }
+}
+
+bool isTimedAs(PriorityInterval interval) {
+    return convScan_PriorityTimerIsActive() && convScan_PriorityTimerInterval() == interval;
+}
+
+// True: a look has begun.
+bool watchPriorities() {
+    if (!hasPriorities()) return false;
+    if (convScan_TakePriorityDue() || self.walksPriorities) {
+        convScan_PostEvent(SCAN_EV_PRIORITY_DUE);
+        return true;
+    }
+    if (!isTimedAs(PRIORITY_STANDING) && !isTimedAs(PRIORITY_BUSY)) {
+        convScan_PriorityTimerStart(PRIORITY_STANDING);
+    }
+    return false;
+}
+
+// --- A look at the priority channels, and what waits for its end
+
+void handle(ConvScanEvent event);
+
+void convScan_DeferOrPost(ConvScanEvent event) {
+    if (!convScan_IsSampling()) return handle(event);
+    ConvScanEvent* const end =
+        std::remove(self.deferred, self.deferred + self.deferredCount, event);
+    self.deferredCount = end - self.deferred;
+    if (self.deferredCount == MOST_DEFERRED) sysErr_FatalStop(event, MOST_DEFERRED);
+    self.deferred[self.deferredCount++] = event;
+}
+
+void onLookOver(ScanEntryRef busy) {
+    self.walksPriorities = busy.exists();
+    if (busy.exists()) {
+        convScan_ResumeTimerPause();
+        return sample(busy);
+    }
+    ConvScanEvent waiting[MOST_DEFERRED];
+    const size_t count = std::exchange(self.deferredCount, 0);
+    std::copy_n(self.deferred, count, waiting);
+    convScan_PostEvent(SCAN_EV_NO_PRIORITY);
+    std::for_each_n(waiting, count, convScan_DeferOrPost);
+}
+
+void look() {
+    convScan_TakePriorityDue();
+    self.wasHeard = !rxUnmute_IsMuted();
+    self.hasLooked = true;
+    ctxKind_Notify(LOOK_BEGINS);
+    if (self.sticky || ctxKind_IsBusy()) return onLookOver({});
+    const ScanEntryRef& home = self.machine.state == SCAN_LOOKING ? self.current : self.next;
+    self.walksPriorities = true;
+    convScan_PrioritySampleStep({.home = home,
+                                 .looksAtAll = self.held && convScan_ResumeTimerExpired(),
+                                 .isHeard = self.wasHeard,
+                                 .needsSignal = needsSignal(home),
+                                 .mustEnd = [] { return self.deferredCount != 0; },
+                                 .done = onLookOver});
+}
+
+// --- A voting list within the list
+
+void onVoteOver(bool byRequest) {
+    if (byRequest) return convScan_PostEvent(SCAN_EV_END);
+    self.halted = false;
+    convScan_PostEvent(SCAN_EV_RESUME);
+}
+
+void handOver() {
+    self.handedOver = true;
+    convScan_PostEvent(SCAN_EV_SUSPEND);
+    scanVote_StartWithinScan(self.current.list, onVoteOver);
+}
+
+// --- What the states do
+
+void idle() {
+    convAdapt_CancelTune();
+    convScanList_Drop();
+    convScan_ResetTimers();
+    if (self.started) osMsg_Send(TASK_ID_PERS, ScanEnded{.list = self.list});
+    clearLanding();
+    convUsage_ResetIdle();
+    const auto ended = self.ended;
+    self = {.machine = self.machine};
+    rxUnmute_Evaluate(UNMUTE_THAW);
+    if (ended) ended();
+}
+
+void refuseStart(ScanRefusal reason, int errorCode) {
+    osMsg_Send(TASK_ID_PERS, ScanRefused{.list = self.list, .reason = reason});
+    sysErr_Record(errorCode, self.list);
+    convScan_PostEvent(SCAN_EV_END);
+}
+
+void start() {
+    if (self.list >= paramDb_RecordCount(table_scanList)) {
+        return refuseStart(SCAN_REFUSED_NO_LIST, 951);
+    }
+    if (convScanList_Build(self.list, self.selected) < 2) {
+        return refuseStart(SCAN_REFUSED_TOO_SHORT, 994);
+    }
+    rxTiming_ops.enable();
+    convUsage_Reset();
+    convScan_ResetTimers(self.list);
+    self.started = true;
+    self.current = self.next = self.lastActive = self.lastChecked = convScanList_FirstEntry();
+    const ScanEntryRef talk = talkChannel();
+    osMsg_Send(TASK_ID_PERS, ScanStarted{.list = self.list,
+                                         .channel = (talk.exists() ? talk : self.current).channel,
+                                         .startValue = self.selected});
+    if (self.held) return convScan_PostEvent(SCAN_EV_HOLD);
+    if (hasPriorities()) convScan_PriorityTimerStart(PRIORITY_SCANNING);
+    self.sticky = isSticky(convScanList_SelectedChannel());
+    convScan_PostEvent(self.sticky ? SCAN_EV_HOLD : SCAN_EV_STARTED);
+}
+
+void halt() {
+    convScan_DwellTimerStop();
+    convScan_ResumeTimerPause();
+    rxUnmute_Evaluate(UNMUTE_THAW);
+    self.halted = true;
+    if (!self.handedOver) osMsg_Send(TASK_ID_PERS, ScanSuspended{.list = self.list});
+}
+
+void tuneToMember() {
+    self.earlyVerdict = VERDICT_NONE;
+    qualMon_Stop();
+    convScan_SelectForSampling();
+}
+
+void dwell() {
+    if (self.current == self.landing) return convScan_PostEvent(SCAN_EV_QUALIFIED);
+    const bool awaitsDcs = subSig_DecoderType() == SUB_SIG_CODE && needsSignal(self.current);
+    convScan_DwellTimerStart(awaitsDcs ? DWELL_FOR_DCS_MS : DWELL_MS);
+    if (self.earlyVerdict != VERDICT_NONE) {
+        convScan_OnVerdict(self.earlyVerdict == VERDICT_QUALIFIED);
+    }
+}
+
+void goOnUnlessTonesCome() {
+    if (toneSeq_IsIdle()) return convScan_PostEvent(SCAN_EV_GO_ON);
+    convScan_ResumeTimerEvaluate();
+}
+
+void standOnChannel() {
+    rxTiming_ops.disable();
+    convScan_DwellTimerStop();
+    if (!isTunedTo(self.current)) return convScan_PostEvent(SCAN_EV_ELSEWHERE);
+    if (isPriority(self.current)) self.walksPriorities = false;
+    if (convScanList_Classify(self.current.channel).priority1) rxUnmute_Reevaluate();
+    convScan_ResumeTimerEvaluate();
+    self.lastActive = self.current;
+    if (std::exchange(self.hasLooked, false)) {
+        ctxKind_Notify(self.current == self.landing ? LOOK_STAYED : LOOK_MOVED);
+    }
+    const bool votes = self.current.votes && !self.held && !self.manualHold;
+    updateLanding(!votes);
+    if (std::exchange(self.handedOver, false)) return goOnUnlessTonesCome();
+    if (votes) return handOver();
+    if (convScan_TakeResumeExpired()) return goOnUnlessTonesCome();
+    watchPriorities();
+}
+
+void leaveChannel() {
+    rxTiming_ops.enable();
+    rxUnmute_Evaluate(UNMUTE_THAW);
+    clearLanding();
+    convScan_PostEvent(SCAN_EV_LEFT);
+}
+
+void stepToNextMember() {
+    if (hasPriorities() && !isTimedAs(PRIORITY_SCANNING)) {
+        convScan_PriorityTimerStart(PRIORITY_SCANNING);
+    }
+    if (self.held) return convScan_PostEvent(SCAN_EV_HOLD);
+    clearLanding();
+    const ScanEntryRef member = nextMember();
+    if (member.exists()) return sample(member);
+    sysErr_Record(1578, self.list);
+    convScan_PostEvent(SCAN_EV_END);
+}
+
+// Behind the last priority channel it goes back to its landing, or on with the list.
+void stepToPriority(ScanEntryRef member) {
+    self.walksPriorities = member.exists();
+    const bool goesBack = !member.exists() || member == self.landing;
+    if (goesBack && !self.landing.exists()) return stepToNextMember();
+    const bool isBusy = chanStat_BusyState() == BUSY_BUSY;
+    if (goesBack) markLanding();
+    const bool isTimed = !member.exists() && convScan_PriorityTimerIsActive();
+    if (!isTimed && (goesBack || isBusy)) {
+        convScan_PriorityTimerStart(isBusy ? PRIORITY_BUSY : PRIORITY_STANDING);
+    }
+    sample(goesBack ? self.landing : member);
+}
+
+void stepOn() {
+    convScan_DwellTimerStop();
+    if (convScan_IsBusy()) return convScan_PostEvent(SCAN_EV_BLOCKED);
+    if (convScan_TakePriorityDue()) {
+        convScan_ResumeTimerPause();
+        self.wasHeard = !rxUnmute_IsMuted();
+        return stepToPriority(convScanList_FirstPriority());
+    }
+    if (self.walksPriorities) return stepToPriority(convScanList_NextPriority());
+    stepToNextMember();
+}
+
+ScanEntryRef talkBackChannel() {
+    if (self.requested.exists()) return self.requested;
+    if (self.landing.exists() && !setting(scanList_leavesLanding)) return self.landing;
+    return self.talkBack.exists() ? self.talkBack : talkChannel();
+}
+
+void chooseTalkBack() {
+    convScan_DwellTimerStop();
+    self.walksPriorities = false;
+    self.next = talkBackChannel();
+    if (!isTunedTo(self.next)) return convScan_SelectForLanding();
+    convAdapt_CancelTune();
+    convScan_PostEvent(SCAN_EV_ON_TALK_BACK);
+}
+
+void standOnTalkBack() {
+    if (!isTunedTo(self.next)) return convScan_PostEvent(SCAN_EV_ELSEWHERE);
+    self.requested = {};
+    convScan_ResumeTimerEvaluate();
+    if (!std::exchange(self.hasLooked, false)) rxUnmute_Evaluate(UNMUTE_THAW);
+    if (!convScan_HasLanding()) {
+        self.landingValid = false;
+    } else if (self.next != present()) {
+        tellPers(CP_SCAN_GOES_ON);
+    }
+    self.landingTaken = false;
+    self.talkBack = self.next;
+    tellStands(self.next, false);
+    if (isPinned() || watchPriorities()) return;
+    if (!self.held && !self.halted) convScan_PostEvent(SCAN_EV_GO_ON);
+}
+
+void leaveTalkBack() {
+    if (isPinned()) return convScan_PostEvent(SCAN_EV_BLOCKED);
+    clearLanding();
+    convScan_PostEvent(SCAN_EV_LEFT);
+}
+
+void returnToListening() {
+    if (isPinned()) return convScan_PostEvent(SCAN_EV_BLOCKED);
+    if (!convScan_HasLanding()) return sample(presentMember());
+    self.current = self.talkBack.exists() ? self.talkBack : self.landing;
+    if (!isTunedTo(self.current)) return convScan_SelectForSampling();
+    convAdapt_CancelTune();
+    convScan_PostEvent(SCAN_EV_ON_LANDING);
+}
+
+void resume() {
+    if (ctxKind_IsBusy()) return convScan_PostEvent(SCAN_EV_BLOCKED);
+    if (isPinned()) return convScan_PostEvent(SCAN_EV_HOLD);
+    if (convScan_PriorityIsDue()) return convScan_PostEvent(SCAN_EV_PRIORITY_DUE);
+    if (self.walksPriorities) return sample(self.current);
+    if (convScan_HasLanding() && self.landingTaken) return sample(self.landing);
+    if (convScan_HasLanding()) {
+        self.next = self.talkBack;
+        return convScan_PostEvent(SCAN_EV_TUNE_TALK_BACK);
+    }
+    if (self.held) return convScan_PostEvent(SCAN_EV_HOLD);
+    sample(presentMember());
+}
+
+void makeSelected() {
+    convScanList_SetSelected(self.selected);
+    osMsg_Send(TASK_ID_PERS, ScanMemberTaken{.channel = self.selected});
+}
+
+void takeMember() {
+    if (!convScan_IsBusy() && !self.manualSelect) clearLanding();
+    self.walksPriorities = false;
+    makeSelected();
+    const ScanEntryRef member = convScanList_SelectedChannel();
+    const bool wasSticky = std::exchange(self.sticky, isSticky(member));
+    if (self.sticky) {
+        self.talkBack = {};
+    } else if (wasSticky) {
+        clearLanding();
+    }
+    if (member.exists() && convScanList_Contains(member.channel)) {
+        landOn(member);
+        tellStands(member, true);
+    }
+    convScan_PostEvent(SCAN_EV_RESUME);
+}
+
+void refuseDelete(ScanDeleteRefusal reason) {
+    osMsg_Send(TASK_ID_PERS, ScanDeleteRefused{.reason = reason});
+}
+
+bool isDeletable(ScanDeleteRefusal* reason) {
+    const ScanRoles roles = convScanList_Classify(self.landing.channel);
+    if (self.landing.votes) {
+        *reason = SCAN_KEEPS_NO_MEMBER;
+    } else if (roles.selected) {
+        *reason = SCAN_KEEPS_SELECTED;
+    } else if ((roles.priority1 && !setting(scanList_deletesPriority1)) ||
+               (roles.priority2 && !setting(scanList_deletesPriority2))) {
+        *reason = SCAN_KEEPS_PRIORITY_MEMBER;
+    } else {
+        *reason = SCAN_KEEPS_LAST_MEMBER;
+        return convScanList_DistinctCount() > 1;
+    }
+    return false;
+}
+
+void deleteLanding() {
+    if (!self.landingValid) {
+        refuseDelete(SCAN_KEEPS_AS_NOT_STOPPED);
+        return convScan_PostEvent(SCAN_EV_DELETED);
+    }
+    ScanDeleteRefusal reason;
+    if (isDeletable(&reason)) {
+        if (convScanList_Remove(self.landing.channel) != 0) {
+            tellPers(CP_SCAN_CHANNEL_DELETED);
+            return convScan_PostEvent(SCAN_EV_DELETED);
+        }
+        sysErr_Record(3190, self.landing.channel);
+    }
+    refuseDelete(reason);
+    self.current = present();
+    convScan_PostEvent(SCAN_EV_KEPT);
+}
+
+void awaitChannel() {}
+
+constexpr MachineAction entered[] = {
+    idle,
+    start,
+    halt,
+    tuneToMember,
+    dwell,
+    standOnChannel,
+    leaveChannel,
+    stepOn,
+    chooseTalkBack,
+    convScan_SelectForLanding,
+    standOnTalkBack,
+    leaveTalkBack,
+    returnToListening,
+    look,
+    look,
+    resume,
+    awaitChannel,
+    awaitChannel,
+    takeMember,
+    deleteLanding,
+};
+
+struct Cells {
+    uint8_t next[SCAN_STATES][SCAN_EVENTS];
+};
+constexpr Cells cells = [] {
+    Cells filled{};
+    for (uint8_t state = 0; state < SCAN_STATES; state++) {
+        std::ranges::fill(filled.next[state], MACHINE_FATAL);
+        for (const ConvScanRule& rule : convScan_rules) {
+            if (rule.from & scanStates(state)) filled.next[state][rule.event] = rule.to;
+        }
+    }
+    return filled;
+}();
+constexpr MachineTable table = machine_Table(cells.next, entered, 626);
+
+// PERS waits for an answer to some requests, also when they come too late.
+void handle(ConvScanEvent event) {
+    const bool isOver = isIn(scanStates(SCAN_IDLE, SCAN_ENDING));
+    if (event == SCAN_EV_END && isIdle()) return;
+    if (event == SCAN_EV_DELETE && (!isIn(SCAN_STANDS | SCAN_TALKS_BACK) || self.halted)) {
+        return refuseDelete(isOver ? SCAN_KEEPS_AS_INACTIVE : SCAN_KEEPS_AS_NOT_STOPPED);
+    }
+    if (event == SCAN_EV_TAKE_MEMBER && isOver) {
+        return osMsg_Send(TASK_ID_PERS,
+                          ScanCallProgress{.channel = self.selected, .reason = SCAN_REFUSED_BUSY});
+    }
+    if (event == SCAN_EV_TAKE_MEMBER && self.halted) return makeSelected();
+    convScan_PostEvent(event);
+}
+
+}  // namespace
+
+void convScan_Init() { machine_Start(self.machine, table); }
+
+void convScan_Start(bool held, uint16_t list, uint16_t selected) {
+    if (!self.machine.table || !isIdle()) {
+        sysErr_Record(799, list);
+        return osMsg_Send(TASK_ID_PERS, ScanRefused{.list = list, .reason = SCAN_REFUSED_RUNNING});
+    }
+    self = {.machine = self.machine, .list = list, .selected = selected, .held = held};
+    convScan_PostEvent(SCAN_EV_START);
+}
+
+void convScan_End(void (*ended)()) {
+    if (isIdle()) {
+        if (ended) ended();
+        return;
+    }
+    self.ended = ended;
+    rxTiming_ops.disable();
+    convScan_DeferOrPost(SCAN_EV_END);
+}
+
+void convScan_TakeMember(uint16_t channel) {
+    if (channel == SCAN_NO_CHANNEL) {
+        sysErr_Record(3539);
+        return;
+    }
+    self.selected = channel;
+    convScan_DeferOrPost(SCAN_EV_TAKE_MEMBER);
+}
+
+void convScan_DeleteChannel() { convScan_DeferOrPost(SCAN_EV_DELETE); }
+
+void convScan_Hold() {
+    self.held = true;
+    convScan_DeferOrPost(SCAN_EV_HOLD);
+}
+
+void convScan_Release(bool atOnce) {
+    self.held = false;
+    if (!isScanning()) return;
+    const bool isOver = convScan_TakeResumeExpired();
+    if (atOnce || isOver || !self.landing.exists() || setting(scanList_resumeByUser)) {
+        convScan_DeferOrPost(SCAN_EV_GO_ON);
+    }
+}
+
+void convScan_Suspend() { convScan_DeferOrPost(SCAN_EV_SUSPEND); }
+
+void convScan_Resume() {
+    self.manualSelect = self.manualHold = self.halted = false;
+    convScan_PriorityTimerResume();
+    osMsg_Send(TASK_ID_PERS, ScanResumed{.list = self.list});
+    convScan_PostEvent(SCAN_EV_RESUME);
+}
+
+void convScan_Select(uint16_t channel) {
+    if (isIn(scanStates(SCAN_HALTED, SCAN_ON_TALK_BACK))) {
+        self.manualSelect = true;
+        self.requested = convScanList_Find(channel);
+    }
+    convScan_PostEvent(SCAN_EV_SELECT);
+}
+
+void convScan_GoTo(uint16_t channel) {
+    if (isIdle()) return;
+    self.afterTalk = self.manualHold = true;
+    self.requested = convScanList_Find(channel);
+    convScan_ResumeTimerStop();
+    convScan_PriorityTimerPause();
+    convScan_DeferOrPost(SCAN_EV_GO_TO);
+}
+
+void convScan_FreeChannel(bool hasTransmitted) {
+    self.manualHold = false;
+    convScan_PriorityTimerResume();
+    convScan_DeferOrPost(hasTransmitted ? SCAN_EV_FREED : SCAN_EV_TX_REFUSED);
+}
+
+void convScan_OnCall(bool begins) {
+    if (isIdle()) return;
+    self.inCall = begins;
+    if (begins) {
+        convScan_ResumeTimerPause();
+    } else {
+        convScan_ResumeTimerEvaluate();
+    }
+}
+
+void convScan_OnChannelEntered() { convScan_PostEvent(SCAN_EV_ENTERED); }
+void convScan_OnChannelUnusable() { convScan_PostEvent(SCAN_EV_NO_CHANNEL); }
+
+void convScan_OnVerdict(bool qualified) {
+    if (self.machine.state == SCAN_TUNING) {
+        self.earlyVerdict = qualified ? VERDICT_QUALIFIED : VERDICT_NOT_QUALIFIED;
+    } else {
+        convScan_PostEvent(qualified ? SCAN_EV_QUALIFIED : SCAN_EV_NOT_QUALIFIED);
+    }
+}
+
+void convScan_OnAudio(bool heard) {
+    if (!heard) return convScan_ResumeTimerEvaluate();
+    if (isScanning()) convScan_ResumeTimerStop();
+}
+
+void convScan_OnResumeTimer() {
+    if (!convScan_OnResumeExpiry() || self.halted || self.held) return;
+    convScan_TakeResumeExpired();
+    convScan_DeferOrPost(SCAN_EV_GO_ON);
+}
+
+void convScan_OnPriorityTimer() {
+    if (!convScan_OnPriorityExpiry() || self.halted || self.manualHold || self.manualSelect) return;
+    convScan_PostEvent(SCAN_EV_PRIORITY_DUE);
+}
+
+void convScan_ExtendDwell() {
+    if (self.machine.state == SCAN_DWELLING && qualMon_IsDigital()) {
+        convScan_DwellTimerStart(DWELL_FOR_DMR_MS);
+    }
+}
+
+void convScan_RememberChecked() {
+    if (isScanning() && isTunedTo(self.current)) self.lastChecked = self.current;
+}
+
+bool convScan_IsNotIdle() { return !isIdle(); }
+bool convScan_IsEngaged() {
+    if (self.machine.state == SCAN_ON_TALK_BACK) return !self.halted;
+    return !isIn(scanStates(SCAN_IDLE, SCAN_HALTED));
+}
+bool convScan_IsBusy() { return self.manualHold || ctxKind_IsBusy(); }
+bool convScan_IsHalted() { return self.halted; }
+bool convScan_HasLanding() { return self.landing.exists() || self.talkBack.exists(); }
+bool convScan_SignallingNotRequired() {
+    return isIn(scanStates(SCAN_DWELLING, SCAN_ON_CHANNEL)) && !needsSignal(self.current);
+}
+uint16_t convScan_LastChecked() { return self.lastChecked.channel; }

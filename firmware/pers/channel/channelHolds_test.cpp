@@ -1,0 +1,72 @@
+#include "pers/channel/channelHolds.h"
+
+#include <gtest/gtest.h>
+
+#include "pers/interface/functionMessages.h"
+#include "sim/board/buttons.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/scanScene.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+template <class Request>
+void ask(Request request) {
+    pers_PostFor(REQUESTER_UI, request);
+    sim_RunFor(200);
+}
+
+// 0.1 MHz; 0: the radio doesn't transmit.
+uint32_t talksOn() {
+    buttons_Talk(true);
+    sim_RunFor(100);
+    const RfOnAir air = rfBlock_OnAir();
+    buttons_Talk(false);
+    sim_RunFor(400);
+    return air.keyed ? (air.transmitHz + 50'000) / 100'000 : 0;
+}
+
+}  // namespace
+
+TEST(TalkAround, EndsWithItsChannelUnlessItIsKept) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        for (const RadioFunction function : {FUNCTION_TALK_AROUND, FUNCTION_TALK_AROUND_KEPT}) {
+            SCOPED_TRACE(function);
+            ask(ChannelRequest{.entry = REPEATER});
+            ask(FunctionRequest{.function = function, .action = FUNCTION_ON});
+            EXPECT_EQ(talksOn(), 4402u);
+            ask(ChannelRequest{.entry = SIMPLEX});
+            ask(ChannelRequest{.entry = REPEATER});
+            EXPECT_EQ(talksOn(), function == FUNCTION_TALK_AROUND ? 4302u : 4402u);
+            ask(FunctionRequest{.function = function, .action = FUNCTION_OFF});
+            EXPECT_EQ(talksOn(), 4302u);
+        }
+    }));
+}
+
+TEST(ChannelHolds, GiveTheUsersChannelBack) {
+    Personality pages = pages_Default();
+    pages.set(channel_bandwidth, WITH_CTCSS, 0, 7);  // damaged
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        static uint8_t slot;
+        sim_OverhearPers([](const TaskMessageBody& body) {
+            const auto* name = sim_As<ChannelName>(body);
+            if (name && name->held) slot = name->holdSlot;
+        });
+        ask(ApiChannelHold{.entry = WITH_CTCSS});
+        EXPECT_EQ(talksOn(), 4401u);
+        ask(ApiChannelHold{.entry = WITH_DCS});
+        EXPECT_EQ(talksOn(), 4480u);
+        ask(ChannelRequest{.entry = REPEATER});
+        ask(ApiChannelRelease{.slot = 77});
+        EXPECT_EQ(talksOn(), 4480u);
+        ask(ApiChannelRelease{.slot = slot});
+        EXPECT_EQ(talksOn(), 4302u);
+
+        ask(SelectionRequest{.subject = 1, .value = 1});
+        EXPECT_EQ(talksOn(), 0u);
+        ask(SelectionRequest{.subject = 1, .value = 0});
+        EXPECT_EQ(talksOn(), 4302u);
+    }));
+}

@@ -1,0 +1,64 @@
+#include "sim/testing/scanScene.h"
+
+#include "sim/air/air.h"
+#include "sim/air/audioPage.h"
+#include "sim/board/rfBlock.h"
+#include "sim/dsp/earAndMouth.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+AirMessage carrierOn(SceneChannel channel, AirModulation modulation) {
+    constexpr uint32_t FIRST_SENDER = AIR_TEST_CARRIER | 0x1000;
+    AirMessage message = air_Message(AIR_CARRIER);
+    message.sender = FIRST_SENDER + channel;
+    message.hz = paramDb_ReadField(channel_receiveHz, channel);
+    message.carrier = {.modulation = modulation};
+    return message;
+}
+
+std::string nameOf(ParamField frequency, uint32_t hz) {
+    for (uint16_t entry = 1; entry < paramDb_RecordCount(table_channelEntry); entry++) {
+        if (!air_IsNear(paramDb_ReadField(frequency, entry), hz)) continue;
+        char name[40];
+        dbGet_Field0703Text(entry, name, sizeof name);
+        return name;
+    }
+    return std::to_string(hz) + " Hz";
+}
+
+}  // namespace
+
+uint16_t scene_SetMembers(Personality& pages, SceneList list,
+                          const std::vector<uint16_t>& members) {
+    const size_t first = pages.records.at(table_scanMember).size();
+    const size_t count = members.size();
+    for (size_t i = 0; i < count; i++) {
+        pages.set(scanMember_entry, first + i, 0, members[i] & ~SCENE_INNER_LIST);
+        pages.set(scanMember_isList, first + i, 0, members[i] >= SCENE_INNER_LIST);
+        pages.set(scanMember_next, first + i, 0, first + (i + 1) % count);
+        pages.set(scanMember_previous, first + i, 0, first + (i + count - 1) % count);
+    }
+    pages.set(scanList_firstMember, list, 0, first);
+    return first;
+}
+
+void scene_Carrier(SceneChannel channel, int dbm, uint16_t tone) {
+    AirMessage message = carrierOn(channel, AIR_ANALOG);
+    message.level = static_cast<uint16_t>(10 * dbm);
+    message.carrier.subAudible = tone != 0 ? SUB_AUDIBLE_TONE : SUB_AUDIBLE_NONE;
+    message.carrier.subAudibleValue = tone;
+    air_Send(message);
+}
+
+void scene_Silence(SceneChannel channel) { air_Send(carrierOn(channel, AIR_SILENCE)); }
+
+std::string scene_Heard() {
+    const bool isOpen = audioPage_Text().ends_with("MHz\n");
+    return isOpen ? nameOf(channel_receiveHz, rfBlock_OnAir().receiveHz) : "nothing";
+}
+
+std::string scene_Transmits() {
+    const RfOnAir now = rfBlock_OnAir();
+    return now.keyed ? nameOf(channel_transmitHz, now.transmitHz) : "nothing";
+}

@@ -1,0 +1,31 @@
+// For tests of scanning and voting: the default pages' channels and lists, and carriers on them.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "personality/pages.h"
+
+enum SceneChannel : uint16_t {  // records of table channelEntry
+    SIMPLEX = 1,
+    REPEATER,
+    WITH_CTCSS,
+    WITH_DCS,
+    SELECTIVE,
+    REGION_A = 8,
+    REGION_B,
+    REGION_C,
+};
+enum SceneList : uint16_t { LIST_SCAN, LIST_VOTING, LIST_WATCH };  // records of table scanList
+constexpr uint16_t SCENE_TONE = 885;                               // of WITH_CTCSS; 0.1 Hz
+
+// Gives the list a new ring. A member above SCENE_INNER_LIST is that list within it.
+constexpr uint16_t SCENE_INNER_LIST = 0x8000;
+uint16_t scene_SetMembers(Personality& pages, SceneList list, const std::vector<uint16_t>& members);
+
+// Somebody transmits where the channel receives; one on each.
+void scene_Carrier(SceneChannel channel, int dbm = -80, uint16_t tone = 0);
+void scene_Silence(SceneChannel channel);
+
+// The channel's name, or "nothing".
+std::string scene_Heard();
+std::string scene_Transmits();

@@ -1,0 +1,564 @@
+// The whole radio scans and votes: carriers and keys in, speaker and transmitter out.
+#include <gtest/gtest.h>
+
+#include <random>
+#include <set>
+#include <utility>
+
+#include "cp/scan/freqSampler.h"
+#include "cp/scan/scanRouting.h"
+#include "cp/scan/scanTrace.h"
+#include "pers/channel/channelHolds.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/channelNotices.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/channel/scanControl.h"
+#include "pers/channel/userChannel.h"
+#include "pers/talk/talkKeys.h"
+#include "rf/receiver/rxLevel.h"
+#include "sim/board/buttons.h"
+#include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
+#include "sim/testing/scanScene.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/twoRadios.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+using Change = std::function<void(Personality& pages)>;
+
+void onRadio(const Change& change, const std::function<void()>& test) {
+    Personality pages = pages_Default();
+    if (change) change(pages);
+    EXPECT_TRUE(sim_WithNewRadio(pages, test));
+}
+
+void request(ScanRequestKind operation, uint16_t list) {
+    pers_PostFor(REQUESTER_UI, ScanRequest{.list = list, .operation = operation});
+}
+void start(SceneList list) {
+    request(SCAN_REQUEST_START, list);
+    sim_RunFor(300);
+    sim_NewErrors();
+}
+void choose(SceneChannel channel) {
+    pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = channel, .viaScan = true});
+}
+void hang(bool onHook) {
+    pers_Post(TransmitKey{.keyKind = TRANSMIT_KEYS_ON_HOOK, .pressed = onHook});
+}
+
+std::string heardAfter(uint32_t ms) {
+    sim_RunFor(ms);
+    return scene_Heard();
+}
+
+std::string talk() {
+    buttons_Talk(true);
+    sim_RunFor(300);
+    const std::string channel = scene_Transmits();
+    buttons_Talk(false);
+    sim_RunFor(400);
+    return channel;
+}
+
+// How many frequencies the receiver visits in that time.
+size_t visitedIn(uint32_t ms) {
+    std::set<uint32_t> frequencies;
+    for (uint32_t passed = 0; passed < ms; passed += 10) {
+        if (rfBlock_OnAir().receives) frequencies.insert(rfBlock_OnAir().receiveHz);
+        sim_RunFor(0);
+    }
+    return frequencies.size();
+}
+bool isSearching() { return visitedIn(300) > 1; }
+
+std::string deleteAnswer;
+std::string nuisanceDelete() {
+    sim_OverhearPers([](const TaskMessageBody& body) {
+        const auto* state = sim_As<ScanState>(body);
+        if (state && state->stateKind == SCAN_STATE_DELETED) deleteAnswer = "deleted";
+        if (state && state->stateKind == SCAN_STATE_DELETE_REFUSED) {
+            deleteAnswer = "kept " + std::to_string(state->value);
+        }
+    });
+    osMsg_Call<persScan_Command>(TASK_ID_PERS, REQUESTER_UI);
+    sim_RunFor(200);
+    return std::exchange(deleteAnswer, "");
+}
+
+void givePriority(Personality& pages, SceneList list) {
+    pages.set(scanList_priority1, list, 0, SCAN_LIST_PRIORITY1_FIXED);
+    pages.set(scanList_priorityChannel1, list, 0, WITH_CTCSS);
+    pages.set(scanList_priority2, list, 0, SCAN_LIST_PRIORITY2_FIXED);
+    pages.set(scanList_priorityChannel2, list, 0, REGION_A);
+}
+
+}  // namespace
+
+TEST(Scan, StandsWhereSomebodyTalksAndAnswersThere) {
+    onRadio(nullptr, [] {
+        start(LIST_WATCH);
+        EXPECT_EQ(visitedIn(300), 3u);
+        scene_Carrier(WITH_CTCSS, -80, 1000);
+        EXPECT_EQ(heardAfter(1000), "nothing");
+        EXPECT_GT(visitedIn(600), 1u);
+
+        scene_Carrier(WITH_CTCSS, -80, SCENE_TONE);
+        EXPECT_EQ(heardAfter(600), "CTCSS");
+        scene_Carrier(SIMPLEX, -60);
+        EXPECT_EQ(heardAfter(10'000), "CTCSS");
+        scene_Silence(SIMPLEX);
+        scene_Silence(WITH_CTCSS);
+        EXPECT_EQ(visitedIn(2900), 1u);
+        sim_RunFor(200);
+        EXPECT_TRUE(isSearching());
+
+        // PTT goes where somebody was heard last, and the scan waits longer for the answer.
+        EXPECT_EQ(talk(), "CTCSS");
+        EXPECT_EQ(visitedIn(4400), 1u);
+        sim_RunFor(600);
+        EXPECT_TRUE(isSearching());
+        scene_Carrier(REPEATER);
+        EXPECT_EQ(heardAfter(500), "Repeater");
+        EXPECT_EQ(talk(), "Repeater");
+        EXPECT_EQ(scene_Heard(), "Repeater");
+        EXPECT_EQ(sim_NewErrors(), "");
+    });
+}
+
+TEST(Scan, TalksWhereItsListSays) {
+    const struct {
+        ParamScanListTalkOn talkOn;
+        bool leavesLanding;
+        const char* whileSearching;
+        const char* whileStanding;
+    } cases[] = {
+        {SCAN_LIST_TALK_ON_TALK_CHANNEL, false, "Region B", "Repeater"},
+        {SCAN_LIST_TALK_ON_TALK_CHANNEL, true, "Region B", "Region B"},
+        {SCAN_LIST_TALK_ON_SELECTED, true, "DCS", "DCS"},
+        {SCAN_LIST_TALK_ON_LAST_ACTIVE, true, "Simplex", "Repeater"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        const auto change = [&](Personality& pages) {
+            pages.set(scanList_talkOn, LIST_WATCH, 0, row.talkOn);
+            pages.set(scanList_leavesLanding, LIST_WATCH, 0, row.leavesLanding);
+            pages.set(scanList_talkChannel, LIST_WATCH, 0, REGION_B);
+        };
+        onRadio(change, [&] {
+            choose(WITH_DCS);
+            start(LIST_WATCH);
+            EXPECT_EQ(talk(), row.whileSearching);
+            scene_Carrier(REPEATER);
+            EXPECT_EQ(heardAfter(6000), "Repeater");
+            EXPECT_EQ(talk(), row.whileStanding);
+        });
+    }
+}
+
+TEST(Scan, APriorityChannelTakesTheRadioFromALesserOne) {
+    onRadio([](Personality& pages) { givePriority(pages, LIST_WATCH); },
+            [] {
+                start(LIST_WATCH);
+                scene_Carrier(SIMPLEX, -60);
+                EXPECT_EQ(heardAfter(500), "Simplex");
+                scene_Carrier(WITH_CTCSS, -90, 1000);  // somebody else's
+                int heard = 0;
+                for (int i = 0; i < 100; i++) heard += heardAfter(90) == "Simplex";
+                EXPECT_GE(heard, 80);
+
+                scene_Carrier(REGION_A, -90);
+                scene_Silence(WITH_CTCSS);
+                EXPECT_EQ(heardAfter(2800), "Region A");
+                scene_Carrier(WITH_CTCSS, -100, SCENE_TONE);
+                EXPECT_EQ(heardAfter(2800), "CTCSS");
+                EXPECT_EQ(visitedIn(6000), 1u);
+                EXPECT_EQ(nuisanceDelete(), "kept 5");
+                scene_Silence(WITH_CTCSS);
+                EXPECT_EQ(heardAfter(4000), "Region A");
+                EXPECT_EQ(sim_NewErrors(), "");
+            });
+}
+
+TEST(Scan, FollowsTheUsersChannelAndLeavesNuisancesOut) {
+    onRadio([](Personality& pages) { pages.set(scanList_withSelected, LIST_SCAN, 0, 1); },
+            [] {
+                EXPECT_EQ(nuisanceDelete(), "kept 1");
+                request(SCAN_REQUEST_TOGGLE, LIST_SCAN);
+                choose(SELECTIVE);
+                EXPECT_EQ(heardAfter(100), "nothing");
+                EXPECT_EQ(pers_GetUserChannel(), SELECTIVE);
+                EXPECT_EQ(nuisanceDelete(), "kept 6");
+                sim_RunFor(3500);
+                EXPECT_EQ(visitedIn(400), 4u);
+
+                scene_Carrier(REPEATER);
+                EXPECT_EQ(heardAfter(500), "Repeater");
+                EXPECT_EQ(nuisanceDelete(), "deleted");
+                EXPECT_EQ(visitedIn(400), 3u);
+
+                // On no channel, the same key puts the user's one on the stored list.
+                nuisanceDelete();
+                EXPECT_TRUE(dbGet_Field1201(LIST_SCAN, SELECTIVE));
+                EXPECT_EQ(heardAfter(1000), "Repeater");
+
+                request(SCAN_REQUEST_TOGGLE, LIST_SCAN);
+                sim_RunFor(100);
+                EXPECT_FALSE(persScan_IsActive());
+                EXPECT_EQ(talk(), "Selective");
+            });
+}
+
+TEST(Scan, IsHeldByTheMicrophone) {
+    const auto change = [](Personality& pages) {
+        pages.set(scanList_startsAtOnce, LIST_WATCH, 0, 0);
+        pages.set(scanList_startsAtOnce, LIST_VOTING, 0, 0);
+        pages.set(scanList_holdsAfterTalk, LIST_SCAN, 0, 1);
+    };
+    onRadio(change, [] {
+        for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
+            start(list);
+            EXPECT_EQ(visitedIn(4000), 1u);
+            hang(true);
+            sim_RunFor(3500);
+            EXPECT_TRUE(isSearching());
+            hang(false);
+            sim_RunFor(100);
+            EXPECT_EQ(visitedIn(4000), 1u);
+        }
+        start(LIST_SCAN);
+        EXPECT_EQ(talk(), "Simplex");
+        EXPECT_EQ(visitedIn(8000), 1u);
+        request(SCAN_REQUEST_TOGGLE, LIST_SCAN);
+        EXPECT_TRUE(isSearching());
+    });
+}
+
+TEST(Scan, GoesOnAfterARestart) {
+    onRadio(nullptr, [] {
+        start(LIST_VOTING);
+        sim_RunFor(5000);
+    });
+    EXPECT_TRUE(sim_WithSameRadio([] {
+        scene_Carrier(REGION_C);
+        EXPECT_EQ(heardAfter(500), "Region C");
+        choose(WITH_DCS);
+        sim_RunFor(5000);
+    }));
+    EXPECT_TRUE(sim_WithSameRadio([] {
+        EXPECT_FALSE(isSearching());
+        EXPECT_EQ(talk(), "DCS");
+    }));
+}
+
+TEST(Scan, RefusesADamagedListAndStaysOnItsChannel) {
+    using Damage = void (*)(Personality&, SceneList);
+    const struct {
+        const char* name;
+        Damage damage;
+        size_t scanned;  // 1: refused
+    } cases[] = {
+        {"one member", [](auto& pages, auto list) { scene_SetMembers(pages, list, {REGION_A}); },
+         1},
+        {"too many",
+         [](auto& pages, auto list) {
+             scene_SetMembers(pages, list, std::vector<uint16_t>(list == LIST_WATCH ? 101 : 51, 3));
+         },
+         1},
+        {"the ring doesn't close",
+         [](auto& pages, auto list) {
+             const uint16_t first = scene_SetMembers(pages, list, {1, 2, 3});
+             pages.set(scanMember_next, first + 2, 0, first + 1);
+         },
+         1},
+        {"it leads nowhere",
+         [](auto& pages, auto list) {
+             pages.set(scanMember_next, scene_SetMembers(pages, list, {1, 2, 3}) + 1, 0, 9999);
+         },
+         1},
+        {"damaged members",
+         [](auto& pages, auto list) {
+             scene_SetMembers(pages, list, {1, 999, 3, 0, 4});
+             pages.set(channel_bandwidth, 3, 0, 7);
+         },
+         2},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        const auto change = [&](Personality& pages) {
+            row.damage(pages, LIST_WATCH);
+            row.damage(pages, LIST_VOTING);
+        };
+        onRadio(change, [&] {
+            SimController port;
+            for (const auto& [channel, list] : {std::pair{"g2", "g040011"}, {"g1", "g030011"}}) {
+                port.ask(channel);
+                const uint16_t before = pers_GetUserChannel();
+                const std::string answer = port.ask(list, 300);
+                EXPECT_EQ(answer.find("e005") != std::string::npos, row.scanned == 1) << answer;
+                EXPECT_EQ(visitedIn(300), row.scanned);
+                EXPECT_EQ(pers_GetUserChannel(), before);
+            }
+        });
+    }
+}
+
+TEST(Vote, FollowsTheStrongestRepeater) {
+    onRadio(nullptr, [] {
+        SimLine terminal;
+        for (const uint32_t option : {SCAN_TRACE_VOTE_LINES, SCAN_TRACE_RANKING}) {
+            osMsg_Send(TASK_ID_CP, ScanTrace{.option = option, .enabled = 1, .output = &terminal});
+        }
+        start(LIST_VOTING);
+        EXPECT_EQ(talk(), "Region A");
+        sim_RunFor(5000);
+        terminal.written.clear();
+        scene_Carrier(REGION_A, -80);
+        scene_Carrier(REGION_B, -60);
+        scene_Carrier(REGION_C, -80);
+        EXPECT_EQ(heardAfter(400), "Region B");
+        EXPECT_TRUE(terminal.written.ends_with("CR:102       \r")) << terminal.written;
+        EXPECT_NE(terminal.written.find("VC:01:V:060:A:N:01\r"), std::string::npos);
+
+        // The radio moves while somebody talks.
+        scene_Carrier(REGION_B, -110);
+        scene_Carrier(REGION_C, -70);
+        EXPECT_EQ(heardAfter(9000), "Region B");
+        EXPECT_EQ(heardAfter(1500), "Region C");
+        EXPECT_EQ(talk(), "Region C");
+
+        EXPECT_EQ(nuisanceDelete(), "deleted");
+        EXPECT_EQ(heardAfter(300), "Region A");
+        EXPECT_EQ(nuisanceDelete(), "deleted");
+        sim_RunFor(300);
+        EXPECT_EQ(nuisanceDelete(), "kept 4");
+        EXPECT_EQ(sim_NewErrors(), "");
+    });
+}
+
+TEST(Vote, PassesOverAStrongerStrangerAndStopsAtEnough) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_VOTING, {WITH_CTCSS, REGION_A, REGION_B});
+        pages.set(scanList_voteChecksTone, LIST_VOTING, 0, 1);
+        pages.set(scanList_voteByLevel, LIST_VOTING, 0, 1);
+    };
+    onRadio(change, [] {
+        scene_Carrier(WITH_CTCSS, -95, 1000);
+        scene_Carrier(REGION_B, -105);
+        start(LIST_VOTING);
+        EXPECT_EQ(heardAfter(500), "Region B");
+        scene_Carrier(REGION_B, -85);
+        scene_Carrier(REGION_A, -60);
+        EXPECT_EQ(visitedIn(25'000), 1u);
+    });
+}
+
+TEST(Vote, WalksItsListWhenItStartsDuringAChangeOfChannel) {
+    onRadio(nullptr, [] {
+        scene_Carrier(REGION_B, -90);
+        scene_Carrier(REGION_C, -70);
+        {
+            const SchedulerLock lock;
+            osMsg_Send(TASK_ID_CP, ChannelSelect{.channel = WITH_DCS});
+            osMsg_Send(TASK_ID_CP, ScanStart{.list = LIST_VOTING});
+        }
+        EXPECT_EQ(heardAfter(600), "Region C");
+    });
+}
+
+TEST(Vote, RunsWithinAScanAsLongAsSomebodyIsThere) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        EXPECT_EQ(visitedIn(400), 4u);
+        scene_Carrier(REGION_A, -100);
+        scene_Carrier(REGION_C, -70);
+        EXPECT_EQ(heardAfter(600), "Region C");
+        scene_Silence(REGION_A);
+        scene_Silence(REGION_C);
+        scene_Carrier(SIMPLEX);
+        EXPECT_EQ(heardAfter(4000), "Simplex");
+        EXPECT_TRUE(persScan_IsActive());
+        EXPECT_EQ(sim_NewErrors(), "");
+    });
+}
+
+TEST(Scan, HearsAgainWhenALookAtAPriorityChannelGetsNoAnswer) {
+    onRadio([](Personality& pages) { givePriority(pages, LIST_WATCH); },
+            [] {
+                start(LIST_WATCH);
+                scene_Carrier(SIMPLEX);
+                EXPECT_EQ(heardAfter(500), "Simplex");
+                while (rfBlock_OnAir().receiveHz < 441'000'000) sim_RunFor(0);
+                rx_LoadBandLevels();  // forgets who waits for a level
+                EXPECT_EQ(heardAfter(600), "Simplex");
+                EXPECT_FALSE(cp_SamplerBusy());
+            });
+}
+
+TEST(Scan, IsToldAtTheSerialPort) {
+    const auto scanner = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        EXPECT_EQ(port.ask("g040011"), "p211040011");
+        sim_RunUntil(3900);
+        EXPECT_NE(port.heard().find("p212010003"), std::string::npos);
+        EXPECT_EQ(scene_Heard(), "CTCSS");
+        sim_RunUntil(6900);
+        EXPECT_EQ(port.heard().find("p211"), std::string::npos);
+        sim_RunUntil(7500);
+        EXPECT_NE(port.heard().find("p211040011"), std::string::npos);
+    };
+    const auto talker = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController().ask("g3");
+        sim_RunUntil(3000);
+        buttons_Talk(true);
+        sim_RunUntil(4000);
+        buttons_Talk(false);
+        sim_RunUntil(7500);
+    };
+    sim_Fleet({{scanner}, {talker}});
+}
+
+// --- Chance
+
+namespace {
+
+std::mt19937 generator;
+uint32_t chance(uint32_t n) { return generator() % n; }
+
+SceneChannel anyChannel() {
+    constexpr SceneChannel channels[] = {SIMPLEX,   REPEATER, WITH_CTCSS, WITH_DCS,
+                                         SELECTIVE, REGION_A, REGION_B,   REGION_C};
+    return channels[chance(std::size(channels))];
+}
+SceneList anyList() { return static_cast<SceneList>(chance(3)); }
+
+void shuffleSettings(Personality& pages) {
+    constexpr ParamField switches[] = {
+        scanList_startsAtOnce,     scanList_withSelected,   scanList_holdsAfterTalk,
+        scanList_leavesLanding,    scanList_resumeByUser,   scanList_checksTone,
+        scanList_voteByLevel,      scanList_votesAfterTalk, scanList_voteChecksTone,
+        scanList_deletesPriority1, scanList_dwell};
+    for (const SceneList list : {LIST_SCAN, LIST_VOTING, LIST_WATCH}) {
+        for (const ParamField field : switches) pages.set(field, list, 0, chance(2));
+        if (chance(2) == 0) givePriority(pages, list);
+        pages.set(scanList_talkOn, list, 0, chance(6));
+        pages.set(scanList_talkChannel, list, 0, anyChannel());
+        pages.set(scanList_holdSeconds, list, 0, 1);
+        for (const ParamField time : {scanList_priorityStandingMs, scanList_priorityBusyMs,
+                                      scanList_resumeMs, scanList_resumeAfterTalkMs}) {
+            pages.set(time, list, 0, 50 + chance(500));
+        }
+    }
+    if (chance(3) == 0) scene_SetMembers(pages, LIST_WATCH, {1, SCENE_INNER_LIST | LIST_VOTING, 3});
+    pages.set(channel_busyLockout, SIMPLEX, 0, chance(2));
+}
+
+uint8_t followerSlot = ACT_NO_SLOT;
+
+// As a call does that takes whatever channel the scan is on.
+void follow(bool on) {
+    static constexpr ActivityOps ops = {
+        .aborted = [](uint8_t, uint32_t, Requester) { followerSlot = ACT_NO_SLOT; }};
+    if (!on) {
+        pers_EndChannelActivity(std::exchange(followerSlot, ACT_NO_SLOT), REQUESTER_UI);
+    } else if (followerSlot == ACT_NO_SLOT) {
+        pers_SubmitFollowActivity({.priority = 5, .requester = REQUESTER_UI, .ops = &ops},
+                                  &followerSlot);
+    }
+}
+
+void doAnything(SimController& port) {
+    constexpr const char* commands[] = {"d012346-12345", "d1123", "f91", "f90", "f90"};
+    switch (chance(16)) {
+        case 0:
+            return request(static_cast<ScanRequestKind>(chance(3)), anyList());
+        case 1:
+        case 2:
+            return request(SCAN_REQUEST_START, anyList());
+        case 3:
+            return choose(anyChannel());
+        case 4:
+            return hang(chance(3) != 0);
+        case 5:
+            return osMsg_Call<persScan_Command>(TASK_ID_PERS, REQUESTER_UI);
+        case 6:
+            return osMsg_Call<persMmiHold_OnRequest>(TASK_ID_PERS, chance(4) == 0, REQUESTER_UI);
+        case 7:
+            return osMsg_Call<follow>(TASK_ID_PERS, chance(3) == 0);
+        case 8:
+            return port.send(commands[chance(std::size(commands))]);
+        case 9:
+        case 10:
+            return scene_Carrier(anyChannel(), -60 - static_cast<int>(chance(50)),
+                                 chance(2) * SCENE_TONE);
+        case 11:
+        case 12:
+            return scene_Silence(anyChannel());
+    }
+    buttons_Talk(chance(3) == 0);
+}
+
+void leaveAlone(SimController& port) {
+    port.send("f90");
+    buttons_Talk(false);
+    osMsg_Call<persMmiHold_OnRequest>(TASK_ID_PERS, false, REQUESTER_UI);
+    osMsg_Call<follow>(TASK_ID_PERS, false);
+    for (uint16_t channel = SIMPLEX; channel <= REGION_C; channel++) {
+        scene_Silence(static_cast<SceneChannel>(channel));
+    }
+    sim_RunFor(100);
+    hang(true);
+    sim_RunFor(8000);
+}
+
+void expectAtRest() {
+    EXPECT_FALSE(rfBlock_OnAir().keyed);
+    EXPECT_FALSE(linkSlot_AnyBusy() || pers_ChanUserAnyActive());
+    EXPECT_EQ(pers_CurrentServiceKind(), SERVICE_NONE);
+    EXPECT_TRUE(actList_IsAlone() && pers_IsHeadActiveOnTarget());
+    EXPECT_EQ(persScan_IsActive(), convAdapt_ScanInUse());
+    if (persScan_IsActive() && !paramDb_ReadField(scanList_holdsAfterTalk, persScan_ActiveList())) {
+        EXPECT_FALSE(persScan_IsStopped());
+        EXPECT_FALSE(convAdapt_OnChannel());
+    }
+    hang(false);
+    EXPECT_NE(talk(), "nothing");
+}
+
+void fumble(unsigned seed) {
+    constexpr uint32_t pausesMs[] = {1, 1, 10, 30, 100, 500};
+    simClock_Seed(seed);
+    SimController port;
+    sim_NewErrors();
+    for (int round = 0; round < 4 && !testing::Test::HasFailure(); round++) {
+        for (int i = 0; i < 100; i++) {
+            doAnything(port);
+            if (chance(4) != 0) sim_RunFor(chance(pausesMs[chance(std::size(pausesMs))]));
+        }
+        leaveAlone(port);
+        expectAtRest();
+    }
+    const std::string errors = " " + sim_NewErrors();
+    for (const char* eventOutOfPlace : {" 256(", " 352(", " 626("}) {
+        EXPECT_EQ(errors.find(eventOutOfPlace), std::string::npos) << errors;
+    }
+}
+
+}  // namespace
+
+class ScanByChance : public testing::TestWithParam<unsigned> {};
+TEST_P(ScanByChance, AlwaysEndsInReceiveWithNoPlaceTaken) {
+    generator.seed(GetParam());
+    onRadio(shuffleSettings, [] { fumble(GetParam()); });
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, ScanByChance, testing::Range(1u, 7u));
