@@ -61,9 +61,11 @@ double queryToAnswer() {
 double carrierToBusy() {
     const auto talk = [] {
         WatchingController port("never");
-        rfBlock_SetListener([] {
-            if (moments->cause == 0 && rfBlock_OnAir().keyed) moments->cause = simClock_Now();
-        });
+        SimEvent look{.run = [](SimEvent* event) {
+            moments->cause = simClock_Now();
+            if (!rfBlock_OnAir().keyed) simClock_At(event, simClock_Now() + osClock_UsToRaw(50));
+        }};
+        look.run(&look);
         port.ask("f91", 500);
     };
     const auto listen = [] {
