@@ -97,8 +97,10 @@ TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
             {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO, ""}},
             {{{"g3"}, {"g3"}}, 500, {}},  // with a tone
             {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO, ""}},
-            {{{"g010005"}, {"g010005"}}, 500, {}},  // to selective calls
-            {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO, ""}},
+            {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
+            {{{"d012346"}}, 3000, {}},
+            {{{}, {}, {HELLO}}, 2000, {"", HAS_HELLO, ARRIVED}},
+            {{{HELLO}}, 30000, {"p3A " + ARRIVED, HAS_HELLO, ""}},  // once its own call is over
         },
         leadIn);
 }
