@@ -247,6 +247,35 @@ TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
     sim_Fleet({{send, withTexts}, {receive, withTexts}});
 }
 
+TEST(Texts, GoAsDatagramsOnDmrChannels) {
+    constexpr uint16_t DMR_DIRECT = 6, DMR = 3;  // a channel and its profile
+    const auto send = [] {
+        std::string told;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (const auto* is = sim_As<TextResult>(body)) {
+                told += std::to_string(is->outcome) + "." + std::to_string(is->reason);
+            }
+        });
+        const struct {
+            uint32_t group;
+            std::string text;
+            const char* told;
+        } cases[] = {{101, "", "5.10"}, {0xFFFCE0, "a", "5.10"}, {101, "Grüße", "3.0"}};
+        for (const auto& next : cases) {
+            TextSendRequest request{
+                .channel = DMR_DIRECT, .addressKind = TEXT_TO_GROUP, .number = next.group};
+            request.text.length = static_cast<uint16_t>(next.text.copy(request.text.text, 160));
+            pers_PostFor(REQUESTER_UI, request);
+            sim_RunFor(3000);
+            EXPECT_EQ(std::exchange(told, ""), next.told) << next.group << " " << next.text;
+        }
+    };
+    Personality pages = pages_Default();
+    pages.set(profile_textAllowed, DMR, 0, 1);
+    pages.set(profile_textKind, DMR, 0, PROFILE_TEXT_KIND_IP);
+    EXPECT_TRUE(sim_WithNewRadio(pages, send));
+}
+
 TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
     std::string stream;
     for (size_t i = 0; i < 512; i++) stream += static_cast<char>(i * 7);
