@@ -39,3 +39,8 @@ void posReport_Request(void (*)(bool), PositionReportType, bool) {}
 bool gps_GetCurrentFix(PositionFix* out) {
     return *out = {.position = {.status = FIX_NONE}}, false;
 }
+void locProto_Start(uint8_t, LocationTransport, bool) {}
+void locProto_OnPdu(std::span<const uint8_t>, uint32_t) {}
+void locProto_SendParametersRequest(uint32_t, bool, uint16_t) {}
+void locProto_SendEnableRequest(uint32_t, bool, bool) {}
+void locProto_SendImmediateRequest(uint32_t) {}

@@ -1,4 +1,3 @@
-#include "pers/calls/persDmr.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelJobs.h"
@@ -12,8 +11,6 @@
 #include "pers/emergency/emergencyExit.h"
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/lines/alertOut.h"
-#include "pers/messages/dmrInbox.h"
-#include "pers/messages/dmrLinks.h"
 #include "pers/messages/presetSeq.h"
 #include "pers/messages/statusSend.h"
 #include "pers/talk/accessoryRoute.h"
@@ -41,19 +38,6 @@ void alertOut_SetUnavailable() {}
 bool alertOut_IsEnabled() { return false; }
 
 // channel/, talk/: neighbours of the user's channel and of the transmit keys
-void dmrCall_PostDmrResume() {}
-void dmrCall_RegisterAlertReport() {}
-void dmrCall_EndNotice(bool) {}
-bool dmrCall_StartFromDigits(Requester, const char*) { return false; }
-bool dmrCall_OnDigitsRequest(Requester, uint16_t, uint32_t, const char*) { return false; }
-void dmr_PostCallStatus(uint32_t, DmrCallShown) {}
-void linkCall_SetActive() {}
-void linkCall_ClearActive() {}
-void linkCall_ResetFlags() {}
-bool linkCall_RequestRelease() { return false; }
-void dmrRx_EnableReception(uint16_t) {}
-void locBearer_OnProfile(uint16_t) {}
-void locBearer_Stop() {}
 void sigCall_SetCurrentType(uint32_t) {}
 bool sigCall_IsMarkedId(uint32_t) { return false; }
 void sigCall_SetMarkedId(bool, uint32_t) {}

@@ -119,6 +119,10 @@ struct DmrRawData {
 };
 void dmrConv_SetRawDataReceiver(void (*receive)(const DmrRawData& data));
 
+// While the call log is full, these say whether a text of so many octets, or this status, is taken
+// all the same. Null: it isn't full.
+void dmrConv_SetRoomQueries(bool (*forText)(size_t octets), bool (*forStatus)(size_t status));
+
 // --- Privacy
 
 void dmrConv_PostPrivacyChannel(uint16_t channel);  // its settings count from now on

@@ -335,7 +335,7 @@ bool callSess_StopAll() {
     callFlag_EndWithValue(true);
     const bool services = pers_EndDisplaceableServices();
     const bool sessions = callSess_EndAll(false);
-    dmrCall_EndNotice(sessions);
+    dmrCall_EndNotice();
     return sessions || services;
 }
 
@@ -343,7 +343,7 @@ bool callSess_StopAllQuiet() {
     callFlag_EndWithValue(false);
     const bool services = pers_EndDisplaceableServices();
     const bool sessions = endOthers();
-    dmrCall_EndNotice(sessions);
+    dmrCall_EndNotice();
     callSess_FlushMissedCandidate();
     return sessions || services;
 }

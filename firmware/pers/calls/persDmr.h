@@ -1,16 +1,30 @@
-// Calls and alerts of DMR channels, as the user sees them. In the task PERS.
+// Calls of DMR channels as the user sees them, and the service that chooses whom PTT calls. In the
+// task PERS.
 #pragma once
-#include "pers/interface/persMessage.h"
+#include "pers/calls/callRecords.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/interface/callMessages.h"
 
+void dmrCall_Init();
 void dmrCall_PostDmrResume();
-void dmrCall_RegisterAlertReport();
+void dmrCall_RegisterAlertReport();  // short messages are received
 
-void dmrCall_EndNotice(bool hadCall);
+struct DmrCallRequest {
+    Requester requester;
+    ServiceKind serviceKind = SERVICE_DMR_CALL;
+    uint16_t channel;
+    uint32_t unit;
+    bool quiet;              // without the talk-permit tone
+    CallCompletion started;  // these two may be null
+    void (*ended)();
+};
+void dmrCall_StartService(const DmrCallRequest& request);
+void dmrCall_EndNotice();
+
 // False: it is no number, or no matter for DMR.
 bool dmrCall_StartFromDigits(Requester requester, const char* text);
 bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t requestType,
                              const char* text);
 
-// While the user hasn't seen to an alert or an alarm, further ones are treated differently.
-enum DmrCallShown : uint32_t { DMR_SHOWS_NOTHING, DMR_SHOWS_ALERT, DMR_SHOWS_EMERGENCY };
-void dmr_PostCallStatus(uint32_t caller, DmrCallShown shown);
+// A call of this radio to a unit, with the radio's own name and number.
+CallRecord dmrCall_NewRecord(uint16_t channel);

@@ -2,10 +2,10 @@
 
 #include <utility>
 
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callHistory.h"
 #include "pers/calls/callers.h"
-#include "pers/calls/persDmr.h"
 #include "pers/calls/txTurns.h"
 #include "pers/channel/scanControl.h"
 #include "pers/talk/publicAddress.h"
@@ -91,12 +91,12 @@ void beginConversation() { callFlag_Set(call().phase != SIGNALLING_DMR); }
 void tellDmr() {
     if (call().phase != SIGNALLING_DMR || call().callKind != RECEIVED_NOTICE) return;
     if (call().isEmergency()) {
-        dmr_PostCallStatus(call().caller.number, DMR_SHOWS_EMERGENCY);
+        dmrConv_SetCallAlertMode(call().caller.number, DMR_ALERTS_EMERGENCY_SHOWN);
     } else if (call().subKind == CALL_AS_ALERT && !callSess_IsHistoryEnabled()) {
-        dmr_PostCallStatus(call().caller.number, DMR_SHOWS_ALERT);
+        dmrConv_SetCallAlertMode(call().caller.number, DMR_ALERTS_IGNORED);
     }
 }
-void takeAlertsAgain() { dmr_PostCallStatus(0, DMR_SHOWS_NOTHING); }
+void takeAlertsAgain() { dmrConv_SetCallAlertMode(0, DMR_ALERTS_TAKEN); }
 
 void rxCall_Present(ReceivedCallType callType) {
     self.state = RX_CALL_PRESENTED;

@@ -9,6 +9,7 @@
 #include "cp/task/stunKill.h"
 #include "cp/transmit/voiceKey.h"
 #include "data/dataLink.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "gps/reports/geoZone.h"
 #include "hal/controls/halMessages.h"
 #include "hal/controls/ioLoHp.h"
@@ -33,6 +34,7 @@
 #include "pers/interface/serviceMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/messages/dataPortReg.h"
+#include "pers/messages/dmrInbox.h"
 #include "pers/records/clockRequests.h"
 #include "pers/records/radioStatus.h"
 #include "pers/talk/volumeLevel.h"
@@ -196,6 +198,11 @@ void onMotionReport(const MotionReport& report) {
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_MOTION, known ? report.state : MOTION_UNKNOWN);
 }
 
+void onDmrRequest(const DmrRequest& request) {
+    if (request.operation == DMR_REQUEST_ERASE_KEY) dmrConv_PostEraseCurrentKey();
+    if (request.operation == DMR_REQUEST_ERASE_ALL_KEYS) dmrConv_PostEraseAllKeys();
+}
+
 void onKeyPress(const KeyPressRecord& press) { smlog_WriteKeyPress(press.key, press.pressKind); }
 
 constexpr MsgRow messages[] = {
@@ -235,7 +242,7 @@ constexpr MsgRow messages[] = {
     notServed(0x1C78),
     on<InventoryAnswer::ID, onInventoryAnswer>,
     on<RadioStatus::ID, onRadioStatus>,
-    notServed(DmrRequest::ID),
+    on<DmrRequest::ID, onDmrRequest>,
     on<VolumeRequest::ID, pers_OnUnitSelect>,
     on<AudioSetting::ID, onAudioSetting>,
     notServed(TalkRouteNotice::ID),
@@ -257,7 +264,7 @@ constexpr MsgRow messages[] = {
     notServed(0x1D88),
 
     notServed(InputFunctionRequest::ID),
-    on<InboxState::ID, [] {}>,  // only the services of DMR care
+    on<InboxState::ID, dmrRx_OnInboxState>,
     on<PERS_SERIAL_COUNTERS, [] { osMsg_SendEvent(TASK_ID_PERS, NOTICE_SERIAL_COUNTERS); }>,
     notServed(PositionFrameRequest::ID),
     on<MotionConfig::ID, onMotionConfig>,

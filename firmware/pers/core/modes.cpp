@@ -15,6 +15,7 @@
 #include "hal/power/boardStart.h"
 #include "otap/update/otapActivation.h"
 #include "pers/calls/callSessions.h"
+#include "pers/calls/persDmr.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelNotices.h"
@@ -310,6 +311,7 @@ constexpr void (*normalModules[])() = {
     [] { limitMode_Init(paramDb_ReadField(options_lowPowerAtStart) != 0); },
     emergency_Init,
     sysman_ResetNormalMode,
+    dmrCall_Init,
 };
 
 void tellAudioState(bool heard) {

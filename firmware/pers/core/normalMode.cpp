@@ -39,6 +39,7 @@
 #include "pers/lines/functionSwitch.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
+#include "pers/messages/dmrLinks.h"
 #include "pers/messages/sendJob.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/shortData.h"
@@ -271,7 +272,7 @@ constexpr MsgRow messages[] = {
     on<ChannelRequest::ID, onChannelRequest>,
     on<ChannelValue::ID, profSet_OnValueMessage>,
     notServed(CallTypeStart::ID),
-    notServed(LinkCallRequest::ID),
+    on<LinkCallRequest::ID, linkCall_OnRequestMessage>,
     notServed(StatusChoice::ID),
     on<PERS_STARTUP_CHANNEL, [] { pers_ChooseStartupChannel(sysman_IsReportPending()); }>,
     on<PresetQuery::ID, persRelay_OnRequest2815>,

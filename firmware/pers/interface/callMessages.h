@@ -67,6 +67,7 @@ enum JobCode : uint32_t {  // of calls on conventional channels
     JOB_CALL_OVER = 5,
     JOB_CALL_TAKEN = 8,
     JOB_WAITS_FOR_CHANNEL = 17,
+    JOB_CALL_NOT_REACHED = 30,
     JOB_CALL_MISSED = 35,
 };
 struct JobResult {

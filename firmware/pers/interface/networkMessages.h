@@ -100,7 +100,8 @@ struct NetworkTexts : PersMessage {  // what the user interface needs to know of
 };
 constexpr auto pers_PostRequest1c46 = pers_Post<NetworkTexts>;
 
+enum DmrRequestKind : uint32_t { DMR_REQUEST_ERASE_KEY = 2, DMR_REQUEST_ERASE_ALL_KEYS = 7 };
 struct DmrRequest : PersMessage {
     static constexpr uint16_t ID = 0x1CBE;
-    uint32_t operation;
+    uint32_t operation;  // DmrRequestKind
 };

@@ -1,5 +1,14 @@
-// Received DMR texts and data. In the task PERS.
+// Texts and data that come as datagrams on DMR channels, and whether the call log has room for what
+// comes there. In the task PERS.
 #pragma once
-#include <cstdint>
+#include <span>
+
+#include "pers/core/persEvents.h"
 
 void dmrRx_EnableReception(uint16_t profile);
+
+// Gets what comes to the port for positions; the bytes are gone after the call. Null: nobody.
+using DmrDataListener = void (*)(std::span<const uint8_t> bytes, uint32_t source);
+void dmrRx_SetDataListener(DmrDataListener listener);
+
+void dmrRx_OnInboxState(const InboxState& state);

@@ -1,11 +1,19 @@
 // Remote monitor, telephone call and location bearer of DMR channels. In the task PERS.
 #pragma once
-#include <cstdint>
+#include "pers/core/persEvents.h"
 
-void locBearer_OnProfile(uint16_t profile);
-void locBearer_Stop();
+// The radio transmits to this unit by itself, for so many of the channel's units of time.
+void timedTx_Start(uint16_t channel, uint32_t unit, uint8_t count);
 
+// A telephone call, through the channel's gateway.
+void linkCall_Request(uint16_t channel, const char* number);
+void linkCall_OnRequestMessage(const LinkCallRequest& request);
+bool linkCall_RequestRelease();  // false: there is none, or it can't be ended now
+bool linkCall_IsReleasing();
+void linkCall_FillName(NameRecord* party);  // if there is one
 void linkCall_SetActive();
 void linkCall_ClearActive();
 void linkCall_ResetFlags();
-bool linkCall_RequestRelease();  // false: there is no telephone call
+
+void locBearer_OnProfile(uint16_t profile);
+void locBearer_Stop();

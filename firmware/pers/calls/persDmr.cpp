@@ -1,0 +1,209 @@
+#include "pers/calls/persDmr.h"
+
+#include <cstring>
+#include <utility>
+
+#include "cp/audio/alertTones.h"
+#include "cp/task/keyedRecord.h"
+#include "dmr/conventional/dmrMessages.h"
+#include "pers/calls/callFlag.h"
+#include "pers/calls/callHistory.h"
+#include "pers/calls/callers.h"
+#include "pers/calls/receivedCall.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelSettings.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/messages/dmrLinks.h"
+#include "pers/messages/shortData.h"
+#include "pers/talk/monitorLevel.h"
+#include "pers/talk/talkKeys.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+constexpr uint32_t GUARD_MS = 10'000;
+constexpr uint32_t CLASS_DMR = 5;
+
+void dmrCall_OnGuardExpired(TimeoutHolder*);
+
+constinit struct {
+    bool placed;  // a unit is chosen, and nobody has talked yet
+    TimeoutHolder guard{.callback = dmrCall_OnGuardExpired};
+} self{};
+
+void tell(JobClass jobClass, uint32_t code = 0) {
+    pers_PostResultNotice({.result = {jobClass, code}});
+}
+
+// --- Names
+
+CountedText<99> nameOf(uint32_t party, bool group) {
+    CountedText<99> name{};
+    uint16_t profile;
+    if (!pers_GetSelectedItem(&profile)) return name;
+    if (!group) return callPres_NameOfUnit(party, profile);
+    profSet_Text4e(profile, party, &name);
+    return name;
+}
+
+void persParty_FillFromIndex(uint16_t channel, PartyRecord* party) {
+    party->number = dbGet_Field7800(channel);
+    party->name = nameOf(party->number, false);
+    party->address.length = static_cast<uint8_t>(
+        baseLib_U32ToDecimalString(party->number, party->address.text, sizeof party->address.text));
+}
+
+// False: somebody else shows a call.
+bool showCall(const DmrCallInfo& call) {
+    CallRecord record = dmrCall_NewRecord(call.channel);
+    const bool hasLock = pers_TryTakeRequestLock(0, &record.holdsRequestLock);
+    if (call.group) record.callType = CALL_TYPE_GROUP;
+    record.flags = (call.group ? CALL_FLAG_GROUP : 0) | (call.priority << 1 & CALL_FLAG_PRIORITY);
+    record.called = {.name = nameOf(call.party, call.group), .number = call.party};
+    callFlag_Set(false);
+    pers_PostRequest1c13Own(record);
+    return hasLock;
+}
+
+void showParty(const DmrCallInfo& call, const NameRecord& party) {
+    pers_PostRequest1c21({.individual = !call.group, .talker = party});
+}
+NameRecord partyOf(const DmrCallInfo& call) { return {nameOf(call.party, call.group), call.party}; }
+
+// --- What the CP task tells
+
+void dmrCall_OnIncomingCall(DmrCallInfo call) {
+    if (linkCall_IsReleasing()) return;
+    showCall(call);
+    tell(JOB_CONNECTED);
+    showParty(call, partyOf(call));
+    self.placed = false;
+}
+
+void dmrCall_OnTalkerUpdate(DmrCallInfo call) {
+    NameRecord party = partyOf(call);
+    linkCall_FillName(&party);
+    callSess_DropMissedCandidate();
+    showParty(call, party);
+}
+
+void dmrCall_OnCallEnded(DmrCallState state) {
+    constexpr uint32_t STILL_RINGS = 34;
+    const bool wasPlaced = std::exchange(self.placed, false);
+    if (state.failed && !linkSlot_AnyBusy()) {
+        tell(JOB_FAILED, JOB_CALL_NOT_REACHED);
+    } else if (wasPlaced) {
+        tell(JOB_CLEARED, JOB_CALL_OVER);
+    }
+    if (rxCall_NoAutoClose()) return tell(JOB_ANSWERED, STILL_RINGS);
+    if (state.ended) return callFlag_EndWithValue(true);
+    callSess_StopAllQuiet();
+}
+
+void dmrCall_OnOverEnded() { pers_PostRequest1c2a({}); }
+void playTalkPermit() { alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0); }
+
+void persRx_OnRecord(DmrShortText text) {
+    const uint16_t channel = radioSvc_QueryProviderValue16();
+    uint16_t profile;
+    if (!dbGet_Map05To15(channel, &profile)) return;
+    persSdm_OnDmrMessage(
+        {{text.frame, text.size}, text.source, text.destination, text.group, profile, channel});
+}
+
+template <auto Handler, class... Event>
+void toPers(const Event&... event) {
+    osMsg_Call<Handler>(TASK_ID_PERS, event...);
+}
+
+constexpr DmrClientOps clientOps{
+    .callStarted = toPers<dmrCall_OnIncomingCall>,
+    .talksInCall = toPers<dmrCall_OnTalkerUpdate>,
+    .callState = toPers<dmrCall_OnCallEnded>,
+    .overEnded = toPers<dmrCall_OnOverEnded>,
+    .talkPermit = toPers<playTalkPermit>,
+};
+
+// --- The service
+
+const DmrCallRequest& requestOf(void* data) { return *static_cast<const DmrCallRequest*>(data); }
+
+void dmrCall_OnServiceStart(void* data) {
+    const DmrCallRequest request = requestOf(data);
+    dmrConv_PostSelectPartner(request.unit, request.quiet);
+    const bool isShown = showCall({.channel = request.channel, .party = request.unit});
+    if (!isShown) sysErr_Record(296);
+    tell(JOB_CHANNEL_STATE);
+    self.placed = true;
+    baseLib_TimeoutArm(&self.guard, GUARD_MS);
+    if (!request.started) return;
+    isShown ? request.started(CALL_DONE, CALL_NO_REASON)
+            : request.started(CALL_FAILED, CALL_REFUSED);
+}
+
+void dmrCall_OnGuardExpired(TimeoutHolder*) {
+    if (self.placed) dmrCall_EndNotice();
+}
+
+// The call ends for a newcomer, who waits for that.
+ArbitrateAnswer dmrCall_Arbitrate(bool, ServiceKind newcomer, void*) {
+    if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
+    return pers_QueryType6RequestLock() ? ARBITRATE_WAIT : ARBITRATE_YIELD;
+}
+
+constexpr ServiceHandlers callService{
+    .start = dmrCall_OnServiceStart,
+    .end = [](Requester, void*, uint32_t) { dmrCall_EndNotice(); },
+    .arbitrate = dmrCall_Arbitrate,
+    .onIndication =
+        [](void* data) {
+            if (const auto ended = requestOf(data).ended) ended();
+        },
+};
+
+bool callNumber(Requester requester, uint16_t channel, const char* text) {
+    uint32_t unit;
+    if (text[0] == '\0' || !baseLib_ParseDecimal(&unit, strlen(text), text)) return false;
+    if (unit > DMR_ALL_CALL) return false;
+    dmrCall_StartService({.requester = requester, .channel = channel, .unit = unit});
+    return true;
+}
+
+}  // namespace
+
+void dmrCall_Init() { dmrConv_SetClientOps(clientOps); }
+void dmrCall_PostDmrResume() { dmrConv_PostEndCall(); }
+void dmrCall_RegisterAlertReport() { dmrConv_SetTextReceiver(toPers<persRx_OnRecord>); }
+
+void dmrCall_StartService(const DmrCallRequest& request) {
+    auto* kept = osHeap_New<DmrCallRequest>();
+    *kept = request;
+    pers_StartService(request.channel, request.serviceKind, request.requester, kept, callService);
+}
+
+void dmrCall_EndNotice() {
+    dmrConv_PostSelectPartner(0, false);
+    if (std::exchange(self.placed, false)) tell(JOB_CLEARED, JOB_CALL_OVER);
+    pers_RaiseIndication(INDICATION_DMR_CALL_OVER);
+}
+
+bool dmrCall_StartFromDigits(Requester requester, const char* text) {
+    return callNumber(requester, radioSvc_QueryProviderValue16(), text);
+}
+
+bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t requestType,
+                             const char* text) {
+    constexpr uint32_t TO_UNIT = 1, TO_TELEPHONE = 3;
+    if (!pers_IsProfileType6(channel)) return false;
+    if (requestType == TO_TELEPHONE) linkCall_Request(channel, text);
+    return requestType == TO_TELEPHONE ||
+           (requestType == TO_UNIT && callNumber(requester, channel, text));
+}
+
+CallRecord dmrCall_NewRecord(uint16_t channel) {
+    CallRecord record{.callType = CALL_TYPE_INDIVIDUAL, .channel = channel, .callClass = CLASS_DMR};
+    persParty_FillFromIndex(channel, &record.calling);
+    return record;
+}

@@ -1,0 +1,294 @@
+#include "pers/messages/dmrLinks.h"
+
+#include <cstring>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+#include "cp/task/radioEvents.h"
+#include "cp/transmit/txRequest.h"
+#include "dmr/conventional/dmrMessages.h"
+#include "gps/receiver/gpsFix.h"
+#include "gps/reports/locationProtocol.h"
+#include "gps/reports/reportTriggers.h"
+#include "pers/calls/callFlag.h"
+#include "pers/calls/callRequests.h"
+#include "pers/calls/persDmr.h"
+#include "pers/calls/signallingTx.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelSettings.h"
+#include "pers/channel/cpSend.h"
+#include "pers/core/serialReports.h"
+#include "pers/emergency/emergency.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/lists/listTxt.h"
+#include "pers/messages/dmrInbox.h"
+#include "pers/talk/talkKeys.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "platform/osHeap.h"
+#include "storage/config/paramLinks.h"
+
+namespace {
+
+constexpr uint32_t AFTER_MONITOR_MS = 1000;
+
+void timedTx_OnExpired(TimeoutHolder*);
+void timedTx_OnOver(TimeoutHolder*);
+
+constinit struct {
+    struct {
+        uint32_t ms;
+        TimeoutHolder duration{.callback = timedTx_OnExpired};
+        TimeoutHolder followUp{.callback = timedTx_OnOver};
+    } monitor;
+    struct {
+        PartyRecord party;
+        uint16_t channel;
+        bool active;
+        bool accepted;
+        bool releases;
+    } telephone;
+    struct {
+        std::optional<uint8_t> key;  // of the triggers, while it is bound
+        std::optional<DataSendBlock> pending;
+    } location;
+} self{};
+
+// --- Remote monitor
+
+enum MonitorState : uint32_t { MONITOR_BEGINS = 1, MONITOR_IS_OVER };
+void tellMonitor(MonitorState state) {
+    constexpr uint32_t REMOTE_MONITOR = 5;
+    pers_Post(UnitNotice{.subject = REMOTE_MONITOR, .value = state, .secondValue = state});
+}
+
+void pressTalkKey(bool pressed) {
+    constexpr Requester KEYPAD{3, 2};
+    constexpr uint32_t TALK_KEY = 0;
+    pers_PostFor(KEYPAD, KeyPress{.key = TALK_KEY, .pressed = pressed});
+}
+
+void timedTx_OnStarted(uint32_t, uint32_t) {
+    baseLib_TimeoutCancel(&self.monitor.followUp);
+    baseLib_TimeoutArm(&self.monitor.duration, self.monitor.ms);
+    tellMonitor(MONITOR_BEGINS);
+    cp_PostSetKind0Override();
+    dmrConv_SetSkipCallSetup();
+    linkSlot_UnblockClasses(KEY_CLASS_LOCKOUT);
+    pressTalkKey(true);
+}
+
+void timedTx_OnExpired(TimeoutHolder*) {
+    if (pers_CurrentServiceKind() == SERVICE_DMR_LINK_CALL) pers_AskCurrentService();
+}
+
+void timedTx_OnEnded() {
+    pressTalkKey(false);
+    baseLib_TimeoutCancel(&self.monitor.duration);
+    cp_PostClearKind0Override();
+    dmrConv_ClearSkipCallSetup();
+    baseLib_TimeoutArm(&self.monitor.followUp, AFTER_MONITOR_MS);
+}
+
+void timedTx_OnOver(TimeoutHolder*) { tellMonitor(MONITOR_IS_OVER); }
+
+// --- Telephone
+
+void tell(JobClass jobClass, uint32_t code = 0) {
+    pers_PostResultNotice({.result = {jobClass, code}});
+}
+
+bool maySignal() {
+    uint8_t lock;
+    return !sigTx_IsBusy() && pers_TryTakeRequestLock(0, &lock);
+}
+
+bool findShortName(const char* number, uint16_t profile, std::span<char> name) {
+    const uint32_t list = paramDb_ReadField(profile_shortNameList, profile);
+    uint16_t first = 0, end = paramDb_RecordCount(table_shortName);
+    if (!paramDb_FindValue(nullptr, shortName_list, list, &first, &end)) return false;
+    for (uint16_t record = first; record < end; record++) {
+        if (!listTxt_EbText(record, name) || strcmp(name.data(), number) != 0) continue;
+        const auto item = static_cast<uint16_t>(paramDb_ReadField(shortName_name, record));
+        return paramDb_ReadTextOrNone(listItem_name, item, name) > 0;
+    }
+    return false;
+}
+
+PartyRecord partyOf(std::string_view text, uint16_t profile) {
+    PartyRecord party{};
+    auto& [length, number] = party.longAddress;
+    for (const char digit : text) {
+        if (digit != ' ' && length < sizeof number - 1) number[length++] = digit;
+    }
+    party.address.set(number);
+    char name[sizeof party.name.text];
+    const bool isKnown =
+        listTxt_AddressText(number, profile, name) || findShortName(number, profile, name);
+    party.name.set(isKnown ? name : party.address.text);
+    return party;
+}
+
+void linkCall_OnConnected(uint8_t, uintptr_t) {
+    constexpr uint32_t LINE_TELEPHONE = 7;
+    if (!std::exchange(self.telephone.accepted, false)) return;
+    CallRecord record = dmrCall_NewRecord(self.telephone.channel);
+    record.lineType = LINE_TELEPHONE;
+    record.called = self.telephone.party;
+    pers_PostRequest1c13Own(record);
+    tell(JOB_CONNECTED);
+    self.telephone.active = true;
+    callFlag_Set(false);
+}
+
+void linkCall_OnFailed(uint8_t, uintptr_t, uint32_t reasons) {
+    constexpr uint32_t REJECTED = 25;
+    self.telephone.accepted = false;
+    reasons == TX_FAILED_REJECTED ? tell(JOB_CLEARED, REJECTED)
+                                  : tell(JOB_FAILED, JOB_CALL_NOT_REACHED);
+}
+
+constexpr ChannelUserOps dialOps{
+    .accepted = [](uint8_t, uintptr_t) { self.telephone.accepted = true; },
+    .refused = linkCall_OnFailed,
+    .ended = linkCall_OnConnected,
+    .aborted = linkCall_OnFailed,
+};
+
+// Whatever has become of it, the user may try again.
+template <class... Reasons>
+void linkCall_OnReleaseDone(uint8_t, uintptr_t, Reasons...) {
+    self.telephone.releases = false;
+}
+constexpr ChannelUserOps releaseOps{.refused = linkCall_OnReleaseDone,
+                                    .ended = linkCall_OnReleaseDone,
+                                    .aborted = linkCall_OnReleaseDone};
+
+void sendToGateway(const SignallingItem& item, const ChannelUserOps& ops) {
+    cpReq_SendBlock24(0, ops, false, item, TX_KIND_AUTOMATIC, pers_AreBothFlagsSet());
+}
+
+// --- Positions. The bytes of a request are its owner, and freed at its end.
+
+void finish(uintptr_t bytes, LocationDelivery result) {
+    osHeap_Free(reinterpret_cast<void*>(bytes));
+    locRep_PostDeliveryResult(result);
+}
+void locBearer_OnFailed(uint8_t, uintptr_t bytes, uint32_t) { finish(bytes, LOCREP_FAILED); }
+void locBearer_OnCompleted(uint8_t, uintptr_t bytes) { finish(bytes, LOCREP_DELIVERED); }
+constexpr ChannelUserOps bearerOps{
+    .refused = locBearer_OnFailed, .ended = locBearer_OnCompleted, .aborted = locBearer_OnFailed};
+
+void locBearer_OnChannelReady(ChannelSelection selection) {
+    if (selection == SELECTION_PENDING || !self.location.pending) return;
+    const DataSendBlock block = *std::exchange(self.location.pending, {});
+    const auto bytes = reinterpret_cast<uintptr_t>(block.bytes);
+    if (selection != SELECTION_SAME || !self.location.key) {
+        return finish(bytes, LOCREP_FAILED);
+    }
+    cpReq_SendBlock40(bytes, bearerOps, false, block, TX_KIND_OWN_DATA, false);
+}
+
+// Without a server of its own a report goes to the channel's group.
+void locBearer_Start(LocationPdu pdu) {
+    if (self.location.pending) {
+        return finish(reinterpret_cast<uintptr_t>(pdu.bytes), LOCREP_FAILED);
+    }
+    const uint32_t destination = pdu.unit != 0 ? pdu.unit : profSet_SelectedValue10();
+    self.location.pending = {.dataKind = DATA_DATAGRAM_B,
+                             .bytes = pdu.bytes,
+                             .size = pdu.size,
+                             .destination = destination,
+                             .group = pdu.toGroup || destination == 0,
+                             .withoutPreamble = pdu.isAnswer};
+    locBearer_OnChannelReady(pers_RequestAnyChannelSelection(locBearer_OnChannelReady));
+}
+void locBearer_PostSend(const LocationPdu& pdu) { osMsg_Call<locBearer_Start>(TASK_ID_PERS, pdu); }
+
+void sendForController(uint32_t number, bool group, const uint8_t* bytes, size_t count) {
+    if (self.location.pending) return;
+    auto* copy = static_cast<uint8_t*>(memcpy(osHeap_Alloc(count), bytes, count));
+    locBearer_Start({copy, static_cast<uint16_t>(count), number, group});
+}
+void reportToController(const DmrRawData& data) {
+    sysman_SerialReports().postProviderReport(data.octets, data.length, data.source);
+}
+constexpr SerialDataProvider provider{true, sendForController, locProto_SendImmediateRequest,
+                                      locProto_SendEnableRequest, locProto_SendParametersRequest};
+
+}  // namespace
+
+void timedTx_Start(uint16_t channel, uint32_t unit, uint8_t count) {
+    uint16_t profile;
+    const uint32_t ms = dbGet_Map05To15(channel, &profile) ? count * profSet_Millis5d(profile) : 0;
+    if (ms == 0) return;
+    self.monitor.ms = ms;
+    dmrCall_StartService({.requester = REQUESTER_UI,
+                          .serviceKind = SERVICE_DMR_LINK_CALL,
+                          .channel = channel,
+                          .unit = unit,
+                          .quiet = true,
+                          .started = timedTx_OnStarted,
+                          .ended = timedTx_OnEnded});
+}
+
+// The CP task reads the number from the record: a second request must not change it.
+void linkCall_Request(uint16_t channel, const char* number) {
+    constexpr uint32_t NOT_NOW = 19;
+    uint16_t profile;
+    const bool isNumber = number[strspn(number, " ")] != '\0';
+    if (!isNumber || self.telephone.accepted || !dbGet_Map05To15(channel, &profile) ||
+        !maySignal()) {
+        return tell(JOB_FAILED, NOT_NOW);
+    }
+    self.telephone.party = partyOf(number, profile);
+    self.telephone.channel = channel;
+    SignallingItem item = callReq_Item(SIGNALLING_ITEM_GATEWAY_DIGITS, channel);
+    item.text = self.telephone.party.longAddress.text;
+    sendToGateway(item, dialOps);
+}
+
+void linkCall_OnRequestMessage(const LinkCallRequest& request) {
+    char number[sizeof request.text + 1] = {};
+    memcpy(number, request.text, sizeof request.text);
+    linkCall_Request(request.channel, number);
+}
+
+bool linkCall_RequestRelease() {
+    if (!self.telephone.active || self.telephone.releases || !maySignal()) return false;
+    self.telephone.releases = true;
+    sendToGateway(callReq_Item(SIGNALLING_ITEM_GATEWAY_RELEASE, pers_CurrentServiceTarget()),
+                  releaseOps);
+    return true;
+}
+bool linkCall_IsReleasing() { return self.telephone.releases; }
+
+void linkCall_FillName(NameRecord* party) {
+    if (!self.telephone.active) return;
+    *party = {self.telephone.party.name, self.telephone.party.number};
+    party->shortName.set(self.telephone.party.address.text);
+}
+
+void linkCall_SetActive() { self.telephone.active = true; }
+void linkCall_ClearActive() { self.telephone.active = false; }
+void linkCall_ResetFlags() { self.telephone.accepted = self.telephone.releases = false; }
+
+void locBearer_OnProfile(uint16_t profile) {
+    constexpr uint32_t RADIO_EVENT_IN_SERVICE = 2;
+    if (!gps_IsEnabled()) return;
+    const auto key = static_cast<uint8_t>(paramDb_ReadField(profile_locationParameter, profile));
+    if (std::exchange(self.location.key, key) == key) return;
+    locProto_Start(key, locBearer_PostSend, false);
+    dmrRx_SetDataListener(locProto_OnPdu);
+    dmrConv_SetRawDataReceiver(reportToController);
+    radioSvc_BroadcastEvent(RADIO_EVENT_IN_SERVICE);
+    sysman_SerialReports().postDataProvider(provider);
+}
+
+void locBearer_Stop() {
+    if (!std::exchange(self.location.key, {})) return;
+    locProto_Start(0, nullptr, false);
+    dmrRx_SetDataListener(nullptr);
+    dmrConv_SetRawDataReceiver(nullptr);
+    sysman_SerialReports().postDataProvider({});
+}

@@ -1,0 +1,118 @@
+// Calls and texts on DMR channels, as the user interface and a controller hear of them.
+#include "pers/core/persEvents.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/textMessages.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/simSite.h"
+
+namespace {
+
+// "call 2001>101 Group 101", "2.0" for how a job goes, "text 2001 Hello".
+struct Shown {
+    Shown() {
+        sim_OverhearPers([this](const TaskMessageBody& body) { note(body); });
+    }
+    ~Shown() {
+        sim_OverhearPers([](const TaskMessageBody&) {});
+    }
+
+    void note(const TaskMessageBody& body) {
+        if (const auto* notice = sim_As<CallNotice>(body)) {
+            const CallRecord& call = notice->call;
+            lines += "call " + std::to_string(call.calling.number) + ">" +
+                     std::to_string(call.called.number) + " " + call.called.name.text + "; ";
+        } else if (const auto* job = sim_As<JobNotice>(body)) {
+            lines += std::to_string(job->result.jobClass) + "." + std::to_string(job->result.code) +
+                     "; ";
+        } else if (const auto* text = sim_As<TextReceived>(body)) {
+            lines += std::string("text ") + text->sender.shortName.text + " " +
+                     std::string(text->text.text, text->text.length) + "; ";
+        } else if (const auto* result = sim_As<TextResult>(body)) {
+            lines += "outcome " + std::to_string(result->outcome) + "; ";
+        }
+    }
+    std::string until(uint32_t ms) {
+        sim_RunUntil(ms);
+        return std::exchange(lines, {});
+    }
+
+    std::string lines;
+};
+
+void sendText(uint32_t unit, const std::string& text) {
+    TextRequest request{.channel = SIM_DMR_DIRECT,
+                        .target = TEXT_TARGET_UNIT,
+                        .number = unit,
+                        .textLength = static_cast<uint16_t>(text.size())};
+    text.copy(request.text, sizeof request.text);
+    pers_Post(request);
+}
+
+}  // namespace
+
+TEST(DmrCalls, AGroupCallIsShownUntilItsHangTimeIsOver) {
+    const SimSite repeater("repeater");
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        const auto call = [] {
+            Shown shown;
+            simDmr_Talk(2500, 3500);
+            EXPECT_EQ(shown.until(6000), "call 2001>101 Group 101; 2.0; ");
+            EXPECT_EQ(shown.until(8000), "1.5; ");
+        };
+        const auto listen = [] {
+            Shown shown;
+            SimController port;
+            EXPECT_EQ(shown.until(6000), "call 2001>101 Group 101; 1.8; ");
+            EXPECT_EQ(shown.until(8000), "1.5; ");
+            EXPECT_NE(port.heard().find("r50010FF101-2001"), std::string::npos);
+        };
+        sim_Fleet({simDmr_Radio(channel, call), simDmr_Radio(channel, listen)});
+    }
+}
+
+TEST(DmrCalls, AUnitIsAskedFirstAndAnswersWithItsKey) {
+    const auto asksFirst = [](Personality& pages) {
+        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+    };
+    const auto call = [] {
+        Shown shown;
+        SimController port;
+        port.ask("d72002");
+        EXPECT_EQ(shown.until(2500), "call 2001>2002 Base; 3.0; ");
+        simDmr_Talk(2500, 4000);
+        EXPECT_TRUE(simDmr_HearsAt(5500));
+        EXPECT_EQ(shown.until(11'000), "call 2001>2002 Base; 2.0; 1.5; ");
+        port.ask("d72009");  // nobody
+        simDmr_Talk(11'500, 20'000);
+        EXPECT_TRUE(shown.until(25'000).starts_with("call 2001>2009 ; 3.0; 1.5; "));
+    };
+    const auto answer = [] {
+        EXPECT_TRUE(simDmr_HearsAt(3800));
+        simDmr_Talk(5000, 6000);
+        sim_RunUntil(7000);
+    };
+    const auto stayOut = [] { EXPECT_FALSE(simDmr_HearsAt(3800) || simDmr_HearsAt(5500)); };
+    const std::string air =
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, call, asksFirst),
+                   simDmr_Radio(SIM_DMR_DIRECT, answer), simDmr_Radio(SIM_DMR_DIRECT, stayOut)});
+    EXPECT_EQ(simDmr_Count(air, "840000000007D20007D1732F"), 1u) << air;
+    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D10007D2"), 2u);
+    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D9"), 0u);
+}
+
+TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {
+    const auto send = [] {
+        Shown shown;
+        sendText(2002, "Grüße");
+        EXPECT_EQ(shown.until(4000), "outcome 1; outcome 4; ");
+        sendText(2009, "Anybody?");
+        EXPECT_EQ(shown.until(10'000), "outcome 1; outcome 5; ");
+    };
+    const auto receive = [] {
+        Shown shown;
+        EXPECT_EQ(shown.until(10'000), "outcome 6; text 2001 Grüße; ");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send), simDmr_Radio(SIM_DMR_DIRECT, receive)});
+}

@@ -1,0 +1,88 @@
+// Encrypted DMR speech, and the way of its keys into the radio.
+#include "dmr/conventional/dmrKeys.h"
+#include "dmr/conventional/dmrMessages.h"
+#include "pers/interface/networkMessages.h"
+#include "sim/dsp/dspChip.h"
+#include "sim/testing/dmrRadios.h"
+#include "storage/config/paramEdit.h"
+
+namespace {
+
+constexpr uint8_t KEY[] = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5};
+
+auto withKey(uint8_t keyId, size_t octets = sizeof KEY) {
+    return [=](Personality& pages) {
+        constexpr uint32_t NEW = 2, OF_40_BITS = 1;
+        pages.set(privacy_on, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(privacy_tellCalls, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(privacyKey_state, 0, 0, NEW);
+        pages.set(privacyKey_keyId, 0, 0, keyId);
+        pages.set(privacyKey_algorithm, 0, 0, OF_40_BITS);
+        for (uint32_t i = 0; i < octets; i++) pages.set(privacyKey_key, 0, i, KEY[i]);
+    };
+}
+
+// As the programming port does with new settings.
+bool takeKeys() {
+    ParamDbEditSession* edit = nullptr;
+    EXPECT_TRUE(paramDb_BeginEdit(1, &edit, false));
+    const bool taken = dmrConv_ImportKeys(edit);
+    if (taken) {
+        EXPECT_EQ(paramDb_CommitEdit(&edit), 0);
+    } else {
+        paramDb_CloseEdit(&edit);
+    }
+    dmrConv_PostPrivacyChannel(SIM_DMR_DIRECT);
+    dmrData_PostModeByte(true);
+    return taken;
+}
+
+void expectHeard(bool encrypted, bool clear) {
+    bool heard = false;
+    for (uint32_t ms = 3000; ms < 4600; ms += 10) heard |= simDmr_HearsAt(ms);
+    EXPECT_EQ(heard, encrypted);
+    EXPECT_EQ(simDmr_HearsAt(5600), clear);
+}
+
+}  // namespace
+
+TEST(DmrPrivacy, OnlyWhoHasTheKeyHears) {
+    const auto talkBothWays = [] {
+        ASSERT_TRUE(takeKeys());
+        EXPECT_EQ(paramDb_ReadField(privacyKey_key, 0, 0), 0u);  // nobody can read it back
+        simDmr_Talk(3000, 4000);
+        EXPECT_EQ(memcmp(dspChip_Bytes(dspChip_Last(110), 0) + 6, KEY, sizeof KEY), 0);
+        sim_RunUntil(4800);
+        dmrData_PostModeByte(false);
+        simDmr_Talk(5000, 6000);
+    };
+    const auto listen = [](bool hasKey) {
+        return [hasKey] {
+            takeKeys();
+            expectHeard(hasKey, true);
+        };
+    };
+    const std::string air = sim_Fleet({
+        simDmr_Radio(SIM_DMR_DIRECT, talkBothWays, withKey(7)),
+        simDmr_Radio(SIM_DMR_DIRECT, listen(true), withKey(7)),
+        simDmr_Radio(SIM_DMR_DIRECT, listen(false), withKey(8)),
+        simDmr_Radio(SIM_DMR_DIRECT, [] { expectHeard(false, true); }),
+    });
+    EXPECT_EQ(simDmr_Count(air, "burst 0 in slot 1 211007"), 1u) << air;
+}
+
+TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {
+    const auto keyTooShort = [] {
+        EXPECT_FALSE(takeKeys());
+        simDmr_Talk(3000, 4000);
+    };
+    const auto keyErased = [] {
+        EXPECT_TRUE(takeKeys());
+        sim_RunFor(100);
+        pers_Post(DmrRequest{.operation = DMR_REQUEST_ERASE_KEY});
+        simDmr_Talk(3000, 4000);
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, keyTooShort, withKey(7, 4)),
+                                       simDmr_Radio(SIM_DMR_DIRECT, keyErased, withKey(7))});
+    EXPECT_EQ(air, "");
+}
