@@ -239,7 +239,7 @@ enum SignallingClass : uint32_t {  // whom it is for
 };
 enum SignallingSubClass : uint32_t {
     SIGNALLING_PLAIN,
-    SIGNALLING_RESET,  // a selective call that ends the call
+    SIGNALLING_RESET,  // a selective call that ends the call; of MDC1200 all but answers
     SIGNALLING_URGENT,
     SIGNALLING_ANSWER,
 };

@@ -1,0 +1,73 @@
+// MDC1200 between whole radios: who talks, and a dispatcher who kills a radio and revives it.
+#include <gtest/gtest.h>
+
+#include "cp/signalling/mdc1200.h"
+#include "cp/task/stunKill.h"
+#include "sim/testing/portScript.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+const ScriptStep ALL_TO_MDC = {{{"g040001"}, {"g040001"}, {"g040001"}}, 500, {}};
+const std::string A_TALKS = "r2E607D1", B_TALKS = "r2E607D2";
+
+// No radio sends these by itself.
+auto dispatcherSends(uint16_t header, uint16_t unit) {
+    return [=] { mdc_RequestBurst({MDC_WITH_HEADER, unit, header}); };
+}
+constexpr uint16_t KILL = 0x2B00, REVIVE = 0x2B0C;
+
+auto isKilled(bool killed) {
+    return [killed] { EXPECT_EQ(radioSvc_IsKilled(), killed); };
+}
+
+}  // namespace
+
+TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
+    sim_PlayScript({
+        ALL_TO_MDC,
+        {{{"panel talk on"}}, 1000, {"p07", A_TALKS, A_TALKS}},
+        {{{"panel talk off"}}, 1000, {"p08"}},
+        {{{}, {"panel talk on"}}, 1000, {B_TALKS, "p07", B_TALKS}},
+        {{{}, {"panel talk off"}}, 1000, {"", "p08"}},
+        // A burst that is cut short leaves sender and receivers as they were.
+        {{{"panel talk on"}}, 120, {"p07"}},
+        {{{[] { osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL); }, "panel talk off"}}, 1000, {"p08"}},
+        {{{}, {"panel talk on"}}, 1000, {B_TALKS, "p07", B_TALKS}},
+        {{{}, {"panel talk off"}}, 1000, {"", "p08"}},
+        {{{"panel talk on"}}, 1000, {"p07", A_TALKS, A_TALKS}},
+    });
+}
+
+TEST(Mdc1200, KillsNoRadioWithTheDefaultPages) {
+    sim_PlayScript({
+        ALL_TO_MDC,
+        {{{dispatcherSends(KILL, 2002)}}, 2000, {}},
+        {{{}, {isKilled(false)}}, 0, {}},
+    });
+}
+
+TEST(Mdc1200, KillsAndRevivesTheNamedRadio) {
+    const auto obeys = [](Personality& pages) {
+        pages.set(mdcProfile_killAllowed, 0, 0, 1);
+        pages.set(mdcProfile_reviveAllowed, 0, 0, 1);
+    };
+    static std::string confirmations;
+    const auto listen = [] {
+        sim_OverhearPers([](const TaskMessageBody& body) {
+            const auto* burst = sim_As<SignallingReceived>(body);
+            if (!burst || burst->event.subClass != SIGNALLING_ANSWER) return;
+            confirmations += reinterpret_cast<const char*>(burst->event.callerDigits);
+            confirmations += burst->event.eventKind == SIGNALLING_KILL ? " killed " : " revived ";
+        });
+    };
+    const auto hasBoth = [] { EXPECT_EQ(confirmations, "02002 killed 02002 revived "); };
+    sim_PlayScript(
+        {
+            ALL_TO_MDC,
+            {{{listen, dispatcherSends(KILL, 2002)}}, 2000, {}},
+            {{{dispatcherSends(REVIVE, 2002)}, {isKilled(true)}, {isKilled(false)}}, 2000, {}},
+            {{{hasBoth}, {isKilled(false)}}, 0, {}},
+        },
+        obeys);
+}

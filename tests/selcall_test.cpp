@@ -1,0 +1,325 @@
+// Calls by tones between whole radios: selective calls, dial tones, tone bursts and paging.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "cp/task/stunKill.h"
+#include "pers/calls/callRecords.h"
+#include "pers/calls/callSessions.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/interface/callLogMessages.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/dialMessages.h"
+#include "platform/crashDump.h"
+#include "platform/osClock.h"
+#include "sim/air/audioPage.h"
+#include "sim/board/buttons.h"
+#include "sim/board/rfBlock.h"
+#include "sim/dsp/dspChip.h"
+#include "sim/dsp/earAndMouth.h"
+#include "sim/testing/portScript.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+constexpr uint16_t SIMPLEX = 1, SELECTIVE = 5;  // channels
+constexpr uint16_t PLAIN_PROFILE = 1, CALLS_PROFILE = 2;
+constexpr uint16_t CALLS = 1;  // record of selectiveCall
+
+const ScriptStep ALL_TO_SELECTIVE = {{{"g010005"}, {"g010005"}, {"g010005"}}, 500, {}};
+const std::string CALL_B = "d012346-12345", CALLED = "r00000FF12345";
+const std::string OVERHEARD = "r00030FF12346-12345";
+
+// The tones that leave the radio, each as its digit; a silence is a dot.
+std::string tones;
+void recordTones() {
+    static const Mouth air = mouth_Connected();
+    Mouth mouth = air;
+    mouth.tone = [](ToneKind kind, uint16_t ms, uint32_t code) {
+        if (code != TONE_SILENCE) tones += kind == TONE_BURST ? 'b' : "0123456789ABCDEF"[code];
+        if (code == TONE_SILENCE && !tones.empty() && !tones.ends_with('.')) tones += '.';
+        air.tone(kind, ms, code);
+    };
+    mouth_Connect(mouth);
+}
+auto hasSent(const char* expected) {
+    return [expected] { EXPECT_EQ(std::exchange(tones, ""), expected); };
+}
+auto speakerIs(bool open) {
+    return [open] { EXPECT_EQ(audioPage_Text() != "speaker closed\n", open); };
+}
+
+void isAtRest() {
+    EXPECT_FALSE(rfBlock_OnAir().keyed);
+    EXPECT_FALSE(pers_ChanUserAnyActive());
+    EXPECT_EQ(callSess_Current(SESSION_LOCAL), nullptr);
+}
+
+}  // namespace
+
+TEST(Selcall, ReachesAUnitOrAGroupAndTellsWhoCalls) {
+    sim_PlayScript({
+        ALL_TO_SELECTIVE,
+        {{{recordTones, CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+        {{{hasSent("12346.12345."), "d01234A-12345"}}, 2000, {"", "r00010FF12345", "r00010FF12345"}},
+        {{{"d012346-123451"}}, 2000, {"", "r020000112345", "r0203001"}},
+        {{{}, {}, {"d012345-12347"}}, 2000, {"r00000FF12347", "r00030FF12345-12347", ""}},
+        // A digit that is repeated goes out as the repeat tone.
+        {{{[] { tones = ""; }, "d012346-11155"}}, 2000, {"", "r00000FF11155", ""}},
+        {{{hasSent("12346.1E15E."), "d01234-12345"}}, 2000, {}},
+        {{{"d012346-1234x"}}, 500, {"e003"}},
+        {{{"g010001"}}, 500, {}},
+        {{{CALL_B}}, 500, {"p02"}},  // the channel has no such signalling
+        {{{"g010005"}}, 500, {}},
+        {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+        {{{isAtRest}}, 0, {}},
+    });
+}
+
+TEST(Selcall, IsRepeatedUntilItIsAnswered) {
+    const auto answers = [](Personality& pages) {
+        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+        pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
+        pages.set(profile_retries, CALLS_PROFILE, 0, 1);
+        pages.set(profile_repliesOn, CALLS_PROFILE, 0, 1);
+        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+        pages.set(profile_replyDelay, CALLS_PROFILE, 0, 200);
+        pages.set(channel_replyCall, SELECTIVE, 0, 1);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{recordTones, CALL_B}, {recordTones}}, 9000, {"", CALLED, OVERHEARD}},
+            {{{hasSent("12346.12345."), isAtRest}, {hasSent("1E345.12346.")}}, 0, {}},
+            {{{"d012349-12345"}}, 12000, {"p16"}},  // nobody has that number
+            {{{hasSent("12349.12345.12349.12345."), isAtRest}, {hasSent("")}}, 0, {}},
+            {{{"d01234A-12345"}}, 2500, {}},  // of a group nobody answers
+            {{{hasSent("1234A.12345."), isAtRest}, {hasSent("")}}, 0, {}},
+        },
+        answers);
+}
+
+TEST(Selcall, EndsByItselfOnABusyChannel) {
+    const auto polite = [](Personality& pages) { pages.set(channel_busyLockout, SELECTIVE, 0, 1); };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+            {{{recordTones, CALL_B}}, 20000, {"p02"}},
+            {{{hasSent(""), isAtRest}, {}, {"panel talk off"}}, 3000, {"", "", "p08"}},
+            {{{hasSent(""), CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+        },
+        polite);
+}
+
+namespace {
+
+std::string newestInLog;
+void watchLog() {
+    sim_OverhearPers([](const TaskMessageBody& body) {
+        if (const auto* log = sim_As<CallLogSnapshot>(body)) {
+            newestInLog = log->count != 0 ? log->sender.name.text : "";
+        }
+    });
+}
+auto logShows(const char* caller) {
+    return [caller] { EXPECT_EQ(newestInLog, caller); };
+}
+
+}  // namespace
+
+TEST(Selcall, OpensTheCalledRadioAloneAndIsLoggedWhenMissed) {
+    sim_PlayScript({
+        ALL_TO_SELECTIVE,
+        {{{"panel talk on"}, {watchLog}}, 500, {"p07"}},
+        {{{"panel talk off"}, {speakerIs(false)}}, 500, {"p08"}},
+        {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+        {{{"panel talk on"}}, 500, {"p07"}},
+        {{{"panel talk off"}, {speakerIs(true)}, {speakerIs(false)}}, 120'000, {"p08"}},
+        {{{"panel talk on"}, {logShows("12345")}}, 500, {"p07"}},
+        {{{}, {speakerIs(false)}}, 0, {}},
+    });
+}
+
+// --- Stun, kill and revival
+
+namespace {
+
+const std::string STUN = CALL_B + "7", KILL = CALL_B + "8", REVIVE = CALL_B + "6";
+
+auto isIn(StunKillState state) {
+    return [state] {
+        EXPECT_EQ(radioSvc_IsStunnedOrKilled(), state != RADIO_ENABLED);
+        EXPECT_EQ(radioSvc_IsKilled(), state == RADIO_KILLED);
+    };
+}
+auto transmits(bool keyed) {
+    return [keyed] { EXPECT_EQ(rfBlock_OnAir().keyed, keyed); };
+}
+
+void obeyAllLevels(Personality& pages) {
+    for (uint32_t level = 0; level < 4; level++) pages.set(callLevel_enabled, level, 0, 1);
+}
+
+}  // namespace
+
+TEST(Selcall, DisablesNoRadioWithTheDefaultPages) {
+    sim_PlayScript({
+        ALL_TO_SELECTIVE,
+        {{{STUN}}, 2000, {}},
+        {{{KILL}}, 2000, {}},
+        {{{}, {isIn(RADIO_ENABLED)}}, 0, {}},
+    });
+}
+
+TEST(Selcall, StunsKillsAndRevivesTheCalledRadio) {
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{"d01234A-123458"}}, 2000, {}},  // never a whole group
+            {{{STUN}, {isIn(RADIO_ENABLED)}}, 2000, {}},
+            {{{}, {isIn(RADIO_STUNNED), "panel talk on"}, {isIn(RADIO_ENABLED)}}, 500, {}},
+            {{{KILL}, {transmits(false), "panel talk off"}}, 2000, {}},
+            {{{CALL_B}, {isIn(RADIO_KILLED), "q81"}}, 2000, {}},
+            {{{STUN}}, 2000, {}},
+            {{{REVIVE}, {isIn(RADIO_KILLED)}}, 2000, {}},
+            {{{}, {isIn(RADIO_ENABLED), "panel talk on"}}, 500, {}},
+            {{{}, {transmits(true)}}, 0, {}},
+        },
+        obeyAllLevels);
+}
+
+// --- Other tones
+
+namespace {
+
+auto toneKey(char key) {
+    return [key] {
+        pers_PostFor(REQUESTER_UI, ToneKey{.released = key == '\0',
+                                           .character = static_cast<uint8_t>(key),
+                                           .mode = SEND_ROUTE_TONES,
+                                           .channel = SIMPLEX});
+    };
+}
+
+}  // namespace
+
+TEST(DialTones, GoOutAsATextOrKeyByKey) {
+    sim_PlayScript({
+        {{{recordTones, "d1123"}}, 3000, {}},
+        {{{hasSent("1.2.3."), isAtRest, toneKey('4'), toneKey(0), toneKey('5')}}, 1500, {}},
+        {{{hasSent("4.5"), toneKey(0)}}, 300, {}},
+        {{{transmits(true)}}, 2000, {}},  // for a next key
+        {{{isAtRest, "g010005"}}, 500, {}},
+        {{{"d1123"}}, 500, {"e005"}},
+    });
+}
+
+TEST(ToneBurst, OpensTheReceiversThatWaitForIt) {
+    const auto withBurst = [](Personality& pages) {
+        pages.set(channel_toneBurstGate, SIMPLEX, 0, 1);
+        const std::pair<uint32_t, uint32_t> settings[] = {
+            {toneBurst_key, 1},           {toneBurst_sendHz, 17500},   {toneBurst_lowestHz, 17300},
+            {toneBurst_highestHz, 17700}, {toneBurst_mixingHz, 15000}, {toneBurst_sendMs, 500},
+            {toneBurst_holdMs, 300},      {toneBurst_leadMs, 100}};
+        for (const auto& [field, value] : settings) pages.set(field, 0, 0, value);
+    };
+    sim_PlayScript(
+        {
+            {{{}, {}, {"panel carrier 440.1 -70"}}, 1000, {}},
+            {{{}, {speakerIs(false)}, {"panel carrier off"}}, 1000, {}},
+            {{{recordTones, "panel talk on"}}, 1500, {}},
+            {{{hasSent("b."), "panel talk off"}, {speakerIs(true)}}, 1000, {}},
+        },
+        withBurst);
+}
+
+TEST(Paging, TakesItsTwoTonesInTheirTimes) {
+    const auto pager = [](Personality& pages) {
+        pages.set(profile_kind, PLAIN_PROFILE, 0, PROFILE_KIND_TONE_SEQUENCE);
+        pages.set(profile_signalling, PLAIN_PROFILE, 0, 0);
+        pages.set(profile_individualCalls, PLAIN_PROFILE, 0, 1);
+        pages.set(channel_toneResult0, SIMPLEX, 0, 1);
+        pages.set(channel_toneResult2, SIMPLEX, 0, 1);
+        for (uint32_t tone = 0; tone < 4; tone++) {
+            pages.set(toneSequence_extra, 0, tone, 0);
+            pages.set(toneSequence_toneA, 0, tone, 6000 + 1000 * tone);
+            pages.set(toneSequence_toneB, 0, tone, 6100 + 1000 * tone);
+            pages.set(toneSequence_codes, 0, tone, tone + 1);
+        }
+        const std::pair<uint32_t, uint32_t> settings[] = {
+            {toneSequence_reference, 1500},     {toneSequence_firstToneLeast, 16},
+            {toneSequence_firstToneMost, 24},   {toneSequence_gapMost, 6},
+            {toneSequence_secondToneLeast, 50}, {toneSequence_secondToneMost, 70},
+            {toneSequence_longToneLeast, 120},  {toneSequence_longToneMost, 200}};
+        for (const auto& [field, value] : settings) pages.set(field, 0, 0, value);
+    };
+    sim_PlayScript(
+        {
+            {{{"panel carrier 440.1 -70"}}, 500, {}},
+            {{{"panel page 1:1000 2:3000"}}, 5000, {}},
+            {{{"panel page 1:1000 0:200 2:3000"}}, 5000, {}},
+            {{{"panel page 1:1000 2:1500 4:60 2:1500"}}, 5000, {}},  // a glitch
+            {{{"panel page 2:8000"}}, 9000, {}},
+            {{{"panel page 1:500 2:3000"}}, 5000, {}},
+            {{{"panel page 1:1000 0:600 2:3000"}}, 6000, {}},
+            {{{"panel page 3:1000 2:3000"}}, 5000, {}},  // the channel doesn't take it
+        },
+        pager);
+}
+
+// --- Chance
+
+namespace {
+
+void fumble(unsigned seed) {
+    const ScriptDeed deeds[] = {
+        "g010005",       "g010005",        "g010005",        "g010001",
+        "g040001",       CALL_B,           "d012345-12346",  "d01234A-12347",
+        "d012345-123469", "d1123",         "c",              "f81",
+        "f80",           "panel talk on",  "panel talk off", "panel talk off",
+        toneKey('1'),    toneKey(0),       "s0500002002Hi",  "panel carrier 441.5 -90",
+        "panel carrier off", "panel carrier off"};
+    constexpr uint32_t pausesMs[] = {3, 30, 300, 2000, 4000};
+    std::mt19937 chance(seed);
+    SimController port;
+    sim_StartRadio();
+    sim_RunUntil(SCRIPT_READY_MS);
+    while (osClock_Milliseconds() < 100'000) {
+        deeds[chance() % std::size(deeds)](port);
+        const uint32_t longestMs = pausesMs[chance() % std::size(pausesMs)];
+        sim_RunFor(1 + chance() % longestMs);
+    }
+    for (const ScriptDeed& deed : {ScriptDeed("panel talk off"), {"panel carrier off"}, {toneKey(0)}}) {
+        deed(port);
+    }
+    sim_RunUntil(160'000);
+    isAtRest();
+    port.ask("c");
+    port.ask("g010005", 1000);
+    recordTones();
+    port.ask("d012349-12340", 1900);
+    EXPECT_TRUE(tones.starts_with("12349.12340.")) << tones;
+    EXPECT_EQ(sysErr_FatalCounter(), 0);
+    printf("%s\n", sim_NewErrors().c_str());
+}
+
+}  // namespace
+
+class SelcallByChance : public testing::TestWithParam<unsigned> {};
+TEST_P(SelcallByChance, AlwaysEndsInReceive) {
+    const unsigned seed = GetParam();
+    const auto change = [seed](Personality& pages) {
+        for (const uint32_t field : {profile_waitForAnswer, profile_retries, profile_repliesOn,
+                                     profile_repliesToIndividual}) {
+            pages.set(field, CALLS_PROFILE, 0, seed % 2);
+        }
+        pages.set(channel_replyCall, SELECTIVE, 0, 1);
+        pages.set(profile_noImmediateMode, CALLS_PROFILE, 0, seed / 2 % 2);
+        pages.set(channel_busyLockout, SELECTIVE, 0, seed / 4 % 2);
+    };
+    sim_Fleet({{[seed] { fumble(2 * seed); }, change}, {[seed] { fumble(2 * seed + 1); }, change}},
+              seed);
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, SelcallByChance, testing::Values(1u, 4u, 7u));
