@@ -25,11 +25,11 @@ namespace {
 
 constexpr uint16_t SIMPLEX = 1, SELECTIVE = 5;  // channels
 constexpr uint16_t PLAIN_PROFILE = 1, CALLS_PROFILE = 2;
-constexpr uint16_t CALLS = 1;  // record of selectiveCall
 
 const ScriptStep ALL_TO_SELECTIVE = {{{"g010005"}, {"g010005"}, {"g010005"}}, 500, {}};
 const std::string CALL_B = "d012346-12345", CALLED = "r00000FF12345";
-const std::string OVERHEARD = "r00030FF12346-12345";
+const std::string OVERHEARD = "r00030FF12346-12345", IN_GROUP = "r00010FF12345 p00";
+const std::string OVER = "p3A ";  // the call before
 
 // The tones that leave the radio, each as its digit; a silence is a dot.
 std::string tones;
@@ -50,6 +50,17 @@ auto speakerIs(bool open) {
     return [open] { EXPECT_EQ(audioPage_Text() != "speaker closed\n", open); };
 }
 
+void setReply(Personality& pages) {
+    constexpr uint16_t REPLY = 5;
+    for (const uint32_t part : {storedCall_digitsB, storedCall_digitsC}) {
+        for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6}) {
+            pages.set(part, REPLY, place++, digit);
+        }
+    }
+    pages.set(storedCall_gapB, REPLY, 0, 1);
+    pages.set(channel_replyCall, SELECTIVE, 0, REPLY);
+}
+
 void isAtRest() {
     EXPECT_FALSE(rfBlock_OnAir().keyed);
     EXPECT_FALSE(pers_ChanUserAnyActive());
@@ -62,18 +73,17 @@ TEST(Selcall, ReachesAUnitOrAGroupAndTellsWhoCalls) {
     sim_PlayScript({
         ALL_TO_SELECTIVE,
         {{{recordTones, CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
-        {{{hasSent("12346.12345."), "d01234A-12345"}}, 2000, {"", "r00010FF12345", "r00010FF12345"}},
-        {{{"d012346-123451"}}, 2000, {"", "r020000112345", "r0203001"}},
+        {{{hasSent("12346.12345."), "d01234A-12345"}}, 2000, {"", OVER + IN_GROUP, IN_GROUP}},
+        {{{CALL_B + "1"}}, 2000, {"", "r020000112345", "r000300112346-12345"}},
         {{{}, {}, {"d012345-12347"}}, 2000, {"r00000FF12347", "r00030FF12345-12347", ""}},
         // A digit that is repeated goes out as the repeat tone.
-        {{{[] { tones = ""; }, "d012346-11155"}}, 2000, {"", "r00000FF11155", ""}},
+        {{{[] { tones = ""; }, "d012346-11155"}}, 2000, {"p3A", OVER + "r00000FF11155", "r00030FF12346-11155"}},
         {{{hasSent("12346.1E15E."), "d01234-12345"}}, 2000, {}},
         {{{"d012346-1234x"}}, 500, {"e003"}},
-        {{{"g010001"}}, 500, {}},
-        {{{CALL_B}}, 500, {"p02"}},  // the channel has no such signalling
-        {{{"g010005"}}, 500, {}},
-        {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
-        {{{isAtRest}}, 0, {}},
+        {{{"g010001"}}, 500, {"p3A"}},
+        {{{CALL_B}}, 500, {}},  // the channel has no such signalling
+        {{{isAtRest, "g010005"}}, 500, {}},
+        {{{CALL_B}}, 2000, {"", OVER + CALLED, OVERHEARD}},
     });
 }
 
@@ -82,19 +92,20 @@ TEST(Selcall, IsRepeatedUntilItIsAnswered) {
         pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
         pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
         pages.set(profile_retries, CALLS_PROFILE, 0, 1);
-        pages.set(profile_repliesOn, CALLS_PROFILE, 0, 1);
+        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
         pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
         pages.set(profile_replyDelay, CALLS_PROFILE, 0, 200);
-        pages.set(channel_replyCall, SELECTIVE, 0, 1);
+        setReply(pages);
     };
+    const std::string reply = "r00030FF12346-12346", toNobody = "r00030FF12349-12345";
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
-            {{{recordTones, CALL_B}, {recordTones}}, 9000, {"", CALLED, OVERHEARD}},
-            {{{hasSent("12346.12345."), isAtRest}, {hasSent("1E345.12346.")}}, 0, {}},
-            {{{"d012349-12345"}}, 12000, {"p16"}},  // nobody has that number
+            {{{recordTones, CALL_B}, {recordTones}}, 9000, {"p1C1", CALLED, OVERHEARD + " " + reply}},
+            {{{hasSent("12346.12345."), isAtRest}, {hasSent("12346.12346.")}}, 0, {}},
+            {{{"d012349-12345"}}, 12000, {"p16 p1C0", toNobody + " " + toNobody, toNobody + " " + toNobody}},
             {{{hasSent("12349.12345.12349.12345."), isAtRest}, {hasSent("")}}, 0, {}},
-            {{{"d01234A-12345"}}, 2500, {}},  // of a group nobody answers
+            {{{"d01234A-12345"}}, 2500, {"", OVER + IN_GROUP, IN_GROUP}},  // of a group nobody answers
             {{{hasSent("1234A.12345."), isAtRest}, {hasSent("")}}, 0, {}},
         },
         answers);
@@ -106,7 +117,7 @@ TEST(Selcall, EndsByItselfOnABusyChannel) {
         {
             ALL_TO_SELECTIVE,
             {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
-            {{{recordTones, CALL_B}}, 20000, {"p02"}},
+            {{{recordTones, CALL_B}}, 20000, {"p3A"}},
             {{{hasSent(""), isAtRest}, {}, {"panel talk off"}}, 3000, {"", "", "p08"}},
             {{{hasSent(""), CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
         },
@@ -130,16 +141,17 @@ auto logShows(const char* caller) {
 }  // namespace
 
 TEST(Selcall, OpensTheCalledRadioAloneAndIsLoggedWhenMissed) {
+    const auto quiet = [](Personality& pages) { pages.set(profile_busyDetection, CALLS_PROFILE, 0, 2); };
     sim_PlayScript({
         ALL_TO_SELECTIVE,
         {{{"panel talk on"}, {watchLog}}, 500, {"p07"}},
         {{{"panel talk off"}, {speakerIs(false)}}, 500, {"p08"}},
         {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
         {{{"panel talk on"}}, 500, {"p07"}},
-        {{{"panel talk off"}, {speakerIs(true)}, {speakerIs(false)}}, 120'000, {"p08"}},
-        {{{"panel talk on"}, {logShows("12345")}}, 500, {"p07"}},
-        {{{}, {speakerIs(false)}}, 0, {}},
-    });
+        {{{"panel talk off"}, {speakerIs(true), logShows("")}, {speakerIs(false)}}, 500, {"p08"}},
+        {{{"d012346-12340"}}, 2000, {"", OVER + "r00000FF12340", "r00030FF12346-12340"}},
+        {{{}, {logShows("12345")}}, 0, {}},
+    }, quiet);
 }
 
 // --- Stun, kill and revival
@@ -167,8 +179,8 @@ void obeyAllLevels(Personality& pages) {
 TEST(Selcall, DisablesNoRadioWithTheDefaultPages) {
     sim_PlayScript({
         ALL_TO_SELECTIVE,
-        {{{STUN}}, 2000, {}},
-        {{{KILL}}, 2000, {}},
+        {{{STUN}}, 2000, {"", "r020000712345", "r000300712346-12345"}},
+        {{{KILL}}, 2000, {"", "r020000812345", "r000300812346-12345"}},
         {{{}, {isIn(RADIO_ENABLED)}}, 0, {}},
     });
 }
@@ -212,7 +224,7 @@ TEST(DialTones, GoOutAsATextOrKeyByKey) {
         {{{hasSent("4.5"), toneKey(0)}}, 300, {}},
         {{{transmits(true)}}, 2000, {}},  // for a next key
         {{{isAtRest, "g010005"}}, 500, {}},
-        {{{"d1123"}}, 500, {"e005"}},
+        {{{"d1123"}}, 500, {"e006"}},
     });
 }
 
@@ -229,8 +241,8 @@ TEST(ToneBurst, OpensTheReceiversThatWaitForIt) {
         {
             {{{}, {}, {"panel carrier 440.1 -70"}}, 1000, {}},
             {{{}, {speakerIs(false)}, {"panel carrier off"}}, 1000, {}},
-            {{{recordTones, "panel talk on"}}, 1500, {}},
-            {{{hasSent("b."), "panel talk off"}, {speakerIs(true)}}, 1000, {}},
+            {{{recordTones, "panel talk on"}}, 1500, {"p07", "p20", "p20"}},
+            {{{hasSent("b."), "panel talk off"}, {speakerIs(true)}}, 1000, {"p08"}},
         },
         withBurst);
 }
@@ -255,18 +267,25 @@ TEST(Paging, TakesItsTwoTonesInTheirTimes) {
             {toneSequence_longToneLeast, 120},  {toneSequence_longToneMost, 200}};
         for (const auto& [field, value] : settings) pages.set(field, 0, 0, value);
     };
-    sim_PlayScript(
-        {
-            {{{"panel carrier 440.1 -70"}}, 500, {}},
-            {{{"panel page 1:1000 2:3000"}}, 5000, {}},
-            {{{"panel page 1:1000 0:200 2:3000"}}, 5000, {}},
-            {{{"panel page 1:1000 2:1500 4:60 2:1500"}}, 5000, {}},  // a glitch
-            {{{"panel page 2:8000"}}, 9000, {}},
-            {{{"panel page 1:500 2:3000"}}, 5000, {}},
-            {{{"panel page 1:1000 0:600 2:3000"}}, 6000, {}},
-            {{{"panel page 3:1000 2:3000"}}, 5000, {}},  // the channel doesn't take it
-        },
-        pager);
+    const std::pair<const char*, std::string> pages[] = {
+        {"1:1000 2:3000", "r20000FF"},
+        {"1:1000 0:200 2:3000", OVER + "r20000FF"},
+        {"1:1000 2:1500 4:60 2:1500", OVER + "r20000FF"},  // a glitch
+        {"2:8000", OVER + "r20020FF p00"},                 // to all
+        {"1:500 2:3000", ""},
+        {"1:1000 0:600 2:3000", ""},
+        {"3:1000 2:3000", ""},  // the channel doesn't take it
+    };
+    const auto listen = [&] {
+        ScriptedRadio port;
+        panel_Do("carrier 440.1 -70");
+        sim_RunFor(500);
+        for (const auto& [page, heard] : pages) {
+            panel_Do((std::string("page ") + page).c_str());
+            EXPECT_EQ(port.heardUntil(osClock_Milliseconds() + 9000), heard) << page;
+        }
+    };
+    sim_Fleet({{listen, pager}});
 }
 
 // --- Chance
@@ -315,7 +334,7 @@ TEST_P(SelcallByChance, AlwaysEndsInReceive) {
                                      profile_repliesToIndividual}) {
             pages.set(field, CALLS_PROFILE, 0, seed % 2);
         }
-        pages.set(channel_replyCall, SELECTIVE, 0, 1);
+        setReply(pages);
         pages.set(profile_noImmediateMode, CALLS_PROFILE, 0, seed / 2 % 2);
         pages.set(channel_busyLockout, SELECTIVE, 0, seed / 4 % 2);
     };

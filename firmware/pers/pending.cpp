@@ -12,7 +12,6 @@
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/lines/alertOut.h"
 #include "pers/messages/presetSeq.h"
-#include "pers/messages/statusSend.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/keySteps.h"
@@ -38,9 +37,6 @@ void alertOut_SetUnavailable() {}
 bool alertOut_IsEnabled() { return false; }
 
 // channel/, talk/: neighbours of the user's channel and of the transmit keys
-void sigCall_SetCurrentType(uint32_t) {}
-bool sigCall_IsMarkedId(uint32_t) { return false; }
-void sigCall_SetMarkedId(bool, uint32_t) {}
 
 void emergRepeat_Pause() {}
 void emergRepeat_Resume() {}

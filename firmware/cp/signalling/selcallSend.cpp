@@ -210,14 +210,13 @@ bool fillFromText(SelcallSequence& sequence, const char* text) {
 
 // Empty: there is nothing to send.
 SelcallSequence compose(const SignallingItem& item, uint16_t profile) {
-    constexpr uint32_t REPLIES_WITH_BEEP = 1;
     const uint16_t calls = dbGet_Field1522Direct(profile);
     switch (item.itemKind) {
         case SIGNALLING_ITEM_IDENTITY:
             if (self.hasText) return oneElement(TONE_OF_ADDRESS, self.text);
             return selcall_ComposeFromSequenceRecord(item.record);
         case SIGNALLING_ITEM_REPLY:
-            if (paramDb_ReadField(profile_repliesOn, profile) == REPLIES_WITH_BEEP) {
+            if (paramDb_ReadField(profile_repliesOn, profile) == PROFILE_REPLIES_ON_WITH_BEEP) {
                 return oneElement(TONE_BEEP, repeated(BEEP_TONE, 1));
             }
             return selcall_ComposeFromSequenceRecord(item.record);

@@ -14,6 +14,7 @@
 #include "pers/channel/channelSettings.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/messages/dmrLinks.h"
+#include "pers/messages/statusSend.h"
 #include "pers/messages/shortData.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/talkKeys.h"
@@ -122,6 +123,8 @@ constexpr DmrClientOps clientOps{
     .callStarted = toPers<dmrCall_OnIncomingCall>,
     .talksInCall = toPers<dmrCall_OnTalkerUpdate>,
     .callState = toPers<dmrCall_OnCallEnded>,
+    .event = sigCall_PostDmrEvent,
+    .result = sigCall_PostDmrResultEvent,
     .overEnded = toPers<dmrCall_OnOverEnded>,
     .talkPermit = toPers<playTalkPermit>,
 };

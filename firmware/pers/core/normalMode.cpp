@@ -43,6 +43,7 @@
 #include "pers/messages/sendJob.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/shortData.h"
+#include "pers/messages/statusSend.h"
 #include "pers/messages/textSend.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
@@ -240,7 +241,6 @@ constexpr MsgRow messages[] = {
     notServed(PERS_PRESET_NEXT),
     notServed(PERS_PRESET_END),
     on<TalkKeyEnded::ID, dspDet_OnRepeatTimer>,
-    notServed(CallTypeRequest::ID),
     on<ChannelActionRequest::ID, chanAction_OnRequest>,
     on<ChannelActionEntry::ID, chanAction_OnEntryRequest>,
 
@@ -248,13 +248,11 @@ constexpr MsgRow messages[] = {
     on<ChannelStatusQuery::ID, pers_OnStatusQuery>,
     on<CallControl::ID, callReq_OnCallControl>,
     on<StoredSendRequest::ID, onStoredSendRequest>,
-    notServed(StatusAnswer::ID),
     on<PERS_REQUEST_ANSWER_CALL, rxCall_OnUserRequest>,
     on<DialRequest::ID, persMsgOpt_OnSendRequest>,
     on<DialServiceQuery::ID, persMsgOpt_OnListRequest>,
     on<ToneKey::ID, cpSig_OnRequestMessage>,
     on<PERS_REQUEST_TONES_OVER, sendJob_OnKeyRequest>,
-    notServed(CallTypeEvent::ID),
     on<ToneSendRequest::ID, sendJob_OnStoredRequest>,
     on<TransmitKey::ID, onTransmitKey>,
     on<SelectionRequest::ID, onSelectionRequest>,
@@ -271,9 +269,7 @@ constexpr MsgRow messages[] = {
     // Between modules.
     on<ChannelRequest::ID, onChannelRequest>,
     on<ChannelValue::ID, profSet_OnValueMessage>,
-    notServed(CallTypeStart::ID),
     on<LinkCallRequest::ID, linkCall_OnRequestMessage>,
-    notServed(StatusChoice::ID),
     on<PERS_STARTUP_CHANNEL, [] { pers_ChooseStartupChannel(sysman_IsReportPending()); }>,
     on<PresetQuery::ID, persRelay_OnRequest2815>,
     on<EmergencyInput::ID, onAlarmInput>,
@@ -306,7 +302,7 @@ constexpr MsgRow messages[] = {
 
 void sysman_OnNormalModeMessage(const TaskMessageBody& body) {
     if (osMsg_Dispatch<messages>(body) || callSess_HandleMessage(body) ||
-        txSequence_HandleMessage(body) || serviceWords_HandleMessage(body)) {
+        txSequence_HandleMessage(body) || serviceWords_HandleMessage(body) || sigCall_HandleMessage(body)) {
         return;
     }
     sysman_OnCommonMessage(body);

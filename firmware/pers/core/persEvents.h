@@ -148,8 +148,7 @@ struct CallTypeRequest : PersMessage {
     uint16_t channel;
     uint32_t number;
     uint8_t group;
-    uint16_t status;
-    uint8_t flag;
+    uint16_t status;  // or for how many units of time to monitor
 };
 enum ChannelActionKind : uint32_t {  // where the radio is to go by itself; what the value is
     CHANNEL_ACTION_NONE,

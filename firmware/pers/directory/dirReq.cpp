@@ -388,7 +388,6 @@ uint32_t startOf(DirectoryCallType type) {
 // Only the call of a unit takes a while; the completion of all others runs at once.
 bool dirReq_CallAddress(uint16_t channel, DirEntry entry, DirectoryCallType type,
                         Requester requester, CallCompletion done) {
-    constexpr uint32_t CALL_TYPE_STATUS = 8;
     const DirAddress address = dirRec_AddressOf(entry);
     const ResolvedAddress resolved = dirReq_ResolveAddress(address);
     if (!resolved.complete) return false;
@@ -417,7 +416,7 @@ bool dirReq_CallAddress(uint16_t channel, DirEntry entry, DirectoryCallType type
             break;
         }
         case ENTRY_ADDRESS_KIND_STATUS:
-            pers_PostFor(requester, CallTypeRequest{.callType = CALL_TYPE_STATUS,
+            pers_PostFor(requester, CallTypeRequest{.callType = REQUESTED_STATUS,
                                                     .channel = channel,
                                                     .number = resolved.number,
                                                     .group = resolved.party != DIR_PARTY_UNIT,

@@ -302,8 +302,7 @@ void alarmMon_OnChannelSelected(uint16_t profile) {
 void sendStatus(const AlarmRequest& request) {
     const uint16_t status = request.values[alarmMon_IsMonitoring() ? 0 : 1];
     if (request.system == ALARM_ASKED_ON_CHANNEL) {
-        constexpr uint32_t CALL_TYPE_STATUS = 8;
-        return pers_Post(CallTypeRequest{.callType = CALL_TYPE_STATUS,
+        return pers_Post(CallTypeRequest{.callType = REQUESTED_STATUS,
                                          .channel = request.channel,
                                          .number = request.address,
                                          .status = status});

@@ -63,11 +63,21 @@ enum JobClass : uint32_t {
     JOB_FAILED = 7,
 };
 enum JobCode : uint32_t {  // of calls on conventional channels
+    JOB_NOT_STARTED = 0,
     JOB_CALL_ABORTED = 4,
     JOB_CALL_OVER = 5,
     JOB_CALL_TAKEN = 8,
+    JOB_STATUS_SENT = 10,
     JOB_WAITS_FOR_CHANNEL = 17,
+    JOB_NOT_SENT = 19,
+    JOB_NO_REPEATER = 21,
+    JOB_NOT_ALLOWED = 25,
+    JOB_CANCELLED = 27,
+    JOB_NOT_ANSWERED = 28,
+    JOB_ACKNOWLEDGED = 29,
     JOB_CALL_NOT_REACHED = 30,
+    JOB_STATUS_DELIVERED = 31,
+    JOB_RECEIVER_FULL = 33,
     JOB_CALL_MISSED = 35,
 };
 struct JobResult {
@@ -227,6 +237,19 @@ struct LastCallNotice : PersMessage {
 };
 constexpr auto pers_PostRequest1c2b = pers_Post<LastCallNotice>;
 
+enum RequestedCallType : uint32_t {  // of DMR channels
+    REQUESTED_AGAIN = 1,  // the last one, which has failed
+    REQUESTED_CHECK = 3,
+    REQUESTED_MONITOR,
+    REQUESTED_ALERT,
+    REQUESTED_STATUS = 8,
+    REQUESTED_INHIBIT,
+    REQUESTED_UNINHIBIT,
+    REQUESTED_CANCEL = 14,
+    REQUESTED_SPEECH = 16,
+    REQUESTED_OTHER_SPEECH,
+    REQUESTED_CANCEL_TOO,
+};
 struct CallTypeEvent : PersMessage {
     static constexpr uint16_t ID = 0x1C49;
     uint32_t phase;

@@ -47,6 +47,18 @@ struct StatusReceived : PersMessage {
 };
 constexpr auto pers_PostRequest1c42 = pers_Post<StatusReceived>;
 
+enum StatusAddressType : uint32_t { STATUS_TO_UNIT = 1, STATUS_TO_GROUP, STATUS_TO_ALL };
+struct StatusMessage : PersMessage {  // a received status, for the API's list
+    static constexpr uint16_t ID = 0x1D5E;
+    uint8_t status;
+    uint32_t radioId;
+    CountedText<15> sender;
+    CountedText<15> addressee;
+    StatusAddressType addressType;
+    uint16_t channel;
+    uint32_t origin;
+};
+
 struct TextNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C47;
     uint32_t textKind;

@@ -1,9 +1,41 @@
-// Status messages, and calls by their type. In the task PERS.
+// Status messages and the short services of DMR (sigCall_): radio check, remote monitor, call
+// alert, inhibit. Sends them for whoever asks, and takes those of other radios. In the task PERS.
 #pragma once
-#include <cstdint>
+#include "dmr/conventional/dmrMessages.h"
+#include "pers/interface/callMessages.h"
 
+struct OutgoingStatus {
+    Requester requester;
+    uint16_t channel;
+    uint16_t value;
+    CountedText<33> text;
+    uint32_t number;  // 0: the channel's own group
+    bool toGroup;
+    uint32_t txKind;
+};
+void sigCall_StartStatus(const OutgoingStatus& status);
+
+struct TypedCall {
+    Requester requester;
+    uint16_t channel;
+    uint32_t callType;  // RequestedCallType
+    uint32_t number;
+    uint8_t flag;  // of a remote monitor: for how many units of time
+};
+void sigCall_StartByType(const TypedCall& call);
+
+// What the user interface has prepared, while the user chooses the rest.
+uint32_t sigCall_CurrentType();
+uint32_t sigCall_CurrentValue();
+uint8_t sigCall_CurrentFlag();
 void sigCall_SetCurrentType(uint32_t callType);
 
 // The unit that has been asked to open its microphone: its call is none that can be missed.
 bool sigCall_IsMarkedId(uint32_t unit);
 void sigCall_SetMarkedId(bool marked, uint32_t unit);
+
+// Any task.
+void sigCall_PostDmrEvent(const DmrEvent& event);
+void sigCall_PostDmrResultEvent(const DmrResult& result);
+
+bool sigCall_HandleMessage(const TaskMessageBody& body);

@@ -1,0 +1,114 @@
+#include "pers/messages/statusReceive.h"
+
+#include <algorithm>
+
+#include "pers/calls/callHistory.h"
+#include "pers/calls/callers.h"
+#include "pers/calls/receivedEvent.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/channel/channelSettings.h"
+#include "pers/interface/textMessages.h"
+#include "pers/messages/dmrLinks.h"
+#include "pers/records/statusEntry.h"
+#include "platform/BaseLibrary/numbers.h"
+
+namespace {
+
+enum StatusHandling : uint16_t { STATUS_IS_SHOWN = 1, STATUS_IS_OBEYED, STATUS_IS_BOTH };
+
+template <class Character, size_t Size>
+uint8_t writeNumber(uint32_t number, Character (&text)[Size]) {
+    auto* characters = reinterpret_cast<char*>(text);
+    return static_cast<uint8_t>(baseLib_U32ToDecimalString(number, characters, Size));
+}
+
+NameRecord recordOf(uint32_t number) {
+    NameRecord record{.number = number};
+    record.shortName.length = writeNumber(number, record.shortName.text);
+    record.name.set(record.shortName.text);
+    return record;
+}
+
+// A call alert or an alarm is a call like those of other signalling.
+void sigCall_OnCallReceived(const DmrEvent& call) {
+    const bool isAlarm = call.type == DMR_SERVICE_EMERGENCY_ALARM;
+    SignallingEvent event{.channel = call.channel,
+                          .phase = SIGNALLING_DMR,
+                          .callClass = call.group ? SIGNALLING_TO_GROUP : SIGNALLING_TO_UNIT,
+                          .subClass = isAlarm ? SIGNALLING_URGENT : SIGNALLING_PLAIN,
+                          .caller = call.source,
+                          .called = call.target,
+                          .eventKind = isAlarm ? SIGNALLING_EMERGENCY : SIGNALLING_CALL_ALERT};
+    if (!dbGet_Map05To15(call.channel, &event.profile)) {
+        sysErr_Record(761, call.channel);
+        return;
+    }
+    event.callerLength = writeNumber(call.source, event.callerDigits);
+    event.calledLength = writeNumber(call.target, event.calledDigits);
+    rxEvent_OnCallEvent({.event = event});
+}
+
+void sigCall_NotifyStatusReceived(const DmrEvent& event, uint16_t entry) {
+    constexpr uint32_t ADDRESS_OF_DMR = 8, STATUS_OF_DMR = 5;
+    StatusReceived status{.addressKind = ADDRESS_OF_DMR,
+                          .status = event.value,
+                          .sender = recordOf(event.source),
+                          .receiver = recordOf(event.target),
+                          .flag = event.group,
+                          .statusKind = STATUS_OF_DMR};
+    const auto alias = callPres_NameOfUnit(event.source, dbGet_Field0518(event.channel));
+    if (alias.length != 0) status.sender.name = alias;
+    std::ranges::replace(status.sender.name.text, '\n', ' ');
+    auto& [length, text] = status.text.name;
+    length = static_cast<uint8_t>(entrySel_Name(entry, text, sizeof text));
+
+    StatusMessage message{.status = static_cast<uint8_t>(event.value),
+                          .radioId = event.source,
+                          .addressType = event.group ? STATUS_TO_GROUP : STATUS_TO_UNIT,
+                          .channel = event.channel};
+    message.sender.set(status.sender.shortName.text);
+    message.addressee.set(status.receiver.shortName.text);
+    pers_PostFor(pers_OwnRequester(), message);
+    if (!callSess_LogStatusItem(event.channel, event.source, event.value, text)) {
+        pers_PostRequest1c42(status);
+    }
+}
+
+void sigCall_OnStatusReceived(const DmrEvent& event) {
+    const uint16_t list = dbGet_ProfileOf(event.channel, profile_statusList);
+    if (list == 0 || !dbGet_ProfileOf(event.channel, profile_statusReceived)) return;
+    const uint16_t entry = profSet_FindD0(event.value, list);
+    const uint16_t handling =
+        entry == PARAM_NO_RECORD ? uint16_t{STATUS_IS_SHOWN} : profSet_D0Value4(entry);
+    if (handling == STATUS_IS_SHOWN || handling == STATUS_IS_BOTH) {
+        sigCall_NotifyStatusReceived(event, entry);
+    }
+    if (handling == STATUS_IS_OBEYED || handling == STATUS_IS_BOTH) {
+        persona_OnStatusReceived(
+            {event.channel, profSet_D0Value3(entry), event.value, event.source, event.group});
+    }
+}
+
+}  // namespace
+
+void sigCall_OnDmrEvent(const DmrEvent& event) {
+    switch (event.type) {
+        case DMR_SERVICE_REMOTE_MONITOR:
+            return timedTx_Start(event.channel, event.source, static_cast<uint8_t>(event.value));
+        case DMR_SERVICE_CALL_ALERT:
+        case DMR_SERVICE_EMERGENCY_ALARM:
+            return sigCall_OnCallReceived(event);
+        case DMR_SERVICE_STATUS:
+            return sigCall_OnStatusReceived(event);
+        case DMR_SERVICE_INHIBIT:
+            persona_SetStunKill(RADIO_KILLED);
+            return dmrConv_DisableStatusReceive();
+        case DMR_SERVICE_UNINHIBIT:
+            persona_SetStunKill(RADIO_ENABLED);
+            return dmrConv_EnableStatusReceive();
+        case DMR_SERVICE_RADIO_CHECK:
+        case DMR_SERVICE_CANCEL:
+        case DMR_SERVICE_CANCEL_TOO:
+            break;
+    }
+}

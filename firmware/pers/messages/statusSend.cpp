@@ -1,0 +1,471 @@
+#include "pers/messages/statusSend.h"
+
+#include <optional>
+#include <utility>
+
+#include "cp/transmit/txRequest.h"
+#include "pers/calls/callers.h"
+#include "pers/calls/persDmr.h"
+#include "pers/calls/signallingTx.h"
+#include "pers/channel/channelHolds.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/channelSettings.h"
+#include "pers/channel/cpSend.h"
+#include "pers/core/serialReports.h"
+#include "pers/emergency/emergency.h"
+#include "pers/interface/textMessages.h"
+#include "pers/messages/statusReceive.h"
+#include "pers/messages/textSend.h"
+#include "pers/records/statusEntry.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+constexpr uint32_t TX_KIND_CONTROLLER = 3;
+
+struct StatusContext : OutgoingStatus {
+    bool isAnswered;  // and may be tried again when it fails
+    bool isSpecial;
+    bool isFinished;
+};
+struct CallTypeContext : TypedCall {
+    uint8_t lock;
+};
+
+constinit struct {
+    uint32_t type;
+    uint32_t value;
+    uint8_t flag;
+    uint16_t status;
+    CountedText<33> statusText;
+
+    TypedCall last;
+    std::optional<OutgoingStatus> retry;
+    std::optional<uint32_t> marked;
+
+    // By channel user: a request may outlive its service.
+    StatusContext sending[CHANNEL_USERS];
+} self{};
+
+// --- Notices
+
+void tell(Requester requester, JobClass jobClass, JobCode code, bool isSpecial = false) {
+    pers_PostResultNoticeFrom(requester, {.result = {jobClass, code, isSpecial}});
+}
+// An outcome raises an indication, which a service that is just being ended can't take.
+void tellLater(Requester requester, JobClass jobClass, JobCode code, bool isSpecial = false) {
+    osMsg_Call<tell>(TASK_ID_PERS, requester, jobClass, code, isSpecial);
+}
+
+Requester currentRequester() {
+    Requester requester;
+    return pers_CurrentServiceContext(&requester) ? requester : pers_OwnRequester();
+}
+
+CallRecord outgoingRecord(uint16_t channel, uint32_t callType, uint32_t number, bool toGroup) {
+    constexpr uint32_t ENTRY_SIGNALLING = 2, TYPE_SIGNALLING = 8, CLASS_DMR = 5;
+    CallRecord record{.entryKind = ENTRY_SIGNALLING,
+                      .callType = TYPE_SIGNALLING,
+                      .source = callType,
+                      .called = {.number = number},
+                      .channel = channel,
+                      .callClass = CLASS_DMR};
+    if (toGroup) {
+        record.flags = CALL_FLAG_GROUP;
+        profSet_Text4e(dbGet_Field0518(channel), number, &record.called.name);
+    } else {
+        record.called.name = callPres_NameOfUnit(number, dbGet_Field0518(channel));
+    }
+    return record;
+}
+
+void forgetPrepared() { self.type = self.value = 0; }
+
+// --- A status
+
+void tellOf(const StatusContext& status, JobClass jobClass, JobCode code) {
+    tell(status.requester, jobClass, code, status.isSpecial);
+}
+void endStatus(Indication indication) {
+    if (pers_CurrentServiceKind() == SERVICE_STATUS) pers_RaiseIndication(indication);
+}
+
+void sigCall_OnStatusStarted(uint8_t user, uintptr_t) {
+    constexpr uint32_t STYLE_SPECIAL = 0x200;
+    const StatusContext& status = self.sending[user];
+    CallRecord record =
+        outgoingRecord(status.channel, REQUESTED_STATUS, status.number, status.toGroup);
+    if (!pers_TryTakeRequestLock(0, &record.holdsRequestLock)) sysErr_Record(395);
+    if (status.isSpecial) record.style = STYLE_SPECIAL;
+    record.slot.name.set(status.text.text);
+    record.slot.number = status.value;
+    pers_PostRequest1c13(status.requester, record);
+}
+
+void sigCall_OnStatusRejectedByCp(uint8_t user, uintptr_t, uint32_t reasons) {
+    const bool isOffered = !(reasons & TX_REFUSED_NO_SIGNALLING);
+    tellOf(self.sending[user], JOB_FAILED, isOffered ? JOB_NOT_SENT : JOB_NOT_ALLOWED);
+    endStatus(INDICATION_STATUS_OVER);
+}
+
+void sigCall_OnStatusCompleted(uint8_t user, uintptr_t) {
+    const StatusContext& status = self.sending[user];
+    tellOf(status, JOB_CLEARED, status.isAnswered ? JOB_STATUS_DELIVERED : JOB_STATUS_SENT);
+    if (status.isAnswered) sysman_SerialReports().progress(PROGRESS_CALL_FLAG, 1, PROGRESS_NO_VALUE);
+    endStatus(INDICATION_STATUS_SENT);
+}
+
+// Where an answer was due, DMR's result follows and tells the user.
+void sigCall_OnStatusFailed(uint8_t user, uintptr_t, uint32_t reasons) {
+    const StatusContext& status = self.sending[user];
+    if (reasons & TX_REFUSED_BY_RECEIVER) {
+        tellOf(status, JOB_FAILED, JOB_RECEIVER_FULL);
+    } else if (status.isAnswered && !(reasons & TX_REFUSED_BUSY)) {
+        self.retry = status;
+    } else {
+        const bool noRepeater = reasons & TX_FAILED_NO_REPEATER;
+        tellOf(status, JOB_FAILED, noRepeater ? JOB_NO_REPEATER : JOB_NOT_SENT);
+    }
+    endStatus(INDICATION_STATUS_OVER);
+}
+
+void sigCall_OnStatusReleased(uint8_t user, uintptr_t) {
+    tellOf(self.sending[user], JOB_FAILED, JOB_STATUS_SENT);
+    endStatus(INDICATION_STATUS_OVER);
+}
+
+constexpr ChannelUserOps statusOps = {sigCall_OnStatusStarted, sigCall_OnStatusRejectedByCp,
+                                      sigCall_OnStatusCompleted, sigCall_OnStatusFailed,
+                                      sigCall_OnStatusReleased};
+
+void sigCall_OnStatusStart(void* data) {
+    const auto& status = *static_cast<const StatusContext*>(data);
+    const DataSendBlock block{.dataKind = DATA_STATUS,
+                              .status = status.value,
+                              .destination = status.number,
+                              .group = status.toGroup};
+    const uint8_t user = cpReq_SendBlock40(0, statusOps, false, block, status.txKind, false);
+    if (user < CHANNEL_USERS) self.sending[user] = status;
+}
+
+void sigCall_OnStatusRefused(Requester requester, void* data) {
+    const auto& status = *static_cast<const StatusContext*>(data);
+    if (!status.isFinished) tellLater(requester, JOB_FAILED, JOB_NOT_SENT, status.isSpecial);
+}
+
+void sigCall_FinishStatus() {
+    tellLater(self.retry ? self.retry->requester : currentRequester(), JOB_CLEARED, JOB_CANCELLED);
+    self.retry.reset();
+    forgetPrepared();
+}
+
+IndicationAnswer sigCall_StatusFilter(Indication indication, void*) {
+    return indication == INDICATION_LOCK_FREE ? INDICATION_IGNORED : INDICATION_ACCEPTED;
+}
+
+ArbitrateAnswer sigCall_StatusArbitrate(bool, ServiceKind newcomer, void* data) {
+    if (newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_WAIT;
+    static_cast<StatusContext*>(data)->isFinished = true;
+    sigCall_FinishStatus();
+    return ARBITRATE_YIELD;
+}
+
+constexpr ServiceHandlers statusService = {
+    .start = sigCall_OnStatusStart,
+    .end = [](Requester requester, void* data,
+              uint32_t) { sigCall_OnStatusRefused(requester, data); },
+    .filter = sigCall_StatusFilter,
+    .arbitrate = sigCall_StatusArbitrate,
+    .rejected = sigCall_OnStatusRefused,
+};
+
+void sendSelectedStatus(const PersMessage& request, uint16_t channel, uint32_t number,
+                        bool toGroup) {
+    sigCall_StartStatus({pers_RequesterOf(request), channel, self.status, self.statusText, number,
+                         toGroup, TX_KIND_AUTOMATIC});
+}
+
+// --- A call by its type
+
+constexpr struct {
+    uint8_t callType;
+    uint8_t serviceKind;
+} services[] = {{2, 20}, {3, 13}, {4, 14},  {5, 11},  {6, 12}, {7, 3},
+                {8, 2},  {9, 15}, {10, 16}, {16, 17}, {17, 19}};
+
+ServiceKind serviceOf(uint32_t callType) {
+    for (const auto& row : services) {
+        if (row.callType == callType) return static_cast<ServiceKind>(row.serviceKind);
+    }
+    return SERVICE_NONE;
+}
+
+void endTyped(uintptr_t serviceKind, Indication indication) {
+    if (pers_CurrentServiceKind() == serviceKind) pers_RaiseIndication(indication);
+}
+
+constexpr ChannelUserOps typeOps = {
+    .refused =
+        [](uint8_t, uintptr_t serviceKind, uint32_t) {
+            tell(currentRequester(), JOB_FAILED, JOB_NOT_SENT);
+            endTyped(serviceKind, INDICATION_CALL_TYPE_FAILED);
+        },
+    .ended = [](uint8_t,
+                uintptr_t serviceKind) { endTyped(serviceKind, INDICATION_CALL_TYPE_DONE); },
+    .aborted = [](uint8_t, uintptr_t serviceKind,
+                  uint32_t) { endTyped(serviceKind, INDICATION_CALL_TYPE_FAILED); },
+    .released = [](uint8_t,
+                   uintptr_t serviceKind) { endTyped(serviceKind, INDICATION_CALL_TYPE_FAILED); },
+};
+
+void sigCall_OnTypeStart(void* data) {
+    auto& call = *static_cast<CallTypeContext*>(data);
+    if (sigTx_IsBusy() || !pers_TryTakeRequestLock(0, &call.lock)) {
+        tell(call.requester, JOB_FAILED, JOB_NOT_STARTED);
+        pers_RaiseIndication(INDICATION_CALL_TYPE_REFUSED);
+        return;
+    }
+    SignallingItem item{.itemKind = SIGNALLING_ITEM_CALL_TYPE,
+                        .record = call.flag,
+                        .word = call.number,
+                        .options = SIGNALLING_WITHOUT_LEAD,
+                        .lastWord = call.callType};
+    if (persRxOverride_IsOnFor(call.channel)) item.options |= SIGNALLING_WITHOUT_PREAMBLE;
+    cpReq_SendBlock24(serviceOf(call.callType), typeOps, false, item, TX_KIND_AUTOMATIC,
+                      pers_AreBothFlagsSet());
+    CallRecord record = outgoingRecord(call.channel, call.callType, call.number, false);
+    record.holdsRequestLock = call.lock;
+    pers_PostRequest1c13(call.requester, record);
+}
+
+// The outcome of the call before may free the lock when this one has begun.
+IndicationAnswer sigCall_TypeFilter(Indication indication, void* data) {
+    const auto& call = *static_cast<const CallTypeContext*>(data);
+    if (indication == INDICATION_CALL_TYPE_FAILED) {
+        pers_PostRequest1c14(call.requester, {.value = call.lock});
+    }
+    return sigCall_StatusFilter(indication, data);
+}
+
+void sigCall_OnTypeRejected(Requester requester, void*) {
+    tellLater(requester, JOB_FAILED, JOB_NOT_ANSWERED);
+    pers_PostRequest1c1d(requester, {.on = false});
+}
+
+constexpr ServiceHandlers typeService = {
+    .start = sigCall_OnTypeStart,
+    .end = [](Requester requester, void* data,
+              uint32_t) { sigCall_OnTypeRejected(requester, data); },
+    .filter = sigCall_TypeFilter,
+    .rejected = sigCall_OnTypeRejected,
+};
+
+void sigCall_OnDmrResult(DmrResult result) {
+    const Requester requester = currentRequester();
+    const bool wasMonitor = self.last.callType == REQUESTED_MONITOR;
+    switch (result.outcome) {
+        case DMR_ANSWERED:
+            if (wasMonitor) self.marked = result.target;
+            pers_PostRequest1c1d(requester, {.on = true});
+            self.last = {};
+            return tellLater(requester, JOB_CLEARED, JOB_ACKNOWLEDGED);
+        case DMR_REFUSED:
+            return tellLater(requester, JOB_CLEARED, JOB_NOT_ALLOWED);
+        case DMR_NOT_ANSWERED:
+            if (wasMonitor) self.marked.reset();
+            pers_PostRequest1c1d(requester, {.on = false});
+            return tellLater(requester, JOB_FAILED, JOB_NOT_ANSWERED);
+        case DMR_CANCELLED:
+            self.last = {};
+            return tellLater(requester, JOB_CLEARED, JOB_CANCELLED);
+        case DMR_NO_REPEATER:
+            self.last = {};
+            return tellLater(requester, JOB_FAILED, JOB_NO_REPEATER);
+    }
+}
+
+// --- Requests
+
+// Null for what is no short service.
+const ParamField* permissionOf(uint32_t callType) {
+    static constexpr struct {
+        RequestedCallType callType;
+        ParamField allowed;
+    } permissions[] = {{REQUESTED_CHECK, profile_checkAllowed},
+                       {REQUESTED_MONITOR, profile_monitorAllowed},
+                       {REQUESTED_ALERT, profile_alertAllowed},
+                       {REQUESTED_STATUS, profile_statusAllowed},
+                       {REQUESTED_INHIBIT, profile_inhibitAllowed},
+                       {REQUESTED_UNINHIBIT, profile_inhibitAllowed}};
+    for (const auto& row : permissions) {
+        if (row.callType == callType) return &row.allowed;
+    }
+    return nullptr;
+}
+
+// False: the prepared type is none of the short services.
+bool startPrepared(const PersMessage& request, uint16_t channel, uint32_t number) {
+    if (!permissionOf(self.type)) return false;
+    if (self.type == REQUESTED_STATUS) {
+        sendSelectedStatus(request, channel, number, false);
+    } else {
+        sigCall_StartByType({pers_RequesterOf(request), channel, self.type, number, self.flag});
+    }
+    return true;
+}
+
+void sigCall_OnStartRequest(const CallTypeStart& request) {
+    if (request.callType != 0) self.type = request.callType;
+    if (self.type == REQUESTED_SPEECH) {
+        dmrCall_StartService({.requester = pers_RequesterOf(request), .channel = request.channel, .unit = request.value, .started = request.done});
+    } else {
+        startPrepared(request, request.channel, request.value);
+        if (request.done) request.done(CALL_DONE, CALL_NO_REASON);
+    }
+    forgetPrepared();
+    self.flag = 0;
+}
+
+void sigCall_OnStatusRequest(const StatusChoice& choice) {
+    enum { TO_OWN_GROUP = 1, TO_FIXED_UNIT, TO_CHOSEN_UNIT, TO_DIALLED_UNIT = 6, AS_CHANNEL };
+    if (self.type != REQUESTED_STATUS) return;
+    self.status = entrySel_Select(choice.entry);
+    auto& [length, text] = self.statusText;
+    length = static_cast<uint8_t>(entrySel_Name(choice.entry, text, sizeof text));
+    if (length == 0) {
+        length = static_cast<uint8_t>(entrySel_CurrentName(choice.channel, text, sizeof text));
+    }
+    uint32_t mode = entrySel_Kind(choice.entry);
+    if (mode == AS_CHANNEL) mode = profSet_Code48(choice.channel);
+    uint32_t number = self.value;
+    if (number == 0 && mode == TO_FIXED_UNIT) number = profSet_Value49(choice.channel);
+    if (number != 0 || mode == TO_OWN_GROUP) {
+        sendSelectedStatus(choice, choice.channel, number, number == 0);
+    }
+}
+
+void sigCall_OnStatusReply(const StatusAnswer& answer) {
+    if (self.type != REQUESTED_STATUS || answer.words[0] != 0 || answer.words[1] != 1) {
+        sysErr_Record(342, answer.words[0], answer.words[1]);
+        return;
+    }
+    sendSelectedStatus(answer, answer.channel, 0, true);
+}
+
+void sigCall_RetryPendingStatus() {
+    OutgoingStatus status = *std::exchange(self.retry, std::nullopt);
+    status.txKind = TX_KIND_AUTOMATIC;
+    sigCall_StartStatus(status);
+}
+
+void tryAgain(Requester requester) {
+    if (self.last.callType != 0 && self.last.number != 0) {
+        sigCall_StartByType(TypedCall{self.last});
+    } else if (self.retry) {
+        sigCall_RetryPendingStatus();
+    } else {
+        tell(requester, JOB_FAILED, JOB_NOT_STARTED);
+    }
+}
+
+void sigCall_TakeTypeEvent(const CallTypeEvent& event) {
+    constexpr uint32_t PHASE_WITHOUT_VALUE = 1, PHASE_START = 3;
+    self.type = event.callType;
+    if (event.value != 0 || event.phase == PHASE_WITHOUT_VALUE) self.value = event.value;
+    if (event.phase != PHASE_START) return;
+    if (!startPrepared(event, event.channel, self.value)) {
+        self.flag = static_cast<uint8_t>(event.flag);
+        dmrCall_StartService({.requester = pers_RequesterOf(event), .serviceKind = serviceOf(self.type), .channel = event.channel, .unit = self.value, .quiet = self.flag != 0});
+    }
+    forgetPrepared();
+}
+
+void sigCall_OnTypeEvent(const CallTypeEvent& event) {
+    const uint32_t type = event.callType;
+    if (type == REQUESTED_AGAIN) {
+        tryAgain(pers_RequesterOf(event));
+    } else if (permissionOf(type) || type == REQUESTED_SPEECH || type == REQUESTED_OTHER_SPEECH) {
+        sigCall_TakeTypeEvent(event);
+    } else if (type == REQUESTED_CANCEL || type == REQUESTED_CANCEL_TOO) {
+        sigCall_FinishStatus();
+    } else {
+        forgetPrepared();
+    }
+}
+
+void sigCall_OnTypeRequest(const CallTypeRequest& request) {
+    const Requester requester = pers_RequesterOf(request);
+    if (request.callType == 0) {
+        if (request.status == 1) dmrConv_SetTxDestination(request.channel, request.number);
+        return;
+    }
+    const ParamField* permission = permissionOf(request.callType);
+    if (!permission) sysErr_Record(862, request.callType);
+    if (!permission || !dbGet_ProfileOf(request.channel, *permission)) {
+        return tell(requester, JOB_FAILED, JOB_NOT_ALLOWED);
+    }
+    if (request.callType == REQUESTED_STATUS) {
+        constexpr uint8_t HOST_CONTROLLER = 1;
+        const uint32_t txKind =
+            requester.host == HOST_CONTROLLER ? TX_KIND_CONTROLLER : uint32_t{TX_KIND_AUTOMATIC};
+        return sigCall_StartStatus({requester, request.channel, request.status, {}, request.number,
+                                    request.group != 0, txKind});
+    }
+    self.type = request.callType;
+    const auto flag = static_cast<uint8_t>(self.type == REQUESTED_MONITOR ? request.status : 0);
+    sigCall_StartByType({requester, request.channel, request.callType, request.number, flag});
+}
+
+constexpr MsgRow messages[] = {
+    on<CallTypeStart::ID, sigCall_OnStartRequest>, on<StatusChoice::ID, sigCall_OnStatusRequest>,
+    on<StatusAnswer::ID, sigCall_OnStatusReply>,   on<CallTypeEvent::ID, sigCall_OnTypeEvent>,
+    on<CallTypeRequest::ID, sigCall_OnTypeRequest>,
+};
+
+}  // namespace
+
+void sigCall_StartStatus(const OutgoingStatus& status) {
+    self.last = {};
+    self.retry.reset();
+    auto* context = osHeap_New<StatusContext>();
+    static_cast<OutgoingStatus&>(*context) = status;
+    const uint16_t channel =
+        textMsg_ResolveChannel(ADDRESS_OF_CALL, status.number, nullptr, status.channel);
+    context->channel = channel;
+    context->isSpecial = profSet_HasD0Kind25(channel) && (status.value == profSet_CfValue3(channel) ||
+                                                          status.value == profSet_CfValue4(channel));
+    context->isAnswered =
+        !context->isSpecial && !status.toGroup && dbGet_ProfileOf(channel, profile_statusAnswer);
+    pers_StartService(channel, SERVICE_STATUS, status.requester, context, statusService);
+}
+
+void sigCall_StartByType(const TypedCall& call) {
+    const ServiceKind serviceKind = serviceOf(call.callType);
+    if (serviceKind == SERVICE_NONE) {
+        sysErr_Record(484, call.callType);
+        return sigCall_OnTypeRejected(call.requester, nullptr);
+    }
+    self.last = call;
+    auto* context = osHeap_New<CallTypeContext>();
+    static_cast<TypedCall&>(*context) = call;
+    pers_StartService(call.channel, serviceKind, call.requester, context, typeService);
+}
+
+uint32_t sigCall_CurrentType() { return self.type; }
+uint32_t sigCall_CurrentValue() { return self.value; }
+uint8_t sigCall_CurrentFlag() { return self.flag; }
+void sigCall_SetCurrentType(uint32_t callType) { self.type = callType; }
+
+bool sigCall_IsMarkedId(uint32_t unit) { return self.marked == unit; }
+void sigCall_SetMarkedId(bool marked, uint32_t unit) {
+    self.marked = marked ? std::optional(unit) : std::nullopt;
+}
+
+void sigCall_PostDmrEvent(const DmrEvent& event) {
+    osMsg_Call<sigCall_OnDmrEvent>(TASK_ID_PERS, event);
+}
+void sigCall_PostDmrResultEvent(const DmrResult& result) {
+    osMsg_Call<sigCall_OnDmrResult>(TASK_ID_PERS, result);
+}
+
+bool sigCall_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
