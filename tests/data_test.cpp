@@ -10,9 +10,7 @@
 #include "pers/interface/dialMessages.h"
 #include "sim/dsp/wordModem.h"
 #include "sim/sim.h"
-#include "sim/testing/simController.h"
-#include "sim/testing/twoRadios.h"
-#include "sim/testing/wholeRadio.h"
+#include "sim/testing/portScript.h"
 #include "storage/config/paramFields.h"
 #include "trunking/codewords/mptCodeword.h"
 
@@ -20,61 +18,13 @@ using namespace std::string_literals;
 
 namespace {
 
-constexpr uint32_t READY_MS = 2000;
-
-struct Radio : SimController {
-    Radio() {
-        sim_StartRadio();
-        sim_RunUntil(READY_MS);
-        heard();
-        sim_NewErrors();
-    }
-    ~Radio() { EXPECT_EQ(sim_NewErrors(), ""); }
-
-    // But for the news of carriers, frames and channels.
-    std::string heardUntil(uint32_t ms) {
-        sim_RunUntil(ms);
-        std::istringstream frames(heard());
-        std::string kept;
-        for (std::string frame; frames >> frame;) {
-            if (frame == "p05" || frame == "p06" || frame == "p19" || frame.starts_with("p21")) {
-                continue;
-            }
-            kept += (kept.empty() ? "" : " ") + frame;
-        }
-        return kept;
-    }
-};
-
-// What is typed at three radios, and what each of them has heard so much later.
-struct Step {
-    std::vector<std::string> typed[3];
-    uint32_t ms;
-    std::string heard[3];
-};
-
-void play(const std::vector<Step>& steps, const std::function<void(Personality&)>& change = {}) {
-    const auto part = [&](size_t radio) {
-        return [&steps, radio] {
-            Radio port;
-            uint32_t now = READY_MS;
-            for (const Step& step : steps) {
-                for (const std::string& command : step.typed[radio]) port.send(command);
-                EXPECT_EQ(port.heardUntil(now += step.ms), step.heard[radio])
-                    << "radio " << radio + 1 << ", step " << &step - steps.data();
-            }
-        };
-    };
-    sim_Fleet({{part(0), change}, {part(1), change}, {part(2), change}});
-}
-
 const std::string HELLO = "s0F00002002Hello", HAS_HELLO = "r14000FF sHello", ARRIVED = "p1D1";
 
 }  // namespace
 
 TEST(ShortData, ReachesItsAddressAndIsAcknowledged) {
     const std::string usual(32, 'u'), longest(128, 'l');
-    play({
+    sim_PlayScript({
         {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
         {{{}, {"s0500002001Hello"}}, 1500, {HAS_HELLO, ARRIVED, ""}},
         {{{"s050000200*All"}}, 1500, {"", "r14010FF sAll", "r14010FF sAll"}},
@@ -90,7 +40,7 @@ TEST(ShortData, ReachesItsAddressAndIsAcknowledged) {
 
 TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
     const auto leadIn = [](Personality& pages) { pages.set(ports_leadIn, 0, 0, 60); };
-    play(
+    sim_PlayScript(
         {
             {{{}, {"f91"}}, 1000, {"", "p07", ""}},
             {{{}, {"f90"}}, 1000, {"", "p08", ""}},
@@ -161,8 +111,8 @@ TEST(ShortData, TrustsNothingThatComesOverTheAir) {
     };
     constexpr uint32_t CASE_MS = 2500;
     const auto send = [&] {
-        Radio port;
-        uint32_t now = READY_MS;
+        ScriptedRadio port;
+        uint32_t now = SCRIPT_READY_MS;
         for (Case& next : cases) {
             next.words.insert(0, 48, '\xAA');
             osMsg_Call<transmit>(TASK_ID_PERS, &next.words);
@@ -170,8 +120,8 @@ TEST(ShortData, TrustsNothingThatComesOverTheAir) {
         }
     };
     const auto receive = [&] {
-        Radio port;
-        uint32_t now = READY_MS;
+        ScriptedRadio port;
+        uint32_t now = SCRIPT_READY_MS;
         for (const Case& next : cases) {
             EXPECT_EQ(port.heardUntil(now += CASE_MS),
                       next.payload.empty() ? "" : "r14010FF s" + next.payload)
@@ -210,13 +160,13 @@ TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
     };
     constexpr uint32_t CASE_MS = 4000;
     const auto send = [&] {
-        Radio port;
+        ScriptedRadio port;
         std::vector<std::pair<uint32_t, uint32_t>> results;
         sim_OverhearPers([&](const TaskMessageBody& body) {
             if (const auto* is = sim_As<TextResult>(body))
                 results.emplace_back(is->outcome, is->reason);
         });
-        uint32_t now = READY_MS;
+        uint32_t now = SCRIPT_READY_MS;
         for (const auto& next : cases) {
             TextSendRequest request{.channel = next.channel,
                                     .addressKind = next.to,
@@ -230,7 +180,7 @@ TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
         }
     };
     const auto receive = [&] {
-        Radio port;
+        ScriptedRadio port;
         std::string received;
         sim_OverhearPers([&](const TaskMessageBody& body) {
             if (const auto* text = sim_As<TextReceived>(body)) {
@@ -238,7 +188,7 @@ TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
                             ">" + text->receiver.shortName.text + " " + text->text.text;
             }
         });
-        uint32_t now = READY_MS;
+        uint32_t now = SCRIPT_READY_MS;
         for (const auto& next : cases) {
             sim_RunUntil(now += CASE_MS);
             EXPECT_EQ(std::exchange(received, ""), next.received);
@@ -285,7 +235,7 @@ TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
         port.written.clear();
     };
     const auto first = [&] {
-        Radio port;
+        ScriptedRadio port;
         enter(port);
         port.type(stream);
         sim_RunUntil(11000);
@@ -296,7 +246,7 @@ TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
         EXPECT_EQ(port.ask("q81"), "q08012001");
     };
     const auto second = [&] {
-        Radio port;
+        ScriptedRadio port;
         enter(port);
         sim_RunUntil(8000);
         EXPECT_EQ(std::exchange(port.written, ""), stream);
@@ -327,7 +277,7 @@ void addLinks(Personality& pages) {
 
 TEST(DataConnection, CarriesBlocksAndGivesTheModemBack) {
     const std::string open = "p220100 p22010B", sent = "p220107 p220108", left = "p22010C";
-    play(
+    sim_PlayScript(
         {
             {{{"z019"}}, 500, {"p221902", "", ""}},  // no such record
             {{{"z001"}, {"z001"}}, 500, {open, open, ""}},
@@ -352,7 +302,7 @@ TEST(DataConnection, AnswersInItsSlotAndRestsBetween) {
         for (const Be16& word : words) wordModem_Hear(word);
     };
     const auto mobile = [&] {
-        Radio port;
+        ScriptedRadio port;
         port.send("z002");
         EXPECT_EQ(port.heardUntil(2500), "p220200 p22020B");
         call(10);  // ten slots to go
@@ -366,7 +316,7 @@ TEST(DataConnection, AnswersInItsSlotAndRestsBetween) {
         EXPECT_EQ(port.heardUntil(4000), "z014000010002000300040005");
     };
     const auto base = [] {
-        Radio port;
+        ScriptedRadio port;
         port.send("f91");
         sim_RunUntil(4000);
     };

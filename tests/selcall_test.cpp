@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "cp/signalling/selcall.h"
 #include "cp/task/stunKill.h"
 #include "pers/calls/callRecords.h"
 #include "pers/calls/callSessions.h"
@@ -87,6 +88,26 @@ TEST(Selcall, ReachesAUnitOrAGroupAndTellsWhoCalls) {
     });
 }
 
+TEST(Selcall, ComposesAStoredCallForTheDsp) {
+    Personality pages = pages_Default();
+    for (uint32_t entry = 5; entry < 12; entry++) {
+        pages.set(selectiveCall_sendFormat, 1, entry, SELCALL_ENTRY_PREFIX);  // the call has none
+    }
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController().ask("g010005", 500);
+        pers_PostFor(REQUESTER_UI, StoredSendRequest{.channel = SELECTIVE, .subject = 1, .lastOption = CALL_LEVEL_NONE});
+        sim_RunFor(700);
+        const auto words = [](size_t first, size_t count) {
+            std::vector<uint16_t> found;
+            while (found.size() < count) found.push_back(dspChip_Word(dspChip_Last(64), 0, first++));
+            return found;
+        };
+        EXPECT_EQ(words(0, 4), (std::vector<uint16_t>{0x1010, 0x4E21, 0x4443, 0x0045}));
+        EXPECT_EQ(words(33, 3), (std::vector<uint16_t>{40, 280, 70}));  // ms
+        EXPECT_EQ(words(41, 1)[0], 7);
+    }));
+}
+
 TEST(Selcall, IsRepeatedUntilItIsAnswered) {
     const auto answers = [](Personality& pages) {
         pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
@@ -140,17 +161,20 @@ auto logShows(const char* caller) {
 
 }  // namespace
 
-TEST(Selcall, OpensTheCalledRadioAloneAndIsLoggedWhenMissed) {
+TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
     const auto quiet = [](Personality& pages) { pages.set(profile_busyDetection, CALLS_PROFILE, 0, 2); };
     sim_PlayScript({
         ALL_TO_SELECTIVE,
-        {{{"panel talk on"}, {watchLog}}, 500, {"p07"}},
+        {{{"d012346-12340"}, {watchLog}}, 2000, {"", "r00000FF12340", "r00030FF12346-12340"}},
+        {{{CALL_B}, {logShows("")}}, 2000, {"", OVER + CALLED, OVERHEARD}},
+        {{{"panel talk on"}, {logShows("12340")}}, 500, {"p07"}},
         {{{"panel talk off"}, {speakerIs(false)}}, 500, {"p08"}},
-        {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+        {{{}, {"panel talk on"}}, 500, {"", "p00 p07"}},
+        {{{speakerIs(true)}, {"panel talk off"}, {speakerIs(false)}}, 500, {"", "p08"}},
         {{{"panel talk on"}}, 500, {"p07"}},
-        {{{"panel talk off"}, {speakerIs(true), logShows("")}, {speakerIs(false)}}, 500, {"p08"}},
-        {{{"d012346-12340"}}, 2000, {"", OVER + "r00000FF12340", "r00030FF12346-12340"}},
-        {{{}, {logShows("12345")}}, 0, {}},
+        {{{"panel talk off"}, {speakerIs(true)}, {speakerIs(false)}}, 60'000, {"p08 p3A", "p3A"}},
+        {{{"panel talk on"}}, 500, {"p07"}},
+        {{{}, {speakerIs(false), logShows("12340")}}, 0, {}},
     }, quiet);
 }
 
@@ -189,14 +213,14 @@ TEST(Selcall, StunsKillsAndRevivesTheCalledRadio) {
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
-            {{{"d01234A-123458"}}, 2000, {}},  // never a whole group
-            {{{STUN}, {isIn(RADIO_ENABLED)}}, 2000, {}},
-            {{{}, {isIn(RADIO_STUNNED), "panel talk on"}, {isIn(RADIO_ENABLED)}}, 500, {}},
-            {{{KILL}, {transmits(false), "panel talk off"}}, 2000, {}},
+            {{{"d01234A-123458"}}, 2000, {"", "r020100812345 p00", "r020100812345 p00"}},  // no group
+            {{{STUN}, {isIn(RADIO_ENABLED)}, {"g010001"}}, 2000, {"", "p17 r020000712345", "p3A"}},
+            {{{}, {isIn(RADIO_STUNNED), "panel talk on"}}, 500, {"", "p07 p02"}},
+            {{{KILL}, {transmits(false), "panel talk off"}}, 2000, {"", "p08 p17"}},
             {{{CALL_B}, {isIn(RADIO_KILLED), "q81"}}, 2000, {}},
             {{{STUN}}, 2000, {}},
-            {{{REVIVE}, {isIn(RADIO_KILLED)}}, 2000, {}},
-            {{{}, {isIn(RADIO_ENABLED), "panel talk on"}}, 500, {}},
+            {{{REVIVE}, {isIn(RADIO_KILLED)}}, 2000, {"", "p18 r020000612345"}},
+            {{{}, {isIn(RADIO_ENABLED), "panel talk on"}}, 500, {"", "p07"}},
             {{{}, {transmits(true)}}, 0, {}},
         },
         obeyAllLevels);
@@ -321,7 +345,6 @@ void fumble(unsigned seed) {
     port.ask("d012349-12340", 1900);
     EXPECT_TRUE(tones.starts_with("12349.12340.")) << tones;
     EXPECT_EQ(sysErr_FatalCounter(), 0);
-    printf("%s\n", sim_NewErrors().c_str());
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
+#include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"

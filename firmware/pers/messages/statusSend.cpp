@@ -417,9 +417,11 @@ void sigCall_OnTypeRequest(const CallTypeRequest& request) {
 }
 
 constexpr MsgRow messages[] = {
-    on<CallTypeStart::ID, sigCall_OnStartRequest>, on<StatusChoice::ID, sigCall_OnStatusRequest>,
-    on<StatusAnswer::ID, sigCall_OnStatusReply>,   on<CallTypeEvent::ID, sigCall_OnTypeEvent>,
     on<CallTypeRequest::ID, sigCall_OnTypeRequest>,
+    on<StatusAnswer::ID, sigCall_OnStatusReply>,
+    on<CallTypeEvent::ID, sigCall_OnTypeEvent>,
+    on<CallTypeStart::ID, sigCall_OnStartRequest>,
+    on<StatusChoice::ID, sigCall_OnStatusRequest>,
 };
 
 }  // namespace
