@@ -1,8 +1,6 @@
 // Short messages, texts and streams of bytes between radios, by the modem of analog channels.
 #include <gtest/gtest.h>
 
-#include <sstream>
-
 #include "cp/transmit/txRequest.h"
 #include "pers/channel/cpSend.h"
 #include "pers/interface/textMessages.h"
@@ -229,7 +227,7 @@ TEST(Texts, GoAsDatagramsOnDmrChannels) {
 TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
     std::string stream;
     for (size_t i = 0; i < 512; i++) stream += static_cast<char>(i * 7);
-    const auto enter = [](Radio& port) {
+    const auto enter = [](ScriptedRadio& port) {
         port.ask("t+");
         sim_RunUntil(3000);
         port.written.clear();

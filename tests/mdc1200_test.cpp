@@ -32,7 +32,9 @@ TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
         {{{}, {"panel talk off"}}, 1000, {"", "p08"}},
         // A burst that is cut short leaves sender and receivers as they were.
         {{{"panel talk on"}}, 120, {"p07"}},
-        {{{[] { osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL); }, "panel talk off"}}, 1000, {"p02 p08"}},
+        {{{[] { osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL); }, "panel talk off"}},
+         1000,
+         {"p02 p08"}},
         {{{}, {"panel talk on"}}, 1000, {B_TALKS, "p07", B_TALKS}},
         {{{}, {"panel talk off"}}, 1000, {"", "p08"}},
         {{{"panel talk on"}}, 1000, {"p07", A_TALKS, A_TALKS}},
@@ -66,7 +68,9 @@ TEST(Mdc1200, KillsAndRevivesTheNamedRadio) {
         {
             ALL_TO_MDC,
             {{{listen, dispatcherSends(KILL, 2002)}}, 2000, {"", "p17"}},
-            {{{dispatcherSends(REVIVE, 2002)}, {isKilled(true)}, {isKilled(false)}}, 2000, {"", "p18"}},
+            {{{dispatcherSends(REVIVE, 2002)}, {isKilled(true)}, {isKilled(false)}},
+             2000,
+             {"", "p18"}},
             {{{hasBoth}, {isKilled(false)}}, 0, {}},
         },
         obeys);

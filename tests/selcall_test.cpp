@@ -5,7 +5,7 @@
 
 #include "cp/signalling/selcall.h"
 #include "cp/task/stunKill.h"
-#include "pers/calls/callRecords.h"
+#include "pers/calls/callRequests.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
@@ -78,7 +78,9 @@ TEST(Selcall, ReachesAUnitOrAGroupAndTellsWhoCalls) {
         {{{CALL_B + "1"}}, 2000, {"", "r020000112345", "r000300112346-12345"}},
         {{{}, {}, {"d012345-12347"}}, 2000, {"r00000FF12347", "r00030FF12345-12347", ""}},
         // A digit that is repeated goes out as the repeat tone.
-        {{{[] { tones = ""; }, "d012346-11155"}}, 2000, {"p3A", OVER + "r00000FF11155", "r00030FF12346-11155"}},
+        {{{[] { tones = ""; }, "d012346-11155"}},
+         2000,
+         {"p3A", OVER + "r00000FF11155", "r00030FF12346-11155"}},
         {{{hasSent("12346.1E15E."), "d01234-12345"}}, 2000, {}},
         {{{"d012346-1234x"}}, 500, {"e003"}},
         {{{"g010001"}}, 500, {"p3A"}},
@@ -89,17 +91,21 @@ TEST(Selcall, ReachesAUnitOrAGroupAndTellsWhoCalls) {
 }
 
 TEST(Selcall, ComposesAStoredCallForTheDsp) {
+    constexpr uint16_t WORKSHOP = 1;
     Personality pages = pages_Default();
     for (uint32_t entry = 5; entry < 12; entry++) {
         pages.set(selectiveCall_sendFormat, 1, entry, SELCALL_ENTRY_PREFIX);  // the call has none
     }
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
         SimController().ask("g010005", 500);
-        pers_PostFor(REQUESTER_UI, StoredSendRequest{.channel = SELECTIVE, .subject = 1, .lastOption = CALL_LEVEL_NONE});
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            callReq_Kind29({REQUESTER_UI}, SELECTIVE, WORKSHOP, CALL_LEVEL_NONE, 0);
+        });
         sim_RunFor(700);
         const auto words = [](size_t first, size_t count) {
             std::vector<uint16_t> found;
-            while (found.size() < count) found.push_back(dspChip_Word(dspChip_Last(64), 0, first++));
+            while (found.size() < count)
+                found.push_back(dspChip_Word(dspChip_Last(64), 0, first++));
             return found;
         };
         EXPECT_EQ(words(0, 4), (std::vector<uint16_t>{0x1010, 0x4E21, 0x4443, 0x0045}));
@@ -122,11 +128,17 @@ TEST(Selcall, IsRepeatedUntilItIsAnswered) {
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
-            {{{recordTones, CALL_B}, {recordTones}}, 9000, {"p1C1", CALLED, OVERHEARD + " " + reply}},
+            {{{recordTones, CALL_B}, {recordTones}},
+             9000,
+             {"p1C1", CALLED, OVERHEARD + " " + reply}},
             {{{hasSent("12346.12345."), isAtRest}, {hasSent("12346.12346.")}}, 0, {}},
-            {{{"d012349-12345"}}, 12000, {"p16 p1C0", toNobody + " " + toNobody, toNobody + " " + toNobody}},
+            {{{"d012349-12345"}},
+             12000,
+             {"p16 p1C0", toNobody + " " + toNobody, toNobody + " " + toNobody}},
             {{{hasSent("12349.12345.12349.12345."), isAtRest}, {hasSent("")}}, 0, {}},
-            {{{"d01234A-12345"}}, 2500, {"", OVER + IN_GROUP, IN_GROUP}},  // of a group nobody answers
+            {{{"d01234A-12345"}},
+             2500,
+             {"", OVER + IN_GROUP, IN_GROUP}},  // of a group nobody answers
             {{{hasSent("1234A.12345."), isAtRest}, {hasSent("")}}, 0, {}},
         },
         answers);
@@ -162,20 +174,27 @@ auto logShows(const char* caller) {
 }  // namespace
 
 TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
-    const auto quiet = [](Personality& pages) { pages.set(profile_busyDetection, CALLS_PROFILE, 0, 2); };
-    sim_PlayScript({
-        ALL_TO_SELECTIVE,
-        {{{"d012346-12340"}, {watchLog}}, 2000, {"", "r00000FF12340", "r00030FF12346-12340"}},
-        {{{CALL_B}, {logShows("")}}, 2000, {"", OVER + CALLED, OVERHEARD}},
-        {{{"panel talk on"}, {logShows("12340")}}, 500, {"p07"}},
-        {{{"panel talk off"}, {speakerIs(false)}}, 500, {"p08"}},
-        {{{}, {"panel talk on"}}, 500, {"", "p00 p07"}},
-        {{{speakerIs(true)}, {"panel talk off"}, {speakerIs(false)}}, 500, {"", "p08"}},
-        {{{"panel talk on"}}, 500, {"p07"}},
-        {{{"panel talk off"}, {speakerIs(true)}, {speakerIs(false)}}, 60'000, {"p08 p3A", "p3A"}},
-        {{{"panel talk on"}}, 500, {"p07"}},
-        {{{}, {speakerIs(false), logShows("12340")}}, 0, {}},
-    }, quiet);
+    const auto quiet = [](Personality& pages) {
+        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+        pages.set(selectiveCall_opensCall, 1, 0, 1);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{"d012346-12340"}, {watchLog}}, 2000, {"", "r00000FF12340", "r00030FF12346-12340"}},
+            {{{CALL_B}, {logShows("")}}, 2000, {"", OVER + CALLED, OVERHEARD}},
+            {{{"panel talk on"}, {logShows("12340")}}, 500, {"p07"}},
+            {{{"panel talk off"}, {speakerIs(false)}}, 500, {"p08"}},
+            {{{}, {"panel talk on"}}, 500, {"", "p07 p00"}},
+            {{{speakerIs(true)}, {"panel talk off"}, {speakerIs(false)}}, 500, {"", "p08"}},
+            {{{"panel talk on"}}, 500, {"p07"}},
+            {{{"panel talk off"}, {speakerIs(true)}, {speakerIs(false)}},
+             60'000,
+             {"p08 p3A", "p3A"}},
+            {{{"panel talk on"}}, 500, {"p07"}},
+            {{{}, {speakerIs(false), logShows("12340")}}, 0, {}},
+        },
+        quiet);
 }
 
 // --- Stun, kill and revival
@@ -213,7 +232,9 @@ TEST(Selcall, StunsKillsAndRevivesTheCalledRadio) {
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
-            {{{"d01234A-123458"}}, 2000, {"", "r020100812345 p00", "r020100812345 p00"}},  // no group
+            {{{"d01234A-123458"}},
+             2000,
+             {"", "r020100812345 p00", "r020100812345 p00"}},  // no group
             {{{STUN}, {isIn(RADIO_ENABLED)}, {"g010001"}}, 2000, {"", "p17 r020000712345", "p3A"}},
             {{{}, {isIn(RADIO_STUNNED), "panel talk on"}}, 500, {"", "p07 p02"}},
             {{{KILL}, {transmits(false), "panel talk off"}}, 2000, {"", "p08 p17"}},
@@ -317,13 +338,28 @@ TEST(Paging, TakesItsTwoTonesInTheirTimes) {
 namespace {
 
 void fumble(unsigned seed) {
-    const ScriptDeed deeds[] = {
-        "g010005",       "g010005",        "g010005",        "g010001",
-        "g040001",       CALL_B,           "d012345-12346",  "d01234A-12347",
-        "d012345-123469", "d1123",         "c",              "f81",
-        "f80",           "panel talk on",  "panel talk off", "panel talk off",
-        toneKey('1'),    toneKey(0),       "s0500002002Hi",  "panel carrier 441.5 -90",
-        "panel carrier off", "panel carrier off"};
+    const ScriptDeed deeds[] = {"g010005",
+                                "g010005",
+                                "g010005",
+                                "g010001",
+                                "g040001",
+                                CALL_B,
+                                "d012345-12346",
+                                "d01234A-12347",
+                                "d012345-123469",
+                                "d1123",
+                                "c",
+                                "f81",
+                                "f80",
+                                "panel talk on",
+                                "panel talk off",
+                                "panel talk off",
+                                toneKey('1'),
+                                toneKey(0),
+                                "s0500002002Hi",
+                                "panel carrier 441.5 -90",
+                                "panel carrier off",
+                                "panel carrier off"};
     constexpr uint32_t pausesMs[] = {3, 30, 300, 2000, 4000};
     std::mt19937 chance(seed);
     SimController port;
@@ -334,7 +370,8 @@ void fumble(unsigned seed) {
         const uint32_t longestMs = pausesMs[chance() % std::size(pausesMs)];
         sim_RunFor(1 + chance() % longestMs);
     }
-    for (const ScriptDeed& deed : {ScriptDeed("panel talk off"), {"panel carrier off"}, {toneKey(0)}}) {
+    for (const ScriptDeed& deed :
+         {ScriptDeed("panel talk off"), {"panel carrier off"}, {toneKey(0)}}) {
         deed(port);
     }
     sim_RunUntil(160'000);

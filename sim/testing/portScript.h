@@ -21,13 +21,14 @@ struct ScriptedRadio : SimController {
     }
     ~ScriptedRadio() { EXPECT_EQ(sim_NewErrors(), ""); }
 
-    // But for the news of carriers, frames and channels.
+    // But for the news of carriers, frames, channels and keys.
     std::string heardUntil(uint32_t ms) {
         sim_RunUntil(ms);
         std::istringstream frames(heard());
         std::string kept;
         for (std::string frame; frames >> frame;) {
-            if (frame == "p05" || frame == "p06" || frame == "p19" || frame.starts_with("p21")) {
+            const std::string code = frame.substr(0, 3);
+            if (code == "p05" || code == "p06" || code == "p19" || code == "p21" || code == "p23") {
                 continue;
             }
             kept += (kept.empty() ? "" : " ") + frame;

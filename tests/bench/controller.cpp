@@ -75,21 +75,29 @@ double carrierToBusy() {
     return msBetweenMoments({{talk}, {listen}});
 }
 
-// From the command's end, with a lead-in of 100 ms.
-double shortMessageToPort() {
-    const auto send = [] {
+// From the command's end, on a channel that both have chosen before.
+double commandToOtherPort(const char* channel, const char* command, const char* report) {
+    const auto send = [=] {
         WatchingController port("never");
-        port.type("s0F0500002002Hello3A");
+        port.ask(channel, 500);
+        port.type(command);
         sim_RunFor(100);
         port.type("\r");
         moments->cause = simClock_Now() + UART_BYTE_TIME;
-        sim_RunFor(1000);
+        sim_RunFor(3000);
     };
-    const auto receive = [] {
-        WatchingController port("s05Hello34\r");
-        sim_RunFor(1100);
+    const auto receive = [=] {
+        WatchingController port(report);
+        port.ask(channel, 3600);
     };
     return msBetweenMoments({{send}, {receive}});
+}
+
+double shortMessageToPort() {  // with a lead-in of 100 ms
+    return commandToOtherPort("g1", "s0F0500002002Hello3A", "s05Hello34\r");
+}
+double callToPort() {
+    return commandToOtherPort("g010005", "d0C012346-12345CD", "r0C00000FF12345A0\r");
 }
 
 double transparentBytesPerSecond() {
@@ -112,6 +120,7 @@ constexpr Figure figures[] = {
     {"serial query to its answer, radio's time", "ms", AT_MOST, 2, queryToAnswer},
     {"a carrier to 'busy' at the port, radio's time", "ms", AT_MOST, 40, carrierToBusy},
     {"a short message to the other port, radio's time", "ms", AT_MOST, 500, shortMessageToPort},
+    {"a selective call to the other port, radio's time", "ms", AT_MOST, 1600, callToPort},
     {"transparent data, radio's time", "bytes/s", AT_LEAST, 110, transparentBytesPerSecond},
 };
 

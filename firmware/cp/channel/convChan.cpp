@@ -89,7 +89,7 @@ ConvChannel readChannel(uint16_t number) {
     channel.basebandB = read(channel_basebandB, number);
     channel.audioLevelFlag = read(channel_audioLevelFlag, number);
     channel.altRxAudio = read(profile_transmitOption, channel.profile);
-    channel.unmuteCallFlag = read(profile_unmuteCallFlag, channel.profile);
+    channel.unmuteCallFlag = read(profile_quietUntilCalled, channel.profile);
     channel.audio = keyedRec_ForChannel(number);
     readSubAudible(&channel);
     convSig_LoadParams(number, channel.profile, &channel.signalling);

@@ -229,7 +229,7 @@ void setCallFlag() {
     if (self.profile == PROFILE_NONE) return;
     if (!mayChangeCallFlag()) return tellPers(CP_CALL_FLAG_REFUSED);
     toneSeq_SetReportEnabled(true);
-    rxUnmute_SetCallFlag(paramDb_ReadField(profile_unmuteCallFlag, self.profile));
+    rxUnmute_SetCallFlag(paramDb_ReadField(profile_quietUntilCalled, self.profile));
     tellPers(CP_CALL_FLAG_SET);
 }
 void clearCallFlag() {

@@ -187,7 +187,7 @@ bool rxUnmute_IsMuted() { return !self.heard; }
 uint32_t rxUnmute_HuntHold() { return self.huntHold; }
 bool rxUnmute_DmrFlag() { return self.digitalSignal; }
 bool rxUnmute_ReadChannelOption(uint16_t profile) {
-    return paramDb_ReadField(profile_unmuteCallFlag, profile) != 0;
+    return paramDb_ReadField(profile_quietUntilCalled, profile) != 0;
 }
 
 void rxUnmute_AddListener(UnmuteListener listener) {

@@ -302,7 +302,8 @@ constexpr MsgRow messages[] = {
 
 void sysman_OnNormalModeMessage(const TaskMessageBody& body) {
     if (osMsg_Dispatch<messages>(body) || callSess_HandleMessage(body) ||
-        txSequence_HandleMessage(body) || serviceWords_HandleMessage(body) || sigCall_HandleMessage(body)) {
+        txSequence_HandleMessage(body) || serviceWords_HandleMessage(body) ||
+        sigCall_HandleMessage(body)) {
         return;
     }
     sysman_OnCommonMessage(body);

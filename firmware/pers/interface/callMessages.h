@@ -238,7 +238,7 @@ struct LastCallNotice : PersMessage {
 constexpr auto pers_PostRequest1c2b = pers_Post<LastCallNotice>;
 
 enum RequestedCallType : uint32_t {  // of DMR channels
-    REQUESTED_AGAIN = 1,  // the last one, which has failed
+    REQUESTED_AGAIN = 1,             // the last one, which has failed
     REQUESTED_CHECK = 3,
     REQUESTED_MONITOR,
     REQUESTED_ALERT,

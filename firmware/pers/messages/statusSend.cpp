@@ -111,7 +111,8 @@ void sigCall_OnStatusRejectedByCp(uint8_t user, uintptr_t, uint32_t reasons) {
 void sigCall_OnStatusCompleted(uint8_t user, uintptr_t) {
     const StatusContext& status = self.sending[user];
     tellOf(status, JOB_CLEARED, status.isAnswered ? JOB_STATUS_DELIVERED : JOB_STATUS_SENT);
-    if (status.isAnswered) sysman_SerialReports().progress(PROGRESS_CALL_FLAG, 1, PROGRESS_NO_VALUE);
+    if (status.isAnswered)
+        sysman_SerialReports().progress(PROGRESS_CALL_FLAG, 1, PROGRESS_NO_VALUE);
     endStatus(INDICATION_STATUS_SENT);
 }
 
@@ -291,12 +292,10 @@ const ParamField* permissionOf(uint32_t callType) {
     static constexpr struct {
         RequestedCallType callType;
         ParamField allowed;
-    } permissions[] = {{REQUESTED_CHECK, profile_checkAllowed},
-                       {REQUESTED_MONITOR, profile_monitorAllowed},
-                       {REQUESTED_ALERT, profile_alertAllowed},
-                       {REQUESTED_STATUS, profile_statusAllowed},
-                       {REQUESTED_INHIBIT, profile_inhibitAllowed},
-                       {REQUESTED_UNINHIBIT, profile_inhibitAllowed}};
+    } permissions[] = {
+        {REQUESTED_CHECK, profile_checkAllowed},     {REQUESTED_MONITOR, profile_monitorAllowed},
+        {REQUESTED_ALERT, profile_alertAllowed},     {REQUESTED_STATUS, profile_statusAllowed},
+        {REQUESTED_INHIBIT, profile_inhibitAllowed}, {REQUESTED_UNINHIBIT, profile_inhibitAllowed}};
     for (const auto& row : permissions) {
         if (row.callType == callType) return &row.allowed;
     }
@@ -317,7 +316,10 @@ bool startPrepared(const PersMessage& request, uint16_t channel, uint32_t number
 void sigCall_OnStartRequest(const CallTypeStart& request) {
     if (request.callType != 0) self.type = request.callType;
     if (self.type == REQUESTED_SPEECH) {
-        dmrCall_StartService({.requester = pers_RequesterOf(request), .channel = request.channel, .unit = request.value, .started = request.done});
+        dmrCall_StartService({.requester = pers_RequesterOf(request),
+                              .channel = request.channel,
+                              .unit = request.value,
+                              .started = request.done});
     } else {
         startPrepared(request, request.channel, request.value);
         if (request.done) request.done(CALL_DONE, CALL_NO_REASON);
@@ -375,7 +377,11 @@ void sigCall_TakeTypeEvent(const CallTypeEvent& event) {
     if (event.phase != PHASE_START) return;
     if (!startPrepared(event, event.channel, self.value)) {
         self.flag = static_cast<uint8_t>(event.flag);
-        dmrCall_StartService({.requester = pers_RequesterOf(event), .serviceKind = serviceOf(self.type), .channel = event.channel, .unit = self.value, .quiet = self.flag != 0});
+        dmrCall_StartService({.requester = pers_RequesterOf(event),
+                              .serviceKind = serviceOf(self.type),
+                              .channel = event.channel,
+                              .unit = self.value,
+                              .quiet = self.flag != 0});
     }
     forgetPrepared();
 }
@@ -408,8 +414,13 @@ void sigCall_OnTypeRequest(const CallTypeRequest& request) {
         constexpr uint8_t HOST_CONTROLLER = 1;
         const uint32_t txKind =
             requester.host == HOST_CONTROLLER ? TX_KIND_CONTROLLER : uint32_t{TX_KIND_AUTOMATIC};
-        return sigCall_StartStatus({requester, request.channel, request.status, {}, request.number,
-                                    request.group != 0, txKind});
+        return sigCall_StartStatus({requester,
+                                    request.channel,
+                                    request.status,
+                                    {},
+                                    request.number,
+                                    request.group != 0,
+                                    txKind});
     }
     self.type = request.callType;
     const auto flag = static_cast<uint8_t>(self.type == REQUESTED_MONITOR ? request.status : 0);
@@ -417,10 +428,8 @@ void sigCall_OnTypeRequest(const CallTypeRequest& request) {
 }
 
 constexpr MsgRow messages[] = {
-    on<CallTypeRequest::ID, sigCall_OnTypeRequest>,
-    on<StatusAnswer::ID, sigCall_OnStatusReply>,
-    on<CallTypeEvent::ID, sigCall_OnTypeEvent>,
-    on<CallTypeStart::ID, sigCall_OnStartRequest>,
+    on<CallTypeRequest::ID, sigCall_OnTypeRequest>, on<StatusAnswer::ID, sigCall_OnStatusReply>,
+    on<CallTypeEvent::ID, sigCall_OnTypeEvent>,     on<CallTypeStart::ID, sigCall_OnStartRequest>,
     on<StatusChoice::ID, sigCall_OnStatusRequest>,
 };
 
@@ -434,8 +443,9 @@ void sigCall_StartStatus(const OutgoingStatus& status) {
     const uint16_t channel =
         textMsg_ResolveChannel(ADDRESS_OF_CALL, status.number, nullptr, status.channel);
     context->channel = channel;
-    context->isSpecial = profSet_HasD0Kind25(channel) && (status.value == profSet_CfValue3(channel) ||
-                                                          status.value == profSet_CfValue4(channel));
+    context->isSpecial =
+        profSet_HasD0Kind25(channel) &&
+        (status.value == profSet_CfValue3(channel) || status.value == profSet_CfValue4(channel));
     context->isAnswered =
         !context->isSpecial && !status.toGroup && dbGet_ProfileOf(channel, profile_statusAnswer);
     pers_StartService(channel, SERVICE_STATUS, status.requester, context, statusService);
