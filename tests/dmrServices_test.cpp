@@ -1,0 +1,108 @@
+// Statuses and the short services of DMR between whole radios.
+#include <gtest/gtest.h>
+
+#include "cp/task/stunKill.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/callLogMessages.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/textMessages.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/portScript.h"
+
+namespace {
+
+// What the user interface is told.
+std::string told;
+void note(const std::string& word) { told += (told.empty() ? "" : ", ") + word; }
+void watch() {
+    sim_OverhearPers([](const TaskMessageBody& body) {
+        const std::map<uint32_t, const char*> outcomes = {
+            {JOB_STATUS_SENT, "sent"},         {JOB_STATUS_DELIVERED, "delivered"},
+            {JOB_ACKNOWLEDGED, "acknowledged"}, {JOB_NOT_ANSWERED, "no answer"},
+            {JOB_NOT_ALLOWED, "not allowed"},  {JOB_NOT_SENT, "not sent"},
+            {JOB_CANCELLED, "cancelled"},      {JOB_NOT_STARTED, "nothing to do"}};
+        const auto* job = sim_As<JobNotice>(body);
+        if (job && (job->result.jobClass == JOB_CLEARED || job->result.jobClass == JOB_FAILED) &&
+            outcomes.contains(job->result.code)) {
+            note(outcomes.at(job->result.code));
+        }
+        if (const auto* status = sim_As<StatusMessage>(body)) {
+            note(std::to_string(status->status) + " from " + status->sender.text + " to " +
+                 status->addressee.text);
+        }
+        const auto* log = sim_As<CallLogSnapshot>(body);
+        if (log && log->count != 0 && log->label.length != 0) note(log->label.text);
+        const auto* call = sim_As<CallNotice>(body);
+        if (call && call->call.incoming) note(std::string("call of ") + call->call.calling.name.text);
+    });
+}
+auto wasTold(const char* expected) {
+    return [expected] {
+        EXPECT_EQ(std::exchange(told, ""), expected);
+    };
+}
+
+auto userAsks(RequestedCallType type, uint32_t phase = 0, uint32_t unit = 0) {
+    return [=] {
+        pers_PostFor(REQUESTER_UI, CallTypeEvent{.phase = phase,
+                                                 .callType = type,
+                                                 .value = unit,
+                                                 .channel = SIM_DMR_DIRECT});
+    };
+}
+void choosesBusy() { pers_PostFor(REQUESTER_UI, StatusChoice{.entry = 1, .channel = SIM_DMR_DIRECT}); }
+
+auto onDmrWith(std::vector<uint32_t> options) {
+    return [options](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+        for (const uint32_t option : options) pages.set(option, SIM_DMR_PROFILE, 0, 1);
+    };
+}
+
+}  // namespace
+
+TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
+    sim_PlayScript(
+        {
+            {{{watch, "d98200201"}, {watch}, {watch}}, 3000, {}},
+            {{{wasTold("delivered"), "d98200277"}, {wasTold("1 from 2001 to 2002, On site")}, {wasTold("")}}, 3000, {}},
+            {{{wasTold("delivered"), userAsks(REQUESTED_STATUS, 1), choosesBusy}, {wasTold("77 from 2001 to 2002")}}, 3000, {}},
+            {{{wasTold("sent")}, {wasTold("2 from 2001 to 101, Busy")}, {wasTold("2 from 2001 to 101, Busy")}}, 0, {}},
+            {{{}, {"g010001"}}, 500, {}},
+            {{{"d98200203"}}, 20'000, {}},
+            {{{wasTold("no answer")}, {"g020001"}}, 500, {}},
+            {{{userAsks(REQUESTED_AGAIN)}}, 3000, {}},
+            {{{wasTold("delivered"), userAsks(REQUESTED_AGAIN)}, {wasTold("3 from 2001 to 2002, Finished")}}, 500, {}},
+            {{{wasTold("nothing to do")}}, 0, {}},
+        },
+        onDmrWith({profile_statusAnswer}));
+}
+
+TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
+    sim_PlayScript(
+        {
+            {{{watch, "d922002"}, {watch}}, 3000, {}},
+            {{{wasTold("acknowledged"), "d922009"}}, 15'000, {}},
+            {{{wasTold("no answer"), "d932002"}}, 500, {}},
+            {{{wasTold("not allowed"), userAsks(REQUESTED_INHIBIT, 3, 2002)}}, 3000, {}},
+            {{{wasTold("not allowed")}, {wasTold("")}, {"d912002"}}, 3000, {}},
+            {{{}, {wasTold("call of Unit 2003")}}, 0, {}},
+        },
+        onDmrWith({}));
+}
+
+TEST(DmrServices, ARadioThatObeysIsInhibitedUntilItIsLetGo) {
+    const auto isKilled = [](bool killed) {
+        return [killed] { EXPECT_EQ(radioSvc_IsKilled(), killed); };
+    };
+    sim_PlayScript(
+        {
+            {{{watch, "d932002"}, {watch}}, 3000, {}},
+            {{{wasTold("acknowledged"), "d98200201"}, {isKilled(true)}}, 20'000, {}},
+            {{{wasTold("sent"), "d942002"}, {wasTold("")}}, 3000, {}},
+            {{{wasTold("acknowledged"), "d98200201"}, {isKilled(false)}}, 3000, {}},
+            {{{}, {wasTold("1 from 2001 to 2002, On site")}}, 0, {}},
+        },
+        onDmrWith({profile_inhibitAllowed, profile_inhibitObeyed, profile_uninhibitObeyed}));
+}
