@@ -18,10 +18,10 @@ void note(const std::string& word) { told += (told.empty() ? "" : ", ") + word; 
 void watch() {
     sim_OverhearPers([](const TaskMessageBody& body) {
         const std::map<uint32_t, const char*> outcomes = {
-            {JOB_STATUS_SENT, "sent"},         {JOB_STATUS_DELIVERED, "delivered"},
+            {JOB_STATUS_SENT, "sent"},          {JOB_STATUS_DELIVERED, "delivered"},
             {JOB_ACKNOWLEDGED, "acknowledged"}, {JOB_NOT_ANSWERED, "no answer"},
-            {JOB_NOT_ALLOWED, "not allowed"},  {JOB_NOT_SENT, "not sent"},
-            {JOB_CANCELLED, "cancelled"},      {JOB_NOT_STARTED, "nothing to do"}};
+            {JOB_NOT_ALLOWED, "not allowed"},   {JOB_NOT_SENT, "not sent"},
+            {JOB_CANCELLED, "cancelled"},       {JOB_NOT_STARTED, "nothing to do"}};
         const auto* job = sim_As<JobNotice>(body);
         if (job && (job->result.jobClass == JOB_CLEARED || job->result.jobClass == JOB_FAILED) &&
             outcomes.contains(job->result.code)) {
@@ -34,24 +34,25 @@ void watch() {
         const auto* log = sim_As<CallLogSnapshot>(body);
         if (log && log->count != 0 && log->label.length != 0) note(log->label.text);
         const auto* call = sim_As<CallNotice>(body);
-        if (call && call->call.incoming) note(std::string("call of ") + call->call.calling.name.text);
+        if (call && call->call.incoming)
+            note(std::string("call of ") + call->call.calling.name.text);
     });
 }
 auto wasTold(const char* expected) {
-    return [expected] {
-        EXPECT_EQ(std::exchange(told, ""), expected);
-    };
+    return [expected] { EXPECT_EQ(std::exchange(told, ""), expected); };
 }
 
 auto userAsks(RequestedCallType type, uint32_t phase = 0, uint32_t unit = 0) {
     return [=] {
-        pers_PostFor(REQUESTER_UI, CallTypeEvent{.phase = phase,
-                                                 .callType = type,
-                                                 .value = unit,
-                                                 .channel = SIM_DMR_DIRECT});
+        pers_PostFor(
+            REQUESTER_UI,
+            CallTypeEvent{
+                .phase = phase, .callType = type, .value = unit, .channel = SIM_DMR_DIRECT});
     };
 }
-void choosesBusy() { pers_PostFor(REQUESTER_UI, StatusChoice{.entry = 1, .channel = SIM_DMR_DIRECT}); }
+void choosesBusy() {
+    pers_PostFor(REQUESTER_UI, StatusChoice{.entry = 1, .channel = SIM_DMR_DIRECT});
+}
 
 auto onDmrWith(std::vector<uint32_t> options) {
     return [options](Personality& pages) {
@@ -60,21 +61,29 @@ auto onDmrWith(std::vector<uint32_t> options) {
     };
 }
 
+void recordedNoError() { EXPECT_EQ(simDmr_NewErrors(), ""); }
+const ScriptStep THE_END = {{{recordedNoError}, {recordedNoError}, {recordedNoError}}, 0, {}};
+const std::string ANSWERED = "p1C1", UNANSWERED = "p1C0 p3A", REFUSED = "p3A";
+
 }  // namespace
 
 TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
+    const char* toGroup = "2 from 2001 to 101, Busy";
     sim_PlayScript(
         {
-            {{{watch, "d98200201"}, {watch}, {watch}}, 3000, {}},
-            {{{wasTold("delivered"), "d98200277"}, {wasTold("1 from 2001 to 2002, On site")}, {wasTold("")}}, 3000, {}},
-            {{{wasTold("delivered"), userAsks(REQUESTED_STATUS, 1), choosesBusy}, {wasTold("77 from 2001 to 2002")}}, 3000, {}},
-            {{{wasTold("sent")}, {wasTold("2 from 2001 to 101, Busy")}, {wasTold("2 from 2001 to 101, Busy")}}, 0, {}},
-            {{{}, {"g010001"}}, 500, {}},
-            {{{"d98200203"}}, 20'000, {}},
+            {{{watch, "d98200201"}, {watch}, {watch}}, 3000, {ANSWERED}},
+            {{{wasTold("delivered")}, {wasTold("1 from 2001 to 2002, On site")}}, 0, {}},
+            {{{"d98200277"}}, 3000, {ANSWERED}},  // one that the list doesn't have
+            {{{wasTold("delivered")}, {wasTold("77 from 2001 to 2002")}, {wasTold("")}}, 0, {}},
+            {{{userAsks(REQUESTED_STATUS, 1), choosesBusy}}, 3000, {"p26032"}},
+            {{{wasTold("sent")}, {wasTold(toGroup), "g010001"}, {wasTold(toGroup)}}, 500, {}},
+            {{{"d98200203"}}, 20'000, {UNANSWERED}},
             {{{wasTold("no answer")}, {"g020001"}}, 500, {}},
-            {{{userAsks(REQUESTED_AGAIN)}}, 3000, {}},
-            {{{wasTold("delivered"), userAsks(REQUESTED_AGAIN)}, {wasTold("3 from 2001 to 2002, Finished")}}, 500, {}},
+            {{{userAsks(REQUESTED_AGAIN)}}, 3000, {ANSWERED}},
+            {{{wasTold("delivered")}, {wasTold("3 from 2001 to 2002, Finished")}}, 0, {}},
+            {{{userAsks(REQUESTED_AGAIN)}}, 500, {REFUSED}},
             {{{wasTold("nothing to do")}}, 0, {}},
+            THE_END,
         },
         onDmrWith({profile_statusAnswer}));
 }
@@ -82,12 +91,13 @@ TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
 TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
     sim_PlayScript(
         {
-            {{{watch, "d922002"}, {watch}}, 3000, {}},
-            {{{wasTold("acknowledged"), "d922009"}}, 15'000, {}},
-            {{{wasTold("no answer"), "d932002"}}, 500, {}},
+            {{{watch, "d922002"}, {watch}}, 3000, {ANSWERED}},
+            {{{wasTold("acknowledged"), "d922009"}}, 15'000, {UNANSWERED}},
+            {{{wasTold("no answer"), "d932002"}}, 500, {REFUSED}},  // by its own settings
             {{{wasTold("not allowed"), userAsks(REQUESTED_INHIBIT, 3, 2002)}}, 3000, {}},
-            {{{wasTold("not allowed")}, {wasTold("")}, {"d912002"}}, 3000, {}},
+            {{{wasTold("not allowed")}, {wasTold("")}, {"d912002"}}, 3000, {"", "", ANSWERED}},
             {{{}, {wasTold("call of Unit 2003")}}, 0, {}},
+            THE_END,
         },
         onDmrWith({}));
 }
@@ -98,11 +108,12 @@ TEST(DmrServices, ARadioThatObeysIsInhibitedUntilItIsLetGo) {
     };
     sim_PlayScript(
         {
-            {{{watch, "d932002"}, {watch}}, 3000, {}},
-            {{{wasTold("acknowledged"), "d98200201"}, {isKilled(true)}}, 20'000, {}},
-            {{{wasTold("sent"), "d942002"}, {wasTold("")}}, 3000, {}},
-            {{{wasTold("acknowledged"), "d98200201"}, {isKilled(false)}}, 3000, {}},
+            {{{"d932002"}, {watch}}, 3000, {ANSWERED, "p17"}},
+            {{{"d98200201"}, {isKilled(true)}}, 3000, {}},
+            {{{"d942002"}, {wasTold("")}}, 3000, {ANSWERED, "p18"}},
+            {{{"d98200201"}, {isKilled(false)}}, 3000, {}},
             {{{}, {wasTold("1 from 2001 to 2002, On site")}}, 0, {}},
+            THE_END,
         },
         onDmrWith({profile_inhibitAllowed, profile_inhibitObeyed, profile_uninhibitObeyed}));
 }

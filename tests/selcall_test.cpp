@@ -338,28 +338,14 @@ TEST(Paging, TakesItsTwoTonesInTheirTimes) {
 namespace {
 
 void fumble(unsigned seed) {
-    const ScriptDeed deeds[] = {"g010005",
-                                "g010005",
-                                "g010005",
-                                "g010001",
-                                "g040001",
-                                CALL_B,
-                                "d012345-12346",
-                                "d01234A-12347",
-                                "d012345-123469",
-                                "d1123",
-                                "c",
-                                "f81",
-                                "f80",
-                                "panel talk on",
-                                "panel talk off",
-                                "panel talk off",
-                                toneKey('1'),
-                                toneKey(0),
-                                "s0500002002Hi",
-                                "panel carrier 441.5 -90",
-                                "panel carrier off",
-                                "panel carrier off"};
+    // clang-format off
+    const ScriptDeed deeds[] = {
+        "g010005", "g010005", "g010005", "g010001", "g040001", "g040011", "g030011",
+        CALL_B, "d012345-12346", "d01234A-12347", "d012345-123469", "d1123", "s0500002002Hi",
+        toneKey('1'), toneKey(0), "c", "f81", "f80",
+        "panel talk on", "panel talk off", "panel talk off",
+        "panel carrier 441.5 -90", "panel carrier 440.1 -90", "panel carrier off", "panel carrier off"};
+    // clang-format on
     constexpr uint32_t pausesMs[] = {3, 30, 300, 2000, 4000};
     std::mt19937 chance(seed);
     SimController port;

@@ -85,8 +85,10 @@ DmrBlock blockOfAck(uint32_t target, uint8_t opcode) {
     return dmrConv_Build(DMR_ACK_RSP, DmrAckRsp{dmrConv_AddressedTo(target), true, opcode});
 }
 
+// A refusal bears the addresses of what it refuses.
 void dmrConv_SendNack(uint32_t target, DmrOpcode opcode) {
-    const DmrNack nack{dmrConv_AddressedTo(target), true, false, opcode, NOT_SUPPORTED};
+    DmrNack nack{dmrConv_AddressedTo(target), true, false, opcode, NOT_SUPPORTED};
+    std::swap(nack.target, nack.source);
     dmrConv_Answer(dmrConv_Build(DMR_NACK_RSP, nack), target);
 }
 
@@ -172,7 +174,7 @@ void dmrConv_OnAck(const DmrAckRsp& ack) {
     }
 }
 void dmrConv_OnNack(const DmrNack& nack) {
-    if (awaits(nack.serviceType, nack.source)) dmrExchange_End(self.exchange, DMR_REFUSED);
+    if (awaits(nack.serviceType, nack.target)) dmrExchange_End(self.exchange, DMR_REFUSED);
 }
 
 void dmrConv_SendAck(uint32_t target, uint8_t opcode) {

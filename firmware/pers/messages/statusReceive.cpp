@@ -4,7 +4,6 @@
 
 #include "pers/calls/callHistory.h"
 #include "pers/calls/callers.h"
-#include "pers/calls/receivedEvent.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/interface/textMessages.h"
@@ -16,36 +15,18 @@ namespace {
 
 enum StatusHandling : uint16_t { STATUS_IS_SHOWN = 1, STATUS_IS_OBEYED, STATUS_IS_BOTH };
 
-template <class Character, size_t Size>
-uint8_t writeNumber(uint32_t number, Character (&text)[Size]) {
-    auto* characters = reinterpret_cast<char*>(text);
-    return static_cast<uint8_t>(baseLib_U32ToDecimalString(number, characters, Size));
-}
-
 NameRecord recordOf(uint32_t number) {
     NameRecord record{.number = number};
-    record.shortName.length = writeNumber(number, record.shortName.text);
+    auto& [length, text] = record.shortName;
+    length = static_cast<uint8_t>(baseLib_U32ToDecimalString(number, text, sizeof text));
     record.name.set(record.shortName.text);
     return record;
 }
 
-// A call alert or an alarm is a call like those of other signalling.
+// An alert or an alarm also comes as a SignallingReceived, which presents it.
 void sigCall_OnCallReceived(const DmrEvent& call) {
-    const bool isAlarm = call.type == DMR_SERVICE_EMERGENCY_ALARM;
-    SignallingEvent event{.channel = call.channel,
-                          .phase = SIGNALLING_DMR,
-                          .callClass = call.group ? SIGNALLING_TO_GROUP : SIGNALLING_TO_UNIT,
-                          .subClass = isAlarm ? SIGNALLING_URGENT : SIGNALLING_PLAIN,
-                          .caller = call.source,
-                          .called = call.target,
-                          .eventKind = isAlarm ? SIGNALLING_EMERGENCY : SIGNALLING_CALL_ALERT};
-    if (!dbGet_Map05To15(call.channel, &event.profile)) {
-        sysErr_Record(761, call.channel);
-        return;
-    }
-    event.callerLength = writeNumber(call.source, event.callerDigits);
-    event.calledLength = writeNumber(call.target, event.calledDigits);
-    rxEvent_OnCallEvent({.event = event});
+    uint16_t profile;
+    if (!dbGet_Map05To15(call.channel, &profile)) sysErr_Record(761, call.channel);
 }
 
 void sigCall_NotifyStatusReceived(const DmrEvent& event, uint16_t entry) {

@@ -1,5 +1,5 @@
-// What other radios send on a DMR channel in a single block (sigCall_): statuses, call alerts,
-// alarms and commands. In the task PERS.
+// What other radios send on a DMR channel in a single block (sigCall_): statuses and
+// commands. In the task PERS.
 #pragma once
 #include "dmr/conventional/dmrMessages.h"
 

@@ -65,6 +65,7 @@ TEST(MonitorLevel, FollowsTheUserTheTimeAndTheChannel) {
     Personality radio = pages_Default();
     const uint16_t open = 2;  // the profile "Selective"
     radio.set(profile_monitorSeconds, 1, 0, 10);
+    radio.set(profile_heldOpensFully, 1, 0, 0);
     radio.set(profile_opensSquelch, open, 0, 1);
     radio.set(profile_opensFully, open, 0, 1);
     const RunningRf board(radio);

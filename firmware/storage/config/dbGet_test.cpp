@@ -149,7 +149,7 @@ TEST(DbGet, WritesCodesAsText) {
     EXPECT_EQ(dbGet_Table31Text(0, text, 5), 4);
     EXPECT_STREQ(text, "1-AX");
     dbGet_Table4cText(1, text, sizeof text);
-    EXPECT_STREQ(text, "11345-11345");
+    EXPECT_STREQ(text, "11345-12345-11345");
 
     const struct {
         uint8_t codes[2];
