@@ -2,6 +2,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
+#include "pers/messages/dmrLinks.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
@@ -39,15 +40,6 @@ struct Shown {
 
     std::string lines;
 };
-
-void sendText(uint32_t unit, const std::string& text) {
-    TextRequest request{.channel = SIM_DMR_DIRECT,
-                        .target = TEXT_TARGET_UNIT,
-                        .number = unit,
-                        .textLength = static_cast<uint16_t>(text.size())};
-    text.copy(request.text, sizeof request.text);
-    pers_Post(request);
-}
 
 }  // namespace
 
@@ -105,9 +97,9 @@ TEST(DmrCalls, AUnitIsAskedFirstAndAnswersWithItsKey) {
 TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {
     const auto send = [] {
         Shown shown;
-        sendText(2002, "Grüße");
+        simDmr_SendText(SIM_DMR_DIRECT, 2002, "Grüße");
         EXPECT_EQ(shown.until(4000), "outcome 1; outcome 4; ");
-        sendText(2009, "Anybody?");
+        simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
         EXPECT_EQ(shown.until(10'000), "outcome 1; outcome 5; ");
     };
     const auto receive = [] {
@@ -115,4 +107,77 @@ TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {
         EXPECT_EQ(shown.until(10'000), "outcome 6; text 2001 Grüße; ");
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send), simDmr_Radio(SIM_DMR_DIRECT, receive)});
+}
+
+TEST(DmrCalls, AControllersShortMessageIsAcknowledged) {
+    const auto send = [] {
+        SimController port;
+        EXPECT_NE(port.ask("s0500002002Hello", 2000).find("p1D1"), std::string::npos);
+    };
+    const auto receive = [] {
+        SimController port;
+        sim_RunUntil(4000);
+        EXPECT_EQ(port.heard(), "p05 r54000FF2001 sHello p06");
+    };
+    const auto asksAnswer = [](Personality& pages) { pages.set(ports_asksAnswerDmr, 0, 0, 1); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send, asksAnswer), simDmr_Radio(SIM_DMR_DIRECT, receive)});
+}
+
+TEST(DmrCalls, AMonitoredRadioTalksForItsTimeAndNoLonger) {
+    const auto beMonitored = [] {
+        osMsg_Call<timedTx_Start>(TASK_ID_PERS, SIM_DMR_DIRECT, 2002, 1);
+        sim_RunUntil(20'000);
+    };
+    const auto listen = [] {
+        EXPECT_TRUE(simDmr_HearsAt(2500));
+        EXPECT_TRUE(simDmr_HearsAt(13'900));
+        EXPECT_FALSE(simDmr_HearsAt(14'700));
+    };
+    const auto twelveSeconds = [](Personality& pages) {
+        pages.set(profile_monitorUnitSeconds, SIM_DMR_PROFILE, 0, 12);
+        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, beMonitored, twelveSeconds),
+                                       simDmr_Radio(SIM_DMR_DIRECT, listen)});
+    EXPECT_EQ(simDmr_Count(air, "burst 3"), 0u);  // it doesn't ask first
+}
+
+// The second radio plays the gateway, and takes the first call only.
+TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
+    constexpr uint32_t GATEWAY = 0xFFFEE0;
+    const auto dial = [] {
+        Shown shown;
+        pers_Post(LinkCallRequest{.channel = SIM_DMR_DIRECT, .text = "12 345"});
+        EXPECT_TRUE(simDmr_HearsAt(3500));
+        EXPECT_TRUE(shown.until(5000).starts_with("call 2001>0 12345; 2.0; "));
+        pers_Post(CallControl{.operation = 1});
+        EXPECT_EQ(shown.until(10'000), "1.5; ");
+        pers_Post(LinkCallRequest{.channel = SIM_DMR_DIRECT, .text = "6"});
+        EXPECT_EQ(shown.until(14'000), "7.30; ");
+    };
+    const auto connect = [] {
+        SimController port;
+        port.ask("d72001");
+        simDmr_Talk(3000, 4000);
+        sim_RunUntil(5000);
+    };
+    const std::string air = sim_Fleet({
+        simDmr_Radio(SIM_DMR_DIRECT, dial, [](Personality& pages) { pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY); }),
+        simDmr_Radio(SIM_DMR_DIRECT, connect, [](Personality& pages) { pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY); }),
+    });
+    EXPECT_EQ(simDmr_Count(air, " in slot 1 123450"), 1u) << air;
+    EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 AA58"), 4u);
+}
+
+// The radio is on that channel only for its text, which nobody answers.
+TEST(DmrCalls, ACallThatHasWaitedTooLongDoesNotHoldTheRadio) {
+    const auto sendFromElsewhere = [] {
+        SimController port;
+        simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+        sim_RunUntil(10'000);
+        EXPECT_NE(port.heard().find("r50010FF101-2002"), std::string::npos);
+        EXPECT_EQ(port.ask("g010002", 500), "p210010002");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sendFromElsewhere),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(2700, 2900); sim_RunUntil(4000); })});
 }

@@ -54,19 +54,6 @@ void expectDatagrams(uint32_t untilMs, std::vector<size_t> sizes) {
     for (size_t i = 0; i < sizes.size(); i++) EXPECT_EQ(received[i], payloadOf(sizes[i]));
 }
 
-// Of this radio's bursts, those that it says so of don't reach the air.
-void lose(bool (*isLost)(const AirBurst& burst)) {
-    static Mouth mouth;
-    static bool (*asked)(const AirBurst&);
-    mouth = mouth_Connected();
-    asked = isLost;
-    Mouth lossy = mouth;
-    lossy.burst = [](const AirBurst& burst) {
-        if (!asked(burst)) mouth.burst(burst);
-    };
-    mouth_Connect(lossy);
-}
-
 void largePackets(Personality& pages) {
     pages.set(dmrProfile_largestPacket, SIM_DMR_SETTINGS, 0, 1500);
 }
@@ -102,7 +89,7 @@ TEST(DmrData, DatagramsOfEverySizeArriveOnce) {
 
 TEST(DmrData, OnlyLostBlocksAreSentAgain) {
     const auto sendWithGaps = [] {
-        lose([](const AirBurst& burst) {
+        simDmr_Lose([](const AirBurst& burst) {
             static int blocks;
             return burst.type == DMR_BURST_RATE_3_4 && ++blocks % 4 == 2;
         });
@@ -124,7 +111,7 @@ TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
         EXPECT_EQ(send(13, 2009), TX_REFUSED_BY_DMR);
     };
     const auto loseEveryOtherAnswer = [] {
-        lose([](const AirBurst&) {
+        simDmr_Lose([](const AirBurst&) {
             static int answers;
             return ++answers % 2 == 1;
         });

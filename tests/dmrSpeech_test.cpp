@@ -114,36 +114,38 @@ TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
     EXPECT_EQ(simDmr_Count(air, "radio 2"), 0u) << air;
 }
 
-// Two users who press keys and change channels at any moment, and then behave.
-TEST(DmrSpeech, SurvivesRestlessUsers) {
+// Two users who press keys, change channels and send texts at any moment, and then behave.
+TEST(DmrSpeech, SurvivesRestlessUsersAndLostBursts) {
     const SimSite repeater("repeater");
+    const auto user = [](uint64_t seed, bool talksLast) {
+        SimController port;
+        std::mt19937_64 random(2 * seed + talksLast);
+        simDmr_Lose([&random](const AirBurst&) { return random() % 10 == 0; });
+        for (uint32_t ms = 2000; ms < 20'000; ms += 5 + random() % (random() % 2 ? 80 : 900)) {
+            constexpr const char* commands[] = {"g020001", "g020002", "g010001", "d72001", "d72002", "c"};
+            sim_RunUntil(ms);
+            const uint64_t action = random() % 10;
+            if (action < 3) {
+                port.send(commands[random() % std::size(commands)]);
+            } else if (action == 3) {
+                simDmr_SendText(SIM_DMR_DIRECT + random() % 2, 2001 + talksLast, "Where are you?");
+            } else {
+                buttons_Talk(random() % 2);
+            }
+        }
+        buttons_Talk(false);
+        simDmr_Lose([](const AirBurst&) { return false; });
+        sim_RunUntil(50'000);
+        port.send(seed % 2 ? "g020001" : "g020002");
+        sim_RunUntil(51'000);
+        buttons_Talk(talksLast);
+        EXPECT_EQ(simDmr_HearsAt(52'000), !talksLast);
+        sim_RunUntil(52'500);
+    };
     for (uint64_t seed = 1; seed <= 4; seed++) {
         SCOPED_TRACE(seed);
-        const auto user = [seed](bool talksLast) {
-            return [=] {
-                SimController port;
-                std::mt19937_64 random(2 * seed + talksLast);
-                for (uint32_t ms = 2000; ms < 30'000;
-                     ms += 5 + random() % (random() % 2 ? 80 : 900)) {
-                    constexpr const char* channels[] = {"g020001", "g020002", "g010001"};
-                    sim_RunUntil(ms);
-                    if (random() % 5 == 0) {
-                        port.send(channels[random() % std::size(channels)]);
-                    } else {
-                        buttons_Talk(random() % 2);
-                    }
-                }
-                buttons_Talk(false);
-                sim_RunUntil(33'000);
-                port.send(seed % 2 ? "g020001" : "g020002");
-                sim_RunUntil(40'000);
-                buttons_Talk(talksLast);
-                EXPECT_EQ(simDmr_HearsAt(41'000), !talksLast);
-                sim_RunUntil(41'500);
-            };
-        };
-        sim_Fleet(
-            {simDmr_Radio(SIM_DMR_DIRECT, user(true)), simDmr_Radio(SIM_DMR_DIRECT, user(false))},
-            seed);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [=] { user(seed, true); }),
+                   simDmr_Radio(SIM_DMR_DIRECT, [=] { user(seed, false); })},
+                  seed);
     }
 }

@@ -4,6 +4,8 @@
 
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
+#include "pers/interface/textMessages.h"
+#include "sim/dsp/earAndMouth.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/paramFields.h"
@@ -47,6 +49,27 @@ inline void simDmr_Talk(uint32_t fromMs, uint32_t untilMs) {
 inline bool simDmr_HearsAt(uint32_t ms) {
     sim_RunUntil(ms);
     return audioPage_Text().find("DMR") != std::string::npos;
+}
+
+// Of this radio's bursts, those that it says so of don't reach the air.
+inline void simDmr_Lose(std::function<bool(const AirBurst& burst)> isLost) {
+    static const Mouth mouth = mouth_Connected();
+    static std::function<bool(const AirBurst&)> asked;
+    asked = std::move(isLost);
+    Mouth lossy = mouth;
+    lossy.burst = [](const AirBurst& burst) {
+        if (!asked(burst)) mouth.burst(burst);
+    };
+    mouth_Connect(lossy);
+}
+
+inline void simDmr_SendText(uint16_t channel, uint32_t unit, const std::string& text) {
+    TextRequest request{.channel = channel,
+                        .target = TEXT_TARGET_UNIT,
+                        .number = unit,
+                        .textLength = static_cast<uint16_t>(text.size())};
+    text.copy(request.text, sizeof request.text);
+    pers_Post(request);
 }
 
 inline size_t simDmr_Count(const std::string& text, const std::string& part) {

@@ -17,7 +17,7 @@ namespace {
 const std::span<const Figure>* const subjects[] = {
     &kernelFigures,     &radioFigures, &consoleFigures, &networkFigures,
     &dspFigures,        &airFigures,   &rfFigures,      &codesFigures,
-    &storageFigures,    &apiFigures,   &programFigures, &talkFigures,
+    &storageFigures,    &apiFigures,   &programFigures, &talkFigures, &dmrFigures,
     &controllerFigures, &listFigures,  &scanFigures,    &lineFigures,
 };
 

@@ -354,8 +354,9 @@ void dmrConv_EndCall(bool notify) {
     if (ends || notify) tellState({.ended = true});
 }
 
+// PERS waits for the answer, also when the channel has been left meanwhile.
 void dmrConv_Resume() {
-    if (!dmrConv_IsRunning()) return;
+    if (!dmrConv_IsRunning()) return tellState({.ended = true});
     if (!dmrConv_VoiceActive()) self.own = {};
     dmrConv_EndCall(true);
 }
@@ -380,3 +381,8 @@ void dmrConv_PostSelectPartner(uint32_t unit, bool held) {
     osMsg_Call<dmrConv_SelectPartner>(TASK_ID_CP, unit, held);
 }
 void dmrConv_PostEndCall() { osMsg_Call<dmrConv_Resume>(TASK_ID_CP); }
+void dmrConv_PostConfirmCall() {
+    osMsg_PostCall(TASK_ID_CP, [] {
+        if (!dmrConv_IsRunning() || !dmrConv_HasCall()) tellState({.ended = true});
+    });
+}

@@ -72,6 +72,7 @@ void dmrConv_SetTxDestination(uint16_t channel, uint32_t number);  // the group 
 // tone.
 void dmrConv_PostSelectPartner(uint32_t unit, bool held);
 void dmrConv_PostEndCall();
+void dmrConv_PostConfirmCall();  // callState tells once more if there is none
 
 // PTT doesn't ask the called unit first.
 void dmrConv_SetSkipCallSetup();

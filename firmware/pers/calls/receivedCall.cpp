@@ -83,7 +83,11 @@ bool opensByItself() {
     if (call().addressing == ADDRESSED_TO_GROUP) return true;
     return call().phase == SIGNALLING_DMR && call().subKind != CALL_AS_ALERT;
 }
-void beginConversation() { callFlag_Set(call().phase != SIGNALLING_DMR); }
+// A DMR call may have ended while it waited for its turn.
+void beginConversation() {
+    callFlag_Set(call().phase != SIGNALLING_DMR);
+    if (call().phase == SIGNALLING_DMR) dmrConv_PostConfirmCall();
+}
 
 // --- Its steps
 
