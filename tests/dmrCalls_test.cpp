@@ -1,9 +1,12 @@
 // Calls and texts on DMR channels, as the user interface and a controller hear of them.
+#include "cp/task/cpMessages.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/messages/dmrLinks.h"
+#include "platform/osClock.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 
@@ -120,7 +123,8 @@ TEST(DmrCalls, AControllersShortMessageIsAcknowledged) {
         EXPECT_EQ(port.heard(), "p05 r54000FF2001 sHello p06");
     };
     const auto asksAnswer = [](Personality& pages) { pages.set(ports_asksAnswerDmr, 0, 0, 1); };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send, asksAnswer), simDmr_Radio(SIM_DMR_DIRECT, receive)});
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, send, asksAnswer), simDmr_Radio(SIM_DMR_DIRECT, receive)});
 }
 
 TEST(DmrCalls, AMonitoredRadioTalksForItsTimeAndNoLonger) {
@@ -162,8 +166,13 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
         sim_RunUntil(5000);
     };
     const std::string air = sim_Fleet({
-        simDmr_Radio(SIM_DMR_DIRECT, dial, [](Personality& pages) { pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY); }),
-        simDmr_Radio(SIM_DMR_DIRECT, connect, [](Personality& pages) { pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY); }),
+        simDmr_Radio(
+            SIM_DMR_DIRECT, dial,
+            [](Personality& pages) { pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY); }),
+        simDmr_Radio(SIM_DMR_DIRECT, connect,
+                     [](Personality& pages) {
+                         pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
+                     }),
     });
     EXPECT_EQ(simDmr_Count(air, " in slot 1 123450"), 1u) << air;
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 AA58"), 4u);
@@ -178,6 +187,24 @@ TEST(DmrCalls, ACallThatHasWaitedTooLongDoesNotHoldTheRadio) {
         EXPECT_NE(port.heard().find("r50010FF101-2002"), std::string::npos);
         EXPECT_EQ(port.ask("g010002", 500), "p210010002");
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sendFromElsewhere),
-               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(2700, 2900); sim_RunUntil(4000); })});
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sendFromElsewhere), simDmr_Radio(SIM_DMR_DIRECT, [] {
+                   simDmr_Talk(2700, 2900);
+                   sim_RunUntil(4000);
+               })});
+}
+
+TEST(DmrCalls, AnEmergencyAlarmIsRepeatedUntilItIsAcknowledged) {
+    const auto alarm = [] {
+        osMsg_Send(TASK_ID_CP,
+                   TxSignallingRequest{.item = {.itemKind = SIGNALLING_ITEM_EMERGENCY}});
+        sim_RunUntil(12'000);
+    };
+    const auto answerLate = [] {
+        simDmr_Lose([](const AirBurst&) { return osClock_Milliseconds() < 3000; });
+        sim_RunUntil(12'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / 2001 / End  Answer");
+    };
+    const std::string air =
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm), simDmr_Radio(SIM_DMR_DIRECT, answerLate)});
+    EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
 }

@@ -122,7 +122,8 @@ TEST(DmrSpeech, SurvivesRestlessUsersAndLostBursts) {
         std::mt19937_64 random(2 * seed + talksLast);
         simDmr_Lose([&random](const AirBurst&) { return random() % 10 == 0; });
         for (uint32_t ms = 2000; ms < 20'000; ms += 5 + random() % (random() % 2 ? 80 : 900)) {
-            constexpr const char* commands[] = {"g020001", "g020002", "g010001", "d72001", "d72002", "c"};
+            constexpr const char* commands[] = {"g020001", "g020002", "g010001",
+                                                "d72001",  "d72002",  "c"};
             sim_RunUntil(ms);
             const uint64_t action = random() % 10;
             if (action < 3) {

@@ -2,9 +2,9 @@
 #pragma once
 #include <sstream>
 
+#include "pers/interface/textMessages.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
-#include "pers/interface/textMessages.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"

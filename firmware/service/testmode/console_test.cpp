@@ -160,12 +160,14 @@ TEST(Console, AnswersWhatIsTyped) {
 
 TEST(Console, TracesTheBurstsOfTheDmrTest) {
     atConsole([](Technician& technician) {
-        for (const char* line : {"404 2", "400 1", "702 1", "901 START", "901 START_TX", "901 STOP"}) {
+        for (const char* line :
+             {"404 2", "400 1", "702 1", "901 START", "901 START_TX", "901 STOP"}) {
             technician.type(std::string(line) + '\r');
             sim_RunFor(500);
         }
         const std::string text = technician.answer();
-        for (const char* part : {"MAC opened.", ">LC: 01 23 45 67 89 AB CD EF 01", "End of test."}) {
+        for (const char* part :
+             {"MAC opened.", ">LC: 01 23 45 67 89 AB CD EF 01", "End of test."}) {
             EXPECT_NE(text.find(part), std::string::npos) << text;
         }
     });
