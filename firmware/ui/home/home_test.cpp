@@ -1,18 +1,150 @@
-// The home screen of a whole radio on conventional channels: worked by its keys, read from its
-// display.
+// Both home screens in a whole radio: worked by its keys, read from its display.
 #include "ui/home/home.h"
 
-#include <gtest/gtest.h>
+#include "pers/interface/callLogMessages.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/interface/networkMessages.h"
+#include "sim/testing/radioUser.h"
+#include "storage/config/paramFields.h"
 
-#include "sim/testing/frontPanel.h"
-#include "sim/testing/wholeRadio.h"
+namespace {
 
-TEST(Home, ScrollKeysChangeTheChannel) {
-    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
-        EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+bool sounds() { return std::string(panel_Do("audio").text).find("closed") == std::string::npos; }
+
+std::string job(JobClass jobClass, uint32_t code = 0) {
+    return user_IsTold(JobNotice{.result = {jobClass, code}});
+}
+
+void callComes(uint32_t style) {
+    CallNotice notice{.call = {.style = style, .incoming = 1}};
+    notice.call.calling.name.set("Unit 2002");
+    user_IsTold(notice);
+}
+
+CallLogSnapshot newText(const char* text) {
+    CallLogSnapshot log{.mode = CALL_LOG_STORES, .count = 1, .itemKind = CALL_LOG_TEXT, .isNew = true};
+    log.sender.name.set("Unit 2002");
+    log.textLength = static_cast<uint16_t>(strlen(strcpy(log.text, text)));
+    return log;
+}
+
+std::string service(uint32_t state) {
+    return user_IsTold(NetworkState{.bearerActive = 1, .state = state});
+}
+
+void enterTrunked() {
+    user_IsTold(ModeEntered{.status = 2});
+    user_IsTold(ModeNotice{.mode = MODE_STATUS_TRUNKED});
+    user_IsTold(ModeEntered{.status = MODE_READY, .systemType = 1});
+}
+
+std::string groupIs(const char* zone, const char* group) {
+    TrunkStatus status{.hasDirectory = true, .zone = 1, .group = 1, .groupChoosable = true};
+    status.text.set(group);
+    status.zoneName.set(zone);
+    return user_IsTold(status);
+}
+
+}  // namespace
+
+TEST(Home, ScrollKeysAndSelectorChangeTheChannel) {
+    user_WithRadio([] {
+        EXPECT_EQ(user_Waits(0), USER_HOME);
+        EXPECT_EQ(user_Presses("down down up"), "Repeater / Local / Zones  Menu");
+        EXPECT_EQ(user_Does("selector 3"), "DCS / Local / Zones  Menu");
+        user_Waits(1000);
+        EXPECT_NE(std::string(panel_Do("rf").text).find("448"), std::string::npos) << std::string(panel_Do("rf").text);
+        simPanel_Hold("up", 900);  // steps at once, after 500 ms and after 750
+        EXPECT_EQ(user_Waits(1000), USER_HOME);
+        simPanel_Save("homeChannels");
+    });
+}
+
+TEST(Home, KnobAndFunctionKeysSayWhatTheyHaveDone) {
+    user_WithRadio([] {
+        EXPECT_TRUE(user_Does("knob 80").starts_with("Volume")) << simPanel_Text();
+        EXPECT_EQ(user_Waits(3000), USER_HOME);
+        EXPECT_EQ(user_Presses("f1"), "Monitor on / Clear");
+        EXPECT_EQ(user_Waits(3000), USER_HOME);
+        EXPECT_TRUE(sounds());
+        EXPECT_EQ(user_Presses("f1"), "Monitor off / Clear");
+        EXPECT_EQ(user_Presses("f3"), "Low power on / Clear");
+        EXPECT_EQ(user_Waits(3000), USER_HOME);
+        EXPECT_TRUE(simPanel_Shows(ICON_LOW_POWER));
+        EXPECT_FALSE(sounds());
+        user_Does("key talk down");
+        EXPECT_TRUE(simPanel_Shows(ICON_TRANSMITTING));
+        user_Does("key talk up");
+        EXPECT_FALSE(simPanel_Shows(ICON_TRANSMITTING));
+        simPanel_Save("homeKeys");
+    });
+}
+
+TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
+    user_WithRadio([] {
+        constexpr uint32_t RINGS = 0x20;
+        user_Presses("right down");
+        callComes(RINGS);
+        EXPECT_EQ(job(JOB_PRESENTED), "?");
+        user_Waits(8000);
+        EXPECT_TRUE(sounds());
+        EXPECT_EQ(job(JOB_CONNECTED), "?");
+        job(JOB_CLEARED, JOB_CALL_OVER);
+        EXPECT_EQ(user_Waits(5000), USER_HOME);
+        EXPECT_FALSE(sounds());
+
+        EXPECT_EQ(user_IsTold(newText("Meet at the gate")), "?");
+        EXPECT_EQ(user_Presses("left"), USER_HOME);
+        simPanel_Save("homeCalls");
+    });
+}
+
+TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {
+    user_WithRadio([] {
+        static int asked;
+        sim_OverhearPers([](const TaskMessageBody& body) { asked += body.id == EmergencyRequest::ID; });
+        simPanel_Hold("emergency", 800);
+        EXPECT_EQ(asked, 0);
+
+        user_Presses("right");
+        EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 0}), "?");
+        EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 2}), USER_HOME);
+        user_Waits(20'000);
+        EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 1}), USER_HOME);
+        user_IsTold(newText("Where are you?"));
+        EXPECT_FALSE(sounds());
+        user_IsTold(EmergencyNotice{.code = 2});
+
+        panel_Do("key emergency down");
+        user_Presses("5");  // a key beside it mustn't spoil the alarm
+        user_Waits(1000);
+        EXPECT_EQ(asked, 1);
         sim_NewErrors();
-        simPanel_Press("down down up");
-        EXPECT_EQ(simPanel_Text(), "Repeater / Local / Zones  Menu");
-        EXPECT_EQ(sim_NewErrors(), "");
-    }));
+        simPanel_Save("homeEmergency");
+    });
+}
+
+TEST(Home, ATrunkedRadioShowsItsGroupItsServiceAndItsCalls) {
+    user_WithRadio([] {
+        constexpr uint32_t AT_HOME = 3, NONE = 4, FALLBACK = 9;
+        enterTrunked();
+        service(AT_HOME);
+        groupIs("Depot", "Drivers");
+        const std::string idle = user_Waits(5000);
+        EXPECT_EQ(idle, "?");
+        EXPECT_EQ(service(NONE), idle);  // it may be a change of site
+        EXPECT_EQ(user_Waits(5500), "?");
+        EXPECT_EQ(service(FALLBACK), "?");
+        EXPECT_EQ(service(AT_HOME), idle);
+
+        callComes(0);
+        EXPECT_EQ(job(JOB_PRESENTED), "?");
+        EXPECT_EQ(job(JOB_CONNECTED), "?");
+        EXPECT_EQ(job(JOB_CLEARED, 1), "?");
+        EXPECT_EQ(user_Waits(30'000), "?");
+        EXPECT_EQ(user_Presses("right"), "?");
+        simPanel_Save("homeTrunked");
+    });
 }
