@@ -2,13 +2,11 @@
 #include "ui/entry/digitEntry.h"
 #include "ui/entry/msgEntry.h"
 #include "ui/entry/textEntry.h"
-#include "ui/pages/infoPage.h"
 #include "ui/pages/msgPage.h"
 #include "ui/pages/page.h"
 #include "ui/pages/posPage.h"
 #include "ui/popups/valuePopups.h"
 #include "ui/screens/screenBuilders.h"
-#include "ui/screens/settingMenus.h"
 
 namespace {
 
@@ -20,10 +18,13 @@ PwWindow* notAvailable() {
 }  // namespace
 
 PwWindow* digitEntry_Create(PwWindow*, ScreenId, uintptr_t, uint32_t) { return notAvailable(); }
+void digitEntry_SetDigitReleased(bool) {}
 bool digitEntry_TellsHeldKeys(const PwWindow*) { return false; }
 void uiState_ReloadParty(ScreenId) {}
 void uiState_OnSignal801B(bool, PwWindow*) {}
 
+void msgEntry_ComposeFromList(ScreenId, const char*, size_t, uint32_t, const char*) {}
+void msgEntry_SendCurrent(uint16_t, uint32_t, uint32_t) {}
 bool msgEntry_ListSetup() { return false; }
 bool msgEntry_ScreenOffered(ScreenId) { return false; }
 size_t listScreen_CurrentText(char* buffer, size_t) {
@@ -37,10 +38,6 @@ void textEntry_SetMinLength(PwWindow*, uint8_t) {}
 void textEntry_OpenWith(PwWindow*, ShortText, const char*, const char*, uint16_t, TextUnit,
                         LabelText, LabelText, TextEntryCallback) {}
 
-bool infoPage_IsFlagged() { return false; }
-void uiState_OnMessage1D2B(const DirectoryDetails&) {}
-void infoPage_OpenList64(const ListItemDetail&) {}
-
 PwWindow* msgPage_OpenMessages(PwWindow*, uintptr_t, uint32_t) { return notAvailable(); }
 PwWindow* msgPage_OpenStatus(PwWindow*, uintptr_t, uint32_t) { return notAvailable(); }
 PwWindow* msgPage_OpenTexts(PwWindow*, uintptr_t, uint32_t) { return notAvailable(); }
@@ -49,12 +46,9 @@ PopupItems msgPage_LineTable() { return {}; }
 void msgPage_ShowText(PwWindow*) {}
 void msgPage_SendAgain() {}
 
-PwWindow* page_Create(PwWindow*, ScreenId, uintptr_t, uint32_t) { return notAvailable(); }
-void page_OpenDefaultList(PwWindow*) {}
-void page_SetReadMove(ListDirection) {}
-void selPage_LoadMainListTimeout() {}
 uint8_t selPage_LastNumber() { return 0; }
 
+void uiMenu_Options383(uint8_t, uint8_t) {}
 void position_Refresh() {}
 void position_Update(const OwnPosition&) {}
 bool position_FormatA(const UnitPosition&, char* buffer, size_t) {
@@ -82,17 +76,8 @@ bool valuePopup_OverlayAllowed() { return false; }
 uint8_t valuePopup_CounterValue() { return 0; }
 PopupItems screen_GetLineCallbacks(PwWindow*) { return {}; }
 
-void selPage_InstallHandlers() {}
-void infoPage_InstallHandlers() {}
 void msgPage_InstallHandlers() {}
-void callLog_InstallHandlers() {}
-void contactScreens_InstallHandlers() {}
-void scanScreens_InstallHandlers() {}
 void valuePopup_InstallHandlers() {}
 void digitEntry_InstallHandlers() {}
 void msgEntry_InstallHandlers() {}
 PwWindow* clockScreen_Create(PwWindow*, ScreenId, uintptr_t, uint32_t) { return notAvailable(); }
-bool scanScreens_Offers(ScreenId) { return false; }
-bool contactScreens_Offers(ScreenId) { return false; }
-
-void settingMenu_Prepare(MenuParams&) {}

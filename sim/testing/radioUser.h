@@ -43,3 +43,16 @@ std::string user_IsTold(Message message) {
     osMsg_Send(TASK_ID_UIMMI_ENGINE, message);
     return user_Waits(USER_FRAME_MS);
 }
+
+// Rows of menus, one in the other: "Settings/Backlight". On the home screen it opens the menu.
+inline std::string user_Chooses(const std::string& rows) {
+    if (simPanel_Text().ends_with("  Menu")) simPanel_Press("right");
+    const size_t end = rows.find('/');
+    const std::string row = "[" + rows.substr(0, end) + "]";
+    for (int i = 0; i < 20 && simPanel_Text().find(row) == std::string::npos; i++)
+        simPanel_Press("down");
+    EXPECT_NE(simPanel_Text().find(row), std::string::npos) << row;
+    simPanel_Press("right");
+    return end == std::string::npos ? user_Waits(USER_FRAME_MS)
+                                    : user_Chooses(rows.substr(end + 1));
+}

@@ -434,10 +434,7 @@ bool dbGet_Find49For0700(uint16_t entry, uint16_t* list) {
     const uint16_t item = findInRing(listItem_next, first, [&](uint16_t record) {
         return dbGet_Field1021(paramDb_ReadField(listItem_value, record)) == zone;
     });
-    if (item == 0) {
-        sysErr_Record(1463, entry, zone);
-        return false;
-    }
+    if (item == 0) return false;  // a zone needs no scan list
     *list = paramDb_ReadField(listItem_value, item);
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "cp/speaker/audioChan.h"
 #include "cp/speaker/speakerDemand.h"
 #include "cp/task/powerDown.h"
 #include "hal/controls/backlight.h"
@@ -186,8 +187,9 @@ void takeSpeaker(bool open) {
     uiState_SetSpeakerOpen(open);
     element_RefreshAll();
 }
-void onAudio(bool others, bool) {  // in CP
-    osMsg_Call<takeSpeaker>(TASK_ID_UIMMI_ENGINE, others);
+void onAudio(bool, bool) {  // in CP. The radio's own tones aren't shown.
+    constexpr uint32_t RECEPTION = 3;
+    osMsg_Call<takeSpeaker>(TASK_ID_UIMMI_ENGINE, audioChan_IsActive(RECEPTION));
 }
 
 void start() {

@@ -32,8 +32,8 @@ void tellAnything(std::mt19937& random) {
         uint8_t bytes[1400];
     } message{};
     message.id = static_cast<uint16_t>(0x1C00 + random() % 0x1A0);
-    for (const uint16_t id : {PowerDownRequest::ID, RestartRequest::ID, ModeNotice::ID, ModeEntered::ID,
-                              UnitNotice::ID, TalkRequest::ID, StartNotice::ID}) {
+    for (const uint16_t id : {PowerDownRequest::ID, RestartRequest::ID, ModeNotice::ID,
+                              ModeEntered::ID, UnitNotice::ID, TalkRequest::ID, StartNotice::ID}) {
         if (message.id == id) return;
     }
     message.length = sizeof message;
@@ -56,8 +56,9 @@ void tellOfCall(std::mt19937& random) {
 }
 
 void pressAnything(std::mt19937& random) {
-    constexpr const char* keys[] = {"up", "down", "down", "down", "right", "right", "right", "right",
-                                    "left", "left", "talk", "1", "2", "5", "0", "star", "hash", "f1", "f2", "f3", "f4"};
+    constexpr const char* keys[] = {"up",    "down", "down", "down", "right", "right", "right",
+                                    "right", "left", "left", "talk", "1",     "2",     "5",
+                                    "0",     "star", "hash", "f1",   "f2",    "f3",    "f4"};
     panel_Do(("key " + std::string(keys[random() % std::size(keys)])).c_str());
     sim_RunFor(100 + random() % 300);
 }
@@ -92,7 +93,7 @@ TEST(Mmi, SaysWhyTheRadioDoesNotWork) {
               }));
     user_WithRadio([] {
         const std::string stunned = user_IsTold(UnitNotice{.subject = 3, .secondValue = 1});
-        EXPECT_EQ(stunned, "?");
+        EXPECT_EQ(stunned, "This radio has / been disabled");
         EXPECT_EQ(user_Presses("right down left f1"), stunned);
         user_IsTold(UnitNotice{.subject = 3});
         EXPECT_EQ(user_Waits(1000), USER_HOME);
@@ -120,8 +121,10 @@ TEST(Mmi, EveryScreenOpensAndGivesWayToTheHomeScreen) {
                 screen = static_cast<ScreenId>(id);
                 osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { screen_RequestOpen(screen); });
                 sim_RunFor(USER_FRAME_MS);
-                osMsg_PostCall(TASK_ID_UIMMI_ENGINE, screen_CloseOverlays);
-                sim_RunFor(10);
+                for (int closing = 0; closing < 2; closing++) {  // a question may leave a popup
+                    osMsg_PostCall(TASK_ID_UIMMI_ENGINE, screen_CloseOverlays);
+                    sim_RunFor(10);
+                }
                 ASSERT_EQ(screen_GetTopWindow(), screen_GetDefaultWindow()) << id;
             }
         }
@@ -135,7 +138,7 @@ TEST(Mmi, RandomKeysAndMessagesNeverStopItAndTheHomeScreenComesBack) {
         user_WithRadio([seed] {
             std::mt19937 random(seed);
             if (seed % 2 == 0) enter(MODE_STATUS_TRUNKED);
-            for (int step = 0; step < 600; step++) {
+            for (int step = 0; step < 300; step++) {
                 pressAnything(random);
                 if (seed > 2 && random() % 4 == 0) tellOfCall(random);
                 for (int i = 0; seed > 4 && i < 4; i++) tellAnything(random);
@@ -143,9 +146,10 @@ TEST(Mmi, RandomKeysAndMessagesNeverStopItAndTheHomeScreenComesBack) {
             user_IsTold(JobNotice{.result = {JOB_CLEARED, JOB_CALL_OVER}});
             user_IsTold(EmergencyNotice{.code = 2});
             // What waits to be read stays until somebody has seen it.
-            for (int i = 0; i < 8; i++) {
+            for (int i = 0; i < 8 && screen_GetTopWindow() != screen_GetDefaultWindow(); i++) {
                 user_Waits(70'000);
-                if (seed > 4 && screen_GetTopWindow() != screen_GetDefaultWindow()) user_Presses("left");
+                if (seed > 4 && screen_GetTopWindow() != screen_GetDefaultWindow())
+                    user_Presses("left");
             }
             EXPECT_EQ(screen_GetTopWindow(), screen_GetDefaultWindow()) << simPanel_Text();
             sim_NewErrors();

@@ -113,7 +113,11 @@ void onMode(const ModeNotice& notice) {
     if (self.radio.trunked && !self.channel.heardOf) self.channel.service = CHANNEL_NO_SERVICE;
 }
 void onModeEntered(const ModeEntered& entered) {
-    self.radio.faultCategory = entered.status;
+    constexpr uint32_t TO_PROGRAM = 0, WITHOUT_CALIBRATION = 2, WITHOUT_SETTINGS = 3;
+    // One that has never been programmed has no fault.
+    const bool lacks = entered.status == WITHOUT_CALIBRATION || entered.status == WITHOUT_SETTINGS;
+    const bool isBlank = lacks && !paramDb_IsLoaded(1) && !paramDb_IsLoaded(2);
+    self.radio.faultCategory = isBlank ? TO_PROGRAM : entered.status;
     self.radio.faultNumber = entered.detail;
 }
 void onUnitNotice(const UnitNotice& notice) {

@@ -7,10 +7,8 @@ TEST(UiTexts, AWordingCannotMakeTheFormatterReadOrWriteTooMuch) {
         const char* format;
         const char* text;
     } rows[] = {
-        {"%s: %d", "Depot: 7"},
-        {"%s %03u%%", "Depot 007%"},
-        {"%s %d %s%n", "Depot 7 "},
-        {"%s is much too long", "Depot is much t"},
+        {"%s: %d", "Depot: 7"},        {"%s %03u%%", "Depot 007%"},
+        {"%s %d %s%n", "Depot 7 "},    {"%s is much too long", "Depot is much t"},
         {"ends with %", "ends with "},
     };
     for (const auto& row : rows) {

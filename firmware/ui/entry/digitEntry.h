@@ -7,4 +7,5 @@ PwWindow* digitEntry_Create(PwWindow* parent, ScreenId screen, uintptr_t argumen
 bool digitEntry_TellsHeldKeys(const PwWindow* entry);     // it dials letters with them
 void uiState_ReloadParty(ScreenId entryScreen);           // asks PERS how that screen may dial
 void uiState_OnSignal801B(bool flush, PwWindow* window);  // asks for the code
-bool digitEntry_CheckGate(UiText what);  // false: a popup says that it needs a keypad
+bool digitEntry_CheckGate(UiText what);           // false: a popup says that it needs a keypad
+void digitEntry_SetDigitReleased(bool released);  // the key that opens the next entry

@@ -134,6 +134,8 @@ void homeAlt_OnCallRecord() {
     set(self.rowA, textOfType(call.callType));
     set(self.rowB, uiState_NameOf(call.slot));
     if (showsParty) setParty(self.rowB[0] != '\0' ? self.rowA : self.rowB, call);
+    if (self.rowB[0] == '\0')
+        set(self.rowA, uiState_CallIsGroupKind() ? TEXT_INCOMING_EMERGENCY : TEXT_INCOMING_CALL);
     mmi_ComposeHomeScreen();
 }
 

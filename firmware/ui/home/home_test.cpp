@@ -8,6 +8,7 @@
 #include "pers/interface/networkMessages.h"
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
+#include "ui/engine/uiState.h"
 
 namespace {
 
@@ -20,11 +21,13 @@ std::string job(JobClass jobClass, uint32_t code = 0) {
 void callComes(uint32_t style) {
     CallNotice notice{.call = {.style = style, .incoming = 1}};
     notice.call.calling.name.set("Unit 2002");
+    notice.call.calling.address.set("2002");
     user_IsTold(notice);
 }
 
 CallLogSnapshot newText(const char* text) {
-    CallLogSnapshot log{.mode = CALL_LOG_STORES, .count = 1, .itemKind = CALL_LOG_TEXT, .isNew = true};
+    CallLogSnapshot log{
+        .mode = CALL_LOG_STORES, .count = 1, .itemKind = CALL_LOG_TEXT, .isNew = true};
     log.sender.name.set("Unit 2002");
     log.textLength = static_cast<uint16_t>(strlen(strcpy(log.text, text)));
     return log;
@@ -55,7 +58,8 @@ TEST(Home, ScrollKeysAndSelectorChangeTheChannel) {
         EXPECT_EQ(user_Presses("down down up"), "Repeater / Local / Zones  Menu");
         EXPECT_EQ(user_Does("selector 3"), "DCS / Local / Zones  Menu");
         user_Waits(1000);
-        EXPECT_NE(std::string(panel_Do("rf").text).find("448"), std::string::npos) << std::string(panel_Do("rf").text);
+        EXPECT_NE(std::string(panel_Do("rf").text).find("448"), std::string::npos)
+            << std::string(panel_Do("rf").text);
         simPanel_Hold("up", 900);  // steps at once, after 500 ms and after 750
         EXPECT_EQ(user_Waits(1000), USER_HOME);
         simPanel_Save("homeChannels");
@@ -86,16 +90,17 @@ TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
     user_WithRadio([] {
         constexpr uint32_t RINGS = 0x20;
         user_Presses("right down");
-        callComes(RINGS);
-        EXPECT_EQ(job(JOB_PRESENTED), "?");
+        callComes(RINGS | UI_STYLE_SHOWS_PARTY);
+        EXPECT_EQ(job(JOB_PRESENTED), "Call from / Unit 2002 / End  Answer");
         user_Waits(8000);
         EXPECT_TRUE(sounds());
-        EXPECT_EQ(job(JOB_CONNECTED), "?");
+        EXPECT_EQ(job(JOB_CONNECTED), "Call from / Unit 2002 / End");
         job(JOB_CLEARED, JOB_CALL_OVER);
         EXPECT_EQ(user_Waits(5000), USER_HOME);
         EXPECT_FALSE(sounds());
 
-        EXPECT_EQ(user_IsTold(newText("Meet at the gate")), "?");
+        EXPECT_EQ(user_IsTold(newText("Meet at the gate")),
+                  "Unit 2002 / Meet at the gate / Clear  Call log");
         EXPECT_EQ(user_Presses("left"), USER_HOME);
         simPanel_Save("homeCalls");
     });
@@ -104,12 +109,13 @@ TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
 TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {
     user_WithRadio([] {
         static int asked;
-        sim_OverhearPers([](const TaskMessageBody& body) { asked += body.id == EmergencyRequest::ID; });
+        sim_OverhearPers(
+            [](const TaskMessageBody& body) { asked += body.id == EmergencyRequest::ID; });
         simPanel_Hold("emergency", 800);
         EXPECT_EQ(asked, 0);
 
         user_Presses("right");
-        EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 0}), "?");
+        EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 0}), "Emergency / Hold key to end");
         EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 2}), USER_HOME);
         user_Waits(20'000);
         EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 1}), USER_HOME);
@@ -132,19 +138,20 @@ TEST(Home, ATrunkedRadioShowsItsGroupItsServiceAndItsCalls) {
         enterTrunked();
         service(AT_HOME);
         groupIs("Depot", "Drivers");
-        const std::string idle = user_Waits(5000);
-        EXPECT_EQ(idle, "?");
+        EXPECT_EQ(user_Waits(0), "Unit 2001 / Clear  Menu");
+        const std::string idle = user_Waits(10'000);
+        EXPECT_EQ(idle, "Drivers / Depot / Groups  Menu");
         EXPECT_EQ(service(NONE), idle);  // it may be a change of site
-        EXPECT_EQ(user_Waits(5500), "?");
-        EXPECT_EQ(service(FALLBACK), "?");
+        EXPECT_EQ(user_Waits(5500), "No service / Drivers / Groups  Menu");
+        EXPECT_EQ(service(FALLBACK), "Drivers / Limited service / Groups  Menu");
         EXPECT_EQ(service(AT_HOME), idle);
 
         callComes(0);
-        EXPECT_EQ(job(JOB_PRESENTED), "?");
-        EXPECT_EQ(job(JOB_CONNECTED), "?");
-        EXPECT_EQ(job(JOB_CLEARED, 1), "?");
-        EXPECT_EQ(user_Waits(30'000), "?");
-        EXPECT_EQ(user_Presses("right"), "?");
+        EXPECT_EQ(job(JOB_PRESENTED), "Call from / Unit 2002 / Reject  Answer");
+        EXPECT_EQ(job(JOB_CONNECTED), "Call from / Unit 2002 / End  Menu");
+        EXPECT_EQ(job(JOB_CLEARED, 1), "Last caller / Unit 2002 / Clear  Menu");
+        EXPECT_EQ(user_Waits(30'000), idle);
+        EXPECT_TRUE(user_Presses("right").starts_with("Menu / [Groups]"));
         simPanel_Save("homeTrunked");
     });
 }

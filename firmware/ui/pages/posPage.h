@@ -22,3 +22,4 @@ void posPage_StoreRecord(const UnitPosition& position);
 void posPage_StoreConverted(const TaskMessageBody& converted);  // SIGNAL_GRID_CONVERTED
 void posPage_ClearPending();
 void uiState_FormatPosition(int row, char* buffer, size_t size);
+void uiMenu_Options383(uint8_t flags, uint8_t selection);  // of a tracked unit

@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr int MOST_DEPTH = 8;  // rows that stand under each other in a circle end here
+constexpr int MOST_DEPTH = 8;
 
 // --- The personality's rows
 
@@ -34,7 +34,12 @@ uint16_t findRow(ParamField field, uint32_t value, uint16_t after = 0) {
 }
 uint16_t nextUnder(uint16_t head, uint16_t after) { return findRow(menuRow_under, head, after); }
 
-bool leadsSomewhere(uint16_t row, int depth) {
+struct Way {  // the menus that lead to a row, from the nearest on
+    uint16_t head;
+    const Way* before;
+};
+
+bool leadsSomewhere(uint16_t row, const Way& way) {
     const uint32_t shownIn = rowValue(menuRow_shownIn, row);
     const uint32_t operation =
         uiState_IsTrunked() ? MENU_ROW_SHOWN_IN_TRUNKED : MENU_ROW_SHOWN_IN_CONVENTIONAL;
@@ -43,9 +48,13 @@ bool leadsSomewhere(uint16_t row, int depth) {
     if (screen == SCREEN_NONE || !menu_IsScreenAvailable(screen, row, true)) return false;
     if (!menu_IsUserMenuId(screen)) return true;
     const uint16_t head = screen == SCREEN_SUBMENU ? row : menu_GetUserMenu(screen);
-    if (head == 0 || depth == MOST_DEPTH) return false;
+    int depth = 0;
+    for (const Way* passed = &way; passed; passed = passed->before) {
+        if (passed->head == head || ++depth == MOST_DEPTH) return false;  // in a circle
+    }
+    if (head == 0) return false;
     for (uint16_t under = 0; (under = nextUnder(head, under)) != 0;) {
-        if (leadsSomewhere(under, depth + 1)) return true;
+        if (leadsSomewhere(under, {head, &way})) return true;
     }
     return false;
 }
@@ -57,7 +66,7 @@ bool isUserMenu(const MenuRecord& menu) { return menu_IsUserMenuId(menu.screenId
 void readUserRows(MenuRecord& menu) {
     const uint16_t head = menu.params.menuRow;
     for (uint16_t row = 0; menu.count < MENU_MOST_ROWS && (row = nextUnder(head, row)) != 0;) {
-        if (!leadsSomewhere(row, 0)) continue;
+        if (!leadsSomewhere(row, {head, nullptr})) continue;
         MenuLine& line = menu.lines[menu.count++];
         line = {.target = menu_ItemScreen(row), .itemId = row};
         uiSvc_GetMenuRowText(row, line.text, sizeof line.text);

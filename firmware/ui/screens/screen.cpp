@@ -325,6 +325,7 @@ PwWindow* screen_Open(PwWindow* parent, ScreenId screen, uintptr_t argument, uin
     const PwEventScope scope;
     if (!parent || parent->destroyed) parent = screen_GetTopWindow();
     if (!parent) return nullptr;
+    if (screen > SCREEN_LAST) screen = SCREEN_NONE;
     if (unit == SCREEN_OWN_UNIT) unit = uiState_GetCurrentUnit();
     if (screen == SCREEN_SITE_SEARCH_ALIAS) screen = SCREEN_SITE_SEARCH;
 

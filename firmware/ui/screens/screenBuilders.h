@@ -4,8 +4,10 @@
 #include "ui/screens/screenTable.h"
 
 void selPage_InstallHandlers();   // lists to choose from
-void infoPage_InstallHandlers();  // contacts, statuses, Bluetooth devices
-void msgPage_InstallHandlers();   // zones and groups of a trunked system
+void infoPage_InstallHandlers();  // contacts
+void statusPages_InstallHandlers();
+void devPage_InstallHandlers();  // Bluetooth devices
+void msgPage_InstallHandlers();  // zones and groups of a trunked system
 void callLog_InstallHandlers();
 void contactScreens_InstallHandlers();  // what can be done with a contact
 void scanScreens_InstallHandlers();     // and with a scan list

@@ -226,6 +226,8 @@ void installHandlers() {
     menu_InstallHandlers(own);
     selPage_InstallHandlers();
     infoPage_InstallHandlers();
+    statusPages_InstallHandlers();
+    devPage_InstallHandlers();
     msgPage_InstallHandlers();
     callLog_InstallHandlers();
     contactScreens_InstallHandlers();

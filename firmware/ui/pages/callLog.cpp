@@ -1,0 +1,180 @@
+// The call log on the screen (callLog_): one item at a time, with its sender, its time and its
+// text.
+#include <algorithm>
+
+#include "pers/interface/callLogMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiState.h"
+#include "ui/home/homeUnread.h"
+#include "ui/pages/page.h"
+#include "ui/pages/pageText.h"
+#include "ui/popups/popup.h"
+#include "ui/popups/textWrap.h"
+#include "ui/screens/menu.h"
+#include "ui/screens/screenBuilders.h"
+#include "ui/screens/widgets.h"
+
+namespace {
+
+constexpr size_t MOST_LINES = 14;
+enum Option : uint32_t { CALL_BACK, DELETE, DELETE_ALL };
+
+struct LogScreen : ScreenDescriptor {
+    char lines[MOST_LINES][POPUP_LINE_SIZE];
+    int count;
+    int first;  // that is shown
+};
+
+const char* contentOf(const CallLogSnapshot& log, char (&buffer)[UI_TEXT_SIZE]) {
+    if (log.itemKind == CALL_LOG_TEXT) return log.text;
+    if (log.itemKind != CALL_LOG_CALL && log.itemKind != CALL_LOG_ALERT) {
+        if (log.label.text[0] != '\0') return log.label.text;
+        return uiText_Format(buffer, sizeof buffer, Wording(TEXT_LOGGED_STATUS),
+                             {unsigned{log.reference}});
+    }
+    UiText text = log.itemKind == CALL_LOG_ALERT ? TEXT_LOGGED_ALERT : TEXT_MISSED_CALL;
+    if (log.flags & CALL_LOG_URGENT) text = TEXT_LOGGED_EMERGENCY;
+    return uiSvc_GetText(text, buffer, sizeof buffer);
+}
+
+void read(PwWindow* window) {
+    auto& screen = screen_GetPrivate<LogScreen>(window);
+    const CallLogSnapshot& log = uiState_CallLog();
+    uiSvc_GetText(TEXT_UNKNOWN_CALLER, screen.title, sizeof screen.title);
+    const char* sender = uiState_NameOf(log.sender);
+    if (sender[0] != '\0') uiText_Format(screen.title, sizeof screen.title, "%s", {sender});
+
+    char buffer[UI_TEXT_SIZE];
+    const int width = window->rect.width - 3 * disp_Profile().margin;
+    size_t count = text_WrapLines(contentOf(log, buffer), FONT_TEXT, FONT_TEXT, width,
+                                  std::span(screen.lines, MOST_LINES - 1))
+                       .lines;
+    ClockTime time = log.time;
+    uiSvc_ApplyTimeZoneOffset(time);
+    if (log.clockWasSet) {
+        uiText_Format(screen.lines[count++], POPUP_LINE_SIZE, "\x12%02u:%02u",
+                      {unsigned{time.hours}, unsigned{time.minutes}});
+    }
+    screen.count = static_cast<int>(count);
+    screen.first = 0;
+    screen_Redraw(window);
+}
+
+bool hasMoreBelow(const LogScreen& screen) {
+    return screen.first + pageText_VisibleLines() < screen.count;
+}
+
+void paint(PwGc& gc) {
+    const auto& screen = screen_GetPrivate<LogScreen>(gc.window);
+    const CallLogSnapshot& log = uiState_CallLog();
+    screen_FillBackground(gc, disp_GetColour(COLOUR_MENU_BACKGROUND));
+    const int step = disp_GetFontHeight(FONT_TEXT) + disp_Profile().rowGap;
+    for (int i = 0; i < pageText_VisibleLines() && screen.first + i < screen.count; i++) {
+        widget_DrawListLine(gc, widget_RowArea(gc.window).y + i * step,
+                            screen.lines[screen.first + i], false);
+    }
+    char place[8];
+    widget_SetTitleBar(screen.title);
+    widget_SetTitleMarkText(
+        uiText_Format(place, sizeof place, "%u/%u", {log.index + 1u, unsigned{log.count}}));
+    widget_SetSoftKeyBar(screen.labelA, screen.labelB, log.count > 1 || screen.first > 0,
+                         log.count > 1 || hasMoreBelow(screen));
+}
+
+MenuResult onOption(PwWindow*, uint32_t option) {
+    if (option == CALL_BACK) {
+        uiState_OpenCallList();
+        screen_ScheduleRefresh();
+    } else {
+        pers_Post(CallLogDelete{.what = option == DELETE ? CALL_LOG_DELETE_CURRENT
+                                                         : CALL_LOG_DELETE_ALL});
+    }
+    return MENU_CLOSES;
+}
+
+void offerOptions() {
+    MenuParams menu;
+    menu_InitMenuDescriptor(menu, SCREEN_CALL_LOG_OPTIONS, TITLE_OPTIONS, onOption);
+    if (uiState_CallListReady()) menu_AddEntry(menu, CALL_BACK, TEXT_ITEM_CALL_BACK);
+    menu_AddEntry(menu, DELETE, TEXT_ITEM_DELETE);
+    if (uiState_CallLog().count > 1) menu_AddEntry(menu, DELETE_ALL, TEXT_ITEM_DELETE_ALL);
+    menu_SetMenuEntry(menu);
+}
+
+// A long text is scrolled to its end before the next item comes.
+bool scroll(PwWindow* window, bool down) {
+    auto& screen = screen_GetPrivate<LogScreen>(window);
+    if (down ? hasMoreBelow(screen) : screen.first > 0) {
+        screen.first += down ? 1 : -1;
+        screen_Redraw(window);
+        return true;
+    }
+    if (uiState_CallLog().count <= 1) return false;
+    pers_Post(SelectionStep{.wraps = uiCfg_ListsWrap(), .forward = down});
+    return true;
+}
+
+void onKey(PwWindow* window, UiKey key) {
+    if (key == UI_KEY_TALK) return screen_ScheduleRefresh();
+    if (key == UI_KEY_UP || key == UI_KEY_DOWN)
+        return uiEvt_AnswerKey(scroll(window, key == UI_KEY_DOWN));
+    uiEvt_AnswerKey(key == UI_KEY_LEFT || key == UI_KEY_RIGHT);
+    if (key == UI_KEY_LEFT) screen_Close(window);
+    if (key == UI_KEY_RIGHT) offerOptions();
+}
+
+bool onMessage(const PwEvent& event) {
+    if (const auto* request = page_MessageOf<PopupRequest>(event)) {
+        popup_OnRequest(*request, event.window);
+        return true;
+    }
+    if (!page_MessageOf<CallLogSnapshot>(event)) return false;
+    uiState_SetUnread(false);
+    if (uiState_CallLog().count != 0) {
+        read(event.window);
+    } else {
+        screen_Close(event.window);
+        popup_ShowText(TEXT_LOG_EMPTY);
+    }
+    return false;
+}
+
+bool onEvent(const PwEvent& event) {
+    if (event.kind == PW_EVENT_MESSAGE) return onMessage(event);
+    if (event.kind == PW_EVENT_KEY) onKey(event.window, widget_Mask25(event.value));
+    if (screen_IsReturn(event)) Pw_WindowDestroy(event.window);
+    if (event.kind == PW_EVENT_DESTROY) screen_DestroyWindow(event.window);
+    if (event.kind == PW_EVENT_FOCUS_IN) {
+        statusBanner_ShowAlternate();
+        widget_ShowSoftKeyBar();
+        screen_Redraw(event.window);
+    }
+    return true;
+}
+
+PwWindow* open(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t unit) {
+    if (uiState_CallLog().count == 0) {
+        popup_ShowText(TEXT_LOG_EMPTY);
+        return nullptr;
+    }
+    ScreenDescriptor descriptor;
+    screen_InitDescriptor(descriptor, 0, unit);
+    descriptor.screenId = screen;
+    descriptor.kind = SCREEN_KIND_LIST;
+    descriptor.titleBar = descriptor.softKeyBar = true;
+    uiSvc_SetLabelText(LABEL_BACK, descriptor.labelA);
+    uiSvc_SetLabelText(LABEL_OPTIONS, descriptor.labelB);
+    PwWindow* window = screen_CreateWindowLike(parent, descriptor, sizeof(LogScreen));
+    screen_SetCallbacks(window, paint, onEvent);
+    uiState_CloseCallList();
+    read(window);
+    return window;
+}
+
+}  // namespace
+
+void callLog_InstallHandlers() {
+    constexpr ScreenHandlerRow rows[] = {{SCREEN_CALL_LOG, open}};
+    menu_InstallHandlers(rows);
+}

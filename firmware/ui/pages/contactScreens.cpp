@@ -1,0 +1,180 @@
+// What the rows of a contact's menu do with infoPage_Data().
+#include <algorithm>
+
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiState.h"
+#include "ui/pages/contactEditor.h"
+#include "ui/pages/infoPage.h"
+#include "ui/pages/page.h"
+#include "ui/popups/popup.h"
+#include "ui/popups/textDialog.h"
+#include "ui/screens/menu.h"
+#include "ui/screens/screenBuilders.h"
+
+namespace {
+
+constexpr ScreenId SCREEN_TEXT_TO_CONTACT{359};
+
+void call(DirectoryCallType type) {
+    const DirectoryDetails& contact = infoPage_Data();
+    pers_Post(DirectoryCallRequest{.callType = type,
+                                   .list = contact.list,
+                                   .entry = contact.entry,
+                                   .addressing = contact.addressing,
+                                   .channel = contact.channel,
+                                   .reportsFailure = true});
+    screen_ScheduleRefresh();
+}
+
+void operate(DirectoryOperation operation) {
+    if (infoPage_Directory())
+        listQuery_SendSelect(page_Get(infoPage_Directory()).query.slot, 0, operation);
+}
+
+template <DirectoryOperation Operation>
+ScreenAnswer onDeleteQuestion(PwWindow*, PopupEvent event, uint8_t* levels) {
+    if (event == POPUP_RIGHT_KEY) operate(Operation);
+    return event <= POPUP_RIGHT_KEY ? popup_Answer(ANSWER_USED, levels, 1) : ANSWER_NONE;
+}
+
+template <DirectoryOperation Operation>
+void askToDelete(PwWindow* menu) {
+    PwWindow* popup = popup_CreateWindow(menu, SCREEN_BUILT_POPUP, 0, SCREEN_OWN_UNIT);
+    popup_SetMode(popup, POPUP_UNTIMED);
+    screen_SetLabelA(popup, LABEL_NO);
+    screen_SetLabelB(popup, LABEL_YES);
+    const UiText question =
+        Operation == DIR_DELETE ? TEXT_DELETE_CONTACT_QUESTION : TEXT_DELETE_CONTACTS_QUESTION;
+    popup_SetTextFormatEx(popup, question, {infoPage_Data().name.text}, POPUP_ATTENTION,
+                          POPUP_NO_STYLE);
+    popup_SetCallback(popup, onDeleteQuestion<Operation>);
+}
+
+void showDetails(PwWindow* menu) {
+    char text[POPUP_TEXT_SIZE];
+    infoPage_BuildLines(text, sizeof text);
+    PwWindow* dialog = dialog_Create(menu, ScreenId{324}, false);
+    screen_SetLabelA(dialog, LABEL_BACK);
+    dialog_SetText(dialog, text, 0, [](PwWindow*, DialogEvent event, uint8_t* levels) {
+        if (event == DIALOG_TALK_KEY) return popup_Answer(ANSWER_QUIET, levels, CLOSE_TO_DEFAULT);
+        return event == DIALOG_LEFT_KEY ? popup_Answer(ANSWER_USED, levels, 1) : ANSWER_NONE;
+    });
+}
+
+// --- What a contact is good for
+
+bool always() { return true; }
+bool canBeCalled() {
+    return infoPage_Data().itemClass != DIR_ITEM_NONE && !infoPage_Data().isOwnNumber;
+}
+bool isUnit() { return infoPage_Data().itemClass == DIR_ITEM_UNIT && !infoPage_Data().isOwnNumber; }
+bool isOnDmr() { return !uiState_IsTrunked() && uiState_SelectionMode(); }
+bool takesText() {
+    const bool hasAddress = isUnit() || infoPage_Data().itemClass == DIR_ITEM_GROUP;
+    return hasAddress && isOnDmr() && uiState_List16Allowed();
+}
+template <uint32_t Feature>
+bool allows() {
+    return isUnit() && isOnDmr() && uiState_UnitPermits(Feature);
+}
+
+struct Service {
+    DirectoryCallType type;
+    bool (*isOffered)();
+    ShortText name;
+};
+constexpr Service services[] = {
+    {DIR_CALL_ALERT, allows<UNIT_MAY_ALERT>, TITLE_CALL_ALERT},
+    {DIR_CALL_CHECK, allows<UNIT_MAY_CHECK>, TITLE_RADIO_CHECK},
+    {DIR_CALL_MONITOR, allows<UNIT_MAY_MONITOR>, TITLE_RADIO_MONITOR},
+    {DIR_CALL_INHIBIT, allows<UNIT_MAY_INHIBIT>, TITLE_INHIBIT},
+    {DIR_CALL_UNINHIBIT, allows<UNIT_MAY_INHIBIT>, TITLE_UNINHIBIT},
+};
+
+constinit struct { char serviceNames[std::size(services)][UI_TITLE_SIZE]; } self{};
+
+bool hasServices() {
+    return std::ranges::any_of(services,
+                               [](const Service& service) { return service.isOffered(); });
+}
+
+void offerServices(PwWindow*) {
+    MenuParams menu;
+    menu_InitMenuDescriptor(menu, ScreenId{325}, TITLE_NONE, [](PwWindow*, uint32_t type) {
+        call(DirectoryCallType{type});
+        return MENU_CLOSES;
+    });
+    menu_SetTitleCallback(
+        menu, [](char* title, size_t size) { screen_GetMenuLabel(ScreenId{328}, title, size); });
+    for (size_t i = 0; i < std::size(services); i++) {
+        if (!services[i].isOffered()) continue;
+        menu_AddTextEntry(
+            menu, services[i].type,
+            uiSvc_GetShortText(services[i].name, self.serviceNames[i], UI_TITLE_SIZE));
+    }
+    menu_SetMenuEntry(menu);
+}
+
+template <DirectoryCallType Type>
+void calls(PwWindow*) {
+    call(Type);
+}
+template <ScreenId Screen>
+void opens(PwWindow* menu) {
+    screen_OpenNow(menu, Screen);
+}
+template <ContactEdit Edit>
+void edits(PwWindow*) {
+    contactEditor_Begin(Edit);
+}
+
+struct Row {
+    uint16_t screens[2];  // in the menu of a programmed contact, and of the user's own
+    bool (*isOffered)();
+    void (*act)(PwWindow* menu);
+};
+constexpr Row rows[] = {
+    {{321, 339}, canBeCalled, calls<DIR_CALL_CHOSEN>},
+    {{322, 340}, takesText, opens<SCREEN_TEXT_TO_CONTACT>},
+    {{323, 342}, allows<UNIT_MAY_SEND_STATUS>, opens<SCREEN_STATUS_TO_CONTACT>},
+    {{324, 343}, always, showDetails},
+    {{327}, canBeCalled, [](PwWindow*) { operate(DIR_COPY); }},
+    {{328, 341}, hasServices, offerServices},
+    {{329}, allows<UNIT_MAY_ALERT>, calls<DIR_CALL_ALERT>},
+    {{331}, allows<UNIT_MAY_CHECK>, calls<DIR_CALL_CHECK>},
+    {{332}, allows<UNIT_MAY_MONITOR>, calls<DIR_CALL_MONITOR>},
+    {{333}, allows<UNIT_MAY_INHIBIT>, calls<DIR_CALL_INHIBIT>},
+    {{334}, allows<UNIT_MAY_INHIBIT>, calls<DIR_CALL_UNINHIBIT>},
+    {{344}, always, edits<CONTACT_NEW>},
+    {{345}, always, edits<CONTACT_NAME>},
+    {{346}, always, edits<CONTACT_NUMBER>},
+    {{347, 351}, always, askToDelete<DIR_DELETE>},
+    {{348}, always, askToDelete<DIR_DELETE_ALL>},
+};
+
+const Row* rowOf(ScreenId screen) {
+    const Row* row = std::ranges::find_if(
+        rows, [=](const Row& r) { return std::ranges::count(r.screens, screen) != 0; });
+    return row != std::end(rows) ? row : nullptr;
+}
+
+PwWindow* act(PwWindow* menu, ScreenId screen, uintptr_t, uint32_t) {
+    uiEvt_AnswerKey(infoPage_Directory() != nullptr);
+    if (infoPage_Directory()) rowOf(screen)->act(menu);
+    return nullptr;
+}
+
+}  // namespace
+
+void contactScreens_InstallHandlers() {
+    for (const Row& row : rows) {
+        for (const uint16_t screen : row.screens) {
+            const ScreenHandlerRow handler[] = {{ScreenId{screen}, act}};
+            if (screen != 0) menu_InstallHandlers(handler);
+        }
+    }
+}
+
+bool contactScreens_Offers(ScreenId screen) {
+    return rowOf(screen) ? rowOf(screen)->isOffered() : isOnDmr();
+}

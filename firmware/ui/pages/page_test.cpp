@@ -1,0 +1,161 @@
+// Lists and settings in a whole radio: worked by its keys, read from its display.
+#include "ui/pages/page.h"
+
+#include "pers/interface/callLogMessages.h"
+#include "pers/interface/directoryMessages.h"
+#include "pers/records/inbox.h"
+#include "platform/osHeap.h"
+#include "platform/osTaskHandler.h"
+#include "sim/testing/radioUser.h"
+#include "storage/config/paramFields.h"
+
+TEST(ListPage, OpensOnTheItemInUseAndChoosesAnother) {
+    user_WithRadio([] {
+        EXPECT_EQ(user_Presses("left"),
+                  "Zones / [Local] / Digital / Region / Field / Back  Select");
+        EXPECT_TRUE(simPanel_Shows(ICON_CHOSEN));
+        user_Presses("down right");
+        EXPECT_EQ(user_Waits(500), "DMR direct / Digital / Zones  Menu");
+        user_Presses("left up right");
+        user_Waits(500);
+        EXPECT_EQ(user_Presses("right right"),
+                  "Channels / [Simplex] / Repeater / CTCSS / DCS / Back  Select");
+        EXPECT_EQ(user_Presses("up"),
+                  "Channels / [Scan] / Simplex / Repeater / CTCSS / Back  Select");
+        EXPECT_EQ(user_Presses("down down down down"),
+                  "Channels / Simplex / Repeater / CTCSS / [DCS] / Back  Select");
+        user_Presses("left left");
+        EXPECT_EQ(user_Waits(500), USER_HOME);
+        user_Presses("right right down right");
+        EXPECT_EQ(user_Waits(500), "Repeater / Local / Zones  Menu");
+        EXPECT_TRUE(user_Presses("right right talk").ends_with("Zones  Menu"));
+        simPanel_Save("pageChannels");
+    });
+}
+
+TEST(ListPage, OneThatDoesNotWrapIsFullAndEnds) {
+    Personality pages = pages_Default();
+    pages.set(display_pagesWrap, 0, 0, 0);
+    user_WithRadio(
+        [] {
+            user_Presses("down down down down");
+            user_Waits(1000);
+            const std::string last = "Channels / CTCSS / DCS / Selective / [Scan] / Back  Select";
+            EXPECT_EQ(user_Presses("right right"),
+                      "Channels / CTCSS / DCS / [Selective] / Scan / Back  Select");
+            EXPECT_EQ(user_Presses("down"), last);
+            EXPECT_EQ(user_Presses("down"), last);
+            EXPECT_EQ(user_Presses("up up up up"),
+                      "Channels / [Repeater] / CTCSS / DCS / Selective / Back  Select");
+        },
+        pages);
+}
+
+TEST(ListPage, LeftWhileItsListOpensItLosesNothing) {
+    user_WithRadio([] {
+        user_Presses("left left");
+        const uint32_t blocks = osHeap_statistics.blocks;
+        for (int i = 0; i < 100; i++) {
+            osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] {
+                const PwEventScope scope;
+                screen_Close(screen_OpenNow(nullptr, SCREEN_CHANNELS));
+            });
+            sim_RunFor(20);
+        }
+        EXPECT_LE(osHeap_statistics.blocks, blocks);
+        EXPECT_TRUE(user_Presses("left").starts_with("Zones / [Local]"));
+    });
+}
+
+TEST(ListPage, WithoutAnAnswerItEnds) {
+    user_WithRadio([] {
+        const auto pers = osTask_ExchangeHandler(TASK_ID_PERS, [](const TaskMessageBody&) {});
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { screen_RequestOpen(SCREEN_ZONES); });
+        EXPECT_EQ(user_Waits(2500), "Zones / Back");
+        EXPECT_EQ(user_Waits(4000), USER_HOME);
+        osTask_ExchangeHandler(TASK_ID_PERS, pers);
+    });
+}
+
+TEST(ListPage, TheKeypadSearchesTheContacts) {
+    user_WithRadio([] {
+        user_Presses("left down right");
+        const std::string all = user_Chooses("Contacts");
+        EXPECT_TRUE(all.starts_with("Contacts / [Base")) << all;
+        user_Presses("8");  // nothing matches
+        EXPECT_EQ(user_Waits(500), all);
+        user_Presses("9");
+        EXPECT_EQ(user_Waits(500), "Contacts / [Workshop]  [Team] / Clear  Options");
+        EXPECT_EQ(user_Presses("down right"),
+                  "Workshop / [Call] / Write text / Details / Copy to mine / Back  Select");
+        EXPECT_EQ(user_Chooses("Details"), "Workshop / Team: Team / Group: 101 / Back");
+        user_Presses("left");
+        EXPECT_EQ(user_Chooses("Copy to mine"), "Contact copied / Clear");
+        user_Waits(3000);
+        user_Presses("left left");
+        EXPECT_EQ(user_Chooses("My contacts"), "My contacts / [Workshop]  [Team] / Back  Options");
+        user_Presses("right");
+        EXPECT_EQ(user_Chooses("Delete"), "Delete Workshop? / No  Yes");
+        user_Presses("right");
+        EXPECT_EQ(user_Waits(500), "Contact deleted / Clear");
+        EXPECT_EQ(user_Waits(3000), "My contacts / [No contacts yet] / Back  Add");
+        simPanel_Save("pageContacts");
+    });
+}
+
+TEST(ListPage, AScanListIsEdited) {
+    user_WithRadio([] {
+        EXPECT_EQ(user_Chooses("Scan/Scan lists"), "Scan lists / [Scan] / Watch / Back  Select");
+        EXPECT_EQ(user_Presses("right"), "Scan list / [View] / Add / Delete / Back  Select");
+        EXPECT_EQ(user_Chooses("Add"), "Add / [DCS] / Selective / Back  Add");
+        EXPECT_EQ(user_Presses("right"), "Channel added / Clear");
+        user_Waits(3000);
+        EXPECT_EQ(user_Chooses("View"), "View / [Simplex] / Repeater / CTCSS / DCS / Back");
+        simPanel_Save("pageScan");
+    });
+}
+
+TEST(ListPage, TheCallLogIsReadAndEmptied) {
+    user_WithRadio([] {
+        EXPECT_EQ(user_Presses("f4"), "The call log is / empty / Clear");
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            InboxItem item{.itemKind = CALL_LOG_CALL, .stores = true};
+            item.sender.name.set("Depot");
+            recQueue_Add(item);
+            item.itemKind = CALL_LOG_TEXT;
+            item.sender.name.set("Unit 2002");
+            item.sender.number = 2002;
+            strcpy(item.text,
+                   "The gate at the north end is closed until six, so take the road by the river "
+                   "and call when you are there");
+            item.textLength = static_cast<uint16_t>(strlen(item.text));
+            recQueue_Add(item);
+        });
+        user_Waits(3000);
+        EXPECT_TRUE(user_Presses("f4").starts_with("Unit 2002  2/2 / The gate at the / north end"));
+        EXPECT_TRUE(user_Presses("down down").ends_with("you are there / Back  Options"));
+        user_Presses("right");
+        EXPECT_TRUE(user_Chooses("Delete").starts_with("Depot  1/1 / Missed call"));
+        user_Presses("right");
+        user_Chooses("Delete");
+        EXPECT_EQ(user_Waits(3000), USER_HOME);
+        simPanel_Save("pageCallLog");
+    });
+}
+
+TEST(ListPage, ASettingTakesEffectAndShowsItsValue) {
+    user_WithRadio([] {
+        EXPECT_EQ(user_Chooses("Settings/Low power"), "Low power / [Off] / On / Back  Select");
+        EXPECT_EQ(user_Presses("down right"), "Low power on / Clear");
+        user_Waits(3000);
+        EXPECT_EQ(user_Chooses("Low power"), "Low power / Off / [On] / Back  Select");
+        user_Presses("left");
+        user_Chooses("Backlight");
+        user_Presses("down right");
+        simPanel_Save("pageSettings");
+    });
+    EXPECT_TRUE(sim_WithSameRadio([] {
+        EXPECT_EQ(user_Chooses("Settings/Backlight"),
+                  "Backlight / Off / Timed / [Always on] / Back  Select");
+    }));
+}

@@ -1,0 +1,147 @@
+// The pages that the screen table builds without a handler: a list, and what choosing an item does.
+#include <algorithm>
+
+#include "pers/interface/callMessages.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/clockMessages.h"
+#include "pers/interface/positionMessages.h"
+#include "pers/interface/textMessages.h"
+#include "ui/engine/uiDial.h"
+#include "ui/engine/uiEvents.h"
+#include "ui/engine/uiRequests.h"
+#include "ui/engine/uiState.h"
+#include "ui/pages/page.h"
+#include "ui/pages/posPage.h"
+#include "ui/popups/popup.h"
+
+namespace {
+
+template <void (*Choose)(PwWindow* page)>
+ScreenAnswer chooses(PwWindow* page, PageRequest request, uint8_t*) {
+    if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
+    Choose(page);
+    return ANSWER_USED;
+}
+
+void command(PwWindow* page) { page_SendCommand(page, 0); }
+void select(PwWindow* page) { listQuery_SelectCurrent(page_Get(page).query); }
+
+// --- Pairs of CTCSS or DCS
+
+constexpr uint32_t PRESET_APPLY = 0, PRESET_ASK_FOR_CURRENT = 1;
+
+void choosePreset(PwWindow* page) {
+    page_SendCommand(page, static_cast<uint32_t>(screen_GetOpenArg(page)));
+}
+
+bool onPresetEvent(const PwEvent& event) {
+    const auto* notice = page_MessageOf<TonePresetNotice>(event);
+    if (!notice) return false;
+    PwWindow* page = event.window;
+    if (notice->stage == TONE_PRESET_FOR_CURRENT_CHANNEL) {
+        page_Get(page).openArg = notice->entry;
+        page_OpenList(page, LIST_TONE_PRESETS);
+    } else if (notice->stage == TONE_PRESET_CHOSEN) {
+        pers_Post(PresetRequest{
+            .subject = PRESET_APPLY, .preset = notice->preset, .entry = notice->entry});
+        screen_ScheduleRefresh();
+    } else if (notice->stage == TONE_PRESET_FOR_CHOSEN_CHANNEL) {
+        PwWindow* parent = page->parent;
+        screen_Close(page);
+        screen_OpenNow(parent, SCREEN_TONE_PRESETS, notice->entry);
+    }
+    return true;
+}
+
+// --- Stored numbers and systems of trunked operation
+
+ScreenAnswer onStoredNumbers(PwWindow* page, PageRequest request, uint8_t*) {
+    constexpr uint32_t DIAL = 2;
+    if (request != PAGE_RIGHT_KEY && request != PAGE_TALK_KEY) return ANSWER_NONE;
+    page_CommandOrBusy(page, DIAL);
+    return ANSWER_USED;
+}
+
+bool page_OnTextAnswer(const PwEvent& event) {
+    const auto* notice = page_MessageOf<TextNotice>(event);
+    if (!notice || notice->textKind != LIST_TEXT_TO_DIAL) return false;
+    const size_t length = std::min<size_t>(notice->text.length, sizeof notice->text.text);
+    const bool opened = page_Get(event.window).dialOpen || uiDial_Begin(DIAL_STORED_NUMBER);
+    page_Get(event.window).dialOpen = opened;
+    if (opened && uiDial_SetDigits(notice->text.text, length)) {
+        uiDial_Send();
+        screen_ScheduleRefresh();
+    } else {
+        uiEvt_PostEvent6();
+    }
+    return true;
+}
+
+// --- Other radios' positions, lines and time zones
+
+void offerUnit(PwWindow* page) {
+    const PageRow& row = page_SelectedRow(page);
+    uiMenu_Options383(row.attribute, static_cast<uint8_t>(row.value));
+}
+void trackUnit(PwWindow* page) { uiReq_Code12(page_SelectedRow(page).value & 0xFF); }
+void selectUnit(PwWindow* page) { uiReq_Code14(page_SelectedRow(page).extra); }
+
+bool onPositionEvent(const PwEvent& event) {
+    if (!page_MessageOf<UnitPositionNotice>(event) || !screen_HasFocus(event.window)) return false;
+    if (uiState_CheckA()) {
+        screen_OpenNow(nullptr, SCREEN_UNIT_POSITION);
+    } else {
+        uiReq_Code8();
+        uiEvt_RejectWithText(TEXT_NO_POSITION);
+    }
+    return true;
+}
+
+void showLine(PwWindow* page) {
+    constexpr ScreenId LINE_STATES{252};
+    screen_OpenNow(page, LINE_STATES, page_SelectedRow(page).value);
+}
+
+bool onTimeZoneEvent(const PwEvent& event) {
+    if (!page_MessageOf<TimeZoneNotice>(event)) return false;
+    if (uiSvc_IsClockSet()) {
+        page_Close(event.window);
+    } else {
+        screen_OpenNow(event.window, SCREEN_SET_TIME);
+    }
+    return true;
+}
+
+struct PlainPage {
+    ScreenId screen;
+    ListType list;
+    PageCallback onRequest;
+    PwHandler onEvent = nullptr;
+};
+constexpr PlainPage pages[] = {
+    {SCREEN_PRESET_CHANNELS, LIST_PRESET_CHANNELS, chooses<command>, onPresetEvent},
+    {SCREEN_TONE_PRESETS, LIST_TONE_PRESETS, chooses<choosePreset>, onPresetEvent},
+    {SCREEN_TONE_PRESETS_HERE, LIST_NONE, chooses<choosePreset>, onPresetEvent},
+    {SCREEN_STORED_CALLS, LIST_TRUNK_NUMBERS, onStoredNumbers, page_OnTextAnswer},
+    {SCREEN_SYSTEMS, LIST_TRUNK_SYSTEMS, chooses<command>, page_OnTextAnswer},
+    {SCREEN_IO_LINES, LIST_IO_LINES, chooses<showLine>},
+    {SCREEN_TRACKED_UNITS, LIST_TRACKED_UNITS, chooses<offerUnit>, onPositionEvent},
+    {SCREEN_TIME_ZONES, LIST_TIME_ZONES, chooses<select>, onTimeZoneEvent},
+    {SCREEN_HEARD_UNITS, LIST_HEARD_UNITS, chooses<selectUnit>, onPositionEvent},
+    {SCREEN_UNTRACKED_UNITS, LIST_UNTRACKED_UNITS, chooses<trackUnit>},
+};
+
+}  // namespace
+
+void page_OpenDefaultList(PwWindow* page) {
+    const ScreenId screen = screen_GetWindowScreenId(page);
+    const PlainPage* plain = std::ranges::find(pages, screen, &PlainPage::screen);
+    if (plain == std::end(pages)) {
+        Pw_WindowDestroy(page);
+        return uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
+    }
+    if (screen == SCREEN_TONE_PRESETS_HERE)
+        pers_Post(PresetRequest{.subject = PRESET_ASK_FOR_CURRENT});
+    screen_SetDescriptorCallback(page, plain->onEvent);
+    page_Show(page, PAGE_TITLE_KEPT, TITLE_NONE, plain->list, plain->onRequest);
+}

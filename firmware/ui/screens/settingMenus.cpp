@@ -1,0 +1,83 @@
+#include "ui/screens/settingMenus.h"
+
+#include <algorithm>
+
+#include "pers/interface/audioMessages.h"
+#include "pers/interface/functionMessages.h"
+#include "ui/engine/uiRequests.h"
+#include "ui/engine/uiState.h"
+#include "ui/window/surface.h"
+
+namespace {
+
+enum Item : uint32_t { OFF = 1, ON = 2, LOW = 4, HIGH = 6, TIMED = 84, ALWAYS_ON = 85 };
+enum Command : uint32_t { KEYS_ON = 6, KEYS_OFF, KEYS_LOW, KEYS_HIGH, ALERTS_LOW, ALERTS_HIGH };
+
+constinit struct {
+    uint32_t keyTones = LOW;
+    uint32_t alertVolume = LOW;
+} self{};
+
+struct Setting {
+    ScreenId screen;
+    uint32_t (*item)();
+    void (*choose)(uint32_t item);
+};
+
+template <RadioFunction Function>
+constexpr Setting switches(ScreenId screen) {
+    return {screen, []() -> uint32_t { return uiState_FunctionIsOn(Function) ? ON : OFF; },
+            [](uint32_t item) { uiReq_Function(Function, item == ON); }};
+}
+
+uint32_t scanning() {
+    const bool on =
+        uiState_IsTrunked() ? uiState_FunctionIsOn(FUNCTION_ALL_GROUPS) : uiState_Scan().on;
+    return on ? ON : OFF;
+}
+void chooseScanning(uint32_t item) {
+    if (item != scanning()) uiReq_Scanning(item == ON);
+}
+
+void chooseAlertVolume(uint32_t item) {
+    self.alertVolume = item;
+    pers_Post(AlertCommand{.command = item == HIGH ? ALERTS_HIGH : ALERTS_LOW});
+}
+
+void chooseKeyTones(uint32_t item) {
+    self.keyTones = item;
+    pers_Post(AlertCommand{.command = item == OFF ? KEYS_OFF : KEYS_ON});
+    if (item != OFF) pers_Post(AlertCommand{.command = item == HIGH ? KEYS_HIGH : KEYS_LOW});
+}
+
+constexpr uint32_t backlightItems[] = {OFF, TIMED, ALWAYS_ON};  // by BacklightMode
+void chooseBacklight(uint32_t item) {
+    disp_SetBacklightMode(
+        static_cast<BacklightMode>(std::ranges::find(backlightItems, item) - backlightItems));
+}
+
+constexpr Setting settings[] = {
+    {SCREEN_SCANNING, scanning, chooseScanning},
+    switches<FUNCTION_PRIVACY>(SCREEN_PRIVACY),
+    switches<FUNCTION_LOW_POWER>(SCREEN_LOW_POWER),
+    switches<FUNCTION_TALK_AROUND>(SCREEN_TALK_AROUND),
+    switches<FUNCTION_MONITOR_HELD>(SCREEN_MONITOR),
+    {SCREEN_ALERT_VOLUME, [] { return self.alertVolume; }, chooseAlertVolume},
+    {SCREEN_KEY_TONES, [] { return self.keyTones; }, chooseKeyTones},
+    {SCREEN_BACKLIGHT, [] { return backlightItems[disp_GetBacklightMode()]; }, chooseBacklight},
+};
+
+MenuResult onChoice(PwWindow* menu, uint32_t item) {
+    std::ranges::find(settings, screen_GetWindowScreenId(menu), &Setting::screen)->choose(item);
+    return MENU_CLOSES;
+}
+
+}  // namespace
+
+void settingMenu_Prepare(MenuParams& menu) {
+    const Setting* setting = std::ranges::find(settings, menu.screen, &Setting::screen);
+    if (setting == std::end(settings)) return;
+    menu.callback = onChoice;
+    menu.marked = true;
+    menu.current = setting->item();
+}
