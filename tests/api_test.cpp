@@ -39,6 +39,7 @@ TEST(DeviceApi, AnswersEachMethodOfEachResource) {
         {"io/v0?pin=AUX_GPI", "4.04 4.04 4.05 4.04"},
         {"system/v0/versions", "2.05 4.05 4.05 4.05"},
         {"time/v0", "2.05 4.00 4.05 4.05"},
+        {"location/v0", "2.05 4.05 5.03 4.05"},
         {"serial/v0", "2.05 4.04 4.05 4.05"},
         {"serial/v0?port=AUX", "2.05 4.00 4.05 4.05"},
         {"serial/v0?port=USB", "4.04 4.00 4.05 4.05"},

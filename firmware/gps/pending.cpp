@@ -22,13 +22,6 @@ uint8_t unitRec_SortViewC() { return 0; }
 RemoteUnitItem unitRec_ItemA(uint16_t, std::span<char>) { return {}; }
 RemoteUnitItem unitRec_ItemB(uint16_t, std::span<char>) { return {}; }
 RemoteUnitItem unitRec_ItemC(uint16_t, std::span<char>) { return {}; }
-bool gps_IsEnabled() { return false; }
-const char* gps_ReceiverText(uint32_t) { return ""; }
-void gps_ReportSatellites() {}
-void gps_StartFromSettings() {}
-void gps_SetExternalEnable() {}
-void gps_HandleSentence(SentenceKind, const char*) {}
-void gps_ResetCurrentFix() {}
 bool gps_IsOptionSettingOn() { return false; }
 bool gps_IsOption1093F() { return false; }
 bool gps_IsRequestFree() { return false; }
@@ -36,9 +29,9 @@ void posReport_PeriodicStart() {}
 bool posReport_NoPendingType() { return true; }
 bool posReport_OnRemoteRequest(std::string_view, uint8_t, uint8_t) { return false; }
 void posReport_Request(void (*)(bool), PositionReportType, bool) {}
-bool gps_GetCurrentFix(PositionFix* out) {
-    return *out = {.position = {.status = FIX_NONE}}, false;
-}
+void posReport_SetContinuous(bool) {}
+bool locRep_CanSendReport() { return false; }
+void locRep_PostExternalTrigger(uint32_t) {}
 void locProto_Start(uint8_t, LocationTransport, bool) {}
 void locProto_OnPdu(std::span<const uint8_t>, uint32_t) {}
 void locProto_SendParametersRequest(uint32_t, bool, uint16_t) {}

@@ -5,6 +5,7 @@
 #include "sim/board/adcChip.h"
 #include "sim/board/buttons.h"
 #include "sim/board/fpgaChip.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/headChip.h"
 #include "sim/board/interruptSources.h"
 #include "sim/board/norFlash.h"
@@ -68,6 +69,7 @@ void board_PowerOn() {
     buttons_PowerOn();
     watchdogTimer_PowerOn();
     uartChannels_PowerOn();
+    gnssChip_PowerOn();
     spiMaster_PowerOn();
     adcChip_PowerOn();
     headChip_PowerOn();

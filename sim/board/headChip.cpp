@@ -1,6 +1,7 @@
 #include "sim/board/headChip.h"
 
 #include "sim/board/buttons.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/spiMaster.h"
 
 namespace {
@@ -52,6 +53,7 @@ void expand(uint8_t byte) {
     for (unsigned port = 0; port < 4; port++) {
         if (byte >> 4 & 1u << port) self.ports[port] = byte & 0x0F;
     }
+    gnssChip_SetEnabled(self.ports[2] & 4);
 }
 
 void begin() { self.addressed = false; }

@@ -20,6 +20,7 @@
 #include "sim/board/adcChip.h"
 #include "sim/board/board.h"
 #include "sim/board/buttons.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/headChip.h"
 #include "sim/board/keypad.h"
 #include "sim/board/panelProtocol.h"
@@ -56,6 +57,8 @@ enum Setting : unsigned {
     SETTING_TEMPERATURE,
     SETTING_ACCESSORY,
     SETTING_TILT,
+    SETTING_GNSS_SKY,
+    SETTING_GNSS_GENERATION,
     SETTING_BUTTONS,                       // one for each button
     SETTING_LINES = SETTING_BUTTONS + 32,  // one for each pin
     SETTING_COUNT = SETTING_LINES + 64,
@@ -226,6 +229,42 @@ Setting tilt(const Words& words, PanelAnswer& answer) {
     return SETTING_TILT;
 }
 
+Setting gnssFix(const Words& words, PanelAnswer& answer) {
+    constexpr double NEAR_POLE = 89.99999, NEAR_DATE_LINE = 179.99999;
+    GnssPlace place{};
+    if (!decimal(words.word[2], -NEAR_POLE, NEAR_POLE, &place.latitude)) {
+        answer.text = "a latitude lies between -90 and 90 degrees\n";
+    } else if (!decimal(words.word[3], -NEAR_DATE_LINE, NEAR_DATE_LINE, &place.longitude)) {
+        answer.text = "a longitude lies between -180 and 180 degrees\n";
+    } else if (words.count == 5 && !decimal(words.word[4], -1000, 30'000, &place.metres)) {
+        answer.text = "a height is -1000 to 30000 metres\n";
+    } else {
+        gnssChip_SetPlace(place);
+        return SETTING_GNSS_SKY;
+    }
+    return refuse(answer);
+}
+
+Setting gnss(const Words& words, PanelAnswer& answer) {
+    if (words.count == 1) {
+        answer.text = gnssChip_Text();
+        return SETTING_NONE;
+    }
+    if (words.count >= 4 && strcmp(words.word[1], "fix") == 0) return gnssFix(words, answer);
+    bool isSilent;
+    if (words.count == 2 && oneOf(words.word[1], "none", "silent", &isSilent)) {
+        gnssChip_SetSky(isSilent ? GNSS_SILENT : GNSS_NO_FIX);
+        return SETTING_GNSS_SKY;
+    }
+    long generation;
+    if (words.count != 3 || strcmp(words.word[1], "type") != 0 ||
+        !number(words.word[2], 1, 2, &generation)) {
+        return refuse(answer);
+    }
+    gnssChip_SetGeneration(static_cast<unsigned>(generation));
+    return SETTING_GNSS_GENERATION;
+}
+
 enum Light : uint8_t { LIGHT_BACKLIGHT = 1, LIGHT_LED_B = 2, LIGHT_LED_A = 4 };
 const char* onOrOff(bool on) { return on ? "on" : "off"; }
 const char* lit(Light light) { return onOrOff(headChip_Port(0) & light); }
@@ -351,6 +390,8 @@ constexpr Command commands[] = {
     {"temp", "C", 1, 1, temperature, "-40 to 120"},
     {"accessory", "in|out", 1, 1, accessory, "plugs one in"},
     {"tilt", "X Y Z", 3, 3, tilt, "-512 to 511, 256 is one g; upright: -256 0 0"},
+    {"gnss", "[WHAT]", 0, 4, gnss,
+     "shows the satellite receiver, or sets it: fix LAT LON [METRES], none, silent, type 1|2"},
     {"leds", "", 0, 0, leds, "shows the lights"},
     {"screen", "[dots|FILE.png]", 0, 1, screen, "the display's text, its dots, or a picture of it"},
     {"state", "", 0, 0, state, "all that the radio's page shows"},

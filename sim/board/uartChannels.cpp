@@ -103,6 +103,7 @@ void uartChannels_PowerOn() {
 }
 
 void uartChannels_Connect(unsigned port, UartPeer* peer) { channelAt(port).peer = peer; }
+UartPeer* uartChannels_Peer(unsigned port) { return channelAt(port).peer; }
 
 void uartChannels_TakeMore(unsigned port) { simClock_At(&channelAt(port), simClock_Now()); }
 

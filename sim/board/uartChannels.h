@@ -18,6 +18,7 @@ struct UartPeer {
 
 void uartChannels_PowerOn();
 void uartChannels_Connect(unsigned port, UartPeer* peer);  // null: what the radio sends is lost
+UartPeer* uartChannels_Peer(unsigned port);
 void uartChannels_TakeMore(unsigned port);
 
 size_t uartChannels_Room(unsigned port);

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "sim/board/gnssChip.h"
 #include "sim/board/uartChannels.h"
 #include "sim/boot/serialPorts.h"
 #include "sim/cpu/clock.h"
@@ -38,6 +39,7 @@ void unplug(Cable& cable) {
     simClock_Detach(&cable);
     cable.held = false;
     cable.events = 0;
+    if (portOf(cable) == GNSS_PORT) gnssChip_Plug();
     uartChannels_TakeMore(portOf(cable));  // it is lost
 }
 
@@ -132,6 +134,7 @@ void look(SimEvent* event) {
         poll(&looked, 1, 0);
         const bool inUse = !(looked.revents & POLLHUP) || (looked.revents & POLLIN);
         if (inUse && !cable.attached) {
+            uartChannels_Connect(portOf(cable), &cable);
             simClock_Attach(&cable);
             listen(cable);
         } else if (!inUse && cable.attached) {
@@ -149,7 +152,6 @@ void serialCables_Plug() {
         cable.ready = onReady;
         cable.fd = serialPorts_Descriptor(portOf(cable));
         cable.lineFree.run = onLineFree;
-        uartChannels_Connect(portOf(cable), &cable);
     }
     self.look.run = look;
     look(&self.look);

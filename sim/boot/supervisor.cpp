@@ -31,6 +31,7 @@
 #include "sim/air/airHub.h"
 #include "sim/air/airLink.h"
 #include "sim/board/board.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
 #include "sim/board/stateFiles.h"
@@ -137,6 +138,7 @@ constexpr int NO_HUB = -1;
     listenForSwitchOff();
     serialCables_Plug();
     loopbackBridge_Plug();
+    gnssChip_SetPlaceOfUnit(unitLabel_Read(self.state));
     if (!panel_Open(self.state)) perror("panel");
     if (airHub != NO_HUB) {
         air_SetSender(static_cast<uint32_t>(getpid()));

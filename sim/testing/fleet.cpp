@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sim/board/gnssChip.h"
 #include "sim/board/stateFiles.h"
 #include "sim/sim.h"
 
@@ -24,8 +25,9 @@ AirRun fleet_Run(const std::vector<FleetRadio>& radios, bool (*passed)(), uint64
     std::vector<std::function<bool()>> bodies;
     for (const FleetRadio& radio : radios) {
         const auto unit = static_cast<unsigned>(bodies.size() + 1);
-        bodies.push_back([&radio, passed, chip = makeChip(unit, radio)] {
+        bodies.push_back([&radio, passed, unit, chip = makeChip(unit, radio)] {
             std::ranges::copy(chip, stateFiles_Map(STATE_NOR));
+            gnssChip_SetPlaceOfUnit(unit);
             radio.run();
             return passed();
         });

@@ -8,6 +8,7 @@
 #include "api/resources/apiErrors.h"
 #include "api/resources/apiIdentity.h"
 #include "api/resources/apiIo.h"
+#include "api/resources/apiLocation.h"
 #include "api/resources/apiNet.h"
 #include "api/resources/apiRadio.h"
 #include "api/resources/apiSerial.h"
@@ -26,8 +27,8 @@ namespace {
 
 // A family's resources and messages are all in its own file.
 constexpr const ApiFamily* families[] = {
-    &api_Audio,    &api_IoLines, &api_Versions,   &api_Clock,        &api_Ports,
-    &api_Receiver, &api_Network, &api_OwnAddress, &api_ErrorReports, &api_Comms,
+    &api_Audio,   &api_IoLines,    &api_Versions,     &api_Clock, &api_Ports,    &api_Receiver,
+    &api_Network, &api_OwnAddress, &api_ErrorReports, &api_Comms, &api_Location,
 };
 
 enum SocketState : uint8_t { SOCKET_NONE, SOCKET_OPENING, SOCKET_BINDING, SOCKET_READY };

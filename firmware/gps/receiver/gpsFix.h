@@ -1,6 +1,8 @@
-// Where the radio is: the newest position that the receiver has found.
+// Where the radio is: the newest position (fix) that the GNSS receiver has found. In the task PERS,
+// unless said.
 #pragma once
 #include <cstdint>
+#include <ctime>
 
 enum SentenceKind : uint32_t {
     SENTENCE_NONE = 0,
@@ -66,13 +68,42 @@ struct PositionFix {
     uint64_t lastValidFixAtMs;
 };
 
-bool gps_IsEnabled();
-bool gps_GetCurrentFix(PositionFix* out);      // any task; true: valid, and not older than 2 s
-const char* gps_ReceiverText(uint32_t index);  // 0 to 3: what the receiver has said last
-void gps_ReportSatellites();
+// --- For everybody, in any task
 
-// Sentences may come from a receiver outside as well.
+bool gps_IsEnabled();  // a receiver is configured, or sentences come from outside
+bool gps_GetCurrentFix(PositionFix* out);  // true: valid, and not older than 2 s; out may be null
+inline bool gps_HasFreshFix() { return gps_GetCurrentFix(nullptr); }
+inline bool gps_HasPosition(const PositionFix& fix) {
+    return fix.position.status == FIX_VALID || fix.position.status == FIX_STALE;
+}
+inline bool gps_IsGoodFix(const PositionFix& fix) {
+    return fix.position.status == FIX_VALID && !fix.receiverSilent;
+}
+bool gps_GetFixDateTime(tm* out);  // false: only the radio's clock says so
+
+void gps_ResetFix(PositionFix* fix);
+// One fix of the two kinds of sentences; gives how many of them went into it.
+unsigned gps_MergeFixes(const PositionFix& rmc, const PositionFix& gga, PositionFix* out);
+
+bool gps_IsReceiverConfigured();
+bool gps_IsInternalReceiver();
+uint32_t gps_ReadReceiverKind();  // the type of its port
+uint16_t gps_ReadReceiverPortSetting();
+
+// --- For whoever brings sentences: the receiver's port, or a serial command
+
+struct ReceiverWatch {  // a time of 0 switches its notice off
+    uint32_t updatePeriodMs;
+    bool silentNoticeValue;
+    uint32_t lostFixTimeoutMs;
+    bool fixNoticeValue;
+};
+void gps_StartReceiverProcessing(const ReceiverWatch& watch);
 void gps_StartFromSettings();
+void gps_StopReceiverProcessing();
 void gps_SetExternalEnable();
+void gps_ReadClockSetting();  // from now on the fix may set the radio's clock
+
 void gps_HandleSentence(SentenceKind sentenceKind, const char* text);
 void gps_ResetCurrentFix();
+const char* gps_ReceiverText(uint32_t index);  // the last RMC, GGA and GSA; any other is empty

@@ -11,6 +11,7 @@ enum PositionReportType : uint32_t {
 };
 void posReport_Request(void (*done)(bool delivered), PositionReportType reportType, bool isLong);
 void posReport_PeriodicStart();
+void posReport_SetContinuous(bool on);
 bool posReport_NoPendingType();  // the report that goes out answers a question
 // The payload of a short message about positions, with the two parts of its code. False: it is
 // left to the serial port.

@@ -14,6 +14,7 @@ enum LocationTrigger : uint32_t {  // added up
     LOCREP_TRIGGER_DISTANCE = 0x40,
     LOCREP_TRIGGER_HEADING = 0x100,
     LOCREP_TRIGGER_SPEED = 0x200,
+    LOCREP_TRIGGER_APPLICATION = 0x400,
     LOCREP_TRIGGER_POWER_OFF = 0x800,
 };
 
@@ -36,5 +37,7 @@ void locRep_Init();
 [[nodiscard]] bool locRep_ApplyProfile(const LocationProfile* profile);  // null: none
 [[nodiscard]] bool locRep_AttachSink(const LocationSink& sink);  // false: there is another one
 void locRep_DetachSink();
+bool locRep_CanSendReport();
+void locRep_PostExternalTrigger(uint32_t triggers);
 void locRep_PostDeliveryResult(LocationDelivery status);
 void locRep_SetEmergencyCallback(void (*reported)());  // also when nothing can be reported

@@ -201,7 +201,7 @@ struct EmbeddedText : TaskMessageBody {
 struct PositionFixWanted : TaskMessageBody {
     static constexpr uint16_t ID = 0x2405;
     uint16_t slot;
-    struct PositionFix* fix;
+    void (*deliver)(uint16_t slot, const struct PositionFix& fix);
 };
 struct PositionFrames : TaskMessageBody {
     static constexpr uint16_t ID = 0x2406;
@@ -210,9 +210,7 @@ struct PositionFrames : TaskMessageBody {
 };
 struct SentenceWanted : TaskMessageBody {
     static constexpr uint16_t ID = 0x2407;
-    char name[7];
-    uint8_t flags[2];
-    uint16_t textLength;
+    char name[5];  // talker and type: GPGGA
     void (*listener)(const char* sentence);
 };
 struct PositionFrameRequest : PersMessage {

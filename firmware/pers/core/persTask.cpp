@@ -17,6 +17,7 @@
 #include "data/sockDev.h"
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrMessages.h"
+#include "gps/receiver/gpsLink.h"
 #include "gps/reports/geoZone.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"
@@ -116,7 +117,7 @@ constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_SERIAL_COMMANDS, &serCmd_ops},
     {SERIAL_OWNER_MAP27_A, nullptr},
     {SERIAL_OWNER_MAP27_B, nullptr},
-    {SERIAL_OWNER_GNSS, nullptr},
+    {SERIAL_OWNER_GNSS, &gps_portOps},
     {SERIAL_OWNER_DATA_PORT, &dataPort_ChannelOps},
     {SERIAL_OWNER_EVENT_RECORDS, &smlogPort_ChannelOps},
 };

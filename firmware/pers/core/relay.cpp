@@ -5,6 +5,7 @@
 
 #include "cp/audio/alertTones.h"
 #include "cp/task/cpMessages.h"
+#include "gps/receiver/gpsLink.h"
 #include "gps/reports/remoteUnits.h"
 #include "hal/power/ioHi.h"
 #include "pers/channel/posDial.h"
@@ -233,10 +234,10 @@ constexpr MsgRow taps[] = {
     on<AccessoryValue::ID, onAccessoryValue>,
     on<AccessoryConfig::ID, onAccessoryConfig>,
     notServed(0x2404),
-    notServed(PositionFixWanted::ID),
-    notServed(PositionFrames::ID),
-    notServed(SentenceWanted::ID),
-    notServed(PERS_SENTENCE_FORGET),
+    on<PositionFixWanted::ID, gps_ReportCurrentFixTo>,
+    on<PositionFrames::ID, gps_CallFixListener>,
+    on<SentenceWanted::ID, gps_SetSentenceListener>,
+    on<PERS_SENTENCE_FORGET, gps_ClearSentenceListener>,
 };
 
 }  // namespace

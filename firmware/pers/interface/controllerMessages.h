@@ -131,7 +131,7 @@ struct PositionSentences : TaskMessageBody {  // of NMEA 0183
     static constexpr uint16_t ID = 0x2C38;
     PaddedText<256> sentences;
 };
-struct PositionAnswer : TaskMessageBody {
+struct UnitSentences : TaskMessageBody {
     static constexpr uint16_t ID = 0x2C40;
     uint32_t number;
     uint32_t answerKind;  // 0 to 5

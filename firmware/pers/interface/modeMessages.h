@@ -84,8 +84,14 @@ enum RadioState : uint32_t {  // 0 to 3: the transmitter's temperature, 3 the no
     RADIO_TX_SENSE_ALARM,
     RADIO_TX_SENSE_ALARM_OVER,
     RADIO_SUPPLY_LOW,
+    RADIO_GPS_SILENT,  // the receiver has said nothing for its update period
+    RADIO_GPS_TALKS,
     RADIO_DATA_IDLE = 10,
     RADIO_DATA_BUSY = 11,
+    RADIO_GPS_NO_FIX,
+    RADIO_GPS_FIX_LOST,  // for long
+    RADIO_GPS_FIX,
+    RADIO_GPS_OFF,
 };
 struct RadioStateNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C65;

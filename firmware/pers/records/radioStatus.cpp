@@ -12,6 +12,7 @@
 #include "cp/task/cpMessages.h"
 #include "cp/task/keyedRecord.h"
 #include "gps/receiver/gpsFix.h"
+#include "gps/reports/posReport.h"
 #include "hal/dsp/dspCommands.h"
 #include "pers/core/modes.h"
 #include "pers/core/serialReports.h"
@@ -224,7 +225,7 @@ void pers_OnRadioStatusQuery(const StatusQuery& query) {
         case MEASURE_SUPPLY:
             return answerValues(query, txSup_GetSupplyReading());
         case MEASURE_SATELLITES:
-            return gps_ReportSatellites();
+            return posReport_SetContinuous(true);
         case MEASURE_REPORT_PERIOD:
             return reportEvery(query.periodMs);
         case MEASURE_NOTHING:

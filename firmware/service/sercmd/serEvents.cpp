@@ -321,7 +321,7 @@ void onPositionFrame(const PositionFrame& frame) {
 void onSentences(const PositionSentences& notice) {
     serCmd_StartPositionOutput({.answerKind = 2, .sentences = serPayload_Text(notice.sentences)});
 }
-void onPositionAnswer(const PositionAnswer& answer) {
+void onPositionAnswer(const UnitSentences& answer) {
     serCmd_StartPositionOutput(
         {answer.number, answer.answerKind, answer.failed != 0, serPayload_Text(answer.sentences)});
 }
@@ -377,7 +377,7 @@ constexpr MsgRow messages[] = {
     on<PositionSentences::ID, onSentences>,
     on<NOTICE_POSITION_BUSY, refuse>,
     on<MonitorLevelNotice::ID, onMonitorLevel>,
-    on<PositionAnswer::ID, onPositionAnswer>,
+    on<UnitSentences::ID, onPositionAnswer>,
     on<PortText::ID, onPortText>,
     on<CallReport::ID, serCmd_ReportCall>,
     on<PositionTriggers::ID, onPositionTriggers>,

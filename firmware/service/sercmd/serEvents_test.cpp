@@ -98,7 +98,7 @@ TEST_F(SerEvents, BecomeFrames) {
         {tell(ScreenFunction{.function = 291, .position = 7, .text = {1, "A"}}), "d511C08000000A"},
         {tell(PositionSentences{.sentences = {14, "$A,1\r\n$B,2\r\n\r\n"}}),
          "l0000000001$A,1 l0000000001$B,2"},
-        {tell(PositionAnswer{.number = 2002, .answerKind = 3, .failed = 1}), "l2000020023\0"s},
+        {tell(UnitSentences{.number = 2002, .answerKind = 3, .failed = 1}), "l2000020023\0"s},
         {[] { serCmd_PostDiagnostic(0x0077, 0xB0FF, 0x0514); }, "?D:65416:----:13"},
     };
     for (const auto& test : cases) EXPECT_EQ(after(test.happens), test.frames) << &test - cases;
