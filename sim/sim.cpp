@@ -99,8 +99,9 @@ void sim_MakeRadio(const Personality& radio) {
     if (factory < 0 || waitpid(factory, &status, 0) != factory || status != 0) abort();
 }
 
-void sim_StartRadio(char command) {
-    if (!bootLoader_Prepare({.cause = BOOT_POWER_ON, .command = command})) {
+void sim_StartRadio(char command, const char* failingImage) {
+    if (!bootLoader_Prepare(
+            {.cause = BOOT_POWER_ON, .command = command, .failingImage = failingImage})) {
         runEnd_Leave(RUN_END_WATCHDOG);
     }
     watchdogTimer_Start();

@@ -27,7 +27,9 @@ void sim_MakeRadio();
 void sim_MakeRadio(const Personality& radio);
 
 // Starts the whole radio, as at power-on; comes back when all tasks have been let go.
-void sim_StartRadio(char command = 0);  // the boot loader's: '%' console, '#' programming
+// The command is the boot loader's: '%' console, '#' programming. Software of the failing version
+// doesn't start.
+void sim_StartRadio(char command = 0, const char* failingImage = nullptr);
 
 // Opens the error log, as the start chain does; with the DATABASE task.
 void sim_StartErrorLog();

@@ -83,7 +83,7 @@ void takeReport(UnitReport report) {
 
 void osVersion_ReadIdentification() {
     Identification block;
-    flash_SerialFlashLockedRead(FIRMWARE_START[secondBankActive()], &block, sizeof block);
+    flash_SerialFlashLockedRead(osImage_FirmwareStart(false), &block, sizeof block);
     if (memcmp(block.marker, IDENTIFICATION_MARKER, sizeof block.marker) != 0) return;
     if (!memchr(block.prefix, 0, sizeof block - sizeof block.marker)) return;
     block.prefix[sizeof block.prefix - 1] = 0;
@@ -160,6 +160,9 @@ const char* osImage_BootLoaderVersionText() { return self.bootLoader.text; }
 uint32_t osImage_BankStart(unsigned bank) {
     if (bank >= std::size(bankStarts)) sysErr_FatalStop(bank, std::size(bankStarts));
     return bankStarts[bank];
+}
+uint32_t osImage_FirmwareStart(bool ofUpdate) {
+    return FIRMWARE_START[secondBankActive() != ofUpdate];
 }
 uint32_t osImage_BankSize() { return BANK_SIZE; }
 uint8_t osImage_ActiveBank() { return self.activeBank; }

@@ -26,6 +26,8 @@ const char* osImage_BootLoaderVersionText();
 uint32_t osImage_BankStart(unsigned bank);
 uint32_t osImage_BankSize();
 uint8_t osImage_ActiveBank();
+uint32_t osImage_FirmwareStart(
+    bool ofUpdate);  // in the serial flash: the running copy, or the other
 
 constexpr uint8_t UNIT_VARIANT_RADIO = 1;  // this unit's
 uint8_t baseLib_HostUnitAddress();

@@ -21,12 +21,16 @@
 #include "hal/serial/serialChannels.h"
 #include "hal/serial/serialInterrupt.h"
 #include "hal/serial/uart.h"
+#include "otap/transfer/otapDiscovery.h"
+#include "otap/transfer/otapDispatch.h"
 #include "otap/transfer/otapEntity.h"
 #include "otap/update/otapCommands.h"
+#include "otap/update/otapDbUpdate.h"
 #include "otap/update/otapRegions.h"
 #include "pers/core/persTask.h"
 #include "pers/core/relayNotices.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/records/discoFile.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/crashDump.h"
@@ -42,6 +46,8 @@
 #include "rf/transmitter/txSupervision.h"
 #include "service/progport/credentials.h"
 #include "service/progport/keyBlock.h"
+#include "service/progport/progPort.h"
+#include "service/sercmd/serReports.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
@@ -124,6 +130,9 @@ void startFsClient() {
 
 void initFsClient() {
     sysErr_DumpSaveAtStart();
+    otap_SetProgrammingPort(&progPort_ops);
+    otap_SetDiscoveryWriter(discoFile_Write);
+    otap_SetTransferListener(serCmd_PostServiceEvent);
     otap_PostStoreResetCheck();
     postStartFsClient();
 }

@@ -12,6 +12,7 @@
 
 #include "personality/image.h"
 #include "platform/BaseLibrary/checksum.h"
+#include "sim/board/norFlash.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"
 #include "sim/sim.h"
@@ -43,6 +44,7 @@ constinit struct {
 // --- What machines of the factory write
 
 void writeIdentity(uint8_t* nor, uint32_t serial) {
+    norFlash_SetUniqueId(serial);  // radios draw their random numbers from it
     FactoryBlockHead head{};
     memcpy(head.marker, FACTORY_BLOCK_MARKER, sizeof head.marker);
     memcpy(head.boardName, BOARD_NAME, sizeof BOARD_NAME);
@@ -168,6 +170,11 @@ bool factory_Fill(uint32_t serial, const DatabaseImages& databases) {
     }
     munmap(shared, size);
     return done;
+}
+
+void factory_Finish(uint32_t serial) {
+    writePrograms(stateFiles_Map(STATE_NOR), stateFiles_Map(STATE_SPI));
+    writeIdentity(stateFiles_Map(STATE_NOR), serial);
 }
 
 bool factory_HasDatabases() { return runApart(lookForDatabases); }

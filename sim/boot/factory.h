@@ -14,6 +14,9 @@ bool factory_IsNewChip();  // no factory has ever finished it
 // False: the radio's storage failed.
 [[nodiscard]] bool factory_Fill(uint32_t serial, const DatabaseImages& databases);
 
+// Only the programs and the name, for chips that have their databases.
+void factory_Finish(uint32_t serial);
+
 bool factory_HasDatabases();  // all that a radio needs to start normally
 
 // The radio's own part in it: its storage takes the databases. In the radio's kernel, where no task

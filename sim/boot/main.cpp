@@ -52,6 +52,8 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
         uint16_t& port = option == "--coap" ? options->apiPort : options->panelPort;
         port = portNumber(value);
         if (port == 0) return "'" + text + "' is no port";
+    } else if (option == "--image-fails") {
+        options->failingImage = value;
     } else if (option == "--start") {
         const std::map<std::string, char> commands = {
             {"normal", 0}, {"console", '%'}, {"program", '#'}};
@@ -98,13 +100,11 @@ int main(int count, char** arguments) {
     if (count > 1 && strcmp(arguments[1], "panel") == 0) {
         return workPanel({arguments + 2, arguments + count});
     }
-    const std::map<std::string, const char*> values = {{"--state", "a directory"},
-                                                       {"--air", "a name"},
-                                                       {"--coap", "a port"},
-                                                       {"--panel", "a port"},
-                                                       {"--start", "a mode"},
-                                                       {"--unit", "a number"},
-                                                       {"--uart0", "'ppp' or 'commands'"}};
+    const std::map<std::string, const char*> values = {
+        {"--state", "a directory"},     {"--air", "a name"},
+        {"--coap", "a port"},           {"--panel", "a port"},
+        {"--image-fails", "a version"}, {"--start", "a mode"},
+        {"--unit", "a number"},         {"--uart0", "'ppp' or 'commands'"}};
     std::string state = homeState();
     SupervisorOptions options;
     for (int i = 1; i < count; i++) {

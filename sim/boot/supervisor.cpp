@@ -14,6 +14,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <string>
 #include <thread>
 #include <utility>
@@ -43,12 +44,14 @@
 #include "sim/boot/panelProgram.h"
 #include "sim/boot/serialCables.h"
 #include "sim/boot/serialPorts.h"
+#include "sim/boot/updateKey.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/codePlace.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/cpu/traps.h"
 #include "sim/kernel/scheduler.h"
 #include "sim/net/loopbackBridge.h"
+#include "storage/config/paramFields.h"
 
 namespace {
 
@@ -70,7 +73,9 @@ constinit struct {
     const char* state;
     const char* air;
     char start;
+    const char* failingImage;
     uint16_t apiPort;
+    uint16_t updatePort;
     Shared* shared;
     sigset_t signals;
     HostPort switchOff;
@@ -79,6 +84,7 @@ constinit struct {
 
 void sayApiPort() {
     printf("coap     127.0.0.1:%u\n", self.apiPort);
+    printf("update   127.0.0.1:%u\n", self.updatePort);
     self.shared->saidApiPort = true;
 }
 
@@ -131,8 +137,10 @@ constexpr int NO_HUB = -1;
     signal(SIGINT, SIG_IGN);  // the terminal sends it to both; the supervisor asks in its own way
     sigprocmask(SIG_UNBLOCK, &self.signals, nullptr);
     board_PowerOn();
-    if (!bootLoader_Prepare(
-            {.cause = cause, .command = self.start, .listen = serialPorts_Listen})) {
+    if (!bootLoader_Prepare({.cause = cause,
+                             .command = self.start,
+                             .failingImage = self.failingImage,
+                             .listen = serialPorts_Listen})) {
         runEnd_Leave(RUN_END_WATCHDOG);
     }
     listenForSwitchOff();
@@ -232,9 +240,18 @@ bool prepare(const SupervisorOptions& options) {
     self.shared = static_cast<Shared*>(shared);
     self.air = options.air;
     self.start = options.start;
+    self.failingImage = options.failingImage;
     sigemptyset(&self.signals);
     for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&self.signals, signal);
     return sigprocmask(SIG_BLOCK, &self.signals, nullptr) == 0;
+}
+
+// A radio that is made anew keeps the one that its directory has.
+std::optional<UpdateKey> ownersKey(const std::string& path) {
+    std::error_code missing;
+    if (std::filesystem::file_size(path, missing) != 0 && !missing) return updateKey_Read(path);
+    const UpdateKey key = updateKey_Make();
+    return updateKey_Write(path, key) ? std::optional(key) : std::nullopt;
 }
 
 bool makeRadio(const SupervisorOptions& options) {
@@ -244,7 +261,14 @@ bool makeRadio(const SupervisorOptions& options) {
     if (getentropy(&serial, sizeof serial) != 0) return false;
     if (!unitLabel_Write(options.state, unit)) return false;
     DatabaseImages databases;
-    if (!options.blank) databases = factory_MakeDatabases(pages_Default(unit));
+    const std::optional<UpdateKey> key = ownersKey(options.state + std::string(UPDATE_KEY_FILE));
+    if (!key) return false;
+    if (!options.blank) {
+        Personality pages = pages_Default(unit);
+        for (uint32_t i = 0; i < key->point.size(); i++)
+            pages.set(otap_publicKey, 0, i, key->point[i]);
+        databases = factory_MakeDatabases(pages);
+    }
     if (factory_Fill(serial % SERIALS, databases)) return true;
     fprintf(stderr, "the storage of the new radio can't be prepared\n");
     return false;
@@ -313,6 +337,8 @@ int run(const SupervisorOptions& options) {
     }
     self.apiPort = loopbackBridge_Open(options.apiPort);
     if (self.apiPort == 0) return EXIT_FAILURE;
+    self.updatePort = loopbackBridge_OpenForUpdates(options.state);
+    if (self.updatePort == 0) return EXIT_FAILURE;
     const uint16_t panelPort = panelProgram_Serve(options.state, options.air, options.panelPort);
     if (panelPort == 0) return EXIT_FAILURE;
     sayHowToReachIt(options, panelPort);

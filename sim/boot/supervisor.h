@@ -13,6 +13,7 @@ struct SupervisorOptions {
     const char* air = nullptr;     // shared with all radios that name it; null: the radio is alone
     uint16_t apiPort = 0;          // of 127.0.0.1; 0: the usual one, or the next that is free
     uint16_t panelPort = 0;        // the same for the page
+    const char* failingImage = nullptr;  // the version of a software that doesn't start
     FirstPortUse firstPort = FIRST_PORT_AS_IT_IS;
 };
 

@@ -9,9 +9,13 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <fstream>
+#include <string>
+#include <utility>
 
 #include "data/ipInterface.h"
 #include "data/ipPacket.h"
+#include "otap/transfer/otapBearers.h"
 #include "pers/core/modes.h"
 #include "platform/osMsg.h"
 #include "sim/cpu/clock.h"
@@ -33,8 +37,11 @@ constexpr RawTime BETWEEN_LOOKS = 5 * SIM_TICK;
 
 constinit struct {
     HostPort socket{.fd = -1};
-    SimEvent look;  // whether the radio runs
+    HostPort updates{.fd = -1};
+    uint16_t serverPort;  // of this machine; 0: no server has written yet
+    SimEvent look;        // whether the radio runs
     KernelInterrupt interrupt;
+    bool isReceiving;
     bool up;
     uint16_t interface;
     uint32_t radio;  // its address
@@ -62,9 +69,26 @@ void transmit(pbuf* packet) {
         return;  // only the radio itself reaches this machine, not what it forwards
     }
     const auto* udp = reinterpret_cast<const UdpHeader*>(ip + 1);
-    const sockaddr_in client = onThisMachine(udp->destinationPort);
-    sendto(self.socket.fd, udp + 1, packet->len - sizeof *ip - sizeof *udp, MSG_DONTWAIT,
+    const bool isForServer = udp->sourcePort == BRIDGE_UPDATE_PORT;
+    if (isForServer && self.serverPort == 0) return;
+    const sockaddr_in client =
+        onThisMachine(isForServer ? self.serverPort : uint16_t{udp->destinationPort});
+    sendto((isForServer ? self.updates : self.socket).fd, udp + 1,
+           packet->len - sizeof *ip - sizeof *udp, MSG_DONTWAIT,
            reinterpret_cast<const sockaddr*>(&client), sizeof client);
+}
+
+// PPP gives the radio the same address, and takes the link off the list when it ends.
+void offerForUpdates() {
+    if (!paramDb_IsLoaded(1) || paramDb_ReadField(dataPort_otapOn) == 0 ||
+        otap_HasBearer(self.radio))
+        return;
+    otap_PostBearerUp(self.radio,
+                      {.kind = OTAP_LINK_DATA_PORT,
+                       .mostBytes = 1500,
+                       .bitsPerSecond = 115'200,
+                       .metric = 15,
+                       .profile = static_cast<uint16_t>(paramDb_ReadField(dataPort_otapProfile))});
 }
 
 void bringUp() {
@@ -81,9 +105,10 @@ void bringUp() {
     sock_IfSetMtu(self.interface, LONGEST_PACKET);
     sock_IfUp(self.interface);
     self.up = true;
+    offerForUpdates();
 }
 
-pbuf* wrap(const uint8_t* data, size_t size, uint16_t clientPort) {
+pbuf* wrap(const uint8_t* data, size_t size, uint16_t clientPort, uint16_t radioPort) {
     const auto length = static_cast<uint16_t>(sizeof(IpHeader) + sizeof(UdpHeader) + size);
     pbuf* packet = sock_AllocBuffer(length);
     if (!packet) return nullptr;
@@ -92,30 +117,47 @@ pbuf* wrap(const uint8_t* data, size_t size, uint16_t clientPort) {
     *ip = {.length = length, .protocol = IP_UDP, .source = CLIENTS, .destination = self.radio};
     ip->checksum = ipPacket_Checksum(ip, sizeof *ip);
     *udp = {.sourcePort = clientPort,
-            .destinationPort = API_PORT,
+            .destinationPort = radioPort,
             .length = static_cast<uint16_t>(sizeof *udp + size)};
     memcpy(udp + 1, data, size);
     return packet;
 }
 
-// The next one follows once everybody has dealt with what this one has caused.
-void receive() {
+// False: nothing waits there.
+bool take(HostPort& port) {
     static uint8_t data[LONGEST_PACKET];
     sockaddr_in client{};
     socklen_t addressSize = sizeof client;
-    const ssize_t size = recvfrom(self.socket.fd, data, sizeof data, MSG_DONTWAIT,
+    const ssize_t size = recvfrom(port.fd, data, sizeof data, MSG_DONTWAIT,
                                   reinterpret_cast<sockaddr*>(&client), &addressSize);
-    if (size < 0) {
-        self.socket.events = POLLIN;
+    if (size < 0) return false;
+    if (client.sin_addr.s_addr != htonl(INADDR_LOOPBACK)) return true;  // it couldn't be answered
+    uint16_t from = ntohs(client.sin_port), to = API_PORT;
+    if (&port == &self.updates) {
+        offerForUpdates();
+        self.serverPort = from;
+        from = to = BRIDGE_UPDATE_PORT;
+    }
+    if (pbuf* packet = wrap(data, static_cast<size_t>(size), from, to))
+        sock_IfInput(self.interface, packet);
+    return true;
+}
+
+// The next ones follow once everybody has dealt with what these have caused.
+void receive() {
+    if (!self.up) bringUp();
+    const bool tookRequest = take(self.socket);
+    const bool tookUpdate = take(self.updates);
+    if (!tookRequest && !tookUpdate) {
+        self.isReceiving = false;
+        self.socket.events = self.updates.events = POLLIN;
         return;
     }
-    if (!self.up) bringUp();
-    const bool answerable = client.sin_addr.s_addr == htonl(INADDR_LOOPBACK);
-    if (answerable) {
-        pbuf* packet = wrap(data, static_cast<size_t>(size), ntohs(client.sin_port));
-        if (packet) sock_IfInput(self.interface, packet);
-    }
-    osTask_PostWhenIdle([](uintptr_t) -> uintptr_t { return receive(), 0; }, 0);
+    const auto goOn = [](uintptr_t) -> uintptr_t {
+        receive();
+        return 0;
+    };
+    osTask_PostWhenIdle(goOn, 0);
 }
 
 // --- The way there
@@ -124,6 +166,7 @@ uint32_t onInterrupt(uint32_t, uintptr_t) { return CYG_ISR_HANDLED | CYG_ISR_CAL
 
 void afterInterrupt(uint32_t, uint32_t, uintptr_t) {
     if (!radioRuns()) return;  // nor will it before the next start
+    if (std::exchange(self.isReceiving, true)) return;
     const PseudoTask identity(TASK_ID_FOREIGN);
     osMsg_PostCall(TASK_ID_SISCM_LOW_LATENCY, receive);
 }
@@ -137,6 +180,8 @@ void onReadable(HostPort* port, short) {
 void look(SimEvent* event) {
     if (radioRuns()) {
         simClock_Attach(&self.socket);
+        if (self.updates.fd >= 0) simClock_Attach(&self.updates);
+        simInterrupt_Raise(VECTOR);  // the link comes up
     } else {
         simClock_At(event, simClock_Now() + BETWEEN_LOOKS);
     }
@@ -162,9 +207,24 @@ uint16_t loopbackBridge_Open(uint16_t port) {
     return 0;
 }
 
+uint16_t loopbackBridge_OpenForUpdates(const char* state) {
+    const std::string path = std::string(state) + BRIDGE_UPDATE_PORT_FILE;
+    sockaddr_in address = onThisMachine(0);
+    socklen_t size = sizeof address;
+    auto* place = reinterpret_cast<sockaddr*>(&address);
+    self.updates.fd = socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+    if (bind(self.updates.fd, place, size) == 0 &&
+        getsockname(self.updates.fd, place, &size) == 0 &&
+        std::ofstream(path) << ntohs(address.sin_port) << std::endl) {
+        return ntohs(address.sin_port);
+    }
+    fprintf(stderr, "%s: %s\n", path.c_str(), strerror(errno));
+    return 0;
+}
+
 void loopbackBridge_Plug() {
-    self.socket.events = POLLIN;
-    self.socket.ready = onReadable;
+    self.socket.events = self.updates.events = POLLIN;
+    self.socket.ready = self.updates.ready = onReadable;
     cyg_interrupt_create(VECTOR, 0, onInterrupt, afterInterrupt, &self.interrupt);
     cyg_interrupt_attach(&self.interrupt);
     cyg_interrupt_unmask(VECTOR);

@@ -35,6 +35,7 @@ extern const std::span<const Figure> rfFigures;
 extern const std::span<const Figure> scanFigures;
 extern const std::span<const Figure> storageFigures;
 extern const std::span<const Figure> talkFigures;
+extern const std::span<const Figure> updateFigures;
 
 using BenchClock = std::chrono::steady_clock;
 

@@ -79,15 +79,6 @@ struct Frame {
     std::string data;
 };
 
-std::string lineOf(PortMessage message, const std::string& parameters) {
-    std::string line{static_cast<char>(message)};
-    for (const char byte : parameters) {
-        if (byte == END || byte == ESCAPE || byte == RESTART) line += ESCAPE;
-        line += byte;
-    }
-    return line + END;
-}
-
 // False: the next frame isn't whole yet.
 bool takeFrame(std::string& bytes, Frame& frame) {
     if (bytes.empty()) return false;
@@ -176,16 +167,16 @@ std::string answerTo(const std::string& challenge, const std::string& key) {
 
 PortAnswer ask(Port& port, PortMessage message, const std::string& parameters, size_t blockHead,
                const PortProgress& progress) {
-    send(port, lineOf(message, parameters));
+    send(port, port_Line(message, parameters));
     const PortAnswer answer = await(port, blockHead, progress);
     constexpr size_t CHALLENGE_SIZE = 28;
     if (answer.code != PORT_LOCKED || port.key.empty() || answer.data.size() != CHALLENGE_SIZE) {
         return answer;
     }
-    send(port, lineOf(PORT_UNLOCK, answerTo(answer.data, port.key)));
+    send(port, port_Line(PORT_UNLOCK, answerTo(answer.data, port.key)));
     const PortCode code = await(port, 0, {}).code;
     if (code != PORT_DONE) return {code, {}};
-    send(port, lineOf(message, parameters));
+    send(port, port_Line(message, parameters));
     return await(port, blockHead, progress);
 }
 
@@ -226,6 +217,32 @@ bool openTerminal(Port& port, const std::string& path) {
 }
 
 }  // namespace
+
+std::string port_Line(PortMessage message, const std::string& parameters) {
+    std::string line{static_cast<char>(message)};
+    for (const char byte : parameters) {
+        if (byte == END || byte == ESCAPE || byte == RESTART) line += ESCAPE;
+        line += byte;
+    }
+    return line + END;
+}
+
+std::vector<std::string> port_Frames(const std::string& prefix, const std::string& values) {
+    constexpr size_t MOST = 250;
+    constexpr uint8_t LAST_NUMBER = 127;
+    std::vector<std::string> frames;
+    uint8_t number = 0;
+    for (size_t at = 0; at < values.size(); at += MOST) {
+        const std::string part = values.substr(at, MOST);
+        const std::string frame =
+            prefix + static_cast<char>(number) + static_cast<char>(part.size()) + part;
+        uint8_t sum = 0;
+        for (const char byte : frame) sum = static_cast<uint8_t>(sum - byte);
+        frames.push_back(frame + static_cast<char>(sum));
+        number = number == LAST_NUMBER ? 1 : number + 1;
+    }
+    return frames;
+}
 
 std::string port_Reason(PortCode code) {
     switch (code) {
@@ -283,20 +300,11 @@ PortAnswer port_Read(Port& port, uint8_t table, const PortProgress& progress) {
 
 PortCode port_Write(Port& port, uint8_t table, const std::string& values,
                     const PortProgress& progress) {
-    constexpr size_t MOST = 250;
-    constexpr uint8_t LAST_NUMBER = 127;
-    uint8_t number = 0;
-    for (size_t at = 0; at < values.size(); at += MOST) {
-        const std::string part = values.substr(at, MOST);
-        std::string frame{static_cast<char>(table), static_cast<char>(number),
-                          static_cast<char>(part.size())};
-        frame += part;
-        uint8_t sum = 0;
-        for (const char byte : frame) sum = static_cast<uint8_t>(sum - byte);
-        const PortAnswer answer = port_Ask(port, PORT_WRITE, frame + static_cast<char>(sum));
+    constexpr size_t AROUND_VALUES = 4;
+    for (const std::string& frame : port_Frames({static_cast<char>(table)}, values)) {
+        const PortAnswer answer = port_Ask(port, PORT_WRITE, frame);
         if (answer.code != PORT_DONE) return answer.code;
-        progress(part.size());
-        number = number == LAST_NUMBER ? 1 : number + 1;
+        progress(frame.size() - AROUND_VALUES);
     }
     return PORT_DONE;
 }

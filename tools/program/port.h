@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <vector>
 
 struct Port {
     int terminal = -1;
@@ -17,12 +18,21 @@ enum PortMessage : uint8_t {
     PORT_INSTALL = 0x81,
     PORT_EMPTY = 0x83,
     PORT_READ = 0x85,
+    PORT_SET_RANGE = 0x88,
     PORT_WRITE = 0x89,
+    PORT_WRITE_RANGE = 0x8B,
     PORT_SELECT = 0x91,
     PORT_CHECKSUM = 0x94,
     PORT_UNLOCK = 0x98,
     PORT_COPY_OTHERS = 0xA4,
 };
+
+// Two tables describe the others.
+constexpr uint8_t PORT_TABLE_OF_TABLES = 1, PORT_TABLE_OF_FIELDS = 2;
+
+std::string port_Line(PortMessage message, const std::string& parameters = {});  // as it is sent
+// The parameters of the messages that write these values, each behind the prefix.
+std::vector<std::string> port_Frames(const std::string& prefix, const std::string& values);
 
 enum PortCode : uint8_t {  // of the radio, but for the last three
     PORT_DONE = 0,

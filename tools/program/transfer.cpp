@@ -9,7 +9,6 @@
 namespace {
 
 constexpr uint8_t DATABASES = 4;
-constexpr uint8_t TABLE_OF_TABLES = 1, TABLE_OF_FIELDS = 2;
 
 // A database as the pages have it, and what the radio says of its own.
 struct Database {
@@ -75,15 +74,49 @@ Database open(Cable& cable, const Personality& personality, uint8_t number) {
         fields += database.forms.back().fields;
     }
     cable.ask(PORT_SELECT, {static_cast<char>(number)});
-    const bool isSame = cable.has(TABLE_OF_TABLES, tables) && cable.has(TABLE_OF_FIELDS, fields);
-    database.radioTables = isSame ? tables : cable.read(TABLE_OF_TABLES);
-    database.radioFields = isSame ? fields : cable.read(TABLE_OF_FIELDS);
+    const bool isSame =
+        cable.has(PORT_TABLE_OF_TABLES, tables) && cable.has(PORT_TABLE_OF_FIELDS, fields);
+    database.radioTables = isSame ? tables : cable.read(PORT_TABLE_OF_TABLES);
+    database.radioFields = isSame ? fields : cable.read(PORT_TABLE_OF_FIELDS);
     return database;
 }
 
 bool isSame(Cable& cable, const Database& database, const TableForm& form) {
     return database.hasShapeOf(form) &&
            (form.values.empty() || cable.has(form.number, form.values));
+}
+
+// --- The key for updates. Where the pages name none, the radio's own stays as it is, and theirs
+// too.
+
+struct KeyField {
+    const SchemaTable& table;
+    size_t field;
+
+    explicit KeyField(const Schema& schema)
+        : table(*schema.find("otap")), field(*table.find("publicKey")) {}
+    std::vector<uint32_t>& in(std::vector<PersonalityRecord>& records) const {
+        return records[0].fields[field];
+    }
+    bool isNamedIn(Personality& personality) const {
+        return std::ranges::any_of(in(personality.of(table)),
+                                   [](uint32_t byte) { return byte != 0; });
+    }
+};
+
+void takeRadiosKey(Cable& cable, Personality& personality) {
+    const KeyField key(personality.schema);
+    if (key.isNamedIn(personality)) return;
+    const Database database = open(cable, personality, key.table.database);
+    const uint8_t table = key.table.number;
+    TableForm form{table, tableForm_Find(database.radioTables, table),
+                   tableForm_Find(database.radioFields, table)};
+    if (form.table.empty()) return;
+    form.values = cable.read(table);
+    std::vector<PersonalityRecord> records = personality.of(key.table);
+    if (cable.code == PORT_DONE && tableForm_Read(form, key.table, records) && !records.empty()) {
+        key.in(personality.of(key.table)) = key.in(records);
+    }
 }
 
 // --- To the radio
@@ -130,8 +163,8 @@ void send(Cable& cable, const Change& change) {
             highest = std::max(highest, table);
         }
         cable.ask(PORT_EMPTY, std::string{static_cast<char>(highest)} + std::string(3, '\0'));
-        cable.write(TABLE_OF_TABLES, tables);
-        cable.write(TABLE_OF_FIELDS, fields);
+        cable.write(PORT_TABLE_OF_TABLES, tables);
+        cable.write(PORT_TABLE_OF_FIELDS, fields);
     }
     for (const TableForm& form : change.forms) cable.write(form.number, form.values);
     const bool hasOthers = change.isRebuilt && !change.database.isBlank();
@@ -164,9 +197,10 @@ struct Reading {
 
 }  // namespace
 
-std::string transfer_ToRadio(Port& port, const Personality& personality, bool everything,
+std::string transfer_ToRadio(Port& port, Personality personality, bool everything,
                              const TransferProgress& progress, Transferred& transferred) {
     Cable cable{port, progress};
+    takeRadiosKey(cable, personality);
     std::vector<Change> changes;
     for (uint8_t number = 0; number < DATABASES; number++) {
         Change change = compare(cable, personality, number, everything);
@@ -187,6 +221,9 @@ std::string transfer_ToRadio(Port& port, const Personality& personality, bool ev
 std::string transfer_FromRadio(Port& port, Personality& personality,
                                const TransferProgress& progress, Transferred& transferred) {
     Cable cable{port, progress};
+    const KeyField key(personality.schema);
+    const bool namesKey = key.isNamedIn(personality);
+    takeRadiosKey(cable, personality);
     std::vector<Reading> readings;
     bool isBlank = true;
     for (uint8_t number = 0; number < DATABASES; number++) {
@@ -220,5 +257,7 @@ std::string transfer_FromRadio(Port& port, Personality& personality,
         transferred.tables++;
         transferred.bytes += reading.form.values.size();
     }
+    std::vector<PersonalityRecord>& withKey = personality.of(key.table);
+    if (!namesKey && !withKey.empty()) std::ranges::fill(key.in(withKey), 0);
     return cable.complaint();
 }

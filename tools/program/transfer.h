@@ -13,7 +13,7 @@ struct Transferred {
 
 // What belongs to this one radio stays unless everything is asked for: its calibration, its serial
 // number, its user's own directory. A radio that has none gets them.
-std::string transfer_ToRadio(Port& port, const Personality& personality, bool everything,
+std::string transfer_ToRadio(Port& port, Personality personality, bool everything,
                              const TransferProgress& progress, Transferred& transferred);
 std::string transfer_FromRadio(Port& port, Personality& personality,
                                const TransferProgress& progress, Transferred& transferred);

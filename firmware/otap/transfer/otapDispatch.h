@@ -1,5 +1,38 @@
-// What becomes of received packets. In FS_CLIENT.
+// The radio as its server knows it, and what becomes of received packets. A manifest lists the
+// files of one update; the radio works on one at a time, and takes no file that it doesn't list.
+// In FS_CLIENT.
 #pragma once
+#include "otap/transfer/otapBlocks.h"
 #include "otap/transfer/otapDatagram.h"
 
+void otap_CreateEntity(uint32_t address);
+void otap_DestroyEntity();
+bool otap_HasEntity();
+uint32_t otap_CurrentManifest();  // OTAP_NO_SUFI: none
+
 void otap_HandleDatagram(const OtapEndpoint& source, const OtapPacket& packet);
+
+enum OtapTransferEvent : uint32_t {
+    OTAP_SENDING_STARTED,
+    OTAP_BLOCK_SENT,
+    OTAP_PUT_FILE_SENT,
+    OTAP_SENDER_ABORTS,
+    OTAP_HOLE_LIST_RECEIVED,
+    OTAP_ABORT_RECEIVED,
+    OTAP_DONE_RECEIVED,
+    OTAP_SENDING_FINISHED,
+    OTAP_SENDING_FAILED,
+    OTAP_RECEPTION_STARTED = 10,
+    OTAP_BLOCK_RECEIVED,
+    OTAP_PUT_FILE_RECEIVED,
+    OTAP_HOLE_LIST_SENT,
+    OTAP_DONE_SENT,
+    OTAP_RECEIVER_ABORTS,
+    OTAP_FILE_RECEIVED,
+    OTAP_RECEPTION_COMPLETED,
+    OTAP_RECEPTION_FAILED,
+};
+void otap_TransferEvent(const OtapTransfer& transfer, OtapTransferEvent event);
+
+// Hears of each transfer's begin and end, in FS_CLIENT. Any task.
+void otap_SetTransferListener(void (*listener)(uint32_t state, uint32_t sufi));

@@ -1,7 +1,11 @@
-// The radio's end of over-the-air programming.
+// The radio's end of over-the-air programming (OTAP): its start and end, and the first start of
+// all, which empties its store. Any task.
 #pragma once
 
-void otap_PostStoreResetCheck();                     // any task: starts it in FS_CLIENT
-void otap_PostEntityStart();                         // any task
-void otap_PostEntityShutdown();                      // any task
-void otap_PostEntityStartFlag(bool updateMayStart);  // any task
+void otap_PostStoreResetCheck();  // at the start of FS_CLIENT
+void otap_PostEntityStart();      // the radio is in service
+void otap_PostEntityShutdown();
+void otap_PostEntityStartFlag(bool updateMayStart);  // one that was put off to this start
+
+bool otap_IsStoreResetPending();
+bool otap_OperationAllowed();  // the battery will last, and the radio isn't killed

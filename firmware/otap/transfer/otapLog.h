@@ -12,3 +12,15 @@ enum OtapLogLevel : uint32_t {
 };
 [[gnu::format(printf, 2, 3)]] void otap_Log(OtapLogLevel level, const char* format, ...);
 void otap_LogPacket(OtapLogLevel level, const char* prefix, const OtapPacket& packet);
+
+void otap_StartLog();  // in FS_CLIENT, both
+void otap_StopLog();
+OtapLogLevel otap_GetLogLevel();  // it outlasts restarts; at first nothing is logged
+[[nodiscard]] bool otap_SetLogLevel(OtapLogLevel level);
+
+// Further logs, each a file of its own. Null: it can't be opened.
+struct OtapLog;
+OtapLog* otap_LogOpen(const char* name, OtapLogLevel level);
+[[gnu::format(printf, 3, 4)]] void otap_LogPrintf(OtapLog* log, OtapLogLevel level,
+                                                  const char* format, ...);
+void otap_LogClose(OtapLog** log);

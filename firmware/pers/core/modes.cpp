@@ -229,7 +229,7 @@ void armSupplyCheck() { osMsg_SendEvent(TASK_ID_IO_HI, IO_HI_ARM_SUPPLY_CHECK); 
 
 void startOperatingKind(OperatingKind kind) {
     self.kind = kind;
-    otap_ReportOperationStatus(0);
+    otap_ReportOperationStatus(false);
     switch (kind) {
         case OPERATES_NORMAL:
             sysman_StartApi();

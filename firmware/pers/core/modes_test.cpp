@@ -59,6 +59,7 @@ void startRadio() {
     adc_ScanCached(false);
     sim_StartTask(TASK_ID_FILESYSTEM);
     sim_StartTask(TASK_ID_BUSY_BEE);
+    sim_StartTask(TASK_ID_FS_CLIENT, nullptr);
     sim_StartTask(TASK_ID_SISCM_LOW_LATENCY, nullptr);
     sock_Init();
     sim_StartTask(TASK_ID_IO_HI, [](const TaskMessageBody&) { return true; });

@@ -183,12 +183,18 @@ static_assert(sizeof(OtapOperation) == 12);
 
 enum OtapOperationCode : uint32_t { OTAP_ACTIVATE, OTAP_ROLL_BACK };
 enum OtapOutcome : uint32_t { OTAP_RUNS, OTAP_SUCCEEDED, OTAP_FAILED };
+enum OtapFailure : uint32_t {
+    OTAP_FAILURE_NONE,
+    OTAP_FAILURE_STEP,
+    OTAP_FAILURE_NOT_POSSIBLE,  // nothing waits, or there is nothing to go back to
+    OTAP_FAILURE_NOT_ALLOWED,   // the battery is low, or the radio killed
+};
 struct OtapNotice : PersMessage {  // how it goes
     static constexpr uint16_t ID = 0x1D15;
     OtapOperationCode operation;
     bool forced;
     OtapOutcome outcome;
-    uint32_t failure;  // 1: it has run; 2, 3: the request is refused
+    OtapFailure failure;
     uint8_t unused[36];
 };
 static_assert(sizeof(OtapNotice) == 64);

@@ -8,6 +8,7 @@
 #include "hal/controls/accessory.h"
 #include "hal/controls/boardInputs.h"
 #include "hal/controls/lcd.h"
+#include "otap/update/otapConsole.h"
 #include "service/handlers/cmdCalibration.h"
 #include "service/handlers/cmdChannel.h"
 #include "service/handlers/cmdDsp.h"
@@ -210,7 +211,7 @@ constexpr TestCommand commands[] = {
     {553, SICCTM_CMD_ID_BLUETOOTH, CP, "line"},
     {590, SICCTM_CMD_ID_FS_SPACE, PERS, "- | line", flashFs_SpaceCommand},
     {591, SICCTM_CMD_ID_FS_COMMAND, PERS, "- | line", flashFs_ConsoleCommand},
-    {594, SICCTM_CMD_ID_OTAP, PERS, "line"},
+    {594, SICCTM_CMD_ID_OTAP, PERS, "line", otap_ConsoleCommand},
     {595, SICCTM_CMD_ID_SYSMAN_EVENT_LOGGING, PERS, "- | line", cmdLogs_EventRecords},
     {596, SICCTM_CMD_ID_FLASH_CLIENTS, PERS, "line", flash_ClientConsole},
     {600, SICCTM_CMD_ID_DEVICE_LIST, PERS, "-", cmdIdentity_DeviceList},

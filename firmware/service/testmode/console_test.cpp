@@ -223,6 +223,19 @@ TEST(Console, KeysTheTransmitterAndChoosesChannels) {
     });
 }
 
+TEST(Console, ShowsTheImagesAndSetsTheLogOfUpdates) {
+    atConsole([](Technician& technician) {
+        const auto says = [&](const char* line, const char* text) {
+            EXPECT_NE(technician.ask(line).find(text), std::string::npos) << line;
+        };
+        says("594", "activate <sufi>");
+        says("594 log 1", "Log level: 1");
+        EXPECT_EQ(technician.ask("594 log 4").find("Log level"), std::string::npos);
+        says("594 log", "Log level: 1");
+        says("594 overlay", "P-Flash: blp");
+    });
+}
+
 TEST(Console, HasAnAnswerToEveryCommand) {
     // Numbers that have a grammar and no work, and those whose work is still to be built.
     static const std::set<uint32_t> idle = {208, 209, 550, 707, 708, 709, 714, 715, 720, 721,
@@ -234,7 +247,7 @@ TEST(Console, HasAnAnswerToEveryCommand) {
         322, 323, 324, 330, 336, 338, 340, 341, 342, 343, 344, 345, 346, 347, 348, 349, 357, 360,
         361, 362, 366, 367, 368, 369, 370, 373, 374, 375, 376, 377, 378, 379, 380, 381, 382, 386,
         387, 388, 390, 391, 392, 402, 409, 410, 411, 502, 503, 504, 507, 510, 513, 514, 515, 516,
-        517, 518, 553, 594, 700, 701, 704, 705, 706, 710, 711, 712, 716, 903};
+        517, 518, 553, 700, 701, 704, 705, 706, 710, 711, 712, 716, 903};
     atConsole([](Technician& technician) {
         for (uint32_t number = 1; number < 1000; number++) {
             const TestCommand* command = cmdText_FindNumber(number);

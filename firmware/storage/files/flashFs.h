@@ -7,7 +7,7 @@ struct FsFileRecord;  // a file in somebody's hands, and his position in it
 struct LbmVersion;
 
 constexpr uint32_t FS_LONGEST_NAME = 32;  // a longer one is cut, and not found again
-constexpr uint32_t FS_AT_POSITION = ~0u;  // an offset: where the last access ended
+constexpr uint32_t FS_AT_POSITION = ~0u;  // an offset: the handle's position, which then moves on
 
 enum FsStatus : uint32_t { FS_DONE, FS_NOT_FOUND, FS_NO_ROOM };
 

@@ -25,9 +25,13 @@ struct BuiltIn {
     const char* text;
 };
 constexpr BuiltIn builtIn[] = {
-    {TEXT_NOT_PROGRAMMED, "Not programmed"}, {TEXT_BEING_PROGRAMMED, "Programming"},
-    {TEXT_SYSTEM_FAULT, "System fault"},     {TEXT_UPDATING, "Updating"},
-    {TEXT_PLEASE_WAIT, "Please wait"},       {TEXT_SERVICE_MODE, "Service mode"},
+    {TEXT_NOT_PROGRAMMED, "Not programmed"},
+    {TEXT_BEING_PROGRAMMED, "Programming"},
+    {TEXT_SYSTEM_FAULT, "System fault"},
+    {TEXT_UPDATING, "Updating"},
+    {TEXT_PLEASE_WAIT, "Please wait"},
+    {TEXT_SERVICE_MODE, "Service mode"},
+    {TEXT_UNDOING, "Going back"},
 };
 
 enum TextSet : uint32_t { SET_LABELS, SET_TITLES, SET_TEXTS, SET_COUNT };

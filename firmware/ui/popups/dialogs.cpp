@@ -1,8 +1,11 @@
 #include "ui/popups/dialogs.h"
 
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
+#include "otap/update/otapActivation.h"
+#include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
@@ -512,24 +515,35 @@ void dlg_OpenScreen148() {
 void dlg_DismissScreen148() { popup_Dismiss(screen_FindWindow(SCREEN_LONE_WORKER)); }
 
 void dlg_OnUpdateNotice(const OtapNotice& notice) {
-    constexpr uint32_t HAS_RUN = 1;
-    if (notice.failure > HAS_RUN) return;
+    if (notice.failure > OTAP_FAILURE_STEP) return;
     self.update = notice;
     if (notice.outcome != OTAP_RUNS) popup_Show(SCREEN_UPDATE_RESULT);
 }
 
 const OtapNotice& uiSvc_GetSystemNotice() { return self.update; }
 
+// The databases may be closed, so the update has kept the owner's wording for the display.
+void dlg_ShowUpdateAtWork(PwWindow* popup, const OtapNotice& notice) {
+    char text[UI_TEXT_SIZE];
+    baseLib_Strlcpy(text, otap_OperationText(), sizeof text);
+    if (strcmp(text, ".") == 0) {
+        uiSvc_GetText(notice.operation == OTAP_ACTIVATE ? TEXT_UPDATING : TEXT_UNDOING, text,
+                      sizeof text);
+    }
+    popup_AppendLine(text, sizeof text, Wording(TEXT_PLEASE_WAIT));
+    popup_SetStyle(popup, POPUP_WAIT);
+    popup_SetText(popup, text);
+}
+
 void dlg_OnLinkStatus(PwWindow* popup, const OtapNotice& notice) {
-    constexpr uint32_t NOT_NOW = 3;
     const ScreenId screen = screen_GetWindowScreenId(popup);
     if (screen == SCREEN_FAULT) {
-        popup_SetTextByIdAppend(popup, TEXT_UPDATING, Wording(TEXT_PLEASE_WAIT), nullptr,
-                                POPUP_WAIT);
+        dlg_ShowUpdateAtWork(popup, notice);
         popup_GetRecord(popup).locked = true;
     } else if (screen == SCREEN_UPDATE_ACTIVATE || screen == SCREEN_UPDATE_ROLL_BACK) {
         if (notice.outcome != OTAP_FAILED) return;
-        uiEvt_RejectWithText(notice.failure == NOT_NOW ? TEXT_UPDATE_NOT_NOW : TEXT_SENDING_FAILED);
+        uiEvt_RejectWithText(notice.failure == OTAP_FAILURE_NOT_ALLOWED ? TEXT_UPDATE_NOT_NOW
+                                                                        : TEXT_SENDING_FAILED);
     }
 }
 

@@ -28,6 +28,7 @@ void dlg_DismissScreen148();
 // Updates over the air.
 void dlg_OnUpdateNotice(const OtapNotice& notice);  // keeps it, and tells of an end
 const OtapNotice& uiSvc_GetSystemNotice();
+void dlg_ShowUpdateAtWork(PwWindow* popup, const OtapNotice& notice);
 void dlg_OnLinkStatus(PwWindow* popup, const OtapNotice& notice);
 void popup_OpenNoticeList(PwWindow* popup);  // in its place, the question whether to install
 void dlg_StartBusyWait();                    // a moment later, tells of one that waits

@@ -543,9 +543,7 @@ void popup_FillFault(PwWindow* popup) {
     } else if (category != FAULT_UPDATE) {
         describeFault(text, category);
     } else if (uiSvc_HasSystemNotice()) {
-        uiSvc_GetText(TEXT_UPDATING, text, sizeof text);
-        popup_AppendLine(text, sizeof text, Wording(TEXT_PLEASE_WAIT));
-        popup_SetStyle(popup, POPUP_WAIT);
+        return dlg_ShowUpdateAtWork(popup, uiSvc_GetSystemNotice());
     }
     popup_SetText(popup, text);
 }

@@ -1,0 +1,252 @@
+#include "otap/update/otapBackup.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "otap/transfer/otapSteps.h"
+#include "otap/update/otapInstall.h"
+#include "otap/update/otapManifest.h"
+#include "platform/osHeap.h"
+#include "platform/sysErr.h"
+#include "storage/config/persStore.h"
+#include "storage/files/lbm.h"
+
+namespace {
+
+struct DatabaseRow {
+    uint8_t database;
+    bool isClearedFirst;  // in a commit of its own: the flash has no room for it twice
+};
+constexpr DatabaseRow order[] = {{3, false}, {0, false}, {1, true}, {2, true}};
+
+struct BackupRecord {  // of each block that is in use
+    Be32 block;
+    uint8_t content[LBM_BLOCK_SIZE];
+};
+constexpr uint32_t RECORDS_A_STEP = 4;
+
+constinit struct {
+    OtapJobDone done;  // null: nothing runs
+    size_t row;
+    LbmVersion* version;
+
+    uint32_t nextBlock;  // of a backup
+    uint32_t written;
+
+    FsFileRecord* file;  // that is restored
+    LbmRequest request;
+    bool isCleared;
+
+    PersCompletion itemsSaved;
+    void (*afterItems)();
+} self{};
+
+uint8_t database() { return order[self.row].database; }
+
+void begin(OtapJobDone done) {
+    if (self.done) sysErr_FatalStop();
+    self.done = done;
+    self.row = 0;
+}
+
+void end(bool ok) { std::exchange(self.done, nullptr)(ok); }
+
+// --- Backup
+
+void backUpDatabase();
+
+void abandonBackup() {
+    if (self.version) blockCache_Release(&self.version);
+    otap_DeleteBackups();
+    end(false);
+}
+
+void backUpBlocks(bool failed, uint32_t) {
+    if (failed) return abandonBackup();
+    auto* records = static_cast<BackupRecord*>(osHeap_Alloc(RECORDS_A_STEP * sizeof(BackupRecord)));
+    uint32_t count = 0;
+    for (; count < RECORDS_A_STEP && self.nextBlock < lbm_BlockCount(database());
+         self.nextBlock++) {
+        if (!lbm_BlockHasData(self.version, self.nextBlock)) continue;
+        records[count].block = self.nextBlock;
+        lbm_Read(self.version, self.nextBlock, 0, LBM_BLOCK_SIZE, records[count++].content);
+    }
+    const uint32_t length = count * sizeof(BackupRecord);
+    if (count != 0) {
+        otap_WriteFileAsync(otap_BackupPath(database()), self.written, records, length,
+                            backUpBlocks);
+        self.written += length;
+    } else {
+        blockCache_Release(&self.version);
+        self.row++;
+        otap_Post<backUpDatabase>();
+    }
+    osHeap_Free(records);
+}
+
+void backUpDatabase() {
+    if (self.row == std::size(order)) return end(true);
+    FsFileRecord* file;
+    if (otap_CreateFile(&file, otap_BackupPath(database())) != FS_DONE) return abandonBackup();
+    flashFs_FreeHandleBuffer(&file);
+    self.version = lbm_OpenLogicalFile(database());
+    self.nextBlock = self.written = 0;
+    backUpBlocks(self.version == nullptr, 0);
+}
+
+// --- Restore. The store's callbacks come in the DATABASE task.
+
+void restoreDatabase();
+void restoreBlock();
+
+void abandonRestore() {
+    if (self.version) lbm_AbandonWrite(&self.version);
+    if (self.file) flashFs_FreeHandleBuffer(&self.file);
+    end(false);
+}
+
+void onCommitted() {
+    blockCache_Release(&self.version);
+    const bool wasClearing = order[self.row].isClearedFirst && !self.isCleared;
+    self.isCleared = wasClearing;
+    if (!wasClearing) self.row++;
+    restoreDatabase();
+}
+
+void commit() {
+    flashFs_FreeHandleBuffer(&self.file);
+    lbm_Commit(
+        self.version, [](uintptr_t) { otap_Post<onCommitted>(); }, 0);
+}
+
+void fillBlock(LbmBlockBuffer* buffer) {
+    if (!buffer) return abandonRestore();
+    flashFs_Read(self.file, FS_AT_POSITION, LBM_BLOCK_SIZE, lbm_BufferData(buffer));
+    lbm_ReleaseWriter(&buffer);
+    restoreBlock();
+}
+
+void restoreBlock() {
+    const uint32_t left = flashFs_Size(self.file) - flashFs_HandleValue(self.file);
+    if (left == 0) return commit();
+    Be32 block;
+    if (left < sizeof(BackupRecord) || !otap_ReadFile(self.file, &block, sizeof block) ||
+        block >= lbm_BlockCount(database())) {
+        return abandonRestore();
+    }
+    const auto lent = [](LbmStatus status, LbmBlockBuffer* buffer, uintptr_t) {
+        otap_Post<fillBlock>(status == LBM_DONE ? buffer : nullptr);
+    };
+    lbm_WriteBlocks(self.version, block, lent, 0);
+}
+
+void onGranted(LbmVersion* version) {
+    self.version = version;
+    if (!version) return abandonRestore();
+    lbm_ClearAllBlocks(version);
+    if (order[self.row].isClearedFirst && !self.isCleared) return commit();
+    restoreBlock();
+}
+
+void restoreDatabase() {
+    if (self.row == std::size(order)) return end(true);
+    if (flashFs_Open(&self.file, otap_BackupPath(database())) != 0) return abandonRestore();
+    self.request = {.file = database(),
+                    .callback = [](LbmRequest*, LbmStatus status, LbmVersion* version) {
+                        otap_Post<onGranted>(status == LBM_DONE ? version : nullptr);
+                    }};
+    lbm_QueueRequest(&self.request);
+}
+
+// --- Images
+
+// A start that a power cut has made finds a pair further on than the last one had left it.
+OtapOverlay advance(OtapStatusPair pair) {
+    if (otap_SetRegionStatus(pair, OTAP_SWITCH_TO_UPDATE) ||
+        otap_RegionStatusLevel(pair, OTAP_UPDATE_COPY) == OTAP_LEVEL_TO_START) {
+        return OTAP_OVERLAY_SWITCHED;
+    }
+    const bool isConfirmed =
+        otap_SetRegionStatus(pair, OTAP_CONFIRM_RUNNING) ||
+        (otap_RegionStatusLevel(pair, OTAP_RUNNING_COPY) == OTAP_LEVEL_CONFIRMED &&
+         otap_HasPreviousImage(pair));
+    return isConfirmed ? OTAP_OVERLAY_STAYS : OTAP_OVERLAY_FAILED;
+}
+
+bool findPairs(uint32_t manifest, bool (&changes)[std::size(OTAP_STATUS_PAIRS)]) {
+    OtapManifest list;
+    if (!otap_BuildPatchList(manifest, OTAP_FILE_INSTALLABLE, &list)) return false;
+    const bool areGood =
+        std::ranges::all_of(list.files(), [&changes](const OtapManifestItem& item) {
+            OtapOpenFile file(otap_PathOfListedFile(item.sufi));
+            OtapPayloadDescriptor descriptor;
+            if (!otap_ReadDescriptor(file, &descriptor)) return false;
+            changes[otap_PairOf(static_cast<OtapRegion>(descriptor.region))] = true;
+            // One that is still there as it was received has not been installed.
+            return !flashFs_Exists(otap_TempDatPath(item.sufi));
+        });
+    otap_FreeManifest(&list);
+    return areGood;
+}
+
+}  // namespace
+
+bool otap_StartDbBackup(OtapJobDone done) {
+    otap_DeleteBackups();
+    if (otap_AllBackupsExist()) return false;
+    begin(done);
+    otap_Post<backUpDatabase>();
+    return true;
+}
+
+bool otap_StartDbRollback(OtapJobDone done) {
+    if (!otap_AllBackupsExist() || !otap_ResetUserItems(restoreDatabase)) return false;
+    begin(done);
+    self.isCleared = false;
+    return true;
+}
+
+bool otap_AllBackupsExist() {
+    return std::ranges::all_of(order, [](const DatabaseRow& row) {
+        return flashFs_Exists(otap_BackupPath(row.database));
+    });
+}
+
+bool otap_ResetUserItems(void (*saved)()) {
+    if (!persStore_BeginWrite()) return false;
+    uint8_t disabled[8];
+    const bool isKnown = persStore_ReadItem(PERS_ITEM_STUN_KILL, disabled, sizeof disabled);
+    persStore_ResetFlaggedItems();
+    if (isKnown) persStore_WriteItem(PERS_ITEM_STUN_KILL, disabled, sizeof disabled);
+    otap_MarkStoreInitialised();
+    self.afterItems = saved;
+    self.itemsSaved.saved = [](PersCompletion*, uintptr_t) {
+        osMsg_PostCall(TASK_ID_FS_CLIENT, self.afterItems);
+    };
+    persStore_EndWrite(&self.itemsSaved);
+    return true;
+}
+
+void otap_MarkStoreInitialised() {
+    constexpr uint8_t MARK = 1;
+    persStore_WriteItem(PERS_ITEM_OTAP_INITIALISED, &MARK, sizeof MARK);
+}
+
+OtapOverlay otap_PrepareOverlay(uint32_t manifest) {
+    bool changes[std::size(OTAP_STATUS_PAIRS)] = {};
+    if (!findPairs(manifest, changes)) return OTAP_OVERLAY_FAILED;
+    OtapOverlay result = OTAP_OVERLAY_STAYS;
+    for (const OtapStatusPair pair : OTAP_STATUS_PAIRS) {
+        if (changes[pair]) result = std::max(result, advance(pair));
+    }
+    return result;
+}
+
+OtapOverlay otap_RevertOverlay() {
+    OtapOverlay result = OTAP_OVERLAY_STAYS;
+    for (const OtapStatusPair pair : OTAP_STATUS_PAIRS) {
+        if (otap_SetRegionStatus(pair, OTAP_SWITCH_BACK)) result = OTAP_OVERLAY_SWITCHED;
+    }
+    return result;
+}

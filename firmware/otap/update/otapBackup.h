@@ -1,0 +1,19 @@
+// The way back from an update: copies of the four databases as files, and the images that ran
+// before. In FS_CLIENT.
+#pragma once
+#include "otap/update/otapStore.h"
+
+// False: it hasn't begun, and done isn't called.
+[[nodiscard]] bool otap_StartDbBackup(OtapJobDone done);
+[[nodiscard]] bool otap_StartDbRollback(OtapJobDone done);
+bool otap_AllBackupsExist();  // any task
+
+// What the user had chosen may not be there in other databases. A stunned radio stays stunned.
+// False: the store isn't there; else saved follows in FS_CLIENT.
+[[nodiscard]] bool otap_ResetUserItems(void (*saved)());
+void otap_MarkStoreInitialised();  // within a write of the persistent store
+
+enum OtapOverlay : uint32_t { OTAP_OVERLAY_STAYS, OTAP_OVERLAY_SWITCHED, OTAP_OVERLAY_FAILED };
+// Switches to the manifest's images for the next start, and confirms them in that one.
+OtapOverlay otap_PrepareOverlay(uint32_t manifest);
+OtapOverlay otap_RevertOverlay();

@@ -1,0 +1,43 @@
+// ./radio update and a running radio, as in the guide.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "tests/host/runningProgram.h"
+
+namespace {
+
+class UpdateProgram : public testing::Test {
+  protected:
+    // What it says, and its status unless that is 0.
+    std::string run(const std::string& arguments) {
+        const std::string command = "cd '" + folder.path + "' && '" +
+                                    runningProgram_Path("radio_update") + "' --state . " +
+                                    arguments + " 2>&1 || echo $?";
+        FILE* said = popen(command.c_str(), "r");
+        std::string text;
+        for (int c; (c = fgetc(said)) != EOF;) text += static_cast<char>(c);
+        pclose(said);
+        return text;
+    }
+
+    const StateFolder folder;
+};
+
+}  // namespace
+
+TEST_F(UpdateProgram, MakesAnUpdateThatTheRadioTakesAndGivesBack) {
+    RunningProgram radio("radio", {"--state", folder.path});
+    radio.next("ready");
+    EXPECT_EQ(run("image 1.00.00.0000 old.img"), "");
+    EXPECT_EQ(run("image 1.01.00.0000 new.img old.img"), "");
+    EXPECT_EQ(run("send U"), "radio: U holds no update; ./radio update make writes one\n1\n");
+    const std::string made = run("make U --image old.img new.img");
+    ASSERT_TRUE(made.starts_with("manifest U/")) << made;
+    EXPECT_EQ(run("activate U"), "radio: that is not the update that the radio was sent last\n1\n");
+    EXPECT_EQ(run("send U"), "sent\n");
+
+    const std::string manifest = made.substr(sizeof "manifest U/" - 1, 8);
+    EXPECT_EQ(run("fetch " + manifest + " back && cmp back U/" + manifest + ".dat"), "");
+    EXPECT_TRUE(run("status").starts_with("active     none\n"));
+}

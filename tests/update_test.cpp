@@ -1,0 +1,478 @@
+// Updates over the air, from the server's first datagram through the radio's restarts.
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
+#include <cstring>
+#include <random>
+
+#include "cp/task/stunKill.h"
+#include "otap/transfer/otapBroadcast.h"
+#include "otap/transfer/otapDatagram.h"
+#include "otap/update/otapActivation.h"
+#include "pers/core/modes.h"
+#include "pers/interface/modeMessages.h"
+#include "platform/BaseLibrary/checksum.h"
+#include "platform/osHeap.h"
+#include "sim/board/panel.h"
+#include "sim/board/stateFiles.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/sim.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/simUpdates.h"
+#include "storage/config/paramDb.h"
+
+namespace {
+
+constexpr uint32_t NEW_HZ = 441'000'000;
+constexpr char OLD_VERSION[] = "1.00.00.0000", NEW_VERSION[] = "1.01.00.0000";
+constexpr char OLD[] = "1.00.00.0000 440100000", NEW[] = "1.01.00.0000 441000000";
+constexpr char NEW_SETTINGS[] = "1.00.00.0000 441000000";
+constexpr unsigned PATIENCE_MS = 120'000;
+constexpr uint32_t MANIFEST = 0x100;
+
+SimPayload newFrequency() {
+    Personality after = simUpdates_Pages();
+    after.set(channel_receiveHz, 1, 0, NEW_HZ);
+    return simUpdates_Settings(simUpdates_Pages(), after);
+}
+SimPayload refusedSettings() { return {OTAP_FILE_DATABASE_PATCH, std::string("\0\x91\x07\r", 4)}; }
+std::string noise(size_t size) {
+    std::minstd_rand chance(static_cast<unsigned>(size));
+    std::string bytes;
+    while (bytes.size() < size) bytes += static_cast<char>(chance() >> 8);
+    return bytes;
+}
+SimPayload newFirmware(size_t size = 2000) {
+    return simUpdates_Firmware(updateFiles_Image(NEW_VERSION, noise(size)));
+}
+
+std::string whatRuns() {
+    return std::string(baseLib_VersionNumberText()) + " " +
+           std::to_string(paramDb_ReadField(channel_receiveHz, 1));
+}
+
+// --- The radio's starts. What outlasts them in the test is shared.
+
+struct Shared {
+    char said[200];
+    unsigned cutsIn[2];  // so many flash operations; 0: no cut follows
+    unsigned operations;
+};
+Shared& shared = *static_cast<Shared*>(
+    mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+const char* failingImage;
+unsigned oneIn;
+
+// Every write of a status word or of the boot attempts counts, and every erase. The stores keep
+// their promise wherever the power fails, so a sample of their words does.
+void cutWhenDue(const FlashStep& step) {
+    const uint8_t* nor = stateFiles_Map(STATE_NOR);
+    const bool isOfStore = step.place >= nor && step.place < nor + 0x360000;
+    if (step.kind == FLASH_STEP_NOTE || (isOfStore && ++shared.operations % oneIn != 0)) return;
+    // Before the operation, and in the middle of it.
+    for (const FlashTear tear : {FLASH_TEAR_UNTOUCHED, FLASH_TEAR_MIXED}) {
+        if ((isOfStore && tear == FLASH_TEAR_UNTOUCHED) || shared.cutsIn[0] == 0 ||
+            --shared.cutsIn[0] != 0)
+            continue;
+        shared.cutsIn[0] = std::exchange(shared.cutsIn[1], 0);
+        flashCells_Tear(step, tear, shared.operations);
+        runEnd_Leave(RUN_END_POWER_CUT);
+    }
+}
+
+// Starts the radio until the server's work comes to its end in one of the starts.
+std::string serve(const std::function<std::string(UpdateServer&)>& work,
+                  const SimLinkManner& manner = {}) {
+    for (int starts = 0; starts < 16; starts++) {
+        const SimEnd end = sim_Boot(~0u, [&] {
+            if (oneIn != 0) flashCells_Watch(cutWhenDue);
+            sim_StartRadio(0, failingImage);
+            UpdateServer server = simUpdates_Connect(manner);
+            snprintf(shared.said, sizeof shared.said, "%s", work(server).c_str());
+        });
+        if (end == SIM_FINISHED) return shared.said;
+        if (end != SIM_RESTARTED && end != SIM_POWER_CUT) return "the radio has stopped";
+    }
+    return "the radio restarts for ever";
+}
+
+std::string inService(UpdateServer& server) {
+    UpdateStatus status;
+    const std::string complaint = server_Status(server, &status);
+    return complaint.empty() && sysman_IsNormalOperation() ? whatRuns() : "not in service";
+}
+
+std::string send(const SimUpdate& update, const SimLinkManner& manner = {}) {
+    return serve(
+        [&](UpdateServer& server) {
+            const std::string complaint = simUpdates_Send(server, update);
+            sim_RunFor(40'000);  // in which it is prepared
+            return complaint;
+        },
+        manner);
+}
+
+// Gives the complaint, if any, and what runs afterwards.
+std::string activate(uint32_t manifest = MANIFEST) {
+    return serve([=](UpdateServer& server) {
+        const std::string complaint = server_Activate(server, manifest, OTAP_AT_ONCE, PATIENCE_MS);
+        return (complaint.empty() ? "" : complaint + ": ") + inService(server);
+    });
+}
+std::string rollBack(uint32_t manifest = MANIFEST) {
+    return serve([=](UpdateServer& server) {
+        const std::string complaint = server_RollBack(server, manifest, PATIENCE_MS);
+        return (complaint.empty() ? "" : complaint + ": ") + inService(server);
+    });
+}
+std::string failure(OtapResult result, bool ofRollback = false) {
+    return server_ResultInWords(result, ofRollback) + ": " + OLD;
+}
+
+struct Chips {
+    std::vector<uint8_t> nor = copyOf(STATE_NOR), spi = copyOf(STATE_SPI);
+
+    static std::vector<uint8_t> copyOf(StateFile file) {
+        return {stateFiles_Map(file), stateFiles_Map(file) + stateFiles_Size(file)};
+    }
+    void putBack() const {
+        std::ranges::copy(nor, stateFiles_Map(STATE_NOR));
+        std::ranges::copy(spi, stateFiles_Map(STATE_SPI));
+    }
+};
+
+// CUT_ONE_IN=100 in the environment looks closer, for some minutes.
+void cutPowerThroughout(std::string (*operation)(uint32_t), const std::string& expected) {
+    const char* wanted = getenv("CUT_ONE_IN");
+    oneIn = wanted ? static_cast<unsigned>(atoi(wanted)) : 40'009;
+    const Chips before;
+    for (unsigned cut = 1;; cut++) {
+        before.putBack();
+        shared = {.cutsIn = {cut, cut % 4 == 0 ? cut / 4 % 7 + 1 : 0}};
+        EXPECT_EQ(operation(MANIFEST), expected) << "cut " << cut;
+        if (shared.cutsIn[0] != 0 && cut % 4 != 0) return;
+    }
+}
+
+struct Update : testing::Test {
+    Update() { simUpdates_MakeRadio(simUpdates_Pages()); }
+};
+
+UpdateFile resealed(UpdateFile file, size_t changedByte) {
+    OtapStoredHeader header;
+    memcpy(&header, file.bytes.data(), sizeof header);
+    const size_t payloadAt = sizeof header + header.itemsLength;
+    file.bytes[payloadAt + changedByte] ^= 1;
+    header.payloadCrc = baseLib_Crc32Update(&file.bytes[payloadAt], header.payloadLength, 0);
+    header.crc = 0;
+    memcpy(file.bytes.data(), &header, sizeof header);
+    header.crc = baseLib_Crc16(file.bytes.data(), payloadAt);
+    memcpy(file.bytes.data(), &header, sizeof header);
+    return file;
+}
+
+}  // namespace
+
+TEST_F(Update, SettingsAndSoftwareAreTakenAndTakenBack) {
+    const SimUpdate update =
+        simUpdates_Make(MANIFEST, {newFrequency(), newFirmware()}, OLD_VERSION);
+    EXPECT_EQ(rollBack(), failure(OTAP_RESULT_OTHER_MANIFEST, true));
+    EXPECT_EQ(activate(), failure(OTAP_RESULT_OTHER_MANIFEST));
+    ASSERT_EQ(send(update), "");
+    EXPECT_EQ(serve(inService), OLD);
+    EXPECT_EQ(activate(), NEW);
+    EXPECT_EQ(send(update), "the radio runs this update already");
+    EXPECT_EQ(rollBack(), OLD);
+    EXPECT_EQ(activate(), failure(OTAP_RESULT_ROLLED_BACK));
+    ASSERT_EQ(send(update), "");
+    EXPECT_EQ(activate(), NEW);
+}
+
+TEST_F(Update, RecordsComeAndEachRadioKeepsItsNumberAndItsStun) {
+    Personality second = simUpdates_Pages(), after = simUpdates_Pages();
+    second.set(dmrProfile_ownUnit, 0, 0, 2002);
+    simUpdates_MakeRadio(second);
+    after.set(ctcssTone_tone, 40, 0, 1000);
+    after.set(channel_receiveHz, 1, 0, NEW_HZ);
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(simUpdates_Pages(), after)})),
+              "");
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+    serve([](UpdateServer&) {
+        radioSvc_SetStunKillState(RADIO_STUNNED, STUNNED_ON_CHANNEL);
+        sim_RunFor(5000);
+        return "";
+    });
+    Personality last = after;
+    last.set(channel_receiveHz, 1, 0, 440'100'000);
+    ASSERT_EQ(send(simUpdates_Make(0x200, {simUpdates_Settings(after, last)})), "");
+    EXPECT_EQ(activate(0x200), OLD);
+    serve([](UpdateServer&) {
+        EXPECT_EQ(paramDb_ReadField(ctcssTone_tone, 40), 1000u);
+        EXPECT_EQ(paramDb_ReadField(dmrProfile_ownUnit), 2002u);
+        EXPECT_TRUE(radioSvc_IsStunnedOrKilled());
+        return "";
+    });
+}
+
+TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {
+    const SimUpdate good = simUpdates_Make(MANIFEST, {newFrequency()});
+    const SimUpdate large =
+        simUpdates_Make(0x200, {{OTAP_FILE_INSTALLABLE, std::string(1'300'000, 'x')}});
+    const UpdateFile foreign =
+        updateFiles_Signed(0x101, OTAP_FILE_DATABASE_PATCH, newFrequency().bytes, updateKey_Make());
+    const std::string unsignedManifest(
+        "\0\0\0\1\2\2\0\0\0\x08\x84\x91\x35\x38\0\0\xB0\xB9\0\0\1\0\0\1\3\0", 26);
+    const char* const notSigned = "it is damaged, or isn't signed with the radio's key";
+    const struct {
+        const char* what;
+        SimUpdate update;
+        const char* complaint;
+    } cases[] = {
+        {"no signature", {{{0x102, unsignedManifest}}}, notSigned},
+        {"a changed manifest", {{resealed(good.files[0], 3)}}, notSigned},
+        {"another key", {{good.files[0], foreign}}, notSigned},
+        {"a changed byte", {{good.files[0], resealed(good.files[1], 5)}}, notSigned},
+        {"another number",
+         {{good.files[0], {0x101, simUpdates_Make(0x300, {newFrequency()}).files[1].bytes}}},
+         notSigned},
+        {"not listed",
+         {{good.files[0], large.files[1]}},
+         "the radio ignores it: its manifest doesn't list it"},
+        {"too large", large, "the radio has no room for it"},
+        {"another version", simUpdates_Make(0x400, {newFirmware()}, "0.99.00.0000"),
+         "the update is for another board, or another version of the software"},
+    };
+    const auto tryAll = [&](UpdateServer& server) {
+        for (const auto& row : cases) {
+            EXPECT_EQ(simUpdates_Send(server, row.update), row.complaint) << row.what;
+            EXPECT_NE(server_Activate(server, row.update.manifest(), OTAP_AT_ONCE, PATIENCE_MS), "")
+                << row.what;
+        }
+        return inService(server);
+    };
+    EXPECT_EQ(serve(tryAll), OLD);
+    EXPECT_EQ(send(good, {.serverAddress = 0xC0000202}), "the radio doesn't answer");
+    simUpdates_MakeRadio(pages_Default());
+    EXPECT_EQ(send(good), notSigned);  // by a radio without a key
+}
+
+TEST_F(Update, ComesOverASlowLinkThatLosesPacketsAndGoesOnAfterACut) {
+    const SimUpdate update = simUpdates_Make(MANIFEST, {newFirmware(12'000), newFrequency()});
+    const SimLinkManner slow{.mostBytes = 200, .bitsPerSecond = 4800, .losesOneIn = 10};
+    const auto sendHalf = [&](UpdateServer& server) {
+        EXPECT_EQ(server_Send(server, update.files[0]), "");
+        const bool isSecondTry = sim_Noted() != 0;
+        return server_Send(server, update.files[1], [&](size_t done, size_t all) {
+            EXPECT_TRUE(!isSecondTry || done >= all / 4);
+            if (isSecondTry || done < all / 2) return;
+            sim_Note(1);
+            runEnd_Leave(RUN_END_POWER_CUT);
+        });
+    };
+    EXPECT_EQ(serve(sendHalf, slow), "");
+    ASSERT_EQ(send(update, slow), "");
+    const auto fetch = [&](UpdateServer& server) {
+        UpdateFile file{update.files[2].sufi}, none{7};
+        std::string discovery;
+        EXPECT_EQ(server_Fetch(server, &none), "the radio doesn't have it");
+        EXPECT_EQ(server_Fetch(server, &file), "");
+        EXPECT_EQ(file.bytes, update.files[2].bytes);
+        EXPECT_EQ(server_Discovery(server, &discovery), "");
+        EXPECT_NE(discovery.find("VRDB4"), std::string::npos);
+        return "";
+    };
+    serve(fetch, slow);
+    EXPECT_EQ(activate(), NEW);
+}
+
+TEST_F(Update, WaitsForItsUserOrItsBattery) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    const Chips sent;
+    const std::string putOff = server_ResultInWords(OTAP_RESULT_PENDING, false);
+    EXPECT_EQ(serve([](UpdateServer& server) {
+                  return server_Activate(server, MANIFEST, OTAP_WHEN_USER_WANTS, 20'000);
+              }),
+              putOff);
+    EXPECT_EQ(serve(inService), OLD);
+    const auto agree = [](UpdateServer& server) {
+        if (inService(server) == OLD) osMsg_Send(TASK_ID_FS_CLIENT, OtapOperation{});
+        sim_RunFor(20'000);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(agree), NEW_SETTINGS);
+
+    sent.putBack();
+    const auto withFlatBattery = [](UpdateServer& server) {
+        panel_Do("supply 6200");
+        sim_RunFor(120'000);
+        return server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+    };
+    EXPECT_EQ(serve(withFlatBattery), putOff);
+    EXPECT_EQ(serve(inService), NEW_SETTINGS);  // at its next start
+}
+
+TEST_F(Update, SpeaksTheServersBytesAndRegistersLessAndLessOften) {
+    serve([](UpdateServer& server) {
+        const UpdateLink& link = server.link;
+        unsigned attempts = 0;
+        while (const auto datagram = link.receive(400'000)) {
+            EXPECT_EQ(datagram->substr(0, 2), "\x81\x01");
+            EXPECT_EQ(datagram->substr(3), std::string("\0\0\0\0\1\1\0", 7));
+            attempts++;
+        }
+        EXPECT_EQ(attempts, 5u);
+
+        link.send(std::string("\x8B\0\3\0\1\1", 6));  // whatever comes brings another one
+        EXPECT_EQ(link.receive(1000).value_or("").substr(0, 2), "\x81\x01");
+        link.send(std::string("\x82\0\0\0\1\1\1", 7));
+        while (link.receive(1000)) {
+        }
+        link.send(std::string("\x85\x21\1\0\1\1\0\0\1\2\xC0\0\0\1\x63\xFB", 16));
+        const char holes = 0x10 | OTAP_HOLE_LIST;
+        EXPECT_EQ(link.receive(1000), holes + std::string("\0\0\1\2\0\0\0\0\0", 9));
+        return "";
+    });
+}
+
+TEST_F(Update, EachKindOfImageIsInstalledWhereverThePowerFails) {
+    const std::string logic(reinterpret_cast<const char*>(stateFiles_Map(STATE_SPI)), 0x7FFFC);
+    const std::string dsp(reinterpret_cast<const char*>(stateFiles_Map(STATE_NOR)) + 0x360000,
+                          1024);
+    const std::string firmware = updateFiles_Image(NEW_VERSION, noise(128 * 30));
+    const auto installable = [](OtapImageKind kind, OtapRegion region, const std::string& data) {
+        return SimPayload{OTAP_FILE_INSTALLABLE, updateFiles_Installable(kind, region, data)};
+    };
+    const SimUpdate update = simUpdates_Make(
+        MANIFEST, {newFrequency(),
+                   installable(OTAP_IMAGE_ZLIB, OTAP_REGION_FIRMWARE, updateFiles_Packed(firmware)),
+                   installable(OTAP_IMAGE_PLAIN, OTAP_REGION_DSP, dsp),
+                   installable(OTAP_IMAGE_ZLIB, OTAP_REGION_LOGIC, updateFiles_Packed(logic))});
+    const Chips before;
+    oneIn = 1009;
+    for (const unsigned cut : {3u, 20u, 150u, 230u, 480u}) {
+        before.putBack();
+        shared = {.cutsIn = {cut, cut}};
+        EXPECT_EQ(send(update), "") << cut;
+        shared = {};
+        EXPECT_EQ(activate(), NEW) << cut;
+    }
+    EXPECT_EQ(rollBack(), OLD);
+}
+
+TEST_F(Update, SignedPatchesThatAreWrongChangeNothingOutsideTheUpdateCopy) {
+    const auto patch = [](std::initializer_list<int64_t> triple, size_t newSize,
+                          uint32_t baseOffset = 0) {
+        std::string control;
+        for (const int64_t number : triple) control += updateFiles_PatchNumber(number);
+        return updateFiles_BytesOf(
+                   OtapPayloadDescriptor{0, OTAP_IMAGE_PATCH, OTAP_REGION_FIRMWARE, baseOffset}) +
+               updateFiles_Patch(control, noise(300), noise(300), newSize);
+    };
+    std::vector<std::string> payloads = {
+        patch({-1, 10, 0}, 9),
+        patch({10, -1, 0}, 9),
+        patch({100, 100, 0}, 150),
+        patch({10, 0, -50, 10, 0, 0}, 20),
+        patch({400, 0, 0}, 400),
+        patch({0, 200, 0}, 200, 0x540000 - 100),
+        patch({0, 200, 0}, 200, ~0u - 50),
+        patch({0, 10, 0}, 0x7FFFFFFF),
+        patch({0, 300, 0}, 300),
+    };
+    std::minstd_rand chance;
+    for (int i = 0; i < 6; i++) {
+        payloads.push_back(newFirmware().bytes);
+        payloads.back()[sizeof(OtapPayloadDescriptor) + chance() % 100] ^=
+            static_cast<char>(1 << chance() % 8);
+    }
+    const Chips before;
+    const auto tryAll = [&](UpdateServer& server) {
+        uint32_t manifest = MANIFEST;
+        for (const std::string& payload : payloads) {
+            manifest += 2;
+            EXPECT_EQ(simUpdates_Send(
+                          server, simUpdates_Make(manifest, {{OTAP_FILE_INSTALLABLE, payload}})),
+                      "");
+            EXPECT_EQ(server_Activate(server, manifest, OTAP_AT_ONCE, PATIENCE_MS),
+                      server_ResultInWords(OTAP_RESULT_FAILED, false))
+                << manifest;
+        }
+        return inService(server);
+    };
+    EXPECT_EQ(serve(tryAll), OLD);
+    const Chips after;
+    constexpr size_t RUNNING = 0x580000, UPDATE_COPY = 0xAC0000;
+    EXPECT_TRUE(std::equal(&before.spi[RUNNING], &before.spi[UPDATE_COPY], &after.spi[RUNNING]));
+    EXPECT_TRUE(std::equal(&before.spi[0], &before.spi[0x100000], &after.spi[0]));
+}
+
+TEST_F(Update, MutatedDatagramsAndManifestsStopNothing) {
+    const SimUpdate good = simUpdates_Make(MANIFEST, {newFrequency()});
+    const auto attack = [&](UpdateServer& server) {
+        std::vector<std::string> samples;
+        const auto toRadio = server.link.send;
+        server.link.send = [&](const std::string& datagram) {
+            samples.push_back(datagram);
+            toRadio(datagram);
+        };
+        UpdateFile fetched{MANIFEST};
+        std::string discovery;
+        EXPECT_EQ(server_Send(server, good.files[0]), "");
+        EXPECT_EQ(server_Fetch(server, &fetched), "");
+        EXPECT_EQ(server_Discovery(server, &discovery), "");
+        EXPECT_NE(server_Send(server, resealed(good.files[1], 1)), "");
+        server.link.send = toRadio;
+        std::minstd_rand chance;
+        for (int i = 0; i < 3000; i++) {
+            std::string datagram = samples[chance() % samples.size()].substr(0, 60);
+            const bool hasCrc = static_cast<uint8_t>(datagram[0]) == (0x80 | OTAP_PUT_FILE_COMMAND);
+            datagram[chance() % datagram.size()] ^= static_cast<char>(1 << chance() % 8);
+            const Be16 crc = baseLib_Crc16(datagram.data(), datagram.size() - 2);
+            if (hasCrc) datagram.replace(datagram.size() - 2, 2, updateFiles_BytesOf(crc));
+            toRadio(chance() % 8 == 0 ? datagram.substr(0, chance() % datagram.size()) : datagram);
+            if (i % 8 == 0) sim_RunFor(20);
+        }
+        sim_RunFor(100'000);
+        const std::string manifest = updateFiles_Manifest({good.files[1]}, OLD_VERSION);
+        for (uint32_t i = 0; i < manifest.size(); i += 2) {
+            std::string payload = i % 4 == 0 ? manifest.substr(0, i) : manifest;
+            if (i % 4 != 0) payload[i] = static_cast<char>(chance());
+            server_Send(server, updateFiles_Signed(0x5000 + i, OTAP_FILE_MANIFEST, payload,
+                                                   simUpdates_Key()));
+        }
+        EXPECT_EQ(simUpdates_Send(server, good), "");
+        sim_RunFor(1000);
+        EXPECT_EQ(otap_LivePackets(), 0u);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(attack), OLD);
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+}
+
+TEST_F(Update, APowerCutLeavesNewSettingsWhole) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    cutPowerThroughout(activate, NEW_SETTINGS);
+}
+
+TEST_F(Update, APowerCutLeavesNewSoftwareWhole) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency(), newFirmware()})), "");
+    cutPowerThroughout(activate, NEW);
+}
+
+TEST_F(Update, APowerCutDoesNotKeepSoftwareThatFailsToStart) {
+    failingImage = NEW_VERSION;
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency(), newFirmware()})), "");
+    cutPowerThroughout(activate, failure(OTAP_RESULT_DID_NOT_START));
+}
+
+TEST_F(Update, APowerCutDoesNotKeepHalfOfRefusedSettings) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency(), refusedSettings(), newFirmware()})),
+              "");
+    cutPowerThroughout(activate, failure(OTAP_RESULT_FAILED));
+}
+
+TEST_F(Update, APowerCutLeavesARollbackWhole) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency(), newFirmware()})), "");
+    ASSERT_EQ(activate(), NEW);
+    cutPowerThroughout(rollBack, OLD);
+}

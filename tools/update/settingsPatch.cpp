@@ -1,0 +1,95 @@
+#include "tools/update/settingsPatch.h"
+
+#include <algorithm>
+
+#include "tools/program/port.h"
+#include "tools/program/tableForm.h"
+#include "tools/update/updateFiles.h"
+
+namespace {
+
+constexpr uint8_t DATABASES = 4;
+constexpr char FORMAT_VERSION = 0;
+
+struct Range {
+    uint8_t table;
+    Be16 firstRecord;
+    Be16 lastRecord;
+    uint8_t firstField;
+    uint8_t lastField;
+};
+
+std::string byte(unsigned value) { return std::string(1, static_cast<char>(value)); }
+
+std::string writing(PortMessage message, const std::string& prefix, const std::string& values) {
+    std::string lines;
+    for (const std::string& frame : port_Frames(prefix, values)) lines += port_Line(message, frame);
+    return lines;
+}
+
+// Pages that name no key leave the radio's own alone.
+bool isLeftOut(const SchemaField& field, const std::vector<uint32_t>& elements) {
+    return field.name == "publicKey" && elements == std::vector<uint32_t>(elements.size());
+}
+
+std::string changedFields(const SchemaTable& table, const std::vector<PersonalityRecord>& before,
+                          const std::vector<PersonalityRecord>& after) {
+    std::string lines;
+    for (uint16_t record = 0; record < after.size(); record++) {
+        for (uint8_t field = 0; field < table.fields.size(); field++) {
+            const std::vector<uint32_t>& elements = after[record].fields[field];
+            if (elements == before[record].fields[field] ||
+                isLeftOut(table.fields[field], elements))
+                continue;
+            const SchemaTable single{.fields = {table.fields[field]}};
+            lines +=
+                port_Line(PORT_SET_RANGE,
+                          updateFiles_BytesOf(Range{table.number, record, record, field, field}));
+            lines += writing(PORT_WRITE_RANGE, "",
+                             tableForm_Of(single, {{.fields = {elements}}}).values);
+        }
+    }
+    return lines;
+}
+
+// A database is made anew around them; all other tables are copied from the one that the radio has.
+std::string rebuilding(const std::vector<TableForm>& forms, uint8_t highestTable) {
+    std::string tables, fields, values;
+    for (const TableForm& form : forms) {
+        tables += form.table;
+        fields += form.fields;
+        values += writing(PORT_WRITE, byte(form.number), form.values);
+    }
+    return port_Line(PORT_EMPTY, byte(highestTable) + std::string(3, '\0')) +
+           writing(PORT_WRITE, byte(PORT_TABLE_OF_TABLES), tables) +
+           writing(PORT_WRITE, byte(PORT_TABLE_OF_FIELDS), fields) + values +
+           port_Line(PORT_COPY_OTHERS, byte(0));
+}
+
+std::string patchOf(uint8_t database, const Personality& before, const Personality& after) {
+    std::vector<TableForm> rebuilt;
+    std::string changes;
+    uint8_t highest = 0;
+    for (const SchemaTable& table : after.schema.tables) {
+        if (table.database != database) continue;
+        highest = std::max(highest, table.number);
+        if (before.of(table).size() == after.of(table).size()) {
+            changes += changedFields(table, before.of(table), after.of(table));
+        } else {
+            rebuilt.push_back(tableForm_Of(table, after.of(table)));
+        }
+    }
+    if (rebuilt.empty() && changes.empty()) return {};
+    return port_Line(PORT_SELECT, byte(database)) + port_Line(PORT_BEGIN) +
+           (rebuilt.empty() ? "" : rebuilding(rebuilt, highest)) + changes +
+           port_Line(PORT_INSTALL);
+}
+
+}  // namespace
+
+std::string settingsPatch_Make(const Personality& before, const Personality& after) {
+    std::string lines;
+    for (uint8_t database = 0; database < DATABASES; database++)
+        lines += patchOf(database, before, after);
+    return lines.empty() ? lines : FORMAT_VERSION + lines;
+}

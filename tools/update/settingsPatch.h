@@ -1,0 +1,7 @@
+// The patch from one personality to another: what a programming tool would say to a radio that has
+// the first. It holds only the fields that differ, and whole tables only where records come or go.
+#pragma once
+#include "personality/personality.h"
+
+std::string settingsPatch_Make(const Personality& before,
+                               const Personality& after);  // empty: none differ
