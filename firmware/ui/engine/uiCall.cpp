@@ -61,6 +61,9 @@ UiMode modeAfter(const JobResult& result) {
         return UI_MODE_SETUP;
     }
     if (result.jobClass != JOB_CLEARED) return UI_MODE_IDLE;
+    if (result.code == CLEARED_TAKEN && !uiState_IsTrunked() && uiState_SelectionMode()) {
+        return UI_MODE_IN_CALL;  // speech that needs no answer
+    }
     const bool goesOn = result.code == CLEARED_QUEUED || result.code == CLEARED_WAITS ||
                         result.code == CLEARED_HELD ||
                         (result.code == CLEARED_TAKEN && uiState_IsTrunked());

@@ -144,8 +144,8 @@ void onCall() {
     if (uiCall_IsSignalling()) dlg_ShowCallStatus(uiState_Call());
 }
 void onJob(const JobNotice& job) {
-    const bool hasDialog = screen_FindWindow(SCREEN_CALL_STATUS) != nullptr;
-    if (!hasDialog && uiCall_IsSignalling()) dlg_ShowCallResult(job.result);
+    const bool isTold = screen_StackHasEither(SCREEN_CALL_DONE, SCREEN_CALL_FAILED);
+    if (!isTold && uiCall_IsSignalling()) dlg_ShowCallResult(job.result);
 }
 
 void onCallLog(const CallLogSnapshot& log) {

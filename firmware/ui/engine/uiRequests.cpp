@@ -25,17 +25,6 @@ void askPositions(PositionSubject subject, uint32_t value = 0) {
     pers_Post(PositionRequest{.subject = subject, .value = value});
 }
 
-// The zone's first list to scan; a zone that has only lists to vote over, its first of those.
-uint16_t listOfZone(uint32_t zone) {
-    uint16_t found = PARAM_NO_RECORD;
-    for (uint16_t list = 0; list < paramDb_RecordCount(table_scanList); list++) {
-        if (paramDb_ReadField(scanList_zone, list) != zone) continue;
-        if (paramDb_ReadField(scanList_kind, list) == 0) return list;
-        if (found == PARAM_NO_RECORD) found = list;
-    }
-    return found;
-}
-
 }  // namespace
 
 void uiReq_Control1C15(CallControlOperation operation) {
@@ -105,8 +94,10 @@ void uiReq_Function(uint32_t function, bool on, uint8_t parameter) {
 
 void uiReq_Scanning(bool on) {
     if (uiState_IsTrunked()) return uiReq_Function(FUNCTION_ALL_GROUPS, on);
-    const uint16_t list = on ? listOfZone(uiState_Zone().number) : uiState_Scan().list;
-    if (on && list == PARAM_NO_RECORD) return uiEvt_RejectWithText(TEXT_CANNOT_SCAN);
+    uint16_t list = uiState_Scan().list;
+    if (on && !(uiState_HasChannel() && dbGet_Find49For0700(uiState_Channel().entry, &list))) {
+        return uiEvt_RejectWithText(TEXT_CANNOT_SCAN);
+    }
     uiNotice_ExpectScan();
     pers_Post(ScanRequest{.list = list, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/calls/callRequests.h"
+#include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiNotices.h"
@@ -13,6 +14,7 @@
 #include "ui/home/homeComposer.h"
 #include "ui/home/homeRows.h"
 #include "ui/pages/infoPage.h"
+#include "ui/popups/outcomes.h"
 #include "ui/popups/popup.h"
 
 namespace {
@@ -30,7 +32,7 @@ enum CallType : uint32_t {
     TYPE_PRIORITY = 5,
     TYPE_GROUP_TOO = 6,
     TYPE_INDIVIDUAL = 10,
-    TYPE_ALERT = 11,
+    TYPE_TAKEN_AT_ONCE = 11,
     TYPE_BROADCAST = 12,
     TYPE_EMERGENCY_GROUP = 18,
 };
@@ -41,7 +43,7 @@ struct TypeText {
 constexpr TypeText typeTexts[] = {
     {TYPE_EMERGENCY, TEXT_EMERGENCY_CALL_FROM},   {TYPE_GROUP, TEXT_GROUP_CALL_FROM},
     {TYPE_PRIORITY, TEXT_PRIORITY_CALL_FROM},     {TYPE_GROUP_TOO, TEXT_GROUP_CALL_FROM},
-    {TYPE_INDIVIDUAL, TEXT_INDIVIDUAL_CALL_FROM}, {TYPE_ALERT, TEXT_CALL_ALERT_FROM},
+    {TYPE_INDIVIDUAL, TEXT_INDIVIDUAL_CALL_FROM}, {TYPE_TAKEN_AT_ONCE, TEXT_INDIVIDUAL_CALL_FROM},
     {TYPE_BROADCAST, TEXT_BROADCAST_FROM},        {TYPE_EMERGENCY_GROUP, TEXT_EMERGENCY_CALL_FROM},
 };
 
@@ -131,7 +133,8 @@ void homeAlt_OnCallRecord() {
     const bool showsParty = call.style & UI_STYLE_SHOWS_PARTY;
     homeAlt_EndText();
     self.hasTalker = false;
-    set(self.rowA, textOfType(call.callType));
+    set(self.rowA,
+        call.source == STATUS_KIND_ALERT ? TEXT_CALL_ALERT_FROM : textOfType(call.callType));
     set(self.rowB, uiState_NameOf(call.slot));
     if (showsParty) setParty(self.rowB[0] != '\0' ? self.rowA : self.rowB, call);
     if (self.rowB[0] == '\0')
@@ -144,6 +147,9 @@ void homeAlt_OnOwnCall() {
     self.hasTalker = false;
     set(self.rowA, TEXT_PLACING_CALL);
     set(self.rowB, uiCall_GetPeerText());
+    const uint32_t number = uiState_Call().called.number;
+    if (self.rowB[0] == '\0' && number != 0)
+        baseLib_U32ToDecimalString(number, self.rowB, sizeof self.rowB);
     homeAlt_OnUiMode();
     mmi_ComposeHomeScreen();
 }
@@ -162,14 +168,14 @@ void homeAlt_OnUiMode() {
         if (text) set(self.rowA, uiState_NameOf(text->caller));
     } else if (type == TYPE_EMERGENCY) {
         if (text) set(self.rowB, uiState_NameOf(text->caller));
-    } else if (type == 1 || type == TYPE_INDIVIDUAL) {
+    } else if ((type == 1 || type == TYPE_INDIVIDUAL) && call.source != STATUS_KIND_ALERT) {
         set(self.rowA, TEXT_CALL_FROM);
     }
 }
 
 void homeAlt_OnCallInfo() {
     const UiCallRecord& call = uiState_Call();
-    set(self.infoX, call.callType == TYPE_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_CALLED_BY);
+    set(self.infoX, call.source == STATUS_KIND_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_CALLED_BY);
     set(self.infoY, uiState_NameOf(call.slot));
     if (call.style & UI_STYLE_SHOWS_PARTY)
         setParty(self.infoY[0] != '\0' ? self.infoX : self.infoY, call);

@@ -120,7 +120,7 @@ void chooseUnit(PwWindow* window, bool byTalkKey) {
     } else {
         screen_SendIdentityFull(page.callTarget, 0, units.callType, PREPARES, 0, byTalkKey);
         select(window);
-        if (page.screenId == SCREEN_CALL_UNIT) screen_MarkModeAnswered(window);
+        screen_ScheduleRefresh();  // the home screen tells how it goes
     }
 }
 

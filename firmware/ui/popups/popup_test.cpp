@@ -97,6 +97,9 @@ CallRecord signalling(StatusKind kind) {
 
 TEST(Popup, ATimedOneGoesByItselfAndGivesWayToTheNext) {
     withRadio([] {
+        inUi([] { popup_ShowText(TEXT_CHANNEL_BUSY); });
+        press("left");  // timers are kept once they have been needed
+        sim_RunFor(15'000);
         const uint32_t blocks = osHeap_statistics.blocks;
         EXPECT_EQ(inUi([] { popup_ShowText(TEXT_CHANNEL_BUSY); }), "Channel busy / Clear");
         EXPECT_TRUE(simPanel_Shows(ICON_INFORMATION));
@@ -111,7 +114,7 @@ TEST(Popup, ATimedOneGoesByItselfAndGivesWayToTheNext) {
         EXPECT_EQ(press("right 5 down"), "Check the antenna / Cable / Clear");
         EXPECT_EQ(press("left"), HOME);
         sim_RunFor(15'000);
-        EXPECT_LE(osHeap_statistics.blocks, blocks + 2);  // timers that are kept
+        EXPECT_LE(osHeap_statistics.blocks, blocks);
         EXPECT_EQ(sim_NewErrors(), "");
     });
 }
@@ -157,7 +160,7 @@ TEST(Popup, TheStateOfTheRadioDecidesWhichAreShown) {
         sim_RunFor(1500);
         EXPECT_EQ(inUi([] { popup_ShowText(TEXT_MONITOR_ON); }), "Monitor on / Clear");
         inUi([] { mmi_SetState(MMI_SWITCHING_OFF); });
-        EXPECT_EQ(inUi([] { popup_ShowText(TEXT_CHANNEL_BUSY); }), HOME);
+        EXPECT_EQ(inUi([] { popup_ShowText(TEXT_CHANNEL_BUSY); }), "Simplex / Local");
         EXPECT_EQ(inUi([] { popup_ShowText(TEXT_BATTERY_EMPTY); }), "Battery empty / Clear");
     }));
 }
@@ -335,6 +338,8 @@ TEST(Popup, ALongTextScrollsInItsDialog) {
 
 // It also writes the sheets that a person looks at.
 TEST(Popup, EveryOneOpensWithAllItsWordsAndTakesAllKeys) {
+    Personality pages = pages_Default();
+    pages.set(display_pagesWrap, 0, 0, 0);  // a key that a popup leaves over stays on the channel
     withRadio([] {
         for (uint32_t id = SCREEN_HOME; id < SCREEN_SUBMENU; id++) {
             const ScreenId screen{id};
@@ -355,17 +360,22 @@ TEST(Popup, EveryOneOpensWithAllItsWordsAndTakesAllKeys) {
             }
         }
         simPanel_Save("popups-screens");
-        for (const uint32_t kind : {3, 4, 5}) {
-            inUi([=] { dlg_OpenProgress(kind); });
-            simPanel_Note();
-            EXPECT_EQ(inUi(dlg_DismissScreen423), HOME);
-        }
-        for (const ScreenId screen : {SCREEN_CONTRAST, SCREEN_UNIT_ADDRESS, SCREEN_ALL_GROUPS_ON,
-                                      SCREEN_ALL_GROUPS_OFF, SCREEN_LINK_CONFIRM}) {
-            inUi([=] { screen_OpenNow(nullptr, screen); });
-            simPanel_Note();
-            EXPECT_EQ(press("left"), HOME) << screen;
-        }
-        simPanel_Save("popups-dialogs");
     });
+    withRadio(
+        [] {
+            for (const uint32_t kind : {3, 4, 5}) {
+                inUi([=] { dlg_OpenProgress(kind); });
+                simPanel_Note();
+                EXPECT_EQ(inUi(dlg_DismissScreen423), HOME);
+            }
+            for (const ScreenId screen :
+                 {SCREEN_CONTRAST, SCREEN_UNIT_ADDRESS, SCREEN_ALL_GROUPS_ON, SCREEN_ALL_GROUPS_OFF,
+                  SCREEN_LINK_CONFIRM}) {
+                inUi([=] { screen_OpenNow(nullptr, screen); });
+                simPanel_Note();
+                EXPECT_EQ(press("left"), HOME) << screen;
+            }
+            simPanel_Save("popups-dialogs");
+        },
+        pages);
 }

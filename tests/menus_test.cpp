@@ -1,0 +1,97 @@
+// Two people with a radio each, who use nothing but its keys and its display.
+#include "sim/testing/radioUser.h"
+#include "sim/testing/twoRadios.h"
+
+namespace {
+
+struct Step {  // both begin it at the same moment
+    std::function<void()> first;
+    std::function<void()> second;
+};
+
+void play(const char* name, const char* keys, const std::vector<Step>& steps) {
+    constexpr uint32_t STEP_MS = 15'000;
+    const auto user = [&](std::function<void()> Step::*part, const char* who) {
+        return FleetRadio{.run = [&, part, who] {
+            sim_StartRadio();
+            sim_RunUntil(2500);
+            simPanel_Press(keys);
+            sim_NewErrors();
+            uint32_t now = 0;
+            for (const Step& step : steps) {
+                SCOPED_TRACE(std::string(who) + " in step " + std::to_string(now / STEP_MS));
+                sim_RunUntil(now += STEP_MS);
+                if (step.*part) (step.*part)();
+            }
+            sim_RunUntil(now + STEP_MS);
+            EXPECT_EQ(sim_NewErrors(), "");
+            simPanel_Save(std::string(name) + who);
+        }};
+    };
+    sim_Fleet({user(&Step::first, "First"), user(&Step::second, "Second")});
+}
+
+void sees(const std::string& words, uint32_t readingMs = 1000) {
+    EXPECT_TRUE(simPanel_WaitFor(words, 10'000)) << words << " | " << simPanel_Text();
+    const std::string later = user_Waits(readingMs);
+    EXPECT_NE(later.find(words), std::string::npos) << words << " | " << later;
+}
+
+void talks(const char* words) {
+    panel_Do("key talk down");
+    sees(words);
+    panel_Do("key talk up");
+}
+
+}  // namespace
+
+TEST(Menus, CallAlertAndAnswerOnADmrChannel) {
+    play("dmr", "left down right",
+         {{[] { talks("Group call / Group 101"); }, [] { sees("2001 / Group 101 / End"); }},
+          {[] {
+               user_Chooses("Calls/Call alert/Unit 2002");
+               sees("Delivered");
+           },
+           [] {
+               sees("Call alert / 2001 / End  Answer");
+               simPanel_Press("left");
+           }},
+          {[] {
+               user_Chooses("Calls/Radio check/Unit 2002");
+               sees("Acknowledged");
+           },
+           {}},
+          {[] {
+               user_Chooses("Statuses/Busy");
+               sees("Status sent");
+           },
+           [] { sees("2001 / Busy / Clear  Call log"); }},
+          {[] { sees("Call from / Base"); },
+           [] {
+               simPanel_Press("right right");
+               user_Chooses("Call back");
+               talks("In call / 2001");
+           }},
+          {[] {
+               simPanel_Press("left");
+               user_Chooses("Calls/Call a unit/Unit 2002");
+               talks("In call / Base");
+           },
+           [] { sees("Call from / 2001"); }}});
+}
+
+TEST(Menus, AKeyScansAndTheScreenNamesTheBusyChannel) {
+    play("scan", "down",
+         {{[] {
+               simPanel_Press("f2");
+               sees("Scanning on");
+               sees("Scan / Scanning");
+           },
+           [] { simPanel_Press("up"); }},
+          {[] { sees("Simplex / Scan"); }, [] { simPanel_Hold("talk", 4000); }},
+          {[] {
+               simPanel_Press("f2");
+               sees("Scanning off");
+           },
+           {}}});
+}
