@@ -69,6 +69,17 @@ TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
     EXPECT_EQ(contentOf(pages + "/channels"), written);
 }
 
+TEST_F(Programming, APrivacyKeyGoesInAndNeverComesOut) {
+    RunningProgram radio("radio", {"--state", state, "--start", "program"});
+    radio.next("ready");
+    run("--read " + pages);
+    edit("# privacyKey:", "privacyKey:");
+    edit("# -            new", "-            new");
+    EXPECT_NE(run(pages).find("are new"), std::string::npos);
+    run("--read " + pages);
+    EXPECT_NE(contentOf(pages + "/channels").find(" 0,0,0,0,0\n"), std::string::npos);
+}
+
 TEST_F(Programming, ARadioKeepsItsNumberUntilItIsGivenAnother) {
     RunningProgram radio("radio", {"--state", state, "--unit", "7", "--start", "program"});
     radio.next("ready");

@@ -131,10 +131,20 @@ bool belongsToRadio(uint8_t database) {
     return database == CALIBRATION || database == UNIT;
 }
 
+// The radio takes keys out of its settings, so such a table doesn't read back as it was sent.
+bool bringsKeys(const Personality& personality, const SchemaTable& table) {
+    const auto state = table.find(table.name == "privacyKey" ? "state" : "keyState");
+    return state &&
+           std::ranges::any_of(personality.of(table), [&](const PersonalityRecord& record) {
+               return record.fields[*state][0] != 0;
+           });
+}
+
 struct Change {
     Database database;
-    std::vector<TableForm> forms;  // to be sent
-    bool isRebuilt = false;        // some of them have another shape than the radio's
+    std::vector<TableForm> forms;   // to be sent
+    bool isRebuilt = false;         // some of them have another shape than the radio's
+    std::vector<uint8_t> withKeys;  // numbers of tables
 };
 
 Change compare(Cable& cable, const Personality& personality, uint8_t number, bool everything) {
@@ -148,6 +158,7 @@ Change compare(Cable& cable, const Personality& personality, uint8_t number, boo
         if (isSame(cable, database, form)) continue;
         change.isRebuilt = change.isRebuilt || !database.hasShapeOf(form);
         change.forms.push_back(form);
+        if (bringsKeys(personality, *database.tables[i])) change.withKeys.push_back(form.number);
     }
     return change;
 }
@@ -173,6 +184,7 @@ void send(Cable& cable, const Change& change) {
     // A radio that has restarted meanwhile gives the same prompt.
     cable.ask(PORT_SELECT, {static_cast<char>(change.database.number)});
     for (const TableForm& form : change.forms) {
+        if (std::ranges::count(change.withKeys, form.number) != 0) continue;
         if (cable.code == PORT_DONE && !cable.has(form.number, form.values)) {
             cable.code = PORT_DISTURBED;
         }
