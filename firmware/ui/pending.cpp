@@ -2,7 +2,6 @@
 #include "ui/entry/digitEntry.h"
 #include "ui/entry/msgEntry.h"
 #include "ui/entry/textEntry.h"
-#include "ui/pages/msgPage.h"
 #include "ui/pages/page.h"
 #include "ui/pages/posPage.h"
 #include "ui/popups/valuePopups.h"
@@ -38,16 +37,6 @@ void textEntry_SetMinLength(PwWindow*, uint8_t) {}
 void textEntry_OpenWith(PwWindow*, ShortText, const char*, const char*, uint16_t, TextUnit,
                         LabelText, LabelText, TextEntryCallback) {}
 
-PwWindow* msgPage_OpenMessages(PwWindow*, uintptr_t, uint32_t) { return notAvailable(); }
-PwWindow* msgPage_OpenStatus(PwWindow*, uintptr_t, uint32_t) { return notAvailable(); }
-PwWindow* msgPage_OpenTexts(PwWindow*, uintptr_t, uint32_t) { return notAvailable(); }
-bool msgPage_ActionAllowed(ScreenId) { return false; }
-PopupItems msgPage_LineTable() { return {}; }
-void msgPage_ShowText(PwWindow*) {}
-void msgPage_SendAgain() {}
-
-uint8_t selPage_LastNumber() { return 0; }
-
 void uiMenu_Options383(uint8_t, uint8_t) {}
 void position_Refresh() {}
 void position_Update(const OwnPosition&) {}
@@ -76,7 +65,6 @@ bool valuePopup_OverlayAllowed() { return false; }
 uint8_t valuePopup_CounterValue() { return 0; }
 PopupItems screen_GetLineCallbacks(PwWindow*) { return {}; }
 
-void msgPage_InstallHandlers() {}
 void valuePopup_InstallHandlers() {}
 void digitEntry_InstallHandlers() {}
 void msgEntry_InstallHandlers() {}

@@ -4,6 +4,7 @@
 
 #include "pers/lists/list.h"
 #include "platform/osTaskHandler.h"
+#include "sim/board/panel.h"
 #include "sim/sim.h"
 #include "sim/testing/simRings.h"
 #include "tests/bench/bench.h"
@@ -70,9 +71,23 @@ double itemsAtATime() {
     return answered && mostItems > 0 ? mostItems : NAN;
 }
 
+double firstRowsOnScreen() {
+    sim_MakeRadio(sim_RadioWithChannels(1000));
+    sim_StartRadio();
+    sim_RunFor(5000);
+    panel_Do("key right");
+    sim_RunFor(500);
+    panel_Do("key right");
+    for (uint32_t ms = 0; ms < 5000; ms += 5, sim_RunFor(5)) {
+        if (panel_Do("screen").text.starts_with("Channels\n[")) return ms;
+    }
+    return NAN;
+}
+
 constexpr Figure figures[] = {
     {"five rows of a zone of 1,000 channels", "ms", AT_MOST, 1, fiveRows},
     {"a search through it lets others in after", "items", AT_MOST, 50, itemsAtATime},
+    {"from the key to its first rows on the screen", "ms", AT_MOST, 500, firstRowsOnScreen},
 };
 
 }  // namespace

@@ -8,7 +8,7 @@ PwWindow* msgPage_OpenStatus(PwWindow* parent, uintptr_t argument, uint32_t unit
 PwWindow* msgPage_OpenTexts(PwWindow* parent, uintptr_t argument, uint32_t unit);   // groups
 bool msgPage_ActionAllowed(ScreenId screen);
 
-// For the popups about a received item.
+// For the popups about one of the followed groups: its details, and whether to remove it.
 PopupItems msgPage_LineTable();
 void msgPage_ShowText(PwWindow* popup);
 void msgPage_SendAgain();

@@ -3,11 +3,16 @@
 
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/directoryMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "pers/records/inbox.h"
 #include "platform/osHeap.h"
 #include "platform/osTaskHandler.h"
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
+#include "ui/engine/uiState.h"
+#include "ui/home/homeNames.h"
 
 TEST(ListPage, OpensOnTheItemInUseAndChoosesAnother) {
     user_WithRadio([] {
@@ -158,4 +163,60 @@ TEST(ListPage, ASettingTakesEffectAndShowsItsValue) {
         EXPECT_EQ(user_Chooses("Settings/Backlight"),
                   "Backlight / Off / Timed / [Always on] / Back  Select");
     }));
+}
+
+TEST(ListPage, OnATrunkedSystemAZoneLeadsToItsGroupsAndAGroupIsSelected) {
+    user_WithRadio([] {
+        user_IsTold(ModeEntered{.status = 2});
+        user_IsTold(ModeNotice{.mode = MODE_STATUS_TRUNKED});
+        user_IsTold(ModeEntered{.status = MODE_READY, .systemType = 1});
+        user_IsTold(NetworkState{.bearerActive = 1, .state = 3});
+        user_IsTold(TrunkStatus{.hasDirectory = true,
+                                .zoneChoosable = true,
+                                .hasSeveralZones = true,
+                                .groupChoosable = true});
+        user_Waits(10'000);
+
+        // In place of PERS: each list has one row, and its type for a slot.
+        static uint32_t groupsOption;
+        static TrunkSelectRequest selected;
+        static constexpr auto answer = [](auto message) {
+            message.senderUnit = message.receiverUnit = baseLib_OwnUnitAddress();
+            osMsg_Send(TASK_ID_UIMMI_ENGINE, message);
+        };
+        osTask_ExchangeHandler(TASK_ID_PERS, [](const TaskMessageBody& body) {
+            if (const auto* open = sim_As<ListOpenRequest>(body)) {
+                groupsOption = open->option;
+                answer(ListOpenAnswer{
+                    .opened = true, .slot = static_cast<uint8_t>(open->type), .type = open->type});
+            } else if (const auto* read = sim_As<ListReadRequest>(body)) {
+                ListReadAnswer rows{.slot = read->slot,
+                                    .rowCount = 1,
+                                    .rows = {{.flags = LIST_ROW_FIRST | LIST_ROW_LAST}}};
+                rows.rows[0].text.set(read->slot == LIST_TRUNK_ZONES ? "Harbour" : "Cranes");
+                answer(rows);
+            } else if (const auto* command = sim_As<ListCommandRequest>(body)) {
+                const bool isGroup = command->slot == LIST_TRUNK_GROUPS;
+                answer(
+                    TrunkPairChosen{.slot = command->slot,
+                                    .operation = isGroup ? TRUNK_SELECT_GROUP : TRUNK_SELECT_ZONE,
+                                    .zone = 2,
+                                    .group = 7,
+                                    .reached = true,
+                                    .pairExists = isGroup});
+            } else if (const auto* request = sim_As<TrunkSelectRequest>(body)) {
+                selected = *request;
+            }
+        });
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { screen_RequestOpen(SCREEN_TRUNK_ZONES); });
+        EXPECT_EQ(user_Waits(500), "Zones / [Harbour] / Back  Select");
+        for (const char* expected : {"Groups / [Cranes] / Back  Select", "  Menu"}) {
+            user_IsTold(KeyPress{.key = 6, .pressed = true});  // the right soft key
+            const std::string shown = user_IsTold(KeyPress{.key = 6});
+            EXPECT_TRUE(shown.ends_with(expected)) << shown;
+        }
+        EXPECT_EQ(groupsOption >> 16, 2u);
+        EXPECT_EQ(selected.operation, TRUNK_SELECT_PAIR);
+        EXPECT_EQ(selected.zone * 100 + selected.group, 207);
+    });
 }
