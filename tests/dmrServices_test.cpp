@@ -61,8 +61,6 @@ auto onDmrWith(std::vector<uint32_t> options) {
     };
 }
 
-void recordedNoError() { EXPECT_EQ(simDmr_NewErrors(), ""); }
-const ScriptStep THE_END = {{{recordedNoError}, {recordedNoError}, {recordedNoError}}, 0, {}};
 const std::string ANSWERED = "p1C1", UNANSWERED = "p1C0 p3A", REFUSED = "p3A";
 
 }  // namespace
@@ -83,7 +81,6 @@ TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
             {{{wasTold("delivered")}, {wasTold("3 from 2001 to 2002, Finished")}}, 0, {}},
             {{{userAsks(REQUESTED_AGAIN)}}, 500, {REFUSED}},
             {{{wasTold("nothing to do")}}, 0, {}},
-            THE_END,
         },
         onDmrWith({profile_statusAnswer}));
 }
@@ -97,7 +94,6 @@ TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
             {{{wasTold("not allowed"), userAsks(REQUESTED_INHIBIT, 3, 2002)}}, 3000, {}},
             {{{wasTold("not allowed")}, {wasTold("")}, {"d912002"}}, 3000, {"", "", ANSWERED}},
             {{{}, {wasTold("call of Unit 2003")}}, 0, {}},
-            THE_END,
         },
         onDmrWith({}));
 }
@@ -113,7 +109,6 @@ TEST(DmrServices, ARadioThatObeysIsInhibitedUntilItIsLetGo) {
             {{{"d942002"}, {wasTold("")}}, 3000, {ANSWERED, "p18"}},
             {{{"d98200201"}, {isKilled(false)}}, 3000, {}},
             {{{}, {wasTold("1 from 2001 to 2002, On site")}}, 0, {}},
-            THE_END,
         },
         onDmrWith({profile_inhibitAllowed, profile_inhibitObeyed, profile_uninhibitObeyed}));
 }

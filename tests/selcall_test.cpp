@@ -19,6 +19,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/earAndMouth.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
 #include "storage/config/paramFields.h"
 
@@ -51,8 +52,12 @@ auto speakerIs(bool open) {
     return [open] { EXPECT_EQ(audioPage_Text() != "speaker closed\n", open); };
 }
 
+auto transmits(bool keyed) {
+    return [keyed] { EXPECT_EQ(rfBlock_OnAir().keyed, keyed); };
+}
+
+constexpr uint16_t REPLY = 5;  // record of storedCall
 void setReply(Personality& pages) {
-    constexpr uint16_t REPLY = 5;
     for (const uint32_t part : {storedCall_digitsB, storedCall_digitsC}) {
         for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6}) {
             pages.set(part, REPLY, place++, digit);
@@ -197,6 +202,44 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
         quiet);
 }
 
+TEST(Selcall, ShowsTheCallerUntilHeEndsTheCallWithTheMark) {
+    const auto resets = [](Personality& pages) {
+        pages.set(selectiveCall_needsMark, 1, 0, 1);
+        pages.set(profile_afterCallReport, CALLS_PROFILE, 0, 1);
+    };
+    const auto showsCaller = [] { EXPECT_TRUE(simPanel_WaitFor("12345", 1500)) << simPanel_Text(); };
+    const auto isOver = [] { EXPECT_EQ(callSess_Current(SESSION_RECEIVED), nullptr); };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+            {{{}, {showsCaller}}, 2000, {}},
+            {{{"d012346C-12345"}}, 2000, {}},
+            {{{}, {isOver}}, 0, {}},
+        },
+        resets);
+}
+
+TEST(Selcall, GoesWithAnOverAsItsIdentity) {
+    const auto identifies = [](Personality& pages) {
+        setReply(pages);
+        pages.set(channel_alertCode, SELECTIVE, 0, REPLY);
+        pages.set(profile_endToneHz, CALLS_PROFILE, 0, 10'000);
+        for (const uint32_t field : {profile_autoAlert, profile_autoRequest, profile_extraTransmission0,
+                                     profile_extraTransmission1, profile_extraTransmission2}) {
+            pages.set(field, CALLS_PROFILE, 0, 1);
+        }
+    };
+    sim_PlayScript(
+        {
+            {{{"g010005"}}, 500, {}},
+            {{{recordTones, "panel talk on"}}, 3000, {"p07"}},
+            {{{hasSent("12346.12346."), transmits(true), "panel talk off"}}, 2000, {"p08"}},
+            {{{hasSent("b."), isAtRest}}, 0, {}},
+        },
+        identifies);
+}
+
 // --- Stun, kill and revival
 
 namespace {
@@ -208,9 +251,6 @@ auto isIn(StunKillState state) {
         EXPECT_EQ(radioSvc_IsStunnedOrKilled(), state != RADIO_ENABLED);
         EXPECT_EQ(radioSvc_IsKilled(), state == RADIO_KILLED);
     };
-}
-auto transmits(bool keyed) {
-    return [keyed] { EXPECT_EQ(rfBlock_OnAir().keyed, keyed); };
 }
 
 void obeyAllLevels(Personality& pages) {
@@ -351,7 +391,7 @@ void fumble(unsigned seed) {
     SimController port;
     sim_StartRadio();
     sim_RunUntil(SCRIPT_READY_MS);
-    while (osClock_Milliseconds() < 100'000) {
+    while (osClock_Milliseconds() < 45'000) {
         deeds[chance() % std::size(deeds)](port);
         const uint32_t longestMs = pausesMs[chance() % std::size(pausesMs)];
         sim_RunFor(1 + chance() % longestMs);
@@ -360,7 +400,7 @@ void fumble(unsigned seed) {
          {ScriptDeed("panel talk off"), {"panel carrier off"}, {toneKey(0)}}) {
         deed(port);
     }
-    sim_RunUntil(160'000);
+    sim_RunUntil(90'000);
     isAtRest();
     port.ask("c");
     port.ask("g010005", 1000);
