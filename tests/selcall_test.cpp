@@ -207,14 +207,16 @@ TEST(Selcall, ShowsTheCallerUntilHeEndsTheCallWithTheMark) {
         pages.set(selectiveCall_needsMark, 1, 0, 1);
         pages.set(profile_afterCallReport, CALLS_PROFILE, 0, 1);
     };
-    const auto showsCaller = [] { EXPECT_TRUE(simPanel_WaitFor("12345", 1500)) << simPanel_Text(); };
+    const auto showsCaller = [] {
+        EXPECT_TRUE(simPanel_WaitFor("12345", 1500)) << simPanel_Text();
+    };
     const auto isOver = [] { EXPECT_EQ(callSess_Current(SESSION_RECEIVED), nullptr); };
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
             {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
             {{{}, {showsCaller}}, 2000, {}},
-            {{{"d012346C-12345"}}, 2000, {}},
+            {{{"d012346C-12345"}}, 2000, {"", OVER + "r06000FF12345", OVERHEARD}},
             {{{}, {isOver}}, 0, {}},
         },
         resets);
@@ -225,8 +227,9 @@ TEST(Selcall, GoesWithAnOverAsItsIdentity) {
         setReply(pages);
         pages.set(channel_alertCode, SELECTIVE, 0, REPLY);
         pages.set(profile_endToneHz, CALLS_PROFILE, 0, 10'000);
-        for (const uint32_t field : {profile_autoAlert, profile_autoRequest, profile_extraTransmission0,
-                                     profile_extraTransmission1, profile_extraTransmission2}) {
+        for (const uint32_t field :
+             {profile_autoAlert, profile_autoRequest, profile_extraTransmission0,
+              profile_extraTransmission1, profile_extraTransmission2}) {
             pages.set(field, CALLS_PROFILE, 0, 1);
         }
     };

@@ -19,7 +19,7 @@ enum CallStyle : uint32_t {  // added up
     STYLE_RINGS = 0x08,
     STYLE_ANSWERED_BY_KEY = 0x10,
     STYLE_ANSWERED_AT_ONCE = 0x20,
-    STYLE_KEPT = 0x40,
+    STYLE_SHOWS_CALLER = 0x40,
     STYLE_TIMED = 0x80,
 };
 
@@ -249,7 +249,7 @@ void nameGroup(const ReceivedCallRecord& call, CallRecord& record) {
 
 void fillDmrCall(const ReceivedCallRecord& call, CallRecord& record) {
     constexpr uint32_t SOURCE_ALERT = 5, SOURCE_ALARM = 6, LINE_TELEPHONE = 7;
-    record.style |= STYLE_KEPT;
+    record.style |= STYLE_SHOWS_CALLER;
     if (call.callKind == RECEIVED_NOTICE && call.isEmergency()) {
         record.source = SOURCE_ALARM;
         if (!dbGet_Field2215()) record.style |= STYLE_TIMED;
@@ -337,7 +337,7 @@ void callPres_BuildCallRecord(const ReceivedCallRecord& call, ReceivedCallType c
                       .callClass = classOf(call.phase)};
     if (!pers_TryTakeRequestLock(0, &record.holdsRequestLock)) sysErr_Record(208);
     bool atOnce = chooseStyle(call, opensByItself, record);
-    if (paramDb_ReadField(profile_keepCalls, call.profile)) record.style |= STYLE_KEPT;
+    if (paramDb_ReadField(profile_showsCaller, call.profile)) record.style |= STYLE_SHOWS_CALLER;
     if (call.phase == SIGNALLING_DMR) {
         fillDmrCall(call, record);
         atOnce |= callType == CALL_TYPE_SECOND_ADDRESS && sigCall_IsMarkedId(call.caller.number);
