@@ -75,7 +75,7 @@ TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
             {{{wasTold("delivered")}, {wasTold("77 from 2001 to 2002")}, {wasTold("")}}, 0, {}},
             {{{userAsks(REQUESTED_STATUS, 1), choosesBusy}}, 3000, {"p26032"}},
             {{{wasTold("sent")}, {wasTold(toGroup), "g010001"}, {wasTold(toGroup)}}, 500, {}},
-            {{{"d98200203"}}, 20'000, {UNANSWERED}},
+            {{{"d98200203"}}, 4500, {UNANSWERED}},
             {{{wasTold("no answer")}, {"g020001"}}, 500, {}},
             {{{userAsks(REQUESTED_AGAIN)}}, 3000, {ANSWERED}},
             {{{wasTold("delivered")}, {wasTold("3 from 2001 to 2002, Finished")}}, 0, {}},
@@ -89,8 +89,11 @@ TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
     sim_PlayScript(
         {
             {{{watch, "d922002"}, {watch}}, 3000, {ANSWERED}},
-            {{{wasTold("acknowledged"), "d922009"}}, 15'000, {UNANSWERED}},
-            {{{wasTold("no answer"), "d932002"}}, 500, {REFUSED}},  // by its own settings
+            {{{wasTold("acknowledged"), "d922009"}}, 15'000, {UNANSWERED + " p3A"}},
+            // The screen has offered another try, and given it up.
+            {{{wasTold("no answer, cancelled"), "d932002"}},
+             500,
+             {REFUSED}},  // by its own settings
             {{{wasTold("not allowed"), userAsks(REQUESTED_INHIBIT, 3, 2002)}}, 3000, {}},
             {{{wasTold("not allowed")}, {wasTold("")}, {"d912002"}}, 3000, {"", "", ANSWERED}},
             {{{}, {wasTold("call of Unit 2003")}}, 0, {}},
