@@ -149,6 +149,7 @@ Heard listen() {
     heard.speech = carrier.modulation == AIR_ANALOG;
     heard.level = std::max(static_cast<int16_t>(uint16_t{strongest->level}), LEVEL_NOISE);
     heard.offset = offsetOf(strongest->hz);
+    heard.frontEndLoss = rfBlock_OnAir().mistuning;
     heard.subAudible = static_cast<SubAudible>(carrier.subAudible);
     heard.subAudibleValue = carrier.subAudibleValue;
     return heard;

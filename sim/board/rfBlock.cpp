@@ -1,5 +1,8 @@
 #include "sim/board/rfBlock.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "platform/kernel.h"
 #include "platform/osClock.h"
 #include "sim/board/adcChip.h"
@@ -58,11 +61,12 @@ constexpr uint32_t HIGHEST_HZ = 1'000'000'000;
 struct Oscillator {
     uint32_t belowHz;
     uint32_t firstHz;  // at 2 V
+    uint32_t lastHz;   // of the band
     uint32_t gain;     // Hz for each mV
 };
 constexpr Oscillator oscillators[] = {
-    {250'000'000, 136'000'000, 4750},
-    {UINT32_MAX, 400'000'000, 8750},
+    {250'000'000, 136'000'000, 174'000'000, 4750},
+    {UINT32_MAX, 400'000'000, 470'000'000, 8750},
 };
 constexpr uint32_t RESTING_MV = 540;
 
@@ -138,6 +142,16 @@ uint32_t receiveHz() {
 }
 
 const Oscillator& oscillatorFor(uint32_t hz) { return oscillators[hz >= oscillators[0].belowHz]; }
+
+// The best tuning rises evenly over the band.
+uint8_t mistuningAt(uint32_t hz) {
+    constexpr int64_t AT_THE_TOP = 252;
+    const Oscillator& band = oscillatorFor(hz);
+    constexpr int64_t SLACK_HZ = 100;  // the synthesizer may be a little below
+    const int64_t best = (hz + SLACK_HZ - band.firstHz) * AT_THE_TOP / (band.lastHz - band.firstHz);
+    const int64_t tuning = bits(activeImage(self.rx)[14], 0, 8);
+    return static_cast<uint8_t>(std::abs(tuning - std::clamp<int64_t>(best, 0, UINT8_MAX)));
+}
 
 uint32_t deviationHz(uint32_t hz) {
     constexpr uint64_t CONSTANT = 145'640'000;  // gain x modulation word of an exact deviation
@@ -316,6 +330,7 @@ RfOnAir rfBlock_OnAir() {
     now.receives = self.rx.state == ON;
     now.receiveHz = receiveHz();
     now.oscillatorAbove = now.receiveHz != 0 && bits(activeImage(self.rx)[14], 17, 1);
+    if (now.receiveHz != 0) now.mistuning = mistuningAt(now.receiveHz);
     return now;
 }
 

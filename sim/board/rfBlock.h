@@ -12,6 +12,7 @@ struct RfOnAir {
     bool receives;
     uint32_t receiveHz;    // 0: no lock
     bool oscillatorAbove;  // of the receiver: above that
+    uint8_t mistuning;     // steps between the front end's tuning and the best one
 };
 RfOnAir rfBlock_OnAir();
 void rfBlock_SetListener(void (*changed)());

@@ -28,7 +28,7 @@ struct FileRow {
 constexpr FileRow files[] = {
     {STATE_NOR, "nor.bin", 4 << 20, 0xFF},  {STATE_NOR_OTP, "nor-otp.bin", 26, 0xFF},
     {STATE_SPI, "spi.bin", 16 << 20, 0xFF}, {STATE_RAM, "ram.bin", CPU_KEPT_RAM_SIZE, 0},
-    {STATE_CLOCK, "clock.bin", 16, 0},
+    {STATE_CLOCK, "clock.bin", 16, 0},      {STATE_VOICE, "voice.bin", 512 << 10, 0},
 };
 
 struct Mapping {
@@ -121,8 +121,8 @@ bool stateFiles_Open(const char* directory) {
     if (!closeToOthers(place)) return refuse(directory, strerror(errno));
     self.directory = directory;
     return openFile(files[STATE_RAM]) && openFile(files[STATE_CLOCK]) &&
-           openChip(files[STATE_NOR]) && openChip(files[STATE_NOR_OTP]) &&
-           openChip(files[STATE_SPI]);
+           openFile(files[STATE_VOICE]) && openChip(files[STATE_NOR]) &&
+           openChip(files[STATE_NOR_OTP]) && openChip(files[STATE_SPI]);
 }
 
 // Each start leaves the boot loader's arguments in the kept RAM.

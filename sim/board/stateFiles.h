@@ -10,8 +10,9 @@ enum StateFile : uint32_t {
     STATE_SPI,
     STATE_RAM,
     STATE_CLOCK,  // what the clock chip's battery keeps
+    STATE_VOICE,  // the DSP's voice slots
 };
-constexpr uint32_t STATE_FILES = STATE_CLOCK + 1;
+constexpr uint32_t STATE_FILES = STATE_VOICE + 1;
 
 // Before the first use; makes what is missing, for its owner alone. False, with a line that says
 // why: another radio uses the directory, it can't be written, or the disk has no room for the

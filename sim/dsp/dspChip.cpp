@@ -156,7 +156,7 @@ constexpr CommandRow commands[] = {
     {129, "test value"},
     {133, "voice slot", voiceStore_Control},
     {134, "voice slot data", voiceStore_TakeData},
-    {135, "number of voice slots", nullptr, 8},
+    {135, "number of voice slots", voiceStore_ReadCount},
     {136, "voice slots' state", voiceStore_ReadState},
     {141, "debug"},
     {142, "audio filter"},

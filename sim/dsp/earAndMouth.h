@@ -12,7 +12,8 @@ struct Heard {
     bool receiverOn;
     bool speech;  // the carrier has analog modulation, which opens the noise squelch
     int16_t level = LEVEL_NOISE;
-    int16_t offset;  // from the tuned frequency, as command 76 tells it
+    int16_t offset;        // from the tuned frequency, as command 76 tells it
+    uint8_t frontEndLoss;  // 0.1 dB; only command 43 tells it
     SubAudible subAudible;
     uint32_t subAudibleValue;  // 0.1 Hz, or a code of 23 bits
     bool operator==(const Heard&) const = default;

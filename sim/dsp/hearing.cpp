@@ -235,8 +235,9 @@ void hearing_ReadLevel(DspCommand& command) {
     dspChip_SetWord(command, 0, static_cast<uint16_t>(listen().level));
 }
 void hearing_ReadTwoLevels(DspCommand& command) {
-    hearing_ReadLevel(command);
-    dspChip_SetWord(command, 1, static_cast<uint16_t>(listen().level));
+    const Heard heard = listen();
+    const int level = std::max<int>(heard.level - heard.frontEndLoss, LEVEL_NOISE);
+    for (const size_t which : {0, 1}) dspChip_SetWord(command, which, static_cast<uint16_t>(level));
 }
 void hearing_ReadOffset(DspCommand& command) {
     command.reply = static_cast<uint16_t>(listen().offset);

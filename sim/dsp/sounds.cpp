@@ -13,7 +13,7 @@ namespace {
 constexpr uint32_t TURN_OFF_MS = 150;
 constexpr size_t MOST_TONES = 66;
 constexpr uint8_t CODES = 16;  // higher ones are pauses
-constexpr uint8_t ROUTE_OF_BURST = 33;
+constexpr uint8_t ROUTE_OF_BURST = 33, ROUTE_OF_CODE = 44, ROUTE_OF_TONE = 45;
 
 struct Tone {
     uint8_t code;
@@ -71,6 +71,7 @@ constinit struct {
     Sequence generator = {{.run = playNext}, TONE_GENERATOR, 20, {}, 0, 0};
     Sequence selcall = {{.run = playNext}, TONE_SELCALL, 12, {}, 0, 0};
     bool sendsBurst;
+    bool hasEncoderRoute;
     DspLater toneOff;
     DspLater codeOff;
 } self{};
@@ -131,8 +132,12 @@ void sounds_StopSelcall(DspCommand&) {
     simClock_Cancel(&self.selcall);
 }
 
-// The burst is on air for as long as its generator is routed.
+// The burst is on air for as long as its generator is routed, a sub-audible signal no longer.
 void sounds_RoutesChanged() {
+    const bool hasRoute = dspChip_IsRouted(ROUTE_OF_TONE) || dspChip_IsRouted(ROUTE_OF_CODE);
+    if (std::exchange(self.hasEncoderRoute, hasRoute) && !hasRoute) {
+        mouth_Connected().subAudible(SUB_AUDIBLE_NONE, 0);
+    }
     const bool routed = dspChip_IsRouted(ROUTE_OF_BURST);
     if (std::exchange(self.sendsBurst, routed) == routed) return;
     if (routed) {

@@ -1,13 +1,14 @@
 #include "sim/dsp/voiceStore.h"
 
 #include <algorithm>
-#include <vector>
+#include <span>
 
+#include "platform/osClock.h"
+#include "sim/board/stateFiles.h"
 #include "sim/dsp/dspChip.h"
 
 namespace {
 
-constexpr uint16_t SLOTS = 8;
 constexpr uint32_t BYTES_PER_MS = 1;
 constexpr size_t WRITE_BLOCK = 256;
 constexpr size_t READ_BLOCK = 1024;
@@ -35,42 +36,67 @@ enum Answer : uint16_t {
     READY,
 };
 
+void sendPiece(SimEvent*);
+
 constinit struct {
-    std::vector<uint8_t> slots[SLOTS];
+    uint16_t slots = 8;
+    size_t length;   // of what has been written
     uint16_t slot;   // that is being written or read
     size_t written;  // of the present block
     size_t read;
+    size_t blockEnd;
+    SimEvent piece = {.run = sendPiece};
     uint16_t state = 1;
     bool canRecord;
     bool stalled;
     DspLater answer;
 } self{};
 
+// Each slot has an equal share of the file: its length, then its bytes. The length is written last,
+// so that a slot is whole or empty whenever the power fails.
+std::span<uint8_t> shareOf(uint16_t slot) {
+    const size_t share = stateFiles_Size(STATE_VOICE) / self.slots;
+    return {stateFiles_Map(STATE_VOICE) + slot * share, share};
+}
+Be32& lengthOf(uint16_t slot) { return *reinterpret_cast<Be32*>(shareOf(slot).data()); }
+std::span<uint8_t> roomOf(uint16_t slot) { return shareOf(slot).subspan(sizeof(Be32)); }
+bool isSound(uint16_t slot) { return lengthOf(slot) <= roomOf(slot).size(); }
+std::span<uint8_t> contentOf(uint16_t slot) {
+    return roomOf(slot).first(isSound(slot) ? uint32_t{lengthOf(slot)} : 0);
+}
+
 void answer(Answer code, uint16_t value = 0) {
     if (!self.stalled) dspChip_ReportLater(&self.answer, ANSWER_MS, 81, {code, value});
 }
 
-void readBlock() {
-    const std::vector<uint8_t>& slot = self.slots[self.slot];
-    const size_t end = std::min(slot.size(), self.read + READ_BLOCK);
-    while (self.read < end) {
+// As fast as the DSP's flash gives them: all at once would overrun the processor's ring of frames.
+void sendPiece(SimEvent*) {
+    const std::span<const uint8_t> slot = contentOf(self.slot);
+    const size_t end = std::min(slot.size(), self.blockEnd);
+    if (self.read < end) {
         struct {
             Be16 count;
             uint8_t bytes[READ_PIECE];
         } piece;
         const size_t count = std::min(end - self.read, READ_PIECE);
         piece.count = static_cast<uint16_t>(count);
-        std::copy_n(slot.begin() + static_cast<ptrdiff_t>(self.read), count, piece.bytes);
+        std::copy_n(&slot[self.read], count, piece.bytes);
         dspChip_Report(82, &piece, sizeof piece.count + count);
         self.read += count;
     }
-    if (self.read == slot.size()) answer(ALL_READ);
+    if (self.read >= slot.size()) return answer(ALL_READ);
+    if (self.read < end) simClock_At(&self.piece, simClock_Now() + osClock_MsToRaw(ANSWER_MS));
+}
+
+void readBlock() {
+    self.blockEnd = self.read + READ_BLOCK;
+    simClock_At(&self.piece, simClock_Now() + osClock_MsToRaw(ANSWER_MS));
 }
 
 }  // namespace
 
 uint32_t voiceStore_PlayingMs(uint16_t slot) {
-    return slot < SLOTS ? static_cast<uint32_t>(self.slots[slot].size()) / BYTES_PER_MS : 0;
+    return slot < self.slots ? static_cast<uint32_t>(contentOf(slot).size()) / BYTES_PER_MS : 0;
 }
 
 void voiceStore_Control(DspCommand& command) {
@@ -81,32 +107,34 @@ void voiceStore_Control(DspCommand& command) {
         answer(STATE_SET, slot);
         return;
     }
-    if (slot >= SLOTS) {
+    if (slot >= self.slots) {
         answer(FAILED);
         return;
     }
     switch (subCommand) {
         case PREPARE:
-            self.slots[slot].clear();
+            lengthOf(slot) = 0;
             answer(PREPARED);
             break;
         case BEGIN_WRITE:
             self.slot = slot;
-            self.slots[slot].clear();
-            self.written = 0;
+            lengthOf(slot) = 0;
+            self.length = self.written = 0;
             answer(READY);
             break;
         case END_WRITE:
+            if (self.length > roomOf(self.slot).size()) return answer(FAILED);
+            lengthOf(self.slot) = static_cast<uint32_t>(self.length);
             answer(WRITTEN);  // in the place of the last block's own answer
             break;
         case VERIFY:
-            answer(VERIFIED, 1);
+            answer(VERIFIED, isSound(slot));
             break;
         case BEGIN_READ:
         case BEGIN_READ_TOO:
             self.slot = slot;
             self.read = 0;
-            if (self.slots[slot].empty()) {
+            if (contentOf(slot).empty()) {
                 answer(FAILED, 2);
             } else {
                 readBlock();
@@ -123,16 +151,20 @@ void voiceStore_Control(DspCommand& command) {
 void voiceStore_TakeData(DspCommand& command) {
     const uint8_t* bytes = dspChip_Bytes(command, 1);
     const uint16_t count = command.parameters[1].length;
-    std::vector<uint8_t>& slot = self.slots[self.slot];
-    slot.insert(slot.end(), bytes, bytes + count);
+    const std::span<uint8_t> room = roomOf(self.slot);
+    self.length += count;
+    if (self.length > room.size()) return answer(FAILED);
+    std::copy_n(bytes, count, &room[self.length - count]);
     self.written += count;
     if (self.written < WRITE_BLOCK) return;
     self.written = 0;
     answer(BLOCK_TAKEN);
 }
 
+void voiceStore_ReadCount(DspCommand& command) { command.reply = self.slots; }
 void voiceStore_ReadState(DspCommand& command) { command.reply = self.state; }
 void voiceStore_ReadCanRecord(DspCommand& command) { command.reply = self.canRecord; }
 
 void voiceStore_SetCanRecord(bool can) { self.canRecord = can; }
+void voiceStore_SetCount(uint16_t slots) { self.slots = slots; }
 void voiceStore_Stall() { self.stalled = true; }

@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,6 +13,9 @@
 #include <string>
 #include <vector>
 
+#include "platform/osClock.h"
+#include "sim/testing/fleet.h"
+#include "sim/testing/technician.h"
 #include "tests/bench/bench.h"
 
 namespace {
@@ -88,11 +92,46 @@ double listing() {
     return static_cast<double>(size) / 1000 / seconds(start);
 }
 
+// What a new radio, in a process of its own, has found.
+double ofNewRadio(double (*measure)()) {
+    void* shared =
+        mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED) return NAN;
+    double& figure = *static_cast<double*>(shared);
+    return fleet_Run({{[&] { figure = measure(); }}}, [] { return true; }).passed ? figure : NAN;
+}
+
+double secondsSince(RawTime start) {
+    return static_cast<double>(osClock_RawToUs(simClock_Now() - start)) / 1e6;
+}
+
+double sweep() {
+    Technician technician;
+    technician.ask("400 1");
+    const RawTime start = simClock_Now();
+    return technician.ask("117 440000000").starts_with(' ') ? secondsSince(start) : NAN;
+}
+
+double announcement() {
+    constexpr size_t SIZE = 5000;
+    const std::string bytes(SIZE, 'a');
+    VoiceTool tool;
+    tool.ask("b");
+    const RawTime start = simClock_Now();
+    if (tool.send(0, bytes) != ">" || tool.ask("vaf0000") != ">" || !tool.holds(0, bytes))
+        return NAN;
+    return secondsSince(start + 4 * SIZE * UART_BYTE_TIME);  // two digits a byte, there and back
+}
+
 constexpr Figure figures[] = {
     {"console: from the return key to the answer", "ms", AT_MOST, 2, firstCharacter, nullptr,
      nullptr},
     // The fastest serial port carries 46.
     {"console: a long listing", "kB/s", AT_LEAST, 100, listing, nullptr, nullptr},
+    {"console: sweep of the front end, radio time", "s", AT_MOST, 1.5,
+     [] { return ofNewRadio(sweep); }, nullptr, nullptr},
+    {"5 KB into a voice slot and back, radio time", "s", AT_MOST, 3,
+     [] { return ofNewRadio(announcement); }, nullptr, nullptr},
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <iterator>
 #include <utility>
 
+#include "hal/dsp/dsp.h"
 #include "hal/dsp/dspCommands.h"
 #include "platform/osMsg.h"
 #include "platform/osTimer.h"
@@ -105,8 +106,9 @@ const char* va_NoteText(VaNote note) {
 }
 
 uint16_t va_GetSlotCount() {
-    if (!self.knowsCount) self.count = dsp_Cmd135();
-    self.knowsCount = true;
+    constexpr uint16_t COUNT_SLOTS = 135;
+    // A radio whose DSP doesn't run has none, and can still be programmed.
+    if (!self.knowsCount) self.knowsCount = dsp_Command(COUNT_SLOTS, {}, &self.count);
     return self.count;
 }
 

@@ -323,7 +323,10 @@ void chanStat_ForceBusy(BusyState state) {
     self.override = OVERRIDE_FORCED;
     self.overrideValue = state;
 }
-void chanStat_SetKind(uint32_t squelchPreset) { self.config.squelchPreset = squelchPreset; }
+void chanStat_SetKind(uint32_t squelchPreset) {
+    self.config.squelchPreset = squelchPreset;
+    self.config.activity.altKind = squelchPreset == PRESET_OF_SCANNER;
+}
 void chanStat_SetMode(BusyDetection mode) { self.config.mode = mode; }
 void chanStat_SetAltKind(uint32_t value) { self.config.activity.altKindValue = value; }
 

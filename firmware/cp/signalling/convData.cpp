@@ -300,7 +300,7 @@ void convData_OnHoldEnd() {
 
 bool isModemBorrowed() {
     const MptClient owner = mpt_GetCallbackOwner();
-    if (owner == MPT_CLIENT_LINK_PORT) return true;
+    if (owner == MPT_CLIENT_LINK_PORT || owner == MPT_CLIENT_TEST) return true;
     return owner == MPT_CLIENT_MDC && !cp_IsPathFree(PATH_SIGNALLING);
 }
 
@@ -440,6 +440,15 @@ void convData_OnReset() {
         convData_ClaimModem();
     }
 }
+
+void convData_PrepareModem() {
+    constexpr uint16_t UNCALIBRATED_SYNC = 0x3B28;
+    const bool isCalibrated = paramDb_IsLoaded(0);
+    if (isCalibrated) convData_LoadConfig();
+    modem_SetLineState(isCalibrated ? self.sync : UNCALIBRATED_SYNC);
+    modem_SetTxHeader(cp_ReadModemLevel());
+}
+uint32_t convData_Format() { return self.format; }
 
 void convData_PostHeaderWords(const DataAddress& own) {
     osMsg_Call<setOwnAddress>(TASK_ID_CP, own);

@@ -20,6 +20,10 @@ bool convData_MutesMdc();
 
 void convData_OnReset();  // takes the modem back, and looks for the next sync word
 
+// For who borrows the modem before any channel has set it up: its sync word and level.
+void convData_PrepareModem();
+uint32_t convData_Format();  // as modem_SetTxFormat takes it
+
 // Any task.
 void convData_PostHeaderWords(const DataAddress& own);  // they may go before each short message
 uint16_t convData_Sync();

@@ -456,6 +456,17 @@ uint8_t selcall_StatusDigitCount(uint16_t calls) {
     return countStatusDigits(selectiveCall_receivePattern, calls, 70, 102);
 }
 
+void sigTone_Start(uint8_t code) {
+    constexpr uint16_t LONGEST_MS = 1000;
+    self.block = {};
+    ToneDurations durations{self.block.durationsMs};
+    addEntry(durations, code, LONGEST_MS);
+    selcall_PrepareEncodeRoute({});
+    dsp_Cmd64(self.block);
+    dsp_Cmd63();
+}
+void sigTone_Stop() { selcall_StopEncoder(); }
+
 bool selcallSend_HandleMessage(const TaskMessageBody& body) {
     return osMsg_Dispatch<messages>(body);
 }

@@ -8,6 +8,10 @@ void selcall_Transmit(const TransmitRequest& request, const SignallingItem& item
 void selcall_EndTransmitReason();  // the DSP has played it
 void selcall_ForgetText();         // that SelcallText has left for the identity
 
+// One tone under a carrier that stands, until the next one takes its place without a gap.
+void sigTone_Start(uint8_t code);
+void sigTone_Stop();
+
 // --- For any task
 
 // A call definition as it goes out on channels of the profile. Its length; 0, when it doesn't fit.

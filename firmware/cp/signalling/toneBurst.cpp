@@ -21,8 +21,8 @@ constexpr uint32_t DROP_OUT_MS = 100;  // shorter ones are bridged
 constexpr uint32_t NO_TAG = 0xFFFF;
 
 struct DecoderBlock {
-    Be16 toneConfidenceMs = 30;
-    Be16 gapConfidenceMs = 80;
+    Be16 toneConfidenceMs;
+    Be16 gapConfidenceMs;
     Be16 mixingHz;
     Be16 wide;
     Be16 highestStep;
@@ -146,7 +146,9 @@ void sibt_SendDecoderConfig() {
     const auto stepOf = [&](uint16_t hz) -> uint16_t {
         return hal_ScaleSensorReading(hz, config.mixingHz);
     };
-    dsp_Cmd69(DecoderBlock{.mixingHz = static_cast<uint16_t>(config.mixingHz / 10),
+    dsp_Cmd69(DecoderBlock{.toneConfidenceMs = config.toneConfidenceMs,
+                           .gapConfidenceMs = config.gapConfidenceMs,
+                           .mixingHz = static_cast<uint16_t>(config.mixingHz / 10),
                            .wide = config.wide,
                            .highestStep = stepOf(config.highestHz),
                            .lowestStep = stepOf(config.lowestHz)});
@@ -220,6 +222,7 @@ void sibt_ApplyConfig(const SibtConfig& config) {
     sibt_SendDecoderConfig();
     if (config.opensAtOnce) sibt_SendDecoderNotice(TONE_BURST_OPENS);
 }
+void sibt_StageConfig(const SibtConfig& config) { self.config = config; }
 const SibtConfig& sibt_Config() { return self.config; }
 
 void sibt_SetDecoderTag(uint16_t channel, bool required) {

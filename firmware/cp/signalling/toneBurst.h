@@ -9,7 +9,9 @@ struct SibtConfig {
     uint16_t lowestHz;
     uint16_t highestHz;
     uint16_t mixingHz;
-    bool wide;
+    uint16_t wide;  // 0 or 1
+    uint16_t toneConfidenceMs = 30;
+    uint16_t gapConfidenceMs = 80;
     uint16_t sendMs;
     uint16_t holdMs;  // for so long it must be heard
     uint16_t leadMs;
@@ -18,6 +20,7 @@ struct SibtConfig {
 };
 void sibt_LoadChannelConfig(uint16_t channel, uint16_t profile, SibtConfig* config);
 void sibt_ApplyConfig(const SibtConfig& config);
+void sibt_StageConfig(const SibtConfig& config);  // the DSP hears of it when it is next set up
 const SibtConfig& sibt_Config();
 void sibt_SetDecoderTag(uint16_t channel, bool required);
 

@@ -414,6 +414,11 @@ bool cp_AnyPathSetup() {
 bool cp_Path4OrAuxActive() { return self.paths[PATH_SPEECH].active || self.speechOfTrunkedCall; }
 void cp_PostPath2AuxByte(bool active) { osMsg_Call<setSpeechOfTrunkedCall>(TASK_ID_CP, active); }
 
+void cp_StartSubAudibleEncoder() {
+    if (cp_IsPathFree(PATH_SUB_AUDIBLE)) return requestSubAudible();
+    subSig_EncoderStart(onSubAudibleEvent);
+}
+
 void cp_OnKeyed() {
     if (self.state != ENGINE_KEYS_UP) return;
     if (self.keyedHook) self.keyedHook();

@@ -37,6 +37,8 @@ bool cp_AnyPathSetup();
 bool cp_Path4OrAuxActive();
 void cp_PostPath2AuxByte(bool active);  // any task: speech of a trunked call
 
+void cp_StartSubAudibleEncoder();  // as it is set up now, under a carrier that stands
+
 // From txSwitch.
 void cp_OnKeyed();
 

@@ -35,7 +35,7 @@ constinit struct {
 
 struct ToneDecoderRecord {
     Be16 tone;
-    Be16 unused;
+    Be16 form;
     Be16 parameter;
 };
 struct CodeDecoderRecord {
@@ -107,7 +107,7 @@ const Codec* encoderCodec() {
 
 void configureToneDecoder() {
     if (self.decoder.type != SUB_SIG_TONE) return;
-    dsp_Cmd47(ToneDecoderRecord{self.decoder.tone, 0, self.decoder.parameter});
+    dsp_Cmd47(ToneDecoderRecord{self.decoder.tone, self.decoder.toneForm, self.decoder.parameter});
     dsp_Cmd51();
 }
 void configureCodeDecoder() {

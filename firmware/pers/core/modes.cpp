@@ -392,6 +392,7 @@ constexpr MsgRow startupMessages[] = {
 enum TestCommandId : uint32_t {
     TEST_TRANSMIT_END = 0x11,
     TEST_TRANSMIT = 0x12,
+    TEST_TONE_BURST = 0x7D,
     TEST_CHANNEL = 0xA1,
     TEST_MODEM = 0xD6,
 };
@@ -405,6 +406,8 @@ constexpr TestCompletion testCompletions[] = {
     {TEST_TRANSMIT_END, CP_TX_OFF, TEST_STATUS_OK},
     {TEST_TRANSMIT, TxOn::ID, TEST_STATUS_OK},
     {TEST_TRANSMIT, TxRefused::ID, TEST_STATUS_REFUSED},
+    {TEST_TONE_BURST, CP_TX_OFF, TEST_STATUS_OK},
+    {TEST_TONE_BURST, TxRefused::ID, TEST_STATUS_REFUSED},
     {TEST_CHANNEL, CP_CHANNEL_ENTERED, TEST_STATUS_OK},
     {TEST_CHANNEL, ChannelRefused::ID, TEST_STATUS_REFUSED},
     {TEST_MODEM, CP_TX_OFF, TEST_STATUS_OK},
@@ -426,9 +429,9 @@ void completeTestCommand(uint16_t event) {
 
 constexpr MsgRow restrictedMessages[] = {
     // what the console shows of the radio
-    notServed(SignallingReceived::ID),
-    notServed(0x1CF1),
-    notServed(0x1CF3),
+    on<SignallingReceived::ID, cctm_StoreRestrictedIdentity>,
+    on<HeadErrorDump::ID, cctm_ReportControlHeadError>,
+    on<HeadTestValue::ID, cctm_ReportRestrictedEvent>,
     on<ConsoleTextPart::ID, cctm_RelayConsoleText>,
 };
 

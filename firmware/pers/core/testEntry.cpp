@@ -1,28 +1,44 @@
 #include "pers/core/testEntry.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <span>
+#include <utility>
 
+#include "cp/task/cpEvents.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "service/testmode/commandTable.h"
 #include "service/testmode/testCommands.h"
 
 namespace {
 
-constinit struct { bool (*filter)(uint32_t commandId); } self{};
+constinit struct {
+    bool (*filter)(uint32_t commandId);
+    SignallingEvent lastCall;
+} self{};
 
 constexpr uint32_t RELAYED_TEXT = 0x10A;      // the command's id in the replies
 constexpr uint8_t ONLY_FOR_APPLICATIONS = 6;  // texts of this unit
 
-void sysman_PrintConsoleText(CollectedDigits digits) {
+void putDigits(SidataContainer& text, std::span<const uint8_t> digits, size_t count) {
     constexpr char characters[] = "0123456789ABCDEF-";
+    for (const uint8_t digit : digits.first(std::min(count, digits.size()))) {
+        sidata_AppendChar(text, digit < sizeof characters - 1 ? characters[digit] : '?');
+    }
+}
+
+void sysman_PrintConsoleText(CollectedDigits digits) {
     TestCommandReply* reply = sidata_ReplyNew(SICCTM_CMD_ID_NOT_IMPLEMENTED);
     sidata_SetText(reply->result.values, "");
-    for (uint32_t i = 0; i < std::min<size_t>(digits.count, sizeof digits.digits); i++) {
-        const uint8_t digit = digits.digits[i];
-        sidata_AppendChar(reply->result.values,
-                          digit < sizeof characters - 1 ? characters[digit] : '?');
-    }
+    putDigits(reply->result.values, digits.digits, digits.count);
     cmdText_SendReplyToConsole(reply);
+}
+
+template <class... Values>
+void relayLine(const char* format, Values... values) {
+    char line[128];
+    snprintf(line, sizeof line, format, values...);
+    sidata_ReplyTextInterim(RELAYED_TEXT, line);
 }
 
 template <class Get>
@@ -96,4 +112,44 @@ void cctm_RelayConsoleText(const ConsoleTextPart& part) {
             reply->result, [](TestCommandResult& next, uintptr_t) { next.final = false; }, 0);
     }
     cmdText_SendReplyToConsole(reply);
+}
+
+void cctm_ReportControlHeadError(const HeadErrorDump& dump) {
+    if (dump.error == 0) {
+        sidata_ReplyTextInterim(RELAYED_TEXT, "CH: No System Errors Dumped");
+    } else {
+        sidata_ReplyTextInterim(RELAYED_TEXT, "CH: System Error Dump");
+        relayLine("System Error:  0x%08X", dump.error);
+        relayLine(" - in File:    %.*s", int{sizeof dump.file}, dump.file);
+        relayLine(" - in Line:    %d", dump.line);
+        relayLine(" - aux. Info:  0x%08X 0x%08X", dump.values[0], dump.values[1]);
+        relayLine("ActiveTask Id: %d %.*s", dump.task, int{sizeof dump.taskName}, dump.taskName);
+    }
+    cctm_Finish(RELAYED_TEXT, TEST_STATUS_OK);
+}
+
+void cctm_ReportRestrictedEvent(const HeadTestValue& message) {
+    constexpr uint32_t RELAYED_VALUE = 0x101;
+    cctm_FinishWithValues(RELAYED_VALUE, {message.value});
+}
+
+void cctm_StoreRestrictedIdentity(const SignallingReceived& received) {
+    self.lastCall = received.event;
+}
+
+// Kind of event, caller, status, kind of call, and whom it is for.
+void cctm_ShowLastCall(const TestCommandBlock& command, TestCommandResult& result) {
+    const SignallingEvent call = std::exchange(self.lastCall, {});
+    SidataContainer text;
+    const auto putField = [&text](std::span<const uint8_t> digits, size_t count) {
+        sidata_AppendText(text, count == 0 ? " 0" : " ");
+        putDigits(text, digits, count);
+    };
+    sidata_PrintfText(text, " %d", static_cast<int32_t>(call.eventKind));
+    putField(call.callerDigits, call.callerLength);
+    putField(call.slotDigits, call.slotFormat);
+    sidata_AppendPrintf(text, " %d %d", static_cast<int32_t>(call.subClass),
+                        static_cast<int32_t>(call.callClass));
+    sidata_ReplyTextInterim(command.commandId, sidata_GetText(text));
+    result.status = TEST_STATUS_OK;
 }

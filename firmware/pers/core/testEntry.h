@@ -2,6 +2,7 @@
 // radio without being asked. In PERS, unless said.
 #pragma once
 #include "cp/channel/signallingMode.h"
+#include "pers/interface/headMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "platform/BaseLibrary/sidata.h"
 
@@ -15,3 +16,10 @@ void sysman_ListParameters(const TestCommandBlock& command, TestCommandResult& r
 
 void pers_PostConsoleText(const CollectedDigits& digits);  // any task
 void cctm_RelayConsoleText(const ConsoleTextPart& part);
+void cctm_ReportControlHeadError(const HeadErrorDump& dump);
+void cctm_ReportRestrictedEvent(const HeadTestValue& message);
+
+// The last call that was received is kept until a technician asks for it.
+struct SignallingReceived;
+void cctm_StoreRestrictedIdentity(const SignallingReceived& received);
+void cctm_ShowLastCall(const TestCommandBlock& command, TestCommandResult& result);  // 503

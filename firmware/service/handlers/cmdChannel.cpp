@@ -3,13 +3,16 @@
 #include <cstdio>
 #include <utility>
 
+#include "cp/channel/analogDigital.h"
 #include "cp/channel/channelParams.h"
+#include "cp/channel/convChan.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txSwitch.h"
 #include "pers/core/modes.h"
 #include "rf/synth/rfPath.h"
 #include "service/testmode/commandTable.h"
+#include "service/testmode/testCommands.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -158,4 +161,21 @@ void cmdChannel_List(const TestCommandBlock& command, TestCommandResult& result)
 void cmdChannel_EndTransmissions(const TestCommandBlock& command, TestCommandResult& result) {
     awaitRadio(command, result);
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+}
+
+void cmdChannel_Mode(const TestCommandBlock& command, TestCommandResult& result) {
+    if (cctm_Count(command) == 0) {
+        const auto mode = static_cast<int32_t>(chanMode_Get());
+        return cctm_AnswerValues(result, {mode == CHANNEL_MODE_DIGITAL ? mode : 0});
+    }
+    const uint16_t channel = convChan_CurrentFreqRecord();
+    if (cctm_Value(command) != 0) {
+        result.status = TEST_STATUS_BAD_PARAMETER;
+    } else if (!canSelect() || self.isListRunning || channel == CHANNEL_NONE) {
+        result.status = TEST_STATUS_REFUSED;
+    } else {
+        dbGet_SetFlagA(true);  // the channel once more, as an analog one
+        convChan_Select(channel, false);
+        result.status = TEST_STATUS_OK;
+    }
 }

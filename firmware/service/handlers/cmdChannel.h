@@ -9,6 +9,7 @@ void cmdChannel_Select(const TestCommandBlock& command, TestCommandResult& resul
 void cmdChannel_Zone(const TestCommandBlock& command, TestCommandResult& result);    // 404
 void cmdChannel_List(const TestCommandBlock& command, TestCommandResult& result);    // 405
 void cmdChannel_EndTransmissions(const TestCommandBlock& command, TestCommandResult& result);  // 32
+void cmdChannel_Mode(const TestCommandBlock& command, TestCommandResult& result);  // 700
 
 bool scanList_IsRunning();
 

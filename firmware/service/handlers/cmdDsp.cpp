@@ -1,15 +1,44 @@
 #include "service/handlers/cmdDsp.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <utility>
 
+#include "cp/audio/audioOut.h"
+#include "cp/task/dspEvents.h"
+#include "cp/transmit/txSwitch.h"
 #include "hal/dsp/dspCommands.h"
 #include "hal/dsp/dspHealth.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "service/testmode/commandTable.h"
+#include "service/testmode/testCommands.h"
 
 namespace {
 
 constexpr unsigned PRIMARY_STACK = 2560;
 constexpr unsigned SECONDARY_STACK = 1536;
+
+void onSilence(TimeoutHolder*) {
+    sidata_ReplyTextFinal(SICCTM_CMD_ID_DSP_QUERY, "DSP response timeout.");
+}
+
+constinit struct {
+    TimeoutHolder query = {.callback = onSilence};
+    bool hasReadOnce;
+} self{};
+
+void onQueryAnswer(const Be16& word) {
+    baseLib_TimeoutCancel(&self.query);
+    cctm_FinishWithValues(SICCTM_CMD_ID_DSP_QUERY, {uint16_t{word}});
+}
+
+constexpr DspEventRow events[] = {dsp_EventFor<86, TASK_ID_CP, onQueryAnswer>};
+
+constexpr const char* debugHelp[] = {
+    "DSP_DEBUG_COMMAND",
+    " 701 n1      -  OUTPUT_AUDIO_BOOST. n1 = Q2.13 scalar ",
+};
 
 [[gnu::format(printf, 2, 3)]] void say(const TestCommandBlock& command, const char* format, ...) {
     char line[80];
@@ -74,4 +103,52 @@ void cmdDsp_LinkStatistics(const TestCommandBlock& command, TestCommandResult& r
     result.status = TEST_STATUS_OK;
     if (sidata_HasFlavour(command.parameters, sidata_FLAVOUR_NONE)) return showLink(command);
     sidata_GetSigned(command.parameters, 0) == 1 ? dsp_EchoStart() : dsp_EchoStop();
+}
+
+void cmdDsp_EnterTestMode() { dsp_AddEvents(events); }
+
+void cmdDsp_Query(const TestCommandBlock&, TestCommandResult& result) {
+    constexpr uint32_t PATIENCE_MS = 2000;
+    if (cp_ChannelTxFlag()) {
+        result.status = TEST_STATUS_REFUSED;
+        return;
+    }
+    dsp_Cmd124();
+    baseLib_TimeoutArm(&self.query, PATIENCE_MS);
+    cctm_AnswerLater(result);
+}
+
+void cmdDsp_Deviation(const TestCommandBlock& command, TestCommandResult& result) {
+    const bool transmits = command.commandId == SICCTM_CMD_ID_DSP_VALUE_3_9;
+    if (cctm_Count(command) == 0) {
+        return cctm_AnswerValues(result, {transmits ? dsp_Cmd3() : dsp_Cmd2()});
+    }
+    (transmits ? dsp_Cmd9 : dsp_Cmd8)(static_cast<uint16_t>(cctm_Value(command)));
+    result.status = TEST_STATUS_OK;
+}
+
+void cmdDsp_Version(const TestCommandBlock& command, TestCommandResult& result) {
+    if (cctm_Value(command) != 0) {
+        result.status = TEST_STATUS_BAD_PARAMETER;
+        return;
+    }
+    char text[DSP_VERSION_LENGTH + 1];
+    cp_ReadDspVersion(text);
+    std::ranges::replace(text, ',', '\r');
+    sidata_ReplyTextInterim(command.commandId, text);
+    result.status = TEST_STATUS_OK;
+}
+
+void cmdDsp_Debug(const TestCommandBlock& command, TestCommandResult& result) {
+    if (cctm_Count(command) == 0) return cctm_AnswerLines<debugHelp>(result);
+    result.status = TEST_STATUS_OK;
+    const auto first = static_cast<uint16_t>(cctm_Value(command, 0));
+    if (cctm_Count(command) == 1) return audioOut_SetBoostOverride(static_cast<int16_t>(first));
+    dsp_Cmd91(first, static_cast<uint16_t>(cctm_Value(command, 1)));
+}
+
+void cmdDsp_ReadOnce(const TestCommandBlock& command, TestCommandResult& result) {
+    const bool reads = cctm_Value(command) == 1;
+    if (!std::exchange(self.hasReadOnce, reads) && reads) say(command, "%u", dsp_Cmd115());
+    result.status = TEST_STATUS_OK;
 }

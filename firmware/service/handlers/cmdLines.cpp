@@ -2,8 +2,16 @@
 
 #include <cstdio>
 
+#include "cp/audio/alertTones.h"
+#include "hal/board/adc.h"
+#include "hal/board/gpio.h"
 #include "hal/board/ioLine.h"
+#include "hal/power/supply.h"
+#include "hal/serial/serialChannels.h"
+#include "rf/synth/baseband.h"
+#include "rf/transmitter/txSupervision.h"
 #include "service/testmode/commandTable.h"
+#include "service/testmode/testCommands.h"
 
 namespace {
 
@@ -83,6 +91,73 @@ void digitalIo_OnInputChange(uint32_t line, bool active) {
     osMsg_Call<report>(TASK_ID_CP, line, active);
 }
 
+// --- Power and reset lines
+
+struct ControlLine {
+    int32_t number;
+    void (*set)(bool on);
+    bool (*isOn)();
+};
+
+template <RegisterField Line>
+constexpr ControlLine forcedLine(int32_t number) {
+    return {number, [](bool on) { rf_ForceLine(Line, on); },
+            [] { return rf_LineIsForcedOn(Line); }};
+}
+template <ControlPortBit Bit>
+constexpr ControlLine portLine(int32_t number) {
+    return {number, [](bool on) { (on ? ctrlPort_SetBits : ctrlPort_ClearBits)(Bit); },
+            [] { return ctrlPort_IsSet(Bit); }};
+}
+template <GpioPin Pin, bool OnLevel>
+constexpr ControlLine pinLine(int32_t number) {
+    return {number, [](bool on) { (on == OnLevel ? gpio_PortBitSet : gpio_PortBitClear)(Pin); },
+            [] { return gpio_OutputLatchRead(Pin) == OnLevel; }};
+}
+
+constexpr int32_t DSP_RESET_LINE = 61;
+constexpr ControlLine controlLines[] = {
+    {1, [](bool on) { (on ? supply_RequestRf : supply_ReleaseRf)(); }, supply_IsOn},
+    pinLine<GPIO_RF_SWITCH, true>(21),
+    forcedLine<BB_RX_ENABLE_LINE>(41),
+    forcedLine<BB_TX_ENABLE_LINE>(42),
+    forcedLine<BB_TX_INHIBIT_LINE>(43),
+    portLine<CONTROL_PORT_DSP_RUN>(DSP_RESET_LINE),
+    {62, [](bool on) { rf_WriteBasebandRegMasked(BB_RX_CONVERTER_OFF, !on); },
+     [] { return rf_ReadBasebandField(BB_RX_CONVERTER_OFF) == 0; }},
+    pinLine<GPIO_VOICE_CODEC_OFF, false>(63),
+    portLine<CONTROL_PORT_MMI_RUN>(81),
+    portLine<CONTROL_PORT_BLUETOOTH_CLOCK>(82),
+};
+
+constexpr const char* controlHelp[] = {
+    "374 [control_line] [state]",
+    "Control Subsystem Power States",
+    " ",
+    "control_line (Schematic Name): ",
+    "01   DIG_3V0_AN_EN",
+    "21   DIG_SYN_EN / DIG_FCL_INH",
+    "41   DIG_RX_EN",
+    "42   DIG_TX_EN",
+    "43   DIG_TX_INH",
+    "61   DIG_DSP_RST",
+    "62   DIG_CDC_RX_ADC_PWR_DWN",
+    "63   DIG_CDC_VCE_PDN",
+    "81   DIG_MMI_RESET",
+    "82   BT_WIFI_CLK_EN",
+    " ",
+    "state:",
+    "1    Subsystem on.",
+    "0    Subsystem off.",
+};
+
+constexpr const char* lowSupplyHelp[] = {
+    "SICCTM_CMD_ID_LOW_VOLTAGE_SHUTDOWN_OVERRIDE",
+    "0 - Enable low voltage Shutdown",
+    "1 - Override low voltage Shutdown",
+    " ",
+};
+
 }  // namespace
 
 void cmdLines_Assign(const TestCommandBlock& command, TestCommandResult& result) {
@@ -128,4 +203,68 @@ void cmdLines_Access(const TestCommandBlock& command, TestCommandResult& result)
     } else {
         answerWith(command, result, "Invalid line ID %u", line);
     }
+}
+
+void cmdLines_Control(const TestCommandBlock& command, TestCommandResult& result) {
+    if (cctm_Count(command) == 0) return cctm_AnswerLines<controlHelp>(result);
+    result.status = TEST_STATUS_BAD_PARAMETER;
+    for (const ControlLine& line : controlLines) {
+        if (line.number != cctm_Value(command, 0)) continue;
+        if (cctm_Count(command) == 1) return cctm_AnswerValues(result, {line.isOn()});
+        const bool on = cctm_Value(command, 1) != 0;
+        // The DSP would lose its program, and the radio stop at its next question to it.
+        const bool isFatal = line.number == DSP_RESET_LINE && !on;
+        if (!isFatal) line.set(on);
+        result.status = isFatal ? TEST_STATUS_REFUSED : TEST_STATUS_OK;
+    }
+}
+
+void cmdLines_Alert(const TestCommandBlock& command, TestCommandResult& result) {
+    constexpr uint32_t LAST_OF_ALL = 78;  // would keep every later one from sounding
+    const uint32_t tone = parameter(command, 0);
+    if (tone == LAST_OF_ALL) {
+        alertQ_Play(tone, [](uint32_t, AlertKind, uint16_t) { alertQ_ClearLatch(); });
+    } else if (tone != 0) {
+        alertQ_Play(tone);
+    }
+    result.status = TEST_STATUS_OK;
+}
+
+void cmdLines_NetworkCall(const TestCommandBlock& command, TestCommandResult& result) {
+    const bool isAsked = cctm_Value(command) == 1;
+    if (isAsked) periph_SyncLowLatency();
+    result.status = isAsked ? TEST_STATUS_OK : TEST_STATUS_BAD_PARAMETER;
+}
+
+void cmdLines_LowSupply(const TestCommandBlock& command, TestCommandResult& result) {
+    if (cctm_Count(command) == 0) return cctm_AnswerLines<lowSupplyHelp>(result);
+    result.status = TEST_STATUS_OK;
+    if (cctm_Value(command) == 1) return osMsg_Call<txSup_OverrideShutdown>(TASK_ID_IO_HI);
+    osMsg_Call<txSup_EnableShutdown>(TASK_ID_IO_HI);
+}
+
+void cmdLines_AdcOffset(const TestCommandBlock& command, TestCommandResult& result) {
+    if (cctm_Count(command) == 0) return cctm_AnswerValues(result, {adc_Offset()});
+    adc_SetOffset(static_cast<int16_t>(cctm_Value(command)));
+    result.status = TEST_STATUS_OK;
+}
+
+void cmdLines_Unsupported(const TestCommandBlock&, TestCommandResult& result) {
+    cctm_AnswerText(result, "Unsupported command for this platform.");
+}
+
+void cmdLines_Supply(const TestCommandBlock&, TestCommandResult& result) {
+    constexpr uint32_t SAMPLES = 100;
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < SAMPLES; i++) sum += adc_ReadChannel(ADC_SUPPLY, ADC_COUNTS, true);
+    const auto mean = static_cast<uint16_t>(sum / SAMPLES);
+    cctm_AnswerValues(result, {static_cast<uint16_t>(adc_ToInputVoltage(ADC_SUPPLY, mean)),
+                               adc_ToMillivolts(mean)});
+}
+
+void cmdLines_Knob(const TestCommandBlock& command, TestCommandResult& result) {
+    uint8_t position = 0;
+    sidata_ReplyValue(command.commandId, adc_ReadKnob(&position));
+    sidata_ReplyValue(command.commandId, position);
+    result.status = TEST_STATUS_OK;
 }

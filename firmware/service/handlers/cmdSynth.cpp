@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstdio>
 #include <iterator>
 
 #include "cp/channel/channelParams.h"
@@ -12,6 +13,8 @@
 #include "rf/receiver/rfMonitor.h"
 #include "rf/synth/rfPath.h"
 #include "rf/synth/synthesizer.h"
+#include "rf/transmitter/powerRows.h"
+#include "rf/transmitter/txHardware.h"
 #include "service/handlers/cmdChannel.h"
 #include "service/testmode/commandTable.h"
 #include "service/testmode/testCommands.h"
@@ -21,15 +24,6 @@ namespace {
 
 bool hasNone(const TestCommandBlock& command) {
     return sidata_HasFlavour(command.parameters, sidata_FLAVOUR_NONE);
-}
-int32_t parameter(const TestCommandBlock& command, size_t index) {
-    return sidata_GetSigned(command.parameters, index);
-}
-
-void answerValues(TestCommandResult& result, std::initializer_list<int32_t> values) {
-    sidata_Init(result.values, sidata_FLAVOUR_INT_32S);
-    for (const int32_t value : values) sidata_AppendSigned(result.values, value);
-    result.status = TEST_STATUS_OK;
 }
 
 // --- Reports of the lock monitors
@@ -67,6 +61,31 @@ constexpr const char* offsetHelp[] = {
     " ",
 };
 
+constexpr const char* registerHelp[] = {
+    "SYNTH REG UPDATES",
+    "Take care, very little protection on this command!",
+    "P1: Decimal register address",
+    "P2: Hex     register value",
+    "One param, read. Two params, write",
+    "Address 0 -> 125 are base register values",
+};
+
+constexpr const char* timerHelp[] = {
+    "TXRX_HARDWARE_TIMER",
+    "  104 FAST_SETTLE_TIMER",
+    "  105 SLOW_SETTLE_TIMER",
+    "  204 TX_ENABLE_ASSERT_DELAY",
+    "  205 TX_HV_ENABLE_ASSERT_DELAY",
+    "  206 GATE_BIAS_SETTLE_DELAY",
+    "  207 TX_RAMP_UP_START_DELAY",
+    "  208 TX_RAMP_UP_BOOST_DELAY",
+    "  209 TX_RAMP_DOWN_BOOST_DELAY",
+    "  210 TX_INHIBIT_ASSERT_DELAY",
+    "  211 TX_ENABLE_CLEAR_DELAY",
+    "  212 TX_HV_ENABLE_ON_SETTLE_DELAY",
+    "  213 TX_HV_ENABLE_OFF_SETTLE_DELAY",
+};
+
 }  // namespace
 
 void cmdSynth_LockStatus(const TestCommandBlock&, TestCommandResult& result) {
@@ -85,7 +104,7 @@ void cmdSynth_LockStatus(const TestCommandBlock&, TestCommandResult& result) {
 }
 
 void cmdSynth_LockReports(const TestCommandBlock& command, TestCommandResult& result) {
-    if (parameter(command, 0) == 1) {
+    if (cctm_Value(command, 0) == 1) {
         rfMon_AddRxListener(lockRx_Report);
         rfMon_AddTxListener(lockTx_Report);
     } else {
@@ -97,12 +116,12 @@ void cmdSynth_LockReports(const TestCommandBlock& command, TestCommandResult& re
 
 void cmdSynth_ReferenceOffset(const TestCommandBlock& command, TestCommandResult& result) {
     if (hasNone(command)) {
-        return answerValues(
+        return cctm_AnswerValues(
             result, {rf_TxRefOffset(ctxParam_TxObject()), rx_RefOffset(ctxParam_RxObject())});
     }
     result.status = TEST_STATUS_OK;
     if (sidata_HasFlavour(command.parameters, sidata_FLAVOUR_INT_32S)) {
-        if (rf_SetRefOffsetOverride(parameter(command, 0))) return;
+        if (rf_SetRefOffsetOverride(cctm_Value(command, 0))) return;
         return sidata_ReplyTextInterim(command.commandId, "INVALID INPUT");
     }
     switch (toupper(static_cast<uint8_t>(sidata_GetText(command.parameters)[0]))) {
@@ -126,8 +145,8 @@ void cmdSynth_Correct(int32_t txCorrection, int32_t rxCorrection) {
 void cmdSynth_Correction(const TestCommandBlock& command, TestCommandResult& result) {
     constexpr int32_t MOST_HZ = 600;
     if (hasNone(command)) {
-        return answerValues(result, {rf_OscillatorCorrection(false, ctxParam_RxFrequency()),
-                                     rf_OscillatorCorrection(true, ctxParam_TxFrequency())});
+        return cctm_AnswerValues(result, {rf_OscillatorCorrection(false, ctxParam_RxFrequency()),
+                                          rf_OscillatorCorrection(true, ctxParam_TxFrequency())});
     }
     if (cp_ChannelTxFlag()) {
         result.status = TEST_STATUS_REFUSED;
@@ -139,20 +158,20 @@ void cmdSynth_Correction(const TestCommandBlock& command, TestCommandResult& res
         result.status = TEST_STATUS_BAD_PARAMETER;
         return;
     }
-    cmdSynth_Correct(parameter(command, last), parameter(command, 0));
+    cmdSynth_Correct(cctm_Value(command, last), cctm_Value(command, 0));
     result.status = TEST_STATUS_OK;
 }
 
 void cmdSynth_Setting(const TestCommandBlock& command, TestCommandResult& result) {
-    const bool tx = parameter(command, 0) == 1;
-    const auto key = static_cast<uint32_t>(parameter(command, 1));
+    const bool tx = cctm_Value(command, 0) == 1;
+    const auto key = static_cast<uint32_t>(cctm_Value(command, 1));
     result.status = TEST_STATUS_BAD_PARAMETER;
     if (key > SYNTH_TARGET_REFERENCE) return;
     const auto setting = static_cast<SynthSetting>(key);
     if (sidata_SignedCount(command.parameters) == 2) {
-        return answerValues(result, {static_cast<int32_t>(rf_GetSynthSetting(setting, tx))});
+        return cctm_AnswerValues(result, {static_cast<int32_t>(rf_GetSynthSetting(setting, tx))});
     }
-    const auto value = static_cast<uint32_t>(parameter(command, 2));
+    const auto value = static_cast<uint32_t>(cctm_Value(command, 2));
     const bool isSet =
         tx ? rf_SetTxSynthSetting(setting, value) : rx_SetCurrentSynthSetting(setting, value);
     if (isSet) result.status = TEST_STATUS_OK;
@@ -160,12 +179,12 @@ void cmdSynth_Setting(const TestCommandBlock& command, TestCommandResult& result
 
 void cmdSynth_Modulation(const TestCommandBlock& command, TestCommandResult& result) {
     if (hasNone(command)) {
-        return answerValues(result, {rf_GetModWordAAsFrequency(), 0, rf_GetModWordB()});
+        return cctm_AnswerValues(result, {rf_GetModWordAAsFrequency(), 0, rf_GetModWordB()});
     }
-    const int32_t value = parameter(command, 1);
+    const int32_t value = cctm_Value(command, 1);
     bool isSet = rf_IsModulationFree();  // for the second one there is nothing to set
-    if (parameter(command, 0) == 1) isSet = rf_SetModWordAFromFrequency(value);
-    if (parameter(command, 0) == 3) isSet = rf_SetModWordB(static_cast<uint16_t>(value));
+    if (cctm_Value(command, 0) == 1) isSet = rf_SetModWordAFromFrequency(value);
+    if (cctm_Value(command, 0) == 3) isSet = rf_SetModWordB(static_cast<uint16_t>(value));
     result.status = isSet ? TEST_STATUS_OK : TEST_STATUS_REFUSED;
 }
 
@@ -177,29 +196,29 @@ void cmdSynth_ReferenceWord(const TestCommandBlock& command, TestCommandResult& 
     }
     const auto reference = static_cast<int32_t>(rf_GetReferenceWord());
     const int32_t modulation = rf_GetModWordA();
-    if (hasNone(command)) return answerValues(result, {reference, modulation});
-    const int32_t selector = parameter(command, 0);
+    if (hasNone(command)) return cctm_AnswerValues(result, {reference, modulation});
+    const int32_t selector = cctm_Value(command, 0);
     if (selector != 1 && selector != 2) {
         result.status = TEST_STATUS_BAD_PARAMETER;
         return;
     }
     if (sidata_SignedCount(command.parameters) == 1) {
-        return answerValues(result, {selector == 1 ? reference : modulation});
+        return cctm_AnswerValues(result, {selector == 1 ? reference : modulation});
     }
-    const int32_t value = parameter(command, 1);
+    const int32_t value = cctm_Value(command, 1);
     selector == 1 ? rf_SetReferenceWord(static_cast<uint32_t>(value))
                   : rf_SetModWordA(static_cast<uint16_t>(value));
     result.status = TEST_STATUS_OK;
 }
 
 void cmdSynth_RfSwitch(const TestCommandBlock& command, TestCommandResult& result) {
-    parameter(command, 0) == 1 ? gpio_PortBitSet(GPIO_RF_SWITCH)
-                               : gpio_PortBitClear(GPIO_RF_SWITCH);
+    cctm_Value(command, 0) == 1 ? gpio_PortBitSet(GPIO_RF_SWITCH)
+                                : gpio_PortBitClear(GPIO_RF_SWITCH);
     result.status = TEST_STATUS_OK;
 }
 
 void cmdSynth_Strobe(const TestCommandBlock& command, TestCommandResult& result) {
-    rf_WriteBasebandRegMasked(parameter(command, 0) == 1 ? BB_TEST_30 : BB_TEST_31, 1);
+    rf_WriteBasebandRegMasked(cctm_Value(command, 0) == 1 ? BB_TEST_30 : BB_TEST_31, 1);
     result.status = TEST_STATUS_OK;
 }
 
@@ -212,5 +231,49 @@ void cmdSynth_StoredGains(const TestCommandBlock& command, TestCommandResult& re
                             isStored ? "vco values: VALID" : "vco values: NOT VALID");
     sidata_Init(result.values, sidata_FLAVOUR_INT_32S);
     for (const Be16& gain : gains) sidata_AppendSigned(result.values, gain);
+    result.status = TEST_STATUS_OK;
+}
+
+void cmdSynth_Timer(const TestCommandBlock& command, TestCommandResult& result) {
+    if (hasNone(command)) return cctm_AnswerLines<timerHelp>(result);
+    const auto timer = static_cast<uint8_t>(cctm_Value(command, 0));
+    result.status = TEST_STATUS_BAD_PARAMETER;
+    if (cctm_Count(command) == 1) {
+        int32_t us;
+        if (rf_GetHardwareTimer(timer, &us) == HARDWARE_TIMER_DONE) cctm_AnswerValues(result, {us});
+        return;
+    }
+    const auto us = static_cast<uint16_t>(cctm_Value(command, 1));
+    if (rf_SetHardwareTimer(timer, us) == HARDWARE_TIMER_DONE) result.status = TEST_STATUS_OK;
+}
+
+void cmdSynth_Register(const TestCommandBlock& command, TestCommandResult& result) {
+    if (hasNone(command)) return cctm_AnswerLines<registerHelp>(result);
+    unsigned address = 0, value = 0;
+    const int fields = sscanf(sidata_GetText(command.parameters), "%3u %4x", &address, &value);
+    result.status = address <= LAST_SYNTH_REGISTER ? TEST_STATUS_OK : TEST_STATUS_BAD_PARAMETER;
+    if (fields < 1 || result.status != TEST_STATUS_OK) return;
+    const bool writes = fields == 2;
+    const uint16_t word = writes ? static_cast<uint16_t>(value) : rf_ReadSynthRegister(address);
+    if (writes) rf_WriteSynthRegister(address, word);
+    sidata_PrintfText(result.values, "%sr%u (0x%x) = %04X", writes ? "Set " : "", address, address,
+                      word);
+}
+
+void cmdSynth_Ramp(const TestCommandBlock& command, TestCommandResult& result) {
+    result.status = TEST_STATUS_REFUSED;
+    if (cp_ChannelTxFlag()) return;
+    SeqBytes ramp;
+    for (size_t i = 0; i < sizeof ramp; i++) ramp[i] = sidata_GetByte(command.parameters, i);
+    if (!rf_WriteTxRampCoefficients(ramp, ctxParam_TxObject())) return;
+    cctm_AnswerText(result, "Writing TX ramp coefficients to FPGA\r");
+}
+
+void cmdSynth_ReferenceValue(const TestCommandBlock& command, TestCommandResult& result) {
+    if (hasNone(command)) {
+        return cctm_Show<uint8_t, rf_ReadBasebandField, BB_REFERENCE_VALUE>(command, result);
+    }
+    rf_WriteBasebandRegMasked(BB_REFERENCE_BY_HAND, 1);
+    rf_WriteBasebandRegMasked(BB_REFERENCE_VALUE, static_cast<uint32_t>(cctm_Value(command)));
     result.status = TEST_STATUS_OK;
 }

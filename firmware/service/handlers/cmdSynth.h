@@ -12,6 +12,10 @@ void cmdSynth_ReferenceWord(const TestCommandBlock& command, TestCommandResult& 
 void cmdSynth_RfSwitch(const TestCommandBlock& command, TestCommandResult& result);         // 334
 void cmdSynth_Strobe(const TestCommandBlock& command, TestCommandResult& result);           // 335
 void cmdSynth_StoredGains(const TestCommandBlock& command, TestCommandResult& result);      // 508
+void cmdSynth_Timer(const TestCommandBlock& command, TestCommandResult& result);            // 330
+void cmdSynth_Register(const TestCommandBlock& command, TestCommandResult& result);         // 338
+void cmdSynth_Ramp(const TestCommandBlock& command, TestCommandResult& result);             // 373
+void cmdSynth_ReferenceValue(const TestCommandBlock& command, TestCommandResult& result);   // 507
 
 // Corrects for the crystal's error, and tunes anew. Hz.
 void cmdSynth_Correct(int32_t txCorrection, int32_t rxCorrection);

@@ -10,6 +10,7 @@
 #include "rf/transmitter/txTest.h"
 #include "service/handlers/cmdChannel.h"
 #include "service/testmode/commandTable.h"
+#include "service/testmode/testCommands.h"
 
 namespace {
 
@@ -30,28 +31,7 @@ constexpr PowerValueRow powerValues[] = {
     {SICCTM_CMD_ID_TX_CAL_VALUE_B2, TX_POWER_DRIVE},
 };
 
-bool hasNone(const TestCommandBlock& command) {
-    return sidata_HasFlavour(command.parameters, sidata_FLAVOUR_NONE);
-}
-
-void answerValue(TestCommandResult& result, int32_t value) {
-    if (!sidata_HasFlavour(result.values, sidata_FLAVOUR_INT_32S)) {
-        sidata_Init(result.values, sidata_FLAVOUR_INT_32S);
-    }
-    sidata_AppendSigned(result.values, value);
-    result.status = TEST_STATUS_OK;
-}
-
-void answerText(TestCommandResult& result, const char* text) {
-    sidata_SetText(result.values, text);
-    result.status = TEST_STATUS_OK;
-}
-
-void onPulseOver(bool isOff) {
-    TestCommandReply* reply = sidata_ReplyNew(SICCTM_CMD_ID_RF_MEASUREMENT);
-    answerValue(reply->result, isOff);
-    cmdText_SendReplyToConsole(reply);
-}
+void onPulseOver(bool isOff) { cctm_FinishWithValues(SICCTM_CMD_ID_RF_MEASUREMENT, {isOff}); }
 
 }  // namespace
 
@@ -67,15 +47,15 @@ void cmdTransmitter_InhibitOff(const TestCommandBlock&, TestCommandResult& resul
 // PERS answers when the carrier stands, or was refused.
 void cmdTransmitter_Transmit(const TestCommandBlock& command, TestCommandResult& result) {
     const SidataContainer& values = command.parameters;
-    const size_t count = hasNone(command) ? 0 : sidata_SignedCount(values);
+    const size_t count = cctm_Count(command);
     const bool isWithoutPower = count > 0 && sidata_GetSigned(values, 0) == WITHOUT_POWER;
     if ((count == 1 && !isWithoutPower) ||
         (count == 2 && !sidata_SignedInRange(values, 1, LOWEST_FREQUENCY, HIGHEST_FREQUENCY))) {
         result.status = TEST_STATUS_BAD_PARAMETER;
         return;
     }
-    if (cp_ChannelTxFlag()) return answerText(result, "Already in Tx Mode");
-    if (scanList_IsRunning()) return answerText(result, "Cannot Tx while Group Active");
+    if (cp_ChannelTxFlag()) return cctm_AnswerText(result, "Already in Tx Mode");
+    if (scanList_IsRunning()) return cctm_AnswerText(result, "Cannot Tx while Group Active");
 
     if (count == 0) rf_PostTestTransmitA(true, ctxParam_TxObject());
     if (count == 2) ctxParam_SetTxFrequency(static_cast<uint32_t>(sidata_GetSigned(values, 1)));
@@ -94,18 +74,17 @@ void cmdTransmitter_Temperature(const TestCommandBlock&, TestCommandResult& resu
     int16_t degrees;
     uint16_t counts;
     if (adc_Temperature(&degrees) && adc_AverageTemperatureCounts(&counts)) {
-        answerValue(result, degrees);
-        answerValue(result, adc_ToMillivolts(counts));
+        cctm_AnswerValues(result, {degrees, adc_ToMillivolts(counts)});
         return;
     }
-    answerText(result, "Invalid ADC average reading.");
+    cctm_AnswerText(result, "Invalid ADC average reading.");
 }
 
 void cmdTransmitter_PowerValue(const TestCommandBlock& command, TestCommandResult& result) {
     for (const PowerValueRow& row : powerValues) {
         if (row.command != command.commandId) continue;
-        if (hasNone(command)) {
-            return answerValue(result, rf_GetTxPowerValue(row.value, ctxParam_TxObject()));
+        if (cctm_Count(command) == 0) {
+            return cctm_AnswerValues(result, {rf_GetTxPowerValue(row.value, ctxParam_TxObject())});
         }
         // Otherwise the supervision would undo it.
         if (row.value == TX_POWER_TARGET) txSup_SetTestFlag();
@@ -119,7 +98,7 @@ void cmdTransmitter_LevelPulse(const TestCommandBlock& command, TestCommandResul
     constexpr uint32_t WITH_CONVERTERS = 2;
     if (hal_FamilyCode() != WITH_CONVERTERS) {
         result.status = TEST_STATUS_C01;
-    } else if (hasNone(command)) {
+    } else if (cctm_Count(command) == 0) {
         result.status = TEST_STATUS_BAD_PARAMETER;
     } else if (!rf_LevelPulse(static_cast<uint32_t>(sidata_GetSigned(command.parameters, 0)),
                               onPulseOver)) {
@@ -131,19 +110,19 @@ void cmdTransmitter_LevelPulse(const TestCommandBlock& command, TestCommandResul
 }
 
 void cmdTransmitter_PowerRow(const TestCommandBlock& command, TestCommandResult& result) {
-    if (hasNone(command)) {
-        return answerValue(result, static_cast<int32_t>(ctxParam_PowerLevel()));
+    if (cctm_Count(command) == 0) {
+        return cctm_AnswerValues(result, {static_cast<int32_t>(ctxParam_PowerLevel())});
     }
     const auto row = static_cast<uint32_t>(sidata_GetSigned(command.parameters, 0));
     result.status = ctxParam_SetPowerLevel(row) ? TEST_STATUS_OK : TEST_STATUS_BAD_PARAMETER;
 }
 
 void cmdTransmitter_CurrentSense(const TestCommandBlock&, TestCommandResult& result) {
-    answerText(result, "No current sense installed.");
+    cctm_AnswerText(result, "No current sense installed.");
 }
 
 void cmdTransmitter_Sense(const TestCommandBlock&, TestCommandResult& result) {
     const uint16_t counts = adc_ReadChannel(ADC_TRANSMIT_SENSE, ADC_COUNTS, true);
-    answerValue(result, static_cast<int32_t>(adc_ToInputVoltage(ADC_TRANSMIT_SENSE, counts)));
-    answerValue(result, adc_ToMillivolts(counts));
+    cctm_AnswerValues(result, {static_cast<int32_t>(adc_ToInputVoltage(ADC_TRANSMIT_SENSE, counts)),
+                               adc_ToMillivolts(counts)});
 }

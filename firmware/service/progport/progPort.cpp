@@ -18,6 +18,7 @@
 #include "service/progport/credentials.h"
 #include "service/progport/progCopy.h"
 #include "service/progport/progRead.h"
+#include "service/progport/progVoice.h"
 #include "service/progport/progWrite.h"
 
 namespace {
@@ -107,10 +108,6 @@ void sendPrompt() {
     self.pending = PROG_DONE;
     send(&PROMPT, 1);
     self.isPrompted = true;
-}
-
-void setPending(ProgCode code) {
-    if (self.pending == PROG_DONE) self.pending = code;
 }
 
 // --- The lock
@@ -234,14 +231,14 @@ struct Message {
 };
 constexpr uint16_t ANY = 10'000;
 constexpr Message messages[] = {
-    {"varm", 0x9B, 4, 8, refuse},
-    {"varh", 0x9C, 8, 8, refuse},
-    {"vaw", 0x9D, 7, ANY, refuse},
-    {"vac", 0x9E, 5, 13, refuse},
-    {"var", 0x9F, 7, 7, refuse},
-    {"van", 0xA0, 3, 3, refuse},
-    {"vav", 0xA1, 3, 3, refuse},
-    {"vaf", 0xA2, 7, 7, refuse},
+    {"varm", 0x9B, 4, 8, progPort_VaErase},
+    {"varh", 0x9C, 8, 8, progPort_VaReadHeader},
+    {"vaw", 0x9D, 7, ANY, progPort_VaWrite},
+    {"vac", 0x9E, 5, 13, progPort_VaVerify},
+    {"var", 0x9F, 7, 7, progPort_VaRead},
+    {"van", 0xA0, 3, 3, progPort_VaCount},
+    {"vav", 0xA1, 3, 3, progPort_VaEndProgramming},
+    {"vaf", 0xA2, 7, 7, progPort_VaEndWrite},
     {"cre", 0xA4, 5, 69, progPort_CopyTables},
     {"cs", 0xA3, 10, 10, progPort_CopyRange},
     {"rs", 0x87, 2, 2, progPort_ReadAgain},
@@ -357,7 +354,7 @@ void takeByte(uint8_t byte) {
         self.isBusy = true;
         const ProgCode result = progPort_ParseMessage();
         if (result == PROG_LATER) return;
-        setPending(result);
+        progPort_SetPendingCode(result);
         return finish();
     }
     if (self.pending != PROG_DONE) return;
@@ -403,6 +400,7 @@ void sendNextBlock() {
     }
     ProgBlock block{};
     if (!self.source(self.session, block)) {
+        if (block.error == PROG_LATER) return;
         self.source = nullptr;
         return progPort_Finish(block.error);
     }
@@ -440,6 +438,7 @@ void progPort_Close(DeviceObject* device) {
     self.source = nullptr;
     finish();
     progPort_Leave(self.session);
+    progPort_VaLeave();
 }
 
 }  // namespace
@@ -454,9 +453,13 @@ const SerialOwnerOps progPort_ops = {
 };
 
 void progPort_Finish(ProgCode code) {
-    setPending(code);
+    progPort_SetPendingCode(code);
     finish();
     if (!self.isReading) progPort_ParseLine();
+}
+
+void progPort_SetPendingCode(ProgCode code) {
+    if (self.pending == PROG_DONE) self.pending = code;
 }
 
 bool progPort_IsChecked(ProgParameters parameters) {
@@ -488,3 +491,5 @@ ProgCode progPort_StartDataReply(ProgBlockSource source, std::span<const uint8_t
     awaitRoom(0);
     return PROG_LATER;
 }
+
+void progPort_ResumeDataReply() { sendNextBlock(); }

@@ -17,6 +17,7 @@ using ProgParameters = std::span<const uint8_t>;  // they stay until the message
 
 // A message that was answered with PROG_LATER ends here.
 void progPort_Finish(ProgCode code);
+void progPort_SetPendingCode(ProgCode code);         // between messages: the next one gets it
 bool progPort_IsChecked(ProgParameters parameters);  // by their last byte
 
 enum ProgReply : uint8_t {
@@ -34,8 +35,10 @@ struct ProgBlock {
     size_t length;
     ProgCode error;
 };
-// False: there is no further block, or the error says why.
+// False: there is no further block, or the error says why. With PROG_LATER the source is asked
+// again after progPort_ResumeDataReply.
 using ProgBlockSource = bool (*)(ProgSession& session, ProgBlock& block);
 
 // Answers with all blocks of the source, each behind the prefix, as the line takes them.
 ProgCode progPort_StartDataReply(ProgBlockSource source, std::span<const uint8_t> prefix);
+void progPort_ResumeDataReply();

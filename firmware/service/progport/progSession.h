@@ -26,6 +26,11 @@ enum ProgCode : uint8_t {  // what the tool outside is told
     PROG_WRONG_VARIANT = 22,
     PROG_DIFFERENT = 24,
     PROG_REFUSED = 25,
+    PROG_NO_SLOT = 26,
+    PROG_SLOT_REJECTED = 27,
+    PROG_SLOT_EMPTY = 28,
+    PROG_SLOT_OVERRUN = 29,
+    PROG_SLOT_FAILED = 30,
     PROG_WRONG_IDENTITY = 33,
     PROG_DISABLED = 34,  // the radio is stunned or killed
 };

@@ -9,6 +9,7 @@
 #include "hal/board/killFlag.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
+#include "service/progport/progVoice.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
 
@@ -68,7 +69,8 @@ void onCopyGranted(ProgSession* session, LbmVersion* copy) {
     if (!copy) return progPort_Finish(PROG_FAILED);
     const auto context = reinterpret_cast<uintptr_t>(session);
     session->edit = paramDb_OpenEditSession(&copy, postStep, context, false);
-    progPort_Finish(session->edit ? PROG_DONE : PROG_FAILED);
+    const ProgCode result = session->edit ? progPort_VaBeginProgramming() : PROG_FAILED;
+    if (result != PROG_LATER) progPort_Finish(result);
 }
 
 // --- Values from outside
@@ -165,12 +167,9 @@ constexpr uint8_t LAST_NUMBER = 127;
 uint8_t numberOf(uint8_t sequence) { return sequence & ~NOT_CHECKED; }
 
 ProgCode takeData(ProgSession& session, ProgParameters message, size_t sequenceAt) {
+    const ProgCode result = progPort_CheckPart(session, message, sequenceAt);
+    if (result != PROG_DONE) return result;
     const ProgParameters frame = message.subspan(sequenceAt);
-    if (frame.size() < 3 || frame.size() < 3u + frame[1]) return PROG_WRONG_LENGTH;
-    if (!(frame[0] & NOT_CHECKED) && !progPort_IsChecked(message)) return PROG_WRONG_CHECK;
-    const uint8_t number = numberOf(frame[0]);
-    if (number != 0 && number != session.nextWrite) return PROG_WRONG_SEQUENCE;
-    session.nextWrite = number == LAST_NUMBER ? 1 : number + 1;
     self.data = frame.subspan(2, frame[1]);
     return session.edit ? PROG_DONE : PROG_NOT_BEGUN;
 }
@@ -255,6 +254,16 @@ void resetStore(ProgSession& session, void (*reset)()) {
 }
 
 }  // namespace
+
+ProgCode progPort_CheckPart(ProgSession& session, ProgParameters message, size_t sequenceAt) {
+    const ProgParameters frame = message.subspan(sequenceAt);
+    if (frame.size() < 3 || frame.size() < 3u + frame[1]) return PROG_WRONG_LENGTH;
+    if (!(frame[0] & NOT_CHECKED) && !progPort_IsChecked(message)) return PROG_WRONG_CHECK;
+    const uint8_t number = numberOf(frame[0]);
+    if (number != 0 && number != session.nextWrite) return PROG_WRONG_SEQUENCE;
+    session.nextWrite = number == LAST_NUMBER ? 1 : number + 1;
+    return PROG_DONE;
+}
 
 ProgCode progPort_AwaitStep(ProgStep next, ProgCode refusal) {
     self.next = next;

@@ -9,6 +9,9 @@ ProgCode progPort_Write(ProgSession& session, ProgParameters parameters);
 ProgCode progPort_WriteStream(ProgSession& session, ProgParameters parameters);
 ProgCode progPort_End(ProgSession& session, ProgParameters parameters);
 
+// Length, check byte and sequence number of a message that is one part of a stream.
+ProgCode progPort_CheckPart(ProgSession& session, ProgParameters message, size_t sequenceAt);
+
 // Drops the copy, and the handle of the installed database.
 void progPort_Abandon(ProgSession& session);
 // The same for a port that is taken away, perhaps in the middle of the work.

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 #include <set>
 
 #include "pers/core/testEntry.h"
@@ -15,32 +16,15 @@
 #include "sim/board/headChip.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/technician.h"
 
 namespace {
-
-constexpr unsigned CONSOLE_PORT = 0;
-
-// A technician at the console of a radio that was started for it.
-struct Technician : SimTerminal {
-    Technician() : SimTerminal(CONSOLE_PORT) {
-        sim_StartRadio('%');
-        EXPECT_EQ(answer(), "\r-");
-    }
-
-    std::string answer() {
-        for (int i = 0; i < 1000 && !written.ends_with("\r-"); i++) sim_RunFor(10);
-        return std::exchange(written, {});
-    }
-    std::string ask(const std::string& line) {
-        type(line + '\r');
-        return answer();
-    }
-};
 
 void atConsole(const std::function<void(Technician& technician)>& work) {
     ASSERT_EQ(sim_Boot(~0u, [] { sim_StartDatabases(pages_Default()); }), SIM_FINISHED);
     const SimEnd end = sim_Boot(~0u, [&] {
         Technician technician;
+        EXPECT_EQ(technician.greeting, "\r-");
         work(technician);
         EXPECT_EQ(sysErr_FatalCounter(), 0);
     });
@@ -57,19 +41,26 @@ long carrierOnAir() {  // in 0.1 MHz; 0: none
 
 // --- Lines that a grammar allows
 
-std::string exampleOf(std::string_view item) {
-    int lowest;
-    if (item == "n") return " 1";
-    if (item == "f") return " 0";
+// Without chance the lowest values; with it any, also those just outside.
+std::string exampleOf(std::string_view item, std::minstd_rand* chance) {
+    const auto oneOf = [chance](std::initializer_list<int> values) {
+        return ' ' + std::to_string(values.begin()[chance ? (*chance)() % values.size() : 0]);
+    };
+    int low, high;
+    if (item == "n") return oneOf({1, 0, 2, 3, 4, 5, 6, 8, 9, 11, 99, 300, -1, INT32_MAX});
+    if (item == "f") return oneOf({0, 1, 1, 2});
     if (item[0] == '{') {
-        return ' ' + std::string(cmdText_Keywords(item.substr(1, item.size() - 2))[0].text);
+        const auto keywords = cmdText_Keywords(item.substr(1, item.size() - 2));
+        return ' ' + std::string(keywords[chance ? (*chance)() % keywords.size() : 0].text);
     }
-    if (sscanf(item.data(), "[%d..", &lowest) == 1) return ' ' + std::to_string(lowest);
+    if (sscanf(item.data(), "[%d..%d", &low, &high) == 2) {
+        return oneOf({low, low + 1, low + (high - low) / 2, high, high, low - 1, high + 1});
+    }
     ADD_FAILURE() << item;
     return "";
 }
 
-std::string exampleOfForm(const char* form) {
+std::string exampleOfForm(const char* form, std::minstd_rand* chance = nullptr) {
     unsigned a, b, c, d;
     if (*form == '-') return "";
     if (strncmp(form, "line", 4) == 0) return " word";
@@ -88,7 +79,7 @@ std::string exampleOfForm(const char* form) {
         if (sscanf(form, "%ux%n", &count, &prefix) < 1) count = 1;
         form += prefix;
         const std::string_view item(form, strcspn(form, " "));
-        while (count-- > 0) line += exampleOf(item);
+        while (count-- > 0) line += exampleOf(item, chance);
         form += item.size();
     }
     return line;
@@ -241,13 +232,7 @@ TEST(Console, HasAnAnswerToEveryCommand) {
     static const std::set<uint32_t> idle = {208, 209, 550, 707, 708, 709, 714, 715, 720, 721,
                                             722, 731, 732, 733, 734, 735, 740, 741, 750, 751,
                                             752, 753, 755, 760, 761, 762, 763, 764, 820};
-    static const std::set<uint32_t> unbuilt = {
-        10,  15,  16,  17,  18,  19,  20,  21,  22,  23,  24,  25,  26,  39,  40,  44,  45,  46,
-        63,  64,  70,  74,  87,  88,  110, 111, 117, 118, 119, 137, 138, 305, 308, 309, 313, 321,
-        322, 323, 324, 330, 336, 338, 340, 341, 342, 343, 344, 345, 346, 347, 348, 349, 357, 360,
-        361, 362, 366, 367, 368, 369, 370, 373, 374, 375, 376, 377, 378, 379, 380, 381, 382, 386,
-        387, 388, 390, 391, 392, 402, 409, 410, 411, 502, 503, 504, 507, 510, 513, 514, 515, 516,
-        517, 518, 553, 700, 701, 704, 705, 706, 710, 711, 712, 716, 903};
+    static const std::set<uint32_t> unbuilt = {342, 343, 344, 345, 409, 514, 553};
     atConsole([](Technician& technician) {
         for (uint32_t number = 1; number < 1000; number++) {
             const TestCommand* command = cmdText_FindNumber(number);
@@ -257,6 +242,7 @@ TEST(Console, HasAnAnswerToEveryCommand) {
                 const std::string line = std::to_string(number) + exampleOfForm(form);
                 const std::string answer = technician.ask(line);
                 EXPECT_TRUE(answer.ends_with("\r-")) << line;
+                if (number == 10) technician.ask("10");  // its session refuses all others
                 EXPECT_FALSE(answer.starts_with("{C02}") && !command->run) << line;
                 if (answer.starts_with("Command Not Implemented")) {
                     EXPECT_TRUE(idle.contains(number) || unbuilt.contains(number)) << line;
@@ -264,6 +250,44 @@ TEST(Console, HasAnAnswerToEveryCommand) {
             }
         }
     });
+}
+
+TEST(Console, NoMeasurementStopsTheRadioWhateverItIsDoing) {
+    static constexpr uint32_t numbers[] = {
+        10,  15,  16,  17,  18,  19,  20,  21,  22,  23,  24,  25,  26,  39,  40,  44,
+        45,  46,  63,  70,  74,  87,  88,  110, 111, 117, 118, 119, 137, 138, 305, 308,
+        309, 313, 321, 322, 323, 324, 330, 336, 338, 340, 341, 346, 347, 348, 349, 357,
+        360, 361, 362, 366, 367, 368, 369, 370, 373, 374, 375, 376, 377, 378, 379, 380,
+        382, 386, 387, 388, 390, 391, 392, 402, 410, 411, 502, 503, 504, 507, 510, 513,
+        515, 517, 518, 700, 701, 704, 705, 706, 710, 711, 712, 716, 903};
+    static const std::vector<std::string> scenes[] = {
+        {},        {"101 440"},     {"101 440", "33"},  {"400 3"}, {"400 4", "33"},
+        {"400 5"}, {"400 5", "33"}, {"404 2", "400 1"}, {"405 1"}};
+    for (const auto& scene : scenes) {
+        atConsole([&scene](Technician& technician) {
+            std::minstd_rand chance(&scene - scenes + 1);
+            air_PutTestCarrier(449'400'000, -800, 885);
+            for (const std::string& line : scene) EXPECT_EQ(technician.ask(line), "\r-");
+            for (int i = 0; i < 300; i++) {
+                const uint32_t number = numbers[chance() % std::size(numbers)];
+                const char* form = cmdText_FindNumber(number)->grammar;
+                for (auto skip = chance() % (1 + std::count(form, form + strlen(form), '|'));
+                     skip--;) {
+                    form = strchr(form, '|') + 2;
+                }
+                const std::string line = std::to_string(number) + exampleOfForm(form, &chance);
+                std::string answer = technician.ask(line);
+                for (int waits = 0; waits < 7 && answer.empty(); waits++)
+                    answer = technician.answer();
+                ASSERT_NE(answer.find("\r-"), answer.npos) << line << ": " << answer;
+                sim_RunFor(20);
+                EXPECT_FALSE(technician.written.ends_with("\r-")) << line << " was answered twice";
+                if (number == 10) technician.ask("10");
+                if (number == 370) technician.ask("370 0");  // its reports come at any time
+                technician.written.clear();
+            }
+        });
+    }
 }
 
 TEST(Console, TakesALineInAnyPieces) {

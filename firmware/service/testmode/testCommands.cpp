@@ -4,6 +4,9 @@
 #include "cp/task/cpMessages.h"
 #include "pers/core/testEntry.h"
 #include "platform/osHeap.h"
+#include "service/handlers/cmdDsp.h"
+#include "service/handlers/cmdModem.h"
+#include "service/handlers/cmdTaps.h"
 #include "service/testmode/commandTable.h"
 
 namespace {
@@ -24,6 +27,9 @@ constexpr ChannelHandlerSet testChannel = {
 };
 
 void cctm_EnterTestMode() {
+    cmdModem_EnterTestMode();
+    cmdDsp_EnterTestMode();
+    tap_ResetBoth();
     const ContextAnswer answer = cp_EnterChannelContext(testChannel);
     if (answer != CONTEXT_SWITCHES) sysErr_Record(NO_TEST_CHANNEL, answer);
 }
@@ -59,4 +65,41 @@ bool testCommands_HandleMessage(const TaskMessageBody& body) {
 
 void cctm_Reject(const TestCommandBlock&, TestCommandResult& result) {
     result.status = TEST_STATUS_C01;
+}
+
+size_t cctm_Count(const TestCommandBlock& command) {
+    const bool hasNone = sidata_HasFlavour(command.parameters, sidata_FLAVOUR_NONE);
+    return hasNone ? 0 : sidata_SignedCount(command.parameters);
+}
+
+int32_t cctm_Value(const TestCommandBlock& command, size_t index) {
+    return sidata_GetSigned(command.parameters, index);
+}
+
+void cctm_AnswerValues(TestCommandResult& result, std::initializer_list<int32_t> values) {
+    sidata_Init(result.values, sidata_FLAVOUR_INT_32S);
+    for (const int32_t value : values) sidata_AppendSigned(result.values, value);
+    result.status = TEST_STATUS_OK;
+}
+
+void cctm_AnswerText(TestCommandResult& result, const char* text) {
+    sidata_SetText(result.values, text);
+    result.status = TEST_STATUS_OK;
+}
+
+void cctm_AnswerLater(TestCommandResult& result) {
+    result.status = TEST_STATUS_OK;
+    result.final = false;
+}
+
+void cctm_FinishWithValues(uint32_t commandId, std::initializer_list<int32_t> values) {
+    TestCommandReply* reply = sidata_ReplyNew(commandId);
+    cctm_AnswerValues(reply->result, values);
+    cmdText_SendReplyToConsole(reply);
+}
+
+void cctm_Finish(uint32_t commandId, TestStatus status) {
+    TestCommandReply* reply = sidata_ReplyNew(commandId);
+    reply->result.status = status;
+    cmdText_SendReplyToConsole(reply);
 }
