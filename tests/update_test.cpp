@@ -17,6 +17,7 @@
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simUpdates.h"
 #include "storage/config/paramDb.h"
@@ -297,6 +298,7 @@ TEST_F(Update, WaitsForItsUserOrItsBattery) {
     const auto agree = [](UpdateServer& server) {
         if (inService(server) == OLD) osMsg_Send(TASK_ID_FS_CLIENT, OtapOperation{});
         sim_RunFor(20'000);
+        EXPECT_TRUE(simPanel_WaitFor("installed")) << simPanel_Text();
         return inService(server);
     };
     EXPECT_EQ(serve(agree), NEW_SETTINGS);

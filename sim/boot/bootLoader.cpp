@@ -140,15 +140,21 @@ bool imageFails(const char* failing) {
     return true;
 }
 
-// Whatever else a terminal sends is passed over.
+// Whatever else a terminal sends is passed over. So is a frame of PPP, up to the pause behind it:
+// a computer that calls the radio again has such characters in each.
 char hearCommand(char (*listen)(unsigned ms)) {
     using Clock = std::chrono::steady_clock;
+    constexpr uint8_t FIRST_OF_FRAMES = 0x7D;
+    constexpr unsigned PAUSE_MS = 20;
     const auto end = Clock::now() + std::chrono::seconds(2);
     while (true) {
         const auto left =
             std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now()).count();
         const char heard = left > 0 ? listen(static_cast<unsigned>(left)) : '\0';
         if (!heard || strchr("!#$%&*@", heard)) return heard;
+        if (static_cast<uint8_t>(heard) < FIRST_OF_FRAMES) continue;
+        while (Clock::now() < end && listen(PAUSE_MS)) {
+        }
     }
 }
 

@@ -53,6 +53,11 @@ TEST(BootLoader, TellsTheRadioWhyItStarts) {
          [] { osTask_RestartToBootLoader(); },
          "\r^L#",
          "10#- kept"},
+        {"a computer calls with PPP",
+         {BOOT_RESTART},
+         [] { osTask_RestartToBootLoader(); },
+         "~\xFF}#\xC0!}!~",
+         "10 - kept"},
         {"restart into the console",
          {BOOT_RESTART},
          [] {

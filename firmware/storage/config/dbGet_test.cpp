@@ -45,7 +45,7 @@ TEST(DbGet, SaysWhatAChannelCanDo) {
         uint16_t longestText;
         std::string name;
     } channels[] = {
-        {SIMPLEX, CHANNEL_CLASS_OTHER, 0, 255, 255, 0, "local-0"},
+        {SIMPLEX, CHANNEL_CLASS_OTHER, 0, 255, 255, 0, "local-1"},
         {SELECTIVE, CHANNEL_CLASS_SELECTIVE_CALL, 0, 255, 255, 128, "local-0"},
         {DMR_DIRECT, CHANNEL_CLASS_DMR, 2001, 0, 99, 618, "local-0"},
         {CHANNEL_OF_SYSTEM, CHANNEL_CLASS_PLAIN, 2001, 0, 127, 0, "local-1"},

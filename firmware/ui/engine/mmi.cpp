@@ -22,6 +22,7 @@
 #include "ui/engine/uiState.h"
 #include "ui/home/homeNames.h"
 #include "ui/pages/listQuery.h"
+#include "ui/popups/dialogs.h"
 #include "ui/popups/popup.h"
 #include "ui/screens/widgets.h"
 #include "ui/window/draw.h"
@@ -129,6 +130,7 @@ constexpr MsgRow duties[] = {
     on<RestartRequest::ID, [] { switchOff(false); }>,
     on<ModeNotice::ID, onMode>,
     on<ModeEntered::ID, onModeEntered>,
+    on<OtapNotice::ID, dlg_OnUpdateNotice>,
     on<ChannelDial::ID, onChannelDial>,
 };
 

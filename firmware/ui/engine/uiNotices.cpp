@@ -12,6 +12,7 @@
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/outcomes.h"
+#include "ui/popups/popupContents.h"
 #include "ui/screens/menuActions.h"
 #include "ui/screens/widgets.h"
 
@@ -170,7 +171,6 @@ constexpr MsgRow notices[] = {
     on<CallLogSnapshot::ID, onCallLog>,
     on<ScanResult::ID, onScanResult>,
     on<VolumeNotice::ID, onVolume>,
-    on<OtapNotice::ID, dlg_OnUpdateNotice>,
     on<BearerNotice::ID, status_OnOutcome>,
     on<PausableTimerNotice::ID, onProgress>,
     on<PausableTimerStatus::ID, onProgress>,
@@ -183,6 +183,9 @@ void uiNotice_OnOperating(bool afterWelcome) {
     // The radio is ready sooner than the welcome can be read.
     if (afterWelcome) screen_OpenNow(nullptr, SCREEN_WELCOME);
     if (uiState_ItemPermissions().asksToActivate) popup_Show(SCREEN_UPDATE_READY);
+    // How an update has ended is told at the start, where the welcome has covered it.
+    if (afterWelcome && uiSvc_GetSystemNotice().outcome != OTAP_RUNS)
+        popup_Show(SCREEN_UPDATE_RESULT);
 }
 
 void uiNotice_Announce(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
