@@ -3,7 +3,6 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
-#include "pers/messages/dmrLinks.h"
 #include "platform/osClock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
@@ -128,22 +127,29 @@ TEST(DmrCalls, AControllersShortMessageIsAcknowledged) {
 }
 
 TEST(DmrCalls, AMonitoredRadioTalksForItsTimeAndNoLonger) {
-    const auto beMonitored = [] {
-        osMsg_Call<timedTx_Start>(TASK_ID_PERS, SIM_DMR_DIRECT, 2002, 1);
-        sim_RunUntil(20'000);
+    const auto monitor = [] {
+        SimController port;
+        port.ask("d9520031");  // doesn't allow it
+        EXPECT_FALSE(simDmr_HearsAt(3500));
+        port.ask("d9520021");
+        EXPECT_TRUE(simDmr_HearsAt(4500));
+        EXPECT_TRUE(simDmr_HearsAt(15'500));
+        EXPECT_FALSE(simDmr_HearsAt(16'800));
     };
-    const auto listen = [] {
-        EXPECT_TRUE(simDmr_HearsAt(2500));
-        EXPECT_TRUE(simDmr_HearsAt(13'900));
-        EXPECT_FALSE(simDmr_HearsAt(14'700));
+    const auto mayAsk = [](Personality& pages) {
+        pages.set(profile_monitorAllowed, SIM_DMR_PROFILE, 0, 1);
     };
     const auto twelveSeconds = [](Personality& pages) {
+        pages.set(profile_monitorAnswered, SIM_DMR_PROFILE, 0, 1);
         pages.set(profile_monitorUnitSeconds, SIM_DMR_PROFILE, 0, 12);
         pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
     };
-    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, beMonitored, twelveSeconds),
-                                       simDmr_Radio(SIM_DMR_DIRECT, listen)});
-    EXPECT_EQ(simDmr_Count(air, "burst 3"), 0u);  // it doesn't ask first
+    const auto wait = [] { sim_RunUntil(20'000); };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, monitor, mayAsk),
+                                       simDmr_Radio(SIM_DMR_DIRECT, wait, twelveSeconds),
+                                       simDmr_Radio(SIM_DMR_DIRECT, wait)});
+    EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A6"), 1u) << air;  // the refusal
+    EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 84"), 0u);  // it doesn't ask before it talks
 }
 
 // The second radio plays the gateway, and takes the first call only.

@@ -51,6 +51,13 @@ constinit struct {
     std::optional<DmrEvent> monitor;  // begins when its acknowledgement is out
 } self{};
 
+// In a remote monitor and in a refusal, the sender stands where other blocks have their target.
+template <class Fields>
+Fields turnedRound(Fields fields) {
+    std::swap(fields.target, fields.source);
+    return fields;
+}
+
 // --- Asking
 
 DmrBlock blockOfRequest() {
@@ -58,7 +65,7 @@ DmrBlock blockOfRequest() {
     if (self.service->opcode == DMR_OPCODE_CALL_ALERT)
         return dmrConv_Build(DMR_CALL_ALERT, addressed);
     if (self.service->opcode == DMR_OPCODE_REMOTE_MONITOR) {
-        return dmrConv_Build(DMR_MESSAGE_1D, DmrMessage1D{addressed, self.value});
+        return dmrConv_Build(DMR_MESSAGE_1D, turnedRound(DmrMessage1D{addressed, self.value}));
     }
     return dmrConv_Build(DMR_EXT_FNCT, DmrExtFunction{addressed, self.service->function});
 }
@@ -85,11 +92,9 @@ DmrBlock blockOfAck(uint32_t target, uint8_t opcode) {
     return dmrConv_Build(DMR_ACK_RSP, DmrAckRsp{dmrConv_AddressedTo(target), true, opcode});
 }
 
-// A refusal bears the addresses of what it refuses.
 void dmrConv_SendNack(uint32_t target, DmrOpcode opcode) {
-    DmrNack nack{dmrConv_AddressedTo(target), true, false, opcode, NOT_SUPPORTED};
-    std::swap(nack.target, nack.source);
-    dmrConv_Answer(dmrConv_Build(DMR_NACK_RSP, nack), target);
+    const DmrNack nack{dmrConv_AddressedTo(target), true, false, opcode, NOT_SUPPORTED};
+    dmrConv_Answer(dmrConv_Build(DMR_NACK_RSP, turnedRound(nack)), target);
 }
 
 void obey(const Service& service, const DmrExtFunction& request) {
@@ -155,7 +160,8 @@ void dmrConv_OnExtFunction(const DmrExtFunction& message) {
     }
 }
 
-void dmrConv_OnMessage1D(const DmrMessage1D& monitor) {
+void dmrConv_OnMessage1D(const DmrMessage1D& received) {
+    const DmrMessage1D monitor = turnedRound(received);
     const bool allowed = dmrConv_GetConfig().remoteMonitorAllowed && dmrConv_Client().event &&
                          dmrConv_IsForThisRadio(monitor.target, false);
     if (!allowed || self.monitor)
