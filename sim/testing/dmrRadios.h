@@ -1,7 +1,5 @@
 // Radios of the fleet on the two DMR channels of a new personality.
 #pragma once
-#include <sstream>
-
 #include "pers/interface/textMessages.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
@@ -13,16 +11,6 @@
 enum SimDmrChannel : uint16_t { SIM_DMR_DIRECT = 6, SIM_DMR_REPEATER = 7 };  // their records
 constexpr uint16_t SIM_DMR_PROFILE = 3, SIM_DMR_SETTINGS = 1;  // of tables profile and dmrProfile
 
-// But for the one that says that the zone has no scan list.
-inline std::string simDmr_NewErrors() {
-    std::istringstream all(sim_NewErrors());
-    std::string others;
-    for (std::string error; all >> error;) {
-        if (!error.starts_with("1463(")) others += error + ' ';
-    }
-    return others;
-}
-
 // The run begins at 2000 ms, and must record no error.
 inline FleetRadio simDmr_Radio(SimDmrChannel channel, std::function<void()> run,
                                std::function<void(Personality& pages)> change = {}) {
@@ -31,7 +19,7 @@ inline FleetRadio simDmr_Radio(SimDmrChannel channel, std::function<void()> run,
                 sim_RunUntil(2000);
                 sim_NewErrors();
                 run();
-                EXPECT_EQ(simDmr_NewErrors(), "");
+                EXPECT_EQ(sim_NewErrors(), "");
             },
             [channel, change](Personality& pages) {
                 pages.set(powerUp_channel, 0, 0, channel);
