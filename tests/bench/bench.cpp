@@ -15,10 +15,10 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-    &kernelFigures,  &radioFigures,  &consoleFigures, &networkFigures, &dspFigures,
-    &airFigures,     &rfFigures,     &codesFigures,   &storageFigures, &apiFigures,
-    &programFigures, &updateFigures, &talkFigures,    &dmrFigures,     &controllerFigures,
-    &listFigures,    &scanFigures,   &lineFigures,
+    &kernelFigures,  &radioFigures,  &consoleFigures,   &networkFigures, &dspFigures,
+    &airFigures,     &rfFigures,     &codesFigures,     &storageFigures, &apiFigures,
+    &programFigures, &updateFigures, &talkFigures,      &dmrFigures,     &controllerFigures,
+    &listFigures,    &scanFigures,   &emergencyFigures, &lineFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed

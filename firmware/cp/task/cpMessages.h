@@ -382,6 +382,7 @@ enum AudioSource : uint32_t {  // the higher one wins; a silent one wins by bein
     AUDIO_SERIAL_REQUEST = 5,
     AUDIO_SERIAL_SILENCE = 6,
     AUDIO_DISABLED = 11,
+    AUDIO_EMERGENCY_SILENCE = 15,
 };
 struct AudioInhibit : TaskMessageBody {
     static constexpr uint16_t ID = 0x182E;

@@ -4,6 +4,8 @@
 
 constexpr uint32_t RADIO_EVENT_NEW_CHANNEL = 0;      // the user has stayed on it
 constexpr uint32_t RADIO_EVENT_REPORTS_CHANGED = 2;  // when positions are reported
+constexpr uint32_t RADIO_EVENT_EMERGENCY_POSITION = 6, RADIO_EVENT_EMERGENCY_CALLS = 7;
+constexpr uint32_t RADIO_EVENT_EMERGENCY_CYCLES_OVER = 8, RADIO_EVENT_EMERGENCY_OVER = 9;
 constexpr uint32_t RADIO_EVENT_ALARM_ON = 10, RADIO_EVENT_ALARM_OFF = 11;  // man-down, lone worker
 constexpr uint32_t RADIO_EVENT_CALLS_IDLE = 31, RADIO_EVENT_CALLS_BUSY = 32;  // of the call arbiter
 

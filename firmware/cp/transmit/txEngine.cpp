@@ -135,7 +135,7 @@ void prepareSupply() {
             static_cast<uint16_t>(paramDb_ReadField(profile_emergency, profile));
         txSup_SetExternalSupply(true);
         self.emergencySupply = true;
-        if (paramDb_ReadField(emergency_carriedFlag, emergency)) {
+        if (paramDb_ReadField(emergency_highPower, emergency)) {
             txPower_OnKeyUp(LEAST_EMERGENCY_POWER_ROW);
         }
     } else if (std::exchange(self.emergencySupply, false)) {

@@ -1,6 +1,7 @@
 #include "pers/channel/channelJobs.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "cp/task/keyedRecord.h"
@@ -473,6 +474,12 @@ void svc_EndCurrent(uint32_t result) {
     const bool releases = pers_EndChannelActivity(service->channelSlot, service->requester,
                                                   {svc_OnChannelReleased, argument});
     if (!releases) svc_OnChannelReleased(ACT_NO_SLOT, service->requester, argument);
+}
+
+void pers_EndServiceBelow(ServiceKind serviceKind) {
+    for (Service* service : std::span(self.levels, self.level)) {
+        if (service && service->serviceKind == serviceKind) service->result = SERVICE_REFUSED;
+    }
 }
 
 ServiceKind pers_CurrentServiceKind() { return current() ? current()->serviceKind : SERVICE_NONE; }

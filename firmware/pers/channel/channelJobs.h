@@ -52,7 +52,9 @@ enum Indication : uint32_t {
     INDICATION_CALL_TYPE_REFUSED,
     INDICATION_CALL_TYPE_FAILED,
     INDICATION_CALL_TYPE_DONE,
-    INDICATION_TEXT_OVER = 10,
+    INDICATION_DATA_SENT,
+    INDICATION_DATA_FAILED,
+    INDICATION_TEXT_OVER,
     INDICATION_SESSION_DONE,
     INDICATION_SESSION_RELEASED,
     INDICATION_CALL_HANDLED,
@@ -99,6 +101,7 @@ bool pers_StartService(uint16_t channel, ServiceKind serviceKind, Requester requ
                        const ServiceHandlers& handlers);
 bool pers_RaiseIndication(Indication indication);
 void svc_EndCurrent(uint32_t result);
+void pers_EndServiceBelow(ServiceKind serviceKind);  // as soon as those on top of it have ended
 
 ServiceKind pers_CurrentServiceKind();
 uint16_t pers_CurrentServiceTarget();       // 0xFFFF: none

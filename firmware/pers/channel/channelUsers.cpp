@@ -5,7 +5,7 @@
 
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
-#include "pers/emergency/emergencyExit.h"
+#include "pers/emergency/emergency.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 
@@ -140,7 +140,7 @@ void pers_ChanUserRemove(uint8_t user) {
     *entry = {.timer = entry->timer};
     if (pers_ChanUserAnyActive()) return;
     if (!self.hooks.isInUse()) self.hooks.cancel();
-    emergencyExit_OnTransmitterFree();
+    emergency_OnNoTransmitter();
     osMsg_SendEvent(TASK_ID_PERS, PERS_CHANNEL_RELEASE);
 }
 

@@ -144,7 +144,7 @@ void onFirstReport() {
 // The user hears every channel, and sends on none, until he switches it off.
 void onMonitorRequest(const MonitorRequest& request) {
     if (request.subject != 1) return;
-    const bool on = request.on == 1 && !pers_AreBothFlagsSet();
+    const bool on = request.on == 1 && (!pers_AreBothFlagsSet() || emergency_IsInState15());
     dbGet_SetFlagB(on);
     if (on || !radioSvc_IsKilled()) sysman_SendCpSetting(AUDIO_DISABLED, on);
     if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) svcFlag_Set2(on, false);

@@ -27,6 +27,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/core/persTask.h"
 #include "pers/core/serialReports.h"
+#include "pers/emergency/emergency.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
@@ -86,8 +87,8 @@ void onStoredSendRequest(const StoredSendRequest& request) {
 }
 
 void onChannelPair(const ChannelPair& pair) { self.alarmInputOn = pair.first != 0; }
-void onAlarmInput(const TaskMessageBody& body) {
-    if (self.alarmInputOn) sysman_OnUnserved(body);
+void onAlarmInput(const EmergencyInput& input) {
+    if (self.alarmInputOn) emergency_OnInputMessage(input.inputType, pers_RequesterOf(input));
 }
 
 void onAudioSetting(const AudioSetting& setting) {
@@ -217,15 +218,6 @@ constexpr MsgRow messages[] = {
     on<PERS_MONITOR_TIMER, [] { chanLevel_Open(MONITOR_FOR_CALL); }>,
     on<PERS_DATA_ANSWER_LATE, dataReq_OnAckTimeout>,
     on<PERS_SERIAL_LINK_ANSWER, sdl_OnAckTimer>,
-    notServed(PERS_EMERGENCY_START),
-    notServed(PERS_EMERGENCY_ON_CHANNEL),
-    notServed(PERS_EMERGENCY_CLEARED),
-    notServed(PERS_EMERGENCY_REPEAT),
-    notServed(PERS_EMERGENCY_PAUSE_OVER),
-    notServed(PERS_EMERGENCY_TX_OVER),
-    notServed(PERS_EMERGENCY_ABORTED),
-    notServed(EmergencyGranted::ID),
-    notServed(EmergencyCondition::ID),
     on<PERS_CHANNEL_RELEASE, pers_RunPendingRelease>,
     on<ProfileChanged::ID, chanSel_OnChanged>,
     on<PERS_KEY_PERIOD_OVER, linkSlot_OnExclusiveTimer>,
@@ -256,7 +248,6 @@ constexpr MsgRow messages[] = {
     on<ToneSendRequest::ID, sendJob_OnStoredRequest>,
     on<TransmitKey::ID, onTransmitKey>,
     on<SelectionRequest::ID, onSelectionRequest>,
-    notServed(EmergencyRequest::ID),
     on<ScanRequest::ID, onScanRequest>,
     on<ScanMembersRequest::ID, recQuery_Start>,
     on<AudioSetting::ID, onAudioSetting>,
@@ -303,7 +294,7 @@ constexpr MsgRow messages[] = {
 void sysman_OnNormalModeMessage(const TaskMessageBody& body) {
     if (osMsg_Dispatch<messages>(body) || callSess_HandleMessage(body) ||
         txSequence_HandleMessage(body) || serviceWords_HandleMessage(body) ||
-        sigCall_HandleMessage(body)) {
+        sigCall_HandleMessage(body) || emergency_HandleMessage(body)) {
         return;
     }
     sysman_OnCommonMessage(body);

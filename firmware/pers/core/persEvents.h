@@ -116,8 +116,6 @@ struct OutputActionDue : TaskMessageBody {
 struct EmergencyGranted : TaskMessageBody {
     static constexpr uint16_t ID = 0x141A;
     uint32_t channel;
-    uint32_t senderUnit;
-    uint32_t senderHost;
 };
 struct EmergencyCondition : TaskMessageBody {
     static constexpr uint16_t ID = 0x141B;

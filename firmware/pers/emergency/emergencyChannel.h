@@ -1,5 +1,25 @@
-// The channel of an emergency call. In the task PERS.
+// The channel of an emergency: it ends whatever transmits, interrupts a scan, and holds the channel
+// as a service. And the teardown (emergencyTeardown_), which brings channel, calls and cycles to
+// rest before an emergency and after it. In the task PERS.
 #pragma once
+#include "pers/core/persEvents.h"
 
+void emergencyChannel_Reset();
+bool emergency_FindChannel(uint16_t* channel);  // false: it allows no emergency
+
+void emergencyChannel_Begin();
 void emergencyChannel_OnHostReady();    // nobody transmits any more
 void emergencyChannel_RetryFromHold();  // the scan has ended
+void emergencyChannel_OnGranted(const EmergencyGranted& granted);
+void emergencyChannel_OnLost();
+void emergencyChannel_GiveBack();
+
+enum TeardownEvent : uint8_t {
+    TEARDOWN_BEGIN,
+    TEARDOWN_CHANNEL_RESTS,
+    TEARDOWN_CALLS_REST,
+    TEARDOWN_CYCLES_REST,
+    TEARDOWN_EVENTS,
+};
+void emergencyTeardown_Init();
+void emergencyTeardown_Step(TeardownEvent event);

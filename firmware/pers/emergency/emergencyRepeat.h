@@ -1,8 +1,15 @@
-// Sends an emergency call again and again. In the task PERS.
+// The calls for help of an emergency (emergRepeat_): the same call again and again, each with a
+// position behind it, until somebody answers. In the task PERS.
 #pragma once
 
-void emergRepeat_Pause();  // the radio transmits
+void emergRepeat_Clear();
+void emergRepeat_Start();
+void emergRepeat_End(bool answered);
+void emergRepeat_OnTimerMessage();
+
+// The time between two calls stands still while the radio transmits.
+void emergRepeat_Pause();
 void emergRepeat_Resume();
 
+bool emergRepeat_IsRunning();     // another call will follow
 bool emergRepeat_AwaitsAnswer();  // its call has been on air
-void emergRepeat_End(bool answered);

@@ -25,12 +25,31 @@ struct EmergencyChannelNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C87;
     uint32_t code;
 };
+enum EmergencyNoticeCode : uint32_t {  // trunked systems have more
+    EMERGENCY_NOTICE_BEGUN,
+    EMERGENCY_NOTICE_BEGUN_SILENT,
+    EMERGENCY_NOTICE_OVER,
+    EMERGENCY_NOTICE_CYCLE,        // the microphone opens
+    EMERGENCY_NOTICE_REFUSED,      // its channel can't be had
+    EMERGENCY_NOTICE_NOT_ALLOWED,  // on this channel
+    EMERGENCY_NOTICE_ANSWERED = 14,
+    EMERGENCY_NOTICE_UNANSWERED,
+    EMERGENCY_NOTICE_COUNTDOWN = 19,
+};
+enum EmergencyEnd : uint32_t {
+    EMERGENCY_END_CANCELLED,
+    EMERGENCY_END_BY_REQUEST,  // a second one
+    EMERGENCY_END_UNANSWERED,
+    EMERGENCY_END_NO_CHANNEL,
+    EMERGENCY_END_OPEN,  // not yet, or it has run its course
+};
 struct EmergencyNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C89;
-    uint32_t code;
-    uint16_t value;
-    uint8_t flag;
-    uint32_t word;
+    uint32_t code;  // EmergencyNoticeCode
+    uint16_t value = 16;
+    uint8_t flag;  // as the personality has it, for the start
+    EmergencyEnd end = EMERGENCY_END_OPEN;
+    bool highPower;
 };
 
 // --- Man-down and lone worker

@@ -149,12 +149,6 @@ void answerSense(const StatusQuery& query) {
 
 void pressKey(bool pressed) { pers_PostRequest1c71({.pressed = pressed}); }
 
-void sysAux_EndDspFlag() {
-    if (!std::exchange(self.testsTransmission, false)) return;
-    pressKey(false);
-    dsp_Cmd113Flag(false);
-}
-
 void startTestTransmission() {
     constexpr uint32_t NO_ADDRESS = 26;
     if (isTrunked() && !self.hasTestCall) {
@@ -288,4 +282,10 @@ void sysAux_OnModeEvent(uint32_t jobClass, uint32_t code) {
     constexpr uint32_t CONNECTED = 2, ENDED = 5;
     if (self.testsTransmission && jobClass == CONNECTED && isTrunked()) return pressKey(true);
     if (jobClass == JOB_FAILED || code == ENDED) sysAux_EndDspFlag();
+}
+
+void sysAux_EndDspFlag() {
+    if (!std::exchange(self.testsTransmission, false)) return;
+    pressKey(false);
+    dsp_Cmd113Flag(false);
 }

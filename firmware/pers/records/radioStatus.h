@@ -26,3 +26,5 @@ void pers_OnRecordControl(const RecordControl& control);
 void sysAux_StoreRecord16(const TrunkAddressParts& address, const TrunkChoice& choice);
 void sysAux_SetByte(uint8_t option);                        // of the request that ends it
 void sysAux_OnModeEvent(uint32_t jobClass, uint32_t code);  // how the call goes
+
+void sysAux_EndDspFlag();  // ends a test transmission

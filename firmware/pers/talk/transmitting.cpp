@@ -11,8 +11,6 @@
 #include "pers/channel/scanControl.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
-#include "pers/emergency/emergencyCycle.h"
-#include "pers/emergency/emergencyExit.h"
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/networkMessages.h"
@@ -56,9 +54,7 @@ void tellTransmit(TransmitState state, uint8_t profile) {
 
 void endEmergencyTransmission() {
     emergencyChannel_OnHostReady();
-    emergRepeat_Resume();
-    emergencyExit_OnTransmitterFree();
-    emergencyCycle_AfterCount();
+    emergency_OnNoTransmitter();
 }
 
 void persAct_OnActivityEnded() {

@@ -1,0 +1,281 @@
+#include "pers/emergency/emergencyChannel.h"
+
+#include <utility>
+
+#include "cp/task/keyedRecord.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/channel/scanControl.h"
+#include "pers/core/everyMode.h"
+#include "pers/core/serialReports.h"
+#include "pers/emergency/emergencyCycle.h"
+#include "pers/emergency/emergencyRecord.h"
+#include "pers/emergency/emergencyRepeat.h"
+#include "pers/lines/inputFunctions.h"
+#include "pers/records/radioStatus.h"
+#include "pers/talk/talkKeys.h"
+#include "platform/BaseLibrary/stateTable.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+constexpr uint32_t GUARD_MS = 2000;
+constexpr uint32_t RETRY_MS = 100;  // a channel that is just changing is refused
+constexpr uint16_t NONE = PARAM_NO_RECORD;
+constexpr uint32_t CONDITION_DATA_SENT = 0x1;
+
+enum ChannelPhase : uint8_t {
+    PHASE_IDLE,
+    PHASE_AWAITS_TRANSMITTER,
+    PHASE_PROCEEDS,
+    PHASE_AWAITS_SCAN,
+    PHASE_AWAITS_SERVICE,
+    PHASE_REFUSED,  // for now
+};
+
+struct ChannelService {
+    uint16_t channel;
+};
+
+void emergencyChannel_OnGuardTimeout(TimeoutHolder*);
+
+constinit struct {
+    ChannelPhase phase;
+    bool hasToldStart;
+    uint16_t scanTarget = NONE;     // where the interrupted scan would have talked
+    const ChannelService* service;  // the newest; older ones are on their way out
+    uint32_t refusals;
+    TimeoutHolder guard{nullptr, emergencyChannel_OnGuardTimeout};
+    Machine teardown;
+} self{};
+
+void await(ChannelPhase phase, uint32_t guardMs) {
+    self.phase = phase;
+    baseLib_TimeoutArm(&self.guard, guardMs);
+}
+
+void emergencyChannel_OnEnded(EmergencyNoticeCode why) {
+    emergencyChannel_Reset();
+    if (self.hasToldStart) emergency_Record().end = EMERGENCY_END_NO_CHANNEL;
+    emergency_OnNoChannel(why);
+}
+
+void emergency_SendStartedNotice(uint16_t settings) {
+    const bool isSilent = emergency_GetKind() == EMERGENCY_KIND_SILENT;
+    const auto flag = [&](ParamField field) {
+        return settings != NONE && paramDb_ReadField(field, settings);
+    };
+    emergency_SendNotice({
+        .code = isSilent ? EMERGENCY_NOTICE_BEGUN_SILENT : EMERGENCY_NOTICE_BEGUN,
+        .flag = flag(isSilent ? emergency_silentNoticeFlag : emergency_noticeFlag),
+        .highPower = flag(emergency_highPower),
+    });
+}
+
+// --- The service
+
+void emergencyChannel_RequestActivity();
+
+void postCondition(bool holds) {
+    osMsg_Send(TASK_ID_PERS, EmergencyCondition{.mask = CONDITION_DATA_SENT, .holds = holds});
+}
+
+void emergencyChannel_OnActive(void* data) {
+    if (data != self.service || self.phase != PHASE_AWAITS_SERVICE) {
+        pers_RaiseIndication(INDICATION_EMERGENCY_OVER);
+        return;
+    }
+    osMsg_Send(TASK_ID_PERS, EmergencyGranted{.channel = self.service->channel});
+}
+
+void emergencyChannel_OnAborted(Requester, void* data) {
+    if (data == self.service) osMsg_SendEvent(TASK_ID_PERS, PERS_EMERGENCY_ABORTED);
+}
+
+IndicationAnswer emergencyChannel_OnStartResult(Indication indication, void*) {
+    if (indication == INDICATION_EMERGENCY_OVER) return INDICATION_ACCEPTED;
+    if (indication == INDICATION_DATA_SENT || indication == INDICATION_DATA_FAILED) {
+        postCondition(false);
+    }
+    return INDICATION_IGNORED;
+}
+
+ArbitrateAnswer emergencyChannel_OnLeaveResult(bool, ServiceKind newcomer, void*) {
+    constexpr uint8_t WITH_SPEECH = SERVICE_DATA_FIRST + 2, POSITIONS = SERVICE_DATA_FIRST + 3;
+    if (newcomer >= POSITIONS && newcomer <= SERVICE_DATA_LAST) {
+        postCondition(true);
+        return ARBITRATE_NEST;
+    }
+    if (newcomer == WITH_SPEECH || newcomer == SERVICE_CALL_EMERGENCY) return ARBITRATE_NEST;
+    const bool moves = newcomer == SERVICE_USER_CHANNEL && emergency_IsPriorityHold();
+    if (!moves && newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_REJECT;
+    pers_RaiseIndication(INDICATION_EMERGENCY_OVER);
+    if (moves && self.phase == PHASE_IDLE) await(PHASE_REFUSED, RETRY_MS);
+    return ARBITRATE_WAIT;
+}
+
+constexpr ServiceHandlers serviceHandlers = {
+    .start = emergencyChannel_OnActive,
+    .end = [](Requester requester, void* data,
+              uint32_t) { emergencyChannel_OnAborted(requester, data); },
+    .filter = emergencyChannel_OnStartResult,
+    .arbitrate = emergencyChannel_OnLeaveResult,
+    .rejected = emergencyChannel_OnAborted,
+    .releaseData =
+        [](void* data) {
+            if (data == self.service) self.service = nullptr;
+            return true;
+        },
+};
+
+void emergencyChannel_RequestActivity() {
+    await(PHASE_AWAITS_SERVICE, 0);
+    uint16_t channel;
+    uint16_t settings;
+    if (!emergency_FindChannel(&channel) || !dbGet_Field1523(channel, &settings)) {
+        return emergencyChannel_OnEnded(EMERGENCY_NOTICE_NOT_ALLOWED);
+    }
+    auto* service = osHeap_New<ChannelService>();
+    service->channel = channel;
+    self.service = service;
+    pers_StartService(channel, SERVICE_EMERGENCY_CHANNEL, emergency_Record().requester, service,
+                      serviceHandlers);
+}
+
+void emergencyChannel_Proceed() {
+    if (self.phase != PHASE_PROCEEDS) return;
+    if (!persScan_IsActive()) return emergencyChannel_RequestActivity();
+    await(PHASE_AWAITS_SCAN, GUARD_MS);
+    const uint16_t landing = persScan_CurrentChannel();
+    self.scanTarget = landing != NONE ? landing : persScan_TalkChannel();
+    emergency_Record().scanList = persScan_ActiveList();
+    persScan_RequestChannelReturn(emergency_Record().requester);
+}
+
+// Whatever hasn't answered, the channel is asked for all the same.
+void emergencyChannel_OnGuardTimeout(TimeoutHolder*) { emergencyChannel_RequestActivity(); }
+
+void emergencyChannel_Apply(uint16_t channel) {
+    const bool isShown = emergency_GetKind() == EMERGENCY_KIND_SHOWN;
+    osMsg_Send(TASK_ID_CP, DmrFlags{.emergency = 1, .firstKind = isShown});
+    if (dbGet_Field1526Of05(channel) == PROFILE_KIND_SELECTIVE_CALL &&
+        persona_LevelOfWord(channel, SERVICE_WORD_EMERGENCY) != CALL_LEVEL_NONE) {
+        persona_SetOverrideWord(SERVICE_WORD_EMERGENCY);
+    }
+    if (emergency_Setting(emergency_quiet, emergency_silentQuiet)) {
+        sysman_SendCpSetting(AUDIO_EMERGENCY_SILENCE, true);
+    }
+    linkSlot_BlockForEmergency(!isShown);
+    sysman_SerialReports().setCallHold(emergency_Setting(emergency_mayChangeChannel));
+}
+
+// --- The teardown
+
+enum TeardownState : uint8_t { AT_REST, OF_CHANNEL, OF_CALLS, OF_CYCLES, TEARDOWN_STATES };
+
+void emergencyChannel_Release() {
+    emergencyChannel_Reset();
+    emergencyTeardown_Step(TEARDOWN_CHANNEL_RESTS);
+}
+void emergencyTeardown_OnIdle() { osMsg_SendEvent(TASK_ID_PERS, PERS_EMERGENCY_CLEARED); }
+
+constexpr MachineAction entered[TEARDOWN_STATES] = {
+    emergencyTeardown_OnIdle,
+    emergencyChannel_Release,
+    [] { emergRepeat_End(true); },
+    emergencyCycle_Close,
+};
+constexpr uint8_t _ = MACHINE_IGNORE, E = MACHINE_ERROR, F = MACHINE_FATAL;
+constexpr uint8_t next[TEARDOWN_STATES][TEARDOWN_EVENTS] = {
+    {OF_CHANNEL, _, _, _},  // AT_REST: begin, the channel rests, the calls, the cycles
+    {E, OF_CALLS, F, F},    // OF_CHANNEL
+    {_, F, OF_CYCLES, F},   // OF_CALLS
+    {_, F, F, AT_REST},     // OF_CYCLES
+};
+constexpr MachineTable table = machine_Table(next, entered, 104);
+
+bool allowsEmergency(uint16_t channel) {
+    return dbGet_ProfileOf(channel, profile_emergencyAllowed) != 0;
+}
+
+}  // namespace
+
+void emergencyChannel_Reset() {
+    await(PHASE_IDLE, 0);
+    self.scanTarget = NONE;
+    self.refusals = 0;
+}
+
+bool emergency_FindChannel(uint16_t* channel) {
+    uint16_t settings;
+    *channel = radioSvc_QueryProviderValue16();
+    if (!dbGet_Field1523(*channel, &settings)) *channel = pers_GetLastUserTarget();
+    if (!dbGet_Field1523(*channel, &settings)) return false;
+    const bool allowed = allowsEmergency(*channel);
+    if (paramDb_ReadField(emergency_ownChannel, settings) == 1) {
+        if (allowed) *channel = paramDb_ReadField(emergency_channel, settings);
+        return allowed;
+    }
+    if (persScan_IsActive() || !allowsEmergency(self.scanTarget)) return allowed;
+    *channel = self.scanTarget;
+    return true;
+}
+
+void emergencyChannel_Begin() {
+    if (self.phase != PHASE_IDLE) sysErr_FatalStop(self.phase);
+    self.hasToldStart = false;
+    uint16_t channel;
+    if (!emergency_FindChannel(&channel)) {
+        return emergencyChannel_OnEnded(EMERGENCY_NOTICE_NOT_ALLOWED);
+    }
+    const EmergencyRecord& record = emergency_Record();
+    if (record.notifies) {
+        const bool isSilent = record.emergencyKind == EMERGENCY_KIND_SILENT;
+        pers_PostFor(record.requester, EmergencyChannelNotice{.code = isSilent});
+        uint16_t settings;
+        dbGet_Field1523(channel, &settings);
+        emergency_SendStartedNotice(settings);
+        self.hasToldStart = true;
+    }
+    await(PHASE_AWAITS_TRANSMITTER, GUARD_MS);
+    pers_ChanGateReset();
+}
+
+void emergencyChannel_OnHostReady() {
+    if (self.phase != PHASE_AWAITS_TRANSMITTER) return;
+    self.phase = PHASE_PROCEEDS;
+    osMsg_Call<emergencyChannel_Proceed>(TASK_ID_PERS);
+}
+
+void emergencyChannel_RetryFromHold() {
+    if (self.phase == PHASE_AWAITS_SCAN) emergencyChannel_RequestActivity();
+}
+
+void emergencyChannel_OnGranted(const EmergencyGranted& granted) {
+    if (self.phase != PHASE_AWAITS_SERVICE) return;
+    emergencyChannel_Reset();
+    EmergencyRecord& record = emergency_Record();
+    record.channel = static_cast<uint16_t>(granted.channel);
+    dbGet_Field1523(record.channel, &record.settings);
+    sysAux_EndDspFlag();
+    emergencyChannel_Apply(record.channel);
+    osMsg_SendEvent(TASK_ID_PERS, PERS_EMERGENCY_ON_CHANNEL);
+    inFn_HoldOverride();
+}
+
+void emergencyChannel_OnLost() {
+    if (self.phase != PHASE_AWAITS_SERVICE) return;
+    if (++self.refusals < GUARD_MS / RETRY_MS) return await(PHASE_REFUSED, RETRY_MS);
+    emergencyChannel_OnEnded(EMERGENCY_NOTICE_REFUSED);
+}
+
+void emergencyChannel_GiveBack() {
+    pers_EndServiceBelow(SERVICE_EMERGENCY_CHANNEL);
+    pers_RaiseIndication(INDICATION_EMERGENCY_OVER);
+}
+
+void emergencyTeardown_Init() { machine_Start(self.teardown, table); }
+void emergencyTeardown_Step(TeardownEvent event) { machine_Step(self.teardown, event); }

@@ -1,0 +1,265 @@
+#include "pers/emergency/emergencyCycle.h"
+
+#include <utility>
+
+#include "cp/task/radioEvents.h"
+#include "cp/transmit/txRequest.h"
+#include "gps/reports/posReport.h"
+#include "pers/calls/otherCalls.h"
+#include "pers/channel/cpSend.h"
+#include "pers/emergency/emergencyChannel.h"
+#include "pers/emergency/emergencyRecord.h"
+#include "pers/messages/alertSend.h"
+#include "pers/talk/accessoryRoute.h"
+#include "pers/talk/burstGate.h"
+#include "pers/talk/volumeLevel.h"
+#include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+enum CycleState : uint8_t {
+    CYCLE_IDLE,
+    CYCLE_STARTED,
+    CYCLE_AWAITS_KEY,  // that was down before; its release must not end the cycles
+    CYCLE_ASKS,        // for the transmitter; the steps follow in this order
+    CYCLE_FIRST_BURST,
+    CYCLE_IDENTITY,
+    CYCLE_SECOND_BURST,
+    CYCLE_START_TONE,
+    CYCLE_MICROPHONE,
+    CYCLE_POSITION,
+    CYCLE_END_TONE,
+    CYCLE_SENT,
+    CYCLE_LISTENS,
+    CYCLE_PAUSED,  // for PTT
+    CYCLE_STOPS,
+};
+
+constinit struct {
+    CycleState state;
+    uint32_t cycles;
+    uint8_t user = CHANNEL_USER_NONE;  // of the carrier
+    uint8_t stepUser = CHANNEL_USER_NONE;
+    bool keyTalks;
+    void (*onStart)();
+    SoftTimer* pauseTimer;
+    SoftTimer* transmitTimer;
+} self{};
+
+bool isBetween(CycleState first, CycleState last) {
+    return self.state >= first && self.state <= last;
+}
+bool isCounted() { return emergency_Setting(emergency_cycles) == EMERGENCY_CYCLES_COUNTED; }
+
+void tell(EmergencyNoticeCode code) {
+    emergency_SendNotice({.code = code, .highPower = emergency_Setting(emergency_highPower) != 0});
+}
+
+// --- The end of a transmission, and of all
+
+// Its user stays until the CP task has answered.
+void emergencyCycle_ReleaseLink() {
+    const bool transmits = isBetween(CYCLE_ASKS, CYCLE_END_TONE);
+    self.stepUser = CHANNEL_USER_NONE;
+    osTimer_Stop(self.transmitTimer);
+    if (!transmits) return;
+    if (self.user != CHANNEL_USER_NONE) pers_ChanUserSendRequest(self.user);
+    audioAcc_AnnounceFixedRoute();
+}
+
+// A teardown that waits hears of it first: the emergency may begin the next one at once.
+void rest() {
+    self.state = CYCLE_IDLE;
+    emergencyTeardown_Step(TEARDOWN_CYCLES_REST);
+    emergency_Step(EMERGENCY_EV_CYCLES_DONE);
+}
+
+void emergencyCycle_Stop() {
+    emergencyCycle_ReleaseLink();
+    osTimer_Stop(self.pauseTimer);
+    self.state = CYCLE_STOPS;
+    if (self.user == CHANNEL_USER_NONE) rest();
+}
+
+void emergencyCycle_Finish() {
+    radioSvc_BroadcastEvent(RADIO_EVENT_EMERGENCY_CYCLES_OVER);
+    emergencyCycle_Stop();
+}
+
+void emergencyCycle_StartPause() {
+    if (self.state != CYCLE_SENT) return;
+    self.state = CYCLE_LISTENS;
+    osTimer_Start(self.pauseTimer, emergency_Setting(emergency_listenSeconds) * 1000);
+}
+
+void emergencyCycle_EndTransmit(bool counts) {
+    emergencyCycle_ReleaseLink();
+    self.cycles += counts;
+    self.state = CYCLE_SENT;
+    if (!emergency_Setting(emergency_loudBeforeListening)) return emergencyCycle_StartPause();
+    pers_StartProbe(emergencyCycle_StartPause);
+}
+
+// --- The steps of a transmission
+
+void emergencyCycle_Advance();
+
+void emergencyCycle_OnPosition(bool) {
+    if (self.state == CYCLE_POSITION) emergencyCycle_Advance();
+}
+
+bool sendsBurst(uint32_t key) {
+    return emergency_Setting(emergency_sendsBurst) && cpSvcLink_IsKeyRecord(key) &&
+           cpSvcLink_Transmit(true, BURST_IN_EMERGENCY, &self.stepUser);
+}
+bool sendsTone(ToneBurstPlace place) {
+    return emergency_Setting(emergency_sendsTones) &&
+           cpSvcLink_Transmit(true, place, &self.stepUser);
+}
+bool sendsIdentity() {
+    constexpr uint32_t OF_EMERGENCY = 3;
+    const uint16_t channel = emergency_Record().channel;
+    return emergency_Setting(emergency_sendsIdentity) && !dbGet_Map05Is6(channel) &&
+           alertReq_Send(OF_EMERGENCY, false, &self.stepUser, channel);
+}
+
+// False: this step has nothing to do.
+bool beginStep() {
+    if (self.state == CYCLE_FIRST_BURST) return sendsBurst(1);
+    if (self.state == CYCLE_IDENTITY) return sendsIdentity();
+    if (self.state == CYCLE_SECOND_BURST) return sendsBurst(2);
+    if (self.state == CYCLE_START_TONE) return sendsTone(BURST_IN_EACH_CYCLE);
+    if (self.state == CYCLE_MICROPHONE) return osTimer_IsRunning(self.transmitTimer);
+    if (self.state == CYCLE_END_TONE) return sendsTone(BURST_AFTER_CYCLE);
+    if (!emergency_SendsPosition(false)) return false;
+    posReport_Request(emergencyCycle_OnPosition, REPORT_IN_EMERGENCY, gps_IsOption1093F());
+    return true;
+}
+
+void emergencyCycle_Advance() {
+    while (self.state != CYCLE_END_TONE) {
+        self.state = static_cast<CycleState>(self.state + 1);
+        if (beginStep()) return;
+    }
+    emergencyCycle_EndTransmit(true);
+}
+
+void onStepDone(uint8_t user) {
+    if (user != self.stepUser) return;
+    self.stepUser = CHANNEL_USER_NONE;
+    emergencyCycle_Advance();
+}
+
+// --- What the CP task answers
+
+void emergencyCycle_OnLinkGranted(uint8_t user, uintptr_t) {
+    if (user == self.user && self.state == CYCLE_ASKS) emergencyCycle_Advance();
+}
+
+void onCarrierGone(uint8_t user, bool counts) {
+    if (user != self.user) return;
+    self.user = CHANNEL_USER_NONE;
+    if (self.state == CYCLE_STOPS) return rest();
+    if (isBetween(CYCLE_ASKS, CYCLE_END_TONE)) emergencyCycle_EndTransmit(counts);
+}
+
+// A refusal that may pass doesn't use a cycle up.
+void emergencyCycle_OnLinkEnded(uint8_t user, uintptr_t, uint32_t reasons) {
+    constexpr uint32_t OF_DMR = 0x400000;
+    constexpr uint32_t LASTING = TX_REFUSED_OUT_OF_BAND | TX_REFUSED_NO_FREQUENCY | OF_DMR;
+    onCarrierGone(user, self.state != CYCLE_ASKS || (reasons & LASTING));
+}
+
+constexpr ChannelUserOps userOps = {
+    .accepted = emergencyCycle_OnLinkGranted,
+    .refused = emergencyCycle_OnLinkEnded,
+    .ended = [](uint8_t user, uintptr_t) { onCarrierGone(user, false); },
+    .aborted = emergencyCycle_OnLinkEnded,
+};
+
+void emergencyCycle_BeginCycle() {
+    if (isCounted() && self.cycles >= emergency_Setting(emergency_cycleCount)) {
+        return emergencyCycle_Finish();
+    }
+    tell(EMERGENCY_NOTICE_CYCLE);
+    const uint32_t transmitMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
+    if (transmitMs == 0) return emergencyCycle_EndTransmit(true);
+    self.state = CYCLE_ASKS;
+    audioAcc_Select();
+    if (self.onStart) self.onStart();
+    self.user = cpReq_SendPlain(0, userOps, false, true, TX_KIND_EMERGENCY);
+    osTimer_Start(self.transmitTimer, transmitMs);
+}
+
+}  // namespace
+
+void emergencyCycle_Reset() {
+    self.state = CYCLE_IDLE;
+    self.user = self.stepUser = CHANNEL_USER_NONE;
+}
+
+void emergencyCycle_SetStartCallback(void (*start)()) { self.onStart = start; }
+
+void emergencyCycle_Start() {
+    if (self.state != CYCLE_IDLE) {
+        sysErr_Record(999, self.state);
+        return;
+    }
+    if (emergency_Setting(emergency_cycles) == EMERGENCY_CYCLES_NONE) return rest();
+    if (self.pauseTimer == nullptr) {
+        self.pauseTimer = osTimer_CreateEventForTask(PERS_EMERGENCY_PAUSE_OVER, TASK_ID_PERS);
+        self.transmitTimer = osTimer_CreateEventForTask(PERS_EMERGENCY_TX_OVER, TASK_ID_PERS);
+    }
+    self.state = CYCLE_STARTED;
+    self.cycles = 0;
+    if (EmergencyRecord& record = emergency_Record(); record.wantsAnswer) {
+        const bool wasAnswered = std::exchange(record.isAnswered, true);
+        tell(wasAnswered ? EMERGENCY_NOTICE_ANSWERED : EMERGENCY_NOTICE_UNANSWERED);
+    }
+    if (!emergCall_OnEmergencyStep()) emergencyCycle_Continue();
+}
+
+void emergencyCycle_Continue() {
+    if (self.state != CYCLE_STARTED) return;
+    if (!self.keyTalks) return emergencyCycle_BeginCycle();
+    self.state = CYCLE_AWAITS_KEY;
+}
+
+void emergencyCycle_Close() {
+    if (self.state == CYCLE_IDLE) return rest();
+    if (self.state != CYCLE_STOPS) emergencyCycle_Stop();
+}
+
+void emergencyCycle_RequestPause(bool forgetsUser) {
+    self.keyTalks = true;
+    if (!isBetween(CYCLE_ASKS, CYCLE_LISTENS)) return;
+    if (forgetsUser) self.user = CHANNEL_USER_NONE;
+    emergencyCycle_ReleaseLink();
+    osTimer_Stop(self.pauseTimer);
+    self.state = CYCLE_PAUSED;
+}
+
+void emergencyCycle_Resume() {
+    self.keyTalks = false;
+    if (self.state == CYCLE_AWAITS_KEY) return emergencyCycle_BeginCycle();
+    if (self.state != CYCLE_PAUSED) return;
+    if (emergency_Setting(emergency_endsAfterTalk)) return emergencyCycle_Finish();
+    emergencyCycle_EndTransmit(false);
+}
+
+void emergencyCycle_OnStepDoneA(uint8_t user) { onStepDone(user); }
+void emergencyCycle_OnStepDoneB(uint8_t user) { onStepDone(user); }
+
+void emergencyCycle_OnPauseTimer() {
+    if (self.state == CYCLE_LISTENS && !osTimer_IsRunning(self.pauseTimer)) {
+        emergencyCycle_BeginCycle();
+    }
+}
+
+// Steps that take longer than the time for the microphone aren't cut short.
+void emergencyCycle_OnTransmitTimer() {
+    if (self.state == CYCLE_MICROPHONE && !osTimer_IsRunning(self.transmitTimer)) {
+        emergencyCycle_Advance();
+    }
+}

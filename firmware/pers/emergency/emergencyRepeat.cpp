@@ -1,0 +1,150 @@
+#include "pers/emergency/emergencyRepeat.h"
+
+#include <optional>
+#include <utility>
+
+#include "gps/reports/posReport.h"
+#include "pers/calls/callRequests.h"
+#include "pers/calls/requestTx.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/emergency/emergencyChannel.h"
+#include "pers/emergency/emergencyRecord.h"
+#include "pers/talk/talkKeys.h"
+#include "pers/talk/transmitting.h"
+#include "platform/osTimer.h"
+
+namespace {
+
+enum EmergRepeatState : uint8_t { ER_IDLE, ER_SENDING, ER_SENT, ER_WAITING, ER_PAUSED, ER_ENDING };
+
+constinit struct {
+    EmergRepeatState state;
+    uint32_t calls;
+    bool wasOnAir;
+    uint32_t waitMs;  // that remain
+    SoftTimer* timer;
+} self{};
+
+bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
+bool hasCallsLeft() { return !isCounted() || self.calls < emergency_Setting(emergency_callCount); }
+
+bool hasSignalling(uint16_t channel) {
+    const uint16_t kind = dbGet_Field1526Of05(channel);
+    return kind == PROFILE_KIND_SELECTIVE_CALL || kind == PROFILE_KIND_TONE_SIGNALLING ||
+           kind == PROFILE_KIND_MDC_PROFILE || kind == PROFILE_KIND_DMR_PROFILE;
+}
+
+bool wantsAnswer(uint16_t channel) {
+    switch (dbGet_Field1526Of05(channel)) {
+        case PROFILE_KIND_MDC_PROFILE:
+            return dbGet_ProfileOf(channel, profile_mdcListens) != 0;
+        case PROFILE_KIND_SELECTIVE_CALL:
+            return dbGet_ProfileOf(channel, profile_waitForAnswer) != 0;
+    }
+    return false;
+}
+
+// A teardown that waits hears of it first: the emergency may begin the next one at once.
+void emergRepeat_Reset() {
+    emergRepeat_Clear();
+    linkSlot_RefuseDmr(false);
+    emergencyTeardown_Step(TEARDOWN_CALLS_REST);
+    emergency_Step(EMERGENCY_EV_CALLS_DONE);
+}
+
+void emergRepeat_Wait() {
+    self.state = ER_PAUSED;
+    self.wasOnAir = true;
+    self.waitMs = emergency_Setting(emergency_callPauseMs);
+    linkSlot_RefuseDmr(false);
+    emergRepeat_Resume();
+}
+
+void onPosition(bool) {
+    if (self.state == ER_SENT) emergRepeat_Wait();
+}
+
+// A call that has failed counts like any other.
+void emergRepeat_OnSendResult(uint32_t outcome) {
+    if (self.state == ER_ENDING) return emergRepeat_Reset();
+    if (self.state != ER_SENDING) {
+        sysErr_Record(659, self.state);
+        return;
+    }
+    self.calls++;
+    if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
+    self.state = ER_SENT;
+    posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_IsOption1093F());
+}
+void postResult(uint32_t outcome, uint32_t) {
+    osMsg_Call<emergRepeat_OnSendResult>(TASK_ID_PERS, outcome);
+}
+
+// The channel may be another one than that of the call before.
+void emergRepeat_SendOne() {
+    if (!hasCallsLeft()) return emergRepeat_End(false);
+    EmergencyRecord& record = emergency_Record();
+    record.wantsAnswer = wantsAnswer(record.channel);
+    SignallingItem item{.itemKind = SIGNALLING_ITEM_EMERGENCY,
+                        .record = static_cast<uint16_t>(paramDb_ReadField(
+                            channel_emergencyCall, dbGet_Field0701(record.channel)))};
+    if (!emergency_Setting(emergency_sidetone, emergency_silentSidetone)) {
+        item.options = SIGNALLING_WITHOUT_AUDIO_PATH;
+    }
+    const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
+    self.state = ER_SENDING;
+    linkSlot_RefuseDmr(true);
+    callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
+}
+
+}  // namespace
+
+void emergRepeat_Clear() {
+    if (self.timer) osTimer_Delete(&self.timer);
+    self = {};
+}
+
+void emergRepeat_Start() {
+    if (self.state != ER_IDLE) {
+        sysErr_Record(659, self.state);
+        return;
+    }
+    self.state = ER_WAITING;
+    self.timer = osTimer_CreateEventForTask(PERS_EMERGENCY_REPEAT, TASK_ID_PERS);
+    const bool calls = emergency_Setting(emergency_calls) != EMERGENCY_CALLS_NONE;
+    if (!calls || !hasSignalling(emergency_Record().channel)) return emergRepeat_End(true);
+    emergRepeat_SendOne();
+}
+
+void emergRepeat_End(bool answered) {
+    if (self.state == ER_ENDING) return;
+    EmergencyRecord& record = emergency_Record();
+    if (self.state != ER_IDLE) record.isAnswered = answered || !record.wantsAnswer;
+    if (self.state != ER_SENDING) return emergRepeat_Reset();
+    self.state = ER_ENDING;
+    if (!reqTx_Abort()) pers_EndDisplaceableServices();  // the call hasn't had its turn yet
+}
+
+void emergRepeat_OnTimerMessage() {
+    if (self.state == ER_WAITING && !osTimer_IsRunning(self.timer)) emergRepeat_SendOne();
+}
+
+void emergRepeat_Pause() {
+    if (self.state != ER_WAITING) return;
+    self.state = ER_PAUSED;
+    self.waitMs = osTimer_IsRunning(self.timer) ? osTimer_Remaining(self.timer) : 0;
+    osTimer_Stop(self.timer);
+}
+
+void emergRepeat_Resume() {
+    if (self.state != ER_PAUSED || pers_IsChannelActivityOn() || pers_ChanUserAnyActive()) return;
+    self.state = ER_WAITING;
+    osTimer_Start(self.timer, self.waitMs);
+}
+
+bool emergRepeat_IsRunning() {
+    return self.state != ER_IDLE && self.state != ER_ENDING && hasCallsLeft();
+}
+bool emergRepeat_AwaitsAnswer() { return self.wasOnAir; }

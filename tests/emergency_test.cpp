@@ -1,0 +1,410 @@
+// An emergency of the whole radio: requests and keys in, transmitter and notices out.
+#include "pers/emergency/emergency.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+#include <utility>
+
+#include "cp/task/stunKill.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/channel/activityList.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/channel/scanControl.h"
+#include "pers/interface/scanMessages.h"
+#include "pers/talk/talkKeys.h"
+#include "sim/board/buttons.h"
+#include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
+#include "sim/testing/scanScene.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/twoRadios.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+using Change = std::function<void(Personality& pages)>;
+
+std::string notices;
+std::string told() { return std::exchange(notices, ""); }
+
+void overhear(const TaskMessageBody& body) {
+    const auto* notice = sim_As<EmergencyNotice>(body);
+    if (!notice) return;
+    constexpr const char* codes[] = {"begun", "silent", "over", "cycle", "refused", "notAllowed"};
+    constexpr const char* ends[] = {":cancelled", ":toggled", ":unanswered", ":noChannel", ""};
+    if (notice->code < std::size(codes)) notices += codes[notice->code];
+    if (notice->code == EMERGENCY_NOTICE_ANSWERED) notices += "answered";
+    if (notice->code == EMERGENCY_NOTICE_UNANSWERED) notices += "unanswered";
+    if (notice->code == EMERGENCY_NOTICE_COUNTDOWN) notices += "countdown";
+    notices += ends[notice->end] + std::string(" ");
+}
+
+void onRadio(const Change& change, const std::function<void()>& test) {
+    Personality pages = pages_Default();
+    if (change) change(pages);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        sim_OverhearPers(overhear);
+        test();
+    }));
+}
+
+void ask(EmergencyRequestCode code) { pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code}); }
+void choose(SceneChannel channel) {
+    pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = channel, .viaScan = true});
+}
+void tuneTo(SceneChannel channel) {
+    choose(channel);
+    sim_RunFor(300);
+    sim_NewErrors();
+}
+void scan(SceneList list) {
+    pers_PostFor(REQUESTER_UI, ScanRequest{.list = list, .operation = SCAN_REQUEST_START});
+}
+void disable(StunKillState state) { osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, state); }
+
+// The transmissions that end within that time: the channel, and the seconds of each.
+std::string sentIn(uint32_t seconds) {
+    std::string sent;
+    std::string channel;
+    uint32_t ms = 0;
+    for (uint32_t passed = 0; passed < seconds * 1000; passed += 50) {
+        sim_RunFor(40);
+        if (rfBlock_OnAir().keyed) {
+            channel = scene_Transmits();
+            ms += 50;
+        } else if (ms != 0) {
+            sent += channel + ":" + std::to_string((std::exchange(ms, 0) + 500) / 1000) + " ";
+        }
+    }
+    return sent;
+}
+
+// It hears, it talks, and nobody has kept a place.
+void expectAsBefore() {
+    EXPECT_FALSE(pers_AreBothFlagsSet() || rfBlock_OnAir().keyed);
+    EXPECT_FALSE(linkSlot_AnyBusy() || pers_ChanUserAnyActive());
+    EXPECT_EQ(pers_CurrentServiceKind(), SERVICE_NONE);
+    EXPECT_TRUE(actList_IsAlone());
+    choose(SIMPLEX);
+    scene_Carrier(SIMPLEX);
+    sim_RunFor(500);
+    EXPECT_EQ(scene_Heard(), "Simplex");
+    scene_Silence(SIMPLEX);
+    buttons_Talk(true);
+    sim_RunFor(300);
+    EXPECT_EQ(scene_Transmits(), "Simplex");
+    buttons_Talk(false);
+    sim_RunFor(400);
+}
+
+template <class... Settings>
+Change with(Settings... settings) {
+    return [=](Personality& pages) { (pages.set(settings.first, 0, 0, settings.second), ...); };
+}
+using Set = std::pair<ParamField, uint32_t>;
+
+}  // namespace
+
+TEST(Emergency, RunsItsCourseAsItsSettingsSay) {
+    const Set once{emergency_cycleCount, 1};
+    const struct {
+        const char* name;
+        SceneChannel channel;
+        Change change;
+        const char* sent;
+        const char* told;
+    } cases[] = {
+        {"calls, then the microphone", SELECTIVE, nullptr,
+         "Selective:2 Selective:2 Selective:2 Selective:10 Selective:10 Selective:10 ",
+         "begun cycle cycle cycle over "},
+        {"no signalling", WITH_DCS, nullptr, "DCS:10 DCS:10 DCS:10 ",
+         "begun cycle cycle cycle over "},
+        {"a channel of its own", SIMPLEX,
+         with(once, Set{emergency_callCount, 1}, Set{emergency_ownChannel, 1},
+              Set{emergency_channel, SELECTIVE}),
+         "Selective:2 Selective:10 ", "begun cycle over "},
+        {"nobody answers", SELECTIVE,
+         [](Personality& pages) {
+             pages.set(profile_waitForAnswer, 2, 0, 1);
+             with(Set{emergency_callCount, 1}, Set{emergency_cycles, 0})(pages);
+         },
+         "Selective:2 ", "begun over:unanswered "},
+        {"it only listens", SIMPLEX, with(Set{emergency_openMicrophoneSeconds, 0}), "",
+         "begun cycle cycle cycle over "},
+        {"tones around the microphone", SIMPLEX,
+         with(once, Set{emergency_sendsTones, 1}, Set{emergency_openMicrophoneSeconds, 1},
+              Set{emergency_startToneHz, 10'000}, Set{emergency_startToneMs, 2000},
+              Set{emergency_endToneHz, 15'000}, Set{emergency_endToneMs, 1000},
+              Set{emergency_loudBeforeListening, 1}),
+         "Simplex:3 ", "begun cycle over "},
+        {"not allowed", SIMPLEX,
+         [](Personality& pages) { pages.set(profile_emergencyAllowed, 1, 0, 0); }, "",
+         "notAllowed "},
+        {"its channel is damaged", SIMPLEX,
+         [](Personality& pages) {
+             with(Set{emergency_ownChannel, 1}, Set{emergency_channel, WITH_DCS})(pages);
+             pages.set(channel_bandwidth, WITH_DCS, 0, 7);
+         },
+         "", "begun refused over:noChannel "},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        onRadio(row.change, [&] {
+            tuneTo(row.channel);
+            ask(EMERGENCY_TOGGLE);
+            EXPECT_EQ(sentIn(100), row.sent);
+            EXPECT_EQ(told(), row.told);
+            expectAsBefore();
+        });
+    }
+}
+
+TEST(Emergency, FollowsItsRequests) {
+    constexpr auto countDown = [] {
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            emergency_Request(EMERGENCY_KIND_SHOWN, REQUESTER_UI, EMERGENCY_SOURCE_COUNTDOWN, true);
+        });
+    };
+    const struct {
+        const char* name;
+        void (*act)();
+        uint32_t ms;
+        const char* told;
+        bool transmits;
+    } steps[] = {
+        {"nothing to cancel", [] { ask(EMERGENCY_CANCEL); }, 100, "", false},
+        {"a press", [] { ask(EMERGENCY_TOGGLE); }, 200, "begun cycle ", true},
+        {"an alarm doesn't end it", [] { ask(EMERGENCY_START); }, 200, "", true},
+        {"a second press does", [] { ask(EMERGENCY_TOGGLE); }, 300, "over:toggled ", false},
+        {"a third one isn't lost", [] { ask(EMERGENCY_TOGGLE); }, 1200, "begun cycle ", true},
+        {"it becomes silent", [] { ask(EMERGENCY_SILENT); }, 500, "silent cycle ", true},
+        {"only once", [] { ask(EMERGENCY_SILENT); }, 500, "", true},
+        {"and stays behind its cycles", nullptr, 70'000, "cycle cycle ", false},
+        {"from where it starts again", [] { ask(EMERGENCY_SILENT); }, 500, "silent cycle ", true},
+        {"a stun ends it", [] { disable(RADIO_STUNNED); }, 1500, "over:cancelled ", false},
+        {"and refuses the next", [] { ask(EMERGENCY_TOGGLE); }, 500, "", false},
+        {"revived", [] { disable(RADIO_ENABLED); }, 500, "", false},
+        {"a countdown", countDown, 1500, "countdown ", false},
+        {"is taken back", [] { ask(EMERGENCY_CANCEL); }, 3000, "over:toggled ", false},
+        {"or runs out", countDown, 2500, "countdown begun cycle ", true},
+        {"a cancel", [] { ask(EMERGENCY_CANCEL); }, 300, "over:cancelled ", false},
+        {"cut short by another", [] { ask(EMERGENCY_CANCEL); }, 100, "", false},
+    };
+    onRadio(nullptr, [&] {
+        tuneTo(SIMPLEX);
+        for (const auto& step : steps) {
+            SCOPED_TRACE(step.name);
+            if (step.act) step.act();
+            sim_RunFor(step.ms);
+            EXPECT_EQ(told(), step.told);
+            EXPECT_EQ(rfBlock_OnAir().keyed, step.transmits);
+        }
+        expectAsBefore();
+        EXPECT_EQ(sim_NewErrors(), "");
+    });
+}
+
+TEST(Emergency, ASilentOneWaitsForAChannelThatAllowsIt) {
+    onRadio([](Personality& pages) { pages.set(profile_emergencyAllowed, 1, 0, 0); },
+            [] {
+                ask(EMERGENCY_SILENT);
+                EXPECT_EQ(sentIn(5), "");
+                choose(SELECTIVE);
+                EXPECT_EQ(sentIn(5), "Selective:2 ");
+                buttons_Talk(true);  // it would give the user away
+                sim_RunFor(500);
+                EXPECT_EQ(scene_Transmits(), "nothing");
+            });
+}
+
+TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
+    onRadio(nullptr, [] {
+        scan(LIST_WATCH);
+        scene_Carrier(REPEATER);
+        sim_RunFor(1000);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_EQ(sentIn(11), "Repeater:10 ");
+        choose(WITH_DCS);
+        scan(LIST_VOTING);
+        EXPECT_EQ(sentIn(60), "Repeater:10 Repeater:10 ");
+        EXPECT_EQ(persScan_ActiveList(), LIST_WATCH);
+        EXPECT_EQ(scene_Heard(), "Repeater");
+    });
+}
+
+TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
+    const auto talk = [] {
+        buttons_Talk(true);
+        sim_RunFor(4000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        buttons_Talk(false);
+        sim_RunFor(400);
+    };
+    onRadio(with(Set{emergency_mayChangeChannel, 1}, Set{emergency_callCount, 2}), [&] {
+        tuneTo(SELECTIVE);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_EQ(sentIn(6), "Selective:2 ");
+        talk();
+        EXPECT_EQ(sentIn(4), "");
+        choose(WITH_DCS);  // which has no signalling for the second call
+        EXPECT_EQ(sentIn(22), "DCS:10 ");
+        sim_RunFor(12'000);
+        talk();
+        EXPECT_EQ(sentIn(9), "");
+        EXPECT_EQ(sentIn(45), "DCS:10 DCS:10 ");
+        expectAsBefore();
+    });
+}
+
+TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
+    const auto victim = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        sim_OverhearPers(overhear);
+        SimController port;
+        port.ask("g010005");
+        sim_RunUntil(3000);
+        EXPECT_TRUE(port.ask("f20").starts_with("p03"));
+        EXPECT_EQ(port.ask("g3"), "e005");
+        sim_RunUntil(5900);
+        EXPECT_EQ(told(), "begun ");
+        sim_RunUntil(8000);
+        EXPECT_EQ(told(), "answered cycle ");
+        sim_RunUntil(21'000);
+        EXPECT_EQ(told(), "over ");
+        EXPECT_NE(port.heard().find("p04"), std::string::npos);
+        sim_RunUntil(23'000);
+        EXPECT_FALSE(pers_AreBothFlagsSet());
+    };
+    const auto dispatcher = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        port.ask("g010005");
+        sim_RunUntil(6000);
+        EXPECT_NE(port.heard().find("r021100912345"), std::string::npos);
+        port.send("d012345-12346");
+        sim_RunUntil(19'000);
+        port.send("d012345C-12346");
+        sim_RunUntil(23'000);
+    };
+    const auto change = [](Personality& pages) {
+        pages.set(profile_waitForAnswer, 2, 0, 1);
+        pages.set(selectiveCall_needsMark, 1, 0, 1);
+    };
+    sim_Fleet({{victim, change}, {dispatcher}});
+}
+
+// --- Chance
+
+namespace {
+
+std::mt19937 generator;
+uint32_t chance(uint32_t n) { return generator() % n; }
+
+SceneChannel anyChannel() {
+    constexpr SceneChannel channels[] = {SIMPLEX, REPEATER, SELECTIVE, SELECTIVE, REGION_A};
+    return channels[chance(std::size(channels))];
+}
+
+void shuffleSettings(Personality& pages) {
+    constexpr ParamField switches[] = {
+        emergency_sendsIdentity, emergency_sendsTones,       emergency_quiet,
+        emergency_restarts,      emergency_endsAfterTalk,    emergency_loudBeforeListening,
+        emergency_listenSeconds, emergency_mayChangeChannel, emergency_ownChannel};
+    for (const ParamField field : switches) pages.set(field, 0, 0, chance(2));
+    pages.set(emergency_channel, 0, 0, anyChannel());
+    pages.set(emergency_calls, 0, 0, chance(3));
+    pages.set(emergency_callCount, 0, 0, chance(3));
+    pages.set(emergency_callPauseMs, 0, 0, chance(800));
+    pages.set(emergency_openMicrophoneSeconds, 0, 0, 1);
+    pages.set(emergency_startToneHz, 0, 0, 10'000);
+    pages.set(emergency_startToneMs, 0, 0, chance(300));
+    pages.set(channel_busyLockout, SELECTIVE, 0, chance(2));
+}
+
+void doAnything(SimController& port) {
+    constexpr const char* commands[] = {"d012346-12345", "d1123", "f91", "f90", "s0500002002Hi"};
+    switch (chance(14)) {
+        case 0:
+        case 1:
+        case 2:
+            return ask(static_cast<EmergencyRequestCode>(chance(5)));
+        case 3:
+            return scan(static_cast<SceneList>(chance(3)));
+        case 4:
+        case 5:
+            return choose(anyChannel());
+        case 6:
+            return port.send(commands[chance(std::size(commands))]);
+        case 7:
+            return scene_Carrier(anyChannel());
+        case 8:
+            return scene_Silence(anyChannel());
+        case 9:
+            return disable(chance(4) != 0 ? RADIO_ENABLED
+                           : chance(2)    ? RADIO_STUNNED
+                                          : RADIO_KILLED);
+        case 10:
+            return rfBlock_BreakLock(chance(6) == 0);
+    }
+    buttons_Talk(chance(3) == 0);
+}
+
+void leaveAlone(SimController& port) {
+    rfBlock_BreakLock(false);
+    disable(RADIO_ENABLED);
+    buttons_Talk(false);
+    for (const SceneChannel channel : {SIMPLEX, REPEATER, SELECTIVE, REGION_A}) {
+        scene_Silence(channel);
+    }
+    sim_RunFor(100);
+    port.send("f90");
+    ask(EMERGENCY_CANCEL);
+    sim_RunFor(4000);
+    // Each short message waits 10 s for its answer.
+    for (int i = 0; i < 100 && pers_CurrentServiceKind() != SERVICE_NONE; i++) sim_RunFor(1000);
+}
+
+void fumble(unsigned seed) {
+    constexpr uint32_t pausesMs[] = {1, 10, 30, 100, 500, 2000};
+    simClock_Seed(seed);
+    SimController port;
+    sim_NewErrors();
+    for (int round = 0; round < 4 && !testing::Test::HasFailure(); round++) {
+        for (int i = 0; i < 60; i++) {
+            doAnything(port);
+            if (chance(4) != 0) sim_RunFor(chance(pausesMs[chance(std::size(pausesMs))]));
+        }
+        leaveAlone(port);
+        EXPECT_FALSE(pers_AreBothFlagsSet());
+
+        // The next one gets on air, whatever the radio is just doing.
+        if (chance(2) == 0) scan(static_cast<SceneList>(chance(3)));
+        choose(anyChannel());
+        buttons_Talk(chance(2) == 0);
+        if (chance(2) == 0) sim_RunFor(chance(100));
+        told();
+        ask(EMERGENCY_START);
+        buttons_Talk(false);
+        sim_RunFor(200);
+        EXPECT_NE(sentIn(4) + (rfBlock_OnAir().keyed ? "still" : ""), "") << told();
+        leaveAlone(port);
+        osMsg_Call<persScan_RequestChannelReturn>(TASK_ID_PERS, REQUESTER_UI);
+        sim_RunFor(500);
+        expectAsBefore();
+    }
+    EXPECT_EQ(sim_NewErrors(), "");
+}
+
+}  // namespace
+
+class EmergencyByChance : public testing::TestWithParam<unsigned> {};
+TEST_P(EmergencyByChance, LeavesARadioOnWhichTheNextOneStarts) {
+    generator.seed(GetParam());
+    onRadio(shuffleSettings, [] { fumble(GetParam()); });
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, EmergencyByChance, testing::Range(1u, 7u));
