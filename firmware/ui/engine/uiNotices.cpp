@@ -8,6 +8,7 @@
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/interface/privacyMessages.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
@@ -23,6 +24,7 @@ constinit struct {
     bool expectsScan;
     bool hasTransmitted;  // since the talk key went down
     bool alarmWarns;
+    bool cannotDecrypt;
     uint32_t progressKind;
     uint8_t batteryBars = UI_BATTERY_UNKNOWN;
 } self{};
@@ -85,6 +87,18 @@ void onTalkKey(const TransmitKeyState& key) {
     if (key.value == CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
     const bool timedOut = std::exchange(self.hasTransmitted, false) && uiState_TalkTimeWasUp();
     uiEvt_PopupWithEvent56(timedOut ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
+}
+
+// --- Privacy
+
+void onPrivacy(const PrivacyIndication& privacy) {
+    const bool wasUnreadable = std::exchange(self.cannotDecrypt, privacy.cannotDecrypt);
+    if (privacy.cannotDecrypt && !wasUnreadable) popup_ShowText(TEXT_CANNOT_DECRYPT);
+}
+
+void onPrivacyEvent(const PrivacyEvent& event) {
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    if (event.code == PRIVACY_CLEAR_SPEECH) uiEvt_PopupWithEvent56(TEXT_NOT_ENCRYPTED);
 }
 
 // --- Supply and temperature
@@ -170,6 +184,8 @@ constexpr MsgRow notices[] = {
     on<EmergencyNotice::ID, onEmergency>,
     on<CallLogSnapshot::ID, onCallLog>,
     on<ScanResult::ID, onScanResult>,
+    on<PrivacyIndication::ID, onPrivacy>,
+    on<PrivacyEvent::ID, onPrivacyEvent>,
     on<VolumeNotice::ID, onVolume>,
     on<BearerNotice::ID, status_OnOutcome>,
     on<PausableTimerNotice::ID, onProgress>,

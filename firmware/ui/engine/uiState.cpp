@@ -9,6 +9,7 @@
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
+#include "pers/interface/privacyMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/dbGet.h"
@@ -62,6 +63,7 @@ constinit struct {
         uint32_t features;
         TextSettings settings;
         NetworkTexts system;
+        PrivacyIndication privacy;
         PartySlots slots{.current = DIAL_NO_METHOD};
         ScanView scan;
         ScanListInfo editedList;
@@ -319,6 +321,7 @@ constexpr MsgRow notices[] = {
     on<ScanDetails::ID, onScanBegins>,
     on<ScanState::ID, onScanState>,
     on<ScanListInfo::ID, onScanListInfo>,
+    on<PrivacyIndication::ID, [](const PrivacyIndication& now) { self.channel.privacy = now; }>,
     on<TrunkStatus::ID, [] { self.channel.heardOf = true; }>,
     on<DataLinkNotice::ID, onDataLink>,
     on<UnitPositionNotice::ID, onUnitPosition>,
@@ -500,6 +503,11 @@ bool uiState_List16Allowed() {
     return self.radio.trunked || uiState_UnitPermits(UNIT_MAY_SEND_TEXT);
 }
 bool uiState_List30Allowed() { return uiState_SelectionMode(); }
+bool uiState_IsEncrypted() {
+    const PrivacyIndication& privacy = self.channel.privacy;
+    const bool ofChannel = uiState_SelectionMode() && privacy.channel == self.channel.record;
+    return privacy.on && !privacy.keyMissing && (self.radio.trunked || ofChannel);
+}
 bool uiState_List32Allowed() {
     return uiState_SelectionMode() && uiState_UnitPermits(UNIT_MAY_SEND_STATUS);
 }

@@ -102,6 +102,7 @@ enum UnitSignalling : uint32_t {
 };
 UnitSignalling uiState_UnitWord656();
 bool uiState_SelectionMode();  // DMR
+bool uiState_IsEncrypted();    // speech on it; the user's switch alone doesn't say so
 
 enum UnitFeature : uint32_t {  // of a channel
     UNIT_MAY_INHIBIT = 0x02,

@@ -6,6 +6,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
+#include "pers/interface/privacyMessages.h"
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
 #include "ui/engine/uiState.h"
@@ -153,5 +154,43 @@ TEST(Home, ATrunkedRadioShowsItsGroupItsServiceAndItsCalls) {
         EXPECT_EQ(user_Waits(30'000), idle);
         EXPECT_TRUE(user_Presses("right").starts_with("Menu / [Groups]"));
         simPanel_Save("homeTrunked");
+    });
+}
+
+TEST(Home, ATransmissionThatLastsTooLongIsEndedInWords) {
+    user_WithRadio([] {
+        panel_Do("key talk down");
+        EXPECT_TRUE(simPanel_WaitFor("Talk time is over", 400'000)) << simPanel_Text();
+        user_Does("key talk up");
+        EXPECT_EQ(user_Waits(5000), USER_HOME);
+    });
+}
+
+TEST(Home, ALoneWorkerIsWarnedUntilHeHasAnswered) {
+    user_WithRadio([] {
+        EXPECT_NE(user_IsTold(AlarmPhaseNotice{.phase = ALARM_WARNING}), USER_HOME);
+        user_Waits(5000);
+        EXPECT_TRUE(sounds());
+        EXPECT_EQ(user_IsTold(AlarmPhaseNotice{.phase = ALARM_WATCHING}), USER_HOME);
+        user_Waits(3000);
+        EXPECT_FALSE(sounds());
+    });
+}
+
+TEST(Home, TheLockIsShownOnlyWhereSpeechIsEncrypted) {
+    user_WithRadio([] {
+        user_Presses("left down right");
+        EXPECT_EQ(user_Waits(1000), "DMR direct / Digital / Zones  Menu");
+        EXPECT_FALSE(simPanel_Shows(ICON_PRIVACY));  // switched on, but the channel has none
+        const uint16_t channel = uiState_UnitListParam();
+        user_IsTold(PrivacyIndication{.keyMissing = true, .on = true, .channel = channel});
+        EXPECT_FALSE(simPanel_Shows(ICON_PRIVACY));
+        user_IsTold(PrivacyIndication{.on = true, .channel = channel});
+        EXPECT_TRUE(simPanel_Shows(ICON_PRIVACY));
+        EXPECT_EQ(user_IsTold(PrivacyEvent{.code = PRIVACY_CLEAR_SPEECH}), "Not encrypted / Clear");
+        user_Waits(3000);
+        user_Presses("left up right");
+        EXPECT_EQ(user_Waits(1000), USER_HOME);
+        EXPECT_FALSE(simPanel_Shows(ICON_PRIVACY));
     });
 }

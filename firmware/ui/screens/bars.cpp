@@ -140,7 +140,7 @@ StatusSymbols presentSymbols() {
     add(isOn(FUNCTION_MONITOR_HELD) || isOn(FUNCTION_MONITOR_TIMED), ICON_MONITOR);
     add(isOn(FUNCTION_LOW_POWER), ICON_LOW_POWER);
     add(isOn(FUNCTION_TALK_AROUND) || isOn(FUNCTION_TALK_AROUND_KEPT), ICON_TALK_AROUND);
-    add(isOn(FUNCTION_PRIVACY) || isOn(FUNCTION_SCRAMBLER), ICON_PRIVACY);
+    add(uiState_IsEncrypted() || isOn(FUNCTION_SCRAMBLER), ICON_PRIVACY);
 
     next = symbols.right;
     const uint8_t bars = uiState_BatteryBars();
