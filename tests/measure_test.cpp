@@ -223,7 +223,13 @@ TEST(Measure, ASecondRadioHearsTheTestSignals) {
         Technician technician;
         expectAnswers(technician, {{"400 1"}, {"366 1 885 0 130 8765", WRONG}, {"10 1 12", WRONG}});
         sim_RunUntil(3000);
-        expectAnswers(technician, {{"33"}, {"366 1 885 0 130 8765"}, {"368 1 885 0 0", WRONG}});
+        technician.type("33\r");  // a program types on before the carrier stands
+        for (int i = 0; i < 1000 && !technician.written.ends_with(DONE); i++) {
+            const SchedulerLock othersRunAtItsEnd;
+            cpu_WaitUntil(simClock_Now() + UART_BYTE_TIME);
+        }
+        EXPECT_EQ(std::exchange(technician.written, {}), DONE);
+        expectAnswers(technician, {{"366 1 885 0 130 8765"}, {"368 1 885 0 0", WRONG}});
         sim_RunUntil(4000);
         expectAnswers(technician, {{"32"}, {"366 0"}, {"10 0 1234", REFUSED}, {"33"}});
         sim_RunUntil(5000);

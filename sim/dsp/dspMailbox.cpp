@@ -158,3 +158,5 @@ void dspMailbox_Send(const uint8_t* message, size_t length) {
     }
     showSoon();
 }
+
+bool dspMailbox_IsEmpty() { return self.waiting == 0 && self.out.count == 0; }

@@ -8,3 +8,4 @@ constexpr size_t DSP_MESSAGE_BYTES = 128;
 
 void dspMailbox_PowerOn(void (*receive)(const uint8_t* message, size_t length));
 void dspMailbox_Send(const uint8_t* message, size_t length);  // nothing while no program runs
+bool dspMailbox_IsEmpty();  // the processor has read all that was sent

@@ -6,6 +6,8 @@
 #include "platform/osClock.h"
 #include "sim/board/stateFiles.h"
 #include "sim/dsp/dspChip.h"
+#include "sim/dsp/dspMailbox.h"
+#include "sim/kernel/scheduler.h"
 
 namespace {
 
@@ -69,8 +71,12 @@ void answer(Answer code, uint16_t value = 0) {
     if (!self.stalled) dspChip_ReportLater(&self.answer, ANSWER_MS, 81, {code, value});
 }
 
-// As fast as the DSP's flash gives them: all at once would overrun the processor's ring of frames.
+void sendPieceSoon() { simClock_At(&self.piece, simClock_Now() + osClock_MsToRaw(ANSWER_MS)); }
+
+// As fast as the DSP's flash gives them. Two at once would overrun the processor's ring of frames,
+// so one that is due because the host stood still waits until the one before has been served.
 void sendPiece(SimEvent*) {
+    if (!dspMailbox_IsEmpty() || scheduler_HandlersDue()) return sendPieceSoon();
     const std::span<const uint8_t> slot = contentOf(self.slot);
     const size_t end = std::min(slot.size(), self.blockEnd);
     if (self.read < end) {
@@ -85,12 +91,12 @@ void sendPiece(SimEvent*) {
         self.read += count;
     }
     if (self.read >= slot.size()) return answer(ALL_READ);
-    if (self.read < end) simClock_At(&self.piece, simClock_Now() + osClock_MsToRaw(ANSWER_MS));
+    if (self.read < end) sendPieceSoon();
 }
 
 void readBlock() {
     self.blockEnd = self.read + READ_BLOCK;
-    simClock_At(&self.piece, simClock_Now() + osClock_MsToRaw(ANSWER_MS));
+    sendPieceSoon();
 }
 
 }  // namespace

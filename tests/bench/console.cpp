@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "platform/osClock.h"
+#include "sim/air/air.h"
 #include "sim/testing/fleet.h"
 #include "sim/testing/technician.h"
 #include "tests/bench/bench.h"
@@ -108,6 +109,7 @@ double secondsSince(RawTime start) {
 double sweep() {
     Technician technician;
     technician.ask("400 1");
+    air_PutTestCarrier(440'000'000, -800, 0);
     const RawTime start = simClock_Now();
     return technician.ask("117 440000000").starts_with(' ') ? secondsSince(start) : NAN;
 }

@@ -2,6 +2,7 @@
 
 #include "cp/channel/convContext.h"
 #include "cp/task/cpMessages.h"
+#include "cp/transmit/txSwitch.h"
 #include "pers/core/testEntry.h"
 #include "platform/osHeap.h"
 #include "service/handlers/cmdDsp.h"
@@ -34,6 +35,17 @@ void cctm_EnterTestMode() {
     if (answer != CONTEXT_SWITCHES) sysErr_Record(NO_TEST_CHANNEL, answer);
 }
 
+// 33 is answered as the transmitter begins to key up: the next command wants the carrier to stand.
+// One that doesn't come keeps nobody from ending the transmission.
+void executeWhenKeyed(const TestCommandBlock& command, uint32_t waits) {
+    constexpr uint32_t MOST_WAITS = 5, WAIT_MS = 10;
+    if (cp_SwitchingState() != SWITCHING_KEYS_UP || waits == MOST_WAITS) {
+        return cctm_ExecuteCommand(command);
+    }
+    osTask_SleepMs(WAIT_MS);
+    osMsg_Call<executeWhenKeyed>(TASK_ID_CP, command, waits + 1);
+}
+
 constexpr MsgRow messages[] = {
     on<CP_MSG_ENTER_TEST_MODE, cctm_EnterTestMode>,
 };
@@ -50,7 +62,7 @@ void cctm_ExecuteCommand(const TestCommandBlock& block) {
 }
 
 void cctm_ForwardToCpTask(const TestCommandBlock& command) {
-    osMsg_Call<cctm_ExecuteCommand>(TASK_ID_CP, command);
+    osMsg_Call<executeWhenKeyed>(TASK_ID_CP, command, uint32_t{0});
 }
 
 void cctm_RunContinuation(TestReplyContinuation continuation, uint32_t commandId) {
