@@ -1,6 +1,7 @@
 #include "sim/board/board.h"
 
 #include "sim/air/antenna.h"
+#include "sim/bluetooth/btChip.h"
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/buttons.h"
@@ -73,6 +74,7 @@ void board_PowerOn() {
     spiMaster_PowerOn();
     adcChip_PowerOn();
     headChip_PowerOn();
+    btChip_PowerOn();
     rtcChip_PowerOn();
     accelChip_PowerOn();
     rfBlock_PowerOn();

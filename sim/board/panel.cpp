@@ -16,6 +16,7 @@
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
 #include "sim/air/rfPage.h"
+#include "sim/bluetooth/btPage.h"
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/board.h"
@@ -59,8 +60,9 @@ enum Setting : unsigned {
     SETTING_TILT,
     SETTING_GNSS_SKY,
     SETTING_GNSS_GENERATION,
-    SETTING_BUTTONS,                       // one for each button
-    SETTING_LINES = SETTING_BUTTONS + 32,  // one for each pin
+    SETTING_BLUETOOTH,
+    SETTING_BUTTONS = SETTING_BLUETOOTH + BT_PAGE_SETTINGS,  // one for each button
+    SETTING_LINES = SETTING_BUTTONS + 32,                    // one for each pin
     SETTING_COUNT = SETTING_LINES + 64,
 };
 
@@ -363,6 +365,11 @@ Setting trace(const Words& words, PanelAnswer& answer) {
     return SETTING_NONE;
 }
 
+Setting bluetooth(const Words& words, PanelAnswer& answer) {
+    const auto setting = btPage_Do({words.word + 1, words.count - 1}, answer);
+    return setting ? settingAt(SETTING_BLUETOOTH, *setting) : SETTING_NONE;
+}
+
 Setting cut(const Words&, PanelAnswer&) { runEnd_Leave(RUN_END_POWER_CUT); }
 
 struct Command {
@@ -401,6 +408,8 @@ constexpr Command commands[] = {
     {"carrier", "MHz dBm", 1, 4, carrier,
      "puts one on the air, with a tone: MHz dBm tone HZ; or: off"},
     {"page", "TONE:MS ...", 1, 4, page, "sends paging tones 1 to 4 on that carrier; 0 is a gap"},
+    {"bt", "[WHAT NAME]", 0, 3, bluetooth,
+     "Bluetooth devices: near, away, connect, drop, audio-off; talk NAME on|off"},
     {"trace", "on|off", 1, 1, trace, "writes what passes between processor, chips and DSP"},
     {"cut", "", 0, 0, cut, "takes the supply away at once, and gives it back"},
 };

@@ -32,6 +32,8 @@ struct Fifo {
 
 struct Channel : SimEvent {  // when what is to be sent has left
     UartPeer* peer;
+    UartPeer* chip;
+    bool (*chipIsOn)();
     Fifo toSend;
     Fifo received;
     uint32_t speed;
@@ -44,13 +46,14 @@ Channel& channelAt(unsigned port) { return channels[channelOfPort[port]]; }
 
 void raise(const Channel& channel) { interruptSources_Raise(1u << (&channel - channels)); }
 
+bool isTheChips(const Channel& channel) { return channel.chip != nullptr && channel.chipIsOn(); }
+
 void send(SimEvent* event) {
     Channel& channel = static_cast<Channel&>(*event);
     Fifo& fifo = channel.toSend;
     if (fifo.count == 0) return;
-    const size_t taken = channel.peer != nullptr
-                             ? channel.peer->take(channel.peer, fifo.bytes, fifo.count)
-                             : fifo.count;
+    UartPeer* peer = isTheChips(channel) ? channel.chip : channel.peer;
+    const size_t taken = peer != nullptr ? peer->take(peer, fifo.bytes, fifo.count) : fifo.count;
     fifo.remove(taken);
     if (taken > 0 && fifo.count <= READY_LEVEL) raise(channel);
 }
@@ -109,7 +112,16 @@ void uartChannels_TakeMore(unsigned port) { simClock_At(&channelAt(port), simClo
 
 size_t uartChannels_Room(unsigned port) { return FIFO_SIZE - channelAt(port).received.count; }
 
+void uartChannels_Share(unsigned port, UartPeer* chip, bool (*isOn)()) {
+    channelAt(port).chip = chip;
+    channelAt(port).chipIsOn = isOn;
+}
+
 void uartChannels_Send(unsigned port, const void* data, size_t size) {
+    if (!isTheChips(channelAt(port))) uartChannels_SendFromChip(port, data, size);
+}
+
+void uartChannels_SendFromChip(unsigned port, const void* data, size_t size) {
     Channel& channel = channelAt(port);
     channel.received.add(data, size);
     raise(channel);

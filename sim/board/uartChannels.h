@@ -20,6 +20,9 @@ void uartChannels_PowerOn();
 void uartChannels_Connect(unsigned port, UartPeer* peer);  // null: what the radio sends is lost
 UartPeer* uartChannels_Peer(unsigned port);
 void uartChannels_TakeMore(unsigned port);
+// A chip of the board that has the line in the peer's place while it is on.
+void uartChannels_Share(unsigned port, UartPeer* chip, bool (*isOn)());
+void uartChannels_SendFromChip(unsigned port, const void* data, size_t size);
 
 size_t uartChannels_Room(unsigned port);
 void uartChannels_Send(unsigned port, const void* data, size_t size);  // beyond the room: lost

@@ -14,8 +14,10 @@
 
 namespace {
 
+constexpr unsigned TERMINALS = SERIAL_PORT_OF_LAPTOP + 1;
+
 constinit struct {
-    int descriptors[SERIAL_PORTS] = {-1, -1, -1};
+    int descriptors[TERMINALS] = {-1, -1, -1, -1};
 } self{};
 
 // Bytes pass as they are, also before a program outside has said how it wants them.
@@ -47,6 +49,7 @@ bool openPort(unsigned port, const std::string& link) {
 }
 
 std::string linkOf(const char* directory, unsigned port) {
+    if (port == SERIAL_PORT_OF_LAPTOP) return std::string(directory) + "/bt0";
     return std::string(directory) + "/uart" + std::to_string(port);
 }
 
@@ -60,7 +63,7 @@ unsigned long nowMs() {
 }  // namespace
 
 bool serialPorts_Open(const char* directory) {
-    for (unsigned port = 0; port < SERIAL_PORTS; port++) {
+    for (unsigned port = 0; port < TERMINALS; port++) {
         const std::string link = linkOf(directory, port);
         if (openPort(port, link)) continue;
         fprintf(stderr, "%s: %s\n", link.c_str(), strerror(errno));
@@ -70,7 +73,7 @@ bool serialPorts_Open(const char* directory) {
 }
 
 void serialPorts_Close(const char* directory) {
-    for (unsigned port = 0; port < SERIAL_PORTS; port++) {
+    for (unsigned port = 0; port < TERMINALS; port++) {
         if (self.descriptors[port] >= 0) unlink(linkOf(directory, port).c_str());
     }
 }

@@ -4,8 +4,10 @@
 #include <cstddef>
 
 constexpr unsigned SERIAL_PORTS = 3;
+constexpr unsigned SERIAL_PORT_OF_LAPTOP = SERIAL_PORTS;  // it reaches the radio by Bluetooth
 
-// Each terminal has a link in the directory: uart0, uart1, uart2. False, with a line that says why.
+// Each terminal has a link in the directory: uart0, uart1, uart2, bt0. False, with a line that says
+// why.
 [[nodiscard]] bool serialPorts_Open(const char* directory);
 void serialPorts_Close(const char* directory);  // the links go
 

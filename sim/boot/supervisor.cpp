@@ -31,6 +31,8 @@
 #include "sim/air/air.h"
 #include "sim/air/airHub.h"
 #include "sim/air/airLink.h"
+#include "sim/bluetooth/btChip.h"
+#include "sim/bluetooth/btPeers.h"
 #include "sim/board/board.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
@@ -145,6 +147,7 @@ constexpr int NO_HUB = -1;
     }
     listenForSwitchOff();
     serialCables_Plug();
+    btPeers_Find("Laptop")->terminal = serialPorts_Descriptor(SERIAL_PORT_OF_LAPTOP);
     loopbackBridge_Plug();
     gnssChip_SetPlaceOfUnit(unitLabel_Read(self.state));
     if (!panel_Open(self.state)) perror("panel");
@@ -230,6 +233,9 @@ NextStart nextStart(int status) {
 bool prepare(const SupervisorOptions& options) {
     if (!stateFiles_Open(options.state)) return false;
     self.state = options.state;
+    const std::string trace = std::string(options.state) + "/bt.snoop";
+    unlink(trace.c_str());
+    btChip_Trace(trace);
     if (!serialPorts_Open(options.state)) return false;
     void* shared =
         mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);

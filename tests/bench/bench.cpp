@@ -15,10 +15,17 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
+<<<<<<< HEAD
     &kernelFigures,  &radioFigures,  &consoleFigures,   &networkFigures, &dspFigures,
     &airFigures,     &rfFigures,     &codesFigures,     &storageFigures, &apiFigures,
     &programFigures, &updateFigures, &talkFigures,      &dmrFigures,     &controllerFigures,
     &listFigures,    &scanFigures,   &emergencyFigures, &lineFigures,
+=======
+    &kernelFigures,  &radioFigures,  &consoleFigures, &networkFigures,   &dspFigures,
+    &airFigures,     &rfFigures,     &codesFigures,   &storageFigures,   &apiFigures,
+    &programFigures, &updateFigures, &talkFigures,    &dmrFigures,       &controllerFigures,
+    &listFigures,    &scanFigures,   &lineFigures,    &bluetoothFigures,
+>>>>>>> a21aeb8 (A headset plays and talks over Bluetooth, and a computer dials in without a cable)
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed

@@ -20,6 +20,7 @@ struct Figure {
 // One list a subject; bench.cpp has them all.
 extern const std::span<const Figure> airFigures;
 extern const std::span<const Figure> apiFigures;
+extern const std::span<const Figure> bluetoothFigures;
 extern const std::span<const Figure> codesFigures;
 extern const std::span<const Figure> consoleFigures;
 extern const std::span<const Figure> controllerFigures;

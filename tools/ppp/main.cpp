@@ -23,6 +23,7 @@ namespace {
 constexpr char USAGE[] =
     "./radio ppp           the computer's side of a PPP link on the radio's first serial port\n"
     "    --state DIR       the radio that runs with DIR\n"
+    "    --port NAME       another terminal there: bt0 is the laptop's, over Bluetooth\n"
     "    --udp PORT:PORT   a port of this machine that leads to one of the radio\n"
     "    --tcp PORT:PORT   the same for TCP\n";
 
@@ -35,6 +36,7 @@ struct {
     Watch signals;
     netif interface;
     ppp_pcb* ppp;
+    bool overBluetooth;
     bool heardFrame;
     bool ending;
     bool ended;
@@ -103,7 +105,11 @@ void onStatus(ppp_pcb* ppp, int error, void*) {
 
 void sayIfNobodyAnswers(void*) {
     if (self.heardFrame) return;
-    printf("silent   the port doesn't speak PPP; ./radio run --uart0 ppp makes it\n");
+    if (self.overBluetooth) {
+        printf("silent   is Laptop connected? ./radio panel bt says\n");
+    } else {
+        printf("silent   the port doesn't speak PPP; ./radio run --uart0 ppp makes it\n");
+    }
     fflush(stdout);
 }
 
@@ -136,6 +142,7 @@ bool readPorts(const std::string& text, PortPair* ports) {
 
 int main(int count, char** arguments) {
     std::string state = stateDirectory_Default();
+    std::string port = "uart0";
     lwip_init();
     for (int i = 1; i < count; i++) {
         const std::string option = arguments[i];
@@ -144,13 +151,15 @@ int main(int count, char** arguments) {
             return EXIT_SUCCESS;
         }
         const bool isUdp = option == "--udp";
-        if (option != "--state" && option != "--tcp" && !isUdp) {
+        if (option != "--state" && option != "--port" && option != "--tcp" && !isUdp) {
             return refuse("there is no option '" + option + "'");
         }
         if (++i == count) return refuse(option + " needs a value");
         PortPair ports;
         if (option == "--state") {
             state = arguments[i];
+        } else if (option == "--port") {
+            port = arguments[i];
         } else if (!readPorts(arguments[i], &ports)) {
             return refuse(option + " needs a port here and one of the radio, as 5700:5683");
         } else if (isUdp ? !tunnels_OpenUdp(ports) : !tunnels_OpenTcp(ports)) {
@@ -159,7 +168,8 @@ int main(int count, char** arguments) {
     }
     const std::string complaint = stateDirectory_CheckRunning(state);
     if (!complaint.empty()) return refuse(complaint);
-    if (!openLine(state + "/uart0")) return EXIT_FAILURE;
+    if (!openLine(state + "/" + port)) return EXIT_FAILURE;
+    self.overBluetooth = port == "bt0";
     self.line.ready = receive;
     loop_Add(&self.line);
     listenForSignals();

@@ -39,15 +39,18 @@ constinit struct {
 } self{};
 
 // Three letters tell a port, fewer of them the first that begins so.
-uint32_t findPort(const ApiQuery& query) {
+uint32_t namedPort(const ApiQuery& query) {
     const std::string_view text = api_QueryText(query, "port=").substr(0, 3);
     for (const PortName& row : names) {
         if (text.empty() || !row.name.starts_with(text)) continue;
-        const uint32_t port = periph_MapType(row.type);
-        const bool exists = port < PORT_COUNT && self.list.slots[port].channel != NO_PORT;
-        return exists ? port : NO_PORT;
+        return periph_MapType(row.type);
     }
     return NO_PORT;
+}
+
+uint32_t findPort(const ApiQuery& query) {
+    const uint32_t port = namedPort(query);
+    return port < PORT_COUNT && self.list.slots[port].channel != NO_PORT ? port : NO_PORT;
 }
 
 ApiResult refusePort() { return api_Refuse(COAP_NOT_FOUND, "port not available"); }
@@ -117,6 +120,9 @@ constexpr SerialOwnerOps joint = {.openBridge = periph_BridgeOpen,
                                   .closeBridge = periph_BridgeClose};
 
 ApiResult setPort(const ApiQuery& query, const api_SerialPortSettings& in) {
+    if (periph_ChannelOwner(SERIAL_OWNER_BLUETOOTH, namedPort(query))) {
+        return api_Refuse(COAP_UNAVAILABLE, "Bluetooth has the port");
+    }
     const uint32_t port = findPort(query);
     if (port == NO_PORT) return refusePort();
     DeviceObject* device = periph_ChannelDevice(port);

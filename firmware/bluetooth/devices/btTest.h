@@ -3,6 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "platform/BaseLibrary/sidata.h"
+
+void btTest_ConsoleCommand(const TestCommandBlock& command, TestCommandResult& result);
+
 struct BtCodedReply {
     uint32_t numbers[2];
     char line[340];  // begins with the command's number in two hex digits

@@ -164,6 +164,9 @@ void audioOut_PostBtConnected(uint8_t linkKind) {
     osMsg_Call<audioOut_OnBtConnected>(TASK_ID_CP, linkKind);
 }
 void audioOut_PostBtDisconnected() { osMsg_Call<audioOut_OnBtDisconnected>(TASK_ID_CP); }
+void audioOut_SetBtAudioWantedPosted(bool wanted) {
+    osMsg_Call<audioOut_SetBtAudioWanted>(TASK_ID_CP, wanted);
+}
 
 void audioOut_AccessoryChanged(bool present) {
     if (self.underTest) return;

@@ -4,8 +4,9 @@
 
 void audioOut_Init();  // in IO_HI
 void audioOut_SetForceInternal(bool on);
-void audioOut_PostBtConnected(uint8_t linkKind);  // any task
-void audioOut_PostBtDisconnected();               // any task
+void audioOut_PostBtConnected(uint8_t linkKind);    // any task
+void audioOut_PostBtDisconnected();                 // any task
+void audioOut_SetBtAudioWantedPosted(bool wanted);  // any task
 void audioOut_AccessoryChanged(bool present);
 void audioOut_PostAttenuationA();  // any task
 void audioOut_PostAttenuationB();  // any task

@@ -45,7 +45,7 @@ bool listProv_DevicesGetItem(const ListProviderState& state, std::span<char> tex
                              ListItemInfo* info) {
     if (deviceOf(state) >= btMgr_DeviceCount()) return false;
     btMgr_DeviceName(deviceOf(state), text);
-    info->value = btMgr_DeviceFlags(deviceOf(state));
+    info->value = btMgr_DeviceState(deviceOf(state));
     return true;
 }
 
@@ -167,13 +167,12 @@ constexpr ListProviderOps timeZoneOps = {.getItem = listProv_Table5dText};
 }  // namespace
 
 void listProv_RegisterDevices(const ListKey& key, bool wraps) {
-    btMgr_RefreshDevices();
     list_SetSlotProvider(key, wraps, {newRange(btMgr_DeviceCount()), &deviceOps});
 }
 
 void listProv_SendDeviceDetails(const ListAction& action) {
     const uint8_t device = deviceOf(action.state);
-    BluetoothDeviceDetails details{.device = device, .offers = btMgr_DeviceState(device)};
+    BluetoothDeviceDetails details{.device = device, .offers = btMgr_DeviceOffers(device)};
     btMgr_DeviceName(device, details.name.text);
     details.name.length = static_cast<uint8_t>(strlen(details.name.text));
     pers_PostFor(action.key.client, details);

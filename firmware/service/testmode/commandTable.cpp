@@ -1,5 +1,6 @@
 #include "service/testmode/commandTable.h"
 
+#include "bluetooth/devices/btTest.h"
 #include "cp/channel/channelBusy.h"
 #include "cp/speaker/accessoryAudio.h"
 #include "cp/speaker/outputProfile.h"
@@ -238,7 +239,7 @@ constexpr TestCommand commands[] = {
     {520, SICCTM_CMD_ID_STUN_KILL, PERS, "{STUNKILL}", cmdKill_Change},
     {550, SICCTM_CMD_ID_RESERVED_550, CP, "[1..2]"},
     {551, SICCTM_CMD_ID_BOARD_TYPE, CP, "-", hal_TestCmdC0},
-    {553, SICCTM_CMD_ID_BLUETOOTH, CP, "line"},
+    {553, SICCTM_CMD_ID_BLUETOOTH, CP, "line", btTest_ConsoleCommand},
     {590, SICCTM_CMD_ID_FS_SPACE, PERS, "- | line", flashFs_SpaceCommand},
     {591, SICCTM_CMD_ID_FS_COMMAND, PERS, "- | line", flashFs_ConsoleCommand},
     {594, SICCTM_CMD_ID_OTAP, PERS, "line", otap_ConsoleCommand},

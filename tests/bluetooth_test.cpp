@@ -1,0 +1,248 @@
+// A whole radio and the Bluetooth devices around it.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "bluetooth/devices/btManager.h"
+#include "bluetooth/devices/btMenu.h"
+#include "sim/air/air.h"
+#include "sim/bluetooth/btChip.h"
+#include "sim/bluetooth/btPeers.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/radioUser.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+std::string panel(const std::string& command, uint32_t ms = 300) {
+    const std::string answer = panel_Do(command.c_str()).text;
+    sim_RunFor(ms);
+    return answer;
+}
+
+bool isConnected(const char* name) { return btPeers_IsConnected(*btPeers_Find(name)); }
+
+void menu(BtMenuOperation operation, uint32_t device = 0, const char* text = "",
+          uint32_t ms = 1500) {
+    BluetoothRequest request{.operation = operation, .device = device};
+    request.text.set(text);
+    pers_Post(request);
+    sim_RunFor(ms);
+}
+
+void search() {
+    osMsg_PostCall(TASK_ID_PERS, [] { EXPECT_TRUE(btMgr_StartPeerSearch()); });
+    sim_RunFor(3000);
+}
+
+void choose(const std::string& name, uint32_t ms = 1500) {
+    panel("bt near " + name);
+    search();
+    for (uint8_t peer = 0; bt_FreeAt(peer) != nullptr; peer++) {
+        if (bt_FreeAt(peer)->address != btPeers_Find(name)->address) continue;
+        osMsg_Call<btMgr_ConnectPeer>(TASK_ID_PERS, peer);
+        break;
+    }
+    sim_RunFor(ms);
+}
+
+std::string paired() {
+    std::string names;
+    for (size_t i = 0; bt_PairedAt(i) != nullptr; i++) {
+        names += bt_PairedAt(i)->name + std::string(bt_PairedAt(i)->connected ? "* " : " ");
+    }
+    return names;
+}
+
+bool modemAnswers() {
+    BtPeer& laptop = *btPeers_Find("Laptop");
+    laptop.fromRadio.clear();
+    laptop.toRadio = "ATZ\r";
+    sim_RunFor(200);
+    return laptop.fromRadio.find("OK") != std::string::npos;
+}
+
+}  // namespace
+
+TEST(Bluetooth, AHeadsetPlaysAndTalksAndComesBack) {
+    for (const char* controller : {"13", "15"}) {
+        EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [=] {
+            EXPECT_FALSE(btChip_IsPowered());
+            panel(std::string("bt controller ") + controller);
+            panel("bt near Headset");
+            user_Chooses("Bluetooth/Search");
+            ASSERT_TRUE(simPanel_WaitFor("[Headset]")) << simPanel_Text();
+            simPanel_Press("right");
+            EXPECT_TRUE(simPanel_WaitFor("Connected to")) << simPanel_Text();
+            air_PutTestCarrier(440'100'000, -700, 0);
+            sim_RunFor(4000);
+            EXPECT_TRUE(panel("audio").starts_with("headset open")) << panel("audio");
+            EXPECT_TRUE(btPeers_Find("Headset")->hasAudio);
+            panel("bt audio-off Headset");
+            panel("bt away Headset", 4000);
+            EXPECT_TRUE(panel("audio").starts_with("speaker open")) << panel("audio");
+            air_PutTestCarrier(0, 0, 0);
+            sim_RunFor(80'000);
+            panel("bt near Headset", 7000);
+            panel("bt talk Headset on");
+            EXPECT_TRUE(rfBlock_OnAir().keyed);
+            panel("bt away Headset", 1000);
+            EXPECT_FALSE(rfBlock_OnAir().keyed);
+            sim_RunFor(102'000);
+            panel("bt near Headset", 10'000);
+            EXPECT_EQ(paired(), "Headset ");
+            EXPECT_EQ(sim_NewErrors(), "");
+        }));
+    }
+}
+
+TEST(Bluetooth, TheListIsWorkedFromTheMenuAndOutlastsARestart) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        choose("Phone", 500);
+        EXPECT_TRUE(simPanel_WaitFor("Could not")) << simPanel_Text();
+        choose("Headset");
+        choose("Laptop");
+        menu(BT_MENU_CONNECT, 0);
+        EXPECT_EQ(paired(), "Headset* Laptop* ");
+        sim_RunFor(3000);  // some polls bring nothing
+        EXPECT_TRUE(modemAnswers());
+        menu(BT_MENU_RENAME, 0, "Laptop");
+        menu(BT_MENU_RENAME, 1, "Desk");
+        menu(BT_MENU_MOVE_UP, 1);
+        menu(BT_MENU_MOVE_UP, 0);
+        menu(BT_MENU_CONNECT, 7);
+        menu(BT_MENU_DROP, 1);
+        EXPECT_EQ(paired(), "Desk* Headset ");
+        EXPECT_FALSE(isConnected("Headset"));
+    }));
+    for (BtPeer& peer : btPeers_All()) peer.near = true;
+    EXPECT_TRUE(sim_WithSameRadio([] {
+        sim_RunFor(1000);
+        EXPECT_EQ(paired(), "Desk* Headset ");
+        EXPECT_TRUE(modemAnswers());
+        menu(BT_MENU_FORGET, 0);
+        EXPECT_EQ(paired(), "Headset ");
+        menu(BT_MENU_FORGET_ALL);
+        EXPECT_EQ(paired(), "");
+        EXPECT_EQ(sim_NewErrors(), "");
+    }));
+}
+
+TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
+    Personality pages = pages_Default();
+    pages.set(bluetooth_mode, 0, 0, BT_MODE_TAKES_CALLS);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        panel("bt near Laptop", 2000);
+        for (const std::string key : {"left", "right"}) {
+            panel("bt connect Laptop");
+            EXPECT_TRUE(simPanel_WaitFor("Pair with")) << simPanel_Text();
+            simPanel_Press(key);
+            sim_RunFor(2000);
+            EXPECT_EQ(isConnected("Laptop"), key == "right");
+        }
+        menu(BT_MENU_DROP, 0);
+        panel("bt connect Laptop", 2000);
+        EXPECT_TRUE(modemAnswers());
+    }));
+}
+
+TEST(Bluetooth, ASilentControllerAndACrowdStopNothing) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        panel("bt controller silent");
+        search();
+        EXPECT_FALSE(btChip_IsPowered());
+        EXPECT_NE(sim_NewErrors(), "");
+        panel("bt controller 13");
+        choose("Laptop");
+        for (uint64_t address = 1; address <= 300; address++) {
+            btPeers_All().push_back({.name = "Stranger", .address = address, .near = true});
+        }
+        search();
+        menu(BT_MENU_DROP, 0);
+        menu(BT_MENU_CONNECT, 0);
+        EXPECT_TRUE(modemAnswers());
+        EXPECT_EQ(sim_NewErrors(), "");
+        EXPECT_TRUE(panel_Do("bt near Toaster").refused);
+    }));
+}
+
+TEST(Bluetooth, WhateverGoesWrongAFreshConnectionWorks) {
+    const char* more = getenv("RADIO_SEEDS");  // for a long run by hand
+    for (uint32_t seed = 1; seed <= (more ? strtoul(more, nullptr, 10) : 6); seed++) {
+        ASSERT_TRUE(sim_WithNewRadio(
+            pages_Default(),
+            [=] {
+                std::minstd_rand chance(seed);
+                choose("Laptop");
+                btChip_Misbehave(seed);
+                for (int step = 0; step < 40; step++) {
+                    const std::string name = btPeers_All()[chance() % 3].name;
+                    const uint32_t ms = chance() % 600;
+                    const std::string verbs[] = {"near ",    "near ", "away ",
+                                                 "connect ", "drop ", "audio-off "};
+                    const uint32_t what = chance() % 8;
+                    if (what == 0) {
+                        choose(name, ms);
+                    } else if (what < 3) {
+                        panel("bt " + verbs[chance() % 6] + name, ms);
+                    } else {
+                        const auto operation = static_cast<BtMenuOperation>(
+                            what < 5 ? uint32_t{BT_MENU_CONNECT}
+                                     : 1 + chance() % BT_MENU_CONNECTABLE);
+                        menu(operation, chance() % 2, "Other", ms);
+                    }
+                }
+                btChip_Misbehave(0);
+                for (BtPeer& peer : btPeers_All()) btPeers_SetNear(peer, false);
+                sim_RunFor(12'000);
+                for (int twice = 0; twice < 2; twice++) menu(BT_MENU_CANCEL);
+                menu(BT_MENU_FORGET_ALL, 0, "", 4000);
+                choose("Laptop");
+                EXPECT_TRUE(modemAnswers());
+            }))
+            << "seed " << seed;
+    }
+}
+
+TEST(Bluetooth, TheConsolePairsForNormalService) {
+    sim_MakeRadio(pages_Default());
+    EXPECT_EQ(SIM_FINISHED, sim_Boot(~0u, [] {
+                  SimTerminal console(0);
+                  sim_StartRadio('%');
+                  panel("bt near Laptop", 3000);
+                  btPeers_Find("Laptop")->toRadio = "hello";
+                  const struct {
+                      const char* line;
+                      const char* answer;
+                  } steps[] = {
+                      {"scan", "BT stack not activated"},
+                      {"what", "\tPower down bluetooth service\r"},
+                      {"start", "BLUETOOTH ACTIVATED SUCCESSFULLY"},
+                      {"start", "{C03}"},
+                      {"scan", "FOUND: Laptop DEVADDR: 02:00:00:00:00:B2  DEVICE_ID: 0"},
+                      {"pair 1", "Index too large"},
+                      {"pair 0", "PAIRING COMPLETED SUCCESSFULLY"},
+                      {"connect 0 2", "Have you discovered profiles yet?"},
+                      {"discover 0", "SERVICE MASK: 0x04"},
+                      {"connect 0 2", "LEN:5 \r< 68 65 6c 6c ..."},
+                      {"stop", "DEACTIVATED SUCCESSFULLY"},
+                      {"start", "BLUETOOTH ACTIVATED SUCCESSFULLY"},
+                      {"list paired", "0 : Laptop : paired : unconnected"},
+                  };
+                  for (const auto& step : steps) {
+                      console.written.clear();
+                      console.type(std::string("553 ") + step.line + "\r");
+                      sim_RunFor(2000);
+                      EXPECT_NE(console.written.find(step.answer), std::string::npos)
+                          << step.line << ": " << console.written;
+                  }
+              }));
+    EXPECT_TRUE(sim_WithSameRadio([] {
+        panel("bt near Laptop");
+        search();
+        menu(BT_MENU_CONNECT, 0);
+        EXPECT_TRUE(modemAnswers());
+    }));
+}
