@@ -15,17 +15,10 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-<<<<<<< HEAD
     &kernelFigures,  &radioFigures,  &consoleFigures,   &networkFigures, &dspFigures,
     &airFigures,     &rfFigures,     &codesFigures,     &storageFigures, &apiFigures,
     &programFigures, &updateFigures, &talkFigures,      &dmrFigures,     &controllerFigures,
-    &listFigures,    &scanFigures,   &emergencyFigures, &lineFigures,
-=======
-    &kernelFigures,  &radioFigures,  &consoleFigures, &networkFigures,   &dspFigures,
-    &airFigures,     &rfFigures,     &codesFigures,   &storageFigures,   &apiFigures,
-    &programFigures, &updateFigures, &talkFigures,    &dmrFigures,       &controllerFigures,
-    &listFigures,    &scanFigures,   &lineFigures,    &bluetoothFigures,
->>>>>>> a21aeb8 (A headset plays and talks over Bluetooth, and a computer dials in without a cable)
+    &listFigures,    &scanFigures,   &emergencyFigures, &lineFigures,    &bluetoothFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
