@@ -6,7 +6,6 @@
 #include "pers/channel/cpSend.h"
 #include "pers/channel/userChannel.h"
 #include "pers/lines/alertOut.h"
-#include "pers/messages/presetSeq.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/keySteps.h"
@@ -22,7 +21,6 @@ void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
 void fn20_RequestOff(uint32_t) {}
 void fn20_OnActivity() {}
-void presetSeq_Reset() {}
 void alertOut_Enable() {}
 void alertOut_Disable() {}
 void alertOut_SetUnavailable() {}

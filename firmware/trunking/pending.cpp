@@ -1,4 +1,5 @@
 #include "pers/core/everyMode.h"
+#include "pers/interface/positionMessages.h"
 #include "pers/lists/tableLists.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/callIndications.h"
@@ -34,6 +35,8 @@ void selList_SetAllEntriesActive(bool, uint8_t, bool) {}
 void bearerSel_Apply(uint32_t, Requester) {}
 void bearerSel_Select(uint32_t, Requester) {}
 void bearerSel_Reset() {}
+void callCtl_HandleTimer143A(const ZoneBearers& preferred) { preferred.done(); }
+void callCtl_SetFlag143B(bool) {}
 void mpt_RunFileInits() {}
 void mpt_OnChannelEvent() {}
 void mpt_StopTransmitCycle() {}

@@ -28,6 +28,7 @@ extern const std::span<const Figure> dmrFigures;
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> kernelFigures;
 extern const std::span<const Figure> lineFigures;
+extern const std::span<const Figure> positionFigures;
 extern const std::span<const Figure> listFigures;
 extern const std::span<const Figure> networkFigures;
 extern const std::span<const Figure> programFigures;

@@ -1,9 +1,8 @@
-// Answers to questions for the position, and a log of positions.
+// The radio's end of the location information protocol (LIP; locProto_): answers requests of other
+// units and sends the triggered reports. And the log of positions (locLog_). In the task PERS.
 #pragma once
 #include <cstdint>
 #include <span>
-
-void locLog_Start();
 
 struct LocationPdu {
     uint8_t* bytes;  // from osHeap_: the transport frees them
@@ -13,9 +12,16 @@ struct LocationPdu {
     bool isAnswer;
 };
 using LocationTransport = void (*)(const LocationPdu& pdu);
-void locProto_Start(uint8_t key, LocationTransport transport, bool keepsEmergency);  // 0 stops
+// With the record of table reportTriggers that has this key; 0 stops.
+void locProto_Start(uint8_t key, LocationTransport transport, bool keepsEmergency);
 void locProto_OnPdu(std::span<const uint8_t> bytes, uint32_t unit);
+// Gets the short reports of other units.
+void locProto_SetReportHandler(void (*handler)(std::span<const uint8_t> report, uint32_t unit));
 
 void locProto_SendParametersRequest(uint32_t unit, bool group, uint16_t seconds);
 void locProto_SendEnableRequest(uint32_t unit, bool group, bool enable);
 void locProto_SendImmediateRequest(uint32_t unit);
+
+// An event record whenever the fix or the receiver comes or goes.
+void locLog_Start();
+void locLog_Stop();

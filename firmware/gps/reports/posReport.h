@@ -1,22 +1,100 @@
-// Position reports over the air, for whoever asks. In the task PERS.
+// Position reports in the radio's own frames (posReport_): over the air for whoever asks and by the
+// clock, to a controller's port, and for the screen. In the task PERS.
 #pragma once
 #include <cstdint>
 #include <string_view>
 
+#include "gps/receiver/gpsFix.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/positionMessages.h"
+
 enum PositionReportType : uint32_t {
     REPORT_WITH_SPEECH = 1,
     REPORT_ON_REQUEST,
-    REPORT_IN_EMERGENCY,
+    REPORT_IN_EMERGENCY,  // from here on: by the channel that the user has chosen
     REPORT_OF_ALARM,
+    REPORT_PERIODIC,
 };
-void posReport_Request(void (*done)(bool delivered), PositionReportType reportType, bool isLong);
-void posReport_PeriodicStart();
-void posReport_SetContinuous(bool on);
-bool posReport_NoPendingType();  // the report that goes out answers a question
+constexpr uint16_t POSITION_SLOTS = 3;  // so many reports may be under way
+enum PositionResultCode : uint32_t {    // of a PositionResult
+    POSITION_LEAVES,
+    POSITION_REFUSED,
+    POSITION_DELIVERED,
+    POSITION_FAILED,
+};
+
+// --- What the radio's core does for the reports
+
+struct OutgoingPosition {
+    uint16_t slot;  // its PositionResults name it
+    uint16_t channel;
+    uint32_t leadMs;
+    std::string_view block;  // the address, then the frame
+    PositionReportType reportType;
+};
+struct OutgoingSentence {
+    std::string_view address;
+    std::string_view text;
+    uint32_t leadMs;
+    bool asksAnswer;
+    void (*done)();
+};
+struct PositionHost {
+    void (*sendReport)(const OutgoingPosition& report);
+    void (*reportOver)(bool delivered);
+    void (*sendSentence)(const OutgoingSentence& sentence);
+    bool (*selectedChannel)(uint16_t* channel);
+    bool (*selectedProfile)(uint16_t* profile);
+    bool (*isInEmergency)();
+};
+void posReport_Init(const PositionHost& host);
+const PositionHost& posReport_Host();
+
+// --- Over the air
+
+using PositionCompletion = void (*)(bool delivered);  // may be null
+// An empty address: that of the settings.
+void posReport_Request(PositionCompletion done, PositionReportType reportType, bool isLong,
+                       std::string_view address = {});
+// The same turn and ending, for a fix that goes elsewhere: the taker sends the slot's results.
+void posReport_Submit(PositionCompletion done, void (*take)(uint16_t slot, const PositionFix& fix));
+void posReport_OnResult(const PositionResult& result);
+
 // The payload of a short message about positions, with the two parts of its code. False: it is
 // left to the serial port.
 bool posReport_OnRemoteRequest(std::string_view payload, uint8_t format, uint8_t type);
+void posReport_OnReplyDue();
+bool posReport_NoPendingType();  // none has been built since switch-on
 
-bool gps_IsOptionSettingOn();
-bool gps_IsOption1093F();  // long reports
-bool gps_IsRequestFree();
+void posReport_PeriodicStart();  // anew: the next trigger begins a series
+void posReport_PeriodicTrigger();
+void posReport_PeriodicOnTimer();
+bool posReport_IsPeriodicActive();
+
+// --- For port and screen
+
+void posReport_OnFrameRequest(const PositionFrameRequest& request);
+void posReport_SetContinuous(bool on);
+void posReport_ToggleContinuous();
+void posReport_OnContinuousRequest(const PositionUpdates& request);
+void posReport_OnUiRequest(const PositionRequest& request);
+void posReport_OnPortRequest(const TextsForwarded& request);
+void posReport_ForwardText(const EmbeddedText& text);
+
+struct PositionHandlers {  // of an application that exchanges positions; each may be null
+    void (*enable)(const UnitCommand* command, Requester asker);  // null: the user asks
+    void (*setValue)(uint32_t value);
+    void (*askUnit)(uint32_t unit);
+};
+void posReport_SetHandlers(const PositionHandlers& handlers);
+void posReport_OnNmeaRequest(const UnitCommand& command);
+
+// --- Settings
+
+bool gps_IsOptionSettingOn();  // the radio tells its position at all
+bool gps_IsOption1093F();      // in long frames
+bool gps_IsRequestFree();      // no sentence is being sent
+void posReport_GetIdentityText(char (&address)[9]);
+bool posReport_GetReportChannel(uint16_t* channel);  // false: none is set
+uint32_t posReport_GetLeadMs();
+uint32_t posReport_GetReplyDelayMs();

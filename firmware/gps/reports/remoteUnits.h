@@ -1,9 +1,21 @@
-// Where other units are.
+// Where other units are: the last sentences of the twenty that were heard last, those that the user
+// tracks, and distance and bearing for the screen. In the task PERS.
 #pragma once
 #include <cstdint>
 #include <span>
+#include <string_view>
+
+#include "pers/interface/controllerMessages.h"
+#include "pers/interface/positionMessages.h"
 
 void gps_InitRemoteUnits();
+void gps_ClearRemoteUnits();
+
+void gps_OnUnitPositionMessage(const UnitSentences& message);
+// The text holds an RMC or a GGA sentence, or both; the two times are those of RemoteUnitEntry.
+void gps_StoreUnitText(std::string_view text, uint32_t unit, uint32_t value, uint32_t receivedAtS);
+void gps_RemoteUnitRequest(const PositionRequest& request);
+bool gps_IsSecondListMember(uint32_t unit);
 
 // --- As three lists show them: the tracked units, the others that were heard, and all that were.
 // Changes are told to PERS by a TrackedUnitsNotice or a HeardUnitsNotice.
@@ -14,8 +26,8 @@ struct RemoteUnitItem {
     uint32_t number;
 };
 
-uint8_t unitRec_ConfiguredCount();
-uint8_t unitRec_SortViewB();  // these two sort the table, and count
+uint8_t unitRec_ConfiguredCount();  // at least 1
+uint8_t unitRec_SortViewB();        // these two sort the table, and count
 uint8_t unitRec_SortViewC();
 RemoteUnitItem unitRec_ItemA(uint16_t index, std::span<char> name);
 RemoteUnitItem unitRec_ItemB(uint16_t index, std::span<char> name);

@@ -11,6 +11,7 @@
 #include "data/dataLink.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "gps/reports/geoZone.h"
+#include "gps/reports/posReport.h"
 #include "hal/controls/halMessages.h"
 #include "hal/controls/ioLoHp.h"
 #include "hal/power/standby.h"
@@ -46,6 +47,7 @@
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 #include "storage/files/smlogRecords.h"
+#include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/svcMode.h"
 
 namespace {
@@ -216,14 +218,15 @@ constexpr MsgRow messages[] = {
     on<MotionReport::ID, onMotionReport>,
 
     on<QueuedTxRefused::ID, pers_OnQueuedTxRefused>,
-    notServed(PositionResult::ID),
+    on<PositionResult::ID, posReport_OnResult>,
     on<PERS_STACK_CHECK, osTask_StackCheckStep>,
-    notServed(0x1430),
-    notServed(TextsForwarded::ID),
-    notServed(EmbeddedText::ID),
+    on<UnitCommand::ID, posReport_OnNmeaRequest>,
+    on<TextsForwarded::ID, posReport_OnPortRequest>,
+    on<EmbeddedText::ID, posReport_ForwardText>,
     notServed(0x1439),
-    notServed(0x143A),
-    notServed(PERS_BEARER_AUTOMATIC),
+    on<ZoneBearers::ID, callCtl_HandleTimer143A>,
+    on<PERS_BEARER_AUTOMATIC,
+       [](const TaskEvent& event) { callCtl_SetFlag143B(event.value != 0); }>,
 
     on<PERS_REQUEST_STANDBY_RESTART, standby_EnterMode2>,
     on<PERS_REQUEST_BOOT_LOADER, osTask_RestartToBootLoader>,
@@ -237,7 +240,7 @@ constexpr MsgRow messages[] = {
     on<RestartRequest::ID, onRestartRequest>,
     on<PowerDownReady::ID, onUnitReady>,
     on<TransmitKey::ID, onTransmitKey>,
-    notServed(PositionUpdates::ID),
+    on<PositionUpdates::ID, posReport_OnContinuousRequest>,
     notServed(0x1C76),
     notServed(0x1C78),
     on<InventoryAnswer::ID, onInventoryAnswer>,
@@ -250,7 +253,7 @@ constexpr MsgRow messages[] = {
     on<DetectorRequest::ID, dspDet_OnRequest>,
     on<StatusQuery::ID, pers_OnRadioStatusQuery>,
     on<MeasureControl::ID, pers_OnMeasureControl>,
-    notServed(PositionRequest::ID),
+    on<PositionRequest::ID, posReport_OnUiRequest>,
     on<ClockQuery::ID, pers_OnClockQuery>,
     on<ClockSet::ID, pers_OnClockSet>,
     on<PERS_REQUEST_ZONE_QUERY, pers_OnZoneQuery>,
@@ -267,7 +270,7 @@ constexpr MsgRow messages[] = {
     notServed(InputFunctionRequest::ID),
     on<InboxState::ID, dmrRx_OnInboxState>,
     on<PERS_SERIAL_COUNTERS, [] { osMsg_SendEvent(TASK_ID_PERS, NOTICE_SERIAL_COUNTERS); }>,
-    notServed(PositionFrameRequest::ID),
+    on<PositionFrameRequest::ID, posReport_OnFrameRequest>,
     on<MotionConfig::ID, onMotionConfig>,
 };
 

@@ -3,6 +3,8 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/voiceKey.h"
+#include "gps/reports/nmeaQuery.h"
+#include "gps/reports/posReport.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/receivedCall.h"
@@ -41,6 +43,7 @@
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
 #include "pers/messages/dmrLinks.h"
+#include "pers/messages/presetSeq.h"
 #include "pers/messages/sendJob.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/shortData.h"
@@ -67,7 +70,7 @@ void onData(const DataReceived& data) {
 }
 
 void onTextSendRequest(const TextSendRequest& request) {
-    if (request.addressKind == TEXT_TO_PRESET) return sysman_OnUnserved(request);
+    if (request.addressKind == TEXT_TO_PRESET) return presetSeq_OnRequest(request);
     textMsg_OnSendRequest(request);
 }
 
@@ -83,7 +86,7 @@ void onMonitorOff() {
 void onStoredSendRequest(const StoredSendRequest& request) {
     constexpr uint32_t CALL_OR_NUMBER = 1;
     if (request.subject == CALL_OR_NUMBER) return pers_OnSendRequest1c16(request);
-    sysman_OnUnserved(request);
+    presetSeq_OnPlainRequest(request);
 }
 
 void onChannelPair(const ChannelPair& pair) { self.alarmInputOn = pair.first != 0; }
@@ -221,17 +224,15 @@ constexpr MsgRow messages[] = {
     on<PERS_CHANNEL_RELEASE, pers_RunPendingRelease>,
     on<ProfileChanged::ID, chanSel_OnChanged>,
     on<PERS_KEY_PERIOD_OVER, linkSlot_OnExclusiveTimer>,
-    notServed(PositionResult::ID),
-    notServed(PositionRefused::ID),
-    notServed(PERS_POSITION_SEND),
-    notServed(SentenceQuery::ID),
-    notServed(PERS_SENTENCE_DELAY_OVER),
-    notServed(PERS_SENTENCE_LATE),
-    notServed(PERS_SENTENCE_READY),
-    notServed(PERS_POSITION_CYCLE),
+    on<PERS_POSITION_SEND, posReport_OnReplyDue>,
+    on<SentenceQuery::ID, gps_OnSentenceQuery>,
+    on<PERS_SENTENCE_DELAY_OVER, gps_OnSentenceDelayOver>,
+    on<PERS_SENTENCE_LATE, gps_OnSentenceLate>,
+    on<PERS_SENTENCE_READY, gps_OnSentenceReady>,
+    on<PERS_POSITION_CYCLE, posReport_PeriodicOnTimer>,
     on<SendJobLate::ID, sendJob_OnTimeoutMessage>,
-    notServed(PERS_PRESET_NEXT),
-    notServed(PERS_PRESET_END),
+    on<PERS_PRESET_NEXT, presetSeq_Next>,
+    on<PERS_PRESET_END, presetSeq_Abort>,
     on<TalkKeyEnded::ID, dspDet_OnRepeatTimer>,
     on<ChannelActionRequest::ID, chanAction_OnRequest>,
     on<ChannelActionEntry::ID, chanAction_OnEntryRequest>,

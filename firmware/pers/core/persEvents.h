@@ -179,10 +179,6 @@ struct PositionResult : TaskMessageBody {
     uint16_t slot;
     uint32_t code;
 };
-struct PositionRefused : TaskMessageBody {
-    static constexpr uint16_t ID = 0x1421;
-    uint16_t slot;
-};
 struct SentenceQuery : TaskMessageBody {
     static constexpr uint16_t ID = 0x1423;
     char text[14];

@@ -35,6 +35,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "pers/messages/positionHost.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osVersion.h"
 #include "platform/stackCheck.h"
@@ -57,6 +58,7 @@ constexpr void (*starts[])() = {
     radioSvc_InitEvents,
     locRep_Init,
     locLog_Start,
+    positionHost_Init,
     sysman_InstallSignalHook,
     dspDet_ResetFlags,
     [] { osTask_StackCheckInit(STACK_RECORDS, PERS_STACK_CHECK, TASK_ID_PERS); },

@@ -97,7 +97,7 @@ constexpr MsgRow commonMessages[] = {
     on<AlertRequest::ID, alertQ_HandleRequest>,
     on<AlertCommand::ID, alertQ_Command>,
     on<AlertSuppress::ID, alertQ_SetSuppress>,
-    notServed(PositionRequest::ID),
+    on<PositionRequest::ID, gps_RemoteUnitRequest>,
     on<DirectoryCallRequest::ID, dirReq_OnCall>,
     on<DirectoryTextRequest::ID, dirReq_OnSendText>,
     on<DirectoryStatusRequest::ID, dirReq_OnBindingText>,

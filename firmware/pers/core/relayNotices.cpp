@@ -8,6 +8,7 @@
 #include "cp/task/cpMessages.h"
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
+#include "gps/reports/remoteUnits.h"
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/posDial.h"
 #include "pers/core/modes.h"
@@ -379,7 +380,7 @@ constexpr MsgRow commonActions[] = {
     on<NOTICE_POWER_LIMITED, [] { self.indicatesLowPower = true; }>,
     on<LineOn::ID, onLineOn>,
     on<LineOff::ID, onLineOff>,
-    notServed(0x2C40),
+    on<UnitSentences::ID, gps_OnUnitPositionMessage>,
     on<NOTICE_MOTION_TIMER, alarmMon_OnSensorTimer>,
 };
 

@@ -137,6 +137,8 @@ struct UnitSentences : TaskMessageBody {
     uint32_t answerKind;  // 0 to 5
     uint8_t failed;
     PaddedText<256> sentences;
+    bool isLastPart;
+    CountedText<67> name;
 };
 struct PortText : TaskMessageBody {
     static constexpr uint16_t ID = 0x2C41;

@@ -7,6 +7,23 @@ struct PositionUpdates : PersMessage {
     uint32_t subject;
     uint32_t on;
 };
+enum PositionSubject : uint32_t {  // the value is a unit, or a place in the table of units
+    POSITION_TRACK_NEW,
+    POSITION_ENABLE,
+    POSITION_FORGET,
+    POSITION_ASK_BLOCKED,  // whether the radio keeps its own position to itself
+    POSITION_BLOCK,
+    POSITION_SEND_TRACKED,
+    POSITION_SELECT_PLACE,
+    POSITION_SELECT,
+    POSITION_SELECT_NONE,
+    POSITION_TRACK,
+    POSITION_UNTRACK_PLACE,
+    POSITION_UNTRACK,
+    POSITION_TRACK_PLACE,
+    POSITION_SELECT_HEARD = 14,
+    POSITION_NOTE_UNIT = 16,
+};
 struct PositionRequest : PersMessage {
     static constexpr uint16_t ID = 0x1CFD;
     uint32_t subject;
@@ -77,8 +94,58 @@ struct UnitPositionNotice : PersMessage {
     char name[99];
     UnitPosition position;
 };
+enum TrackingResult : uint32_t {
+    POSITION_NOT_OFFERED,
+    POSITION_BLOCKING = 3,
+    POSITION_DISABLED,
+    POSITION_TRACKED = 6,
+    POSITION_NOT_TRACKED,
+    POSITION_UNTRACKED,
+    POSITION_NOT_UNTRACKED,
+};
 struct TrackingAnswer : PersMessage {  // of a PositionRequest
     static constexpr uint16_t ID = 0x1CFF;
     uint32_t result;  // 6, 7: a unit is tracked, or can't be; 8, 9: the same for its end
     uint8_t detail;
+};
+
+// --- Between the position modules and an application that exchanges positions
+
+enum UnitOperation : uint32_t { UNITS_ASK, UNITS_ENABLE, UNITS_SET_VALUE = 3, UNITS_OWN_SENTENCES };
+enum UnitAddressee : uint32_t { UNITS_ONE, UNITS_ALL = 2, UNITS_OF_SETTINGS };
+struct UnitCommand : TaskMessageBody {
+    static constexpr uint16_t ID = 0x1430;
+    UnitOperation operation;
+    UnitAddressee whom;
+    uint32_t value;
+};
+struct RemoteUnitEntry {
+    bool used;
+    uint32_t unitId;
+    char name[67];  // empty: its number is shown
+    uint32_t messageKind;
+    char* text;            // the table's; null: it hasn't been heard
+    uint32_t value;        // when that came, in seconds since 1970
+    uint32_t receivedAtS;  // and since switch-on
+};
+struct UnitCommandWithEntries : UnitCommand {
+    RemoteUnitEntry entries[10];
+};
+
+// --- What location zones say
+
+struct ZoneBearers : PersMessage {  // that they prefer, in this order
+    static constexpr uint16_t ID = 0x143A;
+    struct Choice {
+        uint32_t code;
+        uint32_t zone;
+    };
+    Choice bearers[10];
+    uint16_t count;
+    void (*done)();  // the zones wait for it
+};
+struct ZoneFixState : PersMessage {
+    static constexpr uint16_t ID = 0x143C;
+    bool hasFix;
+    bool zoneFlag;
 };

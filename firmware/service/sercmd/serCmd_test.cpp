@@ -105,7 +105,6 @@ TEST(SerCmd, AnswersQueriesAndRefusesWhatIsWrong) {
                                       {"qc", "q0C000000"},
                                       {"q1", "s"},
                                       {"q5412", "e003"},
-                                      {"q6", "e006"},
                                       {"d31234", "e006"},
                                       {"d31201", "e003"},
                                       {"d41234", "e003"},
@@ -148,7 +147,7 @@ TEST(SerCmd, AnswersQueriesAndRefusesWhatIsWrong) {
                                       {"w1006001008", "e003"},
                                       {"w0402110", "e003"},
                                       {"w0802", "e003"},
-                                      {"w0800$GPGSV", "e003"},
+                                      {"w0800$GPRMC", "e006"},  // it has its own receiver
                                       {"w1100", "w0B0000"},
                                       {"w0900", "e003"},
                                       {"w0002", "?TxRx:440.100000:440.100000"},

@@ -6,6 +6,7 @@
 #include "cp/speaker/outputProfile.h"
 #include "cp/speaker/rxUnmute.h"
 #include "dmr/mac/dmrMacTest.h"
+#include "gps/receiver/gpsConsole.h"
 #include "hal/board/accel.h"
 #include "hal/board/adc.h"
 #include "hal/board/boardId.h"
@@ -162,10 +163,10 @@ constexpr TestCommand commands[] = {
     {338, SICCTM_CMD_ID_SYNTH_REGISTER, CP, "- | text c4 1..340", cmdSynth_Register},
     {340, SICCTM_CMD_ID_RX_CAL_CURVES_RESET, CP, "-", cctm_Call<rf_RebuildRxCurveB>},
     {341, SICCTM_CMD_ID_RX_PIN_FACTORS_CLEAR, CP, "-", cctm_Call<rf_ClearRxV2>},
-    {342, SICCTM_CMD_ID_GNSS_START, CP, "- | n | 2xn"},
-    {343, SICCTM_CMD_ID_GNSS_FORWARDING, CP, "- | [0..2]"},
-    {344, SICCTM_CMD_ID_GNSS_COMMAND, CP, "- | [0..999] | bytes 2..128"},
-    {345, SICCTM_CMD_ID_GPS_REPORT, CP, "[0..3]"},
+    {342, SICCTM_CMD_ID_GNSS_START, CP, "- | n | 2xn", gpsConsole_Command342},
+    {343, SICCTM_CMD_ID_GNSS_FORWARDING, CP, "- | [0..2]", gpsConsole_Command343},
+    {344, SICCTM_CMD_ID_GNSS_COMMAND, CP, "- | [0..999] | bytes 2..128", gpsConsole_Command344},
+    {345, SICCTM_CMD_ID_GPS_REPORT, CP, "[0..3]", gpsConsole_Command345},
     {346, SICCTM_CMD_ID_PERIPH_LATCH_A_ON, CP, "-", cmdAudio_Hold},
     {347, SICCTM_CMD_ID_PERIPH_LATCH_A_OFF, CP, "-", cmdAudio_Hold},
     {348, SICCTM_CMD_ID_PERIPH_LATCH_B_ON, CP, "-", cmdAudio_Hold},
@@ -214,7 +215,7 @@ constexpr TestCommand commands[] = {
     {406, SICCTM_CMD_ID_SYNTH_REG12, CP, "- | n | 2xn", cmdSynth_ReferenceWord},
     {407, SICCTM_CMD_ID_OVERRIDE_SYNTH_REF_OFFSET, CP, "- | n | text c4 1..1",
      cmdSynth_ReferenceOffset},
-    {409, SICCTM_CMD_ID_GNSS_REPORTS, CP, "- | n"},
+    {409, SICCTM_CMD_ID_GNSS_REPORTS, CP, "- | n", gpsConsole_Command409},
     {410, SICCTM_CMD_ID_DSP_INFO_TEXT, CP, "n", cmdDsp_Version},
     {411, SICCTM_CMD_ID_DSP_READ_123, CP, "-", cctm_Show<uint16_t, dsp_Cmd123>},
     {500, SICCTM_CMD_ID_FPGA_REG_READ, CP, "n | 2xn", cmdRegisters_WindowRead},

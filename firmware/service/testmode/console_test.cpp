@@ -232,7 +232,7 @@ TEST(Console, HasAnAnswerToEveryCommand) {
     static const std::set<uint32_t> idle = {208, 209, 550, 707, 708, 709, 714, 715, 720, 721,
                                             722, 731, 732, 733, 734, 735, 740, 741, 750, 751,
                                             752, 753, 755, 760, 761, 762, 763, 764, 820};
-    static const std::set<uint32_t> unbuilt = {342, 343, 344, 345, 409, 514};
+    static const std::set<uint32_t> unbuilt = {514};
     atConsole([](Technician& technician) {
         for (uint32_t number = 1; number < 1000; number++) {
             const TestCommand* command = cmdText_FindNumber(number);

@@ -5,3 +5,8 @@
 void bearerSel_Reset();
 void bearerSel_Apply(uint32_t bearer, Requester requester);   // unless the user has chosen one
 void bearerSel_Select(uint32_t bearer, Requester requester);  // the user does
+
+// What location zones prefer, and whether there are any that do.
+struct ZoneBearers;
+void callCtl_HandleTimer143A(const ZoneBearers& preferred);
+void callCtl_SetFlag143B(bool zonesHaveBearers);

@@ -13,14 +13,6 @@
 
 namespace {
 
-enum PositionSubject : uint32_t {
-    POSITION_TRACK = 0,
-    POSITION_SEND_OWN = 1,
-    POSITION_SEND_TRACKED = 5,
-    POSITION_SELECT_NONE = 8,
-    POSITION_TRACK_LISTED = 12,
-    POSITION_SELECT = 14,
-};
 void askPositions(PositionSubject subject, uint32_t value = 0) {
     pers_Post(PositionRequest{.subject = subject, .value = value});
 }
@@ -126,10 +118,10 @@ void mmi_ShowEnginePage(uint32_t inventoryItem) {
 
 void uiReq_PositionUpdates(bool on) { pers_Post(PositionUpdates{.on = on}); }
 void uiReq_Code8() { askPositions(POSITION_SELECT_NONE); }
-void uiReq_Code12(uint32_t listIndex) { askPositions(POSITION_TRACK_LISTED, listIndex); }
-void uiReq_Code14(uint32_t unitId) { askPositions(POSITION_SELECT, unitId); }
-void uiState_PositionSelect(uint32_t unitId) { askPositions(POSITION_TRACK, unitId); }
-void uiState_PositionReset() { askPositions(POSITION_SEND_OWN); }
+void uiReq_Code12(uint32_t listIndex) { askPositions(POSITION_TRACK_PLACE, listIndex); }
+void uiReq_Code14(uint32_t unitId) { askPositions(POSITION_SELECT_HEARD, unitId); }
+void uiState_PositionSelect(uint32_t unitId) { askPositions(POSITION_TRACK_NEW, unitId); }
+void uiState_PositionReset() { askPositions(POSITION_ENABLE); }
 void uiState_PositionEntry() { askPositions(POSITION_SEND_TRACKED); }
 
 void uiReq_InfoChoice(uint8_t, const char*) { uiEvt_PostEvent6(); }

@@ -1,0 +1,154 @@
+#include "gps/reports/geoZone.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "cp/task/keyedRecord.h"
+#include "cp/task/powerDown.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/directoryMessages.h"
+#include "personality/pages.h"
+#include "sim/board/gnssChip.h"
+#include "sim/sim.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+constexpr int32_t DEGREE = 600'000;
+constexpr double METRE = 1.0 / 110'808;  // of latitude, as the zones count it
+
+enum Code : uint32_t {
+    CHANNEL = 3,
+    FUNCTION_ON = 5,
+    CALL = 11,
+    PAUSE = 13,
+    OUTPUT_ON = 17,
+    OUTPUT_OFF
+};
+using Actions = std::vector<std::pair<Code, uint32_t>>;
+
+struct Map {
+    Personality pages = pages_Default();
+    uint32_t zones = 0, points = 0, actions = 0;
+
+    void add(GeoZone::Shape shape, std::vector<std::pair<double, double>> corners, Actions entry,
+             Actions exit = {}) {
+        const auto set = [&](ParamField field, size_t value) {
+            pages.set(field, zones, 0, static_cast<uint32_t>(value));
+        };
+        set(locationZone_shape, shape);
+        set(locationZone_radius, 2);
+        set(locationZone_firstPoint, points);
+        set(locationZone_points, corners.size());
+        set(locationZone_firstEntryAction, actions);
+        set(locationZone_entryActions, entry.size());
+        set(locationZone_firstExitAction, exit.empty() ? 0 : actions + entry.size());
+        set(locationZone_exitActions, exit.size());
+        zones++;
+        for (const auto& [latitude, longitude] : corners) {
+            pages.set(zonePoint_latitude, points, 0,
+                      static_cast<uint32_t>(lround(latitude * DEGREE)));
+            pages.set(zonePoint_longitude, points++, 0,
+                      static_cast<uint32_t>(lround(longitude * DEGREE)));
+        }
+        entry.insert(entry.end(), exit.begin(), exit.end());
+        for (const auto& [code, value] : entry) {
+            pages.set(zoneAction_kind, actions, 0, code);
+            pages.set(zoneAction_value, actions++, 0, value);
+        }
+    }
+};
+
+std::string outputs;
+void watchOutputs() {
+    geoZone_RegisterOutputHandler([](uint32_t function, bool on) {
+        outputs += std::to_string(function) + (on ? "+ " : "- ");
+    });
+}
+
+// What the outputs have done, and the channel.
+std::string driveTo(double latitude, double longitude, uint32_t ms = 4000) {
+    gnssChip_SetPlace({latitude, longitude});
+    sim_RunFor(ms);
+    return std::exchange(outputs, "") + "on " + std::to_string(radioSvc_QueryProviderValue16());
+}
+
+TEST(GeoZone, ActsOnADriveThroughEachShape) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{60, -10}}, {{OUTPUT_ON, 13}, {CHANNEL, 2}}, {{OUTPUT_OFF, 13}});
+    map.add(GeoZone::RECTANGLE, {{-1, 1}, {-2, 2}}, {{CHANNEL, 3}}, {{OUTPUT_ON, 14}});
+    map.add(GeoZone::POLYGON, {{10, 10}, {10, 14}, {14, 14}, {11, 12}, {14, 10}}, {{CHANNEL, 4}});
+    map.add(GeoZone::CIRCLE, {{-1.5, 1.5}}, {{CHANNEL, 5}, {OUTPUT_ON, 15}});  // the rectangle wins
+    map.add(GeoZone::POLYGON, {{0, 0}, {50, 50}}, {{OUTPUT_ON, 16}});
+    map.pages.set(zoneDefault_kind, 0, 0, CHANNEL);
+    map.pages.set(zoneDefault_value, 0, 0, 1);
+    const struct {
+        double latitude, longitude;
+        const char* result;
+    } drive[] = {
+        {60 + 103 * METRE, -10, "on 1"},
+        {60 + 97 * METRE, -10, "13+ on 2"},
+        {60 + 115 * METRE, -10, "on 2"},  // less than 25 m from where it has entered
+        {60 + 130 * METRE, -10, "13- on 1"},
+        {60, -10 + 190 * METRE, "13+ on 2"},  // a degree is half as wide here
+        {-2, 1, "13- on 3"},
+        {-1.5, 1.5, "on 3"},
+        {13, 12, "14+ on 1"},
+        {13, 13.5, "on 4"},
+    };
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [&] {
+        watchOutputs();
+        sim_NewErrors();
+        for (const auto& step : drive)
+            EXPECT_EQ(driveTo(step.latitude, step.longitude), step.result) << &step - drive;
+        EXPECT_EQ(sim_NewErrors(), "");
+    }));
+}
+
+TEST(GeoZone, RemembersItsZonesOverSwitchingOff) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{OUTPUT_ON, 13}, {FUNCTION_ON, 1}}, {{OUTPUT_OFF, 13}});
+    const auto switchOff = [] {
+        osMsg_Call<powerDown_Start>(TASK_ID_PERS, POWER_DOWN_TO_STANDBY);
+        sim_RunFor(100);
+    };
+    gnssChip_SetSky(GNSS_NO_FIX);
+    for (const char* expected : {"13+ 14+ on 1", "13+ on 1"}) {
+        const auto run = [&] {
+            watchOutputs();
+            EXPECT_EQ(driveTo(1, 1), expected);
+            switchOff();
+        };
+        ASSERT_TRUE(expected[4] == '1' ? sim_WithNewRadio(map.pages, run) : sim_WithSameRadio(run));
+    }
+    ASSERT_TRUE(sim_WithSameRadio([] {
+        watchOutputs();
+        EXPECT_EQ(driveTo(2, 2), "13- on 1");
+    }));
+}
+
+TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 99}}, {{PAUSE, 0}});
+    map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 3}});
+    map.pages.set(options_zoneMessageTime, 0, 0, 5);
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        constexpr uint32_t NO_ANSWER = 3;
+        unsigned calls = 0;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (auto* call = sim_As<DirectoryCallRequest>(body)) {
+                calls++;
+                pers_PostFor(pers_RequesterOf(*call),
+                             SendOutcome{.outcome = 1, .value = NO_ANSWER});
+            }
+        });
+        driveTo(1, 1, 26'000);
+        EXPECT_EQ(calls, 3u);  // every 10 s, for 25 s
+        EXPECT_EQ(driveTo(2, 2, 24'000), "on 1");
+        EXPECT_EQ(driveTo(2, 2), "on 3");
+    }));
+}
+
+}  // namespace

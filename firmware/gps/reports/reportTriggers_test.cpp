@@ -1,0 +1,132 @@
+#include "gps/reports/reportTriggers.h"
+
+#include <gtest/gtest.h>
+
+#include "cp/speaker/speakerDemand.h"
+#include "cp/task/powerDown.h"
+#include "cp/task/radioEvents.h"
+#include "personality/pages.h"
+#include "platform/osClock.h"
+#include "platform/osMsg.h"
+#include "sim/board/gnssChip.h"
+#include "sim/sim.h"
+#include "sim/testing/wholeRadio.h"
+
+namespace {
+
+struct {
+    LocationProfile profile;
+    LocationDelivery answer;
+    std::string reports;
+} self;
+
+constexpr LocationSink sink{
+    .send =
+        [](const LocationReport& report, const PositionFix&) {
+            constexpr const char* names[] = {"emergency", "on",     "service",  "lost",
+                                             "period",    "stands", "distance", "",
+                                             "heading",   "speed",  "asked",    "off"};
+            for (size_t bit = 0; bit < std::size(names); bit++) {
+                if (report.triggers & 1u << bit) self.reports += names[bit] + std::string(" ");
+            }
+            locRep_PostDeliveryResult(std::exchange(self.answer, LOCREP_DELIVERED));
+        },
+    .sendHistory =
+        [](const LocationHistoryRecord& record, uint64_t) {
+            for (const auto& entry : record.entries)
+                self.reports += "code" + std::to_string(entry.code) + " ";
+            locRep_PostHistoryResult(LOCREP_DELIVERED);
+        },
+};
+
+void attach() { EXPECT_TRUE(locRep_ApplyProfile(&self.profile) && locRep_AttachSink(sink)); }
+
+struct Step {
+    std::function<void()> deed;
+    uint32_t ms;
+    const char* reports;
+};
+
+void play(const LocationProfile& profile, const std::vector<Step>& steps) {
+    ASSERT_TRUE(sim_WithNewRadio(pages_Default(), [&] {
+        sim_RunUntil(6000);
+        self.profile = profile;
+        osMsg_Call<attach>(TASK_ID_PERS);
+        radioSvc_BroadcastEvent(RADIO_EVENT_REPORTS_CHANGED);
+        for (const Step& step : steps) {
+            if (step.deed) step.deed();
+            sim_RunFor(step.ms);
+            EXPECT_EQ(std::exchange(self.reports, ""), step.reports)
+                << "step " << &step - steps.data();
+        }
+    }));
+}
+
+auto event(uint32_t code) {
+    return [code] { radioSvc_BroadcastEvent(code); };
+}
+auto ask(LocationDelivery answer = LOCREP_DELIVERED) {
+    return [answer] {
+        self.answer = answer;
+        locRep_PostExternalTrigger(LOCREP_TRIGGER_APPLICATION);
+    };
+}
+auto drive(double northM, double knots, double course = 0) {
+    return [=] { gnssChip_SetPlace({47.5 + northM / 111'195, 8.25, 400, knots, course}); };
+}
+void loseFix() { gnssChip_SetSky(GNSS_NO_FIX); }
+
+TEST(ReportTriggers, KeepTheirDistanceAndAreRepeated) {
+    constexpr uint32_t EMERGENCY = 6;
+    play(
+        {.emergencyEnable = true, .powerOnEnable = true, .fixChangeEnable = true, .minSpacing = 10},
+        {{[] { self.answer = LOCREP_FAILED; }, 1500, ""},
+         {event(RADIO_EVENT_NEW_CHANNEL), 2500, "on on "},
+         {ask(), 9000, ""},
+         {{}, 1000, "asked "},
+         {event(EMERGENCY), 11'000, "emergency "},
+         {ask(LOCREP_RETRY_LATER), 14'000, "asked "},
+         {{}, 12'000, "asked "},
+         {loseFix, 12'000, "lost "},
+         {ask(), 12'000, ""},
+         {drive(0, 0), 2000, "asked "}});
+}
+
+TEST(ReportTriggers, FollowTheClockAndTheAlarm) {
+    play({.powerOffEnable = true, .interval = 30, .altInterval = 3},
+         {{{}, 61'000, "period period "},
+          {event(RADIO_EVENT_ALARM_ON), 11'000, "period period period "},
+          {event(RADIO_EVENT_ALARM_OFF), 29'000, ""},
+          {[] { osMsg_Call<powerDown_Start>(TASK_ID_PERS, POWER_DOWN_TO_STANDBY); }, 10, "off "}});
+}
+
+TEST(ReportTriggers, FollowTheMovement) {
+    play({.noFixTime = 5,
+          .distancePairs = {{0, 100}, {20, 500}},
+          .speedStep = 15,
+          .headingStep = 45},
+         {{{}, 3000, ""},
+          {drive(90, 0), 2000, ""},
+          {drive(110, 0), 2000, "distance "},
+          {drive(110, 20), 7000, "speed "},
+          {drive(600, 20, 40), 2000, ""},
+          {drive(620, 20, 50), 2000, "distance heading "},
+          {drive(620, 0, 50), 8000, "speed stands "}});
+}
+
+TEST(ReportTriggers, CollectChannelEventsBetweenTwoSendings) {
+    const auto tell = [](uint8_t eventKind, bool on) {
+        return [=] { cp_NotifyListeners(eventKind, on, 0); };
+    };
+    play({.historyKinds = 1,
+          .historySpacingMs = 5000,
+          .historyOnCodes = {11, 21},
+          .historyOffCodes = {10, 20}},
+         {{tell(2, true), 100, ""},
+          {tell(1, true), 100, "code11 "},
+          {tell(1, false), 100, ""},
+          {tell(2, true), 100, ""},
+          {tell(2, false), 5000, "code10 code20 "}});
+}
+
+}  // namespace

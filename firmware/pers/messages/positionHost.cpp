@@ -1,0 +1,114 @@
+#include "pers/messages/positionHost.h"
+
+#include "gps/reports/geoZone.h"
+#include "gps/reports/posReport.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/core/modes.h"
+#include "pers/emergency/emergency.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/lines/outputFunctions.h"
+#include "pers/messages/dataRequest.h"
+#include "pers/talk/monitorLevel.h"
+
+namespace {
+
+constinit struct { void (*sentenceOver)(); } self{};
+
+// --- Reports
+
+template <uint16_t Slot>
+void tell(PositionResultCode code) {
+    osMsg_Send(TASK_ID_PERS, PositionResult{.slot = Slot, .code = code});
+}
+
+template <uint16_t Slot>
+constexpr DataReqOps opsOfSlot = {
+    .sent = [] { tell<Slot>(POSITION_LEAVES); },
+    .refused = [](DataReqResult) { tell<Slot>(POSITION_REFUSED); },
+    .transmitted =
+        [](bool answerFollows) {
+            tell<Slot>(answerFollows ? POSITION_LEAVES : POSITION_DELIVERED);
+        },
+    .result = [](DataReqResult) { tell<Slot>(POSITION_FAILED); },
+    .acknowledged = [](bool ok) { tell<Slot>(ok ? POSITION_DELIVERED : POSITION_FAILED); },
+};
+constexpr DataReqOps reportOps[POSITION_SLOTS] = {opsOfSlot<0>, opsOfSlot<1>, opsOfSlot<2>};
+
+void sendReport(const OutgoingPosition& report) {
+    const DataReqOps& ops = reportOps[report.slot];
+    if (sysman_GetModeHandlerIndex() != PERS_MODE_NORMAL)
+        return ops.refused(DATAREQ_WITHOUT_CHANNEL);
+    dataReq_Submit({report.channel, report.leadMs, report.block, SDL_BY_POSITION,
+                    static_cast<DataReqType>(report.reportType)},
+                   ops);
+}
+
+bool selectedChannel(uint16_t* channel) {
+    CurrentActivityInfo info;
+    if (sysman_GetModeHandlerIndex() != PERS_MODE_NORMAL || !pers_FillCurrentEntry(&info))
+        return false;
+    *channel = info.channel;
+    return true;
+}
+
+// --- Sentences
+
+void endSentence() { self.sentenceOver(); }
+
+constexpr DataReqOps sentenceOps = {
+    .refused = [](DataReqResult) { endSentence(); },
+    .transmitted =
+        [](bool answerFollows) {
+            if (!answerFollows) endSentence();
+        },
+    .result = [](DataReqResult) { endSentence(); },
+    .acknowledged = [](bool) { endSentence(); },
+};
+
+void sendSentence(const OutgoingSentence& sentence) {
+    self.sentenceOver = sentence.done;
+    dataReq_SendDirect({.payload = sentence.text,
+                        .address = sdm_AddressOf(sentence.address),
+                        .code = sdm_Code(SDM_TEXT, SDM_LONG),
+                        .asks = {sentence.asksAnswer, sentence.asksAnswer}},
+                       sentenceOps, sentence.leadMs);
+}
+
+constexpr PositionHost host = {
+    .sendReport = sendReport,
+    .reportOver =
+        [](bool delivered) {
+            pers_RaiseIndication(delivered ? INDICATION_DATA_SENT : INDICATION_DATA_FAILED);
+        },
+    .sendSentence = sendSentence,
+    .selectedChannel = selectedChannel,
+    .selectedProfile = pers_GetSelectedItem,
+    .isInEmergency = pers_AreBothFlagsSet,
+};
+
+// --- Zones
+
+void onZoneSelection(const GeoSelection& selection) {
+    constexpr ChannelActionKind actions[] = {
+        CHANNEL_ACTION_NONE,  CHANNEL_ACTION_NONE,      CHANNEL_ACTION_TRUNKED,
+        CHANNEL_ACTION_ENTRY, CHANNEL_ACTION_SCAN_LIST, CHANNEL_ACTION_TRUNK_ZONE,
+    };
+    const GeoActionKind holdsAlready = sysman_IsNormalOperation() ? GEO_CONVENTIONAL : GEO_TRUNKED;
+    const bool hasNoTarget = selection.firstValue() == ACT_NO_TARGET;
+    if (selection.kind == GEO_NOTHING || selection.kind == holdsAlready || hasNoTarget) return;
+    if (selection.kind == GEO_CONVENTIONAL) return pers_Post(SystemChoice{.trunked = false});
+    osMsg_Send(TASK_ID_PERS, ChannelActionRequest{.enabled = true,
+                                                  .action = actions[selection.kind],
+                                                  .run = true,
+                                                  .value = selection.firstValue()});
+}
+
+}  // namespace
+
+void positionHost_Init() {
+    posReport_Init(host);
+    geoZone_RegisterSelectionListener(onZoneSelection);
+    geoZone_RegisterOutputHandler(
+        [](uint32_t function, bool on) { outFn_Set(function, on, false, false); });
+}

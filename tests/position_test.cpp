@@ -1,0 +1,167 @@
+// Positions between whole radios: reports in the radio's own frames, sentences, the location
+// protocol of DMR, and presets.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "gps/reports/locationProtocol.h"
+#include "gps/reports/posReport.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/textMessages.h"
+#include "personality/pages.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "sim/board/gnssChip.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/portScript.h"
+#include "sim/testing/simClient.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+uint32_t recordOf(const Personality& pages, const char* table, const std::string& name) {
+    const auto& records = pages.of(*pages.schema.find(table));
+    return static_cast<uint32_t>(std::ranges::find(records, name, &PersonalityRecord::name) -
+                                 records.begin());
+}
+
+FleetRadio tracking(std::function<void(ScriptedRadio& port)> run,
+                    std::function<void(Personality&)> change = {}) {
+    return {[run] {
+                ScriptedRadio port;
+                run(port);
+            },
+            [change](Personality& pages) {
+                pages.set(powerUp_channel, 0, 0, recordOf(pages, "channel", "Tracking"));
+                if (change) change(pages);
+            }};
+}
+
+// The short frames among what a port has written, read as a dispatcher's program would.
+std::string reportsIn(const std::string& written) {
+    std::string reports;
+    for (size_t at = 0; (at = written.find("s11", at)) != std::string::npos; at += 20) {
+        char hex[35];
+        for (size_t i = 0; i < 17; i++)
+            snprintf(hex + 2 * i, 3, "%02X", static_cast<uint8_t>(written[at + 3 + i]));
+        const auto digit = [&](size_t place) { return baseLib_HexValue(hex[place]); };
+        const auto minutes = [&](size_t from) {
+            return (digit(from) & 7) * 10 + std::stod(std::string(hex + from + 1, 4)) / 1000;
+        };
+        const double latitude = digit(13) * 10 + digit(14) + minutes(15) / 60;
+        const double longitude =
+            (digit(20) & 1) * 100 + digit(21) * 10 + digit(22) + minutes(23) / 60;
+        char text[64];
+        snprintf(text, sizeof text, "%.2s %.4s %.4f %.4f; ", hex, hex + 2,
+                 digit(12) & 1 ? -latitude : latitude, digit(12) & 2 ? -longitude : longitude);
+        reports += text;
+    }
+    return reports;
+}
+
+std::string writtenUntil(ScriptedRadio& port, uint32_t ms) {
+    sim_RunUntil(ms);
+    return std::exchange(port.written, {});
+}
+
+TEST(Position, GoesToAnotherRadioWhenSomebodyAsks) {
+    sim_Fleet({tracking([](ScriptedRadio& port) {
+                   gnssChip_SetPlace({-43.5125, -172.6});
+                   SimClient client;
+                   sim_RunUntil(10'000);
+                   EXPECT_EQ(client.post("location/v0"), "2.01");
+                   sim_RunUntil(28'000);
+                   EXPECT_EQ(reportsIn(port.written), "");
+                   port.written.clear();
+                   port.send("q6");
+                   EXPECT_EQ(reportsIn(writtenUntil(port, 30'000)), "80 2001 -43.5125 -172.6000; ");
+               }),
+               tracking([](ScriptedRadio& port) {
+                   EXPECT_EQ(reportsIn(writtenUntil(port, 10'000)), "");
+                   EXPECT_EQ(reportsIn(writtenUntil(port, 14'000)), "80 2001 -43.5125 -172.6000; ");
+                   port.send("a0510100002001\x02");
+                   EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "80 2001 -43.5125 -172.6000; ");
+                   port.send("a0520600002001GPGGA");
+                   const std::string sentence = writtenUntil(port, 28'000);
+                   EXPECT_NE(sentence.find(",4330.7500,S,17236.0000,W,1,08,"), std::string::npos)
+                       << sentence;
+               })});
+}
+
+TEST(Position, IsReportedByTheClockAlsoAfterASlowReport) {
+    const auto periodic = [](Personality& pages) {
+        pages.set(gps_period, 0, 0, 1);
+        pages.set(gps_reports, 0, 0, 3);
+        pages.set(gps_timeout, 0, 0, 1020);  // the lead-in alone is longer than the period
+    };
+    sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(40'000); }, periodic),
+               tracking([](ScriptedRadio& port) {
+                   // The first one leaves before there is a fix.
+                   EXPECT_EQ(reportsIn(writtenUntil(port, 40'000)),
+                             "88 2001 47.5000 8.2500; 88 2001 47.5000 8.2500; ");
+               })});
+}
+
+TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
+    const auto allows = [](uint32_t key) {
+        return [key](Personality& pages) {
+            pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+            pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, key);
+        };
+    };
+    static std::string reports;
+    const auto dispatcher = [] {
+        locProto_SetReportHandler([](std::span<const uint8_t> report, uint32_t unit) {
+            const uint32_t longitude =
+                ((report[0] & 15) << 21) | report[1] << 13 | report[2] << 5 | report[3] >> 3;
+            reports += std::to_string(unit) + " at " +
+                       std::to_string(lround(longitude * 36000.0 / (1 << 25))) + "; ";
+        });
+        sim_RunUntil(3500);
+        for (const uint32_t unit : {2002u, 2003u, 2004u}) {
+            osMsg_Call<locProto_SendImmediateRequest>(TASK_ID_PERS, unit);
+            sim_RunFor(1500);
+        }
+        EXPECT_EQ(reports, "2002 at 826; ");
+    };
+    const auto listens = [] { sim_RunUntil(8500); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, allows(1)),
+               simDmr_Radio(SIM_DMR_DIRECT, listens, allows(1)),
+               simDmr_Radio(SIM_DMR_DIRECT, listens),
+               simDmr_Radio(SIM_DMR_DIRECT, listens, allows(9))});
+}
+
+TEST(Preset, TakesItsChannelAndSendsTheTextThere) {
+    const auto withPreset = [](Personality& pages) {
+        pages.set(preset_kind, 0, 0, 1);
+        pages.set(preset_channel, 0, 0, recordOf(pages, "channel", "Tracking"));
+        pages.set(preset_type, 0, 0, 1);
+        pages.set(powerUp_channel, 0, 0, 1);
+    };
+    const auto sender = [](ScriptedRadio&) {
+        std::string outcomes;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (body.id == SendOutcome::ID) outcomes += "refused ";
+            if (auto* text = sim_As<TextResult>(body))
+                outcomes += std::to_string(text->outcome) + " ";
+        });
+        TextSendRequest request{.addressKind = TEXT_TO_PRESET, .subject = 1, .text = {5, "Hello"}};
+        request.address.set("00002002");
+        {
+            const SchedulerLock lock;  // the second one comes too soon
+            pers_Post(request);
+            pers_Post(request);
+        }
+        sim_RunUntil(8000);
+        pers_Post(request);  // the radio is there already
+        sim_RunUntil(14'000);
+        EXPECT_EQ(simDmr_Count(outcomes, "refused"), 1u) << outcomes;
+        EXPECT_EQ(simDmr_Count(outcomes, "4"), 2u) << outcomes;
+    };
+    sim_Fleet({tracking(sender, withPreset), tracking([](ScriptedRadio& port) {
+                   EXPECT_EQ(simDmr_Count(writtenUntil(port, 14'000), "Hello"), 2u);
+               })});
+}
+
+}  // namespace
