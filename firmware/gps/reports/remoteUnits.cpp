@@ -336,6 +336,7 @@ void gps_RemoteUnitRequest(const PositionRequest& request) {
 bool gps_IsSecondListMember(uint32_t unit) { return std::ranges::count(self.second, unit) != 0; }
 
 uint8_t unitRec_ConfiguredCount() {
+    if (!paramDb_IsLoaded(1)) return 0;
     return static_cast<uint8_t>(std::max<size_t>(self.tracked.size(), 1));
 }
 uint8_t unitRec_SortViewB() { return sortAndCount(isOnlyHeard); }

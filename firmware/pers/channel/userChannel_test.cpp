@@ -394,7 +394,11 @@ TEST(UserChannel, TheRadioStartsOnOneThatWorks) {
          "1 ",
          1,
          [](Personality& radio) { radio.set(powerUp_mode, 0, 0, POWER_UP_MODE_NOTHING); }},
-        {"none can be used", 4, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}, "4 1 2 3 5 6 7 8 9 10 11 ", 4},
+        {"none can be used",
+         4,
+         {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12},
+         "4 1 2 3 5 6 7 8 9 10 11 12 ",
+         4},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);

@@ -18,8 +18,9 @@ TEST(DataIdle, ASilentComputerIsSwitchedOffOnceAndThenReported) {
         sim_OverhearPers([&told](const TaskMessageBody& body) {
             if (const auto* output = sim_As<OutputRequest>(body))
                 told += output->active ? "on " : "off ";
-            if (const auto* notice = sim_As<RadioStateNotice>(body))
-                told += notice->state == RADIO_DATA_IDLE ? "idle " : "busy ";
+            const auto* notice = sim_As<RadioStateNotice>(body);
+            if (notice && notice->state == RADIO_DATA_IDLE) told += "idle ";
+            if (notice && notice->state == RADIO_DATA_BUSY) told += "busy ";
             if (body.id == PERS_DATA_IDLE) told += "given up ";
         });
         const struct {

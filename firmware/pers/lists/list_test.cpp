@@ -128,6 +128,7 @@ TEST(Lists, ALongSearchLetsOthersThroughAndKeepsItsOwnRequestsInOrder) {
 TEST(Lists, OneThatIsClosedOrChangedInTheMiddleOfItsWorkEndsCleanly) {
     SimLists lists(sim_RadioWithChannels(300));
     const uint8_t zones = lists.open({.type = LIST_ZONES});
+    sim_RunUntil(4000);  // the first fix makes timers
     const uint32_t blocks = osHeap_statistics.blocks;
     ListReadRequest search{.rows = 5, .matchMode = LIST_MATCH_TEXT};
     search.search.set("Channel 29");

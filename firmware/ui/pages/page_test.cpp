@@ -59,6 +59,7 @@ TEST(ListPage, OneThatDoesNotWrapIsFullAndEnds) {
 TEST(ListPage, LeftWhileItsListOpensItLosesNothing) {
     user_WithRadio([] {
         user_Presses("left left");
+        sim_RunUntil(4000);  // the first fix makes timers
         const uint32_t blocks = osHeap_statistics.blocks;
         for (int i = 0; i < 100; i++) {
             osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] {

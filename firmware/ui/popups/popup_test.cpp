@@ -100,6 +100,7 @@ TEST(Popup, ATimedOneGoesByItselfAndGivesWayToTheNext) {
         inUi([] { popup_ShowText(TEXT_CHANNEL_BUSY); });
         press("left");  // timers are kept once they have been needed
         sim_RunFor(15'000);
+        sim_RunUntil(4000);  // the first fix makes timers
         const uint32_t blocks = osHeap_statistics.blocks;
         EXPECT_EQ(inUi([] { popup_ShowText(TEXT_CHANNEL_BUSY); }), "Channel busy / Clear");
         EXPECT_TRUE(simPanel_Shows(ICON_INFORMATION));
