@@ -82,6 +82,10 @@ powerUp
 profile  Analog
    timeoutSeconds  30
 
+band
+   lowestHz   400M
+   highestHz  470M
+
 ports
    ownIdentity  {00002000+n}
 )";

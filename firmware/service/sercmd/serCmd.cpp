@@ -123,13 +123,15 @@ void requestRestart(const SerCmdLink& link) {
     powerDown_RequestOnce();
 }
 
-// A status or a message may hold ends of lines, as far as its length says. A length beyond the
-// line is a disturbed one.
+// A status or a message may hold ends of lines, as far as its length says. A length beyond what
+// the command takes is a disturbed one.
 bool isInsidePayload(const SerCmdLink& link) {
     if ((link.line[0] != 'a' && link.line[0] != 's') || link.length <= DIGITS) return false;
     const auto length = serPayload_Hex({link.line, link.length}, 1, DIGITS);
     if (!length) sysErr_Record(548);
-    return length && *length + FRAME <= sizeof link.line && link.length < *length + FRAME;
+    const auto* row = std::ranges::find(commands, link.line[0], &SerialCommandRow::letter);
+    return length && *length <= row->longest && *length + FRAME <= sizeof link.line &&
+           link.length < *length + FRAME;
 }
 
 void takeByte(SerCmdLink& link, char byte) {
