@@ -7,6 +7,7 @@
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/pages/page.h"
+#include "ui/popups/linkDialogs.h"
 #include "ui/popups/popup.h"
 #include "ui/screens/menu.h"
 #include "ui/screens/screenBuilders.h"
@@ -21,9 +22,11 @@ struct Option {
     uint32_t action;
     UiText text;
 };
+constexpr uint32_t ACTION_RENAME = 20;
 constexpr Option options[] = {
     {BLUETOOTH_CAN_CONNECT, 9, TEXT_CONNECT},
     {BLUETOOTH_CAN_DISCONNECT, 10, TEXT_DISCONNECT},
+    {0, ACTION_RENAME, TEXT_DEVICE_NAME},
     {BLUETOOTH_CAN_BE_PREFERRED, 11, TEXT_ITEM_PREFER},
     {BLUETOOTH_IS_PREFERRED, 12, TEXT_ITEM_DO_NOT_PREFER},
     {BLUETOOTH_CAN_MOVE_UP, 13, TEXT_ITEM_MOVE_UP},
@@ -33,6 +36,10 @@ constexpr Option options[] = {
 };
 
 MenuResult devPage_OptionSelected(PwWindow*, uint32_t action) {
+    if (action == ACTION_RENAME) {
+        dlg_EnterLinkKey(self.device.device, self.device.name.text);
+        return MENU_STAYS;
+    }
     uiReq_DeviceAction(action, self.device.device);
     return MENU_CLOSES;
 }
