@@ -18,7 +18,7 @@ const std::span<const Figure>* const subjects[] = {
     &kernelFigures,    &radioFigures,  &consoleFigures,   &networkFigures, &dspFigures,
     &airFigures,       &rfFigures,     &codesFigures,     &storageFigures, &apiFigures,
     &programFigures,   &updateFigures, &talkFigures,      &dmrFigures,     &controllerFigures,
-    &listFigures,      &scanFigures,   &emergencyFigures, &lineFigures,    &positionFigures,
+    &listFigures,      &scanFigures,   &emergencyFigures, &lineFigures, &screenFigures,    &positionFigures,
     &bluetoothFigures,
 };
 

@@ -36,6 +36,7 @@ extern const std::span<const Figure> radioFigures;
 extern const std::span<const Figure> rfFigures;
 extern const std::span<const Figure> scanFigures;
 extern const std::span<const Figure> emergencyFigures;
+extern const std::span<const Figure> screenFigures;
 extern const std::span<const Figure> storageFigures;
 extern const std::span<const Figure> talkFigures;
 extern const std::span<const Figure> updateFigures;
