@@ -209,6 +209,17 @@ TEST_F(Page, InABrowserOneRadioTalksToTheOther) {
     };
     ASSERT_TRUE(comesToShow(of(b) + ".led-a"));
 
+    ASSERT_TRUE(a.comesToSay("screen", "Simplex") && b.comesToSay("screen", "Simplex"));
+    browser.key("Enter", "Enter", true);
+    browser.key("Enter", "Enter", false);
+    EXPECT_TRUE(a.comesToSay("screen", "[Channels]"));
+    EXPECT_TRUE(comesTrue([&] { return canvasIsTheDisplay(a); }));
+    browser.click(of(a) + " [data-key=left]");
+    EXPECT_TRUE(a.comesToSay("screen", "Simplex"));
+    browser.click(of(b) + " [data-key=right]");
+    EXPECT_TRUE(b.comesToSay("screen", "[Channels]"));
+    browser.click(of(a) + " canvas");
+
     browser.key(" ", "Space", true);
     EXPECT_TRUE(b.comesToSay("audio", "440.1000"));
     EXPECT_TRUE(comesToShow(of(b) + ".sounds"));

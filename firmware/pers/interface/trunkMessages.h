@@ -222,3 +222,28 @@ struct TrunkStatus : PersMessage {  // what the home screen shows
     bool callManagerFlag;
     bool pairMissing;
 };
+
+struct SiteStatus : PersMessage {  // answers MEASURE_TRUNK_CHANNEL
+    static constexpr uint16_t ID = 0x1CE8;
+    bool valid;
+    uint32_t network;
+    uint16_t system;
+    uint16_t area;
+    uint16_t subArea;
+    uint16_t code;
+    uint16_t zone;
+    uint16_t areaPart;
+    bool isWide;
+    uint16_t zonePart;
+    uint16_t channel;
+};
+struct NeighbourList : PersMessage {
+    static constexpr uint16_t ID = 0x1CE9;
+    uint16_t count;
+    uint16_t current;
+    struct {
+        uint16_t system;
+        uint16_t channel;
+        uint16_t level;  // tenths of a dB below 0 dBm
+    } entries[6];
+};

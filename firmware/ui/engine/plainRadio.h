@@ -8,6 +8,7 @@ constexpr bool     uiSvc_AnyFlag()              { return true; }   // it has a k
 constexpr uint32_t uiState_UnitCallKeyMask()    { return 0b111; }  // all three talk keys start a call
 constexpr bool     uiState_CallKeyLocked()      { return false; }  // no key lock
 constexpr bool     uiState_UnitLocked()         { return false; }  // no lock by code
+constexpr uint32_t uiState_CheckUnlockKey(int)  { return 5; }      // so no key opens one
 constexpr bool     uiState_NoFlagsA()           { return true; }   // no switch holds the zone
 constexpr bool     uiState_NoFlagsB()           { return true; }   // nor the channel
 constexpr bool     uiState_ModeBelow2Or3()      { return false; }  // the display isn't a remote head's
@@ -37,7 +38,6 @@ constexpr bool     uiState_NoticeOverride()     { return false; }  // the start'
 constexpr bool     uiState_NoticeFlag()         { return true; }   // applications may show notes
 constexpr bool     uiState_NoticeCheck()        { return false; }  // a status for others ends nothing
 constexpr uint32_t uiState_NoticeText()         { return 0; }      // notices are popups
-constexpr bool     uiSvc_HasSystemNotice()      { return false; }  // no note from a boot loader
 constexpr bool     uiState_IdleTimerInhibited() { return false; }  // the own name shows at the start
 constexpr bool     uiState_ShareLock()          { return false; }  // positions are always taken
 constexpr uint32_t uiState_UnitIndicator()      { return 0; }      // one status bar, no second lamp

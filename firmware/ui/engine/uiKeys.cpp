@@ -14,6 +14,7 @@
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/home/homeList.h"
+#include "ui/popups/valuePopups.h"
 #include "ui/screens/screenTable.h"
 #include "ui/screens/widgets.h"
 #include "ui/window/surface.h"
@@ -95,19 +96,20 @@ void onInput(uint32_t input, bool released) {  // in PERS or IO_LO_HP
     if (input != NO_INPUT && row != std::end(keys)) ioLoHp_PostKey(!released, row->code);
 }
 
-void stepBySelector(int16_t steps) {
+void stepBySelector(int16_t steps, uint8_t position) {
     const PwEventScope scope;
+    valuePopup_RecordTestEvent(TEST_SELECTOR, position);
     if (mmi_GetState() != MMI_OPERATING || self.slotMode == KEY_FUNCTIONS_OFF) return;
     mmi_RestartIdleTimer();
     homeList_PostSteps(steps);
 }
 
-void onSelector(uint32_t channel, uint8_t, SelectorDirection direction, uint8_t steps) {
+void onSelector(uint32_t channel, uint8_t position, SelectorDirection direction, uint8_t steps) {
     if (channel != SELECTOR_ROTARY) return;
     // The first report only says where it stands.
     if (!std::exchange(self.selectorKnown, true) || direction == SELECTOR_SET) return;
     const auto signedSteps = static_cast<int16_t>(direction == SELECTOR_UP ? steps : -steps);
-    osMsg_Call<stepBySelector>(TASK_ID_UIMMI_ENGINE, signedSteps);
+    osMsg_Call<stepBySelector>(TASK_ID_UIMMI_ENGINE, signedSteps, position);
 }
 
 // --- The function keys
@@ -169,8 +171,10 @@ void act(const KeyRow& row, UiKeyAction action) {
 
 void talk(uint32_t source, bool pressed) {
     if (!mmi_IsInOperation()) return;
-    pers_PostFor({baseLib_OwnUnitAddress(), CLIENT_KEYS},
-                 TransmitKey{.pressed = pressed, .source = source});
+    if (!pressed || !uiState_HasFlag(UI_FLAG_KEY_TEST)) {
+        pers_PostFor({baseLib_OwnUnitAddress(), CLIENT_KEYS},
+                     TransmitKey{.pressed = pressed, .source = source});
+    }
     if (source >= KEY_SOURCE_KEYPAD) return;  // PERS says what it thinks of that
     const auto bit = static_cast<uint8_t>(1 << source);
     self.talkKeys = pressed ? self.talkKeys | bit : self.talkKeys & ~bit;

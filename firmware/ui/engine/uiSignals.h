@@ -19,6 +19,7 @@ enum UiSignal : uint16_t {
     SIGNAL_SCREEN_TIMEOUT = 0x8005,
     SIGNAL_TAP_OVER = 0x8006,
     SIGNAL_PAGE_TIMEOUT = 0x8007,
+    SIGNAL_TEXT_BLINK = 0x8008,
     SIGNAL_NAME_SHOWN = 0x800A,  // the radio's own name has stood long enough to be read
     SIGNAL_MARKER = 0x800B,      // value: on
     SIGNAL_HOME_IDLE = 0x800D,
@@ -52,6 +53,7 @@ enum UiSignal : uint16_t {
     SIGNAL_POPUP_HELD = 0x8053,
     SIGNAL_STEP_ZONE = 0x8054,  // value: forward
     SIGNAL_SENT_AGAIN = 0x8055,
+    SIGNAL_TEXT_OPTION = 0x8056,  // value: what was chosen for the text that is edited
     SIGNAL_REFRESH_HOME = 0x8057,
     SIGNAL_RETURN_HOME = 0x805A,
     SIGNAL_TURN_DISPLAY = 0x805C,

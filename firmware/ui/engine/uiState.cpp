@@ -469,6 +469,7 @@ void uiState_SetSpeakerOpen(bool open) { self.radio.speakerOpen = open; }
 bool uiSvc_IsClockSet() { return self.radio.clockSet; }
 bool uiState_HasClock() { return self.radio.hasClock; }
 bool uiState_HasTimeZones() { return self.radio.timeZones > 1; }
+int uiState_ZoneMinutes() { return self.radio.zoneMinutes; }
 void uiSvc_ApplyTimeZoneOffset(ClockTime& time) {
     constexpr int DAY = 24 * 60;
     const int minutes =
@@ -512,9 +513,9 @@ bool uiState_List32Allowed() {
     return uiState_SelectionMode() && uiState_UnitPermits(UNIT_MAY_SEND_STATUS);
 }
 uint32_t uiState_SelectionAllowed() {
-    if (uiState_SelectionMode()) return self.channel.settings.words[0];
+    if (uiState_SelectionMode()) return self.channel.settings.textEncoding;
     const bool isChannel = self.channel.record < paramDb_RecordCount(table_channel);
-    return isChannel && uiState_List16Allowed() ? dbGet_ModeInfo(self.channel.record).method : 0;
+    return isChannel && uiState_List16Allowed() ? uint32_t{TEXT_TARGET_ALL} : 0;
 }
 uint32_t uiState_CurrentRowType() { return self.channel.settings.statusEncoding; }
 bool uiState_EntryFlagC() { return self.channel.settings.prefix.length != 0; }
@@ -533,11 +534,11 @@ bool uiState_UnitInfoCapB() {
 }
 MessageLimit uiState_MessageLimit() {
     const TextSettings& settings = self.channel.settings;
-    uint16_t most = settings.maxTextLength;
+    TextMode mode{settings.maxTextLength, settings.words[0], settings.words[1]};
     if (!self.radio.trunked && self.channel.record < paramDb_RecordCount(table_channel)) {
-        most = dbGet_ModeInfo(self.channel.record).longest;
+        mode = dbGet_ModeInfo(self.channel.record);
     }
-    return {std::min<uint16_t>(most, UI_MESSAGE_BYTES), settings.words[1], settings.textEncoding};
+    return {std::min<uint16_t>(mode.longest, UI_MESSAGE_BYTES), mode.method, mode.coding};
 }
 
 PartySlots& uiState_PartySlots() { return self.channel.slots; }

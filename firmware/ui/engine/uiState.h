@@ -80,6 +80,7 @@ void uiState_SetSpeakerOpen(bool open);
 bool uiSvc_IsClockSet();
 bool uiState_HasClock();
 bool uiState_HasTimeZones();
+int uiState_ZoneMinutes();                        // ahead of UTC
 void uiSvc_ApplyTimeZoneOffset(ClockTime& time);  // from UTC
 
 // A timer of PERS that the user sees running out: lone worker, man down, delayed emergency.
@@ -134,8 +135,8 @@ bool uiState_UnitInfoCapA();  // there is a programmed directory
 bool uiState_UnitInfoCapB();  // and one of the user's own
 struct MessageLimit {
     uint16_t most;
-    uint32_t statusEncoding;
-    uint32_t textEncoding;
+    uint32_t unit;      // TextUnit
+    uint32_t encoding;  // TextUnitEncoding
 };
 MessageLimit uiState_MessageLimit();
 

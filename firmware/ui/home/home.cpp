@@ -11,6 +11,7 @@
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/entry/digitEntry.h"
+#include "ui/entry/digitScreens.h"
 #include "ui/entry/partyRequests.h"
 #include "ui/home/homeCalls.h"
 #include "ui/home/homeComposer.h"

@@ -53,6 +53,8 @@ void ask(bool forName) {
                                   TEXT_UNIT_NONE, LABEL_BACK, label, onEntry<true>);
     }
     const auto most = std::min<uint16_t>(contact.addressCapacity, sizeof self.request.address - 1);
+    textEntry_SetInputClass(entry, INPUT_DIGITS);
+    textEntry_SetCaseMode(entry, CASE_DIGITS);
     textEntry_SetMinLength(entry, contact.leastDigits);
     textEntry_OpenWith(entry, TITLE_CONTACT_NUMBER, nullptr, self.request.address, most,
                        TEXT_UNIT_NONE, LABEL_BACK, label, onEntry<false>);

@@ -12,3 +12,4 @@ PwWindow* infoPage_Directory();  // the page that it was chosen on; null: that h
 
 // A stored call needs a level: the user is asked.
 void infoPage_OpenList64(const ListItemDetail& call);
+void infoPage_OpenList65();  // the same for one that has been dialled

@@ -234,7 +234,7 @@ PwWindow* selPage_OpenList16(PwWindow* parent, ScreenId screen, uintptr_t tag, u
 ScreenAnswer selPage_List58Callback(PwWindow* page, PageRequest request, uint8_t*) {
     if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
     select(page);
-    popup_ShowTextFor(TEXT_STARTING_APPLICATION, POPUP_LONG_MS);
+    popup_ShowTextFor(TEXT_ONE_MOMENT, POPUP_LONG_MS);
     return ANSWER_USED;
 }
 

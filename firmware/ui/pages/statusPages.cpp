@@ -60,6 +60,9 @@ bool infoPage_List13Result(const PwEvent& event) {
     if (page.screenId == SCREEN_CALL_LEVEL_QUESTION) {
         uiReq_Reply1C29(page.callTarget, call.flags[0], static_cast<uint8_t>(call.number),
                         call.detailKind, answer->value);
+    } else if (page.screenId == SCREEN_CALL_PARTY_QUESTION) {
+        screen_Close(event.window);
+        screen_ForwardSignal(*answer);  // to the entry under it
     } else {
         uiReq_List13Choice(page.callTarget, answer->value);
         screen_ScheduleRefresh();
@@ -100,5 +103,14 @@ void infoPage_OpenList64(const ListItemDetail& call) {
     screen_SetLabelB(page, LABEL_SEND);
     screen_SetDescriptorCallback(page, infoPage_List13Result);
     page_Show(page, PAGE_TITLE_GIVEN, TITLE_CHOOSE_LEVEL, LIST_CALL_LEVELS,
+              infoPage_List32Callback);
+}
+
+void infoPage_OpenList65() {
+    PwWindow* page = page_Create(nullptr, SCREEN_CALL_PARTY_QUESTION, 0, SCREEN_OWN_UNIT);
+    screen_SetCallTarget(page, uiState_CurrentParty());
+    screen_SetLabelB(page, LABEL_SEND);
+    screen_SetDescriptorCallback(page, infoPage_List13Result);
+    page_Show(page, PAGE_TITLE_GIVEN, TITLE_CHOOSE_PARTY, LIST_CALL_LEVELS,
               infoPage_List32Callback);
 }

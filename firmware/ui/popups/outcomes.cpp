@@ -385,9 +385,9 @@ PwWindow* status_OpenTextMenu(PwWindow*, ScreenId, uintptr_t, uint32_t) {
 void status_ShowText(UiText text) {
     char line[UI_TEXT_SIZE];
     uiEvt_PostLatched(EVENT_START, EVENT_ATTENTION);
-    uiText_Format(line, sizeof line, Wording(text), {uiState_UnitChannelText()});
-    popup_RequestFormattedWithBuilder(TEXT_OF_BEARER, line, uiState_UnitChannelText(),
-                                      dlg_BuildTimedStyle4);
+    const char* bearer = uiState_BearerName(uiState_UnitStatusIndex());
+    uiText_Format(line, sizeof line, Wording(text), {bearer});
+    popup_RequestFormattedWithBuilder(TEXT_OF_BEARER, line, bearer, dlg_BuildTimedStyle4);
 }
 
 bool menu_ItemAllowed(uint16_t menuRow) {

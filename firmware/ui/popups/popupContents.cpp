@@ -542,7 +542,7 @@ void popup_FillFault(PwWindow* popup) {
         uiSvc_GetText(record.text, text, sizeof text);
     } else if (category != FAULT_UPDATE) {
         describeFault(text, category);
-    } else if (uiSvc_HasSystemNotice()) {
+    } else if (uiSvc_GetSystemNotice().id != 0) {
         return dlg_ShowUpdateAtWork(popup, uiSvc_GetSystemNotice());
     }
     popup_SetText(popup, text);

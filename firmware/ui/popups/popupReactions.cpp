@@ -8,10 +8,12 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/notificationMessages.h"
 #include "pers/interface/serviceMessages.h"
+#include "pers/interface/trunkMessages.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/digitEntry.h"
+#include "ui/entry/digitScreens.h"
 #include "ui/entry/msgEntry.h"
 #include "ui/entry/partyRequests.h"
 #include "ui/home/homeCalls.h"
@@ -611,7 +613,7 @@ bool onBrowseStep(PwWindow* popup, const BrowseStep&) {
     return false;
 }
 
-constexpr uint16_t NEIGHBOUR_LIST = 0x1CE9, LINE_STATES = 0x1D46;
+constexpr uint16_t LINE_STATES = 0x1D46;
 constexpr MessageReaction messages[] = {
     react<onActivity, ActivityNotice::ID>,
     react<onCall>,
@@ -625,7 +627,7 @@ constexpr MessageReaction messages[] = {
     react<onNetworkState>,
     react<onScanning>,
     react<onValues>,
-    react<onNeighbours, NEIGHBOUR_LIST>,
+    react<onNeighbours, NeighbourList::ID>,
     react<onUnitPosition>,
     react<onVolume>,
     react<onUpdate>,
@@ -743,6 +745,7 @@ void popup_OnDestroy(PwWindow* popup) {
     if (is(popup, {SCREEN_WELCOME})) {
         widget_WelcomeDone();
     } else if (is(popup, {SCREEN_POSITION})) {
+        posPage_Stop();
         posPage_SetUpdates(false);
         uiKey_IndicateOffForUnit(INDICATOR_POSITION);
     } else if (is(popup, {SCREEN_CALL_QUESTION})) {
@@ -752,6 +755,7 @@ void popup_OnDestroy(PwWindow* popup) {
     } else if (is(popup, {SCREEN_OWN_SPEAKER})) {
         uiReq_MeasureControl(MEASURE_OWN_SPEAKER, true);
     } else if (is(popup, {SCREEN_HEARD_POSITION, SCREEN_UNIT_POSITION})) {
+        posPage_Stop();
         uiReq_Code8();
     } else if (is(popup, {SCREEN_UPDATE_RESULT})) {
         ui_Signal(SIGNAL_NOTICE_READ);

@@ -128,7 +128,7 @@ PwWindow* construct(PwWindow* parent, ScreenId screen, uintptr_t argument, uint3
             return page;
         }
         case SCREEN_KIND_DIGITS:
-            return digitEntry_Create(parent, screen, argument, unit);
+            return digitEntry_Open(parent, screen, argument, unit);
         case SCREEN_KIND_POPUP:
             return popup_Open(parent, screen, argument, unit);
         case SCREEN_KIND_STATUS_BAR:

@@ -107,8 +107,13 @@ void widget_DrawListLine(PwGc& gc, int y, const char* text, bool chosen, char32_
     baseLib_StrlcpyUtf8(left, text, sizeof left);
     if (char* split = strchr(left, WIDGET_RIGHT_PART)) {
         *split++ = '\0';
+        if (*split == WIDGET_SYMBOL_PART) {
+            gc.font = FONT_SYMBOLS;
+            split++;
+        }
         right -= disp_MeasureText(gc, split);
-        draw_Text(gc, right, y, split);
+        draw_Text(gc, right, y + (height - disp_GetFontHeight(gc.font)) / 2, split);
+        gc.font = FONT_TEXT;
         right -= disp_GetCharWidth(FONT_TEXT, ' ');
     }
     widget_DrawFitted(gc, 2 * profile.margin, y, right - 2 * profile.margin, left);

@@ -51,6 +51,7 @@ PwRect widget_RowArea(const PwWindow* window);  // in its coordinates
 
 // A line of a menu or list, from y down. What follows a character 0x12 stands at the right end.
 constexpr char WIDGET_RIGHT_PART = 0x12;
+constexpr char WIDGET_SYMBOL_PART = 0x13;  // right behind it: that part is symbols
 void widget_DrawListLine(PwGc& gc, int y, const char* text, bool chosen, char32_t mark = 0);
 // As much of it as fits, with dots for the rest.
 void widget_DrawFitted(const PwGc& gc, int x, int y, int width, const char* text);

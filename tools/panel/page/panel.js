@@ -4,6 +4,7 @@ const COLUMNS = 128, ROWS = 60;
 const ASK_AGAIN_MS = 50;
 const ASK_LOST_SERVER_MS = 500;
 const REPEAT_DOWN_MS = 500;  // the server lets go of a key that it hears no more of
+const SILENT_FOR_MS = 1000;
 const DIAL_SETTLES_MS = 400;  // so long a turned dial shows the hand's position, not the radio's
 const CONTRAST = {lowest: 23, usual: 31, highest: 53};
 
@@ -172,6 +173,9 @@ function whyDark(state) {
 }
 
 function show(radio, state) {
+  // On a busy machine a radio misses an answer now and then.
+  if (state.running) radio.answeredAt = performance.now();
+  if (!state.running && !state.gone && performance.now() - radio.answeredAt < SILENT_FOR_MS) return;
   const notice = whyDark(state);
   const classes = radio.element.classList;
   classes.toggle('dark', notice !== '');

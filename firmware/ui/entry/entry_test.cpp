@@ -1,0 +1,90 @@
+// Numbers and texts that the user types, in a whole radio.
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/radioUser.h"
+
+namespace {
+
+const std::string DMR_HOME = "DMR direct / Digital / Zones  Menu";
+
+bool has(const std::string& text, const char* part) { return text.find(part) != std::string::npos; }
+
+}  // namespace
+
+TEST(DigitEntry, ANumberChoosesItsChannel) {
+    user_WithRadio([] {
+        EXPECT_EQ(user_Presses("3 9 # 9 9 9"), "Channel number / 3999 / Clear  Select");
+        EXPECT_EQ(user_Presses("left left left"), "Channel number / 3 / Clear  Select");
+        EXPECT_EQ(user_Presses("right"), "CTCSS / Local / Zones  Menu");
+        user_Presses("9 9 right");  // there is none
+        EXPECT_EQ(user_Waits(3000), "CTCSS / Local / Zones  Menu");
+        user_Presses("1");  // and forgotten
+        EXPECT_EQ(user_Waits(60'000), "CTCSS / Local / Zones  Menu");
+    });
+}
+
+TEST(DigitEntry, ASelectiveCallGoesOutWhenItsPlacesAreFilled) {
+    constexpr auto SELECTIVE = SimDmrChannel{5};
+    const auto caller = [] {
+        user_Chooses("Calls/Selective call");
+        EXPECT_TRUE(has(user_Presses("1 2 right"), "12XXX")) << simPanel_Text();
+        EXPECT_TRUE(has(panel_Do("air").text, "nobody sends"));
+        user_Presses("3 4 6 0 right");
+        user_Waits(3000);
+        simPanel_Save("entry-selective");
+    };
+    const auto called = [] { EXPECT_TRUE(simPanel_WaitFor("12345", 20'000)) << simPanel_Text(); };
+    sim_Fleet({simDmr_Radio(SELECTIVE, caller), simDmr_Radio(SELECTIVE, called)});
+}
+
+TEST(DigitEntry, TonesGoOutOnlyWhereTheChannelHasThem) {
+    user_WithRadio([] {
+        EXPECT_EQ(user_Chooses("Calls/Send tones"), "Not on this channel: / tones / Clear");
+        user_Presses("left left left 5 right");
+        user_Waits(1000);
+        user_Chooses("Calls/Send tones");
+        EXPECT_TRUE(has(user_Presses("1 2 #"), "12#")) << simPanel_Text();
+        user_Presses("right");
+        EXPECT_TRUE(has(panel_Do("air").text, "441.")) << simPanel_Text();
+        user_Waits(5000);
+        EXPECT_TRUE(has(panel_Do("air").text, "nobody sends"));
+    });
+}
+
+TEST(TextEntry, KeysWriteAndMend) {
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [] {
+        EXPECT_EQ(user_Chooses("Texts/New text"), "Text  Abc / Back  Options");
+        EXPECT_EQ(user_Presses("4 4 3 3 5 5 5"), "abc  3/160 / Hel / Clear  Options");
+        user_Waits(1500);  // the same key begins another letter
+        EXPECT_EQ(user_Presses("5 5 5 6 6 6 0 2"), "abc  7/160 / Hello a / Clear  Options");
+        user_Waits(1500);
+        EXPECT_EQ(user_Presses("left left #"), "ABC  5/160 / Hello / Clear  Options");
+        for (int i = 0; i < 80; i++) simPanel_Press("2 3");
+        EXPECT_TRUE(has(user_Waits(0), "160/160")) << simPanel_Text();
+        simPanel_Save("entry-text");
+    })});
+}
+
+TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
+    const auto writer = [] {
+        user_Chooses("Texts/New text");
+        user_Presses("4 4 3 3 9 9 9 right");
+        EXPECT_EQ(user_Chooses("Send"), "Send to / [Unit 2002] / Unit 2003 / Back  Send");
+        EXPECT_EQ(user_Chooses("Unit 2002"), "Sending / Base");
+        ASSERT_TRUE(simPanel_WaitFor("Could not send", 20'000)) << simPanel_Text();
+        EXPECT_EQ(user_Waits(1000), "Could not send / Base / Cancel  Retry");
+        sim_RunUntil(20'000);
+        EXPECT_EQ(user_Presses("right"), "Sending / Base");
+        EXPECT_TRUE(simPanel_WaitFor("Delivered")) << simPanel_Text();
+        user_Waits(0);
+        EXPECT_EQ(user_Waits(3000), DMR_HOME);
+        simPanel_Save("entry-send");
+    };
+    const auto reader = [] {
+        user_Presses("down");  // on another channel, at first
+        sim_RunUntil(17'000);
+        user_Presses("up");
+        EXPECT_TRUE(simPanel_WaitFor("Hey", 10'000)) << simPanel_Text();
+        sim_RunFor(3000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writer), simDmr_Radio(SIM_DMR_DIRECT, reader)});
+}

@@ -1,0 +1,75 @@
+// Live values, the clock, the key test and the pages of a position, in a whole radio.
+#include "pers/interface/positionMessages.h"
+#include "sim/testing/radioUser.h"
+
+TEST(ValuePopup, FollowsWhatItMeasures) {
+    user_WithRadio([] {
+        user_Chooses("Radio info/Signal");
+        panel_Do("carrier 440.1 -80");
+        EXPECT_EQ(user_Waits(2000), "Signal / RSSI: -80 dBm / Back");
+        panel_Do("carrier off");
+        user_Presses("left");
+        EXPECT_EQ(user_Chooses("Frequencies"),
+                  "Frequencies / Out 440.100000 MHz / In  440.100000 MHz / Back");
+        user_Presses("left");
+        EXPECT_EQ(user_Chooses("Battery"), "Battery / 7.5 V / Back");
+        panel_Do("supply 7100");
+        EXPECT_EQ(user_Waits(9000), "Battery / 7.1 V / Back");
+        simPanel_Save("values");
+    });
+}
+
+TEST(ValuePopup, TheClockTakesOnlyATimeThatExists) {
+    user_WithRadio([] {
+        user_Chooses("Radio info/Clock");
+        EXPECT_EQ(user_Presses("right 2 3 5 9 3 1 0 right"),
+                  "Clock / Time  23:59 / Date  31.0-.20-- / Clear");
+        EXPECT_EQ(user_Presses("2 2 7 right"), "No such time or / date / Clear");
+        user_Waits(3000);
+        const std::string set = user_Presses("left left left left 1 2 2 7 right");
+        EXPECT_TRUE(set.starts_with("Clock / 23:59:0")) << set;
+        EXPECT_TRUE(set.ends_with("31.12.2027 / Back  Change")) << set;
+        simPanel_Save("clock");
+    });
+}
+
+TEST(ValuePopup, InTheKeyTestNoKeyDoesAnything) {
+    user_WithRadio([] {
+        user_Chooses("Radio info/Key test");
+        EXPECT_EQ(user_Presses("5 f1"), "Key test / 5 released / F1 pressed / F1 released / Exit");
+        user_Does("key talk down");
+        EXPECT_TRUE(panel_Do("air").text.starts_with("nobody sends"));
+        user_Does("key talk up");
+        EXPECT_EQ(user_Does("selector 4"),
+                  "Key test / Talk pressed / Talk released / Selector 4 / Exit");
+        EXPECT_EQ(user_Presses("left left left"), USER_HOME);
+        user_Does("key talk down");
+        EXPECT_FALSE(panel_Do("air").text.starts_with("nobody sends"));
+    });
+}
+
+TEST(PositionPage, ShowsOneFixInEachForm) {
+    user_WithRadio([] {
+        constexpr OwnPosition london{.fix = {.status = 1,
+                                             .hour = 12,
+                                             .minute = 3,
+                                             .second = 4,
+                                             .year = 26,
+                                             .month = 5,
+                                             .day = 6,
+                                             .latitude = {51, 30, 1234, 1},
+                                             .longitude = {0, 7, 6543, 4}},
+                                     .hasRmc = true,
+                                     .hasGga = true};
+        user_Chooses("Position");
+        sim_NewErrors();
+        for (const char* page : {"Position  Fix / N  51°30'07.4\" / W  00°07'39.2\" / Back",
+                                 "UTM 30N  Fix / Easting  699355 / Northing  5709570 / Back",
+                                 "MGRS  Fix / Zone  30U / Reference  XC 993095 / Back",
+                                 "Position  Fix / Time  12:03:04 / Date  06/05/26 / Back"}) {
+            EXPECT_EQ(user_IsTold(london), page);
+            simPanel_Press("down");
+        }
+        simPanel_Save("position");
+    });
+}
