@@ -182,6 +182,7 @@ void callReq_Kind25(const CallClient& client, uint16_t channel, const char* text
     item.text = text;
     if (uint16_t calls; persona_GetDigitalProfile(channel, &calls)) {
         item.record = paramDb_ReadField(selectiveCall_textFormat, calls);
+        if (item.record == 0) return callReq_Kind26(client, channel, text);  // no format to fit
     }
     submitCall(client, channel, SERVICE_CALL_DIALLED, item, level);
 }

@@ -65,6 +65,19 @@ uint32_t sendStatus(const DialRequest& request) {
 
 // --- What a profile offers
 
+// Without one of its own: an address as long as the radio's, then that one as the caller's.
+void writeFormat(DialLimits& limits, uint16_t calls) {
+    if (const uint16_t format = paramDb_ReadField(selectiveCall_textFormat, calls)) {
+        dbGet_Table4cText(format, limits.text, sizeof limits.text);
+        return;
+    }
+    char* text = limits.text;
+    size_t at = dbGet_FieldCodesText(selectiveCall_ownAddress, calls, text, 0, sizeof limits.text);
+    memset(text, 'X', at);
+    at = dbGet_AppendDashes(1, text, at, sizeof limits.text);
+    dbGet_FieldCodesText(selectiveCall_ownAddress, calls, text, at, sizeof limits.text);
+}
+
 DialService addressService(uint16_t profile) {
     const uint16_t signalling = dbGet_Field1522Direct(profile);
     DialService service{.service = SERVICE_ADDRESS};
@@ -92,14 +105,13 @@ DialService addressService(uint16_t profile) {
             service.method = METHOD_SELCALL;
             service.dial = sendWithParameter<SERVICE_ADDRESS, 65>;
             limits.listKind = 3;
-            limits.options[OPTION_HAS_FORMAT] = 1;
             limits.options[OPTION_CODE] = dbGet_Kind1CodeChar(profile);
             limits.options[OPTION_GROUP_CODE] =
                 dbGet_Table1fCodeChar(callTiming_groupCode, signalling, 'A');
             limits.options[OPTION_REPEAT_CODE] =
                 dbGet_Table1fCodeChar(callTiming_repeatCode, signalling, 'E');
-            dbGet_FieldCodesText(selectiveCall_textFormat, signalling, limits.text, 0,
-                                 sizeof limits.text);
+            limits.options[OPTION_HAS_FORMAT] = 1;
+            writeFormat(limits, signalling);
             break;
     }
     return service;

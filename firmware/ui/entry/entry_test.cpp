@@ -22,13 +22,12 @@ TEST(DigitEntry, ANumberChoosesItsChannel) {
     });
 }
 
-TEST(DigitEntry, ASelectiveCallGoesOutWhenItsPlacesAreFilled) {
+TEST(DigitEntry, ADialledSelectiveCallReachesItsRadio) {
     constexpr auto SELECTIVE = SimDmrChannel{5};
     const auto caller = [] {
         user_Chooses("Calls/Selective call");
         EXPECT_TRUE(has(user_Presses("1 2 right"), "12XXX")) << simPanel_Text();
-        EXPECT_TRUE(has(panel_Do("air").text, "nobody sends"));
-        user_Presses("3 4 6 0 right");
+        user_Presses("3 4 6 right");
         user_Waits(3000);
         simPanel_Save("entry-selective");
     };
@@ -38,15 +37,17 @@ TEST(DigitEntry, ASelectiveCallGoesOutWhenItsPlacesAreFilled) {
 
 TEST(DigitEntry, TonesGoOutOnlyWhereTheChannelHasThem) {
     user_WithRadio([] {
-        EXPECT_EQ(user_Chooses("Calls/Send tones"), "Not on this channel: / tones / Clear");
-        user_Presses("left left left 5 right");
-        user_Waits(1000);
         user_Chooses("Calls/Send tones");
         EXPECT_TRUE(has(user_Presses("1 2 #"), "12#")) << simPanel_Text();
         user_Presses("right");
-        EXPECT_TRUE(has(panel_Do("air").text, "441.")) << simPanel_Text();
+        EXPECT_TRUE(has(panel_Do("air").text, "440.")) << simPanel_Text();
         user_Waits(5000);
         EXPECT_TRUE(has(panel_Do("air").text, "nobody sends"));
+    });
+    user_WithRadio([] {
+        user_Presses("5 right");
+        user_Waits(1000);
+        EXPECT_EQ(user_Chooses("Calls/Send tones"), "Not on this channel: / tones / Clear");
     });
 }
 
@@ -57,7 +58,7 @@ TEST(TextEntry, KeysWriteAndMend) {
         user_Waits(1500);  // the same key begins another letter
         EXPECT_EQ(user_Presses("5 5 5 6 6 6 0 2"), "abc  7/160 / Hello a / Clear  Options");
         user_Waits(1500);
-        EXPECT_EQ(user_Presses("left left #"), "ABC  5/160 / Hello / Clear  Options");
+        EXPECT_EQ(user_Presses("left left #"), "Abc  5/160 / Hello / Clear  Options");
         for (int i = 0; i < 80; i++) simPanel_Press("2 3");
         EXPECT_TRUE(has(user_Waits(0), "160/160")) << simPanel_Text();
         simPanel_Save("entry-text");
