@@ -53,6 +53,7 @@ TEST(DeviceApi, AnswersEachMethodOfEachResource) {
         {"error-reporting", "4.04 4.04 4.04 4.04"},
     };
     ask([&](SimClient& client) {
+        sim_RunFor(3000);  // for the first fix
         for (const auto& row : rows) {
             std::string codes;
             for (const CoapCode method : {COAP_GET, COAP_PUT, COAP_POST, COAP_DELETE}) {

@@ -10,6 +10,7 @@
 #include "service/testmode/commandTable.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
+#include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/voiceStore.h"
 #include "sim/testing/powerCut.h"
@@ -112,6 +113,22 @@ TEST(Measure, ASecondSweepOrMeanStartsAnew) {
         expectAnswers(technician, {{"387", " 0\r-"}});
         sim_RunFor(3000);
         EXPECT_EQ(technician.written, "");
+    });
+}
+
+TEST(Measure, AForcedLineHoldsTheTransmitterOrTheReceiver) {
+    onChannel1([](Technician& technician) {
+        const auto after = [&](const char* line) {
+            EXPECT_EQ(technician.ask(line), DONE) << line;
+            sim_RunFor(200);
+            return rfBlock_OnAir();
+        };
+        EXPECT_FALSE(after("374 41 0").receives);
+        EXPECT_TRUE(after("374 41 1").receives);
+        EXPECT_TRUE(after("33").keyed);
+        EXPECT_FALSE(after("374 43 1").keyed);
+        EXPECT_TRUE(after("374 43 0").keyed);
+        EXPECT_FALSE(after("374 42 0").keyed);
     });
 }
 

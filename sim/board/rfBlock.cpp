@@ -38,7 +38,9 @@ constexpr uint32_t RELEASED = 1u << 0;
 constexpr uint32_t TO_FULL_POWER = 1u << 2;
 constexpr uint32_t RUN = 1u << 3;
 constexpr uint32_t START = 1u << 8;
-constexpr uint32_t STROBES = 7u << 8;  // they do their work and are gone
+constexpr uint32_t STROBES = 7u << 8;                    // they do their work and are gone
+constexpr unsigned ENABLE_LINE = 28, INHIBIT_LINE = 30;  // two bits each; 0: the sequencer's
+constexpr uint32_t FORCED_ON = 1, FORCED_OFF = 2;
 constexpr uint32_t DAC_READY = 1u << 31;
 constexpr uint32_t READY = 1u << 12;
 constexpr uint32_t LOCKED = 3u << 4;
@@ -322,12 +324,15 @@ RfOnAir rfBlock_OnAir() {
     RfOnAir now{};
     now.dspSwitches = self.registers[CONTROL] & DSP_SWITCHES;
     now.transmitHz = oscillatorHz(self.tx);
-    now.keyed = self.tx.state == ON && now.transmitHz != 0;
+    now.keyed = self.tx.state == ON && now.transmitHz != 0 &&
+                bits(self.registers[TX_CONTROL], INHIBIT_LINE, 2) != FORCED_ON &&
+                bits(self.registers[TX_CONTROL], ENABLE_LINE, 2) != FORCED_OFF;
     if (now.transmitHz != 0) {
         now.deviationHz = deviationHz(now.transmitHz);
         now.powerMw = powerMw();
     }
-    now.receives = self.rx.state == ON;
+    now.receives =
+        self.rx.state == ON && bits(self.registers[RX_CONTROL], ENABLE_LINE, 2) != FORCED_OFF;
     now.receiveHz = receiveHz();
     now.oscillatorAbove = now.receiveHz != 0 && bits(activeImage(self.rx)[14], 17, 1);
     if (now.receiveHz != 0) now.mistuning = mistuningAt(now.receiveHz);
