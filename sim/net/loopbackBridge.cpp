@@ -194,6 +194,7 @@ uint16_t loopbackBridge_Open(uint16_t port) {
     const uint16_t first = port != 0 ? port : API_PORT;
     const uint16_t last = port != 0 ? port : API_PORT + PORTS_TO_TRY;
     for (uint16_t candidate = first; fd >= 0; candidate++) {
+        if (port == 0 && candidate == BRIDGE_UPDATE_PORT) continue;  // a server's, over PPP
         const sockaddr_in address = onThisMachine(candidate);
         if (bind(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) {
             setsockopt(fd, SOL_SOCKET, SO_RCVBUF, &ROOM, sizeof ROOM);

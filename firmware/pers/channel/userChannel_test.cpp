@@ -21,6 +21,7 @@
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/runningRf.h"
+#include "storage/config/paramDb.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
@@ -131,6 +132,7 @@ void remember(uint16_t entry) {
 
 void startChannels(const Personality& radio, uint16_t lastChannel) {
     const RunningBoard board(radio);
+    paramDb_MarkChecked();
     persStore_Load(false);
     remember(lastChannel);
     sim_StartTask(TASK_ID_CP, handleCp);
