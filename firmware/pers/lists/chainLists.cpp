@@ -80,7 +80,8 @@ void initSelection(DbListBase& list) {
     const uint16_t entry = orElse(listSel_PendingChannel(), listSel_CurrentChannel());
     const uint16_t group = orElse(listSel_PendingGroup(), listSel_ActiveGroupRecord());
     const bool onGroup =
-        !listSel_ScansOverChannel() && (listSel_GroupActive() || listSel_GroupChosen());
+        listSel_SteppedOntoGroup() ||
+        (!listSel_ScansOverChannel() && (listSel_GroupActive() || listSel_GroupChosen()));
     const uint16_t zone = listSel_SelectedEntry();
     const bool isInZone = zone == (onGroup ? paramDb_ReadOr(scanList_zone, group)
                                            : paramDb_ReadOr(channelEntry_zone, entry));

@@ -19,6 +19,7 @@ constinit struct ListSelectionState {
 
     bool groupActive;
     bool groupChosen;
+    bool steppedOntoGroup;
     uint16_t groupRecord = NONE;
     uint16_t groupKind;
     uint16_t groupMode;
@@ -57,6 +58,7 @@ void listSel_OnChannelNotice(const ChannelChosen& notice) {
 
 void listSel_OnGroupNotice(const ScanBegins& notice) {
     self.groupActive = true;
+    self.steppedOntoGroup = self.groupChosen;
     self.groupChosen = false;
     self.groupRecord = notice.list;
     self.pendingGroup = self.pendingChannel = NONE;
@@ -110,6 +112,7 @@ bool listSel_IsOtherNetworkMode() { return self.networkMode != EMERGENCY_IS_OVER
 
 bool listSel_GroupActive() { return self.groupActive; }
 bool listSel_GroupChosen() { return self.groupChosen; }
+bool listSel_SteppedOntoGroup() { return self.groupActive && self.steppedOntoGroup; }
 uint16_t listSel_CurrentGroup() { return self.groupRecord; }
 uint16_t listSel_ActiveGroupRecord() { return self.groupActive ? self.groupRecord : NONE; }
 uint16_t listSel_PendingGroup() { return self.pendingGroup; }
@@ -164,6 +167,7 @@ void listSel_SelectByKind(uint16_t record, uint8_t kind, Requester requester) {
     if (kind == LIST_ITEM_KIND_CHANNEL) {
         pers_PostMessage2800(record, requester);
         self.pendingChannel = record;
+        self.steppedOntoGroup = false;
     } else if (kind == LIST_ITEM_KIND_SCAN_LIST) {
         pers_PostMessage1ca9(record, requester);
         self.pendingGroup = record;

@@ -37,6 +37,7 @@ bool listSel_IsOtherNetworkMode();  // an emergency is under way
 
 bool listSel_GroupActive();  // the radio scans or votes
 bool listSel_GroupChosen();
+bool listSel_SteppedOntoGroup();       // the active one was the last choice among the channels
 uint16_t listSel_CurrentGroup();       // the last one that was active
 uint16_t listSel_ActiveGroupRecord();  // the one that is
 uint16_t listSel_PendingGroup();

@@ -22,7 +22,7 @@
 namespace {
 
 constexpr uint32_t CODE_TAKEN = 8, CODE_AWAITS_ANSWER = 17;
-constexpr uint32_t STYLE_RINGS = 0x20;  // until somebody answers; else one tone
+constexpr uint32_t STYLE_RINGS = 0x08;  // until somebody answers; else one tone
 
 constinit struct {
     HomeContent content;
@@ -200,7 +200,8 @@ void ring() {
     if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
     const bool isUrgent = uiState_CallIsGroupKind();
     MmiEvent event = isUrgent ? EVENT_EMERGENCY_COMES : EVENT_CALL_COMES;
-    if (call.style & STYLE_RINGS) event = isUrgent ? EVENT_EMERGENCY_RINGS : EVENT_RINGS;
+    if (call.style & STYLE_RINGS || isUrgent)
+        event = isUrgent ? EVENT_EMERGENCY_RINGS : EVENT_RINGS;
     uiEvt_PostLatched(EVENT_START, event);
     screen_ScheduleRefresh();
     mmi_RestartIdleTimer();

@@ -87,9 +87,20 @@ TEST(Home, KnobAndFunctionKeysSayWhatTheyHaveDone) {
     });
 }
 
+TEST(Home, ScrollKeysStepOverAScanList) {
+    user_WithRadio([] {
+        EXPECT_TRUE(user_Presses("up").starts_with("Scan"));
+        user_Waits(2000);
+        user_Presses("up");
+        user_Waits(2000);
+        user_Presses("f2");
+        EXPECT_EQ(user_Waits(5000), "Selective / Local / Zones  Menu");
+    });
+}
+
 TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
     user_WithRadio([] {
-        constexpr uint32_t RINGS = 0x20;
+        constexpr uint32_t RINGS = 0x08;
         user_Presses("right down");
         callComes(RINGS | UI_STYLE_SHOWS_PARTY);
         EXPECT_EQ(job(JOB_PRESENTED), "Call from / Unit 2002 / End  Answer");
