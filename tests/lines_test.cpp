@@ -229,6 +229,18 @@ TEST(Lines, TheHornSoundsInTheVehicleThatIsCalled) {
     sim_Fleet({radio("d012346-12345", false), radio(nullptr, true), radio(nullptr, false)});
 }
 
+TEST(Lines, AnOutputTogglesOnceWithEachTransmission) {
+    Personality pages = pages_Default();
+    pages.set(ioLine_toggles, TRANSMITS, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        for (const bool high : {true, false}) {
+            tap(TALK, 500);
+            sim_RunFor(1000);
+            EXPECT_EQ(isHigh(TRANSMITS), high);
+        }
+    }));
+}
+
 TEST(Lines, AnOutputThatTogglesIsKeptAndOneWithADelayWaits) {
     Personality pages = pages_Default();
     pages.set(ioLine_code, HORN, 0, 13);

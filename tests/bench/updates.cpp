@@ -9,6 +9,7 @@
 
 #include "platform/osClock.h"
 #include "sim/sim.h"
+#include "sim/testing/failures.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simUpdates.h"
 #include "storage/config/paramFields.h"
@@ -72,6 +73,7 @@ double wholeUpdate() {
         shared.isSent = shared.isSent || simUpdates_Send(server, update).empty();
         shared.isActive = server_Activate(server, MANIFEST, OTAP_AT_ONCE, 120'000).empty();
     };
+    failures_StartCounting();
     sim_Boot(~0u, [] { simUpdates_MakeRadio(simUpdates_Pages()); });
     uint64_t ms = 0;
     for (SimEnd end = SIM_RESTARTED; end == SIM_RESTARTED; ms += shared.msOfThisStart) {

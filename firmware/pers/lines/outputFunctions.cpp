@@ -1,5 +1,7 @@
 #include "pers/lines/outputFunctions.h"
 
+#include <utility>
+
 #include "hal/board/ioLine.h"
 #include "pers/core/modes.h"
 #include "pers/core/persNotices.h"
@@ -43,6 +45,7 @@ constinit struct {
     bool hasToldOfNoOutput;
     SoftTimer* offDelay;
     bool goesOffLater;
+    bool transmits;
 } self{};
 
 bool isUsersOwn(uint32_t function) {
@@ -154,8 +157,11 @@ void onFunction(const FunctionIndication& indication) {
     }
 }
 
+// The beginning is told twice, which would turn a toggling output back.
 void onTransmitter(const TransmitNotice& notice) {
-    if (notice.on <= 1) outFn_Request(OUTPUT_FN_TRANSMITS, notice.on == 1);
+    const bool on = notice.on == 1;
+    if (notice.on > 1 || std::exchange(self.transmits, on) == on) return;
+    outFn_Request(OUTPUT_FN_TRANSMITS, on);
 }
 
 void onCondition(const NetworkState& notice) {
