@@ -183,13 +183,16 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
         pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
         pages.set(selectiveCall_opensCall, 1, 0, 1);
     };
+    const auto onlyRings = [] {
+        EXPECT_TRUE(audioPage_Text().ends_with("an alert\n")) << audioPage_Text();
+    };
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
             {{{"d012346-12340"}, {watchLog}}, 2000, {"", "r00000FF12340", "r00030FF12346-12340"}},
             {{{CALL_B}, {logShows("")}}, 2000, {"", OVER + CALLED, OVERHEARD}},
             {{{"panel talk on"}, {logShows("12340")}}, 500, {"p07"}},
-            {{{"panel talk off"}, {speakerIs(false)}}, 500, {"p08"}},
+            {{{"panel talk off"}, {onlyRings}}, 500, {"p08"}},
             {{{}, {"panel talk on"}}, 500, {"", "p07 p00"}},
             {{{speakerIs(true)}, {"panel talk off"}, {speakerIs(false)}}, 500, {"", "p08"}},
             {{{"panel talk on"}}, 500, {"p07"}},
