@@ -48,7 +48,7 @@ class Programming : public testing::Test {
     const std::string pages = state + "-pages";
 };
 
-constexpr char DEFAULT_PAGES[] = PERSONALITY_DIRECTORY "/default";
+constexpr char DEFAULT_PAGES[] = "'" PERSONALITY_DIRECTORY "/default'";  // for the shell
 
 }  // namespace
 
@@ -58,7 +58,7 @@ TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
     EXPECT_EQ(run("--read " + pages), "radio: the radio has no configuration yet\n");
     EXPECT_NE(run(DEFAULT_PAGES).find("are new"), std::string::npos);
     run("--read " + pages);
-    EXPECT_EQ(contentOf(pages + "/channels"), contentOf(DEFAULT_PAGES + "/channels"s));
+    EXPECT_EQ(contentOf(pages + "/channels"), contentOf(PERSONALITY_DIRECTORY "/default/channels"));
 
     edit("Simplex", "Yard");
     EXPECT_NE(run(pages).find("in 1 of its tables"), std::string::npos);
