@@ -1,11 +1,9 @@
-#include "dmr/control/dmrSig.h"
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/data/dmrLoc.h"
 #include "dmr/data/dmrPos.h"
 #include "dmr/mac/dmrTerminalMac.h"
 
 const DmrMacOps* dmrMacB_Ops() { return nullptr; }
-void dmrSig_Send(uint16_t, DmrMsgKind, const void*, void (*done)(bool)) { done(false); }
 uint8_t dmrTrunkCfg_UdtFormatSelect() { return 0; }
 bool dmrLoc_IsPendingTarget(TrunkAddress) { return false; }
 bool dmrLoc_IsRequester(TrunkAddress) { return false; }

@@ -88,11 +88,13 @@ void onJobDone(const DmrJobEnd& end) {
 }
 
 void sendAsSignalling() {
-    const auto sent = [](bool ok) { onProbeResult(ok ? DMR_JOB_DONE : DMR_JOB_FAILED); };
+    const auto sent = [](DmrSigResult result) {
+        onProbeResult(result == DMR_SIG_DONE ? DMR_JOB_DONE : DMR_JOB_FAILED);
+    };
     if (self.withVoiceHeader) {
-        dmrSig_Send(self.channelWord, DMR_SIG_VOICE_HEADER, &self.linkControl, sent);
+        dmrSig_Send(self.channelWord, DMR_SIG_VOICE_HEADER, self.linkControl, {}, sent);
     } else {
-        dmrSig_Send(self.channelWord, DMR_PREAMBLE, &self.preamble, sent);
+        dmrSig_Send(self.channelWord, DMR_PREAMBLE, self.preamble, {}, sent);
     }
 }
 
