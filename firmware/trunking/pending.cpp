@@ -54,7 +54,7 @@ HuntState hunt_GetState() { return HUNT_STOPPED; }
 TrunkAddress hunt_GetOwnTrunkAddress() { return {TRUNK_SCHEME_NONE, ~0u}; }
 TrunkScheme hunt_GetNumberingScheme() { return TRUNK_SCHEME_NONE; }
 uint32_t hunt_SetOwnAddressValue(uint32_t value) { return value; }
-bool hunt_BusyFlag() { return false; }
+bool hunt_IsCallActive() { return false; }
 uint16_t hunt_FindSystemTableRecord(ParamField, uint16_t) { return 0xFFFF; }
 bool hunt_GetSysParam017D0D() { return false; }
 uint8_t hunt_GetAddressList(const HuntListedAddress**) { return 0; }

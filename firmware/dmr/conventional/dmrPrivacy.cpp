@@ -103,7 +103,7 @@ void dmrConv_PrivacyIndicate(bool understood, bool force = false) {
 void tellEvent(PrivacyEventCode code) { pers_PostFor(REQUESTER_UI, PrivacyEvent{.code = code}); }
 
 void dmrConv_SetPrivacyOn(bool on) {
-    if (hunt_BusyFlag()) return;
+    if (hunt_IsCallActive()) return;
     tellSwitch(on, true);
     if (on == isSwitchedOn() || !persStore_BeginWrite()) return;
     const uint8_t stored = on;

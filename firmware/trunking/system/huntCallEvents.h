@@ -1,0 +1,232 @@
+// Between the protocols and the call manager in PERS (hunt_). Upwards each operation packs a record
+// and hands it to the call manager's post; downwards the requests go to the CP task. Any task.
+#pragma once
+#include <string_view>
+
+#include "trunking/hunting/huntChannel.h"
+#include "trunking/system/huntFlags.h"
+#include "trunking/system/signallingOps.h"
+
+// --- What travels upwards. Flags are TrunkFlags.
+
+enum IncomingCallBit : uint8_t {
+    INCOMING_RINGS = 0x01,      // the user has to answer
+    INCOMING_CONNECTED = 0x02,  // a call that is under way
+};
+struct IncomingCallRecord {
+    uint8_t headerA;  // not 0: only a check whether the radio is there
+    uint8_t headerB;  // 1: a data call
+    TrunkAddressBlock caller;
+    TrunkAddress secondParty;
+    uint16_t flags;
+    uint8_t flags2;  // IncomingCallBit
+    uint8_t lastByte;
+    char text[32];
+};
+
+enum ReceivedBlockKind : uint32_t {
+    RECEIVED_MISSED_CALL,
+    RECEIVED_CALL_BACK,  // asked for (source 0) or withdrawn (1)
+    RECEIVED_TEXT,
+    RECEIVED_STATUS,
+    RECEIVED_UNKNOWN_CALLER,
+};
+struct ReceivedContent {
+    uint8_t data[200];  // a status is the first byte
+    uint16_t dataLength;
+};
+struct ReceivedBlock {
+    uint32_t source;
+    uint16_t flags;
+    TrunkAddress address;
+    ReceivedBlockKind blockKind;
+    ReceivedContent content;
+};
+
+enum TalkerTextClass : uint32_t {
+    TALKER_TEXT_8_BIT = 3,
+    TALKER_TEXT_UTF8 = 4,
+    TALKER_NO_TEXT = 31
+};
+struct TalkerRecord {
+    char text[32];
+    uint8_t textLength;
+    TrunkAddress address;  // value 0: nobody talks
+    uint16_t flags;
+    TalkerTextClass textClass;
+};
+
+struct TermProgress {
+    TrunkAddress address;
+    uint32_t kind;
+};
+enum TermNoteFlag : uint8_t { TERM_NOTE_OWN_CALL = 0x01, TERM_NOTE_DATA_CALL = 0x08 };
+struct TermAddressNote {  // a channel was granted
+    TrunkAddress address;
+    uint8_t flags;
+    bool hold;  // until callMgr_TermSendSaved
+};
+struct TermCallEvent {  // the site has answered a request
+    uint16_t cause;     // the request's class
+    uint32_t kind;
+    TrunkAddress first;
+    TrunkAddress second;
+};
+
+struct AddressRecord {
+    TrunkAddress address;
+    uint32_t flag;  // 0: it asks for a report
+    uint8_t status;
+};
+struct CallListRecord {  // an alarm
+    bool missed;
+    TrunkAddress address;
+    uint16_t flags;
+};
+struct RedirectRecord {
+    uint16_t cause;
+    TrunkAddressBlock target;
+    bool isGroup;
+};
+struct KeyTiming {
+    uint8_t pressSteps;
+    uint8_t releaseSteps;
+    bool longPress;
+};
+struct CallTimeLimits {  // seconds; 0xFFFF: as the personality says
+    uint32_t limitEmergency;
+    uint32_t limitOption;
+    uint32_t limitAddress;
+    uint32_t limitDigits;
+};
+struct StatusIndication {
+    uint32_t indicator;
+    bool set;
+    TrunkAddress sender;
+    uint8_t status;
+};
+
+struct SiteNotice {  // where the radio takes data
+    uint32_t kind;
+    uint8_t dataAddress[20];
+    void (*reply)(uint8_t result);  // 0 refused, 1 done, 2 try again
+};
+
+struct GasResultRecord {  // groups that the site assigns
+    uint8_t mode;
+    bool select;
+    uint32_t addresses[15];
+    char name[24];
+};
+struct GasTableRecord {  // and an outside bearer
+    struct Group {
+        uint32_t address;
+        char name[22];
+        bool selected;
+    } groups[16];
+};
+struct GasChannelRecord {  // which of the radio's groups a site has taken
+    uint32_t addresses[7];
+    bool accepted[7];
+    uint8_t count;
+    uint16_t channel;
+};
+
+enum StunWord : uint32_t { STUN_WORD_STUN, STUN_WORD_REVIVE, STUN_WORD_KILL };
+enum CallActivity : uint32_t {
+    CALL_ACTIVITY_ON,
+    CALL_ACTIVITY_OFF,
+    CALL_ACTIVITY_REFUSED,
+    CALL_ACTIVITY_ENDS_SOON,
+};
+
+// Each runs in the sender's task and posts to PERS. What has no post is dropped.
+struct CallMgrPosts {
+    void (*event)(CallEvent event);
+    void (*incomingCall)(const IncomingCallRecord& call);
+    void (*block)(const ReceivedBlock& block);
+    void (*text)(const TalkerRecord& talker);
+    void (*progressA)(const TermProgress& progress);
+    void (*progressB)(const TermProgress& progress);
+    void (*callEvent)(const TermCallEvent& event);
+    void (*addressNote)(const TermAddressNote& note);
+    void (*sendSaved)();
+    void (*refusal)();       // of a terminal's message to the air
+    void (*terminalBusy)();  // its request is refused with an error
+    void (*addressRecord)(const AddressRecord& record);
+    void (*callListRecord)(const CallListRecord& record);
+    void (*receivedData)(const ShortDataRequest& data);
+    void (*networkReply)(const TrunkAddressBlock& sender, const TrunkDataBlock& data);
+    void (*redirect)(const RedirectRecord& redirect);
+    void (*stunKill)(StunWord word);
+    void (*serviceNotice)(uint32_t notice);
+    void (*keyTiming)(const KeyTiming& timing);
+    void (*timeLimits)(const CallTimeLimits& limits);
+    void (*siteNotice)(const SiteNotice& notice);
+    void (*gasResult)(const GasResultRecord& result);
+    void (*gasTable)(const GasTableRecord& table);
+    void (*gasChannel)(const GasChannelRecord& channel);
+    void (*gasRegistration)(uint8_t value);
+    void (*gasReset)();  // the radio has changed its site, or the site its network
+    void (*transmitState)(CallActivity activity);
+    void (*receiveState)(CallActivity activity);
+    void (*channelStatus)(const ChannelStatusRecord& status);
+    void (*statusIndication)(const StatusIndication& indication);
+    void (*signalHold)();
+    void (*signalledAddress)(TrunkAddress address);
+    void (*keyNotice)();  // the keys are to be looked at again
+};
+void hunt_SetCallMgrPosts(const CallMgrPosts* posts);  // a constant
+
+// --- Upwards
+
+void hunt_SendCallMgrEvent(CallEvent event);
+void hunt_SendCallMgrRecord(uint8_t headerA, uint8_t headerB, const TrunkAddressBlock& caller,
+                            TrunkAddress secondParty, uint16_t flags, uint8_t flags2,
+                            uint8_t lastByte, const char* text);
+void hunt_SendCallMgrBlock(uint32_t source, ReceivedBlockKind kind, const ReceivedContent& content,
+                           uint16_t flags, TrunkAddress address);
+void hunt_SendCallMgrText(std::string_view text, TrunkAddress talker, uint16_t flags,
+                          TalkerTextClass textClass);
+void hunt_SendCallMgrIndicationA(TrunkAddress address, uint32_t reason);  // a call has ended
+void hunt_SendCallMgrIndicationB(uint32_t kind, TrunkAddress address);    // an incoming one
+void hunt_SendCallMgrIndicationC(uint16_t cause, uint32_t kind, TrunkAddress first,
+                                 TrunkAddress second);
+void hunt_SendCallMgrIndicationD(TrunkAddress address, uint8_t flags, bool hold);
+void hunt_SendCallMgrIndicationE(TrunkAddress address, uint32_t flag, uint8_t status);
+void hunt_SendCallMgrIndicationF(bool missed, TrunkAddress address, uint16_t flags);
+void hunt_SendCallMgrBlocks(const TrunkAddressBlock& sender, uint16_t flags,
+                            const TrunkDataBlock& data, uint32_t word);
+void hunt_SendCallMgrBlocksKind7(const TrunkAddressBlock& sender, const TrunkDataBlock& data);
+void hunt_SendCallMgrListEntry(uint16_t cause, const TrunkAddressBlock& target, bool isGroup);
+void hunt_SendCallMgrWordA(StunWord word);
+void hunt_SendCallMgrWordB(uint32_t notice);
+void hunt_SendCallMgrTiming(uint8_t pressSteps, uint8_t releaseSteps, bool longPress);
+void hunt_SendCallMgrQuery(const CallTimeLimits& limits);
+void hunt_SendCallMgrRecord28(const SiteNotice& notice);
+void hunt_SendGroupServiceRecord(const GasResultRecord& result);
+void hunt_SendGroupServiceBlock(const GasTableRecord& table);
+void hunt_SendCallServiceRecord(const GasChannelRecord& channel);
+void hunt_SendRegistrationResult(uint8_t value, bool ok);
+void hunt_SendGroupServiceReset();
+void hunt_SendChannelStatus(const ChannelStatusRecord& status);
+void hunt_SendStatusIndication(const StatusIndication& indication);
+void hunt_SendSignalHold();
+void hunt_SendSignalledAddress(TrunkAddress address);
+void hunt_SendKeyNotice();
+void hunt_SendSavedTerminalNote();
+void hunt_SendTerminalAirRefusal();  // the post refusal
+void hunt_PostTerminalRefusal();     // the post terminalBusy
+
+// On and off go up only when they are news.
+void hunt_SendCallActivity(CallActivity transmitting);
+void hunt_SendCallActivityB(CallActivity receiving);
+
+// --- Downwards
+
+void hunt_RequestSystemChange(uint8_t system);
+void hunt_RequestTraceFlags(uint16_t flags);
+void hunt_RequestTraceEnable(bool off, uint16_t longest);
+void hunt_RequestAddressList(HuntAddressList list);
+void hunt_RequestSelectionFreeCount(uint8_t count);
+void hunt_RequestStatusSubState(uint8_t state);
