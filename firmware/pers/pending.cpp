@@ -19,7 +19,7 @@
 void fn20_Start() {}
 void fn20_SetHold(bool) {}
 void fn20_OnNormalOperation() {}
-void fn20_RequestOff(uint32_t) {}
+void fn20_RequestOff(AutoZoneOff) {}
 void fn20_OnActivity() {}
 void alertOut_Enable() {}
 void alertOut_Disable() {}

@@ -253,7 +253,7 @@ void pers_PublishEntryTextsPlain(const ChannelLost& notice) {
 
 void chanAction_OnRequest(const ChannelActionRequest& request) {
     if (!request.enabled) return;
-    self.state = prepare(request.action, request.value);
+    self.state = prepare(request.action, request.value());
     if (!request.run || self.state == ACTION_NONE) return chanAction_Cancel();
     chanAction_Poll();
 }

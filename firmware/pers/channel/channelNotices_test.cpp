@@ -36,8 +36,9 @@ std::string answerTo(Request request) {
 }
 
 void order(ChannelActionKind action, uint16_t value, bool run = true) {
-    osMsg_Send(TASK_ID_PERS,
-               ChannelActionRequest{.enabled = 1, .action = action, .run = run, .value = value});
+    osMsg_Send(
+        TASK_ID_PERS,
+        ChannelActionRequest{.enabled = 1, .action = action, .run = run, .values = {{value}, 1}});
 }
 
 uint16_t channelSoon() {

@@ -301,7 +301,8 @@ void sysman_SendModeIndexNotice() {
 
 void pers_PostRequest1d38(StartMode mode, uint32_t selection, bool byUser) {
     pers_Post(RestartNotice{});
-    if (byUser) fn20_RequestOff(mode != START_MODE_TRUNKED_OTHER);
+    const bool staysTrunked = mode == START_MODE_TRUNKED_OTHER;
+    if (byUser) fn20_RequestOff(staysTrunked ? AUTO_ZONE_OFF_BY_CHOICE : AUTO_ZONE_OFF_BY_MODE);
     if (persStore_BeginWrite()) {
         const Be16 stored = static_cast<uint16_t>(mode);
         persStore_WriteItem(PERS_ITEM_START_MODE, &stored, sizeof stored);

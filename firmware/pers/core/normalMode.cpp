@@ -120,7 +120,8 @@ void tellCapabilities() {
 
 // A choice of the user's own ends the automatic one.
 void endAutomaticZone(const PersMessage& message) {
-    if (message.senderHost != 1 && message.senderUnit != 6) fn20_RequestOff(0);
+    if (message.senderHost != 1 && message.senderUnit != 6)
+        fn20_RequestOff(AUTO_ZONE_OFF_BY_CHOICE);
 }
 void onScanRequest(const ScanRequest& request) {
     pers_OnScanRequest(request);

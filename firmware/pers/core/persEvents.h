@@ -2,6 +2,7 @@
 #pragma once
 #include "pers/interface/persMessage.h"
 #include "pers/interface/trunkMessages.h"
+#include "trunking/groups/groupMessages.h"
 
 enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEvent
     PERS_MONITOR_OFF = 0x1400,
@@ -161,11 +162,12 @@ enum ChannelActionKind : uint32_t {  // where the radio is to go by itself; what
 };
 struct ChannelActionRequest : TaskMessageBody {
     static constexpr uint16_t ID = 0x1436;
-    uint32_t enabled;
+    uint32_t enabled;  // ZoneListReason; 0: only what the last run has left
     ChannelActionKind action;
-    uint8_t run;
-    uint16_t value;
-    uint32_t words[9];
+    bool run;
+    ZoneNumbers values;  // several only of zones
+
+    uint16_t value() const { return values.empty() ? 0 : values[0]; }
 };
 struct ChannelActionEntry : TaskMessageBody {
     static constexpr uint16_t ID = 0x1437;

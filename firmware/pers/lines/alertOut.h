@@ -1,7 +1,22 @@
-// Horn and lights of a trunked radio.
+// Horn and lights of a trunked radio: each waits, sounds in its cadence for a time, and stops. In
+// the task PERS.
 #pragma once
+#include <cstdint>
+
+void alertOut_Init();
+
+// Level 1: the first output; 2: the second; else both. Urgent: in the short cadence.
+void alertOut_Trigger(bool urgent, uint32_t level);
+void alertOut_StopAll();
+bool alertOut_AnyRunning();
+void alertOut_SetHold(bool driverPresent);
 
 void alertOut_Enable();
 void alertOut_Disable();
+void alertOut_Toggle();
 void alertOut_SetUnavailable();
 bool alertOut_IsEnabled();
+
+// Their timers; an output is 0 or 1.
+void alertOut_OnDuration(uint8_t output);
+void alertOut_OnCadence(uint8_t output);

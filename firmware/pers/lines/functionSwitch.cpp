@@ -120,7 +120,7 @@ constexpr FunctionRow functions[] = {
     {FUNCTION_ALL_GROUPS, [](Request) { selList_SetAllEntriesActive(true, 1, true); },
      [](Request) { selList_SetAllEntriesActive(false, 1, true); },
      answer<FUNCTION_ALL_GROUPS, selList_GetAllEntriesActive>},
-    {FUNCTION_AUTO_ZONE, nullptr, [](Request) { fn20_RequestOff(0); }},
+    {FUNCTION_AUTO_ZONE, nullptr, [](Request) { fn20_RequestOff(AUTO_ZONE_OFF_BY_CHOICE); }},
     {FUNCTION_BEARER_PREFERRED,
      [](Request request) { bearerSel_Apply(request.parameter, pers_RequesterOf(request)); }},
     {FUNCTION_BEARER_CHOSEN,

@@ -101,7 +101,7 @@ void onZoneSelection(const GeoSelection& selection) {
     osMsg_Send(TASK_ID_PERS, ChannelActionRequest{.enabled = true,
                                                   .action = actions[selection.kind],
                                                   .run = true,
-                                                  .value = selection.firstValue()});
+                                                  .values = selection.values});
 }
 
 }  // namespace

@@ -1,0 +1,37 @@
+// Reports that a trunked radio sends by itself or when a dispatcher asks (alarmRpt_), those of the
+// location protocol (dataRpt_), and one after each change of site (cpTrigger_). In the task PERS.
+#pragma once
+#include "trunking/system/signallingOps.h"
+
+void alarmRpt_Start();
+void alarmRpt_Stop();
+void cpTrigger_Start();
+void cpTrigger_Stop();
+
+enum AlarmReportKind : uint32_t {
+    REPORT_BY_USER = 0,
+    REPORT_ON_REQUEST = 1,
+    REPORT_ON_STATUS = 2,  // that asks for it
+    REPORT_TRIGGERED = 3,
+    REPORT_NEW_SITE = 4,
+    REPORT_SWITCHED_ON = 5,  // to an address of its own
+    REPORT_HISTORY = 6,      // the same
+    REPORT_EMERGENCY = 7,
+    REPORT_FIRST_TRIGGER = 8,  // from here on one for each trigger, over an outside bearer
+    REPORT_KINDS = 18,
+};
+bool alarmRpt_Request(AlarmReportKind kind);  // by the user, or of a new site; false: refused
+
+// An answer, 100 ms from now.
+void alarmRpt_SetPending(TrunkAddress address, AlarmReportKind kind, bool asAlarm);
+void alarmRpt_CancelPending();
+
+// --- What a dispatcher sends: as short data, or in a data call
+
+void alarmRpt_OnDispatcherMessage(const ShortDataRequest& message);
+bool alarmRpt_IsEnabledB();  // it looks at data in calls
+bool alarmRpt_OnTerminalData(std::span<const uint8_t> data, uint32_t type);  // true: taken
+void alarmRpt_SendPositionInCall();  // the call was made for it, and ends after it
+
+// Takes short data of the location protocol.
+void dataRpt_OnReceived(std::span<const uint8_t> data, uint32_t sender);

@@ -1,0 +1,40 @@
+// An emergency on a trunked system (emerg_): a countdown, the alarm status, the call to the
+// emergency address, and then turns of transmitting and listening. In the task PERS.
+#pragma once
+#include "trunking/calls/callRecord.h"
+#include "trunking/dialling/trunkDirectory.h"
+
+void emerg_Init();
+void emerg_SetStartFlag(bool overBearer);  // the calls go over an outside bearer
+void emerg_SetObserver(void (*observer)(bool isActive));
+
+// The emergency key: begins the countdown, or stops it. False: emerg_Go() has to decide.
+bool emerg_Trigger(bool mayCountDown);
+void emerg_Go(bool start);  // at once; false ends it
+
+// --- What becomes of its status and its call
+
+void emerg_PostStatusResult();
+void emerg_OnStartEvent();  // the call that was in its way has ended
+void emerg_OnCallSetUp();
+void emerg_OnCallEnd();
+void emerg_OnCallEndEvent(bool wasConnected, CallEvent event);
+void emerg_OnCycleTimer();
+void emerg_SetKeepListening(uint32_t channelIsFree);
+
+// The user talks himself: between the turns (A), or ending them (B).
+void emerg_OnKeyRequestA();
+void emerg_OnKeyRequestB();
+void emerg_OnKeyEnd();
+
+bool emerg_IsTransmitting();
+bool emerg_AlarmSent();
+bool emerg_IsStepTimerRunning();  // it is about to call again
+uint8_t emerg_GetRepeatCount();
+
+// --- Whom it calls
+
+void emerg_LoadRequestFromConfig();
+void emerg_PostRequest(const TrunkTarget& target);
+bool emerg_HasRequest();
+bool emerg_FillRecordFromRequest(TrunkCallRecord* record);  // false, and cleared: nobody
