@@ -14,7 +14,7 @@ struct ReportSwitch : PersMessage {
     uint32_t which;  // 0 to 3
     uint16_t on;
 };
-struct CallSetupRequest : PersMessage {
+struct ControllerCallSetup : PersMessage {
     static constexpr uint16_t ID = 0x1CFA;
     uint32_t subject;
 };

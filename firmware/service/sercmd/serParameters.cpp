@@ -203,7 +203,7 @@ SerResult serCmd_ParamReportSwitches(SerCmdLink& link, Value value) {
 SerResult serCmd_ParamCallControl(SerCmdLink&, Value value) {
     const SerEmergencyState emergency = serCmd_EmergencyState();
     if (value.number > EMERGENCY_CANCEL) {
-        pers_PostFor(REQUESTER_SERIAL, CallSetupRequest{.subject = 5});
+        pers_PostFor(REQUESTER_SERIAL, ControllerCallSetup{.subject = 5});
         return SER_DONE;
     }
     const EmergencyRequestCode code{value.number};

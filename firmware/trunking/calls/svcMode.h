@@ -1,6 +1,40 @@
-// The service mode of a trunked radio, and what limits it.
+// Call queuing (svcMode_) and do not disturb (svcFlag_) of a trunked radio. In PERS.
 #pragma once
-#include <cstdint>
+#include "pers/core/persEvents.h"
 
-void svcFlag_Set2(bool on, bool quietly);  // the user only listens
+enum ServiceMode : uint8_t {
+    SERVICE_MODE_DIRECT,
+    SERVICE_MODE_QUEUING,  // callers are told that they will be called back
+    SERVICE_MODE_NO_INBOX,
+};
+enum ServiceFlag : uint8_t {  // what the radio refuses
+    SERVICE_FLAG_1 = 1,       // data
+    SERVICE_FLAG_2 = 2,       // speech
+    SERVICE_FLAG_BOTH = 3,
+};
+enum ServiceIndication : uint8_t {
+    SERVICE_CALLS_FULL = 1,
+    SERVICE_TEXTS_FULL = 2,
+    SERVICE_NO_MESSAGES = 4,
+};
+
+void svcMode_Init();
+bool svcMode_Enter1(bool quiet);  // false: the system doesn't allow it
+bool svcMode_Leave1(bool quiet);
+bool svcMode_TryEnter1(bool quiet);  // and clears the flags
+bool svcMode_Toggle1();
+void svcMode_Request(const InboxRoom& request);
+void svcMode_ClearReenter();
+ServiceMode svcMode_Get();
+bool svcMode_IsMode1();
+bool svcMode_IsMode2System();
+
+void svcFlag_Set(bool quiet, uint8_t bits);
+void svcFlag_Clear(bool quiet, uint8_t bits);
+void svcFlag_Toggle2();
+void svcFlag_Set2(bool on, bool quietly);
+void svcFlag_SetIndications(const InboxState& state);
+uint8_t svcFlag_GetIndications();  // ServiceIndication
+bool svcFlag_Is1Set();
+bool svcFlag_Is2Set();
 bool svcFlag_IsAnySet();

@@ -1,0 +1,45 @@
+// The one trunked call that the radio is in (callMgr_): its phase, what the display shows of it,
+// its time limit, and the notices of its course. In PERS.
+#pragma once
+#include "trunking/calls/callRecord.h"
+
+enum CallPhase : uint32_t {
+    CALL_PHASE_IDLE,
+    CALL_PHASE_INCOMING,
+    CALL_PHASE_OUTGOING,
+    CALL_PHASE_CONNECTED_IN,
+    CALL_PHASE_CONNECTED_OUT,
+};
+constexpr bool callPhase_IsConnected(uint32_t phase) {
+    return phase == CALL_PHASE_CONNECTED_IN || phase == CALL_PHASE_CONNECTED_OUT;
+}
+
+struct CallDisplayState {
+    bool progressSeen;
+    TrunkAddressParts address;
+    TrunkForm addressKind;  // an address without a number to show counts as unnamed
+    char text[TRUNK_TEXT_SIZE];
+    char nameText[36];
+    uint16_t displayFlags;  // TrunkCallFlags, TrunkDisplayFlags
+    char secondNameText[33];
+};
+const CallDisplayState& callMgr_DisplayState();
+bool callMgr_HasDisplayFlags(uint16_t flags);  // all of them
+bool callMgr_HasCall();                        // in any phase
+bool callMgr_IsEmergencyCall();
+bool callMgr_IsBroadcastCall();
+
+void callMgr_PostEvent(TrunkEvent event);  // from any task
+void callMgr_OnEvent(TrunkEvent event);
+void callMgr_ClearDisplayState();
+void callMgr_SetDisplayFromRecord(const TrunkCallRecord& record);
+void callMgr_SendRequestEnded(TrunkEvent event);  // to whoever waits for an emergency call
+
+// The user takes part: he answers a call that rings, or ends the one that there is.
+void callMgr_SetBusy(bool busy);
+void callMgr_EndAndReset();  // these two: only in a call; and the outside alerts stop
+void callMgr_BusyAndReset();
+
+void callMgr_StartCallTimer();        // with the limits of the personality
+uint16_t callMgr_AddressCallLimit();  // seconds
+bool callMgr_IsLastSecond();          // of the call's time

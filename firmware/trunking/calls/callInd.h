@@ -1,0 +1,32 @@
+// The output functions (lamps, icons, lines) of trunked calls, the indicator key, and the request
+// to be called back. In PERS.
+#pragma once
+#include "pers/core/persEvents.h"
+#include "trunking/calls/callRecord.h"
+
+void callInd_Open();
+void callInd_Close();
+
+void callInd_On1();  // in service
+void callInd_Off1();
+void callInd_On5();  // in a call
+void callInd_Off5();
+void callInd_On11();  // off hook
+void callInd_Off11();
+void callInd_On12();  // a PTT key with priority is down
+void callInd_Off12();
+void callInd_On21();  // idle
+void callInd_Off21();
+void callInd_On22();  // ready for data
+void callInd_Off22();
+void callInd_On42();  // in a data call
+void callInd_Off42();
+void callInd_OnAlert(bool urgent);
+void callInd_OffAlert(bool urgent);
+void callInd_PostCallState(bool flag);
+
+[[nodiscard]] bool callInd_OnRequest280F(const InputFunctionRequest& request);  // true: taken
+void callInd_OnIndicatorKey(bool pressed);
+void callInd_ClearKeyFlag();
+void callInd_OnBearerEvent(TrunkEvent event, uint32_t bearer);
+TrunkOutcome callInd_RequestStoredAddress(const TrunkCallRecord& record);

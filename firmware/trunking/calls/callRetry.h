@@ -1,0 +1,70 @@
+// One activity of the call manager (callMgr_) has the radio at a time. A module registers as a
+// client, asks with a priority, is started when its turn comes, tried again as often as it has
+// asked, and told how it went. In PERS.
+#pragma once
+#include "trunking/system/signallingOps.h"
+
+enum TrunkPriority : uint32_t {  // the larger is more urgent
+    TRUNK_PRIORITY_NONE = 0,
+    TRUNK_PRIORITY_TERMINAL_DMR_CALL = 2,
+    TRUNK_PRIORITY_BLOCK = 5,
+    TRUNK_PRIORITY_ALARM_REPORT = 6,
+    TRUNK_PRIORITY_TERMINAL_SERVICE = 7,
+    TRUNK_PRIORITY_TERMINAL_POLL = 8,
+    TRUNK_PRIORITY_TERMINAL_DATA = 9,
+    TRUNK_PRIORITY_TERMINAL_GAS = 10,
+    TRUNK_PRIORITY_TERMINAL_STATUS = 11,
+    TRUNK_PRIORITY_AUTO_STATUS = 12,
+    TRUNK_PRIORITY_POSITION = 13,
+    TRUNK_PRIORITY_GROUP_LIST = 14,
+    TRUNK_PRIORITY_OWN_RANGE_STATUS = 15,
+    TRUNK_PRIORITY_API_MESSAGE = 16,
+    TRUNK_PRIORITY_LAST_UNSEEN = 17,  // up to here the user is told nothing of the request
+    TRUNK_PRIORITY_TERMINAL_CALL = 18,
+    TRUNK_PRIORITY_INCOMING_DATA_CALL = 19,
+    TRUNK_PRIORITY_HOME_ASSIGNMENT = 20,
+    TRUNK_PRIORITY_IDLE_BEARER_SWITCH = 21,
+    TRUNK_PRIORITY_LABEL = 22,
+    TRUNK_PRIORITY_CALL_BACK = 23,
+    TRUNK_PRIORITY_STATUS = 24,
+    TRUNK_PRIORITY_DIVERSION = 25,
+    TRUNK_PRIORITY_REQUESTED_REPORT = 26,
+    TRUNK_PRIORITY_TEXT = 27,
+    TRUNK_PRIORITY_TWO_PARTY = 28,
+    TRUNK_PRIORITY_CALL = 29,
+    TRUNK_PRIORITY_INCOMING_CALL = 30,
+    TRUNK_PRIORITY_URGENT_CALL = 32,
+    TRUNK_PRIORITY_EMERGENCY_CALL = 33,
+    TRUNK_PRIORITY_EMERGENCY_STATUS = 34,
+    TRUNK_PRIORITY_BEARER_SWITCH = 35,
+    TRUNK_PRIORITY_ARRIVING_CALL = 36,
+};
+
+enum TrunkActivityResult : uint32_t {
+    TRUNK_ACTIVITY_DONE,
+    TRUNK_ACTIVITY_FAILED,     // may go better later
+    TRUNK_ACTIVITY_CANCELLED,  // also: gave way to a more urgent one
+    TRUNK_ACTIVITY_REFUSED,    // by the system, or in limited service
+    TRUNK_ACTIVITY_NO_TURN,    // a more urgent one has the radio
+};
+
+struct ActivityClient;
+
+ActivityClient* callMgr_RegisterClient(void (*notify)(TrunkActivityResult result));
+void callMgr_UnregisterClient(ActivityClient** client);
+bool callMgr_IsClientValid(const ActivityClient* client);
+
+// `start` makes an attempt; false: it didn't go out. With an interval of 0 there is only one.
+// False: the client has a request already, or isn't one.
+[[nodiscard]] bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client,
+                                           bool (*start)(), uint8_t extraAttempts,
+                                           uint8_t retryIntervalSeconds, bool allowWhenBarred);
+bool callMgr_ReleaseActivity(ActivityClient* client);  // true: it had the radio
+
+TrunkPriority callMgr_HeldPriority();  // of whoever has the radio
+bool callMgr_IsUnseenActivity();       // 1 to TRUNK_PRIORITY_LAST_UNSEEN
+
+void callMgr_InitActivity();
+void callMgr_StopActivity();
+void callMgr_ReleaseAllActivities();
+void callMgr_OnCallEventForRetry(TrunkEvent event);

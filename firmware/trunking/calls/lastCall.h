@@ -1,0 +1,22 @@
+// Diversions (svcReq_), the party that the radio's own calls were last diverted to (lastCall_), and
+// which options of the outside alert a call needs (callKind_). In PERS.
+#pragma once
+#include "trunking/calls/callRecord.h"
+
+enum LastCallFlags : uint32_t {  // what is diverted
+    LAST_CALL_SPEECH = 1,
+    LAST_CALL_DATA = 2,
+    LAST_CALL_TEXTS = 4,
+    LAST_CALL_STATUSES = 8,
+};
+void lastCall_Fill(const TrunkCallRecord& diversion);  // counts once it has been saved
+void lastCall_Save();
+void lastCall_Clear();
+void lastCall_Show();
+void lastCall_ClearIfFlagged(uint32_t flags);  // such a call has come, so it isn't diverted
+
+void svcReq_Open();
+void svcReq_Close();
+TrunkOutcome svcReq_Request(const TrunkCallRecord& record);
+// The system has answered that the called party has diverted: the request goes there.
+void svcReq_OnRedirect(const TrunkAddressBlock& to, bool isGroup);

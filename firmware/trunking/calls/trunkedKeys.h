@@ -1,0 +1,37 @@
+// PTT keys in trunked operation (txKey_): which of three has the microphone, and what the
+// signalling is told of it. In PERS.
+#pragma once
+#include "pers/interface/keyMessages.h"
+
+constexpr uint32_t TX_KEY_SOURCES = 3;  // microphone, accessory, headset
+constexpr uint32_t TX_KEY_NONE = 3;     // or all of them
+
+void txKey_Init();
+void txKey_SetTiming(uint8_t pressSteps, uint8_t releaseSteps, bool longPress);
+void txKey_OnMessage(const TransmitKey& message);
+
+void txKey_SetPressData(uint32_t source, bool pressed, Requester requester, bool keyVariant);
+void txKey_Press(uint32_t source);
+void txKey_Release(uint32_t source);
+void txKey_Request(uint32_t source, Requester requester);  // TX_KEY_NONE: whichever is down
+void txKey_End(uint32_t source);
+
+// A press while the radio still transmits waits for the end of that.
+void txKey_PressDeferred();
+void txKey_ForgetDeferred();
+
+uint32_t txKey_BestSource();
+bool txKey_AnyGranted();
+bool txKey_AnyPressedWithOption();  // a key that also sets calls up
+bool txKey_SourceHasOption(uint32_t source);
+
+void txKey_PostNoticeBest();  // these two: from any task
+void txKey_PostReleaseToSignalling();
+void txKey_RequestSource2();  // hands-free keying
+void txKey_EndSource2();
+void txKey_DeselectSource();
+void txKey_NoticeSource1Waiting();  // these two: the data terminal's talk key
+void txKey_NoticeSource1Released();
+void txKey_AuxKeyDown();  // the microphone leaves its hook
+void txKey_AuxKeyUp();
+void txKey_SetKeyedCallNote(bool note);
