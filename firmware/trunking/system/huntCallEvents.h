@@ -6,6 +6,7 @@
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/system/huntFlags.h"
 #include "trunking/system/signallingOps.h"
+#include "trunking/system/terminalEvents.h"
 
 // --- What travels upwards. Flags are TrunkFlags.
 
@@ -54,23 +55,6 @@ struct TalkerRecord {
     TrunkAddress address;  // value 0: nobody talks
     uint16_t flags;
     TalkerTextClass textClass;
-};
-
-struct TermProgress {
-    TrunkAddress address;
-    uint32_t kind;
-};
-enum TermNoteFlag : uint8_t { TERM_NOTE_OWN_CALL = 0x01, TERM_NOTE_DATA_CALL = 0x08 };
-struct TermAddressNote {  // a channel was granted
-    TrunkAddress address;
-    uint8_t flags;
-    bool hold;  // until callMgr_TermSendSaved
-};
-struct TermCallEvent {  // the site has answered a request
-    uint16_t cause;     // the request's class
-    uint32_t kind;
-    TrunkAddress first;
-    TrunkAddress second;
 };
 
 struct AddressRecord {
@@ -146,12 +130,6 @@ struct CallMgrPosts {
     void (*incomingCall)(const IncomingCallRecord& call);
     void (*block)(const ReceivedBlock& block);
     void (*text)(const TalkerRecord& talker);
-    void (*progressA)(const TermProgress& progress);
-    void (*progressB)(const TermProgress& progress);
-    void (*callEvent)(const TermCallEvent& event);
-    void (*addressNote)(const TermAddressNote& note);
-    void (*sendSaved)();
-    void (*refusal)();       // of a terminal's message to the air
     void (*terminalBusy)();  // its request is refused with an error
     void (*addressRecord)(const AddressRecord& record);
     void (*callListRecord)(const CallListRecord& record);
