@@ -1,0 +1,53 @@
+// What happens to a trunked DMR call on its payload channel (dmrTch_): the site's grants, clears
+// and protections, the user's PTT, and his wish to interrupt the talker. In the CP task.
+#pragma once
+#include "dmr/formats/dmrCsbk.h"
+
+// --- From the site
+
+void dmrTch_OnGrant(const DmrGrant& grant);
+void dmrTch_OnClear(const DmrClear& clear);
+void dmrTch_OnAhoy(const DmrAhoy& ahoy);
+void dmrTch_OnProtect(const DmrProtect& protect);
+void dmrTch_OnRcCommand(uint8_t command);
+void dmrTch_OnInterruptAck(const DmrAck& ack);
+
+// --- From the user
+
+enum DmrPtt : uint32_t { DMR_PTT_PRESS, DMR_PTT_RELEASE, DMR_PTT_DTMF_BEGINS, DMR_PTT_DTMF_ENDS };
+constexpr bool dmrTch_IsPress(DmrPtt ptt) {
+    return ptt == DMR_PTT_PRESS || ptt == DMR_PTT_DTMF_BEGINS;
+}
+bool dmrTch_PttRequest(DmrPtt ptt);  // false: refused, and the call manager has been told
+bool dmrTch_IsPttDown();
+bool dmrTch_NeedsPermitTone();
+
+// How a wish to interrupt the talker stands, as the call manager hears it.
+enum DmrInterruptResult : uint32_t {
+    DMR_INTERRUPT_NOT_NOW = 0,
+    DMR_INTERRUPT_BEGUN = 2,
+    DMR_INTERRUPT_ASKED = 3,
+    DMR_INTERRUPT_ACCEPTED = 4,
+    DMR_INTERRUPT_CHANNEL_FREE = 5,
+    DMR_INTERRUPT_DISABLED = 6,
+    DMR_INTERRUPT_NOT_SUPPORTED = 7,
+    DMR_INTERRUPT_NOT_PERMITTED = 8,
+    DMR_INTERRUPT_FAILED = 9,
+    DMR_INTERRUPT_CALL_OVER = 10,
+    DMR_INTERRUPT_BY_OTHER = 11,  // this radio was the talker
+};
+void dmrTch_InterruptRequest();
+bool dmrTch_TxRequestPending();
+// Any task: whether this radio may interrupt, and whether it gives way when it is only asked to.
+void dmrTch_SetInterruptOptions(bool enabled, bool givesWay);
+
+// --- For the machine
+
+void dmrTch_ResetPermission();
+void dmrTch_OnJoined(bool again);
+void dmrTch_OnChannelLeft();
+void dmrTch_FinishTxRequest(DmrInterruptResult result);  // if one is pending
+
+void dmrTch_StartInterruptCall();
+void dmrTch_EndInterruptCall();
+bool dmrTch_WithdrawInterruptCall();  // false: there is none, or it has gone out already
