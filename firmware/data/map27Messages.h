@@ -23,6 +23,9 @@ enum Map27Mode : uint32_t {
 struct Map27Start : TaskMessageBody {
     static constexpr uint16_t ID = 0x3001;
     Map27Mode mode;
+    // Raw lines are read in PERS, which takes each at once: there may be more than its mailbox
+    // holds.
+    void (*onRawData)(const Map27Payload<0x6000>& message);
 };
 using Map27Send = Map27Payload<0x3000>;     // from PERS
 using Map27Trace = Map27Payload<0x3800>;    // a line of the trunking trace

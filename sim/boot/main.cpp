@@ -18,6 +18,9 @@
 
 namespace {
 
+constexpr char PORT_USES[] = "'commands', 'ppp', 'map27' or 'map27-link'";
+constexpr char SYSTEMS[] = "'mpt', 'dmr' or 'conventional'";
+
 int refuse(const std::string& reason) {
     fprintf(stderr, "radio: %s\n", reason.c_str());
     return 2;
@@ -63,8 +66,15 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
         options->unit = unitLabel_Parse(text);
         if (!options->unit) return "--unit is a number from 1 to " + std::to_string(FLEET_UNITS);
     } else if (option == "--uart0") {
-        options->firstPort = text == "ppp" ? FIRST_PORT_PPP : FIRST_PORT_COMMANDS;
-        if (text != "ppp" && text != "commands") return "uart0 is for 'ppp' or 'commands'";
+        const std::map<std::string, FirstPortUse> uses = {{"commands", FIRST_PORT_COMMANDS},
+                                                          {"ppp", FIRST_PORT_PPP},
+                                                          {"map27", FIRST_PORT_MAP27},
+                                                          {"map27-link", FIRST_PORT_MAP27_LINK}};
+        if (!uses.contains(text)) return std::string("uart0 is for ") + PORT_USES;
+        options->firstPort = uses.at(text);
+    } else if (option == "--system") {
+        options->system = systemChoice_Named(text);
+        if (!options->system) return std::string("--system is ") + SYSTEMS;
     }
     return {};
 }
@@ -104,7 +114,8 @@ int main(int count, char** arguments) {
         {"--state", "a directory"},     {"--air", "a name"},
         {"--coap", "a port"},           {"--panel", "a port"},
         {"--image-fails", "a version"}, {"--start", "a mode"},
-        {"--unit", "a number"},         {"--uart0", "'ppp' or 'commands'"}};
+        {"--unit", "a number"},         {"--uart0", PORT_USES},
+        {"--system", SYSTEMS}};
     std::string state = homeState();
     SupervisorOptions options;
     for (int i = 1; i < count; i++) {

@@ -309,6 +309,10 @@ const char* useOfFirstPort(char start, bool isBlank) {
             return "";
         case FIRST_PORT_PPP:
             return "  (PPP)";
+        case FIRST_PORT_MAP27:
+            return "  (when trunked: a data terminal's, in lines of hex)";
+        case FIRST_PORT_MAP27_LINK:
+            return "  (when trunked: a data terminal's, for ./radio terminal)";
         case FIRST_PORT_AS_IT_IS:
             break;
     }
@@ -338,6 +342,7 @@ void sayHowToReachIt(const SupervisorOptions& options, uint16_t panelPort) {
 int run(const SupervisorOptions& options) {
     if (!prepare(options) || !makeRadioIfNeeded(options)) return EXIT_FAILURE;
     if (!isTheUnitAskedFor(options)) return EXIT_FAILURE;
+    if (options.system && !systemChoice_Make(*options.system)) return EXIT_FAILURE;
     if (options.firstPort != FIRST_PORT_AS_IT_IS && !firstPort_Give(options.firstPort)) {
         return EXIT_FAILURE;
     }

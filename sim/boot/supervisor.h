@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "sim/boot/firstPort.h"
+#include "sim/boot/systemChoice.h"
 
 struct SupervisorOptions {
     const char* state = nullptr;   // directory of what the radio keeps
@@ -15,6 +16,7 @@ struct SupervisorOptions {
     uint16_t panelPort = 0;        // the same for the page
     const char* failingImage = nullptr;  // the version of a software that doesn't start
     FirstPortUse firstPort = FIRST_PORT_AS_IT_IS;
+    std::optional<SystemWish> system;  // none: where it is
 };
 
 // The exit code.

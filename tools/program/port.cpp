@@ -198,6 +198,16 @@ bool speaksPpp(Port& port) {
     return std::exchange(port.received, {}).find("\xC0\x21") != std::string::npos;
 }
 
+// A data terminal's port. The knock is a request for its link, and a line that is no message.
+bool speaksMap27(Port& port) {
+    const std::string opening = "\x16\x10\x02", noSuchMessage = "b401\r";
+    send(port, opening + "\x01\x7F\x01\x01\x10\x03\xF6\x02\r7F\r");
+    hearsBefore(port, KNOCK_TIME, noSuchMessage);
+    const std::string answer = std::exchange(port.received, {});
+    return answer.find(opening) != std::string::npos ||
+           answer.find(noSuchMessage) != std::string::npos;
+}
+
 // A radio that has just started ignores the first attempts.
 void restartToProgram(Port& port, milliseconds patience) {
     send(port, {RESTART});
@@ -275,6 +285,9 @@ std::string port_Connect(Port& port, const std::string& path) {
         if (port.isGone) return path + ": the radio has ended";
         if (patience > START_TIME && speaksPpp(port)) {
             return path + " speaks PPP; ./radio run --start program makes it listen";
+        }
+        if (patience > START_TIME && speaksMap27(port)) {
+            return path + " is a data terminal's; ./radio run --start program makes it listen";
         }
         if (Clock::now() > end) {
             return path + ": the radio doesn't answer; ./radio run --start program makes it listen";

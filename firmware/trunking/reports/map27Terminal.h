@@ -8,7 +8,7 @@
 
 void callMgr_TermInit();  // at the start of the call manager
 void callMgr_TermStop();
-void callMgr_TermEnable();
+void callMgr_TermEnable(bool on = true);  // off while the radio is stunned
 bool callMgr_TermIsEnabled();
 
 void callMgr_TermOnLinkState(const Map27LinkState& link);
