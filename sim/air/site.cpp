@@ -8,12 +8,13 @@
 #include "platform/osClock.h"
 #include "sim/air/air.h"
 #include "sim/air/dmrRepeater.h"
+#include "sim/air/mptSite.h"
 #include "sim/cpu/clock.h"
 #include "sim/dsp/earAndMouth.h"
 
 namespace {
 
-constexpr const SiteKind* kinds[] = {&dmrRepeater};
+constexpr const SiteKind* kinds[] = {&mptSite, &dmrRepeater};
 
 struct Carrier {
     uint32_t sendHz;
@@ -103,6 +104,10 @@ constexpr SiteCommand commandsOfAll[] = {
 
 std::vector<SiteCommand> commands() {
     std::vector<SiteCommand> all(std::begin(commandsOfAll), std::end(commandsOfAll));
+    if (self.kind->sharedCommands != nullptr) {
+        const std::span<const SiteCommand> shared = self.kind->sharedCommands();
+        all.insert(all.end(), shared.begin(), shared.end());
+    }
     all.insert(all.end(), self.kind->commands.begin(), self.kind->commands.end());
     return all;
 }
@@ -110,9 +115,8 @@ std::vector<SiteCommand> commands() {
 void listCommands() {
     constexpr size_t FORM_WIDTH = 36;
     for (const SiteCommand& command : commands()) {
-        std::string form = std::string("  ") + command.name + " " + command.arguments + " ";
-        form.resize(std::max(form.size(), FORM_WIDTH), ' ');
-        self.setting.print(form + command.meaning);
+        const std::string form = std::string("  ") + command.name + " " + command.arguments;
+        self.setting.print(site_Column(form, FORM_WIDTH, 1) + command.meaning);
     }
 }
 
@@ -152,6 +156,13 @@ bool site_Type(const std::string& line) {
 
 bool site_IsSimulated() { return self.setting.isSimulated; }
 
+uint64_t site_Ms() { return osClock_RawToMs(sinceStart()); }
+
+uint32_t site_Random() {
+    self.random = self.random * 1'664'525 + 1'013'904'223;
+    return self.random >> 16;
+}
+
 void site_Tune(unsigned carrier, uint32_t sendHz, uint32_t listenHz) {
     const AirModulation modulation = self.carriers[carrier].modulation;
     site_Key(carrier, AIR_SILENCE);
@@ -165,14 +176,21 @@ void site_Key(unsigned carrier, AirModulation modulation) {
     sendCarrier(carrier);
 }
 
-bool site_IsToSpoil() {
-    self.random = self.random * 1'664'525 + 1'013'904'223;
-    return (self.random >> 16) % 100 < self.errorPercent;
+bool site_HearsCarrier(unsigned carrier) {
+    return air_ReceptionAt(self.carriers[carrier].listenHz, senderOf(carrier)).carrier != nullptr;
 }
+
+bool site_IsToSpoil() { return site_Random() % 100 < self.errorPercent; }
 
 void site_SendWord(unsigned carrier, uint16_t word) {
     AirMessage message = messageOf(carrier, AIR_WORD);
     message.word = word;
+    air_Send(message);
+}
+
+void site_RepeatTone(unsigned carrier, const AirMessage& heard) {
+    AirMessage message = messageOf(carrier, AIR_TONE);
+    message.tone = heard.tone;
     air_Send(message);
 }
 
@@ -191,9 +209,14 @@ void site_SendBurst(unsigned carrier, SiteBurst burst) {
 void site_Trace(const std::string& channel, SiteEvent event, const std::string& text) {
     const uint64_t ms = osClock_RawToMs(site_IsSimulated() ? simClock_Now() : sinceStart());
     char head[48];
-    snprintf(head, sizeof head, "%4u.%03u  %-5s %c ", static_cast<unsigned>(ms / 1000),
-             static_cast<unsigned>(ms % 1000), channel.c_str(), event);
+    snprintf(head, sizeof head, "%4u.%03u %*s %c ", static_cast<unsigned>(ms / 1000),
+             static_cast<unsigned>(ms % 1000), self.kind->channelWidth, channel.c_str(), event);
     self.setting.print(head + text);
+}
+
+std::string site_Column(std::string text, size_t width, size_t leastGap) {
+    text.resize(std::max(text.size() + leastGap, width), ' ');
+    return text;
 }
 
 std::optional<long> site_Number(const std::string& word, long least, long most, int base) {

@@ -21,7 +21,7 @@ struct Sheet {
     struct Line {
         std::atomic<bool> isWritten;
         RawTime visibleAfter;
-        char text[240];
+        char text[1000];
     };
     std::atomic<uint32_t> count;
     Line lines[Size];

@@ -1,0 +1,159 @@
+#include "sim/air/mptSiteTraffic.h"
+
+#include "sim/air/mptSiteControl.h"
+#include "sim/dsp/earAndMouth.h"
+
+namespace {
+
+using Mpt = SiteMpt;
+
+// Words before a sync word, in which a radio notices the carrier. A talker must not hear his own
+// last message again, so what is repeated gets few.
+constexpr size_t LEAD_OF_REPEATED = 2, LEAD_OF_OWN = 4;
+constexpr unsigned TAIL_BEATS = 3;
+constexpr unsigned CLEARS = 3;
+constexpr size_t MOST_WAITING_WORDS = 256;
+constexpr uint64_t ARRIVAL_MS[] = {500, 1200};  // after a grant radios are here, also the late ones
+
+struct Timed {
+    uint64_t atMs;
+    SiteOctets message;
+};
+
+struct Channel {
+    uint16_t number;
+    bool isKeyed;
+    unsigned quietBeats;
+    std::vector<uint16_t> words;
+    std::vector<Timed> own;  // waits for a gap in what is repeated
+    SiteMptReceiver receiver;
+};
+
+constinit struct { Channel channels[SITE_MPT_TRAFFIC_CHANNELS]; } self{};
+
+unsigned carrierOf(unsigned channel) { return SITE_MPT_CONTROL_CARRIERS + channel; }
+
+void key(unsigned index, size_t lead) {
+    Channel& channel = self.channels[index];
+    channel.quietBeats = 0;
+    if (channel.isKeyed) return;
+    channel.isKeyed = true;
+    channel.words.assign(lead, Mpt::PREAMBLE);
+    site_Key(carrierOf(index), AIR_ANALOG);
+}
+
+void beginOwnMessage(unsigned index) {
+    Channel& channel = self.channels[index];
+    const bool isRepeating =
+        siteExchange_CallOn(index) && site_Ms() - channel.receiver.latestMs < 40;
+    if (!channel.words.empty() || isRepeating) return;
+    if (channel.own.empty() || channel.own.front().atMs > site_Ms()) return;
+    const SiteOctets message = channel.own.front().message;
+    channel.own.erase(channel.own.begin());
+    mptSiteWords_Trace(channel.number, SITE_SENT, message);
+    key(index, LEAD_OF_OWN);
+    channel.words.insert(channel.words.end(), {Mpt::PREAMBLE, Mpt::SYNT});
+    for (const uint16_t word : mptSiteWords_OnAir(message)) channel.words.push_back(word);
+}
+
+void beat(unsigned index) {
+    Channel& channel = self.channels[index];
+    if (!channel.words.empty()) {
+        site_SendWord(carrierOf(index), channel.words.front());
+        channel.words.erase(channel.words.begin());
+        channel.quietBeats = 0;
+    }
+    if (siteExchange_CallOn(index) && site_HearsCarrier(carrierOf(index))) {
+        siteExchange_NoteTransmission(index);
+        key(index, LEAD_OF_REPEATED);
+    }
+    beginOwnMessage(index);
+    if (channel.isKeyed && ++channel.quietBeats > TAIL_BEATS) {
+        channel.isKeyed = false;
+        site_Key(carrierOf(index), AIR_SILENCE);
+    }
+}
+
+void take(unsigned index, const SiteOctets& message) {
+    if (mptSiteWords_TypeOf(message) != Mpt::MAINT) return;
+    const uint32_t operation = siteBits_Get(message, Mpt::OPER);
+    if (operation == Mpt::DISCONNECT) {
+        siteExchange_Disconnect(index, siteBits_Get(message, Mpt::ADDRESS1));
+    } else if (operation == Mpt::PRESSEL_OFF && !siteExchange_CallOn(index)) {
+        mptSiteTraffic_Clear(index);  // he talked while his call was cleared
+    }
+}
+
+void hearWord(unsigned index, uint16_t word, bool isClear) {
+    Channel& channel = self.channels[index];
+    if (siteExchange_CallOn(index) && isClear && channel.words.size() < MOST_WAITING_WORDS) {
+        const bool isSecond = channel.receiver.isInMessage && channel.receiver.words.size() == 1;
+        key(index, LEAD_OF_REPEATED);
+        channel.words.push_back(isSecond ? mptSiteWords_PerhapsSpoilt(word) : word);
+    }
+    if (mptSiteWords_Receive(channel.receiver, channel.number, Mpt::SYNT, word, isClear) ==
+        SITE_MESSAGE_HEARD) {
+        take(index, channel.receiver.message);
+    }
+}
+
+void hearTone(unsigned index, const AirMessage& message) {
+    if (message.tone.code != TONE_SILENCE) {
+        site_Trace(std::to_string(self.channels[index].number), SITE_HEARD,
+                   "tone  " + std::to_string(message.tone.code));
+    }
+    if (!siteExchange_CallOn(index)) return;
+    key(index, 0);
+    site_RepeatTone(carrierOf(index), message);
+}
+
+}  // namespace
+
+void mptSiteTraffic_Start(uint16_t firstNumber) {
+    for (unsigned i = 0; i < SITE_MPT_TRAFFIC_CHANNELS; i++) {
+        const uint16_t number = self.channels[i].number = static_cast<uint16_t>(firstNumber + i);
+        site_Tune(carrierOf(i), Mpt::hzOf(number), Mpt::hzOf(number) - Mpt::DUPLEX_HZ);
+    }
+}
+
+void mptSiteTraffic_Beat() {
+    for (unsigned i = 0; i < SITE_MPT_TRAFFIC_CHANNELS; i++) beat(i);
+}
+
+void mptSiteTraffic_Hear(unsigned carrier, const AirMessage& message, bool isClear) {
+    const unsigned index = carrier - carrierOf(0);
+    if (message.type == AIR_WORD) hearWord(index, message.word, isClear);
+    if (message.type == AIR_TONE && isClear) hearTone(index, message);
+}
+
+uint16_t mptSiteTraffic_NumberOf(unsigned channel) { return self.channels[channel].number; }
+
+std::optional<unsigned> mptSiteTraffic_Find(long number) {
+    for (unsigned i = 0; i < SITE_MPT_TRAFFIC_CHANNELS; i++) {
+        if (self.channels[i].number == number) return i;
+    }
+    return std::nullopt;
+}
+
+void mptSiteTraffic_Send(unsigned channel, const SiteOctets& message) {
+    self.channels[channel].own.push_back({0, message});
+}
+
+void mptSiteTraffic_SilenceListeners(const SiteCall& broadcast) {
+    Channel& channel = self.channels[broadcast.channel];
+    for (const uint64_t ms : ARRIVAL_MS) {
+        channel.own.push_back(
+            {site_Ms() + ms,
+             mptSiteWords_Make(Mpt::MAINT, {{Mpt::ADDRESS1, broadcast.called.address},
+                                            {Mpt::CHAN, channel.number},
+                                            {Mpt::OPER, Mpt::NO_TALKING}})});
+    }
+}
+
+void mptSiteTraffic_Clear(unsigned channel) {
+    const SiteOctets clear =
+        mptSiteWords_Make(Mpt::CLEAR, {{Mpt::CLEAR_CHAN, self.channels[channel].number},
+                                       {Mpt::CLEAR_CONT, mptSiteControl_Channel()},
+                                       {Mpt::CLEAR_REVS, Mpt::PREAMBLE}});
+    self.channels[channel].own.assign(CLEARS, {0, clear});
+}
