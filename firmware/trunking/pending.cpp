@@ -11,14 +11,10 @@
 #include "trunking/dialling/trunkDirectory.h"
 #include "trunking/groups/groupLists.h"
 #include "trunking/groups/selList.h"
-#include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptTask.h"
 #include "trunking/mptLink/mptModem.h"
 #include "trunking/mptLink/mptPai.h"
 #include "trunking/mptLink/mptTune.h"
-#include "trunking/system/dtmf.h"
-#include "trunking/system/huntFlags.h"
-#include "trunking/system/huntRecord.h"
 
 void mpt_TaskStartHook() {}
 void mpt_TaskMessageHandler(const TaskMessageBody&) {}
@@ -46,18 +42,8 @@ void mpt_PostLockSemaphore() {}
 void mpt_CpPoll() {}
 void mpt_StopCpPoll() {}
 bool mptTune_HandleMessage(const TaskMessageBody&) { return false; }
-bool huntMachine_HandleMessage(const TaskMessageBody&) { return false; }
-bool dtmf_HandleMessage(const TaskMessageBody&) { return false; }
 void svcFlag_Set2(bool, bool) {}
 bool svcFlag_IsAnySet() { return false; }
-HuntState hunt_GetState() { return HUNT_STOPPED; }
-TrunkAddress hunt_GetOwnTrunkAddress() { return {TRUNK_SCHEME_NONE, ~0u}; }
-TrunkScheme hunt_GetNumberingScheme() { return TRUNK_SCHEME_NONE; }
-uint32_t hunt_SetOwnAddressValue(uint32_t value) { return value; }
-bool hunt_IsCallActive() { return false; }
-uint16_t hunt_FindSystemTableRecord(ParamField, uint16_t) { return 0xFFFF; }
-bool hunt_GetSysParam017D0D() { return false; }
-uint8_t hunt_GetAddressList(const HuntListedAddress**) { return 0; }
 
 // The lists of a trunked system are empty.
 ListProvider trkList_NewScanGroupList() { return listProv_CreateNoTexts(); }

@@ -42,6 +42,7 @@
 #include "service/testmode/testCommands.h"
 #include "storage/files/fsConsole.h"
 #include "storage/flash/clientRegion.h"
+#include "trunking/system/huntTrace.h"
 
 namespace {
 
@@ -229,7 +230,7 @@ constexpr TestCommand commands[] = {
     {508, SICCTM_CMD_ID_VCO_CAL_VALUES, CP, "-", cmdSynth_StoredGains},
     {510, SICCTM_CMD_ID_TONE_TIMES, CP, "[20..100] [20..150]", cmdTones_CallTimes},
     {513, SICCTM_CMD_ID_SETUP_ACTION, PERS, "[0..999]", cmdLines_Alert},
-    {514, SICCTM_CMD_ID_HUNT_CHANNEL, CP, "- | [0..65535]"},
+    {514, SICCTM_CMD_ID_HUNT_CHANNEL, CP, "- | [0..65535]", hunt_OnTraceFlagsCommand},
     {515, SICCTM_CMD_ID_UNSUPPORTED_515, PERS, "n [0..25000] [0..32767] [0..24000]",
      cmdVoice_Unsupported},
     {516, SICCTM_CMD_ID_VA_PLAYBACK, PERS, "- | n", cmdVoice_Play},

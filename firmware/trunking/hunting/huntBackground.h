@@ -11,4 +11,5 @@ void hunt_SuspendBackgroundHunt();
 
 void hunt_StartBackgroundPreHunt();
 void hunt_OnBackgroundReport(const HuntReport& report);
+void hunt_StopBackgroundHunt();  // the report that it waits for will not come
 void hunt_ResetBackgroundContext();

@@ -5,6 +5,11 @@
 
 #include "trunking/system/huntFlags.h"
 
+constexpr TrunkMode hunt_ModeOfKey(uint16_t key) {
+    if (key == 0) return TRUNK_MODE_NONE;
+    return key & HUNT_KEY_SLOTS ? TRUNK_MODE_DMR : TRUNK_MODE_MPT;
+}
+
 struct HuntTry {  // answered by one hunt_PostResult
     uint16_t key;
     bool attributeFlag;

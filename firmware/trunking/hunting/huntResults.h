@@ -2,8 +2,10 @@
 // task.
 #pragma once
 #include <cstdint>
+#include <optional>
 
 #include "trunking/hunting/huntList.h"
+#include "trunking/system/huntTrace.h"
 
 // The lower, the better. 1 to 10 are the priorities of preferred sites.
 enum HuntStatus : uint8_t {
@@ -22,6 +24,8 @@ struct HuntResult {
     bool attributeFlag;
     uint8_t measurements;
     TrunkMode protocol;
+
+    HuntTarget target() const { return {{key, attributeFlag}, protocol}; }
 };
 
 struct HuntMeasurement {
@@ -33,6 +37,8 @@ struct HuntMeasurement {
     bool force;                  // kept even then
 };
 void hunt_RecordResult(const HuntMeasurement& measurement);
+// Before the radio looks at others; without a status, with the one that the protocol gives it.
+void hunt_RecordServiceChannel(HuntTraceCode trace, std::optional<uint8_t> status);
 
 uint8_t hunt_GetResultCount();
 HuntResult hunt_GetResult(uint8_t place);  // key 0: there is none

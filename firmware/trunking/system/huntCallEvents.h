@@ -91,8 +91,7 @@ struct StatusIndication {
 };
 
 struct SiteNotice {  // where the radio takes data
-    uint32_t kind;
-    uint8_t dataAddress[20];
+    BlockRequest block;
     void (*reply)(uint8_t result);  // 0 refused, 1 done, 2 try again
 };
 
@@ -126,11 +125,11 @@ enum CallActivity : uint32_t {
 
 // Each runs in the sender's task and posts to PERS. What has no post is dropped.
 struct CallMgrPosts {
-    void (*event)(CallEvent event);
+    void (*event)(TrunkEvent event);
     void (*incomingCall)(const IncomingCallRecord& call);
     void (*block)(const ReceivedBlock& block);
     void (*text)(const TalkerRecord& talker);
-    void (*terminalBusy)();  // its request is refused with an error
+    void (*terminalBusy)();  // a request of the terminal is refused with an error
     void (*addressRecord)(const AddressRecord& record);
     void (*callListRecord)(const CallListRecord& record);
     void (*receivedData)(const ShortDataRequest& data);
@@ -158,7 +157,7 @@ void hunt_SetCallMgrPosts(const CallMgrPosts* posts);  // a constant
 
 // --- Upwards
 
-void hunt_SendCallMgrEvent(CallEvent event);
+void hunt_SendCallMgrEvent(TrunkEvent event);
 void hunt_SendCallMgrRecord(uint8_t headerA, uint8_t headerB, const TrunkAddressBlock& caller,
                             TrunkAddress secondParty, uint16_t flags, uint8_t flags2,
                             uint8_t lastByte, const char* text);
@@ -166,10 +165,10 @@ void hunt_SendCallMgrBlock(uint32_t source, ReceivedBlockKind kind, const Receiv
                            uint16_t flags, TrunkAddress address);
 void hunt_SendCallMgrText(std::string_view text, TrunkAddress talker, uint16_t flags,
                           TalkerTextClass textClass);
-void hunt_SendCallMgrIndicationA(TrunkAddress address, uint32_t reason);  // a call has ended
-void hunt_SendCallMgrIndicationB(uint32_t kind, TrunkAddress address);    // an incoming one
-void hunt_SendCallMgrIndicationC(uint16_t cause, uint32_t kind, TrunkAddress first,
-                                 TrunkAddress second);
+void hunt_SendCallMgrIndicationA(TrunkAddress address, TermClearReason reason);
+void hunt_SendCallMgrIndicationB(TermReceiveProgress kind, TrunkAddress address);
+void hunt_SendCallMgrIndicationC(TermRequestClass cause, TermResult kind, TrunkAddress source,
+                                 TrunkAddress address);
 void hunt_SendCallMgrIndicationD(TrunkAddress address, uint8_t flags, bool hold);
 void hunt_SendCallMgrIndicationE(TrunkAddress address, uint32_t flag, uint8_t status);
 void hunt_SendCallMgrIndicationF(bool missed, TrunkAddress address, uint16_t flags);
@@ -192,9 +191,7 @@ void hunt_SendStatusIndication(const StatusIndication& indication);
 void hunt_SendSignalHold();
 void hunt_SendSignalledAddress(TrunkAddress address);
 void hunt_SendKeyNotice();
-void hunt_SendSavedTerminalNote();
-void hunt_SendTerminalAirRefusal();  // the post refusal
-void hunt_PostTerminalRefusal();     // the post terminalBusy
+void hunt_PostTerminalRefusal();
 
 // On and off go up only when they are news.
 void hunt_SendCallActivity(CallActivity transmitting);

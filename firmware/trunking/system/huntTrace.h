@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "platform/BaseLibrary/sidata.h"
+
 constexpr size_t HUNT_TRACE_LONGEST = 81;  // a whole line
 constexpr size_t HUNT_TRACE_CONTENT = 67;  // between the time and the line's end
 
@@ -80,3 +82,6 @@ struct HuntGasTrace {  // a line of the group service
     uint8_t length;
 };
 void hunt_PostGasTrace(const HuntGasTrace& line);
+
+// The console's command that shows and sets the trace flags.
+void hunt_OnTraceFlagsCommand(const TestCommandBlock& command, TestCommandResult& result);
