@@ -89,11 +89,22 @@ void removeRequest(ClientRequest** place) {
     osHeap_Free(request);
 }
 
+// No further blocks are fetched, and the first one must not pass for the whole.
+bool announcesMore(const CoapMessage& response) {
+    constexpr uint8_t MORE = 0x08;
+    for (const CoapOption& option : coap_Options(response)) {
+        if (option.number != COAP_BLOCK2 || option.value.empty() || !(option.value.back() & MORE)) continue;
+        sysErr_Record(COAP_NO_RESPONSE, COAP_BLOCK2, response.payload.size());
+        return true;
+    }
+    return false;
+}
+
 void onResponse(ClientRequest** place, const CoapMessage& response) {
     constexpr uint8_t SUCCESS = 2;
     ClientRequest* request = *place;
     coap_EndDelivery(&request->request);
-    if (response.code <= SUCCESS << 5) {
+    if (response.code <= SUCCESS << 5 || announcesMore(response)) {
         postResponse(*request, {});
         removeRequest(place);
         return;

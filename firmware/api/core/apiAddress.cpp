@@ -6,7 +6,6 @@
 
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/tables.h"
-#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -72,6 +71,8 @@ bool addr_SchemeName(char* buffer, AddressScheme scheme, size_t size) {
     buffer[name.copy(buffer, size)] = '\0';
     return true;
 }
+
+const char* addr_SchemeText(AddressScheme scheme) { return rowOf(scheme).name.data(); }
 
 bool addr_SchemeFromName(AddressScheme* scheme, std::string_view name) {
     *scheme = SCHEME_NONE;
@@ -151,6 +152,35 @@ AddressKind addr_KindOfSpecialGroup(uint32_t identity) {
 uint32_t addr_SpecialGroupOfKind(AddressKind kind) {
     if (kind == ADDRESS_ALL) return KIND_ALL;
     return kind == ADDRESS_GROUP ? GROUP_ALL : PLAIN_ALL;
+}
+
+ClassSchemes addr_SchemesOfClass(ChannelClass channelClass) {
+    const auto only = [](AddressScheme scheme) { return ClassSchemes{scheme, scheme, scheme}; };
+    switch (channelClass) {
+        case CHANNEL_CLASS_P25:
+            return {SCHEME_P25_UNIT, SCHEME_P25_GROUP, SCHEME_P25_ALL};
+        case CHANNEL_CLASS_DMR:
+        case CHANNEL_CLASS_PLAIN:
+            return {SCHEME_DMR_UNIT, SCHEME_DMR_GROUP, SCHEME_DMR_ALL};
+        case CHANNEL_CLASS_IDENT_BANDS:
+            return only(SCHEME_MPT_1327);
+        case CHANNEL_CLASS_FLEETS:
+            return only(SCHEME_MPT_1343);
+        case CHANNEL_CLASS_BLOCKS:
+            return only(SCHEME_NOKIA_ANN);
+        case CHANNEL_CLASS_DMR_FLEETS:
+            return only(SCHEME_DMR_TIER3);
+        case CHANNEL_CLASS_TONE_SIGNALLING:
+        case CHANNEL_CLASS_SELECTIVE_CALL:
+        case CHANNEL_CLASS_OTHER:
+            break;
+    }
+    return {SCHEME_ANALOG_UNIT, SCHEME_ANALOG_UNIT, SCHEME_ANALOG_ALL};
+}
+
+bool addr_IsChannelNumber(uint16_t channel, uint32_t number) {
+    constexpr uint32_t LONGEST_ANALOG = 99'999'999;
+    return number <= (dbGet_Map05Is6(channel) ? PLAIN_ALL : LONGEST_ANALOG);
 }
 
 AddressScheme addr_TrunkUnitScheme(uint16_t selector) { return trunkSchemes(selector).unit; }

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "storage/config/dbGet.h"
+
 enum AddressScheme : uint32_t {
     SCHEME_NONE,
     SCHEME_DMR_UNIT,
@@ -54,6 +56,7 @@ struct AddressRecord : ApiAddress {
 constexpr size_t ADDRESS_URI_SIZE = 48;  // with its end mark
 
 bool addr_SchemeName(char* buffer, AddressScheme scheme, size_t size);  // false: unknown, no room
+const char* addr_SchemeText(AddressScheme scheme);
 bool addr_SchemeFromName(AddressScheme* scheme, std::string_view name);
 SchemeClass addr_SchemeClass(AddressScheme scheme);
 AddressKind addr_KindOfScheme(AddressScheme scheme);
@@ -64,6 +67,17 @@ AddressKind addr_KindOfScheme(AddressScheme scheme);
 // The three groups of DMR that mean everybody.
 AddressKind addr_KindOfSpecialGroup(uint32_t identity);
 uint32_t addr_SpecialGroupOfKind(AddressKind kind);
+
+// Where units and groups have one scheme, or everybody has none, it stands there again.
+struct ClassSchemes {
+    AddressScheme unit;
+    AddressScheme group;
+    AddressScheme all;
+};
+ClassSchemes addr_SchemesOfClass(ChannelClass channelClass);
+
+// False: the channel's signalling would cut the number, and call somebody else.
+bool addr_IsChannelNumber(uint16_t channel, uint32_t number);
 
 // By the type of the trunked system that the radio uses; 0xFFFE selects it, others have none.
 AddressScheme addr_TrunkUnitScheme(uint16_t selector);

@@ -17,7 +17,7 @@
 #pragma once
 #include "api/coap/coapResource.h"
 #include "api/core/apiPayload.h"
-#include "platform/osMsg.h"
+#include "pers/interface/persMessage.h"
 
 struct ApiFamily {
     std::span<const ApiResource> resources;
@@ -29,6 +29,13 @@ struct ApiFamily {
 std::string_view api_QueryText(const ApiQuery& query, std::string_view key);
 [[nodiscard]] bool api_QueryNumber(const ApiQuery& query, std::string_view key, uint32_t* number);
 uint8_t api_QueryCount(const ApiQuery& query);
+
+// PERS answers to the host that has asked.
+enum ApiHost : uint8_t { API_HOST_CALLS = 1, API_HOST_MESSAGES = 6, API_HOST_TRUNKED_TEXTS = 7 };
+inline Requester api_Requester(ApiHost host) { return {baseLib_OwnUnitAddress(), host}; }
+inline bool api_IsFor(ApiHost host, const PersMessage& answer) {
+    return answer.senderUnit == baseLib_OwnUnitAddress() && answer.senderHost == host;
+}
 
 // --- Under the rows
 

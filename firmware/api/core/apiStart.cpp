@@ -2,14 +2,22 @@
 
 #include <cstring>
 
+#include "api/calls/apiDialler.h"
+#include "api/calls/apiEmergency.h"
+#include "api/calls/apiSessions.h"
+#include "api/calls/apiStatusMessages.h"
+#include "api/calls/apiTalk.h"
+#include "api/calls/apiTextMessages.h"
 #include "api/coap/coapExchange.h"
 #include "api/core/apiHandler.h"
 #include "api/resources/apiComms.h"
 #include "api/resources/apiErrors.h"
 #include "api/resources/apiIdentity.h"
 #include "api/resources/apiIo.h"
+#include "api/resources/apiLaunchers.h"
 #include "api/resources/apiLocation.h"
 #include "api/resources/apiNet.h"
+#include "api/resources/apiNotif.h"
 #include "api/resources/apiRadio.h"
 #include "api/resources/apiSerial.h"
 #include "api/resources/apiTime.h"
@@ -29,6 +37,7 @@ namespace {
 constexpr const ApiFamily* families[] = {
     &api_Audio,   &api_IoLines,    &api_Versions,     &api_Clock, &api_Ports,    &api_Receiver,
     &api_Network, &api_OwnAddress, &api_ErrorReports, &api_Comms, &api_Location,
+&api_Emergency, &api_Launchers, &api_Notifications, &api_TextMessages, &api_StatusMessages, &api_Talk, &api_Sessions, &api_Dialler,
 };
 
 enum SocketState : uint8_t { SOCKET_NONE, SOCKET_OPENING, SOCKET_BINDING, SOCKET_READY };
@@ -41,7 +50,7 @@ constinit struct {
     uint32_t address;
     SoftTimer* timer;
     bool runPosted;
-    const ApiFamily* families[24];
+    const ApiFamily* families[32];
     size_t familyCount;
 } self{};
 

@@ -22,7 +22,6 @@ namespace {
 
 constexpr std::string_view COMMS = "comms/v0";
 constexpr std::string_view SELECTOR = "comms/v0/*";
-constexpr uint8_t CLIENT_API = 6;
 constexpr uint32_t GROUPS_OF_CURRENT_ZONE = 0x100;  // the option word of LIST_TRUNK_GROUPS
 constexpr uint64_t SELECT_PAUSE_MS = 1000;
 constexpr uint32_t NOT_TOLD = ~0u;
@@ -63,7 +62,7 @@ constinit struct {
 
 template <class M>
 void askLists(M request) {
-    pers_PostListRequest({baseLib_OwnUnitAddress(), CLIENT_API}, request);
+    pers_PostListRequest(api_Requester(API_HOST_MESSAGES), request);
 }
 
 // --- The selector's name: the same for a zone at every start, and another one in each radio
@@ -146,7 +145,7 @@ void comms_ReadBlock(CursorState purpose, ListOrigin origin, int32_t move, uint1
 }
 
 void onOpened(const ListOpenAnswer& answer) {
-    if (answer.senderHost != CLIENT_API || self.state != CURSOR_OPENING) return;
+    if (answer.senderHost != API_HOST_MESSAGES || self.state != CURSOR_OPENING) return;
     self.slot = answer.slot;
     if (self.restartPending) return reopen();
     if (!answer.opened) {
@@ -158,7 +157,7 @@ void onOpened(const ListOpenAnswer& answer) {
 }
 
 void onRead(const ListReadAnswer& answer) {
-    if (answer.senderHost != CLIENT_API || answer.slot != self.slot) return;
+    if (answer.senderHost != API_HOST_MESSAGES || answer.slot != self.slot) return;
     if (self.restartPending) return reopen();
     switch (self.state) {
         case CURSOR_IDLE:

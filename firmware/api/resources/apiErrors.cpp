@@ -59,7 +59,7 @@ void preparePiece() {
         case PART_HEAD:
             snprintf(self.piece, SIZE,
                      "{\"devices\" : [{\"device type\": \"torso\",\"serial\": %" PRId32
-                     ",\"errors\" : [{",
+                     ",\"errors\" : [",
                      static_cast<int32_t>(flash_FactoryValue()));
             return beginPart(PART_DUMP);
         case PART_DUMP: {
@@ -69,16 +69,17 @@ void preparePiece() {
             return;
         }
         case PART_MIDDLE:
-            snprintf(self.piece, SIZE, "}],\"event logs\" : [{");
+            snprintf(self.piece, SIZE, "],\"event logs\" : [");
             return beginPart(PART_LOG);
         case PART_LOG: {
             const bool ended = sysErr_LogToJson(self.piece, SIZE, &self.position);
             const bool stuck = self.piece[0] == '\0';  // at a record that needs more room
+            if (stuck && !ended) snprintf(self.piece, SIZE, "{}]");  // behind a comma
             if (ended || stuck) beginPart(PART_TAIL);
             return;
         }
         case PART_TAIL:
-            snprintf(self.piece, SIZE, "}]}]}");
+            snprintf(self.piece, SIZE, "]}]}");
             return beginPart(PART_NONE);
         case PART_NONE:
             return;

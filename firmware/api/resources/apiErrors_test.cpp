@@ -38,7 +38,7 @@ std::string readAll(DeviceObject* device) {
     return all;
 }
 
-// What stands between the braces of a report.
+// What stands in the two lists of a report.
 struct Report {
     bool isWhole;
     std::string dump, log;
@@ -46,8 +46,8 @@ struct Report {
 Report parse(const std::string& text) {
     const std::string head = "{\"devices\" : [{\"device type\": \"torso\",\"serial\": " +
                              std::to_string(static_cast<int32_t>(flash_FactoryValue())) +
-                             ",\"errors\" : [{";
-    const std::string middle = "}],\"event logs\" : [{", tail = "}]}]}";
+                             ",\"errors\" : [";
+    const std::string middle = "],\"event logs\" : [", tail = "]}]}";
     const size_t between = text.find(middle);
     if (!text.starts_with(head) || between == text.npos || !text.ends_with(tail)) return {};
     const size_t log = between + middle.size();

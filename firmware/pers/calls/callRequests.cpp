@@ -236,21 +236,20 @@ void callReq_AuxRequest(const CallClient& client, uint16_t channel) {
 }
 
 void callReq_OnCallControl(const CallControl& request) {
-    enum { ANSWER, CLEAR, CANCEL = 3, ALERT_SEEN, ALERT_PUT_ASIDE };
     switch (request.operation) {
-        case ANSWER:
+        case CALL_CONTROL_ANSWER:
             return rxCall_OnCallControl();
-        case CLEAR:
+        case CALL_CONTROL_END:
             if (!linkCall_RequestRelease()) callSess_StopAll();
             return;
-        case CANCEL:
+        case CALL_CONTROL_CANCEL:
             if (auxTx_IsBusy()) pers_RunRequestCallback(0, 1);
             pers_EndDisplaceableServices();
             sendJob_StopAll();
             return linkCall_ResetFlags();
-        case ALERT_SEEN:
-        case ALERT_PUT_ASIDE:
-            return callSess_OnKind2Release(request.operation == ALERT_PUT_ASIDE);
+        case CALL_CONTROL_ALERT_SEEN:
+        case CALL_CONTROL_ALERT_PUT_ASIDE:
+            return callSess_OnKind2Release(request.operation == CALL_CONTROL_ALERT_PUT_ASIDE);
     }
 }
 

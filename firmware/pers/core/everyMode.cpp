@@ -3,6 +3,7 @@
 #include <iterator>
 
 #include "bluetooth/devices/btMenu.h"
+#include "api/core/functionActions.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/powerDown.h"
@@ -231,7 +232,7 @@ constexpr MsgRow messages[] = {
     on<PERS_REQUEST_STANDBY_RESTART, standby_EnterMode2>,
     on<PERS_REQUEST_BOOT_LOADER, osTask_RestartToBootLoader>,
     on<PERS_REQUEST_FIRST_REPORT, onFirstReport>,
-    notServed(FunctionState::ID),
+    on<FunctionState::ID, api_HandleRequest1C08>,
     on<MonitorRequest::ID, onMonitorRequest>,
     on<FunctionQuery::ID, fnReq_Query>,
     on<FunctionRequest::ID, fnReq_OnRequest>,
@@ -241,14 +242,14 @@ constexpr MsgRow messages[] = {
     on<PowerDownReady::ID, onUnitReady>,
     on<TransmitKey::ID, onTransmitKey>,
     on<PositionUpdates::ID, posReport_OnContinuousRequest>,
-    notServed(0x1C76),
-    notServed(0x1C78),
+    on<FunctionListRequest::ID, api_HandleRequest1C76>,
+    on<FunctionUseRequest::ID, api_HandleRequest1C78>,
     on<InventoryAnswer::ID, onInventoryAnswer>,
     on<RadioStatus::ID, onRadioStatus>,
     on<DmrRequest::ID, onDmrRequest>,
     on<VolumeRequest::ID, pers_OnUnitSelect>,
     on<AudioSetting::ID, onAudioSetting>,
-    notServed(TalkRouteNotice::ID),
+    on<TalkRouteNotice::ID, api_HandleRequest1CCB>,
     on<KeyPressRecord::ID, onKeyPress>,
     on<DetectorRequest::ID, dspDet_OnRequest>,
     on<StatusQuery::ID, pers_OnRadioStatusQuery>,
@@ -258,16 +259,16 @@ constexpr MsgRow messages[] = {
     on<ClockSet::ID, pers_OnClockSet>,
     on<PERS_REQUEST_ZONE_QUERY, pers_OnZoneQuery>,
     on<PERS_REQUEST_AVAILABILITY, [] { ioLoHp_ReportAvailability(1); }>,
-    notServed(FunctionKeyRequest::ID),
+    on<FunctionKeyRequest::ID, api_HandleRequest1D21>,
     on<BluetoothRequest::ID,
        [](const BluetoothRequest& request) { btReq_Handle(request, sysman_GetStartFlag()); }>,
     on<PERS_REQUEST_REFRESH, onRefresh>,
     on<RecordControl::ID, pers_OnRecordControl>,
-    notServed(0x1D52),
+    on<FixedFunctionRequest::ID, api_HandleRequest1D52>,
     notServed(CallControlBlock::ID),
-    notServed(0x1D88),
+    on<FunctionTextRequest::ID, api_HandleRequest1D88>,
 
-    notServed(InputFunctionRequest::ID),
+    on<InputFunctionRequest::ID, api_HandleNotice280F>,
     on<InboxState::ID, dmrRx_OnInboxState>,
     on<PERS_SERIAL_COUNTERS, [] { osMsg_SendEvent(TASK_ID_PERS, NOTICE_SERIAL_COUNTERS); }>,
     on<PositionFrameRequest::ID, posReport_OnFrameRequest>,

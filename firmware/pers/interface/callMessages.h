@@ -12,9 +12,13 @@ struct PartyRecord {  // somebody who calls or is called
 
 enum CallRecordFlags : uint16_t {
     CALL_FLAG_PRIORITY = 0x000E,
+    CALL_FLAG_URGENT = 0x0008,  // the priority of an emergency
     CALL_FLAG_GROUP = 0x0020,
+    CALL_FLAG_ALL = 0x0080,
     CALL_FLAG_EMERGENCY = 0x2000,
+    CALL_FLAG_JUST_HEARD = 0x4000,  // without a call
 };
+enum CallLine : uint32_t { CALL_LINE_PABX = 1, CALL_LINE_PSTN, CALL_LINE_PHONE = 7 };
 struct CallRecord {
     uint32_t unused;
     uint32_t entryKind;
@@ -22,7 +26,7 @@ struct CallRecord {
     uint32_t style;
     uint32_t callType;
     uint32_t source;
-    uint32_t lineType;  // 1, 2, 7: telephone
+    uint32_t lineType;  // CallLine, of telephone calls
     uint16_t flags;     // CallRecordFlags
     uint32_t incoming;  // 0: the outcome that follows counts as a request
     uint8_t holdsRequestLock;
@@ -111,9 +115,16 @@ struct RequestLockFree : PersMessage {
 };
 constexpr auto pers_PostRequest1c14 = pers_PostFor<RequestLockFree>;
 
+enum CallControlOperation : uint32_t {
+    CALL_CONTROL_ANSWER,
+    CALL_CONTROL_END,
+    CALL_CONTROL_CANCEL = 3,
+    CALL_CONTROL_ALERT_SEEN,
+    CALL_CONTROL_ALERT_PUT_ASIDE,
+};
 struct CallControl : PersMessage {
     static constexpr uint16_t ID = 0x1C15;
-    uint32_t operation;
+    uint32_t operation;  // CallControlOperation
     uint16_t value;
     uint8_t option;
 };

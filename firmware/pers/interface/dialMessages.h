@@ -55,8 +55,8 @@ struct DialServices : PersMessage {
     static constexpr uint16_t ID = 0x1C40;
     uint8_t count;
     struct {
-        uint32_t service;
         uint32_t method;
+        uint32_t service;
     } services[DIAL_MOST_SERVICES];
 };
 void pers_PostRequest1c40(const DialService* services, size_t count);

@@ -48,17 +48,19 @@ struct TransmitKeyState : PersMessage {
 };
 void pers_PostRequest1c70(Requester requester, TransmitKeyState message);
 
+enum TransmitState : uint32_t { TRANSMIT_OFF, TRANSMIT_ON, TRANSMIT_ABORTED, TRANSMIT_TIME_NEARLY_OVER, TRANSMIT_OVER = 5 };
 struct TransmitNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C72;
     uint8_t profile;
-    uint32_t on;
+    uint32_t on;  // TransmitState
     uint8_t value;
 };
 constexpr auto pers_PostRequest1c72 = pers_PostFor<TransmitNotice>;
 
+constexpr uint32_t TALK_KEY_NONE = 3;
 struct TalkRouteNotice : PersMessage {
     static constexpr uint16_t ID = 0x1CCB;
-    uint32_t source;  // the transmit key in use; 3: none
+    uint32_t source;  // the transmit key in use, or TALK_KEY_NONE
     uint32_t route;   // 0 to 8
 };
 void pers_PostRequest1ccb(TalkRouteNotice message);

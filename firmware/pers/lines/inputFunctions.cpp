@@ -271,7 +271,7 @@ constexpr FunctionRow functions[] = {
     {INPUT_FN_OWN_SPEAKER, GATE_USUAL, tellKeys},
     {INPUT_FN_CHANNEL_DOWN, GATE_USUAL, chStep_OnDown},
     {INPUT_FN_CHANNEL_UP, GATE_USUAL, chStep_OnUp},
-    {INPUT_FN_23, GATE_USUAL, forward},
+    {INPUT_FN_CONVENTIONAL, GATE_USUAL, forward},
     {INPUT_FN_CHANNEL_RECALL, GATE_USUAL, chStep_OnRecall},
     {INPUT_FN_SELECTOR_FIRST, GATE_USUAL, selLine_OnInput},
     {INPUT_FN_KEYS_BARRED, GATE_USUAL, tellKeys},
@@ -319,8 +319,8 @@ void inFn_Start() {
     ioFn_StartInputs();
     if (!sysman_IsNormalOperation()) return;
     if (dbGet_ReadItem61()) alert_Activate(false);
-    if (const InputLine line = ioFn_FindLineByFunction(INPUT_FN_23); line.isActive) {
-        forward({.function = INPUT_FN_23, .active = 1, .parameters = {line.parameter}});
+    if (const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL); line.isActive) {
+        forward({.function = INPUT_FN_CONVENTIONAL, .active = 1, .parameters = {line.parameter}});
     }
 }
 
@@ -329,7 +329,7 @@ bool inFn_CountsAtStart(InputFunction function) {
         return !osTask_BootFlagM() && !inFn_HoldIsActive();
     }
     if (function == INPUT_FN_EMERGENCY) return !inFn_HoldIsActive();
-    const bool choosesChannel = function >= INPUT_FN_23 && function < INPUT_FN_KEYS_BARRED;
+    const bool choosesChannel = function >= INPUT_FN_CONVENTIONAL && function < INPUT_FN_KEYS_BARRED;
     return !choosesChannel && !isOneOf(function, {3, 5, INPUT_FN_TALK_1, INPUT_FN_TALK_2,
                                                   INPUT_FN_LINK_CHANNEL, INPUT_FN_LINK_KEY});
 }

@@ -377,6 +377,21 @@ void describeCall(const ListProviderState& ring, uint32_t command, ListItemDetai
     }
 }
 
+void sendDetail(const ListProviderState& state, uint8_t slot, uint32_t command, Requester client) {
+    ListItemDetail detail{.list = compositeOf(state).channel,
+                          .slot = slot,
+                          .flags = {0, 1},
+                          .options = {0, CALL_LEVEL_NONE},
+                          .result = 1};
+    const ListProvider& part = partOf(state);
+    if (part.ops == &stepOps) {
+        describeStep(*part.state, detail);
+    } else {
+        describeCall(*part.state, command, detail);
+    }
+    pers_PostRequest1c29(client, detail);
+}
+
 }  // namespace
 
 // --- Scan lists
@@ -489,16 +504,15 @@ bool listFlt_CompositeFirstPart(const ListProviderState& state) {
 }
 
 void listComp_SendDetail(const ListAction& action) {
-    ListItemDetail detail{.list = list_SlotParam(action.key),
-                          .slot = action.key.slot,
-                          .flags = {0, 1},
-                          .options = {0, CALL_LEVEL_NONE},
-                          .result = 1};
-    const ListProvider& part = partOf(action.state);
-    if (part.ops == &stepOps) {
-        describeStep(*part.state, detail);
-    } else {
-        describeCall(*part.state, action.command, detail);
-    }
-    pers_PostRequest1c29(action.key.client, detail);
+    sendDetail(action.state, action.key.slot, action.command, action.key.client);
+}
+
+bool listComp_SendStoredCall(uint16_t channel, uint16_t number, Requester client) {
+    const ListProvider list = listProv_CreateComposite(channel);
+    bool found = !listComp_IsEmpty(*list.state);
+    if (found) listComp_GotoFirst(*list.state);
+    for (uint16_t place = 1; found && place < number; place++) found = listComp_StepForward(*list.state);
+    if (found) sendDetail(*list.state, LIST_NO_SLOT, 0, client);
+    listComp_Destroy(*list.state);
+    return found;
 }

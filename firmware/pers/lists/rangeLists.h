@@ -34,3 +34,5 @@ void listProv_SendMemberDetail(const ListAction& action);
 ListProvider listProv_CreateComposite(uint16_t channel);
 bool listFlt_CompositeFirstPart(const ListProviderState& state);
 void listComp_SendDetail(const ListAction& action);
+// The same for the stored call at this place of the list, from 1 on; false: there is none.
+bool listComp_SendStoredCall(uint16_t channel, uint16_t number, Requester client);

@@ -26,7 +26,6 @@ constexpr uint32_t HOLD_MS = 50;
 constexpr uint32_t LOCK_SETTLES_MS = 50;
 constexpr uint32_t EDIT_GUARD_MS = 100;
 
-enum TransmitState : uint32_t { TRANSMIT_OFF, TRANSMIT_ON, TRANSMIT_TIME_NEARLY_OVER = 3 };
 
 constinit struct {
     bool transmits;

@@ -8,7 +8,6 @@
 
 // --- Calls
 
-enum CallControlOperation : uint32_t { CALL_CONTROL_ANSWER, CALL_CONTROL_END };
 void uiReq_Control1C15(CallControlOperation operation);
 void uiState_ControlOn();   // ends the call
 void uiState_ControlOff();  // answers it

@@ -1,0 +1,130 @@
+#include "api/calls/apiEmergency.h"
+
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/textMessages.h"
+#include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr std::string_view STATUS = "emergency/v0";
+constexpr uint32_t START_MS = 5000;  // an emergency that hasn't begun by then was refused
+
+struct Status {
+    bool supported;
+    bool active;
+    bool cycling;  // the microphone has opened
+    bool operator==(const Status&) const = default;
+};
+
+constinit struct {
+    Status status;
+    bool intent;
+    SoftTimer* starting;
+} self{};
+
+void change(Status status) {
+    if (status == self.status) return;
+    self.status = status;
+    coap_ResourceChanged(STATUS);
+}
+
+// --- Notices
+
+void setSupported(bool supported) { change({supported, self.status.active, self.status.cycling}); }
+
+void onSettings(const TextSettings& settings) {
+    setSupported(settings.features & FEATURE_EMERGENCY);
+}
+
+// Only DMR channels and trunked systems tell their settings.
+void onSelection(const SelectionNotice& notice) {
+    if (notice.channel == CHANNEL_OF_SYSTEM) return;
+    setSupported(dbGet_ProfileOf(notice.channel, profile_emergencyAllowed) != 0);
+}
+
+enum Meaning : uint8_t { COUNTS_DOWN, RUNS, CYCLES, IS_OVER };
+constexpr struct {
+    uint32_t code;
+    Meaning meaning;
+} meanings[] = {
+    {EMERGENCY_NOTICE_COUNTDOWN, COUNTS_DOWN},
+    {EMERGENCY_NOTICE_BEGUN, RUNS},
+    {EMERGENCY_NOTICE_BEGUN_SILENT, RUNS},
+    {EMERGENCY_NOTICE_CYCLE, CYCLES},
+    {EMERGENCY_NOTICE_OVER, IS_OVER},
+    {EMERGENCY_NOTICE_REFUSED, IS_OVER},
+    {EMERGENCY_NOTICE_NOT_ALLOWED, IS_OVER},
+    // Of trunked systems
+    {9, RUNS}, {13, RUNS}, {16, RUNS}, {10, IS_OVER}, {11, IS_OVER}, {12, IS_OVER}, {17, IS_OVER},
+};
+
+void onEmergency(const EmergencyNotice& notice) {
+    for (const auto& [code, meaning] : meanings) {
+        if (code != notice.code) continue;
+        osTimer_Stop(self.starting);
+        if (meaning == IS_OVER) {
+            self.intent = false;
+            change({.supported = self.status.supported});
+        } else if (meaning != COUNTS_DOWN) {
+            change({self.status.supported, true, self.status.cycling || meaning == CYCLES});
+        }
+    }
+}
+
+void onNotStarted() {
+    if (!self.status.active && !osTimer_IsRunning(self.starting)) self.intent = false;
+}
+
+// --- Resources
+
+ApiResult getStatus(const ApiQuery&, api_EmergencyStatus& out) {
+    out = {.has_active = true,
+           .active = self.status.active,
+           .has_microphone_opened = self.status.active,
+           .microphone_opened = self.status.cycling,
+           .has_supported = true,
+           .supported = self.status.supported};
+    return API_DONE;
+}
+
+ApiResult refuse() { return api_Refuse(COAP_UNAVAILABLE, "Not supported"); }
+
+ApiResult setIntent(const ApiQuery&, ApiAnswer& answer) {
+    if (!self.status.supported) return refuse();
+    if (self.intent) return API_DONE;
+    self.intent = true;
+    answer.code = COAP_CREATED;
+    if (self.status.active) return API_DONE;
+    pers_PostFor(api_Requester(API_HOST_CALLS), EmergencyRequest{.code = EMERGENCY_START});
+    osTimer_Start(self.starting, START_MS);
+    return API_DONE;
+}
+
+// An emergency may have led to a channel on which none can be started.
+ApiResult clearIntent(const ApiQuery&) {
+    if (!self.status.supported && !self.status.active) return refuse();
+    self.intent = false;
+    pers_PostFor(api_Requester(API_HOST_CALLS), EmergencyRequest{.code = EMERGENCY_CANCEL});
+    return API_DONE;
+}
+
+constexpr ApiResource resources[] = {
+    {.path = STATUS, .observable = true, .get = answers<getStatus>},
+    {.path = "emergency/v0/intent", .put = acts<setIntent>, .del = acts<clearIntent>},
+};
+
+constexpr MsgRow notices[] = {
+    on<EmergencyNotice::ID, onEmergency>,
+    on<TextSettings::ID, onSettings>,
+    on<SelectionNotice::ID, onSelection>,
+};
+
+void start() {
+    self.starting = osTimer_CreateCall([] { osMsg_Call<onNotStarted>(TASK_ID_PERS); });
+}
+
+}  // namespace
+
+constexpr ApiFamily api_Emergency = {resources, notices, start};

@@ -1,0 +1,147 @@
+#include "api/calls/apiTalk.h"
+
+#include "pers/interface/callMessages.h"
+#include "pers/interface/controllerMessages.h"
+#include "pers/interface/dialMessages.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
+#include "pers/interface/trunkNotices.h"
+#include "platform/osTimer.h"
+
+namespace {
+
+constexpr std::string_view TALK = "voice/v0/talk";
+constexpr uint32_t LONGEST_WAIT_MS = 5000;
+
+enum TalkState : uint32_t { TALK_NONE = 1, TALK_WAITING, TALK_TALKING, TALK_ENDED };
+
+constinit struct {
+    bool intent;
+    bool ended;  // by the radio
+    bool transmitting;
+    bool needsConnection;
+    bool connected;
+    uint32_t keyInUse;
+    bool waits;
+    SoftTimer* waiting;
+} self{};
+
+TalkState talkState() {
+    if (self.ended) return TALK_ENDED;
+    if (!self.intent) return TALK_NONE;
+    const bool isOnAir = self.transmitting && self.keyInUse == TALK_SOURCE_ACCESSORY;
+    return isOnAir && (self.connected || !self.needsConnection) ? TALK_TALKING : TALK_WAITING;
+}
+
+void api_VoiceSendTalkRequest(bool press) {
+    constexpr uint32_t REPORTS_OF_KEY_IN_USE = 3;
+    const Requester requester = api_Requester(API_HOST_CALLS);
+    pers_PostFor(requester, ReportSwitch{.which = REPORTS_OF_KEY_IN_USE, .on = true});
+    pers_PostFor(requester, TalkRequest{.released = !press, .source = TALK_SOURCE_ACCESSORY});
+}
+
+void api_VoiceTalkRefresh() {
+    const bool waits = talkState() == TALK_WAITING;
+    if (!waits) osTimer_Stop(self.waiting);
+    if (waits && !self.waits) osTimer_Start(self.waiting, LONGEST_WAIT_MS);
+    self.waits = waits;
+    coap_ResourceChanged(TALK);
+}
+
+void dropIntent() {
+    if (!self.intent) return;
+    self.intent = false;
+    self.ended = true;
+    api_VoiceSendTalkRequest(false);
+    api_VoiceTalkRefresh();
+}
+
+void api_VoiceTalkOnTimeout() {
+    if (self.waits && !osTimer_IsRunning(self.waiting)) dropIntent();
+}
+
+// --- Notices
+
+void onMode(const ModeNotice& notice) { self.needsConnection = notice.mode == MODE_STATUS_TRUNKED; }
+
+void onSendOutcome(const SendOutcome& notice) {
+    if (notice.outcome != 0) dropIntent();
+}
+
+void onDialAnswer(const DialAnswer& answer) {
+    const uint32_t result = answer.result;
+    const bool noCall = result <= TRUNK_REFUSED || result == TRUNK_NO_SERVICE ||
+                        result == TRUNK_NOT_POSSIBLE || result == TRUNK_NOT_POSSIBLE + 1;
+    if (self.needsConnection && noCall) dropIntent();
+}
+
+void onKeyState(const TransmitKeyState& key) {
+    if (key.state == KEY_NOT_GRANTED) dropIntent();
+}
+
+void onTransmit(const TransmitNotice& notice) {
+    if (notice.on <= TRANSMIT_ABORTED) self.transmitting = notice.on == TRANSMIT_ON;
+    if (notice.on == TRANSMIT_ABORTED) dropIntent();
+    if (self.intent) api_VoiceTalkRefresh();
+}
+
+void onKeyInUse(const TalkRouteNotice& notice) {
+    if (!self.intent) return;
+    self.keyInUse = notice.source;
+    api_VoiceTalkRefresh();
+}
+
+// --- Resources
+
+ApiResult getTalk(const ApiQuery&, api_TalkStatus& out) {
+    out = {.has_state = true, .state = talkState()};
+    return API_DONE;
+}
+
+ApiResult press(const ApiQuery&, ApiAnswer& answer) {
+    if (!self.intent) {
+        self.intent = true;
+        self.ended = false;
+        self.keyInUse = TALK_KEY_NONE;
+        answer.code = COAP_CREATED;
+        api_VoiceSendTalkRequest(true);
+    }
+    api_VoiceTalkRefresh();
+    return API_DONE;
+}
+
+ApiResult release(const ApiQuery&) {
+    self.intent = self.ended = false;
+    api_VoiceSendTalkRequest(false);
+    api_VoiceTalkRefresh();
+    return API_DONE;
+}
+
+constexpr ApiResource resources[] = {
+    {.path = TALK, .observable = true, .get = answers<getTalk>},
+    {.path = "voice/v0/talk/intent", .put = acts<press>, .del = acts<release>},
+};
+
+constexpr MsgRow notices[] = {
+    on<ModeNotice::ID, onMode>,         on<SendOutcome::ID, onSendOutcome>,
+    on<DialAnswer::ID, onDialAnswer>,   on<TransmitKeyState::ID, onKeyState>,
+    on<TransmitNotice::ID, onTransmit>, on<TalkRouteNotice::ID, onKeyInUse>,
+};
+
+void start() {
+    self.waiting = osTimer_CreateCall([] { osMsg_Call<api_VoiceTalkOnTimeout>(TASK_ID_PERS); });
+}
+
+}  // namespace
+
+constexpr ApiFamily api_Talk = {resources, notices, start};
+
+void api_VoiceTalkCallConnected() {
+    self.connected = true;
+    if (self.intent && self.needsConnection) api_VoiceTalkRefresh();
+}
+
+void api_VoiceTalkCallReleased() {
+    self.connected = false;
+    if (self.needsConnection) dropIntent();
+}

@@ -1,0 +1,283 @@
+// Applications work whole radios on conventional channels through the device API.
+#include <gtest/gtest.h>
+
+#include "pers/interface/functionKeyMessages.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/radioUser.h"
+#include "sim/testing/simApplication.h"
+
+namespace {
+
+constexpr char INTENT[] = "voice/v0/talk/intent", EMERGENCY[] = "emergency/v0/intent";
+constexpr auto SIM_SIMPLEX = static_cast<SimDmrChannel>(0);
+
+FleetRadio radioOn(SimDmrChannel channel, std::function<void(SimApplication& app)> run,
+                   std::function<void(Personality& pages)> change = {}) {
+    return simDmr_Radio(channel, [run] {
+        SimApplication app;
+        run(app);
+    }, change);
+}
+
+Personality onDmr() {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    return pages;
+}
+
+std::string launcher(const char* label) {
+    api_Launcher payload{};
+    pbw_SetText(&payload.has_label, payload.label, label);
+    return sim_Encoded(payload);
+}
+
+std::string question() {
+    api_Notification payload{.has_stay = true, .stay = true};
+    pbw_SetText(&payload.has_title, payload.title, "Job 7");
+    pbw_SetText(&payload.has_text, payload.text, "Take it?");
+    pbw_SetText(&payload.has_key_a, payload.key_a, "No");
+    pbw_SetText(&payload.has_key_b, payload.key_b, "Yes");
+    return sim_Encoded(payload);
+}
+
+}  // namespace
+
+TEST(Applications, TalkAndSeeWhoTalks) {
+    const struct {
+        SimDmrChannel channel;
+        const char *sent, *heard, *talker;
+    } rows[] = {
+        {SIM_SIMPLEX, "out - > analog-all", "in - > analog-all", "remote -"},
+        {SIM_DMR_DIRECT, "out - > dmr-group:101", "in dmr-unit:2001 > dmr-group:101", "remote dmr-unit:2001"},
+    };
+    for (const auto& row : rows) {
+        const auto talks = [&](SimApplication& app) {
+            EXPECT_EQ(app.put(INTENT), "2.01");
+            EXPECT_EQ(app.put(INTENT), "2.04");
+            sim_RunUntil(3000);
+            EXPECT_EQ(app.talkState(), "talking");
+            EXPECT_EQ(app.session(), std::string("200 ") + row.sent);
+            EXPECT_EQ(app.talker(), "own");
+            sim_RunUntil(9000);
+            EXPECT_EQ(app.del(INTENT), "2.02");
+            EXPECT_EQ(app.talkState(), "silent");
+            sim_RunUntil(16'000);
+            EXPECT_EQ(app.session(), std::string("487 ") + row.sent);
+            EXPECT_EQ(app.hangUp(), "5.03 Session is terminated");
+        };
+        const auto listens = [&](SimApplication& app) {
+            sim_RunUntil(8000);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open"));
+            EXPECT_EQ(app.session(), std::string("200 ") + row.heard);
+            EXPECT_EQ(app.talker(), row.talker);
+            sim_RunUntil(16'000);
+            EXPECT_EQ(app.session(), std::string("487 ") + row.heard);
+            EXPECT_EQ(app.talker(), "");
+        };
+        sim_Fleet({radioOn(row.channel, talks), radioOn(row.channel, listens)});
+    }
+}
+
+TEST(Applications, AKeyThatNobodyReleasesEndsWithTheChannelsTimeOut) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimApplication app;
+        app.put(INTENT);
+        sim_RunFor(300'000);
+        EXPECT_EQ(app.talkState(), "ended");
+        EXPECT_EQ(app.put(INTENT), "2.01");
+        sim_RunFor(500);
+        EXPECT_EQ(app.talkState(), "talking");
+    }));
+}
+
+TEST(Applications, TheLastFiveSessionsCanBeRead) {
+    user_WithRadio([] {
+        SimApplication app;
+        for (int over = 0; over < 6; over++) {
+            app.put(INTENT);
+            sim_RunFor(500);
+            EXPECT_EQ(app.hangUp(), "5.03 Session is Tx based");
+            app.del(INTENT);
+            sim_RunFor(1000);
+        }
+        EXPECT_EQ(app.get("voice/v0/sessions/00").substr(0, 4), "4.04");
+        EXPECT_EQ(sim_Decoded<api_SessionInfo>(app.get("voice/v0/sessions/01")).progress, 487u);
+    });
+}
+
+TEST(Applications, DialAUnitOnADmrChannel) {
+    const auto calls = [](SimApplication& app) {
+        EXPECT_STREQ(sim_Decoded<api_DialCapabilities>(app.get("voice/v0/dialler")).scheme[0], "dmr-unit");
+        for (const char* target : {"2002", "dmr-unit:", "dmr-unit:20x", "dmr-group:101", "mpt-1343:41"}) {
+            EXPECT_EQ(app.dial(target), "4.00 Payload empty or no target") << target;
+        }
+        EXPECT_EQ(app.dial("dmr-unit:0"), "5.03");
+        EXPECT_EQ(app.dial("dmr-unit:2002"), "2.01");
+        app.put(INTENT);
+        sim_RunUntil(7000);
+        EXPECT_EQ(app.session(), "200 out - > dmr-unit:2002");
+    };
+    const auto isCalled = [](SimApplication& app) {
+        sim_RunUntil(6500);
+        EXPECT_EQ(app.session(), "200 in dmr-unit:2001 > dmr-unit:2002");
+    };
+    sim_Fleet({radioOn(SIM_DMR_DIRECT, calls), radioOn(SIM_DMR_DIRECT, isCalled)});
+}
+
+TEST(Applications, SendTextsAndStatusesAndARefusedOneBlocksNoOther) {
+    const auto sends = [](SimApplication& app) {
+        std::string sent = app.sendText("dmr-unit:2009", "Nobody");
+        EXPECT_EQ(app.sendText("dmr-unit:2002", "Hello"), "5.03 Current message (1) is sending");
+        const std::string unheard = app.sendStatus("dmr-unit:2009", 4);
+        EXPECT_EQ(app.sendStatus("dmr-unit:2002", 5), "5.03 Current message is queued/sending");
+        sim_RunUntil(40'000);
+        EXPECT_EQ(app.text(sent), "failed 'Nobody' dmr-unit:2001 > dmr-unit:2009");
+        EXPECT_EQ(app.status(unheard), "failed 4 dmr-unit:self > dmr-unit:2009");
+
+        sent = app.sendText("dmr-unit:2002", "Hel*lo");
+        const std::string status = app.sendStatus("dmr-unit:2002", 5);
+        sim_RunUntil(50'000);
+        EXPECT_EQ(app.text(sent), "delivered 'Hel*lo' dmr-unit:2001 > dmr-unit:2002");
+        EXPECT_EQ(app.status(status), "delivered 5 dmr-unit:self > dmr-unit:2002");
+        app.sendText("dmr-group:101", "All");
+        sim_RunUntil(56'000);
+    };
+    const auto receives = [](SimApplication& app) {
+        SimClient observer(40'001);
+        observer.observe("text-msg/v0/messages/received/latest");
+        sim_RunUntil(49'000);
+        EXPECT_NE(observer.heard().find("2.05 08 01"), std::string::npos);
+        EXPECT_EQ(app.latestText(), "received 'Hel*lo' dmr-unit:2001 > dmr-unit:2002");
+        EXPECT_EQ(app.latestStatus(), "received 5 dmr-unit:2001 > dmr-unit:2002");
+        constexpr char STATUS[] = "status-msg/v0/messages/received?id=0";
+        EXPECT_EQ(app.put(STATUS), "2.04");
+        EXPECT_TRUE(sim_Decoded<api_StatusMessage>(app.get(STATUS)).read);
+        sim_RunUntil(55'000);
+        EXPECT_EQ(app.latestText(), "received 'All' dmr-unit:2001 > dmr-group:101");
+    };
+    sim_Fleet({radioOn(SIM_DMR_DIRECT, sends), radioOn(SIM_DMR_DIRECT, receives)});
+}
+
+TEST(Applications, MessagesThatCannotGoAreRefused) {
+    user_WithRadio(
+        [] {
+            SimApplication app;
+            const auto limits = sim_Decoded<api_TextSchemeCapabilities>(app.get("text-msg/v0?scheme=dmr-unit"));
+            const std::string tooLong(limits.entry[0].max_length + 1, 'x');
+            constexpr char NO_STATUS[] = "4.00 Request info for sending prep error";
+            const std::pair<std::string, const char*> rows[] = {
+                {app.get("text-msg/v0?scheme=fax"), "4.04 unknown scheme"},
+                {app.get("status-msg/v0?scheme=p25"), "4.04 Unsupported scheme"},
+                {app.get("status-msg/v0?x=1"), "4.00 Scheme not supplied"},
+                {app.sendText("dmr-unit:2002", ""), "4.00 Invalid message length"},
+                {app.sendText("dmr-unit:2002", tooLong), "4.00 Invalid message length"},
+                {app.sendText("p25-unit:5", "Hi"), "4.00 scheme not handled: 7"},
+                {app.sendText("dmr-unit:4294967298", "Hi"),
+                 "4.00 Unable to set Text Message Request Info From Request"},
+                {app.text(app.sendText("dmr-unit:16779218", "Hi")),  // 2002 in its last 24 bits
+                 "failed 'Hi' dmr-unit:2001 > dmr-unit:16779218"},
+                {app.sendStatus("dmr-unit:2002", 100), NO_STATUS},
+                {app.sendStatus("dmr-unit:16779218", 1), NO_STATUS},
+                {app.sendStatus("dmr-unit:12345678901", 1), NO_STATUS},
+                {app.sendStatus("mpt-1327:200", 1), NO_STATUS},
+            };
+            for (const auto& [answer, expected] : rows) EXPECT_EQ(answer, expected);
+        },
+        onDmr());
+}
+
+TEST(Applications, TheLastTenTextsOutliveARestartAndAnUnfinishedOneHasFailed) {
+    ASSERT_TRUE(sim_WithNewRadio(onDmr(), [] {
+        for (char letter = 'a'; letter <= 'k'; letter++) {
+            pers_Post(TextReceived{.addressee = TEXT_CAME_TO_UNIT,
+                                   .text = {1, {letter}},
+                                   .sender = {.number = 2002},
+                                   .channel = SIM_DMR_DIRECT});
+            sim_RunFor(100);
+        }
+        SimApplication app;
+        app.sendText("dmr-unit:2009", "Late");
+        app.sendStatus("dmr-unit:2009", 3);
+        sim_RunFor(1000);
+    }));
+    EXPECT_TRUE(sim_WithSameRadio([] {
+        SimApplication app;
+        const auto list = sim_Decoded<api_MessageList>(app.get("text-msg/v0/messages/received"));
+        EXPECT_EQ(list.id_count, 10);
+        EXPECT_EQ(list.id[0], 2u);
+        EXPECT_EQ(app.latestText(), "received 'k' dmr-unit:2002 > dmr-unit:2001");
+        EXPECT_TRUE(app.text("text-msg/v0/messages/send?id=1").starts_with("failed 'Late'"));
+        EXPECT_TRUE(app.status("status-msg/v0/messages/send?id=1").starts_with("failed 3"));
+    }));
+}
+
+TEST(Applications, StartAndEndAnEmergency) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimApplication app;
+        const auto isActive = [&] { return sim_Decoded<api_EmergencyStatus>(app.get("emergency/v0")).active; };
+        EXPECT_EQ(app.put(EMERGENCY), "2.01");
+        sim_RunFor(1000);
+        EXPECT_EQ(app.put(EMERGENCY), "2.04");
+        EXPECT_TRUE(isActive());
+        EXPECT_EQ(app.del(EMERGENCY), "2.02");
+        sim_RunFor(3000);
+        EXPECT_FALSE(isActive());
+        EXPECT_EQ(app.put(EMERGENCY), "2.01");
+    }));
+    Personality pages = pages_Default();
+    pages.set(profile_emergencyAllowed, 0, 0, 0);
+    user_WithRadio([] { EXPECT_EQ(SimClient().put(EMERGENCY), "5.03 Not supported"); }, pages);
+}
+
+TEST(Applications, AskTheUserAQuestion) {
+    user_WithRadio([] {
+        SimClient app;
+        constexpr char FIRST[] = "notifications/v0/0";
+        EXPECT_EQ(app.post("notifications/v0", question()), std::string("2.01 ") + FIRST);
+        EXPECT_EQ(app.put(FIRST), "2.04");
+        EXPECT_EQ(user_Waits(0), "Job 7 / Take it? / No  Yes");
+        EXPECT_EQ(app.observe(FIRST), "2.05 08 01");
+        EXPECT_EQ(user_Presses("right"), USER_HOME);
+        EXPECT_EQ(app.heard(), "CON 2.05 08 00 10 02");
+        EXPECT_EQ(app.put(FIRST), "4.00 Notification closed");
+
+        // Those of an application that has died go, also where they could never be shown.
+        for (int i = 0; i < 4; i++) app.post("notifications/v0", question());
+        EXPECT_EQ(app.post("notifications/v0", question()), "5.03 Notification max reached");
+        EXPECT_EQ(app.put("notifications/v0/1"), "2.04");
+        EXPECT_EQ(user_Waits(16'000), USER_HOME);
+        EXPECT_EQ(app.post("notifications/v0", question()), "2.01 notifications/v0/5");
+        user_Presses("right");
+        EXPECT_NE(app.put("notifications/v0/5").substr(0, 4), "2.04");
+        sim_RunFor(16'000);
+        for (const char* path : {"notifications/v0/1", "notifications/v0/5"}) {
+            EXPECT_EQ(app.get(path).substr(0, 4), "4.04");
+        }
+    });
+}
+
+TEST(Applications, StandInTheMenuWhileTheyLive) {
+    user_WithRadio([] {
+        SimClient app;
+        constexpr char SELECTION[] = "launchers/v0/selection";
+        EXPECT_EQ(app.post("launchers/v0?uid=map2", launcher("Old map")), "2.01 launchers/v0/map2");
+        EXPECT_EQ(app.post("launchers/v0?uid=map", launcher("Map")), "2.01 launchers/v0/map");
+        EXPECT_EQ(app.post("launchers/v0?uid=map", launcher("Map")), "2.04 launchers/v0/map");
+        EXPECT_EQ(app.post("launchers/v0?uid=selection", launcher("X")), "4.00 UID not provided");
+        EXPECT_EQ(app.post("launchers/v0?uid=x"), "4.00 Label cannot be empty");
+        app.observe(SELECTION);
+
+        user_Chooses("Applications/Map");
+        EXPECT_EQ(app.heard(), "CON 2.05 launchers/v0/map");
+        EXPECT_EQ(app.post("launchers/v0?uid=x", launcher("X")), "4.12 Edition while opened");
+        EXPECT_EQ(app.del("launchers/v0/selection?uid=map2"), "4.00 Requested is not the active selection");
+        EXPECT_EQ(app.del("launchers/v0/selection?uid=map"), "2.02");
+        EXPECT_EQ(user_Waits(1000), USER_HOME);
+
+        EXPECT_EQ(app.del("launchers/v0/map2"), "2.02");
+        user_Chooses("Applications/Map");
+        EXPECT_EQ(user_Waits(5000), "Not possible");
+        user_Waits(140'000);
+        EXPECT_EQ(app.put("launchers/v0/map").substr(0, 4), "4.04");
+    });
+}
