@@ -1,10 +1,10 @@
 // Applications work whole radios on conventional channels through the device API.
 #include <gtest/gtest.h>
 
-#include "pers/interface/functionKeyMessages.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/soak.h"
 
 namespace {
 
@@ -48,7 +48,7 @@ TEST(Applications, TalkAndSeeWhoTalks) {
         const char *sent, *heard, *talker;
     } rows[] = {
         {SIM_SIMPLEX, "out - > analog-all", "in - > analog-all", "remote -"},
-        {SIM_DMR_DIRECT, "out - > dmr-group:101", "in dmr-unit:2001 > dmr-group:101", "remote dmr-unit:2001"},
+        {SIM_DMR_DIRECT, "out dmr-unit:2001 > dmr-group:101", "in dmr-unit:2001 > dmr-group:101", "remote dmr-unit:2001"},
     };
     for (const auto& row : rows) {
         const auto talks = [&](SimApplication& app) {
@@ -115,7 +115,7 @@ TEST(Applications, DialAUnitOnADmrChannel) {
         EXPECT_EQ(app.dial("dmr-unit:2002"), "2.01");
         app.put(INTENT);
         sim_RunUntil(7000);
-        EXPECT_EQ(app.session(), "200 out - > dmr-unit:2002");
+        EXPECT_EQ(app.session(), "200 out dmr-unit:2001 > dmr-unit:2002");
     };
     const auto isCalled = [](SimApplication& app) {
         sim_RunUntil(6500);
@@ -225,7 +225,7 @@ TEST(Applications, StartAndEndAnEmergency) {
         EXPECT_EQ(app.put(EMERGENCY), "2.01");
     }));
     Personality pages = pages_Default();
-    pages.set(profile_emergencyAllowed, 0, 0, 0);
+    for (uint16_t profile = 0; profile <= SIM_DMR_PROFILE; profile++) pages.set(profile_emergencyAllowed, profile, 0, 0);
     user_WithRadio([] { EXPECT_EQ(SimClient().put(EMERGENCY), "5.03 Not supported"); }, pages);
 }
 
@@ -241,14 +241,14 @@ TEST(Applications, AskTheUserAQuestion) {
         EXPECT_EQ(app.heard(), "CON 2.05 08 00 10 02");
         EXPECT_EQ(app.put(FIRST), "4.00 Notification closed");
 
-        // Those of an application that has died go, also where they could never be shown.
+        // Those of an application that has died go, also from above a menu.
         for (int i = 0; i < 4; i++) app.post("notifications/v0", question());
         EXPECT_EQ(app.post("notifications/v0", question()), "5.03 Notification max reached");
         EXPECT_EQ(app.put("notifications/v0/1"), "2.04");
         EXPECT_EQ(user_Waits(16'000), USER_HOME);
         EXPECT_EQ(app.post("notifications/v0", question()), "2.01 notifications/v0/5");
         user_Presses("right");
-        EXPECT_NE(app.put("notifications/v0/5").substr(0, 4), "2.04");
+        EXPECT_EQ(app.put("notifications/v0/5"), "2.04");
         sim_RunFor(16'000);
         for (const char* path : {"notifications/v0/1", "notifications/v0/5"}) {
             EXPECT_EQ(app.get(path).substr(0, 4), "4.04");
@@ -276,8 +276,32 @@ TEST(Applications, StandInTheMenuWhileTheyLive) {
 
         EXPECT_EQ(app.del("launchers/v0/map2"), "2.02");
         user_Chooses("Applications/Map");
-        EXPECT_EQ(user_Waits(5000), "Not possible");
+        EXPECT_EQ(user_Waits(5000), "Not possible / Clear");
         user_Waits(140'000);
         EXPECT_EQ(app.put("launchers/v0/map").substr(0, 4), "4.04");
     });
+}
+
+TEST(Applications, SpoiledRequestsStopNothingAlsoDuringACall) {
+    for (const SimDmrChannel channel : {SIM_SIMPLEX, SIM_DMR_DIRECT}) {
+        const uint32_t requests = sim_Times(10'000), calmMs = 2 * requests + 120'000;
+        const auto isPestered = [=](SimApplication& app) {
+            app.pester(channel, requests);
+            sim_RunUntil(calmMs - 30'000);
+            app.del(INTENT);
+            app.del(EMERGENCY);
+            sim_RunUntil(calmMs);
+            EXPECT_EQ(app.put(INTENT), "2.01");
+            sim_RunFor(3000);
+            EXPECT_EQ(app.talkState(), "talking");
+            sim_NewErrors();
+        };
+        const auto talks = [=](SimApplication&) {
+            for (uint32_t ms = 2000; ms < 2 * requests; ms += 9000) simDmr_Talk(ms, ms + 4000);
+            sim_RunUntil(calmMs + 2000);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open"));
+            sim_NewErrors();
+        };
+        sim_Fleet({radioOn(channel, isPestered), radioOn(channel, talks)});
+    }
 }

@@ -27,5 +27,8 @@ struct SimApplication : SimClient {
 
     std::string talkState();  // "silent", "waiting", "talking" or "ended"
 
+    // Sends requests to every resource, most of them spoiled somewhere, 500 in a second.
+    void pester(uint32_t seed, uint32_t requests);
+
     std::string sessionPath;
 };

@@ -4,7 +4,11 @@
 #include "api/coap/coapExchange.h"
 #include "api/core/apiHandler.h"
 #include "api/core/apiStart.h"
-#include "sim/sim.h"
+#include "personality/pages.h"
+#include "platform/osClock.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/simApplication.h"
+#include "storage/config/paramFields.h"
 #include "tests/bench/bench.h"
 
 namespace {
@@ -47,7 +51,37 @@ double request() {
     return answered == ROUNDS ? ns / 1000 : NAN;
 }
 
+void startOn(uint16_t channel) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, channel);
+    sim_MakeRadio(pages);
+    sim_StartRadio();
+    sim_RunFor(2000);
+}
+
+double intentToCarrierMs() {
+    static uint64_t keyedUs;
+    startOn(0);
+    rfBlock_SetListener([] {
+        if (keyedUs == 0 && rfBlock_OnAir().keyed) keyedUs = osClock_Microseconds();
+    });
+    const uint64_t askedUs = osClock_Microseconds();
+    SimApplication().put("voice/v0/talk/intent");
+    sim_RunFor(1000);
+    return keyedUs == 0 ? NAN : static_cast<double>(keyedUs - askedUs) / 1000;
+}
+
+double dialToAnswerMs() {
+    constexpr uint16_t DMR_DIRECT = 6;
+    startOn(DMR_DIRECT);
+    const uint64_t askedMs = osClock_Milliseconds();
+    if (SimApplication().dial("dmr-unit:2002") != "2.01") return NAN;
+    return static_cast<double>(osClock_Milliseconds() - askedMs);
+}
+
 constexpr Figure figures[] = {
+    {"application: talk intent to carrier, radio's time", "ms", AT_MOST, 10, intentToCarrierMs},
+    {"application: a dial is answered, radio's time", "ms", AT_MOST, 1100, dialToAnswerMs},
     {"request in the CoAP engine", "us", AT_MOST, 2, request, nullptr, nullptr},
 };
 

@@ -128,7 +128,7 @@ void describe(const StatusMessageRecord& record, const char* to, const char* fro
 
 void keepState(StatusMessageState state) {
     self.sent.state = state;
-    persStore_WriteItem(PERS_ITEM_STATUS_MESSAGE, &self.sent, sizeof self.sent);
+    persStore_SaveItem(PERS_ITEM_STATUS_MESSAGE, &self.sent, sizeof self.sent);
 }
 
 // SCHEME_NONE: no status can go there.
@@ -236,7 +236,7 @@ void statusMsg_OnDialResult(const DialAnswer& answer) {
 // --- Receiving
 
 void keepReceived() {
-    persStore_WriteItem(PERS_ITEM_STATUS_MESSAGES, &self.received, sizeof self.received);
+    persStore_SaveItem(PERS_ITEM_STATUS_MESSAGES, &self.received, sizeof self.received);
     coap_ResourceChanged(RECEIVED);
 }
 

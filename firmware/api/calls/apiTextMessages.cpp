@@ -57,7 +57,7 @@ constinit struct {
     uint32_t ownInSystem;
 } self{};
 
-void keep() { persStore_WriteItem(PERS_ITEM_TEXT_MESSAGES, &self.texts, sizeof self.texts); }
+void keep() { persStore_SaveItem(PERS_ITEM_TEXT_MESSAGES, &self.texts, sizeof self.texts); }
 
 // --- Addresses
 

@@ -105,6 +105,17 @@ TEST_F(CoapClient, ARequestGetsItsResponseOnce) {
     }
 }
 
+TEST_F(CoapClient, TheFirstOfSeveralBlocksIsNoAnswer) {
+    constexpr uint32_t FIRST_OF_MORE = 0x0E, THE_ONLY_ONE = 0x06;
+    for (const uint32_t block : {FIRST_OF_MORE, THE_ONLY_ONE}) {
+        sends<api_ClientGet>();
+        CoapDatagram* datagram = coap_BeginMessage(COAP_NON, COAP_CONTENT, ++lastId, asked.token);
+        coap_AddNumber(datagram, COAP_BLOCK2, block);
+        server.send(Datagram(datagram->bytes, datagram->bytes + datagram->size));
+        EXPECT_EQ(std::exchange(told, {}), block == THE_ONLY_ONE ? "5: 2.05" : "5: 5.09");
+    }
+}
+
 TEST_F(CoapClient, ARequestFailsOnce) {
     const struct {
         SimClient::Manner server;

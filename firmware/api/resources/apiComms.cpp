@@ -75,10 +75,7 @@ void readKey(uint32_t (&key)[4]) {
         stored[1] = static_cast<uint32_t>(nowMs >> 32);
         stored[2] = static_cast<uint32_t>(nowMs);
         stored[3] = 0;
-        if (persStore_BeginWrite()) {
-            persStore_WriteItem(PERS_ITEM_API_KEY, stored, sizeof stored);
-            persStore_EndWrite();
-        }
+        persStore_SaveItem(PERS_ITEM_API_KEY, stored, sizeof stored);
     }
     std::copy_n(stored, std::size(key), key);
 }

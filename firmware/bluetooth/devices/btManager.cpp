@@ -49,9 +49,7 @@ constinit struct {
 
 template <class Item>
 void store(PersItem item, const Item& value) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(item, &value, sizeof value);
-    persStore_EndWrite();
+    persStore_SaveItem(item, &value, sizeof value);
 }
 
 const char* nameOf(const BtDeviceRecord* device) { return device != nullptr ? device->name : ""; }

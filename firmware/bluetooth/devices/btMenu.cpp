@@ -195,9 +195,7 @@ void btReq_SaveDeviceList() {
         baseLib_StrlcpyUtf8(stored.name, device->name, sizeof stored.name);
         image.count++;
     }
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(PERS_ITEM_BLUETOOTH_DEVICES, &image, sizeof image);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_BLUETOOTH_DEVICES, &image, sizeof image);
 }
 
 // A computer's link carries no sound, so it doesn't count.

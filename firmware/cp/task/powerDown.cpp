@@ -102,9 +102,7 @@ constexpr MsgRow messages[] = {
 // --- Modules and the channel
 
 void storeByte(PersItem item, uint8_t value) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(item, &value, sizeof value);
-    persStore_EndWrite();
+    persStore_SaveItem(item, &value, sizeof value);
 }
 
 void stopChannel() {

@@ -30,10 +30,8 @@ StunKillRecord readRecord() {
 }
 
 void writeRecord(StunKillState state, StunKillOrigin origin) {
-    if (!persStore_BeginWrite()) return;
     const StunKillRecord record{.state = state, .origin = origin};
-    persStore_WriteItem(PERS_ITEM_STUN_KILL, &record, sizeof record);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_STUN_KILL, &record, sizeof record);
 }
 
 }  // namespace

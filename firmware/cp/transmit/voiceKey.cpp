@@ -36,9 +36,7 @@ constinit struct {
 
 template <class Value>
 void store(PersItem item, Value value) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(item, &value, sizeof value);
-    persStore_EndWrite();
+    persStore_SaveItem(item, &value, sizeof value);
 }
 
 // --- In the CP task

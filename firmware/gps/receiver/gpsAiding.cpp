@@ -48,9 +48,7 @@ struct StoredPosition {
 static_assert(sizeof(StoredPosition) == 16);
 
 void writeItem(PersItem item, const void* value, uint16_t size) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(item, value, size);
-    persStore_EndWrite();
+    persStore_SaveItem(item, value, size);
 }
 
 void eraseItem(PersItem item) {

@@ -50,10 +50,8 @@ void setSpeed(DeviceObject* device, SerialSpeed speed) {
 
 void storeGeneration(UbxGeneration generation) {
     self.generation = generation;
-    if (!persStore_BeginWrite()) return;
     const Be32 stored = generation;
-    persStore_WriteItem(PERS_ITEM_GNSS_GENERATION, &stored, sizeof stored);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_GNSS_GENERATION, &stored, sizeof stored);
 }
 
 void onRetry() {

@@ -298,10 +298,7 @@ void save(void (*done)()) {
                               std::bit_cast<uint32_t>(entry.key.longitude)};
     }
     if (zoneMap_Get()) saved.logCount = count;
-    if (persStore_BeginWrite()) {
-        persStore_WriteItem(PERS_ITEM_POSITION_REPORTS, &saved, sizeof saved);
-        persStore_EndWrite();
-    }
+    persStore_SaveItem(PERS_ITEM_POSITION_REPORTS, &saved, sizeof saved);
     done();
 }
 

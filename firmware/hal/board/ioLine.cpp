@@ -189,10 +189,7 @@ IoLineResult ioLine_Drive(uint32_t number, bool active) {
     }
     if (self.keptMask >> number & 1) {
         self.kept[number] = active ? OUTPUT_ACTIVE : OUTPUT_INACTIVE;
-        if (persStore_BeginWrite()) {
-            persStore_WriteItem(PERS_ITEM_IO_LINE_OUTPUTS, self.kept, sizeof self.kept);
-            persStore_EndWrite();
-        }
+        persStore_SaveItem(PERS_ITEM_IO_LINE_OUTPUTS, self.kept, sizeof self.kept);
     }
     return IO_LINE_OK;
 }

@@ -53,9 +53,7 @@ constinit struct {
 
 template <class Record>
 void store(PersItem item, const Record& record) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(item, &record, sizeof record);
-    persStore_EndWrite();
+    persStore_SaveItem(item, &record, sizeof record);
 }
 
 void invalidate(PersItem item) {

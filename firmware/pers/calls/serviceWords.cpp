@@ -81,9 +81,7 @@ void persona_PostServiceWord(uint32_t word) {
 // --- Disabled
 
 void storeRemoteMode(ServiceWord word) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(PERS_ITEM_REMOTE_MODE, &word, sizeof word);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_REMOTE_MODE, &word, sizeof word);
 }
 
 void silence(bool on) {

@@ -51,9 +51,7 @@ bool startsByRequest(uint16_t list) {
 // --- Memory
 
 void posMemory_Save() {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(PERS_ITEM_POSITION_MEMORY, &self.memory, sizeof self.memory);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_POSITION_MEMORY, &self.memory, sizeof self.memory);
 }
 
 // 0: it has none, or is gone.

@@ -120,10 +120,8 @@ uint16_t readItem(PersItem item, uint16_t absent) {
 }
 
 void writeItem(PersItem item, uint16_t value) {
-    if (!persStore_BeginWrite()) return;
     const Be16 stored = value;
-    persStore_WriteItem(item, &stored, sizeof stored);
-    persStore_EndWrite();
+    persStore_SaveItem(item, &stored, sizeof stored);
 }
 
 bool isTrunked(SystemType type) {

@@ -49,10 +49,8 @@ bool setClock(const ClockSet& wanted) {
 }
 
 void storeZone(uint16_t zone) {
-    if (!persStore_BeginWrite()) return;
     const Be16 stored = zone;
-    persStore_WriteItem(PERS_ITEM_TIME_ZONE, &stored, sizeof stored);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_TIME_ZONE, &stored, sizeof stored);
 }
 
 void reportZone() {

@@ -56,9 +56,7 @@ void startProbe(void (*done)()) {
 // --- The scrambler
 
 void storeSwitch(uint8_t on) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(PERS_ITEM_SCRAMBLER, &on, sizeof on);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_SCRAMBLER, &on, sizeof on);
 }
 
 void switchScrambler(bool on, bool stored, uint8_t first, uint8_t second) {

@@ -685,9 +685,7 @@ uint8_t dbGet_CurrentSelection() {
 
 void dbGet_SetCurrentSelection(uint8_t system) {
     if (!dbGet_Find6a04(system)) sysErr_FatalStop(system);
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(PERS_ITEM_SELECTED_SYSTEM, &system, sizeof system);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_SELECTED_SYSTEM, &system, sizeof system);
 }
 
 uint8_t dbGet_Field6a05() {

@@ -354,6 +354,12 @@ void persStore_WriteItem(PersItem item, const void* source, uint16_t size) {
     self.dirty = true;
 }
 
+void persStore_SaveItem(PersItem item, const void* source, uint16_t size) {
+    if (!persStore_BeginWrite()) return;
+    persStore_WriteItem(item, source, size);
+    persStore_EndWrite();
+}
+
 void persStore_InvalidateItem(PersItem item) {
     if (item >= PERS_ITEM_COUNT) sysErr_FatalStop(item, PERS_ITEM_COUNT);
     if (self.writers == 0) sysErr_FatalStop(item, 0);

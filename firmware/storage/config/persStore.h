@@ -17,6 +17,8 @@ struct PersCompletion {  // the caller's, until it has run
 };
 void persStore_EndWrite(PersCompletion* completion = nullptr);
 void persStore_WriteItem(PersItem item, const void* source, uint16_t size);
+// One write with its beginning and end; nothing while the store isn't loaded.
+void persStore_SaveItem(PersItem item, const void* source, uint16_t size);
 void persStore_InvalidateItem(PersItem item);
 
 // For an item whose default is its owner's variable.

@@ -114,9 +114,7 @@ uint32_t autoStartMask() {
 
 template <class Value>
 void store(PersItem item, Value value) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(item, &value, sizeof value);
-    persStore_EndWrite();
+    persStore_SaveItem(item, &value, sizeof value);
 }
 
 // The settings of the personality count until somebody changes them in the radio.

@@ -115,9 +115,7 @@ void noteNeighbour(LearnedSite& record, uint16_t channel, uint8_t info) {
 }
 
 void save() {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(PERS_ITEM_LEARNED_CHANNELS, self.store, sizeof self.store);
-    persStore_EndWrite();
+    persStore_SaveItem(PERS_ITEM_LEARNED_CHANNELS, self.store, sizeof self.store);
 }
 
 }  // namespace

@@ -150,9 +150,7 @@ void onLightDue() { osMsg_Call<dim>(TASK_ID_UIMMI_ENGINE); }
 
 template <class T>
 void keep(PersItem item, const T& value) {
-    if (!persStore_BeginWrite()) return;
-    persStore_WriteItem(item, &value, sizeof value);
-    persStore_EndWrite();
+    persStore_SaveItem(item, &value, sizeof value);
 }
 
 void keepLook() { keep(PERS_ITEM_SCREEN_LOOK, KeptLook{self.upsideDown, self.keptScheme}); }
