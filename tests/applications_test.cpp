@@ -13,10 +13,13 @@ constexpr auto SIM_SIMPLEX = static_cast<SimDmrChannel>(0);
 
 FleetRadio radioOn(SimDmrChannel channel, std::function<void(SimApplication& app)> run,
                    std::function<void(Personality& pages)> change = {}) {
-    return simDmr_Radio(channel, [run] {
-        SimApplication app;
-        run(app);
-    }, change);
+    return simDmr_Radio(
+        channel,
+        [run] {
+            SimApplication app;
+            run(app);
+        },
+        change);
 }
 
 Personality onDmr() {
@@ -48,7 +51,8 @@ TEST(Applications, TalkAndSeeWhoTalks) {
         const char *sent, *heard, *talker;
     } rows[] = {
         {SIM_SIMPLEX, "out - > analog-all", "in - > analog-all", "remote -"},
-        {SIM_DMR_DIRECT, "out dmr-unit:2001 > dmr-group:101", "in dmr-unit:2001 > dmr-group:101", "remote dmr-unit:2001"},
+        {SIM_DMR_DIRECT, "out dmr-unit:2001 > dmr-group:101", "in dmr-unit:2001 > dmr-group:101",
+         "remote dmr-unit:2001"},
     };
     for (const auto& row : rows) {
         const auto talks = [&](SimApplication& app) {
@@ -107,8 +111,10 @@ TEST(Applications, TheLastFiveSessionsCanBeRead) {
 
 TEST(Applications, DialAUnitOnADmrChannel) {
     const auto calls = [](SimApplication& app) {
-        EXPECT_STREQ(sim_Decoded<api_DialCapabilities>(app.get("voice/v0/dialler")).scheme[0], "dmr-unit");
-        for (const char* target : {"2002", "dmr-unit:", "dmr-unit:20x", "dmr-group:101", "mpt-1343:41"}) {
+        EXPECT_STREQ(sim_Decoded<api_DialCapabilities>(app.get("voice/v0/dialler")).scheme[0],
+                     "dmr-unit");
+        for (const char* target :
+             {"2002", "dmr-unit:", "dmr-unit:20x", "dmr-group:101", "mpt-1343:41"}) {
             EXPECT_EQ(app.dial(target), "4.00 Payload empty or no target") << target;
         }
         EXPECT_EQ(app.dial("dmr-unit:0"), "5.03");
@@ -155,14 +161,21 @@ TEST(Applications, SendTextsAndStatusesAndARefusedOneBlocksNoOther) {
         sim_RunUntil(55'000);
         EXPECT_EQ(app.latestText(), "received 'All' dmr-unit:2001 > dmr-group:101");
     };
-    sim_Fleet({radioOn(SIM_DMR_DIRECT, sends), radioOn(SIM_DMR_DIRECT, receives)});
+    const auto answered = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    sim_Fleet(
+        {radioOn(SIM_DMR_DIRECT, sends, answered), radioOn(SIM_DMR_DIRECT, receives, answered)});
 }
 
 TEST(Applications, MessagesThatCannotGoAreRefused) {
+    Personality pages = onDmr();
+    pages.set(dmrProfile_largestPacket, SIM_DMR_SETTINGS, 0, 100);
     user_WithRadio(
         [] {
             SimApplication app;
-            const auto limits = sim_Decoded<api_TextSchemeCapabilities>(app.get("text-msg/v0?scheme=dmr-unit"));
+            const auto limits =
+                sim_Decoded<api_TextSchemeCapabilities>(app.get("text-msg/v0?scheme=dmr-unit"));
             const std::string tooLong(limits.entry[0].max_length + 1, 'x');
             constexpr char NO_STATUS[] = "4.00 Request info for sending prep error";
             const std::pair<std::string, const char*> rows[] = {
@@ -183,7 +196,7 @@ TEST(Applications, MessagesThatCannotGoAreRefused) {
             };
             for (const auto& [answer, expected] : rows) EXPECT_EQ(answer, expected);
         },
-        onDmr());
+        pages);
 }
 
 TEST(Applications, TheLastTenTextsOutliveARestartAndAnUnfinishedOneHasFailed) {
@@ -214,7 +227,9 @@ TEST(Applications, TheLastTenTextsOutliveARestartAndAnUnfinishedOneHasFailed) {
 TEST(Applications, StartAndEndAnEmergency) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimApplication app;
-        const auto isActive = [&] { return sim_Decoded<api_EmergencyStatus>(app.get("emergency/v0")).active; };
+        const auto isActive = [&] {
+            return sim_Decoded<api_EmergencyStatus>(app.get("emergency/v0")).active;
+        };
         EXPECT_EQ(app.put(EMERGENCY), "2.01");
         sim_RunFor(1000);
         EXPECT_EQ(app.put(EMERGENCY), "2.04");
@@ -225,7 +240,8 @@ TEST(Applications, StartAndEndAnEmergency) {
         EXPECT_EQ(app.put(EMERGENCY), "2.01");
     }));
     Personality pages = pages_Default();
-    for (uint16_t profile = 0; profile <= SIM_DMR_PROFILE; profile++) pages.set(profile_emergencyAllowed, profile, 0, 0);
+    for (uint16_t profile = 0; profile <= SIM_DMR_PROFILE; profile++)
+        pages.set(profile_emergencyAllowed, profile, 0, 0);
     user_WithRadio([] { EXPECT_EQ(SimClient().put(EMERGENCY), "5.03 Not supported"); }, pages);
 }
 
@@ -270,7 +286,8 @@ TEST(Applications, StandInTheMenuWhileTheyLive) {
         user_Chooses("Applications/Map");
         EXPECT_EQ(app.heard(), "CON 2.05 launchers/v0/map");
         EXPECT_EQ(app.post("launchers/v0?uid=x", launcher("X")), "4.12 Edition while opened");
-        EXPECT_EQ(app.del("launchers/v0/selection?uid=map2"), "4.00 Requested is not the active selection");
+        EXPECT_EQ(app.del("launchers/v0/selection?uid=map2"),
+                  "4.00 Requested is not the active selection");
         EXPECT_EQ(app.del("launchers/v0/selection?uid=map"), "2.02");
         EXPECT_EQ(user_Waits(1000), USER_HOME);
 

@@ -6,7 +6,9 @@ namespace {
 
 constexpr const char* states[] = {"none", "sending", "delivered", "queued", "failed", "received"};
 
-std::string uriOf(const api_AddressInfo& address) { return address.uri_count ? address.uri[0] : "-"; }
+std::string uriOf(const api_AddressInfo& address) {
+    return address.uri_count ? address.uri[0] : "-";
+}
 
 std::string pathIn(const std::string& answer) { return answer.substr(answer.find(' ') + 1); }
 
@@ -27,7 +29,8 @@ struct Sample {
 };
 std::vector<Sample> samples() {
     const auto text = [](int field, const std::string& words) {
-        return std::string{static_cast<char>(field << 3 | 2), static_cast<char>(words.size())} + words;
+        return std::string{static_cast<char>(field << 3 | 2), static_cast<char>(words.size())} +
+               words;
     };
     const std::string to = text(1, "dmr-unit:2002");
     return {{"audio/v0/volume", "\x08\x32"},
@@ -72,7 +75,8 @@ std::vector<Sample> samples() {
 }  // namespace
 
 std::string SimApplication::dial(const char* target, uint32_t priority, bool emergency) {
-    api_Dial request{.has_priority = true, .priority = priority, .has_emergency = true, .emergency = emergency};
+    api_Dial request{
+        .has_priority = true, .priority = priority, .has_emergency = true, .emergency = emergency};
     pbw_SetText(&request.has_target, request.target, target);
     return post("voice/v0/dialler", sim_Encoded(request));
 }
@@ -97,7 +101,8 @@ std::string SimApplication::text(const std::string& path) {
 
 std::string SimApplication::status(const std::string& path) {
     const auto message = sim_Decoded<api_StatusMessage>(get(pathIn(path)));
-    return states[message.state] + (" " + std::to_string(message.status)) + " " + partiesOf(message);
+    return states[message.state] + (" " + std::to_string(message.status)) + " " +
+           partiesOf(message);
 }
 
 std::string SimApplication::latestText() {
@@ -115,8 +120,8 @@ std::string SimApplication::session() {
     if (active != "2.05") sessionPath = pathIn(active);
     if (sessionPath.empty()) return "";
     const auto info = sim_Decoded<api_SessionInfo>(get(sessionPath));
-    return std::to_string(info.progress) + (info.incoming ? " in " : " out ") + uriOf(info.calling) +
-           " > " + uriOf(info.called) + (info.emergency ? " emergency" : "");
+    return std::to_string(info.progress) + (info.incoming ? " in " : " out ") +
+           uriOf(info.calling) + " > " + uriOf(info.called) + (info.emergency ? " emergency" : "");
 }
 
 std::string SimApplication::talker() {
@@ -146,10 +151,12 @@ void SimApplication::pester(uint32_t seed, uint32_t requests) {
     const std::vector<Sample> all = samples();
     for (uint32_t i = 0; i < requests; i++) {
         const Sample& sample = all[random() % all.size()];
-        Datagram datagram = sim_CoapDatagram({.method = static_cast<CoapCode>(COAP_GET + random() % 4),
-                                              .path = sample.path,
-                                              .payload = sample.payload,
-                                              .observe = random() % 16 == 0 ? 0 : -1});
+        Datagram datagram =
+            sim_CoapDatagram({.method = static_cast<CoapCode>(COAP_GET + random() % 4),
+                              .path = sample.path,
+                              .payload = sample.payload,
+                              .observe = random() % 16 == 0 ? 0 : -1,
+                              .id = static_cast<uint16_t>(0x8000 | i)});
         for (uint32_t wrong = random() % 3; wrong > 0; wrong--) {
             datagram[random() % datagram.size()] ^= 1 << random() % 8;
         }

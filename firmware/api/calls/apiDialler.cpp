@@ -101,9 +101,11 @@ std::optional<ChannelClass> dialStringOf(const api_Dial& dial, bool trunked, Dia
     const std::string_view scheme(dial.target, colon), identity = colon + 1;
     for (const auto& target : targets) {
         if (target.scheme != scheme || target.trunked != trunked) continue;
-        if (identity.empty() || identity.find_first_not_of(target.characters) != identity.npos) break;
+        if (identity.empty() || identity.find_first_not_of(target.characters) != identity.npos)
+            break;
         baseLib_StrlcpyUtf8(out, identity.data(), sizeof out);
-        if (trunked && !api_VoiceBuildTrunkDialString(dial, identity.data(), target.group, out)) break;
+        if (trunked && !api_VoiceBuildTrunkDialString(dial, identity.data(), target.group, out))
+            break;
         return target.method;
     }
     return {};
@@ -146,7 +148,8 @@ ApiResult api_VoiceDiallerRequest(const ApiQuery& query, ApiAnswer& answer) {
 }
 
 void api_VoiceOnDialResult(const DialAnswer& answer) {
-    if (!self.pending || !api_IsFor(API_HOST_CALLS, answer) || answer.tag != self.pending->tag) return;
+    if (!self.pending || !api_IsFor(API_HOST_CALLS, answer) || answer.tag != self.pending->tag)
+        return;
     self.pending->result = answer.result == TRUNK_ACCEPTED ? COAP_CREATED : COAP_UNAVAILABLE;
 }
 

@@ -1,4 +1,5 @@
-// emergency/v0: whether the radio is in an emergency, and an application's wish to start or end one.
+// emergency/v0: whether the radio is in an emergency, and an application's wish to start or end
+// one.
 #pragma once
 #include "api/core/apiHandler.h"
 

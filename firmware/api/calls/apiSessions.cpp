@@ -127,18 +127,18 @@ constexpr struct {
     uint32_t reason;
     SessionProgress progress;
 } reasons[] = {
-    {1, SESSION_QUEUED},       {2, SESSION_QUEUED},      {11, SESSION_QUEUED},
-    {17, SESSION_QUEUED},      {3, SESSION_FORWARDED},   {4, SESSION_TERMINATED},
-    {5, SESSION_TERMINATED},   {27, SESSION_TERMINATED}, {8, SESSION_CONNECTED},
-    {18, SESSION_CONNECTED},   {26, SESSION_NOT_FOUND},  {21, SESSION_NO_SERVICE},
+    {1, SESSION_QUEUED},       {2, SESSION_QUEUED},           {11, SESSION_QUEUED},
+    {17, SESSION_QUEUED},      {3, SESSION_FORWARDED},        {4, SESSION_TERMINATED},
+    {5, SESSION_TERMINATED},   {27, SESSION_TERMINATED},      {8, SESSION_CONNECTED},
+    {18, SESSION_CONNECTED},   {26, SESSION_NOT_FOUND},       {21, SESSION_NO_SERVICE},
     {24, SESSION_NO_SERVICE},  {22, SESSION_BUSY_EVERYWHERE}, {23, SESSION_BUSY},
-    {25, SESSION_NOT_ALLOWED}, {32, SESSION_NOT_ALLOWED}, {30, SESSION_UNAVAILABLE},
+    {25, SESSION_NOT_ALLOWED}, {32, SESSION_NOT_ALLOWED},     {30, SESSION_UNAVAILABLE},
 };
 
 SessionProgress progressOf(const JobResult& result) {
-    constexpr SessionProgress ofClass[] = {SESSION_TRYING,      SESSION_NO_NEWS, SESSION_CONNECTED,
-                                           SESSION_TRYING,      SESSION_IN_PROGRESS,
-                                           SESSION_RINGING,     SESSION_BUSY};
+    constexpr SessionProgress ofClass[] = {SESSION_TRYING, SESSION_NO_NEWS,     SESSION_CONNECTED,
+                                           SESSION_TRYING, SESSION_IN_PROGRESS, SESSION_RINGING,
+                                           SESSION_BUSY};
     if (result.jobClass < std::size(ofClass) && ofClass[result.jobClass]) {
         return ofClass[result.jobClass];
     }
@@ -326,7 +326,10 @@ ApiResult leave(const ApiQuery& query) {
 
 constexpr ApiResource resources[] = {
     {.path = ACTIVE, .observable = true, .get = acts<getActive>},
-    {.path = SESSION, .observable = true, .get = answers<api_VoiceSessionGetInfo>, .has = isSession},
+    {.path = SESSION,
+     .observable = true,
+     .get = answers<api_VoiceSessionGetInfo>,
+     .has = isSession},
     {.path = "voice/v0/sessions/*/membership",
      .put = acts<join>,
      .del = acts<leave>,

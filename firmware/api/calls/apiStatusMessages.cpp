@@ -25,9 +25,9 @@ constexpr uint32_t TAGS = 255;
 constexpr uint32_t ORIGIN_FIRST_READ = 3, LAST_ORIGIN = 4;  // these count as read after a start
 
 // Stored records name a scheme by its place here.
-constexpr AddressScheme storedSchemes[] = {
-    SCHEME_P25_UNIT, SCHEME_P25_GROUP, SCHEME_DMR_UNIT,  SCHEME_DMR_GROUP, SCHEME_MPT_1327,
-    SCHEME_MPT_1343, SCHEME_NOKIA_ANN, SCHEME_DMR_TIER3, SCHEME_NONE};
+constexpr AddressScheme storedSchemes[] = {SCHEME_P25_UNIT,  SCHEME_P25_GROUP, SCHEME_DMR_UNIT,
+                                           SCHEME_DMR_GROUP, SCHEME_MPT_1327,  SCHEME_MPT_1343,
+                                           SCHEME_NOKIA_ANN, SCHEME_DMR_TIER3, SCHEME_NONE};
 constexpr uint32_t NO_SCHEME = std::size(storedSchemes) - 1;
 uint32_t indexOf(AddressScheme scheme) {
     return std::find(storedSchemes, storedSchemes + NO_SCHEME, scheme) - storedSchemes;
@@ -111,9 +111,11 @@ void describe(const StatusMessageRecord& record, const char* to, const char* fro
     const uint32_t index = std::min<uint32_t>(record.scheme, NO_SCHEME);
     const AddressScheme scheme = storedSchemes[index];
     const bool tellsKind = index <= indexOf(SCHEME_DMR_GROUP);
-    const uint32_t storedKind = record.addressType <= STATUS_TO_GROUP ? uint32_t{record.addressType} : 0;
+    const uint32_t storedKind =
+        record.addressType <= STATUS_TO_GROUP ? uint32_t{record.addressType} : 0;
     const uint32_t kind = tellsKind ? addr_KindOfScheme(scheme) : storedKind;
-    const AddressScheme unitScheme = storedSchemes[tellsKind && kind == ADDRESS_GROUP ? index - 1 : index];
+    const AddressScheme unitScheme =
+        storedSchemes[tellsKind && kind == ADDRESS_GROUP ? index - 1 : index];
     out = {.has_state = true,
            .state = static_cast<int32_t>(record.state),
            .has_status = true,
@@ -160,10 +162,12 @@ ApiResult statusMsg_Send(const ApiQuery& query, ApiAnswer& answer) {
                            request.status >= dbGet_IsKind5(selector) &&
                            request.status <= dbGet_KindLimit(selector);
     const char* identity;
-    const AddressScheme scheme = isOffered ? parseTarget(request.to, selector, &identity) : SCHEME_NONE;
+    const AddressScheme scheme =
+        isOffered ? parseTarget(request.to, selector, &identity) : SCHEME_NONE;
     uint32_t number = 0;
     if (scheme == SCHEME_NONE ||
-        (!trunked && !(baseLib_ParseDecimal(&number, strlen(identity), identity) && addr_IsChannelNumber(selector, number)))) {
+        (!trunked && !(baseLib_ParseDecimal(&number, strlen(identity), identity) &&
+                       addr_IsChannelNumber(selector, number)))) {
         return api_Refuse(COAP_BAD_REQUEST, "Request info for sending prep error");
     }
 
@@ -199,7 +203,8 @@ ApiResult statusMsg_GetSent(const ApiQuery& query, api_StatusMessage& out) {
         return api_Refuse(COAP_BAD_REQUEST, "ID message not supplied");
     }
     uint32_t id;
-    if (!api_QueryNumber(query, "id=", &id) || id != self.sent.id || self.sent.state == MESSAGE_NONE) {
+    if (!api_QueryNumber(query, "id=", &id) || id != self.sent.id ||
+        self.sent.state == MESSAGE_NONE) {
         return api_Refuse(COAP_NOT_FOUND, "ID mismatch with the current/last request");
     }
     describe(self.sent, self.sent.to, "self", out);
@@ -310,7 +315,10 @@ constexpr ApiResource resources[] = {
     {.path = CAPABILITIES, .get = answers<listSchemes>},
     {.path = CAPABILITIES, .query = "scheme=", .get = answers<getLimits>},
     {.path = SEND, .get = answers<statusMsg_GetSent>, .post = acts<statusMsg_Send>},
-    {.path = RECEIVED, .observable = true, .get = answers<listReceived>, .put = acts<refuseWithoutId>},
+    {.path = RECEIVED,
+     .observable = true,
+     .get = answers<listReceived>,
+     .put = acts<refuseWithoutId>},
     {.path = RECEIVED,
      .query = "id=",
      .observable = true,
@@ -320,8 +328,8 @@ constexpr ApiResource resources[] = {
 };
 
 constexpr MsgRow notices[] = {
-    on<JobNotice::ID, statusMsg_OnCallState>,    on<CallNotice::ID, statusMsg_OnCallSetup>,
-    on<DialAnswer::ID, statusMsg_OnDialResult>,  on<StatusMessage::ID, statusMsg_OnReceived>,
+    on<JobNotice::ID, statusMsg_OnCallState>,   on<CallNotice::ID, statusMsg_OnCallSetup>,
+    on<DialAnswer::ID, statusMsg_OnDialResult>, on<StatusMessage::ID, statusMsg_OnReceived>,
     on<StatusRead::ID, statusMsg_OnRead>,
 };
 

@@ -133,7 +133,7 @@ ChannelClass textMode() {
 bool apiTextMsg_IsEnabled() { return self.longest != 0 && self.encoding != ENCODING_NONE; }
 
 void setLimits(uint16_t longest, uint32_t encoding) {
-    constexpr TextEncoding encodings[] = {ENCODING_NONE,    ENCODING_ASCII, ENCODING_WIN1250,
+    constexpr TextEncoding encodings[] = {ENCODING_NONE,    ENCODING_ASCII,   ENCODING_WIN1250,
                                           ENCODING_WIN1251, ENCODING_WIN1252, ENCODING_UTF8,
                                           ENCODING_UTF16BE};
     self.longest = static_cast<uint8_t>(std::min(longest, LONGEST_TEXT));
@@ -150,7 +150,8 @@ void apiTextMsg_OnSettings(const TextSettings& settings) {
         digits = digits.substr(0, digits.find('-'));
     }
     uint32_t number = own.number;
-    if (number != 0 || (!digits.empty() && baseLib_ParseDecimal(&number, digits.size(), digits.data()))) {
+    if (number != 0 ||
+        (!digits.empty() && baseLib_ParseDecimal(&number, digits.size(), digits.data()))) {
         self.ownInSystem = number;
     }
 }
@@ -170,7 +171,8 @@ void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
     if (!dbGet_Map05To15(channel, &profile)) return;
     char identity[9];
     dbGet_Field0904Text(channel, identity);
-    if (uint32_t number; baseLib_ParseDecimal(&number, strlen(identity), identity)) self.ownOnChannel.number = number;
+    if (uint32_t number; baseLib_ParseDecimal(&number, strlen(identity), identity))
+        self.ownOnChannel.number = number;
     // Analog channels don't tell their settings.
     setLimits(dbGet_ModeInfo(channel).longest,
               pers_RequestKindCode(paramDb_ReadField(profile_textMode, profile)));
@@ -219,11 +221,13 @@ void finish(StatusMessageState state) {
 
 // False: the address doesn't fit this channel.
 bool apiTextMsg_SendConventional(const ApiAddress& to, std::string_view text) {
-    if (self.selector == CHANNEL_OF_SYSTEM || !addr_IsChannelNumber(self.selector, to.number)) return false;
-    TextRequest request{.channel = self.selector,
-                        .target = to.scheme == SCHEME_DMR_GROUP ? TEXT_TARGET_GROUP : TEXT_TARGET_UNIT,
-                        .number = to.number,
-                        .textLength = static_cast<uint16_t>(text.size())};
+    if (self.selector == CHANNEL_OF_SYSTEM || !addr_IsChannelNumber(self.selector, to.number))
+        return false;
+    TextRequest request{
+        .channel = self.selector,
+        .target = to.scheme == SCHEME_DMR_GROUP ? TEXT_TARGET_GROUP : TEXT_TARGET_UNIT,
+        .number = to.number,
+        .textLength = static_cast<uint16_t>(text.size())};
     text.copy(request.text, sizeof request.text);
     pers_PostFor(api_Requester(API_HOST_MESSAGES), request);
     return true;
@@ -279,7 +283,8 @@ ApiResult send(const ApiQuery& query, ApiAnswer& answer) {
         return api_Refuse(COAP_BAD_REQUEST, "scheme not handled: %d", static_cast<int>(to.scheme));
     }
 
-    const bool goes = isTrunked ? apiTextMsg_SendTrunked(to, text) : apiTextMsg_SendConventional(to, text);
+    const bool goes =
+        isTrunked ? apiTextMsg_SendTrunked(to, text) : apiTextMsg_SendConventional(to, text);
     TextMessageRecord& sent = self.texts.sent;
     const uint32_t id = sent.id + 1;
     sent = {.id = id,
@@ -350,7 +355,9 @@ void apiTextMsg_OnReceived(const TextReceived& notice) {
 ApiResult listReceived(const ApiQuery& query, api_MessageList& out) {
     return self.texts.received.list(query, out);
 }
-ApiResult getLatest(const ApiQuery&, api_MessageList& out) { return self.texts.received.latest(out); }
+ApiResult getLatest(const ApiQuery&, api_MessageList& out) {
+    return self.texts.received.latest(out);
+}
 
 ApiResult getReceived(const ApiQuery& query, api_TextMessage& out) {
     const TextMessageRecord* record = self.texts.received.find(query);

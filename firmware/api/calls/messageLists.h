@@ -47,7 +47,8 @@ struct ReceivedMessages {  // as they are stored, the oldest first
 
     // Requests for one of them have a row of their own.
     ApiResult list(const ApiQuery& query, api_MessageList& out) {
-        if (api_QueryCount(query) > 0) return api_Refuse(COAP_BAD_REQUEST, "Message ID not supplied");
+        if (api_QueryCount(query) > 0)
+            return api_Refuse(COAP_BAD_REQUEST, "Message ID not supplied");
         for (const Record& record : all()) out.id[out.id_count++] = record.id;
         return API_DONE;
     }

@@ -93,7 +93,8 @@ void removeRequest(ClientRequest** place) {
 bool announcesMore(const CoapMessage& response) {
     constexpr uint8_t MORE = 0x08;
     for (const CoapOption& option : coap_Options(response)) {
-        if (option.number != COAP_BLOCK2 || option.value.empty() || !(option.value.back() & MORE)) continue;
+        if (option.number != COAP_BLOCK2 || option.value.empty() || !(option.value.back() & MORE))
+            continue;
         sysErr_Record(COAP_NO_RESPONSE, COAP_BLOCK2, response.payload.size());
         return true;
     }

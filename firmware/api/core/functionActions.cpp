@@ -26,7 +26,8 @@ enum Action : uint16_t {  // those that the radio knows more of than their numbe
     ACTION_OUTSIDE_SPEAKER = 36,
     ACTION_OF_HEAD = 48,
 };
-constexpr uint16_t storedCallActions[] = {ACTION_CALL_OF_CHANNEL, ACTION_CALL_OF_NETWORK, 20, 21, 24};
+constexpr uint16_t storedCallActions[] = {ACTION_CALL_OF_CHANNEL, ACTION_CALL_OF_NETWORK, 20, 21,
+                                          24};
 
 constexpr struct {
     uint8_t first;

@@ -11,8 +11,10 @@ Personality withFunctions() {
     const struct {
         uint32_t mode, action, parameter1, parameter2;
         const char* name;
-    } functions[] = {
-        {1, 9, 1, 0, "Call base"}, {1, 48, 7, 8, ""}, {2, 9, 1, 0, "Trunked"}, {1, 9, 99, 0, "No such call"}};
+    } functions[] = {{1, 9, 1, 0, "Call base"},
+                     {1, 48, 7, 8, ""},
+                     {2, 9, 1, 0, "Trunked"},
+                     {1, 9, 99, 0, "No such call"}};
     Personality pages = pages_Default();
     uint32_t record = 0;
     for (const auto& function : functions) {
@@ -34,7 +36,8 @@ void note(const TaskMessageBody& body) {
     if (const auto* outcome = sim_As<FunctionOutcome>(body)) add(results[outcome->result]);
     if (const auto* outcome = sim_As<FixedFunctionOutcome>(body)) add(results[outcome->result]);
     if (const auto* name = sim_As<FunctionName>(body)) add(name->name);
-    if (const auto* action = sim_As<HeadAction>(body)) add("head " + std::to_string(action->parameters[1]));
+    if (const auto* action = sim_As<HeadAction>(body))
+        add("head " + std::to_string(action->parameters[1]));
     if (sim_As<ListItemDetail>(body)) add("call");
     if (const auto* list = sim_As<FunctionList>(body)) {
         for (size_t i = 0; i < list->count; i++) add(std::to_string(list->functions[i].action));
@@ -53,12 +56,17 @@ std::string ask(Request request) {
 
 TEST(FunctionActions, ListNameAndRunTheFunctionsOfTheMode) {
     Personality pages = withFunctions();
-    pages.set(powerUp_channel, 0, 0, 4);  // Selective
+    constexpr uint16_t DMR_DIRECT = 6;
+    pages.set(powerUp_channel, 0, 0, DMR_DIRECT);
+    pages.set(remoteStepA_channel, 0, 0, DMR_DIRECT);
+    pages.set(remoteStepA_entry, 0, 0, 1);
     user_WithRadio(
         [] {
             sim_OverhearPers(note);
-            EXPECT_EQ(ask(FunctionListRequest{.count = 3, .functions = {{2}, {3}, {1}}}), "48, 0, 9");
-            EXPECT_EQ(ask(FunctionUseRequest{.function = 1, .use = FUNCTION_USE_NAME}), "Call base");
+            EXPECT_EQ(ask(FunctionListRequest{.count = 3, .functions = {{2}, {3}, {1}}}),
+                      "48, 0, 9");
+            EXPECT_EQ(ask(FunctionUseRequest{.function = 1, .use = FUNCTION_USE_NAME}),
+                      "Call base");
             EXPECT_EQ(ask(FunctionUseRequest{.function = 2, .use = FUNCTION_USE_NAME}), "");
             EXPECT_EQ(ask(FunctionUseRequest{.function = 2}), "head 8, done");
             EXPECT_EQ(ask(FunctionUseRequest{.function = 3}), "failed");
@@ -66,7 +74,8 @@ TEST(FunctionActions, ListNameAndRunTheFunctionsOfTheMode) {
             EXPECT_EQ(ask(FixedFunctionRequest{.function = 38}), "not available");
             EXPECT_EQ(ask(FunctionUseRequest{.function = 1}), "call, done");
             EXPECT_EQ(ask(FixedFunctionRequest{.function = 18, .parameters = {1}}), "call, done");
-            EXPECT_EQ(ask(InputFunctionRequest{.function = INPUT_FN_STORED_CALL, .active = true}), "call");
+            EXPECT_EQ(ask(InputFunctionRequest{.function = INPUT_FN_STORED_CALL, .active = true}),
+                      "call");
         },
         pages);
 }

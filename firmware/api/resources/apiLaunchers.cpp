@@ -41,7 +41,8 @@ constinit struct {
 std::span<Launcher*> launchers() { return {self.launchers, self.count}; }
 
 Launcher* find(std::string_view uid) {
-    const auto found = std::ranges::find_if(launchers(), [&](Launcher* one) { return one->uid == uid; });
+    const auto found =
+        std::ranges::find_if(launchers(), [&](Launcher* one) { return one->uid == uid; });
     return found == launchers().end() ? nullptr : *found;
 }
 bool exists(std::string_view uid) { return find(uid); }

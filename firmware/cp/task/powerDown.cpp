@@ -101,9 +101,7 @@ constexpr MsgRow messages[] = {
 
 // --- Modules and the channel
 
-void storeByte(PersItem item, uint8_t value) {
-    persStore_SaveItem(item, &value, sizeof value);
-}
+void storeByte(PersItem item, uint8_t value) { persStore_SaveItem(item, &value, sizeof value); }
 
 void stopChannel() {
     pers_PostRequest1c9c({.requestKind = 1, .function = OUTPUT_FN_RADIO_ON, .origin = 3});

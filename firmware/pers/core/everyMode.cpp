@@ -2,8 +2,8 @@
 
 #include <iterator>
 
-#include "bluetooth/devices/btMenu.h"
 #include "api/core/functionActions.h"
+#include "bluetooth/devices/btMenu.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/powerDown.h"

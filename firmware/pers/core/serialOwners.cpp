@@ -70,7 +70,7 @@ void keepCommandPort(uint32_t port) {
     uint8_t wanted = 0;
     persStore_ReadItem(PERS_ITEM_COMMAND_PORT_SET, &wanted, sizeof wanted);
     if (!wanted) return;
-        const Be32 stored = port;
+    const Be32 stored = port;
     persStore_SaveItem(PERS_ITEM_COMMAND_PORT, &stored, sizeof stored);
     osTask_SetBootLoaderLetter(periph_MapType(port) == 0 ? 'A' : '\0');
 }

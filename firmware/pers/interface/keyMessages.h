@@ -48,7 +48,13 @@ struct TransmitKeyState : PersMessage {
 };
 void pers_PostRequest1c70(Requester requester, TransmitKeyState message);
 
-enum TransmitState : uint32_t { TRANSMIT_OFF, TRANSMIT_ON, TRANSMIT_ABORTED, TRANSMIT_TIME_NEARLY_OVER, TRANSMIT_OVER = 5 };
+enum TransmitState : uint32_t {
+    TRANSMIT_OFF,
+    TRANSMIT_ON,
+    TRANSMIT_ABORTED,
+    TRANSMIT_TIME_NEARLY_OVER,
+    TRANSMIT_OVER = 5
+};
 struct TransmitNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C72;
     uint8_t profile;

@@ -5,8 +5,8 @@
 
 enum InputFunction : uint32_t {
     INPUT_FN_NONE = 0,
-    INPUT_FN_PRESENCE_1 = 1,  // while one of the two is active, the radio stays on
-    INPUT_FN_PRESENCE_2 = 2,  // this one also silences horn and lights: the driver is there
+    INPUT_FN_PRESENCE_1 = 1,   // while one of the two is active, the radio stays on
+    INPUT_FN_PRESENCE_2 = 2,   // this one also silences horn and lights: the driver is there
     INPUT_FN_STORED_CALL = 3,  // the line's parameter says which
     INPUT_FN_EMERGENCY = 4,
     INPUT_FN_CALL_KEY = 5,    // the same; on a trunked system it dials the first stored text

@@ -329,7 +329,8 @@ bool inFn_CountsAtStart(InputFunction function) {
         return !osTask_BootFlagM() && !inFn_HoldIsActive();
     }
     if (function == INPUT_FN_EMERGENCY) return !inFn_HoldIsActive();
-    const bool choosesChannel = function >= INPUT_FN_CONVENTIONAL && function < INPUT_FN_KEYS_BARRED;
+    const bool choosesChannel =
+        function >= INPUT_FN_CONVENTIONAL && function < INPUT_FN_KEYS_BARRED;
     return !choosesChannel && !isOneOf(function, {3, 5, INPUT_FN_TALK_1, INPUT_FN_TALK_2,
                                                   INPUT_FN_LINK_CHANNEL, INPUT_FN_LINK_KEY});
 }

@@ -511,7 +511,8 @@ bool listComp_SendStoredCall(uint16_t channel, uint16_t number, Requester client
     const ListProvider list = listProv_CreateComposite(channel);
     bool found = !listComp_IsEmpty(*list.state);
     if (found) listComp_GotoFirst(*list.state);
-    for (uint16_t place = 1; found && place < number; place++) found = listComp_StepForward(*list.state);
+    for (uint16_t place = 1; found && place < number; place++)
+        found = listComp_StepForward(*list.state);
     if (found) sendDetail(*list.state, LIST_NO_SLOT, 0, client);
     listComp_Destroy(*list.state);
     return found;

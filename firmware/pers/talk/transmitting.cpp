@@ -26,7 +26,6 @@ constexpr uint32_t HOLD_MS = 50;
 constexpr uint32_t LOCK_SETTLES_MS = 50;
 constexpr uint32_t EDIT_GUARD_MS = 100;
 
-
 constinit struct {
     bool transmits;
     bool pending;  // it is about to

@@ -55,9 +55,7 @@ void startProbe(void (*done)()) {
 
 // --- The scrambler
 
-void storeSwitch(uint8_t on) {
-    persStore_SaveItem(PERS_ITEM_SCRAMBLER, &on, sizeof on);
-}
+void storeSwitch(uint8_t on) { persStore_SaveItem(PERS_ITEM_SCRAMBLER, &on, sizeof on); }
 
 void switchScrambler(bool on, bool stored, uint8_t first, uint8_t second) {
     if (stored) storeSwitch(on);

@@ -114,9 +114,7 @@ void noteNeighbour(LearnedSite& record, uint16_t channel, uint8_t info) {
     }
 }
 
-void save() {
-    persStore_SaveItem(PERS_ITEM_LEARNED_CHANNELS, self.store, sizeof self.store);
-}
+void save() { persStore_SaveItem(PERS_ITEM_LEARNED_CHANNELS, self.store, sizeof self.store); }
 
 }  // namespace
 
