@@ -32,6 +32,7 @@
 #include "cp/transmit/txEngine.h"
 #include "cp/transmit/txSwitch.h"
 #include "cp/transmit/voiceKey.h"
+#include "dmr/control/dmrTrunk.h"
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvData.h"
 #include "hal/dsp/audioRoute.h"
@@ -256,6 +257,7 @@ void cp_TaskStart() {
     sysErr_KeepWords(CRASH_WORDS_CP_STATE, &self.state);
     dbGet_SetTrunkedTest([] { return self.state == CP_TASK_TRUNKED; });
     cp_AddDspEvents();
+    dmrTrunk_Init();
     subSig_Init();  // before anybody asks for its results
     rx_SetHoldQuery(isLevelHeld);
     rf_StartSquelchResult();

@@ -20,6 +20,7 @@ enum DmrSigResult : uint32_t {  // also of a random access
     DMR_UPLINK_BUSY = 13,
 };
 using DmrSigDone = void (*)(DmrSigResult result);
+inline void dmrSig_IgnoreResult(DmrSigResult) {}  // of an answer: the site asks again if need be
 
 struct DmrSigOptions {
     uint8_t sendCount = 1;

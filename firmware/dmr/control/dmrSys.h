@@ -17,6 +17,7 @@ struct DmrSystemCode {
     uint8_t partition;  // a bit for each of the two that may use the site
 };
 DmrSystemCode dmrSys_DecodeSystemCode(uint16_t code);
+bool dmrSys_IsSameSite(uint16_t code, uint16_t other);             // whatever their partitions
 uint16_t dmrSys_NetworkPart(uint16_t code, DmrSystemModel model);  // without site and partition
 uint16_t dmrSys_SiteHighBits(uint16_t site, DmrSystemModel model, uint16_t bits);
 // The highest bits of a site's number, as many as count in that network.

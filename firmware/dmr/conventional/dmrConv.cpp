@@ -224,6 +224,7 @@ void onEventWhileRunning(const DmrChannelReport& report) {
         case DMR_CH_STOPPED:
         case DMR_CH_BUSY:
         case DMR_CH_FREE:
+        case DMR_CH_UNUSABLE:
         case DMR_CH_BAD_BURST:
         case DMR_CH_FAILED:
         case DMR_CH_VOICE_ENDS:

@@ -13,7 +13,3 @@ void dmrLoc_OnRequest(const DmrUdt& request);  // of DMR_OWN_LOCATION_REQUEST; i
 bool dmrLoc_IsPendingTarget(TrunkAddress address);  // a report is on its way to it
 bool dmrLoc_IsRequester(TrunkAddress address);
 void dmrLoc_KeepGrant(const DmrGrant& grant);  // for the report
-
-// From the task that makes the reports. The function is called in the CP task.
-void dmrLoc_RegisterReportFn(void (*report)(uint16_t value, uint8_t radiusKm));
-void dmrLoc_ReportDone(bool produced);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dmr/formats/dmrCodes.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/sysErr.h"
@@ -48,14 +49,23 @@ constexpr BitMember<DmrLcPosition> position2Bits[] = {{17, 17, &DmrLcPosition::p
                                                       {21, 26, &DmrLcPosition::directionCode},
                                                       {27, 33, &DmrLcPosition::speed},
                                                       {34, 39, &DmrLcPosition::levelCode}};
-constexpr BitMember<DmrLcPosition> positionB2Bits[] = {{40, 43, &DmrLcPosition::valueC},
-                                                       {44, 47, &DmrLcPosition::valueD},
-                                                       {48, 52, &DmrLcPosition::valueE}};
+constexpr BitMember<DmrLcPosition> positionB2Bits[] = {
+    {40, 43, &DmrLcPosition::valueC}, {44, 47, &DmrLcPosition::valueD},
+    {48, 52, &DmrLcPosition::valueE}, {53, &DmrLcPosition::hasExtras},
+    {54, &DmrLcPosition::notOwn},     {55, 56, &DmrLcPosition::ageClass},
+    {57, 66, &DmrLcPosition::valueH}};
 constexpr BitMember<DmrLcPosition> positionC2Bits[] = {{40, &DmrLcPosition::notOwn},
                                                        {41, 48, &DmrLcPosition::altitude},
                                                        {49, 50, &DmrLcPosition::ageClass},
                                                        {53, 62, &DmrLcPosition::valueG},
                                                        {63, 72, &DmrLcPosition::valueH}};
+constexpr BitMember<DmrLcPosition> positionD2Bits[] = {  // only sent
+    {17, 17, &DmrLcPosition::part},      {18, &DmrLcPosition::valueA},
+    {19, &DmrLcPosition::valid},         {20, &DmrLcPosition::valueB},
+    {21, 29, &DmrLcPosition::course},    {30, 36, &DmrLcPosition::speed},
+    {37, 42, &DmrLcPosition::levelCode}, {43, &DmrLcPosition::notOwn},
+    {44, 51, &DmrLcPosition::altitude},  {52, 53, &DmrLcPosition::ageClass},
+    {54, 63, &DmrLcPosition::valueG},    {64, 72, &DmrLcPosition::valueH}};
 
 constexpr BitMember<DmrPrivacyHeader> privacyBits[] = {
     {3, &DmrPrivacyHeader::group},
@@ -189,6 +199,40 @@ bool dmrLc_Parse(const uint8_t (&octets)[DMR_LC_SIZE], DmrMsg** out) {
 
 DmrLcOctets dmrLc_BuildVoiceUser(const DmrLcVoiceUser& lc) { return build<voiceBits>(lc); }
 DmrLcOctets dmrLc_BuildGpsInfo(const DmrLcGpsInfo& lc) { return build<gpsInfoBits>(lc); }
+
+BoundedList<DmrLcOctets, 2> dmrLc_BuildPosition(const DmrPosReport& report) {
+    DmrLcPosition first{{.fid = DMR_MAKER_FID}, report, 0};
+    DmrLcPosition second{{.fid = DMR_MAKER_FID}, report, 1};
+    switch (report.format) {
+        case DMR_POS_NMEA:
+            first.flco = second.flco = 0x04;
+            first.latFraction /= 10;
+            first.lonFraction /= 10;
+            second.speed = static_cast<uint8_t>(report.speed * 1852 / 1000);  // km/h
+            return {{build<positionA1Bits>(first), build<positionA2Bits>(second)}, 2};
+        case DMR_POS_COARSE:
+            first.flco = second.flco = 0x05;
+            return {{build<position1Bits>(first), build<position2Bits, positionB2Bits>(second)}, 2};
+        case DMR_POS_ALTITUDE:
+            first.flco = second.flco = 0x06;
+            return {{build<position1Bits>(first), build<position2Bits, positionC2Bits>(second)}, 2};
+        case DMR_POS_FINE:  // a link control has no room for all of it
+            first.flco = second.flco = 0x07;
+            first.latFraction /= 5;
+            first.lonFraction /= 5;
+            second.valueH = std::min<uint16_t>(report.valueH, 511);
+            return {{build<position1Bits>(first), build<positionD2Bits>(second)}, 2};
+        case DMR_POS_GPS_INFO:
+            return {{dmrLc_BuildGpsInfo({{.flco = 0x08},
+                                         report.positionErrorCode,
+                                         report.longitude25,
+                                         report.latitude24})},
+                    1};
+    }
+    sysErr_Record(310, report.format);
+    return {};
+}
+
 DmrLcOctets dmrLc_BuildPayload(const DmrLcPayload& lc) {
     DmrLcOctets octets = build(lc);
     std::copy(std::begin(lc.payload), std::end(lc.payload), octets.begin() + PAYLOAD);

@@ -5,6 +5,7 @@
 
 #include "dmr/formats/dmrMsg.h"
 #include "dmr/formats/dmrPosFormats.h"
+#include "platform/BaseLibrary/boundedList.h"
 
 constexpr size_t DMR_LC_SIZE = 9;
 using DmrLcOctets = std::array<uint8_t, DMR_LC_SIZE>;
@@ -72,6 +73,7 @@ struct DmrLcPosition : DmrLcHeader, DmrPosReport {  // as it travels: fractions 
 DmrLcOctets dmrLc_BuildVoiceUser(const DmrLcVoiceUser& lc);
 DmrLcOctets dmrLc_BuildPayload(const DmrLcPayload& lc);
 DmrLcOctets dmrLc_BuildGpsInfo(const DmrLcGpsInfo& lc);
+BoundedList<DmrLcOctets, 2> dmrLc_BuildPosition(const DmrPosReport& report);  // its parts
 DmrLcOctets dmrLc_BuildAliasHeader(const DmrLcAlias& lc);
 DmrLcOctets dmrLc_BuildAliasBlock(const DmrLcAlias& lc);
 

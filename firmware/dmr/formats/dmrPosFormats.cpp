@@ -22,7 +22,7 @@ constinit struct {
     uint8_t mode;
     bool stored;
     DmrPosMeasurement measurement;
-    DmrDataBlock block;
+    TrunkDataBlock block;
     DmrPosAddresses list;
 } self{};
 
@@ -128,7 +128,7 @@ void storeMeasurement(const DmrPosMeasurement& measurement) {
             return;
     }
 }
-void storeBlock(const DmrDataBlock& block) { self.block = block; }
+void storeBlock(const TrunkDataBlock& block) { self.block = block; }
 void storeList(const DmrPosAddresses& list) { self.list = list; }
 
 DmrPosFormat defaultFormat() {
@@ -167,16 +167,9 @@ DmrPosReport dmrPos_BuildReport(DmrPosFormat format, bool callerFlag) {
         format = DMR_POS_DEFAULT;
     }
     if (format == DMR_POS_DEFAULT) format = defaultFormat();
-    const uint64_t now = osClock_Milliseconds();
-    PositionFix fix{};
-    if (self.mode == 0) {
-        gps_GetCurrentFix(&fix);
-    } else {
-        fix.position = fixedPosition;
-        fix.receivedAtMs = fix.lastValidFixAtMs = now;
-    }
+    const PositionFix fix = dmrPos_CurrentFix();
     DmrPosMeasurement measurement = self.measurement;
-    measurement.timeMs = now;
+    measurement.timeMs = osClock_Milliseconds();
     return dmrPos_FormatReport(format, fix, self.stored ? &measurement : nullptr, callerFlag, false,
                                fix.lastValidFixAtMs);
 }
@@ -250,12 +243,35 @@ void dmrPos_SetMode(uint8_t mode) {
     self.measurement = {};
 }
 uint8_t dmrPos_Mode() { return self.mode; }
+PositionFix dmrPos_CurrentFix() {
+    PositionFix fix{};
+    if (self.mode == 0) {
+        gps_GetCurrentFix(&fix);
+    } else {
+        fix.position = fixedPosition;
+        fix.receivedAtMs = fix.lastValidFixAtMs = osClock_Milliseconds();
+    }
+    return fix;
+}
 bool dmrPos_IsAvailable() {
     constexpr uint8_t WITHOUT_RECEIVER = 1;
     return hunt_GetSysParam017D0D() && (gps_IsEnabled() || (self.mode & WITHOUT_RECEIVER));
 }
 bool dmrPos_IsStunned() { return radioSvc_IsStunnedOrKilled(); }
 
+DmrPosMeasurement dmrPos_MeasurementOf(const RadioSnapshot& snapshot) {
+    return {.timeMs = snapshot.timeMs,
+            .valueB = snapshot.emergencyCall,
+            .valueI = snapshot.reportByte,
+            .levelCode = snapshot.signalLevel,
+            .valueC = snapshot.statusSubState,
+            .valueD = snapshot.channelValue,
+            .valueE = snapshot.managerValues[0],
+            .valueF = snapshot.errorRate,
+            .valueH = snapshot.average,
+            .valueG = snapshot.homePosition,
+            .source = snapshot.reportNumber};
+}
 void dmrPos_PostMeasurement(const DmrPosMeasurement& measurement) {
     osMsg_Call<storeMeasurement>(TASK_ID_CP, measurement);
 }
@@ -266,8 +282,8 @@ uint8_t dmrPos_StoredValueI() { return dmrPos_CopyStoredMeasurement().valueI; }
 
 // --- What the call manager hands over
 
-void dmrPos_PostBlock208(const DmrDataBlock& block) { osMsg_Call<storeBlock>(TASK_ID_CP, block); }
-DmrDataBlock dmrPos_CopyBlock208() { return self.block; }
+void dmrPos_PostBlock208(const TrunkDataBlock& block) { osMsg_Call<storeBlock>(TASK_ID_CP, block); }
+TrunkDataBlock dmrPos_CopyBlock208() { return self.block; }
 
 void dmrPos_PostAddressList(const DmrPosAddresses& list) {
     osMsg_Call<storeList>(TASK_ID_CP, list);

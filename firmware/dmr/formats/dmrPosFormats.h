@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "gps/receiver/gpsFix.h"
+#include "trunking/system/signallingOps.h"
 
 enum DmrPosFormat : uint32_t {
     DMR_POS_DEFAULT = 0,   // what the system's settings say
@@ -73,28 +74,24 @@ uint8_t dmrPos_AgeClass(FixStatus status, uint64_t fixTimeMs, uint64_t measuredM
 
 void dmrPos_SetMode(uint8_t mode);  // not 0: a fixed position; forgets the measurement
 uint8_t dmrPos_Mode();
+PositionFix dmrPos_CurrentFix();  // the receiver's, or the fixed one
 bool dmrPos_IsAvailable();
 bool dmrPos_IsStunned();
 
+DmrPosMeasurement dmrPos_MeasurementOf(const RadioSnapshot& snapshot);
 void dmrPos_PostMeasurement(const DmrPosMeasurement& measurement);  // any task
 DmrPosMeasurement dmrPos_CopyStoredMeasurement();                   // zeros without one
 uint8_t dmrPos_StoredValueI();
 
 // --- What the call manager hands to trunked DMR
 
-struct DmrDataBlock {  // a message as the call manager has it
-    uint32_t dataKind;
-    uint8_t data[200];
-    uint16_t length;
-    uint8_t unitBits;
-};
 constexpr size_t DMR_POS_ADDRESSES = 16;
 struct DmrPosAddresses {
     uint32_t addresses[DMR_POS_ADDRESSES];
 };
 
-void dmrPos_PostBlock208(const DmrDataBlock& block);  // any task
-DmrDataBlock dmrPos_CopyBlock208();
+void dmrPos_PostBlock208(const TrunkDataBlock& block);  // any task
+TrunkDataBlock dmrPos_CopyBlock208();
 void dmrPos_PostAddressList(const DmrPosAddresses& list);  // any task
 bool dmrPos_IsInAddressList(uint32_t address);
 size_t dmrPos_AddressListCount();

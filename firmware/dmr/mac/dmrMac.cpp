@@ -1,10 +1,10 @@
 #include "dmr/mac/dmrMac.h"
 
+#include "data/map27Link.h"
 #include "dmr/mac/dmrMacCh.h"
 #include "dmr/mac/dmrOwnMac.h"
 #include "dmr/mac/dmrTerminalMac.h"
 #include "platform/sysErr.h"
-#include "storage/config/paramDb.h"
 
 namespace {
 
@@ -21,8 +21,7 @@ const DmrMacOps& installed() {
 }  // namespace
 
 void dmrMac_Install(uint32_t ownAddress, DmrMacUse use, const DmrMacConfig& config) {
-    const DmrMacOps* modem = paramDb_ReadField(airOptions_externalModem) ? dmrMacB_Ops() : nullptr;
-    self.ops = modem ? modem : &dmrMacA_ops;
+    self.ops = map27_ConfigFlagEnabled() ? &dmrMacB_ops : &dmrMacA_ops;
     self.owner = ownAddress;
     self.ops->open(use, config);
 }

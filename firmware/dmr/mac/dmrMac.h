@@ -48,6 +48,7 @@ enum DmrChannelEvent : uint32_t {
     DMR_CH_STOPPED = 0x1,
     DMR_CH_BUSY = 0x2,  // one of these two after each start that succeeds
     DMR_CH_FREE = 0x4,
+    DMR_CH_UNUSABLE = 0x8,  // only an external modem says so
     DMR_CH_DATA_SYNC = 0x10,
     DMR_CH_VOICE_SYNC = 0x20,
     DMR_CH_NO_SYNC = 0x40,

@@ -196,10 +196,7 @@ void onSignal(const SignalReport& report) {
     dmrMacCh_OnSignal(maskOf(report.slot), {level, report.errorRate, report.quality});
 }
 
-void dmrMacDsp_SetFrame(const Be16& frame) {
-    self.frame = frame;
-    dmrMacRx_RunTimingCheck();
-}
+void onFrame(const Be16& frame) { dmrMacDsp_SetFrame(frame); }
 
 struct DspText {
     char letters[12];
@@ -221,7 +218,7 @@ constexpr DspEventRow events[] = {
     dsp_EventFor<68, TASK_ID_CP, onPart<DMR_BURST_REVERSE_CHANNEL, 2>>,
     dsp_EventFor<69, TASK_ID_CP, onShortLc>,
     dsp_EventFor<70, TASK_ID_CP, onSignal>,
-    dsp_EventFor<71, TASK_ID_CP, dmrMacDsp_SetFrame>,
+    dsp_EventFor<71, TASK_ID_CP, onFrame>,
     dsp_EventFor<72, TASK_ID_CP, onText>,
 };
 
@@ -304,6 +301,11 @@ void dmrMacDsp_SendEmbedded(uint16_t channelWord, const DmrBurst& linkControl,
 }
 
 bool dmrMacDsp_Transmits() { return self.pending.type != DMR_BURST_NONE || self.speaks; }
+
+void dmrMacDsp_SetFrame(uint16_t number) {
+    self.frame = number;
+    dmrMacRx_RunTimingCheck();
+}
 
 DmrFrameDistance dmrMacDsp_FrameDistance(DmrTiming timing) {
     const auto ahead = static_cast<uint16_t>(numberOf(timing) - self.frame);

@@ -33,5 +33,6 @@ void dmrMacDsp_SendEmbedded(uint16_t channelWord, const DmrBurst& linkControl,
 
 bool dmrMacDsp_Transmits();  // a burst or speech, whose end is still to be reported
 
+void dmrMacDsp_SetFrame(uint16_t number);  // counts timeslots; for a modem other than the DSP
 enum DmrFrameDistance : uint8_t { DMR_FRAME_NOW, DMR_FRAME_SOON, DMR_FRAME_MISSED };
 DmrFrameDistance dmrMacDsp_FrameDistance(DmrTiming timing);

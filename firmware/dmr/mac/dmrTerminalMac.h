@@ -2,4 +2,4 @@
 #pragma once
 #include "dmr/mac/dmrMac.h"
 
-const DmrMacOps* dmrMacB_Ops();  // null: the radio has none
+extern const DmrMacOps dmrMacB_ops;

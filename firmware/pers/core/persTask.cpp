@@ -11,6 +11,7 @@
 #include "cp/transmit/voiceKey.h"
 #include "data/dataLink.h"
 #include "data/ipInterface.h"
+#include "data/map27Codec.h"
 #include "data/map27Link.h"
 #include "data/portForward.h"
 #include "data/rip.h"
@@ -119,7 +120,7 @@ constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_PROGRAMMING, &progPort_ops},
     {SERIAL_OWNER_SERIAL_COMMANDS, &serCmd_ops},
     {SERIAL_OWNER_MAP27_A, &map27_portOps},
-    {SERIAL_OWNER_MAP27_B, nullptr},
+    {SERIAL_OWNER_MAP27_B, &map27Ch_portOps},
     {SERIAL_OWNER_GNSS, &gps_portOps},
     {SERIAL_OWNER_DATA_PORT, &dataPort_ChannelOps},
     {SERIAL_OWNER_EVENT_RECORDS, &smlogPort_ChannelOps},

@@ -143,6 +143,10 @@ void hunt_SendChannelStatus(const ChannelStatusRecord& status) {
 void hunt_SendStatusIndication(const StatusIndication& indication) {
     post(&CallMgrPosts::statusIndication, indication);
 }
+void hunt_SendPosition(TrunkAddress sender, const PositionBlock& position) {
+    post(&CallMgrPosts::position, sender, position);
+}
+void hunt_SendOwnDataCall(uint16_t callFlags) { post(&CallMgrPosts::ownDataCall, callFlags); }
 void hunt_SendSignalHold() { post(&CallMgrPosts::signalHold); }
 void hunt_SendSignalledAddress(TrunkAddress address) {
     post(&CallMgrPosts::signalledAddress, address);

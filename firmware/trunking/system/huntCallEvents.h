@@ -149,6 +149,8 @@ struct CallMgrPosts {
     void (*receiveState)(CallActivity activity);
     void (*channelStatus)(const ChannelStatusRecord& status);
     void (*statusIndication)(const StatusIndication& indication);
+    void (*position)(TrunkAddress sender, const PositionBlock& position);
+    void (*ownDataCall)(uint16_t callFlags);  // DMR is about to set one up; runs in PERS, at once
     void (*signalHold)();
     void (*signalledAddress)(TrunkAddress address);
     void (*keyNotice)();  // the keys are to be looked at again
@@ -188,6 +190,8 @@ void hunt_SendRegistrationResult(uint8_t value, bool ok);
 void hunt_SendGroupServiceReset();
 void hunt_SendChannelStatus(const ChannelStatusRecord& status);
 void hunt_SendStatusIndication(const StatusIndication& indication);
+void hunt_SendPosition(TrunkAddress sender, const PositionBlock& position);
+void hunt_SendOwnDataCall(uint16_t callFlags);
 void hunt_SendSignalHold();
 void hunt_SendSignalledAddress(TrunkAddress address);
 void hunt_SendKeyNotice();
