@@ -5,6 +5,7 @@
 #include "dmr/formats/dmrCsbk.h"
 #include "dmr/formats/dmrUdt.h"
 #include "trunking/system/signallingOps.h"
+#include "trunking/system/terminalEvents.h"
 
 void dmrCall_Start(const SignallingStartParams& params);
 void dmrCall_Stop(void (*done)());
@@ -65,6 +66,11 @@ const DmrGrant& dmrCall_PendingCall();
 void dmrCall_SetPendingIndication(TrunkAddress caller, uint16_t callFlags);
 void dmrCall_ClearPendingIndication();
 bool dmrCall_SendPendingIndication();  // false: there is none
+
+// For the call manager.
+void dmrCall_SendMissedCall(TrunkAddress caller, uint16_t callFlags);
+void dmrCall_SendNoMissedCall();  // nobody is to be called back
+void dmrCall_SendCleared(TermClearReason reason);
 
 void dmrCall_SetOptionByte(uint8_t options);  // of the radio's own voice request
 bool dmrCall_OptionBit6();                    // the call is to stay silent

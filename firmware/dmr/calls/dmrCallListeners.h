@@ -29,6 +29,7 @@ enum DmrOfferKind : uint32_t {
     DMR_OFFER_VOICE_GRANT = 3,  // dmrCall_PendingCall these
     DMR_OFFER_DATA_GRANT = 4,
 };
+inline bool dmrCall_IsRequestOffer(DmrOfferKind kind) { return kind <= DMR_OFFER_DATA_REQUEST; }
 enum DmrOfferedCall : uint32_t {
     DMR_OFFERS_VOICE,
     DMR_OFFERS_DATA,
@@ -38,6 +39,9 @@ using DmrOfferListener = void (*)(DmrOfferedCall call, TrunkAddress party, uint3
 void dmrCall_AddOfferListener(DmrOfferListener listener);
 void dmrCall_RemoveOfferListener(DmrOfferListener listener);
 void dmrCall_OfferCall(DmrOfferKind kind, DmrOfferedCall call, uint32_t party);
+void dmrCall_OfferRequest(const DmrAhoy& request,
+                          bool isData);  // these two also keep what they offer
+void dmrCall_OfferGrant(const DmrGrant& grant, uint32_t party);
 
 // Only the newest offer counts. An answer declines it: as refused, or as not supported.
 bool dmrCall_AcceptOffer(uint32_t sequence);

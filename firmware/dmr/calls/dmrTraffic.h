@@ -63,6 +63,7 @@ DmrTchState dmrTch_State();
 
 void dmrTch_StageCall(const DmrGrant& grant);  // goes to its channel
 void dmrTch_OnSignal(int16_t level);           // of the payload channel, in 0.1 dBm
+void dmrTch_StopReceiving();                   // mutes, and forgets who talked
 
 // --- The end
 
@@ -75,7 +76,7 @@ void dmrTch_SetOffered(bool offered);  // another call waits for this one's end
 
 const DmrGrant& dmrTch_Call();
 bool dmrTch_HasJoined();  // a channel of this call
-uint32_t dmrTch_OtherParty(const DmrGrant& call);
+uint32_t dmrTch_OtherParty();
 bool dmrTch_IsOwnCall();
 bool dmrTch_IsListenedTo();  // ambient listening: the caller hears this radio unnoticed
 bool dmrTch_IsOwnTarget(uint32_t group);

@@ -50,4 +50,4 @@ void dmrTch_FinishTxRequest(DmrInterruptResult result);  // if one is pending
 
 void dmrTch_StartInterruptCall();
 void dmrTch_EndInterruptCall();
-bool dmrTch_WithdrawInterruptCall();  // false: there is none, or it has gone out already
+void dmrTch_WithdrawInterruptCall();  // back to the call without waiting for the site

@@ -12,3 +12,5 @@ void dmrTx_SetReceiving(bool on);  // the calls have started, or stop
 void dmrTx_PrepareAndStart();
 void dmrTx_Start();  // behind a probe
 void dmrTx_EndVoice();
+
+void dmrTx_OpenMicrophone();

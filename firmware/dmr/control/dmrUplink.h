@@ -17,8 +17,7 @@ void dmrRaReq_Cancel();         // done isn't called
 // --- Direct messages. A null done: nobody waits for it.
 
 // C_ACKU, in the burst that follows the last received one.
-void dmrRaReq_SendAckControl(uint8_t reason, uint32_t address, DmrSigDone done,
-                             uint8_t responseInfo, uint16_t channelWord);
+void dmrRaReq_SendAckControl(uint8_t reason, uint32_t address, uint8_t responseInfo);
 void dmrRaReq_AnswerWithSystem(uint8_t reason, uint32_t address, DmrSigDone done = nullptr);
 void dmrRaReq_AnswerOnChannel(uint8_t reason, uint32_t address, uint16_t channelWord);
 DmrAck dmrRaReq_Answer(uint8_t reason, uint32_t address);  // what these two send
@@ -27,5 +26,5 @@ void dmrRaReq_SendUdtHeader(const DmrUdt& item);
 void dmrRaReq_SendKind45(const DmrUsbd& data, uint16_t channelWord);
 
 // On a payload channel: P_ACKU, and P_MAINT.
-void dmrRaReq_SendAck(uint8_t reason, uint32_t address, DmrSigDone done);
+void dmrRaReq_SendAck(uint8_t reason, uint32_t address);
 void dmrRaReq_SendDisconnect(bool isOwnCall, DmrSigDone done);

@@ -187,7 +187,7 @@ void onLinkControl(const DmrSpeechSignal& signal) {
     if (!dmrLc_Parse(octets, &message)) return;
     const bool group =
         message->kind == DMR_LC_GROUP_VOICE || message->kind == DMR_LC_GROUP_VOICE_10;
-    if (group || message->kind == DMR_LC_UNIT_VOICE || message->kind == DMR_LC_UNIT_VOICE_10) {
+    if (dmrLc_IsVoiceUser(message->kind)) {
         const auto& lc = dmrMsg_Fields<DmrLcVoiceUser>(*message);
         onHeard({{group, lc.target, lc.source, dmrConv_PriorityOf(lc.serviceOptions)},
                  signal.ended,

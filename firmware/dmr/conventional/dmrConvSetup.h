@@ -13,11 +13,5 @@ void dmrConv_OnCallSetupRequest(const DmrVoiceRequest& request);
 void dmrConv_OnCallSetupAnswer(const DmrVoiceAnswer& answer);
 void dmrConv_OnCallSetupRefusal(const DmrNack& nack);
 
-enum DmrServiceOption : uint8_t {  // added up
-    DMR_OPTION_PRIORITY = 0x03,
-    DMR_OPTION_BROADCAST = 0x08,
-    DMR_OPTION_PRIVACY = 0x40,
-    DMR_OPTION_EMERGENCY = 0x80,
-};
 uint32_t dmrConv_PriorityOf(uint8_t serviceOptions);
 uint8_t dmrConv_OptionsOf(uint32_t priority);

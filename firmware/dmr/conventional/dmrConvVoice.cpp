@@ -17,9 +17,6 @@
 
 namespace {
 
-constexpr uint8_t FLCO_GROUP = 0, FLCO_UNIT = 3;
-constexpr uint8_t FID_PRIVACY = 0x10;
-
 enum State : uint8_t {
     IDLE,
     STARTS,  // waits for the channel, the called radio, the key or the MAC
@@ -136,13 +133,9 @@ void dmrConv_StartVoice() {
     const DmrTrackedCall& call = self.call;
     const bool isPrivate = dmrConv_PrivacyActive();
     uint8_t options = dmrConv_IsEmergency() ? DMR_OPTION_EMERGENCY : 0;
-    if (isPrivate) options |= DMR_OPTION_PRIVACY;
     if (call.group && call.destination == DMR_ALL_CALL) options |= DMR_OPTION_BROADCAST;
-    self.linkControl = {
-        {.flco = call.group ? FLCO_GROUP : FLCO_UNIT, .fid = isPrivate ? FID_PRIVACY : uint8_t{0}},
-        options,
-        call.destination,
-        dmrConv_GetConfig().ownAddress};
+    self.linkControl = dmrLc_VoiceUser(call.group, isPrivate, options, call.destination,
+                                       dmrConv_GetConfig().ownAddress);
     self.privacy.reset();
     if (!isPrivate) {
         dmrConv_PrivacyTxClear();

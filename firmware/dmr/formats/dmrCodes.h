@@ -68,6 +68,13 @@ enum DmrReason : uint8_t {
     DMR_REASON_WAIT = 224,
 };
 
+enum DmrProtectKind : uint8_t {  // of a P_PROTECT
+    DMR_PROTECT_NO_PTT = 0,
+    DMR_PROTECT_PTT = 1,
+    DMR_PROTECT_PARTIES = 2,  // whoever isn't one of them leaves the channel
+    DMR_PROTECT_ONE_TALKER = 3,
+};
+
 enum DmrGateway : uint32_t {
     DMR_LAST_UNIT = 0xFFFCDF,
     DMR_GATEWAY_PSTN = 0xFFFEC0,

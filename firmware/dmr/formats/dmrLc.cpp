@@ -197,6 +197,17 @@ bool dmrLc_Parse(const uint8_t (&octets)[DMR_LC_SIZE], DmrMsg** out) {
     return false;
 }
 
+DmrLcVoiceUser dmrLc_VoiceUser(bool toGroup, bool encrypted, uint8_t serviceOptions,
+                               uint32_t target, uint32_t source) {
+    constexpr uint8_t FLCO_GROUP = 0, FLCO_UNIT = 3;
+    DmrLcVoiceUser lc{{.flco = toGroup ? FLCO_GROUP : FLCO_UNIT}, serviceOptions, target, source};
+    if (encrypted) {
+        lc.fid = PRIVACY_FID;
+        lc.serviceOptions |= DMR_OPTION_PRIVACY;
+    }
+    return lc;
+}
+
 DmrLcOctets dmrLc_BuildVoiceUser(const DmrLcVoiceUser& lc) { return build<voiceBits>(lc); }
 DmrLcOctets dmrLc_BuildGpsInfo(const DmrLcGpsInfo& lc) { return build<gpsInfoBits>(lc); }
 

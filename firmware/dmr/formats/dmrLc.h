@@ -35,11 +35,24 @@ struct DmrLcHeader {
     uint8_t flco;
     uint8_t fid;
 };
+enum DmrServiceOption : uint8_t {  // added up
+    DMR_OPTION_PRIORITY = 0x03,
+    DMR_OPTION_BROADCAST = 0x08,
+    DMR_OPTION_PRIVACY = 0x40,
+    DMR_OPTION_EMERGENCY = 0x80,
+};
 struct DmrLcVoiceUser : DmrLcHeader {
     uint8_t serviceOptions;
     uint32_t target;
     uint32_t source;
 };
+DmrLcVoiceUser dmrLc_VoiceUser(bool toGroup, bool encrypted, uint8_t serviceOptions,
+                               uint32_t target, uint32_t source);
+constexpr bool dmrLc_IsVoiceUser(uint32_t kind) {
+    return kind == DMR_LC_GROUP_VOICE || kind == DMR_LC_UNIT_VOICE ||
+           kind == DMR_LC_GROUP_VOICE_10 || kind == DMR_LC_UNIT_VOICE_10;
+}
+
 struct DmrLcPayload : DmrLcHeader {
     uint8_t payload[7];
 };

@@ -19,6 +19,7 @@ enum HuntQosKind : uint8_t {
     HUNT_QOS_PAYLOAD_QUALITY = 0,
     HUNT_QOS_SERVICE = 1,  // found or lost
     HUNT_QOS_HUNT = 2,
+    HUNT_QOS_CALL_LOST = 3,
     HUNT_QOS_CONTROL_QUALITY = 4,
 };
 void hunt_LogQos(HuntQosKind kind);

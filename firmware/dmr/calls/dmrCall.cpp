@@ -1,0 +1,429 @@
+#include "dmr/calls/dmrCall.h"
+
+#include <optional>
+#include <utility>
+
+#include "dmr/calls/dmrCallListeners.h"
+#include "dmr/calls/dmrIdle.h"
+#include "dmr/calls/dmrIdleData.h"
+#include "dmr/calls/dmrIncoming.h"
+#include "dmr/calls/dmrOffer.h"
+#include "dmr/calls/dmrOutgoing.h"
+#include "dmr/calls/dmrTalker.h"
+#include "dmr/calls/dmrTraffic.h"
+#include "dmr/calls/dmrTrafficEvents.h"
+#include "dmr/calls/dmrTx.h"
+#include "dmr/control/dmrBcast.h"
+#include "dmr/control/dmrReg.h"
+#include "dmr/control/dmrTrunkCfg.h"
+#include "dmr/control/dmrUplink.h"
+#include "dmr/conventional/dmrAccess.h"
+#include "dmr/data/dmrLoc.h"
+#include "dmr/data/dmrShortData.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "platform/crashDump.h"
+#include "trunking/hunting/huntMachine.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+#include "trunking/system/huntTrace.h"
+
+namespace {
+
+constexpr uint32_t GUARD_MS = 3000;
+constexpr uint32_t DUPLICATE_MS = 90;
+
+struct PendingIndication {
+    TrunkAddress caller;
+    uint16_t callFlags;
+};
+
+void onGuard(TimeoutHolder*);
+void dmrCall_ClearLast(TimeoutHolder*);
+
+constinit struct {
+    DmrCallPhase phase;
+    void (*stopped)();
+    bool guards;
+    bool awaitsOfferedCall;  // on no channel, between two calls
+    uint8_t optionByte;
+    std::optional<PendingIndication> indication;
+    std::optional<DmrAck> lastAck;
+    DmrAhoy lastRequest;
+    DmrGrant pendingCall;
+    TimeoutHolder guard{.callback = onGuard};
+    TimeoutHolder duplicates{.callback = dmrCall_ClearLast};
+} self{};
+
+// --- What each phase listens to
+
+struct DmrPhaseTable {
+    void (*voiceGrant)(const DmrGrant& grant);
+    void (*dataGrant)(const DmrGrant& grant);
+    void (*clear)(const DmrClear& clear);
+    void (*udt)(const DmrUdt& udt);
+    void (*ahoy)(const DmrAhoy& ahoy);
+    void (*ack)(const DmrAck& ack);
+    void (*protect)(const DmrProtect& protect);
+    void (*linkControl)(const DmrMsg& linkControl);
+    void (*rcCommand)(uint8_t command);
+    void (*usbd)(const DmrUsbd& data, uint16_t channelWord);
+    void (*move)(const DmrMove& move);
+};
+constexpr DmrPhaseTable inactive{.voiceGrant = dmrIdle_OnVoiceGrant,
+                                 .dataGrant = dmrIdle_OnDataGrant,
+                                 .udt = dmrIdle_OnUdtHeader,
+                                 .ahoy = dmrIdle_OnAhoy,
+                                 .usbd = dmrIdle_OnUsbd,
+                                 .move = dmrCtl_MoveFromMessage};
+constexpr DmrPhaseTable outgoing{.voiceGrant = dmrOutgoing_OnVoiceGrant,
+                                 .dataGrant = dmrOutgoing_OnDataGrant,
+                                 .udt = dmrOutgoing_OnUdt,
+                                 .ahoy = dmrOutgoing_OnAhoy,
+                                 .ack = dmrOutgoing_OnAck,
+                                 .move = dmrCtl_MoveFromMessage};
+constexpr DmrPhaseTable incoming{.voiceGrant = dmrIncoming_OnVoiceGrant,
+                                 .dataGrant = dmrIncoming_OnDataGrant,
+                                 .udt = dmrIncoming_OnUdt,
+                                 .ahoy = dmrIncoming_OnAhoy,
+                                 .ack = dmrIncoming_OnAck,
+                                 .move = dmrCtl_MoveFromMessage};
+constexpr DmrPhaseTable payload{.voiceGrant = dmrTch_OnGrant,
+                                .dataGrant = dmrTch_OnGrant,
+                                .clear = dmrTch_OnClear,
+                                .ahoy = dmrTch_OnAhoy,
+                                .protect = dmrTch_OnProtect,
+                                .linkControl = dmrTa_OnLinkControl,
+                                .rcCommand = dmrTch_OnRcCommand};
+constexpr DmrPhaseTable txInterrupt{.ack = dmrTch_OnInterruptAck};
+constexpr DmrPhaseTable phaseTables[] = {inactive, outgoing, incoming, payload, txInterrupt, {}};
+static_assert(std::size(phaseTables) == DMR_CALL_STOPPED + 1);
+
+template <class Handler, class... Arguments>
+void deliver(Handler DmrPhaseTable::*slot, const Arguments&... arguments) {
+    if (const Handler handler = phaseTables[self.phase].*slot) handler(arguments...);
+}
+
+// --- The router
+
+constexpr uint8_t MEANS_THIS_RADIO = DMR_MATCH_UNIT | DMR_MATCH_GROUP | DMR_MATCH_SPECIAL;
+
+bool isGrant(uint32_t kind) {
+    return (kind >= DMR_GRANT_VOICE && kind <= DMR_GRANT_GROUP_DATA_ITEMS) ||
+           (kind >= DMR_GRANT_VOICE_MBC && kind <= DMR_GRANT_GROUP_DATA_ITEMS_MBC);
+}
+
+// Back from a call, the radio checks its control channel before it has service again. What can't
+// wait for that is taken meanwhile.
+bool cannotWait(const DmrMsg& message) {
+    if (hunt_GetKind() != HUNT_KIND_RESUMING) return false;
+    if (message.kind != DMR_UDT_RECEIVED) return isGrant(message.kind);
+    const auto& udt = dmrMsg_Fields<DmrUdt>(message);
+    return udt.format == DMR_UDT_OWN && udt.subFormat == DMR_OWN_LOCATION_REQUEST;
+}
+
+template <class Fields>
+bool meansRadioOrCall(const DmrMsg& message) {
+    const auto& fields = dmrMsg_Fields<Fields>(message);
+    return (message.destMatch & MEANS_THIS_RADIO) ||
+           (fields.isGroup && dmrTch_IsOwnTarget(fields.target));
+}
+
+bool meansThisRadio(const DmrMsg& message, const DmrGrant& grant) {
+    if ((message.srcMatch & DMR_MATCH_UNIT) || dmrTch_IsOwnChannel(grant.channelHandle))
+        return true;
+    if (!grant.isGroupCall) return message.destMatch & DMR_MATCH_UNIT;
+    return (message.destMatch & (DMR_MATCH_GROUP | DMR_MATCH_SPECIAL)) ||
+           dmrOutgoing_IsGroupTarget(grant.target) || dmrTch_IsOwnTarget(grant.target);
+}
+
+void routeGrant(const DmrMsg& message) {
+    const auto& grant = dmrMsg_Fields<DmrGrant>(message);
+    if (!meansThisRadio(message, grant)) return;
+    if (!grant.isData) return deliver(&DmrPhaseTable::voiceGrant, grant);
+    if (!hunt_IsSysParam01820BClear()) deliver(&DmrPhaseTable::dataGrant, grant);
+}
+
+// The site's question to the called party tells the caller that his request has arrived. Once he
+// has given the request up, it must not ring at his own radio.
+void routeAhoy(const DmrMsg& message) {
+    const bool isOwnRequest =
+        (message.srcMatch & DMR_MATCH_UNIT) && self.phase == DMR_CALL_OUTGOING;
+    if (isOwnRequest || meansRadioOrCall<DmrAhoy>(message)) {
+        deliver(&DmrPhaseTable::ahoy, dmrMsg_Fields<DmrAhoy>(message));
+    }
+}
+
+void routeAck(const DmrMsg& message) {
+    const auto& ack = dmrMsg_Fields<DmrAck>(message);
+    const bool isOfRegistration = ack.reasonCode == DMR_REASON_REGISTRATION_REFUSED ||
+                                  ack.reasonCode == DMR_REASON_REGISTRATION_DENIED;
+    if ((message.destMatch & DMR_MATCH_UNIT) && !isOfRegistration)
+        deliver(&DmrPhaseTable::ack, ack);
+}
+
+void routeProtect(const DmrMsg& message) {
+    const auto& protect = dmrMsg_Fields<DmrProtect>(message);
+    const bool concernsAll =
+        protect.protectKind == DMR_PROTECT_PARTIES || protect.protectKind == DMR_PROTECT_ONE_TALKER;
+    if (concernsAll || meansRadioOrCall<DmrProtect>(message)) {
+        deliver(&DmrPhaseTable::protect, protect);
+    }
+}
+
+void route(uint16_t channelWord, const DmrMsg& message) {
+    constexpr uint8_t IS_MOVED = DMR_MATCH_UNIT | DMR_MATCH_EVERY_RADIO | DMR_MATCH_SPECIAL;
+    if (isGrant(message.kind)) return routeGrant(message);
+    switch (message.kind) {
+        case DMR_UDT_RECEIVED:
+        case DMR_UDT_RECEIVED_24:
+            if (!(message.destMatch & MEANS_THIS_RADIO)) return;
+            return deliver(&DmrPhaseTable::udt, dmrMsg_Fields<DmrUdt>(message));
+        case DMR_C_AHOY:
+            return routeAhoy(message);
+        case DMR_P_CLEAR:
+            if (!meansRadioOrCall<DmrClear>(message)) return;
+            return deliver(&DmrPhaseTable::clear, dmrMsg_Fields<DmrClear>(message));
+        case DMR_P_PROTECT:
+            return routeProtect(message);
+        case DMR_C_MOVE:
+        case DMR_C_MOVE_MBC:
+            if (!(message.destMatch & IS_MOVED)) return;
+            return deliver(&DmrPhaseTable::move, dmrMsg_Fields<DmrMove>(message));
+        case DMR_C_ACKD:
+        case DMR_P_ACKD:
+            return routeAck(message);
+        case DMR_USBD:
+            if (!(message.destMatch & DMR_MATCH_UNIT)) return;
+            return deliver(&DmrPhaseTable::usbd, dmrMsg_Fields<DmrUsbd>(message), channelWord);
+    }
+}
+
+// --- Phases
+
+bool isOnPayloadChannel() {
+    return self.phase == DMR_CALL_PAYLOAD || self.phase == DMR_CALL_TX_INTERRUPT;
+}
+
+void checkChange(DmrCallPhase phase) {
+    if (phase == DMR_CALL_OUTGOING && self.phase != DMR_CALL_INACTIVE) {
+        sysErr_Record(854, self.phase);
+    } else if (phase == DMR_CALL_INCOMING && self.phase > DMR_CALL_OUTGOING) {
+        sysErr_Record(859, self.phase);
+    } else if (phase == DMR_CALL_PAYLOAD && self.phase == DMR_CALL_STOPPED) {
+        sysErr_Record(867, self.phase);
+    }
+}
+
+void endCall(uint16_t nextChannel) {
+    const bool staysOnSite = nextChannel == 0 || nextChannel == hunt_GetLastControlChannel12();
+    hunt_OnCallEnd(staysOnSite ? 0 : nextChannel | DMR_SLOTS);
+    if (!dmrCall_SendPendingIndication()) dmrCall_SendNoMissedCall();
+    dmrCall_SetPhase(DMR_CALL_INACTIVE);
+}
+
+void beginPayload(const DmrGrant& grant) {
+    if (self.phase != DMR_CALL_PAYLOAD) {
+        dmrCall_SetPhase(DMR_CALL_PAYLOAD);
+        hunt_OnPayloadCall();
+    }
+    dmrTch_OnGrant(grant);
+}
+
+// If nobody takes the offered call after all, the guard leads back to the control channel.
+void awaitOfferedCall() {
+    dmrCall_SetPhase(DMR_CALL_INACTIVE);
+    self.awaitsOfferedCall = true;
+    dmrCall_StartGuard();
+}
+
+void act(DmrPhaseEvent event, const DmrGrant* grant, uint16_t nextChannel) {
+    switch (event) {
+        case DMR_PHASE_VOICE_REQUEST:
+        case DMR_PHASE_DATA_REQUEST:
+            if (self.phase > DMR_CALL_OUTGOING) return;
+            dmrCall_SetPhase(DMR_CALL_INCOMING);
+            return dmrIncoming_OnAhoy(DmrAhoy{self.lastRequest});
+        case DMR_PHASE_FAILED:
+            if (self.phase == DMR_CALL_OUTGOING || self.phase == DMR_CALL_INCOMING) endCall(0);
+            return;
+        case DMR_PHASE_VOICE_GRANT:
+        case DMR_PHASE_DATA_GRANT:
+            if (!grant) sysErr_FatalStop(event);
+            return beginPayload(*grant);
+        case DMR_PHASE_DONE:
+            if (self.phase != DMR_CALL_OUTGOING && !isOnPayloadChannel()) return;
+            return endCall(nextChannel);
+        case DMR_PHASE_LEFT_FOR_OFFER:
+            if (self.phase == DMR_CALL_PAYLOAD) awaitOfferedCall();
+            return;
+        case DMR_PHASE_GROUP_TALKS:
+            if (self.phase != DMR_CALL_OUTGOING) return;
+            dmrCall_SetPhase(DMR_CALL_INACTIVE);
+            if (grant) return dmrIdle_PostGrantCheck(*grant);
+            sysErr_Record(789);
+            return;
+        case DMR_PHASE_JOINED:
+            return dmrCall_SetPhase(DMR_CALL_PAYLOAD);
+        case DMR_PHASE_INTERRUPTS:
+            return dmrCall_SetPhase(DMR_CALL_TX_INTERRUPT);
+        case DMR_PHASE_NOT_STARTED:
+            sysErr_Record(795, event);
+            return;
+    }
+}
+
+void onGuard(TimeoutHolder*) {
+    self.guards = false;
+    if (self.phase == DMR_CALL_OUTGOING) {
+        dmrOutgoing_OnGuardExpiry();
+    } else if (isOnPayloadChannel()) {
+        dmrCall_ClearPendingIndication();
+        dmrTch_Release();
+    } else if (self.awaitsOfferedCall) {
+        endCall(0);
+    }
+}
+
+void dmrCall_ClearLast(TimeoutHolder*) { self.lastAck.reset(); }
+
+void onStopped() {
+    dmrAccess_Reset();
+    dmrRaReq_Close();
+    baseLib_TimeoutCancel(&self.duplicates);
+    dmrCall_SetPhase(DMR_CALL_STOPPED);
+    std::exchange(self.stopped, nullptr)();
+}
+
+}  // namespace
+
+void dmrCall_Start(const SignallingStartParams& params) {
+    sysErr_KeepWords(CRASH_WORDS_DMR_STATE, &self.phase);
+    dmrCall_ClearListeners();
+    dmrRaReq_Open();
+    dmrTx_SetReceiving(true);
+    dmrLoc_Start();
+    hunt_SetStatusBits(params.huntBits);
+    hunt_SetServiceBits(params.huntFlags);
+    hunt_SetServiceLevel(params.huntMode);
+    hunt_SetTrunkWordB(1);
+    self.lastAck.reset();
+    dmrCall_ClearPendingIndication();
+    dmrOutgoing_Reset();
+    dmrTch_Start();
+    dmrAccess_Configure({.enabled = dmrTrunkCfg_AccessEnabled(),
+                         .useSignallingService = true,
+                         .ownAddress = dmrCall_OwnUnit(),
+                         .responseTimeMs = dmrTrunkCfg_AccessResponseMs(),
+                         .maxAttempts = dmrTrunkCfg_AccessAttempts(),
+                         .backoffSlots = dmrTrunkCfg_AccessBackoff()});
+    dmrOffer_Start();
+    dmrCall_SetPhase(DMR_CALL_INACTIVE);
+}
+
+void dmrCall_Stop(void (*done)()) {
+    if (self.phase == DMR_CALL_STOPPED) return done();
+    self.stopped = done;
+    dmrOffer_Stop();
+    dmrTx_SetReceiving(false);
+    dmrLoc_Stop();
+    dmrIdle_Stop();
+    if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_Stop();
+    if (self.phase == DMR_CALL_INCOMING) dmrIncoming_Stop();
+    hunt_FreeHeldBuffer();
+    if (isOnPayloadChannel()) return dmrTch_Stop(onStopped);
+    onStopped();
+}
+
+void dmrCall_Route(uint16_t channelWord, const DmrMsg& message) {
+    if (self.phase == DMR_CALL_STOPPED) return;
+    if (!hunt_IsInService() && !cannotWait(message)) return;
+    // Signalling in the timeslot: whoever talked there has ended.
+    if (dmrTch_State() == TCH_RECEIVE) dmrTch_Event(TCH_ON_SPEECH_OVER);
+    dmrSd_ClearChannelBusy();
+    route(channelWord, message);
+}
+
+void dmrCall_DeliverLc(const DmrMsg& linkControl) {
+    if (hunt_IsInService()) deliver(&DmrPhaseTable::linkControl, linkControl);
+}
+void dmrCall_DeliverRcCommand(uint8_t command) { deliver(&DmrPhaseTable::rcCommand, command); }
+void dmrCall_DeliverToSlot1(const DmrGrant& grant) { deliver(&DmrPhaseTable::voiceGrant, grant); }
+
+DmrCallPhase dmrCall_GetPhase() { return self.phase; }
+bool dmrCall_IsStopped() { return self.phase == DMR_CALL_STOPPED; }
+
+void dmrCall_SetPhase(DmrCallPhase phase) {
+    if (phase > DMR_CALL_STOPPED) sysErr_FatalStop(phase, DMR_CALL_STOPPED);
+    const bool isOfCall = phase >= DMR_CALL_OUTGOING && phase <= DMR_CALL_PAYLOAD;
+    if (self.phase == DMR_CALL_INACTIVE && isOfCall) hunt_OnCall();
+    // What the guard watches over ends with its phase, but for a call's way to the control channel
+    // and back.
+    if (!isOnPayloadChannel() || !(isOfCall || phase == DMR_CALL_TX_INTERRUPT)) dmrCall_StopGuard();
+    if (phase == DMR_CALL_INACTIVE || phase == DMR_CALL_INCOMING) self.optionByte = 0;
+    self.awaitsOfferedCall = false;
+    checkChange(phase);
+    hunt_TraceCallPhase(phase, self.phase);
+    self.phase = phase;
+}
+
+bool dmrCall_CanStartProcedure() {
+    if (self.phase == DMR_CALL_STOPPED) return false;
+    const bool isFree = self.phase == DMR_CALL_INACTIVE && dmrOutgoing_IsIdle();
+    if (isFree && dmrReg_MayProceed()) return true;
+    hunt_SendSignalHold();
+    if (isFree) hunt_SendCallMgrEvent(TRUNK_EVENT_NO_SERVICE);
+    return false;
+}
+
+void dmrCall_Event(DmrPhaseEvent event, const DmrGrant* grant, uint16_t nextChannel) {
+    if (self.phase == DMR_CALL_STOPPED) return;
+    act(event, grant, nextChannel);
+    dmrCall_NotifyState(event);
+}
+
+void dmrCall_StartGuard() {
+    if (!std::exchange(self.guards, true)) baseLib_TimeoutArm(&self.guard, GUARD_MS);
+}
+void dmrCall_StopGuard() {
+    self.guards = false;
+    baseLib_TimeoutCancel(&self.guard);
+}
+
+bool dmrCall_IsDuplicate(const DmrAck& ack) {
+    const std::optional<DmrAck> last = std::exchange(self.lastAck, ack);
+    baseLib_TimeoutArm(&self.duplicates, DUPLICATE_MS);
+    return last && last->fid == ack.fid && last->responseInfo == ack.responseInfo &&
+           last->reasonCode == ack.reasonCode && last->source == ack.source;
+}
+
+void dmrCall_SetLastRequest(const DmrAhoy& request) { self.lastRequest = request; }
+const DmrAhoy& dmrCall_LastRequest() { return self.lastRequest; }
+void dmrCall_SetPendingCall(const DmrGrant& grant) { self.pendingCall = grant; }
+const DmrGrant& dmrCall_PendingCall() { return self.pendingCall; }
+
+void dmrCall_SetPendingIndication(TrunkAddress caller, uint16_t callFlags) {
+    self.indication = {caller, callFlags};
+}
+void dmrCall_ClearPendingIndication() { self.indication.reset(); }
+bool dmrCall_SendPendingIndication() {
+    const std::optional<PendingIndication> missed = std::exchange(self.indication, {});
+    if (missed) dmrCall_SendMissedCall(missed->caller, missed->callFlags);
+    return missed.has_value();
+}
+
+void dmrCall_SendMissedCall(TrunkAddress caller, uint16_t callFlags) {
+    hunt_SendCallMgrBlock(0, RECEIVED_MISSED_CALL, {}, callFlags, caller);
+}
+void dmrCall_SendNoMissedCall() {
+    constexpr uint32_t FROM_NOBODY = 2;
+    hunt_SendCallMgrBlock(FROM_NOBODY, RECEIVED_UNKNOWN_CALLER, {}, 0, {});
+}
+void dmrCall_SendCleared(TermClearReason reason) {
+    hunt_SendCallMgrIndicationA(hunt_GetOwnTrunkAddress(), reason);
+}
+
+void dmrCall_SetOptionByte(uint8_t options) { self.optionByte = options; }
+bool dmrCall_OptionBit6() { return self.optionByte & TRUNK_EXTENSION_ON; }
+
+TrunkAddress dmrCall_Address(uint32_t value) { return {hunt_GetNumberingScheme(), value}; }
+uint32_t dmrCall_OwnUnit() { return hunt_GetOwnTrunkAddress().value; }

@@ -1,0 +1,366 @@
+#include "dmr/calls/dmrIdle.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "cp/task/stunKill.h"
+#include "dmr/calls/dmrAppended.h"
+#include "dmr/calls/dmrRequests.h"
+#include "dmr/control/dmrRx.h"
+#include "dmr/control/dmrTrunkCfg.h"
+#include "dmr/control/dmrUplink.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "trunking/hunting/huntController.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+#include "trunking/system/huntReports.h"
+
+namespace {
+
+enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
+
+void forgetLeftCall(TimeoutHolder* hold);
+
+constinit struct {
+    std::optional<DmrGrant> leftCall;
+    TimeoutHolder hold{.callback = forgetLeftCall};
+} self{};
+
+// --- Grants
+
+void forgetLeftCall(TimeoutHolder* hold) {
+    baseLib_TimeoutCancel(hold);
+    self.leftCall.reset();
+}
+void holdLeftCall() { baseLib_TimeoutArm(&self.hold, hunt_GetSysParam018212() * 1000u); }
+
+bool mayJoin(const DmrGrant& grant) {
+    return !radioSvc_IsStunnedOrKilled() && grant.isGroupCall && dmrReq_IsChannelUsable(grant);
+}
+
+void offer(const DmrGrant& grant) {
+    DmrGrant outdated;
+    static_cast<void>(dmrRx_TakeHandOver(&outdated));
+    forgetLeftCall(&self.hold);
+    hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+    dmrCall_OfferGrant(grant, grant.source);
+}
+
+void dmrIdle_TakeGrant(const DmrGrant& grant, bool joined) {
+    dmrCall_ReportGrantedCall(grant, joined);
+    hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
+    dmrCall_Event(grant.isData ? DMR_PHASE_DATA_GRANT : DMR_PHASE_VOICE_GRANT, &grant);
+}
+
+void checkGrant(const DmrGrant& grant) {
+    if (dmrCall_GetPhase() == DMR_CALL_INACTIVE && mayJoin(grant)) dmrIdle_TakeGrant(grant, true);
+}
+
+// --- Calls
+
+void answer(const DmrAhoy& ahoy, DmrReason reason) {
+    dmrRaReq_AnswerWithSystem(reason, ahoy.source);
+}
+void answerIfAlone(const DmrAhoy& ahoy, DmrReason reason) {
+    if (!ahoy.isGroup) answer(ahoy, reason);
+}
+
+void turnAway(const DmrAhoy& ahoy, DmrReason reason) {
+    answer(ahoy, reason);
+    hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALL_BACK, dmrCall_Address(ahoy.source));
+}
+
+// Callers are queued to be called back, unless it is an emergency.
+bool queuesCallers(const DmrAhoy& ahoy) {
+    return hunt_IsServiceLevel1() && !(ahoy.serviceOptions & DMR_REQUEST_EMERGENCY);
+}
+
+void onVoiceRequest(const DmrAhoy& ahoy) {
+    if (ahoy.ambientListening) {
+        if (!dmrTrunkCfg_Param01A805()) return answer(ahoy, DMR_REASON_NOT_SUPPORTED);
+        return dmrCall_OfferRequest(ahoy, false);
+    }
+    if (radioSvc_IsStunnedOrKilled()) return answer(ahoy, DMR_REASON_REFUSED);
+    if (hunt_GetStatusBit1()) return turnAway(ahoy, DMR_REASON_REFUSED);
+    if (!queuesCallers(ahoy)) return dmrCall_OfferRequest(ahoy, false);
+    if (hunt_GetServiceBit0() || !dmrAddr_IsPlainAddress(ahoy.source)) {
+        return turnAway(ahoy, DMR_REASON_BUSY);
+    }
+    turnAway(ahoy, DMR_REASON_CALL_BACK);
+    dmrCall_SendMissedCall(dmrCall_Address(ahoy.source), dmrReq_OptionsFromAhoy(ahoy));
+}
+
+void onGroupVoiceRequest(const DmrAhoy& ahoy) {
+    if (radioSvc_IsStunnedOrKilled()) return;
+    answer(ahoy, hunt_GetStatusBit1() ? DMR_REASON_REFUSED : DMR_REASON_ACCEPTED);
+}
+
+void onDataRequest(const DmrAhoy& ahoy) {
+    if (radioSvc_IsStunnedOrKilled() || hunt_IsSysParam01820BClear()) {
+        return answer(ahoy, DMR_REASON_REFUSED);
+    }
+    dmrCall_OfferRequest(ahoy, true);
+}
+
+void onDuplexRequest(const DmrAhoy& ahoy) { answer(ahoy, DMR_REASON_NO_DUPLEX); }
+
+void onCancel(const DmrAhoy& ahoy) {
+    if (ahoy.target == dmrCall_OwnUnit()) answerIfAlone(ahoy, DMR_REASON_ACCEPTED);
+}
+
+// --- Short data and statuses. A data terminal takes them where the radio has no room.
+
+void onShortDataRequest(const DmrAhoy& ahoy) {
+    const bool hasTerminal = hunt_IsTraceEnabled();
+    const bool takesNone = !hasTerminal && (hunt_GetServiceBit2() || hunt_IsServiceLevel2());
+    if (radioSvc_IsStunnedOrKilled() || hunt_GetStatusBit0() || takesNone) {
+        return answer(ahoy, DMR_REASON_REFUSED);
+    }
+    answer(ahoy, hunt_GetServiceBit1() && !hasTerminal ? DMR_REASON_BUSY : DMR_REASON_ACCEPTED);
+}
+
+void answerWithOwnStatus(const DmrAhoy& ahoy) {
+    dmrRaReq_SendAckControl(DMR_REASON_POLLED_STATUS, ahoy.source, hunt_GetStatusSubState());
+}
+
+void sendPosition(const DmrAhoy& ahoy, DmrPosFormat format) {
+    if (!dmrPos_IsAvailable()) return answer(ahoy, DMR_REASON_NOT_SUPPORTED);
+    if (format == DMR_POS_NMEA && ahoy.appendedBlocks > 1) return answer(ahoy, DMR_REASON_REFUSED);
+    dmrRaReq_SendUdtHeader(dmrItem_BuildPosition(dmrPos_BuildReport(format, false), ahoy.isGroup,
+                                                 ahoy.source, ahoy.appendedBlocks != 0));
+}
+
+void sendIpAddress(const DmrAhoy& ahoy) {
+    if (!dmrTrunkCfg_HasDataAddress()) return answer(ahoy, DMR_REASON_NOT_SUPPORTED);
+    TrunkAddressBlock own{.form = TRUNK_FORM_IP};
+    std::ranges::copy(dmrTrunkCfg_DataAddress(), own.ip.octets);
+    DmrUdt item = dmrItem_BuildAddress(own, 0);
+    item.destination = ahoy.source;
+    dmrRaReq_SendUdtHeader(item);
+}
+
+uint8_t polledItem(const DmrAhoy& ahoy) { return ahoy.serviceOptions & 0x0F; }
+
+void onPoll(const DmrAhoy& ahoy) {
+    constexpr uint8_t STATUS = 10;
+    switch (polledItem(ahoy)) {
+        case DMR_UDT_POSITION:
+            return sendPosition(ahoy, DMR_POS_NMEA);
+        case DMR_UDT_OWN:
+            return sendPosition(ahoy, DMR_POS_COARSE);
+        case DMR_UDT_IP_ADDRESS:
+            return sendIpAddress(ahoy);
+        case STATUS:
+            return answerWithOwnStatus(ahoy);
+    }
+    answer(ahoy, DMR_REASON_NOT_SUPPORTED);
+}
+
+struct Status {
+    uint8_t number;
+    TrunkAddress sender;
+    uint16_t callFlags;
+};
+
+DmrReason runAction(const StatusAction& action, const Status& status, DmrReason otherwise) {
+    switch (action.actionClass) {
+        case STATUS_ACTION_INDICATOR:
+            hunt_RunIndicatorAction(status.number, action.actionIndex, status.sender);
+            return DMR_REASON_ACCEPTED;
+        case STATUS_ACTION_ALERT:
+            return otherwise;
+        case STATUS_ACTION_NOTICE:
+            hunt_SendStatusNotice(action);
+            return DMR_REASON_ACCEPTED;
+        case STATUS_ACTION_TRUNKING_NOTICE:
+            if (status.callFlags & TRUNK_FLAG_GROUP) return otherwise;
+            if (hunt_SendTrunkingNotice(action, status.sender)) return DMR_REASON_ACCEPTED;
+            break;
+        case STATUS_ACTION_NONE:
+            sysErr_Record(ERROR_STATUS_ACTION, status.number, action.actionIndex);
+            break;
+    }
+    return DMR_REASON_NOT_SUPPORTED;
+}
+
+DmrReason takeUserStatus(const Status& status) {
+    const StatusAction action = hunt_LookupStatusAction(status.number);
+    if (!action.runAction && !action.passToCallManager) return DMR_REASON_NOT_SUPPORTED;
+    if (hunt_GetStatusBit0()) return DMR_REASON_REFUSED;
+    if (!hunt_IsTraceEnabled()) {
+        if (hunt_GetServiceBit2()) return DMR_REASON_REFUSED;
+        if (hunt_IsServiceLevel2()) return DMR_REASON_NOT_SUPPORTED;
+        if (hunt_GetServiceBit0()) return DMR_REASON_BUSY;
+    }
+    DmrReason reason = DMR_REASON_REFUSED;
+    if (action.passToCallManager) {
+        uint16_t callFlags = status.callFlags;
+        if (action.actionClass == STATUS_ACTION_ALERT) {
+            callFlags |= hunt_StatusAlertCode(action.actionIndex);
+        }
+        hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{status.number}}, callFlags, status.sender);
+        reason = DMR_REASON_ACCEPTED;
+    }
+    return action.runAction ? runAction(action, status, reason) : reason;
+}
+
+DmrReason takeSystemStatus(const Status& status) {
+    constexpr uint8_t ALARM_CANCELLED = 124, ALARM = 126;
+    if (status.number == ALARM_CANCELLED) {
+        hunt_SendCallMgrIndicationF(false, status.sender, status.callFlags);
+    } else if (status.number != ALARM) {
+        return DMR_REASON_NOT_SUPPORTED;
+    } else if (hunt_GetStatusBit1()) {
+        return DMR_REASON_REFUSED;
+    } else {
+        hunt_SendCallMgrIndicationF(true, status.sender, status.callFlags | TRUNK_FLAG_EMERGENCY);
+    }
+    return DMR_REASON_ACCEPTED;
+}
+
+bool keepsCallBacks() { return hunt_IsTrunkWordBZero(); }
+
+// "Call me back", and its withdrawal.
+DmrReason takeCallBackStatus(const Status& status) {
+    const bool withdraws = status.number != dmrTrunkCfg_StatusA();
+    if (!keepsCallBacks()) return DMR_REASON_NOT_SUPPORTED;
+    if (hunt_GetStatusBit1()) return DMR_REASON_REFUSED;
+    if (hunt_GetServiceBit0() && !withdraws) return DMR_REASON_BUSY;
+    hunt_SendCallMgrBlock(withdraws, RECEIVED_CALL_BACK, {{status.number}}, status.callFlags,
+                          status.sender);
+    return DMR_REASON_ACCEPTED;
+}
+
+void onStatus(const DmrAhoy& ahoy) {
+    constexpr uint8_t STATUS_POLL = 127;
+    if (ahoy.source == dmrCall_OwnUnit()) return;
+    if (radioSvc_IsStunnedOrKilled()) return answerIfAlone(ahoy, DMR_REASON_REFUSED);
+    const uint32_t level = dmrSys_ProtocolLevel();
+    Status status{ahoy.serviceOptions, dmrCall_Address(ahoy.source)};
+    if (level > 0) status.number = (ahoy.serviceOptions << 2 & 0x7C) | ahoy.appendedBlocks;
+    if (ahoy.isGroup) status.callFlags = TRUNK_FLAG_GROUP;
+
+    const bool isReserved =
+        status.number == dmrTrunkCfg_StatusA() || status.number == dmrTrunkCfg_StatusB();
+    if (isReserved && !hunt_GetSysParam01820F()) {
+        answerIfAlone(ahoy, takeCallBackStatus(status));
+    } else if (status.number == STATUS_POLL && level > 0 && !ahoy.isGroup) {
+        hunt_SendCallMgrIndicationE(status.sender, 0, STATUS_POLL);
+        answerWithOwnStatus(ahoy);
+    } else if (dmrPos_LevelAbove2AndOver99(status.number)) {
+        answerIfAlone(ahoy, takeSystemStatus(status));
+    } else {
+        answerIfAlone(ahoy, takeUserStatus(status));
+    }
+}
+
+// --- The maker's own services
+
+void sendIdentity(const DmrAhoy& ahoy, TrunkDataType first, TrunkDataType last) {
+    const auto what = static_cast<TrunkDataType>(first + polledItem(ahoy));
+    if (what > last) return answerIfAlone(ahoy, DMR_REASON_REFUSED);
+    dmrRaReq_SendUdtHeader(dmrItem_BuildIdentity(what, ahoy.source, ahoy.isGroup));
+}
+
+void onGatewayQuery(const DmrAhoy& ahoy) {
+    switch (ahoy.source) {
+        case DMR_GATEWAY_IDENTITY:
+            return sendIdentity(ahoy, TRUNK_DATA_BOARD_NAME, TRUNK_DATA_VERSION);
+        case DMR_GATEWAY_RF_STATUS:
+            return sendIdentity(ahoy, TRUNK_DATA_RF_STATUS, TRUNK_DATA_RF_STATUS);
+        case DMR_GATEWAY_POSITION:
+            if (polledItem(ahoy) > 1 || !dmrPos_IsAvailable()) {
+                return answerIfAlone(ahoy, DMR_REASON_NOT_SUPPORTED);
+            }
+            return sendPosition(ahoy, polledItem(ahoy) == 0 ? DMR_POS_ALTITUDE : DMR_POS_FINE);
+    }
+}
+
+void sendGroupList(const DmrAhoy& ahoy) {
+    const TrunkDataBlock list = dmrPos_CopyBlock208();
+    if (list.dataType != TRUNK_DATA_GROUP_LIST) sysErr_Record(ERROR_GROUP_LIST, list.dataType);
+    dmrRaReq_SendUdtHeader(dmrItem_BuildSupplementary(list, ahoy.source));
+}
+
+void onMakerFunction(const DmrAhoy& ahoy) {
+    if (hunt_GetSysParam01730E() != 1) return answerIfAlone(ahoy, DMR_REASON_NOT_SUPPORTED);
+    const uint8_t function = dmrReq_MakerFunction(ahoy.serviceOptions);
+    if (function == DMR_MAKER_ASKS_GROUPS) return sendGroupList(ahoy);
+    if (function != DMR_MAKER_TELLS_GROUPS) sysErr_Record(ERROR_MAKER_FUNCTION, function);
+    const bool takes =
+        function == DMR_MAKER_TELLS_GROUPS && keepsCallBacks() && hunt_IsTraceEnabled();
+    answerIfAlone(ahoy, takes ? DMR_REASON_ACCEPTED : DMR_REASON_NOT_SUPPORTED);
+}
+
+constexpr struct {
+    uint8_t fid;
+    DmrServiceKind kind;
+    void (*handle)(const DmrAhoy& ahoy);
+} services[] = {
+    {0, DMR_SERVICE_VOICE, onVoiceRequest},
+    {0, DMR_SERVICE_GROUP_VOICE, onGroupVoiceRequest},
+    {0, DMR_SERVICE_DATA, onDataRequest},
+    {0, DMR_SERVICE_SHORT_DATA, onShortDataRequest},
+    {0, DMR_SERVICE_POLL, onPoll},
+    {0, DMR_SERVICE_STATUS, onStatus},
+    {0, DMR_SERVICE_DUPLEX_VOICE, onDuplexRequest},
+    {0, DMR_SERVICE_DUPLEX_DATA, onDuplexRequest},
+    {0, DMR_SERVICE_CANCEL, onCancel},
+    {DMR_MAKER_FID, DMR_SERVICE_POLL, onGatewayQuery},
+    {DMR_MAKER_FID, DMR_SERVICE_MAKER, onMakerFunction},
+};
+
+}  // namespace
+
+void dmrIdle_OnVoiceGrant(const DmrGrant& grant) {
+    if (!mayJoin(grant) || hunt_GetStatusBit1()) return;
+    if (dmrIdle_IsRepeatOfLeftCall(grant)) return holdLeftCall();
+    offer(grant);
+}
+
+void dmrIdle_OnDataGrant(const DmrGrant& grant) {
+    if (mayJoin(grant)) offer(grant);
+}
+
+void dmrIdle_OnAhoy(const DmrAhoy& ahoy) {
+    for (const auto& service : services) {
+        if (service.fid == ahoy.fid && service.kind == ahoy.serviceKind)
+            return service.handle(ahoy);
+    }
+}
+
+bool dmrIdle_AcceptOffer(DmrOfferKind kind) {
+    if (!hunt_IsInService() && hunt_GetKind() != HUNT_KIND_RESUMING) return false;
+    if (dmrCall_IsRequestOffer(kind)) {
+        hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+        dmrCall_Event(kind == DMR_OFFER_DATA_REQUEST ? DMR_PHASE_DATA_REQUEST
+                                                     : DMR_PHASE_VOICE_REQUEST);
+        return true;
+    }
+    DmrGrant grant;
+    if (!dmrRx_TakeHandOver(&grant)) grant = dmrCall_PendingCall();
+    dmrIdle_TakeGrant(grant, false);
+    return true;
+}
+
+void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason) {
+    if (dmrCall_IsRequestOffer(kind)) answer(dmrCall_LastRequest(), reason);
+}
+
+void dmrIdle_Stop() { forgetLeftCall(&self.hold); }
+
+void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK_ID_CP, grant); }
+
+void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
+    if (!grant.isGroupCall || grant.source == dmrCall_OwnUnit()) return;
+    if (hunt_GetSysParam018212() == 0) return;
+    self.leftCall = grant;
+    holdLeftCall();
+}
+
+// From protocol level 4 on a site marks its repeats: without the mark it is a new call.
+bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant) {
+    return self.leftCall && self.leftCall->source == grant.source &&
+           self.leftCall->target == grant.target &&
+           (grant.lateEntry || dmrSys_ProtocolLevel() <= 3);
+}

@@ -1,0 +1,19 @@
+// What a DMR control channel asks of a radio that has no call (dmrIdle_): calls, statuses and polls
+// by C_AHOY, and the grants of its groups. In the CP task.
+#pragma once
+#include "dmr/calls/dmrCallListeners.h"
+
+void dmrIdle_OnVoiceGrant(const DmrGrant& grant);
+void dmrIdle_OnDataGrant(const DmrGrant& grant);
+void dmrIdle_OnAhoy(const DmrAhoy& ahoy);
+
+bool dmrIdle_AcceptOffer(DmrOfferKind kind);
+void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason);
+void dmrIdle_Stop();
+
+// The group that the radio has asked for talks already: it joins.
+void dmrIdle_PostGrantCheck(const DmrGrant& grant);
+
+// The user has left this call, and isn't drawn in again while the site repeats its grant.
+void dmrIdle_RememberGroupCall(const DmrGrant& grant);
+bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant);

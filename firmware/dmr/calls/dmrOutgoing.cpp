@@ -1,0 +1,471 @@
+#include "dmr/calls/dmrOutgoing.h"
+
+#include <algorithm>
+
+#include "dmr/calls/dmrIdle.h"
+#include "dmr/calls/dmrRequests.h"
+#include "dmr/calls/dmrUdtRecords.h"
+#include "dmr/control/dmrReg.h"
+#include "dmr/control/dmrTrunkCfg.h"
+#include "dmr/control/dmrUplink.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "trunking/hunting/huntMachine.h"
+#include "trunking/hunting/huntQuality.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+
+namespace {
+
+constexpr uint32_t GRACE_MS = 1000;
+
+void onNoResponse(TimeoutHolder*);
+void onGraceOver(TimeoutHolder*);
+
+constinit struct {
+    DmrOutgoingRequest outgoing;
+    bool isUnderWay;
+    bool cancels;
+    bool hasOffered;  // another call has come meanwhile
+    bool isInGrace;   // the site has just taken the request
+    TimeoutHolder response{.callback = onNoResponse};
+    TimeoutHolder grace{.callback = onGraceOver};
+} self{};
+
+const DmrRandRequest& request() { return self.outgoing.request; }
+bool isCall() {
+    return request().serviceKind <= DMR_SERVICE_GROUP_DATA ||
+           request().serviceKind == DMR_SERVICE_CANCEL;
+}
+
+// --- The end
+
+void dmrOutgoing_End(DmrPhaseEvent next, TrunkEvent event, const DmrGrant* grant = nullptr) {
+    dmrOutgoing_Reset();
+    hunt_SendCallMgrEvent(event);
+    dmrCall_Event(next, grant);
+}
+void succeed(TrunkEvent event) { dmrOutgoing_End(DMR_PHASE_DONE, event); }
+void fail(TrunkEvent event) { dmrOutgoing_End(DMR_PHASE_FAILED, event); }  // as the site has said
+void giveUp(TrunkEvent event) {
+    dmrCall_SendCleared(TERM_CLEAR_BY_RADIO);
+    fail(event);
+}
+
+// --- Waiting
+
+void onGraceOver(TimeoutHolder*) { self.isInGrace = false; }
+
+void dmrOutgoing_OnAccessDone(DmrSigResult result) {
+    if (!self.isUnderWay) return;
+    if (result != DMR_SIG_DONE) {
+        if (self.cancels) return giveUp(TRUNK_EVENT_CANCELLED);
+        return giveUp(result == DMR_SIG_FAILED ? TRUNK_EVENT_FAILED : TRUNK_EVENT_NO_SERVICE);
+    }
+    if (dmrSys_ProtocolLevel() <= 2) return;
+    self.isInGrace = true;
+    baseLib_TimeoutArm(&self.grace, GRACE_MS);
+}
+
+// The site has heard the request, and has so long for its next word.
+void dmrOutgoing_Responded() {
+    dmrRaReq_ValidResponse();
+    const uint32_t seconds = isCall() ? dmrTrunkCfg_Param01A60A() : dmrTrunkCfg_Param01A608();
+    baseLib_TimeoutArm(&self.response, std::max(seconds * 1000, 1u));
+}
+
+// A call that the site may know of is cancelled there, so that it reserves no channel for nobody.
+void dmrOutgoing_OnTimeout(bool fromTimer) {
+    const TrunkEvent event = fromTimer ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CANCELLED;
+    if (self.cancels) return;
+    if (!hunt_IsInService() || (fromTimer && !isCall())) return giveUp(event);
+    dmrCall_StartGuard();
+    if (!isCall()) return;
+    self.cancels = true;
+    dmrRaReq_Cancel();
+    self.outgoing.request = dmrReq_BuildCancel(request().target);
+    dmrRaReq_Submit(request(), dmrOutgoing_OnAccessDone);
+}
+void onNoResponse(TimeoutHolder*) { dmrOutgoing_OnTimeout(true); }
+
+// --- Acknowledgements
+
+template <class Value>
+struct ReasonRow {
+    uint8_t first;
+    uint8_t last;
+    Value value;
+};
+template <class Value, size_t Count>
+Value lookUp(const ReasonRow<Value> (&rows)[Count], uint8_t reason, Value otherwise) {
+    for (const ReasonRow<Value>& row : rows) {
+        if (reason >= row.first && reason <= row.last) return row.value;
+    }
+    return otherwise;
+}
+
+constexpr ReasonRow<TermResult> results[] = {
+    {18, 21, TERM_RESULT_REJECTED},
+    {35, 35, TERM_RESULT_OVERLOAD},
+    {36, 38, TERM_RESULT_UNREACHABLE},
+    {39, 39, TERM_RESULT_OVERLOAD},
+    {41, 41, TERM_RESULT_ABORTED},
+    {45, 45, TERM_RESULT_UNREACHABLE},
+    {46, 46, TERM_RESULT_REJECTED},
+    {68, 68, TERM_RESULT_DONE},
+    {69, 69, TERM_RESULT_CALL_BACK_QUEUED},
+    {70, 70, TERM_RESULT_SYSTEM_BUSY},
+    {96, 97, TERM_RESULT_DONE},
+    {99, 99, TERM_RESULT_DONE},
+    {101, 101, TERM_RESULT_DONE},
+    {160, 161, TERM_RESULT_CALLED_BUSY},
+    {224, 224, TERM_RESULT_NOT_TOLD},
+};
+constexpr ReasonRow<TrunkEvent> refusals[] = {
+    {0, 0, TRUNK_EVENT_NOT_SUPPORTED},  {18, 21, TRUNK_EVENT_BUSY},
+    {31, 31, TRUNK_EVENT_BUSY},         {32, 32, TRUNK_EVENT_NOT_SUPPORTED},
+    {33, 34, TRUNK_EVENT_UNOBTAINABLE}, {35, 35, TRUNK_EVENT_UNAVAILABLE},
+    {36, 38, TRUNK_EVENT_UNOBTAINABLE}, {39, 39, TRUNK_EVENT_UNAVAILABLE},
+    {40, 40, TRUNK_EVENT_UNOBTAINABLE}, {44, 44, TRUNK_EVENT_UNOBTAINABLE},
+    {45, 45, TRUNK_EVENT_NO_SERVICE},   {46, 46, TRUNK_EVENT_BUSY},
+    {47, 47, TRUNK_EVENT_UNOBTAINABLE}, {63, 63, TRUNK_EVENT_UNOBTAINABLE},
+};
+
+bool setsDiversion() { return request().serviceOptions & DMR_DIVERSION_SET; }
+
+void dmrOutgoing_ReportResponse(uint8_t reason, uint8_t serviceKind) {
+    uint32_t party = request().target;
+    if (serviceKind == DMR_SERVICE_DIVERSION && reason == DMR_REASON_SITE_ACCEPTED) {
+        party = setsDiversion() ? self.outgoing.divertedTo : 0;
+    }
+    hunt_SendCallMgrIndicationC(dmrReq_ServiceCode(serviceKind),
+                                lookUp(results, reason, TERM_RESULT_INVALID),
+                                dmrCall_Address(request().source), dmrCall_Address(party));
+}
+
+void accept(const DmrAck& ack) {
+    dmrOutgoing_Responded();
+    dmrOutgoing_ReportResponse(ack.reasonCode, request().serviceKind);
+}
+
+void onCallAccepted(const DmrAck& ack) {
+    if (ack.reasonCode == DMR_REASON_SITE_ACCEPTED) return;
+    accept(ack);
+    if (ack.reasonCode == DMR_REASON_CALL_BACK) fail(TRUNK_EVENT_WILL_CALL_BACK);
+    if (ack.reasonCode == DMR_REASON_ALERTING) hunt_SendCallMgrEvent(TRUNK_EVENT_RINGING);
+}
+
+void finish(const DmrAck& ack, TrunkEvent event) {
+    accept(ack);
+    succeed(event);
+}
+
+TrunkEvent diversionEvent(const DmrAck& ack) {
+    if (setsDiversion()) return TRUNK_EVENT_DIVERSION_SET;
+    return ack.source == DMR_GATEWAY_DIVERSION ? TRUNK_EVENT_INCOMING_DIVERSIONS_CANCELLED
+                                               : TRUNK_EVENT_DIVERSION_CANCELLED;
+}
+
+// A bit for each group that the site has attached, the first group's highest.
+void dmrOutgoing_ReportUnitList(uint8_t attached) {
+    GasChannelRecord record{.count = self.outgoing.groupCount, .channel = hunt_GetCurrentChannel()};
+    for (size_t i = 0; i < record.count; i++) {
+        record.addresses[i] = self.outgoing.groups[i];
+        record.accepted[i] = attached >> (DMR_MOST_ATTACHED_GROUPS - 1 - i) & 1;
+    }
+    hunt_SendCallServiceRecord(record);
+}
+
+void onRegistrationDone(const DmrAck& ack) {
+    constexpr uint8_t ALL_ATTACHED = 0x7F;
+    accept(ack);
+    if (ack.reasonCode == DMR_REASON_GROUPS_ATTACHED && ack.responseInfo != ALL_ATTACHED) {
+        dmrOutgoing_ReportUnitList(ack.responseInfo);
+        fail(TRUNK_EVENT_UNOBTAINABLE);
+    } else {
+        succeed(TRUNK_EVENT_DATA_SENT);
+    }
+    dmrReg_StartRefreshTimer();
+}
+
+void onAccepted(const DmrAck& ack) {
+    if (isCall()) return onCallAccepted(ack);
+    switch (request().serviceKind) {
+        case DMR_SERVICE_SHORT_DATA:
+        case DMR_SERVICE_GROUP_SHORT_DATA:
+            return finish(ack, TRUNK_EVENT_DATA_SENT);
+        case DMR_SERVICE_STATUS:
+            return finish(ack, TRUNK_EVENT_STATUS_SENT);
+        case DMR_SERVICE_DIVERSION:
+            return finish(ack, diversionEvent(ack));
+        case DMR_SERVICE_MAKER: {
+            const uint8_t function = dmrReq_MakerFunction(request().serviceOptions);
+            if (function < DMR_MAKER_SETS_GROUPS || function == DMR_MAKER_ASKS_GROUPS) return;
+            return finish(ack, TRUNK_EVENT_DATA_SENT);
+        }
+        case DMR_SERVICE_REGISTRATION:
+            return onRegistrationDone(ack);
+    }
+}
+
+void onRefused(const DmrAck& ack) {
+    accept(ack);
+    fail(lookUp(refusals, ack.reasonCode, TRUNK_EVENT_FAILED));
+    if (ack.reasonCode != DMR_REASON_NOT_REGISTERED) return;
+    hunt_ResetPersistProtocol();
+    hunt_OnForceReg(hunt_GetCurrentSystemNumber(), REGISTRATION_ON_DEMAND);
+}
+
+void onCancelAnswered(const DmrAck& ack) {
+    if (ack.reasonCode != DMR_REASON_SITE_ACCEPTED && ack.reasonCode != DMR_REASON_CANCELLED)
+        return;
+    accept(ack);
+    giveUp(TRUNK_EVENT_CANCELLED);
+}
+
+void onPolledStatus(const DmrAck& ack) {
+    dmrOutgoing_Responded();
+    dmrOutgoing_ReportResponse(ack.reasonCode, DMR_SERVICE_STATUS);
+    if (dmrAddr_IsPlainAddress(ack.source)) {
+        hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{ack.responseInfo}}, 0,
+                              dmrCall_Address(ack.source));
+    }
+    succeed(TRUNK_EVENT_STATUS_SENT);
+}
+
+// --- Questions. Each answers whether it was the one that was meant.
+
+bool sendItem(DmrOutgoingItem which) {
+    const std::optional<DmrUdt>& item = self.outgoing.items[which];
+    if (!item) return false;
+    dmrOutgoing_Responded();
+    dmrRaReq_SendUdtHeader(*item);
+    return true;
+}
+
+bool answerGateway(const DmrAhoy& ahoy) {
+    switch (ahoy.source) {
+        case DMR_GATEWAY_PSTN:
+        case DMR_GATEWAY_PABX:
+        case DMR_GATEWAY_LINE:
+        case DMR_GATEWAY_IP:
+        case DMR_GATEWAY_DISPATCHER:
+        case DMR_GATEWAY_DIVERSION:
+        case DMR_GATEWAY_UNIT:
+        case DMR_GATEWAY_GROUP:
+            return sendItem(DMR_ITEM_PARTY);
+        case DMR_GATEWAY_SUPPLEMENTARY:
+            return sendItem(DMR_ITEM_POSITION);
+        case DMR_GATEWAY_OLD_GROUP_LISTS:
+        case DMR_GATEWAY_GROUP_LISTS: {
+            const std::optional<DmrUdt>& list = self.outgoing.items[DMR_ITEM_GROUPS];
+            return list && list->format == DMR_UDT_SUPPLEMENTARY &&
+                   dmrReq_ListFunction(list->octets[0]) ==
+                       dmrReq_MakerFunction(ahoy.serviceOptions) &&
+                   sendItem(DMR_ITEM_GROUPS);
+        }
+    }
+    return false;
+}
+
+void offerCall(const DmrAhoy& ahoy, bool isData) {
+    if (isData && (dmrPos_IsStunned() || hunt_IsSysParam01820BClear())) {
+        dmrRaReq_AnswerWithSystem(DMR_REASON_REFUSED, ahoy.source);
+        return hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALL_BACK, dmrCall_Address(ahoy.source));
+    }
+    if (!isData && ahoy.ambientListening && !dmrTrunkCfg_Param01A805()) {
+        return dmrRaReq_AnswerWithSystem(DMR_REASON_NOT_SUPPORTED, ahoy.source);
+    }
+    self.hasOffered = true;
+    dmrCall_OfferRequest(ahoy, isData);
+}
+
+bool answerService(const DmrAhoy& ahoy) {
+    switch (ahoy.serviceKind) {
+        case DMR_SERVICE_VOICE:
+        case DMR_SERVICE_DATA:
+            offerCall(ahoy, ahoy.serviceKind == DMR_SERVICE_DATA);
+            return true;
+        case DMR_SERVICE_GROUP_VOICE:  // only asks whether anybody is there; the grant is offered
+        case DMR_SERVICE_GROUP_DATA:
+            dmrIdle_OnAhoy(ahoy);
+            return true;
+        case DMR_SERVICE_SHORT_DATA:
+        case DMR_SERVICE_GROUP_SHORT_DATA:
+            return sendItem(DMR_ITEM_STATUS) || sendItem(DMR_ITEM_DATA);
+        case DMR_SERVICE_REGISTRATION:
+            return sendItem(ahoy.serviceKindFlag ? DMR_ITEM_GROUPS : DMR_ITEM_IP_ADDRESS);
+    }
+    return false;
+}
+
+// --- Grants
+
+bool isWanted(const DmrGrant& grant) {
+    return grant.target == request().target && dmrReq_IsChannelUsable(grant);
+}
+
+void takeGrant(const DmrGrant& grant) {
+    if (grant.source != request().source) {
+        if (!grant.isGroupCall) return giveUp(TRUNK_EVENT_FAILED);
+        return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &grant);
+    }
+    dmrRaReq_ValidResponse();
+    const uint8_t flags = TERM_CONNECT_OWN_CALL | (grant.isData ? TERM_CONNECT_DATA : 0);
+    hunt_SendCallMgrIndicationD(dmrCall_Address(grant.target), flags, true);
+    dmrOutgoing_End(grant.isData ? DMR_PHASE_DATA_GRANT : DMR_PHASE_VOICE_GRANT,
+                    TRUNK_EVENT_CONNECTED, &grant);
+}
+
+// --- Data
+
+// The called party has diverted its calls: the call manager asks again, for the new one.
+void onDiverted(const DmrUdt& udt, const TrunkAddressBlock& party) {
+    dmrRaReq_ValidResponse();
+    if (udt.source == DMR_GATEWAY_UNIT && party.address.value == dmrCall_OwnUnit()) {
+        return giveUp(TRUNK_EVENT_FAILED);
+    }
+    const uint32_t ofGroups =
+        dmrSys_ProtocolLevel() > 1 ? DMR_GATEWAY_GROUP : DMR_GATEWAY_OLD_GROUP;
+    hunt_SendCallMgrListEntry(dmrReq_ServiceCode(request().serviceKind), party,
+                              udt.source == ofGroups);
+    succeed(TRUNK_EVENT_DIVERTED);
+}
+
+TrunkDataBlock polledData(const DmrUdt& udt) {
+    if (udt.format == DMR_UDT_POSITION) return dmrUdtRec_Nmea(udt.position);
+    if (udt.format != DMR_UDT_OWN) return {.dataType = TRUNK_DATA_UNKNOWN};
+    TrunkDataBlock block = dmrUdtRec_OwnFormat(udt);
+    if (block.dataType == TRUNK_DATA_POSITION_12) block.dataType = TRUNK_DATA_POSITION_2;
+    if (block.dataType >= TRUNK_DATA_BOARD_NAME && block.dataType <= TRUNK_DATA_ALIAS) {
+        block.dataType = TRUNK_DATA_TEXT_8;
+    }
+    return block;
+}
+
+}  // namespace
+
+void dmrOutgoing_Submit(const DmrOutgoingRequest& outgoing) {
+    self.outgoing = outgoing;
+    self.isUnderWay = true;
+    dmrRaReq_Submit(request(), dmrOutgoing_OnAccessDone);
+    if (self.isUnderWay) hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
+}
+
+bool dmrOutgoing_IsIdle() { return !self.isUnderWay; }
+
+bool dmrOutgoing_IsGroupTarget(uint32_t group) {
+    const uint8_t kind = request().serviceKind;
+    return self.isUnderWay && request().target == group &&
+           (kind == DMR_SERVICE_GROUP_VOICE || kind == DMR_SERVICE_GROUP_DATA);
+}
+
+// For an offered call the request only steps back: it goes on if nobody takes that one.
+void dmrOutgoing_Cancel() {
+    if (!self.hasOffered) return dmrOutgoing_OnTimeout(false);
+    hunt_SendCallMgrEvent(TRUNK_EVENT_CANCELLED);
+    dmrCall_NotifyState(DMR_PHASE_FAILED);
+}
+
+void dmrOutgoing_OnGuardExpiry() {
+    if (self.isUnderWay) giveUp(TRUNK_EVENT_CANCELLED);
+}
+void dmrOutgoing_Stop() { giveUp(TRUNK_EVENT_CANCELLED); }
+
+void dmrOutgoing_Reset() {
+    dmrRaReq_Cancel();
+    self.isUnderWay = self.cancels = self.hasOffered = self.isInGrace = false;
+    baseLib_TimeoutCancel(&self.response);
+    baseLib_TimeoutCancel(&self.grace);
+}
+
+void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
+    if (self.cancels) return;
+    if (request().serviceKind > DMR_SERVICE_GROUP_VOICE) {
+        if (dmrIdle_IsRepeatOfLeftCall(grant) || !dmrReq_IsChannelUsable(grant)) return;
+        self.hasOffered = true;
+        return dmrCall_OfferGrant(grant, grant.source);
+    }
+    // An emergency waits for its own grant, and doesn't slip into the group's ordinary call.
+    const bool isEmergency = request().serviceOptions & DMR_REQUEST_EMERGENCY;
+    if (grant.lateEntry && self.isInGrace && isEmergency) return;
+    if (isWanted(grant)) takeGrant(grant);
+}
+
+void dmrOutgoing_OnDataGrant(const DmrGrant& grant) {
+    if (!self.cancels && isCall() && isWanted(grant)) takeGrant(grant);
+}
+
+void dmrOutgoing_OnUdt(const DmrUdt& udt) {
+    if (udt.destination != dmrCall_OwnUnit()) return;
+    TrunkAddressBlock party;
+    if (udt.supplementary && dmrAddr_FromGatewayUdt(udt, &party)) return onDiverted(udt, party);
+    const TrunkAddressBlock sender = trunkAddr_Block(dmrCall_Address(udt.source));
+    if (request().serviceKind == DMR_SERVICE_MAKER) {
+        if (udt.format != DMR_UDT_SUPPLEMENTARY) return;
+        hunt_SendCallMgrBlocksKind7(sender, dmrUdtRec_Octets(TRUNK_DATA_GROUP_LIST, udt));
+    } else if (request().serviceKind != DMR_SERVICE_POLL) {
+        return;
+    } else if (hunt_IsTraceEnabled()) {
+        hunt_SendCallMgrBlocks(sender, 0, polledData(udt), 0);
+    }
+    dmrRaReq_ValidResponse();
+    dmrRaReq_AnswerWithSystem(DMR_REASON_ACCEPTED, udt.source);
+    succeed(TRUNK_EVENT_CLEARED);
+}
+
+void dmrOutgoing_OnAhoy(const DmrAhoy& ahoy) {
+    if (ahoy.source == dmrCall_OwnUnit()) {
+        const bool repeats =
+            ahoy.target == request().target && ahoy.serviceKind == request().serviceKind;
+        if (repeats) dmrOutgoing_Responded();
+        return;
+    }
+    if (answerGateway(ahoy) || answerService(ahoy)) return;
+    if (ahoy.serviceKind != DMR_SERVICE_POLL && ahoy.serviceKind != DMR_SERVICE_CANCEL) {
+        dmrOutgoing_Responded();
+    }
+}
+
+// The site answers in the name of whom the request was for.
+void dmrOutgoing_OnAck(const DmrAck& ack) {
+    const bool isAnswer = ack.source == request().target || ack.source == DMR_GATEWAY_SITE ||
+                          request().serviceKind == DMR_SERVICE_REGISTRATION;
+    if (!isAnswer || dmrCall_IsDuplicate(ack)) return;
+    if (!self.isUnderWay) {
+        sysErr_Record(201, ack.reasonCode);
+        return;
+    }
+    if (ack.reasonCode == DMR_REASON_SITE_POLLED_STATUS) return onPolledStatus(ack);
+    if (self.cancels) return onCancelAnswered(ack);
+    switch (dmrReason_Class(ack.reasonCode)) {
+        case DMR_ACK:
+            return onAccepted(ack);
+        case DMR_NACK:
+            return onRefused(ack);
+        case DMR_QACK:
+            hunt_SendCallMgrEvent(TRUNK_EVENT_QUEUED);
+            return accept(ack);
+        case DMR_WACK:
+            return accept(ack);
+    }
+}
+
+bool dmrOutgoing_AcceptOffer(DmrOfferKind kind) {
+    hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+    if (dmrCall_IsRequestOffer(kind)) {
+        dmrOutgoing_Reset();
+        dmrCall_Event(kind == DMR_OFFER_DATA_REQUEST ? DMR_PHASE_DATA_REQUEST
+                                                     : DMR_PHASE_VOICE_REQUEST);
+        return true;
+    }
+    const DmrGrant grant = dmrCall_PendingCall();
+    dmrCall_ReportGrantedCall(grant, false);
+    dmrOutgoing_End(grant.isData ? DMR_PHASE_DATA_GRANT : DMR_PHASE_VOICE_GRANT,
+                    TRUNK_EVENT_CONNECTED, &grant);
+    return true;
+}
+
+void dmrOutgoing_AnswerOffer(DmrOfferKind kind, DmrReason reason) {
+    self.hasOffered = false;
+    dmrIdle_AnswerOffer(kind, reason);
+}

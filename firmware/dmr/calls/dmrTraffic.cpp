@@ -1,0 +1,597 @@
+#include "dmr/calls/dmrTraffic.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "cp/audio/alertTones.h"
+#include "cp/channel/channelBusy.h"
+#include "cp/speaker/accessoryAudio.h"
+#include "cp/speaker/rxUnmute.h"
+#include "dmr/calls/dmrIdle.h"
+#include "dmr/calls/dmrTalker.h"
+#include "dmr/calls/dmrTrafficEvents.h"
+#include "dmr/calls/dmrTx.h"
+#include "dmr/control/dmrLink.h"
+#include "dmr/control/dmrProcedures.h"
+#include "dmr/control/dmrTrunkCfg.h"
+#include "dmr/control/dmrUplink.h"
+#include "dmr/conventional/dmrAccess.h"
+#include "dmr/conventional/dmrPrivacy.h"
+#include "dmr/data/dmrPos.h"
+#include "dmr/data/dmrShortData.h"
+#include "platform/BaseLibrary/stateTable.h"
+#include "platform/osTimer.h"
+#include "rf/synth/rfDirection.h"
+#include "trunking/hunting/huntQuality.h"
+#include "trunking/system/dtmf.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+#include "trunking/system/huntReports.h"
+#include "trunking/system/huntTrace.h"
+
+namespace {
+
+constexpr uint32_t TICK_MS = 1000;
+constexpr uint32_t WARNING_S = 3;  // before the transmit time is up
+
+struct CallState {  // forgotten with the call
+    bool hasJoined;
+    bool rejoins;
+    bool hasSync;
+    bool hearsBroadcast;
+    bool mayNotTransmit;
+    bool offered;
+
+    bool endedByOther;  // the site needn't be told
+    bool endsOnReturn;  // from the control channel
+    bool releasedWhileJoining;
+    bool leavesByInterrupt;
+    bool leftByUser;
+    std::optional<TermClearReason> reason;
+    uint16_t nextChannel;
+
+    // Seconds; 0: off.
+    uint32_t transmitLeft;
+    uint32_t withoutSyncLeft;
+    uint32_t weakSignalLeft;
+};
+
+constinit struct {
+    Machine machine;
+    DmrGrant grant;
+    CallState call;
+    bool holdsLink;
+    SoftTimer* tick;
+    void (*stopped)();  // null: no stop is wanted
+} self{};
+
+bool isIn(DmrTchState first, DmrTchState last) {
+    return self.machine.state >= first && self.machine.state <= last;
+}
+bool cameFrom(DmrTchState state) { return self.machine.formerState == state; }
+bool listens() { return isIn(TCH_LISTEN_FIRST, TCH_LISTEN); }
+bool isLeaving() { return isIn(TCH_LEAVING, TCH_LEFT) || self.machine.state == TCH_IDLE; }
+
+// --- The end of the call
+
+void giveReason(TermClearReason reason) {
+    if (!self.call.reason) self.call.reason = reason;
+}
+
+// A group's call goes on without a member who leaves it.
+bool endsCallForAll() {
+    if (self.call.endedByOther || self.call.offered) return false;
+    return !self.grant.isGroupCall || dmrTch_IsOwnCall();
+}
+
+// While another one talks the site can't hear a disconnect; a new one takes it on the control
+// channel.
+void endCall() {
+    if (self.machine.state == TCH_RECEIVE && endsCallForAll() && dmrSys_ProtocolLevel() > 4 &&
+        !dmrTch_TalksOver()) {
+        self.call.leavesByInterrupt = true;
+        dmrTch_Event(TCH_ON_INTERRUPT);
+    } else if (isIn(TCH_INTERRUPT_LEAVE, TCH_REJOIN)) {
+        self.call.endsOnReturn = true;
+    } else {
+        dmrTch_Event(TCH_ON_END_CALL);
+    }
+}
+
+// True: the call was to end as soon as the radio is on its channel.
+bool endsNow() {
+    if (std::exchange(self.call.releasedWhileJoining, false)) {
+        dmrTch_Release();
+    } else if (std::exchange(self.call.endsOnReturn, false) || self.call.endedByOther) {
+        endCall();
+    } else {
+        return false;
+    }
+    return true;
+}
+
+// --- Time limits
+
+enum Check : uint8_t { CHECK_CUT, CHECK_WARNING, CHECK_TOO_LONG, CHECK_INACTIVE };
+
+void onCheck(Check check) {
+    if (isLeaving()) return;
+    switch (check) {
+        case CHECK_CUT:
+            return dmrTch_Event(TCH_ON_TX_CUT);
+        case CHECK_WARNING:
+            return hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
+        case CHECK_TOO_LONG:
+            self.call.reason = TERM_CLEAR_TOO_LONG;
+            return endCall();
+        case CHECK_INACTIVE:
+            self.call.reason = TERM_CLEAR_BY_RADIO;
+            hunt_SetReturnToControl(true);
+            hunt_LogQos(HUNT_QOS_CALL_LOST);
+            return endCall();
+    }
+}
+void queue(Check check) {
+    dmrProc_Submit<onCheck>(DMR_PROC_TRAFFIC_CHECK, hunt_GetCurrentChannel(), check);
+}
+
+bool runsOut(uint32_t* secondsLeft) { return *secondsLeft != 0 && --*secondsLeft == 0; }
+
+// A site that has gone ends the call also while the radio talks.
+void onTick() {
+    CallState& call = self.call;
+    if (!self.tick) return;
+    if (runsOut(&call.transmitLeft)) queue(CHECK_TOO_LONG);
+    if (call.transmitLeft == WARNING_S) queue(CHECK_WARNING);
+    if (runsOut(&call.withoutSyncLeft) || runsOut(&call.weakSignalLeft)) {
+        call.endedByOther = true;
+        queue(CHECK_INACTIVE);
+    }
+}
+
+// A tick that comes soon doesn't count.
+uint32_t inactivityTicks() {
+    return hunt_GetSysParam016915() + (osTimer_Remaining(self.tick) < TICK_MS / 2);
+}
+void watchSync() {
+    if (self.call.hasSync) {
+        self.call.withoutSyncLeft = 0;
+    } else if (self.call.withoutSyncLeft == 0) {
+        self.call.withoutSyncLeft = inactivityTicks();
+    }
+}
+
+// --- The link
+
+void setSync(bool hasSync) {
+    self.call.hasSync = hasSync;
+    chanStat_PostExternalDetector(hasSync);
+    if (isIn(TCH_JOINING, TCH_TX_ACTIVE)) watchSync();
+}
+
+void onLink(DmrLinkCode code, DmrSyncValue) {
+    if (!self.holdsLink) return;
+    switch (code) {
+        case DMR_CTL_CLOSED:
+            self.holdsLink = false;
+            return dmrTch_Event(TCH_ON_LINK_CLOSED);
+        case DMR_CTL_BUSY:
+        case DMR_CTL_FREE:
+            return dmrTch_Event(TCH_ON_NO_SYNC);
+        case DMR_CTL_UNUSABLE:
+        case DMR_CTL_FAILED:
+            giveReason(TERM_CLEAR_NO_SERVICE);
+            return dmrTch_Event(TCH_ON_JOIN_FAILED);
+        case DMR_CTL_SYNC:
+            setSync(true);
+            return dmrTch_Event(TCH_ON_SYNC);
+        case DMR_CTL_NO_SYNC:
+            setSync(false);
+            return dmrTch_Event(TCH_ON_NO_SYNC);
+        case DMR_CTL_OPENING:
+            if (isLeaving()) return;
+            chanStat_Start({.mode = BUSY_BY_DIGITAL}, 0, 0);
+            return chanStat_Activate();
+        case DMR_CTL_OTHER:
+        case DMR_CTL_BURST:
+        case DMR_CTL_BAD_BURST:
+        case DMR_CTL_NOT_SENT:
+        case DMR_CTL_CLOSING:
+            return;
+    }
+}
+
+void join() {
+    const DmrGrant& grant = self.grant;
+    self.holdsLink = true;
+    self.call.hasSync = false;
+    self.call.withoutSyncLeft = inactivityTicks();
+    dmrCtl_RequestOpen({.channelWord = grant.channelHandle,
+                        .txFrequencyHz = grant.txFrequencyHz,
+                        .rxFrequencyHz = grant.rxFrequencyHz,
+                        .colourCode = grant.colourCode,
+                        .role = DMR_ROLE_PAYLOAD,
+                        .kind = grant.offset ? DMR_LINK_KIND_OFFSET : DMR_LINK_KIND_ALIGNED,
+                        .listener = onLink});
+}
+
+// False: there was none, and no event will follow.
+bool closeLink() {
+    self.holdsLink = self.holdsLink && dmrCtl_RequestClose();
+    return self.holdsLink;
+}
+
+// --- Audio
+
+void setAudible(bool audible) { rxUnmute_Evaluate(audible ? UNMUTE_DMR_ON : UNMUTE_DMR_OFF); }
+
+void onPrivacyOfSpeech(bool encrypted, bool hasKey) {
+    setAudible(encrypted ? hasKey : dmrConv_PrivacyHearsClear());
+    if (!encrypted) dmrConv_ClearVoiceNotice(true);
+}
+
+void silence() {
+    dmrTch_StopReceiving();
+    dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
+    if (dmrTrunkCfg_PositionInHeader()) dmrPos_StopAndClear();
+    accPath_PostDisengage();
+    rf_LinkRestore();
+}
+
+// The tone that says that the own call stands also says "go ahead", where the user hears it.
+bool soundsWhenConnected() {
+    constexpr uint32_t GROUP = 0x800, GROUP_EMERGENCY = 0x1000, UNIT = 0x40, UNIT_EMERGENCY = 0x80;
+    const uint32_t ofGroup = self.grant.emergency ? GROUP_EMERGENCY : GROUP;
+    const uint32_t ofUnit = self.grant.emergency ? UNIT_EMERGENCY : UNIT;
+    return !(hunt_GetTable71OptionMask() & (self.grant.isGroupCall ? ofGroup : ofUnit));
+}
+
+// --- The states
+
+void enterIdle() {
+    self.call = {};
+    dmrTch_ResetPermission();
+    dtmf_Stop();
+    dtmf_PostResume();
+}
+
+void enterJoining() {
+    CallState& call = self.call;
+    if (!self.tick) self.tick = osTimer_CreateFunction([] { osMsg_Call<onTick>(TASK_ID_CP); });
+    osTimer_StartPeriodic(self.tick, TICK_MS);
+    hunt_SetTrafficChannel(self.grant.channelHandle);
+    if (self.grant.isData) dmrSd_Start();
+    hunt_TraceHuntEvent(HUNT_TRACE_GTC, self.grant.channelHandle);
+    if (std::exchange(call.hasJoined, true)) {
+        hunt_SendCallMgrEvent(TRUNK_EVENT_CHANNEL_CHANGED);
+    } else if (!dmrTch_IsOwnCall()) {
+        call.hearsBroadcast = self.grant.isBroadcast;
+    } else if (soundsWhenConnected()) {
+        alertQ_SetFollowUpGate(true);
+    }
+    dmrTch_SetTransmitAllowed(true);
+    join();
+}
+
+void completeJoin() {
+    const bool rejoined = std::exchange(self.call.rejoins, false);
+    dmrTch_OnJoined(rejoined);
+    if (rejoined) return;
+    const bool mayTalk = dmrTch_IsOwnCall() || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
+    hunt_SendCallMgrEvent(mayTalk ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
+    dmrCall_NotifyState(DMR_PHASE_JOINED);
+    hunt_SendSignalHold();
+}
+
+void enterJoined() {
+    completeJoin();
+    dmrTch_Event(TCH_ON_DONE);
+}
+
+void stay() {}
+
+void enterListen() {
+    if (cameFrom(TCH_LISTEN_FIRST)) return;
+    if (cameFrom(TCH_RECEIVE)) dmrTch_FinishTxRequest(DMR_INTERRUPT_CHANNEL_FREE);
+    if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
+    self.call.transmitLeft = 0;
+    watchSync();
+    silence();
+    if (!endsNow()) dtmf_PostResume();
+}
+
+void enterReceive() {
+    if (cameFrom(TCH_JOINING) || cameFrom(TCH_JOIN_WAIT) || cameFrom(TCH_REJOIN)) completeJoin();
+    if (cameFrom(TCH_TX_ACCESS)) {
+        dmrAccess_Cancel();
+        dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
+        hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    }
+    setSync(true);
+    const bool isQuiet = dmrCall_OptionBit6() && hunt_GetSysParam018107();
+    hunt_PostServiceIndication(isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL : HUNT_SPEAKER_FREE);
+    rf_LinkActivate();
+    if (dmrConv_PrivacyHearsClear()) setAudible(true);
+    dmrConv_SetPrivacySlotHandler(onPrivacyOfSpeech);
+    hunt_SendCallActivityB(CALL_ACTIVITY_ON);
+    endsNow();
+}
+
+void enterTxStart() {
+    if (cameFrom(TCH_TX_ACCESS)) return dmrTx_Start();
+    dmrTx_PrepareAndStart();
+}
+
+void onToneOver() {
+    if (self.machine.state != TCH_TX_CONFIRM) return;
+    dmrTx_OpenMicrophone();
+    dmrTch_Event(TCH_ON_TONE_OVER);
+}
+
+// PTT may have been released while the start could not be called back.
+void enterTxConfirm() {
+    if (!dmrTch_IsPttDown()) return dmrTch_Event(TCH_ON_RELEASE);
+    if (!dmrTch_NeedsPermitTone()) return dmrTch_Event(TCH_ON_TONE_OVER);
+    alertQ_ArmFollowUp([] { osMsg_Call<onToneOver>(TASK_ID_CP); });
+}
+
+void enterTxActive() {
+    self.call.transmitLeft = dmrTrunkCfg_TxTimeLimitS();
+    accPath_PostEngageCheck();
+    if (!dmrTrunkCfg_PositionInHeader()) return;
+    dmrPos_StartVoicePosition(1, self.grant.emergency, dmrTrunkCfg_PositionParam(),
+                              dmrPos_CurrentFix(), dmrPos_Mode() != 0);
+}
+
+void enterLeaving() {
+    if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
+    self.call.transmitLeft = 0;
+    dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
+    dmrTch_StopReceiving();
+    dmrTch_EndInterruptCall();
+    if (self.grant.isData && dmrMacRx_ServicesReady()) {
+        dmrMac_CancelData(DMR_ALL_JOBS, DMR_CANCEL_CHANNEL_STOPS);
+    }
+    if (!endsCallForAll() || self.stopped) return dmrTch_Event(TCH_ON_DONE);
+    giveReason(TERM_CLEAR_BY_OTHER);
+    dmrRaReq_SendDisconnect(dmrTch_IsOwnCall(),
+                            [](DmrSigResult) { dmrTch_Event(TCH_ON_MESSAGE_SENT); });
+}
+
+void leaveChannel() {
+    CallState& call = self.call;
+    call.transmitLeft = call.withoutSyncLeft = call.weakSignalLeft = 0;
+    silence();
+    hunt_PostServiceIndication(HUNT_SPEAKER_IDLE);
+    chanStat_Stop(false);
+    dmrTch_OnChannelLeft();
+}
+
+void enterCleanup() {
+    if (std::exchange(self.call.releasedWhileJoining, false)) dmrTch_Release();
+    dmrTch_FinishTxRequest(DMR_INTERRUPT_CALL_OVER);
+    leaveChannel();
+    osTimer_Delete(&self.tick);
+    dmrTa_SetLcSource({});
+    hunt_SetTrafficChannel(0);
+    alertQ_SetFollowUpGate(false);
+    if (!closeLink()) dmrTch_Event(TCH_ON_DONE);
+}
+
+void enterLeft() {
+    const CallState call = self.call;
+    if (self.grant.isData) dmrSd_Stop();
+    if (call.reason) dmrCall_SendCleared(*call.reason);
+    dmrCall_SendPendingIndication();
+    hunt_SendCallMgrEvent(call.offered ? TRUNK_EVENT_TIMED_OUT : TRUNK_EVENT_CLEARED);
+    const bool stops = self.stopped;
+    dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
+    if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);
+    if (call.leftByUser && !stops) dmrIdle_RememberGroupCall(self.grant);
+    dmrCall_Event(DMR_PHASE_DONE, nullptr, call.nextChannel);
+}
+
+void enterStopped() {
+    if (self.stopped) return osMsg_PostCall(TASK_ID_CP, std::exchange(self.stopped, nullptr));
+    sysErr_Record(513);
+}
+
+void enterInterruptLeave() {
+    leaveChannel();
+    if (!closeLink()) dmrTch_Event(TCH_ON_LINK_CLOSED);
+}
+
+void enterRejoin() {
+    if (self.call.leavesByInterrupt) return dmrTch_Event(TCH_ON_DONE);
+    self.call.rejoins = true;
+    join();
+}
+
+constexpr MachineAction entered[] = {enterIdle,
+                                     enterJoining,
+                                     stay,
+                                     enterJoined,
+                                     enterListen,
+                                     enterListen,
+                                     enterReceive,
+                                     enterTxStart,
+                                     dmrTx_PrepareAndStart,
+                                     enterTxConfirm,
+                                     enterTxActive,
+                                     enterLeaving,
+                                     enterCleanup,
+                                     enterLeft,
+                                     dmrTx_EndVoice,
+                                     stay,
+                                     enterStopped,
+                                     dmrTx_EndVoice,
+                                     enterInterruptLeave,
+                                     dmrTch_StartInterruptCall,
+                                     enterRejoin};
+
+constexpr uint8_t ERROR = MACHINE_ERROR, FATAL = MACHINE_FATAL;
+struct Transition {
+    DmrTchEvent event;
+    uint8_t next;
+};
+struct Transitions {  // an event that a state doesn't list is ignored there
+    uint8_t next[TCH_STATES][TCH_EVENTS];
+
+    constexpr void in(DmrTchState state, std::initializer_list<Transition> transitions) {
+        std::ranges::fill(next[state], MACHINE_IGNORE);
+        next[state][TCH_ON_START] = TCH_IDLE;
+        for (const Transition& transition : transitions)
+            next[state][transition.event] = transition.next;
+    }
+};
+// clang-format off
+constexpr Transitions transitions = [] {
+    constexpr Transition STOP{TCH_ON_STOP, TCH_LEAVING}, END{TCH_ON_END_CALL, TCH_LEAVING};
+    constexpr Transition SPEECH{TCH_ON_SPEECH, TCH_RECEIVE}, NO_CUT{TCH_ON_TX_CUT, FATAL};
+    constexpr Transition TRANSMIT{TCH_ON_MAY_TRANSMIT, TCH_TX_START}, PROBE{TCH_ON_MUST_PROBE, TCH_TX_ACCESS};
+    constexpr Transition FAILED{TCH_ON_JOIN_FAILED, TCH_CLEANUP}, SYNC{TCH_ON_SYNC, TCH_JOINED};
+    constexpr Transition MOVE{TCH_ON_NEW_CHANNEL, TCH_JOINING};
+    Transitions t{};
+    t.in(TCH_IDLE, {MOVE, NO_CUT, {TCH_ON_STOP, TCH_STOPPED}, {TCH_ON_TX_FAILED, TCH_STOPPED},
+                    {TCH_ON_JOIN_FAILED, ERROR}, {TCH_ON_NO_SYNC, ERROR}, {TCH_ON_TONE_OVER, ERROR},
+                    {TCH_ON_TX_STARTED, ERROR}, {TCH_ON_TX_ENDED, ERROR}, {TCH_ON_RELEASE, ERROR},
+                    {TCH_ON_MAY_TRANSMIT, ERROR}, {TCH_ON_SPEECH, ERROR}, {TCH_ON_SPEECH_OVER, ERROR}});
+    t.in(TCH_JOINING, {STOP, END, SPEECH, NO_CUT, FAILED, SYNC, {TCH_ON_NO_SYNC, TCH_JOIN_WAIT}});
+    t.in(TCH_JOIN_WAIT, {STOP, END, SPEECH, NO_CUT, FAILED, SYNC});
+    t.in(TCH_JOINED, {STOP, END, SPEECH, {TCH_ON_DONE, TCH_LISTEN_FIRST}});
+    t.in(TCH_LISTEN_FIRST, {STOP, END, SPEECH, NO_CUT, TRANSMIT, PROBE, MOVE, {TCH_ON_INTERRUPT, ERROR},
+                            {TCH_ON_SPEECH_OVER, TCH_LISTEN}, {TCH_ON_SETTLED, TCH_LISTEN}});
+    t.in(TCH_LISTEN, {STOP, END, SPEECH, NO_CUT, TRANSMIT, PROBE, MOVE, {TCH_ON_INTERRUPT, ERROR}});
+    t.in(TCH_RECEIVE, {STOP, END, NO_CUT, TRANSMIT, PROBE, {TCH_ON_INTERRUPT, TCH_INTERRUPT_LEAVE},
+                       {TCH_ON_SPEECH_OVER, TCH_LISTEN}});
+    t.in(TCH_TX_START, {NO_CUT, {TCH_ON_STOP, TCH_TX_ABORT}, {TCH_ON_END_CALL, TCH_TX_ABORT},
+                        {TCH_ON_TX_STARTED, TCH_TX_CONFIRM}, {TCH_ON_TX_FAILED, TCH_LISTEN}});
+    t.in(TCH_TX_ACCESS, {STOP, END, SPEECH, NO_CUT, TRANSMIT, {TCH_ON_TX_FAILED, TCH_LISTEN},
+                         {TCH_ON_RELEASE, TCH_LISTEN}});
+    t.in(TCH_TX_CONFIRM, {{TCH_ON_STOP, TCH_TX_END_LEAVE}, {TCH_ON_END_CALL, TCH_TX_END_LEAVE},
+                          {TCH_ON_TONE_OVER, TCH_TX_ACTIVE}, {TCH_ON_RELEASE, TCH_TX_END},
+                          {TCH_ON_TX_CUT, TCH_TX_END}});
+    t.in(TCH_TX_ACTIVE, {{TCH_ON_STOP, TCH_TX_END_LEAVE}, {TCH_ON_END_CALL, TCH_TX_END_LEAVE},
+                         {TCH_ON_RELEASE, TCH_TX_END}, {TCH_ON_TX_CUT, TCH_TX_END}});
+    t.in(TCH_LEAVING, {NO_CUT, {TCH_ON_MESSAGE_SENT, TCH_CLEANUP}, {TCH_ON_DONE, TCH_CLEANUP}});
+    t.in(TCH_CLEANUP, {{TCH_ON_START, MACHINE_IGNORE}, {TCH_ON_LINK_CLOSED, TCH_LEFT}, {TCH_ON_DONE, TCH_LEFT}});
+    t.in(TCH_LEFT, {{TCH_ON_START, FATAL}, {TCH_ON_STOP, TCH_STOPPED}, {TCH_ON_DONE, TCH_IDLE}});
+    t.in(TCH_TX_END_LEAVE, {{TCH_ON_TX_ENDED, TCH_LEAVING}});
+    t.in(TCH_TX_ABORT, {{TCH_ON_TONE_OVER, TCH_TX_END_LEAVE}, {TCH_ON_TX_STARTED, TCH_TX_END_LEAVE},
+                        {TCH_ON_TX_ENDED, TCH_LEAVING}, {TCH_ON_TX_FAILED, TCH_LEAVING}});
+    t.in(TCH_STOPPED, {{TCH_ON_STOP, FATAL}});
+    t.in(TCH_TX_END, {{TCH_ON_STOP, TCH_TX_ABORT}, {TCH_ON_END_CALL, TCH_TX_ABORT}, {TCH_ON_TX_ENDED, TCH_LISTEN}});
+    t.in(TCH_INTERRUPT_LEAVE, {STOP, END, {TCH_ON_LINK_CLOSED, TCH_INTERRUPT}, {TCH_ON_INTERRUPT_OVER, TCH_REJOIN}});
+    t.in(TCH_INTERRUPT, {STOP, END, {TCH_ON_INTERRUPT_OVER, TCH_REJOIN}});
+    t.in(TCH_REJOIN, {STOP, END, SPEECH, NO_CUT, FAILED, SYNC, {TCH_ON_NO_SYNC, TCH_JOIN_WAIT},
+                      {TCH_ON_DONE, TCH_CLEANUP}});
+    return t;
+}();
+// clang-format on
+constexpr MachineTable table = machine_Table(transitions.next, entered, 463);
+
+}  // namespace
+
+void dmrTch_Start() {
+    if (self.machine.table) return dmrTch_Event(TCH_ON_START);
+    machine_Start(self.machine, table, TCH_IDLE);
+}
+
+void dmrTch_Stop(void (*done)()) {
+    self.stopped = done;
+    dmrTch_Event(TCH_ON_STOP);
+}
+
+void dmrTch_Event(DmrTchEvent event) { machine_Step(self.machine, event); }
+DmrTchState dmrTch_State() { return static_cast<DmrTchState>(self.machine.state); }
+
+void dmrTch_StageCall(const DmrGrant& grant) {
+    if (self.machine.state == TCH_RECEIVE) dmrTch_Event(TCH_ON_SPEECH_OVER);
+    if (self.machine.state != TCH_IDLE && !listens()) return;
+    self.grant = grant;
+    dmrTch_Event(TCH_ON_NEW_CHANNEL);
+}
+
+void dmrTch_OnSignal(int16_t level) {
+    uint32_t& left = self.call.weakSignalLeft;
+    if (self.grant.isData || !isIn(TCH_JOINING, TCH_TX_ACTIVE)) return;
+    if (hunt_IsAboveThreshold(level, HUNT_THRESHOLD_L0)) {
+        left = 0;
+    } else if (left == 0) {
+        left = inactivityTicks();
+    }
+}
+
+void dmrTch_StopReceiving() {
+    setAudible(false);
+    dmrConv_SetPrivacySlotHandler(nullptr);
+    dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
+    hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
+    dmrTa_SetTalker(0, 0);
+}
+
+void dmrTch_EndCall(TermClearReason reason, uint16_t nextChannel) {
+    self.call.endedByOther = true;
+    if (nextChannel != 0) self.call.nextChannel = nextChannel;
+    giveReason(reason);
+    endCall();
+}
+
+// The site is told from the call's channel: the radio waits for that as long as the guard allows.
+void dmrTch_Release() {
+    CallState& call = self.call;
+    if (isIn(TCH_JOINING, TCH_JOIN_WAIT)) {
+        if (!std::exchange(call.releasedWhileJoining, true)) return dmrCall_StartGuard();
+        return dmrTch_EndCall(TERM_CLEAR_NO_SERVICE);
+    }
+    giveReason(TERM_CLEAR_BY_RADIO);
+    call.leftByUser = !call.offered;
+    // On the way back from the control channel the wish waits, and no longer than in a first join.
+    if (isIn(TCH_INTERRUPT_LEAVE, TCH_REJOIN) && !call.leavesByInterrupt) {
+        call.releasedWhileJoining = true;
+        dmrCall_StartGuard();
+        return dmrTch_WithdrawInterruptCall();
+    }
+    endCall();
+}
+
+void dmrTch_SetOffered(bool offered) {
+    if (!isLeaving()) self.call.offered = offered;
+}
+
+const DmrGrant& dmrTch_Call() { return self.grant; }
+bool dmrTch_HasJoined() { return self.call.hasJoined; }
+bool dmrTch_IsOwnCall() { return self.grant.source == dmrCall_OwnUnit(); }
+
+uint32_t dmrTch_OtherParty() {
+    const DmrGrant& call = self.grant;
+    return !call.isGroupCall && call.target == dmrCall_OwnUnit() ? call.source : call.target;
+}
+
+bool dmrTch_IsListenedTo() {
+    return !self.grant.isGroupCall && !dmrTch_IsOwnCall() && dmrCall_LastRequest().ambientListening;
+}
+
+bool dmrTch_IsOwnTarget(uint32_t group) {
+    return self.call.hasJoined && self.grant.isGroupCall && self.grant.target == group;
+}
+bool dmrTch_IsOwnChannel(uint16_t channelWord) {
+    return self.call.hasJoined && self.grant.channelHandle == channelWord;
+}
+
+bool dmrTch_TalksOver() {
+    const auto isTelephone = [](uint32_t party) {
+        return party == DMR_GATEWAY_PSTN || party == DMR_GATEWAY_PABX;
+    };
+    DmrPttCall kind = self.grant.isGroupCall ? DMR_PTT_GROUP : DMR_PTT_INDIVIDUAL;
+    if (self.grant.emergency) kind = DMR_PTT_EMERGENCY;
+    if (isTelephone(self.grant.target) || isTelephone(self.grant.source)) kind = DMR_PTT_GATEWAY;
+    return dmrTrunkCfg_PttMode(kind) == DMR_PTT_IMPOLITE;
+}
+
+bool dmrTch_IsTransmitAllowed() { return !self.call.mayNotTransmit; }
+void dmrTch_SetTransmitAllowed(bool allowed) {
+    self.call.mayNotTransmit = !allowed || self.call.hearsBroadcast;
+}
+bool dmrTch_LeavesByInterrupt() { return self.call.leavesByInterrupt; }

@@ -1,0 +1,349 @@
+#include "dmr/calls/dmrTrafficEvents.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "cp/channel/channelBusy.h"
+#include "dmr/calls/dmrCallListeners.h"
+#include "dmr/calls/dmrRequests.h"
+#include "dmr/calls/dmrTraffic.h"
+#include "dmr/control/dmrRx.h"
+#include "dmr/control/dmrTrunkCfg.h"
+#include "dmr/control/dmrUplink.h"
+#include "dmr/conventional/dmrAccess.h"
+#include "dmr/formats/dmrTrace.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "trunking/hunting/huntMachine.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+
+namespace {
+
+constexpr uint32_t ONE_TALKER_MS = 130;
+constexpr uint32_t TALKER_ENDS_MS = 2000;
+constexpr uint32_t CHANNEL_FREE_MS = 60;
+constexpr uint32_t SETTLING_MS = 2000;
+constexpr uint8_t IDLE_BURSTS_OF_FREE_SLOT = 8;
+
+enum OneTalker : uint8_t { ANYBODY_TALKS, OTHER_TALKS, THIS_RADIO_TALKS };
+
+enum InterruptCall : uint8_t { NO_INTERRUPT, FINDS_CONTROL_CHANNEL, ASKS, WAS_ACCEPTED };
+
+void onOneTalkerOver(TimeoutHolder*);
+void onChannelFree(TimeoutHolder*);
+void onTalkerGoesOn(TimeoutHolder*);
+void onInterruptTimeOver(TimeoutHolder*);
+void onSettled(TimeoutHolder*);
+
+constinit struct {
+    OneTalker oneTalker;
+    bool isPttDown;
+    bool pttWaits;  // for the talker to be interrupted
+    bool followsInterrupt;
+
+    bool mayInterrupt;
+    bool givesWay;
+    bool txRequestPending;
+    bool withdrawn;
+    InterruptCall interruptCall;
+
+    uint8_t idleBursts;
+    TimeoutHolder oneTalkerWindow{.callback = onOneTalkerOver};
+    TimeoutHolder channelFree{.callback = onChannelFree};
+    TimeoutHolder talkerEnds{.callback = onTalkerGoesOn};
+    TimeoutHolder interruptTime{.callback = onInterruptTimeOver};
+    TimeoutHolder settling{.callback = onSettled};
+} self{};
+
+bool listens() { return dmrTch_State() == TCH_LISTEN_FIRST || dmrTch_State() == TCH_LISTEN; }
+
+// --- Other calls
+
+bool outranksCall(const DmrGrant& other) {
+    const DmrGrant& call = dmrTch_Call();
+    if (call.emergency) return false;
+    if (other.emergency && hunt_GetSysParam01731A()) return true;
+    if (call.isData && !other.isData) return true;
+    return other.isGroupCall && (call.isGroupCall || hunt_GetSysParam017811()) &&
+           hunt_HasKind1Address(other.target);
+}
+
+void offer(const DmrGrant& grant) {
+    dmrRx_PutHandOver(grant);
+    dmrRx_WantHandOver();
+    dmrTch_SetOffered(true);
+    dmrCall_OfferGrant(grant, grant.target);
+}
+
+// --- A timeslot that the site has given up carries idle bursts. Just after the grant it may still.
+
+bool isSettling() { return dmrTch_State() <= TCH_LISTEN_FIRST; }
+
+bool onIdleBurst(const DmrReceivedPdu& pdu) {
+    dmr_CsbkTraceName(pdu.kind, pdu.channelWord, pdu.octets, DMR_TRACE_RECEIVED);
+    if (isSettling() && self.idleBursts++ == 0) baseLib_TimeoutArm(&self.settling, SETTLING_MS);
+    if (!isSettling() || self.idleBursts >= IDLE_BURSTS_OF_FREE_SLOT) {
+        dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
+    }
+    return true;
+}
+
+void onSettled(TimeoutHolder*) {
+    self.idleBursts = 0;
+    dmrTch_Event(TCH_ON_SETTLED);
+}
+
+// --- PTT
+
+void onOneTalkerOver(TimeoutHolder*) { self.oneTalker = ANYBODY_TALKS; }
+
+bool mayTalkNow() {
+    if (!dmrTch_IsTransmitAllowed() || self.oneTalker == OTHER_TALKS) return false;
+    const bool receives = dmrTch_State() == TCH_RECEIVE;
+    if (self.oneTalker == THIS_RADIO_TALKS) return listens() || receives;
+    return (listens() && !self.txRequestPending) || (receives && dmrTch_TalksOver());
+}
+
+bool mustProbe() {
+    const bool callsItself = dmrTch_IsOwnCall() && dmrTch_Call().target == dmrCall_OwnUnit();
+    return dmrAccess_IsEnabled() && !dmrTch_TalksOver() && !dmrTch_IsListenedTo() &&
+           self.oneTalker != THIS_RADIO_TALKS && !callsItself;
+}
+
+bool canInterrupt() {
+    return dmrTch_State() == TCH_RECEIVE && dmrTrunkCfg_InterruptEnabled() && self.mayInterrupt &&
+           dmrSys_ProtocolLevel() > 2 && !self.txRequestPending;
+}
+
+void pressAgain() {
+    if (!std::exchange(self.pttWaits, false)) return;
+    self.followsInterrupt = true;
+    dmrTch_PttRequest(DMR_PTT_PRESS);
+}
+
+// --- Interrupting the talker
+
+void finish(DmrInterruptResult result) {
+    if (result != DMR_INTERRUPT_CHANNEL_FREE || dmrTch_Call().isBroadcast) {
+        if (std::exchange(self.pttWaits, false)) hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    } else if (self.pttWaits) {
+        osMsg_Call<pressAgain>(TASK_ID_CP);
+    }
+    hunt_SendCallMgrWordB(result);
+    self.txRequestPending = false;
+    self.interruptCall = NO_INTERRUPT;
+    baseLib_TimeoutCancel(&self.channelFree);
+    baseLib_TimeoutCancel(&self.talkerEnds);
+}
+
+void onChannelFree(TimeoutHolder*) {
+    if (dmrTch_State() != TCH_RECEIVE) dmrTch_FinishTxRequest(DMR_INTERRUPT_CHANNEL_FREE);
+}
+void onTalkerGoesOn(TimeoutHolder*) { dmrTch_FinishTxRequest(DMR_INTERRUPT_FAILED); }
+
+bool isOnControlChannel() {
+    return self.interruptCall == FINDS_CONTROL_CHANNEL || self.interruptCall == ASKS;
+}
+
+void leaveControlChannel() {
+    dmrRaReq_Cancel();
+    baseLib_TimeoutCancel(&self.interruptTime);
+    self.interruptCall = NO_INTERRUPT;
+    dmrCall_SetPhase(DMR_CALL_PAYLOAD);
+    hunt_OnPayloadCall();
+}
+
+void returnToCall(DmrInterruptResult result) {
+    leaveControlChannel();
+    if (result != DMR_INTERRUPT_ACCEPTED) {
+        dmrTch_FinishTxRequest(result);
+    } else if (self.txRequestPending) {
+        self.interruptCall = WAS_ACCEPTED;
+        hunt_SendCallMgrWordB(result);
+    }
+    dmrTch_Event(TCH_ON_INTERRUPT_OVER);
+}
+
+void onInterruptTimeOver(TimeoutHolder*) { returnToCall(DMR_INTERRUPT_FAILED); }
+
+void onInterruptAsked(DmrSigResult result) {
+    if (result != DMR_SIG_DONE) return returnToCall(DMR_INTERRUPT_FAILED);
+    hunt_SendCallMgrWordB(DMR_INTERRUPT_ASKED);
+}
+
+void onControlChannel(bool inService) {
+    constexpr uint8_t STATUS_ENDS_CALL = 123, STATUS_INTERRUPTS = 125;
+    if (self.interruptCall != FINDS_CONTROL_CHANNEL) return;
+    if (!inService || self.withdrawn) return returnToCall(DMR_INTERRUPT_FAILED);
+    self.interruptCall = ASKS;
+    const DmrRandRequest request = dmrReq_BuildStatusTransport(
+        trunkAddr_Block(dmrCall_Address(dmrTch_OtherParty())),
+        dmrTch_Call().isGroupCall ? TRUNK_FLAG_GROUP : 0,
+        dmrTch_LeavesByInterrupt() ? STATUS_ENDS_CALL : STATUS_INTERRUPTS);
+    dmrRaReq_Submit(request, onInterruptAsked);
+}
+
+}  // namespace
+
+void dmrTch_OnGrant(const DmrGrant& grant) {
+    if (!dmrTch_HasJoined()) return dmrTch_StageCall(grant);
+    const DmrGrant& call = dmrTch_Call();
+    if (grant.channelHandle == call.channelHandle) {
+        const bool isRepeat = grant.target == call.target && grant.isGroupCall == call.isGroupCall;
+        if (!isRepeat) dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
+        return;
+    }
+    if (!dmrReq_IsChannelUsable(grant)) return;
+    if (grant.source == call.source && grant.target == call.target) return dmrTch_StageCall(grant);
+    if (outranksCall(grant)) offer(grant);
+}
+
+void dmrTch_OnClear(const DmrClear& clear) { dmrTch_EndCall(TERM_CLEAR_NORMAL, clear.channel); }
+
+void dmrTch_OnAhoy(const DmrAhoy& ahoy) {
+    switch (ahoy.serviceKind) {
+        case DMR_SERVICE_VOICE:
+        case DMR_SERVICE_GROUP_VOICE:
+            return dmrRaReq_SendAck(DMR_REASON_ACCEPTED, ahoy.source);
+        case DMR_SERVICE_CANCEL:
+            dmrRaReq_SendAck(DMR_REASON_ACCEPTED, ahoy.source);
+            return dmrTch_EndCall(TERM_CLEAR_NORMAL);
+        case DMR_SERVICE_REGISTRATION:  // a challenge, which the control channel's modules answer
+            return;
+    }
+    sysErr_Record(71, ahoy.serviceKind, ahoy.source);
+}
+
+void dmrTch_OnProtect(const DmrProtect& protect) {
+    const DmrGrant& call = dmrTch_Call();
+    switch (protect.protectKind) {
+        case DMR_PROTECT_NO_PTT:
+        case DMR_PROTECT_PTT:
+            dmrTch_SetTransmitAllowed(protect.protectKind == DMR_PROTECT_PTT);
+            break;
+        case DMR_PROTECT_PARTIES:
+            if (protect.target != call.target ||
+                (!call.isGroupCall && protect.source != call.source &&
+                 protect.source != DMR_GATEWAY_SITE)) {
+                return dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
+            }
+            break;
+        case DMR_PROTECT_ONE_TALKER:
+            self.oneTalker = protect.target == dmrCall_OwnUnit() ? THIS_RADIO_TALKS : OTHER_TALKS;
+            baseLib_TimeoutArm(&self.oneTalkerWindow, ONE_TALKER_MS);
+            break;
+        default:
+            sysErr_Record(101, protect.protectKind);
+            return;
+    }
+    dmrTch_Event(TCH_ON_SETTLED);
+}
+
+void dmrTch_OnRcCommand(uint8_t command) {
+    constexpr uint8_t CEASE = 4, CEASE_PLEASE = 5;
+    if (command != CEASE && !(command == CEASE_PLEASE && self.givesWay)) return;
+    if (dmrTch_Call().isData) {
+        dmrMac_CancelData(DMR_ALL_JOBS, DMR_CANCEL_WITHDRAWN);
+    } else if (dmrTch_State() == TCH_TX_ACTIVE) {
+        dmrTch_PttRequest(DMR_PTT_RELEASE);
+        if (!dmrTch_IsListenedTo()) hunt_SendCallMgrWordB(DMR_INTERRUPT_BY_OTHER);
+    }
+}
+
+void dmrTch_OnInterruptAck(const DmrAck& ack) {
+    if (dmrCall_IsDuplicate(ack) || self.interruptCall != ASKS) return;
+    if (ack.source != DMR_GATEWAY_SITE) return;
+    dmrRaReq_ValidResponse();
+    if (dmrReason_Class(ack.reasonCode) == DMR_ACK) {
+        returnToCall(DMR_INTERRUPT_ACCEPTED);
+    } else if (ack.reasonCode == DMR_REASON_SITE_NOT_SUPPORTED) {
+        returnToCall(DMR_INTERRUPT_NOT_SUPPORTED);
+    } else if (ack.reasonCode == DMR_REASON_NOT_PERMITTED) {
+        returnToCall(DMR_INTERRUPT_NOT_PERMITTED);
+    } else if (dmrReason_Class(ack.reasonCode) == DMR_NACK) {
+        returnToCall(DMR_INTERRUPT_FAILED);
+    }
+}
+
+bool dmrTch_PttRequest(DmrPtt ptt) {
+    self.isPttDown = dmrTch_IsPress(ptt);
+    if (!self.isPttDown) {
+        self.pttWaits = self.followsInterrupt = false;
+        dmrTch_Event(TCH_ON_RELEASE);
+    } else if (mayTalkNow()) {
+        chanStat_PostExternalDetector(false);
+        dmrTch_Event(mustProbe() ? TCH_ON_MUST_PROBE : TCH_ON_MAY_TRANSMIT);
+    } else if (ptt == DMR_PTT_PRESS && canInterrupt()) {
+        self.pttWaits = true;
+        dmrTch_InterruptRequest();
+    } else if (dmrTch_State() < TCH_TX_START || dmrTch_State() > TCH_TX_ACTIVE) {
+        hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+        return false;
+    }
+    return true;
+}
+
+bool dmrTch_IsPttDown() { return self.isPttDown; }
+
+// After an interruption the user has waited, and must hear when it is his turn.
+bool dmrTch_NeedsPermitTone() {
+    return !dmrTch_IsListenedTo() && (dmrTrunkCfg_TxConfirmRequired() || self.followsInterrupt);
+}
+
+void dmrTch_InterruptRequest() {
+    self.followsInterrupt = self.withdrawn = false;
+    if (dmrSys_ProtocolLevel() <= 2) return finish(DMR_INTERRUPT_NOT_SUPPORTED);
+    if (!self.mayInterrupt) return finish(DMR_INTERRUPT_DISABLED);
+    hunt_SendCallMgrWordB(DMR_INTERRUPT_BEGUN);
+    if (dmrTch_State() != TCH_RECEIVE) return finish(DMR_INTERRUPT_CHANNEL_FREE);
+    self.txRequestPending = true;
+    dmrTch_Event(TCH_ON_INTERRUPT);
+}
+
+bool dmrTch_TxRequestPending() { return self.txRequestPending; }
+
+void dmrTch_SetInterruptOptions(bool enabled, bool givesWay) {
+    self.mayInterrupt = enabled;
+    self.givesWay = givesWay;
+}
+
+void dmrTch_ResetPermission() {
+    baseLib_TimeoutCancel(&self.oneTalkerWindow);
+    self.oneTalker = ANYBODY_TALKS;
+    self.isPttDown = self.pttWaits = self.followsInterrupt = self.withdrawn = false;
+}
+
+// Back from the control channel, the radio listens whether the talker has given way.
+void dmrTch_OnJoined(bool again) {
+    self.idleBursts = 0;
+    dmrMacRx_Register(DMR_PDU_IDLE, onIdleBurst);
+    if (!again || !self.txRequestPending) return;
+    baseLib_TimeoutArm(&self.channelFree, CHANNEL_FREE_MS);
+    baseLib_TimeoutArm(&self.talkerEnds, TALKER_ENDS_MS);
+}
+
+void dmrTch_OnChannelLeft() {
+    baseLib_TimeoutCancel(&self.settling);
+    if (dmrMacRx_ServicesReady()) dmrMacRx_Unregister(DMR_PDU_IDLE);
+}
+
+void dmrTch_FinishTxRequest(DmrInterruptResult result) {
+    if (self.txRequestPending) finish(result);
+}
+
+void dmrTch_StartInterruptCall() {
+    dmrCall_Event(DMR_PHASE_INTERRUPTS);
+    self.interruptCall = FINDS_CONTROL_CHANNEL;
+    baseLib_TimeoutArm(&self.interruptTime, std::max(dmrTrunkCfg_InterruptTimeMs(), 1u));
+    hunt_RequestInCallHunt(onControlChannel);
+}
+
+void dmrTch_EndInterruptCall() {
+    if (isOnControlChannel()) leaveControlChannel();
+}
+
+// A hunt that runs is waited for.
+void dmrTch_WithdrawInterruptCall() {
+    self.withdrawn = true;
+    if (self.interruptCall == ASKS) returnToCall(DMR_INTERRUPT_FAILED);
+}
