@@ -41,7 +41,21 @@ uint16_t dialPlan_ParseShortNumber(const char* text);  // 2 to 4 digits, else 0
 uint16_t dialPlan_IndividualMemberNumber(uint16_t ident, uint16_t base, bool twoDigit);
 uint16_t dialPlan_GroupMemberNumber(uint16_t ident, uint16_t base, bool twoDigit);
 
+// DIAL_PLAN_MPT1343: what is added to a prefix, and to half a fleet's first ident.
+constexpr int DIAL_PREFIX_OFFSET = 200;
+constexpr int DIAL_FLEET_OFFSET = 2000;
+
+// DIAL_PLAN_BLOCK
+uint8_t dialPlan_BlockPrefixDigits();  // 0 to 3
+int dialPlan_OwnClassDigit();          // 7 to 9; 0: the radio's address has no number
+
+// DIAL_PLAN_PREFIX_IDENT
+enum IdentClass { IDENT_OF_NOBODY, IDENT_OF_UNIT, IDENT_OF_GROUP, IDENT_OF_BROADCAST_GROUP };
+IdentClass dialPlan_ClassOfIdent(uint16_t prefix, uint16_t ident);
+
 // DIAL_PLAN_FLEET24
+constexpr int DIAL_PREFIX24_OFFSET = 296;      // added to a prefix
+constexpr int DIAL_SPECIAL24_OFFSET = 32381;  // added to the numbers 100 to 109
 struct FleetMember {
     uint16_t fleet;   // 0: a special ident
     uint16_t member;  // 0: the ident has no number

@@ -9,6 +9,7 @@
 #include "platform/sysErr.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/callIndications.h"
+#include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/trunkDirectory.h"
 #include "trunking/groups/selList.h"
 #include "trunking/reports/map27Notices.h"
@@ -18,7 +19,6 @@ namespace {
 
 constexpr uint16_t FIRST_STATUS_CODE = 101;
 constexpr uint16_t LAST_STATUS_CODE = 110;
-constexpr uint16_t FIRST_FLEET_NUMBER = 2000;  // MPT1343: it stands for base ident 0
 constexpr uint16_t LAST_LONG_FLEET = 89;
 
 struct SentName {  // as it is stored
@@ -151,7 +151,7 @@ ListedFleet fleetOf(uint16_t record) {
     return {.isGroup = isGroup,
             .prefix = static_cast<uint16_t>(paramDb_ReadField(fleet_prefix, record)),
             .baseIdent = static_cast<uint16_t>(
-                (paramDb_ReadField(fleet_fleet, record) - FIRST_FLEET_NUMBER) * 2),
+                (paramDb_ReadField(fleet_fleet, record) - DIAL_FLEET_OFFSET) * 2),
             .lowestMember = lowest,
             .highestMember = static_cast<uint16_t>(lowest + paramDb_ReadField(fleet_span, record))};
 }
@@ -331,7 +331,7 @@ bool tcfg_PartsInOwnRanges(TrunkAddressParts address, bool isUnit) {
 
 uint16_t tcfg_GetDialBaseA() {
     const int first = tcfg_Read(numbering_firstUnit);
-    if (tcfg_GetSystemKind() == DIAL_PLAN_MPT1343) return first / 2 + FIRST_FLEET_NUMBER;
+    if (tcfg_GetSystemKind() == DIAL_PLAN_MPT1343) return first / 2 + DIAL_FLEET_OFFSET;
     if (tcfg_GetSystemKind() != DIAL_PLAN_FLEET24) return 0;
     const int fleet = first <= 15400 ? (first - 1) / 700 + 20 : (first - 15401) / 350 + 42;
     return fleet <= LAST_LONG_FLEET ? fleet : 0;
@@ -339,7 +339,7 @@ uint16_t tcfg_GetDialBaseA() {
 
 uint16_t tcfg_GetDialBaseB() {
     const int first = tcfg_Read(numbering_firstGroup);
-    if (tcfg_GetSystemKind() == DIAL_PLAN_MPT1343) return first / 2 + FIRST_FLEET_NUMBER;
+    if (tcfg_GetSystemKind() == DIAL_PLAN_MPT1343) return first / 2 + DIAL_FLEET_OFFSET;
     if (tcfg_GetSystemKind() != DIAL_PLAN_FLEET24 || first == 0) return 0;
     const int fleet = (first - 1) / 100 + 20;
     return fleet <= LAST_LONG_FLEET ? fleet : 0;
