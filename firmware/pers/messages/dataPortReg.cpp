@@ -10,6 +10,7 @@ namespace {
 
 struct DataPortSlot {
     DataPortCallback callback;  // null: free
+    DataPortReader reader;
     uint16_t record;
     uint32_t port;  // 0: not open yet
 };
@@ -47,10 +48,10 @@ void detach(uint32_t port, const DataPortSlot* slot) {
 
 }  // namespace
 
-bool dataPortReg_Open(uint16_t record, DataPortCallback callback) {
+bool dataPortReg_Open(uint16_t record, DataPortCallback callback, DataPortReader reader) {
     DataPortSlot* slot = std::ranges::find(self.slots, nullptr, &DataPortSlot::callback);
     if (slot == std::end(self.slots)) return false;
-    *slot = {.callback = callback, .record = record};
+    *slot = {.callback = callback, .reader = reader, .record = record};
     osMsg_Send(TASK_ID_CP,
                LinkPortOpen{.record = record, .tag = static_cast<uint32_t>(slot - self.slots)});
     return true;
@@ -125,6 +126,7 @@ void dataPortReg_OnReply(const LinkPortReport& reply) {
 }
 
 void dataPortReg_ForwardData(const LinkPortData& data) {
+    if (self.current && self.current->reader) return self.current->reader({data.bytes, data.size});
     BlockReceived block{.size = data.size};
     std::ranges::copy(data.bytes, block.bytes);
     osMsg_Send(TASK_ID_PERS, block);

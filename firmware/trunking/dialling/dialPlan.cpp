@@ -203,8 +203,9 @@ constexpr bool DATA = true;
 template <AllUnits Whom, uint16_t Flags, bool IsData = false>
 DialResult allCall(DialCursor&) {
     if (dialPlan_Bars(tcfg_Lacks018207()) || (IsData && !makeDataCall())) return DIAL_IS_BARRED;
-    record().callFlags = Flags | TRUNK_FLAG_ALL;
+    record().callFlags = Flags;
     if (Whom == OF_PREFIX) {
+ record().callFlags |= TRUNK_FLAG_ALL;
         dialPlan_SetCalled(trunkAddr_Join({tcfg_GetNumberingScheme(), tcfg_GetOwnAddressParts().prefix, 0}));
     } else {
         dialPlan_SetCalled({TRUNK_SCHEME_LONG, Whom});

@@ -15,7 +15,8 @@ void callMgr_TermOnLinkState(const Map27LinkState& link);
 void callMgr_TermOnLinkError(const Map27LinkError& error);
 bool callMgr_TermIsLinkUp();
 
-void callMgr_TermSend(std::span<const uint8_t> message);
+// The data follow the message; together they are cut to what the link takes.
+void callMgr_TermSend(std::span<const uint8_t> message, std::span<const uint8_t> data = {});
 
 enum TermError : uint8_t {
     TERM_ERROR_UNKNOWN_TYPE = 1,
@@ -24,6 +25,7 @@ enum TermError : uint8_t {
     TERM_ERROR_LENGTH = 4,
 };
 void callMgr_TermSendError(TermError error);
+uint32_t callMgr_TermErrorsSent();
 
 void callMgr_TermSendTrace(std::span<const char> line);
 void callMgr_TraceDialString(const char* text);

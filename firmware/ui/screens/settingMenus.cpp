@@ -11,7 +11,6 @@
 namespace {
 
 enum Item : uint32_t { OFF = 1, ON = 2, LOW = 4, HIGH = 6, TIMED = 84, ALWAYS_ON = 85 };
-enum Command : uint32_t { KEYS_ON = 6, KEYS_OFF, KEYS_LOW, KEYS_HIGH, ALERTS_LOW, ALERTS_HIGH };
 
 constinit struct {
     uint32_t keyTones = LOW;
