@@ -39,7 +39,14 @@ struct AlertRequest : PersMessage {
     uint16_t subEvent;
     AlertAction action;
 };
-enum AlertLoudness : uint32_t { KEYS_ON = 6, KEYS_OFF, KEYS_LOW, KEYS_HIGH, ALERTS_LOW, ALERTS_HIGH };
+enum AlertLoudness : uint32_t {
+    KEYS_ON = 6,
+    KEYS_OFF,
+    KEYS_LOW,
+    KEYS_HIGH,
+    ALERTS_LOW,
+    ALERTS_HIGH
+};
 struct AlertCommand : PersMessage {
     static constexpr uint16_t ID = 0x1CA1;
     uint32_t command;  // from 6 on, an AlertLoudness

@@ -9,7 +9,8 @@
 using DataPortCallback = void (*)(uint16_t record, LinkPortStatus status);
 using DataPortReader = void (*)(std::span<const uint8_t> data);
 // False: ten are open. Without a reader, what the port receives becomes a notice.
-[[nodiscard]] bool dataPortReg_Open(uint16_t record, DataPortCallback callback, DataPortReader reader = nullptr);
+[[nodiscard]] bool dataPortReg_Open(uint16_t record, DataPortCallback callback,
+                                    DataPortReader reader = nullptr);
 void dataPortReg_Write(uint16_t record, std::span<const uint8_t> data);
 void dataPortReg_Close(uint16_t record);
 void dataPortReg_Escape(LinkControl control, bool on);  // for the one that was opened last

@@ -24,9 +24,13 @@ uint16_t ownPrefix() { return tcfg_GetOwnAddressParts().prefix; }
 
 int valueOf(DialNumber digits) { return callMgr_DigitsToU16(digits); }
 int digitAt(DialNumber number, size_t place) { return number[place] - '0'; }
-DialNumber lastDigits(DialNumber number, size_t count) { return number.substr(number.size() - count); }
+DialNumber lastDigits(DialNumber number, size_t count) {
+    return number.substr(number.size() - count);
+}
 
-void setCalled(uint16_t prefix, uint16_t ident) { dialPlan_SetCalled(trunkAddr_Join({TRUNK_SCHEME_MPT, prefix, ident})); }
+void setCalled(uint16_t prefix, uint16_t ident) {
+    dialPlan_SetCalled(trunkAddr_Join({TRUNK_SCHEME_MPT, prefix, ident}));
+}
 void setCalled24(uint32_t value) { dialPlan_SetCalled({TRUNK_SCHEME_LONG, value}); }
 
 void setFleet(uint16_t base, bool twoDigit) {
@@ -44,20 +48,28 @@ bool isCallable(uint32_t ident, bool isGroup) {
     return ident >= tcfg_Get017803() && ident <= tcfg_Get017804();
 }
 
-bool barsOtherFleet(bool isGroup) { return dialPlan_Bars(tcfg_Lacks018205() || (isGroup && tcfg_Lacks018206())); }
+bool barsOtherFleet(bool isGroup) {
+    return dialPlan_Bars(tcfg_Lacks018205() || (isGroup && tcfg_Lacks018206()));
+}
 
 // Who may not call his dispatcher asks him to call back.
 bool callsHome(uint16_t prefix, uint16_t ident) {
-    return record().kind == TRUNK_REQUEST_CALL && prefix == ownPrefix() && ident == tcfg_Get017309() && !tcfg_Has01820E();
+    return record().kind == TRUNK_REQUEST_CALL && prefix == ownPrefix() &&
+           ident == tcfg_Get017309() && !tcfg_Has01820E();
 }
-DialResult homeRule() { return callMgr_GetStartRecord().statusCallBack ? DIAL_IS_BARRED : dialPlan_CallBackHome(); }
+DialResult homeRule() {
+    return callMgr_GetStartRecord().statusCallBack ? DIAL_IS_BARRED : dialPlan_CallBackHome();
+}
 
 DialResult callDigits(TrunkForm form, DialNumber digits, uint8_t prefixDigits) {
     const bool isPstn = form == TRUNK_FORM_PSTN;
     if (dialPlan_Bars(isPstn ? tcfg_Lacks018204() : tcfg_Lacks018203())) return DIAL_IS_BARRED;
     TrunkAddressBlock& called = record().calledAddress;
-    called = {.form = form, .digitCount = static_cast<uint8_t>(digits.size()), .digitFormat = prefixDigits};
-    for (size_t i = 0; i < digits.size(); i++) called.digits[i / 2] |= digitAt(digits, i) << (i % 2 == 0 ? 4 : 0);
+    called = {.form = form,
+              .digitCount = static_cast<uint8_t>(digits.size()),
+              .digitFormat = prefixDigits};
+    for (size_t i = 0; i < digits.size(); i++)
+        called.digits[i / 2] |= digitAt(digits, i) << (i % 2 == 0 ? 4 : 0);
     return dialPlan_Call(isPstn ? DIAL_CODE_PSTN : DIAL_CODE_PABX);
 }
 
@@ -73,7 +85,9 @@ DialResult dialDirectoryGroup(uint8_t place) {
     const uint16_t group = place != 0 ? trkDir_FirstB() + place - 1 : trkScan_SecondLevel(0, true);
     const uint16_t zone = trkScan_FirstLevel(0, true);
     TrkPairInfo pair;
-    if (trkDir_FlagsB(group) & (TRK_HIDDEN | TRK_NOT_DIALLED) || !trkDir_GetPairInfo(zone, group, &pair)) return DIAL_IS_INVALID;
+    if (trkDir_FlagsB(group) & (TRK_HIDDEN | TRK_NOT_DIALLED) ||
+        !trkDir_GetPairInfo(zone, group, &pair))
+        return DIAL_IS_INVALID;
     record().selectionA = zone;
     record().selectionB = group;
     if (pair.kind == TRK_PAIR_TEXT) return parseStored(pair.text, DIAL_SETTING);
@@ -114,11 +128,13 @@ DialResult callOwnGroup(uint16_t place) {
 // The number of an own fleet, dialled in full, leads no further than the short one does.
 DialResult checkOwnFleets(int fleet, int place, bool isGroup) {
     if (fleet == (isGroup ? tcfg_GetDialBaseB() : tcfg_GetDialBaseA())) {
-        const int span = isGroup ? tcfg_GetRangeBHigh() - tcfg_GetRangeBLow() : tcfg_GetRangeAHigh() - tcfg_GetRangeALow();
+        const int span = isGroup ? tcfg_GetRangeBHigh() - tcfg_GetRangeBLow()
+                                 : tcfg_GetRangeAHigh() - tcfg_GetRangeALow();
         const DialResult result = isGroup ? callOwnGroup(place) : callOwnUnit(place);
         return result.status == DIAL_CALL && place <= span ? result : DIAL_IS_BARRED;
     }
-    return fleet == (isGroup ? tcfg_GetDialBaseA() : tcfg_GetDialBaseB()) ? DIAL_IS_BARRED : callTo(isGroup);
+    return fleet == (isGroup ? tcfg_GetDialBaseA() : tcfg_GetDialBaseB()) ? DIAL_IS_BARRED
+                                                                          : callTo(isGroup);
 }
 
 // --- Blocks
@@ -139,7 +155,9 @@ BlockIdent blockIdent(int classDigit, DialNumber block, NumberBlocks layout) {
     const int large = digitAt(block, 0);
     const int small = valueOf(block.substr(0, 2));
     const int member = valueOf(block.substr(2));
-    const auto ident = [](int value, bool isGroup) { return BlockIdent{static_cast<uint16_t>(value), isGroup}; };
+    const auto ident = [](int value, bool isGroup) {
+        return BlockIdent{static_cast<uint16_t>(value), isGroup};
+    };
     if (large < layout.blocks) {
         const int longMember = valueOf(block.substr(1));
         if (classDigit != 7 || longMember < 200 || longMember > 998) return {};
@@ -150,7 +168,8 @@ BlockIdent blockIdent(int classDigit, DialNumber block, NumberBlocks layout) {
         return ident(80 * small + member - 18, member >= 90);
     }
     if (classDigit < 7) return {};
-    if (member >= 20 && member <= 41) return ident(80 * small + 22 * classDigit + member - 172, false);
+    if (member >= 20 && member <= 41)
+        return ident(80 * small + 22 * classDigit + member - 172, false);
     if (member >= 90 && member <= 93) return ident(80 * small + 4 * classDigit + member - 48, true);
     return {};
 }
@@ -158,7 +177,8 @@ BlockIdent blockIdent(int classDigit, DialNumber block, NumberBlocks layout) {
 // --- Fleets of 24-bit addresses
 
 uint16_t prefix24(DialNumber number, size_t digitsWithoutPrefix) {
-    return number.size() > digitsWithoutPrefix ? valueOf(number.substr(0, 3)) - DIAL_PREFIX24_OFFSET : ownPrefix();
+    return number.size() > digitsWithoutPrefix ? valueOf(number.substr(0, 3)) - DIAL_PREFIX24_OFFSET
+                                               : ownPrefix();
 }
 
 }  // namespace
@@ -177,7 +197,8 @@ DialResult dialAct_StoredNumber(DialNumber number) {
     if (tcfg_Is018217One()) return dialDirectoryGroup(code);
     uint16_t position;
     char text[TRUNK_TEXT_SIZE];
-    if (tcfg_FindEntryByCode(code, &position) == 0 || !tcfg_GetEntryTextAt(position, text)) return DIAL_IS_INVALID;
+    if (tcfg_FindEntryByCode(code, &position) == 0 || !tcfg_GetEntryTextAt(position, text))
+        return DIAL_IS_INVALID;
     strcpy(record().text, text);
     announceStoredNumber(code, text);
     return parseStored(text, DIAL_COMMAND);
@@ -232,7 +253,8 @@ DialResult dialAct_Pstn(DialNumber number) {
 DialResult dialAct_ListEntry(DialNumber number) {
     uint8_t entry;
     bool flag;
-    if (callMgr_IsCallControlBlocked() || !tcfg_FindStatusCode(valueOf(number), &entry, &flag)) return DIAL_IS_INVALID;
+    if (callMgr_IsCallControlBlocked() || !tcfg_FindStatusCode(valueOf(number), &entry, &flag))
+        return DIAL_IS_INVALID;
     record().kind = flag ? TRUNK_REQUEST_LIST_ENTRY : TRUNK_REQUEST_OTHER_LIST_ENTRY;
     record().listEntry = entry;
     return {DIAL_LIST_ENTRY, DIAL_CODE_REQUEST};
@@ -240,12 +262,14 @@ DialResult dialAct_ListEntry(DialNumber number) {
 
 // In a fleet with long numbers, two digits are free for stored ones.
 DialResult dialAct_FleetIndividual(DialNumber number) {
-    if (number.size() == 3) return tcfg_Is017304Zero() ? DIAL_IS_INVALID : callOwnUnit(valueOf(number) - 200);
+    if (number.size() == 3)
+        return tcfg_Is017304Zero() ? DIAL_IS_INVALID : callOwnUnit(valueOf(number) - 200);
     return tcfg_Is017304Zero() ? callOwnUnit(valueOf(number) - 20) : dialAct_StoredNumber(number);
 }
 
 DialResult dialAct_FleetGroup(DialNumber number) {
-    if (number.size() == 3) return tcfg_Is017307Zero() ? DIAL_IS_INVALID : callOwnGroup(valueOf(number) - 900);
+    if (number.size() == 3)
+        return tcfg_Is017307Zero() ? DIAL_IS_INVALID : callOwnGroup(valueOf(number) - 900);
     return tcfg_Is017307Zero() ? callOwnGroup(valueOf(number) - 90) : dialAct_StoredNumber(number);
 }
 
@@ -260,7 +284,8 @@ DialResult dialAct_FullPrefixIdent(DialNumber number) {
 DialResult dialAct_InterFleet(DialNumber number) {
     if (dialPlan_Bars(tcfg_Lacks018205())) return DIAL_IS_BARRED;
     ListedFleet fleet;
-    if (!tcfg_GetChannelBlock(digitAt(number, 1) + (number[0] == '9' ? 10 : 0), &fleet)) return DIAL_IS_INVALID;
+    if (!tcfg_GetChannelBlock(digitAt(number, 1) + (number[0] == '9' ? 10 : 0), &fleet))
+        return DIAL_IS_INVALID;
     setFleet(fleet.baseIdent, false);
     const int member = valueOf(number.substr(2));
     if (member < fleet.lowestMember || member > fleet.highestMember) return DIAL_IS_INVALID;
@@ -274,7 +299,8 @@ DialResult dialAct_InterFleet(DialNumber number) {
 // [prefix + 200] fleet member
 DialResult dialAct_OtherFleet(DialNumber number) {
     const bool hasPrefix = number.size() >= 9;
-    const uint16_t prefix = hasPrefix ? valueOf(number.substr(0, 3)) - DIAL_PREFIX_OFFSET : ownPrefix();
+    const uint16_t prefix =
+        hasPrefix ? valueOf(number.substr(0, 3)) - DIAL_PREFIX_OFFSET : ownPrefix();
     const int fleet = valueOf(number.substr(hasPrefix ? 3 : 0, 4));
     const DialNumber member = number.substr(hasPrefix ? 7 : 4);
     const bool isGroup = member[0] == '9';
@@ -304,7 +330,8 @@ DialResult dialAct_BlockNumber(DialNumber number) {
     if (ident == 0) return DIAL_IS_INVALID;
     setCalled(prefix, ident);
     const DialResult call = callTo(isGroup);
-    if (dialPlan_Bars(isGroup ? tcfg_Lacks018206() : tcfg_Lacks018205())) return {DIAL_BARRED, call.code};
+    if (dialPlan_Bars(isGroup ? tcfg_Lacks018206() : tcfg_Lacks018205()))
+        return {DIAL_BARRED, call.code};
     return !isGroup && callsHome(prefix, ident) ? homeRule() : call;
 }
 
@@ -313,9 +340,12 @@ DialResult dialAct_PrefixIdent(DialNumber number) {
     const uint16_t ident = valueOf(lastDigits(number, 4));
     const IdentClass kind = dialPlan_ClassOfIdent(prefix, ident);
     const bool isGroup = kind == IDENT_OF_GROUP || kind == IDENT_OF_BROADCAST_GROUP;
-    if (prefix == ownPrefix() ? dialPlan_Bars(!isCallable(ident, isGroup)) : barsOtherFleet(isGroup)) return DIAL_IS_BARRED;
+    if (prefix == ownPrefix() ? dialPlan_Bars(!isCallable(ident, isGroup))
+                              : barsOtherFleet(isGroup))
+        return DIAL_IS_BARRED;
     setCalled(prefix, ident);
-    if (kind == IDENT_OF_NOBODY || (!isGroup && record().callFlags & GROUP_FLAGS)) return DIAL_IS_INVALID;
+    if (kind == IDENT_OF_NOBODY || (!isGroup && record().callFlags & GROUP_FLAGS))
+        return DIAL_IS_INVALID;
     if (kind == IDENT_OF_BROADCAST_GROUP) record().callFlags |= TRUNK_FLAG_BROADCAST;
     return callTo(isGroup);
 }
@@ -323,7 +353,8 @@ DialResult dialAct_PrefixIdent(DialNumber number) {
 // --- With addresses of 24 bits
 
 DialResult dialAct_SpecialIdent24(DialNumber number) {
-    setCalled24((prefix24(number, 3) << 15) + DIAL_SPECIAL24_OFFSET + valueOf(lastDigits(number, 3)));
+    setCalled24((prefix24(number, 3) << 15) + DIAL_SPECIAL24_OFFSET +
+                valueOf(lastDigits(number, 3)));
     if (tcfg_Has01820E()) return callTo(false);
     const CallMgrStartRecord& signalling = callMgr_GetStartRecord();
     if (tcfg_Lacks01820A() || !signalling.statusCallBack) return DIAL_IS_INVALID;
@@ -344,7 +375,8 @@ DialResult dialAct_Fleet24(DialNumber number) {
     if (fleet == 0 || (!isGroup && isSmallFleet && member > 549)) return DIAL_IS_INVALID;
 
     const uint16_t prefix = prefix24(number, 5);
-    const uint32_t value = isGroup ? (prefix << 15) + (fleet - 20) * 100 + member - 900 + 1 : dialPlan_Fleet24Ident(prefix, fleet, member);
+    const uint32_t value = isGroup ? (prefix << 15) + (fleet - 20) * 100 + member - 900 + 1
+                                   : dialPlan_Fleet24Ident(prefix, fleet, member);
     if (isOwn && dialPlan_Bars(!isCallable(value & 0x7FFF, isGroup))) return DIAL_IS_INVALID;
     setCalled24(value);
     return callTo(isGroup);

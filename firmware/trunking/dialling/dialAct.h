@@ -51,7 +51,10 @@ DialResult dialAct_Direct24(DialNumber number);
 // --- What the grammar does for them
 
 bool dialPlan_ChecksEnabled();  // the running parse isn't unrestricted
-inline bool dialPlan_Bars(bool lacksPermission) { return lacksPermission && dialPlan_ChecksEnabled(); }
-DialResult dialPlan_Parse(std::string_view text, bool unrestricted);  // within a parse: a stored number
+inline bool dialPlan_Bars(bool lacksPermission) {
+    return lacksPermission && dialPlan_ChecksEnabled();
+}
+DialResult dialPlan_Parse(std::string_view text,
+                          bool unrestricted);  // within a parse: a stored number
 DialResult dialPlan_CallBackHome();
 void dialPlan_SetCalled(TrunkAddress address);

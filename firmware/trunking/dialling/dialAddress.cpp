@@ -37,7 +37,8 @@ struct Party {
     bool isOwnGroup() const { return tcfg_InRangeB(address.prefix, address.ident); }
     uint32_t value() const { return trunkAddr_Join(address).value; }
     uint16_t member() const {
-        return (isIndividual ? dialPlan_IndividualMemberNumber : dialPlan_GroupMemberNumber)(address.ident, fleet.base, fleet.twoDigit);
+        return (isIndividual ? dialPlan_IndividualMemberNumber : dialPlan_GroupMemberNumber)(
+            address.ident, fleet.base, fleet.twoDigit);
     }
     int fleetNumber() const { return fleet.base / 2 + DIAL_FLEET_OFFSET; }
 };
@@ -83,7 +84,8 @@ Digits fleet24Digits(const Party& party) {
     const auto [fleet, member] = fleet24Of(party);
     if (member == 0) return {};
     if (party.hasOwnPrefix()) {
-        const bool isOwnFleet = fleet == (party.isIndividual ? tcfg_GetDialBaseA() : tcfg_GetDialBaseB());
+        const bool isOwnFleet =
+            fleet == (party.isIndividual ? tcfg_GetDialBaseA() : tcfg_GetDialBaseB());
         return isOwnFleet || fleet == 0 ? print("%u", member) : print("%u%u", fleet, member);
     }
     if (!isPrefix24(party.address.prefix)) return {};
@@ -91,7 +93,9 @@ Digits fleet24Digits(const Party& party) {
     return fleet == 0 ? print("%u%u", prefix, member) : print("%u%u%u", prefix, fleet, member);
 }
 
-Digits directDigits(const Party& party) { return party.value() != 0 ? print("%u", party.value()) : Digits{}; }
+Digits directDigits(const Party& party) {
+    return party.value() != 0 ? print("%u", party.value()) : Digits{};
+}
 
 Digits ownFleetDigits(const Party& party) {
     Party own = party;
@@ -108,7 +112,9 @@ Digits interFleetDigits(const Party& party) {
 
 Digits fullFleetDigits(const Party& party) {
     if (party.fleet.base == 0 || party.member() == 0) return {};
-    if (!party.hasOwnPrefix()) return print("%u%u%u", party.address.prefix + DIAL_PREFIX_OFFSET, party.fleetNumber(), party.member());
+    if (!party.hasOwnPrefix())
+        return print("%u%u%u", party.address.prefix + DIAL_PREFIX_OFFSET, party.fleetNumber(),
+                     party.member());
     if (party.isOwnUnit() || party.isOwnGroup()) return print("%u", party.member());
     return print("%u%u", party.fleetNumber(), party.member());
 }
@@ -121,11 +127,14 @@ struct BlockNumber {
 BlockNumber blockNumberOf(TrunkAddressParts address) {
     constexpr uint16_t highestPrefixes[] = {0, 9, 99, 127};
     NumberBlocks layout;
-    if (address.prefix > highestPrefixes[dialPlan_BlockPrefixDigits()] || !tcfg_MapNumber(address.prefix, &layout)) return {};
+    if (address.prefix > highestPrefixes[dialPlan_BlockPrefixDigits()] ||
+        !tcfg_MapNumber(address.prefix, &layout))
+        return {};
     const int place = address.ident - 2;
     if (place < 0 || place >= 8000) return {};
     if (place < 800 * layout.blocks) {
-        return place % 800 != 799 ? BlockNumber{7, place / 800 * 1000 + 200 + place % 800} : BlockNumber{};
+        return place % 800 != 799 ? BlockNumber{7, place / 800 * 1000 + 200 + place % 800}
+                                  : BlockNumber{};
     }
     const int fleet = place / 80 * 100;
     const int member = place % 80;
@@ -144,7 +153,8 @@ Digits fullBlockDigits(const Party& party) {
 
 Digits blockDigits(const Party& party) {
     const auto [classDigit, block] = blockNumberOf(party.address);
-    const bool isShort = tcfg_Is01731COne() && party.hasOwnPrefix() && classDigit != 0 && classDigit == dialPlan_OwnClassDigit();
+    const bool isShort = tcfg_Is01731COne() && party.hasOwnPrefix() && classDigit != 0 &&
+                         classDigit == dialPlan_OwnClassDigit();
     return isShort ? print("%04u", block) : fullBlockDigits(party);
 }
 
@@ -152,7 +162,8 @@ struct Converter {
     uint8_t plans;
     Digits (*digitsOf)(const Party& party);
 };
-constexpr Converter converters[] = {  // the first one that has digits holds
+constexpr Converter converters[] = {
+    // the first one that has digits holds
     {DIAL_PLAN_PREFIX_IDENT, prefixIdentDigits},
     {DIAL_PLAN_FLEET24, fleet24Digits},
     {DIAL_PLAN_DIRECT24, directDigits},
@@ -173,12 +184,15 @@ Digits digitsOf(const Party& party) {
 
 // --- And to what is shown
 
-Digits dashedText(const Party& party) { return print("%03u-%04u", party.address.prefix, party.address.ident); }
+Digits dashedText(const Party& party) {
+    return print("%03u-%04u", party.address.prefix, party.address.ident);
+}
 
 Digits fleet24Text(const Party& party) {
     const auto [fleet, member] = fleet24Of(party);
     if (member == 0 || !isPrefix24(party.address.prefix)) {
-        return party.value() != 0 ? print(party.isIndividual ? "%u-i" : "%u-g", party.value()) : Digits{};
+        return party.value() != 0 ? print(party.isIndividual ? "%u-i" : "%u-g", party.value())
+                                  : Digits{};
     }
     const int prefix = party.address.prefix + DIAL_PREFIX24_OFFSET;
     return fleet == 0 ? print("%u-%u", prefix, member) : print("%u-%u-%u", prefix, fleet, member);
@@ -187,17 +201,23 @@ Digits fleet24Text(const Party& party) {
 Digits fleetText(Party party, bool ownFleetOnly) {
     if (!placeInOwnFleet(&party) && ownFleetOnly) return {};
     if (party.member() == 0) return {};
-    return print("%u-%u-%u", party.address.prefix + DIAL_PREFIX_OFFSET, party.fleetNumber(), party.member());
+    return print("%u-%u-%u", party.address.prefix + DIAL_PREFIX_OFFSET, party.fleetNumber(),
+                 party.member());
 }
 
 Digits textOf(const Party& party, bool ownFleetOnly, size_t room) {
     constexpr size_t BLOCK_TEXT_SIZE = 9;
     switch (tcfg_GetSystemKind()) {
-        case DIAL_PLAN_PREFIX_IDENT: return dashedText(party);
-        case DIAL_PLAN_FLEET24: return fleet24Text(party);
-        case DIAL_PLAN_DIRECT24: return print("%u", party.value());
-        case DIAL_PLAN_BLOCK: return room >= BLOCK_TEXT_SIZE ? fullBlockDigits(party) : Digits{};
-        case DIAL_PLAN_MPT1343: break;
+        case DIAL_PLAN_PREFIX_IDENT:
+            return dashedText(party);
+        case DIAL_PLAN_FLEET24:
+            return fleet24Text(party);
+        case DIAL_PLAN_DIRECT24:
+            return print("%u", party.value());
+        case DIAL_PLAN_BLOCK:
+            return room >= BLOCK_TEXT_SIZE ? fullBlockDigits(party) : Digits{};
+        case DIAL_PLAN_MPT1343:
+            break;
     }
     return fleetText(party, ownFleetOnly);
 }
@@ -210,13 +230,16 @@ bool needsGroupCode(const Party& party) {
 
 }  // namespace
 
-DialDigits dialPlan_AddressToDigits(TrunkAddressParts address, DialledFleet fleet, bool isIndividual, std::span<char> text) {
+DialDigits dialPlan_AddressToDigits(TrunkAddressParts address, DialledFleet fleet,
+                                    bool isIndividual, std::span<char> text) {
     const Digits digits = digitsOf({address, fleet, isIndividual});
     copyOut(digits, text);
     return {digits.text[0] != '\0', static_cast<uint8_t>(strlen(digits.text))};
 }
 
-void dialPlan_DialStringForAddress(uint16_t prefix, uint16_t ident, bool dashedForm, uint16_t displayFlags, DialledFleet fleet, std::span<char> text) {
+void dialPlan_DialStringForAddress(uint16_t prefix, uint16_t ident, bool dashedForm,
+                                   uint16_t displayFlags, DialledFleet fleet,
+                                   std::span<char> text) {
     if (text.empty()) return;
     const Party party = partyOf(prefix, ident, fleet, !(displayFlags & TRUNK_CALL_GROUP));
     const char* group = "";
@@ -228,20 +251,24 @@ void dialPlan_DialStringForAddress(uint16_t prefix, uint16_t ident, bool dashedF
     const char* const urgencies[] = {"", isAmbiguous ? "*81" : "*8", "*9"};
     const char* urgency = urgencies[trunkCall_KindOf(displayFlags)];
     const Digits number = dashedForm ? dashedText(party) : digitsOf(party);
-    baseLib_Snprintf(text.data(), text.size(), "%s%s%s%s", urgency, group, *urgency || *group ? "*" : "", number.text);
+    baseLib_Snprintf(text.data(), text.size(), "%s%s%s%s", urgency, group,
+                     *urgency || *group ? "*" : "", number.text);
 }
 
-void dialPlan_FormatAddress(uint16_t prefix, uint16_t ident, bool ownFleetOnly, DialledFleet fleet, bool isIndividual, std::span<char> text) {
+void dialPlan_FormatAddress(uint16_t prefix, uint16_t ident, bool ownFleetOnly, DialledFleet fleet,
+                            bool isIndividual, std::span<char> text) {
     if (text.empty()) sysErr_Record(416);
     copyOut(textOf(partyOf(prefix, ident, fleet, isIndividual), ownFleetOnly, text.size()), text);
 }
 
-void dialPlan_FormatOwnFleetAddress(uint16_t prefix, uint16_t ident, bool isIndividual, std::span<char> text) {
+void dialPlan_FormatOwnFleetAddress(uint16_t prefix, uint16_t ident, bool isIndividual,
+                                    std::span<char> text) {
     if (text.empty()) sysErr_Record(268);
     copyOut(textOf(partyOf(prefix, ident, {}, isIndividual), true, text.size()), text);
 }
 
-void dialPlan_DescribeOwnAddress(std::span<char> digits, std::span<char> display, std::span<char> groupFleet) {
+void dialPlan_DescribeOwnAddress(std::span<char> digits, std::span<char> display,
+                                 std::span<char> groupFleet) {
     const TrunkAddressParts own = tcfg_GetOwnAddressParts();
     dialPlan_FormatOwnFleetAddress(own.prefix, own.ident, true, display);
     dialPlan_AddressDigits(own, true, digits);
@@ -251,7 +278,8 @@ void dialPlan_DescribeOwnAddress(std::span<char> digits, std::span<char> display
 
 uint16_t dialPlan_ParseShortNumber(const char* text) {
     const DialNumber digits = text;
-    const bool isNumber = digits.size() >= 2 && digits.size() <= 4 && digits.find_first_not_of("0123456789") == digits.npos;
+    const bool isNumber = digits.size() >= 2 && digits.size() <= 4 &&
+                          digits.find_first_not_of("0123456789") == digits.npos;
     return isNumber ? callMgr_DigitsToU16(digits) : 0;
 }
 
@@ -280,18 +308,22 @@ IdentClass dialPlan_ClassOfIdent(uint16_t prefix, uint16_t ident) {
 }
 
 FleetMember dialPlan_Fleet24FromIdent(uint16_t ident) {
-    const auto number = [](int fleet, int member) { return FleetMember{static_cast<uint16_t>(fleet), static_cast<uint16_t>(member)}; };
+    const auto number = [](int fleet, int member) {
+        return FleetMember{static_cast<uint16_t>(fleet), static_cast<uint16_t>(member)};
+    };
     const int special = ident - DIAL_SPECIAL24_OFFSET;
     if (ident == 0) return {};
     if (special >= 100 && special <= 109) return number(0, special);
-    if (ident <= LAST_LARGE_FLEET_IDENT) return number(20 + (ident - 1) / 700, 200 + (ident - 1) % 700);
+    if (ident <= LAST_LARGE_FLEET_IDENT)
+        return number(20 + (ident - 1) / 700, 200 + (ident - 1) % 700);
     const int place = ident - LAST_LARGE_FLEET_IDENT - 1;
     const int fleet = 42 + place / 350;
     return number(fleet, fleet <= 89 ? 200 + place % 350 : 0);
 }
 
 uint32_t dialPlan_Fleet24Ident(uint16_t prefix, uint16_t fleet, uint16_t member) {
-    const int before = fleet < 42 ? (fleet - 20) * 700 : LAST_LARGE_FLEET_IDENT + (fleet - 42) * 350;
+    const int before =
+        fleet < 42 ? (fleet - 20) * 700 : LAST_LARGE_FLEET_IDENT + (fleet - 42) * 350;
     return (prefix << 15) + before + member - 200 + 1;
 }
 

@@ -54,7 +54,7 @@ enum IdentClass { IDENT_OF_NOBODY, IDENT_OF_UNIT, IDENT_OF_GROUP, IDENT_OF_BROAD
 IdentClass dialPlan_ClassOfIdent(uint16_t prefix, uint16_t ident);
 
 // DIAL_PLAN_FLEET24
-constexpr int DIAL_PREFIX24_OFFSET = 296;      // added to a prefix
+constexpr int DIAL_PREFIX24_OFFSET = 296;     // added to a prefix
 constexpr int DIAL_SPECIAL24_OFFSET = 32381;  // added to the numbers 100 to 109
 struct FleetMember {
     uint16_t fleet;   // 0: a special ident

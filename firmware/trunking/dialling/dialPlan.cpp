@@ -57,7 +57,9 @@ DialResult numberFor(TrunkRequestKind kind, DialCursor& cursor) {
 
 bool isUnit(DialResult number) { return number == dialPlan_Call(DIAL_CODE_UNIT); }
 bool isGroup(DialResult number) { return number == dialPlan_Call(DIAL_CODE_GROUP); }
-bool takesMessages(DialResult number) { return isUnit(number) || isGroup(number) || number == dialPlan_Call(DIAL_CODE_SHORT); }
+bool takesMessages(DialResult number) {
+    return isUnit(number) || isGroup(number) || number == dialPlan_Call(DIAL_CODE_SHORT);
+}
 
 bool setCalledHome() {
     dialPlan_SetCalled(trunkAddr_Join(tcfg_GetOwnFleet()));
@@ -67,8 +69,11 @@ bool setCalledHome() {
 // --- Statuses, call-backs, texts and positions
 
 DialResult statusRule(uint16_t status) {
-    if (dialPlan_Bars(tcfg_Lacks01820A() || !tcfg_IsDirectoryEntryOpen(status))) return DIAL_IS_BARRED;
-    if (status > signalling().maxStatus || callMgr_IsReservedStatus(status) || callMgr_OpCheckAddress(status)) return DIAL_IS_INVALID;
+    if (dialPlan_Bars(tcfg_Lacks01820A() || !tcfg_IsDirectoryEntryOpen(status)))
+        return DIAL_IS_BARRED;
+    if (status > signalling().maxStatus || callMgr_IsReservedStatus(status) ||
+        callMgr_OpCheckAddress(status))
+        return DIAL_IS_INVALID;
     record().kind = TRUNK_REQUEST_STATUS;
     record().statusNumber = status;
     return dialPlan_Call(DIAL_CODE_UNIT);
@@ -77,7 +82,8 @@ DialResult statusRule(uint16_t status) {
 bool takeStatusGateway(DialCursor& cursor) {
     constexpr std::string_view CODE = "*1990";
     constexpr uint32_t ADDRESS = 0xFFFFEE;
-    if (!cursor.rest.starts_with(CODE) || tcfg_GetOperatingKindCode() == SYSTEM_TYPE_MPT1327) return false;
+    if (!cursor.rest.starts_with(CODE) || tcfg_GetOperatingKindCode() == SYSTEM_TYPE_MPT1327)
+        return false;
     cursor.rest.remove_prefix(CODE.size());
     dialPlan_SetCalled({tcfg_GetNumberingScheme(), ADDRESS});
     return true;
@@ -86,7 +92,10 @@ bool takeStatusGateway(DialCursor& cursor) {
 DialResult sendStatus(DialCursor& cursor) {
     const DialNumber status = cursor.takeDigits(3);
     if (status.empty()) return DIAL_IS_INVALID;
-    const bool hasParty = cursor.takeStar() ? takeStatusGateway(cursor) || takesMessages(numberFor(TRUNK_REQUEST_STATUS, cursor)) : setCalledHome();
+    const bool hasParty =
+        cursor.takeStar()
+            ? takeStatusGateway(cursor) || takesMessages(numberFor(TRUNK_REQUEST_STATUS, cursor))
+            : setCalledHome();
     return hasParty ? statusRule(callMgr_DigitsToU16(status)) : DIAL_IS_INVALID;
 }
 
@@ -100,7 +109,10 @@ DialResult callBackRule() {
 
 DialResult callBackHome(DialCursor&) { return dialPlan_CallBackHome(); }
 
-DialResult callBack(DialCursor& cursor) { return isUnit(numberFor(TRUNK_REQUEST_STORED_ADDRESS, cursor)) ? callBackRule() : DIAL_IS_INVALID; }
+DialResult callBack(DialCursor& cursor) {
+    return isUnit(numberFor(TRUNK_REQUEST_STORED_ADDRESS, cursor)) ? callBackRule()
+                                                                   : DIAL_IS_INVALID;
+}
 
 DialResult withdrawalRule() {
     if (signalling().statusCallBack) return DIAL_IS_BARRED;
@@ -109,7 +121,10 @@ DialResult withdrawalRule() {
     return dialPlan_Call(DIAL_CODE_REQUEST);
 }
 
-DialResult withdrawCallBack(DialCursor& cursor) { return isUnit(numberFor(TRUNK_REQUEST_STORED_ADDRESS, cursor)) ? withdrawalRule() : DIAL_IS_INVALID; }
+DialResult withdrawCallBack(DialCursor& cursor) {
+    return isUnit(numberFor(TRUNK_REQUEST_STORED_ADDRESS, cursor)) ? withdrawalRule()
+                                                                   : DIAL_IS_INVALID;
+}
 
 DialResult withdrawLastCallBack(DialCursor&) {
     if (self.lastCalledBack.value == 0) return DIAL_IS_INVALID;
@@ -122,8 +137,11 @@ DialResult sendText(DialCursor& cursor) {
     TrunkDataBlock& block = record().dataBlock;
     const std::string_view text = cursor.rest.substr(0, cursor.rest.find('*'));
     size_t characters = 0;
-    const bool isText = baseLib_TextCharCount(&characters, TEXT_CODEC_UTF8, {text.data(), text.size()}) == TEXT_OK;
-    if (!isText || characters == 0 || characters > callMgr_MaxDataChars() || text.size() > sizeof block.data) return DIAL_IS_INVALID;
+    const bool isText =
+        baseLib_TextCharCount(&characters, TEXT_CODEC_UTF8, {text.data(), text.size()}) == TEXT_OK;
+    if (!isText || characters == 0 || characters > callMgr_MaxDataChars() ||
+        text.size() > sizeof block.data)
+        return DIAL_IS_INVALID;
     cursor.rest.remove_prefix(text.size());
     if (!cursor.takeStar()) return DIAL_IS_INVALID;
     const DialResult party = numberFor(TRUNK_REQUEST_SHORT_DATA, cursor);
@@ -168,20 +186,25 @@ DialResult modifier(DialCursor& cursor) {
 template <uint16_t Flags>
 constexpr CodeAction urgency = modifier<Flags, TRUNK_FLAG_PRIORITY | TRUNK_FLAG_EMERGENCY>;
 constexpr CodeAction group = modifier<TRUNK_FLAG_GROUP, TRUNK_FLAG_GROUP>;
-constexpr CodeAction broadcast = modifier<TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST, TRUNK_FLAG_GROUP>;
+constexpr CodeAction broadcast =
+    modifier<TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST, TRUNK_FLAG_GROUP>;
 
 bool makeDataCall() {
-    if (dialPlan_Bars(tcfg_Lacks01820B()) || !signalling().optionCalls || record().optionFlags != 0) return false;
+    if (dialPlan_Bars(tcfg_Lacks01820B()) || !signalling().optionCalls || record().optionFlags != 0)
+        return false;
     record().optionFlags = TRUNK_OPTION_CALL;
     return true;
 }
 
-DialResult dataCall(DialCursor& cursor) { return makeDataCall() ? dialPlan_ParseAfterModifier(cursor) : DIAL_IS_BARRED; }
+DialResult dataCall(DialCursor& cursor) {
+    return makeDataCall() ? dialPlan_ParseAfterModifier(cursor) : DIAL_IS_BARRED;
+}
 
 DialResult guardedCall(DialCursor& cursor) {
     if (!tcfg_HasA807() || signalling().callControlCapable) return DIAL_IS_INVALID;
     const DialResult result = modifier<TRUNK_FLAG_GUARDED, 0>(cursor);
-    const bool isPossible = !(record().callFlags & TRUNK_FLAG_GROUP) && tcfg_GetSignalling() == TRUNK_SIGNALLING_DMR;
+    const bool isPossible =
+        !(record().callFlags & TRUNK_FLAG_GROUP) && tcfg_GetSignalling() == TRUNK_SIGNALLING_DMR;
     return isPossible ? result : DIAL_IS_INVALID;
 }
 
@@ -205,8 +228,9 @@ DialResult allCall(DialCursor&) {
     if (dialPlan_Bars(tcfg_Lacks018207()) || (IsData && !makeDataCall())) return DIAL_IS_BARRED;
     record().callFlags = Flags;
     if (Whom == OF_PREFIX) {
- record().callFlags |= TRUNK_FLAG_ALL;
-        dialPlan_SetCalled(trunkAddr_Join({tcfg_GetNumberingScheme(), tcfg_GetOwnAddressParts().prefix, 0}));
+        record().callFlags |= TRUNK_FLAG_ALL;
+        dialPlan_SetCalled(
+            trunkAddr_Join({tcfg_GetNumberingScheme(), tcfg_GetOwnAddressParts().prefix, 0}));
     } else {
         dialPlan_SetCalled({TRUNK_SCHEME_LONG, Whom});
         record().callFlags |= TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
@@ -216,7 +240,8 @@ DialResult allCall(DialCursor&) {
 
 DialResult storedEmergency(DialCursor&) {
     if (!emerg_FillRecordFromRequest(&record())) return DIAL_IS_INVALID;
-    if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) record().displayFlagsA = TRUNK_EXTENSION_ON;
+    if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY))
+        record().displayFlagsA = TRUNK_EXTENSION_ON;
     return dialPlan_Call(DIAL_CODE_REQUEST);
 }
 
@@ -253,7 +278,9 @@ bool takeThirdParty(DialCursor& cursor) {
     return isUnit(party) || isGroup(party);
 }
 
-bool offersThirdParties(uint8_t kinds) { return signalling().diversionOptions & DIVERT_DIAL_CODES && takeDiversionKinds(kinds); }
+bool offersThirdParties(uint8_t kinds) {
+    return signalling().diversionOptions & DIVERT_DIAL_CODES && takeDiversionKinds(kinds);
+}
 
 // Only somebody who can be called is a target.
 DialResult takeDiversionTarget(DialCursor& cursor) {
@@ -262,12 +289,15 @@ DialResult takeDiversionTarget(DialCursor& cursor) {
 }
 
 template <uint8_t Kinds>
-DialResult divert(DialCursor& cursor) { return takeOwnDiversion(Kinds) ? takeDiversionTarget(cursor) : DIAL_IS_BARRED; }
+DialResult divert(DialCursor& cursor) {
+    return takeOwnDiversion(Kinds) ? takeDiversionTarget(cursor) : DIAL_IS_BARRED;
+}
 
 template <uint8_t Kinds>
 DialResult divertOther(DialCursor& cursor) {
     if (dialPlan_Bars(tcfg_Lacks01820D()) || !offersThirdParties(Kinds)) return DIAL_IS_BARRED;
-    return takeThirdParty(cursor) && cursor.takeStar() ? takeDiversionTarget(cursor) : DIAL_IS_INVALID;
+    return takeThirdParty(cursor) && cursor.takeStar() ? takeDiversionTarget(cursor)
+                                                       : DIAL_IS_INVALID;
 }
 
 DialResult cancelRule() {
@@ -297,15 +327,20 @@ DialResult undivertIncoming(DialCursor&) {
 
 // --- Holding the radio on a control channel
 
-// Up to four digits are an MPT1327 channel; of five, the first one is the timeslot of a DMR channel.
+// Up to four digits are an MPT1327 channel; of five, the first one is the timeslot of a DMR
+// channel.
 DialResult holdChannel(DialCursor& cursor) {
     if (dialPlan_Bars(!tcfg_Has016C05())) return DIAL_IS_BARRED;
     const DialNumber digits = cursor.takeDigits(5);
     const bool hasSlot = digits.size() == 5;
-    if (digits.empty() || tcfg_GetOperatingKindCode() == (hasSlot ? SYSTEM_TYPE_MPT1327 : SYSTEM_TYPE_DMR_TIER3)) return DIAL_IS_INVALID;
+    if (digits.empty() ||
+        tcfg_GetOperatingKindCode() == (hasSlot ? SYSTEM_TYPE_MPT1327 : SYSTEM_TYPE_DMR_TIER3))
+        return DIAL_IS_INVALID;
     const int slot = hasSlot ? digits[0] - '0' : 0;
     const uint16_t channel = callMgr_DigitsToU16(digits.substr(hasSlot ? 1 : 0));
-    if (slot > 2 || channel == 0 || channel > (slot == 0 ? 1023 : 4095) || !tcfg_IsInRangeTable164(channel)) return DIAL_IS_INVALID;
+    if (slot > 2 || channel == 0 || channel > (slot == 0 ? 1023 : 4095) ||
+        !tcfg_IsInRangeTable164(channel))
+        return DIAL_IS_INVALID;
     record().kind = TRUNK_REQUEST_SETTING;
     record().settingValue = slot * HUNT_KEY_SLOT_1 + channel;
     return {DIAL_SETTING, DIAL_CODE_SETTING_SET};
@@ -326,7 +361,9 @@ DialResult releaseChannelWithFlag(DialCursor& cursor) {
 // --- Commands
 
 template <DialCode Code>
-DialResult plain(DialCursor&) { return command(Code); }
+DialResult plain(DialCursor&) {
+    return command(Code);
+}
 
 DialResult hangUp(DialCursor&) {
     callMgr_SetBusy(false);
@@ -334,15 +371,21 @@ DialResult hangUp(DialCursor&) {
 }
 
 template <DialCode Code>
-DialResult privacy(DialCursor&) { return tcfg_HasA901() ? command(Code) : DIAL_IS_BARRED; }
+DialResult privacy(DialCursor&) {
+    return tcfg_HasA901() ? command(Code) : DIAL_IS_BARRED;
+}
 
 DialResult showOwnNumber(DialCursor&) {
     pers_PostRequest1c85({});
     return command(DIAL_CODE_SHOW_NUMBER);
 }
 
-DialResult enterQueuing(DialCursor&) { return {svcMode_TryEnter1(false) ? DIAL_COMMAND : DIAL_BARRED, DIAL_CODE_MODE_ENTERED}; }
-DialResult leaveQueuing(DialCursor&) { return {svcMode_Leave1(false) ? DIAL_COMMAND : DIAL_BARRED, DIAL_CODE_MODE_LEFT}; }
+DialResult enterQueuing(DialCursor&) {
+    return {svcMode_TryEnter1(false) ? DIAL_COMMAND : DIAL_BARRED, DIAL_CODE_MODE_ENTERED};
+}
+DialResult leaveQueuing(DialCursor&) {
+    return {svcMode_Leave1(false) ? DIAL_COMMAND : DIAL_BARRED, DIAL_CODE_MODE_LEFT};
+}
 
 DialResult showQueue(DialCursor&) {
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_TRUNK_QUEUE_MODE);
@@ -372,7 +415,9 @@ DialResult chooseSystem(DialCursor&) {
 }
 
 template <DialCode Code>
-DialResult aboutGroup(DialCursor& cursor) { return isGroup(dialPlan_MatchNumber(cursor)) ? command(Code) : DIAL_IS_BARRED; }
+DialResult aboutGroup(DialCursor& cursor) {
+    return isGroup(dialPlan_MatchNumber(cursor)) ? command(Code) : DIAL_IS_BARRED;
+}
 
 template <DialCode Code>
 DialResult aboutParty(DialCursor& cursor) {
@@ -393,7 +438,8 @@ DialResult chooseZone(DialCursor& cursor) {
     record().selectionA = zone;
     record().selectionB = trkScan_SecondLevel(0, true);
     if (trkDir_GetPairInfo(zone, record().selectionB, nullptr)) return command(DIAL_CODE_ZONE);
-    return trkDir_FindBByA(zone, 1, &record().selectionB) ? command(DIAL_CODE_PAIR) : DIAL_IS_BARRED;
+    return trkDir_FindBByA(zone, 1, &record().selectionB) ? command(DIAL_CODE_PAIR)
+                                                          : DIAL_IS_BARRED;
 }
 
 DialResult chooseTalkGroup(DialCursor& cursor) {
@@ -537,18 +583,22 @@ CodeAction dialPlan_MatchCode(DialCursor& cursor, std::span<const DialCodeRow> t
 }
 
 DialResult dialPlan_ParseAfterModifier(DialCursor& cursor) {
-    if (const CodeAction another = dialPlan_MatchCode(cursor, modifierCodes)) return another(cursor);
+    if (const CodeAction another = dialPlan_MatchCode(cursor, modifierCodes))
+        return another(cursor);
     const DialResult party = dialPlan_MatchNumber(cursor);
     if (party.code == DIAL_CODE_GROUP) record().callFlags |= TRUNK_FLAG_GROUP;
     // A full long address says by its first digit what it is.
-    const bool mayBeGroup = party.code == DIAL_CODE_GROUP || (party.code == DIAL_CODE_FULL_ADDRESS && tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG);
+    const bool mayBeGroup =
+        party.code == DIAL_CODE_GROUP ||
+        (party.code == DIAL_CODE_FULL_ADDRESS && tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG);
     if (record().callFlags & TRUNK_FLAG_GROUP && !mayBeGroup) return DIAL_IS_INVALID;
     return party.code != DIAL_CODE_NONE && cursor.isAtEnd() ? party : DIAL_IS_INVALID;
 }
 
 // The text of a message may hold anything but a star.
 bool hasOnlyDialSigns(std::string_view text) {
-    if (text.starts_with(TEXT_CODE)) text.remove_prefix(std::min(text.find('*', TEXT_CODE.size()), text.size()));
+    if (text.starts_with(TEXT_CODE))
+        text.remove_prefix(std::min(text.find('*', TEXT_CODE.size()), text.size()));
     return text.find_first_not_of("0123456789*#") == text.npos;
 }
 
@@ -573,7 +623,9 @@ DialResult parse(std::string_view text) {
 
 // --- What was only parsed
 
-void dialPlan_OnDeferredRequest(TimeoutHolder*) { pers_PostRequest1d38(self.chosenMode, self.chosenEntry, true); }
+void dialPlan_OnDeferredRequest(TimeoutHolder*) {
+    pers_PostRequest1d38(self.chosenMode, self.chosenEntry, true);
+}
 
 void chooseLater(StartMode mode) {
     self.chosenMode = mode;
@@ -600,7 +652,8 @@ DialResult dialPlan_Parse(std::string_view text, bool unrestricted) {
     return result;
 }
 
-DialResult dialPlan_ParseIntoRecord(const char* text, bool unrestricted, TrunkCallRecord* destination) {
+DialResult dialPlan_ParseIntoRecord(const char* text, bool unrestricted,
+                                    TrunkCallRecord* destination) {
     if (text[0] != '\0') record() = {};
     const DialResult result = dialPlan_Parse(text, unrestricted);
     *destination = record();
@@ -608,13 +661,16 @@ DialResult dialPlan_ParseIntoRecord(const char* text, bool unrestricted, TrunkCa
 }
 
 void dialPlan_StoreResult(DialResult result) {
-    if (!self.choiceDelay.callback) baseLib_TimeoutInit(&self.choiceDelay, dialPlan_OnDeferredRequest);
+    if (!self.choiceDelay.callback)
+        baseLib_TimeoutInit(&self.choiceDelay, dialPlan_OnDeferredRequest);
     baseLib_TimeoutCancel(&self.choiceDelay);
-    if (isGroup(result)) return selList_SelectAddress(trunkAddr_Split(record().calledAddress.address), SEL_CURRENT);
+    if (isGroup(result))
+        return selList_SelectAddress(trunkAddr_Split(record().calledAddress.address), SEL_CURRENT);
     selList_ClearBitAll(SEL_CURRENT);
     if (result == command(DIAL_CODE_SYSTEM) && record().listEntry != dbGet_CurrentSelection()) {
         chooseLater(START_MODE_TRUNKED);
     } else if (result.status == DIAL_LIST_ENTRY) {
-        chooseLater(record().kind == TRUNK_REQUEST_LIST_ENTRY ? START_MODE_CHANNEL : START_MODE_CHANNEL_HELD);
+        chooseLater(record().kind == TRUNK_REQUEST_LIST_ENTRY ? START_MODE_CHANNEL
+                                                              : START_MODE_CHANNEL_HELD);
     }
 }

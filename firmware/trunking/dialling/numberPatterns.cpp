@@ -163,10 +163,12 @@ DialResult dialPlan_MatchPattern(DialNumber number) {
     tcfg_GetText017321(special);
     if (number[0] != '*' && number == special) return dialAct_Emergency(number);
     if (number.size() > LONGEST_PATTERN) {
-        return tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG ? dialAct_PrefixedDigits24(number) : dialAct_Pstn(number);
+        return tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG ? dialAct_PrefixedDigits24(number)
+                                                              : dialAct_Pstn(number);
     }
     for (const DialPatternRow& row : patterns) {
-        if (row.plans & tcfg_GetSystemKind() && fits(row.pattern, number)) return row.action(number);
+        if (row.plans & tcfg_GetSystemKind() && fits(row.pattern, number))
+            return row.action(number);
     }
     return DIAL_IS_INVALID;
 }

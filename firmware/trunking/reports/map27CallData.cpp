@@ -20,7 +20,8 @@ struct DataReport {
 };
 constexpr DataReport QUEUED{0xD1, 0x02};
 constexpr DataReport BUSY{0xE1, 0x20};
-constexpr DataReport results[] = {{0xC1, 0x00}, {0xE1, 0x10}, {0xE1, 0x01}, {0xE1, 0x08}, {0xE1, 0x04}, {0xE1, 0x40}, {0xE1, 0x41}};
+constexpr DataReport results[] = {{0xC1, 0x00}, {0xE1, 0x10}, {0xE1, 0x01}, {0xE1, 0x08},
+                                  {0xE1, 0x04}, {0xE1, 0x40}, {0xE1, 0x41}};
 static_assert(std::size(results) == TERMINAL_DATA_FAILED_B + 1);
 
 constinit struct {
@@ -31,7 +32,9 @@ constinit struct {
 
 bool carriesData() { return callMgr_GetStartRecord().flags & SIGNALLING_HAS_CALL_DATA; }
 
-void callMgr_TermSendPair(DataReport report) { TermMessage(report.type).add({report.cause}).send(); }
+void callMgr_TermSendPair(DataReport report) {
+    TermMessage(report.type).add({report.cause}).send();
+}
 
 uint8_t lastBitsField(uint8_t count) {
     if (count >= 1 && count <= 8) return count - 1;
@@ -43,21 +46,26 @@ void callMgr_TermDataToTerminal(const TerminalDataReceived& received) {
     const TermBytes data(received.data, received.length);
     if (tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT) return TermMessage(0xA3).send(data);
     if ((received.mode & 3) == 3) return callMgr_TermSendError(TERM_ERROR_LENGTH);
-    TermMessage message = TermMessage(0xA2).addAddress(received.address).add({received.form, received.mode & 7u});
+    TermMessage message =
+        TermMessage(0xA2).addAddress(received.address).add({received.form, received.mode & 7u});
     switch (received.form) {
         case TERMINAL_FORM_RAW:
             return message.add({0, 0}).send(data);
         case TERMINAL_FORM_DEFINED:
             return message.add({received.value6 & 0x3Fu, lastBitsField(received.count)}).send(data);
         case TERMINAL_FORM_STATUS:
-            return message.add({(received.fieldA & 7u) << 4 | (received.fieldB & 7u), 0, 0, received.value16}).send();
+            return message
+                .add({(received.fieldA & 7u) << 4 | (received.fieldB & 7u), 0, 0, received.value16})
+                .send();
     }
     callMgr_TermSendError(TERM_ERROR_LENGTH);
 }
 
 }  // namespace
 
-TerminalSendResult callMgr_SendTerminalData(TerminalDataRequest request, std::span<const uint8_t> data, bool quiet, bool endAfter) {
+TerminalSendResult callMgr_SendTerminalData(TerminalDataRequest request,
+                                            std::span<const uint8_t> data, bool quiet,
+                                            bool endAfter) {
     if (endAfter) self.endsAfterSend = true;
     if (self.isSending || self.isBlocked) {
         if (!quiet) callMgr_TermSendPair(BUSY);
@@ -93,7 +101,8 @@ void callMgr_BlockTerminalData() {
 }
 
 bool callMgr_CanPassTerminalData() {
-    return carriesData() && alarmRpt_IsEnabledB() && (tcfg_Has017D0F() || svcFlag_Is1Set() || radioSvc_IsStunnedOrKilled());
+    return carriesData() && alarmRpt_IsEnabledB() &&
+           (tcfg_Has017D0F() || svcFlag_Is1Set() || radioSvc_IsStunnedOrKilled());
 }
 
 void callMgr_OnTerminalDataResult(TerminalDataResult result) {
@@ -106,8 +115,10 @@ void callMgr_OnTerminalDataResult(TerminalDataResult result) {
 void callMgr_OnTerminalDataReceived(const TerminalDataReceived& received) {
     if (!received.data) sysErr_FatalStop(received.length);
     if (callPhase_IsConnected(tcfg_GetCallPhase())) {
-        if (callMgr_TermIsLinkUp() && !callMgr_CanPassTerminalData()) callMgr_TermDataToTerminal(received);
-        const bool isTaken = alarmRpt_OnTerminalData({received.data, received.length}, received.length);
+        if (callMgr_TermIsLinkUp() && !callMgr_CanPassTerminalData())
+            callMgr_TermDataToTerminal(received);
+        const bool isTaken =
+            alarmRpt_OnTerminalData({received.data, received.length}, received.length);
         if (!isTaken && callMgr_CanPassTerminalData()) callMgr_SetBusy(false);
     }
     osHeap_Free(received.data);

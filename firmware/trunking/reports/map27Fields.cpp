@@ -12,7 +12,8 @@ struct DataTypeRow {
     TermDataCode code;
     uint8_t type;  // TrunkDataType
 };
-constexpr DataTypeRow dataTypes[] = {  // of two codes for a type, the first one is sent
+constexpr DataTypeRow dataTypes[] = {
+    // of two codes for a type, the first one is sent
     {{0}, TRUNK_DATA_BITS},
     {{8}, TRUNK_DATA_BINARY},
     {{9}, TRUNK_DATA_DIGITS},
@@ -70,7 +71,8 @@ TermMessage& TermMessage::addAddress(TrunkAddress address) {
 }
 
 TermMessage& TermMessage::addAddress(TrunkAddressParts address) {
-    if (address.scheme == TRUNK_SCHEME_LONG) return add24(address.prefix << 15 | (address.ident & 0x7FFF));
+    if (address.scheme == TRUNK_SCHEME_LONG)
+        return add24(address.prefix << 15 | (address.ident & 0x7FFF));
     return add({address.prefix}).add16(address.ident);
 }
 
@@ -85,7 +87,8 @@ uint32_t callMgr_TermRead24(TermBytes field) { return field[0] << 16 | field[1] 
 
 std::optional<TrunkAddress> callMgr_TermReadAddress(TermBytes field) {
     const uint32_t value = callMgr_TermRead24(field);
-    if (tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG) return TrunkAddress{TRUNK_SCHEME_LONG, value};
+    if (tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG)
+        return TrunkAddress{TRUNK_SCHEME_LONG, value};
     const TrunkAddressParts parts{TRUNK_SCHEME_MPT, field[0], static_cast<uint16_t>(value)};
     const bool isShort = parts.prefix <= 0x7F && parts.ident <= 0x1FFF;
     if (isShort) return trunkAddr_Join(parts);
@@ -94,7 +97,8 @@ std::optional<TrunkAddress> callMgr_TermReadAddress(TermBytes field) {
 }
 
 bool callMgr_TermIsOwnSystem(TrunkAddress address) {
-    return tcfg_GetNumberingScheme() != TRUNK_SCHEME_LONG && address.scheme != TRUNK_SCHEME_LONG && tcfg_AddressInRangeB(address);
+    return tcfg_GetNumberingScheme() != TRUNK_SCHEME_LONG && address.scheme != TRUNK_SCHEME_LONG &&
+           tcfg_AddressInRangeB(address);
 }
 
 TermParty callMgr_TermDecodeAddress(TermBytes message) {
@@ -109,13 +113,17 @@ TermParty callMgr_TermDecodeAddress(TermBytes message) {
         case ADDRESS_PLAIN:
         case ADDRESS_GROUP:
             party.block = trunkAddr_Block(*address);
-            if (kind == ADDRESS_GROUP || callMgr_TermIsOwnSystem(*address)) party.callFlags = TRUNK_FLAG_GROUP;
+            if (kind == ADDRESS_GROUP || callMgr_TermIsOwnSystem(*address))
+                party.callFlags = TRUNK_FLAG_GROUP;
             break;
         case ADDRESS_DIGITS:
             if (!more.empty()) party.block = digitsBlock(ident, more);
             break;
         case ADDRESS_EXTENSION:
-            if (!more.empty()) party.block = {.form = TRUNK_FORM_EXTENSION, .extension = ident, .exchange = static_cast<uint8_t>(more[0] >> 4)};
+            if (!more.empty())
+                party.block = {.form = TRUNK_FORM_EXTENSION,
+                               .extension = ident,
+                               .exchange = static_cast<uint8_t>(more[0] >> 4)};
             break;
     }
     party.isValid = party.block.form != TRUNK_FORM_NONE;

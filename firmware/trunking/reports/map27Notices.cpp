@@ -20,7 +20,11 @@ constexpr size_t LONGEST_DATA_MESSAGE = 196;
 constexpr size_t LONGEST_GROUP_MESSAGE = 68;
 constexpr uint8_t CODINGS = 0xEF;  // of short data that the radio knows
 
-enum RadioStateBit : uint8_t { STATE_TRANSMITS = 0x01, STATE_IN_CALL = 0x02, STATE_IN_SERVICE = 0x04 };
+enum RadioStateBit : uint8_t {
+    STATE_TRANSMITS = 0x01,
+    STATE_IN_CALL = 0x02,
+    STATE_IN_SERVICE = 0x04
+};
 
 // The high half of a type says how a request fares, the low half what was asked for.
 enum Outcome : uint8_t { NOT_TOLD = 0, SUCCEEDED = 0xC0, GOES_ON = 0xD0, FAILED = 0xE0 };
@@ -40,7 +44,8 @@ constinit struct {
 
 TermMessage withAddressPart(uint8_t type, TrunkAddress address) {
     TermMessage message(type);
-    return self.divertedTo.empty() ? message.addAddress(address).add({0}) : message.add24(0).add(self.divertedTo);
+    return self.divertedTo.empty() ? message.addAddress(address).add({0})
+                                   : message.add24(0).add(self.divertedTo);
 }
 
 void changeState(RadioStateBit bit, bool on) {
@@ -53,7 +58,8 @@ void callMgr_TermDropSavedAddress() { self.divertedTo = {}; }
 // --- From the signallings
 
 void callMgr_TermProgressA(const TermProgressA& cleared) {
-    constexpr Report reports[] = {{0xA6, 0}, {0xA6, 1}, {0xA6, 4}, {0xA6, 5}, {0xA6, 6}, {0x86, 11}, {0xA6, 14}};
+    constexpr Report reports[] = {{0xA6, 0}, {0xA6, 1},  {0xA6, 4}, {0xA6, 5},
+                                  {0xA6, 6}, {0x86, 11}, {0xA6, 14}};
     static_assert(std::size(reports) == TERM_CLEAR_BY_OTHER + 1);
     if (!callMgr_TermIsLinkUp()) return;
     callMgr_TermDropSavedAddress();
@@ -62,18 +68,25 @@ void callMgr_TermProgressA(const TermProgressA& cleared) {
         sysErr_Record(1844, cleared.kind);
         return;
     }
-    TermMessage(reports[cleared.kind].type).addAddress(cleared.address).add({reports[cleared.kind].cause}).send();
+    TermMessage(reports[cleared.kind].type)
+        .addAddress(cleared.address)
+        .add({reports[cleared.kind].cause})
+        .send();
 }
 
 void callMgr_TermProgressB(const TermProgressB& progress) {
-    constexpr Report reports[] = {{SUCCEEDED, 0}, {GOES_ON, 1}, {GOES_ON, 2}, {GOES_ON, 10}, {FAILED, 3}, {FAILED, 7}};
+    constexpr Report reports[] = {{SUCCEEDED, 0}, {GOES_ON, 1}, {GOES_ON, 2},
+                                  {GOES_ON, 10},  {FAILED, 3},  {FAILED, 7}};
     static_assert(std::size(reports) == TERM_RECEIVE_CALL_BACK + 1);
     if (progress.kind >= std::size(reports)) {
         sysErr_Record(2065, progress.kind);
         return;
     }
     const Report report = reports[progress.kind];
-    TermMessage(report.type + OF_INCOMING_CALL).addAddress(progress.address).add({0, report.cause}).send();
+    TermMessage(report.type + OF_INCOMING_CALL)
+        .addAddress(progress.address)
+        .add({0, report.cause})
+        .send();
 }
 
 void callMgr_TermAddressNote(const TermAddressNote& note) {
@@ -114,12 +127,16 @@ std::optional<uint8_t> subjectOf(TermRequestClass request) {
 }
 
 void callMgr_TermCallEvent(const TermCallEvent& event) {
-    constexpr Report reports[] = {{SUCCEEDED, 0}, {FAILED, 8}, {GOES_ON, 1}, {NOT_TOLD, 0}, {GOES_ON, 2}, {GOES_ON, 10},
-                                  {FAILED, 3}, {FAILED, 11}, {FAILED, 4}, {FAILED, 12}, {GOES_ON, 5}, {FAILED, 7}};
+    constexpr Report reports[] = {{SUCCEEDED, 0}, {FAILED, 8},   {GOES_ON, 1}, {NOT_TOLD, 0},
+                                  {GOES_ON, 2},   {GOES_ON, 10}, {FAILED, 3},  {FAILED, 11},
+                                  {FAILED, 4},    {FAILED, 12},  {GOES_ON, 5}, {FAILED, 7}};
     static_assert(std::size(reports) == TERM_RESULT_CALL_BACK_QUEUED + 1);
     const std::optional<uint8_t> subject = subjectOf(event.cause);
-    if (!subject || event.kind >= std::size(reports) || reports[event.kind].type == NOT_TOLD) return;
-    withAddressPart(reports[event.kind].type + *subject, event.address).add({reports[event.kind].cause}).send();
+    if (!subject || event.kind >= std::size(reports) || reports[event.kind].type == NOT_TOLD)
+        return;
+    withAddressPart(reports[event.kind].type + *subject, event.address)
+        .add({reports[event.kind].cause})
+        .send();
 }
 
 void callMgr_TermRefusal(TrunkAddress address) {
@@ -145,11 +162,15 @@ std::optional<TermMessage> diversionBlock(const TrunkAddressBlock& target) {
     constexpr size_t MOST_DIGITS = 24;
     const uint16_t prefix = tcfg_GetOwnAddressParts().prefix;
     if (target.form == TRUNK_FORM_ADDRESS) return TermMessage(0x53).addAddress(target.address);
-    if (target.form == TRUNK_FORM_EXTENSION) return TermMessage(0x44).add({prefix}).add16(target.extension).add({target.exchange * 16u});
+    if (target.form == TRUNK_FORM_EXTENSION)
+        return TermMessage(0x44).add({prefix}).add16(target.extension).add({target.exchange * 16u});
     const bool isPstn = target.form == TRUNK_FORM_PSTN;
     if ((!isPstn && target.form != TRUNK_FORM_PABX) || target.digitCount > MOST_DIGITS) return {};
     const size_t size = (target.digitCount + 1) / 2;
-    TermMessage block = TermMessage(0x63 + size).add({prefix}).add16(isPstn ? TERM_IDENT_PSTN : TERM_IDENT_PABX).add(std::span(target.digits, size));
+    TermMessage block = TermMessage(0x63 + size)
+                            .add({prefix})
+                            .add16(isPstn ? TERM_IDENT_PSTN : TERM_IDENT_PABX)
+                            .add(std::span(target.digits, size));
     if (target.digitCount % 2 != 0) block.bytes.back() |= 0xF;
     return block;
 }
@@ -189,12 +210,15 @@ uint8_t callDetails(const IncomingCallRecord& call) {
     return details;
 }
 
-std::span<const GasItem> itemsOf(const GasRequest& reply) { return {reply.items, std::min<size_t>(reply.count, GAS_MOST_GROUPS)}; }
+std::span<const GasItem> itemsOf(const GasRequest& reply) {
+    return {reply.items, std::min<size_t>(reply.count, GAS_MOST_GROUPS)};
+}
 
 TermBytes nameOf(const GasRequest& reply) {
     const size_t width = reply.wideName ? 2 : 1;
     size_t size = 0;
-    while (size < sizeof reply.name && (reply.name[size] != 0 || reply.name[size + width - 1] != 0)) size += width;
+    while (size < sizeof reply.name && (reply.name[size] != 0 || reply.name[size + width - 1] != 0))
+        size += width;
     return {reply.name, size};
 }
 
@@ -249,20 +273,28 @@ void callMgr_TermTextData(const TalkerRecord& talker) {
     uint8_t text[sizeof talker.text + 1];
     size_t size = 0;
     const TextSource source{talker.text, std::min<size_t>(talker.textLength, sizeof talker.text)};
-    const TextStatus status = baseLib_TextConvert({text, sizeof text}, &size, TEXT_CODEC_UTF8, TEXT_CODEC_CODEPAGE, source);
+    const TextStatus status = baseLib_TextConvert({text, sizeof text}, &size, TEXT_CODEC_UTF8,
+                                                  TEXT_CODEC_CODEPAGE, source);
     if (status != TEXT_OK) sysErr_Record(2007, status);
     const uint32_t coding = callMgr_TermDataCode(TRUNK_DATA_TEXT_8)->code << 4 | 7;
-    withAddressPart(0x0C, talker.address).add({coding}).add(std::span(text, size)).sendUpTo(LONGEST_DATA_MESSAGE, 2013);
+    withAddressPart(0x0C, talker.address)
+        .add({coding})
+        .add(std::span(text, size))
+        .sendUpTo(LONGEST_DATA_MESSAGE, 2013);
 }
 
 bool callMgr_TermHasDataCall() { return self.hasDataCall; }
 void callMgr_TermSetDataCall(bool stands) { self.hasDataCall = stands; }
 
-void callMgr_TermReject(TermRejection cause) { TermMessage(0xA6).addAddress(tcfg_GetOwnAddressParts()).add({cause}).send(); }
+void callMgr_TermReject(TermRejection cause) {
+    TermMessage(0xA6).addAddress(tcfg_GetOwnAddressParts()).add({cause}).send();
+}
 
 // --- What has been received
 
-void callMgr_TermStatusIndication(TrunkAddress sender, uint8_t status) { TermMessage(0x80).addAddress(sender).add({0, status}).send(); }
+void callMgr_TermStatusIndication(TrunkAddress sender, uint8_t status) {
+    TermMessage(0x80).addAddress(sender).add({0, status}).send();
+}
 
 // The sender chooses the type, also one that has no code here.
 void callMgr_TermDataIndication(const ShortDataRequest& received) {
@@ -270,9 +302,11 @@ void callMgr_TermDataIndication(const ShortDataRequest& received) {
     const std::optional<TermDataCode> code = callMgr_TermDataCode(block.dataType);
     if (!callMgr_TermIsLinkUp() || !code) return;
     TermMessage message(received.senderValue == 0 ? 0x81 : 0x82);
-    message.addAddress(received.calledAddress.address).add({0, code->code << 4 | ((block.dataLastBits - 1u) & 7)});
+    message.addAddress(received.calledAddress.address)
+        .add({0, code->code << 4 | ((block.dataLastBits - 1u) & 7)});
     if (code->code == TERM_DATA_EXTENDED) message.add({code->extended});
-    message.add(std::span(block.data, std::min<size_t>(block.dataLength, sizeof block.data))).sendUpTo(LONGEST_DATA_MESSAGE, 2611);
+    message.add(std::span(block.data, std::min<size_t>(block.dataLength, sizeof block.data)))
+        .sendUpTo(LONGEST_DATA_MESSAGE, 2611);
 }
 
 void callMgr_TermGasIndication(const TrunkAddressBlock& requester, const GasRequest& reply) {
@@ -324,7 +358,9 @@ void callMgr_TermCallIdle() {
 
 void callMgr_TermRadioState() {
     const uint8_t level = self.radioState & STATE_IN_SERVICE ? sigRec_GetActiveLevel() - 1 : 0;
-    TermMessage(0xB2).add({self.radioState, level, callLimitCode(callMgr_AddressCallLimit())}).send();
+    TermMessage(0xB2)
+        .add({self.radioState, level, callLimitCode(callMgr_AddressCallLimit())})
+        .send();
 }
 
 void callMgr_TermRadioDescription() {
@@ -337,13 +373,15 @@ void callMgr_TermRadioDescription() {
         .send();
 }
 
-// The own address, the fleet's units and groups from the first to the last, and the groups followed.
+// The own address, the fleet's units and groups from the first to the last, and the groups
+// followed.
 void callMgr_TermOwnIdentity() {
     constexpr uint8_t LONG_NUMBERS = 0x80;
     const TrunkAddressParts own = tcfg_GetOwnAddressParts();
     TermMessage message = TermMessage(0xB1).addAddress(own);
     const auto addIdent = [&](uint32_t ident, bool hasLongNumbers) {
-        const uint16_t prefix = own.prefix | (hasLongNumbers && own.scheme != TRUNK_SCHEME_LONG ? LONG_NUMBERS : 0);
+        const uint16_t prefix =
+            own.prefix | (hasLongNumbers && own.scheme != TRUNK_SCHEME_LONG ? LONG_NUMBERS : 0);
         message.addAddress(TrunkAddressParts{own.scheme, prefix, static_cast<uint16_t>(ident)});
     };
     addIdent(tcfg_GetRangeALow(), !tcfg_Is017304Zero());
@@ -353,7 +391,8 @@ void callMgr_TermOwnIdentity() {
 
     SelectionList list = selList_Build(false);
     const HuntAddressList groups = selList_ExpandAll(list, true);
-    for (const HuntListedAddress& group : std::span(groups.entries, std::min<size_t>(groups.count, GAS_MOST_GROUPS))) {
+    for (const HuntListedAddress& group :
+         std::span(groups.entries, std::min<size_t>(groups.count, GAS_MOST_GROUPS))) {
         message.addAddress(TrunkAddress{group.scheme, group.address});
     }
     osHeap_Free(groups.entries);

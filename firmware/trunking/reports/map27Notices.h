@@ -48,5 +48,9 @@ void callMgr_TermRadioDescription();
 void callMgr_TermOwnIdentity();
 void callMgr_TermListValues();  // channel and site
 
-enum TermService : uint8_t { TERM_QUEUES_CALLS = 0x02, TERM_TAKES_DATA = 0x40, TERM_TAKES_SPEECH = 0x80 };
+enum TermService : uint8_t {
+    TERM_QUEUES_CALLS = 0x02,
+    TERM_TAKES_DATA = 0x40,
+    TERM_TAKES_SPEECH = 0x80
+};
 void callMgr_TermServiceFlags();

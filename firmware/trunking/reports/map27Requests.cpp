@@ -25,14 +25,17 @@
 
 namespace {
 
-uint16_t wordAt(TermBytes message, size_t place) { return message[place] << 8 | message[place + 1]; }
+uint16_t wordAt(TermBytes message, size_t place) {
+    return message[place] << 8 | message[place + 1];
+}
 
 // --- Questions
 
 void tellText(uint8_t which, const char* text) {
     constexpr size_t LONGEST = 31;
     if (strlen(text) > LONGEST) sysErr_Record(1462, strlen(text));
-    TermMessage(0x06).add({which}).send({reinterpret_cast<const uint8_t*>(text), strnlen(text, LONGEST)});
+    TermMessage(0x06).add({which}).send(
+        {reinterpret_cast<const uint8_t*>(text), strnlen(text, LONGEST)});
 }
 
 void tellSerialAsText() {
@@ -46,7 +49,8 @@ void tellSerialPacked() {
     const size_t count = (baseLib_DecimalDigitCount(paramDb_Db3Value()) + 1) / 2 * 2;
     baseLib_U32ToDecimalFixed(paramDb_Db3Value(), count, digits);
     TermMessage message = TermMessage(0x06).add({1});
-    for (size_t i = 0; i < count; i += 2) message.add({(digits[i] & 0xFu) << 4 | (digits[i + 1] & 0xFu)});
+    for (size_t i = 0; i < count; i += 2)
+        message.add({(digits[i] & 0xFu) << 4 | (digits[i + 1] & 0xFu)});
     message.send();
 }
 
@@ -59,12 +63,23 @@ void tellTestCommand() {
 void tellListPosition() {
     SelectionList list = selList_Build(false);
     const SelectionAddressRecord current = selList_GetCurrentRecord(list);
-    TermMessage(0x07).add({1}).add32(current.scheme).add32(current.address).add32(current.kind).add16(list.count).add16(list.storedCount).send();
+    TermMessage(0x07)
+        .add({1})
+        .add32(current.scheme)
+        .add32(current.address)
+        .add32(current.kind)
+        .add16(list.count)
+        .add16(list.storedCount)
+        .send();
     selList_Free(list);
 }
 
 void tellSystemAndPair() {
-    TermMessage(0x07).add({2, dbGet_CurrentSelection()}).add16(trkScan_FirstLevel(0, true)).add16(trkScan_SecondLevel(0, true)).send();
+    TermMessage(0x07)
+        .add({2, dbGet_CurrentSelection()})
+        .add16(trkScan_FirstLevel(0, true))
+        .add16(trkScan_SecondLevel(0, true))
+        .send();
 }
 
 struct Question {
@@ -111,15 +126,18 @@ void onHoldChannel(TermBytes message) {
     if (!tcfg_Has016C05() || !callMgr_HasOpSetting()) return;
     const uint16_t key = wordAt(message, 1);
     const uint16_t slot = key - hunt_ChannelOf(key);
-    const bool isChannel = (slot == 0 || slot == HUNT_KEY_SLOT_1 || slot == HUNT_KEY_SLOT_2) && tcfg_IsInRangeTable164(hunt_ChannelOf(key));
+    const bool isChannel = (slot == 0 || slot == HUNT_KEY_SLOT_1 || slot == HUNT_KEY_SLOT_2) &&
+                           tcfg_IsInRangeTable164(hunt_ChannelOf(key));
     if (key != 0 && !isChannel) return callMgr_TermSendError(TERM_ERROR_INVALID);
-    pers_PostAnswer(pers_OwnRequester(), callMgr_RequestSetting({.kind = TRUNK_REQUEST_SETTING, .settingValue = key}));
+    pers_PostAnswer(pers_OwnRequester(),
+                    callMgr_RequestSetting({.kind = TRUNK_REQUEST_SETTING, .settingValue = key}));
 }
 
 // While calls are queued, speech is never refused.
 void setRefusals(bool takesSpeech, bool takesData) {
     if (takesSpeech && takesData) return svcFlag_Clear(false, SERVICE_FLAG_BOTH);
-    if (!takesSpeech && !takesData) return svcFlag_Set(false, svcMode_IsMode1() ? SERVICE_FLAG_1 : SERVICE_FLAG_BOTH);
+    if (!takesSpeech && !takesData)
+        return svcFlag_Set(false, svcMode_IsMode1() ? SERVICE_FLAG_1 : SERVICE_FLAG_BOTH);
     if (takesSpeech) {
         if (svcFlag_Is2Set()) svcFlag_Clear(false, SERVICE_FLAG_2);
         if (!svcFlag_Is1Set()) svcFlag_Set(false, SERVICE_FLAG_1);
@@ -134,7 +152,8 @@ void onServices(TermBytes message) {
     const bool takesSpeech = message[1] & TERM_TAKES_SPEECH;
     if (queues && !takesSpeech) return callMgr_TermSendError(TERM_ERROR_INVALID);
     svcMode_ClearReenter();
-    if (queues != svcMode_IsMode1() && !(queues ? svcMode_TryEnter1(true) : svcMode_Leave1(true))) return callMgr_TermSendError(TERM_ERROR_INVALID);
+    if (queues != svcMode_IsMode1() && !(queues ? svcMode_TryEnter1(true) : svcMode_Leave1(true)))
+        return callMgr_TermSendError(TERM_ERROR_INVALID);
     setRefusals(takesSpeech, message[1] & TERM_TAKES_DATA);
     callMgr_TermServiceFlags();
 }
@@ -145,9 +164,11 @@ void onVolume(TermBytes message) {
     constexpr int STEP = 17;
     const uint8_t how = message[2] & 3;
     const int steps = message[2] >> 4;
-    if (how == KEEP || !(message[1] & (SPEECH | ALERTS))) return callMgr_TermSendError(TERM_ERROR_INVALID);
+    if (how == KEEP || !(message[1] & (SPEECH | ALERTS)))
+        return callMgr_TermSendError(TERM_ERROR_INVALID);
     if (message[1] & SPEECH) {
-        const int level = how == SET ? steps * STEP : pers_GetSelectedUnit() + (how == UP ? STEP : -STEP);
+        const int level =
+            how == SET ? steps * STEP : pers_GetSelectedUnit() + (how == UP ? STEP : -STEP);
         pers_SelectUnitAll(std::clamp(level, 0, UINT8_MAX), LEVEL_OF_USER);
     }
     if (message[1] & ALERTS) {
@@ -173,7 +194,8 @@ void onSetting(TermBytes message) {
 
 void onZoneReport(TermBytes message) {
     const auto kind = static_cast<ZoneReportKind>(message[1] >> 4 & 3);
-    if (!zoneList_OnCallManagerReport(kind, wordAt(message, 1) & 0xFFF)) callMgr_TermSendError(TERM_ERROR_LENGTH);
+    if (!zoneList_OnCallManagerReport(kind, wordAt(message, 1) & 0xFFF))
+        callMgr_TermSendError(TERM_ERROR_LENGTH);
 }
 
 void onCandidateAnswer(TermBytes message) { geoZone_AnswerCandidate(message[1] & 1); }
@@ -181,7 +203,9 @@ void onCandidateAnswer(TermBytes message) { geoZone_AnswerCandidate(message[1] &
 // --- The table
 
 template <TermError Error>
-void refuse(TermBytes) { callMgr_TermSendError(Error); }
+void refuse(TermBytes) {
+    callMgr_TermSendError(Error);
+}
 
 void onSessionData(TermBytes message) { callMgr_TermWriteSession(message.subspan(1)); }
 
@@ -237,7 +261,8 @@ constexpr MessageType messageTypes[] = {
 bool hasItsLength(TermBytes message, const MessageType& row) {
     if (row.rule & OR_ALONE && message.size() == 1) return true;
     if (message.size() < row.length) return false;
-    const size_t length = row.length + (row.rule & WITH_PARTY ? message[1 + TERM_ADDRESS_SIZE] & 0xF : 0);
+    const size_t length =
+        row.length + (row.rule & WITH_PARTY ? message[1 + TERM_ADDRESS_SIZE] & 0xF : 0);
     return row.rule & AT_LEAST ? message.size() >= length : message.size() == length;
 }
 

@@ -21,7 +21,11 @@ enum CallDetail : uint8_t {
     DETAIL_DATA_OPTION = 0x80,
 };
 
-enum DiversionDetail : uint8_t { DETAIL_THIRD_PARTY = 0x01, DETAIL_INCOMING = 0x02, DETAIL_KINDS = 0x78 };
+enum DiversionDetail : uint8_t {
+    DETAIL_THIRD_PARTY = 0x01,
+    DETAIL_INCOMING = 0x02,
+    DETAIL_KINDS = 0x78
+};
 
 const CallMgrStartRecord& signalling() { return callMgr_GetStartRecord(); }
 bool isDmr() { return tcfg_GetSignalling() == TRUNK_SIGNALLING_DMR; }
@@ -47,7 +51,8 @@ TrunkCallRecord recordFor(TrunkRequestKind kind, const TermParty& party) {
 void requestDataCall(TrunkCallRecord& record, uint8_t details) {
     if (!signalling().optionCalls) return refuseAsInvalid();
     if (callMgr_TermHasDataCall()) return answer(false);
-    if (details & DETAIL_TO_GROUP) record.callFlags = (record.callFlags | TRUNK_FLAG_GROUP) & ~TRUNK_FLAG_BROADCAST;
+    if (details & DETAIL_TO_GROUP)
+        record.callFlags = (record.callFlags | TRUNK_FLAG_GROUP) & ~TRUNK_FLAG_BROADCAST;
     record.optionFlags = TRUNK_OPTION_CALL;
     const bool isQueued = callMgr_TermCall(record) == TRUNK_ACCEPTED;
     callMgr_TermSetDataCall(isQueued);
@@ -72,7 +77,8 @@ void requestCall(TermBytes message, bool isEmergency) {
         if (!tcfg_HasA807() || details & DETAIL_BROADCAST || !isDmr()) return refuseAsInvalid();
         record.callFlags |= TRUNK_FLAG_GUARDED;
     }
-    answer(isEmergency ? callMgr_RequestEmergencyCall(record, true) : callMgr_RequestNormalCall(record, true));
+    answer(isEmergency ? callMgr_RequestEmergencyCall(record, true)
+                       : callMgr_RequestNormalCall(record, true));
 }
 
 // False: a half byte is no key, or there are too many.
@@ -80,7 +86,8 @@ bool unpackDigits(TermBytes packed, std::span<char> text) {
     constexpr char keys[] = "0123456789?*#??";
     constexpr uint8_t END = 15;
     for (size_t count = 0;; count++) {
-        const uint8_t key = count < 2 * packed.size() ? packed[count / 2] >> (count % 2 == 0 ? 4 : 0) & 0xF : END;
+        const uint8_t key =
+            count < 2 * packed.size() ? packed[count / 2] >> (count % 2 == 0 ? 4 : 0) & 0xF : END;
         text[count] = keys[key];
         if (key == END) return true;
         if (keys[key] == '?' || count + 1 == text.size()) return false;
@@ -88,8 +95,9 @@ bool unpackDigits(TermBytes packed, std::span<char> text) {
 }
 
 bool isRefusal(TrunkOutcome outcome) {
-    return outcome <= TRUNK_REFUSED || outcome == TRUNK_NO_SERVICE || outcome == TRUNK_NOT_POSSIBLE ||
-           outcome == TRUNK_REPORT_FAILED || outcome >= TRUNK_LACKS_SETTING;
+    return outcome <= TRUNK_REFUSED || outcome == TRUNK_NO_SERVICE ||
+           outcome == TRUNK_NOT_POSSIBLE || outcome == TRUNK_REPORT_FAILED ||
+           outcome >= TRUNK_LACKS_SETTING;
 }
 
 // --- Short data
@@ -101,7 +109,8 @@ bool callMgr_TermDataFits(TrunkDataType type, size_t bytes, uint8_t lastBits) {
     if (type == TRUNK_DATA_DIGITS) bits = bytes * 4;
     if (type == TRUNK_DATA_TEXT_5) bits = bytes * 5;
     if (type == TRUNK_DATA_TEXT_7) bits = bytes * 7;
-    if (type < TRUNK_DATA_DIGITS || type > TRUNK_DATA_TEXT_16) return bits <= signalling().rawDataLimit;
+    if (type < TRUNK_DATA_DIGITS || type > TRUNK_DATA_TEXT_16)
+        return bits <= signalling().rawDataLimit;
     if (signalling().dataCoding == IN_BITS) return bits <= signalling().dataLimit;
     return signalling().dataCoding != IN_CHARACTERS || bytes <= signalling().dataLimit;
 }
@@ -119,9 +128,11 @@ void requestShortData(const TermParty& party, bool mayBeGroupList) {
     TrunkDataBlock& block = request.dataBlock;
     block.dataType = callMgr_TermDataType(code);
     block.dataLastBits = (coding & 0xF) + 1;
-    const bool isKnown = block.dataType != TRUNK_DATA_UNKNOWN && (block.dataType != TRUNK_DATA_GROUP_LIST || mayBeGroupList);
+    const bool isKnown = block.dataType != TRUNK_DATA_UNKNOWN &&
+                         (block.dataType != TRUNK_DATA_GROUP_LIST || mayBeGroupList);
     if (!party.isValid || !isKnown || block.dataLastBits > 8) return callMgr_TermRejectInvalid();
-    if (!callMgr_TermDataFits(block.dataType, data.size(), block.dataLastBits)) return callMgr_TermRejectBusy();
+    if (!callMgr_TermDataFits(block.dataType, data.size(), block.dataLastBits))
+        return callMgr_TermRejectBusy();
     if (!callMgr_HasOpShortData()) return refuseAsInvalid();
     std::ranges::copy(data, block.data);
     block.dataLength = data.size();
@@ -130,7 +141,9 @@ void requestShortData(const TermParty& party, bool mayBeGroupList) {
 
 // --- Group lists
 
-TrunkAddress groupAt(TermBytes field) { return {tcfg_GetNumberingScheme(), callMgr_TermRead24(field)}; }
+TrunkAddress groupAt(TermBytes field) {
+    return {tcfg_GetNumberingScheme(), callMgr_TermRead24(field)};
+}
 
 bool readGroups(TermBytes fields, GasRequest* request) {
     constexpr size_t MOST_BYTES = 47;
@@ -166,7 +179,8 @@ uint8_t diversionOptions(uint8_t details) {
 bool takesCallData(TermBytes message, size_t leastSize) {
     if (!callMgr_TermIsLinkUp()) return false;
     answer(callMgr_TermHasDataCall());
-    if (!callMgr_TermHasDataCall() || !(signalling().flags & SIGNALLING_HAS_CALL_DATA)) return false;
+    if (!callMgr_TermHasDataCall() || !(signalling().flags & SIGNALLING_HAS_CALL_DATA))
+        return false;
     if (message.size() < leastSize) refuseLength();
     return message.size() >= leastSize;
 }
@@ -174,7 +188,10 @@ bool takesCallData(TermBytes message, size_t leastSize) {
 void sendCallData(TrunkAddress to, bool isOwnGroup, uint8_t sizeClass, TermBytes data) {
     constexpr size_t longest[] = {752, 1130, 1508, 0, 626, 1004, 1382};
     if (data.size() > longest[sizeClass]) return refuseLength();
-    const TerminalDataRequest request{.address = to, .ownSystem = isOwnGroup, .sizeClass = sizeClass, .addressForm = {.count = 8}};
+    const TerminalDataRequest request{.address = to,
+                                      .ownSystem = isOwnGroup,
+                                      .sizeClass = sizeClass,
+                                      .addressForm = {.count = 8}};
     callMgr_SendTerminalData(request, data, false, false);
 }
 
@@ -187,7 +204,8 @@ void callMgr_TermOnDial(TermBytes message) {
     char text[136];
     if (!unpackDigits(message.subspan(1), text)) return refuseAsInvalid();
     const uint32_t errorsBefore = callMgr_TermErrorsSent();
-    const TrunkOutcome outcome = callMgr_DialFromUser(text, false, {.mode = TRUNK_DIAL_ALTERNATE, .requester = pers_OwnRequester()});
+    const TrunkOutcome outcome = callMgr_DialFromUser(
+        text, false, {.mode = TRUNK_DIAL_ALTERNATE, .requester = pers_OwnRequester()});
     // Of a number that is wrong or barred the terminal has been told already.
     if (callMgr_TermErrorsSent() == errorsBefore) answer(!isRefusal(outcome));
 }
@@ -200,7 +218,9 @@ void callMgr_TermOnStatus(TermBytes message) {
     answer(callMgr_TermStatus(record));
 }
 
-void callMgr_TermOnShortData(TermBytes message) { requestShortData(callMgr_TermDecodeAddress(message), !isDmr()); }
+void callMgr_TermOnShortData(TermBytes message) {
+    requestShortData(callMgr_TermDecodeAddress(message), !isDmr());
+}
 
 void callMgr_TermOnShortDataWithOption(TermBytes message) {
     constexpr uint8_t TO_GROUP = 0x40;
@@ -211,10 +231,22 @@ void callMgr_TermOnShortDataWithOption(TermBytes message) {
 }
 
 void callMgr_TermOnPoll(TermBytes message) {
-    constexpr uint8_t types[] = {TRUNK_DATA_BINARY, 10, TRUNK_DATA_DIGITS, TRUNK_DATA_TEXT_7, TRUNK_DATA_TEXT_8, TRUNK_DATA_NMEA, 9, TRUNK_DATA_TEXT_16, TRUNK_DATA_UNKNOWN, TRUNK_DATA_POSITION_1, 27};
+    constexpr uint8_t types[] = {TRUNK_DATA_BINARY,
+                                 10,
+                                 TRUNK_DATA_DIGITS,
+                                 TRUNK_DATA_TEXT_7,
+                                 TRUNK_DATA_TEXT_8,
+                                 TRUNK_DATA_NMEA,
+                                 9,
+                                 TRUNK_DATA_TEXT_16,
+                                 TRUNK_DATA_UNKNOWN,
+                                 TRUNK_DATA_POSITION_1,
+                                 27};
     const TermParty party = callMgr_TermDecodeAddress(message);
     const uint8_t wanted = party.rest[0];
-    if (party.block.form != TRUNK_FORM_ADDRESS || wanted >= std::size(types) || types[wanted] == TRUNK_DATA_UNKNOWN) return callMgr_TermRejectInvalid();
+    if (party.block.form != TRUNK_FORM_ADDRESS || wanted >= std::size(types) ||
+        types[wanted] == TRUNK_DATA_UNKNOWN)
+        return callMgr_TermRejectInvalid();
     TrunkCallRecord record = recordFor(TRUNK_REQUEST_ADDRESSED_DATA, party);
     record.dataBlock.dataType = static_cast<TrunkDataType>(types[wanted]);
     answer(callMgr_TermAddressedData(record));
@@ -225,17 +257,20 @@ void callMgr_TermOnGroups(TermBytes message) {
     constexpr uint8_t ALL = 255;
     const TermParty party = callMgr_TermDecodeAddress(message);
     GasRequest request{.gasKind = static_cast<GasKind>(party.rest[0])};
-    if (!isDmr() || !party.isValid || request.gasKind > GAS_NAMED_GROUP) return callMgr_TermRejectInvalid();
+    if (!isDmr() || !party.isValid || request.gasKind > GAS_NAMED_GROUP)
+        return callMgr_TermRejectInvalid();
     if (request.gasKind == GAS_GROUP_LIST) return answer(callMgr_TermGasAddress(party.block));
     if (request.gasKind == GAS_ASKS_LIST) {
         request.count = ALL;
         return answer(callMgr_TermGasBlock(party.block, request));
     }
     const bool isNamed = request.gasKind == GAS_NAMED_GROUP;
-    if (party.rest.size() < BEFORE_GROUPS + (isNamed ? TERM_ADDRESS_SIZE + 1 : 0)) return refuseLength();
+    if (party.rest.size() < BEFORE_GROUPS + (isNamed ? TERM_ADDRESS_SIZE + 1 : 0))
+        return refuseLength();
     request.flag = party.rest[1] != 0;
     request.lowFlag = party.rest[2] != 0;
-    if (!(isNamed ? readNamedGroup : readGroups)(party.rest.subspan(BEFORE_GROUPS), &request)) return callMgr_TermRejectInvalid();
+    if (!(isNamed ? readNamedGroup : readGroups)(party.rest.subspan(BEFORE_GROUPS), &request))
+        return callMgr_TermRejectInvalid();
     answer(callMgr_TermGasBlock(party.block, request));
 }
 
@@ -257,7 +292,8 @@ void callMgr_TermOnDivert(TermBytes message) {
 void callMgr_TermOnUndivert(TermBytes message) {
     const TermParty party = callMgr_TermDecodeAddress(message);
     const bool isIncoming = party.rest[0] & DETAIL_INCOMING;
-    TrunkCallRecord record = recordFor(isIncoming ? TRUNK_REQUEST_DIVERSION_QUERY : TRUNK_REQUEST_DIVERSION, party);
+    TrunkCallRecord record =
+        recordFor(isIncoming ? TRUNK_REQUEST_DIVERSION_QUERY : TRUNK_REQUEST_DIVERSION, party);
     record.serviceOptions = diversionOptions(party.rest[0]);
     if (!party.isValid || record.serviceOptions == 0) return refuseAsInvalid();
     record.noAddress = true;
@@ -268,7 +304,8 @@ void callMgr_TermOnUndivert(TermBytes message) {
 void callMgr_TermOnCallData(TermBytes message) {
     if (!takesCallData(message, 1 + TERM_ADDRESS_SIZE)) return;
     const std::optional<TrunkAddress> leading = callMgr_TermReadAddress(message.subspan(1));
-    sendCallData(trunkAddr_Join(callMgr_DisplayState().address), leading && callMgr_TermIsOwnSystem(*leading), 0, message.subspan(1));
+    sendCallData(trunkAddr_Join(callMgr_DisplayState().address),
+                 leading && callMgr_TermIsOwnSystem(*leading), 0, message.subspan(1));
 }
 
 void callMgr_TermOnAddressedCallData(TermBytes message) {
@@ -277,9 +314,12 @@ void callMgr_TermOnAddressedCallData(TermBytes message) {
     if (!takesCallData(message, BEFORE_DATA)) return;
     const uint8_t form = message[4];
     const uint8_t sizeClass = message[5] & (RATE | CONFIRMED);
-    if ((form & 3) != TERMINAL_FORM_RAW || (sizeClass & RATE) == RATE || message[6] != 0 || message[7] != 0) return refuseLength();
+    if ((form & 3) != TERMINAL_FORM_RAW || (sizeClass & RATE) == RATE || message[6] != 0 ||
+        message[7] != 0)
+        return refuseLength();
     const TrunkCallRecord& call = callMgr_GetCurrentRequest();
-    const bool isGroupDataCall = call.optionFlags == TRUNK_OPTION_CALL && call.callFlags & TRUNK_FLAG_GROUP;
+    const bool isGroupDataCall =
+        call.optionFlags == TRUNK_OPTION_CALL && call.callFlags & TRUNK_FLAG_GROUP;
     const std::optional<TrunkAddress> to = callMgr_TermReadAddress(message.subspan(1));
     if (!to || (sizeClass & CONFIRMED && isDmr() && isGroupDataCall)) return refuseAsInvalid();
     sendCallData(*to, callMgr_TermIsOwnSystem(*to), sizeClass, message.subspan(BEFORE_DATA));

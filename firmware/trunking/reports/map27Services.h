@@ -1,6 +1,6 @@
-// The messages with which a MAP27 terminal asks for something over the air (callMgr_Term...): calls,
-// statuses, data, group lists, diversions. Each gets the whole message, of a length that its type
-// allows, and answers only if it refuses. In PERS.
+// The messages with which a MAP27 terminal asks for something over the air (callMgr_Term...):
+// calls, statuses, data, group lists, diversions. Each gets the whole message, of a length that its
+// type allows, and answers only if it refuses. In PERS.
 #pragma once
 #include "trunking/reports/map27Fields.h"
 

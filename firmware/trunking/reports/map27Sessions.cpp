@@ -32,7 +32,9 @@ constinit struct {
 
 bool isOpen(uint16_t session) { return self.state == SESSION_OPEN && self.session == session; }
 uint16_t sessionOf(TermBytes fields) { return fields[0] << 8 | fields[1]; }
-void reply(uint16_t session, SessionReply what) { TermMessage(0x90).add16(session).add({what}).send(); }
+void reply(uint16_t session, SessionReply what) {
+    TermMessage(0x90).add16(session).add({what}).send();
+}
 
 void callMgr_TermSessionData(TermBytes data) { TermMessage(0x91).add16(self.session).send(data); }
 
@@ -66,7 +68,8 @@ void onStatus(uint16_t session, LinkPortStatus status) {
 void open(uint16_t session) {
     if (self.state != SESSION_NONE) return reply(session, REPLY_OTHER_IS_OPEN);
     if (session >= paramDb_RecordCount(table_dataLink)) return reply(session, REPLY_NOT_OPENED);
-    if (!dataPortReg_Open(session, onStatus, callMgr_TermSessionData)) return reply(session, REPLY_NONE_FREE);
+    if (!dataPortReg_Open(session, onStatus, callMgr_TermSessionData))
+        return reply(session, REPLY_NONE_FREE);
     self.state = SESSION_OPENING;
 }
 

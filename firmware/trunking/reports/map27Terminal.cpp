@@ -47,9 +47,11 @@ void callMgr_TermInit() {
     callMgr_TermInitNotices();
     self.isEnabled = tcfg_Has010923();
     if (!self.isEnabled) return;
-    if (gps_GetMode() == LOCATION_MODE_OUTSIDE) geoZone_RegisterCandidateFallback(callMgr_TermPostLocationEvent);
+    if (gps_GetMode() == LOCATION_MODE_OUTSIDE)
+        geoZone_RegisterCandidateFallback(callMgr_TermPostLocationEvent);
     callMgr_OpenTerminalRequests();
-    osMsg_Send(TASK_ID_MAP27, Map27Start{.mode = static_cast<Map27Mode>(tcfg_Get010926()), .onRawData = callMgr_TermOnMessage});
+    osMsg_Send(TASK_ID_MAP27, Map27Start{.mode = static_cast<Map27Mode>(tcfg_Get010926()),
+                                         .onRawData = callMgr_TermOnMessage});
 }
 
 void callMgr_TermStop() {
@@ -91,7 +93,8 @@ void callMgr_TermSend(std::span<const uint8_t> message, std::span<const uint8_t>
     const size_t size = message.size() + data.size();
     auto* const bytes = static_cast<uint8_t*>(osHeap_Alloc(size));
     std::ranges::copy(data, std::ranges::copy(message, bytes).out);
-    osMsg_Send(TASK_ID_MAP27, Map27Send{.bytes = bytes, .size = std::min<uint32_t>(size, self.longestMessage)});
+    osMsg_Send(TASK_ID_MAP27,
+               Map27Send{.bytes = bytes, .size = std::min<uint32_t>(size, self.longestMessage)});
 }
 
 void callMgr_TermSendError(TermError error) {
@@ -102,7 +105,8 @@ void callMgr_TermSendError(TermError error) {
 uint32_t callMgr_TermErrorsSent() { return self.errorsSent; }
 
 void callMgr_TermSendTrace(std::span<const char> line) {
-    if (self.isLinkUp) hunt_SendTraceText(line.data(), std::min<size_t>(line.size(), self.longestMessage));
+    if (self.isLinkUp)
+        hunt_SendTraceText(line.data(), std::min<size_t>(line.size(), self.longestMessage));
 }
 
 void callMgr_TraceDialString(const char* text) {
@@ -114,6 +118,7 @@ void callMgr_TermTraceReceived(std::span<const uint8_t> message) {
     if (callMgr_GetStartRecord().traceDirection) trace("^DR ");
     if (!callMgr_GetStartRecord().traceDump) return;
     char digits[HUNT_TRACE_CONTENT];
-    baseLib_BytesToHex(message.data(), std::min(message.size(), (sizeof digits - HEADING.size()) / 2), digits);
+    baseLib_BytesToHex(message.data(),
+                       std::min(message.size(), (sizeof digits - HEADING.size()) / 2), digits);
     trace(HEADING, digits);
 }

@@ -18,7 +18,7 @@ void emerg_PostStatusResult();
 void emerg_OnStartEvent();  // the call that was in its way has ended
 void emerg_OnCallSetUp();
 void emerg_OnCallEnd();
-void emerg_OnCallEndEvent(bool wasConnected, CallEvent event);
+void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event);
 void emerg_OnCycleTimer();
 void emerg_SetKeepListening(uint32_t channelIsFree);
 
