@@ -44,24 +44,12 @@ void setAwake(bool isAwake) {
     site_Key(CARRIER, isAwake ? AIR_DMR : AIR_SILENCE);
 }
 
-// Between speech, link control may also hold a name or a position.
-bool namesCall(const SiteBurst& burst) {
-    constexpr uint8_t GROUP_VOICE = 0x00, UNIT_VOICE = 0x03;
-    const bool isLinkControl = burst.type == SITE_VOICE_HEADER || burst.type == SITE_TERMINATOR ||
-                               burst.type == SITE_SPEECH;
-    return isLinkControl &&
-           (siteBurst_Opcode(burst) == GROUP_VOICE || siteBurst_Opcode(burst) == UNIT_VOICE);
-}
-
 // What the timeslot has to do after this burst, if no other one comes.
 void follow(Slot& slot, const SiteBurst& burst) {
-    const bool isCall = namesCall(burst);
+    const bool isCall = siteBurst_NamesCall(burst);
     if (isCall) std::copy_n(burst.content, sizeof slot.call, slot.call);
-    const bool talks = burst.type == SITE_VOICE_HEADER || burst.type == SITE_PI_HEADER ||
-                       burst.type == SITE_SPEECH;
-    // Fill between the blocks of a packet would end it, and one of them may be a frame late.
-    const bool isOfPacket = burst.type >= SITE_MBC_HEADER && burst.type != SITE_USBD && !talks;
-    slot.quietUntil = self.beat + (talks ? TALKER_LOST : isOfPacket ? FRAME : 0);
+    const bool talks = siteBurst_IsTalking(burst);
+    slot.quietUntil = self.beat + (talks ? TALKER_LOST : siteBurst_IsOfPacket(burst) ? FRAME : 0);
     if (isCall || (talks && slot.hangsUntil > self.beat)) slot.hangsUntil = slot.quietUntil + HANG;
     stayAwake(std::max(slot.quietUntil, slot.hangsUntil));
 }
@@ -96,19 +84,11 @@ bool isWakeUp(const SiteBurst& burst) {
            siteBurst_FeatureSet(burst) == 0;
 }
 
-// Empty: nothing.
-std::string faultOf(const SiteBurst& burst, bool isClear) {
-    if (!isClear) return "collision";
-    if (burst.colourCode != COLOUR_CODE) return "colour code " + std::to_string(burst.colourCode);
-    if (!siteBurst_IsSound(burst)) return "burst of type " + std::to_string(burst.type);
-    return {};
-}
-
 void hear(unsigned, const AirMessage& message, bool isClear) {
     if (message.type != AIR_BURST) return;
     const SiteBurst& burst = message.burst;
-    if (const std::string fault = faultOf(burst, isClear); !fault.empty()) {
-        site_Trace(nameOf(burst.slot), SITE_HEARD, "? " + fault + "  " + siteBurst_Hex(burst));
+    if (const std::string fault = siteBurst_FaultOf(burst, isClear, COLOUR_CODE); !fault.empty()) {
+        site_Trace(nameOf(burst.slot), SITE_HEARD, fault);
         return;
     }
     site_Trace(nameOf(burst.slot), SITE_HEARD, siteBurst_Text(burst));

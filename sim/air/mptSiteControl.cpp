@@ -53,13 +53,6 @@ constinit struct {
 
 uint64_t slot() { return self.wordsSent / WORDS_IN_SLOT; }
 
-template <class Item>
-Item takeFirst(std::vector<Item>& items) {
-    Item item = std::move(items.front());
-    items.erase(items.begin());
-    return item;
-}
-
 void open(unsigned carrier, uint16_t channel) {
     site_Tune(carrier, Mpt::hzOf(channel), Mpt::hzOf(channel) - Mpt::DUPLEX_HZ);
     site_Key(carrier, AIR_ANALOG);
@@ -140,7 +133,7 @@ bool isOpen() { return !self.questions.empty() && self.questions.front().endsInS
 void repeatOrGiveUp() {
     Question& question = self.questions.front();
     question.endsInSlot.reset();
-    if (question.tries == TRIES) takeFirst(self.questions).then(nullptr);
+    if (question.tries == TRIES) site_TakeFirst(self.questions).then(nullptr);
 }
 
 SiteOctets nextMessage() {
@@ -152,7 +145,7 @@ SiteOctets nextMessage() {
         isAnswerer = passed == question.slots;
         if (passed > question.slots + SLACK_SLOTS) repeatOrGiveUp();
     }
-    if (!self.told.empty() && !isAnswerer) return traced(withFrame(takeFirst(self.told)));
+    if (!self.told.empty() && !isAnswerer) return traced(withFrame(site_TakeFirst(self.told)));
     if (!self.questions.empty() && !isOpen()) {
         Question& question = self.questions.front();
         question.tries++;
@@ -174,9 +167,9 @@ void sendWord() {
         if (message.size() / Mpt::OCTETS % 2 == 0) message.resize(message.size() + Mpt::OCTETS);
         self.words = mptSiteWords_OnAir(message);
     }
-    site_SendWord(self.carrier, takeFirst(self.words));
+    site_SendWord(self.carrier, site_TakeFirst(self.words));
     if (!self.lastWords.empty()) {
-        site_SendWord(1 - self.carrier, takeFirst(self.lastWords));
+        site_SendWord(1 - self.carrier, site_TakeFirst(self.lastWords));
         if (self.lastWords.empty()) site_Key(1 - self.carrier, AIR_SILENCE);
     }
     if (self.wordsSent % WORDS_IN_SLOT == WORDS_IN_SLOT - 1) {
@@ -221,7 +214,7 @@ void take(const SiteOctets& message, bool isInvited) {
         if (wantsAgain) {
             repeatOrGiveUp();
         } else {
-            takeFirst(self.questions).then(&message);
+            site_TakeFirst(self.questions).then(&message);
         }
     }
     if (isRequest(type)) self.onRequest(message);

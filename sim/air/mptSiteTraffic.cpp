@@ -48,8 +48,7 @@ void beginOwnMessage(unsigned index) {
         siteExchange_CallOn(index) && site_Ms() - channel.receiver.latestMs < 40;
     if (!channel.words.empty() || isRepeating) return;
     if (channel.own.empty() || channel.own.front().atMs > site_Ms()) return;
-    const SiteOctets message = channel.own.front().message;
-    channel.own.erase(channel.own.begin());
+    const SiteOctets message = site_TakeFirst(channel.own).message;
     mptSiteWords_Trace(channel.number, SITE_SENT, message);
     key(index, LEAD_OF_OWN);
     channel.words.insert(channel.words.end(), {Mpt::PREAMBLE, Mpt::SYNT});
@@ -59,8 +58,7 @@ void beginOwnMessage(unsigned index) {
 void beat(unsigned index) {
     Channel& channel = self.channels[index];
     if (!channel.words.empty()) {
-        site_SendWord(carrierOf(index), channel.words.front());
-        channel.words.erase(channel.words.begin());
+        site_SendWord(carrierOf(index), site_TakeFirst(channel.words));
         channel.quietBeats = 0;
     }
     if (siteExchange_CallOn(index) && site_HearsCarrier(carrierOf(index))) {

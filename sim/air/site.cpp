@@ -8,13 +8,14 @@
 #include "platform/osClock.h"
 #include "sim/air/air.h"
 #include "sim/air/dmrRepeater.h"
+#include "sim/air/dmrSite.h"
 #include "sim/air/mptSite.h"
 #include "sim/cpu/clock.h"
 #include "sim/dsp/earAndMouth.h"
 
 namespace {
 
-constexpr const SiteKind* kinds[] = {&mptSite, &dmrRepeater};
+constexpr const SiteKind* kinds[] = {&mptSite, &dmrSite, &dmrRepeater};
 
 struct Carrier {
     uint32_t sendHz;

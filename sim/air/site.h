@@ -71,4 +71,11 @@ enum SiteEvent : char { SITE_HEARD = '<', SITE_SENT = '>', SITE_NOTE = ' ' };
 void site_Trace(const std::string& channel, SiteEvent event, const std::string& text);
 std::string site_Column(std::string text, size_t width, size_t leastGap);
 
+template <class Item>
+Item site_TakeFirst(std::vector<Item>& items) {
+    Item item = std::move(items.front());
+    items.erase(items.begin());
+    return item;
+}
+
 std::optional<long> site_Number(const std::string& word, long least, long most, int base = 10);

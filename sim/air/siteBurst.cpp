@@ -1,10 +1,13 @@
 #include "sim/air/siteBurst.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <numeric>
 
+#include "sim/air/siteBits.h"
+
 namespace {
+
+constexpr uint8_t GROUP_VOICE = 0x00, UNIT_VOICE = 0x03, END_OF_DATA = 0x30;  // FLCO
 
 enum Check : uint8_t { CHECK_NONE, CHECK_CRC, CHECK_REED_SOLOMON, CHECK_SUM };
 
@@ -97,7 +100,6 @@ std::string privacyText(const SiteBurst& burst) {
 }
 
 std::string linkControlText(const SiteBurst& burst) {
-    constexpr uint8_t GROUP_VOICE = 0x00, UNIT_VOICE = 0x03, END_OF_DATA = 0x30;
     constexpr uint8_t EMERGENCY = 0x80, PRIVACY = 0x40;
     const uint8_t opcode = siteBurst_Opcode(burst);
     if (opcode == END_OF_DATA) {
@@ -170,7 +172,7 @@ std::string dataHeaderText(const SiteBurst& burst) {
 SiteBurst siteBurst_Make(SiteBurstType type, std::span<const uint8_t> information) {
     SiteBurst burst{.type = type};
     std::ranges::copy(information, burst.content);
-    putCheck(*rowOf(burst), burst.content);
+    if (const TypeRow* row = rowOf(burst)) putCheck(*row, burst.content);
     return burst;
 }
 
@@ -206,18 +208,42 @@ uint32_t siteBurst_Address(const SiteBurst& burst, size_t firstOctet) {
     return static_cast<uint32_t>(octets[0] << 16 | octets[1] << 8 | octets[2]);
 }
 
-std::string siteBurst_Hex(const SiteBurst& burst) {
+bool siteBurst_NamesCall(const SiteBurst& burst) {
+    const bool isLinkControl = burst.type == SITE_VOICE_HEADER || burst.type == SITE_TERMINATOR ||
+                               burst.type == SITE_SPEECH;
+    return isLinkControl &&
+           (siteBurst_Opcode(burst) == GROUP_VOICE || siteBurst_Opcode(burst) == UNIT_VOICE);
+}
+
+bool siteBurst_IsTalking(const SiteBurst& burst) {
+    return burst.type == SITE_VOICE_HEADER || burst.type == SITE_PI_HEADER ||
+           burst.type == SITE_SPEECH;
+}
+
+bool siteBurst_IsOfPacket(const SiteBurst& burst) {
+    return burst.type >= SITE_MBC_HEADER && burst.type <= SITE_RATE_1 && burst.type != SITE_IDLE;
+}
+
+size_t siteBurst_Length(const SiteBurst& burst) {
     const TypeRow* row = rowOf(burst);
-    std::string text;
-    for (size_t i = 0; i < (row != nullptr ? row->octets : 12); i++) {
-        char octet[4];
-        snprintf(octet, sizeof octet, " %02X", burst.content[i]);
-        text += octet;
-    }
-    return text.substr(1);
+    return row != nullptr ? row->octets : 12;
+}
+
+std::string siteBurst_Hex(const SiteBurst& burst) {
+    return siteBits_Hex({burst.content, siteBurst_Length(burst)});
 }
 
 std::string siteBurst_Text(const SiteBurst& burst) {
     const TypeRow& row = *rowOf(burst);
     return row.name + (row.says != nullptr ? row.says(burst) : "") + "  " + siteBurst_Hex(burst);
+}
+
+std::string siteBurst_FaultOf(const SiteBurst& burst, bool isClear, uint16_t colourCode) {
+    const auto line = [&](const std::string& fault) {
+        return "? " + fault + "  " + siteBurst_Hex(burst);
+    };
+    if (!isClear) return line("collision");
+    if (burst.colourCode != colourCode) return line("colour code " + std::to_string(burst.colourCode));
+    if (!siteBurst_IsSound(burst)) return line("burst of type " + std::to_string(burst.type));
+    return {};
 }

@@ -15,6 +15,7 @@ enum SiteBurstType : uint8_t {
     SITE_IDLE,
     SITE_RATE_1,
     SITE_USBD,
+    SITE_REVERSE_CHANNEL = 15,
     SITE_SPEECH = 16,  // a superframe, by its embedded link control
 };
 
@@ -30,6 +31,15 @@ uint8_t siteBurst_Opcode(const SiteBurst& burst);  // CSBKO or FLCO
 uint8_t siteBurst_FeatureSet(const SiteBurst& burst);
 uint32_t siteBurst_Address(const SiteBurst& burst, size_t firstOctet);
 
+// Of a burst with link control: it names the parties of a speech call, not a name or a position.
+bool siteBurst_NamesCall(const SiteBurst& burst);
+bool siteBurst_IsTalking(const SiteBurst& burst);  // speech follows
+// Fill between the blocks of a packet would end it, and one of them may be a frame late.
+bool siteBurst_IsOfPacket(const SiteBurst& burst);
+size_t siteBurst_Length(const SiteBurst& burst);  // with its check
+
 std::string siteBurst_Hex(const SiteBurst& burst);
 // Name, parties and fields of a sound one, then its octets. Control blocks of trunking are `CSBK`.
 std::string siteBurst_Text(const SiteBurst& burst);
+// The line for one that a site can't take. Empty: it can.
+std::string siteBurst_FaultOf(const SiteBurst& burst, bool isClear, uint16_t colourCode);

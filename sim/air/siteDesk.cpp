@@ -165,8 +165,7 @@ std::optional<bool> siteDesk_Switch(const std::string& word) {
 
 bool siteDesk_Replies() {
     if (self.replies.empty()) return false;
-    self.ops->send("", self.replies.front());
-    self.replies.erase(self.replies.begin());
+    self.ops->send("", site_TakeFirst(self.replies));
     return true;
 }
 

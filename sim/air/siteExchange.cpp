@@ -215,8 +215,9 @@ void endDiversions(const SiteCall& call) {
     std::erase_if(self.diversions, [](const Diversion& each) { return each.services == 0; });
 }
 
-// He to whom calls are diverted gets through himself.
+// He to whom calls are diverted gets through himself, and so do the site's own services.
 bool divert(SiteCall& call) {
+    if (call.onEnd != nullptr) return false;
     for (const Diversion& diversion : self.diversions) {
         if (isFor(call, diversion.unit) && diversion.services & siteServiceBit(call.service) &&
             diversion.to != SiteParty{SITE_UNIT, call.caller}) {
@@ -464,6 +465,11 @@ void siteExchange_ClearAll() {
             siteExchange_End(call, SITE_UNANSWERED);
         }
     }
+}
+
+void siteExchange_Withhold(unsigned channel, bool isWithheld) {
+    if (isWithheld) siteExchange_Clear(channel);
+    self.freeFromMs[channel] = isWithheld ? UINT64_MAX : site_Ms() + CLEARING_MS;
 }
 
 void siteExchange_Place(SiteCall call) { route(add(std::move(call))); }
