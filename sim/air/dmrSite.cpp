@@ -40,7 +40,8 @@ std::optional<SiteParty> partyOf(const std::string& word) {
 bool putText(SiteCall& call, const std::string& text) {
     if (text.size() > SITE_MOST_UDT_OCTETS) return false;
     call.parts = {
-        dmrSiteBlocks_Udt({{Dmr::UDT_FORMAT, Dmr::FORMAT_8_BITS}}, {text.begin(), text.end()}).octets};
+        dmrSiteBlocks_Udt({{Dmr::UDT_FORMAT, Dmr::FORMAT_8_BITS}}, {text.begin(), text.end()})
+            .octets};
     return true;
 }
 
@@ -148,8 +149,8 @@ bool setKey(const SiteWords& words) {
 
 bool ping(const SiteWords& words) {
     const auto unit = unitOf(words, 1, 2);
-    const auto octets =
-        words.size() == 2 ? site_Number(words[1], 8, SITE_MOST_PACKET_OCTETS - 20) : std::optional(64L);
+    const auto octets = words.size() == 2 ? site_Number(words[1], 8, SITE_MOST_PACKET_OCTETS - 20)
+                                          : std::optional(64L);
     if (unit && octets) dmrSiteGateway_Ping(*unit, static_cast<size_t>(*octets));
     return unit && octets;
 }
@@ -177,13 +178,14 @@ bool locateWithin(const SiteWords& words) {
     if (!party || !latitude || !longitude || !radiusKm || (isImmediate && words[4] != "now")) {
         return false;
     }
-    const SiteDmrMessage request = dmrSiteBlocks_Udt(
-        {{Dmr::UDT_GROUP, party->kind == SITE_GROUP},
-         {Dmr::UDT_ANSWER, party->kind == SITE_UNIT},
-         {Dmr::UDT_FORMAT, Dmr::FORMAT_MAKER},
-         {Dmr::UDT_TARGET, party->address},
-         {Dmr::UDT_SOURCE, SITE_DMR_DISPATCHER}},
-        dmrSitePosition_Request({*latitude, *longitude, static_cast<uint32_t>(*radiusKm), isImmediate}));
+    const SiteDmrMessage request =
+        dmrSiteBlocks_Udt({{Dmr::UDT_GROUP, party->kind == SITE_GROUP},
+                           {Dmr::UDT_ANSWER, party->kind == SITE_UNIT},
+                           {Dmr::UDT_FORMAT, Dmr::FORMAT_MAKER},
+                           {Dmr::UDT_TARGET, party->address},
+                           {Dmr::UDT_SOURCE, SITE_DMR_DISPATCHER}},
+                          dmrSitePosition_Request({*latitude, *longitude,
+                                                   static_cast<uint32_t>(*radiusKm), isImmediate}));
     if (party->kind == SITE_GROUP) {
         dmrSiteControl_Tell(request);
     } else {
@@ -196,16 +198,18 @@ bool locate(const SiteWords& words) {
     if (words.size() == 4 || words.size() == 5) return locateWithin(words);
     const auto unit = unitOf(words, 1, 1);
     if (!unit) return false;
-    const SiteDmrMessage poll = dmrSiteBlocks_Csbk(Dmr::C_AHOY, {{Dmr::OPTIONS, Dmr::FORMAT_NMEA},
-                                                                 {Dmr::KIND, Dmr::POLL},
-                                                                 {Dmr::TARGET, *unit},
-                                                                 {Dmr::SOURCE, SITE_DMR_DISPATCHER}});
+    const SiteDmrMessage poll =
+        dmrSiteBlocks_Csbk(Dmr::C_AHOY, {{Dmr::OPTIONS, Dmr::FORMAT_NMEA},
+                                         {Dmr::KIND, Dmr::POLL},
+                                         {Dmr::TARGET, *unit},
+                                         {Dmr::SOURCE, SITE_DMR_DISPATCHER}});
     dmrSiteControl_AskForUdt(*unit, poll, [=](const SiteDmrMessage* answer) {
         const std::string name = dmrSiteBlocks_NameOf(*unit);
         if (answer != nullptr && answer->isUdt()) {
             print(name + ": " + dmrSiteBlocks_ContentOf(*answer));
         } else {
-            print("no answer came from " + name + (answer != nullptr ? ": it tells no position" : ""));
+            print("no answer came from " + name +
+                  (answer != nullptr ? ": it tells no position" : ""));
         }
     });
     return true;
@@ -215,7 +219,7 @@ bool assignGroups(const SiteWords& words) {
     constexpr size_t MOST_GROUPS = 15;
     const auto unit = unitOf(words, 1, 1 + MOST_GROUPS);
     if (!unit) return false;
-    SiteOctets data = {1};  // the list is valid
+    SiteOctets data = {1};                                 // the list is valid
     data.resize((words.size() + 3) / 4 * Dmr::BLOCK - 2);  // whole blocks: 0 is no group
     for (uint32_t i = 1; i < words.size(); i++) {
         const auto group = site_Number(words[i], 1, Dmr::LAST_UNIT);
@@ -266,7 +270,8 @@ bool setHabit(const SiteWords& words) {
     for (const auto& row : rows) {
         if (words.size() != 2 || words[0] != row.name) continue;
         const auto isOn = row.isOn != nullptr ? siteDesk_Switch(words[1]) : std::nullopt;
-        const auto number = row.number != nullptr ? site_Number(words[1], 0, row.most) : std::nullopt;
+        const auto number =
+            row.number != nullptr ? site_Number(words[1], 0, row.most) : std::nullopt;
         if (isOn) habits.*row.isOn = *isOn;
         if (number) habits.*row.number = static_cast<uint32_t>(*number);
         if (isOn && row.isOn == &SiteDmrHabits::secondSlot) siteExchange_Withhold(0, *isOn);
@@ -306,10 +311,12 @@ constexpr SiteCommand commands[] = {
     {"locate", "UNIT [NORTH EAST KM [now]]", "asks for the position; or those within KM", locate},
     {"groups", "UNIT [GROUP ...]", "assigns the radio these groups", assignGroups},
     {"timers", "EMERGENCY DATA UNIT LINE", "announces call timers, in their codes", announceTimers},
-    {"habit", "NAME on|off", "fullResponse lateEntry acksFirst clearsAll frequencies secondSlot", setHabit},
+    {"habit", "NAME on|off", "fullResponse lateEntry acksFirst clearsAll frequencies secondSlot",
+     setHabit},
     {"habit", "version|wait|backoff NUMBER", "what its Aloha says; at first 3, 5, 1", setHabit},
     {"udt", "HEX", "any short data: 10 octets of header, then the data", sendUdt},
-    {"burst", "CHANNEL/SLOT TYPE HEX", "any burst; a check that is left out is added", sendAnyBurst},
+    {"burst", "CHANNEL/SLOT TYPE HEX", "any burst; a check that is left out is added",
+     sendAnyBurst},
 };
 
 // --- The site
@@ -321,8 +328,9 @@ std::string start(unsigned number) {
     dmrSiteControl_Start(place, dmrSiteCalls_OnRequest);
     dmrSitePayload_Start(payload);
     char text[100];
-    snprintf(text, sizeof text, "DMR, code %04X, control channel %u/1 (%.4f MHz), payload %u/2 %u/1 %u/2",
-             place.code, place.channel, Dmr::hzOf(place.channel) / 1e6, place.channel, payload, payload);
+    snprintf(text, sizeof text,
+             "DMR, code %04X, control channel %u/1 (%.4f MHz), payload %u/2 %u/1 %u/2", place.code,
+             place.channel, Dmr::hzOf(place.channel) / 1e6, place.channel, payload, payload);
     return text;
 }
 

@@ -31,12 +31,15 @@ std::array<uint32_t, 5> digestOf(std::span<const uint8_t> message) {
     for (uint32_t i = 0; i < 4; i++) w[i] = siteBits_Get(message, {1 + 32 * i, 32});
     w[4] = 0x80000000;
     w[15] = 128;
-    for (size_t i = 16; i < 80; i++) w[i] = std::rotl(w[i - 3] ^ w[i - 8] ^ w[i - 14] ^ w[i - 16], 1);
+    for (size_t i = 16; i < 80; i++)
+        w[i] = std::rotl(w[i - 3] ^ w[i - 8] ^ w[i - 14] ^ w[i - 16], 1);
     std::array<uint32_t, 5> state = START;
     for (size_t i = 0; i < 80; i++) {
         const auto [a, b, c, d, e] = state;
-        const uint32_t mixed[] = {(b & c) | (~b & d), b ^ c ^ d, (b & c) | (b & d) | (c & d), b ^ c ^ d};
-        state = {std::rotl(a, 5) + mixed[i / 20] + e + ADDED[i / 20] + w[i], a, std::rotl(b, 30), c, d};
+        const uint32_t mixed[] = {(b & c) | (~b & d), b ^ c ^ d, (b & c) | (b & d) | (c & d),
+                                  b ^ c ^ d};
+        state = {std::rotl(a, 5) + mixed[i / 20] + e + ADDED[i / 20] + w[i], a, std::rotl(b, 30), c,
+                 d};
     }
     for (size_t i = 0; i < state.size(); i++) state[i] += START[i];
     return state;
@@ -45,7 +48,8 @@ std::array<uint32_t, 5> digestOf(std::span<const uint8_t> message) {
 const std::string& derivationText() {
     if (!self.text) {
         const Personality pages = pages_Default();
-        const PersonalityRecord& record = pages.of(*pages.schema.find(dmrCalls_derivationText)).front();
+        const PersonalityRecord& record =
+            pages.of(*pages.schema.find(dmrCalls_derivationText)).front();
         self.text = personality_Text(record.fields[dmrCalls_derivationText & 0xFF]);
     }
     return *self.text;
@@ -66,9 +70,10 @@ SiteDmrMessage responseTo(uint32_t unit, const SiteDmrMessage& challenge) {
     const bool isOlder = challenge.get(Dmr::TARGET) == Dmr::AUTHI;
     const uint32_t response =
         dmrSiteAuth_Response(challenge.get(isOlder ? Dmr::SOURCE : Dmr::TARGET), keyOf(unit));
-    return dmrSiteBlocks_Csbk(Dmr::C_ACKD, {{Dmr::REASON, isOlder ? Dmr::ACCEPTED : Dmr::SITE_RESPONSE},
-                                            {Dmr::TARGET, isOlder ? response : unit},
-                                            {Dmr::SOURCE, isOlder ? Dmr::AUTHI : response}});
+    return dmrSiteBlocks_Csbk(Dmr::C_ACKD,
+                              {{Dmr::REASON, isOlder ? Dmr::ACCEPTED : Dmr::SITE_RESPONSE},
+                               {Dmr::TARGET, isOlder ? response : unit},
+                               {Dmr::SOURCE, isOlder ? Dmr::AUTHI : response}});
 }
 
 // A radio waits only a moment for the response, so after a lost one all begins anew.
@@ -148,11 +153,14 @@ void dmrSiteAuth_Challenge(uint32_t unit, std::function<void(bool isGenuine)> th
     const uint32_t high = site_Random();
     const uint32_t challenge = (high << 16 | site_Random()) % Dmr::LAST_UNIT;
     const SiteDmrMessage ahoy = dmrSiteBlocks_Csbk(
-        Dmr::C_AHOY, {{Dmr::KIND, Dmr::REGISTRATION}, {Dmr::TARGET, unit}, {Dmr::SOURCE, challenge}});
+        Dmr::C_AHOY,
+        {{Dmr::KIND, Dmr::REGISTRATION}, {Dmr::TARGET, unit}, {Dmr::SOURCE, challenge}});
     dmrSiteControl_Ask(unit, ahoy, [=](const SiteDmrMessage* answer) {
-        const bool isGenuine = answer != nullptr && answer->get(Dmr::REASON) == Dmr::UNIT_RESPONSE &&
-                               answer->get(Dmr::TARGET) == dmrSiteAuth_Response(challenge, keyOf(unit));
-        if (!isGenuine) report(unit, answer != nullptr ? "gives a wrong response" : "doesn't answer");
+        const bool isGenuine =
+            answer != nullptr && answer->get(Dmr::REASON) == Dmr::UNIT_RESPONSE &&
+            answer->get(Dmr::TARGET) == dmrSiteAuth_Response(challenge, keyOf(unit));
+        if (!isGenuine)
+            report(unit, answer != nullptr ? "gives a wrong response" : "doesn't answer");
         then(isGenuine);
     });
 }

@@ -13,7 +13,8 @@ size_t blocksOf(Message message) { return message.isUdt() ? 2 + message.get(Dmr:
 
 // The blocks behind a header share one check.
 uint16_t checkOfRest(Message message) {
-    return siteBurst_Crc(std::span(message.octets).subspan(Dmr::BLOCK, message.octets.size() - Dmr::BLOCK - 2));
+    return siteBurst_Crc(
+        std::span(message.octets).subspan(Dmr::BLOCK, message.octets.size() - Dmr::BLOCK - 2));
 }
 SiteField placeOfCheck(Message message) {
     return {static_cast<uint32_t>(message.octets.size() * 8 - 15), 16};
@@ -27,16 +28,19 @@ uint32_t dataBitsOf(Message udt) {
 // --- Words
 
 std::string number(Message message, SiteField field) { return std::to_string(message.get(field)); }
-std::string name(Message message, SiteField field) { return dmrSiteBlocks_NameOf(message.get(field)); }
+std::string name(Message message, SiteField field) {
+    return dmrSiteBlocks_NameOf(message.get(field));
+}
 std::string parties(Message message) {
     return name(message, Dmr::SOURCE) + " to " + name(message, Dmr::TARGET);
 }
 
 std::string service(Message message) {
     constexpr const char* kinds[16] = {
-        "call",    "group call", "data call", "group data call", "message",        "group message",
-        "poll",    "status",     "diversion", "answer",          "include",        "group include",
-        "maker's function", "stun or revive", "registration", "cancel"};
+        "call",          "group call",    "data call",        "group data call", "message",
+        "group message", "poll",          "status",           "diversion",       "answer",
+        "include",       "group include", "maker's function", "stun or revive",  "registration",
+        "cancel"};
     const uint32_t kind = message.get(Dmr::KIND);
     std::string text = parties(message) + ", " + kinds[kind];
     if (kind == Dmr::STATUS) {
@@ -62,7 +66,8 @@ std::string ahoy(Message message) {
     if (kind == Dmr::REGISTRATION && message.source() <= Dmr::LAST_UNIT) {
         return name(message, Dmr::TARGET) + " is challenged";
     }
-    return service(message) + (kind == Dmr::UNIT_SPEECH && message.get(Dmr::KIND_FLAG) ? ", ring" : "") +
+    return service(message) +
+           (kind == Dmr::UNIT_SPEECH && message.get(Dmr::KIND_FLAG) ? ", ring" : "") +
            (message.get(Dmr::AMBIENT) ? ", ambient" : "");
 }
 
@@ -98,8 +103,10 @@ std::string acknowledgement(Message message) {
 
 std::string grant(Message message) {
     constexpr SiteField APPENDED_CHANNEL{119, 12};
-    const uint32_t channel = message.get(message.type == SITE_CSBK ? Dmr::CHANNEL : APPENDED_CHANNEL);
-    const SiteTimeslot timeslot{static_cast<uint16_t>(channel), static_cast<uint8_t>(message.get(Dmr::TIMESLOT))};
+    const uint32_t channel =
+        message.get(message.type == SITE_CSBK ? Dmr::CHANNEL : APPENDED_CHANNEL);
+    const SiteTimeslot timeslot{static_cast<uint16_t>(channel),
+                                static_cast<uint8_t>(message.get(Dmr::TIMESLOT))};
     return parties(message) + " on " + dmrSiteBlocks_NameOf(timeslot) +
            (message.get(Dmr::GRANT_EMERGENCY) ? ", emergency" : "") +
            (message.get(Dmr::LATE_ENTRY) ? ", late entry" : "");
@@ -200,9 +207,9 @@ SiteDmrMessage dmrSiteBlocks_Udt(SiteValues values, const SiteOctets& data) {
     SiteDmrMessage message{SITE_DATA_HEADER, SiteOctets(Dmr::BLOCK)};
     message.octets.insert(message.octets.end(), data.begin(), data.end());
     message.octets.resize((1 + blocks) * Dmr::BLOCK, 0xFF);
-    siteBits_Put(message.octets, {{Dmr::UDT_PAD, 2 * fill},
-                                  {Dmr::UDT_BLOCKS, blocks - 1},
-                                  {Dmr::UDT_OPCODE, Dmr::C_UDTHD}});
+    siteBits_Put(
+        message.octets,
+        {{Dmr::UDT_PAD, 2 * fill}, {Dmr::UDT_BLOCKS, blocks - 1}, {Dmr::UDT_OPCODE, Dmr::C_UDTHD}});
     siteBits_Put(message.octets, values);
     return message;
 }
@@ -232,8 +239,8 @@ std::vector<SiteBurst> dmrSiteBlocks_Bursts(const SiteDmrMessage& message) {
     const SiteBurstType rest = message.isUdt() ? SITE_RATE_1_2 : SITE_MBC_BLOCK;
     std::vector<SiteBurst> bursts;
     for (size_t at = 0; at < octets.size(); at += Dmr::BLOCK) {
-        bursts.push_back(
-            siteBurst_Make(at == 0 ? message.type : rest, std::span(octets).subspan(at, Dmr::BLOCK)));
+        bursts.push_back(siteBurst_Make(at == 0 ? message.type : rest,
+                                        std::span(octets).subspan(at, Dmr::BLOCK)));
     }
     return bursts;
 }
@@ -275,14 +282,16 @@ std::string dmrSiteBlocks_ContentOf(const SiteDmrMessage& udt) {
     if (const auto position = dmrSitePosition_OfUdt(udt)) return *position;
     if (format == Dmr::FORMAT_ADDRESSES) {
         std::string text = "addresses";
-        for (const uint32_t each : dmrSiteBlocks_AddressesOf(udt)) text += " " + std::to_string(each);
+        for (const uint32_t each : dmrSiteBlocks_AddressesOf(udt))
+            text += " " + std::to_string(each);
         return text;
     }
     return "data of format " + std::to_string(format) + ", " +
            siteBits_Hex(dmrSiteBlocks_DataOf(udt));
 }
 
-void dmrSiteBlocks_Trace(SiteTimeslot timeslot, SiteEvent direction, const SiteDmrMessage& message) {
+void dmrSiteBlocks_Trace(SiteTimeslot timeslot, SiteEvent direction,
+                         const SiteDmrMessage& message) {
     const NameRow* row = rowOf(message, direction);
     std::string text = site_Column(row != nullptr ? row->name : "?", 8, 1) +
                        site_Column(row != nullptr && row->says ? row->says(message) : "", 19, 1);

@@ -1,5 +1,6 @@
 // The messages of DMR tier III (ETSI TS 102 361-4) as a site knows them: control blocks, alone or
-// in twos, and unified data transport (UDT); their fields, their bursts, and what they say in words.
+// in twos, and unified data transport (UDT); their fields, their bursts, and what they say in
+// words.
 #pragma once
 #include "sim/air/siteBits.h"
 #include "sim/air/siteBurst.h"
@@ -134,7 +135,9 @@ struct SiteDmrMessage {
 
     uint32_t get(SiteField field) const { return siteBits_Get(octets, field); }
     bool isUdt() const { return type == SITE_DATA_HEADER; }
-    bool is(SiteDmr::Opcode opcode) const { return type == SITE_CSBK && get(SiteDmr::OPCODE) == opcode; }
+    bool is(SiteDmr::Opcode opcode) const {
+        return type == SITE_CSBK && get(SiteDmr::OPCODE) == opcode;
+    }
     uint32_t source() const { return get(isUdt() ? SiteDmr::UDT_SOURCE : SiteDmr::SOURCE); }
 };
 

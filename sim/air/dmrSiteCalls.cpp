@@ -16,7 +16,8 @@ constexpr uint32_t STATUS_LEAVE = 123, STATUS_INTERRUPT = 125;
 constexpr uint32_t AMBIENT_BLOCKS = 2;  // in a request for speech
 // Options of a request, by its kind:
 constexpr uint32_t HAS_POSITION = 0x10, STATUS_HAS_POSITION = 0x20, STATUS_FOR_GROUP = 0x40;
-constexpr uint32_t SETS_DIVERSION = 0x10, IS_ABOUT_IP = 0x10, REGISTERS = 0x01, POLLED_FORMAT = 0x0F;
+constexpr uint32_t SETS_DIVERSION = 0x10, IS_ABOUT_IP = 0x10, REGISTERS = 0x01,
+                   POLLED_FORMAT = 0x0F;
 constexpr uint32_t MAKER_FUNCTION = 0x1C, MAKER_POLL = 0x14;
 constexpr uint32_t ATTACHES_LIST = 2;
 
@@ -25,7 +26,9 @@ SiteDmrMessage requestOf(const SiteCall& call) { return {SITE_CSBK, call.request
 
 SiteDmrMessage udtOf(const SiteCall& call) { return {SITE_DATA_HEADER, call.parts.front()}; }
 
-bool isMakers(const SiteDmrMessage& request) { return request.get(Dmr::KIND) == Dmr::MAKER_FUNCTION; }
+bool isMakers(const SiteDmrMessage& request) {
+    return request.get(Dmr::KIND) == Dmr::MAKER_FUNCTION;
+}
 
 void acknowledge(uint32_t unit, uint32_t source, uint32_t reason, uint32_t information = 0) {
     dmrSiteControl_Tell(dmrSiteBlocks_Csbk(Dmr::C_ACKD, {{Dmr::INFO, information},
@@ -87,14 +90,14 @@ void collectFrom(const SiteCallRef& call, Item item) {
     }
     const SiteDmrMessage request = requestOf(*call);
     const uint32_t asker = *askerOf(*call, item);
-    const SiteDmrMessage ahoy =
-        dmrSiteBlocks_Csbk(Dmr::C_AHOY, {{Dmr::FID, request.get(Dmr::FID)},
-                                         {Dmr::OPTIONS, isMakers(request) ? request.get(Dmr::OPTIONS) : 0},
-                                         {Dmr::KIND_FLAG, asker == Dmr::TATTSI},
-                                         {Dmr::BLOCKS, item == ITEM_DATA ? request.get(Dmr::BLOCKS) : 0},
-                                         {Dmr::KIND, request.get(Dmr::KIND)},
-                                         {Dmr::TARGET, call->caller},
-                                         {Dmr::SOURCE, asker}});
+    const SiteDmrMessage ahoy = dmrSiteBlocks_Csbk(
+        Dmr::C_AHOY, {{Dmr::FID, request.get(Dmr::FID)},
+                      {Dmr::OPTIONS, isMakers(request) ? request.get(Dmr::OPTIONS) : 0},
+                      {Dmr::KIND_FLAG, asker == Dmr::TATTSI},
+                      {Dmr::BLOCKS, item == ITEM_DATA ? request.get(Dmr::BLOCKS) : 0},
+                      {Dmr::KIND, request.get(Dmr::KIND)},
+                      {Dmr::TARGET, call->caller},
+                      {Dmr::SOURCE, asker}});
     dmrSiteControl_AskForUdt(call->caller, ahoy, [=](const SiteDmrMessage* answer) {
         if (call->state == SITE_CALL_ENDED) return;
         if (answer != nullptr && answer->isUdt()) {
@@ -132,10 +135,11 @@ Dmr::Kind kindOf(const SiteCall& call) {
 }
 
 SiteDmrMessage toCalled(const SiteCall& call, Dmr::Kind kind, SiteValues values) {
-    SiteDmrMessage ahoy = dmrSiteBlocks_Csbk(Dmr::C_AHOY, {{Dmr::IS_GROUP, call.called.kind == SITE_GROUP},
-                                                           {Dmr::KIND, kind},
-                                                           {Dmr::TARGET, call.called.address},
-                                                           {Dmr::SOURCE, call.caller}});
+    SiteDmrMessage ahoy =
+        dmrSiteBlocks_Csbk(Dmr::C_AHOY, {{Dmr::IS_GROUP, call.called.kind == SITE_GROUP},
+                                         {Dmr::KIND, kind},
+                                         {Dmr::TARGET, call.called.address},
+                                         {Dmr::SOURCE, call.caller}});
     siteBits_Put(ahoy.octets, values);
     return ahoy;
 }
@@ -148,7 +152,8 @@ SiteDmrMessage ahoyOf(const SiteCall& call) {
         return toCalled(call, kind, {{Dmr::OPTIONS, call.status}});
     }
     if (kind == Dmr::STATUS) {
-        return toCalled(call, kind, {{Dmr::STATUS_HIGH, call.status / 4u}, {Dmr::BLOCKS, call.status}});
+        return toCalled(call, kind,
+                        {{Dmr::STATUS_HIGH, call.status / 4u}, {Dmr::BLOCKS, call.status}});
     }
     if (kind == Dmr::POLL) return toCalled(call, kind, {{Dmr::OPTIONS, options & POLLED_FORMAT}});
     if (kind == Dmr::MAKER_FUNCTION) {
@@ -157,11 +162,12 @@ SiteDmrMessage ahoyOf(const SiteCall& call) {
     if (kind == Dmr::UNIT_MESSAGE) {
         return toCalled(call, kind, {{Dmr::BLOCKS, udtOf(call).get(Dmr::UDT_BLOCKS)}});
     }
-    return toCalled(call, kind,
-                    {{Dmr::OPTIONS, options & ~HAS_POSITION},
-                     {Dmr::EMERGENCY, call.isEmergency},
-                     {Dmr::KIND_FLAG, call.ringsFirst},
-                     {Dmr::AMBIENT, kind == Dmr::UNIT_SPEECH && request.get(Dmr::BLOCKS) == AMBIENT_BLOCKS}});
+    return toCalled(
+        call, kind,
+        {{Dmr::OPTIONS, options & ~HAS_POSITION},
+         {Dmr::EMERGENCY, call.isEmergency},
+         {Dmr::KIND_FLAG, call.ringsFirst},
+         {Dmr::AMBIENT, kind == Dmr::UNIT_SPEECH && request.get(Dmr::BLOCKS) == AMBIENT_BLOCKS}});
 }
 
 SiteDmrMessage passedOn(const SiteCall& call, uint32_t source, const SiteParty& to) {
@@ -232,12 +238,12 @@ SiteDmrMessage diversionOf(const SiteCall& call) {
         siteBits_Put(data, {{{9, 24}, to.address}});
     }
     const uint32_t gateway = to.kind == SITE_GROUP ? Dmr::GPI : Dmr::MSI;
-    SiteDmrMessage udt =
-        dmrSiteBlocks_Udt({{Dmr::UDT_FORMAT, hasDigits ? Dmr::FORMAT_DIGITS : Dmr::FORMAT_ADDRESSES},
-                           {Dmr::UDT_TARGET, call.caller},
-                           {Dmr::UDT_SOURCE, hasDigits ? to.address : gateway},
-                           {Dmr::UDT_SUPPLEMENTARY, 1}},
-                          data);
+    SiteDmrMessage udt = dmrSiteBlocks_Udt(
+        {{Dmr::UDT_FORMAT, hasDigits ? Dmr::FORMAT_DIGITS : Dmr::FORMAT_ADDRESSES},
+         {Dmr::UDT_TARGET, call.caller},
+         {Dmr::UDT_SOURCE, hasDigits ? to.address : gateway},
+         {Dmr::UDT_SUPPLEMENTARY, 1}},
+        data);
     siteBits_Put(udt.octets, {{Dmr::UDT_PAD, udt.get(Dmr::UDT_PAD) + digits % 2}});
     return udt;
 }
@@ -258,10 +264,10 @@ void tellOfRegistration(const SiteCall& call, SiteOutcome outcome) {
 }
 
 void tell(const SiteCall& call, SiteOutcome outcome) {
-    constexpr Dmr::Reason reasons[] = {
-        Dmr::WAIT,         Dmr::QUEUED,         Dmr::RINGING,        Dmr::ACCEPTED,
-        Dmr::USER_REFUSED, Dmr::SYSTEM_BUSY,    Dmr::NOT_REGISTERED, Dmr::NOT_IN_CONTACT,
-        Dmr::CALLED_BUSY,  Dmr::CALL_CANCELLED, Dmr::RECIPIENT_REFUSED};
+    constexpr Dmr::Reason reasons[] = {Dmr::WAIT,           Dmr::QUEUED,           Dmr::RINGING,
+                                       Dmr::ACCEPTED,       Dmr::USER_REFUSED,     Dmr::SYSTEM_BUSY,
+                                       Dmr::NOT_REGISTERED, Dmr::NOT_IN_CONTACT,   Dmr::CALLED_BUSY,
+                                       Dmr::CALL_CANCELLED, Dmr::RECIPIENT_REFUSED};
     static_assert(std::size(reasons) == SITE_DECLINED);
     const SiteDmrMessage request = requestOf(call);
     if (request.get(Dmr::KIND) == Dmr::REGISTRATION) {
@@ -271,7 +277,8 @@ void tell(const SiteCall& call, SiteOutcome outcome) {
     } else if (outcome == SITE_DECLINED) {
         acknowledge(request, call.refusal, call.refusal == Dmr::POLLED_STATUS ? call.status : 0);
     } else if (outcome == SITE_DONE && call.service == SITE_POLL && !call.parts.empty()) {
-        dmrSiteControl_Ask(call.caller, passedOn(call, call.called.address, {SITE_UNIT, call.caller}),
+        dmrSiteControl_Ask(call.caller,
+                           passedOn(call, call.called.address, {SITE_UNIT, call.caller}),
                            [](const SiteDmrMessage*) {});
     } else {
         acknowledge(request, reasons[outcome]);
@@ -284,7 +291,8 @@ void tell(const SiteCall& call, SiteOutcome outcome) {
 void grantOnDataChannels(const SiteDmrMessage& grant) {
     for (unsigned channel = 0; channel < SITE_DMR_PAYLOAD_CHANNELS; channel++) {
         if (!dmrSiteGateway_Has(channel)) continue;
-        for (const SiteBurst& burst : dmrSiteBlocks_Bursts(grant)) dmrSitePayload_Send(channel, burst);
+        for (const SiteBurst& burst : dmrSiteBlocks_Bursts(grant))
+            dmrSitePayload_Send(channel, burst);
     }
 }
 
@@ -344,20 +352,23 @@ void readDiversion(SiteCall& call, const SiteDmrMessage& request) {
 // Nothing: the site doesn't offer that.
 std::optional<SiteCall> callOf(const SiteDmrMessage& request) {
     const uint32_t kind = request.get(Dmr::KIND), options = request.get(Dmr::OPTIONS);
-    SiteCall call{.caller = request.source(), .called = calledOf(request), .request = request.octets};
+    SiteCall call{
+        .caller = request.source(), .called = calledOf(request), .request = request.octets};
     if (kind <= Dmr::GROUP_DATA) {
         call.service = kind <= Dmr::GROUP_SPEECH ? SITE_SPEECH_CALL : SITE_DATA_CALL;
         call.isEmergency = request.get(Dmr::EMERGENCY);
         call.isPriority = request.get(Dmr::PRIORITY) != 0;
         call.isBroadcast = kind == Dmr::GROUP_SPEECH && request.get(Dmr::BROADCAST);
         call.ringsFirst = kind == Dmr::UNIT_SPEECH && request.get(Dmr::BLOCKS) != AMBIENT_BLOCKS;
-    } else if (kind == Dmr::POLL || (isMakers(request) && (options & MAKER_FUNCTION) == MAKER_POLL)) {
+    } else if (kind == Dmr::POLL ||
+               (isMakers(request) && (options & MAKER_FUNCTION) == MAKER_POLL)) {
         call.service = SITE_POLL;
     } else if (kind <= Dmr::GROUP_MESSAGE || isMakers(request)) {
         call.service = SITE_MESSAGE;
     } else if (kind == Dmr::STATUS) {
         call.service = SITE_STATUS;
-        call.status = static_cast<uint8_t>(request.get(Dmr::STATUS_HIGH) << 2 | request.get(Dmr::BLOCKS));
+        call.status =
+            static_cast<uint8_t>(request.get(Dmr::STATUS_HIGH) << 2 | request.get(Dmr::BLOCKS));
     } else if (kind == Dmr::DIVERSION) {
         readDiversion(call, request);
     } else if (kind == Dmr::REGISTRATION) {
@@ -396,7 +407,8 @@ bool interrupts(const SiteCall& request) {
         const bool isAllowed = siteExchange_Manner() != SITE_REFUSES;
         acknowledge(request.caller, Dmr::TSI, isAllowed ? Dmr::ACCEPTED : Dmr::USER_REFUSED);
         if (isAllowed) dmrSitePayload_Interrupt(channel);
-        if (isAllowed && request.status == STATUS_LEAVE) siteExchange_Disconnect(channel, request.caller);
+        if (isAllowed && request.status == STATUS_LEAVE)
+            siteExchange_Disconnect(channel, request.caller);
         return true;
     }
     return false;
@@ -414,7 +426,8 @@ void dmrSiteCalls_OnRequest(const SiteDmrMessage& request) {
     } else if (kind == Dmr::CANCEL) {
         acknowledge(request, Dmr::ACCEPTED);
         siteExchange_Cancel(request.source());
-    } else if (kind == Dmr::REGISTRATION && !(request.get(Dmr::OPTIONS) & (REGISTERS | IS_ABOUT_IP))) {
+    } else if (kind == Dmr::REGISTRATION &&
+               !(request.get(Dmr::OPTIONS) & (REGISTERS | IS_ABOUT_IP))) {
         acknowledge(request.source(), Dmr::REGI, Dmr::REGISTERED);
         siteExchange_Deregister(request.source());
     } else if (const std::optional<SiteCall> call = callOf(request); !call) {

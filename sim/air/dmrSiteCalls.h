@@ -1,5 +1,5 @@
-// The procedures of DMR tier III as a site runs them: what a request means, and how the steps of the
-// exchange go over the air.
+// The procedures of DMR tier III as a site runs them: what a request means, and how the steps of
+// the exchange go over the air.
 #pragma once
 #include "sim/air/dmrSiteBlocks.h"
 #include "sim/air/siteExchange.h"

@@ -87,9 +87,9 @@ SiteDmrMessage aloha() {
 }
 
 SiteDmrMessage move() {
-    return dmrSiteBlocks_Csbk(Dmr::C_MOVE, {{Dmr::REGISTER, 1},
-                                            {Dmr::BACKOFF, backoff()},
-                                            {Dmr::MOVE_CHANNEL, self.place.channel}});
+    return dmrSiteBlocks_Csbk(
+        Dmr::C_MOVE,
+        {{Dmr::REGISTER, 1}, {Dmr::BACKOFF, backoff()}, {Dmr::MOVE_CHANNEL, self.place.channel}});
 }
 
 SiteDmrMessage aboutOther(Dmr::Announcement kind, uint16_t channel) {
@@ -105,8 +105,9 @@ SiteDmrMessage aboutOther(Dmr::Announcement kind, uint16_t channel) {
 SiteDmrMessage byChance(const SiteChance& chance) {
     SiteDmrMessage message{site_Random() % 4 == 0 ? SITE_DATA_HEADER : SITE_CSBK, chance.octets};
     if (message.isUdt()) {
-        siteBits_Put(message.octets,
-                     {{Dmr::DPF, 0}, {Dmr::UDT_OPCODE, site_Random() % 4 ? Dmr::C_UDTHD : Dmr::C_DGNAHD}});
+        siteBits_Put(
+            message.octets,
+            {{Dmr::DPF, 0}, {Dmr::UDT_OPCODE, site_Random() % 4 ? Dmr::C_UDTHD : Dmr::C_DGNAHD}});
     } else if (site_Random() % 8 != 0) {
         const uint32_t opcode = Dmr::C_ALOHA + site_Random() % (Dmr::C_MOVE - Dmr::C_ALOHA + 1);
         siteBits_Put(message.octets, {{Dmr::FID, site_Random() % 4 ? 0 : Dmr::MAKER_FID},
@@ -114,7 +115,8 @@ SiteDmrMessage byChance(const SiteChance& chance) {
     }
     message.octets.resize(Dmr::BLOCK * (message.isUdt() ? 2 + message.get(Dmr::UDT_BLOCKS) : 1));
     if (chance.unit) {
-        siteBits_Put(message.octets, {{message.isUdt() ? Dmr::UDT_TARGET : Dmr::TARGET, *chance.unit}});
+        siteBits_Put(message.octets,
+                     {{message.isUdt() ? Dmr::UDT_TARGET : Dmr::TARGET, *chance.unit}});
     }
     return message.source() == Dmr::STUNI ? aloha() : message;
 }
@@ -136,7 +138,8 @@ std::vector<SiteBurst> nextBursts() {
     if (!isAlohaDue && !self.questions.empty() && !isOpen()) {
         Question& question = self.questions.front();
         question.tries++;
-        question.dueInFrame = self.frame + question.message.octets.size() / Dmr::BLOCK + ANSWER_FRAMES;
+        question.dueInFrame =
+            self.frame + question.message.octets.size() / Dmr::BLOCK + ANSWER_FRAMES;
         return traced(question.message);
     }
     self.withoutAloha = 0;
@@ -183,7 +186,8 @@ void take(const SiteDmrMessage& message) {
 
 void onCollision() {
     while (!self.heard.empty() && site_Ms() - self.heard.back().ms <= BURST_MS) {
-        dmrSiteBlocks_Accepts(timeslot(), dmrSiteBlocks_Bursts(self.heard.back().message).back(), false);
+        dmrSiteBlocks_Accepts(timeslot(), dmrSiteBlocks_Bursts(self.heard.back().message).back(),
+                              false);
         self.heard.pop_back();
     }
     self.crowdedBackoff = std::clamp(backoff() + 1, FIRST_CROWDED_BACKOFF, LAST_CROWDED_BACKOFF);
@@ -199,7 +203,8 @@ void ask(Question question) {
 
 SiteDmrHabits& dmrSiteControl_Habits() { return self.habits; }
 
-void dmrSiteControl_Start(const SiteDmrPlace& place, void (*onRequest)(const SiteDmrMessage& request)) {
+void dmrSiteControl_Start(const SiteDmrPlace& place,
+                          void (*onRequest)(const SiteDmrMessage& request)) {
     self.place = place;
     self.onRequest = onRequest;
     open();
@@ -245,13 +250,16 @@ void dmrSiteControl_Move(uint16_t channel) {
     open();
 }
 
-void dmrSiteControl_Vote(uint16_t channel) { dmrSiteControl_Tell(aboutOther(Dmr::VOTE_NOW, channel)); }
+void dmrSiteControl_Vote(uint16_t channel) {
+    dmrSiteControl_Tell(aboutOther(Dmr::VOTE_NOW, channel));
+}
 
 SiteDmrMessage dmrSiteControl_Announcement(SiteDmr::Announcement kind, SiteValues values) {
-    SiteDmrMessage message = dmrSiteBlocks_Csbk(Dmr::C_BCAST, {{Dmr::ANNOUNCEMENT, kind},
-                                                               {Dmr::REGISTER, 1},
-                                                               {Dmr::BACKOFF, backoff()},
-                                                               {Dmr::SYSTEM_CODE, self.place.code}});
+    SiteDmrMessage message =
+        dmrSiteBlocks_Csbk(Dmr::C_BCAST, {{Dmr::ANNOUNCEMENT, kind},
+                                          {Dmr::REGISTER, 1},
+                                          {Dmr::BACKOFF, backoff()},
+                                          {Dmr::SYSTEM_CODE, self.place.code}});
     siteBits_Put(message.octets, values);
     return message;
 }
@@ -261,7 +269,9 @@ SiteDmrMessage dmrSiteControl_Neighbour() {
 }
 
 void dmrSiteControl_Tell(const SiteDmrMessage& message) { self.told.push_back({message}); }
-void dmrSiteControl_TellBurst(const SiteBurst& burst) { self.told.push_back({std::nullopt, burst}); }
+void dmrSiteControl_TellBurst(const SiteBurst& burst) {
+    self.told.push_back({std::nullopt, burst});
+}
 
 void dmrSiteControl_Ask(uint32_t unit, SiteDmrMessage question, SiteDmrAnswered then) {
     ask({unit, std::move(question), std::move(then), false});

@@ -26,7 +26,8 @@ struct SiteDmrHabits {
 };
 SiteDmrHabits& dmrSiteControl_Habits();
 
-void dmrSiteControl_Start(const SiteDmrPlace& place, void (*onRequest)(const SiteDmrMessage& request));
+void dmrSiteControl_Start(const SiteDmrPlace& place,
+                          void (*onRequest)(const SiteDmrMessage& request));
 void dmrSiteControl_Frame();
 void dmrSiteControl_Hear(const AirMessage& burst, bool isClear);
 

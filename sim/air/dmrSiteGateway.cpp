@@ -14,15 +14,16 @@ using Dmr = SiteDmr;
 
 constexpr uint32_t NETWORK = 0x0A010000, OWN_ADDRESS = NETWORK + 254;
 constexpr SiteField VERSION{1, 4}, HEADER_WORDS{5, 4}, LENGTH{17, 16}, IDENTITY{33, 16},
-    FRAGMENT_OFFSET{52, 13}, LIFE{65, 8}, PROTOCOL{73, 8}, HEADER_SUM{81, 16}, FROM{97, 32}, TO{129, 32};
+    FRAGMENT_OFFSET{52, 13}, LIFE{65, 8}, PROTOCOL{73, 8}, HEADER_SUM{81, 16}, FROM{97, 32},
+    TO{129, 32};
 constexpr SiteField ICMP_TYPE{1, 8}, ICMP_SUM{17, 16}, ICMP_NUMBER{49, 16};
 constexpr size_t IP_HEADER = 20, ICMP_HEADER = 8;
 constexpr uint32_t ICMP = 1, ECHO_REPLY = 0, ECHO = 8;
 
-constexpr uint64_t ARRIVAL_MS = 360;    // after its grant a radio is on the channel
-constexpr uint64_t PAUSE_MS = 200;      // then the radio has ended what it sent
+constexpr uint64_t ARRIVAL_MS = 360;  // after its grant a radio is on the channel
+constexpr uint64_t PAUSE_MS = 200;    // then the radio has ended what it sent
 constexpr uint64_t RESPONSE_MS = 500;
-constexpr uint64_t LINGER_MS = 1500;    // a radio that has missed a response repeats after 1 s
+constexpr uint64_t LINGER_MS = 1500;  // a radio that has missed a response repeats after 1 s
 constexpr uint64_t REPLY_MS = 10'000, RECALL_MS = 2000, LIFE_MS = 60'000;
 constexpr unsigned TRIES = 20, CALLS = 4;
 constexpr size_t MOST_WAITING = 128;
@@ -66,7 +67,9 @@ Host& hostOf(uint32_t unit) {
     return self.hosts.emplace_back(unit, NETWORK + (unit - SITE_DMR_DISPATCHER) % 256);
 }
 
-uint32_t unitOf(const SiteCall& call) { return call.caller == Dmr::IPI ? call.called.address : call.caller; }
+uint32_t unitOf(const SiteCall& call) {
+    return call.caller == Dmr::IPI ? call.called.address : call.caller;
+}
 
 void print(const std::string& text) { site_Trace("", SITE_NOTE, text); }
 
@@ -80,7 +83,8 @@ std::string dotted(uint32_t address) {
 // 0 for octets that hold their right sum.
 uint32_t sumOf(std::span<const uint8_t> octets) {
     uint32_t sum = 0;
-    for (uint32_t bit = 1; bit <= octets.size() * 8; bit += 16) sum += siteBits_Get(octets, {bit, 16});
+    for (uint32_t bit = 1; bit <= octets.size() * 8; bit += 16)
+        sum += siteBits_Get(octets, {bit, 16});
     while (sum > 0xFFFF) sum = (sum & 0xFFFF) + (sum >> 16);
     return sum ^ 0xFFFF;
 }
@@ -122,8 +126,10 @@ void takeReply(Host& host, uint32_t from, std::span<const uint8_t> message) {
     const uint32_t number = siteBits_Get(message, ICMP_NUMBER);
     if (!host.echo || host.echo->number != number) return;
     char seconds[24];
-    snprintf(seconds, sizeof seconds, "%.1f s", static_cast<double>(site_Ms() - host.echo->sinceMs) / 1000);
-    print("reply from " + dotted(from) + ", " + std::to_string(message.size()) + " octets, " + seconds);
+    snprintf(seconds, sizeof seconds, "%.1f s",
+             static_cast<double>(site_Ms() - host.echo->sinceMs) / 1000);
+    print("reply from " + dotted(from) + ", " + std::to_string(message.size()) + " octets, " +
+          seconds);
     host.echo.reset();
     host.firstSinceMs = site_Ms();
 }
@@ -131,7 +137,8 @@ void takeReply(Host& host, uint32_t from, std::span<const uint8_t> message) {
 // Fragments aren't joined, so their sum is wrong.
 void takePacket(Host& host, const SiteOctets& packet) {
     trace(host, SITE_HEARD, packet);
-    const size_t header = 4 * siteBits_Get(packet, HEADER_WORDS), length = siteBits_Get(packet, LENGTH);
+    const size_t header = 4 * siteBits_Get(packet, HEADER_WORDS),
+                 length = siteBits_Get(packet, LENGTH);
     if (siteBits_Get(packet, VERSION) != 4 || header < IP_HEADER || length > packet.size() ||
         length < header + ICMP_HEADER || sumOf(std::span(packet).first(header)) != 0) {
         return;
@@ -142,7 +149,8 @@ void takePacket(Host& host, const SiteOctets& packet) {
         return;
     }
     const uint32_t from = siteBits_Get(packet, FROM), type = siteBits_Get(message, ICMP_TYPE);
-    if (type == ECHO) enqueue(host, {icmpPacket(from, ECHO_REPLY, {message.begin(), message.end()})});
+    if (type == ECHO)
+        enqueue(host, {icmpPacket(from, ECHO_REPLY, {message.begin(), message.end()})});
     if (type == ECHO_REPLY) takeReply(host, from, message);
 }
 
@@ -216,7 +224,8 @@ void closeReception(Host& host) {
 
 // A silent radio may be in a group call.
 bool isWorthAnotherCall(SiteOutcome outcome) {
-    for (unsigned channel = 0; outcome == SITE_SILENT && channel < SITE_DMR_PAYLOAD_CHANNELS; channel++) {
+    for (unsigned channel = 0; outcome == SITE_SILENT && channel < SITE_DMR_PAYLOAD_CHANNELS;
+         channel++) {
         const SiteCallRef call = siteExchange_CallOn(channel);
         if (call && call->called.kind == SITE_GROUP) return true;
     }
@@ -228,7 +237,8 @@ void onCallFailed(const SiteCall& call, SiteOutcome outcome) {
     const bool mayWait = isWorthAnotherCall(outcome) && site_Ms() - host.firstSinceMs < LIFE_MS;
     host.isCalling = false;
     host.callsAtMs = site_Ms() + (mayWait ? RECALL_MS : 0);
-    if (!host.waiting.empty() && !host.call && !mayWait) giveUp(host, siteExchange_WordsOf(outcome));
+    if (!host.waiting.empty() && !host.call && !mayWait)
+        giveUp(host, siteExchange_WordsOf(outcome));
 }
 
 void callUp(Host& host) {
@@ -307,7 +317,8 @@ void dmrSiteGateway_Hear(unsigned channel, const SiteBurst& burst) {
     host.busyMs = site_Ms();
     dmrSitePacket_Take(host.receiver, burst);
     if (!host.receiver.isOpen) return;
-    if (host.receiver.isResponse ? host.receiver.toFollow == 0 : burst.type == SITE_TERMINATOR) closeReception(host);
+    if (host.receiver.isResponse ? host.receiver.toFollow == 0 : burst.type == SITE_TERMINATOR)
+        closeReception(host);
 }
 
 void dmrSiteGateway_Learn(uint32_t unit, uint32_t address) { hostOf(unit).address = address; }

@@ -1,5 +1,5 @@
-// The IP gateway of the DMR site, 10.1.0.254. It takes and sends packets in data calls, prints them,
-// and answers and sends ICMP echoes. It leads nowhere else.
+// The IP gateway of the DMR site, 10.1.0.254. It takes and sends packets in data calls, prints
+// them, and answers and sends ICMP echoes. It leads nowhere else.
 #pragma once
 #include "sim/air/dmrSiteBlocks.h"
 

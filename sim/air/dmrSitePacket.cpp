@@ -25,8 +25,9 @@ uint32_t checkOfBlock(const SiteBurst& block) {
     };
     feed(PREFIX * 8 + 1, (siteBurst_Length(block) - PREFIX) * 8);
     feed(SERIAL.first, SERIAL.width);
-    const uint32_t mask =
-        block.type == SITE_RATE_1_2 ? 0x0F0 : block.type == SITE_RATE_3_4 ? 0x1FF : 0x10F;
+    const uint32_t mask = block.type == SITE_RATE_1_2   ? 0x0F0
+                          : block.type == SITE_RATE_3_4 ? 0x1FF
+                                                        : 0x10F;
     return rest ^ 0x1FF ^ mask;
 }
 
@@ -58,16 +59,20 @@ SiteBurst addressed(SiteBurstType type, uint32_t source, uint32_t target, SiteVa
     return siteBurst_Make(type, octets);
 }
 
-size_t wholeBlocks(size_t octets, size_t inBlock) { return (octets + CHECK + inBlock - 1) / inBlock; }
+size_t wholeBlocks(size_t octets, size_t inBlock) {
+    return (octets + CHECK + inBlock - 1) / inBlock;
+}
 
 void takeHeader(SitePacketReceiver& receiver, const SiteBurst& burst) {
     const SiteDmrMessage header{SITE_DATA_HEADER, {burst.content, burst.content + Dmr::BLOCK}};
     const uint32_t format = header.get(Dmr::DPF);
     receiver.toFollow = header.get(TO_FOLLOW);
-    if (format == RESPONSE || ((format == UNCONFIRMED || format == CONFIRMED) && header.get(IS_FULL))) {
+    if (format == RESPONSE ||
+        ((format == UNCONFIRMED || format == CONFIRMED) && header.get(IS_FULL))) {
         receiver.header = header;
         receiver.blocks.assign(receiver.toFollow, {});
-    } else if (format != CONFIRMED || (receiver.header && receiver.header->get(Dmr::DPF) != CONFIRMED)) {
+    } else if (format != CONFIRMED ||
+               (receiver.header && receiver.header->get(Dmr::DPF) != CONFIRMED)) {
         receiver.header.reset();
     }
     receiver.isOpen = receiver.header.has_value();
@@ -149,10 +154,11 @@ void dmrSitePacket_Take(SitePacketReceiver& receiver, const SiteBurst& burst) {
 
 SiteReceived dmrSitePacket_Close(SitePacketReceiver& receiver) {
     const SiteDmrMessage header = *receiver.header;
-    SiteReceived received{.isResponse = receiver.isResponse,
-                          .isConfirmed = header.get(Dmr::DPF) == CONFIRMED,
-                          .verdict = SITE_PACKET_DAMAGED,
-                          .packet = {header.source(), header.get(Dmr::UDT_TARGET), header.get(NUMBER)}};
+    SiteReceived received{
+        .isResponse = receiver.isResponse,
+        .isConfirmed = header.get(Dmr::DPF) == CONFIRMED,
+        .verdict = SITE_PACKET_DAMAGED,
+        .packet = {header.source(), header.get(Dmr::UDT_TARGET), header.get(NUMBER)}};
     SiteOctets octets, arrived((receiver.blocks.size() + 7) / 8, 0xFF);
     bool lacks = false;
     for (size_t i = 0; i < receiver.blocks.size(); i++) {

@@ -10,7 +10,11 @@ struct SitePacket {
 };
 
 // Class and type of a response.
-enum SiteVerdict : uint8_t { SITE_PACKET_TAKEN = 1, SITE_PACKET_DAMAGED = 9, SITE_PACKET_LACKS = 16 };
+enum SiteVerdict : uint8_t {
+    SITE_PACKET_TAKEN = 1,
+    SITE_PACKET_DAMAGED = 9,
+    SITE_PACKET_LACKS = 16
+};
 
 // Header, confirmed blocks and terminator. `arrived` has a bit for each block, as a response tells
 // it; without it all blocks are sent.

@@ -1,6 +1,6 @@
 // The payload channels of the DMR site: timeslot 2 of the control channel, and both of a second
-// carrier that is on while it has a call. Each repeats its call, and fills the gaps with terminators:
-// an idle burst would tell radios that the call is over.
+// carrier that is on while it has a call. Each repeats its call, and fills the gaps with
+// terminators: an idle burst would tell radios that the call is over.
 #pragma once
 #include "sim/air/dmrSiteBlocks.h"
 #include "sim/air/siteExchange.h"

@@ -34,13 +34,15 @@ std::string read(Octets octets, const Layout& layout) {
         return siteBits_Get(octets, {isPositive, 1}) ? degrees : -degrees;
     };
     if (!siteBits_Get(octets, {layout.isValid, 1})) return "no fix";
-    return textOf(angle(layout.latitude, 7, layout.isNorth), angle(layout.longitude, 8, layout.isEast));
+    return textOf(angle(layout.latitude, 7, layout.isNorth),
+                  angle(layout.longitude, 8, layout.isEast));
 }
 
 // 25 bits of longitude and 24 of latitude, each a signed share of its circle.
 std::string readShares(Octets octets, uint32_t first) {
     const auto angle = [&](SiteField field, double whole) {
-        const double share = std::ldexp(siteBits_Get(octets, field), -static_cast<int>(field.width));
+        const double share =
+            std::ldexp(siteBits_Get(octets, field), -static_cast<int>(field.width));
         return whole * (share < 0.5 ? share : share - 1);
     };
     return textOf(angle({first + 25, 24}, 180), angle({first, 25}, 360));
@@ -49,10 +51,11 @@ std::string readShares(Octets octets, uint32_t first) {
 void putAngle(SiteOctets& octets, double degrees, SiteField field, uint32_t isPositive) {
     constexpr uint32_t IN_MINUTE = REQUEST.fractionsInMinute;
     const auto all = static_cast<uint32_t>(std::lround(std::fabs(degrees) * 60 * IN_MINUTE));
-    siteBits_Put(octets, {{{isPositive, 1}, degrees >= 0},
-                          {field, all / IN_MINUTE / 60},
-                          {{field.first + field.width, 6}, all / IN_MINUTE % 60},
-                          {{field.first + field.width + 6, REQUEST.fractionWidth}, all % IN_MINUTE}});
+    siteBits_Put(octets,
+                 {{{isPositive, 1}, degrees >= 0},
+                  {field, all / IN_MINUTE / 60},
+                  {{field.first + field.width, 6}, all / IN_MINUTE % 60},
+                  {{field.first + field.width + 6, REQUEST.fractionWidth}, all % IN_MINUTE}});
 }
 
 }  // namespace

@@ -13,20 +13,22 @@ namespace {
 using Dmr = SiteDmr;
 
 struct {
-    std::string all;  // in hex
+    std::string all;                 // in hex
     std::vector<SiteBurst> payload;  // of 5/2
 } heard;
 
 void hear(const AirMessage& message) {
     if (message.type != AIR_BURST || message.hz >= Dmr::hzOf(0) + Dmr::DUPLEX_HZ) return;
     heard.all += " " + siteBurst_Hex(message.burst);
-    if (message.hz == Dmr::hzOf(5) && message.burst.slot == 1) heard.payload.push_back(message.burst);
+    if (message.hz == Dmr::hzOf(5) && message.burst.slot == 1)
+        heard.payload.push_back(message.burst);
 }
 
 bool hasHeard(const std::string& line) {
     if (line.find(" > IP ") != std::string::npos) return true;
     return heard.all.find(line.substr(line.rfind(' ', line.size() - 5)),
-                          heard.all.size() - std::min<size_t>(heard.all.size(), 400)) != std::string::npos;
+                          heard.all.size() - std::min<size_t>(heard.all.size(), 400)) !=
+           std::string::npos;
 }
 
 void transmit(uint32_t channel, uint8_t slot, SiteBurst burst) {
@@ -45,12 +47,14 @@ void transmit(uint32_t channel, uint8_t slot, SiteBurst burst) {
 // On the control channel a CSBK, or a UDT's header and data; elsewhere a burst's type comes first.
 void send(const std::string& timeslot, const SiteOctets& octets) {
     if (!timeslot.empty()) {
-        transmit(static_cast<uint32_t>(std::stoi(timeslot)), timeslot.back() == '2',
-                 siteBurst_Make(static_cast<SiteBurstType>(octets[0]), std::span(octets).subspan(1)));
+        transmit(
+            static_cast<uint32_t>(std::stoi(timeslot)), timeslot.back() == '2',
+            siteBurst_Make(static_cast<SiteBurstType>(octets[0]), std::span(octets).subspan(1)));
         return;
     }
     SiteDmrMessage message{SITE_CSBK, SiteOctets(Dmr::BLOCK)};
-    if (octets.size() > Dmr::BLOCK) message = dmrSiteBlocks_Udt({}, {octets.begin() + 10, octets.end()});
+    if (octets.size() > Dmr::BLOCK)
+        message = dmrSiteBlocks_Udt({}, {octets.begin() + 10, octets.end()});
     std::copy_n(octets.begin(), 10, message.octets.begin());
     for (const SiteBurst& burst : dmrSiteBlocks_Bursts(message)) transmit(5, 0, burst);
 }
@@ -188,7 +192,8 @@ TEST(DmrSite, SendsAlohasAndNeverAnIdleBurstIntoACall) {
 }
 
 TEST(DmrSite, AuthenticatesBothWays) {
-    EXPECT_EQ(siteBits_Hex(dmrSiteAuth_DeriveKey(2001, "Default derivation text"), 16), "3F83A460DE1AC05B8C4DEE64FD0144C1");
+    EXPECT_EQ(siteBits_Hex(dmrSiteAuth_DeriveKey(2001, "Default derivation text"), 16),
+              "3F83A460DE1AC05B8C4DEE64FD0144C1");
     play(R"(
         type key 2001 000102030405060708090A0B0C0D0E0F
         type stun 2001
@@ -217,8 +222,10 @@ TEST(DmrSite, BuildsPacketsAsAnotherHandHasComputedThem) {
 
 TEST(DmrSite, GatewayRepeatsWhatIsLackingAndTakesAReplyOnce) {
     const SitePacket echo{.source = Dmr::IPI, .target = 2001};
-    const SitePacket reply{2001, Dmr::IPI, 0,
-                           *siteBits_FromHex(SiteWords{"4500002000010000400165DC0A0100010A0100FE0000FDFA0000000100010203"})};
+    const SitePacket reply{
+        2001, Dmr::IPI, 0,
+        *siteBits_FromHex(
+            SiteWords{"4500002000010000400165DC0A0100010A0100FE0000FDFA0000000100010203"})};
     const std::vector<SiteBurst> whole = dmrSitePacket_Bursts(reply, SITE_RATE_1_2);
     std::vector<SiteBurst> lacking = whole;
     lacking.erase(lacking.begin() + 2);
@@ -229,15 +236,19 @@ TEST(DmrSite, GatewayRepeatsWhatIsLackingAndTakesAReplyOnce) {
         > > PD_GRANT gateway to 2001 on 5/2
         > > IP 10.1.0.254 to 10.1.0.1 45 00 00 20 00 01 00 00 40 01 65 DC
         > > Terminator_with_LC TD_LC
-        )" + linesOf(dmrSitePacket_Response(echo, SITE_PACKET_LACKS, {0xFD})) + R"(
+        )" +
+         linesOf(dmrSitePacket_Response(echo, SITE_PACKET_LACKS, {0xFD})) + R"(
         > > Data_Header 16776899 to 2001, confirmed 43 40 00 07 D1 FF FE C3 01 08
         > > Terminator_with_LC TD_LC
-        )" + linesOf(dmrSitePacket_Response(echo, SITE_PACKET_TAKEN, {})) + linesOf(lacking) + R"(
+        )" +
+         linesOf(dmrSitePacket_Response(echo, SITE_PACKET_TAKEN, {})) + linesOf(lacking) + R"(
         > > Rate_1/2_Data FD FF
-        )" + linesOf(dmrSitePacket_Bursts(reply, SITE_RATE_1_2, {0xFD})) + R"(
+        )" +
+         linesOf(dmrSitePacket_Bursts(reply, SITE_RATE_1_2, {0xFD})) + R"(
         > reply from 10.1.0.1, 12 octets
         > response 01 40 00 07 D1 FF FE C3 00 08
-        )" + linesOf(whole) + R"(
+        )" +
+         linesOf(whole) + R"(
         wait 200
         never < IP
         > response 01 40 00 07 D1 FF FE C3 00 08

@@ -243,7 +243,8 @@ std::string siteBurst_FaultOf(const SiteBurst& burst, bool isClear, uint16_t col
         return "? " + fault + "  " + siteBurst_Hex(burst);
     };
     if (!isClear) return line("collision");
-    if (burst.colourCode != colourCode) return line("colour code " + std::to_string(burst.colourCode));
+    if (burst.colourCode != colourCode)
+        return line("colour code " + std::to_string(burst.colourCode));
     if (!siteBurst_IsSound(burst)) return line("burst of type " + std::to_string(burst.type));
     return {};
 }
