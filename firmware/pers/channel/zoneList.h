@@ -3,7 +3,7 @@
 // the task PERS.
 #pragma once
 #include "gps/reports/zoneActions.h"
-#include "trunking/groups/groupMessages.h"
+#include "pers/core/persEvents.h"
 
 void zoneList_Start(bool enabled);
 void zoneList_Run();
@@ -12,13 +12,13 @@ bool zoneList_GetState();  // false: it has expired
 enum ZoneListReason : uint32_t { ZONE_LIST_AT_START, ZONE_LIST_RUNS, ZONE_LIST_CHANGED };
 void zoneList_Announce(ZoneListReason reason);
 
+ChannelActionKind zoneList_ActionOf(GeoActionKind selection);
 void zoneList_OnLocationReport(const GeoSelection& selection);
 
 // One channel by its number, or one zone by its place. False: the personality doesn't take such
 // reports. Any task.
 enum ZoneReportKind : uint32_t { ZONE_REPORT_CHANNEL, ZONE_REPORT_ZONE, ZONE_REPORT_NOTHING };
 bool zoneList_OnCallManagerReport(ZoneReportKind kind, uint16_t value);
-bool zoneList_OnSource2Report(ZoneReportKind kind, uint16_t value);  // of an outside controller
 
 // Hears of the zones by their places; it may register at any time.
 void zoneList_SetDmrListener(void (*listener)(const ZoneNumbers& places));

@@ -177,6 +177,12 @@ void onTransmitKey(const TransmitKey& key) {
     if (key.keyKind == TRANSMIT_KEY_PRESS) fn20_OnActivity();
 }
 
+// An application that holds the radio keeps it where it is.
+void onControlBlock(const CallControlBlock& block) {
+    if (block.blocked) return fn20_RequestOff(AUTO_ZONE_OFF_FOR_GOOD);
+    if (fn20_IsOffByRequest()) fn20_RequestOn(true);
+}
+
 void onInventoryAnswer(const InventoryAnswer& answer) {
     UnitReport report{.address = answer.senderUnit,
                       .kind = static_cast<UnitReportKind>(answer.item)};
@@ -265,7 +271,7 @@ constexpr MsgRow messages[] = {
     on<PERS_REQUEST_REFRESH, onRefresh>,
     on<RecordControl::ID, pers_OnRecordControl>,
     on<FixedFunctionRequest::ID, api_HandleRequest1D52>,
-    notServed(CallControlBlock::ID),
+    on<CallControlBlock::ID, onControlBlock>,
     on<FunctionTextRequest::ID, api_HandleRequest1D88>,
 
     on<InputFunctionRequest::ID, api_HandleNotice280F>,

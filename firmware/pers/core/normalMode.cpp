@@ -257,7 +257,6 @@ constexpr MsgRow messages[] = {
     on<ChannelPair::ID, onChannelPair>,
     on<ListLookup::ID, pers_OnListLookup>,
     on<ScanListQuery::ID, recQuery_AnswerRecordInfo>,
-    notServed(CallControlBlock::ID),
 
     // Between modules.
     on<ChannelRequest::ID, onChannelRequest>,

@@ -34,6 +34,8 @@ enum EmergencyNoticeCode : uint32_t {  // trunked systems have more
     EMERGENCY_NOTICE_NOT_ALLOWED,  // on this channel
     EMERGENCY_NOTICE_ANSWERED = 14,
     EMERGENCY_NOTICE_UNANSWERED,
+    EMERGENCY_NOTICE_STATUS_SENT,  // these two: where a status is the whole alarm
+    EMERGENCY_NOTICE_CANCEL_SENT,
     EMERGENCY_NOTICE_COUNTDOWN = 19,
 };
 enum EmergencyEnd : uint32_t {

@@ -2,6 +2,8 @@
 // with, and how they are sent. The messages stand beside this header, one header a subject; a
 // pers_PostRequest... sends the one with its number.
 #pragma once
+#include <cstring>
+
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/osMsg.h"
 #include "platform/osVersion.h"
@@ -50,6 +52,7 @@ struct CountedText {
     char text[Size];
 
     void set(const char* from) { length = baseLib_StrlcpyUtf8(text, from, Size); }
+    void count() { length = static_cast<uint8_t>(strlen(text)); }  // after the text was written
 };
 template <size_t Size>
 struct PaddedText {  // zeros behind it

@@ -3,7 +3,9 @@
 #include "gps/reports/geoZone.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/activityRequests.h"
+#include "pers/channel/autoZone.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/zoneList.h"
 #include "pers/core/modes.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/modeMessages.h"
@@ -89,17 +91,16 @@ constexpr PositionHost host = {
 
 // --- Zones
 
+// Without the switch for automatic zones, which the user can overrule, the radio obeys at once.
 void onZoneSelection(const GeoSelection& selection) {
-    constexpr ChannelActionKind actions[] = {
-        CHANNEL_ACTION_NONE,  CHANNEL_ACTION_NONE,      CHANNEL_ACTION_TRUNKED,
-        CHANNEL_ACTION_ENTRY, CHANNEL_ACTION_SCAN_LIST, CHANNEL_ACTION_TRUNK_ZONE,
-    };
+    zoneList_OnLocationReport(selection);
+    if (fn20_IsEnabled()) return;
     const GeoActionKind holdsAlready = sysman_IsNormalOperation() ? GEO_CONVENTIONAL : GEO_TRUNKED;
     const bool hasNoTarget = selection.firstValue() == ACT_NO_TARGET;
     if (selection.kind == GEO_NOTHING || selection.kind == holdsAlready || hasNoTarget) return;
     if (selection.kind == GEO_CONVENTIONAL) return pers_Post(SystemChoice{.trunked = false});
     osMsg_Send(TASK_ID_PERS, ChannelActionRequest{.enabled = true,
-                                                  .action = actions[selection.kind],
+                                                  .action = zoneList_ActionOf(selection.kind),
                                                   .run = true,
                                                   .values = selection.values});
 }

@@ -37,6 +37,7 @@ void callMgr_SendRequestEnded(TrunkEvent event);  // to whoever waits for an eme
 
 // The user takes part: he answers a call that rings, or ends the one that there is.
 void callMgr_SetBusy(bool busy);
+bool callMgr_IsBusy();
 void callMgr_EndAndReset();  // these two: only in a call; and the outside alerts stop
 void callMgr_BusyAndReset();
 

@@ -30,5 +30,6 @@ bool callMgr_IsCallControlBlocked();
 
 void callMgr_DialPresetNumber(uint8_t index);
 void callMgr_PostTimerEvent(TrunkTimer timer);  // from any task
+void callMgr_SendServiceReport(bool restart);
 void callMgr_SendServiceFlagsNotice();
 void callMgr_SendLabelReport(bool value, bool request);

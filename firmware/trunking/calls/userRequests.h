@@ -1,4 +1,5 @@
-// What the user asks of a trunked system.
+// Between the call manager of a trunked system and the user interface or the API (trkUi_): their
+// requests become the call manager's, its notices theirs. In the task PERS.
 #pragma once
 #include "platform/osMsg.h"
 

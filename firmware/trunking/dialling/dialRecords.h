@@ -5,8 +5,11 @@
 #include "pers/lists/listProv.h"
 
 TrkDialOutcome trkCall_ParseDial(const char* text, TrkDialRecord* record);
-// As the user would dial it; empty for a record that isn't valid.
-void trkCall_FormatDialRecord(const TrkDialRecord& record, std::span<char> text);
+// Empty for a record that isn't valid.
+enum TrkDialStyle : uint8_t { TRK_STYLE_DIALLED, TRK_STYLE_SHOWN };  // with its codes; with dashes
+void trkCall_FormatDialRecord(const TrkDialRecord& record, std::span<char> text,
+                              TrkDialStyle style = TRK_STYLE_DIALLED);
+void trkCall_FormatAddress(uint16_t prefix, uint16_t ident, uint16_t flags, std::span<char> text);
 
 ListProvider trkCodes_CreateItemsList(bool onLastChoice);
 void trkCodes_ItemName(const ListProviderState& state, std::span<char> text);  // what it dials

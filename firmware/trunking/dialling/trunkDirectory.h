@@ -8,6 +8,11 @@
 constexpr uint16_t TRK_ZONE_HOME = 0;  // in place of a zone: that of the home entry
 constexpr uint16_t TRK_ZONE_ANY = 1;   // the first preferred one that has the group
 
+constexpr TrunkZoneKind trkDir_ZoneKind(uint16_t zone) {
+    if (zone == TRK_ZONE_HOME) return TRUNK_ZONE_CURRENT;
+    return zone == TRK_ZONE_ANY ? TRUNK_ZONE_ANY : TRUNK_ZONE_FIXED;
+}
+
 void trkDir_Load(uint8_t system);
 bool trkDir_IsUsable();  // false: the personality has none, and there are no pairs
 

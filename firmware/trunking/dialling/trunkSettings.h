@@ -302,9 +302,9 @@ inline bool tcfg_Has017317() { return tcfg_Read(numbering_groupsAfterChange); }
 inline bool tcfg_Has017318() { return tcfg_Read(numbering_groupsAfterAll); }
 inline bool tcfg_Has017329() { return tcfg_Read(numbering_countsDerived); }
 inline bool tcfg_Has01732A() { return tcfg_Read(numbering_learnsChannels); }
-inline bool tcfg_Has017808() { return tcfg_Read(ownUnit_listFlagB); }
-inline bool tcfg_Has01780B() { return tcfg_Read(ownUnit_listFlagA); }
-inline bool tcfg_Has01780E() { return tcfg_Read(ownUnit_listFlagC); }
+inline bool tcfg_Has017808() { return tcfg_Read(ownUnit_maySwitchGroups); }
+inline bool tcfg_Has01780B() { return tcfg_Read(ownUnit_mayEditGroups); }
+inline bool tcfg_Has01780E() { return tcfg_Read(ownUnit_mayPrioritise); }
 inline bool tcfg_Has01780D() { return tcfg_Read(ownUnit_choosesNew); }
 inline bool tcfg_Has01780F() { return tcfg_Read(ownUnit_homeStays); }
 inline bool tcfg_Has017810() { return tcfg_Read(ownUnit_keepsZone); }

@@ -53,7 +53,6 @@ struct TrkScanRow {
     uint8_t index;  // of its entry; or its category
 };
 ListProvider trkList_NewScanGroupList();
-ListProvider trkList_NewScanList(uint8_t start);  // the same, while nobody edits it
 TrkScanRow trkList_RowOf(const ListProviderState& state);
 bool trkList_IsSwitchable(const ListProviderState& state);
 uint8_t trkList_EntryOf(const ListProviderState& state);

@@ -51,6 +51,8 @@ struct GasGroup {               // one that the system has given the radio over 
 
 // --- Requests
 
+constexpr Requester REQUESTER_LISTS = {3, 0};  // for the user, who has chosen from a list
+
 enum SelectionEvent : uint16_t {  // with the byte of a TaskEvent
     SELECTION_EVENT_NOTICE = 0x282A,
     SELECTION_BEING_EDITED = 0x282B,  // 1: the groups aren't told to the system meanwhile
@@ -132,9 +134,9 @@ struct SelectionEdit : PersMessage {
 constexpr uint8_t SELECTION_POSITION_CATEGORY = 254;
 constexpr uint8_t SELECTION_POSITION_NONE = 255;
 struct SelectionListOptions {  // what the personality lets the user do with the list
-    bool listFlagA;
-    bool listFlagB;
-    bool listFlagC;
+    bool mayEdit;
+    bool maySwitch;
+    bool mayPrioritise;
     bool keepsZone;
 };
 struct SelectionListNotice : TaskMessageBody {

@@ -14,6 +14,9 @@ void selList_StartService();  // loads the system's list, and publishes it
 void selList_Refresh();       // only publishes it
 bool selList_GetStartupFlag();
 
+// Hears of the groups that are followed; the list isn't his to keep.
+void selList_SetOwnListListener(void (*listener)(const HuntAddressList& groups));
+
 // --- Requests
 
 void selList_OnEditRequest(const SelectionEdit& request);
@@ -50,6 +53,8 @@ struct SelectionList {  // for one operation: built from what is stored, and fre
     uint8_t storedCount;  // the first ones, which are the user's
     bool changed;
     bool overrideActive;
+    uint8_t requestedPosition;  // 0: home; to 31: among the user's entries; then the system's
+    uint8_t currentIndex;
     SelectionEntry* entries;
 };
 [[nodiscard]] SelectionList selList_Build(bool withSpare);
@@ -63,12 +68,7 @@ SelectionAddressRecord selList_GetOverrideRecord(const SelectionList& list);
 
 // --- Groups that the system gives
 
-enum GasSource : uint32_t {
-    GAS_SOURCE_NONE,
-    GAS_SOURCE_MPT1327,
-    GAS_SOURCE_DMR,
-    GAS_SOURCE_BEARER
-};
+enum GasSource : uint32_t { GAS_SOURCE_NONE, GAS_SOURCE_LIST, GAS_SOURCE_DMR, GAS_SOURCE_BEARER };
 constexpr uint8_t GAS_NO_GROUP = 255;
 using GasGroups = std::span<GasGroup, GAS_GROUPS>;
 void selList_SetGasSet(std::span<const GasGroup> groups, GasSource source, uint8_t selected);

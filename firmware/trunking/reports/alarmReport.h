@@ -1,5 +1,5 @@
 // Reports that a trunked radio sends by itself or when a dispatcher asks (alarmRpt_), those of the
-// location protocol (dataRpt_), and one after each change of site (cpTrigger_). In the task PERS.
+// location protocol (dataRpt_), and one when an input line changes (cpTrigger_). In the task PERS.
 #pragma once
 #include "trunking/system/signallingOps.h"
 
@@ -13,18 +13,22 @@ enum AlarmReportKind : uint32_t {
     REPORT_ON_REQUEST = 1,
     REPORT_ON_STATUS = 2,  // that asks for it
     REPORT_TRIGGERED = 3,
-    REPORT_NEW_SITE = 4,
+    REPORT_INPUT_CHANGED = 4,
     REPORT_SWITCHED_ON = 5,  // to an address of its own
     REPORT_HISTORY = 6,      // the same
     REPORT_EMERGENCY = 7,
     REPORT_FIRST_TRIGGER = 8,  // from here on one for each trigger, over an outside bearer
     REPORT_KINDS = 18,
 };
-bool alarmRpt_Request(AlarmReportKind kind);  // by the user, or of a new site; false: refused
+bool alarmRpt_Request(AlarmReportKind kind);  // by the user, or of an input; false: refused
 
 // An answer, 100 ms from now.
 void alarmRpt_SetPending(TrunkAddress address, AlarmReportKind kind, bool asAlarm);
 void alarmRpt_CancelPending();
+
+// How an outside bearer has delivered data. Kinds 1 and 2 are requests of the call manager, 3 is
+// of no interest, any other is a report.
+void alarmRpt_OnBearerResult(TrunkEvent event, uint32_t kind, uint32_t bearer);
 
 // --- What a dispatcher sends: as short data, or in a data call
 

@@ -4,3 +4,6 @@
 #include "data/map27Messages.h"
 
 void callMgr_TermOnMessage(const Map27Received& message);
+
+// Tells the terminal, if there is one, where the user is in the selection list.
+void callMgr_TermListPosition();

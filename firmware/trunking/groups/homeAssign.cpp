@@ -1,0 +1,162 @@
+#include "trunking/groups/homeAssign.h"
+
+#include <utility>
+
+#include "pers/core/everyMode.h"
+#include "storage/config/paramLinks.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/dialling/trunkSettings.h"
+#include "trunking/groups/groupLists.h"
+
+namespace {
+
+enum AssignStep : uint32_t {
+    STEP_NONE,
+    STEP_TO_CONVENTIONAL,
+    STEP_ZONE_BY_PLACE,
+    STEP_ZONES,
+    STEP_TO_SYSTEM,
+    STEP_TO_CHANNEL,
+    STEP_TO_SCAN_LIST,
+};
+
+constinit struct {
+    ActivityClient* slot;
+    bool started;
+    bool active;
+    bool isConventional;
+    AssignStep assigned;  // the last one
+    bool isDue;
+    uint16_t number;  // of the system, the channel or the scan list
+    ZoneNumbers zones;
+} self{};
+
+HomeAssignment homeAssign_ReadHomeConfig() {
+    const HomeMode mode{tcfg_GetHomeMode()};
+    return {.mode = mode,
+            .group = mode == HOME_MODE_FIXED_GROUP ? tcfg_GetHomeNumber() : uint16_t{0}};
+}
+
+void tellLists() {
+    if (!trkDir_IsUsable()) return;
+    const HomeAssignment home = homeAssign_ReadHomeConfig();
+    osMsg_Send(TASK_ID_PERS, HomeAssignmentNotice{.mode = home.mode,
+                                                  .group = home.group,
+                                                  .arePlaces = self.assigned == STEP_ZONE_BY_PLACE,
+                                                  .zones = self.zones});
+}
+
+bool homeAssign_RunStep() {
+    if (!std::exchange(self.isDue, false)) return true;
+    switch (self.assigned) {
+        case STEP_NONE:
+            break;
+        case STEP_ZONE_BY_PLACE:
+        case STEP_ZONES:
+            tellLists();
+            break;
+        case STEP_TO_CONVENTIONAL:
+            pers_PostRequest1d38(START_MODE_CONVENTIONAL, 0, false);
+            break;
+        case STEP_TO_SYSTEM:
+            pers_PostRequest1d38(START_MODE_TRUNKED_OTHER, self.number, false);
+            break;
+        case STEP_TO_CHANNEL:
+            pers_PostRequest1d38(START_MODE_CHANNEL, self.number, false);
+            break;
+        case STEP_TO_SCAN_LIST:
+            pers_PostRequest1d38(START_MODE_CHANNEL_HELD, self.number, false);
+            break;
+    }
+    return true;
+}
+
+// While a request still waits for its turn, that one runs the newer step.
+void requestStep() {
+    self.isDue = true;
+    (void)callMgr_RequestActivity(TRUNK_PRIORITY_HOME_ASSIGNMENT, self.slot, homeAssign_RunStep, 0,
+                                  0, true);
+}
+
+AssignStep stepForZones(const ChannelActionRequest& notice) {
+    uint8_t system;
+    uint16_t place;
+    if (!dbGet_Find9c01(notice.value(), &system, &place)) return STEP_NONE;
+    self.number = system;
+    return system == dbGet_CurrentSelection() ? STEP_ZONES : STEP_TO_SYSTEM;
+}
+
+AssignStep stepFor(const ChannelActionRequest& notice) {
+    switch (notice.action) {
+        case CHANNEL_ACTION_NUMBER:
+        case CHANNEL_ACTION_CONVENTIONAL:
+            return STEP_TO_CONVENTIONAL;
+        case CHANNEL_ACTION_ENTRY:
+            return STEP_TO_CHANNEL;
+        case CHANNEL_ACTION_SCAN_LIST:
+            return STEP_TO_SCAN_LIST;
+        case CHANNEL_ACTION_TRUNK_NUMBER:
+            return STEP_ZONE_BY_PLACE;
+        case CHANNEL_ACTION_TRUNK_ZONE:
+            return stepForZones(notice);
+        case CHANNEL_ACTION_NONE:
+        case CHANNEL_ACTION_TRUNKED:
+        case CHANNEL_ACTION_DEFAULT:
+            break;
+    }
+    return STEP_NONE;
+}
+
+uint16_t firstZone() { return self.zones.empty() ? 0 : self.zones[0]; }
+
+}  // namespace
+
+void homeAssign_Open() {
+    self.slot = callMgr_RegisterClient([](TrunkActivityResult) {});
+}
+void homeAssign_MarkStarted() { self.started = true; }
+
+void homeAssign_Close() {
+    callMgr_UnregisterClient(&self.slot);
+    self.started = false;
+}
+
+bool homeAssign_OnNotice(const ChannelActionRequest& notice) {
+    if (notice.action == CHANNEL_ACTION_DEFAULT) return false;
+    self.number = notice.value();
+    self.zones = notice.values;
+    self.assigned = stepFor(notice);
+    self.isConventional =
+        notice.action >= CHANNEL_ACTION_NUMBER && notice.action <= CHANNEL_ACTION_SCAN_LIST;
+    self.active = notice.run;
+    self.isDue = false;
+    if (self.active && self.started) requestStep();
+    return true;
+}
+
+void homeAssign_OnNumber(const ChannelActionEntry& notice) {
+    self.number = notice.entry;
+    self.assigned = STEP_TO_CHANNEL;
+    requestStep();
+}
+
+bool homeAssign_GetPending(uint8_t system, HomeAssignment* assignment) {
+    *assignment = homeAssign_ReadHomeConfig();
+    if (!self.active || system != dbGet_CurrentSelection()) return false;
+    if (self.assigned == STEP_ZONES) assignment->zone = firstZone();
+    if (self.assigned == STEP_ZONE_BY_PLACE) assignment->zone = firstZone() + trkDir_FirstA() - 1;
+    return trkDir_InRangeA(assignment->zone);
+}
+
+bool homeAssign_IsActive() { return self.active; }
+
+bool homeAssign_GetReport(bool* isTrunked, uint16_t* zone, uint16_t* group) {
+    const HomeAssignment home = homeAssign_ReadHomeConfig();
+    *group = home.mode < HOME_MODE_FIXED_GROUP ? trkScan_SecondLevel(home.mode, true) : home.group;
+    if (*group != 0) *group -= trkDir_FirstB() - 1;
+    *isTrunked = !self.isConventional;
+    *zone = 0;
+    if (self.assigned != STEP_ZONE_BY_PLACE && self.assigned != STEP_ZONES) return true;
+    *zone = self.assigned == STEP_ZONES ? dbGet_IndexFromBase(firstZone()) : firstZone();
+    return *zone != 0;
+}

@@ -1,0 +1,420 @@
+#include "trunking/reports/trunkedEmergency.h"
+
+#include <utility>
+
+#include "pers/core/pausableTimer.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/talk/accessoryRoute.h"
+#include "platform/BaseLibrary/stateTable.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "platform/osTimer.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/calls/callIndications.h"
+#include "trunking/calls/requestModules.h"
+#include "trunking/calls/signallingBinding.h"
+#include "trunking/calls/svcMode.h"
+#include "trunking/dialling/dial.h"
+#include "trunking/dialling/trunkSettings.h"
+
+namespace {
+
+constexpr uint32_t COUNTDOWN_TIMER = 5;  // among those that the user sees
+constexpr uint32_t CALL_AGAIN_MS = 500;
+constexpr uint32_t LISTEN_ON_MS = 1000;
+constexpr uint8_t STATUS_ALARM = 126;
+constexpr uint8_t STATUS_CANCEL = 124;
+constexpr uint32_t STATUS_CLASS_ALARM = 1, STATUS_CLASS_CANCEL = 2;  // for an outside bearer
+
+enum EmergState : uint8_t {
+    EMERG_IDLE,
+    EMERG_START,
+    EMERG_SEND_ALARM,
+    EMERG_CLEAR,  // stopped while the status is on its way
+    EMERG_WAIT,   // the status is the whole alarm
+    EMERG_DIAL,
+    EMERG_TRANSMIT,
+    EMERG_LISTEN,
+    EMERG_USER_KEY_A,
+    EMERG_USER_KEY_B,
+    EMERG_END,  // until its call is over
+    EMERG_SEND_CANCEL,
+    EMERG_WAIT_SLOT,  // the countdown
+    EMERG_STATES,
+};
+enum EmergEvent : uint8_t {
+    EMERG_EV_START,
+    EMERG_EV_STATUS_FIRST,
+    EMERG_EV_NEXT,
+    EMERG_EV_STATUS_DONE,
+    EMERG_EV_TRANSMIT,
+    EMERG_EV_LISTEN,
+    EMERG_EV_KEY_A,
+    EMERG_EV_KEY_B,
+    EMERG_EV_CALL_END,
+    EMERG_EV_CALL_END_ALARM,
+    EMERG_EV_STOP,
+    EMERG_EV_NOT_CONFIGURED,
+    EMERG_EV_TRIGGER,
+    EMERG_EVENTS,
+};
+
+enum CyclePhase : uint8_t { CYCLE_PAUSED, CYCLE_TRANSMITS, CYCLE_LISTENS };
+
+void onStepTimer(TimeoutHolder*);
+
+constinit struct {
+    Machine machine;
+    TrunkTarget target;
+    bool overBearer;
+    void (*observer)(bool isActive);
+
+    bool alarmSent;
+    uint8_t repeatsLeft;
+    TimeoutHolder stepTimer{.callback = onStepTimer};
+    bool stepTimerRuns;
+
+    CyclePhase cycle;
+    SoftTimer* cycleTimer;
+    bool keepListening;  // somebody speaks
+} self{};
+
+void emerg_Dispatch(EmergEvent event) { machine_Step(self.machine, event); }
+void emerg_Notify(EmergencyNoticeCode code) { pers_Post(EmergencyNotice{.code = code}); }
+
+void tellObserver(bool isActive) {
+    if (self.observer) self.observer(isActive);
+}
+
+ParamNumberingEmergencyStatus statusMode() {
+    if (!callMgr_HasOpCheckAddress() && !self.overBearer) return NUMBERING_EMERGENCY_STATUS_NONE;
+    return static_cast<ParamNumberingEmergencyStatus>(tcfg_Read(numbering_emergencyStatus));
+}
+bool isStatusOnly() { return statusMode() == NUMBERING_EMERGENCY_STATUS_BEFORE_CALL; }
+
+// True: its result will follow.
+bool sendStatus(uint8_t status, uint32_t classOverBearer) {
+    if (!callMgr_OpCheckAddress(status) && !self.overBearer) return false;
+    TrunkCallRecord record;
+    emerg_FillRecordFromRequest(&record);
+    record.kind = TRUNK_REQUEST_STATUS;
+    record.statusNumber = status;
+    record.statusClass = self.overBearer ? classOverBearer : 0;
+    return callMgr_RequestStatus(record, true) == TRUNK_ACCEPTED;
+}
+
+// --- Calling again
+
+void onStepTimer(TimeoutHolder*) {
+    self.stepTimerRuns = false;
+    emerg_Dispatch(EMERG_EV_NEXT);
+}
+
+void stopRepeating() {
+    self.repeatsLeft = 0;
+    self.stepTimerRuns = false;
+    baseLib_TimeoutCancel(&self.stepTimer);
+}
+
+bool isFailedAttempt(TrunkEvent event) {
+    constexpr TrunkEvent failures[] = {TRUNK_EVENT_FAILED,    TRUNK_EVENT_UNOBTAINABLE,
+                                       TRUNK_EVENT_BUSY,      TRUNK_EVENT_UNAVAILABLE,
+                                       TRUNK_EVENT_TIMED_OUT, TRUNK_EVENT_NO_SERVICE};
+    return std::ranges::count(failures, event) != 0;
+}
+
+bool endsAttempts(TrunkEvent event) {
+    return event == TRUNK_EVENT_CANCELLED || event == TRUNK_EVENT_CLEARED ||
+           event == TRUNK_EVENT_WILL_CALL_BACK || event == TRUNK_EVENT_NOT_SUPPORTED;
+}
+
+void endWithCall() {
+    stopRepeating();
+    svcFlag_Clear(false, SERVICE_FLAG_BOTH);
+    tellObserver(false);
+    emerg_Dispatch(self.alarmSent ? EMERG_EV_CALL_END_ALARM : EMERG_EV_CALL_END);
+}
+
+// --- Transmitting and listening in turn
+
+void key(TrunkKey direction) {
+    if (!callMgr_OpKey(direction)) sysErr_FatalStop(direction);
+}
+
+void startCycleTimer(uint32_t ms) {
+    if (!self.cycleTimer) {
+        self.cycleTimer =
+            osTimer_CreateFunction([] { callMgr_PostTimerEvent(TRUNK_TIMER_EMERGENCY_CYCLE); });
+    }
+    osTimer_Start(self.cycleTimer, ms);
+}
+
+void pauseCycle() {
+    self.cycle = CYCLE_PAUSED;
+    if (self.cycleTimer) osTimer_Delete(&self.cycleTimer);
+}
+
+void listenUnlessOver() {
+    if (self.machine.state == EMERG_TRANSMIT) emerg_Dispatch(EMERG_EV_LISTEN);
+}
+
+void endTransmitting() {
+    self.cycle = CYCLE_LISTENS;
+    key(TRUNK_KEY_UP);
+    if (tcfg_Has01810A()) return osMsg_Call<listenUnlessOver>(TASK_ID_PERS);
+    emerg_Dispatch(EMERG_EV_LISTEN);
+}
+
+// --- Entering the states
+
+void enterIdle() {
+    if (ptmr_HasTimer(COUNTDOWN_TIMER)) ptmr_Unregister(COUNTDOWN_TIMER);
+    if (self.machine.formerState != EMERG_IDLE) emerg_Notify(EMERGENCY_NOTICE_OVER);
+    tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_INDICATOR_KEY |
+                           CALL_FOR_SINGLE_EMERGENCY | CALL_BEFORE_EMERGENCY);
+    pauseCycle();
+    stopRepeating();
+    tellObserver(false);
+    self.alarmSent = self.keepListening = false;
+}
+
+void enterStart() {
+    if (ptmr_HasTimer(COUNTDOWN_TIMER)) ptmr_Unregister(COUNTDOWN_TIMER);
+    if (!tcfg_HasIndicatorText(INDICATOR_TEXT_EMERGENCY) || !emerg_HasRequest()) {
+        pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
+        emerg_Notify(EMERGENCY_NOTICE_REFUSED);
+        return emerg_Dispatch(EMERG_EV_NOT_CONFIGURED);
+    }
+    if (!isStatusOnly()) {
+        svcFlag_Set(false, SERVICE_FLAG_BOTH);
+        emerg_Notify(EMERGENCY_NOTICE_BEGUN);
+        if (tcfg_Has018102()) self.repeatsLeft = tcfg_Get018103();
+    }
+    tellObserver(true);
+    emerg_Dispatch(statusMode() != NUMBERING_EMERGENCY_STATUS_NONE ? EMERG_EV_STATUS_FIRST
+                                                                   : EMERG_EV_NEXT);
+}
+
+void enterSendAlarm() {
+    self.alarmSent = true;
+    if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_STATUS_SENT);
+    if (sendStatus(STATUS_ALARM, STATUS_CLASS_ALARM)) return;
+    if (isStatusOnly()) svcFlag_Set(false, SERVICE_FLAG_BOTH);
+    emerg_Dispatch(EMERG_EV_NEXT);
+}
+
+void enterDial() {
+    const bool repeats = tcfg_Has018102();
+    tcfg_SetServiceFlags(repeats ? CALL_FOR_REPEATED_EMERGENCY : CALL_FOR_SINGLE_EMERGENCY);
+    const TrunkOutcome outcome =
+        callMgr_DialForRequester(tcfg_GetIndicatorText(INDICATOR_TEXT_EMERGENCY),
+                                 {.privileged = true, .requester = pers_OwnRequester()});
+    if (outcome == TRUNK_ACCEPTED) return;
+    if (repeats) return emerg_OnCallEndEvent(false, TRUNK_EVENT_FAILED);
+    emerg_OnCallEnd();
+}
+
+// Without a time to listen the radio stays keyed; without one to transmit it only listens.
+void enterTransmit() {
+    if (!callMgr_IsRunning()) return;
+    self.cycle = CYCLE_TRANSMITS;
+    const uint32_t transmitMs = tcfg_Get018105() * 1000;
+    const bool listens = tcfg_Get018106() != 0;
+    if (listens && transmitMs == 0) return endTransmitting();
+    if (listens) startCycleTimer(transmitMs);
+    key(TRUNK_KEY_DOWN);
+    audioAcc_Select();
+}
+
+void enterListen() {
+    self.cycle = CYCLE_LISTENS;
+    startCycleTimer(tcfg_Get018106() * 1000);
+}
+
+void enterUserKey() {
+    if (!tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return;
+    pauseCycle();
+    audioAcc_AnnounceFixedRoute();
+}
+
+void enterEnd() {
+    svcFlag_Clear(false, SERVICE_FLAG_BOTH);
+    callMgr_ClaimUrgent();
+    stopRepeating();
+    pauseCycle();
+    const CallPhase phase = tcfg_GetCallPhase();
+    if (phase == CALL_PHASE_IDLE) {
+        callMgr_PostEvent(TRUNK_EVENT_EMERGENCY_OVER);
+    } else if (phase == CALL_PHASE_INCOMING) {
+        callMgr_OpIncomingBusy(true);
+    } else {
+        callMgr_OpClear();
+    }
+    tellObserver(false);
+}
+
+void enterSendCancel() {
+    pauseCycle();
+    if (std::exchange(self.alarmSent, false)) {
+        if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_CANCEL_SENT);
+        if (sendStatus(STATUS_CANCEL, STATUS_CLASS_CANCEL)) return;
+    }
+    emerg_Dispatch(EMERG_EV_NEXT);
+}
+
+void emerg_OnSlotGranted(uint32_t) {
+    if (self.machine.state == EMERG_WAIT_SLOT) emerg_Go(true);
+}
+void emerg_OnSlotRefused(uint32_t) {
+    if (self.machine.state == EMERG_WAIT_SLOT) emerg_Dispatch(EMERG_EV_STOP);
+}
+
+void enterWaitSlot() {
+    emerg_Notify(EMERGENCY_NOTICE_COUNTDOWN);
+    ptmr_Register(COUNTDOWN_TIMER, dbGet_Field2633(), emerg_OnSlotGranted, emerg_OnSlotRefused);
+    ptmr_Start(COUNTDOWN_TIMER);
+}
+
+constexpr uint8_t o = MACHINE_IGNORE, X = MACHINE_ERROR;
+// clang-format off
+constexpr uint8_t next[EMERG_STATES][EMERG_EVENTS] = {
+    // start: status first, next, status done; transmit, listen; key A, B; call end, with alarm;
+    // stop, not configured, trigger
+    {1,  X,  o,  o,  o, o,  o, o,   X,  X,   o, X, 12},  //  0 EMERG_IDLE
+    {X,  2,  5,  X,  X, X,  o, o,   X,  3,   3, 0,  X},  //  1 EMERG_START
+    {X,  X,  5,  4,  X, X,  o, o,   X,  3,   3, X,  X},  //  2 EMERG_SEND_ALARM
+    {X,  X, 11, 11,  X, X,  o, o,   X,  X,   X, X,  X},  //  3 EMERG_CLEAR
+    {X,  X,  X,  X,  X, X,  o, o,   X,  X,  11, X,  X},  //  4 EMERG_WAIT
+    {X,  X,  5,  X,  6, X,  o, 9,  11, 11,  10, X,  X},  //  5 EMERG_DIAL
+    {X,  X,  X,  X,  X, 7,  8, 9,  11, 11,  10, X,  X},  //  6 EMERG_TRANSMIT
+    {X,  X,  X,  X,  6, X,  8, 9,  11, 11,  10, X,  X},  //  7 EMERG_LISTEN
+    {X,  X,  5,  X,  6, 7,  o, o,  11, 11,  10, X,  X},  //  8 EMERG_USER_KEY_A
+    {X,  X,  X,  X,  o, o,  o, o,  11, 11,  10, X,  X},  //  9 EMERG_USER_KEY_B
+    {X,  X,  0,  X,  6, X,  o, o,  11, 11,   X, X,  X},  // 10 EMERG_END
+    {X,  X,  0,  0,  X, X,  o, o,   X,  X,   0, X,  X},  // 11 EMERG_SEND_CANCEL
+    {1,  X,  X,  X,  X, X,  X, X,   X,  X,   0, X,  X},  // 12 EMERG_WAIT_SLOT
+};
+// clang-format on
+constexpr MachineAction entered[EMERG_STATES] = {
+    enterIdle,     enterStart,   enterSendAlarm, [] { callMgr_OpClear(); },
+    [] {},         enterDial,    enterTransmit,  enterListen,
+    enterUserKey,  enterUserKey, enterEnd,       enterSendCancel,
+    enterWaitSlot,
+};
+constexpr MachineTable procedure = machine_Table(next, entered, 216);
+
+void emerg_OnRequestMessage(const TrunkTarget& target) {
+    const bool hadOne = emerg_HasRequest();
+    self.target = target;
+    if (emerg_HasRequest() != hadOne) callMgr_SendServiceReport(true);
+}
+
+}  // namespace
+
+void emerg_Init() {
+    if (self.cycleTimer) sysErr_FatalStop();
+    machine_Start(self.machine, procedure);
+}
+
+void emerg_SetStartFlag(bool overBearer) { self.overBearer = overBearer; }
+void emerg_SetObserver(void (*observer)(bool isActive)) { self.observer = observer; }
+
+bool emerg_Trigger(bool mayCountDown) {
+    if (!mayCountDown || !dbGet_HasField2633()) return false;
+    if (ptmr_HasTimer(COUNTDOWN_TIMER) && ptmr_IsRunning(COUNTDOWN_TIMER)) {
+        emerg_OnSlotRefused(COUNTDOWN_TIMER);
+        return true;
+    }
+    if (!self.machine.table || self.machine.state != EMERG_IDLE) return false;
+    emerg_Dispatch(EMERG_EV_TRIGGER);
+    return true;
+}
+
+// An emergency that is under way mustn't lose its own call to a second start.
+void emerg_Go(bool start) {
+    if (!start) return emerg_Dispatch(EMERG_EV_STOP);
+    if (self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT) return;
+    if (tcfg_GetCallPhase() == CALL_PHASE_IDLE) return emerg_Dispatch(EMERG_EV_START);
+    callMgr_OpClear();
+    tcfg_SetServiceFlags(CALL_BEFORE_EMERGENCY);
+}
+
+// --- What becomes of its status and its call
+
+void emerg_PostStatusResult() {
+    osMsg_PostCall(TASK_ID_PERS, [] {
+        const bool callFollows =
+            self.alarmSent && statusMode() == NUMBERING_EMERGENCY_STATUS_WITH_CALL;
+        emerg_Dispatch(callFollows ? EMERG_EV_NEXT : EMERG_EV_STATUS_DONE);
+    });
+}
+
+void emerg_OnStartEvent() {
+    tcfg_ClearServiceFlags(CALL_BEFORE_EMERGENCY);
+    emerg_Dispatch(EMERG_EV_START);
+}
+
+void emerg_OnCallSetUp() {
+    emerg_Notify(EMERGENCY_NOTICE_CYCLE);
+    emerg_Dispatch(EMERG_EV_TRANSMIT);
+}
+
+void emerg_OnCallEnd() {
+    tcfg_ClearServiceFlags(CALL_FOR_SINGLE_EMERGENCY);
+    endWithCall();
+}
+
+void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
+    if (!wasConnected && !endsAttempts(event) && (self.repeatsLeft != 0 || self.stepTimerRuns)) {
+        if (!isFailedAttempt(event) || self.stepTimerRuns) return;
+        self.repeatsLeft--;
+        self.stepTimerRuns = true;
+        return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
+    }
+    if (!wasConnected && self.repeatsLeft == 0) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
+    callMgr_SendServiceFlagsNotice();
+    endWithCall();
+}
+
+void emerg_OnCycleTimer() {
+    if (!callMgr_IsRunning() || self.cycle == CYCLE_PAUSED || osTimer_IsRunning(self.cycleTimer))
+        return;
+    if (self.cycle == CYCLE_TRANSMITS) return endTransmitting();
+    if (self.keepListening || callMgr_IsLastSecond()) return startCycleTimer(LISTEN_ON_MS);
+    emerg_Dispatch(EMERG_EV_TRANSMIT);
+}
+
+void emerg_SetKeepListening(uint32_t channelIsFree) { self.keepListening = !channelIsFree; }
+
+void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }
+void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
+void emerg_OnKeyEnd() {
+    if (self.machine.state == EMERG_USER_KEY_A) emerg_Dispatch(EMERG_EV_LISTEN);
+}
+
+bool emerg_IsTransmitting() { return self.cycle == CYCLE_TRANSMITS; }
+bool emerg_AlarmSent() { return self.alarmSent; }
+bool emerg_IsStepTimerRunning() { return self.stepTimerRuns; }
+uint8_t emerg_GetRepeatCount() { return self.repeatsLeft; }
+
+// --- Whom it calls
+
+void emerg_LoadRequestFromConfig() {
+    const ConfiguredAddress configured = tcfg_GetRangeRecordA();
+    self.target = {configured.parts, configured.isGroup};
+}
+
+void emerg_PostRequest(const TrunkTarget& target) {
+    osMsg_Call<emerg_OnRequestMessage>(TASK_ID_PERS, target);
+}
+bool emerg_HasRequest() { return self.target.address.ident != 0; }
+
+bool emerg_FillRecordFromRequest(TrunkCallRecord* record) {
+    *record = {};
+    if (!emerg_HasRequest()) return false;
+    uint16_t flags = TRUNK_FLAG_EMERGENCY;
+    if (self.target.isGroup) flags |= TRUNK_FLAG_GROUP;
+    if (!tcfg_Has01732B()) flags |= TRUNK_FLAG_STEALTH;
+    *record = callMgr_NewRecord(TRUNK_REQUEST_CALL, trunkAddr_Join(self.target.address), flags,
+                                {self.target.zone, self.target.group}, {});
+    return true;
+}
