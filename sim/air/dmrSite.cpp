@@ -45,12 +45,12 @@ bool putText(SiteCall& call, const std::string& text) {
     return true;
 }
 
-// Timeslot 2 goes along, so its call ends.
 bool move(uint16_t channel) {
     if (channel == dmrSitePayload_TimeslotOf(1).channel) return false;
     if (channel == dmrSiteControl_Channel()) return true;
-    siteExchange_Clear(0);
+    const SiteTimeslot former = dmrSitePayload_TimeslotOf(0);
     dmrSiteControl_Move(channel);
+    dmrSitePayload_Leave(former);
     return true;
 }
 

@@ -1,5 +1,7 @@
 #include "sim/air/dmrSitePayload.h"
 
+#include <utility>
+
 #include "sim/air/dmrSiteControl.h"
 #include "sim/air/dmrSiteGateway.h"
 #include "sim/air/dmrSitePosition.h"
@@ -27,6 +29,7 @@ constinit struct {
     uint16_t secondChannel;
     Channel channels[SITE_DMR_PAYLOAD_CHANNELS];
     uint64_t keyedUntilMs;
+    std::vector<SiteBurst> lastBursts;  // on the former control channel
 } self{};
 
 unsigned carrierOf(unsigned channel) { return channel == 0 ? dmrSiteControl_Carrier() : CARRIER; }
@@ -149,6 +152,9 @@ void dmrSitePayload_Start(uint16_t secondChannel) {
 void dmrSitePayload_Beat(uint8_t slot) {
     const bool isKeyed = isSecondCarrierNeeded();
     site_Key(CARRIER, isKeyed ? AIR_DMR : AIR_SILENCE);
+    if (slot == 1 && !self.lastBursts.empty()) {
+        dmrSiteBlocks_Send(1 - dmrSiteControl_Carrier(), slot, site_TakeFirst(self.lastBursts));
+    }
     for (unsigned index = 0; index < (isKeyed ? SITE_DMR_PAYLOAD_CHANNELS : 1); index++) {
         if (dmrSitePayload_TimeslotOf(index).slot != slot) {
             sendCease(index, slot);
@@ -213,6 +219,12 @@ void dmrSitePayload_Clear(const SiteCall& call) {
         channel.clears.push_back(dmrSiteBlocks_Bursts(clear).front());
     }
     channel.own = channel.clears;
+}
+
+void dmrSitePayload_Leave(SiteTimeslot former) {
+    siteExchange_Clear(0);
+    self.lastBursts = std::exchange(self.channels[0].own, {});
+    for (const SiteBurst& burst : self.lastBursts) dmrSiteBlocks_Trace(former, SITE_SENT, burst);
 }
 
 void dmrSitePayload_Interrupt(unsigned channel) {

@@ -167,8 +167,14 @@ TEST(DmrSite, KeepsTheHabitsOfOtherControllers) {
         > 5/1 > TV_GRANT 2001 to 101 on 37/2, late entry
         type burst 37/1 2 00 00 00 00 00 65 00 07 D1
         > 37/1 > Terminator_with_LC 2001 to group 101 00 00 00 00 00 65 00 07 D1 95 8D 4F
+        type habit secondSlot off
+        type habit clearsAll off
+        wait 500
+        type call 103
+        > > TV_GRANT 2000 to 103 on 5/2
         type move 40
         > 5/1 > C_MOVE to 40
+        > 5/2 > P_CLEAR 103 AE 00 02 81
     )");
 }
 
