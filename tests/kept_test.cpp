@@ -36,7 +36,8 @@ uint32_t numberIn(const std::string& text) {
 
 // --- The same number in several items, in several records of a database, in a file
 
-constexpr PersItem items[] = {PERS_ITEM_UNUSED_77, PERS_ITEM_UNUSED_81, PERS_ITEM_UNUSED_1};
+constexpr PersItem items[] = {PERS_ITEM_GIVEN_GROUPS_0, PERS_ITEM_SELECTION_LIST_0,
+                              PERS_ITEM_UNUSED_1};
 
 void writeItems(uint32_t number) {
     ASSERT_TRUE(persStore_BeginWrite());
