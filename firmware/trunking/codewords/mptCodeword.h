@@ -24,6 +24,7 @@ enum MptCheckResult : uint8_t { MPT_CW_BAD = 0, MPT_CW_OK = 1, MPT_CW_CORRECTED 
 [[nodiscard]] MptCheckResult mpt_CheckCodeword(MptCodeword* codeword);
 
 enum MptMessageKind : uint32_t {
+    MPT_KIND_NONE = 0,  // nothing that the radio acts on
     MPT_KIND_CCSC = 1,
     MPT_KIND_GTC = 2,
     MPT_KIND_ALH = 3,

@@ -19,7 +19,6 @@ enum PositionFormat : uint8_t {                          // second byte
     FORMAT_ALARM_QUESTION = 6,
     FORMAT_ALARM = 7,
 };
-constexpr uint32_t TYPE_REPORT = 6, TYPE_LIST = 8;
 constexpr uint8_t MOST_LISTED = 6;
 
 constinit struct { bool hasHadFix; } self{};
@@ -65,8 +64,8 @@ TrunkAddress readAddress(std::span<const uint8_t> bytes) {
     return addressOf(bytes[0] & 0x7F, static_cast<uint16_t>((bytes[2] & 0x1F) << 8 | bytes[1]));
 }
 
-MptDataClass classOfQuestion(uint8_t format) {
-    return format == FORMAT_ALARM_QUESTION ? MPT_DATA_ASKS_ALARM : MPT_DATA_ASKS_POSITION;
+TrunkDataClass classOfQuestion(uint8_t format) {
+    return format == FORMAT_ALARM_QUESTION ? TRUNK_CLASS_ASKS_ALARM : TRUNK_CLASS_ASKS_POSITION;
 }
 bool isQuestion(uint8_t format) {
     return format == FORMAT_QUESTION || format == FORMAT_ALARM_QUESTION;
@@ -160,19 +159,19 @@ enum ListFormat : uint8_t {
 };
 constexpr uint8_t LOW_PLACES = 8;
 
-void packAddresses(BitWriter& out, const MptAddressList& list) {
+void packAddresses(BitWriter& out, const GasRequest& list) {
     constexpr uint32_t HEAD_BITS = 11, ENTRY_BITS = 23;
     const uint32_t count = std::min(list.count, MOST_LISTED);
-    const bool isOther = list.type == MPT_LIST_OTHER_ADDRESSES;
-    const uint32_t high = list.entries[0].entryKind >= LOW_PLACES ? LIST_HIGH : 0;
+    const bool isOther = list.gasKind == GAS_GROUP_LIST;
+    const uint32_t high = list.items[0].tag >= LOW_PLACES ? LIST_HIGH : 0;
     out.put({{8, count * ENTRY_BITS + HEAD_BITS},
              {6, high + (isOther ? LIST_OTHER_ADDRESSES : LIST_ADDRESSES)},
              {1, !isOther && list.flag},
              {3, count},
              {1, 0}});
     for (uint32_t i = 0; i < count; i++) {
-        const TrunkAddressParts parts = trunkAddr_Split(list.entries[i].address);
-        out.put({{3, list.entries[i].entryKind}, {7, parts.prefix}, {13, parts.ident}});
+        const TrunkAddressParts parts = trunkAddr_Split(list.items[i].address);
+        out.put({{3, list.items[i].tag}, {7, parts.prefix}, {13, parts.ident}});
     }
 }
 
@@ -180,7 +179,7 @@ uint8_t answerCount(uint8_t count, uint8_t start) {
     return std::min<uint8_t>({count, MOST_LISTED, uint8_t(LOW_PLACES - start % LOW_PLACES)});
 }
 
-void packAnswer(BitWriter& out, const MptAddressList& list) {
+void packAnswer(BitWriter& out, const GasRequest& list) {
     const uint8_t start = list.start == UINT8_MAX ? 0 : std::min<uint8_t>(list.start, 15);
     out.put({{8, 14},
              {6, (start >= LOW_PLACES ? uint32_t{LIST_HIGH} : 0) + LIST_ANSWER},
@@ -190,28 +189,28 @@ void packAnswer(BitWriter& out, const MptAddressList& list) {
              {3, start}});
 }
 
-void packTable(BitWriter& out, const MptAddressList& list) {
+void packTable(BitWriter& out, const GasRequest& list) {
     constexpr size_t ENTRIES = 2;
     for (size_t i = 0; i < ENTRIES; i++) {
         const TrunkAddressParts parts =
-            i < list.count ? trunkAddr_Split(list.entries[i].address) : TrunkAddressParts{};
+            i < list.count ? trunkAddr_Split(list.items[i].address) : TrunkAddressParts{};
         out.put({{8, parts.prefix}, {16, parts.ident}});
     }
 }
 
-void mpt_UnpackAddressList(BitReader& in, bool isLow, MptAddressList* list) {
+void mpt_UnpackAddressList(BitReader& in, bool isLow, GasRequest* list) {
     in.take(1);
-    for (auto& entry : std::span(list->entries, list->count)) {
-        entry.entryKind = static_cast<uint8_t>(in.take(3) + (isLow ? 0 : LOW_PLACES));
+    for (auto& entry : std::span(list->items, list->count)) {
+        entry.tag = static_cast<uint8_t>(in.take(3) + (isLow ? 0 : LOW_PLACES));
         const uint16_t prefix = in.take(7);
         entry.address = addressOf(prefix, in.take(13));
     }
 }
 
 // Idents of the own prefix, in four decimal digits.
-void unpackDigits(BitReader& in, MptAddressList* list) {
-    for (auto& entry : std::span(list->entries, list->count)) {
-        entry.entryKind = static_cast<uint8_t>(in.take(4));
+void unpackDigits(BitReader& in, GasRequest* list) {
+    for (auto& entry : std::span(list->items, list->count)) {
+        entry.tag = static_cast<uint8_t>(in.take(4));
         uint16_t ident = 0;
         for (int digit = 0; digit < 4; digit++)
             ident = static_cast<uint16_t>(ident * 10 + in.take(4));
@@ -219,47 +218,92 @@ void unpackDigits(BitReader& in, MptAddressList* list) {
     }
 }
 
+// --- For the call manager
+
+MptPosition positionOf(const ReportBlock& report) {
+    const RadioSnapshot& radio = report.snapshot;
+    const uint64_t seconds = radio.timeMs / 1000;
+    return {.position = report.fix.position,
+            .hasAltitude = report.fix.hasGga,
+            .receivedAtMs = report.fix.receivedAtMs,
+            .network = {.quality = radio.signalLevel,
+                        .indicator = radio.reportByte,
+                        .hour = static_cast<uint8_t>(seconds / 3600 % 24),
+                        .minute = static_cast<uint8_t>(seconds / 60 % 60),
+                        .second = static_cast<uint8_t>(seconds % 60),
+                        .classes = {radio.managerValues[0], radio.managerValues[1]},
+                        .counter = radio.lastChannel,
+                        .value = radio.triggerValue,
+                        .lastValue = radio.channelValue}};
+}
+
+TrunkDataBlock buildReport(const ReportBlock* report, uint32_t type) {
+    const MptPosition position = report ? positionOf(*report) : MptPosition{};
+    return mpt_BuildPositionReport(report ? &position : nullptr, static_cast<MptReportType>(type));
+}
+
+size_t buildMessage(const ReportBlock* report, bool alarm, bool withAddress,
+                    uint8_t (&message)[TRUNK_POSITION_MESSAGE_SIZE]) {
+    const MptPosition position = report ? positionOf(*report) : MptPosition{};
+    return mpt_BuildPositionMessage(report ? &position : nullptr, alarm, withAddress, message);
+}
+
 }  // namespace
 
-MptDataClass mpt_ClassifyDataHeader(std::span<const uint8_t> payload, uint32_t type,
-                                    bool withAddress) {
-    constexpr uint32_t TYPE_PLAIN = 2, TYPE_ADDRESSED = 5;
+constexpr SignallingQueryOps mptQueryOps{
+    .classifyPayload = mpt_ClassifyDataHeader,
+    .classifyBlock = mpt_ClassifyDataEvent,
+    .blockSender = mpt_GetEventSender,
+    .payloadSender = mpt_GetPayloadSender,
+    .buildReport = buildReport,
+    .buildMessage = buildMessage,
+};
+
+constexpr SignallingGasOps mptGasOps{
+    .decode = mpt_DecodeListPayload,
+    .encode = mpt_EncodeListPayload,
+    .capacity = mpt_ListHeaderBits,
+};
+
+TrunkDataClass mpt_ClassifyDataHeader(std::span<const uint8_t> payload, uint32_t type,
+                                      bool withAddress) {
+    constexpr uint32_t TYPE_PLAIN = 2, TYPE_ADDRESSED = 5, TYPE_LONG = 6;
     if ((payload[0] & ~WITH_ADDRESS) != POSITION || !isQuestion(payload[1])) {
         const bool isLong =
-            type == TYPE_REPORT && payload[0] == 0 && payload[1] == FORMAT_LONG_QUESTION;
-        return isLong ? MPT_DATA_ASKS_LONG_REPORT : MPT_DATA_OTHER;
+            type == TYPE_LONG && payload[0] == 0 && payload[1] == FORMAT_LONG_QUESTION;
+        return isLong ? TRUNK_CLASS_SETS_MODE : TRUNK_CLASS_OTHER;
     }
     const bool hasAddress = (payload[0] & WITH_ADDRESS) != 0;
     if (hasAddress != withAddress || type != (withAddress ? TYPE_ADDRESSED : TYPE_PLAIN)) {
-        return MPT_DATA_NOT_FOR_THIS;
+        return TRUNK_CLASS_NOT_FOR_THIS;
     }
     if (withAddress && readAddress(payload.subspan(2)) != trunkAddr_Join(ownAddress())) {
-        return MPT_DATA_NOT_FOR_THIS;
+        return TRUNK_CLASS_NOT_FOR_THIS;
     }
     return classOfQuestion(payload[1]);
 }
 
-MptDataClass mpt_ClassifyDataEvent(const MptDataMessage& message) {
-    const uint8_t* bytes = message.payload;  // the first counts those behind it
-    if (message.dataType != TYPE_REPORT) return MPT_DATA_OTHER;
+TrunkDataClass mpt_ClassifyDataEvent(const TrunkDataBlock& message) {
+    const uint8_t* bytes = message.data;  // the first counts those behind it
+    if (message.dataType != TRUNK_DATA_BINARY) return TRUNK_CLASS_OTHER;
     if (bytes[0] == 2 && bytes[1] == POSITION && isQuestion(bytes[2])) {
         return classOfQuestion(bytes[2]);
     }
     const bool isLong = bytes[0] == 6 && bytes[1] == 0 && bytes[2] == FORMAT_LONG_QUESTION;
-    return isLong ? MPT_DATA_ASKS_LONG_REPORT : MPT_DATA_OTHER;
+    return isLong ? TRUNK_CLASS_SETS_MODE : TRUNK_CLASS_OTHER;
 }
 
-MptSender mpt_GetPayloadSender(std::span<const uint8_t> payload) {
+ReportTarget mpt_GetPayloadSender(std::span<const uint8_t> payload) {
     return {.flag = payload[2] == 1, .address = readAddress(payload.subspan(3))};
 }
-MptSender mpt_GetEventSender(const MptDataMessage& message) {
-    return mpt_GetPayloadSender(std::span(message.payload).subspan(1));
+ReportTarget mpt_GetEventSender(const TrunkDataBlock& message) {
+    return mpt_GetPayloadSender(std::span(message.data).subspan(1));
 }
 
-MptDataMessage mpt_BuildPositionReport(const MptPosition* position, MptReportType type) {
+TrunkDataBlock mpt_BuildPositionReport(const MptPosition* position, MptReportType type) {
     constexpr MptPosition none{.position = {.status = FIX_NONE}};
-    MptDataMessage message{.dataType = TYPE_REPORT, .lastBits = 8};
-    BitWriter out{message.payload};
+    TrunkDataBlock message{.dataType = TRUNK_DATA_BINARY, .dataLastBits = 8};
+    BitWriter out{message.data};
     if (type == MPT_REPORT_LONG) {
         packLongPosition(out, position ? *position : none);
     } else if (type == MPT_REPORT_NETWORK || type == MPT_REPORT_NETWORK_AGAIN) {
@@ -267,73 +311,77 @@ MptDataMessage mpt_BuildPositionReport(const MptPosition* position, MptReportTyp
     } else {
         out.put({{8, 0}});
         mpt_PackShortPosition(out, position, type == MPT_REPORT_ALARM, false);
-        message.payload[0] = static_cast<uint8_t>(out.size());
+        message.data[0] = static_cast<uint8_t>(out.size());
     }
-    message.size = out.size();
+    message.dataLength = out.size();
     return message;
 }
 
 size_t mpt_BuildPositionMessage(const MptPosition* position, bool alarm, bool withAddress,
-                                uint8_t (&message)[MPT_POSITION_MESSAGE_SIZE]) {
+                                uint8_t (&message)[TRUNK_POSITION_MESSAGE_SIZE]) {
     std::ranges::fill(message, 0);
     BitWriter out{message};
     mpt_PackShortPosition(out, position, alarm, withAddress);
     return out.size();
 }
 
-bool mpt_EncodeListPayload(const MptAddressList& list, MptDataMessage* out) {
-    *out = {.dataType = list.type == MPT_LIST_TABLE ? TYPE_REPORT : TYPE_LIST};
-    BitWriter writer{out->payload};
-    switch (list.type) {
-        case MPT_LIST_ADDRESSES:
-        case MPT_LIST_OTHER_ADDRESSES:
+bool mpt_EncodeListPayload(const GasRequest& list, TrunkDataBlock* out) {
+    *out = {.dataType =
+                list.gasKind == GAS_REGISTRATION_LIST ? TRUNK_DATA_BINARY : TRUNK_DATA_GROUP_LIST};
+    BitWriter writer{out->data};
+    switch (list.gasKind) {
+        case GAS_SET_GROUPS:
+        case GAS_GROUP_LIST:
             packAddresses(writer, list);
             break;
-        case MPT_LIST_SHORT_ANSWER:
+        case GAS_ASKS_LIST:
             packAnswer(writer, list);
             break;
-        case MPT_LIST_TABLE:
+        case GAS_REGISTRATION_LIST:
             packTable(writer, list);
+            break;
+        case GAS_NAMED_GROUP:
+        case GAS_INVALID:
             break;
     }
     if (writer.used == 0) {
-        sysErr_Record(354, list.type);
+        sysErr_Record(354, list.gasKind);
         return false;
     }
-    out->size = writer.size();
-    out->lastBits = static_cast<uint16_t>((writer.used - 1) % 8 + 1);
+    out->dataLength = writer.size();
+    out->dataLastBits = static_cast<uint8_t>((writer.used - 1) % 8 + 1);
     return true;
 }
 
-bool mpt_DecodeListPayload(const MptDataMessage& message, MptAddressList* out) {
+bool mpt_DecodeListPayload(const TrunkDataBlock& message, GasRequest* out) {
     *out = {};
-    BitReader in{message.payload, 8};
+    BitReader in{message.data, 8};
     const uint16_t format = in.take(6);
     const bool flag = in.take(1) != 0;
     const uint8_t count = std::min(static_cast<uint8_t>(in.take(3)), MOST_LISTED);
     switch (format) {
         case LIST_DIGITS:
-            *out = {.type = MPT_LIST_ADDRESSES, .flag = flag, .count = count};
+            *out = {.gasKind = GAS_SET_GROUPS, .flag = flag, .count = count};
             unpackDigits(in, out);
             return true;
         case LIST_ADDRESSES:
         case LIST_ADDRESSES + LIST_HIGH:
-            *out = {.type = MPT_LIST_ADDRESSES, .flag = flag, .count = count};
+            *out = {.gasKind = GAS_SET_GROUPS, .flag = flag, .count = count};
             mpt_UnpackAddressList(in, format == LIST_ADDRESSES, out);
             return true;
         case LIST_ANSWER:
         case LIST_ANSWER + LIST_HIGH:
             in.take(1);
-            out->type = MPT_LIST_SHORT_ANSWER;
+            out->gasKind = GAS_ASKS_LIST;
             out->start = static_cast<uint8_t>(in.take(3) + (format & LIST_HIGH ? LOW_PLACES : 0));
             out->count = answerCount(count, out->start);
             return true;
         case LIST_OTHER_ADDRESSES:
         case LIST_OTHER_ADDRESSES + LIST_HIGH:
-            *out = {.type = MPT_LIST_OTHER_ADDRESSES, .count = count};
+            *out = {.gasKind = GAS_GROUP_LIST, .count = count};
             mpt_UnpackAddressList(in, false, out);
             return true;
     }
-    sysErr_Record(862, message.payload[1]);
+    sysErr_Record(862, message.data[1]);
     return false;
 }

@@ -3,36 +3,17 @@
 #pragma once
 #include <span>
 
-#include "gps/receiver/gpsFix.h"
-#include "trunking/system/trunkAddress.h"
-
-struct MptDataMessage {
-    uint32_t dataType;
-    uint8_t payload[200];
-    uint16_t size;
-    uint16_t lastBits;  // that count in its last byte
-};
+#include "trunking/system/signallingOps.h"
 
 // --- Questions for the position
 
-enum MptDataClass : uint32_t {
-    MPT_DATA_NOT_FOR_THIS,  // about positions, but no question to this radio
-    MPT_DATA_ASKS_POSITION,
-    MPT_DATA_ASKS_ALARM,
-    MPT_DATA_ASKS_LONG_REPORT,
-    MPT_DATA_OTHER,
-};
 // Both take a payload of at least six bytes.
-MptDataClass mpt_ClassifyDataHeader(std::span<const uint8_t> payload, uint32_t type,
-                                    bool withAddress);
-MptDataClass mpt_ClassifyDataEvent(const MptDataMessage& message);
+TrunkDataClass mpt_ClassifyDataHeader(std::span<const uint8_t> payload, uint32_t type,
+                                      bool withAddress);
+TrunkDataClass mpt_ClassifyDataEvent(const TrunkDataBlock& message);
 
-struct MptSender {
-    bool flag;
-    TrunkAddress address;
-};
-MptSender mpt_GetPayloadSender(std::span<const uint8_t> payload);
-MptSender mpt_GetEventSender(const MptDataMessage& message);
+ReportTarget mpt_GetPayloadSender(std::span<const uint8_t> payload);
+ReportTarget mpt_GetEventSender(const TrunkDataBlock& message);
 
 // --- Positions
 
@@ -62,29 +43,16 @@ enum MptReportType : uint32_t {
     MPT_REPORT_NETWORK_AGAIN,
 };
 // Without a position, both say that there is none.
-MptDataMessage mpt_BuildPositionReport(const MptPosition* position, MptReportType type);
-constexpr size_t MPT_POSITION_MESSAGE_SIZE = 14;
+TrunkDataBlock mpt_BuildPositionReport(const MptPosition* position, MptReportType type);
 size_t mpt_BuildPositionMessage(const MptPosition* position, bool alarm, bool withAddress,
-                                uint8_t (&message)[MPT_POSITION_MESSAGE_SIZE]);  // its size
+                                uint8_t (&message)[TRUNK_POSITION_MESSAGE_SIZE]);  // its size
 
 // --- Lists
 
-enum MptListType : uint32_t {
-    MPT_LIST_ADDRESSES = 0,
-    MPT_LIST_SHORT_ANSWER = 1,
-    MPT_LIST_OTHER_ADDRESSES = 2,
-    MPT_LIST_TABLE = 4,
-};
-struct MptAddressList {
-    MptListType type;
-    bool flag;
-    uint8_t count;
-    uint8_t start;  // of a short answer
-    struct {
-        TrunkAddress address;
-        uint8_t entryKind;
-    } entries[32];
-};
-[[nodiscard]] bool mpt_EncodeListPayload(const MptAddressList& list, MptDataMessage* out);
-[[nodiscard]] bool mpt_DecodeListPayload(const MptDataMessage& message, MptAddressList* out);
+[[nodiscard]] bool mpt_EncodeListPayload(const GasRequest& list, TrunkDataBlock* out);
+[[nodiscard]] bool mpt_DecodeListPayload(const TrunkDataBlock& message, GasRequest* out);
 constexpr uint8_t mpt_ListHeaderBits() { return 16; }
+
+// The same, as the call manager reaches them.
+extern const SignallingQueryOps mptQueryOps;
+extern const SignallingGasOps mptGasOps;

@@ -7,11 +7,11 @@
 
 namespace {
 
-std::string hexOf(const MptDataMessage& message) {
+std::string hexOf(const TrunkDataBlock& message) {
     std::string text;
-    for (size_t i = 0; i < message.size; i++) {
+    for (size_t i = 0; i < message.dataLength; i++) {
         char digits[3];
-        snprintf(digits, sizeof digits, "%02X", message.payload[i]);
+        snprintf(digits, sizeof digits, "%02X", message.data[i]);
         text += digits;
     }
     return text;
@@ -60,22 +60,22 @@ TEST(MptPayloads, PacksPositions) {
 }
 
 TEST(MptPayloads, ListsComeBackAsTheyWent) {
-    MptAddressList list{.type = MPT_LIST_ADDRESSES, .flag = true, .count = 8}, back;
-    for (uint8_t i = 0; i < list.count; i++) list.entries[i] = {unit(127 - i, 8000 + i), i};
-    MptDataMessage message;
+    GasRequest list{.gasKind = GAS_SET_GROUPS, .flag = true, .count = 8}, back;
+    for (uint8_t i = 0; i < list.count; i++) list.items[i] = {unit(127 - i, 8000 + i), i};
+    TrunkDataBlock message;
     ASSERT_TRUE(mpt_EncodeListPayload(list, &message));
     EXPECT_EQ(hexOf(message).substr(0, 12), "950B83FFD00F");
-    EXPECT_EQ(message.size * 8 - 8 + message.lastBits, 19 + 6 * 23);
+    EXPECT_EQ(message.dataLength * 8 - 8 + message.dataLastBits, 19 + 6 * 23);
     ASSERT_TRUE(mpt_DecodeListPayload(message, &back));
     ASSERT_EQ(back.count, 6);
     EXPECT_TRUE(back.flag);
     for (uint8_t i = 0; i < back.count; i++) {
-        EXPECT_EQ(back.entries[i].address, list.entries[i].address);
-        EXPECT_EQ(back.entries[i].entryKind, i);
+        EXPECT_EQ(back.items[i].address, list.items[i].address);
+        EXPECT_EQ(back.items[i].tag, i);
     }
 
     ASSERT_TRUE(
-        mpt_EncodeListPayload({.type = MPT_LIST_SHORT_ANSWER, .count = 6, .start = 11}, &message));
+        mpt_EncodeListPayload({.gasKind = GAS_ASKS_LIST, .count = 6, .start = 11}, &message));
     EXPECT_EQ(hexOf(message), "0E8D4C");
     ASSERT_TRUE(mpt_DecodeListPayload(message, &back));
     EXPECT_EQ(std::pair(back.start, back.count), (std::pair<uint8_t, uint8_t>(11, 5)));
@@ -83,17 +83,17 @@ TEST(MptPayloads, ListsComeBackAsTheyWent) {
 
 TEST(MptPayloads, AnswersOnlyQuestionsToItself) {
     const auto ask = [] {
-        MptAddressList list;
-        EXPECT_FALSE(mpt_DecodeListPayload({.payload = {0, 0x20}}, &list));
-        uint8_t own[MPT_POSITION_MESSAGE_SIZE];
+        GasRequest list;
+        EXPECT_FALSE(mpt_DecodeListPayload({.data = {0, 0x20}}, &list));
+        uint8_t own[TRUNK_POSITION_MESSAGE_SIZE];
         ASSERT_EQ(mpt_BuildPositionMessage(nullptr, false, true, own), 6u);
         uint8_t question[] = {0x30, 6, own[2], own[3], own[4], 0};
-        EXPECT_EQ(mpt_ClassifyDataHeader(question, 5, true), MPT_DATA_ASKS_ALARM);
-        EXPECT_EQ(mpt_ClassifyDataHeader(question, 2, false), MPT_DATA_NOT_FOR_THIS);
+        EXPECT_EQ(mpt_ClassifyDataHeader(question, 5, true), TRUNK_CLASS_ASKS_ALARM);
+        EXPECT_EQ(mpt_ClassifyDataHeader(question, 2, false), TRUNK_CLASS_NOT_FOR_THIS);
         question[3]++;
-        EXPECT_EQ(mpt_ClassifyDataHeader(question, 5, true), MPT_DATA_NOT_FOR_THIS);
+        EXPECT_EQ(mpt_ClassifyDataHeader(question, 5, true), TRUNK_CLASS_NOT_FOR_THIS);
         question[1] = 2;
-        EXPECT_EQ(mpt_ClassifyDataHeader(question, 5, true), MPT_DATA_OTHER);
+        EXPECT_EQ(mpt_ClassifyDataHeader(question, 5, true), TRUNK_CLASS_OTHER);
     };
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), ask));
 }

@@ -1,0 +1,154 @@
+#include "trunking/codewords/mptParams.h"
+
+#include <iterator>
+
+#include "platform/sysErr.h"
+#include "storage/config/paramDb.h"
+
+namespace {
+
+constexpr int ERROR_NO_SUCH_CATEGORY = 1;
+
+// The labels of an identity that serve a user of category A, B, C or D; bit n is label n. Labels 0
+// and 1 serve all, 2 and 3 two categories each, the last four a single one.
+constexpr uint8_t labelsOfCategory[] = {0b0001'0111, 0b0010'0111, 0b0100'1011, 0b1000'1011};
+
+constinit struct { MptSystemParams params; } self{};
+
+struct Records {
+    uint16_t first;
+    uint16_t end;
+};
+Records recordsOf(ParamField table, ParamField system, uint8_t systemIndex) {
+    Records records{0, paramDb_RecordCount(table)};
+    const bool found = records.end != 0 && paramDb_FindValue(nullptr, system, systemIndex,
+                                                             &records.first, &records.end);
+    return found ? records : Records{};
+}
+Records recordsOf(ParamField table, ParamField system) {
+    return recordsOf(table, system, mpt_SystemParams().systemIndex);
+}
+
+// Reads the one record that the system has in a table.
+struct Record {
+    uint16_t number;
+
+    Record(ParamField table, ParamField system, uint8_t systemIndex) {
+        const Records records = recordsOf(table, system, systemIndex);
+        if (records.first == records.end) sysErr_FatalStop(table, systemIndex);
+        number = records.first;
+    }
+    uint8_t byte(ParamField field) const { return static_cast<uint8_t>(word(field)); }
+    uint16_t word(ParamField field) const {
+        return static_cast<uint16_t>(paramDb_ReadField(field, number));
+    }
+    bool flag(ParamField field) const { return word(field) != 0; }
+};
+
+uint8_t checkedCategory(uint8_t category) {
+    if (category < std::size(labelsOfCategory)) return category;
+    sysErr_Record(ERROR_NO_SUCH_CATEGORY, category);
+    return 0;
+}
+
+}  // namespace
+
+void mpt_LoadSystemParams(uint8_t systemIndex) {
+    const Record hunting(table_hunting, hunting_system, systemIndex);
+    const Record& air = hunting;  // mptAir has no key of its own
+    const Record options(table_huntingOptions, huntingOptions_system, systemIndex);
+    const Record numbering(table_numbering, numbering_system, systemIndex);
+    const Record unit(table_ownUnit, ownUnit_system, systemIndex);
+    const Record data(table_dataOptions, dataOptions_system, systemIndex);
+    const Record permissions(table_permissions, permissions_system, systemIndex);
+    self.params = {
+        .systemIndex = systemIndex,
+        .loaded = true,
+        .identityForm = air.byte(mptAir_nationalCode),
+        .digitPos1 = air.byte(mptAir_areaDigits),
+        .digitPos2 = air.byte(mptAir_secondDigits),
+        .digitPos3 = air.byte(mptAir_thirdDigits),
+        .systemType = checkedCategory(unit.byte(ownUnit_labelClass)),
+        .homeZone = unit.word(ownUnit_oldUnit),
+        .registerInfo = air.word(mptAir_registerUnit),
+        .leavesForeign = options.flag(huntingOptions_leavesForeign),
+        .acceptThresholdBcast = options.flag(huntingOptions_takesLevels),
+        .syncWord = air.word(mptAir_syncWord),
+        .dataSyncWord = data.word(dataOptions_syncWord),
+        .dataPreamble = data.byte(dataOptions_preamble),
+        .dataHangover = data.byte(dataOptions_hangover),
+        .alohaWait = hunting.byte(hunting_alohaWait),
+        .requestRepeats = hunting.byte(hunting_requestTries),
+        .callRequestRepeats = hunting.byte(hunting_callTries),
+        .answerSeconds = hunting.byte(hunting_answer),
+        .memoryMinutes = hunting.byte(hunting_memoryMinutes),
+        .statusTimeout = hunting.byte(hunting_statusAnswer),
+        .callAnswerSeconds = hunting.byte(hunting_callAnswer),
+        .answersAvailability = numbering.byte(numbering_answersAvailability),
+        .keepsWaiting = permissions.flag(permissions_keepsWaiting),
+        .substituteCode = permissions.byte(permissions_serviceCode),
+        .specialStatus = data.byte(dataOptions_specialStatusValue),
+        .keyUpMessages = air.byte(mptAir_keyUpMessages),
+        .releaseMessages = air.byte(mptAir_releaseMessages),
+        .disconnectsOfCalled = hunting.byte(hunting_maintenanceRepeatsA),
+        .disconnectsOfCaller = hunting.byte(hunting_maintenanceRepeatsB),
+        .maintSeconds = hunting.byte(hunting_maintenanceEvery),
+        .talkSeconds = hunting.word(hunting_talk),
+        .dataCalls = data.flag(dataOptions_dataCalls),
+        .dataRetries = data.byte(dataOptions_retries),
+        .dataAnswerMs = data.word(dataOptions_answerMs),
+        .dataAgainMs = data.word(dataOptions_againMs),
+        .receiveSupervisionSeconds = data.byte(dataOptions_superviseReceiveSeconds),
+        .sendSupervisionSeconds = data.byte(dataOptions_superviseSendSeconds),
+    };
+}
+
+void mpt_FreeSystemParams() { self.params.loaded = false; }
+
+const MptSystemParams& mpt_SystemParams() {
+    if (!self.params.loaded) sysErr_FatalStop();
+    return self.params;
+}
+
+bool mpt_SystemTypeAllows(uint8_t label) {
+    return labelsOfCategory[mpt_GetSystemType()] >> label & 1;
+}
+
+bool mpt_IsInList68(uint16_t network) {
+    const Records records = recordsOf(table_mptNetwork, mptNetwork_system);
+    for (uint16_t record = records.first; record < records.end; record++) {
+        if (paramDb_ReadField(mptNetwork_network, record) == network) return true;
+    }
+    return false;
+}
+
+bool mpt_HasList7A() { return recordsOf(table_mptValue, mptValue_system).end != 0; }
+
+bool mpt_IsInList7A(uint16_t value, MptAcquisitionKind acquisitionKind) {
+    const Records records = recordsOf(table_mptValue, mptValue_system);
+    for (uint16_t record = records.first; record < records.end; record++) {
+        if (paramDb_ReadField(mptValue_kind, record) == acquisitionKind &&
+            paramDb_ReadField(mptValue_value, record) == value) {
+            return true;
+        }
+    }
+    return false;
+}
+
+uint16_t mpt_GetList7BCount() {
+    const Records records = recordsOf(table_mptMessage, mptMessage_system);
+    return static_cast<uint16_t>(records.end - records.first);
+}
+
+MptPreferredSites mpt_GetList7BEntry(uint16_t n) {
+    const auto record =
+        static_cast<uint16_t>(recordsOf(table_mptMessage, mptMessage_system).first + n);
+    return {.value = static_cast<uint16_t>(paramDb_ReadField(mptMessage_word, record)),
+            .position = static_cast<uint8_t>(paramDb_ReadField(mptMessage_kind, record)),
+            .priority = static_cast<uint8_t>(paramDb_ReadField(mptMessage_qualifier, record))};
+}
+
+uint8_t mpt_GetParam018214Mapped() {
+    const uint8_t slots = mpt_SystemParams().substituteCode;
+    return slots <= 2 ? static_cast<uint8_t>(2 * slots) : 0;
+}

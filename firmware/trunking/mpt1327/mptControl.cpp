@@ -1,0 +1,249 @@
+#include "trunking/mpt1327/mptControl.h"
+
+#include <algorithm>
+
+#include "cp/task/radioEvents.h"
+#include "cp/task/stunKill.h"
+#include "trunking/codewords/mptParams.h"
+#include "trunking/mpt1327/mptBroadcasts.h"
+#include "trunking/mpt1327/mptIncoming.h"
+#include "trunking/mpt1327/mptMessaging.h"
+#include "trunking/mpt1327/mptOutgoing.h"
+#include "trunking/mpt1327/mptRegistration.h"
+#include "trunking/mpt1327/mptTimers.h"
+#include "trunking/mpt1327/mptTraffic.h"
+#include "trunking/mptLink/mptAppended.h"
+#include "trunking/mptLink/mptPai.h"
+#include "trunking/system/bandPlan.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+
+namespace {
+
+constexpr uint8_t ALHR = 4;
+constexpr uint8_t AS_UNIT = MPT_MATCH_OWN | MPT_MATCH_CALLER;
+
+constinit struct {
+    MptGrant grant;
+    MptGrant left;
+} self{};
+
+// Data calls that the radio serves by itself, even when it is stunned.
+bool servesData(bool isData) { return isData && mpt_GetOption017D03() && hunt_GetSysParam017D0E(); }
+
+// --- GTC
+
+bool isOwnRequest() { return mpt_IsOutgoingRequest(self.grant.gtcMatch, self.grant.gtcIdent1); }
+
+bool wantsGroupCall(bool isData, bool disabled) {
+    if (!isData) return !disabled && !hunt_GetStatusBit1();
+    if (servesData(isData)) return true;
+    return !disabled && !hunt_GetStatusBit0() && (!mpt_GetOption017D03() || hunt_IsTraceEnabled());
+}
+
+bool wants(const MptGrant& grant) {
+    const bool disabled = radioSvc_IsStunnedOrKilled();
+    const bool onlyAsGroup = !(grant.gtcMatch & (AS_UNIT | MPT_MATCH_ALL));
+    const bool asGroup = grant.gtcMatch & MPT_MATCH_GROUP;
+    if (mpt_DataTimerRunning() && onlyAsGroup) return false;
+    if (mpt_IsOutgoingEmergencyPending()) return isOwnRequest() && !disabled;
+    if (mpt_IsIncomingEmergency()) return (grant.gtcMatch & AS_UNIT) && !disabled;
+    if (mpt_GetCallPhase() == MPT_PHASE_INCOMING) {
+        return !onlyAsGroup && (!disabled || servesData(grant.gtcData));
+    }
+    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
+        const bool isOthersHalf = asGroup && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
+        return isOwnRequest() && !isOthersHalf && !disabled;
+    }
+    return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
+}
+
+void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_GetSysParam018212()); }
+
+bool hasLeft(const MptGrant& grant) {
+    const MptGrant& left = self.left;
+    return mpt_IsTimerRunning(MPT_TIMER_LEFT_GROUP) && left.gtcPfix == grant.gtcPfix &&
+           left.gtcIdent1 == grant.gtcIdent1 && left.gtcIdent2 == grant.gtcIdent2 &&
+           left.gtcChan == grant.gtcChan;
+}
+
+// A call that nobody has announced: a group's, or one that is under way.
+void announce(const MptGrant& grant) {
+    MptCall& call = mpt_Call();
+    call.callControl = 0;
+    call.alertPending = false;
+    call.incomingWord = mpt_CallFlagsOf(grant.gtcMatch);
+    const TrunkAddressBlock caller =
+        mpt_CallerBlock(grant.gtcIdent2, mpt_Address(grant.callPfix, grant.gtcIdent2),
+                        grant.gtcIdent2 != MPT_IDENT_OTHER_PREFIX);
+    const bool isFromGateway = caller.form == TRUNK_FORM_PSTN || caller.form == TRUNK_FORM_PABX;
+    hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+    hunt_SendCallMgrRecord(
+        1, grant.gtcData, caller,
+        isFromGateway ? TrunkAddress{} : mpt_Address(grant.gtcPfix, grant.gtcIdent1),
+        call.incomingWord, INCOMING_CONNECTED, 0, "");
+}
+
+// False: the user has left this call.
+bool follow(const MptGrant& grant) {
+    if (hasLeft(grant)) {
+        mpt_StartGtcMemory();
+        return false;
+    }
+    const bool isTooLate = mpt_IsOutgoingCancelled() || mpt_IsIncomingDeclined();
+    mpt_Call().dataCall = grant.gtcData;
+    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) announce(grant);
+    mpt_CloseOutgoing();
+    mpt_CloseIncoming();
+    mpt_ForgetGtc();
+    mptPai_SetCallEndMark(false);
+    mpt_EnterPayload(grant.gtcChan, grant.gtcData, grant.gtcMatch);
+    if (isTooLate) mpt_ClearDown();
+    return true;
+}
+
+// The second half of a grant names the caller in his own prefix.
+void completeGrant(const MptFields& gtc) {
+    if (gtc.ident1 == MPT_IDENT_OTHER_PREFIX && gtc.chan == self.grant.gtcChan) {
+        self.grant.callPfix = gtc.pfix;
+        self.grant.gtcIdent2 = gtc.ident2;
+    }
+    self.grant.gtcMatch = MPT_MATCH_GROUP;
+    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) follow(self.grant);
+}
+
+bool takesGrant(const MptReceived& message) {
+    const MptFields& gtc = message.fields;
+    if (message.addrMatch == 0) return false;
+    if (mpt_GetCallPhase() == MPT_PHASE_PAYLOAD) {
+        if (!radioSvc_IsStunnedOrKilled()) mpt_EnterPayload(gtc.chan, gtc.dFlag, message.addrMatch);
+        return true;
+    }
+    if (!hunt_IsOnControlChannel()) return true;  // the radio is just leaving that call
+    self.grant = {gtc.pfix, gtc.pfix,  gtc.ident1,       gtc.ident2,
+                  gtc.chan, gtc.dFlag, message.addrMatch};
+    if (isOwnRequest() || (message.addrMatch & AS_UNIT)) mpt_MakeAreaCurrent();
+    if (!wants(self.grant)) return false;
+    const bool hasSecondHalf =
+        gtc.ident2 == MPT_IDENT_OTHER_PREFIX && (message.addrMatch & MPT_MATCH_GROUP);
+    if (!hasSecondHalf || mpt_GetParam018214Mapped() == 0) return follow(self.grant);
+    mpt_ArmSubstitute(mpt_GetParam018214Mapped());
+    return true;
+}
+
+void mpt_OnGtcReceived(const MptReceived& message) {
+    const MptFields& gtc = message.fields;
+    if (mpt_TakeSubstitute()) return completeGrant(gtc);
+    if (!hunt_IsChannelInBandPlan(gtc.chan) || takesGrant(message)) return;
+    const bool takesControlChannel =
+        hunt_IsOnControlChannel() && gtc.chan == hunt_GetLastControlChannel12();
+    if (takesControlChannel && mpt_Call().serviceStatus == 0) {
+        mpt_ReportHuntResult(HUNT_KIND_PREFERRED);
+    }
+}
+
+// --- Ahoys
+
+// Calls are for the phase to answer.
+void mpt_OnAhyReceived(const MptReceived& message) {
+    const MptFields& ahy = message.fields;
+    if (!hunt_IsOnControlChannel()) return;
+    if (ahy.ahyPoint) {
+        const bool isCaller = message.addrMatch & MPT_MATCH_CALLER;
+        if (isCaller && mpt_GetCallPhase() != MPT_PHASE_OUTGOING) mpt_SendAck(MPT_ACKX);
+        return;
+    }
+    if (!(message.addrMatch & MPT_MATCH_OWN)) return;
+    const bool isShortData = ahy.ident2 == MPT_IDENT_SHORT_DATA;
+    const bool isServed = servesData(ahy.dFlag) || (isShortData && hunt_GetSysParam017D0D());
+    if (!mpt_IsSpecialIdent(ahy.ident2) || (radioSvc_IsStunnedOrKilled() && !isServed)) {
+        mpt_SendAck(MPT_ACKX);
+    } else if (isShortData && hunt_GetStatusBit0() && !isServed) {
+        mpt_SendAck(MPT_ACKV, true);
+    } else if (isShortData) {
+        mpt_ExpectShortData();
+        mpt_SendAck(MPT_ACK);
+    } else if (ahy.ident2 == 0) {  // only asks whether the radio is there
+        mpt_SendAck(ahy.dFlag ? MPT_ACKX : MPT_ACK);
+    }
+}
+
+void mpt_OnAhycReceived(const MptReceived& message) {
+    if (!(message.addrMatch & MPT_MATCH_OWN)) return;
+    if (radioSvc_IsStunnedOrKilled() || !mpt_AsksSerialNumber(message.fields)) {
+        return mpt_SendAck(MPT_ACKX);
+    }
+    mpt_SendSerialNumber(mpt_AnswerFlags());
+    mpt_AfterAnswer();
+}
+
+template <StunWord Word>
+void onStunOrRevive(const MptReceived& message) {
+    if (!(message.addrMatch & MPT_MATCH_OWN)) return;
+    const bool isFromSite = message.fields.ident2 == MPT_IDENT_SITE;
+    mpt_SendAckAsUnit(isFromSite ? MPT_ACK : MPT_ACKX);
+    if (isFromSite) hunt_SendCallMgrWordA(Word);
+}
+
+void mpt_OnMoveReceived(const MptReceived& message) {
+    const uint16_t channel = message.fields.cont;
+    if (message.addrMatch == 0) return;
+    if (channel == 0) {
+        mpt_ReportHuntResult(HUNT_KIND_PREFERRED);
+    } else if (hunt_IsChannelInBandPlan(channel)) {
+        mpt_ReportHuntResult(HUNT_KIND_SINGLE, channel);
+    }
+    radioSvc_BroadcastEvent(RADIO_EVENT_SITE_MOVES);
+}
+
+struct Procedure {
+    MptMessageKind kind;
+    void (*run)(const MptReceived& message);
+};
+constexpr Procedure procedures[] = {
+    {MPT_KIND_GTC, mpt_OnGtcReceived},
+    {MPT_KIND_ALH, [](const MptReceived&) { mpt_OnRegistrationAloha(); }},
+    {MPT_KIND_AHY, mpt_OnAhyReceived},
+    {MPT_KIND_AHYK, onStunOrRevive<STUN_WORD_STUN>},
+    {MPT_KIND_AHYL, onStunOrRevive<STUN_WORD_REVIVE>},
+    {MPT_KIND_AHYQ, mpt_OnAhyqReceived},
+    {MPT_KIND_AHYC, mpt_OnAhycReceived},
+    {MPT_KIND_MOVE, mpt_OnMoveReceived},
+    {MPT_KIND_HEAD, mpt_OnHeadComplete},
+};
+
+}  // namespace
+
+const MptGrant& mpt_Grant() { return self.grant; }
+
+void mpt_InitControl() { self = {}; }
+
+void mpt_OnControlMessage() {
+    const MptReceived& message = mpt_Received();
+    const auto procedure = std::ranges::find(procedures, message.rxKind, &Procedure::kind);
+    if (procedure != std::end(procedures)) procedure->run(message);
+}
+
+void mpt_OnRegistrationAloha() {
+    const MptReceived& aloha = mpt_Received();
+    if (aloha.fields.func != ALHR || !(aloha.addrMatch & MPT_MATCH_DEMAND)) return;
+    mpt_Reregister(REGISTRATION_ON_DEMAND);
+    radioSvc_BroadcastEvent(RADIO_EVENT_REGISTRATION_DEMANDED);
+    radioSvc_BroadcastEvent(RADIO_EVENT_NEW_CHANNEL);
+}
+
+bool mpt_AsksSerialNumber(const MptFields& ahyc) {
+    return ahyc.ident2 == MPT_IDENT_SITE && ahyc.slots == 0 && ahyc.ahycDesc == 1;
+}
+
+void mpt_RememberGtc() {
+    const uint8_t match = self.grant.gtcMatch & (MPT_MATCH_GROUP | MPT_MATCH_CALLER);
+    if (hunt_GetSysParam018212() == 0 || match != MPT_MATCH_GROUP) return;
+    self.left = self.grant;
+    mpt_StartGtcMemory();
+}
+
+void mpt_ForgetGtc() {
+    mpt_StopTimer(MPT_TIMER_LEFT_GROUP);
+    self.left = {};
+}

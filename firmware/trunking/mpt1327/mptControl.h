@@ -1,0 +1,24 @@
+// What a site may tell a radio in any phase: go to a channel (GTC, MOVE), register, are you there,
+// give your serial number, stop working. In the MPT task.
+#pragma once
+#include "trunking/codewords/mptTemplates.h"
+
+struct MptGrant {  // of the call
+    uint8_t gtcPfix;
+    uint8_t callPfix;  // of the calling side
+    uint16_t gtcIdent1;
+    uint16_t gtcIdent2;
+    uint16_t gtcChan;
+    bool gtcData;
+    uint8_t gtcMatch;  // MptAddrMatch
+};
+const MptGrant& mpt_Grant();
+
+void mpt_InitControl();
+void mpt_OnControlMessage();  // the one that has just been received
+void mpt_OnRegistrationAloha();
+bool mpt_AsksSerialNumber(const MptFields& ahyc);
+
+// The user has left a group's call: its repeated grants don't bring the radio back.
+void mpt_RememberGtc();
+void mpt_ForgetGtc();

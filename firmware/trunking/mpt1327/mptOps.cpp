@@ -1,0 +1,198 @@
+#include "trunking/mpt1327/mptOps.h"
+
+#include "trunking/codewords/mptParams.h"
+#include "trunking/codewords/mptShortData.h"
+#include "trunking/hunting/huntBackground.h"
+#include "trunking/mpt1327/mptBroadcasts.h"
+#include "trunking/mpt1327/mptIdentity.h"
+#include "trunking/mpt1327/mptIdle.h"
+#include "trunking/mpt1327/mptPayloads.h"
+#include "trunking/mpt1327/mptRegistration.h"
+#include "trunking/mpt1327/mptTask.h"
+#include "trunking/mpt1327/mptTraffic.h"
+#include "trunking/system/dtmf.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+
+namespace {
+
+// --- For the call manager
+
+template <class Message>
+void send(const decltype(Message::request)& request) {
+    osMsg_Send(TASK_ID_MPT, Message{.request = request});
+}
+template <MptMessage Id>
+void sendByte(uint8_t value) {
+    osMsg_SendEvent(TASK_ID_MPT, Id, value);
+}
+
+void requestDataCall(const CallSetupRequest& call) {
+    send<MptCallRequest>(
+        {{.calledAddress = call.calledAddress, .callFlags = call.callFlags}, true});
+}
+
+void requestShortData(const ShortDataRequest& request) {
+    if (mpt_IsDataFormat(request.dataBlock.dataType)) return send<MptDataRequest>(request);
+    hunt_SendCallMgrIndicationA(hunt_GetOwnTrunkAddress(), TERM_CLEAR_CODING);
+}
+
+void refusePoll(const AddressedDataRequest&) {
+    hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
+    hunt_SendCallMgrIndicationA(hunt_GetOwnTrunkAddress(), TERM_CLEAR_BY_RADIO);
+}
+
+void requestStatus(const StatusRequest& request) {
+    if (request.statusNumber <= mpt_GetStatusLast()) send<MptStatusRequest>(request);
+}
+
+void requestGroupList(const ValueDataRequest& list) {
+    requestShortData({.calledAddress = list.calledAddress, .dataBlock = list.dataBlock});
+}
+
+void pressDtmfKey(uint8_t character) {
+    osMsg_Send(TASK_ID_MPT, DtmfKeyDown{.key = static_cast<char>(character),
+                                        .mayBegin = mpt_DtmfCheck,
+                                        .burstEnded = mpt_DtmfDone});
+}
+
+// --- For hunting
+
+// What is still on its way when MPT1327 stops is dropped.
+template <auto Function, class... Arguments>
+void runUnlessStopped(Arguments... arguments) {
+    if (!mpt_IsStopped()) Function(arguments...);
+}
+template <auto Function, class... Arguments>
+void post(Arguments... arguments) {
+    osMsg_Call<runUnlessStopped<Function, Arguments...>>(TASK_ID_MPT, arguments...);
+}
+
+template <MptCheckDepth Depth>
+void postCheck(HuntTry channel) {
+    post<mpt_StartChannelCheck>(channel, Depth);
+}
+
+ChannelInfo getChannelInfo(uint16_t identity) {
+    const SchedulerLock lock;
+    return mpt_IsStopped() ? ChannelInfo{.code = CHANNEL_INFO_REFUSED}
+                           : mpt_EvaluateSystem(identity);
+}
+
+void leaveControl() {
+    mpt_SetBackgroundPending(false);
+    osMsg_Call<hunt_SuspendBackgroundHunt>(TASK_ID_CP);
+}
+
+void resumeService() {
+    if (!hunt_GetSysParam016C00()) return;
+    mpt_SetBackgroundPending(true);
+    osMsg_Call<hunt_ResumeBackgroundHunt>(TASK_ID_CP);
+}
+
+void tuneChannel(uint16_t key, uint32_t, uint32_t, ChannelResultFn result) {
+    if (!result) sysErr_Record(124);
+    post<mpt_TuneForHunting>(key, result);
+}
+
+void requestRegistration(RegistrationKind registrationKind, uint16_t system,
+                         RegistrationFn result) {
+    if (registrationKind == REGISTRATION_LEAVE) {  // MPT1327 has no such thing
+        if (!result) sysErr_Record(194);
+        return;
+    }
+    if (registrationKind != REGISTRATION_RANDOM_ACCESS &&
+        registrationKind != REGISTRATION_ON_DEMAND) {
+        sysErr_Record(205, registrationKind);
+    }
+    if (!result) sysErr_Record(206);
+    post<mpt_RegistrationRequest>(registrationKind, system, result);
+}
+
+bool isChannelBusy(bool flag) {
+    if (flag) sysErr_Record(237);
+    return false;
+}
+
+}  // namespace
+
+constexpr SignallingOps mptServiceOps{
+    .call =
+        [](const CallSetupRequest& call) {
+            send<MptCallRequest>({call, false});
+        },
+    .callWithOption = requestDataCall,
+    .incomingBusy = [](bool isFree) { sendByte<MPT_MSG_SET_OPTION1>(!isFree); },
+    .clear = [] { sendByte<MPT_MSG_SET_OPTION1>(0); },
+    .terminalData = send<MptPayloadData>,
+    .shortData = requestShortData,
+    .addressedData = refusePoll,
+    .status = requestStatus,
+    .storedAddress = send<MptCallBackRequest>,
+    .dataWithValue = requestGroupList,
+    .serviceRequest = send<MptDiversionRequest>,
+    .serviceOptions = sendByte<MPT_MSG_REQUEST_D>,
+    .setting = send<MptChannelRequest>,
+    .serviceFlag =
+        [](bool on, uint8_t bits) {
+            send<MptHuntBits>({on, bits});
+        },
+    .serviceMode = sendByte<MPT_MSG_SET_HUNT_MODE>,
+    .indicationFlags = sendByte<MPT_MSG_SET_HUNT_FLAGS>,
+    .modeFlag = [](uint32_t flag) { send<MptHuntWords>(flag); },
+    .key = [](TrunkKey key) { sendByte<MPT_MSG_SET_OPTION0>(static_cast<uint8_t>(key)); },
+    .clearOther = [] { osMsg_SendEvent(TASK_ID_MPT, MPT_MSG_CLEAR_DOWN); },
+    .dtmfKeyDown = pressDtmfKey,
+    .dtmfKeyUp = [] { osMsg_SendEvent(TASK_ID_MPT, CP_MSG_DTMF_KEY_UP); },
+};
+
+constexpr TrunkProtocolOps mptProtocolOps{
+    .mode = TRUNK_MODE_MPT,
+    .tryChannel = postCheck<MPT_CHECK_LOCK>,
+    .measureChannel = postCheck<MPT_CHECK_SYSTEM>,
+    .probeChannel = postCheck<MPT_CHECK_ERRORS>,
+    .getChannelInfo = getChannelInfo,
+    .isValidIdentity = [](uint16_t) { return true; },
+    .frameTime = mpt_FrameTime,
+    .compareIdentity = [](uint16_t a,
+                          uint16_t b) { return a == b ? IDENTITY_EQUAL : IDENTITY_DIFFERENT; },
+    .getConstant = [] { return uint32_t{1}; },
+    .onChannelChange = [] {},
+    .onLeaveControl = post<leaveControl>,
+    .abortRegistration = post<mpt_StopRegistration>,
+    .onResumeService = post<resumeService>,
+    .onChannelConfirmed = [] { post<mpt_SetChannelConfirmed>(true); },
+    .onLeaveChannel = [] { post<mpt_SetChannelConfirmed>(false); },
+    .tuneChannel = tuneChannel,
+    .isTuned = [] { return false; },
+    .requestRegistration = requestRegistration,
+    .isChannelBusy = isChannelBusy,
+    .onServiceStart = [] {},
+};
+
+CallMgrStartRecord mpt_StartRecord() {
+    constexpr uint16_t SERVICES = 0x07EB;
+    CallMgrStartRecord record{
+        .flags = static_cast<uint16_t>(SERVICES |
+                                       (mpt_GetOption017D03() ? SIGNALLING_HAS_CALL_DATA : 0)),
+        .statusCallBack = hunt_GetSysParam01820F(),
+        .dialServiceB1 = hunt_GetSysParam016F00(),
+        .dialServiceB2 = hunt_GetSysParam016F07(),
+        .optionCalls = true,
+        .rawDataLimit = MPT_SHORT_DATA_BITS,
+        .dataLimit = MPT_SHORT_DATA_BITS,
+        .maxStatus = mpt_GetStatusLast(),
+        .reservedStatusA = mpt_GetStatusFirst(),
+        .reservedStatusB = mpt_GetStatusLast(),
+        .diversionOptions = DIVERT_DIAL_CODES | DIVERT_SPEECH | DIVERT_DATA,
+        .rangeFlag = hunt_SysHasTable7EKind25(),
+        .rangeLow = hunt_GetSysParam01821D(),
+        .rangeHigh = hunt_GetSysParam01821E(),
+        .opsA = &mptServiceOps,
+        .opsB = &mptQueryOps,
+        .opsC = &mptGasOps,
+        .notifier = mpt_PostShutdownRequest,
+    };
+    callMgr_SetOptionWord(&record, hunt_GetTraceFlags());
+    return record;
+}

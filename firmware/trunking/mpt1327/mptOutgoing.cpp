@@ -1,0 +1,470 @@
+#include "trunking/mpt1327/mptOutgoing.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "cp/task/radioEvents.h"
+#include "platform/BaseLibrary/bits.h"
+#include "trunking/codewords/mptParams.h"
+#include "trunking/hunting/huntMachine.h"
+#include "trunking/mpt1327/mptBroadcasts.h"
+#include "trunking/mpt1327/mptIncoming.h"
+#include "trunking/mpt1327/mptMessaging.h"
+#include "trunking/mpt1327/mptOutgoingRequest.h"
+#include "trunking/mpt1327/mptRegistration.h"
+#include "trunking/mpt1327/mptTimers.h"
+#include "trunking/mptLink/mptAppended.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+
+namespace {
+
+constexpr uint32_t FIRST_ANSWER_MS = 1000;  // a cancellation doesn't overtake its request
+constexpr uint32_t CANCEL_WAIT_MS = 3000;
+constexpr int ERROR_NO_SUCH_REPEAT_KIND = 1;
+
+enum RepeatKind : uint8_t { REPEAT_WAITS_HERE, REPEAT_HUNTS };  // after the last try
+enum Cancel : uint8_t { CANCEL_NONE, CANCEL_NOTED, CANCEL_REQUESTED, CANCEL_SENT };
+
+// What an AHYC asks for.
+constexpr uint8_t ASKS_ADDRESS = 0, ASKS_PSTN_DIGITS = 1, ASKS_PABX = 2, ASKS_SEGMENT = 4;
+
+constinit struct {
+    MptOutgoingRequest what;
+    MptRequestRecord request;
+    bool transmitted;
+    bool appendedSent;
+    bool acknowledged;
+    bool awaitsGroup;
+    Cancel cancel;
+    size_t segment;  // the latest one that was asked for
+} self{};
+
+bool isOutgoing() { return mpt_GetCallPhase() == MPT_PHASE_OUTGOING; }
+bool isClass(uint8_t classes) { return self.what.callClass & classes; }
+bool isExtensionComplete() { return !self.what.hasAppended || self.appendedSent; }
+// An emergency request goes on until the site has shown that it knows it for one.
+bool isWaiting() { return self.acknowledged || !isClass(MPT_CLASS_EMERGENCY); }
+
+// --- The end
+
+void mpt_EndOutgoing(TrunkEvent event) {
+    hunt_SendCallMgrEvent(event);
+    mpt_CloseOutgoing();
+    mpt_Call().callControl = 0;
+    mpt_SetCallPhase(MPT_PHASE_INACTIVE);
+    hunt_PostCallEnd(0);
+}
+
+void endByItself(TrunkEvent event) {
+    hunt_SendCallMgrIndicationA(hunt_GetOwnTrunkAddress(), TERM_CLEAR_BY_RADIO);
+    mpt_EndOutgoing(event);
+}
+
+void endBySite(TrunkEvent event) {
+    mpt_MakeAreaCurrent();
+    mpt_EndOutgoing(event);
+}
+
+void stopAsking() {
+    mpt_CloseRequest(&self.request);
+    mpt_StopTimer(MPT_TIMER_REQUEST);
+}
+
+void mpt_OnRequestFailed(bool final) {
+    stopAsking();
+    radioSvc_BroadcastEvent(RADIO_EVENT_REQUEST_GIVEN_UP);
+    if (final) return endByItself(TRUNK_EVENT_NO_SERVICE);
+    if (!self.transmitted || self.cancel >= CANCEL_REQUESTED)
+        return endByItself(TRUNK_EVENT_FAILED);
+    const uint8_t repeatKind = hunt_GetSysParam016C08();
+    if (repeatKind > REPEAT_HUNTS) sysErr_Record(ERROR_NO_SUCH_REPEAT_KIND, repeatKind);
+    if (repeatKind != REPEAT_HUNTS) return;
+    endByItself(TRUNK_EVENT_FAILED);
+    if (!hunt_GetHuntingFlag()) mpt_ReportHuntResult(HUNT_KIND_PREFERRED);
+}
+
+// --- On the way
+
+void requestCancel() {
+    const MptParty own = mpt_OwnParty();
+    self.cancel = CANCEL_REQUESTED;
+    self.request = mpt_InitRequest(
+        MPT_CLASS_CANCEL, mpt_GetRequestRepeats(), MPT_KIND_RQX,
+        {.txPfix = own.prefix, .txIdent1 = self.what.calledIdent, .txIdent2 = own.ident});
+    mpt_StartTimerSeconds(MPT_TIMER_REQUEST, mpt_GetParam016912());
+}
+
+void mpt_OnRequestAccepted() {
+    self.acknowledged = true;
+    mpt_StopTimer(MPT_TIMER_PROGRESS);
+    if (self.cancel == CANCEL_NONE) stopAsking();
+    if (self.cancel == CANCEL_NOTED) requestCancel();
+}
+
+void mpt_StartSetupWait() {
+    const bool isCall = isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY);
+    mpt_StartTimerSeconds(MPT_TIMER_SETUP, isCall ? mpt_GetParam01691A() : mpt_GetStatusTimeout());
+    mpt_Call().serviceStatus |= MPT_WAITS_OUTGOING;
+}
+
+// --- Acknowledgements
+
+void block() {
+    if (isClass(MPT_CLASS_CALL)) mpt_BlockCalledParty(self.request.parties);
+}
+
+void ignore(const MptFields&) {}
+
+void onCancelled(const MptFields& ack) {
+    if (self.cancel == CANCEL_SENT && ack.qual) endBySite(TRUNK_EVENT_CANCELLED);
+}
+
+void onCallAck(const MptFields& ack) {
+    if (self.cancel == CANCEL_SENT && !ack.qual) block();
+    onCancelled(ack);
+}
+
+void onDone(const MptFields& ack) {
+    if (ack.qual) return onCancelled(ack);
+    if (isExtensionComplete() || isClass(MPT_CLASS_DATA)) endBySite(self.what.success);
+}
+
+void onProceeding(const MptFields& ack) {
+    if ((isExtensionComplete() || ack.qual) && isWaiting()) mpt_OnRequestAccepted();
+}
+
+void onStatusProceeding(const MptFields& ack) {
+    if (isExtensionComplete() && ack.qual) mpt_OnRequestAccepted();
+}
+
+void onDiversionProceeding(const MptFields& ack) {
+    if (ack.qual) mpt_OnRequestAccepted();
+}
+
+void onQueued(const MptFields&) {
+    if (isExtensionComplete() && isWaiting()) mpt_OnRequestAccepted();
+}
+
+void onEmergencyAccepted(const MptFields& ack) {
+    if (ack.qual) return;
+    mpt_OnRequestAccepted();
+    mpt_MakeAreaCurrent();
+}
+
+void onRefused(const MptFields& ack) {
+    if (!isWaiting()) return;
+    block();
+    mpt_EndOutgoing(ack.qual ? TRUNK_EVENT_UNAVAILABLE : TRUNK_EVENT_UNOBTAINABLE);
+}
+
+void onUnavailable(const MptFields& ack) {
+    if (!isWaiting() || (ack.qual && !isExtensionComplete())) return;
+    if (self.what.isGroupCall && ack.qual && mpt_GetOption018210()) {
+        mpt_MakeAreaCurrent();
+        mpt_OnRequestAccepted();
+        self.awaitsGroup = true;
+        return;
+    }
+    block();
+    endBySite(ack.qual ? TRUNK_EVENT_BUSY : TRUNK_EVENT_FAILED);
+}
+
+void onDiversionFailed(const MptFields& ack) {
+    if (!ack.qual) endBySite(TRUNK_EVENT_FAILED);
+}
+
+void onCallBack(const MptFields& ack) {
+    if (!isExtensionComplete() || ack.qual || !isWaiting()) return;
+    block();
+    endBySite(TRUNK_EVENT_WILL_CALL_BACK);
+}
+
+TrunkAddressBlock diversionTarget(const MptReceived& ackt) {
+    const MptFields& fields = ackt.fields;
+    if (fields.ident1 == MPT_IDENT_OTHER_PREFIX) {
+        return trunkAddr_Block(mpt_Address(fields.appPfix, fields.appIdent));
+    }
+    if (fields.ident1 != MPT_IDENT_PSTN && fields.ident1 != MPT_IDENT_PABX) {
+        return trunkAddr_Block(mpt_Address(fields.pfix, fields.ident1));
+    }
+    if (fields.appNoDigits) {
+        return {.form = TRUNK_FORM_EXTENSION,
+                .extension = fields.samisIdent,
+                .exchange = fields.samisExt};
+    }
+    TrunkAddressBlock number{
+        .form = fields.ident1 == MPT_IDENT_PSTN ? TRUNK_FORM_PSTN : TRUNK_FORM_PABX,
+        .digitCount = static_cast<uint8_t>(ackt.digits.size())};
+    for (uint16_t i = 0; i < number.digitCount; i++) {
+        baseLib_BitFieldWrite({static_cast<uint16_t>(4 * i), 4}, ackt.digits[i], number.digits);
+    }
+    return number;
+}
+
+TermRequestClass classForTerminal();
+
+void onDiverted(const MptFields& ack) {
+    const MptReceived& message = mpt_Received();
+    if (message.appendedErrors != 0 || !isExtensionComplete() || ack.qual || !isWaiting()) return;
+    if (isClass(MPT_CLASS_CALL)) mpt_BlockAllRequests();
+    const bool isToItself = message.appendedIndex == 0 && (message.addrMatch & MPT_MATCH_OWN);
+    if (isToItself || mpt_IsSendingGroupList() || self.cancel != CANCEL_NONE) {
+        hunt_SendCallMgrIndicationA(hunt_GetOwnTrunkAddress(), TERM_CLEAR_BY_RADIO);
+        return endBySite(TRUNK_EVENT_UNOBTAINABLE);
+    }
+    endBySite(TRUNK_EVENT_DIVERTED);
+    hunt_SendCallMgrListEntry(classForTerminal(), diversionTarget(message), ack.appFlag);
+}
+
+struct AckRow {
+    MptRequestClass callClass;
+    TermRequestClass forTerminal;
+    void (*handlers[MPT_ACK_FUNCTIONS])(const MptFields& ack);
+};
+// clang-format off
+constexpr AckRow acknowledgements[] = {
+    //   ACK          ACKI                   ACKQ      ACKX       ACKV
+    //   ACKE                 ACKT        ACKB
+    {MPT_CLASS_CALL, TERM_CLASS_CALL,
+        {onCallAck,   onProceeding,          onQueued, onRefused, onUnavailable,
+         ignore,              onDiverted, onCallBack}},
+    {MPT_CLASS_EMERGENCY, TERM_CLASS_INCLUDE,
+        {onCancelled, onProceeding,          onQueued, onRefused, onUnavailable,
+         onEmergencyAccepted, onDiverted, onCallBack}},
+    {MPT_CLASS_STATUS, TERM_CLASS_LONG_DATA,
+        {onDone,      onStatusProceeding,    onQueued, onRefused, onUnavailable,
+         ignore,              onDiverted, ignore}},
+    {MPT_CLASS_DIVERSION, TERM_CLASS_DIVERSION,
+        {onDone,      onDiversionProceeding, onQueued, onRefused, onDiversionFailed,
+         ignore,              ignore,     ignore}},
+    {MPT_CLASS_DATA, TERM_CLASS_STATUS,
+        {onDone,      onProceeding,          onQueued, onRefused, onUnavailable,
+         ignore,              onDiverted, ignore}},
+};
+// clang-format on
+const AckRow& ackRow() {
+    return *std::ranges::find(acknowledgements, self.what.callClass, &AckRow::callClass);
+}
+TermRequestClass classForTerminal() { return ackRow().forTerminal; }
+
+// By FUNC, without and with QUAL.
+constexpr TermResult results[MPT_ACK_FUNCTIONS][2] = {
+    {TERM_RESULT_DONE, TERM_RESULT_ABORTED},
+    {TERM_RESULT_SYSTEM_BUSY, TERM_RESULT_NOT_TOLD},
+    {TERM_RESULT_CALLED_BUSY, TERM_RESULT_ALERTING},
+    {TERM_RESULT_INVALID, TERM_RESULT_OVERLOAD},
+    {TERM_RESULT_UNREACHABLE, TERM_RESULT_REJECTED},
+    {TERM_RESULT_WILL_CALL_BACK, TERM_RESULT_WILL_CALL_BACK},
+    {TERM_RESULT_NOT_TOLD, TERM_RESULT_NOT_TOLD},
+    {TERM_RESULT_CALL_BACK_QUEUED, TERM_RESULT_NOT_TOLD},
+};
+
+void onAck(const MptFields& ack) {
+    if (ack.func != MPT_ACKT && ack.ident1 != self.what.calledIdent) return;
+    ackRow().handlers[ack.func](ack);
+    if (ack.func == MPT_ACKT) return;
+    hunt_SendCallMgrIndicationC(classForTerminal(), results[ack.func][ack.qual],
+                                mpt_Address(ack.pfix, ack.ident1),
+                                mpt_Address(self.what.called.prefix, self.what.called.ident));
+    if (ack.func == MPT_ACKI && !ack.qual) hunt_SendCallMgrEvent(TRUNK_EVENT_RINGING);
+    if (ack.func == MPT_ACKQ || ack.func == MPT_ACKE) hunt_SendCallMgrEvent(TRUNK_EVENT_QUEUED);
+}
+
+// --- Ahoys that name the radio as the caller
+
+void onAhy(const MptFields& ahy) {
+    const bool fitsClass = ahy.ahyE || !isClass(MPT_CLASS_EMERGENCY);
+    if (!ahy.ahyPoint) {
+        const bool asksCalled = !self.what.hasAppended && ahy.ident1 == self.what.called.ident;
+        if (asksCalled && fitsClass) mpt_OnRequestAccepted();
+        return;
+    }
+    if (ahy.ident1 != self.what.calledIdent || !fitsClass) return mpt_SendAck(MPT_ACKX);
+    mpt_OnRequestAccepted();
+    mpt_StartSetupWait();
+    mpt_SendAck(MPT_ACK);
+}
+
+// False: the site's question doesn't fit the message.
+bool sendSegment(const MptFields& ahyc) {
+    const MptBitString& data = self.what.data;
+    const size_t segments = mpt_SegmentCount(data);
+    const size_t segment = segments > 1 ? ahyc.slots - ASKS_SEGMENT : 0;
+    if (segments > 1 && ahyc.slots < ASKS_SEGMENT) {
+        callMgr_TermPostRefusal(mpt_Address(mpt_OwnParty().prefix, ahyc.ident1));
+        return false;
+    }
+    if (segment >= segments || (segment != self.segment && segment != self.segment + 1))
+        return false;
+    if (ahyc.ahycDesc != self.what.fields.rqcMode &&
+        ahyc.ahycDesc != mpt_SegmentSlots(data, segment)) {
+        return false;
+    }
+    self.segment = segment;
+    mpt_SendDataTransfer(data, segment,
+                         {TRUNK_SCHEME_MPT, self.what.called.prefix, self.what.called.ident});
+    return true;
+}
+
+bool sendNumber(const MptFields& ahyc) {
+    const TrunkAddressBlock& number = self.what.target;
+    const bool isPstn = number.form == TRUNK_FORM_PSTN;
+    const uint8_t slots = isPstn && number.digitCount > MPT_DIGITS_IN_SAMIS ? 2 : 1;
+    if (ahyc.slots != (isPstn ? ASKS_PSTN_DIGITS : ASKS_PABX) || ahyc.ahycDesc != slots)
+        return false;
+    if (number.form == TRUNK_FORM_EXTENSION) {
+        mpt_SendSamisExtension(number);
+    } else {
+        mpt_SendSamisDigits(number);
+    }
+    return true;
+}
+
+bool sendAppended(const MptFields& ahyc) {
+    const MptOutgoingRequest& what = self.what;
+    if (isClass(MPT_CLASS_DATA) && ahyc.ident1 == MPT_IDENT_SHORT_DATA) return sendSegment(ahyc);
+    if (!what.hasAppended || !isWaiting()) return false;
+    if (ahyc.ident1 == MPT_IDENT_DIVERSION && what.thirdParty.value != 0) {
+        if (ahyc.slots != ASKS_ADDRESS || ahyc.ahycDesc != 1) return false;
+        mpt_SendSamisAddress(what.thirdParty);
+        return true;
+    }
+    if (ahyc.ident1 != what.calledIdent) return false;
+    if (what.target.form != TRUNK_FORM_ADDRESS) return sendNumber(ahyc);
+    if (ahyc.ahycDesc != 1) return false;
+    mpt_SendSamisAddress(mpt_Address(what.called.prefix, what.called.ident));
+    return true;
+}
+
+void onAhyc(const MptFields& ahyc) {
+    if (!sendAppended(ahyc)) return mpt_SendAck(MPT_ACKX);
+    mpt_AfterAnswer();
+    self.appendedSent = true;
+    mpt_OnRequestAccepted();
+    mpt_StartSetupWait();
+}
+
+void onMessage(const MptReceived& message) {
+    const MptFields& fields = message.fields;
+    if (mpt_IsIncomingAhy(message)) return mpt_OnIncomingAhy();
+    if (!(message.addrMatch & MPT_MATCH_CALLER) || message.answered) return;
+    const bool namesCalled = fields.ident1 == self.what.calledIdent;
+    if (message.rxKind == MPT_KIND_ACK) {
+        onAck(fields);
+    } else if (message.rxKind == MPT_KIND_AHY) {
+        onAhy(fields);
+    } else if (message.rxKind == MPT_KIND_AHYC) {
+        onAhyc(fields);
+    } else if (message.rxKind == MPT_KIND_AHYX && namesCalled && self.cancel == CANCEL_SENT) {
+        if (isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY)) endByItself(TRUNK_EVENT_CANCELLED);
+    } else if (message.rxKind == MPT_KIND_AHYQ && namesCalled && !self.what.hasAppended) {
+        if (isClass(MPT_CLASS_STATUS)) mpt_OnRequestAccepted();
+    }
+}
+
+// --- The beginning
+
+void start(const std::optional<MptOutgoingRequest>& what) {
+    if (mpt_IsReceivingData()) return;
+    const TrunkAddress own = hunt_GetOwnTrunkAddress();
+    if (!what) {
+        hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
+        return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_CODING);
+    }
+    const uint32_t timeLeftMs = hunt_TimeLeft();
+    if (timeLeftMs == 0) return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_NO_SERVICE);
+
+    const bool isEmergency = what->callClass == MPT_CLASS_EMERGENCY;
+    self = {.what = *what,
+            .request =
+                mpt_InitRequest(what->callClass,
+                                isEmergency ? mpt_GetCallRequestRepeats() : mpt_GetRequestRepeats(),
+                                what->message, what->fields)};
+    MptCall& call = mpt_Call();
+    call.incomingWord = what->callFlags;
+    call.callControl = what->callControl;
+    call.dataCall = what->isDataCall;
+    call.alertPending = false;
+    mpt_StartTimer(MPT_TIMER_REQUEST, timeLeftMs);
+    mpt_StartTimer(MPT_TIMER_PROGRESS, FIRST_ANSWER_MS);
+    mpt_SetCallPhase(MPT_PHASE_OUTGOING);
+    hunt_PostCall();
+    hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
+}
+
+template <class Message>
+void startFrom(const Message& message) {
+    start(mpt_FillRequestFields(message.request));
+}
+
+constexpr MsgRow requests[] = {
+    on<MptCallRequest::ID, startFrom<MptCallRequest>>,
+    on<MptDataRequest::ID, startFrom<MptDataRequest>>,
+    on<MptStatusRequest::ID, startFrom<MptStatusRequest>>,
+    on<MptDiversionRequest::ID, startFrom<MptDiversionRequest>>,
+    on<MPT_MSG_REQUEST_D, [](const TaskEvent& kinds) { start(mpt_EndOfDiversions(kinds.value)); }>,
+    on<MptCallBackRequest::ID, startFrom<MptCallBackRequest>>,
+};
+
+}  // namespace
+
+void mpt_InitOutgoing() { self = {}; }
+
+void mpt_StartOutgoingRequest(const TaskMessageBody& body) { osMsg_Dispatch<requests>(body); }
+
+void mpt_OnOutgoingSlot() {
+    const MptReceived& message = mpt_Received();
+    if (message.isComplete() && self.transmitted) onMessage(message);
+    if (!isOutgoing()) return;
+    if (self.request.state == MPT_REQUEST_GIVEN_UP) return mpt_OnRequestFailed(false);
+    if (!mpt_RequestSlotStep(&self.request)) return;
+    if (self.cancel >= CANCEL_REQUESTED) {
+        self.cancel = CANCEL_SENT;
+    } else {
+        self.transmitted = true;
+        mpt_StartSetupWait();
+    }
+}
+
+void mpt_OnOutgoingTimer(MptTimer timer) {
+    if (timer == MPT_TIMER_SETUP) endByItself(TRUNK_EVENT_FAILED);
+    if (timer == MPT_TIMER_CANCEL) endByItself(TRUNK_EVENT_CANCELLED);
+    if (timer == MPT_TIMER_REQUEST) mpt_OnRequestFailed(true);
+    if (timer == MPT_TIMER_PROGRESS && self.cancel == CANCEL_NOTED) requestCancel();
+}
+
+void mpt_OnOutgoingHook() {
+    if (hunt_GetModeFlag1() || self.cancel != CANCEL_NONE) return;
+    if (!self.transmitted) return endByItself(TRUNK_EVENT_CANCELLED);
+    mpt_StartTimer(MPT_TIMER_CANCEL, CANCEL_WAIT_MS);
+    self.cancel = CANCEL_NOTED;
+    if (!mpt_IsTimerRunning(MPT_TIMER_PROGRESS)) requestCancel();
+}
+
+void mpt_CloseOutgoing() {
+    stopAsking();
+    for (const MptTimer timer : {MPT_TIMER_SETUP, MPT_TIMER_PROGRESS, MPT_TIMER_CANCEL}) {
+        mpt_StopTimer(timer);
+    }
+    self.awaitsGroup = false;
+    mpt_Call().serviceStatus &= ~MPT_WAITS_OUTGOING;
+}
+
+void mpt_GiveWayToEmergency() { endByItself(TRUNK_EVENT_CANCELLED); }
+
+bool mpt_IsOutgoingRequest(uint8_t addrMatch, uint16_t ident1) {
+    const bool isCalledGroup = (addrMatch & MPT_MATCH_GROUP) && ident1 == self.what.called.ident;
+    return isOutgoing() &&
+           (isCalledGroup || (addrMatch & (MPT_MATCH_OWN | MPT_MATCH_ALL | MPT_MATCH_CALLER)));
+}
+bool mpt_IsOutgoingEmergencyPending() { return isOutgoing() && isClass(MPT_CLASS_EMERGENCY); }
+bool mpt_IsOutgoingCancelled() { return isOutgoing() && self.cancel != CANCEL_NONE; }
+bool mpt_IsSendingGroupList() {
+    return isOutgoing() && isClass(MPT_CLASS_DATA) &&
+           self.what.data.format == MPT_FORMAT_GROUP_LIST;
+}
+bool mpt_TakeAwaitedGroup(MptParty party) {
+    return party == self.what.called && std::exchange(self.awaitsGroup, false);
+}
+MptParty mpt_CalledParty() { return self.what.called; }

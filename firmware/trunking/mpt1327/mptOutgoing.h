@@ -1,0 +1,24 @@
+// The radio's own requests on a control channel: calls (RQS, RQE), statuses (RQQ), short data (RQC)
+// and diversions (RQT), from the first slot to the site's last word or the grant. In the MPT task.
+#pragma once
+#include "trunking/mpt1327/mptCall.h"
+#include "trunking/mpt1327/mptMessages.h"
+
+void mpt_InitOutgoing();
+void mpt_StartOutgoingRequest(const TaskMessageBody& body);  // other messages are dropped
+
+void mpt_OnOutgoingSlot();
+void mpt_OnOutgoingTimer(MptTimer timer);
+void mpt_OnOutgoingHook();
+
+void mpt_CloseOutgoing();  // its request and timers; the phase stays
+void mpt_GiveWayToEmergency();
+
+// Whether a grant that matches like this is the radio's business while it makes a request.
+bool mpt_IsOutgoingRequest(uint8_t addrMatch, uint16_t ident1);
+bool mpt_IsOutgoingEmergencyPending();
+bool mpt_IsOutgoingCancelled();
+bool mpt_IsSendingGroupList();
+// True once: the called group was engaged, and the radio waits to join its call.
+bool mpt_TakeAwaitedGroup(MptParty party);
+MptParty mpt_CalledParty();  // of the latest request

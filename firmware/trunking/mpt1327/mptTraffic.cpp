@@ -1,0 +1,434 @@
+#include "trunking/mpt1327/mptTraffic.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "cp/task/cpEvents.h"
+#include "cp/transmit/txRequest.h"
+#include "cp/transmit/txSwitch.h"
+#include "hal/dsp/ctcssDcs.h"
+#include "trunking/codewords/mptParams.h"
+#include "trunking/hunting/huntMachine.h"
+#include "trunking/hunting/huntQuality.h"
+#include "trunking/mpt1327/mptControl.h"
+#include "trunking/mpt1327/mptIdentity.h"
+#include "trunking/mpt1327/mptIncoming.h"
+#include "trunking/mpt1327/mptOutgoing.h"
+#include "trunking/mpt1327/mptRegistration.h"
+#include "trunking/mpt1327/mptTask.h"
+#include "trunking/mpt1327/mptTcData.h"
+#include "trunking/mpt1327/mptTimers.h"
+#include "trunking/mptLink/mptMonitor.h"
+#include "trunking/mptLink/mptPai.h"
+#include "trunking/mptLink/mptTransmit.h"
+#include "trunking/mptLink/mptTune.h"
+#include "trunking/system/bandPlan.h"
+#include "trunking/system/dtmf.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+#include "trunking/system/huntTrace.h"
+
+namespace {
+
+constexpr uint32_t TICKS_PER_SECOND = 10;
+constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
+constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
+constexpr uint32_t RELEASE_DELAY_MS = 143;  // in which the listeners' decoders lose the CTCSS tone
+constexpr uint8_t MOST_MAINT_REPEATS = 5;
+constexpr uint8_t WHILE_KEYED = MPT_TX_AT_ONCE | MPT_TX_STAY_KEYED;
+
+struct MptTrafficState {
+    bool dataMode;
+    bool barred;
+    bool keyed;
+    bool pendingRelease;  // its MAINT waits for the release delay
+    bool isCaller;
+
+    // In ticks; 0: it doesn't run.
+    uint32_t maintCountdown;
+    uint32_t idleCountdown;
+    uint32_t txCountdown;
+
+    MptParty talker;  // ident 0: nobody
+};
+
+constinit struct {
+    MptCallParams params;
+    MptTrafficState call;
+} self{};
+
+bool isPayload() { return mpt_GetCallPhase() == MPT_PHASE_PAYLOAD; }
+uint32_t idleTicks() { return hunt_GetSysParam016915() * TICKS_PER_SECOND; }
+bool hasRunOut(uint32_t& countdown) { return countdown != 0 && --countdown == 0; }
+
+// --- CTCSS
+
+bool delaysRelease() { return subSig_EncoderType() != SUB_SIG_OFF && subSig_EncoderByte18() != 0; }
+void suspendTones() {
+    if (delaysRelease()) osMsg_Call<subSig_SuspendAll>(TASK_ID_CP);
+}
+
+void resumeTones() {
+    // Both number their states alike; in the others the tones only count again.
+    if (subSig_Resume(static_cast<SubSigResume>(cp_SwitchingState()))) {
+        cp_RequestDspFunctionBTransmit();
+    }
+}
+void mpt_PostTransmitRequest() {
+    if (delaysRelease()) osMsg_Call<resumeTones>(TASK_ID_CP);
+}
+
+// --- MAINT
+
+uint8_t repeatsOf(MptMaintOperation oper) {
+    const uint8_t match = mpt_Grant().gtcMatch;
+    uint8_t repeats = 1;
+    if (oper == MPT_MAINT_PTT_ON) repeats = self.params.keyMaintOn ? mpt_GetParam016705() : 0;
+    if (oper == MPT_MAINT_PTT_OFF) repeats = mpt_GetParam016706();
+    if (oper == MPT_MAINT_DISCONNECT) {  // a group's members just go
+        repeats = match & MPT_MATCH_CALLER ? mpt_GetParam01690F() : 0;
+        if (match & MPT_MATCH_OWN) repeats = mpt_GetParam01690E();
+    }
+    return repeats > MOST_MAINT_REPEATS ? 1 : repeats;
+}
+
+// Only queues it.
+void mpt_SendMaint(MptMaintOperation oper) {
+    const MptGrant& grant = mpt_Grant();
+    const bool asUnit = oper == MPT_MAINT_DISCONNECT || self.params.maintOwnAddr ||
+                        (grant.gtcMatch & (MPT_MATCH_OWN | MPT_MATCH_CALLER));
+    const MptParty party = asUnit ? mpt_OwnParty() : MptParty{grant.gtcPfix, grant.gtcIdent1};
+    mpt_QueueMessage(MPT_KIND_MAINT,
+                     {.pfix = party.prefix,
+                      .ident1 = party.ident,
+                      .chan = hunt_GetTrafficChannel(),
+                      .oper = oper},
+                     repeatsOf(oper));
+}
+
+void mpt_StartPeriodicMaint() {
+    const uint8_t seconds = self.params.maintInterval;
+    const bool waitsForTone = dtmf_IsActive() && seconds > 1;
+    self.call.maintCountdown = (seconds - waitsForTone) * TICKS_PER_SECOND;
+}
+
+void mpt_SendPeriodicMaint() {
+    if (self.call.keyed) {
+        mpt_StartPeriodicMaint();
+        mpt_SendMaint(MPT_MAINT_PERIODIC);
+        mpt_TransmitQueued(WHILE_KEYED);
+    }
+    dtmf_Resume();
+}
+
+// --- The transmitter
+
+bool signals(MptMaintOperation oper) { return !self.call.dataMode && repeatsOf(oper) != 0; }
+
+void keyUp() {
+    MptTrafficState& call = self.call;
+    const bool isSpecial = mpt_Call().isSpecialEmergency();
+    call.keyed = true;
+    call.idleCountdown = 0;
+    call.txCountdown =
+        (isSpecial ? SPECIAL_EMERGENCY_TALK_SECONDS : mpt_GetParam016916()) * TICKS_PER_SECOND;
+    if (!call.dataMode) mpt_StartPeriodicMaint();
+    if (std::exchange(call.pendingRelease, false)) {
+        mpt_StopTimer(MPT_TIMER_RELEASE_DELAY);
+    } else if (signals(MPT_MAINT_PTT_ON)) {
+        suspendTones();
+        mpt_SendMaint(MPT_MAINT_PTT_ON);
+        mpt_TransmitQueued(WHILE_KEYED);
+    } else {
+        mpt_SetReceiveMode(MPT_RECEIVE_OFF);
+        mpt_SetKeying(true);
+    }
+    mpt_PostTransmitRequest();
+}
+
+void sendRelease() {
+    self.call.pendingRelease = false;
+    if (signals(MPT_MAINT_PTT_OFF)) {
+        mpt_SendMaint(MPT_MAINT_PTT_OFF);
+        mpt_TransmitQueued(MPT_TX_AT_ONCE);
+    } else {
+        mpt_SetKeying(false);
+    }
+    mpt_PostTransmitRequest();
+    mpt_ResumeReceive();
+}
+
+void release() {
+    MptTrafficState& call = self.call;
+    dtmf_Stop();
+    call.keyed = false;
+    call.maintCountdown = call.txCountdown = 0;
+    call.idleCountdown = idleTicks();
+    if (!signals(MPT_MAINT_PTT_OFF) || !delaysRelease()) return sendRelease();
+    call.pendingRelease = true;
+    suspendTones();
+    mpt_StartTimer(MPT_TIMER_RELEASE_DELAY, RELEASE_DELAY_MS);
+}
+
+// --- Who talks
+
+void mpt_ReportTalker(MptParty talker) {
+    if (std::exchange(self.call.talker, talker) == talker) return;
+    hunt_SendCallMgrText("", mpt_Address(talker.prefix, talker.ident), 0, TALKER_NO_TEXT);
+}
+void mpt_ClearTalker() { mpt_ReportTalker({}); }
+
+// --- The end
+
+void mpt_SendDisconnect() {
+    if (mpt_IsKeyed() && signals(MPT_MAINT_PTT_OFF)) mpt_SendMaint(MPT_MAINT_PTT_OFF);
+    mpt_SendMaint(MPT_MAINT_DISCONNECT);
+    if (mpt_TxQueueCount() == 0) return;
+    suspendTones();
+    mpt_TransmitQueued(MPT_TX_AT_ONCE);
+    mpt_PostTransmitRequest();
+    self.call.keyed = self.call.pendingRelease = false;
+}
+
+void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel) {
+    hunt_ClearModeFlags(HUNT_MODE_USER_TAKES_PART | HUNT_MODE_KEY_PRESSED);
+    hunt_SendCallMgrIndicationA(by, reason);
+    mptPai_SetCallEndMark(true);
+    mpt_ResetTrafficChannel();
+    mpt_Call().callControl = 0;
+    mpt_SetCallPhase(MPT_PHASE_INACTIVE);
+    hunt_PostCallEnd(controlChannel);
+    hunt_SendCallMgrEvent(TRUNK_EVENT_CLEARED);
+}
+
+void onTick() {
+    MptTrafficState& call = self.call;
+    if (hasRunOut(call.txCountdown)) return mpt_Disconnect();
+    if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
+    if (!call.keyed) {
+        const bool isQuiet = mpt_Call().isSpecialEmergency() && hunt_GetSysParam018107();
+        hunt_PostServiceIndication(call.dataMode || isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL
+                                                            : HUNT_SPEAKER_FREE);
+        if (mpt_IsReceptionEnabled()) {
+            call.idleCountdown = idleTicks();
+        } else if (hasRunOut(call.idleCountdown)) {
+            mpt_NotifyIncomingEnd();
+            hunt_SetReturnToControl(true);
+            return mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
+        }
+    }
+    if (hasRunOut(call.maintCountdown)) dtmf_Hold(mpt_SendPeriodicMaint);
+}
+
+// --- What is received
+
+// Neighbouring sites may use the same channel.
+bool isForThisCall(const MptFields& fields) {
+    const uint16_t site = mpt_DigitGroups(mpt_RegistrationIdentity()).site;
+    const bool isThisSite =
+        mpt_GetParam016704() == 0 || !fields.maintFlag || fields.maintParam == site % 8;
+    return isThisSite && fields.chan == hunt_GetTrafficChannel();
+}
+
+bool isInGrant(MptParty party) {
+    const MptGrant& grant = mpt_Grant();
+    return party == MptParty{grant.gtcPfix, grant.gtcIdent1} ||
+           party == MptParty{grant.gtcPfix, grant.gtcIdent2};
+}
+
+void onClearOthers(MptParty stays) {
+    const bool isOtherParty = self.call.isCaller ? mpt_CalledParty() == stays : mpt_IsCaller(stays);
+    if (isInGrant(stays) || isOtherParty) return;
+    leave(TERM_CLEAR_BY_OTHER, mpt_Address(stays.prefix, stays.ident), 0);
+}
+
+void onNoTransmit(MptParty party, uint8_t addrMatch) {
+    const MptGrant& grant = mpt_Grant();
+    const bool asListener =
+        !self.call.isCaller && party == MptParty{grant.gtcPfix, grant.gtcIdent1};
+    if (addrMatch == 0 && party.ident != MPT_IDENT_ALL && !asListener) return;
+    mpt_Call().alertPending = false;
+    if (std::exchange(self.call.barred, true)) return;
+    hunt_SendCallMgrIndicationB(TERM_RECEIVE_QUEUED, mpt_Address(grant.callPfix, grant.gtcIdent2));
+}
+
+void onMaint(const MptReceived& message) {
+    const MptFields& maint = message.fields;
+    const MptParty party{maint.pfix, maint.ident1};
+    if (maint.oper == MPT_MAINT_PTT_ON || maint.oper == MPT_MAINT_PERIODIC) mpt_ReportTalker(party);
+    if (maint.oper == MPT_MAINT_PTT_OFF) mpt_ClearTalker();
+    if (!isForThisCall(maint)) return;
+    if (maint.oper == MPT_MAINT_CLEAR_OTHERS) onClearOthers(party);
+    if (maint.oper == MPT_MAINT_NO_TRANSMIT) onNoTransmit(party, message.addrMatch);
+}
+
+void onClear(const MptFields& clear) {
+    if (!isForThisCall(clear)) return;
+    if (!mpt_Call().isSpecialEmergency()) mpt_NotifyIncomingEnd();
+    mpt_LeaveCall(TERM_CLEAR_NORMAL, hunt_IsChannelInBandPlan(clear.cont) ? clear.cont : 0);
+}
+
+void onAhyp(const MptReceived& message) {
+    const bool isOtherGroup = message.addrMatch == MPT_MATCH_GROUP &&
+                              !isInGrant({message.fields.pfix, message.fields.ident1});
+    if (message.addrMatch != 0 && !isOtherGroup) mpt_SendAck(MPT_ACK);
+}
+
+void onAhy(const MptReceived& message) {
+    if (message.fields.ahyPoint) {
+        if (message.addrMatch & MPT_MATCH_CALLER) mpt_SendAck(MPT_ACKX);
+    } else if (message.addrMatch & MPT_MATCH_OWN) {
+        mpt_SendAck(MPT_ACK);
+    }
+}
+
+// --- The beginning
+
+void mpt_CallNotice(bool again, bool isData) {
+    const MptGrant& grant = mpt_Grant();
+    hunt_SendCallMgrTiming(repeatsOf(MPT_MAINT_PTT_ON), repeatsOf(MPT_MAINT_PTT_OFF),
+                           subSig_DecoderActive());
+    hunt_SendCallMgrEvent(again ? TRUNK_EVENT_CHANNEL_CHANGED : TRUNK_EVENT_CONNECTED);
+    if (!again) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
+    const bool isCaller = self.call.isCaller;
+    callMgr_TermPostAddressNote(
+        mpt_Address(grant.callPfix, isCaller ? grant.gtcIdent1 : grant.gtcIdent2),
+        (isData ? TERM_CONNECT_DATA : 0) | (isCaller ? TERM_CONNECT_OWN_CALL : 0), false);
+}
+
+MptTcRole dataRole(uint8_t addrMatch) {
+    const uint16_t flags = mpt_Call().incomingWord;
+    if (!self.call.isCaller) return addrMatch & MPT_MATCH_OWN ? MPT_TC_CALLED : MPT_TC_GROUP_MEMBER;
+    if (!(flags & (TRUNK_FLAG_GROUP | TRUNK_FLAG_ALL))) return MPT_TC_CALLER;
+    return flags & (TRUNK_FLAG_BROADCAST | TRUNK_FLAG_ALL) ? MPT_TC_BROADCASTER
+                                                           : MPT_TC_GROUP_CALLER;
+}
+
+}  // namespace
+
+void mpt_InitTraffic() { self = {}; }
+void mpt_InitCallParams() {
+    self.params = {.maintInterval = mpt_GetParam016919(), .keyMaintOn = true};
+}
+void mpt_SetCallParams(const MptCallParams& params) { self.params = params; }
+
+void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
+    const bool again = isPayload();
+    if (!again) hunt_PostPayloadCall();
+    self.call = {.dataMode = isData,
+                 .barred = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER),
+                 .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
+                 .idleCountdown = idleTicks()};
+    mpt_CallNotice(again, isData);
+    mpt_Call().dataCall = isData;
+    mpt_SetCallPhase(MPT_PHASE_PAYLOAD);
+    hunt_SetTrafficChannel(channel);
+    hunt_TraceHuntEvent(HUNT_TRACE_GTC, channel);
+    mpt_TuneChannel(channel, true);
+    mpt_ResumeReceive();
+    hunt_UpdateChannelStatus(true);
+    mpt_StartPeriodicTimer(MPT_TIMER_CALL_TICK, 1000 / TICKS_PER_SECOND);
+    if (isData) {
+        mpt_StartTcData(dataRole(addrMatch),
+                        self.call.isCaller ? mpt_CalledParty().ident : mpt_Grant().gtcIdent1);
+    } else {
+        mpt_EndTcData();
+    }
+}
+
+void mpt_ReturnToTrafficChannel() {
+    mpt_TuneChannel(hunt_GetTrafficChannel(), true);
+    if (self.call.keyed) {
+        mpt_SetKeying(true);
+    } else {
+        mpt_ResumeReceive();
+    }
+}
+
+void mpt_OnPayloadCodeword() {
+    const MptReceived& message = mpt_Received();
+    if (message.rxKind == MPT_KIND_MAINT) onMaint(message);
+    if (message.rxKind == MPT_KIND_CLEAR) onClear(message.fields);
+    if (message.rxKind == MPT_KIND_AHYP) onAhyp(message);
+    if (message.rxKind == MPT_KIND_AHY && message.isComplete()) onAhy(message);
+    if (self.call.dataMode) mpt_TcDataReceive();
+}
+
+void mpt_OnPayloadTimer(MptTimer timer) {
+    if (timer == MPT_TIMER_CALL_TICK) {
+        onTick();
+    } else if (timer == MPT_TIMER_RELEASE_DELAY) {
+        sendRelease();
+    } else {
+        mpt_TcDataTimer(timer);
+    }
+}
+
+void mpt_OnPayloadHook() {
+    mpt_Call().alertPending = false;
+    if (hunt_GetModeFlag1()) return;
+    mpt_Disconnect();
+    mpt_RememberGtc();
+}
+
+bool mpt_UpdateTransmitState() {
+    const bool ptt = hunt_IsCallActive();
+    mpt_Call().alertPending = false;
+    const bool isBlocked = mpt_IsReceptionEnabled() && subSig_OptionBMatch();
+    if (ptt && (self.call.barred || isBlocked)) {
+        hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+        return false;
+    }
+    if (ptt) mpt_ClearTalker();
+    if (ptt && mpt_IsSynthUnlocked()) osMsg_SendEvent(TASK_ID_PERS, CP_OUT_OF_LOCK);
+    if (ptt && !self.call.keyed) keyUp();
+    if (!ptt && self.call.keyed) release();
+    return true;
+}
+
+bool mpt_DtmfCheck() {
+    hunt_SetModeFlags(HUNT_MODE_KEY_PRESSED);
+    if (mpt_UpdateTransmitState()) return true;
+    hunt_ClearModeFlags(HUNT_MODE_KEY_PRESSED);
+    return false;
+}
+
+void mpt_DtmfDone() {
+    hunt_ClearModeFlags(HUNT_MODE_KEY_PRESSED);
+    if (isPayload()) mpt_UpdateTransmitState();
+    hunt_SendKeyNotice();
+}
+
+void mpt_ClearDown() {
+    if (!isPayload()) return;
+    mpt_NotifyIncomingEnd();
+    mpt_Disconnect();
+}
+
+void mpt_Disconnect() {
+    dtmf_Stop();
+    mpt_SendDisconnect();
+    mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
+}
+
+void mpt_LeaveCall(TermClearReason reason, uint16_t controlChannel) {
+    leave(reason, hunt_GetOwnTrunkAddress(), controlChannel);
+}
+
+void mpt_ResetTrafficChannel() {
+    if (!isPayload()) return;
+    dtmf_Stop();
+    if (mpt_IsKeyed()) {
+        mpt_SetKeying(false);
+        mpt_PostTransmitRequest();
+    }
+    hunt_PostServiceIndication(HUNT_SPEAKER_IDLE);
+    mpt_StopTimer(MPT_TIMER_CALL_TICK);
+    mpt_StopTimer(MPT_TIMER_RELEASE_DELAY);
+    mpt_EndTcData();
+    self.call = {};
+}
+
+bool mpt_IsDataMode() { return self.call.dataMode; }
+bool mpt_IsKeyed() { return self.call.keyed || self.call.pendingRelease; }
+bool mpt_IsTransmitBarred() { return self.call.barred; }
