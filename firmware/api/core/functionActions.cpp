@@ -15,6 +15,7 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/lists/rangeLists.h"
 #include "storage/config/dbGet.h"
+#include "trunking/calls/trunkedActions.h"
 
 namespace {
 
@@ -59,7 +60,13 @@ ActionResult makeStoredCall(uint16_t number, Requester requester) {
     return listComp_SendStoredCall(channel, number, requester) ? ACTION_DONE : ACTION_FAILED;
 }
 
-ActionResult execute(uint16_t action, uint16_t parameter, Requester requester) {
+ActionResult execute(uint16_t action, uint16_t parameter, uint32_t secondParameter,
+                     Requester requester) {
+    ActionResult result;
+    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED &&
+        callMgr_ApiRequest(requester, action, parameter, secondParameter, &result)) {
+        return result;
+    }
     if (std::ranges::count(storedCallActions, action)) return makeStoredCall(parameter, requester);
     return ACTION_NOT_AVAILABLE;
 }
@@ -101,7 +108,8 @@ ActionResult run(uint16_t number, Requester requester) {
     if (!function) return ACTION_FAILED;
     if (function->action == ACTION_NOT_ON_BOARD_N && hal_IsBoardTypeN()) return ACTION_FAILED;
     const auto [first, second] = function->parameters;
-    if (function->action != ACTION_OF_HEAD) return execute(function->action, first, requester);
+    if (function->action != ACTION_OF_HEAD)
+        return execute(function->action, first, second, requester);
     pers_PostFor(requester, HeadAction{.parameters = {first, second}});
     return ACTION_DONE;
 }
@@ -162,13 +170,13 @@ void api_HandleRequest1C78(const FunctionUseRequest& request) {
 }
 
 void api_HandleRequest1D21(const FunctionKeyRequest& request) {
-    execute(fixedActionOf(request.keyFunction), 0, pers_RequesterOf(request));
+    execute(fixedActionOf(request.keyFunction), 0, 0, pers_RequesterOf(request));
 }
 
 void api_HandleRequest1D52(const FixedFunctionRequest& request) {
     const Requester requester = pers_RequesterOf(request);
-    const ActionResult result =
-        execute(fixedActionOf(request.function), request.parameters[0], requester);
+    const ActionResult result = execute(fixedActionOf(request.function), request.parameters[0],
+                                        request.parameters[1], requester);
     pers_PostFor(requester, FixedFunctionOutcome{.function = request.function, .result = result});
 }
 

@@ -143,10 +143,8 @@ void onPresetRequest(const PresetRequest& request) {
 }
 
 void onTransmitKey(const TransmitKey& key) {
-    constexpr uint32_t ANY_KEY = 99;
     linkSlot_OnRequest(key);
-    const bool isOutside = key.source == KEY_ACCESSORY || key.source == KEY_HEADSET;
-    if (isOutside && key.keyKind == TRANSMIT_KEY_PRESS) smlog_WriteKeyPress(ANY_KEY, 0);
+    linkSlot_LogPress(key);
     sysman_OnCommonMessage(key);
 }
 

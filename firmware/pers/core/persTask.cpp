@@ -130,15 +130,8 @@ constexpr PortOwner portOwners[] = {
 // to the user interface among its requests.
 bool isNotice(uint16_t id) {
     constexpr uint16_t toUserInterface[] = {
-        DialAnswer::ID,
-        AlarmState::ID,
-        TransmitNotice::ID,
-        CallProgress::ID,
-        EmergencyChannelNotice::ID,
-        EmergencyNotice::ID,
-        ScanResult::ID,
-        ScanMembersChanged::ID,
-        ScanState::ID,
+        AlarmState::ID,      TransmitNotice::ID, CallProgress::ID,       EmergencyChannelNotice::ID,
+        EmergencyNotice::ID, ScanResult::ID,     ScanMembersChanged::ID, ScanState::ID,
         TalkRouteNotice::ID,
     };
     const uint16_t block = id & 0xFC00;

@@ -28,11 +28,14 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/lists/list.h"
 #include "pers/lists/listSel.h"
 #include "pers/messages/dataLinkFe.h"
+#include "pers/records/inbox.h"
+#include "pers/records/radioStatus.h"
 #include "platform/osTimer.h"
 #include "rf/receiver/rxLevel.h"
 #include "rf/transmitter/txSupervision.h"
@@ -311,6 +314,11 @@ void onCallEnded(const Notice& notice) {
     alarmMon_OnActivityMessage(notice.value != 0);
 }
 
+// A test transmission waits for its call.
+void onDialAnswer(const DialAnswer& answer) {
+    if (answer.result == TRUNK_NO_SERVICE) sysAux_EndDspFlag();
+}
+
 void onLineOn(const LineOn& notice) { outPair_Sync(true, notice.senderUnit != 0); }
 void onLineOff(const LineOff& notice) { outPair_Sync(false, notice.senderUnit != 0); }
 
@@ -350,7 +358,7 @@ constexpr MsgRow commonActions[] = {
     on<CP_SUPPLY_LOW, onSupplyLow>,
     on<CP_SUPPLY_EMPTY, switchOff>,
     on<ActivityNotice::ID, inFn_ReminderArm>,
-    notServed(DialAnswer::ID),
+    on<DialAnswer::ID, onDialAnswer>,
     on<AlarmState::ID, alarmMon_OnActivityState>,
     on<AlarmEnable::ID, alarmMon_OnEnableMessage>,
     on<TransmitNotice::ID, onTransmitter>,
@@ -369,8 +377,8 @@ constexpr MsgRow commonActions[] = {
     on<PERS_MOTION_TICK, alarmMon_OnMotionTick>,
     on<PERS_INPUT_REMINDER, inFn_ReminderExpired>,
     on<PERS_ACTIVITY_REPORT, flushActivity>,
-    notServed(PERS_SERVICE_MODE_1),
-    notServed(PERS_SERVICE_MODE_OTHER),
+    on<PERS_SERVICE_MODE_1, recQueue_SetAlarmArmed>,
+    on<PERS_SERVICE_MODE_OTHER, recQueue_ClearAlarmArmed>,
     on<CallNoticeA::ID, onCallEnded<CallNoticeA>>,
     on<ServiceFlagsNotice::ID, onCallEnded<ServiceFlagsNotice>>,
     on<CallNoticeB::ID, onCallEnded<CallNoticeB>>,

@@ -90,9 +90,12 @@ enum TrunkOutgoingStatus : uint32_t {
     TRUNK_OUT_STARTED = 1,
     TRUNK_OUT_QUEUED = 2,
     TRUNK_OUT_RINGING = 3,
+    TRUNK_OUT_CANCELLING = 4,
     TRUNK_OUT_DIVERTED = 5,
+    TRUNK_OUT_ABORTED = 6,
     TRUNK_OUT_CLEARED = 7,
     TRUNK_OUT_CANCELLED = 8,
+    TRUNK_OUT_IN_PARTYS_QUEUE = 9,
     TRUNK_OUT_BUSY = 10,
     TRUNK_OUT_FAILED = 11,
     TRUNK_OUT_UNAVAILABLE = 12,
@@ -219,6 +222,19 @@ struct TrunkServiceReport : PersMessage {  // after each start of a signalling
     bool numberFormTwo;
     char trunkText[32];
     bool hasEmergencyNumber;
+};
+
+struct TrunkAliasRequest : PersMessage {  // answered by an AliasNotice
+    static constexpr uint16_t ID = 0x1D4A;
+    bool clear;
+    CountedText<32> alias;
+};
+
+enum TrunkChoiceSubject : uint32_t { TRUNK_CHOICE_OF_STORED_NUMBER, TRUNK_CHOICE_OF_SYSTEM };
+struct TrunkChoiceRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1D1E;
+    TrunkChoiceSubject subject;
+    uint16_t value;  // the number's record, or the system's number
 };
 
 enum TrunkTimer : uint32_t {

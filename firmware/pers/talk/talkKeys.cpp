@@ -28,6 +28,7 @@
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
+#include "storage/files/smlogRecords.h"
 
 namespace {
 
@@ -427,6 +428,12 @@ void linkSlot_LoadConfiguration() {
     self.blocked = 0;
     self.modes = KEY_MODE_WITHOUT_CALL;
     self.emergency = self.refusesDmr = self.held = self.defers = self.showsBlocked = false;
+}
+
+void linkSlot_LogPress(const TransmitKey& key) {
+    constexpr uint32_t ANY_KEY = 99;
+    const bool isOutside = key.source == KEY_ACCESSORY || key.source == KEY_HEADSET;
+    if (isOutside && key.keyKind == TRANSMIT_KEY_PRESS) smlog_WriteKeyPress(ANY_KEY, 0);
 }
 
 void linkSlot_OnRequest(const TransmitKey& request) {

@@ -25,6 +25,7 @@ enum TalkAudio : uint32_t {  // where a key's audio comes from, and what is hear
 
 void linkSlot_LoadConfiguration();
 void linkSlot_OnRequest(const TransmitKey& request);
+void linkSlot_LogPress(const TransmitKey& key);  // of those that the keypad doesn't log
 
 void linkSlot_BlockClasses(uint8_t classes);
 void linkSlot_UnblockClasses(uint8_t classes);

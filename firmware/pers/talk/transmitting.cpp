@@ -88,11 +88,9 @@ void persAct_OnRequestPending(uint8_t profile) {
 // --- The synthesizer's lock
 
 void diag_ReportCondition() {
-    enum : uint8_t { DIAGNOSTICS_OUT_OF_LOCK = 6, DIAGNOSTICS_LOCKED = 7 };
     if (!self.lockReport) return;
     osTimer_Delete(&self.lockReport);
-    pers_PostRequest1c86({.state = self.locked ? 1u : 2u});
-    smlog_WriteDiagnostics(self.locked ? DIAGNOSTICS_LOCKED : DIAGNOSTICS_OUT_OF_LOCK);
+    diag_Report(self.locked);
 }
 void diag_PostConditionReport() { osMsg_Call<diag_ReportCondition>(TASK_ID_PERS); }
 
@@ -168,6 +166,12 @@ void persAct_OnActivityStarted(const TxOn& event) {
 void persAct_OnActivityStopped() {
     self.transmits = false;
     if (!self.pending) persAct_OnActivityEnded();
+}
+
+void diag_Report(bool locked) {
+    enum : uint8_t { DIAGNOSTICS_OUT_OF_LOCK = 6, DIAGNOSTICS_LOCKED = 7 };
+    pers_PostRequest1c86({.state = locked ? 1u : 2u});
+    smlog_WriteDiagnostics(locked ? DIAGNOSTICS_LOCKED : DIAGNOSTICS_OUT_OF_LOCK);
 }
 
 void diag_OnConditionEvent(bool locked) {

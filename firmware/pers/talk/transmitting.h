@@ -14,7 +14,8 @@ void persAct_OnEvent0c03(const TxLockout& event);
 void persAct_OnActivityStarted(const TxOn& event);
 void persAct_OnActivityStopped();
 
-void diag_OnConditionEvent(bool locked);
+void diag_OnConditionEvent(bool locked);  // reports it once it has settled
+void diag_Report(bool locked);
 
 void recQuery_Start(const ScanMembersRequest& request);
 void recQuery_AnswerRecordInfo(const ScanListQuery& query);

@@ -3,6 +3,9 @@
 #pragma once
 #include "trunking/calls/callRecord.h"
 
+struct CallTimeLimits;
+struct IncomingCallRecord;
+
 enum CallPhase : uint32_t {
     CALL_PHASE_IDLE,
     CALL_PHASE_INCOMING,
@@ -31,6 +34,7 @@ bool callMgr_IsBroadcastCall();
 
 void callMgr_PostEvent(TrunkEvent event);  // from any task
 void callMgr_OnEvent(TrunkEvent event);
+void callMgr_OnIncomingCall(const IncomingCallRecord& call);
 void callMgr_ClearDisplayState();
 void callMgr_SetDisplayFromRecord(const TrunkCallRecord& record);
 void callMgr_SendRequestEnded(TrunkEvent event);  // to whoever waits for an emergency call
@@ -41,6 +45,7 @@ bool callMgr_IsBusy();
 void callMgr_EndAndReset();  // these two: only in a call; and the outside alerts stop
 void callMgr_BusyAndReset();
 
-void callMgr_StartCallTimer();        // with the limits of the personality
+void callMgr_StartCallTimer();  // with the limits of the personality
+void callMgr_SetTimeLimits(const CallTimeLimits& limits);
 uint16_t callMgr_AddressCallLimit();  // seconds
 bool callMgr_IsLastSecond();          // of the call's time

@@ -4,6 +4,8 @@
 #include "pers/core/persEvents.h"
 #include "trunking/calls/callRecord.h"
 
+struct StatusIndication;
+
 void callInd_Open();
 void callInd_Close();
 
@@ -11,19 +13,21 @@ void callInd_On1();  // in service
 void callInd_Off1();
 void callInd_On5();  // in a call
 void callInd_Off5();
-void callInd_On11();  // off hook
+void callInd_On11();  // the microphone is off its hook
 void callInd_Off11();
 void callInd_On12();  // a PTT key with priority is down
 void callInd_Off12();
-void callInd_On21();  // idle
+void callInd_On21();  // no call
 void callInd_Off21();
 void callInd_On22();  // ready for data
 void callInd_Off22();
 void callInd_On42();  // in a data call
 void callInd_Off42();
+void callInd_On43();  // the radio has its system
 void callInd_OnAlert(bool urgent);
 void callInd_OffAlert(bool urgent);
-void callInd_PostCallState(bool flag);
+void callInd_PostCallState(bool isHeard);
+void callInd_OnStatusIndication(const StatusIndication& indication);
 
 [[nodiscard]] bool callInd_OnRequest280F(const InputFunctionRequest& request);  // true: taken
 void callInd_OnIndicatorKey(bool pressed);

@@ -2,6 +2,7 @@
 // which options of the outside alert a call needs (callKind_). In PERS.
 #pragma once
 #include "trunking/calls/callRecord.h"
+#include "trunking/system/huntCallEvents.h"
 
 enum LastCallFlags : uint32_t {  // what is diverted
     LAST_CALL_SPEECH = 1,
@@ -19,4 +20,10 @@ void svcReq_Open();
 void svcReq_Close();
 TrunkOutcome svcReq_Request(const TrunkCallRecord& record);
 // The system has answered that the called party has diverted: the request goes there.
-void svcReq_OnRedirect(const TrunkAddressBlock& to, bool isGroup);
+void svcReq_OnRedirect(const RedirectRecord& redirect);
+
+// Which options of the outside alert (AlertOption) have to be on.
+uint32_t callKind_BlockAlertBits(ReceivedBlockKind kind, uint16_t callFlags);
+uint32_t callKind_IncomingAlertBits(bool isDataCall, uint16_t callFlags);
+// Sounds it if they are, or the call has an alert level.
+void callKind_Alert(uint32_t options, uint16_t callFlags, bool urgent);

@@ -32,8 +32,8 @@ TrunkDataLimits callMgr_DataLimits();
 TrunkOutcome callMgr_RequestSetting(const TrunkCallRecord& record);
 bool callMgr_SettingActive();
 
-enum BlockResult : uint32_t { BLOCK_FAILED, BLOCK_DONE, BLOCK_INTERRUPTED };
-void callMgr_RequestBlock(const BlockRequest& block, void (*done)(uint32_t result));  // BlockResult
+enum BlockResult : uint8_t { BLOCK_FAILED, BLOCK_DONE, BLOCK_INTERRUPTED };
+void callMgr_RequestBlock(const BlockRequest& block, void (*done)(uint8_t result));  // BlockResult
 
 // --- Of the data terminal: one at a time
 

@@ -18,7 +18,6 @@ using SignallingStart = void (*)(const SignallingStartParams& params);
 void callMgr_StartSignalling(const SignallingStartParams& params, bool send);
 void callMgr_RequestStop();
 void callMgr_StopService();  // the rest of a stop that was pending
-void callMgr_PostHandover(SignallingStart start, TrunkSignalling signalling);
 // From the air to the outside bearers, or back; `completion` runs when the other has started.
 [[nodiscard]] bool callMgr_HandoverToCallControl(void (*completion)());
 // Who starts in place of both signallings of the air; null: those.

@@ -6,6 +6,8 @@
 constexpr uint32_t TX_KEY_SOURCES = 3;  // microphone, accessory, headset
 constexpr uint32_t TX_KEY_NONE = 3;     // or all of them
 
+constexpr Requester TX_KEY_OF_RADIO = {3, 0};  // nobody has pressed it
+
 void txKey_Init();
 void txKey_SetTiming(uint8_t pressSteps, uint8_t releaseSteps, bool longPress);
 void txKey_OnMessage(const TransmitKey& message);
@@ -23,7 +25,6 @@ void txKey_ForgetDeferred();
 uint32_t txKey_BestSource();
 bool txKey_AnyGranted();
 bool txKey_AnyPressedWithOption();  // a key that also sets calls up
-bool txKey_SourceHasOption(uint32_t source);
 
 void txKey_PostNoticeBest();  // these two: from any task
 void txKey_PostReleaseToSignalling();

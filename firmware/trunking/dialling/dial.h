@@ -1,5 +1,6 @@
 // From a dialled string to its request, or to the local function that it names (callMgr_). In PERS.
 #pragma once
+#include "pers/core/persEvents.h"
 #include "trunking/calls/callRecord.h"
 
 enum TrunkDialMode : uint32_t {
@@ -21,7 +22,13 @@ TrunkOutcome callMgr_DialForRequester(const char* text, const DialOrder& order);
 // Looks among the stored numbers first, unless `listed` says that it is one. Those, urgent calls
 // and what was chosen from a list are privileged.
 TrunkOutcome callMgr_DialFromUser(const char* text, bool listed, const DialOrder& order);
+void callMgr_OnDialRequest(const TrunkDialText& request);
 
 TrunkOutcome callMgr_SubmitRecord(const TrunkCallRecord& record);
 TrunkOutcome callMgr_SubmitTemplateAlternate();
 void callMgr_CancelOrEnd();
+
+// Shows a stored number to the user.
+enum NumberOccasion : uint32_t { NUMBER_OF_KEY = 1, NUMBER_DIALLED = 3, NUMBER_CHOSEN = 4 };
+void callMgr_AnnounceNumber(NumberOccasion occasion, const char* text, const char* name,
+                            uint16_t index);

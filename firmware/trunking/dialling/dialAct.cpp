@@ -54,8 +54,7 @@ bool barsOtherFleet(bool isGroup) {
 
 // Who may not call his dispatcher asks him to call back.
 bool callsHome(uint16_t prefix, uint16_t ident) {
-    return record().kind == TRUNK_REQUEST_CALL && prefix == ownPrefix() &&
-           ident == tcfg_Get017309() && !tcfg_Has01820E();
+    return record().kind == TRUNK_REQUEST_CALL && tcfg_IsHomeNumber(prefix, ident);
 }
 DialResult homeRule() {
     return callMgr_GetStartRecord().statusCallBack ? DIAL_IS_BARRED : dialPlan_CallBackHome();

@@ -8,7 +8,7 @@
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/sysErr.h"
 #include "storage/config/persStore.h"
-#include "trunking/calls/callIndications.h"
+#include "trunking/calls/serviceReport.h"
 #include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/trunkDirectory.h"
 #include "trunking/groups/selList.h"

@@ -166,6 +166,10 @@ inline bool tcfg_Lacks01820B() { return !tcfg_Read(permissions_speechCalls); }
 inline bool tcfg_Lacks01820C() { return !tcfg_Read(permissions_diversion); }
 inline bool tcfg_Lacks01820D() { return !tcfg_Read(permissions_diversionOfOthers); }
 inline bool tcfg_Has01820E() { return tcfg_Read(permissions_homeNumber); }
+inline bool tcfg_IsHomeNumber(uint16_t prefix, uint16_t ident) {  // and may not be called
+    return prefix == tcfg_GetOwnAddressParts().prefix && ident == tcfg_Get017309() &&
+           !tcfg_Has01820E();
+}
 inline bool tcfg_Is018217One() { return tcfg_Read(permissions_byDirectory) == 1; }
 inline bool tcfg_Has016C05() { return tcfg_Read(huntingOptions_dialCode50); }
 inline bool tcfg_HasA807() { return tcfg_Read(dmrCalls_dialCode13); }

@@ -3,9 +3,12 @@
 #pragma once
 #include <cstdint>
 
+struct ChannelStatusRecord;
+
 constexpr uint32_t SIG_REC_BEARERS = 4;
 
 void sigRec_Reset();
+void sigRec_OnChannelStatus(const ChannelStatusRecord& status);
 void sigRec_RegisterServiceListener(void (*listener)(bool inService));  // of the active bearer
 void sigRec_RemoveServiceListener();
 
@@ -17,7 +20,7 @@ struct BearerLevel {
     uint8_t mark;
 };
 void sigRec_SetBearerLevel(uint32_t bearer, const BearerLevel& level);
-// The state is the code that the display gets: 3 and 5 in service, 4 none, 9 and 10 searching.
+// The state is the code that the display gets: 3 and 5 in service, 4 none, 9 and 10 unregistered.
 void sigRec_SetBearerState(uint32_t bearer, uint32_t state, const char* name, uint32_t handle,
                            const char* text);
 void sigRec_Redisplay();

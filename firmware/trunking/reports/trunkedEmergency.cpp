@@ -11,6 +11,7 @@
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
 #include "trunking/calls/requestModules.h"
+#include "trunking/calls/serviceReport.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/dial.h"

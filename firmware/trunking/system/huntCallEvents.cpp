@@ -96,7 +96,7 @@ void hunt_SendCallMgrIndicationD(TrunkAddress address, uint8_t flags, bool hold)
     callMgr_TermPostAddressNote(address, flags, hold);
 }
 void hunt_SendCallMgrIndicationE(TrunkAddress address, uint32_t flag, uint8_t status) {
-    post(&CallMgrPosts::addressRecord, AddressRecord{address, flag, status});
+    post(&CallMgrPosts::addressRecord, SenderStatus{address, flag, status});
 }
 void hunt_SendCallMgrIndicationF(bool missed, TrunkAddress address, uint16_t flags) {
     post(&CallMgrPosts::callListRecord, CallListRecord{missed, address, flags});

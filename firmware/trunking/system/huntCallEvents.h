@@ -57,7 +57,7 @@ struct TalkerRecord {
     TalkerTextClass textClass;
 };
 
-struct AddressRecord {
+struct SenderStatus {
     TrunkAddress address;
     uint32_t flag;  // 0: it asks for a report
     uint8_t status;
@@ -130,7 +130,7 @@ struct CallMgrPosts {
     void (*block)(const ReceivedBlock& block);
     void (*text)(const TalkerRecord& talker);
     void (*terminalBusy)();  // a request of the terminal is refused with an error
-    void (*addressRecord)(const AddressRecord& record);
+    void (*addressRecord)(const SenderStatus& record);
     void (*callListRecord)(const CallListRecord& record);
     void (*receivedData)(const ShortDataRequest& data);
     void (*networkReply)(const TrunkAddressBlock& sender, const TrunkDataBlock& data);

@@ -367,8 +367,8 @@ enum TrunkEvent : uint32_t {
     TRUNK_EVENT_FAILED,
     TRUNK_EVENT_UNOBTAINABLE,
     TRUNK_EVENT_CANCELLED,
-    TRUNK_EVENT_BUSY,
-    TRUNK_EVENT_UNAVAILABLE,  // the called party
+    TRUNK_EVENT_BUSY,         // the called party
+    TRUNK_EVENT_UNAVAILABLE,  // the system has no room for it
     TRUNK_EVENT_DIVERTED,     // the request goes out again, to another party
     TRUNK_EVENT_CLEARED,
     TRUNK_EVENT_TIMED_OUT,
@@ -403,8 +403,8 @@ enum SignallingFlags : uint16_t {
 };
 enum MissingServices : uint32_t {
     MISSING_GUARDED_CALLS = 1,
-    MISSING_SERVICE_1 = 2,  // the data mode
-    MISSING_SERVICE_2 = 4,
+    MISSING_SERVICE_1 = 2,  // speech privacy
+    MISSING_SERVICE_2 = 4,  // the scrambler
     MISSING_SERVICE_3 = 8,  // hands-free keying
 };
 enum SignallingStop : uint32_t {

@@ -1,0 +1,106 @@
+#include "trunking/calls/callInd.h"
+
+#include "pers/core/everyMode.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
+#include "pers/lines/outputFunctions.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/calls/callIndications.h"
+#include "trunking/calls/requestModules.h"
+#include "trunking/calls/signallingBinding.h"
+#include "trunking/dialling/trunkSettings.h"
+#include "trunking/reports/map27Notices.h"
+
+namespace {
+
+constexpr uint32_t OUTPUT_FN_DATA_CALL = 42;
+
+constinit struct {
+    ActivityClient* client;
+    TrunkCallRecord storedAddressRecord;
+} self{};
+
+void setOutput(uint32_t function, bool on) {
+    pers_PostRequest1c9c({.requestKind = 1, .function = function, .active = on, .origin = 3});
+}
+
+bool callInd_RunStoredAddress() { return callMgr_SendStoredAddress(self.storedAddressRecord); }
+
+}  // namespace
+
+void callInd_Open() {
+    self.client = callMgr_RegisterClient([](TrunkActivityResult) {});
+}
+void callInd_Close() { callMgr_UnregisterClient(&self.client); }
+
+void callInd_On1() { setOutput(OUTPUT_FN_CHANNEL_BUSY, true); }
+void callInd_Off1() { setOutput(OUTPUT_FN_CHANNEL_BUSY, false); }
+void callInd_On5() { setOutput(OUTPUT_FN_HEARD, true); }
+void callInd_Off5() {
+    setOutput(OUTPUT_FN_HEARD, false);
+    outFn_PostTimed(TIMED_OUTPUT_OFF);
+}
+void callInd_On11() { setOutput(OUTPUT_FN_ON_HOOK, true); }
+void callInd_Off11() { setOutput(OUTPUT_FN_ON_HOOK, false); }
+void callInd_On12() { setOutput(OUTPUT_FN_TALK_KEY, true); }
+void callInd_Off12() { setOutput(OUTPUT_FN_TALK_KEY, false); }
+void callInd_On21() { setOutput(OUTPUT_FN_IN_CALL, true); }
+void callInd_Off21() { setOutput(OUTPUT_FN_IN_CALL, false); }
+void callInd_On22() { setOutput(OUTPUT_FN_RTS, true); }
+void callInd_Off22() { setOutput(OUTPUT_FN_RTS, false); }
+void callInd_On42() { setOutput(OUTPUT_FN_DATA_CALL, true); }
+void callInd_Off42() { setOutput(OUTPUT_FN_DATA_CALL, false); }
+void callInd_On43() { setOutput(OUTPUT_FN_RADIO_ON, true); }
+void callInd_OnAlert(bool urgent) { setOutput(urgent ? OUTPUT_FN_LIGHTS : OUTPUT_FN_HORN, true); }
+void callInd_OffAlert(bool urgent) { setOutput(urgent ? OUTPUT_FN_LIGHTS : OUTPUT_FN_HORN, false); }
+
+void callInd_PostCallState(bool isHeard) {
+    outFn_PostTimed(isHeard ? TIMED_OUTPUT_ON : TIMED_OUTPUT_OFF_LATER);
+}
+
+void callInd_OnStatusIndication(const StatusIndication& indication) {
+    setOutput(indication.indicator, indication.set);
+    callMgr_TermStatusIndication(indication.sender, indication.status);
+}
+
+bool callInd_OnRequest280F(const InputFunctionRequest& request) {
+    const uint32_t function = request.function;
+    if (function == INPUT_FN_CALL_KEY) callInd_OnIndicatorKey(request.active);
+    if (function == INPUT_FN_CONVENTIONAL && request.active) {
+        pers_PostRequest1d38(START_MODE_CHANNEL, request.parameters[0], true);
+    }
+    return function != INPUT_FN_SECOND_SPEAKER &&
+           (function < INPUT_FN_OUTPUT_OFF || function > INPUT_FN_LISTEN);
+}
+
+void callInd_OnIndicatorKey(bool pressed) {
+    if (!tcfg_HasIndicatorText(INDICATOR_TEXT_KEY)) {
+        if (pressed) pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
+    } else if (pressed) {
+        tcfg_SetServiceFlags(CALL_FOR_INDICATOR_KEY);
+        callMgr_DialPresetNumber(INDICATOR_TEXT_KEY);
+    } else if (callPhase_IsConnected(tcfg_GetCallPhase()) && tcfg_Has018101()) {
+        callMgr_SetBusy(false);
+    }
+}
+
+void callInd_ClearKeyFlag() { tcfg_ClearServiceFlags(CALL_FOR_INDICATOR_KEY); }
+
+void callInd_OnBearerEvent(TrunkEvent event, uint32_t bearer) {
+    if (self.client && bearer == callCtl_GetActiveBearer()) callMgr_PostEvent(event);
+}
+
+TrunkOutcome callInd_RequestStoredAddress(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpStoredAddress()) return TRUNK_LACKS_STORED_ADDRESS;
+    if (callMgr_GetStartRecord().callControlCapable) {
+        self.storedAddressRecord = record;
+        self.storedAddressRecord.statusWord = callCtl_GetActiveBearer();
+        return callInd_RunStoredAddress() ? TRUNK_ACCEPTED : TRUNK_FAILED;
+    }
+    if (!callMgr_RequestActivity(TRUNK_PRIORITY_CALL_BACK, self.client, callInd_RunStoredAddress, 0,
+                                 0, false)) {
+        return TRUNK_REFUSED;
+    }
+    self.storedAddressRecord = record;
+    return TRUNK_ACCEPTED;
+}

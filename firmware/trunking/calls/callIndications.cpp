@@ -1,0 +1,529 @@
+#include "trunking/calls/callIndications.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "cp/task/stunKill.h"
+#include "pers/core/everyMode.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/textMessages.h"
+#include "pers/lists/dbList.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/osTimer.h"
+#include "rf/transmitter/txObject.h"
+#include "storage/config/paramLinks.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/calls/callInd.h"
+#include "trunking/calls/lastCall.h"
+#include "trunking/calls/requestModules.h"
+#include "trunking/calls/signallingBinding.h"
+#include "trunking/calls/svcMode.h"
+#include "trunking/calls/trunkedKeys.h"
+#include "trunking/calls/txHold.h"
+#include "trunking/dialling/dial.h"
+#include "trunking/dialling/dialAddress.h"
+#include "trunking/dialling/trunkNames.h"
+#include "trunking/dialling/trunkSettings.h"
+#include "trunking/groups/groupReport.h"
+#include "trunking/reports/alarmReport.h"
+#include "trunking/reports/bearerSignal.h"
+#include "trunking/reports/map27Notices.h"
+#include "trunking/reports/map27Terminal.h"
+#include "trunking/reports/trunkedEmergency.h"
+
+namespace {
+
+constexpr uint32_t PULSE_MS = 100;  // the least that a transmission is shown for
+constexpr uint8_t HIGHEST_SUB_STATE = 15;
+
+enum : int {
+    ERROR_TEXT_CUT = 1379,
+    ERROR_ADDRESS_KIND = 1849,
+    ERROR_SUBJECT = 1859,
+    ERROR_ALARM_LOCK = 2127,
+};
+
+constinit struct {
+    bool holdFlag;
+    bool holdOffPending;
+    SoftTimer* pulse;
+    uint16_t lowPowerRow;
+
+    bool keyedCallNote;
+    bool callControlBlocked;
+    uint8_t storedNumberIndex;
+
+    ActivityClient* statusClient;
+    TrunkCallRecord statusRecord;
+    bool statusIsUrgent;
+    uint8_t statusSubState;
+} self{};
+
+void answerUnlessAccepted(Requester requester, TrunkOutcome outcome) {
+    if (outcome != TRUNK_ACCEPTED) pers_PostAnswer(requester, outcome);
+}
+
+// --- The transmitter
+
+void showTransmitter(TransmitState state, uint8_t value) {
+    if (callMgr_HeldPriority() == TRUNK_PRIORITY_LAST_UNSEEN) return;
+    pers_PostRequest1c72(REQUESTER_UI,
+                         {.profile = value, .on = state, .value = sigRec_GetActiveIndex() != 0});
+}
+
+void callMgr_HoldOutput(TransmitState state) {
+    const bool isLowPower =
+        sigRec_GetActiveIndex() != 0 || self.lowPowerRow >= txProfile_GetPowerRow(nullptr);
+    showTransmitter(state, isLowPower);
+}
+
+void setHoldFlag(bool transmits) {
+    self.holdFlag = transmits;
+    if (transmits) return callMgr_TermSetBit0();
+    callMgr_TermClearBit0();
+    txKey_PressDeferred();
+}
+
+void startPulse() {
+    self.holdOffPending = false;
+    osTimer_Start(self.pulse, PULSE_MS);
+}
+
+void onPulseEnd() {
+    if (osTimer_IsRunning(self.pulse)) return;
+    if (std::exchange(self.holdOffPending, false)) callMgr_HoldOutput(TRANSMIT_OFF);
+}
+
+// --- What has been received
+
+enum StatusOrigin : uint32_t {
+    ORIGIN_STATUS,
+    ORIGIN_CALL_BACK,
+    ORIGIN_CALL_BACK_WITHDRAWN,
+    ORIGIN_ALARM,
+    ORIGIN_ALARM_OVER,
+};
+
+void tellStatus(uint8_t status, TrunkAddress sender, uint16_t flags, StatusOrigin origin) {
+    StatusMessage message{
+        .status = status,
+        .radioId = sender.value,
+        .addressType = flags & TRUNK_FLAG_GROUP ? STATUS_TO_GROUP : STATUS_TO_UNIT,
+        .channel = CHANNEL_OF_SYSTEM,
+        .origin = origin};
+    if (flags & TRUNK_FLAG_ALL) message.addressType = STATUS_TO_ALL;
+    baseLib_U32ToDecimalString(trunkAddr_Split(sender).ident, message.sender.text,
+                               sizeof message.sender.text);
+    message.sender.count();
+    pers_PostFor({baseLib_OwnUnitAddress(), REQUESTER_UI.host}, message);
+}
+
+std::span<const uint8_t> dataOf(const ReceivedContent& content) {
+    return {content.data, std::min<size_t>(content.dataLength, sizeof content.data)};
+}
+
+void tellText(const ReceivedBlock& block) {
+    const std::span<const uint8_t> data = dataOf(block.content);
+    TextReceived message{
+        .addressee = block.flags & TRUNK_FLAG_GROUP ? TEXT_CAME_TO_GROUP : TEXT_CAME_TO_UNIT,
+        .sender = {.number = block.address.value},
+        .channel = CHANNEL_OF_SYSTEM};
+    message.text.length = static_cast<uint16_t>(
+        baseLib_CopyPadUtf8(message.text.text, reinterpret_cast<const char*>(data.data()),
+                            data.size(), sizeof message.text.text));
+    if (data.size() > sizeof message.text.text) {
+        sysErr_Record(ERROR_TEXT_CUT, message.text.length, data.size());
+    }
+    dialPlan_AddressDigits(trunkAddr_Split(block.address), true, message.sender.shortName.text);
+    message.sender.shortName.count();
+    pers_PostFor({baseLib_OwnUnitAddress(), REQUESTER_UI.host}, message);
+}
+
+struct BlockKindRow {
+    TrunkReceivedType type;
+    uint32_t diversion;  // that can't be in force, as this has come
+};
+constexpr BlockKindRow blockKinds[] = {
+    {TRUNK_RECEIVED_CALL, LAST_CALL_SPEECH}, {TRUNK_RECEIVED_CALL, LAST_CALL_SPEECH},
+    {TRUNK_RECEIVED_TEXT, LAST_CALL_TEXTS},  {TRUNK_RECEIVED_STATUS, LAST_CALL_STATUSES},
+    {TRUNK_RECEIVED_UNKNOWN_CALLER, 0},
+};
+
+void tellInbox(const ReceivedBlock& block) {
+    constexpr std::pair<uint16_t, uint32_t> flagPairs[] = {
+        {TRUNK_FLAG_EMERGENCY, TRUNK_RECEIVED_EMERGENCY},
+        {TRUNK_FLAG_GROUP, TRUNK_RECEIVED_FOR_GROUP},
+        {TRUNK_FLAG_ALL, TRUNK_RECEIVED_FOR_ALL},
+        {TRUNK_FLAG_INCLUDE, TRUNK_RECEIVED_INCLUDE},
+    };
+    TrunkReceivedNotice notice{.address = trunkAddr_Split(block.address),
+                               .adds = block.source == 0,
+                               .type = blockKinds[block.blockKind].type,
+                               .addressValue = block.address.value};
+    for (const auto& [call, received] : flagPairs) {
+        if (block.flags & call) notice.flags |= received;
+    }
+    if (block.blockKind == RECEIVED_STATUS) notice.data[0] = block.content.data[0];
+    if (block.blockKind == RECEIVED_TEXT) {
+        notice.dataLength = std::min<uint16_t>(block.content.dataLength, sizeof notice.data);
+        memcpy(notice.data, block.content.data, notice.dataLength);
+    }
+    dialPlan_AddressDigits(notice.address, true, notice.number);
+    osMsg_Send(TASK_ID_PERS, notice);
+}
+
+void tellDisabled(bool isDisabled) {
+    constexpr uint32_t SUBJECT_DISABLED = 2;
+    const uint32_t value = isDisabled ? 1 : 2;
+    sysman_SendUnitNotice(pers_OwnRequester(),
+                          {.subject = SUBJECT_DISABLED, .value = value, .secondValue = value});
+    callMgr_TermEnable(!isDisabled);
+}
+
+// --- Statuses
+
+void callMgr_StatusResult(TrunkActivityResult result) {
+    if (std::exchange(self.statusIsUrgent, false)) return emerg_PostStatusResult();
+    pers_PostAnswer(callMgr_RequesterOf(self.statusRecord),
+                    result == TRUNK_ACTIVITY_DONE ? TRUNK_STATUS_SENT : TRUNK_REFUSED);
+}
+
+bool callMgr_StatusStart() { return callMgr_SendStatus(self.statusRecord); }
+
+TrunkPriority priorityOfStatus(const TrunkCallRecord& record, bool urgent) {
+    if (urgent) return TRUNK_PRIORITY_EMERGENCY_STATUS;
+    if (callMgr_IsApiRequest(record)) return TRUNK_PRIORITY_API_MESSAGE;
+    return record.statusClass == TRUNK_STATUS_OWN_RANGE ? TRUNK_PRIORITY_OWN_RANGE_STATUS
+                                                        : TRUNK_PRIORITY_STATUS;
+}
+
+// An outside bearer sends it beside any call.
+TrunkOutcome sendStatusOverBearer(const TrunkCallRecord& record, bool urgent) {
+    TrunkCallRecord& kept = self.statusRecord;
+    kept = record;
+    kept.statusWord = callCtl_GetActiveBearer();
+    tcfg_GetDirectoryText(kept.statusNumber, std::span(kept.statusText).first(15));
+    self.statusIsUrgent = urgent;
+    return callMgr_StatusStart() ? TRUNK_ACCEPTED : TRUNK_FAILED;
+}
+
+constexpr ListProviderOps statusListOps = dbList_Ops({});
+
+}  // namespace
+
+// --- From the signalling
+
+void callMgr_InitIndications() {
+    self.lowPowerRow = static_cast<uint16_t>(paramDb_ReadField(radio_lowPowerRow));
+    self.pulse = osTimer_CreateFunction([] { osMsg_Call<onPulseEnd>(TASK_ID_PERS); });
+}
+
+void callMgr_OnBlock(const ReceivedBlock& block) {
+    constexpr uint32_t FROM_NOBODY = 2;
+    const ReceivedBlockKind kind = block.blockKind;
+    const uint8_t status = block.content.data[0];
+    if (kind >= std::size(blockKinds)) sysErr_FatalStop(kind);
+    if (kind == RECEIVED_TEXT) tellText(block);
+    if (!svcMode_IsMode2System()) tellInbox(block);
+    if (kind == RECEIVED_TEXT || kind == RECEIVED_STATUS) {
+        callKind_Alert(callKind_BlockAlertBits(kind, block.flags), block.flags, false);
+    }
+    if (!(block.flags & TRUNK_FLAG_GROUP)) lastCall_ClearIfFlagged(blockKinds[kind].diversion);
+    if (kind == RECEIVED_STATUS) {
+        callMgr_TermStatusIndication(block.address, status);
+        tellStatus(status, block.address, block.flags, ORIGIN_STATUS);
+    }
+    if (kind == RECEIVED_CALL_BACK && block.source != FROM_NOBODY) {
+        tellStatus(status, block.address, block.flags,
+                   block.source == 0 ? ORIGIN_CALL_BACK : ORIGIN_CALL_BACK_WITHDRAWN);
+    }
+}
+
+void callMgr_OnTextRecord(const TalkerRecord& talker) {
+    if (callMgr_HasDisplayFlags(TRUNK_CALL_OPTION)) return;
+    TrunkTalkerNotice notice{.displayFlags = callMgr_DisplayFlagsOf(talker.flags)};
+    const bool somebodyTalks = talker.address.value != 0;
+    if (somebodyTalks) notice.address = trunkAddr_Split(talker.address);
+    if (somebodyTalks && talker.textLength != 0) {
+        callMgr_TermTextData(talker);
+        if (talker.textClass != TALKER_TEXT_8_BIT && talker.textClass != TALKER_TEXT_UTF8) return;
+        notice.text.set(talker.text);
+        notice.textGiven = true;
+    } else {
+        if (somebodyTalks) dialPlan_AddressDigits(notice.address, true, notice.text.text);
+        notice.text.count();
+        callMgr_TermTextMessage(talker);
+    }
+    if (callMgr_HasDisplayFlags(TRUNK_CALL_GROUP) && !dbGet_Field8215Flag()) return;
+    pers_Post(notice);
+}
+
+// It is no call, so nothing would ever give the request lock back: it only looks whether it's free.
+void callMgr_OnCallListRecord(const CallListRecord& alarm) {
+    constexpr uint8_t STATUS_ALARM = 126, STATUS_ALARM_OVER = 124;
+    constexpr uint32_t TYPE_ALARM = 17, SOURCE_ALARM = 6, CODE_ALARM = 15;
+    const uint8_t status = alarm.missed ? STATUS_ALARM : STATUS_ALARM_OVER;
+    if (pers_IsRequestLockTaken()) sysErr_Record(ERROR_ALARM_LOCK);
+    callMgr_TermStatusIndication(alarm.address, status);
+    tellStatus(status, alarm.address, alarm.flags, alarm.missed ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
+
+    const TrunkAddressParts sender = trunkAddr_Split(alarm.address);
+    CallRecord call{.entryKind = TRUNK_CATEGORY_STATUS,
+                    .callType = TYPE_ALARM,
+                    .source = SOURCE_ALARM,
+                    .flags = callMgr_DisplayFlagsOf(alarm.flags),
+                    .incoming = true,
+                    .calling = {.number = alarm.address.value},
+                    .slot = {.number = status},
+                    .channel = CHANNEL_OF_SYSTEM,
+                    .bearer = sigRec_GetActiveIndex()};
+    dialPlan_AddressDigits(sender, true, call.calling.address.text);
+    call.calling.address.count();
+    trkName_ForAddressDefault({.address = sender, .digits = call.calling.address.text}, nullptr,
+                              call.calling.name.text);
+    call.calling.name.count();
+    pers_PostRequest1c13Own(call);
+    pers_PostResultNotice(
+        {.result = {JOB_CHANNEL_STATE, alarm.missed ? CODE_ALARM : JOB_CALL_OVER}});
+}
+
+void callMgr_OnAddressRecord(const SenderStatus& record) {
+    if (record.flag == 0) {
+        alarmRpt_CancelPending();
+        alarmRpt_SetPending(record.address, REPORT_ON_STATUS, true);
+    }
+    callMgr_TermStatusIndication(record.address, record.status);
+}
+
+void callMgr_OnStunKill(StunWord word) {
+    switch (word) {
+        case STUN_WORD_STUN:
+            radioSvc_SetStunKillState(RADIO_KILLED, STUNNED_BY_TRUNKED_SYSTEM);
+            return tellDisabled(true);
+        case STUN_WORD_REVIVE:
+            radioSvc_SetStunKillState(RADIO_ENABLED, STUNNED_BY_TRUNKED_SYSTEM);
+            tellDisabled(false);
+            return gas_OnRevived();
+        case STUN_WORD_KILL:
+            return radioSvc_KillMarkAndRestart();
+    }
+}
+
+void callMgr_OnServiceNotice(uint32_t notice) {
+    constexpr uint32_t KEY_STAYS_DOWN = 5, NOT_SHOWN = 10, TURN_IS_OVER = 11;
+    constexpr uint8_t codes[] = {0, 8, 1, 2, 3, 4, 0, 5, 6}, OTHER_CODE = 7;
+    if (notice == TURN_IS_OVER) return pers_PostRequest1c72(REQUESTER_UI, {.on = TRANSMIT_OVER});
+    if (notice == NOT_SHOWN) return;
+    pers_PostFor(REQUESTER_UI,
+                 TalkProgress{.code = notice < std::size(codes) ? codes[notice] : OTHER_CODE});
+    if (notice == KEY_STAYS_DOWN && callMgr_IsBroadcastCall() && tcfg_Has018216() &&
+        txKey_AnyGranted()) {
+        self.keyedCallNote = true;
+    }
+}
+
+void callMgr_OnIndication(CallActivity transmitting) {
+    txHold_OnHoldChange(transmitting);
+    switch (transmitting) {
+        case CALL_ACTIVITY_ON:
+            setHoldFlag(true);
+            startPulse();
+            return callMgr_HoldOutput(TRANSMIT_ON);
+        case CALL_ACTIVITY_OFF:
+            setHoldFlag(false);
+            self.holdOffPending = true;
+            return onPulseEnd();
+        case CALL_ACTIVITY_REFUSED:
+            callMgr_TermRadioState();
+            txKey_DeselectSource();
+            callMgr_HoldOutput(TRANSMIT_ABORTED);
+            break;
+        case CALL_ACTIVITY_ENDS_SOON:
+            callMgr_HoldOutput(TRANSMIT_TIME_NEARLY_OVER);
+            break;
+    }
+    osTimer_Stop(self.pulse);
+    onPulseEnd();
+}
+
+void callMgr_OnCallSlotWord(CallActivity receiving) {
+    emerg_SetKeepListening(receiving);
+    callInd_PostCallState(receiving == CALL_ACTIVITY_ON);
+    if (receiving == CALL_ACTIVITY_OFF) pers_PostRequest1c2a({});
+}
+
+void callMgr_OnSignalHold() {
+    if (self.holdFlag) return;  // it is shown already, and mustn't go out before its end
+    startPulse();
+    callMgr_HoldOutput(TRANSMIT_ON);
+    self.holdOffPending = true;
+}
+
+void callMgr_OnTransmitter(bool isOn, uint8_t value) {
+    showTransmitter(isOn ? TRANSMIT_ON : TRANSMIT_OFF, value);
+    setHoldFlag(isOn);
+}
+
+// --- From user interface and API
+
+void callMgr_OnMap27CallRequest(const TrunkCallRequest& request) {
+    const Requester requester = pers_RequesterOf(request);
+    if (tcfg_IsHomeNumber(request.address.prefix, request.address.ident)) {
+        if (callMgr_GetStartRecord().statusCallBack)
+            return pers_PostAnswer(requester, TRUNK_REFUSED);
+        return answerUnlessAccepted(
+            requester,
+            callMgr_DialForRequester("*0", {.choice = request.choice, .requester = requester}));
+    }
+    TrunkCallRecord record =
+        callMgr_NewRecord(TRUNK_REQUEST_CALL, trunkAddr_Join(request.address),
+                          callMgr_CallFlagsOf(request.flags), request.choice, requester);
+    if (request.flags & TRUNK_CALL_EXTENDED) record.displayFlagsA = TRUNK_EXTENSION_ON;
+    if ((request.flags & TRUNK_CALL_PURPOSE) == TRUNK_CALL_FOR_POSITION) {
+        record.optionFlags = TRUNK_OPTION_CALL;
+        record.displayFlagsB = TRUNK_OPTION_REPORTS;
+    }
+    if (!callMgr_HasCall()) callMgr_SetDisplayFromRecord(record);
+    answerUnlessAccepted(requester, callMgr_RequestNormalCall(record, false));
+}
+
+void callMgr_OnDataRequest(const TextSendRequest& request) {
+    constexpr uint32_t SUBJECT_OF_SYSTEM = 2;
+    const Requester requester = pers_RequesterOf(request);
+    if (request.addressKind < TEXT_TO_TRUNK_ADDRESS || request.addressKind > TEXT_TO_PRESET) {
+        sysErr_Record(ERROR_ADDRESS_KIND, request.addressKind);
+        return pers_PostAnswer(requester, TRUNK_NOT_POSSIBLE);
+    }
+    if (request.subject != SUBJECT_OF_SYSTEM) {
+        sysErr_Record(ERROR_SUBJECT, request.subject);
+        return pers_PostAnswer(requester, TRUNK_NOT_SUPPORTED);
+    }
+    if (request.text.length > sizeof request.text.text) {
+        return pers_PostAnswer(requester, TRUNK_REFUSED);
+    }
+    TrunkChoice choice = request.choice;
+    if (request.addressKind == TEXT_TO_PRESET) choice = {.positionWord = request.preset};
+    const std::span text(reinterpret_cast<const uint8_t*>(request.text.text), request.text.length);
+    answerUnlessAccepted(
+        requester,
+        callMgr_SendShortData(text, trunkAddr_Join(request.trunkAddress),
+                              callMgr_CallFlagsOf(request.trunkFlags), choice, "", requester));
+}
+
+void callMgr_OnStatusRequest(const TrunkStatusSend& request) {
+    const uint8_t status = request.status;
+    if (status > callMgr_GetStartRecord().maxStatus || callMgr_IsReservedStatus(status)) return;
+    const Requester requester = pers_RequesterOf(request);
+    TrunkCallRecord record =
+        callMgr_NewRecord(TRUNK_REQUEST_STATUS, trunkAddr_Join(request.address),
+                          callMgr_CallFlagsOf(request.flags), request.choice, requester);
+    record.statusNumber = status;
+    if (callMgr_InOwnRange(status)) record.statusClass = TRUNK_STATUS_OWN_RANGE;
+    answerUnlessAccepted(requester, callMgr_RequestStatus(record, false));
+}
+
+void callMgr_OnStunKillRelease(const StunKillRestored& restored) {
+    if (restored.state != RADIO_ENABLED) tellDisabled(true);
+}
+
+void callMgr_DialStoredNumber(uint8_t repeats) {
+    self.storedNumberIndex = repeats;
+    char text[35];
+    const DialOrder order = {
+        .mode = TRUNK_DIAL_URGENT, .selectionD = tcfg_HasA707(), .requester = pers_OwnRequester()};
+    if (tcfg_GetText017319Checked(text) == 0 ||
+        callMgr_DialFromUser(text, false, order) != TRUNK_ACCEPTED) {
+        callMgr_SendRequestEnded(TRUNK_EVENT_FAILED);
+    }
+}
+
+void callMgr_SetCallControlBlocked(bool isBlocked) { self.callControlBlocked = isBlocked; }
+
+// --- Statuses
+
+void callMgr_InitStatus(bool reset) {
+    if (reset) tcfg_SetStatusMode(0);
+    self.statusSubState = tcfg_GetStatusMode();
+    hunt_RequestStatusSubState(self.statusSubState);
+    self.statusClient = callMgr_RegisterClient(callMgr_StatusResult);
+    self.statusIsUrgent = false;
+}
+
+void callMgr_StopStatus() { callMgr_UnregisterClient(&self.statusClient); }
+
+TrunkOutcome callMgr_RequestStatus(const TrunkCallRecord& record, bool urgent) {
+    if (!callMgr_HasOpStatus()) return TRUNK_LACKS_STATUS;
+    if (callMgr_GetStartRecord().callControlCapable) return sendStatusOverBearer(record, urgent);
+    const TrunkPriority priority = priorityOfStatus(record, urgent);
+    if (!callMgr_RequestActivity(priority, self.statusClient, callMgr_StatusStart, 0, 0, true)) {
+        if (urgent && callMgr_HeldPriority() == priority)
+            callMgr_ReleaseActivity(self.statusClient);
+        return TRUNK_FAILED;
+    }
+    self.statusRecord = record;
+    self.statusIsUrgent = urgent;
+    return TRUNK_ACCEPTED;
+}
+
+void callMgr_StatusHook(TrunkEvent event, uint32_t bearer) {
+    if (!self.statusClient || bearer != callCtl_GetActiveBearer()) return;
+    const bool isOver = event != TRUNK_EVENT_SETUP;
+    if (self.statusRecord.replyHost != TRUNK_HOST_API) {
+        callMgr_PostEvent(event);
+    } else if (isOver) {
+        callMgr_StatusResult(event == TRUNK_EVENT_STATUS_SENT ? TRUNK_ACTIVITY_DONE
+                                                              : TRUNK_ACTIVITY_FAILED);
+    }
+    if (isOver && std::exchange(self.statusIsUrgent, false)) emerg_PostStatusResult();
+}
+
+void callMgr_SetStatusSubState(uint8_t status) {
+    if (status > HIGHEST_SUB_STATE || std::exchange(self.statusSubState, status) == status) return;
+    tcfg_SetStatusMode(status);
+    hunt_RequestStatusSubState(status);
+}
+
+uint8_t callMgr_GetStatusSubState() { return self.statusSubState; }
+
+ListProvider callMgr_StatusModeCurrentItem() {
+    const uint16_t system = dbGet_CurrentSelectionIndex();
+    const auto first = static_cast<uint16_t>(paramDb_ReadOr(system_firstStatus, system, 0));
+    uint16_t record;
+    const bool isListed = first != 0 && tcfg_FindDirectoryRecord(self.statusSubState, &record);
+    const auto last =
+        static_cast<uint16_t>(isListed ? paramDb_ReadField(trunkStatus_text, record) : 0);
+    DbListBase* list = dbList_Alloc();
+    dbList_Init(*list, first, last != 0 ? last : first);
+    return {list, &statusListOps};
+}
+
+bool callMgr_StatusModeItemFlag(const ListProviderState& state) {
+    return paramDb_ReadOr(trunkStatus_allowed, list_GetItemDbValue(state), 0);
+}
+
+void callMgr_StatusModeItemText(const ListProviderState& state, std::span<char> text) {
+    const uint32_t status = paramDb_ReadOr(trunkStatus_value, list_GetItemDbValue(state), 0);
+    text[0] = '\0';
+    if (baseLib_DecimalDigitCount(status) >= text.size()) return;
+    baseLib_U32ToDecimalString(status, text.data(), text.size());
+}
+
+// --- State
+
+bool callMgr_HoldFlag() { return self.holdFlag; }
+bool callMgr_KeyedCallNote() { return self.keyedCallNote; }
+void callMgr_ClearKeyedCallNote() { self.keyedCallNote = false; }
+uint8_t callMgr_StoredNumberIndex() { return self.storedNumberIndex; }
+bool callMgr_IsCallControlBlocked() { return self.callControlBlocked; }
+
+void callMgr_DialPresetNumber(uint8_t index) {
+    const IndicatorText which{index};
+    if (!tcfg_HasIndicatorText(which)) return;
+    callMgr_DialForRequester(tcfg_GetIndicatorText(which),
+                             {.privileged = true, .requester = pers_OwnRequester()});
+}
+
+void callMgr_PostTimerEvent(TrunkTimer timer) {
+    osMsg_Send(TASK_ID_PERS, TrunkTimerEvent{.timer = timer});
+}

@@ -1,0 +1,367 @@
+#include "trunking/calls/callRetry.h"
+
+#include <utility>
+
+#include "pers/core/callArbiter.h"
+#include "pers/interface/callMessages.h"
+#include "platform/BaseLibrary/stateTable.h"
+#include "platform/osHeap.h"
+#include "platform/osTimer.h"
+#include "trunking/calls/signallingBinding.h"
+#include "trunking/reports/bearerSignal.h"
+
+struct ActivityClient {
+    SlotClient slot;
+    void (*notify)(TrunkActivityResult result);
+    bool deleteWhenReleased;
+    ActivityClient* next;
+
+    bool active;  // it has a request:
+    TrunkPriority priority;
+    uint16_t attempts;
+    uint8_t retryIntervalSeconds;
+    bool allowWhenBarred;
+    bool (*start)();
+};
+
+namespace {
+
+constexpr uint32_t SETUP_MS = 150;  // for the signalling to say that it has begun
+constexpr uint32_t CLEARING_MS = 4000;
+
+enum : int {
+    ERROR_NO_NOTIFY = 90,
+    ERROR_NO_START = 152,
+    ERROR_EVENT = 162,
+    ERROR_SECOND_GRANT = 285,
+    ERROR_START_WHILE_RUNNING = 325,
+    ERROR_RELEASE_WHILE_IDLE = 344,
+};
+
+enum RetryState : uint8_t {
+    RETRY_IDLE,
+    RETRY_ATTEMPT,
+    RETRY_IN_PROGRESS,
+    RETRY_WAIT,
+    RETRY_ENDING,
+    RETRY_DONE,
+    RETRY_STATES,
+};
+enum RetryEvent : uint8_t {
+    ON_START,
+    ON_RELEASE,
+    ON_SUCCESS,
+    ON_SETUP,
+    ON_FAILURE,
+    ON_REFUSAL,
+    ON_CANCEL,
+    ON_TIMER,
+    ON_RESET,
+    RETRY_EVENTS,
+};
+
+constinit struct {
+    ActivityClient* clients;
+    ActivityClient* current;
+    ActivityClient* pending;  // has the radio, and waits for service
+    bool toldPreempt;
+
+    Machine machine;
+    SoftTimer* timer;
+    uint32_t timerRun;  // an expiry may have been overtaken
+    uint16_t attemptsLeft;
+    TrunkActivityResult result;
+} self{};
+
+// --- Clients
+
+ActivityClient* clientOf(const uintptr_t* argument) {
+    return reinterpret_cast<ActivityClient*>(*argument);
+}
+
+void deleteClient(ActivityClient* client) {
+    ActivityClient** link = &self.clients;
+    while (*link != client) link = &(*link)->next;
+    *link = client->next;
+    if (self.pending == client) self.pending = nullptr;
+    pers_PostSlotUnregister(&client->slot,
+                            [](const uintptr_t* argument) { osHeap_Free(clientOf(argument)); });
+}
+
+void tellPreempt(bool begins) {
+    if (std::exchange(self.toldPreempt, begins) != begins)
+        pers_Post(PreemptNotice{.begins = begins});
+}
+
+// The module may ask again as soon as it is told.
+void endRequest(ActivityClient* client, TrunkActivityResult result) {
+    const auto notify = client->notify;
+    client->active = false;
+    if (self.pending == client) self.pending = nullptr;
+    pers_PostSlotRelease(&client->slot);
+    if (client->deleteWhenReleased) deleteClient(client);
+    notify(result);
+}
+
+void callMgr_EndActivity(TrunkActivityResult result) {
+    tellPreempt(false);
+    if (ActivityClient* client = std::exchange(self.current, nullptr)) endRequest(client, result);
+}
+
+bool waitsForService() { return !sigRec_IsActiveInService() && callMgr_IsUnseenActivity(); }
+
+// --- The machine
+
+void step(RetryEvent event) { machine_Step(self.machine, event); }
+
+void finish(RetryEvent event, TrunkActivityResult result) {
+    self.result = result;
+    step(event);
+}
+
+void stopTimer() {
+    self.timerRun++;
+    osTimer_Stop(self.timer);
+}
+
+void onTimer(uint32_t run) {
+    if (run == self.timerRun) step(ON_TIMER);
+}
+
+void rest() {
+    stopTimer();
+    self.result = TRUNK_ACTIVITY_FAILED;
+}
+
+void attempt() {
+    stopTimer();
+    self.attemptsLeft--;
+    self.result = TRUNK_ACTIVITY_FAILED;
+    if (sigRec_GetActiveIndication() && !self.current->allowWhenBarred) {
+        return finish(ON_REFUSAL, TRUNK_ACTIVITY_REFUSED);
+    }
+    if (waitsForService() || !self.current->start()) return step(ON_FAILURE);
+    osTimer_Start(self.timer, SETUP_MS);
+}
+
+void waitForNext() {
+    stopTimer();
+    if (self.attemptsLeft == 0) return finish(ON_REFUSAL, TRUNK_ACTIVITY_FAILED);
+    osTimer_Start(self.timer, self.current->retryIntervalSeconds * 1000);
+}
+
+void clearDown() {
+    stopTimer();
+    osTimer_Start(self.timer, CLEARING_MS);
+    callMgr_OpClear();
+}
+
+void done() {
+    const TrunkActivityResult result = self.result;
+    step(ON_RESET);
+    callMgr_EndActivity(result);
+}
+
+constexpr uint8_t IGNORE = MACHINE_IGNORE, ERROR = MACHINE_ERROR, FATAL = MACHINE_FATAL;
+// clang-format off
+constexpr uint8_t next[RETRY_STATES][RETRY_EVENTS] = {
+    // start, release, success, set-up, failure, refusal, cancel, timer, reset
+    {RETRY_ATTEMPT, IGNORE, IGNORE, IGNORE, IGNORE, IGNORE, IGNORE, ERROR, FATAL},  // idle
+    {ERROR, RETRY_ENDING, RETRY_DONE, RETRY_IN_PROGRESS, RETRY_WAIT, RETRY_DONE, IGNORE,
+     RETRY_WAIT, FATAL},  // attempt
+    {ERROR, RETRY_ENDING, RETRY_DONE, IGNORE, RETRY_WAIT, RETRY_DONE, RETRY_DONE, ERROR,
+     FATAL},  // in progress
+    {ERROR, RETRY_DONE, RETRY_DONE, ERROR, IGNORE, RETRY_DONE, IGNORE, RETRY_ATTEMPT,
+     FATAL},  // wait
+    {ERROR, IGNORE, RETRY_DONE, RETRY_ENDING, RETRY_DONE, RETRY_DONE, RETRY_DONE, RETRY_DONE,
+     FATAL},  // ending
+    {FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, RETRY_IDLE},  // done
+};
+// clang-format on
+constexpr MachineAction entered[] = {rest, attempt, stopTimer, waitForNext, clearDown, done};
+constexpr MachineTable retry = machine_Table(next, entered, ERROR_EVENT);
+
+bool isRunning() { return self.machine.table && self.machine.state != RETRY_IDLE; }
+
+// --- What the arbiter says
+
+bool needsNoAir(TrunkPriority priority) {
+    return priority == TRUNK_PRIORITY_HOME_ASSIGNMENT ||
+           priority == TRUNK_PRIORITY_IDLE_BEARER_SWITCH;
+}
+
+void begin(ActivityClient* client) {
+    self.current = client;
+    if (needsNoAir(client->priority) || client->priority == TRUNK_PRIORITY_BEARER_SWITCH) {
+        client->start();
+        return callMgr_EndActivity(TRUNK_ACTIVITY_DONE);
+    }
+    if (isRunning()) {
+        sysErr_Record(ERROR_START_WHILE_RUNNING, self.machine.state, true);
+        return;
+    }
+    self.attemptsLeft = client->attempts;
+    step(ON_START);
+}
+
+// A client that has been deleted may still be called, until the arbiter has heard of it.
+ActivityClient* askingClient(const uintptr_t* argument) {
+    ActivityClient* client = clientOf(argument);
+    return callMgr_IsClientValid(client) && client->active ? client : nullptr;
+}
+
+void onGrant(const uintptr_t* argument) {
+    ActivityClient* client = askingClient(argument);
+    if (!client) return;
+    if (self.current) sysErr_Record(ERROR_SECOND_GRANT, self.current->priority, client->priority);
+    if (!waitsForService()) return begin(client);
+    self.pending = client;
+}
+
+void onPreempt(const uintptr_t* argument) { callMgr_ReleaseActivity(askingClient(argument)); }
+
+void onQueued(const uintptr_t* argument) {
+    ActivityClient* client = askingClient(argument);
+    if (!client || needsNoAir(client->priority)) return;
+    if (!self.current) tellPreempt(false);
+    endRequest(client, TRUNK_ACTIVITY_NO_TURN);
+}
+
+void onService(bool inService) {
+    if (inService && !self.current && self.pending) begin(std::exchange(self.pending, nullptr));
+}
+
+}  // namespace
+
+ActivityClient* callMgr_RegisterClient(void (*notify)(TrunkActivityResult result)) {
+    if (!notify) {
+        sysErr_Record(ERROR_NO_NOTIFY);
+        return nullptr;
+    }
+    auto* client = new (osHeap_Alloc(sizeof(ActivityClient)))
+        ActivityClient{.notify = notify, .next = self.clients};
+    self.clients = client;
+    pers_RegisterSlotClient(&client->slot, onGrant, onPreempt, onQueued,
+                            reinterpret_cast<uintptr_t>(client));
+    return client;
+}
+
+void callMgr_UnregisterClient(ActivityClient** handle) {
+    ActivityClient* client = std::exchange(*handle, nullptr);
+    if (!callMgr_IsClientValid(client)) return;
+    if (client != self.current) return deleteClient(client);
+    client->deleteWhenReleased = true;
+    callMgr_ReleaseActivity(client);
+}
+
+bool callMgr_IsClientValid(const ActivityClient* client) {
+    for (const ActivityClient* known = self.clients; known; known = known->next) {
+        if (known == client) return true;
+    }
+    return false;
+}
+
+bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client, bool (*start)(),
+                             uint8_t extraAttempts, uint8_t retryIntervalSeconds,
+                             bool allowWhenBarred) {
+    if (!start) {
+        sysErr_Record(ERROR_NO_START, reinterpret_cast<uintptr_t>(client), priority);
+        return false;
+    }
+    if (!callMgr_IsClientValid(client) || client->active) return false;
+    client->active = true;
+    client->priority = priority;
+    client->attempts = retryIntervalSeconds == 0 ? 1 : extraAttempts + 1;
+    client->retryIntervalSeconds = retryIntervalSeconds;
+    client->allowWhenBarred = allowWhenBarred;
+    client->start = start;
+    const TrunkPriority held = callMgr_HeldPriority();
+    const bool isSeen =
+        priority > TRUNK_PRIORITY_LAST_UNSEEN && priority != TRUNK_PRIORITY_EMERGENCY_STATUS;
+    if (held != TRUNK_PRIORITY_NONE && held < priority && isSeen) tellPreempt(true);
+    pers_PostSlotRequest(&client->slot, priority);
+    return true;
+}
+
+bool callMgr_ReleaseActivity(ActivityClient* client) {
+    if (!callMgr_IsClientValid(client)) return false;
+    if (client != self.current) {
+        if (client->active) endRequest(client, TRUNK_ACTIVITY_CANCELLED);
+        return false;
+    }
+    if (isRunning()) {
+        finish(ON_RELEASE, TRUNK_ACTIVITY_CANCELLED);
+    } else {
+        sysErr_Record(ERROR_RELEASE_WHILE_IDLE, client->priority);
+    }
+    return true;
+}
+
+TrunkPriority callMgr_HeldPriority() {
+    return static_cast<TrunkPriority>(pers_GetSlotHolderPriority());
+}
+
+bool callMgr_IsUnseenActivity() {
+    const TrunkPriority held = callMgr_HeldPriority();
+    return held != TRUNK_PRIORITY_NONE && held <= TRUNK_PRIORITY_LAST_UNSEEN;
+}
+
+void callMgr_InitActivity() {
+    callMgr_StopActivity();
+    self.timer = osTimer_CreateFunction([] { osMsg_Call<onTimer>(TASK_ID_PERS, self.timerRun); });
+    machine_Start(self.machine, retry, RETRY_IDLE);
+    sigRec_RegisterServiceListener(onService);
+}
+
+void callMgr_StopActivity() {
+    while (self.clients) deleteClient(self.clients);
+    self.current = nullptr;
+    self.machine = {};
+    if (self.timer) osTimer_Delete(&self.timer);
+    sigRec_RemoveServiceListener();
+}
+
+void callMgr_ReleaseAllActivities() {
+    for (ActivityClient* client = self.clients; client;) {
+        ActivityClient* following = client->next;
+        callMgr_ReleaseActivity(client);
+        client = callMgr_IsClientValid(following) ? following : nullptr;
+    }
+}
+
+void callMgr_OnCallEventForRetry(TrunkEvent event) {
+    if (!isRunning()) return;
+    switch (event) {
+        case TRUNK_EVENT_SETUP:
+            return step(ON_SETUP);
+        case TRUNK_EVENT_CLEARED:
+        case TRUNK_EVENT_DATA_SENT:
+        case TRUNK_EVENT_STATUS_SENT:
+        case TRUNK_EVENT_WILL_CALL_BACK:
+        case TRUNK_EVENT_DIVERSION_SET:
+        case TRUNK_EVENT_DIVERSION_CANCELLED:
+        case TRUNK_EVENT_INCOMING_DIVERSIONS_CANCELLED:
+            return finish(ON_SUCCESS, TRUNK_ACTIVITY_DONE);
+        case TRUNK_EVENT_FAILED:
+        case TRUNK_EVENT_BUSY:
+        case TRUNK_EVENT_UNAVAILABLE:
+        case TRUNK_EVENT_TIMED_OUT:
+        case TRUNK_EVENT_NO_SERVICE:
+            return finish(ON_FAILURE, TRUNK_ACTIVITY_FAILED);
+        case TRUNK_EVENT_UNOBTAINABLE:
+        case TRUNK_EVENT_NOT_SUPPORTED:
+            return finish(ON_REFUSAL, TRUNK_ACTIVITY_REFUSED);
+        case TRUNK_EVENT_CANCELLED:
+            return finish(ON_CANCEL, TRUNK_ACTIVITY_CANCELLED);
+        case TRUNK_EVENT_INCOMING:
+        case TRUNK_EVENT_QUEUED:
+        case TRUNK_EVENT_RINGING:
+        case TRUNK_EVENT_CONNECTED:
+        case TRUNK_EVENT_CHANNEL_CHANGED:
+        case TRUNK_EVENT_ON_CHANNEL:
+        case TRUNK_EVENT_MAY_TALK:
+        case TRUNK_EVENT_DIVERTED:
+        case TRUNK_EVENT_EMERGENCY_OVER:
+            return;
+    }
+}

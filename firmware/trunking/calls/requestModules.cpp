@@ -1,0 +1,531 @@
+#include "trunking/calls/requestModules.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "cp/task/stunKill.h"
+#include "pers/talk/accessoryRoute.h"
+#include "pers/talk/volumeLevel.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/calls/callIndications.h"
+#include "trunking/calls/lastCall.h"
+#include "trunking/calls/signallingBinding.h"
+#include "trunking/calls/svcMode.h"
+#include "trunking/calls/trunkedKeys.h"
+#include "trunking/dialling/dial.h"
+#include "trunking/dialling/trunkSettings.h"
+#include "trunking/groups/groupReport.h"
+#include "trunking/hunting/huntList.h"
+#include "trunking/reports/alarmReport.h"
+#include "trunking/reports/map27Notices.h"
+#include "trunking/reports/map27Terminal.h"
+#include "trunking/reports/trunkedEmergency.h"
+
+namespace {
+
+constexpr int ERROR_TEXT_CUT = 118, ERROR_CODING = 213;
+
+enum ModuleId : uint8_t {
+    MODULE_NORMAL,
+    MODULE_URGENT,
+    MODULE_EMERGENCY,
+    MODULE_TWO_PARTY,
+    MODULE_SHORT_DATA,
+    MODULE_BLOCK,
+    MODULE_TERMINAL,
+    MODULES,
+};
+using Send = bool (*)(const TrunkCallRecord& record);
+
+struct Module {
+    ActivityClient* client;
+    TrunkCallRecord record;
+    Send send;
+    bool fromTerminal;
+    bool hasGoneOut;
+};
+
+constinit struct {
+    Module modules[MODULES];
+    TrunkCallRecord current;
+    bool isUrgentClaimed;
+    bool settingActive;
+
+    BlockRequest block;
+    void (*blockDone)(uint8_t result);
+    GasRequest terminalGroups;
+} self{};
+
+// --- Keep, ask for the radio, send
+
+template <ModuleId Id>
+bool start() {
+    Module& module = self.modules[Id];
+    module.hasGoneOut = module.send(module.record);
+    return module.hasGoneOut;
+}
+
+struct Order {
+    TrunkPriority priority;
+    Send send;
+    bool fromTerminal;
+    bool allowWhenBarred;
+    TrunkOutcome refusal = TRUNK_REFUSED;
+};
+
+template <ModuleId Id>
+TrunkOutcome queue(const TrunkCallRecord& record, const Order& order) {
+    Module& module = self.modules[Id];
+    if (!callMgr_RequestActivity(order.priority, module.client, start<Id>, 0, 0,
+                                 order.allowWhenBarred)) {
+        return order.refusal;
+    }
+    module = {module.client, record, order.send, order.fromTerminal};
+    return TRUNK_ACCEPTED;
+}
+
+template <ModuleId Id>
+TrunkOutcome queueCall(const TrunkCallRecord& record, TrunkPriority priority, bool fromTerminal) {
+    if ((record.callFlags & TRUNK_FLAG_GUARDED) && !callMgr_GuardedCallsAvailable()) {
+        return TRUNK_LACKS_GUARDED_CALLS;
+    }
+    return queue<Id>(record,
+                     {priority, callMgr_SendCallRequest, fromTerminal, Id == MODULE_EMERGENCY});
+}
+
+TrunkOutcome queueForTerminal(const TrunkCallRecord& record, TrunkPriority priority, Send send,
+                              TrunkOutcome refusal = TRUNK_REFUSED) {
+    const bool isStatus = priority == TRUNK_PRIORITY_TERMINAL_STATUS;
+    return queue<MODULE_TERMINAL>(record, {priority, send, true, isStatus, refusal});
+}
+
+bool queueGroups(const TrunkAddressBlock& to, Send send) {
+    return callMgr_HasOpDataWithValue() &&
+           queueForTerminal({.calledAddress = to}, TRUNK_PRIORITY_TERMINAL_GAS, send) ==
+               TRUNK_ACCEPTED;
+}
+
+// --- Results. Of a request that has gone out, the events have told; one that hasn't was accepted
+// all the same, and somebody waits for it.
+
+template <ModuleId Id>
+void onResult(TrunkActivityResult result) {
+    const Module& module = self.modules[Id];
+    if (module.hasGoneOut || result == TRUNK_ACTIVITY_CANCELLED) return;
+    if (module.fromTerminal) return callMgr_TermSendError(TERM_ERROR_REFUSED);
+    pers_PostAnswer(callMgr_RequesterOf(module.record),
+                    result == TRUNK_ACTIVITY_NO_TURN ? TRUNK_REFUSED : TRUNK_NO_SERVICE);
+}
+
+bool emergencyTriesAgain() {
+    if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) {
+        return emerg_GetRepeatCount() != 0 || emerg_IsStepTimerRunning();
+    }
+    return (callMgr_GetCallRecord()->callFlags & TRUNK_FLAG_URGENT) &&
+           callMgr_StoredNumberIndex() != 0;
+}
+
+void callMgr_EmergencyCallResult(TrunkActivityResult result) {
+    constexpr uint16_t SILENT_AFTERWARDS = 2;
+    emerg_OnKeyRequestA();
+    callMgr_PostEvent(TRUNK_EVENT_EMERGENCY_OVER);
+    if (result == TRUNK_ACTIVITY_NO_TURN && self.modules[MODULE_EMERGENCY].fromTerminal) {
+        callMgr_TermSendError(TERM_ERROR_REFUSED);
+    }
+    if (std::exchange(self.isUrgentClaimed, false) || tcfg_Get017323() != SILENT_AFTERWARDS) return;
+    if (result != TRUNK_ACTIVITY_DONE && emergencyTriesAgain()) return;
+    svcFlag_Set(false, SERVICE_FLAG_BOTH);
+    pers_SetProbeMode(true);
+}
+
+void onShortDataResult(TrunkActivityResult result) {
+    pers_PostAnswer(callMgr_RequesterOf(self.modules[MODULE_SHORT_DATA].record),
+                    result == TRUNK_ACTIVITY_DONE ? TRUNK_TEXT_SENT : TRUNK_REFUSED);
+}
+
+void onBlockResult(TrunkActivityResult result) {
+    constexpr BlockResult results[] = {BLOCK_DONE, BLOCK_FAILED, BLOCK_INTERRUPTED, BLOCK_FAILED,
+                                       BLOCK_INTERRUPTED};
+    self.blockDone(results[result]);
+}
+
+constexpr void (*resultHandlers[MODULES])(TrunkActivityResult) = {
+    onResult<MODULE_NORMAL>,    onResult<MODULE_URGENT>, callMgr_EmergencyCallResult,
+    onResult<MODULE_TWO_PARTY>, onShortDataResult,       onBlockResult,
+    onResult<MODULE_TERMINAL>,
+};
+
+// --- Records into arguments
+
+bool callMgr_PriorityIndicator(bool option) {
+    const TrunkCallRecord& record = self.current;
+    return option || record.selectionD != 0 ||
+           ((record.callFlags & TRUNK_FLAG_EMERGENCY) && tcfg_HasA707());
+}
+
+bool isKeyedOnBearer() {
+    const uint32_t key = txKey_BestSource();
+    return callMgr_GetStartRecord().callControlCapable && key != TX_KEY_NONE &&
+           tcfg_Has01190C(static_cast<uint16_t>(key));
+}
+
+TrunkCallRecord recordOf(const ShortDataRequest& block) {
+    return {.kind = TRUNK_REQUEST_SHORT_DATA,
+            .calledAddress = block.calledAddress,
+            .callFlags = block.callFlags,
+            .dataBlock = block.dataBlock};
+}
+
+bool sendBlock(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpBlockRequest(self.block);
+}
+
+struct TextCoding {
+    TrunkDataType dataType;
+    TextCodec codec;
+    uint8_t bits;  // of a character, on air
+};
+constexpr TextCoding textCodings[] = {
+    {TRUNK_DATA_TEXT_7, TEXT_CODEC_ASCII, 7},
+    {TRUNK_DATA_TEXT_8, TEXT_CODEC_CODEPAGE, 8},
+    {TRUNK_DATA_TEXT_16, TEXT_CODEC_UTF16BE, 16},
+};
+const TextCoding* textCoding() {
+    const uint8_t coding = tcfg_Get017D18();
+    return coding < std::size(textCodings) ? &textCodings[coding] : nullptr;
+}
+
+enum DataCoding : uint32_t { LIMIT_IN_BITS, LIMIT_IN_CHARACTERS };
+
+// --- Dial services
+
+uint32_t dial(const DialRequest& request) {
+    char text[sizeof request.text + 1]{};
+    memcpy(text, request.text, std::min<size_t>(request.textLength, sizeof request.text));
+    return callMgr_DialFromUser(
+        text, request.option != 0,
+        {.choice = {request.options[0], request.options[1], request.options[2]},
+         .selectionD = request.lastOption,
+         .requester = pers_RequesterOf(request)});
+}
+
+uint32_t methodOf(DialPlanKind plan) {
+    switch (plan) {
+        case DIAL_PLAN_PREFIX_IDENT:
+            return 5;
+        case DIAL_PLAN_MPT1343:
+            return 6;
+        case DIAL_PLAN_BLOCK:
+            return 7;
+        case DIAL_PLAN_FLEET24:
+            return 8;
+        case DIAL_PLAN_DIRECT24:
+            return 10;
+    }
+    sysErr_FatalStop(plan);
+}
+
+}  // namespace
+
+void callMgr_OpenRequests() {
+    for (size_t id = 0; id < MODULE_TERMINAL; id++) {
+        self.modules[id].client = callMgr_RegisterClient(resultHandlers[id]);
+    }
+}
+
+void callMgr_CloseRequests() {
+    for (size_t id = 0; id < MODULE_TERMINAL; id++) {
+        callMgr_UnregisterClient(&self.modules[id].client);
+    }
+}
+
+// --- Calls
+
+TrunkOutcome callMgr_RequestNormalCall(const TrunkCallRecord& record, bool fromTerminal) {
+    if (emerg_AlarmSent()) return callMgr_RequestEmergencyCall(record, fromTerminal);
+    return queueCall<MODULE_NORMAL>(record, TRUNK_PRIORITY_CALL, fromTerminal);
+}
+
+TrunkOutcome callMgr_RequestEmergencyCall(const TrunkCallRecord& record, bool fromTerminal) {
+    TrunkCallRecord emergency = record;
+    emergency.callFlags |= TRUNK_FLAG_EMERGENCY;
+    return queueCall<MODULE_EMERGENCY>(emergency, TRUNK_PRIORITY_EMERGENCY_CALL, fromTerminal);
+}
+
+TrunkOutcome callMgr_RequestUrgentCall(const TrunkCallRecord& record) {
+    return queueCall<MODULE_URGENT>(record, TRUNK_PRIORITY_URGENT_CALL, false);
+}
+
+TrunkOutcome callMgr_RequestTwoPartyCall(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpTwoPartyCall()) return TRUNK_LACKS_TWO_PARTY;
+    return queue<MODULE_TWO_PARTY>(record, {TRUNK_PRIORITY_TWO_PARTY, callMgr_SendTwoParty});
+}
+
+void callMgr_ClaimUrgent() { self.isUrgentClaimed = true; }
+
+// --- Texts
+
+TrunkOutcome callMgr_SendShortData(std::span<const uint8_t> data, TrunkAddress address,
+                                   uint16_t callFlags, TrunkChoice choice, const char* text,
+                                   Requester requester) {
+    if (!callMgr_HasOpShortData()) return TRUNK_LACKS_SHORT_DATA;
+    TrunkCallRecord record =
+        callMgr_NewRecord(TRUNK_REQUEST_SHORT_DATA, address, callFlags, choice, requester);
+    if (!callMgr_FillDataBlock(&record.dataBlock, data)) return TRUNK_REFUSED;
+    const size_t copied = baseLib_StrlcpyUtf8(record.text, text, sizeof record.text);
+    if (copied != strlen(text)) sysErr_Record(ERROR_TEXT_CUT, copied, strlen(text));
+    if (!callMgr_HasOpStatus()) return TRUNK_LACKS_STATUS;
+    const TrunkPriority priority =
+        callMgr_IsApiRequest(record) ? TRUNK_PRIORITY_API_MESSAGE : TRUNK_PRIORITY_TEXT;
+    return queue<MODULE_SHORT_DATA>(record, {priority, callMgr_SendShortDataRecord});
+}
+
+bool callMgr_FillDataBlock(TrunkDataBlock* block, std::span<const uint8_t> utf8) {
+    const TextCoding* coding = textCoding();
+    if (!coding) {
+        block->dataType = TRUNK_DATA_UNKNOWN;
+        sysErr_Record(ERROR_CODING, tcfg_Get017D18());
+        return false;
+    }
+    const size_t room = callMgr_MaxDataChars() * (coding->bits > 8 ? 2 : 1);
+    size_t length = 0;
+    const TextStatus status =
+        baseLib_TextConvert({block->data, std::min(room, sizeof block->data)}, &length,
+                            TEXT_CODEC_UTF8, coding->codec, {utf8.data(), utf8.size()});
+    block->dataType = coding->dataType;
+    block->dataLength = static_cast<uint16_t>(length);
+    block->dataLastBits = 8;
+    return status == TEXT_OK;
+}
+
+uint16_t callMgr_MaxDataChars() {
+    const CallMgrStartRecord& signalling = callMgr_GetStartRecord();
+    const TextCoding* coding = textCoding();
+    if (!tcfg_Has017D00()) return 0;
+    if (signalling.dataCoding == LIMIT_IN_CHARACTERS) return signalling.dataLimit;
+    return signalling.dataCoding == LIMIT_IN_BITS && coding ? signalling.dataLimit / coding->bits
+                                                            : 0;
+}
+
+TrunkDataLimits callMgr_DataLimits() {
+    TrunkDataLimits limits{.limit = callMgr_MaxDataChars()};
+    const uint32_t dataCoding = callMgr_GetStartRecord().dataCoding;
+    if (dataCoding == LIMIT_IN_CHARACTERS) limits.limitClass = 1;
+    if (dataCoding == LIMIT_IN_BITS) limits.limitClass = 2;
+    if (const TextCoding* coding = textCoding()) limits.codingClass = coding->codec;
+    return limits;
+}
+
+// --- Settings and blocks
+
+TrunkOutcome callMgr_RequestSetting(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpSetting()) return TRUNK_LACKS_SETTING;
+    if (callMgr_HasCall()) {
+        if (tcfg_GetCallPhase() != CALL_PHASE_OUTGOING || self.current.settingValue != 0) {
+            return TRUNK_REFUSED;
+        }
+        callMgr_SetBusy(false);
+    }
+    self.current = record;
+    const bool cleared = record.settingValue == 0;
+    if (cleared) gas_PostReset();
+    if (record.settingCancel) hunt_PostRebuildChannelList();
+    if (!callMgr_OpSetting({cleared, record.settingValue})) return TRUNK_FAILED;
+    self.settingActive = !cleared;
+    return cleared ? TRUNK_SETTING_CLEARED : TRUNK_SETTING_MADE;
+}
+
+bool callMgr_SettingActive() { return self.settingActive; }
+
+void callMgr_RequestBlock(const BlockRequest& block, void (*done)(uint8_t result)) {
+    const TrunkCallRecord record{.kind = TRUNK_REQUEST_BLOCK, .optionFlags = TRUNK_OPTION_CALL};
+    if (queue<MODULE_BLOCK>(record, {TRUNK_PRIORITY_BLOCK, sendBlock}) != TRUNK_ACCEPTED) {
+        return done(BLOCK_FAILED);
+    }
+    self.block = block;
+    self.blockDone = done;
+}
+
+// --- The data terminal
+
+void callMgr_OpenTerminalRequests() {
+    ActivityClient*& client = self.modules[MODULE_TERMINAL].client;
+    if (!client) client = callMgr_RegisterClient(resultHandlers[MODULE_TERMINAL]);
+}
+void callMgr_CloseTerminalRequests() {
+    callMgr_UnregisterClient(&self.modules[MODULE_TERMINAL].client);
+}
+
+TrunkOutcome callMgr_TermServiceRequest(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpServiceRequest()) return TRUNK_LACKS_DIVERSION;
+    return queueForTerminal(record, TRUNK_PRIORITY_TERMINAL_SERVICE, callMgr_SendServiceRequest);
+}
+
+TrunkOutcome callMgr_TermServiceOptions(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpServiceOptions()) return TRUNK_LACKS_DIVERSION;
+    return queueForTerminal(record, TRUNK_PRIORITY_TERMINAL_SERVICE, callMgr_SendServiceOptions);
+}
+
+TrunkOutcome callMgr_TermCall(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpCallWithOption()) return TRUNK_LACKS_DATA_CALLS;
+    const bool isMpt = tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT;
+    return queueForTerminal(record,
+                            isMpt ? TRUNK_PRIORITY_TERMINAL_CALL : TRUNK_PRIORITY_TERMINAL_DMR_CALL,
+                            callMgr_SendCallRequest);
+}
+
+TrunkOutcome callMgr_TermShortData(const ShortDataRequest& block) {
+    if (!callMgr_HasOpShortData()) return TRUNK_LACKS_DATA_CALLS;
+    return queueForTerminal(recordOf(block), TRUNK_PRIORITY_TERMINAL_DATA,
+                            callMgr_SendShortDataRecord);
+}
+
+TrunkOutcome callMgr_TermAddressedData(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpAddressedData()) return TRUNK_FAILED;
+    return queueForTerminal(record, TRUNK_PRIORITY_TERMINAL_POLL, callMgr_SendAddressedData,
+                            TRUNK_FAILED);
+}
+
+TrunkOutcome callMgr_TermStatus(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpStatus()) return TRUNK_LACKS_STATUS;
+    return queueForTerminal(record, TRUNK_PRIORITY_TERMINAL_STATUS, callMgr_SendStatus,
+                            TRUNK_FAILED);
+}
+
+bool callMgr_TermGasBlock(const TrunkAddressBlock& to, const GasRequest& request) {
+    const bool isQueued = queueGroups(to, [](const TrunkCallRecord& kept) {
+        return gas_SubmitRequest(kept.calledAddress, self.terminalGroups);
+    });
+    if (isQueued) self.terminalGroups = request;
+    return isQueued;
+}
+
+bool callMgr_TermGasAddress(const TrunkAddressBlock& to) {
+    return queueGroups(
+        to, [](const TrunkCallRecord& kept) { return gas_SendFromAlternate(kept.calledAddress); });
+}
+
+// --- To the signalling
+
+bool callMgr_SendCallRequest(const TrunkCallRecord& record) {
+    self.current = record;
+    CallSetupRequest request{record.calledAddress, record.callFlags};
+    if (record.optionFlags & TRUNK_OPTION_CALL) return callMgr_OpCallWithOption(request);
+    if (isKeyedOnBearer()) request.callFlags |= TRUNK_FLAG_KEYED;
+    request.displayFlagsA = record.displayFlagsA;
+    const bool isGroup = record.callFlags & TRUNK_FLAG_GROUP;
+    request.priorityIndicator =
+        callMgr_PriorityIndicator(isGroup ? tcfg_HasA702() : tcfg_HasA701());
+    if (record.displayFlagsA & TRUNK_EXTENSION_ON) audioAcc_Select();
+    return callMgr_OpCall(request);
+}
+
+bool callMgr_SendTwoParty(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpTwoPartyCall({record.calledAddress, record.callFlags, record.secondAddress,
+                                   record.secondAddressValid, record.secondAddressTag});
+}
+
+bool callMgr_SendShortDataRecord(const TrunkCallRecord& record) {
+    self.current = record;
+    const bool isLocation = record.dataBlock.dataType == TRUNK_DATA_LOCATION;
+    return callMgr_OpShortData(
+        {.calledAddress = record.calledAddress,
+         .callFlags = record.callFlags,
+         .dataBlock = record.dataBlock,
+         .priorityIndicator = !isLocation && callMgr_PriorityIndicator(tcfg_HasA704())});
+}
+
+bool callMgr_SendAddressedData(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpAddressedData({record.calledAddress.address, record.dataBlock.dataType,
+                                    callMgr_PriorityIndicator(false)});
+}
+
+bool callMgr_SendStatus(const TrunkCallRecord& record) {
+    self.current = record;
+    StatusRequest request{.calledAddress = record.calledAddress,
+                          .callFlags = record.callFlags,
+                          .statusNumber = record.statusNumber,
+                          .priorityIndicator = callMgr_PriorityIndicator(tcfg_HasA703()),
+                          .statusWord = record.statusWord,
+                          .statusClass = record.statusClass};
+    baseLib_StrlcpyUtf8(request.statusText, record.statusText, sizeof request.statusText - 1);
+    callMgr_SetStatusSubState(record.statusNumber);
+    return callMgr_OpStatus(request);
+}
+
+bool callMgr_SendStoredAddress(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpStoredAddress({record.calledAddress.address, record.useDialledAddress,
+                                    callMgr_PriorityIndicator(tcfg_HasA703()), record.statusWord});
+}
+
+bool callMgr_SendValueData(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpDataWithValue({record.calledAddress, record.dataWord, record.dataBlock,
+                                    callMgr_PriorityIndicator(false)});
+}
+
+bool callMgr_SendServiceRequest(const TrunkCallRecord& record) {
+    self.current = record;
+    lastCall_Fill(record);
+    return callMgr_OpServiceRequest({record.noAddress, record.serviceOptions, record.thirdAddress,
+                                     record.calledAddress, record.callFlags});
+}
+
+bool callMgr_SendServiceOptions(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpServiceOptions(record.serviceOptions);
+}
+
+// Over an outside bearer a report goes beside the request that there is.
+bool callMgr_SendGasRequest(const TrunkCallRecord& record) {
+    constexpr uint32_t ASKED_FOR_BY_USER = 3;
+    if (record.statusWord == 0 || record.report.reportKind == ASKED_FOR_BY_USER) {
+        self.current = record;
+    }
+    return callMgr_OpGasRequest(
+        {record.calledAddress, record.callFlags, record.report, record.statusWord});
+}
+
+bool callMgr_RecordFromData(const ShortDataRequest& block) {
+    return callMgr_SendShortDataRecord(recordOf(block));
+}
+
+bool callMgr_CallAddressWithOption(TrunkAddress address) {
+    return callMgr_SendCallRequest({.optionFlags = TRUNK_OPTION_CALL,
+                                    .calledAddress = trunkAddr_Block(address),
+                                    .displayFlagsB = TRUNK_OPTION_REPORTS});
+}
+
+const TrunkCallRecord& callMgr_GetCurrentRequest() { return self.current; }
+void callMgr_ClearCurrentRequest() { self.current = {}; }
+void callMgr_SetIncomingRecord(uint16_t callFlags) {
+    self.current = {.optionFlags = TRUNK_OPTION_CALL, .callFlags = callFlags};
+}
+
+void callMgr_OnReceivedData(const ShortDataRequest& received) {
+    const TrunkDataBlock& block = received.dataBlock;
+    if (block.dataType == TRUNK_DATA_LOCATION) {
+        const size_t length = std::min<size_t>(block.dataLength, sizeof block.data);
+        return dataRpt_OnReceived({block.data, length}, received.calledAddress.address.value);
+    }
+    if (!radioSvc_IsStunnedOrKilled()) callMgr_TermDataIndication(received);
+    alarmRpt_OnDispatcherMessage(received);
+}
+
+DialService callMgr_DialServiceA() {
+    return {.service = 1,
+            .method = methodOf(tcfg_GetSystemKind()),
+            .dial = dial,
+            .limits = {.longestText = TRUNK_TEXT_SIZE - 1, .target = 1, .listKind = 1}};
+}
+
+DialService callMgr_DialServiceB() {
+    return {.service = 2,
+            .dial = [](const DialRequest&) -> uint32_t { return TRUNK_ACCEPTED; },
+            .limits = {.longestText = 34, .target = 2, .listKind = 1}};
+}

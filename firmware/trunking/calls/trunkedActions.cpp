@@ -1,0 +1,170 @@
+#include "trunking/calls/trunkedActions.h"
+
+#include <algorithm>
+
+#include "cp/transmit/voiceKey.h"
+#include "dmr/conventional/dmrMessages.h"
+#include "pers/core/everyMode.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/dialMessages.h"
+#include "pers/interface/textMessages.h"
+#include "pers/lines/alertOut.h"
+#include "pers/lists/listSel.h"
+#include "pers/talk/volumeLevel.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/calls/callIndications.h"
+#include "trunking/calls/signallingBinding.h"
+#include "trunking/calls/svcMode.h"
+#include "trunking/dialling/dial.h"
+#include "trunking/dialling/dialPlan.h"
+#include "trunking/dialling/trunkSettings.h"
+#include "trunking/reports/alarmReport.h"
+#include "trunking/reports/trunkedEmergency.h"
+
+namespace {
+
+struct Press {
+    Requester requester;
+    uint16_t parameter;
+    uint32_t secondParameter;
+};
+
+ActionResult toggleScrambler(const Press&) {
+    if (!callMgr_ServiceAvailable2() || callMgr_HoldFlag()) return ACTION_NOT_AVAILABLE;
+    pers_ToggleSwitch();
+    return ACTION_DONE;
+}
+
+ActionResult callForHelp(const Press& press) {
+    constexpr uint32_t WITHOUT_COUNTDOWN = 16;
+    if (emerg_Trigger(press.secondParameter != WITHOUT_COUNTDOWN)) return ACTION_DONE;
+    const bool keyEndsIt = listSel_IsOtherNetworkMode() && dbGet_Field2625();
+    emerg_Go(!keyEndsIt && !emerg_AlarmSent());
+    return ACTION_DONE;
+}
+
+ActionResult endCall(const Press&) {
+    if (!callMgr_HasDisplayFlags(TRUNK_CALL_STEALTH)) callMgr_EndAndReset();
+    return ACTION_DONE;
+}
+
+ActionResult toggleHandsFree(const Press&) {
+    if (dspDet_IsEnabled()) {
+        dspDet_Disable();
+        return ACTION_DONE;
+    }
+    if (!callMgr_ServiceAvailable3() || callMgr_HoldFlag()) return ACTION_NOT_AVAILABLE;
+    dspDet_Enable(false);
+    return ACTION_DONE;
+}
+
+ActionResult offerStoredCall(const Press& press) {
+    pers_PostRequest1c29(press.requester, {.list = PARAM_NO_RECORD,
+                                           .slot = 255,
+                                           .detailKind = 4,
+                                           .flags = {0, 1},
+                                           .number = press.parameter,
+                                           .options = {1, 0},
+                                           .result = 1});
+    return ACTION_DONE;
+}
+
+ActionResult callMgr_AnnounceStoredNumber(const Press& press) {
+    char text[161];
+    TrunkCallRecord record;
+    tcfg_GetNamedEntryText(press.parameter, text);
+    if (dialPlan_ParseIntoRecord(text, true, &record).status == DIAL_INVALID) {
+        return ACTION_NOT_AVAILABLE;
+    }
+    callMgr_AnnounceNumber(NUMBER_OF_KEY, text, "", press.parameter);
+    return ACTION_DONE;
+}
+
+ActionResult leaveTrunking(const Press& press) {
+    constexpr uint8_t HOST_OF_PORTS = 1;
+    if (callMgr_IsCallControlBlocked()) return ACTION_DONE;
+    pers_PostRequest1d38(START_MODE_CONVENTIONAL, 0, press.requester.host != HOST_OF_PORTS);
+    return ACTION_DONE;
+}
+
+ActionResult togglePrivacy(const Press&) {
+    if (callMgr_HoldFlag()) return ACTION_NOT_AVAILABLE;
+    if (callMgr_ServiceAvailable1()) {
+        dmrData_PostModeToggle();
+    } else {
+        pers_PostAnswer(pers_OwnRequester(), TRUNK_LACKS_DATA_MODE);
+    }
+    return ACTION_DONE;
+}
+
+ActionResult showGroups(const Press& press) {
+    pers_PostFor(press.requester, TrunkListShown{.value = press.parameter});
+    return ACTION_DONE;
+}
+
+ActionResult holdSilence(const Press& press) {
+    const bool on = press.parameter != 0;
+    if (on) {
+        callMgr_EndAndReset();
+        svcFlag_Set(false, SERVICE_FLAG_BOTH);
+    } else {
+        svcFlag_Clear(false, SERVICE_FLAG_BOTH);
+    }
+    pers_SetProbeMode(on);
+    return ACTION_DONE;
+}
+
+ActionResult interruptTalker(const Press&) {
+    constexpr uint32_t NOTICE_CANNOT_INTERRUPT = 1;
+    if (!callMgr_OpQuery()) callMgr_OnServiceNotice(NOTICE_CANNOT_INTERRUPT);
+    return ACTION_DONE;
+}
+
+template <void (*Operation)()>
+ActionResult always(const Press&) {
+    Operation();
+    return ACTION_DONE;
+}
+
+struct ActionRow {
+    uint16_t action;
+    ActionResult (*run)(const Press& press);
+};
+constexpr ActionRow actions[] = {
+    {1, toggleScrambler},
+    {5, [](const Press&) { return ACTION_DONE; }},
+    {12, callForHelp},
+    {14, [](const Press&) { return ACTION_DONE; }},
+    {15, always<alertOut_Toggle>},
+    {17, endCall},
+    {23, toggleHandsFree},
+    {24, offerStoredCall},
+    {25, [](const Press&) { return svcMode_Toggle1() ? ACTION_DONE : ACTION_FAILED; }},
+    {26, always<svcFlag_Toggle2>},
+    {27, callMgr_AnnounceStoredNumber},
+    {28,
+     [](const Press&) {
+         return alarmRpt_Request(REPORT_BY_USER) ? ACTION_DONE : ACTION_NOT_AVAILABLE;
+     }},
+    {29, leaveTrunking},
+    {34, togglePrivacy},
+    {35, showGroups},
+    {50, holdSilence},
+    {51, interruptTalker},
+};
+constexpr uint16_t conventionalActions[] = {2, 3, 4, 6, 7, 8, 9, 10, 11, 13, 16, 19, 22};
+
+}  // namespace
+
+bool callMgr_ApiRequest(Requester requester, uint16_t action, uint16_t parameter,
+                        uint32_t secondParameter, ActionResult* result) {
+    *result = ACTION_DONE;
+    if (std::ranges::count(conventionalActions, action) != 0) {
+        *result = ACTION_NOT_AVAILABLE;
+        return true;
+    }
+    const ActionRow* row = std::ranges::find(actions, action, &ActionRow::action);
+    if (row == std::end(actions)) return false;
+    *result = row->run({requester, parameter, secondParameter});
+    return true;
+}
