@@ -86,7 +86,18 @@ void invite(const SiteCallRef& call, uint32_t subject, uint32_t slots, uint32_t 
 
 void takeSegment(const SiteCallRef& call, const SiteOctets& segment);
 
+void takeDivertedUnit(const SiteCallRef& call, const SiteOctets& samis) {
+    call->divertedUnit = siteBits_Get(samis, Mpt::ADDRESS1);
+    siteExchange_Collected(call);
+}
+
 void collectRest(const SiteCallRef& call) {
+    if (typeOf(call->request) == Mpt::RQT && siteBits_Get(call->request, Mpt::FLAG2)) {
+        if (call->service == SITE_DIVERT) {
+            return invite(call, Mpt::DIVERTI, 1, DESC_ADDRESS, takeDivertedUnit);
+        }
+        call->divertedUnit = call->called.address;
+    }
     const size_t count = call->parts.size();
     const bool isWhole = count == SITE_MPT_MOST_SEGMENTS ||
                          (count != 0 && !mptSiteText_HasSuccessor(call->parts.back()));

@@ -67,7 +67,8 @@ struct SiteMpt {
     static constexpr SiteField CHAN4{31, 4}, WT{35, 3}, M{40, 5}, N{45, 4};  // Aloha
     static constexpr SiteField QUAL{44, 1};
     static constexpr SiteField D{44, 1}, CHECK{46, 1}, E{47, 1}, AD{48, 1};  // AHY
-    static constexpr SiteField DT{44, 1}, LEVEL{45, 1}, EXT{46, 1}, FLAG1{47, 1}, FLAGS{47, 2};
+    static constexpr SiteField DT{44, 1}, LEVEL{45, 1}, EXT{46, 1}, FLAG1{47, 1}, FLAG2{48, 1},
+        FLAGS{47, 2};
     static constexpr SiteField SD{44, 2}, DIV{46, 1};      // RQT
     static constexpr SiteField STATUS{44, 5};              // RQQ, AHYQ
     static constexpr SiteField SLOTS{44, 2}, DESC{46, 3};  // RQC, AHYC

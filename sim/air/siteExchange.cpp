@@ -205,11 +205,15 @@ void accept(const SiteCallRef& call) {
 
 // --- Routes
 
+uint32_t divertedUnitOf(const SiteCall& call) {
+    return call.divertedUnit != 0 ? call.divertedUnit : call.caller;
+}
+
 void endDiversions(const SiteCall& call) {
     for (Diversion& diversion : self.diversions) {
         const bool isMeant = call.service == SITE_END_DIVERSIONS_TO_ME
                                  ? diversion.to == SiteParty{SITE_UNIT, call.caller}
-                                 : diversion.unit == call.caller;
+                                 : diversion.unit == divertedUnitOf(call);
         if (isMeant) diversion.services &= ~call.divertedServices;
     }
     std::erase_if(self.diversions, [](const Diversion& each) { return each.services == 0; });
@@ -366,7 +370,8 @@ void siteExchange_Collected(const SiteCallRef& call) {
             break;
         case SITE_DIVERT:
             endDiversions(*call);
-            self.diversions.push_back({call->caller, call->divertedServices, call->called});
+            self.diversions.push_back(
+                {divertedUnitOf(*call), call->divertedServices, call->called});
             break;
         case SITE_END_DIVERSION:
         case SITE_END_DIVERSIONS_TO_ME:

@@ -69,6 +69,7 @@ struct SiteCall {
     bool isEmergency, isPriority, isBroadcast, ringsFirst;
     uint8_t status;
     uint32_t divertedServices;      // a siteServiceBit for each
+    uint32_t divertedUnit;          // 0: the caller
     SiteOctets request;             // as it was heard; empty when the site calls
     std::vector<SiteOctets> parts;  // of a message, as they go over the air
     uint8_t refusal;                // in the protocol's own code

@@ -254,7 +254,7 @@ void dmrIncoming_OnAck(const DmrAck& ack) {
         case DMR_QACK:
             return;
         case DMR_WACK:
-            tellAnswer(ack, DMR_REASON_WAIT, TERM_RESULT_CALLED_BUSY);
+            tellAnswer(ack, DMR_REASON_WAIT, TERM_RESULT_SYSTEM_BUSY);
             ring();
             dmrRaReq_ValidResponse();
             return hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALLER_BUSY,

@@ -284,18 +284,24 @@ uint16_t dmrReq_OptionsFromGrant(const DmrGrant& grant) {
 TermRequestClass dmrReq_ServiceCode(uint8_t serviceKind) {
     constexpr struct {
         DmrServiceKind kind;
-        uint16_t code;
+        TermRequestClass code;
     } codes[] = {
-        {DMR_SERVICE_VOICE, 1},      {DMR_SERVICE_GROUP_VOICE, 1},
-        {DMR_SERVICE_DATA, 16},      {DMR_SERVICE_GROUP_DATA, 16},
-        {DMR_SERVICE_SHORT_DATA, 2}, {DMR_SERVICE_GROUP_SHORT_DATA, 2},
-        {DMR_SERVICE_POLL, 4},       {DMR_SERVICE_STATUS, 8},
-        {DMR_SERVICE_DIVERSION, 32}, {DMR_SERVICE_ANSWER, 2048},
-        {DMR_SERVICE_MAKER, 4096},   {DMR_SERVICE_REGISTRATION, 1024},
-        {DMR_SERVICE_CANCEL, 64},
+        {DMR_SERVICE_VOICE, TERM_CLASS_CALL},
+        {DMR_SERVICE_GROUP_VOICE, TERM_CLASS_CALL},
+        {DMR_SERVICE_DATA, TERM_CLASS_DATA_CALL},
+        {DMR_SERVICE_GROUP_DATA, TERM_CLASS_DATA_CALL},
+        {DMR_SERVICE_SHORT_DATA, TERM_CLASS_SHORT_DATA},
+        {DMR_SERVICE_GROUP_SHORT_DATA, TERM_CLASS_SHORT_DATA},
+        {DMR_SERVICE_POLL, TERM_CLASS_POLL},
+        {DMR_SERVICE_STATUS, TERM_CLASS_STATUS},
+        {DMR_SERVICE_DIVERSION, TERM_CLASS_DIVERSION},
+        {DMR_SERVICE_ANSWER, TERM_CLASS_ANSWER},
+        {DMR_SERVICE_MAKER, TERM_CLASS_MAKER},
+        {DMR_SERVICE_REGISTRATION, TERM_CLASS_REGISTRATION},
+        {DMR_SERVICE_CANCEL, TERM_CLASS_CANCEL},
     };
     for (const auto& row : codes) {
-        if (row.kind == serviceKind) return static_cast<TermRequestClass>(row.code);
+        if (row.kind == serviceKind) return row.code;
     }
     sysErr_Record(429, serviceKind);
     return TERM_CLASS_CALL;

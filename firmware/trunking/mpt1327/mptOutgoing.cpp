@@ -229,16 +229,16 @@ constexpr AckRow acknowledgements[] = {
     {MPT_CLASS_CALL, TERM_CLASS_CALL,
         {onCallAck,   onProceeding,          onQueued, onRefused, onUnavailable,
          ignore,              onDiverted, onCallBack}},
-    {MPT_CLASS_EMERGENCY, TERM_CLASS_INCLUDE,
+    {MPT_CLASS_EMERGENCY, TERM_CLASS_EMERGENCY,
         {onCancelled, onProceeding,          onQueued, onRefused, onUnavailable,
          onEmergencyAccepted, onDiverted, onCallBack}},
-    {MPT_CLASS_STATUS, TERM_CLASS_LONG_DATA,
+    {MPT_CLASS_STATUS, TERM_CLASS_STATUS,
         {onDone,      onStatusProceeding,    onQueued, onRefused, onUnavailable,
          ignore,              onDiverted, ignore}},
     {MPT_CLASS_DIVERSION, TERM_CLASS_DIVERSION,
         {onDone,      onDiversionProceeding, onQueued, onRefused, onDiversionFailed,
          ignore,              ignore,     ignore}},
-    {MPT_CLASS_DATA, TERM_CLASS_STATUS,
+    {MPT_CLASS_DATA, TERM_CLASS_SHORT_DATA,
         {onDone,      onProceeding,          onQueued, onRefused, onUnavailable,
          ignore,              onDiverted, ignore}},
 };
@@ -251,13 +251,13 @@ TermRequestClass classForTerminal() { return ackRow().forTerminal; }
 // By FUNC, without and with QUAL.
 constexpr TermResult results[MPT_ACK_FUNCTIONS][2] = {
     {TERM_RESULT_DONE, TERM_RESULT_ABORTED},
-    {TERM_RESULT_SYSTEM_BUSY, TERM_RESULT_NOT_TOLD},
-    {TERM_RESULT_CALLED_BUSY, TERM_RESULT_ALERTING},
+    {TERM_RESULT_ALERTING, TERM_RESULT_NOT_TOLD},
+    {TERM_RESULT_SYSTEM_BUSY, TERM_RESULT_CALLED_BUSY},
     {TERM_RESULT_INVALID, TERM_RESULT_OVERLOAD},
     {TERM_RESULT_UNREACHABLE, TERM_RESULT_REJECTED},
-    {TERM_RESULT_WILL_CALL_BACK, TERM_RESULT_WILL_CALL_BACK},
+    {TERM_RESULT_EMERGENCY_PROCEEDS, TERM_RESULT_EMERGENCY_PROCEEDS},
     {TERM_RESULT_NOT_TOLD, TERM_RESULT_NOT_TOLD},
-    {TERM_RESULT_CALL_BACK_QUEUED, TERM_RESULT_NOT_TOLD},
+    {TERM_RESULT_WILL_CALL_BACK, TERM_RESULT_NOT_TOLD},
 };
 
 void onAck(const MptFields& ack) {

@@ -107,19 +107,19 @@ void callMgr_TermSendSaved() {
 std::optional<uint8_t> subjectOf(TermRequestClass request) {
     switch (request) {
         case TERM_CLASS_CALL:
+        case TERM_CLASS_DATA_CALL:
         case TERM_CLASS_EMERGENCY:
-        case TERM_CLASS_INCLUDE:
         case TERM_CLASS_ANSWER:
             return OF_OWN_CALL;
-        case TERM_CLASS_STATUS:
         case TERM_CLASS_SHORT_DATA:
-        case TERM_CLASS_LONG_DATA:
-        case TERM_CLASS_POLLED_DATA:
+        case TERM_CLASS_POLL:
+        case TERM_CLASS_STATUS:
+        case TERM_CLASS_MAKER:
             return OF_MESSAGE;
         case TERM_CLASS_DIVERSION:
             return OF_DIVERSION;
-        case TERM_CLASS_REGISTRATION:
         case TERM_CLASS_CANCEL:
+        case TERM_CLASS_REGISTRATION:
             return {};
     }
     sysErr_Record(2222, request);
@@ -130,7 +130,7 @@ void callMgr_TermCallEvent(const TermCallEvent& event) {
     constexpr Report reports[] = {{SUCCEEDED, 0}, {FAILED, 8},   {GOES_ON, 1}, {NOT_TOLD, 0},
                                   {GOES_ON, 2},   {GOES_ON, 10}, {FAILED, 3},  {FAILED, 11},
                                   {FAILED, 4},    {FAILED, 12},  {GOES_ON, 5}, {FAILED, 7}};
-    static_assert(std::size(reports) == TERM_RESULT_CALL_BACK_QUEUED + 1);
+    static_assert(std::size(reports) == TERM_RESULT_WILL_CALL_BACK + 1);
     const std::optional<uint8_t> subject = subjectOf(event.cause);
     if (!subject || event.kind >= std::size(reports) || reports[event.kind].type == NOT_TOLD)
         return;
@@ -246,8 +246,8 @@ void callMgr_TermCallSetup(const IncomingCallRecord& call) {
 }
 
 void callMgr_TermIncomingCall(const RedirectRecord& redirect) {
-    constexpr uint16_t CALLS = TERM_CLASS_CALL | TERM_CLASS_EMERGENCY | TERM_CLASS_INCLUDE;
-    constexpr uint16_t MESSAGES = TERM_CLASS_STATUS | TERM_CLASS_SHORT_DATA | TERM_CLASS_LONG_DATA;
+    constexpr uint16_t CALLS = TERM_CLASS_CALL | TERM_CLASS_DATA_CALL | TERM_CLASS_EMERGENCY;
+    constexpr uint16_t MESSAGES = TERM_CLASS_SHORT_DATA | TERM_CLASS_POLL | TERM_CLASS_STATUS;
     callMgr_TermDropSavedAddress();
     const std::optional<TermMessage> block = diversionBlock(redirect.target);
     if (!block) {

@@ -41,30 +41,30 @@ struct TermAddressNote {  // a call is connected
 
 enum TermRequestClass : uint16_t {  // what was asked for
     TERM_CLASS_CALL = 1,
-    TERM_CLASS_STATUS = 2,
-    TERM_CLASS_SHORT_DATA = 4,
-    TERM_CLASS_LONG_DATA = 8,
-    TERM_CLASS_EMERGENCY = 16,
+    TERM_CLASS_SHORT_DATA = 2,
+    TERM_CLASS_POLL = 4,
+    TERM_CLASS_STATUS = 8,
+    TERM_CLASS_DATA_CALL = 16,
     TERM_CLASS_DIVERSION = 32,
-    TERM_CLASS_REGISTRATION = 64,  // the terminal isn't told
-    TERM_CLASS_INCLUDE = 128,
-    TERM_CLASS_CANCEL = 1024,  // nor of this
+    TERM_CLASS_CANCEL = 64,  // the terminal isn't told
+    TERM_CLASS_EMERGENCY = 128,
+    TERM_CLASS_REGISTRATION = 1024,  // nor of this
     TERM_CLASS_ANSWER = 2048,
-    TERM_CLASS_POLLED_DATA = 4096,
+    TERM_CLASS_MAKER = 4096,
 };
 enum TermResult : uint32_t {  // what the system has answered
     TERM_RESULT_DONE,
     TERM_RESULT_ABORTED,
-    TERM_RESULT_SYSTEM_BUSY,
-    TERM_RESULT_NOT_TOLD,
-    TERM_RESULT_CALLED_BUSY,
     TERM_RESULT_ALERTING,
+    TERM_RESULT_NOT_TOLD,
+    TERM_RESULT_SYSTEM_BUSY,
+    TERM_RESULT_CALLED_BUSY,
     TERM_RESULT_INVALID,
     TERM_RESULT_OVERLOAD,
     TERM_RESULT_UNREACHABLE,
     TERM_RESULT_REJECTED,
+    TERM_RESULT_EMERGENCY_PROCEEDS,
     TERM_RESULT_WILL_CALL_BACK,
-    TERM_RESULT_CALL_BACK_QUEUED,
 };
 struct TermCallEvent {
     TermRequestClass cause;
