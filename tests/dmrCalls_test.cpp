@@ -96,6 +96,20 @@ TEST(DmrCalls, AUnitIsAskedFirstAndAnswersWithItsKey) {
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D9"), 0u);
 }
 
+TEST(DmrCalls, ARequestInTheTalkersOwnHangTimeGoesOut) {
+    for (const char* command : {"d72002", "d912002", "d922002", "d98200201"}) {
+        const auto asks = [&] {
+            SimController port;
+            simDmr_Talk(2000, 3000);
+            sim_RunUntil(4000);
+            port.send(command);
+            simDmr_Talk(6000, 7000);
+        };
+        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks)});
+        EXPECT_NE(air.find("7D2"), std::string::npos) << command;  // unit 2002
+    }
+}
+
 TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {
     const auto send = [] {
         Shown shown;

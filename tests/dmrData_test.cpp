@@ -9,6 +9,7 @@
 #include "sim/dsp/burstModem.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
 
 namespace {
 
@@ -62,7 +63,7 @@ void largePackets(Personality& pages) {
 
 TEST(DmrData, DatagramsOfEverySizeArriveOnce) {
     const SimSite repeater("repeater");
-    static const std::vector<size_t> sizes = {1, 7, 8, 23, 24, 200, 1200};
+    static const std::vector<size_t> sizes = {1, 7, 8, 23, 24, 200, 1266};
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
         SCOPED_TRACE(channel);
         const auto change = [channel](Personality& pages) {
@@ -122,10 +123,23 @@ TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
 }
 
 // Random content with a right check, and often with the radio's address where one belongs.
+TEST(DmrData, TheSamePacketOfARestartedSenderIsANewOne) {
+    const auto sendsAt = [](uint32_t ms) {
+        return [ms] {
+            sim_RunUntil(ms);
+            EXPECT_EQ(send(10, 2002), 0u);
+        };
+    };
+    const auto asUnit2001 = [](Personality& pages) { pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, 2001); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendsAt(2500)),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { expectDatagrams(18'000, {10, 10}); }),
+               simDmr_Radio(SIM_DMR_DIRECT, sendsAt(15'000), asUnit2001)});
+}
+
 TEST(DmrData, RandomBurstsDoNoHarm) {
     const auto suffer = [] {
         std::mt19937 random(7);
-        for (int i = 0; i < 6000; i++) {
+        for (uint32_t i = 0; i < sim_Times(6000); i++) {
             DmrBurst burst{
                 .type = static_cast<DmrBurstType>(random() % 3 ? 6 + random() % 3 : random() % 17)};
             for (uint8_t& octet : burst.content) octet = random() % 3 ? random() : 0;

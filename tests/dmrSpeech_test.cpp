@@ -6,6 +6,7 @@
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
 
 namespace {
 
@@ -114,6 +115,15 @@ TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
     EXPECT_EQ(simDmr_Count(air, "radio 2"), 0u) << air;
 }
 
+TEST(DmrSpeech, WhoHasTalkedOverAnotherHearsHisRest) {
+    const auto interrupts = [] {
+        simDmr_Talk(4000, 4500);
+        EXPECT_TRUE(simDmr_HearsAt(6500));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(2000, 8000); }),
+               simDmr_Radio(SIM_DMR_DIRECT, interrupts)});
+}
+
 // Two users who press keys, change channels and send texts at any moment, and then behave.
 TEST(DmrSpeech, SurvivesRestlessUsersAndLostBursts) {
     const SimSite repeater("repeater");
@@ -143,7 +153,7 @@ TEST(DmrSpeech, SurvivesRestlessUsersAndLostBursts) {
         EXPECT_EQ(simDmr_HearsAt(52'000), !talksLast);
         sim_RunUntil(52'500);
     };
-    for (uint64_t seed = 1; seed <= 4; seed++) {
+    for (uint64_t seed = 1; seed <= sim_Times(4); seed++) {
         SCOPED_TRACE(seed);
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [=] { user(seed, true); }),
                    simDmr_Radio(SIM_DMR_DIRECT, [=] { user(seed, false); })},

@@ -17,6 +17,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/twoRadios.h"
@@ -257,6 +258,62 @@ TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
         EXPECT_EQ(sentIn(45), "DCS:10 DCS:10 ");
         expectAsBefore();
     });
+}
+
+TEST(Emergency, DoesNotWaitForData) {
+    const struct {
+        const char* command;
+        size_t bytesPerSecond;  // behind it
+        const char* afterwards;
+    } rows[] = {{"t+", 140}, {"s0F00002009Hello"}, {"z001", 0, "z201"}};
+    const Change withLink = [](Personality& pages) {
+        pages.set(dataLink_driver, 1, 0, DATA_LINK_DRIVER_FRAMED);
+        pages.set(dataLink_frameLength, 1, 0, 5);
+        pages.set(dataLink_idleSeconds, 1, 0, 60);
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.command);
+        onRadio(withLink, [&] {
+            SimController port;
+            port.ask("g010005", 500);
+            port.ask(row.command);
+            sim_NewErrors();
+            for (int tenth = 0; tenth < 45; tenth++) {
+                port.type(std::string(row.bytesPerSecond / 10, 'x'));
+                if (tenth == 30) ask(EMERGENCY_START);
+                sim_RunFor(90);
+                if (tenth == 36) {
+                    EXPECT_EQ(pers_CurrentServiceKind(), SERVICE_CALL_EMERGENCY);
+                }
+            }
+            EXPECT_EQ(told(), "begun ");
+            ask(EMERGENCY_CANCEL);
+            if (row.afterwards) port.ask(row.afterwards, 3000);
+            EXPECT_EQ(sim_NewErrors(), "");
+        });
+    }
+}
+
+TEST(Emergency, IsShownAsOneToTheFleet) {
+    for (const auto& [channel, shown] : {std::pair{"g010005", "123GG / Emergency / Clear"}, {"g040001", "Emergency / 07D1 / Clear  Menu"}}) {
+        const auto start = [&](SimController& port) {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            port.ask(channel, 1000);
+        };
+        const auto victim = [&] {
+            SimController port;
+            start(port);
+            port.ask("f20", 9000);
+        };
+        const auto colleague = [&] {
+            SimController port;
+            start(port);
+            for (int i = 0; i < 12 && simPanel_Text() != shown; i++) sim_RunFor(500);
+            EXPECT_EQ(simPanel_Text(), shown);
+        };
+        sim_Fleet({{victim}, {colleague}});
+    }
 }
 
 TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {

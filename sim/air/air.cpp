@@ -276,7 +276,7 @@ std::string air_Text() {
 
 std::string air_TextOf(const AirMessage& message) {
     const uint64_t us = osClock_RawToUs(message.start);
-    const uint32_t hz = message.hz;
+    const uint32_t hz = message.hz + 50;  // rounded
     char text[96];
     snprintf(text, sizeof text, "%3u.%03u s  %s  %u.%04u MHz  ",
              static_cast<unsigned>(us / 1'000'000), static_cast<unsigned>(us / 1000 % 1000),

@@ -86,6 +86,7 @@ void reportSpeechEnd(Slot& slot) {
 void watchSync(Slot& slot) {
     if (transmits(slot)) {
         slot.lastHeard = self.frame;
+        if (slot.hearsSpeech) slot.link = 0;  // so that speech which goes on is reported again
         return;
     }
     const uint32_t patience = SYNC_LOST_SLOTS + (slot.hearsSpeech ? SUPERFRAME_SLOTS : 0);

@@ -5,6 +5,7 @@
 #include "dmr/data/dmrPktTx.h"
 #include "dmr/mac/dmrBurstRx.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
 
@@ -14,6 +15,7 @@ constexpr uint32_t SILENCE_MS = 130;
 constexpr uint32_t UDT_SILENCE_MS = 70;
 constexpr uint32_t BLOCK_WAIT_MS = 300;
 constexpr uint32_t RETRY_WAIT_MS = 4000;  // longer than a sender waits in all his tries
+constexpr uint32_t REPEAT_MS = 10'000;
 constexpr size_t LARGEST_BLOCK = 24;
 constexpr size_t CRC32_SIZE = 4;
 
@@ -67,6 +69,7 @@ constinit struct {
     Packet packet;
     TimeoutHolder wait{.callback = onWaitOver};
     std::optional<Identity> lastDelivered;
+    uint64_t lastPacketMs;
 } self{};
 
 bool isBlock(const DmrBurst& burst) {
@@ -160,7 +163,10 @@ DmrResponseClass deliver() {
     const Packet& packet = self.packet;
     const DmrDataHeader& header = packet.header;
     const std::optional<Identity> identity = identityOfPacket();
-    if (identity && !header.synchronise && identity == self.lastDelivered) return DMR_RESPONSE_ACK;
+    // A sender that has restarted numbers its packets anew, so a repetition must also come soon.
+    const uint64_t nowMs = osClock_Milliseconds();
+    const bool mayRepeat = nowMs - std::exchange(self.lastPacketMs, nowMs) < REPEAT_MS;
+    if (identity && !header.synchronise && mayRepeat && identity == self.lastDelivered) return DMR_RESPONSE_ACK;
     const bool taken = dmrMacRx_Deliver({
         .kind = packet.kind,
         .flags = flagsOfPacket(),

@@ -61,6 +61,10 @@ constexpr ActivityOps activityOps = {
     .active = serData_OnChannelEstablished,
     .aborted = [](uint8_t, uint32_t, Requester) { serData_OnChannelAborted(); },
     .leaving = [](uint8_t, Requester) { dataPortReg_Escape(LINK_CONTROL_CHANNEL, false); },
+    .finished =
+        [](uint8_t slot, Requester, Requester) {
+            if (slot == self.activity) serData_OnChannelAborted();  // an emergency has ended it
+        },
 };
 
 void serData_StartChannel() {
@@ -143,4 +147,8 @@ void serData_OnDataRequest(const SerialConnectionData& request) {
 void serData_OnCloseRequest(const SerialConnectionClose& request) {
     if (request.connection != self.connection) return tell(CONNECTION_NOT_OPEN, request.connection);
     dataPortReg_Close(request.connection);
+}
+
+void serData_CloseForEmergency() {
+    if (self.connection != CONNECTION_NONE) dataPortReg_Close(self.connection);
 }

@@ -7,3 +7,4 @@ void serData_Init();
 void serData_OnOpenRequest(const SerialConnectionOpen& request);
 void serData_OnDataRequest(const SerialConnectionData& request);
 void serData_OnCloseRequest(const SerialConnectionClose& request);
+void serData_CloseForEmergency();  // while a connection is open, the channel has no signalling

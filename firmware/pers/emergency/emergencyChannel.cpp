@@ -8,12 +8,14 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
+#include "pers/channel/serialConnection.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/emergency/emergencyRecord.h"
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/lines/inputFunctions.h"
+#include "pers/messages/dataRequest.h"
 #include "pers/records/radioStatus.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/stateTable.h"
@@ -133,6 +135,7 @@ constexpr ServiceHandlers serviceHandlers = {
 
 void emergencyChannel_RequestActivity() {
     await(PHASE_AWAITS_SERVICE, 0);
+    dataReq_StopWaiting();
     uint16_t channel;
     uint16_t settings;
     if (!emergency_FindChannel(&channel) || !dbGet_Field1523(channel, &settings)) {
@@ -241,6 +244,7 @@ void emergencyChannel_Begin() {
         self.hasToldStart = true;
     }
     await(PHASE_AWAITS_TRANSMITTER, GUARD_MS);
+    serData_CloseForEmergency();
     pers_ChanGateReset();
 }
 

@@ -140,6 +140,10 @@ bool dataReq_SendFromSerial(bool typed, uint8_t leadIn, std::string_view bytes,
     return false;
 }
 
+void dataReq_StopWaiting() {
+    if (self.state == DATAREQ_AWAITING_ACK) acknowledge(false);
+}
+
 void dataReq_LinkUp() {
     if (self.state == DATAREQ_OFF) self.state = DATAREQ_READY;
 }

@@ -184,6 +184,8 @@ TEST(SerCmd, GetsOverDamagedFrames) {
                 }
             }
         }
+        answerTo(controller, "s7A001234567818\r");  // such a length would swallow the next lines
+        EXPECT_EQ(controller.ask("q"), "m62103.06");
     };
     EXPECT_EQ(withRadio(test), SIM_FINISHED);
 }

@@ -20,6 +20,7 @@ namespace {
 enum BlockState : uint8_t { BLOCK_IDLE, BLOCK_OPENS, BLOCK_WRITTEN, BLOCK_READY };
 
 constinit struct {
+    bool hasMessage;  // also while it waits for its turn
     bool sendsMessage;
     BlockState block;
     uint16_t connectionOnChannel = CONNECTION_NONE;
@@ -76,12 +77,18 @@ constexpr ServiceHandlers messageService = {
             return indication == INDICATION_TEXT_OVER ? INDICATION_ACCEPTED : INDICATION_IGNORED;
         },
     .rejected = [](Requester, void*) { tellRefused(); },
+    .releaseData =
+        [](void*) {
+            self.hasMessage = false;
+            return true;
+        },
 };
 
 SerResult serCmd_SendMessage(const SerCmdLink& link, bool typed, std::string_view payload) {
     constexpr size_t LEAD_IN_DIGITS = 2, TYPE_DIGITS = 3;
     if (!link.normalOperation || !sdl_IsEnabled()) return SER_NOT_AVAILABLE;
-    if (serCmd_IsDataPending() || !dataReq_IsReady()) return SER_NOT_NOW;
+    const bool waits = self.hasMessage && pers_CurrentServiceKind() != SERVICE_SERIAL_MESSAGE;
+    if (waits || serCmd_IsDataPending() || !dataReq_IsReady()) return SER_NOT_NOW;
     const auto leadIn = serPayload_Hex(payload, 0, LEAD_IN_DIGITS);
     if (!leadIn) return SER_BAD_VALUE;
     serCmd_WithdrawDataPath();
@@ -94,6 +101,7 @@ SerResult serCmd_SendMessage(const SerCmdLink& link, bool typed, std::string_vie
     const char* address = message->bytes + (typed ? TYPE_DIGITS : 0);
     const uint16_t channel =
         textMsg_ResolveChannel(ADDRESS_OF_TEXT, 0, address, radioSvc_QueryProviderValue16());
+    self.hasMessage = true;
     pers_StartService(channel, SERVICE_SERIAL_MESSAGE, {4, REQUESTER_SERIAL.host}, message,
                       messageService);
     return SER_DONE;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/channel/channelUsers.h"
+#include "pers/emergency/emergency.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/serialLink.h"
 #include "pers/talk/monitorLevel.h"
@@ -102,7 +103,8 @@ constexpr ChannelUserOps serCmd_DataServiceCallbacks = {
 // What is held, and behind it all that waits at the port.
 void serCmd_NotifyDataReceived(const SerCmdLink& link) {
     const uint8_t count = std::exchange(self.heldCount, 0);
-    if (!link.normalOperation) return dropData();  // but the escape still works
+    // The escape still works. A stream would keep an emergency from getting its channel.
+    if (!link.normalOperation || pers_AreBothFlagsSet()) return dropData();
     if (!self.cpHasPort || self.cpIsDeaf) givePort(link.device);
     serCmd_SetDataPending();
     self.sends = true;
