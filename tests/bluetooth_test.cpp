@@ -12,6 +12,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/soak.h"
 #include "storage/config/paramFields.h"
 
 namespace {
@@ -168,9 +169,18 @@ TEST(Bluetooth, ASilentControllerAndACrowdStopNothing) {
     }));
 }
 
+TEST(Bluetooth, ASearchWithoutAControllerSaysSo) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        panel("bt controller silent");
+        std::string shown = user_Chooses("Bluetooth/Search");
+        for (int i = 0; i < 40; i++) shown += user_Waits(500);
+        EXPECT_NE(shown.find("Bluetooth has / failed"), std::string::npos) << shown;
+        EXPECT_EQ(shown.find("No devices"), std::string::npos);
+    }));
+}
+
 TEST(Bluetooth, WhateverGoesWrongAFreshConnectionWorks) {
-    const char* more = getenv("RADIO_SEEDS");  // for a long run by hand
-    for (uint32_t seed = 1; seed <= (more ? strtoul(more, nullptr, 10) : 6); seed++) {
+    for (uint32_t seed = 1; seed <= sim_Times(6); seed++) {
         ASSERT_TRUE(sim_WithNewRadio(
             pages_Default(),
             [=] {

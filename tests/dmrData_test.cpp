@@ -130,9 +130,14 @@ TEST(DmrData, TheSamePacketOfARestartedSenderIsANewOne) {
             EXPECT_EQ(send(10, 2002), 0u);
         };
     };
-    const auto asUnit2001 = [](Personality& pages) { pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, 2001); };
+    const auto asUnit2001 = [](Personality& pages) {
+        pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, 2001);
+    };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendsAt(2500)),
-               simDmr_Radio(SIM_DMR_DIRECT, [] { expectDatagrams(18'000, {10, 10}); }),
+               simDmr_Radio(SIM_DMR_DIRECT,
+                            [] {
+                                expectDatagrams(18'000, {10, 10});
+                            }),
                simDmr_Radio(SIM_DMR_DIRECT, sendsAt(15'000), asUnit2001)});
 }
 

@@ -295,7 +295,8 @@ TEST(Emergency, DoesNotWaitForData) {
 }
 
 TEST(Emergency, IsShownAsOneToTheFleet) {
-    for (const auto& [channel, shown] : {std::pair{"g010005", "123GG / Emergency / Clear"}, {"g040001", "Emergency / 07D1 / Clear  Menu"}}) {
+    for (const auto& [channel, shown] : {std::pair{"g010005", "123GG / Emergency / Clear"},
+                                         {"g040001", "Emergency / 07D1 / Clear  Menu"}}) {
         const auto start = [&](SimController& port) {
             sim_StartRadio();
             sim_RunUntil(2000);

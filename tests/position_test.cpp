@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
@@ -11,10 +12,12 @@
 #include "pers/interface/textMessages.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osHeap.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/simClient.h"
+#include "sim/testing/soak.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/paramFields.h"
 
@@ -130,6 +133,62 @@ TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
                simDmr_Radio(SIM_DMR_DIRECT, listens, allows(1)),
                simDmr_Radio(SIM_DMR_DIRECT, listens),
                simDmr_Radio(SIM_DMR_DIRECT, listens, allows(9))});
+}
+
+TEST(Position, RequestsOfTheLocationProtocolAreAnsweredAndNoOtherDoesHarm) {
+    static std::vector<std::vector<uint8_t>> sent;
+    const auto start = [] {
+        const auto transport = [](const LocationPdu& pdu) {
+            sent.emplace_back(pdu.bytes, pdu.bytes + pdu.size);
+            osHeap_Free(pdu.bytes);
+        };
+        locProto_Start(1, transport, false);
+    };
+    static std::vector<uint8_t> heard;
+    const auto answerTo = [](const std::vector<uint8_t>& request) {
+        heard = request;
+        sent.clear();
+        osMsg_PostCall(TASK_ID_PERS, [] { locProto_OnPdu(heard, 2002); });
+        std::string text;
+        for (const uint8_t byte : sent.empty() ? std::vector<uint8_t>{} : sent[0]) {
+            text += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+        }
+        return text;
+    };
+    const struct {
+        const char* what;
+        std::vector<uint8_t> request;
+        const char* answer;
+    } rows[] = {
+        {"triggers can't be added", {0x58, 0}, "5A358000"},
+        {"an interval is set", {0x55, 0x60, 0x00}, "563300C3"},
+        {"and is told", {0x64, 0}, "660100C3"},
+        {"reports end", {0x69, 0x00}, "6A00"},
+        {"then the interval is refused", {0x55, 0x60, 0x00}, "563200C3"},
+        {"reports begin", {0x69, 0x80}, "6B00"},
+        {"there is no backlog", {0x70, 0}, "7218"},
+        {"a response gets none", {0x66, 0}, ""},
+    };
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [&] {
+        sim_RunFor(3000);
+        osMsg_PostCall(TASK_ID_PERS, start);
+        for (const auto& row : rows) EXPECT_EQ(answerTo(row.request), row.answer) << row.what;
+
+        std::mt19937 chance(1);
+        for (uint32_t i = 0; i < sim_Times(10'000); i++) {
+            std::vector<uint8_t> bytes(chance() % 24);
+            for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(chance() >> chance() % 32);
+            answerTo(bytes);
+            osMsg_PostCall(TASK_ID_PERS, [] {  // the same as one of the radio's own frames
+                const std::string payload(heard.begin(), heard.end());
+                posReport_OnRemoteRequest(payload, heard.size() % 3, heard.size() / 3);
+            });
+            if (i % 20 == 0) sim_RunFor(500);
+        }
+        PositionFix fix;
+        gps_GetCurrentFix(&fix);
+        EXPECT_TRUE(gps_IsGoodFix(fix));
+    }));
 }
 
 TEST(Preset, TakesItsChannelAndSendsTheTextThere) {

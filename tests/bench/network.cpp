@@ -46,10 +46,10 @@ struct Radio {
 };
 
 // Of requests that follow each other; without options, the server's root is asked.
-double medianUs(uint16_t port, const std::string& options) {
+double medianUs(uint16_t port, const std::string& options, int requests = REQUESTS) {
     const UdpClient client(port);
     std::vector<double> times;
-    for (int i = 0; i < REQUESTS; i++) {
+    for (int i = 0; i < requests; i++) {
         const std::string request = udpClient_Request(GET, ++lastId, options);
         const auto start = BenchClock::now();
         client.send(request);
@@ -57,8 +57,8 @@ double medianUs(uint16_t port, const std::string& options) {
         times.push_back(
             std::chrono::duration<double, std::micro>(BenchClock::now() - start).count());
     }
-    std::nth_element(times.begin(), times.begin() + REQUESTS / 2, times.end());
-    return times[REQUESTS / 2];
+    std::nth_element(times.begin(), times.begin() + requests / 2, times.end());
+    return times[requests / 2];
 }
 
 double againstStandardServer() {
@@ -135,7 +135,34 @@ double observersToldMs() {
     return told.size() == OBSERVERS ? ns / 1e6 : NAN;
 }
 
+// The user pairs the laptop through the menu.
+double getOverBluetoothMs() {
+    const Radio radio;
+    const auto panel = [&](const std::string& words) {
+        const std::string command = "'" + runningProgram_Path("radio") + "' panel --state '" +
+                                    radio.state.path + "' " + words;
+        FILE* answer = popen(command.c_str(), "r");
+        char text[256]{};
+        const size_t size = fread(text, 1, sizeof text - 1, answer);
+        pclose(answer);
+        usleep(300'000);
+        return std::string(text, size);
+    };
+    panel("bt near Laptop");
+    panel("key right");
+    for (const char* row : {"[Bluetooth", "[Search", "[Laptop"}) {
+        for (int i = 0; i < 20 && panel("screen").find(row) == std::string::npos; i++)
+            panel("key down");
+        panel("key right");
+    }
+    const auto port = static_cast<uint16_t>(radio.port + 1000);
+    RunningProgram link("radio_ppp", {"--state", radio.state.path, "--port", "bt0", "--udp",
+                                      std::to_string(port) + ":5683"});
+    return isAwake(UdpClient(port), getVolume()) ? medianUs(port, VOLUME_PATH, 20) / 1000 : NAN;
+}
+
 constexpr Figure figures[] = {
+    {"GET through PPP over Bluetooth", "ms", AT_MOST, 100, getOverBluetoothMs},
     {"GET over UDP, in times of a standard server's", "x", AT_MOST, 1.5, againstStandardServer,
      nullptr, nullptr},
     {"requests of 16 clients over UDP", "/s", AT_LEAST, 20'000, requestsASecond, nullptr, nullptr},

@@ -396,7 +396,8 @@ void loadMode() {
         self.stored.mode = BT_MODE_BY_HAND;
     }
     if (found == BT_MODE_WALKS && !self.several) self.stored.mode = BT_MODE_RECONNECTS;
-    if (!isStored || self.stored.mode != found) store(PERS_ITEM_BLUETOOTH_MODE, self.stored);
+    // Until the user chooses, nothing is stored: a mode that is programmed later counts.
+    if (isStored && self.stored.mode != found) store(PERS_ITEM_BLUETOOTH_MODE, self.stored);
 }
 
 bool takeConnectAtStart() {

@@ -205,6 +205,7 @@ void close(Link& link) {
 }
 
 TestStatus stop(const BtCodedCommand&) {
+    if (self.stack != STACK_ACTIVE) return report(DEACTIVATED);
     self.stack = STACK_CHANGES;
     bt_CloseChannel(&self.discoverable);
     bt_CloseChannel(&self.scan);
@@ -487,7 +488,7 @@ TestStatus execute(const BtCodedCommand& command) {
                           command.argumentCount);
         return TEST_STATUS_C01;
     }
-    if (command.command > START && self.stack != STACK_ACTIVE) {
+    if (command.command > STOP && self.stack != STACK_ACTIVE) {
         return report(
             {static_cast<Command>(command.command), true, EVENT_NO_STACK, "BT stack not activated"},
             TEST_STATUS_BAD_PARAMETER);

@@ -166,7 +166,8 @@ DmrResponseClass deliver() {
     // A sender that has restarted numbers its packets anew, so a repetition must also come soon.
     const uint64_t nowMs = osClock_Milliseconds();
     const bool mayRepeat = nowMs - std::exchange(self.lastPacketMs, nowMs) < REPEAT_MS;
-    if (identity && !header.synchronise && mayRepeat && identity == self.lastDelivered) return DMR_RESPONSE_ACK;
+    if (identity && !header.synchronise && mayRepeat && identity == self.lastDelivered)
+        return DMR_RESPONSE_ACK;
     const bool taken = dmrMacRx_Deliver({
         .kind = packet.kind,
         .flags = flagsOfPacket(),

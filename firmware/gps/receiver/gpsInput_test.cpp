@@ -8,6 +8,7 @@
 #include "personality/pages.h"
 #include "sim/board/gnssChip.h"
 #include "sim/sim.h"
+#include "sim/testing/soak.h"
 
 namespace {
 
@@ -110,13 +111,12 @@ TEST(GpsInput, MergesHalvesAndKeepsTheLastPosition) {
 }
 
 TEST(GpsInput, IsNotMovedByDamagedBytes) {
-    const char* rounds = getenv("GPS_MUTATIONS");
     startProcessing();
     std::mt19937 chance(1);
     const std::string elsewhere = rmc("1234.5678"),
                       frame("\xB5\x62\x0B\x31\x01\x00\x21\x5E\xE1", 9);
     const std::string flush(310, '\n');
-    for (int round = 0; round < (rounds ? atoi(rounds) : 5000); round++) {
+    for (uint32_t round = 0; round < sim_Times(5000); round++) {
         receive(rmc("4730.0"));
         std::string bytes = elsewhere;
         // One wrong character always shows in the checksum.

@@ -42,7 +42,7 @@ enum FrameKind : uint32_t { FOR_SCREEN, SHORT_FRAME, SENTENCES, EXTENDED_FRAME =
 constinit struct {
     const PositionHost* host;
     PositionReportSlot slots[POSITION_SLOTS];
-    std::optional<uint16_t> lastChannel;
+    bool hasReported;
 
     bool replyIsLong;
     Address replyAddress;
@@ -134,7 +134,7 @@ void posReport_BuildAndSend(uint16_t place, const PositionFix& fix) {
         frameOn(channel, fix, slot.isLong ? POSITION_LONG : POSITION_SHORT);
     char block[ADDRESS_SIZE + sizeof frame.items];
     const char* end = std::ranges::copy(frame, std::copy_n(address, ADDRESS_SIZE, block)).out;
-    self.lastChannel = channel;
+    self.hasReported = true;
     self.host->sendReport({place, channel, posReport_GetLeadMs(), {block, end}, slot.reportType});
 }
 
@@ -277,7 +277,7 @@ void posReport_OnReplyDue() {
                       {self.replyAddress.items, self.replyAddress.size()});
 }
 
-bool posReport_NoPendingType() { return !self.lastChannel; }
+bool posReport_NoPendingType() { return !self.hasReported; }
 
 void posReport_PeriodicStart() {
     self.cycle = CYCLE_IDLE;
@@ -387,13 +387,6 @@ bool gps_IsRequestFree() { return !gps_IsSendingSentence(); }
 void posReport_GetIdentityText(char (&address)[9]) {
     std::ranges::fill(address, 0);
     paramDb_ReadText(gps_identity, 0, address);
-}
-
-bool posReport_GetReportChannel(uint16_t* channel) {
-    if (paramDb_ReadField(gps_channelMode) != 1) return false;
-    const auto entry = static_cast<uint16_t>(paramDb_ReadField(gps_reportChannel));
-    *channel = self.lastChannel.value_or(paramDb_ReadField(channelEntry_channel, entry));
-    return true;
 }
 
 uint32_t posReport_GetLeadMs() { return paramDb_ReadField(gps_timeout) * 5; }

@@ -95,6 +95,5 @@ bool gps_IsOptionSettingOn();  // the radio tells its position at all
 bool gps_IsOption1093F();      // in long frames
 bool gps_IsRequestFree();      // no sentence is being sent
 void posReport_GetIdentityText(char (&address)[9]);
-bool posReport_GetReportChannel(uint16_t* channel);  // false: none is set
 uint32_t posReport_GetLeadMs();
 uint32_t posReport_GetReplyDelayMs();

@@ -345,7 +345,8 @@ bool svc_Arbitrate() {
 
 bool takesIndication(const Service& service, Indication indication) {
     // The call that has just made way says these, before its successor has begun.
-    if (indication == INDICATION_LOCK_FREE || indication == INDICATION_CALL_ENDED) return !service.starting;
+    if (indication == INDICATION_LOCK_FREE || indication == INDICATION_CALL_ENDED)
+        return !service.starting;
     if (indication == INDICATION_TX_OFF) return service.flags & SVC_TAKES_IND22;
     if (indication >= INDICATION_ON_CHANNEL && indication <= INDICATION_SCAN_DONE) {
         return service.flags & SVC_TAKES_IND23_27;

@@ -2,6 +2,8 @@
 // one.
 #include <algorithm>
 
+#include "bluetooth/devices/btManager.h"
+#include "pers/interface/bluetoothMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiLink.h"
@@ -64,6 +66,9 @@ void offer(const BluetoothDeviceDetails& device) {
 }
 
 bool devPage_DeviceMessages(const PwEvent& event) {
+    const auto* status = page_MessageOf<BluetoothStatus>(event);
+    if (status && status->detail == BT_NEWS_FAULT)
+        page_Get(event.window).emptyTextId = TEXT_LINK_FAULT;
     const auto* changed = page_MessageOf<ListChangedNotice>(event);
     if (changed && changed->slot == page_Get(event.window).query.slot) {
         page_Get(event.window).hasRows = false;  // so that an empty list says so
