@@ -102,6 +102,10 @@ bool SimDataTerminal::awaitTrace(const std::string& text, uint32_t mostMs) {
     return listenUntil(*this, mostMs, [&] { return trace.find(text) != std::string::npos; });
 }
 
+bool SimDataTerminal::awaitUntil(const std::function<bool()>& isSo, uint32_t mostMs) {
+    return listenUntil(*this, mostMs, isSo);
+}
+
 bool SimDataTerminal::awaitService(uint32_t mostMs) {
     constexpr int IN_SERVICE = 0x04;
     send("B003");

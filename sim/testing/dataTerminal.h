@@ -1,6 +1,8 @@
 // A MAP27 data terminal at the radio's first serial port, and the pages that put a radio into a
 // trunked system with one. Messages are hex digits: "B0 83" is answered "0603...".
 #pragma once
+#include <functional>
+
 #include "personality/pages.h"
 #include "sim/simLine.h"
 #include "tools/terminal/terminalLink.h"
@@ -26,6 +28,7 @@ struct SimDataTerminal : SimTerminal {
     // none came.
     std::string await(const std::string& beginning, uint32_t mostMs = 5000);
     bool awaitTrace(const std::string& text, uint32_t mostMs = 5000);  // anywhere in `trace`
+    bool awaitUntil(const std::function<bool()>& isSo, uint32_t mostMs = 5000);
     // Asks until the radio says that it is in service; what was heard is forgotten.
     bool awaitService(uint32_t mostMs = 20'000);
 

@@ -112,3 +112,10 @@ std::string SimSite::printed() const {
 bool SimSite::hasPrinted(const std::string& text) const {
     return printed().find(text) != std::string::npos;
 }
+
+size_t SimSite::timesPrinted(const std::string& text) const {
+    const std::string all = printed();
+    size_t times = 0;
+    for (size_t at = 0; (at = all.find(text, at)) != std::string::npos; at += text.size()) times++;
+    return times;
+}

@@ -22,6 +22,7 @@ struct SimSite {
     // Of all runs so far. A radio's part sees what is older than 5 ms.
     std::string printed() const;
     bool hasPrinted(const std::string& text) const;
+    size_t timesPrinted(const std::string& text) const;
 
     SimSiteDesk* desk;
 };

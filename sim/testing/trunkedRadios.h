@@ -6,6 +6,7 @@
 #pragma once
 #include "sim/sim.h"
 #include "sim/testing/dataTerminal.h"
+#include "sim/testing/simSite.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -17,6 +18,12 @@ struct TrunkedRadio : SimDataTerminal {
         sim_StartRadio();
         sim_NewErrors();
         listen(TRUNKED_READY_MS);
+    }
+
+    // Listens until the site has printed the text so often.
+    bool awaitSite(const SimSite& site, const std::string& text, uint32_t mostMs = 5000,
+                   size_t times = 1) {
+        return awaitUntil([&] { return site.timesPrinted(text) >= times; }, mostMs);
     }
 };
 

@@ -12,7 +12,9 @@ namespace {
 std::string ran;
 void note(char name) { ran += name; }
 
-void submit(DmrProcKind kind, uint16_t slots, char name) { dmrProc_Submit<note>(kind, slots, name); }
+void submit(DmrProcKind kind, uint16_t slots, char name) {
+    dmrProc_Submit<note>(kind, slots, name);
+}
 
 std::string runOf(const std::function<void()>& steps) {
     huntScene_InCp(steps);
@@ -43,7 +45,8 @@ TEST(DmrProcedures, APressAndItsReleaseCancelAndAnEqualNoticeIsToldOnce) {
     huntScene_Start(SIM_DMR);
     EXPECT_EQ(runOf([] {
                   for (char name : {'p', 'r', 'P'}) submit(DMR_PROC_PTT, DMR_SLOT_1, name);
-                  for (char name : {'a', 'a', 'b', 'a'}) submit(DMR_PROC_LINK_NOTICE, DMR_SLOT_1, name);
+                  for (char name : {'a', 'a', 'b', 'a'})
+                      submit(DMR_PROC_LINK_NOTICE, DMR_SLOT_1, name);
               }),
               "Paba");
     EXPECT_EQ(runOf([] {

@@ -10,7 +10,10 @@
 TEST(DmrSys, EachModelDividesTheCodeInItsOwnWay) {
     const struct {
         uint16_t code, net, site, networkPart;
-    } cases[] = {{0x1237, 145, 5, 0x1220}, {0x4ABC, 21, 15, 0x4A80}, {0x8DFD, 3, 127, 0x8C00}, {0xFFFF, 3, 1023, 0xF000}};
+    } cases[] = {{0x1237, 145, 5, 0x1220},
+                 {0x4ABC, 21, 15, 0x4A80},
+                 {0x8DFD, 3, 127, 0x8C00},
+                 {0xFFFF, 3, 1023, 0xF000}};
     for (const auto& [code, net, site, networkPart] : cases) {
         const DmrSystemCode decoded = dmrSys_DecodeSystemCode(code);
         EXPECT_EQ(decoded.net, net) << code;

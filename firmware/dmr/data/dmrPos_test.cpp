@@ -37,7 +37,8 @@ TEST(DmrPos, APositionInSpeechBecomesARecordOnceTheTalkerIsKnown) {
     EXPECT_EQ(hear(report), "");
 
     dmrPos_ForwardLcText(dmrLc_BuildVoiceUser({{}, 2, 101, 2001}));
-    EXPECT_EQ(hear(report), "l21700002001210010103007270B0B1F000A93 l1F7000020012110103C7E3200000033E9E3 ");
+    EXPECT_EQ(hear(report),
+              "l21700002001210010103007270B0B1F000A93 l1F7000020012110103C7E3200000033E9E3 ");
     report.format = DMR_POS_GPS_INFO;
     EXPECT_EQ(hear(report), "l1A70000200123011234561ABCDEFA7 ");
     report.format = DMR_POS_ALTITUDE;

@@ -59,5 +59,6 @@ TEST(DmrCallMsg, WhatDoesNotFitItsKindIsRefused) {
         {"no such kind", blockOf({0x50}, 4)},
     };
     GasRequest request;
-    for (const auto& [what, block] : cases) EXPECT_FALSE(dmrCallMsg_Decode(block, &request)) << what;
+    for (const auto& [what, block] : cases)
+        EXPECT_FALSE(dmrCallMsg_Decode(block, &request)) << what;
 }

@@ -15,6 +15,7 @@ constexpr uint32_t AUDIO_PATH_ANALOG = 0, AUDIO_PATH_DMR = 1;
 constinit struct {
     uint16_t channelWord;
     RxProfileParams rx;
+    bool staysTuned;
     RxProfile* profile;  // both are kept from the first set-up on
     TxConfigObject* object;
 } self{};
@@ -29,6 +30,7 @@ void recordFailure(int code, uint32_t kind, uint32_t status) {
 void onReceiverOn(RxCompletionKind kind, RxCompletionResult result) {
     const bool on = (kind == RX_IS_OFF || kind == RX_IS_ON) && result == RX_RESULT_DONE;
     if (!on && result != RX_RESULT_NO_FREQUENCY) recordFailure(293, kind, result);
+    if (on && self.staysTuned) dsp_Cmd42();  // only a receiver that starts tells its level unasked
     dmrTrace_Text(on ? "Rx" : "Fail");
     dmrMacCh_OnAcquisition(!on);
 }
@@ -71,6 +73,7 @@ void onTransmitterTuned(TxResult result, TxReason reason) {
 
 void dmrMacRf_SetUp(const DmrChannelParams& params) {
     self.channelWord = params.channelWord;
+    self.staysTuned = rx_IsSequencerOn() && rx_CurrentFrequency() == params.rxFrequency;
     dsp_Cmd35Value0();
     dsp_Cmd98(0, 0);
     self.rx = {.frequency = params.rxFrequency,
