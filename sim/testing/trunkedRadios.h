@@ -51,3 +51,8 @@ inline std::string sim_TrunkedFleet(SimSystem system, const std::vector<TrunkedP
     for (const TrunkedPart& part : parts) radios.push_back(sim_TrunkedRadio(system, part, change));
     return sim_Fleet(radios, seed);
 }
+
+// Unit 1, switched on twice. The sites begin anew with it.
+void sim_TrunkedRadioTwice(SimSystem system, const TrunkedPart& first,
+                           const std::function<void()>& between, const TrunkedPart& second,
+                           const PagesChange& change = {});

@@ -26,6 +26,7 @@ extern const std::span<const Figure> consoleFigures;
 extern const std::span<const Figure> controllerFigures;
 extern const std::span<const Figure> dmrFigures;
 extern const std::span<const Figure> dspFigures;
+extern const std::span<const Figure> huntingFigures;
 extern const std::span<const Figure> kernelFigures;
 extern const std::span<const Figure> lineFigures;
 extern const std::span<const Figure> positionFigures;

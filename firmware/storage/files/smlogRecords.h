@@ -16,7 +16,7 @@ struct SmlogQuality {  // of a trunked channel
     Be32 ownAddress;
     Be16 system;
     Be16 level;  // signed, in tenths
-    Be32 networkValue;
+    Be32 receiveHz;
     Be16 channel;
     uint8_t band;
     Be16 quality;  // 0xF0FF: none for a second

@@ -34,7 +34,6 @@ constinit struct {
 
     bool tellsAlarmStatus;
     uint16_t alarmStatuses[2];
-    uint32_t (*dmrQosValue)();
 } self{};
 
 void markCurrent(Site site, uint16_t rssi) {
@@ -51,13 +50,13 @@ void markCurrent(Site site, uint16_t rssi) {
     }
 }
 
-BandFrequencies currentFrequencies() {
+BandFrequencies frequenciesOf(uint16_t key) {
     BandFrequencies frequencies{};
-    if (self.reported.key == 0) return {};
+    if (key == 0) return {};
     if (!hunt_GetCurrentControlFlag()) {
         return {.rxHz = hunt_GetCurrentDetailB(), .txHz = hunt_GetCurrentDetailA()};
     }
-    if (!hunt_ChannelToFrequencies(hunt_ChannelOf(self.reported.key), &frequencies)) return {};
+    if (!hunt_ChannelToFrequencies(hunt_ChannelOf(key), &frequencies)) return {};
     return frequencies;
 }
 
@@ -105,7 +104,7 @@ void hunt_ReportChannelStatus() {
 }
 
 void hunt_ReportFrequencies() {
-    const BandFrequencies frequencies = currentFrequencies();
+    const BandFrequencies frequencies = frequenciesOf(self.reported.key);
     pers_Post(StatusValues{.measurement = MEASURE_FREQUENCIES,
                            .values = {frequencies.rxHz, frequencies.txHz}});
 }
@@ -137,19 +136,18 @@ bool hunt_SendTrunkingNotice(const StatusAction& action, TrunkAddress sender) {
 void hunt_LogQos(HuntQosKind kind) {
     const TrunkMode mode = hunt_PeekCurrentChannelKind();
     if (mode != TRUNK_MODE_MPT && mode != TRUNK_MODE_DMR) return;
-    const bool isDmr = mode == TRUNK_MODE_DMR;
     SmlogQuality record{.event = kind,
                         .ownAddress = hunt_GetOwnTrunkAddress().value,
                         .system = hunt_GetCurrentSystemNumber(),
                         .level = static_cast<uint16_t>(hunt_GetSignalLevel()),
-                        .networkValue = isDmr && self.dmrQosValue ? self.dmrQosValue() : 0,
+                        .receiveHz = frequenciesOf(hunt_GetCurrentChannel()).rxHz,
                         .channel = hunt_GetCurrentChannelNumber(),
                         .band = timeslotOf(hunt_GetCurrentChannel()),
                         .quality = hunt_GetRecentB(),
                         .secondQuality = hunt_GetErrorRate(),
                         .status = hunt_IsInService(),
                         .path = !hunt_IsOnControlChannel(),
-                        .isDmr = isDmr};
+                        .isDmr = mode == TRUNK_MODE_DMR};
     const size_t count = std::min<size_t>(hunt_GetResultCount(), std::size(record.neighbours));
     for (uint8_t place = 0; place < count; place++) {
         const HuntResult result = hunt_GetResult(place);
@@ -157,5 +155,3 @@ void hunt_LogQos(HuntQosKind kind) {
     }
     smlog_WriteQuality(record);
 }
-
-void hunt_SetDmrQosValue(uint32_t (*value)()) { self.dmrQosValue = value; }

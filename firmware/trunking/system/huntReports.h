@@ -23,5 +23,3 @@ enum HuntQosKind : uint8_t {
     HUNT_QOS_CONTROL_QUALITY = 4,
 };
 void hunt_LogQos(HuntQosKind kind);
-// Who knows the word of a record that says how DMR transmits.
-void hunt_SetDmrQosValue(uint32_t (*value)());

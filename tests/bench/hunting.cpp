@@ -1,0 +1,111 @@
+// How soon a radio has judged an MPT1327 channel, and has service; as its own trace tells the time.
+#include <sys/mman.h>
+
+#include <cmath>
+
+#include "platform/osClock.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/trunkedRadios.h"
+#include "tests/bench/bench.h"
+#include "trunking/hunting/huntMachine.h"
+
+namespace {
+
+constexpr double SLOT_MS = 320.0 / 3, WORD_MS = SLOT_MS / 8;
+
+// A number that a radio's process gives to this one.
+double& sharedNumber() {
+    void* memory =
+        mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) abort();
+    return *new (memory) double(NAN);
+}
+
+double byRadio(const std::function<double(TrunkedRadio&)>& measure) {
+    double& result = sharedNumber();
+    sim_TrunkedFleet(SIM_MPT, {[&](TrunkedRadio& radio) { result = measure(radio); }});
+    return result;
+}
+
+// Of the first line with this text from a place on, which moves there. A line begins with its
+// seconds, behind so many other characters.
+double msOf(const std::string& lines, const char* text, size_t* place, size_t skipped = 3) {
+    *place = lines.find(text, *place);
+    if (*place == std::string::npos) return NAN;
+    return atof(lines.c_str() + lines.rfind('\n', *place) + 1 + skipped) * 1000;
+}
+
+// The slowest of twelve preferred hunts, each at another moment of the site's slot.
+double judging(const char* channel) {
+    const SimSite site("mpt");
+    return byRadio([channel](TrunkedRadio& radio) {
+        double slowest = 0;
+        for (uint32_t round = 0; round < 12; round++) {
+            if (!radio.awaitService()) return double{NAN};
+            radio.listen(10 * round);
+            radio.trace.clear();
+            hunt_PostHuntRequest(HUNT_KIND_PREFERRED);
+            radio.listen(1000);
+            size_t place = 0;
+            const double begin = msOf(radio.trace, channel, &place);
+            place += strlen(channel);
+            const double took = msOf(radio.trace, "HUNT", &place) - begin;
+            if (!(took <= slowest)) slowest = took;
+        }
+        return slowest;
+    });
+}
+double channelWithSite() { return judging("PREF HUNT CH=0005"); }
+double emptyChannel() { return judging("PREF HUNT CH=0021"); }
+
+double secondsOfService(TrunkedRadio& radio) {
+    size_t place = 0;
+    radio.awaitTrace("SA Svc_St", 20'000);
+    return msOf(radio.trace, "SA Svc_St", &place) / 1000;
+}
+
+double switchOn() {
+    const SimSite site("mpt");
+    double& result = sharedNumber();
+    sim_TrunkedRadioTwice(
+        SIM_MPT, secondsOfService, [] {},
+        [&](TrunkedRadio& radio) { result = secondsOfService(radio); });
+    return result;
+}
+
+double toNeighbour() {
+    const SimSite first("mpt"), second("mpt", 2);
+    second.type("level -80");
+    return byRadio([&](TrunkedRadio& radio) {
+        radio.awaitTrace("ADJ SITE BCAST", 20'000);
+        radio.trace.clear();
+        first.type("level -140");
+        const double endSeconds = static_cast<double>(osClock_Milliseconds()) / 1000;
+        return secondsOfService(radio) - endSeconds;
+    });
+}
+
+// The site prints its answer with the fifth word of a slot; the air notes a word at its end.
+double firstBit() {
+    constexpr double ON_THE_WAY_MS = 5;
+    const SimSite site("mpt");
+    const std::string air = sim_TrunkedFleet(SIM_MPT, {secondsOfService});
+    size_t inAir = 0, inSite = 0;
+    const double bitMs = msOf(air, "word", &inAir, 0) - WORD_MS;
+    const double slotEndMs =
+        msOf(site.printed(), "> ACK", &inSite, 0) + 3 * WORD_MS + ON_THE_WAY_MS;
+    return SLOT_MS - fmod(slotEndMs - bitMs, SLOT_MS);
+}
+
+constexpr Figure figures[] = {
+    {"MPT1327: a channel with a site is judged, radio's time", "ms", AT_MOST, 260, channelWithSite},
+    {"MPT1327: an empty channel is judged, radio's time", "ms", AT_MOST, 40, emptyChannel},
+    {"MPT1327: switch-on to service, radio's time", "s", AT_MOST, 2.5, switchOn},
+    {"MPT1327: site's end to service next door, radio's time", "s", AT_MOST, 7, toNeighbour},
+    {"MPT1327: Aloha to a request's first bit, at the soonest", "ms", AT_LEAST, 10, firstBit},
+    {"MPT1327: Aloha to a request's first bit, at the latest", "ms", AT_MOST, 20, firstBit},
+};
+
+}  // namespace
+
+constinit const std::span<const Figure> huntingFigures = figures;

@@ -1,0 +1,312 @@
+// A radio among MPT1327 sites: it finds one, registers, and moves on when it has to. The first site
+// is on channel 5, the second on 21.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "platform/osClock.h"
+#include "sim/air/rfPage.h"
+#include "sim/board/flashCells.h"
+#include "sim/board/panel.h"
+#include "sim/testing/huntScene.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramFields.h"
+#include "trunking/hunting/huntChannel.h"
+#include "trunking/hunting/huntMachine.h"
+
+namespace {
+
+constexpr const char* OFF = "level -140";
+
+bool isInServiceOn(uint16_t channel) {
+    return hunt_GetState() == HUNT_IN_SERVICE && hunt_GetCurrentChannel() == channel;
+}
+
+testing::AssertionResult arrives(TrunkedRadio& radio, uint16_t channel, uint32_t mostMs = 8000) {
+    for (uint32_t ms = 0; ms < mostMs && !isInServiceOn(channel); ms += 20) radio.listen(20);
+    radio.listen(100);  // for the trace, and the site's lines
+    if (hunt_GetServiceChannel() == channel) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "not on " << channel << "\n" << radio.trace;
+}
+
+testing::AssertionResult hasTraced(const TrunkedRadio& radio,
+                                   std::initializer_list<const char*> texts) {
+    size_t place = 0;
+    for (const char* text : texts) {
+        place = radio.trace.find(text, place);
+        if (place == std::string::npos)
+            return testing::AssertionFailure() << text << "?\n" << radio.trace;
+    }
+    return testing::AssertionSuccess();
+}
+
+size_t count(const std::string& all, const std::string& text) {
+    size_t found = 0;
+    for (size_t place = 0; (place = all.find(text, place)) != std::string::npos; place++) found++;
+    return found;
+}
+
+// The radio is in service on the first site; the second is 10 dB weaker.
+struct TwoSites {
+    SimSite first{"mpt"};
+    SimSite second{"mpt", 2};
+
+    void run(const TrunkedPart& part, const PagesChange& change = {}) const {
+        second.type("level -80");
+        const auto fromFirst = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(arrives(radio, 5));
+            radio.trace.clear();
+            part(radio);
+        };
+        sim_TrunkedFleet(SIM_MPT, {fromFirst}, change);
+    }
+};
+
+void movesByMargin(Personality& pages) {
+    pages.set(huntingOptions_betterSite, SIM_MPT, 0, HUNTING_OPTIONS_BETTER_SITE_BY_MARGIN);
+}
+
+void looksInBackground(Personality& pages) {
+    movesByMargin(pages);
+    pages.set(huntingOptions_background, SIM_MPT, 0, 1);
+    pages.set(hunting_backgroundEvery, SIM_MPT, 0, 3);
+}
+
+}  // namespace
+
+TEST(Hunting, ANewRadioTakesTheStrongerSiteRegistersOnceAndStays) {
+    const TwoSites sites;
+    sites.first.type("level -80");
+    sim_TrunkedFleet(
+        SIM_MPT, {[](TrunkedRadio& radio) {
+            ASSERT_TRUE(arrives(radio, 21));
+            EXPECT_TRUE(hasTraced(
+                radio, {"PREF HUNT", "HUNT SELECTION CH=0021 RSSI=-0070",
+                        "SA ChSelected_St CH=0021", "SA VSys_St", "SysOK VSys_St 123c", "SA Reg_St",
+                        "REG ATTEMPT AREA=0007", "RegOK", " SVC MPT mode", "SA Svc_St"}));
+            EXPECT_NE(rfPage_Text().find("420.2625"), std::string::npos) << rfPage_Text();
+            radio.trace.clear();
+            radio.listen(sim_Times(15'000));
+            EXPECT_EQ(count(radio.trace, "SA "), 0u) << radio.trace;
+        }});
+    EXPECT_EQ(count(sites.second.printed(), "8106 4454 0000 D517"), 1u);
+    EXPECT_EQ(count(sites.first.printed(), "<"), 0u);
+}
+
+TEST(Hunting, ItLeavesASiteThatIsNoLongerOfUse) {
+    for (const char* line : {"level -120", "errors 60", OFF, "identity 2234"}) {
+        SCOPED_TRACE(line);
+        const TwoSites sites;
+        sites.run([&](TrunkedRadio& radio) {
+            sites.first.type(line);
+            ASSERT_TRUE(arrives(radio, 21, 20'000));
+            EXPECT_TRUE(hasTraced(radio, {"NO SVC MPT mode", "REG ATTEMPT", " SVC MPT mode"}));
+        });
+        EXPECT_TRUE(sites.second.hasPrinted("1/200 is registered"));
+        EXPECT_EQ(count(sites.first.printed(), "< RQR"), 1u);
+    }
+}
+
+TEST(Hunting, ItSendsNothingToAForeignSystem) {
+    const SimSite site("mpt");
+    sim_TrunkedFleet(SIM_MPT, {[&](TrunkedRadio& radio) {
+                         ASSERT_TRUE(arrives(radio, 5));
+                         site.type("identity 2234");
+                         radio.listen(500);
+                         site.type("call 200");
+                         radio.dial("41");
+                         radio.listen(15'000);
+                         EXPECT_TRUE(hasTraced(radio, {"NO SVC MPT mode", "COMP HUNT CH=0006"}));
+                         EXPECT_FALSE(hunt_IsInService());
+                     }});
+    EXPECT_EQ(count(site.printed(), " < "), 1u);
+}
+
+TEST(Hunting, ASiteThatRefusesOrIgnoresItIsGivenUpForAWeakerOne) {
+    for (const auto& [line, requests] : {std::pair{"answer refuse", 1u}, {"answer ignore", 4u}}) {
+        SCOPED_TRACE(line);
+        const TwoSites sites;
+        sites.first.type(line);
+        sites.second.type("level -80");
+        sim_TrunkedFleet(SIM_MPT, {[](TrunkedRadio& radio) {
+                             ASSERT_TRUE(arrives(radio, 21, 40'000));
+                             EXPECT_TRUE(hasTraced(radio, {"RegNG", "HUNT SELECTION CH=0021"}));
+                         }});
+        EXPECT_EQ(count(sites.first.printed(), "< RQR"), requests);
+    }
+}
+
+TEST(Hunting, ItFollowsAMoveAndBeginsThereAfterARestart) {
+    const SimSite site("mpt");
+    sim_TrunkedRadioTwice(
+        SIM_MPT,
+        [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(arrives(radio, 5));
+            site.type("move 40");
+            EXPECT_TRUE(arrives(radio, 40, 2000));
+        },
+        [&] { site.type("move 40"); },
+        [](TrunkedRadio& radio) {
+            ASSERT_TRUE(arrives(radio, 40, 1000));
+            EXPECT_TRUE(hasTraced(radio, {"SING CH HUNT CH=0040"}));
+            EXPECT_EQ(count(radio.trace, " HUNT"), 1u) << radio.trace;
+        });
+    EXPECT_EQ(count(site.printed(), "< RQR"), 2u);  // at each start, and not for the move
+}
+
+TEST(Hunting, ItRegistersAgainWhenAsked) {
+    const TwoSites sites;
+    sites.run([&](TrunkedRadio& radio) {
+        sites.first.type("reregister");
+        radio.listen(3000);
+        EXPECT_TRUE(hasTraced(radio, {"ForceReg", "RegOK", "SA Svc_St"}));
+        EXPECT_TRUE(isInServiceOn(5));
+    });
+    EXPECT_EQ(count(sites.first.printed(), "< RQR"), 2u);
+}
+
+TEST(Hunting, ItFollowsAVoteFromAWeakSiteIfItsPagesAllowIt) {
+    const struct {
+        bool isAllowed;
+        const char* level;
+        uint16_t channel;
+    } cases[] = {{true, "level -105", 21}, {true, "level -95", 5}, {false, "level -105", 5}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        const TwoSites sites;
+        const auto vote = [&](TrunkedRadio& radio) {
+            sites.first.type(row.level);
+            radio.listen(2000);
+            sites.first.type("vote 21");
+            radio.listen(2000);
+            EXPECT_TRUE(isInServiceOn(row.channel)) << radio.trace;
+            EXPECT_EQ(bool(hasTraced(radio, {"VN AVGD LEVEL CH=0021 RSSI=-0080"})), row.isAllowed)
+                << radio.trace;
+        };
+        sites.run(vote, row.isAllowed ? movesByMargin : PagesChange());
+    }
+}
+
+TEST(Hunting, TheBackgroundHuntFindsABetterSiteOnceItsOwnIsWeak) {
+    const TwoSites sites;
+    sites.run(
+        [&](TrunkedRadio& radio) {
+            radio.listen(7000);
+            EXPECT_TRUE(
+                hasTraced(radio, {"BH SAMPLING CH=0021 RSSI=-0080", "SA ChReselected_St CH=0005"}));
+            EXPECT_FALSE(sites.second.hasPrinted("<"));
+            sites.first.type("level -105");
+            EXPECT_TRUE(arrives(radio, 21, 30'000));
+            EXPECT_EQ(count(radio.trace, "SA Huntg_St"), 0u) << radio.trace;
+        },
+        looksInBackground);
+}
+
+TEST(Hunting, TheComprehensiveHuntFindsASiteThatNoListNames) {
+    const SimSite site("mpt");
+    site.type("move 60");
+    sim_TrunkedFleet(
+        SIM_MPT, {[](TrunkedRadio& radio) {
+            ASSERT_TRUE(arrives(radio, 60));
+            EXPECT_TRUE(hasTraced(radio, {"COMP HUNT CH=0049", "PREF HUNT", "COMP HUNT CH=0050"}));
+        }});
+}
+
+TEST(Hunting, AnAnnouncedNeighbourIsTriedFirstAlsoAfterARestart) {
+    const TwoSites sites;
+    const auto knowsOnly5 = [](Personality& pages) { huntScene_SetList(pages, SIM_MPT, {5}); };
+    sim_TrunkedRadioTwice(
+        SIM_MPT,
+        [](TrunkedRadio& radio) {
+            EXPECT_TRUE(radio.awaitTrace("ADJ SITE BCAST CH=0021", 12'000));
+        },
+        [] {},
+        [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(arrives(radio, 5));
+            sites.first.type(OFF);  // before it has announced anything
+            radio.trace.clear();
+            ASSERT_TRUE(arrives(radio, 21));
+            EXPECT_TRUE(hasTraced(radio, {"ADJ HUNT CH=0021", "HUNT SELECTION CH=0021"}));
+            EXPECT_EQ(count(radio.trace, "PREF HUNT") + count(radio.trace, "BCAST"), 0u)
+                << radio.trace;
+        },
+        knowsOnly5);
+}
+
+TEST(Hunting, WithoutASiteItNeitherTransmitsNorWritesAndFindsOneThatAppears) {
+    const SimSite site("mpt");
+    site.type(OFF);
+    const std::string air = sim_TrunkedFleet(
+        SIM_MPT, {[&](TrunkedRadio& radio) {
+            radio.listen(25'000);  // every radio saves something once after its start
+            static unsigned flashSteps;
+            flashCells_Watch([](const FlashStep&) { flashSteps++; });
+            for (uint32_t ms = 0; ms < sim_Times(40'000); ms += 1000) {
+                radio.listen(1000);
+                radio.trace.clear();
+            }
+            EXPECT_EQ(flashSteps, 0u);
+            EXPECT_FALSE(site.hasPrinted("<"));
+            site.type("level -70");
+            ASSERT_TRUE(arrives(radio, 5, 4000));
+            radio.send("800100C70005");  // a status to the dispatcher: the long search is forgotten
+            EXPECT_NE(radio.await("c0"), "");
+        }});
+    EXPECT_EQ(count(air, "C4D7"), 2u) << air;
+}
+
+TEST(Hunting, RandomCodewordsStopNothing) {
+    const TwoSites sites;
+    sites.run([&](TrunkedRadio& radio) {
+        for (const SimSite* site : {&sites.first, &sites.second}) site->type("random 50 200");
+        for (uint32_t ms = 0; ms < sim_Times(30'000); ms += 1000) {
+            radio.listen(1000);
+            radio.trace.clear();
+            radio.heard();
+            sim_NewErrors();
+        }
+        for (const SimSite* site : {&sites.first, &sites.second}) site->type("random 0");
+        const auto isAtRest = [] {
+            return (isInServiceOn(5) || isInServiceOn(21)) && !hunt_IsInCall();
+        };
+        for (int seconds = 0; seconds < 60 && !isAtRest(); seconds++) radio.listen(1000);
+        EXPECT_TRUE(isAtRest()) << radio.trace;
+        sim_NewErrors();
+    });
+}
+
+TEST(Hunting, TenRadiosThatStartTogetherAllRegister) {
+    const SimSite site("mpt");  // which fails the test for a request outside an invited slot
+    const TrunkedPart part = [](TrunkedRadio& radio) { EXPECT_TRUE(arrives(radio, 5, 30'000)); };
+    sim_TrunkedFleet(SIM_MPT, std::vector(10, part));
+    for (int unit = 200; unit < 210; unit++) {
+        EXPECT_TRUE(site.hasPrinted("1/" + std::to_string(unit) + " is registered")) << unit;
+    }
+}
+
+TEST(Hunting, SwitchedOffInAnyStateItStopsItsSignallingFirst) {
+    const SimSite site("mpt");
+    const struct {
+        HuntState state;
+        HuntKind way;
+    } cases[] = {{HUNT_HUNTING, HUNT_KIND_RESTART},
+                 {HUNT_CHANNEL_SELECTED, HUNT_KIND_RESTART},
+                 {HUNT_REGISTERS, HUNT_KIND_RESTART},
+                 {HUNT_IN_SERVICE, HUNT_KIND_NONE},
+                 {HUNT_BACKGROUND, HUNT_KIND_BACKGROUND}};
+    for (const auto& row : cases) {
+        const auto switchOff = [&row](TrunkedRadio& radio) {
+            ASSERT_TRUE(arrives(radio, 5));
+            hunt_PostHuntRequest(row.way);
+            for (int tick = 0; tick < 200 && hunt_GetState() != row.state; tick++) sim_RunFor(0);
+            ASSERT_EQ(hunt_GetState(), row.state);
+            panel_Do("ignition off");
+            const auto runs = [] { return hunt_GetSignallingOwner() != SIGNALLING_OWNER_NONE; };
+            for (int tick = 0; tick < 400 && runs(); tick++) sim_RunFor(0);
+            EXPECT_FALSE(runs()) << row.state;
+        };
+        sim_TrunkedFleet(SIM_MPT, {switchOff}, looksInBackground);
+    }
+}
