@@ -25,9 +25,9 @@ bool isInServiceOn(uint16_t channel) {
 }
 
 testing::AssertionResult arrives(TrunkedRadio& radio, uint16_t channel, uint32_t mostMs = 8000) {
-    for (uint32_t ms = 0; ms < mostMs && !isInServiceOn(channel); ms += 20) radio.listen(20);
+    const bool hasArrived = radio.awaitUntil([channel] { return isInServiceOn(channel); }, mostMs);
     radio.listen(100);  // for the trace, and the site's lines
-    if (hunt_GetServiceChannel() == channel) return testing::AssertionSuccess();
+    if (hasArrived) return testing::AssertionSuccess();
     return testing::AssertionFailure() << "not on " << channel << "\n" << radio.trace;
 }
 
@@ -91,8 +91,8 @@ TEST(Hunting, ANewRadioTakesTheStrongerSiteRegistersOnceAndStays) {
             radio.listen(sim_Times(15'000));
             EXPECT_EQ(count(radio.trace, "SA "), 0u) << radio.trace;
         }});
-    EXPECT_EQ(count(sites.second.printed(), "8106 4454 0000 D517"), 1u);
-    EXPECT_EQ(count(sites.first.printed(), "<"), 0u);
+    EXPECT_EQ(sites.second.timesPrinted("8106 4454 0000 D517"), 1u);
+    EXPECT_EQ(sites.first.timesPrinted("<"), 0u);
 }
 
 TEST(Hunting, ItLeavesASiteThatIsNoLongerOfUse) {
@@ -105,7 +105,7 @@ TEST(Hunting, ItLeavesASiteThatIsNoLongerOfUse) {
             EXPECT_TRUE(hasTraced(radio, {"NO SVC MPT mode", "REG ATTEMPT", " SVC MPT mode"}));
         });
         EXPECT_TRUE(sites.second.hasPrinted("1/200 is registered"));
-        EXPECT_EQ(count(sites.first.printed(), "< RQR"), 1u);
+        EXPECT_EQ(sites.first.timesPrinted("< RQR"), 1u);
     }
 }
 
@@ -121,7 +121,7 @@ TEST(Hunting, ItSendsNothingToAForeignSystem) {
                          EXPECT_TRUE(hasTraced(radio, {"NO SVC MPT mode", "COMP HUNT CH=0006"}));
                          EXPECT_FALSE(hunt_IsInService());
                      }});
-    EXPECT_EQ(count(site.printed(), " < "), 1u);
+    EXPECT_EQ(site.timesPrinted(" < "), 1u);
 }
 
 TEST(Hunting, ASiteThatRefusesOrIgnoresItIsGivenUpForAWeakerOne) {
@@ -134,7 +134,7 @@ TEST(Hunting, ASiteThatRefusesOrIgnoresItIsGivenUpForAWeakerOne) {
                              ASSERT_TRUE(arrives(radio, 21, 40'000));
                              EXPECT_TRUE(hasTraced(radio, {"RegNG", "HUNT SELECTION CH=0021"}));
                          }});
-        EXPECT_EQ(count(sites.first.printed(), "< RQR"), requests);
+        EXPECT_EQ(sites.first.timesPrinted("< RQR"), requests);
     }
 }
 
@@ -153,7 +153,7 @@ TEST(Hunting, ItFollowsAMoveAndBeginsThereAfterARestart) {
             EXPECT_TRUE(hasTraced(radio, {"SING CH HUNT CH=0040"}));
             EXPECT_EQ(count(radio.trace, " HUNT"), 1u) << radio.trace;
         });
-    EXPECT_EQ(count(site.printed(), "< RQR"), 2u);  // at each start, and not for the move
+    EXPECT_EQ(site.timesPrinted("< RQR"), 2u);  // at each start, and not for the move
 }
 
 TEST(Hunting, ItRegistersAgainWhenAsked) {
@@ -164,7 +164,7 @@ TEST(Hunting, ItRegistersAgainWhenAsked) {
         EXPECT_TRUE(hasTraced(radio, {"ForceReg", "RegOK", "SA Svc_St"}));
         EXPECT_TRUE(isInServiceOn(5));
     });
-    EXPECT_EQ(count(sites.first.printed(), "< RQR"), 2u);
+    EXPECT_EQ(sites.first.timesPrinted("< RQR"), 2u);
 }
 
 TEST(Hunting, ItFollowsAVoteFromAWeakSiteIfItsPagesAllowIt) {
@@ -271,8 +271,7 @@ TEST(Hunting, RandomCodewordsStopNothing) {
         const auto isAtRest = [] {
             return (isInServiceOn(5) || isInServiceOn(21)) && !hunt_IsInCall();
         };
-        for (int seconds = 0; seconds < 60 && !isAtRest(); seconds++) radio.listen(1000);
-        EXPECT_TRUE(isAtRest()) << radio.trace;
+        EXPECT_TRUE(radio.awaitUntil(isAtRest, 60'000)) << radio.trace;
         sim_NewErrors();
     });
 }
@@ -309,4 +308,31 @@ TEST(Hunting, SwitchedOffInAnyStateItStopsItsSignallingFirst) {
         };
         sim_TrunkedFleet(SIM_MPT, {switchOff}, looksInBackground);
     }
+}
+
+TEST(Hunting, OnAMixedSystemItChangesToTheProtocolOfTheSiteThatItFinds) {
+    const SimSite analog("mpt"), digital("dmr");
+    digital.type(OFF);
+    const auto part = [&](TrunkedRadio& radio) {
+        constexpr uint16_t DIGITAL = 105 | HUNT_KEY_SLOT_1;
+        ASSERT_TRUE(arrives(radio, 5));
+        analog.type(OFF);
+        digital.type("level -70");
+        ASSERT_TRUE(arrives(radio, DIGITAL, 15'000));
+        EXPECT_TRUE(hasTraced(radio, {"NO SVC MPT mode", "SA Stopped_St", " SVC DMR mode"}));
+        analog.type("level -70");
+        digital.type(OFF);
+        EXPECT_TRUE(arrives(radio, 5, 15'000));
+    };
+    sim_TrunkedFleet(SIM_MPT, {part}, [](Personality& pages) {
+        pages.set(system_type, SIM_MPT, 0, SYSTEM_TYPE_BOTH);
+        pages.set(dmrNetwork_system, 0, 0, SIM_MPT);
+        pages.set(trunkBand_system, 2, 0, SIM_MPT);
+        pages.set(trunkBand_firstChannel, 2, 0, 101);
+        pages.set(trunkBand_lastChannel, 2, 0, 110);
+        pages.set(trunkBand_receiveHz, 2, 0, 450'012'500);
+        pages.set(trunkBand_transmitHz, 2, 0, 460'012'500);
+        huntScene_SetList(pages, SIM_MPT, {5, 105});
+    });
+    EXPECT_TRUE(digital.hasPrinted("is registered"));
 }

@@ -83,12 +83,21 @@ void reportSpeechEnd(Slot& slot) {
     dspChip_ReportWords(90, numberOf(slot));
 }
 
+// Under a digital carrier a timeslot that has just started waits for its first burst.
+bool awaitsFirstBurst(const Slot& slot) {
+    constexpr uint32_t FRAME_SLOTS = 2;
+    if (slot.sync != SYNC_UNKNOWN || self.frame - slot.lastHeard > FRAME_SLOTS) return false;
+    const Heard heard = ear_Connected().listen();
+    return heard.level >= LEVEL_MODEMS && !heard.speech;
+}
+
 void watchSync(Slot& slot) {
     if (transmits(slot)) {
         slot.lastHeard = self.frame;
         if (slot.hearsSpeech) slot.link = 0;  // so that speech which goes on is reported again
         return;
     }
+    if (awaitsFirstBurst(slot)) return;
     const uint32_t patience = SYNC_LOST_SLOTS + (slot.hearsSpeech ? SUPERFRAME_SLOTS : 0);
     if (slot.sync > SYNC_DATA || self.frame - slot.lastHeard >= patience) {
         const bool heardSpeech = std::exchange(slot.hearsSpeech, false);
@@ -270,7 +279,10 @@ void burstModem_Close(DspCommand&) {
 
 void burstModem_StartSlot(DspCommand& command) {
     Slot& slot = slotOf(command);
-    slot = {.started = true, .mode = dspChip_Word(command, 2), .lastSignal = self.frame};
+    slot = {.started = true,
+            .mode = dspChip_Word(command, 2),
+            .lastHeard = self.frame,
+            .lastSignal = self.frame};
 }
 void burstModem_StopSlot(DspCommand& command) { slotOf(command).started = false; }
 

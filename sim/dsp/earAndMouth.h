@@ -6,7 +6,8 @@
 
 enum SubAudible : uint8_t { SUB_AUDIBLE_NONE, SUB_AUDIBLE_TONE, SUB_AUDIBLE_CODE };
 
-constexpr int16_t LEVEL_NOISE = -1280;  // 0.1 dBm, without a carrier
+constexpr int16_t LEVEL_NOISE = -1280;   // 0.1 dBm, without a carrier
+constexpr int16_t LEVEL_MODEMS = -1200;  // below it they understand nothing
 
 struct Heard {
     bool receiverOn;
