@@ -17,7 +17,7 @@ namespace {
 const std::span<const Figure>* const subjects[] = {
     &kernelFigures,  &radioFigures,    &consoleFigures,   &networkFigures, &dspFigures,
     &airFigures,     &rfFigures,       &codesFigures,     &storageFigures, &apiFigures,
-    &programFigures, &updateFigures,   &talkFigures,      &dmrFigures,     &controllerFigures,
+    &programFigures, &updateFigures,   &talkFigures, &terminalFigures,      &dmrFigures,     &controllerFigures,
     &listFigures,    &scanFigures,     &emergencyFigures, &lineFigures,    &screenFigures,
     &huntingFigures, &positionFigures, &bluetoothFigures,
 };

@@ -40,6 +40,7 @@ extern const std::span<const Figure> emergencyFigures;
 extern const std::span<const Figure> screenFigures;
 extern const std::span<const Figure> storageFigures;
 extern const std::span<const Figure> talkFigures;
+extern const std::span<const Figure> terminalFigures;
 extern const std::span<const Figure> updateFigures;
 
 using BenchClock = std::chrono::steady_clock;
