@@ -204,13 +204,21 @@ void dropOutstanding() {
     osHeap_Free(std::exchange(self.outstanding, {}).data());
 }
 
+// A frame takes a poll, and a trace can keep the queue full: messages go before its lines.
+std::span<uint8_t> takeNextPayload() {
+    Payload* const message = std::ranges::find(self.payloads, false, &Payload::isTrace);
+    if (message != self.payloads.end()) std::rotate(self.payloads.begin(), message, message + 1);
+    const std::span<uint8_t> bytes = self.payloads[0].bytes;
+    self.payloads.dropFirst();
+    return bytes;
+}
+
 // The window is one frame, whatever credit the terminal gives: only that one can be repeated.
 void sendNextPayload() {
     const bool maySend = self.state == LINK_ESTABLISHED && self.transmitCredit != 0 &&
                          self.nextToSend == self.unacknowledged;
     if (!maySend || self.payloads.empty()) return;
-    self.outstanding = self.payloads[0].bytes;
-    self.payloads.dropFirst();
+    self.outstanding = takeNextPayload();
     self.nextToSend++;
     self.transmitCredit--;
     self.transmissionsLeft = MOST_TRANSMISSIONS;

@@ -13,7 +13,8 @@ namespace {
 
 // The longest of twenty, from the terminal's first byte to the radio's last, in whole ticks.
 double longestAnswerMs(bool framed) {
-    void* shared = mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    void* shared =
+        mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) return NAN;
     double& longest = *static_cast<double*>(shared);
     const auto ask = [&] {
@@ -24,7 +25,8 @@ double longestAnswerMs(bool framed) {
             const uint64_t asked = osClock_Milliseconds();
             terminal.send("B000");
             const bool isAnswered = !terminal.await("b0").empty();
-            longest = std::max<double>(longest, isAnswered ? osClock_Milliseconds() - asked : INFINITY);
+            longest =
+                std::max<double>(longest, isAnswered ? osClock_Milliseconds() - asked : INFINITY);
             terminal.listen(1000 + 10 * i);
         }
     };
@@ -33,8 +35,10 @@ double longestAnswerMs(bool framed) {
 }
 
 constexpr Figure figures[] = {
-    {"a terminal's line to its answer, radio's time", "ms", AT_MOST, 20, [] { return longestAnswerMs(false); }},
-    {"a terminal's frame to its answer, radio's time", "ms", AT_MOST, 200, [] { return longestAnswerMs(true); }},
+    {"a terminal's line to its answer, radio's time", "ms", AT_MOST, 20,
+     [] { return longestAnswerMs(false); }},
+    {"a terminal's frame to its answer, radio's time", "ms", AT_MOST, 200,
+     [] { return longestAnswerMs(true); }},
 };
 
 }  // namespace

@@ -46,15 +46,16 @@ TEST(Terminal, TheChoiceOfSystemAndPortOutlivesTheProgram) {
         const char* typed;
         const char* answer;
     };
-    for (Start start : {Start{{"--system", "mpt", "--uart0", "map27"}, "B000", "b00100c8"},
-                        Start{{}, "B000", "b00100c8"},
-                        Start{{"--system", "dmr"}, "B000", "b00007d1"},
-                        Start{{"--system", "conventional"}, "q002F", "m08"},
-                        Start{{"--system", "mpt", "--uart0", "commands"}, "q002F", "m08"}}) {
+    for (Start start :
+         {Start{{"--system", "mpt", "--uart0", "map27"}, "B000", "b00100c8"},
+          Start{{}, "B000", "b00100c8"}, Start{{"--system", "dmr"}, "B000", "b00007d1"},
+          Start{{"--system", "conventional"}, "q002F", "m08"},
+          Start{{"--system", "mpt", "--uart0", "commands"}, "q002F", "m08"}}) {
         start.options.insert(start.options.end(), {"--state", state.path});
         RunningProgram radio("radio", start.options);
         radio.next("ready");
-        EXPECT_TRUE(isAnswered(state, start.typed, start.answer)) << testing::PrintToString(start.options);
+        EXPECT_TRUE(isAnswered(state, start.typed, start.answer))
+            << testing::PrintToString(start.options);
         kill(radio.process, SIGINT);
         radio.end();
     }
@@ -62,14 +63,19 @@ TEST(Terminal, TheChoiceOfSystemAndPortOutlivesTheProgram) {
 
 TEST(Terminal, TheToolSpeaksTheLinkAndProgrammingSaysWhatItNeeds) {
     const StateFolder state;
-    RunningProgram radio("radio", {"--state", state.path, "--system", "mpt", "--uart0", "map27-link"});
+    RunningProgram radio("radio",
+                         {"--state", state.path, "--system", "mpt", "--uart0", "map27-link"});
     radio.next("ready");
     const std::string there = " --state " + state.path;
-    const std::string said = outputOf("(echo 'B0 00'; echo 7; echo 7F; sleep 5) | '" + runningProgram_Path("radio_terminal") + "'" + there);
-    for (const char* part : {"\nb00100c8", "'7' is no message", "\nb401\n", "\n05 "}) EXPECT_NE(said.find(part), std::string::npos) << said;
+    const std::string said = outputOf("(echo 'B0 00'; echo 7; echo 7F; sleep 5) | '" +
+                                      runningProgram_Path("radio_terminal") + "'" + there);
+    for (const char* part : {"\nb00100c8", "'7' is no message", "\nb401\n", "\n05 "})
+        EXPECT_NE(said.find(part), std::string::npos) << said;
 
-    const std::string refusal = outputOf("'" + runningProgram_Path("radio_program") + "'" + there + " --read " + state.path + "/pages");
-    EXPECT_NE(refusal.find("is a data terminal's; ./radio run --start program"), std::string::npos) << refusal;
+    const std::string refusal = outputOf("'" + runningProgram_Path("radio_program") + "'" + there +
+                                         " --read " + state.path + "/pages");
+    EXPECT_NE(refusal.find("is a data terminal's; ./radio run --start program"), std::string::npos)
+        << refusal;
 }
 
 }  // namespace

@@ -171,7 +171,7 @@ DialResult sendPosition(DialCursor& cursor) {
     report.snapshot = posRpt_BuildSnapshot();
     report.snapshot.reportNumber = callMgr_DigitsToU16(number);
     record().kind = TRUNK_REQUEST_POSITION_REPORT;
-    record().report.reportKind = tcfg_GetA706() == FORMAT_2 ? TRUNK_DATA_POSITION_2 : Kind;
+    record().report.reportKind = tcfg_GetA716() == FORMAT_2 ? TRUNK_DATA_POSITION_2 : Kind;
     return dialPlan_Call(DIAL_CODE_POSITION);
 }
 

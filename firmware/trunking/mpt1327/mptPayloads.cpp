@@ -268,6 +268,7 @@ constexpr SignallingGasOps mptGasOps{
 TrunkDataClass mpt_ClassifyDataHeader(std::span<const uint8_t> payload, uint32_t type,
                                       bool withAddress) {
     constexpr uint32_t TYPE_PLAIN = 2, TYPE_ADDRESSED = 5, TYPE_LONG = 6;
+    if (payload.size() < 2) return TRUNK_CLASS_OTHER;
     if ((payload[0] & ~WITH_ADDRESS) != POSITION || !isQuestion(payload[1])) {
         const bool isLong =
             type == TYPE_LONG && payload[0] == 0 && payload[1] == FORMAT_LONG_QUESTION;

@@ -15,7 +15,7 @@
 #include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedKeys.h"
 #include "trunking/dialling/trunkSettings.h"
-#include "trunking/groups/groupLists.h"
+#include "trunking/groups/homeAssign.h"
 #include "trunking/groups/selList.h"
 #include "trunking/reports/map27Notices.h"
 #include "trunking/reports/map27Services.h"
@@ -60,26 +60,12 @@ void tellTestCommand() {
     TermMessage(0x07).add({0, NO_SUCH_COMMAND}).send();
 }
 
-void tellListPosition() {
-    SelectionList list = selList_Build(false);
-    const SelectionAddressRecord current = selList_GetCurrentRecord(list);
-    TermMessage(0x07)
-        .add({1})
-        .add32(current.scheme)
-        .add32(current.address)
-        .add32(current.kind)
-        .add16(list.count)
-        .add16(list.storedCount)
-        .send();
-    selList_Free(list);
-}
-
-void tellSystemAndPair() {
-    TermMessage(0x07)
-        .add({2, dbGet_CurrentSelection()})
-        .add16(trkScan_FirstLevel(0, true))
-        .add16(trkScan_SecondLevel(0, true))
-        .send();
+void tellHomeAssignment() {
+    bool isTrunked;
+    uint16_t zone, group;
+    if (!homeAssign_IsActive() || !homeAssign_GetReport(&isTrunked, &zone, &group))
+        return callMgr_TermSendError(TERM_ERROR_INVALID);
+    TermMessage(0x07).add({2, isTrunked}).add16(zone).add16(group).send();
 }
 
 struct Question {
@@ -98,8 +84,8 @@ constexpr Question questions[] = {
     {0x83, [] { tellText(3, baseLib_VersionString()); }},
     {0x84, tellTestCommand},
     {0x85, [] { tellText(4, flash_BoardName()); }},
-    {0x86, tellListPosition},
-    {0x87, tellSystemAndPair},
+    {0x86, callMgr_TermListPosition},
+    {0x87, tellHomeAssignment},
 };
 
 void onQuestion(TermBytes message) {
@@ -277,6 +263,21 @@ void handle(TermBytes message) {
 }
 
 }  // namespace
+
+void callMgr_TermListPosition() {
+    if (!callMgr_TermIsEnabled()) return;
+    SelectionList list = selList_Build(false);
+    const SelectionAddressRecord current = selList_GetCurrentRecord(list);
+    TermMessage(0x07)
+        .add({1})
+        .add32(current.scheme)
+        .add32(current.address)
+        .add32(current.kind)
+        .add16(list.count)
+        .add16(list.storedCount)
+        .send();
+    selList_Free(list);
+}
 
 void callMgr_TermOnMessage(const Map27Received& message) {
     handle({message.bytes, message.size});
