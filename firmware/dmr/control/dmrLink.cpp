@@ -115,8 +115,8 @@ bool isOfThisLink(const DmrChannelReport& report) {
 
 void onSignal(const DmrSignal& signal) {
     hunt_AddFrameLevel(signal.level, self.state);
-    hunt_AddSampleB(signal.errorRate);
-    hunt_AddSampleA(signal.quality);
+    hunt_AddSampleB(signal.quality);
+    hunt_AddSampleA(signal.errorRate);
     if (dmrCtl_CurrentSlotStatus() == DMR_ROLE_PAYLOAD) dmrTch_OnSignal(signal.level);
 }
 

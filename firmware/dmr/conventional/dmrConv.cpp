@@ -185,10 +185,10 @@ void onSyncLost() {
 
 void onSignal(const DmrSignal& signal) {
     dmrConv_ReportSignal(signal.level, true);
-    pers_PostMeasurementSample(signal.errorRate, signal.quality);
+    pers_PostMeasurementSample(signal.quality, signal.errorRate);
     if (!config().locationEnabled) return;
     dmrPos_AddLevelSample(static_cast<uint16_t>(signal.level));
-    dmrPos_AddSampleB(signal.errorRate);
+    dmrPos_AddSampleB(signal.quality);
 }
 
 void onSent() {

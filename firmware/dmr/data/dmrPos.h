@@ -12,7 +12,7 @@ void dmrPos_StartVoicePosition(uint32_t mode, bool emergency, uint32_t format,
 void dmrPos_StopAndClear();
 
 void dmrPos_AddLevelSample(uint16_t level);
-void dmrPos_AddSampleB(uint16_t errorRate);
+void dmrPos_AddSampleB(uint16_t quality);
 
 void dmrPos_SetLcTextSink(void (*sink)(const char* text));  // null: none
 void dmrPos_ForwardLcText(std::span<const uint8_t, DMR_LC_SIZE> linkControl);

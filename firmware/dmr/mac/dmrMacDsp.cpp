@@ -188,12 +188,12 @@ struct SignalReport {
     Be16 slot;
     Be16 unused;
     Be16 level;
-    Be16 errorRate;
     Be16 quality;
+    Be16 errorRate;
 };
 void onSignal(const SignalReport& report) {
     const auto level = static_cast<int16_t>(uint16_t{report.level});
-    dmrMacCh_OnSignal(maskOf(report.slot), {level, report.errorRate, report.quality});
+    dmrMacCh_OnSignal(maskOf(report.slot), {level, report.quality, report.errorRate});
 }
 
 void onFrame(const Be16& frame) { dmrMacDsp_SetFrame(frame); }

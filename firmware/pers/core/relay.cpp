@@ -233,7 +233,6 @@ constexpr MsgRow taps[] = {
     on<PERS_ACCESSORY_RESEND, accLink_Resend>,
     on<AccessoryValue::ID, onAccessoryValue>,
     on<AccessoryConfig::ID, onAccessoryConfig>,
-    notServed(0x2404),
     on<PositionFixWanted::ID, gps_ReportCurrentFixTo>,
     on<PositionFrames::ID, gps_CallFixListener>,
     on<SentenceWanted::ID, gps_SetSentenceListener>,

@@ -1,0 +1,150 @@
+// Applications work whole radios at a trunking site through the device API.
+#include "sim/air/audioPage.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+
+namespace {
+
+constexpr char INTENT[] = "voice/v0/talk/intent";
+constexpr uint32_t IN_SERVICE_MS = 12'000;
+
+struct Network {
+    SimSystem system;
+    const char* site;
+    std::string first, second, group, missing;
+};
+const Network networks[] = {
+    {SIM_MPT, "mpt", "mpt-1343:40", "mpt-1343:41", "mpt-1343:90", "mpt-1343:49"},
+    {SIM_DMR, "dmr", "dmr-unit:2001", "dmr-unit:2002", "dmr-group:101", "dmr-unit:2009"},
+};
+
+struct ApplicationsAtASite : testing::TestWithParam<Network> {
+    using Part = std::function<void(SimApplication& app)>;
+    void run(const Part& first, const Part& second) {
+        const SimSite site(GetParam().site);
+        const auto inService = [](const Part& part) {
+            return [&part](TrunkedRadio&) {
+                SimApplication app;
+                sim_RunUntil(IN_SERVICE_MS);
+                part(app);
+            };
+        };
+        sim_TrunkedFleet(GetParam().system, {inService(first), inService(second)});
+    }
+};
+
+}  // namespace
+
+TEST_P(ApplicationsAtASite, DialAnswerTalkAndHangUp) {
+    const Network& net = GetParam();
+    const std::string parties = net.first + " > " + net.second;
+    const auto calls = [&](SimApplication& app) {
+        EXPECT_EQ(sim_Decoded<api_RadioNetworkStatus>(app.get("network/v0")).status, 5u);
+        EXPECT_TRUE(sim_Decoded<api_Identity>(app.get("identity/v0")).has_uri);
+        EXPECT_EQ(app.dial(net.second.c_str(), 12), "4.00 Payload empty or no target");
+        EXPECT_EQ(app.dial(net.second.c_str()), "2.01");
+        sim_RunUntil(17'000);
+        EXPECT_EQ(app.session(), "180 out " + parties);
+        EXPECT_EQ(app.answer(), "5.03 Can't answer own call");
+        sim_RunUntil(21'000);
+        EXPECT_EQ(app.session(), "200 out " + parties);
+        app.put(INTENT);
+        sim_RunUntil(24'000);
+        EXPECT_EQ(app.talkState(), "talking");
+        EXPECT_EQ(app.talker(), "own");
+        app.del(INTENT);
+        sim_RunUntil(29'000);
+        EXPECT_EQ(app.session(), "487 out " + parties);
+
+        EXPECT_EQ(app.dial(net.missing.c_str()), "2.01");
+        sim_RunUntil(45'000);
+        EXPECT_EQ(app.session(), "480 out " + net.first + " > " + net.missing);
+        EXPECT_EQ(app.dial(net.group.c_str()), "2.01");
+        sim_RunUntil(50'000);
+    };
+    const auto answers = [&](SimApplication& app) {
+        sim_RunUntil(18'000);
+        EXPECT_EQ(app.session(), "180 in " + parties);
+        EXPECT_EQ(app.answer(), "2.01");
+        sim_RunUntil(23'000);
+        EXPECT_EQ(app.session(), "200 in " + parties);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open"));
+        EXPECT_EQ(app.talker(), "remote " + net.first);
+        sim_RunUntil(26'000);
+        EXPECT_EQ(app.hangUp(), "2.02");
+        sim_RunUntil(29'000);
+        EXPECT_EQ(app.session(), "487 in " + parties);
+        sim_RunUntil(49'000);
+        EXPECT_EQ(app.session(), "200 in " + net.first + " > " + net.group);
+    };
+    run(calls, answers);
+}
+
+TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
+    const Network& net = GetParam();
+    const std::string scheme = net.first.substr(0, net.first.find(':'));
+    const auto sends = [&](SimApplication& app) {
+        const std::string lost = app.sendText(net.missing.c_str(), "Nobody");
+        const std::string unheard = app.sendStatus(net.missing.c_str(), 4);
+        sim_RunUntil(50'000);
+        EXPECT_TRUE(app.text(lost).starts_with("failed")) << app.text(lost);
+        EXPECT_TRUE(app.status(unheard).starts_with("failed")) << app.status(unheard);
+        const std::string text = app.sendText(net.second.c_str(), "hi*26#");
+        sim_RunUntil(55'000);
+        const std::string status = app.sendStatus(net.second.c_str(), 5);
+        sim_RunUntil(60'000);
+        EXPECT_EQ(app.text(text), "delivered 'hi*26#' " + net.first + " > " + net.second);
+        EXPECT_EQ(app.status(status), "delivered 5 " + scheme + ":self > " + net.second);
+        app.sendText(net.group.c_str(), "All");
+        sim_RunUntil(65'000);
+    };
+    const auto receives = [&](SimApplication& app) {
+        sim_RunUntil(59'000);
+        EXPECT_EQ(app.latestText(), "received 'hi*26#' " + net.first + " > " + net.second);
+        EXPECT_TRUE(app.latestStatus().starts_with("received 5 " + net.first)) << app.latestStatus();
+        sim_RunUntil(65'000);
+        EXPECT_EQ(app.latestText(), "received 'All' " + net.first + " > " + net.group);
+    };
+    run(sends, receives);
+}
+
+TEST_P(ApplicationsAtASite, StartAndEndAnEmergency) {
+    const auto isInTrouble = [](SimApplication& app) {
+        const auto isActive = [&] { return sim_Decoded<api_EmergencyStatus>(app.get("emergency/v0")).active; };
+        EXPECT_EQ(app.put("emergency/v0/intent"), "2.01");
+        sim_RunUntil(18'000);
+        EXPECT_TRUE(isActive());
+        EXPECT_EQ(app.del("emergency/v0/intent"), "2.02");
+        sim_RunUntil(24'000);
+        EXPECT_FALSE(isActive());
+    };
+    run(isInTrouble, [](SimApplication&) { sim_RunUntil(24'000); });
+}
+
+TEST_P(ApplicationsAtASite, SpoiledRequestsStopNothing) {
+    const uint32_t requests = sim_Times(10'000), calmMs = 2 * requests + 150'000;
+    const auto isPestered = [&](SimApplication& app) {
+        app.pester(1, requests);
+        sim_RunUntil(calmMs - 20'000);
+        app.hangUp();
+        sim_RunUntil(calmMs);
+        EXPECT_EQ(app.dial(GetParam().group.c_str()), "2.01");
+        sim_RunFor(2000);
+        EXPECT_TRUE(app.session().starts_with("200 out")) << app.session();
+        sim_NewErrors();
+    };
+    const auto answers = [&](SimApplication& app) {
+        for (uint32_t ms = IN_SERVICE_MS; ms < calmMs - 30'000; ms += 3000) {
+            sim_RunUntil(ms);
+            app.answer();
+        }
+        sim_RunUntil(calmMs + 5000);
+        sim_NewErrors();
+    };
+    run(isPestered, answers);
+}
+
+INSTANTIATE_TEST_SUITE_P(, ApplicationsAtASite, testing::ValuesIn(networks),
+                         [](const auto& network) { return network.param.site; });
