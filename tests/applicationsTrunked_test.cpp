@@ -60,6 +60,7 @@ TEST_P(ApplicationsAtASite, DialAnswerTalkAndHangUp) {
 
         EXPECT_EQ(app.dial(net.missing.c_str()), "2.01");
         sim_RunUntil(45'000);
+        app.sessionPath = "voice/v0/sessions/01";
         EXPECT_EQ(app.session(), "480 out " + net.first + " > " + net.missing);
         EXPECT_EQ(app.dial(net.group.c_str()), "2.01");
         sim_RunUntil(50'000);

@@ -14,6 +14,7 @@
 #include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/persStore.h"
+#include "trunking/dialling/dialAddress.h"
 
 namespace {
 
@@ -258,6 +259,11 @@ void statusMsg_OnReceived(const StatusMessage& notice) {
         .origin = notice.origin};
     baseLib_StrlcpyUtf8(record.to, notice.addressee.text, LONGEST_IDENTITY + 1);
     baseLib_StrlcpyUtf8(record.from, notice.sender.text, LONGEST_IDENTITY + 1);
+    if (notice.channel == CHANNEL_OF_SYSTEM) {  // an answer is dialled, and an ident isn't
+        char number[36] = "";
+        dialPlan_AddressDigits(trunkAddr_Split({notice.radioId}), true, number);
+        baseLib_StrlcpyUtf8(record.from, number, LONGEST_IDENTITY + 1);
+    }
     self.received.removeIf([&](const StatusMessageRecord& old) {
         return old.status == record.status && old.radioId == record.radioId &&
                old.addressType == record.addressType && strcmp(old.to, record.to) == 0;

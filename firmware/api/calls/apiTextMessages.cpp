@@ -6,7 +6,6 @@
 
 #include "api/calls/messageLists.h"
 #include "api/core/apiEncoding.h"
-#include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/textMessages.h"
@@ -140,20 +139,18 @@ void setLimits(uint16_t longest, uint32_t encoding) {
     if (encoding < std::size(encodings)) self.encoding = encodings[encoding];
 }
 
-// A name like "12-34-567" ends with the number.
+// The number is the one that others dial. A name like "12-34-567" ends with it.
 void apiTextMsg_OnSettings(const TextSettings& settings) {
-    setLimits(settings.maxTextLength, settings.textEncoding);
+    setLimits(settings.maxTextLength, settings.words[1]);
     const NameRecord& own = settings.own;
     std::string_view digits = own.shortName.text;
     if (digits.empty() && std::ranges::count(own.name.text, '-') >= 2) {
         digits = strchr(strchr(own.name.text, '-') + 1, '-') + 1;
         digits = digits.substr(0, digits.find('-'));
     }
-    uint32_t number = own.number;
-    if (number != 0 ||
-        (!digits.empty() && baseLib_ParseDecimal(&number, digits.size(), digits.data()))) {
-        self.ownInSystem = number;
-    }
+    uint32_t number;
+    const bool isWritten = !digits.empty() && baseLib_ParseDecimal(&number, digits.size(), digits.data());
+    if (isWritten || own.number != 0) self.ownInSystem = isWritten ? number : own.number;
 }
 
 void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
@@ -174,8 +171,8 @@ void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
     if (uint32_t number; baseLib_ParseDecimal(&number, strlen(identity), identity))
         self.ownOnChannel.number = number;
     // Analog channels don't tell their settings.
-    setLimits(dbGet_ModeInfo(channel).longest,
-              pers_RequestKindCode(paramDb_ReadField(profile_textMode, profile)));
+    const TextMode mode = dbGet_ModeInfo(channel);
+    setLimits(mode.longest, mode.coding);
 }
 
 void apiTextMsg_OnDialCapabilities(const DialServices& notice) {
@@ -332,7 +329,9 @@ void apiTextMsg_OnReceived(const TextReceived& notice) {
     AddressScheme toScheme = notice.addressee == TEXT_CAME_TO_UNIT ? schemes.unit : schemes.group;
     if (notice.addressee == TEXT_CAME_TO_ALL) toScheme = schemes.all;
     AddressRecord from, to;
-    if (!apiTextMsg_FillAddress(&from, schemes.unit, notice.sender) &&
+    NameRecord sender = notice.sender;
+    if (notice.channel == CHANNEL_OF_SYSTEM) sender.number = 0;  // only what can be dialled counts
+    if (!apiTextMsg_FillAddress(&from, schemes.unit, sender) &&
         notice.channel != CHANNEL_OF_SYSTEM) {
         from = {};  // an analog radio need not say who it is
     }
