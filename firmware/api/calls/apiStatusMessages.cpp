@@ -15,6 +15,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/persStore.h"
 #include "trunking/dialling/dialAddress.h"
+#include "trunking/dialling/trunkSettings.h"
 
 namespace {
 
@@ -261,7 +262,7 @@ void statusMsg_OnReceived(const StatusMessage& notice) {
     baseLib_StrlcpyUtf8(record.from, notice.sender.text, LONGEST_IDENTITY + 1);
     if (notice.channel == CHANNEL_OF_SYSTEM) {  // an answer is dialled, and an ident isn't
         char number[36] = "";
-        dialPlan_AddressDigits(trunkAddr_Split({notice.radioId}), true, number);
+        dialPlan_AddressDigits(trunkAddr_Split(TrunkAddress{tcfg_GetOwnAddressParts().scheme, notice.radioId}), true, number);
         baseLib_StrlcpyUtf8(record.from, number, LONGEST_IDENTITY + 1);
     }
     self.received.removeIf([&](const StatusMessageRecord& old) {

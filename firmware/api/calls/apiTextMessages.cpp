@@ -143,11 +143,8 @@ void setLimits(uint16_t longest, uint32_t encoding) {
 void apiTextMsg_OnSettings(const TextSettings& settings) {
     setLimits(settings.maxTextLength, settings.words[1]);
     const NameRecord& own = settings.own;
-    std::string_view digits = own.shortName.text;
-    if (digits.empty() && std::ranges::count(own.name.text, '-') >= 2) {
-        digits = strchr(strchr(own.name.text, '-') + 1, '-') + 1;
-        digits = digits.substr(0, digits.find('-'));
-    }
+    std::string_view digits = own.shortName.length != 0 ? own.shortName.text : own.name.text;
+    digits.remove_prefix(digits.rfind('-') + 1);
     uint32_t number;
     const bool isWritten = !digits.empty() && baseLib_ParseDecimal(&number, digits.size(), digits.data());
     if (isWritten || own.number != 0) self.ownInSystem = isWritten ? number : own.number;
