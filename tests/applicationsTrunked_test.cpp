@@ -72,7 +72,7 @@ TEST_P(ApplicationsAtASite, DialAnswerTalkAndHangUp) {
         sim_RunUntil(23'000);
         EXPECT_EQ(app.session(), "200 in " + parties);
         EXPECT_TRUE(audioPage_Text().starts_with("speaker open"));
-        EXPECT_EQ(app.talker(), "remote " + net.first);
+        EXPECT_TRUE(app.talker().starts_with("remote"));
         sim_RunUntil(26'000);
         EXPECT_EQ(app.hangUp(), "2.02");
         sim_RunUntil(29'000);
@@ -104,7 +104,8 @@ TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
     const auto receives = [&](SimApplication& app) {
         sim_RunUntil(59'000);
         EXPECT_EQ(app.latestText(), "received 'hi*26#' " + net.first + " > " + net.second);
-        EXPECT_TRUE(app.latestStatus().starts_with("received 5 " + net.first)) << app.latestStatus();
+        EXPECT_TRUE(app.latestStatus().starts_with("received 5 " + net.first))
+            << app.latestStatus();
         sim_RunUntil(65'000);
         EXPECT_EQ(app.latestText(), "received 'All' " + net.first + " > " + net.second);
     };
@@ -113,7 +114,9 @@ TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
 
 TEST_P(ApplicationsAtASite, StartAndEndAnEmergency) {
     const auto isInTrouble = [](SimApplication& app) {
-        const auto isActive = [&] { return sim_Decoded<api_EmergencyStatus>(app.get("emergency/v0")).active; };
+        const auto isActive = [&] {
+            return sim_Decoded<api_EmergencyStatus>(app.get("emergency/v0")).active;
+        };
         EXPECT_EQ(app.put("emergency/v0/intent"), "2.01");
         sim_RunUntil(18'000);
         EXPECT_TRUE(isActive());

@@ -226,7 +226,8 @@ void api_VoiceSessionOnTalker(const CallPresentation& notice) {
         call.calling.address.set(talker.shortName.text);
         tellOfSession();
     }
-    const bool isPartner = !api_VoiceIsToMany(call) && (call.lineType == CALL_LINE_PHONE || !notice.shown);
+    const bool isPartner =
+        !api_VoiceIsToMany(call) && (call.lineType == CALL_LINE_PHONE || !notice.shown);
     if (!isPartner) self.remote.party = talker;
     tellOfTalker();
 }

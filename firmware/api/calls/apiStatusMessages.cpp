@@ -262,7 +262,9 @@ void statusMsg_OnReceived(const StatusMessage& notice) {
     baseLib_StrlcpyUtf8(record.from, notice.sender.text, LONGEST_IDENTITY + 1);
     if (notice.channel == CHANNEL_OF_SYSTEM) {  // an answer is dialled, and an ident isn't
         char number[36] = "";
-        dialPlan_AddressDigits(trunkAddr_Split(TrunkAddress{tcfg_GetOwnAddressParts().scheme, notice.radioId}), true, number);
+        dialPlan_AddressDigits(
+            trunkAddr_Split(TrunkAddress{tcfg_GetOwnAddressParts().scheme, notice.radioId}), true,
+            number);
         baseLib_StrlcpyUtf8(record.from, number, LONGEST_IDENTITY + 1);
     }
     self.received.removeIf([&](const StatusMessageRecord& old) {

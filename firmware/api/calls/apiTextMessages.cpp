@@ -146,7 +146,8 @@ void apiTextMsg_OnSettings(const TextSettings& settings) {
     std::string_view digits = own.shortName.length != 0 ? own.shortName.text : own.name.text;
     digits.remove_prefix(digits.rfind('-') + 1);
     uint32_t number;
-    const bool isWritten = !digits.empty() && baseLib_ParseDecimal(&number, digits.size(), digits.data());
+    const bool isWritten =
+        !digits.empty() && baseLib_ParseDecimal(&number, digits.size(), digits.data());
     if (isWritten || own.number != 0) self.ownInSystem = isWritten ? number : own.number;
 }
 

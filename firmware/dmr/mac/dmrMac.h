@@ -69,7 +69,7 @@ constexpr int16_t DMR_NO_LEVEL = -1400;
 constexpr uint16_t DMR_NO_COLOUR_CODE = 0xFFFF;
 struct DmrSignal {
     int16_t level = DMR_NO_LEVEL;  // 0.1 dBm
-    uint16_t quality = 0xF0FF;   // these two as they stand here: not measured
+    uint16_t quality = 0xF0FF;     // these two as they stand here: not measured
     uint16_t errorRate = 0xB0FF;
 };
 struct DmrChannelReport {
