@@ -1,0 +1,39 @@
+#include "pers/lines/alertOut.h"
+
+#include "platform/osClock.h"
+#include "sim/board/pins.h"
+#include "sim/testing/simGroups.h"
+
+namespace {
+
+// The horn, a character for every 100 ms.
+std::string hornAfter(bool urgent, uint32_t level) {
+    constexpr uint32_t HORN_PIN = 37;
+    osMsg_Call<alertOut_Trigger>(TASK_ID_PERS, urgent, level);
+    std::string horn;
+    const auto beginMs = static_cast<uint32_t>(osClock_Milliseconds());
+    for (uint32_t ms = 70; ms < 2500; ms += 100) {
+        sim_RunUntil(beginMs + ms);
+        horn += pins_Shown(HORN_PIN) ? '#' : '.';
+    }
+    return horn;
+}
+
+TEST(TrunkedAlert, WaitsSoundsInItsCadenceAndStops) {
+    Personality pages = sim_TrunkedPages(SIM_DMR);
+    pages.set(alertOptions_delay, 0, 0, 1);
+    pages.set(alertOptions_seconds, 0, 0, 1);
+    pages.set(alertOptions_cadence, 0, 0, 2);
+    pages.set(radio_remembersAlert, 0, 0, 1);
+    const std::string silent(25, '.');
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        EXPECT_EQ(hornAfter(false, 0), silent) << "it isn't armed";
+        osMsg_Call<alertOut_Toggle>(TASK_ID_PERS);
+        EXPECT_EQ(hornAfter(false, 0), "..........####..####.....");
+        EXPECT_EQ(hornAfter(true, 1), "..........###...###......");
+        EXPECT_EQ(hornAfter(false, 2), silent) << "only the lights";
+    }));
+    EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_TRUE(alertOut_IsEnabled()); }));
+}
+
+}  // namespace
