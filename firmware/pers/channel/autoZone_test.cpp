@@ -4,15 +4,15 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/keyedRecord.h"
+#include "pers/channel/zoneList.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/keyMessages.h"
-#include "sim/testing/simController.h"
-#include "sim/testing/simGroups.h"
-#include "trunking/groups/groupLists.h"
-#include "pers/channel/zoneList.h"
-#include "storage/config/dbGet.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/simGroups.h"
+#include "storage/config/dbGet.h"
+#include "trunking/groups/groupLists.h"
 
 namespace {
 
@@ -21,6 +21,7 @@ Personality automatic(Personality pages) {
     pages.set(options_zonesMode, 0, 0, 1);
     pages.set(options_enableAgainSeconds, 0, 0, 20);
     pages.set(options_zoneHoldSeconds, 0, 0, 60);
+    pages.set(options_startZoneValue, 0, 0, 1);
     return pages;
 }
 
@@ -65,11 +66,11 @@ TEST(AutoZone, AZoneLeadsIntoItsSystemAndAChannelOutOfIt) {
         EXPECT_EQ(trkScan_FirstLevel(0, true), SIM_ZONE_CITY);
     }));
     EXPECT_EQ(SIM_RESTARTED, sim_Boot(~0u, [] {
-        sim_StartRadio();
-        sim_RunFor(2000);
-        report(ZONE_REPORT_CHANNEL, 3);
-        sim_RunFor(10'000);
-    }));
+                  sim_StartRadio();
+                  sim_RunFor(2000);
+                  report(ZONE_REPORT_CHANNEL, 3);
+                  sim_RunFor(10'000);
+              }));
     EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_FALSE(trkDir_IsUsable()); }));
 }
 

@@ -249,8 +249,8 @@ void onTransmitKey(const TransmitKey& key) {
 }
 
 void onEmergencyRequest(const EmergencyRequest& request) {
-    constexpr uint32_t CANCEL = 2, LAST_CODE = 4;
-    if (request.code <= LAST_CODE) return emerg_Go(request.code != CANCEL);
+    if (request.code == EMERGENCY_TOGGLE) return emerg_Go(!emerg_IsActive());
+    if (request.code <= EMERGENCY_START_SILENT) return emerg_Go(request.code != EMERGENCY_CANCEL);
     sysErr_Record(ERROR_EMERGENCY_CODE, request.code);
 }
 

@@ -33,7 +33,8 @@ SelResult ask(Request request) {
 }
 
 SelResult edit(SelectionOp op, uint8_t index, uint16_t group = SIM_GROUP_101) {
-    return ask(SelectionEdit{.op = op, .index = index, .dirValue = SIM_ZONE_CITY, .dirA = SIM_ZONE_CITY, .dirB = group});
+    return ask(SelectionEdit{
+        .op = op, .index = index, .dirValue = SIM_ZONE_CITY, .dirA = SIM_ZONE_CITY, .dirB = group});
 }
 
 // The user's entries behind home and override, by their groups: "1+ 2- ".
@@ -43,7 +44,8 @@ struct Entry {
 };
 std::string textOf(const std::vector<Entry>& entries) {
     std::string text;
-    for (const Entry& entry : entries) text += std::to_string(entry.group) + (entry.on ? "+ " : "- ");
+    for (const Entry& entry : entries)
+        text += std::to_string(entry.group) + (entry.on ? "+ " : "- ");
     return text;
 }
 std::string listed() {
@@ -78,7 +80,8 @@ TEST(SelectionList, IsTheSameAtTheFirstStartAndAfterItWasSaved) {
         {"too many",
          [](Personality& pages) {
              clearSelection(pages);
-             for (uint16_t i = 0; i < 40; i++) setEntry(pages, i, i < 32 ? SIM_GROUP_102 : SIM_GROUP_103);
+             for (uint16_t i = 0; i < 40; i++)
+                 setEntry(pages, i, i < 32 ? SIM_GROUP_102 : SIM_GROUP_103);
          },
          32, "102"},
         {"gaps",
@@ -121,7 +124,8 @@ void step(std::mt19937& random, std::vector<Entry>& model, bool withRadio) {
     const bool isEntry = index >= 2 && index < model.size() + 2;
     SelResult result = SEL_DONE;
     if (what < 4) {
-        const size_t place = index == 0 ? model.size() : std::clamp<size_t>(index, 2, model.size() + 2) - 2;
+        const size_t place =
+            index == 0 ? model.size() : std::clamp<size_t>(index, 2, model.size() + 2) - 2;
         if (isGroup && model.size() < 30) model.insert(model.begin() + place, {group, false});
         if (withRadio) result = edit(SEL_OP_ADD, index, group);
     } else if (what == 4) {
@@ -143,7 +147,8 @@ void step(std::mt19937& random, std::vector<Entry>& model, bool withRadio) {
 
 TEST(SelectionList, FollowsItsModelOverRestarts) {
     std::mt19937 random(1);
-    std::vector<Entry> model = {{SIM_GROUP_101, true}, {SIM_GROUP_102, true}, {SIM_GROUP_103, true}};
+    std::vector<Entry> model = {
+        {SIM_GROUP_101, true}, {SIM_GROUP_102, true}, {SIM_GROUP_103, true}};
     const auto play = [&](bool withRadio) {
         for (int i = 0; i < 60 && !testing::Test::HasFailure(); i++) step(random, model, withRadio);
     };
@@ -212,7 +217,8 @@ TEST(SelectionList, RefusesWhatTheSystemHasNoRoomFor) {
     Personality pages = sim_TrunkedPages(SIM_MPT);
     pages.set(ownUnit_choosesNew, 1, 0, 1);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
-        const SelectionEdit add{.op = SEL_OP_ADD, .dirB = SIM_GROUP_6001, .commitFlags = SEL_COMMIT_MUST_FIT};
+        const SelectionEdit add{
+            .op = SEL_OP_ADD, .dirB = SIM_GROUP_6001, .commitFlags = SEL_COMMIT_MUST_FIT};
         for (int counted = 3; counted < 16; counted++) ASSERT_EQ(ask(add), SEL_DONE) << counted;
         const std::string before = listed();
         EXPECT_EQ(ask(add), SEL_FULL);
@@ -226,16 +232,19 @@ TEST(SelectionList, APairOfAnotherSystemLeadsThere) {
     pages.set(trunkPair_kind, PAIR_OF_2003, 0, TRK_PAIR_REDIRECT);
     pages.set(trunkPair_address, PAIR_OF_2003, 0, PAIR_OF_6002);
     ASSERT_TRUE(sim_WithNewRadio(pages, [] {}));
-    EXPECT_EQ(SIM_RESTARTED, sim_Boot(~0u, [] {
-        sim_StartRadio();
-        sim_RunFor(SAVED_MS);
-        sim_Select({.operation = TRUNK_SELECT_GROUP, .group = SIM_UNIT_2003, .delay = SEL_DELAY_2_S});
-        sim_Select({.operation = TRUNK_SELECT_GROUP, .group = SIM_GROUP_102});
-        sim_RunFor(5000);
-        sim_Note(1);  // the user has stepped over it
-        sim_Select({.operation = TRUNK_SELECT_GROUP, .group = SIM_UNIT_2003, .delay = SEL_DELAY_2_S});
-        sim_RunFor(10'000);
-    }));
+    EXPECT_EQ(
+        SIM_RESTARTED, sim_Boot(~0u, [] {
+            sim_StartRadio();
+            sim_RunFor(SAVED_MS);
+            sim_Select(
+                {.operation = TRUNK_SELECT_GROUP, .group = SIM_UNIT_2003, .delay = SEL_DELAY_2_S});
+            sim_Select({.operation = TRUNK_SELECT_GROUP, .group = SIM_GROUP_102});
+            sim_RunFor(5000);
+            sim_Note(1);  // the user has stepped over it
+            sim_Select(
+                {.operation = TRUNK_SELECT_GROUP, .group = SIM_UNIT_2003, .delay = SEL_DELAY_2_S});
+            sim_RunFor(10'000);
+        }));
     EXPECT_EQ(sim_Noted(), 1u);
     EXPECT_TRUE(sim_WithSameRadio([] {
         EXPECT_EQ(dbGet_CurrentSelection(), SIM_MPT);
@@ -272,12 +281,24 @@ TEST(SelectionList, WithoutADirectoryTheHomeScreenSaysWhichGroupsAreOn) {
 TEST(SelectionList, TakesRequestsOfAnyKind) {
     EXPECT_TRUE(sim_WithNewRadio(sim_TrunkedPages(SIM_DMR), [] {
         std::mt19937 random(2);
-        const auto small = [&](unsigned limit) { return static_cast<uint8_t>(random() % 8 ? random() % limit : random()); };
+        const auto small = [&](unsigned limit) {
+            return static_cast<uint8_t>(random() % 8 ? random() % limit : random());
+        };
         for (uint32_t i = 0; i < sim_Times(1500); i++) {
             const TrunkOperation operation{small(35)};
             if (operation == TRUNK_CALL_PAIR || operation == TRUNK_BROADCAST_TO_PAIR) continue;
-            pers_Post(TrunkSelectRequest{{}, operation, small(3), small(36), small(255), small(5), small(12), small(6), small(8) == 0, small(4)});
-            if (i % 50 == 0) selList_PostGasResult({.mode = small(2), .addresses = {small(9), small(9)}});
+            pers_Post(TrunkSelectRequest{{},
+                                         operation,
+                                         small(3),
+                                         small(36),
+                                         small(255),
+                                         small(5),
+                                         small(12),
+                                         small(6),
+                                         small(8) == 0,
+                                         small(4)});
+            if (i % 50 == 0)
+                selList_PostGasResult({.mode = small(2), .addresses = {small(9), small(9)}});
             sim_RunFor(1);
         }
         sim_RunFor(100);

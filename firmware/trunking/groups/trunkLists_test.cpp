@@ -26,12 +26,14 @@ TEST(TrunkLists, ShowWhatTheSystemInUseHas) {
         {LIST_TRUNK_ZONES, 0, "[City]"},
         {LIST_TRUNK_GROUPS, OF_CURRENT_ZONE, "Group 101, [Group 102], Group 103, Unit 2002"},
         {LIST_TRUNK_GROUPS, OF_CURRENT_ZONE | TO_CALL, "Group 101, [Group 102], Unit 2002"},
-        {LIST_TRUNK_SELECTION, 0, "[Group 102*], , Group 101*, Group 102*, Group 103, Fire*, DMR groups"},
+        {LIST_TRUNK_SELECTION, 0,
+         "[Group 102*], , Group 101*, Group 102*, Group 103, Fire*, DMR groups"},
         {LIST_TRUNK_BROWSE, 0, "[Group 101*], Group 102*, Group 103"},
         {LIST_TRUNK_NUMBERS, 1, "[Base]"},
         {LIST_TRUNK_SYSTEMS, 0, "[DMR], MPT1327"},
     };
-    for (const auto& row : cases) EXPECT_EQ(lists.items({.type = row.type, .option = row.option}), row.items) << row.type;
+    for (const auto& row : cases)
+        EXPECT_EQ(lists.items({.type = row.type, .option = row.option}), row.items) << row.type;
 }
 
 TEST(TrunkLists, APartyHasTheNameThatIsNearestToTheUser) {
@@ -48,11 +50,12 @@ TEST(TrunkLists, APartyHasTheNameThatIsNearestToTheUser) {
         {201, 0, "41", "Base"},  // stored with prefix and fleet
         {202, 0, "42", "Unit 202"},
         {6001, TRUNK_CALL_GROUP, "91", "Group 6001"},
-        {210, 0, "50", "50"},
+        {210, 0, "50", "201-2090-50"},
     };
     for (const auto& row : cases) {
         char name[40];
-        trkName_ForAddressDefault({{TRUNK_SCHEME_MPT, 1, row.ident}, row.flags, row.digits}, nullptr, name);
+        trkName_ForAddressDefault({{TRUNK_SCHEME_MPT, 1, row.ident}, row.flags, row.digits},
+                                  nullptr, name);
         EXPECT_STREQ(name, row.name);
     }
 }

@@ -116,10 +116,12 @@ void stopRepeating() {
     baseLib_TimeoutCancel(&self.stepTimer);
 }
 
+// The last one is all that is heard of a request that the signalling has never begun.
 bool isFailedAttempt(TrunkEvent event) {
-    constexpr TrunkEvent failures[] = {TRUNK_EVENT_FAILED,    TRUNK_EVENT_UNOBTAINABLE,
-                                       TRUNK_EVENT_BUSY,      TRUNK_EVENT_UNAVAILABLE,
-                                       TRUNK_EVENT_TIMED_OUT, TRUNK_EVENT_NO_SERVICE};
+    constexpr TrunkEvent failures[] = {TRUNK_EVENT_FAILED,        TRUNK_EVENT_UNOBTAINABLE,
+                                       TRUNK_EVENT_BUSY,          TRUNK_EVENT_UNAVAILABLE,
+                                       TRUNK_EVENT_TIMED_OUT,     TRUNK_EVENT_NO_SERVICE,
+                                       TRUNK_EVENT_EMERGENCY_OVER};
     return std::ranges::count(failures, event) != 0;
 }
 
@@ -254,6 +256,7 @@ void enterEnd() {
 }
 
 void enterSendCancel() {
+    tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_SINGLE_EMERGENCY);
     pauseCycle();
     if (std::exchange(self.alarmSent, false)) {
         if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_CANCEL_SENT);
@@ -333,7 +336,7 @@ bool emerg_Trigger(bool mayCountDown) {
 // An emergency that is under way mustn't lose its own call to a second start.
 void emerg_Go(bool start) {
     if (!start) return emerg_Dispatch(EMERG_EV_STOP);
-    if (self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT) return;
+    if (emerg_IsActive()) return;
     if (tcfg_GetCallPhase() == CALL_PHASE_IDLE) return emerg_Dispatch(EMERG_EV_START);
     callMgr_OpClear();
     tcfg_SetServiceFlags(CALL_BEFORE_EMERGENCY);
@@ -392,6 +395,9 @@ void emerg_OnKeyEnd() {
     if (self.machine.state == EMERG_USER_KEY_A) emerg_Dispatch(EMERG_EV_LISTEN);
 }
 
+bool emerg_IsActive() {
+    return self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT;
+}
 bool emerg_IsTransmitting() { return self.cycle == CYCLE_TRANSMITS; }
 bool emerg_AlarmSent() { return self.alarmSent; }
 bool emerg_IsStepTimerRunning() { return self.stepTimerRuns; }

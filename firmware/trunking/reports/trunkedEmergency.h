@@ -27,6 +27,7 @@ void emerg_OnKeyRequestA();
 void emerg_OnKeyRequestB();
 void emerg_OnKeyEnd();
 
+bool emerg_IsActive();  // its countdown is over
 bool emerg_IsTransmitting();
 bool emerg_AlarmSent();
 bool emerg_IsStepTimerRunning();  // it is about to call again

@@ -454,7 +454,6 @@ EmergencyStep uiState_EmergencyStep(uint32_t noticeCode) {
     if (noticeCode == 2) return EMERGENCY_STEP_ENDS;
     if (noticeCode == 4 || noticeCode == 5) return EMERGENCY_STEP_FAILS;
     if (!self.radio.trunked) return EMERGENCY_STEP_GOES_ON;
-    if (noticeCode == 3) return EMERGENCY_STEP_FAILS;
     const bool begins = noticeCode == TRUNKED_STATUS_SENT || noticeCode == TRUNKED_WAITS;
     return begins ? EMERGENCY_STEP_BEGINS : EMERGENCY_STEP_GOES_ON;
 }

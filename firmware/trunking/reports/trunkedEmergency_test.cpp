@@ -1,0 +1,146 @@
+#include "trunking/reports/trunkedEmergency.h"
+
+#include <gtest/gtest.h>
+
+#include "pers/interface/emergencyMessages.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simGroups.h"
+#include "sim/testing/simSignalling.h"
+#include "trunking/calls/signallingBinding.h"
+
+namespace {
+
+using Change = std::function<void(Personality& pages)>;
+const std::string CALL = "call 101 flags 2050 ";
+
+std::string notices;
+std::string told() { return std::exchange(notices, ""); }
+
+void run(const std::function<void()>& test, const Change& change = {}) {
+    const auto watched = [&] {
+        sim_OverhearPers([](const TaskMessageBody& body) {
+            const std::map<uint32_t, const char*> names = {
+                {0, "begun "},  {2, "over "},    {3, "cycle "},     {4, "refused "},
+                {16, "alarm "}, {17, "cancel "}, {19, "countdown "}};
+            if (const auto* notice = sim_As<EmergencyNotice>(body))
+                notices += names.at(notice->code);
+        });
+        test();
+        EXPECT_FALSE(emerg_IsActive());
+    };
+    simSignalling_Run(SIM_DMR, watched, change);
+}
+
+std::string askedWithin(uint32_t ms) {
+    sim_RunFor(ms);
+    return simSignalling_Asked();
+}
+std::string request(EmergencyRequestCode code) {
+    pers_Post(EmergencyRequest{.code = code});
+    return askedWithin(50);
+}
+void pressKey() {
+    osMsg_Call<[] { emerg_Trigger(true); }>(TASK_ID_PERS);
+}
+void keepStatusesForAlarms() {
+    simSignalling().ops.checkAddress = [](uint8_t status) { return status > 99; };
+}
+
+TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
+    run([] {
+        pressKey();
+        EXPECT_EQ(askedWithin(1000), "");
+        pressKey();
+        EXPECT_EQ(askedWithin(3000), "");
+        EXPECT_EQ(told(), "countdown over ");
+
+        pressKey();
+        EXPECT_EQ(askedWithin(2200), CALL);
+        simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
+        EXPECT_EQ(askedWithin(9000), "down ");
+        EXPECT_EQ(request(EMERGENCY_START), "") << "a second start doesn't take its call";
+        EXPECT_EQ(askedWithin(2000), "up ");
+        hunt_SendCallActivityB(CALL_ACTIVITY_ON);
+        EXPECT_EQ(askedWithin(15'000), "") << "the dispatcher speaks";
+        hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
+        EXPECT_EQ(askedWithin(1100), "down ");
+
+        simPanel_Hold("talk", 12'000);
+        EXPECT_TRUE(askedWithin(100).ends_with("up ")) << "the user has talked past the turn's end";
+        EXPECT_EQ(askedWithin(10'500), "down ");
+        EXPECT_TRUE(request(EMERGENCY_TOGGLE).starts_with("clear "));
+        EXPECT_EQ(askedWithin(30'000), "");
+        EXPECT_EQ(told(), "countdown begun cycle over ");
+    });
+}
+
+TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimes) {
+    run([] {
+        simSignalling_Dial("2003");
+        simSignalling_Say({TRUNK_EVENT_CONNECTED});
+        simSignalling_Asked();
+        EXPECT_EQ(request(EMERGENCY_START), "clear " + CALL);
+        for (int again = 0; again < 4; again++) {
+            simSignalling_Say({TRUNK_EVENT_FAILED});
+            EXPECT_EQ(askedWithin(600), again < 3 ? CALL : "") << again;
+        }
+        EXPECT_EQ(told(), "begun over ");
+    });
+}
+
+TEST(TrunkedEmergency, EndsWhenNobodyCanBeCalled) {
+    const auto starts = [](const char* expected) {
+        return [expected] {
+            simSignalling().ops.call = nullptr;
+            EXPECT_EQ(request(EMERGENCY_START), "");
+            sim_RunFor(5000);
+            EXPECT_EQ(told(), expected);
+        };
+    };
+    run(starts("begun over "));
+    run(starts("refused over "),
+        [](Personality& pages) { pages.set(numbering_emergencyUnit, 0, 0, 0); });
+}
+
+TEST(TrunkedEmergency, ItsStatusesGoBeforeAndBehindIt) {
+    const std::string alarm = "status 126 to 101 flags 2050 ",
+                      cancel = "status 124 to 101 flags 2050 ";
+    const auto mode = [](uint32_t value) {
+        return [value](Personality& pages) { pages.set(numbering_emergencyStatus, 0, 0, value); };
+    };
+    run(
+        [&] {
+            keepStatusesForAlarms();
+            EXPECT_EQ(request(EMERGENCY_START), alarm);
+            simSignalling_Say({TRUNK_EVENT_STATUS_SENT});
+            EXPECT_EQ(askedWithin(5000), "");
+            EXPECT_EQ(request(EMERGENCY_CANCEL), cancel);
+            simSignalling_Say({TRUNK_EVENT_STATUS_SENT});
+            EXPECT_EQ(told(), "alarm cancel over ");
+        },
+        mode(NUMBERING_EMERGENCY_STATUS_BEFORE_CALL));
+    run(
+        [&] {
+            keepStatusesForAlarms();
+            EXPECT_EQ(request(EMERGENCY_START), alarm);
+            simSignalling_Say({TRUNK_EVENT_UNOBTAINABLE});
+            EXPECT_EQ(askedWithin(100), CALL) << "although the status was refused";
+            simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_CLEARED});
+            EXPECT_EQ(askedWithin(100), cancel);
+            simSignalling_Say({TRUNK_EVENT_STATUS_SENT});
+            EXPECT_EQ(told(), "begun over ");
+        },
+        mode(NUMBERING_EMERGENCY_STATUS_WITH_CALL));
+}
+
+TEST(TrunkedEmergency, MayGoToTheCurrentGroup) {
+    run(
+        [] {
+            sim_Select({.operation = TRUNK_SELECT_GROUP, .group = SIM_GROUP_103});
+            EXPECT_EQ(request(EMERGENCY_START), "call 103 flags 2050 ");
+            request(EMERGENCY_CANCEL);
+        },
+        [](Personality& pages) { pages.set(numbering_emergencyToCurrent, 0, 0, 1); });
+}
+
+}  // namespace

@@ -1,0 +1,161 @@
+// Talk groups, emergencies and reports of a radio at a trunking site.
+#include "sim/board/gnssChip.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/radioUser.h"
+#include "sim/testing/simClient.h"
+#include "sim/testing/simGroups.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/trunkedRadios.h"
+
+namespace {
+
+struct Network {
+    SimSystem system;
+    const char* site;
+    const char* zone;
+    const char* home;
+    const char* next;  // of its groups
+    const char* nextCall;
+    const char* emergencyCall;  // as the site prints them
+    const char* emergencyEnd;
+    const char* dialledReport;
+    const char* timedReport;
+};
+constexpr Network networks[] = {
+    {SIM_DMR, "dmr", "City", "Group 101", "Group 102", "2001 to 102",
+     "2001 to 101, group call, emergency", "2001 disconnects",
+     "dispatcher: data of format 9, 13 80 60 41 D0 0B 8A",
+     "dispatcher: position 48.13720 N 11.57550 E"},
+    {SIM_MPT, "mpt", "Country", "Group 6000", "Group 6001", "1/200 to 1/6001",
+     "RQE   1/200 to 1/6000", "1/200 disconnects",
+     "dispatcher: data of format 0, 0A 10 02 4C 08 3A 01 71 42 40",
+     "dispatcher: data of format 0, 0C 10 07 4C 08 3A 01 71 42 40"},
+};
+
+struct AtASite : testing::TestWithParam<Network> {
+    SimSite site{GetParam().site};
+
+    void run(const TrunkedPart& part, const PagesChange& change = {}) {
+        sim_TrunkedFleet(GetParam().system, {[&](TrunkedRadio& radio) {
+                             ASSERT_TRUE(radio.awaitService());
+                             radio.listen(3000);
+                             part(radio);
+                         }},
+                         change);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Groups, AtASite, testing::ValuesIn(networks),
+                         [](const auto& test) { return test.param.site; });
+
+testing::AssertionResult shows(const std::string& words, uint32_t mostMs = 5000) {
+    return testing::AssertionResult(simPanel_WaitFor(words, mostMs)) << simPanel_Text();
+}
+
+// How often the radio ends a transmission in that time.
+size_t turnsEnded(TrunkedRadio& radio, const SimSite& site, uint32_t ms) {
+    const size_t before = site.timesPrinted("< Terminator");
+    size_t carriersEnded = 0;
+    bool wasKeyed = false;
+    for (uint32_t passed = 0; passed < ms; passed += 500) {
+        radio.listen(500);
+        carriersEnded += std::exchange(wasKeyed, rfBlock_OnAir().keyed) && !rfBlock_OnAir().keyed;
+    }
+    return carriersEnded + site.timesPrinted("< Terminator") - before;
+}
+
+TEST_P(AtASite, TheUserChoosesAGroupAndTalksInIt) {
+    const Network& network = GetParam();
+    run([&](TrunkedRadio& radio) {
+        EXPECT_TRUE(shows(network.home));
+        EXPECT_NE(user_Chooses("Groups").find(network.home), std::string::npos) << simPanel_Text();
+        user_Presses("down right");
+        EXPECT_TRUE(shows(network.next));
+        radio.listen(2000);
+        simPanel_Hold("talk", 3000);
+        EXPECT_TRUE(site.hasPrinted(network.nextCall));
+    });
+}
+
+TEST_P(AtASite, AnApplicationChoosesAGroup) {
+    const Network& network = GetParam();
+    run([&](TrunkedRadio&) {
+        SimClient client;
+        const std::string selector = client.get("comms/v0").substr(5);
+        const auto info = [&] { return sim_Decoded<api_CommsSelectorInfo>(client.get(selector)); };
+        EXPECT_STREQ(info().name, network.zone);
+        EXPECT_EQ(info().items, 5u);
+        EXPECT_STREQ(sim_Decoded<api_CommsInfo>(client.get(selector + "?index=1")).address.text,
+                     network.next);
+        EXPECT_EQ(client.put(selector + "?index=1"), "2.04");
+        EXPECT_TRUE(shows(network.next));
+        EXPECT_EQ(info().current, 1u);
+    });
+}
+
+TEST_P(AtASite, AnEmergencyTransmitsAndListensInTurnUntilItIsEnded) {
+    run(
+        [&](TrunkedRadio& radio) {
+            simPanel_Hold("emergency", 1500);
+            EXPECT_EQ(turnsEnded(radio, site, 10'000), 2u);
+            EXPECT_TRUE(site.hasPrinted(GetParam().emergencyCall));
+
+            simPanel_Hold("emergency", 1500);
+            EXPECT_TRUE(shows(GetParam().home));
+            radio.listen(1000);
+            EXPECT_TRUE(site.hasPrinted(GetParam().emergencyEnd));
+            EXPECT_EQ(turnsEnded(radio, site, 6000), 0u);
+        },
+        [](Personality& pages) {
+            pages.set(trunkEmergency_talkSeconds, GetParam().system, 0, 3);
+            pages.set(trunkEmergency_listenSeconds, GetParam().system, 0, 2);
+        });
+}
+
+TEST_P(AtASite, PositionsAreReportedWhenDialledAndByTheClock) {
+    const SimSystem system = GetParam().system;
+    run(
+        [&](TrunkedRadio& radio) {
+            gnssChip_SetPlace({48.1372, 11.5755});
+            radio.listen(10'000);
+            radio.dial("*23*1");
+            radio.listen(3000);
+            EXPECT_EQ(site.timesPrinted("dispatcher: "), 1u);
+            EXPECT_TRUE(site.hasPrinted(GetParam().dialledReport)) << site.printed();
+            radio.listen(17'000);
+            EXPECT_EQ(site.timesPrinted("dispatcher: "), 2u);
+            EXPECT_TRUE(site.hasPrinted(GetParam().timedReport)) << site.printed();
+        },
+        [&](Personality& pages) {
+            pages.set(dataOptions_reportPrefix, system, 0, system == SIM_MPT);
+            pages.set(dataOptions_reportUnit, system, 0, system == SIM_MPT ? 199 : 2000);
+            pages.set(dataOptions_alarmOn, system, 0, 1);
+            pages.set(reportTriggers_everySeconds, 0, 0, 30);
+        });
+}
+
+TEST(AtADmrSite, TheSystemIsToldOfEachChangeButNotOfTheSameListAgain) {
+    SimSite site("dmr");
+    sim_TrunkedFleet(
+        SIM_DMR, {[&](TrunkedRadio& radio) {
+            const auto listsAfter = [&](const TrunkSelectRequest& request) {
+                sim_Select(request);
+                radio.listen(5000);
+                return site.timesPrinted("< C_UDTHU");
+            };
+            ASSERT_TRUE(radio.awaitService());
+            radio.listen(5000);
+            EXPECT_TRUE(site.hasPrinted("60 00 00 65 00 00 66 00 00 67")) << site.printed();
+
+            const TrunkSelectRequest off{
+                .operation = TRUNK_ENTRY_OFF, .entry = 4, .entryFlags = TRK_ROW_SWITCHABLE};
+            EXPECT_EQ(listsAfter(off), 2u);
+            EXPECT_TRUE(site.hasPrinted("60 00 00 65 00 00 66 FF FF FF")) << site.printed();
+            EXPECT_EQ(listsAfter(off), 2u);
+        }},
+        [](Personality& pages) {
+            pages.set(numbering_sendsGroups, SIM_DMR, 0, 1);
+            pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
+        });
+}
+
+}  // namespace
