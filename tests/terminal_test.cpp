@@ -68,8 +68,8 @@ TEST_P(Terminal, NothingThatIsTypedUpsetsIt) {
             "10,}|[cde]1..|(0b|0c|8[0125]|a[2-5]).+)");
         std::mt19937 random(21);
         const std::string party = terminalLink_FromHex(isMpt() ? "0100c900" : "0007d200").value();
-        const uint32_t rounds = radio.framed ? 1 : sim_Times(2);
-        for (uint32_t i = 0; i < rounds * std::size(types) * 14; i++) {
+        const uint32_t count = sim_Times(radio.framed ? 100 : 600);
+        for (uint32_t i = 0; i < count; i++) {
             std::string message(
                 1, static_cast<char>(i % 7 == 6 ? random() : types[random() % std::size(types)]));
             if (random() % 3 != 0) message += party;
@@ -89,6 +89,8 @@ TEST_P(Terminal, NothingThatIsTypedUpsetsIt) {
         }
         for (const char* calm : {"B200", "86", "B3C0000000"}) radio.ask(calm, 15'000);
         EXPECT_TRUE(radio.awaitService());
+        const std::regex dataThatDmrCannotSend(R"([24]62\(\S+ )");
+        EXPECT_EQ(std::regex_replace(sim_NewErrors(), dataThatDmrCannotSend, ""), "");
     });
 }
 

@@ -84,14 +84,6 @@ uint16_t readText(ParamField field, uint16_t record, std::span<char> text) {
     return paramDb_ReadRecordField(nullptr, field, record, text.size() - 1, text.data());
 }
 
-template <class Value>
-bool store(PersItem item, const Value& value) {
-    if (!persStore_BeginWrite()) return false;
-    persStore_WriteItem(item, &value, sizeof value);
-    persStore_EndWrite();
-    return true;
-}
-
 DialPlanKind readPlan() {
     const auto plan = static_cast<ParamNumberingPlan>(tcfg_Read(numbering_plan));
     switch (plan) {
@@ -176,7 +168,10 @@ bool storeSentName(bool clear, const char* text) {
         sysErr_Record(2826, dbGet_CurrentSelection());
         return false;
     }
-    return store(item, name);
+    if (!persStore_BeginWrite()) return false;
+    persStore_WriteItem(item, &name, sizeof name);
+    persStore_EndWrite();
+    return true;
 }
 
 uint8_t sentNameLimit() {
@@ -231,7 +226,8 @@ void tcfg_SetSignalling(TrunkSignalling signalling) {
         sysErr_Record(2257, signalling);
         return;
     }
-    store(PERS_ITEM_TRUNKING_KIND, Be32(signalling));
+    const Be32 stored = signalling;
+    persStore_SaveItem(PERS_ITEM_TRUNKING_KIND, &stored, sizeof stored);
 }
 
 bool tcfg_IsTrunkModeSet() { return hunt_GetTrunkMode() != TRUNK_MODE_NONE; }
@@ -451,7 +447,7 @@ uint8_t tcfg_GetStatusMode() {
     return status;
 }
 
-void tcfg_SetStatusMode(uint8_t status) { store(PERS_ITEM_SERVICE_MODE, status); }
+void tcfg_SetStatusMode(uint8_t status) { persStore_SaveItem(PERS_ITEM_SERVICE_MODE, &status, sizeof status); }
 
 bool tcfg_FindStatusCode(uint16_t code, uint8_t* value, bool* flag) {
     *value = 0;
