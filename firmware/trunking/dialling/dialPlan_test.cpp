@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "sim/testing/powerCut.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/svcMode.h"
+#include "trunking/dialling/dial.h"
 #include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/trunkSettings.h"
 
@@ -448,6 +450,30 @@ TEST(DialPlan, IdentBands) {
         for (const uint16_t prefix : {1, 2}) EXPECT_EQ(countRoundTrips(prefix, 8100, 0), 999 + 10);
         EXPECT_EQ(shown(1, 201, true), "001-0201");
     });
+}
+
+void choose(const char* text) {
+    callMgr_DialFromUser(text, false, {.mode = TRUNK_DIAL_PARSE_ONLY});
+}
+
+TEST(DialPlan, ASystemThatIsOnlyChosenIsEnteredWhenNothingFollows) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_MPT);
+    sim_MakeRadio(pages);
+    for (const auto& [second, end] :
+         {std::pair{"41", SIM_FINISHED}, {"*702#", SIM_FINISHED}, {"*701#", SIM_RESTARTED}}) {
+        EXPECT_EQ(end, sim_Boot(~0u,
+                                [&] {
+                                    TrunkedRadio radio;
+                                    osMsg_Call<choose>(TASK_ID_PERS, "*701#");
+                                    radio.listen(1400);
+                                    osMsg_Call<choose>(TASK_ID_PERS, second);
+                                    radio.listen(1400);
+                                    EXPECT_EQ(dbGet_CurrentSelection(), SIM_MPT);
+                                    radio.listen(6000);
+                                }))
+            << second;
+    }
 }
 
 }  // namespace

@@ -447,7 +447,9 @@ uint8_t tcfg_GetStatusMode() {
     return status;
 }
 
-void tcfg_SetStatusMode(uint8_t status) { persStore_SaveItem(PERS_ITEM_SERVICE_MODE, &status, sizeof status); }
+void tcfg_SetStatusMode(uint8_t status) {
+    persStore_SaveItem(PERS_ITEM_SERVICE_MODE, &status, sizeof status);
+}
 
 bool tcfg_FindStatusCode(uint16_t code, uint8_t* value, bool* flag) {
     *value = 0;
