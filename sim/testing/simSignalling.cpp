@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "pers/interface/dialMessages.h"
 #include "sim/sim.h"
 #include "sim/testing/wholeRadio.h"
 #include "trunking/calls/callEvents.h"
@@ -19,6 +20,7 @@ struct {
     SimSignalling behaviour;
     std::string asked;
     std::string settings;
+    std::string told;
     TrunkOutcome outcome;
 } self;
 
@@ -123,6 +125,38 @@ void dial(const char* text) {
     self.outcome = callMgr_DialFromUser(text, false, {.requester = REQUESTER_UI});
 }
 
+void overhear(const TaskMessageBody& body) {
+    constexpr const char* outgoing[] = {"started",
+                                        "queued",
+                                        "ringing",
+                                        "cancelling",
+                                        "diverted",
+                                        "aborted",
+                                        "cleared",
+                                        "cancelled",
+                                        "in his queue",
+                                        "busy",
+                                        "failed",
+                                        "unavailable",
+                                        "unobtainable",
+                                        "not supported",
+                                        "data sent",
+                                        "status sent",
+                                        "will call back",
+                                        "diversion set",
+                                        "diversion cancelled",
+                                        "diversions cancelled",
+                                        "no service"};
+    constexpr const char* incoming[] = {"rings", "announced", "no channel", "lost", "withdrawn"};
+    constexpr const char* connected[] = {"connected", "connected", "ended", "moved", "timed out"};
+    const auto note = [](const char* words) { self.told += std::string(words) + " "; };
+    if (const auto* call = sim_As<TrunkOutgoingNotice>(body)) note(outgoing[call->status - 1]);
+    if (const auto* call = sim_As<TrunkIncomingNotice>(body)) note(incoming[call->status - 1]);
+    if (const auto* call = sim_As<TrunkConnectedNotice>(body)) note(connected[call->status - 1]);
+    if (const auto* answer = sim_As<DialAnswer>(body))
+        self.told += "answer " + number(answer->result);
+}
+
 }  // namespace
 
 SimSignalling& simSignalling() { return self.behaviour; }
@@ -152,6 +186,7 @@ void simSignalling_Run(SimSystem system, const std::function<void()>& test,
     simSignalling_Install(system);
     EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
         sim_NewErrors();
+        sim_OverhearPers(overhear);
         test();
         EXPECT_EQ(sim_NewErrors(), "");
     }));
@@ -159,6 +194,7 @@ void simSignalling_Run(SimSystem system, const std::function<void()>& test,
 
 std::string simSignalling_Asked() { return std::exchange(self.asked, ""); }
 std::string simSignalling_Settings() { return std::exchange(self.settings, ""); }
+std::string simSignalling_Told() { return std::exchange(self.told, ""); }
 
 void simSignalling_Say(std::initializer_list<TrunkEvent> events) {
     for (const TrunkEvent event : events) hunt_SendCallMgrEvent(event);

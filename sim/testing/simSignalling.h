@@ -35,6 +35,9 @@ void simSignalling_Run(SimSystem system, const std::function<void()>& test,
 // hand settings over are left out.
 std::string simSignalling_Asked();
 std::string simSignalling_Settings();  // and those: "mode 1 ", "flags +2 "
+// What the user interface has been told of calls since the last time: "started ", "rings ",
+// "connected ", "answer 10 ". It needs the one listener of sim_OverhearPers().
+std::string simSignalling_Told();
 
 // After each of these the radio has had 20 ms.
 void simSignalling_Say(std::initializer_list<TrunkEvent> events);

@@ -78,6 +78,7 @@ bool pers_HoldsRequestLock(uint32_t owner) {
 }
 
 bool pers_IsRequestLockTaken() { return self.lockOwner != NOBODY; }
+void pers_ReleaseRequestLock() { releaseLock(pers_OwnRequester()); }
 
 void pers_SetLockReleaseCallback(void (*callback)(uint8_t unit)) { self.lockReleased = callback; }
 

@@ -281,6 +281,7 @@ constexpr auto pers_PostRequest1c7b = pers_PostFor<SelectedItem>;
 bool pers_TryTakeRequestLock(uint32_t owner, uint8_t* out);
 bool pers_HoldsRequestLock(uint32_t owner);
 bool pers_IsRequestLockTaken();
+void pers_ReleaseRequestLock();  // for an end whose result doesn't do that
 void pers_SetLockReleaseCallback(void (*callback)(uint8_t unit));  // runs once
 
 struct RequestCallbacks {  // each may be null

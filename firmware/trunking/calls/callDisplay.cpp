@@ -233,7 +233,7 @@ void callDisplay_Notify(const TrunkOutgoingNotice& notice) {
         inFn_HoldOverride();
     }
     tell(outgoingSteps, notice.status, notice.displayFlags);
-    if (notice.status == TRUNK_OUT_CLEARED) self.isOpen = false;  // its code keeps the lock
+    if (notice.status == TRUNK_OUT_CLEARED) pers_ReleaseRequestLock();
 }
 
 void callDisplay_NotifyEnd(const TrunkIncomingNotice& notice) {
@@ -251,7 +251,7 @@ void callDisplay_NotifyOther(const TrunkConnectedNotice& notice) {
     open(ERROR_CONNECTED_LOCK);
     if (notice.status == TRUNK_UP_CHANNEL_CHANGED) return;
     tell(connectedSteps, notice.status, notice.displayFlags);
-    if (notice.status == TRUNK_UP_TIMED_OUT) self.isOpen = false;  // its code keeps the lock
+    if (notice.status == TRUNK_UP_TIMED_OUT) pers_ReleaseRequestLock();
 }
 
 void callMgr_ShowShortIncoming(TrunkAddressParts address, TrunkChoice choice,

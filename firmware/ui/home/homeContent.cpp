@@ -140,8 +140,8 @@ void home_ShowLocation() {
 void home_ShowScanStatus() {
     constexpr uint32_t TO_UNKNOWN_PARTY = 4;
     const GroupScanStatus& diversion = self.diversion;
-    const bool data = diversion.status & 0x1;
-    const bool speech = diversion.status & 0xE;
+    const bool speech = diversion.status & 0x1;
+    const bool data = diversion.status & 0xE;
     defaultKeys();
     if (!data && !speech) {
         sysErr_Record(1424, diversion.status);

@@ -1,0 +1,217 @@
+#include "trunking/calls/callEvents.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "pers/interface/callMessages.h"
+#include "sim/board/panel.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simSignalling.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/wholeRadio.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/trunkedKeys.h"
+#include "trunking/dialling/trunkSettings.h"
+
+namespace {
+
+constexpr auto dial = simSignalling_Dial;
+constexpr auto say = simSignalling_Say;
+constexpr auto asked = simSignalling_Asked;
+constexpr auto told = simSignalling_Told;
+
+TrunkAddress unit(uint16_t ident) { return trunkAddr_Join({TRUNK_SCHEME_MPT, 1, ident}); }
+
+void expectRest() {
+    EXPECT_EQ(tcfg_GetCallPhase(), CALL_PHASE_IDLE);
+    EXPECT_EQ(callMgr_HeldPriority(), TRUNK_PRIORITY_NONE);
+    EXPECT_FALSE(pers_IsRequestLockTaken());
+    EXPECT_FALSE(txKey_AnyGranted());
+}
+
+void connect() {
+    dial("41");
+    say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_MAY_TALK});
+    asked();
+    told();
+}
+
+}  // namespace
+
+TEST(TrunkedCalls, EachEndOfASetUpIsToldAndFreesTheRadio) {
+    const struct {
+        TrunkEvent event;
+        const char* told;
+    } cases[] = {
+        {TRUNK_EVENT_FAILED, "failed "},
+        {TRUNK_EVENT_UNOBTAINABLE, "unobtainable "},
+        {TRUNK_EVENT_CANCELLED, "cancelled "},
+        {TRUNK_EVENT_BUSY, "busy "},
+        {TRUNK_EVENT_UNAVAILABLE, "unavailable "},
+        {TRUNK_EVENT_CLEARED, "cleared "},
+        {TRUNK_EVENT_NO_SERVICE, "no service "},
+        {TRUNK_EVENT_WILL_CALL_BACK, "will call back "},
+        {TRUNK_EVENT_NOT_SUPPORTED, "not supported "},
+    };
+    simSignalling_Run(SIM_MPT, [&] {
+        for (const auto& row : cases) {
+            SCOPED_TRACE(row.told);
+            EXPECT_EQ(dial("41"), TRUNK_ACCEPTED);
+            EXPECT_EQ(asked(), "call 1/201 ");
+            say({TRUNK_EVENT_QUEUED, TRUNK_EVENT_RINGING, row.event});
+            EXPECT_EQ(told(), std::string("started queued ringing ") + row.told);
+            expectRest();
+        }
+    });
+}
+
+TEST(TrunkedCalls, ACallThatRingsIsAnsweredDeclinedOrWithdrawn) {
+    simSignalling_Run(SIM_MPT, [] {
+        simSignalling_Ring(unit(201));
+        EXPECT_TRUE(simPanel_WaitFor("Reject  Answer"));
+        simPanel_Press("right");
+        EXPECT_EQ(asked(), "answer ");
+        say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_CHANNEL_CHANGED, TRUNK_EVENT_CLEARED});
+        EXPECT_EQ(told(), "rings connected moved ended ");
+        expectRest();
+
+        simSignalling_Ring(unit(202));
+        dial("*#");
+        EXPECT_EQ(asked(), "decline ");
+        expectRest();
+
+        simSignalling_Ring(unit(202));
+        say({TRUNK_EVENT_CANCELLED});
+        EXPECT_EQ(told(), "rings withdrawn rings withdrawn ");
+        expectRest();
+    });
+}
+
+TEST(TrunkedCalls, OnlyAnEmergencyTakesTheRadioFromACall) {
+    simSignalling_Run(SIM_MPT, [] {
+        connect();
+        EXPECT_EQ(dial("42"), TRUNK_REFUSED);
+        EXPECT_EQ(dial("*77"), TRUNK_INVALID);
+        dial("*01*42");
+        EXPECT_EQ(asked(), "");
+        EXPECT_EQ(tcfg_GetCallPhase(), CALL_PHASE_CONNECTED_OUT);
+        told();
+
+        EXPECT_EQ(dial("*9*42"), TRUNK_ACCEPTED);
+        EXPECT_EQ(asked(), "clear call 1/202 flags 2000 ");
+        EXPECT_EQ(told(), "ended started ");
+        EXPECT_TRUE(callMgr_IsEmergencyCall());
+        say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_CLEARED});
+        expectRest();
+
+        simSignalling_JoinGroup(unit(201), unit(6000));
+        dial("42");
+        EXPECT_EQ(told(), "connected ended announced connected answer 2 ");
+        dial("*9*42");
+        EXPECT_EQ(asked(), "clear call 1/202 flags 2000 ");
+    });
+}
+
+TEST(TrunkedCalls, ASignallingThatKeepsSilentDoesNotHoldTheRadio) {
+    simSignalling_Run(SIM_MPT, [] {
+        simSignalling().begins = false;
+        dial("41");
+        sim_RunFor(200);
+        expectRest();
+
+        simSignalling().begins = true;
+        simSignalling().clears = false;
+        connect();
+        dial("*9*42");
+        sim_RunFor(3900);
+        EXPECT_EQ(asked(), "clear ");
+        sim_RunFor(200);
+        EXPECT_EQ(asked(), "call 1/202 flags 2000 ");
+    });
+}
+
+TEST(TrunkedCalls, WhatTheSystemCannotDoIsAnswered) {
+    simSignalling_Run(SIM_MPT, [] {
+        simSignalling_Service(CHANNEL_SERVICE_FULL, false);
+        told();
+        dial("41");
+        EXPECT_EQ(told(), "answer 10 ");
+        dial("*9*41");
+        EXPECT_EQ(asked(), "call 1/201 flags 2000 ");
+        say({TRUNK_EVENT_FAILED});
+
+        simSignalling().ops.status = nullptr;
+        simSignalling().ops.serviceRequest = nullptr;
+        EXPECT_EQ(dial("*01*41"), TRUNK_LACKS_STATUS);
+        EXPECT_EQ(dial("*41*41"), TRUNK_LACKS_DIVERSION);
+        expectRest();
+    });
+}
+
+TEST(TrunkedCalls, ACallLastsAsLongAsThePersonalityOrTheSiteSays) {
+    const auto expectEndAfter = [](uint32_t seconds) {
+        connect();
+        sim_RunFor(seconds * 1000 - 100);
+        EXPECT_EQ(asked(), "");
+        sim_RunFor(200);
+        EXPECT_EQ(asked(), "time over ");
+        say({TRUNK_EVENT_TIMED_OUT});
+        EXPECT_TRUE(simPanel_WaitFor("Last call")) << simPanel_Text();
+        expectRest();
+    };
+    simSignalling_Run(SIM_MPT, [&] {
+        simSignalling().clears = false;
+        expectEndAfter(180);
+        hunt_SendCallMgrQuery({0xFFFF, 0xFFFF, 20, 0xFFFF});
+        expectEndAfter(20);
+
+        connect();
+        say({TRUNK_EVENT_CLEARED});
+        dial("41");
+        sim_RunFor(30'000);
+        EXPECT_EQ(asked(), "call 1/201 ") << "the last call's time still runs";
+    });
+}
+
+TEST(TrunkedCalls, ARedirectedRequestGoesOutAgain) {
+    simSignalling_Run(SIM_MPT, [] {
+        dial("41");
+        say({TRUNK_EVENT_DIVERTED});
+        hunt_SendCallMgrListEntry(TERM_CLASS_CALL, trunkAddr_Block(unit(6001)), false);
+        say({});
+        EXPECT_EQ(asked(), "call 1/201 call 1/6001 flags 40 ");
+        say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_CLEARED});
+        EXPECT_EQ(told(), "started diverted started connected ended ");
+        expectRest();
+    });
+}
+
+TEST(TrunkedCalls, NoOrderOfEventsKeysAndNumbersLeavesTheRadioStuck) {
+    constexpr const char* numbers[] = {"41", "*9*42", "*01*41", "*0*41", "*41*42", "*#", "*77"};
+    constexpr const char* panel[] = {"key talk down", "key talk up", "talk on", "talk off"};
+    for (uint32_t seed = 0; seed < sim_Times(4); seed++) {
+        SCOPED_TRACE(seed);
+        simSignalling_Run(SIM_MPT, [&] {
+            std::mt19937 random(seed);
+            for (int step = 0; step < 500; step++) {
+                const uint32_t what = random() % 10;
+                if (what < 5) say({static_cast<TrunkEvent>(random() % TRUNK_EVENT_EMERGENCY_OVER)});
+                if (what == 5) simSignalling_Ring(unit(201));
+                if (what == 6) simSignalling_JoinGroup(unit(202), unit(6000));
+                if (what == 7) panel_Do(panel[random() % std::size(panel)]);
+                if (what >= 8) dial(numbers[random() % std::size(numbers)]);
+            }
+            panel_Do("key talk up");
+            panel_Do("talk off");
+            sim_RunFor(5000);
+            say({TRUNK_EVENT_CANCELLED});
+            say({TRUNK_EVENT_CLEARED});
+            sim_NewErrors();  // events out of turn
+            expectRest();
+            asked();
+            dial("42");
+            EXPECT_EQ(asked(), "call 1/202 ");
+        });
+    }
+}

@@ -1,0 +1,83 @@
+#include "trunking/calls/signallingBinding.h"
+
+#include <gtest/gtest.h>
+
+#include "pers/core/everyMode.h"
+#include "platform/osClock.h"
+#include "sim/cpu/clock.h"
+#include "sim/testing/powerCut.h"
+#include "sim/testing/radioUser.h"
+#include "sim/testing/simSignalling.h"
+#include "trunking/calls/callEvents.h"
+
+namespace {
+
+// The last note tells how long the radio took to restart.
+uint64_t began;
+void noteTime(SimEvent* event) {
+    sim_Note(static_cast<uint32_t>(osClock_RawToMs(simClock_Now() - began)));
+    simClock_At(event, simClock_Now() + osClock_MsToRaw(10));
+}
+SimEvent noting{.run = noteTime};
+
+}  // namespace
+
+TEST(SignallingBinding, AHandOverEndsTheCallAndStartsTheOtherSignalling) {
+    simSignalling_Run(SIM_MPT, [] {
+        EXPECT_EQ(simSignalling().params.signalling, TRUNK_SIGNALLING_MPT);
+        simSignalling_Dial("41");
+        simSignalling_Say({TRUNK_EVENT_CONNECTED});
+        callMgr_SwitchSignalling(TRUNK_MODE_DMR);
+        sim_RunFor(100);
+        EXPECT_EQ(simSignalling_Asked(), "call 1/201 stop clear ");
+        EXPECT_EQ(simSignalling().params.signalling, TRUNK_SIGNALLING_DMR);
+        EXPECT_EQ(simSignalling().params.startKind, 0u);
+        EXPECT_TRUE(callMgr_IsRunning());
+        EXPECT_FALSE(callMgr_HasCall());
+        EXPECT_EQ(simSignalling_Dial("41"), TRUNK_ACCEPTED);
+        EXPECT_TRUE(callMgr_HasCall());
+    });
+}
+
+// Whoever doesn't answer the power-down is waited for 5 s.
+TEST(SignallingBinding, TheRadioStopsWithoutDelayWhateverItIsDoing) {
+    const struct {
+        const char* name;
+        void (*before)();
+    } cases[] = {
+        {"at rest", [] {}},
+        {"calling", [] { simSignalling_Dial("2002"); }},
+        {"rung",
+         [] {
+             simSignalling_Ring({TRUNK_SCHEME_LONG, 2002});
+         }},
+        {"talking",
+         [] {
+             simSignalling_JoinGroup({TRUNK_SCHEME_LONG, 2002}, {TRUNK_SCHEME_LONG, 101});
+             user_Does("key talk down");
+         }},
+        {"in a hand-over",
+         [] {
+             simSignalling().starts = false;
+             callMgr_SwitchSignalling(TRUNK_MODE_DMR);
+             sim_RunFor(100);
+         }},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        simSignalling_Run(SIM_DMR, [] {});
+        const SimEnd end = sim_Boot(~0u, [&] {
+            sim_StartRadio();
+            sim_RunFor(2000);
+            row.before();
+            began = simClock_Now();
+            noteTime(&noting);
+            osMsg_Call<pers_PostRequest1d38>(TASK_ID_PERS, START_MODE_CONVENTIONAL, 0, true);
+            sim_RunFor(300);
+            if (!simSignalling().starts) callMgr_PostStartRecord(simSignalling().record);
+            sim_RunFor(10'000);
+        });
+        EXPECT_EQ(end, SIM_RESTARTED);
+        EXPECT_LT(sim_Noted(), 3000u);
+    }
+}

@@ -1,0 +1,100 @@
+#include "trunking/calls/trunkedKeys.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "sim/testing/radioUser.h"
+#include "sim/testing/simSignalling.h"
+#include "storage/config/paramFields.h"
+#include "trunking/calls/callEvents.h"
+
+namespace {
+
+constexpr auto say = simSignalling_Say;
+constexpr auto asked = simSignalling_Asked;
+
+void key(uint32_t source, bool pressed) {
+    osMsg_Send(TASK_ID_PERS,
+               TransmitKey{.keyKind = TRANSMIT_KEY_PRESS, .pressed = pressed, .source = source});
+    sim_RunFor(100);
+}
+
+void connect(const char* number) {
+    simSignalling_Dial(number);
+    asked();
+    say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_MAY_TALK});
+}
+
+}  // namespace
+
+TEST(TrunkedKeys, TheHighestKeyTalksAndTheLastOneEndsIt) {
+    const auto allWired = [](Personality& pages) { pages.set(transmitKey_audio, 2, 0, 1); };
+    simSignalling_Run(
+        SIM_MPT,
+        [] {
+            connect("41");
+            uint32_t order[] = {0, 1, 2};  // by priority
+            do {
+                for (int i = 0; i < 3; i++) {
+                    key(order[i], true);
+                    EXPECT_EQ(txKey_BestSource(), *std::min_element(order, order + i + 1));
+                }
+                EXPECT_EQ(asked(), "down down down ");
+                for (int i = 0; i < 2; i++) {
+                    key(order[i], false);
+                    EXPECT_EQ(txKey_BestSource(), *std::min_element(order + i + 1, order + 3));
+                }
+                EXPECT_EQ(asked(), "");
+                key(order[2], false);
+                EXPECT_EQ(asked(), "up ");
+            } while (std::ranges::next_permutation(order).found);
+        },
+        allWired);
+}
+
+TEST(TrunkedKeys, AKeyThatIsHeldThroughTheSetUpTalksAtOnce) {
+    simSignalling_Run(SIM_MPT, [] {
+        EXPECT_TRUE(simPanel_WaitFor("Group 6000", 10'000));
+        user_Does("key talk down");
+        EXPECT_EQ(asked(), "call 1/6000 flags 40 ");
+        say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_MAY_TALK});
+        EXPECT_EQ(asked(), "down ");
+        say({TRUNK_EVENT_CLEARED});
+        user_Does("key talk up");
+        EXPECT_FALSE(txKey_AnyGranted());
+    });
+}
+
+TEST(TrunkedKeys, AKeyedBroadcastEndsWithItsKey) {
+    simSignalling_Run(
+        SIM_DMR,
+        [] {
+            connect("*11*101");
+            key(0, true);
+            key(0, false);
+            EXPECT_EQ(asked(), "down clear ");
+            EXPECT_FALSE(callMgr_HasCall());
+        },
+        [](Personality& pages) { pages.set(permissions_keyedCalls, 0, 0, 1); });
+}
+
+TEST(TrunkedKeys, ARadioThatIsListenedToTalksForItsTimeAndThenClears) {
+    simSignalling_Run(
+        SIM_DMR,
+        [] {
+            hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+            hunt_SendCallMgrRecord(1, 0, trunkAddr_Block({TRUNK_SCHEME_LONG, 2002}), {},
+                                   TRUNK_FLAG_GUARDED, 0, 0, "");
+            say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
+            hunt_SendCallActivity(CALL_ACTIVITY_ON);
+            sim_RunFor(9800);
+            EXPECT_EQ(asked(), "down ");
+            sim_RunFor(400);
+            EXPECT_EQ(asked(), "up ");
+            hunt_SendCallActivity(CALL_ACTIVITY_OFF);
+            say({});
+            EXPECT_EQ(asked(), "clear ");
+        },
+        [](Personality& pages) { pages.set(dmrCalls_holdSeconds, 0, 0, 10); });
+}

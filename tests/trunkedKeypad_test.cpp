@@ -1,0 +1,111 @@
+// Trunked radios on a site, worked by their keys.
+#include "sim/testing/powerCut.h"
+#include "sim/testing/radioUser.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/trunkedRadios.h"
+#include "trunking/calls/callIndications.h"
+
+namespace {
+
+#define EXPECT_SHOWN(words, ...) \
+    EXPECT_TRUE(simPanel_WaitFor(words __VA_OPT__(, ) __VA_ARGS__)) << simPanel_Text()
+
+struct System {
+    SimSystem system;
+    const char* site;
+    const char* keysOfBase;
+    const char* home;
+};
+constexpr System systems[] = {
+    {SIM_MPT, "mpt", "4 1 #", "Group 6000 / Country"},
+    {SIM_DMR, "dmr", "2 0 0 2 #", "Group 101 / City"},
+};
+
+void awaitHome(TrunkedRadio& radio, const System& system) {
+    EXPECT_TRUE(radio.awaitService());
+    EXPECT_SHOWN(system.home, 10'000);
+}
+
+void talk() {
+    user_Does("key talk down");
+    user_Waits(2000);
+    EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+    user_Does("key talk up");
+    EXPECT_FALSE(callMgr_HoldFlag());
+}
+
+}  // namespace
+
+TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
+    for (const System& system : systems) {
+        SCOPED_TRACE(system.site);
+        SimSite site(system.site);
+        const auto caller = [&](TrunkedRadio& one) {
+            awaitHome(one, system);
+            user_Waits(3000);
+            user_Presses(system.keysOfBase);
+            EXPECT_SHOWN("Ringing / Base");
+            EXPECT_SHOWN("Base / End");
+            talk();
+            user_Presses("left");
+            EXPECT_SHOWN("Last call / Base");
+        };
+        const auto called = [&](TrunkedRadio& two) {
+            awaitHome(two, system);
+            EXPECT_SHOWN("Reject  Answer", 15'000);
+            user_Waits(1500);
+            user_Presses("right");
+            EXPECT_SHOWN("/ End");
+            EXPECT_SHOWN("Last caller", 10'000);
+        };
+        sim_TrunkedFleet(system.system, {caller, called});
+    }
+}
+
+TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOnTheDisplay) {
+    for (const System& system : systems) {
+        SCOPED_TRACE(system.site);
+        SimSite site(system.site);
+        const auto caller = [&](TrunkedRadio& one) {
+            awaitHome(one, system);
+            user_Waits(3000);
+            talk();
+            user_Presses("left");
+            user_Waits(1000);
+        };
+        const auto member = [&](TrunkedRadio& two) {
+            awaitHome(two, system);
+            EXPECT_SHOWN("Workshop", 10'000);
+            EXPECT_SHOWN("Last group / Workshop", 10'000);
+        };
+        sim_TrunkedFleet(system.system, {caller, member});
+    }
+}
+
+TEST(TrunkedKeypad, TheRadioGoesFromItsChannelsToEachSystemAndBack) {
+    const auto restartsAfter = [](const std::function<void()>& step) {
+        const SimEnd end = sim_Boot(~0u, [&] {
+            sim_StartRadio();
+            sim_RunFor(10'000);
+            step();
+            sim_RunFor(4000);
+            ADD_FAILURE() << simPanel_Text();
+        });
+        EXPECT_EQ(end, SIM_RESTARTED);
+    };
+    sim_MakeRadio();
+    restartsAfter([] {
+        user_Chooses("Settings/Trunked mode");
+        user_Presses("right");
+    });
+    restartsAfter([] {
+        EXPECT_SHOWN("Group 101");
+        user_Presses("* 7 0 2 #");
+    });
+    restartsAfter([] {
+        EXPECT_SHOWN("Group 6000");
+        user_Chooses("Settings/Conventional mode");
+        user_Presses("right");
+    });
+    EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_SHOWN(USER_HOME); }));
+}
