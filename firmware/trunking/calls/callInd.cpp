@@ -51,8 +51,6 @@ void callInd_Off22() { setOutput(OUTPUT_FN_RTS, false); }
 void callInd_On42() { setOutput(OUTPUT_FN_DATA_CALL, true); }
 void callInd_Off42() { setOutput(OUTPUT_FN_DATA_CALL, false); }
 void callInd_On43() { setOutput(OUTPUT_FN_RADIO_ON, true); }
-void callInd_OnAlert(bool urgent) { setOutput(urgent ? OUTPUT_FN_LIGHTS : OUTPUT_FN_HORN, true); }
-void callInd_OffAlert(bool urgent) { setOutput(urgent ? OUTPUT_FN_LIGHTS : OUTPUT_FN_HORN, false); }
 
 void callInd_PostCallState(bool isHeard) {
     outFn_PostTimed(isHeard ? TIMED_OUTPUT_ON : TIMED_OUTPUT_OFF_LATER);

@@ -24,8 +24,6 @@ void callInd_Off22();
 void callInd_On42();  // in a data call
 void callInd_Off42();
 void callInd_On43();  // the radio has its system
-void callInd_OnAlert(bool urgent);
-void callInd_OffAlert(bool urgent);
 void callInd_PostCallState(bool isHeard);
 void callInd_OnStatusIndication(const StatusIndication& indication);
 

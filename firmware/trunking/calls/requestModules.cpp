@@ -502,7 +502,6 @@ bool callMgr_CallAddressWithOption(TrunkAddress address) {
 }
 
 const TrunkCallRecord& callMgr_GetCurrentRequest() { return self.current; }
-void callMgr_ClearCurrentRequest() { self.current = {}; }
 void callMgr_SetIncomingRecord(uint16_t callFlags) {
     self.current = {.optionFlags = TRUNK_OPTION_CALL, .callFlags = callFlags};
 }

@@ -65,7 +65,6 @@ bool callMgr_RecordFromData(const ShortDataRequest& block);
 bool callMgr_CallAddressWithOption(TrunkAddress address);  // a data call that reports the position
 
 const TrunkCallRecord& callMgr_GetCurrentRequest();
-void callMgr_ClearCurrentRequest();
 void callMgr_SetIncomingRecord(uint16_t callFlags);  // a data call that DMR sets up by itself
 
 void callMgr_OnReceivedData(const ShortDataRequest& received);
