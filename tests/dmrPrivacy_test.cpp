@@ -1,37 +1,21 @@
 // Encrypted DMR speech, and the way of its keys into the radio.
-#include "dmr/conventional/dmrKeys.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/dmrRadios.h"
-#include "storage/config/paramEdit.h"
 
 namespace {
 
-constexpr uint8_t KEY[] = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5};
-
-auto withKey(uint8_t keyId, size_t octets = sizeof KEY) {
+auto withKey(uint8_t keyId, size_t octets = sizeof SIM_DMR_KEY) {
     return [=](Personality& pages) {
-        constexpr uint32_t NEW = 2, OF_40_BITS = 1;
         pages.set(privacy_on, SIM_DMR_SETTINGS, 0, 1);
         pages.set(privacy_tellCalls, SIM_DMR_SETTINGS, 0, 1);
-        pages.set(privacyKey_state, 0, 0, NEW);
-        pages.set(privacyKey_keyId, 0, 0, keyId);
-        pages.set(privacyKey_algorithm, 0, 0, OF_40_BITS);
-        for (uint32_t i = 0; i < octets; i++) pages.set(privacyKey_key, 0, i, KEY[i]);
+        simDmr_PutKey(pages, keyId, octets);
     };
 }
 
-// As the programming port does with new settings.
 bool takeKeys() {
-    ParamDbEditSession* edit = nullptr;
-    EXPECT_TRUE(paramDb_BeginEdit(1, &edit, false));
-    const bool taken = dmrConv_ImportKeys(edit);
-    if (taken) {
-        EXPECT_EQ(paramDb_CommitEdit(&edit), 0);
-    } else {
-        paramDb_CloseEdit(&edit);
-    }
+    const bool taken = simDmr_ImportKeys();
     dmrConv_PostPrivacyChannel(SIM_DMR_DIRECT);
     dmrData_PostModeByte(true);
     return taken;
@@ -51,7 +35,8 @@ TEST(DmrPrivacy, OnlyWhoHasTheKeyHears) {
         ASSERT_TRUE(takeKeys());
         EXPECT_EQ(paramDb_ReadField(privacyKey_key, 0, 0), 0u);  // nobody can read it back
         simDmr_Talk(3000, 4000);
-        EXPECT_EQ(memcmp(dspChip_Bytes(dspChip_Last(110), 0) + 6, KEY, sizeof KEY), 0);
+        EXPECT_EQ(memcmp(dspChip_Bytes(dspChip_Last(110), 0) + 6, SIM_DMR_KEY, sizeof SIM_DMR_KEY),
+                  0);
         sim_RunUntil(4800);
         dmrData_PostModeByte(false);
         simDmr_Talk(5000, 6000);

@@ -1,11 +1,13 @@
 // Radios of the fleet on the two DMR channels of a new personality.
 #pragma once
+#include "dmr/conventional/dmrKeys.h"
 #include "pers/interface/textMessages.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
+#include "storage/config/paramEdit.h"
 #include "storage/config/paramFields.h"
 
 enum SimDmrChannel : uint16_t { SIM_DMR_DIRECT = 6, SIM_DMR_REPEATER = 7 };  // their records
@@ -58,6 +60,28 @@ inline void simDmr_SendText(uint16_t channel, uint32_t unit, const std::string& 
                         .textLength = static_cast<uint16_t>(text.size())};
     text.copy(request.text, sizeof request.text);
     pers_Post(request);
+}
+
+// A key for encrypted speech comes with the pages, and is taken out of them as the programming port
+// does with new settings.
+constexpr uint8_t SIM_DMR_KEY[] = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5};
+inline void simDmr_PutKey(Personality& pages, uint8_t keyId, size_t octets = sizeof SIM_DMR_KEY) {
+    constexpr uint32_t NEW = 2, OF_40_BITS = 1;
+    pages.set(privacyKey_state, 0, 0, NEW);
+    pages.set(privacyKey_keyId, 0, 0, keyId);
+    pages.set(privacyKey_algorithm, 0, 0, OF_40_BITS);
+    for (uint32_t i = 0; i < octets; i++) pages.set(privacyKey_key, 0, i, SIM_DMR_KEY[i]);
+}
+inline bool simDmr_ImportKeys() {
+    ParamDbEditSession* edit = nullptr;
+    EXPECT_TRUE(paramDb_BeginEdit(1, &edit, false));
+    const bool taken = dmrConv_ImportKeys(edit);
+    if (taken) {
+        EXPECT_EQ(paramDb_CommitEdit(&edit), 0);
+    } else {
+        paramDb_CloseEdit(&edit);
+    }
+    return taken;
 }
 
 inline size_t simDmr_Count(const std::string& text, const std::string& part) {

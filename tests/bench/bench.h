@@ -24,6 +24,7 @@ extern const std::span<const Figure> bluetoothFigures;
 extern const std::span<const Figure> codesFigures;
 extern const std::span<const Figure> consoleFigures;
 extern const std::span<const Figure> controllerFigures;
+extern const std::span<const Figure> dmrCallFigures;
 extern const std::span<const Figure> dmrFigures;
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> huntingFigures;

@@ -58,11 +58,6 @@ DmrOutgoingRequest callRequest(CallSetupRequest call, bool isData) {
     return outgoing;
 }
 
-// Data for a telephone or an IP host go to its gateway.
-uint32_t destinationOf(const TrunkAddressBlock& party, const DmrOutgoingRequest& outgoing) {
-    return party.form == TRUNK_FORM_ADDRESS ? party.address.value : outgoing.request.target;
-}
-
 // --- Groups
 
 constexpr uint32_t ATTACHES_GROUP = 5, ATTACHES_LIST = 6;  // beside the kinds of GasKind
@@ -142,9 +137,10 @@ void dmrOutgoing_StartShortData(const ShortDataRequest& message) {
     const TrunkDataBlock& block = message.dataBlock;
     DmrOutgoingRequest outgoing{dmrReq_BuildShortData(party, message.callFlags, block.dataType)};
     appendParty(&outgoing, party, message.callFlags);
-    appendData(&outgoing, DMR_ITEM_DATA,
-               dmrItem_BuildData(destinationOf(party, outgoing),
-                                 message.callFlags & TRUNK_FLAG_GROUP, block));
+    appendData(
+        &outgoing, DMR_ITEM_DATA,
+        dmrItem_BuildData(outgoing.request.target,
+                          outgoing.request.serviceKind == DMR_SERVICE_GROUP_SHORT_DATA, block));
     if (message.priorityIndicator && block.dataType != TRUNK_DATA_NMEA) {
         dmrOutgoing_AppendPosition(&outgoing, WITH_POSITION, message.callFlags);
     }
@@ -155,7 +151,7 @@ void dmrOutgoing_StartStatusData(const TwoPartyRequest& message) {
     DmrOutgoingRequest outgoing{dmrReq_BuildStatusData(message.calledAddress, message.callFlags)};
     appendParty(&outgoing, message.calledAddress, message.callFlags);
     DmrUdt status = dmrItem_BuildStatus(message);
-    status.destination = destinationOf(message.calledAddress, outgoing);
+    status.destination = outgoing.request.target;
     appendData(&outgoing, DMR_ITEM_STATUS, status);
     submit(outgoing, 275);
 }
@@ -202,7 +198,7 @@ void dmrOutgoing_StartAppendedData(const GasCallRequest& report) {
         dmrReq_BuildShortData(party, report.callFlags, report.report.reportKind)};
     appendParty(&outgoing, party, report.callFlags);
     DmrUdt position = dmrItem_BuildPositionData(report);
-    position.destination = destinationOf(party, outgoing);
+    position.destination = outgoing.request.target;
     appendData(&outgoing, DMR_ITEM_DATA, position);
     submit(outgoing, 528);
 }

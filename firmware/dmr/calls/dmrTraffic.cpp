@@ -29,6 +29,7 @@
 #include "trunking/system/huntRecord.h"
 #include "trunking/system/huntReports.h"
 #include "trunking/system/huntTrace.h"
+#include "trunking/system/terminalEvents.h"
 
 namespace {
 
@@ -280,6 +281,7 @@ void completeJoin() {
     if (rejoined) return;
     const bool mayTalk = dmrTch_IsOwnCall() || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
     hunt_SendCallMgrEvent(mayTalk ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
+    callMgr_TermPostSendSaved();  // "connected" would otherwise wait for the next message sent
     dmrCall_NotifyState(DMR_PHASE_JOINED);
     hunt_SendSignalHold();
 }

@@ -66,17 +66,9 @@ bool dmrProc_IsUrgent(DmrProcKind kind) { return isOneOf(kind, urgentKinds); }
 
 // --- Reservations
 
-uint16_t reservedSlots() {
-    uint16_t slots = 0;
-    for (const Reservation& reservation : self.reservations) {
-        if (reservation.owner != DMR_PROC_NONE) slots |= reservation.slot;
-    }
-    return slots;
-}
-
 bool dmrProc_SlotsBlocked(uint16_t slots) {
     const uint16_t wanted = slots != 0 ? slots : uint16_t{DMR_SLOTS};
-    return wanted & reservedSlots();
+    return wanted & dmrProc_ReservedSlots();
 }
 
 void release(Reservation& reservation) {
@@ -86,7 +78,8 @@ void release(Reservation& reservation) {
 
 void releaseFor(const DmrProcRequest& request) {
     const bool ofBoth = isOneOf(request.kind, releasingBothSlots);
-    if (reservedSlots() == 0 || (!ofBoth && !isOneOf(request.kind, releasingTheirSlots))) return;
+    if (dmrProc_ReservedSlots() == 0 || (!ofBoth && !isOneOf(request.kind, releasingTheirSlots)))
+        return;
     const bool namesNone = !ofBoth && request.slots == 0;
     if (namesNone) sysErr_Record(515, request.kind);
     for (Reservation& reservation : self.reservations) {
@@ -236,4 +229,12 @@ void dmrProc_ReserveSlots(uint16_t slots, DmrProcKind owner) {
         reservation.owner = owner;
         baseLib_TimeoutArm(&reservation.guard, LONGEST_RESERVATION_MS);
     }
+}
+
+uint16_t dmrProc_ReservedSlots() {
+    uint16_t slots = 0;
+    for (const Reservation& reservation : self.reservations) {
+        if (reservation.owner != DMR_PROC_NONE) slots |= reservation.slot;
+    }
+    return slots;
 }

@@ -68,3 +68,4 @@ void dmrProc_Submit(DmrProcKind kind, uint16_t slots, const Arguments&... argume
 // Until a procedure of the owner's kind is submitted for them, which must happen within 4 s. No
 // timeslot: both.
 void dmrProc_ReserveSlots(uint16_t slots, DmrProcKind owner);
+uint16_t dmrProc_ReservedSlots();

@@ -37,7 +37,7 @@ struct Calls {
     uint8_t talkSeconds;
     uint8_t voiceHeaders;
     bool keysOverOthers[4];  // by DmrPttCall
-    bool answersItself, keepsDigits, talkPermit;
+    bool ambientListening, keepsDigits, talkPermit;
     bool interrupts;
     uint8_t interruptSeconds;
     uint8_t statusA, statusB;
@@ -101,7 +101,7 @@ void loadCalls(Calls& calls, Reader read) {
     read(calls.keysOverOthers[DMR_PTT_GROUP], dmrCalls_groupKeyMode);
     read(calls.keysOverOthers[DMR_PTT_EMERGENCY], dmrCalls_emergencyKeyMode);
     read(calls.keysOverOthers[DMR_PTT_GATEWAY], dmrCalls_gatewayKeyMode);
-    read(calls.answersItself, dmrCalls_answersItself);
+    read(calls.ambientListening, dmrCalls_ambientListening);
     read(calls.keepsDigits, dmrCalls_keepsDigits);
     read(calls.talkPermit, dmrCalls_talkPermit);
     read(calls.interrupts, dmrCalls_interrupts);
@@ -216,7 +216,7 @@ uint8_t dmrTrunkCfg_DisconnectRepeats() { return self.calls.clearRepeats; }
 uint8_t dmrTrunkCfg_DisconnectRepeatsOwn() { return self.calls.clearRepeatsOwn; }
 uint8_t dmrTrunkCfg_TxTimeLimitS() { return self.calls.talkSeconds; }
 uint16_t dmrTrunkCfg_Param01A401() { return self.calls.voiceHeaders; }
-bool dmrTrunkCfg_Param01A805() { return self.calls.answersItself; }
+bool dmrTrunkCfg_Param01A805() { return self.calls.ambientListening; }
 bool dmrTrunkCfg_NotParam01A815() { return !self.calls.keepsDigits; }
 bool dmrTrunkCfg_TxConfirmRequired() { return self.calls.talkPermit; }
 bool dmrTrunkCfg_InterruptEnabled() { return self.calls.interrupts; }

@@ -174,7 +174,7 @@ bool dmrConv_OnStatus(const DmrReceivedPdu& pdu) {
     dmrConv_TellEvent({.source = pdu.source,
                        .target = pdu.destination,
                        .group = (pdu.flags & DMR_DATA_GROUP) != 0,
-                       .type = DMR_SERVICE_STATUS,
+                       .type = DMR_SERVICE_SEND_STATUS,
                        .value = pdu.params.statusValue});
     return hasRoom;
 }

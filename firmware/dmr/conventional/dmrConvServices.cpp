@@ -123,7 +123,7 @@ void dmrConv_RequestStop() { dmrExchange_End(self.exchange, DMR_CANCELLED); }
 
 bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value) {
     if (self.exchange.active) {
-        if (type == DMR_SERVICE_CANCEL || type == DMR_SERVICE_CANCEL_TOO) {
+        if (type == DMR_SERVICE_CANCEL_REQUEST || type == DMR_SERVICE_CANCEL_TOO) {
             dmrConv_RequestStop();
         } else {
             dmrConv_TellResult({DMR_REFUSED, target});

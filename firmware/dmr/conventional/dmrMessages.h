@@ -27,10 +27,10 @@ enum DmrServiceType : uint32_t {
     DMR_SERVICE_REMOTE_MONITOR = 4,
     DMR_SERVICE_CALL_ALERT = 5,
     DMR_SERVICE_EMERGENCY_ALARM = 6,
-    DMR_SERVICE_STATUS = 8,
+    DMR_SERVICE_SEND_STATUS = 8,
     DMR_SERVICE_INHIBIT = 9,
     DMR_SERVICE_UNINHIBIT = 10,
-    DMR_SERVICE_CANCEL = 14,  // both end the request that runs
+    DMR_SERVICE_CANCEL_REQUEST = 14,  // both end the request that runs
     DMR_SERVICE_CANCEL_TOO = 18,
 };
 struct DmrEvent {  // from another radio

@@ -79,7 +79,7 @@ void sigCall_OnDmrEvent(const DmrEvent& event) {
         case DMR_SERVICE_CALL_ALERT:
         case DMR_SERVICE_EMERGENCY_ALARM:
             return sigCall_OnCallReceived(event);
-        case DMR_SERVICE_STATUS:
+        case DMR_SERVICE_SEND_STATUS:
             return sigCall_OnStatusReceived(event);
         case DMR_SERVICE_INHIBIT:
             persona_SetStunKill(RADIO_KILLED);
@@ -88,7 +88,7 @@ void sigCall_OnDmrEvent(const DmrEvent& event) {
             persona_SetStunKill(RADIO_ENABLED);
             return dmrConv_EnableStatusReceive();
         case DMR_SERVICE_RADIO_CHECK:
-        case DMR_SERVICE_CANCEL:
+        case DMR_SERVICE_CANCEL_REQUEST:
         case DMR_SERVICE_CANCEL_TOO:
             break;
     }

@@ -264,8 +264,8 @@ void callMgr_ShowShortIncoming(TrunkAddressParts address, TrunkChoice choice,
     bool first = tcfg_HasA80E();
     bool second = tcfg_HasA80D();
     if (record != 0 && paramDb_HasRecord(table_trunkGroup, record)) {
-        first = paramDb_ReadField(trunkGroup_shortAlertUnit, record);
-        second = paramDb_ReadField(trunkGroup_shortAlertGroup, record);
+        first = paramDb_ReadField(trunkGroup_mayInterrupt, record);
+        second = paramDb_ReadField(trunkGroup_givesWay, record);
     } else if (bool a, b; isGroup && selList_FindStoredOptions(address, &a, &b)) {
         first = a;
         second = b;

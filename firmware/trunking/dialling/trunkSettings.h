@@ -315,5 +315,5 @@ inline bool tcfg_Has017810() { return tcfg_Read(ownUnit_keepsZone); }
 inline uint8_t tcfg_GetHomePolicy() { return tcfg_Read(ownUnit_homePolicy); }
 inline uint8_t tcfg_GetHomeMode() { return tcfg_Read(ownUnit_homeMode); }
 inline uint16_t tcfg_GetHomeNumber() { return tcfg_Read(ownUnit_homeNumber); }
-inline bool tcfg_HasA80D() { return tcfg_Read(dmrCalls_derivedOptionB); }
-inline bool tcfg_HasA80E() { return tcfg_Read(dmrCalls_derivedOptionA); }
+inline bool tcfg_HasA80D() { return tcfg_Read(dmrCalls_givesWay); }
+inline bool tcfg_HasA80E() { return tcfg_Read(dmrCalls_mayInterrupt); }

@@ -1,0 +1,560 @@
+// Calls through a DMR tier III site, as the user, his data terminal and the site see them.
+#include "dmr/conventional/dmrMessages.h"
+#include "dmr/conventional/dmrPrivacy.h"
+#include "sim/testing/dmrCallers.h"
+
+namespace {
+
+constexpr uint16_t GROUP_101 = 1;  // its record
+constexpr const char* ON_CONTROL = "5/1 idle";
+
+bool has(const std::string& text, const std::string& part) {
+    return text.find(part) != std::string::npos;
+}
+
+void hangUp(TrunkedRadio& radio, double atS) {
+    simDmr_At(atS);
+    radio.send("86");
+}
+
+void mayInterrupt(Personality& pages) {
+    pages.set(dmrCalls_interrupts, SIM_DMR, 0, 1);
+    pages.set(dmrCalls_interruptSeconds, SIM_DMR, 0, 3);
+    pages.set(trunkGroup_mayInterrupt, GROUP_101, 0, 1);
+}
+
+PagesChange withKey(uint8_t keyId) {
+    return [=](Personality& pages) {
+        pages.set(trunkPrivacy_on, SIM_DMR, 0, 1);
+        simDmr_PutKey(pages, keyId);
+    };
+}
+void takeKeys() {
+    constexpr uint16_t OF_THE_SYSTEM = 0xFFFF;
+    EXPECT_TRUE(simDmr_ImportKeys());
+    dmrData_PostPair(false, OF_THE_SYSTEM);
+    dmrData_PostModeByte(true);
+}
+
+void playGroupCall(const SimSite& site) {
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B7B1B101");
+        EXPECT_EQ(simDmr_WhereAt(1), "5/2 in a call");
+        EXPECT_EQ(simDmr_Told(radio), "c40000650000");
+        simDmr_Speak(1, 4);
+        EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call, hears");
+        hangUp(radio, 8);
+        EXPECT_EQ(simDmr_WhereAt(9.5), ON_CONTROL);
+        EXPECT_TRUE(simDmr_Told(radio).ends_with("a60007d101"));
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        EXPECT_EQ(simDmr_WhereAt(1), "5/2 in a call");
+        EXPECT_EQ(simDmr_Told(radio), "a40007d10020 c50007d10000");
+        simDmr_At(3.9);
+        EXPECT_EQ(audioPage_Text(), "speaker open, level 207, DMR, 450.0625 MHz\n");
+        // Who talks, and then his name: "Unit 2001".
+        EXPECT_EQ(simDmr_Told(radio), "0b0007d10001 0c0007d100f7556e69742032303031");
+        EXPECT_EQ(simDmr_WhereAt(4.9), "5/2 in a call");
+        simDmr_Speak(5, 7);
+        EXPECT_EQ(simDmr_WhereAt(9.5), ON_CONTROL);
+        EXPECT_TRUE(simDmr_Told(radio).ends_with("860007d20b"));
+    };
+    simDmr_Calls(site, {caller, member});
+}
+
+void playIndividualCall(const SimSite& site) {
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B72002");
+        EXPECT_EQ(simDmr_WhereAt(2), "5/1 sets up");
+        EXPECT_EQ(simDmr_Told(radio), "d40007d20001");
+        EXPECT_EQ(simDmr_WhereAt(5), "5/2 in a call, hears");
+        EXPECT_EQ(simDmr_WhereAt(8.5), ON_CONTROL);
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        EXPECT_EQ(simDmr_WhereAt(2), "5/1 rings");
+        EXPECT_EQ(simDmr_Told(radio), "a40007d10008");
+        radio.send("B202");
+        simDmr_Speak(4, 6);
+        hangUp(radio, 7);
+    };
+    const auto bystander = [](TrunkedRadio& radio) {
+        EXPECT_EQ(simDmr_WhereAt(5), ON_CONTROL);
+        EXPECT_EQ(simDmr_Told(radio), "");
+    };
+    simDmr_Calls(site, {caller, called, bystander});
+}
+
+}  // namespace
+
+TEST(DmrSiteCalls, AGroupTalks) {
+    SimSite site("dmr");
+    playGroupCall(site);
+    EXPECT_TRUE(simDmr_Printed(
+        site, {"9F 00 00 01 00 00 65 00 07 D1 63 74", "TV_GRANT 2001 to 101 on 5/2",
+               "00 00 00 00 00 65 00 07 D1 9A 82 40", "2001 disconnects", "P_CLEAR"}));
+}
+
+TEST(DmrSiteCalls, AUnitRingsAndIsAnswered) {
+    SimSite site("dmr");
+    playIndividualCall(site);
+    EXPECT_TRUE(simDmr_Printed(site, {"2001 to 2002, call", "2002 to 2001, rings", "2002 answers",
+                                      "PV_GRANT 2001 to 2002", "2002 disconnects"}));
+}
+
+TEST(DmrSiteCalls, TheHabitsOfOtherControllersChangeNothing) {
+    const std::vector<std::string> controllers[] = {
+        {"lateEntry on", "acksFirst on", "clearsAll on", "version 0"},
+        {"frequencies on", "fullResponse on", "secondSlot on"}};
+    for (const auto& habits : controllers) {
+        SCOPED_TRACE(habits[0]);
+        SimSite site("dmr");
+        for (const std::string& habit : habits) site.type("habit " + habit);
+        const auto caller = [](TrunkedRadio& radio) {
+            radio.dial("*1*101");
+            simDmr_Speak(1.5, 3);
+            hangUp(radio, 4);
+            simDmr_At(5.5);
+            radio.dial("2002");
+            EXPECT_TRUE(simDmr_WhereAt(9).ends_with("in a call, hears"));
+            hangUp(radio, 10.5);
+        };
+        const auto called = [](TrunkedRadio& radio) {
+            EXPECT_TRUE(simDmr_WhereAt(2.9).ends_with("in a call, hears"));
+            EXPECT_EQ(simDmr_WhereAt(5.4), ON_CONTROL);
+            EXPECT_EQ(simDmr_WhereAt(6.5), "5/1 rings");
+            radio.send("B202");
+            simDmr_Speak(8, 9.5);
+            simDmr_At(11);
+        };
+        simDmr_Calls(site, {caller, called});
+    }
+}
+
+TEST(DmrSiteCalls, EachKindOfCallIsAskedForAndShownAsWhatItIs) {
+    static constexpr struct {
+        const char* dialled;
+        const char* request;
+        const char* shown;  // at the other radio
+        const char* withPtt;
+    } kinds[] = {
+        {"*9*1*101", "2001 to 101, group call, emergency", "a50007d10020", "5/2 in a call, talks"},
+        {"*9*2002", "2001 to 2002, call, emergency", "a50007d10008", "5/2 in a call, talks"},
+        {"*81*1*101", "2001 to 101, group call, priority", "a40007d10020", "5/2 in a call, talks"},
+        {"*11*101", "2001 to 101, group call, broadcast", "a40007d10020", "5/2 in a call"},
+        {"*1987#", "2001 to all, group call, broadcast", "a40007d10020", "5/2 in a call"},
+        {"0212345", "call from 2001 for extension 12345", "", ON_CONTROL},
+        {"0112345678901234567890123", "telephone 12345678901234567890123", "", ON_CONTROL},
+    };
+    const auto each = [](const auto& play) {
+        for (size_t i = 0; i < std::size(kinds); i++) {
+            SCOPED_TRACE(kinds[i].dialled);
+            simDmr_At(5.0 * i);
+            play(kinds[i], 5.0 * i);
+        }
+    };
+    SimSite site("dmr");
+    const auto caller = [&](TrunkedRadio& radio) {
+        each([&](const auto& kind, double fromS) {
+            radio.dial(kind.dialled);
+            EXPECT_EQ(simDmr_WhereAt(fromS + 1.4), "5/2 in a call");
+            EXPECT_TRUE(site.hasPrinted(kind.request));
+            hangUp(radio, fromS + 3.3);
+        });
+    };
+    const auto other = [&](TrunkedRadio& radio) {
+        each([&](const auto& kind, double fromS) {
+            radio.heard();
+            simDmr_At(fromS + 1.4);
+            EXPECT_EQ(simDmr_Told(radio).substr(0, 12), kind.shown);
+            if (*kind.shown) buttons_Talk(true);
+            EXPECT_EQ(simDmr_WhereAt(fromS + 2.4), kind.withPtt);
+            buttons_Talk(false);
+        });
+    };
+    simDmr_Calls(site, {caller, other});
+}
+
+TEST(DmrSiteCalls, ACallThatFailsSaysWhyAndTheNextOneWorks) {
+    const struct {
+        const char* manner;
+        const char* dialled;
+        const char* told;
+        double withinS;
+    } cases[] = {
+        {"refuse", "*1*101", "e40000650003", 1},
+        {"accept", "2009", "e40007d90004", 3},               // nobody has that number
+        {"queue", "*1*101", "d40000650002 a60007d101", 22},  // the radio cancels
+        {"ignore", "*1*101", "a60007d101", 8},
+    };
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     for (const auto& one : cases) {
+                         SCOPED_TRACE(one.manner);
+                         site.type(std::string("answer ") + one.manner);
+                         radio.listen(100);
+                         radio.dial(one.dialled);
+                         radio.listen(static_cast<uint32_t>(one.withinS * 1000));
+                         EXPECT_EQ(simDmr_Told(radio), one.told);
+                         EXPECT_EQ(simDmr_Whereabouts(), ON_CONTROL);
+
+                         site.type("answer accept");
+                         radio.listen(100);
+                         radio.dial("*1*101");
+                         EXPECT_EQ(radio.await("c4", 1000), "c40000650000");
+                         radio.ask("86", 1500);
+                     }
+                 }});
+    EXPECT_TRUE(site.hasPrinted("2001 to 101, cancel"));
+}
+
+TEST(DmrSiteCalls, AQueuedCallIsConnectedWhenItsTurnHasCome) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("answer queue");
+                     simDmr_At(0.1);
+                     radio.dial("*1*101");
+                     EXPECT_EQ(simDmr_WhereAt(10), "5/1 sets up");
+                     site.type("answer accept");
+                     EXPECT_EQ(simDmr_WhereAt(11), "5/2 in a call");
+                     hangUp(radio, 11);
+                 }});
+}
+
+TEST(DmrSiteCalls, RingingEndsWhenTheCallerCancelsOrTheCalledDeclinesOrNobodyComes) {
+    SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("2002");
+        hangUp(radio, 2);
+        EXPECT_EQ(simDmr_WhereAt(3), ON_CONTROL);
+        radio.heard();
+        radio.dial("2002");
+        EXPECT_EQ(simDmr_WhereAt(6), ON_CONTROL);
+        EXPECT_EQ(simDmr_Told(radio), "d40007d20001 e40007d2000c");
+        radio.dial("2002");
+        EXPECT_EQ(simDmr_WhereAt(12), ON_CONTROL);
+        EXPECT_EQ(simDmr_Told(radio), "d40007d20001 e40007d2000c");
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        EXPECT_EQ(simDmr_WhereAt(3), ON_CONTROL);
+        EXPECT_EQ(simDmr_Told(radio), "a40007d10008 e50007d10003 a60007d20e");
+        EXPECT_EQ(simDmr_WhereAt(4), "5/1 rings");
+        radio.send("86");
+        EXPECT_EQ(simDmr_WhereAt(5.9), ON_CONTROL);
+        EXPECT_EQ(simDmr_WhereAt(10), "5/1 rings");
+        EXPECT_EQ(simDmr_WhereAt(12), ON_CONTROL);
+    };
+    simDmr_Calls(site, {caller, called},
+                 [](Personality& pages) { pages.set(hunting_ringing, SIM_DMR, 0, 4); });
+    EXPECT_TRUE(simDmr_Printed(site, {"2001 to 2002, cancel", "2002 rejects", "2002 rejects"}));
+    EXPECT_FALSE(site.hasPrinted("GRANT"));
+}
+
+TEST(DmrSiteCalls, ARadioEntersLateAndStaysAwayOnceItsUserHasLeft) {
+    SimSite site("dmr");
+    site.type("habit lateEntry on");
+    const auto talker = [](TrunkedRadio& radio) {
+        simDmr_At(1.5);
+        radio.dial("*1*101");
+        simDmr_Speak(2.5, 20);
+        hangUp(radio, 21);
+    };
+    const auto late = [](TrunkedRadio& radio) {
+        radio.dial("2000");
+        hangUp(radio, 4);
+        EXPECT_EQ(simDmr_WhereAt(7), "37/1 in a call, hears");
+        hangUp(radio, 7);
+        EXPECT_EQ(simDmr_WhereAt(19), ON_CONTROL);  // for longer than leftGroupSeconds
+        radio.dial("*1*101");
+        EXPECT_EQ(simDmr_WhereAt(19.9), "37/1 in a call, hears");
+        simDmr_At(22);
+    };
+    simDmr_Calls(site, {talker, late});
+}
+
+TEST(DmrSiteCalls, TwoCallsShareAFrequencyAndARequestPassesBesideATalker) {
+    SimSite site("dmr");
+    const auto talks = [](const char* unit, double fromS, const char* where) {
+        return [=](TrunkedRadio& radio) {
+            simDmr_At(fromS);
+            radio.dial(unit);
+            simDmr_Speak(fromS + 2.5, 10);
+            EXPECT_EQ(simDmr_Whereabouts(), where + std::string(" in a call, talks"));
+            hangUp(radio, 11);
+        };
+    };
+    const auto hears = [](const char* where) {
+        return [=](TrunkedRadio& radio) {
+            EXPECT_NE(radio.await("a4", 8000), "");
+            radio.send("B202");
+            EXPECT_EQ(simDmr_WhereAt(9.5), where + std::string(" in a call, hears"));
+            simDmr_At(11);
+        };
+    };
+    simDmr_Calls(site, {talks("2002", 0, "5/2"), hears("5/2"), talks("2004", 3, "37/1"),
+                        hears("37/1"), talks("2006", 5, "37/2"), hears("37/2")});
+}
+
+TEST(DmrSiteCalls, CallsAreDivertedAndComeBack) {
+    SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        simDmr_At(2);
+        radio.dial("2002");
+        EXPECT_NE(radio.await("d4000000"), "");
+        hangUp(radio, 5);
+        simDmr_At(8);
+        radio.dial("2002");
+        hangUp(radio, 10);
+    };
+    const auto away = [](TrunkedRadio& radio) {
+        radio.dial("*41*2003");
+        EXPECT_EQ(radio.await("c7"), "c70007d30000");
+        EXPECT_EQ(simDmr_WhereAt(4.5), ON_CONTROL);
+        simDmr_At(6);
+        radio.dial("#41#");
+        EXPECT_EQ(radio.await("c7"), "c70000000000");
+        EXPECT_EQ(simDmr_WhereAt(9.5), "5/1 rings");
+    };
+    const auto deputy = [](TrunkedRadio&) {
+        EXPECT_EQ(simDmr_WhereAt(4.5), "5/1 rings");
+        EXPECT_EQ(simDmr_WhereAt(9.5), ON_CONTROL);
+    };
+    simDmr_Calls(site, {caller, away, deputy});
+}
+
+TEST(DmrSiteCalls, OnlyARadioThatAllowsItIsListenedTo) {
+    SimSite site("dmr");
+    const auto listener = [](TrunkedRadio& radio) {
+        radio.dial("*13*2003");
+        EXPECT_EQ(simDmr_WhereAt(1.5), ON_CONTROL);
+        radio.dial("*13*2002");
+        EXPECT_EQ(simDmr_WhereAt(4), "5/2 in a call, hears");
+        simDmr_At(12);
+    };
+    const auto listenedTo = [](TrunkedRadio&) {
+        for (double second = 1; second < 4; second += 0.05) {
+            simDmr_At(second);
+            ASSERT_EQ(audioPage_Text(), "speaker closed\n") << second;
+        }
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
+        simDmr_At(12);
+    };
+    const auto allow = [](Personality& pages) {
+        pages.set(dmrCalls_ambientListening, SIM_DMR, 0, 1);
+        pages.set(dmrCalls_holdSeconds, SIM_DMR, 0, 5);
+        pages.set(dmrCalls_dialCode13, SIM_DMR, 0, 1);
+    };
+    sim_Fleet({simDmr_Caller(listener, allow), simDmr_Caller(listenedTo, allow),
+               simDmr_Caller([](TrunkedRadio&) { simDmr_At(2); })});
+    EXPECT_TRUE(
+        simDmr_Printed(site, {"2003 to 2001, not supported", "2001 to 2002, call, ambient"}));
+}
+
+TEST(DmrSiteCalls, AListenerInterruptsTheTalker) {
+    SimSite site("dmr");
+    const auto talker = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        simDmr_At(1);
+        buttons_Talk(true);
+        EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call, hears");
+        buttons_Talk(false);
+        simDmr_Speak(8, 13);
+        hangUp(radio, 14);
+    };
+    const auto listener = [&](TrunkedRadio&) {
+        simDmr_Speak(3, 7);
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
+        site.type("answer refuse");
+        simDmr_Speak(9, 12);
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, hears");
+        simDmr_At(14);
+    };
+    simDmr_Calls(site, {talker, listener}, mayInterrupt);
+    EXPECT_TRUE(
+        simDmr_Printed(site, {"2002 to 101, status 125", "cease", "2002 to 101, status 125"}));
+}
+
+TEST(DmrSiteCalls, TheCallerHangsUpWhileAnotherOneTalks) {
+    SimSite site("dmr");
+    site.type("habit version 4");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        hangUp(radio, 3);
+        EXPECT_EQ(simDmr_WhereAt(5), ON_CONTROL);
+    };
+    const auto talker = [](TrunkedRadio&) {
+        simDmr_Speak(1, 6);
+        EXPECT_EQ(simDmr_Whereabouts(), ON_CONTROL);
+    };
+    simDmr_Calls(site, {caller, talker}, mayInterrupt);
+    EXPECT_TRUE(site.hasPrinted("2001 to 101, status 123"));
+}
+
+TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
+    SimSite site("dmr");
+    const auto first = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        simDmr_Speak(1, 4);
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
+        EXPECT_EQ(simDmr_WhereAt(6.5), "5/2 in a call, hears");
+        hangUp(radio, 8);
+    };
+    const auto second = [](TrunkedRadio&) {
+        simDmr_Speak(2.5, 3.5);
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, hears");
+        simDmr_Speak(5, 7);
+        simDmr_At(8);
+    };
+    simDmr_Calls(site, {first, second}, [](Personality& pages) {
+        pages.set(dmrCalls_probe, SIM_DMR, 0, 1);
+        pages.set(dmrCalls_probeWait, SIM_DMR, 0, 3);
+        pages.set(dmrCalls_talkPermit, SIM_DMR, 0, 1);
+    });
+}
+
+TEST(DmrSiteCalls, OnlyWhoHasTheKeyHearsEncryptedSpeech) {
+    SimSite site("dmr");
+    const auto talker = [](TrunkedRadio& radio) {
+        takeKeys();
+        simDmr_At(0.5);
+        radio.dial("*1*101");
+        simDmr_Speak(1.5, 3);
+        for (double second = 3.5; second < 4.5; second += 0.13) simDmr_Speak(second, second + 0.01);
+        EXPECT_EQ(simDmr_WhereAt(5.5), "5/2 in a call");
+        hangUp(radio, 5.5);
+    };
+    const auto listener = [](bool hasKey) {
+        return [hasKey](TrunkedRadio&) {
+            takeKeys();
+            bool heard = false;
+            for (double second = 2; second < 3.4; second += 0.01) {
+                heard |= simDmr_WhereAt(second).ends_with("hears");
+            }
+            EXPECT_EQ(heard, hasKey);
+            simDmr_At(5.5);
+        };
+    };
+    sim_Fleet({simDmr_Caller(talker, withKey(7)), simDmr_Caller(listener(true), withKey(7)),
+               simDmr_Caller(listener(false), withKey(8))});
+    EXPECT_TRUE(site.hasPrinted("21 10 07"));
+}
+
+TEST(DmrSiteCalls, TimeLimitsEndATalkerAndACall) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     radio.dial("*1*101");
+                     simDmr_At(1);
+                     buttons_Talk(true);
+                     EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call, talks");
+                     EXPECT_EQ(simDmr_WhereAt(9), ON_CONTROL);
+                     EXPECT_TRUE(simDmr_Told(radio).ends_with("a60007d105"));
+                     buttons_Talk(false);
+
+                     site.type("timers 0 0 5 0");  // 5 s between units
+                     simDmr_At(10);
+                     radio.dial("2000");
+                     EXPECT_EQ(simDmr_WhereAt(15), "5/2 in a call");
+                     EXPECT_EQ(simDmr_WhereAt(17), ON_CONTROL);
+                 }},
+                 [](Personality& pages) { pages.set(dmrAccess_talkSeconds, SIM_DMR, 0, 6); });
+}
+
+TEST(DmrSiteCalls, ATalkerWhoseSiteDiesStopsAndRegistersAtTheOther) {
+    SimSite site("dmr"), other("dmr", 2);
+    other.type("level -140");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     radio.dial("*1*101");
+                     simDmr_At(1);
+                     buttons_Talk(true);
+                     simDmr_At(2);
+                     site.type("level -140");
+                     other.type("level -70");
+                     EXPECT_FALSE(has(simDmr_WhereAt(11), "talks"));
+                     buttons_Talk(false);
+                     EXPECT_EQ(simDmr_WhereAt(20), "21/1 idle");
+                     radio.dial("*1*101");
+                     EXPECT_EQ(simDmr_WhereAt(21), "21/2 in a call");
+                     hangUp(radio, 21);
+                 }});
+    EXPECT_TRUE(other.hasPrinted("2001 is registered"));
+}
+
+// The dispatcher has called group 102, and the radio has pressed PTT half a second after the
+// message.
+TEST(DmrSiteCalls, WhatTheSiteSaysOnThePayloadChannel) {
+    const struct {
+        const char* what;
+        const char* line;
+        const char* then;
+    } cases[] = {
+        {"no PTT", "send on 5/2 AF 00 00 01 000066 FFFECA", "5/2 in a call"},
+        {"no PTT in another group", "send on 5/2 AF 00 00 01 000099 FFFECA",
+         "5/2 in a call, talks"},
+        {"the channel is another group's", "send on 5/2 AF 00 00 05 000099 FFFECA", ON_CONTROL},
+        {"it is granted to another one", "send on 5/2 B1 00 0058 000099 0007D0", ON_CONTROL},
+        {"another group is cleared", "send on 5/2 AE 00 0051 000099 FFFECA",
+         "5/2 in a call, talks"},
+        {"cancelled", "send on 5/2 9C 00 00 0F 0007D1 0007D0", ON_CONTROL},
+        {"moved out of the band", "send on 5/2 B1 00 3E80 000066 0007D0", "5/2 in a call, talks"},
+        {"moved to no frequency", "send on 5/2 B1 00 FFF0 000066 0007D0", "5/2 in a call, talks"},
+        {"moved to an empty channel", "send on 5/2 B1 00 0280 000066 0007D0", "40/1 in a call"},
+    };
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     for (const auto& one : cases) {
+                         SCOPED_TRACE(one.what);
+                         site.type("call 102");
+                         radio.listen(1000);
+                         site.type(one.line);
+                         radio.listen(1000);
+                         buttons_Talk(dmrCall_GetPhase() == DMR_CALL_PAYLOAD);
+                         radio.listen(700);
+                         EXPECT_EQ(simDmr_Whereabouts(), one.then);
+                         buttons_Talk(false);
+                         radio.listen(500);
+                         site.type("clear");
+                         radio.listen(1000);
+                     }
+                     radio.listen(9000);  // no sync there
+                 }});
+    EXPECT_TRUE(site.hasPrinted("P_ACKU"));
+}
+
+TEST(DmrSiteCalls, AnEmergencyTakesTheRadioOutOfItsCall) {
+    SimSite site("dmr");
+    const auto play = [&](TrunkedRadio& radio) {
+        for (const bool isOwnCall : {false, true}) {
+            if (isOwnCall) {
+                radio.dial("*1*102");
+            } else {
+                site.type("call 102");
+            }
+            radio.listen(1000);
+            site.type("call 103 emergency");
+            radio.listen(500);
+            site.type("send on 5/2 B1 00 0252 000067 0007D0");
+            radio.listen(1500);
+            EXPECT_EQ(simDmr_Whereabouts(), "37/1 in a call");
+            EXPECT_TRUE(has(simDmr_Told(radio), "a50007d0"));
+            site.type("clear");
+            radio.listen(1500);
+        }
+    };
+    simDmr_Calls(site, {play}, [](Personality& pages) {
+        pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
+    });
+}
+
+TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("answer queue");
+                     simDmr_At(0.1);
+                     radio.dial("*1*101");
+                     simDmr_At(1);
+                     site.type("call 2001");
+                     EXPECT_EQ(simDmr_WhereAt(2), "5/1 rings");
+                     radio.send("B202");
+                     EXPECT_EQ(simDmr_WhereAt(3), "5/2 in a call");
+                     hangUp(radio, 3);
+                 }});
+}

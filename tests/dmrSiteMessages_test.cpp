@@ -1,0 +1,202 @@
+// Statuses, texts, polls and lists of groups on the control channel of a DMR tier III site.
+#include <algorithm>
+
+#include "sim/testing/dmrCallers.h"
+#include "trunking/system/huntCallEvents.h"
+
+namespace {
+
+// The first message that the site hears behind a typed line, in its words. Empty: none.
+std::string answerTo(const SimSite& site, TrunkedRadio& radio, const std::string& line) {
+    const size_t before = site.printed().size();
+    site.type(line);
+    radio.listen(900);
+    const std::string printed = site.printed();
+    const size_t heard = printed.find("< ", before);
+    return heard == std::string::npos ? ""
+                                      : printed.substr(heard, printed.find('\n', heard) - heard);
+}
+
+struct Question {
+    const char* what;
+    const char* line;
+    const char* answer;     // a part of it; empty: there is none
+    const char* told = "";  // the terminal
+};
+void ask(const SimSite& site, TrunkedRadio& radio, std::initializer_list<Question> questions) {
+    for (const Question& question : questions) {
+        SCOPED_TRACE(question.what);
+        radio.heard();
+        const std::string answer = answerTo(site, radio, question.line);
+        EXPECT_TRUE(*question.answer ? answer.find(question.answer) != std::string::npos
+                                     : answer == "")
+            << answer;
+        EXPECT_EQ(simDmr_Told(radio), question.told);
+    }
+}
+
+bool follows(uint32_t group) {
+    const HuntListedAddress* list;
+    const uint8_t count = hunt_GetAddressList(&list);
+    return std::ranges::count(std::span(list, count), group, &HuntListedAddress::address) != 0;
+}
+
+void withGroupLists(Personality& pages) { pages.set(numbering_dataReceived, SIM_DMR, 0, 1); }
+
+}  // namespace
+
+TEST(DmrSiteMessages, GoFromOneTerminalToAnother) {
+    static const struct {
+        std::string sent;
+        std::string arrives;
+    } messages[] = {
+        {"800007D20005", "800007d10005"},
+        {"800007D20063", "800007d10063"},
+        {"800000652007", "800007d10007"},  // to group 101
+        {"810007D200F74869", "810007d100f74869"},
+        {"810007D200F7" + std::string(92, '4'), "820007d100f7" + std::string(92, '4')},
+        {"810007D200B7" + std::string(104, '3'), "820007d100b7" + std::string(104, '3')},  // 7 bits
+        {"810007D2005704180432", "810007d1005704180432"},                                  // 16
+        {"810007D20097010203", "810007d10097010203"},                                      // digits
+        {"810007D20082A5E0", "810007d10082a5e0"},  // 11 bits
+        {"8100006520F74869", "810007d100f74869"},
+    };
+    SimSite site("dmr");
+    const auto sender = [](TrunkedRadio& radio) {
+        for (const auto& message : messages) {
+            simDmr_At(2.0 * (&message - messages));
+            radio.send(message.sent);
+            radio.listen(1900);
+            EXPECT_TRUE(simDmr_Told(radio).starts_with("c0")) << message.sent;
+        }
+    };
+    const auto receiver = [](TrunkedRadio& radio) {
+        for (const auto& message : messages) {
+            simDmr_At(2.0 * (&message - messages) + 1.9);
+            EXPECT_EQ(simDmr_Told(radio), message.arrives);
+        }
+    };
+    simDmr_Calls(site, {sender, receiver});
+    EXPECT_TRUE(site.hasPrinted("40 04 00 07 D2 00 07 D1 80 1B"));
+}
+
+TEST(DmrSiteMessages, AnIdleRadioAnswersWhatItIsAsked) {
+    SimSite site("dmr");
+    simDmr_Calls(
+        site, {[&](TrunkedRadio& radio) {
+            ask(site, radio,
+                {
+                    {"a duplex call", "send 9C 00 00 0A 0007D1 0007D0", "reason 22"},
+                    {"a group's data call", "send 9C 00 00 03 0007D1 0007D0", ""},
+                    {"is its group there", "send 9C 00 00 41 000065 0007D0", "accepted"},
+                    {"its own old request", "send 9C 00 00 00 0007D2 0007D1", ""},
+                    {"a cancel of nothing", "send 9C 00 00 0F 0007D1 0007D0", "accepted"},
+                    {"its status", "status 2001 127", "reason 71", "800007d0007f c00007d00000"},
+                    {"a status of the system", "status 2001 110", "not supported"},
+                    {"an alarm", "status 2001 126", "accepted", "800007d0007e"},
+                    {"no position", "locate 2001", "not supported"},
+                    {"nor in one block", "burst 5/1 11 00 00 00 00 00 00 00 0007D1", "not supp"},
+                    {"no IP address", "send 9C 00 0C 06 0007D1 0007D0", "not supported"},
+                    {"its board", "send 9C 58 00 06 0007D1 FFFEF0", "format 9, 2"},
+                    {"its name", "send 9C 58 06 06 0007D1 FFFEF0", "09 55 6E 69 74 20 32"},
+                    {"no such item", "send 9C 58 0A 06 0007D1 FFFEF0", "refused"},
+                    {"its level, -70 dBm", "send 9C 58 00 06 0007D1 FFFEF1", "4B E8 C"},
+                    {"groups, without leave", "groups 2001 500", "not supported"},
+                    {"an IP address", "udt 4006 0007D1 0007D0 601A 0A010001", "not supp"},
+                    {"a text that is all padding", "udt 4004 0007D1 0007D0 F81A 41", "accepted",
+                     "810007d000f7"},
+                    {"a grant outside the band", "send B1 00 3E80 000065 0007D0", ""},
+                    {"a grant without frequencies", "send B1 00 FFF0 000065 0007D0", ""},
+                });
+        }});
+}
+
+TEST(DmrSiteMessages, ARadioThatIsNotToBeDisturbedRefuses) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     radio.dial("*49#");
+                     radio.listen(200);
+                     ask(site, radio,
+                         {{"a call", "call 2001", "refused", "e50007d00007"},
+                          {"a group's call", "call 101", ""},
+                          {"a status", "status 2001 5", "refused"},
+                          {"a text", "text 2001 Hi", "refused"}});
+                     EXPECT_EQ(simDmr_Whereabouts(), "5/1 idle");
+                     radio.dial("#49#");
+                     radio.listen(200);
+                     ask(site, radio, {{"again", "status 2001 5", "accepted", "800007d00005"}});
+                 }});
+}
+
+TEST(DmrSiteMessages, APositionIsPolledAndGoesAlongWithRequests) {
+    SimSite site("dmr");
+    const auto asker = [](TrunkedRadio& radio) {
+        radio.send("840007D20005");
+        EXPECT_TRUE(radio.await("81").starts_with("810007d20037"));
+        radio.listen(500);
+        radio.send("800007D00005");
+        EXPECT_NE(radio.await("c0"), "");
+    };
+    const auto asked = [&](TrunkedRadio& radio) {
+        simDmr_At(4);
+        ask(site, radio,
+            {{"in one block", "burst 5/1 11 00 00 00 00 00 00 00 0007D2", "USBD"},
+             {"two frames later", "burst 5/1 11 08 00 00 00 00 00 00 0007D2", "USBD"}});
+    };
+    simDmr_Calls(site, {asker, asked}, [](Personality& pages) {
+        pages.set(airOptions_option6, 0, 0, 1);  // a fixed position
+        pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
+        pages.set(dmrData_statusPriority, SIM_DMR, 0, 1);
+    });
+    EXPECT_TRUE(
+        simDmr_Printed(site, {"C_UDTHU 2002 to 2001", "C_UDTHU 2001 to site", "status 5 from"}));
+}
+
+TEST(DmrSiteMessages, TheSiteAssignsGroups) {
+    SimSite site("dmr");
+    const auto play = [&](TrunkedRadio& radio) {
+        EXPECT_NE(answerTo(site, radio, "groups 2001 500 501").find("accepted"), std::string::npos);
+        EXPECT_TRUE(follows(500) && follows(501));
+        site.type("call 501");
+        EXPECT_NE(radio.await("a4"), "");
+        radio.listen(500);
+        site.type("clear");
+        radio.listen(1500);
+        ask(site, radio,
+            {{"no address", "udt 4001 0007D1 FFFED6 0024 01FFFEC0000000000000", "refused"}});
+        EXPECT_TRUE(follows(500));
+        answerTo(site, radio, "groups 2001");
+        EXPECT_FALSE(follows(500));
+    };
+    simDmr_Calls(site, {play}, withGroupLists);
+}
+
+TEST(DmrSiteMessages, ATerminalSetsAndReadsTheGroupsOfAnotherRadio) {
+    SimSite site("dmr");
+    const auto dispatcher = [](TrunkedRadio& radio) {
+        radio.send("850007D2000001000001F40001F5");
+        EXPECT_NE(radio.await("c0"), "");
+        simDmr_At(3);
+        radio.send("850007D20001");
+        EXPECT_NE(radio.await("8").find("0001f40001f5"), std::string::npos);
+    };
+    const auto member = [](TrunkedRadio&) {
+        simDmr_At(3);
+        EXPECT_TRUE(follows(500) && follows(501));
+        simDmr_At(5);
+    };
+    simDmr_Calls(site, {dispatcher, member}, withGroupLists);
+}
+
+TEST(DmrSiteMessages, TheRadioTellsTheSiteItsGroups) {
+    for (const uint32_t form : {0, 1}) {
+        SimSite site("dmr");
+        simDmr_Calls(site, {[](TrunkedRadio&) { simDmr_At(4); }}, [form](Personality& pages) {
+            pages.set(numbering_sendsGroups, SIM_DMR, 0, 1);
+            pages.set(numbering_groupsForm, SIM_DMR, 0, form);
+        });
+        EXPECT_TRUE(simDmr_Printed(site, {"is registered", "C_UDTHU",
+                                          form == 0 ? "00 00 65 00 00 66 00 00 67" : "101 102 103",
+                                          form == 0 ? "done" : "attached"}));
+    }
+}
