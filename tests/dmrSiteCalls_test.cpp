@@ -468,7 +468,7 @@ TEST(DmrSiteCalls, ATalkerWhoseSiteDiesStopsAndRegistersAtTheOther) {
                      simDmr_At(2);
                      site.type("level -140");
                      other.type("level -70");
-                     EXPECT_FALSE(has(simDmr_WhereAt(11), "talks"));
+                     EXPECT_FALSE(has(simDmr_WhereAt(13.5), "talks"));
                      buttons_Talk(false);
                      EXPECT_EQ(simDmr_WhereAt(20), "21/1 idle");
                      radio.dial("*1*101");

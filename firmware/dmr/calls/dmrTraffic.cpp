@@ -525,6 +525,13 @@ void dmrTch_OnSignal(int16_t level) {
     }
 }
 
+// A talker is deaf in his own timeslot: only the other one tells him that the site has gone.
+void dmrTch_OnOtherSlot(bool hasSync) {
+    if (!isIn(TCH_TX_START, TCH_TX_ACTIVE)) return;
+    if (hasSync) return watchSync();
+    if (self.call.withoutSyncLeft == 0) self.call.withoutSyncLeft = inactivityTicks();
+}
+
 void dmrTch_StopReceiving() {
     setAudible(false);
     dmrConv_SetPrivacySlotHandler(nullptr);

@@ -63,7 +63,8 @@ DmrTchState dmrTch_State();
 
 void dmrTch_StageCall(const DmrGrant& grant);  // goes to its channel
 void dmrTch_OnSignal(int16_t level);           // of the payload channel, in 0.1 dBm
-void dmrTch_StopReceiving();                   // mutes, and forgets who talked
+void dmrTch_OnOtherSlot(bool hasSync);
+void dmrTch_StopReceiving();  // mutes, and forgets who talked
 
 // --- The end
 

@@ -120,6 +120,13 @@ void onSignal(const DmrSignal& signal) {
     if (dmrCtl_CurrentSlotStatus() == DMR_ROLE_PAYLOAD) dmrTch_OnSignal(signal.level);
 }
 
+void onOtherSlot(const DmrChannelReport& report) {
+    if (report.linkId != self.linkId || dmrCtl_CurrentSlotStatus() != DMR_ROLE_PAYLOAD) return;
+    if (report.event == DMR_CH_NO_SYNC) dmrTch_OnOtherSlot(false);
+    if (report.event == DMR_CH_DATA_SYNC || report.event == DMR_CH_VOICE_SYNC)
+        dmrTch_OnOtherSlot(true);
+}
+
 void onEvent(const DmrChannelReport& report) {
     const DmrChannelEvent event = report.event;
     if ((report.channelWord & DMR_SLOTS) != self.secondSlot) {
@@ -130,7 +137,8 @@ void onEvent(const DmrChannelReport& report) {
         if (event == DMR_CH_STOPPED) dmrHunt_CloseMac(onMacClosed);
         return;
     }
-    if (!self.isOpen || !isOfThisLink(report)) return;
+    if (!self.isOpen) return;
+    if (!isOfThisLink(report)) return onOtherSlot(report);
     const EventRow* row = std::ranges::find(events, event, &EventRow::event);
     if (row == std::end(events)) {
         sysErr_Record(602, event);
