@@ -24,7 +24,7 @@ struct Question {
     unsigned slots;
     SiteMptAnswered then;
     unsigned tries;
-    std::optional<uint64_t> endsInSlot;  // once it is sent
+    bool isOpen;  // it has been sent
 };
 
 constinit struct {
@@ -37,6 +37,7 @@ constinit struct {
     std::vector<uint16_t> words;  // of the codewords that are being sent
     std::vector<SiteOctets> told;
     std::vector<Question> questions;  // only the first can be open
+    uint64_t answerEndsInSlot;
     uint64_t announcesInSlot = ANNOUNCE_SLOTS / 2;
 
     uint32_t frameLength = 1;
@@ -128,28 +129,25 @@ SiteOctets withFrame(SiteOctets message) {
     return message;
 }
 
-bool isOpen() { return !self.questions.empty() && self.questions.front().endsInSlot; }
+bool isOpen() { return !self.questions.empty() && self.questions.front().isOpen; }
 
 void repeatOrGiveUp() {
     Question& question = self.questions.front();
-    question.endsInSlot.reset();
+    question.isOpen = false;
     if (question.tries == TRIES) site_TakeFirst(self.questions).then(nullptr);
 }
 
 SiteOctets nextMessage() {
-    bool isAnswerer = false;  // he can't hear before a CCSC has come behind his answer
-    if (isOpen()) {
-        const Question& question = self.questions.front();
-        const uint64_t passed = slot() - *question.endsInSlot;
-        if (passed < question.slots) return mptSiteWords_Make(Mpt::AHY, {});  // nobody may ask
-        isAnswerer = passed == question.slots;
-        if (passed > question.slots + SLACK_SLOTS) repeatOrGiveUp();
-    }
+    if (slot() < self.answerEndsInSlot) return mptSiteWords_Make(Mpt::AHY, {});  // nobody may ask
+    // Who answers can't hear before a CCSC has come behind his slots.
+    const bool isAnswerer = slot() == self.answerEndsInSlot;
+    if (isOpen() && slot() > self.answerEndsInSlot + SLACK_SLOTS) repeatOrGiveUp();
     if (!self.told.empty() && !isAnswerer) return traced(withFrame(site_TakeFirst(self.told)));
-    if (!self.questions.empty() && !isOpen()) {
+    if (!self.questions.empty() && !isOpen() && !isAnswerer) {
         Question& question = self.questions.front();
         question.tries++;
-        question.endsInSlot = slot() + question.message.size() / Mpt::OCTETS / 2;
+        question.isOpen = true;
+        self.answerEndsInSlot = slot() + question.message.size() / Mpt::OCTETS / 2 + question.slots;
         return traced(question.message);
     }
     if (slot() >= self.announcesInSlot) {

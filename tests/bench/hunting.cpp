@@ -1,11 +1,10 @@
-// How soon a radio has judged an MPT1327 channel, and has service; as its own trace tells the time.
+// How soon a radio has judged an MPT1327 channel, has service, and has its requests served.
 #include <sys/mman.h>
 
 #include <cmath>
 
 #include "platform/osClock.h"
-#include "sim/testing/simSite.h"
-#include "sim/testing/trunkedRadios.h"
+#include "sim/testing/mptRadios.h"
 #include "tests/bench/bench.h"
 #include "trunking/hunting/huntMachine.h"
 
@@ -97,6 +96,32 @@ double firstBit() {
     return SLOT_MS - fmod(slotEndMs - bitMs, SLOT_MS);
 }
 
+// The slowest of ten, each at another moment of the site's slot.
+double serving(const char* request, bool (*isServed)(TrunkedRadio& radio)) {
+    const SimSite site("mpt");
+    double& slowest = sharedNumber();
+    const auto caller = [&](TrunkedRadio& radio) {
+        slowest = 0;
+        for (int round = 0; round < 10; round++) {
+            toldUntil(radio, 2 + (round * 30 + round / 10.0) * SLOT_MS / 1000);
+            const double begin = secondsNow();
+            radio.send(request);
+            radio.awaitUntil([&] { return isServed(radio); }, 2000);
+            slowest = std::max(slowest, secondsNow() - begin);
+            radio.listen(300);
+            radio.send("86");
+        }
+    };
+    sim_MptFleet(site, {caller, [](TrunkedRadio& other) { listenUntil(other, 35); }});
+    return slowest;
+}
+double groupCall() {
+    return serving("B790", [](TrunkedRadio&) { return panelSays("rf", "420.4625"); });
+}
+double status() {
+    return serving("800100C90005", [](TrunkedRadio& radio) { return radio.await("c0", 0) != ""; });
+}
+
 constexpr Figure figures[] = {
     {"MPT1327: a channel with a site is judged, radio's time", "ms", AT_MOST, 260, channelWithSite},
     {"MPT1327: an empty channel is judged, radio's time", "ms", AT_MOST, 40, emptyChannel},
@@ -104,6 +129,8 @@ constexpr Figure figures[] = {
     {"MPT1327: site's end to service next door, radio's time", "s", AT_MOST, 7, toNeighbour},
     {"MPT1327: Aloha to a request's first bit, at the soonest", "ms", AT_LEAST, 10, firstBit},
     {"MPT1327: Aloha to a request's first bit, at the latest", "ms", AT_MOST, 20, firstBit},
+    {"MPT1327: dialling a group to its channel, radio's time", "s", AT_MOST, 0.5, groupCall},
+    {"MPT1327: a status is acknowledged, radio's time", "s", AT_MOST, 0.75, status},
 };
 
 }  // namespace

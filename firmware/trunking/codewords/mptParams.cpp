@@ -69,8 +69,8 @@ void mpt_LoadSystemParams(uint8_t systemIndex) {
         .digitPos2 = air.byte(mptAir_secondDigits),
         .digitPos3 = air.byte(mptAir_thirdDigits),
         .systemType = checkedCategory(unit.byte(ownUnit_labelClass)),
-        .homeZone = unit.word(ownUnit_oldUnit),
-        .registerInfo = air.word(mptAir_registerUnit),
+        .homeZone = unit.word(ownUnit_homeZone),
+        .registerInfo = air.word(mptAir_registerInfo),
         .leavesForeign = options.flag(huntingOptions_leavesForeign),
         .acceptThresholdBcast = options.flag(huntingOptions_takesLevels),
         .syncWord = air.word(mptAir_syncWord),
@@ -86,19 +86,19 @@ void mpt_LoadSystemParams(uint8_t systemIndex) {
         .callAnswerSeconds = hunting.byte(hunting_callAnswer),
         .answersAvailability = numbering.byte(numbering_answersAvailability),
         .keepsWaiting = permissions.flag(permissions_keepsWaiting),
-        .substituteCode = permissions.byte(permissions_serviceCode),
+        .substituteCode = permissions.byte(permissions_secondGrantWait),
         .specialStatus = data.byte(dataOptions_specialStatusValue),
         .keyUpMessages = air.byte(mptAir_keyUpMessages),
         .releaseMessages = air.byte(mptAir_releaseMessages),
-        .disconnectsOfCalled = hunting.byte(hunting_maintenanceRepeatsA),
-        .disconnectsOfCaller = hunting.byte(hunting_maintenanceRepeatsB),
+        .disconnectsOfCalled = hunting.byte(hunting_disconnectsOfCalled),
+        .disconnectsOfCaller = hunting.byte(hunting_disconnectsOfCaller),
         .maintSeconds = hunting.byte(hunting_maintenanceEvery),
         .talkSeconds = hunting.word(hunting_talk),
         .dataCalls = data.flag(dataOptions_dataCalls),
         .dataRetries = data.byte(dataOptions_retries),
         .dataAnswerMs = data.word(dataOptions_answerMs),
         .dataAgainMs = data.word(dataOptions_againMs),
-        .receiveSupervisionSeconds = data.byte(dataOptions_superviseReceiveSeconds),
+        .groupArrivalSeconds = data.byte(dataOptions_groupArrivalSeconds),
         .sendSupervisionSeconds = data.byte(dataOptions_superviseSendSeconds),
     };
 }
@@ -122,13 +122,13 @@ bool mpt_IsInList68(uint16_t network) {
     return false;
 }
 
-bool mpt_HasList7A() { return recordsOf(table_mptValue, mptValue_system).end != 0; }
+bool mpt_HasList7A() { return recordsOf(table_mptAllowed, mptAllowed_system).end != 0; }
 
 bool mpt_IsInList7A(uint16_t value, MptAcquisitionKind acquisitionKind) {
-    const Records records = recordsOf(table_mptValue, mptValue_system);
+    const Records records = recordsOf(table_mptAllowed, mptAllowed_system);
     for (uint16_t record = records.first; record < records.end; record++) {
-        if (paramDb_ReadField(mptValue_kind, record) == acquisitionKind &&
-            paramDb_ReadField(mptValue_value, record) == value) {
+        if (paramDb_ReadField(mptAllowed_kind, record) == acquisitionKind &&
+            paramDb_ReadField(mptAllowed_value, record) == value) {
             return true;
         }
     }
@@ -136,16 +136,16 @@ bool mpt_IsInList7A(uint16_t value, MptAcquisitionKind acquisitionKind) {
 }
 
 uint16_t mpt_GetList7BCount() {
-    const Records records = recordsOf(table_mptMessage, mptMessage_system);
+    const Records records = recordsOf(table_mptPreferred, mptPreferred_system);
     return static_cast<uint16_t>(records.end - records.first);
 }
 
 MptPreferredSites mpt_GetList7BEntry(uint16_t n) {
     const auto record =
-        static_cast<uint16_t>(recordsOf(table_mptMessage, mptMessage_system).first + n);
-    return {.value = static_cast<uint16_t>(paramDb_ReadField(mptMessage_word, record)),
-            .position = static_cast<uint8_t>(paramDb_ReadField(mptMessage_kind, record)),
-            .priority = static_cast<uint8_t>(paramDb_ReadField(mptMessage_qualifier, record))};
+        static_cast<uint16_t>(recordsOf(table_mptPreferred, mptPreferred_system).first + n);
+    return {.value = static_cast<uint16_t>(paramDb_ReadField(mptPreferred_value, record)),
+            .position = static_cast<uint8_t>(paramDb_ReadField(mptPreferred_bits, record)),
+            .priority = static_cast<uint8_t>(paramDb_ReadField(mptPreferred_priority, record))};
 }
 
 uint8_t mpt_GetParam018214Mapped() {

@@ -45,7 +45,7 @@ struct MptSystemParams {
     uint8_t dataRetries;
     uint16_t dataAnswerMs;
     uint16_t dataAgainMs;
-    uint8_t receiveSupervisionSeconds;
+    uint8_t groupArrivalSeconds;
     uint8_t sendSupervisionSeconds;
 };
 
@@ -121,5 +121,5 @@ inline bool mpt_GetOption017D03() { return mpt_SystemParams().dataCalls; }  // o
 inline uint8_t mpt_GetParam017D04() { return mpt_SystemParams().dataRetries; }
 inline uint16_t mpt_GetParam017D08() { return mpt_SystemParams().dataAnswerMs; }
 inline uint16_t mpt_GetParam017D09() { return mpt_SystemParams().dataAgainMs; }
-inline uint8_t mpt_GetParam017D0A() { return mpt_SystemParams().receiveSupervisionSeconds; }
+inline uint8_t mpt_GetParam017D0A() { return mpt_SystemParams().groupArrivalSeconds; }
 inline uint8_t mpt_GetParam017D0B() { return mpt_SystemParams().sendSupervisionSeconds; }

@@ -397,11 +397,6 @@ bool putsOff(MptTimer timer) {
 
 void mpt_StartTcData(MptTcRole role, uint16_t calledIdent) {
     if (!mpt_GetOption017D03()) return;
-    if (self.runs) {  // the call has only moved
-        self.out.tcRetries = mpt_GetParam017D04();
-        if (self.out.awaitsAck) mpt_TransmitTcBlockSet();
-        return;
-    }
     self = {.runs = true, .role = role, .tcChan = static_cast<uint16_t>(calledIdent % 1024)};
     switch (role) {
         case MPT_TC_CALLER:

@@ -1,0 +1,484 @@
+// Speech calls at an MPT1327 site, as the radios' terminals and the site see them.
+#include <cinttypes>
+#include <random>
+
+#include "pers/interface/dialMessages.h"
+#include "pers/messages/dataPortReg.h"
+#include "sim/testing/mptRadios.h"
+#include "sim/testing/soak.h"
+#include "trunking/mpt1327/mptCall.h"
+
+namespace {
+
+const std::string HEARS_37 = "speaker open, level 207, no tone, 420.4625 MHz";
+
+void expectPrinted(const SimSite& site, std::initializer_list<const char*> inOrder) {
+    const std::string printed = site.printed();
+    size_t place = 0;
+    for (const char* text : inOrder) {
+        place = printed.find(text, place);
+        ASSERT_NE(place, std::string::npos) << text << " in\n" << printed;
+    }
+}
+
+void answerCall(TrunkedRadio& radio) {
+    ASSERT_NE(radio.await("a4", 10'000), "");
+    radio.send("B202");
+    ASSERT_NE(radio.await("c5"), "");
+}
+
+void expectNextCallWorks(TrunkedRadio& radio) {
+    radio.heard();
+    radio.dial("39");
+    EXPECT_EQ(radio.await("c4"), "c40100c70000");
+    radio.listen(300);
+    radio.send("86");
+    toldFor(radio, 1);
+    EXPECT_TRUE(isOnControlChannel());
+}
+
+// Each radio does its part of one row after the other, so many seconds each.
+template <class Rows, class Step>
+TrunkedPart rowByRow(const Rows& rows, double seconds, Step step) {
+    return [&rows, seconds, step](TrunkedRadio& radio) {
+        double begin = 0;
+        for (const auto& row : rows) {
+            SCOPED_TRACE(row.dialled);
+            step(radio, row, begin);
+            toldUntil(radio, begin += seconds);
+        }
+    };
+}
+
+TEST(MptCalls, OneCallsAnotherAndThenTheGroup) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& a) {
+        a.send("B741");
+        EXPECT_EQ(toldUntil(a, 1), "d40100c90001");
+        EXPECT_EQ(toldUntil(a, 2), "c40100c90000");
+        panel_Do("talk on");
+        listenUntil(a, 3);
+        EXPECT_TRUE(panelSays("rf", "410.4625"));
+        panel_Do("talk off");
+        listenUntil(a, 4);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+        EXPECT_EQ(toldUntil(a, 6), "0b0100c90001 0b0000000000 860100c80b");
+        EXPECT_TRUE(isOnControlChannel());
+
+        a.send("B790");
+        EXPECT_EQ(toldUntil(a, 7), "c40117700000");
+        panel_Do("talk on");
+        listenUntil(a, 8);
+        a.send("86");
+        listenUntil(a, 9);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        EXPECT_EQ(toldUntil(radio, 7), "a40100c80020 c50100c80000");
+        listenUntil(radio, 7.8);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+        listenUntil(radio, 9);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    const auto called = [&](TrunkedRadio& b) {
+        EXPECT_EQ(toldUntil(b, 1), "a40100c80008");
+        b.send("B202");
+        EXPECT_EQ(toldUntil(b, 2), "c50100c80000");
+        listenUntil(b, 2.8);
+        EXPECT_TRUE(panelSays("audio", HEARS_37)) << panel_Do("audio").text;
+        listenUntil(b, 3.4);
+        b.send("B203");
+        listenUntil(b, 4.2);
+        b.send("B202");
+        toldUntil(b, 4.8);
+        b.send("86");
+        EXPECT_EQ(toldUntil(b, 6), "a60100c901");
+        EXPECT_TRUE(isOnControlChannel());
+        member(b);
+    };
+    const auto third = [&](TrunkedRadio& c) {
+        listenUntil(c, 2.8);
+        EXPECT_FALSE(panelSays("audio", "speaker open"));
+        EXPECT_EQ(toldUntil(c, 6), "");
+        member(c);
+    };
+    sim_MptFleet(site, {caller, called, third});
+    expectPrinted(site, {"< RQS", "8106 4C40 1908 BA54", "> AHY", "< ACKI", "< RQQ", "> GTC",
+                         "< MAINT", "8106 4464 2500 B68F", "8106 4464 2520 F1C6", "> CLEAR"});
+}
+
+TEST(MptCalls, EveryKindOfCallReachesItsParty) {
+    static constexpr struct {
+        const char *dialled, *printed, *caller, *called;
+    } cases[] = {
+        {"*9*41", "< RQE", "d40100c90005 c40100c90000", "a50100c80000 c50100c80000"},
+        {"*8*90", "priority", "c40117700000", "a40100c80020 c50100c80000"},
+        {"*11*90", "broadcast", "c40117700000", "a40100c80020 c50100c80000 d50100c80001"},
+        {"*1987#", "to all", "c4011fff0000", "a40100c80000 c50100c80000"},
+        {"1234", "for extension 234", "c4011fa60000", ""},
+        {"712345", "for extension 712345", "c4011fa60000", ""},
+        {"012345678", "for telephone 12345678", "c4011fa50000", ""},
+        {"0123456789012345", "for telephone 123456789012345", "c4011fa50000", ""},
+    };
+    const SimSite site("mpt");
+    const auto caller = [&](TrunkedRadio& a, const auto& row, double begin) {
+        a.dial(row.dialled);
+        EXPECT_EQ(toldUntil(a, begin + 1.5), row.caller);
+        EXPECT_TRUE(site.hasPrinted(row.printed));
+        a.send("86");
+    };
+    const auto called = [](TrunkedRadio& b, const auto& row, double begin) {
+        EXPECT_EQ(toldUntil(b, begin + 1.5), row.called);
+    };
+    sim_MptFleet(site, {rowByRow(cases, 2.5, caller), rowByRow(cases, 2.5, called)});
+}
+
+TEST(MptCalls, AnotherPrefixGetsCallsStatusesAndTexts) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& a) {
+        a.dial("202209041");
+        EXPECT_EQ(toldUntil(a, 2), "d40200c90001 c4011ffd0000");
+        a.send("86");
+        toldUntil(a, 3);
+        a.send("800200C90005");
+        EXPECT_EQ(toldUntil(a, 4.5), "c00200c90000");
+        a.send("810200C900F74869");
+        EXPECT_EQ(toldUntil(a, 6), "c00200c90000");
+    };
+    const auto called = [](TrunkedRadio& b) {
+        EXPECT_EQ(b.await("a4"), "a40100c80008");
+        b.send("B202");
+        EXPECT_EQ(toldUntil(b, 2), "c5021ffd0000");
+        toldUntil(b, 3);
+        EXPECT_EQ(toldUntil(b, 6), "800100c80005 810100c800f1486900000000");
+    };
+    unsigned prefix = 0;
+    sim_MptFleet(site, {caller, called},
+                 [&](Personality& pages) { pages.set(numbering_ownPrefix, SIM_MPT, 0, ++prefix); });
+}
+
+// For ACK, ACKI, ACKQ, ACKX, ACKV, ACKE, ACKT and ACKB, each without and with its qualifier: the
+// first message's type and cause, and a + if the radio still waits.
+TEST(MptCalls, EachAnswerOfTheSiteReachesTheTerminal) {
+    constexpr struct {
+        const char *request, *told;
+    } requests[] = {
+        {"B741",
+         "c400+ e408+ d401+ -+ d402+ d40a+ e403 e40b e404 e40c d405+ d405+ d426+ -+ e407 -+"},
+        {"800100C90005",
+         "c000 e008+ d001+ -+ d002+ d00a+ e003 e00b e004 e00c d005+ d005+ d026+ -+ e007+ -+"},
+        {"870100C90000",
+         "c700 e708+ d701+ -+ d702+ d70a+ e703 e70b e704 e70c+ d705+ d705+ -+ -+ e707+ -+"},
+    };
+    const SimSite site("mpt");
+    sim_MptFleet(
+        site, {[&](TrunkedRadio& radio) {
+            for (const auto& row : requests) {
+                std::string told;
+                for (uint64_t answer = 0; answer < 16; answer++) {
+                    char line[32];
+                    snprintf(line, sizeof line, "reply %012" PRIX64,
+                             0x81064C201900 | answer / 2 << 18 | answer % 2 << 4);
+                    const size_t acknowledgements = site.timesPrinted("> ACK");
+                    site.type(line);
+                    radio.send(row.request);
+                    ASSERT_TRUE(radio.awaitSite(site, "> ACK", 5000, acknowledgements + 1));
+                    std::string first = toldFor(radio, 0.15) + " ";
+                    first.resize(first.find(' '));
+                    told += first.empty()
+                                ? " -"
+                                : " " + first.substr(0, 2) + first.substr(first.size() - 2);
+                    if (mpt_GetCallPhase() != MPT_PHASE_INACTIVE) told += '+';
+                    radio.send("86");
+                    ASSERT_TRUE(radio.awaitUntil(
+                        [] { return mpt_GetCallPhase() == MPT_PHASE_INACTIVE; }, 4000));
+                    toldFor(radio, 0.2);
+                }
+                EXPECT_EQ(told.substr(1), row.told) << row.request;
+            }
+        }});
+}
+
+TEST(MptCalls, ACallThatFailsEndsWithItsCauseAndTheNextWorks) {
+    static constexpr struct {
+        const char *dialled, *atSite, *atCalled, *told;
+    } cases[] = {
+        {"45", "answer accept", "B003", "e40100cd0004"},
+        {"41", "answer accept", "B739", "e40100c9000c"},
+        {"41", "answer accept", "B7B49C", "e40100c9000c"},               // not to be disturbed
+        {"41", "answer accept", "B7C49C", "d40100c90001 e40100c9000c"},  // nobody answers
+        {"41", "answer refuse", "B003", "e40100c90003"},
+        {"41", "answer queue", "B003", "d40100c90002 a60100c801"},
+        {"41", "answer ignore", "B003", "a60100c801"},
+    };
+    const SimSite site("mpt");
+    const auto caller = [&](TrunkedRadio& a, const auto& row, double begin) {
+        listenUntil(a, begin + 0.5);
+        site.type(row.atSite);
+        a.dial(row.dialled);
+        EXPECT_EQ(toldUntil(a, begin + 4.5), row.told) << row.atSite << ", " << row.atCalled;
+        site.type("answer ignore");  // it forgets what it has queued
+        site.type("answer accept");
+        ASSERT_TRUE(a.awaitService());
+        expectNextCallWorks(a);
+    };
+    const auto called = [](TrunkedRadio& b, const auto& row, double begin) {
+        b.send(row.atCalled);
+        listenUntil(b, begin + 4.5);
+        b.send("86");
+    };
+    sim_MptFleet(site, {rowByRow(cases, 6.5, caller), rowByRow(cases, 6.5, called)},
+                 [](Personality& pages) {
+                     pages.set(hunting_ringing, SIM_MPT, 0, 2);
+                     pages.set(hunting_callAnswer, SIM_MPT, 0, 3);
+                 });
+}
+
+TEST(MptCalls, ACallIsRefusedInALongHuntAndWorksAfterIt) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        site.type("level -140");
+        toldUntil(radio, sim_Times(10));
+        radio.dial("39");
+        EXPECT_EQ(toldFor(radio, 0.5), "a60100c804");
+        site.type("level -70");
+        ASSERT_TRUE(radio.awaitService());
+        expectNextCallWorks(radio);
+    };
+    sim_MptFleet(site, {part},
+                 [](Personality& pages) { pages.set(hunting_longestSearch, SIM_MPT, 0, 2); });
+}
+
+TEST(MptCalls, EitherSideEndsACallThatRings) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[](TrunkedRadio& a) {
+                            a.dial("41");
+                            toldUntil(a, 1);
+                            a.send("86");
+                            EXPECT_EQ(toldUntil(a, 2.5), "e40100c90008");
+                            a.dial("41");
+                            EXPECT_EQ(toldUntil(a, 5), "d40100c90001 e40100c9000c");
+                        },
+                        [](TrunkedRadio& b) {
+                            EXPECT_EQ(toldUntil(b, 2.5), "a40100c80008 e50100c80003");
+                            toldUntil(b, 3.5);
+                            b.send("86");
+                            EXPECT_EQ(toldUntil(b, 5), "a60100c901");
+                        }});
+    expectPrinted(site, {"8106 4C48 1900 B2E4", "> AHYX", "< RQS", "< RQQ", "> ACKV"});
+    EXPECT_FALSE(site.hasPrinted("GTC"));
+}
+
+TEST(MptCalls, CallsAreDivertedUntilThatIsEnded) {
+    static constexpr struct {
+        unsigned setter;
+        const char* dialled;
+        unsigned ender;
+        const char *end, *told;  // to 200, who dials 41
+    } cases[] = {
+        {201, "*41*42#", 201, "#41#", "d4000000530100ca26 d40100ca0001"},
+        {202, "*441*41*42#", 202, "#45#", "d4000000530100ca26 d40100ca0001"},
+        {201, "*41*012345678#", 202, "#44*41#", "d400000067011fa51234567826 c4011fa50000"},
+    };
+    const SimSite site("mpt");
+    const auto part = [](unsigned unit) {
+        return rowByRow(cases, 7, [unit](TrunkedRadio& radio, const auto& row, double begin) {
+            const auto dials = [&](unsigned who, const char* number, double until) {
+                if (who == unit) radio.dial(number);
+                return toldUntil(radio, begin + until);
+            };
+            EXPECT_EQ(dials(row.setter, row.dialled, 1).starts_with("c7"), unit == row.setter);
+            const std::string told = dials(200, "41", 3);
+            EXPECT_TRUE(unit == 202 || told == (unit == 200 ? row.told : "")) << told;
+            dials(200, "*#", 4.3);
+            EXPECT_EQ(dials(row.ender, row.end, 5).starts_with("c7"), unit == row.ender);
+            EXPECT_EQ(dials(200, "41", 6).starts_with("a4"), unit == 201);
+            dials(200, "*#", 7);
+        });
+    };
+    sim_MptFleet(site, {part(200), part(201), part(202)});
+}
+
+TEST(MptCalls, WhoIsAwayIsAskedToCallBack) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& a) {
+        a.dial("*0*41#");
+        EXPECT_EQ(toldUntil(a, 1), "c00100c90000");
+        a.dial("#0*41#");
+        EXPECT_EQ(toldUntil(a, 2.2), "c00100c90000");
+        a.dial("41");
+        EXPECT_EQ(toldUntil(a, 3.5), "e40100c90007");
+    };
+    const auto away = [](TrunkedRadio& b) {
+        EXPECT_EQ(toldUntil(b, 2), "");
+        b.dial("*48#");
+        EXPECT_EQ(toldUntil(b, 3.5), "e50100c80007");
+    };
+    sim_MptFleet(site, {caller, away}, [](Personality& pages) {
+        pages.set(permissions_serviceMode, SIM_MPT, 0, PERMISSIONS_SERVICE_MODE_CALL_BACKS);
+    });
+}
+
+TEST(MptCalls, AThirdCallGetsTheFirstFreeChannel) {
+    const SimSite site("mpt");
+    const auto callsDispatcher = [](double from, double until, const char* told, const char* rf) {
+        return [=](TrunkedRadio& radio) {
+            listenUntil(radio, from);
+            radio.dial("39");
+            EXPECT_EQ(toldUntil(radio, until), told);
+            EXPECT_TRUE(panelSays("rf", rf));
+            radio.send("86");
+            radio.listen(300);
+        };
+    };
+    sim_MptFleet(site, {callsDispatcher(0, 4, "c40100c70000", "420.4625"),
+                        callsDispatcher(0.6, 2.5, "c40100c70000", "420.475"),
+                        callsDispatcher(1.2, 4, "d40100c70002 c40100c70000", "420.475")});
+}
+
+TEST(MptCalls, TimersEndACallThatNobodyEnds) {
+    static constexpr struct {
+        const char *dialled, *atSite, *atPanel;
+        double seconds;
+    } cases[] = {
+        {"39", "level -70", "talk off", 2},  // the other has gone
+        {"39", "level -140", "talk off", 2},
+        {"39", "level -70", "talk on", 4},
+        {"*9*39", "level -70", "talk on", 3},  // the call's own limit comes first
+    };
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio, const auto& row, double) {
+        radio.dial(row.dialled);
+        ASSERT_NE(radio.await("c4"), "");
+        site.type(row.atSite);
+        panel_Do(row.atPanel);
+        EXPECT_EQ(toldFor(radio, row.seconds - 0.3), "");
+        EXPECT_EQ(toldFor(radio, 0.8), "a60100c801");
+        EXPECT_TRUE(panelSays("rf", "transmitter  off"));
+        panel_Do("talk off");
+        site.type("level -70");
+        ASSERT_TRUE(radio.awaitService());
+    };
+    sim_MptFleet(site, {rowByRow(cases, 7, part)}, [](Personality& pages) {
+        pages.set(hunting_inactivity, SIM_MPT, 0, 2);
+        pages.set(hunting_talk, SIM_MPT, 0, 4);
+        pages.set(numbering_emergencySeconds, SIM_MPT, 0, 3);
+    });
+}
+
+TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                     site.type("call 200");
+                     answerCall(radio);
+                     toldFor(radio, 0.5);
+                     site.type("clear");
+                     EXPECT_EQ(toldFor(radio, 1), "860100c80b");
+                     site.type("call 6000 broadcast");
+                     toldFor(radio, 1.5);
+                     panel_Do("talk on");
+                     radio.listen(500);
+                     EXPECT_TRUE(panelSays("rf", "transmitter  off"));
+                 }});
+}
+
+TEST(MptCalls, AGrantOnTheChannelMovesTheCallAndChangesItsKind) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        radio.dial("39");
+        ASSERT_NE(radio.await("c4"), "");
+        radio.listen(300);
+        site.type("send on 37 8106 3813 0320");  // to 38
+        radio.listen(300);
+        EXPECT_TRUE(panelSays("rf", "420.475"));
+        site.type("send on 38 8106 3A12 8320");  // to 37, for data
+        radio.listen(500);
+        EXPECT_TRUE(panelSays("rf", "420.4625"));
+        radio.send("86");
+        radio.listen(1000);
+        expectNextCallWorks(radio);
+    };
+    sim_MptFleet(site, {part},
+                 [](Personality& pages) { pages.set(dataOptions_dataCalls, SIM_MPT, 0, 1); });
+}
+
+TEST(MptCalls, ACallGoesOnAfterASessionHasBorrowedTheModem) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        radio.dial("39");
+        ASSERT_NE(radio.await("c4"), "");
+        radio.send("900000");
+        EXPECT_EQ(toldFor(radio, 0.2), "90000000");
+        const auto setLine = [](LinkControl control) {
+            osMsg_Call<dataPortReg_Escape>(TASK_ID_PERS, control, true);
+        };
+        setLine(LINK_CONTROL_CHANNEL);
+        radio.send("91000048656C6C6F");
+        EXPECT_EQ(toldFor(radio, 0.2), "9000000b 90000007");
+        setLine(LINK_CONTROL_KEY);
+        EXPECT_EQ(toldFor(radio, 2), "90000008 9000000c");
+        site.type("clear");
+        EXPECT_EQ(toldFor(radio, 1), "860100c80b");
+        expectNextCallWorks(radio);
+    };
+    sim_MptFleet(site, {part}, [](Personality& pages) {
+        pages.set(dataLink_frameLength, 0, 0, 5);
+        pages.set(dataLink_syncWord, 0, 0, 0xB433);
+        pages.set(dataLink_idleSeconds, 0, 0, 1);
+    });
+}
+
+// Between them comes the message with which a talker keeps his channel.
+TEST(MptCalls, KeysSendTonesDuringACall) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        radio.dial("39");
+        ASSERT_NE(radio.await("c4"), "");
+        for (const uint8_t key : {'1', '2', '3', '4', '5', '6'}) {
+            for (const bool released : {false, true}) {
+                pers_Post(ToneKey{.released = released, .character = key});
+                radio.listen(250);
+            }
+        }
+        radio.listen(2000);
+        EXPECT_TRUE(panelSays("rf", "transmitter  off"));
+    };
+    sim_MptFleet(site, {part}, [](Personality& pages) {
+        pages.set(callDtmf_on, SIM_MPT, 0, 1);
+        pages.set(hunting_maintenanceEvery, SIM_MPT, 0, 2);
+    });
+    EXPECT_EQ(site.timesPrinted("tone "), 6u) << site.printed();
+    expectPrinted(site, {"talks", "tone ", "8106 4464 2540 381E", "tone ", "releases"});
+}
+
+TEST(MptCalls, RadiosThatActAtRandomEndInServiceWithNoChannelTaken) {
+    const char* const actions[] = {"B740", "B741",     "B742", "B790",         "B791",
+                                   "B739", "B7B9B41F", "B202", "B202",         "B203",
+                                   "B203", "86",       "86",   "800100C90005", "810100CA00F74869"};
+    for (uint32_t seed = 1; seed <= sim_Times(1) && !HasFailure(); seed++) {
+        SCOPED_TRACE(seed);
+        const SimSite site("mpt");
+        const auto part = [&](uint32_t unit) {
+            return [&, unit](TrunkedRadio& radio) {
+                std::mt19937 random(3 * seed + unit);
+                while (secondsNow() < 8) {
+                    radio.send(actions[random() % std::size(actions)]);
+                    toldFor(radio, random() % (random() % 2 != 0 ? 200 : 1500) / 1000.0);
+                }
+                for (const double end : {11, 14}) {  // a request may still have been on its way
+                    radio.send("86");
+                    toldUntil(radio, end);
+                }
+                EXPECT_TRUE(isOnControlChannel()) << radio.trace;
+                EXPECT_TRUE(radio.awaitService(100)) << radio.trace;
+                if (unit == 2) return;
+                radio.dial("*9*39");
+                EXPECT_TRUE(radio.awaitSite(site, "dispatcher: emergency call", 25'000, 2))
+                    << radio.trace;
+            };
+        };
+        sim_MptFleet(site, {part(0), part(1), part(2)}, {}, seed);
+    }
+}
+
+}  // namespace

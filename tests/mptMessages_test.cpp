@@ -1,0 +1,233 @@
+// Statuses, texts and data between radios at an MPT1327 site, and what the site asks of them.
+#include <sys/mman.h>
+
+#include "pers/interface/functionMessages.h"
+#include "sim/testing/mptRadios.h"
+#include "sim/testing/soak.h"
+
+namespace {
+
+std::string hexOf(size_t octets, uint8_t below = 0xFF, uint8_t from = 0) {
+    std::string hex;
+    for (size_t i = 0; i < octets; i++) {
+        char pair[3];
+        snprintf(pair, sizeof pair, "%02x",
+                 static_cast<uint8_t>(from + (i * 7 + 1) % (below - from)));
+        hex += pair;
+    }
+    return hex;
+}
+
+TEST(MptMessages, StatusesAndShortDataArrive) {
+    const struct {
+        std::string sent, told, received;
+    } cases[] = {
+        {"800100C90005", "c00100c90000", "800100c80005"},
+        {"800117700006", "c00117700000", "800100c80006"},
+        {"810100C900F74869", "c00100c90000", "810100c800f1486900000000"},
+        {"820100C900F7" + hexOf(88), "c00100c90000", "820100c800f7" + hexOf(88)},
+        {"8201177000F7" + hexOf(44), "820100c800f7" + hexOf(44) + " c00117700000",  // a member too
+         "820100c800f7" + hexOf(44)},
+        {"820100C90087" + hexOf(66), "c00100c90000", "820100c80087" + hexOf(66)},
+        {"810100C90007" + hexOf(23), "c00100c90000", "810100c80007" + hexOf(23)},
+        {"820100C90097" + hexOf(70, 10), "c00100c90000", "820100c80097" + hexOf(70, 10)},
+        {"820100C900A7" + hexOf(70, 32), "c00100c90000", "820100c800a7" + hexOf(70, 32)},
+        {"820100C900B7" + hexOf(100, 127, 32), "c00100c90000", ""},
+        {"820100C900F7" + hexOf(89), "a60100c805", ""},
+    };
+    const SimSite site("mpt");
+    const auto part = [&](bool sends) {
+        return [&, sends](TrunkedRadio& radio) {
+            double end = 0;
+            for (const auto& row : cases) {
+                if (sends) radio.send(row.sent);
+                EXPECT_EQ(toldUntil(radio, end += 1.2 + row.sent.size() / 55.0),
+                          sends ? row.told : row.received)
+                    << row.sent;
+            }
+        };
+    };
+    sim_MptFleet(site, {part(true), part(false)});
+    EXPECT_TRUE(site.hasPrinted("8106 4C58 1905 B0F6"));
+}
+
+TEST(MptMessages, ATextComesOnceOrFailsWhenCodewordsAreSpoilt) {
+    constexpr uint32_t TEXTS = 3;
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[&](TrunkedRadio& a) {
+                            site.type("errors 10");
+                            for (uint32_t n = 0; n < TEXTS; n++) {
+                                a.send("820100C900F7" + hexOf(44, 200, n));
+                                EXPECT_EQ(toldUntil(a, 8 * (n + 1)), "c00100c90000") << n;
+                            }
+                        },
+                        [](TrunkedRadio& b) {
+                            for (uint32_t n = 0; n < TEXTS; n++)
+                                EXPECT_EQ(toldUntil(b, 8 * (n + 1)),
+                                          "820100c800f7" + hexOf(44, 200, n));
+                        }});
+}
+
+TEST(MptMessages, TheDispatcherSendsAndGetsThem) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                     site.type("status 200 3");
+                     EXPECT_EQ(toldFor(radio, 1), "800100c70003");
+                     site.type("text 200 Hello");
+                     EXPECT_EQ(toldFor(radio, 1), "");
+                     site.type("serial 200");
+                     radio.listen(1000);
+                     radio.send("810100C700B74869");
+                     EXPECT_EQ(toldFor(radio, 1), "c00100c70000");
+                 }});
+    EXPECT_TRUE(site.hasPrinted("dispatcher: text \"Hi\" from 1/200"));
+    EXPECT_TRUE(site.hasPrinted("text \"Hello\" to 1/200: delivered"));
+    EXPECT_TRUE(site.hasPrinted("1/200 has serial number"));
+}
+
+TEST(MptMessages, StatusesRunTheirActions) {
+    constexpr uint32_t FIRST_OUTPUT_ON = 1, FIRST_ALERT = 7;  // actions
+    constexpr uint32_t FIRST_OUTPUT = 26;
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        unsigned outputs = 0;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            const auto* request = sim_As<OutputRequest>(body);
+            outputs += request && request->function == FIRST_OUTPUT && request->active;
+        });
+        for (const char* line : {"status 200 1", "status 200 2", "status 200 3"}) {
+            site.type(line);
+            radio.listen(600);
+        }
+        EXPECT_EQ(toldFor(radio, 0), "800100c70001 800100c70002");
+        EXPECT_EQ(outputs, 1u);
+    };
+    sim_MptFleet(site, {part}, [](Personality& pages) {
+        constexpr uint16_t FIRST = 3;  // behind those of DMR
+        pages.set(trunkStatus_action, FIRST, 0, FIRST_OUTPUT_ON);
+        pages.set(trunkStatus_actionFlags, FIRST, 0, TRUNK_STATUS_ACTION_FLAGS_ACTS);
+        pages.set(trunkStatus_action, FIRST + 1, 0, FIRST_ALERT);
+        pages.set(trunkStatus_actionFlags, FIRST + 1, 0, TRUNK_STATUS_ACTION_FLAGS_BOTH);
+        pages.set(trunkStatus_actionFlags, FIRST + 2, 0, TRUNK_STATUS_ACTION_FLAGS_NOTHING);
+    });
+    EXPECT_TRUE(site.hasPrinted("status 1 to 1/200: delivered"));
+    EXPECT_TRUE(site.hasPrinted("status 3 to 1/200: declined"));
+}
+
+TEST(MptMessages, AStunnedRadioStaysSoUntilItIsRevived) {
+    const SimSite site("mpt");
+    const auto stun = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        site.type("stun 200");
+        EXPECT_TRUE(radio.awaitSite(site, "1/200 is stunned"));
+    };
+    const auto revive = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitSite(site, "is registered", 5000, 2));
+        EXPECT_EQ(radio.ask("B739"), "b403");
+        site.type("call 200");
+        EXPECT_TRUE(radio.awaitSite(site, "call to 1/200: declined"));
+        site.type("call 6000");
+        radio.listen(1000);
+        EXPECT_TRUE(isOnControlChannel());
+        site.type("revive 200");
+        ASSERT_TRUE(radio.awaitSite(site, "1/200 is revived"));
+        radio.listen(500);
+        radio.dial("39");
+        EXPECT_EQ(radio.await("c4"), "c40100c70000");
+    };
+    sim_TrunkedRadioTwice(
+        SIM_MPT, stun, [] {}, revive);
+    EXPECT_FALSE(HasFailure()) << site.printed();
+}
+
+// --- Data calls
+
+void allowDataCalls(Personality& pages) { pages.set(dataOptions_dataCalls, SIM_MPT, 0, 1); }
+
+void makeDataCall(TrunkedRadio& radio, const char* number = "*31*41") {
+    radio.dial(number);
+    ASSERT_NE(radio.await("c4"), "");
+}
+
+TEST(MptData, TerminalsExchangeAcknowledgedBlocks) {
+    const SimSite site("mpt");
+    sim_MptFleet(site,
+                 {[](TrunkedRadio& a) {
+                      makeDataCall(a);
+                      a.send("A3" + hexOf(60));
+                      EXPECT_EQ(toldUntil(a, 3), "d102 c100");
+                      EXPECT_EQ(toldUntil(a, 5), "a3" + hexOf(3));
+                      a.send("86");
+                      listenUntil(a, 6);
+                      EXPECT_TRUE(isOnControlChannel());
+                  },
+                  [](TrunkedRadio& b) {
+                      EXPECT_EQ(toldUntil(b, 3), "a40100c80010 c50100c80000 a3" + hexOf(60));
+                      b.send("A3" + hexOf(3));
+                      EXPECT_EQ(toldUntil(b, 5), "d102 c100");
+                      listenUntil(b, 6);
+                      EXPECT_TRUE(isOnControlChannel());
+                  }},
+                 allowDataCalls);
+}
+
+TEST(MptData, AGroupGetsThemOnce) {
+    const SimSite site("mpt");
+    const auto member = [](TrunkedRadio& radio) {
+        EXPECT_TRUE(
+            toldUntil(radio, 5).ends_with("c50100c80000 a3" + hexOf(20) + " a3" + hexOf(9)));
+    };
+    sim_MptFleet(site,
+                 {[](TrunkedRadio& a) {
+                      makeDataCall(a, "*31*90");
+                      a.send("A3" + hexOf(20));
+                      EXPECT_EQ(toldUntil(a, 3), "d102 c100");
+                      a.send("A3" + hexOf(9));
+                      EXPECT_EQ(toldUntil(a, 5), "d102 c100");
+                  },
+                  member, member},
+                 allowDataCalls);
+}
+
+TEST(MptData, WithLostCodewordsDataArriveWholeOrAreRefused) {
+    constexpr size_t sizes[] = {1, 3, 47, 111, 112, 206, 2048}, MOST_TAKEN = 111;
+    constexpr double EACH = 8;
+    void* shared = mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    volatile bool& hasArrived = *static_cast<bool*>(shared);
+    for (uint32_t seed = 1; seed <= sim_Times(1) && !HasFailure(); seed++) {
+        const SimSite site("mpt");
+        const auto sender = [&](TrunkedRadio& a) {
+            unsigned sent = 0;
+            for (double end = EACH; const size_t size : sizes) {
+                makeDataCall(a);
+                site.type("errors 10");
+                a.send("A3" + hexOf(size));
+                const std::string told = toldUntil(a, end - 1.5);
+                site.type("errors 0");
+                const bool isSent = told.starts_with("d102 c100");
+                EXPECT_TRUE(isSent ? hasArrived
+                                   : told.starts_with("b404") || told.starts_with("d102 e1"))
+                    << size << ": " << told;
+                sent += isSent;
+                a.send("86");
+                toldUntil(a, std::exchange(end, end + EACH));
+            }
+            EXPECT_GE(sent, 1u);
+        };
+        const auto receiver = [&](TrunkedRadio& b) {
+            for (double end = EACH; const size_t size : sizes) {
+                hasArrived = false;
+                const std::string data = b.await("a3", (end - 1.5 - secondsNow()) * 1000);
+                hasArrived = !data.empty();
+                EXPECT_TRUE(data.empty() || (data == "a3" + hexOf(size) && size <= MOST_TAKEN))
+                    << data;
+                EXPECT_EQ(toldUntil(b, std::exchange(end, end + EACH)).find("a3"),
+                          std::string::npos);
+            }
+        };
+        sim_MptFleet(site, {sender, receiver}, allowDataCalls, seed);
+    }
+    munmap(shared, 1);
+}
+
+}  // namespace
