@@ -558,3 +558,14 @@ TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
                      hangUp(radio, 3);
                  }});
 }
+
+TEST(DmrSiteCalls, ARequestIsRepeatedAlthoughAnotherUnitsMessageIsAnnounced) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("reply 9C 00 00 04 0007D1 0007D2");
+                     simDmr_At(0.1);
+                     radio.dial("*9*1*101");
+                     EXPECT_EQ(simDmr_WhereAt(3), "5/2 in a call");
+                     hangUp(radio, 3);
+                 }});
+}

@@ -5,6 +5,7 @@
 #include "dmr/calls/dmrIdle.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/calls/dmrUdtRecords.h"
+#include "dmr/control/dmrRandomAccess.h"
 #include "dmr/control/dmrReg.h"
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
@@ -413,6 +414,9 @@ void dmrOutgoing_OnAhoy(const DmrAhoy& ahoy) {
         if (repeats) dmrOutgoing_Responded();
         return;
     }
+    // What another unit wants of this one is no sign that the site has heard the request.
+    const bool isCallOffer = ahoy.serviceKind <= DMR_SERVICE_GROUP_DATA;
+    if (!isCallOffer && dmrAddr_IsPlainAddress(ahoy.source) && dmrRa_IsActive(DMR_RA_CALLS)) return;
     if (answerGateway(ahoy) || answerService(ahoy)) return;
     if (ahoy.serviceKind != DMR_SERVICE_POLL && ahoy.serviceKind != DMR_SERVICE_CANCEL) {
         dmrOutgoing_Responded();
