@@ -205,8 +205,8 @@ SiteDmrMessage dmrSiteBlocks_Udt(SiteValues values, const SiteOctets& data) {
     const auto blocks = static_cast<uint32_t>((data.size() + 2 + Dmr::BLOCK - 1) / Dmr::BLOCK);
     const auto fill = static_cast<uint32_t>(blocks * Dmr::BLOCK - 2 - data.size());
     SiteDmrMessage message{SITE_DATA_HEADER, SiteOctets(Dmr::BLOCK)};
-    message.octets.insert(message.octets.end(), data.begin(), data.end());
     message.octets.resize((1 + blocks) * Dmr::BLOCK, 0xFF);
+    std::ranges::copy(data, message.octets.begin() + Dmr::BLOCK);
     siteBits_Put(
         message.octets,
         {{Dmr::UDT_PAD, 2 * fill}, {Dmr::UDT_BLOCKS, blocks - 1}, {Dmr::UDT_OPCODE, Dmr::C_UDTHD}});

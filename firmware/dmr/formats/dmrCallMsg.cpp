@@ -13,7 +13,7 @@ constexpr size_t LONGEST_NAME = 41;  // octets: what four blocks have room for
 
 enum Code : uint8_t { CODE_SET = 4, CODE_LIST = 6, CODE_NAMED = 7 };
 
-struct Type {
+struct alignas(uint32_t) Type {  // GCC 12 warns of bit records that are smaller than a word
     bool flag;
     uint8_t code;
     bool lowFlag;
