@@ -20,9 +20,9 @@ void walk(const std::string& path) {
         if (line.target != SCREEN_DISPLAY_TEST && line.target != SCREEN_KEY_TEST) {
             simPanel_Press("right");
             const std::string shown = user_Waits(USER_FRAME_MS);
-            printf("DBG %s: %s\n", row.c_str(), shown.c_str());
             EXPECT_NE(shown, "");
-            for (const char* deadEnd : {"Not available", "Not on this", "No entries", "  Menu", "%"}) {
+            for (const char* deadEnd :
+                 {"Not available", "Not on this", "No entries", "  Menu", "%"}) {
                 EXPECT_EQ(shown.find(deadEnd), std::string::npos) << shown;
             }
             if (line.target == SCREEN_SUBMENU) walk(row + "/");
@@ -41,13 +41,14 @@ size_t openLists() {
 }
 
 void walkAll(const std::string& name) {
-    const size_t lists = openLists();
     const std::string home = user_Waits(0);
-    printf("DBG ==== %s\n", home.c_str());
+    const size_t lists = openLists(), blocks = osHeap_statistics.blocks;
     simPanel_Press("right");
     walk("");
     EXPECT_EQ(user_Presses("left"), home);
     EXPECT_EQ(openLists(), lists);
+    constexpr size_t KEPT_ON_PURPOSE = 10;  // timers that are made at their first use
+    EXPECT_LE(osHeap_statistics.blocks, blocks + KEPT_ON_PURPOSE);
     simPanel_Save(name);
 }
 
@@ -55,7 +56,7 @@ void walkAll(const std::string& name) {
 
 TEST(MenuWalk, NoRowIsADeadEndOnAChannel) {
     const std::pair<const char*, uint16_t> channels[] = {
-        {"walkAnalog", 0}, {"walkSelective", 4}, {"walkDmr", SIM_DMR_DIRECT}};
+        {"walkAnalog", 0}, {"walkSelective", 5}, {"walkDmr", SIM_DMR_DIRECT}};
     for (const auto& [name, channel] : channels) {
         SCOPED_TRACE(name);
         Personality pages = pages_Default();
@@ -70,8 +71,46 @@ TEST(MenuWalk, NoRowIsADeadEndAtASite) {
         const SimSite site(name);
         sim_TrunkedFleet(system, {[name = name](TrunkedRadio& radio) {
                              ASSERT_TRUE(radio.awaitService());
-                             sim_RunFor(3000);
+                             sim_RunFor(6000);  // it says first who it is
                              walkAll(std::string("walk-") + name);
                          }});
     }
+}
+
+TEST(MenuWalk, OwnContactsAndDevicesAreNamedByTheKeys) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    const auto settles = [](const char* keys) {
+        simPanel_Press(keys);
+        return user_Waits(2500);
+    };
+    user_WithRadio(
+        [&] {
+            user_Chooses("My contacts");
+            EXPECT_EQ(settles("right 2 6 right 2 0 0 2 right"),
+                      "My contacts / [Am] / Back  Options");
+            user_Presses("right");
+            user_Chooses("Change name");
+            EXPECT_EQ(settles("3 right"), "My contacts / [Amd] / Back  Options");
+            user_Presses("right");
+            user_Chooses("Change number");
+            settles("left 3 right");
+            user_Presses("right");
+            EXPECT_EQ(user_Chooses("Details"), "Amd / Unit: 2003 / Back");
+            user_Presses("left");
+            user_Chooses("Delete");
+            EXPECT_EQ(settles("right"), "My contacts / [No contacts yet] / Back  Add");
+
+            user_Presses("left");
+            user_Does("bt near Headset");
+            user_Chooses("Bluetooth/Search");
+            user_Waits(4000);
+            settles("right");
+            user_Waits(3000);
+            user_Chooses("Devices");
+            user_Presses("right");
+            user_Chooses("Name of the device");
+            EXPECT_NE(settles("7 right").find("Headsetp"), std::string::npos) << simPanel_Text();
+        },
+        pages);
 }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "pers/interface/audioMessages.h"
+#include "pers/interface/dialMessages.h"
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
@@ -34,7 +35,9 @@ constinit struct {
         bool disabled;
         uint32_t faultCategory;
         uint8_t faultNumber;
-        uint32_t functionsOn;  // a bit for each
+        uint32_t functionsOn;   // a bit for each
+        uint32_t dialServices;  // the same
+        bool hasPrivacy;
         uint8_t volume;
         bool transmits;
         bool talkTimeUp;
@@ -157,6 +160,12 @@ void onEmergency(const EmergencyNotice& notice) {
 void onBattery(const BatteryNotice& battery) {
     self.radio.batteryBars =
         battery.present ? std::min<uint8_t>(battery.bars, 5) : UI_BATTERY_UNKNOWN;
+}
+
+void onDialServices(const DialServices& offered) {
+    self.radio.dialServices = 0;
+    for (const auto& row : std::span(offered.services, offered.count))
+        self.radio.dialServices |= 1u << row.service;
 }
 
 void onClock(const ClockNotice& clock) {
@@ -302,6 +311,7 @@ constexpr MsgRow notices[] = {
     on<UnitNotice::ID, onUnitNotice>,
     on<ChannelStatusAnswer::ID, onStatusAnswer>,
     on<TextSettings::ID, onSettings>,
+    on<DialServices::ID, onDialServices>,
     on<NetworkTexts::ID, onSystemTexts>,
     on<FunctionAnswer::ID, onFunction<FunctionAnswer>>,
     on<FunctionIndication::ID, onFunction<FunctionIndication>>,
@@ -321,6 +331,8 @@ constexpr MsgRow notices[] = {
     on<ScanDetails::ID, onScanBegins>,
     on<ScanState::ID, onScanState>,
     on<ScanListInfo::ID, onScanListInfo>,
+    on<PrivacyOfChannel::ID,
+       [](const PrivacyOfChannel& now) { self.radio.hasPrivacy = now.available; }>,
     on<PrivacyIndication::ID, [](const PrivacyIndication& now) { self.channel.privacy = now; }>,
     on<TrunkStatus::ID, [] { self.channel.heardOf = true; }>,
     on<DataLinkNotice::ID, onDataLink>,
@@ -503,6 +515,8 @@ bool uiState_List16Allowed() {
     return self.radio.trunked || uiState_UnitPermits(UNIT_MAY_SEND_TEXT);
 }
 bool uiState_List30Allowed() { return uiState_SelectionMode(); }
+bool uiState_OffersDialService(uint32_t service) { return self.radio.dialServices >> service & 1; }
+bool uiState_HasPrivacy() { return self.radio.hasPrivacy; }
 bool uiState_IsEncrypted() {
     const PrivacyIndication& privacy = self.channel.privacy;
     const bool ofChannel = uiState_SelectionMode() && privacy.channel == self.channel.record;

@@ -102,8 +102,10 @@ enum UnitSignalling : uint32_t {
     UNIT_SIGNALS_TONES = 6,
 };
 UnitSignalling uiState_UnitWord656();
-bool uiState_SelectionMode();  // DMR
-bool uiState_IsEncrypted();    // speech on it; the user's switch alone doesn't say so
+bool uiState_SelectionMode();                      // DMR
+bool uiState_OffersDialService(uint32_t service);  // as a DialService has it
+bool uiState_HasPrivacy();
+bool uiState_IsEncrypted();  // speech on it; the user's switch alone doesn't say so
 
 enum UnitFeature : uint32_t {  // of a channel
     UNIT_MAY_INHIBIT = 0x02,

@@ -581,7 +581,8 @@ PwWindow* digitEntry_OpenDial(PwWindow* parent, ScreenId screen, uintptr_t argum
     PwWindow* entry = createFor(parent, screen, argument, unit, 0, LABEL_BACK);
     DigitEntryRecord& record = digitEntry_Record(entry);
     uiEvt_PostEvent5();
-    record.keepFirst = true;
+    record.keepFirst = record.titleBar = true;
+    screen_SetTitleShort(entry, TITLE_DIAL);
     record.callback = takeTypedDigit;
     if (const uint32_t key = digitEntry_FirstKey(entry);
         key != 0 && screen_EntryKeyHook(false, key, record.mode)) {

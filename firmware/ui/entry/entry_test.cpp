@@ -15,7 +15,7 @@ TEST(DigitEntry, ANumberChoosesItsChannel) {
         EXPECT_EQ(user_Presses("3 9 # 9 9 9"), "Channel number / 3999 / Clear  Select");
         EXPECT_EQ(user_Presses("left left left"), "Channel number / 3 / Clear  Select");
         EXPECT_EQ(user_Presses("right"), "CTCSS / Local / Zones  Menu");
-        user_Presses("9 9 right");  // there is none
+        EXPECT_EQ(user_Presses("9 9 right"), "No such channel / Clear");
         EXPECT_EQ(user_Waits(3000), "CTCSS / Local / Zones  Menu");
         user_Presses("1");  // and forgotten
         EXPECT_EQ(user_Waits(60'000), "CTCSS / Local / Zones  Menu");
@@ -47,7 +47,7 @@ TEST(DigitEntry, TonesGoOutOnlyWhereTheChannelHasThem) {
     user_WithRadio([] {
         user_Presses("5 right");
         user_Waits(1000);
-        EXPECT_EQ(user_Chooses("Calls/Send tones"), "Not on this channel: / tones / Clear");
+        EXPECT_EQ(user_Chooses("Calls"), "Calls / [Selective call] / Back  Select");
     });
 }
 

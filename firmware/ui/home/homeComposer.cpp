@@ -6,6 +6,7 @@
 #include "pers/interface/keyMessages.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
+#include "ui/entry/digitEntry.h"
 #include "ui/entry/partyRequests.h"
 #include "ui/home/home.h"
 #include "ui/home/homeAlt.h"
@@ -242,9 +243,18 @@ void onTransmit() {
 }
 
 void onDialAnswer(const DialAnswer& answer) {
-    constexpr uint32_t INVALID = 0, ACCEPTED = 11;
+    constexpr uint32_t ACCEPTED = 11;
     if (!uiState_MatchesNotice(answer) || answer.result == ACCEPTED) return;
-    uiEvt_RejectWithText(answer.result == INVALID ? TEXT_INVALID_NUMBER : TEXT_NOT_AVAILABLE);
+    digitEntry_ShowIdentityResult(answer, screen_GetTopScreenId());
+}
+
+void onSelectionRefused(const CallProgress& progress) {
+    constexpr uint32_t REFUSED = 1, UNKNOWN = 1;
+    constexpr uint8_t DIALLED = 99;  // it has had no slot
+    if (uiState_MatchesNotice(progress) && progress.progress == REFUSED &&
+        progress.progressClass == UNKNOWN && progress.slot == DIALLED) {
+        uiEvt_RejectWithText(TEXT_NO_SUCH_CHANNEL);
+    }
 }
 
 constexpr MsgRow messages[] = {
@@ -258,6 +268,7 @@ constexpr MsgRow messages[] = {
     on<ToneSendNotice::ID, homeAlt_OnMessage1C4C>,
     on<TransmitNotice::ID, onTransmit>,
     on<ChannelName::ID, mmi_ComposeHomeScreen>,
+    on<CallProgress::ID, onSelectionRefused>,
     on<ZoneName::ID, mmi_ComposeHomeScreen>,
     on<ScanResult::ID, mmi_ComposeHomeScreen>,
     on<ScanDetails::ID, mmi_ComposeHomeScreen>,

@@ -122,6 +122,7 @@ PwWindow* devPage_OpenDeviceList(PwWindow* parent, ScreenId screen, uintptr_t, u
     page.escapeScreen = SCREEN_NONE;
     screen_SetDescriptorCallback(window, devPage_DeviceMessages);
     if (screen == SCREEN_BLUETOOTH_DEVICES) {
+        page.emptyTextId = TEXT_NO_DEVICES_PAIRED;
         screen_SetLabelB(window, LABEL_OPTIONS);
         page_Show(window, PAGE_TITLE_GIVEN, TITLE_DEVICES, LIST_BLUETOOTH_PAIRED,
                   devPage_DeviceList42Callback);

@@ -8,6 +8,7 @@
 #include "pers/interface/serviceMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "platform/osVersion.h"
+#include "trunking/system/huntFlags.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -192,9 +193,9 @@ bool hasSite() {
 
 void writeSiteChannel(char* line, size_t) {
     const SignalView& signal = uiState_Signal();
-    write(
-        line, signal.valid ? "%s %u  %d%s" : "%s %u",
-        {Wording(TEXT_CHANNEL_SHORT).text, self.site.channel, signal.dbm, Wording(TEXT_DBM).text});
+    write(line, signal.valid ? "%s %u  %d%s" : "%s %u",
+          {Wording(TEXT_CHANNEL_SHORT).text, hunt_ChannelOf(self.site.channel), signal.dbm,
+           Wording(TEXT_DBM).text});
 }
 
 void writeSystemCode(char* line, size_t) {

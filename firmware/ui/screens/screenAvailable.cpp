@@ -60,6 +60,12 @@ bool mayScan(Ask) {
     return uiState_Scan().on || (!uiState_UnitInCall() && !isDigital);
 }
 
+// Who comes by a key is told what the channel lacks; a menu leaves the row out.
+enum : uint32_t { DIALS_ADDRESS = 1, DIALS_TONES };
+bool mayDial(Ask question, uint32_t service) {
+    return uiSvc_AnyFlag() && (uiState_OffersDialService(service) || !question.fromMenu);
+}
+
 bool mayCallBack() { return uiState_IsTrunked() && uiState_UnitHasStoredDial(); }
 bool hasStatuses() {
     return uiState_List32Allowed() || uiState_UnitWord656() == UNIT_SIGNALS_TONES;
@@ -78,9 +84,13 @@ constinit const Rule rules[] = {
     {{3}, when<mayChangeZone>},
     {{4}, [](Ask) { return !uiState_UnitBusy(); }},
     {{7, 22, 25}, [](Ask) { return !uiState_SelectionMode(); }},
-    {{11, 89, 131, 134, 345}, when<uiSvc_AnyFlag>},
+    {{11, 89, 131, 345}, when<uiSvc_AnyFlag>},
+    {{134}, [](Ask question) { return mayDial(question, DIALS_TONES); }},
     {{17}, mayScan},
-    {{18}, [](Ask) { return uiState_SelectionMode() || uiState_UnitKind() == UNIT_TIER_3; }},
+    {{18}, [](Ask question) {
+         const bool isDigital = uiState_SelectionMode() || uiState_UnitKind() == UNIT_TIER_3;
+         return isDigital && (uiState_HasPrivacy() || !question.fromMenu);
+     }},
     {{20}, [](Ask) { return uiState_UnitWord656() != UNIT_SIGNALS_DMR; }},
     {{30}, [](Ask) { return !uiState_SelectionMode() && !isOnSystem(); }},
     {{40}, [](Ask) { return !disp_DisplayModeIs2(); }},
@@ -126,7 +136,9 @@ constinit const Rule rules[] = {
     {{177}, permitted<UNIT_MAY_ASK_STATUS>},
     {{179}, when<uiState_List30Allowed>},
     {{180, 182}, [](Ask) { return uiState_SelectionMode() && uiState_UnitAlertFlag(); }},
-    {{132}, [](Ask) { return !uiState_UnitPermits(UNIT_DIALS_NO_TONES) && uiSvc_AnyFlag(); }},
+    {{132}, [](Ask question) {
+         return !uiState_UnitPermits(UNIT_DIALS_NO_TONES) && mayDial(question, DIALS_ADDRESS);
+     }},
     {{183, 207}, [](Ask) { return uiState_SelectionMode() || isOnSystem(); }},
     {{208, 209}, [](Ask) { return uiState_SelectionMode() && uiState_FreeDialAllowed(); }},
     {{225}, [](Ask) { return uiState_CallLog().mode != CALL_LOG_OFF; }},
