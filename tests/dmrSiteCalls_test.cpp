@@ -559,7 +559,7 @@ TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
                  }});
 }
 
-TEST(DmrSiteCalls, ARequestIsRepeatedAlthoughAnotherUnitsMessageIsAnnounced) {
+TEST(DmrSiteCalls, RequestsAreRepeatedAlthoughTheSiteSpeaksOfAnotherUnit) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {
                      site.type("reply 9C 00 00 04 0007D1 0007D2");
@@ -567,5 +567,14 @@ TEST(DmrSiteCalls, ARequestIsRepeatedAlthoughAnotherUnitsMessageIsAnnounced) {
                      radio.dial("*9*1*101");
                      EXPECT_EQ(simDmr_WhereAt(3), "5/2 in a call");
                      hangUp(radio, 3);
+
+                     simDmr_At(4);
+                     site.type("call 2001");
+                     simDmr_At(5);
+                     site.type("reply A0 00 00 4C 0007D1 0007D3");
+                     simDmr_At(5.1);
+                     radio.send("B202");
+                     EXPECT_EQ(simDmr_WhereAt(8), "5/2 in a call");
+                     hangUp(radio, 8);
                  }});
 }
