@@ -2,6 +2,9 @@
 
 #include <cstring>
 
+#include "api/bearer/apiBearer.h"
+#include "api/bearer/apiBearerChoice.h"
+#include "api/bearer/apiSubs.h"
 #include "api/calls/apiDialler.h"
 #include "api/calls/apiEmergency.h"
 #include "api/calls/apiSessions.h"
@@ -38,7 +41,7 @@ constexpr const ApiFamily* families[] = {
     &api_Audio,          &api_IoLines,   &api_Versions,   &api_Clock,         &api_Ports,
     &api_Receiver,       &api_Network,   &api_OwnAddress, &api_ErrorReports,  &api_Comms,
     &api_Location,       &api_Emergency, &api_Launchers,  &api_Notifications, &api_TextMessages,
-    &api_StatusMessages, &api_Talk,      &api_Sessions,   &api_Dialler,
+    &api_StatusMessages, &api_Talk,      &api_Sessions,   &api_Dialler, &api_Bearers, &api_BearerChoice, &api_GroupSubscriptions,
 };
 
 enum SocketState : uint8_t { SOCKET_NONE, SOCKET_OPENING, SOCKET_BINDING, SOCKET_READY };

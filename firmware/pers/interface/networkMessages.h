@@ -44,6 +44,13 @@ enum BearerEvent : uint32_t {
     BEARER_CHOICE_AUTOMATIC,
     BEARER_CHOICE_BY_USER,
 };
+enum BearerChooser : uint32_t {  // `status` of a notice
+    BEARER_BY_NONE_YET,
+    BEARER_BY_USER,
+    BEARER_BY_RESUMING,  // only as a request: it counts as the user's
+    BEARER_BY_ZONE,
+    BEARER_BY_NOBODY,  // or by a passing wish
+};
 struct BearerNotice : PersMessage {  // who carries calls, or could
     static constexpr uint16_t ID = 0x1D5F;
     BearerEvent event;

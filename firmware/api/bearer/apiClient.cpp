@@ -1,0 +1,109 @@
+#include "api/bearer/apiClient.h"
+
+#include <cstdio>
+
+namespace {
+
+constexpr uint32_t ANSWER_SECONDS = 4, SILENCE_SECONDS = 60;
+constexpr uint32_t RENEW_MS = 55'000, RETRY_MS = 500, POLL_MS = 3000;
+
+constinit struct {
+    uint32_t tickets;
+    BearerObservation* observations;
+    char path[sizeof(BearerEndpoint::path) + sizeof(BearerPath::below)];
+} self{};
+
+bool address(const BearerPath& path, ClientRequestSpec* spec) {
+    const BearerEndpoint* endpoint = apiBearer_GetEndpoint(path.bearer, path.endpoint);
+    if (!endpoint) return false;
+    snprintf(self.path, sizeof self.path, "%s%s", endpoint->path, path.below);
+    spec->peer = endpoint->peer;
+    spec->path = self.path;
+    return true;
+}
+
+void onNotification(const ClientResponse& response, BearerTicket ticket) {
+    BearerObservation* observation = self.observations;
+    while (observation && observation->ticket != ticket) observation = observation->next;
+    if (!observation) return;
+    if (observation->spec.polls) baseLib_TimeoutArm(observation, POLL_MS);
+    observation->spec.handler(response, observation->spec.argument);
+}
+
+}  // namespace
+
+BearerTicket apiClient_NewTicket(uint32_t bearer) {
+    return BearerTicket{++self.tickets} * BEARER_PLACES + bearer % BEARER_PLACES;
+}
+
+BearerPath apiClient_Path(uint32_t bearer, BearerEndpointKind endpoint, const char* pattern,
+                          uint32_t number) {
+    BearerPath path = {bearer, endpoint};
+    snprintf(path.below, sizeof path.below, pattern, static_cast<unsigned>(number));
+    return path;
+}
+
+bool apiClient_Send(const BearerRequest& request, CoapBytes payload) {
+    ClientRequestSpec spec = {.payload = payload,
+                              .timeoutSeconds = ANSWER_SECONDS,
+                              .handler = request.handler,
+                              .argument = request.argument};
+    if (!address(request.path, &spec)) return false;
+    if (request.method == COAP_GET) return api_ClientGet(spec);
+    if (request.method == COAP_PUT) return api_ClientPut(spec);
+    return request.method == COAP_POST ? api_ClientPost(spec) : api_ClientDelete(spec);
+}
+
+bool apiClient_Observe(BearerObservation* observation, const ObservationSpec& spec) {
+    apiClient_EndObservation(observation);
+    if (!apiBearer_GetEndpoint(spec.path.bearer, spec.path.endpoint)) return false;
+    baseLib_TimeoutInit(observation, [](TimeoutHolder* holder) {
+        apiClient_Renew(static_cast<BearerObservation*>(holder));
+    });
+    observation->spec = spec;
+    observation->ticket = apiClient_NewTicket(spec.path.bearer);
+    observation->next = self.observations;
+    self.observations = observation;
+    apiClient_Renew(observation);
+    return true;
+}
+
+void apiClient_EndObservation(BearerObservation* observation) {
+    if (observation->ticket == 0) return;
+    BearerObservation** place = &self.observations;
+    while (*place != observation) place = &(*place)->next;
+    *place = observation->next;
+    baseLib_TimeoutCancel(observation);
+    if (observation->token.length > 0) api_ClientCancel(observation->token);
+    *observation = {};
+}
+
+void apiClient_Renew(BearerObservation* observation) {
+    if (observation->ticket == 0) return;
+    const ObservationSpec& wanted = observation->spec;
+    ClientRequestSpec spec = {.timeoutSeconds = wanted.polls ? ANSWER_SECONDS : SILENCE_SECONDS,
+                              .handler = onNotification,
+                              .argument = observation->ticket,
+                              .everyChange = wanted.pace == PACE_EVERY_CHANGE};
+    const bool isSent = address(wanted.path, &spec) && api_ClientObserve(spec, &observation->token);
+    const uint32_t retryMs = wanted.polls ? POLL_MS : RETRY_MS;
+    baseLib_TimeoutArm(observation, isSent ? RENEW_MS : retryMs);
+}
+
+void apiClient_RenewAll(uint32_t bearer) {
+    for (BearerObservation* each = self.observations; each; each = each->next) {
+        if (each->spec.path.bearer == bearer) apiClient_Renew(each);
+    }
+}
+
+bool apiClient_ReadIds(const ClientResponse& response, BearerMessageIds* ids) {
+    api_MessageList list{};
+    *ids = {};
+    if (!apiClient_Read(response, &list)) return false;
+    for (const uint32_t id : std::span(list.id, list.id_count)) ids->add(id);
+    return true;
+}
+
+[[gnu::noinline]] void apiClient_RecordAnswer(const ClientResponse& response, uint32_t bearer) {
+    sysErr_RecordAt(__builtin_return_address(0), response.code, bearer, response.payload.size());
+}

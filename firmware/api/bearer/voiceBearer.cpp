@@ -1,0 +1,469 @@
+#include "api/bearer/voiceBearer.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "api/bearer/apiClient.h"
+#include "platform/osHeap.h"
+
+namespace {
+
+constexpr char SESSION[] = "/sessions/%u", MEMBERSHIP[] = "/sessions/%u/membership";
+constexpr char INTENT[] = "/talk/intent", TONE[] = "/dtmf-tone";
+
+struct VoiceBearerSession {  // one that the radio takes part in
+    uint32_t bearer;
+    CallControlRecord record;  // without a session id the place is free
+    BearerObservation info;
+    BearerObservation talker;
+};
+
+struct ListWalk {  // makes a record of each entry in a bearer's list of sessions
+    BoundedList<api_SessionRef, BEARER_MOST_SESSIONS> entries;
+    size_t position;
+    BearerTicket fetch;  // 0: none is under way
+    bool isOutdated;
+    BoundedList<CallControlRecord, BEARER_MOST_SESSIONS> records;
+};
+
+struct Bearer {
+    uint32_t talkSession;
+    BearerTicket talkRequest;
+    BearerObservation talk;
+    BearerObservation list;
+    ListWalk walk;
+};
+
+struct SessionRequest {  // from osHeap_, until its answer comes
+    uint32_t bearer;
+    uint32_t sessionId;
+    uint32_t code;
+    Membership membership;
+    VoiceReport report;
+};
+
+constinit struct {
+    VoiceReport hook;
+    SessionListListener listener;
+    Bearer bearers[BEARER_PLACES];
+    VoiceBearerSession sessions[10];
+    BearerTicket dial;
+    CallControlRecord dialled;
+} self{};
+
+Bearer& bearerAt(uint32_t bearer) {
+    if (bearer >= BEARER_PLACES) sysErr_FatalStop(bearer, BEARER_PLACES);
+    return self.bearers[bearer];
+}
+
+BearerPath pathOf(uint32_t bearer, const char* pattern, uint32_t sessionId = 0) {
+    return apiClient_Path(bearer, ENDPOINT_VOICE, pattern, sessionId);
+}
+
+void apiBearer_CallVoiceHook(uint32_t bearer, const CallControlRecord& record) {
+    if (self.hook) self.hook(bearer, record);
+}
+
+void report(uint32_t bearer, uint32_t sessionId, ExtCallEvent event) {
+    apiBearer_CallVoiceHook(bearer, {.sessionId = sessionId, .event = event});
+}
+
+// --- What a bearer says of a session
+
+ExtCallEvent api_VoiceBearerProgressToReport(uint32_t progress) {
+    constexpr struct {
+        uint32_t progress;
+        ExtCallEvent event;
+    } rows[] = {
+        {100, EXT_EVENT_TRYING},       {180, EXT_EVENT_RINGING},        {182, EXT_EVENT_QUEUED},
+        {302, EXT_EVENT_DIVERTED},     {400, EXT_EVENT_NOT_FOUND},      {401, EXT_EVENT_FORBIDDEN},
+        {403, EXT_EVENT_FORBIDDEN},    {404, EXT_EVENT_UNOBTAINABLE},   {408, EXT_EVENT_UNOBTAINABLE},
+        {481, EXT_EVENT_ENDED},        {486, EXT_EVENT_BUSY},           {487, EXT_EVENT_ENDED},
+        {488, EXT_EVENT_NOT_ACCEPTABLE}, {503, EXT_EVENT_NO_SERVICE},
+    };
+    for (const auto& row : rows) {
+        if (row.progress == progress) return row.event;
+    }
+    if (progress / 100 == 2) return EXT_EVENT_CONNECTED;
+    return progress / 100 == 1 || progress / 100 == 3 ? EXT_EVENT_NONE : EXT_EVENT_UNEXPECTED;
+}
+
+bool api_VoiceBearerDecodeSessionInfo(const ClientResponse& response, CallControlRecord* record) {
+    const auto isWhole = [](const api_AddressInfo& party) {
+        return party.has_text && party.uri_count > 0;
+    };
+    api_SessionInfo info{};
+    if (!apiClient_Read(response, &info) || !isWhole(info.calling) || !isWhole(info.called)) {
+        return false;
+    }
+    *record = {.sessionId = record->sessionId,
+               .originatedHere = info.incoming,  // as the bearer sees it
+               .emergency = info.emergency,
+               .receiveOnly = info.caller_talks_only,
+               .priorityLevel = static_cast<uint8_t>(std::min<uint32_t>(info.priority, 3)),
+               .event = api_VoiceBearerProgressToReport(info.progress),
+               .code = info.state_code,
+               .autoAnswer = info.automatic_answer};
+    AddressRecord divertedTo;
+    if (pbw_GetAddress(info.diverted_to, &divertedTo)) record->forwardedTo = divertedTo;
+    return pbw_GetAddress(info.calling, &record->unit) && pbw_GetAddress(info.called, &record->party);
+}
+
+// --- Sessions that the radio takes part in
+
+VoiceBearerSession* findSession(uint32_t bearer, uint32_t sessionId) {
+    for (VoiceBearerSession& session : self.sessions) {
+        if (session.bearer == bearer && session.record.sessionId == sessionId) return &session;
+    }
+    return nullptr;
+}
+
+void api_VoiceBearerEndSession(uint32_t bearer, uint32_t sessionId) {
+    VoiceBearerSession* session = findSession(bearer, sessionId);
+    if (!session) return;
+    apiClient_EndObservation(&session->info);
+    apiClient_EndObservation(&session->talker);
+    *session = {};
+    Bearer& state = bearerAt(bearer);
+    if (state.talkSession != sessionId) return;
+    state.talkSession = 0;
+    state.talkRequest = 0;
+}
+
+void api_VoiceBearerOnSessionInfo(const ClientResponse& response, uintptr_t place) {
+    VoiceBearerSession& session = self.sessions[place];
+    const uint32_t bearer = session.bearer;
+    CallControlRecord record = {.sessionId = session.record.sessionId};
+    if (response.code == COAP_FORBIDDEN) return report(bearer, record.sessionId, EXT_EVENT_FORBIDDEN);
+    if (response.code == COAP_NOT_FOUND) return report(bearer, record.sessionId, EXT_EVENT_NOT_FOUND);
+    if (!api_VoiceBearerDecodeSessionInfo(response, &record)) return;
+    session.record = record;
+    if (record.event == EXT_EVENT_ENDED) api_VoiceBearerEndSession(bearer, record.sessionId);
+    if (record.event != EXT_EVENT_NONE) apiBearer_CallVoiceHook(bearer, record);
+}
+
+void api_VoiceBearerOnTalkerStatus(const ClientResponse& response, uintptr_t place) {
+    const VoiceBearerSession& session = self.sessions[place];
+    api_TalkerStatus status{};
+    if (!apiClient_Read(response, &status)) return;
+    CallControlRecord record = {.sessionId = session.record.sessionId,
+                                .emergency = status.emergency,
+                                .event = status.remote ? EXT_EVENT_TALKER : EXT_EVENT_TALKER_ENDED};
+    if (status.remote && !pbw_GetAddress(status.talker, &record.unit)) return;
+    apiBearer_CallVoiceHook(session.bearer, record);
+}
+
+void api_VoiceBearerAddSession(uint32_t bearer, const CallControlRecord& record) {
+    if (findSession(bearer, record.sessionId)) return;
+    VoiceBearerSession* session = findSession(BEARER_OWN, 0);
+    if (!session) {
+        sysErr_Record(COAP_UNAVAILABLE, bearer, record.sessionId);
+        return;
+    }
+    *session = {bearer, record};
+    const auto place = static_cast<uintptr_t>(session - self.sessions);
+    apiClient_Observe(&session->info, {pathOf(bearer, SESSION, record.sessionId),
+                                       api_VoiceBearerOnSessionInfo, place, PACE_EVERY_CHANGE});
+    apiClient_Observe(&session->talker, {pathOf(bearer, "/sessions/%u/talker", record.sessionId),
+                                         api_VoiceBearerOnTalkerStatus, place, PACE_EVERY_CHANGE});
+    bearerAt(bearer).talkSession = record.sessionId;
+}
+
+// --- Dialling
+
+ExtCallEvent eventOfDialRefusal(CoapCode code) {
+    if (code == COAP_BAD_REQUEST) return EXT_EVENT_NOT_ACCEPTABLE;
+    if (code == COAP_FORBIDDEN) return EXT_EVENT_FORBIDDEN;
+    const bool isLost = code == COAP_CREATED || code == COAP_UNAVAILABLE || code == COAP_NO_RESPONSE;
+    return isLost ? EXT_EVENT_NO_SERVICE : EXT_EVENT_UNEXPECTED;
+}
+
+void api_VoiceBearerOnDialResponse(const ClientResponse& response, BearerTicket ticket) {
+    const uint32_t bearer = apiClient_BearerOf(ticket);
+    uint32_t sessionId = 0;
+    const bool isMade = response.code == COAP_CREATED &&
+                        api_LastPathNumber(response.locationPath, &sessionId) && sessionId != 0;
+    if (ticket != self.dial) {  // the caller has given up
+        if (isMade && !findSession(bearer, sessionId)) {
+            apiClient_Send({COAP_DELETE, pathOf(bearer, MEMBERSHIP, sessionId)});
+        }
+        return;
+    }
+    self.dial = 0;
+    if (!isMade) return report(bearer, 0, eventOfDialRefusal(response.code));
+    self.dialled.sessionId = sessionId;
+    self.dialled.event = EXT_EVENT_TRYING;
+    api_VoiceBearerAddSession(bearer, self.dialled);
+    apiBearer_CallVoiceHook(bearer, self.dialled);
+}
+
+void api_VoiceBearerDial(uint32_t bearer, const CallControlRecord& record) {
+    api_Dial dial = {.has_target = true,
+                     .has_priority = true,
+                     .priority = record.priorityLevel,
+                     .has_emergency = true,
+                     .emergency = record.emergency,
+                     .has_caller_talks_only = true,
+                     .caller_talks_only = record.receiveOnly,
+                     .has_talk = true,
+                     .talk = record.talkRequested};
+    const BearerRequest request = {COAP_POST, pathOf(bearer, "/dialler"),
+                                   api_VoiceBearerOnDialResponse, apiClient_NewTicket(bearer)};
+    if (!addr_ToUri(dial.target, sizeof dial.target, record.party) ||
+        !apiClient_SendPayload(request, dial)) {
+        return report(bearer, 0, EXT_EVENT_NO_SERVICE);
+    }
+    self.dial = request.argument;
+    self.dialled = record;
+    self.dialled.originatedHere = true;
+}
+
+// --- Membership
+
+uintptr_t keep(const SessionRequest& request) {
+    SessionRequest* kept = osHeap_New<SessionRequest>();
+    *kept = request;
+    return reinterpret_cast<uintptr_t>(kept);
+}
+
+SessionRequest takeBack(uintptr_t argument) {
+    auto* kept = reinterpret_cast<SessionRequest*>(argument);
+    const SessionRequest request = *kept;
+    osHeap_Free(kept);
+    return request;
+}
+
+ExtCallEvent eventOfMembership(Membership membership, CoapCode code) {
+    const bool joins = membership == MEMBERSHIP_ACCEPT;
+    if (code == COAP_DELETED) return EXT_EVENT_REFUSAL_TAKEN;
+    if (code != COAP_CREATED && code != COAP_CHANGED) {
+        return joins ? EXT_EVENT_NOT_JOINED : EXT_EVENT_NO_SERVICE;
+    }
+    if (membership == MEMBERSHIP_RINGING) return EXT_EVENT_NONE;
+    if (membership == MEMBERSHIP_NOT_NOW) return EXT_EVENT_QUEUED;
+    return joins ? EXT_EVENT_JOINED : EXT_EVENT_REFUSAL_TAKEN;
+}
+
+void reportMembership(const SessionRequest& request, ExtCallEvent event) {
+    if (event == EXT_EVENT_NONE) return;
+    const VoiceReport to = request.report ? request.report : apiBearer_CallVoiceHook;
+    to(request.bearer, {.sessionId = request.sessionId, .event = event, .code = request.code});
+}
+
+void api_VoiceBearerOnMembershipResponse(const ClientResponse& response, uintptr_t argument) {
+    const SessionRequest request = takeBack(argument);
+    reportMembership(request, eventOfMembership(request.membership, response.code));
+}
+
+void api_VoiceBearerSetMembership(const SessionRequest& wanted) {
+    constexpr uint32_t codes[] = {180, 200, 603, 486, 182, 408, 380};
+    if (wanted.membership >= std::size(codes)) {
+        sysErr_Record(COAP_BAD_REQUEST, wanted.membership);
+        return reportMembership(wanted, EXT_EVENT_NO_SERVICE);
+    }
+    const BearerRequest request = {COAP_PUT, pathOf(wanted.bearer, MEMBERSHIP, wanted.sessionId),
+                                   api_VoiceBearerOnMembershipResponse, keep(wanted)};
+    if (!apiClient_SendPayload(request, api_MembershipAnswer{true, codes[wanted.membership]})) {
+        return api_VoiceBearerOnMembershipResponse({.code = COAP_NO_RESPONSE}, request.argument);
+    }
+    if (wanted.membership == MEMBERSHIP_RINGING || wanted.membership == MEMBERSHIP_ACCEPT) {
+        api_VoiceBearerAddSession(wanted.bearer, {.sessionId = wanted.sessionId});
+    }
+}
+
+void api_VoiceBearerOnLeaveResponse(const ClientResponse& response, uintptr_t argument) {
+    const SessionRequest request = takeBack(argument);
+    ExtCallEvent event = EXT_EVENT_UNEXPECTED;
+    if (response.code == COAP_DELETED) event = EXT_EVENT_LEFT;
+    if (response.code == COAP_FORBIDDEN) event = EXT_EVENT_FORBIDDEN;
+    if (response.code == COAP_NOT_FOUND) event = EXT_EVENT_NOT_FOUND;
+    if (response.code == COAP_NO_RESPONSE) event = EXT_EVENT_NO_SERVICE;
+    // The radio may have joined the session again since it gave up waiting for this.
+    if (!findSession(request.bearer, request.sessionId)) {
+        report(request.bearer, request.sessionId, event);
+    }
+}
+
+void api_VoiceBearerLeave(uint32_t bearer, uint32_t sessionId) {
+    api_VoiceBearerEndSession(bearer, sessionId);
+    const BearerRequest request = {COAP_DELETE, pathOf(bearer, MEMBERSHIP, sessionId),
+                                   api_VoiceBearerOnLeaveResponse, keep({bearer, sessionId})};
+    if (!apiClient_Send(request)) {
+        api_VoiceBearerOnLeaveResponse({.code = COAP_NO_RESPONSE}, request.argument);
+    }
+}
+
+// --- Talking
+
+void onTalkRequested(const ClientResponse& response, BearerTicket ticket) {
+    const uint32_t bearer = apiClient_BearerOf(ticket);
+    if (ticket != bearerAt(bearer).talkRequest) return;
+    if (response.code == COAP_FORBIDDEN || response.code == COAP_NO_RESPONSE) {
+        report(bearer, bearerAt(bearer).talkSession, EXT_EVENT_TALK_DENIED);
+    }
+}
+
+void api_VoiceBearerPressTalk(uint32_t bearer, uint32_t sessionId) {
+    Bearer& state = bearerAt(bearer);
+    state.talkRequest = apiClient_NewTicket(bearer);
+    if (sessionId != state.talkSession ||
+        !apiClient_Send({COAP_PUT, pathOf(bearer, INTENT), onTalkRequested, state.talkRequest})) {
+        report(bearer, sessionId, EXT_EVENT_TALK_DENIED);
+    }
+}
+
+void api_VoiceBearerReleaseTalk(uint32_t bearer, uint32_t sessionId) {
+    Bearer& state = bearerAt(bearer);
+    state.talkRequest = 0;
+    if (sessionId != state.talkSession || !apiClient_Send({COAP_DELETE, pathOf(bearer, INTENT)})) {
+        report(bearer, sessionId, EXT_EVENT_TALK_RELEASED);
+    }
+}
+
+void api_VoiceBearerOnTalkStatus(const ClientResponse& response, uintptr_t argument) {
+    constexpr uint32_t SILENT = 1, TALKING = 3, ENDED = 4;
+    const auto bearer = static_cast<uint32_t>(argument);
+    const uint32_t sessionId = bearerAt(bearer).talkSession;
+    api_TalkStatus status{};
+    if (sessionId == 0 || !apiClient_Read(response, &status)) return;
+    if (status.state == SILENT) report(bearer, sessionId, EXT_EVENT_TALK_RELEASED);
+    if (status.state == TALKING) report(bearer, sessionId, EXT_EVENT_TALK_GRANTED);
+    if (status.state == ENDED) report(bearer, sessionId, EXT_EVENT_TALK_DENIED);
+}
+
+void watchTalk(uint32_t bearer, bool on) {
+    Bearer& state = bearerAt(bearer);
+    if (on) {
+        apiClient_Observe(&state.talk, {pathOf(bearer, "/talk"), api_VoiceBearerOnTalkStatus, bearer,
+                                        PACE_EVERY_CHANGE});
+        return;
+    }
+    apiClient_EndObservation(&state.talk);
+    api_VoiceBearerEndSession(bearer, state.talkSession);
+}
+
+// --- The list of sessions
+
+void api_VoiceBearerOnListedSession(const ClientResponse& response, BearerTicket ticket);
+
+void api_VoiceBearerDeliverList(uint32_t bearer) {
+    ListWalk& walk = bearerAt(bearer).walk;
+    if (self.listener) self.listener(bearer, {walk.records.begin(), walk.records.size()});
+    walk = {};
+}
+
+void walkOn(uint32_t bearer) {
+    ListWalk& walk = bearerAt(bearer).walk;
+    for (; walk.position < walk.entries.size(); walk.position++) {
+        const api_SessionRef& entry = walk.entries[walk.position];
+        if (entry.id == 0) break;
+        if (const VoiceBearerSession* known = findSession(bearer, entry.id)) {
+            walk.records.add(known->record);
+            walk.records.back().event = api_VoiceBearerProgressToReport(entry.progress);
+            walk.records.back().code = entry.state_code;
+            continue;
+        }
+        walk.fetch = apiClient_NewTicket(bearer);
+        const BearerPath path = pathOf(bearer, SESSION, entry.id);
+        if (apiClient_Send({COAP_GET, path, api_VoiceBearerOnListedSession, walk.fetch})) return;
+    }
+    api_VoiceBearerDeliverList(bearer);
+}
+
+void api_VoiceBearerOnListedSession(const ClientResponse& response, BearerTicket ticket) {
+    const uint32_t bearer = apiClient_BearerOf(ticket);
+    ListWalk& walk = bearerAt(bearer).walk;
+    if (ticket != walk.fetch) return;
+    if (std::exchange(walk.isOutdated, false)) {
+        walk.position = 0;
+        walk.records.count = 0;
+    } else {
+        CallControlRecord record = {.sessionId = walk.entries[walk.position++].id};
+        if (api_VoiceBearerDecodeSessionInfo(response, &record)) walk.records.add(record);
+    }
+    walkOn(bearer);
+}
+
+void api_VoiceBearerOnSessions(const ClientResponse& response, uintptr_t argument) {
+    const auto bearer = static_cast<uint32_t>(argument);
+    decltype(ListWalk::entries) entries{};
+    auto take = [&entries](const api_SessionRef& entry) {
+        entries.add(entry);
+        return true;
+    };
+    api_SessionList list = {.item = apiClient_EachItem<api_SessionRef>(&take)};
+    if (!self.listener || !apiClient_Read(response, &list)) return;
+    ListWalk& walk = bearerAt(bearer).walk;
+    walk.entries = entries;
+    walk.isOutdated = walk.fetch != 0;
+    if (!walk.isOutdated) walkOn(bearer);
+}
+
+void watchSessions(uint32_t bearer, bool on) {
+    Bearer& state = bearerAt(bearer);
+    apiClient_EndObservation(&state.list);
+    state.walk = {};
+    api_VoiceBearerDeliverList(bearer);  // what it had offered is gone
+    const ObservationSpec spec = {pathOf(bearer, "/sessions"), api_VoiceBearerOnSessions, bearer,
+                                  PACE_EVERY_CHANGE};
+    if (on && !apiClient_Observe(&state.list, spec)) {
+        sysErr_Record(COAP_NOT_FOUND, bearer, ENDPOINT_VOICE);
+    }
+}
+
+// A new listener hears of the calls that are under way already.
+void setListListener(SessionListListener listener) {
+    self.listener = listener;
+    if (!listener) return;
+    for (Bearer& state : self.bearers) apiClient_Renew(&state.list);
+}
+
+// --- DTMF
+
+void api_VoiceBearerSendDtmf(char tone, uint32_t bearer) {
+    apiClient_SendPayload({COAP_PUT, pathOf(bearer, TONE)}, api_DtmfTone{true, {tone}});
+}
+void api_VoiceBearerStopDtmf(uint32_t bearer) { apiClient_Send({COAP_DELETE, pathOf(bearer, TONE)}); }
+
+}  // namespace
+
+void apiBearer_SetVoiceHook(VoiceReport hook) { self.hook = hook; }
+
+void api_VoiceBearerPostDial(uint32_t bearer, const CallControlRecord& record) {
+    osMsg_Call<api_VoiceBearerDial>(TASK_ID_PERS, bearer, record);
+}
+void api_VoiceBearerPostSetMembership(uint32_t bearer, uint32_t sessionId, uint32_t code,
+                                      Membership membership, VoiceReport to) {
+    osMsg_Call<api_VoiceBearerSetMembership>(TASK_ID_PERS,
+                                             SessionRequest{bearer, sessionId, code, membership, to});
+}
+void api_VoiceBearerPostLeave(uint32_t bearer, uint32_t sessionId) {
+    osMsg_Call<api_VoiceBearerLeave>(TASK_ID_PERS, bearer, sessionId);
+}
+void api_VoiceBearerForget(uint32_t bearer, uint32_t sessionId) {
+    self.dial = 0;
+    // Behind what was posted for it.
+    if (sessionId != 0) osMsg_Call<api_VoiceBearerEndSession>(TASK_ID_PERS, bearer, sessionId);
+}
+
+void api_VoiceBearerPostTalk(uint32_t bearer, uint32_t sessionId, bool releases) {
+    if (releases) return osMsg_Call<api_VoiceBearerReleaseTalk>(TASK_ID_PERS, bearer, sessionId);
+    osMsg_Call<api_VoiceBearerPressTalk>(TASK_ID_PERS, bearer, sessionId);
+}
+void api_VoiceBearerPostWatchTalk(uint32_t bearer, bool on) {
+    osMsg_Call<watchTalk>(TASK_ID_PERS, bearer, on);
+}
+
+void api_VoiceBearerPostSetListListener(SessionListListener listener) {
+    osMsg_Call<setListListener>(TASK_ID_PERS, listener);
+}
+void api_VoiceBearerPostWatchSessions(uint32_t bearer, bool on) {
+    osMsg_Call<watchSessions>(TASK_ID_PERS, bearer, on);
+}
+
+void api_VoiceBearerPostDtmf(char tone, uint32_t bearer) {
+    osMsg_Call<api_VoiceBearerSendDtmf>(TASK_ID_PERS, tone, bearer);
+}
+void api_VoiceBearerPostStopDtmf(uint32_t bearer) {
+    osMsg_Call<api_VoiceBearerStopDtmf>(TASK_ID_PERS, bearer);
+}

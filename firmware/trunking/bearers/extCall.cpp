@@ -1,0 +1,605 @@
+#include "trunking/bearers/extCall.h"
+
+#include <utility>
+
+#include "cp/speaker/accessoryAudio.h"
+#include "cp/audio/alertTones.h"
+#include "pers/interface/audioMessages.h"
+#include "platform/BaseLibrary/timeout.h"
+#include "trunking/bearers/bearerSel.h"
+#include "trunking/bearers/extBearer.h"
+#include "trunking/bearers/extCfg.h"
+#include "trunking/bearers/extOffer.h"
+#include "trunking/bearers/extQueue.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+#include "trunking/system/huntTrace.h"
+
+namespace {
+
+enum : int {
+    ERROR_ENDED_WHILE_ASKING = 721,
+    ERROR_TALKER_BEFORE_CONNECTED = 844,
+    ERROR_TALKER_OUT_OF_TURN = 862,
+    ERROR_END_WHILE_WAITING = 1388,
+};
+
+constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_MS = 2000;
+constexpr uint32_t GRANT_KEPT_MS = 500;
+constexpr uint16_t BROADCAST_FLAGS = TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
+constexpr uint32_t NOTICE_TURN_IS_OVER = 11;
+constexpr uint32_t OUTPUT_MODE_OF_CALLS = 2;
+
+enum Origin : uint32_t { ORIGIN_NONE, ORIGIN_DIALLED, ORIGIN_OFFERED };
+enum TracePhase : uint32_t { PHASE_INACTIVE, PHASE_OUTGOING, PHASE_PAYLOAD = 3, PHASE_STOPPED = 5 };
+
+struct SessionEvent {
+    uint32_t bearer;
+    CallControlRecord record;
+};
+
+void onNoAnswer(TimeoutHolder*);
+void onGrantUnused(TimeoutHolder*);
+
+constinit struct {
+    ExtCallState state;
+    Origin origin;
+    CallControlRecord current;
+    uint32_t bearer = BEARER_NONE;
+    ExtEndReason endReason = EXT_END_NORMAL;
+    TracePhase phase = PHASE_STOPPED;
+    bool suspended = true;
+    ExtCallState returnState;  // when a talk request comes to nothing
+    bool grantPending;         // the bearer has granted talk for the key that set the call up
+    bool bearerTransmits;
+    uint32_t serviceOptions;
+    TimeoutHolder noAnswerTimer = {.callback = onNoAnswer};
+    TimeoutHolder grantTimer = {.callback = onGrantUnused};
+} self{};
+
+void extCall_GoToState(ExtCallState next);
+void extCall_DispatchSessionEvent(uint32_t bearer, const CallControlRecord& record);
+
+bool isTalking(ExtCallState state) {
+    return state == EXT_CALL_TALK_GRANTED || state == EXT_CALL_TRANSMITTING;
+}
+
+bool isCurrent(const SessionEvent& event) {
+    return self.origin != ORIGIN_NONE && event.bearer == self.bearer &&
+           event.record.sessionId == self.current.sessionId;
+}
+
+void dispatchOwn(ExtCallEvent event) {
+    CallControlRecord record = self.current;
+    record.event = event;
+    extCall_DispatchSessionEvent(self.bearer, record);
+}
+
+void withdrawTalkIntent() { api_VoiceBearerPostTalk(self.bearer, self.current.sessionId, true); }
+
+void dropGrant() {
+    self.grantPending = false;
+    baseLib_TimeoutCancel(&self.grantTimer);
+}
+
+void tellEnd(TermClearReason reason, TrunkEvent event) {
+    hunt_SendCallMgrIndicationA(hunt_GetOwnTrunkAddress(), reason);
+    hunt_SendCallMgrEvent(event);
+}
+
+// --- Time-outs
+
+void onNoAnswer(TimeoutHolder*) {
+    extQueue_Post<[] {
+        if (self.state == EXT_CALL_WAITING) extCall_End(EXT_END_NORMAL);
+    }>(EXT_JOB_COUNTDOWN);
+}
+
+void onGrantUnused(TimeoutHolder*) { dispatchOwn(EXT_EVENT_GRANT_UNUSED); }
+
+void onAwaitTimeout(ExtJobId awaited) {
+    if (awaited == EXT_JOB_DIAL_ANSWER) dispatchOwn(EXT_EVENT_NOT_FOUND);
+    if (awaited == EXT_JOB_TALK_ANSWER) dispatchOwn(EXT_EVENT_TALK_DENIED);
+    if (awaited == EXT_JOB_LEFT) dispatchOwn(EXT_EVENT_LEFT);
+    if (awaited == EXT_JOB_MEMBERSHIP) {
+        dispatchOwn(self.state == EXT_CALL_ACCEPTING ? EXT_EVENT_NOT_JOINED : EXT_EVENT_REFUSAL_TAKEN);
+    }
+    if (awaited == EXT_JOB_TALK_RELEASED) {
+        extCall_OnBearerTransmits(false);
+        dispatchOwn(EXT_EVENT_TALK_RELEASED);
+    }
+}
+
+// --- Audio
+
+void ignoreAudioNotice(AccessoryNotice) {}
+
+void radioSvc_PostNotice1cc6(bool taken) { pers_Post(SpeakerTakenNotice{.taken = taken}); }
+
+void onGoAhead() {
+    if (self.state == EXT_CALL_TALK_GRANTED) extCall_GoToState(EXT_CALL_TRANSMITTING);
+}
+
+bool holdsAlertTones() {
+    constexpr uint32_t UNIT = 0x40, UNIT_EMERGENCY = 0x80, GROUP = 0x800, GROUP_EMERGENCY = 0x1000;
+    const bool isEmergency = self.current.emergency;
+    if (extAddr_IsGroupLike(self.current.party.scheme)) {
+        return self.serviceOptions & (isEmergency ? GROUP_EMERGENCY : GROUP);
+    }
+    return self.serviceOptions & (isEmergency ? UNIT_EMERGENCY : UNIT);
+}
+
+// --- States
+
+void extCall_ClearCurrent() {
+    if (self.current.originatedHere || self.current.connected) alertQ_SetFollowUpGate(false);
+    api_VoiceBearerForget(self.bearer, self.current.sessionId);
+    extCall_OnBearerTransmits(false);
+    dropGrant();
+    self.bearer = BEARER_NONE;
+    self.current = {};
+    self.origin = ORIGIN_NONE;
+    self.endReason = EXT_END_NORMAL;
+}
+
+void leaveState(ExtCallState next) {
+    if (self.state == EXT_CALL_WAITING) baseLib_TimeoutCancel(&self.noAnswerTimer);
+    if (self.state == EXT_CALL_RECEIVING) {
+        hunt_SendCallMgrText({}, {hunt_GetNumberingScheme()}, 0, TALKER_NO_TEXT);
+        osMsg_Call<accClientB_Unregister>(TASK_ID_CP, ignoreAudioNotice);
+        hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
+    }
+    if (self.state == EXT_CALL_TRANSMITTING) radioSvc_PostNotice1cc6(true);
+    if (isTalking(self.state) && !isTalking(next)) {
+        withdrawTalkIntent();
+        const bool isTakenAway = next != EXT_CALL_TALK_RELEASING && !self.current.autoAnswer;
+        if (isTakenAway) hunt_SendCallMgrWordB(NOTICE_TURN_IS_OVER);
+    }
+}
+
+void setPhase(TracePhase phase) {
+    if (phase == self.phase) return;
+    const bool isOwn = self.origin == ORIGIN_DIALLED;
+    const TrunkAddress party = extAddr_Number(isOwn ? self.current.party : self.current.unit);
+    if (phase == PHASE_PAYLOAD && party.value != 0) {
+        callMgr_TermPostAddressNote(party, isOwn ? TERM_CONNECT_OWN_CALL : 0, false);
+    }
+    hunt_TraceCallPhase(phase, std::exchange(self.phase, phase));
+}
+
+void leaveSession(ExtCallState former) {
+    dropGrant();
+    if (former == EXT_CALL_OFFERED) {
+        api_VoiceBearerPostSetMembership(self.bearer, self.current.sessionId, self.current.code,
+                                         MEMBERSHIP_DECLINE);
+    } else {
+        api_VoiceBearerPostLeave(self.bearer, self.current.sessionId);
+    }
+    extQueue_Await(EXT_JOB_LEFT, LEAVE_MS, onAwaitTimeout);
+}
+
+void extCall_GoToState(ExtCallState next) {
+    if (next != self.state) leaveState(next);
+    const ExtCallState former = std::exchange(self.state, next);
+    extCount_OnCallState(next, self.bearer);
+    switch (next) {
+        case EXT_CALL_STOPPED:
+            extCall_ClearCurrent();
+            return setPhase(PHASE_STOPPED);
+        case EXT_CALL_IDLE:
+            extCall_ClearCurrent();
+            extOffer_OnIdle();
+            return setPhase(PHASE_INACTIVE);
+        case EXT_CALL_DIALLING:
+            if (holdsAlertTones()) alertQ_SetFollowUpGate(true);
+            hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
+            extQueue_Await(EXT_JOB_DIAL_ANSWER, DIAL_MS, onAwaitTimeout);
+            return setPhase(PHASE_OUTGOING);
+        case EXT_CALL_WAITING:
+            return baseLib_TimeoutArm(&self.noAnswerTimer, extCfg_SetupTimeMs());
+        case EXT_CALL_OFFERED:
+            return hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+        case EXT_CALL_ACCEPTING:
+        case EXT_CALL_DECLINING:
+            return extQueue_Await(EXT_JOB_MEMBERSHIP, MEMBERSHIP_MS, onAwaitTimeout);
+        case EXT_CALL_CONNECTED:
+            return setPhase(PHASE_PAYLOAD);
+        case EXT_CALL_RECEIVING:
+            osMsg_Call<accClientB_Register>(TASK_ID_CP, OUTPUT_MODE_OF_CALLS, false, ignoreAudioNotice);
+            return;
+        case EXT_CALL_TALK_GRANTED:
+            if (!extCfg_GoAheadTone() || self.current.autoAnswer) return onGoAhead();
+            return alertQ_ArmFollowUp([] { osMsg_Call<onGoAhead>(TASK_ID_PERS); });
+        case EXT_CALL_TALK_REQUESTED:
+            extQueue_Await(EXT_JOB_TALK_ANSWER, TALK_MS, onAwaitTimeout);
+            return api_VoiceBearerPostTalk(self.bearer, self.current.sessionId, false);
+        case EXT_CALL_TALK_RELEASING:
+            return extQueue_Await(EXT_JOB_TALK_RELEASED, TALK_MS, onAwaitTimeout);
+        case EXT_CALL_TRANSMITTING:
+            return radioSvc_PostNotice1cc6(false);
+        case EXT_CALL_RELEASING:
+            return leaveSession(former);
+    }
+}
+
+void release(ExtEndReason reason) {
+    self.endReason = reason;
+    extCall_GoToState(EXT_CALL_RELEASING);
+}
+
+// --- A call's set-up
+
+void connect(const SessionEvent& event) {
+    if (!event.record.originatedHere) {  // the dial has led into a call that was under way
+        CallControlRecord joined = event.record;
+        joined.connected = true;
+        joined.talkRequested = self.current.talkRequested;
+        extOffer_Report(event.bearer, joined, true);
+    }
+    hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
+    extCall_GoToState(EXT_CALL_CONNECTED);
+    if (!self.grantPending) return;
+    if (self.current.talkRequested) return baseLib_TimeoutArm(&self.grantTimer, GRANT_KEPT_MS);
+    self.grantPending = false;
+    withdrawTalkIntent();
+}
+
+void failSetUp(const CallControlRecord& record) {
+    TrunkEvent event = TRUNK_EVENT_BUSY;
+    if (record.event >= EXT_EVENT_UNOBTAINABLE) event = TRUNK_EVENT_UNOBTAINABLE;
+    const TrunkAddressBlock target = extAddr_ToTrunk(record.forwardedTo);
+    if (record.event == EXT_EVENT_DIVERTED && target.form != TRUNK_FORM_NONE) {
+        hunt_SendCallMgrListEntry(1, target, extAddr_IsGroupLike(record.forwardedTo.scheme));
+        event = TRUNK_EVENT_DIVERTED;
+    }
+    hunt_SendCallMgrEvent(event);
+    extCall_GoToState(EXT_CALL_IDLE);
+}
+
+bool ringsFirst(AddressScheme scheme) {
+    return extAddr_IsUnitLike(scheme) ? hunt_GetSysParam01730C() : !extAddr_IsGroupLike(scheme);
+}
+
+void onProgress(const SessionEvent& event) {
+    const CallControlRecord& record = event.record;
+    if (!isCurrent(event)) return;
+    if (self.state == EXT_CALL_OFFERED && !record.originatedHere &&
+        (record.event == EXT_EVENT_CONNECTED || record.autoAnswer)) {
+        return extOffer_Respond(MEMBERSHIP_ACCEPT);
+    }
+    if (self.state != EXT_CALL_WAITING) return;
+    if (record.event == EXT_EVENT_QUEUED) hunt_SendCallMgrEvent(TRUNK_EVENT_QUEUED);
+    if (record.event == EXT_EVENT_RINGING && ringsFirst(self.current.party.scheme)) {
+        hunt_SendCallMgrEvent(TRUNK_EVENT_RINGING);
+    }
+    if (record.event == EXT_EVENT_CONNECTED) connect(event);
+    if (record.event > EXT_EVENT_CONNECTED) failSetUp(record);
+}
+
+void onDialAnswer(const SessionEvent&) { extCall_GoToState(EXT_CALL_WAITING); }
+
+void onMembership(const SessionEvent& event) {
+    if (!isCurrent(event)) return;
+    if (self.state == EXT_CALL_ACCEPTING && event.record.event == EXT_EVENT_JOINED) {
+        extCall_GoToState(EXT_CALL_CONNECTED);
+        hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
+        if (extAddr_IsUnitLike(self.current.party.scheme) && hunt_GetSysParam01730C()) {
+            hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
+        }
+    } else if (self.state == EXT_CALL_ACCEPTING || self.state == EXT_CALL_DECLINING) {
+        tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CLEARED);
+        extCall_GoToState(EXT_CALL_IDLE);
+    }
+}
+
+// --- Talking
+
+void onTalkGranted() {
+    if (self.state == EXT_CALL_TALK_REQUESTED) return extCall_GoToState(EXT_CALL_TALK_GRANTED);
+    if (self.current.talkRequested) {
+        self.grantPending = true;
+    } else if (!isTalking(self.state)) {
+        withdrawTalkIntent();
+    }
+}
+
+void onTalkDenied() {
+    self.current.talkRequested = false;
+    const bool hasAsked = self.state == EXT_CALL_TALK_REQUESTED;
+    if (hasAsked) hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    if (hasAsked || isTalking(self.state)) extCall_GoToState(self.returnState);
+}
+
+void onTalk(const SessionEvent& event) {
+    if (!isCurrent(event)) return;
+    const ExtCallEvent what = event.record.event;
+    if (what == EXT_EVENT_TALK_GRANTED) onTalkGranted();
+    if (what == EXT_EVENT_TALK_DENIED) onTalkDenied();
+    if (what == EXT_EVENT_TALK_RELEASED && self.state == EXT_CALL_TALK_RELEASING) {
+        extCall_GoToState(EXT_CALL_CONNECTED);
+    }
+    if (what == EXT_EVENT_GRANT_UNUSED && std::exchange(self.grantPending, false)) {
+        withdrawTalkIntent();
+    }
+    // The key may be up again already.
+    if (what == EXT_EVENT_GRANT_USED && self.grantPending) {
+        dropGrant();
+        extCall_GoToState(EXT_CALL_TALK_GRANTED);
+    }
+}
+
+void showTalker(const CallControlRecord& record) {
+    hunt_SendCallActivityB(CALL_ACTIVITY_ON);
+    if (!extAddr_IsTrunkUnit(record.unit.scheme)) {
+        return hunt_SendCallMgrText(record.unit.text, {hunt_GetNumberingScheme()}, 0, TALKER_NO_TEXT);
+    }
+    uint16_t flags = record.priorityLevel;
+    if (record.emergency) flags |= TRUNK_FLAG_EMERGENCY;
+    if (record.receiveOnly) flags |= BROADCAST_FLAGS;
+    char alias[sizeof(TalkerRecord::text)];
+    baseLib_StrlcpyUtf8(alias, record.unit.text, sizeof alias);
+    hunt_SendCallMgrText(alias, extAddr_Number(record.unit), flags, TALKER_TEXT_UTF8);
+}
+
+void onTalker(const SessionEvent& event) {
+    const AddressRecord& talker = event.record.unit;
+    if (!isCurrent(event) || self.state == EXT_CALL_OFFERED) return;
+    if (event.record.event == EXT_EVENT_TALKER_ENDED) {
+        if (self.state == EXT_CALL_RECEIVING) extCall_GoToState(EXT_CALL_CONNECTED);
+        self.returnState = EXT_CALL_CONNECTED;
+        return;
+    }
+    if (extAddr_IsTrunkUnit(talker.scheme) && talker.number == dbGet_Table73Header()) return;
+    if (self.state == EXT_CALL_WAITING) {
+        sysErr_Record(ERROR_TALKER_BEFORE_CONNECTED, talker.number);
+        hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
+    } else if (self.state != EXT_CALL_CONNECTED && self.state != EXT_CALL_RECEIVING &&
+               !isTalking(self.state)) {
+        sysErr_Record(ERROR_TALKER_OUT_OF_TURN, self.state);
+        return;
+    }
+    showTalker(event.record);
+    extCall_GoToState(EXT_CALL_RECEIVING);
+}
+
+[[nodiscard]] bool requestTalk() {
+    if (!self.current.originatedHere && self.current.receiveOnly) return false;
+    const bool mayTalkOver = self.state == EXT_CALL_RECEIVING && extCfg_TalkOverAllowed(self.current);
+    if (self.state != EXT_CALL_CONNECTED && !mayTalkOver) return false;
+    self.current.talkRequested = false;
+    self.returnState = self.state;
+    if (self.grantPending) {
+        baseLib_TimeoutCancel(&self.grantTimer);
+        dispatchOwn(EXT_EVENT_GRANT_USED);
+    } else {
+        extCall_GoToState(EXT_CALL_TALK_REQUESTED);
+    }
+    return true;
+}
+
+// --- A call's end
+
+void tellEndByReason() {
+    switch (self.endReason) {
+        case EXT_END_TOLD:
+            return;
+        case EXT_END_BY_RADIO:
+            return tellEnd(TERM_CLEAR_BY_RADIO, TRUNK_EVENT_CLEARED);
+        case EXT_END_DECLINED:
+            return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CLEARED);
+        case EXT_END_PREEMPTED:
+            return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_TIMED_OUT);
+        case EXT_END_TALKED_TOO_LONG:
+            return tellEnd(TERM_CLEAR_TOO_LONG, TRUNK_EVENT_CLEARED);
+        case EXT_END_NO_SERVICE:
+            return tellEnd(TERM_CLEAR_NO_SERVICE, TRUNK_EVENT_CLEARED);
+        case EXT_END_NORMAL:
+        case EXT_END_NOT_JOINED:
+            return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CANCELLED);
+    }
+}
+
+void onEnded(const SessionEvent& event) {
+    const ExtCallEvent what = event.record.event;
+    const bool isReleasing = self.state == EXT_CALL_RELEASING;
+    const bool isConfirmed = what == EXT_EVENT_LEFT || what == EXT_EVENT_REFUSAL_TAKEN;
+    if (!isCurrent(event) || (isConfirmed && !isReleasing)) return;
+    if (self.state == EXT_CALL_TALK_REQUESTED || self.state == EXT_CALL_TALK_RELEASING) {
+        sysErr_Record(ERROR_ENDED_WHILE_ASKING, self.state);
+    }
+    extOffer_RemindIfPending();
+    if (isConfirmed || what == EXT_EVENT_ENDED || self.endReason == EXT_END_TOLD) {
+        if (!isReleasing) self.endReason = EXT_END_NORMAL;
+        tellEndByReason();
+        return extCall_GoToState(EXT_CALL_IDLE);
+    }
+    const bool isRefused = what == EXT_EVENT_FORBIDDEN || what == EXT_EVENT_NOT_ACCEPTABLE;
+    tellEnd(TERM_CLEAR_BY_OTHER, isRefused ? TRUNK_EVENT_NOT_SUPPORTED : TRUNK_EVENT_FAILED);
+    if (self.current.sessionId != 0 && !isReleasing) return release(EXT_END_TOLD);
+    extCall_GoToState(EXT_CALL_IDLE);
+}
+
+// --- What the bearer reports
+
+// Only what concerns the current call becomes a job: another one would end the wait for its answer.
+void extCall_DispatchSessionEvent(uint32_t bearer, const CallControlRecord& record) {
+    const SessionEvent event = {bearer, record};
+    const ExtCallEvent what = record.event;
+    if (extQueue_IsAwaiting(EXT_JOB_DIAL_ANSWER) && bearer == self.bearer) {
+        if (what == EXT_EVENT_TRYING) {
+            self.current.sessionId = record.sessionId;
+            extQueue_Post<onDialAnswer>(EXT_JOB_DIAL_ANSWER, event);
+        } else if (record.sessionId == 0) {
+            extQueue_Post<onEnded>(EXT_JOB_DIAL_ANSWER, event);
+        }
+        return;
+    }
+    if (!isCurrent(event)) {
+        const bool hasJoined = what == EXT_EVENT_JOINED || what == EXT_EVENT_TRYING;
+        if (hasJoined) api_VoiceBearerPostLeave(bearer, record.sessionId);
+        return;
+    }
+    const bool isLeaving = extQueue_IsAwaiting(EXT_JOB_LEFT);
+    switch (what) {
+        case EXT_EVENT_NONE:
+            return;
+        case EXT_EVENT_QUEUED:
+        case EXT_EVENT_TRYING:
+        case EXT_EVENT_RINGING:
+        case EXT_EVENT_CONNECTED:
+        case EXT_EVENT_BUSY:
+        case EXT_EVENT_DECLINED:
+        case EXT_EVENT_UNOBTAINABLE:
+        case EXT_EVENT_DIVERTED:
+            return extQueue_Post<onProgress>(EXT_JOB_PROGRESS, event);
+        case EXT_EVENT_REFUSAL_TAKEN:
+            if (isLeaving) return extQueue_Post<onEnded>(EXT_JOB_LEFT, event);
+            [[fallthrough]];
+        case EXT_EVENT_JOINED:
+        case EXT_EVENT_NOT_JOINED:
+            return extQueue_Post<onMembership>(EXT_JOB_MEMBERSHIP, event);
+        case EXT_EVENT_TALK_GRANTED:
+        case EXT_EVENT_TALK_DENIED:
+            return extQueue_Post<onTalk>(EXT_JOB_TALK_ANSWER, event);
+        case EXT_EVENT_TALK_RELEASED:
+            if (self.state != EXT_CALL_TALK_RELEASING) return;
+            return extQueue_Post<onTalk>(EXT_JOB_TALK_RELEASED, event);
+        case EXT_EVENT_GRANT_UNUSED:
+        case EXT_EVENT_GRANT_USED:
+            return extQueue_Post<onTalk>(EXT_JOB_GRANT, event);
+        case EXT_EVENT_TALKER:
+        case EXT_EVENT_TALKER_ENDED:
+            return extQueue_Post<onTalker>(EXT_JOB_TALKER, event);
+        case EXT_EVENT_UNEXPECTED:
+        case EXT_EVENT_NOT_FOUND:
+        case EXT_EVENT_FORBIDDEN:
+        case EXT_EVENT_NOT_ACCEPTABLE:
+        case EXT_EVENT_NO_SERVICE:
+        case EXT_EVENT_ENDED:
+        case EXT_EVENT_LEFT:
+            return extQueue_Post<onEnded>(isLeaving ? EXT_JOB_LEFT : EXT_JOB_ENDED, event);
+    }
+}
+
+}  // namespace
+
+void extCall_Start() {
+    radioSvc_PostNotice1cc6(true);
+    extCall_GoToState(EXT_CALL_IDLE);
+    apiBearer_SetVoiceHook(extCall_DispatchSessionEvent);
+    self.serviceOptions = hunt_GetTable71OptionMask();
+}
+
+void extCall_StopTalking() {
+    if (isTalking(self.state)) extCall_GoToState(EXT_CALL_TALK_RELEASING);
+}
+
+void extCall_StopCall() {
+    if (extCall_IsActive()) release(EXT_END_BY_RADIO);
+}
+
+void extCall_Stop() {
+    apiBearer_SetVoiceHook(nullptr);
+    extCall_GoToState(EXT_CALL_STOPPED);
+    radioSvc_PostNotice1cc6(false);  // the speaker is the receiver's again
+}
+
+void extCall_SetSuspended(bool suspended) { self.suspended = suspended; }
+bool extCall_IsSuspended() { return self.suspended; }
+
+void extCall_SetUp(const CallSetupRequest& request) {
+    const uint32_t bearer = bearerSel_GetActive();
+    const uint16_t flags = request.callFlags;
+    // The caller has been told of a failure by now. An emergency goes out all the same.
+    if (extCall_IsStopped() || (extQueue_IsOverdue() && !(flags & TRUNK_FLAG_EMERGENCY))) return;
+    if (extCall_IsActive()) return hunt_PostTerminalRefusal();
+    if (self.suspended) return hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
+    if (!extBearer_CanDial(bearer)) return hunt_SendCallMgrEvent(TRUNK_EVENT_NO_SERVICE);
+    const ApiAddress party = extAddr_FromTrunk(request.calledAddress, flags);
+    if (party.scheme == SCHEME_NONE) return hunt_SendCallMgrEvent(TRUNK_EVENT_NOT_SUPPORTED);
+
+    self.current = {.party = {party},
+                    .unit = {extAddr_Own()},
+                    .originatedHere = true,
+                    .emergency = (flags & TRUNK_FLAG_EMERGENCY) != 0,
+                    .receiveOnly = (flags & BROADCAST_FLAGS) == BROADCAST_FLAGS,
+                    .priorityLevel = static_cast<uint8_t>(flags & TRUNK_FLAG_PRIORITY),
+                    .talkRequested = (flags & TRUNK_FLAG_KEYED) != 0};
+    baseLib_StrlcpyUtf8(self.current.unit.text, extCfg_Alias(), sizeof self.current.unit.text);
+    self.origin = ORIGIN_DIALLED;
+    self.bearer = bearer;
+    extCall_GoToState(EXT_CALL_DIALLING);
+    api_VoiceBearerPostDial(bearer, self.current);
+}
+
+void extCall_OnPtt(TrunkKey key) {
+    if (key == TRUNK_KEY_DOWN) {
+        if (isTalking(self.state) || self.state == EXT_CALL_TALK_REQUESTED) return;
+        if (self.suspended || !requestTalk()) hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    } else if (isTalking(self.state)) {
+        extCall_GoToState(EXT_CALL_TALK_RELEASING);
+    } else if (self.current.talkRequested || self.grantPending) {
+        self.current.talkRequested = false;
+        dropGrant();
+        withdrawTalkIntent();
+    }
+}
+
+void extCall_End(ExtEndReason reason) {
+    switch (self.state) {
+        case EXT_CALL_STOPPED:
+        case EXT_CALL_IDLE:
+            return;
+        case EXT_CALL_WAITING:
+            return release(reason == EXT_END_BY_RADIO ? EXT_END_NORMAL : reason);
+        case EXT_CALL_OFFERED:
+            self.endReason = reason;
+            return extOffer_Cancel();
+        case EXT_CALL_CONNECTED:
+        case EXT_CALL_RECEIVING:
+            return release(reason);
+        case EXT_CALL_TALK_GRANTED:
+        case EXT_CALL_TRANSMITTING:
+            extQueue_Post<extCall_OnPtt>(EXT_JOB_OWN_KEY, TRUNK_KEY_UP);
+            return extQueue_Post<extCall_End>(EXT_JOB_END_AGAIN, reason);
+        case EXT_CALL_DIALLING:
+        case EXT_CALL_ACCEPTING:
+        case EXT_CALL_DECLINING:
+        case EXT_CALL_TALK_REQUESTED:
+        case EXT_CALL_TALK_RELEASING:
+        case EXT_CALL_RELEASING:
+            sysErr_Record(ERROR_END_WHILE_WAITING, reason, self.state);
+            return release(reason);
+    }
+}
+
+void extCall_PostEnd(ExtEndReason reason) {
+    if (!extCall_IsStopped()) extQueue_Post<extCall_End>(EXT_JOB_END, reason);
+}
+
+void extCall_AdoptOffered(const CallControlRecord& record, uint32_t bearer) {
+    self.origin = ORIGIN_OFFERED;
+    self.current = record;
+    self.bearer = bearer;
+    extCall_GoToState(EXT_CALL_OFFERED);
+}
+
+void extCall_Respond(Membership membership) {
+    if (self.endReason == EXT_END_PREEMPTED) return extCall_GoToState(EXT_CALL_RELEASING);
+    api_VoiceBearerPostSetMembership(self.bearer, self.current.sessionId, self.current.code,
+                                     membership);
+    extCall_GoToState(membership == MEMBERSHIP_ACCEPT ? EXT_CALL_ACCEPTING : EXT_CALL_DECLINING);
+}
+
+const CallControlRecord* extCall_GetCurrent() {
+    return self.current.sessionId != 0 ? &self.current : nullptr;
+}
+uint32_t extCall_Bearer() { return self.bearer; }
+bool extCall_IsStopped() { return self.state == EXT_CALL_STOPPED; }
+bool extCall_IsActive() { return self.state > EXT_CALL_IDLE; }
+bool extCall_IsOffered() { return self.state == EXT_CALL_OFFERED; }
+
+void extCall_OnBearerTransmits(bool transmits) {
+    if (std::exchange(self.bearerTransmits, transmits) == transmits) return;
+    hunt_SendCallActivity(transmits ? CALL_ACTIVITY_ON : CALL_ACTIVITY_OFF);
+}

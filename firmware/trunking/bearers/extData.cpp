@@ -1,0 +1,115 @@
+#include "trunking/bearers/extData.h"
+
+#include <optional>
+#include <utility>
+
+#include "api/bearer/apiSubs.h"
+#include "api/bearer/bearerState.h"
+#include "trunking/bearers/bearerSel.h"
+#include "trunking/bearers/extCall.h"
+#include "trunking/bearers/extCfg.h"
+#include "trunking/system/dtmf.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntRecord.h"
+
+namespace {
+
+constinit struct {
+    std::optional<TrunkEvent> diversion;  // what the pending one's success is
+    void (*dataResult)(TrunkEvent event, uint32_t kind, uint32_t bearer);
+} self{};
+
+// --- Diversion
+
+void tellDiversion(TrunkEvent event, TermResult result) {
+    hunt_SendCallMgrEvent(event);
+    hunt_SendCallMgrIndicationC(TERM_CLASS_DIVERSION, result, {hunt_GetNumberingScheme()},
+                                hunt_GetOwnTrunkAddress());
+}
+
+void extDivert_OnResult(DiversionResult result) {
+    const std::optional<TrunkEvent> success = std::exchange(self.diversion, {});
+    if (!success) return;
+    switch (result) {
+        case DIVERSION_DONE:
+            return tellDiversion(*success, TERM_RESULT_DONE);
+        case DIVERSION_FAILED:
+            return tellDiversion(TRUNK_EVENT_FAILED, TERM_RESULT_INVALID);
+        case DIVERSION_NOT_FOUND:
+            return tellDiversion(TRUNK_EVENT_UNOBTAINABLE, TERM_RESULT_UNREACHABLE);
+    }
+}
+
+void beginDiversion(TrunkEvent success) {
+    self.diversion = success;
+    hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
+}
+
+// --- Reports
+
+// Kinds 1 and 2 are requests of the call manager, which would take their events for the call's.
+void reportData(TrunkEvent event, uint32_t kind, uint32_t bearer) {
+    if ((kind == 1 || kind == 2) && extCall_IsActive()) return;
+    if (self.dataResult) self.dataResult(event, kind, bearer);
+}
+
+void extData_OnResult(BearerResult result, uint32_t kind, uint32_t bearer) {
+    reportData(extCfg_MapResult(result), kind, bearer);
+}
+
+}  // namespace
+
+void extDivert_Start() { apiSubs_SetResultHook(extDivert_OnResult); }
+
+void extDivert_Stop() {
+    apiSubs_SetResultHook(nullptr);
+    extDivert_Abandon();
+}
+
+void extDivert_Request(const ServiceRequest& request) {
+    const uint32_t bearer = bearerSel_GetActive();
+    beginDiversion(request.noAddress ? TRUNK_EVENT_DIVERSION_CANCELLED : TRUNK_EVENT_DIVERSION_SET);
+    if (request.noAddress) return apiSubs_CancelOwn(bearer);
+    apiSubs_RequestOwn(extAddr_FromTrunk(request.calledAddress, request.callFlags), bearer);
+}
+
+void extDivert_CancelIncoming() {
+    beginDiversion(TRUNK_EVENT_INCOMING_DIVERSIONS_CANCELLED);
+    apiSubs_CancelIncoming(bearerSel_GetActive());
+}
+
+void extDivert_Abandon() {
+    if (std::exchange(self.diversion, {})) hunt_SendCallMgrEvent(TRUNK_EVENT_CANCELLED);
+}
+
+void extDtmf_Digit(uint8_t digit) {
+    const auto key = static_cast<char>(digit);
+    osMsg_Send(TASK_ID_CP,
+               DtmfKeyDown{.key = key, .mayBegin = [] { return true; }, .burstEnded = [] {}});
+    api_VoiceBearerPostDtmf(key, bearerSel_GetActive());
+}
+
+void extDtmf_End() {
+    osMsg_SendEvent(TASK_ID_CP, CP_MSG_DTMF_KEY_UP);
+    api_VoiceBearerPostStopDtmf(bearerSel_GetActive());
+}
+
+void extData_SetResultCallback(void (*result)(TrunkEvent event, uint32_t kind, uint32_t bearer)) {
+    self.dataResult = result;
+    bearerLoc_PostSetHook(result ? extData_OnResult : nullptr);
+}
+
+void extData_Send(const GasCallRequest& request) {
+    constexpr uint16_t DURING_EMERGENCY = 0x0008;
+    const uint32_t kind = request.report.reportKind, bearer = request.statusWord;
+    reportData(TRUNK_EVENT_SETUP, kind, bearer);
+    if (kind == 0 || kind > BEARER_REPORT_KINDS) {
+        return reportData(TRUNK_EVENT_NOT_SUPPORTED, kind, bearer);
+    }
+    bearerLoc_PostSend({.position = request.report.reportSummary,
+                        .measuredMs = request.report.reportTime,
+                        .bearer = bearer,
+                        .to = extAddr_FromTrunk(request.calledAddress, request.callFlags),
+                        .emergency = (request.callFlags & DURING_EMERGENCY) != 0,
+                        .reportKind = kind});
+}

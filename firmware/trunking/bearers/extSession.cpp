@@ -1,0 +1,160 @@
+#include "trunking/bearers/extSession.h"
+
+#include <algorithm>
+
+#include "platform/BaseLibrary/boundedList.h"
+#include "platform/osClock.h"
+#include "trunking/bearers/bearerSel.h"
+#include "trunking/bearers/extCall.h"
+#include "trunking/bearers/extCfg.h"
+#include "trunking/bearers/extOffer.h"
+#include "trunking/bearers/extQueue.h"
+#include "trunking/system/huntFlags.h"
+#include "trunking/system/huntRecord.h"
+
+namespace {
+
+constexpr uint32_t REPEAT_MS = 2000;
+
+enum Rank : uint32_t {  // a priority level adds to the first two
+    RANK_NONE = 0,
+    RANK_GROUP = 1,
+    RANK_UNIT = 257,
+    RANK_MARKED_GROUP_OVER_UNIT = 513,
+    RANK_GROUP_EMERGENCY = 514,
+    RANK_UNIT_EMERGENCY = 515,
+};
+
+enum EntryState : uint8_t { ENTRY_NEW, ENTRY_ASKED, ENTRY_ANSWERED, ENTRY_TAKEN_UP };
+struct ExtSessionEntry {
+    uint32_t bearer;
+    CallControlRecord record;
+    EntryState state;
+    Membership lastAnswer = MEMBERSHIP_NONE;
+    uint32_t requestCode;  // the record's, at that answer
+    uint64_t requestMs;
+};
+
+constinit struct {
+    bool isActive;
+    BoundedList<ExtSessionEntry, (BEARER_PLACES - 1) * BEARER_MOST_SESSIONS> entries;
+} self{};
+
+ExtSessionEntry* extSession_Find(uint32_t bearer, uint32_t sessionId) {
+    for (ExtSessionEntry& entry : self.entries) {
+        if (entry.bearer == bearer && entry.record.sessionId == sessionId) return &entry;
+    }
+    return nullptr;
+}
+
+void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessions) {
+    if (!self.isActive) return;
+    const auto isGone = [&](const ExtSessionEntry& entry) {
+        return entry.bearer == bearer &&
+               std::ranges::count(sessions, entry.record.sessionId, &CallControlRecord::sessionId) == 0;
+    };
+    self.entries.count -= std::ranges::remove_if(self.entries, isGone).size();
+    for (const CallControlRecord& record : sessions) {
+        ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId);
+        if (!entry) {
+            self.entries.add({bearer, record});
+        } else if (entry->requestCode != record.code) {
+            *entry = {bearer, record};
+        } else {
+            entry->record = record;
+        }
+    }
+    extQueue_Post<extSession_SelectPending>(EXT_JOB_SELECT);
+}
+
+void extSession_OnAnswered(uint32_t bearer, const CallControlRecord& record) {
+    ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId);
+    if (entry && entry->state == ENTRY_ASKED && entry->requestCode == record.code) {
+        entry->state = ENTRY_ANSWERED;
+    }
+}
+
+uint32_t rankOf(const CallControlRecord& session, const CallControlRecord* current) {
+    const PartyClass party = extAddr_PartyClass(session.party);
+    if (party == PARTY_UNIT) {
+        if (session.party.number != dbGet_Table73Header()) return RANK_NONE;
+        return session.emergency ? RANK_UNIT_EMERGENCY : RANK_UNIT + session.priorityLevel;
+    }
+    if (party != PARTY_GROUP && party != PARTY_MARKED_GROUP) return RANK_NONE;
+    const uint32_t plain = RANK_GROUP + session.priorityLevel;
+    if (!current) return session.emergency ? RANK_GROUP_EMERGENCY : plain;
+    if (session.emergency && !current->emergency && hunt_GetSysParam01731A()) {
+        return RANK_GROUP_EMERGENCY;
+    }
+    const PartyClass held = extAddr_PartyClass(current->party);
+    if (party != PARTY_MARKED_GROUP || held == PARTY_MARKED_GROUP) return RANK_NONE;
+    if (held != PARTY_UNIT) return plain;
+    return hunt_GetSysParam017811() ? RANK_MARKED_GROUP_OVER_UNIT : RANK_NONE;
+}
+
+// Gives its rank, and answers the session if it is out of the question.
+uint32_t weigh(const ExtSessionEntry& entry, const CallControlRecord* current) {
+    const CallControlRecord& record = entry.record;
+    const bool isOpen = record.event == EXT_EVENT_QUEUED || record.event == EXT_EVENT_RINGING ||
+                        record.event == EXT_EVENT_CONNECTED;
+    if (record.originatedHere || !isOpen || entry.state == ENTRY_TAKEN_UP) return RANK_NONE;
+    if (current && current->sessionId == record.sessionId && entry.bearer == extCall_Bearer()) {
+        extSession_SetTakenUp(entry.bearer, record);
+    } else if (entry.lastAnswer == MEMBERSHIP_DECLINE || entry.lastAnswer == MEMBERSHIP_BUSY ||
+               entry.lastAnswer == MEMBERSHIP_NOTED) {
+        extSession_Answer(entry.bearer, record, entry.lastAnswer);
+    } else if (!bearerSel_IsActive(entry.bearer)) {
+        extSession_Answer(entry.bearer, record, MEMBERSHIP_NOT_NOW);
+    } else if (const uint32_t rank = rankOf(record, current)) {
+        return rank;
+    } else if (record.event != EXT_EVENT_QUEUED) {
+        extSession_Answer(entry.bearer, record, MEMBERSHIP_NOT_NOW);
+    }
+    return RANK_NONE;
+}
+
+}  // namespace
+
+void extSession_Start() {
+    self.isActive = true;
+    self.entries.count = 0;
+    api_VoiceBearerPostSetListListener(extSession_OnList);
+}
+
+void extSession_Stop() {
+    self.isActive = false;
+    self.entries.count = 0;
+    api_VoiceBearerPostSetListListener(nullptr);
+}
+
+void extSession_SelectPending() {
+    if (extCall_IsSuspended() || extOffer_IsHeld() || hunt_GetStatusBit1()) return;
+    const CallControlRecord* current = extCall_GetCurrent();
+    const ExtSessionEntry* best = nullptr;
+    uint32_t bestRank = RANK_NONE;
+    for (const ExtSessionEntry& entry : self.entries) {
+        const uint32_t rank = weigh(entry, current);
+        if (rank <= bestRank) continue;
+        best = &entry;
+        bestRank = rank;
+    }
+    if (best) extOffer_Consider(current != nullptr, best->bearer, best->record);
+}
+
+void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Membership membership) {
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId)) {
+        const bool isSame = entry->requestCode == record.code && entry->lastAnswer == membership;
+        const bool isUnanswered = entry->state == ENTRY_ASKED && nowMs - entry->requestMs > REPEAT_MS;
+        if (isSame && !isUnanswered) return;
+        *entry = {bearer, entry->record, ENTRY_ASKED, membership, record.code, nowMs};
+    }
+    api_VoiceBearerPostSetMembership(bearer, record.sessionId, record.code, membership,
+                                     extSession_OnAnswered);
+}
+
+void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record) {
+    if (ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId)) {
+        *entry = {bearer, entry->record, ENTRY_TAKEN_UP, MEMBERSHIP_ACCEPT, record.code};
+    }
+}

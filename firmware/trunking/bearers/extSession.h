@@ -1,0 +1,12 @@
+// The sessions that the bearers announce, and the radio's answer to each. The one that ranks
+// highest is offered to the user. In PERS.
+#pragma once
+#include "api/bearer/voiceBearer.h"
+
+void extSession_Start();
+void extSession_Stop();
+
+void extSession_SelectPending();
+// Unless the same answer is under way, or has been taken.
+void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Membership membership);
+void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record);  // not offered again
