@@ -73,6 +73,10 @@ TEST(DeviceApi, AnswersEachMethodOfEachResource) {
         {"voice/v0/sessions/00", "4.04 4.04 4.04 4.04"},
         {"voice/v0/talk", "2.05 4.05 4.05 4.05"},
         {"voice/v0/talk/intent", "4.05 2.01 4.05 2.02"},
+        {"bearer/v0", "2.05 4.05 4.00 4.05"},
+        {"bearer/v0/gateway", "4.04 4.05 4.05 2.02"},
+        {"bearer/v0/preference", "2.05 4.00 4.05 4.05"},
+        {"subscriptions/v0", "2.05 4.05 4.05 4.05"},
         {"emergency/v0/intent", "4.05 2.01 4.05 2.02"},
         {"error-reporting", "4.04 4.04 4.04 4.04"},
     };

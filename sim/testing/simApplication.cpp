@@ -2,6 +2,8 @@
 
 #include <random>
 
+#include "sim/testing/simBearer.h"
+
 namespace {
 
 constexpr const char* states[] = {"none", "sending", "delivered", "queued", "failed", "received"};
@@ -146,8 +148,9 @@ std::string SimApplication::talkState() {
     return names[sim_Decoded<api_TalkStatus>(get("voice/v0/talk")).state];
 }
 
-void SimApplication::pester(uint32_t seed, uint32_t requests) {
+void SimApplication::pester(uint32_t seed, uint32_t requests, SimBearer* bearer) {
     std::mt19937 random(seed);
+    if (bearer) bearer->faultPercent = 50;
     const std::vector<Sample> all = samples();
     for (uint32_t i = 0; i < requests; i++) {
         const Sample& sample = all[random() % all.size()];
@@ -164,7 +167,9 @@ void SimApplication::pester(uint32_t seed, uint32_t requests) {
         send(datagram);
         received.clear();
         if (i % 10 == 0) sim_RunFor(19);
+        if (i % 50 == 0 && bearer) bearer->typeAnything();
     }
+    if (bearer) bearer->faultPercent = 0;
     del("voice/v0/talk/intent");
     del("emergency/v0/intent");
 }

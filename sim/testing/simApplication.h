@@ -3,6 +3,8 @@
 #include "sim/sim.h"
 #include "sim/testing/simClient.h"
 
+struct SimBearer;
+
 struct SimApplication : SimClient {
     using SimClient::SimClient;
 
@@ -27,8 +29,9 @@ struct SimApplication : SimClient {
 
     std::string talkState();  // "silent", "waiting", "talking" or "ended"
 
-    // Sends requests to every resource, most of them spoiled somewhere, 500 in a second.
-    void pester(uint32_t seed, uint32_t requests);
+    // Sends requests to every resource, most of them spoiled somewhere, 500 in a second. A bearer
+    // meanwhile has calls and messages for the radio, and every second of its datagrams goes wrong.
+    void pester(uint32_t seed, uint32_t requests, SimBearer* bearer = nullptr);
 
     std::string sessionPath;
 };

@@ -29,6 +29,10 @@ void receive(CoapPeer peer, Datagram* datagram) {
 bool sendToClient(const CoapPeer& peer, CoapBytes datagram) {
     for (SimClient* client : self.clients) {
         if (client->peer != peer) continue;
+        if (client->serves) {
+            client->serves(datagram);
+            return true;
+        }
         client->received.emplace_back(datagram.begin(), datagram.end());
         CoapMessage message;
         if (coap_ParseMessage(datagram, &message) != COAP_PARSE_SUCCESS) return false;

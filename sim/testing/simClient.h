@@ -1,6 +1,7 @@
 // Applications that use the radio's device API, with no network in between. A test starts PERS,
 // makes a client, and adds the families that it asks: api_AddFamily(api_Audio).
 #pragma once
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -49,6 +50,7 @@ struct SimClient {
     enum Manner { ACKNOWLEDGES, IS_SILENT, RESETS };
     Manner manner = ACKNOWLEDGES;  // to confirmable messages
     std::vector<Datagram> received;
+    std::function<void(CoapBytes datagram)> serves;  // if there is one, it gets them all instead
 };
 
 Datagram sim_CoapDatagram(const SimRequest& request);

@@ -7,9 +7,12 @@
 #include "personality/pages.h"
 #include "platform/osClock.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/dataTerminal.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/simBearer.h"
 #include "storage/config/paramFields.h"
 #include "tests/bench/bench.h"
+#include "trunking/calls/callEvents.h"
 
 namespace {
 
@@ -79,7 +82,53 @@ double dialToAnswerMs() {
     return static_cast<double>(osClock_Milliseconds() - askedMs);
 }
 
+// --- With a bearer that answers at once
+
+void startTrunked() {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    sim_MakeRadio(pages);
+    sim_StartRadio();
+    sim_RunFor(3000);
+}
+
+double choiceToAnswerMs() {
+    startTrunked();
+    SimBearer bearer;
+    bearer.join();
+    const uint64_t askedMs = osClock_Milliseconds();
+    return bearer.choose() == "2.04" ? static_cast<double>(osClock_Milliseconds() - askedMs) : NAN;
+}
+
+// From the dial until the condition holds.
+double callOverBearerMs(bool isSilent, bool (*isReached)(SimBearer& bearer)) {
+    startTrunked();
+    SimBearer bearer;
+    bearer.join();
+    if (bearer.choose() != "2.04") return NAN;
+    bearer.isSilent = isSilent;
+    api_Dial dial{};
+    pbw_SetText(&dial.has_target, dial.target, "dmr-unit:9001");
+    const uint64_t askedUs = osClock_Microseconds();
+    bearer.client.send(
+        {.method = COAP_POST, .path = "voice/v0/dialler", .payload = sim_Encoded(dial), .id = 999});
+    if (isSilent) sim_RunFor(100);
+    if (isSilent && !callMgr_HasCall()) return NAN;
+    for (int ticks = 0; ticks < 5000 && !isReached(bearer); ticks++) sim_RunFor(1);
+    return isReached(bearer) ? static_cast<double>(osClock_Microseconds() - askedUs) / 1000 : NAN;
+}
+
+double dialToBearerMs() {
+    return callOverBearerMs(false, [](SimBearer& bearer) { return bearer.sessionId != 0; });
+}
+double dialToGivingUpMs() {
+    return callOverBearerMs(true, [](SimBearer&) { return !callMgr_HasCall(); });
+}
+
 constexpr Figure figures[] = {
+    {"bearer: a choice is answered, radio's time", "ms", AT_MOST, 1100, choiceToAnswerMs},
+    {"bearer: a dialled call reaches it, radio's time", "ms", AT_MOST, 50, dialToBearerMs},
+    {"bearer: a call at a silent one ends, radio's time", "ms", AT_MOST, 5000, dialToGivingUpMs},
     {"application: talk intent to carrier, radio's time", "ms", AT_MOST, 10, intentToCarrierMs},
     {"application: a dial is answered, radio's time", "ms", AT_MOST, 1100, dialToAnswerMs},
     {"request in the CoAP engine", "us", AT_MOST, 2, request, nullptr, nullptr},

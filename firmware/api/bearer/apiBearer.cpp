@@ -133,7 +133,8 @@ ApiResult postBearer(const ApiQuery& query, ApiAnswer& answer) {
 ApiResult deleteBearer(const ApiQuery& query) {
     const uint32_t bearer = apiBearer_FindByName(query.member);
     if (bearer == BEARER_NONE) return API_DONE;
-    if (bearer == BEARER_OWN) return api_Refuse(COAP_BAD_REQUEST, "Cannot derigister MPT/DMR bearer");
+    if (bearer == BEARER_OWN)
+        return api_Refuse(COAP_BAD_REQUEST, "Cannot derigister MPT/DMR bearer");
     tellCallControl(bearer, false);
     self.records[bearer] = {};
     return API_DONE;
@@ -214,11 +215,11 @@ uint32_t apiBearer_RegistrationNumber(uint32_t bearer) {
 }
 
 BearerResult apiBearer_ResultOfResponse(int32_t response) {
-    constexpr BearerResult results[] = {
-        BEARER_RESULT_UNKNOWN,    BEARER_RESULT_DONE,       BEARER_RESULT_NOT_SUPPORTED,
-        BEARER_RESULT_BUSY,       BEARER_RESULT_OVERLOADED, BEARER_RESULT_UNOBTAINABLE,
-        BEARER_RESULT_NO_SERVICE, BEARER_RESULT_FORBIDDEN,  BEARER_RESULT_DONE,
-        BEARER_RESULT_DONE};
+    constexpr BearerResult results[] = {BEARER_RESULT_UNKNOWN,       BEARER_RESULT_DONE,
+                                        BEARER_RESULT_NOT_SUPPORTED, BEARER_RESULT_BUSY,
+                                        BEARER_RESULT_OVERLOADED,    BEARER_RESULT_UNOBTAINABLE,
+                                        BEARER_RESULT_NO_SERVICE,    BEARER_RESULT_FORBIDDEN,
+                                        BEARER_RESULT_DONE,          BEARER_RESULT_DONE};
     const auto index = static_cast<uint32_t>(response);
     return index < std::size(results) ? results[index] : BEARER_RESULT_UNKNOWN;
 }

@@ -31,11 +31,11 @@ ApiResult getPreference(const ApiQuery&, api_BearerPreference& out) {
 }
 
 void api_SendBearerPreference(uint32_t target, bool lasting) {
-    pers_PostFor(api_Requester(API_HOST_MESSAGES),
-                 FunctionRequest{.function = lasting ? FUNCTION_BEARER_CHOSEN
-                                                     : FUNCTION_BEARER_PREFERRED,
-                                 .action = FUNCTION_ON,
-                                 .parameter = static_cast<uint8_t>(target)});
+    pers_PostFor(
+        api_Requester(API_HOST_MESSAGES),
+        FunctionRequest{.function = lasting ? FUNCTION_BEARER_CHOSEN : FUNCTION_BEARER_PREFERRED,
+                        .action = FUNCTION_ON,
+                        .parameter = static_cast<uint8_t>(target)});
 }
 
 ApiResult setPreference(const ApiQuery& query, const api_BearerPreference& in) {

@@ -1,4 +1,5 @@
-// bearer/v0/preference: an application says which bearer shall carry the calls. Call control decides.
+// bearer/v0/preference: an application says which bearer shall carry the calls. Call control
+// decides.
 #pragma once
 #include "api/core/apiHandler.h"
 

@@ -131,7 +131,8 @@ void apiSubs_FetchList(uint32_t bearer) {
 
 void apiSubs_OnVersion(const ClientResponse& response, uintptr_t bearer) {
     uint32_t version;
-    if (response.code != COAP_CONTENT || !api_LastPathNumber(response.locationPath, &version)) return;
+    if (response.code != COAP_CONTENT || !api_LastPathNumber(response.locationPath, &version))
+        return;
     self.bearers[bearer].offeredVersion = version;
     apiSubs_FetchList(static_cast<uint32_t>(bearer));
 }
@@ -159,7 +160,8 @@ void report(DiversionResult result) {
 
 void apiSubs_OnResult(const ClientResponse& response, BearerTicket ticket) {
     if (ticket != self.diversion) return;
-    if (response.code == COAP_CREATED || response.code == COAP_DELETED) return report(DIVERSION_DONE);
+    if (response.code == COAP_CREATED || response.code == COAP_DELETED)
+        return report(DIVERSION_DONE);
     report(response.code == COAP_NOT_FOUND ? DIVERSION_NOT_FOUND : DIVERSION_FAILED);
 }
 

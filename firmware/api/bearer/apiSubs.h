@@ -1,6 +1,6 @@
-// Talk groups and call diversion. subscriptions/v0 shows the groups that the radio follows; a bearer
-// tells which of them it serves, may have a list of its own, and diverts calls. The operations post
-// to PERS, where the hooks are set and called.
+// Talk groups and call diversion. subscriptions/v0 shows the groups that the radio follows; a
+// bearer tells which of them it serves, may have a list of its own, and diverts calls. The
+// operations post to PERS, where the hooks are set and called.
 #pragma once
 #include "api/bearer/apiBearer.h"
 #include "platform/BaseLibrary/boundedList.h"

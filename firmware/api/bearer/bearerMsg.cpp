@@ -40,11 +40,11 @@ bool readData(CoapBytes payload, BearerContent* content) {
     constexpr uint32_t KINDS = 3, WHOLE_BYTE = 8;
     api_BearerMessageContent in{};
     if (!pbw_Decode(&in, payload) || in.last_byte_bits > WHOLE_BYTE) return false;
-    *content = {
-        .length = in.content.size,
-        .dataKind = in.kind < KINDS ? in.kind + 1 : 0,
-        .lastByteBits = static_cast<uint8_t>(in.has_last_byte_bits ? in.last_byte_bits : WHOLE_BYTE),
-        .reportWanted = in.report_wanted || !in.has_report_wanted};
+    *content = {.length = in.content.size,
+                .dataKind = in.kind < KINDS ? in.kind + 1 : 0,
+                .lastByteBits =
+                    static_cast<uint8_t>(in.has_last_byte_bits ? in.last_byte_bits : WHOLE_BYTE),
+                .reportWanted = in.report_wanted || !in.has_report_wanted};
     memcpy(content->data, in.content.bytes, in.content.size);
     return true;
 }
@@ -161,7 +161,8 @@ void giveUp(BearerMessageSlot* slot, const ClientResponse& response) {
 void bearerMsg_OnResponsePosted(const ClientResponse& response, BearerTicket ticket) {
     BearerMessageSlot* slot = slotOf(ticket);
     if (!slot) return;
-    if (response.code != COAP_CREATED && response.code != COAP_CHANGED) return giveUp(slot, response);
+    if (response.code != COAP_CREATED && response.code != COAP_CHANGED)
+        return giveUp(slot, response);
     bearerMsg_ReleaseSlot(slot);
 }
 
@@ -294,7 +295,8 @@ void failByAnswer(BearerMessageService service, const ClientResponse& response, 
 }
 
 void bearerMsg_OnDeleted(const ClientResponse& response, uintptr_t bearer) {
-    if (response.code != COAP_DELETED) apiClient_RecordAnswer(response, static_cast<uint32_t>(bearer));
+    if (response.code != COAP_DELETED)
+        apiClient_RecordAnswer(response, static_cast<uint32_t>(bearer));
 }
 
 void bearerMsg_DeleteSent(BearerMessageService service, uint32_t bearer, uint32_t id) {
@@ -389,8 +391,8 @@ void bearerMsg_SetDeliveryHook(BearerMessageService service, BearerDeliveryHook 
 void bearerMsg_PostStartStop(BearerMessageService service, uint32_t bearer, bool follows) {
     osMsg_Call<bearerMsg_StartStop>(TASK_ID_PERS, service, bearer, follows);
 }
-void bearerMsg_PostRespond(BearerMessageService service, uint32_t bearer, uint32_t id, bool responds,
-                           BearerResult result) {
+void bearerMsg_PostRespond(BearerMessageService service, uint32_t bearer, uint32_t id,
+                           bool responds, BearerResult result) {
     osMsg_Call<bearerMsg_Respond>(TASK_ID_PERS, service, bearer, id, responds, result);
 }
 

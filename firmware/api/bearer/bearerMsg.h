@@ -31,8 +31,8 @@ using BearerDeliveryHook = void (*)(uint32_t bearer, const BearerMessage& messag
 void bearerMsg_SetDeliveryHook(BearerMessageService service, BearerDeliveryHook hook);
 void bearerMsg_PostStartStop(BearerMessageService service, uint32_t bearer, bool follows);
 // Every delivered message needs it; without `responds` it is only dropped.
-void bearerMsg_PostRespond(BearerMessageService service, uint32_t bearer, uint32_t id, bool responds,
-                           BearerResult result);
+void bearerMsg_PostRespond(BearerMessageService service, uint32_t bearer, uint32_t id,
+                           bool responds, BearerResult result);
 
 // --- Sending
 
@@ -44,6 +44,7 @@ enum BearerSendStatus : uint32_t {
 using BearerSendHook = void (*)(BearerMessageService service, BearerSendStatus status,
                                 BearerResult result);
 void bearerMsg_SetStatusHook(BearerSendHook hook);
-void bearerMsg_PostSend(BearerMessageService service, uint32_t bearer, const BearerMessage& message);
+void bearerMsg_PostSend(BearerMessageService service, uint32_t bearer,
+                        const BearerMessage& message);
 void bearerMsg_PostCancel(BearerMessageService service);
 void bearerMsg_PostEndSend(BearerMessageService service);  // nothing more is reported of it

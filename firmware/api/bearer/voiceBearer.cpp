@@ -75,10 +75,12 @@ ExtCallEvent api_VoiceBearerProgressToReport(uint32_t progress) {
         uint32_t progress;
         ExtCallEvent event;
     } rows[] = {
-        {100, EXT_EVENT_TRYING},       {180, EXT_EVENT_RINGING},        {182, EXT_EVENT_QUEUED},
-        {302, EXT_EVENT_DIVERTED},     {400, EXT_EVENT_NOT_FOUND},      {401, EXT_EVENT_FORBIDDEN},
-        {403, EXT_EVENT_FORBIDDEN},    {404, EXT_EVENT_UNOBTAINABLE},   {408, EXT_EVENT_UNOBTAINABLE},
-        {481, EXT_EVENT_ENDED},        {486, EXT_EVENT_BUSY},           {487, EXT_EVENT_ENDED},
+        {100, EXT_EVENT_TRYING},         {180, EXT_EVENT_RINGING},
+        {182, EXT_EVENT_QUEUED},         {302, EXT_EVENT_DIVERTED},
+        {400, EXT_EVENT_NOT_FOUND},      {401, EXT_EVENT_FORBIDDEN},
+        {403, EXT_EVENT_FORBIDDEN},      {404, EXT_EVENT_UNOBTAINABLE},
+        {408, EXT_EVENT_UNOBTAINABLE},   {481, EXT_EVENT_ENDED},
+        {486, EXT_EVENT_BUSY},           {487, EXT_EVENT_ENDED},
         {488, EXT_EVENT_NOT_ACCEPTABLE}, {503, EXT_EVENT_NO_SERVICE},
     };
     for (const auto& row : rows) {
@@ -106,7 +108,8 @@ bool api_VoiceBearerDecodeSessionInfo(const ClientResponse& response, CallContro
                .autoAnswer = info.automatic_answer};
     AddressRecord divertedTo;
     if (pbw_GetAddress(info.diverted_to, &divertedTo)) record->forwardedTo = divertedTo;
-    return pbw_GetAddress(info.calling, &record->unit) && pbw_GetAddress(info.called, &record->party);
+    return pbw_GetAddress(info.calling, &record->unit) &&
+           pbw_GetAddress(info.called, &record->party);
 }
 
 // --- Sessions that the radio takes part in
@@ -134,8 +137,10 @@ void api_VoiceBearerOnSessionInfo(const ClientResponse& response, uintptr_t plac
     VoiceBearerSession& session = self.sessions[place];
     const uint32_t bearer = session.bearer;
     CallControlRecord record = {.sessionId = session.record.sessionId};
-    if (response.code == COAP_FORBIDDEN) return report(bearer, record.sessionId, EXT_EVENT_FORBIDDEN);
-    if (response.code == COAP_NOT_FOUND) return report(bearer, record.sessionId, EXT_EVENT_NOT_FOUND);
+    if (response.code == COAP_FORBIDDEN)
+        return report(bearer, record.sessionId, EXT_EVENT_FORBIDDEN);
+    if (response.code == COAP_NOT_FOUND)
+        return report(bearer, record.sessionId, EXT_EVENT_NOT_FOUND);
     if (!api_VoiceBearerDecodeSessionInfo(response, &record)) return;
     session.record = record;
     if (record.event == EXT_EVENT_ENDED) api_VoiceBearerEndSession(bearer, record.sessionId);
@@ -174,7 +179,8 @@ void api_VoiceBearerAddSession(uint32_t bearer, const CallControlRecord& record)
 ExtCallEvent eventOfDialRefusal(CoapCode code) {
     if (code == COAP_BAD_REQUEST) return EXT_EVENT_NOT_ACCEPTABLE;
     if (code == COAP_FORBIDDEN) return EXT_EVENT_FORBIDDEN;
-    const bool isLost = code == COAP_CREATED || code == COAP_UNAVAILABLE || code == COAP_NO_RESPONSE;
+    const bool isLost =
+        code == COAP_CREATED || code == COAP_UNAVAILABLE || code == COAP_NO_RESPONSE;
     return isLost ? EXT_EVENT_NO_SERVICE : EXT_EVENT_UNEXPECTED;
 }
 
@@ -334,8 +340,8 @@ void api_VoiceBearerOnTalkStatus(const ClientResponse& response, uintptr_t argum
 void watchTalk(uint32_t bearer, bool on) {
     Bearer& state = bearerAt(bearer);
     if (on) {
-        apiClient_Observe(&state.talk, {pathOf(bearer, "/talk"), api_VoiceBearerOnTalkStatus, bearer,
-                                        PACE_EVERY_CHANGE});
+        apiClient_Observe(&state.talk, {pathOf(bearer, "/talk"), api_VoiceBearerOnTalkStatus,
+                                        bearer, PACE_EVERY_CHANGE});
         return;
     }
     apiClient_EndObservation(&state.talk);
@@ -423,7 +429,9 @@ void setListListener(SessionListListener listener) {
 void api_VoiceBearerSendDtmf(char tone, uint32_t bearer) {
     apiClient_SendPayload({COAP_PUT, pathOf(bearer, TONE)}, api_DtmfTone{true, {tone}});
 }
-void api_VoiceBearerStopDtmf(uint32_t bearer) { apiClient_Send({COAP_DELETE, pathOf(bearer, TONE)}); }
+void api_VoiceBearerStopDtmf(uint32_t bearer) {
+    apiClient_Send({COAP_DELETE, pathOf(bearer, TONE)});
+}
 
 }  // namespace
 
@@ -434,8 +442,8 @@ void api_VoiceBearerPostDial(uint32_t bearer, const CallControlRecord& record) {
 }
 void api_VoiceBearerPostSetMembership(uint32_t bearer, uint32_t sessionId, uint32_t code,
                                       Membership membership, VoiceReport to) {
-    osMsg_Call<api_VoiceBearerSetMembership>(TASK_ID_PERS,
-                                             SessionRequest{bearer, sessionId, code, membership, to});
+    osMsg_Call<api_VoiceBearerSetMembership>(
+        TASK_ID_PERS, SessionRequest{bearer, sessionId, code, membership, to});
 }
 void api_VoiceBearerPostLeave(uint32_t bearer, uint32_t sessionId) {
     osMsg_Call<api_VoiceBearerLeave>(TASK_ID_PERS, bearer, sessionId);

@@ -1,6 +1,6 @@
-// Calls at a bearer, whose voice resources mirror the radio's own: the radio dials, joins and leaves
-// sessions, asks to talk, and follows what the bearer offers. The operations that say so post to
-// PERS; the others, and the hooks, run there.
+// Calls at a bearer, whose voice resources mirror the radio's own: the radio dials, joins and
+// leaves sessions, asks to talk, and follows what the bearer offers. The operations that say so
+// post to PERS; the others, and the hooks, run there.
 #pragma once
 #include "api/bearer/apiBearer.h"
 

@@ -38,10 +38,17 @@ namespace {
 
 // A family's resources and messages are all in its own file.
 constexpr const ApiFamily* families[] = {
-    &api_Audio,          &api_IoLines,   &api_Versions,   &api_Clock,         &api_Ports,
-    &api_Receiver,       &api_Network,   &api_OwnAddress, &api_ErrorReports,  &api_Comms,
-    &api_Location,       &api_Emergency, &api_Launchers,  &api_Notifications, &api_TextMessages,
-    &api_StatusMessages, &api_Talk,      &api_Sessions,   &api_Dialler, &api_Bearers, &api_BearerChoice, &api_GroupSubscriptions,
+    &api_Audio,        &api_IoLines,
+    &api_Versions,     &api_Clock,
+    &api_Ports,        &api_Receiver,
+    &api_Network,      &api_OwnAddress,
+    &api_ErrorReports, &api_Comms,
+    &api_Location,     &api_Emergency,
+    &api_Launchers,    &api_Notifications,
+    &api_TextMessages, &api_StatusMessages,
+    &api_Talk,         &api_Sessions,
+    &api_Dialler,      &api_Bearers,
+    &api_BearerChoice, &api_GroupSubscriptions,
 };
 
 enum SocketState : uint8_t { SOCKET_NONE, SOCKET_OPENING, SOCKET_BINDING, SOCKET_READY };

@@ -14,23 +14,9 @@ ApiResult getLocation(const ApiQuery&, api_LocationInfo& out) {
     PositionFix fix;
     gps_GetCurrentFix(&fix);
     if (!gps_HasPosition(fix)) return api_Refuse(COAP_UNAVAILABLE, "No GPS fix");
-    const PositionBlock& at = fix.position;
-    out = {.has_lat = true,
-           .lat = gps_DegreesOf(at.latitude),
-           .has_lon = true,
-           .lon = gps_DegreesOf(at.longitude),
-           .has_age = true,
-           .age = static_cast<uint32_t>((osClock_Milliseconds() - fix.lastValidFixAtMs) / 1000),
-           .has_altitude = fix.hasGga,
-           .altitude = decimalOf(at.altitudeMetres, at.altitudeTenths),
-           .has_speed = fix.hasRmc,
-           .speed = decimalOf(at.speedKnots, at.speedTenths),
-           .has_heading = fix.hasRmc,
-           .heading = decimalOf(at.courseDegrees, at.courseTenths),
-           .has_f7 = true,
-           .f7 = 1,
-           .has_time = true};
-    api_PackedTimeToTimeInfo({at.hour, at.minute, at.second, at.year, at.month, at.day}, &out.time);
+    apiLocation_Fill(&out, fix.position, osClock_Milliseconds() - fix.lastValidFixAtMs);
+    out.has_altitude = fix.hasGga;
+    out.has_speed = out.has_heading = fix.hasRmc;
     return API_DONE;
 }
 
@@ -48,3 +34,23 @@ constexpr ApiResource resources[] = {
 }  // namespace
 
 constexpr ApiFamily api_Location = {resources};
+
+void apiLocation_Fill(api_LocationInfo* out, const PositionBlock& at, uint64_t ageMs) {
+    *out = {.has_lat = true,
+            .lat = gps_DegreesOf(at.latitude),
+            .has_lon = true,
+            .lon = gps_DegreesOf(at.longitude),
+            .has_age = true,
+            .age = static_cast<uint32_t>(ageMs / 1000),
+            .has_altitude = true,
+            .altitude = decimalOf(at.altitudeMetres, at.altitudeTenths),
+            .has_speed = true,
+            .speed = decimalOf(at.speedKnots, at.speedTenths),
+            .has_heading = true,
+            .heading = decimalOf(at.courseDegrees, at.courseTenths),
+            .has_f7 = true,
+            .f7 = 1,
+            .has_time = true};
+    api_PackedTimeToTimeInfo({at.hour, at.minute, at.second, at.year, at.month, at.day},
+                             &out->time);
+}

@@ -3,3 +3,6 @@
 #include "api/core/apiHandler.h"
 
 extern const ApiFamily api_Location;
+
+struct PositionBlock;
+void apiLocation_Fill(api_LocationInfo* out, const PositionBlock& at, uint64_t ageMs);

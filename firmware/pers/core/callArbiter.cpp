@@ -111,8 +111,8 @@ Slot& takeSlot(SlotClient* client) {
     const SchedulerLock lock;
     if (Slot* known = findSlot(client)) return *known;
     Slot* slot = std::ranges::find(self.slots, nullptr, &Slot::client);
-    if (slot == std::end(self.slots) || client->slot != SLOT_NONE || client->grant == nullptr ||
-        client->preempt == nullptr || client->queued == nullptr) {
+    if (slot == std::end(self.slots) || client->slot != SLOT_UNREGISTERED ||
+        client->grant == nullptr || client->preempt == nullptr || client->queued == nullptr) {
         sysErr_FatalStop(client->slot, static_cast<uintptr_t>(slot - self.slots));
     }
     client->slot = static_cast<uint8_t>(slot - self.slots);
@@ -136,7 +136,7 @@ void stepAside(SlotClient* client) {
 void unregister(SlotClient* client, SlotCallback done) {
     release(client);
     if (Slot* slot = findSlot(client)) *slot = {};
-    client->slot = SLOT_NONE;
+    client->slot = SLOT_UNREGISTERED;
     if (done != nullptr) done(&client->argument);
 }
 
@@ -144,7 +144,7 @@ void unregister(SlotClient* client, SlotCallback done) {
 
 void pers_RegisterSlotClient(SlotClient* client, SlotCallback grant, SlotCallback preempt,
                              SlotCallback queued, uintptr_t argument) {
-    const uint8_t slot = findSlot(client) != nullptr ? client->slot : SLOT_NONE;
+    const uint8_t slot = findSlot(client) != nullptr ? client->slot : SLOT_UNREGISTERED;
     *client = {grant, preempt, queued, argument, slot};
     takeSlot(client);
 }

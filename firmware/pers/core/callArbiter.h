@@ -4,14 +4,14 @@
 #include <cstdint>
 
 using SlotCallback = void (*)(const uintptr_t* argument);
-constexpr uint8_t SLOT_NONE = 0xFF;
+constexpr uint8_t SLOT_UNREGISTERED = 0xFF;
 
 struct SlotClient {  // its owner's, for as long as it is registered
     SlotCallback grant;
     SlotCallback preempt;  // release or step aside within 6 s, or the radio stops
     SlotCallback queued;   // another one has it; the grant comes when that one is done
     uintptr_t argument;
-    uint8_t slot = SLOT_NONE;
+    uint8_t slot = SLOT_UNREGISTERED;
 };
 
 // Any task, before the client's first request.

@@ -230,10 +230,10 @@ constexpr MsgRow messages[] = {
     on<UnitCommand::ID, posReport_OnNmeaRequest>,
     on<TextsForwarded::ID, posReport_OnPortRequest>,
     on<EmbeddedText::ID, posReport_ForwardText>,
-    notServed(0x1439),
-    on<ZoneBearers::ID, callCtl_HandleTimer143A>,
+    on<BearerRegistration::ID, extBearer_OnRegistration>,
+    on<ZoneBearers::ID, bearerSel_SetPreferences>,
     on<PERS_BEARER_AUTOMATIC,
-       [](const TaskEvent& event) { callCtl_SetFlag143B(event.value != 0); }>,
+       [](const TaskEvent& event) { bearerSel_SetAutoEnabled(event.value != 0); }>,
 
     on<PERS_REQUEST_STANDBY_RESTART, standby_EnterMode2>,
     on<PERS_REQUEST_BOOT_LOADER, osTask_RestartToBootLoader>,

@@ -49,6 +49,10 @@ void onBound(SocketBound event) {
     audioPath_SetActivityHook(onActivity);
 }
 
+bool readAddress(ParamField field, std::span<uint8_t> bytes) {
+    return paramDb_ReadArray(field, 0, bytes) == bytes.size();
+}
+
 constexpr SocketCallbacks callbacks = {
     .onOpened = [](const SocketOpened& event) { osMsg_Call<onOpened>(TASK_ID_CP, event); },
     .onBound = [](const SocketBound& event) { osMsg_Call<onBound>(TASK_ID_CP, event); },
@@ -60,8 +64,8 @@ constexpr SocketCallbacks callbacks = {
 
 void beacon_Start() {
     if (self.client != SOCK_NO_CLIENT) return;
-    if (!paramDb_ReadArray(dataPort_ownAddress, 0, self.own.bytes) ||
-        !paramDb_ReadArray(dataPort_peerAddress, 0, self.peer.bytes)) {
+    if (!readAddress(dataPort_ownAddress, self.own.bytes) ||
+        !readAddress(dataPort_peerAddress, self.peer.bytes)) {
         return;
     }
     self.client = sock_RegisterClient(callbacks);

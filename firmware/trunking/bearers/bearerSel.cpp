@@ -130,8 +130,10 @@ void finish(SwitchResult result, BearerChoice choice) {
                               std::exchange(self.wisher, {})};
     self.queued = {BEARER_NONE};
     bearerSel_Enter(SWITCH_IDLE);
-    // Whoever has asked may have been told of a failure already; others must know where the radio is.
-    if (isSuccess(result) && !self.restoring && std::ranges::none_of(clients, &Client::completion)) {
+    // Whoever has asked may have been told of a failure already; others must know where the radio
+    // is.
+    if (isSuccess(result) && !self.restoring &&
+        std::ranges::none_of(clients, &Client::completion)) {
         sendNotice(result, choice, pers_OwnRequester());
     }
     for (const Client& client : clients) client.tell(result, choice);
@@ -291,9 +293,11 @@ bool applyPreferences() {
 
 void applyWish() {
     const Client client = {pers_OwnRequester(), sendNotice};
-    if (extBearer_IsReady(self.wished)) return bearerSel_Request({self.wished, BEARER_BY_NOBODY}, client);
+    if (extBearer_IsReady(self.wished))
+        return bearerSel_Request({self.wished, BEARER_BY_NOBODY}, client);
     self.wished = BEARER_NONE;
-    if (!extBearer_IsReady(self.active.bearer)) bearerSel_Request({BEARER_OWN, BEARER_BY_NOBODY}, client);
+    if (!extBearer_IsReady(self.active.bearer))
+        bearerSel_Request({BEARER_OWN, BEARER_BY_NOBODY}, client);
 }
 
 void chooseAutomatically(BearerChoice choice, Client client) {
@@ -307,8 +311,8 @@ void chooseAutomatically(BearerChoice choice, Client client) {
 // Whom it replaces hears that the radio is busy with another request.
 void waitAs(BearerChooser chooser, Client client) {
     const Client former = std::exchange(clientOf(chooser), client);
-    const bool isSame = former.completion == client.completion &&
-                        former.requester.host == client.requester.host;
+    const bool isSame =
+        former.completion == client.completion && former.requester.host == client.requester.host;
     if (!isSame) former.tell(RESULT_BUSY, self.target);
 }
 

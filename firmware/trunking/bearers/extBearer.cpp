@@ -63,7 +63,8 @@ void onNetwork(uint32_t bearer, const BearerNetwork& network) {
     if (!entry) return;
     entry->serviceState = network.state;
     const bool isRenamed = network.isValid && strcmp(entry->displayName, network.name) != 0;
-    const bool hasChanged = isRenamed || (network.isValid && entry->networkKind != network.networkKind);
+    const bool hasChanged =
+        isRenamed || (network.isValid && entry->networkKind != network.networkKind);
     const bool wasAnnounced = entry->announced;
     if (hasChanged) {
         baseLib_StrlcpyUtf8(entry->displayName, network.name, sizeof entry->displayName);
@@ -154,7 +155,8 @@ void extBearer_SetStateCallback(void (*callback)(uint32_t bearer, uint32_t state
 void extBearer_Repeat(uint32_t bearer) {
     if (!bearer_IsOutside(bearer) || !self.stateCallback) return;
     const ExtBearerEntry& entry = self.entries[bearer];
-    self.stateCallback(bearer, entry.serviceState, entry.displayName, entry.networkKind, entry.name);
+    self.stateCallback(bearer, entry.serviceState, entry.displayName, entry.networkKind,
+                       entry.name);
 }
 
 void extBearer_OnRegistration(const BearerRegistration& message) {
@@ -168,7 +170,8 @@ void extBearer_SetState(uint32_t bearer, BearerGrant grant) {
 }
 
 bool extBearer_IsReady(uint32_t bearer) {
-    return bearer == BEARER_OWN || (registered(bearer) && self.entries[bearer].reported == REPORTS_ALL);
+    return bearer == BEARER_OWN ||
+           (registered(bearer) && self.entries[bearer].reported == REPORTS_ALL);
 }
 
 bool extBearer_CanDial(uint32_t bearer) {
@@ -177,14 +180,16 @@ bool extBearer_CanDial(uint32_t bearer) {
 
 uint32_t extBearer_FindByName(const char* name) {
     for (uint32_t bearer = 1; bearer < BEARER_PLACES; bearer++) {
-        if (extBearer_IsReady(bearer) && strcmp(self.entries[bearer].name, name) == 0) return bearer;
+        if (extBearer_IsReady(bearer) && strcmp(self.entries[bearer].name, name) == 0)
+            return bearer;
     }
     return BEARER_NONE;
 }
 
 uint32_t extBearer_FindReady(uint32_t networkKind) {
     for (uint32_t bearer = 0; bearer < BEARER_PLACES; bearer++) {
-        if (extBearer_IsReady(bearer) && self.entries[bearer].networkKind == networkKind) return bearer;
+        if (extBearer_IsReady(bearer) && self.entries[bearer].networkKind == networkKind)
+            return bearer;
     }
     return BEARER_NONE;
 }

@@ -32,7 +32,8 @@ struct ExtBearerSelection {
     char displayName[BEARER_NAME_SIZE];
     uint32_t networkKind;
 };
-ExtBearerSelection extBearer_GetSelection(BearerChoice choice);  // zeros unless it is an outside one
+ExtBearerSelection extBearer_GetSelection(
+    BearerChoice choice);  // zeros unless it is an outside one
 
 // To user interface and device API.
 void extBearer_SendNotice(BearerEvent event, uint32_t value, BearerChoice choice,

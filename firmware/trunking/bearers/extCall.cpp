@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "cp/speaker/accessoryAudio.h"
 #include "cp/audio/alertTones.h"
+#include "cp/speaker/accessoryAudio.h"
 #include "pers/interface/audioMessages.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "trunking/bearers/bearerSel.h"
@@ -102,7 +102,8 @@ void onAwaitTimeout(ExtJobId awaited) {
     if (awaited == EXT_JOB_TALK_ANSWER) dispatchOwn(EXT_EVENT_TALK_DENIED);
     if (awaited == EXT_JOB_LEFT) dispatchOwn(EXT_EVENT_LEFT);
     if (awaited == EXT_JOB_MEMBERSHIP) {
-        dispatchOwn(self.state == EXT_CALL_ACCEPTING ? EXT_EVENT_NOT_JOINED : EXT_EVENT_REFUSAL_TAKEN);
+        dispatchOwn(self.state == EXT_CALL_ACCEPTING ? EXT_EVENT_NOT_JOINED
+                                                     : EXT_EVENT_REFUSAL_TAKEN);
     }
     if (awaited == EXT_JOB_TALK_RELEASED) {
         extCall_OnBearerTransmits(false);
@@ -205,7 +206,8 @@ void extCall_GoToState(ExtCallState next) {
         case EXT_CALL_CONNECTED:
             return setPhase(PHASE_PAYLOAD);
         case EXT_CALL_RECEIVING:
-            osMsg_Call<accClientB_Register>(TASK_ID_CP, OUTPUT_MODE_OF_CALLS, false, ignoreAudioNotice);
+            osMsg_Call<accClientB_Register>(TASK_ID_CP, OUTPUT_MODE_OF_CALLS, false,
+                                            ignoreAudioNotice);
             return;
         case EXT_CALL_TALK_GRANTED:
             if (!extCfg_GoAheadTone() || self.current.autoAnswer) return onGoAhead();
@@ -238,6 +240,7 @@ void connect(const SessionEvent& event) {
     }
     hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
     extCall_GoToState(EXT_CALL_CONNECTED);
+    if (self.current.talkRequested) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
     if (!self.grantPending) return;
     if (self.current.talkRequested) return baseLib_TimeoutArm(&self.grantTimer, GRANT_KEPT_MS);
     self.grantPending = false;
@@ -331,7 +334,8 @@ void onTalk(const SessionEvent& event) {
 void showTalker(const CallControlRecord& record) {
     hunt_SendCallActivityB(CALL_ACTIVITY_ON);
     if (!extAddr_IsTrunkUnit(record.unit.scheme)) {
-        return hunt_SendCallMgrText(record.unit.text, {hunt_GetNumberingScheme()}, 0, TALKER_NO_TEXT);
+        return hunt_SendCallMgrText(record.unit.text, {hunt_GetNumberingScheme()}, 0,
+                                    TALKER_NO_TEXT);
     }
     uint16_t flags = record.priorityLevel;
     if (record.emergency) flags |= TRUNK_FLAG_EMERGENCY;
@@ -364,7 +368,8 @@ void onTalker(const SessionEvent& event) {
 
 [[nodiscard]] bool requestTalk() {
     if (!self.current.originatedHere && self.current.receiveOnly) return false;
-    const bool mayTalkOver = self.state == EXT_CALL_RECEIVING && extCfg_TalkOverAllowed(self.current);
+    const bool mayTalkOver =
+        self.state == EXT_CALL_RECEIVING && extCfg_TalkOverAllowed(self.current);
     if (self.state != EXT_CALL_CONNECTED && !mayTalkOver) return false;
     self.current.talkRequested = false;
     self.returnState = self.state;

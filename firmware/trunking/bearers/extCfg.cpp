@@ -41,7 +41,7 @@ void loadDmr() {
     read(&self.reservedStatusA, dmrCalls_reservedStatusA, record);
     read(&self.reservedStatusB, dmrCalls_reservedStatusB, record);
     read(&self.goAheadTone, dmrCalls_talkPermit, record);
-    read(&self.autoAnswerAllowed, dmrCalls_answersItself, record);
+    read(&self.autoAnswerAllowed, dmrCalls_ambientListening, record);
     read(&self.reservedStatusAllowed, permissions_reservedStatuses, record);
     paramDb_ReadText(ownUnit_sentName, hunt_FindSystemTableRecord(ownUnit_system, 0), self.alias);
 }
@@ -70,7 +70,8 @@ ApiAddress fromAddress(uint32_t value, uint16_t callFlags) {
     if (isAll) return numbered(SCHEME_DMR_ALL, ALL_CALL_PLAIN);
     if (!isGroup) return numbered(SCHEME_DMR_UNIT, value);
     const uint32_t variant = ALL_CALL_GROUPS - value;
-    if (variant >= ALL_CALL_PLAIN && variant <= ALL_CALL_IDL) return numbered(SCHEME_DMR_ALL, variant);
+    if (variant >= ALL_CALL_PLAIN && variant <= ALL_CALL_IDL)
+        return numbered(SCHEME_DMR_ALL, variant);
     return numbered(SCHEME_DMR_GROUP, value);
 }
 
@@ -129,7 +130,9 @@ bool extCfg_TalkOverAllowed(const CallControlRecord& call) {
     return false;
 }
 
-void extCfg_SetAlias(const char* alias) { baseLib_StrlcpyUtf8(self.alias, alias, sizeof self.alias); }
+void extCfg_SetAlias(const char* alias) {
+    baseLib_StrlcpyUtf8(self.alias, alias, sizeof self.alias);
+}
 const char* extCfg_Alias() { return self.alias; }
 
 TrunkEvent extCfg_MapResult(BearerResult result) {
@@ -176,8 +179,10 @@ ApiAddress extAddr_Own() {
 
 uint16_t extAddr_CallFlags(const ApiAddress& address) {
     if (address.scheme == SCHEME_MPT_ALL) return TRUNK_FLAG_ALL;
-    if (address.scheme == SCHEME_DMR_ALL && address.variant == ALL_CALL_PLAIN) return TRUNK_FLAG_ALL;
-    const bool isGroup = isOneOf(address.scheme, {SCHEME_DMR_GROUP, SCHEME_MPT_GROUP, SCHEME_DMR_ALL});
+    if (address.scheme == SCHEME_DMR_ALL && address.variant == ALL_CALL_PLAIN)
+        return TRUNK_FLAG_ALL;
+    const bool isGroup =
+        isOneOf(address.scheme, {SCHEME_DMR_GROUP, SCHEME_MPT_GROUP, SCHEME_DMR_ALL});
     return isGroup ? TRUNK_FLAG_GROUP : 0;
 }
 

@@ -6,11 +6,11 @@
 
 void extCfg_Load();  // of the system in use; only the first time
 
-bool extCfg_IsMpt();  // its numbering
+bool extCfg_IsMpt();            // its numbering
 uint16_t extCfg_TxTimeLimit();  // seconds; 0: none, as for the next
 uint32_t extCfg_SetupTimeMs();
-uint8_t extCfg_ReservedStatusA();  // "call me back"
-uint8_t extCfg_ReservedStatusB();  // and its cancellation
+uint8_t extCfg_ReservedStatusA();     // "call me back"
+uint8_t extCfg_ReservedStatusB();     // and its cancellation
 bool extCfg_ReservedStatusAllowed();  // they are ordinary ones
 bool extCfg_GoAheadTone();
 bool extCfg_AutoAnswerAllowed();

@@ -59,7 +59,8 @@ void extGroups_OnBearerSubscriptions(const BearerAffiliations& groups) {
 }
 
 bool fillTable(const BearerGroupList& list, GasTableRecord* table) {
-    if (list.overflow || (!list.groups.empty() && list.selected >= list.groups.size())) return false;
+    if (list.overflow || (!list.groups.empty() && list.selected >= list.groups.size()))
+        return false;
     for (size_t i = 0; i < list.groups.size(); i++) {
         GasTableRecord::Group& group = table->groups[i];
         if (strlen(list.groups[i].text) >= sizeof group.name) return false;

@@ -51,8 +51,23 @@ const TextCoding* codingWith(Key TextCoding::*column, Key key) {
     return nullptr;
 }
 
-enum SendState : uint8_t { TX_IDLE, TX_SENDING, TX_WAITING, TX_CANCELLING, TX_REPORTING, TX_STATES };
-enum SendEvent : uint8_t { ON_REQUEST, ON_DONE, ON_FAILURE, ON_ANSWER, ON_TIMEOUT, ON_CANCEL, TX_EVENTS };
+enum SendState : uint8_t {
+    TX_IDLE,
+    TX_SENDING,
+    TX_WAITING,
+    TX_CANCELLING,
+    TX_REPORTING,
+    TX_STATES
+};
+enum SendEvent : uint8_t {
+    ON_REQUEST,
+    ON_DONE,
+    ON_FAILURE,
+    ON_ANSWER,
+    ON_TIMEOUT,
+    ON_CANCEL,
+    TX_EVENTS
+};
 
 constinit struct {
     Machine machine;
@@ -177,16 +192,17 @@ BearerResult takeText(const BearerMessage& message) {
     }
     TrunkDataBlock block = {.dataType = coding->dataType, .dataLastBits = 8};
     size_t length = 0;
-    const TextStatus status = baseLib_TextConvert(
-        {block.data, sizeof block.data}, &length, TEXT_CODEC_UTF8, coding->codec, {text.data, text.length});
+    const TextStatus status =
+        baseLib_TextConvert({block.data, sizeof block.data}, &length, TEXT_CODEC_UTF8,
+                            coding->codec, {text.data, text.length});
     if (status != TEXT_OK) {
         sysErr_Record(ERROR_RECEIVED_TEXT, status);
         return BEARER_RESULT_NOT_SUPPORTED;
     }
     block.dataLength = static_cast<uint16_t>(length);
 
-    const bool isShown = !hunt_GetStatusBit0() && !hunt_IsServiceLevel2() && !hunt_GetServiceBit2() &&
-                         !hunt_GetServiceBit1();
+    const bool isShown = !hunt_GetStatusBit0() && !hunt_IsServiceLevel2() &&
+                         !hunt_GetServiceBit2() && !hunt_GetServiceBit1();
     if (isShown) {
         ReceivedContent shown = {.dataLength = static_cast<uint16_t>(text.length)};
         memcpy(shown.data, text.data, text.length);

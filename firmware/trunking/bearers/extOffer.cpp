@@ -77,9 +77,11 @@ void extOffer_Withdraw(Membership membership) {
 void present() {
     const CallControlRecord& record = self.held;
     if (!extOffer_IsHeld()) return;
-    if (record.autoAnswer && !extCfg_AutoAnswerAllowed()) return extOffer_Withdraw(MEMBERSHIP_DECLINE);
+    if (record.autoAnswer && !extCfg_AutoAnswerAllowed())
+        return extOffer_Withdraw(MEMBERSHIP_DECLINE);
     const PartyClass party = extAddr_PartyClass(record.party);
-    if (party == PARTY_OTHER || self.state == OFFER_WAITS_FOR_SLOT || self.state == OFFER_REPORTED) {
+    if (party == PARTY_OTHER || self.state == OFFER_WAITS_FOR_SLOT ||
+        self.state == OFFER_REPORTED) {
         return selectAgain();
     }
     if (radioSvc_IsStunnedOrKilled() || hunt_GetStatusBit1()) {
@@ -92,8 +94,8 @@ void present() {
         return extOffer_Withdraw(MEMBERSHIP_NOTED);
     }
     self.state = OFFER_WAITS_FOR_SLOT;
-    pers_PostSlotRequest(&self.slot,
-                         record.autoAnswer ? TRUNK_PRIORITY_LAST_UNSEEN : TRUNK_PRIORITY_INCOMING_CALL);
+    pers_PostSlotRequest(
+        &self.slot, record.autoAnswer ? TRUNK_PRIORITY_LAST_UNSEEN : TRUNK_PRIORITY_INCOMING_CALL);
 }
 
 void giveSlotBack() {
@@ -241,7 +243,7 @@ bool extOffer_Report(uint32_t bearer, const CallControlRecord& record, bool from
     char alias[sizeof(IncomingCallRecord::text)];
     baseLib_StrlcpyUtf8(alias, record.unit.text, sizeof alias);
     hunt_SendCallMgrRecord(0, 0, extAddr_ToTrunk(record.unit),
-                           extAddr_Number(isForUnit ? ApiAddress{} : record.party),
+                           isForUnit ? extAddr_Number({}) : extAddr_Number(record.party),
                            extOffer_Flags(record), rings ? INCOMING_RINGS : INCOMING_CONNECTED,
                            fromConnect, alias);
     return rings;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 #include "platform/BaseLibrary/boundedList.h"
@@ -22,9 +23,9 @@ constexpr ExtJobId urgent[] = {EXT_JOB_LEFT,        EXT_JOB_TALK_ANSWER,  EXT_JO
                                EXT_JOB_DIAL_ANSWER, EXT_JOB_STOP_TALKING, EXT_JOB_STOP_CALL,
                                EXT_JOB_STOP,        EXT_JOB_OWN_KEY,      EXT_JOB_END_AGAIN};
 // A bearer that floods the queue mustn't keep a call from ending, or the engine from stopping.
-constexpr ExtJobId vital[] = {EXT_JOB_END,  EXT_JOB_END_AGAIN,    EXT_JOB_KEY,       EXT_JOB_OWN_KEY,
-                              EXT_JOB_STOP, EXT_JOB_STOP_TALKING, EXT_JOB_STOP_CALL, EXT_JOB_PRESENT,
-                              EXT_JOB_OFFER_GRANTED};
+constexpr ExtJobId vital[] = {EXT_JOB_END,       EXT_JOB_END_AGAIN, EXT_JOB_KEY,
+                              EXT_JOB_OWN_KEY,   EXT_JOB_STOP,      EXT_JOB_STOP_TALKING,
+                              EXT_JOB_STOP_CALL, EXT_JOB_PRESENT,   EXT_JOB_OFFER_GRANTED};
 
 bool isAmong(ExtJobId id, const auto& ids) { return std::ranges::count(ids, id) != 0; }
 
@@ -82,7 +83,8 @@ bool hasRoomFor(ExtJobId id) {
 ExtJob* placeFor(ExtJobId id) {
     if (id == self.awaited) return self.jobs.begin();
     if (!isAmong(id, urgent)) return self.jobs.end();
-    return std::ranges::find_if(self.jobs, [](const ExtJob& job) { return !isAmong(job.id, urgent); });
+    return std::ranges::find_if(self.jobs,
+                                [](const ExtJob& job) { return !isAmong(job.id, urgent); });
 }
 
 }  // namespace

@@ -49,7 +49,8 @@ void extQueue_Post(ExtJobId id, void (*function)(const void* payload), const voi
 
 template <auto Function>
 void extQueue_Post(ExtJobId id) {
-    extQueue_Post(id, [](const void*) { Function(); }, nullptr, 0);
+    extQueue_Post(
+        id, [](const void*) { Function(); }, nullptr, 0);
 }
 template <auto Function, class Payload>
 void extQueue_Post(ExtJobId id, const Payload& payload) {

@@ -50,8 +50,8 @@ ExtSessionEntry* extSession_Find(uint32_t bearer, uint32_t sessionId) {
 void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessions) {
     if (!self.isActive) return;
     const auto isGone = [&](const ExtSessionEntry& entry) {
-        return entry.bearer == bearer &&
-               std::ranges::count(sessions, entry.record.sessionId, &CallControlRecord::sessionId) == 0;
+        return entry.bearer == bearer && std::ranges::count(sessions, entry.record.sessionId,
+                                                            &CallControlRecord::sessionId) == 0;
     };
     self.entries.count -= std::ranges::remove_if(self.entries, isGone).size();
     for (const CallControlRecord& record : sessions) {
@@ -145,7 +145,8 @@ void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Members
     const uint64_t nowMs = osClock_Milliseconds();
     if (ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId)) {
         const bool isSame = entry->requestCode == record.code && entry->lastAnswer == membership;
-        const bool isUnanswered = entry->state == ENTRY_ASKED && nowMs - entry->requestMs > REPEAT_MS;
+        const bool isUnanswered =
+            entry->state == ENTRY_ASKED && nowMs - entry->requestMs > REPEAT_MS;
         if (isSame && !isUnanswered) return;
         *entry = {bearer, entry->record, ENTRY_ASKED, membership, record.code, nowMs};
     }

@@ -57,7 +57,8 @@ void onSent(BearerResult result, uint32_t bearer) {
 
 bool maySend(uint8_t status) {
     constexpr uint8_t HIGHEST_DMR = 99, HIGHEST_MPT = 30;
-    if (extCfg_IsMpt()) return (status >= 1 && status <= HIGHEST_MPT) || extCfg_ReservedStatusAllowed();
+    if (extCfg_IsMpt())
+        return (status >= 1 && status <= HIGHEST_MPT) || extCfg_ReservedStatusAllowed();
     return status <= HIGHEST_DMR && (!isReserved(status) || extCfg_ReservedStatusAllowed());
 }
 
@@ -122,9 +123,11 @@ void reportStatus(uint8_t status, uint16_t flags, TrunkAddress sender) {
     if (action.runAction && action.actionClass == STATUS_ACTION_INDICATOR) {
         hunt_RunIndicatorAction(status, action.actionIndex, sender);
     }
-    if (action.runAction && action.actionClass == STATUS_ACTION_NOTICE) hunt_SendStatusNotice(action);
+    if (action.runAction && action.actionClass == STATUS_ACTION_NOTICE)
+        hunt_SendStatusNotice(action);
     if (!action.passToCallManager) return;
-    if (action.actionClass == STATUS_ACTION_ALERT) flags |= hunt_StatusAlertCode(action.actionIndex);
+    if (action.actionClass == STATUS_ACTION_ALERT)
+        flags |= hunt_StatusAlertCode(action.actionIndex);
     hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{status}, 1}, flags, sender);
 }
 
@@ -210,9 +213,13 @@ void extStatus_SendStatus(const StatusRequest& request) {
     BearerStatusSend message = {.status = request.statusNumber,
                                 .to = extAddr_FromTrunk(request.calledAddress, request.callFlags),
                                 .bearer = request.statusWord};
-    if (request.statusClass < std::size(categories)) message.category = categories[request.statusClass];
+    if (request.statusClass < std::size(categories))
+        message.category = categories[request.statusClass];
     baseLib_StrlcpyUtf8(message.text, request.statusText, sizeof message.text);
-    extStatus_Send(message, callMgr_StatusHook);
+    if (message.bearer != BEARER_OWN) return extStatus_Send(message, callMgr_StatusHook);
+    // The terminal's statuses, and the one at the start, are requests like any other.
+    message.bearer = bearerSel_GetActive();
+    extStatus_Send(message, [](TrunkEvent event, uint32_t) { hunt_SendCallMgrEvent(event); });
 }
 
 void extStatus_SendCallBack(const StoredAddressRequest& request) {

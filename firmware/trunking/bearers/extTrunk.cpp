@@ -213,7 +213,8 @@ void settle() {
     const GateStep step = self.change.step;
     const bool isAsked = step == GATE_TO_AIR || step == GATE_TO_BEARER;
     if (!callMgr_IsRunning() || (self.isSwitching && !isAsked)) return;
-    const bool wantsBearer = isAsked ? step == GATE_TO_BEARER : bearer_IsOutside(bearerSel_GetActive());
+    const bool wantsBearer =
+        isAsked ? step == GATE_TO_BEARER : bearer_IsOutside(bearerSel_GetActive());
     if (isBound() != wantsBearer) {
         if (!callMgr_HandoverToCallControl(settle)) complete(false);
     } else if (isAsked) {
@@ -256,9 +257,10 @@ void requestSlot(BearerChooser chooser) {
 // --- For the call manager
 
 void onBearerSignal(uint32_t bearer, const BearerSignal& signal) {
-    sigRec_SetBearerLevel(bearer, {signal.rssi, signal.label, signal.percent, signal.quality,
-                                   signal.transmitting});
-    if (bearerSel_IsActive(bearer)) extCall_OnBearerTransmits(signal.transmitting && extCall_IsActive());
+    sigRec_SetBearerLevel(
+        bearer, {signal.rssi, signal.label, signal.percent, signal.quality, signal.transmitting});
+    if (bearerSel_IsActive(bearer))
+        extCall_OnBearerTransmits(signal.transmitting && extCall_IsActive());
 }
 
 void extTrunk_Register(const char* ownName) {

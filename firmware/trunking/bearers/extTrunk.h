@@ -1,5 +1,5 @@
-// Outside bearers as a signalling of the call manager: start, stop, the table of operations, and the
-// gate through which a change of bearer suspends, hands over and resumes call control. In PERS.
+// Outside bearers as a signalling of the call manager: start, stop, the table of operations, and
+// the gate through which a change of bearer suspends, hands over and resumes call control. In PERS.
 #pragma once
 #include "pers/interface/networkMessages.h"
 

@@ -68,6 +68,7 @@ constexpr BearerLayer noBearers = {
     .start = [](const SignallingStartParams&) {},
     .activeBearer = []() -> uint32_t { return 0; },
     .setUsable = [](uint32_t, bool) {},
+    .next = [](Requester) {},
 };
 
 constinit struct {

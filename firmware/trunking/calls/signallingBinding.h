@@ -1,6 +1,7 @@
 // Which signalling the call manager (callMgr_) works through: its start, stop and hand-over, and
 // a forwarder for each of its operations. In PERS.
 #pragma once
+#include "pers/interface/persMessage.h"
 #include "trunking/system/signallingOps.h"
 
 enum CallMgrRunState : uint32_t {
@@ -29,6 +30,7 @@ struct BearerLayer {
     SignallingStart start;
     uint32_t (*activeBearer)();  // 0: the air; up to 3
     void (*setUsable)(uint32_t bearer, bool usable);
+    void (*next)(Requester requester);  // the key that steps through them
 };
 void callMgr_SetBearerLayer(const BearerLayer* layer);
 const BearerLayer& callMgr_BearerLayer();  // without one, its operations do nothing

@@ -120,6 +120,12 @@ ActionResult interruptTalker(const Press&) {
     return ACTION_DONE;
 }
 
+ActionResult nextBearer(const Press& press) {
+    if (!dbGet_Field821a()) return ACTION_NOT_AVAILABLE;
+    callMgr_BearerLayer().next(press.requester);
+    return ACTION_DONE;
+}
+
 template <void (*Operation)()>
 ActionResult always(const Press&) {
     Operation();
@@ -151,6 +157,7 @@ constexpr ActionRow actions[] = {
     {35, showGroups},
     {50, holdSilence},
     {51, interruptTalker},
+    {52, nextBearer},
 };
 constexpr uint16_t conventionalActions[] = {2, 3, 4, 6, 7, 8, 9, 10, 11, 13, 16, 19, 22};
 

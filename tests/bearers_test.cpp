@@ -1,0 +1,426 @@
+// An outside application carries the calls and messages of a whole radio.
+#include <gtest/gtest.h>
+
+#include "pers/core/callArbiter.h"
+#include "sim/testing/radioUser.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simBearer.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+#include "trunking/bearers/bearerSel.h"
+#include "trunking/bearers/extCall.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/calls/signallingBinding.h"
+#include "trunking/system/huntCallEvents.h"
+
+namespace {
+
+constexpr char INTENT[] = "voice/v0/talk/intent", PREFERENCE[] = "bearer/v0/preference";
+
+Personality pagesOn(SimSystem system) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, system);
+    return pages;
+}
+
+struct Scene {
+    SimDataTerminal terminal;
+    SimApplication app;
+    SimBearer bearer;
+
+    void takeBearer() {
+        ASSERT_EQ(bearer.join(), "2.01 bearer/v0/example");
+        ASSERT_EQ(bearer.choose(), "2.04");
+        ASSERT_TRUE(bearer.await("taken"));
+    }
+    std::string preferred() { return sim_Decoded<api_BearerPreference>(app.get(PREFERENCE)).id; }
+    bool hasService() {
+        return sim_Decoded<api_RadioNetworkStatus>(app.get("network/v0")).sub_detail == 1;
+    }
+};
+
+std::function<void()> playing(const std::function<void(Scene&)>& test) {
+    return [test] {
+        sim_RunFor(3000);
+        Scene scene;
+        sim_NewErrors();
+        test(scene);
+    };
+}
+
+// Without a site. The radio may record no errors but those that the test has read, and the one of a
+// hunt that is stopped half-way.
+void withRadio(const std::function<void(Scene&)>& test,
+               const Personality& pages = pagesOn(SIM_DMR)) {
+    EXPECT_TRUE(sim_WithNewRadio(pages, playing([&](Scene& scene) {
+                                     test(scene);
+                                     std::string errors = sim_NewErrors();
+                                     for (size_t at; (at = errors.find("380(")) != errors.npos;) {
+                                         errors.erase(at, errors.find(' ', at) + 1 - at);
+                                     }
+                                     EXPECT_EQ(errors, "");
+                                 })));
+}
+
+}  // namespace
+
+TEST(Bearers, CarryCallsAndMessagesBothWays) {
+    const struct {
+        SimSystem system;
+        std::string own, partner;
+        const char* dialled;
+    } rows[] = {{SIM_DMR, "dmr-unit:2001", "dmr-unit:9001", "dmr-unit:9001"},
+                {SIM_MPT, "mpt-unit:8392", "mpt-unit:8393", "mpt-1343:41"}};
+    for (const auto& row : rows) {
+        const auto test = [&row](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            EXPECT_FALSE(scene.hasService());
+            scene.takeBearer();
+            EXPECT_TRUE(scene.hasService());
+            EXPECT_EQ(bearer.radio, row.own);
+
+            EXPECT_EQ(app.dial(row.dialled), "2.01");
+            EXPECT_EQ(bearer.printed(), "call to " + row.partner);
+            EXPECT_TRUE(app.session().starts_with("200 out")) << app.session();
+            app.put(INTENT);
+            EXPECT_EQ(bearer.printed(), "talk");
+            EXPECT_EQ(app.talkState(), "talking");
+            app.del(INTENT);
+            EXPECT_EQ(bearer.printed(), "talk over");
+            app.hangUp();
+            EXPECT_EQ(bearer.printed(), "call over");
+            EXPECT_FALSE(callMgr_HasCall());
+
+            app.put(INTENT);  // calls the last party, and talks
+            EXPECT_TRUE(bearer.await("talk"));
+            app.del(INTENT);
+            app.hangUp();
+            EXPECT_EQ(bearer.printed(), "talk over, call over");
+
+            bearer.type("call");
+            EXPECT_EQ(bearer.printed(), "ringing");
+            EXPECT_TRUE(app.session().starts_with("180 in")) << app.session();
+            app.answer();
+            EXPECT_EQ(bearer.printed(), "answered");
+            bearer.type("talk on");
+            sim_RunFor(500);
+            EXPECT_TRUE(app.talker().starts_with("remote")) << app.talker();
+            bearer.type("talk off");
+            bearer.type("hangup");
+            EXPECT_EQ(bearer.printed(), "call over");
+            EXPECT_FALSE(callMgr_HasCall());
+
+            const std::string text = app.sendText(row.dialled, "Hello");
+            EXPECT_EQ(bearer.printed(), "text to " + row.partner + ": Hello");
+            EXPECT_TRUE(app.text(text).starts_with("delivered")) << text;
+            EXPECT_TRUE(app.latestText().starts_with("received 'Hello'")) << app.latestText();
+            const std::string status = app.sendStatus(row.dialled, 5);
+            EXPECT_EQ(bearer.printed(), "status to " + row.partner + ": 5");
+            EXPECT_TRUE(app.status(status).starts_with("delivered")) << status;
+            EXPECT_TRUE(app.latestStatus().starts_with("received 5")) << app.latestStatus();
+
+            EXPECT_EQ(bearer.withdraw(), "2.02");
+            sim_RunFor(2000);
+            EXPECT_EQ(bearerSel_GetActive(), BEARER_OWN);
+            EXPECT_FALSE(callMgr_GetStartRecord().callControlCapable);
+        };
+        withRadio(test, pagesOn(row.system));
+    }
+}
+
+TEST(Bearers, RefuseWrongRegistrationsAndChangeNothing) {
+    withRadio([](Scene& scene) {
+        SimApplication& app = scene.app;
+        scene.takeBearer();
+        const std::string before = app.get("bearer/v0/example");
+        const auto good = example_Decode<api_BearerRegistrationInfo>(
+            scene.bearer.registration("coap://10.0.0.9:9"));
+        const auto named = [&](const char* id) {
+            api_BearerRegistrationInfo info = good;
+            pbw_SetText(&info.has_id, info.id, id);
+            return sim_Encoded(info);
+        };
+        api_BearerRegistrationInfo incomplete = good;
+        incomplete.uris.has_presence = false;
+        const std::pair<std::string, const char*> rows[] = {
+            {"", "4.00 Empty payload"},
+            {"\xFF", "4.00 rbpb_BearerRegistrationInfo decoding error"},
+            {named("two words"), "4.00 Invalid bearer ID"},
+            {named("preference"), "4.00 Invalid bearer ID"},
+            {named("local-0"), "4.00 Invalid bearer ID"},
+            {sim_Encoded(incomplete), "4.00 Presence URI conversion error"},
+            {named("second"), "2.01 bearer/v0/second"},
+            {named("third"), "2.01 bearer/v0/third"},
+            {named("fourth"), "5.03 No room for new bearer regsitration"},
+        };
+        const std::string own = sim_Decoded<api_BearerList>(app.get("bearer/v0")).item[0].id;
+        for (const auto& [payload, answer] : rows) {
+            EXPECT_EQ(
+                app.post("bearer/v0", payload == named("local-0") ? named(own.c_str()) : payload),
+                answer);
+        }
+        EXPECT_EQ(app.get("bearer/v0/example"), before);
+        EXPECT_EQ(app.del("bearer/v0/" + own), "4.00 Cannot derigister MPT/DMR bearer");
+        EXPECT_EQ(app.get("bearer/v0/fourth"), "4.04 bearer not found");
+        EXPECT_EQ(app.put(PREFERENCE, "\x0A\x01x"), "4.00 Wrong info in pb_BearerPreference");
+    });
+}
+
+TEST(Bearers, OnlyOneThatAgreesAndIsReadyIsTaken) {
+    withRadio([](Scene& scene) {
+        SimBearer other("other", 50'010);
+        other.join();
+        EXPECT_EQ(other.choose(false), "2.04");
+        other.printed();
+        scene.bearer.join();
+        scene.bearer.codes["presence"] = 403;
+        for (const bool lasting : {false, true}) {
+            EXPECT_EQ(scene.bearer.choose(lasting), "5.03 Preference update failed (example)");
+            EXPECT_EQ(other.printed(), "released, taken");
+            EXPECT_EQ(scene.preferred(), "other");
+        }
+        scene.bearer.codes = {{"network", 404}};
+        scene.bearer.join();
+        EXPECT_EQ(scene.bearer.choose(), "5.03 Preference update failed (example)");
+        EXPECT_TRUE(scene.bearer.await("released"));
+        EXPECT_EQ(bearerSel_GetActive(), BEARER_OWN);
+
+        hunt_SendCallMgrWordA(STUN_WORD_STUN);
+        sim_RunFor(1000);
+        EXPECT_EQ(other.choose(), "5.03 Preference update failed (other)");
+    });
+}
+
+TEST(Bearers, TheLastingChoiceOutlivesApplicationAndRadio) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.dial("dmr-unit:9001");
+        app.put(INTENT);
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.isSilent = true;
+        sim_RunFor(22'000);
+        EXPECT_FALSE(callMgr_HasCall());
+        EXPECT_FALSE(scene.hasService());
+        app.del(INTENT);
+        app.dial("dmr-unit:9001");
+        EXPECT_FALSE(extCall_IsActive());
+        sim_RunFor(60'000);
+
+        bearer.join();
+        EXPECT_TRUE(bearer.await("taken"));
+        EXPECT_TRUE(scene.hasService());
+        bearer.type("text Again");
+        sim_RunFor(1500);
+        EXPECT_TRUE(app.latestText().starts_with("received 'Again'"));
+        bearer.withdraw();
+        sim_RunFor(2000);
+        bearer.join();
+        EXPECT_TRUE(bearer.await("taken"));
+        sim_RunFor(5000);
+        sim_NewErrors();  // of the requests that weren't answered
+    });
+    EXPECT_TRUE(sim_WithSameRadio(playing([](Scene& scene) {
+        scene.bearer.join();
+        EXPECT_TRUE(scene.bearer.await("taken"));
+    })));
+}
+
+TEST(Bearers, ALateAnswerCountsForNoOtherCall) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delayMs = 3500;
+        app.dial("dmr-unit:9001");
+        sim_RunFor(2200);
+        EXPECT_FALSE(callMgr_HasCall());
+        bearer.delayMs = 0;
+        EXPECT_EQ(bearer.printed(2000), "call to dmr-unit:9001, call over");
+        app.dial("dmr-unit:9002");
+        EXPECT_TRUE(app.session().starts_with("200 out dmr-unit:2001 > dmr-unit:9002"));
+    });
+}
+
+TEST(Bearers, GroupCallsOfOthersAreJoinedOrPutOff) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 777");
+        EXPECT_EQ(bearer.printed(), "");
+        bearer.type("call 101");
+        EXPECT_EQ(bearer.printed(), "call over, answered");
+        EXPECT_EQ(app.session(), "200 in dmr-unit:9001 > dmr-group:101");
+        bearer.type("service off");
+        EXPECT_EQ(bearer.printed(5000), "call over");
+        bearer.type("service on");
+        bearer.type("call");
+        EXPECT_EQ(bearer.printed(22'000), "ringing, not answered (380), call over");
+    });
+}
+
+TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(numbering_dataReceived, 0, 0, 1);
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        const std::pair<const char*, const char*> rows[] = {
+            {"*41*9001", "diversion to dmr-unit:9001"},
+            {"#41", "own diversion cancelled"},
+            {"*0*9001", "status to dmr-unit:9001: 0"},
+            {"*1*101", "call to dmr-group:101"},
+        };
+        for (const auto& [number, line] : rows) {
+            terminal.dial(number);
+            EXPECT_EQ(bearer.printed(), line) << number;
+        }
+        osMsg_PostCall(TASK_ID_PERS, [] { callMgr_OpDtmfKeyDown('5'); });
+        osMsg_PostCall(TASK_ID_PERS, [] { callMgr_OpDtmfKeyUp(); });
+        EXPECT_EQ(bearer.printed(), "tone 5");
+        terminal.send("86");
+        EXPECT_EQ(bearer.printed(), "call over");
+
+        constexpr TrunkAddressBlock partner = trunkAddr_Block({TRUNK_SCHEME_LONG, 9001});
+        static constexpr GasCallRequest report = {
+            .calledAddress = partner,
+            .report = {3,
+                       {.latitude = {51, 30, 5000, HEMISPHERE_SOUTH},
+                        .longitude = {7, 0, 0, HEMISPHERE_EAST}}},
+            .statusWord = 1};
+        osMsg_PostCall(TASK_ID_PERS, [] { callMgr_OpGasRequest(report); });
+        EXPECT_EQ(bearer.printed(), "position to dmr-unit:9001: -51.50833 7.00000");
+        terminal.send("8100232900870102");
+        EXPECT_EQ(bearer.printed(), "data to dmr-unit:9001: 2 bytes");
+
+        bearer.type("groups 301 302");
+        EXPECT_EQ(bearer.printed(), "list taken");
+        bearer.type("groups 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17");
+        EXPECT_EQ(bearer.printed(), "list refused");
+    };
+    withRadio(test, pages);
+}
+
+TEST(Bearers, TheKeyStepsThroughThemAndSwitchesOnce) {
+    withRadio([](Scene& scene) {
+        SimBearer other("other", 50'010);
+        scene.bearer.join();
+        other.join();
+        scene.bearer.printed();
+        other.printed();
+        for (int press = 0; press < 2; press++) {
+            osMsg_Call<bearerSel_Next>(TASK_ID_PERS, REQUESTER_UI);
+            sim_RunFor(300);
+        }
+        EXPECT_EQ(other.printed(), "taken");
+        EXPECT_EQ(scene.bearer.printed(), "");
+    });
+}
+
+TEST(Bearers, WithBadMannersNeverStopTheRadioOrKeepAPlace) {
+    const auto play = [](Scene& scene, uint32_t seed) {
+        auto& [terminal, app, bearer] = scene;
+        std::mt19937 random(seed);
+        SimBearer other("other", 50'010);
+        scene.takeBearer();
+        other.join();
+        const auto post = [&](CoapCode method, const char* path, const std::string& payload = "") {
+            scene.app.send({.method = method,
+                            .path = path,
+                            .payload = payload,
+                            .id = static_cast<uint16_t>(0x8000 | random())});
+        };
+        const auto choose = [&](const char* id) {
+            api_BearerPreference choice = {.has_lasting = true, .lasting = random() % 4 != 0};
+            pbw_SetText(&choice.has_id, choice.id, id);
+            post(COAP_PUT, PREFERENCE, sim_Encoded(choice));
+        };
+        const std::string own = sim_Decoded<api_BearerList>(app.get("bearer/v0")).item[0].id;
+        const char* const messages[] = {"B79001", "B7B1B101", "B202",         "B203",
+                                        "B200",   "86",       "800023290005", "8100232900F74869"};
+        for (SimBearer* each : {&bearer, &other}) {
+            each->random.seed(random());
+            each->faultPercent = 5 + seed % 4 * 15;
+        }
+        for (int step = 0; step < 120; step++) {
+            SimBearer& one = random() % 3 != 0 ? bearer : other;
+            const auto what = static_cast<uint32_t>(random() % 32);
+            if (what < 10) one.typeAnything();
+            if (what >= 10 && what < 24) terminal.send(messages[random() % std::size(messages)]);
+            if (what == 24 || what == 25) choose(one.name.c_str());
+            if (what == 26) choose(random() % 2 != 0 ? own.c_str() : "");
+            if (what == 27) one.withdraw();
+            if (what == 28 || what == 29) one.join();
+            if (what == 30) one.isSilent = true;
+            if (what == 31) osMsg_Call<bearerSel_Next>(TASK_ID_PERS, REQUESTER_UI);
+            sim_RunFor(random() % 4 == 0 ? random() % 3000 : random() % 100);
+        }
+
+        // Then it behaves, and all works as if nothing had been.
+        for (SimBearer* each : {&bearer, &other}) {
+            each->faultPercent = 0;
+            each->type("hangup");
+            each->type("service on");
+            each->join();
+        }
+        terminal.send("B200");
+        terminal.send("86");
+        sim_RunFor(70'000);
+        terminal.send("86");
+        EXPECT_EQ(bearer.choose(), "2.04");
+        bearer.printed(40'000);
+        EXPECT_FALSE(extCall_IsActive());
+        EXPECT_FALSE(callMgr_HasCall());
+        EXPECT_EQ(pers_BestPendingPriority(), 0u);
+        terminal.dial("9001");
+        EXPECT_EQ(bearer.printed(), "call to dmr-unit:9001");
+        terminal.send("86");
+        EXPECT_EQ(bearer.printed(), "call over");
+        terminal.send("800023290005");
+        EXPECT_TRUE(bearer.await("status to dmr-unit:9001: 5"));
+    };
+    const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 1;
+    for (uint32_t seed = first; seed < first + sim_Times(2); seed++) {
+        EXPECT_TRUE(
+            sim_WithNewRadio(pagesOn(SIM_DMR), playing([&](Scene& scene) { play(scene, seed); })))
+            << "SEED=" << seed;
+    }
+}
+
+TEST(Bearers, SpoiledDatagramsOfBothSidesNeverStopTheRadio) {
+    EXPECT_TRUE(sim_WithNewRadio(pagesOn(SIM_DMR), playing([](Scene& scene) {
+                                     scene.takeBearer();
+                                     scene.app.pester(1, sim_Times(10'000), &scene.bearer);
+                                     sim_RunFor(40'000);
+                                     EXPECT_EQ(scene.bearer.join(), "2.01 bearer/v0/example");
+                                 })));
+}
+
+TEST(Bearers, TheRadioGoesFromItsSiteToOneAndBack) {
+    const struct {
+        SimSystem system;
+        const char *site, *number;
+    } rows[] = {{SIM_DMR, "dmr", "*1*101"}, {SIM_MPT, "mpt", "*1*90"}};
+    for (const auto& row : rows) {
+        SimSite site(row.site);
+        sim_TrunkedFleet(row.system, {[&](TrunkedRadio& radio) {
+                             const auto callsAtSite = [&] {
+                                 ASSERT_TRUE(radio.awaitService());
+                                 radio.dial(row.number);
+                                 radio.listen(3000);
+                                 EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive())
+                                     << row.site << radio.trace;
+                             };
+                             callsAtSite();
+                             SimBearer bearer;
+                             bearer.join();
+                             EXPECT_EQ(bearer.choose(), "2.04");  // which ends the call
+                             radio.dial(row.number);
+                             EXPECT_NE(bearer.printed().find("taken, call to"), std::string::npos);
+                             bearer.type("hangup");
+                             bearer.withdraw();
+                             radio.listen(5000);
+                             callsAtSite();
+                         }});
+    }
+}
