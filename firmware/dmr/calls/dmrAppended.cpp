@@ -271,6 +271,8 @@ TrunkAddressBlock dmrAddr_FromTrunkAddress(TrunkAddress address) {
     return trunkAddr_Block(address);
 }
 
+bool dmrAddr_IsGateway(uint32_t address) { return address >= DMR_GATEWAY_PSTN; }
+
 bool dmrAddr_IsPlainAddress(uint32_t address) {
     return address != DMR_GATEWAY_PSTN && address != DMR_GATEWAY_PABX && address != DMR_GATEWAY_IP;
 }

@@ -9,6 +9,7 @@
 // --- Parties
 
 TrunkAddressBlock dmrAddr_FromTrunkAddress(TrunkAddress address);
+bool dmrAddr_IsGateway(uint32_t address);       // any of the system's own
 bool dmrAddr_IsPlainAddress(uint32_t address);  // no telephone, and no IP host
 // The party that a gateway names in a diversion. False: this is no such message.
 [[nodiscard]] bool dmrAddr_FromGatewayUdt(const DmrUdt& udt, TrunkAddressBlock* party);

@@ -242,7 +242,7 @@ void dmrIncoming_OnAhoy(const DmrAhoy& ahoy) {
 void dmrIncoming_OnAck(const DmrAck& ack) {
     if (!self.call.hasAnswered || ack.target != self.call.called) return;
     // The late refusal of an earlier request of this radio's, for a third unit.
-    const bool isOfThirdUnit = dmrAddr_IsPlainAddress(ack.source) && ack.source != caller().value;
+    const bool isOfThirdUnit = !dmrAddr_IsGateway(ack.source) && ack.source != caller().value;
     if (isOfThirdUnit && dmrReason_Class(ack.reasonCode) == DMR_NACK) return;
     switch (dmrReason_Class(ack.reasonCode)) {
         case DMR_ACK:

@@ -416,7 +416,7 @@ void dmrOutgoing_OnAhoy(const DmrAhoy& ahoy) {
     }
     // What another unit wants of this one is no sign that the site has heard the request.
     const bool isCallOffer = ahoy.serviceKind <= DMR_SERVICE_GROUP_DATA;
-    if (!isCallOffer && dmrAddr_IsPlainAddress(ahoy.source) && dmrRa_IsActive(DMR_RA_CALLS)) return;
+    if (!isCallOffer && !dmrAddr_IsGateway(ahoy.source) && dmrRa_IsActive(DMR_RA_CALLS)) return;
     if (answerGateway(ahoy) || answerService(ahoy)) return;
     if (ahoy.serviceKind != DMR_SERVICE_POLL && ahoy.serviceKind != DMR_SERVICE_CANCEL) {
         dmrOutgoing_Responded();
