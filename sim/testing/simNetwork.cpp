@@ -193,9 +193,9 @@ SimInterface::SimInterface(const char* address, uint16_t mtu) {
     sim_InNetworkTask([&] {
         constexpr void (*transmits[])(pbuf*) = {transmit<0>, transmit<1>};
         const uint32_t own = parseEnd(address).address;
-        uint16_t place = 0;
-        while (interfaces[place]) place++;
-        index = sock_IfAddIp(transmits[place]);
+        index = sock_IfAddIp(transmits[0]);  // finds the free place: the radio may have an own one
+        sock_IfRemove(index);
+        sock_IfAddIp(transmits[index]);
         interfaces[index] = this;
         sock_IfSetIpAddress(index, own);
         sock_IfSetNetmask(index, 0xFFFFFF00);

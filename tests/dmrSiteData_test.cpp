@@ -1,0 +1,215 @@
+// Data on a DMR tier III site: the radio as a host behind the gateway, and packets between terminals.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "data/ipInterface.h"
+#include "otap/transfer/otapBearers.h"
+#include "platform/osHeap.h"
+#include "sim/testing/simNetwork.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramFields.h"
+#include "trunking/hunting/huntChannel.h"
+
+namespace {
+
+constexpr char REPLY[] = "reply from 10.1.0.1";
+constexpr char PING[] = "ping 10.0.0.1 > 10.1.0.254 7.1", PONG[] = "pong 10.1.0.254 > 10.0.0.1 7.1\n";
+constexpr char FROM_RADIO[] = "10.1.0.1 to 10.1.0.254";
+
+// The radio has told the site its address. A computer stands where one on a PPP link would.
+void withComputer(const std::function<void(TrunkedRadio& radio, SimInterface& computer)>& part,
+                  const PagesChange& change = {}) {
+    const auto run = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(1500);
+        SimInterface computer("10.0.0.2");
+        part(radio, computer);
+    };
+    sim_TrunkedFleet(SIM_DMR, {run}, change);
+}
+
+std::string nextPacket(TrunkedRadio& radio, SimInterface& computer, uint32_t mostMs = 10'000) {
+    radio.awaitUntil([&] { return !computer.sent.empty(); }, mostMs);
+    return computer.heard();
+}
+
+bool isBack(TrunkedRadio& radio) {
+    const bool back = radio.awaitUntil([] { return hunt_IsOnControlChannel() && hunt_IsInService(); }, 5000);
+    radio.listen(1000);
+    return back;
+}
+
+TEST(DmrSiteData, TheGatewayPingsTheRadio) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface&) {
+        site.type("ping 2001");
+        EXPECT_TRUE(radio.awaitSite(site, "reply from 10.1.0.1, 64 octets", 3000));
+        EXPECT_TRUE(isBack(radio));
+        site.type("ping 2009");
+        EXPECT_TRUE(radio.awaitSite(site, "no reply from 2009"));
+
+        site.type("errors 10");
+        for (size_t echoes = 2; echoes <= sim_Times(10); echoes++) {
+            site.type("ping 2001");
+            ASSERT_TRUE(radio.awaitSite(site, REPLY, 60'000, echoes));
+        }
+    });
+}
+
+TEST(DmrSiteData, AComputersPacketOpensACallAtEachRate) {
+    for (const auto& [rate, confirmed] : {std::pair{0u, 1u}, {1, 1}, {2, 1}, {0, 0}, {2, 0}}) {
+        SCOPED_TRACE(std::to_string(rate) + (confirmed ? " confirmed" : ""));
+        const SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio, SimInterface& computer) {
+            computer.receive(PING);
+            EXPECT_EQ(nextPacket(radio, computer), PONG);
+            EXPECT_TRUE(isBack(radio));
+        };
+        withComputer(part, [=](Personality& pages) {
+            pages.set(dmrData_rate, SIM_DMR, 0, rate);
+            pages.set(dmrData_confirmed, SIM_DMR, 0, confirmed);
+        });
+        EXPECT_TRUE(site.hasPrinted("2001 to gateway, data call"));
+    }
+}
+
+TEST(DmrSiteData, APacketAboveTheMtuGoesInPiecesUnlessItMustStayWhole) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        const std::string datagram = "udp 10.0.0.1:5000 > 10.1.0.254:9 " + std::string(400, 'x');
+        computer.receive(datagram, {.mustStayWhole = true});
+        EXPECT_TRUE(nextPacket(radio, computer).starts_with("error 3.4"));
+        computer.receive(datagram);
+        EXPECT_TRUE(radio.awaitSite(site, FROM_RADIO, 10'000, 3));
+    });
+    EXPECT_EQ(site.timesPrinted("2001 to gateway, data call"), 1u);
+}
+
+TEST(DmrSiteData, SpeechTakesTheRadioAndThePacketsThatWaitedGoAfterwards) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        for (char letter : {'a', 'b', 'c', 'd'}) {
+            computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 " + std::string(150, letter));
+        }
+        ASSERT_TRUE(radio.awaitSite(site, FROM_RADIO));
+        radio.dial("*1*101");
+        ASSERT_TRUE(radio.awaitSite(site, "TV_GRANT 2001", 3000));
+        radio.listen(3000);
+        EXPECT_LT(site.timesPrinted(FROM_RADIO), 4u);
+        radio.send("86");
+        EXPECT_TRUE(radio.awaitSite(site, "64 64 64 64", 10'000));
+        EXPECT_EQ(site.timesPrinted(FROM_RADIO), 4u);
+        EXPECT_EQ(computer.heard(), "");
+    });
+}
+
+TEST(DmrSiteData, ACallThatEndsInTheMiddleOfAPacketFailsThatPacketAlone) {
+    for (const std::string line : {"clear", "level -140"}) {
+        SCOPED_TRACE(line);
+        const SimSite site("dmr");
+        withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+            computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 " + std::string(170, 'x'));
+            ASSERT_TRUE(radio.awaitSite(site, "PD_GRANT"));
+            radio.listen(line == "clear" ? 0 : 300);
+            site.type(line);
+            EXPECT_TRUE(nextPacket(radio, computer, 30'000).starts_with("error 3.1"));
+            site.type("level -70");
+            computer.receive(PING);
+            EXPECT_EQ(nextPacket(radio, computer, 20'000), PONG);
+        });
+        EXPECT_LE(site.timesPrinted("78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78"), 1u);
+    }
+}
+
+TEST(DmrSiteData, WithoutServiceAPacketWaitsItsTimeAndAFloodTakesNoMemory) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        site.type("level -140");
+        radio.listen(10'000);
+        computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 lost");
+        EXPECT_EQ(nextPacket(radio, computer, 14'000), "");
+        EXPECT_TRUE(nextPacket(radio, computer, 2000).starts_with("error 3.1"));
+
+        const auto flood = [&] {
+            for (int i = 0; i < 1000; i++) computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 flood");
+            return osHeap_statistics.bytes;
+        };
+        const uint32_t bytes = flood();
+        EXPECT_LT(flood(), bytes + 1000);
+        radio.listen(40'000);
+        computer.heard();
+
+        computer.receive(PING);
+        radio.listen(5000);
+        site.type("level -70");
+        EXPECT_EQ(nextPacket(radio, computer), PONG);
+    });
+}
+
+TEST(DmrSiteData, TheUpdateClientKnowsTheBearerOnlyWhereThePagesSaySo) {
+    for (const bool on : {false, true}) {
+        const SimSite site("dmr");
+        withComputer([=](TrunkedRadio&, SimInterface&) { EXPECT_EQ(otap_HasBearer(0x0A010001), on); },
+                     [=](Personality& pages) { pages.set(dmrData_otapOn, SIM_DMR, 0, on); });
+    }
+}
+
+TEST(DmrSiteData, SpoiledPacketsFromTheAirStopNothing) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface&) {
+        const char* const texts[] = {"ping 10.1.0.254 > 10.1.0.1 7.1", "tcp 10.1.0.254:5000 > 10.1.0.1:4005",
+                                     "udp 10.1.0.254:5000 > 10.1.0.1:5683 some text", "udp 10.1.0.254:53 > 10.0.0.1:53 x"};
+        std::mt19937 chance(31);
+        for (uint32_t sent = 1; sent <= sim_Times(60); sent++) {
+            SimPacket packet = simNetwork_Packet(texts[chance() % std::size(texts)]);
+            for (uint32_t i = chance() % 4; i < 4; i++) packet[chance() % packet.size()] ^= 1 << chance() % 8;
+            if (chance() % 4 != 0) simNetwork_Seal(packet);
+            if (chance() % 4 == 0) packet.resize(1 + chance() % packet.size());
+            site.type("ip 2001 " + terminalLink_ToHex({packet.begin(), packet.end()}));
+            ASSERT_TRUE(radio.awaitSite(site, "> IP", 30'000, sent));
+        }
+        site.type("ping 2001");
+        EXPECT_TRUE(radio.awaitSite(site, REPLY, 60'000));
+    });
+}
+
+TEST(DmrSiteData, TwoTerminalsExchangePacketsAtEachRate) {
+    const SimSite site("dmr");
+    const std::string data(200, '5');
+    const char* const classes[] = {"00", "01", "02", "04", "05", "06"};  // from 04 on confirmed
+    const auto caller = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(3000);
+        radio.send("A40007D20010");
+        ASSERT_NE(radio.await("c4"), "");
+        radio.listen(500);
+        for (const std::string sizeClass : classes) {
+            radio.send("A20007D200" + sizeClass + "0000" + data);
+            EXPECT_EQ(radio.await("c1"), "c100") << sizeClass;
+            radio.listen(500);
+        }
+        EXPECT_EQ(radio.await("a2"), "a20007d20000000048692121");
+        radio.listen(500);
+        radio.send("A20007D300040000" + data);  // nobody there to confirm it
+        EXPECT_EQ(radio.await("e1", 20'000), "e110");
+        radio.send("86");
+        radio.listen(1000);
+    };
+    const auto called = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        ASSERT_NE(radio.await("a4", 10'000), "");
+        for (const std::string sizeClass : classes) {
+            EXPECT_EQ(radio.await("a2"), "a20007d100" + sizeClass + "0000" + data);
+        }
+        radio.listen(1000);
+        radio.send("A348692121");
+        EXPECT_EQ(radio.await("c1"), "c100");
+        EXPECT_NE(radio.await("86", 30'000), "");
+    };
+    sim_TrunkedFleet(SIM_DMR, {caller, called});
+}
+
+}  // namespace

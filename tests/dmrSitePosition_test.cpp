@@ -1,0 +1,111 @@
+// Where a radio is, told over DMR: to the site that asks, and inside its speech.
+#include <gtest/gtest.h>
+
+#include "pers/core/persEvents.h"
+#include "pers/interface/controllerMessages.h"
+#include "sim/board/gnssChip.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/trunkedRadios.h"
+
+namespace {
+
+constexpr GnssPlace PLACE{-43.5125, 172.625};
+constexpr char PLACE_TEXT[] = "position 43.51250 S 172.62500 E";
+
+void takePlace(TrunkedRadio& radio) {
+    gnssChip_SetPlace(PLACE);
+    ASSERT_TRUE(radio.awaitService());
+    sim_RunUntil(8000);
+}
+
+// As a controller would have them, but for their checks.
+void collectRecords(std::string& records) {
+    osMsg_Send(TASK_ID_PERS, TextsForwarded{.on = 1});
+    sim_OverhearPers([&records](const TaskMessageBody& body) {
+        if (const auto* text = sim_As<PortText>(body)) records += text->text + std::string(" ");
+    });
+}
+constexpr char RECORD_OF_PLACE[] = "l215000020012" "10" "010" "01" "2B1E1D4C" "AC251388";
+
+TEST(DmrSitePosition, TheRadioTellsItsPlaceOnlyWhereThePagesAllowIt) {
+    for (const bool allowed : {false, true}) {
+        const SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            takePlace(radio);
+            site.type("locate 2001");
+            EXPECT_TRUE(radio.awaitSite(site, allowed ? PLACE_TEXT : "no answer came from 2001"));
+        };
+        sim_TrunkedFleet(SIM_DMR, {part}, [=](Personality& pages) {
+            if (allowed) pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
+        });
+    }
+}
+
+// The emergency call that follows such a request goes to a group that the radio doesn't have.
+TEST(DmrSitePosition, ARequestWithARadiusMeansOnlyThoseWithinIt) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        takePlace(radio);
+        const auto joins = [&](const std::string& circle) {
+            site.type("locate all " + circle);
+            site.type("call 999 emergency");
+            const bool joined = radio.await("a5", 2000) != "";
+            site.type("clear");
+            radio.listen(3000);
+            return joined;
+        };
+        EXPECT_FALSE(joins("-43.6125 172.625 10"));  // 11.1 km away
+        EXPECT_TRUE(joins("-43.6125 172.625 12"));
+        EXPECT_FALSE(joins("43.5125 172.625 100"));
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
+        pages.set(dmrCalls_positions, SIM_DMR, 0, 1);
+    });
+}
+
+TEST(DmrSitePosition, SpeechCarriesItInEachFormat) {
+    for (uint32_t format = 0; format <= 4; format++) {
+        SCOPED_TRACE(format);
+        const SimSite site("dmr");
+        const auto talker = [&](TrunkedRadio& radio) {
+            takePlace(radio);
+            radio.dial("*1*101");
+            simDmr_Talk(9500, 15'000);
+            radio.listen(1000);
+        };
+        const auto listener = [&](TrunkedRadio& radio) {
+            std::string records;
+            collectRecords(records);
+            radio.listen(14'000);
+            EXPECT_EQ(records.find(RECORD_OF_PLACE) != std::string::npos, format == 1) << records;
+            EXPECT_EQ(records.find("l1A") != std::string::npos, format == 3) << records;
+        };
+        sim_TrunkedFleet(SIM_DMR, {talker, listener}, [=](Personality& pages) {
+            pages.set(dmrData_positionInHeader, SIM_DMR, 0, 1);
+            pages.set(dmrData_positionParameter, SIM_DMR, 0, format);
+        });
+        EXPECT_TRUE(site.hasPrinted("2001 talks, position 43.512"));
+    }
+}
+
+TEST(DmrSitePosition, SpeechOnAConventionalChannelCarriesItToo) {
+    const auto talker = [] {
+        gnssChip_SetPlace(PLACE);
+        simDmr_Talk(8000, 12'000);
+    };
+    const auto listener = [] {
+        std::string records;
+        collectRecords(records);
+        sim_RunUntil(12'000);
+        EXPECT_NE(records.find(RECORD_OF_PLACE), std::string::npos) << records;
+    };
+    const auto withPosition = [](Personality& pages) {
+        pages.set(dmrProfile_locationOn, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(dmrProfile_locationParameter, SIM_DMR_SETTINGS, 0, 1);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talker, withPosition), simDmr_Radio(SIM_DMR_DIRECT, listener)});
+}
+
+}  // namespace
