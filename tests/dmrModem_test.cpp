@@ -101,16 +101,18 @@ TEST(DmrModem, CarriesARegistrationAGroupCallAndAPacket) {
     });
 }
 
-// The least that keeps a radio in service, for an hour costs much.
+// With the least that keeps a radio in service, for an hour costs much.
 TEST(DmrModem, TheRadioRegistersAgainAfterItsHours) {
+    if (sim_Times(1) == 1) GTEST_SKIP() << "it runs with SOAK=2";
     const auto part = [](TrunkedRadio&, Modem& modem) {
         ASSERT_TRUE(modem.registersRadio());
-        for (int seconds = 0; seconds < 3580; seconds += 4) {
+        modem.records.clear();
+        while (osClock_Milliseconds() < 3'595'000) {
             sim_RunFor(3930);
             modem.step();
         }
-        EXPECT_EQ(modem.records, " ");
-        modem.steps(200);
+        EXPECT_EQ(modem.records, "");
+        modem.steps(150);
         EXPECT_TRUE(modem.awaits("9f00020e0012370007d1"));
     };
     withModem(part, 1);

@@ -116,11 +116,12 @@ TEST(DmrSiteData, ACallThatEndsInTheMiddleOfAPacketFailsThatPacketAlone) {
             radio.listen(line == "clear" ? 0 : 300);
             site.type(line);
             EXPECT_TRUE(nextPacket(radio, computer, 30'000).starts_with("error 3.1"));
+            if (line != "clear") radio.awaitUntil([] { return !hunt_IsInService(); }, 20'000);
             site.type("level -70");
             computer.receive(PING);
             EXPECT_EQ(nextPacket(radio, computer, 20'000), PONG);
         });
-        EXPECT_LE(site.timesPrinted("78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78 78"), 1u);
+        EXPECT_LE(site.timesPrinted(FROM_RADIO + std::string("  45 00 00 C6")), 1u);
     }
 }
 
@@ -183,7 +184,7 @@ TEST(DmrSiteData, TwoTerminalsExchangePacketsAtEachRate) {
     const auto caller = [&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
         radio.listen(3000);
-        radio.send("A40007D20010");
+        radio.send("A40007D20018");
         ASSERT_NE(radio.await("c4"), "");
         radio.listen(500);
         for (const std::string sizeClass : classes) {

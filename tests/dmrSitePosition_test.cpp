@@ -56,8 +56,8 @@ TEST(DmrSitePosition, ARequestWithARadiusMeansOnlyThoseWithinIt) {
             return joined;
         };
         EXPECT_FALSE(joins("-43.6125 172.625 10"));  // 11.1 km away
-        EXPECT_TRUE(joins("-43.6125 172.625 12"));
         EXPECT_FALSE(joins("43.5125 172.625 100"));
+        EXPECT_TRUE(joins("-43.6125 172.625 12"));
     };
     sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
         pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);

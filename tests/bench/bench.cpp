@@ -18,7 +18,7 @@ const std::span<const Figure>* const subjects[] = {
     &kernelFigures,  &radioFigures,      &consoleFigures, &networkFigures,  &dspFigures,
     &airFigures,     &rfFigures,         &codesFigures,   &storageFigures,  &apiFigures,
     &programFigures, &updateFigures,     &talkFigures,    &terminalFigures, &dmrFigures,
-    &dmrCallFigures, &controllerFigures, &listFigures,    &scanFigures,     &emergencyFigures,
+    &dmrCallFigures, &dmrServiceFigures, &controllerFigures, &listFigures,    &scanFigures,     &emergencyFigures,
     &lineFigures,    &screenFigures,     &huntingFigures, &positionFigures, &bluetoothFigures,
 };
 
@@ -80,12 +80,17 @@ bool show(const Figure& figure) {
 
 }  // namespace
 
+double& bench_SharedNumber() {
+    void* memory =
+        mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) abort();
+    return *new (memory) double(NAN);
+}
+
 // Shows all figures, or those with a word in their name. It fails when one can't be measured; a
 // missed goal is for people to judge.
 int main(int count, char** arguments) {
-    self.result = static_cast<double*>(
-        mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-    if (self.result == MAP_FAILED) return EXIT_FAILURE;
+    self.result = &bench_SharedNumber();
     bool all = true;
     for (const auto* subject : subjects) {
         for (const Figure& figure : *subject) {

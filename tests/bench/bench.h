@@ -26,6 +26,7 @@ extern const std::span<const Figure> consoleFigures;
 extern const std::span<const Figure> controllerFigures;
 extern const std::span<const Figure> dmrCallFigures;
 extern const std::span<const Figure> dmrFigures;
+extern const std::span<const Figure> dmrServiceFigures;
 extern const std::span<const Figure> dspFigures;
 extern const std::span<const Figure> huntingFigures;
 extern const std::span<const Figure> kernelFigures;
@@ -43,6 +44,9 @@ extern const std::span<const Figure> storageFigures;
 extern const std::span<const Figure> talkFigures;
 extern const std::span<const Figure> terminalFigures;
 extern const std::span<const Figure> updateFigures;
+
+// A number that a radio's process gives to this one; NAN at first.
+double& bench_SharedNumber();
 
 using BenchClock = std::chrono::steady_clock;
 

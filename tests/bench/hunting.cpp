@@ -1,6 +1,4 @@
 // How soon a radio has judged an MPT1327 channel, has service, and has its requests served.
-#include <sys/mman.h>
-
 #include <cmath>
 
 #include "platform/osClock.h"
@@ -12,16 +10,8 @@ namespace {
 
 constexpr double SLOT_MS = 320.0 / 3, WORD_MS = SLOT_MS / 8;
 
-// A number that a radio's process gives to this one.
-double& sharedNumber() {
-    void* memory =
-        mmap(nullptr, sizeof(double), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    if (memory == MAP_FAILED) abort();
-    return *new (memory) double(NAN);
-}
-
 double byRadio(const std::function<double(TrunkedRadio&)>& measure) {
-    double& result = sharedNumber();
+    double& result = bench_SharedNumber();
     sim_TrunkedFleet(SIM_MPT, {[&](TrunkedRadio& radio) { result = measure(radio); }});
     return result;
 }
@@ -65,7 +55,7 @@ double secondsOfService(TrunkedRadio& radio) {
 
 double switchOn() {
     const SimSite site("mpt");
-    double& result = sharedNumber();
+    double& result = bench_SharedNumber();
     sim_TrunkedRadioTwice(
         SIM_MPT, secondsOfService, [] {},
         [&](TrunkedRadio& radio) { result = secondsOfService(radio); });
@@ -99,7 +89,7 @@ double firstBit() {
 // The slowest of ten, each at another moment of the site's slot.
 double serving(const char* request, bool (*isServed)(TrunkedRadio& radio)) {
     const SimSite site("mpt");
-    double& slowest = sharedNumber();
+    double& slowest = bench_SharedNumber();
     const auto caller = [&](TrunkedRadio& radio) {
         slowest = 0;
         for (int round = 0; round < 10; round++) {

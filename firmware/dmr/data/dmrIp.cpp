@@ -11,7 +11,7 @@
 #include "dmr/data/dmrShortData.h"
 #include "otap/transfer/otapBearers.h"
 #include "platform/BaseLibrary/timeout.h"
-#include "trunking/hunting/huntChannel.h"
+#include "trunking/hunting/huntMachine.h"
 #include "trunking/system/huntRecord.h"
 
 namespace {
@@ -156,7 +156,7 @@ void open() {
 void becomeIdle() {
     enter(DMR_LINK_IDLE);
     if (!self.packet && !self.isCalled) return;
-    if (hunt_IsInService()) return open();
+    if (hunt_GetState() == HUNT_IN_SERVICE) return open();  // not yet, just after a call
     self.isCalled = false;
     baseLib_TimeoutArm(&self.idle, SERVICE_POLL_MS);
 }

@@ -29,6 +29,7 @@ void onResponseMissing(TimeoutHolder*) { dmrMacTx_PostEvent(DMR_TX_TIME_OVER); }
 constinit struct {
     State state;
     DmrPktTxProgress progress;
+    bool isNumberUsed;  // the receiver may have the packet, whatever became of its answer
     unsigned retries;
     unsigned selectiveRetries;
     TimeoutHolder responseWait{.callback = onResponseMissing};
@@ -88,6 +89,7 @@ DmrJobResult sendPreambleOrHeader(const DmrTxJob& job) {
 DmrJobResult awaitResponse(const DmrTxJob& job) {
     if (!(job.flags & DMR_DATA_CONFIRMED)) return DMR_JOB_DONE;
     self.state = AWAITS_RESPONSE;
+    self.isNumberUsed = true;
     baseLib_TimeoutArm(&self.responseWait, RESPONSE_WAIT_MS);
     return DMR_JOB_AWAITS_RESPONSE;
 }
@@ -124,7 +126,6 @@ DmrJobResult onResponse(const DmrTxJob& job) {
     baseLib_TimeoutCancel(&self.responseWait);
     switch (answer.responseClass) {
         case DMR_RESPONSE_ACK:
-            dmrPkt_NextSendSeq(&self.progress);
             return DMR_JOB_DONE;
         case DMR_RESPONSE_SELECTIVE:
             if (++self.selectiveRetries > MOST_SELECTIVE_RETRIES) return DMR_JOB_NO_RESPONSE;
@@ -221,7 +222,9 @@ DmrJobResult dmrPkt_TxData(DmrTxJob& job, DmrTxEvent event) {
     return ++self.retries > MOST_RETRIES ? DMR_JOB_NO_RESPONSE : sendAgain(job, true);
 }
 
+// Under the same number the next packet would be confirmed as a repetition, and dropped.
 void dmrPkt_TxCancel() {
+    if (std::exchange(self.isNumberUsed, false)) dmrPkt_NextSendSeq(&self.progress);
     self.state = IDLE;
     self.retries = self.selectiveRetries = 0;
     baseLib_TimeoutCancel(&self.responseWait);
