@@ -23,7 +23,8 @@ struct Modem : SimTerminal {
     // A frame: the site has channels 5 and 37, and an Aloha where it has nothing else to say.
     void step() {
         radio.listen(50);
-        for (size_t end; (end = written.find('\r')) != std::string::npos; written.erase(0, end + 1)) {
+        for (size_t end; (end = written.find('\r')) != std::string::npos;
+             written.erase(0, end + 1)) {
             std::string line = written.substr(0, end);
             const std::string type = line.substr(0, 2), word = line.substr(10, 4);
             records += line.erase(4, 6) + " ";  // without its time
@@ -38,9 +39,11 @@ struct Modem : SimTerminal {
     }
     // Until the radio has written this; what came before is forgotten.
     bool awaits(const std::string& text) {
-        for (int frames = 0; frames < 200 && records.find(text) == std::string::npos; frames++) step();
+        for (int frames = 0; frames < 200 && records.find(text) == std::string::npos; frames++)
+            step();
         const size_t at = records.find(text);
-        if (at == std::string::npos) ADD_FAILURE() << "no " << text << " in " << records << radio.trace;
+        if (at == std::string::npos)
+            ADD_FAILURE() << "no " << text << " in " << records << radio.trace;
         records.erase(0, at == std::string::npos ? at : at + text.size());
         return at != std::string::npos;
     }
@@ -61,13 +64,14 @@ struct Modem : SimTerminal {
     std::string records;
 };
 
-void withModem(const std::function<void(TrunkedRadio& radio, Modem& modem)>& part, uint32_t registerHours = 0) {
+void withModem(const std::function<void(TrunkedRadio& radio, Modem& modem)>& part,
+               uint32_t registerHours = 0) {
     const auto run = [&](TrunkedRadio& radio) {
         Modem modem(radio);
         part(radio, modem);
     };
     const std::string air = sim_TrunkedFleet(SIM_DMR, {run}, [=](Personality& pages) {
-pages.set(dmrAccess_registerHours, SIM_DMR, 0, registerHours);
+        pages.set(dmrAccess_registerHours, SIM_DMR, 0, registerHours);
         pages.set(airOptions_externalModem, 0, 0, 1);
         pages.set(airOptions_modemPort, 0, 0, MODEM_PORT);
     });
@@ -126,7 +130,9 @@ TEST(DmrModem, OneThatIsSilentSlowOrConfusedStopsNothing) {
         modem.setRoom(SIZE_MAX);
 
         std::mt19937 chance(15);
-        const char* const beginnings[] = {"03074005", "03074015", "060f4005", "070f4005", "09134005", "091f4005", "09084005", "09", ""};
+        const char* const beginnings[] = {"03074005", "03074015", "060f4005",
+                                          "070f4005", "09134005", "091f4005",
+                                          "09084005", "09",       ""};
         for (uint32_t i = 0; i < sim_Times(3000); i++) {
             std::string line = beginnings[chance() % std::size(beginnings)];
             if (line.starts_with("03")) line += "0";

@@ -1,4 +1,5 @@
-// Data on a DMR tier III site: the radio as a host behind the gateway, and packets between terminals.
+// Data on a DMR tier III site: the radio as a host behind the gateway, and packets between
+// terminals.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -16,7 +17,8 @@
 namespace {
 
 constexpr char REPLY[] = "reply from 10.1.0.1";
-constexpr char PING[] = "ping 10.0.0.1 > 10.1.0.254 7.1", PONG[] = "pong 10.1.0.254 > 10.0.0.1 7.1\n";
+constexpr char PING[] = "ping 10.0.0.1 > 10.1.0.254 7.1",
+               PONG[] = "pong 10.1.0.254 > 10.0.0.1 7.1\n";
 constexpr char FROM_RADIO[] = "10.1.0.1 to 10.1.0.254";
 
 // The radio has told the site its address. A computer stands where one on a PPP link would.
@@ -37,7 +39,8 @@ std::string nextPacket(TrunkedRadio& radio, SimInterface& computer, uint32_t mos
 }
 
 bool isBack(TrunkedRadio& radio) {
-    const bool back = radio.awaitUntil([] { return hunt_IsOnControlChannel() && hunt_IsInService(); }, 5000);
+    const bool back =
+        radio.awaitUntil([] { return hunt_IsOnControlChannel() && hunt_IsInService(); }, 5000);
     radio.listen(1000);
     return back;
 }
@@ -135,7 +138,8 @@ TEST(DmrSiteData, WithoutServiceAPacketWaitsItsTimeAndAFloodTakesNoMemory) {
         EXPECT_TRUE(nextPacket(radio, computer, 2000).starts_with("error 3.1"));
 
         const auto flood = [&] {
-            for (int i = 0; i < 1000; i++) computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 flood");
+            for (int i = 0; i < 1000; i++)
+                computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 flood");
             return osHeap_statistics.bytes;
         };
         const uint32_t bytes = flood();
@@ -153,20 +157,23 @@ TEST(DmrSiteData, WithoutServiceAPacketWaitsItsTimeAndAFloodTakesNoMemory) {
 TEST(DmrSiteData, TheUpdateClientKnowsTheBearerOnlyWhereThePagesSaySo) {
     for (const bool on : {false, true}) {
         const SimSite site("dmr");
-        withComputer([=](TrunkedRadio&, SimInterface&) { EXPECT_EQ(otap_HasBearer(0x0A010001), on); },
-                     [=](Personality& pages) { pages.set(dmrData_otapOn, SIM_DMR, 0, on); });
+        withComputer(
+            [=](TrunkedRadio&, SimInterface&) { EXPECT_EQ(otap_HasBearer(0x0A010001), on); },
+            [=](Personality& pages) { pages.set(dmrData_otapOn, SIM_DMR, 0, on); });
     }
 }
 
 TEST(DmrSiteData, SpoiledPacketsFromTheAirStopNothing) {
     const SimSite site("dmr");
     withComputer([&](TrunkedRadio& radio, SimInterface&) {
-        const char* const texts[] = {"ping 10.1.0.254 > 10.1.0.1 7.1", "tcp 10.1.0.254:5000 > 10.1.0.1:4005",
-                                     "udp 10.1.0.254:5000 > 10.1.0.1:5683 some text", "udp 10.1.0.254:53 > 10.0.0.1:53 x"};
+        const char* const texts[] = {
+            "ping 10.1.0.254 > 10.1.0.1 7.1", "tcp 10.1.0.254:5000 > 10.1.0.1:4005",
+            "udp 10.1.0.254:5000 > 10.1.0.1:5683 some text", "udp 10.1.0.254:53 > 10.0.0.1:53 x"};
         std::mt19937 chance(31);
         for (uint32_t sent = 1; sent <= sim_Times(60); sent++) {
             SimPacket packet = simNetwork_Packet(texts[chance() % std::size(texts)]);
-            for (uint32_t i = chance() % 4; i < 4; i++) packet[chance() % packet.size()] ^= 1 << chance() % 8;
+            for (uint32_t i = chance() % 4; i < 4; i++)
+                packet[chance() % packet.size()] ^= 1 << chance() % 8;
             if (chance() % 4 != 0) simNetwork_Seal(packet);
             if (chance() % 4 == 0) packet.resize(1 + chance() % packet.size());
             site.type("ip 2001 " + terminalLink_ToHex({packet.begin(), packet.end()}));

@@ -26,7 +26,13 @@ void collectRecords(std::string& records) {
         if (const auto* text = sim_As<PortText>(body)) records += text->text + std::string(" ");
     });
 }
-constexpr char RECORD_OF_PLACE[] = "l215000020012" "10" "010" "01" "2B1E1D4C" "AC251388";
+constexpr char RECORD_OF_PLACE[] =
+    "l215000020012"
+    "10"
+    "010"
+    "01"
+    "2B1E1D4C"
+    "AC251388";
 
 TEST(DmrSitePosition, TheRadioTellsItsPlaceOnlyWhereThePagesAllowIt) {
     for (const bool allowed : {false, true}) {
@@ -105,7 +111,8 @@ TEST(DmrSitePosition, SpeechOnAConventionalChannelCarriesItToo) {
         pages.set(dmrProfile_locationOn, SIM_DMR_SETTINGS, 0, 1);
         pages.set(dmrProfile_locationParameter, SIM_DMR_SETTINGS, 0, 1);
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talker, withPosition), simDmr_Radio(SIM_DMR_DIRECT, listener)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talker, withPosition),
+               simDmr_Radio(SIM_DMR_DIRECT, listener)});
 }
 
 }  // namespace

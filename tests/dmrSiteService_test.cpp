@@ -22,7 +22,9 @@ void alone(const TrunkedPart& part, const PagesChange& change = {}) {
 
 // On that control channel, within the time.
 bool getsService(TrunkedRadio& radio, uint16_t channel, uint32_t mostMs = 20'000) {
-    const auto isThere = [=] { return hunt_GetState() == HUNT_IN_SERVICE && hunt_GetCurrentChannelNumber() == channel; };
+    const auto isThere = [=] {
+        return hunt_GetState() == HUNT_IN_SERVICE && hunt_GetCurrentChannelNumber() == channel;
+    };
     return radio.awaitUntil(isThere, mostMs);
 }
 
@@ -38,7 +40,8 @@ TEST(DmrSiteService, ARadioRegistersAndLeavesWhenItIsSwitchedOff) {
     const SimSite site("dmr");
     alone([&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService(5000)) << radio.trace;
-        for (const char* line : {"T 1 9f00020e0012370007d10000 RAND_REG_AUTH", "R 1 a00000c40007d1fffec6cff4 ACK", "SVC DMR mode"}) {
+        for (const char* line : {"T 1 9f00020e0012370007d10000 RAND_REG_AUTH",
+                                 "R 1 a00000c40007d1fffec6cff4 ACK", "SVC DMR mode"}) {
             EXPECT_TRUE(radio.awaitTrace(line, 0)) << line << radio.trace;
         }
         radio.listen(12'000);
@@ -172,7 +175,8 @@ TEST(DmrSiteService, ItRegistersAgainWhenAllAreAskedToButNotDuringACall) {
         EXPECT_TRUE(radio.awaitSite(site, REGISTERS, 2000, 2));
         radio.listen(2000);
 
-        site.type("burst 5/2 3 A8 00 20 08 11 12 37 00 00 00");  // in the second timeslot, within 1 s
+        site.type(
+            "burst 5/2 3 A8 00 20 08 11 12 37 00 00 00");  // in the second timeslot, within 1 s
         EXPECT_TRUE(radio.awaitSite(site, REGISTERS, 2000, 3)) << site.printed();
         radio.listen(2000);
 
@@ -259,10 +263,10 @@ TEST(DmrSiteService, ItFindsAStrongerSiteWhenAdvisedToOrInTheBackground) {
         };
         alone(part, [=](Personality& pages) {
             pages.set(huntingOptions_betterSite, SIM_DMR, 0, HUNTING_OPTIONS_BETTER_SITE_BY_MARGIN);
-pages.set(huntingOptions_voteMargin, SIM_DMR, 0, 6);
-pages.set(huntingOptions_background, SIM_DMR, 0, byItself);
-pages.set(hunting_backgroundEvery, SIM_DMR, 0, 5);
-pages.set(hunting_backgroundSlots, SIM_DMR, 0, 20);
+            pages.set(huntingOptions_voteMargin, SIM_DMR, 0, 6);
+            pages.set(huntingOptions_background, SIM_DMR, 0, byItself);
+            pages.set(hunting_backgroundEvery, SIM_DMR, 0, 5);
+            pages.set(hunting_backgroundSlots, SIM_DMR, 0, 20);
         });
         EXPECT_EQ(one.timesPrinted(REGISTERS), 1u);
     }

@@ -15,11 +15,12 @@
 namespace {
 
 const std::span<const Figure>* const subjects[] = {
-    &kernelFigures,  &radioFigures,      &consoleFigures, &networkFigures,  &dspFigures,
-    &airFigures,     &rfFigures,         &codesFigures,   &storageFigures,  &apiFigures,
-    &programFigures, &updateFigures,     &talkFigures,    &terminalFigures, &dmrFigures,
-    &dmrCallFigures, &dmrServiceFigures, &controllerFigures, &listFigures,    &scanFigures,     &emergencyFigures,
-    &lineFigures,    &screenFigures,     &huntingFigures, &positionFigures, &bluetoothFigures,
+    &kernelFigures,    &radioFigures,      &consoleFigures,    &networkFigures,  &dspFigures,
+    &airFigures,       &rfFigures,         &codesFigures,      &storageFigures,  &apiFigures,
+    &programFigures,   &updateFigures,     &talkFigures,       &terminalFigures, &dmrFigures,
+    &dmrCallFigures,   &dmrServiceFigures, &controllerFigures, &listFigures,     &scanFigures,
+    &emergencyFigures, &lineFigures,       &screenFigures,     &huntingFigures,  &positionFigures,
+    &bluetoothFigures,
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed

@@ -82,7 +82,8 @@ constexpr Figure figures[] = {
     {"DMR tier III: switch-on to service, radio's time", "s", AT_MOST, 2.5, switchOn},
     {"DMR tier III: ten radios have registered, radio's time", "s", AT_MOST, 10, tenRadios},
     {"DMR tier III: an echo of 64 octets, radio's time", "s", AT_MOST, 3, echo},
-    {"DMR tier III: 100 echoes, a tenth of the bursts lost", "back", AT_LEAST, 100, echoesWithLosses},
+    {"DMR tier III: 100 echoes, a tenth of the bursts lost", "back", AT_LEAST, 100,
+     echoesWithLosses},
 };
 
 }  // namespace

@@ -55,6 +55,7 @@ constinit struct {
     DmrLinkState state;
     uint8_t connSlot = DMR_CONN_NO_SLOT;
     bool isCalled;    // by the gateway, while the last call was being released
+    bool hasFailed;   // the last packet: the call may be ending, so the next one waits a moment
     pbuf* packet;     // the interface holds the others back until this one is done
     uint32_t serial;  // of its transmission: the results of former ones don't count
     TimeoutHolder idle{.callback = onIdle};
@@ -107,6 +108,7 @@ void startIdleTimer() {
 
 void onSent(uint32_t serial, bool sent) {
     if (serial != self.serial || (!sent && self.state == DMR_LINK_SUSPENDED)) return;
+    self.hasFailed = !sent;
     finishPacket(sent);
     if (self.state == DMR_LINK_CONNECTED) startIdleTimer();
 }
@@ -190,6 +192,7 @@ void onConnResult(bool connected) {
         return finishPacket(false);
     }
     enter(DMR_LINK_CONNECTED);
+    self.hasFailed = false;
     if (self.packet) handOver();
 }
 
@@ -217,7 +220,9 @@ void onConnEvent(DmrConnEvent event) {
 
 void onIdle(TimeoutHolder*) {
     if (self.state == DMR_LINK_IDLE) return becomeIdle();
-    if (self.state == DMR_LINK_CONNECTED && !self.packet) release(DMR_LINK_RELEASING);
+    if (self.state != DMR_LINK_CONNECTED) return;
+    if (self.packet) return handOver();
+    release(DMR_LINK_RELEASING);
 }
 
 void onSuspendedTooLong(TimeoutHolder*) {
@@ -243,8 +248,9 @@ void onPacketToSend(pbuf* packet) {
     if (self.state == DMR_LINK_UNCONFIGURED) return sock_FreeBuffer(packet);
     finishPacket(false);  // of the time before the interface was last down
     self.packet = packet;
-    if (self.state == DMR_LINK_CONNECTED) return handOver();
+    if (self.state == DMR_LINK_CONNECTED && !self.hasFailed) return handOver();
     baseLib_TimeoutArm(&self.life, std::max(self.config.heldSeconds * 1000u, SERVICE_POLL_MS));
+    if (self.state == DMR_LINK_CONNECTED) baseLib_TimeoutArm(&self.idle, SERVICE_POLL_MS);
     if (self.state == DMR_LINK_IDLE) becomeIdle();
     if (self.state == DMR_LINK_SUSPENDED) watchSuspension();
 }

@@ -31,7 +31,8 @@ void recordFailure(int code, uint32_t kind, uint32_t status) {
 void onReceiverOn(RxCompletionKind kind, RxCompletionResult result) {
     const bool on = (kind == RX_IS_OFF || kind == RX_IS_ON) && result == RX_RESULT_DONE;
     if (!on && result != RX_RESULT_NO_FREQUENCY) recordFailure(293, kind, result);
-    if (on && self.staysTuned) rx_RestartLevelMonitor();  // only a receiver that starts tells its level unasked
+    if (on && self.staysTuned)
+        rx_RestartLevelMonitor();  // only a receiver that starts tells its level unasked
     dmrTrace_Text(on ? "Rx" : "Fail");
     dmrMacCh_OnAcquisition(!on);
 }
