@@ -1,5 +1,6 @@
 // Three users at a DMR tier III site who do whatever comes to their minds.
 #include <random>
+#include <regex>
 
 #include "dmr/control/dmrProcedures.h"
 #include "pers/core/callArbiter.h"
@@ -41,6 +42,8 @@ void playUser(TrunkedRadio& radio, uint32_t seed) {
     simDmr_At(ACTS_S + 25);
     EXPECT_EQ(dmrProc_ReservedSlots(), 0);
     EXPECT_EQ(pers_GetSlotHolderPriority(), 0u);
+    // Another's grant for the same group may come before the request has been sent.
+    EXPECT_EQ(std::regex_replace(sim_NewErrors(), std::regex(R"((954|960)\(0x.,0x1\) )"), ""), "");
 }
 
 }  // namespace

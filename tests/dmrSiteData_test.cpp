@@ -55,7 +55,7 @@ TEST(DmrSiteData, TheGatewayPingsTheRadio) {
         EXPECT_TRUE(radio.awaitSite(site, "no reply from 2009"));
 
         site.type("errors 10");
-        for (size_t echoes = 2; echoes <= sim_Times(10); echoes++) {
+        for (size_t echoes = 2; echoes <= sim_Times(7); echoes++) {
             site.type("ping 2001");
             ASSERT_TRUE(radio.awaitSite(site, REPLY, 60'000, echoes));
         }

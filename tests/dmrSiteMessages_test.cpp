@@ -96,7 +96,7 @@ TEST(DmrSiteMessages, AnIdleRadioAnswersWhatItIsAsked) {
                     {"an alarm", "status 2001 126", "accepted", "800007d0007e"},
                     {"no position", "locate 2001", "not supported"},
                     {"nor in one block", "burst 5/1 11 00 00 00 00 00 00 00 0007D1", "not supp"},
-                    {"no IP address", "send 9C 00 0C 06 0007D1 0007D0", "not supported"},
+                    {"its IP address", "send 9C 00 0C 06 0007D1 0007D0", "format 6, 0A 01 00 01"},
                     {"its board", "send 9C 58 00 06 0007D1 FFFEF0", "format 9, 2"},
                     {"its name", "send 9C 58 06 06 0007D1 FFFEF0", "09 55 6E 69 74 20 32"},
                     {"no such item", "send 9C 58 0A 06 0007D1 FFFEF0", "refused"},

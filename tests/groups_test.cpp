@@ -140,7 +140,8 @@ TEST(AtADmrSite, TheSystemIsToldOfEachChangeButNotOfTheSameListAgain) {
             const auto listsAfter = [&](const TrunkSelectRequest& request) {
                 sim_Select(request);
                 radio.listen(5000);
-                return site.timesPrinted("< C_UDTHU");
+                return site.timesPrinted("< C_UDTHU") -
+                       site.timesPrinted("0A 01 00 01  ");  // its IP address
             };
             ASSERT_TRUE(radio.awaitService());
             radio.listen(5000);
