@@ -53,6 +53,14 @@ bool isStarting() {
     return false;
 }
 
+void boot(const BootStart& start) {
+    if (!bootLoader_Prepare(start)) runEnd_Leave(RUN_END_WATCHDOG);
+    watchdogTimer_Start();
+    hal_BoardEarlyInit();
+    cyg_user_start();
+    while (isStarting()) cyg_thread_delay(1);
+}
+
 }  // namespace
 
 void sim_Begin(void (*body)()) {
@@ -100,15 +108,10 @@ void sim_MakeRadio(const Personality& radio) {
 }
 
 void sim_StartRadio(char command, const char* failingImage) {
-    if (!bootLoader_Prepare(
-            {.cause = BOOT_POWER_ON, .command = command, .failingImage = failingImage})) {
-        runEnd_Leave(RUN_END_WATCHDOG);
-    }
-    watchdogTimer_Start();
-    hal_BoardEarlyInit();
-    cyg_user_start();
-    while (isStarting()) cyg_thread_delay(1);
+    boot({.cause = BOOT_POWER_ON, .command = command, .failingImage = failingImage});
 }
+
+void sim_RestartRadio() { boot({.cause = BOOT_RESTART}); }
 
 void sim_StartErrorLog() {
     flash_Init();

@@ -30,6 +30,7 @@ void sim_MakeRadio(const Personality& radio);
 // The command is the boot loader's: '%' console, '#' programming. Software of the failing version
 // doesn't start.
 void sim_StartRadio(char command = 0, const char* failingImage = nullptr);
+void sim_RestartRadio();  // the same, after a start that has ended with the wish for it
 
 // Opens the error log, as the start chain does; with the DATABASE task.
 void sim_StartErrorLog();

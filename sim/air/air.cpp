@@ -29,6 +29,7 @@ constinit struct {
     size_t carrierCount;
     void (*listeners[MOST_LISTENERS])(const AirMessage& message);
     size_t listenerCount;
+    BoundedList<void (*)(AirTunings* list), MOST_LISTENERS> tuned;  // those of them that are
     void (*link)(const AirMessage& message);
     uint32_t sender = 1;
     uint32_t sequence;
@@ -179,6 +180,18 @@ void air_Take(const AirMessage& message) {
 void air_Listen(void (*hear)(const AirMessage& message)) {
     if (self.listenerCount == MOST_LISTENERS) abort();
     self.listeners[self.listenerCount++] = hear;
+}
+
+void air_ListenTuned(void (*hear)(const AirMessage& message),
+                     void (*addTunings)(AirTunings* list)) {
+    air_Listen(hear);
+    self.tuned.add(addTunings);
+}
+
+void air_GetTunings(AirTunings* list) {
+    list->count = 0;
+    if (self.tuned.size() != self.listenerCount) return;
+    for (const auto addTunings : self.tuned) addTunings(list);
 }
 
 void air_SetLink(void (*send)(const AirMessage& message)) {

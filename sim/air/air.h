@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 
+#include "platform/BaseLibrary/boundedList.h"
 #include "sim/air/airMessage.h"
 
 void air_Send(AirMessage message);         // to the listeners of this process, and over the link
@@ -11,6 +12,11 @@ void air_Take(const AirMessage& message);  // has come over the link
 
 // Gets all messages, also those sent from here. At most 8.
 void air_Listen(void (*hear)(const AirMessage& message));
+// The same for a receiver, which does nothing about tones, words and bursts on other frequencies
+// than those that it adds to the list. In step, they don't wake its process.
+using AirTunings = BoundedList<uint32_t, AIR_MOST_CARRIERS_OF_MEMBER + 1>;
+void air_ListenTuned(void (*hear)(const AirMessage& message), void (*addTunings)(AirTunings* list));
+void air_GetTunings(AirTunings* list);  // empty: somebody listens to everything
 void air_SetLink(
     void (*send)(const AirMessage& message));  // it gets the carriers from here at once
 void air_ForgetOthers();                       // the link has ended

@@ -4,9 +4,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <cstdio>
-#include <cstdlib>
-
 #include "platform/osClock.h"
 #include "sim/air/air.h"
 #include "sim/air/airHub.h"
@@ -14,26 +11,18 @@
 
 namespace {
 
-struct Arrival : SimEvent {
-    AirMessage message;
-};
-
 constexpr RawTime BETWEEN_TRIES = osClock_MsToRaw(200);
 constexpr RawTime PAST = osClock_MsToRaw(500);  // what has waited so long isn't heard any more
 // A member that never pauses leaves this process time for its own work.
 constexpr int MESSAGES_A_TURN = 512;
 
-void reachHorizon(SimEvent*);
 void joinAgain(SimEvent*);
 
 constinit struct {
     HostPort hub{.fd = -1};
     const char* air;
     SimEvent nextTry{.run = joinAgain};
-    SimEvent horizon{.run = reachHorizon};
 } self{};
-
-// --- In real time
 
 // A hub that takes nothing is as good as gone. The port finds the end.
 void sendToHub(const AirMessage& message) {
@@ -77,43 +66,6 @@ void onMessages(HostPort* port, short) {
     }
 }
 
-// --- In step
-
-void sendOrStop(const AirMessage& message) {
-    if (airSocket_Send(self.hub.fd, message)) return;
-    fprintf(stderr, "the hub of the radios is gone\n");
-    abort();
-}
-
-void schedule(const AirMessage& message) {
-    auto* arrival = new Arrival;
-    arrival->message = message;
-    arrival->waits = false;
-    arrival->run = [](SimEvent* event) {
-        auto* due = static_cast<Arrival*>(event);
-        air_Take(due->message);
-        delete due;
-    };
-    simClock_At(arrival, message.start + AIR_DELAY);
-}
-
-// Tells when this radio will do something by itself, and waits until it may go on.
-void reachHorizon(SimEvent*) {
-    AirMessage message = air_Message(AIR_TIME);
-    message.start = simClock_Now();
-    message.time.until = simClock_NextStep();
-    sendOrStop(message);
-    while (airSocket_Receive(self.hub.fd, &message, true) == AIR_ARRIVED) {
-        if (message.type == AIR_TIME) {
-            simClock_At(&self.horizon, message.time.until);
-            return;
-        }
-        schedule(message);
-    }
-    fprintf(stderr, "the hub of the radios is gone\n");
-    abort();
-}
-
 }  // namespace
 
 void airLink_Follow(int hub, const char* air) {
@@ -121,10 +73,4 @@ void airLink_Follow(int hub, const char* air) {
     self.hub.ready = onMessages;
     follow(hub);
     simClock_Attach(&self.hub);
-}
-
-void airLink_KeepStep(int hub) {
-    self.hub.fd = hub;
-    air_SetLink(sendOrStop);
-    simClock_At(&self.horizon, simClock_Now());
 }

@@ -245,7 +245,7 @@ void antenna_PowerOn() {
                    .tone = sendTone,
                    .word = sendWord,
                    .burst = sendBurst});
-    air_Listen(hear);
+    air_ListenTuned(hear, [](AirTunings* list) { list->add(self.receiveHz); });
     rfBlock_SetListener(onRfChanged);
 }
 

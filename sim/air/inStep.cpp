@@ -1,6 +1,15 @@
+// Time goes on in rounds, each as long as a message is on its way. Who has something to do in a
+// round does it in turn, and hands the processor to the next one; the last one opens the next
+// round. So one process runs at a time, and what they share needs no lock.
 #include "sim/air/inStep.h"
 
-#include <sys/socket.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <semaphore.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -8,112 +17,256 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
+#include "platform/BaseLibrary/boundedList.h"
 #include "sim/air/air.h"
-#include "sim/air/airLink.h"
 #include "sim/air/airSocket.h"
 #include "sim/board/stateFiles.h"
 
 namespace {
 
-struct Radio : AirMember {
-    pid_t process;
-    bool waits;
+constexpr size_t MOST_MEMBERS = 64;
+constexpr size_t MOST_ON_THE_WAY = 4096;
+constexpr size_t MOST_NOTED = 1 << 18;
+
+struct Member {
+    sem_t turn;
+    bool isThere;
+    bool isDue;    // in this round
     RawTime next;  // does nothing before, unless somebody sends
+    uint32_t heard;
+    AirTunings tunings;
 };
-using Radios = std::vector<Radio>;  // and behind them the sites
 
-constinit struct { std::vector<std::function<bool()>> sites; } self{};
+struct Air {
+    size_t radios;  // and behind them the sites
+    size_t count;
+    Member members[MOST_MEMBERS];
+    RawTime roundEnd;
+    BoundedList<AirMessage, MOST_ON_THE_WAY> sent;  // in this round
+    uint32_t passedOn;
+    AirMessage onTheWay[MOST_ON_THE_WAY];  // a ring
+    BoundedList<AirMessage, AIR_MOST_CARRIERS> carriers;
+    BoundedList<AirMessage, MOST_NOTED> noted;
+};
 
-[[noreturn]] void become(uint32_t number, int hub, const std::function<bool()>& radio,
-                         uint64_t seed) {
+struct Arrival : SimEvent {
+    AirMessage message;
+};
+
+void reachHorizon(SimEvent*);
+
+constinit struct {
+    std::vector<std::function<bool()>> sites;
+    Air* air;
+    size_t own;     // this process as a member
+    RawTime ahead;  // what the air's time is more than its clock's
+    void (*onNudge)();
+    SimEvent horizon{.run = reachHorizon};
+} self{};
+
+[[noreturn]] void giveUp(const char* reason, const AirMessage& message) {
+    fprintf(stderr, "%s: %s\n", reason, air_TextOf(message).c_str());
+    abort();
+}
+
+size_t memberOf(const AirMessage& message) { return message.sender % AIR_SITE_CARRIER - 1; }
+std::span<Member> members() { return {self.air->members, self.air->count}; }
+
+// --- The rounds
+
+void followCarrier(const AirMessage& message) {
+    auto& carriers = self.air->carriers;
+    carriers.count -= std::ranges::remove(carriers, message.sender, &AirMessage::sender).size();
+    if (message.carrier.modulation != AIR_SILENCE && !carriers.add(message))
+        giveUp("too many carriers", message);
+}
+
+void send(const AirMessage& message) {
+    if (!air_IsWellFormed(message, offsetof(AirMessage, carrier) + message.length))
+        giveUp("malformed", message);
+    if (!self.air->sent.add(message)) giveUp("too much at once", message);
+    if (message.type == AIR_CARRIER) followCarrier(message);
+}
+
+void endCarriersOf(size_t member) {
+    const std::vector<AirMessage> carriers(self.air->carriers.begin(), self.air->carriers.end());
+    for (AirMessage silence : carriers) {
+        if (memberOf(silence) != member) continue;
+        silence.start = std::max<RawTime>(silence.start, self.air->members[member].next);
+        silence.carrier.modulation = AIR_SILENCE;
+        send(silence);
+    }
+}
+
+// What doesn't, it gets when it wakes for another reason.
+bool wakes(const AirMessage& message, const Member& member) {
+    if (message.type == AIR_CARRIER || message.type == AIR_TIME || member.tunings.empty())
+        return true;
+    if (self.air->passedOn - member.heard > MOST_ON_THE_WAY / 2) return true;
+    return std::ranges::any_of(member.tunings,
+                               [&](uint32_t hz) { return air_IsNear(hz, message.hz); });
+}
+
+void passOn(const AirMessage& message) {
+    Air& air = *self.air;
+    const size_t from = memberOf(message);
+    const bool isWorthNoting =
+        message.type == AIR_CARRIER || (from < air.radios && message.type != AIR_TIME);
+    if (isWorthNoting) air.noted.add(message);
+    air.onTheWay[air.passedOn++ % MOST_ON_THE_WAY] = message;
+    for (size_t i = 0; i < air.count; i++) {
+        Member& member = air.members[i];
+        if (!member.isThere) continue;
+        if (air.passedOn - member.heard > MOST_ON_THE_WAY) giveUp("too much unheard", message);
+        if (i != from && wakes(message, member))
+            member.next = std::min<RawTime>(member.next, message.start + AIR_DELAY);
+    }
+}
+
+void closeRound() {
+    auto& sent = self.air->sent;
+    std::stable_sort(sent.begin(), sent.end(), [](const AirMessage& a, const AirMessage& b) {
+        return std::pair(RawTime{a.start}, memberOf(a)) < std::pair(RawTime{b.start}, memberOf(b));
+    });
+    for (const AirMessage& message : sent) passOn(message);
+    sent.count = 0;
+}
+
+// As far as nobody can be reached by what another one hasn't sent yet. Who does nothing until then
+// sleeps on.
+void openRound() {
+    RawTime first = UINT64_MAX;
+    for (const Member& member : members()) {
+        if (member.isThere) first = std::min(first, member.next);
+    }
+    self.air->roundEnd = first + AIR_DELAY;
+    for (Member& member : members())
+        member.isDue = member.isThere && member.next < first + AIR_DELAY;
+}
+
+// The same one again if it can be, which spares a change of process.
+Member& nextInTurn(Member& last) {
+    if (std::ranges::none_of(members(), &Member::isDue)) {
+        closeRound();
+        openRound();
+    }
+    return last.isDue ? last : *std::ranges::find_if(members(), &Member::isDue);
+}
+
+// --- In a member's process
+
+void awaitTurn() {
+    while (sem_wait(&self.air->members[self.own].turn) != 0) {
+    }
+}
+
+void sendOwn(const AirMessage& message) {
+    AirMessage timed = message;
+    timed.start = message.start + self.ahead;
+    send(timed);
+}
+
+void schedule(const AirMessage& message) {
+    auto* arrival = new Arrival;
+    arrival->message = message;
+    arrival->waits = false;
+    arrival->run = [](SimEvent* event) {
+        auto* due = static_cast<Arrival*>(event);
+        if (due->message.type != AIR_TIME) {
+            air_Take(due->message);
+        } else if (self.onNudge != nullptr) {
+            self.onNudge();
+        }
+        delete due;
+    };
+    simClock_At(arrival, message.start + AIR_DELAY - self.ahead);
+}
+
+// Tells when this member will do something by itself, and waits until it may go on.
+void reachHorizon(SimEvent*) {
+    Air& air = *self.air;
+    Member& own = air.members[self.own];
+    own.isDue = false;
+    air_GetTunings(&own.tunings);
+    own.next = std::min(simClock_NextStep(), UINT64_MAX - self.ahead) + self.ahead;
+    if (Member& next = nextInTurn(own); &next != &own) {
+        sem_post(&next.turn);
+        awaitTurn();
+    }
+    for (; own.heard != air.passedOn; own.heard++) {
+        const AirMessage& message = air.onTheWay[own.heard % MOST_ON_THE_WAY];
+        if (memberOf(message) != self.own) schedule(message);
+    }
+    simClock_At(&self.horizon, air.roundEnd - self.ahead);
+}
+
+// A turn takes some microseconds. On a busy machine, each would first wait for the time slices of
+// other programs, unless the kernel knows that. One that doesn't understand it is only slower.
+void askForShortSlices() {
+    struct {
+        uint32_t size, policy;
+        uint64_t flags;
+        int32_t nice;
+        uint32_t priority;
+        uint64_t sliceNs, deadline, period;
+    } attributes{
+        .size = sizeof attributes, .nice = getpriority(PRIO_PROCESS, 0), .sliceNs = 100'000};
+    syscall(SYS_sched_setattr, 0, &attributes, 0);
+}
+
+[[noreturn]] void become(size_t member, const std::function<bool()>& body, uint64_t seed) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    askForShortSlices();
     stateFiles_Detach();
-    air_SetSender(number);
-    if (seed != 0) simClock_Seed(seed + number);
-    airLink_KeepStep(hub);
-    const bool passed = radio();
+    self.own = member;
+    air_SetSender(static_cast<uint32_t>(member + 1));
+    if (seed != 0) simClock_Seed(seed + member + 1);
+    awaitTurn();
+    air_SetLink(sendOwn);
+    simClock_At(&self.horizon, simClock_Now());
+    const bool passed = body();
     fflush(nullptr);
     _exit(passed ? EXIT_SUCCESS : EXIT_FAILURE);
 }
 
-Radios start(const std::vector<std::function<bool()>>& bodies, uint64_t seed) {
-    Radios radios;
+// --- In the process that has asked for the run
+
+struct Processes {
+    std::vector<pid_t> ids;
+    std::vector<pollfd> lifelines;  // pipes, which end with their members
+};
+
+Processes start(const std::vector<std::function<bool()>>& bodies, uint64_t seed) {
+    Processes processes;
     fflush(nullptr);
-    for (const std::function<bool()>& body : bodies) {
+    for (size_t i = 0; i < bodies.size(); i++) {
+        Member& member = self.air->members[i];
+        member = {.isThere = true, .isDue = true, .next = simClock_Now()};
         int ends[2];
-        if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) abort();
+        if (sem_init(&member.turn, true, 0) != 0 || pipe2(ends, O_CLOEXEC) != 0) abort();
         const pid_t process = fork();
-        if (process == 0) become(static_cast<uint32_t>(radios.size() + 1), ends[1], body, seed);
+        if (process == 0) become(i, bodies[i], seed);
         if (process < 0) abort();
         close(ends[1]);
-        radios.push_back({{.socket = ends[0]}, process, false, simClock_Now()});
+        processes.ids.push_back(process);
+        processes.lifelines.push_back({.fd = ends[0]});
     }
-    return radios;
+    return processes;
 }
 
-// Until the radio waits or has gone; gives what it has sent.
-std::vector<AirMessage> hear(Radio& radio) {
-    std::vector<AirMessage> sent;
-    AirMessage message;
-    while (!radio.waits) {
-        const AirArrival arrival = airSocket_Receive(radio.socket, &message, true);
-        if (arrival == AIR_MALFORMED) {
-            fprintf(stderr, "malformed: %s\n", air_TextOf(message).c_str());
-            abort();
-        }
-        if (arrival != AIR_ARRIVED) {
-            for (const AirMessage& silence : airMember_Leave(radio)) sent.push_back(silence);
-            return sent;
-        }
-        if (message.type == AIR_TIME) {
-            radio.waits = true;
-            radio.next = message.time.until;
-        } else {
-            airCarriers_Follow(radio.carriers, message);
-            sent.push_back(message);
-        }
+// It is the one whose turn it was.
+Member& awaitAnEnd(std::vector<pollfd>& lifelines) {
+    while (poll(lifelines.data(), lifelines.size(), -1) <= 0) {
     }
-    return sent;
-}
-
-std::vector<AirMessage> hearAll(Radios& radios) {
-    std::vector<AirMessage> sent;
-    for (Radio& radio : radios) {
-        if (radio.socket < 0) continue;
-        const std::vector<AirMessage> part = hear(radio);
-        sent.insert(sent.end(), part.begin(), part.end());
-    }
-    std::stable_sort(sent.begin(), sent.end(),
-                     [](const AirMessage& a, const AirMessage& b) { return a.start < b.start; });
-    return sent;
-}
-
-void passOn(Radios& radios, const AirMessage& message) {
-    const size_t from = message.sender % AIR_SITE_CARRIER - 1;
-    for (size_t i = 0; i < radios.size(); i++) {
-        if (i == from || radios[i].socket < 0) continue;
-        if (!airSocket_Send(radios[i].socket, message)) abort();
-        radios[i].next = std::min<RawTime>(radios[i].next, message.start + AIR_DELAY);
-    }
-}
-
-// As far as nobody can be reached by what another one hasn't sent yet. Who does nothing until then
-// sleeps on. False: all have gone but the sites.
-bool letGoOn(Radios& radios) {
-    const auto isThere = [](const Radio& radio) { return radio.socket >= 0; };
-    if (std::none_of(radios.begin(), radios.end() - std::ssize(self.sites), isThere)) return false;
-    RawTime first = UINT64_MAX;
-    for (const Radio& radio : radios) {
-        if (radio.socket >= 0) first = std::min(first, radio.next);
-    }
-    AirMessage grant = air_Message(AIR_TIME);
-    grant.time.until = first + AIR_DELAY;
-    for (Radio& radio : radios) {
-        if (radio.socket < 0 || radio.next >= first + AIR_DELAY) continue;
-        if (!airSocket_Send(radio.socket, grant)) abort();
-        radio.waits = false;
-    }
-    return true;
+    const auto ended = std::ranges::find_if(lifelines, &pollfd::revents);
+    close(std::exchange(ended->fd, -1));
+    const auto index = static_cast<size_t>(ended - lifelines.begin());
+    endCarriersOf(index);
+    Member& member = self.air->members[index];
+    member.isThere = member.isDue = false;
+    return member;
 }
 
 }  // namespace
@@ -121,25 +274,52 @@ bool letGoOn(Radios& radios) {
 void inStep_AddSite(const std::function<bool()>& site) { self.sites.push_back(site); }
 void inStep_RemoveLastSite() { self.sites.pop_back(); }
 
-AirRun inStep_Run(const std::vector<std::function<bool()>>& bodies, uint64_t seed) {
-    std::vector<std::function<bool()>> all = bodies;
+void inStep_TakeOver() {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    endCarriersOf(self.own);
+    self.ahead = self.air->members[self.own].next - simClock_Now();
+    for (const AirMessage& carrier : self.air->carriers) air_Take(carrier);
+}
+
+void inStep_Nudge() {
+    AirMessage nudge = air_Message(AIR_TIME);
+    nudge.sender = air_Sender();
+    nudge.start = simClock_Now();
+    sendOwn(nudge);
+}
+
+void inStep_OnNudge(void (*look)()) { self.onNudge = look; }
+
+RawTime inStep_Now() { return simClock_Now() + self.ahead; }
+
+AirRun inStep_Run(const std::vector<std::function<bool()>>& radios, uint64_t seed) {
+    std::vector<std::function<bool()>> all = radios;
     all.insert(all.end(), self.sites.begin(), self.sites.end());
-    Radios radios = start(all, seed);
+    void* memory = mmap(nullptr, sizeof(Air), PROT_READ | PROT_WRITE,
+                        MAP_SHARED | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (memory == MAP_FAILED || all.size() > MOST_MEMBERS) abort();
+    Air& air = *(self.air = static_cast<Air*>(memory));
+    air.radios = radios.size();
+    air.count = all.size();
+
+    Processes processes = start(all, seed);
+    Member* last = air.members;
+    while (std::ranges::any_of(members().first(air.radios), &Member::isThere)) {
+        sem_post(&nextInTurn(*last).turn);
+        last = &awaitAnEnd(processes.lifelines);
+    }
+    closeRound();
+
     AirRun run{.passed = true};
-    do {
-        for (const AirMessage& message : hearAll(radios)) {
-            const bool isOfSite = message.sender % AIR_SITE_CARRIER > bodies.size();
-            if (!isOfSite || message.type == AIR_CARRIER) run.air += air_TextOf(message) + "\n";
-            passOn(radios, message);
-        }
-    } while (letGoOn(radios));
-    for (const Radio& radio : radios) {
-        const bool hasLasted = radio.socket >= 0;  // a site, which has no end of its own
-        if (hasLasted) kill(radio.process, SIGKILL);
+    for (const AirMessage& message : air.noted) run.air += air_TextOf(message) + "\n";
+    for (size_t i = 0; i < air.count; i++) {
+        const bool hasLasted = air.members[i].isThere;  // a site, which has no end of its own
+        if (hasLasted) kill(processes.ids[i], SIGKILL);
         int status;
-        waitpid(radio.process, &status, 0);
-        if (hasLasted) close(radio.socket);
+        waitpid(processes.ids[i], &status, 0);
+        if (hasLasted) close(processes.lifelines[i].fd);
         if (!hasLasted && status != 0) run.passed = false;
     }
+    munmap(memory, sizeof(Air));
     return run;
 }

@@ -80,6 +80,12 @@ void hear(const AirMessage& message) {
     }
 }
 
+void addTunings(AirTunings* list) {
+    for (const Carrier& carrier : self.carriers) {
+        if (carrier.listenHz != 0) list->add(carrier.listenHz);
+    }
+}
+
 // --- Typed lines
 
 bool setLevel(const SiteWords& arguments) {
@@ -136,7 +142,7 @@ void site_Start(const SiteKind& kind, const SiteSetting& setting) {
     self.kind = &kind;
     self.setting = setting;
     self.started = simClock_Now() + simClock_Lost();
-    air_Listen(hear);
+    air_ListenTuned(hear, addTunings);
     setting.print("site     " + kind.start(setting.number));
     setting.print("ready");
     simClock_At(&self.beat, simClock_Now());

@@ -50,7 +50,7 @@ constinit struct {
 int64_t elapsed() {
     const int64_t simulated = static_cast<int64_t>((simClock_Now() - self.rawAtStart) / 1'024'000);
     const int64_t host = time(nullptr) - self.hostAtStart;
-    return host - simulated > MOST_BEHIND_HOST ? host : simulated;
+    return simClock_IsReal() && host - simulated > MOST_BEHIND_HOST ? host : simulated;
 }
 
 uint8_t toBcd(int value) { return static_cast<uint8_t>(value / 10 << 4 | value % 10); }

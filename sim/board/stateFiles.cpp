@@ -171,6 +171,20 @@ void stateFiles_Detach() {
     }
 }
 
+void stateFiles_ShareCopy() {
+    for (const FileRow& row : files) {
+        uint8_t* const bytes = stateFiles_Map(row.file);
+        const int copy = memfd_create(row.name, MFD_CLOEXEC);
+        if (copy < 0 || write(copy, bytes, row.size) != static_cast<ssize_t>(row.size) ||
+            mmap(bytes, row.size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, copy, 0) ==
+                MAP_FAILED) {
+            perror(row.name);
+            abort();
+        }
+        close(std::exchange(self.mappings[row.file].descriptor, copy));
+    }
+}
+
 void* cpu_KeptRam(uint32_t address, size_t size) {
     const uint32_t offset = address - CPU_KEPT_RAM;
     if (offset > CPU_KEPT_RAM_SIZE || size > CPU_KEPT_RAM_SIZE - offset) return nullptr;

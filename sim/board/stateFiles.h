@@ -28,3 +28,5 @@ uint32_t stateFiles_Size(StateFile file);
 
 // From now on this process changes a copy, which ends with it.
 void stateFiles_Detach();
+// From now on it shares that copy with the processes that it forks.
+void stateFiles_ShareCopy();

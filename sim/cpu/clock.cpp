@@ -167,6 +167,8 @@ void simClock_Detach(HostPort* port) {
     port->attached = false;
 }
 
+bool simClock_IsReal() { return self.ports != nullptr; }
+
 RawTime simClock_HostNow() {
     timespec time;
     clock_gettime(CLOCK_MONOTONIC, &time);

@@ -37,6 +37,7 @@ struct HostPort {
 };
 void simClock_Attach(HostPort* port);
 void simClock_Detach(HostPort* port);
+bool simClock_IsReal();
 RawTime simClock_HostNow();  // the same in all processes of this machine
 RawTime simClock_Lost();     // what this clock has left out while the process stood still
 

@@ -4,7 +4,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
-#include <atomic>
+#include <algorithm>
 #include <cstring>
 
 #include "sim/air/airSocket.h"
@@ -14,63 +14,77 @@
 
 namespace {
 
-// Lines from one process for others. Those may be ahead or behind by AIR_DELAY, so each sees only
-// what is older: then every run is the same.
-template <size_t Size>
+// Lines from one process for others, the latest so many. Those may be ahead or behind by AIR_DELAY,
+// so each sees only what is older.
+template <uint32_t Size>
 struct Sheet {
     struct Line {
-        std::atomic<bool> isWritten;
         RawTime visibleAfter;
+        bool isTaken;
         char text[1000];
     };
-    std::atomic<uint32_t> count;
+    uint32_t count;
     Line lines[Size];
 
+    uint32_t oldest() const { return count - std::min(count, Size); }
+    Line& operator[](uint32_t number) { return lines[number % Size]; }
     void write(const std::string& text, RawTime visibleAfter) {
-        const uint32_t index = count++;
-        if (index >= Size) abort();
-        lines[index].visibleAfter = visibleAfter;
-        snprintf(lines[index].text, sizeof lines[index].text, "%s", text.c_str());
-        lines[index].isWritten = true;
-    }
-    bool isVisible(uint32_t index, RawTime now) const {
-        return lines[index].isWritten && lines[index].visibleAfter < now;
+        Line& line = (*this)[count++];
+        line.visibleAfter = visibleAfter;
+        line.isTaken = false;
+        snprintf(line.text, sizeof line.text, "%s", text.c_str());
     }
 };
 
-constexpr size_t MOST_TYPED = 1024, MOST_PRINTED = 65536;
+constexpr uint32_t MOST_TYPED = 1024, MOST_PRINTED = 65536;
 
 }  // namespace
 
-// Shared by all processes of the test.
+// Shared by all processes of the test, of which one runs at a time.
 struct SimSiteDesk {
     pid_t test;
     Sheet<MOST_TYPED> typed;
-    bool isTaken[MOST_TYPED];
     Sheet<MOST_PRINTED> printed;
 };
 
 namespace {
 
-constinit struct { SimSiteDesk* desk; } self{};  // in the site's process
+void takeTyped(SimEvent*);
 
-void print(const std::string& line) { self.desk->printed.write(line, simClock_Now() + AIR_DELAY); }
+constinit struct {  // in the site's process
+    SimSiteDesk* desk;
+    uint32_t firstTyped;  // that it hasn't taken
+    SimEvent look{.run = takeTyped};
+} self{};
 
-// Comes back only after a wrong line.
-bool run(SimSiteDesk& desk, const SiteKind& kind, unsigned number) {
-    self.desk = &desk;
-    for (uint32_t i = 0; i < desk.printed.count; i++) desk.printed.lines[i].visibleAfter = 0;
-    site_Start(kind, {.number = number, .isSimulated = true, .print = print});
-    for (;;) {
-        for (uint32_t i = 0; i < desk.typed.count; i++) {
-            if (desk.isTaken[i] || !desk.typed.isVisible(i, simClock_Now())) continue;
-            desk.isTaken[i] = true;
-            if (site_Type(desk.typed.lines[i].text)) continue;
-            fprintf(stderr, "the site doesn't understand '%s'\n", desk.typed.lines[i].text);
-            return false;
-        }
-        sim_RunFor(0);
+void print(const std::string& line) { self.desk->printed.write(line, inStep_Now() + AIR_DELAY); }
+
+void lookAtNextTick() { simClock_At(&self.look, (simClock_Now() / SIM_TICK + 1) * SIM_TICK); }
+
+void takeTyped(SimEvent*) {
+    auto& typed = self.desk->typed;
+    for (uint32_t i = self.firstTyped; i < typed.count; i++) {
+        if (typed[i].isTaken || typed[i].visibleAfter >= inStep_Now()) continue;
+        typed[i].isTaken = true;
+        if (site_Type(typed[i].text)) continue;
+        fprintf(stderr, "the site doesn't understand '%s'\n", typed[i].text);
+        _exit(EXIT_FAILURE);
     }
+    while (self.firstTyped < typed.count && typed[self.firstTyped].isTaken) self.firstTyped++;
+    if (self.firstTyped < typed.count) lookAtNextTick();
+}
+
+[[noreturn]] void run(SimSiteDesk& desk, const SiteKind& kind, unsigned number) {
+    self.desk = &desk;
+    self.firstTyped = desk.typed.oldest();
+    for (uint32_t i = desk.printed.oldest(); i < desk.printed.count; i++)
+        desk.printed[i].visibleAfter = 0;
+    site_Start(kind, {.number = number, .isSimulated = true, .print = print});
+    takeTyped(nullptr);
+    inStep_OnNudge([] {
+        if (!self.look.waits) lookAtNextTick();
+    });
+    for (;;) sim_RunFor(60'000);
 }
 
 }  // namespace
@@ -85,7 +99,7 @@ SimSite::SimSite(const char* kind, unsigned number) {
     }
     desk = static_cast<SimSiteDesk*>(memory);
     desk->test = getpid();
-    inStep_AddSite([this, found, number] { return run(*desk, *found, number); });
+    inStep_AddSite([this, found, number]() -> bool { run(*desk, *found, number); });
 }
 
 SimSite::~SimSite() {
@@ -96,15 +110,16 @@ SimSite::~SimSite() {
 }
 
 void SimSite::type(const std::string& line) const {
-    desk->typed.write(line, getpid() == desk->test ? 0 : simClock_Now() + AIR_DELAY);
+    if (getpid() == desk->test) return desk->typed.write(line, 0);
+    desk->typed.write(line, inStep_Now() + AIR_DELAY);
+    inStep_Nudge();
 }
 
 std::string SimSite::printed() const {
-    const RawTime now = getpid() == desk->test ? UINT64_MAX : simClock_Now();
+    const RawTime now = getpid() == desk->test ? UINT64_MAX : inStep_Now();
     std::string text;
-    for (uint32_t i = 0; i < desk->printed.count; i++) {
-        if (desk->printed.isVisible(i, now))
-            text += desk->printed.lines[i].text + std::string("\n");
+    for (uint32_t i = desk->printed.oldest(); i < desk->printed.count; i++) {
+        if (desk->printed[i].visibleAfter < now) text += desk->printed[i].text + std::string("\n");
     }
     return text;
 }
