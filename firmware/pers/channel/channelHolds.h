@@ -29,7 +29,7 @@ void persRxOverride_Resend();                              // it no longer trans
 
 // --- Position reports
 
-enum LocationMode : uint8_t {
+enum ChannelLocation : uint8_t {
     LOCATION_OFF,
     LOCATION_BY_PROFILE
 };  // others: somebody else's matter

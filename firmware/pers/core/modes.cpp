@@ -35,6 +35,7 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "pers/lines/inputFunctions.h"
+#include "pers/lines/selectionLines.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/presetSeq.h"
 #include "pers/messages/serialLink.h"
@@ -309,6 +310,7 @@ constexpr void (*normalModules[])() = {
     [] { limitMode_Init(paramDb_ReadField(options_lowPowerAtStart) != 0); },
     emergency_Init,
     sysman_ResetNormalMode,
+    selLine_Resume,
     dmrCall_Init,
 };
 

@@ -72,7 +72,7 @@ constinit struct {
         ScanListInfo editedList;
         SignalView signal;
         bool heardOf;  // the trunked system
-        ChannelMode service;
+        TrunkedService service;
         bool roams;
         uint16_t site;
     } channel;
@@ -569,7 +569,7 @@ const ScanView& uiState_Scan() { return self.channel.scan; }
 uint16_t uiState_TalkgroupArg() { return self.channel.scan.list; }
 const ScanListInfo& uiState_ScanListInfo() { return self.channel.editedList; }
 
-ChannelMode uiState_UnitChannelMode() { return self.channel.service; }
+TrunkedService uiState_UnitChannelMode() { return self.channel.service; }
 bool uiState_EngineWordIs2() { return self.radio.trunked && !self.channel.heardOf; }
 bool uiState_UnitHoldFlag() {
     return self.channel.service != CHANNEL_IN_SERVICE || self.channel.roams;

@@ -287,7 +287,7 @@ HomeContentCode choose() {
 
 // What is wrong with the service stands in place of row A.
 void home_FilterChannelMode() {
-    const ChannelMode mode = uiState_UnitChannelMode();
+    const TrunkedService mode = uiState_UnitChannelMode();
     if (!self.modeTimer) self.modeTimer = osTimer_CreateEvent(SIGNAL_REFRESH_LATE);
     if (mode != CHANNEL_NO_SERVICE) {
         osTimer_Stop(self.modeTimer);
