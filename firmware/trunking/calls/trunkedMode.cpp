@@ -103,6 +103,7 @@ constexpr CallMgrPosts posts = {
 // A signalling that is still starting can't be stopped yet.
 void callMgr_OnShutdown(void (*done)()) {
     self.shutdownDone = done;
+    selList_SaveNow();
     if (callMgr_IsRunning()) callMgr_RequestStop();
 }
 

@@ -173,7 +173,7 @@ void selList_Rebuild() {
 
 void selList_PostPending(bool byUser) {
     const TrkPairInfo& pair = self.pending;
-    if (self.saveArmed) selList_Save();
+    selList_SaveNow();
     if (pair.kind == TRK_PAIR_REDIRECT) {
         selList_SetStoredHomePair(pair.targetSystem, {pair.targetZone, pair.target});
         return pers_PostRequest1d38(START_MODE_TRUNKED_OTHER, pair.targetSystem, byUser);
@@ -299,6 +299,10 @@ void selList_Refresh() {
 void selList_ArmSave() {
     self.saveArmed = true;
     baseLib_TimeoutArm(&self.saveTimer, SAVE_AFTER_MS);
+}
+
+void selList_SaveNow() {
+    if (self.saveArmed) selList_Save();
 }
 
 void selList_SetOwnListListener(void (*listener)(const HuntAddressList& groups)) {

@@ -12,6 +12,7 @@ struct GasTableRecord;
 
 void selList_StartService();  // loads the system's list, and publishes it
 void selList_Refresh();       // only publishes it
+void selList_SaveNow();       // a change that still waits for its timer
 bool selList_GetStartupFlag();
 
 // Hears of the groups that are followed; the list isn't his to keep.

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "pers/core/everyMode.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/soak.h"
@@ -191,6 +192,18 @@ TEST(SelectionList, IsTheOldOrTheNewOneAfterAPowerCut) {
             EXPECT_TRUE(state() == "2+ 3+ 101 102 103" || state() == "2+ 101 102 555") << state();
         },
         {.chosen = [](const FlashStep&) { return isEdited; }});
+}
+
+TEST(SelectionList, KeepsAChoiceOfTheLastMomentBeforeARestart) {
+    ASSERT_TRUE(sim_WithNewRadio(sim_TrunkedPages(SIM_DMR), [] {}));
+    EXPECT_EQ(SIM_RESTARTED, sim_Boot(~0u, [] {
+                  sim_StartRadio();
+                  sim_RunFor(SAVED_MS);
+                  sim_Select({.operation = TRUNK_SELECT_GROUP, .group = SIM_GROUP_102});
+                  osMsg_Call<pers_PostRequest1d38>(TASK_ID_PERS, START_MODE_TRUNKED, SIM_DMR, true);
+                  sim_RunFor(10'000);
+              }));
+    EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_EQ(trkScan_SecondLevel(0, true), SIM_GROUP_102); }));
 }
 
 TEST(SelectionList, OnlyTheCurrentEntryIsFollowedWithoutAllGroups) {
