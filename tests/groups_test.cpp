@@ -111,6 +111,33 @@ TEST_P(AtASite, AnEmergencyTransmitsAndListensInTurnUntilItIsEnded) {
         });
 }
 
+TEST_P(AtASite, TheGroupHearsAnEmergency) {
+    const auto callsForHelp = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(2000);
+        simPanel_Hold("emergency", 1500);
+        radio.listen(5000);
+    };
+    const auto hears = [](TrunkedRadio& radio) {
+        const auto isOpen = [] { return panel_Do("audio").text.starts_with("speaker open"); };
+        ASSERT_TRUE(radio.awaitService());
+        EXPECT_TRUE(radio.awaitUntil(isOpen, 8000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(GetParam().system, {callsForHelp, hears});
+}
+
+TEST_P(AtASite, TheUserTakesHisTimeOverAText) {
+    run([&](TrunkedRadio& radio) {
+        user_Chooses("Texts/New text");
+        user_Presses("4");
+        radio.listen(4000);
+        user_Presses("6 right");
+        user_Chooses("Send/Number");
+        user_Presses(GetParam().system == SIM_DMR ? "2 0 0 0 right" : "3 9 right");
+        EXPECT_TRUE(radio.awaitSite(site, "dispatcher: text \"Gm\"")) << simPanel_Text();
+    });
+}
+
 TEST_P(AtASite, PositionsAreReportedWhenDialledAndByTheClock) {
     const SimSystem system = GetParam().system;
     run(
@@ -157,6 +184,20 @@ TEST(AtADmrSite, TheSystemIsToldOfEachChangeButNotOfTheSameListAgain) {
             pages.set(numbering_sendsGroups, SIM_DMR, 0, 1);
             pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
         });
+}
+
+TEST(AtAnMptSite, TheSystemIsToldOfTheGroupUntilTheRadioGoesOff) {
+    SimSite site("mpt");
+    sim_TrunkedFleet(
+        SIM_MPT, {[&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            EXPECT_TRUE(radio.awaitSite(site, "1/200 follows 1/6000")) << site.printed();
+            radio.listen(7000);
+            EXPECT_EQ(site.timesPrinted("follows"), 1u);
+            panel_Do("ignition off");
+            EXPECT_TRUE(radio.awaitSite(site, "1/200 follows no group")) << site.printed();
+        }},
+        [](Personality& pages) { pages.set(numbering_sendsGroups, SIM_MPT, 0, 1); });
 }
 
 }  // namespace

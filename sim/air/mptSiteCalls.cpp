@@ -11,6 +11,7 @@ using Mpt = SiteMpt;
 
 constexpr uint32_t FIRST_GROUP = 5000, LAST_IDENT = 8100;
 constexpr uint32_t OFF_HOOK = 0, ON_HOOK = 31;  // statuses for the site
+constexpr uint32_t GROUP_REGISTRY = 8136;       // of prefix 0: radios tell it their groups
 constexpr unsigned GRANTS = 2;
 enum Descriptor : uint32_t { DESC_ADDRESS, DESC_TELEPHONE, DESC_EXTENSION, DESC_FIRST_SEGMENT = 4 };
 
@@ -114,6 +115,11 @@ void takeSegment(const SiteCallRef& call, const SiteOctets& segment) {
         call->called = mptSiteCalls_PartyOf(siteBits_Get(segment, Mpt::ADDRESS1));
     }
     call->parts.push_back(segment);
+    if (siteBits_Get(segment, Mpt::ADDRESS1) == GROUP_REGISTRY) {
+        call->service = SITE_NOTICE;
+        site_Trace("", SITE_NOTE,
+                   mptSiteWords_NameOf(call->caller) + " follows " + mptSiteText_Groups(*call));
+    }
     collectRest(call);
 }
 
@@ -329,7 +335,8 @@ SiteCall callOf(const SiteOctets& request) {
         call.called = {SITE_EXTENSION, Mpt::address(get(Mpt::FLAGS), get(Mpt::IDENT1))};
     }
     if (type == Mpt::RQS || type == Mpt::RQE) {
-        call.service = get(Mpt::DT) ? SITE_DATA_CALL : SITE_SPEECH_CALL;
+        // In an emergency that bit asks for a special one, and the others must hear it.
+        call.service = type == Mpt::RQS && get(Mpt::DT) ? SITE_DATA_CALL : SITE_SPEECH_CALL;
         call.ringsFirst = call.service == SITE_SPEECH_CALL;
         call.isEmergency = type == Mpt::RQE;
         call.isPriority = type == Mpt::RQS && get(Mpt::LEVEL) == 0;

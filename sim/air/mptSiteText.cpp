@@ -68,6 +68,20 @@ std::string mptSiteText_Read(const SiteCall& message) {
     return "data of format " + std::to_string(format) + ", " + siteBits_Hex(octets);
 }
 
+// The current group and the overriding one, each as its prefix and two octets of ident.
+std::string mptSiteText_Groups(const SiteCall& message) {
+    constexpr size_t GROUPS = 2, OCTETS = 3;
+    const std::u16string octets = unitsOf(message, 8);
+    std::string names;
+    for (size_t at = 0; at < GROUPS * OCTETS && at + OCTETS <= octets.size(); at += OCTETS) {
+        const uint32_t ident = octets[at + 1] * 256u + octets[at + 2];
+        if (ident == 0) continue;
+        names += names.empty() ? "" : " and ";
+        names += std::to_string(octets[at]) + "/" + std::to_string(ident);
+    }
+    return names.empty() ? "no group" : names;
+}
+
 bool mptSiteText_Write(SiteCall& message, const std::string& text) {
     if (text.size() > SITE_MPT_MOST_SEGMENTS * IN_SEGMENT) return false;
     for (size_t at = 0; at < text.size(); at += IN_SEGMENT) {

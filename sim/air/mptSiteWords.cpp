@@ -89,14 +89,14 @@ std::string acknowledgement(Message message) {
 
 std::string callRequest(Message message) {
     const bool isExtension = siteBits_Get(message, Mpt::EXT);
-    const bool isPriority =
-        mptSiteWords_TypeOf(message) == Mpt::RQS && siteBits_Get(message, Mpt::LEVEL) == 0;
+    const bool isEmergency = mptSiteWords_TypeOf(message) == Mpt::RQE;
+    const bool isPriority = !isEmergency && siteBits_Get(message, Mpt::LEVEL) == 0;
     const bool isBroadcast = !isExtension && siteBits_Get(message, Mpt::IDENT1) != Mpt::PSTNGI &&
                              siteBits_Get(message, Mpt::FLAG1);
     return (isExtension ? second(message) + " to extension " + number(message, Mpt::IDENT1)
                         : parties(message)) +
-           flag(message, Mpt::DT, "data") + (isPriority ? ", priority" : "") +
-           (isBroadcast ? ", broadcast" : "");
+           flag(message, Mpt::DT, isEmergency ? "special" : "data") +
+           (isPriority ? ", priority" : "") + (isBroadcast ? ", broadcast" : "");
 }
 
 std::string ahoy(Message message) {

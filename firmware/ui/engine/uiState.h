@@ -174,8 +174,8 @@ const ScanListInfo& uiState_ScanListInfo();  // of the list that the user edits
 
 enum TrunkedService : uint32_t { CHANNEL_IN_SERVICE, CHANNEL_NO_SERVICE, CHANNEL_LIMITED_SERVICE };
 TrunkedService uiState_UnitChannelMode();  // of a trunked system
-bool uiState_EngineWordIs2();           // it hasn't been heard of yet
-bool uiState_UnitHoldFlag();            // the radio isn't on its own system
+bool uiState_EngineWordIs2();              // it hasn't been heard of yet
+bool uiState_UnitHoldFlag();               // the radio isn't on its own system
 bool uiState_HasBearer();
 
 struct SignalView {

@@ -457,7 +457,8 @@ void msgEntry_Compose(ComposeFrom from, uint32_t tag, ScreenId screen, const cha
     textEntry_SetTag(entry, tag);
     textEntry_Open(entry, TITLE_TEXT, title, text, messageLimit(), LABEL_BACK, LABEL_OPTIONS,
                    msgEntry_ComposeCallback);
-    if (uiMode_RequestPending() || uiState_UiModeNot0())
+    // A trunked system has no channel to ask about, and would leave the question open.
+    if (uiState_IsTrunked() || uiMode_RequestPending() || uiState_UiModeNot0())
         return screen_SetCallTarget(entry, uiState_CurrentParty());
     textEntry_RequestMode(entry, 1, 2, 1);
 }
