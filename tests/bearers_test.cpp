@@ -363,6 +363,7 @@ TEST(Bearers, WithBadMannersNeverStopTheRadioOrKeepAPlace) {
             each->type("service on");
             each->join();
         }
+        terminal.send("B202");  // the talk key may be down yet
         terminal.send("B200");
         terminal.send("86");
         sim_RunFor(70'000);
