@@ -128,7 +128,7 @@ TEST_P(ApplicationsAtASite, StartAndEndAnEmergency) {
 }
 
 TEST_P(ApplicationsAtASite, SpoiledRequestsStopNothing) {
-    const uint32_t requests = sim_Times(10'000), calmMs = 2 * requests + 150'000;
+    const uint32_t requests = sim_Times(10'000), calmMs = 3 * requests + 150'000;
     const auto isPestered = [&](SimApplication& app) {
         app.pester(1, requests);
         sim_RunUntil(calmMs - 20'000);

@@ -301,9 +301,10 @@ TEST(Applications, StandInTheMenuWhileTheyLive) {
 
 TEST(Applications, SpoiledRequestsStopNothingAlsoDuringACall) {
     for (const SimDmrChannel channel : {SIM_SIMPLEX, SIM_DMR_DIRECT}) {
-        const uint32_t requests = sim_Times(10'000), calmMs = 2 * requests + 120'000;
+        const uint32_t requests = sim_Times(10'000), calmMs = 3 * requests + 120'000;
         const auto isPestered = [=](SimApplication& app) {
             app.pester(channel, requests);
+            ASSERT_LT(osClock_Milliseconds(), calmMs - 30'000);
             sim_RunUntil(calmMs - 30'000);
             app.del(INTENT);
             app.del(EMERGENCY);

@@ -1,8 +1,5 @@
 #include "pers/core/persTask.h"
 
-#include <algorithm>
-#include <iterator>
-
 #include "api/core/apiStart.h"
 #include "cp/speaker/speakerDemand.h"
 #include "cp/task/keyedRecord.h"
@@ -32,11 +29,6 @@
 #include "pers/core/normalMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
-#include "pers/interface/channelMessages.h"
-#include "pers/interface/dialMessages.h"
-#include "pers/interface/emergencyMessages.h"
-#include "pers/interface/keyMessages.h"
-#include "pers/interface/scanMessages.h"
 #include "pers/messages/positionHost.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osVersion.h"
@@ -51,8 +43,6 @@
 namespace {
 
 constexpr uint16_t STACK_RECORDS = 23;
-
-constinit struct { uint8_t unserved[(1 << 16) / 8]; } self{};
 
 constexpr void (*starts[])() = {
     cp_InitListeners,
@@ -126,18 +116,6 @@ constexpr PortOwner portOwners[] = {
     {SERIAL_OWNER_EVENT_RECORDS, &smlogPort_ChannelOps},
 };
 
-// Nobody waits for an answer to these: what the CP task and PERS's modules tell, and what is told
-// to the user interface among its requests.
-bool isNotice(uint16_t id) {
-    constexpr uint16_t toUserInterface[] = {
-        AlarmState::ID,      TransmitNotice::ID, CallProgress::ID,       EmergencyChannelNotice::ID,
-        EmergencyNotice::ID, ScanResult::ID,     ScanMembersChanged::ID, ScanState::ID,
-        TalkRouteNotice::ID,
-    };
-    const uint16_t block = id & 0xFC00;
-    return block == 0x0C00 || block == 0x2C00 || std::ranges::count(toUserInterface, id) != 0;
-}
-
 void route(const TaskMessageBody& body) {
     for (const Interface& interface : interfaces) {
         if (interface.block != body.id >> 10) continue;
@@ -181,13 +159,4 @@ const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner) {
         if (row.owner == owner) return row.ops;
     }
     sysErr_FatalStop(owner);
-}
-
-void sysman_OnUnserved(const TaskMessageBody& body) {
-    if (isNotice(body.id)) return;
-    uint8_t& marks = self.unserved[body.id / 8];
-    const uint8_t mark = 1 << (body.id % 8);
-    if (marks & mark) return;
-    marks |= mark;
-    sysErr_Record(75, body.id);
 }

@@ -11,13 +11,8 @@ void sysman_NetworkTaskHandler(const TaskMessageBody& body);  // the network tas
 
 // What stands above PERS, for those of its modules that may not know it.
 void sysman_StartApi();
-const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner);  // null: it isn't there
+const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner);
 void sysman_SetDmrChannel(uint16_t channel);
 void sysman_SetDmrDestination(uint16_t channel, uint32_t number);
 TrkDialOutcome sysman_ParseTrunkNumber(const char* text, TrkDialRecord* number);
 void sysman_FormatTrunkNumber(const TrkDialRecord& number, std::span<char> text);
-
-// A row of a message table whose module isn't there yet: the message is dropped. A request is
-// recorded as an error, once; a notice that nobody takes is none.
-void sysman_OnUnserved(const TaskMessageBody& body);
-constexpr MsgRow notServed(uint16_t id) { return {id, sizeof(TaskMessageBody), sysman_OnUnserved}; }

@@ -37,8 +37,8 @@ uint32_t bootChannel() {
 }
 
 void attach(SerialOwner owner, uint32_t channel) {
-    const SerialOwnerOps* ops = sysman_PortOwnerOps(owner);
-    if (channel != SERIAL_CHANNEL_NONE && ops) periph_PostToLowLatency(channel, owner, ops);
+    if (channel == SERIAL_CHANNEL_NONE) return;
+    periph_PostToLowLatency(channel, owner, sysman_PortOwnerOps(owner));
 }
 
 // --- The ports that the settings give away
@@ -91,7 +91,7 @@ void sysman_AssignSerialPorts() {
     bool taken[SERIAL_CHANNEL_COUNT] = {};
     for (const PortWish& wish : wishes) {
         const uint32_t channel = periph_MapType(wish.port);
-        if (channel == SERIAL_CHANNEL_NONE || !sysman_PortOwnerOps(wish.owner)) continue;
+        if (channel == SERIAL_CHANNEL_NONE) continue;
         if (taken[channel]) {  // the first one keeps it
             sysErr_Record(578, channel, wish.owner);
             continue;
