@@ -1,6 +1,7 @@
 // Applications work whole radios on conventional channels through the device API.
 #include <gtest/gtest.h>
 
+#include "platform/osClock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
