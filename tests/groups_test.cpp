@@ -138,6 +138,18 @@ TEST_P(AtASite, TheUserTakesHisTimeOverAText) {
     });
 }
 
+TEST_P(AtASite, ATextToTheGroupIsNoNewsToItsWriter) {
+    run([&](TrunkedRadio& radio) {
+        user_Chooses("Texts/New text");
+        user_Presses("4 6 right");
+        user_Chooses("Send/Group");
+        user_Presses("right");
+        EXPECT_TRUE(shows("Text sent"));
+        radio.listen(6000);
+        EXPECT_TRUE(shows(GetParam().home));
+    });
+}
+
 TEST_P(AtASite, PositionsAreReportedWhenDialledAndByTheClock) {
     const SimSystem system = GetParam().system;
     run(

@@ -224,6 +224,9 @@ void callMgr_OnBlock(const ReceivedBlock& block) {
     const ReceivedBlockKind kind = block.blockKind;
     const uint8_t status = block.content.data[0];
     if (kind >= std::size(blockKinds)) sysErr_FatalStop(kind);
+    // An MPT1327 site repeats a group's text to all its members, also to the one who wrote it.
+    const bool isOwn = block.address.value == trunkAddr_Join(tcfg_GetOwnAddressParts()).value;
+    if (kind == RECEIVED_TEXT && (block.flags & TRUNK_FLAG_GROUP) && isOwn) return;
     if (kind == RECEIVED_TEXT) tellText(block);
     if (!svcMode_IsMode2System()) tellInbox(block);
     if (kind == RECEIVED_TEXT || kind == RECEIVED_STATUS) {
