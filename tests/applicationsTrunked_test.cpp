@@ -22,7 +22,7 @@ const Network networks[] = {
 
 struct ApplicationsAtASite : testing::TestWithParam<Network> {
     using Part = std::function<void(SimApplication& app)>;
-    void run(const Part& first, const Part& second) {
+    void run(const Part& first, const Part& second, const PagesChange& change = {}) {
         const SimSite site(GetParam().site);
         const auto inService = [](const Part& part) {
             return [&part](TrunkedRadio&) {
@@ -31,7 +31,7 @@ struct ApplicationsAtASite : testing::TestWithParam<Network> {
                 part(app);
             };
         };
-        sim_TrunkedFleet(GetParam().system, {inService(first), inService(second)});
+        sim_TrunkedFleet(GetParam().system, {inService(first), inService(second)}, change);
     }
 };
 
@@ -109,7 +109,12 @@ TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
         sim_RunUntil(65'000);
         EXPECT_EQ(app.latestText(), "received 'All' " + net.first + " > " + net.second);
     };
-    run(sends, receives);
+    // No unit has the group's number, and the receiver is a dispatcher who takes no calls.
+    run(sends, receives, [](Personality& pages) {
+        pages.set(ownUnit_lowestUnit, SIM_DMR, 0, 2000);
+        pages.set(numbering_homeUnit, SIM_MPT, 0, 201);
+        pages.set(permissions_homeNumber, SIM_MPT, 0, 0);
+    });
 }
 
 TEST_P(ApplicationsAtASite, StartAndEndAnEmergency) {

@@ -228,19 +228,21 @@ bool apiTextMsg_SendConventional(const ApiAddress& to, std::string_view text) {
     return true;
 }
 
-// Only the number is dialled: a star in the text would end it there.
+// The number is dialled as a text's or a group's, so that it is checked as such. The text itself
+// isn't: a star would end it.
 bool apiTextMsg_SendTrunked(const ApiAddress& to, std::string_view text) {
     if (self.selector != CHANNEL_OF_SYSTEM) return false;
     const ClassSchemes schemes = addr_SchemesOfClass(dbGet_Field1526Class(self.selector));
     if (to.scheme != schemes.unit && to.scheme != schemes.group) return false;
     char number[11];
     baseLib_U32ToDecimalString(to.number, number, sizeof number);
+    char dialled[20];
+    snprintf(dialled, sizeof dialled, to.scheme == SCHEME_DMR_GROUP ? "*1*%s" : "*2*-*%s", number);
     TrunkCallRecord record;
-    if (dialPlan_ParseIntoRecord(number, false, &record).status != DIAL_CALL ||
+    if (dialPlan_ParseIntoRecord(dialled, false, &record).status != DIAL_CALL ||
         record.calledAddress.form != TRUNK_FORM_ADDRESS) {
         return false;
     }
-    if (to.scheme == SCHEME_DMR_GROUP) record.callFlags |= TRUNK_FLAG_GROUP;
     const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
     return callMgr_SendShortData(bytes, record.calledAddress.address, record.callFlags, {}, number,
                                  api_Requester(API_HOST_TRUNKED_TEXTS)) == TRUNK_ACCEPTED;

@@ -191,10 +191,6 @@ uint32_t tcfg_Read(ParamField field) { return paramDb_ReadField(field, tcfg_GetS
 
 // --- The system
 
-bool tcfg_HasTrunkingSystem() {
-    return dbGet_Field6a05() != SYSTEM_TYPE_NONE || paramDb_RecordCount(table_system) != 0;
-}
-
 uint16_t tcfg_GetSystemRecord() {
     const uint16_t record = dbGet_CurrentSelectionIndex();
     if (record == PARAM_NO_RECORD) sysErr_FatalStop(dbGet_CurrentSelection());
@@ -231,7 +227,6 @@ void tcfg_SetSignalling(TrunkSignalling signalling) {
 }
 
 bool tcfg_IsTrunkModeSet() { return hunt_GetTrunkMode() != TRUNK_MODE_NONE; }
-bool tcfg_IsTrunkModeTwo() { return hunt_GetTrunkMode() == TRUNK_MODE_DMR; }
 
 bool tcfg_AnySpecialMode() {
     return tcfg_IsTrunkModeSet() || tcfg_Has017316() || tcfg_Has017317() || tcfg_Has017318();
@@ -312,17 +307,6 @@ bool tcfg_AddressInRangeB(TrunkAddress address) {
     if (address.scheme == TRUNK_SCHEME_LONG) sysErr_Record(2615, address.value);
     const TrunkAddressParts parts = trunkAddr_Split(address);
     return tcfg_InRangeB(parts.prefix, parts.ident);
-}
-
-bool tcfg_PartsInOwnRanges(TrunkAddressParts address, bool isUnit) {
-    constexpr IdentRange specialUnits{32481, 32490};
-    if (address.scheme != TRUNK_SCHEME_LONG) {
-        sysErr_Record(2928, address.scheme);
-        return false;
-    }
-    if (!isUnit) return isOwn(ownGroups(), address.prefix, address.ident);
-    return isOwn(ownUnits(), address.prefix, address.ident) ||
-           isOwn(specialUnits, address.prefix, address.ident);
 }
 
 uint16_t tcfg_GetDialBaseA() {

@@ -15,7 +15,6 @@ uint32_t tcfg_Read(ParamField field);
 
 // --- The system
 
-bool tcfg_HasTrunkingSystem();
 uint16_t tcfg_GetSystemRecord();
 inline uint8_t tcfg_GetSystemKey(uint16_t record) {
     return paramDb_ReadField(system_number, record);
@@ -27,7 +26,6 @@ ParamSystemType tcfg_GetOperatingKindCode();
 TrunkSignalling tcfg_GetSignalling();
 void tcfg_SetSignalling(TrunkSignalling signalling);
 bool tcfg_IsTrunkModeSet();  // a signalling has started
-bool tcfg_IsTrunkModeTwo();  // it is DMR
 bool tcfg_AnySpecialMode();  // that, or the groups are sent again after some kind of change
 inline uint16_t tcfg_Get017323() { return tcfg_Read(numbering_trunkType); }
 bool tcfg_IsInRangeTable164(uint16_t channel);  // the system has a channel of that number
@@ -99,7 +97,6 @@ uint16_t tcfg_GetRangeBHigh();
 bool tcfg_InRangeA(uint16_t prefix, uint16_t ident);  // these three for MPT1327 addresses only
 bool tcfg_InRangeB(uint16_t prefix, uint16_t ident);
 bool tcfg_AddressInRangeB(TrunkAddress address);
-bool tcfg_PartsInOwnRanges(TrunkAddressParts address, bool isUnit);  // for long addresses only
 // The numbers of the two fleets; 0: the plan has none.
 uint16_t tcfg_GetDialBaseA();
 uint16_t tcfg_GetDialBaseB();
@@ -225,12 +222,6 @@ struct ConfiguredAddress {
 ConfiguredAddress tcfg_GetRangeRecordA();  // whom the procedure calls
 TrunkAddressParts
 tcfg_GetRangeRecordE();  // whom a dialled emergency number calls, with long addresses
-inline bool tcfg_Is017327One() {
-    return tcfg_Read(numbering_emergencyStatus) == NUMBERING_EMERGENCY_STATUS_BEFORE_CALL;
-}
-inline bool tcfg_Is017327Two() {
-    return tcfg_Read(numbering_emergencyStatus) == NUMBERING_EMERGENCY_STATUS_WITH_CALL;
-}
 inline bool tcfg_Has01732B() { return tcfg_Read(numbering_plainEmergency); }
 inline bool tcfg_Has01732C() { return tcfg_Read(numbering_otherKey); }
 inline bool tcfg_Has018101() { return tcfg_Read(trunkEmergency_keyClears); }
@@ -258,7 +249,6 @@ ConfiguredAddress tcfg_GetRangeRecordC();  // where reports go
 ConfiguredAddress tcfg_GetRangeRecordD();  // where alarms go
 
 inline bool tcfg_Has010923() { return paramDb_ReadField(ports_map27On); }
-inline uint8_t tcfg_Get010924() { return paramDb_ReadField(ports_map27Port); }
 inline uint8_t tcfg_Get010926() { return paramDb_ReadField(ports_map27Raw); }
 
 // --- Horn and lights
@@ -280,17 +270,6 @@ enum AlertOption : uint32_t {
 };
 uint32_t tcfg_GetOptionMask();
 bool tcfg_OptionsAllowed(uint32_t options);  // there are some, and all of them are on
-
-// Of the first output or the second.
-inline uint8_t tcfg_Get01830B(bool second) {
-    return paramDb_ReadField(second ? alertOptions_otherSeconds : alertOptions_seconds);
-}
-inline uint8_t tcfg_Get01830C(bool second) {
-    return paramDb_ReadField(second ? alertOptions_otherCadence : alertOptions_cadence);
-}
-inline uint8_t tcfg_Get01830D(bool second) {
-    return paramDb_ReadField(second ? alertOptions_otherDelay : alertOptions_delay);
-}
 
 // --- The groups that the radio follows
 

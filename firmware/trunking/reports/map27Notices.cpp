@@ -357,7 +357,9 @@ void callMgr_TermCallIdle() {
 }
 
 void callMgr_TermRadioState() {
-    const uint8_t level = self.radioState & STATE_IN_SERVICE ? sigRec_GetActiveLevel() - 1 : 0;
+    // A silent channel is below what a byte holds.
+    const int levelDbm = std::max(sigRec_GetActiveLevel() - 1, INT8_MIN);
+    const uint8_t level = self.radioState & STATE_IN_SERVICE ? levelDbm : 0;
     TermMessage(0xB2)
         .add({self.radioState, level, callLimitCode(callMgr_AddressCallLimit())})
         .send();
@@ -391,8 +393,10 @@ void callMgr_TermOwnIdentity() {
 
     SelectionList list = selList_Build(false);
     const HuntAddressList groups = selList_ExpandAll(list, true);
-    for (const HuntListedAddress& group :
-         std::span(groups.entries, std::min<size_t>(groups.count, GAS_MOST_GROUPS))) {
+    BoundedList<uint32_t, GAS_MOST_GROUPS> told{};  // the home group is mostly in the list as well
+    for (const HuntListedAddress& group : std::span(groups.entries, groups.count)) {
+        if (told.full() || std::ranges::count(told, group.address)) continue;
+        told.add(group.address);
         message.addAddress(TrunkAddress{group.scheme, group.address});
     }
     osHeap_Free(groups.entries);
