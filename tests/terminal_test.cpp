@@ -35,21 +35,20 @@ struct Terminal : testing::TestWithParam<Cable> {
 TEST_P(Terminal, TheRadioSaysWhoItIs) {
     run([&](TrunkedRadio& radio) {
         const std::string version = "0603" + terminalLink_ToHex(baseLib_VersionString());
-        expectAnswers(
-            radio,
-            {
-                {"B083", version.c_str()},
-                {"B000", isMpt() ? "b00100c8.{8}00fe00ef" : "b00007d1.{8}00fe01ef"},
-                {"B001", isMpt() ? "b10100c80100b40100f9011770011779011770011771011772"
-                                 : "b10007d1000001007d00000001007d00000065000066000067"},
-                {"B003", "b20000b4"},
-                {"B080", "0600(3\\d)+"},
-                {"B081", "0601(\\d\\d)+"},
-                {"B005", "b402"},
-                {"7F", "b401"},
-                {"B0", "b404"},
-                {"B08300", "b404"},
-            });
+        expectAnswers(radio,
+                      {
+                          {"B083", version.c_str()},
+                          {"B000", isMpt() ? "b00100c8.{8}00fe00ef" : "b00007d1.{8}00fe01ef"},
+                          {"B001", isMpt() ? "b10100c80100b40100f9011770011779011770011771011772"
+                                           : "b10007d1000001007d00000001007d00000065000066000067"},
+                          {"B003", "b20000b4"},
+                          {"B080", "0600(3\\d)+"},
+                          {"B081", "0601(\\d\\d)+"},
+                          {"B005", "b402"},
+                          {"7F", "b401"},
+                          {"B0", "b404"},
+                          {"B08300", "b404"},
+                      });
         EXPECT_TRUE(radio.awaitTrace(" DTE->Radio B083 \n")) << radio.trace;
     });
 }

@@ -77,8 +77,11 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOnTheDisplay) {
             awaitHome(two, system);
             EXPECT_SHOWN("Workshop", 10'000);
             EXPECT_SHOWN("Last group / Workshop", 10'000);
+            user_Waits(1000);
+            talk();
         };
         sim_TrunkedFleet(system.system, {caller, member});
+        EXPECT_TRUE(site.hasPrinted(system.system == SIM_MPT ? "1/201 to 1/6000" : "2002 to 101"));
     }
 }
 

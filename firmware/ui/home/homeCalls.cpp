@@ -427,6 +427,11 @@ bool beginsWithLetter(const char* text) {
     return text[0] != '\0' && (text[0] < '0' || text[0] > '9');
 }
 
+// A call's record keeps prefix and ident in the two halves of a word.
+TrunkAddressParts partyOf(uint32_t scheme, uint32_t word) {
+    return {TrunkScheme{scheme}, static_cast<uint16_t>(word >> 16), static_cast<uint16_t>(word)};
+}
+
 }  // namespace
 
 bool call_IndicationAllowed(bool isStatus, bool isText) {
@@ -631,7 +636,7 @@ void home_ClearDialText() { self.dialText[0] = '\0'; }
 
 void call_CallParty(const UiCallRecord& call, uint16_t flags) {
     const uint16_t* choice = call.addressNumbers;
-    uiReq_CallAddress(trunkAddr_Split({TrunkScheme{call.addressScheme}, call.addressValue}),
+    uiReq_CallAddress(partyOf(call.addressScheme, call.addressValue),
                       {choice[0], choice[1], choice[2]}, flags);
 }
 
@@ -647,8 +652,7 @@ void call_CallBackLast() {
         baseLib_StrlcpyUtf8(self.dialText, last.number, sizeof self.dialText);
         return screen_DialString(SCREEN_NO_TARGET, last.number, strlen(last.number), true, choice);
     }
-    uiReq_CallAddress(trunkAddr_Split({TrunkScheme{last.address[0]}, last.address[1]}), choice,
-                      last.flags);
+    uiReq_CallAddress(partyOf(last.address[0], last.address[1]), choice, last.flags);
 }
 
 void call_PostCallBackLast() { home_PostStep<call_CallBackLast>(); }
