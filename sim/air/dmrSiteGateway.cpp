@@ -25,6 +25,7 @@ constexpr uint64_t PAUSE_MS = 200;    // then the radio has ended what it sent
 constexpr uint64_t RESPONSE_MS = 500;
 constexpr uint64_t LINGER_MS = 1500;  // a radio that has missed a response repeats after 1 s
 constexpr uint64_t REPLY_MS = 10'000, RECALL_MS = 2000, LIFE_MS = 60'000;
+constexpr uint64_t SEARCH_MS = 15'000;
 constexpr unsigned TRIES = 20, CALLS = 4;
 constexpr size_t MOST_WAITING = 128;
 
@@ -222,8 +223,10 @@ void closeReception(Host& host) {
 
 // --- Calls
 
-// A silent radio may be in a group call.
-bool isWorthAnotherCall(SiteOutcome outcome) {
+// A silent radio may be looking for the control channel, or be in a group call.
+bool isWorthAnotherCall(SiteOutcome outcome, uint64_t waitedMs) {
+    if (waitedMs >= LIFE_MS) return false;
+    if (outcome == SITE_SILENT && waitedMs < SEARCH_MS) return true;
     for (unsigned channel = 0; outcome == SITE_SILENT && channel < SITE_DMR_PAYLOAD_CHANNELS;
          channel++) {
         const SiteCallRef call = siteExchange_CallOn(channel);
@@ -234,7 +237,7 @@ bool isWorthAnotherCall(SiteOutcome outcome) {
 
 void onCallFailed(const SiteCall& call, SiteOutcome outcome) {
     Host& host = hostOf(call.called.address);
-    const bool mayWait = isWorthAnotherCall(outcome) && site_Ms() - host.firstSinceMs < LIFE_MS;
+    const bool mayWait = isWorthAnotherCall(outcome, site_Ms() - host.firstSinceMs);
     host.isCalling = false;
     host.callsAtMs = site_Ms() + (mayWait ? RECALL_MS : 0);
     if (!host.waiting.empty() && !host.call && !mayWait)
