@@ -91,7 +91,7 @@ TEST(DmrSiteMessages, AnIdleRadioAnswersWhatItIsAsked) {
                     {"is its group there", "send 9C 00 00 41 000065 0007D0", "accepted"},
                     {"its own old request", "send 9C 00 00 00 0007D2 0007D1", ""},
                     {"a cancel of nothing", "send 9C 00 00 0F 0007D1 0007D0", "accepted"},
-                    {"its status", "status 2001 127", "reason 71", "800007d0007f c00007d00000"},
+                    {"its status", "status 2001 127", "reason 71", "800007d0007f"},
                     {"a status of the system", "status 2001 110", "not supported"},
                     {"an alarm", "status 2001 126", "accepted", "800007d0007e"},
                     {"no position", "locate 2001", "not supported"},
@@ -150,6 +150,22 @@ TEST(DmrSiteMessages, APositionIsPolledAndGoesAlongWithRequests) {
     });
     EXPECT_TRUE(
         simDmr_Printed(site, {"C_UDTHU 2002 to 2001", "C_UDTHU 2001 to site", "status 5 from"}));
+}
+
+TEST(DmrSiteMessages, APollForTheStatusGetsThePositionOnlyWhereThePagesAllowIt) {
+    for (const bool allowed : {false, true}) {
+        SCOPED_TRACE(allowed);
+        SimSite site("dmr");
+        const auto play = [&](TrunkedRadio& radio) {
+            EXPECT_NE(answerTo(site, radio, "status 2001 127").find("reason 71"),
+                      std::string::npos);
+        };
+        simDmr_Calls(site, {play}, [=](Personality& pages) {
+            pages.set(airOptions_option6, 0, 0, 1);  // a fixed position
+            pages.set(dataOptions_reportsOn, SIM_DMR, 0, allowed);
+        });
+        EXPECT_EQ(site.hasPrinted("C_UDTHU 2001 to 2000"), allowed) << site.printed();
+    }
 }
 
 TEST(DmrSiteMessages, TheSiteAssignsGroups) {

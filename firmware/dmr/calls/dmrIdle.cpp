@@ -245,7 +245,8 @@ void onStatus(const DmrAhoy& ahoy) {
     if (isReserved && !hunt_GetSysParam01820F()) {
         answerIfAlone(ahoy, takeCallBackStatus(status));
     } else if (status.number == STATUS_POLL && level > 0 && !ahoy.isGroup) {
-        hunt_SendCallMgrIndicationE(status.sender, 0, STATUS_POLL);
+        // Anybody can poll: he gets the position as well only where reports on request are allowed.
+        hunt_SendCallMgrIndicationE(status.sender, !hunt_GetSysParam017D0D(), STATUS_POLL);
         answerWithOwnStatus(ahoy);
     } else if (dmrPos_LevelAbove2AndOver99(status.number)) {
         answerIfAlone(ahoy, takeSystemStatus(status));
