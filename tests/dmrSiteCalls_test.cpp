@@ -1,6 +1,7 @@
 // Calls through a DMR tier III site, as the user, his data terminal and the site see them.
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
+#include "pers/interface/dialMessages.h"
 #include "sim/testing/dmrCallers.h"
 
 namespace {
@@ -15,6 +16,15 @@ bool has(const std::string& text, const std::string& part) {
 void hangUp(TrunkedRadio& radio, double atS) {
     simDmr_At(atS);
     radio.send("86");
+}
+
+void press(TrunkedRadio& radio, std::string_view keys) {
+    for (const uint8_t key : keys) {
+        for (const bool released : {false, true}) {
+            pers_Post(ToneKey{.released = released, .character = key});
+            radio.listen(150);
+        }
+    }
 }
 
 void mayInterrupt(Personality& pages) {
@@ -409,6 +419,47 @@ TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
         pages.set(dmrCalls_probeWait, SIM_DMR, 0, 3);
         pages.set(dmrCalls_talkPermit, SIM_DMR, 0, 1);
     });
+}
+
+TEST(DmrSiteCalls, KeysSendTonesUnlessAnotherOneTalks) {
+    SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B7B1B101");
+        simDmr_At(1);
+        press(radio, "12#");
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
+        EXPECT_EQ(simDmr_WhereAt(4.5), "5/2 in a call");
+        simDmr_At(6);
+        press(radio, "3");
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, hears");
+        simDmr_At(8);
+        press(radio, "45");
+        radio.send("86");  // between the tones
+        simDmr_At(11);
+        radio.send("B7B1B101");
+        simDmr_At(12);
+        press(radio, "6");
+        EXPECT_EQ(simDmr_WhereAt(15), "5/2 in a call");
+        EXPECT_EQ(sim_NewErrors(), "");
+        press(radio, "-");  // the generator has no such tone
+        EXPECT_EQ(simDmr_WhereAt(17), "5/2 in a call");
+        EXPECT_EQ(sim_NewErrors(), "542(0x10,0x0) ");
+        press(radio, "7");
+        simDmr_Speak(17.8, 18);  // the over ends before the tones' hang time
+        simDmr_At(20);
+        press(radio, "8");
+        EXPECT_EQ(simDmr_WhereAt(21), "5/2 in a call, talks");
+        radio.send("86");
+    };
+    const auto member = [](TrunkedRadio&) {
+        EXPECT_EQ(simDmr_WhereAt(2), "5/2 in a call, hears");
+        simDmr_Speak(5, 7);
+        EXPECT_EQ(simDmr_WhereAt(10.5), ON_CONTROL);
+        EXPECT_EQ(simDmr_WhereAt(13), "5/2 in a call, hears");
+        simDmr_At(21.5);
+    };
+    simDmr_Calls(site, {caller, member},
+                 [](Personality& pages) { pages.set(callDtmf_on, SIM_DMR, 0, 1); });
 }
 
 TEST(DmrSiteCalls, OnlyWhoHasTheKeyHearsEncryptedSpeech) {

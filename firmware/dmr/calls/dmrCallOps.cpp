@@ -117,10 +117,16 @@ bool operatePtt(DmrPtt ptt) {
 }
 void onKey(TrunkKey key) { operatePtt(key == TRUNK_KEY_DOWN ? DMR_PTT_PRESS : DMR_PTT_RELEASE); }
 
+// Further keys now wait for the end of the over. PTT or the site may have ended it already.
+void onDtmfBurstEnded() {
+    operatePtt(DMR_PTT_DTMF_ENDS);
+    if (dmrTch_State() == TCH_LISTEN) dtmf_PostResume();
+}
+
 void dtmfKeyDown(uint8_t character) {
     osMsg_Send(TASK_ID_CP, DtmfKeyDown{.key = static_cast<char>(character),
                                        .mayBegin = [] { return operatePtt(DMR_PTT_DTMF_BEGINS); },
-                                       .burstEnded = [] { operatePtt(DMR_PTT_DTMF_ENDS); }});
+                                       .burstEnded = onDtmfBurstEnded});
 }
 
 void interruptTalker() {

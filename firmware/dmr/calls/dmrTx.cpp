@@ -173,6 +173,7 @@ void dmrCall_DetachMac() {
 void dmrTx_SetReceiving(bool on) { self.receives = on; }
 
 void dmrTx_PrepareAndStart() {
+    dspCap_Enable(DSP_CAP_TONE_GENERATOR);  // for DTMF
     const DmrGrant& call = dmrTch_Call();
     const bool isPrivate = dmrConv_PrivacyActive();
     self.linkControl = dmrLc_VoiceUser(call.isGroupCall, isPrivate,

@@ -38,6 +38,8 @@ void giveBackAudio() {
 
 // --- One tone. Transmitter and generator belong to the CP task.
 
+void dtmf_EndBurst();
+
 void releaseTransmitter() { cp_ApplyTransmitReason(TRANSMIT_SINGLE_TONE, false); }
 
 void dtmf_OnTransmitter(bool granted) {
@@ -54,6 +56,7 @@ void dtmf_OnTransmitter(bool granted) {
     sysErr_Record(542, self.toneCode);
     cpDtmf_Stop();  // which ends the tone, and so lets go of transmitter and path
     self.started = false;
+    if (isDmr()) return dtmf_EndBurst();  // or its transmitter stays on, with the microphone open
     giveBackAudio();
 }
 
