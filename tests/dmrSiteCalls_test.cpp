@@ -462,6 +462,22 @@ TEST(DmrSiteCalls, KeysSendTonesUnlessAnotherOneTalks) {
                  [](Personality& pages) { pages.set(callDtmf_on, SIM_DMR, 0, 1); });
 }
 
+TEST(DmrSiteCalls, TonesDoNotEndTheOverOfOneWhoHoldsPtt) {
+    SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B7B1B101");
+        simDmr_At(1);
+        buttons_Talk(true);
+        simDmr_At(2);
+        press(radio, "1");
+        EXPECT_EQ(simDmr_WhereAt(5), "5/2 in a call, talks");
+        buttons_Talk(false);
+        EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call");
+        radio.send("86");
+    };
+    simDmr_Calls(site, {caller}, [](Personality& pages) { pages.set(callDtmf_on, SIM_DMR, 0, 1); });
+}
+
 TEST(DmrSiteCalls, OnlyWhoHasTheKeyHearsEncryptedSpeech) {
     SimSite site("dmr");
     const auto talker = [](TrunkedRadio& radio) {

@@ -19,6 +19,10 @@
 
 namespace {
 
+constinit struct {
+    bool tonesJoinOver;  // PTT has begun it, and only PTT ends it
+} self{};
+
 // A slot of the table that queues its body, with a copy of the arguments.
 template <DmrProcKind Kind, auto Body, class... Arguments>
 void queued(Arguments... arguments) {
@@ -117,15 +121,20 @@ bool operatePtt(DmrPtt ptt) {
 }
 void onKey(TrunkKey key) { operatePtt(key == TRUNK_KEY_DOWN ? DMR_PTT_PRESS : DMR_PTT_RELEASE); }
 
-// Further keys now wait for the end of the over. PTT or the site may have ended it already.
+bool mayBeginDtmfBurst() {
+    self.tonesJoinOver = dmrTch_State() >= TCH_TX_START && dmrTch_State() <= TCH_TX_ACTIVE;
+    return operatePtt(DMR_PTT_DTMF_BEGINS);
+}
+
+// Further keys now wait for the end of the tones' over. PTT or the site may have ended it already.
 void onDtmfBurstEnded() {
-    operatePtt(DMR_PTT_DTMF_ENDS);
-    if (dmrTch_State() == TCH_LISTEN) dtmf_PostResume();
+    if (!self.tonesJoinOver) operatePtt(DMR_PTT_DTMF_ENDS);
+    if (self.tonesJoinOver || dmrTch_State() == TCH_LISTEN) dtmf_PostResume();
 }
 
 void dtmfKeyDown(uint8_t character) {
     osMsg_Send(TASK_ID_CP, DtmfKeyDown{.key = static_cast<char>(character),
-                                       .mayBegin = [] { return operatePtt(DMR_PTT_DTMF_BEGINS); },
+                                       .mayBegin = mayBeginDtmfBurst,
                                        .burstEnded = onDtmfBurstEnded});
 }
 
