@@ -8,6 +8,7 @@
 
 #include "platform/cpu.h"
 #include "platform/kernel.h"
+#include "platform/osHeapBlocks.h"
 #include "platform/sysErr.h"
 
 namespace {
@@ -205,6 +206,14 @@ void osHeap_FreeAny(void* block) {
 
 void osHeap_Delete(void* block) { osHeap_FreeAny(block); }
 void osHeap_SetKitPool(bool (*giveBack)(void* block)) { self.giveToKitPool = giveBack; }
+
+void osHeap_ForEachBlock(void (*visit)(const HeapHolding& block)) {
+    const SchedulerLock lock;
+    for (const BlockLinks* links = self.live.next; links != &self.live; links = links->next) {
+        const auto& block = static_cast<const BlockHeader&>(*links);
+        visit({block.owner, block.ownersCaller, block.size});
+    }
+}
 
 void* osHeap_ZlibAlloc(void*, unsigned items, unsigned size) {
     const uint64_t bytes = uint64_t{items} * size;

@@ -57,14 +57,24 @@ void sim_OverhearPers(std::function<void(const TaskMessageBody& body)> listener)
     if (!self.pers) self.pers = osTask_ExchangeHandler(TASK_ID_PERS, overhear);
 }
 
-std::string sim_NewErrors() {
+std::vector<SimError> sim_ReadNewErrors() {
     const std::string log = readLog();
     const std::string code = "\"line\":";
-    std::string errors;
+    std::vector<SimError> errors;
     for (size_t at; (at = log.find(code, self.errorsRead)) != std::string::npos;) {
-        errors += valueBehind(log, at, code) + "(" + valueBehind(log, at, "\"aux1\":\"") + "," +
-                  valueBehind(log, at, "\"aux2\":\"") + ") ";
+        errors.push_back({valueBehind(log, at, code), valueBehind(log, at, "\"aux1\":\""),
+                          valueBehind(log, at, "\"aux2\":\"")});
         self.errorsRead = at + code.size();
+        const size_t end = log.find('}', at);
+        for (at = log.find('[', at); (at = log.find("0x", at)) < end; at++)
+            errors.back().returns.push_back(static_cast<uint32_t>(strtoul(&log[at], nullptr, 16)));
     }
     return errors;
+}
+
+std::string sim_NewErrors() {
+    std::string text;
+    for (const SimError& error : sim_ReadNewErrors())
+        text += error.code + "(" + error.a + "," + error.b + ") ";
+    return text;
 }

@@ -20,5 +20,10 @@ const Message* sim_As(const TaskMessageBody& body) {
     return body.id == Message::ID ? static_cast<const Message*>(&body) : nullptr;
 }
 
-// The error log's codes since the last call, each with its two values: "626(0x4,0x6) ".
+struct SimError {
+    std::string code, a, b;
+    std::vector<uint32_t> returns;  // the calls that led to it, the innermost first
+};
+std::vector<SimError> sim_ReadNewErrors();  // of the error log, since the last call
+// The same in words: the codes, each with its two values: "626(0x4,0x6) ".
 std::string sim_NewErrors();

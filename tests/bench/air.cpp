@@ -7,6 +7,7 @@
 #include "rf/transmitter/vcoCal.h"
 #include "sim/air/inStep.h"
 #include "sim/sim.h"
+#include "sim/testing/fleetDay.h"
 #include "sim/testing/runningRf.h"
 #include "tests/bench/bench.h"
 
@@ -63,10 +64,18 @@ double fiftyRadios() {
     return passed ? ns / 1e9 / SECONDS : NAN;
 }
 
+double hourOfFleet() {
+    bool passed = false;
+    const double ns =
+        bench_NsEach(1, [&passed] { passed = fleetDay_Run({.seed = 2, .minutes = 60}); });
+    return passed ? ns / 1e9 : NAN;
+}
+
 constexpr Figure figures[] = {
     {"channel change to the first level, radio's time", "ms", AT_MOST, 35, channelChange},
     {"calibration at the start, radio's time", "ms", AT_MOST, 500, calibration},
     {"a second of 50 idle radios on one air", "s", AT_MOST, 1, fiftyRadios},
+    {"an hour of the fleet", "s", AT_MOST, 60, hourOfFleet},
 };
 
 }  // namespace

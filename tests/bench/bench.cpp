@@ -24,6 +24,7 @@ const std::span<const Figure>* const subjects[] = {
 };
 
 constexpr unsigned RUNS = 5;  // the best one counts: the others were disturbed
+constexpr auto LONGEST_FOR_RUNS = std::chrono::seconds(50);
 
 using Measurement = double (*)();
 
@@ -53,8 +54,9 @@ double runOnce(Measurement measurement) {
 }
 
 double best(Measurement measurement, Goal direction) {
+    const auto end = BenchClock::now() + LONGEST_FOR_RUNS;
     double best = runOnce(measurement);
-    for (unsigned run = 1; run < RUNS; run++) {
+    for (unsigned run = 1; run < RUNS && BenchClock::now() < end; run++) {
         const double next = runOnce(measurement);
         if (next == best) break;  // it is no matter of time
         best = direction == AT_MOST ? std::fmin(best, next) : std::fmax(best, next);

@@ -4,10 +4,14 @@
 
 #include <cmath>
 
+#include "api/core/apiHandler.h"
 #include "cp/task/keyedRecord.h"
 #include "cp/task/powerDown.h"
+#include "gps/reports/zoneActions.h"
 #include "pers/interface/callMessages.h"
+#include "pers/interface/dialMessages.h"
 #include "pers/interface/directoryMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "personality/pages.h"
 #include "sim/board/gnssChip.h"
 #include "sim/sim.h"
@@ -126,6 +130,17 @@ TEST(GeoZone, RemembersItsZonesOverSwitchingOff) {
     ASSERT_TRUE(sim_WithSameRadio([] {
         watchOutputs();
         EXPECT_EQ(driveTo(2, 2), "13- on 1");
+    }));
+}
+
+TEST(GeoZone, LeavesTheAnswersToAnApplicationsTextsAlone) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 99}});
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        DialAnswer answer{.result = TRUNK_TEXT_SENT};
+        static_cast<TaskMessageBody&>(answer) = {sizeof answer, answer.ID, MSG_KIND_INLINE};
+        answer.senderHost = API_HOST_TRUNKED_TEXTS;
+        EXPECT_FALSE(geoZone_OnPersMessage(answer));
     }));
 }
 

@@ -145,6 +145,12 @@ void loadDefaults() {
 
 uint8_t rampHandleOf(uint32_t row) { return self.shapes[self.shapeOfRow[row]]; }
 
+// A scan goes on changing channels while the radio goes off, when the ramps have been released.
+uint8_t rampBankOf(uint32_t row) {
+    const uint8_t handle = rampHandleOf(row);
+    return handle != 0 ? rf_SeqHandleBank(handle) : NO_BANK;
+}
+
 bool renderLive(TxConfigObject* object) {
     ParamImage image{};
     rf_FillTxPowerPart(object->key.frequency, object->powerRow, object->power, &image);
@@ -190,7 +196,7 @@ void rf_FillTxPowerPart(uint32_t frequency, uint32_t row, const TxPowerFields& f
     rf_ImageWriteField(image, IMAGE_TX_VALUE_A, band.valueA[row]);
     rf_ImageWriteField(image, IMAGE_TX_VALUE_B, band.valueB[row]);
     rf_ImageWriteField(image, IMAGE_TX_TARGET, fields.target[row]);
-    rf_ImageWriteField(image, IMAGE_TX_RAMP, rf_SeqHandleBank(rampHandleOf(row)));
+    rf_ImageWriteField(image, IMAGE_TX_RAMP, rampBankOf(row));
     rf_ImageWriteField(image, IMAGE_TX_LEVEL, fields.level);
     rf_ImageWriteField(image, IMAGE_TX_FIXED, fields.fixed);
     rf_ImageWriteField(image, IMAGE_TX_DRIVE, fields.drive[row]);

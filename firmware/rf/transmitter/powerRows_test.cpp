@@ -47,6 +47,17 @@ class DamagedRadio : public testing::TestWithParam<Damage> {};
 
 }  // namespace
 
+TEST(PowerRows, AChannelThatComesWhileTheRadioGoesOffStopsNothing) {
+    const RunningRf rf;
+    const SimStop stop = sim_StopOf([] {
+        rf_ReleaseTxRampTables();
+        const TxKey key{440'100'000, 0, 5};
+        rf_PostTxObjectConfigure(rf_AllocTxObject(key), nullptr, key);
+        sim_RunFor(20);
+    });
+    EXPECT_FALSE(stop.stopped);
+}
+
 TEST_P(DamagedRadio, TransmitsAllTheSame) {
     const Damage& damage = GetParam();
     Personality radio = pages_Default();

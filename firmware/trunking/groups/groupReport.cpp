@@ -184,6 +184,7 @@ bool queueAnswer(const TrunkAddressBlock& requester, const GasRequest& answer) {
 }
 
 void onListChanged(bool sends, bool onlyIfChanged, uint32_t ms) {
+    if (!callMgr_IsRunning()) return;  // a signalling gets the list when it starts
     gas_SendListToBinding();
     if (sends) gas_ScheduleRetry(onlyIfChanged, ms);
 }

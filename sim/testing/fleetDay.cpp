@@ -1,0 +1,212 @@
+#include "sim/testing/fleetDay.h"
+
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "platform/osClock.h"
+#include "sim/board/panel.h"
+#include "sim/board/rtcChip.h"
+#include "sim/board/stateFiles.h"
+#include "sim/boot/crashReason.h"
+#include "sim/boot/factory.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/testing/fleet.h"
+#include "sim/testing/fleetHealth.h"
+#include "sim/testing/fleetUser.h"
+#include "sim/testing/frontPanel.h"
+
+namespace {
+
+constexpr uint32_t MINUTE_MS = 60'000, LONGEST_SHIFT_MINUTES = 15;
+constexpr int64_t MORNING = 1'780'293'600;  // 1 June 2026, 6 o'clock
+constexpr uint32_t START_MS = 2000;
+
+// The calm part of a shift, from its beginning.
+constexpr uint32_t EXAMINED_MS = 70'000, TURNS_MS = 90'000, TURN_MS = 18'000;
+constexpr uint32_t CALM_MS = TURNS_MS + FLEET_RADIOS * TURN_MS;
+
+// Of one radio, through all its starts.
+struct Record {
+    uint32_t starts;
+    uint32_t examinations, calls;
+    bool hasFailed;
+};
+
+void onOverdue(SimEvent*);
+
+constinit struct {
+    FleetDay day;
+    uint32_t shiftMs, shifts;
+    unsigned unit;
+    Record* record;
+    SimEvent overdue{.run = onOverdue};
+} self{};
+
+void print(const std::string& text) {
+    const uint32_t ms = fleetUser_NowMs();
+    printf("%5u.%03u unit %u: %s\n", ms / 1000, ms % 1000, self.unit, text.c_str());
+    fflush(stdout);
+}
+
+void note(const std::string& text) {
+    if (self.day.keepsDiary) print(text);
+}
+
+void complain(const std::string& complaint) {
+    if (complaint.empty()) return;
+    print("seed " + std::to_string(self.day.seed) + ": " + complaint);
+    self.record->hasFailed = true;
+}
+
+void expect(const char* what, const std::string& found, const std::string& beginning) {
+    if (found.starts_with(beginning)) return;
+    complain(what + (" is '" + found + "', not '" + beginning + "'; it shows " + simPanel_Text()));
+}
+
+void onOverdue(SimEvent*) {
+    complain("it hangs");
+    _exit(EXIT_SUCCESS);
+}
+
+void onEnd(RunEnd end) {
+    complain(fleetHealth_Mailboxes());
+    if (end == RUN_END_FATAL_STOP) complain("it has stopped: " + crashReason_Text());
+    if (end == RUN_END_WATCHDOG) complain("its watchdog has run out");
+}
+
+// --- A call and a text from each radio to the next
+
+std::string textOf(unsigned unit, uint32_t turnMs) {
+    return std::to_string(unit) + " at " + std::to_string(turnMs / 1000);
+}
+
+void callNext(FleetUser& user, uint32_t turnMs) {
+    SimApplication& app = user.inspector;
+    const std::string next = fleetUser_AddressOf(self.unit % FLEET_RADIOS + 1);
+    const bool rings = fleetUser_Place() <= AT_MPT_SITE;
+    expect("the answer to dialling", app.dial(next.c_str()), "2.01");
+    user.waitUntil(turnMs + (rings ? 5000 : 300));
+    panel_Do("talk on");
+    user.waitUntil(turnMs + 8000);
+    expect("its call", app.session(), "200 out");
+    panel_Do("talk off");
+    user.waitUntil(turnMs + 9000);
+    app.hangUp();
+    user.waitUntil(turnMs + 12'000);
+    expect("the answer to its text", app.sendText(next.c_str(), textOf(self.unit, turnMs)), "2.01");
+    self.record->calls++;
+}
+
+void beCalled(FleetUser& user, unsigned caller, uint32_t turnMs) {
+    SimApplication& app = user.inspector;
+    const std::string parties =
+        fleetUser_AddressOf(caller) + " > " + fleetUser_AddressOf(self.unit);
+    user.waitUntil(turnMs + 3000);
+    app.answer();
+    user.waitUntil(turnMs + 7500);
+    expect("the call to it", app.session(), "200 in " + parties);
+    expect("the talker", app.talker(), "remote");
+    user.waitUntil(turnMs + TURN_MS - 100);
+    expect("the text to it", app.latestText(), "received '" + textOf(caller, turnMs));
+}
+
+// --- One start of a radio. It joins the shift wherever that has got to.
+
+FleetPlace meetingPlaceOf(uint32_t shift) {
+    return static_cast<FleetPlace>((self.day.seed / 2 + shift) % FLEET_PLACES);
+}
+
+void work(FleetUser& user, uint32_t shift) {
+    const uint32_t calmMs = (shift + 1) * self.shiftMs - CALM_MS;
+    const FleetPlace place = meetingPlaceOf(shift);
+    if (fleetUser_NowMs() < calmMs) user.playUntil(calmMs, place);
+    if (fleetUser_NowMs() < calmMs + EXAMINED_MS) {
+        user.calmDownUntil(calmMs + EXAMINED_MS);
+        note("is examined");
+        complain(fleetHealth_Examine());
+        self.record->examinations++;
+    }
+    if (fleetUser_NowMs() < calmMs + TURNS_MS) user.goTo(place == ON_ANALOG ? AT_REPEATER : place);
+    for (unsigned caller = 1; caller <= FLEET_RADIOS; caller++) {
+        const uint32_t turnMs = calmMs + TURNS_MS + (caller - 1) * TURN_MS;
+        if (fleetUser_NowMs() > turnMs) continue;
+        user.waitUntil(turnMs);
+        if (caller == self.unit) callNext(user, turnMs);
+        if (caller % FLEET_RADIOS + 1 == self.unit) beCalled(user, caller, turnMs);
+    }
+    user.waitUntil((shift + 1) * self.shiftMs);
+}
+
+[[noreturn]] void runOneStart(const FleetWorld& world, bool isRestart) {
+    inStep_TakeOver();
+    runEnd_Watch(onEnd);
+    note(isRestart ? "restarts" : "is switched on");
+    const uint32_t leftMs = self.shifts * self.shiftMs + MINUTE_MS - fleetUser_NowMs();
+    simClock_At(&self.overdue, simClock_Now() + osClock_MsToRaw(leftMs));
+    rtcChip_Set(MORNING + fleetUser_NowMs() / 1000);
+    if (isRestart) {
+        sim_RestartRadio();
+    } else {
+        sim_StartRadio();
+    }
+    sim_RunFor(START_MS);
+    fleetHealth_NoteHeap();
+    std::seed_seq seeds{self.day.seed, self.unit, self.record->starts};
+    FleetUser user{.world = world, .unit = self.unit, .chance = std::mt19937(seeds), .note = note};
+    for (uint32_t shift; (shift = fleetUser_NowMs() / self.shiftMs) < self.shifts;)
+        work(user, shift);
+    complain(fleetHealth_Mailboxes());
+    _exit(EXIT_SUCCESS);
+}
+
+// --- One radio
+
+void runStarts(const FleetWorld& world) {
+    for (int end = RUN_END_OFF; end != EXIT_SUCCESS; self.record->starts++) {
+        const pid_t start = fork();
+        if (start == 0) runOneStart(world, end == RUN_END_RESTART);
+        int status;
+        if (start < 0 || waitpid(start, &status, 0) != start) abort();
+        end = WIFEXITED(status) ? WEXITSTATUS(status) : EXIT_FAILURE;
+        if (end == EXIT_FAILURE) return complain("its process has crashed");
+    }
+}
+
+void runRadio(const FleetWorld& world, unsigned unit) {
+    void* memory =
+        mmap(nullptr, sizeof(Record), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) abort();
+    self.record = static_cast<Record*>(memory);
+    self.unit = unit;
+    stateFiles_ShareCopy();
+    factory_Finish(unit);
+    runStarts(world);
+    if (self.record->examinations != self.shifts || self.record->calls != self.shifts)
+        complain("it has missed an examination or a call");
+}
+
+}  // namespace
+
+bool fleetDay_Run(const FleetDay& day) {
+    self.day = day;
+    self.shifts = (day.minutes + LONGEST_SHIFT_MINUTES - 1) / LONGEST_SHIFT_MINUTES;
+    self.shiftMs = day.minutes * MINUTE_MS / self.shifts;
+    if (self.shiftMs <= CALM_MS) abort();
+
+    const FleetWorld world;
+    std::vector<FleetRadio> radios;
+    for (unsigned unit = 1; unit <= FLEET_RADIOS; unit++) {
+        radios.push_back({[&world, unit] { runRadio(world, unit); },
+                          [unit](Personality& pages) { fleetUser_Program(pages, unit); }});
+    }
+    const auto passed = [] { return !self.record->hasFailed; };
+    const AirRun run = fleet_Run(radios, passed, day.seed % 2 != 0 ? day.seed : 0);
+    if (day.keepsDiary) {
+        for (const SimSite& site : world.sites) fputs(site.printed().c_str(), stdout);
+    }
+    return run.passed;
+}

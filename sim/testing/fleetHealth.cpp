@@ -1,0 +1,118 @@
+#include "sim/testing/fleetHealth.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "pers/core/modes.h"
+#include "platform/osHeapBlocks.h"
+#include "sim/air/air.h"
+#include "sim/board/rfBlock.h"
+#include "sim/cpu/codePlace.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/wholeRadio.h"
+#include "trunking/hunting/huntChannel.h"
+
+namespace {
+
+constexpr struct {
+    const char* code;
+    const char* by;
+} explained[] = {
+    {"353", "an application that gives back the audio output without having it"},
+};
+
+// Any place may keep a few blocks: a timer from its first use on, the last five sessions.
+constexpr int FEW_BLOCKS = 5;
+constexpr struct {
+    const char* file;
+    int mostBlocks;
+} keepers[] = {
+    {"osTimer.cpp", 30},        // for all who have one
+    {"coapExchange.cpp", 100},  // answers, for requests that may come again
+};
+
+using Holders = std::map<std::vector<uint32_t>, int>;  // blocks by the calls that took them
+
+struct {
+    Holders atStart, counted;
+} self;
+
+std::string placesOf(std::vector<uint32_t> returns) {
+    for (uint32_t& address : returns) address--;  // a call lies before its return address
+    std::string text;
+    for (const CodePlace& place : codePlace_Find(returns)) text += " " + place.line;
+    return text;
+}
+
+Holders holders() {
+    self.counted.clear();
+    osHeap_ForEachBlock([](const HeapHolding& block) {
+        self.counted[{block.owner, block.ownersCaller}]++;
+    });
+    return self.counted;
+}
+
+std::string heap() {
+    std::string complaint;
+    for (const auto& [returns, blocks] : holders()) {
+        const int more = blocks - self.atStart[returns];
+        if (more <= FEW_BLOCKS) continue;
+        const std::string places = placesOf(returns);
+        const auto allows = [&](const auto& keeper) {
+            return places.find(keeper.file) != std::string::npos && more <= keeper.mostBlocks;
+        };
+        if (std::ranges::any_of(keepers, allows)) continue;
+        complaint += "\n    " + std::to_string(more) + " more blocks are held by" + places;
+    }
+    return complaint;
+}
+
+std::string errors() {
+    std::string complaint;
+    std::set<std::string> known;
+    for (const auto& row : explained) known.insert(row.code);
+    for (const SimError& error : sim_ReadNewErrors()) {
+        if (!known.insert(error.code).second) continue;
+        complaint += "\n    error " + error.code + "(" + error.a + "," + error.b + ") at" +
+                     placesOf(error.returns);
+    }
+    return complaint;
+}
+
+bool isInService() {
+    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) return hunt_IsInService();
+    return sysman_GetModeHandlerIndex() == PERS_MODE_NORMAL;
+}
+
+bool transmits() {
+    const uint32_t hz = rfBlock_OnAir().transmitHz;
+    const AirMessage* carrier = hz != 0 ? air_ReceptionAt(hz, 0).carrier : nullptr;
+    return rfBlock_OnAir().keyed || (carrier != nullptr && carrier->sender == air_Sender());
+}
+
+}  // namespace
+
+void fleetHealth_NoteHeap() { self.atStart = holders(); }
+
+std::string fleetHealth_Examine() {
+    std::string complaint;
+    if (!isInService()) complaint += "\n    it is not in service";
+    if (transmits()) complaint += "\n    it transmits";
+    complaint += heap() + errors();
+    return complaint.empty() ? "" : "it shows " + simPanel_Text() + complaint;
+}
+
+std::string fleetHealth_Mailboxes() {
+    std::string complaint;
+    for (uint8_t number = 0; number < TASK_COUNT; number++) {
+        const auto task = static_cast<TaskId>(number);
+        if (!osTask_HasMailbox(task)) continue;
+        const Mailbox& mailbox = *osTask_Mailbox(task);
+        if (mailbox.mostUnits * 4 <= mailbox.capacity * 3) continue;
+        complaint += std::string("the mailbox of ") + osTask_Entry(task)->name + " was " +
+                     std::to_string(mailbox.mostUnits * 100 / mailbox.capacity) + " % full; ";
+    }
+    return complaint;
+}

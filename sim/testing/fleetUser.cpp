@@ -1,0 +1,523 @@
+#include "sim/testing/fleetUser.h"
+
+#include <algorithm>
+
+#include "pers/core/everyMode.h"
+#include "pers/core/modes.h"
+#include "platform/osClock.h"
+#include "sim/air/inStep.h"
+#include "sim/board/flashCells.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simController.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr uint16_t CHANNEL_SIMPLEX = 1, CHANNEL_SELECTIVE = 5, CHANNEL_REPEATER = 7;  // records
+constexpr uint32_t REPEATER_HZ = 445'100'000;
+constexpr unsigned UNIT_WITH_FRAMES = 5;
+// An update that is activated later may still restart the radio when all should be calm.
+constexpr uint32_t UPDATE_MS = 60'000;
+constexpr char TALK[] = "voice/v0/talk/intent", EMERGENCY[] = "emergency/v0/intent";
+
+// Circles north of where the radios stand, a tenth of a degree apart.
+constexpr struct {
+    uint32_t kind, value;
+} zones[] = {
+    {ZONE_ACTION_KIND_CHANNEL, CHANNEL_SELECTIVE},
+    {ZONE_ACTION_KIND_CHANNEL, CHANNEL_REPEATER},
+    {ZONE_ACTION_KIND_SCAN_LIST, 1},
+    {ZONE_ACTION_KIND_CALL, 1},
+    {ZONE_ACTION_KIND_OUTPUT_ON, 25},
+    {ZONE_ACTION_KIND_TRUNKED, SIM_MPT},
+};
+constexpr char OUTSIDE_ALL_ZONES[] = "gnss fix 47.5 8.25";
+
+constinit struct { uint32_t flashStepsLeft; } self{};
+
+// --- Chance
+
+uint32_t between(FleetUser& user, uint32_t least, uint32_t most) {
+    return least + user.chance() % (most - least + 1);
+}
+bool oneIn(FleetUser& user, uint32_t times) { return user.chance() % times == 0; }
+std::string oneOf(FleetUser& user, std::initializer_list<const char*> choices) {
+    return choices.begin()[user.chance() % choices.size()];
+}
+std::string numberBetween(FleetUser& user, uint32_t least, uint32_t most) {
+    return std::to_string(between(user, least, most));
+}
+std::string anyWords(FleetUser& user, uint32_t longest) {
+    std::string words(between(user, 1, longest), ' ');
+    for (char& letter : words) letter = static_cast<char>(between(user, 'a', 'z'));
+    return words;
+}
+// Also the own one, and one that nobody has.
+unsigned anyUnit(FleetUser& user) { return between(user, 1, FLEET_RADIOS + 1); }
+
+std::string numberOf(unsigned unit) {
+    return std::to_string(fleetUser_Place() == AT_MPT_SITE ? 39 + unit : 2000 + unit);
+}
+std::string anyNumber(FleetUser& user) {
+    if (!oneIn(user, 3)) return numberOf(anyUnit(user));
+    return fleetUser_Place() == AT_MPT_SITE ? oneOf(user, {"90", "91", "39", "012345678"})
+                                            : oneOf(user, {"*1*101", "*1*102", "2000", "0112345"});
+}
+std::string anyAddress(FleetUser& user) {
+    if (!oneIn(user, 3)) return fleetUser_AddressOf(anyUnit(user));
+    return fleetUser_Place() == AT_MPT_SITE ? "mpt-1343:90" : "dmr-group:101";
+}
+
+// --- Hands
+
+bool isTrunked() { return fleetUser_Place() <= AT_MPT_SITE; }
+void wait(FleetUser& user, uint32_t ms) { user.waitUntil(fleetUser_NowMs() + ms); }
+
+void panel(FleetUser& user, const std::string& command) {
+    user.note("  " + command);
+    const PanelAnswer answer = panel_Do(command.c_str());
+    if (answer.refused) user.note("  " + answer.text);
+}
+
+// Meanwhile he does other things.
+void keep(FleetUser& user, const std::string& command, uint32_t ms, const std::string& undo) {
+    panel(user, command);
+    user.toUndo.emplace_back(fleetUser_NowMs() + ms, undo);
+}
+
+void undoUntil(FleetUser& user, uint32_t ms) {
+    for (const auto& [dueMs, command] : user.toUndo) {
+        if (dueMs <= ms) panel(user, command);
+    }
+    std::erase_if(user.toUndo, [ms](const auto& entry) { return entry.first <= ms; });
+}
+
+void press(FleetUser& user, const std::string& key) {
+    panel(user, "key " + key);
+    wait(user, between(user, 130, 400));
+}
+
+void pressDigits(FleetUser& user, const std::string& digits) {
+    for (const char digit : digits)
+        press(user, digit == '*' ? "star" : digit == '#' ? "hash" : std::string(1, digit));
+}
+
+void goHome(FleetUser& user) {
+    for (int i = 0; i < 12 && !simPanel_Text().ends_with("  Menu"); i++) {
+        keep(user, "key left down", i % 4 == 3 ? 1200 : 60, "key left up");
+        wait(user, i % 4 == 3 ? 1500 : 300);
+    }
+}
+
+// From the home screen through the menus, as far as they offer these rows.
+bool choose(FleetUser& user, std::initializer_list<std::string> rows) {
+    goHome(user);
+    press(user, "right");
+    for (const std::string& row : rows) {
+        wait(user, 200);
+        for (int i = 0; simPanel_Text().find("[" + row) == std::string::npos; i++) {
+            if (i == 16 || simPanel_Text().find('[') == std::string::npos) return false;
+            press(user, "down");
+            wait(user, 150);
+        }
+        press(user, "right");
+    }
+    return true;
+}
+
+SimApplication& applicationOf(FleetUser& user) {
+    if (!user.application) user.application.emplace(between(user, 40'001, 40'020));
+    return *user.application;
+}
+
+SimDataTerminal& terminalOf(FleetUser& user) {
+    if (!user.terminal) user.terminal.emplace(isTrunked() && user.unit == UNIT_WITH_FRAMES);
+    return *user.terminal;
+}
+
+void command(FleetUser& user, const std::string& text) {
+    user.note("  serial " + text);
+    if (isTrunked()) return terminalOf(user).send(text);
+    terminalOf(user).type(simController_Frame(text));
+}
+
+void typeAtSite(FleetUser& user, FleetPlace site, const std::string& line) {
+    user.note("  site " + std::to_string(site) + ": " + line);
+    user.world.sites[site].type(line);
+}
+
+// --- What people do
+
+void pressKeys(FleetUser& user) {
+    for (uint32_t keys = between(user, 1, 12); keys > 0; keys--) {
+        const std::string key =
+            oneIn(user, 4) ? numberBetween(user, 0, 9)
+                           : oneOf(user, {"right", "right", "right", "left", "up", "down", "down",
+                                          "down", "star", "hash", "f1", "f2", "f3", "f4"});
+        if (oneIn(user, 15)) {
+            keep(user, "key " + key + " down", between(user, 500, 2500), "key " + key + " up");
+        } else {
+            press(user, key);
+        }
+    }
+}
+
+void turnKnobs(FleetUser& user) {
+    panel(user, oneIn(user, 2) ? "knob " + numberBetween(user, 0, 100)
+                               : "selector " + numberBetween(user, 1, 6));
+}
+
+void talk(FleetUser& user) {
+    const uint32_t ms = oneIn(user, 30) ? 70'000 : between(user, 20, oneIn(user, 3) ? 400 : 6000);
+    if (oneIn(user, 4)) return keep(user, "talk on", ms, "talk off");
+    if (oneIn(user, 4)) return keep(user, "bt talk Headset on", ms, "bt talk Headset off");
+    keep(user, "key talk down", ms, "key talk up");
+}
+
+void dial(FleetUser& user) {
+    if (!isTrunked()) {
+        const unsigned unit = anyUnit(user);
+        if (fleetUser_Place() == ON_ANALOG)
+            return command(user, "d0" + std::to_string(12344 + unit));
+        return command(user, oneOf(user, {"d7", "d91", "d92"}) + numberOf(unit));
+    }
+    std::string number = oneOf(user, {"", "", "", "", "", "*8*", "*31*", "*05*", "*0*", "*11*"});
+    number += anyNumber(user);
+    if (oneIn(user, 2)) {
+        user.note("  terminal dials " + number);
+        return terminalOf(user).dial(number);
+    }
+    goHome(user);
+    pressDigits(user, number + "#");
+}
+
+void answer(FleetUser& user) {
+    if (oneIn(user, 2)) return user.note("  " + applicationOf(user).answer());
+    if (isTrunked() && oneIn(user, 2)) return command(user, "B202");
+    press(user, "talk");
+}
+
+void hangUp(FleetUser& user) {
+    if (oneIn(user, 3)) return user.note("  " + applicationOf(user).hangUp());
+    if (oneIn(user, 2)) return command(user, isTrunked() ? "86" : "c");
+    press(user, "left");
+}
+
+void write(FleetUser& user) {
+    if (!choose(user, {"Texts", "New text"})) return;
+    pressDigits(user, numberBetween(user, 2, 999'999));
+    for (uint32_t keys = between(user, 2, 5); keys > 0; keys--) press(user, "right");
+}
+
+void raiseAlarm(FleetUser& user) {
+    if (oneIn(user, 3)) return user.note("  " + applicationOf(user).put(EMERGENCY));
+    if (oneIn(user, 3)) return keep(user, "line 33 0", between(user, 100, 3000), "line 33 1");
+    keep(user, "key emergency down", between(user, 800, 2500), "key emergency up");
+}
+
+void endAlarm(FleetUser& user) { user.note("  " + applicationOf(user).del(EMERGENCY)); }
+
+void changeChannel(FleetUser& user) {
+    if (isTrunked()) return terminalOf(user).dial("*62*" + numberBetween(user, 1, 3));
+    command(user, oneOf(user, {"g010001", "g010005", "g010005", "g010011", "g020001", "g020002",
+                               "g030011", "g040001", "g040002"}));
+}
+
+void meetOthers(FleetUser& user) { user.goTo(user.meetsAt); }
+void wander(FleetUser& user) { user.goTo(static_cast<FleetPlace>(user.chance() % FLEET_PLACES)); }
+
+// --- What comes and goes
+
+void applicationCalls(FleetUser& user) {
+    const std::string address = anyAddress(user);
+    user.note("  " + address + ": " + applicationOf(user).dial(address.c_str()));
+}
+
+void applicationWrites(FleetUser& user) {
+    SimApplication& app = applicationOf(user);
+    const std::string address = anyAddress(user);
+    user.note("  " + address + ": " +
+              (oneIn(user, 3) ? app.sendStatus(address.c_str(), between(user, 1, 30))
+                              : app.sendText(address.c_str(), anyWords(user, 60))));
+}
+
+void applicationTalks(FleetUser& user) {
+    applicationOf(user).put(TALK);
+    wait(user, between(user, 20, 3000));
+    applicationOf(user).del(TALK);
+}
+
+void applicationObserves(FleetUser& user) {
+    applicationOf(user).observe(
+        oneOf(user, {"voice/v0/sessions/active", "voice/v0/talk", "location/v0", "network/v0",
+                     "emergency/v0", "text-msg/v0/messages/received/latest", "audio/v0/volume"}));
+    user.application->received.clear();
+}
+
+void applicationErrs(FleetUser& user) {
+    SimApplication& app = applicationOf(user);
+    app.pester(static_cast<uint32_t>(user.chance()), 30);
+}
+
+void applicationGoes(FleetUser& user) { user.application.reset(); }
+
+void terminalAsks(FleetUser& user) {
+    if (!isTrunked()) {
+        return command(user, oneOf(user, {"q", "qa", "q70", "f052", "f81", "f80", "f071", "f079",
+                                          "d1123", "f51", "f50", "f054"}));
+    }
+    const std::string party = fleetUser_Place() == AT_MPT_SITE ? "0100C900" : "0007D200";
+    const std::string messages[] = {"B003",
+                                    "B001",
+                                    "B086",
+                                    "80" + party + "05",
+                                    "81" + party + "F74869",
+                                    "A4" + party + "08",
+                                    "A4" + party + "18",
+                                    "A348656C6C6F",
+                                    "A6" + party,
+                                    "B200",
+                                    "B60183",
+                                    "010100",
+                                    "01010E"};
+    command(user, messages[user.chance() % std::size(messages)]);
+}
+
+void terminalGoes(FleetUser& user) { user.terminal.reset(); }
+
+void pairHeadset(FleetUser& user) {
+    panel(user, "bt near Headset");
+    if (!choose(user, {"Bluetooth", "Search"})) return;
+    wait(user, 4000);
+    press(user, "right");
+}
+
+void moveHeadset(FleetUser& user) {
+    panel(user, "bt " + oneOf(user, {"near", "near", "away", "connect", "drop", "audio-off"}) +
+                    " Headset");
+}
+
+// --- What befalls it
+
+void drive(FleetUser& user) {
+    if (oneIn(user, 4)) return panel(user, "gnss " + oneOf(user, {"none", "silent"}));
+    const double latitude = 47.6 + 0.1 * between(user, 0, std::size(zones) - 1);
+    keep(user, "gnss fix " + std::to_string(latitude) + " 8.25", between(user, 2000, 40'000),
+         OUTSIDE_ALL_ZONES);
+}
+
+void dispatch(FleetUser& user) {
+    if (!isTrunked()) return;
+    const bool isMpt = fleetUser_Place() == AT_MPT_SITE;
+    const std::string unit = std::to_string((isMpt ? 199 : 2000) + user.unit);
+    const std::string group = isMpt ? "6000" : "101";
+    const std::string lines[] = {"call " + unit,
+                                 "call " + group,
+                                 "call " + group + " emergency",
+                                 "status " + unit + " 3",
+                                 "text " + unit + " " + anyWords(user, 40),
+                                 "clear",
+                                 "reregister",
+                                 isMpt ? "serial " + unit : "ping " + unit,
+                                 isMpt ? "vote 21" : "locate " + unit};
+    typeAtSite(user, fleetUser_Place(), lines[user.chance() % std::size(lines)]);
+}
+
+void fade(FleetUser& user) {
+    const auto site = static_cast<FleetPlace>(user.chance() % std::size(user.world.sites));
+    const bool isWeak = oneIn(user, 3), losesWords = oneIn(user, 3);
+    typeAtSite(user, site, "level -" + (isWeak ? numberBetween(user, 100, 130) : "70"));
+    typeAtSite(user, site, "errors " + (losesWords ? numberBetween(user, 1, 40) : "0"));
+}
+
+void interfere(FleetUser& user) {
+    const uint32_t hz = rfBlock_OnAir().receiveHz;
+    if (hz == 0) return;
+    keep(user, "carrier " + std::to_string(hz / 1e6) + " -" + numberBetween(user, 60, 90),
+         between(user, 20, 3000), "carrier off");
+}
+
+void getUpdate(FleetUser& user) {
+    if (!user.server) user.server = simUpdates_Connect({.losesOneIn = 20});
+    if (user.manifest != 0 && fleetUser_NowMs() + UPDATE_MS < user.playsUntilMs) {
+        return user.note("  activated: " +
+                         server_Activate(*user.server, user.manifest, OTAP_AT_ONCE, 3000));
+    }
+    user.manifest = 0x100 + fleetUser_NowMs() / 1000 * 4;
+    const SimPayload& payload = user.world.updates[user.chance() % user.world.updates.size()];
+    user.note("  sent: " +
+              simUpdates_Send(*user.server, simUpdates_Make(user.manifest, {payload})));
+}
+
+void activateUpdate(FleetUser& user) {
+    if (user.manifest != 0) getUpdate(user);
+}
+
+void cutInFlashStep(const FlashStep& step) {
+    if (step.kind == FLASH_STEP_NOTE || --self.flashStepsLeft > 0) return;
+    flashCells_Tear(step, FLASH_TEAR_MIXED, fleetUser_NowMs());
+    runEnd_Leave(RUN_END_POWER_CUT);
+}
+
+void losePower(FleetUser& user) {
+    if (oneIn(user, 3)) return panel(user, "cut");
+    if (oneIn(user, 2)) {
+        self.flashStepsLeft = between(user, 1, 200);
+        return flashCells_Watch(cutInFlashStep);
+    }
+    // A radio that is off has ended this thread with all others.
+    static constinit SimEvent ignition{.run = [](SimEvent*) { panel_Do("ignition on"); }};
+    simClock_At(&ignition, simClock_Now() + osClock_MsToRaw(between(user, 50, 8000)));
+    panel(user, "ignition off");
+}
+
+struct Happening {
+    const char* name;
+    uint32_t weight;
+    void (*happen)(FleetUser& user);
+};
+constexpr Happening happenings[] = {
+    {"presses keys", 100, pressKeys},
+    {"turns knobs", 15, turnKnobs},
+    {"talks", 140, talk},
+    {"dials", 70, dial},
+    {"answers", 80, answer},
+    {"hangs up", 60, hangUp},
+    {"writes", 20, write},
+    {"raises an alarm", 10, raiseAlarm},
+    {"ends an alarm", 40, endAlarm},
+    {"changes the channel", 15, changeChannel},
+    {"meets the others", 70, meetOthers},
+    {"wanders", 4, wander},
+    {"an application calls", 30, applicationCalls},
+    {"an application writes", 50, applicationWrites},
+    {"an application talks", 20, applicationTalks},
+    {"an application observes", 20, applicationObserves},
+    {"an application errs", 10, applicationErrs},
+    {"the application goes", 10, applicationGoes},
+    {"a terminal asks", 50, terminalAsks},
+    {"the terminal goes", 15, terminalGoes},
+    {"pairs the headset", 8, pairHeadset},
+    {"the headset moves", 30, moveHeadset},
+    {"drives", 15, drive},
+    {"the dispatcher acts", 30, dispatch},
+    {"the air fades", 30, fade},
+    {"somebody interferes", 15, interfere},
+    {"gets an update", 4, getUpdate},
+    {"an update is activated", 30, activateUpdate},
+    {"loses power", 6, losePower},
+};
+
+const Happening& anyHappening(FleetUser& user) {
+    for (;;) {
+        constexpr uint32_t HEAVIEST = std::ranges::max(happenings, {}, &Happening::weight).weight;
+        const Happening& happening = happenings[user.chance() % std::size(happenings)];
+        if (user.chance() % HEAVIEST < happening.weight) return happening;
+    }
+}
+
+}  // namespace
+
+FleetWorld::FleetWorld() {
+    Personality before = simUpdates_Pages(), after = before;
+    after.set(radio_infoText, 0, "Updated");
+    updates = {simUpdates_Settings(before, after), simUpdates_Settings(after, before),
+               simUpdates_Firmware(updateFiles_Image("1.01.00.0000"))};
+}
+
+void FleetUser::waitUntil(uint32_t ms) {
+    for (uint32_t now; (now = fleetUser_NowMs()) < ms; undoUntil(*this, fleetUser_NowMs())) {
+        uint32_t nextMs = ms;
+        for (const auto& entry : toUndo) nextMs = std::clamp(entry.first, now, nextMs);
+        if (terminal) nextMs = std::min(nextMs, now + 100);
+        sim_RunFor(std::max(nextMs - now, 10u) - 10);
+        if (!terminal) continue;
+        terminal->heard();
+        terminal->trace.clear();
+    }
+}
+
+void FleetUser::playUntil(uint32_t ms, FleetPlace meetingPlace) {
+    meetsAt = meetingPlace;
+    playsUntilMs = ms;
+    while (fleetUser_NowMs() < ms) {
+        const Happening& happening = anyHappening(*this);
+        note(happening.name + (": " + simPanel_Text()));
+        happening.happen(*this);
+        waitUntil(
+            std::min(ms, fleetUser_NowMs() + between(*this, 0, oneIn(*this, 2) ? 300 : 8000)));
+    }
+}
+
+void FleetUser::calmDownUntil(uint32_t ms) {
+    flashCells_Watch(nullptr);
+    undoUntil(*this, UINT32_MAX);
+    panel(*this, OUTSIDE_ALL_ZONES);
+    application.reset();
+    // What the others did last takes a while to get here.
+    for (const uint32_t leftMs : {65'000, 40'000, 15'000}) {
+        waitUntil(ms - leftMs);
+        for (const FleetPlace site : {AT_DMR_SITE, AT_MPT_SITE, AT_REPEATER}) {
+            typeAtSite(*this, site, "level -70");
+            typeAtSite(*this, site, "errors 0");
+        }
+        inspector.del(EMERGENCY);
+        inspector.hangUp();
+        if (!isTrunked()) command(*this, "f50");  // the speaker may sound again
+        goHome(*this);
+    }
+    waitUntil(ms);
+}
+
+void FleetUser::goTo(FleetPlace place) {
+    const uint16_t channel = place == AT_REPEATER ? CHANNEL_REPEATER : CHANNEL_SIMPLEX;
+    if (place >= AT_REPEATER && !isTrunked()) {
+        if (simPanel_Text().find("Scan / ") != std::string::npos) press(*this, "f2");
+        return command(*this, place == AT_REPEATER ? "g020002" : "g010005");
+    }
+    if (place == fleetUser_Place()) return;
+    if (place <= AT_MPT_SITE && isTrunked())
+        return terminalOf(*this).dial(place == AT_DMR_SITE ? "*701#" : "*702#");
+    // As an entry of the directory does that leads there.
+    osMsg_Call<pers_PostRequest1d38>(TASK_ID_PERS,
+                                     place <= AT_MPT_SITE ? START_MODE_TRUNKED : START_MODE_CHANNEL,
+                                     place <= AT_MPT_SITE ? uint32_t{place} : channel, true);
+}
+
+void fleetUser_Program(Personality& pages, unsigned unit) {
+    sim_PutIntoSystem(pages, SIM_DMR, unit == UNIT_WITH_FRAMES);
+    pages.set(radio_startsTrunked, 0, 0, 0);
+    pages.set(radio_fixedSystem, 0, 0, 0);
+    pages.set(radio_systemKind, 0, 0, 1);
+    const UpdateKey& key = simUpdates_Key();
+    for (uint32_t i = 0; i < key.point.size(); i++) pages.set(otap_publicKey, 0, i, key.point[i]);
+    pages.set(otap_unit, 0, 0, 257);  // each has a server of its own
+    constexpr uint32_t DEGREE = 600'000;
+    for (uint32_t zone = 0; zone < std::size(zones); zone++) {
+        pages.set(zonePoint_latitude, zone, 0, (476 + zone) * DEGREE / 10);
+        pages.set(zonePoint_longitude, zone, 0, 825 * DEGREE / 100);
+        pages.set(locationZone_shape, zone, 0, LOCATION_ZONE_SHAPE_CIRCLE);
+        pages.set(locationZone_radius, zone, 0, 10);
+        pages.set(locationZone_firstPoint, zone, 0, zone);
+        pages.set(locationZone_points, zone, 0, 1);
+        pages.set(locationZone_firstEntryAction, zone, 0, zone);
+        pages.set(locationZone_entryActions, zone, 0, 1);
+        pages.set(zoneAction_kind, zone, 0, zones[zone].kind);
+        pages.set(zoneAction_value, zone, 0, zones[zone].value);
+    }
+}
+
+uint32_t fleetUser_NowMs() { return static_cast<uint32_t>(osClock_RawToMs(inStep_Now())); }
+
+FleetPlace fleetUser_Place() {
+    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED)
+        return dbGet_CurrentSelection() == SIM_MPT ? AT_MPT_SITE : AT_DMR_SITE;
+    return rfBlock_OnAir().receiveHz == REPEATER_HZ ? AT_REPEATER : ON_ANALOG;
+}
+
+std::string fleetUser_AddressOf(unsigned unit) {
+    return (fleetUser_Place() == AT_MPT_SITE ? "mpt-1343:" : "dmr-unit:") + numberOf(unit);
+}

@@ -1,0 +1,50 @@
+// All that happens to one radio in a day in a fleet (fleetDay.h), by chance: what its user does,
+// what is plugged into it, where it is driven, and what the air and its supply do to it.
+#pragma once
+#include <optional>
+#include <random>
+
+#include "sim/testing/dataTerminal.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/simUpdates.h"
+
+constexpr unsigned FLEET_RADIOS = 5;
+
+// The first three are also the places of their sites in FleetWorld.
+enum FleetPlace : uint8_t { AT_DMR_SITE, AT_MPT_SITE, AT_REPEATER, ON_ANALOG };
+constexpr unsigned FLEET_PLACES = ON_ANALOG + 1;
+
+struct FleetWorld {
+    FleetWorld();
+    SimSite sites[3] = {SimSite("dmr"), SimSite("mpt"), SimSite("repeater")};
+    std::vector<SimPayload> updates;
+};
+
+// Of a radio that runs. Like the radio he forgets everything when it starts again.
+struct FleetUser {
+    // Times are the air's. Each may end with the radio's process.
+    void waitUntil(uint32_t ms);
+    void playUntil(uint32_t ms, FleetPlace meetingPlace);
+    void calmDownUntil(uint32_t ms);  // lets go of everything, and ends what he has begun
+    void goTo(FleetPlace place);
+
+    const FleetWorld& world;
+    unsigned unit;
+    std::mt19937 chance;
+    void (*note)(const std::string& what);
+
+    FleetPlace meetsAt;
+    uint32_t playsUntilMs;
+    SimApplication inspector{40'000};  // stays
+    std::optional<SimApplication> application;
+    std::optional<SimDataTerminal> terminal;  // on a conventional channel: a controller
+    std::optional<UpdateServer> server;
+    std::vector<std::pair<uint32_t, std::string>> toUndo;  // when, and the panel's command
+    uint32_t manifest;                                     // of an update that the radio has got
+};
+
+void fleetUser_Program(Personality& pages, unsigned unit);
+uint32_t fleetUser_NowMs();
+FleetPlace fleetUser_Place();
+std::string fleetUser_AddressOf(unsigned unit);  // there, for an application
