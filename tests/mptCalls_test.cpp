@@ -107,6 +107,46 @@ TEST(MptCalls, OneCallsAnotherAndThenTheGroup) {
                          "< MAINT", "8106 4464 2500 B68F", "8106 4464 2520 F1C6", "> CLEAR"});
 }
 
+struct MptCtcss : testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, MptCtcss, testing::Bool());
+
+TEST_P(MptCtcss, OnlyATalkerWhoSendsTheToneIsHeard) {
+    const bool sendsTone = GetParam();
+    const SimSite site("mpt");
+    const auto talker = [&](TrunkedRadio& a) {
+        a.send("B790");
+        for (const double second : {1, 2}) {
+            listenUntil(a, second);
+            panel_Do("talk on");
+            listenUntil(a, second + 0.9);
+            panel_Do("talk off");
+        }
+        listenUntil(a, 3.6);
+        // With a tone the pause between his two overs is shorter than the release delay.
+        EXPECT_EQ(site.timesPrinted("1/200 releases"), sendsTone ? 1u : 2u);
+        a.send("86");
+        listenUntil(a, 4.5);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    const auto listener = [&](TrunkedRadio& b) {
+        for (const double second : {1.8, 2.8}) {
+            listenUntil(b, second);
+            EXPECT_EQ(panelSays("audio", "speaker open"), sendsTone) << "at " << second;
+        }
+        listenUntil(b, 3.5);
+        EXPECT_FALSE(panelSays("audio", "speaker open"));
+        listenUntil(b, 4.5);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    sim_MptFleet(site, {talker, listener}, [&](Personality& pages) {
+        pages.set(trunkBandSignalling_receiveTone, SIM_MPT, 0, 1);
+        pages.set(trunkBandSignalling_receiveToneOf, SIM_MPT, 0, 0);
+        pages.set(trunkBandSignalling_transmitTone, SIM_MPT, 0, sendsTone);
+        pages.set(trunkBandSignalling_transmitToneOf, SIM_MPT, 0, 0);
+        pages.set(trunkBandSignalling_bandFlag, SIM_MPT, 0, 1);
+    });
+}
+
 TEST(MptCalls, EveryKindOfCallReachesItsParty) {
     static constexpr struct {
         const char *dialled, *printed, *caller, *called;

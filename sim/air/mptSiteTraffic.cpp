@@ -65,6 +65,7 @@ void beat(unsigned index) {
         siteExchange_NoteTransmission(index);
         key(index, LEAD_OF_REPEATED);
     }
+    if (channel.isKeyed) site_RepeatSubAudible(carrierOf(index));
     beginOwnMessage(index);
     if (channel.isKeyed && ++channel.quietBeats > TAIL_BEATS) {
         channel.isKeyed = false;

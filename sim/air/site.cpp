@@ -21,6 +21,8 @@ struct Carrier {
     uint32_t sendHz;
     uint32_t listenHz;  // 0: never tuned
     AirModulation modulation;
+    uint8_t subAudible;
+    uint32_t subAudibleValue;
 };
 
 void onBeat(SimEvent*);
@@ -68,6 +70,8 @@ AirMessage messageOf(unsigned carrier, AirMessageType type) {
 void sendCarrier(unsigned carrier) {
     AirMessage message = messageOf(carrier, AIR_CARRIER);
     message.carrier.modulation = self.carriers[carrier].modulation;
+    message.carrier.subAudible = self.carriers[carrier].subAudible;
+    message.carrier.subAudibleValue = self.carriers[carrier].subAudibleValue;
     air_Send(message);
 }
 
@@ -185,6 +189,17 @@ void site_Key(unsigned carrier, AirModulation modulation) {
 
 bool site_HearsCarrier(unsigned carrier) {
     return air_ReceptionAt(self.carriers[carrier].listenHz, senderOf(carrier)).carrier != nullptr;
+}
+
+void site_RepeatSubAudible(unsigned carrier) {
+    Carrier& own = self.carriers[carrier];
+    const AirMessage* heard = air_ReceptionAt(own.listenHz, senderOf(carrier)).carrier;
+    const uint8_t kind = heard ? heard->carrier.subAudible : 0;
+    const uint32_t value = heard ? uint32_t{heard->carrier.subAudibleValue} : 0;
+    if (kind == own.subAudible && value == own.subAudibleValue) return;
+    own.subAudible = kind;
+    own.subAudibleValue = value;
+    if (own.modulation != AIR_SILENCE) sendCarrier(carrier);
 }
 
 bool site_IsToSpoil() { return site_Random() % 100 < self.errorPercent; }

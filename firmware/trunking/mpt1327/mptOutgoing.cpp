@@ -428,7 +428,10 @@ void mpt_OnOutgoingSlot() {
 }
 
 void mpt_OnOutgoingTimer(MptTimer timer) {
-    if (timer == MPT_TIMER_SETUP) endByItself(TRUNK_EVENT_FAILED);
+    if (timer == MPT_TIMER_SETUP) {
+        mpt_MakeAreaCurrent();
+        endByItself(TRUNK_EVENT_FAILED);
+    }
     if (timer == MPT_TIMER_CANCEL) endByItself(TRUNK_EVENT_CANCELLED);
     if (timer == MPT_TIMER_REQUEST) mpt_OnRequestFailed(true);
     if (timer == MPT_TIMER_PROGRESS && self.cancel == CANCEL_NOTED) requestCancel();
