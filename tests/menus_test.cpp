@@ -1,6 +1,6 @@
 // Two people with a radio each, who use nothing but its keys and its display.
 #include "sim/testing/radioUser.h"
-#include "sim/testing/twoRadios.h"
+#include "sim/testing/trunkedRadios.h"
 
 namespace {
 
@@ -78,6 +78,66 @@ TEST(Menus, CallAlertAndAnswerOnADmrChannel) {
                talks("In call / Base");
            },
            [] { sees("Call from / 2001"); }}});
+}
+
+TEST(Menus, TheTalkKeyReachesWhoIsUnderTheCursor) {
+    play("talkKey", "left down right",
+         {{[] {
+               user_Chooses("Calls/Call a unit");
+               talks("In call / Base");
+           },
+           [] { sees("Call from"); }},
+          {[] {
+               user_Chooses("Calls/Call a group");
+               simPanel_Press("down");
+               talks("Group call / Group 102");
+           },
+           {}}});
+}
+
+TEST(Menus, AContactIsWrittenToAndAnswers) {
+    play("contact", "left down right",
+         {{[] {
+               user_Chooses("Contacts");
+               user_Presses("right");
+               user_Chooses("Write text");
+               simPanel_Press("4 right right");
+               sees("Delivered");
+           },
+           [] { sees("2001 / G / Clear"); }},
+          {[] { sees("Base / M / Clear"); },
+           [] {
+               simPanel_Press("left");
+               user_Chooses("Texts/New text");
+               simPanel_Press("6 right");
+               user_Chooses("Send/Unit 2001");
+           }}});
+}
+
+TEST(Menus, AtASiteAContactGetsATextAndAStatus) {
+    for (const auto& [name, system] : {std::pair{"mpt", SIM_MPT}, {"dmr", SIM_DMR}}) {
+        SCOPED_TRACE(name);
+        const SimSite site(name);
+        const auto sends = [](const char* row, const char* keys, uint32_t atMs) {
+            sim_RunUntil(atMs);
+            if (simPanel_Text().find("Clear") != std::string::npos) simPanel_Press("left");
+            user_Chooses("Contacts");
+            user_Presses("right");
+            user_Chooses(row);
+            simPanel_Press(keys);
+            sees("sent", 0);
+        };
+        sim_TrunkedFleet(system, {[&](TrunkedRadio&) {
+                                      sends("Write text", "4 right right", 15'000);
+                                      sends("Send status", "down right", 30'000);
+                                  },
+                                  [](TrunkedRadio&) {
+                                      sim_RunUntil(28'000);
+                                      sees(" / G / ");
+                                      sim_RunUntil(40'000);
+                                      sees(" / Busy / ");
+                                  }});
+    }
 }
 
 TEST(Menus, AKeyScansAndTheScreenNamesTheBusyChannel) {

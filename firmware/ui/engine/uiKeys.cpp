@@ -169,18 +169,34 @@ void act(const KeyRow& row, UiKeyAction action) {
 
 // --- Talk keys
 
+// Here the key also says whom the user talks to, and PERS must know that before it transmits:
+// else words that are meant for one unit go to the whole group.
+bool talkKeyChoosesParty() {
+    if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
+    constexpr ScreenId UNIT_NUMBER{131}, UNIT_NUMBER_OF_LIST{181};
+    constexpr ScreenId screens[] = {SCREEN_CHANNELS,     SCREEN_ZONES, SCREEN_CALL_UNIT,
+                                    SCREEN_CALL_GROUP,   UNIT_NUMBER,  UNIT_NUMBER_OF_LIST};
+    return std::ranges::count(screens, screen_GetTopScreenId()) != 0;
+}
+
+void keyTransmitter(uint32_t source, bool pressed) {
+    if (pressed && uiState_HasFlag(UI_FLAG_KEY_TEST)) return;
+    pers_PostFor({baseLib_OwnUnitAddress(), CLIENT_KEYS},
+                 TransmitKey{.pressed = pressed, .source = source});
+}
+
 void talk(uint32_t source, bool pressed) {
     if (!mmi_IsInOperation()) return;
-    if (!pressed || !uiState_HasFlag(UI_FLAG_KEY_TEST)) {
-        pers_PostFor({baseLib_OwnUnitAddress(), CLIENT_KEYS},
-                     TransmitKey{.pressed = pressed, .source = source});
-    }
-    if (source >= KEY_SOURCE_KEYPAD) return;  // PERS says what it thinks of that
+    // PERS says what it thinks of such a source.
+    if (source >= KEY_SOURCE_KEYPAD) return keyTransmitter(source, pressed);
+    const bool screenFirst = pressed && talkKeyChoosesParty();
+    if (!screenFirst) keyTransmitter(source, pressed);
     const auto bit = static_cast<uint8_t>(1 << source);
     self.talkKeys = pressed ? self.talkKeys | bit : self.talkKeys & ~bit;
     const UiKeyAction action = pressed ? UI_KEY_PRESSED : UI_KEY_RELEASED;
     tell(keys[0], action);
     deliver(UI_KEY_TALK, action, source);
+    if (screenFirst) keyTransmitter(source, pressed);
 }
 
 void onTalkRequest(const TalkRequest& request) {

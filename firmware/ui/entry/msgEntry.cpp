@@ -22,7 +22,6 @@ constexpr uint16_t UI_FLAG_DIALS_RECEIVER = 0x40;
 constexpr uint16_t ADDRESS_DIGITS = 8;
 constexpr uint32_t HIGHEST_UNIT = 0xFFFCDF;
 constexpr uint32_t SEND_TO_MENU_OF_TEXT = 3;
-constexpr uint32_t DIRECTORY_FOR_TEXT = 3;
 constexpr uint32_t RETRY_IN_CALL_MS = 1200;
 enum TextOption : uint8_t { OPTION_CLEAR, OPTION_KEEP };  // of SIGNAL_TEXT_OPTION
 
@@ -54,12 +53,7 @@ TextLimit messageLimit() {
 }
 
 void uiSvc_OpenNumberScreen() {
-    screen_OpenNow(nullptr, SCREEN_CONTACTS, uiState_DefaultInfoArg());
-}
-
-void uiMsg_OpenMessageScreen() {
-    uiState_SetInfoScreen(DIRECTORY_FOR_TEXT);
-    uiSvc_OpenNumberScreen();
+    screen_OpenNow(nullptr, SCREEN_CONTACTS, dirList_Options(DIR_SHOW_ALL, DIR_CALL_TEXT));
 }
 
 void uiMsg_OpenSend() {
@@ -215,7 +209,10 @@ ScreenAnswer msgEntry_ProgressCallback(PwWindow* popup, PopupEvent event, uint8_
 void msgEntry_Send(JobKind kind, const char* receiver) {
     self.job.kind = kind;
     baseLib_StrlcpyUtf8(self.job.receiver, receiver, sizeof self.job.receiver);
-    if (isTrunked()) return sendJob();
+    if (isTrunked()) {
+        sendJob();
+        return screen_ScheduleRefresh();  // the home screen tells how it goes
+    }
     popup_RequestWithBuilder(TEXT_SENDING_TEXT, msgEntry_ProgressCallback);
 }
 
@@ -266,7 +263,7 @@ TextEntryAnswer msgEntry_PartyNumberCallback(PwWindow* window, const TextEntrySt
 // False: it can't be sent here.
 bool goOnToReceiver(uint32_t tag, uint16_t channel) {
     if (tag == COMPOSE_FOR_DIRECTORY) {
-        uiMsg_OpenMessageScreen();
+        uiSvc_OpenNumberScreen();
     } else if (tag == COMPOSE_FOR_CONTACT) {
         uiMsg_OpenSend();
     } else if (isTrunked()) {

@@ -3,6 +3,7 @@
 
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
+#include "ui/entry/msgEntry.h"
 #include "ui/pages/contactEditor.h"
 #include "ui/pages/infoPage.h"
 #include "ui/pages/page.h"
@@ -13,8 +14,6 @@
 
 namespace {
 
-constexpr ScreenId SCREEN_TEXT_TO_CONTACT{359};
-
 void call(DirectoryCallType type) {
     const DirectoryDetails& contact = infoPage_Data();
     pers_Post(DirectoryCallRequest{.callType = type,
@@ -24,6 +23,19 @@ void call(DirectoryCallType type) {
                                    .channel = contact.channel,
                                    .reportsFailure = true});
     screen_ScheduleRefresh();
+}
+
+void write(PwWindow*) {
+    const DirectoryDetails& contact = infoPage_Data();
+    msgEntry_ComposeToContact(contact.entry, contact.list, contact.name.text);
+}
+
+void sendStatus(PwWindow* menu) {
+    if (!uiState_IsTrunked()) {
+        screen_OpenNow(menu, SCREEN_STATUS_TO_CONTACT);
+        return;
+    }
+    screen_OpenNow(menu, SCREEN_TRUNK_STATUSES, COMPOSE_FOR_CONTACT);
 }
 
 void operate(DirectoryOperation operation) {
@@ -69,14 +81,15 @@ bool canBeCalled() {
 }
 bool isUnit() { return infoPage_Data().itemClass == DIR_ITEM_UNIT && !infoPage_Data().isOwnNumber; }
 bool isOnDmr() { return !uiState_IsTrunked() && uiState_SelectionMode(); }
+bool hasAddress() { return isUnit() || infoPage_Data().itemClass == DIR_ITEM_GROUP; }
 bool takesText() {
-    const bool hasAddress = isUnit() || infoPage_Data().itemClass == DIR_ITEM_GROUP;
-    return hasAddress && isOnDmr() && uiState_List16Allowed();
+    return hasAddress() && (isOnDmr() || uiState_IsTrunked()) && uiState_List16Allowed();
 }
 template <uint32_t Feature>
 bool allows() {
     return isUnit() && isOnDmr() && uiState_UnitPermits(Feature);
 }
+bool takesStatus() { return uiState_IsTrunked() ? hasAddress() : allows<UNIT_MAY_SEND_STATUS>(); }
 
 struct Service {
     DirectoryCallType type;
@@ -119,10 +132,6 @@ template <DirectoryCallType Type>
 void calls(PwWindow*) {
     call(Type);
 }
-template <ScreenId Screen>
-void opens(PwWindow* menu) {
-    screen_OpenNow(menu, Screen);
-}
 template <ContactEdit Edit>
 void edits(PwWindow*) {
     contactEditor_Begin(Edit);
@@ -135,8 +144,8 @@ struct Row {
 };
 constexpr Row rows[] = {
     {{321, 339}, canBeCalled, calls<DIR_CALL_CHOSEN>},
-    {{322, 340}, takesText, opens<SCREEN_TEXT_TO_CONTACT>},
-    {{323, 342}, allows<UNIT_MAY_SEND_STATUS>, opens<SCREEN_STATUS_TO_CONTACT>},
+    {{322, 340}, takesText, write},
+    {{323, 342}, takesStatus, sendStatus},
     {{324, 343}, always, showDetails},
     {{327}, canBeCalled, [](PwWindow*) { operate(DIR_COPY); }},
     {{328, 341}, hasServices, offerServices},

@@ -89,7 +89,7 @@ ScreenAnswer devPage_DeviceListCallback(PwWindow* window, PageRequest request, u
         page_SetRowText(row, Wording(TEXT_SEARCHING_DEVICES));
     if (request == PAGE_FOCUS) uiDev_Refresh();
     if (request == PAGE_PAINT) page.titleMark = uiDev_Indicator();
-    if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
+    if (!page_Chooses(request) || !isDevice) return ANSWER_NONE;
     listQuery_SelectCurrent(page.query);
     return ANSWER_USED;
 }
@@ -110,7 +110,7 @@ ScreenAnswer devPage_DeviceList42Callback(PwWindow* window, PageRequest request,
         page_SetRowText(row, row.text.text, marks);
     }
     if (request == PAGE_FOCUS) uiDev_Refresh();
-    if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
+    if (!page_Chooses(request)) return ANSWER_NONE;
     page_SendCommand(window, 0);
     return ANSWER_USED;
 }

@@ -5,6 +5,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
+#include "ui/entry/msgEntry.h"
 #include "ui/pages/contactEditor.h"
 #include "ui/pages/page.h"
 #include "ui/popups/popup.h"
@@ -15,6 +16,7 @@ namespace {
 
 constexpr ScreenId SCREEN_TEAMS_TOO{337}, SCREEN_MY_CONTACTS_TOO{338};
 constexpr uint32_t ASK_PLAIN = 0, ASK_EXTENDED = 1;
+constexpr uint16_t NO_LEVEL = 100;
 
 constinit struct {
     DirectoryDetails details;
@@ -87,6 +89,23 @@ void addAddress(const Lines& lines, const DirectoryDetails& contact) {
     }
 }
 
+void addKindOfCall(const Lines& lines, const DirectoryDetails& contact) {
+    if (contact.isOwnNumber) lines.add(Wording(TEXT_DETAIL_OWN_NUMBER));
+    if (contact.addressing != DIR_BY_BINDING) return;
+    if (contact.flagOption) lines.add(Wording(TEXT_DETAIL_BROADCAST));
+    if (contact.callKind == TRUNK_KIND_PRIORITY) lines.add(Wording(TEXT_DETAIL_PRIORITY));
+    if (contact.callKind == TRUNK_KIND_EMERGENCY) lines.add(Wording(TEXT_DETAIL_EMERGENCY));
+}
+
+void addPlace(const Lines& lines, const DirectoryDetails& contact) {
+    if (contact.staysOnChannel) lines.add(Wording(TEXT_DETAIL_STAYS));
+    lines.addNumber(contact.isScanList ? TEXT_DETAIL_SCAN_LIST : TEXT_DETAIL_CHANNEL,
+                    contact.referenceNumber);
+    lines.add(contact.referenceName.text);
+    lines.addFrequency(TEXT_DETAIL_RECEIVE, contact.receiveHz);
+    lines.addFrequency(TEXT_DETAIL_TRANSMIT, contact.transmitHz);
+}
+
 // --- The pages
 
 void onResult(PwWindow* page, const ListSelectAnswer& answer) {
@@ -126,7 +145,8 @@ ScreenAnswer infoPage_List49Callback(PwWindow* window, PageRequest request, uint
         if (row.value != 0) page_SetRowText(row, Wording(TEXT_NO_CONTACTS_YET));
         page.query.searchFlag = row.value == 0;
     }
-    if (request == PAGE_ROWS_CHANGED) screen_SetLabelB(window, isEmpty ? LABEL_ADD : LABEL_OPTIONS);
+    const LabelText chooses = (page.openArg & 0xFF) == DIR_CALL_TEXT ? LABEL_SEND : LABEL_OPTIONS;
+    if (request == PAGE_ROWS_CHANGED) screen_SetLabelB(window, isEmpty ? LABEL_ADD : chooses);
     if (request == PAGE_DESTROYED && window == self.directory) {
         uiState_ClearFlag(UI_FLAG_DIRECTORY);
         self.directory = nullptr;
@@ -135,9 +155,8 @@ ScreenAnswer infoPage_List49Callback(PwWindow* window, PageRequest request, uint
         listQuery_SendSelect(page.query.slot, 0, DIR_NEW);
         return ANSWER_USED;
     }
-    const bool calls = request == PAGE_TALK_KEY && !isEmpty && uiState_IsTrunked();
-    if (request != PAGE_RIGHT_KEY && !calls) return ANSWER_NONE;
-    page_SendCommand(window, calls ? ASK_EXTENDED : ASK_PLAIN);
+    if (!page_Chooses(request) || isEmpty) return ANSWER_NONE;
+    page_SendCommand(window, request == PAGE_TALK_KEY ? ASK_EXTENDED : ASK_PLAIN);
     return ANSWER_USED;
 }
 
@@ -151,7 +170,7 @@ ScreenAnswer infoPage_List50Callback(PwWindow* window, PageRequest request, uint
         page_Close(window);
         return ANSWER_SPECIAL;
     }
-    if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
+    if (!page_Chooses(request)) return ANSWER_NONE;
     page_SendCommand(window, ASK_PLAIN);
     return ANSWER_USED;
 }
@@ -204,6 +223,8 @@ void uiState_OnMessage1D2B(const DirectoryDetails& details) {
         return;  // the user has left meanwhile
     } else if (details.mode >= DIR_DETAILS_NEW) {
         contactEditor_Open();
+    } else if (details.callType == DIR_CALL_TEXT) {  // the text waits for its receiver
+        msgEntry_SendStatus(uiState_CurrentParty(), details.entry, details.list);
     } else if (PwWindow* menu = screen_OpenNow(
                    nullptr, infoPage_IsFlagged() ? SCREEN_MY_CONTACT_MENU : SCREEN_CONTACT_MENU)) {
         uiText_Copy(screen_Descriptor(menu).title, self.details.name.text);
@@ -221,9 +242,8 @@ void infoPage_BuildLines(char* text, size_t size) {
     lines.add(contact.name.text);
     lines.add(TEXT_DETAIL_TEAM, contact.teamName.text);
     addAddress(lines, contact);
-    if (!contact.hasReference) return;
-    lines.add(contact.isScanList ? TEXT_DETAIL_SCAN_LIST : TEXT_DETAIL_CHANNEL,
-              contact.referenceName.text);
-    lines.addFrequency(TEXT_DETAIL_RECEIVE, contact.receiveHz);
-    lines.addFrequency(TEXT_DETAIL_TRANSMIT, contact.transmitHz);
+    addKindOfCall(lines, contact);
+    if (contact.hasReference) addPlace(lines, contact);
+    const bool hasLevel = contact.addressing == DIR_BY_PRESET && contact.callLevel != NO_LEVEL;
+    if (hasLevel) lines.addNumber(TEXT_DETAIL_LEVEL, contact.callLevel);
 }

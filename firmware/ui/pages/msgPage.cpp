@@ -12,6 +12,7 @@
 #include "ui/entry/msgEntry.h"
 #include "ui/home/home.h"
 #include "ui/home/homeNames.h"
+#include "ui/pages/infoPage.h"
 #include "ui/pages/page.h"
 #include "ui/popups/popup.h"
 #include "ui/screens/menu.h"
@@ -69,8 +70,8 @@ bool has(uint8_t flags) { return self.entry.entryFlags & flags; }
 void msgPage_DecorateRow(ScreenPage& page) {
     PageRow& row = page.rows[page.callbackRow];
     if (row.text.text[0] == '\0') page_SetRowText(row, Wording(TEXT_NO_NAME));
-    if (page.screenId == SCREEN_TRUNK_GROUPS && !(page.openArg & HAS_MENU)) return;
     if (row.value & IS_CURRENT) row.flags |= LIST_ROW_MARKED;
+    if (page.screenId == SCREEN_TRUNK_GROUPS && !(page.openArg & HAS_MENU)) return;
     const char* mark = row.value & IS_ON ? "+" : "";
     page_SetRowText(row, row.text.text, row.value & HAS_PRIORITY ? "^" : mark);
 }
@@ -240,6 +241,17 @@ PwWindow* msgPage_OpenStatusOrText(PwWindow* parent, ScreenId, uintptr_t, uint32
 
 // --- Stored statuses and texts, which begin a number
 
+void sendStatus(PwWindow* page) {
+    if (screen_GetOpenArg(page) != COMPOSE_FOR_CONTACT) {
+        screen_OpenNow(page, SCREEN_SEND_TO_MENU);
+        return;
+    }
+    const DirectoryDetails& contact = infoPage_Data();
+    pers_Post(DirectoryStatusRequest{
+        .entry = contact.entry, .list = contact.list, .status = self.status});
+    screen_ScheduleRefresh();
+}
+
 bool onStoredItem(const PwEvent& event) {
     const auto* notice = page_MessageOf<TextNotice>(event);
     if (!notice || notice->option != page_Get(event.window).query.slot) return false;
@@ -252,7 +264,7 @@ bool onStoredItem(const PwEvent& event) {
                                  page_SelectedRow(event.window).text.text);
     } else if (baseLib_ParseDecimal(&status, length, notice->text.text)) {
         self.status = static_cast<uint8_t>(status);
-        screen_OpenNow(event.window, SCREEN_SEND_TO_MENU);
+        sendStatus(event.window);
     } else {
         sysErr_Record(449);
     }

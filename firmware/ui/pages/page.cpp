@@ -334,6 +334,10 @@ const PageRow& page_SelectedRow(const PwWindow* window) {
     return page_Get(window).rows[page_Get(window).selRow];
 }
 
+bool page_Chooses(PageRequest request) {
+    return request == PAGE_RIGHT_KEY || (request == PAGE_TALK_KEY && uiState_IsTrunked());
+}
+
 ScreenAnswer page_Ask(PwWindow* window, PageRequest request) {
     const PageCallback callback = page_Get(window).onRequest;
     uint8_t levels = 0;

@@ -72,6 +72,7 @@ void page_OpenList(PwWindow* page, ListType list);  // with the page's argument 
 void page_Close(PwWindow* page);                    // now, or when it is no longer covered
 ScreenPage& page_Get(const PwWindow* page);
 const PageRow& page_SelectedRow(const PwWindow* page);
+bool page_Chooses(PageRequest request);  // the right soft key; on a trunked system the talk key too
 void page_SetRowText(PageRow& row, const char* text, const char* rightPart = nullptr);
 
 template <class Message>

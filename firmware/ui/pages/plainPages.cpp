@@ -62,6 +62,12 @@ ScreenAnswer onStoredNumbers(PwWindow* page, PageRequest request, uint8_t*) {
     return ANSWER_USED;
 }
 
+ScreenAnswer onSystems(PwWindow* page, PageRequest request, uint8_t*) {
+    if (!page_Chooses(request)) return ANSWER_NONE;
+    command(page);
+    return ANSWER_USED;
+}
+
 bool page_OnTextAnswer(const PwEvent& event) {
     const auto* notice = page_MessageOf<TextNotice>(event);
     if (!notice || notice->textKind != LIST_TEXT_TO_DIAL) return false;
@@ -123,7 +129,7 @@ constexpr PlainPage pages[] = {
     {SCREEN_TONE_PRESETS, LIST_TONE_PRESETS, chooses<choosePreset>, onPresetEvent},
     {SCREEN_TONE_PRESETS_HERE, LIST_NONE, chooses<choosePreset>, onPresetEvent},
     {SCREEN_STORED_CALLS, LIST_TRUNK_NUMBERS, onStoredNumbers, page_OnTextAnswer},
-    {SCREEN_SYSTEMS, LIST_TRUNK_SYSTEMS, chooses<command>, page_OnTextAnswer},
+    {SCREEN_SYSTEMS, LIST_TRUNK_SYSTEMS, onSystems, page_OnTextAnswer},
     {SCREEN_IO_LINES, LIST_IO_LINES, chooses<showLine>},
     {SCREEN_TRACKED_UNITS, LIST_TRACKED_UNITS, chooses<offerUnit>, onPositionEvent},
     {SCREEN_TIME_ZONES, LIST_TIME_ZONES, chooses<select>, onTimeZoneEvent},

@@ -1,11 +1,13 @@
 // Statuses and the levels of selective calls, to choose from (infoPage_).
 #include "pers/interface/callMessages.h"
+#include "storage/config/persStore.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/partyRequests.h"
 #include "ui/pages/infoPage.h"
 #include "ui/pages/page.h"
+#include "ui/pages/pageText.h"
 #include "ui/popups/popup.h"
 #include "ui/screens/screenBuilders.h"
 
@@ -24,6 +26,26 @@ enum StatusTarget : uint32_t {
     AS_CHANNEL_SAYS = 7
 };
 
+bool offersNextStatus() {
+    uint8_t flag = 0;
+    return persStore_ReadItem(PERS_ITEM_SCREEN_OPTION, &flag, sizeof flag) && flag == 1;
+}
+
+void forgetNextStatus() {
+    constexpr uint8_t NONE = 0;
+    if (offersNextStatus()) persStore_SaveItem(PERS_ITEM_SCREEN_OPTION, &NONE, sizeof NONE);
+}
+
+// The first few statuses are a round: after the last of them comes the first again.
+void goToNextStatus(ScreenPage& page) {
+    const uint32_t inRound = page.listInfoA, current = page.listInfoB;
+    if (inRound == 0 || current > inRound || !offersNextStatus()) return;
+    listQuery_EndRead(page.query);
+    if (current < inRound) return listQuery_Read(page.query, 1, DIRECTION_DOWN, 1);
+    listQuery_Read(page.query, pageText_VisibleLines(), DIRECTION_UP,
+                   static_cast<uint16_t>(inRound - 1));
+}
+
 ScreenAnswer sendStatus(PwWindow* window, uint8_t* levels) {
     constexpr uint32_t STATUS = 8, PREPARES = 1;
     const ScreenPage& page = page_Get(window);
@@ -34,6 +56,7 @@ ScreenAnswer sendStatus(PwWindow* window, uint8_t* levels) {
     if (unit == 0 && !asks && target != TO_GROUP && target != TO_ALL) return ANSWER_REFUSED;
     screen_SendIdentityShort(page.callTarget, unit, STATUS, PREPARES);
     listQuery_SelectCurrent(page.query);
+    forgetNextStatus();
     if (!asks) return popup_Answer(ANSWER_USED, levels, CLOSE_TO_DEFAULT);
     screen_OpenNow(window, SCREEN_STATUS_TO, target == TO_UNIT ? 0 : LIST_CONTACTS_WITH_ALL);
     return ANSWER_USED;
@@ -46,6 +69,7 @@ ScreenAnswer infoPage_List32Callback(PwWindow* window, PageRequest request, uint
             onDmr ? uiState_List32Allowed() : uiState_UnitWord656() == UNIT_SIGNALS_TONES;
         return allowed ? ANSWER_QUIET : ANSWER_SPECIAL;
     }
+    if (request == PAGE_LIST_OPENED && onDmr) goToNextStatus(page_Get(window));
     if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
     if (onDmr) return sendStatus(window, levels);
     page_SendCommand(window, 0);

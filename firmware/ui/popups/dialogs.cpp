@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "hal/controls/backlight.h"
 #include "otap/update/otapActivation.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
@@ -35,6 +36,13 @@ constinit struct {
 
 // --- Screens of the table
 
+void showContrast(PwWindow* popup) {
+    char text[UI_TEXT_SIZE];
+    popup_SetText(popup, uiText_Format(text, sizeof text, Wording(TEXT_CONTRAST_HINT),
+                                       {unsigned{dispHal_Contrast()}}));
+    screen_Redraw(popup);
+}
+
 ScreenAnswer dlg_BacklightEvent(PwWindow* popup, PopupEvent event, uint8_t* levels) {
     const bool isOwner = key_GetLastKeyUnit() == screen_Descriptor(popup).unitAddress;
     if (event == POPUP_LEFT_KEY || event == POPUP_TALK_KEY || event == POPUP_DESTROYED) {
@@ -50,6 +58,7 @@ ScreenAnswer dlg_BacklightEvent(PwWindow* popup, PopupEvent event, uint8_t* leve
     if (!up && event != POPUP_DOWN_KEY && event != POPUP_DOWN_HELD) return ANSWER_NONE;
     if (!isOwner) return ANSWER_REFUSED;
     disp_BacklightAdjust(up ? DISP_CONTRAST_UP : DISP_CONTRAST_DOWN);
+    showContrast(popup);
     return ANSWER_QUIET;
 }
 
@@ -62,7 +71,7 @@ PwWindow* dlg_OpenBacklight(PwWindow* parent, ScreenId screen, uintptr_t, uint32
     screen_SetLabelB(popup, LABEL_SAVE);
     popup_SetTitleFromMenu(popup);
     if (*record.heading != 0) popup_SetStyle(popup, POPUP_TITLED);
-    popup_SetText(popup, Wording(TEXT_CONTRAST_HINT));
+    showContrast(popup);
     popup_SetCallback(popup, dlg_BacklightEvent);
     return nullptr;
 }
