@@ -222,7 +222,7 @@ TEST(DmrCalls, AnEmergencyAlarmIsRepeatedUntilItIsAcknowledged) {
     const auto answerLate = [] {
         simDmr_Lose([](const AirBurst&) { return osClock_Milliseconds() < 3000; });
         sim_RunUntil(12'000);
-        EXPECT_EQ(simPanel_Text(), "Emergency call / 2001 / End  Answer");
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
     };
     const std::string air =
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm), simDmr_Radio(SIM_DMR_DIRECT, answerLate)});

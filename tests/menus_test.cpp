@@ -53,7 +53,7 @@ TEST(Menus, CallAlertAndAnswerOnADmrChannel) {
                sees("Delivered");
            },
            [] {
-               sees("Call alert / 2001 / End  Answer");
+               sees("Call alert / Unit 2001 / End  Answer");
                simPanel_Press("left");
            }},
           {[] {
@@ -70,14 +70,14 @@ TEST(Menus, CallAlertAndAnswerOnADmrChannel) {
            [] {
                simPanel_Press("right right");
                user_Chooses("Call back");
-               talks("In call / 2001");
+               talks("In call / Unit 2001");
            }},
           {[] {
                simPanel_Press("left");
                user_Chooses("Calls/Call a unit/Unit 2002");
                talks("In call / Base");
            },
-           [] { sees("Call from / 2001"); }}});
+           [] { sees("Call from / Unit 2001"); }}});
 }
 
 TEST(Menus, TheTalkKeyReachesWhoIsUnderTheCursor) {
@@ -114,7 +114,7 @@ TEST(Menus, AContactIsWrittenToAndAnswers) {
            }}});
 }
 
-TEST(Menus, AtASiteAContactGetsATextAndAStatus) {
+TEST(Menus, AtASiteAContactIsWrittenToAndTheTalkKeyCallsFromAMenu) {
     for (const auto& [name, system] : {std::pair{"mpt", SIM_MPT}, {"dmr", SIM_DMR}}) {
         SCOPED_TRACE(name);
         const SimSite site(name);
@@ -130,6 +130,10 @@ TEST(Menus, AtASiteAContactGetsATextAndAStatus) {
         sim_TrunkedFleet(system, {[&](TrunkedRadio&) {
                                       sends("Write text", "4 right right", 15'000);
                                       sends("Send status", "down right", 30'000);
+                                      sim_RunUntil(45'000);
+                                      simPanel_Press("left");
+                                      user_Chooses("Radio info/Battery");
+                                      talks("Group call");
                                   },
                                   [](TrunkedRadio&) {
                                       sim_RunUntil(28'000);

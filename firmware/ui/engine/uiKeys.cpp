@@ -173,9 +173,8 @@ void act(const KeyRow& row, UiKeyAction action) {
 // else words that are meant for one unit go to the whole group.
 bool talkKeyChoosesParty() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
-    constexpr ScreenId UNIT_NUMBER{131}, UNIT_NUMBER_OF_LIST{181};
     constexpr ScreenId screens[] = {SCREEN_CHANNELS,     SCREEN_ZONES, SCREEN_CALL_UNIT,
-                                    SCREEN_CALL_GROUP,   UNIT_NUMBER,  UNIT_NUMBER_OF_LIST};
+                                    SCREEN_CALL_GROUP,   SCREEN_DIAL_UNIT};
     return std::ranges::count(screens, screen_GetTopScreenId()) != 0;
 }
 

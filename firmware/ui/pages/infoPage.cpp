@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pers/interface/trunkMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"

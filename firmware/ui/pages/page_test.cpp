@@ -9,7 +9,9 @@
 #include "pers/records/inbox.h"
 #include "platform/osHeap.h"
 #include "platform/osTaskHandler.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
+#include "storage/config/persStore.h"
 #include "storage/config/paramFields.h"
 #include "ui/engine/uiState.h"
 #include "ui/home/homeNames.h"
@@ -220,4 +222,21 @@ TEST(ListPage, OnATrunkedSystemAZoneLeadsToItsGroupsAndAGroupIsSelected) {
         EXPECT_EQ(selected.operation, TRUNK_SELECT_PAIR);
         EXPECT_EQ(selected.zone * 100 + selected.group, 207);
     });
+}
+
+TEST(ListPage, TheStatusesOpenOnTheNextOfTheirRoundWhenThatIsAskedFor) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    pages.set(statusRoot_listValue, 0, 0, 2);
+    user_WithRadio(
+        [] {
+            for (const char* next : {"[Busy]", "[On site]"}) {
+                constexpr uint8_t NEXT = 1;
+                persStore_SaveItem(PERS_ITEM_SCREEN_OPTION, &NEXT, sizeof NEXT);
+                EXPECT_NE(user_Chooses("Statuses").find(next), std::string::npos) << simPanel_Text();
+                simPanel_Press("right");
+                user_Waits(15'000);
+            }
+        },
+        pages);
 }

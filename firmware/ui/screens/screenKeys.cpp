@@ -42,13 +42,31 @@ void stepVolume(UiKey key) {
     key_StartRepeat();
 }
 
+// On a trunked system it is the home screen that calls. Lists, entries and the questions about
+// groups have their own use for the key.
+bool leavesTalkKeyToHome(const PwWindow* top) {
+    const ScreenId screen = screen_GetWindowScreenId(top);
+    if (screen == SCREEN_KEY_TEST || screen == SCREEN_ALL_GROUPS_ON ||
+        screen == SCREEN_ALL_GROUPS_OFF) {
+        return false;
+    }
+    const auto kind = screen_GetWindowKind(top);
+    if (kind == SCREEN_KIND_MENU || screen == SCREEN_CALL_LOG) return true;
+    const bool tells = kind == SCREEN_KIND_POPUP || kind == SCREEN_KIND_DIALOG;
+    return tells && screen_GetWindowKind(top->parent) == SCREEN_KIND_MENU;
+}
+
+void onTalkKey(const KeyEvent& event) {
+    if (uiState_Key23Blocked()) return;
+    if (uiState_IsTrunked() && uiMode_Is0() && leavesTalkKeyToHome(screen_GetTopWindow()))
+        screen_FlushRefresh();
+    send(PW_EVENT_KEY, event);
+}
+
 void onPress(const KeyEvent& event) {
     const UiKey key = event.key;
     self.awaitsKind = false;
-    if (key == UI_KEY_TALK) {
-        if (!uiState_Key23Blocked()) send(PW_EVENT_KEY, event);
-        return;
-    }
+    if (key == UI_KEY_TALK) return onTalkKey(event);
     const bool isLevelKey = key == UI_KEY_LOUDER || key == UI_KEY_SOFTER;
     if (isLevelKey && screen_GetTopScreenId() != SCREEN_KEY_TEST) return stepVolume(key);
     if (!key_IsAllowed(key)) return;
