@@ -112,8 +112,9 @@ TEST(ListTypes, ScanListsAndTheirMembers) {
 TEST(ListTypes, GroupsContactsAndStatusesOfADmrChannel) {
     Personality radio = pages_Default(2);  // unit 2002, which is no contact of its own
     radio.set(status_symbol, 0, 0, 0);
-    radio.set(contact_unit, 2, 0, 2004);
-    const uint16_t contacts = sim_AddRing(radio, LIST_ITEM_KIND_CONTACT, {"Self", "Ann", "Bob"});
+    radio.set(contact_unit, 3, 0, 2004);
+    radio.set(contact_list, 3, 0, 1);
+    const uint16_t contacts = sim_AddRing(radio, LIST_ITEM_KIND_CONTACT, {"Self", "Ann", "Bob"}, 1);
     radio.set(contactRoot_head, 0, 0, sim_AddRing(radio, LIST_ITEM_KIND_TEXT, {""}, contacts));
     SimLists lists(radio);
     osMsg_Call<profSet_ApplyChannel>(TASK_ID_PERS, SIM_CHANNEL_DMR);
