@@ -43,6 +43,10 @@ void talks(const char* words) {
     panel_Do("key talk up");
 }
 
+void clears() {
+    if (simPanel_Text().find("Clear") != std::string::npos) simPanel_Press("left");
+}
+
 }  // namespace
 
 TEST(Menus, CallAlertAndAnswerOnADmrChannel) {
@@ -95,6 +99,20 @@ TEST(Menus, TheTalkKeyReachesWhoIsUnderTheCursor) {
            {}}});
 }
 
+TEST(Menus, AGroupCallIsShownOverATextWhichStays) {
+    play("overText", "left down right",
+         {{{},
+           [] {
+               user_Chooses("Texts/New text");
+               simPanel_Press("4");
+           }},
+          {[] { talks("Group call"); },
+           [] {
+               sees("Call from / Unit 2001");
+               sees("1/160 / G");
+           }}});
+}
+
 TEST(Menus, AContactIsWrittenToAndAnswers) {
     play("contact", "left down right",
          {{[] {
@@ -120,7 +138,7 @@ TEST(Menus, AtASiteAContactIsWrittenToAndTheTalkKeyCallsFromAMenu) {
         const SimSite site(name);
         const auto sends = [](const char* row, const char* keys, uint32_t atMs) {
             sim_RunUntil(atMs);
-            if (simPanel_Text().find("Clear") != std::string::npos) simPanel_Press("left");
+            clears();
             user_Chooses("Contacts");
             user_Presses("right");
             user_Chooses(row);
@@ -131,9 +149,9 @@ TEST(Menus, AtASiteAContactIsWrittenToAndTheTalkKeyCallsFromAMenu) {
                                       sends("Write text", "4 right right", 15'000);
                                       sends("Send status", "down right", 30'000);
                                       sim_RunUntil(45'000);
-                                      simPanel_Press("left");
+                                      clears();
                                       user_Chooses("Radio info/Battery");
-                                      talks("Group call");
+                                      talks("Workshop / End");
                                   },
                                   [](TrunkedRadio&) {
                                       sim_RunUntil(28'000);

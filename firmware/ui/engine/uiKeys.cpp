@@ -24,6 +24,7 @@ namespace {
 constexpr uint32_t HELD_MS = 1000;
 constexpr uint32_t FIRST_REPEAT_MS = 500;
 constexpr uint32_t REPEAT_MS = 250;
+constexpr uint32_t CHOICE_MS = 250;  // for PERS to take up a channel, a group or a unit
 constexpr uint8_t CLIENT_KEYS = 2;  // marks what the user interface makes of a talk key
 constexpr uint32_t SOURCE_MICROPHONE = 0;
 
@@ -77,6 +78,8 @@ constinit struct {
     uint32_t down;     // a bit for each UiKey
     uint32_t held;     // the same
     uint8_t talkKeys;  // a bit for each source
+    SoftTimer* choice;
+    uint32_t choosingSource;
     Hold holds[2];
     SoftTimer* repeat;
     bool repeats;
@@ -184,18 +187,31 @@ void keyTransmitter(uint32_t source, bool pressed) {
                  TransmitKey{.pressed = pressed, .source = source});
 }
 
+void onChoiceMade() {
+    if (self.talkKeys >> self.choosingSource & 1) keyTransmitter(self.choosingSource, true);
+}
+
+void keyAfterChoice(uint32_t source) {
+    if (!self.choice)
+        self.choice = osTimer_CreateFunction([] { osMsg_Call<onChoiceMade>(TASK_ID_UIMMI_ENGINE); });
+    self.choosingSource = source;
+    osTimer_Start(self.choice, CHOICE_MS);
+}
+
 void talk(uint32_t source, bool pressed) {
     if (!mmi_IsInOperation()) return;
     // PERS says what it thinks of such a source.
     if (source >= KEY_SOURCE_KEYPAD) return keyTransmitter(source, pressed);
-    const bool screenFirst = pressed && talkKeyChoosesParty();
-    if (!screenFirst) keyTransmitter(source, pressed);
+    if (pressed && talkKeyChoosesParty()) {
+        keyAfterChoice(source);
+    } else {
+        keyTransmitter(source, pressed);
+    }
     const auto bit = static_cast<uint8_t>(1 << source);
     self.talkKeys = pressed ? self.talkKeys | bit : self.talkKeys & ~bit;
     const UiKeyAction action = pressed ? UI_KEY_PRESSED : UI_KEY_RELEASED;
     tell(keys[0], action);
     deliver(UI_KEY_TALK, action, source);
-    if (screenFirst) keyTransmitter(source, pressed);
 }
 
 void onTalkRequest(const TalkRequest& request) {

@@ -208,6 +208,15 @@ void ring() {
     mmi_RestartIdleTimer();
 }
 
+// A call that doesn't ring may be one of many in the group: the user keeps his place in the menu.
+void tellCallerOverMenu() {
+    const ScreenKind kind = screen_GetFocusKind();
+    if (kind == SCREEN_KIND_HOME || kind == SCREEN_KIND_POPUP) return;
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    const char* caller = uiState_NameOf(uiState_Call().slot);
+    popup_Show(SCREEN_POPUP, *caller != 0 ? TEXT_CALL_FROM : TEXT_INCOMING_CALL, caller);
+}
+
 void onJob(const JobNotice& job) {
     const JobResult& result = job.result;
     const UiMode former = std::exchange(self.mode, uiState_GetUiMode());
@@ -216,6 +225,7 @@ void onJob(const JobNotice& job) {
         ring();
     } else {
         uiEvt_StopCurrent();
+        if (former == UI_MODE_IDLE && !uiMode_Is0() && uiState_Call().incoming) tellCallerOverMenu();
     }
     if (result.jobClass == JOB_ANSWERED && uiState_Call().incoming) {
         self.showsCaller = true;
