@@ -108,7 +108,7 @@ TEST(Menus, AGroupCallIsShownOverATextWhichStays) {
            }},
           {[] { talks("Group call"); },
            [] {
-               sees("Call from / Unit 2001");
+               sees("Group call / Group 101");
                sees("1/160 / G");
            }}});
 }

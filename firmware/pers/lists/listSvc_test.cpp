@@ -194,6 +194,7 @@ TEST(ListTypes, StatusDigitsAreThoseThatTheCallsCanCarry) {
     radio.set(listRoot_first, 10, 0, sim_AddRing(radio, LIST_ITEM_KIND_TEXT, codes));
     radio.set(selectiveCall_showNames, 1, 0, 1);
     radio.set(selectiveCall_sendFormat, 1, 11, 2);  // one status digit
+    radio.records.at(table_codeText).resize(2);
     radio.set(codeText_code, 0, 0, 3);
     radio.set(codeText_code, 1, 0, 33);
     radio.set(codeTemplate_text, 0, "Lunch (%0)");

@@ -25,7 +25,7 @@ constexpr uint32_t HELD_MS = 1000;
 constexpr uint32_t FIRST_REPEAT_MS = 500;
 constexpr uint32_t REPEAT_MS = 250;
 constexpr uint32_t CHOICE_MS = 250;  // for PERS to take up a channel, a group or a unit
-constexpr uint8_t CLIENT_KEYS = 2;  // marks what the user interface makes of a talk key
+constexpr uint8_t CLIENT_KEYS = 2;   // marks what the user interface makes of a talk key
 constexpr uint32_t SOURCE_MICROPHONE = 0;
 
 constexpr uint8_t NO_INPUT = 0;
@@ -176,8 +176,8 @@ void act(const KeyRow& row, UiKeyAction action) {
 // else words that are meant for one unit go to the whole group.
 bool talkKeyChoosesParty() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
-    constexpr ScreenId screens[] = {SCREEN_CHANNELS,     SCREEN_ZONES, SCREEN_CALL_UNIT,
-                                    SCREEN_CALL_GROUP,   SCREEN_DIAL_UNIT};
+    constexpr ScreenId screens[] = {SCREEN_CHANNELS, SCREEN_ZONES, SCREEN_CALL_UNIT,
+                                    SCREEN_CALL_GROUP, SCREEN_DIAL_UNIT};
     return std::ranges::count(screens, screen_GetTopScreenId()) != 0;
 }
 
@@ -193,7 +193,8 @@ void onChoiceMade() {
 
 void keyAfterChoice(uint32_t source) {
     if (!self.choice)
-        self.choice = osTimer_CreateFunction([] { osMsg_Call<onChoiceMade>(TASK_ID_UIMMI_ENGINE); });
+        self.choice =
+            osTimer_CreateFunction([] { osMsg_Call<onChoiceMade>(TASK_ID_UIMMI_ENGINE); });
     self.choosingSource = source;
     osTimer_Start(self.choice, CHOICE_MS);
 }

@@ -209,12 +209,10 @@ void ring() {
 }
 
 // A call that doesn't ring may be one of many in the group: the user keeps his place in the menu.
-void tellCallerOverMenu() {
+bool isHiddenByMenu() {
     const ScreenKind kind = screen_GetFocusKind();
-    if (kind == SCREEN_KIND_HOME || kind == SCREEN_KIND_POPUP) return;
-    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
-    const char* caller = uiState_NameOf(uiState_Call().slot);
-    popup_Show(SCREEN_POPUP, *caller != 0 ? TEXT_CALL_FROM : TEXT_INCOMING_CALL, caller);
+    return kind != SCREEN_KIND_HOME && kind != SCREEN_KIND_POPUP &&
+           uiState_Emergency() != UI_EMERGENCY_SILENT;
 }
 
 void onJob(const JobNotice& job) {
@@ -225,7 +223,6 @@ void onJob(const JobNotice& job) {
         ring();
     } else {
         uiEvt_StopCurrent();
-        if (former == UI_MODE_IDLE && !uiMode_Is0() && uiState_Call().incoming) tellCallerOverMenu();
     }
     if (result.jobClass == JOB_ANSWERED && uiState_Call().incoming) {
         self.showsCaller = true;
@@ -234,7 +231,8 @@ void onJob(const JobNotice& job) {
     } else if (isOver && result.code == CODE_AWAITS_ANSWER) {
         homeAlt_PopupText35();
     } else if (isOver && result.code == CODE_TAKEN) {
-        if (uiState_Call().style & UI_STYLE_POPUP_WHEN_TAKEN) homeAlt_ShowCallPopup();
+        const bool isUnseen = former == UI_MODE_IDLE && isHiddenByMenu();
+        if (isUnseen || uiState_Call().style & UI_STYLE_POPUP_WHEN_TAKEN) homeAlt_ShowCallPopup();
     } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling()) {
         uiEvt_PopupWithEvent56(TEXT_CALL_FAILED);
     }

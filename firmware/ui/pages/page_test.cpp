@@ -11,8 +11,8 @@
 #include "platform/osTaskHandler.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
-#include "storage/config/persStore.h"
 #include "storage/config/paramFields.h"
+#include "storage/config/persStore.h"
 #include "ui/engine/uiState.h"
 #include "ui/home/homeNames.h"
 
@@ -233,7 +233,8 @@ TEST(ListPage, TheStatusesOpenOnTheNextOfTheirRoundWhenThatIsAskedFor) {
             for (const char* next : {"[Busy]", "[On site]"}) {
                 constexpr uint8_t NEXT = 1;
                 persStore_SaveItem(PERS_ITEM_SCREEN_OPTION, &NEXT, sizeof NEXT);
-                EXPECT_NE(user_Chooses("Statuses").find(next), std::string::npos) << simPanel_Text();
+                EXPECT_NE(user_Chooses("Statuses").find(next), std::string::npos)
+                    << simPanel_Text();
                 simPanel_Press("right");
                 user_Waits(15'000);
             }
