@@ -2,6 +2,7 @@
 
 #include <poll.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
@@ -51,8 +52,8 @@ void moveTo(RawTime time) {
 }
 
 // What the radio meant to sleep counts in full; what the host lost beyond that hardly does, or
-// every time-out of the radio would fire at once.
-void followHost(RawTime meant) {
+// every time-out of the radio would fire at once. The clock goes no further than `limit` for now.
+void followHost(RawTime meant, RawTime limit) {
     RawTime time = simClock_HostNow() - self.hostAhead;
     const RawTime latest = (meant > self.now ? meant : self.now) + MOST_CATCH_UP;
     if (time > latest && time - latest < RawTime{1} << 62) {
@@ -60,7 +61,7 @@ void followHost(RawTime meant) {
         self.lost += time - latest;
         time = latest;
     }
-    if (time > self.now && time - self.now < RawTime{1} << 62) moveTo(time);
+    if (time > self.now && time - self.now < RawTime{1} << 62) moveTo(std::min(time, limit));
 }
 
 void lookAtPorts(RawTime wait) {
@@ -130,7 +131,7 @@ void simClock_Idle() {
     const RawTime host = simClock_HostNow() - self.hostAhead;
     const int64_t left = static_cast<int64_t>(next - host);
     lookAtPorts(left <= 0 ? 0 : static_cast<RawTime>(left));
-    followHost(next);
+    followHost(next, next);  // one that wakes late catches up event by event, each at its time
 }
 
 RawTime simClock_NextStep() {
@@ -149,7 +150,7 @@ void simClock_AtUnlock() {
     if (host < self.nextLook) return;
     self.nextLook = host + RAW_PER_MS;
     lookAtPorts(0);
-    followHost(self.now);
+    followHost(self.now, UINT64_MAX);
 }
 
 void simClock_Attach(HostPort* port) {
