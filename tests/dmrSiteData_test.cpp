@@ -109,6 +109,21 @@ TEST(DmrSiteData, SpeechTakesTheRadioAndThePacketsThatWaitedGoAfterwards) {
     });
 }
 
+TEST(DmrSiteData, APacketThatSpeechInterruptedDoesNotWaitForServiceForEver) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio, SimInterface& computer) {
+        computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 " + std::string(170, 'x'));
+        ASSERT_TRUE(radio.awaitSite(site, "Data_Header 2001"));
+        radio.dial("*1*101");
+        ASSERT_TRUE(radio.awaitSite(site, "TV_GRANT 2001", 3000));
+        radio.listen(500);
+        site.type("level -140");
+        radio.send("86");
+        EXPECT_TRUE(nextPacket(radio, computer, 8000).starts_with("error 3.1"));
+    };
+    withComputer(part, [](Personality& pages) { pages.set(dmrData_heldSeconds, SIM_DMR, 0, 5); });
+}
+
 TEST(DmrSiteData, ACallThatEndsInTheMiddleOfAPacketFailsThatPacketAlone) {
     for (const std::string line : {"clear", "level -140"}) {
         SCOPED_TRACE(line);

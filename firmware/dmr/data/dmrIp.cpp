@@ -101,6 +101,11 @@ void finishPacket(bool sent) {
     sock_IfTransmitDone(self.interface);
 }
 
+void limitWaiting() {
+    if (!self.packet) return;
+    baseLib_TimeoutArm(&self.life, std::max(self.config.heldSeconds * 1000u, SERVICE_POLL_MS));
+}
+
 // At the soonest when the interface has had the time to bring its next packet.
 void startIdleTimer() {
     baseLib_TimeoutArm(&self.idle, std::max(self.config.idleSeconds * 1000u, 1u));
@@ -142,6 +147,7 @@ constexpr DmrConnClient dmrData_ConnClientOps{
 };
 
 void enter(DmrLinkState state) {
+    if (self.state == DMR_LINK_CONNECTED) limitWaiting();  // its packet needs another call
     self.state = state;
     baseLib_TimeoutCancel(&self.idle);
     if (state != DMR_LINK_SUSPENDED) baseLib_TimeoutCancel(&self.suspension);
@@ -249,7 +255,7 @@ void onPacketToSend(pbuf* packet) {
     finishPacket(false);  // of the time before the interface was last down
     self.packet = packet;
     if (self.state == DMR_LINK_CONNECTED && !self.hasFailed) return handOver();
-    baseLib_TimeoutArm(&self.life, std::max(self.config.heldSeconds * 1000u, SERVICE_POLL_MS));
+    limitWaiting();
     if (self.state == DMR_LINK_CONNECTED) baseLib_TimeoutArm(&self.idle, SERVICE_POLL_MS);
     if (self.state == DMR_LINK_IDLE) becomeIdle();
     if (self.state == DMR_LINK_SUSPENDED) watchSuspension();
