@@ -269,13 +269,16 @@ bool setHabit(const SiteWords& words) {
     SiteDmrHabits& habits = dmrSiteControl_Habits();
     for (const auto& row : rows) {
         if (words.size() != 2 || words[0] != row.name) continue;
-        const auto isOn = row.isOn != nullptr ? siteDesk_Switch(words[1]) : std::nullopt;
-        const auto number =
-            row.number != nullptr ? site_Number(words[1], 0, row.most) : std::nullopt;
-        if (isOn) habits.*row.isOn = *isOn;
-        if (number) habits.*row.number = static_cast<uint32_t>(*number);
-        if (isOn && row.isOn == &SiteDmrHabits::secondSlot) siteExchange_Withhold(0, *isOn);
-        return isOn || number;
+        if (row.number != nullptr) {
+            const auto number = site_Number(words[1], 0, row.most);
+            if (number) habits.*row.number = static_cast<uint32_t>(*number);
+            return number.has_value();
+        }
+        const auto isOn = siteDesk_Switch(words[1]);
+        if (!isOn) return false;
+        habits.*row.isOn = *isOn;
+        if (row.isOn == &SiteDmrHabits::secondSlot) siteExchange_Withhold(0, *isOn);
+        return true;
     }
     return false;
 }
