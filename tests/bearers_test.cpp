@@ -301,6 +301,21 @@ TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        for (int call = 0; call < 2; call++) {
+            terminal.dial("9001");
+            EXPECT_EQ(bearer.printed(), "call to dmr-unit:9001");
+            terminal.send("B203");
+            EXPECT_EQ(bearer.printed(), "talk");
+            terminal.send("B200");
+            EXPECT_EQ(bearer.printed(), "talk over, call over");
+        }
+    });
+}
+
 TEST(Bearers, TheKeyStepsThroughThemAndSwitchesOnce) {
     withRadio([](Scene& scene) {
         SimBearer other("other", 50'010);
@@ -363,7 +378,6 @@ TEST(Bearers, WithBadMannersNeverStopTheRadioOrKeepAPlace) {
             each->type("service on");
             each->join();
         }
-        terminal.send("B202");  // the talk key may be down yet
         terminal.send("B200");
         terminal.send("86");
         sim_RunFor(70'000);

@@ -248,7 +248,7 @@ int main(int count, char** words) {
     }
     for (const int number : {SIGINT, SIGTERM}) signal(number, [](int) { interrupted = 1; });
     coap_startup();
-    coap_set_log_level(LOG_CRIT);
+    coap_set_log_level(LOG_EMERG);  // it takes the usual end of an observation for an alert
     self.context = coap_new_context(nullptr);
     const uint16_t port = self.context ? listen() : 0;
     const coap_address_t radio = localAddress(self.radioPort);

@@ -1,6 +1,7 @@
 #include "trunking/reports/map27Requests.h"
 
 #include <cstring>
+#include <utility>
 
 #include "cp/task/powerDown.h"
 #include "gps/reports/geoZone.h"
@@ -24,6 +25,10 @@
 #include "trunking/system/huntCallEvents.h"
 
 namespace {
+
+constinit struct {
+    bool talks;  // the terminal holds the talk key
+} self{};
 
 uint16_t wordAt(TermBytes message, size_t place) {
     return message[place] << 8 | message[place + 1];
@@ -98,9 +103,15 @@ void onQuestion(TermBytes message) {
 
 void onHandset(TermBytes message) {
     constexpr uint8_t TALKS = 0x01, OFF_HOOK = 0x02;
-    if (!(message[1] & OFF_HOOK)) return txKey_AuxKeyUp();
+    const bool isOffHook = message[1] & OFF_HOOK;
+    const bool hasTalked = std::exchange(self.talks, isOffHook && (message[1] & TALKS));
+    if (!isOffHook) {
+        // A key that stayed down would transmit in the next call.
+        if (hasTalked) txKey_NoticeSource1Released();
+        return txKey_AuxKeyUp();
+    }
     txKey_AuxKeyDown();
-    if (message[1] & TALKS) return txKey_NoticeSource1Waiting();
+    if (self.talks) return txKey_NoticeSource1Waiting();
     txKey_NoticeSource1Released();
 }
 
