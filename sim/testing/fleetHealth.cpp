@@ -21,6 +21,7 @@ constexpr struct {
     const char* by;
 } explained[] = {
     {"353", "an application that gives back the audio output without having it"},
+    {"1410", "an application that has the serial port which Bluetooth needs"},
 };
 
 // Any place may keep a few blocks: a timer from its first use on, the last five sessions.

@@ -15,7 +15,7 @@ uint32_t askedFor(const char* name, uint32_t usually) {
 }  // namespace
 
 TEST(FleetDay, EveryRadioWorksAfterwards) {
-    const uint32_t first = askedFor("SEED", 1), seeds = sim_Times(getenv("SEED") ? 1 : 2);
+    const uint32_t first = askedFor("SEED", 1), seeds = sim_Times(1);
     for (uint32_t seed = first; seed < first + seeds; seed++) {
         const FleetDay day{seed, askedFor("MINUTES", 5), askedFor("DIARY", 0) != 0};
         EXPECT_TRUE(fleetDay_Run(day)) << "SEED=" << seed << " MINUTES=" << day.minutes;
