@@ -17,11 +17,14 @@
 namespace {
 
 constexpr struct {
-    const char* code;
+    const char* error;  // how it begins
     const char* by;
 } explained[] = {
-    {"353", "an application that gives back the audio output without having it"},
-    {"1410", "an application that has the serial port which Bluetooth needs"},
+    {"216(0xa,0xa)", "somebody who ends a trunked emergency that is ending already"},
+    {"353(", "an application that gives back the audio output without having it"},
+    {"925(", "a terminal that goes away, so that its queue overflows"},
+    {"954(", "a site that answers a request again when the next one like it waits"},
+    {"1410(", "an application that has the serial port which Bluetooth needs"},
 };
 
 // Any place may keep a few blocks: a timer from its first use on, the last five sessions.
@@ -32,6 +35,8 @@ constexpr struct {
 } keepers[] = {
     {"osTimer.cpp", 30},        // for all who have one
     {"coapExchange.cpp", 100},  // answers, for requests that may come again
+    {"map27Terminal.cpp", 40},  // what waited for a terminal when it went
+    {"huntTrace.cpp", 40},
 };
 
 using Holders = std::map<std::vector<uint32_t>, int>;  // blocks by the calls that took them
@@ -73,11 +78,11 @@ std::string heap() {
 std::string errors() {
     std::string complaint;
     std::set<std::string> known;
-    for (const auto& row : explained) known.insert(row.code);
     for (const SimError& error : sim_ReadNewErrors()) {
-        if (!known.insert(error.code).second) continue;
-        complaint += "\n    error " + error.code + "(" + error.a + "," + error.b + ") at" +
-                     placesOf(error.returns);
+        const std::string text = error.code + "(" + error.a + "," + error.b + ")";
+        const auto explains = [&](const auto& row) { return text.starts_with(row.error); };
+        if (std::ranges::any_of(explained, explains) || !known.insert(text).second) continue;
+        complaint += "\n    error " + text + " at" + placesOf(error.returns);
     }
     return complaint;
 }
