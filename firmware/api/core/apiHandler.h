@@ -31,7 +31,7 @@ std::string_view api_QueryText(const ApiQuery& query, std::string_view key);
 uint8_t api_QueryCount(const ApiQuery& query);
 
 // PERS answers to the host that has asked.
-enum ApiHost : uint8_t { API_HOST_CALLS = 1, API_HOST_MESSAGES = 6, API_HOST_TRUNKED_TEXTS = 7 };
+enum ApiHost : uint8_t { API_HOST_CALLS = 1, API_HOST_MESSAGES = 6, API_HOST_TRUNKED_TEXTS = 9 };
 inline Requester api_Requester(ApiHost host) { return {baseLib_OwnUnitAddress(), host}; }
 inline bool api_IsFor(ApiHost host, const PersMessage& answer) {
     return answer.senderUnit == baseLib_OwnUnitAddress() && answer.senderHost == host;

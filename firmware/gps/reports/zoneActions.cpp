@@ -412,8 +412,6 @@ bool geoZone_OnPersMessage(const TaskMessageBody& body) {
     } else if (const auto* outcome = as<SendOutcome>(body)) {
         onCallEvent(eventOfOutcome(*outcome), isOwn);
     } else if (const auto* answer = as<DialAnswer>(body)) {
-        // An application's texts in a trunked system come from the same host.
-        isOwn &= isInCall || self.run.gate == GATE_REQUESTED;
         onCallEvent(eventOfDialling(answer->result), isOwn);
     } else if (const auto* text = as<TextResult>(body)) {
         if (isOwn) onCallEvent(eventOfText(*text), true);

@@ -27,7 +27,7 @@ constexpr uint8_t TRUNK_OPTION_CALL = 0x01;     // `optionFlags`: a data call
 constexpr uint8_t TRUNK_OPTION_REPORTS = 0x01;  // `displayFlagsB`: one that reports the position
 constexpr uint32_t TRUNK_STATUS_OWN_RANGE = 3;  // `statusClass`
 
-constexpr uint8_t TRUNK_HOST_API = 6, TRUNK_HOST_API_TEXTS = 7;
+constexpr uint8_t TRUNK_HOST_API = 6, TRUNK_HOST_ZONES = 7, TRUNK_HOST_API_TEXTS = 9;
 
 struct TrunkCallRecord {
     TrunkRequestKind kind;
@@ -79,7 +79,8 @@ constexpr Requester callMgr_RequesterOf(const TrunkCallRecord& record) {
     return {record.replyUnit, record.replyHost};
 }
 constexpr bool callMgr_IsApiRequest(const TrunkCallRecord& record) {
-    return record.replyHost == TRUNK_HOST_API || record.replyHost == TRUNK_HOST_API_TEXTS;
+    return record.replyHost == TRUNK_HOST_API || record.replyHost == TRUNK_HOST_ZONES ||
+           record.replyHost == TRUNK_HOST_API_TEXTS;
 }
 // A record of this kind to an address, as those ask who have found it themselves.
 TrunkCallRecord callMgr_NewRecord(TrunkRequestKind kind, TrunkAddress address, uint16_t callFlags,

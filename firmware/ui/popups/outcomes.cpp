@@ -318,7 +318,8 @@ int progress_TitleHeight() { return disp_Profile().titleBarHeight + disp_Profile
 
 void status_OnOutcome(const BearerNotice& notice) {
     constexpr uint32_t BY_USER = 1;
-    const bool answersApplication = notice.senderHost == 6 || notice.senderHost == 7;
+    const bool answersApplication =
+        notice.senderHost == 6 || notice.senderHost == 7 || notice.senderHost == 9;
     switch (notice.event) {
         case BEARER_AVAILABLE:
         case BEARER_GONE:
