@@ -1,4 +1,5 @@
 #include "trunking/bearers/bearerSel.h"
+#include "trunking/calls/callRecord.h"
 
 #include <algorithm>
 #include <utility>
@@ -275,7 +276,7 @@ bool requestPreferred() {
         const uint32_t bearer = extBearer_FindForKind(self.preferences[self.preference]);
         if (bearer == BEARER_NONE) continue;
         bearerSel_Request({bearer, BEARER_BY_ZONE},
-                          {api_Requester(API_HOST_TRUNKED_TEXTS), onPreferenceResult});
+                          {{baseLib_OwnUnitAddress(), TRUNK_HOST_ZONES}, onPreferenceResult});
         return true;
     }
     releaseZones();
