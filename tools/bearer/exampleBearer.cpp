@@ -20,7 +20,7 @@ const char* const services[] = {"statuses", "texts", "data"};
 template <size_t Size>
 void setText(bool* has, char (&field)[Size], const string& text) {
     *has = true;
-    snprintf(field, Size, "%s", text.c_str());
+    field[text.copy(field, Size - 1)] = '\0';
 }
 
 api_AddressInfo addressOf(const string& uri, const string& text = "") {

@@ -80,14 +80,14 @@ ChannelInfo getChannelInfo(uint16_t identity) {
 }
 
 void leaveControl() {
-    mpt_SetBackgroundPending(false);
-    osMsg_Call<hunt_SuspendBackgroundHunt>(TASK_ID_CP);
+    post<mpt_SetBackgroundPending>(false);
+    hunt_SuspendBackgroundHunt();  // at once: the next hunt walks with the same cursor
 }
 
 void resumeService() {
     if (!hunt_GetSysParam016C00()) return;
-    mpt_SetBackgroundPending(true);
-    osMsg_Call<hunt_ResumeBackgroundHunt>(TASK_ID_CP);
+    post<mpt_SetBackgroundPending>(true);
+    hunt_ResumeBackgroundHunt();
 }
 
 void tuneChannel(uint16_t key, uint32_t, uint32_t, ChannelResultFn result) {
@@ -158,9 +158,9 @@ constexpr TrunkProtocolOps mptProtocolOps{
                           uint16_t b) { return a == b ? IDENTITY_EQUAL : IDENTITY_DIFFERENT; },
     .getConstant = [] { return uint32_t{1}; },
     .onChannelChange = [] {},
-    .onLeaveControl = post<leaveControl>,
+    .onLeaveControl = leaveControl,
     .abortRegistration = post<mpt_StopRegistration>,
-    .onResumeService = post<resumeService>,
+    .onResumeService = resumeService,
     .onChannelConfirmed = [] { post<mpt_SetChannelConfirmed>(true); },
     .onLeaveChannel = [] { post<mpt_SetChannelConfirmed>(false); },
     .tuneChannel = tuneChannel,
