@@ -5,7 +5,7 @@
 
 TEST(Menu, RowsThatLeadNowhereAreLeftOut) {
     Personality pages = pages_Default();
-    constexpr uint16_t CHANNELS = 2, ZONES = 4;
+    constexpr uint16_t CHANNELS = 2, ZONES = 5;
     pages.set(menuRow_screen, CHANNELS, 0, SCREEN_MAIN_MENU);  // in a circle
     pages.set(menuRow_screen, ZONES, 0, SCREEN_LAST + 1);
     user_WithRadio(
