@@ -151,8 +151,9 @@ double getOverBluetoothMs() {
     panel("bt near Laptop");
     panel("key right");
     for (const char* row : {"[Bluetooth", "[Search", "[Laptop"}) {
+        // Up, because what a search finds appears above its last row, and that list doesn't wrap.
         for (int i = 0; i < 20 && panel("screen").find(row) == std::string::npos; i++)
-            panel("key down");
+            panel("key up");
         panel("key right");
     }
     const auto port = static_cast<uint16_t>(radio.port + 1000);
