@@ -64,6 +64,7 @@ double medianUs(uint16_t port, const std::string& options, int requests = REQUES
 double againstStandardServer() {
     const Radio radio;
     if (!radio.answers) return NAN;
+    await("Connected");
     const auto port = static_cast<uint16_t>(radio.port + 1000);
     const pid_t server = fork();
     if (server == 0) {
@@ -148,6 +149,10 @@ double getOverBluetoothMs() {
         usleep(300'000);
         return std::string(text, size);
     };
+    const auto await = [&](const char* text) {
+        for (int i = 0; i < 20 && panel("screen").find(text) == std::string::npos; i++) continue;
+    };
+    await("Menu");
     panel("bt near Laptop");
     panel("key right");
     for (const char* row : {"[Bluetooth", "[Search", "[Laptop"}) {
