@@ -64,7 +64,7 @@ double medianUs(uint16_t port, const std::string& options, int requests = REQUES
 double againstStandardServer() {
     const Radio radio;
     if (!radio.answers) return NAN;
-    await("Connected");
+    repeatUntil("bt", "Connected");
     const auto port = static_cast<uint16_t>(radio.port + 1000);
     const pid_t server = fork();
     if (server == 0) {
@@ -149,16 +149,15 @@ double getOverBluetoothMs() {
         usleep(300'000);
         return std::string(text, size);
     };
-    const auto await = [&](const char* text) {
-        for (int i = 0; i < 20 && panel("screen").find(text) == std::string::npos; i++) continue;
+    const auto repeatUntil = [&](const char* words, const char* text) {
+        for (int i = 0; i < 20 && panel("screen").find(text) == std::string::npos; i++)
+            panel(words);
     };
-    await("Menu");
     panel("bt near Laptop");
-    panel("key right");
+    repeatUntil("key right", "Select");
     for (const char* row : {"[Bluetooth", "[Search", "[Laptop"}) {
         // Up, because what a search finds appears above its last row, and that list doesn't wrap.
-        for (int i = 0; i < 20 && panel("screen").find(row) == std::string::npos; i++)
-            panel("key up");
+        repeatUntil("key up", row);
         panel("key right");
     }
     const auto port = static_cast<uint16_t>(radio.port + 1000);
