@@ -64,7 +64,6 @@ double medianUs(uint16_t port, const std::string& options, int requests = REQUES
 double againstStandardServer() {
     const Radio radio;
     if (!radio.answers) return NAN;
-    repeatUntil("bt", "Connected");
     const auto port = static_cast<uint16_t>(radio.port + 1000);
     const pid_t server = fork();
     if (server == 0) {
@@ -161,6 +160,7 @@ double getOverBluetoothMs() {
         panel("key right");
     }
     const auto port = static_cast<uint16_t>(radio.port + 1000);
+    repeatUntil("bt", "Connected");
     RunningProgram link("radio_ppp", {"--state", radio.state.path, "--port", "bt0", "--udp",
                                       std::to_string(port) + ":5683"});
     return isAwake(UdpClient(port), getVolume()) ? medianUs(port, VOLUME_PATH, 20) / 1000 : NAN;
