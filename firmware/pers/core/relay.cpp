@@ -149,9 +149,15 @@ void onChannelChosen(const ChannelChosen& notice) {
     posMemory_NoteTable07(static_cast<uint16_t>(notice.entry));
 }
 
+void onCallLevel(const CallLevelNotice& notice) {
+    listSel_SetUnitWords(notice);
+    list_NotifyAll(notice);
+}
+
 void onScanBegins(const ScanBegins& notice) {
     listSel_OnGroupNotice(notice);
     posMemory_NoteTable10(notice.list);
+    list_NotifyAll(notice);
 }
 
 constexpr MsgRow conventionalRequests[] = {
@@ -161,7 +167,7 @@ constexpr MsgRow conventionalRequests[] = {
 };
 constexpr MsgRow conventionalNotices[] = {
     on<ChannelChosen::ID, onChannelChosen>,
-    on<CallLevelNotice::ID, listSel_SetUnitWords>,
+    on<CallLevelNotice::ID, onCallLevel>,
     on<ScanBegins::ID, onScanBegins>,
     on<ScanEnds::ID, listSel_ClearGroup>,
     on<ScanReset::ID, listSel_SetPendingGroupRecord>,

@@ -147,6 +147,7 @@ constexpr ListProviderOps valueOps = dbList_Ops({.getItemExtra = listProv_ItemVa
 
 struct CodeList : DbListBase {
     uint32_t option;
+    uint16_t channel;
     bool plain;
     CodeSource source;
     CodeChoice choice;
@@ -165,8 +166,8 @@ CodeSource sourceOf(uint32_t option, uint16_t channel) {
                                     whose == OF_SCAN_LIST ? record : NONE);
 }
 
-void listProv_BuildRoot10(CodeList& list, uint16_t channel) {
-    const bool sameFormat = dbGet_Field1522(channel) == dbGet_Field1522(listSel_UnitWordB());
+void listProv_BuildRoot10(CodeList& list) {
+    const bool sameFormat = dbGet_Field1522(list.channel) == dbGet_Field1522(listSel_UnitWordB());
     const uint16_t wanted = sameFormat ? listSel_UnitWordA() : uint16_t{CALL_LEVEL_NONE};
     dbList_Init(list, dbList_RootRecord(ROOT_OF_CODES), 0);
     while (!dbList_IsEmpty(list) && list_GetItemDbValue(list) != wanted) {
@@ -176,7 +177,7 @@ void listProv_BuildRoot10(CodeList& list, uint16_t channel) {
         break;
     }
 
-    list.source = sourceOf(list.option, channel);
+    list.source = sourceOf(list.option, list.channel);
     const bool hasFormat = list.source.call != NONE;
     const uint8_t digits = hasFormat ? dbList_FillCodeItem(list.source, 0, false).digits : 2;
     list.choice = {
@@ -191,7 +192,7 @@ void listProv_BuildRoot10(CodeList& list, uint16_t channel) {
 
 ListNoticeResult listProv_OnRoot10Notice(const TaskMessageBody& notice, ListProviderState** state) {
     if (notice.id != CallLevelNotice::ID && notice.id != ScanBegins::ID) return LIST_NOT_CONCERNED;
-    listProv_BuildRoot10(static_cast<CodeList&>(**state), NONE);
+    listProv_BuildRoot10(static_cast<CodeList&>(**state));
     return LIST_CHANGED;
 }
 
@@ -220,8 +221,9 @@ constexpr ListProviderOps codeOps = dbList_Ops({.onNotice = listProv_OnRoot10Not
 ListProvider newCodeList(uint32_t option, uint16_t channel, bool plain) {
     auto* list = osHeap_New<CodeList>();
     list->option = option;
+    list->channel = channel;
     list->plain = plain;
-    listProv_BuildRoot10(*list, channel);
+    listProv_BuildRoot10(*list);
     return {list, &codeOps};
 }
 

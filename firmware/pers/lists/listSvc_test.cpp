@@ -205,6 +205,12 @@ TEST(ListTypes, StatusDigitsAreThoseThatTheCallsCanCarry) {
     EXPECT_EQ(act<ListValueAnswer>(lists, list, ListCommandRequest{.move = -1}).value, 3);
     list.type = LIST_PLAIN_CALL_LEVELS;
     EXPECT_EQ(lists.items(list), "[Lunch (3)]");
+
+    list.type = LIST_CALL_LEVELS;
+    const uint8_t shown = lists.open(list);
+    lists.ask(CallLevelNotice{.level = 3, .channel = SIM_CHANNEL_SELECTIVE});
+    EXPECT_EQ(lists.take<ListChangedNotice>().value().slot, shown);
+    EXPECT_EQ(lists.items(shown), "[Lunch (3)*], None");
 }
 
 TEST(ListTypes, ShortTablesOfThePersonality) {
