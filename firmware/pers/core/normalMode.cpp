@@ -21,6 +21,7 @@
 #include "pers/channel/channelSettings.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/lowPower.h"
+#include "pers/channel/posDial.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/serialConnection.h"
 #include "pers/channel/userChannel.h"
@@ -123,6 +124,10 @@ void endAutomaticZone(const PersMessage& message) {
     if (message.senderHost != 1 && message.senderUnit != 6)
         fn20_RequestOff(AUTO_ZONE_OFF_BY_CHOICE);
 }
+void onScanListChosen(const ScanListChosen& chosen) {
+    pers_PostMessage1ca9(chosen.list, pers_RequesterOf(chosen));
+}
+
 void onScanRequest(const ScanRequest& request) {
     pers_OnScanRequest(request);
     endAutomaticZone(request);
@@ -262,6 +267,7 @@ constexpr MsgRow messages[] = {
     on<LinkCallRequest::ID, linkCall_OnRequestMessage>,
     on<PERS_STARTUP_CHANNEL, [] { pers_ChooseStartupChannel(sysman_IsReportPending()); }>,
     on<PresetQuery::ID, persRelay_OnRequest2815>,
+    on<ScanListChosen::ID, onScanListChosen>,
     on<EmergencyInput::ID, onAlarmInput>,
     on<TextSendRequest::ID, onTextSendRequest>,
     on<SerialDialRequest::ID, sdl_OnCommand>,

@@ -111,6 +111,16 @@ TEST(ListPage, TheKeypadSearchesTheContacts) {
     });
 }
 
+TEST(ListPage, AScanListIsChosenAndStarts) {
+    user_WithRadio([] {
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { screen_RequestOpen(SCREEN_SCAN_LIST_TO_START); });
+        EXPECT_EQ(user_Waits(500), "Scanning / [Scan] / Back  Select");
+        user_Presses("right");
+        EXPECT_EQ(user_Waits(500), "Scanning on / Clear");
+        EXPECT_EQ(user_Waits(3000), "Scan / Scanning / Zones  Menu");
+    });
+}
+
 TEST(ListPage, AScanListIsEdited) {
     user_WithRadio([] {
         EXPECT_EQ(user_Chooses("Scan/Scan lists"), "Scan lists / [Scan] / Watch / Back  Select");

@@ -4,9 +4,11 @@
 #include "pers/interface/scanMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
+#include "ui/engine/uiNotices.h"
 #include "ui/engine/uiState.h"
 #include "ui/pages/page.h"
 #include "ui/popups/popup.h"
+#include "ui/screens/menu.h"
 #include "ui/screens/screenBuilders.h"
 
 namespace {
@@ -74,6 +76,11 @@ ScreenAnswer onRequest(PwWindow* window, PageRequest request, uint8_t* levels) {
         page_SetRowText(row, row.text.text, roles);
     }
     if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
+    if (list == LIST_SCAN_LISTS_TO_START) {
+        uiNotice_ExpectScan();
+        page_SendCommand(window, 0);
+        return popup_Answer(ANSWER_USED, levels, CLOSE_TO_DEFAULT);
+    }
     if (list != LIST_SCAN_ZONES) {
         page_SendCommand(window, 0);
         return ANSWER_USED;
@@ -118,7 +125,7 @@ PwWindow* open(PwWindow* parent, ScreenId screen, uintptr_t list, uint32_t unit)
     const ScanPage& scan = pageOf(screen);
     if (screen == SCREEN_SCAN_LIST_TO_START) list = uiState_TalkgroupArg();
     PwWindow* page = page_Create(parent, scan.screen, list, unit);
-    screen_SetTitleMenuLabel(page, screen);
+    if (menu_GetScreenRow(screen) != 0) screen_SetTitleMenuLabel(page, screen);
     screen_SetEscapeScreen(page, SCREEN_NONE);
     screen_SetDescriptorCallback(page, onEvent);
     page_Get(page).emptyTextId = scan.whenEmpty;

@@ -117,10 +117,10 @@ constinit const ScreensWith<LabelText> labelsB[] = {
 
 constinit const ScreensWith<ShortText> titles[] = {
     {TITLE_PRESET_CALLS, {12}},     {TITLE_LOCAL_CALLS, {13}},    {TITLE_GROUP_CALLS, {14}},
-    {TITLE_STATUS_CALLS, {15}},     {TITLE_HANDS_FREE, {16}},     {TITLE_SCANNING, {17}},
+    {TITLE_STATUS_CALLS, {15}},     {TITLE_HANDS_FREE, {16}},     {TITLE_SCANNING, {17, 70}},
     {TITLE_SCRAMBLER, {23}},        {TITLE_SQUELCH_OVERRIDE, {31}}, {TITLE_QUIET, {32}},
     {TITLE_EXTERNAL_ALERT, {41}},   {TITLE_CONTROL_HEAD, {49}},   {TITLE_PRESETS, {61, 76, 77}},
-    {TITLE_MEMBERS, {64}},          {TITLE_CHOOSE_GROUP, {70}},   {TITLE_POSITION, {74, 75}},
+    {TITLE_MEMBERS, {64}},          {TITLE_POSITION, {74, 75}},
     {TITLE_STORED_CALLS, {91}},     {TITLE_NETWORKS, {92}},       {TITLE_CALL_BACK, {95}},
     {TITLE_DO_NOT_DISTURB, {99}},   {TITLE_IDENTITY, {100}},      {TITLE_CALL_QUEUING, {101}},
     {TITLE_GROUP_SCAN, {108}},      {TITLE_SCROLL_KEYS, {119}},   {TITLE_DIAL_PATTERN, {129}},
