@@ -16,8 +16,9 @@ struct RunningCp : RunningBoard, RunningDsp {
     ContextAnswer Enter(const ChannelRecord& channel);
     ContextAnswer Leave();
 
-    // What PERS has been told since the last call: ids with their first value, "0C0B.1 0C07.0 ",
-    // and the reasons of a refusal, "0C0A.1:80 ". Of the speaker `panel_Do("audio")` tells.
+    // What PERS has been told since the last call, in the words of runningCp.cpp. Answers to
+    // requests have their key, refusals their reasons: "accepted:1 tx-on ", "refused:2(busy) ". Of
+    // the speaker `panel_Do("audio")` tells.
     std::string Told();
     const TaskMessageBody& Last();  // of these, whole
 };

@@ -50,11 +50,11 @@ TEST_F(ChanStat, TellsWhenTheChannelIsBusyAndFree) {
         uint32_t onMs, offMs;
         const char* told;
     } steps[] = {
-        {SIMPLEX, SIMPLEX_HZ, STRONG, 100, 100, "0C33.0 "},         // the hang time runs,
-        {SIMPLEX, SIMPLEX_HZ, STRONG, 100, 300, "0C34.0 "},         // and starts anew
-        {SIMPLEX, BY_LEVEL_HZ, STRONG, 100, 300, ""},               // elsewhere
-        {BY_LEVEL, BY_LEVEL_HZ, WEAK, 100, 300, "0C11.0 0C10.0 "},  // below the threshold
-        {BY_LEVEL, BY_LEVEL_HZ, STRONG, 100, 300, "0C33.0 0C34.0 "},
+        {SIMPLEX, SIMPLEX_HZ, STRONG, 100, 100, "busy "},             // the hang time runs,
+        {SIMPLEX, SIMPLEX_HZ, STRONG, 100, 300, "free "},             // and starts anew
+        {SIMPLEX, BY_LEVEL_HZ, STRONG, 100, 300, ""},                 // elsewhere
+        {BY_LEVEL, BY_LEVEL_HZ, WEAK, 100, 300, "changes entered "},  // below the threshold
+        {BY_LEVEL, BY_LEVEL_HZ, STRONG, 100, 300, "busy free "},
     };
     uint16_t channel = SIMPLEX;
     for (const auto& step : steps) {
@@ -77,7 +77,7 @@ TEST_F(ChanStat, KnowsNothingWhileTheRadioTransmits) {
     osMsg_Send(TASK_ID_CP, TxCancel{});
     sim_RunFor(100);
     EXPECT_EQ(chanStat_BusyState(), BUSY_BUSY);
-    EXPECT_EQ(radio.Told(), "0C33.0 0C0B.0 0C34.0 0C07.0 0C07.0 0C09.0 0C06.0 0C33.0 ");
+    EXPECT_EQ(radio.Told(), "busy accepted:0 free tx-on tx-on ended:0 tx-off busy ");
 }
 
 TEST_F(ChanStat, ScannersSayWhatTheStateIs) {

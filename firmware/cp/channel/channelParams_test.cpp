@@ -23,12 +23,12 @@ TEST(TxPower, IsTheLeastThatChannelUserAndRadioWant) {
         const char* told;
     } steps[] = {
         {txPower_LimitOn, LOW_POWER_ROW, ""},
-        {[] { osMsg_Call<txPower_OnKeyUp>(TASK_ID_CP, 4u); }, CHANNEL_ROW, "0C0F.0 "},
+        {[] { osMsg_Call<txPower_OnKeyUp>(TASK_ID_CP, 4u); }, CHANNEL_ROW, "power-free "},
         {txPower_LimitOn, LOW_POWER_ROW, ""},
         {txPower_LimitOff, CHANNEL_ROW, ""},
-        {[] { choose(3, true); }, 3, "0C0F.1 "},
+        {[] { choose(3, true); }, 3, "power-limited "},
         {[] { choose(0, false); }, CHANNEL_ROW, ""},
-        {[] { choose(7, false); }, CHANNEL_ROW, "0C0F.1 "},
+        {[] { choose(7, false); }, CHANNEL_ROW, "power-limited "},
     };
     RunningCp radio;
     radio.Start();

@@ -16,9 +16,9 @@ namespace {
 
 constexpr uint32_t FIRST_HZ = 440'000'000;
 constexpr uint32_t STEP_HZ = 25'000;
-constexpr char ENTERED[] = "0C11.0 0C10.0 ";
+constexpr char ENTERED[] = "changes entered ";
 constexpr char ENTERED_FIRST[] =
-    "0C11.0 0C10.0 0C34.0 ";  // nobody transmits, as before from then on
+    "changes entered free ";  // nobody transmits, as before from then on
 
 uint32_t hzOf(uint16_t channel) { return FIRST_HZ + channel * STEP_HZ; }
 
@@ -104,10 +104,11 @@ TEST(ConvChan, RefusesWhatIsDamagedAndStays) {
     cp.Told();
     EXPECT_EQ(cp.Select(number), ENTERED_FIRST);  // without damage
     EXPECT_EQ(cp.Select(SOUND), ENTERED);
-    for (const uint16_t damaged : {uint16_t{0}, MISSING}) EXPECT_EQ(cp.Select(damaged), "0C12.2 ");
+    for (const uint16_t damaged : {uint16_t{0}, MISSING})
+        EXPECT_EQ(cp.Select(damaged), "kept:unusable ");
     while (--number >= FIRST) {
         SCOPED_TRACE(number - FIRST);
-        EXPECT_EQ(cp.Select(number), "0C12.2 ");
+        EXPECT_EQ(cp.Select(number), "kept:unusable ");
     }
     EXPECT_EQ(convChan_CurrentFreqRecord(), SOUND);
     expectOn(440'100'000);
@@ -122,20 +123,20 @@ TEST(ConvChan, AnswersEachRequestInEveryState) {
         sim_RunFor(60);
         return cp.Told();
     };
-    EXPECT_EQ(deselect(), "0C10.0 ");
+    EXPECT_EQ(deselect(), "entered ");
     EXPECT_EQ(cp.Select(1), ENTERED_FIRST);
-    EXPECT_EQ(deselect(), "0C11.0 0C10.0 ");
-    EXPECT_EQ(deselect(), "0C10.0 ");
+    EXPECT_EQ(deselect(), "changes entered ");
+    EXPECT_EQ(deselect(), "entered ");
     osMsg_Send(TASK_ID_CP, ChannelSelect{.channel = 1});
-    EXPECT_EQ(cp.Select(2), "0C11.0 0C12.0 0C10.0 ");
+    EXPECT_EQ(cp.Select(2), "changes kept:changing entered ");
     expectOn(440'100'000);
     press();
     sim_RunFor(50);
-    EXPECT_EQ(cp.Told(), "0C0B.0 0C07.0 0C07.0 ");
-    EXPECT_EQ(cp.Select(2), "0C12.1 ");
+    EXPECT_EQ(cp.Told(), "accepted:0 tx-on tx-on ");
+    EXPECT_EQ(cp.Select(2), "kept:transmits ");
     release();
     sim_RunFor(50);
-    EXPECT_EQ(cp.Told(), "0C09.0 0C06.0 ");
+    EXPECT_EQ(cp.Told(), "ended:0 tx-off ");
     EXPECT_EQ(cp.Select(2), ENTERED);
 }
 

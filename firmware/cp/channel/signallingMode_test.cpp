@@ -33,11 +33,11 @@ TEST_F(ConvSig, SendsOnlyWhatTheChannelHas) {
     request.item.itemKind = SIGNALLING_ITEM_TEXT;
     osMsg_Send(TASK_ID_CP, request);
     sim_RunFor(50);
-    EXPECT_EQ(radio.Told(), "0C0A.4:400 ");
+    EXPECT_EQ(radio.Told(), "refused:4(no-signalling) ");
     request.item.itemKind = SIGNALLING_ITEM_SPEECH;
     osMsg_Send(TASK_ID_CP, request);
     sim_RunFor(50);
-    EXPECT_EQ(radio.Told(), "0C0B.4 0C07.0 0C07.0 0C09.4 0C06.0 ");  // a tone burst of no length
+    EXPECT_EQ(radio.Told(), "accepted:4 tx-on tx-on ended:4 tx-off ");  // a tone burst of no length
 }
 
 TEST_F(ConvSig, CollectsDigits) {
@@ -75,6 +75,6 @@ TEST_F(ConvSig, CollectsDigits) {
 TEST_F(ConvSig, CallsAreReportedOnlyWhereTheyExist) {
     for (const CallFlagChange change : {CALL_FLAG_ON, CALL_FLAG_OFF, CALL_FLAG_TOGGLE}) {
         convSig_PostCallFlag(change);
-        EXPECT_EQ(radio.Told(), "0C3F.0 ");
+        EXPECT_EQ(radio.Told(), "call-flag-refused ");
     }
 }

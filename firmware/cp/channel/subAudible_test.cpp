@@ -66,9 +66,9 @@ TEST(SubAud, TheUserChoosesFromPresets) {
     } steps[] = {
         {CTCSS, NO_PRESET, "", "1:1 / 1:1"},
         {CTCSS, DAMAGED_PRESET, "", "1:1 / 1:1"},
-        {CTCSS, DCS_PRESET, "0C30.0 ", "0:0 / 2:1 by the user"},
-        {CTCSS, NO_PRESET, "0C30.0 ", "1:1 / 1:1"},
-        {PLAIN, DCS_PRESET, "0C30.0 ", "0:0 / 2:1"},
+        {CTCSS, DCS_PRESET, "tones-changed ", "0:0 / 2:1 by the user"},
+        {CTCSS, NO_PRESET, "tones-changed ", "1:1 / 1:1"},
+        {PLAIN, DCS_PRESET, "tones-changed ", "0:0 / 2:1"},
         {PLAIN, NO_PRESET, "", "0:0 / 2:1"},
     };
     RunningCp cp(radio);

@@ -23,13 +23,13 @@ struct CpTask : testing::Test {
 TEST_F(CpTask, ServesBetweenStartAndStop) {
     constexpr uint16_t UNKNOWN = 0x1002;
     EXPECT_EQ(After(UNKNOWN), "");
-    EXPECT_EQ(After(CP_MSG_TX_ABORT_ALL), "0C06.0 ");
-    EXPECT_EQ(After(CP_MSG_START_NORMAL), "0C36.1 ");
-    EXPECT_EQ(After(CP_MSG_TX_SENSE_ALARM), "0C46.0 ");
+    EXPECT_EQ(After(CP_MSG_TX_ABORT_ALL), "tx-off ");
+    EXPECT_EQ(After(CP_MSG_START_NORMAL), "started ");
+    EXPECT_EQ(After(CP_MSG_TX_SENSE_ALARM), "sense-alarm ");
     EXPECT_EQ(After(CP_MSG_RESERVED_CHANNEL_REQUEST) + After(CP_MSG_RESERVED_NOTICE), "");
     EXPECT_EQ(sim_StopOf([this] { After(UNKNOWN); }).a, UNKNOWN);
     EXPECT_EQ(sim_StopOf([this] { After(CP_MSG_START_NORMAL); }).a, CP_MSG_START_NORMAL);
-    EXPECT_EQ(After(CP_MSG_STOP), "0C3A.0 ");
+    EXPECT_EQ(After(CP_MSG_STOP), "stopped ");
     EXPECT_EQ(After(CP_MSG_TX_SENSE_ALARM), "");
 }
 

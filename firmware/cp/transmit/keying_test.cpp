@@ -30,9 +30,9 @@ void watchCarrier() {
 struct Keying : testing::Test {
     Keying() {
         radio.Start();
-        EXPECT_EQ(radio.Told(), "0C36.1 ");
+        EXPECT_EQ(radio.Told(), "started ");
         EXPECT_EQ(radio.Enter(runningCp_Channel(CHANNEL_HZ)), CONTEXT_SWITCHES);
-        EXPECT_EQ(radio.Told(), "0C34.0 ");
+        EXPECT_EQ(radio.Told(), "free ");
         rfBlock_SetListener(watchCarrier);
         radio.Traffic();
     }
@@ -60,7 +60,7 @@ void release(uint8_t key) {
 // PERS runs into its guard when a request gets no end.
 size_t countEnds(const std::string& told) {
     size_t ends = 0;
-    for (const char* end : {"0C08.", "0C09.", "0C0A."}) {
+    for (const char* end : {"aborted:", "ended:", "refused:"}) {
         for (size_t at = 0; (at = told.find(end, at)) != std::string::npos; at++) ends++;
     }
     return ends;
@@ -83,12 +83,12 @@ void expectReceiving() {
 TEST_F(Keying, LastsFromThePressToTheRelease) {
     press(3);
     sim_RunFor(990);
-    EXPECT_EQ(radio.Told(), "0C0B.3 0C07.0 0C07.0 ");
+    EXPECT_EQ(radio.Told(), "accepted:3 tx-on tx-on ");
     EXPECT_NEAR(rfBlock_OnAir().transmitHz, CHANNEL_HZ, 10);
     expectPart(radio.Traffic(), "35: 0000\n9: 2904\n4\n6\n");
     release(3);
     sim_RunFor(20);
-    EXPECT_EQ(radio.Told(), "0C09.3 0C06.0 ");
+    EXPECT_EQ(radio.Told(), "ended:3 tx-off ");
     EXPECT_EQ(edges, "on 6 off 1002 ");
     const std::string traffic = radio.Traffic();
     EXPECT_TRUE(traffic.starts_with("35: 0000\n5\n79: ")) << traffic;
@@ -136,13 +136,13 @@ TEST_F(Keying, SurvivesLostReports) {
     };
     press(3);
     loseReports();
-    EXPECT_EQ(radio.Told(), "0C0B.3 0C07.0 ");
+    EXPECT_EQ(radio.Told(), "accepted:3 tx-on ");
     sim_RunFor(100);
-    EXPECT_EQ(radio.Told(), "0C07.0 ");
+    EXPECT_EQ(radio.Told(), "tx-on ");
     release(3);
     loseReports();
     sim_RunFor(100);
-    EXPECT_EQ(radio.Told(), "0C09.3 0C06.0 ");
+    EXPECT_EQ(radio.Told(), "ended:3 tx-off ");
     expectReceiving();
 }
 
@@ -169,11 +169,11 @@ TEST_F(Keying, EndsWhenTheTransmitterIsTooHot) {
     radio.Told();
     panel_Do("temp 90");
     sim_RunFor(1000);
-    EXPECT_EQ(radio.Told(), "0C0C.1 0C0C.2 0C08.3 0C0C.3 0C06.0 ");
+    EXPECT_EQ(radio.Told(), "heat:1 heat:2 aborted:3 heat:3 tx-off ");
     expectReceiving();
     press(3);
     sim_RunFor(10);
-    EXPECT_EQ(radio.Told(), "0C0A.3:2 ");
+    EXPECT_EQ(radio.Told(), "refused:3(blocked) ");
     panel_Do("temp 25");
     sim_RunFor(1000);
     press(3);

@@ -68,14 +68,19 @@ TEST(BusyChk, LocksOutByCarrierAndTone) {
         uint32_t heard;
         const char* answer;
     } rows[] = {
-        {PLAIN, 0, ANY, "0C0B.2 "},         {PLAIN, 1, 0, "0C0B.2 "},
-        {PLAIN, 1, ANY, "0C0A.2:20 "},      {PLAIN, 2, ANY, "0C0B.2 "},
-        {PLAIN, 3, ANY, "0C0A.2:2000 "},
+        {PLAIN, 0, ANY, "accepted:2 "},
+        {PLAIN, 1, 0, "accepted:2 "},
+        {PLAIN, 1, ANY, "refused:2(busy) "},
+        {PLAIN, 2, ANY, "accepted:2 "},
+        {PLAIN, 3, ANY, "refused:2(own-signal) "},
 
-        {WITH_TONE, 1, OWN, "0C0A.2:20 "},  {WITH_TONE, 2, 0, "0C0B.2 "},
-        {WITH_TONE, 2, OWN, "0C0B.2 "},     {WITH_TONE, 2, FOREIGN, "0C0A.2:10 "},
-        {WITH_TONE, 2, ANY, "0C0A.2:10 "},  {WITH_TONE, 3, OWN, "0C0A.2:2000 "},
-        {WITH_TONE, 3, FOREIGN, "0C0B.2 "},
+        {WITH_TONE, 1, OWN, "refused:2(busy) "},
+        {WITH_TONE, 2, 0, "accepted:2 "},
+        {WITH_TONE, 2, OWN, "accepted:2 "},
+        {WITH_TONE, 2, FOREIGN, "refused:2(foreign-signal) "},
+        {WITH_TONE, 2, ANY, "refused:2(foreign-signal) "},
+        {WITH_TONE, 3, OWN, "refused:2(own-signal) "},
+        {WITH_TONE, 3, FOREIGN, "accepted:2 "},
     };
     // Pressed long after the carrier has begun, or while the tone is still awaited.
     constexpr uint32_t HEARD_MS[] = {600, 21};
@@ -106,10 +111,8 @@ TEST(BusyChk, LocksOutByCarrierAndTone) {
             cp.Told();
             press();
             sim_RunFor(500);
-            std::string told = cp.Told();
-            const size_t answer = told.find("0C0");
-            ASSERT_NE(answer, std::string::npos) << told;
-            EXPECT_EQ(told.substr(answer, strlen(row.answer)), row.answer) << told;
+            const std::string told = cp.Told();
+            EXPECT_NE(told.find(row.answer), std::string::npos) << told;
             release();
             hear(row.channel, 0);
             sim_RunFor(300);
@@ -136,7 +139,7 @@ TEST(BusyChk, WaitsUntilTheChannelIsKnownAfterATransmission) {
         cp.Told();
         press();
         sim_RunFor(500);
-        EXPECT_NE(cp.Told().find("0C0A.2:20 "), std::string::npos);
+        EXPECT_NE(cp.Told().find("refused:2(busy) "), std::string::npos);
     }
 }
 

@@ -59,20 +59,20 @@ TEST_F(TransmitRequests, AreRefusedForAReason) {
         uint32_t inhibited;
         const char* told;
     } cases[] = {
-        {0, VETO_NONE, RADIO_ENABLED, 0, "0C0A.1:8000 "},
-        {300'000'000, VETO_NONE, RADIO_ENABLED, 0, "0C0A.1:4 "},
-        {HZ, VETO_BUSY, RADIO_ENABLED, 0, "0C0A.1:20 "},
-        {HZ, VETO_FOREIGN_SIGNAL, RADIO_ENABLED, 0, "0C0A.1:10 "},
-        {HZ, VETO_OWN_SIGNAL, RADIO_ENABLED, 0, "0C0A.1:2000 "},
-        {HZ, VETO_OTHER, RADIO_ENABLED, 0, "0C0A.1:4000 "},
-        {HZ, VETO_NONE, RADIO_STUNNED, 0, "0C0A.1:200 "},
-        {HZ, VETO_NONE, RADIO_KILLED, 0, "0C0A.1:200 "},
-        {HZ, VETO_NONE, RADIO_ENABLED, PATH_SUB_AUDIBLE, "0C0A.1:2 "},
-        {HZ, VETO_NONE, RADIO_ENABLED, PATH_SIGNALLING, "0C0A.1:8 "},
+        {0, VETO_NONE, RADIO_ENABLED, 0, "refused:1(no-frequency) "},
+        {300'000'000, VETO_NONE, RADIO_ENABLED, 0, "refused:1(out-of-band) "},
+        {HZ, VETO_BUSY, RADIO_ENABLED, 0, "refused:1(busy) "},
+        {HZ, VETO_FOREIGN_SIGNAL, RADIO_ENABLED, 0, "refused:1(foreign-signal) "},
+        {HZ, VETO_OWN_SIGNAL, RADIO_ENABLED, 0, "refused:1(own-signal) "},
+        {HZ, VETO_OTHER, RADIO_ENABLED, 0, "refused:1(other) "},
+        {HZ, VETO_NONE, RADIO_STUNNED, 0, "refused:1(disabled) "},
+        {HZ, VETO_NONE, RADIO_KILLED, 0, "refused:1(disabled) "},
+        {HZ, VETO_NONE, RADIO_ENABLED, PATH_SUB_AUDIBLE, "refused:1(blocked) "},
+        {HZ, VETO_NONE, RADIO_ENABLED, PATH_SIGNALLING, "refused:1(inhibited) "},
     };
     request(1);
     sim_RunFor(10);
-    EXPECT_EQ(radio.Told(), "0C0A.1:40 ");  // there is no channel yet
+    EXPECT_EQ(radio.Told(), "refused:1(no-channel) ");  // there is no channel yet
     for (const auto& test : cases) {
         SCOPED_TRACE(test.told);
         veto = test.veto;
@@ -96,11 +96,13 @@ TEST_F(TransmitRequests, WaitWhileTheChannelIsChecked) {
         const char* told;
         const char* answers;
     } cases[] = {
-        {[] { cp_PostVetoAnswer(VETO_NONE); }, "0C0B.1 0C07.0 0C0B.2 0C07.0 ", "y"},
-        {[] { cancel(2), cp_PostVetoAnswer(VETO_BUSY); }, "0C0B.2 0C09.2 0C0A.1:20 ", "n"},
+        {[] { cp_PostVetoAnswer(VETO_NONE); }, "accepted:1 tx-on accepted:2 tx-on ", "y"},
+        {[] { cancel(2), cp_PostVetoAnswer(VETO_BUSY); }, "accepted:2 ended:2 refused:1(busy) ",
+         "n"},
         {[] { osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL); },
-         "0C0B.2 0C09.2 0C0B.1 0C09.1 0C06.0 0C0D.0 ", "n"},
-        {[] { cp_PostVetoAnswer(VETO_UNDECIDED_IN_TIME); }, "0C0B.1 0C07.0 0C0B.2 0C07.0 ", "y"},
+         "accepted:2 ended:2 accepted:1 ended:1 tx-off nothing-to-abort ", "n"},
+        {[] { cp_PostVetoAnswer(VETO_UNDECIDED_IN_TIME); }, "accepted:1 tx-on accepted:2 tx-on ",
+         "y"},
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.told);
@@ -112,7 +114,7 @@ TEST_F(TransmitRequests, WaitWhileTheChannelIsChecked) {
         request(3);  // on the same path
         osMsg_PostCall(TASK_ID_CP, requestCarrier);
         sim_RunFor(20);
-        EXPECT_EQ(radio.Told(), "0C0A.3:80 ");
+        EXPECT_EQ(radio.Told(), "refused:3(path-in-use) ");
         veto = VETO_NONE;
         test.then();
         sim_RunFor(50);
@@ -126,5 +128,5 @@ TEST_F(TransmitRequests, WaitWhileTheChannelIsChecked) {
 TEST_F(TransmitRequests, AnswerEveryCancel) {
     cancel(4);
     sim_RunFor(10);
-    EXPECT_EQ(radio.Told(), "0C09.4 ");
+    EXPECT_EQ(radio.Told(), "ended:4 ");
 }

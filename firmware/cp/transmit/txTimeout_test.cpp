@@ -17,9 +17,11 @@ TEST(TxTimeout, WarnsEndsAndLocksOut) {
         uint32_t ms;  // until the user lets go
         const char* told;
     } cases[] = {
-        {{true, 0, 5}, 60'000, ""},         {{true, 10, 0}, 11'000, "0C02.0 "},
-        {{true, 11, 0}, 1'100, "0C00.0 "},  {{true, 11, 5}, 12'000, "0C00.0 0C02.0 0C03.0 0C03.1 "},
-        {{true, 11, 5}, 10'000, "0C00.0 "},
+        {{true, 0, 5}, 60'000, ""},
+        {{true, 10, 0}, 11'000, "timeout "},
+        {{true, 11, 0}, 1'100, "warning "},
+        {{true, 11, 5}, 12'000, "warning timeout lockout+ lockout- "},
+        {{true, 11, 5}, 10'000, "warning "},
     };
     RunningCp radio;
     radio.Start();
