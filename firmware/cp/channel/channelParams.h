@@ -9,7 +9,7 @@
 
 enum ContextKind : uint32_t {
     CONTEXT_CONVENTIONAL,
-    CONTEXT_KIND_1,
+    CONTEXT_KIND_1,  // no module has this one or the next
     CONTEXT_KIND_2,
     CONTEXT_DMR,
     CONTEXT_KINDS,
@@ -31,7 +31,7 @@ struct ContextRecord {
     ContextKind contextKind;
     uint32_t channelType;  // bandwidth: 12.5, 20, 25 kHz
     uint32_t rxFrequency;  // 0: it doesn't receive
-    bool flagA;
+    bool flagA;            // as RxProfileParams has them
     bool flagB;
     ContextTx tx;
 };

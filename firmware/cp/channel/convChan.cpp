@@ -85,8 +85,8 @@ ConvChannel readChannel(uint16_t number) {
     channel.flagB = read(channel_carriedOption, number);
     channel.tx = readTx(number, channel.profile);
     channel.fixedThresholds = read(channel_fixedThresholds, number);
-    channel.basebandA = read(channel_basebandA, number);
-    channel.basebandB = read(channel_basebandB, number);
+    channel.rxSwitch15 = read(channel_basebandA, number);
+    channel.attenuated = read(channel_basebandB, number);
     channel.audioLevelFlag = read(channel_audioLevelFlag, number);
     channel.altRxAudio = read(profile_transmitOption, channel.profile);
     channel.unmuteCallFlag = read(profile_quietUntilCalled, channel.profile);

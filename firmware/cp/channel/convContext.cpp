@@ -57,7 +57,7 @@ void cp_CtxPrepare(ContextRecord* record) {
     checkPending(record, 359, 364);
     ChannelRecord& channel = *self.pending.record;
     const SubSigType toneKind = channel.subAudible.receive.type;
-    rf_WriteBasebandRegMasked(BB_RX_SWITCH_15, channel.basebandA);
+    rf_WriteBasebandRegMasked(BB_RX_SWITCH_15, channel.rxSwitch15);
     audioProf_SetRoutingFlag(toneKind != SUB_SIG_CODE && channel.audioLevelFlag);
     audioRoute_SetAltRxAudio(channel.altRxAudio);
     if (channel.subAudibleOn) {
@@ -65,7 +65,7 @@ void cp_CtxPrepare(ContextRecord* record) {
     } else {
         audioRoute_RxAudioOff();
     }
-    rf_WriteBasebandRegMasked(BB_RX_ATTENUATOR, channel.basebandB);
+    rf_WriteBasebandRegMasked(BB_RX_ATTENUATOR, channel.attenuated);
     audioProf_SetConfig(channel.audio);
     selectThresholds(channel);
     rxUnmute_SetCallFlag(channel.unmuteCallFlag);

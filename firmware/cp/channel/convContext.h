@@ -13,8 +13,8 @@ struct ChannelRecord : ContextRecord {
     bool signalled;  // somebody listens for more than speech
     bool altRxAudio;
     bool subAudibleOn;
-    bool basebandA;
-    bool basebandB;
+    bool rxSwitch15;
+    bool attenuated;
     bool audioLevelFlag;
     bool unmuteCallFlag;
     ChannelCallConfig busy;

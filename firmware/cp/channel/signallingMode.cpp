@@ -178,13 +178,12 @@ void convSig_OnTransmitRequest(const TxSignallingRequest& message) {
 }
 
 void convSig_OnMode1Request(const SelcallRequest& message) {
-    constexpr auto TX_KIND_OF_TEXTS = static_cast<TransmitKind>(3);
-    constexpr uint8_t NO_NUMBER = 100;
     if (self.mode != SIGNALLING_MODE_SELCALL) return;
-    selcall_Transmit({.txKind = TX_KIND_OF_TEXTS,
-                      .slot = cp_AllocGenericRequesterSlot(nullptr),
-                      .path = PATH_SIGNALLING},
-                     {.itemKind = SIGNALLING_ITEM_TEXT, .text = message.text, .number = NO_NUMBER});
+    selcall_Transmit(
+        {.txKind = TX_KIND_DATA,
+         .slot = cp_AllocGenericRequesterSlot(nullptr),
+         .path = PATH_SIGNALLING},
+        {.itemKind = SIGNALLING_ITEM_TEXT, .text = message.text, .number = CALL_LEVEL_NONE});
 }
 
 // --- Received digits

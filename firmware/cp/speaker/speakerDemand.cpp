@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint16_t CHANNEL_2 = 0x04;
 constexpr uint16_t LISTENERS_AT_ONCE = 2;  // by so many the list grows
-constexpr uint8_t HIGHEST_NOTICE = 8;
+constexpr uint8_t STATUS_INPUTS = 8;
 
 struct DemandEntry {
     bool used;
@@ -30,10 +30,10 @@ constinit struct {
 
     KernelMutex mutex;  // for all below
     bool hasListeners;
-    NoticeListener* listeners;
+    StatusInputListener* listeners;
     uint16_t capacity;
     uint16_t count;
-    uint16_t lastWord;
+    uint16_t inputs;
 } self{};
 
 // --- Who wants the speaker
@@ -87,7 +87,7 @@ constexpr MsgRow messages[] = {
     on<SpeakerForceOn::ID, cp_SetOutputListByteB>,
 };
 
-// --- Who hears of it
+// --- Who hears of the status inputs
 
 struct ListenersLock {
     ListenersLock() { cyg_mutex_lock(&self.mutex); }
@@ -98,7 +98,8 @@ struct ListenersLock {
 
 void grow() {
     const auto capacity = static_cast<uint16_t>(self.capacity + LISTENERS_AT_ONCE);
-    auto* listeners = static_cast<NoticeListener*>(osHeap_Calloc(capacity, sizeof(NoticeListener)));
+    auto* listeners =
+        static_cast<StatusInputListener*>(osHeap_Calloc(capacity, sizeof(StatusInputListener)));
     std::copy_n(self.listeners, self.count, listeners);
     if (self.listeners) osHeap_Free(self.listeners);
     self.listeners = listeners;
@@ -146,46 +147,49 @@ void cp_InitListeners() {
     self.hasListeners = true;
 }
 
-bool cp_AddListener(NoticeListener listener) {
+bool cp_AddListener(StatusInputListener listener) {
     if (!self.hasListeners) return false;
     const ListenersLock lock;
-    NoticeListener* end = self.listeners + self.count;
+    StatusInputListener* end = self.listeners + self.count;
     if (std::find(self.listeners, end, listener) != end) return true;
     if (self.count == self.capacity) grow();
     self.listeners[self.count++] = listener;
-    listener({.word = self.lastWord});
+    listener({.inputs = self.inputs});
     return true;
 }
 
-void cp_RemoveListener(NoticeListener listener) {
+void cp_RemoveListener(StatusInputListener listener) {
     if (!self.hasListeners) return;
     const ListenersLock lock;
-    NoticeListener* end = self.listeners + self.count;
-    NoticeListener* place = std::find(self.listeners, end, listener);
+    StatusInputListener* end = self.listeners + self.count;
+    StatusInputListener* place = std::find(self.listeners, end, listener);
     if (place == end) return;
     std::copy(place + 1, end, place);
     self.count--;
 }
 
-void cp_NotifyListeners(uint8_t noticeKind, uint8_t value, uint16_t word) {
-    self.lastWord = word;
-    if (noticeKind > HIGHEST_NOTICE) {
-        sysErr_Record(211, noticeKind);
+void cp_NotifyListeners(uint8_t changed, bool active, uint16_t inputs) {
+    self.inputs = inputs;
+    if (changed > STATUS_INPUTS) {
+        sysErr_Record(211, changed);
         return;
     }
     if (!self.hasListeners) return;
     const ListenersLock lock;
-    for (uint16_t i = 0; i < self.count; i++) self.listeners[i]({noticeKind, value, word});
+    for (uint16_t i = 0; i < self.count; i++) self.listeners[i]({changed, active, inputs});
 }
-uint16_t cp_LastListenerWord() { return self.lastWord; }
+uint16_t cp_LastListenerWord() { return self.inputs; }
 
-bool cp_ReadSourceValue(uint16_t channel, uint16_t* value) {
-    switch (paramDb_ReadField(channel_reportTo, channel)) {
-        case 1:
-            *value = radioSvc_QueryProviderValue16();
+bool cp_ReadSourceValue(uint16_t channel, uint16_t* reportChannel) {
+    switch (static_cast<ParamChannelReportTo>(paramDb_ReadField(channel_reportTo, channel))) {
+        case CHANNEL_REPORT_TO_NOWHERE:
+            break;
+        case CHANNEL_REPORT_TO_THIS_CHANNEL:
+            *reportChannel = radioSvc_QueryProviderValue16();
             return true;
-        case 2:
-            *value = static_cast<uint16_t>(paramDb_ReadField(channel_reportChannel, channel));
+        case CHANNEL_REPORT_TO_REPORT_CHANNEL:
+            *reportChannel =
+                static_cast<uint16_t>(paramDb_ReadField(channel_reportChannel, channel));
             return true;
     }
     return false;

@@ -1,4 +1,5 @@
-// Which units of the radio want the speaker, and a list of those who listen to its state.
+// Which units of the radio, its body and its control heads, want the speaker. Also the status
+// inputs of the connector, for those who report them.
 #pragma once
 #include "cp/speaker/levelCtl.h"
 
@@ -11,18 +12,19 @@ SpeakerDemand cp_BuildDemandSummary();
 void cp_SetAudioIndication(void (*indicate)(bool others, bool on));
 
 // Any task. A listener runs in the task of who notifies, and must not add or remove listeners.
-struct ListenerNotice {
-    uint8_t noticeKind;  // 0 to 8
-    uint8_t value;
-    uint16_t word;
+struct StatusInputs {
+    uint8_t changed;  // 1 to 8; 0: none, this is how they are
+    bool active;
+    uint16_t inputs;  // a bit for each that is active
 };
-using NoticeListener = void (*)(const ListenerNotice& notice);
+using StatusInputListener = void (*)(const StatusInputs& status);
 void cp_InitListeners();
-bool cp_AddListener(NoticeListener listener);  // hears the last word at once; false: too early
-void cp_RemoveListener(NoticeListener listener);
-void cp_NotifyListeners(uint8_t noticeKind, uint8_t value, uint16_t word);
-uint16_t cp_LastListenerWord();
+bool cp_AddListener(StatusInputListener listener);  // hears of them at once; false: too early
+void cp_RemoveListener(StatusInputListener listener);
+void cp_NotifyListeners(uint8_t changed, bool active, uint16_t inputs);
+uint16_t cp_LastListenerWord();  // the inputs
 
-bool cp_ReadSourceValue(uint16_t channel, uint16_t* value);  // false: the channel has none
+// Where positions and texts of a channel go. False: nowhere else.
+bool cp_ReadSourceValue(uint16_t channel, uint16_t* reportChannel);
 
 bool speakerDemand_HandleMessage(const TaskMessageBody& body);

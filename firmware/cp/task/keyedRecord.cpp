@@ -9,9 +9,9 @@ namespace {
 constexpr uint32_t HIGHEST_VARIANT = 1;
 
 constinit struct {
-    bool (*query)(uint16_t* value);
-    uint16_t (*getter)();
-    uint16_t fallback = PROVIDER_VALUE_NONE;
+    bool (*channelOfJob)(uint16_t* channel);
+    uint16_t (*channelOfScan)();
+    uint16_t chosenChannel = PROVIDER_VALUE_NONE;
 } self{};
 
 int16_t readOffset(ParamField field, uint16_t record) {
@@ -44,17 +44,17 @@ AudioProfileConfig keyedRec_ForChannel(uint16_t channel) {
 }
 
 uint16_t radioSvc_QueryProviderValue16() {
-    uint16_t value;
-    if (self.query && self.query(&value)) return value;
-    return self.getter ? self.getter() : self.fallback;
+    uint16_t channel;
+    if (self.channelOfJob && self.channelOfJob(&channel)) return channel;
+    return self.channelOfScan ? self.channelOfScan() : self.chosenChannel;
 }
-void radioSvc_SetDefaultValue16(uint16_t value) { self.fallback = value; }
-void radioSvc_SetQueryHook(bool (*query)(uint16_t* value)) { self.query = query; }
-void radioSvc_SetGetterHook(uint16_t (*getter)()) { self.getter = getter; }
-void radioSvc_ClearGetterHook() { self.getter = nullptr; }
+void radioSvc_SetDefaultValue16(uint16_t channel) { self.chosenChannel = channel; }
+void radioSvc_SetQueryHook(bool (*query)(uint16_t* channel)) { self.channelOfJob = query; }
+void radioSvc_SetGetterHook(uint16_t (*getter)()) { self.channelOfScan = getter; }
+void radioSvc_ClearGetterHook() { self.channelOfScan = nullptr; }
 void radioSvc_InitProviderHooks() {
-    self.query = nullptr;
-    self.getter = nullptr;
+    self.channelOfJob = nullptr;
+    self.channelOfScan = nullptr;
 }
 
 SelectionResult selCursor_Step(SelectionCursor* cursor, bool wraps, bool forward) {

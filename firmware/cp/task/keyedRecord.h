@@ -1,5 +1,5 @@
-// Audio corrections by key, the radio's own number as somebody provides it, and the cursor in a
-// list of calls. In the caller's task.
+// Audio corrections by key, the user's channel as PERS provides it, and the cursor in a list of
+// calls. In the caller's task.
 #pragma once
 #include "cp/speaker/audioProf.h"
 
@@ -7,11 +7,12 @@ AudioProfileConfig keyedRec_Lookup(uint16_t key);  // no such key: all 0
 AudioProfileConfig keyedRec_ForSystem();
 AudioProfileConfig keyedRec_ForChannel(uint16_t channel);
 
+// The user's channel: that of a job which has one, else that of a scan, else what he has chosen.
 constexpr uint16_t PROVIDER_VALUE_NONE = 0xFFFF;
 uint16_t radioSvc_QueryProviderValue16();
-void radioSvc_SetDefaultValue16(uint16_t value);
-void radioSvc_SetQueryHook(bool (*query)(uint16_t* value));  // false: it has none
-void radioSvc_SetGetterHook(uint16_t (*getter)());
+void radioSvc_SetDefaultValue16(uint16_t channel);             // his choice
+void radioSvc_SetQueryHook(bool (*query)(uint16_t* channel));  // of jobs; false: none has one
+void radioSvc_SetGetterHook(uint16_t (*getter)());             // of a scan
 void radioSvc_ClearGetterHook();
 void radioSvc_InitProviderHooks();
 

@@ -83,9 +83,9 @@ void call(void (*function)(Arguments...), std::type_identity_t<Arguments>... arg
     if (function) function(arguments...);
 }
 
-// --- Steps of the RF section. Each is watched, and has a number: what still comes of an earlier
-// one
-// --- must not end the present one.
+// --- Steps of the RF section
+
+// Each is watched, and has a number: what still comes of an earlier one must not end this one.
 
 void beginStep() {
     self.step++;

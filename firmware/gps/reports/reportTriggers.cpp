@@ -121,21 +121,22 @@ void openHistoryRecord(uint16_t value) {
     record.value = value;
 }
 
-void locRep_OnChannelEvent(ListenerNotice event) {
-    const auto eventKind = static_cast<uint8_t>(event.noticeKind - 1);
+void locRep_OnChannelEvent(StatusInputs status) {
+    const auto eventKind = static_cast<uint8_t>(status.changed - 1);
     if (!self.sink || !self.sink->sendHistory || eventKind >= LOCREP_EVENT_KINDS) return;
-    if (self.profile.historyKinds & 1u << eventKind) openHistoryRecord(event.word);
+    if (self.profile.historyKinds & 1u << eventKind) openHistoryRecord(status.inputs);
     if (self.history.empty()) return;
     auto& entries = self.history.back().entries;
     entries.count -=
         std::ranges::remove(entries, eventKind, &LocationHistoryRecord::Entry::eventKind).size();
-    const uint8_t* codes = event.value ? self.profile.historyOnCodes : self.profile.historyOffCodes;
+    const uint8_t* codes =
+        status.active ? self.profile.historyOnCodes : self.profile.historyOffCodes;
     entries.add({eventKind, codes[eventKind]});
     locRep_FlushHistory();
 }
 
-void postChannelEvent(const ListenerNotice& event) {
-    osMsg_Call<locRep_OnChannelEvent>(TASK_ID_PERS, event);
+void postChannelEvent(const StatusInputs& status) {
+    osMsg_Call<locRep_OnChannelEvent>(TASK_ID_PERS, status);
 }
 
 void locRep_OnHistoryResult(LocationDelivery status) {

@@ -235,9 +235,9 @@ void onStatusBit(const InputFunctionEvent& event) {
     self.status = event.active ? before | mask : before & ~mask;
     if (!(self.statusSeen & mask)) {
         self.statusSeen |= mask;
-        cp_NotifyListeners(0, 0, self.status);
+        cp_NotifyListeners(0, false, self.status);
     } else if (self.status != before) {
-        cp_NotifyListeners(static_cast<uint8_t>(bit + 1), event.active, self.status);
+        cp_NotifyListeners(static_cast<uint8_t>(bit + 1), event.active != 0, self.status);
     }
 }
 

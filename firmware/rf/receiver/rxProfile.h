@@ -9,7 +9,7 @@ struct RxProfileParams {
     uint32_t frequency;    // 0: can't be received with
     uint32_t channelType;  // 1: 20 kHz, 2: 25 kHz, others: 12.5 kHz
     uint32_t filter;       // of the DSP; from 9 on: the one before stays
-    bool flagA;            // receiver switch two
+    bool flagA;            // receiver switch two: the frequency lies on the synthesizer's raster
     bool flagB;            // receiver switch one
 };
 constexpr uint32_t RX_FILTER_KEEP = 10;

@@ -140,8 +140,8 @@ ContextRecord* mpt_BuildRadioMode() {
     record->audio = hunt_GetChannelProfile();
     if (const BandMptFlags* flags = band_GetMptFlags()) {
         record->fixedThresholds = flags->flags[0];
-        record->basebandA = flags->flags[1];
-        record->basebandB = flags->flags[2];
+        record->rxSwitch15 = flags->flags[1];
+        record->attenuated = flags->flags[2];
         record->audioLevelFlag = flags->flags[3];
     }
     if (const BandMptParams* band = band_GetMptParams(row); band && self.entered.isTraffic) {

@@ -358,7 +358,7 @@ void onInputs(uint16_t inputs) {
     self.inputs = static_cast<uint8_t>(inputs);
     checkInputs();
 }
-void postInputs(const ListenerNotice& notice) { osMsg_Call<onInputs>(TASK_ID_PERS, notice.word); }
+void postInputs(const StatusInputs& status) { osMsg_Call<onInputs>(TASK_ID_PERS, status.inputs); }
 
 }  // namespace
 
