@@ -101,6 +101,19 @@ TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
         onDmrWith({}));
 }
 
+TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
+    constexpr uint32_t GATEWAY = 2009;
+    sim_PlayScript(
+        {
+            {{{"d912009"}, {watch}, {watch}}, 15'000, {UNANSWERED + " p3A"}},
+            {{{}, {wasTold("")}, {wasTold("")}}, 0, {}},
+        },
+        [](Personality& pages) {
+            pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+            pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
+        });
+}
+
 TEST(DmrServices, ARadioThatObeysIsInhibitedUntilItIsLetGo) {
     const auto isKilled = [](bool killed) {
         return [killed] { EXPECT_EQ(radioSvc_IsKilled(), killed); };

@@ -94,14 +94,16 @@ void onCsbkForUnit(const DmrMsg& message) {
     }
 }
 
+// What is meant for the gateway occupies the channel like a call of this radio, but only the
+// gateway obeys and answers it.
 void onCsbk(const DmrMsg& message) {
+    constexpr uint8_t OURS = DMR_MATCH_UNIT | DMR_MATCH_SECOND_UNIT | DMR_MATCH_GROUP;
     const bool isOwn = message.srcMatch & DMR_MATCH_UNIT;
-    const bool forUnit = message.destMatch & (DMR_MATCH_UNIT | DMR_MATCH_SECOND_UNIT);
-    const bool forGroup = message.destMatch & DMR_MATCH_GROUP;
-    dmrConv_SetActivity(isOwn || forUnit || forGroup ? DMR_ACTIVITY_OURS : DMR_ACTIVITY_OTHERS,
-                        activityKindOf(message), isOwn);
+    const bool isOurs = isOwn || (message.destMatch & OURS);
+    dmrConv_SetActivity(isOurs ? DMR_ACTIVITY_OURS : DMR_ACTIVITY_OTHERS, activityKindOf(message),
+                        isOwn);
     if (isOwn) return;
-    if (forUnit) onCsbkForUnit(message);
+    if (message.destMatch & DMR_MATCH_UNIT) onCsbkForUnit(message);
     if (message.kind != DMR_ALERT_27) return;
     const auto& alarm = dmrMsg_Fields<DmrAlert27>(message);
     if (dmrConv_IsForThisRadio(alarm.target, true)) dmrConv_OnEmergencyAlarm(alarm);

@@ -148,9 +148,7 @@ void dmrConv_OnCallAlert(const DmrAddressed& alert) {
     dmrConv_SendCallNotice(DMR_NOTICE_CALL_ALERT, {false, alert.target, alert.source});
 }
 
-// What is meant for the gateway must not disable this radio.
 void dmrConv_OnExtFunction(const DmrExtFunction& message) {
-    if (!dmrConv_IsForThisRadio(message.target, false)) return;
     if (awaits(DMR_OPCODE_EXT_FUNCTION, message.source) &&
         message.function == (self.service->function | FUNCTION_ANSWER)) {
         return dmrExchange_End(self.exchange, DMR_ANSWERED);
@@ -162,10 +160,10 @@ void dmrConv_OnExtFunction(const DmrExtFunction& message) {
 
 void dmrConv_OnMessage1D(const DmrMessage1D& received) {
     const DmrMessage1D monitor = turnedRound(received);
-    const bool allowed = dmrConv_GetConfig().remoteMonitorAllowed && dmrConv_Client().event &&
-                         dmrConv_IsForThisRadio(monitor.target, false);
-    if (!allowed || self.monitor)
+    const bool isAllowed = dmrConv_GetConfig().remoteMonitorAllowed && dmrConv_Client().event;
+    if (!isAllowed || self.monitor) {
         return dmrConv_SendNack(monitor.source, DMR_OPCODE_REMOTE_MONITOR);
+    }
     self.monitor = {.source = monitor.source,
                     .target = monitor.target,
                     .type = DMR_SERVICE_REMOTE_MONITOR,
