@@ -18,6 +18,7 @@ constexpr uint32_t ANSWER_MS = 5;
 constexpr uint16_t ANY_COLOUR = 2;
 constexpr uint16_t THROUGH_REPEATER = 0, FIRST_DIRECT_MODE = 3;
 constexpr uint16_t LINK_DATA = 1, LINK_SPEECH = 2;
+constexpr uint16_t BEST_QUALITY = 10'000, NO_BIT_ERRORS = 0;  // a burst comes whole or not at all
 
 // A burst of speech: the embedded link control, and behind it which key it needs.
 constexpr size_t EMBEDDED_SIZE = 10, SPEECH_KEY = 10, SPEECH_ALGORITHM = 11;
@@ -107,7 +108,8 @@ void watchSync(Slot& slot) {
         if (heardSpeech) reportSpeechEnd(slot);
     } else if (self.frame - slot.lastSignal >= SIGNAL_SLOTS) {
         slot.lastSignal = self.frame;
-        dspChip_ReportWords(70, numberOf(slot), 0, ear_Connected().listen().level, 0, 0);
+        dspChip_ReportWords(70, numberOf(slot), 0, ear_Connected().listen().level, BEST_QUALITY,
+                            NO_BIT_ERRORS);
     }
 }
 

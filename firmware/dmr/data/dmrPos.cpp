@@ -19,8 +19,8 @@ namespace {
 
 constexpr uint16_t NO_CHANNEL = 0xFFFF;
 constexpr uint16_t NO_LEVEL = 0xFFFF;
-constexpr uint16_t HIGHEST_ERROR_RATE = 10'000;
-constexpr uint16_t UNKNOWN_ERROR_RATE = 1001;  // in tenths of the samples' unit
+constexpr uint16_t BEST_QUALITY = 10'000;
+constexpr uint16_t UNKNOWN_QUALITY = 1001;  // in tenths of the samples' unit
 constexpr uint32_t MODE_OWN_SPEECH = 1, SOURCE_OWN_SPEECH = 2;
 
 constexpr DmrPosFormat formats[] = {DMR_POS_NMEA, DMR_POS_COARSE, DMR_POS_ALTITUDE,
@@ -74,7 +74,7 @@ constexpr TextRecord textRecords[] = {
 constinit struct {
     bool active;  // a conventional channel: the figures are this module's own
     Average level;
-    Average errorRate;
+    Average quality;
     uint8_t status;
 
     uint16_t request;  // 0: the radio doesn't talk
@@ -164,12 +164,11 @@ void dmrPos_StartVoicePosition(uint32_t mode, bool emergency, uint32_t format,
     if ((!force && !gps_IsEnabled()) || self.request != 0) return;
     if (format >= std::size(formats)) sysErr_Record(243, format);
     self.format = format < std::size(formats) ? formats[format] : DMR_POS_GPS_INFO;
-    const std::optional<uint16_t> errorRate = self.errorRate.recent();
-    self.measurement = {
-        .valueB = emergency,
-        .levelCode = levelCode(),
-        .valueH = errorRate ? static_cast<uint16_t>(*errorRate / 10) : UNKNOWN_ERROR_RATE,
-        .source = mode == MODE_OWN_SPEECH ? SOURCE_OWN_SPEECH : 0};
+    const std::optional<uint16_t> quality = self.quality.recent();
+    self.measurement = {.valueB = emergency,
+                        .levelCode = levelCode(),
+                        .valueH = quality ? static_cast<uint16_t>(*quality / 10) : UNKNOWN_QUALITY,
+                        .source = mode == MODE_OWN_SPEECH ? SOURCE_OWN_SPEECH : 0};
     load(fix);
     self.request = gps_AddLocationRequest(
         [](const LocationEvent& event) { osMsg_Call<onFix>(TASK_ID_CP, event); }, GPS_EVERY_FIX,
@@ -184,8 +183,8 @@ void dmrPos_StopAndClear() {
 void dmrPos_AddLevelSample(uint16_t level) {
     if (self.active && level != NO_LEVEL) self.level.add(level);
 }
-void dmrPos_AddSampleB(uint16_t errorRate) {
-    if (self.active && errorRate <= HIGHEST_ERROR_RATE) self.errorRate.add(errorRate);
+void dmrPos_AddSampleB(uint16_t quality) {
+    if (self.active && quality <= BEST_QUALITY) self.quality.add(quality);
 }
 
 void dmrPos_SetLcTextSink(void (*sink)(const char* text)) { self.sink = sink; }
