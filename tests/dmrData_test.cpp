@@ -122,25 +122,27 @@ TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
                simDmr_Radio(SIM_DMR_DIRECT, loseEveryOtherAnswer)});
 }
 
-// Random content with a right check, and often with the radio's address where one belongs.
+// Three radios with one number stand for one that starts again: soon after its last packet, and
+// much later.
 TEST(DmrData, TheSamePacketOfARestartedSenderIsANewOne) {
     const auto sendsAt = [](uint32_t ms) {
-        return [ms] {
-            sim_RunUntil(ms);
-            EXPECT_EQ(send(10, 2002), 0u);
-        };
+        return simDmr_Radio(
+            SIM_DMR_DIRECT,
+            [ms] {
+                sim_RunUntil(ms);
+                EXPECT_EQ(send(10, 2002), 0u);
+            },
+            [](Personality& pages) { pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, 2001); });
     };
-    const auto asUnit2001 = [](Personality& pages) {
-        pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, 2001);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendsAt(2500)),
+    sim_Fleet({sendsAt(2500),
                simDmr_Radio(SIM_DMR_DIRECT,
                             [] {
-                                expectDatagrams(18'000, {10, 10});
+                                expectDatagrams(20'000, {10, 10, 10});
                             }),
-               simDmr_Radio(SIM_DMR_DIRECT, sendsAt(15'000), asUnit2001)});
+               sendsAt(5000), sendsAt(17'000)});
 }
 
+// Random content with a right check, and often with the radio's address where one belongs.
 TEST(DmrData, RandomBurstsDoNoHarm) {
     const auto suffer = [] {
         std::mt19937 random(7);

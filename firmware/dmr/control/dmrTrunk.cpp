@@ -15,6 +15,7 @@
 #include "dmr/conventional/dmrPrivacy.h"
 #include "dmr/data/dmrData.h"
 #include "dmr/data/dmrIp.h"
+#include "dmr/data/dmrPktRx.h"
 #include "dmr/data/dmrPos.h"
 #include "dmr/formats/dmrCallMsg.h"
 #include "trunking/hunting/huntMachine.h"
@@ -112,6 +113,7 @@ void dmrTrunk_Start(const SignallingStartParams& params) {
     dmrProc_Start();
     dmrMsg_SetAddressFilter(dmrMsg_FilterTrunked);
     resetControlChannel();
+    dmrPkt_ForgetLastHeader();
     dmrReg_Open();
     if (isFirst || hunt_GetSysParam016C07()) hunt_ResetPersistProtocol();
     hunt_ResetController(isFirst);

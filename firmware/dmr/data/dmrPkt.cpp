@@ -278,6 +278,7 @@ void dmrPkt_TxProgressInit(DmrPktTxProgress* progress) {
     progress->nextBlock = 0;
     progress->first = true;
     progress->bitmap = nullptr;
+    progress->synchronises = false;
 }
 void dmrPkt_TxProgressRestart(DmrPktTxProgress* progress) {
     progress->passBlocks = 0;
@@ -330,6 +331,7 @@ DmrPktResult dmrPkt_BuildHeader(const DmrDataJob& job, DmrPktTxProgress* progres
         if (header.full) setCount(dmrPkt_PadOctets(job), &header);
         header.blocksToFollow = static_cast<uint8_t>(progress->passBlocks);
         if (confirmed) {
+            header.synchronise = progress->synchronises;
             header.sendSequence = progress->sendSequence;
             header.fragment = LAST_FRAGMENT;
         }

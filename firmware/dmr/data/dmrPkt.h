@@ -111,6 +111,8 @@ bool dmrPkt_JobIsSendable(const DmrDataJob& job);
 
 // --- Sending
 
+constexpr uint64_t DMR_PKT_REPEAT_MS = 10'000;  // the same packet is a new one after that
+
 constexpr unsigned DMR_PKT_NO_BLOCK = 255;
 struct DmrPktTxProgress {
     unsigned totalBlocks;
@@ -119,6 +121,7 @@ struct DmrPktTxProgress {
     bool first;
     BufChainElement* bitmap;  // what the receiver has; null: nothing
     uint8_t sendSequence;     // 3 bits
+    bool synchronises;        // the receiver is to forget the sequence that it knows
 };
 void dmrPkt_TxProgressInit(DmrPktTxProgress* progress);
 void dmrPkt_TxProgressRestart(DmrPktTxProgress* progress);

@@ -15,7 +15,6 @@ constexpr uint32_t SILENCE_MS = 130;
 constexpr uint32_t UDT_SILENCE_MS = 70;
 constexpr uint32_t BLOCK_WAIT_MS = 300;
 constexpr uint32_t RETRY_WAIT_MS = 4000;  // longer than a sender waits in all his tries
-constexpr uint32_t REPEAT_MS = 10'000;
 constexpr size_t LARGEST_BLOCK = 24;
 constexpr size_t CRC32_SIZE = 4;
 
@@ -165,9 +164,8 @@ DmrResponseClass deliver() {
     const std::optional<Identity> identity = identityOfPacket();
     // A sender that has restarted numbers its packets anew, so a repetition must also come soon.
     const uint64_t nowMs = osClock_Milliseconds();
-    const bool mayRepeat = nowMs - std::exchange(self.lastPacketMs, nowMs) < REPEAT_MS;
-    if (identity && !header.synchronise && mayRepeat && identity == self.lastDelivered)
-        return DMR_RESPONSE_ACK;
+    const bool mayRepeat = nowMs - std::exchange(self.lastPacketMs, nowMs) < DMR_PKT_REPEAT_MS;
+    if (identity && mayRepeat && identity == self.lastDelivered) return DMR_RESPONSE_ACK;
     const bool taken = dmrMacRx_Deliver({
         .kind = packet.kind,
         .flags = flagsOfPacket(),
@@ -256,6 +254,9 @@ void beginPacket(const DmrReceivedBurst& received, const DmrDataHeader& header) 
         self.packet.buffer = baseLib_BufChainNewRef(osHeap_Calloc(1, size), size, BUF_OWNED);
     }
     if (confirmed) self.packet.bitmap = dmrPkt_BitmapNew(header.blocksToFollow);
+    // At once: the packet may need another try, which doesn't say so again.
+    const bool synchronises = header.format == DPF_CONFIRMED && header.synchronise;
+    if (synchronises && isForThisUnit()) self.lastDelivered.reset();
     beginPass(header);
 }
 

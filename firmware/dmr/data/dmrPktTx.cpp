@@ -6,6 +6,7 @@
 
 #include "dmr/mac/dmrBurstTx.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "platform/sysErr.h"
 
 namespace {
@@ -29,7 +30,8 @@ void onResponseMissing(TimeoutHolder*) { dmrMacTx_PostEvent(DMR_TX_TIME_OVER); }
 constinit struct {
     State state;
     DmrPktTxProgress progress;
-    bool isNumberUsed;  // the receiver may have the packet, whatever became of its answer
+    bool isNumberUsed;         // the receiver may have the packet, whatever became of its answer
+    uint64_t sequenceBeganMs;  // at the radio's start, or later
     unsigned retries;
     unsigned selectiveRetries;
     TimeoutHolder responseWait{.callback = onResponseMissing};
@@ -80,6 +82,11 @@ DmrJobResult sendHeader(const DmrTxJob& job) {
     return dmrMacTx_SendBurst(job, header);
 }
 
+// To a receiver who has heard this radio shortly before, the packet could look like a repetition.
+bool mayMeetOldSequence() {
+    return osClock_Milliseconds() - self.sequenceBeganMs < DMR_PKT_REPEAT_MS;
+}
+
 DmrJobResult sendPreambleOrHeader(const DmrTxJob& job) {
     self.state = PREAMBLES;
     const auto behind = static_cast<unsigned>(dmrPkt_BlocksToSend(job, self.progress) + 1);
@@ -112,6 +119,7 @@ DmrJobResult sendNextBlock(const DmrTxJob& job) {
 // A receiver who has just answered is awake, and needs no preambles.
 DmrJobResult sendAgain(const DmrTxJob& job, bool withPreambles) {
     dmrPkt_TxProgressRestart(&self.progress);
+    self.progress.synchronises = false;  // now it is one
     if (dmrMacRx_HasActiveHandler()) return DMR_JOB_FAILED;
     if (!withPreambles) return sendHeader(job);
     dmrMacTx_SetRepeat(job, false);
@@ -205,6 +213,7 @@ DmrJobResult dmrPkt_TxData(DmrTxJob& job, DmrTxEvent event) {
     switch (self.state) {
         case IDLE:
             if (event != DMR_TX_START || !dmrPkt_JobIsSendable(job)) return DMR_JOB_FAILED;
+            self.progress.synchronises = mayMeetOldSequence();
             dmrMacTx_SetRepeat(job, true);
             return sendPreambleOrHeader(job);
         case PREAMBLES:
@@ -272,4 +281,7 @@ void dmrPkt_TxResetAll() {
     dmrPkt_TxCancel();
     forgetIncoming();
 }
-void dmrPkt_TxResetSendSeq() { dmrPkt_ResetSendSeq(&self.progress); }
+void dmrPkt_TxResetSendSeq() {
+    dmrPkt_ResetSendSeq(&self.progress);
+    self.sequenceBeganMs = osClock_Milliseconds();
+}
