@@ -1,9 +1,12 @@
 // Two radios, each worked by a controller at its serial port.
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "sim/air/audioPage.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/twoRadios.h"
 #include "storage/config/paramFields.h"
@@ -50,6 +53,32 @@ void listen() {
     EXPECT_EQ(port.ask("qa"), "c0");
 }
 
+// Of each frame "w04" kind way sequence time bytes: all but the time.
+std::string loggedBursts(const std::string& frames) {
+    constexpr size_t KIND = 3, TIME = 9, BYTES = 17;
+    std::string result;
+    std::istringstream words(frames);
+    for (std::string frame; words >> frame;) {
+        if (!frame.starts_with("w04")) continue;
+        result += frame.substr(KIND, TIME - KIND) + ":" + frame.substr(BYTES) + " ";
+    }
+    return result;
+}
+
+void logBursts() {
+    SimController port;
+    port.ask("f061");
+    EXPECT_EQ(port.ask("w0402010"), "");  // headers, both ways
+    EXPECT_EQ(port.ask("w0402311"), "");  // received terminators
+    sim_RunUntil(5000);
+    EXPECT_EQ(loggedBursts(port.heard()),
+              "010000:0000000000650007D19A8240 010001:0000000000650007D19A8240 "
+              "310002:0000000000650007D1958D4F ");
+    port.ask("w0402F00");
+    sim_RunUntil(8000);
+    EXPECT_EQ(loggedBursts(port.heard()), "");
+}
+
 }  // namespace
 
 TEST(Controller, KeysOneRadioAndMonitorsWithTheOther) {
@@ -57,4 +86,13 @@ TEST(Controller, KeysOneRadioAndMonitorsWithTheOther) {
         pages.set(channel_receiveHz, 3, 0, 440'100'000);
     };
     sim_Fleet({{talk}, {listen, sameFrequency}});
+}
+
+TEST(Controller, IsToldTheBurstsThatItWantsLogged) {
+    const auto talkTwice = [] {
+        simDmr_Talk(2800, 4000);
+        simDmr_Talk(6000, 7000);
+        sim_RunUntil(8000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talkTwice), simDmr_Radio(SIM_DMR_DIRECT, logBursts)});
 }

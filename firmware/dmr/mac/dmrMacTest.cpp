@@ -75,46 +75,33 @@ void macTest_Event(TestEvent event) {
 
 // --- The trace
 
-enum LogCategory : uint16_t {
-    LOG_VOICE_HEADER = 0,
-    LOG_TERMINATOR = 3,
-    LOG_DATA_HEADER,
-    LOG_CONFIRMED_DATA,
-    LOG_DATA,
-    LOG_CONTROL,
-    LOG_EMBEDDED,
-    LOG_SHORT_LC,
-    LOG_IDLE,
-    LOG_OTHER,
-};
-
 struct BurstKind {
     DmrBurstType type;
     const char* name;
     uint8_t octets;
-    LogCategory category;
+    ModemLogKind logged;
 };
 constexpr BurstKind burstKinds[] = {
-    {DMR_BURST_PRIVACY_HEADER, "PI", 12, LOG_VOICE_HEADER},
-    {DMR_BURST_VOICE_HEADER, "LC", 12, LOG_VOICE_HEADER},
-    {DMR_BURST_TERMINATOR, "TC", 12, LOG_TERMINATOR},
-    {DMR_BURST_CSBK, "CK", 12, LOG_CONTROL},
-    {DMR_BURST_MBC_HEADER, "MH", 12, LOG_CONTROL},
-    {DMR_BURST_MBC_BLOCK, "MC", 12, LOG_CONTROL},
-    {DMR_BURST_DATA_HEADER, "DH", 12, LOG_DATA_HEADER},
-    {DMR_BURST_RATE_1_2, "D2", 12, LOG_DATA},
-    {DMR_BURST_RATE_3_4, "D3", 18, LOG_DATA},
-    {DMR_BURST_IDLE, "ID", 12, LOG_IDLE},
-    {DMR_BURST_RATE_1, "D1", 24, LOG_DATA},
-    {DMR_BURST_USBD, "US", 12, LOG_OTHER},
-    {DMR_BURST_EMBEDDED_LC, "ES", 9, LOG_EMBEDDED},
-    {DMR_BURST_SHORT_LC, "CS", 5, LOG_SHORT_LC},
-    {DMR_BURST_EMB, "EN", 2, LOG_EMBEDDED},
-    {DMR_BURST_REVERSE_CHANNEL, "RC", 2, LOG_OTHER},
-    {DMR_BURST_VOICE, "TV", 9, LOG_OTHER},
+    {DMR_BURST_PRIVACY_HEADER, "PI", 12, MODEM_LOG_VOICE_HEADER},
+    {DMR_BURST_VOICE_HEADER, "LC", 12, MODEM_LOG_VOICE_HEADER},
+    {DMR_BURST_TERMINATOR, "TC", 12, MODEM_LOG_TERMINATOR},
+    {DMR_BURST_CSBK, "CK", 12, MODEM_LOG_CONTROL},
+    {DMR_BURST_MBC_HEADER, "MH", 12, MODEM_LOG_CONTROL},
+    {DMR_BURST_MBC_BLOCK, "MC", 12, MODEM_LOG_CONTROL},
+    {DMR_BURST_DATA_HEADER, "DH", 12, MODEM_LOG_DATA_HEADER},
+    {DMR_BURST_RATE_1_2, "D2", 12, MODEM_LOG_DATA},
+    {DMR_BURST_RATE_3_4, "D3", 18, MODEM_LOG_DATA},
+    {DMR_BURST_IDLE, "ID", 12, MODEM_LOG_IDLE},
+    {DMR_BURST_RATE_1, "D1", 24, MODEM_LOG_DATA},
+    {DMR_BURST_USBD, "US", 12, MODEM_LOG_OTHER},
+    {DMR_BURST_EMBEDDED_LC, "ES", 9, MODEM_LOG_EMBEDDED},
+    {DMR_BURST_SHORT_LC, "CS", 5, MODEM_LOG_SHORT_LC},
+    {DMR_BURST_EMB, "EN", 2, MODEM_LOG_EMBEDDED},
+    {DMR_BURST_REVERSE_CHANNEL, "RC", 2, MODEM_LOG_OTHER},
+    {DMR_BURST_VOICE, "TV", 9, MODEM_LOG_OTHER},
 };
 static_assert(table_IsIndexedBy(&BurstKind::type, burstKinds));
-constexpr BurstKind unknownKind{DMR_BURST_NONE, "FF", 0, LOG_OTHER};
+constexpr BurstKind unknownKind{DMR_BURST_NONE, "FF", 0, MODEM_LOG_OTHER};
 
 void print(bool transmitted, const BurstKind& kind, const DmrBurst& burst) {
     char line[sizeof "<LC: " + 3 * DMR_BURST_SIZE];
@@ -211,9 +198,10 @@ void dmrTrace_Burst(bool transmitted, const DmrBurst& burst) {
     if (self.level != DMR_TRACE_OFF) print(transmitted, kind, burst);
     bool& confirmed = self.confirmedData[transmitted];
     if (burst.type == DMR_BURST_DATA_HEADER) noteHeader(burst, &confirmed);
-    const LogCategory category =
-        kind.category == LOG_DATA && confirmed ? LOG_CONFIRMED_DATA : kind.category;
-    pers_MonitorReport(0, category, !transmitted, 0, 0, kind.octets, burst.content);
+    const bool isConfirmed = kind.logged == MODEM_LOG_DATA && confirmed;
+    pers_MonitorReport(isConfirmed ? MODEM_LOG_CONFIRMED_DATA : kind.logged,
+                       transmitted ? MODEM_LOG_SENT : MODEM_LOG_RECEIVED,
+                       {burst.content, kind.octets});
 }
 
 void dmrTest_SetValue(int32_t value) { self.value = value; }

@@ -54,6 +54,8 @@ struct SerialDataProvider {
     void (*askWithValue)(uint32_t number, bool flag, uint16_t value);
 };
 
+struct ModemLogEntry;
+
 struct SerialReports {
     void (*progress)(SerProgress code, uint32_t a, uint32_t b);
     // Any task.
@@ -61,6 +63,7 @@ struct SerialReports {
     void (*postUpdateState)(uint32_t state, uint32_t file);
     void (*postFrequencies)(uint32_t receiveHz, uint32_t transmitHz);
     void (*postDiagnostic)(uint16_t rssi, uint16_t bitErrors, uint16_t quality);
+    void (*postModemLog)(const ModemLogEntry& entry);
 
     // Calls; the first two from any task.
     void (*callDone)(uint32_t outcome, uint32_t value);

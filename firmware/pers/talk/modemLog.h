@@ -1,24 +1,34 @@
-// The log of the modem: twelve kinds of what it sends and receives, each with a switch of its own
-// for either way. In the CP task.
+// The modem log: the DMR bursts that are sent and received. Each kind has a switch of its own for
+// either way, which the controller on a serial port sets; its reports go there. In the CP task.
 #pragma once
 #include <cstdint>
+#include <span>
 
 enum ModemLogWay : uint16_t { MODEM_LOG_RECEIVED = 1, MODEM_LOG_SENT = 2 };
-constexpr uint16_t MODEM_LOG_ALL = 15;
 
-struct ModemLogEntry {
-    uint64_t ms;
-    uint16_t sequence;
-    uint32_t source;
-    uint16_t index;
-    bool received;
-    uint32_t words[2];
-    uint8_t length;
-    uint8_t data[27];
-    const uint8_t* longData;  // null: it is in data
+enum ModemLogKind : uint16_t {
+    MODEM_LOG_VOICE_HEADER = 0,
+    MODEM_LOG_TERMINATOR = 3,
+    MODEM_LOG_DATA_HEADER,
+    MODEM_LOG_CONFIRMED_DATA,
+    MODEM_LOG_DATA,
+    MODEM_LOG_CONTROL,  // CSBK, MBC
+    MODEM_LOG_EMBEDDED,
+    MODEM_LOG_SHORT_LC,
+    MODEM_LOG_IDLE,
+    MODEM_LOG_OTHER,
+    MODEM_LOG_KINDS,
+    MODEM_LOG_ALL = 15,
 };
 
-void pers_SetMonitorState(uint16_t index, ModemLogWay way, bool on);  // any task
-void pers_SetMonitorHook(void (*log)(const ModemLogEntry& entry));
-void pers_MonitorReport(uint32_t source, uint16_t index, bool received, uint32_t word,
-                        uint32_t secondWord, uint16_t length, const uint8_t* data);
+struct ModemLogEntry {
+    uint32_t ms;
+    uint16_t sequence;  // without a gap, unless the port had no room
+    ModemLogKind burstKind;
+    ModemLogWay way;
+    uint8_t length;
+    uint8_t data[27];
+};
+
+void pers_SetMonitorState(ModemLogKind burstKind, ModemLogWay way, bool on);  // any task
+void pers_MonitorReport(ModemLogKind burstKind, ModemLogWay way, std::span<const uint8_t> data);

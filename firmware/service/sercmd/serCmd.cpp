@@ -290,6 +290,7 @@ const SerialReports serCmd_reports = {
     .postUpdateState = serCmd_PostServiceEvent,
     .postFrequencies = serCmd_PostTxRxTimes,
     .postDiagnostic = serCmd_PostDiagnostic,
+    .postModemLog = serCmd_PostModemLog,
     .callDone = serCmd_RelayRequest1c17,
     .tonesDone = serCmd_RelayTonesRequest1c17,
     .deferCallEnd = serCmd_DeferCallEnd,

@@ -102,13 +102,24 @@ SerResult serCmd_ExtCpRequest(const Request& request) {
 SerResult serCmd_ExtOutputClaim(const Request& request) {
     const auto digits = serPayload_Hex(request.data);
     if (request.operation != 2 || request.data.size() != 3 || !digits) return SER_BAD_VALUE;
-    const auto entry = static_cast<uint16_t>(*digits >> 8);
+    const auto burstKind = static_cast<ModemLogKind>(*digits >> 8);
     const uint32_t on = *digits >> 4 & 0xF, way = *digits & 0xF;  // 0: both
-    const bool isEntry = entry == 0 || (entry >= 3 && entry <= 11) || entry == MODEM_LOG_ALL;
-    if (!isEntry || on > 1 || way > MODEM_LOG_SENT) return SER_BAD_VALUE;
-    if (way != MODEM_LOG_SENT) pers_SetMonitorState(entry, MODEM_LOG_RECEIVED, on);
-    if (way != MODEM_LOG_RECEIVED) pers_SetMonitorState(entry, MODEM_LOG_SENT, on);
+    const bool exists = burstKind == MODEM_LOG_VOICE_HEADER || burstKind == MODEM_LOG_ALL ||
+                        (burstKind >= MODEM_LOG_TERMINATOR && burstKind < MODEM_LOG_KINDS);
+    if (!exists || on > 1 || way > MODEM_LOG_SENT) return SER_BAD_VALUE;
+    if (way != MODEM_LOG_SENT) pers_SetMonitorState(burstKind, MODEM_LOG_RECEIVED, on);
+    if (way != MODEM_LOG_RECEIVED) pers_SetMonitorState(burstKind, MODEM_LOG_SENT, on);
     return SER_DONE;
+}
+
+void tellModemLog(ModemLogEntry entry) {
+    constexpr uint32_t WRAPS_MS = 100'000'000;
+    const SerCmdLink* link = serCmd_GetLink();
+    if (!link || !link->extended) return;
+    SerPayload payload;
+    payload.text("04").hex(entry.burstKind, 1).hex(entry.way, 1).hex(entry.sequence, 4);
+    payload.decimal(entry.ms % WRAPS_MS, 8).hexBytes(entry.data, entry.length);
+    serCmd_SendReport('w', payload);
 }
 
 // --- 06: the screen, and functions as keys have them
@@ -420,5 +431,8 @@ void serCmd_RegisterDataProvider(const SerialDataProvider& provider) {
 }
 void serCmd_DataProviderReport(uint8_t* bytes, size_t count, uint32_t number) {
     osMsg_Call<reportData>(TASK_ID_PERS, bytes, count, number);
+}
+void serCmd_PostModemLog(const ModemLogEntry& entry) {
+    osMsg_Call<tellModemLog>(TASK_ID_PERS, entry);
 }
 void serCmd_EndDataReports() { self.reportsData = false; }

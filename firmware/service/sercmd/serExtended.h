@@ -16,5 +16,6 @@ bool serCmd_WantsScreenPart(ScreenPart part);
 // Any task.
 void serCmd_RegisterDataProvider(const SerialDataProvider& provider);
 void serCmd_DataProviderReport(uint8_t* bytes, size_t count, uint32_t number);
+void serCmd_PostModemLog(const ModemLogEntry& entry);
 
 void serCmd_EndDataReports();
