@@ -18,8 +18,6 @@
 namespace {
 
 constexpr int32_t HIGHEST_MHZ = 1999;  // a larger number is in Hz
-constexpr int32_t LOWEST_FREQUENCY = 50'000'000;
-constexpr int32_t HIGHEST_FREQUENCY = 1'000'000'000;
 constexpr int RETUNE_REFUSED = 1915;
 
 constinit struct {

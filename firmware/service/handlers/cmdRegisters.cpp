@@ -7,9 +7,9 @@
 
 namespace {
 
-// Banks of 16 registers, and those without a bank behind them.
+// Banks of 16 registers. The last one also answers without a bank's number.
 constexpr uint32_t WINDOW = 0x80000800;
-constexpr int32_t BANKS = 16;
+constexpr int32_t LAST_BANK = 16;
 constexpr int32_t BANK_SIZE = 16;
 constexpr int32_t NO_BANK = -1;
 
@@ -18,8 +18,8 @@ int32_t parameter(const TestCommandBlock& command, size_t index) {
 }
 
 uint32_t fpgaReg_Address(int32_t bank, int32_t index) {  // 0: there is none
-    if (bank < NO_BANK || bank >= BANKS || index < 0 || index >= BANK_SIZE) return 0;
-    if (bank == NO_BANK) bank = BANKS;
+    if (bank == NO_BANK) bank = LAST_BANK;
+    if (bank < 0 || bank > LAST_BANK || index < 0 || index >= BANK_SIZE) return 0;
     return WINDOW + static_cast<uint32_t>(bank * BANK_SIZE + index) * sizeof(uint32_t);
 }
 

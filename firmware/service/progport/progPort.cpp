@@ -93,8 +93,8 @@ bool mayRead() { return isOpen() && !self.isBusy && !powerDown_IsUnderway(); }
 void sendStatus(ProgCode code) {
     if (self.isBinary) {
         const uint8_t data[] = {code, 0};
-        return self.hasLongStatus ? progPort_SendReply(PROG_REPLY_LONG_STATUS, data)
-                                  : progPort_SendReply(PROG_REPLY_STATUS, {data, 1});
+        if (self.hasLongStatus) return progPort_SendReply(PROG_REPLY_LONG_STATUS, data);
+        return progPort_SendReply(PROG_REPLY_STATUS, {data, 1});
     }
     char text[8];
     const int length =
@@ -280,9 +280,10 @@ ProgCode takeBinary(const Message& message) {
 }
 
 bool readHex(uint8_t digit, uint8_t* value) {
-    if (digit >= '0' && digit <= '9') return *value = digit - '0', true;
-    if (digit >= 'A' && digit <= 'F') return *value = digit - 'A' + 10, true;
-    return false;
+    const bool isDecimal = digit >= '0' && digit <= '9';
+    if (!isDecimal && (digit < 'A' || digit > 'F')) return false;
+    *value = isDecimal ? digit - '0' : digit - 'A' + 10;
+    return true;
 }
 
 ProgCode takeText(const Message& message) {
@@ -476,7 +477,13 @@ void progPort_SendReply(ProgReply id, std::span<const uint8_t> data) {
             frame.putEscaped(baseLib_Checksum8(data.size(), data.data()) - id);
         }
     } else {
-        for (const uint8_t byte : data) isText ? frame.putEscaped(byte) : frame.putHex(byte);
+        for (const uint8_t byte : data) {
+            if (isText) {
+                frame.putEscaped(byte);
+            } else {
+                frame.putHex(byte);
+            }
+        }
         if (id == PROG_REPLY_DATA) frame.putHex(baseLib_Checksum8(data.size(), data.data()));
     }
     frame.put(END);
