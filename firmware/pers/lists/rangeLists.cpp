@@ -302,7 +302,11 @@ void listComp_SetPosition(ListProviderState& state, ListPosition position) {
 void enterPart(ListProviderState& state, unsigned index, bool atFirst) {
     compositeOf(state).current = static_cast<uint8_t>(index);
     const ListProvider& part = partOf(state);
-    (atFirst ? part.ops->gotoFirst : part.ops->gotoLast)(*part.state);
+    if (atFirst) {
+        part.ops->gotoFirst(*part.state);
+    } else {
+        part.ops->gotoLast(*part.state);
+    }
 }
 
 void listComp_GotoFirst(ListProviderState& state) { enterPart(state, 0, true); }

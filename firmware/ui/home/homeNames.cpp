@@ -92,7 +92,11 @@ void names_OnRecord(const TrunkStatus& status, PwWindow* home) {
     const bool newHome = differs(now.homeGroupName, former.homeGroupName) || newHomeZone;
     if (now.onHome != former.onHome) {
         uiEvt_PostLatched(EVENT_START, now.onHome ? EVENT_SWITCHED_ON : EVENT_SWITCHED_OFF, !home);
-        (now.onHome ? uiKey_IndicateOn : uiKey_IndicateOffForUnit)(INDICATOR_HOME_GROUP);
+        if (now.onHome) {
+            uiKey_IndicateOn(INDICATOR_HOME_GROUP);
+        } else {
+            uiKey_IndicateOffForUnit(INDICATOR_HOME_GROUP);
+        }
     }
     if (!home || !uiMode_Is0()) return;
     if (!now.announces) return home_Refresh();

@@ -63,7 +63,11 @@ bool choosesByItself() { return uiState_BearerIsAutomatic() && !self.userHasChos
 
 void showUserHasChosen(bool hasChosen) {
     self.userHasChosen = hasChosen;
-    (hasChosen ? uiKey_IndicateOnForUnit : uiKey_IndicateOffForUnit)(INDICATOR_BEARER_CHOSEN);
+    if (hasChosen) {
+        uiKey_IndicateOnForUnit(INDICATOR_BEARER_CHOSEN);
+    } else {
+        uiKey_IndicateOffForUnit(INDICATOR_BEARER_CHOSEN);
+    }
 }
 
 bool isKindOfNetwork(uint32_t kind) { return kind >= 1 && kind <= 5; }

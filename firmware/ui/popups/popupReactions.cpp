@@ -142,9 +142,9 @@ Then closeParent(PwWindow* popup) {
 
 template <NotificationResult Result>
 Then answerNotification(PwWindow* popup) {
-    if (!(Result == NOTIFICATION_LEFT_KEY ? screen_LabelAIsSet : screen_LabelBIsSet)(popup)) {
-        return THEN_REFUSED;
-    }
+    const bool hasLabel =
+        Result == NOTIFICATION_LEFT_KEY ? screen_LabelAIsSet(popup) : screen_LabelBIsSet(popup);
+    if (!hasLabel) return THEN_REFUSED;
     popup_AnswerNotification(*static_cast<NotificationShow*>(screen_GetAttached(popup)), Result);
     return THEN_AS_USUAL;
 }
@@ -548,7 +548,11 @@ bool onGridConverted(PwWindow* popup, const TaskMessageBody& converted) {
 }
 
 bool onPositionSignal(PwWindow*, const TaskEvent& signal) {
-    (signal.id == SIGNAL_POSITION_ON ? uiEvt_IndicatorOn : uiEvt_IndicatorOff)(signal.value == 0);
+    if (signal.id == SIGNAL_POSITION_ON) {
+        uiEvt_IndicatorOn(signal.value == 0);
+    } else {
+        uiEvt_IndicatorOff(signal.value == 0);
+    }
     return true;
 }
 
@@ -663,7 +667,7 @@ void popup_OnRightKey(PwWindow* popup) {
 }
 
 void popup_OnScrollKey(PwWindow* popup, bool up) {
-    if (showsPosition(popup)) return (up ? posPage_Previous : posPage_Next)(popup);
+    if (showsPosition(popup)) return up ? posPage_Previous(popup) : posPage_Next(popup);
     if (is(popup, {SCREEN_SITE_CHOICE, SCREEN_SITE_LOCK})) {
         return popup_StepSelection(up ? NEIGHBOUR_NEXT : NEIGHBOUR_PREVIOUS);
     }
@@ -690,7 +694,11 @@ void popup_OnHeldKey(PwWindow* popup, UiKey key) {
         popup_OnScrollKey(popup, key == UI_KEY_UP);
     } else if (is(popup, {SCREEN_VOLUME}) && (key == UI_KEY_LOUDER || key == UI_KEY_SOFTER)) {
         popup_StartTimer(popup);
-        (key == UI_KEY_LOUDER ? widget_LevelUp : widget_LevelDown)();
+        if (key == UI_KEY_LOUDER) {
+            widget_LevelUp();
+        } else {
+            widget_LevelDown();
+        }
         screen_Redraw(popup);
     }
 }
