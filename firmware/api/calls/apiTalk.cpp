@@ -68,7 +68,9 @@ void onSendOutcome(const SendOutcome& notice) {
     if (notice.outcome != 0) dropIntent();
 }
 
+// A text or a status that has failed says nothing about the key.
 void onDialAnswer(const DialAnswer& answer) {
+    if (api_IsFor(API_HOST_MESSAGES, answer) || api_IsFor(API_HOST_TRUNKED_TEXTS, answer)) return;
     const uint32_t result = answer.result;
     const bool noCall = result <= TRUNK_REFUSED || result == TRUNK_NO_SERVICE ||
                         result == TRUNK_NOT_POSSIBLE || result == TRUNK_NOT_POSSIBLE + 1;
