@@ -14,6 +14,7 @@
 #include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/persStore.h"
+#include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/trunkSettings.h"
 
@@ -71,6 +72,30 @@ Schemes schemesOf(uint16_t selector) {
     return {{schemes.unit, schemes.group}, schemes.unit == schemes.group ? 1u : 2u};
 }
 
+// A trunked system keeps some for itself: "call me back", alarms.
+bool isForUsers(uint16_t selector, uint8_t status) {
+    return selector != CHANNEL_OF_SYSTEM ||
+           !(callMgr_IsReservedStatus(status) || callMgr_OpCheckAddress(status));
+}
+
+struct StatusLimits {
+    uint8_t lowest;
+    uint8_t highest;
+};
+StatusLimits limitsOf(uint16_t selector) {
+    StatusLimits limits{dbGet_IsKind5(selector), dbGet_KindLimit(selector)};
+    while (limits.lowest < limits.highest && !isForUsers(selector, limits.lowest)) limits.lowest++;
+    while (limits.lowest < limits.highest && !isForUsers(selector, limits.highest))
+        limits.highest--;
+    return limits;
+}
+
+bool takesStatus(uint16_t selector, uint32_t status) {
+    const StatusLimits limits = limitsOf(selector);
+    return dbGet_Field1546Flag(selector) && limits.lowest <= status && status <= limits.highest &&
+           isForUsers(selector, static_cast<uint8_t>(status));
+}
+
 ApiResult listSchemes(const ApiQuery& query, api_StatusMessageCapabilities& out) {
     if (api_QueryCount(query) > 0) return api_Refuse(COAP_BAD_REQUEST, "Scheme not supplied");
     const uint16_t selector = radioSvc_QueryProviderValue16();
@@ -93,7 +118,8 @@ ApiResult getLimits(const ApiQuery& query, api_StatusMessageSchemeCapabilities& 
         return api_Refuse(COAP_NOT_FOUND, "Unsupported scheme");
     }
     if (!dbGet_Field1546Flag(selector)) return API_DONE;
-    out = {true, dbGet_IsKind5(selector), true, dbGet_KindLimit(selector)};
+    const StatusLimits limits = limitsOf(selector);
+    out = {true, limits.lowest, true, limits.highest};
     return API_DONE;
 }
 
@@ -160,9 +186,7 @@ ApiResult statusMsg_Send(const ApiQuery& query, ApiAnswer& answer) {
     const bool trunked = selector == CHANNEL_OF_SYSTEM;
     api_StatusMessageSendRequest request{};
     const bool isOffered = pbw_Decode(&request, query.request.payload) && request.has_status &&
-                           dbGet_Field1546Flag(selector) &&
-                           request.status >= dbGet_IsKind5(selector) &&
-                           request.status <= dbGet_KindLimit(selector);
+                           takesStatus(selector, request.status);
     const char* identity;
     const AddressScheme scheme =
         isOffered ? parseTarget(request.to, selector, &identity) : SCHEME_NONE;
