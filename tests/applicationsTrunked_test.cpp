@@ -87,6 +87,11 @@ TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
     const Network& net = GetParam();
     const std::string scheme = net.first.substr(0, net.first.find(':'));
     const auto sends = [&](SimApplication& app) {
+        const auto limits = sim_Decoded<api_StatusMessageSchemeCapabilities>(
+            app.get("status-msg/v0?scheme=" + scheme));
+        EXPECT_EQ(limits.lowest, 1u);  // 0 asks to be called back
+        EXPECT_EQ(app.sendStatus(net.second.c_str(), 0),
+                  "4.00 Request info for sending prep error");
         const std::string lost = app.sendText(net.missing.c_str(), "Nobody");
         const std::string unheard = app.sendStatus(net.missing.c_str(), 4);
         sim_RunUntil(50'000);
@@ -107,7 +112,7 @@ TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
         EXPECT_TRUE(app.latestStatus().starts_with("received 5 " + net.first))
             << app.latestStatus();
         sim_RunUntil(65'000);
-        EXPECT_EQ(app.latestText(), "received 'All' " + net.first + " > " + net.second);
+        EXPECT_EQ(app.latestText(), "received 'All' " + net.first + " > " + net.group);
     };
     // No unit has the group's number, and the receiver is a dispatcher who takes no calls.
     run(sends, receives, [](Personality& pages) {

@@ -160,6 +160,7 @@ struct Status {
     uint8_t number;
     TrunkAddress sender;
     uint16_t callFlags;
+    TrunkAddress group;
 };
 
 DmrReason runAction(const StatusAction& action, const Status& status, DmrReason otherwise) {
@@ -198,7 +199,8 @@ DmrReason takeUserStatus(const Status& status) {
         if (action.actionClass == STATUS_ACTION_ALERT) {
             callFlags |= hunt_StatusAlertCode(action.actionIndex);
         }
-        hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{status.number}}, callFlags, status.sender);
+        hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{status.number}}, callFlags, status.sender,
+                              status.group);
         reason = DMR_REASON_ACCEPTED;
     }
     return action.runAction ? runAction(action, status, reason) : reason;
@@ -227,7 +229,7 @@ DmrReason takeCallBackStatus(const Status& status) {
     if (hunt_GetStatusBit1()) return DMR_REASON_REFUSED;
     if (hunt_GetServiceBit0() && !withdraws) return DMR_REASON_BUSY;
     hunt_SendCallMgrBlock(withdraws, RECEIVED_CALL_BACK, {{status.number}}, status.callFlags,
-                          status.sender);
+                          status.sender, status.group);
     return DMR_REASON_ACCEPTED;
 }
 
@@ -238,7 +240,10 @@ void onStatus(const DmrAhoy& ahoy) {
     const uint32_t level = dmrSys_ProtocolLevel();
     Status status{ahoy.serviceOptions, dmrCall_Address(ahoy.source)};
     if (level > 0) status.number = (ahoy.serviceOptions << 2 & 0x7C) | ahoy.appendedBlocks;
-    if (ahoy.isGroup) status.callFlags = TRUNK_FLAG_GROUP;
+    if (ahoy.isGroup) {
+        status.callFlags = TRUNK_FLAG_GROUP;
+        status.group = dmrCall_GroupAddress(ahoy.target);
+    }
 
     const bool isReserved =
         status.number == dmrTrunkCfg_StatusA() || status.number == dmrTrunkCfg_StatusB();

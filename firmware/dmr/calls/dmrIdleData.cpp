@@ -85,7 +85,8 @@ DmrReason takeText(const DmrUdt& udt, const TrunkDataBlock& block, TextCodec cod
         ReceivedContent text{};
         text.dataLength = static_cast<uint16_t>(
             convert({text.data, sizeof text.data}, codec, {block.data, block.dataLength}));
-        hunt_SendCallMgrBlock(0, RECEIVED_TEXT, text, flagsOf(udt), dmrCall_Address(udt.source));
+        hunt_SendCallMgrBlock(0, RECEIVED_TEXT, text, flagsOf(udt), dmrCall_Address(udt.source),
+                              udt.isGroup ? dmrCall_GroupAddress(udt.destination) : TrunkAddress{});
     }
     return forward(udt, block, isLong(udt));
 }

@@ -186,6 +186,11 @@ uint16_t extAddr_CallFlags(const ApiAddress& address) {
     return isGroup ? TRUNK_FLAG_GROUP : 0;
 }
 
+TrunkAddress extAddr_Group(const ApiAddress& address) {
+    const bool isGroup = isOneOf(address.scheme, {SCHEME_DMR_GROUP, SCHEME_MPT_GROUP});
+    return isGroup ? extAddr_Number(address) : TrunkAddress{};
+}
+
 bool extAddr_IsGroupLike(AddressScheme scheme) {
     return isOneOf(scheme, {SCHEME_DMR_GROUP, SCHEME_DMR_ALL, SCHEME_MPT_GROUP, SCHEME_MPT_ALL,
                             SCHEME_P25_GROUP, SCHEME_P25_ALL, SCHEME_ANALOG_ALL});

@@ -118,7 +118,7 @@ BearerResult judge(const BearerStatusMessage& message) {
     return hunt_GetStatusBit1() || findsNoRoom ? BEARER_RESULT_REFUSED : BEARER_RESULT_DONE;
 }
 
-void reportStatus(uint8_t status, uint16_t flags, TrunkAddress sender) {
+void reportStatus(uint8_t status, uint16_t flags, TrunkAddress sender, TrunkAddress group) {
     const StatusAction action = hunt_LookupStatusAction(status);
     if (action.runAction && action.actionClass == STATUS_ACTION_INDICATOR) {
         hunt_RunIndicatorAction(status, action.actionIndex, sender);
@@ -128,21 +128,21 @@ void reportStatus(uint8_t status, uint16_t flags, TrunkAddress sender) {
     if (!action.passToCallManager) return;
     if (action.actionClass == STATUS_ACTION_ALERT)
         flags |= hunt_StatusAlertCode(action.actionIndex);
-    hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{status}, 1}, flags, sender);
+    hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{status}, 1}, flags, sender, group);
 }
 
 void passOn(const BearerStatusMessage& message) {
     const auto status = static_cast<uint8_t>(message.status);
     const uint16_t flags = extAddr_IsTrunkUnit(message.to.scheme) ? 0 : TRUNK_FLAG_GROUP;
-    const TrunkAddress sender = extAddr_Number(message.from);
+    const TrunkAddress sender = extAddr_Number(message.from), group = extAddr_Group(message.to);
     switch (message.category) {
         case BEARER_STATUS_PLAIN:
-            return reportStatus(status, flags, sender);
+            return reportStatus(status, flags, sender, group);
         case BEARER_STATUS_CALL_BACK:
         case BEARER_STATUS_NO_CALL_BACK:
-            if (extCfg_ReservedStatusAllowed()) return reportStatus(status, flags, sender);
+            if (extCfg_ReservedStatusAllowed()) return reportStatus(status, flags, sender, group);
             return hunt_SendCallMgrBlock(message.category == BEARER_STATUS_NO_CALL_BACK,
-                                         RECEIVED_CALL_BACK, {{status}, 1}, flags, sender);
+                                         RECEIVED_CALL_BACK, {{status}, 1}, flags, sender, group);
         case BEARER_STATUS_ALARM:
             if (hunt_GetStatusBit1()) return;
             return hunt_SendCallMgrIndicationF(true, sender, flags | TRUNK_FLAG_EMERGENCY);

@@ -105,7 +105,15 @@ enum StatusOrigin : uint32_t {
     ORIGIN_ALARM_OVER,
 };
 
-void tellStatus(uint8_t status, TrunkAddress sender, uint16_t flags, StatusOrigin origin) {
+// As it is dialled; empty: there is no such group, or no number for it.
+template <size_t Size>
+void setGroup(CountedText<Size>& text, TrunkAddress group) {
+    if (group.value != 0) dialPlan_AddressDigits(trunkAddr_Split(group), false, text.text);
+    text.count();
+}
+
+void tellStatus(uint8_t status, TrunkAddress sender, TrunkAddress group, uint16_t flags,
+                StatusOrigin origin) {
     StatusMessage message{
         .status = status,
         .radioId = sender.value,
@@ -116,6 +124,7 @@ void tellStatus(uint8_t status, TrunkAddress sender, uint16_t flags, StatusOrigi
     baseLib_U32ToDecimalString(trunkAddr_Split(sender).ident, message.sender.text,
                                sizeof message.sender.text);
     message.sender.count();
+    setGroup(message.addressee, group);
     pers_PostFor({baseLib_OwnUnitAddress(), REQUESTER_UI.host}, message);
 }
 
@@ -137,6 +146,7 @@ void tellText(const ReceivedBlock& block) {
     }
     dialPlan_AddressDigits(trunkAddr_Split(block.address), true, message.sender.shortName.text);
     message.sender.shortName.count();
+    setGroup(message.receiver.shortName, block.group);
     pers_PostFor({baseLib_OwnUnitAddress(), REQUESTER_UI.host}, message);
 }
 
@@ -235,10 +245,10 @@ void callMgr_OnBlock(const ReceivedBlock& block) {
     if (!(block.flags & TRUNK_FLAG_GROUP)) lastCall_ClearIfFlagged(blockKinds[kind].diversion);
     if (kind == RECEIVED_STATUS) {
         callMgr_TermStatusIndication(block.address, status);
-        tellStatus(status, block.address, block.flags, ORIGIN_STATUS);
+        tellStatus(status, block.address, block.group, block.flags, ORIGIN_STATUS);
     }
     if (kind == RECEIVED_CALL_BACK && block.source != FROM_NOBODY) {
-        tellStatus(status, block.address, block.flags,
+        tellStatus(status, block.address, block.group, block.flags,
                    block.source == 0 ? ORIGIN_CALL_BACK : ORIGIN_CALL_BACK_WITHDRAWN);
     }
 }
@@ -269,7 +279,8 @@ void callMgr_OnCallListRecord(const CallListRecord& alarm) {
     const uint8_t status = alarm.missed ? STATUS_ALARM : STATUS_ALARM_OVER;
     if (pers_IsRequestLockTaken()) sysErr_Record(ERROR_ALARM_LOCK);
     callMgr_TermStatusIndication(alarm.address, status);
-    tellStatus(status, alarm.address, alarm.flags, alarm.missed ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
+    tellStatus(status, alarm.address, {}, alarm.flags,
+               alarm.missed ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
 
     const TrunkAddressParts sender = trunkAddr_Split(alarm.address);
     CallRecord call{.entryKind = TRUNK_CATEGORY_STATUS,

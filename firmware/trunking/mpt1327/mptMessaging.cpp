@@ -40,11 +40,18 @@ constinit struct {
     std::optional<Delivered> delivered;  // the site repeats what it hasn't seen acknowledged
 } self{};
 
+// The group that a message was sent to, whose prefix each codeword has in its own place.
+TrunkAddress groupOf(const MptReceived& message, uint8_t prefix) {
+    if (!(message.addrMatch & MPT_MATCH_GROUP)) return {};
+    return mpt_Address(prefix, message.fields.ident1);
+}
+
 // --- Statuses
 
 struct Status {
     uint8_t value;
     TrunkAddress sender;
+    TrunkAddress group;
     uint8_t addrMatch;
     bool isSpecial;  // asks for a report
     StatusAction action;
@@ -73,9 +80,9 @@ void mpt_DeliverStatus(const Status& status) {
     if (status.action.actionClass == STATUS_ACTION_ALERT) {
         flags |= hunt_StatusAlertCode(status.action.actionIndex);
     }
-    hunt_SendCallMgrBlock(status.withdrawsCallBack(),
-                          status.isCallBack() ? RECEIVED_CALL_BACK : RECEIVED_STATUS,
-                          {.data = {status.value}, .dataLength = 1}, flags, status.sender);
+    hunt_SendCallMgrBlock(
+        status.withdrawsCallBack(), status.isCallBack() ? RECEIVED_CALL_BACK : RECEIVED_STATUS,
+        {.data = {status.value}, .dataLength = 1}, flags, status.sender, status.group);
 }
 
 // The service bits say what the radio has no room for; a terminal has room for all.
@@ -119,6 +126,7 @@ Answer takeStatus(const MptReceived& message) {
     if (message.appendedErrors != 0) return AGAIN;
     Status status{.value = message.fields.status,
                   .sender = mpt_StatusSender(message.fields),
+                  .group = groupOf(message, message.fields.pfix),
                   .addrMatch = message.addrMatch,
                   .isSpecial = isSpecialStatus(message.fields.status),
                   .action = hunt_LookupStatusAction(message.fields.status)};
@@ -144,7 +152,7 @@ TrunkDataBlock blockOf(const MptShortData& data) {
 }
 
 // Its last codeword is filled up with NULs.
-void deliverText(const MptShortData& text, uint16_t flags) {
+void deliverText(const MptShortData& text, uint16_t flags, TrunkAddress group) {
     const size_t length = std::ranges::find(text.bytes, 0) - text.bytes.begin();
     ReceivedContent content{};
     size_t written = 0;
@@ -156,21 +164,21 @@ void deliverText(const MptShortData& text, uint16_t flags) {
         std::copy_n(text.bytes.begin(), length, content.data);
     }
     content.dataLength = static_cast<uint16_t>(written);
-    hunt_SendCallMgrBlock(0, RECEIVED_TEXT, content, flags, self.sender);
+    hunt_SendCallMgrBlock(0, RECEIVED_TEXT, content, flags, self.sender, group);
 }
 
-bool mpt_DeliverShortData(uint8_t addrMatch) {
+bool mpt_DeliverShortData(const MptReceived& head) {
     constexpr size_t TERMINAL_HEADER = 6;
     const std::optional<MptShortData> data = mpt_UnpackShortData(self.reception.bits);
     if (!data) return false;
-    const uint16_t flags = mpt_CallFlagsOf(addrMatch);
+    const uint16_t flags = mpt_CallFlagsOf(head.addrMatch);
     const TrunkAddressBlock sender = trunkAddr_Block(self.sender);
     if (data->format == MPT_FORMAT_DIGITS &&
         data->bytes.size() + TERMINAL_HEADER > hunt_GetTraceMaxLength()) {
         return false;
     }
     if (data->format == MPT_FORMAT_TEXT_7) {
-        deliverText(*data, flags);
+        deliverText(*data, flags, groupOf(head, head.fields.headPfix));
     } else if (data->format == MPT_FORMAT_GROUP_LIST) {
         hunt_SendCallMgrBlocksKind7(sender, blockOf(*data));
     } else {
@@ -218,7 +226,7 @@ Answer takeSegment(const MptReceived& message) {
     if (self.delivered && self.delivered->sender == sender && self.delivered->bits == bits) {
         return self.delivered->answer;
     }
-    if (!mpt_DeliverShortData(message.addrMatch)) answer = REFUSED;
+    if (!mpt_DeliverShortData(message)) answer = REFUSED;
     self.delivered = {sender, bits, answer};
     return answer;
 }

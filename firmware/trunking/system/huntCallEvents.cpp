@@ -67,8 +67,8 @@ void hunt_SendCallMgrRecord(uint8_t headerA, uint8_t headerB, const TrunkAddress
 }
 
 void hunt_SendCallMgrBlock(uint32_t source, ReceivedBlockKind kind, const ReceivedContent& content,
-                           uint16_t flags, TrunkAddress address) {
-    post(&CallMgrPosts::block, ReceivedBlock{source, flags, address, kind, content});
+                           uint16_t flags, TrunkAddress address, TrunkAddress group) {
+    post(&CallMgrPosts::block, ReceivedBlock{source, flags, address, kind, content, group});
 }
 
 void hunt_SendCallMgrText(std::string_view text, TrunkAddress talker, uint16_t flags,

@@ -42,6 +42,7 @@ struct ReceivedBlock {
     TrunkAddress address;
     ReceivedBlockKind blockKind;
     ReceivedContent content;
+    TrunkAddress group;  // that it was sent to; value 0: the radio alone, or everybody
 };
 
 enum TalkerTextClass : uint32_t {
@@ -164,7 +165,7 @@ void hunt_SendCallMgrRecord(uint8_t headerA, uint8_t headerB, const TrunkAddress
                             TrunkAddress secondParty, uint16_t flags, uint8_t flags2,
                             uint8_t lastByte, const char* text);
 void hunt_SendCallMgrBlock(uint32_t source, ReceivedBlockKind kind, const ReceivedContent& content,
-                           uint16_t flags, TrunkAddress address);
+                           uint16_t flags, TrunkAddress address, TrunkAddress group = {});
 void hunt_SendCallMgrText(std::string_view text, TrunkAddress talker, uint16_t flags,
                           TalkerTextClass textClass);
 void hunt_SendCallMgrIndicationA(TrunkAddress address, TermClearReason reason);
