@@ -225,6 +225,39 @@ TEST(Selcall, ShowsTheCallerUntilHeEndsTheCallWithTheMark) {
         resets);
 }
 
+TEST(Selcall, ForSomebodyElseIsShownWhereTheProfileWantsIt) {
+    constexpr uint16_t NAMES = 1, WORKSHOP = 200;  // a list, and a record of listItem
+    const auto shows = [](Personality& pages) {
+        pages.set(profile_showEvents, CALLS_PROFILE, 0, 2);
+        pages.set(profile_nameList, CALLS_PROFILE, 0, NAMES);
+        pages.set(eventCaller_list, 0, 0, NAMES);
+        for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6}) {
+            pages.set(eventCaller_address, 0, place++, digit);
+        }
+        pages.set(listItem_name, WORKSHOP, "Workshop");
+        pages.set(eventCaller_name, 0, 0, WORKSHOP);
+    };
+    static std::string address;  // as the user interface gets it
+    const auto watches = [] {
+        sim_OverhearPers([](const TaskMessageBody& body) {
+            if (const auto* call = sim_As<CallPresentation>(body)) {
+                address = call->caller.shortName.text;
+            }
+        });
+    };
+    const auto isShown = [] {
+        EXPECT_EQ(address, "12346");
+        EXPECT_TRUE(simPanel_WaitFor("Workshop", 500)) << simPanel_Text();
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}, {}, {watches}}, 2000, {"", CALLED, OVERHEARD + " r2E012346"}},
+            {{{}, {}, {isShown}}, 500, {}},
+        },
+        shows);
+}
+
 TEST(Selcall, GoesWithAnOverAsItsIdentity) {
     const auto identifies = [](Personality& pages) {
         setReply(pages);

@@ -159,9 +159,9 @@ void callPres_OnStart(void* data) {
     } else {
         notice.callClass = SHOWN_SELCALL;
         notice.slot = slotRecord(call);
-        setDigits(notice.caller.name, call.called.digits, call.called.length);
+        setDigits(notice.caller.shortName, call.called.digits, call.called.length);
+        notice.caller.name.set(notice.caller.shortName.text);
         callPres_NameByAddress(overheardNames, call.profile, call.called, notice.caller.name);
-        setUnchanged(notice.caller.shortName, call.called);
     }
     pers_PostRequest1c20(REQUESTER_UI, notice);
 }

@@ -76,7 +76,7 @@ void addParties(SerPayload& payload, const CallReport& report, uint32_t system, 
 }  // namespace
 
 void serCmd_ReportCaller(const CallPresentation& call) {
-    enum : uint32_t { NONE, BY_CODES, REPEATS = 4, MDC1200 = 6 };
+    enum : uint32_t { NONE, REPEATS = 4, MDC1200 = 6 };
     constexpr uint8_t systems[] = {0, SYSTEM_SELCALL, 1, 1, SYSTEM_P25, SYSTEM_DMR, 6};
     if (!isListening() || call.callClass == NONE) return;
     const std::string_view caller = serPayload_Text(call.caller.shortName);
@@ -84,14 +84,8 @@ void serCmd_ReportCaller(const CallPresentation& call) {
         return serCmd_SendReport('r', SerPayload().text("60110FF").text(caller));  // an emergency
     }
     if (call.callClass == REPEATS && isRepeated(call.caller.shortName)) return;
-    SerPayload payload;
-    payload.text("2E").decimal(digitOf(systems, call.callClass, SYSTEM_OTHER), 1);
-    if (call.callClass == BY_CODES) {
-        addCodes(payload, caller);
-    } else {
-        payload.text(caller);
-    }
-    serCmd_SendReport('r', payload);
+    const uint32_t system = digitOf(systems, call.callClass, SYSTEM_OTHER);
+    serCmd_SendReport('r', SerPayload().text("2E").decimal(system, 1).text(caller));
 }
 
 void serCmd_ReportStatus(const StatusReceived& status) {
