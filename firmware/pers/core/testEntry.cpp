@@ -83,7 +83,7 @@ void sysman_ListParameters(const TestCommandBlock& command, TestCommandResult& r
             return listValues(text, "%u ", sidata_UnsignedCount(parameters),
                               [&](size_t i) { return sidata_GetUnsigned(parameters, i); });
         case sidata_FLAVOUR_INT_8U:
-            return listValues(text, "%02x ", sidata_ByteCount(parameters),
+            return listValues(text, "%02u ", sidata_ByteCount(parameters),
                               [&](size_t i) { return sidata_GetByte(parameters, i); });
         case sidata_FLAVOUR_STRING:
             return sidata_AppendText(text, sidata_GetText(parameters));
