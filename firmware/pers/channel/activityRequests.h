@@ -32,8 +32,6 @@ struct UserChannelActivity {
     bool mandatory;
     const ActivityOps* ops;  // null: those of a user's channel
     bool viaScan;            // a running scan may take it
-    uint8_t scanFlag;
-    uint16_t scanValue = 0xFFFF;
 };
 SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot);
 uint16_t pers_GetLastUserTarget();

@@ -325,7 +325,7 @@ void persRelay_OnRequest1ced(const PresetRequest& request) {
 
 // The channel is entered anew, with its new signal.
 void persRelay_OnEvent0c30() {
-    pers_PostFor({3, 0}, ChannelRequest{.entry = self.presetEntry, .scanValue = ACT_NO_TARGET});
+    pers_PostFor({3, 0}, ChannelRequest{.entry = self.presetEntry});
     pers_Post(TonePresetNotice{.stage = TONE_PRESET_APPLIED});
 }
 

@@ -132,8 +132,7 @@ bool posDial_Redial(Requester requester, uint16_t zone) {
 }
 
 void pers_PostMessage2800(uint16_t entry, Requester requester) {
-    pers_PostFor(requester,
-                 ChannelRequest{.entry = entry, .viaScan = 1, .scanValue = PARAM_NO_RECORD});
+    pers_PostFor(requester, ChannelRequest{.entry = entry, .viaScan = 1});
 }
 
 void pers_PostMessage1ca9(uint16_t list, Requester requester) {

@@ -362,12 +362,7 @@ void pers_OnUserChannelMessage(const ChannelRequest& message) {
     request.announced = true;
     request.viaScan = message.viaScan != 0;
     request.done = userChan_OnServiceResult;
-    if (message.senderHost == HOST_SERIAL_PORT) {
-        request.mandatory = true;
-    } else {
-        request.scanFlag = message.scanFlag;
-        request.scanValue = message.scanValue;
-    }
+    request.mandatory = message.senderHost == HOST_SERIAL_PORT;
     pers_StartUserChannelService(request);
 }
 

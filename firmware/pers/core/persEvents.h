@@ -244,9 +244,7 @@ struct InputFunctionRequest : TaskMessageBody {
 struct ChannelRequest : PersMessage {
     static constexpr uint16_t ID = 0x2800;
     uint32_t entry;
-    uint8_t viaScan;  // a running scan may take it, with the two that follow
-    uint8_t scanFlag;
-    uint16_t scanValue;
+    uint8_t viaScan;  // a running scan may take it
 };
 struct ChannelValue : PersMessage {
     static constexpr uint16_t ID = 0x2801;

@@ -32,7 +32,7 @@ bool select(uint16_t entry) {
         sysErr_Record(ERROR_NO_CHANNEL, entry);
         return false;
     }
-    pers_PostFor(REQUESTER_LINES, ChannelRequest{.entry = entry, .scanValue = PARAM_NO_RECORD});
+    pers_PostFor(REQUESTER_LINES, ChannelRequest{.entry = entry});
     return true;
 }
 
