@@ -85,6 +85,18 @@ TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
         onDmrWith({profile_statusAnswer}));
 }
 
+// It would spoil a call that the radio itself doesn't hear.
+TEST(DmrServices, AStatusIsNotSentIntoTheSpeechOfOthers) {
+    sim_PlayScript(
+        {
+            {{{watch}, {}, {"d72009"}}, 500, {}},
+            {{{}, {}, {"panel talk on"}}, 1000, {"", "", "p07"}},
+            {{{"d98200201"}}, 2000, {REFUSED}},
+            {{{wasTold("not sent")}, {}, {"panel talk off"}}, 1000, {"", "", "p08"}},
+        },
+        onDmrWith({profile_statusAnswer}));
+}
+
 TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
     sim_PlayScript(
         {

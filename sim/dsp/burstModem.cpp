@@ -84,10 +84,10 @@ void reportSpeechEnd(Slot& slot) {
     dspChip_ReportWords(90, numberOf(slot));
 }
 
-// Under a digital carrier a timeslot that has just started waits for its first burst.
+// Under a digital carrier a timeslot that has just started waits for its first burst. Of speech,
+// one comes in each superframe.
 bool awaitsFirstBurst(const Slot& slot) {
-    constexpr uint32_t FRAME_SLOTS = 2;
-    if (slot.sync != SYNC_UNKNOWN || self.frame - slot.lastHeard > FRAME_SLOTS) return false;
+    if (slot.sync != SYNC_UNKNOWN || self.frame - slot.lastHeard > SUPERFRAME_SLOTS) return false;
     const Heard heard = ear_Connected().listen();
     return heard.level >= LEVEL_MODEMS && !heard.speech;
 }

@@ -112,7 +112,7 @@ void onChannelReady(bool ready) {
         baseLib_BufChainFreeAll(self.transmission.pdu);
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     } else if (!dmrConv_Transmit(self.transmission)) {
-        dmrConv_OnDataDone(DMR_JOB_FAILED);
+        dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     }
 }
 
