@@ -181,9 +181,9 @@ bool ctxKind_IsBusy() {
     return parent && parent->isBusy && parent->isBusy();
 }
 
-void ctxKind_Notify(uint32_t value) {
+void ctxKind_Notify(LookNotice notice) {
     const ContextKindEntry* entry = entryOf(self.current);
-    if (entry && entry->notify) entry->notify(value);
+    if (entry && entry->notify) entry->notify(notice);
 }
 
 void ctxKind_AbortAll() {

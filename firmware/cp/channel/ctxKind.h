@@ -12,6 +12,9 @@ enum ContextReport : uint32_t {
 // What all kinds hear of.
 enum ContextSource : uint32_t { SOURCE_TX_BLOCKED, SOURCE_RX_LOCK, SOURCE_TX_LOCK };
 
+// A scan leaves the channel to look at others; later it is there again, or on another one.
+enum LookNotice : uint32_t { LOOK_BEGINS, LOOK_STAYED, LOOK_MOVED };
+
 struct ContextKindEntry {  // an empty operation is skipped
     ContextKind parent;
     void (*start)(const ContextRecord* record);  // reports CONTEXT_STARTED, now or later
@@ -20,7 +23,7 @@ struct ContextKindEntry {  // an empty operation is skipped
     void (*end)();
     void (*abort)();  // ends all transmissions
     bool (*isBusy)();
-    void (*notify)(uint32_t value);
+    void (*notify)(LookNotice notice);
     void (*state)(bool isCurrent, ContextSource source, bool troubled);
 };
 void ctxKind_Register(ContextKind contextKind, const ContextKindEntry& entry);
@@ -38,7 +41,7 @@ void ctxKind_SetReportListener(void (*listener)(ContextKind contextKind, Context
 [[nodiscard]] bool ctxKind_End();
 
 bool ctxKind_IsBusy();  // nobody may switch: the radio transmits
-void ctxKind_Notify(uint32_t value);
+void ctxKind_Notify(LookNotice notice);
 void ctxKind_AbortAll();
 
 void ctxKind_RegisterMonitors();

@@ -22,7 +22,6 @@ constexpr uint32_t DWELL_FOR_DCS_MS = 1000;
 constexpr uint32_t DWELL_FOR_DMR_MS = 800;
 constexpr size_t MOST_DEFERRED = 8;
 
-enum LookNotice : uint32_t { LOOK_BEGINS, LOOK_STAYED, LOOK_MOVED };  // for the channel's context
 enum Verdict : uint8_t { VERDICT_NONE, VERDICT_QUALIFIED, VERDICT_NOT_QUALIFIED };
 
 constinit struct {

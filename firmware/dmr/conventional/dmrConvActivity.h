@@ -1,5 +1,5 @@
-// What goes on in the timeslot of a conventional DMR channel (dmrConv_), and how strong: it decides
-// whether the radio may transmit, and whether a scan stays. In the CP task.
+// Activity and level (RSSI) of a conventional DMR channel's timeslot (dmrConv_): they decide
+// whether the radio may transmit (busy lock-out), and whether a scan stays. In the CP task.
 #pragma once
 #include "cp/channel/analogDigital.h"
 

@@ -251,15 +251,14 @@ void dmrConv_CallTrackingStop() {
     if (self.audible) setAudible(false);
 }
 
-void dmrConv_SaveRestoreCall(uint32_t operation) {
-    constexpr uint32_t SAVE = 0, RESTORE = 1;
-    if (operation == SAVE) {
+void dmrConv_SaveRestoreCall(LookNotice notice) {
+    if (notice == LOOK_BEGINS) {
         self.saved = {self.state, self.call, self.audible};
         return;
     }
     const std::optional<Saved> saved = std::exchange(self.saved, {});
     if (!saved || saved->state == NO_CALL) return;
-    if (operation != RESTORE) return tellState({.ended = true});
+    if (notice == LOOK_MOVED) return tellState({.ended = true});
     const bool isSilent = dmrConv_Activity() == DMR_ACTIVITY_IDLE;
     self.call = saved->call;
     setState(saved->state, self.call.source);

@@ -1,7 +1,7 @@
 // Who calls whom on a conventional DMR channel (dmrConv_): opens the speaker for the calls of this
 // radio, tells PERS of them, and keeps the hang time, in which PTT replies. In the CP task.
 #pragma once
-#include <cstdint>
+#include "cp/channel/ctxKind.h"
 
 struct DmrTrackedCall {
     bool group;
@@ -13,8 +13,8 @@ struct DmrTrackedCall {
 void dmrConv_CallTrackingInit();
 void dmrConv_CallTrackingStop();
 
-// Around a scan's look at another channel. 0: keeps the call; 1: takes it up again; 2: forgets it.
-void dmrConv_SaveRestoreCall(uint32_t operation);
+// Keeps the call while a scan looks at another channel.
+void dmrConv_SaveRestoreCall(LookNotice notice);
 
 bool dmrConv_IsInCall();    // somebody talks in a call of this radio
 bool dmrConv_HasCall();     // or it is that call's hang time

@@ -186,11 +186,11 @@ struct DmrAckRsp : DmrAddressed {
     bool responseInfo;
     uint8_t ackedOpcode;
 };
-struct DmrAlert27 : DmrAddressed {
-    uint8_t alertValue;
+struct DmrAlert27 : DmrAddressed {  // emergency alarm
+    uint8_t alertValue;             // another one for each emergency
 };
-struct DmrMessage1D : DmrAddressed {
-    uint8_t value;
+struct DmrMessage1D : DmrAddressed {  // remote monitor
+    uint8_t value;                    // how many units of time the called radio transmits
 };
 struct DmrExtFunction : DmrAddressed {
     uint16_t function;

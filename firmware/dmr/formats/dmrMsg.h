@@ -73,10 +73,10 @@ enum DmrMsgKind : uint32_t {
     DMR_GRANT_GROUP_DATA_ITEMS_MBC = 37,
     DMR_CALL_ALERT = 39,
     DMR_ACK_RSP = 40,
-    DMR_ALERT_27 = 41,
-    DMR_MESSAGE_1D = 42,
-    DMR_EXT_FNCT = 43,
-    DMR_CT_CSBK = 44,
+    DMR_ALERT_27 = 41,    // emergency alarm
+    DMR_MESSAGE_1D = 42,  // remote monitor
+    DMR_EXT_FNCT = 43,    // radio check, inhibit, uninhibit
+    DMR_CT_CSBK = 44,     // channel timing
     DMR_USBD = 45,
 };
 

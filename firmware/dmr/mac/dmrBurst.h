@@ -1,5 +1,5 @@
-// DMR bursts (ETSI TS 102 361-1) as the DSP's DMR modem gives and takes them, and the checks that
-// make them whole. In the caller's task.
+// DMR bursts (ETSI TS 102 361-1) as the DSP's DMR modem gives and takes them, and their checks:
+// CRCs and the Reed-Solomon code of link control. In the caller's task.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -76,7 +76,9 @@ bool profSet_HasD0Kind25(uint16_t channel) {
     if (list == 0 || !dbGet_ProfileOf(channel, profile_statusAllowed)) return false;
     const Range range = listRange(table_status, status_list, list);
     for (uint16_t status = range.low; status < range.high; status++) {
-        if (profSet_D0Value4(status) > 1 && profSet_D0Value3(status) == ACTION_SPECIAL) return true;
+        if (profSet_D0Value4(status) > STATUS_IS_SHOWN &&
+            profSet_D0Value3(status) == ACTION_SPECIAL)
+            return true;
     }
     return false;
 }

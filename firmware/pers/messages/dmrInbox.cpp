@@ -5,6 +5,7 @@
 #include "cp/task/keyedRecord.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/channel/activityRequests.h"
+#include "pers/channel/channelSettings.h"
 #include "pers/interface/textMessages.h"
 #include "pers/lists/listTxt.h"
 #include "pers/messages/shortData.h"
@@ -96,7 +97,7 @@ bool sysman_IsChannelListed(size_t status) {
 }
 
 std::bitset<STATUSES> findObeyedStatuses() {
-    constexpr uint32_t FIRST_ACTION = 13, SECOND_ACTION = 14, ACTS = 2, ACTS_AND_SHOWS = 3;
+    constexpr uint16_t FIRST_ACTION = 13, SECOND_ACTION = 14;  // these count in any case
     std::bitset<STATUSES> obeyed;
     uint16_t profile;
     if (!pers_GetSelectedItem(&profile)) return obeyed;
@@ -105,11 +106,11 @@ std::bitset<STATUSES> findObeyedStatuses() {
     if (!paramDb_FindValue(nullptr, status_list, list, &first, &end)) return obeyed;
     for (uint16_t status = first; status < end; status++) {
         const uint32_t value = paramDb_ReadField(status_value, status);
-        const uint32_t action = paramDb_ReadField(status_action, status);
-        const uint32_t flags = paramDb_ReadField(status_actionFlags, status);
-        const bool acts = action == FIRST_ACTION || action == SECOND_ACTION || flags == ACTS ||
-                          flags == ACTS_AND_SHOWS;
-        if (acts && value < STATUSES) obeyed.set(value);
+        const uint16_t action = profSet_D0Value3(status);
+        const StatusHandling handling = profSet_D0Value4(status);
+        const bool isObeyed = action == FIRST_ACTION || action == SECOND_ACTION ||
+                              handling == STATUS_IS_OBEYED || handling == STATUS_IS_BOTH;
+        if (isObeyed && value < STATUSES) obeyed.set(value);
     }
     return obeyed;
 }

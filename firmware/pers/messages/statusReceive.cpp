@@ -13,8 +13,6 @@
 
 namespace {
 
-enum StatusHandling : uint16_t { STATUS_IS_SHOWN = 1, STATUS_IS_OBEYED, STATUS_IS_BOTH };
-
 NameRecord recordOf(uint32_t number) {
     NameRecord record{.number = number};
     auto& [length, text] = record.shortName;
@@ -59,8 +57,8 @@ void sigCall_OnStatusReceived(const DmrEvent& event) {
     const uint16_t list = dbGet_ProfileOf(event.channel, profile_statusList);
     if (list == 0 || !dbGet_ProfileOf(event.channel, profile_statusReceived)) return;
     const uint16_t entry = profSet_FindD0(event.value, list);
-    const uint16_t handling =
-        entry == PARAM_NO_RECORD ? uint16_t{STATUS_IS_SHOWN} : profSet_D0Value4(entry);
+    const StatusHandling handling =
+        entry == PARAM_NO_RECORD ? STATUS_IS_SHOWN : profSet_D0Value4(entry);
     if (handling == STATUS_IS_SHOWN || handling == STATUS_IS_BOTH) {
         sigCall_NotifyStatusReceived(event, entry);
     }
