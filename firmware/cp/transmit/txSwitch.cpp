@@ -72,7 +72,7 @@ constinit struct {
     TimeoutHolder supervision;
 
     uint32_t loggedTemperature;
-    uint32_t systemType = 8;
+    DiagnosticsEvent start = DIAGNOSTICS_STARTED;
     bool listensForLog;
 } self{};
 
@@ -253,7 +253,8 @@ void cp_OnCarrierReport(uint32_t temperatureClass) {
     osMsg_Send(TASK_ID_PERS, TxTemperature{.level = temperatureClass});
     if (temperatureClass > 3 || temperatureClass == self.loggedTemperature) return;
     self.loggedTemperature = temperatureClass;
-    smlog_WriteDiagnostics(static_cast<uint8_t>(temperatureClass));
+    smlog_WriteDiagnostics(
+        static_cast<DiagnosticsEvent>(DIAGNOSTICS_TEMPERATURE + temperatureClass));
 }
 
 void postTemperature(uint32_t temperatureClass) {
@@ -262,7 +263,7 @@ void postTemperature(uint32_t temperatureClass) {
 void postTxBlock(uint32_t block) { osMsg_Call<ctxKind_OnTxBlock>(TASK_ID_CP, block); }
 
 void onLogReady(bool ready) {
-    if (ready) smlog_WriteDiagnostics(static_cast<uint8_t>(self.systemType));
+    if (ready) smlog_WriteDiagnostics(self.start);
 }
 
 void setChannelType(uint32_t channelType, uint32_t frequency) {
@@ -387,8 +388,7 @@ void cp_PostSetChannelType(uint32_t channelType, uint32_t frequency) {
     osMsg_Call<setChannelType>(TASK_ID_CP, channelType, frequency);
 }
 
-void cp_SetSystemTypeForLog(uint32_t type) {
-    constexpr uint32_t AS_BEFORE = 8;
-    if (type != AS_BEFORE) self.systemType = type;
+void cp_SetSystemTypeForLog(DiagnosticsEvent start) {
+    self.start = start;
     if (!std::exchange(self.listensForLog, true)) smlog_SetReadyListener(onLogReady);
 }

@@ -2,6 +2,7 @@
 // task.
 #pragma once
 #include "platform/osMsg.h"
+#include "storage/files/smlogRecords.h"
 
 // What a context does on the way; empty steps are skipped.
 struct SwitchingSteps {
@@ -46,4 +47,4 @@ void cp_PauseSupervision();
 void cp_ResumeSupervision();
 
 void cp_PostSetChannelType(uint32_t channelType, uint32_t frequency);  // any task
-void cp_SetSystemTypeForLog(uint32_t type);  // the first diagnostic record tells it
+void cp_SetSystemTypeForLog(DiagnosticsEvent start);  // the first diagnostic record tells it

@@ -1,4 +1,4 @@
-// Calls that the user has missed, and statuses, on their way into the call log. In the task PERS.
+// Missed calls and statuses on their way into the call log (callSess_). In the task PERS.
 #pragma once
 #include "pers/calls/callSessions.h"
 

@@ -142,8 +142,8 @@ void dmrCall_OnServiceStart(void* data) {
     self.placed = true;
     baseLib_TimeoutArm(&self.guard, GUARD_MS);
     if (!request.started) return;
-    isShown ? request.started(CALL_DONE, CALL_NO_REASON)
-            : request.started(CALL_FAILED, CALL_REFUSED);
+    if (isShown) return request.started(CALL_DONE, CALL_NO_REASON);
+    request.started(CALL_FAILED, CALL_REFUSED);
 }
 
 void dmrCall_OnGuardExpired(TimeoutHolder*) {

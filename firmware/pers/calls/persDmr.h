@@ -1,5 +1,5 @@
-// Calls of DMR channels as the user sees them, and the service that chooses whom PTT calls. In the
-// task PERS.
+// Calls of DMR channels as the user sees them (dmrCall_), and the service that chooses whom PTT
+// calls. In the task PERS.
 #pragma once
 #include "pers/calls/callRecords.h"
 #include "pers/channel/channelJobs.h"

@@ -1,5 +1,5 @@
-// Sends a call of the radio's own. Where the channel wants an answer it waits for one, and repeats
-// the call without it. Started by txTurns. In the task PERS.
+// Sends a selective call of the radio's own (reqTx_). Where the channel wants an answer it waits
+// for one, and repeats the call without it. Started by txTurns. In the task PERS.
 #pragma once
 #include "pers/calls/callRecords.h"
 #include "pers/calls/signallingTx.h"

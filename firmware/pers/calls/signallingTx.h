@@ -1,5 +1,6 @@
-// One signalling item on the air: asks the CP task for it, and tries again when the channel has
-// become free. How it has ended goes to txTurns. In the task PERS.
+// One piece of signalling on the air (sigTx_), such as the tones of a selective call: asks the CP
+// task for it, and tries again when the channel has become free. How it has ended goes to txTurns.
+// In the task PERS.
 #pragma once
 #include "cp/task/cpMessages.h"
 

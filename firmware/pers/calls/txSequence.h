@@ -1,5 +1,6 @@
-// What a request and a reply have in common: steps, for each of which the channel is taken and
-// given back, and one report to their session at the end. One runs at a time. In the task PERS.
+// What a selective call and the reply to one have in common (txSeq_): steps, for each of which the
+// channel is taken and given back, and one report to their session at the end. One runs at a time.
+// In the task PERS.
 #pragma once
 #include "pers/calls/callSessions.h"
 #include "pers/channel/activityList.h"

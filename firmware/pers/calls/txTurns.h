@@ -1,5 +1,5 @@
-// Requests and replies take turns: a new one aborts the one that runs, and starts when that has
-// ended. Each is answered with one report to its session. In the task PERS.
+// Selective calls and replies to them take turns (txArb_): a new one aborts the one that runs, and
+// starts when that has ended. Each is answered with one report to its session. In the task PERS.
 #pragma once
 #include "pers/calls/callSessions.h"
 

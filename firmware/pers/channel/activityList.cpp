@@ -385,7 +385,8 @@ void activity_Abort(uint8_t slot, uint32_t reason) {
     activity.state = ACT_ABORTED;
     if (reason == ACT_FAILED_CHANGING && activity.starts < MOST_STARTS) return retryLater();
     giveUpStart(slot);
-    activity.foreground ? failForeground(slot, reason) : failBackground(slot, reason);
+    if (activity.foreground) return failForeground(slot, reason);
+    failBackground(slot, reason);
 }
 
 void activity_AbortCurrent(uint32_t reason) {
@@ -566,7 +567,11 @@ void activity_OnEvent0c19(const ScanEnded&) {
         activity.scans = false;
         persScan_SetInactive();
         // Without a request for it, there was nothing left to scan.
-        activity.state == ACT_RELEASING ? activity_Finish(slot) : activity_Release(slot);
+        if (activity.state == ACT_RELEASING) {
+            activity_Finish(slot);
+        } else {
+            activity_Release(slot);
+        }
         if (followerAwaitsScan()) activity_AbortCurrent(ACT_FAILED_NO_SCAN);
     }
     chanLevel_EndModes();

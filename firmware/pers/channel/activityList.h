@@ -1,6 +1,6 @@
-// Who holds the channel: a list of at most five activities, the most important one first. Its head
-// has the channel, the others wait for it. activityRequests has what the modules ask of it. In the
-// task PERS.
+// Who holds the channel (actList_, activity_): at most five activities by their priority. The head
+// of the list has the channel, the others wait for it. activityRequests has what the modules ask of
+// it. In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "pers/interface/persMessage.h"

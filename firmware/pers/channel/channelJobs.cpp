@@ -39,55 +39,59 @@ struct ServiceKindRow {
     uint8_t flags;
     uint8_t priority;  // of its channel activity
 };
+// Most have to be on their channel, where no scan takes the radio away; some also hold it.
+constexpr uint8_t ON_CHANNEL = SVC_NEEDS_SELECTION;
+constexpr uint8_t HOLDS_CHANNEL = SVC_NEEDS_SELECTION | SVC_NEEDS_CHANNEL;
 constexpr ServiceKindRow kinds[] = {
-    {SERVICE_NONE, 0, 0x00, 0},
-    {1, 3, 0x00, 0},
-    {2, 1, 0x03, 4},
-    {3, 1, 0x03, 4},
-    {4, 1, 0x03, 5},
-    {5, 1, 0x01, 5},
-    {6, 1, 0x03, 5},
-    {7, 2, 0x10, 5},
-    {8, 9, 0x00, 8},
-    {9, 9, 0x03, 8},
-    {10, 1, 0x03, 5},
-    {11, 1, 0x03, 4},
-    {12, 9, 0x03, 8},
-    {13, 1, 0x03, 4},
-    {14, 1, 0x03, 4},
-    {15, 1, 0x03, 4},
-    {16, 1, 0x03, 4},
-    {17, 3, 0x03, 5},
-    {18, 3, 0x03, 5},
-    {19, 3, 0x03, 5},
-    {20, 1, 0x03, 5},
-    {21, 3, 0x01, 5},
-    {22, 3, 0x01, 5},
-    {23, 5, 0x01, 5},
-    {24, 3, 0x01, 5},
-    {25, 3, 0x01, 5},
-    {26, 3, 0x01, 5},
-    {27, 5, 0x01, 5},
-    {28, 3, 0x09, 5},
-    {29, 3, 0x01, 5},
-    {30, 9, 0x01, 8},
-    {31, 8, 0x0B, 8},
-    {32, 3, 0x05, 5},
-    {33, 3, 0x0B, 5},
-    {34, 3, 0x00, 5},
-    {35, 3, 0x01, 5},
-    {36, 3, 0x00, 5},
-    {37, 3, 0x00, 5},
-    {38, 3, 0x00, 5},
-    {39, 3, 0x00, 5},
-    {40, 3, 0x00, 5},
-    {41, 3, 0x00, 5},
-    {42, 3, 0x00, 4},
-    {43, 2, 0x10, 5},
-    {44, 10, 0x40, 0},
-    {45, 10, 0x40, 0},
-    {46, 10, 0x40, 0},
-    {47, 3, 0x00, 5},
+    // nobody starts 3, 12 and 20
+    {SERVICE_NONE, 0, 0, 0},
+    {SERVICE_PLAIN, 3, 0, 0},
+    {SERVICE_STATUS, 1, HOLDS_CHANNEL, 4},
+    {3, 1, HOLDS_CHANNEL, 4},
+    {SERVICE_TEXT, 1, HOLDS_CHANNEL, 5},
+    {SERVICE_POSITION_ASKED_FOR, 1, ON_CHANNEL, 5},
+    {SERVICE_POSITION_PERIODIC, 1, HOLDS_CHANNEL, 5},
+    {SERVICE_POSITION_WITH_SPEECH, 2, SVC_ALWAYS_NESTS, 5},
+    {SERVICE_POSITION_EMERGENCY, 9, 0, 8},
+    {SERVICE_POSITION_EMERGENCY_REPEATED, 9, HOLDS_CHANNEL, 8},
+    {SERVICE_SERIAL_MESSAGE, 1, HOLDS_CHANNEL, 5},
+    {SERVICE_DMR_ALERT, 1, HOLDS_CHANNEL, 4},
+    {12, 9, HOLDS_CHANNEL, 8},
+    {SERVICE_DMR_CHECK, 1, HOLDS_CHANNEL, 4},
+    {SERVICE_DMR_MONITOR, 1, HOLDS_CHANNEL, 4},
+    {SERVICE_DMR_INHIBIT, 1, HOLDS_CHANNEL, 4},
+    {SERVICE_DMR_UNINHIBIT, 1, HOLDS_CHANNEL, 4},
+    {SERVICE_DMR_CALL, 3, HOLDS_CHANNEL, 5},
+    {SERVICE_DMR_LINK_CALL, 3, HOLDS_CHANNEL, 5},
+    {SERVICE_DMR_OTHER_CALL, 3, HOLDS_CHANNEL, 5},
+    {20, 1, HOLDS_CHANNEL, 5},
+    {SERVICE_CALL_STORED, 3, ON_CHANNEL, 5},
+    {SERVICE_CALL_OF_CHANNEL, 3, ON_CHANNEL, 5},
+    {SERVICE_CALL_CLOSING, 5, ON_CHANNEL, 5},
+    {SERVICE_CALL_BURST, 3, ON_CHANNEL, 5},
+    {SERVICE_CALL_DIALLED, 3, ON_CHANNEL, 5},
+    {SERVICE_CALL_TEXT, 3, ON_CHANNEL, 5},
+    {SERVICE_CALL_DISABLED, 5, ON_CHANNEL, 5},
+    {SERVICE_CALL_LIVE, 3, ON_CHANNEL | SVC_HANDS_OVER, 5},
+    {SERVICE_CALL_DEFINED, 3, ON_CHANNEL, 5},
+    {SERVICE_CALL_EMERGENCY, 9, ON_CHANNEL, 8},
+    {SERVICE_EMERGENCY_CHANNEL, 8, HOLDS_CHANNEL | SVC_HANDS_OVER, 8},
+    {SERVICE_SHORT_TRANSMISSION, 3, ON_CHANNEL | SVC_UNIQUE, 5},
+    {SERVICE_TONES, 3, HOLDS_CHANNEL | SVC_HANDS_OVER, 5},
+    {SERVICE_OTHER_TONES, 3, 0, 5},
+    {SERVICE_TALK_KEY, 3, ON_CHANNEL, 5},
+    {SERVICE_RECEIVED_FIRST, 3, 0, 5},
+    {SERVICE_RECEIVED_TO_GROUP, 3, 0, 5},
+    {SERVICE_RECEIVED_TO_ALL, 3, 0, 5},
+    {SERVICE_RECEIVED_PRIORITY, 3, 0, 5},
+    {SERVICE_RECEIVED_EMERGENCY, 3, 0, 5},
+    {SERVICE_RECEIVED_ALARM, 3, 0, 5},
+    {SERVICE_RECEIVED_LAST, 3, 0, 4},
+    {SERVICE_CALLER_SHOWN, 2, SVC_ALWAYS_NESTS, 5},
+    {SERVICE_USER_CHANNEL, 10, SVC_TAKES_IND23_27, 0},
+    {SERVICE_SCAN, 10, SVC_TAKES_IND23_27, 0},
+    {SERVICE_SCAN_END, 10, SVC_TAKES_IND23_27, 0},
+    {SERVICE_RECEIVED_OTHER, 3, 0, 5},
 };
 static_assert(table_IsIndexedBy(&ServiceKindRow::serviceKind, kinds));
 static_assert(std::size(kinds) == SERVICE_KINDS);
@@ -275,7 +279,8 @@ void svc_OnSelectionResult(ChannelSelection result) {
         case SELECTION_SAME:
             break;
     }
-    service->flags& SVC_NEEDS_CHANNEL ? requestChannel(service) : start(service);
+    if (service->flags & SVC_NEEDS_CHANNEL) return requestChannel(service);
+    start(service);
 }
 
 // False: it could not start.
@@ -375,8 +380,12 @@ void svc_EndAtBase() {
 // --- Groups
 
 bool isDisplaceable(const Service& service) {
-    const ServiceKind kind = service.serviceKind;
-    return (kind >= 2 && kind <= 18) || (kind >= 20 && kind <= 30) || (kind >= 32 && kind <= 35);
+    const auto isBetween = [&](ServiceKind first, ServiceKind last) {
+        return service.serviceKind >= first && service.serviceKind <= last;
+    };
+    return isBetween(SERVICE_STATUS, SERVICE_DMR_LINK_CALL) ||
+           isBetween(SERVICE_CALL_STORED, SERVICE_CALL_EMERGENCY) ||
+           isBetween(SERVICE_SHORT_TRANSMISSION, SERVICE_TALK_KEY);
 }
 bool isReceivedCall(const Service& service) { return pers_IsReceivedCall(service.serviceKind); }
 
@@ -423,10 +432,8 @@ bool pers_StartService(uint16_t channel, ServiceKind serviceKind, Requester requ
                 .data = data,
                 .handlers = handlers};
     if (serviceKind == SERVICE_NONE || serviceKind >= SERVICE_KINDS) {
-        {
-            svc_Finish(service, SERVICE_REFUSED);
-            return false;
-        }
+        svc_Finish(service, SERVICE_REFUSED);
+        return false;
     }
     service->flags = rowOf(*service).flags;
     const auto isSame = [&](const Service* other) { return other->serviceKind == serviceKind; };

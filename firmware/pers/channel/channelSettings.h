@@ -1,5 +1,5 @@
-// Settings of channels and their profiles that calls and statuses ask for, and what the radio does
-// on entering a DMR channel. In the task PERS; the radio stops without its personality.
+// Settings of channels and their profiles that calls and statuses ask for (profSet_), and what the
+// radio does on entering a DMR channel. In the task PERS; the radio stops without its personality.
 #pragma once
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"

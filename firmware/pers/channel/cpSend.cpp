@@ -38,7 +38,8 @@ uint8_t flagsOf(TransmitPath path, bool report, bool setUp) {
 // --- The channel, when a scan may have it
 
 void chanUserHooks_OnSelection(ChannelSelection result) {
-    result == SELECTION_SAME ? pers_ChanGateFlush() : pers_ChanGateRelease();
+    if (result == SELECTION_SAME) return pers_ChanGateFlush();
+    pers_ChanGateRelease();
 }
 
 ChannelAnswer chanUserHooks_RequestChannel() {

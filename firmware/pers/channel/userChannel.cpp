@@ -87,14 +87,20 @@ constexpr ServiceHandlers handlers = {
     .rejected = onRefused,
     .onIndication =
         [](void* data) { persLoc_NoteChange(false, static_cast<Job*>(data)->request.entry); },
-    .query = [](void* data,
-                uint16_t* entry) { return *entry = static_cast<Job*>(data)->request.entry, true; },
+    .query =
+        [](void* data, uint16_t* entry) {
+            *entry = static_cast<Job*>(data)->request.entry;
+            return true;
+        },
 };
 
 // --- The radio is on the channel
 
 bool takeUpChannel(const CurrentActivityInfo& info) {
-    if (info.channelState != CHANNEL_STATE_KNOWN) return chanSel_Invalidate(), false;
+    if (info.channelState != CHANNEL_STATE_KNOWN) {
+        chanSel_Invalidate();
+        return false;
+    }
     chanSel_Select(info.channel, 0);
     if (!info.isScan) pers_StoreUserChannel(info.channel);
     return true;
@@ -420,7 +426,11 @@ void pers_ApplyChannel(uint16_t channel) {
     emergencyCycle_SetStartCallback(nullptr);
     if (dbGet_Field1526Is6(profile)) {
         profSet_ApplyChannel(channel);
-        location == LOCATION_BEARER ? locBearer_OnProfile(profile) : locBearer_Stop();
+        if (location == LOCATION_BEARER) {
+            locBearer_OnProfile(profile);
+        } else {
+            locBearer_Stop();
+        }
     } else {
         profSet_ClearChannel();
         locBearer_Stop();

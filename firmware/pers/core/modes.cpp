@@ -167,17 +167,18 @@ SystemType typeOfChoice(OperatingKind formerKind) {
     return self.systemType;
 }
 
-uint32_t logTypeOf(uint16_t startMode, OperatingKind formerKind) {
+DiagnosticsEvent logTypeOf(uint16_t startMode, OperatingKind formerKind) {
     switch (startMode) {
         case START_MODE_CHANNEL:
         case START_MODE_CHANNEL_HELD:
         case START_MODE_CONVENTIONAL:
-            return 9;
+            return DIAGNOSTICS_STARTED_CONVENTIONAL;
         case START_MODE_TRUNKED:
         case START_MODE_TRUNKED_OTHER:
-            return formerKind == OPERATES_TRUNKED ? 11 : 10;
+            return formerKind == OPERATES_TRUNKED ? DIAGNOSTICS_RESTARTED_TRUNKED
+                                                  : DIAGNOSTICS_STARTED_TRUNKED;
     }
-    return 8;
+    return DIAGNOSTICS_STARTED;
 }
 
 // --- What everybody hears of it

@@ -60,7 +60,8 @@ void sysman_ExecuteTestCommand(const TestCommandBlock& block) {
     }
     const TestCommand* command = cmdText_FindCommand(block.commandId);
     const bool isOfCp = command && command->task == TASK_ID_CP;
-    isOfCp ? cctm_ForwardToCpTask(block) : cctm_ExecuteCommand(block);
+    if (isOfCp) return cctm_ForwardToCpTask(block);
+    cctm_ExecuteCommand(block);
 }
 
 void sysman_SetTestCommandFilter(bool (*filter)(uint32_t commandId)) {

@@ -106,12 +106,12 @@ IndicationAnswer emergencyChannel_OnStartResult(Indication indication, void*) {
 }
 
 ArbitrateAnswer emergencyChannel_OnLeaveResult(bool, ServiceKind newcomer, void*) {
-    constexpr uint8_t WITH_SPEECH = SERVICE_DATA_FIRST + 2, POSITIONS = SERVICE_DATA_FIRST + 3;
-    if (newcomer >= POSITIONS && newcomer <= SERVICE_DATA_LAST) {
+    if (newcomer == SERVICE_POSITION_EMERGENCY || newcomer == SERVICE_POSITION_EMERGENCY_REPEATED) {
         postCondition(true);
         return ARBITRATE_NEST;
     }
-    if (newcomer == WITH_SPEECH || newcomer == SERVICE_CALL_EMERGENCY) return ARBITRATE_NEST;
+    if (newcomer == SERVICE_POSITION_WITH_SPEECH || newcomer == SERVICE_CALL_EMERGENCY)
+        return ARBITRATE_NEST;
     const bool moves = newcomer == SERVICE_USER_CHANNEL && emergency_IsPriorityHold();
     if (!moves && newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_REJECT;
     pers_RaiseIndication(INDICATION_EMERGENCY_OVER);

@@ -111,11 +111,11 @@ void emergencyCycle_OnPosition(bool) {
 
 bool sendsBurst(uint32_t key) {
     return emergency_Setting(emergency_sendsBurst) && cpSvcLink_IsKeyRecord(key) &&
-           cpSvcLink_Transmit(true, BURST_IN_EMERGENCY, &self.stepUser);
+           cpSvcLink_Transmit(true, SIBT_BEFORE_SPEECH, &self.stepUser);
 }
-bool sendsTone(ToneBurstPlace place) {
+bool sendsTone(SibtEncoderMode burst) {
     return emergency_Setting(emergency_sendsTones) &&
-           cpSvcLink_Transmit(true, place, &self.stepUser);
+           cpSvcLink_Transmit(true, burst, &self.stepUser);
 }
 bool sendsIdentity() {
     constexpr uint32_t OF_EMERGENCY = 3;
@@ -129,9 +129,9 @@ bool beginStep() {
     if (self.state == CYCLE_FIRST_BURST) return sendsBurst(1);
     if (self.state == CYCLE_IDENTITY) return sendsIdentity();
     if (self.state == CYCLE_SECOND_BURST) return sendsBurst(2);
-    if (self.state == CYCLE_START_TONE) return sendsTone(BURST_IN_EACH_CYCLE);
+    if (self.state == CYCLE_START_TONE) return sendsTone(SIBT_EMERGENCY_CYCLE_BEGINS);
     if (self.state == CYCLE_MICROPHONE) return osTimer_IsRunning(self.transmitTimer);
-    if (self.state == CYCLE_END_TONE) return sendsTone(BURST_AFTER_CYCLE);
+    if (self.state == CYCLE_END_TONE) return sendsTone(SIBT_EMERGENCY_CYCLE_ENDS);
     if (!emergency_SendsPosition(false)) return false;
     posReport_Request(emergencyCycle_OnPosition, REPORT_IN_EMERGENCY, gps_IsOption1093F());
     return true;

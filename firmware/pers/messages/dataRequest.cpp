@@ -93,16 +93,16 @@ constexpr ServiceHandlers reportService = {
 
 struct ReportType {
     DataReqType type;
-    uint8_t service;
+    ServiceKind service;
     uint8_t flag;  // in the first byte of the payload
 };
 constexpr ReportType reportTypes[] = {
     {DATAREQ_PLAIN, SERVICE_TEXT, 0},
-    {DATAREQ_WITH_SPEECH, SERVICE_DATA_FIRST + 2, 0},
-    {DATAREQ_ASKED_FOR, SERVICE_DATA_FIRST, 0},
-    {DATAREQ_EMERGENCY, SERVICE_DATA_FIRST + 3, SDM_POSITION_IN_EMERGENCY},
-    {DATAREQ_EMERGENCY_REPEATED, SERVICE_DATA_FIRST + 4, SDM_POSITION_IN_EMERGENCY},
-    {DATAREQ_PERIODIC, SERVICE_DATA_FIRST + 1, SDM_POSITION_PERIODIC},
+    {DATAREQ_WITH_SPEECH, SERVICE_POSITION_WITH_SPEECH, 0},
+    {DATAREQ_ASKED_FOR, SERVICE_POSITION_ASKED_FOR, 0},
+    {DATAREQ_EMERGENCY, SERVICE_POSITION_EMERGENCY, SDM_POSITION_IN_EMERGENCY},
+    {DATAREQ_EMERGENCY_REPEATED, SERVICE_POSITION_EMERGENCY_REPEATED, SDM_POSITION_IN_EMERGENCY},
+    {DATAREQ_PERIODIC, SERVICE_POSITION_PERIODIC, SDM_POSITION_PERIODIC},
 };
 static_assert(table_IsIndexedBy(&ReportType::type, reportTypes));
 
@@ -119,8 +119,7 @@ void dataReq_Submit(const DataReqDescriptor& descriptor, const DataReqOps& ops) 
     report->mode = type.type == DATAREQ_WITH_SPEECH ? SDL_BY_POSITION_WITH_SPEECH : descriptor.mode;
     report->size = descriptor.block.copy(report->block, sizeof report->block);
     report->block[sizeof(DataAddress)] |= static_cast<char>(type.flag);
-    pers_StartService(descriptor.channel, static_cast<ServiceKind>(type.service), {4, 5}, report,
-                      reportService);
+    pers_StartService(descriptor.channel, type.service, {4, 5}, report, reportService);
 }
 
 void dataReq_SendDirect(SdlSendRecord record, const DataReqOps& ops, uint32_t leadMs) {

@@ -1,5 +1,5 @@
-// Texts and data that come as datagrams on DMR channels, and whether the call log has room for what
-// comes there. In the task PERS.
+// Texts and data that come as IP datagrams on DMR channels (dmrRx_), and whether the call log has
+// room for what comes there. In the task PERS.
 #pragma once
 #include <span>
 

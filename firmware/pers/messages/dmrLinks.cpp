@@ -144,8 +144,8 @@ void linkCall_OnConnected(uint8_t, uintptr_t) {
 void linkCall_OnFailed(uint8_t, uintptr_t, uint32_t reasons) {
     constexpr uint32_t REJECTED = 25;
     self.telephone.accepted = false;
-    reasons == TX_FAILED_REJECTED ? tell(JOB_CLEARED, REJECTED)
-                                  : tell(JOB_FAILED, JOB_CALL_NOT_REACHED);
+    if (reasons == TX_FAILED_REJECTED) return tell(JOB_CLEARED, REJECTED);
+    tell(JOB_FAILED, JOB_CALL_NOT_REACHED);
 }
 
 constexpr ChannelUserOps dialOps{

@@ -1,4 +1,5 @@
-// Remote monitor, telephone call and location bearer of DMR channels. In the task PERS.
+// Remote monitor (timedTx_), telephone call (linkCall_) and what carries positions (locBearer_) on
+// DMR channels. In the task PERS.
 #pragma once
 #include "pers/core/persEvents.h"
 

@@ -188,15 +188,19 @@ void sendSelectedStatus(const PersMessage& request, uint16_t channel, uint32_t n
 
 // --- A call by its type
 
-constexpr struct {
-    uint8_t callType;
-    uint8_t serviceKind;
-} services[] = {{2, 20}, {3, 13}, {4, 14},  {5, 11},  {6, 12}, {7, 3},
-                {8, 2},  {9, 15}, {10, 16}, {16, 17}, {17, 19}};
-
 ServiceKind serviceOf(uint32_t callType) {
+    constexpr struct {
+        RequestedCallType callType;
+        ServiceKind serviceKind;
+    } services[] = {{REQUESTED_CHECK, SERVICE_DMR_CHECK},
+                    {REQUESTED_MONITOR, SERVICE_DMR_MONITOR},
+                    {REQUESTED_ALERT, SERVICE_DMR_ALERT},
+                    {REQUESTED_INHIBIT, SERVICE_DMR_INHIBIT},
+                    {REQUESTED_UNINHIBIT, SERVICE_DMR_UNINHIBIT},
+                    {REQUESTED_SPEECH, SERVICE_DMR_CALL},
+                    {REQUESTED_OTHER_SPEECH, SERVICE_DMR_OTHER_CALL}};
     for (const auto& row : services) {
-        if (row.callType == callType) return static_cast<ServiceKind>(row.serviceKind);
+        if (row.callType == callType) return row.serviceKind;
     }
     return SERVICE_NONE;
 }

@@ -164,8 +164,8 @@ void putElement(Writer& writer) {
 void putNext(Writer& writer) {
     Walk& walk = writer.walk;
     if (walk.field == walk.groupEnd) {
-        return walk.group == walk.tableInfo.headerBytes ? putTableHead(writer)
-                                                        : putGroupHead(writer);
+        if (walk.group == walk.tableInfo.headerBytes) return putTableHead(writer);
+        return putGroupHead(writer);
     }
     if (walk.record < walk.tableInfo.recordCount) return putElement(writer);
     walk.record = 0;

@@ -101,10 +101,10 @@ constexpr ChannelUserOps senderOps = {
     .aborted = [](uint8_t user, uintptr_t, uint32_t) { onSent(user); },
 };
 
-uint16_t optionsOf(ToneBurstPlace place) {
-    constexpr uint16_t burst = 0x0200;  // the first of SIGNALLING_TONE_BURST
-    if (place == BURST_BEFORE_SPEECH || place == BURST_IN_EMERGENCY) return burst;
-    return SIGNALLING_WITHOUT_LEAD | (burst * place);
+// All but the first go out on a carrier that is there.
+uint16_t optionsOf(SibtEncoderMode burst) {
+    const uint16_t lead = burst == SIBT_BEFORE_SPEECH ? 0 : SIGNALLING_WITHOUT_LEAD;
+    return lead | sibt_OptionOf(burst);
 }
 
 }  // namespace
@@ -131,7 +131,11 @@ void cpSvcLink_OnEvent(const ToneBurstReport& report) {
 }
 
 void cpSvcLink_OnActivityChange(uint16_t entry, bool background) {
-    background ? suspend() : resume(entry);
+    if (background) {
+        suspend();
+    } else {
+        resume(entry);
+    }
     self.channelHasGate = currentChannelHasGate();
 }
 
@@ -142,10 +146,10 @@ void cpSvcLink_Stop() {
 
 void cpSvcLink_Switch(bool on) { osMsg_SendEvent(TASK_ID_CP, CP_MSG_TONE_BURST_GATE, on); }
 
-bool cpSvcLink_Transmit(bool emergency, ToneBurstPlace place, uint8_t* user) {
+bool cpSvcLink_Transmit(bool emergency, SibtEncoderMode burst, uint8_t* user) {
     *user = CHANNEL_USER_NONE;
     if (sigTx_IsBusy()) return false;
-    SignallingItem item{.itemKind = SIGNALLING_ITEM_SPEECH, .options = optionsOf(place)};
+    SignallingItem item{.itemKind = SIGNALLING_ITEM_SPEECH, .options = optionsOf(burst)};
     if (persRxOverride_IsOnFor(pers_CurrentServiceTarget())) {
         item.options |= SIGNALLING_WITHOUT_PREAMBLE;
     }

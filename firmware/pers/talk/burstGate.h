@@ -1,6 +1,7 @@
 // SIBT (cpSvcLink_): a tone burst opens the receivers of some channels: whether it has been heard,
 // and sending one. In the task PERS.
 #pragma once
+#include "cp/signalling/toneBurst.h"
 #include "cp/task/cpEvents.h"
 
 void cpSvcLink_Reset();
@@ -10,14 +11,7 @@ void cpSvcLink_OnActivityChange(uint16_t entry, bool background);
 void cpSvcLink_Stop();
 void cpSvcLink_Switch(bool on);  // received audio may open
 
-// Which one depends on where it is sent: once before speech, the others in an emergency call.
-enum ToneBurstPlace : uint8_t {
-    BURST_BEFORE_SPEECH,
-    BURST_IN_EMERGENCY,
-    BURST_IN_EACH_CYCLE = 3,
-    BURST_AFTER_CYCLE = 4,
-};
-bool cpSvcLink_Transmit(bool emergency, ToneBurstPlace place, uint8_t* user);  // false: refused
+bool cpSvcLink_Transmit(bool emergency, SibtEncoderMode burst, uint8_t* user);  // false: refused
 bool cpSvcLink_IsKeyRecord(uint32_t key);  // the channel wants a burst of this kind
 bool cpSvcLink_ReadFlag(uint16_t channel);
 bool cpSvcLink_ReadFlagOfIndex(uint16_t channel);  // false for a channel that doesn't exist

@@ -59,7 +59,7 @@ void step(StepEvent event) { machine_Step(self.machine, event); }
 
 bool sendBurst(uint32_t key) {
     return cpSvcLink_IsKeyRecord(key) &&
-           cpSvcLink_Transmit(false, BURST_BEFORE_SPEECH, &self.awaited);
+           cpSvcLink_Transmit(false, SIBT_BEFORE_SPEECH, &self.awaited);
 }
 
 bool sendShortTransmission() {

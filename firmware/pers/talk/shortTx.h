@@ -1,5 +1,5 @@
-// When the radio transmits by itself on the selected channel, and a short transmission for those
-// who do. In the task PERS.
+// When the radio transmits by itself on the selected channel, and a single tone for those who do
+// (auxTx_). In the task PERS.
 #pragma once
 #include <cstdint>
 

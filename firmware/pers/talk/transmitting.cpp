@@ -169,7 +169,6 @@ void persAct_OnActivityStopped() {
 }
 
 void diag_Report(bool locked) {
-    enum : uint8_t { DIAGNOSTICS_OUT_OF_LOCK = 6, DIAGNOSTICS_LOCKED = 7 };
     pers_PostRequest1c86({.state = locked ? 1u : 2u});
     smlog_WriteDiagnostics(locked ? DIAGNOSTICS_LOCKED : DIAGNOSTICS_OUT_OF_LOCK);
 }

@@ -1,5 +1,5 @@
-// Does the radio transmit, or is it about to? Also: whether its synthesizer is locked, and changes
-// of scan lists. In the task PERS.
+// Does the radio transmit, or is it about to (persAct_)? Also: whether its synthesizer's PLL is
+// locked (diag_), and changes of scan lists (recQuery_). In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "pers/interface/scanMessages.h"

@@ -95,7 +95,11 @@ void pers_StartProbe(void (*done)()) { osMsg_Call<startProbe>(TASK_ID_PERS, done
 bool pers_IsProbing() { return self.probing; }
 void pers_SetProbeMode(bool on) {
     self.probing = on;
-    on ? pers_SelectUnitAll(LOUDEST, LEVEL_HELD) : pers_RestoreSelectedUnit();
+    if (on) {
+        pers_SelectUnitAll(LOUDEST, LEVEL_HELD);
+    } else {
+        pers_RestoreSelectedUnit();
+    }
     pers_PostIndicationEvent(FUNCTION_LOUDEST, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, 0, 0);
 }
 

@@ -97,7 +97,7 @@ struct Test {
 
 }  // namespace
 
-void smlog_WriteDiagnostics(uint8_t event) { write<SMLOG_DIAGNOSTICS>(event); }
+void smlog_WriteDiagnostics(DiagnosticsEvent event) { write<SMLOG_DIAGNOSTICS>(event); }
 
 void smlog_WriteKeyPress(uint32_t key, uint32_t pressKind) {
     constexpr uint8_t OTHER_KEY = 99;

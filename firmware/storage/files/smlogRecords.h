@@ -5,7 +5,16 @@
 
 #include "platform/BaseLibrary/bigEndian.h"
 
-void smlog_WriteDiagnostics(uint8_t event);
+enum DiagnosticsEvent : uint8_t {
+    DIAGNOSTICS_TEMPERATURE,  // class 0 of the transmitter's; those of classes 1 to 3 follow
+    DIAGNOSTICS_OUT_OF_LOCK = 6,
+    DIAGNOSTICS_LOCKED,
+    DIAGNOSTICS_STARTED,  // as the settings have it; the others as the user has chosen
+    DIAGNOSTICS_STARTED_CONVENTIONAL,
+    DIAGNOSTICS_STARTED_TRUNKED,  // after conventional operation
+    DIAGNOSTICS_RESTARTED_TRUNKED,
+};
+void smlog_WriteDiagnostics(DiagnosticsEvent event);
 void smlog_WriteKeyPress(uint32_t key, uint32_t pressKind);  // only while the records go to a port
 void smlog_WriteLocation(bool isCurrent, bool isValid);
 void smlog_WriteTest(uint8_t first, uint8_t second, uint8_t third);

@@ -199,10 +199,10 @@ TEST(Smlog, TellsWhereSomethingHappened) {
         isKnown = expected.isKnown;
         fix = {expected.latitude, expected.longitude,
                osClock_Milliseconds() - expected.age * 1000ull};
-        smlog_WriteDiagnostics(4);
+        smlog_WriteDiagnostics(DIAGNOSTICS_LOCKED);
         const std::string record = readFile().substr(RECORD_SIZE * i++, RECORD_SIZE);
         EXPECT_EQ(memcmp(&record[11], expected.position, sizeof expected.position), 0);
-        EXPECT_EQ(record[19], 4);
+        EXPECT_EQ(record[19], DIAGNOSTICS_LOCKED);
     }
 }
 
