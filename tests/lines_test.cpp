@@ -251,7 +251,8 @@ TEST(Lines, AnOutputThatTogglesIsKeptAndOneWithADelayWaits) {
     pages.set(ioLine_offDelayMs, TRANSMITS, 0, 600);
     const auto press = [] {
         for (const uint8_t active : {1, 0}) {
-            pers_PostRequest1c9c({.requestKind = 1, .function = 13, .active = active, .origin = 3});
+            pers_PostRequest1c9c(
+                OutputRequest{.requestKind = 1, .function = 13, .active = active, .origin = 3});
         }
         sim_RunFor(3000);
     };

@@ -181,14 +181,20 @@ struct Joined : Watch {
     // False: the connection is gone, and so is this.
     bool passOn() {
         const ssize_t size = send(fd, toHere.data(), toHere.size(), MSG_NOSIGNAL);
-        if (size < 0 && errno != EAGAIN) return end(), false;
+        if (size < 0 && errno != EAGAIN) {
+            end();
+            return false;
+        }
         if (size > 0) {
             toHere.erase(toHere.begin(), toHere.begin() + size);
             tcp_recved(block, static_cast<u16_t>(size));
         }
         if (toHere.empty() && radioHasEnded) {
             shutdown(fd, SHUT_WR);
-            if (hereHasEnded) return end(), false;
+            if (hereHasEnded) {
+                end();
+                return false;
+            }
         }
         return true;
     }
@@ -197,13 +203,19 @@ struct Joined : Watch {
         uint8_t data[PIECE];
         const size_t room = std::min<size_t>(sizeof data, tcp_sndbuf(block));
         const ssize_t size = recv(fd, data, room, 0);
-        if (size < 0 && errno != EAGAIN) return end(), false;
+        if (size < 0 && errno != EAGAIN) {
+            end();
+            return false;
+        }
         if (size > 0) {
             tcp_write(block, data, static_cast<u16_t>(size), TCP_WRITE_FLAG_COPY);
             tcp_output(block);
         } else if (size == 0) {
             hereHasEnded = true;
-            if (radioHasEnded && toHere.empty()) return end(), false;
+            if (radioHasEnded && toHere.empty()) {
+                end();
+                return false;
+            }
             tcp_shutdown(block, 0, 1);
         }
         return true;

@@ -104,7 +104,8 @@ constexpr MsgRow messages[] = {
 void storeByte(PersItem item, uint8_t value) { persStore_SaveItem(item, &value, sizeof value); }
 
 void stopChannel() {
-    pers_PostRequest1c9c({.requestKind = 1, .function = OUTPUT_FN_RADIO_ON, .origin = 3});
+    pers_PostRequest1c9c(
+        OutputRequest{.requestKind = 1, .function = OUTPUT_FN_RADIO_ON, .origin = 3});
     dataLink_CloseAll();
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_STOP, self.kind == POWER_DOWN_TO_STANDBY);
     sysman_EnterShutdownMode();

@@ -40,9 +40,14 @@ void release() {
 std::string verdicts;
 
 bool onCpMessage(const TaskMessageBody& body) {
-    if (body.id == ChannelQualified::ID) return verdicts += "yes ", true;
-    if (body.id == ChannelNotQualified::ID) return verdicts += "no ", true;
-    return cp_TaskMessageHandler(body), true;
+    if (body.id == ChannelQualified::ID) {
+        verdicts += "yes ";
+    } else if (body.id == ChannelNotQualified::ID) {
+        verdicts += "no ";
+    } else {
+        cp_TaskMessageHandler(body);
+    }
+    return true;
 }
 
 struct RunningMonitor : RunningBoard, RunningDsp {

@@ -227,5 +227,5 @@ void dspDet_OnRepeatTimer(const TalkKeyEnded& ended) {
 }
 
 void dspDet_PostIndication(bool speaks) {
-    pers_PostRequest1c71({.pressed = speaks, .source = TALK_SOURCE_HEADSET});
+    pers_PostRequest1c71(TransmitKey{.pressed = speaks, .source = TALK_SOURCE_HEADSET});
 }

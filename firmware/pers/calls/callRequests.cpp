@@ -275,8 +275,9 @@ void callReq_OnFinished(const CallRequestRecord& request, CallOutcome outcome, C
 
 void callReq_Complete(const CallClient& client, CallOutcome outcome, CallFailure result) {
     if (client.notice != SEND_ROUTE_NONE) {
-        pers_PostRequest1c17(client.requester,
-                             {.outcome = outcome, .value = result, .route = client.notice});
+        pers_PostRequest1c17(
+            client.requester,
+            SendOutcome{.outcome = outcome, .value = result, .route = client.notice});
     }
     if (client.done) client.done(outcome, result);
 }

@@ -312,10 +312,10 @@ void fillOwnSelcall(const SignallingItem& item, CallRecord& record) {
 }
 
 void callPres_OnSlotNotice(Requester requester, const CallAnswer& answer) {
-    pers_PostRequest1c1d(requester, {.on = true});
-    pers_PostRequest1c1c(
-        requester, {.slot = slotRecord(dbGet_Field0518(answer.channel), answer.level, answer.status,
-                                       answer.statusDigits)});
+    pers_PostRequest1c1d(requester, CallFlag{.on = true});
+    pers_PostRequest1c1c(requester,
+                         SlotName{.slot = slotRecord(dbGet_Field0518(answer.channel), answer.level,
+                                                     answer.status, answer.statusDigits)});
 }
 
 }  // namespace

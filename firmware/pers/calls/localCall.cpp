@@ -212,7 +212,7 @@ void reqCall_OnFailed(CallFailure reason) {
     if (reason != CALL_NO_ANSWER) {
         tellOver(CALL_HAS_FAILED);
     } else {
-        pers_PostRequest1c1d(session().request.client.requester, {.on = false});
+        pers_PostRequest1c1d(session().request.client.requester, CallFlag{.on = false});
         if (leadsToConversation()) {
             tell(IN_CONVERSATION);
         } else {

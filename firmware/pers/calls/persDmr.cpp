@@ -69,7 +69,7 @@ bool showCall(const DmrCallInfo& call) {
 }
 
 void showParty(const DmrCallInfo& call, const NameRecord& party) {
-    pers_PostRequest1c21({.individual = !call.group, .talker = party});
+    pers_PostRequest1c21(TalkerName{.individual = !call.group, .talker = party});
 }
 NameRecord partyOf(const DmrCallInfo& call) { return {nameOf(call.party, call.group), call.party}; }
 
@@ -103,7 +103,7 @@ void dmrCall_OnCallEnded(DmrCallState state) {
     callSess_StopAllQuiet();
 }
 
-void dmrCall_OnOverEnded() { pers_PostRequest1c2a({}); }
+void dmrCall_OnOverEnded() { pers_PostRequest1c2a(PowerIndication{}); }
 void playTalkPermit() { alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0); }
 
 void persRx_OnRecord(DmrShortText text) {

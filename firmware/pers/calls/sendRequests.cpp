@@ -13,8 +13,8 @@ namespace {
 constexpr uint8_t LAST_PLACE = 100;
 
 void refuse(Requester requester, uint32_t route) {
-    pers_PostRequest1c17(requester,
-                         {.outcome = CALL_FAILED, .value = CALL_NONE_TO_MAKE, .route = route});
+    pers_PostRequest1c17(
+        requester, SendOutcome{.outcome = CALL_FAILED, .value = CALL_NONE_TO_MAKE, .route = route});
 }
 
 Requester receiverOf(const PersMessage& message) {

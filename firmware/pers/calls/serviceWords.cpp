@@ -62,7 +62,7 @@ void persona_StartOutputAction(uint16_t channel, uint32_t word) {
     if (uint16_t calls; persona_GetDigitalProfile(channel, &calls)) {
         ms = paramDb_ReadField(selectiveCall_outputSeconds, calls) * 1000;
         if (paramDb_ReadField(selectiveCall_outputsDelayed, calls)) {
-            pers_PostRequest1c23(pers_OwnRequester(), {});
+            pers_PostRequest1c23(pers_OwnRequester(), OutputActionDelayed{});
             ms = std::max(ms, SHORTEST_WARNING_MS);
         }
     }
@@ -353,7 +353,9 @@ bool persona_RequestLevel(uint16_t channel, uint8_t level) {
     persona_StoreLevel(level, channel);
     return true;
 }
-void persona_AnswerLevelRequest(bool stored) { pers_PostRequest1c25({.result = stored}); }
+void persona_AnswerLevelRequest(bool stored) {
+    pers_PostRequest1c25(CallLevelAnswer{.result = stored});
+}
 
 void persona_StoreLevelIfEnabled(uint16_t channel, uint8_t level, SignallingItemKind itemKind) {
     if (level > CALL_LEVEL_NONE) sysErr_Record(1779, level);

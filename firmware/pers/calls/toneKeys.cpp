@@ -46,8 +46,9 @@ void cpSig_Start();
 void cpSig_OnOwnerClosed(uint32_t outcome, uint32_t result) {
     if (std::exchange(self.state, KEYS_IDLE) == KEYS_IDLE) return;
     if (self.keyIsDown) send(KEY_UP);
-    pers_PostRequest1c17(pers_RequesterOf(self.request),
-                         {.outcome = outcome, .value = result, .route = self.request.mode});
+    pers_PostRequest1c17(
+        pers_RequesterOf(self.request),
+        SendOutcome{.outcome = outcome, .value = result, .route = self.request.mode});
     if (outcome != CALL_DONE) self.waiting = {};
     while (!self.waiting.empty() && self.waiting[0] == KEY_UP) self.waiting.dropFirst();
     if (!self.waiting.empty()) cpSig_Start();

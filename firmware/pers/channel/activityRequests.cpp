@@ -307,21 +307,22 @@ void pers_OnProfileInUse(uint16_t profile) {
 }
 
 void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot) {
-    pers_PostRequest1c80(requester,
-                         {.progressClass = pers_TypeClass(reason), .slot = slot, .progress = 1});
+    pers_PostRequest1c80(
+        requester,
+        CallProgress{.progressClass = pers_TypeClass(reason), .slot = slot, .progress = 1});
 }
 void pers_NoticeProgress3(Requester requester, uint8_t slot) {
-    pers_PostRequest1c80(requester, {.slot = slot, .progress = 3});
-    pers_PostRequest1c86({.bearer = SYSTEM_BEARER, .state = 3});
+    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 3});
+    pers_PostRequest1c86(NetworkState{.bearer = SYSTEM_BEARER, .state = 3});
 }
 void pers_NoticeProgress4(Requester requester, uint8_t slot) {
-    pers_PostRequest1c80(requester, {.slot = slot, .progress = 4});
+    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 4});
 }
 void pers_NoticeProgress2Flagged(uint8_t slot, Requester requester) {
-    pers_PostRequest1c80(requester, {.slot = slot, .progress = 2, .flagged = 1});
+    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 2, .flagged = 1});
 }
 void pers_NoticeProgress4Flagged(Requester requester, uint8_t slot) {
-    pers_PostRequest1c80(requester, {.slot = slot, .progress = 4, .flagged = 1});
+    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 4, .flagged = 1});
 }
 
 void userChan_OnAborted(uint8_t slot, uint32_t reason, Requester requester) {

@@ -98,7 +98,9 @@ void persMmiHold_OnActive(uint8_t, Requester) {
     sendJob_Refresh();
 }
 
-void tellOnChannel(bool on) { pers_PostRequest1c9c({.function = OUTPUT_ON_CHANNEL, .active = on}); }
+void tellOnChannel(bool on) {
+    pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_ON_CHANNEL, .active = on});
+}
 
 // Its slot may be somebody else's by the time that the user interface lets go.
 void onHoldLost(uint8_t slot) {

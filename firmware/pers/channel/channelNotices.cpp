@@ -223,10 +223,10 @@ void pers_OnListLookup(const ListLookup& lookup) {
 void pers_OnStatusQuery(const ChannelStatusQuery& query) {
     const Requester requester = pers_RequesterOf(query);
     const uint16_t channel = radioSvc_QueryProviderValue16();
-    pers_PostRequest1c12(requester, {.channel = channel});
+    pers_PostRequest1c12(requester, ChannelInUse{.channel = channel});
     pers_PublishChannelStatus(channel, true);
     persMsgOpt_PublishForChannel(channel, query.option);
-    pers_PostRequest1c11(requester, {.tag = query.tag, .channel = channel});
+    pers_PostRequest1c11(requester, ChannelStatusAnswer{.tag = query.tag, .channel = channel});
 }
 
 void pers_PublishEntryTexts(const ChannelChosen& notice) {
@@ -238,7 +238,7 @@ void pers_PublishEntryTexts(const ChannelChosen& notice) {
     channel.announced = notice.announced;
     const Requester requester = pers_RequesterOf(notice);
     pers_PostRequest1c7f(requester, channel);
-    pers_PostRequest1c81(requester, {.comesBack = notice.flag, .zone = nameOfZone(entry)});
+    pers_PostRequest1c81(requester, ZoneName{.comesBack = notice.flag, .zone = nameOfZone(entry)});
 }
 
 void pers_PublishEntryTextsPlain(const ChannelLost& notice) {
@@ -248,7 +248,7 @@ void pers_PublishEntryTextsPlain(const ChannelLost& notice) {
     channel.held = channel.announced = true;
     const Requester requester = pers_RequesterOf(notice);
     pers_PostRequest1c7f(requester, channel);
-    pers_PostRequest1c81(requester, {.held = true, .zone = nameOfZone(notice.channel)});
+    pers_PostRequest1c81(requester, ZoneName{.held = true, .zone = nameOfZone(notice.channel)});
 }
 
 void chanAction_OnRequest(const ChannelActionRequest& request) {

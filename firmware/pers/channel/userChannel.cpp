@@ -447,7 +447,7 @@ void pers_PublishChannelStatus(uint16_t channel, bool forced) {
     const SignallingCode code = signallingCodeOf(profile);
     const bool isDmr = code == SIGNALLING_CODE_DMR;
     if (isDmr) tellTextSettings(channel, profile);
-    pers_PostRequest1c84({
+    pers_PostRequest1c84(SelectionNotice{
         .channel = channel,
         .signalling = code,
         .features = featuresOf(profile, isDmr),

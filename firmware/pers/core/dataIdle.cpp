@@ -27,8 +27,8 @@ constinit struct {
 } self{};
 
 void setOutput(bool on) {
-    pers_PostRequest1c9c(
-        {.requestKind = 1, .function = OUTPUT_FN_DATA_TERMINAL, .active = on, .origin = 3});
+    pers_PostRequest1c9c(OutputRequest{
+        .requestKind = 1, .function = OUTPUT_FN_DATA_TERMINAL, .active = on, .origin = 3});
 }
 
 void tell(RadioState state) { pers_Post(RadioStateNotice{.state = state, .value = self.flag}); }

@@ -109,10 +109,10 @@ NameRecord nameOfZone(const ScanBegins& scan) {
 
 void onTalkKeyNotice(const TalkKeyNotice& notice) {
     pers_PostRequest1c70(pers_RequesterOf(notice),
-                         {.source = notice.source,
-                          .value = notice.value,
-                          .flag = paramDb_ReadField(transmitKey_output30) != 0,
-                          .state = KEY_NOT_GRANTED});
+                         TransmitKeyState{.source = notice.source,
+                                          .value = notice.value,
+                                          .flag = paramDb_ReadField(transmitKey_output30) != 0,
+                                          .state = KEY_NOT_GRANTED});
 }
 
 void onCallRequestProgress(const CallRequestProgress& notice) {
@@ -120,8 +120,9 @@ void onCallRequestProgress(const CallRequestProgress& notice) {
     const bool hasExternalAudio = dbGet_Map05To15(notice.channel, &profile) &&
                                   paramDb_ReadField(profile_externalAudio, profile) != 0;
     const Requester requester = pers_RequesterOf(notice);
-    if (notice.progress != 0) pers_PostRequest1c0f(requester, {.result = {JOB_CLEARED, 19, 0}});
-    pers_PostRequest1c0f(requester, {.result = {JOB_CHANNEL_STATE, 0, hasExternalAudio}});
+    if (notice.progress != 0)
+        pers_PostRequest1c0f(requester, JobNotice{.result = {JOB_CLEARED, 19, 0}});
+    pers_PostRequest1c0f(requester, JobNotice{.result = {JOB_CHANNEL_STATE, 0, hasExternalAudio}});
 }
 
 uint32_t screenKindOf(uint16_t list, bool votes) {
@@ -259,13 +260,14 @@ void onSupplyLow() {
 // --- The mode
 
 void onModeStatus(const ModeStatusNotice& notice) {
-    pers_PostRequest1c6a({notice.senderUnit, 8}, {.mode = static_cast<ModeStatus>(notice.mode),
-                                                  .heldLine = notice.heldLine,
-                                                  .stunKill = notice.stunKill,
-                                                  .reportPending = notice.reportPending,
-                                                  .startInfo = notice.startInfo,
-                                                  .final = notice.final,
-                                                  .startFlag = notice.startFlag});
+    pers_PostRequest1c6a({notice.senderUnit, 8},
+                         ModeNotice{.mode = static_cast<ModeStatus>(notice.mode),
+                                    .heldLine = notice.heldLine,
+                                    .stunKill = notice.stunKill,
+                                    .reportPending = notice.reportPending,
+                                    .startInfo = notice.startInfo,
+                                    .final = notice.final,
+                                    .startFlag = notice.startFlag});
 }
 
 void onModeChange(const ModeChange& change) {
@@ -294,7 +296,7 @@ void onModeHandlerReady(const ModeHandlerReady& notice) {
     inFn_Start();
     ptmr_Reset();
     alarmMon_Configure(trunked, trunked);
-    pers_PostRequest1c6c({baseLib_OwnUnitAddress(), 4}, {});
+    pers_PostRequest1c6c({baseLib_OwnUnitAddress(), 4}, ModeReady{});
     if (self.indicatesLowPower)
         pers_Post(FunctionIndication{.function = FUNCTION_LOW_POWER, .flag = 1});
     inFn_ReminderLoad();

@@ -575,7 +575,8 @@ void dirReq_SendProgrammedDetails(const DirectoryEntryQuery& query) {
 void dirReq_OnCall(const DirectoryCallRequest& request) {
     constexpr uint32_t CANNOT_BE_CALLED = 13;
     if (call(request) || !request.reportsFailure) return;
-    pers_PostRequest1c17(pers_RequesterOf(request), {.outcome = 1, .value = CANNOT_BE_CALLED});
+    pers_PostRequest1c17(pers_RequesterOf(request),
+                         SendOutcome{.outcome = 1, .value = CANNOT_BE_CALLED});
 }
 
 void dirReq_OnSendText(const DirectoryTextRequest& request) {

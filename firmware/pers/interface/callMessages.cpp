@@ -30,7 +30,7 @@ bool endsCall(const JobResult& result) { return hasCode(result, 0, 31, 0xFFF8763
 void releaseLock(Requester requester) {
     self.lockOwner = NOBODY;
     if (auto released = std::exchange(self.lockReleased, nullptr)) released(requester.unit);
-    pers_PostRequest1c14(requester, {});
+    pers_PostRequest1c14(requester, RequestLockFree{});
     pers_RaiseIndication(INDICATION_LOCK_FREE);
 }
 

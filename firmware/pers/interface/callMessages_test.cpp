@@ -48,7 +48,7 @@ TEST(PersMessages, TheEndOfACallFreesTheRequestLock) {
     EXPECT_TRUE(pers_TryTakeRequestLock(5, &out));
     EXPECT_FALSE(pers_TryTakeRequestLock(6, &out));
     pers_SetLockReleaseCallback([](uint8_t) { releases++; });
-    pers_PostRequest1c13Own({.incoming = 0});
+    pers_PostRequest1c13Own(CallRecord{.incoming = 0});
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);
         heard.clear();

@@ -51,7 +51,7 @@ SoftTimer* createTimer(TrunkTimer timer) {
 }
 
 void switchOutput(uint8_t output, bool on) {
-    pers_PostRequest1c9c({.function = rows[output].function, .active = on});
+    pers_PostRequest1c9c(OutputRequest{.function = rows[output].function, .active = on});
 }
 bool isHeld() { return self.driverPresent && paramDb_ReadField(radio_quietWhenPresent); }
 

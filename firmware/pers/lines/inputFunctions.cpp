@@ -204,10 +204,10 @@ void tellUserInterface(const InputFunctionEvent& event) {
 void tellKeys(const InputFunctionEvent& event) {
     constexpr uint32_t NO_KEY = 3;
     const bool bars = event.function == INPUT_FN_KEYS_BARRED;
-    pers_PostRequest1c71({.keyKind = bars ? TRANSMIT_KEYS_BARRED : TRANSMIT_KEY_AUDIO,
-                          .pressed = event.active,
-                          .source = NO_KEY,
-                          .unit = baseLib_OwnUnitAddress()});
+    pers_PostRequest1c71(TransmitKey{.keyKind = bars ? TRANSMIT_KEYS_BARRED : TRANSMIT_KEY_AUDIO,
+                                     .pressed = event.active,
+                                     .source = NO_KEY,
+                                     .unit = baseLib_OwnUnitAddress()});
 }
 
 template <class Force>

@@ -65,7 +65,8 @@ SendRoute routeOf(uint32_t requirement) {
 
 void refuse(Requester requester, uint32_t requirement) {
     pers_PostRequest1c17(
-        requester, {.outcome = CALL_FAILED, .value = CALL_REFUSED, .route = routeOf(requirement)});
+        requester,
+        SendOutcome{.outcome = CALL_FAILED, .value = CALL_REFUSED, .route = routeOf(requirement)});
 }
 
 void refuseText(TextRefusal reason) {

@@ -81,7 +81,7 @@ void sendJob_UpdateOnAir() {
     const bool connected = sendJob_AnyOnAir();
     if (connected) pers_PostResultNotice({.result = {JOB_CONNECTED}});
     if (std::exchange(self.showsConnection, connected) == connected) return;
-    pers_PostRequest1c4b({.state = connected});
+    pers_PostRequest1c4b(ToneSendState{.state = connected});
     if (connected) {
         if (sendJob_ActiveOnHead()) chanLevel_Open(MONITOR_FOR_TONES);
         return;
@@ -148,7 +148,8 @@ void sendJob_StopOthers(const SendJob& job) {
 void publish(const SendJob& job, bool asksUser) {
     pers_PostRequest1c4c(
         job.client.requester,
-        {.channel = job.channel, .state = job.mode, .word = job.key, .flag = asksUser});
+        ToneSendNotice{
+            .channel = job.channel, .state = job.mode, .word = job.key, .flag = asksUser});
 }
 
 void awaitWordToDial(SendJob& job) {

@@ -247,14 +247,14 @@ void sigCall_OnTypeStart(void* data) {
 IndicationAnswer sigCall_TypeFilter(Indication indication, void* data) {
     const auto& call = *static_cast<const CallTypeContext*>(data);
     if (indication == INDICATION_CALL_TYPE_FAILED) {
-        pers_PostRequest1c14(call.requester, {.value = call.lock});
+        pers_PostRequest1c14(call.requester, RequestLockFree{.value = call.lock});
     }
     return sigCall_StatusFilter(indication, data);
 }
 
 void sigCall_OnTypeRejected(Requester requester, void*) {
     tellLater(requester, JOB_FAILED, JOB_NOT_ANSWERED);
-    pers_PostRequest1c1d(requester, {.on = false});
+    pers_PostRequest1c1d(requester, CallFlag{.on = false});
 }
 
 constexpr ServiceHandlers typeService = {
@@ -271,14 +271,14 @@ void sigCall_OnDmrResult(DmrResult result) {
     switch (result.outcome) {
         case DMR_ANSWERED:
             if (wasMonitor) self.marked = result.target;
-            pers_PostRequest1c1d(requester, {.on = true});
+            pers_PostRequest1c1d(requester, CallFlag{.on = true});
             self.last = {};
             return tellLater(requester, JOB_CLEARED, JOB_ACKNOWLEDGED);
         case DMR_REFUSED:
             return tellLater(requester, JOB_CLEARED, JOB_NOT_ALLOWED);
         case DMR_NOT_ANSWERED:
             if (wasMonitor) self.marked.reset();
-            pers_PostRequest1c1d(requester, {.on = false});
+            pers_PostRequest1c1d(requester, CallFlag{.on = false});
             return tellLater(requester, JOB_FAILED, JOB_NOT_ANSWERED);
         case DMR_CANCELLED:
             self.last = {};

@@ -122,8 +122,9 @@ void pers_SetTimeZone(uint16_t zone) {
 
 void pers_NoteClockShownByChannel(uint16_t entry) {
     const uint32_t shown = paramDb_ReadField(profile_showClock, dbGet_Map05Field18(entry));
-    pers_PostRequest1c0c({.shown = shown});
+    pers_PostRequest1c0c(ClockShown{.shown = shown});
 }
 void pers_NoteClockShownByItem(uint16_t band) {
-    pers_PostRequest1c0c({.shown = paramDb_ReadField(trunkBandSignalling_showClock, band)});
+    pers_PostRequest1c0c(
+        ClockShown{.shown = paramDb_ReadField(trunkBandSignalling_showClock, band)});
 }

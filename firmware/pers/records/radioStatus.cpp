@@ -147,12 +147,12 @@ void answerSense(const StatusQuery& query) {
 
 // --- The test transmission
 
-void pressKey(bool pressed) { pers_PostRequest1c71({.pressed = pressed}); }
+void pressKey(bool pressed) { pers_PostRequest1c71(TransmitKey{.pressed = pressed}); }
 
 void startTestTransmission() {
     constexpr uint32_t NO_ADDRESS = 26;
     if (isTrunked() && !self.hasTestCall) {
-        return pers_PostRequest1c0fOwn({.result = {JOB_FAILED, NO_ADDRESS}});
+        return pers_PostRequest1c0fOwn(JobNotice{.result = {JOB_FAILED, NO_ADDRESS}});
     }
     dsp_Cmd113Flag(true);
     self.testsTransmission = true;

@@ -52,7 +52,8 @@ void audioAcc_Select() {
         choose(paramDb_ReadField(radio_accessoryKind), btReq_IsBluetoothLinkActive());
     btReq_PostBluetoothState(choice.route == AUDIO_OF_HEADSET);
     if (choice.isKnown) radioSvc_PostApplyMode(choice.route);
-    pers_PostRequest1ccb({.source = radioSvc_ProfileOfMode(choice.route), .route = choice.route});
+    pers_PostRequest1ccb(
+        TalkRouteNotice{.source = radioSvc_ProfileOfMode(choice.route), .route = choice.route});
 }
 
-void audioAcc_AnnounceFixedRoute() { pers_PostRequest1ccb({.source = KEY_NONE}); }
+void audioAcc_AnnounceFixedRoute() { pers_PostRequest1ccb(TalkRouteNotice{.source = KEY_NONE}); }

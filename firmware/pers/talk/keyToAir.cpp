@@ -90,7 +90,7 @@ void announce(uint32_t key, uint32_t route) {
     osMsg_Send(TASK_ID_CP, TalkSourceInUse{.source = key,
                                            .bearer = pers_ActiveBearer(),
                                            .overBluetooth = btReq_IsBluetoothLinkActive()});
-    pers_PostRequest1ccb({.source = key, .route = route});
+    pers_PostRequest1ccb(TalkRouteNotice{.source = key, .route = route});
 }
 void announceNone() { announce(KEY_NONE, NO_AUDIO_ROUTE); }
 
@@ -393,7 +393,11 @@ void linkMachine_Withdraw(uint32_t key, bool immediate) {
         if (best != self.current) takeOver(best);
         return;
     }
-    immediate ? endAtOnce() : endSpeech(key);
+    if (immediate) {
+        endAtOnce();
+    } else {
+        endSpeech(key);
+    }
     announceNone();
 }
 

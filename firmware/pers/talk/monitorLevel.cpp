@@ -199,7 +199,7 @@ void chanLevel_Evaluate(uint16_t profile) {
     convSig_SetPersValue(self.level);
     chanLevel_Report();
     if (self.level == 0) osMsg_SendEvent(TASK_ID_PERS, PERS_MONITOR_OFF);
-    pers_PostRequest1c9c({.function = OUTPUT_FN_RADIO_ON, .active = 1});
+    pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_FN_RADIO_ON, .active = 1});
     sysman_SendModeIndexNotice();
 }
 

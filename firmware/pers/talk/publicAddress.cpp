@@ -65,14 +65,14 @@ void let(uint32_t key) {
     const uint32_t route = linkSlot_Mode(key);
     btReq_FilterModeForBluetooth(route);
     accRoute_PostOn(route);
-    pers_PostRequest1ccb({.source = key, .route = route});
+    pers_PostRequest1ccb(TalkRouteNotice{.source = key, .route = route});
 }
 
 void endSpeech() {
     if (std::exchange(self.speaker, KEY_NONE) == KEY_NONE) return;
     switchPath();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_PUBLIC_ADDRESS_OFF);
-    pers_PostRequest1ccb({.source = KEY_NONE});
+    pers_PostRequest1ccb(TalkRouteNotice{.source = KEY_NONE});
 }
 
 void startPeriod() {

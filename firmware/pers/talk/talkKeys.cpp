@@ -87,7 +87,8 @@ bool isDown(const Key& key) { return key.pressed || key.isKept; }
 bool awaitsChannel(const Key& key) { return key.state == KEY_AWAITS_CHANNEL; }
 
 void setOutput(OutputFunction output, bool on) {
-    pers_PostRequest1c9c({.requestKind = 1, .function = output, .active = on, .origin = 3});
+    pers_PostRequest1c9c(
+        OutputRequest{.requestKind = 1, .function = output, .active = on, .origin = 3});
 }
 
 // --- What speaks against a key
@@ -112,7 +113,7 @@ bool isBarred(const Key& key) {
 // --- The end of a key's use
 
 void tellUse(const Key& key, KeyUse use) {
-    pers_PostRequest1c70(key.requester, {.source = key.index, .state = use});
+    pers_PostRequest1c70(key.requester, TransmitKeyState{.source = key.index, .state = use});
 }
 
 void tellEnd(const Key& key, uint32_t reason) {
@@ -218,10 +219,15 @@ void onCalled(uint32_t outcome, uint32_t result) {
         if (key.state != KEY_CALLS) continue;
         anyWaits = true;
         if (outcome != CALL_DONE || !pers_IsProfileType6(key.channel)) {
-            pers_PostRequest1c17(key.requester, {.outcome = outcome, .value = result, .route = 1});
+            pers_PostRequest1c17(key.requester,
+                                 SendOutcome{.outcome = outcome, .value = result, .route = 1});
         }
         if (noneToMake) key.hasCalled = false;
-        talks ? connect(key) : finish(key);
+        if (talks) {
+            connect(key);
+        } else {
+            finish(key);
+        }
     }
     if (!anyWaits) pers_RaiseIndication(INDICATION_TALK_OVER);
 }
@@ -388,7 +394,11 @@ void onKey(const TransmitKey& request) {
 
 // Off its hook the microphone stops a scan, and some channels are heard without their signal.
 void onHook(bool on) {
-    on ? linkSlot_SetModeBits(KEY_MODE_ON_HOOK) : linkSlot_ClearModeBits(KEY_MODE_ON_HOOK);
+    if (on) {
+        linkSlot_SetModeBits(KEY_MODE_ON_HOOK);
+    } else {
+        linkSlot_ClearModeBits(KEY_MODE_ON_HOOK);
+    }
     if (!on) rxCall_OnLinkSlot();
     persScan_OnHook(on);
     uint16_t profile;

@@ -45,7 +45,8 @@ constinit struct {
 } self{};
 
 void tellTransmit(TransmitState state, uint8_t profile) {
-    pers_PostRequest1c72(REQUESTER_UI, {.profile = profile, .on = state, .value = self.value});
+    pers_PostRequest1c72(REQUESTER_UI,
+                         TransmitNotice{.profile = profile, .on = state, .value = self.value});
 }
 
 // --- The end of a transmission, which many wait for
@@ -169,7 +170,7 @@ void persAct_OnActivityStopped() {
 }
 
 void diag_Report(bool locked) {
-    pers_PostRequest1c86({.state = locked ? 1u : 2u});
+    pers_PostRequest1c86(NetworkState{.state = locked ? 1u : 2u});
     smlog_WriteDiagnostics(locked ? DIAGNOSTICS_LOCKED : DIAGNOSTICS_OUT_OF_LOCK);
 }
 

@@ -191,7 +191,8 @@ constexpr VirtualKeyRow virtualKeys[] = {
 };
 
 void tellOutcome(uint32_t outcome, uint32_t value, uint32_t route) {
-    pers_PostRequest1c17(REQUESTER_SERIAL, {.outcome = outcome, .value = value, .route = route});
+    pers_PostRequest1c17(REQUESTER_SERIAL,
+                         SendOutcome{.outcome = outcome, .value = value, .route = route});
 }
 
 }  // namespace

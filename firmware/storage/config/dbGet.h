@@ -23,7 +23,10 @@ constexpr uint16_t CHANNEL_INVALID = 0xFFFD;    // recorded as an error
 inline uint16_t dbGet_Field0518(uint16_t channel) {
     return paramDb_ReadField(channel_profile, channel);
 }
-inline bool dbGet_Require05(uint16_t channel) { return dbGet_Field0518(channel), true; }
+inline bool dbGet_Require05(uint16_t channel) {
+    dbGet_Field0518(channel);
+    return true;
+}
 // False with PARAM_NO_RECORD: there is no such channel.
 bool dbGet_IndexValid05(uint16_t channel, uint16_t* valid);
 bool dbGet_Map05To15(uint16_t channel, uint16_t* profile);

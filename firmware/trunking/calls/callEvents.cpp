@@ -151,9 +151,9 @@ uint16_t limitOfCall() {
 
 void showTime(bool warns) {
     if (callMgr_IsUnseenActivity()) return;
-    pers_PostRequest1c22({.seconds = self.seconds,
-                          .countsDown = self.timerMode != TIMER_COUNTS_UP,
-                          .warning = warns});
+    pers_PostRequest1c22(CallTimer{.seconds = self.seconds,
+                                   .countsDown = self.timerMode != TIMER_COUNTS_UP,
+                                   .warning = warns});
 }
 
 void startTime() {

@@ -21,7 +21,8 @@ constinit struct {
 } self{};
 
 void setOutput(uint32_t function, bool on) {
-    pers_PostRequest1c9c({.requestKind = 1, .function = function, .active = on, .origin = 3});
+    pers_PostRequest1c9c(
+        OutputRequest{.requestKind = 1, .function = function, .active = on, .origin = 3});
 }
 
 bool callInd_RunStoredAddress() { return callMgr_SendStoredAddress(self.storedAddressRecord); }

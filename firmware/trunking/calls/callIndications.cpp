@@ -68,8 +68,9 @@ void answerUnlessAccepted(Requester requester, TrunkOutcome outcome) {
 
 void showTransmitter(TransmitState state, uint8_t value) {
     if (callMgr_HeldPriority() == TRUNK_PRIORITY_LAST_UNSEEN) return;
-    pers_PostRequest1c72(REQUESTER_UI,
-                         {.profile = value, .on = state, .value = sigRec_GetActiveIndex() != 0});
+    pers_PostRequest1c72(
+        REQUESTER_UI,
+        TransmitNotice{.profile = value, .on = state, .value = sigRec_GetActiveIndex() != 0});
 }
 
 void callMgr_HoldOutput(TransmitState state) {
@@ -327,7 +328,8 @@ void callMgr_OnStunKill(StunWord word) {
 void callMgr_OnServiceNotice(uint32_t notice) {
     constexpr uint32_t KEY_STAYS_DOWN = 5, NOT_SHOWN = 10, TURN_IS_OVER = 11;
     constexpr uint8_t codes[] = {0, 8, 1, 2, 3, 4, 0, 5, 6}, OTHER_CODE = 7;
-    if (notice == TURN_IS_OVER) return pers_PostRequest1c72(REQUESTER_UI, {.on = TRANSMIT_OVER});
+    if (notice == TURN_IS_OVER)
+        return pers_PostRequest1c72(REQUESTER_UI, TransmitNotice{.on = TRANSMIT_OVER});
     if (notice == NOT_SHOWN) return;
     pers_PostFor(REQUESTER_UI,
                  TalkProgress{.code = notice < std::size(codes) ? codes[notice] : OTHER_CODE});
@@ -364,7 +366,7 @@ void callMgr_OnIndication(CallActivity transmitting) {
 void callMgr_OnCallSlotWord(CallActivity receiving) {
     emerg_SetKeepListening(receiving);
     callInd_PostCallState(receiving == CALL_ACTIVITY_ON);
-    if (receiving == CALL_ACTIVITY_OFF) pers_PostRequest1c2a({});
+    if (receiving == CALL_ACTIVITY_OFF) pers_PostRequest1c2a(PowerIndication{});
 }
 
 void callMgr_OnSignalHold() {

@@ -59,13 +59,13 @@ ActionResult toggleHandsFree(const Press&) {
 }
 
 ActionResult offerStoredCall(const Press& press) {
-    pers_PostRequest1c29(press.requester, {.list = PARAM_NO_RECORD,
-                                           .slot = 255,
-                                           .detailKind = 4,
-                                           .flags = {0, 1},
-                                           .number = press.parameter,
-                                           .options = {1, 0},
-                                           .result = 1});
+    pers_PostRequest1c29(press.requester, ListItemDetail{.list = PARAM_NO_RECORD,
+                                                         .slot = 255,
+                                                         .detailKind = 4,
+                                                         .flags = {0, 1},
+                                                         .number = press.parameter,
+                                                         .options = {1, 0},
+                                                         .result = 1});
     return ACTION_DONE;
 }
 

@@ -62,8 +62,9 @@ constinit struct {
 
 void report(Requester requester, uint32_t source, KeyUse state) {
     const bool isRefusal = state == KEY_NOT_GRANTED;
-    pers_PostRequest1c70(requester,
-                         {.source = source, .value = isRefusal, .flag = isRefusal, .state = state});
+    pers_PostRequest1c70(
+        requester,
+        TransmitKeyState{.source = source, .value = isRefusal, .flag = isRefusal, .state = state});
 }
 void report(uint32_t source, KeyUse state) {
     report(self.sources[source].requester, source, state);
@@ -84,8 +85,8 @@ void tellSource(uint32_t source) {
     osMsg_Send(TASK_ID_CP, TalkSourceInUse{.source = source,
                                            .bearer = sigRec_GetActiveIndex(),
                                            .overBluetooth = btReq_IsBluetoothLinkActive()});
-    pers_PostRequest1ccb(
-        {.source = source, .route = source == TX_KEY_NONE ? 0 : txKey_RouteCode(source)});
+    pers_PostRequest1ccb(TalkRouteNotice{
+        .source = source, .route = source == TX_KEY_NONE ? 0 : txKey_RouteCode(source)});
 }
 
 void selectSource(uint32_t source) {
@@ -237,8 +238,9 @@ void txKey_OnMessage(const TransmitKey& key) {
     }
     if (key.keyKind == TRANSMIT_KEYS_BARRED) {
         self.keyRestriction = key.pressed;
-        return pers_PostRequest1c70(pers_OwnRequester(),
-                                    {.source = key.source, .state = KeyUse{key.pressed}});
+        return pers_PostRequest1c70(
+            pers_OwnRequester(),
+            TransmitKeyState{.source = key.source, .state = KeyUse{key.pressed}});
     }
     if (key.keyKind != TRANSMIT_KEYS_ON_HOOK) return;
     if (key.pressed) return txKey_AuxKeyUp();

@@ -228,7 +228,8 @@ void onChannelAction(const ChannelActionRequest& request) {
 
 void onChannelStatusQuery(const ChannelStatusQuery& query) {
     if (query.subject != 0 && query.subject != 2) return;
-    pers_PostRequest1c11(pers_RequesterOf(query), {.tag = 1, .channel = PARAM_NO_RECORD});
+    pers_PostRequest1c11(pers_RequesterOf(query),
+                         ChannelStatusAnswer{.tag = 1, .channel = PARAM_NO_RECORD});
 }
 
 void onCallControl(const CallControl& request) {

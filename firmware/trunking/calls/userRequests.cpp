@@ -190,11 +190,11 @@ void tellSelection(const TrunkServiceReport& report) {
     if (report.dataLimit != 0) features |= CHANNEL_HAS_TEXTS;
     if (posRpt_IsPositionAvailable()) features |= CHANNEL_HAS_POSITIONS;
     if (dbGet_Field2625()) features |= CHANNEL_HAS_EMERGENCY_KEY;
-    pers_PostRequest1c84(
-        {.channel = CHANNEL_OF_SYSTEM,
-         .signalling = SUBJECT_TRUNKED,
-         .features = features,
-         .word = report.operatingKind < std::size(modes) ? modes[report.operatingKind] : 0});
+    pers_PostRequest1c84(SelectionNotice{
+        .channel = CHANNEL_OF_SYSTEM,
+        .signalling = SUBJECT_TRUNKED,
+        .features = features,
+        .word = report.operatingKind < std::size(modes) ? modes[report.operatingKind] : 0});
 }
 
 void tellOwnNumber(const TrunkServiceReport& report) {
@@ -209,8 +209,8 @@ void tellOwnNumber(const TrunkServiceReport& report) {
 }
 
 void trkUi_OnNetworkInfo(const TrunkServiceReport& report) {
-    pers_PostRequest1c2b({.call = callMgr_LoadItem118()});
-    pers_PostRequest1c1b({.call = callMgr_LoadItem116()});
+    pers_PostRequest1c2b(LastCallNotice{.call = callMgr_LoadItem118()});
+    pers_PostRequest1c1b(CallStored{.call = callMgr_LoadItem116()});
     if (!report.restart) {
         ChannelName name{
             .entry = PARAM_NO_RECORD, .position = report.system, .announced = report.nameFlag};

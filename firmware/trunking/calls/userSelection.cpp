@@ -121,11 +121,11 @@ void trkUi_Dial(const SelectionEdit& edit) {
 void callPair(TrkPair pair, bool asBroadcast) {
     TrkPairInfo info;
     if (!trkDir_GetPairInfo(pair.zone, pair.group, &info))
-        return pers_PostRequest1c4a({.code = REFUSAL_NO_SUCH_PAIR});
+        return pers_PostRequest1c4a(DialRefusal{.code = REFUSAL_NO_SUCH_PAIR});
     if (!info.hasAddress() && info.kind != TRK_PAIR_TEXT)
-        return pers_PostRequest1c4a({.code = REFUSAL_NOT_TO_BE_CALLED});
+        return pers_PostRequest1c4a(DialRefusal{.code = REFUSAL_NOT_TO_BE_CALLED});
     const uint8_t flags = trkDir_FlagsB(pair.group);
-    if (flags & TRK_NOT_DIALLED) return pers_PostRequest1c4a({.code = REFUSAL_BARRED});
+    if (flags & TRK_NOT_DIALLED) return pers_PostRequest1c4a(DialRefusal{.code = REFUSAL_BARRED});
 
     if (info.kind == TRK_PAIR_TEXT) {
         TrunkDialText dial{.choice = {pair.zone, pair.group}};
@@ -133,7 +133,7 @@ void callPair(TrkPair pair, bool asBroadcast) {
         return pers_PostFor(REQUESTER_LISTS, dial);
     }
     if (info.kind == TRK_PAIR_UNIT && asBroadcast)
-        return pers_PostRequest1c4a({.code = REFUSAL_NOT_TO_BE_CALLED});
+        return pers_PostRequest1c4a(DialRefusal{.code = REFUSAL_NOT_TO_BE_CALLED});
     TrunkCallRequest call{.address = info.address, .choice = {pair.zone, pair.group}};
     if (info.kind == TRK_PAIR_GROUP) {
         call.flags =

@@ -295,7 +295,7 @@ TrunkOutcome callMgr_SubmitTemplateAlternate() {
 
 void callMgr_CancelOrEnd() {
     if (callMgr_HasCall()) return callMgr_SetBusy(false);
-    pers_PostRequest1c4a({.code = TRUNK_INVALID});
+    pers_PostRequest1c4a(DialRefusal{.code = TRUNK_INVALID});
 }
 
 void callMgr_AnnounceNumber(NumberOccasion occasion, const char* text, const char* name,

@@ -376,7 +376,7 @@ DialResult privacy(DialCursor&) {
 }
 
 DialResult showOwnNumber(DialCursor&) {
-    pers_PostRequest1c85({});
+    pers_PostRequest1c85(DialEnded{});
     return command(DIAL_CODE_SHOW_NUMBER);
 }
 

@@ -56,8 +56,8 @@ void trace(const char* text) {
 }
 
 void sendResultNotice(uint32_t bearer, bool failed) {
-    pers_PostRequest1c86(
-        {.bearer = bearer, .state = failed ? NETWORK_GROUPS_FAILED : NETWORK_GROUPS_ATTACHED});
+    pers_PostRequest1c86(NetworkState{
+        .bearer = bearer, .state = failed ? NETWORK_GROUPS_FAILED : NETWORK_GROUPS_ATTACHED});
 }
 
 // --- Lists

@@ -97,7 +97,7 @@ void callMgr_ForwardChannelReport(uint32_t bearer) {
 void showService(uint32_t bearer, ShownService shown, bool isLimited) {
     SignalRecord& record = recordOf(bearer);
     record.indication = isLimited;
-    pers_PostRequest1c86({.bearer = bearer, .state = shown});
+    pers_PostRequest1c86(NetworkState{.bearer = bearer, .state = shown});
     if (!isActive(bearer) || record.serviceMode == BEARER_UNREGISTERED) return;
     if (record.serviceMode == BEARER_IN_SERVICE) {
         callMgr_TermSetBit2();
