@@ -96,7 +96,7 @@ TEST(MenuWalk, OwnContactsAndDevicesAreNamedByTheKeys) {
             user_Chooses("Change number");
             settles("left 3 right");
             user_Presses("right");
-            EXPECT_EQ(user_Chooses("Details"), "Amd / Unit: 2003 / Back");
+            EXPECT_EQ(user_Chooses("Details"), "Amd / Unit / 2003 / Back");
             user_Presses("left");
             user_Chooses("Delete");
             EXPECT_EQ(settles("right"), "My contacts / [No contacts yet] / Back  Add");

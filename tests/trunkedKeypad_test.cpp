@@ -85,6 +85,27 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOnTheDisplay) {
     }
 }
 
+TEST(TrunkedKeypad, AGroupIsRemovedAndATextToNobodyIsNotDelivered) {
+    const System& system = systems[0];
+    const SimSite site(system.site);
+    sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
+                         awaitHome(radio, system);
+                         user_Waits(3000);
+                         user_Chooses("My groups");
+                         user_Presses("down down down right");
+                         EXPECT_EQ(user_Chooses("Remove"), "Remove Group / 6001? / No  Yes");
+                         EXPECT_TRUE(user_Presses("right").starts_with("My groups / [Group 6002]"))
+                             << simPanel_Text();
+                         user_Presses("left left");
+
+                         user_Chooses("Texts/New text");
+                         user_Presses("4 right");
+                         EXPECT_EQ(user_Chooses("Send/Number"), "Send to number / Back");
+                         user_Presses("4 1 right");
+                         EXPECT_SHOWN("Not delivered");
+                     }});
+}
+
 TEST(TrunkedKeypad, TheRadioGoesFromItsChannelsToEachSystemAndBack) {
     const auto restartsAfter = [](const std::function<void()>& step) {
         const SimEnd end = sim_Boot(~0u, [&] {

@@ -123,13 +123,6 @@ enum DirTargetKind : uint8_t {
     DIR_TARGET_SCAN_LIST,
     DIR_TARGET_NONE,
 };
-enum DirTargetType : uint16_t {  // what it sends there
-    DIR_SENDS_NOTHING,
-    DIR_SENDS_SELECTIVE_CALL,
-    DIR_SENDS_TONE_DIGITS,
-    DIR_SENDS_DTMF_STATUS,
-    DIR_SENDS_FUNCTION,
-};
 struct DirTarget {
     uint16_t preset;
     DirTargetKind kind;

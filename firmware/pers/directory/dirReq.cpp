@@ -100,6 +100,7 @@ void describeAddress(DirectoryDetails& details, const DirContext& context, DirEn
             break;
         case ENTRY_ADDRESS_KIND_STATUS:
             details.itemClass = toUnit ? DIR_ITEM_STATUS_TO_UNIT : DIR_ITEM_STATUS_TO_GROUP;
+            details.statusNumber = resolved.status;
             listTxt_TableD0Text(resolved.status, context.profile, details.statusName.text);
             describeParty(details, context, resolved.party);
             break;
@@ -197,7 +198,13 @@ void describeBinding(DirectoryDetails& details, DirEntry entry) {
     details.callKind = number.callKind <= TRUNK_KIND_EMERGENCY ? number.callKind : 0u;
     details.flagOption = number.isBroadcast;
     details.callOption = number.origin;
-    sysman_FormatTrunkNumber(number, details.addressText.text);
+    // To read, it stands without the dial code for the kind of call, which has a line of its own.
+    TrkDialRecord shown = number;
+    if (details.mode <= DIR_DETAILS_EXTENDED) {
+        shown.callKind = TrunkCallKind{};
+        shown.isBroadcast = false;
+    }
+    sysman_FormatTrunkNumber(shown, details.addressText.text);
 }
 
 DirectoryDisplayClass displayClassOf(DirectoryCallType type, DirectoryItemClass item) {

@@ -97,6 +97,14 @@ enum DirectoryItemClass : uint32_t {  // what an entry leads to
     DIR_ITEM_FUNCTION_TO_UNIT,
 };
 
+enum DirTargetType : uint16_t {  // what a preset sends
+    DIR_SENDS_NOTHING,
+    DIR_SENDS_SELECTIVE_CALL,
+    DIR_SENDS_TONE_DIGITS,
+    DIR_SENDS_DTMF_STATUS,
+    DIR_SENDS_FUNCTION,
+};
+
 // Of an entry that isn't shown here, only what stands before the name is filled.
 struct DirectoryDetails : PersMessage {
     static constexpr uint16_t ID = 0x1D2B;
@@ -123,6 +131,7 @@ struct DirectoryDetails : PersMessage {
     bool isOwnNumber;
     CountedText<9> code;
     CountedText<33> statusName;
+    uint16_t statusNumber;
     CountedText<33> functionName;
     CountedText<99> partyName;  // whom the status or function goes to
 
@@ -138,7 +147,7 @@ struct DirectoryDetails : PersMessage {
     uint32_t receiveHz;
     uint32_t transmitHz;
 
-    uint32_t presetType;  // DIR_BY_PRESET
+    DirTargetType presetType;  // DIR_BY_PRESET
     bool staysOnChannel;
     uint16_t callLevel;  // of a selective call, and the preset's own; 100: none
     uint16_t presetLevel;

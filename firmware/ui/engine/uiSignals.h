@@ -51,8 +51,7 @@ enum UiSignal : uint16_t {
     SIGNAL_REDRAW_ROWS = 0x8051,
     SIGNAL_CURSOR_BLINK = 0x8052,
     SIGNAL_POPUP_HELD = 0x8053,
-    SIGNAL_STEP_ZONE = 0x8054,  // value: forward
-    SIGNAL_SENT_AGAIN = 0x8055,
+    SIGNAL_STEP_ZONE = 0x8054,    // value: forward
     SIGNAL_TEXT_OPTION = 0x8056,  // value: what was chosen for the text that is edited
     SIGNAL_REFRESH_HOME = 0x8057,
     SIGNAL_RETURN_HOME = 0x805A,

@@ -313,15 +313,16 @@ void paint(PwGc& gc) {
     widget_SetSoftKeyBar(record.labelA, record.labelB, record.showsArrows, record.showsArrows);
 }
 
-// The end of the number is always to be seen.
+// The end of the number is always to be seen. What stands before it is the radio's own: a text,
+// say, that goes to this number.
 void paintNumber(PwGc& gc) {
     const DigitEntryRecord& record = digitEntry_Record(gc.window->parent);
     const int right = gc.window->rect.width - disp_Profile().margin;
     const int room = right - disp_Profile().margin;
-    const char* text = record.display;
+    const char* text = record.display + record.prefixLength;
     screen_FillBackground(gc, record.colourA);
     disp_SetElementColour(gc, FONT_LARGE, record.colourB);
-    if (disp_MeasureText(gc, text) > room) gc.font = record.smallFont ? FONT_TEXT : FONT_MEDIUM;
+    if (disp_MeasureText(gc, text) > room) gc.font = FONT_MEDIUM;
     const auto tailOf = [&](const char* whole, int width) {
         while (*whole != 0 && ((*whole & 0xC0) == 0x80 || disp_MeasureText(gc, whole) > width))
             whole++;

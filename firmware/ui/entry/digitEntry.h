@@ -64,7 +64,6 @@ struct DigitEntryRecord : ScreenDescriptor {  // its callTarget is the channel t
     uint32_t lastKey;
     bool keepFirst;
     bool tallLayout;
-    bool smallFont;
     DigitEntryModeCallback onEvent;
     PwWindow* textWindow;
 };

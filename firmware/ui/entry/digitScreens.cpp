@@ -12,7 +12,7 @@
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/partyRequests.h"
-#include "ui/pages/infoPage.h"
+#include "ui/pages/statusPages.h"
 #include "ui/popups/popup.h"
 #include "ui/screens/screenBuilders.h"
 #include "ui/screens/widgets.h"
@@ -570,8 +570,9 @@ void openDialBuffer(DigitEntryRecord& record) {
     if (!record.dialOpen) return ui_Signal(SIGNAL_CLOSE_PAGE);
     uiDial_Prefix(record.digits, sizeof record.digits);
     strcpy(record.display, record.digits);
-    record.smallFont = digit_HasNonDialChar(record.display);
     record.length = record.prefixLength = static_cast<uint8_t>(strlen(record.digits));
+    if (record.length != 0)
+        uiSvc_GetShortText(TITLE_RECEIVER_NUMBER, record.title, sizeof record.title);
     record.maximum =
         static_cast<uint8_t>(record.length + std::min<size_t>(uiDial_Limit(), MOST_DIALLED));
 }

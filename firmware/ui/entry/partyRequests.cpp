@@ -105,5 +105,3 @@ bool digit_Submit(UiMode mode, DigitSequence sequence) {
     if (mode == UI_MODE_SETUP) uiState_ControlOff();
     return mode == UI_MODE_SETUP;
 }
-
-bool digit_HasNonDialChar(const char* text) { return text[strspn(text, "0123456789*#")] != '\0'; }

@@ -39,4 +39,3 @@ enum DigitSequence : uint32_t { DIGITS_NONE, DIGITS_STAR_HASH, DIGITS_HASH };
 // True: the character belongs to a sequence. The result is written when one is complete.
 bool digit_Collect(DigitSequence* result, char character, bool takesHash);
 bool digit_Submit(UiMode mode, DigitSequence sequence);  // *# ends a call, # answers it
-bool digit_HasNonDialChar(const char* text);

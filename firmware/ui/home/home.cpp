@@ -22,7 +22,7 @@
 #include "ui/home/homeRows.h"
 #include "ui/home/homeStatus.h"
 #include "ui/home/homeUnread.h"
-#include "ui/pages/infoPage.h"
+#include "ui/pages/contactPages.h"
 #include "ui/pages/msgPage.h"
 #include "ui/pages/page.h"
 #include "ui/pages/posPage.h"

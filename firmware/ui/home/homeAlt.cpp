@@ -13,7 +13,7 @@
 #include "ui/home/home.h"
 #include "ui/home/homeComposer.h"
 #include "ui/home/homeRows.h"
-#include "ui/pages/infoPage.h"
+#include "ui/pages/statusPages.h"
 #include "ui/popups/outcomes.h"
 #include "ui/popups/popup.h"
 

@@ -385,7 +385,9 @@ void onFailed(uint32_t cause) {
         return;
     }
     call_SignalAndRefresh(ending->event, isQuiet());
-    if (isShown()) popup_ShowTextFor(ending->text, LONG_POPUP_MS);
+    const bool isMessage = sendsData() || uiState_Call().entryKind == CALL_OF_STATUS;
+    const bool isLost = isMessage && ending->text == TEXT_CALL_FAILED;
+    if (isShown()) popup_ShowTextFor(isLost ? TEXT_NOT_DELIVERED : ending->text, LONG_POPUP_MS);
 }
 
 void onCleared(uint32_t cause, bool silent) {

@@ -5,6 +5,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/entry/textEntry.h"
+#include "ui/pages/contactPages.h"
 #include "ui/pages/infoPage.h"
 #include "ui/pages/page.h"
 #include "ui/popups/popup.h"

@@ -5,6 +5,7 @@
 #include "ui/engine/uiState.h"
 #include "ui/entry/msgEntry.h"
 #include "ui/pages/contactEditor.h"
+#include "ui/pages/contactPages.h"
 #include "ui/pages/infoPage.h"
 #include "ui/pages/page.h"
 #include "ui/popups/popup.h"
@@ -23,6 +24,12 @@ void call(DirectoryCallType type) {
                                    .channel = contact.channel,
                                    .reportsFailure = true});
     screen_ScheduleRefresh();
+}
+
+// As the menu says that the list stands in.
+void callAsListed(PwWindow*) {
+    const DirectoryCallType type = infoPage_Data().callType;
+    call(type >= DIR_CALL_BROADCAST && type <= DIR_CALL_EMERGENCY ? type : DIR_CALL_CHOSEN);
 }
 
 void write(PwWindow*) {
@@ -64,7 +71,12 @@ void askToDelete(PwWindow* menu) {
 
 void showDetails(PwWindow* menu) {
     char text[POPUP_TEXT_SIZE];
-    infoPage_BuildLines(text, sizeof text);
+    text[0] = '\0';
+    for (const PopupItem writeLine : infoPage_BuildLines()) {
+        char line[UI_TEXT_SIZE] = "";
+        writeLine(line, sizeof line);
+        if (line[0] != '\0') popup_AppendLine(text, sizeof text, line);
+    }
     PwWindow* dialog = dialog_Create(menu, ScreenId{324}, false);
     screen_SetLabelA(dialog, LABEL_BACK);
     dialog_SetText(dialog, text, 0, [](PwWindow*, DialogEvent event, uint8_t* levels) {
@@ -81,7 +93,7 @@ bool canBeCalled() {
 }
 bool isUnit() { return infoPage_Data().itemClass == DIR_ITEM_UNIT && !infoPage_Data().isOwnNumber; }
 bool isOnDmr() { return !uiState_IsTrunked() && uiState_SelectionMode(); }
-bool hasAddress() { return isUnit() || infoPage_Data().itemClass == DIR_ITEM_GROUP; }
+bool hasAddress() { return infoPage_IsKind2or3() && !infoPage_Data().isOwnNumber; }
 bool takesText() {
     return hasAddress() && (isOnDmr() || uiState_IsTrunked()) && uiState_List16Allowed();
 }
@@ -143,7 +155,7 @@ struct Row {
     void (*act)(PwWindow* menu);
 };
 constexpr Row rows[] = {
-    {{321, 339}, canBeCalled, calls<DIR_CALL_CHOSEN>},
+    {{321, 339}, canBeCalled, callAsListed},
     {{322, 340}, takesText, write},
     {{323, 342}, takesStatus, sendStatus},
     {{324, 343}, always, showDetails},

@@ -4,30 +4,266 @@
 
 #include "pers/interface/trunkMessages.h"
 #include "platform/BaseLibrary/numbers.h"
-#include "ui/engine/uiEvents.h"
+#include "platform/sysErr.h"
+#include "storage/config/dbGet.h"
 #include "ui/engine/uiState.h"
-#include "ui/entry/msgEntry.h"
-#include "ui/pages/contactEditor.h"
-#include "ui/pages/page.h"
-#include "ui/popups/popup.h"
-#include "ui/popups/popupContents.h"
-#include "ui/screens/screenBuilders.h"
+#include "ui/engine/uiTexts.h"
 
 namespace {
 
-constexpr ScreenId SCREEN_TEAMS_TOO{337}, SCREEN_MY_CONTACTS_TOO{338};
-constexpr uint32_t ASK_PLAIN = 0, ASK_EXTENDED = 1;
-constexpr uint16_t NO_LEVEL = 100;
+constexpr size_t MOST_LINES = 15;
+constexpr size_t DIGITS_IN_A_LINE = 12;
+constexpr size_t MOST_DIGIT_LINES = 3;
 
 constinit struct {
     DirectoryDetails details;
-    PwWindow* directory;
+    PopupItem lines[MOST_LINES];
+    size_t lineCount;
 } self{};
 
 template <size_t Size>
 void end(CountedText<Size>& field) {
     field.text[field.length == 0 ? 0 : Size - 1] = '\0';
 }
+
+// --- One line each
+
+template <UiText Text>
+void say(char* line, size_t size) {
+    uiSvc_GetText(Text, line, size);
+}
+template <auto Field>
+void copy(char* line, size_t size) {
+    baseLib_StrlcpyUtf8(line, (self.details.*Field).text, size);
+}
+template <auto Field>
+void count(char* line, size_t size) {
+    uiText_Format(line, size, "%u", {unsigned{self.details.*Field}});
+}
+template <UiText Title, auto Field>
+void countOf(char* line, size_t size) {
+    uiText_Format(line, size, "%s: %u", {Wording(Title).text, unsigned{self.details.*Field}});
+}
+template <UiText Title, auto Field>
+void megahertzOf(char* line, size_t size) {
+    const uint32_t hz = self.details.*Field;
+    uiText_Format(line, size, "%s: %u.%06u",
+                  {Wording(Title).text, unsigned{hz / 1'000'000}, unsigned{hz % 1'000'000}});
+}
+
+using Contact = DirectoryDetails;
+constexpr PopupItem infoLine_FirstText = copy<&Contact::name>;
+constexpr PopupItem infoLine_Name = copy<&Contact::teamName>;
+constexpr PopupItem infoLine_Note = copy<&Contact::referenceName>;
+constexpr PopupItem infoLine_Short = copy<&Contact::code>;
+constexpr PopupItem infoLine_Second = copy<&Contact::statusName>;
+constexpr PopupItem infoLine_Third = copy<&Contact::functionName>;
+constexpr PopupItem infoLine_Header = say<TEXT_DETAIL_UNUSABLE>;
+constexpr PopupItem infoLine_Extra = say<TEXT_DETAIL_STAYS>;
+constexpr PopupItem infoLine_DetailTitle = say<TEXT_DETAIL_PLACE>;
+constexpr PopupItem infoLine_Kind9Extra = say<TEXT_DETAIL_CODE>;
+constexpr PopupItem infoLine_Kind2Extra = say<TEXT_DETAIL_OWN_NUMBER>;
+constexpr PopupItem infoLine_Number = count<&Contact::number>;
+constexpr PopupItem infoLine_SecondNumber = count<&Contact::statusNumber>;
+constexpr PopupItem infoLine_FirstCount = countOf<TEXT_DETAIL_PREFIX, &Contact::prefix>;
+constexpr PopupItem infoLine_NumberLine = countOf<TEXT_DETAIL_IDENT, &Contact::number>;
+constexpr PopupItem infoLine_FirstValue = megahertzOf<TEXT_DETAIL_RECEIVE, &Contact::receiveHz>;
+constexpr PopupItem infoLine_SecondValue = megahertzOf<TEXT_DETAIL_TRANSMIT, &Contact::transmitHz>;
+
+// So much of a long number as fits beside a symbol.
+template <size_t Index>
+void partOfNumber(char* line, size_t size) {
+    const char* digits = self.details.addressText.text;
+    const size_t skipped = std::min(Index * DIGITS_IN_A_LINE, strlen(digits));
+    baseLib_StrlcpyUtf8(line, digits + skipped, std::min(size, DIGITS_IN_A_LINE + 1));
+}
+constexpr PopupItem infoLine_Long1 = partOfNumber<0>;
+constexpr PopupItem infoLine_Long2 = partOfNumber<1>;
+constexpr PopupItem infoLine_Long3 = partOfNumber<2>;
+
+template <size_t Index>
+void lineOfParty(char* line, size_t size) {
+    const char* text = self.details.partyName.text;
+    for (size_t i = 0; i < Index && *text != '\0'; i++) {
+        text += strcspn(text, "\n");
+        if (*text == '\n') text++;
+    }
+    baseLib_StrlcpyUtf8(line, text, size);
+    line[strcspn(line, "\n")] = '\0';
+}
+constexpr PopupItem infoLine_Multi1 = lineOfParty<0>;
+constexpr PopupItem infoLine_Multi2 = lineOfParty<1>;
+constexpr PopupItem infoLine_Multi3 = lineOfParty<2>;
+
+void infoLine_State(char* line, size_t size) {
+    const bool isEmergency = self.details.callKind == TRUNK_KIND_EMERGENCY;
+    uiSvc_GetText(isEmergency ? TEXT_DETAIL_EMERGENCY : TEXT_DETAIL_PRIORITY, line, size);
+}
+
+void infoLine_KindTitle(char* line, size_t size) {
+    constexpr UiText ofTones[] = {TEXT_NONE, TEXT_DETAIL_SELECTIVE, TEXT_DETAIL_TONES,
+                                  TEXT_DETAIL_DTMF, TEXT_NONE};
+    UiText title = TEXT_NONE;
+    switch (self.details.itemClass) {
+        case DIR_ITEM_UNIT:
+            title = TEXT_DETAIL_UNIT;
+            break;
+        case DIR_ITEM_GROUP:
+            title = TEXT_DETAIL_GROUP;
+            break;
+        case DIR_ITEM_DIAL_TEXT:
+            title = TEXT_DETAIL_DIALS;
+            break;
+        case DIR_ITEM_TONES:
+        case DIR_ITEM_TONES_AND_CODE:
+            title = ofTones[self.details.presetType];
+            break;
+        case DIR_ITEM_CODE:
+            title = TEXT_DETAIL_CODE;
+            break;
+        case DIR_ITEM_STATUS_TO_GROUP:
+        case DIR_ITEM_STATUS_TO_UNIT:
+            title = TEXT_DETAIL_STATUS;
+            break;
+        case DIR_ITEM_FUNCTION_TO_CODE:
+        case DIR_ITEM_FUNCTION_TO_GROUP:
+        case DIR_ITEM_FUNCTION_TO_UNIT:
+            title = TEXT_DETAIL_FUNCTION;
+            break;
+        case DIR_ITEM_NONE:
+        case DIR_ITEM_CHANNEL:
+        case DIR_ITEM_SCAN_LIST:
+            break;
+    }
+    uiSvc_GetText(title, line, size);
+}
+
+void infoLine_BriefTitle(char* line, size_t size) {
+    UiText title = self.details.flagOption ? TEXT_DETAIL_BROADCAST : TEXT_INCOMING_GROUP_CALL;
+    if (self.details.itemClass == DIR_ITEM_UNIT) title = TEXT_DETAIL_UNIT;
+    uiSvc_GetText(title, line, size);
+}
+
+void infoLine_GroupTitle(char* line, size_t size) {
+    const DirectoryItemClass item = self.details.itemClass;
+    UiText title = self.details.number == 0 ? TEXT_DETAIL_TO : TEXT_DETAIL_TO_GROUP;
+    if (item == DIR_ITEM_STATUS_TO_UNIT || item == DIR_ITEM_FUNCTION_TO_UNIT)
+        title = TEXT_DETAIL_TO_UNIT;
+    uiSvc_GetText(title, line, size);
+}
+
+void infoLine_Detail(char* line, size_t size) {
+    const Wording place(self.details.isScanList ? TEXT_DETAIL_SCAN_LIST : TEXT_DETAIL_CHANNEL);
+    uiText_Format(line, size, "%s %u", {place.text, unsigned{self.details.referenceNumber}});
+}
+
+void infoLine_Rating(char* line, size_t size) {
+    const Wording title(TEXT_DETAIL_LEVEL), none(TEXT_NO_CHOICE);
+    const unsigned level = self.details.presetLevel;
+    const bool hasLevel = level != CALL_LEVEL_NONE;
+    uiText_Format(line, size, hasLevel ? "%s %u" : "%s %s",
+                  {title.text, hasLevel ? TextArgument(level) : none.text});
+}
+
+void infoLine_ShortWithTitle(char* line, size_t size) {
+    uiText_Format(line, size, "%s%s", {Wording(TEXT_DETAIL_TO_CODE).text, self.details.code.text});
+}
+
+// --- Which of them
+
+void infoPage_AddLine(PopupItem line) {
+    if (self.lineCount == MOST_LINES) {
+        sysErr_Record(513);
+        return;
+    }
+    self.lines[self.lineCount++] = line;
+}
+void add(std::initializer_list<PopupItem> lines) {
+    for (const PopupItem line : lines) infoPage_AddLine(line);
+}
+
+void addNumber() {
+    constexpr PopupItem parts[MOST_DIGIT_LINES] = {infoLine_Long1, infoLine_Long2, infoLine_Long3};
+    const size_t length = strlen(self.details.addressText.text);
+    for (size_t i = 0; i < MOST_DIGIT_LINES && i * DIGITS_IN_A_LINE < length; i++)
+        infoPage_AddLine(parts[i]);
+}
+
+// Of a trunked system.
+void addBinding() {
+    const Contact& contact = self.details;
+    addNumber();
+    if (!infoPage_IsKind2or3()) return;
+    if (contact.callKind == TRUNK_KIND_PRIORITY || contact.callKind == TRUNK_KIND_EMERGENCY)
+        infoPage_AddLine(infoLine_State);
+    infoPage_AddLine(infoLine_BriefTitle);
+    if (contact.callOption || contact.addressText.text[0] == '\0')
+        add({infoLine_FirstCount, infoLine_NumberLine});
+}
+
+// Whom a status or a function goes to.
+void addParty(bool isGroup) {
+    infoPage_AddLine(infoLine_GroupTitle);
+    if (!isGroup) return add({infoLine_Multi1, infoLine_Multi2, infoLine_Multi3});
+    const bool isEverybody = self.details.number == 0;
+    infoPage_AddLine(isEverybody ? PopupItem{say<TEXT_EVERYBODY>} : infoLine_Multi1);
+    if (!isEverybody) infoPage_AddLine(infoLine_Long1);
+}
+
+void addAddress() {
+    const Contact& contact = self.details;
+    switch (contact.itemClass) {
+        case DIR_ITEM_NONE:
+            sysErr_Record(712, contact.entry);
+            break;
+        case DIR_ITEM_UNIT:
+            infoPage_AddLine(infoLine_Number);
+            if (contact.isOwnNumber) infoPage_AddLine(infoLine_Kind2Extra);
+            break;
+        case DIR_ITEM_GROUP:
+            if (contact.complete) infoPage_AddLine(infoLine_Number);
+            break;
+        case DIR_ITEM_DIAL_TEXT:
+        case DIR_ITEM_TONES:
+            addNumber();
+            break;
+        case DIR_ITEM_TONES_AND_CODE:
+            addNumber();
+            if (uiState_CheckInfoDetail()) add({infoLine_Kind9Extra, infoLine_Short});
+            break;
+        case DIR_ITEM_CODE:
+            infoPage_AddLine(infoLine_Short);
+            break;
+        case DIR_ITEM_STATUS_TO_GROUP:
+        case DIR_ITEM_STATUS_TO_UNIT:
+            add({infoLine_Second, infoLine_SecondNumber});
+            addParty(contact.itemClass == DIR_ITEM_STATUS_TO_GROUP);
+            break;
+        case DIR_ITEM_FUNCTION_TO_CODE:
+            add({infoLine_Third, infoLine_ShortWithTitle});
+            break;
+        case DIR_ITEM_FUNCTION_TO_GROUP:
+        case DIR_ITEM_FUNCTION_TO_UNIT:
+            infoPage_AddLine(infoLine_Third);
+            addParty(contact.itemClass == DIR_ITEM_FUNCTION_TO_GROUP);
+            break;
+        case DIR_ITEM_CHANNEL:
+        case DIR_ITEM_SCAN_LIST:
+            break;
+    }
+}
+
+void addPlace(bool isItself) {
+    const Contact& contact = self.details;
+    if (!contact.hasReference && !contact.staysOnChannel) return;
+    if (!isItself) infoPage_AddLine(infoLine_DetailTitle);
+    if (contact.staysOnChannel) return infoPage_AddLine(infoLine_Extra);
+    infoPage_AddLine(infoLine_Detail);
+    if (contact.referenceName.text[0] != '\0') infoPage_AddLine(infoLine_Note);
+    if (!contact.isScanList) add({infoLine_FirstValue, infoLine_SecondValue});
+}
+
+}  // namespace
 
 void infoPage_Store(const DirectoryDetails& details) {
     DirectoryDetails& kept = self.details = details;
@@ -38,213 +274,33 @@ void infoPage_Store(const DirectoryDetails& details) {
     end(kept.addressText);
     end(kept.code);
     end(kept.partyName);
+    if (kept.mode == DIR_DETAILS_PLAIN && kept.callOption && kept.addressText.text[0] == '\0')
+        kept.addressText.set(Wording(TEXT_UNKNOWN_PARTY));
 }
 
-// --- The details in words
-
-struct Lines {
-    char* text;
-    size_t size;
-
-    void add(const char* line) const {
-        if (line[0] != '\0') popup_AppendLine(text, size, line);
-    }
-    void add(UiText format, std::initializer_list<TextArgument> values) const {
-        char line[UI_TEXT_SIZE];
-        add(uiText_Format(line, sizeof line, Wording(format), values));
-    }
-    void add(UiText title, const char* value) const {
-        char line[2 * UI_TEXT_SIZE];
-        if (value[0] != '\0')
-            add(uiText_Format(line, sizeof line, "%s: %s", {Wording(title).text, value}));
-    }
-    void addNumber(UiText title, uint32_t value) const {
-        char number[11];
-        baseLib_U32ToDecimalString(value, number, sizeof number);
-        add(title, number);
-    }
-    void addFrequency(UiText format, uint32_t hz) const {
-        if (hz != 0) add(format, {unsigned{hz / 1'000'000}, unsigned{hz % 1'000'000}});
-    }
-};
-
-void addAddress(const Lines& lines, const DirectoryDetails& contact) {
-    const DirectoryItemClass item = contact.itemClass;
-    const char* address = contact.addressText.text;
-    if (item == DIR_ITEM_UNIT || item == DIR_ITEM_GROUP) {
-        const UiText title = item == DIR_ITEM_UNIT ? TEXT_DETAIL_UNIT : TEXT_DETAIL_GROUP;
-        if (address[0] != '\0') return lines.add(title, address);
-        if (contact.addressing != DIR_BY_BINDING) return lines.addNumber(title, contact.number);
-        lines.addNumber(TEXT_DETAIL_PREFIX, contact.prefix);
-        return lines.addNumber(TEXT_DETAIL_IDENT, contact.number);
-    }
-    const bool hasTones = item == DIR_ITEM_TONES || item == DIR_ITEM_TONES_AND_CODE;
-    if (hasTones || item == DIR_ITEM_DIAL_TEXT)
-        lines.add(hasTones ? TEXT_DETAIL_TONES : TEXT_DETAIL_DIALS, address);
-    lines.add(TEXT_DETAIL_STATUS, contact.statusName.text);
-    lines.add(TEXT_DETAIL_FUNCTION, contact.functionName.text);
-    lines.add(TEXT_DETAIL_CODE, contact.code.text);
-    if (item >= DIR_ITEM_STATUS_TO_GROUP && item != DIR_ITEM_FUNCTION_TO_CODE) {
-        const bool named = contact.partyName.text[0] != '\0';
-        lines.add(TEXT_DETAIL_TO, named ? contact.partyName.text : Wording(TEXT_EVERYBODY).text);
-    }
-}
-
-void addKindOfCall(const Lines& lines, const DirectoryDetails& contact) {
-    if (contact.isOwnNumber) lines.add(Wording(TEXT_DETAIL_OWN_NUMBER));
-    if (contact.addressing != DIR_BY_BINDING) return;
-    if (contact.flagOption) lines.add(Wording(TEXT_DETAIL_BROADCAST));
-    if (contact.callKind == TRUNK_KIND_PRIORITY) lines.add(Wording(TEXT_DETAIL_PRIORITY));
-    if (contact.callKind == TRUNK_KIND_EMERGENCY) lines.add(Wording(TEXT_DETAIL_EMERGENCY));
-}
-
-void addPlace(const Lines& lines, const DirectoryDetails& contact) {
-    if (contact.staysOnChannel) lines.add(Wording(TEXT_DETAIL_STAYS));
-    lines.addNumber(contact.isScanList ? TEXT_DETAIL_SCAN_LIST : TEXT_DETAIL_CHANNEL,
-                    contact.referenceNumber);
-    lines.add(contact.referenceName.text);
-    lines.addFrequency(TEXT_DETAIL_RECEIVE, contact.receiveHz);
-    lines.addFrequency(TEXT_DETAIL_TRANSMIT, contact.transmitHz);
-}
-
-// --- The pages
-
-void onResult(PwWindow* page, const ListSelectAnswer& answer) {
-    if (answer.result == LIST_NAME_IN_USE) {
-        return screen_RequestOpen(SCREEN_REPLACE_CONTACT, page_Get(page).query.slot);
-    }
-    if (answer.result == LIST_DONE && (answer.operation == DIR_NEW || answer.operation == DIR_EDIT))
-        return;
-    contactEditor_CloseAbove(page);
-    if (answer.result != LIST_DONE) {
-        return uiEvt_RejectWithText(answer.result == LIST_FULL ? TEXT_DIRECTORY_FULL
-                                                               : TEXT_CONTACT_NOT_SAVED);
-    }
-    UiText done = TEXT_CONTACT_COPIED;
-    if (answer.operation == DIR_DELETE) done = TEXT_CONTACT_DELETED;
-    if (answer.operation == DIR_DELETE_ALL) done = TEXT_CONTACTS_DELETED;
-    popup_ShowText(done);
-}
-
-bool infoPage_ResultCallback(const PwEvent& event) {
-    const auto* result = page_MessageOf<ListSelectAnswer>(event);
-    if (result && result->slot == page_Get(event.window).query.slot) {
-        onResult(event.window, *result);
-        return true;
-    }
-    const auto* stored = page_MessageOf<DirectoryStoreAnswer>(event);
-    if (stored) contactEditor_OnAnswer(*stored);
-    return stored != nullptr;
-}
-
-ScreenAnswer infoPage_List49Callback(PwWindow* window, PageRequest request, uint8_t*) {
-    ScreenPage& page = page_Get(window);
-    const bool isOwn = page.screenId != SCREEN_CONTACTS;
-    const bool isEmpty = isOwn && page_SelectedRow(window).value != 0;
-    PageRow& row = page.rows[page.callbackRow];
-    if (request == PAGE_ROW_ARRIVED && isOwn) {
-        if (row.value != 0) page_SetRowText(row, Wording(TEXT_NO_CONTACTS_YET));
-        page.query.searchFlag = row.value == 0;
-    }
-    const LabelText chooses = (page.openArg & 0xFF) == DIR_CALL_TEXT ? LABEL_SEND : LABEL_OPTIONS;
-    if (request == PAGE_ROWS_CHANGED) screen_SetLabelB(window, isEmpty ? LABEL_ADD : chooses);
-    if (request == PAGE_DESTROYED && window == self.directory) {
-        uiState_ClearFlag(UI_FLAG_DIRECTORY);
-        self.directory = nullptr;
-    }
-    if (request == PAGE_RIGHT_KEY && isEmpty) {
-        listQuery_SendSelect(page.query.slot, 0, DIR_NEW);
-        return ANSWER_USED;
-    }
-    if (!page_Chooses(request) || isEmpty) return ANSWER_NONE;
-    page_SendCommand(window, request == PAGE_TALK_KEY ? ASK_EXTENDED : ASK_PLAIN);
-    return ANSWER_USED;
-}
-
-ScreenAnswer infoPage_List50Callback(PwWindow* window, PageRequest request, uint8_t*) {
-    ScreenPage& page = page_Get(window);
-    PageRow& row = page.rows[page.callbackRow];
-    if (request == PAGE_ROW_ARRIVED && row.value == 0)
-        page_SetRowText(row, Wording(TEXT_ALL_CONTACTS));
-    if (request == PAGE_ROWS_CHANGED && page.firstAnswer && !page.multiRow) {  // nothing to choose
-        screen_RequestOpen(SCREEN_CONTACTS, page.query.argument);
-        page_Close(window);
-        return ANSWER_SPECIAL;
-    }
-    if (!page_Chooses(request)) return ANSWER_NONE;
-    page_SendCommand(window, ASK_PLAIN);
-    return ANSWER_USED;
-}
-
-PwWindow* open(PwWindow* parent, ScreenId screen, uintptr_t options, uint32_t unit) {
-    const bool ofTeams = screen == SCREEN_TEAMS || screen == SCREEN_TEAMS_TOO;
-    const bool isOwn = screen == SCREEN_MY_CONTACTS || screen == SCREEN_MY_CONTACTS_TOO;
-    PwWindow* page =
-        page_Create(parent, screen, options != 0 ? options : uiState_DefaultInfoArg(), unit);
-    PageSubject subject = isOwn ? PAGE_OF_USER_DIRECTORY : PAGE_OF_DIRECTORY;
-    if (ofTeams) subject = PAGE_OF_TEAMS;
-    if (!uiState_IsTrunked() && !page_EnsureMode(page, subject, 0)) return nullptr;
-    screen_SetEscapeScreen(page, SCREEN_NONE);
-    uiState_SetInfoScreen(screen);
-    if (ofTeams) {
-        page_Show(page, PAGE_TITLE_GIVEN, TITLE_TEAMS, LIST_DIRECTORY_TEAMS,
-                  infoPage_List50Callback);
-        return page;
-    }
-    self.directory = page;
-    uiState_SetFlag(UI_FLAG_DIRECTORY);
-    screen_SetTitleMenuLabel(page, screen);
-    char(&title)[UI_TITLE_SIZE] = page_Get(page).title;
-    if (options >> 24 != 0) uiText_Copy(title, self.details.teamName.text);
-    if (title[0] == '\0') screen_SetTitleText(page, TEXT_ALL_CONTACTS);
-    screen_SetDescriptorCallback(page, infoPage_ResultCallback);
-    page_Show(page, PAGE_TITLE_KEPT, TITLE_NONE, isOwn ? LIST_USER_DIRECTORY : LIST_DIRECTORY,
-              infoPage_List49Callback);
-    return page;
-}
-
-}  // namespace
-
-void infoPage_InstallHandlers() {
-    constexpr ScreenHandlerRow rows[] = {{SCREEN_CONTACTS, open},
-                                         {SCREEN_TEAMS, open},
-                                         {SCREEN_MY_CONTACTS, open},
-                                         {SCREEN_TEAMS_TOO, open},
-                                         {SCREEN_MY_CONTACTS_TOO, open}};
-    menu_InstallHandlers(rows);
-}
-
-void uiState_OnMessage1D2B(const DirectoryDetails& details) {
-    if (!uiState_MatchesNotice(details)) return;
-    infoPage_Store(details);
-    if (details.mode == DIR_DETAILS_TEAM) {
-        screen_OpenNow(nullptr, SCREEN_CONTACTS,
-                       dirList_Options(details.flags, details.callType, details.team));
-    } else if (!self.directory) {
-        return;  // the user has left meanwhile
-    } else if (details.mode >= DIR_DETAILS_NEW) {
-        contactEditor_Open();
-    } else if (details.callType == DIR_CALL_TEXT) {  // the text waits for its receiver
-        msgEntry_SendStatus(uiState_CurrentParty(), details.entry, details.list);
-    } else if (PwWindow* menu = screen_OpenNow(
-                   nullptr, infoPage_IsFlagged() ? SCREEN_MY_CONTACT_MENU : SCREEN_CONTACT_MENU)) {
-        uiText_Copy(screen_Descriptor(menu).title, self.details.name.text);
-    }
-}
-
+void infoPage_Clear() { self.details = {}; }
 const DirectoryDetails& infoPage_Data() { return self.details; }
-bool infoPage_IsFlagged() { return self.details.list == LIST_USER_DIRECTORY; }
-PwWindow* infoPage_Directory() { return self.directory; }
+bool infoPage_IsFlagged() { return self.details.name.text[0] != '\0'; }
+bool infoPage_IsBrief() { return self.details.addressing == DIR_BY_BINDING; }
+bool infoPage_IsKind2or3() {
+    return self.details.itemClass == DIR_ITEM_UNIT || self.details.itemClass == DIR_ITEM_GROUP;
+}
 
-void infoPage_BuildLines(char* text, size_t size) {
-    const DirectoryDetails& contact = self.details;
-    const Lines lines{text, size};
-    text[0] = '\0';
-    lines.add(contact.name.text);
-    lines.add(TEXT_DETAIL_TEAM, contact.teamName.text);
-    addAddress(lines, contact);
-    addKindOfCall(lines, contact);
-    if (contact.hasReference) addPlace(lines, contact);
-    const bool hasLevel = contact.addressing == DIR_BY_PRESET && contact.callLevel != NO_LEVEL;
-    if (hasLevel) lines.addNumber(TEXT_DETAIL_LEVEL, contact.callLevel);
+PopupItems infoPage_BuildLines() {
+    const Contact& contact = self.details;
+    const bool isPlace =
+        contact.itemClass == DIR_ITEM_CHANNEL || contact.itemClass == DIR_ITEM_SCAN_LIST;
+    self.lineCount = 0;
+    infoPage_AddLine(infoLine_FirstText);
+    if (contact.teamName.text[0] != '\0') infoPage_AddLine(infoLine_Name);
+    if (infoPage_IsBrief()) {
+        addBinding();
+    } else {
+        if (!contact.complete) infoPage_AddLine(infoLine_Header);
+        if (!isPlace && contact.itemClass != DIR_ITEM_NONE) infoPage_AddLine(infoLine_KindTitle);
+        addAddress();
+        addPlace(isPlace);
+        if (contact.presetType == DIR_SENDS_SELECTIVE_CALL) infoPage_AddLine(infoLine_Rating);
+    }
+    return {self.lines, self.lineCount};
 }

@@ -1,15 +1,13 @@
-// The directories' pages, and the details of the contact that the user has chosen (infoPage_).
+// What is known of the contact that the user has chosen (infoPage_), and the lines that say it
+// (infoLine_).
 #pragma once
-#include "pers/interface/callMessages.h"
 #include "pers/interface/directoryMessages.h"
-#include "ui/screens/screen.h"
+#include "ui/popups/popupLayout.h"
 
-void uiState_OnMessage1D2B(const DirectoryDetails& details);  // opens its menu, or the editor
+void infoPage_Store(const DirectoryDetails& details);
+void infoPage_Clear();  // nobody is chosen
 const DirectoryDetails& infoPage_Data();
-bool infoPage_IsFlagged();                          // it is one of the user's own
-void infoPage_BuildLines(char* text, size_t size);  // with a line feed between them
-PwWindow* infoPage_Directory();  // the page that it was chosen on; null: that has closed
-
-// A stored call needs a level: the user is asked.
-void infoPage_OpenList64(const ListItemDetail& call);
-void infoPage_OpenList65();  // the same for one that has been dialled
+bool infoPage_IsFlagged();         // somebody is
+bool infoPage_IsBrief();           // his number is of a trunked system
+bool infoPage_IsKind2or3();        // a unit or a group, with a number
+PopupItems infoPage_BuildLines();  // until the next call

@@ -69,11 +69,17 @@ bool has(uint8_t flags) { return self.entry.entryFlags & flags; }
 
 void msgPage_DecorateRow(ScreenPage& page) {
     PageRow& row = page.rows[page.callbackRow];
-    if (row.text.text[0] == '\0') page_SetRowText(row, Wording(TEXT_NO_NAME));
-    if (row.value & IS_CURRENT) row.flags |= LIST_ROW_MARKED;
+    const bool isHome = row.value & IS_HOME;
+    if (row.text.text[0] == '\0')
+        page_SetRowText(row, Wording(isHome ? TEXT_NO_GROUP : TEXT_NO_NAME));
+    if (row.value & (IS_CURRENT | IS_ON)) row.flags |= LIST_ROW_MARKED;
     if (page.screenId == SCREEN_TRUNK_GROUPS && !(page.openArg & HAS_MENU)) return;
-    const char* mark = row.value & IS_ON ? "+" : "";
-    page_SetRowText(row, row.text.text, row.value & HAS_PRIORITY ? "^" : mark);
+    char marks[16] = "";
+    if (row.value & HAS_PRIORITY) baseLib_StrlcatUtf8(marks, "^", sizeof marks);
+    if (row.value & IS_CURRENT)
+        baseLib_StrlcatUtf8(marks, Wording(TEXT_MARK_CURRENT), sizeof marks);
+    if (isHome) baseLib_StrlcatUtf8(marks, Wording(TEXT_MARK_HOME), sizeof marks);
+    page_SetRowText(row, row.text.text, marks);
 }
 
 ScreenAnswer msgPage_MessagesCallback(PwWindow* window, PageRequest request, uint8_t*) {
@@ -475,6 +481,7 @@ void msgPage_ShowText(PwWindow* popup) {
 void msgPage_SendAgain() {
     home_SendRequest(has(IS_CATEGORY) ? TRUNK_CATEGORY_REMOVE : TRUNK_ENTRY_REMOVE,
                      {.entry = self.entry.entry});
+    if (PwWindow* menu = screen_FindWindow(SCREEN_GROUP_MENU)) screen_Close(menu);
 }
 
 uint8_t selPage_LastNumber() { return self.status; }

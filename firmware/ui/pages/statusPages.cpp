@@ -1,5 +1,5 @@
-// Statuses and the levels of selective calls, to choose from (infoPage_).
-#include "pers/interface/callMessages.h"
+#include "ui/pages/statusPages.h"
+
 #include "storage/config/persStore.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"

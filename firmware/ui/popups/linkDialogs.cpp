@@ -14,7 +14,6 @@
 namespace {
 
 constexpr uint32_t REMINDER_MS = 1000;
-constexpr uint16_t MENU_KIND_BLUETOOTH = 211;
 constexpr size_t NAME_SIZE = 33;
 enum DeviceAction : uint32_t { ACTION_CANCEL = 17, ACTION_RENAME = 20, ACTION_PAIR = 21 };
 

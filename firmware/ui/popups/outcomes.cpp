@@ -23,7 +23,6 @@ constexpr uint32_t PROGRESS_FULL = 1000;
 
 constexpr uint32_t BEARERS_IN_MENU = 4;
 constexpr uint32_t BEARER_AUTOMATIC = 6;
-constexpr uint16_t MENU_KIND_OWN_NETWORK = 422;  // rows that work only on the radio's own bearer
 
 constinit struct {
     StatusReceived notice;

@@ -119,7 +119,7 @@ uint32_t popup_GetTimeoutMs(const PopupRecord& record) {
     }
     if (is({SCREEN_CALL_TAKEN, SCREEN_REGROUPING})) return 5000;
     if (is({SCREEN_POSITION_TEXTS})) return 12'000;
-    if (is({SCREEN_CHANGE_MODE, SCREEN_KEEP_TIME_ZONE, SCREEN_SEND_AGAIN, SCREEN_UPDATE_ACTIVATE,
+    if (is({SCREEN_CHANGE_MODE, SCREEN_KEEP_TIME_ZONE, SCREEN_REMOVE_GROUP, SCREEN_UPDATE_ACTIVATE,
             SCREEN_UPDATE_ROLL_BACK, SCREEN_UPDATE_READY})) {
         return widget_GetConfiguredTimeout();
     }

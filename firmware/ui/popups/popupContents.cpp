@@ -468,7 +468,7 @@ constexpr Content contents[] = {
     {SCREEN_SENDING_POSITION, TEXT_SENDING_OWN_POSITION, POPUP_INFORMATION, POPUP_UNTIL_KEY},
     {SCREEN_KEEP_TIME_ZONE, TEXT_CHOOSE_TIME_ZONE_QUESTION, POPUP_ATTENTION},
     {.screen = SCREEN_PERSONALITY, .fill = fillFromInventory<INVENTORY_OF_PERSONALITY>},
-    {.screen = SCREEN_SEND_AGAIN, .fill = msgPage_ShowText},
+    {.screen = SCREEN_REMOVE_GROUP, .fill = msgPage_ShowText},
     {.screen = SCREEN_ITEM_DETAILS,
      .fill =
          [](PwWindow* popup) {

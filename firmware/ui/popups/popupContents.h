@@ -27,7 +27,7 @@ constexpr ScreenId SCREEN_SEND_TRACKED{277};
 constexpr ScreenId SCREEN_SENDING_TRACKED{279};
 constexpr ScreenId SCREEN_SENDING_POSITION{280};
 constexpr ScreenId SCREEN_KEEP_TIME_ZONE{286};
-constexpr ScreenId SCREEN_SEND_AGAIN{300};
+constexpr ScreenId SCREEN_REMOVE_GROUP{300};
 constexpr ScreenId SCREEN_ITEM_DETAILS{302};
 constexpr ScreenId SCREEN_LINK_WAIT{314};
 constexpr ScreenId SCREEN_LINK_QUESTION{315};

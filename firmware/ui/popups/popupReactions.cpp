@@ -300,9 +300,8 @@ constexpr KeyReaction rightKey[] = {
         uiState_PositionEntry();
         return goOnWith(popup, SCREEN_SENDING_TRACKED);
     }},
-    {SCREEN_SEND_AGAIN, [](PwWindow*) {
+    {SCREEN_REMOVE_GROUP, [](PwWindow*) {
         msgPage_SendAgain();
-        ui_Signal(SIGNAL_SENT_AGAIN);
         return THEN_STAYS;
     }},
     {SCREEN_REPLACE_CONTACT, [](PwWindow* popup) {

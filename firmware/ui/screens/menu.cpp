@@ -320,7 +320,7 @@ uint16_t menu_GetScreenRow(ScreenId screen) {
     return row != 0 ? row : first;
 }
 
-uint16_t menu_ItemKind(uint16_t menuRow) {
-    return static_cast<uint16_t>(rowValue(menuRow_kind, menuRow));
+MenuKind menu_ItemKind(uint16_t menuRow) {
+    return static_cast<MenuKind>(rowValue(menuRow_kind, menuRow));
 }
 ScreenId menu_ItemScreen(uint16_t menuRow) { return ScreenId{rowValue(menuRow_screen, menuRow)}; }

@@ -37,5 +37,5 @@ void menu_SetMenuEntry(const MenuParams& menu, uintptr_t argument = 0);
 bool menu_IsUserMenuId(ScreenId screen);
 uint16_t menu_GetUserMenu(ScreenId screen);   // its head
 uint16_t menu_GetScreenRow(ScreenId screen);  // the first that opens it
-uint16_t menu_ItemKind(uint16_t menuRow);
+MenuKind menu_ItemKind(uint16_t menuRow);
 ScreenId menu_ItemScreen(uint16_t menuRow);

@@ -78,7 +78,7 @@ void menu_ActivateItem(PwWindow* window) {
     const auto row = static_cast<uint16_t>(menu.lines[menu.selected].itemId);
     if (uiDial_Busy(menu.screenId) && !uiDial_SetDigits(nullptr, 0)) return uiEvt_PostEvent6();
     const ItemPermissions& update = uiState_ItemPermissions();
-    if (menu_ItemKind(row) == MENU_ROW_KIND_UPDATE && !update.mayActivate && !update.mayRollBack) {
+    if (menu_ItemKind(row) == MENU_KIND_UPDATE && !update.mayActivate && !update.mayRollBack) {
         return uiEvt_RejectWithText(TEXT_NO_UPDATE);
     }
     if (!menu_ItemAllowed(row)) return;

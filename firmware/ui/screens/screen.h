@@ -69,11 +69,23 @@ struct HomeParams {
     uint32_t scrollMode;
 };
 
+// What the personality says a menu is for (menuRow_kind).
+enum MenuKind : uint16_t {
+    MENU_KIND_PLAIN = 0,
+    MENU_KIND_BROADCAST = 35,  // its contacts are called so; this and the next three
+    MENU_KIND_CONFERENCE = 38,
+    MENU_KIND_EMERGENCY = 42,
+    MENU_KIND_PRIORITY = 50,
+    MENU_KIND_UPDATE = 178,
+    MENU_KIND_BLUETOOTH = 211,
+    MENU_KIND_OWN_NETWORK = 422,  // its rows work only on the radio's own bearer
+};
+
 struct ScreenParams {  // each kind reads its own
     MenuParams menu;
     HomeParams home;
     uint16_t menuRow;  // of a user menu: the row that it shows the rows under, and that row's kind
-    uint16_t menuRowKind;
+    MenuKind menuRowKind;
     uint16_t popupOption;
 };
 
