@@ -1,5 +1,6 @@
 #include "ui/engine/uiNotices.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "pers/calls/callRequests.h"
@@ -7,9 +8,11 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "ui/engine/uiEvents.h"
+#include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/outcomes.h"
@@ -58,6 +61,22 @@ void onFunction(const FunctionIndication& indication) {
         if (indication.state > FUNCTION_IS_OFF) return uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
         const bool on = indication.state == FUNCTION_IS_ON;
         tellSwitched(on, on ? texts.on : texts.off);
+    }
+}
+
+// The outputs that the user switches. An answer tells how one stands, all else how it has changed.
+void onOutput(const OutputReport& report) {
+    constexpr uint32_t functions[] = {13, 14, 15, 16, 48, 49};
+    const auto index =
+        static_cast<uint32_t>(std::ranges::find(functions, report.function) - functions);
+    if (index == std::size(functions)) return;
+    char name[sizeof report.name.text];
+    uiText_Copy(name, report.name.text);
+    if (report.hasChanged && !report.isOn) ui_Signal(SIGNAL_OUTPUT_OFF);
+    if (!report.hasChanged) {
+        outputs_ShowState(index, report.isOn, name);
+    } else if (report.isToBeShown) {
+        outputs_ShowChange(index, report.isPress, report.isOn, report.followsPress, name);
     }
 }
 
@@ -183,6 +202,7 @@ constexpr MsgRow notices[] = {
     on<TransmitNotice::ID, onTransmit>,
     on<EmergencyNotice::ID, onEmergency>,
     on<CallLogSnapshot::ID, onCallLog>,
+    on<OutputReport::ID, onOutput>,
     on<ScanResult::ID, onScanResult>,
     on<PrivacyIndication::ID, onPrivacy>,
     on<PrivacyEvent::ID, onPrivacyEvent>,
@@ -196,6 +216,7 @@ constexpr MsgRow notices[] = {
 
 void uiNotice_OnOperating(bool afterWelcome) {
     self.progressKind = 0;
+    infoPage_Request(DETECTOR_ASK_ENABLED);
     // The radio is ready sooner than the welcome can be read.
     if (afterWelcome) screen_OpenNow(nullptr, SCREEN_WELCOME);
     if (uiState_ItemPermissions().asksToActivate) popup_Show(SCREEN_UPDATE_READY);

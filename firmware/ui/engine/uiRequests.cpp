@@ -94,6 +94,9 @@ void uiReq_Scanning(bool on) {
     pers_Post(ScanRequest{.list = list, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
 }
 
+void infoPage_Request(DetectorOperation operation, uint16_t value) {
+    pers_Post(DetectorRequest{.operation = operation, .value = value});
+}
 void uiReq_Request1d21(uint32_t function) {
     pers_Post(FunctionKeyRequest{.keyFunction = function});
 }

@@ -31,6 +31,7 @@ void uiReq_Send(TrunkSelectRequest request);
 void uiReq_Service(bool trunked, bool otherSystem);  // the radio restarts in that mode
 void uiReq_Function(uint32_t function, bool on, uint8_t parameter = 0);
 void uiReq_Scanning(bool on);
+void infoPage_Request(DetectorOperation operation, uint16_t value = 0);  // of VOX
 void uiReq_Request1d21(uint32_t function);  // of those that applications offer
 void uiReq_ProgressAnswer(uint32_t timer, bool stops);
 void uiReq_DeviceAction(uint32_t action, uint32_t device = 0, const char* text = nullptr);

@@ -35,7 +35,8 @@ constinit struct {
         bool disabled;
         uint32_t faultCategory;
         uint8_t faultNumber;
-        uint32_t functionsOn;   // a bit for each
+        uint32_t functionsOn;  // a bit for each
+        bool talksHandsFree;
         uint32_t dialServices;  // the same
         bool hasPrivacy;
         uint8_t volume;
@@ -302,6 +303,11 @@ void onCallLog(const CallLogSnapshot& log) {
     if (log.count == 0 || log.isNew) uiState_SetUnread(log.count != 0);
 }
 
+void onVoiceDetector(const DetectorNotice& notice) {
+    if (notice.operation == DETECTOR_SWITCH || notice.operation == DETECTOR_ASK_ENABLED)
+        self.radio.talksHandsFree = notice.flag;
+}
+
 void onUnitPosition(const UnitPositionNotice& notice) {
     self.lastPosition = notice;
     end(self.lastPosition.name);
@@ -334,6 +340,7 @@ constexpr MsgRow notices[] = {
     on<PrivacyOfChannel::ID,
        [](const PrivacyOfChannel& now) { self.radio.hasPrivacy = now.available; }>,
     on<PrivacyIndication::ID, [](const PrivacyIndication& now) { self.channel.privacy = now; }>,
+    on<DetectorNotice::ID, onVoiceDetector>,
     on<TrunkStatus::ID, [] { self.channel.heardOf = true; }>,
     on<DataLinkNotice::ID, onDataLink>,
     on<UnitPositionNotice::ID, onUnitPosition>,
@@ -450,6 +457,7 @@ uint32_t uiState_UnitAddressValue() {
     return uiState_UnitKind() == UNIT_TIER_3 ? TRUNK_SCHEME_LONG : TRUNK_SCHEME_MPT;
 }
 
+bool uiState_TalksHandsFree() { return self.radio.talksHandsFree; }
 bool uiState_FunctionIsOn(uint32_t function) {
     return function < 32 && (self.radio.functionsOn >> function & 1);
 }

@@ -55,6 +55,7 @@ uint32_t uiState_UnitAddressKind();   // 0: that link is down
 uint32_t uiState_UnitAddressValue();  // the TrunkScheme of its system
 
 bool uiState_FunctionIsOn(uint32_t function);  // RadioFunction
+bool uiState_TalksHandsFree();                 // VOX
 uint8_t uiState_Volume();
 bool uiState_IsTransmitting();
 bool uiState_TalkTimeWasUp();  // the last transmission has been warned of its time-out (TOT)

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/interface/channelMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
@@ -80,7 +81,7 @@ void onKey(PwWindow* window, uint32_t value) {
         return page_OpenEscapeScreen(window, value, false);
     }
     page_StopTimeout(window);
-    if (key == UI_KEY_LEFT) {
+    if (key == UI_KEY_LEFT && screen_LabelAIsSet(window)) {
         if (page_CallCallback(window, PAGE_LEFT_KEY) != ANSWER_NONE) return;
         uiEvt_PostEvent5();
         screen_Close(window);
@@ -88,12 +89,14 @@ void onKey(PwWindow* window, uint32_t value) {
         const bool taken = page.hasRows && page_CallCallback(window, PAGE_TALK_KEY) != ANSWER_NONE;
         if (!taken) screen_ScheduleRefresh();
     } else if (key == UI_KEY_RIGHT && page.hasRows && screen_LabelBIsSet(window)) {
-        if (page_CallCallback(window, PAGE_RIGHT_KEY) == ANSWER_QUIET) uiEvt_PostEvent5();
+        // The key's tone comes also behind that of a refusal.
+        if (page_CallCallback(window, PAGE_RIGHT_KEY) != ANSWER_USED) uiEvt_PostEvent5();
     } else if ((key == UI_KEY_UP || key == UI_KEY_DOWN) && page.hasRows) {
         page_CallCallback(window, key == UI_KEY_UP ? PAGE_UP_KEY : PAGE_DOWN_KEY);
         move(window, key);
     } else {
         uiEvt_PostEvent6();
+        page_RestartTimeout(window);
     }
 }
 
@@ -137,10 +140,31 @@ void onScanResult(const ScanResult& result) {
     self.taken = false;
 }
 
+// The left key, held, leaves the page also while a search text stands.
 void onKeyRepeat() {
     const UiKey key = key_GetLastKey();
-    if (screen_HasFocus(self.asked) && (key == UI_KEY_UP || key == UI_KEY_DOWN))
-        move(self.asked, key);
+    if (!screen_HasFocus(self.asked)) return;
+    if (key == UI_KEY_UP || key == UI_KEY_DOWN) move(self.asked, key);
+    if (key != UI_KEY_LEFT) return;
+    uiEvt_PostEvent5();
+    screen_Close(self.asked);
+}
+
+// Only the search for teams may take a while. Any other list that isn't there yet can't be shown.
+void onListPending(const ListPendingNotice& notice) {
+    ScreenPage& page = asked();
+    self.taken = uiState_MatchesNotice(notice) && page.query.state == QUERY_OPENING;
+    if (!self.taken) return;
+    page.listPending = page.query.listType == LIST_DIRECTORY_TEAMS;
+    if (page.listPending) return;
+    popup_Show(SCREEN_NOT_POSSIBLE, TEXT_NOT_POSSIBLE);
+    page_Close(self.asked);
+}
+
+void onUnitNotice(const UnitNotice& notice) {
+    constexpr uint32_t HOME_SCREEN = 7;  // a controller asks for it
+    if (notice.subject == HOME_SCREEN) screen_ScheduleRefresh();
+    self.taken = false;  // the home screen follows the others
 }
 
 void onScreenTimeout() {
@@ -169,6 +193,7 @@ void onScreenResult(const ScreenResult& result) {
 }
 
 constexpr MsgRow messages[] = {
+    on<UnitNotice::ID, onUnitNotice>,
     on<ChannelStatusAnswer::ID, onChannelAnswer>,
     on<RequestLockFree::ID, onCallOver>,
     on<ListOpenAnswer::ID,
@@ -181,7 +206,7 @@ constexpr MsgRow messages[] = {
        }>,
     on<CallProgress::ID, onProgress>,
     on<ScanResult::ID, onScanResult>,
-    on<ListPendingNotice::ID, [] { asked().listPending = true; }>,
+    on<ListPendingNotice::ID, onListPending>,
     on<SIGNAL_KEY_REPEAT, onKeyRepeat>,
     on<SIGNAL_SCREEN_TIMEOUT, onScreenTimeout>,
     on<SIGNAL_PAGE_TIMEOUT, onPageTimeout>,

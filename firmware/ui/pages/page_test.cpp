@@ -96,7 +96,7 @@ TEST(ListPage, TheKeypadSearchesTheContacts) {
         EXPECT_EQ(user_Waits(500), "Contacts / [Workshop]  [Team] / Clear  Options");
         EXPECT_EQ(user_Presses("down right"),
                   "Workshop / [Call] / Write text / Details / Copy to mine / Back  Select");
-        EXPECT_EQ(user_Chooses("Details"), "Workshop / Team: Team / Group: 101 / Back");
+        EXPECT_EQ(user_Chooses("Details"), "Workshop / Team / Group / 101 / Back");
         user_Presses("left");
         EXPECT_EQ(user_Chooses("Copy to mine"), "Contact copied / Clear");
         user_Waits(3000);
@@ -118,6 +118,28 @@ TEST(ListPage, AScanListIsChosenAndStarts) {
         user_Presses("right");
         EXPECT_EQ(user_Waits(500), "Scanning on / Clear");
         EXPECT_EQ(user_Waits(3000), "Scan / Scanning / Zones  Menu");
+    });
+}
+
+TEST(ListPage, AHeldLeftKeyLeavesIt) {
+    user_WithRadio([] {
+        user_Presses("left down right");
+        user_Chooses("Contacts");
+        EXPECT_TRUE(user_Presses("9 left").ends_with("Back  Options"));
+        EXPECT_TRUE(user_Presses("9").ends_with("Clear  Options"));
+        simPanel_Hold("left", 700);
+        EXPECT_TRUE(user_Waits(500).starts_with("Menu / ")) << simPanel_Text();
+    });
+}
+
+TEST(ListPage, AListThatIsNotThereYetCannotBeShown) {
+    user_WithRadio([] {
+        const auto pers = osTask_ExchangeHandler(TASK_ID_PERS, [](const TaskMessageBody&) {});
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { screen_RequestOpen(SCREEN_ZONES); });
+        user_Waits(500);
+        EXPECT_EQ(user_IsTold(ListPendingNotice{}), "Not possible / OK");
+        osTask_ExchangeHandler(TASK_ID_PERS, pers);
+        EXPECT_EQ(user_Presses("right"), USER_HOME);
     });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pers/interface/channelMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/paramDb.h"
@@ -65,9 +66,23 @@ ScreenAnswer selPage_MainListCallback(PwWindow* window, PageRequest request, uin
     return refusesKey ? ANSWER_REFUSED : ANSWER_NONE;
 }
 
+// Somebody else has the choice: the selector's lines, or an application.
+bool leaveWhenHeld(const PwEvent& event) {
+    constexpr uint32_t SELECTOR_LINES = 8, CHOOSE = 1;
+    const auto* unit = page_MessageOf<UnitNotice>(event);
+    const auto* channel = page_MessageOf<ChannelName>(event);
+    if ((unit && unit->subject == SELECTOR_LINES && unit->secondValue == CHOOSE) ||
+        (channel && channel->held)) {
+        screen_ScheduleRefresh();
+        uiEvt_RejectStartup();
+    }
+    return false;
+}
+
 PwWindow* selPage_OpenMainList(PwWindow* parent, ScreenId screen, uintptr_t argument,
                                uint32_t unit) {
     PwWindow* page = page_Create(parent, screen, argument, unit);
+    screen_SetDescriptorCallback(page, leaveWhenHeld);
     if (screen == SCREEN_ZONES) {
         page_Get(page).holdEscape = true;
         page_Show(page, PAGE_TITLE_GIVEN, TITLE_ZONES, LIST_ZONES, selPage_MainListCallback);

@@ -1,5 +1,6 @@
 #include "ui/screens/menu.h"
 
+#include "pers/interface/lineMessages.h"
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
 
@@ -14,4 +15,49 @@ TEST(Menu, RowsThatLeadNowhereAreLeftOut) {
             EXPECT_TRUE(shown.starts_with("Menu / [Scan]")) << shown;
         },
         pages);
+}
+
+TEST(Menu, AFleetMayOfferToTalkHandsFree) {
+    Personality pages = pages_Default();
+    constexpr uint16_t CHANNELS = 2;
+    pages.set(menuRow_screen, CHANNELS, 0, SCREEN_HANDS_FREE);
+    user_WithRadio(
+        [] {
+            EXPECT_EQ(user_Chooses("Channels"), "Hands-free / [Off] / On / Back  Select");
+            user_Presses("down right left");
+            user_Does("speak on");
+            EXPECT_FALSE(panel_Do("air").text.starts_with("nobody sends"));
+            user_Does("speak off");
+            user_Waits(3000);
+            EXPECT_EQ(user_Chooses("Channels"), "Hands-free / Off / [On] / Back  Select");
+        },
+        pages);
+}
+
+TEST(Menu, AnOutputThatIsSwitchedSaysSo) {
+    constexpr uint32_t FOURTH = 16, SIXTH = 49;
+    OutputReport horn{.function = SIXTH, .isOn = true};
+    horn.name.set("Horn");
+    const std::pair<OutputReport, const char*> cases[] = {
+        {horn, "Horn / is on"},
+        {{.function = FOURTH, .hasChanged = true, .isOn = true, .isToBeShown = true},
+         "Fn4 Output / switched on / Clear"},
+        {{.function = FOURTH, .hasChanged = true, .isPress = true, .isToBeShown = true},
+         "Output / Fn4 Output / switched off / Clear"},
+        {{.function = FOURTH,
+          .hasChanged = true,
+          .isOn = true,
+          .isPress = true,
+          .followsPress = true,
+          .isToBeShown = true},
+         "Fn4 Output / switched on"},
+        {{.function = FOURTH, .hasChanged = true, .isPress = true, .followsPress = true},
+         "Simplex / Local / Zones  Menu"},
+    };
+    user_WithRadio([&] {
+        for (const auto& [report, shown] : cases) {
+            EXPECT_EQ(user_IsTold(report), shown);
+            if (!report.followsPress) user_Waits(5000);
+        }
+    });
 }

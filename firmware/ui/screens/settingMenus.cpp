@@ -38,6 +38,8 @@ void chooseScanning(uint32_t item) {
     if (item != scanning()) uiReq_Scanning(item == ON);
 }
 
+void chooseHandsFree(uint32_t item) { infoPage_Request(DETECTOR_SWITCH, item == ON); }
+
 void chooseAlertVolume(uint32_t item) {
     self.alertVolume = item;
     pers_Post(AlertCommand{.command = item == HIGH ? ALERTS_HIGH : ALERTS_LOW});
@@ -57,6 +59,8 @@ void chooseBacklight(uint32_t item) {
 
 constexpr Setting settings[] = {
     {SCREEN_SCANNING, scanning, chooseScanning},
+    {SCREEN_HANDS_FREE, [] { return uint32_t{uiState_TalksHandsFree() ? ON : OFF}; },
+     chooseHandsFree},
     switches<FUNCTION_PRIVACY>(SCREEN_PRIVACY),
     switches<FUNCTION_LOW_POWER>(SCREEN_LOW_POWER),
     switches<FUNCTION_TALK_AROUND>(SCREEN_TALK_AROUND),
