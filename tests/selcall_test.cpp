@@ -326,6 +326,29 @@ TEST(Selcall, StunsKillsAndRevivesTheCalledRadio) {
         obeyAllLevels);
 }
 
+// The sender of the order takes any reply as its confirmation.
+TEST(Selcall, StunsARadioThatStillHasToReplyToACheck) {
+    const auto repliesLate = [](Personality& pages) {
+        obeyAllLevels(pages);
+        pages.set(callLevel_service, 0, 0, SERVICE_WORD_CHECK);  // of the digit 6
+        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
+        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+        pages.set(profile_replyDelay, CALLS_PROFILE, 0, 3000);
+        setReply(pages);
+    };
+    const std::string CHECK = CALL_B + "6", reply = "r00030FF12346-12346";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CHECK}}, 2500, {"", "r030000612345", "r000300612346-12345"}},
+            {{{}, {isIn(RADIO_ENABLED)}, {STUN}},
+             2000,
+             {"r000300712346-12345", "r020000712345 p17", ""}},
+            {{{}, {isIn(RADIO_STUNNED)}}, 8000, {reply, "", reply}},
+        },
+        repliesLate);
+}
+
 // --- Other tones
 
 namespace {

@@ -113,9 +113,9 @@ bool loses(const CallSession& session) {
         return former && former->precedence <= session.precedence;
     }
     if (session.group == GROUP_ORDINARY && (radioSvc_IsKilled() || dbGet_FlagB())) return true;
+    // An order, even to disable the radio, never waits for the reply to the one before.
     const CallSession* running = self.sessions[session.sessionKind];
-    if (!running) return false;
-    if (session.sessionKind != SESSION_RECEIVED) return running->precedence > session.precedence;
+    if (session.sessionKind != SESSION_RECEIVED || !running) return false;
     return rxCall_IsInCall() && !rxCall_IsAccepted() && running->precedence < session.precedence;
 }
 
