@@ -16,9 +16,13 @@
 namespace {
 
 using Clock = std::chrono::steady_clock;
-using namespace std::chrono_literals;
+using namespace std::literals;
 
-constexpr char USAGE[] = "./radio bearer [--coap PORT] [--name ID]";
+constexpr char USAGE[] =
+    "./radio bearer        an application that carries a trunked radio's calls and messages over\n"
+    "                      a network of its own; it prints what passes and reads typed lines\n"
+    "    --coap PORT       the radio whose device API has this port, not 5683\n"
+    "    --name ID         it registers under this name, not as \"example\"\n";
 constexpr char LINES[] =
     "call [GROUP], talk on|off, hangup, text WORDS, status N, service on|off, groups N...";
 constexpr char THIS_MACHINE[] = "192.0.2.1";  // as the radio sees it
@@ -242,9 +246,10 @@ void run() {
 }  // namespace
 
 int main(int count, char** words) {
-    if (!readOptions(count, words)) {
-        fprintf(stderr, "%s\nThen type: %s\n", USAGE, LINES);
-        return 2;
+    const bool asksHelp = count == 2 && (words[1] == "--help"sv || words[1] == "-h"sv);
+    if (asksHelp || !readOptions(count, words)) {
+        fprintf(asksHelp ? stdout : stderr, "%sThe lines: %s\n", USAGE, LINES);
+        return asksHelp ? 0 : 2;
     }
     for (const int number : {SIGINT, SIGTERM}) signal(number, [](int) { interrupted = 1; });
     coap_startup();
