@@ -13,6 +13,7 @@
 #include "pers/talk/modemLog.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/osBoot.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "service/sercmd/serCalls.h"
 #include "service/sercmd/serEvents.h"
@@ -32,6 +33,7 @@ constexpr char RESTART = '^';
 constexpr size_t DIGITS = 2;                   // of a length and of a checksum
 constexpr size_t FRAME = 1 + DIGITS + DIGITS;  // beside the payload
 constexpr size_t LONGEST_PAYLOAD = 255;
+constexpr uint16_t PAYLOAD_GOES_ON_MS = 1000;
 
 constinit struct {
     SerCmdLink* link;
@@ -146,6 +148,18 @@ void takeByte(SerCmdLink& link, char byte) {
     }
 }
 
+// Where a payload seems to go on behind the end of a line, the length may be a disturbed one. Then
+// nothing follows, and the next line must not be taken for the rest.
+bool awaitsPayload(const SerCmdLink& link) {
+    return link.length != 0 && link.line[link.length - 1] == END;
+}
+void endStoppedPayload(SerCmdLink& link) {
+    if (!awaitsPayload(link)) return;
+    if (osClock_Milliseconds() - link.lastByteMs < PAYLOAD_GOES_ON_MS) return;
+    link.length--;
+    dispatch(link);
+}
+
 void discard(const SerCmdLink& link) {
     constexpr uint16_t QUIET_MS = 400;
     char bytes[600];
@@ -161,11 +175,13 @@ void serCmd_Receive() {
     SerCmdLink& link = *self.link;
     if (!self.ready) return discard(link);
     if (link.dataMode) return serCmd_ReceiveData(link);
+    endStoppedPayload(link);
     for (char byte; dev_Read(link.device, &byte, 1) == 1;) {
+        link.lastByteMs = osClock_Milliseconds();
         takeByte(link, byte);
         if (link.length == 0 && (byte == END || byte == RESTART)) break;
     }
-    serCmd_AwaitBytes();
+    serCmd_AwaitBytes(1, awaitsPayload(link) ? PAYLOAD_GOES_ON_MS : 0);
 }
 void serCmd_RxNotify(uintptr_t) { osMsg_Call<serCmd_Receive>(TASK_ID_PERS); }
 

@@ -32,6 +32,7 @@ struct SerCmdLink {
     uint32_t channel;
     char line[180];
     uint16_t length;
+    uint64_t lastByteMs;
     bool normalOperation;
     bool endsWithLineFeed;
     bool correctsChecksums;  // tells the right one and goes on

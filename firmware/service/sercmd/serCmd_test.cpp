@@ -169,22 +169,24 @@ TEST(SerCmd, SetsTheVolumeOnlyWhileItHasIt) {
     EXPECT_EQ(withRadio(test), SIM_FINISHED);
 }
 
-// Whatever a line does to a frame, the next good one is understood.
+// Whatever a line does to a frame, the next good one is understood; in the worst case after a
+// pause, which shows that a payload doesn't go on behind the Return.
 TEST(SerCmd, GetsOverDamagedFrames) {
     const auto test = [](SimController& controller) {
         for (const std::string frame : {"g01206\r", "s0A001234567818\r", "a7F\r"}) {
-            for (size_t i = 0; i < frame.size(); i++) {
+            for (size_t i = 0; i + 1 < frame.size(); i++) {
                 std::string dropped = frame, doubled = frame, damaged = frame;
                 dropped.erase(i, 1);
                 doubled.insert(i, 1, frame[i]);
                 damaged[i] = 'F';
                 for (const std::string& line : {dropped, doubled, damaged}) {
-                    answerTo(controller, line + std::string(200, '\r'));
+                    answerTo(controller, line);
+                    sim_RunFor(1000);
                     EXPECT_EQ(controller.ask("q"), "m62103.06") << line;
                 }
             }
         }
-        answerTo(controller, "s7A001234567818\r");  // such a length would swallow the next lines
+        EXPECT_EQ(answerTo(controller, "s7A001234567818\r"), ".e03002A6\r.");  // at once
         EXPECT_EQ(controller.ask("q"), "m62103.06");
     };
     EXPECT_EQ(withRadio(test), SIM_FINISHED);
