@@ -125,6 +125,27 @@ TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send), simDmr_Radio(SIM_DMR_DIRECT, receive)});
 }
 
+TEST(DmrCalls, AFullLogRefusesATextUnlessAControllerTakesIt) {
+    constexpr uint32_t ROOM = 8;
+    for (const bool hasController : {false, true}) {
+        const auto send = [hasController] {
+            Shown shown;
+            for (uint32_t i = 0; i <= ROOM; i++) {
+                simDmr_SendText(SIM_DMR_DIRECT, 2002, "Text " + std::to_string(i));
+                const bool isKept = i < ROOM || hasController;
+                EXPECT_EQ(shown.until(4000 + 2000 * i),
+                          isKept ? "outcome 1; outcome 4; " : "outcome 1; outcome 5; ");
+            }
+        };
+        const auto reports = [hasController](Personality& pages) {
+            pages.set(ports_reportsMessages, 0, 0, hasController);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send),
+                   simDmr_Radio(
+                       SIM_DMR_DIRECT, [] { sim_RunUntil(22'000); }, reports)});
+    }
+}
+
 TEST(DmrCalls, AControllersShortMessageIsAcknowledged) {
     const auto send = [] {
         SimController port;
