@@ -97,6 +97,10 @@ TEST(DmrCalls, AUnitIsAskedFirstAndAnswersWithItsKey) {
 }
 
 TEST(DmrCalls, ARequestInTheTalkersOwnHangTimeGoesOut) {
+    const SimSite repeater("repeater");
+    const auto isPolite = [](Personality& pages) {
+        pages.set(channel_busyLockout, SIM_DMR_REPEATER, 0, 1);
+    };
     for (const char* command : {"d72002", "d912002", "d922002", "d98200201"}) {
         const auto asks = [&] {
             SimController port;
@@ -105,8 +109,10 @@ TEST(DmrCalls, ARequestInTheTalkersOwnHangTimeGoesOut) {
             port.send(command);
             simDmr_Talk(6000, 7000);
         };
-        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks)});
-        EXPECT_NE(air.find("7D2"), std::string::npos) << command;  // unit 2002
+        for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+            const std::string air = sim_Fleet({simDmr_Radio(channel, asks, isPolite)});
+            EXPECT_NE(air.find("7D2"), std::string::npos) << command << channel;  // unit 2002
+        }
     }
 }
 

@@ -76,6 +76,18 @@ TEST(DmrSpeech, WakesTheRepeaterOnceAndIsAnsweredInItsGroup) {
     EXPECT_EQ(simDmr_Count(trace, "< Voice_LC_Header 2002 to group 102"), 2u);
 }
 
+TEST(DmrSpeech, BeginsWhenItsProbeComesBack) {
+    const SimSite repeater("repeater");
+    const auto probes = [](Personality& pages) {
+        pages.set(channel_busyLockout, SIM_DMR_REPEATER, 0, 5);
+        pages.set(dmrProfile_probe, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(dmrProfile_probeWait, SIM_DMR_SETTINGS, 0, 4);
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_REPEATER, talkOnce, probes), simDmr_Radio(SIM_DMR_REPEATER, hearIt)});
+    EXPECT_EQ(simDmr_Count(repeater.printed(), "< Voice_LC_Header 2001 to group 101"), 3u);
+}
+
 TEST(DmrSpeech, GivesUpWithoutARepeater) {
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, [] {
         SimController port;

@@ -140,7 +140,7 @@ bool dmrConv_IsFreeForUs() {
 
 bool dmrConv_IsBusy() {
     const uint32_t lockout = ctxParam_ChannelValue();
-    return (lockout == 1 || lockout == 2) && self.activity > DMR_ACTIVITY_IDLE;
+    return (lockout == 1 || lockout == 2) && !dmrConv_IsFreeForUs();
 }
 
 VetoAnswer dmrConv_TransmitCheck(bool mayTalkOver) {

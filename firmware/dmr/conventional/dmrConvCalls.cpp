@@ -49,6 +49,7 @@ constinit struct {
 } self{};
 
 uint32_t ownAddress() { return dmrConv_GetConfig().ownAddress; }
+bool isUnitChosen() { return self.own.destination != 0 && !self.own.group; }
 
 void setAudible(bool audible) {
     self.audible = audible;
@@ -95,13 +96,9 @@ void startHang(uint32_t ms) {
 void onHangOver(TimeoutHolder*) {
     self.hangs = false;
     if (dmrConv_VoiceActive()) return;  // its end begins another one
-    if (self.own.destination != 0) {
-        tellState({});
-        self.own = {};
-        dmrConv_EndCall(false);
-    } else if (self.state == OUR_HANG || self.state == OTHERS_HANG) {
-        dmrConv_EndCall(false);
-    }
+    if (self.own.destination != 0) tellState({});
+    self.own = {};
+    if (self.state == OUR_HANG || self.state == OTHERS_HANG) dmrConv_EndCall(false);
 }
 
 // --- What is heard
@@ -128,12 +125,16 @@ bool followOurCall(const Heard& heard) {
 void beginCall(const Heard& heard) {
     const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
     if (heard.group && heard.destination == DMR_ALL_CALL && heard.ended) return setState(NO_CALL);
+    const bool isForUs = dmrConv_IsForThisRadio(heard.destination, heard.group);
+    // A repeater repeats the last call's end for a while. PTT doesn't answer it any more.
+    const bool isAnswerable = isForUs || heard.source == ownAddress();
+    if (heard.ended && isAnswerable && isUnitChosen()) return setState(NO_CALL);
     self.call = heard;
     if (heard.destination == gateway || heard.source == gateway) dmrConv_GatewayCallArrived();
     if (heard.source == ownAddress()) {  // it comes back from the repeater
         tellOwnCall();
         setState(OUR_HANG);
-    } else if (dmrConv_IsForThisRadio(heard.destination, heard.group)) {
+    } else if (isForUs) {
         setState(heard.ended ? OUR_HANG : OURS, heard.source);
         dmrConv_SendCallNotice(DMR_NOTICE_NEW_CALL, heard);
         if (heard.group) tellTalker(heard);
@@ -292,7 +293,8 @@ DmrTrackedCall dmrConv_ReplyDestination() {
 void dmrConv_SelectPartner(uint32_t unit, bool held) {
     if (!dmrConv_IsRunning()) return;
     if (unit == 0) self.own = {};
-    if (unit == 0 || self.state != NO_CALL) return;
+    if (unit == 0 || self.state == OURS) return;
+    if (self.state == OUR_HANG) setState(NO_CALL);
     dmrConv_NoteOwnCall(unit, false);
     startHang(dmrConv_GetConfig().individualHangMs);
     self.selectionHeld = held;
@@ -342,6 +344,9 @@ void dmrConv_OnCallSignalGone() {
 }
 
 void dmrConv_EndCall(bool notify) {
+    // The call of others has nothing to do with the unit that the user has chosen meanwhile.
+    const bool isOthers = self.state == OTHERS || self.state == OTHERS_HANG;
+    if (isOthers && isUnitChosen() && !notify) return setState(NO_CALL);
     if (self.state == OURS) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
     const bool ends = self.state != NO_CALL && !dmrConv_VoiceActive();
     if (ends) {
