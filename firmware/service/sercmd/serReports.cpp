@@ -217,15 +217,6 @@ void serCmd_SendMasked(ReportMaskBit bit, std::string_view fields) {
     if (self.mask & bit) serCmd_SendReport('i', SerPayload().hex(bit, 2).text(fields));
 }
 
-void serCmd_RadioServiceReport(const RadioServiceReport& report) {
-    if (report.reportKind == 1) {
-        serCmd_SendMasked(REPORT_SERVICE_VALUE, SerPayload().hex(report.value, 2));
-    } else if (report.reportKind == 2) {
-        serCmd_SendMasked(REPORT_SERVICE_PAIR,
-                          SerPayload().hex(report.value, 4).hex(report.detail, 2));
-    }
-}
-
 void serCmd_PostTxRxTimes(uint32_t receiveHz, uint32_t transmitHz) {
     osMsg_Call<writeFrequencies>(TASK_ID_PERS, receiveHz, transmitHz);
 }

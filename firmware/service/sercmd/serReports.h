@@ -21,20 +21,11 @@ bool serCmd_ReportsAudio();
 
 enum ReportMaskBit : uint8_t {
     REPORT_RECEIVER = 0x01,
-    REPORT_SERVICE_VALUE = 0x02,
     REPORT_SWITCH_1 = 0x08,
     REPORT_HEARING = 0x10,  // the speaker, and the monitor's level
-    REPORT_SERVICE_PAIR = 0x20,
 };
 SerResult serCmd_CmdReportMask(SerCmdLink& link, std::string_view payload);
 void serCmd_SendMasked(ReportMaskBit bit, std::string_view fields);
-
-struct RadioServiceReport {
-    uint32_t reportKind;  // 1: a value; 2: a value and a detail
-    uint32_t value;
-    uint8_t detail;
-};
-void serCmd_RadioServiceReport(const RadioServiceReport& report);
 
 // --- Lines without a frame. Any task.
 
