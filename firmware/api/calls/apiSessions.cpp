@@ -12,6 +12,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "platform/osHeap.h"
+#include "trunking/calls/callDisplay.h"
 
 namespace {
 
@@ -124,15 +125,28 @@ void api_VoiceSessionOnCallEnded(const RequestLockFree& notice) {
 // --- Progress
 
 constexpr struct {
-    uint32_t reason;
+    uint32_t reason;  // JobCode or TrunkJobCode
     SessionProgress progress;
 } reasons[] = {
-    {1, SESSION_QUEUED},       {2, SESSION_QUEUED},           {11, SESSION_QUEUED},
-    {17, SESSION_QUEUED},      {3, SESSION_FORWARDED},        {4, SESSION_TERMINATED},
-    {5, SESSION_TERMINATED},   {27, SESSION_TERMINATED},      {8, SESSION_CONNECTED},
-    {18, SESSION_CONNECTED},   {26, SESSION_NOT_FOUND},       {21, SESSION_NO_SERVICE},
-    {24, SESSION_NO_SERVICE},  {22, SESSION_BUSY_EVERYWHERE}, {23, SESSION_BUSY},
-    {25, SESSION_NOT_ALLOWED}, {32, SESSION_NOT_ALLOWED},     {30, SESSION_UNAVAILABLE},
+    {TRUNK_JOB_WILL_CALL_BACK, SESSION_QUEUED},
+    {TRUNK_JOB_QUEUED, SESSION_QUEUED},
+    {JOB_WAITS_FOR_CHANNEL, SESSION_QUEUED},
+    {TRUNK_JOB_DIVERTED, SESSION_FORWARDED},
+    {JOB_CALL_ABORTED, SESSION_TERMINATED},
+    {JOB_CALL_OVER, SESSION_TERMINATED},
+    {JOB_CANCELLED, SESSION_TERMINATED},
+    {JOB_CALL_TAKEN, SESSION_CONNECTED},
+    {TRUNK_JOB_UNOBTAINABLE, SESSION_NOT_FOUND},
+    {JOB_NO_REPEATER, SESSION_NO_SERVICE},  // or TRUNK_JOB_FAILED
+    {TRUNK_JOB_NO_SERVICE, SESSION_NO_SERVICE},
+    {TRUNK_JOB_SYSTEM_BUSY, SESSION_BUSY_EVERYWHERE},
+    {TRUNK_JOB_PARTY_BUSY, SESSION_BUSY},
+    {JOB_NOT_ALLOWED, SESSION_NOT_ALLOWED},  // or TRUNK_JOB_NOT_SUPPORTED
+    {JOB_CALL_NOT_REACHED, SESSION_UNAVAILABLE},
+    // Nobody sends these.
+    {11, SESSION_QUEUED},
+    {18, SESSION_CONNECTED},
+    {32, SESSION_NOT_ALLOWED},
 };
 
 SessionProgress progressOf(const JobResult& result) {
