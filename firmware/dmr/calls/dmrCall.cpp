@@ -426,7 +426,4 @@ void dmrCall_SetOptionByte(uint8_t options) { self.optionByte = options; }
 bool dmrCall_OptionBit6() { return self.optionByte & TRUNK_EXTENSION_ON; }
 
 TrunkAddress dmrCall_Address(uint32_t value) { return {hunt_GetNumberingScheme(), value}; }
-TrunkAddress dmrCall_GroupAddress(uint32_t value) {
-    return value <= DMR_LAST_UNIT ? dmrCall_Address(value) : TrunkAddress{};
-}
 uint32_t dmrCall_OwnUnit() { return hunt_GetOwnTrunkAddress().value; }

@@ -75,6 +75,5 @@ void dmrCall_SendCleared(TermClearReason reason);
 void dmrCall_SetOptionByte(uint8_t options);  // of the radio's own voice request
 bool dmrCall_OptionBit6();                    // the call is to stay silent
 
-TrunkAddress dmrCall_Address(uint32_t value);       // in the system's numbering
-TrunkAddress dmrCall_GroupAddress(uint32_t value);  // value 0: everybody
+TrunkAddress dmrCall_Address(uint32_t value);  // in the system's numbering
 uint32_t dmrCall_OwnUnit();

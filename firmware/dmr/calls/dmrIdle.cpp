@@ -242,7 +242,7 @@ void onStatus(const DmrAhoy& ahoy) {
     if (level > 0) status.number = (ahoy.serviceOptions << 2 & 0x7C) | ahoy.appendedBlocks;
     if (ahoy.isGroup) {
         status.callFlags = TRUNK_FLAG_GROUP;
-        status.group = dmrCall_GroupAddress(ahoy.target);
+        status.group = dmrCall_Address(ahoy.target);
     }
 
     const bool isReserved =

@@ -86,7 +86,7 @@ DmrReason takeText(const DmrUdt& udt, const TrunkDataBlock& block, TextCodec cod
         text.dataLength = static_cast<uint16_t>(
             convert({text.data, sizeof text.data}, codec, {block.data, block.dataLength}));
         hunt_SendCallMgrBlock(0, RECEIVED_TEXT, text, flagsOf(udt), dmrCall_Address(udt.source),
-                              udt.isGroup ? dmrCall_GroupAddress(udt.destination) : TrunkAddress{});
+                              udt.isGroup ? dmrCall_Address(udt.destination) : TrunkAddress{});
     }
     return forward(udt, block, isLong(udt));
 }

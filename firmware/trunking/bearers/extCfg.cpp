@@ -187,8 +187,7 @@ uint16_t extAddr_CallFlags(const ApiAddress& address) {
 }
 
 TrunkAddress extAddr_Group(const ApiAddress& address) {
-    const bool isGroup = isOneOf(address.scheme, {SCHEME_DMR_GROUP, SCHEME_MPT_GROUP});
-    return isGroup ? extAddr_Number(address) : TrunkAddress{};
+    return extAddr_CallFlags(address) != 0 ? extAddr_Number(address) : TrunkAddress{};
 }
 
 bool extAddr_IsGroupLike(AddressScheme scheme) {

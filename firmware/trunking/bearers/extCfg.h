@@ -25,7 +25,7 @@ TrunkAddressBlock extAddr_ToTrunk(const ApiAddress& address);
 TrunkAddress extAddr_Number(const ApiAddress& address);  // 0: it is no number
 ApiAddress extAddr_Own();
 uint16_t extAddr_CallFlags(const ApiAddress& address);
-TrunkAddress extAddr_Group(const ApiAddress& address);  // value 0: it is none
+TrunkAddress extAddr_Group(const ApiAddress& address);  // or everybody; value 0: it is a unit
 bool extAddr_IsGroupLike(AddressScheme scheme);
 bool extAddr_IsUnitLike(AddressScheme scheme);
 constexpr bool extAddr_IsTrunkUnit(AddressScheme scheme) {

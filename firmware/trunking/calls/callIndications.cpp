@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "cp/task/stunKill.h"
+#include "dmr/formats/dmrCodes.h"
 #include "pers/core/everyMode.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
@@ -106,10 +107,13 @@ enum StatusOrigin : uint32_t {
     ORIGIN_ALARM_OVER,
 };
 
+bool isEverybody(TrunkAddress group) { return group.value > DMR_LAST_UNIT; }
+
 // As it is dialled; empty: there is no such group, or no number for it.
 template <size_t Size>
 void setGroup(CountedText<Size>& text, TrunkAddress group) {
-    if (group.value != 0) dialPlan_AddressDigits(trunkAddr_Split(group), false, text.text);
+    if (group.value == 0 || isEverybody(group)) return;
+    dialPlan_AddressDigits(trunkAddr_Split(group), false, text.text);
     text.count();
 }
 
@@ -139,6 +143,10 @@ void tellText(const ReceivedBlock& block) {
         .addressee = block.flags & TRUNK_FLAG_GROUP ? TEXT_CAME_TO_GROUP : TEXT_CAME_TO_UNIT,
         .sender = {.number = block.address.value},
         .channel = CHANNEL_OF_SYSTEM};
+    if (isEverybody(block.group)) {
+        message.addressee = TEXT_CAME_TO_ALL;
+        message.receiver.number = block.group.value;
+    }
     message.text.length = static_cast<uint16_t>(
         baseLib_CopyPadUtf8(message.text.text, reinterpret_cast<const char*>(data.data()),
                             data.size(), sizeof message.text.text));

@@ -42,7 +42,7 @@ struct ReceivedBlock {
     TrunkAddress address;
     ReceivedBlockKind blockKind;
     ReceivedContent content;
-    TrunkAddress group;  // that it was sent to; value 0: the radio alone, or everybody
+    TrunkAddress group;  // that it was sent to; of DMR also everybody; value 0: the radio alone
 };
 
 enum TalkerTextClass : uint32_t {
