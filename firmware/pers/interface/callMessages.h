@@ -160,9 +160,20 @@ struct PreemptNotice : PersMessage {  // something more urgent than the user's c
     static constexpr uint16_t ID = 0x1D3B;
     bool begins;
 };
-struct TalkProgress : PersMessage {  // what a trunked system says to the talk key
+enum TalkProgressCode : uint32_t {  // how it goes when the user interrupts the talker
+    TALK_NOT_NOW,
+    TALK_INTERRUPTS,
+    TALK_INTERRUPT_ASKED,  // of the system
+    TALK_INTERRUPT_GRANTED,
+    TALK_CHANNEL_FREE,
+    TALK_INTERRUPT_NOT_OFFERED,  // by the site
+    TALK_INTERRUPT_NOT_ALLOWED,
+    TALK_INTERRUPT_FAILED,
+    TALK_INTERRUPT_UNKNOWN,  // to this network
+};
+struct TalkProgress : PersMessage {  // on a trunked system
     static constexpr uint16_t ID = 0x1D5B;
-    uint32_t code;
+    TalkProgressCode code;
 };
 struct StatusRead : PersMessage {  // by the user or, with another host, by a client of the API
     static constexpr uint16_t ID = 0x1D87;

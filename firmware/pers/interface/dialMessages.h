@@ -71,7 +71,7 @@ struct ToneKey : PersMessage {
 };
 struct DialRefusal : PersMessage {
     static constexpr uint16_t ID = 0x1C4A;
-    uint32_t code;
+    uint32_t code;  // TrunkOutcome; 0: there was no call to end
 };
 constexpr auto pers_PostRequest1c4a = pers_Post<DialRefusal>;
 

@@ -26,9 +26,9 @@ enum TrunkOutcome : uint32_t {  // of a request: the result of a DialAnswer
     TRUNK_QUEUING_OFF = 4,
     TRUNK_QUIET_ON = 5,  // do not disturb
     TRUNK_QUIET_OFF = 6,
-    TRUNK_SETTING_MADE = 7,
+    TRUNK_SETTING_MADE = 7,  // the radio stays on one control channel
     TRUNK_SETTING_CLEARED = 8,
-    TRUNK_SETTING_DROPPED = 9,
+    TRUNK_SETTING_DROPPED = 9,  // since another network takes over
     TRUNK_NO_SERVICE = 10,
     TRUNK_ACCEPTED = 11,
     TRUNK_NOT_POSSIBLE = 12,
@@ -49,9 +49,36 @@ enum TrunkOutcome : uint32_t {  // of a request: the result of a DialAnswer
     TRUNK_LACKS_DIVERSION = 29,
     TRUNK_LACKS_DATA_MODE = 30,
     TRUNK_NOT_SUPPORTED = 31,
+    TRUNK_GROUP_BARRED = 32,  // these three: of a group that the user has chosen
+    TRUNK_GROUP_NOT_IN_ZONE = 33,
+    TRUNK_GROUP_NOT_CALLED = 34,
 };
 
 // --- The course of a call
+
+enum TrunkJobCode : uint32_t {  // the codes of JobNotice, for a trunked call
+    TRUNK_JOB_WILL_CALL_BACK = 1,
+    TRUNK_JOB_QUEUED = 2,
+    TRUNK_JOB_DIVERTED = 3,
+    TRUNK_JOB_CANCELLED = 4,
+    TRUNK_JOB_OVER = 5,
+    TRUNK_JOB_REPLACED = 6,  // by the next call
+    TRUNK_JOB_TIME_OVER = 7,
+    TRUNK_JOB_DATA_SENT = 9,
+    TRUNK_JOB_STATUS_SENT = 10,
+    TRUNK_JOB_DIVERSION_SET = 12,
+    TRUNK_JOB_INCOMING_DIVERSIONS_CANCELLED = 13,
+    TRUNK_JOB_DIVERSION_CANCELLED = 14,
+    TRUNK_JOB_CLEARED = 15,
+    TRUNK_JOB_CANCELLING = 16,
+    TRUNK_JOB_ABORTED = 20,
+    TRUNK_JOB_FAILED = 21,
+    TRUNK_JOB_SYSTEM_BUSY = 22,
+    TRUNK_JOB_PARTY_BUSY = 23,
+    TRUNK_JOB_NO_SERVICE = 24,
+    TRUNK_JOB_NOT_SUPPORTED = 25,
+    TRUNK_JOB_UNOBTAINABLE = 26,
+};
 
 enum TrunkPartyKind : uint32_t {
     TRUNK_PARTY_NAMED = 0,  // an address, and `name` is its number

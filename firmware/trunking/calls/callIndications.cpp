@@ -335,12 +335,17 @@ void callMgr_OnStunKill(StunWord word) {
 
 void callMgr_OnServiceNotice(uint32_t notice) {
     constexpr uint32_t KEY_STAYS_DOWN = 5, NOT_SHOWN = 10, TURN_IS_OVER = 11;
-    constexpr uint8_t codes[] = {0, 8, 1, 2, 3, 4, 0, 5, 6}, OTHER_CODE = 7;
+    constexpr TalkProgressCode codes[] = {
+        TALK_NOT_NOW,         TALK_INTERRUPT_UNKNOWN,     TALK_INTERRUPTS,
+        TALK_INTERRUPT_ASKED, TALK_INTERRUPT_GRANTED,     TALK_CHANNEL_FREE,
+        TALK_NOT_NOW,         TALK_INTERRUPT_NOT_OFFERED, TALK_INTERRUPT_NOT_ALLOWED,
+    };
     if (notice == TURN_IS_OVER)
         return pers_PostRequest1c72(REQUESTER_UI, TransmitNotice{.on = TRANSMIT_OVER});
     if (notice == NOT_SHOWN) return;
-    pers_PostFor(REQUESTER_UI,
-                 TalkProgress{.code = notice < std::size(codes) ? codes[notice] : OTHER_CODE});
+    pers_PostFor(
+        REQUESTER_UI,
+        TalkProgress{.code = notice < std::size(codes) ? codes[notice] : TALK_INTERRUPT_FAILED});
     if (notice == KEY_STAYS_DOWN && callMgr_IsBroadcastCall() && tcfg_Has018216() &&
         txKey_AnyGranted()) {
         self.keyedCallNote = true;

@@ -5,6 +5,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "storage/config/dbGet.h"
 #include "trunking/calls/userRequests.h"
 #include "trunking/groups/groupLists.h"
@@ -21,12 +22,6 @@ enum ResultCode : uint32_t {
     CODE_IS_HOME,
     CODE_LIST_FULL,
     CODE_REFUSED,
-};
-enum RefusalCode : uint32_t {
-    REFUSAL_NO_SUCH_ADDRESS = 2,
-    REFUSAL_BARRED = 32,
-    REFUSAL_NO_SUCH_PAIR = 33,
-    REFUSAL_NOT_TO_BE_CALLED = 34,
 };
 
 struct DialList {  // the zones that the radio has been assigned
@@ -121,11 +116,12 @@ void trkUi_Dial(const SelectionEdit& edit) {
 void callPair(TrkPair pair, bool asBroadcast) {
     TrkPairInfo info;
     if (!trkDir_GetPairInfo(pair.zone, pair.group, &info))
-        return pers_PostRequest1c4a(DialRefusal{.code = REFUSAL_NO_SUCH_PAIR});
+        return pers_PostRequest1c4a(DialRefusal{.code = TRUNK_GROUP_NOT_IN_ZONE});
     if (!info.hasAddress() && info.kind != TRK_PAIR_TEXT)
-        return pers_PostRequest1c4a(DialRefusal{.code = REFUSAL_NOT_TO_BE_CALLED});
+        return pers_PostRequest1c4a(DialRefusal{.code = TRUNK_GROUP_NOT_CALLED});
     const uint8_t flags = trkDir_FlagsB(pair.group);
-    if (flags & TRK_NOT_DIALLED) return pers_PostRequest1c4a(DialRefusal{.code = REFUSAL_BARRED});
+    if (flags & TRK_NOT_DIALLED)
+        return pers_PostRequest1c4a(DialRefusal{.code = TRUNK_GROUP_BARRED});
 
     if (info.kind == TRK_PAIR_TEXT) {
         TrunkDialText dial{.choice = {pair.zone, pair.group}};
@@ -133,7 +129,7 @@ void callPair(TrkPair pair, bool asBroadcast) {
         return pers_PostFor(REQUESTER_LISTS, dial);
     }
     if (info.kind == TRK_PAIR_UNIT && asBroadcast)
-        return pers_PostRequest1c4a(DialRefusal{.code = REFUSAL_NOT_TO_BE_CALLED});
+        return pers_PostRequest1c4a(DialRefusal{.code = TRUNK_GROUP_NOT_CALLED});
     TrunkCallRequest call{.address = info.address, .choice = {pair.zone, pair.group}};
     if (info.kind == TRK_PAIR_GROUP) {
         call.flags =
@@ -319,8 +315,7 @@ void selectDialled(const SelectionDialled& dialled, uint8_t entry, SelectionDela
                    uint32_t commit) {
     const TrkPair pair = trkScan_PairForAddress(dialled.prefix, dialled.ident, dialled.individual);
     if (!trkDir_IsUsableB(pair.group) || (entry == SELECTION_HOME && !isOpenToChoice(pair))) {
-        return pers_PostFor(pers_RequesterOf(dialled),
-                            DialRefusal{.code = REFUSAL_NO_SUCH_ADDRESS});
+        return pers_PostFor(pers_RequesterOf(dialled), DialRefusal{.code = TRUNK_REFUSED});
     }
     trkUi_Dial({.op = SEL_OP_SELECT,
                 .index = entry,

@@ -1,6 +1,7 @@
 // The call's half of uiState.h.
 #include <utility>
 
+#include "pers/interface/trunkNotices.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/screens/screen.h"
@@ -135,14 +136,10 @@ bool uiCall_IsSignalling() {
 }
 
 bool uiState_CallIsGroupKind() { return (self.call.flags & UI_CALL_PRIORITY) == UI_CALL_EMERGENCY; }
-bool uiState_CallKeyState() { return !(self.call.flags & UI_CALL_CANNOT_END); }
+bool uiState_CallKeyState() { return !(self.call.flags & TRUNK_CALL_STEALTH); }
 bool uiState_CallScrollOff() { return uiState_UiModeNot0() && !(self.call.flags & UI_CALL_GROUP); }
 bool uiState_TalkPathOpen() { return !(self.call.flags & UI_CALL_DATA); }
 bool uiState_HomeFlag() { return uiState_UiModeNot0() && uiState_CallKeyState(); }
-uint32_t uiState_UnitPermissions() {
-    constexpr uint32_t ALL_KINDS = 0x1FFF;
-    return uiState_Emergency() == UI_EMERGENCY_SILENT ? 0 : ALL_KINDS;
-}
 const CallPresentation* uiState_LastTextMessage() {
     return self.hasPresentation ? &self.presentation : nullptr;
 }

@@ -216,21 +216,14 @@ bool uiState_HoldIs5();        // it rings, and waits for the user's answer
 bool uiState_LeaveTalkMode();  // true: there was a call, and PERS has been asked to end it
 void uiState_ResetCall();
 
-enum UiCallFlag : uint16_t {  // in the flags of a call's record
+enum UiCallFlag : uint16_t {  // in the flags of a call's record; trunked ones: TrunkDisplayFlags
+                              // too
     UI_CALL_DATA = 0x0001,
     UI_CALL_PRIORITY = 0x000E,
     UI_CALL_EMERGENCY = 0x0008,  // as the value of the three bits of priority
     UI_CALL_BROADCAST = 0x0010,
     UI_CALL_GROUP = 0x0020,
-    UI_CALL_OF_ALARM = 0x0040,
     UI_CALL_SYSTEM_WIDE = 0x0080,
-    UI_CALL_OPTION = 0x0100,
-    UI_CALL_DATA_KIND = 0x0600,
-    UI_CALL_PACKET_DATA = 0x0200,
-    UI_CALL_POSITION_DATA = 0x0400,
-    UI_CALL_UNANNOUNCED = 0x0800,
-    UI_CALL_ALARM = 0x2000,
-    UI_CALL_CANNOT_END = 0x8000,
 };
 enum UiCallStyle : uint32_t {  // in its style
     UI_STYLE_SILENT = 0x01,
@@ -247,7 +240,6 @@ bool uiState_CallKeyState();     // the user may end it
 bool uiState_CallScrollOff();
 bool uiState_TalkPathOpen();                        // it carries speech
 bool uiState_HomeFlag();                            // a conventional one can be ended
-uint32_t uiState_UnitPermissions();                 // which kinds of calls have tones
 const CallPresentation* uiState_LastTextMessage();  // null: none in this call
 
 // What the home screen tells of the last calls.

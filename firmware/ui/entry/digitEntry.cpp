@@ -197,9 +197,9 @@ bool onCall(const DigitEntryRecord& record, const CallNotice& notice) {
 bool onScanMembers(const ScanMembersChanged& change) {
     if (change.operation != 0) return false;
     if (change.result == 0) return true;
-    uiEvt_RejectWithText(change.result == 15  ? TEXT_SCAN_LIST_FULL
-                         : change.result == 6 ? TEXT_ALREADY_IN_LIST
-                                              : TEXT_CANNOT_ADD_TO_LIST);
+    uiEvt_RejectWithText(change.result == 15               ? TEXT_ALREADY_IN_LIST
+                         : change.result == SCAN_EDIT_FULL ? TEXT_SCAN_LIST_FULL
+                                                           : TEXT_CANNOT_ADD_TO_LIST);
     return true;
 }
 

@@ -144,9 +144,9 @@ void tellFailure(uint32_t reason) {
         {EVENT_REFUSED, TEXT_TOO_BUSY_TO_SEND, true},
         {EVENT_NOT_NOW, TEXT_TEXT_NOT_SENT, true},
         {EVENT_NOT_NOW, TEXT_TEXT_NOT_SENT, true},
-        {EVENT_NOT_NOW, TEXT_STATUS_NOT_DELIVERED},
+        {EVENT_NOT_NOW, TEXT_RECEIVER_IS_FULL},
         {EVENT_NOT_NOW, TEXT_TEXT_NOT_SENT, true},
-        {EVENT_NOT_NOW, TEXT_NOT_SENT_BUSY},
+        {EVENT_NOT_NOW, TEXT_NO_REPEATER},
     };
     if (reason == 0 || reason >= std::size(failures)) {
         sysErr_Record(722, reason);

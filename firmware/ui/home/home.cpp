@@ -277,9 +277,8 @@ void onPreempt(const PreemptNotice& notice) {
 }
 
 void onTalkProgress(const TalkProgress& progress) {
-    constexpr uint32_t REFUSED = 0, CANNOT_INTERRUPT = 8;
-    if (progress.code == REFUSED) return uiEvt_PostEvent6();
-    if (progress.code == CANNOT_INTERRUPT) return status_ShowText(TEXT_NO_INTERRUPT_ON);
+    if (progress.code == TALK_NOT_NOW) return uiEvt_PostEvent6();
+    if (progress.code == TALK_INTERRUPT_UNKNOWN) return status_ShowText(TEXT_NO_INTERRUPT_ON);
     textStatus_OnProgress(progress);
 }
 

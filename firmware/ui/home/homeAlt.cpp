@@ -190,7 +190,7 @@ void homeAlt_ShowCallPopup() {
                        reinterpret_cast<uintptr_t>(&texts), uiState_GetCurrentUnit());
 }
 
-void homeAlt_PopupText35() { popup_ShowText(TEXT_WAITING_FOR_ANSWER); }
+void homeAlt_PopupText35() { popup_ShowText(TEXT_WAITING_FOR_CHANNEL); }
 
 void homeAlt_OnTalker(const TalkerName& talker) {
     NameRecord name;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
@@ -25,27 +26,6 @@ constexpr uint32_t LONG_POPUP_MS = 3500;
 constexpr uint32_t SHORT_POPUP_MS = 1200;
 constexpr size_t PARTY_TEXT_SIZE = 99;
 
-enum Cause : uint32_t {
-    CAUSE_QUEUED = 2,
-    CAUSE_DIVERTED = 3,
-    CAUSE_CANCELLED = 4,
-    CAUSE_ENDED = 5,
-    CAUSE_REPLACED = 6,  // by the next call
-    CAUSE_TIME_OVER = 7,
-    CAUSE_STATUS_SENT = 10,
-    CAUSE_CANCELLING = 16,
-    CAUSE_FAILED = 21,
-    CAUSE_BUSY = 22,
-};
-enum LineType : uint32_t {
-    LINE_RADIO,
-    LINE_PHONE,
-    LINE_EXCHANGE,
-    LINE_UNKNOWN,
-    LINE_OWN = 5,
-    LINE_DISPATCHER
-};
-
 struct Ending {
     uint32_t code;
     MmiEvent event;
@@ -53,59 +33,63 @@ struct Ending {
 };
 // How an outgoing call ends without having stood: as JOB_CLEARED, or as JOB_FAILED.
 constexpr Ending cleared[] = {
-    {1, EVENT_ACCEPTED, TEXT_WILL_CALL_BACK},       {4, EVENT_CALL_CANCELLED, TEXT_CALL_CANCELLED},
-    {9, EVENT_ACCEPTED, TEXT_MESSAGE_SENT},         {10, EVENT_ACCEPTED, TEXT_STATUS_SENT},
-    {12, EVENT_ACCEPTED, TEXT_DIVERSION_SET},       {13, EVENT_ACCEPTED, TEXT_DIVERSIONS_CLEARED},
-    {14, EVENT_ACCEPTED, TEXT_DIVERSION_CANCELLED}, {15, EVENT_ACCEPTED, TEXT_CALL_ENDED},
+    {TRUNK_JOB_WILL_CALL_BACK, EVENT_ACCEPTED, TEXT_WILL_CALL_BACK},
+    {TRUNK_JOB_CANCELLED, EVENT_CALL_CANCELLED, TEXT_CALL_CANCELLED},
+    {TRUNK_JOB_DATA_SENT, EVENT_ACCEPTED, TEXT_MESSAGE_SENT},
+    {TRUNK_JOB_STATUS_SENT, EVENT_ACCEPTED, TEXT_STATUS_SENT},
+    {TRUNK_JOB_DIVERSION_SET, EVENT_ACCEPTED, TEXT_DIVERSION_SET},
+    {TRUNK_JOB_INCOMING_DIVERSIONS_CANCELLED, EVENT_ACCEPTED, TEXT_DIVERSIONS_CLEARED},
+    {TRUNK_JOB_DIVERSION_CANCELLED, EVENT_ACCEPTED, TEXT_DIVERSION_CANCELLED},
+    {TRUNK_JOB_CLEARED, EVENT_ACCEPTED, TEXT_CALL_ENDED},
 };
 constexpr Ending failed[] = {
-    {20, EVENT_CALL_CANCELLED, TEXT_CALL_CANCELLED},
-    {21, EVENT_CALL_FAILED, TEXT_CALL_FAILED},
-    {22, EVENT_PARTY_BUSY, TEXT_IS_BUSY},
-    {23, EVENT_UNREACHABLE, TEXT_PARTY_BUSY},
-    {24, EVENT_UNREACHABLE, TEXT_NO_SERVICE},
-    {25, EVENT_CALL_CANCELLED, TEXT_CALL_REFUSED},
-    {26, EVENT_CALL_CANCELLED, TEXT_INVALID_NUMBER},
+    {TRUNK_JOB_ABORTED, EVENT_CALL_CANCELLED, TEXT_CALL_CANCELLED},
+    {TRUNK_JOB_FAILED, EVENT_CALL_FAILED, TEXT_CALL_FAILED},
+    {TRUNK_JOB_SYSTEM_BUSY, EVENT_SYSTEM_BUSY, TEXT_IS_BUSY},
+    {TRUNK_JOB_PARTY_BUSY, EVENT_UNREACHABLE, TEXT_PARTY_BUSY},
+    {TRUNK_JOB_NO_SERVICE, EVENT_UNREACHABLE, TEXT_NO_SERVICE},
+    {TRUNK_JOB_NOT_SUPPORTED, EVENT_CALL_CANCELLED, TEXT_CALL_REFUSED},
+    {TRUNK_JOB_UNOBTAINABLE, EVENT_CALL_CANCELLED, TEXT_INVALID_NUMBER},
 };
-// What PERS answers to a number that has been dialled.
-constexpr uint32_t OUTCOME_SYSTEM_CHANGES = 7, OUTCOME_SYSTEM_CHANGED = 8,
-                   OUTCOME_AWAITS_BEARER = 9;
-constexpr uint32_t OUTCOME_SHOWS_OWN_NAME = 14, OUTCOME_DEREGISTERED = 17;
-constexpr uint32_t FIRST_OF_BEARER = 21, LAST_OF_BEARER = 31;  // their texts take its name
+// What PERS answers to a number that has been dialled, and to other requests.
 constexpr Ending outcomes[] = {
-    {0, EVENT_CALL_CANCELLED, TEXT_INVALID_NUMBER},
-    {1, EVENT_CALL_FAILED, TEXT_CALL_FAILED},
-    {2, EVENT_CALL_NOT_ALLOWED, TEXT_NOT_AVAILABLE},
-    {3, EVENT_NONE, TEXT_QUEUING_ON},
-    {4, EVENT_NONE, TEXT_QUEUING_OFF},
-    {5, EVENT_NONE, TEXT_DO_NOT_DISTURB_ON},
-    {6, EVENT_NONE, TEXT_DO_NOT_DISTURB_OFF},
-    {OUTCOME_SYSTEM_CHANGES, EVENT_NONE, TEXT_CHANGING_SYSTEM},
-    {OUTCOME_SYSTEM_CHANGED, EVENT_NONE, TEXT_SYSTEM_CHANGED},
-    {OUTCOME_AWAITS_BEARER, EVENT_NONE, TEXT_NONE},
-    {10, EVENT_CALL_FAILED, TEXT_NO_SERVICE},
-    {12, EVENT_CALL_FAILED, TEXT_NOT_AVAILABLE},
+    {TRUNK_INVALID, EVENT_CALL_CANCELLED, TEXT_INVALID_NUMBER},
+    {TRUNK_FAILED, EVENT_CALL_FAILED, TEXT_CALL_FAILED},
+    {TRUNK_REFUSED, EVENT_CALL_NOT_ALLOWED, TEXT_NOT_AVAILABLE},
+    {TRUNK_QUEUING_ON, EVENT_NONE, TEXT_QUEUING_ON},
+    {TRUNK_QUEUING_OFF, EVENT_NONE, TEXT_QUEUING_OFF},
+    {TRUNK_QUIET_ON, EVENT_NONE, TEXT_DO_NOT_DISTURB_ON},
+    {TRUNK_QUIET_OFF, EVENT_NONE, TEXT_DO_NOT_DISTURB_OFF},
+    {TRUNK_SETTING_MADE, EVENT_NONE, TEXT_STAYS_ON_CHANNEL},
+    {TRUNK_SETTING_CLEARED, EVENT_NONE, TEXT_USES_ALL_CHANNELS},
+    {TRUNK_SETTING_DROPPED, EVENT_NONE, TEXT_NONE},
+    {TRUNK_NO_SERVICE, EVENT_CALL_FAILED, TEXT_NO_SERVICE},
+    {TRUNK_NOT_POSSIBLE, EVENT_CALL_FAILED, TEXT_NOT_AVAILABLE},
+    {TRUNK_SHOWS_OWN_NUMBER, EVENT_NONE, TEXT_NONE},
+    {TRUNK_REPORT_QUEUED, EVENT_REQUEST_DONE, TEXT_POSITION_QUEUED},
+    {TRUNK_REPORT_SENT, EVENT_REQUEST_DONE, TEXT_POSITION_SENT},
+    {TRUNK_REPORT_FAILED, EVENT_CALL_FAILED, TEXT_POSITION_NOT_SENT},
+    {TRUNK_LACKS_SETTING, EVENT_NONE, TEXT_NO_FIXED_CHANNEL_ON},
+    {TRUNK_LACKS_SHORT_DATA, EVENT_NONE, TEXT_NO_TEXTS_ON},
+    {TRUNK_LACKS_STATUS, EVENT_NONE, TEXT_NO_STATUSES_ON},
+    {TRUNK_LACKS_TWO_PARTY, EVENT_NONE, TEXT_NO_TWO_PARTY_CALLS_ON},
+    {TRUNK_LACKS_STORED_ADDRESS, EVENT_NONE, TEXT_NO_CALL_BACKS_ON},
+    {TRUNK_LACKS_REPORTS, EVENT_NONE, TEXT_NO_POSITIONS_ON},
+    {TRUNK_LACKS_GUARDED_CALLS, EVENT_NONE, TEXT_NO_LISTENING_ON},
+    {TRUNK_LACKS_DATA_CALLS, EVENT_NONE, TEXT_NO_DATA_CALLS_ON},
+    {TRUNK_LACKS_DIVERSION, EVENT_NONE, TEXT_NO_DIVERSION_ON},
+    {TRUNK_LACKS_DATA_MODE, EVENT_NONE, TEXT_NO_SUCH_FUNCTION_ON},
+    {TRUNK_NOT_SUPPORTED, EVENT_NONE, TEXT_NOT_POSSIBLE_ON},
+    {TRUNK_GROUP_BARRED, EVENT_CALL_FAILED, TEXT_GROUP_BARRED},
+    {TRUNK_GROUP_NOT_IN_ZONE, EVENT_CALL_FAILED, TEXT_NO_SUCH_GROUP},
+    {TRUNK_GROUP_NOT_CALLED, EVENT_CALL_FAILED, TEXT_NONE},
+    // The radio itself never answers these two.
     {13, EVENT_CALL_FAILED, TEXT_NOT_AVAILABLE},
-    {OUTCOME_SHOWS_OWN_NAME, EVENT_NONE, TEXT_NONE},
-    {15, EVENT_IN_SERVICE, TEXT_REGISTERED},
-    {16, EVENT_CALL_FAILED, TEXT_REGISTRATION_FAILED},
-    {OUTCOME_DEREGISTERED, EVENT_IN_SERVICE, TEXT_DEREGISTERED},
-    {18, EVENT_CALL_FAILED, TEXT_REGISTRATION_REFUSED},
-    {21, EVENT_NONE, TEXT_NO_PRIORITY_CALLS_ON},
-    {22, EVENT_NONE, TEXT_NO_DATA_CALLS_ON},
-    {23, EVENT_NONE, TEXT_NO_TEXTS_ON},
-    {24, EVENT_NONE, TEXT_NO_STATUSES_ON},
-    {25, EVENT_NONE, TEXT_NO_GROUP_CALLS_ON},
-    {26, EVENT_NONE, TEXT_NO_BROADCASTS_ON},
-    {27, EVENT_NONE, TEXT_NO_PHONE_CALLS_ON},
-    {28, EVENT_NONE, TEXT_NO_DIVERSION_ON},
-    {29, EVENT_NONE, TEXT_NO_SUCH_CALLS_ON},
-    {30, EVENT_NONE, TEXT_NO_SUCH_FUNCTION_ON},
-    {31, EVENT_NONE, TEXT_NO_CALLS_ON},
-    {32, EVENT_CALL_FAILED, TEXT_GROUP_BARRED},
-    {33, EVENT_CALL_FAILED, TEXT_NO_SUCH_GROUP},
-    {34, EVENT_CALL_FAILED, TEXT_NONE},
+    {16, EVENT_CALL_FAILED, TEXT_REPORT_REFUSED},
 };
+bool namesNetwork(uint32_t outcome) {  // in its text
+    return outcome >= TRUNK_LACKS_SETTING && outcome <= TRUNK_NOT_SUPPORTED;
+}
 
 const Ending* find(std::span<const Ending> endings, uint32_t code) {
     const auto found = std::ranges::find(endings, code, &Ending::code);
@@ -115,7 +99,7 @@ const Ending* find(std::span<const Ending> endings, uint32_t code) {
 constinit struct {
     UiCallRecord saved;
     bool hasNotice;
-    bool outcomePending;
+    bool staysOnChannel;
     bool lastPending;  // the last call's record is that of the present one
     char partyText[PARTY_TEXT_SIZE];
     char dialText[115];
@@ -124,10 +108,8 @@ constinit struct {
 bool has(uint16_t flags) { return (uiState_Call().flags & flags) != 0; }
 bool isQuiet() { return uiState_Call().style & UI_STYLE_SILENT; }
 bool isShown() { return !(uiState_Call().style & UI_STYLE_HIDDEN); }
-bool isSilent(bool isStatus = false, bool isText = false) {
-    return isQuiet() || !call_IndicationAllowed(isStatus, isText);
-}
-uint16_t dataKind() { return uiState_Call().flags & UI_CALL_DATA_KIND; }
+bool isSilent() { return isQuiet() || !call_IndicationAllowed(); }
+uint16_t purpose() { return uiState_Call().flags & TRUNK_CALL_PURPOSE; }
 
 void start(MmiEvent event, bool silent) {
     if (event != EVENT_NONE) uiEvt_PostLatched(EVENT_START, event, silent);
@@ -165,7 +147,8 @@ void call_ShowNumber(bool isBroadcast) {
 
 void call_StateText() {  // of an incoming call
     if (has(UI_CALL_DATA)) {
-        return setCaption(dataKind() == UI_CALL_PACKET_DATA ? TEXT_PACKET_DATA : TEXT_DATA_CALL);
+        return setCaption(purpose() == TRUNK_CALL_FOR_POSITION ? TEXT_POSITION_CALL
+                                                               : TEXT_DATA_CALL);
     }
     if (uiState_CallIsGroupKind()) return setCaption(TEXT_INCOMING_EMERGENCY);
     if (has(UI_CALL_SYSTEM_WIDE)) return setCaption(TEXT_SYSTEM_CALL);
@@ -175,20 +158,21 @@ void call_StateText() {  // of an incoming call
 
 bool sendsData() {
     const uint32_t kind = uiState_Call().entryKind;
-    return has(UI_CALL_DATA) || kind == CALL_OF_DATA || kind == 7 || kind == CALL_OF_TEXT;
+    return has(UI_CALL_DATA) || kind == TRUNK_CATEGORY_DATA || kind == TRUNK_CATEGORY_POLL ||
+           kind == TRUNK_CATEGORY_TEXT;
 }
 
 UiText call_SetupText() {  // of an outgoing one
     if (sendsData()) {
-        if (dataKind() == UI_CALL_PACKET_DATA) return TEXT_PACKET_DATA;
-        return dataKind() == UI_CALL_POSITION_DATA ? TEXT_SENDING_POSITION : TEXT_SENDING_DATA;
+        if (purpose() == TRUNK_CALL_FOR_POSITION) return TEXT_POSITION_CALL;
+        return purpose() == TRUNK_CALL_FOR_GROUPS ? TEXT_SENDING_GROUPS : TEXT_SENDING_DATA;
     }
-    if (uiState_Call().entryKind == CALL_OF_STATUS) return TEXT_SENDING_STATUS;
-    if (has(UI_CALL_ALARM)) return TEXT_SENDING_ALARM;
+    if (uiState_Call().entryKind == TRUNK_CATEGORY_STATUS) return TEXT_SENDING_STATUS;
+    if (has(TRUNK_CALL_GUARDED)) return TEXT_ASKING_TO_LISTEN;
     if (uiState_CallIsGroupKind()) return TEXT_OUTGOING_EMERGENCY;
     if (has(UI_CALL_PRIORITY)) return TEXT_OUTGOING_PRIORITY;
     if (has(UI_CALL_GROUP) && has(UI_CALL_BROADCAST)) return TEXT_OUTGOING_BROADCAST;
-    if (has(UI_CALL_GROUP) && !has(UI_CALL_UNANNOUNCED)) return TEXT_OUTGOING_GROUP_CALL;
+    if (has(UI_CALL_GROUP) && !has(TRUNK_CALL_KEYED)) return TEXT_OUTGOING_GROUP_CALL;
     return uiMode_Is4() ? TEXT_IN_CALL : TEXT_CALLING;
 }
 
@@ -204,13 +188,13 @@ void call_ShowRows(UiText text, bool clearB, bool preferAlias, bool mayCancel) {
 }
 
 void call_ShowSetup() {
-    const bool isPosition = sendsData() && dataKind() == UI_CALL_POSITION_DATA;
-    call_ShowRows(call_SetupText(), isPosition, uiState_Call().entryKind != 1,
-                  uiState_CallKeyState());
+    const bool isGroupList = sendsData() && purpose() == TRUNK_CALL_FOR_GROUPS;
+    call_ShowRows(call_SetupText(), isGroupList,
+                  uiState_Call().entryKind != TRUNK_CATEGORY_DIVERSION, uiState_CallKeyState());
 }
 void call_ShowText(UiText text) { call_ShowRows(text, false, true, uiState_CallKeyState()); }
 void call_ShowText18() {
-    call_ShowRows(TEXT_RINGING, false, true, uiState_CallKeyState() && !has(UI_CALL_UNANNOUNCED));
+    call_ShowRows(TEXT_RINGING, false, true, uiState_CallKeyState() && !has(TRUNK_CALL_KEYED));
 }
 
 void call_ShowPartyRows(bool rings) {
@@ -227,7 +211,7 @@ void call_ShowPartyRows(bool rings) {
 void call_KeysForCall() {
     home_ClearSoftKeyA();
     if (uiState_CallKeyState()) home_SetSoftKeyA(LABEL_END, HOME_ENDS_CALL);
-    if (!has(UI_CALL_OF_ALARM) && !uiState_ModeBelow2Or3()) return widget_SetSoftKeyBDefault();
+    if (!has(TRUNK_CALL_EXTENDED) && !uiState_ModeBelow2Or3()) return widget_SetSoftKeyBDefault();
     home_ClearSoftKeyB();
     uiState_SetScroll(false, false);
 }
@@ -243,17 +227,17 @@ void call_MarkLastCall(bool succeeded) {
     if (!self.lastPending) return;
     UiLastCallRecord last = uiState_LastCall();
     last.valid = succeeded;
-    storeLastCall(last, last.status != CALL_OF_DATA && last.status != CALL_OF_TEXT);
+    storeLastCall(last, last.status != TRUNK_CATEGORY_DATA && last.status != TRUNK_CATEGORY_TEXT);
 }
 
 bool isWorthShowing(const UiCallRecord& call) {
-    if (call.lineType != LINE_RADIO && call.lineType != LINE_UNKNOWN) return false;
+    if (call.lineType != TRUNK_PARTY_NAMED && call.lineType != TRUNK_PARTY_UNNAMED) return false;
     if (call.flags & (UI_CALL_DATA | UI_CALL_BROADCAST)) return false;
     if (call.flags & UI_CALL_GROUP) return uiCfg_ShowPartyAlt();
     char text[PARTY_TEXT_SIZE];
     const PartyTextKind kind = call_PartyText(text, sizeof text, call, false, true);
     return uiCfg_ShowParty() && kind != PARTY_NONE && kind != PARTY_DIALLED &&
-           kind != PARTY_PHONE && kind != PARTY_EXCHANGE;
+           kind != PARTY_EXTENSION && kind != PARTY_PHONE;
 }
 
 void call_StoreCallRecord(const UiCallRecord& call) {
@@ -263,18 +247,20 @@ void call_StoreCallRecord(const UiCallRecord& call) {
 }
 
 bool canBeRepeated(const UiCallRecord& call, PartyTextKind kind) {
-    if (call.lineType == LINE_OWN) return false;
+    if (call.lineType == TRUNK_PARTY_NONE) return false;
     if (kind == PARTY_ALIAS) return true;
-    if (call.entryKind == 1 || call.entryKind == 6 || call.entryKind == 7) return false;
-    const bool isNumber = kind == PARTY_NUMBER && call.lineType == LINE_RADIO;
+    if (call.entryKind == TRUNK_CATEGORY_DIVERSION ||
+        call.entryKind == TRUNK_CATEGORY_DIVERSION_QUERY || call.entryKind == TRUNK_CATEGORY_POLL)
+        return false;
+    const bool isNumber = kind == PARTY_NUMBER && call.lineType == TRUNK_PARTY_NAMED;
     if (kind != PARTY_DIALLED && kind != PARTY_UNKNOWN && !isNumber) return false;
     return call.called.longAddress.length != 0 ||
-           (call.entryKind == 4 && call.called.address.length != 0);
+           (call.entryKind == TRUNK_CATEGORY_CALL && call.called.address.length != 0);
 }
 
 bool call_StoreLastCall(const UiCallRecord& call) {
     UiLastCallRecord last{.status = call.entryKind, .flags = call.flags, .valid = true};
-    last.flags &= ~UI_CALL_OF_ALARM;
+    last.flags &= ~TRUNK_CALL_EXTENDED;
     last.textKind = call_PartyText(last.name.text, sizeof last.name.text, call, false, true);
     if (!canBeRepeated(call, PartyTextKind{last.textKind})) return false;
     last.name.length = static_cast<uint8_t>(strlen(last.name.text));
@@ -290,7 +276,7 @@ bool call_StoreLastCall(const UiCallRecord& call) {
     last.numberLength = static_cast<uint16_t>(strlen(last.number));
     home_ClearDialText();
     storeLastCall(last, true);
-    return dialled == PARTY_DIALLED || call.entryKind == 4;
+    return dialled == PARTY_DIALLED || call.entryKind == TRUNK_CATEGORY_CALL;
 }
 
 // --- How a call goes
@@ -300,7 +286,7 @@ void call_OnConnected() {
     call_AddPartyRow(true, uiState_Call());
     call_ShowState();
     uiEvt_StopCurrent();
-    if (!has(UI_CALL_UNANNOUNCED)) start(EVENT_CONNECTED, isSilent());
+    if (!has(TRUNK_CALL_KEYED)) start(EVENT_CONNECTED, isSilent());
     textStatus_Show();
 }
 
@@ -308,14 +294,14 @@ void call_OnEnded(uint32_t cause) {
     uiState_ClearCallOverlay(false);
     uiState_SetIndicationLock(false);
     uiEvt_StopCurrent();
-    if (cause != CAUSE_REPLACED) start(EVENT_CALL_ENDED, isSilent() || has(UI_CALL_UNANNOUNCED));
-    if (cause == CAUSE_TIME_OVER) popup_ShowTextFor(TEXT_CALL_TIME_OVER, LONG_POPUP_MS);
+    if (cause != TRUNK_JOB_REPLACED) start(EVENT_CALL_ENDED, isSilent() || has(TRUNK_CALL_KEYED));
+    if (cause == TRUNK_JOB_TIME_OVER) popup_ShowTextFor(TEXT_CALL_TIME_OVER, LONG_POPUP_MS);
     textStatus_ClearFlags();
     home_Refresh();
 }
 
 void call_OnNotice(uint32_t cause) {
-    if (cause != CAUSE_ENDED) {
+    if (cause != TRUNK_JOB_OVER) {
         self.hasNotice = true;
         self.saved = uiState_Call();
         start(EVENT_EMERGENCY_COMES, isQuiet());
@@ -340,8 +326,7 @@ MmiEvent eventOfIncoming(bool rings) {
 }
 
 void call_OnActiveUpdate(const JobResult& job) {  // an incoming call
-    const uint32_t type = uiState_Call().callType;
-    const bool silent = isSilent(type == 8, type == 9);
+    const bool silent = isSilent();
     home_PrepareCall();
     if (job.jobClass == JOB_CHANNEL_STATE || job.jobClass == JOB_PRESENTED) {
         const bool rings = job.jobClass == JOB_PRESENTED;
@@ -352,17 +337,17 @@ void call_OnActiveUpdate(const JobResult& job) {  // an incoming call
         return call_ShowPartyRows(rings);
     }
     const bool fails = job.jobClass == JOB_FAILED;
-    if (fails && job.code == CAUSE_BUSY) {
-        call_SignalAndRefresh(EVENT_PARTY_BUSY, silent);
+    if (fails && job.code == TRUNK_JOB_SYSTEM_BUSY) {
+        call_SignalAndRefresh(EVENT_SYSTEM_BUSY, silent);
         popup_ShowText(TEXT_IS_BUSY);
-    } else if (job.code == (fails ? CAUSE_FAILED : CAUSE_CANCELLED)) {
+    } else if (job.code == (fails ? TRUNK_JOB_FAILED : TRUNK_JOB_CANCELLED)) {
         call_SignalAndRefresh(fails ? EVENT_CALL_FAILED : EVENT_CALL_CANCELLED, silent);
         popup_ShowText(TEXT_CALL_CANCELLED);
     }
 }
 
 void onCalling(bool silent) {
-    if (!has(UI_CALL_UNANNOUNCED)) start(EVENT_CALLING, silent);
+    if (!has(TRUNK_CALL_KEYED)) start(EVENT_CALLING, silent);
     const bool wasDiverted = uiState_AnswerLatch();
     uiState_SetAnswerLatch(false);
     if (!isShown()) return;
@@ -385,7 +370,7 @@ void onFailed(uint32_t cause) {
         return;
     }
     call_SignalAndRefresh(ending->event, isQuiet());
-    const bool isMessage = sendsData() || uiState_Call().entryKind == CALL_OF_STATUS;
+    const bool isMessage = sendsData() || uiState_Call().entryKind == TRUNK_CATEGORY_STATUS;
     const bool isLost = isMessage && ending->text == TEXT_CALL_FAILED;
     if (isShown()) popup_ShowTextFor(isLost ? TEXT_NOT_DELIVERED : ending->text, LONG_POPUP_MS);
 }
@@ -395,20 +380,18 @@ void onCleared(uint32_t cause, bool silent) {
         call_SignalAndRefresh(ending->event, silent);
         const bool isReport = ending->text == TEXT_MESSAGE_SENT || ending->text == TEXT_STATUS_SENT;
         if (isShown() || !isReport) popup_ShowText(ending->text);
-    } else if (cause == CAUSE_QUEUED) {
+    } else if (cause == TRUNK_JOB_QUEUED) {
         start(EVENT_QUEUED, silent);
         if (isShown()) call_ShowText(TEXT_CALL_QUEUED);
-    } else if (cause == CAUSE_DIVERTED) {
+    } else if (cause == TRUNK_JOB_DIVERTED) {
         uiState_SetAnswerLatch(true);
-    } else if (cause == CAUSE_CANCELLING) {
+    } else if (cause == TRUNK_JOB_CANCELLING) {
         call_ShowText(TEXT_CALL_CANCELLED);
     }
 }
 
 void call_OnIdleUpdate(const JobResult& job) {  // an outgoing call
-    const uint32_t kind = uiState_Call().entryKind;
-    const bool silent =
-        isSilent(kind == CALL_OF_STATUS, kind == CALL_OF_DATA || kind == CALL_OF_TEXT);
+    const bool silent = isSilent();
     if (isShown()) home_PrepareCall();
     if (job.jobClass == JOB_CHANNEL_STATE) return onCalling(silent);
     if (job.jobClass == JOB_FAILED) return onFailed(job.code);
@@ -419,10 +402,10 @@ void call_OnIdleUpdate(const JobResult& job) {  // an outgoing call
 }
 
 void call_OnStatusNote() {
-    if (!std::exchange(self.outcomePending, false)) return;
+    if (!std::exchange(self.staysOnChannel, false)) return;
     status_ClearOutcomeCallback();
-    start(EVENT_IN_SERVICE, false);
-    popup_ShowTextFor(TEXT_SYSTEM_CHANGED, LONG_POPUP_MS);
+    start(EVENT_REQUEST_DONE, false);
+    popup_ShowTextFor(TEXT_USES_ALL_CHANNELS, LONG_POPUP_MS);
 }
 
 bool beginsWithLetter(const char* text) {
@@ -436,28 +419,17 @@ TrunkAddressParts partyOf(uint32_t scheme, uint32_t word) {
 
 }  // namespace
 
-bool call_IndicationAllowed(bool isStatus, bool isText) {
-    const bool isEmergency = uiState_CallIsGroupKind();
-    uint32_t needed;
-    if (has(UI_CALL_DATA)) {
-        needed = isEmergency ? 0x402 : 0x202;
-    } else if (has(UI_CALL_GROUP | UI_CALL_SYSTEM_WIDE)) {
-        needed = isEmergency ? 0x1021 : 0x821;
-    } else {
-        needed = (isEmergency ? 0x91 : 0x51) | (has(UI_CALL_OPTION) ? 0x100 : 0);
-    }
-    if (isStatus || isText) needed |= isStatus ? 0x4 : 0x8;
-    return (uiState_UnitPermissions() & needed) == needed;
-}
+bool call_IndicationAllowed() { return uiState_Emergency() != UI_EMERGENCY_SILENT; }
 
 void call_OnProgress(const JobNotice& notice) {
     const JobResult& job = notice.result;
     const uint32_t source = uiState_Call().source;
     const bool isOver = job.jobClass == JOB_CLEARED;
     if (job.jobClass == JOB_CONNECTED) return call_OnConnected();
-    if (isOver && job.code >= CAUSE_ENDED && job.code <= CAUSE_TIME_OVER)
+    if (isOver && job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER)
         return call_OnEnded(job.code);
-    if (!isOver && (source == 5 || source == 6)) return call_OnNotice(job.code);
+    if (!isOver && (source == STATUS_KIND_ALERT || source == STATUS_KIND_ALARM))
+        return call_OnNotice(job.code);
     if (uiState_Call().incoming) {
         call_OnActiveUpdate(job);
     } else {
@@ -489,16 +461,15 @@ void call_OnOutcome(const DialAnswer& answer) {
     const Ending* outcome = find(outcomes, answer.result);
     if (!outcome) return home_Refresh();
     const uint32_t code = outcome->code;
-    start(outcome->event, code == OUTCOME_DEREGISTERED);
-    if (code == OUTCOME_SYSTEM_CHANGES || code == OUTCOME_SYSTEM_CHANGED) {
-        self.outcomePending = code == OUTCOME_SYSTEM_CHANGES;
-    }
-    if (code == OUTCOME_AWAITS_BEARER) status_SetOutcomeCallback(call_OnStatusNote);
+    start(outcome->event, code == TRUNK_REPORT_SENT);
+    if (code == TRUNK_SETTING_MADE) self.staysOnChannel = true;
+    if (code == TRUNK_SETTING_CLEARED) self.staysOnChannel = false;
+    if (code == TRUNK_SETTING_DROPPED) status_SetOutcomeCallback(call_OnStatusNote);
     home_ClearDialText();
     uiState_ClearPending();
-    if (code != OUTCOME_SHOWS_OWN_NAME) screen_ScheduleRefresh();
+    if (code != TRUNK_SHOWS_OWN_NUMBER) screen_ScheduleRefresh();
     home_Refresh();
-    if (code >= FIRST_OF_BEARER && code <= LAST_OF_BEARER) return status_ShowText(outcome->text);
+    if (namesNetwork(code)) return status_ShowText(outcome->text);
     if (outcome->text != TEXT_NONE) popup_ShowTextFor(outcome->text, LONG_POPUP_MS);
 }
 
@@ -529,8 +500,9 @@ PartyTextKind call_PartyText(char* out, size_t size, const UiCallRecord& call, b
     baseLib_StrlcpyUtf8(out, text, size);
     if (kind != PARTY_NONE) {
         // What has been dialled without a code before it is called again by its address.
-        const bool isRadio = call.lineType != LINE_PHONE && call.lineType != LINE_EXCHANGE &&
-                             call.lineType != LINE_OWN && call.lineType <= LINE_DISPATCHER;
+        const bool isRadio =
+            call.lineType != TRUNK_PARTY_PABX && call.lineType != TRUNK_PARTY_PSTN &&
+            call.lineType != TRUNK_PARTY_NONE && call.lineType <= TRUNK_PARTY_ANONYMOUS;
         return kind == PARTY_DIALLED && isRadio && !beginsWithLetter(dialled.text) ? PARTY_NUMBER
                                                                                    : kind;
     }
@@ -539,10 +511,10 @@ PartyTextKind call_PartyText(char* out, size_t size, const UiCallRecord& call, b
         UiText text;
         PartyTextKind kind;
     } lines[] = {
-        {LINE_PHONE, TEXT_PHONE, PARTY_PHONE},
-        {LINE_EXCHANGE, TEXT_EXCHANGE, PARTY_EXCHANGE},
-        {LINE_UNKNOWN, TEXT_UNKNOWN_PARTY, PARTY_UNKNOWN},
-        {LINE_DISPATCHER, TEXT_DISPATCHER, PARTY_DISPATCHER},
+        {TRUNK_PARTY_PABX, TEXT_EXTENSION, PARTY_EXTENSION},
+        {TRUNK_PARTY_PSTN, TEXT_PHONE, PARTY_PHONE},
+        {TRUNK_PARTY_UNNAMED, TEXT_UNKNOWN_PARTY, PARTY_UNKNOWN},
+        {TRUNK_PARTY_ANONYMOUS, TEXT_ANONYMOUS_CALLER, PARTY_ANONYMOUS},
     };
     for (const auto& line : lines) {
         if (line.line != call.lineType) continue;

@@ -3,17 +3,15 @@
 #pragma once
 #include "ui/engine/uiState.h"
 
-enum CallEntryKind : uint32_t { CALL_OF_STATUS = 2, CALL_OF_DATA = 3, CALL_OF_TEXT = 8 };
-
 enum PartyTextKind : uint32_t {
     PARTY_NONE,
     PARTY_ALIAS,
     PARTY_DIALLED,  // as the user has dialled it
     PARTY_NUMBER,
     PARTY_UNKNOWN,
+    PARTY_EXTENSION,
     PARTY_PHONE,
-    PARTY_EXCHANGE,
-    PARTY_DISPATCHER,
+    PARTY_ANONYMOUS,
 };
 PartyTextKind call_PartyText(char* out, size_t size, const UiCallRecord& call, bool force,
                              bool preferAlias);
@@ -23,7 +21,7 @@ void call_OnProgress(const JobNotice& job);
 void call_OnRecord(const CallNotice& notice);
 void call_OnOutcome(const DialAnswer& answer);
 void call_OnRecordCleared(const StatusRead& read);
-bool call_IndicationAllowed(bool isStatus, bool isText);
+bool call_IndicationAllowed();
 
 // --- The rows
 

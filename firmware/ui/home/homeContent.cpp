@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
@@ -187,9 +188,9 @@ void home_ShowCallParties() {
 UiText captionOf(const UiLastCallRecord& last) {
     if (!last.valid) return TEXT_LAST_CALL_FAILED;
     if (last.textKind != PARTY_ALIAS && last.textKind != PARTY_NUMBER) return TEXT_LAST_CALL;
-    if (last.status == CALL_OF_STATUS) return TEXT_STATUS_SENT;
-    if (last.status == CALL_OF_DATA) return TEXT_SENDING_DATA;
-    if (last.status == CALL_OF_TEXT) return TEXT_TEXT_SENT_TO;
+    if (last.status == TRUNK_CATEGORY_STATUS) return TEXT_STATUS_SENT;
+    if (last.status == TRUNK_CATEGORY_DATA) return TEXT_SENDING_DATA;
+    if (last.status == TRUNK_CATEGORY_TEXT) return TEXT_TEXT_SENT_TO;
     if ((last.flags & UI_CALL_PRIORITY) == UI_CALL_EMERGENCY) return TEXT_OUTGOING_EMERGENCY;
     if (last.flags & UI_CALL_DATA) return TEXT_SENDING_DATA;
     if (last.flags & UI_CALL_PRIORITY) return TEXT_OUTGOING_PRIORITY;
@@ -200,7 +201,7 @@ UiText captionOf(const UiLastCallRecord& last) {
 void showLastCallRows() {
     const UiLastCallRecord& last = uiState_LastCall();
     widget_SetSingleTextRow(captionOf(last), ROW_CAPTION);
-    const bool known = last.textKind >= PARTY_ALIAS && last.textKind <= PARTY_EXCHANGE;
+    const bool known = last.textKind >= PARTY_ALIAS && last.textKind <= PARTY_PHONE;
     const char* text = last.name.text;
     const char* other = last.numberLength != 0 ? last.number : "";
     if (last.textKind == PARTY_DIALLED) std::swap(text, other);

@@ -1,5 +1,6 @@
 #include "ui/home/homeStatus.h"
 
+#include "pers/interface/trunkNotices.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/home/home.h"
@@ -11,7 +12,7 @@ namespace {
 
 constexpr uint8_t HOLD_SECONDS = 8;
 constexpr uint8_t HOLD_AFTER_TALK_SECONDS = 3;
-constexpr uint32_t REFUSAL_MS = 2000;
+constexpr uint32_t CHANNEL_FREE_MS = 2000;
 
 constinit struct {
     char heldText[99];
@@ -100,33 +101,38 @@ void textStatus_OnTimer(const CallTimer& timer) {
     const bool isDue =
         uiState_TakeTickSkip() || uiState_ActivityMarked() || !uiState_Call().incoming;
     if ((flags & UI_CALL_DATA) || uiMode_Is0()) return;
-    if (isDue && !(flags & UI_CALL_UNANNOUNCED)) {
+    if (isDue && !(flags & TRUNK_CALL_KEYED)) {
         self.valueSet = true;
         self.value = timer.seconds;
     }
     if (timer.warning) {
-        uiEvt_PostLatched(EVENT_START, EVENT_CALL_ENDS_SOON, !call_IndicationAllowed(false, false));
+        uiEvt_PostLatched(EVENT_START, EVENT_CALL_ENDS_SOON, !call_IndicationAllowed());
         self.valueEnded = true;
     }
     textStatus_Show();
 }
 
 void textStatus_OnProgress(const TalkProgress& progress) {
-    constexpr uint32_t REFUSED = 4, FIRST_WITH_POPUP = 5;
     constexpr UiText texts[] = {
-        TEXT_NONE,         TEXT_CHANNEL_FREE,     TEXT_PLEASE_HOLD,    TEXT_GO_AHEAD,
-        TEXT_TALK_REFUSED, TEXT_TALK_INTERRUPTED, TEXT_TALK_TIME_OVER, TEXT_TALK_FAILED,
+        TEXT_NONE,
+        TEXT_INTERRUPTING,
+        TEXT_INTERRUPT_ASKED,
+        TEXT_INTERRUPT_GRANTED,
+        TEXT_CHANNEL_FREE,
+        TEXT_INTERRUPT_NOT_OFFERED,
+        TEXT_INTERRUPT_NOT_ALLOWED,
+        TEXT_INTERRUPT_FAILED,
     };
     const UiText text = progress.code < std::size(texts) ? texts[progress.code] : TEXT_NONE;
-    const bool hasPopup = progress.code >= FIRST_WITH_POPUP && text != TEXT_NONE;
+    const bool hasPopup = progress.code >= TALK_INTERRUPT_NOT_OFFERED && text != TEXT_NONE;
     self.progress = hasPopup ? TEXT_NONE : text;
     if (hasPopup) {
         uiEvt_PopupWithEvent56(text);
         self.showParty = true;
     }
-    if (progress.code == REFUSED) {
+    if (progress.code == TALK_CHANNEL_FREE) {
         if (!self.progressTimer) self.progressTimer = osTimer_CreateEvent(SIGNAL_TALK_STATUS_OVER);
-        osTimer_Start(self.progressTimer, REFUSAL_MS);
+        osTimer_Start(self.progressTimer, CHANNEL_FREE_MS);
     }
     textStatus_Show();
 }

@@ -7,6 +7,7 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
 #include "ui/engine/uiState.h"
@@ -165,6 +166,70 @@ TEST(Home, ATrunkedRadioShowsItsGroupItsServiceAndItsCalls) {
         EXPECT_EQ(user_Waits(30'000), idle);
         EXPECT_TRUE(user_Presses("right").starts_with("Menu / [Groups]"));
         simPanel_Save("homeTrunked");
+    });
+}
+
+TEST(Home, ATrunkedRadioSaysWhatHasBecomeOfARequest) {
+    constexpr struct {
+        TrunkOutcome outcome;
+        const char* words;
+    } cases[] = {
+        {TRUNK_INVALID, "Invalid number"},          {TRUNK_SETTING_MADE, "Stays on one"},
+        {TRUNK_REPORT_QUEUED, "Position will be"},  {TRUNK_REPORT_SENT, "Position sent"},
+        {TRUNK_REPORT_FAILED, "Position not sent"}, {TRUNK_LACKS_STATUS, "No statuses on"},
+        {TRUNK_LACKS_SHORT_DATA, "No texts on"},    {TRUNK_LACKS_REPORTS, "No positions on"},
+        {TRUNK_LACKS_DIVERSION, "No diversion on"},
+    };
+    user_WithRadio([&] {
+        enterTrunked();
+        for (const auto& [outcome, words] : cases) {
+            const std::string shown = user_IsTold(DialAnswer{.result = outcome});
+            EXPECT_TRUE(shown.starts_with(words)) << shown << ", not " << words;
+            user_Waits(10'000);
+        }
+    });
+}
+
+TEST(Home, AnInterruptedTalkerIsWaitedForInWords) {
+    user_WithRadio([] {
+        const auto progress = [](TalkProgressCode code) {
+            return user_IsTold(TalkProgress{.code = code});
+        };
+        enterTrunked();
+        callComes(0);
+        job(JOB_CONNECTED);
+        EXPECT_EQ(progress(TALK_INTERRUPTS), "Call from / Interrupting / End  Menu");
+        EXPECT_EQ(progress(TALK_CHANNEL_FREE), "Call from / Channel free / End  Menu");
+        EXPECT_EQ(user_Waits(2500), "Call from / Unit 2002 / End  Menu");
+        EXPECT_TRUE(progress(TALK_INTERRUPT_NOT_ALLOWED).starts_with("You may not"));
+    });
+}
+
+TEST(Home, ATrunkedCallIsCalledWhatItIs) {
+    constexpr struct {
+        bool incoming;
+        uint16_t flags;
+        TrunkPartyKind party;
+        const char* rows;
+    } cases[] = {
+        {true, 0, TRUNK_PARTY_PABX, "Call from / Extension"},
+        {true, 0, TRUNK_PARTY_PSTN, "Call from / Phone"},
+        {true, TRUNK_CALL_OPTION | TRUNK_CALL_FOR_POSITION, TRUNK_PARTY_UNNAMED,
+         "Position report / Unknown"},
+        {false, TRUNK_CALL_OPTION | TRUNK_CALL_FOR_GROUPS, TRUNK_PARTY_NONE, "Sending groups"},
+        {false, TRUNK_CALL_GUARDED, TRUNK_PARTY_PSTN, "Asking to listen to / Phone"},
+    };
+    user_WithRadio([&] {
+        enterTrunked();
+        for (const auto& call : cases) {
+            user_IsTold(CallNotice{.call = {.entryKind = TRUNK_CATEGORY_CALL,
+                                            .lineType = call.party,
+                                            .flags = call.flags,
+                                            .incoming = call.incoming}});
+            const std::string shown = job(JOB_CHANNEL_STATE);
+            EXPECT_TRUE(shown.starts_with(call.rows)) << shown << ", not " << call.rows;
+            job(JOB_CLEARED, TRUNK_JOB_OVER);
+        }
     });
 }
 

@@ -6,7 +6,7 @@
 
 #include "gps/receiver/gpsFix.h"
 #include "pers/interface/serviceMessages.h"
-#include "pers/interface/trunkMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "platform/osVersion.h"
 #include "trunking/system/huntFlags.h"
 #include "ui/engine/uiEvents.h"
@@ -286,7 +286,6 @@ ScreenAnswer showNeighbours(PwWindow* popup, PopupEvent event) {
 }
 
 bool takeNeighbours(const PwEvent& event) {
-    constexpr uint32_t HUNTS = 8;
     if (const auto* list = page_MessageOf<NeighbourList>(event)) {
         self.neighbours = *list;
         mmi_RestartIdleTimer();
@@ -294,7 +293,7 @@ bool takeNeighbours(const PwEvent& event) {
         return true;
     }
     const auto* answer = page_MessageOf<DialAnswer>(event);
-    if (answer == nullptr || answer->result != HUNTS) return false;
+    if (answer == nullptr || answer->result != TRUNK_SETTING_CLEARED) return false;
     popup_RequestWithBuilder(TEXT_LOOKING_FOR_SITE, dlg_BuildTimedStyle4);
     return true;
 }
