@@ -2,8 +2,10 @@
 #include <random>
 
 #include "dmr/conventional/dmrMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -113,6 +115,33 @@ TEST(DmrSpeech, IsJoinedLateAndEndsWhenTheTalkerVanishes) {
         EXPECT_FALSE(simDmr_HearsAt(5700));
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, vanish), simDmr_Radio(SIM_DMR_REPEATER, comeLate)});
+}
+
+TEST(DmrSpeech, IsFoundByAScanAndAnsweredThere) {
+    const SimSite repeater("repeater");
+    const auto scan = [] {
+        pers_PostFor(REQUESTER_UI,
+                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        EXPECT_TRUE(simDmr_HearsAt(3700));
+        EXPECT_FALSE(simDmr_HearsAt(4700));
+        EXPECT_TRUE(simDmr_HearsAt(12'700));
+        EXPECT_FALSE(simDmr_HearsAt(13'700));
+        simDmr_Talk(14'000, 15'000);
+    };
+    const auto overBoth = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, SIM_DMR_REPEATER});
+    };
+    const auto talkDirectly = [] {
+        simDmr_Talk(3000, 4000);
+        sim_RunUntil(15'000);
+    };
+    const auto talkAndListen = [] {
+        simDmr_Talk(12'000, 13'000);
+        EXPECT_TRUE(simDmr_HearsAt(14'500));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scan, overBoth),
+               simDmr_Radio(SIM_DMR_DIRECT, talkDirectly),
+               simDmr_Radio(SIM_DMR_REPEATER, talkAndListen)});
 }
 
 TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
