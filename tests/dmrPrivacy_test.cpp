@@ -1,4 +1,5 @@
 // Encrypted DMR speech, and the way of its keys into the radio.
+#include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "sim/dsp/dspChip.h"
@@ -70,4 +71,24 @@ TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, keyTooShort, withKey(7, 4)),
                                        simDmr_Radio(SIM_DMR_DIRECT, keyErased, withKey(7))});
     EXPECT_EQ(air, "");
+}
+
+// The key stands in the radio's store, which the thief has.
+TEST(DmrPrivacy, AKilledRadioLosesItsMarkedKeyForGood) {
+    for (const bool isMarked : {true, false}) {
+        const auto killAndRevive = [isMarked] {
+            ASSERT_TRUE(takeKeys());
+            radioSvc_SetStunKillState(RADIO_KILLED, STUNNED_ON_CHANNEL);
+            sim_RunFor(500);
+            radioSvc_SetStunKillState(RADIO_ENABLED, STUNNED_ON_CHANNEL);
+            sim_RunUntil(3000);
+            simDmr_Talk(3000, 4000);
+        };
+        const auto marked = [isMarked](Personality& pages) {
+            withKey(7)(pages);
+            pages.set(privacy_eraseOnKill, SIM_DMR_SETTINGS, 0, isMarked);
+        };
+        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, killAndRevive, marked)});
+        EXPECT_EQ(simDmr_Count(air, "burst 0"), isMarked ? 0u : 1u) << air;
+    }
 }

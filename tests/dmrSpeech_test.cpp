@@ -187,12 +187,12 @@ TEST(DmrSpeech, SurvivesRestlessUsersAndLostBursts) {
         }
         buttons_Talk(false);
         simDmr_Lose([](const AirBurst&) { return false; });
-        sim_RunUntil(50'000);
+        sim_RunUntil(90'000);  // texts that nobody answers take long
         port.send(seed % 2 ? "g020001" : "g020002");
-        sim_RunUntil(51'000);
+        sim_RunUntil(91'000);
         buttons_Talk(talksLast);
-        EXPECT_EQ(simDmr_HearsAt(52'000), !talksLast);
-        sim_RunUntil(52'500);
+        EXPECT_EQ(simDmr_HearsAt(92'000), !talksLast);
+        sim_RunUntil(92'500);
     };
     for (uint64_t seed = 1; seed <= sim_Times(4); seed++) {
         SCOPED_TRACE(seed);
