@@ -116,6 +116,21 @@ TEST(DmrCalls, ARequestInTheTalkersOwnHangTimeGoesOut) {
     }
 }
 
+TEST(DmrCalls, PttCallsTheGroupThatIsChosenInAHangTime) {
+    const SimSite repeater("repeater");
+    const auto choosesOther = [] {
+        SimController port;
+        simDmr_Talk(2000, 3000);
+        sim_RunUntil(4000);
+        port.send("d8102");
+        simDmr_Talk(5000, 6000);
+    };
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        const std::string air = sim_Fleet({simDmr_Radio(channel, choosesOther)});
+        EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 2u) << air;
+    }
+}
+
 TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {
     const auto send = [] {
         Shown shown;

@@ -43,6 +43,7 @@ constinit struct {
     bool audible;
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
+    bool hasChosen;  // another party than that of the call that has ended
     bool hangs;
     TimeoutHolder hang{.callback = onHangOver};
     std::optional<Saved> saved;
@@ -126,9 +127,10 @@ void beginCall(const Heard& heard) {
     const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
     if (heard.group && heard.destination == DMR_ALL_CALL && heard.ended) return setState(NO_CALL);
     const bool isForUs = dmrConv_IsForThisRadio(heard.destination, heard.group);
-    // A repeater repeats the last call's end for a while. PTT doesn't answer it any more.
+    // A repeater repeats the last call's end for a while, which PTT would answer.
     const bool isAnswerable = isForUs || heard.source == ownAddress();
-    if (heard.ended && isAnswerable && isUnitChosen()) return setState(NO_CALL);
+    if (heard.ended && isAnswerable && self.hasChosen) return setState(NO_CALL);
+    self.hasChosen = false;
     self.call = heard;
     if (heard.destination == gateway || heard.source == gateway) dmrConv_GatewayCallArrived();
     if (heard.source == ownAddress()) {  // it comes back from the repeater
@@ -239,7 +241,7 @@ void dmrConv_CallTrackingInit() {
     self.state = NO_CALL;
     self.call = self.own = {};
     self.talker = 0;
-    self.selectionHeld = false;
+    self.selectionHeld = self.hasChosen = false;
     dmrMacRx_SetRaw(dmrConv_OnCallLc);
     dmrConv_SetPrivacySlotHandler(dmrConv_OnPrivacySlot);
 }
@@ -298,12 +300,14 @@ void dmrConv_SelectPartner(uint32_t unit, bool held) {
     dmrConv_NoteOwnCall(unit, false);
     startHang(dmrConv_GetConfig().individualHangMs);
     self.selectionHeld = held;
+    self.hasChosen = true;
 }
 bool dmrConv_IsSelectionHeld() { return self.selectionHeld; }
 void dmrConv_OnIncomingSetup() { self.selectionHeld = false; }
 
 void dmrConv_OnOwnCallStarted() {
     dmrConv_StopHangTimer();
+    self.hasChosen = false;
     const DmrTrackedCall& call = self.call;
     if (dmrConv_HasCall() && call.destination != DMR_ALL_CALL) {
         const bool toDestination = call.group || call.source == ownAddress();
@@ -362,6 +366,7 @@ void dmrConv_EndCall(bool notify) {
 void dmrConv_Resume() {
     if (!dmrConv_IsRunning()) return tellState({.ended = true});
     if (!dmrConv_VoiceActive()) self.own = {};
+    self.hasChosen = true;
     dmrConv_EndCall(true);
 }
 
