@@ -29,7 +29,10 @@ TEST(TxTimeout, WarnsEndsAndLocksOut) {
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
         limit = test.limit;
-        osMsg_PostCall(TASK_ID_CP, [] { txTimeout_Configure(limit), txTimeout_Start(); });
+        osMsg_PostCall(TASK_ID_CP, [] {
+            txTimeout_Configure(limit);
+            txTimeout_Start();
+        });
         sim_RunFor(test.ms);
         osMsg_PostCall(TASK_ID_CP, txTimeout_Stop);
         sim_RunFor(20'000);

@@ -206,15 +206,15 @@ void cmdSynth_ReferenceWord(const TestCommandBlock& command, TestCommandResult& 
         return cctm_AnswerValues(result, {selector == 1 ? reference : modulation});
     }
     const int32_t value = cctm_Value(command, 1);
-    selector == 1 ? rf_SetReferenceWord(static_cast<uint32_t>(value))
-                  : rf_SetModWordA(static_cast<uint16_t>(value));
     result.status = TEST_STATUS_OK;
+    if (selector == 1) return rf_SetReferenceWord(static_cast<uint32_t>(value));
+    rf_SetModWordA(static_cast<uint16_t>(value));
 }
 
 void cmdSynth_RfSwitch(const TestCommandBlock& command, TestCommandResult& result) {
-    cctm_Value(command, 0) == 1 ? gpio_PortBitSet(GPIO_RF_SWITCH)
-                                : gpio_PortBitClear(GPIO_RF_SWITCH);
     result.status = TEST_STATUS_OK;
+    if (cctm_Value(command, 0) == 1) return gpio_PortBitSet(GPIO_RF_SWITCH);
+    gpio_PortBitClear(GPIO_RF_SWITCH);
 }
 
 void cmdSynth_Strobe(const TestCommandBlock& command, TestCommandResult& result) {

@@ -72,7 +72,9 @@ bool takeKeyword(const char*& line, std::string_view list, int32_t* value) {
         const bool isSame =
             std::equal(word.begin(), word.end(), keyword.text.begin(), keyword.text.end(),
                        [](char a, char b) { return toupper(uint8_t(a)) == toupper(uint8_t(b)); });
-        if (isSame) return *value = keyword.value, true;
+        if (!isSame) continue;
+        *value = keyword.value;
+        return true;
     }
     return false;
 }
