@@ -44,7 +44,7 @@ TEST(Grammar, TakesTheFirstFormThatFitsTheWholeLine) {
         {"{TAP} {STREAM} | {TAP}", " r9 H", "10 7 "},
         {"{TAP} {STREAM} | {TAP}", " DR2", "37 "},
         {"{TAP}", " R", "no"},
-        {"bytes 2..3", " 0aFF", "0a ff "},
+        {"bytes 2..3", " 0aFF", "10 255 "},
         {"bytes 2..3", " 0aF", "no"},
         {"bytes 2..3", " 0a", "no"},
         {"bytes 2..3", " 0a0b0c0d", "no"},
