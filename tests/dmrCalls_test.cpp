@@ -2,6 +2,7 @@
 #include "cp/task/cpMessages.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osClock.h"
 #include "sim/testing/dmrRadios.h"
@@ -269,4 +270,23 @@ TEST(DmrCalls, AnEmergencyAlarmIsRepeatedUntilItIsAcknowledged) {
     const std::string air =
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm), simDmr_Radio(SIM_DMR_DIRECT, answerLate)});
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
+}
+
+TEST(DmrCalls, AnEmergencyAlarmDoesNotWaitUntilOthersHaveTalked) {
+    const auto isPolite = [](Personality& pages) {
+        pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0, 1);
+    };
+    const auto alarm = [] {
+        sim_RunUntil(4000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(6000);
+    };
+    const auto talkToAnother = [] {
+        SimController port;
+        port.ask("d72009");
+        simDmr_Talk(3000, 6000);
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm, isPolite),
+                                       simDmr_Radio(SIM_DMR_DIRECT, talkToAnother)});
+    EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 1u) << air;
 }

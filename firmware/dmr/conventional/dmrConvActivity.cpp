@@ -138,11 +138,6 @@ bool dmrConv_IsFreeForUs() {
     return self.activity < DMR_ACTIVITY_OTHERS;
 }
 
-bool dmrConv_IsBusy() {
-    const uint32_t lockout = ctxParam_ChannelValue();
-    return (lockout == 1 || lockout == 2) && !dmrConv_IsFreeForUs();
-}
-
 VetoAnswer dmrConv_TransmitCheck(bool mayTalkOver) {
     if (self.phase == DIGITAL_ACTIVITY_UNDECIDED) return VETO_LATER;
     switch (self.activity) {

@@ -21,7 +21,6 @@ void dmrConv_SetActivity(DmrConvActivity activity, DmrActivityKind kind, bool re
 DmrConvActivity dmrConv_Activity();
 bool dmrConv_VoiceActivity();
 bool dmrConv_IsFreeForUs();  // nobody else has the channel, or he waits for this radio
-bool dmrConv_IsBusy();       // somebody has, and the channel's busy lock-out minds that
 VetoAnswer dmrConv_TransmitCheck(bool mayTalkOver);  // over the speech of a call for this radio
 
 void dmrConv_AddActivityListener(void (*changed)());

@@ -108,7 +108,7 @@ void onSent(DmrJobResult result) {
 
 void onChannelReady(bool ready) {
     self.transmission.done = onSent;
-    if (!ready || dmrConv_IsBusy()) {
+    if (!ready) {
         baseLib_BufChainFreeAll(self.transmission.pdu);
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     } else if (!dmrConv_Transmit(self.transmission)) {

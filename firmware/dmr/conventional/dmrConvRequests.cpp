@@ -36,7 +36,7 @@ bool isChannelTaken(const SignallingItem& item) {
     if (dmrConv_VoiceActive()) return true;
     const bool isInCall = dmrConv_VoiceActivity() && dmrConv_Activity() <= DMR_ACTIVITY_OUR_HANG;
     if (item.itemKind == SIGNALLING_ITEM_GATEWAY_RELEASE && isInCall) return false;
-    return dmrConv_DataBusy() || dmrConv_IsBusy();
+    return dmrConv_DataBusy();
 }
 
 bool startRequest(const SignallingItem& item) {
@@ -76,9 +76,12 @@ void dmrConv_ServiceStarted() { cp_ConvDriverOps.keyed(); }
 
 void onChannelReady(bool ready) {
     if (self.state != AWAITS_CHANNEL) return;
-    if (!ready || isChannelTaken(self.item)) return dmrConv_ServiceFinished(TX_REFUSED_BUSY);
+    const bool mayBegin = ready || self.item.itemKind == SIGNALLING_ITEM_EMERGENCY;
+    if (!mayBegin || isChannelTaken(self.item)) return dmrConv_ServiceFinished(TX_REFUSED_BUSY);
     self.state = RUNS;
-    if (!start()) return dmrConv_ServiceFinished(TX_REFUSED_BY_DMR);
+    if (!start()) {
+        return dmrConv_ServiceFinished(dmrConv_IsFreeForUs() ? TX_REFUSED_BY_DMR : TX_REFUSED_BUSY);
+    }
     if (self.state == RUNS) dmrConv_ServiceStarted();
 }
 
