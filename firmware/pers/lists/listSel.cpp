@@ -10,7 +10,6 @@ namespace {
 
 constexpr uint16_t NONE = PARAM_NO_RECORD;
 constexpr uint16_t ROOT_OF_ZONES = 1;
-constexpr uint32_t EMERGENCY_IS_OVER = 2;
 
 constinit struct ListSelectionState {
     uint16_t selectedEntry = NONE;
@@ -26,7 +25,7 @@ constinit struct ListSelectionState {
     uint16_t pendingGroupRecord = NONE;
     uint16_t pendingGroup = NONE;
 
-    uint32_t networkMode = EMERGENCY_IS_OVER;
+    uint32_t networkMode = EMERGENCY_NOTICE_OVER;
     uint16_t unitWordA = CALL_LEVEL_NONE;
     uint16_t unitWordB = NONE;
     uint16_t unitSelector;
@@ -77,8 +76,10 @@ void listSel_SetPendingGroupRecord(const ScanReset& notice) {
 }
 
 void listSel_SetNetworkMode(const EmergencyNotice& notice) {
-    if (notice.code <= EMERGENCY_IS_OVER) self.networkMode = notice.code;
-    if (notice.code == 4 || notice.code == 5) self.networkMode = EMERGENCY_IS_OVER;
+    const bool failed =
+        notice.code == EMERGENCY_NOTICE_REFUSED || notice.code == EMERGENCY_NOTICE_NOT_ALLOWED;
+    if (notice.code <= EMERGENCY_NOTICE_OVER) self.networkMode = notice.code;
+    if (failed) self.networkMode = EMERGENCY_NOTICE_OVER;
 }
 
 void listSel_SetUnitWords(const CallLevelNotice& notice) {
@@ -108,7 +109,7 @@ uint16_t listSel_PendingChannel() { return self.pendingChannel; }
 uint16_t listSel_UnitSelector() { return self.unitSelector; }
 uint16_t listSel_UnitWordA() { return self.unitWordA; }
 uint16_t listSel_UnitWordB() { return self.unitWordB; }
-bool listSel_IsOtherNetworkMode() { return self.networkMode != EMERGENCY_IS_OVER; }
+bool listSel_IsOtherNetworkMode() { return self.networkMode != EMERGENCY_NOTICE_OVER; }
 
 bool listSel_GroupActive() { return self.groupActive; }
 bool listSel_GroupChosen() { return self.groupChosen; }

@@ -468,13 +468,14 @@ bool uiState_UnitInCall() { return self.radio.transmits && key_IsTalkKeyDown(); 
 UiEmergency uiState_Emergency() { return self.radio.emergency; }
 
 EmergencyStep uiState_EmergencyStep(uint32_t noticeCode) {
-    constexpr uint32_t TRUNKED_STATUS_SENT = 16, TRUNKED_WAITS = 19;
-    if (noticeCode == 0) return EMERGENCY_STEP_BEGINS;
-    if (noticeCode == 1) return EMERGENCY_STEP_BEGINS_SILENTLY;
-    if (noticeCode == 2) return EMERGENCY_STEP_ENDS;
-    if (noticeCode == 4 || noticeCode == 5) return EMERGENCY_STEP_FAILS;
+    if (noticeCode == EMERGENCY_NOTICE_BEGUN) return EMERGENCY_STEP_BEGINS;
+    if (noticeCode == EMERGENCY_NOTICE_BEGUN_SILENT) return EMERGENCY_STEP_BEGINS_SILENTLY;
+    if (noticeCode == EMERGENCY_NOTICE_OVER) return EMERGENCY_STEP_ENDS;
+    if (noticeCode == EMERGENCY_NOTICE_REFUSED || noticeCode == EMERGENCY_NOTICE_NOT_ALLOWED)
+        return EMERGENCY_STEP_FAILS;
     if (!self.radio.trunked) return EMERGENCY_STEP_GOES_ON;
-    const bool begins = noticeCode == TRUNKED_STATUS_SENT || noticeCode == TRUNKED_WAITS;
+    const bool begins =
+        noticeCode == EMERGENCY_NOTICE_STATUS_SENT || noticeCode == EMERGENCY_NOTICE_COUNTDOWN;
     return begins ? EMERGENCY_STEP_BEGINS : EMERGENCY_STEP_GOES_ON;
 }
 

@@ -460,10 +460,10 @@ void dlg_ShowCallResult(const JobResult& result) {
     } rows[] = {
         {JOB_CLEARED, JOB_STATUS_SENT, TEXT_STATUS_SENT, EVENT_NOTICE},
         {JOB_CLEARED, JOB_STATUS_DELIVERED, TEXT_WAS_DELIVERED, EVENT_NOTICE},
-        {JOB_CLEARED, JOB_NOT_ALLOWED, TEXT_SENDING_FAILED, EVENT_FAILED},
+        {JOB_CLEARED, JOB_NOT_ALLOWED, TEXT_HAS_NOT_WORKED, EVENT_FAILED},
         {JOB_FAILED, JOB_NO_REPEATER, TEXT_NO_REPEATER, EVENT_WARNING},
         {JOB_FAILED, JOB_RECEIVER_FULL, TEXT_RECEIVER_IS_FULL, EVENT_FAILED},
-        {JOB_FAILED, JOB_NOT_SENT, TEXT_SENDING_FAILED, EVENT_FAILED},
+        {JOB_FAILED, JOB_NOT_SENT, TEXT_HAS_NOT_WORKED, EVENT_FAILED},
     };
     for (const auto& row : rows) {
         if (result.value == SECRET || row.jobClass != result.jobClass || row.code != result.code)
@@ -552,7 +552,7 @@ void dlg_OnLinkStatus(PwWindow* popup, const OtapNotice& notice) {
     } else if (screen == SCREEN_UPDATE_ACTIVATE || screen == SCREEN_UPDATE_ROLL_BACK) {
         if (notice.outcome != OTAP_FAILED) return;
         uiEvt_RejectWithText(notice.failure == OTAP_FAILURE_NOT_ALLOWED ? TEXT_UPDATE_NOT_NOW
-                                                                        : TEXT_SENDING_FAILED);
+                                                                        : TEXT_HAS_NOT_WORKED);
     }
 }
 
