@@ -5,6 +5,7 @@
 #include "pers/interface/scanMessages.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
@@ -96,6 +97,7 @@ TEST(DmrSpeech, GivesUpWithoutARepeater) {
         buttons_Talk(true);
         sim_RunUntil(5000);
         EXPECT_TRUE(port.heard().ends_with("p02"));  // refused, with the key still held
+        EXPECT_EQ(simPanel_Text(), "No repeater found / Clear");
     })});
     EXPECT_EQ(simDmr_Count(air, WAKE_UP), 3u);
     EXPECT_EQ(simDmr_Count(air, "burst"), 3u);

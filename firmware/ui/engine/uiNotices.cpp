@@ -95,7 +95,7 @@ void onTransmit(const TransmitNotice& notice) {
 }
 
 void onTalkKey(const TransmitKeyState& key) {
-    constexpr uint32_t ENDED_WELL = 0, CHANNEL_BUSY = 2;
+    constexpr uint32_t ENDED_WELL = 0, CHANNEL_BUSY = 2, NO_ACCESS = 4;
     if (key.state != KEY_NOT_GRANTED) {
         self.hasTransmitted = false;
         return;
@@ -104,6 +104,8 @@ void onTalkKey(const TransmitKeyState& key) {
     if (key.value == ENDED_WELL || !key_IsTalkKeyDown() || uiState_IsTrunked()) return;
     if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
     if (key.value == CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
+    if (key.value == NO_ACCESS && uiState_SelectionMode())
+        return uiEvt_PopupWithEvent56(TEXT_NO_REPEATER);
     const bool timedOut = std::exchange(self.hasTransmitted, false) && uiState_TalkTimeWasUp();
     uiEvt_PopupWithEvent56(timedOut ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
 }
