@@ -14,6 +14,7 @@
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
+#include "pers/messages/sendJob.h"
 #include "pers/talk/talkKeys.h"
 #include "rf/receiver/rxLevel.h"
 #include "sim/board/buttons.h"
@@ -519,6 +520,8 @@ void leaveAlone(SimController& port) {
     sim_RunFor(100);
     hang(true);
     sim_RunFor(8000);
+    constexpr uint32_t TO_DIAL_MS = 30'000;  // a call that has connected waits for its number
+    if (sendJob_AnyOnAir()) sim_RunFor(TO_DIAL_MS);
 }
 
 void expectAtRest() {
