@@ -16,18 +16,40 @@ constexpr uint32_t RECEIVER = 0, ACCESSORY = 1, EXTERNAL = 12, ALERT = 13, USER_
 constexpr uint32_t SILENCE = 8;
 constexpr uint8_t RECEIVER_PATH = 23;  // input of the DSP's loudspeaker side
 
+std::string nameOf(uint32_t source) {
+    switch (source) {
+        case ACCESSORY:
+            return "accessory";
+        case EXTERNAL:
+            return "external";
+        case ALERT:
+            return "alert";
+        case USER_INTERFACE:
+            return "menu";
+    }
+    return "?";
+}
+
 std::string told;
 
-template <char Name>
+template <uint32_t Source>
 constexpr AudioClientOps client = {
-    .start = [](uint32_t) { (told += Name) += "+ "; },
-    .active = [](uint32_t) { (told += Name) += "! "; },
+    .start = [](uint32_t) { told += nameOf(Source) + " starts, "; },
+    .active = [](uint32_t) { told += nameOf(Source) + " plays, "; },
     .stop =
         [](uint32_t) {
-            (told += Name) += "- ";
-            audioArb_PostReleased(Name == 'A' ? ALERT : USER_INTERFACE);
+            told += nameOf(Source) + " stops, ";
+            audioArb_PostReleased(Source);
         },
 };
+
+void hearOfChange(bool active, uint16_t requests, uint16_t inhibits) {
+    told += active ? "on for" : "off for";
+    for (const uint32_t source : {ACCESSORY, EXTERNAL, ALERT, USER_INTERFACE}) {
+        if (requests & 1u << source) told += " " + nameOf(source);
+    }
+    told += inhibits == 1u << SILENCE ? " (silenced), " : ", ";
+}
 
 std::string activeChannels() {
     std::string channels;
@@ -50,13 +72,9 @@ void set(void (*operation)(uint32_t, bool), uint32_t source, bool on) {
 TEST(AudioArb, GivesTheAudioToTheHighestSource) {
     RunningCp radio;
     radio.Start();
-    audioArb_RegisterClient(ALERT, client<'A'>);
-    audioArb_RegisterClient(USER_INTERFACE, client<'U'>);
-    audioArb_AddListener([](bool active, uint16_t requests, uint16_t inhibits) {
-        char text[32];
-        snprintf(text, sizeof text, "%d,%X,%X ", active, requests, inhibits);
-        told += text;
-    });
+    audioArb_RegisterClient(ALERT, client<ALERT>);
+    audioArb_RegisterClient(USER_INTERFACE, client<USER_INTERFACE>);
+    audioArb_AddListener(hearOfChange);
     const struct {
         void (*operation)(uint32_t source, bool on);
         uint32_t source;
@@ -64,15 +82,17 @@ TEST(AudioArb, GivesTheAudioToTheHighestSource) {
         const char* told;
         const char* channels;
     } steps[] = {
-        {audioArb_SetRequest, USER_INTERFACE, true, "U+ 1,4000,0 U! ", "2"},
-        {audioArb_SetRequest, ALERT, true, "U- 1,6000,0 A+ A! ", "02"},
-        {audioArb_SetRequest, ACCESSORY, true, "1,6002,0 ", "023"},
-        {audioArb_SetRequest, ALERT, false, "U+ U! 1,4002,0 ", "23"},
-        {audioArb_SetRequest, USER_INTERFACE, false, "1,2,0 ", "3"},
-        {audioArb_SetInhibit, SILENCE, true, "0,2,100 ", ""},
-        {audioArb_SetRequest, EXTERNAL, true, "1,1002,100 ", "13"},
-        {audioArb_SetRequest, EXTERNAL, false, "0,2,100 ", ""},
-        {audioArb_SetInhibit, SILENCE, false, "1,2,0 ", "3"},
+        {audioArb_SetRequest, USER_INTERFACE, true, "menu starts, on for menu, menu plays, ", "2"},
+        {audioArb_SetRequest, ALERT, true,
+         "menu stops, on for alert menu, alert starts, alert plays, ", "02"},
+        {audioArb_SetRequest, ACCESSORY, true, "on for accessory alert menu, ", "023"},
+        {audioArb_SetRequest, ALERT, false, "menu starts, menu plays, on for accessory menu, ",
+         "23"},
+        {audioArb_SetRequest, USER_INTERFACE, false, "on for accessory, ", "3"},
+        {audioArb_SetInhibit, SILENCE, true, "off for accessory (silenced), ", ""},
+        {audioArb_SetRequest, EXTERNAL, true, "on for accessory external (silenced), ", "13"},
+        {audioArb_SetRequest, EXTERNAL, false, "off for accessory (silenced), ", ""},
+        {audioArb_SetInhibit, SILENCE, false, "on for accessory, ", "3"},
     };
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);
