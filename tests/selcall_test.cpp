@@ -149,6 +149,29 @@ TEST(Selcall, IsRepeatedUntilItIsAnswered) {
         answers);
 }
 
+// Else the radio keeps showing it, and stays on its channel.
+TEST(Selcall, ThatBeginsWithItsAnswerIsOverWithoutOne) {
+    const auto beginsWithAnswer = [](Personality& pages) {
+        pages.set(profile_localCalls, CALLS_PROFILE, 0, 1);
+        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+        pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
+    };
+    const auto isShown = [](bool shown) {
+        return [shown] { EXPECT_EQ(pers_IsRequestLockTaken(), shown); };
+    };
+    const std::string call = "d012349-12345", toNobody = "r00030FF12349-12345";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{call}}, 2000, {"", toNobody, toNobody}},
+            {{{isShown(true)}}, 4000, {"p1C0 p3A"}},
+            {{{isShown(false), call}}, 2000, {"", toNobody, toNobody}},
+            {{{isShown(true), "g010001"}}, 500, {"p3A"}},
+            {{{isShown(false)}}, 0, {}},
+        },
+        beginsWithAnswer);
+}
+
 TEST(Selcall, EndsByItselfOnABusyChannel) {
     const auto polite = [](Personality& pages) { pages.set(channel_busyLockout, SELECTIVE, 0, 1); };
     sim_PlayScript(

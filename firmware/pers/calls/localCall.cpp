@@ -42,6 +42,13 @@ bool leadsToConversation() {
     const CallClass callClass = session().request.callClass;
     return callClass != CALL_CLASS_SERVICE && callClass != CALL_CLASS_MESSAGE;
 }
+bool beginsWithAnswer() {
+    const CallRequestRecord& request = session().request;
+    return request.callClass == CALL_CLASS_CONVERSATION &&
+           dbGet_ProfileOf(request.channel, profile_localCalls, 1) != 0;
+}
+// A conversation tells its end later. What hasn't become one must be over for the user at once.
+bool talksUnanswered() { return leadsToConversation() && !beginsWithAnswer(); }
 
 void tell(JobResult result) {
     pers_PostResultNoticeFrom(session().request.client.requester, {.result = result});
@@ -76,7 +83,7 @@ void abort() {
     if (self.state != REQ_CALL_TRANSMITS && self.state != REQ_CALL_SENT) return;
     const bool wasSent = std::exchange(self.state, REQ_CALL_ENDS) == REQ_CALL_SENT;
     txArb_Abort(SESSION_LOCAL);
-    if (wasSent && leadsToConversation()) return tell(IN_CONVERSATION);
+    if (wasSent && talksUnanswered()) return tell(IN_CONVERSATION);
     tellOver(CALL_IS_ABORTED);
 }
 
@@ -147,10 +154,6 @@ constexpr ServiceHandlers serviceHandlers = {
         },
 };
 
-bool opensOnAnswerOnly() {
-    return dbGet_ProfileOf(session().request.channel, profile_localCalls, 1) != 0;
-}
-
 }  // namespace
 
 void reqCall_StartService(CallSession* started) {
@@ -179,7 +182,7 @@ void reqCall_Resume() {
     if (self.state != REQ_CALL_TRANSMITS) return;
     self.state = REQ_CALL_SENT;
     CallRequestRecord& request = session().request;
-    const bool opensNow = request.callClass == CALL_CLASS_CONVERSATION && !opensOnAnswerOnly();
+    const bool opensNow = request.callClass == CALL_CLASS_CONVERSATION && !beginsWithAnswer();
     if (!opensNow && !session().callsGroup) return;
     const bool isSelcall = dbGet_Field1526Of05(request.channel) == PROFILE_KIND_SELECTIVE_CALL;
     callFlag_Set(isSelcall);
@@ -192,7 +195,7 @@ void reqCall_OnDone(const CallAnswer* answer) {
     if (!takesReport()) return;
     const CallRequestRecord& request = session().request;
     if (answer) callPres_PostSlotNotice(request.client.requester, *answer);
-    if (request.callClass == CALL_CLASS_CONVERSATION && opensOnAnswerOnly()) callFlag_Set(true);
+    if (beginsWithAnswer()) callFlag_Set(true);
     if (!leadsToConversation() || request.callClass == CALL_CLASS_CLOSING) {
         tellOver(CALL_IS_OVER);
     } else if (!dbGet_Map05Is6(request.channel)) {
@@ -213,7 +216,7 @@ void reqCall_OnFailed(CallFailure reason) {
         tellOver(CALL_HAS_FAILED);
     } else {
         pers_PostRequest1c1d(session().request.client.requester, CallFlag{.on = false});
-        if (leadsToConversation()) {
+        if (talksUnanswered()) {
             tell(IN_CONVERSATION);
         } else {
             tellOver(CALL_IS_OVER);
