@@ -1,4 +1,5 @@
 // Talk groups, emergencies and reports of a radio at a trunking site.
+#include "pers/interface/serviceMessages.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
@@ -17,7 +18,7 @@ struct Network {
     const char* next;  // of its groups
     const char* nextCall;
     const char* emergencyCall;  // as the site prints them
-    const char* emergencyEnd;
+    const char* callEnd;
     const char* dialledReport;
     const char* timedReport;
 };
@@ -76,6 +77,24 @@ TEST_P(AtASite, TheUserChoosesAGroupAndTalksInIt) {
     });
 }
 
+TEST_P(AtASite, ATestTransmissionCallsTheGroupThatIsShown) {
+    const Network& network = GetParam();
+    run([&](TrunkedRadio& radio) {
+        EXPECT_TRUE(shows(network.home));
+        user_Chooses("Groups");
+        user_Presses("down right");
+        EXPECT_TRUE(shows(network.next));
+        radio.listen(2000);
+        pers_Post(MeasureControl{.value = MEASURE_TEST_CALL});
+        radio.listen(3000);
+        EXPECT_TRUE(site.hasPrinted(network.nextCall));
+        EXPECT_FALSE(site.hasPrinted(network.callEnd));
+        pers_Post(MeasureControl{.value = MEASURE_TEST_CALL, .off = 1});
+        radio.listen(2000);
+        EXPECT_TRUE(site.hasPrinted(network.callEnd));
+    });
+}
+
 TEST_P(AtASite, AnApplicationChoosesAGroup) {
     const Network& network = GetParam();
     run([&](TrunkedRadio&) {
@@ -102,7 +121,7 @@ TEST_P(AtASite, AnEmergencyTransmitsAndListensInTurnUntilItIsEnded) {
             simPanel_Hold("emergency", 1500);
             EXPECT_TRUE(shows(GetParam().home));
             radio.listen(1000);
-            EXPECT_TRUE(site.hasPrinted(GetParam().emergencyEnd));
+            EXPECT_TRUE(site.hasPrinted(GetParam().callEnd));
             EXPECT_EQ(turnsEnded(radio, site, 6000), 0u);
         },
         [](Personality& pages) {

@@ -272,8 +272,7 @@ void pers_OnRecordControl(const RecordControl& control) {
 }
 
 void sysAux_StoreRecord16(const TrunkAddressParts& address, const TrunkChoice& choice) {
-    constexpr uint16_t TEST_CALL_FLAGS = 32;
-    self.testCall = {.flags = TEST_CALL_FLAGS, .address = address, .choice = choice};
+    self.testCall = {.flags = TRUNK_CALL_GROUP, .address = address, .choice = choice};
     self.hasTestCall = address.scheme != TRUNK_SCHEME_NONE;
 }
 void sysAux_SetByte(uint8_t option) { self.endOption = option; }

@@ -1,6 +1,7 @@
 #include "trunking/calls/trunkStatus.h"
 
 #include "pers/lists/dbList.h"
+#include "pers/records/radioStatus.h"
 #include "trunking/calls/userSelection.h"
 #include "trunking/dialling/trunkNames.h"
 #include "trunking/groups/groupLists.h"
@@ -181,4 +182,5 @@ void trkUi_PostStatus() {
     status.homeZoneName.count();
     status.homeGroupName.count();
     pers_PostFor(REQUESTER_LISTS, status);
+    sysAux_StoreRecord16(status.address, {status.zone, status.group});
 }
