@@ -174,7 +174,7 @@ void vaPlay_Stop() {
 constexpr AudioSourceOps audioSources[] = {
     {.start = audioSrc_PauseStart, .stop = audioSrc_PauseStop},
     {.init = toneSeq_Init, .deinit = toneSeq_Deinit, .start = toneSeq_Start, .stop = toneSeq_Stop},
-    {.start = dspTone_Start, .stop = dspTone_Stop},
+    {.deinit = audioCfg_ResetToneSelector, .start = dspTone_Start, .stop = dspTone_Stop},
     {.start = vaPlay_Start, .stop = vaPlay_Stop},
     {.start = [](const AudioItemParams&) { return false; }, .stop = [] {}},
 };

@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "cp/audio/alertTones.h"
 #include "hal/serial/serialChannels.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
@@ -11,9 +12,11 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/networkMessages.h"
+#include "personality/pages.h"
 #include "service/sercmd/serReports.h"
 #include "sim/sim.h"
 #include "sim/testing/simController.h"
+#include "storage/config/paramFields.h"
 
 namespace {
 
@@ -29,7 +32,9 @@ std::function<void()> tell(M message) {
 class SerEvents : public testing::Test {
   protected:
     void SetUp() override {
-        sim_MakeRadio();
+        Personality pages = pages_Default();
+        pages.set(spokenAlert_slot, 0, 0, 1);
+        sim_MakeRadio(pages);
         sim_StartRadio();
         sim_RunFor(2000);
     }
@@ -102,6 +107,22 @@ TEST_F(SerEvents, BecomeFrames) {
         {[] { serCmd_PostDiagnostic(0x0077, 0xB0FF, 0x0514); }, "?D:65416:----:13"},
     };
     for (const auto& test : cases) EXPECT_EQ(after(test.happens), test.frames) << &test - cases;
+}
+
+TEST_F(SerEvents, TellOfAlertsOnlyWhomTheyInterest) {
+    const auto alerts = [] {
+        osMsg_Call<alertQ_Play>(TASK_ID_PERS, uint32_t{ALERT_TONE_GO_AHEAD}, nullptr, uint16_t{0});
+        sim_RunFor(1000);
+        pers_Post(
+            AlertRequest{.requestKind = ALERT_SPOKEN, .recordType = 12, .action = ALERT_START});
+    };
+    EXPECT_EQ(after(alerts), "");
+    EXPECT_EQ(controller.ask("i02"), "");
+    EXPECT_EQ(after(alerts), "i0251");
+    EXPECT_EQ(controller.ask("i22"), "");
+    EXPECT_EQ(after(alerts), "i0251 i2000000C");
+    EXPECT_EQ(controller.ask("i00"), "");
+    EXPECT_EQ(after(alerts), "");
 }
 
 TEST_F(SerEvents, ALongTextWaitsForRoomPieceByPiece) {

@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "cp/audio/alertTones.h"
 #include "cp/speaker/audioArb.h"
 #include "hal/serial/fifoDev.h"
 #include "pers/interface/serviceMessages.h"
@@ -79,6 +80,17 @@ void serCmd_ServiceListener(bool isHeard, uint16_t sources) {
 }
 void postAudioSources(bool isHeard, uint16_t sources, uint16_t) {
     osMsg_Call<serCmd_ServiceListener>(TASK_ID_PERS, isHeard, sources);
+}
+
+// --- Alerts
+
+void serCmd_RadioServiceReport(const AlertStarted& alert) {
+    if (alert.alertKind == ALERT_TONE) {
+        serCmd_SendMasked(REPORT_TONES, SerPayload().hex(alert.tone, 2));
+    } else {
+        serCmd_SendMasked(REPORT_ANNOUNCEMENTS,
+                          SerPayload().hex(alert.value, 4).hex(alert.recordType, 2));
+    }
 }
 
 // --- Lines
@@ -210,6 +222,8 @@ SerResult serCmd_CmdReportMask(SerCmdLink&, std::string_view payload) {
     const uint32_t changed = std::exchange(self.mask, static_cast<uint8_t>(*mask)) ^ *mask;
     if (changed & REPORT_RECEIVER) serCmd_SendReportSwitch(0, *mask & REPORT_RECEIVER);
     if (changed & REPORT_SWITCH_1) serCmd_SendReportSwitch(1, *mask & REPORT_SWITCH_1);
+    const bool hearsOfAlerts = *mask & (REPORT_TONES | REPORT_ANNOUNCEMENTS);
+    alertQ_SetStartHook(hearsOfAlerts ? serCmd_RadioServiceReport : nullptr);
     return SER_DONE;
 }
 

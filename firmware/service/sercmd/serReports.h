@@ -21,8 +21,10 @@ bool serCmd_ReportsAudio();
 
 enum ReportMaskBit : uint8_t {
     REPORT_RECEIVER = 0x01,
+    REPORT_TONES = 0x02,  // that the radio sounds
     REPORT_SWITCH_1 = 0x08,
     REPORT_HEARING = 0x10,  // the speaker, and the monitor's level
+    REPORT_ANNOUNCEMENTS = 0x20,
 };
 SerResult serCmd_CmdReportMask(SerCmdLink& link, std::string_view payload);
 void serCmd_SendMasked(ReportMaskBit bit, std::string_view fields);
