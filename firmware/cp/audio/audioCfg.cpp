@@ -40,4 +40,4 @@ void audioCfg_ResetToneSelector() { dsp_Cmd32(); }
 void audioCfg_SetOutput1(bool on) { dsp_Cmd33(!on); }
 void audioCfg_SetOutput2(bool on) { dsp_Cmd34(!on); }
 void audioCfg_SetOutputLevel(uint8_t level) { dsp_Cmd119(level); }
-bool audioCfg_LevelSupported(uint32_t step) { return step <= hal_BoardValue7(); }
+bool audioCfg_IsSilentLevel(uint32_t level) { return level <= hal_HighestSilentLevel(); }

@@ -10,4 +10,4 @@ void audioCfg_ResetToneSelector();
 void audioCfg_SetOutput1(bool on);  // the DSP is told the opposite: what to keep quiet
 void audioCfg_SetOutput2(bool on);
 void audioCfg_SetOutputLevel(uint8_t level);
-bool audioCfg_LevelSupported(uint32_t step);  // false: above the board's steps, so it is heard
+bool audioCfg_IsSilentLevel(uint32_t level);

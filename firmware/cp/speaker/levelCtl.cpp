@@ -173,7 +173,7 @@ SpeakerRequest levelCtl_SpeakerDecision(const SpeakerDemand& demand) {
     if (demand.channels == 0) return SPEAKER_OFF;
     if (demand.channels == CHANNEL_2_ALONE && !self.channel2Speaker) return SPEAKER_OFF;
     if (demand.channels == CHANNEL_4_ALONE) return SPEAKER_KEEP_ALIVE;
-    const bool silent = audioCfg_LevelSupported(levelCtl_LevelForMask(demand.channels));
+    const bool silent = audioCfg_IsSilentLevel(levelCtl_LevelForMask(demand.channels));
     return silent ? SPEAKER_OFF : SPEAKER_ON;
 }
 

@@ -205,7 +205,7 @@ bool adc_SupplyClass(SupplyClass* supplyClass) {
 
 bool adc_ReadKnob(uint8_t* position) {
     if (!self.taperReady) self.taperReady = baseLib_LerpTableInit(3, taperX, taperY, self.taper);
-    if (hal_HardwareAttributeC() != LIGHT_SENSOR_SET_UP) sysErr_Record(145);
+    if (hal_LightSensorSetUp() != LIGHT_SENSOR_SET_UP) sysErr_Record(145);
     // The loudest position has the lowest voltage; the highest one seen so far is off.
     const uint32_t reading = adc_ReadChannel(ADC_KNOB, ADC_COUNTS, false) >> 8;
     if (reading > self.knobRange) self.knobRange = static_cast<uint8_t>(reading);

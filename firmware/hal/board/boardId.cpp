@@ -26,8 +26,8 @@ constexpr Variant variants[] = {{3, 2}, {3, 2}};
 constexpr const char* boardTypes[] = {"?", "L0", "H0", "H1", "L1", "L2", "L3"};
 
 constexpr uint32_t NO_ATTRIBUTE = 4;
-constexpr uint32_t attributesA[] = {1, 2, 2, 1, 3};  // by attribute code, from 1
-constexpr uint32_t attributesB[] = {1, 1, 2, 2, 3};
+constexpr uint32_t hardwareVariants[] = {1, 2, 2, 1, 3};  // by attribute code, from 1
+constexpr uint32_t referenceClocks[] = {1, 1, 2, 2, 3};
 
 enum BoardTypeCheck : uint8_t { TYPE_UNCHECKED, TYPE_OTHER, TYPE_N };
 
@@ -35,7 +35,7 @@ constinit struct {
     BoardTypeCheck type;
     bool idRead;
     uint32_t id;
-    bool flagA = true;
+    bool hasDisplay = true;
     bool bit0;
     bool bit1;
 } self{};
@@ -68,9 +68,9 @@ uint32_t hal_VariantGroup() {
     return group - 1;
 }
 
-uint32_t hal_HardwareVariant() { return attribute(attributesA); }
-uint32_t hal_HardwareAttributeB() { return attribute(attributesB); }
-uint32_t hal_HardwareAttributeC() { return variants[hal_VariantGroup()].lightSensor; }
+uint32_t hal_HardwareVariant() { return attribute(hardwareVariants); }
+uint32_t hal_ReferenceClockKind() { return attribute(referenceClocks); }
+uint32_t hal_LightSensorSetUp() { return variants[hal_VariantGroup()].lightSensor; }
 
 uint32_t hal_BoardRevision() {
     const uint32_t revision = digitsAt(NAME_REVISION);
@@ -104,7 +104,7 @@ uint32_t hal_BoardIdRead() {
     spi_Transfer(nullptr, &answer, sizeof answer, SPI_BOARD_ID);
     self.idRead = true;
     if (answer >> 4 == 0xC) {
-        self.flagA = (answer & 8) == 0;
+        self.hasDisplay = (answer & 8) == 0;
         self.bit0 = answer & 1;
         self.bit1 = answer & 2;
         self.id = BOARD_ID_ANSWERED;
@@ -112,17 +112,11 @@ uint32_t hal_BoardIdRead() {
     return self.id;
 }
 
-bool hal_BoardIdBit0() { return self.bit0; }
-bool hal_BoardIdBit1() { return self.bit1; }
-bool hal_BoardFlagA() { return self.flagA; }
+bool hal_HasDisplay() { return self.hasDisplay; }
 
 uint32_t hal_UnitVariant() { return 1; }
-uint8_t hal_MapIdentity(uint8_t value) { return value; }
-uint32_t hal_BoardValue250() { return 250; }
-uint32_t hal_FixedZeroA() { return 0; }
-uint32_t hal_FixedZeroB() { return 0; }
-uint32_t hal_BoardValue7() { return 7; }
-uint32_t hal_SetOnceFlag() { return 0; }
+uint32_t hal_LeastTransmitSenseMv() { return 250; }
+uint32_t hal_HighestSilentLevel() { return 7; }
 
 void hal_TestCmdC0(const TestCommandBlock& command, TestCommandResult& result) {
     result.status = TEST_STATUS_BAD_PARAMETER;

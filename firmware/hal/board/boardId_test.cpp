@@ -28,7 +28,7 @@ TEST(BoardId, TheNameTellsWhatTheHardwareIs) {
         EXPECT_EQ(hal_FamilyCode(), row.family);
         EXPECT_EQ(hal_BoardTypeChars(), row.type);
         EXPECT_EQ(hal_HardwareVariant(), 2u);
-        EXPECT_EQ(hal_HardwareAttributeB(), 2u);
+        EXPECT_EQ(hal_ReferenceClockKind(), 2u);
     }
     flash_SetBoardName("VRDB4_1B93");
     EXPECT_DEATH(hal_BoardRevision(), "");
@@ -42,7 +42,7 @@ TEST(BoardId, TestModeNamesTheBoard) {
     hal_TestCmdC0(command, result);
     EXPECT_EQ(result.status, TEST_STATUS_OK);
     EXPECT_STREQ(sidata_GetText(result.values), "M01b91");
-    EXPECT_TRUE(hal_BoardFlagA());
+    EXPECT_TRUE(hal_HasDisplay());
 }
 
 TEST(Fpga, ReadsTheWordThatItsRegister37Selects) {

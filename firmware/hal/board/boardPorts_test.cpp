@@ -4,7 +4,6 @@
 
 #include <string>
 
-#include "hal/board/boardId.h"
 #include "hal/board/spi.h"
 #include "hal/serial/serialInterrupt.h"
 #include "platform/kernel.h"

@@ -125,7 +125,7 @@ void dispHal_StepContrast(ContrastStep step) {
 
 void dispHal_Describe(DisplayHalDescription* description) {
     *description = {.hasBacklight = portOut_HasBacklight()};
-    if (!hal_BoardFlagA()) return;
+    if (!hal_HasDisplay()) return;
     DisplayDescription display;
     display_Describe(&display);
     description->columns = static_cast<uint16_t>(display.columns);

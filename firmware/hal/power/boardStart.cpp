@@ -4,11 +4,9 @@
 #include <initializer_list>
 
 #include "hal/board/adc.h"
-#include "hal/board/boardId.h"
 #include "hal/board/boardPorts.h"
 #include "hal/board/fpga.h"
 #include "hal/board/gpio.h"
-#include "hal/board/ioLine.h"
 #include "hal/board/spi.h"
 #include "hal/controls/boardInputs.h"
 #include "hal/power/supply.h"
@@ -102,20 +100,4 @@ int16_t hal_ScaleSensorReading(uint16_t raw, uint16_t reference) {
     return static_cast<int16_t>(scaled);
 }
 
-uint32_t hal_IoLineFromSystemId(uint32_t id) { return ioLine_FromSystemLineId(id); }
-uint32_t hal_IoLineToSystemId(uint32_t line) { return ioLine_ToSystemLineId(line); }
-bool hal_IoLineIsSystemId(uint32_t id) { return ioLine_IsSystemLineId(id); }
-
-bool hal_OptionQueryA() { return false; }
-bool hal_OptionQueryB() { return false; }
-bool hal_OptionQueryC() { return false; }
-bool hal_OptionQueryD() { return false; }
-bool hal_OptionQueryE() { return false; }
-bool hal_OptionQueryF() { return false; }
-bool hal_OptionQueryG() { return false; }
-bool hal_OptionQueryH() { return false; }
-bool hal_OptionQueryI() { return false; }
-bool hal_OptionQueryJ() { return true; }
-uint32_t hal_BoardErrorCode() { return 0; }
-uint32_t hal_OptionIdentity(uint32_t value) { return value; }
-bool hal_BoardFlagQuery() { return hal_BoardFlagA(); }
+bool hal_StepsThroughNumbers() { return false; }

@@ -19,21 +19,4 @@ uint32_t hal_PlatformCodeLength(uint32_t size, char* buffer);
 
 int16_t hal_ScaleSensorReading(uint16_t raw, uint16_t reference);
 
-uint32_t hal_IoLineFromSystemId(uint32_t id);
-uint32_t hal_IoLineToSystemId(uint32_t line);
-bool hal_IoLineIsSystemId(uint32_t id);
-
-// Options that this board has or hasn't.
-bool hal_OptionQueryA();
-bool hal_OptionQueryB();
-bool hal_OptionQueryC();
-bool hal_OptionQueryD();
-bool hal_OptionQueryE();
-bool hal_OptionQueryF();
-bool hal_OptionQueryG();
-bool hal_OptionQueryH();
-bool hal_OptionQueryI();
-bool hal_OptionQueryJ();
-uint32_t hal_BoardErrorCode();
-uint32_t hal_OptionIdentity(uint32_t value);
-bool hal_BoardFlagQuery();
+bool hal_StepsThroughNumbers();  // of a trunked system, by the keys of the home screen

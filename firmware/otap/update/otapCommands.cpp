@@ -174,7 +174,7 @@ OtapResult otap_CheckRollback(const OtapActivationRecord& record, uint32_t sufi)
 }
 
 // A radio without a display asks nobody.
-uint32_t typeOnThisBoard(uint32_t type) { return hal_BoardFlagA() ? type : uint32_t{OTAP_AT_ONCE}; }
+uint32_t typeOnThisBoard(uint32_t type) { return hal_HasDisplay() ? type : uint32_t{OTAP_AT_ONCE}; }
 
 bool startForUser(uint32_t operation) {
     const OtapActivationRecord record = otap_GetActivationRecord();

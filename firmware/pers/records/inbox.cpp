@@ -51,7 +51,7 @@ bool isTrunked() { return sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED; }
 bool isCall(CallLogKind kind) { return kind == CALL_LOG_CALL || kind == CALL_LOG_ALERT; }
 bool isFull() { return block.ordinaryCount >= INBOX_MOST_ORDINARY; }
 bool hasUrgent() { return block.count != 0 && block.entries[0].isUrgent; }
-bool mayStoreMessages() { return hal_BoardFlagA() && !dbGet_Field2215(); }
+bool mayStoreMessages() { return hal_HasDisplay() && !dbGet_Field2215(); }
 
 bool isStarted(int error) {
     if (!self.isStarted) sysErr_Record(error);

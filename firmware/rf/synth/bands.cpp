@@ -127,7 +127,7 @@ bool holds(const CalSegment& segment, uint32_t frequency) {
 // Boards of one kind receive a spur here unless their oscillator runs above.
 bool isSpur(uint32_t frequency) {
     return frequency > 851'049'999 && frequency <= 851'150'000 && hal_HardwareVariant() == 3 &&
-           hal_HardwareAttributeB() == 3;
+           hal_ReferenceClockKind() == 3;
 }
 
 }  // namespace

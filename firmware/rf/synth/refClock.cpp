@@ -142,7 +142,7 @@ const ReferencePlan* rf_FindReferencePlan(uint32_t inputHz, uint32_t outputHz) {
 }
 
 ReferenceKind rf_BoardReferenceKind() {
-    const uint32_t attribute = hal_HardwareAttributeB();
+    const uint32_t attribute = hal_ReferenceClockKind();
     if (attribute != 2 && attribute != 3) sysErr_FatalStop(attribute);
     return attribute == 2 ? REFERENCE_BY_SYNTHESIZER : REFERENCE_BY_PLAN;
 }

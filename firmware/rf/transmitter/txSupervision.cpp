@@ -114,7 +114,7 @@ void clearTemperatureBlock() {
 }
 
 bool isSenseLow() {
-    return adc_ReadChannel(ADC_TRANSMIT_SENSE, ADC_INPUT_MV, true) < hal_BoardValue250();
+    return adc_ReadChannel(ADC_TRANSMIT_SENSE, ADC_INPUT_MV, true) < hal_LeastTransmitSenseMv();
 }
 
 void checkAntennaAtEnd() {

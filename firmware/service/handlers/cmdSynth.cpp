@@ -190,7 +190,7 @@ void cmdSynth_Modulation(const TestCommandBlock& command, TestCommandResult& res
 
 void cmdSynth_ReferenceWord(const TestCommandBlock& command, TestCommandResult& result) {
     constexpr uint32_t WITH_REFERENCE_WORD = 2;
-    if (hal_HardwareAttributeB() != WITH_REFERENCE_WORD) {
+    if (hal_ReferenceClockKind() != WITH_REFERENCE_WORD) {
         result.status = TEST_STATUS_REFUSED;
         return;
     }

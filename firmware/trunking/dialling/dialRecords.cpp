@@ -22,7 +22,7 @@ uint16_t flagsOf(const TrkDialRecord& record) {
 // A radio without a display shows the short code.
 bool trkCodes_ItemDetail(const ListProviderState& state, std::span<char> text, ListItemInfo* info) {
     if (!dbList_GetItem(state, text, info)) return false;
-    if (!hal_BoardFlagA())
+    if (!hal_HasDisplay())
         baseLib_Snprintf(text.data(), text.size(), "%u", trkCodes_ItemNumber(state));
     return true;
 }

@@ -53,7 +53,7 @@ bool callMgr_ShortCodeName(uint16_t code, std::span<char> name, uint16_t* item) 
     if (item) *item = named;
     if (!name.empty()) name[0] = '\0';
     if (named == 0 || name.size() < 2) return false;
-    if (hal_BoardFlagA()) {
+    if (hal_HasDisplay()) {
         dbList_NameOf(named, name);
     } else {
         baseLib_Snprintf(name.data(), name.size(), "%u", code);

@@ -72,7 +72,7 @@ void onCallOver() {
 }
 
 void onNumber(const TextNotice& notice) {
-    if (hal_OptionQueryF() || hal_OptionQueryG()) {
+    if (hal_StepsThroughNumbers()) {
         uiEvt_AnswerKey(notice.flag);
         uiSvc_ApplySideKey(notice.value);
     }
