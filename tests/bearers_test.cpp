@@ -394,12 +394,10 @@ TEST(Bearers, WithBadMannersNeverStopTheRadioOrKeepAPlace) {
         terminal.send("800023290005");
         EXPECT_TRUE(bearer.await("status to dmr-unit:9001: 5"));
     };
-    const uint32_t first = getenv("SEED") ? atoi(getenv("SEED")) : 1;
-    for (uint32_t seed = first; seed < first + sim_Times(2); seed++) {
+    sim_PlaySeeds(2, [&](uint32_t seed) {
         EXPECT_TRUE(
-            sim_WithNewRadio(pagesOn(SIM_DMR), playing([&](Scene& scene) { play(scene, seed); })))
-            << "SEED=" << seed;
-    }
+            sim_WithNewRadio(pagesOn(SIM_DMR), playing([&](Scene& scene) { play(scene, seed); })));
+    });
 }
 
 TEST(Bearers, SpoiledDatagramsOfBothSidesNeverStopTheRadio) {

@@ -180,7 +180,7 @@ TEST(Bluetooth, ASearchWithoutAControllerSaysSo) {
 }
 
 TEST(Bluetooth, WhateverGoesWrongAFreshConnectionWorks) {
-    for (uint32_t seed = 1; seed <= sim_Times(6); seed++) {
+    sim_PlaySeeds(6, [](uint32_t seed) {
         ASSERT_TRUE(sim_WithNewRadio(
             pages_Default(),
             [=] {
@@ -213,7 +213,7 @@ TEST(Bluetooth, WhateverGoesWrongAFreshConnectionWorks) {
                 EXPECT_TRUE(modemAnswers());
             }))
             << "seed " << seed;
-    }
+    });
 }
 
 TEST(Bluetooth, TheConsolePairsForNormalService) {

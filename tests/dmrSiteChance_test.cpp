@@ -1,6 +1,5 @@
 // Three users at a DMR tier III site who do whatever comes to their minds.
 #include <random>
-#include <regex>
 
 #include "dmr/control/dmrProcedures.h"
 #include "pers/core/callArbiter.h"
@@ -42,16 +41,13 @@ void playUser(TrunkedRadio& radio, uint32_t seed) {
     simDmr_At(ACTS_S + 25);
     EXPECT_EQ(dmrProc_ReservedSlots(), 0);
     EXPECT_EQ(pers_GetSlotHolderPriority(), 0u);
-    // Another's grant for the same group may come before the request has been sent.
-    EXPECT_EQ(std::regex_replace(sim_NewErrors(), std::regex(R"((954|960)\(0x.,0x1\) )"), ""), "");
+    EXPECT_EQ(sim_NewErrors(), "");
 }
 
 }  // namespace
 
 TEST(DmrSiteChance, AllEndInServiceAndNoTimeslotStaysReserved) {
-    const uint32_t first = getenv("SEED") ? static_cast<uint32_t>(atoi(getenv("SEED"))) : 1;
-    for (uint32_t seed = first; seed < first + sim_Times(2) && !HasFailure(); seed++) {
-        SCOPED_TRACE("SEED=" + std::to_string(seed));
+    sim_PlaySeeds(2, [](uint32_t seed) {
         SimSite site("dmr");
         if (seed % 2 == 0) site.type("habit lateEntry on");
         if (seed % 3 == 0) site.type("habit version 4");
@@ -69,5 +65,5 @@ TEST(DmrSiteChance, AllEndInServiceAndNoTimeslotStaysReserved) {
             pages.set(dmrCalls_probeWait, SIM_DMR, 0, 3);
         };
         simDmr_Calls(site, users, options, seed);
-    }
+    });
 }

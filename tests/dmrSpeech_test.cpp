@@ -196,10 +196,9 @@ TEST(DmrSpeech, SurvivesRestlessUsersAndLostBursts) {
         EXPECT_EQ(simDmr_HearsAt(92'000), !talksLast);
         sim_RunUntil(92'500);
     };
-    for (uint64_t seed = 1; seed <= sim_Times(4); seed++) {
-        SCOPED_TRACE(seed);
+    sim_PlaySeeds(4, [&](uint32_t seed) {
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [=] { user(seed, true); }),
                    simDmr_Radio(SIM_DMR_DIRECT, [=] { user(seed, false); })},
                   seed);
-    }
+    });
 }

@@ -495,8 +495,7 @@ TEST(MptCalls, RadiosThatActAtRandomEndInServiceWithNoChannelTaken) {
     const char* const actions[] = {"B740", "B741",     "B742", "B790",         "B791",
                                    "B739", "B7B9B41F", "B202", "B202",         "B203",
                                    "B203", "86",       "86",   "800100C90005", "810100CA00F74869"};
-    for (uint32_t seed = 1; seed <= sim_Times(1) && !HasFailure(); seed++) {
-        SCOPED_TRACE(seed);
+    sim_PlaySeeds(1, [&](uint32_t seed) {
         const SimSite site("mpt");
         const auto part = [&](uint32_t unit) {
             return [&, unit](TrunkedRadio& radio) {
@@ -518,7 +517,7 @@ TEST(MptCalls, RadiosThatActAtRandomEndInServiceWithNoChannelTaken) {
             };
         };
         sim_MptFleet(site, {part(0), part(1), part(2)}, {}, seed);
-    }
+    });
 }
 
 }  // namespace

@@ -194,7 +194,7 @@ TEST(MptData, WithLostCodewordsDataArriveWholeOrAreRefused) {
     constexpr double EACH = 8;
     void* shared = mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     volatile bool& hasArrived = *static_cast<bool*>(shared);
-    for (uint32_t seed = 1; seed <= sim_Times(1) && !HasFailure(); seed++) {
+    sim_PlaySeeds(1, [&](uint32_t seed) {
         const SimSite site("mpt");
         const auto sender = [&](TrunkedRadio& a) {
             unsigned sent = 0;
@@ -226,7 +226,7 @@ TEST(MptData, WithLostCodewordsDataArriveWholeOrAreRefused) {
             }
         };
         sim_MptFleet(site, {sender, receiver}, allowDataCalls, seed);
-    }
+    });
     munmap(shared, 1);
 }
 

@@ -23,7 +23,6 @@ constexpr struct {
     {"216(0xa,0xa)", "somebody who ends a trunked emergency that is ending already"},
     {"353(", "an application that gives back the audio output without having it"},
     {"925(", "a terminal that goes away, so that its queue overflows"},
-    {"954(", "a site that answers a request again when the next one like it waits"},
     {"1410(", "an application that has the serial port which Bluetooth needs"},
 };
 

@@ -222,6 +222,9 @@ bool dmrRa_Abort(DmrRaContext context) {
 }
 
 bool dmrRa_IsActive(DmrRaContext context) { return self.accesses[context].state != IDLE; }
+bool dmrRa_IsUnsent(DmrRaContext context) {
+    return dmrRa_IsActive(context) && self.accesses[context].attempts == 0;
+}
 
 void dmrRa_OnAloha(const DmrMsg& message, uint16_t channelWord) {
     const DmrAloha& aloha = dmrMsg_Fields<DmrAloha>(message);

@@ -190,8 +190,7 @@ TEST(TrunkedCalls, ARedirectedRequestGoesOutAgain) {
 TEST(TrunkedCalls, NoOrderOfEventsKeysAndNumbersLeavesTheRadioStuck) {
     constexpr const char* numbers[] = {"41", "*9*42", "*01*41", "*0*41", "*41*42", "*#", "*77"};
     constexpr const char* panel[] = {"key talk down", "key talk up", "talk on", "talk off"};
-    for (uint32_t seed = 0; seed < sim_Times(4); seed++) {
-        SCOPED_TRACE(seed);
+    sim_PlaySeeds(4, [&](uint32_t seed) {
         simSignalling_Run(SIM_MPT, [&] {
             std::mt19937 random(seed);
             for (int step = 0; step < 500; step++) {
@@ -213,5 +212,5 @@ TEST(TrunkedCalls, NoOrderOfEventsKeysAndNumbersLeavesTheRadioStuck) {
             dial("42");
             EXPECT_EQ(asked(), "call 1/202 ");
         });
-    }
+    });
 }
