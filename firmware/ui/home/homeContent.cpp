@@ -186,7 +186,7 @@ void home_ShowCallParties() {
 }
 
 UiText captionOf(const UiLastCallRecord& last) {
-    if (!last.valid) return TEXT_LAST_CALL_FAILED;
+    if (!last.valid) return TEXT_LAST_PARTY_NOT_REACHED;
     if (last.textKind != PARTY_ALIAS && last.textKind != PARTY_NUMBER) return TEXT_LAST_CALL;
     if (last.status == TRUNK_CATEGORY_STATUS) return TEXT_STATUS_SENT;
     if (last.status == TRUNK_CATEGORY_DATA) return TEXT_SENDING_DATA;
