@@ -3,6 +3,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "cp/signalling/selcallSend.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/networkMessages.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -66,9 +67,10 @@ uint32_t sendStatus(const DialRequest& request) {
 // --- What a profile offers
 
 // Without one of its own: an address as long as the radio's, then that one as the caller's.
-void writeFormat(DialLimits& limits, uint16_t calls) {
+void writeFormat(DialLimits& limits, uint16_t profile) {
+    const uint16_t calls = dbGet_Field1522Direct(profile);
     if (const uint16_t format = paramDb_ReadField(selectiveCall_textFormat, calls)) {
-        dbGet_Table4cText(format, limits.text, sizeof limits.text);
+        selcall_CallText(profile, format, limits.text, sizeof limits.text);
         return;
     }
     char* text = limits.text;
@@ -111,7 +113,7 @@ DialService addressService(uint16_t profile) {
             limits.options[OPTION_REPEAT_CODE] =
                 dbGet_Table1fCodeChar(callTiming_repeatCode, signalling, 'E');
             limits.options[OPTION_HAS_FORMAT] = 1;
-            writeFormat(limits, signalling);
+            writeFormat(limits, profile);
             break;
     }
     return service;

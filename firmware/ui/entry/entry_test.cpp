@@ -1,9 +1,11 @@
 // Numbers and texts that the user types, in a whole radio.
+#include "cp/signalling/selcall.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 
 namespace {
 
+constexpr auto SELECTIVE = SimDmrChannel{5};
 const std::string DMR_HOME = "DMR direct / Digital / Zones  Menu";
 
 bool has(const std::string& text, const char* part) { return text.find(part) != std::string::npos; }
@@ -23,7 +25,6 @@ TEST(DigitEntry, ANumberChoosesItsChannel) {
 }
 
 TEST(DigitEntry, ADialledSelectiveCallReachesItsRadio) {
-    constexpr auto SELECTIVE = SimDmrChannel{5};
     const auto caller = [] {
         user_Chooses("Calls/Selective call");
         EXPECT_TRUE(has(user_Presses("1 2 right"), "12XXX")) << simPanel_Text();
@@ -33,6 +34,25 @@ TEST(DigitEntry, ADialledSelectiveCallReachesItsRadio) {
     };
     const auto called = [] { EXPECT_TRUE(simPanel_WaitFor("12345", 20'000)) << simPanel_Text(); };
     sim_Fleet({simDmr_Radio(SELECTIVE, caller), simDmr_Radio(SELECTIVE, called)});
+}
+
+TEST(DigitEntry, ASelectiveCallIsDialledInTheOrderInWhichItGoesOut) {
+    const auto callerFirst = [](Personality& pages) {
+        constexpr uint16_t CALLS = 1, WORKSHOP = 1, NUMBER_OF_WORKSHOP = 1;
+        pages.set(selectiveCall_textFormat, CALLS, 0, WORKSHOP);
+        for (uint32_t place = 0; place < 5; place++) {
+            pages.set(toneString_codes, NUMBER_OF_WORKSHOP, place, SELCALL_FROM_TEXT);
+            pages.set(selectiveCall_sendFormat, CALLS, place, SELCALL_ENTRY_CALLER);
+            pages.set(selectiveCall_sendFormat, CALLS, 6 + place, SELCALL_ENTRY_CALLED);
+        }
+    };
+    const auto caller = [] {
+        user_Chooses("Calls/Selective call");
+        EXPECT_TRUE(has(user_Presses("1 2 right"), "12XXX")) << simPanel_Text();
+        user_Presses("3 4 6 right");
+        EXPECT_TRUE(has(panel_Do("air").text, "441.")) << simPanel_Text();
+    };
+    sim_Fleet({simDmr_Radio(SELECTIVE, caller, callerFirst)});
 }
 
 TEST(DigitEntry, TonesGoOutOnlyWhereTheChannelHasThem) {
