@@ -100,4 +100,4 @@ int16_t hal_ScaleSensorReading(uint16_t raw, uint16_t reference) {
     return static_cast<int16_t>(scaled);
 }
 
-bool hal_StepsThroughNumbers() { return false; }
+bool hal_HasSideKeys() { return false; }

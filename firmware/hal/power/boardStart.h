@@ -19,4 +19,4 @@ uint32_t hal_PlatformCodeLength(uint32_t size, char* buffer);
 
 int16_t hal_ScaleSensorReading(uint16_t raw, uint16_t reference);
 
-bool hal_StepsThroughNumbers();  // of a trunked system, by the keys of the home screen
+bool hal_HasSideKeys();  // they step through the numbers of a trunked system

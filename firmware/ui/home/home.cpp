@@ -463,7 +463,7 @@ bool home_HandleEvent(const PwEvent& event) {
 void home_InitOnFirstMessage() {
     home_StartIdleTimer();
     uiState_SetIndicationLock(false);
-    if (uiCfg_HomeStyle() == HOME_STYLE_STORED_NUMBER && hal_StepsThroughNumbers()) {
+    if (uiCfg_HomeStyle() == HOME_STYLE_STORED_NUMBER && hal_HasSideKeys()) {
         uiReq_Send({.operation = TRUNK_LIST_EDIT_ENDS});
     }
 }
@@ -486,7 +486,7 @@ void home_Scroll(UiKey key) {
         return uiEvt_PostEvent6();
 
     const int16_t step = down ? 1 : -1;
-    if (target == SCREEN_STORED_CALLS && hal_StepsThroughNumbers()) {
+    if (target == SCREEN_STORED_CALLS && hal_HasSideKeys()) {
         return homeList_Step(LIST_TRUNK_NUMBERS, step, 1);
     }
     const uint32_t argument = isName && mode != SCROLL_STEPS_ALL_GROUPS ? HOME_LIST_OF_CURRENT : 0;

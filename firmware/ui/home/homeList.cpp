@@ -72,7 +72,7 @@ void onCallOver() {
 }
 
 void onNumber(const TextNotice& notice) {
-    if (hal_StepsThroughNumbers()) {
+    if (hal_HasSideKeys()) {
         uiEvt_AnswerKey(notice.flag);
         uiSvc_ApplySideKey(notice.value);
     }
