@@ -1,5 +1,5 @@
-// Alert tones and announcements: up to ten wait, the most urgent one sounds, if the user wants to
-// hear its kind. In PERS, unless said.
+// Alert tones and announcements (alertQ_): up to ten wait, the most urgent one sounds, if the user
+// wants to hear its kind. In PERS, unless said.
 #pragma once
 #include "pers/interface/audioMessages.h"
 

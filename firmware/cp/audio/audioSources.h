@@ -1,4 +1,5 @@
-// What audio items are made of: tones, pauses, spoken texts. In the CP task.
+// What audio items are made of (audioSrc_): tones (toneSeq_), pauses, spoken texts (vaPlay_). In
+// the CP task.
 #pragma once
 #include "cp/audio/audioPath.h"
 

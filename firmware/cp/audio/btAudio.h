@@ -1,5 +1,5 @@
-// The audio link of a headset, opened as soon as anybody needs it, and the DSP's audio modes, one
-// of which does. In IO_HI and the CP task.
+// The audio link of a Bluetooth headset, opened as soon as anybody needs it, and the DSP's audio
+// modes (audioMode_), one of which does. In IO_HI and the CP task.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// Whether the channel in use is analog or digital, and what the digital side does for one of its
-// own. In the CP task.
+// Whether the channel in use is analog or digital (chanMode_), and what the digital side does for
+// one of its own. In the CP task.
 #pragma once
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txRequest.h"

@@ -1,4 +1,4 @@
-// Carrier detect: whether somebody transmits on the channel. In the CP task.
+// Carrier detect, squelch (chanStat_): whether somebody transmits on the channel. In the CP task.
 #pragma once
 #include "platform/osMsg.h"
 

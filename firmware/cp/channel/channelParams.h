@@ -1,5 +1,5 @@
-// Frequencies, power and the rest of the channel in use, as the RF section has them. In the CP
-// task.
+// Frequencies, power (txPower_) and the rest of the channel in use (ctxParam_), as the RF section
+// has them. In the CP task.
 #pragma once
 #include "cp/transmit/txRequest.h"
 #include "cp/transmit/txTimeout.h"

@@ -1,5 +1,5 @@
 // The radio works in one context at a time: a channel, a trunked or DMR one, or none. This takes it
-// from one to the next, step by step. In the CP task.
+// from one to the next (ctxSw_), step by step. In the CP task.
 #pragma once
 #include "cp/channel/ctxKind.h"
 

@@ -1,5 +1,5 @@
-// Which signalling the channel has, and the way from what belongs to signalling as such to the
-// module that knows it. In the CP task.
+// Which signalling the channel has (convSig_), and the way from what belongs to signalling as such
+// to the module that knows it. In the CP task.
 #pragma once
 #include "cp/signalling/selcall.h"
 #include "cp/signalling/toneSignalling.h"

@@ -1,5 +1,5 @@
-// CTCSS tones and DCS codes of the channels, as the personality or the user has chosen them. In the
-// CP task.
+// CTCSS tones and DCS codes (subAud_) of the channels, as the personality or the user has chosen
+// them. In the CP task.
 #pragma once
 #include "hal/dsp/ctcssDcs.h"
 #include "platform/osMsg.h"

@@ -1,5 +1,5 @@
-// The members of the scan list that runs, and what the user changes in the stored lists. A channel
-// is a record of table channelEntry here. In the CP task, unless said.
+// The members of the scan list that runs (convScanList_), and what the user changes in the stored
+// lists. A channel is a record of table channelEntry here. In the CP task, unless said.
 #pragma once
 #include <cstddef>
 #include <cstdint>

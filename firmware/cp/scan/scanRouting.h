@@ -1,5 +1,5 @@
 // Two scanners share the conventional channels. This gives each message to the one that works, and
-// tells channels what a scanner wants of them. In the CP task.
+// tells channels what a scanner wants of them (convAdapt_). In the CP task.
 #pragma once
 #include "cp/channel/channelBusy.h"
 #include "hal/dsp/ctcssDcs.h"

@@ -1,5 +1,5 @@
-// When a scan goes on, and when it looks at its priority channels; and that look, which it takes
-// without leaving the channel that it stands on. In the CP task.
+// When a scan (convScan_) goes on, and when it looks at its priority channels; and that look, which
+// it takes without leaving the channel that it stands on. In the CP task.
 #pragma once
 #include "cp/scan/scanList.h"
 #include "cp/task/cpMessages.h"

@@ -1,5 +1,5 @@
-// The channels that scan and vote watches: what has been measured of each, their ranks, and two
-// walks over them. A place is an index of the list. In the CP task.
+// The channels that scan and vote (scanVote_) watches: what has been measured of each, their ranks,
+// and two walks over them (scanWalk_). A place is an index of the list. In the CP task.
 #pragma once
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/scanList.h"

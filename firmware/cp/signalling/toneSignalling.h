@@ -1,5 +1,6 @@
-// DTMF: texts, stored digits, and single tones as the user presses keys. There are two systems: A
-// goes with any channel whose profile has DTMF, B is the signalling of some. In the CP task.
+// DTMF: texts, stored digits, and single tones as the user presses keys. There are two systems:
+// toneSigA_ goes with any channel whose profile has DTMF, toneSigB_ is the signalling of some. In
+// the CP task.
 #pragma once
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txRequest.h"

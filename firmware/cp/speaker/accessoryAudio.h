@@ -1,4 +1,5 @@
-// Audio from and to accessories and other sources outside. In the CP task, unless said.
+// Audio from and to accessories (accPath_, accRoute_) and other sources outside. In the CP task,
+// unless said.
 #pragma once
 #include <cstdint>
 

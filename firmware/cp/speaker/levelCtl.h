@@ -1,4 +1,5 @@
-// How loud the radio plays, and the steps in which its speaker goes on and off. In the CP task.
+// The volume: how loud the radio plays, and the steps in which its speaker goes on and off
+// (spkSeq_). In the CP task.
 #pragma once
 #include "platform/osMsg.h"
 

@@ -1,5 +1,5 @@
-// Two outputs that follow a condition, and how the DSP plays, by who is talking to the radio. In
-// the CP task, unless said.
+// Two outputs that follow a condition, and how the DSP plays, by who is talking to the radio
+// (radioSvc_). In the CP task, unless said.
 #pragma once
 #include "platform/osMsg.h"
 

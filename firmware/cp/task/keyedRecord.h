@@ -1,5 +1,5 @@
-// Audio corrections by key, the user's channel as PERS provides it, and the cursor in a list of
-// calls. In the caller's task.
+// Audio corrections by key (keyedRec_), the user's channel as PERS provides it (radioSvc_), and the
+// cursor in a list of calls (selCursor_). In the caller's task.
 #pragma once
 #include "cp/speaker/audioProf.h"
 

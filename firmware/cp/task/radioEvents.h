@@ -1,4 +1,4 @@
-// Small numbered events that anybody may announce and listen to. Any task.
+// Small numbered events that anybody may announce and listen to (radioSvc_). Any task.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// Stun and kill: a radio that was disabled from outside: stunned, it stays on but must not work for
-// its user; killed, it waits to be revived. Both outlive every restart. Any task.
+// Stun and kill (radioSvc_): a radio that was disabled from outside: stunned, it stays on but must
+// not work for its user; killed, it waits to be revived. Both outlive every restart. Any task.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,6 @@
-// Busy channel lock-out (BCL): whether a channel is worth staying on, when the decoders of its
-// signals run, and whether the radio may transmit while somebody else does. In the CP task.
+// Busy channel lock-out (BCL, busyChk_): whether a channel is worth staying on (qualMon_), when the
+// decoders of its signals run (gate_), and whether the radio may transmit while somebody else does.
+// In the CP task.
 #pragma once
 #include "cp/scan/scanRouting.h"
 #include "cp/transmit/txRequest.h"
