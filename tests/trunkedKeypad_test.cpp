@@ -3,7 +3,9 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramFields.h"
 #include "trunking/calls/callIndications.h"
+#include "ui/screens/screenIds.h"
 
 namespace {
 
@@ -104,6 +106,25 @@ TEST(TrunkedKeypad, AGroupIsRemovedAndATextToNobodyIsNotDelivered) {
                          user_Presses("4 1 right");
                          EXPECT_SHOWN("Not delivered");
                      }});
+}
+
+TEST(TrunkedKeypad, AFleetMayLetItsUsersChangeTheirNames) {
+    constexpr uint16_t MY_GROUPS = 4;
+    const System& system = systems[1];
+    const SimSite site(system.site);
+    const auto change = [](Personality& pages) {
+        pages.set(menuRow_screen, MY_GROUPS, 0, SCREEN_UNIT_ALIAS);
+        for (const uint16_t unit : {0, 1, 2}) pages.set(ownUnit_nameLimited, unit, 0, 1);
+    };
+    sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
+                         awaitHome(radio, system);
+                         user_Waits(3000);
+                         EXPECT_EQ(user_Chooses("My groups"), "My groups / Unit 2001 / Back  Edit");
+                         user_Presses("right left left left left 1");
+                         EXPECT_TRUE(user_Presses("right").starts_with("Menu / "));
+                         EXPECT_EQ(user_Chooses("My groups"), "My groups / Unit . / Back  Edit");
+                     }},
+                     change);
 }
 
 TEST(TrunkedKeypad, TheRadioGoesFromItsChannelsToEachSystemAndBack) {

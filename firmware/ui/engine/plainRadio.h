@@ -29,7 +29,6 @@ constexpr bool     uiState_PageAllowed()        { return false; }  // nor a list
 constexpr bool     uiState_DirectDialOverride() { return false; }  // no dial tones in a data call
 constexpr bool     uiState_EntryFlagA()         { return false; }  // the talk key doesn't end tones
 constexpr bool     uiState_PageFlag105()        { return false; }  // a group is chosen without a menu
-constexpr bool     uiState_UnitHasEntry()       { return false; }  // the alias isn't edited here
 constexpr bool     uiState_UnitAttention()      { return false; }  // no mark on the welcome
 constexpr bool     uiState_UnitActivityFlag()   { return false; }  // a key doesn't switch groups off
 constexpr bool     uiState_CurrentUnitCheck()   { return false; }  // sending a position isn't barred

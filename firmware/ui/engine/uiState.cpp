@@ -37,6 +37,7 @@ constinit struct {
         uint8_t faultNumber;
         uint32_t functionsOn;  // a bit for each
         bool talksHandsFree;
+        UiAlerts alerts;
         uint32_t dialServices;  // the same
         bool hasPrivacy;
         uint8_t volume;
@@ -54,6 +55,7 @@ constinit struct {
         uint32_t peerAddress;  // 0: no link
         ItemPermissions update;
         char alias[33];
+        uint8_t aliasLimit;
         uint16_t storedNumber = PARAM_NO_RECORD;
     } radio;
 
@@ -205,7 +207,10 @@ void onUpdate(const HandsOver& notice) {
                          .mayRollBack = notice.mayRollBack != 0,
                          .asksToActivate = notice.asks != 0 && notice.updateReady != 0};
 }
-void onAlias(const AliasNotice& notice) { uiText_Copy(self.radio.alias, notice.alias.text); }
+void onAlias(const AliasNotice& notice) {
+    uiText_Copy(self.radio.alias, notice.alias.text);
+    self.radio.aliasLimit = std::min<uint8_t>(notice.options[1], sizeof self.radio.alias - 2);
+}
 void onVolume(const VolumeNotice& notice) {
     self.radio.volume = static_cast<uint8_t>(notice.level);
 }
@@ -308,6 +313,14 @@ void onVoiceDetector(const DetectorNotice& notice) {
         self.radio.talksHandsFree = notice.flag;
 }
 
+void onAlertCommand(const AlertCommand& alerts) {
+    UiAlerts& now = self.radio.alerts;
+    const uint32_t command = alerts.command;
+    if (command == KEYS_ON || command == KEYS_OFF) now.keysSound = command == KEYS_ON;
+    if (command == KEYS_LOW || command == KEYS_HIGH) now.keysAreLoud = command == KEYS_HIGH;
+    if (command == ALERTS_LOW || command == ALERTS_HIGH) now.alertsAreLoud = command == ALERTS_HIGH;
+}
+
 void onUnitPosition(const UnitPositionNotice& notice) {
     self.lastPosition = notice;
     end(self.lastPosition.name);
@@ -333,6 +346,7 @@ constexpr MsgRow notices[] = {
     on<NetworkState::ID, onNetworkState>,
     on<EmergencyNotice::ID, onEmergency>,
     on<CallLogSnapshot::ID, onCallLog>,
+    on<AlertCommand::ID, onAlertCommand>,
     on<ScanResult::ID, onScanResult>,
     on<ScanDetails::ID, onScanBegins>,
     on<ScanState::ID, onScanState>,
@@ -437,12 +451,20 @@ void uiState_UnitText2(char* buffer, size_t size) {
     baseLib_StrlcpyUtf8(buffer, own[0] || !hasSystemNumber ? own : self.channel.system.name.text,
                         size);
 }
+bool uiState_IsOwnNumber(uint32_t number) {
+    char digits[UI_TEXT_SIZE];
+    uint32_t own;
+    uiState_UnitText2(digits, sizeof digits);
+    return baseLib_ParseDecimal(&own, strlen(digits), digits) && number == own;
+}
 void uiState_UnitText3(char* buffer, size_t size) { readStoredNumber(true, buffer, size); }
 size_t uiState_UnitDialString2(char* buffer, size_t size) {
     return readStoredNumber(false, buffer, size);
 }
 void uiSvc_ApplySideKey(uint16_t storedNumber) { self.radio.storedNumber = storedNumber; }
 const char* uiState_UnitAlias() { return self.radio.alias; }
+uint8_t uiState_AliasLimit() { return self.radio.aliasLimit; }
+bool uiState_UnitHasEntry() { return self.radio.aliasLimit != 0; }
 
 uint32_t uiState_UnitAddressA() { return self.radio.peerAddress; }
 uint32_t uiState_UnitAddressB() {
@@ -457,6 +479,7 @@ uint32_t uiState_UnitAddressValue() {
     return uiState_UnitKind() == UNIT_TIER_3 ? TRUNK_SCHEME_LONG : TRUNK_SCHEME_MPT;
 }
 
+const UiAlerts& uiState_Alerts() { return self.radio.alerts; }
 bool uiState_TalksHandsFree() { return self.radio.talksHandsFree; }
 bool uiState_FunctionIsOn(uint32_t function) {
     return function < 32 && (self.radio.functionsOn >> function & 1);

@@ -45,10 +45,13 @@ uint8_t uiState_GetFaultNumber();
 
 bool uiState_UnitName(char* buffer, size_t size);   // false: it has none
 void uiState_UnitText2(char* buffer, size_t size);  // its own number
+bool uiState_IsOwnNumber(uint32_t number);
 void uiState_UnitText3(char* buffer, size_t size);  // the stored number that the talk key dials
 size_t uiState_UnitDialString2(char* buffer, size_t size);  // the same, to be dialled
 void uiSvc_ApplySideKey(uint16_t storedNumber);
-const char* uiState_UnitAlias();
+const char* uiState_UnitAlias();  // what the radio's user is called
+uint8_t uiState_AliasLimit();     // how long that may be; 0: he may not change it
+bool uiState_UnitHasEntry();      // he may
 uint32_t uiState_UnitAddressA();  // IP: of the computer at the cable, and the radio's own
 uint32_t uiState_UnitAddressB();
 uint32_t uiState_UnitAddressKind();   // 0: that link is down
@@ -56,6 +59,12 @@ uint32_t uiState_UnitAddressValue();  // the TrunkScheme of its system
 
 bool uiState_FunctionIsOn(uint32_t function);  // RadioFunction
 bool uiState_TalksHandsFree();                 // VOX
+struct UiAlerts {                              // also a terminal changes them
+    bool keysSound = true;
+    bool keysAreLoud;
+    bool alertsAreLoud;
+};
+const UiAlerts& uiState_Alerts();
 uint8_t uiState_Volume();
 bool uiState_IsTransmitting();
 bool uiState_TalkTimeWasUp();  // the last transmission has been warned of its time-out (TOT)

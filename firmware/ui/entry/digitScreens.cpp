@@ -283,6 +283,10 @@ ScreenAnswer sendIdentity(const DigitEntryRecord& record) {
     if (record.length < record.minimum) return ANSWER_REFUSED;
     const uint32_t value = valueOf(record);
     const bool isNumber = uiState_EntryFlagC() || (value != 0 && value <= HIGHEST_UNIT);
+    if (uiState_IsOwnNumber(value)) {
+        popup_ShowText(TEXT_NUMBER_BARRED);
+        return ANSWER_REFUSED;
+    }
     if (uiState_UiModeNot0() || !isNumber) {
         popup_ShowText(uiState_UiModeNot0() ? TEXT_END_CALL_FIRST : TEXT_INVALID_NUMBER);
         return ANSWER_REFUSED;

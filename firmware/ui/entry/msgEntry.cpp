@@ -236,12 +236,9 @@ TextEntryAnswer closeAtLeftKey(TextEntryOp op, uint8_t* levels) {
 TextEntryAnswer msgEntry_NumberCallback(PwWindow*, const TextEntryState& entry, TextEntryOp op,
                                         uint8_t* levels) {
     if (!sends(op)) return closeAtLeftKey(op, levels);
-    char ownDigits[UI_TEXT_SIZE];
-    uint32_t number, own = 0;
-    uiState_UnitText2(ownDigits, sizeof ownDigits);
-    if (!baseLib_ParseDecimal(&own, strlen(ownDigits), ownDigits)) own = UINT32_MAX;
-    if (!baseLib_ParseDecimal(&number, strlen(entry.text), entry.text) || number == own ||
-        number > HIGHEST_UNIT) {
+    uint32_t number;
+    if (!baseLib_ParseDecimal(&number, strlen(entry.text), entry.text) ||
+        uiState_IsOwnNumber(number) || number > HIGHEST_UNIT) {
         popup_ShowText(TEXT_REQUEST_REFUSED);
         return TEXT_ENTRY_REFUSED;
     }

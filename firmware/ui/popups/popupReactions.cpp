@@ -9,6 +9,7 @@
 #include "pers/interface/notificationMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "pers/interface/trunkMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -16,6 +17,7 @@
 #include "ui/entry/digitScreens.h"
 #include "ui/entry/msgEntry.h"
 #include "ui/entry/partyRequests.h"
+#include "ui/entry/textEntry.h"
 #include "ui/home/homeCalls.h"
 #include "ui/pages/listQuery.h"
 #include "ui/pages/msgPage.h"
@@ -210,6 +212,28 @@ Then openLoggedItem(PwWindow* popup) {
     return THEN_STAYS;
 }
 
+TextEntryAnswer onAliasEntry(PwWindow*, const TextEntryState& state, TextEntryOp op,
+                             uint8_t* levels) {
+    if (op != TEXT_ENTRY_LEFT_KEY && op != TEXT_ENTRY_RIGHT_KEY) return TEXT_ENTRY_GO_ON;
+    if (op == TEXT_ENTRY_RIGHT_KEY) {  // without a name he has the programmed one again
+        TrunkAliasRequest request{.clear = state.text[0] == '\0'};
+        request.alias.set(state.text);
+        pers_Post(request);
+    }
+    *levels = 1;
+    return TEXT_ENTRY_USED;
+}
+
+Then widget_UnitMenuAction(PwWindow* popup) {
+    if (!screen_LabelBIsSet(popup)) return THEN_REFUSED;
+    screen_Close(popup);
+    PwWindow* entry = textEntry_Create(popup->parent, false);
+    textEntry_OpenWith(entry, TITLE_CONTACT_NAME, nullptr, uiState_UnitAlias(),
+                       uiState_AliasLimit(), TEXT_UNIT_CHARACTERS, LABEL_BACK, LABEL_SAVE,
+                       onAliasEntry);
+    return THEN_STAYS;
+}
+
 Then callBackUnlessInCall(PwWindow*) {
     if (uiState_UiModeNot0()) popup_ShowText(TEXT_END_CALL_FIRST);
     return THEN_STAYS;
@@ -263,6 +287,7 @@ constexpr KeyReaction rightKey[] = {
         return THEN_AS_USUAL;
     }},
     {SCREEN_POSITION, sendPosition},
+    {SCREEN_UNIT_ALIAS, widget_UnitMenuAction},
     {SCREEN_RETRY, just<call_PostCallBackLast>},
     {SCREEN_LOGGED_ITEM, openLoggedItem},
     {SCREEN_CALL_QUESTION, [](PwWindow* popup) {

@@ -98,7 +98,7 @@ constinit const Rule rules[] = {
     {{{42, 48}, {64, 69}}, offered<scanScreens_Offers>},
     {{70}, [](Ask) { return paramDb_RecordCount(table_scanList) != 0; }},
     {{71}, when<uiState_ServiceFlag>},
-    {{84}, [](Ask) { return uiState_UnitAlias()[0] != '\0'; }},
+    {{84}, [](Ask) { return uiState_UnitAlias()[0] != '\0' || uiState_UnitHasEntry(); }},
     {{95}, when<mayCallBack>},
     {{401}, [](Ask) { return uiState_FunctionIsOn(FUNCTION_LAUNCHERS); }},
     {{422}, [](Ask) { return uiState_IsTrunked(); }},

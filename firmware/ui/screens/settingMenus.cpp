@@ -12,11 +12,6 @@ namespace {
 
 enum Item : uint32_t { OFF = 1, ON = 2, LOW = 4, HIGH = 6, TIMED = 84, ALWAYS_ON = 85 };
 
-constinit struct {
-    uint32_t keyTones = LOW;
-    uint32_t alertVolume = LOW;
-} self{};
-
 struct Setting {
     ScreenId screen;
     uint32_t (*item)();
@@ -40,13 +35,16 @@ void chooseScanning(uint32_t item) {
 
 void chooseHandsFree(uint32_t item) { infoPage_Request(DETECTOR_SWITCH, item == ON); }
 
+uint32_t alertVolume() { return uiState_Alerts().alertsAreLoud ? HIGH : LOW; }
 void chooseAlertVolume(uint32_t item) {
-    self.alertVolume = item;
     pers_Post(AlertCommand{.command = item == HIGH ? ALERTS_HIGH : ALERTS_LOW});
 }
 
+uint32_t keyTones() {
+    if (!uiState_Alerts().keysSound) return OFF;
+    return uiState_Alerts().keysAreLoud ? HIGH : LOW;
+}
 void chooseKeyTones(uint32_t item) {
-    self.keyTones = item;
     pers_Post(AlertCommand{.command = item == OFF ? KEYS_OFF : KEYS_ON});
     if (item != OFF) pers_Post(AlertCommand{.command = item == HIGH ? KEYS_HIGH : KEYS_LOW});
 }
@@ -65,8 +63,8 @@ constexpr Setting settings[] = {
     switches<FUNCTION_LOW_POWER>(SCREEN_LOW_POWER),
     switches<FUNCTION_TALK_AROUND>(SCREEN_TALK_AROUND),
     switches<FUNCTION_MONITOR_HELD>(SCREEN_MONITOR),
-    {SCREEN_ALERT_VOLUME, [] { return self.alertVolume; }, chooseAlertVolume},
-    {SCREEN_KEY_TONES, [] { return self.keyTones; }, chooseKeyTones},
+    {SCREEN_ALERT_VOLUME, alertVolume, chooseAlertVolume},
+    {SCREEN_KEY_TONES, keyTones, chooseKeyTones},
     {SCREEN_BACKLIGHT, [] { return backlightItems[disp_GetBacklightMode()]; }, chooseBacklight},
 };
 
