@@ -14,8 +14,11 @@ void step(bool forward) {
     pers_Post(SelectionStep{.wraps = uiCfg_ListsWrap(), .forward = forward});
 }
 
+bool isCall(const CallLogSnapshot& log) {
+    return log.itemKind == CALL_LOG_CALL || log.itemKind == CALL_LOG_ALERT;
+}
+
 UiText captionOf(const CallLogSnapshot& log) {
-    if (log.itemKind != CALL_LOG_CALL && log.itemKind != CALL_LOG_ALERT) return TEXT_STATUS_FROM;
     if (log.flags & CALL_LOG_URGENT) return TEXT_EMERGENCY_CALL_FROM;
     return log.itemKind == CALL_LOG_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_MISSED_CALL;
 }
@@ -37,15 +40,21 @@ bool uiState_ComposeRows() {
     const char* sender = uiState_NameOf(log.sender);
     if (sender[0] == '\0') sender = unknown;
 
-    const char* content = log.itemKind == CALL_LOG_TEXT ? log.text : log.label.text;
-    if (content[0] != '\0') {
+    const bool isText = log.itemKind == CALL_LOG_TEXT;
+    char status[UI_TEXT_SIZE];
+    const char* content = isText ? log.text : log.label.text;
+    if (content[0] == '\0' && !isText && !isCall(log)) {
+        content = uiText_Format(status, sizeof status, Wording(TEXT_LOGGED_STATUS),
+                                {unsigned{log.reference}});
+    }
+    if (content[0] != '\0' || isText) {
         widget_SetRowA(sender, ROW_CAPTION);
         widget_SetRowB(content);
     } else {
         widget_SetSingleTextRow(captionOf(log), ROW_CAPTION);
         widget_SetRowB(sender);
     }
-    home_Record().emphasis = captionOf(log) == TEXT_EMERGENCY_CALL_FROM;
+    home_Record().emphasis = isCall(log) && captionOf(log) == TEXT_EMERGENCY_CALL_FROM;
     if (uiState_ScrollsUnread()) uiState_SetScroll(true, true);
     return true;
 }

@@ -145,6 +145,15 @@ TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {
     });
 }
 
+TEST(Home, AStatusWithoutWordsIsShownByItsNumber) {
+    user_WithRadio([] {
+        CallLogSnapshot log = newText("");
+        log.itemKind = CALL_LOG_STATUS;
+        log.reference = 5;
+        EXPECT_EQ(user_IsTold(log), "Unit 2002 / Status 5 / Clear  Call log");
+    });
+}
+
 TEST(Home, ATrunkedRadioShowsItsGroupItsServiceAndItsCalls) {
     user_WithRadio([] {
         constexpr uint32_t AT_HOME = 3, NONE = 4, FALLBACK = 9;
