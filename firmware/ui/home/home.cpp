@@ -38,13 +38,6 @@ constexpr uint32_t OWN_NAME_MS = 6100;
 constexpr uint32_t REQUEST_DELAY_MS = 1500;
 constexpr uint32_t UNIT_UNREGISTERED = 0x800;  // among its features
 
-enum ScrollMode : uint32_t {
-    SCROLL_NOTHING = 2,
-    SCROLL_STEPS_GROUPS = 5,
-    SCROLL_STEPS_ZONES = 6,
-    SCROLL_STEPS_ALL_GROUPS = 7,  // of every zone
-};
-
 constinit struct {
     PwWindow* window;
     bool initDone;

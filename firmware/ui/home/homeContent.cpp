@@ -324,11 +324,18 @@ void home_Refresh() {
 HomeContentCode home_GetContentCode() { return self.code; }
 
 void home_SetScrollFromMode() {
-    constexpr uint32_t NOTHING = 2, LAST = 8;
     const uint32_t mode = home_Record().params.home.scrollMode;
-    if (mode == 3 || mode == 5 || mode == 7) return names_ScrollB();
-    if (mode == 4 || mode == 6) return names_ScrollA();
-    if (mode <= LAST) uiState_SetScroll(mode != NOTHING, mode != NOTHING);
+    switch (mode) {
+        case SCROLL_OPENS_GROUPS:
+        case SCROLL_STEPS_GROUPS:
+        case SCROLL_STEPS_ALL_GROUPS:
+            return names_ScrollB();
+        case SCROLL_OPENS_ZONES:
+        case SCROLL_STEPS_ZONES:
+            return names_ScrollA();
+    }
+    if (mode <= SCROLL_OPENS_CONTACTS)
+        uiState_SetScroll(mode != SCROLL_NOTHING, mode != SCROLL_NOTHING);
 }
 
 void home_PrepareCall() {

@@ -19,6 +19,7 @@
 #include "ui/entry/partyRequests.h"
 #include "ui/entry/textEntry.h"
 #include "ui/home/homeCalls.h"
+#include "ui/home/homeComposer.h"
 #include "ui/pages/listQuery.h"
 #include "ui/pages/msgPage.h"
 #include "ui/pages/posPage.h"
@@ -709,8 +710,9 @@ bool popup_PassNavigationKey(PwWindow* popup) {
     if (!isStandardWith(popup, {TEXT_NOW_IN_ZONE, 299, TEXT_NOW_IN_GROUP})) return false;
     if (screen_GetWindowKind(popup->parent) != SCREEN_KIND_HOME) return false;
     const HomeParams& home = screen_Descriptor(popup->parent).params.home;
-    return (home.conventionalScroll >= 6 && home.conventionalScroll <= 8) ||
-           (home.scrollMode >= 5 && home.scrollMode <= 7);
+    return (home.conventionalScroll >= HOME_SCROLLS_CHANNELS &&
+            home.conventionalScroll <= HOME_SCROLLS_CHANNELS_TOO) ||
+           (home.scrollMode >= SCROLL_STEPS_GROUPS && home.scrollMode <= SCROLL_STEPS_ALL_GROUPS);
 }
 
 void popup_OnHeldKey(PwWindow* popup, UiKey key) {

@@ -60,13 +60,24 @@ struct MenuParams {
     MenuItem items[MENU_MOST_ITEMS];
 };
 
+enum TrunkedScroll : uint32_t {  // the setting trunkedHome_scroll
+    SCROLL_OPENS_STORED_CALLS,
+    SCROLL_OPENS_STATUSES,
+    SCROLL_NOTHING,
+    SCROLL_OPENS_GROUPS,
+    SCROLL_OPENS_ZONES,
+    SCROLL_STEPS_GROUPS,
+    SCROLL_STEPS_ZONES,
+    SCROLL_STEPS_ALL_GROUPS,  // of every zone
+    SCROLL_OPENS_CONTACTS,
+};
 struct HomeParams {
     ScreenId labelATarget;  // what the soft keys open; SCREEN_HOME: nothing
     ScreenId labelBTarget;
     ScreenId scrollTarget;
     ScreenId entryScreen;         // what a digit opens
     uint32_t conventionalScroll;  // the settings of the scroll keys
-    uint32_t scrollMode;
+    uint32_t scrollMode;          // TrunkedScroll
 };
 
 // What the personality says a menu is for (menuRow_kind).
