@@ -14,7 +14,6 @@
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
-#include "pers/messages/sendJob.h"
 #include "pers/talk/talkKeys.h"
 #include "rf/receiver/rxLevel.h"
 #include "sim/board/buttons.h"
@@ -520,8 +519,8 @@ void leaveAlone(SimController& port) {
     sim_RunFor(100);
     hang(true);
     sim_RunFor(8000);
-    constexpr uint32_t TO_DIAL_MS = 30'000;  // a call that has connected waits for its number
-    if (sendJob_AnyOnAir()) sim_RunFor(TO_DIAL_MS);
+    // A call that has connected waits 30 s for its number, and others wait for its end.
+    for (int i = 0; i < 60 && pers_CurrentServiceKind() != SERVICE_NONE; i++) sim_RunFor(1000);
 }
 
 void expectAtRest() {
