@@ -7,6 +7,7 @@
 #include "cp/signalling/modemClient.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txRequest.h"
+#include "hal/dsp/dspCommands.h"
 #include "hal/dsp/modem.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/osClock.h"
@@ -184,8 +185,16 @@ void linkPort_ToOpen() {
     }
 }
 
+// An accessory at the second audio output hears what goes out.
+void tapTransmitter() {
+    constexpr uint32_t TAP_T13 = 35;  // T13 and stream D are names of the test console
+    constexpr uint16_t STREAM_D = 2;
+    dsp_SetSelectorB(TAP_T13, STREAM_D);
+}
+
 void linkPort_ToKeying() {
     dropLines();
+    tapTransmitter();
     self.sentWhole = false;
     dataConn_StartTransmit();
 }
