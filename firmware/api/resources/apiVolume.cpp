@@ -10,7 +10,6 @@ namespace {
 constexpr std::string_view VOLUME = "audio/v0/volume", OUTPUT = "audio/v0/output";
 constexpr uint32_t REST_MS = 500;  // between two reports of the volume to observers
 constexpr uint8_t KNOB_TAKES_OVER_PERCENT = 10;
-constexpr uint32_t EXTERNAL_SPEAKER = 2;
 
 constinit struct {
     uint32_t reported;  // percent
@@ -84,7 +83,7 @@ ApiResult getOutput(const ApiQuery&, api_AudioStatus& out) {
 
 ApiResult takeOutput(const ApiQuery&, ApiAnswer& answer) {
     answer.code = self.outputActive ? COAP_CHANGED : COAP_CREATED;
-    osMsg_Call<accClientB_Register>(TASK_ID_CP, EXTERNAL_SPEAKER, false, postOutputNotice);
+    osMsg_Call<accClientB_Register>(TASK_ID_CP, AUDIO_OF_ACCESSORY, false, postOutputNotice);
     return API_DONE;
 }
 

@@ -8,11 +8,11 @@
 #include "bluetooth/devices/btLinks.h"
 #include "bluetooth/devices/btVisibility.h"
 #include "cp/audio/audioOut.h"
+#include "cp/speaker/outputProfile.h"
 #include "storage/config/persStore.h"
 
 namespace {
 
-constexpr uint32_t AUDIO_OF_HEADSET = 5;
 enum LinkStateMode : uint32_t { SOUND_FOLLOWS_TALK_KEY, SOUND_IN_HEADSET };
 enum StoredService : uint16_t {
     STORED_HEADSET = 2,

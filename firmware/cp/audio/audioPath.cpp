@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr uint32_t AUDIO_OF_ALERTS = 13;  // source of the arbitration
 constexpr uint32_t ALERT_CHANNEL = 0;
 
 constexpr uint32_t GRANT_MS = 100;
@@ -137,11 +136,10 @@ void stop() {
 }
 
 void enterRequesting() {
-    audioArb_RegisterClient(AUDIO_OF_ALERTS,
-                            {.start = [](uint32_t) { osMsg_Call<start>(TASK_ID_CP); },
-                             .active = [](uint32_t) { postStep(AP_EV_ACTIVE); },
-                             .stop = [](uint32_t) { osMsg_Call<stop>(TASK_ID_CP); }});
-    audioArb_SetRequest(AUDIO_OF_ALERTS, true);
+    audioArb_RegisterClient(AUDIO_ALERTS, {.start = [](uint32_t) { osMsg_Call<start>(TASK_ID_CP); },
+                                           .active = [](uint32_t) { postStep(AP_EV_ACTIVE); },
+                                           .stop = [](uint32_t) { osMsg_Call<stop>(TASK_ID_CP); }});
+    audioArb_SetRequest(AUDIO_ALERTS, true);
     after(GRANT_MS, AP_EV_GRANT_TIMEOUT);
 }
 
@@ -189,9 +187,9 @@ void enterFlushing() {
 
 void enterReleasing() {
     baseLib_TimeoutCancel(&self.timer);
-    if (std::exchange(self.revoked, false)) audioArb_PostReleased(AUDIO_OF_ALERTS);
-    audioArb_SetRequest(AUDIO_OF_ALERTS, false);
-    audioArb_UnregisterClient(AUDIO_OF_ALERTS);
+    if (std::exchange(self.revoked, false)) audioArb_PostReleased(AUDIO_ALERTS);
+    audioArb_SetRequest(AUDIO_ALERTS, false);
+    audioArb_UnregisterClient(AUDIO_ALERTS);
     if (!self.granted) return audioPath_Step(AP_EV_RELEASED);
     after(self.current.params.quickRelease ? QUICK_RELEASE_MS : RELEASE_MS, AP_EV_RELEASED);
 }

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr uint32_t USER_INTERFACE = 14;
-
 constexpr ToneSequenceRecord sequence[] = {
     {.pattern = 0xF0F0, .slots = 8, .frequency1 = 8000, .slotMs = 20, .following = 1},
     {.pattern = 0x8000, .slots = 1, .frequency1 = 5000, .slotMs = 50},
@@ -83,13 +81,13 @@ TEST_F(AudioPath, StopsWhenItIsTold) {
 }
 
 TEST_F(AudioPath, GivesUpWhenNobodyLeavesItTheSpeaker) {
-    audioArb_RegisterClient(USER_INTERFACE, {.stop = [](uint32_t) {}});
-    osMsg_Call<audioArb_SetRequest>(TASK_ID_CP, USER_INTERFACE, true);
+    audioArb_RegisterClient(AUDIO_MICROPHONE, {.stop = [](uint32_t) {}});
+    osMsg_Call<audioArb_SetRequest>(TASK_ID_CP, AUDIO_MICROPHONE, true);
     sim_RunFor(100);
     play({tones, silence}, 200);
     EXPECT_EQ(std::exchange(told, {}), "t7 p7 ");
-    osMsg_Call<audioArb_SetRequest>(TASK_ID_CP, USER_INTERFACE, false);
-    audioArb_PostReleased(USER_INTERFACE);
+    osMsg_Call<audioArb_SetRequest>(TASK_ID_CP, AUDIO_MICROPHONE, false);
+    audioArb_PostReleased(AUDIO_MICROPHONE);
     sim_RunFor(100);
     play({silence}, 500);
     EXPECT_EQ(std::exchange(told, {}), "on p0 off ");

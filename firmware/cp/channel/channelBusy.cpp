@@ -24,7 +24,6 @@ constexpr size_t LISTENERS = 7;
 constexpr size_t HOOKS = 2;
 constexpr uint32_t PRESET_OF_SCANNER = 3;
 constexpr uint32_t PULSED_AUDIO_CHANNEL = 4;
-constexpr uint32_t AUDIO_OF_SIGNALLING = 7;  // source that keeps the channel's audio quiet
 constexpr uint32_t LEAST_DIGITAL_HANG_MS = 50;
 
 enum DetectorSource : uint8_t { FROM_RECEIVER = 1, FROM_OUTSIDE = 2 };
@@ -380,10 +379,10 @@ void busyHold_Take() {
     if (std::exchange(self.holdArmed, false)) busyHold_SetInhibit();
 }
 void busyHold_SetInhibit() {
-    if (!std::exchange(self.inhibits, true)) audioArb_SetInhibit(AUDIO_OF_SIGNALLING, true);
+    if (!std::exchange(self.inhibits, true)) audioArb_SetInhibit(AUDIO_SIGNALLING_SILENCE, true);
 }
 void busyHold_ClearInhibit() {
-    if (std::exchange(self.inhibits, false)) audioArb_SetInhibit(AUDIO_OF_SIGNALLING, false);
+    if (std::exchange(self.inhibits, false)) audioArb_SetInhibit(AUDIO_SIGNALLING_SILENCE, false);
 }
 
 void eventTimer_Start(uint32_t ms) { osTimer_Start(self.eventTimer, ms); }

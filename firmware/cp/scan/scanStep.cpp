@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr uint32_t AUDIO_OF_VOTE = 8;  // source of the arbitration
 constexpr uint32_t NOT_ENTERED_MS = 100;
 constexpr uint32_t QUALIFYING_MS = 750;
 constexpr uint32_t SHORTEST_RESUME_MS = 500;
@@ -270,7 +269,7 @@ void scanStep_SetCurrent(uint16_t place) {
 }
 void scanStep_SetPending(uint16_t place) { self.pending = place; }
 void scanStep_Select(uint16_t place) { self.selected = place; }
-void scanStep_KeepQuiet(bool quiet) { audioArb_SetInhibit(AUDIO_OF_VOTE, quiet); }
+void scanStep_KeepQuiet(bool quiet) { audioArb_SetInhibit(AUDIO_VOTE_SILENCE, quiet); }
 
 void scanHold_Create() { self.hold = {.armed = true}; }
 void scanHold_Destroy() {

@@ -19,8 +19,6 @@
 
 namespace {
 
-constexpr uint32_t AUDIO_OF_LINK_PORT = 2;
-
 struct SlotHead {
     uint8_t slotClass;
     uint16_t slot;
@@ -212,7 +210,7 @@ void onByte(uint8_t byte, uint64_t nowUs) {
 
 void linkPort_Detach() {
     report(LINK_PORT_DETACHED, *self.active);
-    audioArb_SetInhibit(AUDIO_OF_LINK_PORT, false);
+    audioArb_SetInhibit(AUDIO_LINK_PORT_SILENCE, false);
     self.active = nullptr;
     osTimer_Stop(self.idleTimer);
     cp_NotifyLinkOwner();
@@ -288,7 +286,7 @@ void linkPort_OnAttachMsg(const LinkPortAttach& request) {
     self.expected = port->driver == &slotted ? sizeof(SlotCall) : port->frameLength;
     if (!self.idleTimer) self.idleTimer = osTimer_CreateEvent(CP_MSG_LINK_PORT_IDLE);
     if (port->idleMs != 0) osTimer_Start(self.idleTimer, port->idleMs);
-    audioArb_SetInhibit(AUDIO_OF_LINK_PORT, true);
+    audioArb_SetInhibit(AUDIO_LINK_PORT_SILENCE, true);
     linkPort_Open(port);
 }
 

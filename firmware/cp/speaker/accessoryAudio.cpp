@@ -5,7 +5,6 @@
 
 #include "cp/audio/audioOut.h"
 #include "cp/speaker/audioArb.h"
-#include "cp/speaker/outputProfile.h"
 #include "cp/transmit/txEngine.h"
 #include "hal/dsp/audioRoute.h"
 #include "pers/interface/audioMessages.h"
@@ -13,10 +12,8 @@
 
 namespace {
 
-constexpr uint32_t SOURCE_B = 1, SOURCE_EXTERNAL = 12, SOURCE_A = 14;  // of the arbitration
 constexpr uint32_t VALUE_WITHOUT_CLIENT = 12;
 constexpr uint32_t TX_SOURCE_ACCESSORY = 3;
-constexpr uint32_t OUTPUT_MODE_SPEAKER = 1;
 
 enum AccState : uint8_t {
     ACC_IDLE,
@@ -40,7 +37,7 @@ enum AccEvent : uint8_t {
 enum Place : uint8_t { PLACE_A, PLACE_B };  // for one client each
 struct PlaceRow {
     Place place;
-    uint32_t source;
+    AudioSource source;
     void (*route)(bool on);
     int noCallbackCode;
     int takenCode;
@@ -60,7 +57,7 @@ constinit struct {
     uint8_t routeValue;  // of the application that enabled it
     bool routeOn;
 
-    uint32_t outputMode = OUTPUT_MODE_SPEAKER;
+    TalkAudio outputMode = AUDIO_OF_RADIO;
     bool altRoute;
     bool playsB;
     bool told;  // PERS, that the speaker is taken
@@ -95,7 +92,7 @@ void tellSpeakerTaken(bool taken) {
 }
 void routeB(bool on) {
     if (std::exchange(self.playsB, on) == on) return;
-    tellSpeakerTaken(on && self.outputMode == OUTPUT_MODE_SPEAKER);
+    tellSpeakerTaken(on && self.outputMode == AUDIO_OF_RADIO);
     if (!on) return audioRoute_SetDefaultRouting();
     radioSvc_ApplyOutputMode(self.outputMode);
     if (self.altRoute) {
@@ -106,8 +103,8 @@ void routeB(bool on) {
 }
 
 constexpr PlaceRow rows[] = {
-    {PLACE_A, SOURCE_A, routeA, 450, 457, 488},
-    {PLACE_B, SOURCE_B, routeB, 318, 325, 353},
+    {PLACE_A, AUDIO_MICROPHONE, routeA, 450, 457, 488},
+    {PLACE_B, AUDIO_APPLICATION, routeB, 318, 325, 353},
 };
 static_assert(table_IsIndexedBy(&PlaceRow::place, rows));
 
@@ -220,8 +217,8 @@ void engageIfSpeaking() {
     if (audioOut_IsAccessoryRoute() && !self.external && cp_Path4OrAuxActive()) accPath_Engage();
 }
 
-void accRoute_On(uint32_t outputMode) {
-    audioArb_SetRequest(SOURCE_A, true);
+void accRoute_On(TalkAudio outputMode) {
+    audioArb_SetRequest(AUDIO_MICROPHONE, true);
     radioSvc_ApplyOutputMode(outputMode);
     audioRoute_AltInputEnable();
     audioRoute_Apply();
@@ -229,7 +226,7 @@ void accRoute_On(uint32_t outputMode) {
 void accRoute_Off() {
     audioRoute_AltInputDisable();
     audioRoute_Apply();
-    audioArb_SetRequest(SOURCE_A, false);
+    audioArb_SetRequest(AUDIO_MICROPHONE, false);
 }
 
 void audioPathClient(AccessoryNotice notice) {
@@ -256,7 +253,7 @@ void accClientA_PostRouteConfig(bool enable, uint8_t value) {
 }
 void accClientA_PostSetRoute(bool on) { osMsg_Call<accClientA_SetRoute>(TASK_ID_CP, on); }
 
-void accClientB_Register(uint32_t outputMode, bool altRoute, AccessoryClient client) {
+void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient client) {
     if (!take(PLACE_B, client)) return;
     const bool isNew = !self.places[PLACE_B].client;
     if (!isNew && outputMode != self.outputMode) radioSvc_ApplyOutputMode(outputMode);
@@ -268,7 +265,7 @@ void accClientB_Unregister(AccessoryClient client) { leave(PLACE_B, client); }
 
 void audioPathClient_Request(bool on) {
     if (on) {
-        accClientB_Register(OUTPUT_MODE_SPEAKER, false, audioPathClient);
+        accClientB_Register(AUDIO_OF_RADIO, false, audioPathClient);
     } else {
         accClientB_Unregister(audioPathClient);
     }
@@ -277,14 +274,14 @@ void audioPathClient_Request(bool on) {
 void accPath_Engage() {
     if (std::exchange(self.accessoryEngaged, true)) return;
     audioRoute_SelectTransmit();
-    audioArb_SetRequest(SOURCE_A, true);
+    audioArb_SetRequest(AUDIO_MICROPHONE, true);
     audioRoute_SetTxSourceType(TX_SOURCE_ACCESSORY);
     audioRoute_Apply();
 }
 void accPath_Disengage() {
     if (!std::exchange(self.accessoryEngaged, false)) return;
     audioRoute_SelectReceive();
-    audioArb_SetRequest(SOURCE_A, false);
+    audioArb_SetRequest(AUDIO_MICROPHONE, false);
     audioRoute_SetDefaultRouting();
     audioRoute_ClearTxSourceType();
     audioRoute_Apply();
@@ -297,13 +294,13 @@ void accPath_SelectExternal(ExternalAudio source) {
     if (self.blocked) return;
     accPath_Disengage();
     self.external = true;
-    audioArb_SetRequest(SOURCE_EXTERNAL, true);
+    audioArb_SetRequest(AUDIO_SIDETONE, true);
     if (source < std::size(txSources)) audioRoute_SetTxSourceType(txSources[source]);
     audioRoute_Apply();
 }
 void accPath_ReleaseExternal() {
     if (!std::exchange(self.external, false)) return;
-    audioArb_SetRequest(SOURCE_EXTERNAL, false);
+    audioArb_SetRequest(AUDIO_SIDETONE, false);
     audioRoute_ClearTxSourceType();
     audioRoute_Apply();
 }
@@ -312,5 +309,5 @@ bool accPath_ExternalFlag() { return self.external; }
 void accPath_PostBlock() { osMsg_Call<setBlocked>(TASK_ID_CP, true); }
 void accPath_PostUnblock() { osMsg_Call<setBlocked>(TASK_ID_CP, false); }
 
-void accRoute_PostOn(uint32_t outputMode) { osMsg_Call<accRoute_On>(TASK_ID_CP, outputMode); }
+void accRoute_PostOn(TalkAudio outputMode) { osMsg_Call<accRoute_On>(TASK_ID_CP, outputMode); }
 void accRoute_PostOff() { osMsg_Call<accRoute_Off>(TASK_ID_CP); }

@@ -1,7 +1,7 @@
 // Audio from and to accessories (accPath_, accRoute_) and other sources outside. In the CP task,
 // unless said.
 #pragma once
-#include <cstdint>
+#include "cp/speaker/outputProfile.h"
 
 enum AccessoryNotice : uint32_t {
     ACCESSORY_GRANTED,
@@ -20,7 +20,7 @@ bool accClientA_IsClient(AccessoryClient client);
 uint32_t accClientA_Value();
 void accClientA_PostRouteConfig(bool enable, uint8_t value);  // any task
 void accClientA_PostSetRoute(bool on);                        // any task
-void accClientB_Register(uint32_t outputMode, bool altRoute, AccessoryClient client);
+void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient client);
 void accClientB_Unregister(AccessoryClient client);
 void audioPathClient_Request(bool on);
 
@@ -44,5 +44,5 @@ bool accPath_ExternalFlag();
 void accPath_PostBlock();    // any task
 void accPath_PostUnblock();  // any task
 
-void accRoute_PostOn(uint32_t outputMode);  // any task
-void accRoute_PostOff();                    // any task
+void accRoute_PostOn(TalkAudio outputMode);  // any task
+void accRoute_PostOff();                     // any task

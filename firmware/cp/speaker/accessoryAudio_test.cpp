@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr uint32_t ALERT = 13;
 constexpr uint8_t ACCESSORY_INPUT = 56;  // of the DSP; its source is 24 when the accessory plays
 
 std::string told;
@@ -38,13 +37,13 @@ TEST(AccessoryAudio, ServesOneClientAtATimeBelowAlerts) {
         void (*action)();
         const char* told;
     } steps[] = {
-        {[] { accClientB_Register(1, false, client<'a'>); }, "a granted a active "},
-        {[] { accClientB_Register(1, false, client<'b'>); }, "b refused "},
+        {[] { accClientB_Register(AUDIO_OF_RADIO, false, client<'a'>); }, "a granted a active "},
+        {[] { accClientB_Register(AUDIO_OF_RADIO, false, client<'b'>); }, "b refused "},
         {[] { accClientB_Unregister(client<'b'>); }, "b not yours "},
-        {[] { audioArb_SetRequest(ALERT, true); }, "a stopped "},
-        {[] { audioArb_SetRequest(ALERT, false); }, "a granted a active "},
+        {[] { audioArb_SetRequest(AUDIO_ALERTS, true); }, "a stopped "},
+        {[] { audioArb_SetRequest(AUDIO_ALERTS, false); }, "a granted a active "},
         {[] { accClientB_Unregister(client<'a'>); }, "a closed "},
-        {[] { accClientB_Register(2, true, client<'b'>); }, "b granted b active "},
+        {[] { accClientB_Register(AUDIO_OF_ACCESSORY, true, client<'b'>); }, "b granted b active "},
         {[] { accClientB_Unregister(client<'b'>); }, "b closed "},
     };
     for (const auto& step : steps) {
@@ -59,10 +58,10 @@ TEST(AccessoryAudio, MayLeaveWhileAnAlertTakesItsPlace) {
     radio.Start();
     after([] { accClientA_Register(4, client<'a'>); });
     after([] {
-        audioArb_SetRequest(ALERT, true);  // which asks the client to stop,
+        audioArb_SetRequest(AUDIO_ALERTS, true);  // which asks the client to stop,
         osMsg_PostCall(TASK_ID_CP, [] { accClientA_Unregister(client<'a'>); });
     });
-    after([] { audioArb_SetRequest(ALERT, false); });
+    after([] { audioArb_SetRequest(AUDIO_ALERTS, false); });
     EXPECT_EQ(after([] { accClientA_Register(5, client<'b'>); }), "b granted b active ");
     EXPECT_EQ(accClientA_Value(), 5u);
 }

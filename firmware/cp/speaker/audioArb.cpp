@@ -10,37 +10,37 @@
 namespace {
 
 constexpr uint32_t SOURCES = 16;
-constexpr uint32_t NO_SOURCE = SOURCES;
+constexpr AudioSource NO_SOURCE{SOURCES};
 constexpr uint32_t NO_CHANNEL = ~0u;
 constexpr uint32_t SPEAKER_CHANNELS = 4;  // the fifth is no source's
 constexpr size_t LISTENERS = 4;
 
 constexpr uint16_t bitOf(uint32_t source) { return static_cast<uint16_t>(1u << source); }
-constexpr uint16_t REPLACE_RECEPTION = bitOf(12) | bitOf(13);
+constexpr uint16_t REPLACE_RECEPTION = bitOf(AUDIO_SIDETONE) | bitOf(AUDIO_ALERTS);
 
 struct AudioSourceRow {
-    uint32_t source;
+    AudioSource source;
     uint32_t channel;
     int rank;
     bool startsAnew;  // its client is started again by each evaluation
 };
 constexpr AudioSourceRow rows[] = {
-    {0, 3, 0},
-    {1, 3, 1},
-    {2, NO_CHANNEL, 2},
-    {3, 3, 3, true},
-    {4, NO_CHANNEL, 4},
-    {5, 3, 5},
-    {6, NO_CHANNEL, 6},
-    {7, NO_CHANNEL, 7},
-    {8, NO_CHANNEL, 8},
-    {9, 3, 9},
-    {10, NO_CHANNEL, 10},
-    {11, NO_CHANNEL, 11},
-    {12, 1, 12},
-    {13, 0, 14},
-    {14, 2, 13},
-    {15, NO_CHANNEL, 15},
+    {AUDIO_RECEPTION, 3, 0},
+    {AUDIO_APPLICATION, 3, 1},
+    {AUDIO_LINK_PORT_SILENCE, NO_CHANNEL, 2},
+    {AUDIO_HELD_REQUEST, 3, 3, true},
+    {AUDIO_HELD_SILENCE, NO_CHANNEL, 4},
+    {AUDIO_SERIAL_REQUEST, 3, 5},
+    {AUDIO_SERIAL_SILENCE, NO_CHANNEL, 6},
+    {AUDIO_SIGNALLING_SILENCE, NO_CHANNEL, 7},
+    {AUDIO_VOTE_SILENCE, NO_CHANNEL, 8},
+    {AUDIO_RESERVED_REQUEST, 3, 9},
+    {AUDIO_RESERVED_SILENCE, NO_CHANNEL, 10},
+    {AUDIO_DISABLED, NO_CHANNEL, 11},
+    {AUDIO_SIDETONE, 1, 12},
+    {AUDIO_ALERTS, 0, 14},
+    {AUDIO_MICROPHONE, 2, 13},
+    {AUDIO_EMERGENCY_SILENCE, NO_CHANNEL, 15},
     {NO_SOURCE, NO_CHANNEL, -1},
 };
 static_assert(table_IsIndexedBy(&AudioSourceRow::source, rows));
@@ -68,8 +68,8 @@ constinit struct {
     bool active;
 
     Machine owner;
-    uint32_t current = NO_SOURCE;
-    uint32_t requested = NO_SOURCE;
+    AudioSource current = NO_SOURCE;
+    AudioSource requested = NO_SOURCE;
     AudioClientOps clients[SOURCES];
 
     ListenerList<LISTENERS, bool, uint16_t, uint16_t> listeners;
@@ -77,8 +77,8 @@ constinit struct {
 
 void audioArb_OwnerStep(OwnerEvent event) { machine_Step(self.owner, event); }
 
-uint32_t audioArb_TopRow(uint16_t mask) {
-    uint32_t top = NO_SOURCE;
+AudioSource audioArb_TopRow(uint16_t mask) {
+    AudioSource top = NO_SOURCE;
     for (const AudioSourceRow& row : rows) {
         if (mask >> row.source & 1 && row.rank > rows[top].rank) top = row.source;
     }
@@ -87,7 +87,7 @@ uint32_t audioArb_TopRow(uint16_t mask) {
 int audioArb_TopRank(uint16_t mask) { return rows[audioArb_TopRow(mask)].rank; }
 bool isHeard() { return audioArb_TopRank(self.inhibits) < audioArb_TopRank(self.requests); }
 
-void putBit(uint16_t& mask, uint32_t source, bool on) {
+void putBit(uint16_t& mask, AudioSource source, bool on) {
     if (!self.owner.table) return;
     if (source >= SOURCES) {
         sysErr_Record(85, source, SOURCES);
@@ -135,7 +135,7 @@ constexpr uint8_t next[OWNER_STATES][OWNER_EVENTS] = {
 constexpr MachineTable ownerTable = machine_Table(next, entered, 129);
 
 void audioArb_UpdateOwner() {
-    const uint32_t top = audioArb_TopRow(self.requests);
+    const AudioSource top = audioArb_TopRow(self.requests);
     if (top != NO_SOURCE && rows[top].channel == NO_CHANNEL) {
         sysErr_Record(250, top);
         return;
@@ -177,7 +177,7 @@ void audioArb_Reevaluate() {
     if (changed) listenerList_Call(self.listeners, active, self.requests, self.inhibits);
 }
 
-void onReleased(uint32_t source) {
+void onReleased(AudioSource source) {
     if (source == self.current) audioArb_OwnerStep(RELEASED);
 }
 void onChannelActive(uint32_t channel) {
@@ -186,19 +186,21 @@ void onChannelActive(uint32_t channel) {
 void addListener(AudioListener listener) { listenerList_Add(self.listeners, listener); }
 void removeListener(AudioListener listener) { listenerList_Remove(self.listeners, listener); }
 
-bool hasChannel(uint32_t source) { return source < SOURCES && rows[source].channel != NO_CHANNEL; }
+bool hasChannel(AudioSource source) {
+    return source < SOURCES && rows[source].channel != NO_CHANNEL;
+}
 
 }  // namespace
 
 void audioArb_Init() { machine_Start(self.owner, ownerTable, OWNER_IDLE); }
 
-void audioArb_PutRequestBit(uint32_t source, bool on) { putBit(self.requests, source, on); }
-void audioArb_PutInhibitBit(uint32_t source, bool on) { putBit(self.inhibits, source, on); }
-void audioArb_SetRequest(uint32_t source, bool on) {
+void audioArb_PutRequestBit(AudioSource source, bool on) { putBit(self.requests, source, on); }
+void audioArb_PutInhibitBit(AudioSource source, bool on) { putBit(self.inhibits, source, on); }
+void audioArb_SetRequest(AudioSource source, bool on) {
     audioArb_PutRequestBit(source, on);
     audioArb_Evaluate();
 }
-void audioArb_SetInhibit(uint32_t source, bool on) {
+void audioArb_SetInhibit(AudioSource source, bool on) {
     audioArb_PutInhibitBit(source, on);
     audioArb_Evaluate();
 }
@@ -215,16 +217,16 @@ void audioArb_Evaluate() {
     osMsg_Call<audioArb_Reevaluate>(TASK_ID_CP);
 }
 
-void audioArb_RegisterClient(uint32_t source, const AudioClientOps& ops) {
+void audioArb_RegisterClient(AudioSource source, const AudioClientOps& ops) {
     if (hasChannel(source)) self.clients[source] = ops;
 }
-void audioArb_UnregisterClient(uint32_t source) {
+void audioArb_UnregisterClient(AudioSource source) {
     if (!hasChannel(source)) return;
     self.clients[source] = {};
     // Nobody is left who could say that he has stopped.
     if (self.owner.state == OWNER_STOPPING) audioArb_PostReleased(source);
 }
-void audioArb_PostReleased(uint32_t source) { osMsg_Call<onReleased>(TASK_ID_CP, source); }
+void audioArb_PostReleased(AudioSource source) { osMsg_Call<onReleased>(TASK_ID_CP, source); }
 void audioArb_PostChannelActive(uint32_t channel) {
     osMsg_Call<onChannelActive>(TASK_ID_CP, channel);
 }

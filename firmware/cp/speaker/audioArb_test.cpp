@@ -12,27 +12,25 @@
 
 namespace {
 
-constexpr uint32_t RECEIVER = 0, ACCESSORY = 1, EXTERNAL = 12, ALERT = 13, USER_INTERFACE = 14;
-constexpr uint32_t SILENCE = 8;
 constexpr uint8_t RECEIVER_PATH = 23;  // input of the DSP's loudspeaker side
 
 std::string nameOf(uint32_t source) {
     switch (source) {
-        case ACCESSORY:
-            return "accessory";
-        case EXTERNAL:
-            return "external";
-        case ALERT:
+        case AUDIO_APPLICATION:
+            return "application";
+        case AUDIO_SIDETONE:
+            return "sidetone";
+        case AUDIO_ALERTS:
             return "alert";
-        case USER_INTERFACE:
-            return "menu";
+        case AUDIO_MICROPHONE:
+            return "microphone";
     }
     return "?";
 }
 
 std::string told;
 
-template <uint32_t Source>
+template <AudioSource Source>
 constexpr AudioClientOps client = {
     .start = [](uint32_t) { told += nameOf(Source) + " starts, "; },
     .active = [](uint32_t) { told += nameOf(Source) + " plays, "; },
@@ -45,10 +43,11 @@ constexpr AudioClientOps client = {
 
 void hearOfChange(bool active, uint16_t requests, uint16_t inhibits) {
     told += active ? "on for" : "off for";
-    for (const uint32_t source : {ACCESSORY, EXTERNAL, ALERT, USER_INTERFACE}) {
+    for (const uint32_t source :
+         {AUDIO_APPLICATION, AUDIO_SIDETONE, AUDIO_ALERTS, AUDIO_MICROPHONE}) {
         if (requests & 1u << source) told += " " + nameOf(source);
     }
-    told += inhibits == 1u << SILENCE ? " (silenced), " : ", ";
+    told += inhibits == 1u << AUDIO_VOTE_SILENCE ? " (silenced), " : ", ";
 }
 
 std::string activeChannels() {
@@ -59,9 +58,9 @@ std::string activeChannels() {
     return channels;
 }
 
-void set(void (*operation)(uint32_t, bool), uint32_t source, bool on) {
-    static std::pair<uint32_t, bool> bit;
-    static void (*put)(uint32_t, bool);
+void set(void (*operation)(AudioSource, bool), AudioSource source, bool on) {
+    static std::pair<AudioSource, bool> bit;
+    static void (*put)(AudioSource, bool);
     bit = {source, on};
     put = operation;
     osMsg_PostCall(TASK_ID_CP, [] { put(bit.first, bit.second); });
@@ -72,27 +71,30 @@ void set(void (*operation)(uint32_t, bool), uint32_t source, bool on) {
 TEST(AudioArb, GivesTheAudioToTheHighestSource) {
     RunningCp radio;
     radio.Start();
-    audioArb_RegisterClient(ALERT, client<ALERT>);
-    audioArb_RegisterClient(USER_INTERFACE, client<USER_INTERFACE>);
+    audioArb_RegisterClient(AUDIO_ALERTS, client<AUDIO_ALERTS>);
+    audioArb_RegisterClient(AUDIO_MICROPHONE, client<AUDIO_MICROPHONE>);
     audioArb_AddListener(hearOfChange);
     const struct {
-        void (*operation)(uint32_t source, bool on);
-        uint32_t source;
+        void (*operation)(AudioSource source, bool on);
+        AudioSource source;
         bool on;
         const char* told;
         const char* channels;
     } steps[] = {
-        {audioArb_SetRequest, USER_INTERFACE, true, "menu starts, on for menu, menu plays, ", "2"},
-        {audioArb_SetRequest, ALERT, true,
-         "menu stops, on for alert menu, alert starts, alert plays, ", "02"},
-        {audioArb_SetRequest, ACCESSORY, true, "on for accessory alert menu, ", "023"},
-        {audioArb_SetRequest, ALERT, false, "menu starts, menu plays, on for accessory menu, ",
-         "23"},
-        {audioArb_SetRequest, USER_INTERFACE, false, "on for accessory, ", "3"},
-        {audioArb_SetInhibit, SILENCE, true, "off for accessory (silenced), ", ""},
-        {audioArb_SetRequest, EXTERNAL, true, "on for accessory external (silenced), ", "13"},
-        {audioArb_SetRequest, EXTERNAL, false, "off for accessory (silenced), ", ""},
-        {audioArb_SetInhibit, SILENCE, false, "on for accessory, ", "3"},
+        {audioArb_SetRequest, AUDIO_MICROPHONE, true,
+         "microphone starts, on for microphone, microphone plays, ", "2"},
+        {audioArb_SetRequest, AUDIO_ALERTS, true,
+         "microphone stops, on for alert microphone, alert starts, alert plays, ", "02"},
+        {audioArb_SetRequest, AUDIO_APPLICATION, true, "on for application alert microphone, ",
+         "023"},
+        {audioArb_SetRequest, AUDIO_ALERTS, false,
+         "microphone starts, microphone plays, on for application microphone, ", "23"},
+        {audioArb_SetRequest, AUDIO_MICROPHONE, false, "on for application, ", "3"},
+        {audioArb_SetInhibit, AUDIO_VOTE_SILENCE, true, "off for application (silenced), ", ""},
+        {audioArb_SetRequest, AUDIO_SIDETONE, true, "on for application sidetone (silenced), ",
+         "13"},
+        {audioArb_SetRequest, AUDIO_SIDETONE, false, "off for application (silenced), ", ""},
+        {audioArb_SetInhibit, AUDIO_VOTE_SILENCE, false, "on for application, ", "3"},
     };
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);
@@ -112,10 +114,10 @@ TEST(AudioArb, GivesTheReceiverItsPathBack) {
     EXPECT_TRUE(dspChip_IsRouted(RECEIVER_PATH));
     for (const uint32_t alertMs : {10, 30, 200}) {  // the receiver takes 50 ms to stop
         SCOPED_TRACE(alertMs);
-        set(audioArb_SetRequest, ALERT, true);
+        set(audioArb_SetRequest, AUDIO_ALERTS, true);
         sim_RunFor(alertMs);
         EXPECT_FALSE(dspChip_IsRouted(RECEIVER_PATH));
-        set(audioArb_SetRequest, ALERT, false);
+        set(audioArb_SetRequest, AUDIO_ALERTS, false);
         sim_RunFor(100);
         EXPECT_TRUE(dspChip_IsRouted(RECEIVER_PATH));
     }

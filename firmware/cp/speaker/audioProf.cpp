@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "cp/speaker/outputProfile.h"
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspCommands.h"
 #include "platform/sysErr.h"
@@ -10,7 +11,6 @@
 
 namespace {
 
-constexpr uint32_t OUTPUT_MODE_1 = 1, OUTPUT_MODE_2 = 2, OUTPUT_MODE_HEADSET = 5;
 constexpr int HIGHEST_GAIN = 28;
 constexpr uint8_t LOUD = 232;  // above it the free switches are on
 
@@ -51,7 +51,7 @@ constexpr ParamField fixedSwitches[] = {options_fixedSwitch0, options_fixedSwitc
 
 constinit struct {
     AudioProfileConfig config;
-    uint32_t outputMode = OUTPUT_MODE_1;
+    uint32_t outputMode = AUDIO_OF_RADIO;
     bool channelStage = true;
     struct {
         bool on;
@@ -66,14 +66,14 @@ const AudioProfileEntry& entry() {
 }
 
 uint16_t gain(int value) {
-    if (self.outputMode == OUTPUT_MODE_1) value += self.config.offsetMode1;
-    if (self.outputMode == OUTPUT_MODE_2) value += self.config.offsetMode2;
+    if (self.outputMode == AUDIO_OF_RADIO) value += self.config.offsetMode1;
+    if (self.outputMode == AUDIO_OF_ACCESSORY) value += self.config.offsetMode2;
     return static_cast<uint16_t>(std::clamp(value, 0, HIGHEST_GAIN));
 }
 
 void audioProf_SendGains() {
     constexpr uint32_t ROUTE_NONE = 2;
-    if (self.outputMode == OUTPUT_MODE_HEADSET) {
+    if (self.outputMode == AUDIO_OF_HEADSET) {
         audioRoute_SetRxSourceType(ROUTE_NONE);
         dsp_Cmd122(0);
         return;
@@ -103,7 +103,7 @@ void audioProf_Apply() {
 
 void audioProf_Reset() {
     self.config = {};
-    self.outputMode = OUTPUT_MODE_1;
+    self.outputMode = AUDIO_OF_RADIO;
     audioProf_Apply();
 }
 

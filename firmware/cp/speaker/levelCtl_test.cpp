@@ -12,13 +12,12 @@
 
 namespace {
 
-constexpr uint32_t SPEECH = 5, ALERT = 13, USER_INTERFACE = 14;  // sources of audio
-constexpr uint16_t MINIMUM = 102;                                // 8 of 20 steps
+constexpr uint16_t MINIMUM = 102;  // 8 of 20 steps
 
 uint16_t sentLevel() { return dspChip_Word(dspChip_Last(119), 0); }
 
 template <bool On>
-void want(uint32_t source) {
+void want(AudioSource source) {
     osMsg_Call<audioArb_SetRequest>(TASK_ID_CP, source, On);
     sim_RunFor(100);
 }
@@ -27,14 +26,16 @@ void want(uint32_t source) {
 
 TEST(LevelCtl, KeepsAlertsAudibleAndOtherwiseObeys) {
     const struct {
-        uint32_t source;
+        AudioSource source;
         uint8_t level;
         SpeakerLevelKind kind;
         uint16_t sent;
     } steps[] = {
-        {SPEECH, 30, LEVEL_OF_USER, 30},  {ALERT, 30, LEVEL_OF_USER, MINIMUM},
-        {ALERT, 200, LEVEL_HELD, 200},    {SPEECH, 30, LEVEL_OF_USER, 200},  // held
-        {SPEECH, 40, LEVEL_RESTORED, 40},
+        {AUDIO_SERIAL_REQUEST, 30, LEVEL_OF_USER, 30},
+        {AUDIO_ALERTS, 30, LEVEL_OF_USER, MINIMUM},
+        {AUDIO_ALERTS, 200, LEVEL_HELD, 200},
+        {AUDIO_SERIAL_REQUEST, 30, LEVEL_OF_USER, 200},  // held
+        {AUDIO_SERIAL_REQUEST, 40, LEVEL_RESTORED, 40},
     };
     RunningCp radio;
     radio.Start();
@@ -53,7 +54,7 @@ TEST(LevelCtl, OpensTheSpeakerForWhoeverDemandsIt) {
     RunningCp radio;
     radio.Start();
     osMsg_Send(TASK_ID_CP, SpeakerLevel{.level = 7});  // not yet heard
-    want<true>(SPEECH);
+    want<true>(AUDIO_SERIAL_REQUEST);
     EXPECT_EQ(text(), "speaker clos");
     osMsg_Send(TASK_ID_CP, SpeakerLevel{.level = 8});
     sim_RunFor(100);
@@ -62,9 +63,9 @@ TEST(LevelCtl, OpensTheSpeakerForWhoeverDemandsIt) {
     sim_RunFor(100);
     EXPECT_EQ(text(), "speaker clos");
     osMsg_Send(TASK_ID_CP, SpeakerForceOff{PersMessage{.receiverUnit = 1}, false});
-    want<false>(SPEECH);
+    want<false>(AUDIO_SERIAL_REQUEST);
     EXPECT_EQ(text(), "speaker clos");
-    want<true>(USER_INTERFACE);  // plays elsewhere, unless it is told to use the speaker
+    want<true>(AUDIO_MICROPHONE);  // plays elsewhere, unless it is told to use the speaker
     EXPECT_EQ(text(), "speaker clos");
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_SECOND_SPEAKER, 1);
     sim_RunFor(100);
@@ -76,12 +77,12 @@ TEST(LevelCtl, AnswersOnceTheSpeakerIsOpen) {
     RunningCp radio;
     radio.Start();
     const auto activeAfter = [](uint32_t ms) {
-        osMsg_Call<audioArb_SetRequest>(TASK_ID_CP, ALERT, true);
+        osMsg_Call<audioArb_SetRequest>(TASK_ID_CP, AUDIO_ALERTS, true);
         sim_RunFor(ms);
         const bool active = audioChan_IsActive(0);
         sim_RunFor(700);
         EXPECT_TRUE(audioChan_IsActive(0));
-        want<false>(ALERT);
+        want<false>(AUDIO_ALERTS);
         return active;
     };
     EXPECT_FALSE(activeAfter(30));

@@ -22,15 +22,6 @@ constexpr uint32_t PROFILES = 4;  // of three talk keys and of none
 constexpr uint32_t PROFILE_HEADSET = 2, PROFILE_NONE_TALKS = 3;
 constexpr uint32_t USER_INTERFACE_CHANNEL = 2;
 
-// How the DSP plays.
-enum OutputMode : uint32_t {
-    OUTPUT_MODE_1 = 1,
-    OUTPUT_MODE_2 = 2,
-    OUTPUT_MODE_HEADSET = 5,
-    OUTPUT_MODE_6 = 6,
-    OUTPUT_MODE_AUTOMATIC = 9,  // in the personality: by the profile
-};
-
 enum Condition : uint8_t {
     WHILE_SOMEBODY_TALKS,
     WHILE_BUSY,
@@ -47,7 +38,7 @@ struct Output {
     uint8_t condition;
 };
 struct OutputProfile {
-    uint32_t mode;
+    TalkAudio mode;
     bool automatic;
     Output output1;
     Output output2;
@@ -61,7 +52,7 @@ constexpr uint8_t drives[] = {0, 1, 3, 2, 6, 7};
 constinit struct {
     OutputProfile profiles[PROFILES];
     uint32_t profile = PROFILE_NONE_TALKS;
-    uint32_t mode = OUTPUT_MODE_1;
+    TalkAudio mode = AUDIO_OF_RADIO;
     bool output1On;
     bool output2On;
     bool modeOption;
@@ -72,8 +63,8 @@ constinit struct {
     uint16_t formerMask;
 
     bool overridden;
-    uint32_t modeBefore;
-    uint32_t profileModeBefore;
+    TalkAudio modeBefore;
+    TalkAudio profileModeBefore;
 
     uint32_t routeActivity;
     bool refreshPending;
@@ -108,11 +99,11 @@ uint16_t pathOf(uint32_t profile) {
 
 OutputProfile readProfile(uint32_t profile) {
     const uint16_t path = pathOf(profile);
-    const uint32_t mode = paramDb_ReadField(audioPath_mode, path);
-    const bool automatic = mode == OUTPUT_MODE_AUTOMATIC;
+    const auto mode = static_cast<TalkAudio>(paramDb_ReadField(audioPath_mode, path));
+    const bool automatic = mode == AUDIO_AUTOMATIC;
     return {.mode = !automatic     ? mode
-                    : profile == 1 ? OUTPUT_MODE_2
-                                   : OUTPUT_MODE_1,
+                    : profile == 1 ? AUDIO_OF_ACCESSORY
+                                   : AUDIO_OF_RADIO,
             .automatic = automatic,
             .output1 = readOutput(path, audioPath_firstLine, audioPath_firstDrive,
                                   audioPath_firstCondition),
@@ -135,16 +126,16 @@ bool isMet(uint8_t condition, bool isOutput2) {
         case WHILE_SOMEBODY_TALKS:
             return self.profile != PROFILE_NONE_TALKS;
         case WHILE_BUSY:
-            return busy && rxUnmute_HuntHold() != 2;
+            return busy && rxUnmute_HuntHold() != HUNT_HOLD_IDLE;
         case WHILE_SIGNAL_IS_THERE:
-            return busy && rxUnmute_HuntHold() != 2 &&
+            return busy && rxUnmute_HuntHold() != HUNT_HOLD_IDLE &&
                    (!subSig_DecoderActive() || subSig_DecoderResult() == SUB_SIG_PRESENT);
         case WHILE_HEARD:
             return !rxUnmute_IsMuted();
         case WHILE_NOBODY_TALKS:
             return self.profile == PROFILE_NONE_TALKS;
         case WHILE_BUSY_IN_HUNT:
-            return busy && rxUnmute_HuntHold() == 1;
+            return busy && rxUnmute_HuntHold() == HUNT_HOLD_IN_CALL;
         case WHILE_AUDIO_WANTED:
             return isOutput2 && audioChan_AnyRequested() &&
                    !audioArb_OwnerChannelIs(USER_INTERFACE_CHANNEL);
@@ -212,7 +203,7 @@ void radioSvc_InitOutputs(bool trunked) {
     }
     const OutputProfile& profile = self.profiles[PROFILE_NONE_TALKS];
     self.profile = PROFILE_NONE_TALKS;
-    self.mode = OUTPUT_MODE_1;
+    self.mode = AUDIO_OF_RADIO;
     self.modeOption = false;
     self.output1On = true;
     self.output2On = false;
@@ -235,17 +226,17 @@ void radioSvc_SelectProfile(uint32_t index) {
     if (index >= PROFILES) sysErr_FatalStop(index, PROFILES);
     const OutputProfile& profile = self.profiles[index];
     self.profile = index;
-    self.mode = profile.automatic && self.modeOption ? OUTPUT_MODE_HEADSET : profile.mode;
+    self.mode = profile.automatic && self.modeOption ? AUDIO_OF_HEADSET : profile.mode;
     audioCfg_ResetSelectors();
     audioCfg_SetSelectorAPair(profile.output1.line, profile.output1.drive);
     audioCfg_SetSelectorBPair(profile.output2.line, profile.output2.drive);
     radioSvc_Reevaluate();
 }
 uint32_t radioSvc_ProfileIndex() { return self.profile; }
-uint32_t radioSvc_ProfileOfMode(uint32_t mode) {
+uint32_t radioSvc_ProfileOfMode(TalkAudio mode) {
     for (uint32_t index = 0; index < PROFILE_NONE_TALKS; index++) {
         const OutputProfile& profile = self.profiles[index];
-        if (profile.mode == mode || (profile.automatic && mode == OUTPUT_MODE_HEADSET)) {
+        if (profile.mode == mode || (profile.automatic && mode == AUDIO_OF_HEADSET)) {
             return index;
         }
     }
@@ -270,33 +261,35 @@ void radioSvc_Reevaluate() {
     radioSvc_ApplyOutputMode(self.mode);
 }
 
-void radioSvc_ApplyOutputMode(uint32_t mode) {
+void radioSvc_ApplyOutputMode(TalkAudio mode) {
     self.mode = mode;
     audioProf_SetVariant(mode);
     switch (mode) {
-        case OUTPUT_MODE_1:
+        case AUDIO_OF_RADIO:
             return audioMode_Set0();
-        case OUTPUT_MODE_2:
+        case AUDIO_OF_ACCESSORY:
             return audioMode_Set1();
-        case OUTPUT_MODE_HEADSET:
+        case AUDIO_OF_HEADSET:
             return audioMode_Set2();
-        case OUTPUT_MODE_6:
+        case AUDIO_OF_OTHER:
             return audioMode_Set3();
+        case AUDIO_AUTOMATIC:
+            break;
     }
 }
-void radioSvc_PostApplyMode(uint32_t mode) {
+void radioSvc_PostApplyMode(TalkAudio mode) {
     osMsg_Call<radioSvc_ApplyOutputMode>(TASK_ID_CP, mode);
 }
 
 void radioSvc_OverrideModeOn() {
     if (std::exchange(self.overridden, true)) return;
-    uint32_t& mode = self.profiles[PROFILE_NONE_TALKS].mode;
+    TalkAudio& mode = self.profiles[PROFILE_NONE_TALKS].mode;
     self.profileModeBefore = mode;
     self.modeBefore = self.mode;
-    const uint32_t headset = self.profiles[PROFILE_HEADSET].mode;
+    const TalkAudio headset = self.profiles[PROFILE_HEADSET].mode;
     const bool isUsable =
-        headset == OUTPUT_MODE_2 || headset == OUTPUT_MODE_HEADSET || headset == OUTPUT_MODE_6;
-    mode = isUsable ? headset : OUTPUT_MODE_1;
+        headset == AUDIO_OF_ACCESSORY || headset == AUDIO_OF_HEADSET || headset == AUDIO_OF_OTHER;
+    mode = isUsable ? headset : AUDIO_OF_RADIO;
     radioSvc_ApplyOutputMode(mode);
 }
 void radioSvc_OverrideModeOff() {

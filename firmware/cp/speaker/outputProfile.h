@@ -3,14 +3,22 @@
 #pragma once
 #include "platform/osMsg.h"
 
+enum TalkAudio : uint32_t {  // whose microphone and loudspeaker the user has
+    AUDIO_OF_RADIO = 1,
+    AUDIO_OF_ACCESSORY = 2,
+    AUDIO_OF_HEADSET = 5,  // over Bluetooth
+    AUDIO_OF_OTHER = 6,
+    AUDIO_AUTOMATIC = 9,
+};
+
 void radioSvc_InitOutputs(bool trunked);
 void radioSvc_SelectProfile(uint32_t profile);  // 0 to 3
 uint32_t radioSvc_ProfileIndex();
-uint32_t radioSvc_ProfileOfMode(uint32_t mode);  // 3: none has it
+uint32_t radioSvc_ProfileOfMode(TalkAudio mode);  // 3: none has it
 void radioSvc_Reevaluate();
 void radioSvc_SetModeOption(bool on);
-void radioSvc_ApplyOutputMode(uint32_t mode);
-void radioSvc_PostApplyMode(uint32_t mode);  // any task
+void radioSvc_ApplyOutputMode(TalkAudio mode);
+void radioSvc_PostApplyMode(TalkAudio mode);  // any task
 void radioSvc_OverrideModeOn();
 void radioSvc_OverrideModeOff();
 

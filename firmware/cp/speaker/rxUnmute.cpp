@@ -21,7 +21,6 @@
 namespace {
 
 constexpr size_t LISTENERS = 11;
-constexpr uint32_t AUDIO_OF_RECEIVER = 0;  // source of the arbitration
 constexpr uint32_t RELEASE_MS = 50;
 
 constinit struct {
@@ -33,7 +32,7 @@ constinit struct {
     bool emergency;
     bool firstKind;
     UnmuteOverride override;
-    uint32_t huntHold;
+    HuntHold huntHold;
     ListenerList<LISTENERS, uint32_t> listeners;
     TimeoutHolder release;
 } self{};
@@ -60,7 +59,7 @@ bool isForThisRadio() {
 }
 
 bool mayBeHeard() {
-    if (cp_ChannelTxFlag() || self.huntHold != 0) return false;
+    if (cp_ChannelTxFlag() || self.huntHold != HUNT_HOLD_NONE) return false;
     const uint32_t level = convSig_PersValue();
     if (level == CHANNEL_LEVEL_MONITOR) return !ctxSw_IsChanging();
     if (chanStat_BusyState() != BUSY_BUSY) return false;
@@ -73,7 +72,7 @@ bool mayBeHeard() {
 void tell(bool heard) {
     self.heard = heard;
     if (heard) rxTiming_Mark(RX_MILESTONE_UNMUTE);
-    audioArb_SetRequest(AUDIO_OF_RECEIVER, heard);
+    audioArb_SetRequest(AUDIO_RECEPTION, heard);
     listenerList_Call(self.listeners, heard);
 }
 
@@ -101,7 +100,7 @@ void rxUnmute_OnDspFuncAResult(SubSigResult result) {
     }
 }
 
-void rxUnmute_ApplyHuntHold(uint32_t hold) {
+void rxUnmute_ApplyHuntHold(HuntHold hold) {
     if (hold == self.huntHold) return;
     self.huntHold = hold;
     rxUnmute_Evaluate(UNMUTE_HUNT_HOLD);
@@ -119,7 +118,7 @@ void rxUnmute_Release(TimeoutHolder*) {
     radioSvc_Reevaluate();
     audioRoute_Row72Off();
     audioRoute_Apply();
-    audioArb_PostReleased(AUDIO_OF_RECEIVER);
+    audioArb_PostReleased(AUDIO_RECEPTION);
 }
 void rxUnmute_StartReleaseTimer() { baseLib_TimeoutArm(&self.release, RELEASE_MS); }
 
@@ -141,7 +140,7 @@ void rxUnmute_SendTestReport(uint32_t verdict) {
 void rxUnmute_Init() {
     baseLib_TimeoutInit(&self.release, rxUnmute_Release);
     audioArb_RegisterClient(
-        AUDIO_OF_RECEIVER,
+        AUDIO_RECEPTION,
         {.start = [](uint32_t) { osMsg_Call<rxUnmute_Route>(TASK_ID_CP); },
          .stop = [](uint32_t) { osMsg_Call<rxUnmute_StartReleaseTimer>(TASK_ID_CP); }});
     subSig_SetResultCallback(rxUnmute_OnDspFuncAResult);
@@ -181,10 +180,10 @@ void rxUnmute_SetOverride(UnmuteOverride override) {
         tell(override == UNMUTE_FORCED_OPEN);
     }
 }
-void rxUnmute_PostHuntHold(uint32_t hold) { osMsg_Call<rxUnmute_ApplyHuntHold>(TASK_ID_CP, hold); }
+void rxUnmute_PostHuntHold(HuntHold hold) { osMsg_Call<rxUnmute_ApplyHuntHold>(TASK_ID_CP, hold); }
 
 bool rxUnmute_IsMuted() { return !self.heard; }
-uint32_t rxUnmute_HuntHold() { return self.huntHold; }
+HuntHold rxUnmute_HuntHold() { return self.huntHold; }
 bool rxUnmute_DmrFlag() { return self.digitalSignal; }
 bool rxUnmute_ReadChannelOption(uint16_t profile) {
     return paramDb_ReadField(profile_quietUntilCalled, profile) != 0;

@@ -36,10 +36,15 @@ void rxUnmute_ForceOpenOn();
 void rxUnmute_ForceOpenOff();
 enum UnmuteOverride : uint32_t { UNMUTE_AUTOMATIC, UNMUTE_FORCED_MUTE, UNMUTE_FORCED_OPEN };
 void rxUnmute_SetOverride(UnmuteOverride override);
-void rxUnmute_PostHuntHold(uint32_t hold);  // any task; 0: none
+enum HuntHold : uint32_t {  // a trunked radio is quiet on the control channel
+    HUNT_HOLD_NONE,
+    HUNT_HOLD_IN_CALL,  // and in calls without speech
+    HUNT_HOLD_IDLE,
+};
+void rxUnmute_PostHuntHold(HuntHold hold);  // any task
 
 bool rxUnmute_IsMuted();
-uint32_t rxUnmute_HuntHold();
+HuntHold rxUnmute_HuntHold();
 bool rxUnmute_DmrFlag();
 bool rxUnmute_ReadChannelOption(uint16_t profile);
 

@@ -101,7 +101,7 @@ TEST_F(RxUnmute, FollowsTestModeAndThenTheRuleAgain) {
     sim_RunFor(100);
     EXPECT_FALSE(set(UNMUTE_FORCED_MUTE));
     EXPECT_TRUE(set(UNMUTE_AUTOMATIC));
-    rxUnmute_PostHuntHold(1);
+    rxUnmute_PostHuntHold(HUNT_HOLD_IN_CALL);
     sim_RunFor(100);
     EXPECT_FALSE(isOpen());
 }

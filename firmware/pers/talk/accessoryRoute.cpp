@@ -18,11 +18,10 @@ enum AccessoryKind : uint32_t {  // as the settings name them
     ACCESSORY_AUTOMATIC,
     ACCESSORY_HEADSET,  // or whatever is there without one
 };
-constexpr uint32_t ROUTE_OF_OTHER = 6;
 
 struct Choice {
     bool isKnown;
-    uint32_t route;
+    TalkAudio route;
 };
 
 Choice choose(uint32_t kind, bool hasHeadset) {
@@ -33,7 +32,7 @@ Choice choose(uint32_t kind, bool hasHeadset) {
         case ACCESSORY_OWN_AUDIO:
             return {true, AUDIO_OF_ACCESSORY};
         case ACCESSORY_OTHER_ROUTE:
-            return {true, ROUTE_OF_OTHER};
+            return {true, AUDIO_OF_OTHER};
         case ACCESSORY_HEADSET:
             if (hasHeadset) return {true, AUDIO_OF_HEADSET};
             [[fallthrough]];

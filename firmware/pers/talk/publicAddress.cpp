@@ -62,7 +62,7 @@ uint32_t bestKey() {
 
 void let(uint32_t key) {
     self.speaker = key;
-    const uint32_t route = linkSlot_Mode(key);
+    const TalkAudio route = linkSlot_Mode(key);
     btReq_FilterModeForBluetooth(route);
     accRoute_PostOn(route);
     pers_PostRequest1ccb(TalkRouteNotice{.source = key, .route = route});
@@ -130,7 +130,7 @@ void linkSlot_OnExclusiveTimer() {
 
 bool linkSlot_PressPublic(uint32_t key) {
     if (!self.on || key >= KEY_NONE) return false;
-    const uint32_t mode = linkSlot_Mode(key);
+    const TalkAudio mode = linkSlot_Mode(key);
     if (mode != AUDIO_OF_RADIO && mode != AUDIO_OF_ACCESSORY) return false;
     self.pressed[key] = true;
     if (self.speaker != KEY_NONE && priorityOf(key) < priorityOf(self.speaker)) return true;

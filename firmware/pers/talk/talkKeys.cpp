@@ -494,8 +494,8 @@ uint32_t linkSlot_FirstBusy() {
     return first == std::end(self.keys) ? KEY_NONE : first->index;
 }
 
-uint32_t linkSlot_Mode(uint32_t key) {
-    const uint32_t mode = pers_LookupField13B01(static_cast<uint16_t>(key));
+TalkAudio linkSlot_Mode(uint32_t key) {
+    const auto mode = static_cast<TalkAudio>(pers_LookupField13B01(static_cast<uint16_t>(key)));
     if (mode != AUDIO_AUTOMATIC) return mode;
     if (btReq_IsBluetoothLinkActive()) return AUDIO_OF_HEADSET;
     return key == KEY_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;

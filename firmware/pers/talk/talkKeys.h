@@ -1,6 +1,7 @@
 // PTT keys (linkSlot_): microphone, accessory and headset. Whether and when each may transmit. In
 // the task PERS.
 #pragma once
+#include "cp/speaker/outputProfile.h"
 #include "pers/interface/keyMessages.h"
 
 enum TransmitKeyIndex : uint32_t { KEY_MICROPHONE, KEY_ACCESSORY, KEY_HEADSET, KEY_NONE };
@@ -15,13 +16,6 @@ enum KeyClass : uint8_t {
 };
 // In which some keys may not transmit: by their own settings, and by those of the channel.
 enum KeyMode : uint8_t { KEY_MODE_ON_HOOK = 1, KEY_MODE_WITHOUT_CALL = 2 };
-
-enum TalkAudio : uint32_t {  // where a key's audio comes from, and what is heard then
-    AUDIO_OF_RADIO = 1,
-    AUDIO_OF_ACCESSORY = 2,
-    AUDIO_OF_HEADSET = 5,  // over Bluetooth
-    AUDIO_AUTOMATIC = 9,
-};
 
 void linkSlot_LoadConfiguration();
 void linkSlot_OnRequest(const TransmitKey& request);
@@ -38,8 +32,8 @@ void linkSlot_RefuseDmr(bool refused);  // while an emergency call is repeated
 
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AnyBusy();
-uint32_t linkSlot_FirstBusy();         // KEY_NONE: none
-uint32_t linkSlot_Mode(uint32_t key);  // TalkAudio, never automatic
+uint32_t linkSlot_FirstBusy();          // KEY_NONE: none
+TalkAudio linkSlot_Mode(uint32_t key);  // never automatic
 
 void linkSlot_EndOpenSlots(uint32_t value);
 void linkSlot_ApplyChannelRestrictions(uint16_t profile);

@@ -14,8 +14,7 @@
 
 namespace {
 
-// What the monitor commands clear: two sources of audio, and two events for PERS.
-constexpr uint32_t HELD_REQUEST = 3, HELD_INHIBIT = 4;
+// What the monitor commands tell PERS.
 constexpr uint16_t RELEASE_EVENTS[] = {0x0C2B, 0x0C2D};
 
 // In the order of their keywords. The DSP has no stage for SE, TH and ME.
@@ -60,8 +59,8 @@ void cmdAudio_Monitor(const TestCommandBlock& command, TestCommandResult& result
         rxUnmute_SetOverride(UNMUTE_FORCED_MUTE);
         rxUnmute_SetOverride(UNMUTE_AUTOMATIC);
     }
-    audioArb_PutRequestBit(HELD_REQUEST, false);
-    audioArb_PutInhibitBit(HELD_INHIBIT, false);
+    audioArb_PutRequestBit(AUDIO_HELD_REQUEST, false);
+    audioArb_PutInhibitBit(AUDIO_HELD_SILENCE, false);
     audioArb_Evaluate();
     for (const uint16_t event : RELEASE_EVENTS) osMsg_SendEvent(TASK_ID_PERS, event);
     rxUnmute_Evaluate(opens ? UNMUTE_FORCE_OPEN : UNMUTE_FORCE_END);
@@ -92,7 +91,7 @@ void cmdAudio_OutputMode(const TestCommandBlock& command, TestCommandResult& res
         result.status = TEST_STATUS_BAD_PARAMETER;
         return;
     }
-    radioSvc_ApplyOutputMode(static_cast<uint32_t>(cctm_Value(command)) + 1);
+    radioSvc_ApplyOutputMode(cctm_Value(command) == 0 ? AUDIO_OF_RADIO : AUDIO_OF_ACCESSORY);
     result.status = TEST_STATUS_OK;
 }
 

@@ -66,10 +66,12 @@ void tellUpdate(uint32_t state, uint32_t file) {
 void serCmd_ServiceListener(bool isHeard, uint16_t sources) {
     constexpr size_t MOST_LETTERS = 5;
     constexpr struct {
-        uint8_t source;
+        AudioSource source;
         char letter;
-    } letters[] = {{13, 'c'}, {12, 's'}, {14, 'm'}, {9, 'i'},
-                   {5, 'e'},  {3, 't'},  {1, 's'},  {0, 'r'}};
+    } letters[] = {{AUDIO_ALERTS, 'c'},         {AUDIO_SIDETONE, 's'},
+                   {AUDIO_MICROPHONE, 'm'},     {AUDIO_RESERVED_REQUEST, 'i'},
+                   {AUDIO_SERIAL_REQUEST, 'e'}, {AUDIO_HELD_REQUEST, 't'},
+                   {AUDIO_APPLICATION, 's'},    {AUDIO_RECEPTION, 'r'}};
     if (!self.reportsAudio) return;
     SerPayload fields;
     for (const auto& row : letters) {

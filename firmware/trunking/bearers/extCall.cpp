@@ -28,7 +28,6 @@ constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_M
 constexpr uint32_t GRANT_KEPT_MS = 500;
 constexpr uint16_t BROADCAST_FLAGS = TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
 constexpr uint32_t NOTICE_TURN_IS_OVER = 11;
-constexpr uint32_t OUTPUT_MODE_OF_CALLS = 2;
 
 enum Origin : uint32_t { ORIGIN_NONE, ORIGIN_DIALLED, ORIGIN_OFFERED };
 enum TracePhase : uint32_t { PHASE_INACTIVE, PHASE_OUTGOING, PHASE_PAYLOAD = 3, PHASE_STOPPED = 5 };
@@ -206,7 +205,7 @@ void extCall_GoToState(ExtCallState next) {
         case EXT_CALL_CONNECTED:
             return setPhase(PHASE_PAYLOAD);
         case EXT_CALL_RECEIVING:
-            osMsg_Call<accClientB_Register>(TASK_ID_CP, OUTPUT_MODE_OF_CALLS, false,
+            osMsg_Call<accClientB_Register>(TASK_ID_CP, AUDIO_OF_ACCESSORY, false,
                                             ignoreAudioNotice);
             return;
         case EXT_CALL_TALK_GRANTED:

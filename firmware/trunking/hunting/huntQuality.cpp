@@ -250,7 +250,6 @@ void hunt_ResetPersistProtocol() {
 }
 
 void hunt_PostServiceIndication(HuntSpeakerMode mode) {
-    constexpr uint32_t NO_HOLD = 0, HOLD_IN_CALL = 1, HOLD_IDLE = 2;
-    if (mode == HUNT_SPEAKER_FREE) return rxUnmute_PostHuntHold(NO_HOLD);
-    rxUnmute_PostHuntHold(mode == HUNT_SPEAKER_MUTED_IN_CALL ? HOLD_IN_CALL : HOLD_IDLE);
+    if (mode == HUNT_SPEAKER_FREE) return rxUnmute_PostHuntHold(HUNT_HOLD_NONE);
+    rxUnmute_PostHuntHold(mode == HUNT_SPEAKER_MUTED_IN_CALL ? HUNT_HOLD_IN_CALL : HUNT_HOLD_IDLE);
 }
