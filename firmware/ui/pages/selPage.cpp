@@ -154,6 +154,7 @@ ScreenAnswer selPage_CategoryCallback(PwWindow* window, PageRequest request, uin
     if (request == PAGE_ROWS_CHANGED)
         screen_SetLabelB(window, isNumber ? LABEL_SELECT : labelOf(page.screenId));
     if (request == PAGE_DESTROYED && calls) uiState_ClearFlag(UI_FLAG_CALLS_UNIT);
+    if (request == PAGE_ESCAPE) return ANSWER_REFUSED;  // the search has no use for * and #
     PageRow& row = page.rows[page.callbackRow];
     if (request == PAGE_ROW_ARRIVED && row.value != ROW_ITEM) {
         page_SetRowText(row, Wording(row.value == ROW_NUMBER ? TEXT_ENTER_NUMBER : TEXT_EVERYBODY));

@@ -46,7 +46,7 @@ bool leadsSomewhere(uint16_t row, const Way& way) {
     if (shownIn != MENU_ROW_SHOWN_IN_ALWAYS && shownIn != operation) return false;
     const ScreenId screen = menu_ItemScreen(row);
     if (screen == SCREEN_NONE || !menu_IsScreenAvailable(screen, row, true)) return false;
-    if (!menu_IsUserMenuId(screen)) return true;
+    if (!menu_IsUserMenuId(screen)) return menu_HasScreen(screen);
     const uint16_t head = screen == SCREEN_SUBMENU ? row : menu_GetUserMenu(screen);
     int depth = 0;
     for (const Way* passed = &way; passed; passed = passed->before) {

@@ -6,13 +6,15 @@
 
 TEST(Menu, RowsThatLeadNowhereAreLeftOut) {
     Personality pages = pages_Default();
-    constexpr uint16_t CHANNELS = 2, ZONES = 5;
+    constexpr uint16_t CHANNELS = 2, ZONES = 5, SCAN_LISTS = 9;
     pages.set(menuRow_screen, CHANNELS, 0, SCREEN_MAIN_MENU);  // in a circle
+    pages.set(menuRow_screen, SCAN_LISTS, 0, 5);               // a number without a screen
     pages.set(menuRow_screen, ZONES, 0, SCREEN_LAST + 1);
     user_WithRadio(
         [] {
             const std::string shown = user_Presses("right");
             EXPECT_TRUE(shown.starts_with("Menu / [Scan]")) << shown;
+            EXPECT_EQ(user_Chooses("Scan"), "Scan / [Scanning] / Back  Select");
         },
         pages);
 }

@@ -281,6 +281,11 @@ void menu_InitHomeEntry(UiStartMode mode) {
 }
 
 bool menu_IsTableReady() { return self.ready; }
+bool menu_HasScreen(ScreenId screen) {
+    if (screen == SCREEN_SITE_SEARCH_ALIAS) screen = SCREEN_SITE_SEARCH;
+    const ScreenTableEntry& entry = entryOf(screen);
+    return entry.handler || (entry.kind != SCREEN_KIND_NONE && entry.kind != SCREEN_KIND_RESERVED);
+}
 
 void menu_InstallHandlers(std::span<const ScreenHandlerRow> rows) {
     for (const ScreenHandlerRow& row : rows) entryOf(row.screen).handler = row.handler;

@@ -26,6 +26,7 @@ struct ScreenHandlerRow {
 void menu_InitTable(UiStartMode mode);
 void menu_InitHomeEntry(UiStartMode mode);
 bool menu_IsTableReady();
+bool menu_HasScreen(ScreenId screen);  // something opens it
 void menu_InstallHandlers(std::span<const ScreenHandlerRow> rows);
 // False: the screen has no handler.
 bool menu_CallEntryHandler(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit,
