@@ -192,7 +192,7 @@ void open(uint32_t channel) {
 
 void rearm(DataLink& link) {
     link.state = DATALINK_OPEN_PENDING;
-    radioSvc_BroadcastEvent(LINK_WAITS);
+    radioSvc_BroadcastEvent(RADIO_EVENT_LINK_WAITS);
     if (link.channel == SERIAL_CHANNEL_NONE) return;
     osMsg_Call<open>(TASK_ID_SISCM_LOW_LATENCY, link.channel);
 }
@@ -211,7 +211,7 @@ void failSetup(DataLink& link) {
 void finishSetup(DataLink& link) {
     endGreetings(link);
     link.state = DATALINK_UP;
-    radioSvc_BroadcastEvent(LINK_SET_UP);
+    radioSvc_BroadcastEvent(RADIO_EVENT_LINK_SET_UP);
 }
 
 void stayClosed(DataLink& link) { link.state = DATALINK_LOST; }
@@ -236,14 +236,14 @@ static_assert(table_IsIndexedBy(&StateRow::state, states));
 void announce(int error) {
     switch (error) {
         case PPPERR_NONE:
-            return radioSvc_BroadcastEvent(LINK_CONNECTED);
+            return radioSvc_BroadcastEvent(RADIO_EVENT_LINK_CONNECTED);
         case PPPERR_CONNECT:
         case PPPERR_PEERDEAD:
-            return radioSvc_BroadcastEvent(LINK_LOST);
+            return radioSvc_BroadcastEvent(RADIO_EVENT_LINK_LOST);
         case PPPERR_AUTHFAIL:
-            return radioSvc_BroadcastEvent(LINK_REFUSED);
+            return radioSvc_BroadcastEvent(RADIO_EVENT_LINK_REFUSED);
         case PPPERR_PROTOCOL:
-            return radioSvc_BroadcastEvent(LINK_PROTOCOL_FAILED);
+            return radioSvc_BroadcastEvent(RADIO_EVENT_LINK_PROTOCOL_FAILED);
     }
 }
 
@@ -351,11 +351,11 @@ void closeAll() {
 
 void dataLink_Init() {
     if (self.initialised || !dataPort_ConfigFlag()) return;
-    radioSvc_BroadcastEvent(LINK_WAITS);
+    radioSvc_BroadcastEvent(RADIO_EVENT_LINK_WAITS);
     for (DataLink& link : self.links) link = {.channel = SERIAL_CHANNEL_NONE};
     if (!readSettings()) return;
     const auto echoSeconds = static_cast<uint8_t>(paramDb_ReadField(dataPort_echoSeconds));
-    if (echoSeconds != 0) radioSvc_BroadcastEvent(LINK_CHECKS_PEER);
+    if (echoSeconds != 0) radioSvc_BroadcastEvent(RADIO_EVENT_LINK_CHECKS_PEER);
     sock_SetPppEchoInterval(echoSeconds);
     dataPort_SetReceiver(&receiver);
     self.initialised = true;

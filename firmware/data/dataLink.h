@@ -3,16 +3,6 @@
 #pragma once
 #include <cstdint>
 
-enum LinkEvent : uint32_t {  // for those who listen to the radio's events
-    LINK_WAITS = 24,
-    LINK_CONNECTED = 25,
-    LINK_CHECKS_PEER = 26,
-    LINK_LOST = 27,
-    LINK_REFUSED = 28,
-    LINK_PROTOCOL_FAILED = 29,
-    LINK_SET_UP = 30,
-};
-
 void dataLink_Init();            // PERS, at start
 void dataLink_CloseAll();        // any task: no link opens until the next start
 void dataLink_SendDownNotice();  // any task

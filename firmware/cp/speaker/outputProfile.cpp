@@ -19,7 +19,7 @@
 namespace {
 
 constexpr uint32_t PROFILES = 4;  // of three talk keys and of none
-constexpr uint32_t PROFILE_HEADSET = 2, PROFILE_NONE_TALKS = 3;
+constexpr uint32_t PROFILE_ACCESSORY = 1, PROFILE_HEADSET = 2, PROFILE_NONE_TALKS = 3;
 constexpr uint32_t USER_INTERFACE_CHANNEL = 2;
 
 enum Condition : uint8_t {
@@ -101,9 +101,8 @@ OutputProfile readProfile(uint32_t profile) {
     const uint16_t path = pathOf(profile);
     const auto mode = static_cast<TalkAudio>(paramDb_ReadField(audioPath_mode, path));
     const bool automatic = mode == AUDIO_AUTOMATIC;
-    return {.mode = !automatic     ? mode
-                    : profile == 1 ? AUDIO_OF_ACCESSORY
-                                   : AUDIO_OF_RADIO,
+    const TalkAudio own = profile == PROFILE_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
+    return {.mode = automatic ? own : mode,
             .automatic = automatic,
             .output1 = readOutput(path, audioPath_firstLine, audioPath_firstDrive,
                                   audioPath_firstCondition),

@@ -10,7 +10,7 @@ constexpr size_t MOST_LISTENERS = 16;
 constinit struct {
     bool exists;
     KernelMutex mutex;
-    ListenerList<MOST_LISTENERS, uint32_t> listeners;
+    ListenerList<MOST_LISTENERS, RadioEvent> listeners;
 } self{};
 
 }  // namespace
@@ -35,7 +35,7 @@ void radioSvc_RemoveEventListener(RadioEventListener listener) {
     cyg_mutex_unlock(&self.mutex);
 }
 
-void radioSvc_BroadcastEvent(uint32_t event) {
+void radioSvc_BroadcastEvent(RadioEvent event) {
     if (!self.exists) return;
     cyg_mutex_lock(&self.mutex);
     listenerList_Call(self.listeners, event);

@@ -2,24 +2,49 @@
 #pragma once
 #include <cstdint>
 
-constexpr uint32_t RADIO_EVENT_NEW_CHANNEL = 0;      // the user has stayed on it
-constexpr uint32_t RADIO_EVENT_REPORTS_CHANGED = 2;  // when positions are reported
-constexpr uint32_t RADIO_EVENT_EMERGENCY_POSITION = 6, RADIO_EVENT_EMERGENCY_CALLS = 7;
-constexpr uint32_t RADIO_EVENT_EMERGENCY_CYCLES_OVER = 8, RADIO_EVENT_EMERGENCY_OVER = 9;
-constexpr uint32_t RADIO_EVENT_ALARM_ON = 10, RADIO_EVENT_ALARM_OFF = 11;  // man-down, lone worker
-constexpr uint32_t RADIO_EVENT_REGISTERED = 12, RADIO_EVENT_NOT_REGISTERED = 13;  // at a site
-constexpr uint32_t RADIO_EVENT_WRONG_SITE = 15, RADIO_EVENT_REGISTRATION_DEMANDED = 16;
-constexpr uint32_t RADIO_EVENT_SITE_MOVES = 17;
-constexpr uint32_t RADIO_EVENT_SITE_IDENTITY_LOST = 18, RADIO_EVENT_SITE_SILENT = 19;
-constexpr uint32_t RADIO_EVENT_BETTER_SITE_FOUND = 20, RADIO_EVENT_BETTER_SITE_VOTED = 21;
-constexpr uint32_t RADIO_EVENT_REGISTRATION_EXPIRED = 22, RADIO_EVENT_REQUEST_GIVEN_UP = 23;
-constexpr uint32_t RADIO_EVENT_CALLS_IDLE = 31, RADIO_EVENT_CALLS_BUSY = 32;  // of the call arbiter
+enum RadioEvent : uint32_t {
+    RADIO_EVENT_NEW_CHANNEL,     // the user has stayed on it
+    RADIO_EVENT_IN_SERVICE = 2,  // again, or positions are reported otherwise from now on
+    RADIO_EVENT_OUT_OF_SERVICE,
+    RADIO_EVENT_READY_B,  // nobody announces these two, but the position reports heed them
+    RADIO_EVENT_NOT_READY_B,
+
+    RADIO_EVENT_EMERGENCY_POSITION,
+    RADIO_EVENT_EMERGENCY_CALLS,
+    RADIO_EVENT_EMERGENCY_CYCLES_OVER,
+    RADIO_EVENT_EMERGENCY_OVER,
+    RADIO_EVENT_ALARM_ON,  // man-down, lone worker
+    RADIO_EVENT_ALARM_OFF,
+
+    RADIO_EVENT_REGISTERED,  // at a site
+    RADIO_EVENT_NOT_REGISTERED,
+    RADIO_EVENT_WRONG_SITE = 15,
+    RADIO_EVENT_REGISTRATION_DEMANDED,
+    RADIO_EVENT_SITE_MOVES,
+    RADIO_EVENT_SITE_IDENTITY_LOST,
+    RADIO_EVENT_SITE_SILENT,
+    RADIO_EVENT_BETTER_SITE_FOUND,
+    RADIO_EVENT_BETTER_SITE_VOTED,
+    RADIO_EVENT_REGISTRATION_EXPIRED,
+    RADIO_EVENT_REQUEST_GIVEN_UP,
+
+    RADIO_EVENT_LINK_WAITS,  // PPP with a computer
+    RADIO_EVENT_LINK_CONNECTED,
+    RADIO_EVENT_LINK_CHECKS_PEER,
+    RADIO_EVENT_LINK_LOST,
+    RADIO_EVENT_LINK_REFUSED,
+    RADIO_EVENT_LINK_PROTOCOL_FAILED,
+    RADIO_EVENT_LINK_SET_UP,
+
+    RADIO_EVENT_CALLS_IDLE,  // of the call arbiter
+    RADIO_EVENT_CALLS_BUSY,
+};
 
 void radioSvc_InitEvents();
 
 // Runs in the task that announces the event, and must not add or remove listeners. False: too
 // early.
-using RadioEventListener = void (*)(uint32_t event);
+using RadioEventListener = void (*)(RadioEvent event);
 bool radioSvc_AddEventListener(RadioEventListener listener);
 void radioSvc_RemoveEventListener(RadioEventListener listener);
-void radioSvc_BroadcastEvent(uint32_t event);
+void radioSvc_BroadcastEvent(RadioEvent event);

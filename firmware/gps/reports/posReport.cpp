@@ -158,7 +158,7 @@ void posCycle_Start() {
     posReport_Request(onCycleResult, REPORT_PERIODIC, gps_IsOption1093F());
 }
 
-void onRadioEvent(uint32_t event) {
+void onRadioEvent(RadioEvent event) {
     if (event == RADIO_EVENT_NEW_CHANNEL) osMsg_Call<posReport_PeriodicTrigger>(TASK_ID_PERS);
 }
 

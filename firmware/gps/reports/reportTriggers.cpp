@@ -33,17 +33,7 @@ constexpr uint32_t REASON_NONE = 8;
 constexpr uint32_t OF_SWITCHING =
     LOCREP_TRIGGER_POWER_ON | LOCREP_TRIGGER_SERVICE | LOCREP_TRIGGER_POWER_OFF;
 
-enum RadioEvent : uint32_t {  // beside those of radioEvents.h
-    EVENT_READY_A = 2,
-    EVENT_NOT_READY_A,
-    EVENT_READY_B,
-    EVENT_NOT_READY_B,
-    EVENT_EMERGENCY,
-    EVENT_SUSPEND,
-    EVENT_RESUME_A,
-    EVENT_RESUME_B,
-    EVENT_FIRST_REASON = 12,
-};
+constexpr uint32_t EVENT_FIRST_REASON = RADIO_EVENT_REGISTERED;
 constexpr uint8_t reasonsOfEvents[] = {0, 1, 2, 3, 7, 4, 5, 5, 6, 6, 7};
 
 constinit struct {
@@ -376,23 +366,23 @@ bool noteEvent(uint32_t event) {
                 bitIf(self.profile.serviceEnable, LOCREP_TRIGGER_SERVICE) |
                 bitIf(self.profile.powerOnEnable && !self.hasDelivered, LOCREP_TRIGGER_POWER_ON);
             return true;
-        case EVENT_READY_A:
-        case EVENT_NOT_READY_A:
-            return self.readyA = event == EVENT_READY_A;
-        case EVENT_READY_B:
-        case EVENT_NOT_READY_B:
-            return self.readyB = event == EVENT_READY_B;
-        case EVENT_EMERGENCY:
+        case RADIO_EVENT_IN_SERVICE:
+        case RADIO_EVENT_OUT_OF_SERVICE:
+            return self.readyA = event == RADIO_EVENT_IN_SERVICE;
+        case RADIO_EVENT_READY_B:
+        case RADIO_EVENT_NOT_READY_B:
+            return self.readyB = event == RADIO_EVENT_READY_B;
+        case RADIO_EVENT_EMERGENCY_POSITION:
             self.inEmergency = true;
             self.pending |= LOCREP_TRIGGER_EMERGENCY;
             gps_GetCurrentFix(&self.savedFix);
             return true;
-        case EVENT_SUSPEND:
+        case RADIO_EVENT_EMERGENCY_CALLS:
             self.suspended = true;
             gps_GetCurrentFix(&self.savedFix);
             return false;
-        case EVENT_RESUME_A:
-        case EVENT_RESUME_B:
+        case RADIO_EVENT_EMERGENCY_CYCLES_OVER:
+        case RADIO_EVENT_EMERGENCY_OVER:
             if (!std::exchange(self.suspended, false)) return false;
             self.pending |=
                 bitIf(!std::exchange(self.inEmergency, false), LOCREP_TRIGGER_EMERGENCY);
@@ -405,7 +395,7 @@ bool noteEvent(uint32_t event) {
     return false;
 }
 
-void locRep_OnRadioEvent(uint32_t event) {
+void locRep_OnRadioEvent(RadioEvent event) {
     if (event == RADIO_EVENT_ALARM_ON || event == RADIO_EVENT_ALARM_OFF) {
         return useAltInterval(event == RADIO_EVENT_ALARM_ON);
     }
@@ -414,7 +404,7 @@ void locRep_OnRadioEvent(uint32_t event) {
     locRep_FlushHistory();
 }
 
-void postRadioEvent(uint32_t event) {
+void postRadioEvent(RadioEvent event) {
     if (event < EVENT_FIRST_REASON + std::size(reasonsOfEvents)) {
         osMsg_Call<locRep_OnRadioEvent>(TASK_ID_PERS, event);
     }

@@ -52,7 +52,7 @@ void play(const LocationProfile& profile, const std::vector<Step>& steps) {
         sim_RunUntil(6000);
         self.profile = profile;
         osMsg_Call<attach>(TASK_ID_PERS);
-        radioSvc_BroadcastEvent(RADIO_EVENT_REPORTS_CHANGED);
+        radioSvc_BroadcastEvent(RADIO_EVENT_IN_SERVICE);
         for (const Step& step : steps) {
             if (step.deed) step.deed();
             sim_RunFor(step.ms);
@@ -62,7 +62,7 @@ void play(const LocationProfile& profile, const std::vector<Step>& steps) {
     }));
 }
 
-auto event(uint32_t code) {
+auto event(RadioEvent code) {
     return [code] { radioSvc_BroadcastEvent(code); };
 }
 auto ask(LocationDelivery answer = LOCREP_DELIVERED) {
@@ -77,14 +77,13 @@ auto drive(double northM, double knots, double course = 0) {
 void loseFix() { gnssChip_SetSky(GNSS_NO_FIX); }
 
 TEST(ReportTriggers, KeepTheirDistanceAndAreRepeated) {
-    constexpr uint32_t EMERGENCY = 6;
     play(
         {.emergencyEnable = true, .powerOnEnable = true, .fixChangeEnable = true, .minSpacing = 10},
         {{[] { self.answer = LOCREP_FAILED; }, 1500, ""},
          {event(RADIO_EVENT_NEW_CHANNEL), 2500, "on on "},
          {ask(), 9000, ""},
          {{}, 1000, "asked "},
-         {event(EMERGENCY), 11'000, "emergency "},
+         {event(RADIO_EVENT_EMERGENCY_POSITION), 11'000, "emergency "},
          {ask(LOCREP_RETRY_LATER), 14'000, "asked "},
          {{}, 12'000, "asked "},
          {loseFix, 12'000, "lost "},

@@ -310,7 +310,7 @@ void persLoc_ApplyChannelProfile(uint16_t profile, uint8_t mode) {
     } else {
         endReports();
     }
-    radioSvc_BroadcastEvent(RADIO_EVENT_REPORTS_CHANGED);
+    radioSvc_BroadcastEvent(RADIO_EVENT_IN_SERVICE);
 }
 
 void persLoc_NoteChange(bool scans, uint16_t target) {

@@ -18,7 +18,7 @@ void start() {
     sim_StartTask(TASK_ID_PERS, nullptr);
     radioSvc_InitEvents();
     radioSvc_AddEventListener(
-        [](uint32_t event) { told += event == RADIO_EVENT_CALLS_BUSY ? "busy " : "idle "; });
+        [](RadioEvent event) { told += event == RADIO_EVENT_CALLS_BUSY ? "busy " : "idle "; });
     uintptr_t name = 'a';
     for (SlotClient* client : {&a, &b, &c}) {
         pers_RegisterSlotClient(

@@ -65,10 +65,10 @@ void onLinkUp() {
     setOutput(true);
 }
 
-void dataIdle_OnEvent(uint32_t event) {
-    if (event == LINK_LOST) dataIdle_StartIdle(self.idleMs);
-    if (event == LINK_WAITS) dataIdle_Rearm();
-    if (event == LINK_SET_UP) onLinkUp();
+void dataIdle_OnEvent(RadioEvent event) {
+    if (event == RADIO_EVENT_LINK_LOST) dataIdle_StartIdle(self.idleMs);
+    if (event == RADIO_EVENT_LINK_WAITS) dataIdle_Rearm();
+    if (event == RADIO_EVENT_LINK_SET_UP) onLinkUp();
 }
 
 }  // namespace
@@ -80,7 +80,7 @@ void dataIdle_Init() {
     self.idle = osTimer_CreateFunction([] { osMsg_Call<dataIdle_OnIdleExpired>(TASK_ID_PERS); });
     self.off = osTimer_CreateFunction([] { osMsg_Call<onOffOver>(TASK_ID_PERS); });
     if (!radioSvc_AddEventListener(
-            [](uint32_t event) { osMsg_Call<dataIdle_OnEvent>(TASK_ID_PERS, event); })) {
+            [](RadioEvent event) { osMsg_Call<dataIdle_OnEvent>(TASK_ID_PERS, event); })) {
         sysErr_Record(ERROR_NO_LISTENER);
     }
 }

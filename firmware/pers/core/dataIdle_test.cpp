@@ -24,13 +24,19 @@ TEST(DataIdle, ASilentComputerIsSwitchedOffOnceAndThenReported) {
             if (body.id == PERS_DATA_IDLE) told += "given up ";
         });
         const struct {
-            uint32_t event;  // 0: none
+            RadioEvent event;  // 0: none
             uint32_t thenSeconds;
             const char* told;
         } steps[] = {
-            {LINK_SET_UP, 300, "on "},    {LINK_LOST, 15, ""}, {LINK_LOST, 6, "idle off "},
-            {LINK_WAITS, 68, ""},         {0, 2, "on "},       {0, 180, "given up "},
-            {LINK_SET_UP, 1, "busy on "}, {LINK_LOST, 19, ""}, {LINK_SET_UP, 300, "on "},
+            {RADIO_EVENT_LINK_SET_UP, 300, "on "},
+            {RADIO_EVENT_LINK_LOST, 15, ""},
+            {RADIO_EVENT_LINK_LOST, 6, "idle off "},
+            {RADIO_EVENT_LINK_WAITS, 68, ""},
+            {{}, 2, "on "},
+            {{}, 180, "given up "},
+            {RADIO_EVENT_LINK_SET_UP, 1, "busy on "},
+            {RADIO_EVENT_LINK_LOST, 19, ""},
+            {RADIO_EVENT_LINK_SET_UP, 300, "on "},
         };
         for (const auto& step : steps) {
             if (step.event != 0) radioSvc_BroadcastEvent(step.event);

@@ -274,7 +274,6 @@ void linkCall_ClearActive() { self.telephone.active = false; }
 void linkCall_ResetFlags() { self.telephone.accepted = self.telephone.releases = false; }
 
 void locBearer_OnProfile(uint16_t profile) {
-    constexpr uint32_t RADIO_EVENT_IN_SERVICE = 2;
     if (!gps_IsEnabled()) return;
     const auto key = static_cast<uint8_t>(paramDb_ReadField(profile_locationParameter, profile));
     if (std::exchange(self.location.key, key) == key) return;

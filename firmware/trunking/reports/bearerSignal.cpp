@@ -21,7 +21,6 @@ constexpr uint32_t AIR = 0;
 constexpr uint32_t REFRESH_MS = 500;
 constexpr int16_t NO_LEVEL_DBM = -141;
 constexpr uint16_t NO_QUALITY = 0xF0FF, NO_AVERAGE = 0xB0FF;
-constexpr uint32_t EVENT_IN_SERVICE = RADIO_EVENT_REPORTS_CHANGED, EVENT_OUT_OF_SERVICE = 3;
 constexpr int ERROR_LEVEL_BEARER = 184, ERROR_STATE_BEARER = 209, ERROR_LISTENER = 643;
 
 enum BearerService : uint32_t { BEARER_IN_SERVICE, BEARER_NO_SERVICE, BEARER_UNREGISTERED };
@@ -136,7 +135,7 @@ void setAirService(BearerService service) {
     const bool wasInService =
         std::exchange(self.records[AIR].serviceMode, service) == BEARER_IN_SERVICE;
     if (isActive(AIR) && inService != wasInService) {
-        radioSvc_BroadcastEvent(inService ? EVENT_IN_SERVICE : EVENT_OUT_OF_SERVICE);
+        radioSvc_BroadcastEvent(inService ? RADIO_EVENT_IN_SERVICE : RADIO_EVENT_OUT_OF_SERVICE);
     }
 }
 
@@ -294,7 +293,7 @@ void sigRec_SetBearerState(uint32_t bearer, uint32_t state, const char* name, ui
     record.serviceMode = isUnregistered ? BEARER_UNREGISTERED : BEARER_IN_SERVICE;
     if (state == SHOWN_NO_SERVICE) record.serviceMode = BEARER_NO_SERVICE;
     if (isActive(bearer) && self.announceForced) {
-        radioSvc_BroadcastEvent(EVENT_IN_SERVICE);
+        radioSvc_BroadcastEvent(RADIO_EVENT_IN_SERVICE);
         announceChannel(bearer);
     }
     if (!isDisplayHeld()) {
