@@ -134,6 +134,7 @@ int errorOf(TxResult result, TxReason reason) {
 void cp_RfDoneB(TxResult result, TxReason reason) {
     if (self.machine.state != KEYING) return;
     if (result == TX_RESULT_KEYED) return endStep();
+    if (cp_GetTaskState() == CP_TASK_STOPPED) return;  // it has been switched off in this moment
     if (const int code = errorOf(result, reason)) sysErr_Record(code, result, reason);
     cp_StopAllIfKeyed();
     if (self.machine.state == KEYING) step(DEKEY);

@@ -1,6 +1,7 @@
 #include "platform/BaseLibrary/timeMeter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
@@ -50,11 +51,12 @@ void timeMeter_Create(TimeMeter** meter, uint16_t count) {
     timeMeter_Reset(*meter);
 }
 
+// The handle first: a more urgent task may come to a checkpoint meanwhile.
 void timeMeter_Destroy(TimeMeter** meter) {
     if (!meter || !*meter) return;
-    osHeap_Free((*meter)->entries);
-    osHeap_Free(*meter);
-    *meter = nullptr;
+    TimeMeter* const destroyed = std::exchange(*meter, nullptr);
+    osHeap_Free(destroyed->entries);
+    osHeap_Free(destroyed);
 }
 
 uint8_t timeMeter_Count(const TimeMeter* meter) {
