@@ -5,7 +5,7 @@
 #include "sim/testing/trunkedRadios.h"
 #include "storage/config/paramFields.h"
 #include "trunking/calls/callIndications.h"
-#include "ui/screens/screenIds.h"
+#include "ui/screens/screen.h"
 
 namespace {
 
@@ -125,6 +125,27 @@ TEST(TrunkedKeypad, AFleetMayLetItsUsersChangeTheirNames) {
                          EXPECT_EQ(user_Chooses("My groups"), "My groups / Unit . / Back  Edit");
                      }},
                      change);
+}
+
+TEST(TrunkedKeypad, AFleetsMenuDecidesHowItsContactsAreCalled) {
+    constexpr uint16_t MAIN_MENU = 1;
+    const System& system = systems[1];
+    for (const auto& [kind, heard] : {std::pair{MENU_KIND_PRIORITY, ", priority"},
+                                      {MENU_KIND_BROADCAST, ", broadcast"},
+                                      {MENU_KIND_EMERGENCY, ", emergency"}}) {
+        const SimSite site(system.site);
+        const auto change = [kind = kind](Personality& pages) {
+            pages.set(menuRow_kind, MAIN_MENU, 0, kind);
+        };
+        sim_TrunkedFleet(system.system, {[&, heard = heard](TrunkedRadio& radio) {
+                             awaitHome(radio, system);
+                             user_Waits(3000);
+                             user_Chooses("Contacts/Workshop");
+                             user_Chooses("Call");
+                             EXPECT_TRUE(radio.awaitSite(site, heard)) << heard;
+                         }},
+                         change);
+    }
 }
 
 TEST(TrunkedKeypad, TheRadioGoesFromItsChannelsToEachSystemAndBack) {
