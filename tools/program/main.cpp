@@ -37,30 +37,34 @@ struct Options {
     bool everything = false;
 };
 
-bool parse(int count, char** arguments, Options& options) {
+// What is wrong with them, or nothing.
+std::string parse(int count, char** arguments, Options& options) {
     options.state = stateDirectory_Default();
     for (int i = 1; i < count; i++) {
         const std::string word = arguments[i];
-        const bool hasValue = i + 1 < count;
+        const bool takesValue = word == "--state" || word == "--key" || word == "--unit";
+        if (takesValue && i + 1 == count) return word + " needs a value";
         if (word == "--read") {
             options.reads = true;
         } else if (word == "--all") {
             options.everything = true;
-        } else if (word == "--state" && hasValue) {
+        } else if (word == "--state") {
             options.state = arguments[++i];
-        } else if (word == "--key" && hasValue) {
+        } else if (word == "--key") {
             options.keyFile = arguments[++i];
-        } else if (word == "--unit" && hasValue) {
+        } else if (word == "--unit") {
             options.unit = unitLabel_Parse(arguments[++i]);
-            if (!options.unit) return false;
-        } else if (word.starts_with('-') || !options.directory.empty()) {
-            return false;
+            if (!options.unit) return "--unit is a number from 1 to 50";
+        } else if (word.starts_with('-')) {
+            return "there is no option '" + word + "'";
+        } else if (!options.directory.empty()) {
+            return "one directory of pages at a time, not also '" + word + "'";
         } else {
             options.directory = word;
         }
     }
     if (!options.unit) options.unit = unitLabel_Read(options.state);
-    return !options.directory.empty();
+    return options.directory.empty() ? "name a directory of pages" : "";
 }
 
 int refuse(const std::string& reason) {
@@ -139,16 +143,15 @@ int read(Port& port, const Options& options, Personality personality, bool isNew
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (std::any_of(arguments, arguments + count,
-                    [](std::string_view a) { return a == "--help"; })) {
+    const bool wantsHelp =
+        std::any_of(arguments, arguments + count, [](std::string_view a) { return a == "--help"; });
+    if (count == 1 || wantsHelp) {
         fputs(USAGE, stdout);
         return EXIT_SUCCESS;
     }
     Options options;
-    if (!parse(count, arguments, options)) {
-        fputs(USAGE, stderr);
-        return 2;
-    }
+    const std::string mistake = parse(count, arguments, options);
+    if (!mistake.empty()) return refuse(mistake);
     std::error_code error;
     const bool isNew = options.reads && (!std::filesystem::exists(options.directory, error) ||
                                          std::filesystem::is_empty(options.directory, error));
