@@ -6,9 +6,11 @@
 #include "pers/interface/textMessages.h"
 
 #include "pers/interface/dialMessages.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/dsp/wordModem.h"
 #include "sim/sim.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/simController.h"
 #include "storage/config/paramFields.h"
 #include "trunking/codewords/mptCodeword.h"
 
@@ -289,6 +291,26 @@ TEST(DataConnection, CarriesBlocksAndGivesTheModemBack) {
             {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
         },
         addLinks);
+}
+
+TEST(DataConnection, IsHeardAtTheSecondOutputUntilItEnds) {
+    constexpr uint32_t LINE = 5;
+    constexpr uint16_t TAP_OF_LINE = 6, TAP_OF_TRANSMITTER = 35;
+    Personality pages = pages_Default();
+    addLinks(pages);
+    pages.set(audioPath_secondLine, 0, 0, LINE);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        const struct {
+            const char* command;
+            uint16_t tap;
+        } steps[] = {
+            {"z001", TAP_OF_LINE}, {"z1010123456789", TAP_OF_TRANSMITTER}, {"z201", TAP_OF_LINE}};
+        SimController port;
+        for (const auto& step : steps) {
+            port.ask(step.command, 1000);
+            EXPECT_EQ(dspChip_Word(dspChip_Last(28), 0), step.tap) << step.command;
+        }
+    }));
 }
 
 // The base station's modem is quicker than the radios' own, so the test puts its words in.

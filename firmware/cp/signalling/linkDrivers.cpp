@@ -9,6 +9,7 @@
 #include "cp/signalling/linkPort.h"
 #include "cp/signalling/modemClient.h"
 #include "cp/speaker/audioArb.h"
+#include "cp/speaker/outputProfile.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "platform/BaseLibrary/bitRecord.h"
@@ -213,6 +214,7 @@ void linkPort_Detach() {
     audioArb_SetInhibit(AUDIO_LINK_PORT_SILENCE, false);
     self.active = nullptr;
     osTimer_Stop(self.idleTimer);
+    radioSvc_SelectProfile(radioSvc_ProfileIndex());  // the second output plays its own again
     cp_NotifyLinkOwner();
     mpt_ReleaseCallbackSet(MPT_CLIENT_LINK_PORT);
     convData_OnReset();
