@@ -87,6 +87,22 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOnTheDisplay) {
     }
 }
 
+TEST(TrunkedKeypad, TheTalkKeyCallsTheContactUnderTheCursor) {
+    for (const System& system : systems) {
+        SCOPED_TRACE(system.site);
+        const SimSite site(system.site);
+        sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
+                             awaitHome(radio, system);
+                             user_Waits(3000);
+                             user_Chooses("Contacts");
+                             user_Presses("down");
+                             user_Does("key talk down");
+                             EXPECT_SHOWN("Workshop / End");
+                             EXPECT_TRUE(callMgr_HoldFlag());
+                         }});
+    }
+}
+
 TEST(TrunkedKeypad, AGroupIsRemovedAndATextToNobodyIsNotDelivered) {
     const System& system = systems[0];
     const SimSite site(system.site);

@@ -159,7 +159,7 @@ void uiFmt_FormatDottedQuad(uint32_t address, char* buffer) {
 void uiSvc_FormatCode(char* buffer, size_t size, uint16_t code) {
     baseLib_Snprintf(buffer, size, "%04X", code);
 }
-void uiSvc_GetDateSeparator(char* buffer, size_t size) { baseLib_Strlcpy(buffer, "/", size); }
+void uiSvc_GetDateSeparator(char* buffer, size_t size) { baseLib_Strlcpy(buffer, ".", size); }
 
 uint32_t uiCfg_ScreenSeconds() { return setting(table_display, display_screenSeconds, 60); }
 bool uiCfg_ListsWrap() { return setting(table_display, display_pagesWrap, 0); }

@@ -1,5 +1,7 @@
 #include "ui/pages/contactPages.h"
 
+#include <utility>
+
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/msgEntry.h"
@@ -15,7 +17,10 @@ namespace {
 constexpr ScreenId SCREEN_TEAMS_TOO{337}, SCREEN_MY_CONTACTS_TOO{338};
 constexpr uint32_t ASK_PLAIN = 0, ASK_EXTENDED = 1;
 
-constinit struct { PwWindow* directory; } self{};
+constinit struct {
+    PwWindow* directory;
+    bool byTalkKey;  // who is chosen is called at once
+} self{};
 
 void onResult(PwWindow* page, const ListSelectAnswer& answer) {
     if (answer.result == LIST_NAME_IN_USE) {
@@ -65,7 +70,8 @@ ScreenAnswer infoPage_List49Callback(PwWindow* window, PageRequest request, uint
         return ANSWER_USED;
     }
     if (!page_Chooses(request) || isEmpty) return ANSWER_NONE;
-    page_SendCommand(window, request == PAGE_TALK_KEY ? ASK_EXTENDED : ASK_PLAIN);
+    self.byTalkKey = request == PAGE_TALK_KEY;
+    page_SendCommand(window, self.byTalkKey ? ASK_EXTENDED : ASK_PLAIN);
     return ANSWER_USED;
 }
 
@@ -157,6 +163,8 @@ void uiState_OnMessage1D2B(const DirectoryDetails& details) {
         contactEditor_Open();
     } else if (details.callType == DIR_CALL_TEXT) {  // the text waits for its receiver
         msgEntry_SendStatus(uiState_CurrentParty(), details.entry, details.list);
+    } else if (std::exchange(self.byTalkKey, false)) {
+        infoPage_CallContact();
     } else if (PwWindow* menu =
                    screen_OpenNow(nullptr, isOwn ? SCREEN_MY_CONTACT_MENU : SCREEN_CONTACT_MENU)) {
         uiText_Copy(screen_Descriptor(menu).title, infoPage_Data().name.text);

@@ -26,12 +26,6 @@ void call(DirectoryCallType type) {
     screen_ScheduleRefresh();
 }
 
-// As the menu says that the list stands in.
-void callAsListed(PwWindow*) {
-    const DirectoryCallType type = infoPage_Data().callType;
-    call(type >= DIR_CALL_BROADCAST && type <= DIR_CALL_EMERGENCY ? type : DIR_CALL_CHOSEN);
-}
-
 void write(PwWindow*) {
     const DirectoryDetails& contact = infoPage_Data();
     msgEntry_ComposeToContact(contact.entry, contact.list, contact.name.text);
@@ -155,7 +149,7 @@ struct Row {
     void (*act)(PwWindow* menu);
 };
 constexpr Row rows[] = {
-    {{321, 339}, canBeCalled, callAsListed},
+    {{321, 339}, canBeCalled, [](PwWindow*) { infoPage_CallContact(); }},
     {{322, 340}, takesText, write},
     {{323, 342}, takesStatus, sendStatus},
     {{324, 343}, always, showDetails},
@@ -186,6 +180,12 @@ PwWindow* act(PwWindow* menu, ScreenId screen, uintptr_t, uint32_t) {
 }
 
 }  // namespace
+
+// As the menu says that the list stands in.
+void infoPage_CallContact() {
+    const DirectoryCallType type = infoPage_Data().callType;
+    call(type >= DIR_CALL_BROADCAST && type <= DIR_CALL_EMERGENCY ? type : DIR_CALL_CHOSEN);
+}
 
 void contactScreens_InstallHandlers() {
     for (const Row& row : rows) {

@@ -66,7 +66,7 @@ TEST(PositionPage, ShowsOneFixInEachForm) {
         for (const char* page : {"Position  Fix / N  51°30'07.4\" / W  00°07'39.2\" / Back",
                                  "UTM 30N  Fix / Easting  699355 / Northing  5709570 / Back",
                                  "MGRS  Fix / Zone  30U / Reference  XC 993095 / Back",
-                                 "Position  Fix / Time  12:03:04 / Date  06/05/26 / Back"}) {
+                                 "Position  Fix / Time  12:03:04 / Date  06.05.26 / Back"}) {
             EXPECT_EQ(user_IsTold(london), page);
             simPanel_Press("down");
         }
