@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "pers/core/persEvents.h"
+#include "pers/emergency/emergency.h"
+#include "pers/interface/channelMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
@@ -72,6 +74,17 @@ TEST(Alarm, ARadioThatStaysDownCallsForHelp) {
         overhear();
         lie();
         EXPECT_EQ(after(30'000), "");
+    }));
+}
+
+TEST(Alarm, DoesNotEndAnEmergencyThatRunsQuietly) {
+    EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_TILT), [] {
+        overhear();
+        pers_Post(ChannelPair{.first = 1});
+        pers_Post(EmergencyInput{});
+        lie();
+        EXPECT_TRUE(after(17'500).ends_with("alarm EMERGENCY "));
+        EXPECT_TRUE(pers_AreBothFlagsSet());
     }));
 }
 

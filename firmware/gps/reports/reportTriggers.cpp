@@ -382,11 +382,13 @@ bool noteEvent(uint32_t event) {
             gps_GetCurrentFix(&self.savedFix);
             return false;
         case RADIO_EVENT_EMERGENCY_CYCLES_OVER:
-        case RADIO_EVENT_EMERGENCY_OVER:
+        case RADIO_EVENT_EMERGENCY_OVER: {
+            // An emergency may have been cancelled before it suspended the reports.
+            const bool hasReported = std::exchange(self.inEmergency, false);
             if (!std::exchange(self.suspended, false)) return false;
-            self.pending |=
-                bitIf(!std::exchange(self.inEmergency, false), LOCREP_TRIGGER_EMERGENCY);
+            self.pending |= bitIf(!hasReported, LOCREP_TRIGGER_EMERGENCY);
             return true;
+        }
     }
     const uint32_t place = event - EVENT_FIRST_REASON;
     if (place < std::size(reasonsOfEvents) && (place != 0 || self.reason == REASON_NONE)) {

@@ -205,8 +205,9 @@ void raiseAlarm() {
     if (action == MAN_DOWN_ACTION_TRUNKED_CALL)
         return osMsg_SendEvent(TASK_ID_PERS, PERS_ALARM_CALL, self.repeatsLeft);
     const bool isSilent = action == MAN_DOWN_ACTION_SILENT_EMERGENCY;
+    // Not the request of the emergency key, which would end an emergency that runs already.
     pers_PostFor({3, 0},
-                 EmergencyRequest{.code = isSilent ? EMERGENCY_START_SILENT : EMERGENCY_TOGGLE});
+                 EmergencyRequest{.code = isSilent ? EMERGENCY_START_SILENT : EMERGENCY_START});
 }
 
 void onTimer(Watch& watch) {
@@ -461,7 +462,7 @@ void alarmMon_OnRequest(const AlarmRequest& request) {
 
 void alarmMon_SetHold(bool isHeld) {
     self.isHeld = isHeld;
-    // The user may have begun an emergency himself meanwhile, which a second request would end.
+    // The user may have begun an emergency himself meanwhile.
     if (!isHeld && std::exchange(self.isAlarmPending, false) && !self.isInEmergency) raiseAlarm();
 }
 
