@@ -91,9 +91,9 @@ void silence(bool on) {
 
 void showState(StunKillState state) {
     constexpr UnitNotice notices[] = {
-        {.subject = 2, .value = 2, .secondValue = 2},
-        {.subject = 3, .value = 1, .secondValue = 1},
-        {.subject = 2, .value = 1, .secondValue = 1},
+        {.subject = UNIT_KILLED, .value = UNIT_ENDS, .secondValue = UNIT_ENDS},
+        {.subject = UNIT_STUNNED, .value = UNIT_BEGINS, .secondValue = UNIT_BEGINS},
+        {.subject = UNIT_KILLED, .value = UNIT_BEGINS, .secondValue = UNIT_BEGINS},
     };
     if (state != RADIO_STUNNED) silence(state == RADIO_KILLED);
     sysman_SendUnitNotice(pers_OwnRequester(), notices[state]);

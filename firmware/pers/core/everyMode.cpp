@@ -151,9 +151,9 @@ void onMonitorRequest(const MonitorRequest& request) {
     dbGet_SetFlagB(on);
     if (on || !radioSvc_IsKilled()) sysman_SendCpSetting(AUDIO_DISABLED, on);
     if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) svcFlag_Set2(on, false);
-    const uint32_t value = on ? 1 : 2;
+    const UnitChange change = on ? UNIT_BEGINS : UNIT_ENDS;
     sysman_SendUnitNotice(pers_RequesterOf(request),
-                          {.subject = 1, .value = value, .secondValue = value});
+                          {.subject = UNIT_MONITORS, .value = change, .secondValue = change});
 }
 
 void onAudioSetting(const AudioSetting& setting) {

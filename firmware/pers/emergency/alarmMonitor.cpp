@@ -473,29 +473,20 @@ void alarmMon_OnEmergencyChannel(const EmergencyChannelNotice& notice) {
 }
 
 void alarmMon_OnEmergencyNotice(const EmergencyNotice& notice) {
-    enum : uint32_t {
-        BEGUN,
-        BEGUN_SILENT,
-        OVER,
-        NO_CHANNEL = 4,
-        CHANNEL_LOST,
-        OVER_TOO = 17,
-        BEGUN_TRUNKED = 19
-    };
     switch (notice.code) {
-        case BEGUN:
-        case BEGUN_SILENT:
-        case BEGUN_TRUNKED:
+        case EMERGENCY_NOTICE_BEGUN:
+        case EMERGENCY_NOTICE_BEGUN_SILENT:
+        case EMERGENCY_NOTICE_COUNTDOWN:
             self.isInEmergency = true;
             self.isAlarmPending = false;
             return;
-        case OVER:
-        case OVER_TOO:
+        case EMERGENCY_NOTICE_OVER:
+        case EMERGENCY_NOTICE_CANCEL_SENT:
             self.isInEmergency = false;
-            if (notice.code == OVER) resume();
+            if (notice.code == EMERGENCY_NOTICE_OVER) resume();
             return onAlarmEnded(false, false);
-        case NO_CHANNEL:
-        case CHANNEL_LOST:
+        case EMERGENCY_NOTICE_REFUSED:
+        case EMERGENCY_NOTICE_NOT_ALLOWED:
             return onAlarmEnded(true, true);
     }
 }

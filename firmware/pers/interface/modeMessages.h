@@ -136,11 +136,21 @@ struct ModeReady : PersMessage {
 };
 constexpr auto pers_PostRequest1c6c = pers_PostFor<ModeReady>;
 
-struct UnitNotice : PersMessage {  // the radio is disabled, or enabled again
+enum UnitSubject : uint32_t {
+    UNIT_MONITORS = 1,  // it hears every channel, and sends on none
+    UNIT_KILLED,        // at a trunking site stunned, too
+    UNIT_STUNNED,
+    UNIT_LISTENED_TO = 5,  // its microphone is open for somebody else
+    UNIT_SUBJECT_6,        // a controller says so, and nobody heeds it
+    UNIT_SHOWS_HOME,       // a controller asks for it
+    UNIT_CHOOSES_BY_LINE,  // the channel: the user can't
+};
+enum UnitChange : uint32_t { UNIT_BEGINS = 1, UNIT_ENDS };
+struct UnitNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C0B;
-    uint32_t subject;  // 1: monitor; 2: stunned or killed
-    uint32_t value;
-    uint32_t secondValue;
+    UnitSubject subject;
+    UnitChange value;
+    UnitChange secondValue;  // the one that counts
 };
 struct MonitorRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C0A;

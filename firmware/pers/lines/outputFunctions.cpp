@@ -123,8 +123,8 @@ void set() {
 }
 
 void onUnitNotice(const UnitNotice& notice) {
-    if (notice.subject == 2 || notice.subject == 3)
-        outFn_Request(OUTPUT_FN_DISABLED, notice.secondValue == 1);
+    if (notice.subject == UNIT_KILLED || notice.subject == UNIT_STUNNED)
+        outFn_Request(OUTPUT_FN_DISABLED, notice.secondValue == UNIT_BEGINS);
 }
 
 void onJob(const JobNotice& notice) {

@@ -57,10 +57,9 @@ uint8_t valueOfCode() {
 }
 
 void tellWhetherChosen(bool isChosen) {
-    constexpr uint32_t SUBJECT_SELECTOR = 8;
     if (!paramDb_ReadField(selectorInput_on)) return;
-    pers_PostFor(REQUESTER_LINES,
-                 UnitNotice{.subject = SUBJECT_SELECTOR, .secondValue = isChosen ? 1u : 2u});
+    pers_PostFor(REQUESTER_LINES, UnitNotice{.subject = UNIT_CHOOSES_BY_LINE,
+                                             .secondValue = isChosen ? UNIT_BEGINS : UNIT_ENDS});
 }
 
 bool apply() {

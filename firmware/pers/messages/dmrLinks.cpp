@@ -56,10 +56,8 @@ constinit struct {
 
 // --- Remote monitor
 
-enum MonitorState : uint32_t { MONITOR_BEGINS = 1, MONITOR_IS_OVER };
-void tellMonitor(MonitorState state) {
-    constexpr uint32_t REMOTE_MONITOR = 5;
-    pers_Post(UnitNotice{.subject = REMOTE_MONITOR, .value = state, .secondValue = state});
+void tellMonitor(UnitChange change) {
+    pers_Post(UnitNotice{.subject = UNIT_LISTENED_TO, .value = change, .secondValue = change});
 }
 
 void pressTalkKey(bool pressed) {
@@ -71,7 +69,7 @@ void pressTalkKey(bool pressed) {
 void timedTx_OnStarted(uint32_t, uint32_t) {
     baseLib_TimeoutCancel(&self.monitor.followUp);
     baseLib_TimeoutArm(&self.monitor.duration, self.monitor.ms);
-    tellMonitor(MONITOR_BEGINS);
+    tellMonitor(UNIT_BEGINS);
     cp_PostSetKind0Override();
     dmrConv_SetSkipCallSetup();
     linkSlot_UnblockClasses(KEY_CLASS_LOCKOUT);
@@ -90,7 +88,7 @@ void timedTx_OnEnded() {
     baseLib_TimeoutArm(&self.monitor.followUp, AFTER_MONITOR_MS);
 }
 
-void timedTx_OnOver(TimeoutHolder*) { tellMonitor(MONITOR_IS_OVER); }
+void timedTx_OnOver(TimeoutHolder*) { tellMonitor(UNIT_ENDS); }
 
 // --- Telephone
 

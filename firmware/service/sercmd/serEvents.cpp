@@ -239,8 +239,9 @@ void onStatusObeyed(const StatusObeyed& status) { serCmd_ReportStatus(status); }
 // --- The radio
 
 void onUnitNotice(const UnitNotice& notice) {
-    if (notice.subject != 2 && notice.subject != 3) return;
-    serCmd_SendProgressEvent(notice.secondValue == 1 ? PROGRESS_DISABLED : PROGRESS_ENABLED);
+    if (notice.subject != UNIT_KILLED && notice.subject != UNIT_STUNNED) return;
+    serCmd_SendProgressEvent(notice.secondValue == UNIT_BEGINS ? PROGRESS_DISABLED
+                                                               : PROGRESS_ENABLED);
 }
 
 void onUserInterfaceStarted(const UserInterfaceStarted& notice) {

@@ -215,9 +215,9 @@ SerResult serCmd_ParamCallControl(SerCmdLink&, Value value) {
 
 SerResult serCmd_ParamMode1C0B(SerCmdLink&, Value value) {  // for the display
     constexpr UnitNotice notices[] = {
-        {.subject = 7, .value = 1, .secondValue = 1},
-        {.subject = 6, .value = 1, .secondValue = 1},
-        {.subject = 7, .value = 2, .secondValue = 2},
+        {.subject = UNIT_SHOWS_HOME, .value = UNIT_BEGINS, .secondValue = UNIT_BEGINS},
+        {.subject = UNIT_SUBJECT_6, .value = UNIT_BEGINS, .secondValue = UNIT_BEGINS},
+        {.subject = UNIT_SHOWS_HOME, .value = UNIT_ENDS, .secondValue = UNIT_ENDS},
     };
     pers_PostFor(REQUESTER_SERIAL, notices[value.number]);
     return SER_DONE;

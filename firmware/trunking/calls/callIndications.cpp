@@ -193,10 +193,9 @@ void tellInbox(const ReceivedBlock& block) {
 }
 
 void tellDisabled(bool isDisabled) {
-    constexpr uint32_t SUBJECT_DISABLED = 2;
-    const uint32_t value = isDisabled ? 1 : 2;
+    const UnitChange change = isDisabled ? UNIT_BEGINS : UNIT_ENDS;
     sysman_SendUnitNotice(pers_OwnRequester(),
-                          {.subject = SUBJECT_DISABLED, .value = value, .secondValue = value});
+                          {.subject = UNIT_KILLED, .value = change, .secondValue = change});
     callMgr_TermEnable(!isDisabled);
 }
 

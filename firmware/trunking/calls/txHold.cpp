@@ -18,10 +18,9 @@ constinit struct {
 } self{};
 
 void tell(bool begins) {
-    constexpr uint32_t SUBJECT_LISTENED_TO = 5;
-    const uint32_t value = begins ? 1 : 2;
+    const UnitChange change = begins ? UNIT_BEGINS : UNIT_ENDS;
     sysman_SendUnitNotice(pers_OwnRequester(),
-                          {.subject = SUBJECT_LISTENED_TO, .value = value, .secondValue = value});
+                          {.subject = UNIT_LISTENED_TO, .value = change, .secondValue = change});
 }
 
 void txHold_End() {

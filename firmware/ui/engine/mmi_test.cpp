@@ -92,10 +92,11 @@ TEST(Mmi, SaysWhyTheRadioDoesNotWork) {
                   simPanel_Save("blank");
               }));
     user_WithRadio([] {
-        const std::string stunned = user_IsTold(UnitNotice{.subject = 3, .secondValue = 1});
+        const std::string stunned =
+            user_IsTold(UnitNotice{.subject = UNIT_STUNNED, .secondValue = UNIT_BEGINS});
         EXPECT_EQ(stunned, "This radio has / been disabled");
         EXPECT_EQ(user_Presses("right down left f1"), stunned);
-        user_IsTold(UnitNotice{.subject = 3});
+        user_IsTold(UnitNotice{.subject = UNIT_STUNNED, .secondValue = UNIT_ENDS});
         EXPECT_EQ(user_Waits(1000), USER_HOME);
         simPanel_Save("stunned");
     });

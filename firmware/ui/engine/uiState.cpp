@@ -129,9 +129,8 @@ void onModeEntered(const ModeEntered& entered) {
     self.radio.faultNumber = entered.detail;
 }
 void onUnitNotice(const UnitNotice& notice) {
-    constexpr uint32_t KILL = 2, STUN = 3, BEGINS = 1;
-    if (notice.subject != KILL && notice.subject != STUN) return;
-    self.radio.disabled = notice.secondValue == BEGINS;
+    if (notice.subject != UNIT_KILLED && notice.subject != UNIT_STUNNED) return;
+    self.radio.disabled = notice.secondValue == UNIT_BEGINS;
 }
 
 template <class Message>

@@ -215,7 +215,7 @@ bool onNotice(PwWindow* window, const TaskMessageBody& body) {
     if (const auto* call = as<CallNotice>(body)) return onCall(record, *call);
     if (const auto* change = as<ScanMembersChanged>(body)) return onScanMembers(*change);
     if (const auto* unit = as<UnitNotice>(body);
-        unit && unit->subject == 1 && unit->secondValue == 2) {
+        unit && unit->subject == UNIT_MONITORS && unit->secondValue == UNIT_ENDS) {
         screen_ScheduleRefresh();
     }
     if (const auto* sent = as<SendOutcome>(body)) {

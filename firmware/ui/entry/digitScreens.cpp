@@ -437,7 +437,8 @@ ScreenAnswer digitEntry_ShortCodeEvents(PwWindow* entry, DigitEvent event, uint8
 
 bool leaveWhenBusy(const PwEvent& event) {
     const auto* notice = messageOf<UnitNotice>(event);
-    if (notice != nullptr && notice->subject == 8 && notice->secondValue == 1) {
+    if (notice != nullptr && notice->subject == UNIT_CHOOSES_BY_LINE &&
+        notice->secondValue == UNIT_BEGINS) {
         screen_ScheduleRefresh();
         uiEvt_RejectWithText(TEXT_IS_BUSY);
     }

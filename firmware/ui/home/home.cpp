@@ -227,10 +227,11 @@ void deferRequest(TrunkOperation request, uint32_t delay) {
 // --- Trunked operation: messages
 
 void onUnitNotice(const UnitNotice& notice) {
-    constexpr uint32_t MONITOR = 1, KILL = 2, STUN = 3, ENDS = 2;
-    const bool monitorEnds = notice.subject == MONITOR && notice.secondValue == ENDS;
+    const bool monitorEnds = notice.subject == UNIT_MONITORS && notice.secondValue == UNIT_ENDS;
     if (monitorEnds) home_StartIdleTimer();
-    if (monitorEnds || notice.subject == KILL || notice.subject == STUN) home_Refresh();
+    if (monitorEnds || notice.subject == UNIT_KILLED || notice.subject == UNIT_STUNNED) {
+        home_Refresh();
+    }
 }
 
 void onCallOver() {

@@ -162,8 +162,7 @@ void onListPending(const ListPendingNotice& notice) {
 }
 
 void onUnitNotice(const UnitNotice& notice) {
-    constexpr uint32_t HOME_SCREEN = 7;  // a controller asks for it
-    if (notice.subject == HOME_SCREEN) screen_ScheduleRefresh();
+    if (notice.subject == UNIT_SHOWS_HOME) screen_ScheduleRefresh();
     self.taken = false;  // the home screen follows the others
 }
 

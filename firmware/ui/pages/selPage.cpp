@@ -68,10 +68,9 @@ ScreenAnswer selPage_MainListCallback(PwWindow* window, PageRequest request, uin
 
 // Somebody else has the choice: the selector's lines, or an application.
 bool leaveWhenHeld(const PwEvent& event) {
-    constexpr uint32_t SELECTOR_LINES = 8, CHOOSE = 1;
     const auto* unit = page_MessageOf<UnitNotice>(event);
     const auto* channel = page_MessageOf<ChannelName>(event);
-    if ((unit && unit->subject == SELECTOR_LINES && unit->secondValue == CHOOSE) ||
+    if ((unit && unit->subject == UNIT_CHOOSES_BY_LINE && unit->secondValue == UNIT_BEGINS) ||
         (channel && channel->held)) {
         screen_ScheduleRefresh();
         uiEvt_RejectStartup();
