@@ -5,7 +5,6 @@
 
 #include <cerrno>
 #include <cstring>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,6 +16,7 @@
 namespace {
 
 constexpr int PATIENCE_MS = 10'000;
+constexpr int SCREEN_REST_MS = 250, SCREEN_PATIENCE_MS = 1'500;  // something on it may blink
 constexpr int EXIT_REFUSED = 2;
 
 int fail(const std::string& reason) {
@@ -24,36 +24,62 @@ int fail(const std::string& reason) {
     return EXIT_FAILURE;
 }
 
+struct Answer {
+    LinkOutcome outcome;
+    std::string text;
+};
+
+Answer ask(const std::string& directory, const std::string& command) {
+    const Moment deadline = moment_After(PATIENCE_MS);
+    for (;;) {
+        RadioLink link(directory, command);
+        if (link.waitUntil(deadline) != LINK_NO_RADIO) return {link.outcome, link.answer};
+        const std::string complaint = stateDirectory_CheckRunning(directory);
+        if (!complaint.empty()) return {LINK_NO_RADIO, complaint};
+        if (moment_After(0) >= deadline) return {LINK_WAITS, {}};
+        usleep(20'000);  // it is between two starts
+    }
+}
+
+// The display follows a key within a quarter of a second, and is drawn bit by bit. So a script that
+// presses a key and then asks gets the new screen, whole.
+Answer askOnceItStandsStill(const std::string& directory, const std::string& command) {
+    const Moment deadline = moment_After(SCREEN_PATIENCE_MS);
+    Answer before = ask(directory, command);
+    while (before.outcome == LINK_DONE && moment_After(0) < deadline) {
+        usleep(SCREEN_REST_MS * 1000);
+        Answer now = ask(directory, command);
+        if (now.text == before.text) return now;
+        before = now;
+    }
+    return before;
+}
+
 int send(const std::string& directory, const std::vector<std::string>& words) {
     std::string command;
     for (const std::string& word : words) command += word + " ";
-    const bool wantsPicture =
-        words.size() == 2 && words[0] == "screen" && words[1].ends_with(".png");
-    const Moment deadline = moment_After(PATIENCE_MS);
-    std::optional<RadioLink> link;
-    while (link.emplace(directory, wantsPicture ? "state" : command).waitUntil(deadline) ==
-               LINK_NO_RADIO &&
-           moment_After(0) < deadline) {
-        const std::string complaint = stateDirectory_CheckRunning(directory);
-        if (!complaint.empty()) return fail(complaint);
-        usleep(20'000);  // it is between two starts
-    }
-    switch (link->outcome) {
+    const bool wantsScreen = words[0] == "screen";
+    const bool wantsPicture = wantsScreen && words.size() == 2 && words[1].ends_with(".png");
+    if (wantsPicture) command = "state";
+    const Answer answer =
+        wantsScreen ? askOnceItStandsStill(directory, command) : ask(directory, command);
+    switch (answer.outcome) {
         case LINK_NO_RADIO:
+            return fail(answer.text);
         case LINK_WAITS:
             return fail("the radio doesn't answer");
         case LINK_ENDED:
             return words[0] == "cut" ? EXIT_SUCCESS
                                      : fail("the radio has stopped without an answer");
         case LINK_REFUSED:
-            fputs(link->answer.c_str(), stderr);
+            fputs(answer.text.c_str(), stderr);
             return EXIT_REFUSED;
         case LINK_DONE:
             break;
     }
     const bool written = wantsPicture
-                             ? picture_Write(words[1], {radioLink_Fields(link->answer)["pixels"]})
-                             : fputs(link->answer.c_str(), stdout) >= 0 && fflush(stdout) == 0;
+                             ? picture_Write(words[1], {radioLink_Fields(answer.text)["pixels"]})
+                             : fputs(answer.text.c_str(), stdout) >= 0 && fflush(stdout) == 0;
     if (written) return EXIT_SUCCESS;
     return fail((wantsPicture ? words[1] : "output") + ": " + strerror(errno));
 }
