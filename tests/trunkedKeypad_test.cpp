@@ -17,10 +17,11 @@ struct System {
     const char* site;
     const char* keysOfBase;
     const char* home;
+    const char* nextGroup;
 };
 constexpr System systems[] = {
-    {SIM_MPT, "mpt", "4 1 #", "Group 6000 / Country"},
-    {SIM_DMR, "dmr", "2 0 0 2 #", "Group 101 / City"},
+    {SIM_MPT, "mpt", "4 1 #", "Group 6000 / Country", "Group 6001 / End"},
+    {SIM_DMR, "dmr", "2 0 0 2 #", "Group 101 / City", "Group 102 / End"},
 };
 
 void awaitHome(TrunkedRadio& radio, const System& system) {
@@ -87,7 +88,7 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOnTheDisplay) {
     }
 }
 
-TEST(TrunkedKeypad, TheTalkKeyCallsTheContactUnderTheCursor) {
+TEST(TrunkedKeypad, TheTalkKeyCallsTheContactOrGroupUnderTheCursor) {
     for (const System& system : systems) {
         SCOPED_TRACE(system.site);
         const SimSite site(system.site);
@@ -99,6 +100,18 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheContactUnderTheCursor) {
                              user_Does("key talk down");
                              EXPECT_SHOWN("Workshop / End");
                              EXPECT_TRUE(callMgr_HoldFlag());
+                             user_Does("key talk up");
+                             user_Presses("left");
+                             EXPECT_SHOWN("Last group call");
+                             user_Presses("left");
+                             user_Waits(3000);
+
+                             user_Chooses("Groups");
+                             user_Presses("down");
+                             user_Does("key talk down");
+                             EXPECT_SHOWN(system.nextGroup);
+                             user_Waits(1000);
+                             EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
                          }});
     }
 }

@@ -24,8 +24,9 @@ namespace {
 constexpr uint32_t HELD_MS = 1000;
 constexpr uint32_t FIRST_REPEAT_MS = 500;
 constexpr uint32_t REPEAT_MS = 250;
-constexpr uint32_t CHOICE_MS = 250;  // for PERS to take up a channel, a group or a unit
-constexpr uint8_t CLIENT_KEYS = 2;   // marks what the user interface makes of a talk key
+constexpr uint32_t CHOICE_MS = 250;        // for PERS to take up a channel, a group or a unit
+constexpr uint32_t GROUP_CHOICE_MS = 600;  // and a group of a trunked system
+constexpr uint8_t CLIENT_KEYS = 2;         // marks what the user interface makes of a talk key
 constexpr uint32_t SOURCE_MICROPHONE = 0;
 
 constexpr uint8_t NO_INPUT = 0;
@@ -178,6 +179,11 @@ bool talkKeyChoosesParty() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
     constexpr ScreenId screens[] = {SCREEN_CHANNELS, SCREEN_ZONES, SCREEN_CALL_UNIT,
                                     SCREEN_CALL_GROUP, SCREEN_DIAL_UNIT};
+    // A page of groups with a purpose asks whom a text goes to, say.
+    constexpr uintptr_t PURPOSE = 0xFF;
+    const PwWindow* top = screen_GetTopWindow();
+    if (screen_GetTopScreenId() == SCREEN_TRUNK_GROUPS)
+        return (screen_GetOpenArg(top) & PURPOSE) == 0;
     return std::ranges::count(screens, screen_GetTopScreenId()) != 0;
 }
 
@@ -188,7 +194,11 @@ void keyTransmitter(uint32_t source, bool pressed) {
 }
 
 void onChoiceMade() {
-    if (self.talkKeys >> self.choosingSource & 1) keyTransmitter(self.choosingSource, true);
+    if (!(self.talkKeys >> self.choosingSource & 1)) return;
+    keyTransmitter(self.choosingSource, true);
+    // On a trunked system it is the home screen that calls the group, once that is the chosen one.
+    if (uiState_IsTrunked() && screen_GetTopWindow() == screen_GetDefaultWindow())
+        deliver(UI_KEY_TALK, UI_KEY_PRESSED, self.choosingSource);
 }
 
 void keyAfterChoice(uint32_t source) {
@@ -196,7 +206,7 @@ void keyAfterChoice(uint32_t source) {
         self.choice =
             osTimer_CreateFunction([] { osMsg_Call<onChoiceMade>(TASK_ID_UIMMI_ENGINE); });
     self.choosingSource = source;
-    osTimer_Start(self.choice, CHOICE_MS);
+    osTimer_Start(self.choice, uiState_IsTrunked() ? GROUP_CHOICE_MS : CHOICE_MS);
 }
 
 void talk(uint32_t source, bool pressed) {
