@@ -37,8 +37,8 @@ void uiReq_StoreCallRecord(const CallRecord& call) { pers_Post(CallRecordStore{.
 void uiReq_StoreLastCall(const LastCallRecord& call) { pers_Post(LastCallStore{.call = call}); }
 
 void widget_PostPersCommand(bool cancels) {
-    constexpr uint32_t FINISHED = 14, CANCELLED = 18;
-    screen_SendIdentityShort(SCREEN_NO_TARGET, 0, cancels ? CANCELLED : FINISHED, 0);
+    screen_SendIdentityShort(SCREEN_NO_TARGET, 0, cancels ? REQUESTED_CANCEL_TOO : REQUESTED_CANCEL,
+                             CALL_REQUEST_ENDS);
 }
 
 void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t number, uint32_t callKind,

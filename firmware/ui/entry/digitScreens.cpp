@@ -273,13 +273,13 @@ bool takeChosenStatus(const PwEvent& event) {
 
 constexpr struct Identity {
     ScreenId screen;
-    uint32_t callType;
-} identities[] = {{SCREEN_DIAL_UNIT, 16}, {ScreenId{164}, 3}, {ScreenId{166}, 4},
-                  {ScreenId{168}, 5},     {ScreenId{170}, 9}, {ScreenId{172}, 10},
-                  {ScreenId{174}, 8}};
+    RequestedCallType callType;
+} identities[] = {{SCREEN_DIAL_UNIT, REQUESTED_SPEECH}, {ScreenId{164}, REQUESTED_CHECK},
+                  {ScreenId{166}, REQUESTED_MONITOR},   {ScreenId{168}, REQUESTED_ALERT},
+                  {ScreenId{170}, REQUESTED_INHIBIT},   {ScreenId{172}, REQUESTED_UNINHIBIT},
+                  {ScreenId{174}, REQUESTED_STATUS}};
 
 ScreenAnswer sendIdentity(const DigitEntryRecord& record) {
-    constexpr uint32_t START = 3;
     if (record.length < record.minimum) return ANSWER_REFUSED;
     const uint32_t value = valueOf(record);
     const bool isNumber = uiState_EntryFlagC() || (value != 0 && value <= HIGHEST_UNIT);
@@ -292,8 +292,8 @@ ScreenAnswer sendIdentity(const DigitEntryRecord& record) {
         return ANSWER_REFUSED;
     }
     const Identity* identity = std::ranges::find(identities, record.screenId, &Identity::screen);
-    screen_SendIdentityRequest(record.callTarget, record.digits, value, identity->callType, START,
-                               0, 0);
+    screen_SendIdentityRequest(record.callTarget, record.digits, value, identity->callType,
+                               CALL_REQUEST_STARTS, 0, 0);
     return ANSWER_QUIET;
 }
 

@@ -46,7 +46,8 @@ void screen_SendEntryClass(uint16_t channel, uint32_t service, uint8_t target) {
 }
 
 void screen_SendIdentityRequest(uint16_t channel, const char* digits, uint32_t value,
-                                uint32_t callType, uint32_t phase, uint32_t word, uint16_t flag) {
+                                RequestedCallType callType, CallRequestPhase phase, uint32_t word,
+                                uint16_t flag) {
     CallTypeEvent request{.phase = phase,
                           .callType = callType,
                           .word = word,
@@ -56,11 +57,12 @@ void screen_SendIdentityRequest(uint16_t channel, const char* digits, uint32_t v
     if (digits) request.digits.set(digits);
     pers_Post(request);
 }
-void screen_SendIdentityShort(uint16_t channel, uint32_t value, uint32_t callType, uint32_t phase) {
+void screen_SendIdentityShort(uint16_t channel, uint32_t value, RequestedCallType callType,
+                              CallRequestPhase phase) {
     screen_SendIdentityRequest(channel, nullptr, value, callType, phase, 0, 0);
 }
-void screen_SendIdentityFull(uint16_t channel, uint32_t value, uint32_t callType, uint32_t phase,
-                             uint32_t word, uint16_t flag) {
+void screen_SendIdentityFull(uint16_t channel, uint32_t value, RequestedCallType callType,
+                             CallRequestPhase phase, uint32_t word, uint16_t flag) {
     screen_SendIdentityRequest(channel, nullptr, value, callType, phase, word, flag);
 }
 

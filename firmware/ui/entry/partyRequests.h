@@ -3,6 +3,7 @@
 #pragma once
 #include <cstddef>
 
+#include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "ui/engine/uiState.h"
@@ -23,11 +24,18 @@ void screen_DialString(uint16_t channel, const char* text, size_t length, bool l
 void screen_SendEntryClass(uint16_t channel, uint32_t service, uint8_t target);
 
 // To a unit on a DMR channel, by its number or by digits.
+enum CallRequestPhase : uint32_t {
+    CALL_REQUEST_ENDS = 0,
+    CALL_REQUEST_PREPARES = 1,  // the item that is chosen next says who is called
+    CALL_REQUEST_STARTS = 3,
+};
 void screen_SendIdentityRequest(uint16_t channel, const char* digits, uint32_t value,
-                                uint32_t callType, uint32_t phase, uint32_t word, uint16_t flag);
-void screen_SendIdentityShort(uint16_t channel, uint32_t value, uint32_t callType, uint32_t phase);
-void screen_SendIdentityFull(uint16_t channel, uint32_t value, uint32_t callType, uint32_t phase,
-                             uint32_t word, uint16_t flag);
+                                RequestedCallType callType, CallRequestPhase phase, uint32_t word,
+                                uint16_t flag);
+void screen_SendIdentityShort(uint16_t channel, uint32_t value, RequestedCallType callType,
+                              CallRequestPhase phase);
+void screen_SendIdentityFull(uint16_t channel, uint32_t value, RequestedCallType callType,
+                             CallRequestPhase phase, uint32_t word, uint16_t flag);
 
 // The user's word on a call that PERS asks about: 1 make it, 2 don't.
 void screen_NoteUnitStatus(uint16_t channel, uint32_t call, uint32_t answer);

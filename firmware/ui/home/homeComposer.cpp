@@ -320,10 +320,9 @@ void mmi_ForgetTexts() {
 }
 
 void mmi_CallBack(uint32_t unit, const char* digits) {
-    constexpr uint32_t INDIVIDUAL_CALL = 16, STARTS = 3;
     const uint16_t channel = uiState_UnitListParam();
     if (uiState_SelectionMode())
-        return screen_SendIdentityShort(channel, unit, INDIVIDUAL_CALL, STARTS);
+        return screen_SendIdentityShort(channel, unit, REQUESTED_SPEECH, CALL_REQUEST_STARTS);
     screen_DialString(channel, digits, strlen(digits));
 }
 

@@ -20,7 +20,7 @@ namespace {
 
 constexpr ScreenId SCREEN_TEXT_TO{361}, SCREEN_TEXT_TO_NUMBER{159},
     SCREEN_STORED_TEXT_TO_CONTACT{357}, SCREEN_TEXT_TO_CONTACT{359}, SCREEN_PLAIN_LIST{422};
-constexpr uint32_t PREPARES = 1;  // the phase of a call's request: the list's item follows
+constexpr RequestedCallType REQUESTED_NOTHING{0}, REQUESTED_ITS_STATUS{7};
 
 enum RowType : uint32_t { ROW_ITEM, ROW_EVERYBODY, ROW_NUMBER };
 
@@ -98,19 +98,19 @@ PwWindow* selPage_OpenMainList(PwWindow* parent, ScreenId screen, uintptr_t argu
 struct UnitPage {
     ScreenId screen;
     ScreenId entry;
-    uint32_t callType;  // 0: the page is asked for by a text or a status
+    RequestedCallType callType;  // nothing: the page is asked for by a text or a status
     ShortText title;
 };
 constexpr UnitPage unitPages[] = {
-    {SCREEN_RADIO_CHECK, ScreenId{164}, 3, TITLE_RADIO_CHECK},
-    {SCREEN_RADIO_MONITOR, ScreenId{166}, 4, TITLE_RADIO_MONITOR},
-    {SCREEN_CALL_ALERT, ScreenId{168}, 5, TITLE_CALL_ALERT},
-    {SCREEN_INHIBIT, ScreenId{170}, 9, TITLE_INHIBIT},
-    {SCREEN_UNINHIBIT, ScreenId{172}, 10, TITLE_UNINHIBIT},
-    {SCREEN_STATUS_TO, ScreenId{174}, 0, TITLE_SEND_STATUS},
-    {SCREEN_STATUS_REQUEST, ScreenId{178}, 7, TITLE_STATUS_REQUEST},
-    {SCREEN_CALL_UNIT, ScreenId{181}, 16, TITLE_CALL_UNIT},
-    {SCREEN_TEXT_TO, SCREEN_TEXT_TO_NUMBER, 0, TITLE_SEND_TO},
+    {SCREEN_RADIO_CHECK, ScreenId{164}, REQUESTED_CHECK, TITLE_RADIO_CHECK},
+    {SCREEN_RADIO_MONITOR, ScreenId{166}, REQUESTED_MONITOR, TITLE_RADIO_MONITOR},
+    {SCREEN_CALL_ALERT, ScreenId{168}, REQUESTED_ALERT, TITLE_CALL_ALERT},
+    {SCREEN_INHIBIT, ScreenId{170}, REQUESTED_INHIBIT, TITLE_INHIBIT},
+    {SCREEN_UNINHIBIT, ScreenId{172}, REQUESTED_UNINHIBIT, TITLE_UNINHIBIT},
+    {SCREEN_STATUS_TO, ScreenId{174}, REQUESTED_NOTHING, TITLE_SEND_STATUS},
+    {SCREEN_STATUS_REQUEST, ScreenId{178}, REQUESTED_ITS_STATUS, TITLE_STATUS_REQUEST},
+    {SCREEN_CALL_UNIT, ScreenId{181}, REQUESTED_SPEECH, TITLE_CALL_UNIT},
+    {SCREEN_TEXT_TO, SCREEN_TEXT_TO_NUMBER, REQUESTED_NOTHING, TITLE_SEND_TO},
 };
 const UnitPage& unitPageOf(ScreenId screen) {
     return *std::ranges::find(unitPages, screen, &UnitPage::screen);
@@ -132,7 +132,8 @@ void chooseUnit(PwWindow* window, bool byTalkKey) {
         if (type == ROW_EVERYBODY) return uiReq_FirstEntry(0, 1, channel);
         select(window);
     } else {
-        screen_SendIdentityFull(page.callTarget, 0, units.callType, PREPARES, 0, byTalkKey);
+        screen_SendIdentityFull(page.callTarget, 0, units.callType, CALL_REQUEST_PREPARES, 0,
+                                byTalkKey);
         select(window);
         screen_ScheduleRefresh();  // the home screen tells how it goes
     }
@@ -176,13 +177,13 @@ PwWindow* selPage_OpenCategory(PwWindow* parent, ScreenId screen, uintptr_t argu
         return nullptr;
     }
     PwWindow* page = page_Create(parent, screen, argument, unit);
-    if (units.callType != 0 &&
+    if (units.callType != REQUESTED_NOTHING &&
         !page_EnsureMode(page, calls ? PAGE_OF_UNIT_CALLS : PAGE_OF_SERVICES, 1))
         return nullptr;
     screen_SetEscapeScreen(page, SCREEN_NONE);  // digits search
     if (screen == SCREEN_TEXT_TO) screen_SetDescriptorCallback(page, onContactChosen);
-    page_Show(page, units.callType != 0 ? PAGE_TITLE_OF_MENU : PAGE_TITLE_GIVEN, units.title,
-              LIST_CONTACTS, selPage_CategoryCallback);
+    page_Show(page, units.callType != REQUESTED_NOTHING ? PAGE_TITLE_OF_MENU : PAGE_TITLE_GIVEN,
+              units.title, LIST_CONTACTS, selPage_CategoryCallback);
     return page;
 }
 

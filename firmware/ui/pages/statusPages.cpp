@@ -47,14 +47,13 @@ void goToNextStatus(ScreenPage& page) {
 }
 
 ScreenAnswer sendStatus(PwWindow* window, uint8_t* levels) {
-    constexpr uint32_t STATUS = 8, PREPARES = 1;
     const ScreenPage& page = page_Get(window);
     const auto unit = static_cast<uint32_t>(page.openArg);  // 0: none has been chosen yet
     uint32_t target = page_SelectedRow(window).value;
     if (target == AS_CHANNEL_SAYS) target = uiState_CurrentRowType();
     const bool asks = unit == 0 && (target == TO_UNIT || target == TO_UNIT_OR_ALL);
     if (unit == 0 && !asks && target != TO_GROUP && target != TO_ALL) return ANSWER_REFUSED;
-    screen_SendIdentityShort(page.callTarget, unit, STATUS, PREPARES);
+    screen_SendIdentityShort(page.callTarget, unit, REQUESTED_STATUS, CALL_REQUEST_PREPARES);
     listQuery_SelectCurrent(page.query);
     forgetNextStatus();
     if (!asks) return popup_Answer(ANSWER_USED, levels, CLOSE_TO_DEFAULT);

@@ -228,10 +228,9 @@ ScreenAnswer dlg_CallEndedEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
 }
 
 ScreenAnswer dlg_CallFailedEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
-    constexpr uint32_t ONCE_MORE = 1, START = 3;
     if (event == POPUP_SCREEN_TIMEOUT) return popup_Answer(ANSWER_QUIET, levels, 0);
     if (event == POPUP_RIGHT_KEY) {
-        screen_SendIdentityShort(SCREEN_NO_TARGET, 0, ONCE_MORE, START);
+        screen_SendIdentityShort(SCREEN_NO_TARGET, 0, REQUESTED_AGAIN, CALL_REQUEST_STARTS);
         return popup_Answer(ANSWER_USED, levels, 0);
     }
     if (event != POPUP_LEFT_KEY && event != POPUP_TALK_KEY && event != POPUP_TIMER)
