@@ -85,6 +85,20 @@ TEST(TextEntry, KeysWriteAndMend) {
     })});
 }
 
+TEST(TextEntry, ATextThatWasSavedCanGoToAContact) {
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [] {
+        user_Chooses("Texts/New text");
+        user_Presses("4 right");
+        EXPECT_EQ(user_Chooses("Save"), DMR_HOME);
+        user_Chooses("Contacts");
+        user_Presses("right");
+        EXPECT_EQ(user_Chooses("Write text"), "Text / Last text / [New text] / Back  Select");
+        EXPECT_EQ(user_Chooses("Last text"), "abc  1/160 / G / Clear  Options");
+        user_Presses("right right");
+        EXPECT_EQ(user_Waits(500), "Sending / Base / Team");
+    })});
+}
+
 TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
     const auto writer = [] {
         user_Chooses("Texts/New text");

@@ -486,6 +486,7 @@ void msgEntry_ComposeFromPosition() {
 void msgEntry_ComposeToContact(uint16_t entry, ListType list, const char* name) {
     self.contactEntry = entry;
     self.contactList = list;
+    if (uiMsg_StoredExists()) return msgEntry_OpenOptionsMenu(COMPOSE_FOR_CONTACT, false);
     msgEntry_Compose(COMPOSE_NEW, COMPOSE_FOR_CONTACT, SCREEN_NEW_TEXT, name);
 }
 
@@ -496,6 +497,7 @@ void msgEntry_OpenOptionsMenu(uint32_t tag, bool offersStoredTexts) {
     if (uiSvc_AnyFlag() && uiMsg_StoredExists())
         menu_AddEntry(menu, ITEM_LAST_TEXT, TEXT_ITEM_LAST_TEXT);
     if (uiSvc_AnyFlag()) menu_AddEntry(menu, ITEM_NEW_TEXT, TEXT_ITEM_NEW_TEXT);
+    menu_Preselect(menu, ITEM_NEW_TEXT);
     menu_SetMenuEntry(menu, tag);
 }
 
