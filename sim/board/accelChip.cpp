@@ -30,7 +30,8 @@ uint8_t exchange(uint8_t byte) {
     return 0;
 }
 
-constinit SpiChip chip{.select = 0x0040, .begin = begin, .exchange = exchange};
+constinit SpiChip chip{
+    .wires = SPI_WIRES_BOARD, .select = 0x0040, .begin = begin, .exchange = exchange};
 
 }  // namespace
 

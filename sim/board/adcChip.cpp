@@ -33,7 +33,8 @@ uint8_t exchange(uint8_t byte) {
     return static_cast<uint8_t>(self.word);
 }
 
-constinit SpiChip chip{.select = 0x0001, .begin = begin, .exchange = exchange};
+constinit SpiChip chip{
+    .wires = SPI_WIRES_ADC, .select = 0x0001, .begin = begin, .exchange = exchange};
 
 }  // namespace
 

@@ -118,8 +118,12 @@ void end() {
     if (self.wroteTime && !(self.registers[RTC_CONTROL] & STOPPED)) takeTime();
 }
 
-constinit SpiChip chip{
-    .select = 0x0020, .activeHigh = true, .begin = begin, .exchange = exchange, .end = end};
+constinit SpiChip chip{.wires = SPI_WIRES_BOARD,
+                       .select = 0x0020,
+                       .activeHigh = true,
+                       .begin = begin,
+                       .exchange = exchange,
+                       .end = end};
 
 }  // namespace
 

@@ -11,6 +11,7 @@ enum : uint32_t {
     SPI_FIFO = 0x80000144,
 };
 constexpr uint32_t STATUS_DONE_AND_READY = 3;
+constexpr uint32_t MODE_WIRES = 3;
 constexpr uint32_t MODE_TRANSMIT_ONLY = 1u << 4;
 constexpr unsigned FIFO_SIZE = 16;
 
@@ -40,7 +41,8 @@ void select(uint32_t lines) {
 void exchange(uint8_t byte) {
     uint8_t answer = 0;
     for (SpiChip* chip = self.chips; chip != nullptr; chip = chip->next) {
-        if (chip->selected) answer = chip->exchange(byte);
+        const bool hears = chip->selected && chip->wires == (self.mode & MODE_WIRES);
+        if (hears) answer = chip->exchange(byte);
     }
     if (self.mode & MODE_TRANSMIT_ONLY || self.count == FIFO_SIZE) return;
     self.received[(self.next + self.count++) % FIFO_SIZE] = answer;

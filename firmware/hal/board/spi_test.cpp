@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "sim/board/accelChip.h"
 #include "sim/board/registers.h"
 
 namespace {
@@ -42,6 +43,17 @@ TEST(Spi, LongTransfersGoInBurstsWithThePrefixBeforeTheFirst) {
     EXPECT_EQ(burstsOf(data, data, sizeof data, SPI_EXPANDER), "+16-16+16-16+9-9");
     EXPECT_EQ(burstsOf(nullptr, nullptr, 0, SPI_BOARD_INPUTS), "+1");
     EXPECT_EQ(burstsOf(nullptr, data, 4, SPI_ADC), "+4-4");
+}
+
+TEST(Spi, ATransferMayInterruptThatOfAnotherBus) {
+    spi_Init();
+    accelChip_Set(100, 0, 0);
+    uint8_t sample[7] = {0xF2};
+    SpiDevice* accelerometer = spi_Begin(SPI_ACCELEROMETER);
+    spi_Transfer(nullptr, nullptr, 4, SPI_ADC);
+    spi_TransferData(sample, sample, sizeof sample, accelerometer);
+    spi_End(accelerometer);
+    EXPECT_EQ(sample[1], 100);
 }
 
 TEST(Spi, ADeviceWithoutALockBelongsToOneThread) {
