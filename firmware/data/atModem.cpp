@@ -2,7 +2,9 @@
 
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 
 // A buffer that begins anew at a certain letter; what comes behind its end is dropped.
@@ -24,6 +26,7 @@ struct AtModem {
     DeviceObject* device;
     uint16_t connectRate;
     bool connected;
+    uint64_t heardMs;  // when the last bytes came
 };
 
 struct ClientHandshake {
@@ -33,6 +36,7 @@ struct ClientHandshake {
 
 namespace {
 
+constexpr uint64_t HANGS_UP_AFTER_MS = 3000;
 constexpr char GREETING[] = {'C', 'L', 'I', 'E', 'N', 'T'};
 constexpr char ANSWER[] = "CLIENTSERVER";
 
@@ -74,6 +78,10 @@ void atModem_Destroy(AtModem** modem) {
 }
 
 void atModem_Input(AtModem* modem, const uint8_t* data, uint16_t length) {
+    // A computer that has given up dials again, and PPP never ends by itself before it has begun.
+    const uint64_t nowMs = osClock_Milliseconds();
+    const uint64_t quietMs = nowMs - std::exchange(modem->heardMs, nowMs);
+    if (quietMs > HANGS_UP_AFTER_MS) modem->connected = false;
     if (modem->connected) return;
     for (uint16_t i = 0; i < length; i++) {
         const char letter = static_cast<char>(data[i]);

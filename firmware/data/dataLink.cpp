@@ -167,6 +167,12 @@ void abandonUnit(DataLink& link) {
     ppp_close(unit->ppp, true);
 }
 
+void awaitPeer(DataLink& link) {
+    link.state = DATALINK_WAIT_PEER;
+    link.handshake = clientHandshake_Create(link.device);
+    link.modem = atModem_Create(link.device, CONNECT_RATE);
+}
+
 void endGreetings(DataLink& link) {
     if (link.handshake) clientHandshake_Destroy(&link.handshake);
     if (link.modem) atModem_Destroy(&link.modem);
@@ -184,9 +190,7 @@ void open(uint32_t channel) {
         sysErr_Record(351, channel);
         return;
     }
-    link.state = DATALINK_WAIT_PEER;
-    link.handshake = clientHandshake_Create(link.device);
-    link.modem = atModem_Create(link.device, CONNECT_RATE);
+    awaitPeer(link);
     ppp_connect(link.unit->ppp, 0);
 }
 
@@ -284,6 +288,17 @@ void onPppStatus(ppp_pcb*, int error, void* context) {
     }
 }
 
+// The stack doesn't report that a computer negotiates anew, and then waits for it without end.
+bool beginsAnew(const ppp_pcb& ppp) {
+    return ppp.phase == PPP_PHASE_ESTABLISH && ppp.lcp_fsm.state >= PPP_FSM_REQSENT;
+}
+
+void awaitPeerAgain(DataLink& link) {
+    awaitPeer(link);
+    reportBearerDown(link);
+    sendNotice(false);
+}
+
 // --- What the channel reports
 
 void dataLink_Attach(uint32_t channel) {
@@ -325,6 +340,7 @@ void dataLink_Input(DeviceObject* device, const uint8_t* data, uint16_t length) 
         return;
     }
     pppos_input(link->unit->ppp, const_cast<uint8_t*>(data), length);
+    if (link->state == DATALINK_UP && beginsAnew(*link->unit->ppp)) awaitPeerAgain(*link);
     if (link->state != DATALINK_WAIT_PEER) return;
     clientHandshake_Input(link->handshake, data, length);
     atModem_Input(link->modem, data, length);

@@ -13,6 +13,7 @@
 #include "personality/pages.h"
 #include "sim/sim.h"
 #include "sim/testing/simNetwork.h"
+#include "sim/testing/soak.h"
 
 namespace {
 
@@ -96,7 +97,7 @@ class DataLink : public testing::Test {
         sim_InNetworkTask([this] { ppp_free(computer.ppp); });
     }
     void expectConnection() {
-        EXPECT_TRUE(computer.say("ATDT*99#\r").ends_with("CONNECT 4800\r"));
+        EXPECT_TRUE(computer.say("ATDT*99#\r").find("CONNECT 4800\r") != std::string::npos);
         computer.connect();
         EXPECT_TRUE(computer.up);
         EXPECT_EQ(ipPacket_Number(*netif_ip4_addr(&computer.interface)), 0x0A000001u);
@@ -110,6 +111,8 @@ class DataLink : public testing::Test {
 }  // namespace
 
 TEST_F(DataLink, TakesOneCallAfterTheOther) {
+    EXPECT_TRUE(computer.say("ATDT*99#\r").ends_with("CONNECT 4800\r"));
+    computer.runFor(5000);  // it gives up before it has spoken PPP
     expectConnection();
     computer.hangUp();
     EXPECT_EQ(std::exchange(bearers, {}), "down, ");
@@ -118,6 +121,17 @@ TEST_F(DataLink, TakesOneCallAfterTheOther) {
     computer.pulled = true;
     computer.runFor(60'000);
     EXPECT_EQ(std::exchange(bearers, {}), "down, ");  // the radio has noticed
+    computer.hangUp();
+    computer.pulled = false;
+
+    expectConnection();
+    computer.pulled = true;
+    computer.hangUp();  // and the radio doesn't hear of it
+    computer.pulled = false;
+    sim_InNetworkTask([this] { ppp_connect(computer.ppp, 0); });
+    computer.runFor(50);  // it has begun anew
+    EXPECT_EQ(std::exchange(bearers, {}), "down, ");
+    computer.pulled = true;
     computer.hangUp();
     computer.pulled = false;
 
@@ -180,4 +194,41 @@ TEST_F(DataLink, NoiseHarmsNothing) {
     computer.runFor(60'000);
     bearers.clear();
     expectConnection();
+}
+
+TEST_F(DataLink, WhateverHappensTheNextCallIsTaken) {
+    std::minstd_rand random(sim_Asked("SEED", 1));
+    const auto step = [&](uint32_t what) {
+        switch (what) {
+            case 0:
+                return computer.terminal.type("ATDT*99#\r");
+            case 1:
+                return computer.terminal.type(frame(std::string(random() % 40, 'x')));
+            case 2:  // it stops reading, or goes on
+                return computer.terminal.setRoom(random() % 2 ? SIZE_MAX : random() % 300);
+            case 3:
+                computer.pulled = !computer.pulled;
+                return;
+            case 4:
+                periph_PostRelease(PORT);
+                return periph_PostToLowLatency(PORT, SERIAL_OWNER_DATA_PORT, &dataPort_ChannelOps);
+            case 5:
+                return sim_InNetworkTask([this] { ppp_close(computer.ppp, 0); });
+        }
+        sim_InNetworkTask([this] { ppp_connect(computer.ppp, 0); });
+    };
+    for (uint32_t call = 0; call < sim_Times(20); call++) {
+        for (int i = 0; i < 12; i++) {
+            step(random() % 9);
+            computer.runFor(random() % 4 ? random() % 400 : random() % 9000);
+        }
+        computer.pulled = false;
+        computer.terminal.setRoom(SIZE_MAX);
+        computer.hangUp();
+        computer.runFor(60'000);
+        bearers.clear();
+        expectConnection();
+        ASSERT_FALSE(HasFailure()) << "call " << call;
+        computer.hangUp();
+    }
 }
