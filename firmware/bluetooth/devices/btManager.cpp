@@ -362,17 +362,24 @@ uint32_t statusWord() {
     return word;
 }
 
-uint32_t reportCode() {
+BtReport reportOf(BtActivity activity) {
     constexpr struct {
         BtActivity activity;
-        uint32_t code;
-    } rows[] = {{BT_WALK_ASKS, 14},          {BT_PAIRING, 10},   {BT_DISCOVERING, 9},
-                {BT_CONNECTING_HEADSET, 13}, {BT_UNPAIRING, 15}, {BT_CONNECTING_DATA, 4},
-                {BT_LOOKING_UP_CODE, 11},    {BT_WANTS_CODE, 12}};
+        BtReport report;
+    } rows[] = {
+        {BT_WALK_ASKS, BT_REPORT_ASKS_USER},
+        {BT_PAIRING, BT_REPORT_PAIRS},
+        {BT_DISCOVERING, BT_REPORT_ASKS_SERVICES},
+        {BT_CONNECTING_HEADSET, BT_REPORT_CONNECTS_HEADSET},
+        {BT_CONNECTING_DATA, BT_REPORT_CONNECTS_COMPUTER},
+        {BT_UNPAIRING, BT_REPORT_FORGETS},
+        {BT_LOOKING_UP_CODE, BT_REPORT_SEEKS_CODE},
+        {BT_WANTS_CODE, BT_REPORT_WANTS_CODE},
+    };
     for (const auto& row : rows) {
-        if (row.activity == self.activity) return row.code;
+        if (row.activity == activity) return row.report;
     }
-    return 0;
+    return BT_REPORT_NOTHING;
 }
 
 const BtDeviceRecord* pairedOrRecord(uint8_t place) {
@@ -526,7 +533,7 @@ BtProgress btMgr_Serve(BtDeviceAddress address) {
 void btMgr_ReportStatus(BtNews news, BtDeviceAddress about, uint32_t count) {
     BluetoothStatus status{
         .status = statusWord(),
-        .report = reportCode(),
+        .report = reportOf(self.activity),
         .detail = news,
         .linkState = bt_FirstConnected() ? 2u : uint32_t{self.kind != BT_KIND_NONE},
         .value = count,
@@ -569,12 +576,13 @@ uint32_t btMgr_DeviceOffers(uint8_t place) {
 }
 
 uint32_t btMgr_DeviceState(uint8_t place) {
-    constexpr uint32_t PREFERRED = 1, CONNECTED = 2, CONNECTING = 4;
     const BtDeviceRecord* device = pairedOrRecord(place);
     if (device == nullptr) return 0;
-    const uint32_t state = !self.stored.companion && device->weight != 0 ? PREFERRED : 0;
-    if (device->connected) return state | CONNECTED;
-    return device->connecting ? state | CONNECTING : state;
+    uint32_t marks = 0;
+    if (!self.stored.companion && device->weight != 0) marks |= BT_ROW_PREFERRED;
+    if (device->connected) marks |= BT_ROW_CONNECTED;
+    if (device->connecting) marks |= BT_ROW_CONNECTING;
+    return marks;
 }
 
 bool btMgr_StartPeerSearch() {

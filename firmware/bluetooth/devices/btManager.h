@@ -2,6 +2,7 @@
 // to activity as the events of its links come in. In PERS.
 #pragma once
 #include "bluetooth/devices/btDeviceList.h"
+#include "pers/interface/bluetoothMessages.h"
 
 enum BtMode : uint8_t { BT_MODE_BY_HAND, BT_MODE_WALKS, BT_MODE_RECONNECTS, BT_MODE_TAKES_CALLS };
 
@@ -60,23 +61,6 @@ enum BtEvent : uint32_t {
     BT_EVENT_TIMED_OUT,
 };
 
-enum BtNews : uint32_t {  // what the user is told
-    BT_NEWS_NONE,
-    BT_NEWS_CONNECTED = 4,
-    BT_NEWS_FAILED,
-    BT_NEWS_LOST = 7,
-    BT_NEWS_FORGOTTEN = 9,
-    BT_NEWS_RECONNECTED,
-    BT_NEWS_DISCONNECTED,
-    BT_NEWS_CONNECTED_AT_START = 13,
-    BT_NEWS_FAULT = 15,
-    BT_NEWS_ALL_FORGOTTEN = 17,
-    BT_NEWS_REFUSED,
-    BT_NEWS_RENAMED = 21,
-    BT_NEWS_NAME_EXISTS,
-    BT_NEWS_CALLS,
-};
-
 enum BtProgress : uint32_t { BT_NOT_BEGUN = 0, BT_DONE = 2, BT_UNDER_WAY = 5 };
 
 void btMgr_Start(bool fromStoredStartMode);
@@ -105,7 +89,7 @@ void btMgr_TellPairedList(bool locate, uint8_t device = 0);
 uint8_t btMgr_DeviceCount();
 void btMgr_DeviceName(uint8_t device, std::span<char> name);
 uint32_t btMgr_DeviceOffers(uint8_t device);  // BluetoothDeviceOffers
-uint32_t btMgr_DeviceState(uint8_t device);   // the value of its row
+uint32_t btMgr_DeviceState(uint8_t device);   // BtRowMarks
 
 // Those that a search finds.
 [[nodiscard]] bool btMgr_StartPeerSearch();

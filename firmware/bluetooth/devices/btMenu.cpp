@@ -103,7 +103,7 @@ void rename(BtDeviceRecord& device, const BluetoothRequest& request) {
 bool serve(const BluetoothRequest& request) {
     const uint32_t value = request.device;
     BtDeviceRecord* device = bt_PairedAt(value);
-    switch (static_cast<BtMenuOperation>(request.operation)) {
+    switch (request.operation) {
         case BT_MENU_START:
             return true;
         case BT_MENU_SET_MODE:

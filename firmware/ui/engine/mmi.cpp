@@ -32,7 +32,6 @@
 namespace {
 
 constexpr uint32_t REFRESH_PERIOD_MS = 100;
-constexpr uint32_t BLUETOOTH_START = 1;
 
 constinit struct {
     MmiState state;
@@ -86,7 +85,7 @@ void onModeEntered(const ModeEntered& entered) {
     if (!self.ready || !isInOperation() || std::exchange(self.refreshed, true)) return;
     osMsg_SendEvent(TASK_ID_PERS, PERS_REQUEST_REFRESH);
     if (paramDb_RecordCount(table_bluetooth) != 0) {
-        pers_Post(BluetoothRequest{.operation = BLUETOOTH_START});
+        pers_Post(BluetoothRequest{.operation = BT_MENU_START});
     }
 }
 

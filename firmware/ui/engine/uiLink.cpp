@@ -9,13 +9,11 @@
 
 namespace {
 
-enum Report : uint32_t { REPORT_NONE = 0, REPORT_ENDS = 11, REPORT_BEGINS = 12, REPORT_ASKS = 14 };
-enum DeviceAction : uint32_t { ACTION_OF_FIRST_SCREEN = 4, ACTION_REFUSE = 7, ACTION_ACCEPT = 8 };
 constexpr uint32_t LINK_CONNECTED = 2;
 
 constinit struct {
     bool present;
-    uint32_t report;
+    BtReport report;
     uint32_t linkState;
     char peer[33];
 } self{};
@@ -30,7 +28,7 @@ void onStatus(const BluetoothStatus& status) {
     uiText_Copy(self.peer, status.name);
     const bool isNew = std::exchange(self.report, status.report) != status.report;
     if (mmi_GetState() != MMI_OPERATING) return;
-    if (status.detail != 0)
+    if (status.detail != BT_NEWS_NONE)
         dlg_ShowLinkEvent(status.detail, self.peer, status.value, self.linkState);
     if (isNew) ask();
     uiDev_Refresh();
@@ -46,15 +44,15 @@ void onEvent(const BluetoothEvent& event) {
 
 constexpr MsgRow messages[] = {on<BluetoothStatus::ID, onStatus>, on<BluetoothEvent::ID, onEvent>};
 
-bool answer(DeviceAction action) {
-    if (self.report != REPORT_ASKS) return false;
-    uiReq_DeviceAction(action);
+bool answer(BtMenuOperation operation) {
+    if (self.report != BT_REPORT_ASKS_USER) return false;
+    uiReq_DeviceAction(operation);
     return true;
 }
 
 void recheck() {
     const PwEventScope scope;
-    if (self.report == REPORT_ASKS) ask();
+    if (self.report == BT_REPORT_ASKS_USER) ask();
 }
 
 }  // namespace
@@ -70,17 +68,21 @@ bool uiLink_OffersScreen(ScreenId screen) {
 }
 
 bool uiLink_StateIs2() { return self.linkState == LINK_CONNECTED; }
-bool uiLink_StateIs11Or12() { return self.report == REPORT_ENDS || self.report == REPORT_BEGINS; }
+bool uiLink_StateIs11Or12() {
+    return self.report == BT_REPORT_SEEKS_CODE || self.report == BT_REPORT_WANTS_CODE;
+}
 void uiLink_GetPeerName(char* buffer, size_t size) { baseLib_StrlcpyUtf8(buffer, self.peer, size); }
 
-bool uiLink_SendAnswer7() { return answer(ACTION_REFUSE); }
-bool uiLink_SendAnswer8() { return answer(ACTION_ACCEPT); }
+bool uiLink_SendAnswer7() { return answer(BT_MENU_WALK_NO); }
+bool uiLink_SendAnswer8() { return answer(BT_MENU_WALK_YES); }
 
 void uiLink_ScreenAction(ScreenId screen) {
     if (screen == SCREEN_LINK_CONFIRM) screen = SCREEN_LINK_ACTION_5;
     const bool known = screen >= SCREEN_LINK_ACTION_4 && screen <= SCREEN_LINK_ACTION_6;
     if (known) {
-        uiReq_DeviceAction(ACTION_OF_FIRST_SCREEN + (screen - SCREEN_LINK_ACTION_4));
+        constexpr BtMenuOperation operations[] = {BT_MENU_WALK, BT_MENU_CONNECT_LAST,
+                                                  BT_MENU_DROP_ALL};
+        uiReq_DeviceAction(operations[screen - SCREEN_LINK_ACTION_4]);
     } else {
         sysErr_Record(530, screen);
     }
@@ -94,4 +96,4 @@ void uiDev_Refresh() {
     const bool showsMark = top == SCREEN_BLUETOOTH_SEARCH || top == SCREEN_BLUETOOTH_DEVICES;
     if (showsMark) screen_Redraw(screen_GetTopWindow());
 }
-bool uiDev_Indicator() { return self.report != REPORT_NONE; }
+bool uiDev_Indicator() { return self.report != BT_REPORT_NOTHING; }

@@ -11,7 +11,7 @@ bool uiLink_HandleMessage(const TaskMessageBody& body);  // opens the dialogs
 bool uiLink_IsPresent();  // Bluetooth has reported itself
 bool uiLink_OffersScreen(ScreenId screen);
 bool uiLink_StateIs2();       // a device is connected
-bool uiLink_StateIs11Or12();  // a connection is being made or ended
+bool uiLink_StateIs11Or12();  // a device wants a PIN
 void uiLink_GetPeerName(char* buffer, size_t size);
 
 // No and yes to a device that asks; false: none does.

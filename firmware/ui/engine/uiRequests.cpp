@@ -104,7 +104,7 @@ void uiReq_ProgressAnswer(uint32_t timer, bool stops) {
     pers_Post(PausableTimerRequest{.timer = timer, .operation = stops ? PTMR_STOP : PTMR_START});
 }
 void uiReq_DeviceAction(uint32_t action, uint32_t device, const char* text) {
-    BluetoothRequest request{.operation = action, .device = device};
+    BluetoothRequest request{.operation = BtMenuOperation{action}, .device = device};
     if (text) request.text.set(text);
     pers_Post(request);
 }

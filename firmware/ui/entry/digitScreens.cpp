@@ -4,6 +4,7 @@
 #include <string_view>
 #include <utility>
 
+#include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -510,13 +511,12 @@ ScreenAnswer digitEntry_MaskedEvents(PwWindow*, DigitEvent event, uint8_t*) {
 // --- A PIN
 
 ScreenAnswer digitEntry_TextAnswerEvents(PwWindow* entry, DigitEvent event, uint8_t* levels) {
-    constexpr uint32_t ACTION_CANCEL = 17, ACTION_PIN = 18;
     DigitEntryRecord& record = digitEntry_Record(entry);
     if (event == DIGIT_KEY) return appendDigit(record, LABEL_CONNECT);
     if (event == DIGIT_LEFT_KEY) return deleteOrClose(entry, LABEL_CANCEL, levels);
-    if (event == DIGIT_DESTROYED && !record.answered) uiReq_DeviceAction(ACTION_CANCEL, 1);
+    if (event == DIGIT_DESTROYED && !record.answered) uiReq_DeviceAction(BT_MENU_CANCEL, 1);
     if (event != DIGIT_RIGHT_KEY) return ANSWER_NONE;
-    uiReq_DeviceAction(ACTION_PIN, 1, record.digits);
+    uiReq_DeviceAction(BT_MENU_CODE, 1, record.digits);
     record.answered = true;
     return popup_Answer(ANSWER_USED, levels, 1);
 }

@@ -2,7 +2,6 @@
 // one.
 #include <algorithm>
 
-#include "bluetooth/devices/btManager.h"
 #include "pers/interface/bluetoothMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
@@ -21,28 +20,27 @@ constinit struct { BluetoothDeviceDetails device; } self{};
 
 struct Option {
     uint32_t offer;  // 0: always
-    uint32_t action;
+    BtMenuOperation operation;
     UiText text;
 };
-constexpr uint32_t ACTION_RENAME = 20;
 constexpr Option options[] = {
-    {BLUETOOTH_CAN_CONNECT, 9, TEXT_CONNECT},
-    {BLUETOOTH_CAN_DISCONNECT, 10, TEXT_DISCONNECT},
-    {0, ACTION_RENAME, TEXT_DEVICE_NAME},
-    {BLUETOOTH_CAN_BE_PREFERRED, 11, TEXT_ITEM_PREFER},
-    {BLUETOOTH_IS_PREFERRED, 12, TEXT_ITEM_DO_NOT_PREFER},
-    {BLUETOOTH_CAN_MOVE_UP, 13, TEXT_ITEM_MOVE_UP},
-    {BLUETOOTH_CAN_MOVE_DOWN, 14, TEXT_ITEM_MOVE_DOWN},
-    {0, 15, TEXT_FORGET},
-    {0, 16, TEXT_ITEM_FORGET_ALL},
+    {BLUETOOTH_CAN_CONNECT, BT_MENU_CONNECT, TEXT_CONNECT},
+    {BLUETOOTH_CAN_DISCONNECT, BT_MENU_DROP, TEXT_DISCONNECT},
+    {0, BT_MENU_RENAME, TEXT_DEVICE_NAME},
+    {BLUETOOTH_CAN_BE_PREFERRED, BT_MENU_PREFER, TEXT_ITEM_PREFER},
+    {BLUETOOTH_IS_PREFERRED, BT_MENU_PREFER_NOT, TEXT_ITEM_DO_NOT_PREFER},
+    {BLUETOOTH_CAN_MOVE_UP, BT_MENU_MOVE_UP, TEXT_ITEM_MOVE_UP},
+    {BLUETOOTH_CAN_MOVE_DOWN, BT_MENU_MOVE_DOWN, TEXT_ITEM_MOVE_DOWN},
+    {0, BT_MENU_FORGET, TEXT_FORGET},
+    {0, BT_MENU_FORGET_ALL, TEXT_ITEM_FORGET_ALL},
 };
 
-MenuResult devPage_OptionSelected(PwWindow*, uint32_t action) {
-    if (action == ACTION_RENAME) {
+MenuResult devPage_OptionSelected(PwWindow*, uint32_t operation) {
+    if (operation == BT_MENU_RENAME) {
         dlg_EnterLinkKey(self.device.device, self.device.name.text);
         return MENU_STAYS;
     }
-    uiReq_DeviceAction(action, self.device.device);
+    uiReq_DeviceAction(operation, self.device.device);
     return MENU_CLOSES;
 }
 
@@ -60,7 +58,7 @@ void offer(const BluetoothDeviceDetails& device) {
     menu_SetSecondCallback(menu, uiDev_Refresh);
     for (const Option& option : options) {
         if (option.offer == 0 || (offers & option.offer))
-            menu_AddEntry(menu, option.action, option.text);
+            menu_AddEntry(menu, option.operation, option.text);
     }
     menu_SetMenuEntry(menu);
 }
@@ -95,16 +93,15 @@ ScreenAnswer devPage_DeviceListCallback(PwWindow* window, PageRequest request, u
 }
 
 ScreenAnswer devPage_DeviceList42Callback(PwWindow* window, PageRequest request, uint8_t*) {
-    constexpr uint32_t PREFERRED = 1, CONNECTED = 2, CONNECTING = 4;
     PageRow& row = page_Get(window).rows[page_Get(window).callbackRow];
     if (request == PAGE_ROW_ARRIVED) {
         char marks[16] = "";
-        if (row.value & PREFERRED) baseLib_StrlcatUtf8(marks, "+", sizeof marks);
-        if (row.value & (CONNECTED | CONNECTING)) {
-            baseLib_StrlcatUtf8(
-                marks,
-                Wording(row.value & CONNECTED ? TEXT_DEVICE_CONNECTED : TEXT_DEVICE_CONNECTING),
-                sizeof marks);
+        if (row.value & BT_ROW_PREFERRED) baseLib_StrlcatUtf8(marks, "+", sizeof marks);
+        if (row.value & (BT_ROW_CONNECTED | BT_ROW_CONNECTING)) {
+            baseLib_StrlcatUtf8(marks,
+                                Wording(row.value & BT_ROW_CONNECTED ? TEXT_DEVICE_CONNECTED
+                                                                     : TEXT_DEVICE_CONNECTING),
+                                sizeof marks);
         }
         std::ranges::replace(row.text.text, WIDGET_RIGHT_PART, ' ');
         page_SetRowText(row, row.text.text, marks);

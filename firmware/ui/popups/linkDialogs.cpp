@@ -15,17 +15,6 @@ namespace {
 
 constexpr uint32_t REMINDER_MS = 1000;
 constexpr size_t NAME_SIZE = 33;
-enum DeviceAction : uint32_t { ACTION_CANCEL = 17, ACTION_RENAME = 20, ACTION_PAIR = 21 };
-
-enum LinkEvent : uint32_t {
-    LINK_CONNECTED = 4,
-    LINK_RECONNECTED = 10,
-    LINK_CONNECTED_AT_START = 13,
-    LINK_SEVERAL_GONE = 16,
-    LINK_ONLY_A_TONE = 18,
-    LINK_PAIR_QUESTION = 23,
-    LINK_EVENTS,
-};
 
 constinit struct {
     SoftTimer* reminder;
@@ -77,12 +66,12 @@ ScreenAnswer dlg_LinkCloseAfterDestroy(PwWindow* popup, PopupEvent event, uint8_
 ScreenAnswer dlg_LinkPairQuestion(PwWindow*, PopupEvent event, uint8_t* levels) {
     if (event == POPUP_TIMER) return popup_Answer(ANSWER_QUIET, levels, 1);
     if (event != POPUP_LEFT_KEY && event != POPUP_RIGHT_KEY) return ANSWER_NONE;
-    uiReq_DeviceAction(ACTION_PAIR, event == POPUP_RIGHT_KEY);
+    uiReq_DeviceAction(BT_MENU_ANSWER_CALLER, event == POPUP_RIGHT_KEY);
     return popup_Answer(ANSWER_USED, levels, 1);
 }
 
 struct WaitingEvent {
-    uint32_t event;
+    BtNews event;
     uint32_t detail;
     uint32_t linkState;
 };
@@ -99,7 +88,7 @@ ScreenAnswer dlg_LinkRetryOnTimeout(PwWindow* popup, PopupEvent event, uint8_t* 
 
 enum Takes : uint8_t { TAKES_NAME, TAKES_NUMBER, TAKES_BOTH };
 struct LinkNews {
-    uint32_t event;
+    BtNews event;
     UiText text;
     PopupStyle style;
     MmiEvent tone = EVENT_NONE;
@@ -109,26 +98,27 @@ struct LinkNews {
     LabelText labelB = LABEL_NONE;
 };
 constexpr LinkNews news[] = {
-    {2, TEXT_LINK_NOT_FOUND, POPUP_ATTENTION, EVENT_ATTENTION},
-    {LINK_CONNECTED, TEXT_LINK_CONNECTED, POPUP_DONE},
-    {5, TEXT_LINK_FAILED, POPUP_ATTENTION, EVENT_ATTENTION},
-    {6, TEXT_LINK_REFUSED, POPUP_ATTENTION, EVENT_ATTENTION},
-    {7, TEXT_LINK_LOST, POPUP_ATTENTION, EVENT_SWITCHED_OFF, dlg_LinkCloseToSettings},
-    {9, TEXT_LINK_FORGOTTEN, POPUP_DONE},
-    {LINK_RECONNECTED, TEXT_LINK_NOT_AGAIN, POPUP_ATTENTION, EVENT_ATTENTION},
-    {11, TEXT_LINK_DISCONNECTED, POPUP_DONE, EVENT_SWITCHED_OFF, dlg_LinkCloseAfterDestroy,
-     TAKES_NAME, LABEL_NONE},
-    {LINK_CONNECTED_AT_START, TEXT_LINK_NONE_ANSWERS, POPUP_ATTENTION, EVENT_ATTENTION},
-    {15, TEXT_LINK_FAULT, POPUP_FAILED, EVENT_WARNING},
-    {LINK_SEVERAL_GONE, TEXT_LINKS_DISCONNECTED, POPUP_DONE, EVENT_SWITCHED_OFF,
+    {BT_NEWS_NOT_FOUND, TEXT_LINK_NOT_FOUND, POPUP_ATTENTION, EVENT_ATTENTION},
+    {BT_NEWS_CONNECTED, TEXT_LINK_CONNECTED, POPUP_DONE},
+    {BT_NEWS_FAILED, TEXT_LINK_FAILED, POPUP_ATTENTION, EVENT_ATTENTION},
+    {BT_NEWS_TURNED_AWAY, TEXT_LINK_REFUSED, POPUP_ATTENTION, EVENT_ATTENTION},
+    {BT_NEWS_LOST, TEXT_LINK_LOST, POPUP_ATTENTION, EVENT_SWITCHED_OFF, dlg_LinkCloseToSettings},
+    {BT_NEWS_FORGOTTEN, TEXT_LINK_FORGOTTEN, POPUP_DONE},
+    {BT_NEWS_RECONNECTED, TEXT_LINK_NOT_AGAIN, POPUP_ATTENTION, EVENT_ATTENTION},
+    {BT_NEWS_DISCONNECTED, TEXT_LINK_DISCONNECTED, POPUP_DONE, EVENT_SWITCHED_OFF,
+     dlg_LinkCloseAfterDestroy, TAKES_NAME, LABEL_NONE},
+    {BT_NEWS_CONNECTED_AT_START, TEXT_LINK_NONE_ANSWERS, POPUP_ATTENTION, EVENT_ATTENTION},
+    {BT_NEWS_FAULT, TEXT_LINK_FAULT, POPUP_FAILED, EVENT_WARNING},
+    {BT_NEWS_SEVERAL_DISCONNECTED, TEXT_LINKS_DISCONNECTED, POPUP_DONE, EVENT_SWITCHED_OFF,
      dlg_LinkCloseToMenu, TAKES_NUMBER},
-    {17, TEXT_LINKS_FORGOTTEN, POPUP_DONE, EVENT_SWITCHED_OFF},
-    {19, TEXT_LINK_NO_ROOM, POPUP_PLAIN, EVENT_ATTENTION},
-    {20, TEXT_LINK_PASSKEY, POPUP_INFORMATION_SMALL, EVENT_NONE, dlg_LinkCloseToMenu, TAKES_BOTH},
-    {21, TEXT_LINK_RENAMED, POPUP_DONE},
-    {22, TEXT_NAME_EXISTS, POPUP_FAILED, EVENT_ATTENTION, nullptr},
-    {LINK_PAIR_QUESTION, TEXT_LINK_PAIR_QUESTION, PopupStyle{POPUP_OUTCOME_1 + 5},
-     EVENT_SWITCHED_ON, dlg_LinkPairQuestion, TAKES_NAME, LABEL_REJECT, LABEL_ACCEPT},
+    {BT_NEWS_ALL_FORGOTTEN, TEXT_LINKS_FORGOTTEN, POPUP_DONE, EVENT_SWITCHED_OFF},
+    {BT_NEWS_NO_ROOM, TEXT_LINK_NO_ROOM, POPUP_PLAIN, EVENT_ATTENTION},
+    {BT_NEWS_PASSKEY, TEXT_LINK_PASSKEY, POPUP_INFORMATION_SMALL, EVENT_NONE, dlg_LinkCloseToMenu,
+     TAKES_BOTH},
+    {BT_NEWS_RENAMED, TEXT_LINK_RENAMED, POPUP_DONE},
+    {BT_NEWS_NAME_EXISTS, TEXT_NAME_EXISTS, POPUP_FAILED, EVENT_ATTENTION, nullptr},
+    {BT_NEWS_CALLS, TEXT_LINK_PAIR_QUESTION, PopupStyle{POPUP_OUTCOME_1 + 5}, EVENT_SWITCHED_ON,
+     dlg_LinkPairQuestion, TAKES_NAME, LABEL_REJECT, LABEL_ACCEPT},
 };
 
 void dlg_LinkReminderExpired() { uiEvt_Post(EVENT_START, EVENT_SWITCHED_ON); }
@@ -181,26 +171,26 @@ ScreenAnswer dlg_LinkWaitEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
 ScreenAnswer dlg_LinkNoticeEvent(PwWindow* popup, PopupEvent event, uint8_t* levels) {
     if (event == POPUP_LEFT_KEY) return popup_Answer(ANSWER_USED, levels, 1);
     if (event != POPUP_RIGHT_KEY) return dlg_LinkWaitEvent(popup, event, levels);
-    uiReq_DeviceAction(ACTION_CANCEL);
+    uiReq_DeviceAction(BT_MENU_CANCEL);
     return ANSWER_USED;
 }
 
 struct LinkRequest {
-    uint32_t request;
+    BtReport request;
     ScreenId screen;
     UiText text;
 };
 constexpr LinkRequest requests[] = {
-    {1, SCREEN_LINK_WAIT, TEXT_LINK_SEARCHING},
-    {4, SCREEN_LINK_WAIT, TEXT_LINK_CONNECTING},
-    {9, SCREEN_LINK_NOTICE, TEXT_LINK_RECONNECTING},
-    {10, SCREEN_LINK_NOTICE, TEXT_LINK_CONNECTING},
-    {13, SCREEN_LINK_NOTICE, TEXT_LINK_WAITING},
-    {14, SCREEN_LINK_QUESTION, TEXT_LINK_ACCEPT_QUESTION},
-    {15, SCREEN_LINK_WAIT, TEXT_LINK_DISCONNECTING},
-    {16, SCREEN_LINK_WAIT, TEXT_LINK_STARTING},
-    {17, SCREEN_LINK_WAIT, TEXT_LINK_STOPPING},
-    {18, SCREEN_LINK_WAIT, TEXT_LINK_PAIRING},
+    {BT_REPORT_SEARCHES, SCREEN_LINK_WAIT, TEXT_LINK_SEARCHING},
+    {BT_REPORT_CONNECTS_COMPUTER, SCREEN_LINK_WAIT, TEXT_LINK_CONNECTING},
+    {BT_REPORT_ASKS_SERVICES, SCREEN_LINK_NOTICE, TEXT_LINK_RECONNECTING},
+    {BT_REPORT_PAIRS, SCREEN_LINK_NOTICE, TEXT_LINK_CONNECTING},
+    {BT_REPORT_CONNECTS_HEADSET, SCREEN_LINK_NOTICE, TEXT_LINK_WAITING},
+    {BT_REPORT_ASKS_USER, SCREEN_LINK_QUESTION, TEXT_LINK_ACCEPT_QUESTION},
+    {BT_REPORT_FORGETS, SCREEN_LINK_WAIT, TEXT_LINK_DISCONNECTING},
+    {BT_REPORT_STARTS, SCREEN_LINK_WAIT, TEXT_LINK_STARTING},
+    {BT_REPORT_STOPS, SCREEN_LINK_WAIT, TEXT_LINK_STOPPING},
+    {BT_REPORT_IS_PAIRED, SCREEN_LINK_WAIT, TEXT_LINK_PAIRING},
 };
 
 void dlg_ShowLinkRequest(const LinkRequest& request, const char* argument) {
@@ -255,7 +245,7 @@ TextEntryAnswer dlg_LinkKeyValidate(PwWindow*, const TextEntryState& entry, Text
     if (op == TEXT_ENTRY_CLOSING) return TEXT_ENTRY_QUIET;
     if (op != TEXT_ENTRY_LEFT_KEY && op != TEXT_ENTRY_RIGHT_KEY) return TEXT_ENTRY_GO_ON;
     if (op == TEXT_ENTRY_RIGHT_KEY && *entry.text != 0 && entry.changed) {
-        uiReq_DeviceAction(ACTION_RENAME, self.device, entry.text);
+        uiReq_DeviceAction(BT_MENU_RENAME, self.device, entry.text);
     }
     *levels = 1;
     return TEXT_ENTRY_USED;
@@ -280,9 +270,9 @@ PwWindow* dlg_OpenLinkConfirm(PwWindow* parent, ScreenId screen, uintptr_t, uint
     return nullptr;
 }
 
-void dlg_ShowLinkEvent(uint32_t event, const char* peerName, uint32_t detail, uint32_t linkState) {
-    if (event >= LINK_EVENTS) sysErr_Record(149, event);
-    if (event == LINK_ONLY_A_TONE) return uiEvt_PostEvent195();
+void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, uint32_t linkState) {
+    if (event >= BT_NEWS_COUNT) sysErr_Record(149, event);
+    if (event == BT_NEWS_REFUSED) return uiEvt_PostEvent195();
     const LinkNews* found = std::ranges::find(news, event, &LinkNews::event);
     if (found == std::end(news)) return;
     if (screen_GetTopWindow() == nullptr) {
@@ -290,19 +280,18 @@ void dlg_ShowLinkEvent(uint32_t event, const char* peerName, uint32_t detail, ui
         return;
     }
     LinkNews row = *found;
-    if (event == LINK_CONNECTED) dlg_StartLinkReminder();
-    if (event == LINK_SEVERAL_GONE && detail == 1) {
+    if (event == BT_NEWS_CONNECTED) dlg_StartLinkReminder();
+    if (event == BT_NEWS_SEVERAL_DISCONNECTED && detail == 1) {
         row.text = TEXT_LINK_DISCONNECTED;
         row.takes = TAKES_NAME;
     }
-    const bool counts = event == LINK_RECONNECTED || event == LINK_CONNECTED_AT_START;
+    const bool counts = event == BT_NEWS_RECONNECTED || event == BT_NEWS_CONNECTED_AT_START;
     if (counts && !countConnections(row, {event, detail, linkState}, *peerName != 0)) return;
 
     char name[NAME_SIZE];
     baseLib_StrlcpyUtf8(name, *peerName != 0 ? peerName : Wording(TEXT_LINK_DEVICE), sizeof name);
     PwWindow* popup = popup_CreateWindow(nullptr, SCREEN_LINK_EVENT, 0, key_GetLastKeyUnit());
-    popup_SetTimeout(popup, row.style,
-                     event == LINK_PAIR_QUESTION ? POPUP_LONG_MS : POPUP_STANDARD_MS);
+    popup_SetTimeout(popup, row.style, event == BT_NEWS_CALLS ? POPUP_LONG_MS : POPUP_STANDARD_MS);
     screen_SetLabelA(popup, row.labelA);
     screen_SetLabelB(popup, row.labelB);
     if (row.takes == TAKES_NAME) popup_SetTextFormat(popup, row.text, {name});
@@ -313,7 +302,7 @@ void dlg_ShowLinkEvent(uint32_t event, const char* peerName, uint32_t detail, ui
     mmi_RestartIdleTimer();
 }
 
-void dlg_OnLinkRequest(uint32_t request, const char* argument) {
+void dlg_OnLinkRequest(BtReport request, const char* argument) {
     const LinkRequest* row = std::ranges::find(requests, request, &LinkRequest::request);
     if (row == std::end(requests)) return;
     self.requestActive = true;

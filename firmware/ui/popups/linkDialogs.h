@@ -1,9 +1,10 @@
 // What Bluetooth tells and asks the user (dlg_).
 #pragma once
+#include "pers/interface/bluetoothMessages.h"
 #include "ui/popups/popup.h"
 
 PwWindow* dlg_OpenLinkConfirm(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);
-void dlg_ShowLinkEvent(uint32_t event, const char* peerName, uint32_t detail, uint32_t linkState);
-void dlg_OnLinkRequest(uint32_t request, const char* argument);
+void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, uint32_t linkState);
+void dlg_OnLinkRequest(BtReport request, const char* argument);
 bool dlg_LinkRequestActive();
 void dlg_EnterLinkKey(uint32_t device, const char* name);  // the editor for its name

@@ -303,25 +303,27 @@ TEST(Popup, BluetoothTellsItsNewsAndAsksBeforeItPairs) {
             }
         });
         for (uint32_t event = 0; event < 26; event++) {
-            const std::string text = inUi([=] { dlg_ShowLinkEvent(event, "Headset", 2, 0); });
+            const std::string text =
+                inUi([=] { dlg_ShowLinkEvent(BtNews{event}, "Headset", 2, 0); });
             if (text != HOME) simPanel_Note();
             EXPECT_EQ(after(10'100), HOME) << event;
         }
         EXPECT_EQ(heard(), "");
-        inUi([] { dlg_ShowLinkEvent(23, "Headset", 0, 0); });
+        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CALLS, "Headset", 0, 0); });
         press("left");
-        inUi([] { dlg_ShowLinkEvent(23, "Headset", 0, 0); });
+        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CALLS, "Headset", 0, 0); });
         press("right");
         EXPECT_EQ(heard(), "21:0 21:1 ");
 
-        inUi([] { dlg_ShowLinkEvent(4, "Headset", 0, 0); });
-        EXPECT_EQ(inUi([] { dlg_ShowLinkEvent(10, "Headset", 2, 0); }),
+        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CONNECTED, "Headset", 0, 0); });
+        EXPECT_EQ(inUi([] { dlg_ShowLinkEvent(BT_NEWS_RECONNECTED, "Headset", 2, 0); }),
                   "Connected to / Headset / Clear");
         EXPECT_EQ(after(2000), "2 devices / connected / Clear");
         EXPECT_EQ(after(2200), HOME);
-        EXPECT_EQ(inUi([] { dlg_OnLinkRequest(4, "Headset"); }),
+        EXPECT_EQ(inUi([] { dlg_OnLinkRequest(BT_REPORT_CONNECTS_COMPUTER, "Headset"); }),
                   HOME);  // nobody looks at Bluetooth
-        EXPECT_EQ(inUi([] { dlg_OnLinkRequest(14, "Phone"); }), "Let Phone / connect? / No  Yes");
+        EXPECT_EQ(inUi([] { dlg_OnLinkRequest(BT_REPORT_ASKS_USER, "Phone"); }),
+                  "Let Phone / connect? / No  Yes");
         simPanel_Note();
         simPanel_Save("popups-bluetooth");
     });
