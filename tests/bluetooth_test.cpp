@@ -103,6 +103,9 @@ TEST(Bluetooth, TheListIsWorkedFromTheMenuAndOutlastsARestart) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         choose("Phone", 500);
         EXPECT_TRUE(simPanel_WaitFor("Could not")) << simPanel_Text();
+        choose("Headset", 120);
+        menu(BT_MENU_CANCEL);
+        EXPECT_EQ(btMgr_DeviceState(0), 0u) << "it still says that it connects";
         choose("Headset");
         choose("Laptop");
         menu(BT_MENU_CONNECT, 0);

@@ -77,6 +77,7 @@ void abandonAttempt() {
 void endRequest() {
     self.kind = BT_KIND_NONE;
     self.firstPass = true;
+    for (BtDeviceRecord& device : bt_Devices()) device.connecting = false;
     btMgr_SetActivity(BT_IDLE);
 }
 
