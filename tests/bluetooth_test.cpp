@@ -94,6 +94,10 @@ TEST(Bluetooth, AHeadsetPlaysAndTalksAndComesBack) {
             sim_RunFor(102'000);
             panel("bt near Headset", 10'000);
             EXPECT_EQ(paired(), "Headset ");
+            user_Chooses("Bluetooth/Devices");
+            user_Presses("right down down down right");  // Forget
+            sim_RunFor(2000);
+            EXPECT_EQ(simPanel_Text(), "Bluetooth / Search / [Devices] / Back  Select");
             EXPECT_EQ(sim_NewErrors(), "");
         }));
     }

@@ -28,6 +28,7 @@ void onStatus(const BluetoothStatus& status) {
     uiText_Copy(self.peer, status.name);
     const bool isNew = std::exchange(self.report, status.report) != status.report;
     if (mmi_GetState() != MMI_OPERATING) return;
+    if (isNew && self.report == BT_REPORT_NOTHING) dlg_EndLinkRequest();
     if (status.detail != BT_NEWS_NONE)
         dlg_ShowLinkEvent(status.detail, self.peer, status.value, self.linkState);
     if (isNew) ask();

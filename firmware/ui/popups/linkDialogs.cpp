@@ -312,6 +312,12 @@ void dlg_OnLinkRequest(BtReport request, const char* argument) {
     self.requestActive = false;
 }
 
+void dlg_EndLinkRequest() {
+    PwWindow* top = screen_GetTopWindow();
+    if (screen_IsOneOf(screen_GetTopScreenId(), {SCREEN_LINK_WAIT, SCREEN_LINK_NOTICE}))
+        screen_Close(top);
+}
+
 bool dlg_LinkRequestActive() { return self.requestActive; }
 
 void dlg_EnterLinkKey(uint32_t device, const char* name) {
