@@ -221,7 +221,9 @@ JobService& serviceOf(void* data) { return *static_cast<JobService*>(data); }
 void giveUp(SendJob& job, CallOutcome outcome, CallFailure result) {
     job.isQueued = false;
     setResult(job, outcome, result);
-    if (job.state == JOB_IDLE) sendJob_Finish(job);
+    if (job.state == JOB_IDLE) return sendJob_Finish(job);
+    // Its time may have run out while the service waited.
+    if (job.state == JOB_ON_AIR && !osTimer_IsRunning(job.timer)) sendJob_Stop(job);
 }
 
 void sendJob_OnServiceStart(void* data) {
