@@ -6,6 +6,7 @@
 #include "cp/task/cpMessages.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/mac/dmrBurstTx.h"
+#include "pers/calls/persDmr.h"
 #include "sim/dsp/burstModem.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simSite.h"
@@ -174,4 +175,15 @@ TEST(DmrData, RandomBurstsDoNoHarm) {
     };
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, suffer)});
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 2u);
+}
+
+// A call that is cleared must not take along the text that is next and waits for its channel.
+TEST(DmrData, ATextOnAnotherChannelIsSentThoughACallIsClearedMeanwhile) {
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, [] {
+        simDmr_SendText(SIM_DMR_DIRECT, 2006, "Hello");
+        sim_RunFor(10);
+        osMsg_Call<dmrCall_EndNotice>(TASK_ID_PERS);
+        sim_RunFor(3000);
+    })});
+    EXPECT_GE(simDmr_Count(air, "446.5000 MHz  burst"), 1u);
 }

@@ -348,10 +348,15 @@ bool svc_Arbitrate() {
 
 // --- Indications
 
+bool isDmrCall(const Service& service) {
+    return service.serviceKind >= SERVICE_DMR_CALL && service.serviceKind <= SERVICE_DMR_OTHER_CALL;
+}
+
 bool takesIndication(const Service& service, Indication indication) {
     // The call that has just made way says these, before its successor has begun.
     if (indication == INDICATION_LOCK_FREE || indication == INDICATION_CALL_ENDED)
         return !service.starting;
+    if (indication == INDICATION_DMR_CALL_OVER && service.starting) return isDmrCall(service);
     if (indication == INDICATION_TX_OFF) return service.flags & SVC_TAKES_IND22;
     if (indication >= INDICATION_ON_CHANNEL && indication <= INDICATION_SCAN_DONE) {
         return service.flags & SVC_TAKES_IND23_27;
