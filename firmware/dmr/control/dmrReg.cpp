@@ -196,18 +196,23 @@ void onAccepted(bool withGroup) {
 
 // --- What the site answers
 
+// Until the request has gone out, that is still for an earlier one.
+bool isUnsent() { return dmrRa_IsUnsent(DMR_RA_REGISTRATION); }
+
 void onChallenge(const DmrAhoy& ahoy) {
     if (ahoy.source > DMR_HIGHEST_CHALLENGE) {
         if (ahoy.source == DMR_GATEWAY_IP || ahoy.serviceOptions == 1)
             sysErr_Record(724, ahoy.source);
         return;
     }
+    if (isUnsent()) return;
     dmrRa_OnValidResponse(DMR_RA_REGISTRATION);
     if (isRegistering()) dmrAuth_SendResponse(ahoy.source, giveUpUnlessDone);
     waitForAnswer();
 }
 
 void onAck(const DmrAck& ack) {
+    if (isUnsent()) return;
     dmrRa_OnValidResponse(DMR_RA_REGISTRATION);
     const bool isOfRegistrar = ack.source == DMR_GATEWAY_REGISTRATION;
     if (!isOfRegistrar && ack.source != DMR_GATEWAY_IP && ack.source != DMR_GATEWAY_ATTACHMENT) {
