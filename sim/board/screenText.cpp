@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 #include <cctype>
 #include <map>
 #include <vector>
@@ -53,16 +54,31 @@ Cell cellAt(const Screen& screen, const Place& place) {
     return cell;
 }
 
+// Of the left columns, by which most cells show at once that they hold no glyph.
+uint16_t beginningOf(const Cell& cell) {
+    uint32_t mixed = 0;
+    for (int x = 0; x < 4; x++) mixed = (mixed ^ cell[x]) * 0x9E3779B1u;
+    return static_cast<uint16_t>(mixed >> 16);
+}
+
+struct Alphabet {
+    std::map<Cell, char32_t> codes;
+    std::bitset<1 << 16> beginnings;
+
+    void add(Typeface typeface, char32_t code) {
+        const Cell cell = cellOf(font_Glyph(typeface, code));
+        codes.emplace(cell, code);
+        beginnings.set(beginningOf(cell));
+    }
+};
+
 // Of equal glyphs the lowest code, but for those that a typeface lacks.
-using Alphabet = std::map<Cell, char32_t>;
 const Alphabet& alphabetOf(Typeface typeface) {
     static Alphabet alphabets[std::size(TYPEFACES)];
     Alphabet& alphabet = alphabets[typeface];
-    if (alphabet.empty()) {
-        alphabet.emplace(cellOf(font_Glyph(typeface, EMPTY_SQUARE)), EMPTY_SQUARE);
-        for (const char32_t code : font_Codes()) {
-            alphabet.emplace(cellOf(font_Glyph(typeface, code)), code);
-        }
+    if (alphabet.codes.empty()) {
+        alphabet.add(typeface, EMPTY_SQUARE);
+        for (const char32_t code : font_Codes()) alphabet.add(typeface, code);
     }
     return alphabet;
 }
@@ -70,8 +86,9 @@ const Alphabet& alphabetOf(Typeface typeface) {
 char32_t characterAt(const Screen& screen, const Place& place, const Alphabet& alphabet) {
     const Cell cell = cellAt(screen, place);
     if (cell == Cell{}) return ' ';
-    const auto found = alphabet.find(cell);
-    return found != alphabet.end() ? found->second : NO_GLYPH;
+    if (!alphabet.beginnings[beginningOf(cell)]) return NO_GLYPH;
+    const auto found = alphabet.codes.find(cell);
+    return found != alphabet.codes.end() ? found->second : NO_GLYPH;
 }
 
 struct Run : Place {  // characters side by side, with single blanks between them
