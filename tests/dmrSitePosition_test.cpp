@@ -3,10 +3,12 @@
 
 #include "pers/core/persEvents.h"
 #include "pers/interface/controllerMessages.h"
+#include "pers/interface/positionMessages.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/system/huntCallEvents.h"
 
 namespace {
 
@@ -113,6 +115,29 @@ TEST(DmrSitePosition, SpeechOnAConventionalChannelCarriesItToo) {
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talker, withPosition),
                simDmr_Radio(SIM_DMR_DIRECT, listener)});
+}
+
+// Another unit's report, as the signalling hands it on.
+TEST(DmrSitePosition, AUnitThatHasToldItsPlaceIsAmongThoseHeard) {
+    const SimSite site("dmr");
+    const auto part = [](TrunkedRadio& radio) {
+        takePlace(radio);
+        UnitPosition shown{};
+        sim_OverhearPers([&shown](const TaskMessageBody& body) {
+            const auto* notice = sim_As<UnitPositionNotice>(body);
+            if (notice && notice->reason == POSITION_SELECTED) shown = notice->position;
+        });
+        constexpr PositionBlock north{.status = FIX_VALID,
+                                      .latitude = {43, 29, 7500, HEMISPHERE_SOUTH},
+                                      .longitude = {172, 37, 5000, HEMISPHERE_EAST}};
+        osMsg_Call<hunt_SendPosition>(TASK_ID_CP, TrunkAddress{TRUNK_SCHEME_LONG, 2002}, north);
+        radio.listen(100);
+        pers_Post(PositionRequest{.subject = POSITION_SELECT_HEARD, .value = 2002});
+        radio.listen(100);
+        EXPECT_NEAR(shown.distanceM, 1853, 5);
+        EXPECT_EQ(shown.bearing, 0);
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
 }
 
 }  // namespace

@@ -19,13 +19,13 @@
 
 namespace {
 
-constexpr int ERROR_OLDER_TEXT = 5;
 constexpr size_t UNITS = 20, MOST_TRACKED = 10, LONGEST_CONTINUED = 1024;
 constexpr uint32_t HIGHEST_UNIT = 0xFFFFFE, REFRESH_MS = 1000;
 constexpr uint8_t NO_PLACE = 255, ATTRIBUTE_ANNOUNCED = 0x10;
 
 enum MessageKind : uint32_t {
-    MESSAGE_ANNOUNCED = 1,
+    MESSAGE_PLAIN,
+    MESSAGE_ANNOUNCED,
     MESSAGE_CONTINUED,
     MESSAGE_LAST,
     MESSAGE_NONE = 5
@@ -87,10 +87,18 @@ void fill(RemoteUnitEntry& entry, const RemoteUnitEntry& from, std::string_view 
     entry.text[text.copy(entry.text, text.size())] = '\0';
 }
 
-RemoteUnitEntry& store(const RemoteUnitEntry& heard, std::string_view text) {
-    RemoteUnitEntry& entry = entryFor(heard.unitId);
-    if (heard.receivedAtS < entry.receivedAtS) sysErr_Record(ERROR_OLDER_TEXT, heard.unitId);
+RemoteUnitEntry& store(uint32_t unit, const char* name, uint32_t messageKind,
+                       std::string_view text) {
+    tm calendar;
+    gps_GetFixDateTime(&calendar);
+    RemoteUnitEntry heard{.unitId = unit,
+                          .messageKind = messageKind,
+                          .value = static_cast<uint32_t>(rtc_SecondsOf(calendar)),
+                          .receivedAtS = nowS()};
+    baseLib_StrlcpyUtf8(heard.name, name, sizeof heard.name);
+    RemoteUnitEntry& entry = entryFor(unit);
     fill(entry, heard, text);
+    osMsg_Send(TASK_ID_PERS, HeardUnitsNotice{{.locate = true}});
     return entry;
 }
 
@@ -281,15 +289,8 @@ void gps_OnUnitPositionMessage(const UnitSentences& message) {
         return;
     }
     if (message.number == 0 || message.number > HIGHEST_UNIT) return;
-    tm calendar;
-    gps_GetFixDateTime(&calendar);
-    RemoteUnitEntry heard{.unitId = message.number,
-                          .messageKind = message.answerKind,
-                          .value = static_cast<uint32_t>(rtc_SecondsOf(calendar)),
-                          .receivedAtS = nowS()};
-    baseLib_StrlcpyUtf8(heard.name, message.name.text, sizeof heard.name);
-    const RemoteUnitEntry& entry = store(heard, text);
-    osMsg_Send(TASK_ID_PERS, HeardUnitsNotice{{.locate = true}});
+    const RemoteUnitEntry& entry =
+        store(message.number, message.name.text, message.answerKind, text);
     const bool isAnnounced = message.answerKind == MESSAGE_ANNOUNCED;
     if ((isAnnounced || message.answerKind == MESSAGE_LAST) && message.number == self.selected) {
         gps_DeleteTimer(self.refreshTimer);
@@ -299,9 +300,8 @@ void gps_OnUnitPositionMessage(const UnitSentences& message) {
     keepAnnounced(entry);
 }
 
-void gps_StoreUnitText(std::string_view text, uint32_t unit, uint32_t value, uint32_t receivedAtS) {
-    store({.unitId = unit, .value = value, .receivedAtS = receivedAtS}, text);
-    osMsg_Send(TASK_ID_PERS, HeardUnitsNotice{{.locate = true}});
+void gps_StoreUnitText(uint32_t unit, const char* name, std::string_view text) {
+    if (unit != 0 && unit <= HIGHEST_UNIT) store(unit, name, MESSAGE_PLAIN, text);
 }
 
 void gps_RemoteUnitRequest(const PositionRequest& request) {

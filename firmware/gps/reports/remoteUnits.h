@@ -12,8 +12,8 @@ void gps_InitRemoteUnits();
 void gps_ClearRemoteUnits();
 
 void gps_OnUnitPositionMessage(const UnitSentences& message);
-// The text holds an RMC or a GGA sentence, or both; the two times are those of RemoteUnitEntry.
-void gps_StoreUnitText(std::string_view text, uint32_t unit, uint32_t value, uint32_t receivedAtS);
+// The text holds an RMC or a GGA sentence, or both.
+void gps_StoreUnitText(uint32_t unit, const char* name, std::string_view text);
 void gps_RemoteUnitRequest(const PositionRequest& request);
 bool gps_IsSecondListMember(uint32_t unit);
 

@@ -6,6 +6,7 @@
 #include "cp/speaker/speakerDemand.h"
 #include "data/map27Link.h"
 #include "gps/receiver/gpsConvert.h"
+#include "gps/reports/remoteUnits.h"
 #include "hal/board/sysTime.h"
 #include "pers/interface/positionMessages.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -162,6 +163,20 @@ void nameSender(TrunkAddress sender, std::span<char> name) {
     }
 }
 
+// Among the units that were heard, as a sentence. The report doesn't say when it was made.
+void keepPosition(uint32_t unit, const char* name, PositionFix there) {
+    tm now;
+    gps_GetFixDateTime(&now);
+    there.position.hour = static_cast<uint8_t>(now.tm_hour);
+    there.position.minute = static_cast<uint8_t>(now.tm_min);
+    there.position.second = static_cast<uint8_t>(now.tm_sec);
+    there.position.year = static_cast<uint8_t>(now.tm_year % 100);
+    there.position.month = static_cast<uint8_t>(now.tm_mon + 1);
+    there.position.day = static_cast<uint8_t>(now.tm_mday);
+    gps_WriteRmcText(&there);
+    gps_StoreUnitText(unit, name, there.rmcText);
+}
+
 void posRpt_OnReceived(TrunkAddress sender, const PositionBlock& position) {
     const PositionFix there{.position = position};
     PositionFix here;
@@ -170,6 +185,7 @@ void posRpt_OnReceived(TrunkAddress sender, const PositionBlock& position) {
                               .position = {.fix = std::bit_cast<ShownFix>(position)}};
     nameSender(sender, notice.name);
     notice.nameLength = static_cast<uint8_t>(strlen(notice.name));
+    keepPosition(sender.value, notice.name, there);
     if (gps_GetCurrentFix(&here) && gps_HasPosition(there)) {
         notice.position.hasDistance = true;
         notice.position.distanceM = gps_Distance(there, here);
