@@ -8,7 +8,8 @@
 namespace {
 
 constinit struct {
-    BattStatus status{.typeIndex = 6, .present = 1};
+    BattStatus status;
+    bool isKnown;
     bool reports;
 } self{};
 
@@ -18,9 +19,25 @@ uint8_t barsOf(const BattStatus& status) {
     return static_cast<uint8_t>(std::ranges::lower_bound(limits, status.percentage) - limits);
 }
 
+void pers_SendSignalRecord() {
+    if (!self.reports || !self.isKnown) return;
+    const BattStatus& status = self.status;
+    pers_PostFor(REQUESTER_UI, BatteryNotice{
+                                   .batteryKind = status.kind <= 3 ? status.kind : 0,
+                                   .batteryType = std::min(status.typeIndex, 6u),
+                                   .reservedValue = status.reservedValue,
+                                   .reservedFlag = status.reservedFlag,
+                                   .percentage = status.percentage,
+                                   .present = status.present,
+                                   .one = status.one,
+                                   .bars = barsOf(status),
+                               });
+}
+
 void pers_UpdateSignalRecord(BattStatus status) {
     self.status = status;
-    if (self.reports) pers_SendSignalRecord();
+    self.isKnown = true;
+    pers_SendSignalRecord();
 }
 
 }  // namespace
@@ -34,18 +51,4 @@ void sysman_InstallSignalHook() {
 void pers_EnableSignalReport() {
     self.reports = true;
     pers_SendSignalRecord();
-}
-
-void pers_SendSignalRecord() {
-    const BattStatus& status = self.status;
-    pers_PostFor(REQUESTER_UI, BatteryNotice{
-                                   .batteryKind = status.kind <= 3 ? status.kind : 0,
-                                   .batteryType = std::min(status.typeIndex, 6u),
-                                   .reservedValue = status.reservedValue,
-                                   .reservedFlag = status.reservedFlag,
-                                   .percentage = status.percentage,
-                                   .present = status.present,
-                                   .one = status.one,
-                                   .bars = barsOf(status),
-                               });
 }

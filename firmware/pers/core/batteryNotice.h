@@ -2,5 +2,4 @@
 #pragma once
 
 void sysman_InstallSignalHook();
-void pers_EnableSignalReport();
-void pers_SendSignalRecord();
+void pers_EnableSignalReport();  // the user interface has started

@@ -20,6 +20,7 @@
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/userChannel.h"
+#include "pers/core/batteryNotice.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
@@ -246,6 +247,7 @@ constexpr MsgRow messages[] = {
     on<PowerDownRequest::ID, onPowerDownRequest>,
     on<RestartRequest::ID, onRestartRequest>,
     on<PowerDownReady::ID, onUnitReady>,
+    on<UserInterfaceStarted::ID, pers_EnableSignalReport>,
     on<TransmitKey::ID, onTransmitKey>,
     on<PositionUpdates::ID, posReport_OnContinuousRequest>,
     on<FunctionListRequest::ID, api_HandleRequest1C76>,

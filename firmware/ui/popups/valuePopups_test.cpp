@@ -1,6 +1,7 @@
 // Live values, the clock, the key test and the pages of a position, in a whole radio.
 #include "pers/interface/positionMessages.h"
 #include "sim/testing/radioUser.h"
+#include "ui/engine/uiState.h"
 
 TEST(ValuePopup, FollowsWhatItMeasures) {
     user_WithRadio([] {
@@ -16,6 +17,17 @@ TEST(ValuePopup, FollowsWhatItMeasures) {
         panel_Do("supply 7100");
         EXPECT_EQ(user_Waits(9000), "Battery / 7.1 V / Back");
         simPanel_Save("values");
+    });
+}
+
+TEST(ValuePopup, TheUserIsToldWhenTheBatteryIsLow) {
+    user_WithRadio([] {
+        EXPECT_EQ(uiState_BatteryBars(), 2);
+        panel_Do("supply 6900");
+        bool told = false;
+        for (int i = 0; i < 20 && !told; i++) told = user_Waits(500).starts_with("Battery low");
+        EXPECT_TRUE(told);
+        EXPECT_EQ(uiState_BatteryBars(), 0);
     });
 }
 
