@@ -11,6 +11,7 @@
 #include "hal/board/boardId.h"
 #include "pers/core/modes.h"
 #include "pers/core/persNotices.h"
+#include "pers/emergency/emergency.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lists/rangeLists.h"
@@ -60,6 +61,20 @@ ActionResult makeStoredCall(uint16_t number, Requester requester) {
     return listComp_SendStoredCall(channel, number, requester) ? ACTION_DONE : ACTION_FAILED;
 }
 
+ActionResult callForHelp(uint32_t option, Requester requester) {
+    const EmergencySource source = option == EMERGENCY_WITHOUT_COUNTDOWN
+                                       ? EMERGENCY_SOURCE_DIRECT
+                                       : EMERGENCY_SOURCE_COUNTDOWN;
+    const bool taken = emergency_Request(EMERGENCY_KIND_SHOWN, requester, source, true);
+    return taken ? ACTION_DONE : ACTION_NOT_AVAILABLE;
+}
+
+ActionResult enterTrunking() {
+    if (paramDb_RecordCount(table_system) == 0) return ACTION_NOT_AVAILABLE;
+    pers_Post(SystemChoice{.trunked = true});
+    return ACTION_DONE;
+}
+
 ActionResult execute(uint16_t action, uint16_t parameter, uint32_t secondParameter,
                      Requester requester) {
     ActionResult result;
@@ -68,6 +83,8 @@ ActionResult execute(uint16_t action, uint16_t parameter, uint32_t secondParamet
         return result;
     }
     if (std::ranges::count(storedCallActions, action)) return makeStoredCall(parameter, requester);
+    if (action == ACTION_EMERGENCY) return callForHelp(secondParameter, requester);
+    if (action == ACTION_OTHER_MODE) return enterTrunking();
     return ACTION_NOT_AVAILABLE;
 }
 
@@ -127,9 +144,7 @@ void tellName(const FunctionUseRequest& request) {
 
 // The line has taken the radio out of trunked operation; when it lets go, the radio returns.
 void holdConventional(bool active) {
-    if (std::exchange(self.isHeldConventional, active) && !active) {
-        if (paramDb_RecordCount(table_system) != 0) pers_Post(SystemChoice{.trunked = true});
-    }
+    if (std::exchange(self.isHeldConventional, active) && !active) enterTrunking();
 }
 
 }  // namespace

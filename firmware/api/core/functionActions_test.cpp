@@ -1,7 +1,10 @@
 #include "api/core/functionActions.h"
 
 #include "pers/interface/callMessages.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
 
@@ -39,6 +42,9 @@ void note(const TaskMessageBody& body) {
     if (const auto* action = sim_As<HeadAction>(body))
         add("head " + std::to_string(action->parameters[1]));
     if (sim_As<ListItemDetail>(body)) add("call");
+    if (const auto* notice = sim_As<EmergencyNotice>(body)) {
+        add(notice->code == EMERGENCY_NOTICE_COUNTDOWN ? "countdown" : "emergency");
+    }
     if (const auto* list = sim_As<FunctionList>(body)) {
         for (size_t i = 0; i < list->count; i++) add(std::to_string(list->functions[i].action));
     }
@@ -76,6 +82,28 @@ TEST(FunctionActions, ListNameAndRunTheFunctionsOfTheMode) {
             EXPECT_EQ(ask(FixedFunctionRequest{.function = 18, .parameters = {1}}), "call, done");
             EXPECT_EQ(ask(InputFunctionRequest{.function = INPUT_FN_STORED_CALL, .active = true}),
                       "call");
+        },
+        pages);
+}
+
+// The keys that would be too dangerous to press by accident, or that belong to another mode.
+TEST(FunctionActions, CallForHelpAfterACountdownAndGoToTrunkedOperation) {
+    constexpr uint32_t KEY_EMERGENCY = 21, KEY_OTHER_MODE = 35;
+    Personality pages = pages_Default();
+    pages.set(options_countdownSeconds, 0, 0, 10);
+    user_WithRadio(
+        [] {
+            sim_OverhearPers(note);
+            EXPECT_EQ(ask(FixedFunctionRequest{.function = KEY_EMERGENCY}), "countdown, done");
+            EXPECT_EQ(ask(FixedFunctionRequest{.function = KEY_EMERGENCY}), "emergency, done");
+            uint32_t systemsAsked = 0;
+            sim_OverhearPers([&systemsAsked](const TaskMessageBody& body) {
+                if (const auto* choice = sim_As<SystemChoice>(body))
+                    systemsAsked += choice->trunked;
+            });
+            osMsg_Send(TASK_ID_PERS, FunctionKeyRequest{.keyFunction = KEY_OTHER_MODE});
+            sim_RunFor(10);
+            EXPECT_EQ(systemsAsked, 1u);
         },
         pages);
 }

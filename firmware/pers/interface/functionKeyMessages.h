@@ -4,6 +4,9 @@
 #include "pers/interface/persMessage.h"
 
 enum ActionResult : uint32_t { ACTION_DONE, ACTION_NOT_AVAILABLE, ACTION_FAILED, ACTION_PENDING };
+constexpr uint16_t ACTION_EMERGENCY = 12;
+constexpr uint32_t EMERGENCY_WITHOUT_COUNTDOWN = 16;  // its second parameter
+constexpr uint16_t ACTION_OTHER_MODE = 29;            // conventional or trunked operation
 
 constexpr size_t FUNCTIONS_MOST_LISTED = 64;
 struct FunctionListRequest : PersMessage {

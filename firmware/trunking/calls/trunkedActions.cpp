@@ -36,8 +36,7 @@ ActionResult toggleScrambler(const Press&) {
 }
 
 ActionResult callForHelp(const Press& press) {
-    constexpr uint32_t WITHOUT_COUNTDOWN = 16;
-    if (emerg_Trigger(press.secondParameter != WITHOUT_COUNTDOWN)) return ACTION_DONE;
+    if (emerg_Trigger(press.secondParameter != EMERGENCY_WITHOUT_COUNTDOWN)) return ACTION_DONE;
     const bool keyEndsIt = listSel_IsOtherNetworkMode() && dbGet_Field2625();
     emerg_Go(!keyEndsIt && !emerg_AlarmSent());
     return ACTION_DONE;
@@ -139,7 +138,7 @@ struct ActionRow {
 constexpr ActionRow actions[] = {
     {1, toggleScrambler},
     {5, [](const Press&) { return ACTION_DONE; }},
-    {12, callForHelp},
+    {ACTION_EMERGENCY, callForHelp},
     {14, [](const Press&) { return ACTION_DONE; }},
     {15, always<alertOut_Toggle>},
     {17, endCall},
@@ -152,7 +151,7 @@ constexpr ActionRow actions[] = {
      [](const Press&) {
          return alarmRpt_Request(REPORT_BY_USER) ? ACTION_DONE : ACTION_NOT_AVAILABLE;
      }},
-    {29, leaveTrunking},
+    {ACTION_OTHER_MODE, leaveTrunking},
     {34, togglePrivacy},
     {35, showGroups},
     {50, holdSilence},
