@@ -12,6 +12,8 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "sim/board/buttons.h"
@@ -384,9 +386,19 @@ void shuffleSettings(Personality& pages) {
     pages.set(channel_busyLockout, SELECTIVE, 0, chance(2));
 }
 
+constexpr RadioFunction functions[] = {FUNCTION_PUBLIC_ADDRESS, FUNCTION_TALK_AROUND,
+                                       FUNCTION_TALK_AROUND_KEPT, FUNCTION_MONITOR_HELD,
+                                       FUNCTION_MONITOR_TIMED};
+void switchTo(FunctionAction action, RadioFunction function) {
+    pers_PostFor(REQUESTER_UI, FunctionRequest{.function = function, .action = action});
+}
+
+constexpr Requester APPLICATION = {6, 1};
+void endHold(uint16_t slot) { pers_PostFor(APPLICATION, ApiChannelRelease{.slot = slot}); }
+
 void doAnything(SimController& port) {
     constexpr const char* commands[] = {"d012346-12345", "d1123", "f91", "f90", "s0500002002Hi"};
-    switch (chance(14)) {
+    switch (chance(17)) {
         case 0:
         case 1:
         case 2:
@@ -408,6 +420,13 @@ void doAnything(SimController& port) {
                                           : RADIO_KILLED);
         case 10:
             return rfBlock_BreakLock(chance(6) == 0);
+        case 11:
+            return switchTo(chance(2) ? FUNCTION_ON : FUNCTION_OFF,
+                            functions[chance(std::size(functions))]);
+        case 12:
+            return pers_PostFor(APPLICATION, ApiChannelHold{.entry = anyChannel()});
+        case 13:
+            return endHold(static_cast<uint16_t>(chance(ACT_SLOTS)));
     }
     buttons_Talk(chance(3) == 0);
 }
@@ -419,6 +438,8 @@ void leaveAlone(SimController& port) {
     for (const SceneChannel channel : {SIMPLEX, REPEATER, SELECTIVE, REGION_A}) {
         scene_Silence(channel);
     }
+    for (const RadioFunction function : functions) switchTo(FUNCTION_OFF, function);
+    for (uint16_t slot = 0; slot < ACT_SLOTS; slot++) endHold(slot);
     sim_RunFor(100);
     port.send("f90");
     ask(EMERGENCY_CANCEL);
