@@ -32,8 +32,11 @@ constexpr milliseconds CONNECT_TIME{20'000};
 
 void send(const Port& port, const std::string& bytes) {
     for (size_t sent = 0; sent < bytes.size();) {
+        pollfd looked{port.terminal, POLLOUT, 0};
+        if (poll(&looked, 1, static_cast<int>(ANSWER_TIME.count())) == 0)
+            return;  // the answer will be missing
         const ssize_t size = write(port.terminal, bytes.data() + sent, bytes.size() - sent);
-        if (size < 0 && errno != EINTR) return;  // the answer will be missing
+        if (size < 0 && errno != EINTR && errno != EAGAIN) return;
         if (size > 0) sent += static_cast<size_t>(size);
     }
 }
@@ -48,6 +51,7 @@ bool receive(Port& port, Clock::time_point end) {
         if (ready < 0 && errno == EINTR) continue;
         char bytes[4096];
         const ssize_t size = ready > 0 ? read(port.terminal, bytes, sizeof bytes) : 0;
+        if (size < 0 && errno == EAGAIN) continue;  // another program reads there and was faster
         if (ready > 0 && size <= 0) port.isGone = true;
         if (size <= 0) return false;
         port.received.append(bytes, static_cast<size_t>(size));
@@ -218,7 +222,7 @@ void restartToProgram(Port& port, milliseconds patience) {
 }
 
 bool openTerminal(Port& port, const std::string& path) {
-    port.terminal = open(path.c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC);
+    port.terminal = open(path.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
     termios settings;
     if (port.terminal < 0 || tcgetattr(port.terminal, &settings) != 0) return false;
     if (flock(port.terminal, LOCK_EX | LOCK_NB) != 0) return false;
@@ -290,7 +294,9 @@ std::string port_Connect(Port& port, const std::string& path) {
             return path + " is a data terminal's; ./radio run --start program makes it listen";
         }
         if (Clock::now() > end) {
-            return path + ": the radio doesn't answer; ./radio run --start program makes it listen";
+            return path +
+                   ": the radio doesn't answer. Does another program read there? "
+                   "./radio run --start program makes it listen";
         }
         restartToProgram(port, patience);
     }
