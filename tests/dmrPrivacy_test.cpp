@@ -10,7 +10,7 @@ namespace {
 auto withKey(uint8_t keyId, size_t octets = sizeof SIM_DMR_KEY) {
     return [=](Personality& pages) {
         pages.set(privacy_on, SIM_DMR_SETTINGS, 0, 1);
-        pages.set(privacy_tellCalls, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(privacy_hearsClear, SIM_DMR_SETTINGS, 0, 1);
         simDmr_PutKey(pages, keyId, octets);
     };
 }

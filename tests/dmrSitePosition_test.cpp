@@ -111,7 +111,7 @@ TEST(DmrSitePosition, SpeechOnAConventionalChannelCarriesItToo) {
     };
     const auto withPosition = [](Personality& pages) {
         pages.set(dmrProfile_locationOn, SIM_DMR_SETTINGS, 0, 1);
-        pages.set(dmrProfile_locationParameter, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(dmrProfile_positionFormat, SIM_DMR_SETTINGS, 0, 1);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talker, withPosition),
                simDmr_Radio(SIM_DMR_DIRECT, listener)});

@@ -353,7 +353,7 @@ TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
     };
     const auto change = [](Personality& pages) {
         pages.set(profile_waitForAnswer, 2, 0, 1);
-        pages.set(selectiveCall_needsMark, 1, 0, 1);
+        pages.set(selectiveCall_takesResets, 1, 0, 1);
     };
     sim_Fleet({{victim, change}, {dispatcher}});
 }

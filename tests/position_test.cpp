@@ -195,7 +195,7 @@ TEST(Preset, TakesItsChannelAndSendsTheTextThere) {
     const auto withPreset = [](Personality& pages) {
         pages.set(preset_kind, 0, 0, 1);
         pages.set(preset_channel, 0, 0, recordOf(pages, "channel", "Tracking"));
-        pages.set(preset_type, 0, 0, 1);
+        pages.set(preset_sends, 0, 0, 1);
         pages.set(powerUp_channel, 0, 0, 1);
     };
     const auto sender = [](ScriptedRadio&) {

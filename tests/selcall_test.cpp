@@ -152,7 +152,7 @@ TEST(Selcall, IsRepeatedUntilItIsAnswered) {
 // Else the radio keeps showing it, and stays on its channel.
 TEST(Selcall, ThatBeginsWithItsAnswerIsOverWithoutOne) {
     const auto beginsWithAnswer = [](Personality& pages) {
-        pages.set(profile_localCalls, CALLS_PROFILE, 0, 1);
+        pages.set(profile_opensWhenAnswered, CALLS_PROFILE, 0, 1);
         pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
         pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
     };
@@ -230,8 +230,8 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
 
 TEST(Selcall, ShowsTheCallerUntilHeEndsTheCallWithTheMark) {
     const auto resets = [](Personality& pages) {
-        pages.set(selectiveCall_needsMark, 1, 0, 1);
-        pages.set(profile_afterCallReport, CALLS_PROFILE, 0, 1);
+        pages.set(selectiveCall_takesResets, 1, 0, 1);
+        pages.set(profile_resetEndsCall, CALLS_PROFILE, 0, 1);
     };
     const auto showsCaller = [] {
         EXPECT_TRUE(simPanel_WaitFor("12345", 1500)) << simPanel_Text();
@@ -251,7 +251,7 @@ TEST(Selcall, ShowsTheCallerUntilHeEndsTheCallWithTheMark) {
 TEST(Selcall, ForSomebodyElseIsShownWhereTheProfileWantsIt) {
     constexpr uint16_t NAMES = 1, WORKSHOP = 200;  // a list, and a record of listItem
     const auto shows = [](Personality& pages) {
-        pages.set(profile_showEvents, CALLS_PROFILE, 0, 2);
+        pages.set(profile_overheardCalls, CALLS_PROFILE, 0, 2);
         pages.set(profile_nameList, CALLS_PROFILE, 0, NAMES);
         pages.set(eventCaller_list, 0, 0, NAMES);
         for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6}) {
@@ -284,11 +284,11 @@ TEST(Selcall, ForSomebodyElseIsShownWhereTheProfileWantsIt) {
 TEST(Selcall, GoesWithAnOverAsItsIdentity) {
     const auto identifies = [](Personality& pages) {
         setReply(pages);
-        pages.set(channel_alertCode, SELECTIVE, 0, REPLY);
+        pages.set(channel_identityCall, SELECTIVE, 0, REPLY);
         pages.set(profile_endToneHz, CALLS_PROFILE, 0, 10'000);
         for (const uint32_t field :
-             {profile_autoAlert, profile_autoRequest, profile_extraTransmission0,
-              profile_extraTransmission1, profile_extraTransmission2}) {
+             {profile_identityBeforeSpeech, profile_endTone, profile_identityOfMicrophone,
+              profile_identityOfAccessory, profile_identityOfHeadset}) {
             pages.set(field, CALLS_PROFILE, 0, 1);
         }
     };
@@ -421,9 +421,9 @@ TEST(Paging, TakesItsTwoTonesInTheirTimes) {
     const auto pager = [](Personality& pages) {
         pages.set(profile_kind, PLAIN_PROFILE, 0, PROFILE_KIND_TONE_SEQUENCE);
         pages.set(profile_signalling, PLAIN_PROFILE, 0, 0);
-        pages.set(profile_individualCalls, PLAIN_PROFILE, 0, 1);
-        pages.set(channel_toneResult0, SIMPLEX, 0, 1);
-        pages.set(channel_toneResult2, SIMPLEX, 0, 1);
+        pages.set(profile_talksAfterCall, PLAIN_PROFILE, 0, 1);
+        pages.set(channel_pagesToUnit, SIMPLEX, 0, 1);
+        pages.set(channel_pagesToAll, SIMPLEX, 0, 1);
         for (uint32_t tone = 0; tone < 4; tone++) {
             pages.set(toneSequence_extra, 0, tone, 0);
             pages.set(toneSequence_toneA, 0, tone, 6000 + 1000 * tone);
@@ -506,7 +506,7 @@ TEST_P(SelcallByChance, AlwaysEndsInReceive) {
             pages.set(field, CALLS_PROFILE, 0, seed % 2);
         }
         setReply(pages);
-        pages.set(profile_noImmediateMode, CALLS_PROFILE, 0, seed / 2 % 2);
+        pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, seed / 2 % 2);
         pages.set(channel_busyLockout, SELECTIVE, 0, seed / 4 % 2);
     };
     sim_Fleet({{[seed] { fumble(2 * seed); }, change}, {[seed] { fumble(2 * seed + 1); }, change}},

@@ -491,7 +491,7 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
     sim_PutIntoSystem(pages, SIM_DMR, unit == UNIT_WITH_FRAMES);
     pages.set(radio_startsTrunked, 0, 0, 0);
     pages.set(radio_fixedSystem, 0, 0, 0);
-    pages.set(radio_systemKind, 0, 0, 1);
+    pages.set(radio_startsIn, 0, 0, 1);
     const UpdateKey& key = simUpdates_Key();
     for (uint32_t i = 0; i < key.point.size(); i++) pages.set(otap_publicKey, 0, i, key.point[i]);
     pages.set(otap_unit, 0, 0, 257);  // each has a server of its own

@@ -64,8 +64,8 @@ TEST(FunctionActions, ListNameAndRunTheFunctionsOfTheMode) {
     Personality pages = withFunctions();
     constexpr uint16_t DMR_DIRECT = 6;
     pages.set(powerUp_channel, 0, 0, DMR_DIRECT);
-    pages.set(remoteStepA_channel, 0, 0, DMR_DIRECT);
-    pages.set(remoteStepA_entry, 0, 0, 1);
+    pages.set(channelCall_channel, 0, 0, DMR_DIRECT);
+    pages.set(channelCall_entry, 0, 0, 1);
     user_WithRadio(
         [] {
             sim_OverhearPers(note);

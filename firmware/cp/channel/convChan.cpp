@@ -82,13 +82,13 @@ ConvChannel readChannel(uint16_t number) {
     channel.rxFrequency = read(channel_receiveHz, number);
     const bool invert = read(channel_invertRaster, number);
     channel.flagA = rf_IsFrequencyOnRaster(channel.rxFrequency) != invert;
-    channel.flagB = read(channel_carriedOption, number);
+    channel.flagB = read(channel_receiverSwitch1, number);
     channel.tx = readTx(number, channel.profile);
     channel.fixedThresholds = read(channel_fixedThresholds, number);
-    channel.rxSwitch15 = read(channel_basebandA, number);
-    channel.attenuated = read(channel_basebandB, number);
-    channel.audioLevelFlag = read(channel_audioLevelFlag, number);
-    channel.altRxAudio = read(profile_transmitOption, channel.profile);
+    channel.rxSwitch15 = read(channel_receiverSwitch15, number);
+    channel.attenuated = read(channel_attenuator, number);
+    channel.audioLevelFlag = read(channel_receiverStage, number);
+    channel.altRxAudio = read(profile_otherReceiveAudio, channel.profile);
     channel.unmuteCallFlag = read(profile_quietUntilCalled, channel.profile);
     channel.audio = keyedRec_ForChannel(number);
     readSubAudible(&channel);

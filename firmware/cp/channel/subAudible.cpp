@@ -161,7 +161,7 @@ void onPreset(const SubAudiblePreset& message) {
         sysErr_Record(184, message.preset);
         return;
     }
-    switch (paramDb_ReadField(profile_tonePolicy, read(channel_profile, channel))) {
+    switch (paramDb_ReadField(profile_toneChoice, read(channel_profile, channel))) {
         case PRESET_CHANGES_PERSONALITY:
             if (isNone) return;
             if (write(choice)) return tellChange();
@@ -215,7 +215,7 @@ SubAudibleBlock subAud_LoadBlock(uint16_t channel, uint16_t profile) {
     const auto rxType = static_cast<SubSigType>(choice.rxType);
     SubAudibleBlock block{};
     block.on = rxType != SUB_SIG_OFF || read(toneSettings_tailWithoutTone, profile);
-    block.receive.gates = read(toneSettings_decoderOption, profile);
+    block.receive.gates = read(toneSettings_callsNeedTone, profile);
     setDecoder(&block.receive, rxType, valueOf(rxType, choice.rxCode), profile);
     setEncoder(&block.transmit, txType, valueOf(txType, choice.txCode), profile);
     return block;

@@ -57,7 +57,7 @@ TEST(SubAud, TheUserChoosesFromPresets) {
     radio.set(tonePreset_transmitKind, DAMAGED_PRESET, 0, SUB_SIG_TONE);
     radio.set(tonePreset_transmitTone, DAMAGED_PRESET, 0, 900);
     radio.set(channel_profile, CTCSS, 0, 2);
-    radio.set(profile_tonePolicy, 2, 0, 1);  // a profile whose channels keep their own
+    radio.set(profile_toneChoice, 2, 0, 1);  // a profile whose channels keep their own
     const struct {
         uint16_t channel;
         uint16_t preset;

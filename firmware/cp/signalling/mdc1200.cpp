@@ -166,7 +166,7 @@ void mdc_LoadChannelSettings() {
     uint16_t profile;
     if (!convSig_Record(&profile)) return;
     const auto settings = static_cast<uint16_t>(paramDb_ReadField(profile_signalling, profile));
-    self.audible = paramDb_ReadField(profile_externalAudio, profile);
+    self.audible = paramDb_ReadField(profile_hearsOwnSignalling, profile);
     self.leadMs = static_cast<uint16_t>(paramDb_ReadField(mdcProfile_leadMs, settings));
     self.tailMs = static_cast<uint16_t>(paramDb_ReadField(mdcProfile_tailMs, settings));
     self.ownUnit = static_cast<uint16_t>(paramDb_ReadField(mdcProfile_ownUnit, settings));

@@ -131,16 +131,16 @@ void selcall_LoadChannelParams(uint16_t channel, uint16_t profile, SelcallChanne
     if (params->singleToneMs == 0) params->singleTone = SELCALL_NO_TONE;
 
     params->innerGaps = selcall_GapRunLength(calls);
-    params->moreVariants = paramDb_ReadField(selectiveCall_moreVariants, calls);
-    params->partialMatch = paramDb_ReadField(selectiveCall_partialMatch, calls);
-    params->needsMark = paramDb_ReadField(selectiveCall_needsMark, calls);
-    params->otherResult = paramDb_ReadField(selectiveCall_otherResult, calls);
+    params->moreVariants = paramDb_ReadField(selectiveCall_shorterCalls, calls);
+    params->partialMatch = paramDb_ReadField(selectiveCall_tellsOfNeighbours, calls);
+    params->needsMark = paramDb_ReadField(selectiveCall_takesResets, calls);
+    params->otherResult = paramDb_ReadField(selectiveCall_othersReset, calls);
     params->preambleOptional = paramDb_ReadField(selectiveCall_preambleOptional, calls);
 
-    params->externalAudio = paramDb_ReadField(profile_externalAudio, profile);
-    params->countTones = paramDb_ReadField(profile_countTones, profile);
-    params->holdTones = paramDb_ReadField(profile_holdTones, profile);
-    params->busyTime = paramDb_ReadField(profile_busyTime, profile);
+    params->externalAudio = paramDb_ReadField(profile_hearsOwnSignalling, profile);
+    params->countTones = paramDb_ReadField(profile_mutesSignalling, profile);
+    params->holdTones = paramDb_ReadField(profile_mutesFromTone, profile);
+    params->busyTime = paramDb_ReadField(profile_mutesWithinMs, profile);
 }
 
 void selcall_Configure(const SelcallChannelParams& params) {

@@ -128,7 +128,7 @@ void sibt_StartEncoder(const TransmitRequest&) {
     audioRoute_RefreshTransmit();
     start(&self.burstTimer, CP_MSG_TONE_BURST_SENT, self.burstMs);
     uint16_t profile;
-    if (convSig_Record(&profile) && paramDb_ReadField(profile_externalAudio, profile)) {
+    if (convSig_Record(&profile) && paramDb_ReadField(profile_hearsOwnSignalling, profile)) {
         accPath_SelectExternal(EXTERNAL_AUDIO_TONE_BURST);
     }
     accPath_SetExternalFlag();
@@ -211,7 +211,7 @@ void sibt_LoadChannelConfig(uint16_t channel, uint16_t profile, SibtConfig* conf
     config->sendMs = paramDb_ReadField(toneBurst_sendMs, burst);
     config->holdMs = paramDb_ReadField(toneBurst_holdMs, burst);
     config->leadMs = paramDb_ReadField(toneBurst_leadMs, burst);
-    config->secondMs = paramDb_ReadField(toneBurst_secondMs, burst);
+    config->secondMs = paramDb_ReadField(toneBurst_tailMs, burst);
 }
 
 void sibt_ApplyConfig(const SibtConfig& config) {

@@ -99,7 +99,7 @@ uint16_t pathOf(uint32_t profile) {
 
 OutputProfile readProfile(uint32_t profile) {
     const uint16_t path = pathOf(profile);
-    const auto mode = static_cast<TalkAudio>(paramDb_ReadField(audioPath_mode, path));
+    const auto mode = static_cast<TalkAudio>(paramDb_ReadField(audioPath_talkAudio, path));
     const bool automatic = mode == AUDIO_AUTOMATIC;
     const TalkAudio own = profile == PROFILE_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
     return {.mode = automatic ? own : mode,

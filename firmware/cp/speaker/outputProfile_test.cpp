@@ -58,8 +58,8 @@ TEST(OutputProfile, SwitchesItsOutputsByConditionAndByHand) {
 TEST(OutputProfile, PlaysAsThePersonalityHasItForWhoTalks) {
     constexpr uint16_t HEADSET_PATH = 1, MISSING = 77;
     Personality personality = pages_Default();
-    personality.set(audioPath_mode, 0, 0, 2);
-    personality.set(audioPath_mode, HEADSET_PATH, 0,
+    personality.set(audioPath_talkAudio, 0, 0, 2);
+    personality.set(audioPath_talkAudio, HEADSET_PATH, 0,
                     9);  // by itself: in the headset, when there is one
     personality.set(transmitKey_audio, HEADSET, 0, HEADSET_PATH);
     personality.set(transmitKey_audio, 1, 0, MISSING);

@@ -91,7 +91,7 @@ void readDmrProfile(DmrConvChannelConfig& config, uint16_t dmr) {
     read(config.preambleCountData, dmrProfile_preambles, dmr);
     read(config.preambleCountAlt, dmrProfile_preamblesIp, dmr);
     read(config.locationEnabled, dmrProfile_locationOn, dmr);
-    read(config.locationParam, dmrProfile_locationParameter, dmr);
+    read(config.locationParam, dmrProfile_positionFormat, dmr);
     read(config.ipEnabled, dmrProfile_ipOn, dmr);
     config.ipNetIndividual = dbGet_Field5515(dmr);
     config.ipNetGroup = dbGet_Field5516(dmr);

@@ -266,11 +266,11 @@ struct SettingsFields {
     ParamField table, on, clearRx, clearTx, hearsClear, keyPlace;
 };
 constexpr SettingsFields ofProfile{
-    table_privacy,         privacy_on,        privacy_tellClearReceived,
-    privacy_tellClearSent, privacy_tellCalls, privacy_keyPlace};
+    table_privacy,         privacy_on,         privacy_tellClearReceived,
+    privacy_tellClearSent, privacy_hearsClear, privacy_keyPlace};
 constexpr SettingsFields ofSystem{
-    table_trunkPrivacy,         trunkPrivacy_on,        trunkPrivacy_tellClearReceived,
-    trunkPrivacy_tellClearSent, trunkPrivacy_tellCalls, trunkPrivacy_keyPlace};
+    table_trunkPrivacy,         trunkPrivacy_on,         trunkPrivacy_tellClearReceived,
+    trunkPrivacy_tellClearSent, trunkPrivacy_hearsClear, trunkPrivacy_keyPlace};
 
 void readSettings(const SettingsFields& fields, uint16_t record) {
     const auto read = [record](ParamField field) { return paramDb_ReadField(field, record); };

@@ -155,7 +155,7 @@ bool accKey_IsMatched() { return self.matched; }
 
 void accKey_UpdateMode() {
     const auto path = static_cast<uint16_t>(paramDb_ReadField(transmitKey_audio, HEADSET_KEY));
-    self.connectsFirst = paramDb_ReadField(audioPath_mode, path) == AUDIO_FROM_HEADSET;
+    self.connectsFirst = paramDb_ReadField(audioPath_talkAudio, path) == AUDIO_FROM_HEADSET;
 }
 
 void accKey_PostTalkRequest(bool pressed) {

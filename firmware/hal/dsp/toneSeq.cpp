@@ -310,9 +310,9 @@ void toneSeq_ReadProfile(uint16_t profile, ToneSeqProfile* out) {
 }
 
 void toneSeq_ReadResultEnables(uint16_t channel, ToneSeqProfile* out) {
-    out->results[0] = paramDb_ReadField(channel_toneResult0, channel);
-    out->results[1] = paramDb_ReadField(channel_toneResult1, channel);
-    out->results[2] = paramDb_ReadField(channel_toneResult2, channel);
+    out->results[0] = paramDb_ReadField(channel_pagesToUnit, channel);
+    out->results[1] = paramDb_ReadField(channel_pagesToGroup, channel);
+    out->results[2] = paramDb_ReadField(channel_pagesToAll, channel);
 }
 
 void toneSeq_LoadProfile(const ToneSeqProfile& profile) {

@@ -402,10 +402,10 @@ void callSess_End(SessionKind sessionKind) {
 bool callSess_WantsReply(const ReceivedCallRecord& call) {
     const auto setting = [&](ParamField field) { return paramDb_ReadField(field, call.profile); };
     if (!setting(profile_repliesOn) || call.addressing != ADDRESSED_TO_UNIT) return false;
-    if (call.subKind == CALL_WITH_PRIORITY) return setting(profile_repliesToOther);
+    if (call.subKind == CALL_WITH_PRIORITY) return setting(profile_repliesToPriority);
     if (call.subKind != CALL_TO_UNIT) return call.subKind == CALL_IN_EMERGENCY;
     if (call.ownAddress == 1) return setting(profile_repliesToIndividual);
-    return call.ownAddress == 2 && setting(profile_repliesToGroup);
+    return call.ownAddress == 2 && setting(profile_repliesToSecondAddress);
 }
 
 void callSess_OnRequestProgress() {

@@ -107,7 +107,7 @@ std::optional<PresentationMode> modeOf(const ReceivedCallRecord& call) {
         case SIGNALLING_DMR:
             return call.isEmergency() ? SHOWN_AS_EMERGENCY_CALL : SHOWN_AS_CALL;
         case SIGNALLING_SELCALL: {
-            const uint32_t setting = paramDb_ReadField(profile_showEvents, call.profile);
+            const uint32_t setting = paramDb_ReadField(profile_overheardCalls, call.profile);
             if (setting == EVENTS_AS_CALLS) return SHOWN_AS_CALL;
             if (setting == EVENTS_AS_IDENTITIES) return SHOWN_AS_IDENTITY;
             break;

@@ -45,7 +45,7 @@ bool leadsToConversation() {
 bool beginsWithAnswer() {
     const CallRequestRecord& request = session().request;
     return request.callClass == CALL_CLASS_CONVERSATION &&
-           dbGet_ProfileOf(request.channel, profile_localCalls, 1) != 0;
+           dbGet_ProfileOf(request.channel, profile_opensWhenAnswered, 1) != 0;
 }
 // A conversation tells its end later. What hasn't become one must be over for the user at once.
 bool talksUnanswered() { return leadsToConversation() && !beginsWithAnswer(); }

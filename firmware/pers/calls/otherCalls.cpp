@@ -55,7 +55,7 @@ void onReply(SessionKind sessionKind, int errorCode) {
 void confirmReset() {
     const uint16_t profile = callSess_Current(SESSION_RESET)->received.profile;
     replyOrEnd(SESSION_RESET, paramDb_ReadField(profile_repliesOn, profile) &&
-                                  paramDb_ReadField(profile_repliesWhenActive, profile));
+                                  paramDb_ReadField(profile_repliesToReset, profile));
 }
 
 void endConversation(bool closesMonitor) {
@@ -65,8 +65,8 @@ void endConversation(bool closesMonitor) {
 
 void reset(const ReceivedCallRecord& call) {
     constexpr uint8_t BY_REMOTE_CONTROL = 3;
-    const bool closesMonitor = paramDb_ReadField(profile_afterCallQuiet, call.profile);
-    if (paramDb_ReadField(profile_afterCallReport, call.profile)) {
+    const bool closesMonitor = paramDb_ReadField(profile_resetClosesMonitor, call.profile);
+    if (paramDb_ReadField(profile_resetEndsCall, call.profile)) {
         endConversation(closesMonitor);
     } else if (closesMonitor) {
         pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_OFF, BY_REMOTE_CONTROL, 1);

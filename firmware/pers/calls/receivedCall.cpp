@@ -79,7 +79,7 @@ void readSettings(ReceivedCallType callType) {
 
 // Its speech is heard without the user's doing.
 bool opensByItself() {
-    if (paramDb_ReadField(profile_alwaysRings, call().profile) != 0) return true;
+    if (paramDb_ReadField(profile_opensAtOnce, call().profile) != 0) return true;
     if (call().addressing == ADDRESSED_TO_GROUP) return true;
     return call().phase == SIGNALLING_DMR && call().subKind != CALL_AS_ALERT;
 }
@@ -272,7 +272,7 @@ void rxCall_Close() {
     if (!self.userHasAsked) session().isKept = false;
     if (call().callKind != RECEIVED_CALL) {
         callPres_PostOver(true);
-    } else if (!paramDb_ReadField(profile_alwaysRings, call().profile) && !callFlag_IsActive()) {
+    } else if (!paramDb_ReadField(profile_opensAtOnce, call().profile) && !callFlag_IsActive()) {
         beginConversation();
     }
     rxCall_Over();

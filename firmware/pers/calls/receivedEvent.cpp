@@ -100,7 +100,8 @@ bool isAction(ServiceWord word) {
 }
 
 Kind rxEvent_ClassifyByProfile(const ReceivedCallRecord& call) {
-    const ParamField talks = call.ownAddress == 1 ? profile_individualCalls : profile_groupCalls;
+    const ParamField talks =
+        call.ownAddress == 1 ? profile_talksAfterCall : profile_talksAfterSecondCall;
     const bool isCall = paramDb_ReadField(talks, call.profile) || call.phase == SIGNALLING_DMR;
     return {isCall ? RECEIVED_CALL : RECEIVED_NOTICE, CALL_TO_UNIT};
 }

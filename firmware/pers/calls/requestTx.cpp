@@ -57,7 +57,7 @@ void transmit() {
     self.wantsAnswer = paramDb_ReadField(profile_waitForAnswer, profile) != 0;
     self.answerMs = paramDb_ReadField(profile_answerSeconds, profile) * 1000;
     self.mostRepeats = paramDb_ReadField(profile_retries, profile);
-    const bool immediate = paramDb_ReadField(profile_noImmediateMode, profile) == 0;
+    const bool immediate = paramDb_ReadField(profile_waitsForFreeChannel, profile) == 0;
     txSeq_Transmit(self.item, immediate, self.ops, onSent);
 }
 

@@ -60,7 +60,7 @@ void persona_StartOutputAction(uint16_t channel, uint32_t word) {
     constexpr uint32_t SHORTEST_WARNING_MS = 500;
     uint32_t ms = 0;
     if (uint16_t calls; persona_GetDigitalProfile(channel, &calls)) {
-        ms = paramDb_ReadField(selectiveCall_outputSeconds, calls) * 1000;
+        ms = paramDb_ReadField(selectiveCall_outputDelaySeconds, calls) * 1000;
         if (paramDb_ReadField(selectiveCall_outputsDelayed, calls)) {
             pers_PostRequest1c23(pers_OwnRequester(), OutputActionDelayed{});
             ms = std::max(ms, SHORTEST_WARNING_MS);

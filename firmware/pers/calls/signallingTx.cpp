@@ -87,7 +87,8 @@ void awaitChannel() {
     self.state = SIGTX_ACCEPTED;
     uint16_t profile;
     if (!std::exchange(self.holds, true) && pers_GetSelectedItem(&profile)) {
-        baseLib_TimeoutArm(&self.hold, paramDb_ReadField(profile_sendSeconds, profile) * 1000);
+        baseLib_TimeoutArm(&self.hold,
+                           paramDb_ReadField(profile_longestWaitSeconds, profile) * 1000);
     }
     pers_PostResultNotice({.result = {JOB_CLEARED, JOB_WAITS_FOR_CHANNEL}});
 }

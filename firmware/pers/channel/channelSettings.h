@@ -88,7 +88,7 @@ inline uint16_t profSet_D0Value3(uint16_t status) {
 }
 enum StatusHandling : uint16_t { STATUS_IS_SHOWN = 1, STATUS_IS_OBEYED, STATUS_IS_BOTH };
 inline StatusHandling profSet_D0Value4(uint16_t status) {  // of one that is received
-    return static_cast<StatusHandling>(paramDb_ReadField(status_actionFlags, status));
+    return static_cast<StatusHandling>(paramDb_ReadField(status_received, status));
 }
 uint16_t profSet_FindD0(uint16_t value, uint16_t list);  // PARAM_NO_RECORD: there is none
 

@@ -14,7 +14,7 @@ TEST(ChannelSettings, AreThoseOfTheChannelsProfile) {
     radio.set(statusRoot_specialStatusA, 0, 0, 17);
     radio.set(profile_statusRoot, 3, 0, 0);
     radio.set(status_action, 1, 0, 25);
-    radio.set(status_actionFlags, 1, 0, 2);
+    radio.set(status_received, 1, 0, 2);
     sim_StartDatabases(radio);
 
     EXPECT_EQ(profSet_CfValue4(DMR), 17);

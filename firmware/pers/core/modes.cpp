@@ -158,7 +158,7 @@ SystemType typeOfChoice(OperatingKind formerKind) {
         const uint8_t system = static_cast<uint8_t>(fixed - 1);
         if (fixed != 0 && dbGet_Find6a04(system)) dbGet_SetCurrentSelection(system);
     }
-    switch (paramDb_ReadField(radio_systemKind)) {
+    switch (paramDb_ReadField(radio_startsIn)) {
         case 0:
             return typeOfSettings();
         case 1:

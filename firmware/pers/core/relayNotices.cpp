@@ -118,7 +118,7 @@ void onTalkKeyNotice(const TalkKeyNotice& notice) {
 void onCallRequestProgress(const CallRequestProgress& notice) {
     uint16_t profile;
     const bool hasExternalAudio = dbGet_Map05To15(notice.channel, &profile) &&
-                                  paramDb_ReadField(profile_externalAudio, profile) != 0;
+                                  paramDb_ReadField(profile_hearsOwnSignalling, profile) != 0;
     const Requester requester = pers_RequesterOf(notice);
     if (notice.progress != 0)
         pers_PostRequest1c0f(requester, JobNotice{.result = {JOB_CLEARED, 19, 0}});

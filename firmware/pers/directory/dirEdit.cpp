@@ -102,13 +102,13 @@ void dirEdit_LinkRecords(Edit& edit, uint16_t entry) {
 }
 
 void dirEdit_WriteBindingNumber(Edit& edit, uint16_t entry, const TrkDialRecord& dialled) {
-    edit.set(userTrunk_callOption, entry, dialled.origin);
+    edit.set(userTrunk_ownFleetForm, entry, dialled.origin);
     edit.set(userTrunk_prefix, entry, dialled.prefix);
     edit.set(userTrunk_unit, entry, dialled.ident);
-    edit.set(userTrunk_flagOption, entry, dialled.isBroadcast);
+    edit.set(userTrunk_broadcast, entry, dialled.isBroadcast);
     edit.set(userTrunk_callKind, entry, dialled.callKind);
-    edit.set(userTrunk_extraNumber, entry, dialled.extra);
-    edit.set(userTrunk_keyedOption, entry, dialled.extraByte == 0);
+    edit.set(userTrunk_fleetBase, entry, dialled.extra);
+    edit.set(userTrunk_threeDigitFleet, entry, dialled.extraByte == 0);
 }
 
 // Nothing is left of the one before, which may have been that of a deleted entry.

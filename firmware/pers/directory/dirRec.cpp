@@ -27,11 +27,11 @@ constexpr struct FieldRow {
     {DIR_BINDING_TEXT, entryTrunk_text, userTrunk_text},
     {DIR_BINDING_PREFIX, entryTrunk_prefix, userTrunk_prefix},
     {DIR_BINDING_IDENT, entryTrunk_unit, userTrunk_unit},
-    {DIR_BINDING_ORIGIN, entryTrunk_callOption, userTrunk_callOption},
+    {DIR_BINDING_ORIGIN, entryTrunk_ownFleetForm, userTrunk_ownFleetForm},
     {DIR_BINDING_CALL_KIND, entryTrunk_callKind, userTrunk_callKind},
-    {DIR_BINDING_BROADCAST, entryTrunk_flagOption, userTrunk_flagOption},
-    {DIR_BINDING_EXTRA, entryTrunk_extraNumber, userTrunk_extraNumber},
-    {DIR_BINDING_NO_EXTRA_BYTE, entryTrunk_keyedOption, userTrunk_keyedOption},
+    {DIR_BINDING_BROADCAST, entryTrunk_broadcast, userTrunk_broadcast},
+    {DIR_BINDING_EXTRA, entryTrunk_fleetBase, userTrunk_fleetBase},
+    {DIR_BINDING_NO_EXTRA_BYTE, entryTrunk_threeDigitFleet, userTrunk_threeDigitFleet},
     {DIR_ADDRESS_ENTRY, entryAddress_entry, userAddress_entry},
     {DIR_ADDRESS_KIND, entryAddress_kind, userAddress_kind},
     {DIR_ADDRESS_CONTACT_LIST, entryAddress_contactList, userAddress_contactList},
@@ -191,7 +191,7 @@ DirTarget dirRec_TargetOf(DirEntry entry) {
         entry.isUsers() ? NONE : paramDb_ReadOr(entry_preset, entry.record, NONE);
     return {preset,
             static_cast<DirTargetKind>(paramDb_ReadOr(preset_kind, preset, DIR_TARGET_NONE)),
-            static_cast<DirTargetType>(paramDb_ReadOr(preset_type, preset)),
+            static_cast<DirTargetType>(paramDb_ReadOr(preset_sends, preset)),
             static_cast<uint16_t>(paramDb_ReadOr(preset_channel, preset, NONE))};
 }
 
@@ -201,7 +201,7 @@ uint16_t dirRec_TargetNetwork(const DirTarget& target, uint16_t channel) {
 }
 
 uint16_t dirRec_TargetFunction(const DirTarget& target) {
-    return paramDb_ReadOr(preset_key, target.preset, NONE);
+    return paramDb_ReadOr(preset_function, target.preset, NONE);
 }
 
 bool dirRec_SendsToCode(DirEntry entry, uint16_t channel) {

@@ -144,7 +144,7 @@ void dirReq_TargetText(DirectoryDetails& details, const DirTarget& target, uint1
     } else if (paramDb_HasRecord(table_callDefinition, operation)) {
         dbGet_Table4cText(operation, text, sizeof text);
         details.callLevel = dbList_MapCode4c03(operation);
-        details.presetLevel = paramDb_ReadOr(preset_status, target.preset);
+        details.presetLevel = paramDb_ReadOr(preset_callLevel, target.preset);
     }
     for (size_t length = strlen(text); length > 0 && text[length - 1] == '-';)
         text[--length] = '\0';

@@ -178,7 +178,7 @@ TEST(Directory, APresetIsShownWithItsTonesAndRunByItsHook) {
     radio.set(entry_preset, entry, 0, 0);
     radio.set(preset_kind, 0, 0, DIR_TARGET_CHANNEL);
     radio.set(preset_channel, 0, 0, SIM_CHANNEL_SELECTIVE);
-    radio.set(preset_type, 0, 0, DIR_SENDS_SELECTIVE_CALL);
+    radio.set(preset_sends, 0, 0, DIR_SENDS_SELECTIVE_CALL);
     radio.set(preset_operation, 0, 0, 1);
     SimLists lists(radio);
     const DirectoryDetails details = detailsOf(lists, entry, SIM_CHANNEL_ANALOG);

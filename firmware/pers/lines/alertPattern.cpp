@@ -140,16 +140,16 @@ ParamField settingsFieldOf(uint32_t kind) {
     switch (kind) {
         case 3:
         case 18:
-            return profile_callSettings3;
+            return profile_callSettingsOfEmergency;
         case 4:
         case 6:
-            return profile_callSettings4;
+            return profile_callSettingsOfGroup;
         case 5:
-            return profile_callSettings5;
+            return profile_callSettingsOfPriority;
         case 11:
-            return profile_callSettings11;
+            return profile_callSettingsOfSecondAddress;
         case 12:
-            return profile_callSettings12;
+            return profile_callSettingsOfAll;
     }
     return profile_callSettings;
 }

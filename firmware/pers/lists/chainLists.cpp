@@ -186,7 +186,7 @@ void listProv_BuildRoot10(CodeList& list) {
         .servicesWithOption = !list.plain,
         .servicesWithoutOption = !list.plain && hasFormat && list.option >> 31 == 0,
         .noCode = !list.plain,
-        .unnamed = paramDb_ReadOr(selectiveCall_singleDigit, list.source.call, 1) == 1,
+        .unnamed = paramDb_ReadOr(selectiveCall_unnamedLevels, list.source.call, 1) == 1,
     };
 }
 
@@ -322,7 +322,7 @@ ListProvider listProv_CreateSelectionChain(bool asNumbers) {
 
 bool listFlt_Kind2Flagged(const ListProviderState& state) {
     const uint16_t channel = paramDb_ReadOr(channelEntry_channel, list_GetItemDbValue(state), NONE);
-    return isChannel(state) && paramDb_ReadOr(channel_listOption, channel);
+    return isChannel(state) && paramDb_ReadOr(channel_takesTonePreset, channel);
 }
 
 void listProv_SelectSelectionItem(const ListAction& action) {
@@ -373,7 +373,7 @@ ListProvider listProv_CreateKindChain(uint16_t channel) {
 }
 
 ListProvider listProv_Create05Pair(uint16_t channel) {
-    return {newChain(dbGet_ProfileOf(channel, profile_codeRing)), &plainOps};
+    return {newChain(dbGet_ProfileOf(channel, profile_dtmfStatusRing)), &plainOps};
 }
 
 ListProvider listProv_CreateModeChain(uint16_t channel) {
@@ -524,7 +524,7 @@ ListProvider listProv_CreateHookChainB(uint16_t channel) {
 }
 
 uint16_t listProv_HookFieldB(uint16_t channel) {
-    return paramDb_ReadOr(statusRoot_listValue, ask(self.statuses.root, channel));
+    return paramDb_ReadOr(statusRoot_statusesInRound, ask(self.statuses.root, channel));
 }
 
 bool listFlt_Field5NonZero(const ListProviderState& state) { return symbolOf(state) != 0; }

@@ -148,7 +148,7 @@ CodeSource dbList_FindTable1dRecord(uint16_t channel, uint16_t scanList) {
     uint16_t profile;
     if (scanList != PARAM_NO_RECORD) {
         if (channel != PARAM_NO_RECORD) sysErr_Record(145, channel, scanList);
-        call = paramDb_ReadOr(scanList_callFormat, scanList, PARAM_NO_RECORD);
+        call = paramDb_ReadOr(scanList_selectiveCall, scanList, PARAM_NO_RECORD);
     } else if (dbGet_Map05To15(channel, &profile) &&
                dbGet_Field1526Gated(profile) == PROFILE_KIND_SELECTIVE_CALL) {
         call = dbGet_Field1522Direct(profile);

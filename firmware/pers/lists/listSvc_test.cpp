@@ -143,10 +143,10 @@ TEST(ListTypes, StoredCallsAreUpToThreeListsInARow) {
     Personality radio = pages_Default();
     radio.set(selectiveCall_callRing, 1, 0, sim_AddRing(radio, 6, {"S1", "S2"}));
     radio.set(channel_callRing, SIM_CHANNEL_SELECTIVE, 0, sim_AddRing(radio, 5, {"C1"}));
-    radio.set(profile_codeRing, 2, 0, sim_AddRing(radio, 14, {"P1"}, 7));
-    radio.set(profile_codeRing, 1, 0, sim_AddRing(radio, 14, {"no digits"}, 7));
-    radio.set(remoteStepA_channel, 0, 0, SIM_CHANNEL_DMR);
-    radio.set(remoteStepB_entry, 0, 0, 1);
+    radio.set(profile_dtmfStatusRing, 2, 0, sim_AddRing(radio, 14, {"P1"}, 7));
+    radio.set(profile_dtmfStatusRing, 1, 0, sim_AddRing(radio, 14, {"no digits"}, 7));
+    radio.set(channelCall_channel, 0, 0, SIM_CHANNEL_DMR);
+    radio.set(listCall_entry, 0, 0, 1);
     SimLists lists(radio);
     const ListOpenRequest selective{.type = LIST_STORED_CALLS, .channel = SIM_CHANNEL_SELECTIVE};
     EXPECT_EQ(lists.items(selective), "[S1], S2, C1, P1");

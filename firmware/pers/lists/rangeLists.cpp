@@ -246,10 +246,10 @@ ListProvider newStepList(ParamKey key, ParamField link) {
 }
 
 ListProvider listProv_CreateRangeMembers57(uint16_t channel) {
-    return newStepList({remoteStepA_channel, channel}, remoteStepA_entry);
+    return newStepList({channelCall_channel, channel}, channelCall_entry);
 }
 ListProvider listProv_CreateRangeMembers58(uint16_t channel) {
-    return newStepList({remoteStepB_list, dbGet_Field1525Of05(channel)}, remoteStepB_entry);
+    return newStepList({listCall_list, dbGet_Field1525Of05(channel)}, listCall_entry);
 }
 
 // --- Several lists in a row
@@ -352,7 +352,7 @@ constexpr ListProviderOps compositeOps = {.isEmpty = listComp_IsEmpty,
 
 void describeStep(const ListProviderState& step, ListItemDetail& detail) {
     const uint16_t entry = entryOfStep(step);
-    const bool ofChannel = static_cast<const StepList&>(step).link == remoteStepA_entry;
+    const bool ofChannel = static_cast<const StepList&>(step).link == channelCall_entry;
     detail.detailKind = ofChannel ? CALL_OF_CHANNEL : CALL_OF_SIGNALLING;
     detail.number = ofChannel ? dbList_ValueOf(paramDb_ReadOr(entry_name, entry)) : entry;
 }

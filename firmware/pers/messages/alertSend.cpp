@@ -86,9 +86,9 @@ void alertReq_Init() {
 
 void alertReq_LoadProfile(uint16_t profile) {
     const bool isAnalog = !dbGet_Field1526Is6(profile);
-    self.beforeSpeech = isAnalog && paramDb_ReadField(profile_autoAlert, profile);
-    self.behindSpeech = isAnalog && paramDb_ReadField(profile_autoAlertOther, profile);
-    self.holdMs = paramDb_ReadField(profile_autoAlertHoldSeconds, profile) * 1000;
+    self.beforeSpeech = isAnalog && paramDb_ReadField(profile_identityBeforeSpeech, profile);
+    self.behindSpeech = isAnalog && paramDb_ReadField(profile_identityAfterSpeech, profile);
+    self.holdMs = paramDb_ReadField(profile_identityHoldSeconds, profile) * 1000;
 }
 
 void alertReq_StopHold() { self.heldUntilMs = 0; }
@@ -103,7 +103,7 @@ bool alertReq_Send(uint32_t alertType, bool behindSpeech, uint8_t* user, uint16_
 
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_IDENTITY, channel);
     if (dbGet_Field1526Gated(profile) != PROFILE_KIND_MDC_PROFILE) {
-        item.record = paramDb_ReadField(channel_alertCode, channel);
+        item.record = paramDb_ReadField(channel_identityCall, channel);
         if (item.record == 0) return false;
     }
     persona_ResolveLevel(channel, CALL_LEVEL_NONE, &item);
@@ -114,7 +114,7 @@ bool alertReq_Send(uint32_t alertType, bool behindSpeech, uint8_t* user, uint16_
 
 void kind10Req_ClearFlag() { self.sendsEndTone = false; }
 void kind10Req_LoadFlag(uint16_t profile) {
-    self.sendsEndTone = paramDb_ReadField(profile_autoRequest, profile);
+    self.sendsEndTone = paramDb_ReadField(profile_endTone, profile);
 }
 
 bool kind10Req_Send(uint32_t alertType, uint8_t* user) {

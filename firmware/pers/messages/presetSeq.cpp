@@ -191,7 +191,7 @@ constexpr void (*steps[STEPS])() = {checkAvailability, move, checkChannel, apply
 // --- The preset
 
 void readOwnTexts(uint16_t record) {
-    const auto function = static_cast<uint16_t>(paramDb_ReadField(preset_key, record));
+    const auto function = static_cast<uint16_t>(paramDb_ReadField(preset_function, record));
     if (paramDb_HasRecord(table_remoteFunction, function)) {
         paramDb_ReadText(remoteFunction_text, function, self.preset.text);
     }
@@ -228,13 +228,13 @@ void presetSeq_Start(const PresetStart& start) {
     const auto read = [&](ParamField field) {
         return static_cast<uint16_t>(paramDb_ReadField(field, start.preset));
     };
-    const uint32_t requirement = read(preset_type);
+    const uint32_t requirement = read(preset_sends);
     if (self.running) return refuse(start.requester, requirement);
     self.preset = {.requester = start.requester,
                    .targetKind = read(preset_kind),
                    .target = read(preset_channel),
                    .requirement = requirement,
-                   .ownLevel = static_cast<uint8_t>(read(preset_status)),
+                   .ownLevel = static_cast<uint8_t>(read(preset_callLevel)),
                    .operation = read(preset_operation),
                    .level = start.level,
                    .manner = start.manner,

@@ -112,11 +112,11 @@ bool auxTx_Request(uint32_t trigger, const AuxOwner* owner, AuxStarted started, 
 
 bool auxTx_IsBusy() { return self.busy; }
 bool auxTx_IsBlocked() {
-    if (!setting(profile_extrasOn)) return true;
+    if (!setting(profile_singleToneAllowed)) return true;
     return auxTx_GetFlag1F() && dataMode_IsOn() && callSess_IsCpReady();
 }
 
-bool auxTx_GetFlag1C() { return setting(profile_extraTransmission0); }
-bool auxTx_GetFlag1D() { return setting(profile_extraTransmission1); }
-bool auxTx_GetFlag1E() { return setting(profile_extraTransmission2); }
-bool auxTx_GetFlag1F() { return setting(profile_extraBlocked); }
+bool auxTx_GetFlag1C() { return setting(profile_identityOfMicrophone); }
+bool auxTx_GetFlag1D() { return setting(profile_identityOfAccessory); }
+bool auxTx_GetFlag1E() { return setting(profile_identityOfHeadset); }
+bool auxTx_GetFlag1F() { return setting(profile_identityWaitsForSilence); }

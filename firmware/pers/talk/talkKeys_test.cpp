@@ -279,8 +279,8 @@ TEST(TalkKeys, ObeyTheRulesOfTheirSettings) {
 // CP task says after a moment.
 TEST(TalkKeys, SpeechWaitsForWhatGoesOutBeforeIt) {
     Personality settings = pages_Default();
-    settings.set(profile_extrasOn, 1, 0, 1);
-    settings.set(profile_extraTransmission1, 1, 0, 1);
+    settings.set(profile_singleToneAllowed, 1, 0, 1);
+    settings.set(profile_identityOfAccessory, 1, 0, 1);
     Talking radio(settings);
     for (const uint32_t ms : {1, 7, 10, 300}) {
         SCOPED_TRACE(ms);

@@ -39,5 +39,5 @@ constexpr uint32_t pers_TypeClass(uint32_t reason) {
 // Where a transmit key's audio comes from.
 inline uint32_t pers_LookupField13B01(uint16_t transmitKey) {
     const uint32_t path = paramDb_ReadField(transmitKey_audio, transmitKey);
-    return paramDb_ReadField(audioPath_mode, static_cast<uint16_t>(path));
+    return paramDb_ReadField(audioPath_talkAudio, static_cast<uint16_t>(path));
 }

@@ -114,9 +114,10 @@ constexpr struct {
     uint32_t callType;
     ParamField settings;
 } settingsOfCalls[] = {
-    {3, profile_callSettings3},  {4, profile_callSettings4},   {5, profile_callSettings5},
-    {10, profile_callSettings},  {11, profile_callSettings11}, {12, profile_callSettings12},
-    {18, profile_callSettings3},
+    {3, profile_callSettingsOfEmergency},      {4, profile_callSettingsOfGroup},
+    {5, profile_callSettingsOfPriority},       {10, profile_callSettings},
+    {11, profile_callSettingsOfSecondAddress}, {12, profile_callSettingsOfAll},
+    {18, profile_callSettingsOfEmergency},
 };
 
 constexpr struct {

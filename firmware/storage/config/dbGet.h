@@ -120,7 +120,7 @@ inline bool dbGet_Field0503Flag(uint16_t entry) {
     return paramDb_ReadField(channel_hidden, dbGet_Field0701(entry));
 }
 inline bool dbGet_Field052aFlag(uint16_t entry) {
-    return paramDb_ReadField(channel_listOption, dbGet_Field0701(entry));
+    return paramDb_ReadField(channel_takesTonePreset, dbGet_Field0701(entry));
 }
 inline uint16_t dbGet_Map05Field18(uint16_t entry) {
     return dbGet_Field0518(dbGet_Field0701(entry));

@@ -259,7 +259,7 @@ TEST(ListPage, OnATrunkedSystemAZoneLeadsToItsGroupsAndAGroupIsSelected) {
 TEST(ListPage, TheStatusesOpenOnTheNextOfTheirRoundWhenThatIsAskedFor) {
     Personality pages = pages_Default();
     pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-    pages.set(statusRoot_listValue, 0, 0, 2);
+    pages.set(statusRoot_statusesInRound, 0, 0, 2);
     user_WithRadio(
         [] {
             for (const char* next : {"[Busy]", "[On site]"}) {
