@@ -35,9 +35,15 @@ constinit struct {
     uint32_t errorPercent;
     uint32_t random = 1;
     RawTime started;
+    bool hasLookedAround;
     uint64_t nextBeat;
     SimEvent beat{.run = onBeat};
 } self{};
+
+// By then the hub has told which carriers there are.
+constexpr RawTime LOOKS_AROUND_AFTER = osClock_MsToRaw(300);
+
+uint32_t senderOf(unsigned carrier) { return air_Sender() + (carrier + 1) * AIR_SITE_CARRIER; }
 
 // --- Pace
 
@@ -48,16 +54,31 @@ RawTime timeOfBeat(uint64_t number) {
     return number * osClock_MsToRaw(self.kind->pace.inMs) / self.kind->pace.beats;
 }
 
+// Two sites on one channel drown each other, and no radio finds either.
+void lookAround() {
+    self.hasLookedAround = true;
+    for (unsigned i = 0; i < std::size(self.carriers); i++) {
+        const Carrier& own = self.carriers[i];
+        if (own.modulation == AIR_SILENCE) continue;
+        const AirMessage* other = air_ReceptionAt(own.sendHz, senderOf(i)).carrier;
+        if (other == nullptr) continue;
+        self.setting.print("Another site is on this channel already, and they drown each other." +
+                           std::string(self.kind->numbers > 1 ? " Take --number 2, or 1." : ""));
+        return;
+    }
+}
+
 void onBeat(SimEvent*) {
     const RawTime now = sinceStart();
+    if (!self.hasLookedAround && !self.setting.isSimulated && now > LOOKS_AROUND_AFTER) {
+        lookAround();
+    }
     while (timeOfBeat(self.nextBeat + 1) <= now) self.nextBeat++;
     self.kind->beat(self.nextBeat++);
     simClock_At(&self.beat, simClock_Now() + timeOfBeat(self.nextBeat) - now);
 }
 
 // --- Carriers
-
-uint32_t senderOf(unsigned carrier) { return air_Sender() + (carrier + 1) * AIR_SITE_CARRIER; }
 
 AirMessage messageOf(unsigned carrier, AirMessageType type) {
     AirMessage message = air_Message(type);
