@@ -61,7 +61,7 @@ TrunkOutcome runCommand(DialCode code, const TrunkCallRecord& record, bool repli
     const TrunkAddressParts address = trunkAddr_Split(record.calledAddress.address);
     const bool isIndividual = !(record.callFlags & TRUNK_FLAG_GROUP);
     switch (code) {
-        case DIAL_CODE_MODE_ENTERED:  // these five: the parse has done the work
+        case DIAL_CODE_MODE_ENTERED:  // these six: the parse has done the work
             return TRUNK_QUEUING_ON;
         case DIAL_CODE_MODE_LEFT:
             return TRUNK_QUEUING_OFF;
@@ -71,6 +71,8 @@ TrunkOutcome runCommand(DialCode code, const TrunkCallRecord& record, bool repli
             return TRUNK_QUIET_OFF;
         case DIAL_CODE_SHOW_NUMBER:
             return TRUNK_SHOWS_OWN_NUMBER;
+        case DIAL_CODE_DONE:
+            return TRUNK_ACCEPTED;
         case DIAL_CODE_SYSTEM:
             return restartInto(START_MODE_TRUNKED, record.listEntry);
         case DIAL_CODE_CHOOSE_GROUP:
@@ -102,7 +104,6 @@ TrunkOutcome runCommand(DialCode code, const TrunkCallRecord& record, bool repli
         case DIAL_CODE_PSTN:
         case DIAL_CODE_SHORT:
         case DIAL_CODE_SERVICE:
-        case DIAL_CODE_DONE:
         case DIAL_CODE_FULL_ADDRESS:
         case DIAL_CODE_SETTING_SET:
         case DIAL_CODE_SETTING_CLEARED:
