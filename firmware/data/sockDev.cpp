@@ -132,8 +132,11 @@ void deleteDevice(SocketDevice& device) {
 void onClosed(uint8_t slot) {
     SocketDevice* device = deviceWithSlot(slot);
     if (!device) return;
-    (slot == device->connectionSlot ? device->connectionSlot : device->listeningSlot) =
-        SOCK_NO_SLOT;
+    if (slot == device->connectionSlot) {
+        device->connectionSlot = SOCK_NO_SLOT;
+    } else {
+        device->listeningSlot = SOCK_NO_SLOT;
+    }
     if (device->state == SOCKET_HANGING_UP) {
         device->state = SOCKET_LISTENING;
     } else if (device->state == SOCKET_CLOSING && device->listeningSlot == SOCK_NO_SLOT &&
@@ -199,13 +202,13 @@ void onAccepted(uint8_t listeningSlot, uint8_t slot) {
 
 void onReceived(SocketReceived event) {
     SocketDevice* device = deviceWithSlot(event.slot);
-    if (!device) {
-        if (event.buffer) sock_FreeBuffer(event.buffer);
-        sysErr_Record(152, event.slot);
+    if (!event.buffer) {  // the other side has hung up
+        if (device) hangUp(*device);
         return;
     }
-    if (!event.buffer) {
-        hangUp(*device);
+    if (!device) {
+        sock_FreeBuffer(event.buffer);
+        sysErr_Record(152, event.slot);
         return;
     }
     device->peerAddress = event.address;

@@ -10,6 +10,7 @@
 #include "hal/power/boardStart.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osMsg.h"
+#include "platform/sysErr.h"
 #include "storage/config/paramDb.h"
 
 namespace {
@@ -18,6 +19,7 @@ constexpr size_t TONES = 16;
 constexpr size_t SLOTS = 4;  // sequences that are followed side by side
 constexpr unsigned SYMBOLS = 4, SYMBOL_BITS = 3;
 constexpr uint16_t GAP = 0xFFFF;  // in place of the detector's bits
+constexpr int ERROR_SLOTS = 625;
 
 constexpr uint16_t GLITCH_MS = 100;
 constexpr uint32_t LONGEST_TONE_MS = 15'000;
@@ -168,7 +170,7 @@ void onFirstTone(Segment tone) {
         if (alone && profile.longTone.hold(tone.ms)) return report(*alone);
         const bool begins = (symbol == 1 || symbol == 3) && profile.firstTone.hold(tone.ms);
         self.firstSymbols[slot] = begins ? symbol : 0;
-        waits |= begins || (symbol == 2 && profile.mode == TONE_SEQ_THREE_PAIRS);
+        waits |= begins;
     }
     self.state = waits ? SEQ_HAS_FIRST_TONE : SEQ_WAITS;
 }
@@ -319,6 +321,10 @@ void toneSeq_LoadProfile(const ToneSeqProfile& profile) {
     constexpr uint16_t REFERENCE_OF_VARIANT = 1413;
     self.profile = profile;
     self.slots = paramDb_ElementCount(nullptr, toneSequence_extra, profile.record) / SYMBOLS;
+    if (self.slots > SLOTS) {
+        sysErr_Record(ERROR_SLOTS, self.slots, SLOTS);
+        self.slots = SLOTS;
+    }
     const uint16_t reference = paramDb_ReadField(toneSequence_reference, profile.record);
     const bool isVariant = profile.variant && reference == REFERENCE_OF_VARIANT;
     self.setup = {.findMs = DETECTOR_MS,
