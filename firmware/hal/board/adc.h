@@ -1,5 +1,5 @@
-// Voltages on the board, and what follows from them: temperature, class of the supply, position of
-// the volume knob.
+// The ADC: voltages on the board, and what follows from them: temperature, class of the supply,
+// position of the volume knob.
 #pragma once
 #include <cstdint>
 

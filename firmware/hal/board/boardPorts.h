@@ -1,5 +1,5 @@
-// The board's 16 slow outputs behind the port expander, and the input register that gathers its
-// buttons, selectors and presence lines.
+// The board's 16 slow outputs behind the port expander (portOut_, btPower_), and the register that
+// gathers its buttons, selectors and presence lines (boardInput_).
 #pragma once
 #include <cstdint>
 

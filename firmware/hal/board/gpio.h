@@ -1,4 +1,4 @@
-// The processor's 64 pins and its control port. A pin is driven and sensed separately.
+// GPIO: the processor's 64 pins, and its control port (ctrlPort_). Driving and sensing are apart.
 #pragma once
 #include <cstdint>
 

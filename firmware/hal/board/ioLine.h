@@ -1,5 +1,5 @@
-// The 21 lines to the outside: an input, watched for changes after a debounce time, or an output,
-// whose state can survive a restart.
+// The 21 GPIO lines to the outside: an input, watched for changes after a debounce time, or an
+// output, whose state can survive a restart.
 #pragma once
 #include <cstdint>
 

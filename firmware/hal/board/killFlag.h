@@ -1,5 +1,5 @@
-// One bit in the program flash that says whether the radio is killed. It survives new databases and
-// an emptied store; each change costs one bit of flash, 32,736 in all.
+// The kill flag (hal_FlashToggle): a bit in the program flash. It survives new databases and an
+// emptied store; each change costs one bit of flash, 32,736 in all.
 #pragma once
 #include <cstdint>
 

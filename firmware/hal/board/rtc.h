@@ -1,4 +1,4 @@
-// The clock chip, which runs while the radio is off. The time of day is counted from its last
+// The RTC, a clock chip that runs while the radio is off. The time of day is counted from its last
 // reading; a new time reaches the chip a moment later.
 #pragma once
 #include <cstdint>

@@ -1,5 +1,5 @@
-// The bus of the board's small chips. A transfer belongs to one device at a time; a device with a
-// lock is only for the thread that holds it.
+// The SPI bus of the board's small chips. A transfer belongs to one device at a time; a device with
+// a lock is only for the thread that holds it.
 #pragma once
 #include <cstddef>
 #include <cstdint>

@@ -1,4 +1,4 @@
-// The accessory connector: is something plugged in, its talk input and its two keys.
+// The accessory connector (acc_): is something plugged in, its PTT and its two keys.
 #pragma once
 #include <cstdint>
 

@@ -1,4 +1,4 @@
-// Text strings of a Bluetooth accessory that stand for keys or the talk button.
+// Text strings of a Bluetooth accessory (accKey_) that stand for keys or for PTT.
 #pragma once
 #include <cstdint>
 

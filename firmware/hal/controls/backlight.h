@@ -1,5 +1,5 @@
-// Between the user interface and the display: frame, contrast in percent, light; and the levels of
-// the board's lamps. The UIMMI_ENGINE task owns it.
+// Between the user interface and the LCD (dispHal_): frame, contrast in percent, backlight; and the
+// levels of the board's lamps (lamp_). The UIMMI_ENGINE task owns it.
 #pragma once
 #include <cstdint>
 

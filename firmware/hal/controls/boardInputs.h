@@ -1,5 +1,5 @@
-// Thirty numbered inputs (buttons, accessory keys, ignition) and two selector switches, gathered
-// from wherever the board has them.
+// Thirty numbered inputs (inp_: buttons, accessory keys, ignition) and two selectors (sel_),
+// gathered from wherever the board has them.
 #pragma once
 #include <cstdint>
 

@@ -1,4 +1,4 @@
-// The monochrome display: its controller, refreshed every 5 s while on, and test patterns.
+// The LCD (display_): its controller, refreshed every 5 s while on, and test patterns.
 #pragma once
 #include <cstdint>
 

@@ -1,4 +1,4 @@
-// The man-down detector: tells PERS when the radio no longer moves, or lies. IO_LO_HP samples it.
+// The man-down detector (tilt_): tells PERS when the radio rests, or lies. IO_LO_HP samples it.
 #pragma once
 #include "hal/controls/halMessages.h"
 

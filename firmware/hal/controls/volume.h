@@ -1,5 +1,5 @@
-// The volume: the knob's position, or a level that was set from outside until the knob moves. The
-// HAL task owns it.
+// The volume (vol_): the knob's position (knob_), or a level that was set from outside until the
+// knob moves. The HAL task (hal_) owns it.
 #pragma once
 #include <cstdint>
 

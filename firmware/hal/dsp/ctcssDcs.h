@@ -1,5 +1,5 @@
-// CTCSS and DCS, the sub-audible signalling under the speech: a tone or a digital code. One decoder
-// for the receiver, one encoder for the transmitter, both in the DSP. In the CP task.
+// CTCSS and DCS (subSig_), the sub-audible signalling under speech: a tone or a digital code. One
+// decoder for the receiver, one encoder for the transmitter, both in the DSP. In the CP task.
 #pragma once
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// Functions of the DSP that belong to one direction: their set-up is sent again whenever the radio
-// turns to that direction, and their commands are allowed only until it turns away. In the CP task.
+// Functions of the DSP that belong to one direction (dspCap_): their set-up is sent again whenever
+// the radio turns there, and their commands are allowed only until it turns away. In the CP task.
 #pragma once
 #include <cstdint>
 

@@ -1,4 +1,4 @@
-// Level and charge of the battery. Evaluated in PERIODIC_INDICATOR, read by everybody.
+// Level and charge of the battery (batt_). Evaluated in PERIODIC_INDICATOR, read by everybody.
 #pragma once
 #include <cstdint>
 

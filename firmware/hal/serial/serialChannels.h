@@ -1,5 +1,5 @@
-// Sixteen numbered serial channels and who owns them. The table changes in the network task alone;
-// requests are posted there, questions are answered at once.
+// Sixteen numbered serial channels and who owns them (periph_). The table changes in the network
+// task alone; requests are posted there, questions are answered at once.
 #pragma once
 #include <cstdint>
 

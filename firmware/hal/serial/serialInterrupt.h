@@ -1,4 +1,4 @@
-// The serial block's one interrupt: receive rings of the three serial channels, and the services
+// The interrupt of the serial block (serBlk_): receive rings of the three UARTs, and the services
 // of the other sources that share it.
 #pragma once
 #include <cstddef>

@@ -1,4 +1,4 @@
-// The three serial ports as byte streams, with flow control, callbacks and blocking calls.
+// The three UARTs as byte streams, with flow control, callbacks and blocking calls.
 #pragma once
 #include <cstdint>
 
