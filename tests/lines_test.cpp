@@ -6,8 +6,8 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
-#include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/lineService.h"
 #include "pers/lines/outputFunctions.h"
@@ -251,8 +251,7 @@ TEST(Lines, AnOutputThatTogglesIsKeptAndOneWithADelayWaits) {
     pages.set(ioLine_offDelayMs, TRANSMITS, 0, 600);
     const auto press = [] {
         for (const uint8_t active : {1, 0}) {
-            pers_PostRequest1c9c(
-                OutputRequest{.requestKind = 1, .function = 13, .active = active, .origin = 3});
+            pers_PostRequest1c9c(OutputRequest{.function = 13, .active = active});
         }
         sim_RunFor(3000);
     };

@@ -1,7 +1,7 @@
 // Statuses, texts and data between radios at an MPT1327 site, and what the site asks of them.
 #include <sys/mman.h>
 
-#include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
 

@@ -8,7 +8,6 @@
 #include "data/dataLink.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/core/modes.h"
-#include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/crashDump.h"
@@ -104,8 +103,7 @@ constexpr MsgRow messages[] = {
 void storeByte(PersItem item, uint8_t value) { persStore_SaveItem(item, &value, sizeof value); }
 
 void stopChannel() {
-    pers_PostRequest1c9c(
-        OutputRequest{.requestKind = 1, .function = OUTPUT_FN_RADIO_ON, .origin = 3});
+    pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_FN_RADIO_ON, .active = false});
     dataLink_CloseAll();
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_STOP, self.kind == POWER_DOWN_TO_STANDBY);
     sysman_EnterShutdownMode();

@@ -55,7 +55,11 @@ uint32_t hal_FlashToggleCount() {
     while (low + 1 != high) {  // the lowest word is never empty before the others
         const uint32_t middle = (low + high) / 2;
         if (!readWord(placeOf(middle), &word)) return 0;
-        (word == 0 ? high : low) = middle;
+        if (word == 0) {
+            high = middle;
+        } else {
+            low = middle;
+        }
     }
     if (!readWord(placeOf(low), &word)) return 0;
     const uint32_t cleared = word == 0 ? BITS_PER_WORD : static_cast<uint32_t>(__builtin_ctz(word));

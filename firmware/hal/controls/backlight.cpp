@@ -1,5 +1,6 @@
 #include "hal/controls/backlight.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "hal/board/boardId.h"
@@ -42,9 +43,7 @@ void stepTo(int contrast) {
     const int lowest = display_ContrastMin();
     const int highest = display_ContrastMax();
     const bool fits = contrast >= lowest && contrast <= highest;
-    self.contrast = static_cast<uint8_t>(contrast > highest  ? highest
-                                         : contrast < lowest ? lowest
-                                                             : contrast);
+    self.contrast = static_cast<uint8_t>(std::clamp(contrast, lowest, highest));
     if (fits) dispHal_ApplyContrast();
     osMsg_Send(TASK_ID_UIMMI_ENGINE, DisplayContrastNotice{.changed = fits});
 }
@@ -101,9 +100,7 @@ void dispHal_LoadContrast(uint8_t percent) {
 
 void dispHal_ApplyContrast() {
     const int8_t wanted = static_cast<int8_t>(self.contrast);
-    const int8_t lowest = display_ContrastMin();
-    const int8_t highest = display_ContrastMax();
-    display_SetContrast(wanted < lowest ? lowest : wanted > highest ? highest : wanted);
+    display_SetContrast(std::clamp(wanted, display_ContrastMin(), display_ContrastMax()));
 }
 
 uint8_t dispHal_Contrast() { return self.contrast; }

@@ -24,9 +24,13 @@ struct HalVolumeConfig : TaskMessageBody {
 };
 static_assert(sizeof(HalVolumeConfig) == 12);
 
+enum MotionMode : uint32_t {  // what the man-down detector looks for
+    MOTION_MODE_STILLNESS,
+    MOTION_MODE_TILT,
+};
 struct IoHiMotionConfig : TaskMessageBody {
     static constexpr uint16_t ID = 0x9002;
-    uint32_t mode;  // 0 motion, 1 tilt
+    MotionMode mode;
     uint16_t reportId;
     uint8_t angleA;
     uint8_t angleB;

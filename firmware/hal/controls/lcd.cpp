@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "cp/task/cpMessages.h"
 #include "hal/board/spi.h"
 #include "platform/BaseLibrary/sidata.h"
 #include "platform/osClock.h"
@@ -17,7 +18,6 @@ constexpr int8_t HIGHEST_CONTRAST = 53;
 constexpr int8_t LOWEST_CONTRAST = 23;
 constexpr uint32_t REFRESH_MS = 5000;
 constexpr uint32_t RESET_US = 1000;
-constexpr uint16_t CP_TEST_PATTERN = 0x0805;
 
 // The controller's commands.
 constexpr uint8_t initialisation[] = {0x40, 0xB0, 0x10, 0x00, 0xA1, 0xC0, 0xA2, 0x2F, 0x24};
@@ -201,7 +201,7 @@ void hal_TestCmd1C(const TestCommandBlock& command, TestCommandResult& result) {
             drawDiagonals(frame);
             break;
         case PATTERN_OF_CP:
-            osMsg_SendEvent(TASK_ID_CP, CP_TEST_PATTERN);
+            osMsg_SendEvent(TASK_ID_CP, CP_MSG_BOARD_TEST);
             break;
         default:
             for (auto& page : frame) {

@@ -17,8 +17,6 @@ constexpr int MOVING = 45;
 constexpr int MOVING_Z_WHEN_STILL = 115;
 constexpr int TOO_RESTLESS_FOR_TILT = 50;
 
-enum Mode : uint32_t { MODE_MOTION, MODE_TILT };
-
 struct Axes {
     int16_t x;
     int16_t y;
@@ -27,7 +25,7 @@ struct Axes {
 
 constinit struct {
     bool enabled;
-    uint32_t mode;
+    MotionMode mode;
     uint16_t reportId;
     MotionState reported;
     uint16_t alarmMs;
@@ -134,7 +132,7 @@ void tilt_Configure(const IoHiMotionConfig& message) {
     if (message.reportId == 0) sysErr_FatalStop();
     self.mode = message.mode;
     self.reportId = message.reportId;
-    if (self.mode == MODE_MOTION || self.mode == MODE_TILT) {
+    if (self.mode == MOTION_MODE_STILLNESS || self.mode == MOTION_MODE_TILT) {
         const AccelLimits& limits = accel_Init();
         self.tippedBelow = thresholdOf(message.angleA, limits);
         self.uprightAbove = thresholdOf(message.angleB, limits);
@@ -151,9 +149,9 @@ void tilt_Step() {
     uint32_t flags;
     if (!self.enabled || accel_Read(xyz, &flags) != ACCEL_OK) return;
     keep(xyz);
-    if (self.mode == MODE_MOTION) {
+    if (self.mode == MOTION_MODE_STILLNESS) {
         checkMotion();
-    } else if (self.mode == MODE_TILT) {
+    } else if (self.mode == MOTION_MODE_TILT) {
         checkTilt();
     }
 }

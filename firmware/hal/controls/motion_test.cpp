@@ -26,7 +26,7 @@ void sampleFor(uint32_t ms) {
     }
 }
 
-void watch(uint32_t mode) {
+void watch(MotionMode mode) {
     spi_Init();
     sim_StartTask(TASK_ID_PERS, onMessage);
     sim_StartTask(TASK_ID_IO_HI, nullptr);
@@ -43,7 +43,7 @@ std::string seenAfter(int16_t x, int16_t y, int16_t z, uint32_t ms) {
 }  // namespace
 
 TEST(Motion, ARadioThatLiesRaisesTheAlarm) {
-    watch(1);
+    watch(MOTION_MODE_TILT);
     EXPECT_EQ(seenAfter(-256, 0, 0, 1000), "up ");
     EXPECT_EQ(seenAfter(0, 0, -256, 1000), "");
     EXPECT_EQ(seenAfter(0, 0, -256, 1000), "down ");
@@ -52,7 +52,7 @@ TEST(Motion, ARadioThatLiesRaisesTheAlarm) {
 }
 
 TEST(Motion, OnlyLastingStillnessRaisesTheAlarm) {
-    watch(0);
+    watch(MOTION_MODE_STILLNESS);
     seen.clear();
     for (int i = 0; i < 100; i++) {  // it rests for a moment again and again
         EXPECT_EQ(seenAfter(i % 2 ? 0 : -256, 0, 0, 800), i == 0 ? "up " : "");

@@ -332,7 +332,11 @@ SerialChannelPair periph_FindOwnerChannels(SerialOwner owner) {
     SerialChannelPair pair{SERIAL_CHANNEL_NONE, SERIAL_CHANNEL_NONE};
     for (uint32_t channel = 0; channel < SERIAL_CHANNEL_COUNT; channel++) {
         if (self.channels[channel].owner != owner) continue;
-        (pair.first == SERIAL_CHANNEL_NONE ? pair.first : pair.second) = channel;
+        if (pair.first == SERIAL_CHANNEL_NONE) {
+            pair.first = channel;
+        } else {
+            pair.second = channel;
+        }
     }
     return pair;
 }

@@ -12,6 +12,7 @@
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "storage/config/persStore.h"
@@ -35,10 +36,8 @@ uint8_t readItem(PersItem item) {
 
 void persona_ApplyOutputRequest(uint32_t word) {
     pers_PostRequest1c9c(OutputRequest{
-        .requestKind = 1,
         .function = FIRST_REMOTE_OUTPUT + (word - SERVICE_WORD_OUTPUT_ON) % REMOTE_OUTPUTS,
-        .active = word < SERVICE_WORD_OUTPUT_OFF,
-        .origin = 3});
+        .active = word < SERVICE_WORD_OUTPUT_OFF});
 }
 
 struct PendingOutput {  // a block of osHeap_, which its timer carries

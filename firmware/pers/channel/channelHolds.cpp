@@ -12,6 +12,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/persNotices.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/listMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/messages/sendJob.h"
@@ -24,7 +25,6 @@ namespace {
 
 constexpr uint32_t PRIORITY_OF_API = 6;
 constexpr uint32_t PRIORITY_OF_USER_INTERFACE = 7;
-constexpr uint32_t OUTPUT_ON_CHANNEL = 43;
 constexpr uint32_t CHANGE_LASTS_MS = 2000;
 
 enum RxOverrideState : uint8_t { REQ_IDLE, REQ_SWITCHING_ON, REQ_ON, REQ_SWITCHING_OFF };
@@ -99,7 +99,7 @@ void persMmiHold_OnActive(uint8_t, Requester) {
 }
 
 void tellOnChannel(bool on) {
-    pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_ON_CHANNEL, .active = on});
+    pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_FN_RADIO_ON, .active = on});
 }
 
 // Its slot may be somebody else's by the time that the user interface lets go.

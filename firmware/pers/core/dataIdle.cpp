@@ -5,7 +5,6 @@
 #include "cp/task/radioEvents.h"
 #include "data/dataLink.h"
 #include "pers/core/persEvents.h"
-#include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/osTimer.h"
@@ -27,8 +26,7 @@ constinit struct {
 } self{};
 
 void setOutput(bool on) {
-    pers_PostRequest1c9c(OutputRequest{
-        .requestKind = 1, .function = OUTPUT_FN_DATA_TERMINAL, .active = on, .origin = 3});
+    pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_FN_DATA_TERMINAL, .active = on});
 }
 
 void tell(RadioState state) { pers_Post(RadioStateNotice{.state = state, .value = self.flag}); }

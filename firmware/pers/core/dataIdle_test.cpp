@@ -5,7 +5,7 @@
 #include "cp/task/radioEvents.h"
 #include "data/dataLink.h"
 #include "pers/core/persEvents.h"
-#include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/paramFields.h"

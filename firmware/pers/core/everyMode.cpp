@@ -194,9 +194,13 @@ void onInventoryAnswer(const InventoryAnswer& answer) {
 // --- Motion
 
 void onMotionConfig(const MotionConfig& config) {
-    if (config.detector > 1) sysErr_Record(1937, config.detector);
+    MotionMode mode = config.detector;
+    if (mode > MOTION_MODE_TILT) {
+        sysErr_Record(1937, mode);
+        mode = MOTION_MODE_STILLNESS;
+    }
     osMsg_Send(TASK_ID_IO_HI, IoHiMotionConfig{
-                                  .mode = config.detector > 1 ? 0 : config.detector,
+                                  .mode = mode,
                                   .reportId = MotionReport::ID,
                                   .angleA = config.firstAngle,
                                   .angleB = config.secondAngle,

@@ -338,7 +338,7 @@ void startSensor(bool watchesTilt) {
         sysErr_Record(ERROR_SENSITIVITY, sensitivity);
         sensitivity = 0;
     }
-    pers_Post(MotionConfig{.detector = watchesTilt,
+    pers_Post(MotionConfig{.detector = watchesTilt ? MOTION_MODE_TILT : MOTION_MODE_STILLNESS,
                            .firstAngle = angles[sensitivity].down,
                            .secondAngle = angles[sensitivity].up});
 }

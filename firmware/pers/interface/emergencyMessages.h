@@ -1,11 +1,12 @@
 // Messages of PERS: emergency, man-down and lone-worker alarms.
 #pragma once
+#include "hal/controls/halMessages.h"
 #include "pers/interface/persMessage.h"
 #include "pers/interface/trunkMessages.h"
 
 struct MotionConfig : PersMessage {
     static constexpr uint16_t ID = 0x2843;
-    uint32_t detector;  // 0: motion; 1: tilt
+    MotionMode detector;
     uint8_t firstAngle;
     uint8_t secondAngle;
 };

@@ -1,5 +1,4 @@
-// Messages of PERS: functions that are switched on and off, the radio's outputs, timers that the
-// user sees.
+// Messages of PERS: functions that are switched on and off, and timers that the user sees.
 #pragma once
 #include "pers/interface/persMessage.h"
 
@@ -90,17 +89,6 @@ struct RemoteAction : PersMessage {
     static constexpr uint16_t ID = 0x1D65;
     uint32_t action;  // 1 to 13
 };
-
-// The radio's outputs, by function.
-struct OutputRequest : PersMessage {
-    static constexpr uint16_t ID = 0x1C9C;
-    uint8_t requestKind;
-    uint32_t function;
-    uint8_t active;
-    uint32_t origin;
-    uint8_t flag;
-};
-constexpr auto pers_PostRequest1c9c = pers_Post<OutputRequest>;
 
 struct OutputActionDelayed : PersMessage {
     static constexpr uint16_t ID = 0x1C23;

@@ -59,6 +59,18 @@ enum OutputFunction : uint32_t {
     OUTPUT_FN_COUNT = 66,
 };
 
+// Switches the line that follows a function. All of this radio's modules leave kind, origin and
+// flag as they are; what else they may be, outputFunctions.cpp knows.
+struct OutputRequest : PersMessage {
+    static constexpr uint16_t ID = 0x1C9C;
+    uint8_t requestKind = 1;
+    uint32_t function;  // OutputFunction
+    uint8_t active;
+    uint32_t origin = 3;
+    uint8_t flag;
+};
+constexpr auto pers_PostRequest1c9c = pers_Post<OutputRequest>;
+
 struct OutputReport : PersMessage {  // of the outputs that the user switches
     static constexpr uint16_t ID = 0x1C9B;
     uint32_t function;

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "pers/lines/functionSwitch.h"
 #include "platform/osTimer.h"
@@ -19,10 +20,10 @@ constexpr struct OutputRow {
     ParamField seconds, cadence, delaySeconds;
     TrunkTimer durationTimer, cadenceTimer;
 } rows[] = {
-    {25, alertOptions_seconds, alertOptions_cadence, alertOptions_delay,
+    {OUTPUT_FN_HORN, alertOptions_seconds, alertOptions_cadence, alertOptions_delay,
      TRUNK_TIMER_ALERT_0_DURATION, TRUNK_TIMER_ALERT_0_CADENCE},
-    {29, alertOptions_otherSeconds, alertOptions_otherCadence, alertOptions_otherDelay,
-     TRUNK_TIMER_ALERT_1_DURATION, TRUNK_TIMER_ALERT_1_CADENCE},
+    {OUTPUT_FN_LIGHTS, alertOptions_otherSeconds, alertOptions_otherCadence,
+     alertOptions_otherDelay, TRUNK_TIMER_ALERT_1_DURATION, TRUNK_TIMER_ALERT_1_CADENCE},
 };
 
 enum OutputPhase : uint8_t { OUTPUT_STOPPED, OUTPUT_WAITS, OUTPUT_SOUNDS };

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <optional>
 
+#include "pers/calls/callRecords.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
@@ -138,17 +139,17 @@ void load() {
 
 ParamField settingsFieldOf(uint32_t kind) {
     switch (kind) {
-        case 3:
-        case 18:
+        case CALL_TYPE_EMERGENCY:
+        case CALL_TYPE_GROUP_EMERGENCY:
             return profile_callSettingsOfEmergency;
-        case 4:
-        case 6:
+        case CALL_TYPE_GROUP:
+        case 6:  // no call has this type
             return profile_callSettingsOfGroup;
-        case 5:
+        case CALL_TYPE_PRIORITY:
             return profile_callSettingsOfPriority;
-        case 11:
+        case CALL_TYPE_SECOND_ADDRESS:
             return profile_callSettingsOfSecondAddress;
-        case 12:
+        case CALL_TYPE_ALL:
             return profile_callSettingsOfAll;
     }
     return profile_callSettings;
@@ -226,22 +227,35 @@ void onActivity() {
     stopIfUserIsBack();
 }
 
+void onCallTakenUp() {
+    self.isCallTakenUp = true;
+    stopIfUserIsBack();
+}
+
 void onJob(const JobNotice& notice) {
-    constexpr uint32_t CODE_OVER = 5, CODE_CLOSED = 8, CODE_MISSED = 27, CODE_BY_ITSELF = 34;
-    const uint32_t jobClass = notice.result.jobClass, code = notice.result.code;
-    const bool isCleared = jobClass == JOB_CLEARED;
-    if (jobClass == 0 || jobClass == 4 || jobClass == JOB_FAILED ||
-        (isCleared && code == CODE_CLOSED) ||
-        (jobClass == JOB_ANSWERED && code != CODE_BY_ITSELF)) {
-        alert_StopAll();
-    } else if (jobClass == 2 || (isCleared && (code == CODE_OVER || code == CODE_MISSED))) {
-        self.isCallTakenUp = true;
-        stopIfUserIsBack();
+    constexpr uint32_t CODE_STILL_RINGS = 34;
+    const uint32_t code = notice.result.code;
+    switch (notice.result.jobClass) {
+        case JOB_CONNECTED:
+            return onCallTakenUp();
+        case JOB_CLEARED:
+            if (code == JOB_CALL_TAKEN) break;
+            if (code == JOB_CALL_OVER || code == JOB_CANCELLED) onCallTakenUp();
+            return;
+        case JOB_ANSWERED:
+            if (code == CODE_STILL_RINGS) return;
+            break;
+        case JOB_CHANNEL_STATE:
+        case JOB_PRESENTED:
+            return;
+        case JOB_FAILED:
+            break;
     }
+    alert_StopAll();
 }
 
 void onCallType(const CallTypeEvent& event) {
-    if (event.callType == 16) alert_StopAll();
+    if (event.callType == REQUESTED_SPEECH) alert_StopAll();
 }
 
 constexpr MsgRow messages[] = {

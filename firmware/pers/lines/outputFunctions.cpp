@@ -128,12 +128,11 @@ void onUnitNotice(const UnitNotice& notice) {
 }
 
 void onJob(const JobNotice& notice) {
-    constexpr uint32_t CLASS_CALL_BEGINS = 2, CODE_CALL_OVER = 5;
     if (!sysman_IsNormalOperation()) return;
     const JobResult& result = notice.result;
-    if (result.jobClass == JOB_CLEARED && result.code == CODE_CALL_OVER)
+    if (result.jobClass == JOB_CLEARED && result.code == JOB_CALL_OVER)
         set<OUTPUT_FN_IN_CALL, false>();
-    if (result.jobClass == CLASS_CALL_BEGINS) set<OUTPUT_FN_IN_CALL, true>();
+    if (result.jobClass == JOB_CONNECTED) set<OUTPUT_FN_IN_CALL, true>();
 }
 
 void onFunction(const FunctionIndication& indication) {

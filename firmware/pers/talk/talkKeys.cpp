@@ -18,7 +18,6 @@
 #include "pers/core/persNotices.h"
 #include "pers/directory/dirReq.h"
 #include "pers/interface/callMessages.h"
-#include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/messages/sendJob.h"
 #include "pers/talk/keyToAir.h"
@@ -87,8 +86,7 @@ bool isDown(const Key& key) { return key.pressed || key.isKept; }
 bool awaitsChannel(const Key& key) { return key.state == KEY_AWAITS_CHANNEL; }
 
 void setOutput(OutputFunction output, bool on) {
-    pers_PostRequest1c9c(
-        OutputRequest{.requestKind = 1, .function = output, .active = on, .origin = 3});
+    pers_PostRequest1c9c(OutputRequest{.function = output, .active = on});
 }
 
 // --- What speaks against a key

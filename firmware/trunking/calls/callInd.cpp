@@ -21,8 +21,7 @@ constinit struct {
 } self{};
 
 void setOutput(uint32_t function, bool on) {
-    pers_PostRequest1c9c(
-        OutputRequest{.requestKind = 1, .function = function, .active = on, .origin = 3});
+    pers_PostRequest1c9c(OutputRequest{.function = function, .active = on});
 }
 
 bool callInd_RunStoredAddress() { return callMgr_SendStoredAddress(self.storedAddressRecord); }
