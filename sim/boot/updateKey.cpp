@@ -30,7 +30,11 @@ const uint8_t* bytesOf(const std::string& text) {
     return reinterpret_cast<const uint8_t*>(text.data());
 }
 
-int chance(void*, unsigned char* out, size_t length) { return getentropy(out, length); }
+constinit struct { int (*chance)(unsigned char* out, size_t length); } self{};
+
+int chance(void*, unsigned char* out, size_t length) {
+    return self.chance ? self.chance(out, length) : getentropy(out, length);
+}
 
 void require(int result) {  // only a machine without memory or chance fails here
     if (result != 0) abort();
@@ -91,6 +95,8 @@ std::string pemOf(const UpdateKey& key) {
 }
 
 }  // namespace
+
+void updateKey_SetChance(int (*chance)(unsigned char* out, size_t length)) { self.chance = chance; }
 
 UpdateKey updateKey_Make() {
     UpdateKey key;

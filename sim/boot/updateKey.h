@@ -18,4 +18,8 @@ UpdateKey updateKey_Make();
 std::optional<UpdateKey> updateKey_Read(const std::string& path);
 [[nodiscard]] bool updateKey_Write(const std::string& path, const UpdateKey& key);
 
+// Tests that must run the same again have their own source of random numbers for what is made and
+// signed.
+void updateKey_SetChance(int (*chance)(unsigned char* out, size_t length));
+
 std::string updateKey_Sign(const UpdateKey& key, const std::string& bytes);  // with SHA-256, in DER

@@ -84,7 +84,14 @@ std::optional<std::string> fromRadio(unsigned ms) {
 }  // namespace
 
 const UpdateKey& simUpdates_Key() {
-    static const UpdateKey key = updateKey_Make();
+    static const UpdateKey key = [] {
+        updateKey_SetChance([](unsigned char* out, size_t length) {
+            static std::minstd_rand chance;
+            std::generate_n(out, length, [] { return static_cast<unsigned char>(chance() >> 8); });
+            return 0;
+        });
+        return updateKey_Make();
+    }();
     return key;
 }
 
