@@ -238,6 +238,11 @@ void gnssChip_PowerOn() {
     gnssChip_Plug();
 }
 
+void gnssChip_SetTime(int64_t seconds) {
+    self.utcAtPowerOn = seconds;
+    self.poweredOn = simClock_Now();
+}
+
 void gnssChip_Plug() { uartChannels_Connect(GNSS_PORT, &self.peer); }
 
 void gnssChip_SetEnabled(bool enabled) {

@@ -11,6 +11,7 @@ constexpr unsigned GNSS_PORT = 2;
 void gnssChip_PowerOn();
 void gnssChip_Plug();  // it has its port again, after another program
 void gnssChip_SetEnabled(bool enabled);
+void gnssChip_SetTime(int64_t seconds);  // since 1970; usually it begins with the host's
 
 struct GnssPlace {
     double latitude, longitude;  // degrees

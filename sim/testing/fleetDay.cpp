@@ -8,6 +8,7 @@
 #include <cstdio>
 
 #include "platform/osClock.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rtcChip.h"
 #include "sim/board/stateFiles.h"
@@ -147,7 +148,9 @@ void work(FleetUser& user, uint32_t shift) {
     note(isRestart ? "restarts" : "is switched on");
     const uint32_t leftMs = self.shifts * self.shiftMs + MINUTE_MS - fleetUser_NowMs();
     simClock_At(&self.overdue, simClock_Now() + osClock_MsToRaw(leftMs));
-    rtcChip_Set(MORNING + fleetUser_NowMs() / 1000);
+    const int64_t time = MORNING + fleetUser_NowMs() / 1000;
+    rtcChip_Set(time);
+    gnssChip_SetTime(time);
     if (isRestart) {
         sim_RestartRadio();
     } else {
