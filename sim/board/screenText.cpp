@@ -45,20 +45,20 @@ struct Place {
     bool inverted;
 };
 
+uint32_t columnAt(const Screen& screen, const Place& place, int x) {
+    const uint64_t column = place.inverted ? ~screen[place.x + x] : screen[place.x + x];
+    return static_cast<uint32_t>(column >> place.y) & ((1u << place.height) - 1);
+}
+
 Cell cellAt(const Screen& screen, const Place& place) {
     Cell cell{};
-    for (int i = 0; i < place.width; i++) {
-        const uint64_t column = place.inverted ? ~screen[place.x + i] : screen[place.x + i];
-        cell[i] = static_cast<uint32_t>(column >> place.y) & ((1u << place.height) - 1);
-    }
+    for (int x = 0; x < place.width; x++) cell[x] = columnAt(screen, place, x);
     return cell;
 }
 
-// Of the left columns, by which most cells show at once that they hold no glyph.
-uint16_t beginningOf(const Cell& cell) {
-    uint32_t mixed = 0;
-    for (int x = 0; x < 4; x++) mixed = (mixed ^ cell[x]) * 0x9E3779B1u;
-    return static_cast<uint16_t>(mixed >> 16);
+// Of the first columns, by which most cells show at once that they hold no glyph.
+uint16_t beginning(uint32_t a, uint32_t b, uint32_t c) {
+    return static_cast<uint16_t>(((a * 31 + b) * 31 + c) * 0x9E3779B1u >> 16);
 }
 
 struct Alphabet {
@@ -68,7 +68,7 @@ struct Alphabet {
     void add(Typeface typeface, char32_t code) {
         const Cell cell = cellOf(font_Glyph(typeface, code));
         codes.emplace(cell, code);
-        beginnings.set(beginningOf(cell));
+        beginnings.set(beginning(cell[0], cell[1], cell[2]));
     }
 };
 
@@ -84,9 +84,11 @@ const Alphabet& alphabetOf(Typeface typeface) {
 }
 
 char32_t characterAt(const Screen& screen, const Place& place, const Alphabet& alphabet) {
+    const uint16_t begins = beginning(columnAt(screen, place, 0), columnAt(screen, place, 1),
+                                      columnAt(screen, place, 2));
+    if (!alphabet.beginnings[begins]) return NO_GLYPH;
     const Cell cell = cellAt(screen, place);
     if (cell == Cell{}) return ' ';
-    if (!alphabet.beginnings[beginningOf(cell)]) return NO_GLYPH;
     const auto found = alphabet.codes.find(cell);
     return found != alphabet.codes.end() ? found->second : NO_GLYPH;
 }
