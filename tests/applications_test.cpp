@@ -188,6 +188,8 @@ TEST(Applications, MessagesThatCannotGoAreRefused) {
                 {app.sendText("p25-unit:5", "Hi"), "4.00 scheme not handled: 7"},
                 {app.sendText("dmr-unit:4294967298", "Hi"),
                  "4.00 Unable to set Text Message Request Info From Request"},
+                {app.sendText("dmr-unit:2002", "Hi", "MORSE"),
+                 "4.00 Unable to set Text Message Request Info From Request"},
                 {app.text(app.sendText("dmr-unit:16779218", "Hi")),  // 2002 in its last 24 bits
                  "failed 'Hi' dmr-unit:2001 > dmr-unit:16779218"},
                 {app.sendStatus("dmr-unit:2002", 100), NO_STATUS},

@@ -83,10 +83,12 @@ std::string SimApplication::dial(const char* target, uint32_t priority, bool eme
     return post("voice/v0/dialler", sim_Encoded(request));
 }
 
-std::string SimApplication::sendText(const char* to, const std::string& words) {
+std::string SimApplication::sendText(const char* to, const std::string& words,
+                                     const char* encoding) {
     api_TextMessageSendRequest request{};
     pbw_SetText(&request.has_to, request.to, to);
     pbw_SetText(&request.has_text, request.text, words.c_str());
+    if (encoding[0] != '\0') pbw_SetText(&request.has_encoding, request.encoding, encoding);
     return post("text-msg/v0/messages/send", sim_Encoded(request));
 }
 

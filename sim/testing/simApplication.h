@@ -10,7 +10,7 @@ struct SimApplication : SimClient {
 
     // These give the answer's code, with the text of a refusal or the place of what was made.
     std::string dial(const char* target, uint32_t priority = 0, bool emergency = false);
-    std::string sendText(const char* to, const std::string& text);
+    std::string sendText(const char* to, const std::string& text, const char* encoding = "");
     std::string sendStatus(const char* to, uint32_t status);
 
     // "delivered 'Hello' dmr-unit:2001 > dmr-unit:2002", "received 5 dmr-unit:2001 > ...". The path

@@ -266,7 +266,9 @@ ApiResult send(const ApiQuery& query, ApiAnswer& answer) {
     if (const ApiResult refusal = refuseSending(); refusal.outcome != OUTCOME_DONE) return refusal;
     api_TextMessageSendRequest request{};
     AddressRecord to{};
-    if (!pbw_Decode(&request, query.request.payload) || !addr_FromUri(&to, request.to)) {
+    TextEncoding encoding;  // the channel has its own, but a name must be one
+    if (!pbw_Decode(&request, query.request.payload) || !addr_FromUri(&to, request.to) ||
+        (request.encoding[0] != '\0' && !enc_IdFromName(&encoding, request.encoding))) {
         return api_Refuse(COAP_BAD_REQUEST, "Unable to set Text Message Request Info From Request");
     }
     const std::string_view text = request.text;
