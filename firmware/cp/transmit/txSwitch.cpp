@@ -262,6 +262,10 @@ void postTemperature(uint32_t temperatureClass) {
     osMsg_Call<cp_OnCarrierReport>(TASK_ID_CP, temperatureClass);
 }
 void postTxBlock(uint32_t block) { osMsg_Call<ctxKind_OnTxBlock>(TASK_ID_CP, block); }
+void onAntenna(bool isBad) {
+    smlog_WriteDiagnostics(isBad ? DIAGNOSTICS_BAD_ANTENNA : DIAGNOSTICS_GOOD_ANTENNA);
+    osMsg_SendEvent(TASK_ID_CP, isBad ? CP_MSG_TX_SENSE_ALARM : CP_MSG_TX_SENSE_ALARM_OVER);
+}
 
 void onLogReady(bool ready) {
     if (ready) smlog_WriteDiagnostics(self.start);
@@ -317,7 +321,9 @@ constexpr SwitchingSteps cp_ConvDriverOps{
 
 void cp_ChannelModuleInit() {
     ctxKind_Register(CONTEXT_CONVENTIONAL, cp_ConvKind);
-    txSup_SetHooks({.temperatureClass = postTemperature, .blockChanged = postTxBlock});
+    txSup_SetHooks({.temperatureClass = postTemperature,
+                    .blockChanged = postTxBlock,
+                    .antennaChanged = onAntenna});
     cp_InitTransmitEngine();
     txTimeout_Init();
     ctxSw_Init();

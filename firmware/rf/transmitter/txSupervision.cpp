@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "cp/task/cpEvents.h"
 #include "hal/board/adc.h"
@@ -66,6 +67,8 @@ constinit struct {
     bool sensesAtOnce;  // checks of the antenna that are still due
     bool sensesAtEnd;
     bool senseOff;
+    bool senseWasLow;  // in this transmission
+    bool antennaIsBad;
     SenseState sense;
     uint16_t senseSamples[SENSE_WINDOW];
     MovingAverage senseMean{.windowSize = SENSE_WINDOW};
@@ -97,6 +100,9 @@ void tellTemperature(uint32_t temperatureClass) {
 void tellBlock(uint32_t block) {
     if (self.hooks.blockChanged != nullptr) self.hooks.blockChanged(block);
 }
+void tellAntenna(bool isBad) {
+    if (self.hooks.antennaChanged != nullptr) self.hooks.antennaChanged(isBad);
+}
 
 void setBlock(uint32_t bits) {
     const uint32_t block = self.block | bits;
@@ -113,8 +119,19 @@ void clearTemperatureBlock() {
     osMsg_Call<tellBlock>(TASK_ID_CP, self.block);
 }
 
+void setAntenna(bool isBad) {
+    if (std::exchange(self.antennaIsBad, isBad) != isBad) {
+        osMsg_Call<tellAntenna>(TASK_ID_CP, isBad);
+    }
+}
+
 bool isSenseLow() {
-    return adc_ReadChannel(ADC_TRANSMIT_SENSE, ADC_INPUT_MV, true) < hal_LeastTransmitSenseMv();
+    if (adc_ReadChannel(ADC_TRANSMIT_SENSE, ADC_INPUT_MV, true) >= hal_LeastTransmitSenseMv()) {
+        return false;
+    }
+    self.senseWasLow = true;
+    setAntenna(true);
+    return true;
 }
 
 void checkAntennaAtEnd() {
@@ -145,6 +162,7 @@ void evaluateSilence() {
     if (self.measurementsAfter == 0 || --self.measurementsAfter != 0) return;
     self.wasTransmitting = false;
     batt_SetHold(false);
+    if (!self.senseWasLow && !self.senseOff) setAntenna(false);
     if (self.sensesAtEnd && self.sense == SENSE_TX_MEASURED) {
         checkAntennaAtEnd();
     } else {
@@ -299,6 +317,7 @@ void updatePower() {
 void onTransmitStart() {
     if (self.state == SUPERVISION_READY) {
         self.state = SUPERVISION_TX_STARTED;
+        if (!self.wasTransmitting) self.senseWasLow = false;  // else it has only changed its power
         const bool keyed = rf_TxIsKeyed() && !self.senseOff;
         self.sensesAtEnd = keyed;
         self.sensesAtOnce =

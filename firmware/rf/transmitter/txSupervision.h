@@ -6,6 +6,7 @@
 struct TxSupervisionHooks {  // filled by the CP task's modules; called in IO_HI
     void (*temperatureClass)(uint32_t temperatureClass);  // 0 (normal) to 3 (too hot to transmit)
     void (*blockChanged)(uint32_t block);                 // TxBlock
+    void (*antennaChanged)(bool isBad);                   // as the last transmission has found it
 };
 void txSup_SetHooks(const TxSupervisionHooks& hooks);
 

@@ -20,6 +20,7 @@ struct TxSupervision : testing::Test {
             .temperatureClass =
                 [](uint32_t value) { told += "class " + std::to_string(value) + " "; },
             .blockChanged = [](uint32_t block) { told += "block " + std::to_string(block) + " "; },
+            .antennaChanged = [](bool isBad) { told += isBad ? "bad antenna " : "good antenna "; },
         });
         EXPECT_TRUE(txSup_Start());
         EXPECT_FALSE(txSup_Start());
@@ -89,14 +90,18 @@ TEST_F(TxSupervision, ReportsABadSupplyOnce) {
 TEST_F(TxSupervision, ABadAntennaTakesPowerAwayForAWhile) {
     adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 100);
     rf_RequestKey(object, nullptr);
-    EXPECT_EQ(After("temp 25"), "");
+    EXPECT_EQ(After("temp 25"), "bad antenna ");
     EXPECT_EQ(Watts(), 3);
     adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 1000);
     sim_RunFor(30'000);
     EXPECT_EQ(Watts(), 3);
     rf_RequestStop(object, nullptr);
     sim_RunFor(1000);
+    EXPECT_EQ(told, "");
     rf_RequestKey(object, nullptr);
     sim_RunFor(1000);
     EXPECT_EQ(Watts(), 5);
+    rf_RequestStop(object, nullptr);
+    sim_RunFor(1000);
+    EXPECT_EQ(told, "good antenna ");
 }

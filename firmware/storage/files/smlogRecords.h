@@ -7,7 +7,9 @@
 
 enum DiagnosticsEvent : uint8_t {
     DIAGNOSTICS_TEMPERATURE,  // class 0 of the transmitter's; those of classes 1 to 3 follow
-    DIAGNOSTICS_OUT_OF_LOCK = 6,
+    DIAGNOSTICS_BAD_ANTENNA = 4,
+    DIAGNOSTICS_GOOD_ANTENNA,
+    DIAGNOSTICS_OUT_OF_LOCK,
     DIAGNOSTICS_LOCKED,
     DIAGNOSTICS_STARTED,  // as the settings have it; the others as the user has chosen
     DIAGNOSTICS_STARTED_CONVENTIONAL,

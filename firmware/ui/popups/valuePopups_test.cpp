@@ -1,5 +1,6 @@
 // Live values, the clock, the key test and the pages of a position, in a whole radio.
 #include "pers/interface/positionMessages.h"
+#include "sim/board/adcChip.h"
 #include "sim/testing/radioUser.h"
 #include "ui/engine/uiState.h"
 
@@ -28,6 +29,15 @@ TEST(ValuePopup, TheUserIsToldWhenTheBatteryIsLow) {
         for (int i = 0; i < 20 && !told; i++) told = user_Waits(500).starts_with("Battery low");
         EXPECT_TRUE(told);
         EXPECT_EQ(uiState_BatteryBars(), 0);
+    });
+}
+
+TEST(ValuePopup, TheUserIsToldToCheckTheAntenna) {
+    user_WithRadio([] {
+        adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 100);
+        EXPECT_EQ(user_Does("talk on"), "Check the antenna / Clear");
+        panel_Do("talk off");
+        sim_NewErrors();  // the service is told as well
     });
 }
 
