@@ -263,3 +263,17 @@ TEST(Bluetooth, TheConsolePairsForNormalService) {
         EXPECT_TRUE(modemAnswers());
     }));
 }
+
+TEST(Bluetooth, ALostDeviceDoesNotKeepTheUserFromAnother) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        choose("Headset");
+        panel("bt near Laptop");
+        panel("bt away Headset", 15'000);
+        user_Chooses("Bluetooth/Search");
+        sim_RunFor(3000);  // it would try the headset meanwhile
+        EXPECT_TRUE(simPanel_WaitFor("[Laptop]")) << simPanel_Text();
+        simPanel_Press("right");
+        EXPECT_TRUE(simPanel_WaitFor("Connected to")) << simPanel_Text();
+        EXPECT_EQ(paired(), "Headset Laptop* ");
+    }));
+}

@@ -175,6 +175,8 @@ BtProgress tryCandidates() { return btMgr_TryCandidates(self.kind, self.firstPas
 constexpr uint32_t bit(BtKind kind) { return 1u << kind; }
 constexpr uint32_t ONLY_END = bit(BT_KIND_NONE);
 constexpr uint32_t END_OR_FORGET = ONLY_END | bit(BT_KIND_FORGET);
+constexpr uint32_t BY_USER = bit(BT_KIND_PAIR) | bit(BT_KIND_WALK) | bit(BT_KIND_CONNECT) |
+                             bit(BT_KIND_LAST_CONNECTED) | bit(BT_KIND_FORGET_ALL);
 constexpr uint32_t LETTING_GO = bit(BT_KIND_FORGET) | bit(BT_KIND_DROP_ALL) | bit(BT_KIND_DROP);
 
 struct KindRow {
@@ -194,7 +196,7 @@ constexpr KindRow kinds[] = {
     {BT_KIND_AT_START, tryCandidates, LETTING_GO, true},
     {BT_KIND_DROP_ALL, dropAll, ONLY_END},
     {BT_KIND_DROP, drop, ONLY_END},
-    {BT_KIND_LOST, btMgr_TryLost, LETTING_GO, true},
+    {BT_KIND_LOST, btMgr_TryLost, LETTING_GO | BY_USER, true},
     {BT_KIND_FORGET_ALL, forgetAll, ONLY_END},
 };
 static_assert(table_IsIndexedBy(&KindRow::kind, kinds));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "bluetooth/devices/btVisibility.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
@@ -34,10 +35,11 @@ constinit struct {
     TimeoutHolder timer{.callback = look};
 } self{};
 
-// The timer runs for as long as anybody is lost, also while another request is served.
+// The timer runs for as long as anybody is lost, also while another request is served or the user
+// searches.
 void look(TimeoutHolder*) {
     baseLib_TimeoutArm(&self.timer, self.lost.empty() ? 0 : LOOK_MS);
-    if (btMgr_ActivityState() != BT_IDLE) return;
+    if (btMgr_ActivityState() != BT_IDLE || btMgr_IsScanning()) return;
     if (btMgr_Kind() == BT_KIND_LOST) return btMgr_Continue();
     if (btMgr_Kind() != BT_KIND_NONE || self.lost.empty()) return;
     if (!btMgr_Request(BT_KIND_LOST)) btMgr_ForgetLost();

@@ -176,6 +176,8 @@ void btMgr_EndScan() {
     bt_CloseChannel(&self.scan);
 }
 
+bool btMgr_IsScanning() { return bt_IsOpen(self.scan); }
+
 void btMgr_SetDiscoverable(bool on) {
     self.wishes.discoverable = on;
     if (on) return btMgr_SetConnectable(true);
