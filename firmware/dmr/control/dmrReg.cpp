@@ -300,8 +300,6 @@ void dmrReg_OnMessage(const DmrMsg& message) {
     }
 }
 
-bool dmrReg_IsRequired() { return self.required; }
-
 // Hunting ignores the demand during a call, so it is made with each announcement.
 void dmrReg_SetRequired(bool required) {
     if (dmrTch_TxRequestPending()) return;

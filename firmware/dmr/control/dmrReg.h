@@ -12,7 +12,6 @@ void dmrReg_Request(RegistrationKind kind, uint16_t systemCode, RegistrationFn r
 void dmrReg_Abort();          // a registration ends without a result
 void dmrReg_CancelForMove();  // it fails; a deregistration is done
 
-bool dmrReg_IsRequired();
 void dmrReg_SetRequired(bool required);  // as the site announces it
 bool dmrReg_IsRegistered();
 bool dmrReg_IsRegisteredAt(uint16_t systemCode);  // or at another site of its area

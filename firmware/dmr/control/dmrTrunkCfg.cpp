@@ -239,7 +239,6 @@ uint8_t dmrTrunkCfg_AccessAttempts() {
 uint16_t dmrTrunkCfg_AccessBackoff() { return self.calls.probeSlots; }
 
 bool dmrTrunkCfg_AliasPresent() { return self.calls.alias[0] != '\0'; }
-size_t dmrTrunkCfg_AliasLength() { return std::string_view(self.calls.alias).size(); }
 void dmrTrunkCfg_CopyAlias(std::span<char> out) {
     const SchedulerLock lock;
     baseLib_StrlcpyUtf8(out.data(), self.calls.alias, out.size());

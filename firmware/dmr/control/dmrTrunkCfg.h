@@ -60,7 +60,6 @@ uint16_t dmrTrunkCfg_AccessBackoff();  // slots
 // The name that goes out while the radio talks, in UTF-8.
 constexpr size_t DMR_ALIAS_SIZE = 32;  // with its end mark
 bool dmrTrunkCfg_AliasPresent();
-size_t dmrTrunkCfg_AliasLength();
 void dmrTrunkCfg_CopyAlias(std::span<char> out);  // whole letters, and an end mark
 void dmrTrunkCfg_SetAlias(const char* text);      // any task
 uint8_t dmrTrunkCfg_AliasFormat();

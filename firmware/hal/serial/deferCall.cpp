@@ -43,8 +43,6 @@ void onTimer(const uintptr_t* id) {
     osMsg_Call<hal_DeferredCallFire>(TASK_ID_SISCM_LOW_LATENCY, static_cast<uint32_t>(*id));
 }
 
-void call(DeferredFunction function, uintptr_t argument) { function(argument); }
-
 }  // namespace
 
 void hal_DeferCall(uint32_t ms, DeferredFunction function, uintptr_t argument) {
@@ -71,11 +69,3 @@ bool hal_CancelDeferredCall(DeferredFunction function, uintptr_t argument) {
     }
     return false;
 }
-
-int hal_PostCallToLowLatency(DeferredFunction function, uintptr_t argument) {
-    osMsg_Call<call>(TASK_ID_SISCM_LOW_LATENCY, function, argument);
-    return 0;
-}
-
-uint32_t hal_Now() { return static_cast<uint32_t>(cyg_current_time()); }
-void hal_SleepMs(uint32_t ms) { osTask_SleepMs(ms); }

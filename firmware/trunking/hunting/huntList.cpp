@@ -224,11 +224,6 @@ void hunt_OnAdjacentChannel(HuntAdjacentReport report) {
         report.siteInfo, {report.channel, report.adjacentInfo});
 }
 
-bool hunt_IsAdjacentMarked() { return hunt_CountAdjacentMarked() != 0; }
-uint8_t hunt_CountAdjacentMarked() {
-    return std::ranges::count_if(self.list, &Entry::adjacentMark);
-}
-
 uint8_t hunt_CollectAdjacentChannels(std::span<HuntNeighbour> neighbours) {
     if (neighbours.empty()) sysErr_Record(694);
     uint8_t count = 0;

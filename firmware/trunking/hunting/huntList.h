@@ -51,8 +51,6 @@ struct HuntNeighbour {
     uint16_t channel;
     uint8_t adjacentInfo;
 };
-bool hunt_IsAdjacentMarked();
-uint8_t hunt_CountAdjacentMarked();
 uint8_t hunt_CollectAdjacentChannels(std::span<HuntNeighbour> neighbours);  // their number
 void hunt_ClearAdjacentMark();
 

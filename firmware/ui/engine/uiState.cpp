@@ -103,7 +103,6 @@ constinit struct {
     } share;
 
     uint16_t flags;
-    uint32_t screenArg;
     uint32_t infoScreen;
     BrowsedItem browsed;
 } self{};
@@ -687,8 +686,6 @@ void uiState_SetKeyTest(bool runs) {
     if (runs) return uiState_SetFlag(UI_FLAG_KEY_TEST);
     uiState_ClearFlag(UI_FLAG_KEY_TEST);
 }
-void uiState_SetScreenArg(uint32_t value) { self.screenArg = value; }
-uint32_t uiState_GetScreenArg() { return self.screenArg; }
 void uiState_SetInfoScreen(uint32_t screen) { self.infoScreen = screen; }
 uint32_t uiState_InfoScreen() { return self.infoScreen; }
 uint32_t uiState_DefaultInfoArg() { return dirList_Options(); }
@@ -698,7 +695,6 @@ void uiState_SetBrowsedItem(const char* text, uint32_t value, ListType list) {
     self.browsed = {.list = list, .value = value};
     baseLib_StrlcpyUtf8(self.browsed.text, text, sizeof self.browsed.text);
 }
-void uiState_SetBrowsedListType(ListType list) { self.browsed.list = list; }
 void uiState_ClearBrowsedListType() { self.browsed = {}; }
 bool uiState_BrowseAllowed() { return self.browsed.list != LIST_NONE; }
 

@@ -326,8 +326,6 @@ void uiState_SetFlag(uint16_t flags);
 void uiState_ClearFlag(uint16_t flags);
 bool uiState_HasFlag(UiFlag flag);
 void uiState_SetKeyTest(bool runs);
-void uiState_SetScreenArg(uint32_t value);
-uint32_t uiState_GetScreenArg();
 void uiState_SetInfoScreen(uint32_t screen);
 uint32_t uiState_InfoScreen();
 uint32_t uiState_DefaultInfoArg();  // the option word of a directory
@@ -339,7 +337,6 @@ struct BrowsedItem {
 };
 const BrowsedItem& uiState_BrowsedItem();
 void uiState_SetBrowsedItem(const char* text, uint32_t value, ListType list);
-void uiState_SetBrowsedListType(ListType list);
 void uiState_ClearBrowsedListType();
 bool uiState_BrowseAllowed();  // an item is shown in the channel's place
 

@@ -372,7 +372,6 @@ bool onEvent(const PwEvent& event) {
             onFocus();
             break;
         case PW_EVENT_DESTROY:
-            uiState_SetScreenArg(0);
             homeList_Cancel();
             screen_DestroyWindow(event.window);
             self.window = nullptr;

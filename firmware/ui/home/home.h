@@ -10,7 +10,6 @@ struct HomeRecord : ScreenDescriptor {
     bool scrollUp;
     bool scrollDown;
     ListQuery query;  // of what the scroll keys browse
-    bool selected;    // the browse ends with a key, not after a pause
 };
 
 PwWindow* home_Create(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);

@@ -110,7 +110,7 @@ void onRows(const ListReadAnswer& answer) {
     uiState_SetBrowsedItem(name, answer.rows[0].extra, query().listType);
     uiEvt_Post(EVENT_START, answer.moved != 0 ? EVENT_KEY_USED : EVENT_END_OF_LIST);
     home_Update();
-    const bool goesOn = homeList_SendPending() || homeList_TimerRunning() || home_Record().selected;
+    const bool goesOn = homeList_SendPending() || homeList_TimerRunning();
     if (!goesOn) homeList_Finish();
 }
 
@@ -179,7 +179,6 @@ void homeList_Init() {
     self.pendingMove = self.sentMove = 0;
     self.deferred = false;
     listQuery_Init(query());
-    home_Record().selected = false;
 }
 
 void homeList_Step(ListType list, int16_t step, uint32_t option) {
@@ -188,7 +187,7 @@ void homeList_Step(ListType list, int16_t step, uint32_t option) {
     if (query().state != QUERY_IDLE && query().listType != list) return refuse();
     const int sum = std::clamp(self.pendingMove + step, -MOST_STEPS, MOST_STEPS);
     self.pendingMove = static_cast<int16_t>(sum);
-    self.chosen = home_Record().selected = false;
+    self.chosen = false;
     if (query().state != QUERY_IDLE) {
         homeList_SendPending();
     } else if (sum != 0) {
@@ -214,11 +213,7 @@ void homeList_PostSteps(int16_t steps) {
 bool homeList_SendPending() {
     if (self.pendingMove == self.sentMove || query().state != QUERY_OPEN) return false;
     const ListType list = query().listType;
-    if (home_Record().selected) {
-        widget_StartTimeout();
-    } else if (list == LIST_ZONES || list == LIST_CHANNELS) {
-        homeList_StartTimer();
-    }
+    if (list == LIST_ZONES || list == LIST_CHANNELS) homeList_StartTimer();
     if (isPair(list)) {
         self.deferred = uiState_LeaveTalkMode();
         if (self.deferred) return false;
@@ -274,22 +269,8 @@ void homeList_StartTimer() {
 void homeList_DeleteTimer() { ui_DeleteTimer(&self.timer); }
 bool homeList_TimerRunning() { return self.timer && osTimer_IsRunning(self.timer); }
 
-void homeList_CopyName(char* buffer, size_t size) {
-    baseLib_StrlcpyUtf8(buffer, uiState_BrowsedItem().text, size);
-}
-
-void homeList_OnSelectKey() {
-    if (home_Record().selected && uiState_BrowseAllowed()) homeList_Finish();
-}
-
 void homeList_OnBackKey() {
-    if (!uiState_BrowseAllowed() || self.chosen) return;
-    if (home_Record().selected) return homeList_OnClearKey();
-    if (homeList_TimerRunning()) homeList_Finish();
-}
-
-void homeList_OnCancelKey() {
-    if (home_Record().selected && uiState_BrowseAllowed()) homeList_OnClearKey();
+    if (uiState_BrowseAllowed() && !self.chosen && homeList_TimerRunning()) homeList_Finish();
 }
 
 void homeList_OnClearKey() {

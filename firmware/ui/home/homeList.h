@@ -19,10 +19,7 @@ void homeList_Finish();
 void homeList_StartTimer();
 void homeList_DeleteTimer();
 bool homeList_TimerRunning();
-void homeList_CopyName(char* buffer, size_t size);
 
 // Another key ends it.
-void homeList_OnSelectKey();
-void homeList_OnBackKey();
-void homeList_OnCancelKey();
-void homeList_OnClearKey();
+void homeList_OnBackKey();   // what is shown is taken
+void homeList_OnClearKey();  // it isn't

@@ -326,7 +326,6 @@ void element_RefreshAll() {
     const StatusSymbols symbols = presentSymbols();
     if (std::exchange(self.symbols, symbols) != symbols) screen_Redraw(self.statusBar);
 }
-void uiState_RefreshIndicators() { element_RefreshAll(); }
 void dispElem_RedrawCurrent() { screen_Redraw(self.statusBar); }
 void dispElem_OnSignal8038(const TaskEvent& blink) {
     self.blinkPhase = blink.value != 0;

@@ -625,10 +625,6 @@ bool screen_ForwardSignal(const TaskMessageBody& message) {
     return self.root->focus && Pw_SendMessage(self.root, message);
 }
 
-void screen_SignalFocus(UiSignal signal) {
-    screen_ForwardSignal(TaskEvent{{sizeof(TaskEvent), signal, MSG_KIND_INLINE}});
-}
-
 void screen_OnUnitMessage(bool restarts) {
     if (!self.running) return;
     if (screen_GetWindowKind(self.defaultWindow) == SCREEN_KIND_HOME) {

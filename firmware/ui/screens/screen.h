@@ -263,7 +263,6 @@ void screen_StopUi();
 bool screen_IsUiRunning();
 bool screen_GetStartupHold();  // the first 1.5 s of operation, in which changes aren't announced
 bool screen_ForwardSignal(const TaskMessageBody& message);  // true: a window has taken it
-void screen_SignalFocus(UiSignal signal);
 void screen_OnUnitMessage(bool restarts);
 void screen_OpenDefaultScreen266();
 void screen_OpenScreen138();

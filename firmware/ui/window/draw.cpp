@@ -56,8 +56,6 @@ void draw_Text(const PwGc& gc, int x, int y, const char* text) {
     draw_TextLocal(gc, x, y, text);
 }
 
-void draw_TextAlias(const PwGc& gc, int x, int y, const char* text) { draw_Text(gc, x, y, text); }
-
 void draw_TextLocal(const PwGc& gc, int x, int y, const char* text) {
     if (*text == 0) return;
     const TextSource source{text, strlen(text)};

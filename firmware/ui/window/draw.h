@@ -4,7 +4,6 @@
 #include "ui/window/pw_draw.h"
 
 void draw_Text(const PwGc& gc, int x, int y, const char* text);
-void draw_TextAlias(const PwGc& gc, int x, int y, const char* text);
 void draw_TextLocal(const PwGc& gc, int x, int y, const char* text);  // neither sent nor captured
 void draw_Codes(const PwGc& gc, int x, int y, const char32_t* codes);
 
