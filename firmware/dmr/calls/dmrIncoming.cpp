@@ -187,7 +187,7 @@ void onDataRequest(const DmrAhoy& ahoy) {
 
 void onCancel() {
     if (!self.call.isHeld) return;
-    dmrRaReq_ValidResponse();
+    dmrRaReq_Cancel();
     hunt_SendCallMgrIndicationB(TERM_RECEIVE_FAILED, caller());
     dmrIncoming_ReportEnd();
     beginClosing();
@@ -240,7 +240,7 @@ void dmrIncoming_OnAhoy(const DmrAhoy& ahoy) {
 }
 
 void dmrIncoming_OnAck(const DmrAck& ack) {
-    if (!self.call.hasAnswered || ack.target != self.call.called) return;
+    if (!self.call.hasAnswered || dmrRaReq_IsUnsent() || ack.target != self.call.called) return;
     // The late refusal of an earlier request of this radio's, for a third unit.
     const bool isOfThirdUnit = !dmrAddr_IsGateway(ack.source) && ack.source != caller().value;
     if (isOfThirdUnit && dmrReason_Class(ack.reasonCode) == DMR_NACK) return;

@@ -67,12 +67,9 @@ void dmrOutgoing_OnAccessDone(DmrSigResult result) {
     baseLib_TimeoutArm(&self.grace, GRACE_MS);
 }
 
-// Whatever the site answers now is still for an earlier request.
-bool isUnsent() { return dmrRa_IsUnsent(DMR_RA_CALLS); }
-
 // The site has heard the request, and has so long for its next word.
 void dmrOutgoing_Responded() {
-    if (isUnsent()) return;
+    if (dmrRaReq_IsUnsent()) return;
     dmrRaReq_ValidResponse();
     const uint32_t seconds = isCall() ? dmrTrunkCfg_Param01A60A() : dmrTrunkCfg_Param01A608();
     baseLib_TimeoutArm(&self.response, std::max(seconds * 1000, 1u));
@@ -235,7 +232,7 @@ void onPolledStatus(const DmrAck& ack) {
 bool sendItem(DmrOutgoingItem which) {
     const std::optional<DmrUdt>& item = self.outgoing.items[which];
     if (!item) return false;
-    if (isUnsent()) return true;
+    if (dmrRaReq_IsUnsent()) return true;
     dmrOutgoing_Responded();
     dmrRaReq_SendUdtHeader(*item);
     return true;
@@ -308,8 +305,7 @@ void takeGrant(const DmrGrant& grant) {
         if (!grant.isGroupCall) return giveUp(TRUNK_EVENT_FAILED);
         return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &grant);
     }
-    // Else an earlier request for the same call has led there.
-    if (!isUnsent()) dmrRaReq_ValidResponse();
+    dmrRaReq_ValidResponse();
     const uint8_t flags = TERM_CONNECT_OWN_CALL | (grant.isData ? TERM_CONNECT_DATA : 0);
     hunt_SendCallMgrIndicationD(dmrCall_Address(grant.target), flags, true);
     dmrOutgoing_End(grant.isData ? DMR_PHASE_DATA_GRANT : DMR_PHASE_VOICE_GRANT,
@@ -396,7 +392,7 @@ void dmrOutgoing_OnDataGrant(const DmrGrant& grant) {
 }
 
 void dmrOutgoing_OnUdt(const DmrUdt& udt) {
-    if (udt.destination != dmrCall_OwnUnit() || isUnsent()) return;
+    if (udt.destination != dmrCall_OwnUnit() || dmrRaReq_IsUnsent()) return;
     TrunkAddressBlock party;
     if (udt.supplementary && dmrAddr_FromGatewayUdt(udt, &party)) return onDiverted(udt, party);
     const TrunkAddressBlock sender = trunkAddr_Block(dmrCall_Address(udt.source));
@@ -433,7 +429,7 @@ void dmrOutgoing_OnAhoy(const DmrAhoy& ahoy) {
 void dmrOutgoing_OnAck(const DmrAck& ack) {
     const bool isAnswer = ack.source == request().target || ack.source == DMR_GATEWAY_SITE ||
                           request().serviceKind == DMR_SERVICE_REGISTRATION;
-    if (!isAnswer || dmrCall_IsDuplicate(ack) || isUnsent()) return;
+    if (!isAnswer || dmrCall_IsDuplicate(ack) || dmrRaReq_IsUnsent()) return;
     if (!self.isUnderWay) {
         sysErr_Record(201, ack.reasonCode);
         return;

@@ -252,7 +252,7 @@ void dmrTch_OnRcCommand(uint8_t command) {
 
 void dmrTch_OnInterruptAck(const DmrAck& ack) {
     if (dmrCall_IsDuplicate(ack) || self.interruptCall != ASKS) return;
-    if (ack.source != DMR_GATEWAY_SITE) return;
+    if (ack.source != DMR_GATEWAY_SITE || dmrRaReq_IsUnsent()) return;
     dmrRaReq_ValidResponse();
     if (dmrReason_Class(ack.reasonCode) == DMR_ACK) {
         returnToCall(DMR_INTERRUPT_ACCEPTED);

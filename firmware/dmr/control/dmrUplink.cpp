@@ -62,8 +62,9 @@ void dmrRaReq_Submit(const DmrRandRequest& request, DmrSigDone done) {
     const DmrSigResult result = dmrRa_Start(request, onAccessDone, DMR_RA_CALLS);
     if (result != DMR_RA_STARTED) onAccessDone(result);
 }
+bool dmrRaReq_IsUnsent() { return dmrRa_IsUnsent(DMR_RA_CALLS); }
 void dmrRaReq_ValidResponse() {
-    if (self.accessDone) dmrRa_OnValidResponse(DMR_RA_CALLS);
+    if (self.accessDone && !dmrRaReq_IsUnsent()) dmrRa_OnValidResponse(DMR_RA_CALLS);
 }
 void dmrRaReq_Cancel() {
     if (std::exchange(self.accessDone, nullptr)) dmrRa_Abort(DMR_RA_CALLS);

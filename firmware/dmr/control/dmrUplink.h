@@ -11,7 +11,8 @@ void dmrRaReq_Close();
 
 // A request that can't start has its done called at once.
 void dmrRaReq_Submit(const DmrRandRequest& request, DmrSigDone done);
-void dmrRaReq_ValidResponse();  // done is called with DMR_SIG_DONE
+bool dmrRaReq_IsUnsent();       // whatever the site answers now is still for an earlier request
+void dmrRaReq_ValidResponse();  // done is called with DMR_SIG_DONE, unless it is unsent
 void dmrRaReq_Cancel();         // done isn't called
 
 // --- Direct messages. A null done: nobody waits for it.
