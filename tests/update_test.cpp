@@ -238,7 +238,7 @@ TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {
          notSigned},
         {"not listed",
          {{good.files[0], large.files[1]}},
-         "the radio ignores it: its manifest doesn't list it"},
+         "the radio ignores it: its manifest doesn't list it, or its user is still to decide"},
         {"too large", large, "the radio has no room for it"},
         {"another version", simUpdates_Make(0x400, {newFirmware()}, "0.99.00.0000"),
          "the update is for another board, or another version of the software"},

@@ -110,7 +110,7 @@ std::string whySilent(UpdateServer& server, const UpdateFile& file) {
     UpdateStatus status;
     if (!server_Status(server, &status).empty()) return SILENT;
     if (status.active == file.sufi) return "the radio runs this update already";
-    return "the radio ignores it: its manifest doesn't list it";
+    return "the radio ignores it: its manifest doesn't list it, or its user is still to decide";
 }
 
 // Gives how many are missing.
