@@ -81,10 +81,15 @@ void showUnread() {
     widget_SetLabelB(LABEL_CALL_LOG);
 }
 
+// Whoever looks at a radio that calls for help silently sees an idle one.
+bool isSecretCall() {
+    return uiState_Emergency() == UI_EMERGENCY_SILENT && !uiState_Call().incoming;
+}
+
 void chooseContent() {
     if (uiState_NoticeB()) return showEmergency();
     // Whoever turns the selector during a call sees where he is going.
-    if (uiState_UiModeNot0() && !uiState_BrowseAllowed()) {
+    if (uiState_UiModeNot0() && !uiState_BrowseAllowed() && !isSecretCall()) {
         return self.hasRecord ? homeAlt_RowsText() : homeAlt_RowsText115();
     }
     if (homeAlt_RowsActive()) return homeAlt_RowsTextPair();
