@@ -168,6 +168,9 @@ void acc_Init() {
 void acc_Poll() {
     if (self.state == DETACHED) return;
     const KeyReadings readings = readKeyLine();
+    // Pulled out meanwhile, it has no key down; and from here on it stays where it is.
+    const SchedulerLock lock;
+    if (self.state == DETACHED) return;
     const KeyState stateA = classify(readings, keyA);
     const bool b = orBefore(classify(readings, keyB), ACCESSORY_KEY_B);
     if (speaks(readings)) self.line = LINE_UNKNOWN;

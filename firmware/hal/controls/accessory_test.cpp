@@ -11,7 +11,9 @@
 #include "hal/power/supply.h"
 #include "hal/serial/serialInterrupt.h"
 #include "sim/board/adcChip.h"
+#include "sim/board/buttons.h"
 #include "sim/board/panel.h"
+#include "sim/cpu/clock.h"
 #include "sim/sim.h"
 #include "storage/config/paramEdit.h"
 
@@ -24,13 +26,29 @@ void onChange(uint32_t value) {
     told += std::string(1, Name) + std::to_string(value) + ' ';
 }
 
+constexpr uint32_t IDLE_MV = 3000, A_MV = 1000, B_MV = 1400, SILENT_MV = 500;
+
+struct Accessory : testing::Test {
+    Accessory() {
+        paramDb_Init(true);  // no settings
+        hal_InstallSerialInterrupts();
+        gpio_Init();
+        supply_Init();
+        spi_Init();
+        adc_Init();
+        sim_StartTask(TASK_ID_IO_HI, nullptr);
+        boardInput_Start();
+        acc_Init();
+        acc_SetSlotCallback(ACCESSORY_TALK, onChange<'T'>);
+        acc_SetSlotCallback(ACCESSORY_KEY_A, onChange<'A'>);
+        acc_SetSlotCallback(ACCESSORY_KEY_B, onChange<'B'>);
+        acc_SetSlotCallback(ACCESSORY_PRESENT, onChange<'P'>);
+    }
+};
+
 }  // namespace
 
-TEST(Accessory, TellsOfItsKeysOnceItIsPluggedIn) {
-    constexpr uint32_t IDLE_MV = 3000;
-    constexpr uint32_t A_MV = 1000;
-    constexpr uint32_t B_MV = 1400;
-    constexpr uint32_t SILENT_MV = 500;
+TEST_F(Accessory, TellsOfItsKeysOnceItIsPluggedIn) {
     const struct {
         const char* panel;
         uint32_t keyLineMv;
@@ -52,19 +70,6 @@ TEST(Accessory, TellsOfItsKeysOnceItIsPluggedIn) {
         {"", A_MV, 1, "A1 "},
         {"accessory out", A_MV, 1, "A0 P0 "},
     };
-    paramDb_Init(true);  // no settings
-    hal_InstallSerialInterrupts();
-    gpio_Init();
-    supply_Init();
-    spi_Init();
-    adc_Init();
-    sim_StartTask(TASK_ID_IO_HI, nullptr);
-    boardInput_Start();
-    acc_Init();
-    acc_SetSlotCallback(ACCESSORY_TALK, onChange<'T'>);
-    acc_SetSlotCallback(ACCESSORY_KEY_A, onChange<'A'>);
-    acc_SetSlotCallback(ACCESSORY_KEY_B, onChange<'B'>);
-    acc_SetSlotCallback(ACCESSORY_PRESENT, onChange<'P'>);
     for (const auto& row : steps) {
         SCOPED_TRACE(&row - steps);
         if (*row.panel != 0) panel_Do(row.panel);
@@ -72,5 +77,21 @@ TEST(Accessory, TellsOfItsKeysOnceItIsPluggedIn) {
         sim_RunFor(50);
         for (int i = 0; i < row.polls; i++) acc_Poll();
         EXPECT_EQ(std::exchange(told, {}), row.told);
+    }
+}
+
+// It may go at any moment, also while its key line is being measured.
+TEST_F(Accessory, LeavesNoKeyDownWhenItIsPulledOut) {
+    adcChip_Set(ADC_INPUT_ACCESSORY_KEYS, A_MV);
+    for (uint32_t us = 0; us < 3000; us += 100) {
+        SCOPED_TRACE(us);
+        buttons_PlugAccessory(true);
+        sim_RunFor(50);
+        static SimEvent pull{.run = [](SimEvent*) { buttons_PlugAccessory(false); }};
+        simClock_At(&pull, simClock_Now() + us);
+        acc_Poll();
+        sim_RunFor(50);
+        EXPECT_EQ(acc_SlotValue(ACCESSORY_PRESENT), 0);
+        EXPECT_EQ(acc_SlotValue(ACCESSORY_KEY_A), 0);
     }
 }
