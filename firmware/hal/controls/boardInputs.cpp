@@ -79,6 +79,7 @@ constinit struct {
     uint32_t port;
     uint32_t accessory;
     uint32_t line;
+    uint32_t changesOnTheWay;  // to PERS, which applies them in their order
     InputListener listener;
     void (*hook)();
 
@@ -130,18 +131,26 @@ void apply(uint32_t word) {
 }
 
 void merge(uint32_t mask, uint32_t value) {  // in PERS
-    if (!self.initialised) {
+    if (self.initialised) {
+        if (mask == 0) sysErr_Record(232);
+        const InputLock lock;
+        apply((self.word & ~mask) | (value & mask));
+    } else {
         sysErr_Record(231);
-        return;
     }
-    if (mask == 0) sysErr_Record(232);
-    const InputLock lock;
-    apply((self.word & ~mask) | (value & mask));
+    const SchedulerLock lock;
+    self.changesOnTheWay--;
+}
+
+void postMerge(uint32_t mask, uint32_t value) {
+    const SchedulerLock lock;
+    self.changesOnTheWay++;
+    osMsg_Call<merge>(TASK_ID_PERS, mask, value);
 }
 
 void takePort(uint32_t value) {  // in IO_HI
     self.port = value & BITS_PORT;
-    osMsg_Call<merge>(TASK_ID_PERS, uint32_t{BITS_PORT}, self.port);
+    postMerge(BITS_PORT, self.port);
 }
 
 void onPort(uint32_t value) { osMsg_Call<takePort>(TASK_ID_IO_HI, value); }
@@ -152,12 +161,12 @@ void setKey(WordBits bit, bool pressed) {
 
 void onKeyA(uint32_t pressed) {
     setKey(BIT_KEY_A, pressed != 0);
-    osMsg_Call<merge>(TASK_ID_PERS, uint32_t{BIT_KEY_A}, self.accessory);
+    postMerge(BIT_KEY_A, self.accessory);
 }
 
 void onKeyB(uint32_t pressed) {
     setKey(BIT_KEY_B, pressed != 0);
-    osMsg_Call<merge>(TASK_ID_PERS, uint32_t{BIT_KEY_B}, self.accessory);
+    postMerge(BIT_KEY_B, self.accessory);
 }
 
 void setLine(bool active) { self.line = active ? BIT_LINE_ACTIVE : BIT_LINE_INACTIVE; }
@@ -165,7 +174,7 @@ void setLine(bool active) { self.line = active ? BIT_LINE_ACTIVE : BIT_LINE_INAC
 void onLine(uint32_t line, bool active) {
     if (line != IO_LINE_IGNITION) return;
     setLine(active);
-    osMsg_Call<merge>(TASK_ID_PERS, uint32_t{BITS_LINE}, self.line);
+    postMerge(BITS_LINE, self.line);
 }
 
 uint32_t openSources() {
@@ -310,7 +319,8 @@ void inp_Poll() {
         return;
     }
     const InputLock lock;
-    apply(combine());
+    // What PERS still has to apply would otherwise count a second time.
+    if (self.changesOnTheWay == 0) apply(combine());
 }
 
 InputState periph_InputTest(uint32_t input) {

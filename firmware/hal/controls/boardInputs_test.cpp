@@ -58,6 +58,21 @@ TEST_F(Inputs, AListenerHearsOfButtonsAndIgnition) {
     EXPECT_EQ(periph_InputTest(INPUT_IGNITION), INPUT_INACTIVE);
 }
 
+TEST_F(Inputs, AButtonIsToldOnceThoughPersIsBusy) {
+    for (const uint32_t heldMs : {10, 70}) {  // shorter and longer than the time between two polls
+        SCOPED_TRACE(heldMs);
+        osMsg_PostCall(TASK_ID_PERS, [] { osTask_SleepMs(300); });
+        sim_RunFor(10);
+        panel_Do("press 5");
+        for (uint32_t ms = 0; ms < 500; ms += 10) {
+            if (ms == heldMs) panel_Do("release 5");
+            if (ms % 50 == 30) inp_Poll();
+            cyg_thread_delay(1);
+        }
+        EXPECT_EQ(std::exchange(seen, {}), " 1- 1+");
+    }
+}
+
 TEST_F(Inputs, ASelectorIsReportedOnceItRests) {
     EXPECT_EQ(sel_Position(SELECTOR_ROTARY), 1);
     sel_SetListener(onSelector);
