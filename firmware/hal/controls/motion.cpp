@@ -142,6 +142,7 @@ void tilt_Configure(const IoHiMotionConfig& message) {
     self.next = self.count = 0;
     self.filtered = {};
     self.reported = MOTION_UNKNOWN;
+    self.alarmMs = 0;
 }
 
 void tilt_Step() {
