@@ -336,8 +336,10 @@ bool inFn_CountsAtStart(InputFunction function) {
 }
 
 void inFn_Dispatch(const InputFunctionEvent& event) {
-    if (event.function >= INPUT_FN_COUNT)
-        return (void)sysErr_Record(ERROR_FUNCTION, event.function);
+    if (event.function >= INPUT_FN_COUNT) {
+        sysErr_Record(ERROR_FUNCTION, event.function);
+        return;
+    }
     const FunctionRow& row =
         *std::prev(std::ranges::upper_bound(functions, event.function, {}, &FunctionRow::first));
     if (isClosed(row.closedBy)) {

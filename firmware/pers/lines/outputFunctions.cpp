@@ -93,8 +93,10 @@ void onRequest(const OutputRequest& request) {
             report({.function = function, .isPress = true, .isToBeShown = true});
         }
     } else if (request.requestKind == 1) {
-        if (function >= OUTPUT_FN_COUNT)
-            return (void)sysErr_Record(ERROR_REQUESTED_FUNCTION, function);
+        if (function >= OUTPUT_FN_COUNT) {
+            sysErr_Record(ERROR_REQUESTED_FUNCTION, function);
+            return;
+        }
         counts = !toggles || !isUsersOwn(function) || request.origin == OF_USER;
     }
     if (counts) outFn_Request(function, request.active != 0);
@@ -244,7 +246,10 @@ void outFn_AnnounceRemoteOutput() {
 }
 
 void outFn_Set(uint32_t function, bool on, bool isPress, bool isToBeShown) {
-    if (function >= OUTPUT_FN_COUNT) return (void)sysErr_Record(ERROR_SET_FUNCTION, function);
+    if (function >= OUTPUT_FN_COUNT) {
+        sysErr_Record(ERROR_SET_FUNCTION, function);
+        return;
+    }
     Output& output = self.outputs[function];
     if (output.line == 0) return;
     const bool wasOn = output.isOn;
