@@ -257,6 +257,25 @@ TEST(Hunting, WithoutASiteItNeitherTransmitsNorWritesAndFindsOneThatAppears) {
     EXPECT_EQ(count(air, "C4D7"), 2u) << air;
 }
 
+// What the signalling says of it may come when the radio already tries the next channel.
+TEST(Hunting, ACallThatBeginsAsTheSiteIsLostDoesNotHoldItUp) {
+    for (const auto begin : {hunt_PostCall, hunt_PostPayloadCall}) {
+        const SimSite site("mpt");
+        sim_TrunkedFleet(SIM_MPT, {[&](TrunkedRadio& radio) {
+                             ASSERT_TRUE(arrives(radio, 5));
+                             site.type("level -130");
+                             while (hunt_IsInService()) radio.listen(100);
+                             site.type("level -70");
+                             for (int call = 0; call < 20; call++) {
+                                 radio.listen(30);
+                                 begin();
+                                 hunt_PostCallEnd(0);
+                             }
+                             EXPECT_TRUE(arrives(radio, 5));
+                         }});
+    }
+}
+
 TEST(Hunting, RandomCodewordsStopNothing) {
     const TwoSites sites;
     sites.run([&](TrunkedRadio& radio) {

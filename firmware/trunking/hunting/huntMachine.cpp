@@ -61,6 +61,8 @@ bool isIn(States... states) {
 bool hasService() { return isIn(HUNT_IN_SERVICE, HUNT_SERVICE_POSSIBLE); }
 bool isTuning() { return isIn(HUNT_CHANNEL_SELECTED, HUNT_CHANNEL_RESELECTED); }
 bool isLookingOut() { return isIn(HUNT_BACKGROUND, HUNT_VOTES); }
+// Then a check that runs is the tried channel's, and the hunt waits for its result.
+bool triesChannels() { return isIn(HUNT_HUNTING) || isLookingOut(); }
 bool isInCallHunt() { return hunt_GetKind() == HUNT_KIND_IN_CALL; }
 bool isSearch(HuntKind kind) { return kind >= HUNT_KIND_SINGLE && kind <= HUNT_KIND_COMPREHENSIVE; }
 
@@ -234,7 +236,7 @@ void hunt_EnterPayloadPhase() {
     hunt_StopBusySyncTimer();
     hunt_SetCallPhase(HUNT_CALL_PAYLOAD);
     hunt_OpsLeaveControl();
-    stopWatchingChannel();
+    if (!triesChannels()) stopWatchingChannel();
     hunt_ResetSignalAverage();
 }
 
@@ -628,7 +630,7 @@ void hunt_RequestResumeHunt() {
 void hunt_OnCall() {
     if (completesStop("Call")) return;
     hunt_SetCallPhase(HUNT_CALL_SET_UP);
-    errcheck_StopUnlessMode2();
+    if (!triesChannels()) errcheck_StopUnlessMode2();
     hunt_OpsLeaveControl();
 }
 
@@ -642,6 +644,7 @@ void hunt_OnPayloadCall() {
 void hunt_OnCallEnd(uint16_t controlChannel) {
     hunt_ClearModeFlags(HUNT_MODE_USER_TAKES_PART | HUNT_MODE_RECEIVING);
     hunt_SendCallActivity(CALL_ACTIVITY_OFF);
+    if (triesChannels()) hunt_SetOnControlChannel(true);  // the hunt has gone on during the call
     if (!completesStop("CallEnd", "", controlChannel)) {
         if (hunt_IsPayloadPhase()) {
             planReturn(controlChannel);
