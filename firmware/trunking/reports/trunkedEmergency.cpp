@@ -110,10 +110,14 @@ void onStepTimer(TimeoutHolder*) {
     emerg_Dispatch(EMERG_EV_NEXT);
 }
 
-void stopRepeating() {
-    self.repeatsLeft = 0;
+void stopStepTimer() {
     self.stepTimerRuns = false;
     baseLib_TimeoutCancel(&self.stepTimer);
+}
+
+void stopRepeating() {
+    self.repeatsLeft = 0;
+    stopStepTimer();
 }
 
 // The last one is all that is heard of a request that the signalling has never begun.
@@ -358,6 +362,7 @@ void emerg_OnStartEvent() {
 }
 
 void emerg_OnCallSetUp() {
+    stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
