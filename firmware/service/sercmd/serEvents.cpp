@@ -211,10 +211,11 @@ void onJob(const JobNotice& notice) {
     const uint32_t jobClass = notice.result.jobClass, code = notice.result.code;
     const bool isCleared = jobClass == JOB_CLEARED;
     if (jobClass == 0 || jobClass == JOB_FAILED ||
-        (isCleared && (code == 4 || code == 5 || code == 27))) {
+        (isCleared &&
+         (code == JOB_CALL_ABORTED || code == JOB_CALL_OVER || code == JOB_CANCELLED))) {
         self.callIsUnderWay = false;
         serCmd_SendProgressEvent(PROGRESS_CALL_OVER);
-    } else if (isCleared && code == 8) {
+    } else if (isCleared && code == JOB_CALL_TAKEN) {
         serCmd_SendProgressEvent(PROGRESS_CALL_ANSWERED);
     } else if (!isCleared && jobClass <= JOB_PRESENTED) {
         self.callIsUnderWay = true;

@@ -157,7 +157,7 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
         if (is(record, {SCREEN_UNLOCK_CODE})) return true;
     }
     const bool keeps =
-        job.jobClass != JobClass{2} || is(record, {SCREEN_DIAL_FREE, SCREEN_SEND_TONES});
+        job.jobClass != JOB_CONNECTED || is(record, {SCREEN_DIAL_FREE, SCREEN_SEND_TONES});
     if (is(record, {SCREEN_DIAL})) {
         if (hasEnded) return leave();
         return keeps && !was(JOB_CLEARED, {18}) && job.jobClass != JOB_PRESENTED;
