@@ -35,7 +35,7 @@ void otap_SendStep() {
     if (self.count == 0 || self.headIsOut || (self.gap && osTimer_IsRunning(self.gap))) return;
     const OtapTxEntry entry = self.entries[self.head];
     self.headIsOut = true;
-    otap_LogPacket(OTAP_LOG_ALL, "Tx: ", *entry.packet);
+    otap_LogPacket(OTAP_LOG_ALL, "Tx:", *entry.packet);
     const bool ok = otap_UdpSend(entry.to, entry.packet->data, entry.packet->length);
     if (!ok) otap_SendDone();
     if (entry.taken) entry.taken(ok);
