@@ -101,7 +101,7 @@ void sendNotice(bool up) {
 void reportBearerUp(const DataLink& link, uint32_t metric) {
     if (self.settings.profile == NO_PROFILE || !self.bearers) return;
     const uint16_t code = self.settings.speed;
-    self.bearers->up(link.ownAddress, {.kind = 0,
+    self.bearers->up(link.ownAddress, {.medium = IP_OVER_PPP,
                                        .mostBytes = MOST_BYTES,
                                        .bitsPerSecond = speeds[code < std::size(speeds) ? code : 0],
                                        .metric = metric,

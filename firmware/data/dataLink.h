@@ -8,8 +8,9 @@ void dataLink_CloseAll();        // any task: no link opens until the next start
 void dataLink_SendDownNotice();  // any task
 
 // Of each link that carries IP; its id is the radio's own address on it.
+enum IpMedium : uint8_t { IP_OVER_PPP, IP_OVER_DMR };
 struct DataBearer {
-    uint8_t kind;
+    IpMedium medium;
     uint16_t mostBytes;  // of a datagram
     uint32_t bitsPerSecond;
     uint32_t metric;

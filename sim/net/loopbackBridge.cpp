@@ -84,7 +84,7 @@ void offerForUpdates() {
         otap_HasBearer(self.radio))
         return;
     otap_PostBearerUp(self.radio,
-                      {.kind = OTAP_LINK_DATA_PORT,
+                      {.medium = IP_OVER_PPP,
                        .mostBytes = 1500,
                        .bitsPerSecond = 115'200,
                        .metric = 15,

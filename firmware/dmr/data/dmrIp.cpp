@@ -311,7 +311,7 @@ void dmrData_BearerUp() {
     }
     setDefaultRoute();
     if (config.otapProfile == NO_PROFILE) return;
-    otap_PostBearerUp(config.address, {.kind = 1,
+    otap_PostBearerUp(config.address, {.medium = IP_OVER_DMR,
                                        .mostBytes = config.mtu,
                                        .bitsPerSecond = 4800,
                                        .metric = 3,

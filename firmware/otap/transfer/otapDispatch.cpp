@@ -32,20 +32,23 @@ static_assert(sizeof(OtapEntity) == 12);
 
 constinit struct {
     bool exists;
-    uint32_t address;  // 0: the radio has none, and takes every signed file
+    uint32_t address;  // 0: the radio has none, and takes any signed manifest, but no update
     OtapEntity entity;
-    void (*listener)(uint32_t state, uint32_t sufi);
+    void (*listener)(OtapTransferNews news, uint32_t sufi);
 } self{};
 
 struct EventRow {
     OtapTransferEvent event;
     const char* words;
-    uint32_t state;  // for the listener
+    OtapTransferNews news;
 };
 constexpr EventRow toldEvents[] = {
-    {OTAP_SENDING_STARTED, "Sending", 0},       {OTAP_SENDING_FINISHED, "Sent", 1},
-    {OTAP_SENDING_FAILED, "Failed to send", 2}, {OTAP_RECEPTION_STARTED, "Receiving", 3},
-    {OTAP_FILE_RECEIVED, "Received", 4},        {OTAP_RECEPTION_FAILED, "Failed to receive", 5},
+    {OTAP_SENDING_STARTED, "Sending", OTAP_NEWS_SENDING},
+    {OTAP_SENDING_FINISHED, "Sent", OTAP_NEWS_SENT},
+    {OTAP_SENDING_FAILED, "Failed to send", OTAP_NEWS_NOT_SENT},
+    {OTAP_RECEPTION_STARTED, "Receiving", OTAP_NEWS_RECEIVING},
+    {OTAP_FILE_RECEIVED, "Received", OTAP_NEWS_RECEIVED},
+    {OTAP_RECEPTION_FAILED, "Failed to receive", OTAP_NEWS_NOT_RECEIVED},
 };
 
 OtapPath entityPath() { return otap_UpdateStatePath("entity"); }
@@ -244,12 +247,12 @@ void otap_TransferEvent(const OtapTransfer& transfer, OtapTransferEvent event) {
                         transfer.map.outstanding, transfer.map.count);
     }
     otap_Log(OTAP_LOG_NORMAL, "%s %08X", row->words, transfer.sufi);
-    if (self.listener) self.listener(row->state, transfer.sufi);
+    if (self.listener) self.listener(row->news, transfer.sufi);
     if (event == OTAP_RECEPTION_STARTED && transfer.sufi == otap_CurrentManifest()) {
         otap_ReportOperationStatus(false);  // what waited for the user is void
     }
 }
 
-void otap_SetTransferListener(void (*listener)(uint32_t state, uint32_t sufi)) {
+void otap_SetTransferListener(void (*listener)(OtapTransferNews news, uint32_t sufi)) {
     self.listener = listener;
 }

@@ -34,5 +34,13 @@ enum OtapTransferEvent : uint32_t {
 };
 void otap_TransferEvent(const OtapTransfer& transfer, OtapTransferEvent event);
 
+enum OtapTransferNews : uint32_t {  // a controller reads these numbers
+    OTAP_NEWS_SENDING,
+    OTAP_NEWS_SENT,
+    OTAP_NEWS_NOT_SENT,
+    OTAP_NEWS_RECEIVING,
+    OTAP_NEWS_RECEIVED,
+    OTAP_NEWS_NOT_RECEIVED,
+};
 // Hears of each transfer's begin and end, in FS_CLIENT. Any task.
-void otap_SetTransferListener(void (*listener)(uint32_t state, uint32_t sufi));
+void otap_SetTransferListener(void (*listener)(OtapTransferNews news, uint32_t sufi));

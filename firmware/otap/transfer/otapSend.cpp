@@ -33,7 +33,7 @@ constinit struct {
 
 void otap_SendFileStep();
 
-bool isOnDmr() { return otap_BearerLinkKind() != OTAP_LINK_DATA_PORT; }
+bool isOnDmr() { return otap_BearerMedium() == IP_OVER_DMR; }
 
 uint32_t estimatedSeconds() {
     const uint64_t packets = 1 + (isOnDmr() ? self.transfer.map.outstanding : 0);

@@ -47,7 +47,7 @@ constinit struct {
     OtapPeer own;
 
     uint16_t maxPayload = LONGEST_PAYLOAD;
-    uint8_t linkKind;
+    IpMedium medium;
     uint32_t byteRate = SLOWEST_BITS_PER_SECOND / 8;
     uint32_t replyMarginMs;
     uint32_t repeatIntervalMs;
@@ -180,7 +180,7 @@ bool otap_ConfigureUdpBearer(uint32_t entityAddress, uint32_t bearerId,
     readProfile(link.profile);
     self.entityAddress = entityAddress;
     self.own = {{bearerId, self.server.primary.port}, {0, self.server.secondary.port}};
-    self.linkKind = link.kind;
+    self.medium = link.medium;
     self.maxPayload = link.mostBytes - IP_AND_UDP_HEADERS;
     self.byteRate = (link.bitsPerSecond < 8 ? SLOWEST_BITS_PER_SECOND : link.bitsPerSecond) / 8;
     self.state = OTAP_UDP_OPENING;
@@ -210,7 +210,7 @@ uint16_t otap_BearerMaxPayload() { return self.maxPayload; }
 uint32_t otap_BearerAirTimeMs(uint16_t length) {
     return (length + IP_AND_UDP_HEADERS) * 1000u / self.byteRate;
 }
-uint8_t otap_BearerLinkKind() { return self.linkKind; }
+IpMedium otap_BearerMedium() { return self.medium; }
 uint8_t otap_BearerWindowDivisor() { return self.windowDivisor; }
 uint32_t otap_BearerReplyMarginMs() { return self.replyMarginMs; }
 uint32_t otap_BearerRepeatIntervalMs() { return self.repeatIntervalMs; }

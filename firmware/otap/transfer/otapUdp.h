@@ -1,4 +1,4 @@
-// The socket of over-the-air programming, on the best link there is. In FS_CLIENT.
+// The UDP socket of over-the-air programming, on the best link there is. In FS_CLIENT.
 #pragma once
 #include <cstdint>
 
@@ -10,7 +10,6 @@ struct OtapEndpoint {
 };
 
 using OtapBearerInfo = DataBearer;
-constexpr uint8_t OTAP_LINK_DATA_PORT = 0;  // its kind; any other one is DMR
 
 // The bearer's id is the radio's address on it. False: the link or its profile is of no use.
 [[nodiscard]] bool otap_ConfigureUdpBearer(uint32_t entityAddress, uint32_t bearerId,
@@ -22,7 +21,7 @@ void otap_CloseUdpBearer();
 
 uint16_t otap_BearerMaxPayload();  // of a datagram
 uint32_t otap_BearerAirTimeMs(uint16_t length);
-uint8_t otap_BearerLinkKind();
+IpMedium otap_BearerMedium();
 uint8_t otap_BearerWindowDivisor();  // never 0
 uint32_t otap_BearerReplyMarginMs();
 uint32_t otap_BearerRepeatIntervalMs();  // 0: none

@@ -60,7 +60,6 @@ struct SerialReports {
     void (*progress)(SerProgress code, uint32_t a, uint32_t b);
     // Any task.
     void (*postProgress)(SerProgress code, uint32_t a, uint32_t b);
-    void (*postUpdateState)(uint32_t state, uint32_t file);
     void (*postFrequencies)(uint32_t receiveHz, uint32_t transmitHz);
     void (*postDiagnostic)(uint16_t rssi, uint16_t bitErrors, uint16_t quality);
     void (*postModemLog)(const ModemLogEntry& entry);

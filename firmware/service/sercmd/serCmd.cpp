@@ -303,7 +303,6 @@ const SerialOwnerOps serCmd_ops = {
 const SerialReports serCmd_reports = {
     .progress = serCmd_SendProgressEvent,
     .postProgress = serCmd_PostProgressEvent,
-    .postUpdateState = serCmd_PostServiceEvent,
     .postFrequencies = serCmd_PostTxRxTimes,
     .postDiagnostic = serCmd_PostDiagnostic,
     .postModemLog = serCmd_PostModemLog,

@@ -58,9 +58,9 @@ constexpr EventFields eventFields[] = {
     {PROGRESS_POSITION_TRIGGERS, false, 4, 0},
 };
 
-void tellUpdate(uint32_t state, uint32_t file) {
+void tellUpdate(OtapTransferNews news, uint32_t file) {
     const SerCmdLink* link = serCmd_GetLink();
-    if (link && link->extended) serCmd_SendProgressEvent(PROGRESS_UPDATE, state, file);
+    if (link && link->extended) serCmd_SendProgressEvent(PROGRESS_UPDATE, news, file);
 }
 
 void serCmd_ServiceListener(bool isHeard, uint16_t sources) {
@@ -204,8 +204,8 @@ void serCmd_SendProgressEvent(SerProgress code, uint32_t a, uint32_t b) {
 void serCmd_PostProgressEvent(SerProgress code, uint32_t a, uint32_t b) {
     osMsg_Call<serCmd_SendProgressEvent>(TASK_ID_PERS, code, a, b);
 }
-void serCmd_PostServiceEvent(uint32_t state, uint32_t file) {
-    osMsg_Call<tellUpdate>(TASK_ID_PERS, state, file);
+void serCmd_PostServiceEvent(OtapTransferNews news, uint32_t file) {
+    osMsg_Call<tellUpdate>(TASK_ID_PERS, news, file);
 }
 
 void serCmd_ReportAudio(bool on) {

@@ -1,6 +1,7 @@
 // What the radio tells a serial port unasked: events, messages, positions and measurements. In the
 // task PERS, unless said.
 #pragma once
+#include "otap/transfer/otapDispatch.h"
 #include "service/sercmd/serCmd.h"
 
 // --- Events: frames of type p
@@ -11,7 +12,7 @@ void serCmd_SendProgressEvent(SerProgress code, uint32_t a = PROGRESS_NO_VALUE,
                               uint32_t b = PROGRESS_NO_VALUE);
 // Any task.
 void serCmd_PostProgressEvent(SerProgress code, uint32_t a, uint32_t b);
-void serCmd_PostServiceEvent(uint32_t state, uint32_t file);  // of an update over the air
+void serCmd_PostServiceEvent(OtapTransferNews news, uint32_t file);
 
 // Who wants the speaker, and where speech is taken from.
 void serCmd_ReportAudio(bool on);
