@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <random>
+#include <sstream>
 
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
@@ -113,20 +114,24 @@ TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
             pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, key);
         };
     };
-    static std::string reports;
+    // Each answer comes as "w07", the unit and the short report, with its longitude in 25 bits.
     const auto dispatcher = [] {
-        locProto_SetReportHandler([](std::span<const uint8_t> report, uint32_t unit) {
-            const uint32_t longitude =
-                ((report[0] & 15) << 21) | report[1] << 13 | report[2] << 5 | report[3] >> 3;
-            reports += std::to_string(unit) + " at " +
-                       std::to_string(lround(longitude * 36000.0 / (1 << 25))) + "; ";
-        });
+        SimController port;
+        port.ask("f061");
+        port.ask("w07011");
         sim_RunUntil(3500);
-        for (const uint32_t unit : {2002u, 2003u, 2004u}) {
-            osMsg_Call<locProto_SendImmediateRequest>(TASK_ID_PERS, unit);
-            sim_RunFor(1500);
+        std::string reports;
+        for (const char* unit : {"00002002", "00002003", "00002004"}) {
+            std::istringstream frames(port.ask(std::string("w0703") + unit, 1500));
+            for (std::string frame; frames >> frame;) {
+                if (!frame.starts_with("w07")) continue;
+                const uint32_t longitude =
+                    (std::stoul(frame.substr(11, 8), nullptr, 16) & 0x0FFF'FFFF) >> 3;
+                reports += frame.substr(3, 8) + " at " +
+                           std::to_string(lround(longitude * 36000.0 / (1 << 25))) + "; ";
+            }
         }
-        EXPECT_EQ(reports, "2002 at 826; ");
+        EXPECT_EQ(reports, "00002002 at 826; ");
     };
     const auto listens = [] { sim_RunUntil(8500); };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, allows(1)),

@@ -1,7 +1,9 @@
 #include "pers/messages/dmrLinks.h"
 
+#include <algorithm>
 #include <cstring>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 
@@ -208,8 +210,13 @@ void sendForController(uint32_t number, bool group, const uint8_t* bytes, size_t
     auto* copy = static_cast<uint8_t*>(memcpy(osHeap_Alloc(count), bytes, count));
     locBearer_Start({copy, static_cast<uint16_t>(count), number, group});
 }
-void reportToController(const DmrRawData& data) {
+void tellController(const DmrRawData& data) {
     sysman_SerialReports().postProviderReport(data.octets, data.length, data.source);
+}
+void tellControllerOfPlace(std::span<const uint8_t> report, uint32_t unit) {
+    auto* copy = static_cast<uint8_t*>(osHeap_Alloc(report.size()));
+    std::ranges::copy(report, copy);
+    sysman_SerialReports().postProviderReport(copy, report.size(), unit);
 }
 constexpr SerialDataProvider provider{true, sendForController, locProto_SendImmediateRequest,
                                       locProto_SendEnableRequest, locProto_SendParametersRequest};
@@ -277,7 +284,8 @@ void locBearer_OnProfile(uint16_t profile) {
     if (std::exchange(self.location.key, key) == key) return;
     locProto_Start(key, locBearer_PostSend, false);
     dmrRx_SetDataListener(locProto_OnPdu);
-    dmrConv_SetRawDataReceiver(reportToController);
+    dmrConv_SetRawDataReceiver(tellController);
+    locProto_SetReportHandler(tellControllerOfPlace);
     radioSvc_BroadcastEvent(RADIO_EVENT_IN_SERVICE);
     sysman_SerialReports().postDataProvider(provider);
 }
@@ -287,5 +295,6 @@ void locBearer_Stop() {
     locProto_Start(0, nullptr, false);
     dmrRx_SetDataListener(nullptr);
     dmrConv_SetRawDataReceiver(nullptr);
+    locProto_SetReportHandler(nullptr);
     sysman_SerialReports().postDataProvider({});
 }
