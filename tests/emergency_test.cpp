@@ -297,7 +297,7 @@ TEST(Emergency, DoesNotWaitForData) {
 }
 
 TEST(Emergency, IsShownAsOneToTheFleet) {
-    for (const auto& [channel, shown] : {std::pair{"g010005", "123GG / Emergency / Clear"},
+    for (const auto& [channel, shown] : {std::pair{"g010005", "12345 / Emergency / Clear"},
                                          {"g040001", "Emergency / 07D1 / Clear  Menu"}}) {
         const auto start = [&](SimController& port) {
             sim_StartRadio();

@@ -71,8 +71,10 @@ constinit struct {
 void set(Row& row, const char* text) { baseLib_StrlcpyUtf8(row, text, sizeof row); }
 void set(Row& row, UiText text) { uiSvc_GetText(text, row, sizeof row); }
 
+// In an emergency it matters who needs help, not which group he has called.
 void setParty(Row& row, const UiCallRecord& call) {
-    set(row, uiCall_PartyName(call.flags & UI_CALL_GROUP ? call.called : call.calling));
+    const bool toGroup = (call.flags & UI_CALL_GROUP) && !uiState_CallIsGroupKind();
+    set(row, uiCall_PartyName(toGroup ? call.called : call.calling));
     if (row[0] == '\0') set(row, TEXT_UNKNOWN_CALLER);
 }
 
