@@ -1,5 +1,5 @@
-// Where other units are: the last sentences of the twenty that were heard last, those that the user
-// tracks, and distance and bearing for the screen. In the task PERS.
+// Where other units are (gps_, unitRec_): the last NMEA sentences of the twenty that were heard
+// last, those that the user tracks, and distance and bearing for the screen. In the task PERS.
 #pragma once
 #include <cstdint>
 #include <span>

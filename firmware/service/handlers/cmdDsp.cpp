@@ -102,7 +102,8 @@ void cmdDsp_Load(const TestCommandBlock& command, TestCommandResult& result) {
 void cmdDsp_LinkStatistics(const TestCommandBlock& command, TestCommandResult& result) {
     result.status = TEST_STATUS_OK;
     if (sidata_HasFlavour(command.parameters, sidata_FLAVOUR_NONE)) return showLink(command);
-    sidata_GetSigned(command.parameters, 0) == 1 ? dsp_EchoStart() : dsp_EchoStop();
+    if (sidata_GetSigned(command.parameters, 0) == 1) return dsp_EchoStart();
+    dsp_EchoStop();
 }
 
 void cmdDsp_EnterTestMode() { dsp_AddEvents(events); }

@@ -307,7 +307,8 @@ CommandLineKind cmdText_ParseCommandLine(const char* line, TestCommandBlock* blo
 }
 
 void cmdText_OnTestCommandReply(const TestCommandReply& reply) {
-    self.hook ? self.hook(reply) : print(reply.result);
+    if (self.hook) return self.hook(reply);
+    print(reply.result);
 }
 
 void cmdText_SetReplyHook(void (*hook)(const TestCommandReply& reply)) { self.hook = hook; }
