@@ -93,6 +93,32 @@ TEST(Position, GoesToAnotherRadioWhenSomebodyAsks) {
                })});
 }
 
+TEST(Position, ASentenceIsAnsweredOnTheChannelForItAndTheRadioComesBack) {
+    const auto withReportChannel = [](Personality& pages) {
+        pages.set(channel_profile, recordOf(pages, "channel", "MDC1200"), 0,
+                  recordOf(pages, "profile", "Tracked"));
+        pages.set(gps_channelMode, 0, 0, 1);
+        pages.set(gps_reportChannel, 0, 0, recordOf(pages, "channelEntry", "MDC1200"));
+    };
+    const auto onReportChannel = [&](Personality& pages) {
+        withReportChannel(pages);
+        pages.set(powerUp_channel, 0, 0, recordOf(pages, "channel", "MDC1200"));
+    };
+    const auto asker = [](ScriptedRadio& port) {
+        sim_RunUntil(10'000);
+        port.send("a0520600002001GPGGA");
+        EXPECT_EQ(writtenUntil(port, 24'000).find("4730.0000,N"), std::string::npos);
+        port.send("a0510100002001\x02");
+        EXPECT_EQ(reportsIn(writtenUntil(port, 30'000)), "80 2001 47.5000 8.2500; ");
+    };
+    const auto listener = [](ScriptedRadio& port) {
+        const std::string written = writtenUntil(port, 30'000);
+        EXPECT_EQ(simDmr_Count(written, "4730.0000,N"), 1u) << written;
+    };
+    sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(30'000); }, withReportChannel),
+               tracking(asker, withReportChannel), tracking(listener, onReportChannel)});
+}
+
 TEST(Position, IsReportedByTheClockAlsoAfterASlowReport) {
     const auto periodic = [](Personality& pages) {
         pages.set(gps_period, 0, 0, 1);

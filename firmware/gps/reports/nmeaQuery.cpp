@@ -44,7 +44,8 @@ void sendWhenReady() {
     if (self.state != QUERY_WAITS || !self.hasSentence || !self.isDelayOver) return;
     stopWaiting();
     self.state = QUERY_SENDS;
-    posReport_Host().sendSentence({.address = self.address,
+    posReport_Host().sendSentence({.channel = posReport_GetReportChannel(),
+                                   .address = self.address,
                                    .text = self.sentence,
                                    .leadMs = posReport_GetLeadMs(),
                                    .asksAnswer = paramDb_ReadField(gps_acknowledged) != 0,

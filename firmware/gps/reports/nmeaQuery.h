@@ -1,6 +1,6 @@
-// Another party asks for a sentence of the GNSS receiver by its name, "GPGGA", or with the address
-// for the answer, "GPGGA,00002002". The next such sentence goes back as a message. In the task
-// PERS.
+// NMEA sentences on request (gps_): another party asks for one by its name, "GPGGA", or with the
+// address for the answer, "GPGGA,00002002". The GNSS receiver's next such sentence goes back as a
+// message. In the task PERS.
 #pragma once
 #include "pers/core/persEvents.h"
 

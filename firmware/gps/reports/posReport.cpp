@@ -16,6 +16,7 @@
 #include "pers/interface/controllerMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/dbGet.h"
+#include "storage/config/paramLinks.h"
 
 namespace {
 
@@ -387,6 +388,16 @@ bool gps_IsRequestFree() { return !gps_IsSendingSentence(); }
 void posReport_GetIdentityText(char (&address)[9]) {
     std::ranges::fill(address, 0);
     paramDb_ReadText(gps_identity, 0, address);
+}
+
+std::optional<uint16_t> posReport_GetReportChannel() {
+    constexpr uint32_t CHANNEL_OF_SETTINGS = 1;
+    const auto entry = static_cast<uint16_t>(paramDb_ReadField(gps_reportChannel));
+    if (paramDb_ReadField(gps_channelMode) != CHANNEL_OF_SETTINGS ||
+        !paramDb_HasRecord(table_channelEntry, entry)) {
+        return {};
+    }
+    return dbGet_Field0701(entry);
 }
 
 uint32_t posReport_GetLeadMs() { return paramDb_ReadField(gps_timeout) * 5; }

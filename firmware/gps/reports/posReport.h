@@ -2,6 +2,7 @@
 // clock, to a controller's port, and for the screen. In the task PERS.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "gps/receiver/gpsFix.h"
@@ -33,6 +34,7 @@ struct OutgoingPosition {
     PositionReportType reportType;
 };
 struct OutgoingSentence {
+    std::optional<uint16_t> channel;  // none: the one that the radio is on
     std::string_view address;
     std::string_view text;
     uint32_t leadMs;
@@ -95,5 +97,6 @@ bool gps_IsOptionSettingOn();  // the radio tells its position at all
 bool gps_IsOption1093F();      // in long frames
 bool gps_IsRequestFree();      // no sentence is being sent
 void posReport_GetIdentityText(char (&address)[9]);
+std::optional<uint16_t> posReport_GetReportChannel();  // for sentences
 uint32_t posReport_GetLeadMs();
 uint32_t posReport_GetReplyDelayMs();

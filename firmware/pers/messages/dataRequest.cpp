@@ -119,7 +119,7 @@ void dataReq_Submit(const DataReqDescriptor& descriptor, const DataReqOps& ops) 
     report->mode = type.type == DATAREQ_WITH_SPEECH ? SDL_BY_POSITION_WITH_SPEECH : descriptor.mode;
     report->size = descriptor.block.copy(report->block, sizeof report->block);
     report->block[sizeof(DataAddress)] |= static_cast<char>(type.flag);
-    pers_StartService(descriptor.channel, type.service, {4, 5}, report, reportService);
+    pers_StartService(descriptor.channel, type.service, DATAREQ_REQUESTER, report, reportService);
 }
 
 void dataReq_SendDirect(SdlSendRecord record, const DataReqOps& ops, uint32_t leadMs) {

@@ -26,6 +26,7 @@ struct DataReqOps {
 bool dataReq_IsReady();
 
 // A position report, as a service that waits for its turn and for the channel.
+constexpr Requester DATAREQ_REQUESTER = {4, 5};
 enum DataReqType : uint32_t {
     DATAREQ_PLAIN,
     DATAREQ_WITH_SPEECH,

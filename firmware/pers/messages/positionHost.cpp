@@ -1,5 +1,7 @@
 #include "pers/messages/positionHost.h"
 
+#include <utility>
+
 #include "gps/reports/geoZone.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/activityRequests.h"
@@ -15,7 +17,9 @@
 
 namespace {
 
-constinit struct { void (*sentenceOver)(); } self{};
+constinit struct {
+    OutgoingSentence sentence;  // without done: it is over
+} self{};
 
 // --- Reports
 
@@ -46,6 +50,10 @@ void sendReport(const OutgoingPosition& report) {
                    ops);
 }
 
+void reportOver(bool delivered) {  // ends its service
+    pers_RaiseIndication(delivered ? INDICATION_DATA_SENT : INDICATION_DATA_FAILED);
+}
+
 bool selectedChannel(uint16_t* channel) {
     CurrentActivityInfo info;
     if (sysman_GetModeHandlerIndex() != PERS_MODE_NORMAL || !pers_FillCurrentEntry(&info))
@@ -56,20 +64,26 @@ bool selectedChannel(uint16_t* channel) {
 
 // --- Sentences
 
-void endSentence() { self.sentenceOver(); }
+void onSentenceOver(bool sent) {
+    const auto done = std::exchange(self.sentence.done, nullptr);
+    if (!done) return;
+    if (self.sentence.channel) reportOver(sent);
+    done();
+}
+void endSentence(bool sent) { osMsg_Call<onSentenceOver>(TASK_ID_PERS, sent); }
 
 constexpr DataReqOps sentenceOps = {
-    .refused = [](DataReqResult) { endSentence(); },
+    .refused = [](DataReqResult) { endSentence(false); },
     .transmitted =
         [](bool answerFollows) {
-            if (!answerFollows) endSentence();
+            if (!answerFollows) endSentence(true);
         },
-    .result = [](DataReqResult) { endSentence(); },
-    .acknowledged = [](bool) { endSentence(); },
+    .result = [](DataReqResult) { endSentence(false); },
+    .acknowledged = endSentence,
 };
 
-void sendSentence(const OutgoingSentence& sentence) {
-    self.sentenceOver = sentence.done;
+void transmitSentence() {
+    const OutgoingSentence& sentence = self.sentence;
     dataReq_SendDirect({.payload = sentence.text,
                         .address = sdm_AddressOf(sentence.address),
                         .code = sdm_Code(SDM_TEXT, SDM_LONG),
@@ -77,12 +91,22 @@ void sendSentence(const OutgoingSentence& sentence) {
                        sentenceOps, sentence.leadMs);
 }
 
+constexpr ServiceHandlers sentenceService = {
+    .start = [](void*) { transmitSentence(); },
+    .end = [](Requester, void*, uint32_t) { endSentence(false); },
+    .rejected = [](Requester, void*) { endSentence(false); },
+};
+
+void sendSentence(const OutgoingSentence& sentence) {
+    self.sentence = sentence;
+    if (!sentence.channel) return transmitSentence();
+    pers_StartService(*sentence.channel, SERVICE_POSITION_ASKED_FOR, DATAREQ_REQUESTER, nullptr,
+                      sentenceService);
+}
+
 constexpr PositionHost host = {
     .sendReport = sendReport,
-    .reportOver =
-        [](bool delivered) {
-            pers_RaiseIndication(delivered ? INDICATION_DATA_SENT : INDICATION_DATA_FAILED);
-        },
+    .reportOver = reportOver,
     .sendSentence = sendSentence,
     .selectedChannel = selectedChannel,
     .selectedProfile = pers_GetSelectedItem,
