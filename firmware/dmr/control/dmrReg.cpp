@@ -200,12 +200,12 @@ void onAccepted(bool withGroup) {
 bool isUnsent() { return dmrRa_IsUnsent(DMR_RA_REGISTRATION); }
 
 void onChallenge(const DmrAhoy& ahoy) {
+    if (isUnsent()) return;
     if (ahoy.source > DMR_HIGHEST_CHALLENGE) {
         if (ahoy.source == DMR_GATEWAY_IP || ahoy.serviceOptions == 1)
             sysErr_Record(724, ahoy.source);
         return;
     }
-    if (isUnsent()) return;
     dmrRa_OnValidResponse(DMR_RA_REGISTRATION);
     if (isRegistering()) dmrAuth_SendResponse(ahoy.source, giveUpUnlessDone);
     waitForAnswer();
