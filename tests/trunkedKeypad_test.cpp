@@ -103,6 +103,9 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheContactOrGroupUnderTheCursor) {
                              user_Does("key talk up");
                              user_Presses("left");
                              EXPECT_SHOWN("Last group call");
+                             talk();
+                             user_Presses("left");
+                             EXPECT_SHOWN("Last group call");
                              user_Presses("left");
                              user_Waits(3000);
 

@@ -271,8 +271,11 @@ bool call_StoreLastCall(const UiCallRecord& call) {
     last.address[3] = uint32_t{choice[2]} << 16;
 
     const PartyTextKind dialled = call_PartyText2(last.number, sizeof last.number, call.called);
-    if (self.dialText[0] != '\0')
+    if (self.dialText[0] != '\0') {
         baseLib_StrlcpyUtf8(last.number, self.dialText, sizeof last.number);
+    } else if (call.flags & UI_CALL_GROUP && dialled != PARTY_DIALLED) {
+        last.number[0] = '\0';  // dialled, a group's digits alone may call a unit
+    }
     last.numberLength = static_cast<uint16_t>(strlen(last.number));
     home_ClearDialText();
     storeLastCall(last, true);
