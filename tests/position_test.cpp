@@ -166,6 +166,28 @@ TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
                simDmr_Radio(SIM_DMR_DIRECT, listens, allows(9))});
 }
 
+TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
+    const auto withLocations = [](Personality& pages) {
+        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+    };
+    const auto dispatcher = [] {
+        SimController port;
+        port.ask("f061");
+        port.ask("w07011");
+        sim_RunUntil(5000);
+        const auto reportsAfter = [&](const char* command, uint32_t ms) {
+            return simDmr_Count(port.ask(command, ms), "w0700002002");
+        };
+        EXPECT_EQ(reportsAfter("w07080000200200010", 35'000), 3u);
+        EXPECT_EQ(reportsAfter("w07020000200200", 25'000), 0u);
+        EXPECT_EQ(reportsAfter("w07020000200201", 25'000), 2u);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { sim_RunUntil(92'000); }, withLocations)});
+}
+
 TEST(Position, RequestsOfTheLocationProtocolAreAnsweredAndNoOtherDoesHarm) {
     static std::vector<std::vector<uint8_t>> sent;
     const auto start = [] {

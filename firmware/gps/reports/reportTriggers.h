@@ -28,7 +28,7 @@ struct LocationProfile {  // a record of table reportTriggers; a number that is 
     bool powerOffEnable;
     bool serviceEnable;
     bool noFixOverride;  // these three go also without a fix
-    bool flag5;          // like flag136 and flag137, for the profile's owner
+    bool flag5;          // the indicator that reports to a trunked system carry
     bool fixChangeEnable;
     bool anyFixEnable;     // all reports go also without a fix
     uint32_t interval;     // seconds, as all times
@@ -45,7 +45,7 @@ struct LocationProfile {  // a record of table reportTriggers; a number that is 
     uint32_t historySpacingMs;
     uint8_t historyOnCodes[LOCREP_EVENT_KINDS];
     uint8_t historyOffCodes[LOCREP_EVENT_KINDS];
-    bool flag136, flag137;
+    bool flag136, flag137;  // nobody reads them
     uint32_t receiverMode;  // 0: GPS; 1: GLONASS
     uint32_t reportType;    // as the location protocol has asked for it
 };
