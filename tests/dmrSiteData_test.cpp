@@ -3,12 +3,16 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <sstream>
 
 #include "data/ipInterface.h"
 #include "otap/transfer/otapBearers.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
+#include "sim/boot/factory.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
 #include "storage/config/paramFields.h"
@@ -176,6 +180,70 @@ TEST(DmrSiteData, TheUpdateClientKnowsTheBearerOnlyWhereThePagesSaySo) {
             [=](TrunkedRadio&, SimInterface&) { EXPECT_EQ(otap_HasBearer(0x0A010001), on); },
             [=](Personality& pages) { pages.set(dmrData_otapOn, SIM_DMR, 0, on); });
     }
+}
+
+// The server of updates stands where the gateway is.
+UpdateServer serverBehindGateway(const SimSite& site, TrunkedRadio& radio) {
+    const auto toRadio = [&site](const std::string& datagram) {
+        const SimPacket packet =
+            simNetwork_Packet("udp 10.1.0.254:5690 > 10.1.0.1:5690 " + datagram);
+        site.type("ip 2001 " + terminalLink_ToHex({packet.begin(), packet.end()}));
+    };
+    const auto fromRadio = [&site, &radio, seen = size_t{0}](unsigned ms) mutable {
+        constexpr size_t IP_AND_UDP = 28;
+        std::optional<std::string> datagram;
+        radio.awaitUntil(
+            [&] {
+                const std::string printed = site.printed();
+                const size_t at = printed.find(FROM_RADIO, seen);
+                if (at == std::string::npos) return false;
+                seen = printed.find('\n', at);
+                std::istringstream words(printed.substr(at, seen - at));
+                words.ignore(sizeof FROM_RADIO);
+                datagram.emplace();
+                for (unsigned octet; words >> std::hex >> octet;)
+                    *datagram += static_cast<char>(octet);
+                datagram->erase(0, IP_AND_UDP);
+                return true;
+            },
+            ms);
+        return datagram;
+    };
+    return {{.send = toRadio,
+             .receive = fromRadio,
+             .nowMs = osClock_Milliseconds,
+             .blockSize = 160,
+             .answerMs = 10'000,
+             .patienceMs = 120'000},
+            257};
+}
+
+TEST(DmrSiteData, AnUpdateComesAndIsFetchedBack) {
+    const SimSite site("dmr");
+    const SimUpdate update =
+        simUpdates_Make(0x100, {{OTAP_FILE_DATABASE_PATCH, std::string(700, 'x')}});
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        UpdateServer server = serverBehindGateway(site, radio);
+        EXPECT_EQ(simUpdates_Send(server, update), "");
+        UpdateFile back{update.files[1].sufi};
+        EXPECT_EQ(server_Fetch(server, &back), "");
+        EXPECT_EQ(back.bytes, update.files[1].bytes);
+    };
+    const FleetRadio radio = sim_TrunkedRadio(SIM_DMR, part, [](Personality& pages) {
+        simUpdates_PutKey(pages);
+        pages.set(dmrData_otapOn, SIM_DMR, 0, 1);
+        constexpr uint32_t GATEWAY[] = {10, 1, 0, 254};
+        for (uint32_t i = 0; i < std::size(GATEWAY); i++) {
+            pages.set(otapServer_server, 0, i, GATEWAY[i]);
+            pages.set(otapServer_server2, 0, i, GATEWAY[i]);
+        }
+    });
+    const auto run = [&radio] {
+        factory_Finish(1);  // the manifest asks for its board
+        radio.run();
+    };
+    sim_Fleet({{run, radio.change}});
 }
 
 TEST(DmrSiteData, SpoiledPacketsFromTheAirStopNothing) {

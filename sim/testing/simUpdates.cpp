@@ -95,10 +95,14 @@ const UpdateKey& simUpdates_Key() {
     return key;
 }
 
-Personality simUpdates_Pages() {
-    Personality pages = pages_Default();
+void simUpdates_PutKey(Personality& pages) {
     const UpdateKey& key = simUpdates_Key();
     for (uint32_t i = 0; i < key.point.size(); i++) pages.set(otap_publicKey, 0, i, key.point[i]);
+}
+
+Personality simUpdates_Pages() {
+    Personality pages = pages_Default();
+    simUpdates_PutKey(pages);
     return pages;
 }
 

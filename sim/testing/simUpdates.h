@@ -5,6 +5,7 @@
 #include "tools/update/server.h"
 
 const UpdateKey& simUpdates_Key();
+void simUpdates_PutKey(Personality& pages);
 Personality simUpdates_Pages();  // the default ones, with that key
 void simUpdates_MakeRadio(const Personality& pages);
 

@@ -262,7 +262,10 @@ std::string server_Fetch(UpdateServer& server, UpdateFile* file) {
         send(server, OTAP_GET_FILE_COMMAND, number(sufi, 4) + number(0, 2));
     };
     const auto isOfFile = [sufi](const Packet& packet) {
-        return packet.is(OTAP_DATA, sufi) || packet.is(OTAP_ABORT, sufi) ||
+        // That it has the file is a late answer from when it was sent to the radio.
+        const bool isRefused =
+            packet.is(OTAP_ABORT, sufi) && packet.abortCode() != OTAP_ABORT_HAS_FILE;
+        return isRefused || packet.is(OTAP_DATA, sufi) ||
                (packet.is(OTAP_PUT_FILE_COMMAND) && packet.at(BODY_AT, 4) == sufi);
     };
     for (size_t missing = SIZE_MAX; missing != 0;) {
