@@ -244,6 +244,7 @@ TEST(DmrSiteData, AnUpdateComesAndIsFetchedBack) {
         radio.run();
     };
     sim_Fleet({{run, radio.change}});
+    EXPECT_EQ(site.timesPrinted("gateway to 2001, data call"), 1u) << site.printed();
 }
 
 TEST(DmrSiteData, SpoiledPacketsFromTheAirStopNothing) {

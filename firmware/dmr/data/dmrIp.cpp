@@ -21,6 +21,7 @@ constexpr uint16_t NO_KEY = 0xFFFF, NO_PROFILE = 0xFFFF;
 constexpr uint32_t ONLY_OWN_ADDRESS = 0xFFFFFFFF;  // a mask: other interfaces keep their peers
 constexpr uint32_t LONGEST_SUSPENSION_MS = 10'000;
 constexpr uint32_t SERVICE_POLL_MS = 500;
+constexpr uint32_t BURST_MS = 60;
 
 struct DmrBearerConfig {
     bool enabled;
@@ -227,6 +228,8 @@ void onConnEvent(DmrConnEvent event) {
 void onIdle(TimeoutHolder*) {
     if (self.state == DMR_LINK_IDLE) return becomeIdle();
     if (self.state != DMR_LINK_CONNECTED) return;
+    // A packet that arrives is traffic, too: the radio neither hangs up nor talks over it.
+    if (dmrMacRx_HasActiveHandler()) return baseLib_TimeoutArm(&self.idle, BURST_MS);
     if (self.packet) return handOver();
     release(DMR_LINK_RELEASING);
 }
@@ -254,9 +257,11 @@ void onPacketToSend(pbuf* packet) {
     if (self.state == DMR_LINK_UNCONFIGURED) return sock_FreeBuffer(packet);
     finishPacket(false);  // of the time before the interface was last down
     self.packet = packet;
-    if (self.state == DMR_LINK_CONNECTED && !self.hasFailed) return handOver();
+    const bool isFree = !self.hasFailed && !dmrMacRx_HasActiveHandler();
+    if (self.state == DMR_LINK_CONNECTED && isFree) return handOver();
     limitWaiting();
-    if (self.state == DMR_LINK_CONNECTED) baseLib_TimeoutArm(&self.idle, SERVICE_POLL_MS);
+    if (self.state == DMR_LINK_CONNECTED)
+        baseLib_TimeoutArm(&self.idle, self.hasFailed ? SERVICE_POLL_MS : BURST_MS);
     if (self.state == DMR_LINK_IDLE) becomeIdle();
     if (self.state == DMR_LINK_SUSPENDED) watchSuspension();
 }
