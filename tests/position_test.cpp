@@ -119,6 +119,28 @@ TEST(Position, ASentenceIsAnsweredOnTheChannelForItAndTheRadioComesBack) {
                tracking(asker, withReportChannel), tracking(listener, onReportChannel)});
 }
 
+TEST(Position, ComesFromTheControllerWhereTheRadioHasNoReceiver) {
+    Personality pages = pages_Default();
+    pages.set(gps_on, 0, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController port;
+        SimClient client;
+        sim_RunUntil(5000);
+        port.ask("f061");
+        EXPECT_EQ(client.get("location/v0"), "5.03 No GPS fix");
+        const auto tell = [&](const char* text) {
+            const std::string sentence = gnssChip_Sentence(text);
+            return port.ask("w0800" + sentence.substr(0, sentence.find('\r')));
+        };
+        EXPECT_EQ(tell("GPRMC,120000,A,0130.0,S,00200.0,W,0,0,010125,,"), "");
+        EXPECT_EQ(tell("GPGGA,120000,0130.0,S,00200.0,W,1,08,1.0,25.5,M,,M,,"), "");
+        const auto info = sim_Decoded<api_LocationInfo>(client.get("location/v0"));
+        EXPECT_EQ(std::tuple(info.lat, info.lon, info.altitude), std::tuple(-1.5, -2.0, 25.5f));
+        EXPECT_EQ(port.ask("w0801"), "");
+        EXPECT_EQ(client.get("location/v0"), "5.03 No GPS fix");
+    }));
+}
+
 TEST(Position, IsReportedByTheClockAlsoAfterASlowReport) {
     const auto periodic = [](Personality& pages) {
         pages.set(gps_period, 0, 0, 1);
