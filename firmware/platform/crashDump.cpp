@@ -62,7 +62,8 @@ constinit struct {
 PersistRecord& record() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
 
 unsigned wordCount(unsigned what) {
-    return what == CRASH_WORDS_DSP_LINK ? 2 : what == CRASH_WORDS_REAL_TIME_CLOCK ? 4 : 1;
+    if (what == CRASH_WORDS_DSP_LINK) return 2;
+    return what == CRASH_WORDS_REAL_TIME_CLOCK ? 4 : 1;
 }
 
 bool isTask(unsigned what) {

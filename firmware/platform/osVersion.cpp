@@ -138,8 +138,10 @@ bool baseLib_VersionParse(ParsedVersion* out) {
 void osImage_ProbeBanks() {
     constexpr uint32_t ASK_STATE = 0;
     constexpr uint32_t ASK_BANK = 0x24000000;
-    const uint32_t bank = hw_ImageBankQuery(ASK_STATE) ? hw_ImageBankQuery(ASK_BANK) >> 19 : 0;
-    self.activeBank = static_cast<uint8_t>(bank ? bank : secondBankActive() ? 2 : 1);
+    self.activeBank = secondBankActive() ? 2 : 1;
+    if (!hw_ImageBankQuery(ASK_STATE)) return;
+    const uint32_t bank = hw_ImageBankQuery(ASK_BANK) >> 19;
+    if (bank) self.activeBank = static_cast<uint8_t>(bank);
 }
 
 void osImage_ReadVersionTexts() {

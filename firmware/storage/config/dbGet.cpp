@@ -250,13 +250,17 @@ TextMode dbGet_ModeInfo(uint16_t channel) {
         case PROFILE_TEXT_KIND_NONE:
             break;
         case PROFILE_TEXT_KIND_OWN_FRAMES:
-            if (kind < PROFILE_KIND_P25 || kind == PROFILE_KIND_DMR_PROFILE) return {128, 1, 1};
+            if (kind < PROFILE_KIND_P25 || kind == PROFILE_KIND_DMR_PROFILE) {
+                return {.longest = 128, .method = 1, .coding = 1};
+            }
             break;
         case PROFILE_TEXT_KIND_IP: {
             const uint16_t dmr = dbGet_Field1522(channel);
             const int packet = std::min<int>(dbGet_Field5517(dmr), LARGEST_PACKET);
             const int room = packet - (dbGet_Field5518Flag(dmr) ? 0 : LONG_HEADER) - TEXT_HEADER;
-            return {static_cast<uint16_t>(std::max(room / 2 - 1, 0)), 2, 6};
+            return {.longest = static_cast<uint16_t>(std::max(room / 2 - 1, 0)),
+                    .method = 2,
+                    .coding = 6};
         }
     }
     return {};
@@ -362,8 +366,11 @@ bool dbGet_Field1002Checked(uint16_t list, uint16_t* kind) {
 
 uint16_t dbGet_Field1019Pair(uint16_t list) {
     uint16_t members = 0;
-    findInRing(scanMember_next, paramDb_ReadField(scanList_firstMember, list),
-               [&](uint16_t) { return members++, false; });
+    const auto count = [&](uint16_t) {
+        members++;
+        return false;
+    };
+    findInRing(scanMember_next, paramDb_ReadField(scanList_firstMember, list), count);
     return members;
 }
 
@@ -640,7 +647,10 @@ bool dbGet_Table44Any(uint16_t channel, uint16_t target) {
 
 // --- DMR and MDC1200
 
-uint32_t dbGet_Kind6Mask(uint16_t channel) { return dbGet_Map05Is6(channel) ? 0xFFFCDF : 0; }
+uint32_t dbGet_Kind6Mask(uint16_t channel) {
+    constexpr uint32_t LAST_DMR_ADDRESS = 0xFFFCDF;  // those above belong to gateways and services
+    return dbGet_Map05Is6(channel) ? LAST_DMR_ADDRESS : 0;
+}
 
 NumberCheck dbGet_CheckNumber(uint16_t channel, const char* text, uint32_t* number, bool allowOwn) {
     uint32_t value;

@@ -178,7 +178,8 @@ enum Fault : uint32_t {
 };
 constexpr uint16_t NO_BLOCK = 0xFFFF;
 constexpr uint32_t STORAGE = offsetof(FsEntryBlock, storage);
-constexpr uint32_t LEAST_INDEXED = 238;
+constexpr uint32_t LEAST_INDEXED = 238;  // free blocks, from where on index blocks list them
+constexpr uint32_t NUMBERS_IN_INDEX = LBM_BLOCK_SIZE / sizeof(Be16);
 
 struct DamageRequest : LbmRequest {
     uint32_t fault;
@@ -208,8 +209,9 @@ const char* damageVolume(const LbmVersion* volume, uint32_t fault) {
     const uint16_t firstIndex = readNumber(volume, 0, STORAGE);
     if (fault == FAULT_LOST_BLOCK) {
         const uint32_t last = freeBlocks - 1;
-        const uint16_t index = readNumber(volume, 0, STORAGE + last / 256 * sizeof(Be16));
-        writeNumber(index, last % 256 * sizeof(Be16), NO_BLOCK);
+        const uint16_t index =
+            readNumber(volume, 0, STORAGE + last / NUMBERS_IN_INDEX * sizeof(Be16));
+        writeNumber(index, last % NUMBERS_IN_INDEX * sizeof(Be16), NO_BLOCK);
         const Be32 smaller = size - LBM_BLOCK_SIZE;
         flashFs_WriteBytes(0, offsetof(FsEntryBlock, size), sizeof smaller, &smaller);
     } else if (fault == FAULT_SHARED_BLOCK) {

@@ -380,7 +380,8 @@ const FsQuotaRow* flashFs_QuotaRow(uint32_t index) {
 }
 
 FsStorageMode flashFs_StorageMode(uint32_t size) {
-    return size <= INLINE_BYTES ? FS_INLINE : size <= LARGEST_LISTED ? FS_LISTED : FS_INDEXED;
+    if (size <= INLINE_BYTES) return FS_INLINE;
+    return size <= LARGEST_LISTED ? FS_LISTED : FS_INDEXED;
 }
 
 uint32_t flashFs_BlocksForSize(uint32_t size) {

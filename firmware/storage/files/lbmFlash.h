@@ -1,6 +1,6 @@
-// The flash under the logical files: 48 erase blocks of 127 slots. A slot holds one block of a file
-// behind a header with the file, the block's number and a state; states change by clearing bits, so
-// that a power cut leaves either the old or the new one.
+// The NOR flash under the logical files, a log that is never overwritten: 48 erase blocks of 127
+// slots. A slot holds one block of a file behind a header with the file, the block's number and a
+// state; states change by clearing bits, so that a power cut leaves either the old or the new one.
 // One operation is in flight for the whole store. When it ends, lbm_Wake is called.
 #pragma once
 #include <cstdint>

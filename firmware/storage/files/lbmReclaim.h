@@ -1,6 +1,6 @@
-// Where the next block of a file is written: takes free slots, empties erase blocks that hold
-// little, and wears all of them evenly. Belongs to the DATABASE task, but for the pins and the
-// readers.
+// Garbage collection and wear levelling: says where the next block of a file is written, empties
+// erase blocks that hold little, and wears all of them evenly. Belongs to the DATABASE task, but
+// for the pins and the readers.
 #pragma once
 #include "storage/files/lbmFlash.h"
 

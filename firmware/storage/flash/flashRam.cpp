@@ -1,5 +1,5 @@
-// Programs and erases the parallel flash. Meanwhile the chip answers with its status instead of its
-// content. Commands go out with interrupts masked; while the chip works they are let in, and
+// Programs and erases the parallel NOR flash. Meanwhile the chip answers with its status instead of
+// its content. Commands go out with interrupts masked; while the chip works they are let in, and
 // whoever runs then may come back here: it suspends what the chip is at, or waits for its end.
 #include "storage/flash/flashRam.h"
 

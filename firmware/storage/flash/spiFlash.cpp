@@ -1,4 +1,5 @@
-// Serial flash on the processor's own controller for it, and the values that the factory wrote.
+// SPI NOR flash (JEDEC SFDP) on the processor's own controller for it, and the values that the
+// factory wrote.
 #include <algorithm>
 #include <cstring>
 
@@ -216,8 +217,10 @@ void spiFlash_Init() {
     spiFlash_Probe();
 }
 
-[[gnu::noinline]] bool flash_SpiFlashParamBlock() { return self.size != SIZE_UNTOLD; }
-void flash_SerialFlashLockedRead(uint32_t address, void* destination, uint32_t length) {
+bool flash_SpiFlashParamBlock() { return self.size != SIZE_UNTOLD; }
+
+[[gnu::noinline]] void flash_SerialFlashLockedRead(uint32_t address, void* destination,
+                                                   uint32_t length) {
     requireInside(__builtin_return_address(0), address, length);
     cyg_mutex_lock(&self.mutex);
     flash_SerialFlashRead(address, destination, length);
