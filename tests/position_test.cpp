@@ -10,6 +10,7 @@
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
 #include "pers/interface/callMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -208,6 +209,34 @@ TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
                simDmr_Radio(
                    SIM_DMR_DIRECT, [] { sim_RunUntil(92'000); }, withLocations)});
+}
+
+TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
+    const auto withLocations = [](Personality& pages) {
+        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        pages.set(reportTriggers_emergency, 0, 0, 1);
+    };
+    const auto dispatcher = [] {
+        constexpr size_t REASON_AT = 28;
+        SimController port;
+        port.ask("f061");
+        port.ask("w07011");
+        std::istringstream frames(port.ask("q81", 9000));
+        std::string reasons;
+        for (std::string frame; frames >> frame;) {
+            if (frame.starts_with("w0700002002")) reasons += frame.substr(REASON_AT, 2) + " ";
+        }
+        EXPECT_EQ(reasons, "02 ");
+    };
+    const auto callsForHelp = [] {
+        sim_RunUntil(5000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(12'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
 }
 
 TEST(Position, RequestsOfTheLocationProtocolAreAnsweredAndNoOtherDoesHarm) {

@@ -282,7 +282,7 @@ void locBearer_OnProfile(uint16_t profile) {
     if (!gps_IsEnabled()) return;
     const auto key = static_cast<uint8_t>(paramDb_ReadField(profile_locationParameter, profile));
     if (std::exchange(self.location.key, key) == key) return;
-    locProto_Start(key, locBearer_PostSend, false);
+    locProto_Start(key, locBearer_PostSend, true);
     dmrRx_SetDataListener(locProto_OnPdu);
     dmrConv_SetRawDataReceiver(tellController);
     locProto_SetReportHandler(tellControllerOfPlace);
