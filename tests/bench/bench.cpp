@@ -94,12 +94,14 @@ double& bench_SharedNumber() {
 // missed goal is for people to judge.
 int main(int count, char** arguments) {
     self.result = &bench_SharedNumber();
-    bool all = true;
+    bool all = true, any = false;
     for (const auto* subject : subjects) {
         for (const Figure& figure : *subject) {
             if (count > 1 && strstr(figure.name, arguments[1]) == nullptr) continue;
+            any = true;
             all = show(figure) && all;
         }
     }
-    return all ? EXIT_SUCCESS : EXIT_FAILURE;
+    if (!any) fprintf(stderr, "radio: no figure has '%s' in its name.\n", arguments[1]);
+    return any && all ? EXIT_SUCCESS : EXIT_FAILURE;
 }

@@ -390,7 +390,10 @@ VaResult va_EndSlotWrite(uint16_t slot) {
 }
 
 void va_OnSlotData(const VaDataEvent& event) {
-    if (event.count > sizeof event.bytes) return (void)sysErr_Record(ERROR_PIECE, event.count);
+    if (event.count > sizeof event.bytes) {
+        sysErr_Record(ERROR_PIECE, event.count);
+        return;
+    }
     if (self.read.machine.state != VaRdReceiving_St) return;  // the rest of one that has failed
     if (held(self.read) + event.count > READ_RING)
         return fail(self.read, VA_NOTE_READ_OVERRUN, VA_RD_EV_ERROR);

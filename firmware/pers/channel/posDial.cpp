@@ -64,7 +64,10 @@ void posMemory_Set(uint16_t note) {
     if (!self.isStarted) self.earlyNote = note;
     if (!self.remembers || zoneOf(note) == 0) return;
     const uint32_t index = zoneOf(note) - 1;
-    if (index >= std::size(self.memory.zones)) return (void)sysErr_Record(ERROR_NOTED_ZONE, index);
+    if (index >= std::size(self.memory.zones)) {
+        sysErr_Record(ERROR_NOTED_ZONE, index);
+        return;
+    }
     if (self.memory.zones[index] == note) return;
     self.memory.zones[index] = note;
     posMemory_Save();

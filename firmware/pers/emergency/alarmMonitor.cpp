@@ -345,8 +345,10 @@ void startSensor(bool watchesTilt) {
 
 void loadWatches() {
     const uint32_t machines = setting(manDown_machines);
-    if (machines > MAN_DOWN_MACHINES_MOTION_AND_INACTIVITY)
-        return (void)sysErr_Record(ERROR_MACHINES, machines);
+    if (machines > MAN_DOWN_MACHINES_MOTION_AND_INACTIVITY) {
+        sysErr_Record(ERROR_MACHINES, machines);
+        return;
+    }
     self.sensor.isOn = machines != MAN_DOWN_MACHINES_INACTIVITY;
     self.sensor.timeMs = durationMs(manDown_lyingSeconds, ERROR_NO_LYING_TIME);
     self.sensor.warningMs = durationMs(manDown_lyingWarnSeconds, ERROR_NO_LYING_WARNING);
