@@ -177,6 +177,7 @@ void act(const KeyRow& row, UiKeyAction action) {
 // else words that are meant for one unit go to the whole group.
 bool talkKeyChoosesParty() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
+    if (!uiState_IsTrunked() && homeList_TimerRunning()) return true;
     constexpr ScreenId screens[] = {SCREEN_CHANNELS, SCREEN_ZONES, SCREEN_CALL_UNIT,
                                     SCREEN_CALL_GROUP, SCREEN_DIAL_UNIT};
     // A page of groups with a purpose asks whom a text goes to, say.

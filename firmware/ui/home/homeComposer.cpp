@@ -182,8 +182,7 @@ void onKey(uint32_t keyValue) {
     if (key == UI_KEY_RIGHT) return onRightKey();
     if (key == UI_KEY_UP || key == UI_KEY_DOWN) return onScrollKey(key);
     if (key_IsDigit(key)) return onDigit(keyValue);
-    // It transmits on the channel that the radio has: the screen mustn't name another one.
-    if (key == UI_KEY_TALK && homeList_TimerRunning()) homeList_OnClearKey();
+    if (key == UI_KEY_TALK) homeList_OnBackKey();  // the user talks on the channel that he sees
 }
 
 void onKeyRepeat() {

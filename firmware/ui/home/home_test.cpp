@@ -64,6 +64,12 @@ TEST(Home, ScrollKeysAndSelectorChangeTheChannel) {
             << std::string(panel_Do("rf").text);
         simPanel_Hold("up", 900);  // steps at once, after 500 ms and after 750
         EXPECT_EQ(user_Waits(1000), USER_HOME);
+        user_Presses("down");
+        user_Does("key talk down");
+        EXPECT_EQ(user_Waits(500), "Repeater / Local / Zones  Menu");
+        EXPECT_NE(std::string(panel_Do("rf").text).find("on, 430.2"), std::string::npos)
+            << std::string(panel_Do("rf").text);
+        user_Does("key talk up");
         simPanel_Save("homeChannels");
     });
 }
