@@ -156,6 +156,25 @@ TEST(Position, IsReportedByTheClockAlsoAfterASlowReport) {
                })});
 }
 
+TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
+    const auto reports = [](Personality& pages) {
+        pages.set(profile_emergencyAllowed, recordOf(pages, "profile", "Tracked"), 0, 1);
+        pages.set(reportTriggers_emergency, 0, 0, 1);
+        pages.set(emergency_cycleCount, 0, 0, 2);
+        pages.set(emergency_openMicrophoneSeconds, 0, 0, 3);
+    };
+    const auto callsForHelp = [](ScriptedRadio&) {
+        sim_RunUntil(10'000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(60'000);
+    };
+    const auto listener = [](ScriptedRadio& port) {
+        EXPECT_EQ(reportsIn(writtenUntil(port, 60'000)),
+                  "84 2001 47.5000 8.2500; 84 2001 47.5000 8.2500; ");
+    };
+    sim_Fleet({tracking(callsForHelp, reports), tracking(listener)});
+}
+
 TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
     const auto allows = [](uint32_t key) {
         return [key](Personality& pages) {
