@@ -175,6 +175,31 @@ TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
     sim_Fleet({tracking(callsForHelp, reports), tracking(listener)});
 }
 
+TEST(Position, GoesAlongWithSpeechButNotTooOften) {
+    enum Place : uint32_t { BEFORE, BEHIND };
+    const auto attached = [](Place place) {
+        return [place](Personality& pages) {
+            pages.set(gps_attachToKind1, 0, 0, place);
+            pages.set(gps_attachSeconds, 0, 0, 10);
+        };
+    };
+    const auto talks = [](uint32_t firstMs) {
+        return [firstMs](ScriptedRadio&) {
+            for (const uint32_t ms : {0u, 6000u, 14'000u})
+                simDmr_Talk(firstMs + ms, firstMs + ms + 2000);
+            sim_RunUntil(60'000);
+        };
+    };
+    const auto listener = [](ScriptedRadio& port) {
+        EXPECT_EQ(reportsIn(writtenUntil(port, 35'000)),
+                  "80 2001 47.5000 8.2500; 80 2001 47.5000 8.2500; ");
+        EXPECT_EQ(reportsIn(writtenUntil(port, 60'000)),
+                  "80 2002 47.5000 8.2600; 80 2002 47.5000 8.2600; ");
+    };
+    sim_Fleet({tracking(talks(10'000), attached(BEFORE)), tracking(talks(36'000), attached(BEHIND)),
+               tracking(listener)});
+}
+
 TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
     const auto allows = [](uint32_t key) {
         return [key](Personality& pages) {
