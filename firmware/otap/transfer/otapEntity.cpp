@@ -67,7 +67,7 @@ void deleteNextFile(bool lastFailed, uint32_t) {
 
 void otap_CheckStoreReset() {
     if (!otap_IsStoreResetPending()) return;
-    pers_Post(HandsOver{});
+    pers_Post(OtapOffer{});
     deleteNextFile(false, 0);
 }
 

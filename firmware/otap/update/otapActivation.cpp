@@ -414,7 +414,7 @@ void otap_ReportOperationStatus(bool asksUser) {
                              .failure = ok ? OTAP_FAILURE_NONE : OTAP_FAILURE_STEP});
     }
     const bool waits = record.state == OTAP_ACTIVATION_AWAITS_USER;
-    pers_Post(HandsOver{.asks = waits,
-                        .updateReady = waits && asksUser && otap_OperationAllowed(),
+    pers_Post(OtapOffer{.mayActivate = waits,
+                        .isAsked = waits && asksUser && otap_OperationAllowed(),
                         .mayRollBack = record.mayRollBack() && otap_AllBackupsExist()});
 }

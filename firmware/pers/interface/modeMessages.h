@@ -177,10 +177,10 @@ struct PowerIndication : PersMessage {
 };
 constexpr auto pers_PostRequest1c2a = pers_Post<PowerIndication>;
 
-struct HandsOver : PersMessage {  // an update waits for the user's word
+struct OtapOffer : PersMessage {  // what the user can do about updates
     static constexpr uint16_t ID = 0x1D13;
-    uint8_t asks;
-    uint8_t updateReady;
+    uint8_t mayActivate;
+    uint8_t isAsked;  // whether he wants that now
     uint8_t mayRollBack;
 };
 

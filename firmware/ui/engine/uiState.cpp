@@ -200,10 +200,10 @@ void onTimers(const PausableTimerStatus& status) {
 void onDataLink(const DataLinkNotice& link) {
     self.radio.peerAddress = link.up ? link.peerAddress : 0;
 }
-void onUpdate(const HandsOver& notice) {
-    self.radio.update = {.mayActivate = notice.asks != 0,
-                         .mayRollBack = notice.mayRollBack != 0,
-                         .asksToActivate = notice.asks != 0 && notice.updateReady != 0};
+void onUpdate(const OtapOffer& offer) {
+    self.radio.update = {.mayActivate = offer.mayActivate != 0,
+                         .mayRollBack = offer.mayRollBack != 0,
+                         .asksToActivate = offer.mayActivate != 0 && offer.isAsked != 0};
 }
 void onAlias(const AliasNotice& notice) {
     uiText_Copy(self.radio.alias, notice.alias.text);
@@ -359,7 +359,7 @@ constexpr MsgRow notices[] = {
     on<ClockNotice::ID, onClock>,
     on<ClockState::ID, [](const ClockState& clock) { self.radio.hasClock = clock.enabled; }>,
     on<VolumeNotice::ID, onVolume>,
-    on<HandsOver::ID, onUpdate>,
+    on<OtapOffer::ID, onUpdate>,
     on<TimeZoneNotice::ID, onTimeZone>,
     on<AliasNotice::ID, onAlias>,
     on<BearerNotice::ID, onBearer>,

@@ -136,7 +136,7 @@ constexpr MsgRow commonMessages[] = {
     on<UnitPositionNotice::ID, onUnitPosition>,
     on<TrackingAnswer::ID, uiState_OnMessage1CFF>,
     on<VolumeNotice::ID, onVolume>,
-    on<HandsOver::ID, onUpdateReady>,
+    on<OtapOffer::ID, onUpdateReady>,
     on<DirectoryDetails::ID, uiState_OnMessage1D2B>,
     on<RestartNotice::ID, [] { screen_OnUnitMessage(true); }>,
     on<NotificationShow::ID,
