@@ -146,6 +146,23 @@ TEST(DmrSpeech, IsFoundByAScanAndAnsweredThere) {
                simDmr_Radio(SIM_DMR_REPEATER, talkAndListen)});
 }
 
+TEST(DmrSpeech, IsHeardBetweenAScansLooksAtItsPriorityChannel) {
+    const auto scan = [] {
+        pers_PostFor(REQUESTER_UI,
+                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        int heard = 0;
+        for (uint32_t ms = 4000; ms < 10'000; ms += 100) heard += simDmr_HearsAt(ms);
+        EXPECT_GT(heard, 30);  // of 60
+    };
+    const auto withPriority = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
+        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scan, withPriority),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 10'000); })});
+}
+
 TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
     const auto interrupt = [] {
         simDmr_Talk(3200, 3600);

@@ -9,6 +9,7 @@
 #include "platform/osMsg.h"
 #include "rf/receiver/rxLevel.h"
 #include "rf/receiver/rxSwitch.h"
+#include "rf/synth/baseband.h"
 
 namespace {
 
@@ -84,7 +85,9 @@ void start() {
     self.awaitsSquelch = self.job->withSquelch;
     self.level = SAMPLE_NO_LEVEL;
     self.squelchOpen = false;
-    if (self.job->frequency == 0 || !self.profile) return step(DENIED);
+    // On a DMR channel the DSP has the receiver, and nobody else can tune it.
+    const bool isOurs = rf_GetTxPathMode() == TX_PATH_NORMAL;
+    if (self.job->frequency == 0 || !self.profile || !isOurs) return step(DENIED);
     baseLib_TimeoutArm(&self.limit, LONGEST_WAIT_MS);
     if (!self.job->asksDsp) return step(GO_ON);
     dsp_Cmd84();
