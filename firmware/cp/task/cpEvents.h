@@ -5,7 +5,7 @@
 enum CpEvent : uint16_t {  // without fields, or with the one byte of a TaskEvent
     CP_SUPPLY_FAILS = 0x0401,
     CP_SUPPLY_LOW = 0x0402,
-    CP_SUPPLY_EMPTY = 0x0403,
+    CP_SUPPLY_TOO_HIGH = 0x0403,
 
     CP_TX_TIMEOUT_NEAR = 0x0C00,
     CP_TX_TIMEOUT = 0x0C02,

@@ -358,7 +358,7 @@ void onEmergencyNotice(const EmergencyNotice& notice) {
 constexpr MsgRow commonActions[] = {
     on<CP_SUPPLY_FAILS, switchOff>,
     on<CP_SUPPLY_LOW, onSupplyLow>,
-    on<CP_SUPPLY_EMPTY, switchOff>,
+    on<CP_SUPPLY_TOO_HIGH, switchOff>,
     on<ActivityNotice::ID, inFn_ReminderArm>,
     on<DialAnswer::ID, onDialAnswer>,
     on<AlarmState::ID, alarmMon_OnActivityState>,

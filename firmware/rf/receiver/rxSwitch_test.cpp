@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <iterator>
 #include <string>
 #include <utility>
 
@@ -14,13 +16,31 @@
 
 namespace {
 
-std::string answers;
+constexpr struct {
+    RxCompletionKind kind;
+    RxCompletionResult result;
+    const char* word;
+} words[] = {
+    {RX_IS_OFF, RX_RESULT_DONE, "off"},
+    {RX_IS_ON, RX_RESULT_DONE, "on"},
+    {RX_REFUSED, RX_RESULT_NOTHING_TO_DO, "nothing-to-do"},
+    {RX_REFUSED, RX_RESULT_HELD_BY_PRIORITY, "held"},
+    {RX_REPLACED, RX_RESULT_HELD_BY_PRIORITY, "replaced"},
+    {RX_REJECTED, RX_RESULT_INVALID_PROFILE, "no-profile"},
+    {RX_REJECTED, RX_RESULT_NO_FREQUENCY, "no-frequency"},
+};
+
+std::string answers;  // "N:on p:off "
 
 // One for each user: which letter it writes.
 template <char User>
 void answer(const RxCompletion& completion) {
-    answers += User + std::to_string(completion.kind) + "." + std::to_string(completion.result);
-    answers += ' ';
+    const auto* row = std::find_if(std::begin(words), std::end(words), [&](const auto& entry) {
+        return entry.kind == completion.kind && entry.result == completion.result;
+    });
+    ASSERT_NE(row, std::end(words)) << completion.kind << " " << completion.result;
+    answers += User;
+    answers += std::string(":") + row->word + " ";
 }
 
 struct Receivers : RunningRf {
@@ -75,19 +95,19 @@ TEST(ReceiverSwitch, ServesTwoUsers) {
         const char* answers;
         uint32_t hz;  // then
     } steps[] = {
-        {"n", "n6.4 ", OFF},
-        {"wN", "N3.0 w3.0 ", NORMAL},
-        {"w", "w3.0 ", NORMAL},
-        {"P", "P3.0 ", PRIORITY},
-        {"O", "O6.5 ", PRIORITY},  // refused, yet this is what the normal user wants now
-        {"p", "p3.0 ", OTHER},
-        {"p", "p6.4 ", OTHER},
-        {"U", "U9.7 ", OTHER},
-        {"0", "09.1 ", OTHER},
-        {"NON", "O7.5 N3.0 N3.0 ", NORMAL},  // the third takes the second one's place
-        {"sO", "O3.0 ", OTHER},              // off first, which gives no answer of its own
-        {"nP", "n0.0 P3.0 ", PRIORITY},
-        {"p", "p0.0 ", OFF},
+        {"n", "n:nothing-to-do ", OFF},
+        {"wN", "N:on w:on ", NORMAL},
+        {"w", "w:on ", NORMAL},
+        {"P", "P:on ", PRIORITY},
+        {"O", "O:held ", PRIORITY},  // refused, yet this is what the normal user wants now
+        {"p", "p:on ", OTHER},
+        {"p", "p:nothing-to-do ", OTHER},
+        {"U", "U:no-frequency ", OTHER},
+        {"0", "0:no-profile ", OTHER},
+        {"NON", "O:replaced N:on N:on ", NORMAL},  // the third takes the second one's place
+        {"sO", "O:on ", OTHER},                    // off first, which gives no answer of its own
+        {"nP", "n:off P:on ", PRIORITY},
+        {"p", "p:off ", OFF},
     };
     Receivers receivers;
     for (const auto& step : steps) {
@@ -103,7 +123,7 @@ TEST(ReceiverSwitch, ServesTwoUsers) {
     answers.clear();
     receivers.ask('O');
     sim_RunFor(30);
-    EXPECT_EQ(answers, "O3.0 ");
+    EXPECT_EQ(answers, "O:on ");
 }
 
 TEST(ReceiverSwitch, AnswersWhoAskedWhileTheDspHadTheReceiver) {
@@ -115,7 +135,7 @@ TEST(ReceiverSwitch, AnswersWhoAskedWhileTheDspHadTheReceiver) {
     rf_PostPathRequest({.mode = TX_PATH_NORMAL});
     receivers.ask('O');
     sim_RunFor(30);
-    EXPECT_EQ(answers, "N0.0 O3.0 ");
+    EXPECT_EQ(answers, "N:off O:on ");
     EXPECT_NEAR(receivers.receivedHz(), 441'200'000, 3);
 }
 
@@ -129,7 +149,7 @@ TEST(ReceiverSwitch, ReceivesWithDefaultsWhenItsDatabaseIsDamaged) {
             RunningRf rf(radio);
             rx_RequestRxOn(Receivers::tunedTo(440'100'000), answer<'N'>);
             sim_RunFor(30);
-            EXPECT_EQ(answers, "N3.0 ");
+            EXPECT_EQ(answers, "N:on ");
             EXPECT_NEAR(Receivers::receivedHz(), 440'100'000, 3);
             EXPECT_EQ(rx_GetCurrentLevelByte(), 144);
         };

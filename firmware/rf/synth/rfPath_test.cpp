@@ -12,11 +12,20 @@ namespace {
 
 std::string told;
 
-void onPath(RfPathResult result) { told += "path " + std::to_string(result) + " "; }
-void onTx(const TxCompletion& completion) {
-    told += "tx " + std::to_string(completion.result) + " ";
+void onPath(RfPathResult result) {
+    constexpr const char* words[] = {"done", "unknown-mode", "refused", "failed"};
+    told += std::string("path ") + words[result] + " ";
 }
-void onRx(const RxCompletion& completion) { told += "rx " + std::to_string(completion.kind) + " "; }
+void onTx(const TxCompletion& completion) {
+    const bool keyed = completion.result == TX_RESULT_KEYED;
+    EXPECT_TRUE(keyed || completion.result == TX_RESULT_OFF) << completion.result;
+    told += keyed ? "tx keyed " : "tx off ";
+}
+void onRx(const RxCompletion& completion) {
+    const bool on = completion.kind == RX_IS_ON;
+    EXPECT_TRUE(on || completion.kind == RX_IS_OFF) << completion.kind;
+    told += on ? "rx on " : "rx off ";
+}
 
 struct RfPath : testing::Test {
     RfPath() {
@@ -26,7 +35,7 @@ struct RfPath : testing::Test {
                            .key = {435'100'000, 0, 5},
                            .mode = TX_PATH_NORMAL,
                            .done = onPath});
-        EXPECT_EQ(After(0), "path 0 ");
+        EXPECT_EQ(After(0), "path done ");
     }
     static std::string After(uint32_t ms) {
         sim_RunFor(ms);
@@ -41,7 +50,7 @@ struct RfPath : testing::Test {
 
 TEST_F(RfPath, TheDspGetsBothFrequenciesAndNobodyStaysWithoutAnAnswer) {
     rf_PostPathRequest({TX_PATH_DSP, object, false, profile, onPath});
-    EXPECT_EQ(After(20), "path 0 ");
+    EXPECT_EQ(After(20), "path done ");
     const RfOnAir now = rfBlock_OnAir();
     EXPECT_TRUE(now.dspSwitches);
     EXPECT_NEAR(now.transmitHz, 435'100'000, 3);
@@ -50,13 +59,13 @@ TEST_F(RfPath, TheDspGetsBothFrequenciesAndNobodyStaysWithoutAnAnswer) {
     rx_RequestRxOn(profile, onRx);
     rf_RequestKey(object, onTx);
     rf_RequestStop(object, onTx);
-    EXPECT_EQ(After(20), "tx 5 tx 0 ");  // the receiver is the DSP's
+    EXPECT_EQ(After(20), "tx keyed tx off ");  // the receiver is the DSP's
     rf_PostPathRequest({TX_PATH_NORMAL, nullptr, false, nullptr, onPath});
-    EXPECT_EQ(After(20), "path 0 rx 0 ");
+    EXPECT_EQ(After(20), "path done rx off ");
     rx_RequestRxOn(profile, onRx);
-    EXPECT_EQ(After(20), "rx 3 ");
+    EXPECT_EQ(After(20), "rx on ");
     rf_RequestKey(object, onTx);
-    EXPECT_EQ(After(20), "tx 5 ");
+    EXPECT_EQ(After(20), "tx keyed ");
     EXPECT_TRUE(rfBlock_OnAir().keyed);
 }
 
@@ -64,11 +73,11 @@ TEST_F(RfPath, RefusesWhatMakesNoSense) {
     rf_PostPathRequest({TxPathMode{3}, nullptr, false, nullptr, onPath});
     rf_PostPathRequest({TX_PATH_NORMAL, nullptr, true, profile, onPath});
     rf_PostPathRequest({TX_PATH_NORMAL, nullptr, false, nullptr, onPath});
-    EXPECT_EQ(After(0), "path 1 path 2 path 0 ");
+    EXPECT_EQ(After(0), "path unknown-mode path refused path done ");
     rf_RequestKey(object, nullptr);
     sim_RunFor(20);
     rf_PostPathRequest({TX_PATH_DSP, nullptr, false, nullptr, onPath});
-    EXPECT_EQ(After(0), "path 3 ");
+    EXPECT_EQ(After(0), "path failed ");
     EXPECT_TRUE(rfBlock_OnAir().keyed);
 }
 

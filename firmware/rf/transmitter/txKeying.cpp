@@ -266,7 +266,8 @@ uint32_t rf_TxKeyTime() { return self.keyed ? self.keyedAtMs : 0; }
 uint8_t rf_ClaimTxInhibit(uint8_t* handle) {
     if (*handle != TX_INHIBIT_NONE) return *handle;
     const int slot = baseLib_SlotPoolAcquire(&self.inhibit);
-    return *handle = slot < 0 ? TX_INHIBIT_NONE : static_cast<uint8_t>(slot);
+    if (slot >= 0) *handle = static_cast<uint8_t>(slot);
+    return *handle;
 }
 
 void rf_ReleaseTxInhibit(uint8_t* handle, bool hold) {

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <iterator>
 #include <random>
+#include <utility>
 
 #include "platform/osClock.h"
 #include "rf/receiver/rxSwitch.h"
@@ -16,10 +18,35 @@
 
 namespace {
 
-std::string told;  // "5,0 ": results and reasons, and the carrier's edges
+constexpr struct {
+    TxResult result;
+    TxReason reason;
+    const char* word;
+} words[] = {
+    {TX_RESULT_OFF, TX_REASON_NONE, "stopped"},
+    {TX_RESULT_OFF, TX_REASON_NOT_READY, "not-ready"},
+    {TX_RESULT_ENDED, TX_REASON_NONE, "ended"},
+    {TX_RESULT_PREPARED, TX_REASON_NONE, "prepared"},
+    {TX_RESULT_PREPARED, TX_REASON_NOT_KEYED, "inhibited"},
+    {TX_RESULT_SUPERSEDED, TX_REASON_NONE, "superseded"},
+    {TX_RESULT_KEYED, TX_REASON_NONE, "keyed"},
+    {TX_RESULT_NOT_STARTED, TX_REASON_NOT_STARTED, "not-started"},
+    {TX_RESULT_REPLACED, TX_REASON_OTHER_OBJECT, "replaced"},
+    {TX_RESULT_OTHER_OBJECT, TX_REASON_OTHER_OBJECT, "other-object"},
+    {TX_RESULT_INVALID, TX_REASON_NO_OBJECT, "no-object"},
+    {TX_RESULT_INVALID, TX_REASON_NO_FREQUENCY, "no-frequency"},
+};
+
+std::string told;  // the answers, and the carrier's edges: "on keyed off stopped "
+size_t answers;
 
 void onTx(const TxCompletion& completion) {
-    told += std::to_string(completion.result) + "," + std::to_string(completion.reason) + " ";
+    answers++;
+    const auto* row = std::find_if(std::begin(words), std::end(words), [&](const auto& entry) {
+        return entry.result == completion.result && entry.reason == completion.reason;
+    });
+    ASSERT_NE(row, std::end(words)) << completion.result << " " << completion.reason;
+    told += std::string(row->word) + " ";
 }
 
 void watchCarrier() {
@@ -81,18 +108,18 @@ TEST_F(TxKeying, AnswersEachRequestAndTheCarrierFollows) {
         const char* requests;
         const char* told;
     } steps[] = {
-        {"S", "6,7 "},                // nothing to stop
-        {"P", "3,0 "},                // ready, without a carrier
-        {"K", "on 5,0 "},             //
-        {"k", "8,8 "},                // the first object has the transmitter
-        {"S", "off 0,0 "},            //
-        {"S", "6,7 "},                //
-        {"PK", "4,0 on 5,0 "},        // the key takes the preparation over
-        {"SK", "off 0,0 on 5,0 "},    //
-        {"KKS", "7,8 5,0 off 0,0 "},  // it was on
-        {"0", "3,0 "},
-        {"S", "0,0 "},
-        {"ks", "on 5,0 off 0,0 "},
+        {"S", "not-started "},                   // nothing to stop
+        {"P", "prepared "},                      // ready, without a carrier
+        {"K", "on keyed "},                      //
+        {"k", "other-object "},                  // the first object has the transmitter
+        {"S", "off stopped "},                   //
+        {"S", "not-started "},                   //
+        {"PK", "superseded on keyed "},          // the key takes the preparation over
+        {"SK", "off stopped on keyed "},         //
+        {"KKS", "replaced keyed off stopped "},  // it was on
+        {"0", "prepared "},
+        {"S", "stopped "},
+        {"ks", "on keyed off stopped "},
     };
     After(0);
     for (const auto& step : steps) {
@@ -106,10 +133,10 @@ TEST_F(TxKeying, AnswersEachRequestAndTheCarrierFollows) {
 TEST_F(TxKeying, RefusesWhatCantBeKeyed) {
     rf_RequestKey(nullptr, onTx);
     rf_RequestKey(allocate(0), onTx);
-    EXPECT_EQ(After(50), "9,1 9,10 ");
+    EXPECT_EQ(After(50), "no-object no-frequency ");
     rf_TxMachineStop();
     rf_RequestKey(a, onTx);
-    EXPECT_EQ(After(50), "0,6 ");
+    EXPECT_EQ(After(50), "not-ready ");
 }
 
 // Each request gets one answer, whatever it meets; after the last one the transmitter is off, and
@@ -119,6 +146,7 @@ TEST_F(TxKeying, NeverStaysOnWhateverIsAsked) {
     simClock_Seed(1);
     for (int i = 0; i < 1000; i++) {
         std::string asked;
+        answers = 0;
         for (size_t count = random() % 6; asked.size() < count;) {
             asked += "KP0S"[random() % 4];
             request(&asked.back(), a, b);
@@ -127,11 +155,11 @@ TEST_F(TxKeying, NeverStaysOnWhateverIsAsked) {
         }
         SCOPED_TRACE(asked);
         request("S", a, b);
-        const std::string answers = After(100);
-        EXPECT_EQ(std::count(answers.begin(), answers.end(), ','), asked.size() + 1);
+        After(100);
+        EXPECT_EQ(answers, asked.size() + 1);
         ASSERT_EQ(rfBlock_States().transmitter, RF_STATE_OFF);
         request("KS", a, b);
-        ASSERT_EQ(After(20), "on 5,0 off 0,0 ");
+        ASSERT_EQ(After(20), "on keyed off stopped ");
     }
 }
 
@@ -139,32 +167,32 @@ TEST_F(TxKeying, DoesntKeyWhileItIsInhibitedOrLater) {
     uint8_t handle = TX_INHIBIT_NONE;
     rf_ClaimTxInhibit(&handle);
     request("KKPK", a, b);
-    EXPECT_EQ(After(60), "7,8 4,0 3,5 3,5 ");
+    EXPECT_EQ(After(60), "replaced superseded inhibited inhibited ");
     rf_ReleaseTxInhibit(&handle, false);
     EXPECT_EQ(After(20), "");
     rf_RequestKey(a, onTx);
-    EXPECT_EQ(After(20), "on 5,0 ");
+    EXPECT_EQ(After(20), "on keyed ");
 }
 
 TEST_F(TxKeying, ReportsASynthesizerThatDoesntLock) {
     rfBlock_BreakLock(true);
     rf_RequestKey(a, onTx);
-    EXPECT_EQ(After(20), "2,0 ");
+    EXPECT_EQ(After(20), "ended ");
     rf_RequestStop(a, onTx);
     rfBlock_BreakLock(false);
-    EXPECT_EQ(After(20), "0,0 ");
+    EXPECT_EQ(After(20), "stopped ");
     rf_RequestKey(a, onTx);
-    EXPECT_EQ(After(20), "on 5,0 ");
+    EXPECT_EQ(After(20), "on keyed ");
 }
 
 TEST_F(TxKeying, TheDspTakesTheTransmitterAndGivesItBack) {
     ASSERT_TRUE(rf_SetTxPathMode(TX_PATH_DSP));
     rf_RequestKey(a, onTx);
     rf_RequestStop(a, onTx);
-    EXPECT_EQ(After(20), "5,0 0,0 ");  // it is the DSP's carrier
+    EXPECT_EQ(After(20), "keyed stopped ");  // it is the DSP's carrier
     ASSERT_TRUE(rf_SetTxPathMode(TX_PATH_NORMAL));
     rf_RequestKey(a, onTx);
-    EXPECT_EQ(After(20), "on 5,0 ");
+    EXPECT_EQ(After(20), "on keyed ");
     EXPECT_FALSE(rf_SetTxPathMode(TX_PATH_DSP));
     EXPECT_EQ(rf_GetTxPathMode(), TX_PATH_NORMAL);
 }
@@ -175,7 +203,7 @@ TEST_F(TxKeying, WorksAfterAnotherStartOfTheSection) {
     rf_StartLayer();
     EXPECT_EQ(rf_GetTxPathMode(), TX_PATH_NORMAL);
     request("KS", a, b);
-    EXPECT_EQ(After(50), "on 5,0 off 0,0 ");
+    EXPECT_EQ(After(50), "on keyed off stopped ");
 }
 
 TEST_F(TxKeying, DeviatesAsTheBandwidthAsks) {
@@ -195,11 +223,11 @@ TEST_F(TxKeying, GoesOnAfterACheckOfTheSequencersState) {
     rf_RequestKey(a, onTx);
     EXPECT_EQ(After(20), "on ");
     rf_PostStateCheck();
-    EXPECT_EQ(After(0), "5,0 ");
+    EXPECT_EQ(After(0), "keyed ");
     rf_RequestStop(a, onTx);
     EXPECT_EQ(After(20), "off ");
     rf_PostStateCheck();
-    EXPECT_EQ(After(0), "0,0 ");
+    EXPECT_EQ(After(0), "stopped ");
 }
 
 TEST_F(TxKeying, ChangesThePowerOfARunningTransmission) {

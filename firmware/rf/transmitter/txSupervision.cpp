@@ -220,7 +220,7 @@ void evaluateSupply(bool transmitting) {
     if (supply == SUPPLY_GOOD || self.supplyReported) return;
     self.supplyReported = true;
     if (transmitting) setBlock(TX_BLOCK_SUPPLY);
-    osMsg_SendEvent(TASK_ID_PERS, supply == SUPPLY_TOO_LOW ? CP_SUPPLY_LOW : CP_SUPPLY_EMPTY);
+    osMsg_SendEvent(TASK_ID_PERS, supply == SUPPLY_TOO_LOW ? CP_SUPPLY_LOW : CP_SUPPLY_TOO_HIGH);
 }
 
 void decidePowerLimit() {

@@ -69,7 +69,7 @@ TEST_F(TxSupervision, HeatTakesPowerAwayAndThenTheTransmitter) {
 
 TEST_F(TxSupervision, ReportsABadSupplyOnce) {
     sim_StartTask(TASK_ID_PERS, [](const TaskMessageBody& body) {
-        told += body.id == CP_SUPPLY_LOW ? "low " : body.id == CP_SUPPLY_EMPTY ? "high " : "? ";
+        told += body.id == CP_SUPPLY_LOW ? "low " : body.id == CP_SUPPLY_TOO_HIGH ? "high " : "? ";
         return true;
     });
     EXPECT_EQ(After("supply 5000"), "");  // nobody wants to know yet
