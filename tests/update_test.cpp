@@ -286,6 +286,21 @@ TEST_F(Update, ComesOverASlowLinkThatLosesPacketsAndGoesOnAfterACut) {
     EXPECT_EQ(activate(), NEW);
 }
 
+TEST_F(Update, GoesOnWhenItsLinkComesBack) {
+    const SimUpdate update = simUpdates_Make(MANIFEST, {newFirmware(40'000)});
+    const auto sendOverABreak = [&](UpdateServer& server) {
+        size_t beforeBreak = 0;
+        EXPECT_EQ(server_Send(server, update.files[0]), "");
+        return server_Send(server, update.files[1], [&](size_t done, size_t all) {
+            EXPECT_GE(done, beforeBreak);
+            if (beforeBreak != 0 || done < all / 2) return;
+            beforeBreak = done / 2;
+            simUpdates_LoseLink(3000);
+        });
+    };
+    EXPECT_EQ(serve(sendOverABreak), "");
+}
+
 TEST_F(Update, WaitsForItsUserOrItsBattery) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     const Chips sent;

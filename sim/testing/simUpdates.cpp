@@ -40,6 +40,11 @@ void transmit(pbuf* packet) {
     self.fromRadio.insert(self.fromRadio.end(), copiesOfNext(), bytes.substr(HEADERS));
 }
 
+void reportUp() {
+    otap_PostBearerUp(
+        RADIO, {.mostBytes = self.manner.mostBytes, .bitsPerSecond = self.manner.bitsPerSecond});
+}
+
 void bringUp() {
     const SimLinkManner& manner = self.manner;
     self.interface = sock_IfAddIp(transmit);
@@ -48,8 +53,7 @@ void bringUp() {
     sock_IfSetGateway(self.interface, SimLinkManner{}.serverAddress);
     sock_IfSetMtu(self.interface, manner.mostBytes);
     sock_IfUp(self.interface);
-    otap_PostBearerUp(RADIO,
-                      {.mostBytes = manner.mostBytes, .bitsPerSecond = manner.bitsPerSecond});
+    reportUp();
 }
 
 void toRadio(const std::string& datagram) {
@@ -156,6 +160,12 @@ UpdateServer simUpdates_Connect(const SimLinkManner& manner) {
              .answerMs = isSlow ? 3000u : 1000u,
              .patienceMs = isSlow ? 60'000u : 20'000u},
             ENTITY};
+}
+
+void simUpdates_LoseLink(uint32_t forMs) {
+    otap_PostBearerDown(RADIO);
+    sim_RunFor(forMs);
+    reportUp();
 }
 
 std::string simUpdates_Send(UpdateServer& server, const SimUpdate& update) {

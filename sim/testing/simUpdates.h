@@ -32,4 +32,5 @@ struct SimLinkManner {
 };
 // In a radio that has started; once for each start.
 UpdateServer simUpdates_Connect(const SimLinkManner& manner = {});
+void simUpdates_LoseLink(uint32_t forMs);
 std::string simUpdates_Send(UpdateServer& server, const SimUpdate& update);  // a complaint
