@@ -175,6 +175,24 @@ TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
     sim_Fleet({tracking(callsForHelp, reports), tracking(listener)});
 }
 
+TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {
+    const auto byDistance = [](Personality& pages) {
+        pages.set(reportDistance_key, 0, 0, 1);
+        pages.set(reportDistance_distance, 0, 0, 1000);
+    };
+    const auto drives = [](ScriptedRadio&) {
+        for (uint32_t minute = 0; minute < 4; minute++) {  // 600 m each
+            gnssChip_SetPlace({47.5 + minute * 600 / 111'195.0, 8.25, 400, 20});
+            sim_RunUntil(15'000 + minute * 10'000);
+        }
+        sim_RunUntil(60'000);
+    };
+    const auto listener = [](ScriptedRadio& port) {
+        EXPECT_EQ(reportsIn(writtenUntil(port, 60'000)), "80 2001 47.5108 8.2500; ");
+    };
+    sim_Fleet({tracking(drives, byDistance), tracking(listener)});
+}
+
 TEST(Position, GoesAlongWithSpeechButNotTooOften) {
     enum Place : uint32_t { BEFORE, BEHIND };
     const auto attached = [](Place place) {
