@@ -39,7 +39,7 @@ double backInReach() {
 }
 
 constexpr Figure figures[] = {
-    {"lost headset connected again, radio's time", "s", AT_MOST, 7, backInReach},
+    {"lost Bluetooth headset is back, radio's time", "s", AT_MOST, 7, backInReach},
 };
 
 }  // namespace
