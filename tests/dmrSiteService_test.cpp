@@ -233,6 +233,17 @@ TEST(DmrSiteService, ItGoesToTheOtherSiteAndComesBack) {
     }
 }
 
+TEST(DmrSiteService, ItKeepsItsSiteWhileEveryTenthBurstIsSpoiled) {
+    const SimSite site("dmr");
+    site.type("errors 10");
+    alone([](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.trace.clear();
+        radio.listen(30'000);
+        EXPECT_FALSE(radio.awaitTrace("NO SVC", 0)) << radio.trace;
+    });
+}
+
 TEST(DmrSiteService, ItFollowsAMoveWithoutRegisteringAgain) {
     const SimSite site("dmr");
     alone([&](TrunkedRadio& radio) {
