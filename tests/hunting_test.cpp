@@ -156,6 +156,25 @@ TEST(Hunting, ItFollowsAMoveAndBeginsThereAfterARestart) {
     EXPECT_EQ(site.timesPrinted("< RQR"), 2u);  // at each start, and not for the move
 }
 
+TEST(Hunting, TheSiteThatItsUserHasChosenIsHeldUntilHeLetsGo) {
+    const TwoSites sites;
+    const auto choose = [&](TrunkedRadio& radio) {
+        radio.dial("*50*21");
+        ASSERT_TRUE(arrives(radio, 21, 3000));  // the weaker one
+        sites.second.type(OFF);
+        radio.listen(15'000);
+        EXPECT_FALSE(hunt_IsInService());
+        EXPECT_EQ(hunt_GetCurrentChannel(), 21);
+        sites.second.type("level -80");
+        ASSERT_TRUE(arrives(radio, 21, 6000));
+        radio.dial("#50#");
+        EXPECT_TRUE(arrives(radio, 5));
+        EXPECT_TRUE(hasTraced(radio, {"SITE HUNT CH=0021", "SITE HUNT END", "PREF HUNT"}));
+    };
+    sites.run(choose,
+              [](Personality& pages) { pages.set(huntingOptions_dialCode50, SIM_MPT, 0, 1); });
+}
+
 TEST(Hunting, ItRegistersAgainWhenAsked) {
     const TwoSites sites;
     sites.run([&](TrunkedRadio& radio) {
