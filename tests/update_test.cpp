@@ -6,6 +6,7 @@
 #include <random>
 
 #include "cp/task/stunKill.h"
+#include "otap/transfer/otapBearers.h"
 #include "otap/transfer/otapBroadcast.h"
 #include "otap/transfer/otapDatagram.h"
 #include "otap/update/otapActivation.h"
@@ -299,6 +300,35 @@ TEST_F(Update, GoesOnWhenItsLinkComesBack) {
         });
     };
     EXPECT_EQ(serve(sendOverABreak), "");
+}
+
+TEST_F(Update, TheLinkOfTheLowestMetricAndThenTheFastestCarriesIt) {
+    constexpr uint16_t USUAL = 1500, IP_AND_UDP = 28;  // each link is known by its longest packet
+    const struct {
+        const char* what;
+        uint32_t id;
+        OtapBearerInfo link;  // without a length: it ends
+        uint16_t carries;
+    } steps[] = {
+        {"a slower one", 1, {.mostBytes = 300, .bitsPerSecond = 9600}, USUAL},
+        {"a faster one", 2, {.mostBytes = 400, .bitsPerSecond = 460'800}, 400},
+        {"a high metric", 3, {.mostBytes = 500, .bitsPerSecond = 1'000'000, .metric = 15}, 400},
+        {"the one in use ends", 2, {}, USUAL},
+    };
+    const auto listen = [&](UpdateServer&) {
+        for (const auto& step : steps) {
+            sim_RunFor(100);
+            if (step.link.mostBytes != 0) {
+                otap_PostBearerUp(step.id, step.link);
+            } else {
+                otap_PostBearerDown(step.id);
+            }
+            sim_RunFor(100);
+            EXPECT_EQ(otap_BearerMaxPayload() + IP_AND_UDP, step.carries) << step.what;
+        }
+        return "";
+    };
+    serve(listen);
 }
 
 TEST_F(Update, WaitsForItsUserOrItsBattery) {
