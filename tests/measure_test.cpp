@@ -97,6 +97,16 @@ TEST(Measure, FindsLevelSquelchAndBestTuning) {
     });
 }
 
+TEST(Measure, LeavesTheReceiverToTheDsp) {
+    onChannel1([](Technician& technician) {
+        expectAnswers(technician, {{"711 1", "Selected DMR L1 Timer\r-"},
+                                   {"117 440100000", REFUSED},
+                                   {"297 440100000", REFUSED},
+                                   {"300 0", REFUSED},
+                                   {"711 0", "Selected MPU\r-"}});
+    });
+}
+
 TEST(Measure, ASecondSweepOrMeanStartsAnew) {
     onChannel1([](Technician& technician) {
         const auto interrupt = [&](const char* line) {

@@ -228,10 +228,15 @@ bool rf_InRangeListB(uint32_t frequency) { return isInList(&CalSegment::listB, f
 uint32_t rf_BoardBand() {
     if (self.boardBand != BAND_UNCHECKED) return self.boardBand;
     const uint16_t type = hal_BoardTypeChars();
-    if (type == 0 || hal_IsBoardTypeN()) return self.boardBand = BOARD_BAND_N;
+    if (type == 0 || hal_IsBoardTypeN()) {
+        self.boardBand = BOARD_BAND_N;
+        return BOARD_BAND_N;
+    }
     for (uint32_t band = 0; band < BANDS; band++) {  // "B0" to "BD"
         const char digit = "0123456789ABCD"[band];
-        if (type == ('B' << 8 | digit)) return self.boardBand = band;
+        if (type != ('B' << 8 | digit)) continue;
+        self.boardBand = band;
+        return band;
     }
     sysErr_FatalStop(type, BANDS);
 }

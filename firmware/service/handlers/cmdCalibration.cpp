@@ -6,6 +6,7 @@
 #include "cp/channel/channelParams.h"
 #include "cp/transmit/txSwitch.h"
 #include "rf/receiver/oscMeasure.h"
+#include "rf/synth/baseband.h"
 #include "rf/synth/synthesizer.h"
 #include "rf/transmitter/vcoCal.h"
 #include "service/handlers/cmdSynth.h"
@@ -106,6 +107,9 @@ void vcoCal_OnResult(VcoCalCode code, bool passed, const VcoCalResult& calibrate
 
 bool isRead(const TestCommandBlock& command) { return sidata_SignedCount(command.parameters) == 1; }
 
+// While the DSP switches the receiver, nobody else can tune it: the measurement would never end.
+bool canTuneReceiver() { return rf_GetTxPathMode() == TX_PATH_NORMAL; }
+
 // The later answer ends the command.
 void awaitResult(TestCommandResult& result) {
     result.status = TEST_STATUS_OK;
@@ -117,6 +121,10 @@ void awaitResult(TestCommandResult& result) {
 void cmdCalibration_Crystal(const TestCommandBlock& command, TestCommandResult& result) {
     const SidataContainer& values = command.parameters;
     const int32_t frequency = sidata_GetSigned(values, 0);
+    if (frequency != 0 && !canTuneReceiver()) {
+        result.status = TEST_STATUS_REFUSED;
+        return;
+    }
     awaitResult(result);
     if (frequency == 0) return feMeas_RequestSumCallback(tcxoCal_OnStopped);
     self.shape = sidata_SignedCount(values) == 2 ? sidata_GetSigned(values, 1) : REPORT_OFFSETS;
@@ -131,7 +139,7 @@ void cmdCalibration_VerifyCrystal(const TestCommandBlock& command, TestCommandRe
         result.status = TEST_STATUS_BAD_PARAMETER;
         return;
     }
-    if (cp_ChannelTxFlag()) {
+    if (cp_ChannelTxFlag() || !canTuneReceiver()) {
         result.status = TEST_STATUS_REFUSED;
         return;
     }
