@@ -16,8 +16,9 @@ std::string heard;
 
 template <char Name>
 void onLock(RfLockEvent event) {
+    constexpr const char* words[] = {":locked ", ":unlocked ", ":no-room ", ":known "};
     heard += Name;
-    heard += "+-xx"[event];
+    heard += words[event];
 }
 
 std::string heardAfter(uint32_t ms) {
@@ -31,14 +32,14 @@ TEST(LockMonitor, TellsWhenTheReceiverLosesItsFrequency) {
     RunningRf rf;
     rfMon_AddRxListener(onLock<'a'>);
     rfMon_AddTxListener(onLock<'t'>);
-    EXPECT_EQ(heardAfter(0), "a+t+");
+    EXPECT_EQ(heardAfter(0), "a:locked t:locked ");
     for (RfLockListener listener : {onLock<'b'>, onLock<'c'>, onLock<'d'>, onLock<'e'>}) {
         rfMon_AddRxListener(listener);
     }
-    EXPECT_EQ(heardAfter(0), "b+c+d+e+");
+    EXPECT_EQ(heardAfter(0), "b:locked c:locked d:locked e:locked ");
     rfMon_AddRxListener(onLock<'a'>);
     rfMon_AddRxListener(onLock<'f'>);
-    EXPECT_EQ(heardAfter(0), "axfx");  // known already, no room
+    EXPECT_EQ(heardAfter(0), "a:known f:no-room ");
     for (RfLockListener listener : {onLock<'b'>, onLock<'c'>, onLock<'d'>, onLock<'e'>}) {
         rfMon_RemoveRxListener(listener);
     }
@@ -49,7 +50,7 @@ TEST(LockMonitor, TellsWhenTheReceiverLosesItsFrequency) {
     rx_RequestRxOn(profile, nullptr);
     EXPECT_EQ(heardAfter(100), "");
     rfBlock_BreakLock(true);
-    EXPECT_EQ(heardAfter(50), "a-");
+    EXPECT_EQ(heardAfter(50), "a:unlocked ");
     EXPECT_FALSE(rfMon_RxState());
     EXPECT_TRUE(rfMon_TxState());
 
@@ -57,5 +58,5 @@ TEST(LockMonitor, TellsWhenTheReceiverLosesItsFrequency) {
     rfBlock_BreakLock(false);
     EXPECT_EQ(heardAfter(100), "");
     rfMon_Release();
-    EXPECT_EQ(heardAfter(50), "a+");
+    EXPECT_EQ(heardAfter(50), "a:locked ");
 }

@@ -14,12 +14,20 @@ namespace {
 
 std::string told;
 
+void tellTemperature(uint32_t temperatureClass) {
+    constexpr const char* words[] = {"cool ", "warm ", "hot ", "too-hot "};
+    told += words[temperatureClass];
+}
+void tellBlock(uint32_t block) {
+    constexpr const char* words[] = {"unblocked ", "blocked-by-heat ", "blocked-by-supply "};
+    told += words[block];
+}
+
 struct TxSupervision : testing::Test {
     TxSupervision() {
         txSup_SetHooks({
-            .temperatureClass =
-                [](uint32_t value) { told += "class " + std::to_string(value) + " "; },
-            .blockChanged = [](uint32_t block) { told += "block " + std::to_string(block) + " "; },
+            .temperatureClass = tellTemperature,
+            .blockChanged = tellBlock,
             .antennaChanged = [](bool isBad) { told += isBad ? "bad antenna " : "good antenna "; },
         });
         EXPECT_TRUE(txSup_Start());
@@ -45,20 +53,21 @@ TEST_F(TxSupervision, HeatTakesPowerAwayAndThenTheTransmitter) {
         const char* change;
         const char* told;
         uint32_t watts;
+        bool blocked;
     } steps[] = {
-        {"temp 25", "", 5},
-        {"temp 77", "class 1 ", 3},
-        {"temp 72", "", 3},  // a little cooler isn't enough
-        {"temp 82", "class 2 ", 1},
-        {"temp 90", "block 1 class 3 ", 0},
-        {"temp 77", "block 0 class 2 ", 0},  // whoever wants to transmit has to ask again
-        {"temp 25", "class 1 class 0 ", 0},
+        {"temp 25", "", 5, false},
+        {"temp 77", "warm ", 3, false},
+        {"temp 72", "", 3, false},  // a little cooler isn't enough
+        {"temp 82", "hot ", 1, false},
+        {"temp 90", "blocked-by-heat too-hot ", 0, true},
+        {"temp 77", "unblocked hot ", 0, false},  // whoever wants to transmit has to ask again
+        {"temp 25", "warm cool ", 0, false},
     };
     for (const auto& step : steps) {
         SCOPED_TRACE(step.change);
         EXPECT_EQ(After(step.change), step.told);
         EXPECT_EQ(Watts(), step.watts);
-        EXPECT_EQ(txSup_IsBlocked(), step.told[0] == 'b' && step.told[6] == '1');
+        EXPECT_EQ(txSup_IsBlocked(), step.blocked);
     }
     rf_RequestStop(object, nullptr);
     rf_RequestKey(object, nullptr);
@@ -81,7 +90,7 @@ TEST_F(TxSupervision, ReportsABadSupplyOnce) {
     txSup_EnableShutdown();
     EXPECT_EQ(After("supply 2000"), "");  // no battery at all
     rf_RequestKey(object, nullptr);
-    EXPECT_EQ(After("supply 5000"), "block 2 low ");
+    EXPECT_EQ(After("supply 5000"), "blocked-by-supply low ");
     EXPECT_EQ(After("supply 7500"), "");
     EXPECT_EQ(After("supply 9500"), "");
     EXPECT_TRUE(txSup_IsBlocked());  // until the next start
