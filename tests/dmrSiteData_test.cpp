@@ -247,6 +247,20 @@ TEST(DmrSiteData, AnUpdateComesAndIsFetchedBack) {
     EXPECT_EQ(site.timesPrinted("gateway to 2001, data call"), 1u) << site.printed();
 }
 
+TEST(DmrSiteData, APacketWaitsWhileAnotherArrives) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        for (uint32_t i = 0; i < sim_Times(15); i++) {
+            site.type("ping 2001 120");
+            radio.listen(1500 + i * 53 % 700);
+            computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 " + std::string(60, 'x'));
+            radio.listen(1200);
+        }
+        radio.listen(10'000);
+        EXPECT_EQ(computer.heard(), "");  // each has gone, and none was refused
+    });
+}
+
 TEST(DmrSiteData, SpoiledPacketsFromTheAirStopNothing) {
     const SimSite site("dmr");
     withComputer([&](TrunkedRadio& radio, SimInterface&) {
