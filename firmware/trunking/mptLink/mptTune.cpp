@@ -116,7 +116,7 @@ SubSigChannel tonesOf(const BandMptParams& band) {
                           .tone = band.transmitTone.value,
                           .parameter = CTCSS_DEVIATION,
                           .level = static_cast<uint16_t>(paramDb_ReadField(toneLevels_ctcssLevel)),
-                          .releaseDelay = band.flag};
+                          .releaseDelay = band.toneEndsFirst};
     }
     return tones;
 }
@@ -139,10 +139,10 @@ ContextRecord* mpt_BuildRadioMode() {
     record->busy = {.mode = BUSY_BY_LEVEL, .detector = true};
     record->audio = hunt_GetChannelProfile();
     if (const BandMptFlags* flags = band_GetMptFlags()) {
-        record->fixedThresholds = flags->flags[0];
-        record->rxSwitch15 = flags->flags[1];
-        record->attenuated = flags->flags[2];
-        record->audioLevelFlag = flags->flags[3];
+        record->fixedThresholds = flags->fixedThresholds;
+        record->rxSwitch15 = flags->rxSwitch15;
+        record->attenuated = flags->attenuated;
+        record->audioLevelFlag = flags->audioLevelFlag;
     }
     if (const BandMptParams* band = band_GetMptParams(row); band && self.entered.isTraffic) {
         record->subAudible = tonesOf(*band);

@@ -74,7 +74,7 @@ BandRow readRow(uint8_t system, uint16_t band) {
                                            trunkBandSignalling_receiveToneOf),
                    .transmitTone = readTone(record, trunkBandSignalling_transmitTone,
                                             trunkBandSignalling_transmitToneOf),
-                   .flag = paramDb_ReadField(trunkBandSignalling_bandFlag, record) != 0,
+                   .toneEndsFirst = paramDb_ReadField(trunkBandSignalling_bandFlag, record) != 0,
                    .param = paramDb_ReadField(trunkBandSignalling_bandParameter, record)};
     }
     if (hasDmr()) {
@@ -106,8 +106,10 @@ void band_Build(uint8_t system) {
     const uint16_t flags = requireRecord(mptFlags_system, system);
     const auto flag = [flags](ParamField field) { return paramDb_ReadField(field, flags) != 0; };
     if (hasMpt()) {
-        self.mptFlags = {.flags = {flag(mptFlags_flag0), flag(mptFlags_flag1), flag(mptFlags_flag2),
-                                   flag(mptFlags_flag3)},
+        self.mptFlags = {.fixedThresholds = flag(mptFlags_flag0),
+                         .rxSwitch15 = flag(mptFlags_flag1),
+                         .attenuated = flag(mptFlags_flag2),
+                         .audioLevelFlag = flag(mptFlags_flag3),
                          .lateEnd = flag(mptFlags_lateEnd)};
     }
     if (hasDmr()) self.dmrFlag = flag(dmrBand_flag);

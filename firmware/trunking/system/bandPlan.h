@@ -25,16 +25,19 @@ struct BandTone {  // CTCSS on traffic channels
 struct BandMptParams {
     BandTone receiveTone;
     BandTone transmitTone;
-    bool flag;
+    bool toneEndsFirst;  // before the message that ends an over, so that listeners mute in time
     uint32_t param;
 };
 struct BandDmrParams {
     uint16_t colourCode;
     bool anyColour;
 };
-struct BandMptFlags {
-    bool flags[4];
-    bool lateEnd;
+struct BandMptFlags {  // the receiver's are those of a conventional channel
+    bool fixedThresholds;
+    bool rxSwitch15;
+    bool attenuated;
+    bool audioLevelFlag;
+    bool lateEnd;  // the carrier stays a little longer behind each frame
 };
 
 void band_Build(uint8_t system);

@@ -15,7 +15,7 @@ enum IncomingCallBit : uint8_t {
     INCOMING_CONNECTED = 0x02,  // a call that is under way
 };
 struct IncomingCallRecord {
-    uint8_t headerA;  // not 0: only a check whether the radio is there
+    uint8_t headerA;  // 1: the call holds the radio against what is less urgent
     uint8_t headerB;  // 1: a data call
     TrunkAddressBlock caller;
     TrunkAddress secondParty;

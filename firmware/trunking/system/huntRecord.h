@@ -100,9 +100,9 @@ uint8_t hunt_GetSysParam016917();   // seconds of ringing
 uint8_t hunt_GetSysParam016918();   // seconds for which calls stay blocked
 uint8_t hunt_GetSysParam018212();   // seconds for which a group call that was left is not joined
 bool hunt_GetSysParam01730C();      // individual calls ring first
-uint32_t hunt_GetSysParam01730E();  // data calls are received
+uint32_t hunt_GetSysParam01730E();  // group lists from the system are taken
 bool hunt_GetSysParam01731A();      // an emergency interrupts whoever talks
-bool hunt_IsSysParam01820BClear();  // speech calls are barred
+bool hunt_IsSysParam01820BClear();  // data calls are barred
 bool hunt_GetSysParam01820F();      // the reserved statuses are ordinary ones
 uint8_t hunt_GetSysParam01821D();   // lowest status of the range
 uint8_t hunt_GetSysParam01821E();   // and its highest
@@ -112,7 +112,7 @@ bool hunt_SysHasTable7EKind25();    // a status asks for the notice that names i
 uint8_t hunt_GetSysParam017D01();   // seconds to send data
 uint8_t hunt_GetSysParam017D02();   // and to receive them
 bool hunt_GetSysParam017D0D();      // the system wants positions
-bool hunt_GetSysParam017D0E();      // data may be asked for while hunting
+bool hunt_GetSysParam017D0E();      // positions that data calls ask for are answered, also stunned
 bool hunt_GetSysParam017D10();      // the special status is known
 bool hunt_GetSysParam017D17();      // the option of data transfers
 
