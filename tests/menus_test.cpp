@@ -61,6 +61,12 @@ TEST(Menus, CallAlertAndAnswerOnADmrChannel) {
                simPanel_Press("left");
            }},
           {[] {
+               user_Chooses("Calls/Call alert/Unit 2002");
+               sees("Delivered");
+               talks("Group call / Group 101");
+           },
+           [] { sees("2001 / Group 101 / End"); }},
+          {[] {
                user_Chooses("Calls/Radio check/Unit 2002");
                sees("Acknowledged");
            },

@@ -167,7 +167,13 @@ void homeAlt_OnUiMode() {
     const CallPresentation* text = uiState_LastTextMessage();
     const uint32_t type = call.callType;
     if (type == TYPE_GROUP || type == TYPE_BROADCAST || type == TYPE_EMERGENCY_GROUP) {
-        if (text) set(self.rowA, uiState_NameOf(text->caller));
+        if (!text) return;
+        set(self.rowA, uiState_NameOf(text->caller));
+        if (strcmp(self.rowA, self.rowB) == 0) {
+            // The call replaced another one: his name came first, and would stay after the call.
+            setParty(self.rowB, call);
+            self.rowsActive = self.textShown;
+        }
     } else if (type == TYPE_EMERGENCY) {
         if (text) set(self.rowB, uiState_NameOf(text->caller));
     } else if ((type == 1 || type == TYPE_INDIVIDUAL) && call.source != STATUS_KIND_ALERT) {
