@@ -136,8 +136,10 @@ bool takesDataCalls() {
     return !hunt_IsSysParam01820BClear() && !lacksTerminal;
 }
 
+// Another's emergency gets past a request of one's own, unless that is for help as well.
 bool isEngaged(const MptFields& ahy) {
-    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING && !ahy.ahyE) return true;
+    const bool isAsking = mpt_GetCallPhase() == MPT_PHASE_OUTGOING;
+    if (isAsking && (!ahy.ahyE || mpt_IsOutgoingEmergencyPending())) return true;
     if (!ahy.dFlag) return hunt_GetStatusBit1();
     return hunt_GetStatusBit0() && !(hunt_GetSysParam017D0E() && mpt_GetOption017D03());
 }
