@@ -442,6 +442,54 @@ TEST(MptCalls, AGrantOnTheChannelMovesTheCallAndChangesItsKind) {
                  [](Personality& pages) { pages.set(dataOptions_dataCalls, SIM_MPT, 0, 1); });
 }
 
+TEST(MptCalls, AStunEndsTheCallOfItsRadio) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                     radio.dial("39");
+                     ASSERT_NE(radio.await("c4"), "");
+                     radio.listen(300);
+                     site.type("send on 37 8106 444F FFC0");
+                     radio.listen(1000);
+                     panel_Do("talk on");
+                     radio.listen(500);
+                     EXPECT_TRUE(isOnControlChannel());
+                 }});
+}
+
+TEST(MptCalls, AGroupCallThatTheUserHasLeftLetsHimGo) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        site.type("call 6000");
+        ASSERT_NE(radio.await("c5"), "");
+        radio.send("86");
+        radio.listen(1000);
+        const struct {
+            uint32_t afterMs;
+            bool joins;
+        } grants[] = {{0, false}, {1000, false}, {1500, false}, {2500, true}};
+        for (const auto& grant : grants) {  // each but the last begins the time anew
+            radio.listen(grant.afterMs);
+            site.type("send 81BB 8012 831C");
+            radio.listen(500);
+            EXPECT_EQ(!isOnControlChannel(), grant.joins) << "after " << grant.afterMs;
+        }
+    };
+    sim_MptFleet(site, {part}, [](Personality& pages) {
+        pages.set(permissions_leftGroupSeconds, SIM_MPT, 0, 2);
+    });
+}
+
+TEST(MptCalls, ASecondGrantNamesTheCallerOfAnotherPrefix) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        site.type("send 81BB 8012 FFF4");  // somebody calls 1/6000
+        site.type("send 82FF E812 84B0");  // 2/300 does
+        EXPECT_EQ(toldFor(radio, 1), "a402012c0020 c502012c0000");
+    };
+    sim_MptFleet(site, {part},
+                 [](Personality& pages) { pages.set(permissions_secondGrantWait, SIM_MPT, 0, 1); });
+}
+
 TEST(MptCalls, ACallGoesOnAfterASessionHasBorrowedTheModem) {
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {

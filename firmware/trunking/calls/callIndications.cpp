@@ -322,6 +322,8 @@ void callMgr_OnStunKill(StunWord word) {
     switch (word) {
         case STUN_WORD_STUN:
             radioSvc_SetStunKillState(RADIO_KILLED, STUNNED_BY_TRUNKED_SYSTEM);
+            // Or its user could talk on until the others hang up.
+            if (tcfg_GetCallPhase() != CALL_PHASE_IDLE) callMgr_OpClear();
             return tellDisabled(true);
         case STUN_WORD_REVIVE:
             radioSvc_SetStunKillState(RADIO_ENABLED, STUNNED_BY_TRUNKED_SYSTEM);
