@@ -114,6 +114,42 @@ TEST(MptMessages, StatusesRunTheirActions) {
     EXPECT_TRUE(site.hasPrinted("status 3 to 1/200: declined"));
 }
 
+TEST(MptMessages, AStatusMayAskForThePosition) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        site.type("status 200 9");
+        EXPECT_TRUE(radio.awaitSite(site, "data of format 0, 0C 10 07"));
+    };
+    sim_MptFleet(site, {part}, [](Personality& pages) {
+        pages.set(dataOptions_reportsOn, SIM_MPT, 0, 1);
+        pages.set(dataOptions_specialStatus, SIM_MPT, 0, 1);
+        pages.set(dataOptions_specialStatusValue, SIM_MPT, 0, 9);
+    });
+}
+
+TEST(MptMessages, ASiteNamesAGroupToFollow) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        const struct {
+            const char* named;
+            bool follows;
+        } cases[] = {
+            {"level -70", false}, {"send 8106 4446 F440", true}, {"send 8106 4444 0000", false}};
+        for (const auto& next : cases) {
+            site.type(next.named);
+            radio.listen(1000);
+            site.type("call 6050");
+            radio.listen(1000);
+            EXPECT_EQ(!isOnControlChannel(), next.follows) << next.named;
+            site.type("clear");
+            radio.listen(1000);
+        }
+    };
+    sim_MptFleet(site, {part}, [](Personality& pages) {
+        pages.set(numbering_answersAvailability, SIM_MPT, 0, 1);
+    });
+}
+
 TEST(MptMessages, AStunnedRadioStaysSoUntilItIsRevived) {
     const SimSite site("mpt");
     const auto stun = [&](TrunkedRadio& radio) {
