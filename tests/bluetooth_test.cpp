@@ -12,6 +12,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simClient.h"
 #include "sim/testing/soak.h"
 #include "storage/config/paramFields.h"
 
@@ -183,6 +184,22 @@ TEST(Bluetooth, ASearchWithoutAControllerSaysSo) {
         for (int i = 0; i < 40; i++) shown += user_Waits(500);
         EXPECT_NE(shown.find("Bluetooth has / failed"), std::string::npos) << shown;
         EXPECT_EQ(shown.find("No devices"), std::string::npos);
+    }));
+}
+
+TEST(Bluetooth, WhoeverAsksFirstHasTheSerialPort) {
+    const std::string aux = "serial/v0?port=AUX";
+    const std::string settings = sim_Encoded(api_SerialPortSettings{true, 9600, true, 1});
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [&] {
+        SimClient client;
+        EXPECT_EQ(client.put(aux, settings), "2.04");
+        user_Chooses("Bluetooth/Search");
+        EXPECT_TRUE(simPanel_WaitFor("port is")) << simPanel_Text();
+    }));
+    EXPECT_TRUE(sim_WithSameRadio([&] {
+        SimClient client;
+        search();
+        EXPECT_EQ(client.put(aux, settings), "5.03 Bluetooth has the port");
     }));
 }
 

@@ -496,9 +496,9 @@ void btMgr_LinkLost(BtDeviceAddress address) {
     if (self.reconnectsLost) btMgr_AddLost(address);
 }
 
-void btMgr_OnStackFailed() {
+void btMgr_OnStackFailed(BtNews why) {
     endRequest();
-    btMgr_ReportStatus(BT_NEWS_FAULT);
+    btMgr_ReportStatus(why);
 }
 
 void btMgr_SetMode(BtMode mode) {

@@ -68,7 +68,7 @@ void btMgr_Start(bool fromStoredStartMode);
 void btMgr_Continue();
 void btMgr_Event(BtEvent event, BtDeviceAddress address = 0, uint32_t count = 0);
 void btMgr_LinkLost(BtDeviceAddress address);
-void btMgr_OnStackFailed();
+void btMgr_OnStackFailed(BtNews why);
 
 void btMgr_SetMode(BtMode mode);
 void btMgr_SetCompanion(bool on);

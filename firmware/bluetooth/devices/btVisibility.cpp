@@ -114,10 +114,10 @@ const char* localName() {
     return self.localName;
 }
 
-void failStart() {
+void failStart(BtNews why = BT_NEWS_FAULT) {
     self.stack = STACK_OFF;
     if (std::exchange(self.wishes, {}).scan) osMsg_Send(TASK_ID_PERS, PeerSearchNotice{});
-    btMgr_OnStackFailed();
+    btMgr_OnStackFailed(why);
 }
 
 void onPairList(BtDeviceAddress, const BtResult& result) {
@@ -138,6 +138,7 @@ void onActivated(BtDeviceAddress, const BtResult& result) {
 
 void onControllerStarted(BtDeviceAddress, const BtResult& result) {
     if (self.stack != STACK_STARTING) return;
+    if (result.portInUse) return failStart(BT_NEWS_PORT_IN_USE);
     if (!result.ok) return failStart();
     bt_ActivateStack(onActivated, localName());
 }

@@ -10,6 +10,7 @@
 
 struct BtResult {
     bool ok;
+    bool portInUse;  // by another owner of the serial port, so that there is no controller
     BtServiceSet services;
     uint32_t count;
     void* list;  // of that many; it is freed after the callback

@@ -36,15 +36,16 @@ void stepper_Continue(StartStep step) {
     idleCell_Post(&self.step);
 }
 
-void endStart(bool up) {
+void endStart(bool up, bool portInUse = false) {
     self.controller = up ? BT_CTRL_UP : BT_CTRL_DOWN;
     self.users = up ? self.starts.size() : 0;
-    for (BtRequest* request : self.starts) bt_CompleteRequest(request, {.ok = up});
+    for (BtRequest* request : self.starts)
+        bt_CompleteRequest(request, {.ok = up, .portInUse = portInUse});
     self.starts = {};
 }
 
 void onPortAnswer(bool granted) {
-    if (!granted) return endStart(false);
+    if (!granted) return endStart(false, true);
     stepper_Continue(STEP_POWER);
 }
 

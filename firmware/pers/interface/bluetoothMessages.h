@@ -58,7 +58,8 @@ enum BtNews : uint32_t {  // what has just happened
     BT_NEWS_PASSKEY,
     BT_NEWS_RENAMED,
     BT_NEWS_NAME_EXISTS,
-    BT_NEWS_CALLS,  // a device that isn't paired
+    BT_NEWS_CALLS,        // a device that isn't paired
+    BT_NEWS_PORT_IN_USE,  // the device API has the controller's serial port
     BT_NEWS_COUNT,
 };
 

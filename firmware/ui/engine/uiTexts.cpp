@@ -17,7 +17,7 @@ namespace {
 
 constexpr uint8_t SCREEN_DATABASE = 2;
 constexpr int ERROR_NO_WORDING = 2566;
-constexpr size_t MOST_TEXTS = 1043;
+constexpr size_t MOST_TEXTS = 1044;
 
 // A radio without its databases has to say so.
 struct BuiltIn {

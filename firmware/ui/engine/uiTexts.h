@@ -722,6 +722,7 @@ enum UiText : uint32_t {
     TEXT_ACCEPT_ALL = 1036,
     TEXT_CANNOT_BE_REACHED = 1041,
     TEXT_WORKING = 1042,
+    TEXT_LINK_PORT_IN_USE = 1043,
 };
 
 constexpr size_t UI_TEXT_SIZE = 73;

@@ -67,6 +67,8 @@ bool devPage_DeviceMessages(const PwEvent& event) {
     const auto* status = page_MessageOf<BluetoothStatus>(event);
     if (status && status->detail == BT_NEWS_FAULT)
         page_Get(event.window).emptyTextId = TEXT_LINK_FAULT;
+    if (status && status->detail == BT_NEWS_PORT_IN_USE)
+        page_Get(event.window).emptyTextId = TEXT_LINK_PORT_IN_USE;
     const auto* changed = page_MessageOf<ListChangedNotice>(event);
     if (changed && changed->slot == page_Get(event.window).query.slot) {
         page_Get(event.window).hasRows = false;  // so that an empty list says so
