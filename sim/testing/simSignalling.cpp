@@ -208,14 +208,20 @@ void simSignalling_Service(ChannelServiceLevel level, bool reachesNetwork) {
 
 void simSignalling_Ring(TrunkAddress caller, uint16_t callFlags) {
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
-    hunt_SendCallMgrRecord(1, 0, trunkAddr_Block(caller), {}, callFlags, INCOMING_RINGS, 0, "");
+    hunt_SendCallMgrRecord({.holdsRadio = true,
+                            .caller = trunkAddr_Block(caller),
+                            .flags = callFlags,
+                            .progress = INCOMING_RINGS});
     sim_RunFor(SETTLE_MS);
 }
 
 void simSignalling_JoinGroup(TrunkAddress caller, TrunkAddress group, uint16_t callFlags) {
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
-    hunt_SendCallMgrRecord(1, 0, trunkAddr_Block(caller), group, callFlags | TRUNK_FLAG_GROUP,
-                           INCOMING_CONNECTED, 0, "");
+    hunt_SendCallMgrRecord({.holdsRadio = true,
+                            .caller = trunkAddr_Block(caller),
+                            .secondParty = group,
+                            .flags = static_cast<uint16_t>(callFlags | TRUNK_FLAG_GROUP),
+                            .progress = INCOMING_CONNECTED});
     simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_MAY_TALK});
 }
 

@@ -112,8 +112,11 @@ void dmrIncoming_ReportCall() {
     const Exchange& call = self.call;
     const bool rings =
         !call.isData && !(call.callFlags & TRUNK_FLAG_GUARDED) && hunt_GetSysParam01730C();
-    hunt_SendCallMgrRecord(0, call.isData, dmrAddr_FromTrunkAddress(caller()), dmrCall_Address(0),
-                           call.callFlags, rings ? INCOMING_RINGS : 0, 0, "");
+    hunt_SendCallMgrRecord({.isData = call.isData,
+                            .caller = dmrAddr_FromTrunkAddress(caller()),
+                            .secondParty = dmrCall_Address(0),
+                            .flags = call.callFlags,
+                            .progress = rings ? INCOMING_RINGS : INCOMING_SET_UP});
 }
 
 // The user must see whom he answers: a request that is no repeat is reported like the first.

@@ -317,7 +317,11 @@ void dmrCall_ReportGrantedCall(const DmrGrant& grant, bool joined) {
     const TrunkAddress source = dmrCall_Address(grant.source);
     TrunkAddressBlock caller = dmrAddr_FromTrunkAddress(source);
     if (grant.fromLc && grant.source == 0) caller.form = TRUNK_FORM_ANONYMOUS;
-    hunt_SendCallMgrRecord(0, grant.isData, caller, dmrCall_Address(grant.target),
-                           dmrReq_OptionsFromGrant(grant), INCOMING_CONNECTED, joined, "");
+    hunt_SendCallMgrRecord({.isData = grant.isData,
+                            .caller = caller,
+                            .secondParty = dmrCall_Address(grant.target),
+                            .flags = dmrReq_OptionsFromGrant(grant),
+                            .progress = INCOMING_CONNECTED,
+                            .joinsLate = joined});
     hunt_SendCallMgrIndicationD(source, grant.isData ? TERM_CONNECT_DATA : 0, true);
 }

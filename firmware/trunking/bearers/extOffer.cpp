@@ -240,12 +240,14 @@ bool extOffer_Report(uint32_t bearer, const CallControlRecord& record, bool from
     extCall_AdoptOffered(record, bearer);
     const bool isForUnit = extAddr_IsUnitLike(record.party.scheme);
     const bool rings = isForUnit && hunt_GetSysParam01730C();
-    char alias[sizeof(IncomingCallRecord::text)];
-    baseLib_StrlcpyUtf8(alias, record.unit.text, sizeof alias);
-    hunt_SendCallMgrRecord(0, 0, extAddr_ToTrunk(record.unit),
-                           isForUnit ? extAddr_Number({}) : extAddr_Number(record.party),
-                           extOffer_Flags(record), rings ? INCOMING_RINGS : INCOMING_CONNECTED,
-                           fromConnect, alias);
+    IncomingCallRecord call{
+        .caller = extAddr_ToTrunk(record.unit),
+        .secondParty = isForUnit ? extAddr_Number({}) : extAddr_Number(record.party),
+        .flags = extOffer_Flags(record),
+        .progress = rings ? INCOMING_RINGS : INCOMING_CONNECTED,
+        .joinsLate = fromConnect};
+    baseLib_StrlcpyUtf8(call.text, record.unit.text, sizeof call.text);
+    hunt_SendCallMgrRecord(call);
     return rings;
 }
 

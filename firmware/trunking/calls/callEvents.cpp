@@ -252,14 +252,14 @@ void callMgr_OnKeyEvent(bool heldKeyCounts) {
 
 void callMgr_ShowIncoming(const IncomingCallRecord& call) {
     CallDisplayState& display = self.display;
-    const bool isData = call.headerB == 1;
+    const bool isData = call.isData;
     const bool isGroup = call.flags & TRUNK_FLAG_GROUP;
     callMgr_ClearDisplayState();
     tcfg_SetCallPhase(CALL_PHASE_INCOMING);
     display.displayFlags = callMgr_DisplayFlagsOf(call.flags);
     if (isData) display.displayFlags |= TRUNK_CALL_OPTION;
     if (isData && callMgr_CanPassTerminalData()) display.displayFlags |= TRUNK_CALL_FOR_POSITION;
-    if (call.headerA != 0) display.displayFlags |= TRUNK_CALL_HOLDS_SLOT;
+    if (call.holdsRadio) display.displayFlags |= TRUNK_CALL_HOLDS_SLOT;
     display.address = trunkAddr_Split(call.caller.address);
     display.addressKind = call.caller.form;
     if (call.caller.form == TRUNK_FORM_ADDRESS) nameParty(true);
@@ -267,9 +267,9 @@ void callMgr_ShowIncoming(const IncomingCallRecord& call) {
         baseLib_StrlcpyUtf8(display.nameText, call.text, sizeof call.text);
     }
 
-    TrunkIncomingNotice notice{.status = TRUNK_IN_ANNOUNCED, .lastByte = call.lastByte};
-    if (!(call.flags2 & INCOMING_CONNECTED)) {
-        display.progressSeen = call.flags2 & INCOMING_RINGS;
+    TrunkIncomingNotice notice{.status = TRUNK_IN_ANNOUNCED, .lastByte = call.joinsLate};
+    if (call.progress != INCOMING_CONNECTED) {
+        display.progressSeen = call.progress == INCOMING_RINGS;
         if (display.progressSeen) notice.status = TRUNK_IN_RINGING;
         if (!isGroup) lastCall_ClearIfFlagged(isData ? LAST_CALL_DATA : LAST_CALL_SPEECH);
     } else if (isGroup) {
@@ -448,12 +448,12 @@ void callMgr_OnEvent(TrunkEvent event) {
 void callMgr_OnIncomingCall(const IncomingCallRecord& call) {
     if (isRepeatedEmergency()) return;
     if (tcfg_GetCallPhase() != CALL_PHASE_INCOMING) {
-        if (call.headerA != 0) presence_Request(call.headerB != 0);
+        if (call.holdsRadio) presence_Request(call.isData);
         callMgr_TermCallSetup(call);
     }
     callMgr_ShowIncoming(call);
     if (call.flags & TRUNK_FLAG_GUARDED) return txHold_Arm();
-    callKind_Alert(callKind_IncomingAlertBits(call.headerB == 1, call.flags), call.flags,
+    callKind_Alert(callKind_IncomingAlertBits(call.isData, call.flags), call.flags,
                    call.flags & TRUNK_FLAG_EMERGENCY);
 }
 

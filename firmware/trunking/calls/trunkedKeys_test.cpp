@@ -84,8 +84,9 @@ TEST(TrunkedKeys, ARadioThatIsListenedToTalksForItsTimeAndThenClears) {
         SIM_DMR,
         [] {
             hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
-            hunt_SendCallMgrRecord(1, 0, trunkAddr_Block({TRUNK_SCHEME_LONG, 2002}), {},
-                                   TRUNK_FLAG_GUARDED, 0, 0, "");
+            hunt_SendCallMgrRecord({.holdsRadio = true,
+                                    .caller = trunkAddr_Block({TRUNK_SCHEME_LONG, 2002}),
+                                    .flags = TRUNK_FLAG_GUARDED});
             say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
             hunt_SendCallActivity(CALL_ACTIVITY_ON);
             sim_RunFor(9800);

@@ -78,10 +78,14 @@ void announce(const MptGrant& grant) {
                         grant.gtcIdent2 != MPT_IDENT_OTHER_PREFIX);
     const bool isFromGateway = caller.form == TRUNK_FORM_PSTN || caller.form == TRUNK_FORM_PABX;
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
-    hunt_SendCallMgrRecord(
-        1, grant.gtcData, caller,
-        isFromGateway ? TrunkAddress{} : mpt_Address(grant.gtcPfix, grant.gtcIdent1),
-        call.incomingWord, INCOMING_CONNECTED, 0, "");
+    hunt_SendCallMgrRecord({.holdsRadio = true,
+                            .isData = grant.gtcData,
+                            .caller = caller,
+                            .secondParty = isFromGateway
+                                               ? TrunkAddress{}
+                                               : mpt_Address(grant.gtcPfix, grant.gtcIdent1),
+                            .flags = call.incomingWord,
+                            .progress = INCOMING_CONNECTED});
 }
 
 // False: the user has left this call.

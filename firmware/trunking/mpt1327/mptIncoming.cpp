@@ -166,9 +166,12 @@ void beginCall(const MptFields& ahy, Caller caller, bool alerts) {
     call.incomingWord =
         emergencyFlag(ahy) | (ahy.ident2 == MPT_IDENT_INCLUDE ? TRUNK_FLAG_INCLUDE : 0);
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
-    hunt_SendCallMgrRecord(1, ahy.dFlag,
-                           mpt_CallerBlock(ahy.ident2, caller.address, caller.isKnown),
-                           MPT_NO_ADDRESS, call.incomingWord, alerts ? INCOMING_RINGS : 0, 0, "");
+    hunt_SendCallMgrRecord({.holdsRadio = true,
+                            .isData = ahy.dFlag,
+                            .caller = mpt_CallerBlock(ahy.ident2, caller.address, caller.isKnown),
+                            .secondParty = MPT_NO_ADDRESS,
+                            .flags = call.incomingWord,
+                            .progress = alerts ? INCOMING_RINGS : INCOMING_SET_UP});
     mpt_SetCallPhase(MPT_PHASE_INCOMING);
     hunt_PostCall();
 }

@@ -202,11 +202,11 @@ bool addCaller(TermMessage& message, const TrunkAddressBlock& caller) {
 }
 
 uint8_t callDetails(const IncomingCallRecord& call) {
-    uint8_t details = call.headerB == 1 ? 0x10 : 0;
+    uint8_t details = call.isData ? 0x10 : 0;
     if (call.flags & TRUNK_FLAG_INCLUDE) details |= 0x40;
     if (call.flags & TRUNK_FLAG_GROUP) details |= 0x20;
     if (call.flags & TRUNK_FLAG_GUARDED) details |= 0x07;
-    if (call.flags2 & INCOMING_RINGS) details |= 0x08;
+    if (call.progress == INCOMING_RINGS) details |= 0x08;
     return details;
 }
 

@@ -52,17 +52,7 @@ void hunt_SetCallMgrPosts(const CallMgrPosts* posts) { self.posts = posts; }
 
 void hunt_SendCallMgrEvent(TrunkEvent event) { post(&CallMgrPosts::event, event); }
 
-void hunt_SendCallMgrRecord(uint8_t headerA, uint8_t headerB, const TrunkAddressBlock& caller,
-                            TrunkAddress secondParty, uint16_t flags, uint8_t flags2,
-                            uint8_t lastByte, const char* text) {
-    IncomingCallRecord call{.headerA = headerA,
-                            .headerB = headerB,
-                            .caller = caller,
-                            .secondParty = secondParty,
-                            .flags = flags,
-                            .flags2 = flags2,
-                            .lastByte = lastByte};
-    if (text) baseLib_StrlcpyUtf8(call.text, text, sizeof call.text);
+void hunt_SendCallMgrRecord(const IncomingCallRecord& call) {
     post(&CallMgrPosts::incomingCall, call);
 }
 

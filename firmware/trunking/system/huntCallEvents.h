@@ -10,18 +10,19 @@
 
 // --- What travels upwards. Flags are TrunkFlags.
 
-enum IncomingCallBit : uint8_t {
-    INCOMING_RINGS = 0x01,      // the user has to answer
-    INCOMING_CONNECTED = 0x02,  // a call that is under way
+enum IncomingProgress : uint8_t {
+    INCOMING_SET_UP,
+    INCOMING_RINGS,      // the user has to answer
+    INCOMING_CONNECTED,  // a call that is under way
 };
 struct IncomingCallRecord {
-    uint8_t headerA;  // 1: the call holds the radio against what is less urgent
-    uint8_t headerB;  // 1: a data call
+    bool holdsRadio;  // against what is less urgent
+    bool isData;
     TrunkAddressBlock caller;
     TrunkAddress secondParty;
     uint16_t flags;
-    uint8_t flags2;  // IncomingCallBit
-    uint8_t lastByte;
+    IncomingProgress progress;
+    bool joinsLate;
     char text[32];
 };
 
@@ -161,9 +162,7 @@ void hunt_SetCallMgrPosts(const CallMgrPosts* posts);  // a constant
 // --- Upwards
 
 void hunt_SendCallMgrEvent(TrunkEvent event);
-void hunt_SendCallMgrRecord(uint8_t headerA, uint8_t headerB, const TrunkAddressBlock& caller,
-                            TrunkAddress secondParty, uint16_t flags, uint8_t flags2,
-                            uint8_t lastByte, const char* text);
+void hunt_SendCallMgrRecord(const IncomingCallRecord& call);
 void hunt_SendCallMgrBlock(uint32_t source, ReceivedBlockKind kind, const ReceivedContent& content,
                            uint16_t flags, TrunkAddress address, TrunkAddress group = {});
 void hunt_SendCallMgrText(std::string_view text, TrunkAddress talker, uint16_t flags,
