@@ -536,7 +536,8 @@ TEST(MptCalls, KeysSendTonesDuringACall) {
         pages.set(hunting_maintenanceEvery, SIM_MPT, 0, 2);
     });
     EXPECT_EQ(site.timesPrinted("tone "), 6u) << site.printed();
-    expectPrinted(site, {"talks", "tone ", "8106 4464 2540 381E", "tone ", "releases"});
+    expectPrinted(site,
+                  {"talks", "tone  1", "tone  2", "8106 4464 2540 381E", "tone  6", "releases"});
 }
 
 TEST(MptCalls, RadiosThatActAtRandomEndInServiceWithNoChannelTaken) {

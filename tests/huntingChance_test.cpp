@@ -1,0 +1,93 @@
+// A radio between two sites that fade, fail, move and come back at random, while its user calls,
+// hangs up, or holds it on one of them.
+#include <random>
+
+#include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramFields.h"
+#include "trunking/hunting/huntMachine.h"
+
+namespace {
+
+struct Network {
+    SimSystem system;
+    const char* firstSite;
+    const char* secondSite;
+    std::string unit;
+    std::string group;
+};
+
+// Two protocols in one system: the DMR channels lie behind those of MPT1327.
+void joinProtocols(Personality& pages) {
+    pages.set(system_type, SIM_MPT, 0, SYSTEM_TYPE_BOTH);
+    pages.set(dmrNetwork_system, 0, 0, SIM_MPT);
+    pages.set(trunkBand_system, 2, 0, SIM_MPT);
+    pages.set(trunkBand_firstChannel, 2, 0, 101);
+    pages.set(trunkBand_lastChannel, 2, 0, 150);
+    pages.set(trunkBand_receiveHz, 2, 0, 450'012'500);
+    pages.set(trunkBand_transmitHz, 2, 0, 460'012'500);
+}
+
+void play(const Network& network, uint32_t seed) {
+    const SimSite first(network.firstSite), second(network.secondSite, 2);
+    const bool isMixed = std::string(network.firstSite) != network.secondSite;
+    const std::string lines[] = {"level -70",     "level -85",     "level -105",
+                                 "level -125",    "errors 0",      "errors 20",
+                                 "errors 100",    "move 5",        "move 21",
+                                 "move 40",       "vote 5",        "vote 21",
+                                 "answer accept", "answer refuse", "answer ignore",
+                                 "reregister",    "clear",         "call " + network.unit};
+    const std::string dialled[] = {network.group, network.group, "*50*21", "#50#"};
+    const auto part = [&](TrunkedRadio& radio) {
+        std::mt19937 random(seed);
+        const auto oneOf = [&](const auto& all) { return all[random() % std::size(all)]; };
+        for (int step = 0; step < 60; step++) {
+            if (random() % 3 != 0) {
+                (random() % 2 ? first : second).type(oneOf(lines));
+            } else if (random() % 3 != 0) {
+                radio.dial(oneOf(dialled));
+            } else {
+                radio.send("86");
+            }
+            radio.listen(random() % (random() % 4 ? 700 : 6000));
+        }
+        for (const char* line : {"clear", "errors 0", "answer accept", "level -70"}) {
+            first.type(line);
+            second.type(line);
+        }
+        first.type("move 5");
+        second.type("move 21");
+        radio.send("86");
+        radio.listen(3000);
+        radio.dial("#50#");
+        radio.trace.clear();
+        ASSERT_TRUE(radio.awaitService(70'000)) << hunt_GetState() << radio.trace;
+        if (isMixed) return;
+        radio.listen(2000);
+        radio.heard();
+        radio.dial(network.group);
+        EXPECT_NE(radio.await("c4", 8000), "") << hunt_GetState() << radio.trace;
+    };
+    const auto options = [&](Personality& pages) {
+        if (isMixed) joinProtocols(pages);
+        pages.set(huntingOptions_dialCode50, network.system, 0, 1);
+        pages.set(huntingOptions_betterSite, network.system, 0, seed % 3);
+        pages.set(huntingOptions_background, network.system, 0, seed % 2);
+        pages.set(hunting_backgroundEvery, network.system, 0, 3);
+        pages.set(hunting_backgroundSlots, network.system, 0, 6);
+    };
+    sim_TrunkedFleet(network.system, {part}, options, seed);
+}
+
+}  // namespace
+
+TEST(HuntingChance, AnMptRadioEndsInServiceAndCalls) {
+    sim_PlaySeeds(1, [](uint32_t seed) { play({SIM_MPT, "mpt", "mpt", "200", "90"}, seed); });
+}
+TEST(HuntingChance, ADmrRadioEndsInServiceAndCalls) {
+    sim_PlaySeeds(1, [](uint32_t seed) { play({SIM_DMR, "dmr", "dmr", "2001", "*1*101"}, seed); });
+}
+TEST(HuntingChance, ARadioOfBothProtocolsEndsInService) {
+    sim_PlaySeeds(1, [](uint32_t seed) { play({SIM_MPT, "mpt", "dmr", "200", "90"}, seed); });
+}
