@@ -217,6 +217,24 @@ TEST(DmrSiteCalls, ACallThatFailsSaysWhyAndTheNextOneWorks) {
     EXPECT_TRUE(site.hasPrinted("2001 to 101, cancel"));
 }
 
+// Until the site has answered the status, or hasn't, the call has to wait.
+TEST(DmrSiteCalls, ACallThatWaitsForItsTurnIsNotMadeOnceTheUserHasHungUp) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("answer ignore");
+                     radio.listen(100);
+                     radio.send("800007D20005");
+                     radio.listen(500);
+                     radio.dial("*1*101");
+                     radio.listen(300);
+                     radio.send("86");
+                     site.type("answer accept");
+                     radio.listen(6000);
+                 }});
+    EXPECT_TRUE(site.hasPrinted("2001 to 2002"));
+    EXPECT_FALSE(site.hasPrinted("2001 to 101"));
+}
+
 TEST(DmrSiteCalls, AQueuedCallIsConnectedWhenItsTurnHasCome) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {

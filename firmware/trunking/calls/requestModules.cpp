@@ -263,6 +263,13 @@ TrunkOutcome callMgr_RequestTwoPartyCall(const TrunkCallRecord& record) {
     return queue<MODULE_TWO_PARTY>(record, {TRUNK_PRIORITY_TWO_PARTY, callMgr_SendTwoParty});
 }
 
+void callMgr_WithdrawWaitingCall() {
+    for (const ModuleId id : {MODULE_NORMAL, MODULE_TWO_PARTY}) {
+        const Module& module = self.modules[id];
+        if (!module.hasGoneOut) callMgr_ReleaseActivity(module.client);
+    }
+}
+
 void callMgr_ClaimUrgent() { self.isUrgentClaimed = true; }
 
 // --- Texts

@@ -13,6 +13,7 @@
 #include "pers/talk/volumeLevel.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
+#include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/dial.h"
@@ -43,6 +44,7 @@ ActionResult callForHelp(const Press& press) {
 }
 
 ActionResult endCall(const Press&) {
+    callMgr_WithdrawWaitingCall();
     if (!callMgr_HasDisplayFlags(TRUNK_CALL_STEALTH)) callMgr_EndAndReset();
     return ACTION_DONE;
 }

@@ -366,6 +366,7 @@ DialResult plain(DialCursor&) {
 }
 
 DialResult hangUp(DialCursor&) {
+    callMgr_WithdrawWaitingCall();
     callMgr_SetBusy(false);
     return command(DIAL_CODE_DONE);
 }

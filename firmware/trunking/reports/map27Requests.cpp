@@ -116,6 +116,7 @@ void onHandset(TermBytes message) {
 }
 
 void onDisconnect(TermBytes) {
+    callMgr_WithdrawWaitingCall();
     if (!callMgr_HasDisplayFlags(TRUNK_CALL_STEALTH)) callMgr_SetBusy(false);
 }
 
