@@ -32,19 +32,26 @@ void joinProtocols(Personality& pages) {
 void play(const Network& network, uint32_t seed) {
     const SimSite first(network.firstSite), second(network.secondSite, 2);
     const bool isMixed = std::string(network.firstSite) != network.secondSite;
-    const std::string lines[] = {"level -70",     "level -85",     "level -105",
-                                 "level -125",    "errors 0",      "errors 20",
-                                 "errors 100",    "move 5",        "move 21",
-                                 "move 40",       "vote 5",        "vote 21",
-                                 "answer accept", "answer refuse", "answer ignore",
-                                 "reregister",    "clear",         "call " + network.unit};
+    const std::string lines[] = {
+        "level -70",     "level -85",     "level -105",    "level -125", "errors 0",
+        "errors 20",     "errors 100",    "vote 5",        "vote 21",    "reregister",
+        "answer accept", "answer refuse", "answer ignore", "clear",      "call " + network.unit};
+    // Never both on one channel, where each would take the other's requests for late ones.
+    struct Place {
+        const SimSite& site;
+        std::string moves[2];
+    };
+    const Place places[] = {{first, {"move 5", "move 40"}}, {second, {"move 21", "move 50"}}};
     const std::string dialled[] = {network.group, network.group, "*50*21", "#50#"};
     const auto part = [&](TrunkedRadio& radio) {
         std::mt19937 random(seed);
-        const auto oneOf = [&](const auto& all) { return all[random() % std::size(all)]; };
+        const auto oneOf = [&](const auto& all) -> const auto& {
+            return all[random() % std::size(all)];
+        };
         for (int step = 0; step < 60; step++) {
             if (random() % 3 != 0) {
-                (random() % 2 ? first : second).type(oneOf(lines));
+                const Place& place = oneOf(places);
+                place.site.type(random() % 6 == 0 ? oneOf(place.moves) : oneOf(lines));
             } else if (random() % 3 != 0) {
                 radio.dial(oneOf(dialled));
             } else {
