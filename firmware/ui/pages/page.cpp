@@ -75,6 +75,7 @@ void move(PwWindow* window, UiKey key) {
 void onKey(PwWindow* window, uint32_t value) {
     ScreenPage& page = page_Get(window);
     const UiKey key = widget_Mask25(value);
+    page.leftIsDown = key == UI_KEY_LEFT;
     if (page_SearchKey(window, key)) return;
     if (key_IsDigit(key)) {
         if (uiState_IsTrunked()) return uiEvt_PostEvent6();
@@ -145,7 +146,7 @@ void onKeyRepeat() {
     const UiKey key = key_GetLastKey();
     if (!screen_HasFocus(self.asked)) return;
     if (key == UI_KEY_UP || key == UI_KEY_DOWN) move(self.asked, key);
-    if (key != UI_KEY_LEFT) return;
+    if (key != UI_KEY_LEFT || !asked().leftIsDown) return;
     uiEvt_PostEvent5();
     screen_Close(self.asked);
 }
@@ -261,6 +262,7 @@ bool page_HandleEvent(const PwEvent& event) {
             onKey(window, event.value);
             break;
         case PW_EVENT_KEY_RELEASE:
+            page.leftIsDown = false;
             page_RestartTimeout(window);
             break;
         case PW_EVENT_MESSAGE:

@@ -40,6 +40,7 @@ struct ScreenPage : ScreenDescriptor {
     bool escapePending;  // the key waits until the selection is answered
     uint32_t pendingKey;
     bool holdEscape;
+    bool leftIsDown;  // pressed here, not on the screen before
 
     bool timedOut;
     bool timeoutSelect;

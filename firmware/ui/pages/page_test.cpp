@@ -132,6 +132,13 @@ TEST(ListPage, AHeldLeftKeyLeavesIt) {
     });
 }
 
+TEST(ListPage, StaysWhileTheLeftKeyThatOpenedItIsHeld) {
+    user_WithRadio([] {
+        simPanel_Hold("left", 900);
+        EXPECT_TRUE(user_Waits(500).starts_with("Zones / ")) << simPanel_Text();
+    });
+}
+
 TEST(ListPage, AListThatIsNotThereYetCannotBeShown) {
     user_WithRadio([] {
         const auto pers = osTask_ExchangeHandler(TASK_ID_PERS, [](const TaskMessageBody&) {});
