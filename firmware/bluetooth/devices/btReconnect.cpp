@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "bluetooth/devices/btLinks.h"
+#include "bluetooth/devices/btSerialLink.h"
 #include "bluetooth/devices/btVisibility.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/timeout.h"
@@ -45,9 +47,16 @@ void look(TimeoutHolder*) {
     if (!btMgr_Request(BT_KIND_LOST)) btMgr_ForgetLost();
 }
 
+// By a device that the user has connected meanwhile.
+bool isReplaced(const BtDeviceRecord& device) {
+    if (device.services.handsFree || device.services.headset) return btMgr_HasHeadset();
+    const BtDeviceAddress inUse = btMgr_DataDevice();
+    return inUse != 0 && inUse != device.address;
+}
+
 bool isOver(const Candidate& candidate, uint64_t nowMs) {
     const BtDeviceRecord* device = bt_FindDeviceByAddress(candidate.address);
-    return device == nullptr || device->connected || !device->paired ||
+    return device == nullptr || device->connected || !device->paired || isReplaced(*device) ||
            nowMs - candidate.firstSeenMs > GIVE_UP_MS;
 }
 
