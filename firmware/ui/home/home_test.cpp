@@ -138,7 +138,7 @@ TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {
         EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 2}), USER_HOME);
         user_Waits(20'000);
         EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 1}), USER_HOME);
-        CallNotice ownCall;
+        CallNotice ownCall{};
         ownCall.call.called.name.set("Help");
         user_IsTold(ownCall);
         EXPECT_EQ(job(JOB_CONNECTED), USER_HOME);
