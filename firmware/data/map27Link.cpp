@@ -448,8 +448,6 @@ void map27_DetachSerial(DeviceObject*) { osMsg_Call<usePort>(TASK_ID_MAP27, null
 
 constexpr SerialOwnerOps map27_portOps = {.open = map27_AttachSerial, .close = map27_DetachSerial};
 
-void map27_TaskStart() {}  // the call manager starts the link
-
 void map27_TaskHandleMessage(const TaskMessageBody& body) {
     if (!osMsg_Dispatch<messages>(body)) sysErr_Record(377, body.id);
 }

@@ -7,7 +7,6 @@
 
 extern const SerialOwnerOps map27_portOps;
 
-void map27_TaskStart();
 void map27_TaskHandleMessage(const TaskMessageBody& body);
 
 bool map27_ConfigFlagEnabled();  // a terminal or a modem stands in for the air

@@ -62,7 +62,7 @@ void handle(const TaskTableRow& row, const TaskMessageBody& body) {
     if (body.id == OS_MSG_CALL) {
         osMsg_RunCall(body);
     } else if (body.id != OS_MSG_STOP_REQUEST) {
-        row.handler(body);
+        if (row.handler) row.handler(body);
     } else if (row.stop) {
         row.stop(body);
     } else {

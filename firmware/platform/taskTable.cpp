@@ -154,6 +154,7 @@ void initIoHi() {
 
 void rejectMessage(const TaskMessageBody& body) { osTask_RejectMessage(body); }
 
+// A task without a handler lives on deferred calls, and overlooks all else.
 // clang-format off
 constexpr TaskTableRow tasks[] = {
     {TASK_ID_WDOG, "WDOG task", 5'632, 2, {0, 0, 0}, 0,
@@ -179,13 +180,13 @@ constexpr TaskTableRow tasks[] = {
     {TASK_ID_HAL, "HAL task", 8'704, 20, {1'500, 300, 750}, 401,
         hal_TaskInit, hal_HandleMessage},
     {TASK_ID_MAP27, "MAP27 task", 12'800, 13, {500, 300, 250}, 401,
-        map27_TaskStart, map27_TaskHandleMessage},
+        nullptr, map27_TaskHandleMessage},
     {TASK_ID_SISCM_LOW_LATENCY, "SISCM_LOW_LATENCY task", 6'656, 14, {500, 300, 250}, 401,
-        nullptr, sysman_NetworkTaskHandler},
+        nullptr, nullptr},
     {TASK_ID_PERS, "PERS task", 12'800, 16, {6'000, 5'000, 5'000}, 3'638,
         sysman_TaskStartHook, sysman_DispatchMessage},
     {TASK_ID_BLUETOOTH_MAIN, "BLUETOOTH_MAIN task", 12'800, 15, {10'000, 2'000, 10'000}, 401,
-        bt_TaskStart, bt_TaskHandleMessage},
+        bt_TaskStart, nullptr},
     {TASK_ID_PERIODIC_INDICATOR, "PERIODIC_INDICATOR task", 8'704, 24, {0, 0, 0}, 0,
         pind_Init, nullptr, pind_Loop},
     {TASK_ID_MPT_PAI, "MPT_PAI task", 12'800, 8, {500, 300, 250}, 401,

@@ -153,7 +153,6 @@ void deactivateStack(BtRequest* request) {
 }  // namespace
 
 void bt_TaskStart() { bt_ServiceQueueReset(); }
-void bt_TaskHandleMessage(const TaskMessageBody&) {}
 
 void bt_StartController(BtCallback callback) { bt_PostRequest(startController, {callback}); }
 void bt_StopController(BtCallback callback) { bt_PostRequest(stopController, {callback}); }

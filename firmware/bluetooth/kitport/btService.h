@@ -5,7 +5,6 @@
 #include "platform/osMsg.h"
 
 void bt_TaskStart();
-void bt_TaskHandleMessage(const TaskMessageBody& body);
 
 // The controller runs while it has a user. A start fails when somebody else has the serial port or
 // the controller doesn't answer; it then counts no user.

@@ -137,8 +137,6 @@ void sysman_DispatchMessage(const TaskMessageBody& body) {
     api_OnPersMessage(body);
 }
 
-void sysman_NetworkTaskHandler(const TaskMessageBody&) {}
-
 void sysman_StartApi() { api_Start(); }
 
 const SerialReports& sysman_SerialReports() { return serCmd_reports; }

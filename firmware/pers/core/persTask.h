@@ -7,7 +7,6 @@
 
 void sysman_TaskStartHook();
 void sysman_DispatchMessage(const TaskMessageBody& body);
-void sysman_NetworkTaskHandler(const TaskMessageBody& body);  // the network task lives on calls
 
 // What stands above PERS, for those of its modules that may not know it.
 void sysman_StartApi();
