@@ -163,7 +163,7 @@ std::string faultOfLine(uint32_t line, bool isOutput, uint32_t code) {
     }
     if (code < (isOutput ? OUTPUT_FUNCTIONS : INPUT_FUNCTIONS)) return {};
     return std::string("has no function: there is no ") + (isOutput ? "output" : "input") +
-           " code " + std::to_string(code);
+           " function " + std::to_string(code);
 }
 
 // The radio would leave such a line out.
@@ -179,7 +179,7 @@ void checkLines(const Personality& personality, Complaints& complaints) {
         return valueOf(record, "direction") == OUTPUT;
     };
     for (const PersonalityRecord& record : records) {
-        const uint32_t line = valueOf(record, "line"), code = valueOf(record, "code");
+        const uint32_t line = valueOf(record, "line"), code = valueOf(record, "function");
         const uint32_t mirror = valueOf(record, "mirror");
         if (line == 0 || (!isOutput(record) && valueOf(record, "direction") != INPUT)) continue;
         std::string fault = faultOfLine(line, isOutput(record), code);
@@ -190,7 +190,7 @@ void checkLines(const Personality& personality, Complaints& complaints) {
             if (valueOf(other, "line") == line) {
                 fault = "is named twice, first as " + other.name;
             } else if (isOutput(record) && isOutput(other) && code != 0 &&
-                       valueOf(other, "code") == code) {
+                       valueOf(other, "function") == code) {
                 fault = "has the function of " + other.name + ": make it that one's mirror";
             }
         }

@@ -261,7 +261,7 @@ TEST(Bearers, GroupCallsOfOthersAreJoinedOrPutOff) {
 
 TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     Personality pages = pagesOn(SIM_DMR);
-    pages.set(numbering_dataReceived, 0, 0, 1);
+    pages.set(numbering_groupLists, 0, 0, 1);
     const auto test = [](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();

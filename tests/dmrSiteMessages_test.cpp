@@ -41,7 +41,7 @@ bool follows(uint32_t group) {
     return std::ranges::count(std::span(list, count), group, &HuntListedAddress::address) != 0;
 }
 
-void withGroupLists(Personality& pages) { pages.set(numbering_dataReceived, SIM_DMR, 0, 1); }
+void withGroupLists(Personality& pages) { pages.set(numbering_groupLists, SIM_DMR, 0, 1); }
 
 }  // namespace
 
@@ -144,7 +144,7 @@ TEST(DmrSiteMessages, APositionIsPolledAndGoesAlongWithRequests) {
              {"two frames later", "burst 5/1 11 08 00 00 00 00 00 00 0007D2", "USBD"}});
     };
     simDmr_Calls(site, {asker, asked}, [](Personality& pages) {
-        pages.set(airOptions_option6, 0, 0, 1);  // a fixed position
+        pages.set(airOptions_fixedPosition, 0, 0, 1);  // a fixed position
         pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
         pages.set(dmrData_statusPriority, SIM_DMR, 0, 1);
     });
@@ -161,7 +161,7 @@ TEST(DmrSiteMessages, APollForTheStatusGetsThePositionOnlyWhereThePagesAllowIt) 
                       std::string::npos);
         };
         simDmr_Calls(site, {play}, [=](Personality& pages) {
-            pages.set(airOptions_option6, 0, 0, 1);  // a fixed position
+            pages.set(airOptions_fixedPosition, 0, 0, 1);  // a fixed position
             pages.set(dataOptions_reportsOn, SIM_DMR, 0, allowed);
         });
         EXPECT_EQ(site.hasPrinted("C_UDTHU 2001 to 2000"), allowed) << site.printed();

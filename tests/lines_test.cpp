@@ -39,7 +39,7 @@ bool transmits() { return rfBlock_OnAir().keyed; }
 
 void wireSpare(Personality& pages, uint32_t function) {
     pages.set(ioLine_line, SPARE, 0, 27);
-    pages.set(ioLine_code, SPARE, 0, function);
+    pages.set(ioLine_function, SPARE, 0, function);
 }
 
 // A character for every 250 ms.
@@ -153,7 +153,7 @@ TEST(Lines, FiveOfThemChooseAChannel) {
     Personality pages = pages_Default();
     wireSpare(pages, 29);
     for (const Record line : {TALK, EMERGENCY, UP, DOWN})
-        pages.set(ioLine_code, line, 0, 24 + line);
+        pages.set(ioLine_function, line, 0, 24 + line);
     for (uint32_t bit = 0; bit < 5; bit++) pages.set(selectorLine_line, bit, 0, 23 + bit);
     for (const auto& [code, entry] : {std::pair{1, 2}, {16, 3}, {17, 4}, {18, 200}}) {
         pages.set(selectorCode_kind, code, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
@@ -180,7 +180,7 @@ TEST(Lines, FiveOfThemChooseAChannel) {
 
 TEST(Lines, HornAndLightsPulseForACallUntilSomebodyComes) {
     Personality pages = pages_Default();
-    pages.set(ioLine_code, BUSY, 0, OUTPUT_FN_LIGHTS);
+    pages.set(ioLine_function, BUSY, 0, OUTPUT_FN_LIGHTS);
     pages.set(outputPattern_offTime, 1, 0, 0);
     pages.set(outputAlert_seconds, 0, 0, 6);
     pages.set(radio_quietWhenPresent, 0, 0, 1);
@@ -243,11 +243,11 @@ TEST(Lines, AnOutputTogglesOnceWithEachTransmission) {
 
 TEST(Lines, AnOutputThatTogglesIsKeptAndOneWithADelayWaits) {
     Personality pages = pages_Default();
-    pages.set(ioLine_code, HORN, 0, 13);
+    pages.set(ioLine_function, HORN, 0, 13);
     pages.set(ioLine_toggles, HORN, 0, 1);
     pages.set(ioLine_mirror, HORN, 0, 34);
-    pages.set(ioLine_code, BUSY, 0, 0);
-    pages.set(ioLine_code, TRANSMITS, 0, OUTPUT_FN_TRUNKED_CALL);
+    pages.set(ioLine_function, BUSY, 0, 0);
+    pages.set(ioLine_function, TRANSMITS, 0, OUTPUT_FN_TRUNKED_CALL);
     pages.set(ioLine_offDelayMs, TRANSMITS, 0, 600);
     const auto press = [] {
         for (const uint8_t active : {1, 0}) {
@@ -299,7 +299,7 @@ TEST(Lines, AWrongOneIsRecordedAndLeftOut) {
     Personality pages = pages_Default();
     pages.set(ioLine_line, EMERGENCY, 0, 28);  // no pin
     pages.set(ioLine_line, UP, 0, 23);         // twice
-    pages.set(ioLine_code, DOWN, 0, 64);
+    pages.set(ioLine_function, DOWN, 0, 64);
     pages.set(ioLine_line, HORN, 0, 27);  // no output
     pages.set(ioLine_toggles, HORN, 0, 1);
     pages.set(ioLine_line, BUSY, 0, 99);

@@ -143,7 +143,7 @@ TEST_P(MptCtcss, OnlyATalkerWhoSendsTheToneIsHeard) {
         pages.set(trunkBandSignalling_receiveToneOf, SIM_MPT, 0, 0);
         pages.set(trunkBandSignalling_transmitTone, SIM_MPT, 0, sendsTone);
         pages.set(trunkBandSignalling_transmitToneOf, SIM_MPT, 0, 0);
-        pages.set(trunkBandSignalling_bandFlag, SIM_MPT, 0, 1);
+        pages.set(trunkBandSignalling_toneEndsFirst, SIM_MPT, 0, 1);
     });
 }
 

@@ -122,7 +122,7 @@ TEST(MptMessages, AStatusMayAskForThePosition) {
     };
     sim_MptFleet(site, {part}, [](Personality& pages) {
         pages.set(dataOptions_reportsOn, SIM_MPT, 0, 1);
-        pages.set(dataOptions_specialStatus, SIM_MPT, 0, 1);
+        pages.set(dataOptions_statusAsksPosition, SIM_MPT, 0, 1);
         pages.set(dataOptions_specialStatusValue, SIM_MPT, 0, 9);
     });
 }
@@ -145,9 +145,8 @@ TEST(MptMessages, ASiteNamesAGroupToFollow) {
             radio.listen(1000);
         }
     };
-    sim_MptFleet(site, {part}, [](Personality& pages) {
-        pages.set(numbering_answersAvailability, SIM_MPT, 0, 1);
-    });
+    sim_MptFleet(site, {part},
+                 [](Personality& pages) { pages.set(numbering_groupByRadioCheck, SIM_MPT, 0, 1); });
 }
 
 TEST(MptMessages, AStunnedRadioStaysSoUntilItIsRevived) {

@@ -98,8 +98,8 @@ TEST(Position, ASentenceIsAnsweredOnTheChannelForItAndTheRadioComesBack) {
     const auto withReportChannel = [](Personality& pages) {
         pages.set(channel_profile, recordOf(pages, "channel", "MDC1200"), 0,
                   recordOf(pages, "profile", "Tracked"));
-        pages.set(gps_channelMode, 0, 0, 1);
-        pages.set(gps_reportChannel, 0, 0, recordOf(pages, "channelEntry", "MDC1200"));
+        pages.set(gps_sentenceChannel, 0, 0, 1);
+        pages.set(gps_answerChannel, 0, 0, recordOf(pages, "channelEntry", "MDC1200"));
     };
     const auto onReportChannel = [&](Personality& pages) {
         withReportChannel(pages);
@@ -146,7 +146,7 @@ TEST(Position, IsReportedByTheClockAlsoAfterASlowReport) {
     const auto periodic = [](Personality& pages) {
         pages.set(gps_period, 0, 0, 1);
         pages.set(gps_reports, 0, 0, 3);
-        pages.set(gps_timeout, 0, 0, 1020);  // the lead-in alone is longer than the period
+        pages.set(gps_leadIn, 0, 0, 1020);  // the lead-in alone is longer than the period
     };
     sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(40'000); }, periodic),
                tracking([](ScriptedRadio& port) {
@@ -197,7 +197,7 @@ TEST(Position, GoesAlongWithSpeechButNotTooOften) {
     enum Place : uint32_t { BEFORE, BEHIND };
     const auto attached = [](Place place) {
         return [place](Personality& pages) {
-            pages.set(gps_attachToKind1, 0, 0, place);
+            pages.set(gps_placeWithAccessory, 0, 0, place);
             pages.set(gps_attachSeconds, 0, 0, 10);
         };
     };

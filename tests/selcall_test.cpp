@@ -425,13 +425,13 @@ TEST(Paging, TakesItsTwoTonesInTheirTimes) {
         pages.set(channel_pagesToUnit, SIMPLEX, 0, 1);
         pages.set(channel_pagesToAll, SIMPLEX, 0, 1);
         for (uint32_t tone = 0; tone < 4; tone++) {
-            pages.set(toneSequence_extra, 0, tone, 0);
+            pages.set(toneSequence_followed, 0, tone, 0);
             pages.set(toneSequence_toneA, 0, tone, 6000 + 1000 * tone);
             pages.set(toneSequence_toneB, 0, tone, 6100 + 1000 * tone);
-            pages.set(toneSequence_codes, 0, tone, tone + 1);
+            pages.set(toneSequence_symbols, 0, tone, tone + 1);
         }
         const std::pair<uint32_t, uint32_t> settings[] = {
-            {toneSequence_reference, 1500},     {toneSequence_firstToneLeast, 16},
+            {toneSequence_centreHz, 1500},      {toneSequence_firstToneLeast, 16},
             {toneSequence_firstToneMost, 24},   {toneSequence_gapMost, 6},
             {toneSequence_secondToneLeast, 50}, {toneSequence_secondToneMost, 70},
             {toneSequence_longToneLeast, 120},  {toneSequence_longToneMost, 200}};

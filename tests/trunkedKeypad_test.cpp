@@ -119,6 +119,27 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheContactOrGroupUnderTheCursor) {
     }
 }
 
+TEST(TrunkedKeypad, TheListOfGroupsTakesOneByItselfAndSignsMayStandBehindThem) {
+    const System& system = systems[1];
+    const SimSite site(system.site);
+    const auto chooses = [&](TrunkedRadio& radio) {
+        awaitHome(radio, system);
+        user_Waits(3000);
+        user_Chooses("Groups");
+        user_Presses("down");
+        EXPECT_TRUE(user_Waits(1500).starts_with("Groups")) << simPanel_Text();
+        EXPECT_SHOWN("Group 102 / City");
+        EXPECT_TRUE(user_Chooses("My groups").starts_with("My groups / [Group 102] / No group / "))
+            << simPanel_Text();
+        EXPECT_TRUE(simPanel_Shows(ICON_CURRENT_GROUP) && simPanel_Shows(ICON_HOME_GROUP));
+        simPanel_Save("groupSigns");
+    };
+    sim_TrunkedFleet(system.system, {chooses}, [](Personality& pages) {
+        pages.set(trunkedHome_groupsSeconds, 0, 0, 2);
+        pages.set(trunkedHome_groupMarks, 0, 0, 0);
+    });
+}
+
 TEST(TrunkedKeypad, AGroupIsRemovedAndATextToNobodyIsNotDelivered) {
     const System& system = systems[0];
     const SimSite site(system.site);

@@ -78,7 +78,7 @@ bool readSettings() {
     Be32 ownAddress;
     Be32 peerAddress;
     if (!paramDb_FillArray(dataPort_speed, 0, speed) ||
-        !paramDb_FillArray(dataPort_handshake, 0, flowControl) ||
+        !paramDb_FillArray(dataPort_flowControl, 0, flowControl) ||
         !paramDb_FillArray(dataPort_ownAddress, 0, ownAddress.bytes) ||
         !paramDb_FillArray(dataPort_peerAddress, 0, peerAddress.bytes)) {
         return false;

@@ -398,7 +398,7 @@ void loadMode() {
         persStore_ReadItem(PERS_ITEM_BLUETOOTH_MODE, &self.stored, sizeof self.stored);
     if (!isStored) {
         self.stored = {static_cast<BtMode>(paramDb_ReadField(bluetooth_mode)),
-                       self.several && paramDb_ReadField(bluetooth_companion) != 0};
+                       self.several && paramDb_ReadField(bluetooth_noPreferences) != 0};
     }
     const BtMode found = self.stored.mode;
     if (found > BT_MODE_TAKES_CALLS) {
@@ -436,7 +436,7 @@ void btMgr_Start(bool fromStoredStartMode) {
     if (!powerDown_RegisterClient(onPowerDown)) return;
     self.started = true;
     self.reconnectsLost = paramDb_ReadField(bluetooth_reconnectsLost) == 1;
-    self.codeRequired = paramDb_ReadField(bluetooth_noCode) == 0;
+    self.codeRequired = paramDb_ReadField(bluetooth_codeOptional) == 0;
     self.several = paramDb_ReadField(bluetooth_several) == 1;
     self.showsStatus = paramDb_ReadField(bluetooth_status) != 0;
     btMgr_InitLinks();

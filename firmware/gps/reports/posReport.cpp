@@ -210,7 +210,7 @@ bool isReportingBlocked() {
         const uint16_t record = dbGet_Field1557(profile);
         const bool exists = record < paramDb_RecordCount(table_reportTriggers);
         const uint32_t setting =
-            exists ? paramDb_ReadField(reportTriggers_channelSetting, record) : 0;
+            exists ? paramDb_ReadField(reportTriggers_userMayReport, record) : 0;
         self.profileReports = setting != 0;
         self.userReports = setting == 2;
     }
@@ -392,13 +392,13 @@ void posReport_GetIdentityText(char (&address)[9]) {
 
 std::optional<uint16_t> posReport_GetReportChannel() {
     constexpr uint32_t CHANNEL_OF_SETTINGS = 1;
-    const auto entry = static_cast<uint16_t>(paramDb_ReadField(gps_reportChannel));
-    if (paramDb_ReadField(gps_channelMode) != CHANNEL_OF_SETTINGS ||
+    const auto entry = static_cast<uint16_t>(paramDb_ReadField(gps_answerChannel));
+    if (paramDb_ReadField(gps_sentenceChannel) != CHANNEL_OF_SETTINGS ||
         !paramDb_HasRecord(table_channelEntry, entry)) {
         return {};
     }
     return dbGet_Field0701(entry);
 }
 
-uint32_t posReport_GetLeadMs() { return paramDb_ReadField(gps_timeout) * 5; }
+uint32_t posReport_GetLeadMs() { return paramDb_ReadField(gps_leadIn) * 5; }
 uint32_t posReport_GetReplyDelayMs() { return paramDb_ReadField(gps_replyDelay) * 10; }

@@ -492,7 +492,7 @@ bool locRep_ReadProfile(LocationProfile* profile, uint8_t key, bool whole, bool 
     uint16_t record = 0;
     while (record < count && paramDb_ReadField(reportTriggers_key, record) != key) record++;
     if (record == count) return false;
-    profile->flag5 = paramDb_ReadField(reportTriggers_carriedFlagC, record);
+    profile->flag5 = paramDb_ReadField(reportTriggers_indicator, record);
     if (whole) {
         readTriggers(profile, record);
         readDistances(profile, key);

@@ -101,7 +101,7 @@ void readTones(uint16_t record, Tone (&tones)[TONES]) {
     size_t count = 0;
     for (uint8_t i = 0; i < TONES; i++) {
         const Tone tone{read(toneSequence_toneA, i, EMPTY), read(toneSequence_toneB, i, EMPTY),
-                        maskOf(read(toneSequence_codes, i, 0))};
+                        maskOf(read(toneSequence_symbols, i, 0))};
         if (count > 0 && tone.valueA != EMPTY && tone.valueA == tones[count - 1].valueA) {
             tones[count - 1].mask |= tone.mask;
         } else {
@@ -320,12 +320,12 @@ void toneSeq_ReadResultEnables(uint16_t channel, ToneSeqProfile* out) {
 void toneSeq_LoadProfile(const ToneSeqProfile& profile) {
     constexpr uint16_t REFERENCE_OF_VARIANT = 1413;
     self.profile = profile;
-    self.slots = paramDb_ElementCount(nullptr, toneSequence_extra, profile.record) / SYMBOLS;
+    self.slots = paramDb_ElementCount(nullptr, toneSequence_followed, profile.record) / SYMBOLS;
     if (self.slots > SLOTS) {
         sysErr_Record(ERROR_SLOTS, self.slots, SLOTS);
         self.slots = SLOTS;
     }
-    const uint16_t reference = paramDb_ReadField(toneSequence_reference, profile.record);
+    const uint16_t reference = paramDb_ReadField(toneSequence_centreHz, profile.record);
     const bool isVariant = profile.variant && reference == REFERENCE_OF_VARIANT;
     self.setup = {.findMs = DETECTOR_MS,
                   .releaseMs = DETECTOR_MS,

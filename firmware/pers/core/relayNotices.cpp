@@ -111,7 +111,7 @@ void onTalkKeyNotice(const TalkKeyNotice& notice) {
     pers_PostRequest1c70(pers_RequesterOf(notice),
                          TransmitKeyState{.source = notice.source,
                                           .value = notice.value,
-                                          .flag = paramDb_ReadField(transmitKey_output30) != 0,
+                                          .flag = paramDb_ReadField(transmitKey_showsBlocked) != 0,
                                           .state = KEY_NOT_GRANTED});
 }
 

@@ -100,7 +100,8 @@ void sysman_AssignSerialPorts() {
         attach(wish.owner, channel);
     }
 
-    const bool reports = sysman_IsReportPending() && paramDb_ReadField(otap_reportsAnyway) == 0;
+    const bool reports =
+        sysman_IsReportPending() && paramDb_ReadField(otap_startsDespiteReports) == 0;
     otap_PostEntityStartFlag(!sysman_GetStartFlag() && !reports && !sysErr_DumpPendingSaved());
     fn20_Start();
 }

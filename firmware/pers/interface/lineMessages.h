@@ -1,5 +1,5 @@
 // Messages of PERS: the accessory lines (GPIO), and what a line can be for. The numbers of the
-// functions are those of ioLine_code.
+// functions are those of ioLine_function.
 #pragma once
 #include "pers/interface/persMessage.h"
 

@@ -51,7 +51,7 @@ bool isBoardInput(uint32_t id) {
 // --- The table
 
 bool loadInput(uint32_t id, uint16_t record) {
-    const auto function = static_cast<InputFunction>(paramDb_ReadField(ioLine_code, record));
+    const auto function = static_cast<InputFunction>(paramDb_ReadField(ioLine_function, record));
     const uint32_t level = paramDb_ReadField(ioLine_activeLevel, record);
     const auto debounceMs = static_cast<uint8_t>(paramDb_ReadField(ioLine_debounceMs, record));
     if (function == INPUT_FN_NONE) return true;

@@ -204,7 +204,7 @@ constexpr MsgRow events[] = {
 }  // namespace
 
 bool outFn_LoadLine(uint32_t id, uint16_t record) {
-    const uint32_t function = paramDb_ReadField(ioLine_code, record);
+    const uint32_t function = paramDb_ReadField(ioLine_function, record);
     const uint32_t level = paramDb_ReadField(ioLine_activeLevel, record);
     const bool toggles = function != OUTPUT_FN_NONE && paramDb_ReadField(ioLine_toggles, record);
     if (function >= OUTPUT_FN_COUNT || self.outputs[function].line != 0) return false;

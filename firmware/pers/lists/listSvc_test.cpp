@@ -228,7 +228,7 @@ TEST(ListTypes, ShortTablesOfThePersonality) {
     const uint16_t zones = sim_AddRing(radio, LIST_ITEM_KIND_TEXT, {"East", "West"});
     radio.set(timeZone_name, 0, 0, zones);
     radio.set(timeZone_name, 1, 0, zones + 1);
-    radio.set(ioLine_code, 0, 0, 57);
+    radio.set(ioLine_function, 0, 0, 57);
     SimLists lists(radio);
 
     const auto text =

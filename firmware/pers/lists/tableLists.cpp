@@ -151,7 +151,7 @@ bool listProv_NamedGetItem(const ListProviderState& state, std::span<char> text,
                            ListItemInfo* info) {
     const uint16_t line = static_cast<const LineList&>(state).lines[positionOf(state)];
     paramDb_ReadTextOrNone(ioLine_name, line, text);
-    info->value = paramDb_ReadOr(ioLine_code, line, FIRST_SHOWN_CODE) - FIRST_SHOWN_CODE;
+    info->value = paramDb_ReadOr(ioLine_function, line, FIRST_SHOWN_CODE) - FIRST_SHOWN_CODE;
     return true;
 }
 constexpr ListProviderOps lineOps = {.getItem = listProv_NamedGetItem};
@@ -198,7 +198,8 @@ ListProvider listProv_CreateNamedTable() {
     auto* list = osHeap_New<LineList>();
     uint16_t count = 0;
     for (uint16_t line = 0; paramDb_HasRecord(table_ioLine, line) && count < SHOWN_CODES; line++) {
-        const bool isShown = paramDb_ReadField(ioLine_code, line) - FIRST_SHOWN_CODE < SHOWN_CODES;
+        const bool isShown =
+            paramDb_ReadField(ioLine_function, line) - FIRST_SHOWN_CODE < SHOWN_CODES;
         if (isShown && paramDb_ReadField(ioLine_direction, line) == IO_LINE_DIRECTION_INPUT) {
             list->lines[count++] = line;
         }

@@ -86,7 +86,8 @@ enum PositionPlace : uint8_t { POSITION_BEFORE, POSITION_BEHIND };
 uint32_t ms() { return static_cast<uint32_t>(osClock_Milliseconds()); }
 
 bool isPositionWanted(PositionPlace place) {
-    constexpr ParamField places[] = {gps_attachToKind0, gps_attachToKind1, gps_attachToKind2};
+    constexpr ParamField places[] = {gps_placeWithMicrophone, gps_placeWithAccessory,
+                                     gps_placeWithHeadset};
     return gps_IsEnabled() && gps_IsOptionSettingOn() && gps_IsRequestFree() &&
            pers_IsTrunkedMonitorBit() &&
            paramDb_ReadField(places[self.request->txKind], 0, self.channelKind) == place;

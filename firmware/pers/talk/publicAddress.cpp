@@ -76,7 +76,7 @@ void endSpeech() {
 }
 
 void startPeriod() {
-    const uint32_t seconds = paramDb_ReadField(radio_keyTimeout);
+    const uint32_t seconds = paramDb_ReadField(radio_publicAddressSeconds);
     if (seconds == 0) return;
     if (!self.period) self.period = osTimer_CreateEvent(PERS_KEY_PERIOD_OVER);
     osTimer_Start(self.period, seconds * 1000);

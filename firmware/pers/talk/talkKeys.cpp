@@ -93,8 +93,8 @@ void setOutput(OutputFunction output, bool on) {
 
 uint8_t classesOf(const Key& key) {
     uint8_t classes = KEY_CLASS_EMERGENCY | KEY_CLASS_LOCKOUT | KEY_CLASS_TIMEOUT;
-    if (rule(key, transmitKey_slotChannelCall)) classes |= KEY_CLASS_EMERGENCY_CHANNEL;
-    if (rule(key, transmitKey_slotRestricted)) classes |= KEY_CLASS_BARRED;
+    if (rule(key, transmitKey_blockedInEmergency)) classes |= KEY_CLASS_EMERGENCY_CHANNEL;
+    if (rule(key, transmitKey_maybeBarred)) classes |= KEY_CLASS_BARRED;
     return classes;
 }
 bool isBlocked(const Key& key) { return classesOf(key) & self.blocked; }
@@ -329,7 +329,7 @@ void linkSlot_Request(const TransmitKey& request) {
         key.kept = request;
         return;
     }
-    if (setting(key, transmitKey_output12)) setOutput(OUTPUT_FN_TALK_KEY, true);
+    if (setting(key, transmitKey_switchesOutput)) setOutput(OUTPUT_FN_TALK_KEY, true);
     if (!othersTalk) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
     if (isBusy(key)) return;
     key.channel = radioSvc_QueryProviderValue16();
@@ -362,7 +362,7 @@ void release(Key& key) {
     linkSlot_Terminate(key);
     if (std::ranges::none_of(self.keys, isDown)) tellUse(key, KEY_FREE);
     if (wasKept) return;
-    if (setting(key, transmitKey_output12)) setOutput(OUTPUT_FN_TALK_KEY, false);
+    if (setting(key, transmitKey_switchesOutput)) setOutput(OUTPUT_FN_TALK_KEY, false);
     if (!linkSlot_AnyBusy()) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_ENDED);
 }
 
@@ -416,7 +416,7 @@ void defer(bool on, bool replays) {
 
 void showBlocked() {
     const bool shown = std::ranges::any_of(self.keys, [](const Key& key) {
-        return isBlocked(key) && setting(key, transmitKey_output30) != 0;
+        return isBlocked(key) && setting(key, transmitKey_showsBlocked) != 0;
     });
     if (std::exchange(self.showsBlocked, shown) != shown) setOutput(OUTPUT_FN_KEYS_BLOCKED, shown);
 }

@@ -260,8 +260,8 @@ TEST(TalkKeys, ObeyTheRulesOfTheirSettings) {
         {"afterwards", [] {}, speech + "use0 talk0 on talk3 free0 talk3 off ", [] {}},
     };
     Personality settings = pages_Default();
-    settings.set(transmitKey_slotRestricted, 0, KEY_ACCESSORY, 1);
-    settings.set(transmitKey_slotChannelCall, 0, KEY_ACCESSORY, 1);
+    settings.set(transmitKey_maybeBarred, 0, KEY_ACCESSORY, 1);
+    settings.set(transmitKey_blockedInEmergency, 0, KEY_ACCESSORY, 1);
     settings.set(transmitKey_barredOnHook, 0, KEY_MICROPHONE, 1);
     Talking radio(settings);
     for (const Rule& rule : rules) {

@@ -219,7 +219,7 @@ void tuneForB() {
 void checkB() {
     if (!paramDb_IsLoaded(0)) sysErr_FatalStop();
     const int32_t error = 2 * self.sum - rf_RxFrequencyCorrection(*self.profile);
-    const uint32_t divisor = rf_ReadBandFieldNotZero(band_measureDivisor, 0, DEFAULT_TOLERANCE);
+    const uint32_t divisor = rf_ReadBandFieldNotZero(band_toleranceDivisor, 0, DEFAULT_TOLERANCE);
     if (static_cast<uint32_t>(std::abs(error)) > self.now.frequency / divisor) {
         step(OUT_OF_TOLERANCE);
         return;

@@ -42,13 +42,13 @@ BandCurves& bandOf(uint32_t frequency) {
     uint32_t hz[POINTS], tuning[POINTS];
     int16_t stored[POINTS]{};
     const bool read = paramDb_FillArray(receiverBand_tuningHz, record, hz) &&
-                      paramDb_FillArray(receiverBand_tuningWord, record, tuning) &&
+                      paramDb_FillArray(receiverBand_frontEndTuning, record, tuning) &&
                       paramDb_FillArray(receiverBand_correctionHz, record, band.offsetHz) &&
-                      paramDb_FillArray(receiverBand_correction, record, stored);
+                      paramDb_FillArray(receiverBand_rssiOffset, record, stored);
     int32_t offset[POINTS];
     std::copy(std::begin(stored), std::end(stored), offset);
     band.fullScaleA = static_cast<uint16_t>(paramDb_ReadField(receiverBand_fullScaleA, record));
-    band.fullScaleB = static_cast<uint16_t>(paramDb_ReadField(receiverBand_fullScaleB, record));
+    band.fullScaleB = static_cast<uint16_t>(paramDb_ReadField(receiverBand_pinAgcFactor, record));
     return read && baseLib_LerpTableInit(POINTS, hz, tuning, band.tuning) &&
            baseLib_LerpTableInitSigned(POINTS, band.offsetHz, offset, band.offset);
 }

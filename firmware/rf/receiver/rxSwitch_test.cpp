@@ -144,8 +144,8 @@ TEST(ReceiverSwitch, ReceivesWithDefaultsWhenItsDatabaseIsDamaged) {
         SCOPED_TRACE(field);
         const auto receive = [field] {
             Personality radio = pages_Default();
-            radio.set(field, 0, 1, 1);                      // below the point before
-            radio.set(receiverBand_tuningWord, 0, 2, 200);  // differs from the default
+            radio.set(field, 0, 1, 1);                          // below the point before
+            radio.set(receiverBand_frontEndTuning, 0, 2, 200);  // differs from the default
             RunningRf rf(radio);
             rx_RequestRxOn(Receivers::tunedTo(440'100'000), answer<'N'>);
             sim_RunFor(30);

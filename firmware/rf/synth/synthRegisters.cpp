@@ -103,10 +103,8 @@ void init() {
     self.usual = choiceOf(*usual);
     const uint32_t divider = rf_ReadBandFieldNotZero(reference_divider, 0, usual->divider);
     self.usual.dividers[false] = self.usual.dividers[true] = divider;
-    self.usual.charges[true] =
-        rf_ReadBandField(reference_transmitOutputDivider, 0, usual->txCharge);
-    self.usual.charges[false] =
-        rf_ReadBandField(reference_receiveOutputDivider, 0, usual->rxCharge);
+    self.usual.charges[true] = rf_ReadBandField(reference_transmitChargePump, 0, usual->txCharge);
+    self.usual.charges[false] = rf_ReadBandField(reference_receiveChargePump, 0, usual->rxCharge);
     self.current = self.usual;
     self.denominator = rf_ReadBandFieldNotZero(reference_modulus, 0, DEFAULT_DENOMINATOR);
 }

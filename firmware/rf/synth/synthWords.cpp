@@ -81,8 +81,8 @@ void init() {
     setBoth(SYNTH_WORD_6_SELECT, 15, 15);
     setBoth(SYNTH_WORD_6_VALUE, rf_ReadBandField(reference_receiveSixthWord, 0, 8500),
             rf_ReadBandField(reference_transmitSixthWord, 0, 0));
-    setBoth(SYNTH_CHARGE, rf_ReadBandField(reference_receiveOutputDivider, 0, 3),
-            rf_ReadBandField(reference_transmitOutputDivider, 0, 11));
+    setBoth(SYNTH_CHARGE, rf_ReadBandField(reference_receiveChargePump, 0, 3),
+            rf_ReadBandField(reference_transmitChargePump, 0, 11));
     self.spurStep =
         static_cast<int32_t>(rf_ReadBandField(reference_spurStepHz, 0, DEFAULT_SPUR_STEP_HZ));
 }

@@ -489,7 +489,7 @@ CallLevelEntry dbGet_Table20Entry(uint16_t call, uint8_t level) {
     if (record == PARAM_NO_RECORD) return NOTHING;
     return {.service = static_cast<uint8_t>(paramDb_ReadField(callLevel_service, record)),
             .enabled = paramDb_ReadField(callLevel_enabled, record) != 0,
-            .option = paramDb_ReadField(callLevel_optionFlag, record) != 0};
+            .option = paramDb_ReadField(callLevel_sentWithCalls, record) != 0};
 }
 
 bool dbGet_DecodeCode(const uint8_t* codes, uint8_t digits, uint8_t* level) {
@@ -717,7 +717,9 @@ uint16_t dbGet_FindCurrentIn(ParamField field, uint16_t offset) {
     return dbGet_FindOffset(field, offset, dbGet_CurrentSelection());
 }
 
-bool dbGet_Field8215Flag() { return readIfFound(permissions_listOption, dbGet_FindCurrentIn82()); }
+bool dbGet_Field8215Flag() {
+    return readIfFound(permissions_showsGroupTalkers, dbGet_FindCurrentIn82());
+}
 
 bool dbGet_Field821a() { return ofSystemWhileTrunked(permissions_bearers); }
 bool dbGet_Field821c() { return ofSystemWhileTrunked(permissions_choosesBearer); }

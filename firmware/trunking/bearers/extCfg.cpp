@@ -42,7 +42,7 @@ void loadDmr() {
     read(&self.reservedStatusB, dmrCalls_reservedStatusB, record);
     read(&self.goAheadTone, dmrCalls_talkPermit, record);
     read(&self.autoAnswerAllowed, dmrCalls_ambientListening, record);
-    read(&self.reservedStatusAllowed, permissions_reservedStatuses, record);
+    read(&self.reservedStatusAllowed, permissions_reservedAreOrdinary, record);
     paramDb_ReadText(ownUnit_sentName, hunt_FindSystemTableRecord(ownUnit_system, 0), self.alias);
 }
 
@@ -52,7 +52,7 @@ void loadMpt() {
     self.goAheadTone = true;
     read(&self.txTimeLimit, hunting_talk, record);
     read(&self.setupTime, hunting_callAnswer, record);
-    read(&self.reservedStatusAllowed, permissions_reservedStatuses, record);
+    read(&self.reservedStatusAllowed, permissions_reservedAreOrdinary, record);
 }
 
 ApiAddress numbered(AddressScheme scheme, uint32_t number) {

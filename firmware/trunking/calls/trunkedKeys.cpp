@@ -188,7 +188,7 @@ void txKey_ReleaseToSignalling() {
 void onPress(const TransmitKey& key) {
     const Requester requester = pers_RequesterOf(key);
     const auto record = static_cast<uint16_t>(key.source);
-    if (self.keyRestriction != 0 && paramDb_ReadField(transmitKey_slotRestricted, record)) {
+    if (self.keyRestriction != 0 && paramDb_ReadField(transmitKey_maybeBarred, record)) {
         return report(requester, key.source, KEY_NOT_GRANTED);
     }
     txKey_SetPressData(key.source, true, requester, key.secondSwitch != 0);
@@ -214,7 +214,7 @@ bool isSource(uint32_t source, int error) {
 void txKey_Init() {
     for (uint16_t n = 0; n < TX_KEY_SOURCES; n++) {
         self.sources[n] = {
-            .priorityFlag = paramDb_ReadField(transmitKey_output12, n) != 0,
+            .priorityFlag = paramDb_ReadField(transmitKey_switchesOutput, n) != 0,
             .priority = static_cast<uint16_t>(paramDb_ReadField(transmitKey_priority, n)),
             .routeMode = pers_LookupField13B01(n),
             .timer = osTimer_CreateCallbackArg(

@@ -292,7 +292,7 @@ TEST(DialPlan, WhatIsBarredStaysSoBehindAStoredNumber) {
         for (const ParamField field :
              {permissions_shortNumbers, permissions_serviceFlags, permissions_pabx,
               permissions_pstn, permissions_otherFleets, permissions_allCalls, permissions_services,
-              permissions_fullNumbers, permissions_statuses, permissions_speechCalls,
+              permissions_fullNumbers, permissions_statuses, permissions_dataCalls,
               permissions_diversion, permissions_diversionOfOthers, permissions_homeNumber,
               dataOptions_texts}) {
             pages.set(field, SIM_MPT, 0, 0);

@@ -90,11 +90,19 @@ bool callMgr_CurrentSelectionOption() {
 }
 
 uint16_t callMgr_ListOptionMask() {
-    constexpr ParamField bits[] = {listOptions_option0, listOptions_option1,  listOptions_option2,
-                                   listOptions_option3, listOptions_option4,  listOptions_option5,
-                                   listOptions_option6, listOptions_option7,  listOptions_option8,
-                                   listOptions_option9, listOptions_option10, listOptions_option11,
-                                   listOptions_option12};
+    constexpr ParamField bits[] = {listOptions_option0,
+                                   listOptions_option1,
+                                   listOptions_option2,
+                                   listOptions_option3,
+                                   listOptions_option4,
+                                   listOptions_option5,
+                                   listOptions_silentOwnCall,
+                                   listOptions_silentOwnEmergency,
+                                   listOptions_option8,
+                                   listOptions_option9,
+                                   listOptions_option10,
+                                   listOptions_silentGroupCall,
+                                   listOptions_silentGroupEmergency};
     uint16_t mask = 0;
     for (size_t i = 0; i < std::size(bits); i++) mask |= paramDb_ReadField(bits[i]) << i;
     return mask;

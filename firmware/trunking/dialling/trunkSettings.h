@@ -159,7 +159,7 @@ inline bool tcfg_Lacks018207() { return !tcfg_Read(permissions_allCalls); }
 inline bool tcfg_Lacks018208() { return !tcfg_Read(permissions_services); }
 inline bool tcfg_Lacks018209() { return !tcfg_Read(permissions_fullNumbers); }
 inline bool tcfg_Lacks01820A() { return !tcfg_Read(permissions_statuses); }
-inline bool tcfg_Lacks01820B() { return !tcfg_Read(permissions_speechCalls); }
+inline bool tcfg_Lacks01820B() { return !tcfg_Read(permissions_dataCalls); }
 inline bool tcfg_Lacks01820C() { return !tcfg_Read(permissions_diversion); }
 inline bool tcfg_Lacks01820D() { return !tcfg_Read(permissions_diversionOfOthers); }
 inline bool tcfg_Has01820E() { return tcfg_Read(permissions_homeNumber); }
@@ -237,7 +237,7 @@ inline bool tcfg_Has01810A() { return tcfg_Read(trunkEmergency_listensLater); }
 inline bool tcfg_Has017D00() { return tcfg_Read(dataOptions_texts); }
 inline uint8_t tcfg_Get017D18() { return tcfg_Read(dataOptions_textCoding); }
 inline bool tcfg_Has017D0D() { return tcfg_Read(dataOptions_reportsOn); }
-inline bool tcfg_Has017D0E() { return tcfg_Read(dataOptions_dataWhileHunting); }
+inline bool tcfg_Has017D0E() { return tcfg_Read(dataOptions_positionInDataCalls); }
 inline bool tcfg_Has017D0F() { return tcfg_Read(dataOptions_terminalData); }
 inline uint8_t tcfg_Get017D14() { return tcfg_Read(dataOptions_alarmMode); }
 inline uint16_t tcfg_Get017D15() { return tcfg_Read(dataOptions_alarmEvery); }

@@ -70,12 +70,13 @@ BandRow readRow(uint8_t system, uint16_t band) {
     uint16_t record = requireRecord(trunkBandSignalling_system, system, 0, &end);
     record = requireRecord(trunkBandSignalling_number, of(trunkBand_signalling), record, &end);
     if (hasMpt()) {
-        row.mpt = {.receiveTone = readTone(record, trunkBandSignalling_receiveTone,
-                                           trunkBandSignalling_receiveToneOf),
-                   .transmitTone = readTone(record, trunkBandSignalling_transmitTone,
-                                            trunkBandSignalling_transmitToneOf),
-                   .toneEndsFirst = paramDb_ReadField(trunkBandSignalling_bandFlag, record) != 0,
-                   .param = paramDb_ReadField(trunkBandSignalling_bandParameter, record)};
+        row.mpt = {
+            .receiveTone = readTone(record, trunkBandSignalling_receiveTone,
+                                    trunkBandSignalling_receiveToneOf),
+            .transmitTone = readTone(record, trunkBandSignalling_transmitTone,
+                                     trunkBandSignalling_transmitToneOf),
+            .toneEndsFirst = paramDb_ReadField(trunkBandSignalling_toneEndsFirst, record) != 0,
+            .param = paramDb_ReadField(trunkBandSignalling_bandParameter, record)};
     }
     if (hasDmr()) {
         row.dmr.colourCode = paramDb_ReadField(trunkBandSignalling_colourCode, record);
@@ -106,10 +107,10 @@ void band_Build(uint8_t system) {
     const uint16_t flags = requireRecord(mptFlags_system, system);
     const auto flag = [flags](ParamField field) { return paramDb_ReadField(field, flags) != 0; };
     if (hasMpt()) {
-        self.mptFlags = {.fixedThresholds = flag(mptFlags_flag0),
-                         .rxSwitch15 = flag(mptFlags_flag1),
-                         .attenuated = flag(mptFlags_flag2),
-                         .audioLevelFlag = flag(mptFlags_flag3),
+        self.mptFlags = {.fixedThresholds = flag(mptFlags_fixedThresholds),
+                         .rxSwitch15 = flag(mptFlags_receiverSwitch15),
+                         .attenuated = flag(mptFlags_attenuator),
+                         .audioLevelFlag = flag(mptFlags_receiverStage),
                          .lateEnd = flag(mptFlags_lateEnd)};
     }
     if (hasDmr()) self.dmrFlag = flag(dmrBand_flag);

@@ -135,22 +135,22 @@ void readHunting(Record& record) {
 void readCalls(Record& record) {
     const SystemRow numbering(numbering_system);
     record.ringsFirst = numbering(numbering_ringsFirst);
-    record.dataReceived = numbering(numbering_dataReceived);
+    record.dataReceived = numbering(numbering_groupLists);
     record.interruptsForEmergency = numbering(numbering_interruptsForEmergency);
     record.sendsGroups = numbering(numbering_sendsGroups);
     record.groupsForm = numbering(numbering_groupsForm);
     record.countsDerived = numbering(numbering_countsDerived);
 
     const SystemRow permissions(permissions_system);
-    record.speechBarred = !permissions(permissions_speechCalls);
+    record.speechBarred = !permissions(permissions_dataCalls);
     record.leftGroupSeconds = permissions(permissions_leftGroupSeconds);
 
     const SystemRow data(dataOptions_system);
     record.sendSeconds = data(dataOptions_sendSeconds);
     record.receiveSeconds = data(dataOptions_receiveSeconds);
     record.reportsOn = data(dataOptions_reportsOn);
-    record.dataWhileHunting = data(dataOptions_dataWhileHunting);
-    record.specialStatus = data(dataOptions_specialStatus);
+    record.dataWhileHunting = data(dataOptions_positionInDataCalls);
+    record.specialStatus = data(dataOptions_statusAsksPosition);
     record.transferOption = data(dataOptions_transferOption);
 
     const SystemRow dtmf(callDtmf_system);
@@ -285,7 +285,7 @@ uint32_t hunt_GetSysParam016C0C() { return get(&Record::controlTimeslot, 1625); 
 bool hunt_GetSysParam016C0D() { return get(&Record::learnsNeighbours, 1631); }
 bool hunt_GetSysParam016C0E() { return get(&Record::takesPriorities, 1637); }
 uint8_t hunt_GetSysParam016C08() {
-    return SystemRow(huntingOptions_system)(huntingOptions_repeatKind);
+    return SystemRow(huntingOptions_system)(huntingOptions_afterLastTry);
 }
 
 uint8_t hunt_GetSysParam016907Or08(bool searching) {
@@ -352,7 +352,7 @@ bool hunt_GetSysParam017D10() { return get(&Record::specialStatus, 1116); }
 bool hunt_GetSysParam017D17() { return get(&Record::transferOption, 1529); }
 
 bool hunt_GetSysParam01820F() {
-    return SystemRow(permissions_system)(permissions_reservedStatuses);
+    return SystemRow(permissions_system)(permissions_reservedAreOrdinary);
 }
 uint8_t hunt_GetSysParam01821D() { return SystemRow(permissions_system)(permissions_rangeA); }
 uint8_t hunt_GetSysParam01821E() { return SystemRow(permissions_system)(permissions_rangeB); }
@@ -405,11 +405,11 @@ uint32_t hunt_GetTable71OptionMask() {
     constexpr struct {
         ParamField field;
         uint32_t bit;
-    } options[] = {{listOptions_option6, 0x0040},
-                   {listOptions_option7, 0x0080},
+    } options[] = {{listOptions_silentOwnCall, 0x0040},
+                   {listOptions_silentOwnEmergency, 0x0080},
                    {listOptions_option8, 0x0100},
-                   {listOptions_option11, 0x0800},
-                   {listOptions_option12, 0x1000}};
+                   {listOptions_silentGroupCall, 0x0800},
+                   {listOptions_silentGroupEmergency, 0x1000}};
     for (const auto& option : options) {
         if (paramDb_ReadField(option.field)) self.listOptions |= option.bit;
     }

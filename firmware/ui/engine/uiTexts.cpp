@@ -189,6 +189,9 @@ bool uiCfg_CallBackLast() { return trunked(trunkedHome_callsBackLast, 1); }
 bool uiCfg_CallBackParty() { return trunked(trunkedHome_callsBackParty, 1); }
 uint32_t uiCfg_HoldSeconds() { return trunked(trunkedHome_holdSeconds, 5); }
 uint32_t uiCfg_PartyHoldSeconds() { return trunked(trunkedHome_partySeconds, 5); }
+uint32_t uiCfg_GroupsSeconds() { return trunked(trunkedHome_groupsSeconds, 0); }
+bool uiCfg_GroupsOfZone() { return trunked(trunkedHome_groupsOfZone, 1); }
+bool uiCfg_GroupMarksAreWords() { return trunked(trunkedHome_groupMarks, 1); }
 bool uiCfg_KeyRepeat() { return trunked(trunkedHome_keyRepeat, 0); }
 bool uiCfg_TextHoldOff() { return trunked(trunkedHome_textHold, 0); }
 bool uiCfg_TextCountdown() { return trunked(trunkedHome_textCountdown, 0); }

@@ -710,6 +710,9 @@ enum UiText : uint32_t {
     TEXT_NO_SUCH_CHANNEL = 1020,
     TEXT_MARK_CURRENT = 1021,
     TEXT_MARK_HOME = 1022,
+    TEXT_MARK_PRIORITY = 1023,
+    TEXT_MARK_ASSIGNED = 1024,
+    TEXT_MARK_FIXED = 1025,
     TEXT_TRACKING = 1026,
     TEXT_OLD_POSITION = 1028,
     TEXT_NO_POSITION = 1029,
@@ -795,6 +798,9 @@ bool uiCfg_CallBackLast();
 bool uiCfg_CallBackParty();
 uint32_t uiCfg_HoldSeconds();
 uint32_t uiCfg_PartyHoldSeconds();
+uint32_t uiCfg_GroupsSeconds();  // until the list takes the group under the cursor; 0: never
+bool uiCfg_GroupsOfZone();
+bool uiCfg_GroupMarksAreWords();
 bool uiCfg_KeyRepeat();
 bool uiCfg_TextHoldOff();
 bool uiCfg_TextCountdown();

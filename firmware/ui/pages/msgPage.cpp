@@ -18,6 +18,7 @@
 #include "ui/screens/menu.h"
 #include "ui/screens/menuActions.h"
 #include "ui/screens/screenBuilders.h"
+#include "ui/screens/widgets.h"
 #include "ui/window/icons.h"
 
 namespace {
@@ -56,6 +57,7 @@ constexpr ScreenId SCREEN_CHANGE_HOME{109}, SCREEN_CHOOSE_BY{110}, SCREEN_SWITCH
     SCREEN_CHANGE_ENTRY{301}, SCREEN_PRIORITY{304};
 constexpr uintptr_t SWITCHES_AT_ONCE = 1;  // the mode of the followed groups' page
 constexpr uint32_t SWITCH_MS = 3000;
+constexpr uint32_t LONGEST_SECONDS = 3600;
 constexpr uint32_t AT_ONCE = 1, AFTER_A_WHILE = 3;  // a request's delay, and its commit
 
 constinit struct {
@@ -67,6 +69,21 @@ bool has(uint8_t flags) { return self.entry.entryFlags & flags; }
 
 // --- The followed groups
 
+// What a group is, behind its name. That it is on can be seen from its check mark.
+struct GroupMark {
+    EntryFlag flag;
+    Icon sign;
+    UiText word;
+    bool mayHaveMore;
+};
+constexpr GroupMark groupMarks[] = {
+    {IS_CURRENT, ICON_CURRENT_GROUP, TEXT_MARK_CURRENT, true},
+    {IS_HOME, ICON_HOME_GROUP, TEXT_MARK_HOME, true},
+    {HAS_PRIORITY, ICON_PRIORITY, TEXT_MARK_PRIORITY, false},
+    {IS_ASSIGNED, ICON_ASSIGNED_GROUP, TEXT_MARK_ASSIGNED, false},
+    {IS_FIXED, ICON_FIXED_GROUP, TEXT_MARK_FIXED, false},
+};
+
 void msgPage_DecorateRow(ScreenPage& page) {
     PageRow& row = page.rows[page.callbackRow];
     const bool isHome = row.value & IS_HOME;
@@ -74,11 +91,18 @@ void msgPage_DecorateRow(ScreenPage& page) {
         page_SetRowText(row, Wording(isHome ? TEXT_NO_GROUP : TEXT_NO_NAME));
     if (row.value & (IS_CURRENT | IS_ON)) row.flags |= LIST_ROW_MARKED;
     if (page.screenId == SCREEN_TRUNK_GROUPS && !(page.openArg & HAS_MENU)) return;
+    const bool inWords = !names_Present() || uiCfg_GroupMarksAreWords();
+    const char startOfSigns[] = {WIDGET_SYMBOL_PART, '\0'};
     char marks[16] = "";
-    if (row.value & HAS_PRIORITY) baseLib_StrlcatUtf8(marks, "^", sizeof marks);
-    if (row.value & IS_CURRENT)
-        baseLib_StrlcatUtf8(marks, Wording(TEXT_MARK_CURRENT), sizeof marks);
-    if (isHome) baseLib_StrlcatUtf8(marks, Wording(TEXT_MARK_HOME), sizeof marks);
+    for (const GroupMark& mark : groupMarks) {
+        if (!(row.value & mark.flag)) continue;
+        const char sign[] = {static_cast<char>(mark.sign), '\0'};
+        const bool isFirst = marks[0] == '\0';
+        if (inWords && !isFirst) baseLib_StrlcatUtf8(marks, " ", sizeof marks);
+        if (!inWords && isFirst) baseLib_StrlcatUtf8(marks, startOfSigns, sizeof marks);
+        baseLib_StrlcatUtf8(marks, inWords ? Wording(mark.word) : sign, sizeof marks);
+        if (!mark.mayHaveMore) break;
+    }
     page_SetRowText(row, row.text.text, marks);
 }
 
@@ -180,6 +204,10 @@ ScreenAnswer msgPage_TextsCallback(PwWindow* window, PageRequest request, uint8_
     ScreenPage& page = page_Get(window);
     const bool ofGroups = page.screenId == SCREEN_TRUNK_GROUPS;
     if (request == PAGE_ROW_ARRIVED && ofGroups) msgPage_DecorateRow(page);
+    if (request == PAGE_TIMEOUT) {
+        page_SendCommand(window, 0);
+        return ANSWER_QUIET;
+    }
     if (request != PAGE_RIGHT_KEY && request != PAGE_TALK_KEY) return ANSWER_NONE;
     if (ofGroups && (page.openArg & HAS_MENU)) {
         menu_OpenTextReply(static_cast<uint8_t>(page_SelectedRow(window).value));
@@ -420,6 +448,7 @@ PwWindow* msgPage_OpenTexts(PwWindow* parent, uintptr_t argument, uint32_t unit)
     if (purpose == TO_CALL || purpose == TO_BROADCAST || purpose == TO_CALL_TOO)
         screen_SetLabelB(page, LABEL_CALL);
     screen_SetDescriptorCallback(page, msgPage_SendEvents);
+    page_SetTimeout(page, std::min(uiCfg_GroupsSeconds(), LONGEST_SECONDS) * 1000);
     page_Show(page, PAGE_TITLE_GIVEN, TITLE_GROUPS, LIST_TRUNK_GROUPS, msgPage_TextsCallback);
     return page;
 }
@@ -437,7 +466,8 @@ void msgPage_InstallHandlers() {
          }},
         {SCREEN_TRUNK_GROUPS,
          [](PwWindow* parent, ScreenId, uintptr_t, uint32_t unit) {
-             return msgPage_OpenTexts(parent, OF_CURRENT, unit);
+             const bool ofAll = names_SideAOffered() && !uiCfg_GroupsOfZone();
+             return msgPage_OpenTexts(parent, ofAll ? 0u : OF_CURRENT, unit);
          }},
         {SCREEN_CHANGE_HOME, msgPage_Reply},
         {SCREEN_SEND_TO_GROUP, msgPage_OpenStatusOrText},

@@ -3,17 +3,18 @@
 #include "ui/window/fonts.h"
 
 enum Icon : char32_t {
-    // FONT_SYMBOLS, 8 rows high. In lists:
-    ICON_STATUS = 33,
-    ICON_URGENT = 34,
-    ICON_TEXT = 35,
-    ICON_UNREAD = 36,
-    ICON_MISSED_CALL = 38,
-    ICON_MISSED_CALLS = 39,
+    // FONT_SYMBOLS, 8 rows high. Behind a followed group:
+    ICON_HOME_GROUP = 33,
+    ICON_PRIORITY = 34,
+    ICON_CURRENT_GROUP = 35,
+    ICON_ASSIGNED_GROUP = 38,
+    ICON_FIXED_GROUP = 39,
+    // In menus and lists:
     ICON_CHOSEN = '*',  // the present setting in a menu
     ICON_UP = '^',
     ICON_DOWN = 'v',
     // In the status bar:
+    ICON_UNREAD = 36,
     ICON_SIGNAL_0 = 48,  // and four more, each with another bar
     ICON_SIGNAL_4 = 52,
     ICON_BATTERY_0 = 53,  // and four more, each fuller
