@@ -91,7 +91,7 @@ TEST(DmrSiteMessages, AnIdleRadioAnswersWhatItIsAsked) {
                     {"is its group there", "send 9C 00 00 41 000065 0007D0", "accepted"},
                     {"its own old request", "send 9C 00 00 00 0007D2 0007D1", ""},
                     {"a cancel of nothing", "send 9C 00 00 0F 0007D1 0007D0", "accepted"},
-                    {"its status", "status 2001 127", "reason 71", "800007d0007f"},
+                    {"its status", "status 2001 127", "has status 0", "800007d0007f"},
                     {"a status of the system", "status 2001 110", "not supported"},
                     {"an alarm", "status 2001 126", "accepted", "800007d0007e"},
                     {"no position", "locate 2001", "not supported"},
@@ -157,7 +157,7 @@ TEST(DmrSiteMessages, APollForTheStatusGetsThePositionOnlyWhereThePagesAllowIt) 
         SCOPED_TRACE(allowed);
         SimSite site("dmr");
         const auto play = [&](TrunkedRadio& radio) {
-            EXPECT_NE(answerTo(site, radio, "status 2001 127").find("reason 71"),
+            EXPECT_NE(answerTo(site, radio, "status 2001 127").find("has status 0"),
                       std::string::npos);
         };
         simDmr_Calls(site, {play}, [=](Personality& pages) {

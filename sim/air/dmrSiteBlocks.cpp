@@ -95,6 +95,9 @@ std::string acknowledgement(Message message) {
     if (reason == Dmr::REGISTERED) return name(message, Dmr::TARGET) + " is registered";
     if (reason == Dmr::UNIT_RESPONSE) return name(message, Dmr::SOURCE) + " responds";
     if (reason == Dmr::SITE_RESPONSE) return "response for " + name(message, Dmr::TARGET);
+    if (reason == Dmr::UNIT_STATUS || reason == Dmr::POLLED_STATUS) {
+        return parties(message) + ", has status " + std::to_string(message.get(Dmr::INFO));
+    }
     for (const auto& row : reasons) {
         if (row.reason == reason) return parties(message) + ", " + row.words;
     }

@@ -189,8 +189,9 @@ SiteOutcome outcomeOf(SiteCall& call, const SiteDmrMessage* answer) {
     const uint32_t reason = answer->get(Dmr::REASON);
     if (reason == Dmr::UNIT_ACCEPTED && call.service != SITE_POLL) return SITE_DONE;
     if (reason == Dmr::RINGING && call.ringsFirst) return SITE_RINGING;
-    call.refusal = static_cast<uint8_t>(reason == Dmr::UNIT_STATUS ? Dmr::POLLED_STATUS : reason);
-    if (reason == Dmr::UNIT_STATUS) call.status = static_cast<uint8_t>(answer->get(Dmr::INFO));
+    call.tellsStatus = reason == Dmr::UNIT_STATUS;
+    call.refusal = static_cast<uint8_t>(call.tellsStatus ? Dmr::POLLED_STATUS : reason);
+    if (call.tellsStatus) call.status = static_cast<uint8_t>(answer->get(Dmr::INFO));
     return SITE_DECLINED;
 }
 

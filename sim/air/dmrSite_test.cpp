@@ -135,6 +135,10 @@ TEST(DmrSite, FetchesAndPassesOnWhatIsAppended) {
         type status 2009 5
         > > C_AHOY 2000 to 2009, status 5 9C 00 02 17
         > dispatcher: status 5 to 2009: not registered
+        type status 2001 127  # asks for his own
+        > > C_AHOY 2000 to 2001, status 127
+        < A1 00 0A 8E 00 07 D0 00 07 D1
+        > dispatcher: 2001 has status 5
         type groups 2001 7 8 9 10
         > > C_DGNAHD site to 2001, addresses 7 8 9 10
         < A1 00 1A 88 FF FE D6 00 07 D1

@@ -1,5 +1,6 @@
 #include "sim/air/site.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <iterator>
@@ -144,9 +145,15 @@ std::vector<SiteCommand> commands() {
     return all;
 }
 
-void listCommands() {
+// Those of that name, or else all.
+void listCommands(const std::string& name) {
     constexpr size_t FORM_WIDTH = 36;
-    for (const SiteCommand& command : commands()) {
+    const std::vector<SiteCommand> all = commands();
+    const auto isMeant = [&](const SiteCommand& command) { return name == command.name; };
+    const bool isKnown = std::ranges::any_of(all, isMeant);
+    self.setting.print(isKnown ? "that line goes:" : "this site understands:");
+    for (const SiteCommand& command : all) {
+        if (isKnown && !isMeant(command)) continue;
         const std::string form = std::string("  ") + command.name + " " + command.arguments;
         self.setting.print(site_Column(form, FORM_WIDTH, 1) + command.meaning);
     }
@@ -181,8 +188,7 @@ bool site_Type(const std::string& line) {
     for (const SiteCommand& command : commands()) {
         if (name == command.name && command.run(arguments)) return true;
     }
-    self.setting.print("this site understands:");
-    listCommands();
+    listCommands(name);
     return false;
 }
 

@@ -46,7 +46,7 @@ struct SiteSetting {
     void (*print)(const std::string& line);
 };
 void site_Start(const SiteKind& kind, const SiteSetting& setting);
-bool site_Type(const std::string& line);  // false: a wrong one, which has got the list
+bool site_Type(const std::string& line);  // false: a wrong one, which has been told the right form
 
 // --- For the sites
 

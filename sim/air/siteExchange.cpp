@@ -76,6 +76,10 @@ void printTaken(const SiteCall& call) {
 void tell(const SiteCall& call, SiteOutcome outcome) {
     if (!isFromSite(call)) {
         self.signalling->tell(call, outcome);
+    } else if (call.tellsStatus) {
+        site_Trace("", SITE_NOTE,
+                   "dispatcher: " + siteExchange_NameOf(call.called) + " has status " +
+                       std::to_string(call.status));
     } else if (call.onEnd == nullptr) {
         const std::string party = siteExchange_NameOf(call.called);
         site_Trace(

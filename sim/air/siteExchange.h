@@ -73,6 +73,7 @@ struct SiteCall {
     SiteOctets request;             // as it was heard; empty when the site calls
     std::vector<SiteOctets> parts;  // of a message, as they go over the air
     uint8_t refusal;                // in the protocol's own code
+    bool tellsStatus;               // the refusal is an answer: the called radio's own status
     void (*onEnd)(const SiteCall& call, SiteOutcome outcome);  // in place of the dispatcher's line
 
     // Written by the exchange:

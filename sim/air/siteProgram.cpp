@@ -94,7 +94,7 @@ int siteProgram_Run(const std::vector<std::string>& arguments) {
         } else if (name.empty() && !word.starts_with("-")) {
             name = word;
         } else {
-            return refuse("there is no option '" + word + "'");
+            return refuse("there is no option '" + word + "'; --help lists them");
         }
     }
     if (name.empty()) return refuseKind("say which site, and its air");

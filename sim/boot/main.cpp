@@ -90,7 +90,7 @@ int workPanel(const std::vector<std::string>& arguments) {
         } else if (*word == "--help" || *word == "-h") {
             wantsHelp = true;
         } else if (word->starts_with("--")) {
-            return refuse("there is no option '" + *word + "'");
+            return refuse("there is no option '" + *word + "'; --help lists them");
         } else {
             words.push_back(*word);
         }
@@ -125,7 +125,8 @@ int main(int count, char** arguments) {
             continue;
         }
         const auto value = values.find(option);
-        if (value == values.end()) return refuse("there is no option '" + option + "'");
+        if (value == values.end())
+            return refuse("there is no option '" + option + "'; --help lists them");
         if (++i == count) return refuse(option + " needs " + value->second);
         if (option == "--state") state = arguments[i];
         const std::string reason = readValue(option, arguments[i], &options);

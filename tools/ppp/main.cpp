@@ -152,7 +152,7 @@ int main(int count, char** arguments) {
         }
         const bool isUdp = option == "--udp";
         if (option != "--state" && option != "--port" && option != "--tcp" && !isUdp) {
-            return refuse("there is no option '" + option + "'");
+            return refuse("there is no option '" + option + "'; --help lists them");
         }
         if (++i == count) return refuse(option + " needs a value");
         PortPair ports;

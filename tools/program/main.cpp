@@ -56,7 +56,7 @@ std::string parse(int count, char** arguments, Options& options) {
             options.unit = unitLabel_Parse(arguments[++i]);
             if (!options.unit) return "--unit is a number from 1 to 50";
         } else if (word.starts_with('-')) {
-            return "there is no option '" + word + "'";
+            return "there is no option '" + word + "'; --help lists them";
         } else if (!options.directory.empty()) {
             return "one directory of pages at a time, not also '" + word + "'";
         } else {

@@ -140,7 +140,8 @@ int main(int count, char** arguments) {
             fputs(USAGE, stdout);
             return EXIT_SUCCESS;
         }
-        if (option != "--state") return refuse("there is no option '" + option + "'");
+        if (option != "--state")
+            return refuse("there is no option '" + option + "'; --help lists them");
         if (++i == count) return refuse("--state needs a directory");
         state = arguments[i];
     }

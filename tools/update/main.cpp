@@ -205,7 +205,7 @@ void make(const Request& request) {
 }
 
 void printKey(const Request& request) {
-    const char* separator = "otap\n   publicKey  ";
+    const char* separator = "\notap\n   publicKey  ";  // a page's tables are paragraphs
     for (const uint8_t byte : readKey(request).point)
         printf("%s%u", std::exchange(separator, ","), byte);
     printf("\n");
@@ -350,7 +350,8 @@ Request parse(const Words& arguments) {
             request.words.push_back(*word);
             continue;
         }
-        if (!values.contains(*word)) refuse("there is no option '" + *word + "'", 2);
+        if (!values.contains(*word))
+            refuse("there is no option '" + *word + "'; --help lists them", 2);
         const int count = values.at(*word);
         if (arguments.end() - word <= count)
             refuse(*word + (count == 1 ? " needs a value" : " needs two values"), 2);
