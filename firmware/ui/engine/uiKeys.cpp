@@ -198,7 +198,10 @@ void onChoiceMade() {
     if (!(self.talkKeys >> self.choosingSource & 1)) return;
     keyTransmitter(self.choosingSource, true);
     // On a trunked system it is the home screen that calls the group, once that is the chosen one.
-    if (uiState_IsTrunked() && screen_GetTopWindow() == screen_GetDefaultWindow())
+    // A popup that names it lets the key through.
+    const PwWindow* top = screen_GetTopWindow();
+    if (screen_GetFocusKind() == SCREEN_KIND_POPUP) top = top->parent;
+    if (uiState_IsTrunked() && top == screen_GetDefaultWindow())
         deliver(UI_KEY_TALK, UI_KEY_PRESSED, self.choosingSource);
 }
 

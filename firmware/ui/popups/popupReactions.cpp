@@ -732,7 +732,8 @@ void popup_OnHeldKey(PwWindow* popup, UiKey key) {
 bool popup_OnTalkKey(PwWindow* popup) {
     if (is(popup, {SCREEN_WARNING, SCREEN_POSITION_TEXTS, SCREEN_IO_LINES, SCREEN_LINE_STATES}))
         return true;
-    const bool goesOn = isStandardWith(popup, {TEXT_CALL_FAILED, 131, 337, TEXT_END_CALL_FIRST});
+    const bool goesOn = namesZoneOrGroup(popup) ||
+                        isStandardWith(popup, {TEXT_CALL_FAILED, 131, 337, TEXT_END_CALL_FIRST});
     if (goesOn ||
         isStandardWith(popup, {TEXT_CALL_QUEUED, TEXT_CHANNEL_BUSY, TEXT_NOT_DURING_CALL, 381})) {
         popup_CloseStandard(popup);
