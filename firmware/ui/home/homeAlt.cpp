@@ -71,6 +71,18 @@ constinit struct {
 void set(Row& row, const char* text) { baseLib_StrlcpyUtf8(row, text, sizeof row); }
 void set(Row& row, UiText text) { uiSvc_GetText(text, row, sizeof row); }
 
+// A dialled sequence of tones has the radio's own number in it, too.
+void cutOwnNumber(char* sequence, const char* own) {
+    const size_t length = strlen(own);
+    char* at = length != 0 ? strstr(sequence, own) : nullptr;
+    if (at == nullptr) return;
+    const bool isFirst = at == sequence;
+    const char separator = isFirst ? at[length] : at[-1];
+    if (separator != '-') return;
+    const char* rest = at + length + isFirst;
+    memmove(at - !isFirst, rest, strlen(rest) + 1);
+}
+
 // In an emergency it matters who needs help, not which group he has called.
 void setParty(Row& row, const UiCallRecord& call) {
     const bool toGroup = (call.flags & UI_CALL_GROUP) && !uiState_CallIsGroupKind();
@@ -149,6 +161,7 @@ void homeAlt_OnOwnCall() {
     self.hasTalker = false;
     set(self.rowA, TEXT_PLACING_CALL);
     set(self.rowB, uiCall_GetPeerText());
+    cutOwnNumber(self.rowB, uiState_Call().calling.address.text);
     const uint32_t number = uiState_Call().called.number;
     if (self.rowB[0] == '\0' && number != 0)
         baseLib_U32ToDecimalString(number, self.rowB, sizeof self.rowB);
