@@ -5,6 +5,7 @@
 #include "sim/testing/trunkedRadios.h"
 #include "storage/config/paramFields.h"
 #include "trunking/calls/callIndications.h"
+#include "ui/home/homeContent.h"
 #include "ui/screens/screen.h"
 
 namespace {
@@ -119,6 +120,26 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheContactOrGroupUnderTheCursor) {
     }
 }
 
+TEST(TrunkedKeypad, TheTalkKeyCallsTheChosenGroupUnderThePopupThatNamesIt) {
+    const System& system = systems[1];
+    const SimSite site(system.site);
+    const auto chooses = [&](TrunkedRadio& radio) {
+        EXPECT_TRUE(radio.awaitService());
+        user_Waits(10'000);
+        user_Chooses("Groups");
+        user_Presses("down");
+        user_Does("key talk down");
+        EXPECT_SHOWN(system.nextGroup);
+        user_Waits(1000);
+        EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+        user_Does("key talk up");
+        simPanel_Save("groupPopup");
+    };
+    sim_TrunkedFleet(system.system, {chooses}, [](Personality& pages) {
+        pages.set(trunkedHome_style, 0, 0, HOME_STYLE_ZONE);
+    });
+}
+
 TEST(TrunkedKeypad, TheListOfGroupsTakesOneByItselfAndSignsMayStandBehindThem) {
     const System& system = systems[1];
     const SimSite site(system.site);
@@ -156,8 +177,12 @@ TEST(TrunkedKeypad, AGroupIsRemovedAndATextToNobodyIsNotDelivered) {
                          user_Chooses("Texts/New text");
                          user_Presses("4 right");
                          EXPECT_EQ(user_Chooses("Send/Number"), "Send to number / Back");
-                         user_Presses("4 1 right");
+                         EXPECT_EQ(user_Presses("9 9 9 9 9 9 right"), "Invalid number / Clear");
+                         EXPECT_EQ(user_Waits(4000), "Send to number / 999999 / Clear  Send");
+                         user_Presses("left left left left left left 4 1 right");
                          EXPECT_SHOWN("Not delivered");
+                         user_Presses("f2");
+                         EXPECT_SHOWN("Scanning off");
                      }});
 }
 

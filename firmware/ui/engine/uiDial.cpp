@@ -79,7 +79,6 @@ bool uiDial_SetDigits(const char* text, size_t length) {
 void uiDial_Send() {
     char text[MOST_CHARACTERS + 1];
     compose(text, sizeof text, self.count);
-    self.count = 0;
     if (text[0] != '\0') screen_DialString(SCREEN_NO_TARGET, text, strlen(text));
 }
 

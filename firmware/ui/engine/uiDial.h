@@ -23,7 +23,7 @@ enum DialMode : uint32_t {
 // The level's part of the number. False: too long, or not what the level takes. True without a
 // level.
 [[nodiscard]] bool uiDial_SetDigits(const char* text, size_t length);
-void uiDial_Send();           // dials all levels, and ends them
+void uiDial_Send();           // dials all levels; they stay, in case the number is refused
 void uiDial_End();            // the last level
 void uiState_ClearPending();  // all of them
 

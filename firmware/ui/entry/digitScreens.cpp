@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "pers/interface/bluetoothMessages.h"
+#include "pers/interface/channelMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -433,10 +434,28 @@ ScreenAnswer digitEntry_ShortCodeEvents(PwWindow* entry, DigitEvent event, uint8
         return ANSWER_USED;
     }
     uiReq_Request1c7e(SELECT_BY_NUMBER, static_cast<uint16_t>(valueOf(record)), 0);
-    return popup_Answer(ANSWER_QUIET, levels, CLOSE_TO_DEFAULT);
+    record.answered = true;
+    return ANSWER_QUIET;
 }
 
-bool leaveWhenBusy(const PwEvent& event) {
+// The number stays when there is no such channel.
+bool onSelectionAnswer(const DigitEntryRecord& record, const CallProgress& answer) {
+    constexpr uint32_t REFUSED = 1, UNKNOWN = 1;
+    constexpr uint8_t NUMBER = 99;  // in place of a slot
+    if (!record.answered || !uiState_MatchesNotice(answer)) return false;
+    const bool isUnknown =
+        answer.progress == REFUSED && answer.progressClass == UNKNOWN && answer.slot == NUMBER;
+    if (isUnknown) {
+        uiEvt_RejectWithText(TEXT_NO_SUCH_CHANNEL);
+    } else {
+        screen_ScheduleRefresh();
+    }
+    return isUnknown;
+}
+
+bool filterChannelNumber(const PwEvent& event) {
+    if (const auto* answer = messageOf<CallProgress>(event))
+        return onSelectionAnswer(digitEntry_Record(event.window), *answer);
     const auto* notice = messageOf<UnitNotice>(event);
     if (notice != nullptr && notice->subject == UNIT_CHOOSES_BY_LINE &&
         notice->secondValue == UNIT_BEGINS) {
@@ -451,7 +470,7 @@ PwWindow* digitEntry_OpenShortCode(PwWindow* parent, ScreenId screen, uintptr_t 
     PwWindow* entry = createFor(parent, screen, argument, unit, CODE_DIGITS, LABEL_END);
     digitEntry_Record(entry).titleBar = true;
     screen_SetTitleShort(entry, TITLE_CHANNEL_NUMBER);
-    screen_SetDescriptorCallback(entry, leaveWhenBusy);
+    screen_SetDescriptorCallback(entry, filterChannelNumber);
     return show(entry, digitEntry_ShortCodeEvents);
 }
 
@@ -534,7 +553,7 @@ bool screen_EntryKeyHook(bool released, uint32_t keyValue, DigitMode mode) {
 bool sendDialled(DigitEntryRecord& record) {
     const size_t typed = record.length - record.prefixLength;
     if (typed == 0) return false;
-    // A number that was refused has used up the buffer; the user may mend it and try again.
+    // In a call the screen has been opened for tones, without a level.
     if (!uiDial_Busy(SCREEN_DIAL) && (record.prefixLength != 0 || !uiDial_Begin(DIAL_NUMBER)))
         return false;
     if (!uiDial_SetDigits(record.digits + record.prefixLength, typed)) return false;

@@ -17,10 +17,13 @@ TEST(DigitEntry, ANumberChoosesItsChannel) {
         EXPECT_EQ(user_Presses("3 9 # 9 9 9"), "Channel number / 3999 / Clear  Select");
         EXPECT_EQ(user_Presses("left left left"), "Channel number / 3 / Clear  Select");
         EXPECT_EQ(user_Presses("right"), "CTCSS / Local / Zones  Menu");
-        EXPECT_EQ(user_Presses("9 9 right"), "No such channel / Clear");
-        EXPECT_EQ(user_Waits(3000), "CTCSS / Local / Zones  Menu");
+        EXPECT_EQ(user_Presses("4 4 right"), "No such channel / Clear");
+        EXPECT_EQ(user_Waits(3000), "Channel number / 44 / Clear  Select");
+        for (const char* keys : {"left right", "4 right"}) {
+            EXPECT_EQ(user_Presses(keys), "DCS / Local / Zones  Menu") << keys;
+        }
         user_Presses("1");  // and forgotten
-        EXPECT_EQ(user_Waits(60'000), "CTCSS / Local / Zones  Menu");
+        EXPECT_EQ(user_Waits(60'000), "DCS / Local / Zones  Menu");
     });
 }
 
@@ -29,7 +32,7 @@ TEST(DigitEntry, ADialledSelectiveCallReachesItsRadio) {
         user_Chooses("Calls/Selective call");
         EXPECT_TRUE(has(user_Presses("1 2 right"), "12XXX")) << simPanel_Text();
         user_Presses("3 4 6 right");
-        user_Waits(3000);
+        EXPECT_EQ(user_Waits(3000), "In call / 12346 / End");
         simPanel_Save("entry-selective");
     };
     const auto called = [] { EXPECT_TRUE(simPanel_WaitFor("12345", 20'000)) << simPanel_Text(); };

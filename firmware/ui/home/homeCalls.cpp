@@ -91,6 +91,10 @@ bool namesNetwork(uint32_t outcome) {  // in its text
     return outcome >= TRUNK_LACKS_SETTING && outcome <= TRUNK_NOT_SUPPORTED;
 }
 
+bool refusesNumber(uint32_t outcome) {
+    return outcome <= TRUNK_REFUSED || outcome == TRUNK_NO_SERVICE || outcome == TRUNK_NOT_POSSIBLE;
+}
+
 const Ending* find(std::span<const Ending> endings, uint32_t code) {
     const auto found = std::ranges::find(endings, code, &Ending::code);
     return found != endings.end() ? &*found : nullptr;
@@ -469,6 +473,14 @@ void call_OnOutcome(const DialAnswer& answer) {
     if (code == TRUNK_SETTING_CLEARED) self.staysOnChannel = false;
     if (code == TRUNK_SETTING_DROPPED) status_SetOutcomeCallback(call_OnStatusNote);
     home_ClearDialText();
+    // What the user has typed stays, and he can mend it.
+    if (refusesNumber(code) && screen_FindWindow(SCREEN_DIAL)) {
+        return popup_PostRequest(SCREEN_POPUP,
+                                 {.fromText = true,
+                                  .text = outcome->text,
+                                  .timeoutMs = LONG_POPUP_MS,
+                                  .closeHook = [](PwWindow* popup) { return popup; }});
+    }
     uiState_ClearPending();
     if (code != TRUNK_SHOWS_OWN_NUMBER) screen_ScheduleRefresh();
     home_Refresh();

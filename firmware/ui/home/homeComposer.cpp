@@ -260,15 +260,6 @@ void onDialAnswer(const DialAnswer& answer) {
     digitEntry_ShowIdentityResult(answer, screen_GetTopScreenId());
 }
 
-void onSelectionRefused(const CallProgress& progress) {
-    constexpr uint32_t REFUSED = 1, UNKNOWN = 1;
-    constexpr uint8_t DIALLED = 99;  // it has had no slot
-    if (uiState_MatchesNotice(progress) && progress.progress == REFUSED &&
-        progress.progressClass == UNKNOWN && progress.slot == DIALLED) {
-        uiEvt_RejectWithText(TEXT_NO_SUCH_CHANNEL);
-    }
-}
-
 constexpr MsgRow messages[] = {
     on<JobNotice::ID, onJob>,
     on<CallNotice::ID, onCall>,
@@ -280,7 +271,6 @@ constexpr MsgRow messages[] = {
     on<ToneSendNotice::ID, homeAlt_OnMessage1C4C>,
     on<TransmitNotice::ID, onTransmit>,
     on<ChannelName::ID, mmi_ComposeHomeScreen>,
-    on<CallProgress::ID, onSelectionRefused>,
     on<ZoneName::ID, mmi_ComposeHomeScreen>,
     on<ScanResult::ID, mmi_ComposeHomeScreen>,
     on<ScanDetails::ID, mmi_ComposeHomeScreen>,

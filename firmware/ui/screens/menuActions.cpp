@@ -21,6 +21,7 @@ void dial(DialMode mode, const char* number) {
     uiEvt_AnswerKey(accepted);
     if (!accepted) return;
     uiDial_Send();
+    uiState_ClearPending();
     screen_ScheduleRefresh();
 }
 
