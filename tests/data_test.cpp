@@ -170,7 +170,7 @@ TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
         for (const auto& next : cases) {
             TextSendRequest request{.channel = next.channel,
                                     .addressKind = next.to,
-                                    .subject = 1,
+                                    .subject = TEXT_BY_CHANNEL,
                                     .number = next.number};
             request.text.length = static_cast<uint16_t>(next.text.copy(request.text.text, 160));
             pers_PostFor(REQUESTER_UI, request);

@@ -371,7 +371,8 @@ TEST(Preset, TakesItsChannelAndSendsTheTextThere) {
             if (auto* text = sim_As<TextResult>(body))
                 outcomes += std::to_string(text->outcome) + " ";
         });
-        TextSendRequest request{.addressKind = TEXT_TO_PRESET, .subject = 1, .text = {5, "Hello"}};
+        TextSendRequest request{
+            .addressKind = TEXT_TO_PRESET, .subject = TEXT_BY_CHANNEL, .text = {5, "Hello"}};
         request.address.set("00002002");
         {
             const SchedulerLock lock;  // the second one comes too soon

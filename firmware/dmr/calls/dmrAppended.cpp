@@ -289,6 +289,7 @@ bool dmrAddr_FromGatewayUdt(const DmrUdt& udt, TrunkAddressBlock* party) {
             std::copy_n(udt.octets, std::min(udt.payloadLength, MOST_OCTETS), party->digits);
             return true;
         case DMR_GATEWAY_IP:
+            if (udt.format != DMR_UDT_IP_ADDRESS) return false;
             if (udt.payloadLength != IPV4 && udt.payloadLength != IPV6) return false;
             party->form = TRUNK_FORM_IP;
             party->ip.isV6 = udt.payloadLength == IPV6;

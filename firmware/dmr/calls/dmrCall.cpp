@@ -412,11 +412,10 @@ bool dmrCall_SendPendingIndication() {
 }
 
 void dmrCall_SendMissedCall(TrunkAddress caller, uint16_t callFlags) {
-    hunt_SendCallMgrBlock(0, RECEIVED_MISSED_CALL, {}, callFlags, caller);
+    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {}, callFlags, caller);
 }
 void dmrCall_SendNoMissedCall() {
-    constexpr uint32_t FROM_NOBODY = 2;
-    hunt_SendCallMgrBlock(FROM_NOBODY, RECEIVED_UNKNOWN_CALLER, {}, 0, {});
+    hunt_SendCallMgrBlock(INBOX_STAYS, RECEIVED_UNKNOWN_CALLER, {}, 0, {});
 }
 void dmrCall_SendCleared(TermClearReason reason) {
     hunt_SendCallMgrIndicationA(hunt_GetOwnTrunkAddress(), reason);

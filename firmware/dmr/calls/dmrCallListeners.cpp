@@ -17,8 +17,6 @@ constinit struct {
     uint32_t sequence;  // of the newest offer; never 0
 } self{};
 
-void acceptOffer(uint32_t sequence) { dmrCall_AcceptOffer(sequence); }
-
 }  // namespace
 
 void dmrCall_AddStateListener(DmrStateListener listener) {
@@ -130,10 +128,6 @@ void dmrCall_PostRemoveStateListener(DmrStateListener listener) {
 void dmrCall_PostAddOfferListener(DmrOfferListener listener) {
     osMsg_Call<dmrCall_AddOfferListener>(TASK_ID_CP, listener);
 }
-void dmrCall_PostRemoveOfferListener(DmrOfferListener listener) {
-    osMsg_Call<dmrCall_RemoveOfferListener>(TASK_ID_CP, listener);
-}
-void dmrCall_PostAcceptOffer(uint32_t sequence) { osMsg_Call<acceptOffer>(TASK_ID_CP, sequence); }
 void dmrCall_PostAnswerOffer(uint32_t sequence, bool refuse) {
     osMsg_Call<dmrCall_AnswerOffer>(TASK_ID_CP, sequence, refuse);
 }

@@ -9,10 +9,8 @@ enum DmrCallNotice : uint32_t {
     DMR_NOTICE_FAILED,
     DMR_NOTICE_NOT_STARTED,
 };
-inline bool dmrCall_IsOfferKindValid(
-    DmrCallNotice notice) {  // the call is over, one way or another
-    return notice != DMR_NOTICE_JOINED;
-}
+// The call is over, one way or another.
+inline bool dmrCall_IsOfferKindValid(DmrCallNotice notice) { return notice != DMR_NOTICE_JOINED; }
 using DmrStateListener = void (*)(DmrCallNotice notice);
 void dmrCall_AddStateListener(DmrStateListener listener);
 void dmrCall_RemoveStateListener(DmrStateListener listener);
@@ -39,8 +37,8 @@ using DmrOfferListener = void (*)(DmrOfferedCall call, TrunkAddress party, uint3
 void dmrCall_AddOfferListener(DmrOfferListener listener);
 void dmrCall_RemoveOfferListener(DmrOfferListener listener);
 void dmrCall_OfferCall(DmrOfferKind kind, DmrOfferedCall call, uint32_t party);
-void dmrCall_OfferRequest(const DmrAhoy& request,
-                          bool isData);  // these two also keep what they offer
+// These two also keep what they offer.
+void dmrCall_OfferRequest(const DmrAhoy& request, bool isData);
 void dmrCall_OfferGrant(const DmrGrant& grant, uint32_t party);
 
 // Only the newest offer counts. An answer declines it: as refused, or as not supported.
@@ -54,8 +52,6 @@ void dmrCall_ClearListeners();
 void dmrCall_PostAddStateListener(DmrStateListener listener);
 void dmrCall_PostRemoveStateListener(DmrStateListener listener);
 void dmrCall_PostAddOfferListener(DmrOfferListener listener);
-void dmrCall_PostRemoveOfferListener(DmrOfferListener listener);
-void dmrCall_PostAcceptOffer(uint32_t sequence);
 void dmrCall_PostAnswerOffer(uint32_t sequence, bool refuse);
 void dmrCall_PostSetDataCallback(DmrDataCallback callback);
 void dmrCall_PostClearDataCallback();

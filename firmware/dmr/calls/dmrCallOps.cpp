@@ -140,9 +140,9 @@ void dtmfKeyDown(uint8_t character) {
 
 void interruptTalker() {
     if (dmrCall_GetPhase() != DMR_CALL_PAYLOAD || dmrTch_TxRequestPending()) {
-        return hunt_SendCallMgrWordB(DMR_INTERRUPT_NOT_NOW);
+        return hunt_SendCallMgrWordB(INTERRUPT_NOT_NOW);
     }
-    if (dmrSys_ProtocolLevel() <= 2) return hunt_SendCallMgrWordB(DMR_INTERRUPT_NOT_SUPPORTED);
+    if (dmrSys_ProtocolLevel() <= 2) return hunt_SendCallMgrWordB(INTERRUPT_NOT_SUPPORTED);
     dmrTch_InterruptRequest();
 }
 

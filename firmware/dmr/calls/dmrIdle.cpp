@@ -199,18 +199,17 @@ DmrReason takeUserStatus(const Status& status) {
         if (action.actionClass == STATUS_ACTION_ALERT) {
             callFlags |= hunt_StatusAlertCode(action.actionIndex);
         }
-        hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{status.number}}, callFlags, status.sender,
-                              status.group);
+        hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_STATUS, {{status.number}}, callFlags,
+                              status.sender, status.group);
         reason = DMR_REASON_ACCEPTED;
     }
     return action.runAction ? runAction(action, status, reason) : reason;
 }
 
 DmrReason takeSystemStatus(const Status& status) {
-    constexpr uint8_t ALARM_CANCELLED = 124, ALARM = 126;
-    if (status.number == ALARM_CANCELLED) {
+    if (status.number == DMR_STATUS_ALARM_OVER) {
         hunt_SendCallMgrIndicationF(false, status.sender, status.callFlags);
-    } else if (status.number != ALARM) {
+    } else if (status.number != DMR_STATUS_ALARM) {
         return DMR_REASON_NOT_SUPPORTED;
     } else if (hunt_GetStatusBit1()) {
         return DMR_REASON_REFUSED;
@@ -228,13 +227,12 @@ DmrReason takeCallBackStatus(const Status& status) {
     if (!keepsCallBacks()) return DMR_REASON_NOT_SUPPORTED;
     if (hunt_GetStatusBit1()) return DMR_REASON_REFUSED;
     if (hunt_GetServiceBit0() && !withdraws) return DMR_REASON_BUSY;
-    hunt_SendCallMgrBlock(withdraws, RECEIVED_CALL_BACK, {{status.number}}, status.callFlags,
-                          status.sender, status.group);
+    hunt_SendCallMgrBlock(withdraws ? INBOX_WITHDRAWS : INBOX_ADDS, RECEIVED_CALL_BACK,
+                          {{status.number}}, status.callFlags, status.sender, status.group);
     return DMR_REASON_ACCEPTED;
 }
 
 void onStatus(const DmrAhoy& ahoy) {
-    constexpr uint8_t STATUS_POLL = 127;
     if (ahoy.source == dmrCall_OwnUnit()) return;
     if (radioSvc_IsStunnedOrKilled()) return answerIfAlone(ahoy, DMR_REASON_REFUSED);
     const uint32_t level = dmrSys_ProtocolLevel();
@@ -249,9 +247,9 @@ void onStatus(const DmrAhoy& ahoy) {
         status.number == dmrTrunkCfg_StatusA() || status.number == dmrTrunkCfg_StatusB();
     if (isReserved && !hunt_GetSysParam01820F()) {
         answerIfAlone(ahoy, takeCallBackStatus(status));
-    } else if (status.number == STATUS_POLL && level > 0 && !ahoy.isGroup) {
+    } else if (status.number == DMR_STATUS_POLL && level > 0 && !ahoy.isGroup) {
         // Anybody can poll: he gets the position as well only where reports on request are allowed.
-        hunt_SendCallMgrIndicationE(status.sender, !hunt_GetSysParam017D0D(), STATUS_POLL);
+        hunt_SendCallMgrIndicationE(status.sender, !hunt_GetSysParam017D0D(), DMR_STATUS_POLL);
         answerWithOwnStatus(ahoy);
     } else if (dmrPos_LevelAbove2AndOver99(status.number)) {
         answerIfAlone(ahoy, takeSystemStatus(status));

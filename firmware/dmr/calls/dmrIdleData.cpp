@@ -85,7 +85,8 @@ DmrReason takeText(const DmrUdt& udt, const TrunkDataBlock& block, TextCodec cod
         ReceivedContent text{};
         text.dataLength = static_cast<uint16_t>(
             convert({text.data, sizeof text.data}, codec, {block.data, block.dataLength}));
-        hunt_SendCallMgrBlock(0, RECEIVED_TEXT, text, flagsOf(udt), dmrCall_Address(udt.source),
+        hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_TEXT, text, flagsOf(udt),
+                              dmrCall_Address(udt.source),
                               udt.isGroup ? dmrCall_Address(udt.destination) : TrunkAddress{});
     }
     return forward(udt, block, isLong(udt));
@@ -137,7 +138,8 @@ DmrReason takeNamedGroup(const DmrUdt& udt) {
     if (!hasPlace && !fits(dmrPos_AddressListCount() + 1, hunt_GetSelectionFreeCount())) {
         return DMR_REASON_BUSY;
     }
-    GasResultRecord named{.mode = 1, .select = udt.named.flag, .addresses = {group}};
+    GasResultRecord named{
+        .mode = GAS_RESULT_NAMED_GROUP, .select = udt.named.flag, .addresses = {group}};
     convert({named.name, sizeof named.name - 1}, TEXT_CODEC_UTF16BE,
             {udt.named.text, std::min(udt.payloadLength - BEFORE_NAME, LONGEST_NAME)});
     hunt_SendGroupServiceRecord(named);
@@ -169,12 +171,11 @@ bool countListedGroups(const TrunkDataBlock& list, size_t* count) {
 
 DmrReason takeGroupList(const DmrUdt& udt) {
     constexpr uint8_t REPLACES = 0x80;
-    constexpr uint32_t ASSIGNED = 2;  // a kind in the list of groups
     if (!takesGroups()) return DMR_REASON_NOT_SUPPORTED;
     const TrunkDataBlock list = dmrUdtRec_Octets(TRUNK_DATA_GROUP_LIST, udt);
     size_t count;
     if (!countListedGroups(list, &count)) return DMR_REASON_REFUSED;
-    const int kept = list.data[0] & REPLACES ? 0 : hunt_CountAddressKind(ASSIGNED);
+    const int kept = list.data[0] & REPLACES ? 0 : hunt_CountAddressKind(GROUP_OF_SYSTEM);
     if (!fits(count, hunt_GetSelectionFreeCount() - kept)) return DMR_REASON_BUSY;
     hunt_SendCallMgrBlocksKind7(senderOf(udt), list);
     return DMR_REASON_ACCEPTED;

@@ -221,7 +221,7 @@ void onPolledStatus(const DmrAck& ack) {
     dmrOutgoing_Responded();
     dmrOutgoing_ReportResponse(ack.reasonCode, DMR_SERVICE_STATUS);
     if (dmrAddr_IsPlainAddress(ack.source)) {
-        hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{ack.responseInfo}}, 0,
+        hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_STATUS, {{ack.responseInfo}}, 0,
                               dmrCall_Address(ack.source));
     }
     succeed(TRUNK_EVENT_STATUS_SENT);

@@ -15,7 +15,8 @@ constexpr uint8_t DATA_HI_RATE = 0x08, DATA_SEVERAL_ITEMS = 0x04;
 constexpr uint8_t STATUS_TO_GROUP = 0x40;
 
 bool areValid(uint16_t callFlags, int error) {
-    constexpr uint16_t NOT_IN_DMR = 0x1C0C;
+    constexpr uint16_t NOT_IN_DMR = TRUNK_FLAG_KEYED | TRUNK_FLAG_DURING_EMERGENCY |
+                                    TRUNK_FLAG_INCLUDE | TRUNK_FLAG_ALERT_LEVEL;
     if (callFlags & NOT_IN_DMR) sysErr_Record(error, callFlags);
     return !(callFlags & NOT_IN_DMR);
 }

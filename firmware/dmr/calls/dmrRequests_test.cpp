@@ -103,8 +103,11 @@ TEST(DmrRequests, ATerminalsPositionArrivesAtTheOther) {
 TEST(DmrRequests, ADiversionToAHostTakesOnlyAWholeAddress) {
     start();
     for (const uint8_t length : {0, 4, 16, 22, 46}) {
-        DmrUdt udt{.format = DMR_UDT_TEXT_8, .source = DMR_GATEWAY_IP, .payloadLength = length};
-        TrunkAddressBlock party;
-        EXPECT_EQ(dmrAddr_FromGatewayUdt(udt, &party), length == 4 || length == 16) << length;
+        for (const DmrUdtFormat format : {DMR_UDT_IP_ADDRESS, DMR_UDT_TEXT_8}) {
+            const DmrUdt udt{.format = format, .source = DMR_GATEWAY_IP, .payloadLength = length};
+            const bool isAddress = format == DMR_UDT_IP_ADDRESS && (length == 4 || length == 16);
+            TrunkAddressBlock party;
+            EXPECT_EQ(dmrAddr_FromGatewayUdt(udt, &party), isAddress) << length << " " << format;
+        }
     }
 }

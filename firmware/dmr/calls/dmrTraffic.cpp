@@ -242,9 +242,8 @@ void silence() {
 
 // The tone that says that the own call stands also says "go ahead", where the user hears it.
 bool soundsWhenConnected() {
-    constexpr uint32_t GROUP = 0x800, GROUP_EMERGENCY = 0x1000, UNIT = 0x40, UNIT_EMERGENCY = 0x80;
-    const uint32_t ofGroup = self.grant.emergency ? GROUP_EMERGENCY : GROUP;
-    const uint32_t ofUnit = self.grant.emergency ? UNIT_EMERGENCY : UNIT;
+    const QuietCall ofGroup = self.grant.emergency ? QUIET_GROUP_EMERGENCY : QUIET_GROUP_CALL;
+    const QuietCall ofUnit = self.grant.emergency ? QUIET_UNIT_EMERGENCY : QUIET_UNIT_CALL;
     return !(hunt_GetTable71OptionMask() & (self.grant.isGroupCall ? ofGroup : ofUnit));
 }
 
@@ -295,7 +294,7 @@ void stay() {}
 
 void enterListen() {
     if (cameFrom(TCH_LISTEN_FIRST)) return;
-    if (cameFrom(TCH_RECEIVE)) dmrTch_FinishTxRequest(DMR_INTERRUPT_CHANNEL_FREE);
+    if (cameFrom(TCH_RECEIVE)) dmrTch_FinishTxRequest(INTERRUPT_CHANNEL_FREE);
     if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
     self.call.transmitLeft = 0;
     watchSync();
@@ -372,7 +371,7 @@ void leaveChannel() {
 
 void enterCleanup() {
     if (std::exchange(self.call.releasedWhileJoining, false)) dmrTch_Release();
-    dmrTch_FinishTxRequest(DMR_INTERRUPT_CALL_OVER);
+    dmrTch_FinishTxRequest(INTERRUPT_CALL_OVER);
     leaveChannel();
     osTimer_Delete(&self.tick);
     dmrTa_SetLcSource({});

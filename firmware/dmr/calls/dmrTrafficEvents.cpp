@@ -123,8 +123,8 @@ void pressAgain() {
 
 // --- Interrupting the talker
 
-void finish(DmrInterruptResult result) {
-    if (result != DMR_INTERRUPT_CHANNEL_FREE || dmrTch_Call().isBroadcast) {
+void finish(InterruptNotice result) {
+    if (result != INTERRUPT_CHANNEL_FREE || dmrTch_Call().isBroadcast) {
         if (std::exchange(self.pttWaits, false)) hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
     } else if (self.pttWaits) {
         osMsg_Call<pressAgain>(TASK_ID_CP);
@@ -137,9 +137,9 @@ void finish(DmrInterruptResult result) {
 }
 
 void onChannelFree(TimeoutHolder*) {
-    if (dmrTch_State() != TCH_RECEIVE) dmrTch_FinishTxRequest(DMR_INTERRUPT_CHANNEL_FREE);
+    if (dmrTch_State() != TCH_RECEIVE) dmrTch_FinishTxRequest(INTERRUPT_CHANNEL_FREE);
 }
-void onTalkerGoesOn(TimeoutHolder*) { dmrTch_FinishTxRequest(DMR_INTERRUPT_FAILED); }
+void onTalkerGoesOn(TimeoutHolder*) { dmrTch_FinishTxRequest(INTERRUPT_FAILED); }
 
 bool isOnControlChannel() {
     return self.interruptCall == FINDS_CONTROL_CHANNEL || self.interruptCall == ASKS;
@@ -153,9 +153,9 @@ void leaveControlChannel() {
     hunt_OnPayloadCall();
 }
 
-void returnToCall(DmrInterruptResult result) {
+void returnToCall(InterruptNotice result) {
     leaveControlChannel();
-    if (result != DMR_INTERRUPT_ACCEPTED) {
+    if (result != INTERRUPT_ACCEPTED) {
         dmrTch_FinishTxRequest(result);
     } else if (self.txRequestPending) {
         self.interruptCall = WAS_ACCEPTED;
@@ -164,22 +164,21 @@ void returnToCall(DmrInterruptResult result) {
     dmrTch_Event(TCH_ON_INTERRUPT_OVER);
 }
 
-void onInterruptTimeOver(TimeoutHolder*) { returnToCall(DMR_INTERRUPT_FAILED); }
+void onInterruptTimeOver(TimeoutHolder*) { returnToCall(INTERRUPT_FAILED); }
 
 void onInterruptAsked(DmrSigResult result) {
-    if (result != DMR_SIG_DONE) return returnToCall(DMR_INTERRUPT_FAILED);
-    hunt_SendCallMgrWordB(DMR_INTERRUPT_ASKED);
+    if (result != DMR_SIG_DONE) return returnToCall(INTERRUPT_FAILED);
+    hunt_SendCallMgrWordB(INTERRUPT_ASKED);
 }
 
 void onControlChannel(bool inService) {
-    constexpr uint8_t STATUS_ENDS_CALL = 123, STATUS_INTERRUPTS = 125;
     if (self.interruptCall != FINDS_CONTROL_CHANNEL) return;
-    if (!inService || self.withdrawn) return returnToCall(DMR_INTERRUPT_FAILED);
+    if (!inService || self.withdrawn) return returnToCall(INTERRUPT_FAILED);
     self.interruptCall = ASKS;
     const DmrRandRequest request = dmrReq_BuildStatusTransport(
         trunkAddr_Block(dmrCall_Address(dmrTch_OtherParty())),
         dmrTch_Call().isGroupCall ? TRUNK_FLAG_GROUP : 0,
-        dmrTch_LeavesByInterrupt() ? STATUS_ENDS_CALL : STATUS_INTERRUPTS);
+        dmrTch_LeavesByInterrupt() ? DMR_STATUS_END_CALL : DMR_STATUS_INTERRUPT);
     dmrRaReq_Submit(request, onInterruptAsked);
 }
 
@@ -246,7 +245,7 @@ void dmrTch_OnRcCommand(uint8_t command) {
         dmrMac_CancelData(DMR_ALL_JOBS, DMR_CANCEL_WITHDRAWN);
     } else if (dmrTch_State() == TCH_TX_ACTIVE) {
         dmrTch_PttRequest(DMR_PTT_RELEASE);
-        if (!dmrTch_IsListenedTo()) hunt_SendCallMgrWordB(DMR_INTERRUPT_BY_OTHER);
+        if (!dmrTch_IsListenedTo()) hunt_SendCallMgrWordB(INTERRUPT_BY_OTHER);
     }
 }
 
@@ -255,13 +254,13 @@ void dmrTch_OnInterruptAck(const DmrAck& ack) {
     if (ack.source != DMR_GATEWAY_SITE || dmrRaReq_IsUnsent()) return;
     dmrRaReq_ValidResponse();
     if (dmrReason_Class(ack.reasonCode) == DMR_ACK) {
-        returnToCall(DMR_INTERRUPT_ACCEPTED);
+        returnToCall(INTERRUPT_ACCEPTED);
     } else if (ack.reasonCode == DMR_REASON_SITE_NOT_SUPPORTED) {
-        returnToCall(DMR_INTERRUPT_NOT_SUPPORTED);
+        returnToCall(INTERRUPT_NOT_SUPPORTED);
     } else if (ack.reasonCode == DMR_REASON_NOT_PERMITTED) {
-        returnToCall(DMR_INTERRUPT_NOT_PERMITTED);
+        returnToCall(INTERRUPT_NOT_PERMITTED);
     } else if (dmrReason_Class(ack.reasonCode) == DMR_NACK) {
-        returnToCall(DMR_INTERRUPT_FAILED);
+        returnToCall(INTERRUPT_FAILED);
     }
 }
 
@@ -292,10 +291,10 @@ bool dmrTch_NeedsPermitTone() {
 
 void dmrTch_InterruptRequest() {
     self.followsInterrupt = self.withdrawn = false;
-    if (dmrSys_ProtocolLevel() <= 2) return finish(DMR_INTERRUPT_NOT_SUPPORTED);
-    if (!self.mayInterrupt) return finish(DMR_INTERRUPT_DISABLED);
-    hunt_SendCallMgrWordB(DMR_INTERRUPT_BEGUN);
-    if (dmrTch_State() != TCH_RECEIVE) return finish(DMR_INTERRUPT_CHANNEL_FREE);
+    if (dmrSys_ProtocolLevel() <= 2) return finish(INTERRUPT_NOT_SUPPORTED);
+    if (!self.mayInterrupt) return finish(INTERRUPT_DISABLED);
+    hunt_SendCallMgrWordB(INTERRUPT_BEGUN);
+    if (dmrTch_State() != TCH_RECEIVE) return finish(INTERRUPT_CHANNEL_FREE);
     self.txRequestPending = true;
     dmrTch_Event(TCH_ON_INTERRUPT);
 }
@@ -327,7 +326,7 @@ void dmrTch_OnChannelLeft() {
     if (dmrMacRx_ServicesReady()) dmrMacRx_Unregister(DMR_PDU_IDLE);
 }
 
-void dmrTch_FinishTxRequest(DmrInterruptResult result) {
+void dmrTch_FinishTxRequest(InterruptNotice result) {
     if (self.txRequestPending) finish(result);
 }
 
@@ -345,5 +344,5 @@ void dmrTch_EndInterruptCall() {
 // A hunt that runs is waited for.
 void dmrTch_WithdrawInterruptCall() {
     self.withdrawn = true;
-    if (self.interruptCall == ASKS) returnToCall(DMR_INTERRUPT_FAILED);
+    if (self.interruptCall == ASKS) returnToCall(INTERRUPT_FAILED);
 }

@@ -2,6 +2,7 @@
 // and protections, the user's PTT, and his wish to interrupt the talker. In the CP task.
 #pragma once
 #include "dmr/formats/dmrCsbk.h"
+#include "trunking/system/huntCallEvents.h"
 
 // --- From the site
 
@@ -22,20 +23,6 @@ bool dmrTch_PttRequest(DmrPtt ptt);  // false: refused, and the call manager has
 bool dmrTch_IsPttDown();
 bool dmrTch_NeedsPermitTone();
 
-// How a wish to interrupt the talker stands, as the call manager hears it.
-enum DmrInterruptResult : uint32_t {
-    DMR_INTERRUPT_NOT_NOW = 0,
-    DMR_INTERRUPT_BEGUN = 2,
-    DMR_INTERRUPT_ASKED = 3,
-    DMR_INTERRUPT_ACCEPTED = 4,
-    DMR_INTERRUPT_CHANNEL_FREE = 5,
-    DMR_INTERRUPT_DISABLED = 6,
-    DMR_INTERRUPT_NOT_SUPPORTED = 7,
-    DMR_INTERRUPT_NOT_PERMITTED = 8,
-    DMR_INTERRUPT_FAILED = 9,
-    DMR_INTERRUPT_CALL_OVER = 10,
-    DMR_INTERRUPT_BY_OTHER = 11,  // this radio was the talker
-};
 void dmrTch_InterruptRequest();
 bool dmrTch_TxRequestPending();
 // Any task: whether this radio may interrupt, and whether it gives way when it is only asked to.
@@ -46,7 +33,7 @@ void dmrTch_SetInterruptOptions(bool enabled, bool givesWay);
 void dmrTch_ResetPermission();
 void dmrTch_OnJoined(bool again);
 void dmrTch_OnChannelLeft();
-void dmrTch_FinishTxRequest(DmrInterruptResult result);  // if one is pending
+void dmrTch_FinishTxRequest(InterruptNotice result);  // if one is pending
 
 void dmrTch_StartInterruptCall();
 void dmrTch_EndInterruptCall();

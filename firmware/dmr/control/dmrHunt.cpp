@@ -31,7 +31,6 @@ constexpr uint32_t IDENTITY_MARGIN_MS = 300;
 
 enum Depth : uint8_t { FINDS_SYNC, FINDS_SITE, FINDS_CLEAN_SITE };
 enum MacState : uint8_t { MAC_CLOSED, MAC_OPEN, MAC_CLOSES };
-enum NoticeResult : uint8_t { NOTICE_REFUSED, NOTICE_TAKEN, NOTICE_AGAIN };
 
 struct Check {
     enum : uint8_t { NONE, AWAITS_SYNC, LISTENS, CLOSES } phase;
@@ -236,9 +235,9 @@ void onMacClosed() {
     std::exchange(self.macClosed, nullptr)();
 }
 
-void onNoticeResult(uint8_t result) {
-    if (result == NOTICE_AGAIN) self.noticePending = true;
-    if (result != NOTICE_TAKEN) return;
+void onNoticeResult(BlockResult result) {
+    if (result == BLOCK_INTERRUPTED) self.noticePending = true;
+    if (result != BLOCK_DONE) return;
     self.noticeAcknowledged = true;
     dmrBearer_SetWanted(true);
 }
@@ -321,7 +320,7 @@ void dmrHunt_ArmSiteNotice() {
 
 void dmrHunt_SendSiteNotice() {
     if (hunt_GetState() != HUNT_IN_SERVICE || !std::exchange(self.noticePending, false)) return;
-    SiteNotice notice{.block = {.option = 1}, .reply = [](uint8_t result) {
+    SiteNotice notice{.block = {.option = 1}, .reply = [](BlockResult result) {
                           osMsg_Call<onNoticeResult>(TASK_ID_CP, result);
                       }};
     std::ranges::copy(dmrTrunkCfg_DataAddress(), notice.block.ip.octets);

@@ -29,7 +29,6 @@ constexpr size_t MOST_REFUSALS = 8;
 
 constexpr uint8_t OPTION_REGISTER = 1;  // of the C_RAND; 0 deregisters
 constexpr uint8_t TARGET_IS_GROUP = 1;
-constexpr uint32_t GROUP_WITH_REGISTRATION = 2;  // how the radio's groups are told to the site
 constexpr uint32_t RECORD_OF_DMR = 2;
 
 enum State : uint8_t { IDLE, REQUESTS, WAITS, LEAVES };
@@ -134,7 +133,7 @@ void send() {
     DmrRandRequest request = randomAccessTo(self.request.systemCode, OPTION_REGISTER);
     TrunkAddress group{};
     self.namesGroup = dmrSys_ProtocolLevel() > 2 && hunt_IsSysParam017328One() &&
-                      hunt_GetSysParam017315() == GROUP_WITH_REGISTRATION &&
+                      hunt_GetSysParam017315() == GROUPS_TOLD_AT_EACH_REGISTRATION &&
                       hunt_GetSingleFlagged(&group);
     if (self.namesGroup) {
         request.target = group.value;

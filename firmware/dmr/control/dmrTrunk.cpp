@@ -24,7 +24,6 @@
 
 namespace {
 
-constexpr uint32_t FIRST_START = 1;
 constexpr uint16_t OF_THE_SYSTEM = 0xFFFF;  // in place of a conventional channel
 
 constexpr uint32_t OPTION_FIXED_POSITION = 1 << 5;
@@ -76,7 +75,7 @@ CallMgrStartRecord startRecord() {
         .optionCalls = !hunt_IsSysParam01820BClear(),
         .rawDataLimit = 368,
         .dataLimit = 368,
-        .dataCoding = 0,
+        .dataCoding = LIMIT_IN_BITS,
         .maxStatus = 127,
         .reservedStatusA = dmrTrunkCfg_StatusA(),
         .reservedStatusB = dmrTrunkCfg_StatusB(),
@@ -106,7 +105,7 @@ void resetControlChannel() {
 }
 
 void dmrTrunk_Start(const SignallingStartParams& params) {
-    const bool isFirst = params.startKind == FIRST_START;
+    const bool isFirst = params.startKind == SIGNALLING_FIRST_START;
     const uint32_t options = hunt_GetSystemOptionMask();
     dmrPos_TrunkStartReset((options & OPTION_FIXED_POSITION) != 0,
                            (options & OPTION_PROTOCOL_LEVEL_1) != 0);

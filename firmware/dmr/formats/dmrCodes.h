@@ -68,6 +68,14 @@ enum DmrReason : uint8_t {
     DMR_REASON_WAIT = 224,
 };
 
+enum DmrReservedStatus : uint8_t {  // from radio to radio; users choose among the lower ones
+    DMR_STATUS_END_CALL = 123,      // to the talker: all leave
+    DMR_STATUS_ALARM_OVER = 124,
+    DMR_STATUS_INTERRUPT = 125,  // to the talker: give way
+    DMR_STATUS_ALARM = 126,
+    DMR_STATUS_POLL = 127,  // report your position
+};
+
 enum DmrProtectKind : uint8_t {  // of a P_PROTECT
     DMR_PROTECT_NO_PTT = 0,
     DMR_PROTECT_PTT = 1,

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "dmr/data/dmrLoc.h"
+#include "dmr/formats/dmrCodes.h"
 #include "platform/sysErr.h"
 #include "rf/synth/bands.h"
 #include "trunking/system/huntRecord.h"
@@ -158,7 +159,9 @@ bool matchByFlag(Blocks, Fields* fields, DmrMsg* message) {
 bool matchAck(Blocks, DmrAck* fields, DmrMsg* message) {
     constexpr uint8_t FROM_GROUP = 0x40;
     const uint8_t reason = fields->reasonCode;
-    const bool fromUnit = reason == 98 || reason == 99 || reason == 101;
+    const bool fromUnit = reason == DMR_REASON_REGISTERED ||
+                          reason == DMR_REASON_SITE_POLLED_STATUS ||
+                          reason == DMR_REASON_GROUPS_ATTACHED;
     const bool fromGroup = !fromUnit && (fields->responseInfo & FROM_GROUP);
     match(message, fields->target, DMR_ADDRESS_UNIT, fields->source, unitOrGroup(fromGroup));
     return true;
@@ -260,7 +263,6 @@ void matchPositionReport(const DmrGrant& grant, DmrMsg* message) {
 }
 
 bool finishGrant(Blocks blocks, DmrGrant* fields, DmrMsg* message) {
-    constexpr uint32_t ALL_UNITS = 0xFFFFFF;
     const bool appended = message->kind >= DMR_GRANT_VOICE_MBC;
     const uint32_t first = appended ? DMR_GRANT_VOICE_MBC : DMR_GRANT_VOICE;
     const GrantKind& kind = grantKinds[message->kind - first];
@@ -270,7 +272,7 @@ bool finishGrant(Blocks blocks, DmrGrant* fields, DmrMsg* message) {
     fields->isGroupCall = kind.isGroup;
     fields->isData = kind.isData;
     fields->isBroadcast = kind.kind == DMR_GRANT_BROADCAST ||
-                          (kind.kind == DMR_GRANT_GROUP_VOICE && fields->target == ALL_UNITS);
+                          (kind.kind == DMR_GRANT_GROUP_VOICE && fields->target == DMR_ALL_UNITS);
 
     uint16_t number = fields->channel;
     if (appended && readAppendedChannel(blocks, fields)) {
@@ -335,13 +337,12 @@ size_t encodeTiming(const DmrMsgRow& row, const void* record, std::span<uint8_t>
 }
 
 size_t encodeAckvit(const DmrMsgRow& row, const void* record, std::span<uint8_t> blocks) {
-    constexpr uint8_t SERVICE_KIND = 13;
     const DmrAckvit& ackvit = *static_cast<const DmrAckvit*>(record);
     DmrRandRequest fields{};
     fields.target = ackvit.target;
     fields.source = ackvit.source;
     fields.proxyFlag = ackvit.serviceKindFlag;
-    fields.serviceKind = SERVICE_KIND;
+    fields.serviceKind = DMR_SERVICE_SUPPLEMENTARY;
     return encode<DmrRandRequest, addressBits, randBits>(row, &fields, blocks);
 }
 

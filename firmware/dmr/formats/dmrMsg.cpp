@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dmr/formats/dmrCodes.h"
 #include "dmr/formats/dmrCsbk.h"
 #include "dmr/formats/dmrUdt.h"
 #include "platform/BaseLibrary/bits.h"
@@ -12,8 +13,6 @@
 
 namespace {
 
-constexpr uint32_t LAST_ADDRESS = 0xFFFFFF;
-constexpr uint32_t ALL_GATEWAY = 0xFFFEC8;
 constexpr uint32_t ALL_OF_SYSTEM = 0xFFFED4;
 constexpr uint32_t FIRST_ALL_UNITS = 0xFFFFFD;
 constexpr uint32_t FIRST_ALL_CONVENTIONAL = 0xFFFFF0;
@@ -162,11 +161,11 @@ uint8_t dmrMsg_FilterAddress(const DmrAddressQuery& query, uint32_t* matched) {
 uint8_t dmrMsg_FilterTrunked(const DmrAddressQuery& query, uint32_t* matched) {
     const uint32_t address = query.address;
     *matched = 0;
-    if (query.significantBits > 24 || address > LAST_ADDRESS) {
+    if (query.significantBits > 24 || address > DMR_ALL_UNITS) {
         sysErr_Record(88, query.significantBits, address);
         return 0;
     }
-    const bool oldAllUnits = address == ALL_GATEWAY && self.level <= 1;
+    const bool oldAllUnits = address == DMR_GATEWAY_OLD_GROUP && self.level <= 1;
     if (query.significantBits == 0 && !oldAllUnits) return DMR_MATCH_EVERY_RADIO;
     if (oldAllUnits || address == ALL_OF_SYSTEM || address >= FIRST_ALL_UNITS) {
         *matched = address;
@@ -182,7 +181,7 @@ uint8_t dmrMsg_FilterConventional(const DmrAddressQuery& query, uint32_t* matche
     const DmrIdentity& own = self.identity;
     const uint32_t address = query.address;
     *matched = address;
-    if (address >= FIRST_ALL_CONVENTIONAL && address <= LAST_ADDRESS) return DMR_MATCH_SPECIAL;
+    if (address >= FIRST_ALL_CONVENTIONAL && address <= DMR_ALL_UNITS) return DMR_MATCH_SPECIAL;
     uint8_t match = 0;
     if (query.kind != DMR_ADDRESS_GROUP) {
         if (address == own.ownAddress) {

@@ -515,27 +515,27 @@ struct BlockRow {
     int error;        // of more; it counts as one block then
 };
 constexpr BlockRow blockRows[] = {
-    {0, {79, 175, 271, 367}, 0},  // bits
-    {1, {20, 44, 68, ANY}, 0},    // digits
-    {3, {11, 25, 38, ANY}, 0},
-    {4, {10, 22, 34, ANY}, 0},
-    {5, {10, 22, 34, ANY}, 0},
-    {6, {79, 175, 271, 367}, 0},
-    {7, {10, ANY}, 0},
-    {8, {10, 22, 34, 46}, 1475},
-    {9, {15, ANY}, 0},
-    {10, {10, 22, 34, 46}, 1506},
-    {11, {ANY}, 0},
-    {16, {-1, ANY}, 0},
+    {TRUNK_DATA_BITS, {79, 175, 271, 367}, 0},
+    {TRUNK_DATA_DIGITS, {20, 44, 68, ANY}, 0},
+    {TRUNK_DATA_TEXT_7, {11, 25, 38, ANY}, 0},
+    {TRUNK_DATA_TEXT_8, {10, 22, 34, ANY}, 0},
+    {TRUNK_DATA_TEXT_16, {10, 22, 34, ANY}, 0},
+    {TRUNK_DATA_BINARY, {79, 175, 271, 367}, 0},
+    {TRUNK_DATA_NMEA, {10, ANY}, 0},
+    {TRUNK_DATA_GROUP_LIST, {10, 22, 34, 46}, 1475},
+    {TRUNK_DATA_IP_ADDRESS, {15, ANY}, 0},
+    {TRUNK_DATA_ADDRESSES, {10, 22, 34, 46}, 1506},
+    {TRUNK_DATA_POSITION_1, {ANY}, 0},
+    {TRUNK_DATA_POSITION_2, {-1, ANY}, 0},
     {19, {ANY}, 0},
-    {20, {10, 22, 34, 46}, 1506},
-    {21, {10, 22, 34, 46}, 1506},
-    {22, {10, 22, 34, 46}, 1506},
-    {23, {10, 22, 34, 46}, 1506},
-    {24, {10, 22, 34, 46}, 1506},
+    {TRUNK_DATA_BOARD_NAME, {10, 22, 34, 46}, 1506},
+    {TRUNK_DATA_VERSION_TEXT, {10, 22, 34, 46}, 1506},
+    {TRUNK_DATA_DATABASE_NUMBER, {10, 22, 34, 46}, 1506},
+    {TRUNK_DATA_ALIAS, {10, 22, 34, 46}, 1506},
+    {TRUNK_DATA_VERSION, {10, 22, 34, 46}, 1506},
     {26, {6, 18, 30, ANY}, 0},
-    {29, {10, 22, 34, ANY}, 0},
-    {30, {-1, ANY}, 0},
+    {TRUNK_DATA_LOCATION, {10, 22, 34, ANY}, 0},
+    {TRUNK_DATA_POSITION_12, {-1, ANY}, 0},
 };
 
 }  // namespace
@@ -543,8 +543,9 @@ constexpr BlockRow blockRows[] = {
 uint8_t dmrUdt_BlockCount(uint32_t dataKind, int count, int extra) {
     for (const BlockRow& row : blockRows) {
         if (row.dataKind != dataKind) continue;
-        if (dataKind == 0 || dataKind == 6) count = (count - 1) * 8 + extra;
-        if (dataKind == 1) count = (count - 1) * 2 + extra / 4;
+        if (dataKind == TRUNK_DATA_BITS || dataKind == TRUNK_DATA_BINARY)
+            count = (count - 1) * 8 + extra;
+        if (dataKind == TRUNK_DATA_DIGITS) count = (count - 1) * 2 + extra / 4;
         for (uint8_t blocks = 1; blocks <= std::size(row.most); blocks++) {
             if (count <= row.most[blocks - 1]) return blocks;
         }

@@ -118,7 +118,7 @@ void avail_OnSendRequest(const TextRequest& request) {
     const bool hasChannel = sysman_GetModeHandlerIndex() != PERS_MODE_TRUNKED &&
                             dbGet_Map05To15(request.channel, &profile);
     if (!hasChannel) return refuse(request, TEXT_NO_CHANNEL);
-    TextSendRequest send{.channel = request.channel, .subject = 1};
+    TextSendRequest send{.channel = request.channel, .subject = TEXT_BY_CHANNEL};
     if (!findAddress(request, profile, send)) return refuse(request, TEXT_NO_ADDRESS);
     if (request.textLength <= sizeof send.text.text) {
         send.text.length = request.textLength;

@@ -316,11 +316,12 @@ enum TextAddressKind : uint32_t {
     TEXT_TO_TRUNK_PAIR = 6,
     TEXT_TO_PRESET = 7,  // its sequence sends the text, to the address
 };
+enum TextPath : uint32_t { TEXT_BY_CHANNEL = 1, TEXT_BY_TRUNKED_SYSTEM = 2 };
 struct TextSendRequest : PersMessage {
     static constexpr uint16_t ID = 0x2828;
     uint16_t channel;
     uint32_t addressKind;
-    uint32_t subject;  // 1: on a conventional channel; 2: on a trunked system
+    TextPath subject;
     uint32_t number;
     CountedText<33> address;
     PaddedText<160> text;

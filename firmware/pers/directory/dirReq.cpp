@@ -347,7 +347,7 @@ bool addressByCode(TextSendRequest& send, DirEntry entry) {
 
 void dirReq_SendText(uint16_t channel, DirEntry entry, const PaddedText<160>& text,
                      Requester requester) {
-    TextSendRequest send{.channel = channel, .subject = 1};
+    TextSendRequest send{.channel = channel, .subject = TEXT_BY_CHANNEL};
     copyText(send.text, text, 667);
     const bool hasAddress =
         dirRec_Exists(entry) && (addressOnDmr(send, entry) || addressByCode(send, entry));
@@ -595,7 +595,7 @@ void dirReq_OnSendText(const DirectoryTextRequest& request) {
         dirRec_Exists(entry) ? dirRec_BindingSummary(dirRec_BindingOf(entry)) : TrkDialRecord{};
     if (!number.valid) return tellOutcome(entry, false, 0, REQUESTER_CONTROL_HEAD);
     TextSendRequest send{.addressKind = TEXT_TO_TRUNK_ADDRESS,
-                         .subject = 2,
+                         .subject = TEXT_BY_TRUNKED_SYSTEM,
                          .trunkFlags = dirReq_CallOptions(number, DIR_CALL_TEXT),
                          .trunkAddress = addressOf(number)};
     copyText(send.text, request.text, 741);

@@ -15,7 +15,7 @@
 #include "pers/lists/tableLists.h"
 #include "platform/osHeap.h"
 #include "storage/config/dbGet.h"
-#include "trunking/calls/callIndications.h"
+#include "trunking/calls/statusRequests.h"
 #include "trunking/dialling/dialRecords.h"
 #include "trunking/dialling/storedNumbers.h"
 #include "trunking/groups/groupLists.h"

@@ -27,10 +27,8 @@ enum : int {
 constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_MS = 2000;
 constexpr uint32_t GRANT_KEPT_MS = 500;
 constexpr uint16_t BROADCAST_FLAGS = TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
-constexpr uint32_t NOTICE_TURN_IS_OVER = 11;
 
 enum Origin : uint32_t { ORIGIN_NONE, ORIGIN_DIALLED, ORIGIN_OFFERED };
-enum TracePhase : uint32_t { PHASE_INACTIVE, PHASE_OUTGOING, PHASE_PAYLOAD = 3, PHASE_STOPPED = 5 };
 
 struct SessionEvent {
     uint32_t bearer;
@@ -46,7 +44,7 @@ constinit struct {
     CallControlRecord current;
     uint32_t bearer = BEARER_NONE;
     ExtEndReason endReason = EXT_END_NORMAL;
-    TracePhase phase = PHASE_STOPPED;
+    TracedCallPhase phase = TRACED_STOPPED;
     bool suspended = true;
     ExtCallState returnState;  // when a talk request comes to nothing
     bool grantPending;         // the bearer has granted talk for the key that set the call up
@@ -121,12 +119,11 @@ void onGoAhead() {
 }
 
 bool holdsAlertTones() {
-    constexpr uint32_t UNIT = 0x40, UNIT_EMERGENCY = 0x80, GROUP = 0x800, GROUP_EMERGENCY = 0x1000;
     const bool isEmergency = self.current.emergency;
     if (extAddr_IsGroupLike(self.current.party.scheme)) {
-        return self.serviceOptions & (isEmergency ? GROUP_EMERGENCY : GROUP);
+        return self.serviceOptions & (isEmergency ? QUIET_GROUP_EMERGENCY : QUIET_GROUP_CALL);
     }
-    return self.serviceOptions & (isEmergency ? UNIT_EMERGENCY : UNIT);
+    return self.serviceOptions & (isEmergency ? QUIET_UNIT_EMERGENCY : QUIET_UNIT_CALL);
 }
 
 // --- States
@@ -153,15 +150,15 @@ void leaveState(ExtCallState next) {
     if (isTalking(self.state) && !isTalking(next)) {
         withdrawTalkIntent();
         const bool isTakenAway = next != EXT_CALL_TALK_RELEASING && !self.current.autoAnswer;
-        if (isTakenAway) hunt_SendCallMgrWordB(NOTICE_TURN_IS_OVER);
+        if (isTakenAway) hunt_SendCallMgrWordB(INTERRUPT_BY_OTHER);
     }
 }
 
-void setPhase(TracePhase phase) {
+void setPhase(TracedCallPhase phase) {
     if (phase == self.phase) return;
     const bool isOwn = self.origin == ORIGIN_DIALLED;
     const TrunkAddress party = extAddr_Number(isOwn ? self.current.party : self.current.unit);
-    if (phase == PHASE_PAYLOAD && party.value != 0) {
+    if (phase == TRACED_PAYLOAD && party.value != 0) {
         callMgr_TermPostAddressNote(party, isOwn ? TERM_CONNECT_OWN_CALL : 0, false);
     }
     hunt_TraceCallPhase(phase, std::exchange(self.phase, phase));
@@ -185,16 +182,16 @@ void extCall_GoToState(ExtCallState next) {
     switch (next) {
         case EXT_CALL_STOPPED:
             extCall_ClearCurrent();
-            return setPhase(PHASE_STOPPED);
+            return setPhase(TRACED_STOPPED);
         case EXT_CALL_IDLE:
             extCall_ClearCurrent();
             extOffer_OnIdle();
-            return setPhase(PHASE_INACTIVE);
+            return setPhase(TRACED_INACTIVE);
         case EXT_CALL_DIALLING:
             if (holdsAlertTones()) alertQ_SetFollowUpGate(true);
             hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
             extQueue_Await(EXT_JOB_DIAL_ANSWER, DIAL_MS, onAwaitTimeout);
-            return setPhase(PHASE_OUTGOING);
+            return setPhase(TRACED_OUTGOING);
         case EXT_CALL_WAITING:
             return baseLib_TimeoutArm(&self.noAnswerTimer, extCfg_SetupTimeMs());
         case EXT_CALL_OFFERED:
@@ -203,7 +200,7 @@ void extCall_GoToState(ExtCallState next) {
         case EXT_CALL_DECLINING:
             return extQueue_Await(EXT_JOB_MEMBERSHIP, MEMBERSHIP_MS, onAwaitTimeout);
         case EXT_CALL_CONNECTED:
-            return setPhase(PHASE_PAYLOAD);
+            return setPhase(TRACED_PAYLOAD);
         case EXT_CALL_RECEIVING:
             osMsg_Call<accClientB_Register>(TASK_ID_CP, AUDIO_OF_ACCESSORY, false,
                                             ignoreAudioNotice);

@@ -206,5 +206,5 @@ PartyClass extAddr_PartyClass(const ApiAddress& address) {
     if (!isTrunked(address.scheme)) return PARTY_OTHER;
     const HuntListedAddress* group = extGroups_Find(address.number);
     if (!group) return PARTY_FOREIGN_GROUP;
-    return group->kind == 1 ? PARTY_MARKED_GROUP : PARTY_GROUP;
+    return group->kind == GROUP_OF_USER ? PARTY_MARKED_GROUP : PARTY_GROUP;
 }

@@ -100,7 +100,6 @@ void extData_SetResultCallback(void (*result)(TrunkEvent event, uint32_t kind, u
 }
 
 void extData_Send(const GasCallRequest& request) {
-    constexpr uint16_t DURING_EMERGENCY = 0x0008;
     const uint32_t kind = request.report.reportKind, bearer = request.statusWord;
     reportData(TRUNK_EVENT_SETUP, kind, bearer);
     if (kind == 0 || kind > BEARER_REPORT_KINDS) {
@@ -110,6 +109,6 @@ void extData_Send(const GasCallRequest& request) {
                         .measuredMs = request.report.reportTime,
                         .bearer = bearer,
                         .to = extAddr_FromTrunk(request.calledAddress, request.callFlags),
-                        .emergency = (request.callFlags & DURING_EMERGENCY) != 0,
+                        .emergency = (request.callFlags & TRUNK_FLAG_DURING_EMERGENCY) != 0,
                         .reportKind = kind});
 }

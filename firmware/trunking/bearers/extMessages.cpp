@@ -206,7 +206,7 @@ BearerResult takeText(const BearerMessage& message) {
     if (isShown) {
         ReceivedContent shown = {.dataLength = static_cast<uint16_t>(text.length)};
         memcpy(shown.data, text.data, text.length);
-        hunt_SendCallMgrBlock(0, RECEIVED_TEXT, shown, extAddr_CallFlags(message.to),
+        hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_TEXT, shown, extAddr_CallFlags(message.to),
                               extAddr_Number(message.from), extAddr_Group(message.to));
     }
     return passOn(message, block, isShown);

@@ -58,7 +58,7 @@ uint16_t extOffer_Flags(const CallControlRecord& record) {
 }
 
 void tellMissedCall(const CallControlRecord& record) {
-    hunt_SendCallMgrBlock(0, RECEIVED_MISSED_CALL, {}, extOffer_Flags(record),
+    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {}, extOffer_Flags(record),
                           extAddr_Number(record.unit));
 }
 
@@ -159,7 +159,8 @@ bool remind() {
     self.answerPending = false;
     if (!extAddr_IsUnitLike(party) || party == SCHEME_PSTN || party == SCHEME_PABX ||
         !extAddr_IsUnitLike(call.unit.scheme)) {
-        hunt_SendCallMgrBlock(2, RECEIVED_UNKNOWN_CALLER, {}, 0, {hunt_GetNumberingScheme()});
+        hunt_SendCallMgrBlock(INBOX_STAYS, RECEIVED_UNKNOWN_CALLER, {}, 0,
+                              {hunt_GetNumberingScheme()});
         return false;
     }
     tellMissedCall(call);

@@ -10,7 +10,9 @@
 #include "trunking/bearers/extCfg.h"
 #include "trunking/bearers/extQueue.h"
 #include "trunking/calls/callInd.h"
-#include "trunking/calls/callIndications.h"
+#include "trunking/calls/statusRequests.h"
+#include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntFlags.h"
 #include "trunking/system/statusAction.h"
 
 namespace {
@@ -128,7 +130,7 @@ void reportStatus(uint8_t status, uint16_t flags, TrunkAddress sender, TrunkAddr
     if (!action.passToCallManager) return;
     if (action.actionClass == STATUS_ACTION_ALERT)
         flags |= hunt_StatusAlertCode(action.actionIndex);
-    hunt_SendCallMgrBlock(0, RECEIVED_STATUS, {{status}, 1}, flags, sender, group);
+    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_STATUS, {{status}, 1}, flags, sender, group);
 }
 
 void passOn(const BearerStatusMessage& message) {
@@ -141,8 +143,9 @@ void passOn(const BearerStatusMessage& message) {
         case BEARER_STATUS_CALL_BACK:
         case BEARER_STATUS_NO_CALL_BACK:
             if (extCfg_ReservedStatusAllowed()) return reportStatus(status, flags, sender, group);
-            return hunt_SendCallMgrBlock(message.category == BEARER_STATUS_NO_CALL_BACK,
-                                         RECEIVED_CALL_BACK, {{status}, 1}, flags, sender, group);
+            return hunt_SendCallMgrBlock(
+                message.category == BEARER_STATUS_NO_CALL_BACK ? INBOX_WITHDRAWS : INBOX_ADDS,
+                RECEIVED_CALL_BACK, {{status}, 1}, flags, sender, group);
         case BEARER_STATUS_ALARM:
             if (hunt_GetStatusBit1()) return;
             return hunt_SendCallMgrIndicationF(true, sender, flags | TRUNK_FLAG_EMERGENCY);

@@ -142,7 +142,7 @@ CallMgrStartRecord startRecord() {
         .optionCalls = true,
         .rawDataLimit = 1600,
         .dataLimit = 100,
-        .dataCoding = 1,
+        .dataCoding = LIMIT_IN_CHARACTERS,
         .maxStatus = dbGet_KindLimit(CHANNEL_OF_SYSTEM),
         .reservedStatusA = extCfg_ReservedStatusA(),
         .reservedStatusB = extCfg_ReservedStatusB(),

@@ -13,7 +13,7 @@ enum CallPhase : uint32_t {
     CALL_PHASE_CONNECTED_IN,
     CALL_PHASE_CONNECTED_OUT,
 };
-constexpr bool callPhase_IsConnected(uint32_t phase) {
+constexpr bool callPhase_IsConnected(CallPhase phase) {
     return phase == CALL_PHASE_CONNECTED_IN || phase == CALL_PHASE_CONNECTED_OUT;
 }
 

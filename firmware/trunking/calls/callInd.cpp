@@ -5,11 +5,13 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/lines/outputFunctions.h"
 #include "trunking/calls/callEvents.h"
-#include "trunking/calls/callIndications.h"
-#include "trunking/calls/requestModules.h"
+#include "trunking/calls/callRequests.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/reports/map27Notices.h"
+#include "trunking/system/huntCallEvents.h"
 
 namespace {
 

@@ -9,20 +9,18 @@
 #include "pers/core/everyMode.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
-#include "pers/lists/dbList.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
 #include "rf/transmitter/txObject.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"
+#include "trunking/calls/callRetry.h"
 #include "trunking/calls/lastCall.h"
-#include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedKeys.h"
 #include "trunking/calls/txHold.h"
-#include "trunking/dialling/dial.h"
 #include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/trunkNames.h"
 #include "trunking/dialling/trunkSettings.h"
@@ -32,16 +30,14 @@
 #include "trunking/reports/map27Notices.h"
 #include "trunking/reports/map27Terminal.h"
 #include "trunking/reports/trunkedEmergency.h"
+#include "trunking/system/huntCallEvents.h"
 
 namespace {
 
 constexpr uint32_t PULSE_MS = 100;  // the least that a transmission is shown for
-constexpr uint8_t HIGHEST_SUB_STATE = 15;
 
 enum : int {
     ERROR_TEXT_CUT = 1379,
-    ERROR_ADDRESS_KIND = 1849,
-    ERROR_SUBJECT = 1859,
     ERROR_ALARM_LOCK = 2127,
 };
 
@@ -52,18 +48,7 @@ constinit struct {
     uint16_t lowPowerRow;
 
     bool keyedCallNote;
-    bool callControlBlocked;
-    uint8_t storedNumberIndex;
-
-    ActivityClient* statusClient;
-    TrunkCallRecord statusRecord;
-    bool statusIsUrgent;
-    uint8_t statusSubState;
 } self{};
-
-void answerUnlessAccepted(Requester requester, TrunkOutcome outcome) {
-    if (outcome != TRUNK_ACCEPTED) pers_PostAnswer(requester, outcome);
-}
 
 // --- The transmitter
 
@@ -177,7 +162,7 @@ void tellInbox(const ReceivedBlock& block) {
         {TRUNK_FLAG_INCLUDE, TRUNK_RECEIVED_INCLUDE},
     };
     TrunkReceivedNotice notice{.address = trunkAddr_Split(block.address),
-                               .adds = block.source == 0,
+                               .adds = block.inbox == INBOX_ADDS,
                                .type = blockKinds[block.blockKind].type,
                                .addressValue = block.address.value};
     for (const auto& [call, received] : flagPairs) {
@@ -199,35 +184,6 @@ void tellDisabled(bool isDisabled) {
     callMgr_TermEnable(!isDisabled);
 }
 
-// --- Statuses
-
-void callMgr_StatusResult(TrunkActivityResult result) {
-    if (std::exchange(self.statusIsUrgent, false)) return emerg_PostStatusResult();
-    pers_PostAnswer(callMgr_RequesterOf(self.statusRecord),
-                    result == TRUNK_ACTIVITY_DONE ? TRUNK_STATUS_SENT : TRUNK_REFUSED);
-}
-
-bool callMgr_StatusStart() { return callMgr_SendStatus(self.statusRecord); }
-
-TrunkPriority priorityOfStatus(const TrunkCallRecord& record, bool urgent) {
-    if (urgent) return TRUNK_PRIORITY_EMERGENCY_STATUS;
-    if (callMgr_IsApiRequest(record)) return TRUNK_PRIORITY_API_MESSAGE;
-    return record.statusClass == TRUNK_STATUS_OWN_RANGE ? TRUNK_PRIORITY_OWN_RANGE_STATUS
-                                                        : TRUNK_PRIORITY_STATUS;
-}
-
-// An outside bearer sends it beside any call.
-TrunkOutcome sendStatusOverBearer(const TrunkCallRecord& record, bool urgent) {
-    TrunkCallRecord& kept = self.statusRecord;
-    kept = record;
-    kept.statusWord = callCtl_GetActiveBearer();
-    tcfg_GetDirectoryText(kept.statusNumber, std::span(kept.statusText).first(15));
-    self.statusIsUrgent = urgent;
-    return callMgr_StatusStart() ? TRUNK_ACCEPTED : TRUNK_FAILED;
-}
-
-constexpr ListProviderOps statusListOps = dbList_Ops({});
-
 }  // namespace
 
 // --- From the signalling
@@ -238,7 +194,6 @@ void callMgr_InitIndications() {
 }
 
 void callMgr_OnBlock(const ReceivedBlock& block) {
-    constexpr uint32_t FROM_NOBODY = 2;
     const ReceivedBlockKind kind = block.blockKind;
     const uint8_t status = block.content.data[0];
     if (kind >= std::size(blockKinds)) sysErr_FatalStop(kind);
@@ -255,10 +210,20 @@ void callMgr_OnBlock(const ReceivedBlock& block) {
         callMgr_TermStatusIndication(block.address, status);
         tellStatus(status, block.address, block.group, block.flags, ORIGIN_STATUS);
     }
-    if (kind == RECEIVED_CALL_BACK && block.source != FROM_NOBODY) {
+    if (kind == RECEIVED_CALL_BACK && block.inbox != INBOX_STAYS) {
         tellStatus(status, block.address, block.group, block.flags,
-                   block.source == 0 ? ORIGIN_CALL_BACK : ORIGIN_CALL_BACK_WITHDRAWN);
+                   block.inbox == INBOX_ADDS ? ORIGIN_CALL_BACK : ORIGIN_CALL_BACK_WITHDRAWN);
     }
+}
+
+void callMgr_OnReceivedData(const ShortDataRequest& received) {
+    const TrunkDataBlock& block = received.dataBlock;
+    if (block.dataType == TRUNK_DATA_LOCATION) {
+        const size_t length = std::min<size_t>(block.dataLength, sizeof block.data);
+        return dataRpt_OnReceived({block.data, length}, received.calledAddress.address.value);
+    }
+    if (!radioSvc_IsStunnedOrKilled()) callMgr_TermDataIndication(received);
+    alarmRpt_OnDispatcherMessage(received);
 }
 
 void callMgr_OnTextRecord(const TalkerRecord& talker) {
@@ -282,13 +247,12 @@ void callMgr_OnTextRecord(const TalkerRecord& talker) {
 
 // It is no call, so nothing would ever give the request lock back: it only looks whether it's free.
 void callMgr_OnCallListRecord(const CallListRecord& alarm) {
-    constexpr uint8_t STATUS_ALARM = 126, STATUS_ALARM_OVER = 124;
     constexpr uint32_t TYPE_ALARM = 17, SOURCE_ALARM = 6, CODE_ALARM = 15;
-    const uint8_t status = alarm.missed ? STATUS_ALARM : STATUS_ALARM_OVER;
+    const uint8_t status = alarm.begins ? DMR_STATUS_ALARM : DMR_STATUS_ALARM_OVER;
     if (pers_IsRequestLockTaken()) sysErr_Record(ERROR_ALARM_LOCK);
     callMgr_TermStatusIndication(alarm.address, status);
     tellStatus(status, alarm.address, {}, alarm.flags,
-               alarm.missed ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
+               alarm.begins ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
 
     const TrunkAddressParts sender = trunkAddr_Split(alarm.address);
     CallRecord call{.entryKind = TRUNK_CATEGORY_STATUS,
@@ -307,7 +271,7 @@ void callMgr_OnCallListRecord(const CallListRecord& alarm) {
     call.calling.name.count();
     pers_PostRequest1c13Own(call);
     pers_PostResultNotice(
-        {.result = {JOB_CHANNEL_STATE, alarm.missed ? CODE_ALARM : JOB_CALL_OVER}});
+        {.result = {JOB_CHANNEL_STATE, alarm.begins ? CODE_ALARM : JOB_CALL_OVER}});
 }
 
 void callMgr_OnAddressRecord(const SenderStatus& record) {
@@ -334,20 +298,19 @@ void callMgr_OnStunKill(StunWord word) {
     }
 }
 
-void callMgr_OnServiceNotice(uint32_t notice) {
-    constexpr uint32_t KEY_STAYS_DOWN = 5, NOT_SHOWN = 10, TURN_IS_OVER = 11;
+void callMgr_OnServiceNotice(InterruptNotice notice) {
     constexpr TalkProgressCode codes[] = {
         TALK_NOT_NOW,         TALK_INTERRUPT_UNKNOWN,     TALK_INTERRUPTS,
         TALK_INTERRUPT_ASKED, TALK_INTERRUPT_GRANTED,     TALK_CHANNEL_FREE,
         TALK_NOT_NOW,         TALK_INTERRUPT_NOT_OFFERED, TALK_INTERRUPT_NOT_ALLOWED,
-    };
-    if (notice == TURN_IS_OVER)
+        TALK_INTERRUPT_FAILED};
+    static_assert(std::size(codes) == INTERRUPT_FAILED + 1);
+    if (notice == INTERRUPT_BY_OTHER)
         return pers_PostRequest1c72(REQUESTER_UI, TransmitNotice{.on = TRANSMIT_OVER});
-    if (notice == NOT_SHOWN) return;
-    pers_PostFor(
-        REQUESTER_UI,
-        TalkProgress{.code = notice < std::size(codes) ? codes[notice] : TALK_INTERRUPT_FAILED});
-    if (notice == KEY_STAYS_DOWN && callMgr_IsBroadcastCall() && tcfg_Has018216() &&
+    if (notice == INTERRUPT_CALL_OVER) return;
+    pers_PostFor(REQUESTER_UI, TalkProgress{.code = codes[notice]});
+    // The user has kept the key down all the time.
+    if (notice == INTERRUPT_CHANNEL_FREE && callMgr_IsBroadcastCall() && tcfg_Has018216() &&
         txKey_AnyGranted()) {
         self.keyedCallNote = true;
     }
@@ -395,148 +358,8 @@ void callMgr_OnTransmitter(bool isOn, uint8_t value) {
     setHoldFlag(isOn);
 }
 
-// --- From user interface and API
-
-void callMgr_OnMap27CallRequest(const TrunkCallRequest& request) {
-    const Requester requester = pers_RequesterOf(request);
-    if (tcfg_IsHomeNumber(request.address.prefix, request.address.ident)) {
-        if (callMgr_GetStartRecord().statusCallBack)
-            return pers_PostAnswer(requester, TRUNK_REFUSED);
-        return answerUnlessAccepted(
-            requester,
-            callMgr_DialForRequester("*0", {.choice = request.choice, .requester = requester}));
-    }
-    TrunkCallRecord record =
-        callMgr_NewRecord(TRUNK_REQUEST_CALL, trunkAddr_Join(request.address),
-                          callMgr_CallFlagsOf(request.flags), request.choice, requester);
-    if (request.flags & TRUNK_CALL_EXTENDED) record.displayFlagsA = TRUNK_EXTENSION_ON;
-    if ((request.flags & TRUNK_CALL_PURPOSE) == TRUNK_CALL_FOR_POSITION) {
-        record.optionFlags = TRUNK_OPTION_CALL;
-        record.displayFlagsB = TRUNK_OPTION_REPORTS;
-    }
-    if (!callMgr_HasCall()) callMgr_SetDisplayFromRecord(record);
-    answerUnlessAccepted(requester, callMgr_RequestNormalCall(record, false));
-}
-
-void callMgr_OnDataRequest(const TextSendRequest& request) {
-    constexpr uint32_t SUBJECT_OF_SYSTEM = 2;
-    const Requester requester = pers_RequesterOf(request);
-    if (request.addressKind < TEXT_TO_TRUNK_ADDRESS || request.addressKind > TEXT_TO_PRESET) {
-        sysErr_Record(ERROR_ADDRESS_KIND, request.addressKind);
-        return pers_PostAnswer(requester, TRUNK_NOT_POSSIBLE);
-    }
-    if (request.subject != SUBJECT_OF_SYSTEM) {
-        sysErr_Record(ERROR_SUBJECT, request.subject);
-        return pers_PostAnswer(requester, TRUNK_NOT_SUPPORTED);
-    }
-    if (request.text.length > sizeof request.text.text) {
-        return pers_PostAnswer(requester, TRUNK_REFUSED);
-    }
-    TrunkChoice choice = request.choice;
-    if (request.addressKind == TEXT_TO_PRESET) choice = {.positionWord = request.preset};
-    const std::span text(reinterpret_cast<const uint8_t*>(request.text.text), request.text.length);
-    answerUnlessAccepted(
-        requester,
-        callMgr_SendShortData(text, trunkAddr_Join(request.trunkAddress),
-                              callMgr_CallFlagsOf(request.trunkFlags), choice, "", requester));
-}
-
-void callMgr_OnStatusRequest(const TrunkStatusSend& request) {
-    const uint8_t status = request.status;
-    if (status > callMgr_GetStartRecord().maxStatus || callMgr_IsReservedStatus(status)) return;
-    const Requester requester = pers_RequesterOf(request);
-    TrunkCallRecord record =
-        callMgr_NewRecord(TRUNK_REQUEST_STATUS, trunkAddr_Join(request.address),
-                          callMgr_CallFlagsOf(request.flags), request.choice, requester);
-    record.statusNumber = status;
-    if (callMgr_InOwnRange(status)) record.statusClass = TRUNK_STATUS_OWN_RANGE;
-    answerUnlessAccepted(requester, callMgr_RequestStatus(record, false));
-}
-
 void callMgr_OnStunKillRelease(const StunKillRestored& restored) {
     if (restored.state != RADIO_ENABLED) tellDisabled(true);
-}
-
-void callMgr_DialStoredNumber(uint8_t repeats) {
-    self.storedNumberIndex = repeats;
-    char text[35];
-    const DialOrder order = {
-        .mode = TRUNK_DIAL_URGENT, .selectionD = tcfg_HasA707(), .requester = pers_OwnRequester()};
-    if (tcfg_GetText017319Checked(text) == 0 ||
-        callMgr_DialFromUser(text, false, order) != TRUNK_ACCEPTED) {
-        callMgr_SendRequestEnded(TRUNK_EVENT_FAILED);
-    }
-}
-
-void callMgr_SetCallControlBlocked(bool isBlocked) { self.callControlBlocked = isBlocked; }
-
-// --- Statuses
-
-void callMgr_InitStatus(bool reset) {
-    if (reset) tcfg_SetStatusMode(0);
-    self.statusSubState = tcfg_GetStatusMode();
-    hunt_RequestStatusSubState(self.statusSubState);
-    self.statusClient = callMgr_RegisterClient(callMgr_StatusResult);
-    self.statusIsUrgent = false;
-}
-
-void callMgr_StopStatus() { callMgr_UnregisterClient(&self.statusClient); }
-
-TrunkOutcome callMgr_RequestStatus(const TrunkCallRecord& record, bool urgent) {
-    if (!callMgr_HasOpStatus()) return TRUNK_LACKS_STATUS;
-    if (callMgr_GetStartRecord().callControlCapable) return sendStatusOverBearer(record, urgent);
-    const TrunkPriority priority = priorityOfStatus(record, urgent);
-    if (!callMgr_RequestActivity(priority, self.statusClient, callMgr_StatusStart, 0, 0, true)) {
-        if (urgent && callMgr_HeldPriority() == priority)
-            callMgr_ReleaseActivity(self.statusClient);
-        return TRUNK_FAILED;
-    }
-    self.statusRecord = record;
-    self.statusIsUrgent = urgent;
-    return TRUNK_ACCEPTED;
-}
-
-void callMgr_StatusHook(TrunkEvent event, uint32_t bearer) {
-    if (!self.statusClient || bearer != callCtl_GetActiveBearer()) return;
-    const bool isOver = event != TRUNK_EVENT_SETUP;
-    if (self.statusRecord.replyHost != TRUNK_HOST_API) {
-        callMgr_PostEvent(event);
-    } else if (isOver) {
-        callMgr_StatusResult(event == TRUNK_EVENT_STATUS_SENT ? TRUNK_ACTIVITY_DONE
-                                                              : TRUNK_ACTIVITY_FAILED);
-    }
-    if (isOver && std::exchange(self.statusIsUrgent, false)) emerg_PostStatusResult();
-}
-
-void callMgr_SetStatusSubState(uint8_t status) {
-    if (status > HIGHEST_SUB_STATE || std::exchange(self.statusSubState, status) == status) return;
-    tcfg_SetStatusMode(status);
-    hunt_RequestStatusSubState(status);
-}
-
-uint8_t callMgr_GetStatusSubState() { return self.statusSubState; }
-
-ListProvider callMgr_StatusModeCurrentItem() {
-    const uint16_t system = dbGet_CurrentSelectionIndex();
-    const auto first = static_cast<uint16_t>(paramDb_ReadOr(system_firstStatus, system, 0));
-    uint16_t record;
-    const bool isListed = first != 0 && tcfg_FindDirectoryRecord(self.statusSubState, &record);
-    const auto last =
-        static_cast<uint16_t>(isListed ? paramDb_ReadField(trunkStatus_text, record) : 0);
-    DbListBase* list = dbList_Alloc();
-    dbList_Init(*list, first, last != 0 ? last : first);
-    return {list, &statusListOps};
-}
-
-bool callMgr_StatusModeItemFlag(const ListProviderState& state) {
-    return paramDb_ReadOr(trunkStatus_allowed, list_GetItemDbValue(state), 0);
-}
-
-void callMgr_StatusModeItemText(const ListProviderState& state, std::span<char> text) {
-    const uint32_t status = paramDb_ReadOr(trunkStatus_value, list_GetItemDbValue(state), 0);
-    text[0] = '\0';
-    if (baseLib_DecimalDigitCount(status) >= text.size()) return;
-    baseLib_U32ToDecimalString(status, text.data(), text.size());
 }
 
 // --- State
@@ -544,15 +367,6 @@ void callMgr_StatusModeItemText(const ListProviderState& state, std::span<char> 
 bool callMgr_HoldFlag() { return self.holdFlag; }
 bool callMgr_KeyedCallNote() { return self.keyedCallNote; }
 void callMgr_ClearKeyedCallNote() { self.keyedCallNote = false; }
-uint8_t callMgr_StoredNumberIndex() { return self.storedNumberIndex; }
-bool callMgr_IsCallControlBlocked() { return self.callControlBlocked; }
-
-void callMgr_DialPresetNumber(uint8_t index) {
-    const IndicatorText which{index};
-    if (!tcfg_HasIndicatorText(which)) return;
-    callMgr_DialForRequester(tcfg_GetIndicatorText(which),
-                             {.privileged = true, .requester = pers_OwnRequester()});
-}
 
 void callMgr_PostTimerEvent(TrunkTimer timer) {
     osMsg_Send(TASK_ID_PERS, TrunkTimerEvent{.timer = timer});

@@ -9,6 +9,7 @@
 #include "sim/testing/simSignalling.h"
 #include "storage/config/paramFields.h"
 #include "trunking/calls/svcMode.h"
+#include "trunking/system/huntCallEvents.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ constexpr auto asked = simSignalling_Asked;
 void receive(ReceivedBlockKind kind, const std::string& data) {
     ReceivedContent content{.dataLength = static_cast<uint16_t>(data.size())};
     memcpy(content.data, data.data(), data.size());
-    hunt_SendCallMgrBlock(0, kind, content, 0, trunkAddr_Join({TRUNK_SCHEME_MPT, 1, 201}));
+    hunt_SendCallMgrBlock(INBOX_ADDS, kind, content, 0, trunkAddr_Join({TRUNK_SCHEME_MPT, 1, 201}));
     say({});
 }
 

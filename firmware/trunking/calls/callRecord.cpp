@@ -55,6 +55,24 @@ TrunkCallRecord callMgr_NewRecord(TrunkRequestKind kind, TrunkAddress address, u
             .replyHost = requester.host};
 }
 
+TrunkCallRecord callMgr_NewCall(TrunkAddressParts address, uint16_t requestFlags,
+                                TrunkChoice choice, Requester requester) {
+    TrunkCallRecord record =
+        callMgr_NewRecord(TRUNK_REQUEST_CALL, trunkAddr_Join(address),
+                          callMgr_CallFlagsOf(requestFlags), choice, requester);
+    if (requestFlags & TRUNK_CALL_EXTENDED) record.displayFlagsA = TRUNK_EXTENSION_ON;
+    if ((requestFlags & TRUNK_CALL_PURPOSE) == TRUNK_CALL_FOR_POSITION) {
+        record.optionFlags = TRUNK_OPTION_CALL;
+        record.displayFlagsB = TRUNK_OPTION_REPORTS;
+    }
+    return record;
+}
+
+// Of an accepted request the events will tell.
+void callMgr_AnswerUnlessAccepted(Requester requester, TrunkOutcome outcome) {
+    if (outcome != TRUNK_ACCEPTED) pers_PostAnswer(requester, outcome);
+}
+
 uint16_t callMgr_CallFlagsOf(uint16_t requestFlags) {
     uint16_t flags = 0;
     const TrunkCallKind kind = trunkCall_KindOf(requestFlags);

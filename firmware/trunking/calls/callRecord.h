@@ -1,6 +1,7 @@
 // A trunked request as all modules of the call manager (callMgr_) hand it around, by value: what
 // is asked for, to whom, and who hears of the outcome. In PERS.
 #pragma once
+#include "pers/interface/dialMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "trunking/system/signallingOps.h"
 
@@ -85,6 +86,10 @@ constexpr bool callMgr_IsApiRequest(const TrunkCallRecord& record) {
 // A record of this kind to an address, as those ask who have found it themselves.
 TrunkCallRecord callMgr_NewRecord(TrunkRequestKind kind, TrunkAddress address, uint16_t callFlags,
                                   TrunkChoice choice, Requester requester);
+// A call as user interface and API ask for it, with their TrunkCallFlags.
+TrunkCallRecord callMgr_NewCall(TrunkAddressParts address, uint16_t requestFlags,
+                                TrunkChoice choice, Requester requester);
+void callMgr_AnswerUnlessAccepted(Requester requester, TrunkOutcome outcome);
 
 // Between the signalling's TrunkFlags and the TrunkCallFlags of requests and notices.
 uint16_t callMgr_CallFlagsOf(uint16_t requestFlags);

@@ -4,21 +4,15 @@
 #include <cstring>
 #include <utility>
 
-#include "cp/task/stunKill.h"
-#include "pers/talk/accessoryRoute.h"
 #include "pers/talk/volumeLevel.h"
 #include "trunking/calls/callEvents.h"
-#include "trunking/calls/callIndications.h"
-#include "trunking/calls/lastCall.h"
+#include "trunking/calls/callRequests.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
-#include "trunking/calls/trunkedKeys.h"
-#include "trunking/dialling/dial.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/groupReport.h"
-#include "trunking/hunting/huntList.h"
-#include "trunking/reports/alarmReport.h"
-#include "trunking/reports/map27Notices.h"
 #include "trunking/reports/map27Terminal.h"
 #include "trunking/reports/trunkedEmergency.h"
 
@@ -48,12 +42,10 @@ struct Module {
 
 constinit struct {
     Module modules[MODULES];
-    TrunkCallRecord current;
     bool isUrgentClaimed;
-    bool settingActive;
 
     BlockRequest block;
-    void (*blockDone)(uint8_t result);
+    void (*blockDone)(BlockResult result);
     GasRequest terminalGroups;
 } self{};
 
@@ -156,32 +148,6 @@ constexpr void (*resultHandlers[MODULES])(TrunkActivityResult) = {
     onResult<MODULE_TERMINAL>,
 };
 
-// --- Records into arguments
-
-bool callMgr_PriorityIndicator(bool option) {
-    const TrunkCallRecord& record = self.current;
-    return option || record.selectionD != 0 ||
-           ((record.callFlags & TRUNK_FLAG_EMERGENCY) && tcfg_HasA707());
-}
-
-bool isKeyedOnBearer() {
-    const uint32_t key = txKey_BestSource();
-    return callMgr_GetStartRecord().callControlCapable && key != TX_KEY_NONE &&
-           tcfg_Has01190C(static_cast<uint16_t>(key));
-}
-
-TrunkCallRecord recordOf(const ShortDataRequest& block) {
-    return {.kind = TRUNK_REQUEST_SHORT_DATA,
-            .calledAddress = block.calledAddress,
-            .callFlags = block.callFlags,
-            .dataBlock = block.dataBlock};
-}
-
-bool sendBlock(const TrunkCallRecord& record) {
-    self.current = record;
-    return callMgr_OpBlockRequest(self.block);
-}
-
 struct TextCoding {
     TrunkDataType dataType;
     TextCodec codec;
@@ -195,36 +161,6 @@ constexpr TextCoding textCodings[] = {
 const TextCoding* textCoding() {
     const uint8_t coding = tcfg_Get017D18();
     return coding < std::size(textCodings) ? &textCodings[coding] : nullptr;
-}
-
-enum DataCoding : uint32_t { LIMIT_IN_BITS, LIMIT_IN_CHARACTERS };
-
-// --- Dial services
-
-uint32_t dial(const DialRequest& request) {
-    char text[sizeof request.text + 1]{};
-    memcpy(text, request.text, std::min<size_t>(request.textLength, sizeof request.text));
-    return callMgr_DialFromUser(
-        text, request.option != 0,
-        {.choice = {request.options[0], request.options[1], request.options[2]},
-         .selectionD = request.lastOption,
-         .requester = pers_RequesterOf(request)});
-}
-
-uint32_t methodOf(DialPlanKind plan) {
-    switch (plan) {
-        case DIAL_PLAN_PREFIX_IDENT:
-            return 5;
-        case DIAL_PLAN_MPT1343:
-            return 6;
-        case DIAL_PLAN_BLOCK:
-            return 7;
-        case DIAL_PLAN_FLEET24:
-            return 8;
-        case DIAL_PLAN_DIRECT24:
-            return 10;
-    }
-    sysErr_FatalStop(plan);
 }
 
 }  // namespace
@@ -318,37 +254,18 @@ uint16_t callMgr_MaxDataChars() {
 
 TrunkDataLimits callMgr_DataLimits() {
     TrunkDataLimits limits{.limit = callMgr_MaxDataChars()};
-    const uint32_t dataCoding = callMgr_GetStartRecord().dataCoding;
+    const DataLimitUnit dataCoding = callMgr_GetStartRecord().dataCoding;
     if (dataCoding == LIMIT_IN_CHARACTERS) limits.limitClass = 1;
     if (dataCoding == LIMIT_IN_BITS) limits.limitClass = 2;
     if (const TextCoding* coding = textCoding()) limits.codingClass = coding->codec;
     return limits;
 }
 
-// --- Settings and blocks
+// --- The radio's IP address
 
-TrunkOutcome callMgr_RequestSetting(const TrunkCallRecord& record) {
-    if (!callMgr_HasOpSetting()) return TRUNK_LACKS_SETTING;
-    if (callMgr_HasCall()) {
-        if (tcfg_GetCallPhase() != CALL_PHASE_OUTGOING || self.current.settingValue != 0) {
-            return TRUNK_REFUSED;
-        }
-        callMgr_SetBusy(false);
-    }
-    self.current = record;
-    const bool cleared = record.settingValue == 0;
-    if (cleared) gas_PostReset();
-    if (record.settingCancel) hunt_PostRebuildChannelList();
-    if (!callMgr_OpSetting({cleared, record.settingValue})) return TRUNK_FAILED;
-    self.settingActive = !cleared;
-    return cleared ? TRUNK_SETTING_CLEARED : TRUNK_SETTING_MADE;
-}
-
-bool callMgr_SettingActive() { return self.settingActive; }
-
-void callMgr_RequestBlock(const BlockRequest& block, void (*done)(uint8_t result)) {
-    const TrunkCallRecord record{.kind = TRUNK_REQUEST_BLOCK, .optionFlags = TRUNK_OPTION_CALL};
-    if (queue<MODULE_BLOCK>(record, {TRUNK_PRIORITY_BLOCK, sendBlock}) != TRUNK_ACCEPTED) {
+void callMgr_RequestBlock(const BlockRequest& block, void (*done)(BlockResult result)) {
+    const Send send = [](const TrunkCallRecord&) { return callMgr_SendBlock(self.block); };
+    if (queue<MODULE_BLOCK>({}, {TRUNK_PRIORITY_BLOCK, send}) != TRUNK_ACCEPTED) {
         return done(BLOCK_FAILED);
     }
     self.block = block;
@@ -385,7 +302,7 @@ TrunkOutcome callMgr_TermCall(const TrunkCallRecord& record) {
 
 TrunkOutcome callMgr_TermShortData(const ShortDataRequest& block) {
     if (!callMgr_HasOpShortData()) return TRUNK_LACKS_DATA_CALLS;
-    return queueForTerminal(recordOf(block), TRUNK_PRIORITY_TERMINAL_DATA,
+    return queueForTerminal(callMgr_RecordOf(block), TRUNK_PRIORITY_TERMINAL_DATA,
                             callMgr_SendShortDataRecord);
 }
 
@@ -412,126 +329,4 @@ bool callMgr_TermGasBlock(const TrunkAddressBlock& to, const GasRequest& request
 bool callMgr_TermGasAddress(const TrunkAddressBlock& to) {
     return queueGroups(
         to, [](const TrunkCallRecord& kept) { return gas_SendFromAlternate(kept.calledAddress); });
-}
-
-// --- To the signalling
-
-bool callMgr_SendCallRequest(const TrunkCallRecord& record) {
-    self.current = record;
-    CallSetupRequest request{record.calledAddress, record.callFlags};
-    if (record.optionFlags & TRUNK_OPTION_CALL) return callMgr_OpCallWithOption(request);
-    if (isKeyedOnBearer()) request.callFlags |= TRUNK_FLAG_KEYED;
-    request.displayFlagsA = record.displayFlagsA;
-    const bool isGroup = record.callFlags & TRUNK_FLAG_GROUP;
-    request.priorityIndicator =
-        callMgr_PriorityIndicator(isGroup ? tcfg_HasA702() : tcfg_HasA701());
-    if (record.displayFlagsA & TRUNK_EXTENSION_ON) audioAcc_Select();
-    return callMgr_OpCall(request);
-}
-
-bool callMgr_SendTwoParty(const TrunkCallRecord& record) {
-    self.current = record;
-    return callMgr_OpTwoPartyCall({record.calledAddress, record.callFlags, record.secondAddress,
-                                   record.secondAddressValid, record.secondAddressTag});
-}
-
-bool callMgr_SendShortDataRecord(const TrunkCallRecord& record) {
-    self.current = record;
-    const bool isLocation = record.dataBlock.dataType == TRUNK_DATA_LOCATION;
-    return callMgr_OpShortData(
-        {.calledAddress = record.calledAddress,
-         .callFlags = record.callFlags,
-         .dataBlock = record.dataBlock,
-         .priorityIndicator = !isLocation && callMgr_PriorityIndicator(tcfg_HasA704())});
-}
-
-bool callMgr_SendAddressedData(const TrunkCallRecord& record) {
-    self.current = record;
-    return callMgr_OpAddressedData({record.calledAddress.address, record.dataBlock.dataType,
-                                    callMgr_PriorityIndicator(false)});
-}
-
-bool callMgr_SendStatus(const TrunkCallRecord& record) {
-    self.current = record;
-    StatusRequest request{.calledAddress = record.calledAddress,
-                          .callFlags = record.callFlags,
-                          .statusNumber = record.statusNumber,
-                          .priorityIndicator = callMgr_PriorityIndicator(tcfg_HasA703()),
-                          .statusWord = record.statusWord,
-                          .statusClass = record.statusClass};
-    baseLib_StrlcpyUtf8(request.statusText, record.statusText, sizeof request.statusText - 1);
-    callMgr_SetStatusSubState(record.statusNumber);
-    return callMgr_OpStatus(request);
-}
-
-bool callMgr_SendStoredAddress(const TrunkCallRecord& record) {
-    self.current = record;
-    return callMgr_OpStoredAddress({record.calledAddress.address, record.useDialledAddress,
-                                    callMgr_PriorityIndicator(tcfg_HasA703()), record.statusWord});
-}
-
-bool callMgr_SendValueData(const TrunkCallRecord& record) {
-    self.current = record;
-    return callMgr_OpDataWithValue({record.calledAddress, record.dataWord, record.dataBlock,
-                                    callMgr_PriorityIndicator(false)});
-}
-
-bool callMgr_SendServiceRequest(const TrunkCallRecord& record) {
-    self.current = record;
-    lastCall_Fill(record);
-    return callMgr_OpServiceRequest({record.noAddress, record.serviceOptions, record.thirdAddress,
-                                     record.calledAddress, record.callFlags});
-}
-
-bool callMgr_SendServiceOptions(const TrunkCallRecord& record) {
-    self.current = record;
-    return callMgr_OpServiceOptions(record.serviceOptions);
-}
-
-// Over an outside bearer a report goes beside the request that there is.
-bool callMgr_SendGasRequest(const TrunkCallRecord& record) {
-    constexpr uint32_t ASKED_FOR_BY_USER = 3;
-    if (record.statusWord == 0 || record.report.reportKind == ASKED_FOR_BY_USER) {
-        self.current = record;
-    }
-    return callMgr_OpGasRequest(
-        {record.calledAddress, record.callFlags, record.report, record.statusWord});
-}
-
-bool callMgr_RecordFromData(const ShortDataRequest& block) {
-    return callMgr_SendShortDataRecord(recordOf(block));
-}
-
-bool callMgr_CallAddressWithOption(TrunkAddress address) {
-    return callMgr_SendCallRequest({.optionFlags = TRUNK_OPTION_CALL,
-                                    .calledAddress = trunkAddr_Block(address),
-                                    .displayFlagsB = TRUNK_OPTION_REPORTS});
-}
-
-const TrunkCallRecord& callMgr_GetCurrentRequest() { return self.current; }
-void callMgr_SetIncomingRecord(uint16_t callFlags) {
-    self.current = {.optionFlags = TRUNK_OPTION_CALL, .callFlags = callFlags};
-}
-
-void callMgr_OnReceivedData(const ShortDataRequest& received) {
-    const TrunkDataBlock& block = received.dataBlock;
-    if (block.dataType == TRUNK_DATA_LOCATION) {
-        const size_t length = std::min<size_t>(block.dataLength, sizeof block.data);
-        return dataRpt_OnReceived({block.data, length}, received.calledAddress.address.value);
-    }
-    if (!radioSvc_IsStunnedOrKilled()) callMgr_TermDataIndication(received);
-    alarmRpt_OnDispatcherMessage(received);
-}
-
-DialService callMgr_DialServiceA() {
-    return {.service = 1,
-            .method = methodOf(tcfg_GetSystemKind()),
-            .dial = dial,
-            .limits = {.longestText = TRUNK_TEXT_SIZE - 1, .target = 1, .listKind = 1}};
-}
-
-DialService callMgr_DialServiceB() {
-    return {.service = 2,
-            .dial = [](const DialRequest&) -> uint32_t { return TRUNK_ACCEPTED; },
-            .limits = {.longestText = 34, .target = 2, .listKind = 1}};
 }

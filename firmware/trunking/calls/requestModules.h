@@ -1,9 +1,7 @@
-// The call manager's (callMgr_) requests: each kind keeps its record, asks for the radio, and makes
-// an operation of the signalling of it when its turn has come. In PERS.
+// The call manager's (callMgr_) requests on their way to the radio: each kind keeps its record,
+// asks for the radio, and becomes the currentRequest when its turn has come. In PERS.
 #pragma once
-#include "pers/interface/dialMessages.h"
 #include "trunking/calls/callRecord.h"
-#include "trunking/calls/callRetry.h"
 
 void callMgr_OpenRequests();
 void callMgr_CloseRequests();
@@ -30,11 +28,8 @@ struct TrunkDataLimits {
 };
 TrunkDataLimits callMgr_DataLimits();
 
-TrunkOutcome callMgr_RequestSetting(const TrunkCallRecord& record);
-bool callMgr_SettingActive();
-
-enum BlockResult : uint8_t { BLOCK_FAILED, BLOCK_DONE, BLOCK_INTERRUPTED };
-void callMgr_RequestBlock(const BlockRequest& block, void (*done)(uint8_t result));  // BlockResult
+// To bind an IP address to the radio.
+void callMgr_RequestBlock(const BlockRequest& block, void (*done)(BlockResult result));
 
 // --- Of the data terminal: one at a time
 
@@ -48,27 +43,3 @@ TrunkOutcome callMgr_TermAddressedData(const TrunkCallRecord& record);
 TrunkOutcome callMgr_TermStatus(const TrunkCallRecord& record);
 [[nodiscard]] bool callMgr_TermGasBlock(const TrunkAddressBlock& to, const GasRequest& request);
 [[nodiscard]] bool callMgr_TermGasAddress(const TrunkAddressBlock& to);
-
-// --- For whoever has the radio: the record becomes the current request, and goes to the
-// signalling. False: that has no such operation.
-
-bool callMgr_SendCallRequest(const TrunkCallRecord& record);
-bool callMgr_SendTwoParty(const TrunkCallRecord& record);
-bool callMgr_SendShortDataRecord(const TrunkCallRecord& record);
-bool callMgr_SendAddressedData(const TrunkCallRecord& record);
-bool callMgr_SendStatus(const TrunkCallRecord& record);
-bool callMgr_SendStoredAddress(const TrunkCallRecord& record);
-bool callMgr_SendValueData(const TrunkCallRecord& record);
-bool callMgr_SendServiceRequest(const TrunkCallRecord& record);
-bool callMgr_SendServiceOptions(const TrunkCallRecord& record);
-bool callMgr_SendGasRequest(const TrunkCallRecord& record);  // a report
-bool callMgr_RecordFromData(const ShortDataRequest& block);
-bool callMgr_CallAddressWithOption(TrunkAddress address);  // a data call that reports the position
-
-const TrunkCallRecord& callMgr_GetCurrentRequest();
-void callMgr_SetIncomingRecord(uint16_t callFlags);  // a data call that DMR sets up by itself
-
-void callMgr_OnReceivedData(const ShortDataRequest& received);
-
-DialService callMgr_DialServiceA();  // numbers and codes
-DialService callMgr_DialServiceB();  // DTMF in a call

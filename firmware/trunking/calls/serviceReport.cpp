@@ -6,6 +6,8 @@
 #include "pers/interface/textMessages.h"
 #include "pers/records/inbox.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/trunkedKeys.h"

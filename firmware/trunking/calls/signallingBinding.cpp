@@ -6,9 +6,11 @@
 #include "dmr/control/dmrTrunk.h"
 #include "pers/talk/volumeLevel.h"
 #include "trunking/calls/callInd.h"
-#include "trunking/calls/callIndications.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/lastCall.h"
 #include "trunking/calls/requestModules.h"
+#include "trunking/calls/statusRequests.h"
 #include "trunking/calls/trunkedKeys.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/dialling/trunkDirectory.h"
@@ -169,7 +171,7 @@ void callMgr_OnStartRecord(const CallMgrStartRecord& record) {
 
 void callMgr_OnStopConfirm() {
     const CallMgrRunState was = std::exchange(self.state, CALL_MGR_IDLE);
-    self.params.startKind = 0;
+    self.params.startKind = SIGNALLING_STARTS_AGAIN;
     switch (was) {
         case CALL_MGR_IDLE:
         case CALL_MGR_STARTING:

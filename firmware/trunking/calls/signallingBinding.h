@@ -41,10 +41,10 @@ bool callMgr_IsStopPending();
 const CallMgrStartRecord& callMgr_GetStartRecord();
 bool callMgr_AnyOption();
 bool callMgr_GuardedCallsAvailable();
-bool callMgr_ServiceAvailable1();
-bool callMgr_ServiceAvailable2();
-bool callMgr_ServiceAvailable3();
-bool callMgr_IsReservedStatus(uint8_t number);
+bool callMgr_ServiceAvailable1();               // speech privacy
+bool callMgr_ServiceAvailable2();               // the scrambler
+bool callMgr_ServiceAvailable3();               // hands-free keying
+bool callMgr_IsReservedStatus(uint8_t number);  // "call me back", or its cancellation
 bool callMgr_InOwnRange(uint8_t status);
 
 // --- Table A. False: the signalling has no such operation, or doesn't run.

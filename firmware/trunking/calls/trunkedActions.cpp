@@ -13,6 +13,7 @@
 #include "pers/talk/volumeLevel.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
+#include "trunking/calls/callRequests.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
@@ -116,8 +117,7 @@ ActionResult holdSilence(const Press& press) {
 }
 
 ActionResult interruptTalker(const Press&) {
-    constexpr uint32_t NOTICE_CANNOT_INTERRUPT = 1;
-    if (!callMgr_OpQuery()) callMgr_OnServiceNotice(NOTICE_CANNOT_INTERRUPT);
+    if (!callMgr_OpQuery()) callMgr_OnServiceNotice(INTERRUPT_NOT_KNOWN);
     return ACTION_DONE;
 }
 

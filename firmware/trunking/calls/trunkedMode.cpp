@@ -21,10 +21,15 @@
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callIndications.h"
+#include "trunking/calls/callRequests.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/currentRequest.h"
+#include "trunking/calls/dialServices.h"
 #include "trunking/calls/lastCall.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/serviceReport.h"
 #include "trunking/calls/signallingBinding.h"
+#include "trunking/calls/statusRequests.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedKeys.h"
 #include "trunking/dialling/dial.h"
@@ -42,6 +47,7 @@
 #include "trunking/reports/map27Sessions.h"
 #include "trunking/reports/map27Terminal.h"
 #include "trunking/reports/trunkedEmergency.h"
+#include "trunking/system/huntCallEvents.h"
 
 namespace {
 
@@ -158,7 +164,7 @@ SignallingStartParams startParams() {
     TrunkSignalling signalling = TRUNK_SIGNALLING_DMR;
     if (type == SYSTEM_TYPE_MPT1327) signalling = TRUNK_SIGNALLING_MPT;
     if (type == SYSTEM_TYPE_BOTH) signalling = tcfg_GetSignalling();
-    return {.startKind = self.isNewSystem,
+    return {.startKind = self.isNewSystem ? SIGNALLING_FIRST_START : SIGNALLING_STARTS_AGAIN,
             .systemIndex = dbGet_CurrentSelection(),
             .signalling = signalling,
             .startOption = type,
@@ -187,26 +193,6 @@ void onStart() {
 }
 
 // --- Messages
-
-struct TrunkDialServices {
-    DialService services[2];
-    size_t count;
-};
-TrunkDialServices callMgr_BuildStateReply() {
-    const CallMgrStartRecord& signalling = callMgr_GetStartRecord();
-    const bool hasTones = signalling.dialServiceB1 != 0 || signalling.dialServiceB2 != 0;
-    return {{callMgr_DialServiceA(), callMgr_DialServiceB()}, hasTones ? 2u : 1u};
-}
-
-void onDial(const DialRequest& request) {
-    const auto [services, count] = callMgr_BuildStateReply();
-    pers_AnswerHandler(request, services, count);
-}
-
-void onDialServiceQuery(const DialServiceQuery& query) {
-    const auto [services, count] = callMgr_BuildStateReply();
-    pers_DispatchRecord(services, count, query.service, static_cast<uint8_t>(query.target), true);
-}
 
 void onTimer(const TrunkTimerEvent& event) {
     switch (event.timer) {
@@ -314,8 +300,8 @@ constexpr MsgRow messages[] = {
     // User interface, API, keys and ports.
     on<ChannelStatusQuery::ID, onChannelStatusQuery>,
     on<CallControl::ID, onCallControl>,
-    on<DialRequest::ID, onDial>,
-    on<DialServiceQuery::ID, onDialServiceQuery>,
+    on<DialRequest::ID, callMgr_OnDial>,
+    on<DialServiceQuery::ID, callMgr_OnDialServiceQuery>,
     on<ToneKey::ID, onToneKey>,
     on<TrunkCallRequest::ID, callMgr_OnMap27CallRequest>,
     on<TransmitKey::ID, onTransmitKey>,
@@ -359,8 +345,7 @@ void callMgr_OnTrunkedModeMessage(const TaskMessageBody& body) {
 }
 
 void callMgr_StartCallControl(bool restart) {
-    const auto [services, count] = callMgr_BuildStateReply();
-    pers_PostRequest1c40(services, count);
+    callMgr_AnnounceDialServices();
     callMgr_SetBusy(false);
     if (restart) {
         post<selList_Refresh>();

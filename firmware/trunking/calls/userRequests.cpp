@@ -23,8 +23,6 @@
 
 namespace {
 
-constexpr uint32_t SUBJECT_TRUNKED = 2;  // of a text, and as the signalling of a selection
-
 // --- Texts and statuses
 
 // Gives a destination without an address that of its pair. False: it has none.
@@ -51,7 +49,7 @@ void trkUi_OnSendRequest(const TrunkTextRequest& request) {
     const bool isDirect = to.address.ident != 0;
     if (!findAddress(to, 1307)) return;
     TextSendRequest send{.addressKind = isDirect ? TEXT_TO_TRUNK_ADDRESS : TEXT_TO_TRUNK_PAIR,
-                         .subject = SUBJECT_TRUNKED,
+                         .subject = TEXT_BY_TRUNKED_SYSTEM,
                          .text = request.text,
                          .trunkFlags = to.flags,
                          .trunkAddress = to.address,
@@ -184,6 +182,7 @@ void tellAbilities(const TrunkServiceReport& report) {
 }
 
 void tellSelection(const TrunkServiceReport& report) {
+    constexpr uint32_t TRUNKED = 2;
     constexpr uint32_t modes[] = {2, 1, 3};  // of DMR, of MPT1327, of both
     uint32_t features = CHANNEL_HAS_CALLS;
     if (!tcfg_Lacks01820A()) features |= CHANNEL_HAS_STATUS;
@@ -192,7 +191,7 @@ void tellSelection(const TrunkServiceReport& report) {
     if (dbGet_Field2625()) features |= CHANNEL_HAS_EMERGENCY_KEY;
     pers_PostRequest1c84(SelectionNotice{
         .channel = CHANNEL_OF_SYSTEM,
-        .signalling = SUBJECT_TRUNKED,
+        .signalling = TRUNKED,
         .features = features,
         .word = report.operatingKind < std::size(modes) ? modes[report.operatingKind] : 0});
 }

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "pers/interface/textMessages.h"
-#include "trunking/calls/callIndications.h"
+#include "trunking/calls/callRequests.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/storedNumbers.h"

@@ -7,7 +7,8 @@
 #include "pers/interface/networkMessages.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
-#include "trunking/calls/requestModules.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/hunting/huntController.h"
@@ -24,7 +25,6 @@ constexpr uint32_t RETRY_MS = 5000;
 constexpr uint32_t STOP_MS = 3000;
 
 constexpr TrunkAddress MPT_GROUP_REGISTRY = {TRUNK_SCHEME_MPT, 8136};
-constexpr uint32_t SENDS_AT_EACH_REGISTRATION = 2;
 constexpr uint32_t SERVICE_ONE_GROUP = 5, SERVICE_SEVERAL_GROUPS = 6;
 constexpr uint32_t NETWORK_GROUPS_ATTACHED = 7, NETWORK_GROUPS_FAILED = 8;
 
@@ -191,15 +191,11 @@ void onListChanged(bool sends, bool onlyIfChanged, uint32_t ms) {
 
 // --- What the system sends
 
-bool isSame(TrunkAddressParts a, TrunkAddressParts b) {
-    return a.prefix == b.prefix && a.ident == b.ident;
-}
-
 // Where a group goes that names no place: its own, else an empty one, else each in turn.
 GasGroup* findPlace(TrunkAddressParts address, GasGroups groups) {
     GasGroup* place = nullptr;
     for (GasGroup& group : groups) {
-        if (!isSame(group.address, address)) continue;
+        if (!group.address.isSameParty(address)) continue;
         group = {};
         if (!place) place = &group;
     }
@@ -276,14 +272,14 @@ void gas_OnNetworkReply(const TrunkAddressBlock& requester, const TrunkDataBlock
 
 void gas_Reset() {
     self.compareWithLast = self.notRequired = self.requested = false;
-    self.pending = hunt_GetSysParam017315() != 0;
+    self.pending = hunt_GetSysParam017315() != GROUPS_NOT_TOLD;
     baseLib_TimeoutCancel(&self.retryTimer);
 }
 
 void gas_OnRegistration(bool carriedGroups) {
     const uint32_t sends = hunt_GetSysParam017315();
-    const bool isDue =
-        self.pending || sends == SENDS_AT_EACH_REGISTRATION || (sends != 0 && !self.requested);
+    const bool isDue = self.pending || sends == GROUPS_TOLD_AT_EACH_REGISTRATION ||
+                       (sends != GROUPS_NOT_TOLD && !self.requested);
     self.requested |= carriedGroups || isDue;
     if (carriedGroups) return gas_OnResult(TRUNK_ACTIVITY_DONE);
     if (isDue) gas_ScheduleRetry(false, SOON_MS);
@@ -365,7 +361,7 @@ bool gas_MergeGroupValues(const GasResultRecord& record, GasGroups groups) {
     bool changed = false;
     for (size_t i = 0; i < std::size(record.addresses); i++) {
         const TrunkAddressParts address = partsOf(record.addresses[i]);
-        if (isSame(address, groups[i].address)) continue;
+        if (address.isSameParty(groups[i].address)) continue;
         groups[i] = {address};
         changed = true;
     }
@@ -380,7 +376,7 @@ bool gas_MergeNamedGroup(const GasResultRecord& record, GasGroups groups) {
 
     bool isKnown = false;
     for (GasGroup& group : groups) {
-        if (!isSame(group.address, given.address)) continue;
+        if (!group.address.isSameParty(given.address)) continue;
         group = given;
         isKnown = true;
     }

@@ -6,8 +6,6 @@
 
 namespace {
 
-enum AddressCategory : uint32_t { ADDRESS_FIXED, ADDRESS_OF_USER, ADDRESS_OF_SYSTEM };
-
 bool isSelectable(const SelectionEntry& entry) {
     return entry.kind & (SEL_KIND_OWN_SWITCH | SEL_CATEGORY);
 }
@@ -49,10 +47,10 @@ TrkAddresses followedBy(const SelectionList& list, uint8_t index, bool onlyNow) 
 }
 
 SelectionAddressRecord recordOf(const SelectionEntry& entry, const TrkRangeInfo& range) {
-    AddressCategory category = entry.isFixed() ? ADDRESS_FIXED : ADDRESS_OF_USER;
-    if (entry.kind & SEL_KIND_ADDRESS) category = ADDRESS_OF_SYSTEM;
+    GroupOrigin origin = entry.isFixed() ? GROUP_FIXED : GROUP_OF_USER;
+    if (entry.kind & SEL_KIND_ADDRESS) origin = GROUP_OF_SYSTEM;
     const TrunkAddress address = trunkAddr_Join(range.address);
-    return {address.scheme,   address.value,       category, (entry.flags & SEL_CHOSEN_EXTRA) != 0,
+    return {address.scheme,   address.value,       origin, (entry.flags & SEL_CHOSEN_EXTRA) != 0,
             range.individual, entry.countFlag != 0};
 }
 
@@ -130,8 +128,7 @@ bool selList_FindAddress(const SelectionList& list, TrunkAddressParts address, u
         if (!(list.entries[*index].kind & SEL_KIND_OWN_SWITCH)) continue;
         const TrkAddresses own = selList_EntryAddresses(list, *index, true);
         if (own.empty()) continue;
-        if (own[0].address.prefix == address.prefix && own[0].address.ident == address.ident)
-            return true;
+        if (own[0].address.isSameParty(address)) return true;
     }
     return false;
 }

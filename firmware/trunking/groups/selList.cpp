@@ -222,11 +222,9 @@ void appendGiven(SelectionList& list, TrunkAddressParts address, bool counts) {
 }
 
 bool isGiven(const SelectionList& list, TrunkAddressParts address) {
-    return std::any_of(list.entries + list.storedCount, list.entries + list.count,
-                       [&](const SelectionEntry& entry) {
-                           return entry.address.prefix == address.prefix &&
-                                  entry.address.ident == address.ident;
-                       });
+    return std::any_of(
+        list.entries + list.storedCount, list.entries + list.count,
+        [&](const SelectionEntry& entry) { return entry.address.isSameParty(address); });
 }
 
 void selList_OnSignalledAddress(TrunkAddress address) {
@@ -237,7 +235,7 @@ void selList_OnSignalledAddress(TrunkAddress address) {
 void selList_OnGasResult(const GasResultRecord& record) {
     GasGroupSet set{.selectedGroup = GAS_NO_GROUP};
     if (self.items.gasSet.source == GAS_SOURCE_DMR) set = self.items.gasSet;
-    if (record.mode == 0) {
+    if (record.mode == GAS_RESULT_GROUPS) {
         gas_MergeGroupValues(record, set.groups);
         if (record.select) set.selectedGroup = 0;
     } else if (gas_MergeNamedGroup(record, set.groups) && record.select) {
@@ -381,18 +379,13 @@ void selList_OnChooseAll(const SelectionChooseAll& request) {
 }
 
 void selList_OnCallRequest(const SelectionCall& request) {
-    TrunkCallRecord record = callMgr_NewRecord(
-        TRUNK_REQUEST_CALL, trunkAddr_Join(request.address), callMgr_CallFlagsOf(request.flags),
-        {request.zone, request.group}, pers_RequesterOf(request));
-    if (request.flags & TRUNK_CALL_EXTENDED) record.displayFlagsA = TRUNK_EXTENSION_ON;
-    if ((request.flags & TRUNK_CALL_PURPOSE) == TRUNK_CALL_FOR_POSITION) {
-        record.optionFlags = TRUNK_OPTION_CALL;
-        record.displayFlagsB = TRUNK_OPTION_REPORTS;
-    }
+    const Requester requester = pers_RequesterOf(request);
+    const TrunkCallRecord record =
+        callMgr_NewCall(request.address, request.flags, {request.zone, request.group}, requester);
     const TrunkOutcome outcome = record.callFlags & TRUNK_FLAG_EMERGENCY
                                      ? callMgr_RequestEmergencyCall(record, false)
                                      : callMgr_RequestNormalCall(record, false);
-    if (outcome != TRUNK_ACCEPTED) pers_PostAnswer(pers_RequesterOf(request), outcome);
+    callMgr_AnswerUnlessAccepted(requester, outcome);
 }
 
 void selList_OnEventNotice(uint8_t argument) {

@@ -311,7 +311,8 @@ TEST(SelectionList, TakesRequestsOfAnyKind) {
                                          small(8) == 0,
                                          small(4)});
             if (i % 50 == 0)
-                selList_PostGasResult({.mode = small(2), .addresses = {small(9), small(9)}});
+                selList_PostGasResult(
+                    {.mode = GasResultMode{small(2)}, .addresses = {small(9), small(9)}});
             sim_RunFor(1);
         }
         sim_RunFor(100);

@@ -15,7 +15,7 @@ TEST(TrunkLists, ShowWhatTheSystemInUseHas) {
     pages.set(trunkGroup_notDialled, SIM_GROUP_103, 0, 1);
     SimLists lists(pages);
     sim_RunFor(2000);
-    selList_PostGasResult({.mode = 1, .addresses = {555}, .name = "Fire"});
+    selList_PostGasResult({.mode = GAS_RESULT_NAMED_GROUP, .addresses = {555}, .name = "Fire"});
     sim_Select({.operation = TRUNK_SELECT_GROUP, .group = SIM_GROUP_102});
     sim_Select({.operation = TRUNK_ENTRY_OFF, .entry = 4, .entryFlags = TRK_ROW_SWITCHABLE});
     const struct {

@@ -680,7 +680,6 @@ void hunt_OnRegNotRequired() {
 }
 
 void hunt_OnActiveConnection(bool active) {
-    trace("NoActConn");
     trace(active ? "ActConn" : "NoActConn");
     hunt_SendGroupServiceReset();
     hunt(HUNT_KIND_PREFERRED);

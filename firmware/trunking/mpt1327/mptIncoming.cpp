@@ -150,7 +150,7 @@ uint16_t emergencyFlag(const MptFields& ahy) { return ahy.ahyE ? TRUNK_FLAG_EMER
 void queueCall(const MptFields& ahy, TrunkAddress caller) {
     mpt_SendAck(MPT_ACKB);
     hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALL_BACK, caller);
-    hunt_SendCallMgrBlock(0, RECEIVED_MISSED_CALL, {}, emergencyFlag(ahy), caller);
+    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {}, emergencyFlag(ahy), caller);
 }
 
 void beginCall(const MptFields& ahy, Caller caller, bool alerts) {
@@ -270,9 +270,10 @@ bool mpt_IsIncomingDeclined() {
 void mpt_NotifyIncomingEnd() {
     MptCall& call = mpt_Call();
     if (std::exchange(call.alertPending, false)) {
-        hunt_SendCallMgrBlock(0, RECEIVED_MISSED_CALL, {}, call.incomingWord, self.callerAddress);
+        hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {}, call.incomingWord,
+                              self.callerAddress);
     } else {
-        hunt_SendCallMgrBlock(2, RECEIVED_UNKNOWN_CALLER, {}, 0, MPT_NO_ADDRESS);
+        hunt_SendCallMgrBlock(INBOX_STAYS, RECEIVED_UNKNOWN_CALLER, {}, 0, MPT_NO_ADDRESS);
     }
 }
 

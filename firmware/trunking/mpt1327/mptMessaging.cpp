@@ -80,9 +80,10 @@ void mpt_DeliverStatus(const Status& status) {
     if (status.action.actionClass == STATUS_ACTION_ALERT) {
         flags |= hunt_StatusAlertCode(status.action.actionIndex);
     }
-    hunt_SendCallMgrBlock(
-        status.withdrawsCallBack(), status.isCallBack() ? RECEIVED_CALL_BACK : RECEIVED_STATUS,
-        {.data = {status.value}, .dataLength = 1}, flags, status.sender, status.group);
+    hunt_SendCallMgrBlock(status.withdrawsCallBack() ? INBOX_WITHDRAWS : INBOX_ADDS,
+                          status.isCallBack() ? RECEIVED_CALL_BACK : RECEIVED_STATUS,
+                          {.data = {status.value}, .dataLength = 1}, flags, status.sender,
+                          status.group);
 }
 
 // The service bits say what the radio has no room for; a terminal has room for all.
@@ -164,7 +165,7 @@ void deliverText(const MptShortData& text, uint16_t flags, TrunkAddress group) {
         std::copy_n(text.bytes.begin(), length, content.data);
     }
     content.dataLength = static_cast<uint16_t>(written);
-    hunt_SendCallMgrBlock(0, RECEIVED_TEXT, content, flags, self.sender, group);
+    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_TEXT, content, flags, self.sender, group);
 }
 
 bool mpt_DeliverShortData(const MptReceived& head) {

@@ -244,7 +244,7 @@ void mpt_DispatchMessage(const TaskMessageBody& body) {
 // --- Start and stop
 
 void mpt_StartProcedures(const SignallingStartParams& params) {
-    const bool first = params.startKind == 1;
+    const bool first = params.startKind == SIGNALLING_FIRST_START;
     mpt_StartRegistrationFile(first, params.startOption);
     mpt_EndRequestBlock();
     mpt_SetCallPhase(MPT_PHASE_INACTIVE);

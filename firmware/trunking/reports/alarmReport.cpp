@@ -12,7 +12,8 @@
 #include "platform/osHeap.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/callEvents.h"
-#include "trunking/calls/requestModules.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/reports/bearerSignal.h"
@@ -155,14 +156,13 @@ Recipient recipientFor(AlarmReportKind kind) {
 // --- Sending, with the radio in hand. False: nothing went out.
 
 uint16_t flagsFor(const KindRow& row, Recipient to) {
-    constexpr uint16_t DURING_EMERGENCY = 0x0008;
     const bool isAutomatic = row.kind != REPORT_EMERGENCY && (row.reportClass == CLASS_TRIGGERED ||
                                                               row.reportClass == CLASS_HISTORY);
     const bool isGroup =
         to.address.scheme == TRUNK_SCHEME_LONG ? to.isGroup : tcfg_AddressInRangeB(to.address);
     uint16_t flags = isGroup ? TRUNK_FLAG_GROUP : 0;
     if (isAutomatic && !radioSvc_IsStunnedOrKilled()) flags |= TRUNK_FLAG_DATA_OPTION;
-    if (self.inEmergency) flags |= DURING_EMERGENCY;
+    if (self.inEmergency) flags |= TRUNK_FLAG_DURING_EMERGENCY;
     return flags;
 }
 

@@ -4,7 +4,8 @@
 
 #include "pers/core/callArbiter.h"
 #include "platform/osTimer.h"
-#include "trunking/calls/requestModules.h"
+#include "trunking/calls/callRetry.h"
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/dialPlan.h"
 #include "trunking/dialling/trunkSettings.h"

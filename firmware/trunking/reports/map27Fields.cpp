@@ -10,7 +10,7 @@ enum AddressKind : uint8_t { ADDRESS_PLAIN, ADDRESS_DIGITS, ADDRESS_GROUP, ADDRE
 
 struct DataTypeRow {
     TermDataCode code;
-    uint8_t type;  // TrunkDataType
+    TrunkDataType type;
 };
 constexpr DataTypeRow dataTypes[] = {
     // of two codes for a type, the first one is sent
@@ -24,23 +24,23 @@ constexpr DataTypeRow dataTypes[] = {
     {{14}, TRUNK_DATA_GROUP_LIST},
     {{15}, TRUNK_DATA_TEXT_8},
     {{3}, TRUNK_DATA_NMEA},
-    {{4}, 9},
+    {{4}, TRUNK_DATA_IP_ADDRESS},
     {{5}, TRUNK_DATA_TEXT_16},
-    {{6}, 10},
+    {{6}, TRUNK_DATA_ADDRESSES},
     {{TERM_DATA_EXTENDED, 1}, TRUNK_DATA_POSITION_1},
-    {{TERM_DATA_EXTENDED, 4}, 12},
-    {{TERM_DATA_EXTENDED, 5}, 13},
-    {{TERM_DATA_EXTENDED, 6}, 14},
-    {{TERM_DATA_EXTENDED, 7}, 15},
+    {{TERM_DATA_EXTENDED, 4}, TRUNK_DATA_SPEECH_A1},
+    {{TERM_DATA_EXTENDED, 5}, TRUNK_DATA_SPEECH_A2},
+    {{TERM_DATA_EXTENDED, 6}, TRUNK_DATA_SPEECH_B1},
+    {{TERM_DATA_EXTENDED, 7}, TRUNK_DATA_SPEECH_B2},
     {{TERM_DATA_EXTENDED, 8}, TRUNK_DATA_POSITION_2},
-    {{TERM_DATA_EXTENDED, 9}, 17},
-    {{TERM_DATA_EXTENDED, 10}, 18},
+    {{TERM_DATA_EXTENDED, 9}, TRUNK_DATA_SPEECH_C1},
+    {{TERM_DATA_EXTENDED, 10}, TRUNK_DATA_SPEECH_C2},
     {{TERM_DATA_EXTENDED, 11}, TRUNK_DATA_BOARD_NAME},
     {{TERM_DATA_EXTENDED, 12}, TRUNK_DATA_VERSION_TEXT},
     {{TERM_DATA_EXTENDED, 13}, TRUNK_DATA_DATABASE_NUMBER},
     {{TERM_DATA_EXTENDED, 14}, TRUNK_DATA_ALIAS},
     {{TERM_DATA_EXTENDED, 15}, TRUNK_DATA_VERSION},
-    {{TERM_DATA_EXTENDED, 16}, 28},
+    {{TERM_DATA_EXTENDED, 16}, TRUNK_DATA_SPEECH_GPS_INFO},
 };
 
 TrunkAddressBlock digitsBlock(uint16_t ident, TermBytes digits) {
@@ -132,7 +132,7 @@ TermParty callMgr_TermDecodeAddress(TermBytes message) {
 
 TrunkDataType callMgr_TermDataType(TermDataCode code) {
     const auto* row = std::ranges::find(dataTypes, code, &DataTypeRow::code);
-    return row != std::end(dataTypes) ? static_cast<TrunkDataType>(row->type) : TRUNK_DATA_UNKNOWN;
+    return row != std::end(dataTypes) ? row->type : TRUNK_DATA_UNKNOWN;
 }
 
 std::optional<TermDataCode> callMgr_TermDataCode(TrunkDataType type) {

@@ -11,6 +11,7 @@
 #include "platform/osHeap.h"
 #include "storage/config/paramEdit.h"
 #include "storage/flash/flash.h"
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"

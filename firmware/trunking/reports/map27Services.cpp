@@ -1,5 +1,6 @@
 #include "trunking/reports/map27Services.h"
 
+#include "trunking/calls/currentRequest.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/dial.h"
@@ -103,7 +104,6 @@ bool isRefusal(TrunkOutcome outcome) {
 // --- Short data
 
 bool callMgr_TermDataFits(TrunkDataType type, size_t bytes, uint8_t lastBits) {
-    constexpr uint32_t IN_BITS = 0, IN_CHARACTERS = 1;
     if (bytes == 0 || bytes > sizeof TrunkDataBlock::data) return false;
     size_t bits = (bytes - 1) * 8 + lastBits;
     if (type == TRUNK_DATA_DIGITS) bits = bytes * 4;
@@ -111,8 +111,8 @@ bool callMgr_TermDataFits(TrunkDataType type, size_t bytes, uint8_t lastBits) {
     if (type == TRUNK_DATA_TEXT_7) bits = bytes * 7;
     if (type < TRUNK_DATA_DIGITS || type > TRUNK_DATA_TEXT_16)
         return bits <= signalling().rawDataLimit;
-    if (signalling().dataCoding == IN_BITS) return bits <= signalling().dataLimit;
-    return signalling().dataCoding != IN_CHARACTERS || bytes <= signalling().dataLimit;
+    if (signalling().dataCoding == LIMIT_IN_BITS) return bits <= signalling().dataLimit;
+    return signalling().dataCoding != LIMIT_IN_CHARACTERS || bytes <= signalling().dataLimit;
 }
 
 // What is left of the party's message begins with the data's code, and the bits of their last byte.
@@ -231,24 +231,17 @@ void callMgr_TermOnShortDataWithOption(TermBytes message) {
 }
 
 void callMgr_TermOnPoll(TermBytes message) {
-    constexpr uint8_t types[] = {TRUNK_DATA_BINARY,
-                                 10,
-                                 TRUNK_DATA_DIGITS,
-                                 TRUNK_DATA_TEXT_7,
-                                 TRUNK_DATA_TEXT_8,
-                                 TRUNK_DATA_NMEA,
-                                 9,
-                                 TRUNK_DATA_TEXT_16,
-                                 TRUNK_DATA_UNKNOWN,
-                                 TRUNK_DATA_POSITION_1,
-                                 27};
+    constexpr TrunkDataType types[] = {
+        TRUNK_DATA_BINARY,  TRUNK_DATA_ADDRESSES,  TRUNK_DATA_DIGITS,       TRUNK_DATA_TEXT_7,
+        TRUNK_DATA_TEXT_8,  TRUNK_DATA_NMEA,       TRUNK_DATA_IP_ADDRESS,   TRUNK_DATA_TEXT_16,
+        TRUNK_DATA_UNKNOWN, TRUNK_DATA_POSITION_1, TRUNK_DATA_NAMED_ADDRESS};
     const TermParty party = callMgr_TermDecodeAddress(message);
     const uint8_t wanted = party.rest[0];
     if (party.block.form != TRUNK_FORM_ADDRESS || wanted >= std::size(types) ||
         types[wanted] == TRUNK_DATA_UNKNOWN)
         return callMgr_TermRejectInvalid();
     TrunkCallRecord record = recordFor(TRUNK_REQUEST_ADDRESSED_DATA, party);
-    record.dataBlock.dataType = static_cast<TrunkDataType>(types[wanted]);
+    record.dataBlock.dataType = types[wanted];
     answer(callMgr_TermAddressedData(record));
 }
 

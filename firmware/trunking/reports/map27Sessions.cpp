@@ -2,6 +2,7 @@
 
 #include "pers/messages/dataPortReg.h"
 #include "storage/config/paramDb.h"
+#include "trunking/mpt1327/mptMessages.h"
 
 namespace {
 
@@ -91,9 +92,9 @@ void callMgr_TermWriteSession(TermBytes fields) {
 }
 
 void callMgr_TermOnModemEvent(const TaskEvent& event) {
-    enum : uint8_t { LENT = 1, RETURNED, LENT_ALREADY, RETURNED_ALREADY, LOST };
-    if (event.value == LENT || event.value == LENT_ALREADY) reply(0, REPLY_HAS_MODEM);
-    if (event.value == RETURNED || event.value == RETURNED_ALREADY) reply(0, REPLY_MODEM_RETURNED);
-    if (event.value == LOST) reply(0, REPLY_MODEM_LOST);
-    if (event.value == LENT || event.value == LOST) dataPortReg_Attach(event.value == LENT);
+    const uint8_t loan = event.value;
+    if (loan == MODEM_LENT || loan == MODEM_LENT_ALREADY) reply(0, REPLY_HAS_MODEM);
+    if (loan == MODEM_RETURNED || loan == MODEM_NOT_LENT) reply(0, REPLY_MODEM_RETURNED);
+    if (loan == MODEM_TAKEN_BACK) reply(0, REPLY_MODEM_LOST);
+    if (loan == MODEM_LENT || loan == MODEM_TAKEN_BACK) dataPortReg_Attach(loan == MODEM_LENT);
 }

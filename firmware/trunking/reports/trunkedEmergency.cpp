@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "dmr/formats/dmrCodes.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/talk/accessoryRoute.h"
@@ -13,6 +14,7 @@
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/serviceReport.h"
 #include "trunking/calls/signallingBinding.h"
+#include "trunking/calls/statusRequests.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/dial.h"
 #include "trunking/dialling/trunkSettings.h"
@@ -22,8 +24,6 @@ namespace {
 constexpr uint32_t COUNTDOWN_TIMER = 5;  // among those that the user sees
 constexpr uint32_t CALL_AGAIN_MS = 500;
 constexpr uint32_t LISTEN_ON_MS = 1000;
-constexpr uint8_t STATUS_ALARM = 126;
-constexpr uint8_t STATUS_CANCEL = 124;
 constexpr uint32_t STATUS_CLASS_ALARM = 1, STATUS_CLASS_CANCEL = 2;  // for an outside bearer
 
 enum EmergState : uint8_t {
@@ -204,7 +204,7 @@ void enterStart() {
 void enterSendAlarm() {
     self.alarmSent = true;
     if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_STATUS_SENT);
-    if (sendStatus(STATUS_ALARM, STATUS_CLASS_ALARM)) return;
+    if (sendStatus(DMR_STATUS_ALARM, STATUS_CLASS_ALARM)) return;
     if (isStatusOnly()) svcFlag_Set(false, SERVICE_FLAG_BOTH);
     emerg_Dispatch(EMERG_EV_NEXT);
 }
@@ -264,7 +264,7 @@ void enterSendCancel() {
     pauseCycle();
     if (std::exchange(self.alarmSent, false)) {
         if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_CANCEL_SENT);
-        if (sendStatus(STATUS_CANCEL, STATUS_CLASS_CANCEL)) return;
+        if (sendStatus(DMR_STATUS_ALARM_OVER, STATUS_CLASS_CANCEL)) return;
     }
     emerg_Dispatch(EMERG_EV_NEXT);
 }

@@ -56,9 +56,10 @@ void hunt_SendCallMgrRecord(const IncomingCallRecord& call) {
     post(&CallMgrPosts::incomingCall, call);
 }
 
-void hunt_SendCallMgrBlock(uint32_t source, ReceivedBlockKind kind, const ReceivedContent& content,
-                           uint16_t flags, TrunkAddress address, TrunkAddress group) {
-    post(&CallMgrPosts::block, ReceivedBlock{source, flags, address, kind, content, group});
+void hunt_SendCallMgrBlock(InboxChange inbox, ReceivedBlockKind kind,
+                           const ReceivedContent& content, uint16_t flags, TrunkAddress address,
+                           TrunkAddress group) {
+    post(&CallMgrPosts::block, ReceivedBlock{inbox, flags, address, kind, content, group});
 }
 
 void hunt_SendCallMgrText(std::string_view text, TrunkAddress talker, uint16_t flags,
@@ -88,8 +89,8 @@ void hunt_SendCallMgrIndicationD(TrunkAddress address, uint8_t flags, bool hold)
 void hunt_SendCallMgrIndicationE(TrunkAddress address, uint32_t flag, uint8_t status) {
     post(&CallMgrPosts::addressRecord, SenderStatus{address, flag, status});
 }
-void hunt_SendCallMgrIndicationF(bool missed, TrunkAddress address, uint16_t flags) {
-    post(&CallMgrPosts::callListRecord, CallListRecord{missed, address, flags});
+void hunt_SendCallMgrIndicationF(bool alarmBegins, TrunkAddress address, uint16_t flags) {
+    post(&CallMgrPosts::callListRecord, CallListRecord{alarmBegins, address, flags});
 }
 
 void hunt_SendCallMgrBlocks(const TrunkAddressBlock& sender, uint16_t flags,
@@ -112,7 +113,7 @@ void hunt_SendRegistrationResult(uint8_t value, bool ok) {
 }
 
 void hunt_SendCallMgrWordA(StunWord word) { post(&CallMgrPosts::stunKill, word); }
-void hunt_SendCallMgrWordB(uint32_t notice) { post(&CallMgrPosts::serviceNotice, notice); }
+void hunt_SendCallMgrWordB(InterruptNotice notice) { post(&CallMgrPosts::serviceNotice, notice); }
 void hunt_SendCallMgrQuery(const CallTimeLimits& limits) {
     post(&CallMgrPosts::timeLimits, limits);
 }

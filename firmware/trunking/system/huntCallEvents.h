@@ -28,7 +28,7 @@ struct IncomingCallRecord {
 
 enum ReceivedBlockKind : uint32_t {
     RECEIVED_MISSED_CALL,
-    RECEIVED_CALL_BACK,  // asked for (source 0) or withdrawn (1)
+    RECEIVED_CALL_BACK,  // asked for, or withdrawn
     RECEIVED_TEXT,
     RECEIVED_STATUS,
     RECEIVED_UNKNOWN_CALLER,
@@ -37,8 +37,9 @@ struct ReceivedContent {
     uint8_t data[200];  // a status is the first byte
     uint16_t dataLength;
 };
+enum InboxChange : uint32_t { INBOX_ADDS, INBOX_WITHDRAWS, INBOX_STAYS };
 struct ReceivedBlock {
-    uint32_t source;
+    InboxChange inbox;
     uint16_t flags;
     TrunkAddress address;
     ReceivedBlockKind blockKind;
@@ -59,13 +60,13 @@ struct TalkerRecord {
     TalkerTextClass textClass;
 };
 
-struct SenderStatus {
+struct SenderStatus {  // a status that may ask for a report
     TrunkAddress address;
-    uint32_t flag;  // 0: it asks for a report
+    uint32_t flag;  // 0: it does
     uint8_t status;
 };
-struct CallListRecord {  // an alarm
-    bool missed;
+struct CallListRecord {  // somebody's alarm
+    bool begins;         // else it is over
     TrunkAddress address;
     uint16_t flags;
 };
@@ -92,14 +93,15 @@ struct StatusIndication {
     uint8_t status;
 };
 
-struct SiteNotice {  // where the radio takes data
+struct SiteNotice {  // the radio's IP address, to be told to the site
     BlockRequest block;
-    void (*reply)(uint8_t result);  // 0 refused, 1 done, 2 try again
+    void (*reply)(BlockResult result);
 };
 
+enum GasResultMode : uint8_t { GAS_RESULT_GROUPS, GAS_RESULT_NAMED_GROUP };
 struct GasResultRecord {  // groups that the site assigns
-    uint8_t mode;
-    bool select;
+    GasResultMode mode;
+    bool select;  // the first one becomes the selected group
     uint32_t addresses[15];
     char name[24];
 };
@@ -115,6 +117,22 @@ struct GasChannelRecord {  // which of the radio's groups a site has taken
     bool accepted[7];
     uint8_t count;
     uint16_t channel;
+};
+
+// How the user's wish to interrupt another talker stands.
+enum InterruptNotice : uint32_t {
+    INTERRUPT_NOT_NOW,
+    INTERRUPT_NOT_KNOWN,  // to the signalling in use
+    INTERRUPT_BEGUN,
+    INTERRUPT_ASKED,  // the talker, to give way
+    INTERRUPT_ACCEPTED,
+    INTERRUPT_CHANNEL_FREE,
+    INTERRUPT_DISABLED,
+    INTERRUPT_NOT_SUPPORTED,
+    INTERRUPT_NOT_PERMITTED,
+    INTERRUPT_FAILED,
+    INTERRUPT_CALL_OVER,
+    INTERRUPT_BY_OTHER,  // this radio was the talker, and its turn is over
 };
 
 enum StunWord : uint32_t { STUN_WORD_STUN, STUN_WORD_REVIVE, STUN_WORD_KILL };
@@ -138,7 +156,7 @@ struct CallMgrPosts {
     void (*networkReply)(const TrunkAddressBlock& sender, const TrunkDataBlock& data);
     void (*redirect)(const RedirectRecord& redirect);
     void (*stunKill)(StunWord word);
-    void (*serviceNotice)(uint32_t notice);
+    void (*serviceNotice)(InterruptNotice notice);
     void (*keyTiming)(const KeyTiming& timing);
     void (*timeLimits)(const CallTimeLimits& limits);
     void (*siteNotice)(const SiteNotice& notice);
@@ -159,45 +177,59 @@ struct CallMgrPosts {
 };
 void hunt_SetCallMgrPosts(const CallMgrPosts* posts);  // a constant
 
-// --- Upwards
+// --- Upwards: the course of calls and requests
 
 void hunt_SendCallMgrEvent(TrunkEvent event);
 void hunt_SendCallMgrRecord(const IncomingCallRecord& call);
-void hunt_SendCallMgrBlock(uint32_t source, ReceivedBlockKind kind, const ReceivedContent& content,
-                           uint16_t flags, TrunkAddress address, TrunkAddress group = {});
+// The request goes on to another party.
+void hunt_SendCallMgrListEntry(uint16_t cause, const TrunkAddressBlock& target, bool isGroup);
 void hunt_SendCallMgrText(std::string_view text, TrunkAddress talker, uint16_t flags,
                           TalkerTextClass textClass);
-void hunt_SendCallMgrIndicationA(TrunkAddress address, TermClearReason reason);
-void hunt_SendCallMgrIndicationB(TermReceiveProgress kind, TrunkAddress address);
-void hunt_SendCallMgrIndicationC(TermRequestClass cause, TermResult kind, TrunkAddress source,
-                                 TrunkAddress address);
-void hunt_SendCallMgrIndicationD(TrunkAddress address, uint8_t flags, bool hold);
-void hunt_SendCallMgrIndicationE(TrunkAddress address, uint32_t flag, uint8_t status);
-void hunt_SendCallMgrIndicationF(bool missed, TrunkAddress address, uint16_t flags);
+void hunt_SendCallMgrWordB(InterruptNotice notice);
+void hunt_SendCallMgrTiming(uint8_t pressSteps, uint8_t releaseSteps, bool longPress);  // of PTT
+void hunt_SendCallMgrQuery(const CallTimeLimits& limits);  // that the site has announced
+void hunt_SendOwnDataCall(uint16_t callFlags);
+void hunt_SendSignalHold();  // a burst too short to see has gone out
+void hunt_SendKeyNotice();
+
+// --- What others have sent to this radio
+
+void hunt_SendCallMgrBlock(InboxChange inbox, ReceivedBlockKind kind,
+                           const ReceivedContent& content, uint16_t flags, TrunkAddress address,
+                           TrunkAddress group = {});
 void hunt_SendCallMgrBlocks(const TrunkAddressBlock& sender, uint16_t flags,
                             const TrunkDataBlock& data, uint32_t word);
+// A list of groups, or another request of that service.
 void hunt_SendCallMgrBlocksKind7(const TrunkAddressBlock& sender, const TrunkDataBlock& data);
-void hunt_SendCallMgrListEntry(uint16_t cause, const TrunkAddressBlock& target, bool isGroup);
+// These two: a status that may ask for a report, and an alarm.
+void hunt_SendCallMgrIndicationE(TrunkAddress address, uint32_t flag, uint8_t status);
+void hunt_SendCallMgrIndicationF(bool alarmBegins, TrunkAddress address, uint16_t flags);
 void hunt_SendCallMgrWordA(StunWord word);
-void hunt_SendCallMgrWordB(uint32_t notice);
-void hunt_SendCallMgrTiming(uint8_t pressSteps, uint8_t releaseSteps, bool longPress);
-void hunt_SendCallMgrQuery(const CallTimeLimits& limits);
-void hunt_SendCallMgrRecord28(const SiteNotice& notice);
+void hunt_SendStatusIndication(const StatusIndication& indication);
+void hunt_SendPosition(TrunkAddress sender, const PositionBlock& position);
+
+// --- Groups and the site
+
 void hunt_SendGroupServiceRecord(const GasResultRecord& result);
 void hunt_SendGroupServiceBlock(const GasTableRecord& table);
 void hunt_SendCallServiceRecord(const GasChannelRecord& channel);
 void hunt_SendRegistrationResult(uint8_t value, bool ok);
 void hunt_SendGroupServiceReset();
+void hunt_SendSignalledAddress(TrunkAddress address);  // a group to follow from now on
+void hunt_SendCallMgrRecord28(const SiteNotice& notice);
 void hunt_SendChannelStatus(const ChannelStatusRecord& status);
-void hunt_SendStatusIndication(const StatusIndication& indication);
-void hunt_SendPosition(TrunkAddress sender, const PositionBlock& position);
-void hunt_SendOwnDataCall(uint16_t callFlags);
-void hunt_SendSignalHold();
-void hunt_SendSignalledAddress(TrunkAddress address);
-void hunt_SendKeyNotice();
+
+// --- What only the data terminal is told
+
+void hunt_SendCallMgrIndicationA(TrunkAddress address, TermClearReason reason);    // a call's end
+void hunt_SendCallMgrIndicationB(TermReceiveProgress kind, TrunkAddress address);  // called
+void hunt_SendCallMgrIndicationC(TermRequestClass cause, TermResult kind, TrunkAddress source,
+                                 TrunkAddress address);                            // its request
+void hunt_SendCallMgrIndicationD(TrunkAddress address, uint8_t flags, bool hold);  // connected
 void hunt_PostTerminalRefusal();
 
-// On and off go up only when they are news.
+// --- Who transmits. On and off go up only when they are news.
+
 void hunt_SendCallActivity(CallActivity transmitting);
 void hunt_SendCallActivityB(CallActivity receiving);
 

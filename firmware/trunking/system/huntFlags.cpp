@@ -176,9 +176,9 @@ uint8_t hunt_GetAddressList(const HuntListedAddress** list) {
     return self.addresses.size();
 }
 
-uint8_t hunt_CountAddressKind(uint32_t kind) {
-    if (kind > 2) sysErr_Record(278, kind);
-    return std::ranges::count(self.addresses, kind, &HuntListedAddress::kind);
+uint8_t hunt_CountAddressKind(GroupOrigin origin) {
+    if (origin > GROUP_OF_SYSTEM) sysErr_Record(278, origin);
+    return std::ranges::count(self.addresses, origin, &HuntListedAddress::kind);
 }
 
 bool hunt_HasKind1Address(uint32_t address) {
@@ -187,7 +187,7 @@ bool hunt_HasKind1Address(uint32_t address) {
         return false;
     }
     return std::ranges::any_of(self.addresses, [address](const HuntListedAddress& group) {
-        return group.kind == 1 && group.address == address;
+        return group.kind == GROUP_OF_USER && group.address == address;
     });
 }
 

@@ -87,15 +87,15 @@ bool hunt_GetStatusBit1();  // calls are barred
 
 uint8_t hunt_GetServiceBits();  // its indication flags
 void hunt_SetServiceBits(uint8_t bits);
-bool hunt_GetServiceBit0();
-bool hunt_GetServiceBit1();
-bool hunt_GetServiceBit2();
+bool hunt_GetServiceBit0();  // there is no room for a caller
+bool hunt_GetServiceBit1();  // none for a text
+bool hunt_GetServiceBit2();  // messages aren't wanted
 
 uint8_t hunt_GetServiceLevel();  // its service mode
 void hunt_SetServiceLevel(uint8_t level);
-bool hunt_IsServiceLevel0();
-bool hunt_IsServiceLevel1();
-bool hunt_IsServiceLevel2();
+bool hunt_IsServiceLevel0();  // calls ring
+bool hunt_IsServiceLevel1();  // callers are noted, to be called back
+bool hunt_IsServiceLevel2();  // nothing that is received is kept
 
 uint32_t hunt_GetTrunkWordA();  // its mode flag, twice; both 1 at first
 void hunt_SetTrunkWordA(uint32_t word);
@@ -115,11 +115,12 @@ void hunt_SetReferenceLevel(int16_t level);
 
 // --- The groups that the radio follows
 
+enum GroupOrigin : uint32_t { GROUP_FIXED, GROUP_OF_USER, GROUP_OF_SYSTEM };
 struct HuntListedAddress {
     TrunkScheme scheme;
     uint32_t address;  // 24 bits
-    uint32_t kind;     // its category, 0 to 2
-    bool option;       // the call manager's own, as is linkMode
+    GroupOrigin kind;
+    bool option;  // the call manager's own, as is linkMode
     uint8_t linkMode;
     bool flag;  // it counts: the system is told of it
 };
@@ -130,8 +131,8 @@ struct HuntAddressList {
 void hunt_SetAddressList(HuntAddressList list);
 void hunt_FreeHeldBuffer();
 uint8_t hunt_GetAddressList(const HuntListedAddress** list);  // their number
-uint8_t hunt_CountAddressKind(uint32_t kind);
-bool hunt_HasKind1Address(uint32_t address);
+uint8_t hunt_CountAddressKind(GroupOrigin origin);
+bool hunt_HasKind1Address(uint32_t address);        // the user has chosen this group
 bool hunt_GetSingleFlagged(TrunkAddress* address);  // false: none counts, or several
 
 // --- Remembered over a restart. A setter saves only what has changed.
@@ -154,7 +155,7 @@ constexpr uint16_t HUNT_NO_NETWORK = 0xFFFF;
 struct HuntRegistration {
     uint16_t area;  // DMR: the system code
     uint16_t spare;
-    uint32_t result;  // 1 accepted, 2 refused, 255 not known yet
+    uint32_t result;  // MptRegistrationType, or that of DMR
 };
 HuntRegistration hunt_GetPersistRecord8();
 void hunt_SetPersistRecord8(HuntRegistration registration);

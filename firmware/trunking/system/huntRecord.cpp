@@ -374,10 +374,15 @@ bool hunt_SysHasTable7EKind25() {
 // --- Groups that are told to the system
 
 uint32_t hunt_GetSysParam017315() {
-    if (hunt_IsSysParam017315Overridden()) return hunt_IsSysParam017315OverrideTwo() ? 1 : 2;
-    return get(&Record::sendsGroups, 1657, uint32_t{1});
+    if (hunt_IsSysParam017315Overridden()) {
+        return hunt_IsSysParam017315OverrideTwo() ? GROUPS_TOLD_ONCE
+                                                  : GROUPS_TOLD_AT_EACH_REGISTRATION;
+    }
+    return get(&Record::sendsGroups, 1657, uint32_t{GROUPS_TOLD_ONCE});
 }
-void hunt_SetSysParam017315Override(bool on) { self.groupsOverride = on ? GROUPS_ON : GROUPS_OFF; }
+void hunt_SetSysParam017315Override(bool once) {
+    self.groupsOverride = once ? GROUPS_ON : GROUPS_OFF;
+}
 void hunt_ClearSysParam017315Override() { self.groupsOverride = GROUPS_AS_SET; }
 bool hunt_IsSysParam017315Overridden() { return self.groupsOverride != GROUPS_AS_SET; }
 bool hunt_IsSysParam017315OverrideTwo() { return self.groupsOverride == GROUPS_ON; }
@@ -405,11 +410,11 @@ uint32_t hunt_GetTable71OptionMask() {
     constexpr struct {
         ParamField field;
         uint32_t bit;
-    } options[] = {{listOptions_silentOwnCall, 0x0040},
-                   {listOptions_silentOwnEmergency, 0x0080},
+    } options[] = {{listOptions_silentOwnCall, QUIET_UNIT_CALL},
+                   {listOptions_silentOwnEmergency, QUIET_UNIT_EMERGENCY},
                    {listOptions_option8, 0x0100},
-                   {listOptions_silentGroupCall, 0x0800},
-                   {listOptions_silentGroupEmergency, 0x1000}};
+                   {listOptions_silentGroupCall, QUIET_GROUP_CALL},
+                   {listOptions_silentGroupEmergency, QUIET_GROUP_EMERGENCY}};
     for (const auto& option : options) {
         if (paramDb_ReadField(option.field)) self.listOptions |= option.bit;
     }

@@ -118,8 +118,9 @@ bool hunt_GetSysParam017D17();      // the option of data transfers
 
 // --- Groups that are told to the system
 
-uint32_t hunt_GetSysParam017315();  // whether and how they are; the site may overrule it:
-void hunt_SetSysParam017315Override(bool on);  // on: 1, else 2
+enum GroupsTold : uint32_t { GROUPS_NOT_TOLD, GROUPS_TOLD_ONCE, GROUPS_TOLD_AT_EACH_REGISTRATION };
+uint32_t hunt_GetSysParam017315();
+void hunt_SetSysParam017315Override(bool once);  // the site may overrule the settings
 void hunt_ClearSysParam017315Override();
 bool hunt_IsSysParam017315Overridden();
 bool hunt_IsSysParam017315OverrideTwo();
@@ -139,5 +140,11 @@ uint16_t hunt_GetSysParam016F05();  // behind the last one
 
 // --- Options
 
-uint32_t hunt_GetSystemOptionMask();   // bit n - 1: option n of airOptions
-uint32_t hunt_GetTable71OptionMask();  // of listOptions; a bit once seen stays
+uint32_t hunt_GetSystemOptionMask();  // bit n - 1: option n of airOptions
+enum QuietCall : uint32_t {           // whose beginning no tone announces
+    QUIET_UNIT_CALL = 0x0040,
+    QUIET_UNIT_EMERGENCY = 0x0080,
+    QUIET_GROUP_CALL = 0x0800,
+    QUIET_GROUP_EMERGENCY = 0x1000,
+};
+uint32_t hunt_GetTable71OptionMask();  // a bit once seen stays

@@ -73,7 +73,14 @@ void hunt_TraceHuntEvent(HuntTraceCode code, uint16_t a = 0, uint16_t b = 0);
 constexpr uint16_t hunt_TraceRssi(int level) { return static_cast<uint16_t>(level / -10); }
 
 void hunt_TraceServiceMode(bool inService, uint32_t modeIndex);  // 0 MPT1327, 1 DMR
-// Phases: inactive, outgoing, incoming, payload, interrupting, stopped.
+enum TracedCallPhase : uint32_t {  // MPT1327 and DMR number their phases alike
+    TRACED_INACTIVE,
+    TRACED_OUTGOING,
+    TRACED_INCOMING,
+    TRACED_PAYLOAD,
+    TRACED_TX_INTERRUPT,
+    TRACED_STOPPED,
+};
 void hunt_TraceCallPhase(uint32_t phase, uint32_t former);
 void hunt_TraceCurrentChannel(uint16_t key, uint16_t system, uint16_t rssi);
 

@@ -46,9 +46,10 @@ constexpr TrunkAddressBlock trunkAddr_Block(TrunkAddress address) {
 
 enum TrunkFlags : uint16_t {  // the bits of every `callFlags`
     TRUNK_FLAG_PRIORITY = 0x0003,
-    TRUNK_FLAG_KEYED = 0x0004,    // the PTT key that set the call up is still down
-    TRUNK_FLAG_STEALTH = 0x0010,  // an emergency that the hook doesn't end
-    TRUNK_FLAG_GUARDED = 0x0020,  // ambient listening
+    TRUNK_FLAG_KEYED = 0x0004,             // the PTT key that set the call up is still down
+    TRUNK_FLAG_DURING_EMERGENCY = 0x0008,  // of a report
+    TRUNK_FLAG_STEALTH = 0x0010,           // an emergency that the hook doesn't end
+    TRUNK_FLAG_GUARDED = 0x0020,           // ambient listening
     TRUNK_FLAG_GROUP = 0x0040,
     TRUNK_FLAG_ALL = 0x0080,
     TRUNK_FLAG_BROADCAST = 0x0100,  // with GROUP
@@ -230,6 +231,7 @@ struct BlockRequest {  // binds an IP address to the radio, or lets it go
     uint8_t option;
     TrunkIpAddress ip;
 };
+enum BlockResult : uint8_t { BLOCK_FAILED, BLOCK_DONE, BLOCK_INTERRUPTED };
 
 struct TerminalAddressForm {
     uint8_t fieldA;
@@ -387,8 +389,9 @@ enum TrunkEvent : uint32_t {
 
 enum TrunkSignalling : uint32_t { TRUNK_SIGNALLING_DMR, TRUNK_SIGNALLING_MPT };
 
+enum SignallingStartKind : uint32_t { SIGNALLING_STARTS_AGAIN, SIGNALLING_FIRST_START };
 struct SignallingStartParams {  // both sides get them; the one that isn't meant stays stopped
-    uint32_t startKind;         // 1: the first start on this system
+    SignallingStartKind startKind;
     uint8_t systemIndex;
     TrunkSignalling signalling;
     uint32_t startOption;
@@ -413,6 +416,7 @@ enum SignallingStop : uint32_t {
     SIGNALLING_STOP_FOR_BEARER,  // and the other way
 };
 
+enum DataLimitUnit : uint32_t { LIMIT_IN_BITS, LIMIT_IN_CHARACTERS };
 struct CallMgrStartRecord {
     uint16_t flags;       // SignallingFlags
     bool traceDirection;  // these four: bits 4, 0, 5 and any other of the system's option word
@@ -424,8 +428,8 @@ struct CallMgrStartRecord {
     uint8_t dialServiceB2;
     bool optionCalls;
     uint32_t rawDataLimit;  // bits
-    uint32_t dataLimit;     // bits; with a dataCoding of 1, characters
-    uint32_t dataCoding;
+    uint32_t dataLimit;
+    DataLimitUnit dataCoding;
     uint8_t maxStatus;
     uint8_t reservedStatusA;  // "call me back"
     uint8_t reservedStatusB;

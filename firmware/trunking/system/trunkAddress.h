@@ -21,6 +21,9 @@ struct TrunkAddressParts {
     uint16_t ident;
 
     bool operator==(const TrunkAddressParts&) const = default;
+    bool isSameParty(const TrunkAddressParts& other) const {  // whatever the schemes
+        return prefix == other.prefix && ident == other.ident;
+    }
 };
 
 // Above 0xFF1FFF, MPT1327 addresses have no prefix and ident: they are cut into 8 and 16 bits.

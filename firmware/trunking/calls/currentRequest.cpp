@@ -1,0 +1,162 @@
+#include "trunking/calls/currentRequest.h"
+
+#include "pers/talk/accessoryRoute.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/calls/lastCall.h"
+#include "trunking/calls/signallingBinding.h"
+#include "trunking/calls/statusRequests.h"
+#include "trunking/calls/trunkedKeys.h"
+#include "trunking/dialling/trunkSettings.h"
+#include "trunking/groups/groupReport.h"
+#include "trunking/hunting/huntList.h"
+
+namespace {
+
+constinit struct {
+    TrunkCallRecord current;
+    bool settingActive;
+} self{};
+
+bool callMgr_PriorityIndicator(bool option) {
+    const TrunkCallRecord& record = self.current;
+    return option || record.selectionD != 0 ||
+           ((record.callFlags & TRUNK_FLAG_EMERGENCY) && tcfg_HasA707());
+}
+
+bool isKeyedOnBearer() {
+    const uint32_t key = txKey_BestSource();
+    return callMgr_GetStartRecord().callControlCapable && key != TX_KEY_NONE &&
+           tcfg_Has01190C(static_cast<uint16_t>(key));
+}
+
+}  // namespace
+
+TrunkCallRecord callMgr_RecordOf(const ShortDataRequest& block) {
+    return {.kind = TRUNK_REQUEST_SHORT_DATA,
+            .calledAddress = block.calledAddress,
+            .callFlags = block.callFlags,
+            .dataBlock = block.dataBlock};
+}
+
+bool callMgr_SendCallRequest(const TrunkCallRecord& record) {
+    self.current = record;
+    CallSetupRequest request{record.calledAddress, record.callFlags};
+    if (record.optionFlags & TRUNK_OPTION_CALL) return callMgr_OpCallWithOption(request);
+    if (isKeyedOnBearer()) request.callFlags |= TRUNK_FLAG_KEYED;
+    request.displayFlagsA = record.displayFlagsA;
+    const bool isGroup = record.callFlags & TRUNK_FLAG_GROUP;
+    request.priorityIndicator =
+        callMgr_PriorityIndicator(isGroup ? tcfg_HasA702() : tcfg_HasA701());
+    if (record.displayFlagsA & TRUNK_EXTENSION_ON) audioAcc_Select();
+    return callMgr_OpCall(request);
+}
+
+bool callMgr_SendTwoParty(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpTwoPartyCall({record.calledAddress, record.callFlags, record.secondAddress,
+                                   record.secondAddressValid, record.secondAddressTag});
+}
+
+bool callMgr_SendShortDataRecord(const TrunkCallRecord& record) {
+    self.current = record;
+    const bool isLocation = record.dataBlock.dataType == TRUNK_DATA_LOCATION;
+    return callMgr_OpShortData(
+        {.calledAddress = record.calledAddress,
+         .callFlags = record.callFlags,
+         .dataBlock = record.dataBlock,
+         .priorityIndicator = !isLocation && callMgr_PriorityIndicator(tcfg_HasA704())});
+}
+
+bool callMgr_SendAddressedData(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpAddressedData({record.calledAddress.address, record.dataBlock.dataType,
+                                    callMgr_PriorityIndicator(false)});
+}
+
+bool callMgr_SendStatus(const TrunkCallRecord& record) {
+    self.current = record;
+    StatusRequest request{.calledAddress = record.calledAddress,
+                          .callFlags = record.callFlags,
+                          .statusNumber = record.statusNumber,
+                          .priorityIndicator = callMgr_PriorityIndicator(tcfg_HasA703()),
+                          .statusWord = record.statusWord,
+                          .statusClass = record.statusClass};
+    baseLib_StrlcpyUtf8(request.statusText, record.statusText, sizeof request.statusText - 1);
+    callMgr_SetStatusSubState(record.statusNumber);
+    return callMgr_OpStatus(request);
+}
+
+bool callMgr_SendStoredAddress(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpStoredAddress({record.calledAddress.address, record.useDialledAddress,
+                                    callMgr_PriorityIndicator(tcfg_HasA703()), record.statusWord});
+}
+
+bool callMgr_SendValueData(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpDataWithValue({record.calledAddress, record.dataWord, record.dataBlock,
+                                    callMgr_PriorityIndicator(false)});
+}
+
+bool callMgr_SendServiceRequest(const TrunkCallRecord& record) {
+    self.current = record;
+    lastCall_Fill(record);
+    return callMgr_OpServiceRequest({record.noAddress, record.serviceOptions, record.thirdAddress,
+                                     record.calledAddress, record.callFlags});
+}
+
+bool callMgr_SendServiceOptions(const TrunkCallRecord& record) {
+    self.current = record;
+    return callMgr_OpServiceOptions(record.serviceOptions);
+}
+
+// Over an outside bearer a report goes beside the request that there is.
+bool callMgr_SendGasRequest(const TrunkCallRecord& record) {
+    constexpr uint32_t ASKED_FOR_BY_USER = 3;
+    if (record.statusWord == 0 || record.report.reportKind == ASKED_FOR_BY_USER) {
+        self.current = record;
+    }
+    return callMgr_OpGasRequest(
+        {record.calledAddress, record.callFlags, record.report, record.statusWord});
+}
+
+bool callMgr_RecordFromData(const ShortDataRequest& block) {
+    return callMgr_SendShortDataRecord(callMgr_RecordOf(block));
+}
+
+bool callMgr_CallAddressWithOption(TrunkAddress address) {
+    return callMgr_SendCallRequest({.optionFlags = TRUNK_OPTION_CALL,
+                                    .calledAddress = trunkAddr_Block(address),
+                                    .displayFlagsB = TRUNK_OPTION_REPORTS});
+}
+
+bool callMgr_SendBlock(const BlockRequest& block) {
+    self.current = {.kind = TRUNK_REQUEST_BLOCK, .optionFlags = TRUNK_OPTION_CALL};
+    return callMgr_OpBlockRequest(block);
+}
+
+const TrunkCallRecord& callMgr_GetCurrentRequest() { return self.current; }
+void callMgr_SetIncomingRecord(uint16_t callFlags) {
+    self.current = {.optionFlags = TRUNK_OPTION_CALL, .callFlags = callFlags};
+}
+
+// --- Holding the radio on a channel
+
+TrunkOutcome callMgr_RequestSetting(const TrunkCallRecord& record) {
+    if (!callMgr_HasOpSetting()) return TRUNK_LACKS_SETTING;
+    if (callMgr_HasCall()) {
+        if (tcfg_GetCallPhase() != CALL_PHASE_OUTGOING || self.current.settingValue != 0) {
+            return TRUNK_REFUSED;
+        }
+        callMgr_SetBusy(false);
+    }
+    self.current = record;
+    const bool cleared = record.settingValue == 0;
+    if (cleared) gas_PostReset();
+    if (record.settingCancel) hunt_PostRebuildChannelList();
+    if (!callMgr_OpSetting({cleared, record.settingValue})) return TRUNK_FAILED;
+    self.settingActive = !cleared;
+    return cleared ? TRUNK_SETTING_CLEARED : TRUNK_SETTING_MADE;
+}
+
+bool callMgr_SettingActive() { return self.settingActive; }
