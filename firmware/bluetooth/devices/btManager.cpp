@@ -22,7 +22,7 @@ enum : int { ERROR_BAD_MODE = 1525, ERROR_GUARD, ERROR_NO_DEVICE };
 
 struct StoredMode {
     BtMode mode;
-    uint8_t companion;
+    uint8_t noPreferences;
 };
 
 void onGuard(TimeoutHolder*);
@@ -125,7 +125,7 @@ BtProgress connect() {
 
 BtProgress walk() {
     if (self.firstPass) {
-        bt_WalkReset(self.stored.companion != 0, self.several);
+        bt_WalkReset(self.stored.noPreferences != 0, self.several);
         self.walkConnected = 0;
     }
     const BtDeviceRecord* device = bt_WalkNext();
@@ -354,15 +354,34 @@ Outcome handle(BtEvent event, BtDeviceAddress address) {
 
 // --- What the user interface is told
 
+enum StatusBit : uint32_t {
+    STATUS_SEVERAL_PAIRED = 0x01,
+    STATUS_CAN_RECONNECT = 0x02,
+    STATUS_CONNECTED = 0x04,
+    STATUS_ONLY_DEVICE = 0x08,  // the radio takes no second one
+    STATUS_HAS_PAIRED = 0x10,
+    STATUS_ALWAYS = 0x20,
+    STATUS_TAKES_SEVERAL = 0x40,
+    STATUS_SHOWN = 0x180,
+};
+
 uint32_t statusWord() {
-    const uint32_t always = self.showsStatus ? 0x180 : 0;
-    if (bt_FirstConnected() != nullptr) return always | (self.several ? 0x74 : 0x2C);
     const uint8_t paired = bt_CountPaired();
-    uint32_t word = always | (self.several ? 0x60 : 0x20);
-    if (self.several && paired > 0) word |= 0x10;
-    if (self.several && paired > 1) word |= 0x01;
-    if (paired > 0 && btMgr_HasLastConnected()) word |= 0x02;
+    uint32_t word = STATUS_ALWAYS;
+    if (self.showsStatus) word |= STATUS_SHOWN;
+    if (self.several) word |= STATUS_TAKES_SEVERAL;
+    if (bt_FirstConnected() != nullptr) {
+        return word | STATUS_CONNECTED | (self.several ? STATUS_HAS_PAIRED : STATUS_ONLY_DEVICE);
+    }
+    if (self.several && paired > 0) word |= STATUS_HAS_PAIRED;
+    if (self.several && paired > 1) word |= STATUS_SEVERAL_PAIRED;
+    if (paired > 0 && btMgr_HasLastConnected()) word |= STATUS_CAN_RECONNECT;
     return word;
+}
+
+BtLinkState linkState() {
+    if (bt_FirstConnected() != nullptr) return BT_LINK_CONNECTED;
+    return self.kind != BT_KIND_NONE ? BT_LINK_CHANGES : BT_LINK_NONE;
 }
 
 BtReport reportOf(BtActivity activity) {
@@ -505,8 +524,8 @@ void btMgr_SetMode(BtMode mode) {
     if (std::exchange(self.stored.mode, mode) != mode) store(PERS_ITEM_BLUETOOTH_MODE, self.stored);
 }
 
-void btMgr_SetCompanion(bool on) {
-    if (std::exchange(self.stored.companion, on) == on) return;
+void btMgr_SetNoPreferences(bool on) {
+    if (std::exchange(self.stored.noPreferences, on) == on) return;
     if (!on) {
         for (BtDeviceRecord& device : bt_Devices()) device.weight = 1;
     }
@@ -534,14 +553,13 @@ BtProgress btMgr_Serve(BtDeviceAddress address) {
 }
 
 void btMgr_ReportStatus(BtNews news, BtDeviceAddress about, uint32_t count) {
-    BluetoothStatus status{
-        .status = statusWord(),
-        .report = reportOf(self.activity),
-        .detail = news,
-        .linkState = bt_FirstConnected() ? 2u : uint32_t{self.kind != BT_KIND_NONE},
-        .value = count,
-        .mode = self.stored.mode,
-        .hasCompanion = self.stored.companion != 0};
+    BluetoothStatus status{.status = statusWord(),
+                           .report = reportOf(self.activity),
+                           .detail = news,
+                           .linkState = linkState(),
+                           .value = count,
+                           .mode = self.stored.mode,
+                           .noPreferences = self.stored.noPreferences != 0};
     bt_CopyDeviceName(status.name,
                       nameOf(bt_FindDeviceByAddress(about != 0 ? about : self.served)));
     status.nameLength = static_cast<uint8_t>(strlen(status.name));
@@ -570,7 +588,7 @@ uint32_t btMgr_DeviceOffers(uint8_t place) {
     const BtDeviceRecord* device = pairedOrRecord(place);
     if (device == nullptr) return 0;
     uint32_t offers = device->connected ? BLUETOOTH_CAN_DISCONNECT : BLUETOOTH_CAN_CONNECT;
-    if (!self.stored.companion) {
+    if (!self.stored.noPreferences) {
         offers |= device->weight != 0 ? BLUETOOTH_IS_PREFERRED : BLUETOOTH_CAN_BE_PREFERRED;
     }
     if (place != 0) offers |= BLUETOOTH_CAN_MOVE_UP;
@@ -582,7 +600,7 @@ uint32_t btMgr_DeviceState(uint8_t place) {
     const BtDeviceRecord* device = pairedOrRecord(place);
     if (device == nullptr) return 0;
     uint32_t marks = 0;
-    if (!self.stored.companion && device->weight != 0) marks |= BT_ROW_PREFERRED;
+    if (!self.stored.noPreferences && device->weight != 0) marks |= BT_ROW_PREFERRED;
     if (device->connected) marks |= BT_ROW_CONNECTED;
     if (device->connecting) marks |= BT_ROW_CONNECTING;
     return marks;

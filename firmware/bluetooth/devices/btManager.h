@@ -71,7 +71,7 @@ void btMgr_LinkLost(BtDeviceAddress address);
 void btMgr_OnStackFailed(BtNews why);
 
 void btMgr_SetMode(BtMode mode);
-void btMgr_SetCompanion(bool on);
+void btMgr_SetNoPreferences(bool on);
 
 void btMgr_SetActivity(BtActivity activity, BtDeviceAddress address = 0);
 BtActivity btMgr_ActivityState();

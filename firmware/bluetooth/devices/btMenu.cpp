@@ -111,8 +111,8 @@ bool serve(const BluetoothRequest& request) {
             btMgr_SetMode(static_cast<BtMode>(value));
             btMgr_ReportStatus();
             return true;
-        case BT_MENU_SET_COMPANION:
-            btMgr_SetCompanion(value != 0);
+        case BT_MENU_SET_NO_PREFERENCES:
+            btMgr_SetNoPreferences(value != 0);
             return true;
         case BT_MENU_WALK:
             return btMgr_Request(BT_KIND_WALK);

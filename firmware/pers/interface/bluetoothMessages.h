@@ -5,7 +5,7 @@
 enum BtMenuOperation : uint32_t {  // "device" is a place among the paired ones, or the new value
     BT_MENU_START = 1,
     BT_MENU_SET_MODE,
-    BT_MENU_SET_COMPANION,
+    BT_MENU_SET_NO_PREFERENCES,
     BT_MENU_WALK,
     BT_MENU_CONNECT_LAST,
     BT_MENU_DROP_ALL,
@@ -79,17 +79,19 @@ enum BtReport : uint32_t {  // what the manager is at
     BT_REPORT_IS_PAIRED,  // by the other side
 };
 
+enum BtLinkState : uint32_t { BT_LINK_NONE, BT_LINK_CHANGES, BT_LINK_CONNECTED };
+
 struct BluetoothStatus : PersMessage {
     static constexpr uint16_t ID = 0x1D22;
     uint32_t status;
     BtReport report;
     BtNews detail;
-    uint32_t linkState;  // 2: a device is connected
+    BtLinkState linkState;
     uint32_t value;
     char name[33];
     uint8_t nameLength;
     uint32_t mode;
-    bool hasCompanion;
+    bool noPreferences;
 };
 static_assert(sizeof(BluetoothStatus) == 76);
 

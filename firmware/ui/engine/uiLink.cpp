@@ -9,12 +9,10 @@
 
 namespace {
 
-constexpr uint32_t LINK_CONNECTED = 2;
-
 constinit struct {
     bool present;
     BtReport report;
-    uint32_t linkState;
+    BtLinkState linkState;
     char peer[33];
 } self{};
 
@@ -68,7 +66,7 @@ bool uiLink_OffersScreen(ScreenId screen) {
     return screen != SCREEN_LINK_ACTION_6 || uiLink_StateIs2();     // disconnects
 }
 
-bool uiLink_StateIs2() { return self.linkState == LINK_CONNECTED; }
+bool uiLink_StateIs2() { return self.linkState == BT_LINK_CONNECTED; }
 bool uiLink_StateIs11Or12() {
     return self.report == BT_REPORT_SEEKS_CODE || self.report == BT_REPORT_WANTS_CODE;
 }

@@ -73,7 +73,7 @@ ScreenAnswer dlg_LinkPairQuestion(PwWindow*, PopupEvent event, uint8_t* levels) 
 struct WaitingEvent {
     BtNews event;
     uint32_t detail;
-    uint32_t linkState;
+    BtLinkState linkState;
 };
 
 ScreenAnswer dlg_LinkRetryOnTimeout(PwWindow* popup, PopupEvent event, uint8_t* levels) {
@@ -271,7 +271,7 @@ PwWindow* dlg_OpenLinkConfirm(PwWindow* parent, ScreenId screen, uintptr_t, uint
     return nullptr;
 }
 
-void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, uint32_t linkState) {
+void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLinkState linkState) {
     if (event >= BT_NEWS_COUNT) sysErr_Record(149, event);
     if (event == BT_NEWS_REFUSED) return uiEvt_PostEvent195();
     const LinkNews* found = std::ranges::find(news, event, &LinkNews::event);

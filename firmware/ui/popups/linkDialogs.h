@@ -4,7 +4,7 @@
 #include "ui/popups/popup.h"
 
 PwWindow* dlg_OpenLinkConfirm(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);
-void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, uint32_t linkState);
+void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLinkState linkState);
 void dlg_OnLinkRequest(BtReport request, const char* argument);
 void dlg_EndLinkRequest();  // what was under way is over
 bool dlg_LinkRequestActive();

@@ -304,19 +304,19 @@ TEST(Popup, BluetoothTellsItsNewsAndAsksBeforeItPairs) {
         });
         for (uint32_t event = 0; event < 26; event++) {
             const std::string text =
-                inUi([=] { dlg_ShowLinkEvent(BtNews{event}, "Headset", 2, 0); });
+                inUi([=] { dlg_ShowLinkEvent(BtNews{event}, "Headset", 2, BT_LINK_NONE); });
             if (text != HOME) simPanel_Note();
             EXPECT_EQ(after(10'100), HOME) << event;
         }
         EXPECT_EQ(heard(), "");
-        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CALLS, "Headset", 0, 0); });
+        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CALLS, "Headset", 0, BT_LINK_NONE); });
         press("left");
-        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CALLS, "Headset", 0, 0); });
+        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CALLS, "Headset", 0, BT_LINK_NONE); });
         press("right");
         EXPECT_EQ(heard(), "21:0 21:1 ");
 
-        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CONNECTED, "Headset", 0, 0); });
-        EXPECT_EQ(inUi([] { dlg_ShowLinkEvent(BT_NEWS_RECONNECTED, "Headset", 2, 0); }),
+        inUi([] { dlg_ShowLinkEvent(BT_NEWS_CONNECTED, "Headset", 0, BT_LINK_NONE); });
+        EXPECT_EQ(inUi([] { dlg_ShowLinkEvent(BT_NEWS_RECONNECTED, "Headset", 2, BT_LINK_NONE); }),
                   "Connected to / Headset / Clear");
         EXPECT_EQ(after(2000), "2 devices / connected / Clear");
         EXPECT_EQ(after(2200), HOME);
