@@ -8,6 +8,7 @@
 #include "platform/kernel.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "storage/config/paramLinks.h"
 #include "trunking/system/bandPlan.h"
 #include "trunking/system/huntRecord.h"
 
@@ -151,16 +152,8 @@ const Network* dmrTrunkCfg_FindNetwork(uint16_t systemCode) {
     return nullptr;
 }
 
-struct Records {
-    uint16_t first, end;
-};
-Records sitesOf(const Network& network, ParamField listKey) {
-    Records run{0, paramDb_RecordCount(listKey)};
-    if (run.end == 0 ||
-        !paramDb_FindValue(nullptr, listKey, network.siteList, &run.first, &run.end)) {
-        return {};
-    }
-    return run;
+ParamRun sitesOf(const Network& network, ParamField listKey) {
+    return paramDb_FindRun({{listKey, network.siteList}});
 }
 
 const BandDmrParams* bandOf(uint16_t channelWord, int errorCode) {

@@ -3,7 +3,7 @@
 #include <iterator>
 
 #include "platform/sysErr.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/paramLinks.h"
 
 namespace {
 
@@ -15,28 +15,17 @@ constexpr uint8_t labelsOfCategory[] = {0b0001'0111, 0b0010'0111, 0b0100'1011, 0
 
 constinit struct { MptSystemParams params; } self{};
 
-struct Records {
-    uint16_t first;
-    uint16_t end;
-};
-Records recordsOf(ParamField table, ParamField system, uint8_t systemIndex) {
-    Records records{0, paramDb_RecordCount(table)};
-    const bool found = records.end != 0 && paramDb_FindValue(nullptr, system, systemIndex,
-                                                             &records.first, &records.end);
-    return found ? records : Records{};
-}
-Records recordsOf(ParamField table, ParamField system) {
-    return recordsOf(table, system, mpt_SystemParams().systemIndex);
+ParamRun recordsOf(ParamField systemKey) {
+    return paramDb_FindRun({{systemKey, mpt_SystemParams().systemIndex}});
 }
 
 // Reads the one record that the system has in a table.
 struct Record {
     uint16_t number;
 
-    Record(ParamField table, ParamField system, uint8_t systemIndex) {
-        const Records records = recordsOf(table, system, systemIndex);
-        if (records.first == records.end) sysErr_FatalStop(table, systemIndex);
-        number = records.first;
+    Record(ParamField systemKey, uint8_t systemIndex)
+        : number(paramDb_FindFirst({{systemKey, systemIndex}})) {
+        if (number == PARAM_NO_RECORD) sysErr_FatalStop(systemKey, systemIndex);
     }
     uint8_t byte(ParamField field) const { return static_cast<uint8_t>(word(field)); }
     uint16_t word(ParamField field) const {
@@ -54,20 +43,20 @@ uint8_t checkedCategory(uint8_t category) {
 }  // namespace
 
 void mpt_LoadSystemParams(uint8_t systemIndex) {
-    const Record hunting(table_hunting, hunting_system, systemIndex);
+    const Record hunting(hunting_system, systemIndex);
     const Record& air = hunting;  // mptAir has no key of its own
-    const Record options(table_huntingOptions, huntingOptions_system, systemIndex);
-    const Record numbering(table_numbering, numbering_system, systemIndex);
-    const Record unit(table_ownUnit, ownUnit_system, systemIndex);
-    const Record data(table_dataOptions, dataOptions_system, systemIndex);
-    const Record permissions(table_permissions, permissions_system, systemIndex);
+    const Record options(huntingOptions_system, systemIndex);
+    const Record numbering(numbering_system, systemIndex);
+    const Record unit(ownUnit_system, systemIndex);
+    const Record data(dataOptions_system, systemIndex);
+    const Record permissions(permissions_system, systemIndex);
     self.params = {
         .systemIndex = systemIndex,
         .loaded = true,
         .identityForm = air.byte(mptAir_identityForm),
-        .digitPos1 = air.byte(mptAir_areaBits),
-        .digitPos2 = air.byte(mptAir_zoneBits),
-        .digitPos3 = air.byte(mptAir_siteBits),
+        .areaBits = air.byte(mptAir_areaBits),
+        .zoneBits = air.byte(mptAir_zoneBits),
+        .siteBits = air.byte(mptAir_siteBits),
         .systemType = checkedCategory(unit.byte(ownUnit_labelClass)),
         .homeZone = unit.word(ownUnit_homeZone),
         .registerInfo = air.word(mptAir_registerInfo),
@@ -115,17 +104,20 @@ bool mpt_SystemTypeAllows(uint8_t label) {
 }
 
 bool mpt_IsInList68(uint16_t network) {
-    const Records records = recordsOf(table_mptNetwork, mptNetwork_system);
+    const ParamRun records = recordsOf(mptNetwork_system);
     for (uint16_t record = records.first; record < records.end; record++) {
         if (paramDb_ReadField(mptNetwork_network, record) == network) return true;
     }
     return false;
 }
 
-bool mpt_HasList7A() { return recordsOf(table_mptAllowed, mptAllowed_system).end != 0; }
+bool mpt_HasList7A() {
+    return paramDb_FindFirst({{mptAllowed_system, mpt_SystemParams().systemIndex}}) !=
+           PARAM_NO_RECORD;
+}
 
 bool mpt_IsInList7A(uint16_t value, MptAcquisitionKind acquisitionKind) {
-    const Records records = recordsOf(table_mptAllowed, mptAllowed_system);
+    const ParamRun records = recordsOf(mptAllowed_system);
     for (uint16_t record = records.first; record < records.end; record++) {
         if (paramDb_ReadField(mptAllowed_kind, record) == acquisitionKind &&
             paramDb_ReadField(mptAllowed_value, record) == value) {
@@ -136,13 +128,12 @@ bool mpt_IsInList7A(uint16_t value, MptAcquisitionKind acquisitionKind) {
 }
 
 uint16_t mpt_GetList7BCount() {
-    const Records records = recordsOf(table_mptPreferred, mptPreferred_system);
+    const ParamRun records = recordsOf(mptPreferred_system);
     return static_cast<uint16_t>(records.end - records.first);
 }
 
 MptPreferredSites mpt_GetList7BEntry(uint16_t n) {
-    const auto record =
-        static_cast<uint16_t>(recordsOf(table_mptPreferred, mptPreferred_system).first + n);
+    const auto record = static_cast<uint16_t>(recordsOf(mptPreferred_system).first + n);
     return {.value = static_cast<uint16_t>(paramDb_ReadField(mptPreferred_value, record)),
             .position = static_cast<uint8_t>(paramDb_ReadField(mptPreferred_bits, record)),
             .priority = static_cast<uint8_t>(paramDb_ReadField(mptPreferred_priority, record))};

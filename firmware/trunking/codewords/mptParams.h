@@ -8,9 +8,9 @@ struct MptSystemParams {
     bool loaded;
 
     uint8_t identityForm;
-    uint8_t digitPos1;
-    uint8_t digitPos2;
-    uint8_t digitPos3;
+    uint8_t areaBits;
+    uint8_t zoneBits;
+    uint8_t siteBits;
     uint8_t systemType;
     uint16_t homeZone;
     uint16_t registerInfo;
@@ -58,9 +58,9 @@ const MptSystemParams& mpt_SystemParams();
 enum MptIdentityForm : uint8_t { MPT_FORM_REGIONAL, MPT_FORM_NATIONAL };
 inline uint8_t mpt_GetParam016700() { return mpt_SystemParams().identityForm; }
 // So many first bits of an identity's area field are its registration area, its zone, its site.
-inline uint8_t mpt_GetParam016702() { return mpt_SystemParams().digitPos1; }
-inline uint8_t mpt_GetParam016703() { return mpt_SystemParams().digitPos2; }
-inline uint8_t mpt_GetParam016704() { return mpt_SystemParams().digitPos3; }
+inline uint8_t mpt_GetParam016702() { return mpt_SystemParams().areaBits; }
+inline uint8_t mpt_GetParam016703() { return mpt_SystemParams().zoneBits; }
+inline uint8_t mpt_GetParam016704() { return mpt_SystemParams().siteBits; }
 inline uint8_t mpt_GetSystemType() { return mpt_SystemParams().systemType; }  // category A to D
 inline uint16_t mpt_GetParam017809() { return mpt_SystemParams().homeZone; }
 inline uint16_t mpt_GetParam016708() { return mpt_SystemParams().registerInfo; }  // sent in RQR

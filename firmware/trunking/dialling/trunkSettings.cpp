@@ -7,6 +7,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/sysErr.h"
+#include "storage/config/paramLinks.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/serviceReport.h"
 #include "trunking/dialling/dialAddress.h"
@@ -38,10 +39,7 @@ constinit struct {
 } self{};
 
 // The records of the system in use, in a table that is sorted by system.
-struct Run {
-    uint16_t first;
-    uint16_t end;
-
+struct Run : ParamRun {
     template <class Test>
     uint16_t find(Test fits) const {
         for (uint16_t record = first; record < end; record++) {
@@ -63,20 +61,16 @@ struct Run {
     }
 };
 
-Run runOf(ParamField table, ParamField systemField) {
+Run runOf(ParamField systemField) {
     if (!paramDb_IsLoaded(1)) sysErr_FatalStop(systemField);
-    Run run{0, paramDb_RecordCount(table)};
-    const bool found =
-        run.end != 0 &&
-        paramDb_FindValue(nullptr, systemField, dbGet_CurrentSelection(), &run.first, &run.end);
-    return found ? run : Run{};
+    return {paramDb_FindRun({{systemField, dbGet_CurrentSelection()}})};
 }
 
-Run storedNumbers() { return runOf(table_storedNumber, storedNumber_system); }
-Run statuses() { return runOf(table_trunkStatus, trunkStatus_system); }
-Run statusCodes() { return runOf(table_statusCode, statusCode_system); }
-Run listRecords() { return runOf(table_selection, selection_system); }
-Run fleets() { return runOf(table_fleet, fleet_system); }
+Run storedNumbers() { return runOf(storedNumber_system); }
+Run statuses() { return runOf(trunkStatus_system); }
+Run statusCodes() { return runOf(statusCode_system); }
+Run listRecords() { return runOf(selection_system); }
+Run fleets() { return runOf(fleet_system); }
 
 uint16_t readText(ParamField field, uint16_t record, std::span<char> text) {
     std::ranges::fill(text, '\0');
@@ -233,7 +227,7 @@ bool tcfg_AnySpecialMode() {
 }
 
 bool tcfg_IsInRangeTable164(uint16_t channel) {
-    const Run bands = runOf(table_trunkBand, trunkBand_system);
+    const Run bands = runOf(trunkBand_system);
     return bands.between(trunkBand_firstChannel, trunkBand_lastChannel, channel) != PARAM_NO_RECORD;
 }
 
@@ -326,8 +320,7 @@ uint16_t tcfg_GetDialBaseB() {
 }
 
 bool tcfg_FindBand(uint16_t prefix, uint16_t* record) {
-    *record = runOf(table_identBand, identBand_system)
-                  .between(identBand_firstPrefix, identBand_lastPrefix, prefix);
+    *record = runOf(identBand_system).between(identBand_firstPrefix, identBand_lastPrefix, prefix);
     return *record != PARAM_NO_RECORD;
 }
 
@@ -342,8 +335,8 @@ IdentRange tcfg_GetBandRangeC(uint16_t prefix) {
 }
 
 bool tcfg_MapNumber(uint16_t prefix, NumberBlocks* blocks) {
-    const uint16_t record = runOf(table_numberBlock, numberBlock_system)
-                                .between(numberBlock_firstPrefix, numberBlock_lastPrefix, prefix);
+    const uint16_t record =
+        runOf(numberBlock_system).between(numberBlock_firstPrefix, numberBlock_lastPrefix, prefix);
     if (record == PARAM_NO_RECORD) return false;
     blocks->blocks = paramDb_ReadField(numberBlock_blocks, record);
     blocks->groupBlocks = paramDb_ReadField(numberBlock_groupBlocks, record);

@@ -4,8 +4,8 @@
 #include "gps/receiver/gpsFix.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
-#include "storage/config/dbGet.h"
 #include "storage/config/paramEdit.h"
+#include "storage/config/paramLinks.h"
 #include "trunking/hunting/huntAdjacent.h"
 #include "trunking/system/bandPlan.h"
 
@@ -177,14 +177,7 @@ Record& loaded() {
 
 bool addressMayMove() { return self.record && self.record->optionMask & OPTION_OWN_ADDRESS_MOVES; }
 
-struct Run {
-    uint16_t first;
-    uint16_t end;
-};
-Run runOf(ParamField key) {
-    Run run{0, paramDb_RecordCount(key)};
-    return paramDb_FindValue(nullptr, key, self.index, &run.first, &run.end) ? run : Run{};
-}
+ParamRun runOf(ParamField key) { return paramDb_FindRun({{key, self.index}}); }
 
 HuntErrorWindows readWindows(ParamField frames, ParamField badLimit, ParamField windows) {
     const SystemRow hunting(hunting_system);
@@ -224,12 +217,12 @@ uint8_t hunt_LoadSystemRecord(uint8_t index) {
 }
 
 uint16_t hunt_FindSystemTableRecord(ParamField key, uint16_t n) {
-    const Run run = runOf(key);
+    const ParamRun run = runOf(key);
     return n < run.end - run.first ? run.first + n : PARAM_NO_RECORD;
 }
 
 uint16_t hunt_CountSystemTableRecords(ParamField key) {
-    const Run run = runOf(key);
+    const ParamRun run = runOf(key);
     return run.end - run.first;
 }
 
@@ -361,7 +354,7 @@ bool hunt_GetSysParam017811() { return SystemRow(ownUnit_system)(ownUnit_session
 
 bool hunt_SysHasTable7EKind25() {
     constexpr uint32_t ASKS_ALARM_STATUS = 25, ONLY_PASSED_ON = 1;
-    const Run run = runOf(trunkStatus_system);
+    const ParamRun run = runOf(trunkStatus_system);
     for (uint16_t record = run.first; record < run.end; record++) {
         if (paramDb_ReadField(trunkStatus_action, record) == ASKS_ALARM_STATUS &&
             paramDb_ReadField(trunkStatus_actionFlags, record) > ONLY_PASSED_ON) {

@@ -1,6 +1,7 @@
 #include "trunking/system/statusAction.h"
 
 #include "pers/interface/functionMessages.h"
+#include "storage/config/paramLinks.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 
@@ -23,9 +24,9 @@ StatusActionClass classOf(uint32_t index) {
 
 StatusAction hunt_LookupStatusAction(uint8_t status) {
     uint32_t index = 0, flags = FLAGS_PASS;
-    uint16_t record = 0, end = paramDb_RecordCount(table_trunkStatus);
-    if (paramDb_FindValue(nullptr, trunkStatus_system, hunt_GetSystemIndex(), &record, &end) &&
-        paramDb_FindValue(nullptr, trunkStatus_value, status, &record, &end)) {
+    const uint16_t record = paramDb_FindFirst(
+        {{trunkStatus_system, hunt_GetSystemIndex()}, {trunkStatus_value, status}});
+    if (record != PARAM_NO_RECORD) {
         index = paramDb_ReadField(trunkStatus_action, record);
         flags = paramDb_ReadField(trunkStatus_actionFlags, record);
     }
