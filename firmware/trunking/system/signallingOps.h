@@ -263,32 +263,32 @@ struct SignallingOps {
     void (*call)(const CallSetupRequest& request);
     void (*callWithOption)(const CallSetupRequest& request);  // a data call
     void (*incomingBusy)(bool isFree);  // busy: the user answers; free: he declines
-    void (*clear)();
-    void (*terminalData)(const TerminalDataRequest& request);
+    void (*clear)();                    // the user ends the call or request
+    void (*terminalData)(const TerminalDataRequest& request);  // in a call
     void (*shortData)(const ShortDataRequest& request);
-    void (*twoPartyCall)(const TwoPartyRequest& request);
-    void (*addressedData)(const AddressedDataRequest& request);
+    void (*twoPartyCall)(const TwoPartyRequest& request);  // a status that names a second party
+    void (*addressedData)(const AddressedDataRequest& request);  // polls a unit
     void (*status)(const StatusRequest& request);
-    void (*storedAddress)(const StoredAddressRequest& request);
-    void (*dataWithValue)(const ValueDataRequest& request);
-    void (*serviceRequest)(const ServiceRequest& request);
-    void (*serviceOptions)(uint8_t options);  // cancels diversions to this radio
-    void (*setting)(const SettingRequest& request);
-    void (*serviceFlag)(bool on, uint8_t bits);
-    void (*serviceMode)(uint8_t mode);
-    void (*indicationFlags)(uint8_t bits);
-    void (*modeFlag)(uint32_t flag);
+    void (*storedAddress)(const StoredAddressRequest& request);  // "call me back"
+    void (*dataWithValue)(const ValueDataRequest& request);      // a supplementary service
+    void (*serviceRequest)(const ServiceRequest& request);       // a diversion
+    void (*serviceOptions)(uint8_t options);                     // cancels diversions to this radio
+    void (*setting)(const SettingRequest& request);  // which channel the radio is held on
+    void (*serviceFlag)(bool on, uint8_t bits);      // bars messages (1) or calls (2)
+    void (*serviceMode)(uint8_t mode);               // 0: calls ring; 1: they are noted; 2: refused
+    void (*indicationFlags)(uint8_t bits);  // no room for a caller (1) or text (2); no texts (4)
+    void (*modeFlag)(uint32_t flag);        // 0: the inbox also tells its mode
     void (*key)(TrunkKey key);
     void (*clearOther)();  // the call's time is up
     void (*dtmfKeyDown)(uint8_t character);
     void (*dtmfKeyUp)();
-    void (*reportValue)(const char* alias);
-    void (*gasRequest)(const GasCallRequest& request);
-    void (*blockRequest)(const BlockRequest& request);
-    void (*query)();                        // asks the talker to give way
+    void (*reportValue)(const char* alias);             // the radio's alias for others
+    void (*gasRequest)(const GasCallRequest& request);  // a report to the dispatcher
+    void (*blockRequest)(const BlockRequest& request);  // binds an IP address
+    void (*query)();                                    // asks the talker to give way
     void (*pair)(bool first, bool second);  // the call's two options of transmit permission
     bool (*checkAddress)(uint8_t status);   // true: the system keeps this status for itself
-    void (*notice)(const GroupSetAddresses& groups);
+    void (*notice)(const GroupSetAddresses& groups);  // the groups that are followed
 };
 
 // --- Table B: what short data says about positions
