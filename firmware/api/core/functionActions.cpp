@@ -20,16 +20,8 @@
 
 namespace {
 
-enum Action : uint16_t {  // those that the radio knows more of than their number
-    ACTION_NONE = 0,
-    ACTION_CALL_OF_CHANNEL = 9,
-    ACTION_CALL_OF_NETWORK = 10,
-    ACTION_NOT_ON_BOARD_N = 30,
-    ACTION_OUTSIDE_SPEAKER = 36,
-    ACTION_OF_HEAD = 48,
-};
 constexpr uint16_t storedCallActions[] = {ACTION_CALL_OF_CHANNEL, ACTION_CALL_OF_NETWORK, 20, 21,
-                                          24};
+                                          ACTION_STORED_CALL};
 
 constexpr struct {
     uint8_t first;

@@ -4,9 +4,32 @@
 #include "pers/interface/persMessage.h"
 
 enum ActionResult : uint32_t { ACTION_DONE, ACTION_NOT_AVAILABLE, ACTION_FAILED, ACTION_PENDING };
-constexpr uint16_t ACTION_EMERGENCY = 12;
-constexpr uint32_t EMERGENCY_WITHOUT_COUNTDOWN = 16;  // its second parameter
-constexpr uint16_t ACTION_OTHER_MODE = 29;            // conventional or trunked operation
+
+enum FunctionKeyAction : uint16_t {  // those that the radio knows more of than their number
+    ACTION_NONE = 0,
+    ACTION_SCRAMBLER = 1,
+    ACTION_CALL_OF_CHANNEL = 9,
+    ACTION_CALL_OF_NETWORK = 10,
+    ACTION_EMERGENCY = 12,
+    ACTION_OUTSIDE_ALERT = 15,
+    ACTION_END_CALL = 17,
+    ACTION_HANDS_FREE = 23,
+    ACTION_STORED_CALL = 24,
+    ACTION_CALL_MODE = 25,  // callers ring, or are noted
+    ACTION_BAR_CALLS = 26,
+    ACTION_STORED_NUMBER = 27,
+    ACTION_REPORT = 28,
+    ACTION_OTHER_MODE = 29,  // conventional or trunked operation
+    ACTION_NOT_ON_BOARD_N = 30,
+    ACTION_PRIVACY = 34,
+    ACTION_GROUPS = 35,
+    ACTION_OUTSIDE_SPEAKER = 36,
+    ACTION_OF_HEAD = 48,
+    ACTION_SILENCE = 50,
+    ACTION_INTERRUPT_TALKER = 51,
+    ACTION_NEXT_BEARER = 52,
+};
+constexpr uint32_t EMERGENCY_WITHOUT_COUNTDOWN = 16;  // second parameter of ACTION_EMERGENCY
 
 constexpr size_t FUNCTIONS_MOST_LISTED = 64;
 struct FunctionListRequest : PersMessage {

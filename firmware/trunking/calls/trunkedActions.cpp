@@ -138,28 +138,30 @@ struct ActionRow {
     ActionResult (*run)(const Press& press);
 };
 constexpr ActionRow actions[] = {
-    {1, toggleScrambler},
+    {ACTION_SCRAMBLER, toggleScrambler},
     {5, [](const Press&) { return ACTION_DONE; }},
     {ACTION_EMERGENCY, callForHelp},
     {14, [](const Press&) { return ACTION_DONE; }},
-    {15, always<alertOut_Toggle>},
-    {17, endCall},
-    {23, toggleHandsFree},
-    {24, offerStoredCall},
-    {25, [](const Press&) { return svcMode_Toggle1() ? ACTION_DONE : ACTION_FAILED; }},
-    {26, always<svcFlag_Toggle2>},
-    {27, callMgr_AnnounceStoredNumber},
-    {28,
+    {ACTION_OUTSIDE_ALERT, always<alertOut_Toggle>},
+    {ACTION_END_CALL, endCall},
+    {ACTION_HANDS_FREE, toggleHandsFree},
+    {ACTION_STORED_CALL, offerStoredCall},
+    {ACTION_CALL_MODE,
+     [](const Press&) { return svcMode_Toggle1() ? ACTION_DONE : ACTION_FAILED; }},
+    {ACTION_BAR_CALLS, always<svcFlag_Toggle2>},
+    {ACTION_STORED_NUMBER, callMgr_AnnounceStoredNumber},
+    {ACTION_REPORT,
      [](const Press&) {
          return alarmRpt_Request(REPORT_BY_USER) ? ACTION_DONE : ACTION_NOT_AVAILABLE;
      }},
     {ACTION_OTHER_MODE, leaveTrunking},
-    {34, togglePrivacy},
-    {35, showGroups},
-    {50, holdSilence},
-    {51, interruptTalker},
-    {52, nextBearer},
+    {ACTION_PRIVACY, togglePrivacy},
+    {ACTION_GROUPS, showGroups},
+    {ACTION_SILENCE, holdSilence},
+    {ACTION_INTERRUPT_TALKER, interruptTalker},
+    {ACTION_NEXT_BEARER, nextBearer},
 };
+// Those that mean something on conventional channels only.
 constexpr uint16_t conventionalActions[] = {2, 3, 4, 6, 7, 8, 9, 10, 11, 13, 16, 19, 22};
 
 }  // namespace
