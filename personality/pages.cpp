@@ -99,10 +99,15 @@ struct Reader {
                 if (line.comment.empty()) inBlock = false;
                 continue;
             }
+            std::string name = line.words[0];
+            const bool mustBegin = name.ends_with(':') || line.words.size() == 1;
+            if (name.ends_with(':')) name.pop_back();
+            const SchemaTable* table = personality.schema.find(name);
+            if (inBlock && mustBegin && table) {
+                complain(line.place, name + " begins a table: leave the line above it empty");
+                inBlock = false;
+            }
             if (!inBlock) {
-                std::string name = line.words[0];
-                if (name.ends_with(':')) name.pop_back();
-                const SchemaTable* table = personality.schema.find(name);
                 if (!table) complain(line.place, "no table " + name + text_DidYouMean(name, names));
                 blocks.push_back({table, page, {}});
                 inBlock = true;

@@ -154,6 +154,7 @@ TEST(Personality, MistakesAreNamedWithTheWayOut) {
          "page:9: receiveHz 999000000 lies outside lowestHz to highestHz of the table band"},
         {"transmitHz=430.2M", "5", "page:8: 5 stands in no column"},
         {"\nprofile", "\nprofil", "page:14: no table profil; did you mean profile?"},
+        {"\nband", "band", "page:16: band begins a table: leave the line above it empty"},
         {"timeoutSeconds", "mdcMutes", "page:15: mdcMutes has 1 bits, too few for 30"},
         {"\nband", "\nioLine: line function\nTalk 28 18\n\nband",
          "page:18: line 28 has no free pin: inputs are the lines 23 to 27 and 33 to 35"},

@@ -306,11 +306,11 @@ bool sendAnyBurst(const SiteWords& words) {
 }
 
 constexpr SiteCommand commands[] = {
-    {"challenge", "on|off", "authenticates registrations", setChallenge},
+    {"challenge", "on|off", "a radio registers only with the right response", setChallenge},
     {"serial", "UNIT NUMBER", "the radio's key comes from this serial number", setSerial},
-    {"key", "UNIT HEX", "the radio has this key of 16 octets", setKey},
+    {"key", "UNIT HEX", "the radio has this key: 32 hex digits", setKey},
     {"ping", "UNIT [OCTETS]", "an ICMP echo from the gateway 10.1.0.254", ping},
-    {"ip", "UNIT HEX", "any packet from the gateway", sendPacket},
+    {"ip", "UNIT HEX", "any IP packet from the gateway", sendPacket},
     {"locate", "UNIT [NORTH EAST KM [now]]", "asks for the position; or those within KM", locate},
     {"groups", "UNIT [GROUP ...]", "assigns the radio these groups", assignGroups},
     {"timers", "EMERGENCY DATA UNIT LINE", "announces call timers, in their codes", announceTimers},
@@ -362,6 +362,7 @@ void hear(unsigned carrier, const AirMessage& message, bool isClear) {
 constinit const SiteKind dmrSite = {
     .name = "dmr",
     .meaning = "DMR tier III trunking",
+    .addresses = "A unit is 1000 or more, a group less, and all is everybody.",
     .numbers = std::size(sites),
     .pace = {.beats = 1, .inMs = 30},
     .start = start,

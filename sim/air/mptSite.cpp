@@ -158,6 +158,7 @@ void hear(unsigned carrier, const AirMessage& message, bool isClear) {
 constinit const SiteKind mptSite = {
     .name = "mpt",
     .meaning = "MPT1327 trunking",
+    .addresses = "A unit is 200 or 2/200, a group 5000 or more, and 8191 everybody.",
     .numbers = std::size(sites),
     .pace = {.beats = 75, .inMs = 1000},
     .start = start,

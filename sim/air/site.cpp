@@ -152,11 +152,14 @@ void listCommands(const std::string& name) {
     const auto isMeant = [&](const SiteCommand& command) { return name == command.name; };
     const bool isKnown = std::ranges::any_of(all, isMeant);
     self.setting.print(isKnown ? "that line goes:" : "this site understands:");
+    bool namesRadios = false;
     for (const SiteCommand& command : all) {
         if (isKnown && !isMeant(command)) continue;
         const std::string form = std::string("  ") + command.name + " " + command.arguments;
         self.setting.print(site_Column(form, FORM_WIDTH, 1) + command.meaning);
+        namesRadios |= form.find(" ADDRESS") != form.npos || form.find(" UNIT") != form.npos;
     }
+    if (namesRadios) self.setting.print(std::string("  ") + self.kind->addresses);
 }
 
 }  // namespace

@@ -21,7 +21,8 @@ struct SiteCommand {
 struct SiteKind {
     const char* name;
     const char* meaning;
-    unsigned numbers;  // so many of this kind can stand on one air
+    const char* addresses;  // how units and groups are typed; null: no line names any
+    unsigned numbers;       // so many of this kind can stand on one air
     struct {
         uint32_t beats;
         uint32_t inMs;

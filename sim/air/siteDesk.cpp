@@ -142,9 +142,11 @@ constexpr SiteCommand commands[] = {
     {"clear", "", "ends all calls", clearCalls},
     {"stun", "UNIT", "disables the radio", stun<false>},
     {"revive", "UNIT", "enables it again", stun<true>},
-    {"send", "[on CHANNEL] HEX", "any message; the site adds the check", send},
-    {"reply", "HEX", "answers the next request so, and no further", reply},
-    {"random", "PERCENT [UNIT]", "that share of Alohas becomes chance, half for UNIT", setRandom},
+    {"send", "[on CHANNEL] HEX", "any message without its check: 12 digits a codeword, 20 a CSBK",
+     send},
+    {"reply", "HEX", "the same in answer to the next request", reply},
+    {"random", "PERCENT [UNIT]", "that share of Alohas becomes random messages, half for UNIT",
+     setRandom},
 };
 
 }  // namespace
