@@ -1,6 +1,7 @@
 // Calls through a DMR tier III site, as the user, his data terminal and the site see them.
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
+#include "pers/core/persEvents.h"
 #include "pers/interface/dialMessages.h"
 #include "sim/testing/dmrCallers.h"
 
@@ -217,22 +218,34 @@ TEST(DmrSiteCalls, ACallThatFailsSaysWhyAndTheNextOneWorks) {
     EXPECT_TRUE(site.hasPrinted("2001 to 101, cancel"));
 }
 
-// Until the site has answered the status, or hasn't, the call has to wait.
+// Until the site has answered the user's status, or hasn't, a call has to wait.
 TEST(DmrSiteCalls, ACallThatWaitsForItsTurnIsNotMadeOnceTheUserHasHungUp) {
-    SimSite site("dmr");
-    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
-                     site.type("answer ignore");
-                     radio.listen(100);
-                     radio.send("800007D20005");
-                     radio.listen(500);
-                     radio.dial("*1*101");
-                     radio.listen(300);
-                     radio.send("86");
-                     site.type("answer accept");
-                     radio.listen(6000);
-                 }});
-    EXPECT_TRUE(site.hasPrinted("2001 to 2002"));
-    EXPECT_FALSE(site.hasPrinted("2001 to 101"));
+    const TrunkStatusSend status{.address = {TRUNK_SCHEME_LONG, 0, 2002}, .status = 5};
+    const struct {
+        const char* line;
+        const char* call;
+    } cases[] = {{"B7B1B101", "2001 to 101"}, {"A40007D30018", "2001 to 2003"}};
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.call);
+        SimSite site("dmr");
+        simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                         site.type("answer ignore");
+                         radio.listen(100);
+                         pers_Post(TrunkStatusSend{status});
+                         radio.listen(500);
+                         radio.send(one.line);
+                         radio.listen(300);
+                         radio.send("86");
+                         site.type("answer accept");
+                         radio.listen(6000);
+                         EXPECT_TRUE(site.hasPrinted("2001 to 2002"));
+                         EXPECT_FALSE(site.hasPrinted(one.call));
+                         radio.send(one.line);
+                         radio.listen(1000);
+                         radio.send("86");
+                     }});
+        EXPECT_TRUE(site.hasPrinted(one.call));
+    }
 }
 
 TEST(DmrSiteCalls, AQueuedCallIsConnectedWhenItsTurnHasCome) {

@@ -98,13 +98,19 @@ bool queueGroups(const TrunkAddressBlock& to, Send send) {
                TRUNK_ACCEPTED;
 }
 
+bool isTerminalsDataCall(ModuleId id) {
+    return id == MODULE_TERMINAL && self.modules[id].record.optionFlags & TRUNK_OPTION_CALL;
+}
+
 // --- Results. Of a request that has gone out, the events have told; one that hasn't was accepted
 // all the same, and somebody waits for it.
 
 template <ModuleId Id>
 void onResult(TrunkActivityResult result) {
     const Module& module = self.modules[Id];
-    if (module.hasGoneOut || result == TRUNK_ACTIVITY_CANCELLED) return;
+    if (module.hasGoneOut) return;
+    if (isTerminalsDataCall(Id)) callMgr_TermSetDataCall(false);
+    if (result == TRUNK_ACTIVITY_CANCELLED) return;
     if (module.fromTerminal) return callMgr_TermSendError(TERM_ERROR_REFUSED);
     pers_PostAnswer(callMgr_RequesterOf(module.record),
                     result == TRUNK_ACTIVITY_NO_TURN ? TRUNK_REFUSED : TRUNK_NO_SERVICE);
@@ -200,9 +206,10 @@ TrunkOutcome callMgr_RequestTwoPartyCall(const TrunkCallRecord& record) {
 }
 
 void callMgr_WithdrawWaitingCall() {
-    for (const ModuleId id : {MODULE_NORMAL, MODULE_TWO_PARTY}) {
+    for (const ModuleId id : {MODULE_NORMAL, MODULE_TWO_PARTY, MODULE_TERMINAL}) {
         const Module& module = self.modules[id];
-        if (!module.hasGoneOut) callMgr_ReleaseActivity(module.client);
+        const bool isCall = id != MODULE_TERMINAL || isTerminalsDataCall(id);
+        if (isCall && !module.hasGoneOut) callMgr_ReleaseActivity(module.client);
     }
 }
 
