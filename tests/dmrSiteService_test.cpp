@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/stunKill.h"
+#include "dmr/calls/dmrCall.h"
 #include "dmr/control/dmrTrunkCfg.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
@@ -147,6 +148,30 @@ TEST(DmrSiteService, AStunNeedsTheResponseToTheRadiosChallenge) {
             EXPECT_TRUE(callsGroup(radio, site)) << site.printed();
         };
         alone(part, row.change);
+    }
+}
+
+// The site knows the radio on the payload channel, and can't wait until the others hang up.
+TEST(DmrSiteService, AStunReachesTheRadioInACall) {
+    for (const bool isChallenged : {false, true}) {
+        SCOPED_TRACE(isChallenged);
+        const SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            site.type("call 102");
+            radio.listen(1000);
+            ASSERT_EQ(dmrCall_GetPhase(), DMR_CALL_PAYLOAD);
+            site.type("send on 5/2 9C 00 00 0D 0007D1 FFFECC");
+            radio.listen(1000);
+            EXPECT_EQ(radioSvc_IsStunnedOrKilled(), !isChallenged);
+            EXPECT_EQ(site.hasPrinted("challenges the site"), isChallenged) << site.printed();
+            EXPECT_EQ(dmrCall_GetPhase() == DMR_CALL_PAYLOAD, isChallenged);
+            site.type("clear");
+            radio.listen(1000);
+        };
+        alone(part, [=](Personality& pages) {
+            pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, isChallenged);
+        });
     }
 }
 

@@ -146,10 +146,13 @@ void routeGrant(const DmrMsg& message) {
 // The site's question to the called party tells the caller that his request has arrived. Once he
 // has given the request up, it must not ring at his own radio.
 void routeAhoy(const DmrMsg& message) {
+    const auto& ahoy = dmrMsg_Fields<DmrAhoy>(message);
+    // Stun and kill are no matter of calls.
+    if (ahoy.source == DMR_GATEWAY_STUN || ahoy.source == DMR_GATEWAY_KILL) return;
     const bool isOwnRequest =
         (message.srcMatch & DMR_MATCH_UNIT) && self.phase == DMR_CALL_OUTGOING;
     if (isOwnRequest || meansRadioOrCall<DmrAhoy>(message)) {
-        deliver(&DmrPhaseTable::ahoy, dmrMsg_Fields<DmrAhoy>(message));
+        deliver(&DmrPhaseTable::ahoy, ahoy);
     }
 }
 

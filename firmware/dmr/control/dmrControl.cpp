@@ -45,7 +45,8 @@ void onOrder(const DmrMsg& message) {
     const bool isMove = message.kind == DMR_C_MOVE || message.kind == DMR_C_MOVE_MBC;
     const bool isMeant =
         message.destMatch & (DMR_MATCH_UNIT | DMR_MATCH_EVERY_RADIO | DMR_MATCH_SPECIAL);
-    if (isMove && isMeant && !hunt_IsInService()) dmrCtl_OnMove(dmrMsg_Fields<DmrMove>(message));
+    if (isMove && isMeant && !hunt_IsInCall() && !hunt_IsInService())
+        dmrCtl_OnMove(dmrMsg_Fields<DmrMove>(message));
 }
 
 }  // namespace
@@ -56,7 +57,7 @@ void dmrCtl_OnControlMessage(uint16_t channelWord, DmrPduKind kind, const DmrMsg
         onAloha(message, channelWord);
     } else if (message.kind == DMR_C_BCAST) {
         dmrBcast_OnAnnouncement(dmrMsg_Fields<DmrBroadcast>(message));
-    } else if (!hunt_IsInCall() && !self.hasOffsetTiming) {
+    } else if (!self.hasOffsetTiming) {
         onOrder(message);
     }
     dmrRa_OnControlPdu();
