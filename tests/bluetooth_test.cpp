@@ -200,6 +200,7 @@ TEST(Bluetooth, WhoeverAsksFirstHasTheSerialPort) {
         SimClient client;
         search();
         EXPECT_EQ(client.put(aux, settings), "5.03 Bluetooth has the port");
+        EXPECT_EQ(client.get(aux), "5.03 Bluetooth has the port");
     }));
 }
 

@@ -53,7 +53,12 @@ uint32_t findPort(const ApiQuery& query) {
     return port < PORT_COUNT && self.list.slots[port].channel != NO_PORT ? port : NO_PORT;
 }
 
-ApiResult refusePort() { return api_Refuse(COAP_NOT_FOUND, "port not available"); }
+ApiResult refusePort(const ApiQuery& query) {
+    if (periph_ChannelOwner(SERIAL_OWNER_BLUETOOTH, namedPort(query))) {
+        return api_Refuse(COAP_UNAVAILABLE, "Bluetooth has the port");
+    }
+    return api_Refuse(COAP_NOT_FOUND, "port not available");
+}
 
 // --- What ports there are
 
@@ -77,7 +82,7 @@ uint32_t baudOf(SerialSpeed code) {
 
 ApiResult getPort(const ApiQuery& query, api_SerialPortInfo& out) {
     const uint32_t port = findPort(query);
-    if (port == NO_PORT) return refusePort();
+    if (port == NO_PORT) return refusePort(query);
     UartConfig config;
     dev_GetConfig(periph_ChannelDevice(port), &config);
     const bool hasCharacters = config.flowControl == FLOW_CONTROL_XON_XOFF;
@@ -120,11 +125,8 @@ constexpr SerialOwnerOps joint = {.openBridge = periph_BridgeOpen,
                                   .closeBridge = periph_BridgeClose};
 
 ApiResult setPort(const ApiQuery& query, const api_SerialPortSettings& in) {
-    if (periph_ChannelOwner(SERIAL_OWNER_BLUETOOTH, namedPort(query))) {
-        return api_Refuse(COAP_UNAVAILABLE, "Bluetooth has the port");
-    }
     const uint32_t port = findPort(query);
-    if (port == NO_PORT) return refusePort();
+    if (port == NO_PORT) return refusePort(query);
     DeviceObject* device = periph_ChannelDevice(port);
     UartConfig config;
     dev_GetConfig(device, &config);
@@ -142,7 +144,7 @@ ApiResult setPort(const ApiQuery& query, const api_SerialPortSettings& in) {
     return API_DONE;
 }
 
-ApiResult setNoPort(const ApiQuery&) { return refusePort(); }
+ApiResult setNoPort(const ApiQuery& query) { return refusePort(query); }
 
 constexpr ApiResource resources[] = {
     {.path = "serial/v0", .get = answers<listPorts>, .put = acts<setNoPort>},
