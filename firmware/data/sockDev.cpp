@@ -5,7 +5,7 @@
 
 #include "data/ipInterface.h"
 #include "hal/serial/serialChannels.h"
-#include "hal/serial/timedCall.h"
+#include "hal/serial/softDev.h"
 #include "platform/BaseLibrary/byteFifo.h"
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
@@ -26,16 +26,14 @@ enum SocketState : uint32_t {
     SOCKET_CLOSING,
 };
 
-struct SocketDevice : DeviceObject {
+struct SocketDevice : SoftDevice {
     SocketState state;
     uint32_t address;
     uint16_t port;
     SocketKind kind;
-    pbuf* received;
-    uint16_t readOffset;  // into its first piece
-    TimedCallback receiveCall;
-    ByteRing* sent;  // a stream: not acknowledged yet
-    TimedCallback roomCall;
+    pbuf* waiting;           // to be read
+    uint16_t readOffset;     // into its first piece
+    ByteRing* sent;          // a stream: not acknowledged yet
     uint8_t listeningSlot;   // or the only one
     uint8_t connectionSlot;  // of a stream
     uint32_t peerAddress;    // who has sent the last datagram
@@ -72,7 +70,7 @@ SocketDevice* deviceWithSlot(uint8_t slot) {
 // --- What waits to be read, and the room to write
 
 uint16_t waitingBytes(const SocketDevice& device) {
-    return device.received ? sock_BufferLength(device.received) - device.readOffset : 0;
+    return device.waiting ? sock_BufferLength(device.waiting) - device.readOffset : 0;
 }
 
 uint16_t freeRoom(const SocketDevice& device) {
@@ -82,8 +80,8 @@ uint16_t freeRoom(const SocketDevice& device) {
 }
 
 void dropReceived(SocketDevice& device) {
-    if (device.received) sock_FreeBuffer(device.received);
-    device.received = nullptr;
+    if (device.waiting) sock_FreeBuffer(device.waiting);
+    device.waiting = nullptr;
     device.readOffset = 0;
 }
 
@@ -92,17 +90,17 @@ void addReceived(SocketDevice& device, pbuf* buffer) {
         sock_FreeBuffer(buffer);
         return;
     }
-    if (device.received && sock_BufferLength(device.received) + buffer->tot_len > UINT16_MAX) {
+    if (device.waiting && sock_BufferLength(device.waiting) + buffer->tot_len > UINT16_MAX) {
         sysErr_Record(153, device.context);  // datagrams that nobody reads
         sock_FreeBuffer(buffer);
         return;
     }
-    if (device.received) {
-        sock_BufferConcat(device.received, buffer);
+    if (device.waiting) {
+        sock_BufferConcat(device.waiting, buffer);
     } else {
-        device.received = buffer;
+        device.waiting = buffer;
     }
-    dev_TimedCallbackUpdate(&device.receiveCall, waitingBytes(device));
+    dev_TimedCallbackUpdate(&device.received, waitingBytes(device));
 }
 
 // --- Closing
@@ -123,8 +121,7 @@ void hangUp(SocketDevice& device) {
 void deleteDevice(SocketDevice& device) {
     *std::find(std::begin(self.devices), std::end(self.devices), &device) = nullptr;
     dropReceived(device);
-    dev_TimedCallbackDelete(&device.receiveCall);
-    dev_TimedCallbackDelete(&device.roomCall);
+    softDev_DeleteCallbacks(&device);
     baseLib_RingFree(device.sent);
     osHeap_Free(&device);
 }
@@ -197,7 +194,7 @@ void onAccepted(uint8_t listeningSlot, uint8_t slot) {
     dropReceived(*device);
     baseLib_RingClear(device->sent);
     device->state = SOCKET_READY;
-    dev_TimedCallbackUpdate(&device->roomCall, freeRoom(*device));
+    dev_TimedCallbackUpdate(&device->roomMade, freeRoom(*device));
 }
 
 void onReceived(SocketReceived event) {
@@ -221,7 +218,7 @@ void onSent(uint8_t slot, uint16_t length) {
     if (!device || device->state != SOCKET_READY) return;
     ByteRing& ring = *device->sent;
     ring.readIndex = (ring.readIndex + length) % ring.size;
-    dev_TimedCallbackUpdate(&device->roomCall, freeRoom(*device));
+    dev_TimedCallbackUpdate(&device->roomMade, freeRoom(*device));
 }
 
 void onFailure(uint8_t slot, SocketResult result) {
@@ -274,7 +271,7 @@ uint16_t read(DeviceObject* handle, void* buffer, uint32_t length) {
     if (length == 0) sysErr_FatalStop(device.context);
     const auto count = static_cast<uint16_t>(std::min<uint32_t>(waitingBytes(device), length));
     if (count == 0) return 0;
-    sock_BufferConsume(&device.received, buffer, count, &device.readOffset);
+    sock_BufferConsume(&device.waiting, buffer, count, &device.readOffset);
     letMoreCome(device, count);
     return count;
 }
@@ -317,21 +314,6 @@ uint16_t write(DeviceObject* handle, const void* data, uint32_t length) {
                              : writeDatagram(device, data, length);
 }
 
-void cancelRxCallback(DeviceObject* device) {
-    dev_TimedCallbackCancel(&deviceOf(device).receiveCall);
-}
-
-void setRxCallback(DeviceObject* device, uint16_t count, uint16_t timeoutMs,
-                   DeviceCallback callback) {
-    dev_TimedCallbackRestart(&deviceOf(device).receiveCall, rxAvailable(device), callback,
-                             timeoutMs, count, device->context);
-}
-
-void setTxCallback(DeviceObject* device, uint16_t level, DeviceCallback callback) {
-    dev_TimedCallbackRestart(&deviceOf(device).roomCall, txFree(device), callback, 0, level,
-                             device->context);
-}
-
 uintptr_t context(DeviceObject* device) { return device->context; }
 
 void close(DeviceObject* handle) {
@@ -353,9 +335,9 @@ constexpr DeviceOps operations = {
     .flushRx = flushRx,
     .read = read,
     .write = write,
-    .cancelRxCallback = cancelRxCallback,
-    .setRxCallback = setRxCallback,
-    .setTxCallback = setTxCallback,
+    .cancelRxCallback = softDev_CancelRxCallback,
+    .setRxCallback = softDev_SetRxCallback,
+    .setTxCallback = softDev_SetTxCallback,
     .context = context,
     .close = close,
 };
@@ -383,15 +365,13 @@ DeviceObject* sockDev_Open(uint32_t key, SocketKind kind, uint32_t address, uint
     SocketDevice** place = std::find(std::begin(self.devices), std::end(self.devices), nullptr);
     if (place == std::end(self.devices)) sysErr_FatalStop(key, MOST_DEVICES);
     auto* device = osHeap_New<SocketDevice>();
-    dev_Init(device, key, &operations);
+    softDev_Init(device, key, &operations, RING_SIZE);
     device->state = SOCKET_OPENING;
     device->address = address;
     device->port = port;
     device->kind = kind;
     device->sent = baseLib_RingNew(RING_SIZE);
     device->listeningSlot = device->connectionSlot = SOCK_NO_SLOT;
-    dev_TimedCallbackInit(&device->receiveCall, 0);
-    dev_TimedCallbackInit(&device->roomCall, RING_SIZE);
     *place = device;
     sock_Open({self.client, static_cast<uint8_t>(key), kind});
     return device;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "hal/serial/timedCall.h"
+#include "hal/serial/softDev.h"
 #include "platform/kernel.h"
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
@@ -53,12 +53,10 @@ void wasWritten(InPlaceFifo& fifo, uint32_t count) {
 
 enum FifoEvent : uint32_t { FIFO_ROOM_MADE = 1, FIFO_WAIT_CANCELLED = 2 };
 
-struct FifoDevice : DeviceObject {
+struct FifoDevice : SoftDevice {  // its room is that to the server
     InPlaceFifo toServer;
     InPlaceFifo toUser;
-    TimedCallback received;  // level: bytes to the user
-    TimedCallback roomMade;  // level: room to the server
-    KernelFlags events;      // for a user who waits to write
+    KernelFlags events;  // for a user who waits to write
     FifoProduce produce;
     FifoReceive receive;
     uintptr_t argument;
@@ -162,19 +160,6 @@ void cancelWaits(DeviceObject* device) {
     cyg_flag_setbits(&fifoOf(device).events, FIFO_WAIT_CANCELLED);
 }
 
-void cancelRxCallback(DeviceObject* device) { dev_TimedCallbackCancel(&fifoOf(device).received); }
-
-void setRxCallback(DeviceObject* device, uint16_t count, uint16_t timeoutMs,
-                   DeviceCallback callback) {
-    dev_TimedCallbackRestart(&fifoOf(device).received, rxAvailable(device), callback, timeoutMs,
-                             count, device->context);
-}
-
-void setTxCallback(DeviceObject* device, uint16_t level, DeviceCallback callback) {
-    dev_TimedCallbackRestart(&fifoOf(device).roomMade, txFree(device), callback, 0, level,
-                             device->context);
-}
-
 // Behind whatever has been posted to a task with the device as its argument.
 void freeIn(TaskId task, DeviceObject* device) {
     device->tag = 0;
@@ -189,8 +174,7 @@ void close(DeviceObject* device) {
     FifoDevice& fifo = fifoOf(device);
     fifo.produce = nullptr;
     fifo.receive = nullptr;
-    dev_TimedCallbackDelete(&fifo.received);
-    dev_TimedCallbackDelete(&fifo.roomMade);
+    softDev_DeleteCallbacks(&fifo);
     freeIn(fifo.server, device);
 }
 
@@ -200,9 +184,9 @@ constexpr DeviceOps fifoOps = {
     .flushRx = flushRx,
     .read = read,
     .write = write,
-    .cancelRxCallback = cancelRxCallback,
-    .setRxCallback = setRxCallback,
-    .setTxCallback = setTxCallback,
+    .cancelRxCallback = softDev_CancelRxCallback,
+    .setRxCallback = softDev_SetRxCallback,
+    .setTxCallback = softDev_SetTxCallback,
     .close = close,
     .writeBlocking = writeBlocking,
     .cancelWaits = cancelWaits,
@@ -261,10 +245,8 @@ constexpr DeviceOps messageOps = {
 
 DeviceObject* fifoDev_Create(uintptr_t context) {
     auto* device = osHeap_New<FifoDevice>();
-    dev_Init(device, context, &fifoOps);
+    softDev_Init(device, context, &fifoOps, FIFO_SIZE);
     device->server = TASK_ID_NONE;
-    dev_TimedCallbackInit(&device->received, 0);
-    dev_TimedCallbackInit(&device->roomMade, FIFO_SIZE);
     cyg_flag_init(&device->events);
     return device;
 }

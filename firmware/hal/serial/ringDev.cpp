@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "hal/serial/timedCall.h"
+#include "hal/serial/softDev.h"
 #include "platform/BaseLibrary/byteFifo.h"
 #include "platform/kernel.h"
 #include "platform/osHeap.h"
@@ -14,10 +14,8 @@ namespace {
 constexpr uint16_t RING_SIZE = 600;
 constexpr uint8_t MOST_MEMBERS = 16;
 
-struct RingDevice : DeviceObject {
-    ByteRing* ring;          // what the others have written
-    TimedCallback received;  // level: bytes in the ring
-    TimedCallback roomMade;  // level: room in the fullest ring of the others
+struct RingDevice : SoftDevice {  // its room is that in the fullest ring of the others
+    ByteRing* ring;               // what the others have written
 };
 
 constinit struct {
@@ -87,26 +85,12 @@ uint16_t write(DeviceObject* device, const void* data, uint32_t length) {
     return taken;
 }
 
-void cancelRxCallback(DeviceObject* device) { dev_TimedCallbackCancel(&ringOf(device).received); }
-
-void setRxCallback(DeviceObject* device, uint16_t count, uint16_t timeoutMs,
-                   DeviceCallback callback) {
-    dev_TimedCallbackRestart(&ringOf(device).received, rxAvailable(device), callback, timeoutMs,
-                             count, device->context);
-}
-
-void setTxCallback(DeviceObject* device, uint16_t level, DeviceCallback callback) {
-    dev_TimedCallbackRestart(&ringOf(device).roomMade, txFree(device), callback, 0, level,
-                             device->context);
-}
-
 void close(DeviceObject* device) {
     const SchedulerLock lock;
     RingDevice& closed = ringOf(device);
     RingDevice** end = std::remove(self.members, self.members + self.count, &closed);
     self.count = static_cast<uint8_t>(end - self.members);
-    dev_TimedCallbackDelete(&closed.received);
-    dev_TimedCallbackDelete(&closed.roomMade);
+    softDev_DeleteCallbacks(&closed);
     baseLib_RingFree(closed.ring);
     osHeap_Free(&closed);
 }
@@ -127,9 +111,9 @@ constexpr DeviceOps ringOps = {
     .flushRx = flushRx,
     .read = read,
     .write = write,
-    .cancelRxCallback = cancelRxCallback,
-    .setRxCallback = setRxCallback,
-    .setTxCallback = setTxCallback,
+    .cancelRxCallback = softDev_CancelRxCallback,
+    .setRxCallback = softDev_SetRxCallback,
+    .setTxCallback = softDev_SetTxCallback,
     .close = close,
     .setGroup = setGroup,
 };
@@ -147,10 +131,8 @@ constexpr DeviceOps nullOps = {
 
 DeviceObject* ringDev_Create(uintptr_t context) {
     auto* device = osHeap_New<RingDevice>();
-    dev_Init(device, context, &ringOps);
+    softDev_Init(device, context, &ringOps, RING_SIZE);
     device->ring = baseLib_RingNew(RING_SIZE);
-    dev_TimedCallbackInit(&device->received, 0);
-    dev_TimedCallbackInit(&device->roomMade, RING_SIZE);
     return device;
 }
 

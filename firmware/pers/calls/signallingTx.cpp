@@ -61,28 +61,6 @@ void sigTx_Finish(CallOutcome outcome, CallFailure reason = CALL_NO_REASON) {
 
 // --- What the CP task answers
 
-CallFailure failureOf(uint32_t reasons) {
-    switch (reasons & ~TX_NOT_CHECKED) {
-        case TX_REFUSED_OUT_OF_LOCK:
-        case TX_REFUSED_BLOCKED:
-        case TX_REFUSED_OUT_OF_BAND:
-        case TX_REFUSED_FOREIGN_SIGNAL:
-        case TX_REFUSED_BUSY:
-        case TX_REFUSED_PATH_IN_USE:
-        case TX_REFUSED_DISABLED:
-        case TX_REFUSED_SENDER_BUSY:
-            return CALL_MAY_NOT_TRANSMIT;
-        case TX_REFUSED_NO_CHANNEL:
-        case TX_REFUSED_BY_DMR:
-            return CALL_NO_CHANNEL;
-        case TX_REFUSED_NO_SIGNALLING:
-        case TX_REFUSED_BAD_NUMBER:
-        case TX_REFUSED_EMPTY:
-            return CALL_NONE_TO_MAKE;
-    }
-    return CALL_NO_REASON;
-}
-
 void awaitChannel() {
     self.state = SIGTX_ACCEPTED;
     uint16_t profile;
@@ -104,7 +82,7 @@ void onRefused(uint8_t user, uintptr_t, uint32_t reasons) {
     self.keepsUser = !self.immediate && (reasons & TX_REFUSED_PATH_IN_USE);
     if (self.state == SIGTX_CANCELLING) return sigTx_Finish(CALL_CANCELLED);
     if (self.immediate || !(reasons & PASSING))
-        return sigTx_Finish(CALL_FAILED, failureOf(reasons));
+        return sigTx_Finish(CALL_FAILED, sigTx_FailureOf(reasons & ~TX_NOT_CHECKED));
     awaitChannel();
 }
 
@@ -122,7 +100,8 @@ constexpr ChannelUserOps userOps = {
         },
     .aborted =
         [](uint8_t user, uintptr_t, uint32_t reasons) {
-            if (isAsked(user)) sigTx_Finish(CALL_FAILED, failureOf(reasons));
+            if (isAsked(user))
+                sigTx_Finish(CALL_FAILED, sigTx_FailureOf(reasons & ~TX_NOT_CHECKED));
         },
     .released =
         [](uint8_t user, uintptr_t) {
@@ -150,6 +129,28 @@ void sigTx_Send() {
 }
 
 }  // namespace
+
+CallFailure sigTx_FailureOf(uint32_t reasons) {
+    switch (reasons) {
+        case TX_REFUSED_OUT_OF_LOCK:
+        case TX_REFUSED_BLOCKED:
+        case TX_REFUSED_OUT_OF_BAND:
+        case TX_REFUSED_FOREIGN_SIGNAL:
+        case TX_REFUSED_BUSY:
+        case TX_REFUSED_PATH_IN_USE:
+        case TX_REFUSED_DISABLED:
+        case TX_REFUSED_SENDER_BUSY:
+            return CALL_MAY_NOT_TRANSMIT;
+        case TX_REFUSED_NO_CHANNEL:
+        case TX_REFUSED_BY_DMR:
+            return CALL_NO_CHANNEL;
+        case TX_REFUSED_NO_SIGNALLING:
+        case TX_REFUSED_BAD_NUMBER:
+        case TX_REFUSED_EMPTY:
+            return CALL_NONE_TO_MAKE;
+    }
+    return CALL_NO_REASON;
+}
 
 bool sigTx_Start(const SignallingItem& item, bool immediate, const SigTxOps* ops) {
     if (sigTx_IsBusy()) return false;

@@ -3,6 +3,7 @@
 // In the task PERS.
 #pragma once
 #include "cp/task/cpMessages.h"
+#include "pers/calls/callRecords.h"
 
 struct SigTxOps {       // each may be null
     void (*sending)();  // at every try
@@ -16,4 +17,5 @@ struct SigTxOps {       // each may be null
 [[nodiscard]] bool sigTx_Start(const SignallingItem& item, bool immediate, const SigTxOps* ops);
 bool sigTx_Abort();  // false: none runs
 bool sigTx_IsBusy();
-void sigTx_Retry(bool atOnce);  // the channel is free
+CallFailure sigTx_FailureOf(uint32_t reasons);  // TxRefusal
+void sigTx_Retry(bool atOnce);                  // the channel is free

@@ -38,24 +38,11 @@ bool isAllowed(uint32_t trigger) {
 
 // --- What becomes of it
 
-enum AuxCode : uint32_t { AUX_BUSY = 6, AUX_NO_CHANNEL = 2, AUX_FAILED = 12 };
-
-AuxCode codeOf(uint32_t reasons) {
-    switch (reasons) {
-        case TX_REFUSED_OUT_OF_LOCK:
-        case TX_REFUSED_BLOCKED:
-        case TX_REFUSED_OUT_OF_BAND:
-        case TX_REFUSED_FOREIGN_SIGNAL:
-        case TX_REFUSED_BUSY:
-        case TX_REFUSED_PATH_IN_USE:
-        case TX_REFUSED_DISABLED:
-        case TX_REFUSED_SENDER_BUSY:
-            return AUX_BUSY;
-        case TX_REFUSED_NO_CHANNEL:
-        case TX_REFUSED_BY_DMR:
-            return AUX_NO_CHANNEL;
-    }
-    return AUX_FAILED;
+uint32_t codeOf(uint32_t reasons) {
+    constexpr uint32_t OTHER_FAILURE = 12;
+    const CallFailure failure = sigTx_FailureOf(reasons);
+    const bool isTold = failure == CALL_MAY_NOT_TRANSMIT || failure == CALL_NO_CHANNEL;
+    return isTold ? +failure : OTHER_FAILURE;
 }
 
 void tellResult(uint8_t user, bool failed, uint32_t code) {
