@@ -61,21 +61,21 @@ void bearerCtl_Activate(uint32_t bearer, BearerGrant grant, BearerGrantHook answ
 
 // --- Network and signal
 
-BearerServiceState serviceOf(const api_RadioNetworkStatus& status) {
+NetworkCondition serviceOf(const api_RadioNetworkStatus& status) {
     constexpr uint32_t FULL = 1, LIMITED = 3, UNREGISTERED = 7;
     const bool isRegistered = status.detail != UNREGISTERED;
     if (status.sub_detail == FULL) {
-        return isRegistered ? BEARER_SERVICE_FULL : BEARER_SERVICE_UNREGISTERED;
+        return isRegistered ? NETWORK_IN_SERVICE : NETWORK_UNREGISTERED;
     }
-    if (status.sub_detail != LIMITED) return BEARER_SERVICE_NONE;
-    return isRegistered ? BEARER_SERVICE_LIMITED : BEARER_SERVICE_UNREGISTERED_LIMITED;
+    if (status.sub_detail != LIMITED) return NETWORK_NO_SERVICE;
+    return isRegistered ? NETWORK_CUT_OFF : NETWORK_UNREGISTERED_CUT_OFF;
 }
 
 void bearerStatus_OnNetworkStatus(const ClientResponse& response, uintptr_t argument) {
     constexpr uint32_t kinds[] = {0, 2, 1, 4, 3, 5};
     const auto bearer = static_cast<uint32_t>(argument);
     uint32_t& kind = bearerAt(bearer).networkKind;
-    BearerNetwork network = {.state = BEARER_SERVICE_NONE};
+    BearerNetwork network = {.state = NETWORK_NO_SERVICE};
     api_RadioNetworkStatus status{};
     if (apiClient_Read(response, &status) && status.name[0] != '\0') {
         network = {.isValid = true, .state = serviceOf(status)};

@@ -4,6 +4,7 @@
 #pragma once
 #include "api/bearer/apiBearer.h"
 #include "gps/receiver/gpsFix.h"
+#include "pers/interface/networkMessages.h"
 
 // --- Presence
 
@@ -14,16 +15,9 @@ void bearerCtl_PostActivate(uint32_t bearer, BearerGrant grant, BearerGrantHook 
 
 // --- Network and signal
 
-enum BearerServiceState : uint32_t {  // as NetworkState has them
-    BEARER_SERVICE_FULL = 3,
-    BEARER_SERVICE_NONE = 4,
-    BEARER_SERVICE_LIMITED = 5,
-    BEARER_SERVICE_UNREGISTERED = 9,
-    BEARER_SERVICE_UNREGISTERED_LIMITED = 10,
-};
 struct BearerNetwork {
     bool isValid;  // else the bearer hasn't answered, or has no name
-    BearerServiceState state;
+    NetworkCondition state;
     uint32_t networkKind;  // 1 to 5
     char name[BEARER_NAME_SIZE];
 };

@@ -24,16 +24,18 @@ enum NetworkStatus : uint32_t {
     NETWORK_TRUNKED,
 };
 
-// How PERS tells the service of a trunked system, and what applications hear of it. 3: there is
-// one, 5: it is limited, 4, 9 and 10: there is none.
+// What applications hear of a trunked system's service.
 struct Service {
-    uint32_t state;
+    NetworkCondition state;
     uint32_t detail;
     uint32_t subDetail;
 };
-constexpr uint32_t SERVICE_NONE = 4;
-constexpr Service services[] = {{3, 1, 1}, {SERVICE_NONE, 5, 0}, {5, 1, 2}, {9, 7, 1}, {10, 7, 2}};
-const Service* findService(uint32_t state) {
+constexpr Service services[] = {{NETWORK_IN_SERVICE, 1, 1},
+                                {NETWORK_NO_SERVICE, 5, 0},
+                                {NETWORK_CUT_OFF, 1, 2},
+                                {NETWORK_UNREGISTERED, 7, 1},
+                                {NETWORK_UNREGISTERED_CUT_OFF, 7, 2}};
+const Service* findService(NetworkCondition state) {
     const Service* service = std::find_if(std::begin(services), std::end(services),
                                           [=](const Service& row) { return row.state == state; });
     return service == std::end(services) ? nullptr : service;
@@ -43,7 +45,7 @@ struct Network {
     bool trunked;  // the radio's own system
     bool limited;
     bool restricted;
-    uint32_t service = SERVICE_NONE;
+    NetworkCondition service = NETWORK_NO_SERVICE;
     uint32_t networkKind;
     char name[51];
     char configuredName[51];

@@ -1,15 +1,7 @@
 // Two outputs that follow a condition, and how the DSP plays, by who is talking to the radio
 // (radioSvc_). In the CP task, unless said.
 #pragma once
-#include "platform/osMsg.h"
-
-enum TalkAudio : uint32_t {  // whose microphone and loudspeaker the user has
-    AUDIO_OF_RADIO = 1,
-    AUDIO_OF_ACCESSORY = 2,
-    AUDIO_OF_HEADSET = 5,  // over Bluetooth
-    AUDIO_OF_OTHER = 6,
-    AUDIO_AUTOMATIC = 9,
-};
+#include "pers/interface/keyMessages.h"
 
 void radioSvc_InitOutputs(bool trunked);
 void radioSvc_SelectProfile(uint32_t profile);  // 0 to 3

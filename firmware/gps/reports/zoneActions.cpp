@@ -18,6 +18,7 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/positionMessages.h"
 #include "pers/interface/textMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "platform/osClock.h"
 #include "storage/config/dbGet.h"
 
@@ -322,12 +323,15 @@ CallEvent eventOfJob(const JobResult& result) {
     const uint32_t code = result.code;
     if (result.jobClass == JOB_CHANNEL_STATE) return CALL_BEGINS;
     if (result.jobClass == JOB_CLEARED) {
-        if (code == 9 || code == 10 || code == 31) return CALL_DONE;
-        return code == 27 || code == 28 ? CALL_MAY_BE_REPEATED : CALL_NO_NEWS;
+        if (code == TRUNK_JOB_DATA_SENT || code == JOB_STATUS_SENT || code == JOB_STATUS_DELIVERED)
+            return CALL_DONE;
+        return code == JOB_CANCELLED || code == JOB_NOT_ANSWERED ? CALL_MAY_BE_REPEATED
+                                                                 : CALL_NO_NEWS;
     }
     if (result.jobClass != JOB_ANSWERED && result.jobClass != JOB_FAILED) return CALL_NO_NEWS;
-    if (code == 0 && self.run.gate == GATE_REQUESTED) return CALL_NO_NEWS;
-    return code == 0 || code == 25 ? CALL_GIVEN_UP : CALL_MAY_BE_REPEATED;
+    if (code == JOB_NOT_STARTED && self.run.gate == GATE_REQUESTED) return CALL_NO_NEWS;
+    return code == JOB_NOT_STARTED || code == JOB_NOT_ALLOWED ? CALL_GIVEN_UP
+                                                              : CALL_MAY_BE_REPEATED;
 }
 
 CallEvent eventOfOutcome(const SendOutcome& outcome) {
@@ -374,10 +378,9 @@ void onCallEvent(CallEvent event, bool isOwn) {
 }
 
 void onNetworkState(const NetworkState& network) {
-    constexpr uint32_t IN_SERVICE = 3, OUT_OF_SERVICE = 4, ALSO_IN_SERVICE = 5;
     if (!network.bearerActive) return;
-    if (network.state == OUT_OF_SERVICE) self.run.mayCall = false;
-    const bool serves = network.state == IN_SERVICE || network.state == ALSO_IN_SERVICE;
+    if (network.state == NETWORK_NO_SERVICE) self.run.mayCall = false;
+    const bool serves = network.state == NETWORK_IN_SERVICE || network.state == NETWORK_CUT_OFF;
     if (serves && !std::exchange(self.run.mayCall, true))
         osMsg_Call<geoZone_RunQueue>(TASK_ID_PERS);
 }

@@ -11,8 +11,7 @@
 
 namespace {
 
-constexpr uint16_t HEADSET_KEY = 2;         // record of the headset's talk key
-constexpr uint32_t AUDIO_FROM_HEADSET = 5;  // its talk string asks for the link first
+constexpr uint16_t HEADSET_KEY = 2;  // record of the headset's talk key
 
 enum Selector : uint32_t { SELECTOR_ALL_OTHERS, SELECTOR_THIS_VENDOR };
 constexpr uint16_t NO_PROFILE = 0xFFFF;
@@ -36,7 +35,7 @@ struct KeyString {
 
 constinit struct {
     const HeadsetLinkOps* link;
-    bool connectsFirst;
+    bool connectsFirst;  // its talk string asks for the link
 
     uint64_t device;  // 0: none
     KeyString* strings;
@@ -155,7 +154,7 @@ bool accKey_IsMatched() { return self.matched; }
 
 void accKey_UpdateMode() {
     const auto path = static_cast<uint16_t>(paramDb_ReadField(transmitKey_audio, HEADSET_KEY));
-    self.connectsFirst = paramDb_ReadField(audioPath_talkAudio, path) == AUDIO_FROM_HEADSET;
+    self.connectsFirst = paramDb_ReadField(audioPath_talkAudio, path) == AUDIO_OF_HEADSET;
 }
 
 void accKey_PostTalkRequest(bool pressed) {

@@ -313,7 +313,7 @@ void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot)
 }
 void pers_NoticeProgress3(Requester requester, uint8_t slot) {
     pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 3});
-    pers_PostRequest1c86(NetworkState{.bearer = SYSTEM_BEARER, .state = 3});
+    pers_PostRequest1c86(NetworkState{.bearer = SYSTEM_BEARER, .state = NETWORK_IN_SERVICE});
 }
 void pers_NoticeProgress4(Requester requester, uint8_t slot) {
     pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 4});

@@ -14,6 +14,14 @@ struct KeyPressRecord : PersMessage {  // for the event records
     uint32_t key;
 };
 
+enum TalkAudio : uint32_t {  // whose microphone and loudspeaker the user has
+    AUDIO_OF_RADIO = 1,
+    AUDIO_OF_ACCESSORY = 2,
+    AUDIO_OF_HEADSET = 5,  // over Bluetooth
+    AUDIO_OF_OTHER = 6,
+    AUDIO_AUTOMATIC = 9,
+};
+
 enum TalkSource : uint32_t { TALK_SOURCE_ACCESSORY = 1, TALK_SOURCE_HEADSET = 2 };
 struct TalkRequest : PersMessage {
     static constexpr uint16_t ID = 0x1D5D;

@@ -9,11 +9,23 @@ struct DataLinkNotice : PersMessage {  // IP over a serial port
     uint32_t peerAddress;
 };
 static_assert(sizeof(DataLinkNotice) == 24);
+
+enum NetworkCondition : uint32_t {
+    NETWORK_SYNTH_LOCKED = 1,  // these two: the transmitter's synthesizer
+    NETWORK_SYNTH_OUT_OF_LOCK = 2,
+    NETWORK_IN_SERVICE = 3,
+    NETWORK_NO_SERVICE = 4,
+    NETWORK_CUT_OFF = 5,  // in service, but the site doesn't reach its network
+    NETWORK_GROUPS_ATTACHED = 7,
+    NETWORK_GROUPS_FAILED = 8,
+    NETWORK_UNREGISTERED = 9,
+    NETWORK_UNREGISTERED_CUT_OFF = 10,
+};
 struct NetworkState : PersMessage {
     static constexpr uint16_t ID = 0x1C86;
     uint32_t bearer;
     uint8_t bearerActive;
-    uint32_t state;
+    NetworkCondition state;
 };
 void pers_PostRequest1c86(NetworkState message);
 

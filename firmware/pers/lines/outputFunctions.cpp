@@ -166,9 +166,9 @@ void onTransmitter(const TransmitNotice& notice) {
 }
 
 void onCondition(const NetworkState& notice) {
-    constexpr uint32_t LOCKED = 1, OUT_OF_LOCK = 2;
-    if (notice.bearer != 0 || (notice.state != LOCKED && notice.state != OUT_OF_LOCK)) return;
-    outFn_Request(OUTPUT_FN_OUT_OF_LOCK, notice.state == OUT_OF_LOCK);
+    const bool isOutOfLock = notice.state == NETWORK_SYNTH_OUT_OF_LOCK;
+    if (notice.bearer != 0 || (notice.state != NETWORK_SYNTH_LOCKED && !isOutOfLock)) return;
+    outFn_Request(OUTPUT_FN_OUT_OF_LOCK, isOutOfLock);
 }
 
 void onChannelBusy() {

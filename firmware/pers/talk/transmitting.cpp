@@ -170,7 +170,8 @@ void persAct_OnActivityStopped() {
 }
 
 void diag_Report(bool locked) {
-    pers_PostRequest1c86(NetworkState{.state = locked ? 1u : 2u});
+    pers_PostRequest1c86(
+        NetworkState{.state = locked ? NETWORK_SYNTH_LOCKED : NETWORK_SYNTH_OUT_OF_LOCK});
     smlog_WriteDiagnostics(locked ? DIAGNOSTICS_LOCKED : DIAGNOSTICS_OUT_OF_LOCK);
 }
 

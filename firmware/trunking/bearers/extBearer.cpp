@@ -25,7 +25,7 @@ struct ExtBearerEntry {
     char name[BEARER_NAME_SIZE];
     char displayName[BEARER_NAME_SIZE];
     uint32_t networkKind;
-    BearerServiceState serviceState = BEARER_SERVICE_NONE;
+    NetworkCondition serviceState = NETWORK_NO_SERVICE;
     char signalLabel[sizeof(BearerSignal::label)];
     uint8_t reported;  // Report
     bool announced;
@@ -34,8 +34,8 @@ struct ExtBearerEntry {
 constinit struct {
     ExtBearerEntry entries[BEARER_PLACES];  // the first has only its display name and kind
     void (*infoCallback)(uint32_t bearer, const BearerSignal& signal);
-    void (*stateCallback)(uint32_t bearer, uint32_t state, const char* name, uint32_t networkKind,
-                          const char* text);
+    void (*stateCallback)(uint32_t bearer, NetworkCondition state, const char* name,
+                          uint32_t networkKind, const char* text);
 } self{};
 
 ExtBearerEntry* registered(uint32_t bearer) {
@@ -121,7 +121,7 @@ void remove(uint32_t bearer) {
     ExtBearerEntry& entry = self.entries[bearer];
     if (entry.announced) notify(BEARER_GONE, bearer);
     onSignal(bearer, {});
-    onNetwork(bearer, {.state = BEARER_SERVICE_NONE});
+    onNetwork(bearer, {.state = NETWORK_NO_SERVICE});
     entry.reported = 0;
     entry.announced = false;
     follow(bearer, false);
@@ -147,8 +147,9 @@ void extBearer_SetInfoCallback(void (*callback)(uint32_t bearer, const BearerSig
     if (std::exchange(self.infoCallback, callback)) sysErr_Record(ERROR_SECOND_INFO_CALLBACK);
 }
 
-void extBearer_SetStateCallback(void (*callback)(uint32_t bearer, uint32_t state, const char* name,
-                                                 uint32_t networkKind, const char* text)) {
+void extBearer_SetStateCallback(void (*callback)(uint32_t bearer, NetworkCondition state,
+                                                 const char* name, uint32_t networkKind,
+                                                 const char* text)) {
     if (std::exchange(self.stateCallback, callback)) sysErr_Record(ERROR_SECOND_STATE_CALLBACK);
 }
 
@@ -175,7 +176,7 @@ bool extBearer_IsReady(uint32_t bearer) {
 }
 
 bool extBearer_CanDial(uint32_t bearer) {
-    return registered(bearer) && self.entries[bearer].serviceState == BEARER_SERVICE_FULL;
+    return registered(bearer) && self.entries[bearer].serviceState == NETWORK_IN_SERVICE;
 }
 
 uint32_t extBearer_FindByName(const char* name) {

@@ -12,8 +12,9 @@ struct BearerChoice {
 void extBearer_Reset();
 void extBearer_SetOwnName(const char* name);
 void extBearer_SetInfoCallback(void (*callback)(uint32_t bearer, const BearerSignal& signal));
-void extBearer_SetStateCallback(void (*callback)(uint32_t bearer, uint32_t state, const char* name,
-                                                 uint32_t networkKind, const char* text));
+void extBearer_SetStateCallback(void (*callback)(uint32_t bearer, NetworkCondition state,
+                                                 const char* name, uint32_t networkKind,
+                                                 const char* text));
 void extBearer_Repeat(uint32_t bearer);  // its state, to that callback
 
 void extBearer_OnRegistration(const BearerRegistration& message);

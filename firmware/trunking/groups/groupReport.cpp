@@ -26,7 +26,6 @@ constexpr uint32_t STOP_MS = 3000;
 
 constexpr TrunkAddress MPT_GROUP_REGISTRY = {TRUNK_SCHEME_MPT, 8136};
 constexpr uint32_t SERVICE_ONE_GROUP = 5, SERVICE_SEVERAL_GROUPS = 6;
-constexpr uint32_t NETWORK_GROUPS_ATTACHED = 7, NETWORK_GROUPS_FAILED = 8;
 
 void gas_OnRetryTimer(TimeoutHolder*);
 

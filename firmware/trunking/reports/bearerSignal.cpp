@@ -24,13 +24,6 @@ constexpr uint16_t NO_QUALITY = 0xF0FF, NO_AVERAGE = 0xB0FF;
 constexpr int ERROR_LEVEL_BEARER = 184, ERROR_STATE_BEARER = 209, ERROR_LISTENER = 643;
 
 enum BearerService : uint32_t { BEARER_IN_SERVICE, BEARER_NO_SERVICE, BEARER_UNREGISTERED };
-enum ShownService : uint32_t {
-    SHOWN_IN_SERVICE = 3,
-    SHOWN_NO_SERVICE = 4,
-    SHOWN_CUT_OFF = 5,  // the site doesn't reach its network
-    SHOWN_UNREGISTERED = 9,
-    SHOWN_UNREGISTERED_CUT_OFF = 10,
-};
 
 struct SignalRecord {
     char name[51];
@@ -93,7 +86,7 @@ void callMgr_ForwardChannelReport(uint32_t bearer) {
     pers_PostRequest1c83(status);
 }
 
-void showService(uint32_t bearer, ShownService shown, bool isLimited) {
+void showService(uint32_t bearer, NetworkCondition shown, bool isLimited) {
     SignalRecord& record = recordOf(bearer);
     record.indication = isLimited;
     pers_PostRequest1c86(NetworkState{.bearer = bearer, .state = shown});
@@ -191,14 +184,14 @@ void showAir(bool isAllowed, bool isElsewhere) {
     if ((self.systemTextPending || isElsewhere) && !isDisplayHeld()) showSystem();
     switch (air.serviceMode) {
         case BEARER_IN_SERVICE:
-            showService(AIR, isAllowed ? SHOWN_IN_SERVICE : SHOWN_CUT_OFF, !isAllowed);
+            showService(AIR, isAllowed ? NETWORK_IN_SERVICE : NETWORK_CUT_OFF, !isAllowed);
             break;
         case BEARER_UNREGISTERED:
-            showService(AIR, isAllowed ? SHOWN_UNREGISTERED : SHOWN_UNREGISTERED_CUT_OFF,
+            showService(AIR, isAllowed ? NETWORK_UNREGISTERED : NETWORK_UNREGISTERED_CUT_OFF,
                         isAllowed);
             break;
         case BEARER_NO_SERVICE:
-            showService(AIR, SHOWN_NO_SERVICE, false);
+            showService(AIR, NETWORK_NO_SERVICE, false);
             break;
     }
     tellTerminalLevel(AIR);
@@ -283,15 +276,16 @@ void sigRec_SetBearerLevel(uint32_t bearer, const BearerLevel& level) {
     sigRec_Refresh(bearer);
 }
 
-void sigRec_SetBearerState(uint32_t bearer, uint32_t state, const char* name, uint32_t handle,
-                           const char* text) {
+void sigRec_SetBearerState(uint32_t bearer, NetworkCondition state, const char* name,
+                           uint32_t handle, const char* text) {
     if (!isOutside(bearer, ERROR_STATE_BEARER)) return;
     SignalRecord& record = recordOf(bearer);
     baseLib_StrlcpyUtf8(record.name, name, sizeof record.name);
     record.handle = handle;
-    const bool isUnregistered = state == SHOWN_UNREGISTERED || state == SHOWN_UNREGISTERED_CUT_OFF;
+    const bool isUnregistered =
+        state == NETWORK_UNREGISTERED || state == NETWORK_UNREGISTERED_CUT_OFF;
     record.serviceMode = isUnregistered ? BEARER_UNREGISTERED : BEARER_IN_SERVICE;
-    if (state == SHOWN_NO_SERVICE) record.serviceMode = BEARER_NO_SERVICE;
+    if (state == NETWORK_NO_SERVICE) record.serviceMode = BEARER_NO_SERVICE;
     if (isActive(bearer) && self.announceForced) {
         radioSvc_BroadcastEvent(RADIO_EVENT_IN_SERVICE);
         announceChannel(bearer);
@@ -302,9 +296,9 @@ void sigRec_SetBearerState(uint32_t bearer, uint32_t state, const char* name, ui
         details.name.set(text ? text : "");
         pers_PostRequest1c82(details);
     }
-    const bool isCutOff = record.serviceMode == BEARER_IN_SERVICE && state != SHOWN_IN_SERVICE;
-    const ShownService shown = isCutOff ? SHOWN_CUT_OFF : ShownService{state};
-    showService(bearer, shown, isCutOff || shown == SHOWN_UNREGISTERED_CUT_OFF);
+    const bool isCutOff = record.serviceMode == BEARER_IN_SERVICE && state != NETWORK_IN_SERVICE;
+    const NetworkCondition shown = isCutOff ? NETWORK_CUT_OFF : state;
+    showService(bearer, shown, isCutOff || shown == NETWORK_UNREGISTERED_CUT_OFF);
     if (!isUnregistered) {
         callMgr_BearerLayer().setUsable(bearer, record.serviceMode == BEARER_IN_SERVICE);
     }

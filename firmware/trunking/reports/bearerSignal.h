@@ -1,7 +1,7 @@
 // Signal strength (RSSI) and service state (sigRec_) of the four bearers: 0 is the trunked channel,
 // the others are outside ones. In PERS.
 #pragma once
-#include <cstdint>
+#include "pers/interface/networkMessages.h"
 
 struct ChannelStatusRecord;
 
@@ -21,8 +21,8 @@ struct BearerLevel {
 };
 void sigRec_SetBearerLevel(uint32_t bearer, const BearerLevel& level);
 // The state is the code that the display gets: 3 and 5 in service, 4 none, 9 and 10 unregistered.
-void sigRec_SetBearerState(uint32_t bearer, uint32_t state, const char* name, uint32_t handle,
-                           const char* text);
+void sigRec_SetBearerState(uint32_t bearer, NetworkCondition state, const char* name,
+                           uint32_t handle, const char* text);
 void sigRec_Redisplay();
 
 uint16_t sigRec_GetChannel(uint32_t bearer);

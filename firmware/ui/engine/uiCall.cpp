@@ -10,10 +10,6 @@ namespace {
 
 constexpr uint32_t NAME_TICKS = 2;  // seconds for which the caller's name stands before the timer
 
-// The codes with which a call goes on although its job says JOB_CLEARED.
-constexpr uint32_t CLEARED_QUEUED = 2, CLEARED_TAKEN = 8, CLEARED_WAITS = 16, CLEARED_HELD = 17;
-constexpr uint32_t CLEARED_CALL_BACK = 1;
-
 constinit struct {
     UiMode mode;
     bool rings;
@@ -62,12 +58,11 @@ UiMode modeAfter(const JobResult& result) {
         return UI_MODE_SETUP;
     }
     if (result.jobClass != JOB_CLEARED) return UI_MODE_IDLE;
-    if (result.code == CLEARED_TAKEN && !uiState_IsTrunked() && uiState_SelectionMode()) {
+    if (result.code == JOB_CALL_TAKEN && uiState_SelectionMode()) {
         return UI_MODE_IN_CALL;  // speech that needs no answer
     }
-    const bool goesOn = result.code == CLEARED_QUEUED || result.code == CLEARED_WAITS ||
-                        result.code == CLEARED_HELD ||
-                        (result.code == CLEARED_TAKEN && uiState_IsTrunked());
+    const bool goesOn = result.code == TRUNK_JOB_QUEUED || result.code == TRUNK_JOB_CANCELLING ||
+                        result.code == JOB_WAITS_FOR_CHANNEL;
     return goesOn ? self.mode : UI_MODE_IDLE;
 }
 
@@ -75,7 +70,9 @@ void onJob(const JobNotice& job) {
     const JobResult& result = job.result;
     uiState_SetUiMode(modeAfter(result));
     self.rings = result.jobClass == JOB_PRESENTED && self.call.incoming;
-    if (result.jobClass == JOB_CLEARED && result.code == CLEARED_CALL_BACK && uiState_IsTrunked()) {
+    const bool willCallBack =
+        result.jobClass == JOB_CLEARED && result.code == TRUNK_JOB_WILL_CALL_BACK;
+    if (willCallBack && uiState_IsTrunked()) {
         uiText_Copy(self.askedToCallBack, self.call.called.address.text);
     }
 }

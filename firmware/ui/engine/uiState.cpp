@@ -272,14 +272,14 @@ void onSignal(const RadioStatus& status) {
 }
 
 void onNetworkState(const NetworkState& network) {
-    enum : uint32_t { AT_HOME = 3, NONE = 4, ROAMS = 5, FALLBACK = 9, FALLBACK_ROAMS = 10 };
-    const uint32_t state = network.state;
-    const bool limited = state == FALLBACK || state == FALLBACK_ROAMS;
-    if (!network.bearerActive || (!limited && (state < AT_HOME || state > ROAMS))) return;
+    const NetworkCondition state = network.state;
+    const bool limited = state == NETWORK_UNREGISTERED || state == NETWORK_UNREGISTERED_CUT_OFF;
+    const bool isOfService = state >= NETWORK_IN_SERVICE && state <= NETWORK_CUT_OFF;
+    if (!network.bearerActive || (!limited && !isOfService)) return;
     self.channel.heardOf = true;
-    self.channel.service = state == NONE ? CHANNEL_NO_SERVICE : CHANNEL_IN_SERVICE;
+    self.channel.service = state == NETWORK_NO_SERVICE ? CHANNEL_NO_SERVICE : CHANNEL_IN_SERVICE;
     if (limited) self.channel.service = CHANNEL_LIMITED_SERVICE;
-    self.channel.roams = state == ROAMS || state == FALLBACK_ROAMS;
+    self.channel.roams = state == NETWORK_CUT_OFF || state == NETWORK_UNREGISTERED_CUT_OFF;
 }
 void onNetworkDetails(const NetworkDetails& details) {
     if (details.bearerActive) self.channel.site = details.number;

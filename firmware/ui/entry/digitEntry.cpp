@@ -6,6 +6,7 @@
 
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiNotices.h"
@@ -147,9 +148,11 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
     const auto was = [&](JobClass jobClass, std::initializer_list<uint32_t> codes) {
         return job.jobClass == jobClass && std::ranges::count(codes, job.code) != 0;
     };
-    const bool hasEnded = job.code >= 5 && job.code <= 7;
+    const bool hasEnded = job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER;
     if (job.jobClass == JOB_CHANNEL_STATE && is(record, {SCREEN_DIAL_UNIT})) return false;
-    if (was(JOB_FAILED, {19, 21, 33}) || was(JOB_CLEARED, {10, 25, 31})) return false;
+    if (was(JOB_FAILED, {JOB_NOT_SENT, JOB_NO_REPEATER, JOB_RECEIVER_FULL}) ||
+        was(JOB_CLEARED, {JOB_STATUS_SENT, JOB_NOT_ALLOWED, JOB_STATUS_DELIVERED}))
+        return false;
     if (job.jobClass == JOB_CLEARED && hasEnded) {
         if (record.callPending && record.submode == DIGITS_FOR_CALL &&
             record.mode == DIGITS_SOUNDED)

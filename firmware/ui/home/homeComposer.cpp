@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr uint32_t CODE_TAKEN = 8, CODE_AWAITS_ANSWER = 17;
 constexpr uint32_t STYLE_RINGS = 0x08;  // until somebody answers; else one tone
 
 constinit struct {
@@ -232,9 +231,9 @@ void onJob(const JobNotice& job) {
         self.showsCaller = true;
         homeAlt_OnCallInfo();
         mmi_RestartIdleTimer();
-    } else if (isOver && result.code == CODE_AWAITS_ANSWER) {
+    } else if (isOver && result.code == JOB_WAITS_FOR_CHANNEL) {
         homeAlt_PopupText35();
-    } else if (isOver && result.code == CODE_TAKEN) {
+    } else if (isOver && result.code == JOB_CALL_TAKEN) {
         const bool isUnseen = former == UI_MODE_IDLE && isHiddenByMenu();
         if (isUnseen || uiState_Call().style & UI_STYLE_POPUP_WHEN_TAKEN) homeAlt_ShowCallPopup();
     } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling()) {

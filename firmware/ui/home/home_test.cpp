@@ -35,7 +35,7 @@ CallLogSnapshot newText(const char* text) {
     return log;
 }
 
-std::string service(uint32_t state) {
+std::string service(NetworkCondition state) {
     return user_IsTold(NetworkState{.bearerActive = 1, .state = state});
 }
 
@@ -167,17 +167,16 @@ TEST(Home, AStatusWithoutWordsIsShownByItsNumber) {
 
 TEST(Home, ATrunkedRadioShowsItsGroupItsServiceAndItsCalls) {
     user_WithRadio([] {
-        constexpr uint32_t AT_HOME = 3, NONE = 4, FALLBACK = 9;
         enterTrunked();
-        service(AT_HOME);
+        service(NETWORK_IN_SERVICE);
         groupIs("Depot", "Drivers");
         EXPECT_EQ(user_Waits(0), "Unit 2001 / Clear  Menu");
         const std::string idle = user_Waits(10'000);
         EXPECT_EQ(idle, "Drivers / Depot / Groups  Menu");
-        EXPECT_EQ(service(NONE), idle);  // it may be a change of site
+        EXPECT_EQ(service(NETWORK_NO_SERVICE), idle);  // it may be a change of site
         EXPECT_EQ(user_Waits(5500), "No service / Drivers / Groups  Menu");
-        EXPECT_EQ(service(FALLBACK), "Drivers / Limited service / Groups  Menu");
-        EXPECT_EQ(service(AT_HOME), idle);
+        EXPECT_EQ(service(NETWORK_UNREGISTERED), "Drivers / Limited service / Groups  Menu");
+        EXPECT_EQ(service(NETWORK_IN_SERVICE), idle);
 
         callComes(0);
         EXPECT_EQ(job(JOB_PRESENTED), "Call from / Unit 2002 / Reject  Answer");

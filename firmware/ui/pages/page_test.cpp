@@ -212,7 +212,7 @@ TEST(ListPage, OnATrunkedSystemAZoneLeadsToItsGroupsAndAGroupIsSelected) {
         user_IsTold(ModeEntered{.status = 2});
         user_IsTold(ModeNotice{.mode = MODE_STATUS_TRUNKED});
         user_IsTold(ModeEntered{.status = MODE_READY, .systemType = 1});
-        user_IsTold(NetworkState{.bearerActive = 1, .state = 3});
+        user_IsTold(NetworkState{.bearerActive = 1, .state = NETWORK_IN_SERVICE});
         user_IsTold(TrunkStatus{.hasDirectory = true,
                                 .zoneChoosable = true,
                                 .hasSeveralZones = true,

@@ -289,13 +289,13 @@ void onAcknowledgement(PwWindow* popup, bool acknowledged) {
 }
 
 bool dlg_CallStatusSignals(const PwEvent& event) {
-    constexpr uint32_t CODE_TOLD_HERE = 28, SIGNALLING_CALL = 8, REASON_TOLD_HERE = 2;
+    constexpr uint32_t SIGNALLING_CALL = 8, REASON_TOLD_HERE = 2;
     if (event.kind != PW_EVENT_MESSAGE) return false;
     const TaskMessageBody& message = *event.message;
     if (message.id == JobNotice::ID) {
         const JobResult& result = static_cast<const JobNotice&>(message).result;
         return (result.jobClass == JOB_FAILED || result.jobClass == JOB_CLEARED) &&
-               result.code == CODE_TOLD_HERE;
+               result.code == JOB_NOT_ANSWERED;
     }
     if (message.id == TextResult::ID)
         return static_cast<const TextResult&>(message).reason == REASON_TOLD_HERE;

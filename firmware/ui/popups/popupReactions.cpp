@@ -486,9 +486,8 @@ bool onInventory(PwWindow* popup, const InventoryAnswer& answer) {
 }
 
 bool onNetworkState(PwWindow* popup, const NetworkState& network) {
-    constexpr uint32_t SITE_FOUND = 3;
-    const bool ends =
-        is(popup, {SCREEN_SITE_SEARCH}) && network.bearerActive && network.state == SITE_FOUND;
+    const bool ends = is(popup, {SCREEN_SITE_SEARCH}) && network.bearerActive &&
+                      network.state == NETWORK_IN_SERVICE;
     if (ends) screen_ScheduleRefresh();
     return ends;
 }
