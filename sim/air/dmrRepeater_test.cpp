@@ -160,5 +160,5 @@ TEST(Repeater, EndsTheCallOfALostTalkerAndObeysTypedLines) {
 
     repeater.type("level loud");
     EXPECT_FALSE(inStep_Run({talker}).passed);
-    EXPECT_TRUE(repeater.hasPrinted("  errors PERCENT"));
+    EXPECT_TRUE(repeater.hasPrinted("  level DBM"));
 }
