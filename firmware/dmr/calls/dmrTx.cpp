@@ -111,10 +111,8 @@ struct Heard {
 };
 
 void onLinkControl(const Heard& heard) {
-    uint8_t octets[DMR_LC_SIZE];
-    std::copy_n(heard.octets, sizeof octets, octets);
     DmrMsg* message;
-    if (!dmrLc_Parse(octets, &message)) return;
+    if (!dmrLc_Parse(std::span(heard.octets).first<DMR_LC_SIZE>(), &message)) return;
     if (dmrLc_IsVoiceUser(message->kind)) {
         const auto& user = dmrMsg_Fields<DmrLcVoiceUser>(*message);
         dmrTa_SetLcSource(user.source);

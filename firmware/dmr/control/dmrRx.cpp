@@ -92,8 +92,7 @@ void routeGrant(uint16_t channelWord, const GrantInLc& row, const DmrMsg& linkCo
 }
 
 void dispatchEmbeddedLc(const Received& received) {
-    uint8_t octets[DMR_LC_SIZE];
-    std::copy_n(received.octets, sizeof octets, octets);
+    const auto octets = std::span(received.octets).first<DMR_LC_SIZE>();
     dmr_CsbkTraceName(DMR_PDU_EMBEDDED_LC, received.channelWord, octets, DMR_TRACE_RECEIVED);
     dmrPos_ForwardLcText(octets);
     DmrMsg* message = nullptr;

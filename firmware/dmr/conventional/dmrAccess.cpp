@@ -44,9 +44,7 @@ bool parseEcho(const DmrReceivedPdu& pdu, DmrMsg** message) {
         return dmrMsg_Parse(pdu.octets, where, DMR_PDU_CSBK, message) &&
                (*message)->kind == DMR_PREAMBLE;
     }
-    uint8_t octets[DMR_LC_SIZE];
-    std::copy_n(pdu.octets.begin(), sizeof octets, octets);
-    return dmrLc_Parse(octets, message);
+    return dmrLc_Parse(pdu.octets.first<DMR_LC_SIZE>(), message);
 }
 
 bool watchEcho(const DmrReceivedPdu& pdu) {

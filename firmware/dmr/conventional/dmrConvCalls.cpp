@@ -184,10 +184,8 @@ void onHeard(const Heard& heard) {
 }
 
 void onLinkControl(const DmrSpeechSignal& signal) {
-    uint8_t octets[DMR_LC_SIZE];
-    std::copy_n(signal.octets.begin(), sizeof octets, octets);
     DmrMsg* message;
-    if (!dmrLc_Parse(octets, &message)) return;
+    if (!dmrLc_Parse(signal.octets.first<DMR_LC_SIZE>(), &message)) return;
     const bool group =
         message->kind == DMR_LC_GROUP_VOICE || message->kind == DMR_LC_GROUP_VOICE_10;
     if (dmrLc_IsVoiceUser(message->kind)) {

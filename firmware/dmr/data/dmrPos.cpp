@@ -190,10 +190,8 @@ void dmrPos_AddSampleB(uint16_t quality) {
 void dmrPos_SetLcTextSink(void (*sink)(const char* text)) { self.sink = sink; }
 
 void dmrPos_ForwardLcText(std::span<const uint8_t, DMR_LC_SIZE> linkControl) {
-    uint8_t octets[DMR_LC_SIZE];
-    std::ranges::copy(linkControl, octets);
     DmrMsg* message = nullptr;
-    if (!self.sink || !dmrLc_Parse(octets, &message)) return;
+    if (!self.sink || !dmrLc_Parse(linkControl, &message)) return;
     const uint32_t kind = message->kind;
     if (kind <= DMR_LC_UNIT_VOICE || kind == DMR_LC_GROUP_VOICE_10 ||
         kind == DMR_LC_UNIT_VOICE_10) {

@@ -183,7 +183,7 @@ constexpr BitMember<DmrShortLc> slc12Bits[] = {{20, &DmrShortLc::flag},
 
 }  // namespace
 
-bool dmrLc_Parse(const uint8_t (&octets)[DMR_LC_SIZE], DmrMsg** out) {
+bool dmrLc_Parse(std::span<const uint8_t, DMR_LC_SIZE> octets, DmrMsg** out) {
     *out = nullptr;
     DmrLcHeader header;
     baseLib_BitRecordRead(headerBits, octets, &header);
@@ -192,7 +192,7 @@ bool dmrLc_Parse(const uint8_t (&octets)[DMR_LC_SIZE], DmrMsg** out) {
         if (!(r.features & features) || r.flco != header.flco) continue;
         if (!dmrMsg_CheckField(octets, r.check)) continue;
         *out = dmrMsg_New(r.kind, r.fieldsSize);
-        return r.decode(Octets(octets), *out);
+        return r.decode(octets, *out);
     }
     return false;
 }

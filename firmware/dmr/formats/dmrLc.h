@@ -81,7 +81,7 @@ struct DmrLcPosition : DmrLcHeader, DmrPosReport {  // as it travels: fractions 
 };
 
 // The message's kind is a DmrLcKind.
-[[nodiscard]] bool dmrLc_Parse(const uint8_t (&octets)[DMR_LC_SIZE], DmrMsg** out);
+[[nodiscard]] bool dmrLc_Parse(std::span<const uint8_t, DMR_LC_SIZE> octets, DmrMsg** out);
 
 DmrLcOctets dmrLc_BuildVoiceUser(const DmrLcVoiceUser& lc);
 DmrLcOctets dmrLc_BuildPayload(const DmrLcPayload& lc);
