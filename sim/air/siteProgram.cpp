@@ -101,7 +101,8 @@ int siteProgram_Run(const std::vector<std::string>& arguments) {
     const SiteKind* kind = site_FindKind(name);
     if (kind == nullptr) return refuseKind("there is no site '" + name + "'");
     if (air.empty()) return refuse("a site needs an air: --air NAME, as its radios have it");
-    if (!airHub_IsName(air)) return refuse("an air can't be called '" + air + "'");
+    if (!airHub_IsName(air))
+        return refuse("an air is called by up to 64 letters or digits, not '" + air + "'");
     const std::optional<long> chosen = site_Number(number, 1, kind->numbers);
     if (!chosen) return refuse("there is no " + name + " with the number '" + number + "'");
     return run(*kind, air, static_cast<unsigned>(*chosen));

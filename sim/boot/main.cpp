@@ -50,11 +50,12 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
     const std::string text = value;
     if (option == "--air") {
         options->air = value;
-        if (!airHub_IsName(text)) return "an air can't be called '" + text + "'";
+        if (!airHub_IsName(text))
+            return "an air is called by up to 64 letters or digits, not '" + text + "'";
     } else if (option == "--coap" || option == "--panel") {
         uint16_t& port = option == "--coap" ? options->apiPort : options->panelPort;
         port = portNumber(value);
-        if (port == 0) return "'" + text + "' is no port";
+        if (port == 0) return option + " is a number from 1 to 65535, not '" + text + "'";
     } else if (option == "--image-fails") {
         options->failingImage = value;
     } else if (option == "--start") {
