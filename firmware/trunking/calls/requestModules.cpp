@@ -13,6 +13,7 @@
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/groupReport.h"
+#include "trunking/reports/map27Notices.h"
 #include "trunking/reports/map27Terminal.h"
 #include "trunking/reports/trunkedEmergency.h"
 
