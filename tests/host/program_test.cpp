@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -10,6 +11,7 @@
 #include <thread>
 
 #include "tests/host/runningProgram.h"
+#include "tools/program/port.h"
 
 namespace {
 
@@ -148,4 +150,15 @@ TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
     EXPECT_EQ(run("--key "s + pages + "/wrong " + DEFAULT_PAGES), "radio: the key is wrong\n");
     EXPECT_EQ(run("--key "s + pages + "/right " + DEFAULT_PAGES),
               "the radio has all this already\n");
+}
+
+TEST(ProgrammingPort, AnAnswerWithAWrongChecksumIsNoSuccess) {
+    int cable[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, cable), 0);
+    Port port{.terminal = cable[0]};
+    port.received = "\xA2\0\x5E\r>"s;  // status 0
+    EXPECT_EQ(port_Ask(port, PORT_INSTALL).code, PORT_DONE);
+    port.received = "\xA2\0\x5F\r>"s;
+    EXPECT_EQ(port_Ask(port, PORT_INSTALL).code, PORT_DAMAGED);
+    for (const int end : cable) close(end);
 }

@@ -110,15 +110,20 @@ bool takeCheck(Frame& frame) {
 // Blocks of a table begin with its number, their own and their length.
 PortAnswer await(Port& port, size_t blockHead, const PortProgress& progress) {
     PortAnswer answer{};
+    bool isDamaged = false;
     const auto end = Clock::now() + ANSWER_TIME;
     for (Frame frame;;) {
         while (!takeFrame(port.received, frame)) {
             if (!receive(port, end)) return {PORT_SILENT, {}};
         }
         const bool isChecked = frame.id == FRAME_DATA || frame.id == FRAME_STATUS;
-        if (isChecked && !takeCheck(frame)) answer.code = PORT_DAMAGED;
+        if (isChecked && !takeCheck(frame)) {
+            isDamaged = true;
+            continue;
+        }
         switch (frame.id) {
             case FRAME_PROMPT:
+                if (isDamaged) answer.code = PORT_DAMAGED;
                 return answer;
             case FRAME_CHECKSUM:
                 answer.data = frame.data;
