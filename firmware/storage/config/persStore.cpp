@@ -315,6 +315,7 @@ void invalidateAll(uint8_t mask, uint8_t value) {
 
 bool persStore_ReadItem(PersItem item, void* destination, uint16_t size) {
     const PersItemDescriptor& row = checkedRow(item, size);
+    const SchedulerLock lock;  // a more urgent task may write the item
     if (!self.loaded || !self.working.present[item]) {
         copyDefault(row, destination);
         return false;
