@@ -123,7 +123,7 @@ void sendBurst(const AirBurst& burst) {
         .type = burst.type,
         .sync = static_cast<uint8_t>(isSpeech ? SYNC_VOICE : SYNC_DATA),
         .syncParameter = SYNC_OF_MOBILE,
-        .colourCode = dspChip_Word(dspChip_Last(101), 4),
+        .colourCode = dspChip_Word(dspChip_Last(DSP_COMMAND_DMR_START_SLOT), 4),
     };
     memcpy(message.burst.content, burst.content, sizeof burst.content);
     air_Send(message);

@@ -15,8 +15,8 @@ namespace {
 // Where the DSP sends the audio, and the board's amplifier what comes from there. Null: nowhere.
 const char* output() {
     constexpr uint16_t TO_AMPLIFIER = 1, TO_HEADSET = 2;
-    const uint16_t chosen = dspChip_Word(dspChip_Last(121), 0);
-    if (dspChip_Word(dspChip_Last(119), 0) == 0) return nullptr;
+    const uint16_t chosen = dspChip_Word(dspChip_Last(DSP_COMMAND_OUTPUT), 0);
+    if (dspChip_Word(dspChip_Last(DSP_COMMAND_VOLUME), 0) == 0) return nullptr;
     if (chosen == TO_HEADSET) return "headset";
     if (chosen != TO_AMPLIFIER) return nullptr;
     switch (headChip_Port(1) & 0b1011) {
@@ -34,7 +34,7 @@ std::string audioPage_Text() {
     const char* open = output();
     if (open == nullptr) return "speaker closed\n";
     char text[128];
-    const unsigned level = dspChip_Word(dspChip_Last(119), 0);
+    const unsigned level = dspChip_Word(dspChip_Last(DSP_COMMAND_VOLUME), 0);
     if (sounds_ArePlaying()) {
         snprintf(text, sizeof text, "%s open, level %u, an alert\n", open, level);
     } else {

@@ -26,7 +26,7 @@ std::string rfPage_Text() {
     const RfOnAir now = rfBlock_OnAir();
     const RfStates states = rfBlock_States();
     const Heard heard = ear_Connected().listen();
-    const DspCommand& squelch = dspChip_Last(74);
+    const DspCommand& squelch = dspChip_Last(DSP_COMMAND_SQUELCH_THRESHOLDS);
     char text[512];
     snprintf(text, sizeof text,
              "receiver     %s, %s, %.1f dBm, %s\n"

@@ -49,4 +49,3 @@ constinit RegisterRange range{FPGA_ADDRESS, FPGA_CONTROL, read, write};
 
 void fpgaChip_PowerOn() { registers_Attach(&range); }
 uint16_t fpgaChip_Word(uint32_t address) { return address < FPGA_WORDS ? self.words[address] : 0; }
-uint32_t fpgaChip_Control() { return self.control; }

@@ -6,4 +6,3 @@ constexpr uint32_t FPGA_WORDS = 257;
 
 void fpgaChip_PowerOn();
 uint16_t fpgaChip_Word(uint32_t address);
-uint32_t fpgaChip_Control();

@@ -158,7 +158,8 @@ uint8_t mistuningAt(uint32_t hz) {
 uint32_t deviationHz(uint32_t hz) {
     constexpr uint64_t CONSTANT = 145'640'000;  // gain x modulation word of an exact deviation
     const uint64_t word = bits(activeImage(self.tx)[9], 0, 16);
-    const uint64_t wanted = dspChip_Word(dspChip_Last(9), 0) * 10'000 / 42'000;
+    const uint64_t wanted =
+        dspChip_Word(dspChip_Last(DSP_COMMAND_TX_DEVIATION), 0) * 10'000 / 42'000;
     return static_cast<uint32_t>((wanted * word * oscillatorFor(hz).gain + CONSTANT / 2) /
                                  CONSTANT);
 }

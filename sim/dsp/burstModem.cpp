@@ -76,12 +76,12 @@ void reportSync(Slot& slot, BurstSync sync) {
     if (slot.sync == sync && slot.link == link) return;
     slot.sync = sync;
     slot.link = link;
-    dspChip_ReportWords(60, numberOf(slot), sync, link, slot.colourCode, 0);
+    dspChip_ReportWords(DSP_EVENT_DMR_SYNC, numberOf(slot), sync, link, slot.colourCode, 0);
 }
 
 void reportSpeechEnd(Slot& slot) {
     slot.keyReported = false;
-    dspChip_ReportWords(90, numberOf(slot));
+    dspChip_ReportWords(DSP_EVENT_SPEECH_OVER, numberOf(slot));
 }
 
 // Under a digital carrier a timeslot that has just started waits for its first burst. Of speech,
@@ -108,8 +108,8 @@ void watchSync(Slot& slot) {
         if (heardSpeech) reportSpeechEnd(slot);
     } else if (self.frame - slot.lastSignal >= SIGNAL_SLOTS) {
         slot.lastSignal = self.frame;
-        dspChip_ReportWords(70, numberOf(slot), 0, ear_Connected().listen().level, BEST_QUALITY,
-                            NO_BIT_ERRORS);
+        dspChip_ReportWords(DSP_EVENT_DMR_SIGNAL, numberOf(slot), 0, ear_Connected().listen().level,
+                            BEST_QUALITY, NO_BIT_ERRORS);
     }
 }
 
@@ -127,7 +127,7 @@ bool isWakeUp(const AirBurst& burst) {
 
 void beginSuperframe(Slot& slot) {
     slot.superframe = self.frame;
-    dspChip_ReportWords(65, numberOf(slot));
+    dspChip_ReportWords(DSP_EVENT_DMR_SUPERFRAME, numberOf(slot));
 }
 
 // A superframe goes out in its first timeslot. Speech stops in time for a terminator to follow
@@ -136,12 +136,13 @@ void runVoice(Slot& slot) {
     const uint32_t age = self.frame - slot.superframe;
     if (slot.voice == VOICE_STARTS && isItsTurn(slot)) {
         slot.voice = hasAccess(slot) ? VOICE_ON : VOICE_OFF;
-        dspChip_ReportWords(62, numberOf(slot), hasAccess(slot) ? BURST_SENT : BURST_NO_ACCESS);
+        dspChip_ReportWords(DSP_EVENT_DMR_VOICE_STARTED, numberOf(slot),
+                            hasAccess(slot) ? BURST_SENT : BURST_NO_ACCESS);
         if (slot.voice == VOICE_ON) beginSuperframe(slot);
     } else if (slot.voice == VOICE_ENDS && age >= SUPERFRAME_SLOTS - 1) {
         slot.voice = VOICE_OFF;
         slot.ending = true;
-        dspChip_ReportWords(63, numberOf(slot));
+        dspChip_ReportWords(DSP_EVENT_DMR_VOICE_STOPPED, numberOf(slot));
     } else if (slot.voice == VOICE_ON && age >= SUPERFRAME_SLOTS) {
         beginSuperframe(slot);
     } else if (slot.voice >= VOICE_ON && slot.speech && !isItsTurn(slot)) {
@@ -156,12 +157,13 @@ void runBurst(Slot& slot) {
         slot.ending = true;
         const bool isSent = hasAccess(slot) || isWakeUp(slot.burst);
         if (isSent) mouth_Connected().burst(slot.burst);
-        dspChip_ReportWords(64, numberOf(slot), isSent ? BURST_SENT : BURST_NO_ACCESS, 0);
+        dspChip_ReportWords(DSP_EVENT_DMR_BURST_SENT, numberOf(slot),
+                            isSent ? BURST_SENT : BURST_NO_ACCESS, 0);
     } else if (isItsTurn(slot) && slot.bursts) {
         slot.onAir = true;
     } else if (isItsTurn(slot) && slot.ending && slot.voice == VOICE_OFF) {
         slot.ending = false;
-        dspChip_ReportWords(61, numberOf(slot));
+        dspChip_ReportWords(DSP_EVENT_DMR_TRANSMISSION_OVER, numberOf(slot));
     }
 }
 
@@ -169,7 +171,7 @@ void runBurst(Slot& slot) {
 void onSlot(SimEvent* event) {
     constexpr RawTime SLOT = osClock_MsToRaw(SLOT_MS);
     self.frame++;
-    dspChip_ReportWords(71, self.frame);
+    dspChip_ReportWords(DSP_EVENT_DMR_FRAME, self.frame);
     for (Slot& slot : self.slots) {
         runBurst(slot);
         runVoice(slot);
@@ -181,7 +183,7 @@ void onSlot(SimEvent* event) {
 // --- Reception
 
 bool isWantedColour(uint16_t colourCode) {
-    const DspCommand& start = dspChip_Last(101);
+    const DspCommand& start = dspChip_Last(DSP_COMMAND_DMR_START_SLOT);
     return dspChip_Word(start, 3) == ANY_COLOUR || dspChip_Word(start, 4) == colourCode;
 }
 
@@ -214,20 +216,20 @@ void reportShortLc(const AirBurst& burst) {
         Be16 bad;
     } shortLc{static_cast<uint16_t>(self.frame), {}, burst.bad};
     memcpy(shortLc.content, burst.content, sizeof shortLc.content);
-    dspChip_Report(69, &shortLc, sizeof shortLc);
+    dspChip_Report(DSP_EVENT_DMR_SHORT_LC, &shortLc, sizeof shortLc);
 }
 
 void reportBurst(const AirBurst& burst) {
     switch (burst.type) {
         case BURST_EMBEDDED:
         case BURST_SPEECH:
-            return report<EMBEDDED_SIZE>(67, burst);
+            return report<EMBEDDED_SIZE>(DSP_EVENT_DMR_EMBEDDED_LC, burst);
         case BURST_SHORT_LC:
             return reportShortLc(burst);
         case BURST_REVERSE_CHANNEL:
-            return report<2>(68, burst);
+            return report<2>(DSP_EVENT_DMR_REVERSE_CHANNEL, burst);
     }
-    report<28>(66, burst);
+    report<28>(DSP_EVENT_DMR_BURST_HEARD, burst);
 }
 
 // Once an over: from its privacy header, or for a late entry from its speech.
@@ -235,10 +237,11 @@ void reportKey(Slot& slot, const AirBurst& burst) {
     const uint8_t* content = burst.content;
     const int algorithmOfSpeech = content[SPEECH_ALGORITHM] >> 5;
     if (burst.type == BURST_PRIVACY_HEADER) {
-        dspChip_ReportWords(89, content[0] & 7, content[2], content[3] << 8 | content[4],
-                            content[5] << 8 | content[6]);
+        dspChip_ReportWords(DSP_EVENT_SPEECH_NEEDS_KEY, content[0] & 7, content[2],
+                            content[3] << 8 | content[4], content[5] << 8 | content[6]);
     } else if (burst.type == BURST_SPEECH && algorithmOfSpeech != 0 && !slot.keyReported) {
-        dspChip_ReportWords(89, algorithmOfSpeech, content[SPEECH_KEY], 0, 0);
+        dspChip_ReportWords(DSP_EVENT_SPEECH_NEEDS_KEY, algorithmOfSpeech, content[SPEECH_KEY], 0,
+                            0);
     } else {
         return;
     }
@@ -276,7 +279,7 @@ void burstModem_Open(DspCommand&) {
 }
 void burstModem_Close(DspCommand&) {
     simClock_Cancel(&self.next);
-    dspChip_ReportLater(&self.closed, ANSWER_MS, 59, {0});
+    dspChip_ReportLater(&self.closed, ANSWER_MS, DSP_EVENT_DMR_CLOSED, {0});
 }
 
 void burstModem_StartSlot(DspCommand& command) {
@@ -300,7 +303,8 @@ void burstModem_StopVoice(DspCommand& command) {
         return;
     }
     slot.voice = VOICE_OFF;
-    dspChip_ReportLater(&self.voiceStopped, ANSWER_MS, 63, {numberOf(slot)});
+    dspChip_ReportLater(&self.voiceStopped, ANSWER_MS, DSP_EVENT_DMR_VOICE_STOPPED,
+                        {numberOf(slot)});
 }
 
 void burstModem_Send(DspCommand& command) {

@@ -15,6 +15,10 @@ constexpr uint32_t LEVEL_PERIOD_MS = 100;
 constexpr uint32_t SIGNAL_APPEARS_MS = 150;
 constexpr uint32_t SIGNAL_DISAPPEARS_MS = 50;
 
+// Where the receiver must be routed for a decoder to hear it.
+constexpr uint8_t SINK_CODE = 8, SINK_TONE = 9, SINK_SELCALL = 16, SINK_SEQUENCE = 17,
+                  SINK_BURST = 18;
+
 struct Decoder : SimEvent {  // of a sub-audible signal
     uint8_t event;
     uint8_t sink;  // hears only while something is routed there
@@ -37,8 +41,10 @@ constinit struct {
     SimEvent firstLevel = {.run = reportFirstLevel};
     SimEvent level = {.run = reportLevel};
     SimEvent squelch = {.run = reportSquelch};
-    Decoder tone = {{.run = reportDecoder}, 6, 9, matchesTone, false, false};
-    Decoder code = {{.run = reportDecoder}, 7, 8, matchesCode, false, false};
+    Decoder tone = {
+        {.run = reportDecoder}, DSP_EVENT_TONE_HEARD, SINK_TONE, matchesTone, false, false};
+    Decoder code = {
+        {.run = reportDecoder}, DSP_EVENT_CODE_HEARD, SINK_CODE, matchesCode, false, false};
     struct {  // the tone in the place of speech
         ToneKind kind;
         uint32_t code = TONE_SILENCE;
@@ -56,7 +62,7 @@ void after(SimEvent* event, uint32_t ms) {
 
 // Each has a level at which it opens and a lower one at which it closes.
 void updateDetectors(int16_t level) {
-    const DspCommand& thresholds = dspChip_Last(46);
+    const DspCommand& thresholds = dspChip_Last(DSP_COMMAND_LEVEL_DETECTORS);
     const uint16_t count = dspChip_Word(thresholds, 3);
     for (uint16_t i = 0; i < count; i++) {
         const auto close = static_cast<int16_t>(dspChip_Word(thresholds, 1, 2 * i));
@@ -73,9 +79,9 @@ void reportLevelAs(uint8_t event) {
     dspChip_ReportWords(event, self.detectors, level);
 }
 
-void reportFirstLevel(SimEvent*) { reportLevelAs(1); }
+void reportFirstLevel(SimEvent*) { reportLevelAs(DSP_EVENT_FIRST_LEVEL); }
 void reportLevel(SimEvent*) {
-    reportLevelAs(4);
+    reportLevelAs(DSP_EVENT_LEVEL);
     after(&self.level, LEVEL_PERIOD_MS);
 }
 
@@ -91,7 +97,7 @@ void reportSquelch(SimEvent*) {
     if (speech == self.speech && !self.mustReportSpeech) return;
     self.speech = speech;
     self.mustReportSpeech = false;
-    dspChip_ReportWords(5, speech);
+    dspChip_ReportWords(DSP_EVENT_SQUELCH, speech);
 }
 
 void restartSquelch() {
@@ -103,11 +109,11 @@ void restartSquelch() {
 
 bool matchesTone(const Heard& heard) {
     return heard.subAudible == SUB_AUDIBLE_TONE &&
-           heard.subAudibleValue == dspChip_Word(dspChip_Last(47), 0);
+           heard.subAudibleValue == dspChip_Word(dspChip_Last(DSP_COMMAND_TONE_DECODER), 0);
 }
 
 bool matchesCode(const Heard& heard) {
-    const DspCommand& wanted = dspChip_Last(49);
+    const DspCommand& wanted = dspChip_Last(DSP_COMMAND_CODE_DECODER);
     uint32_t code = uint32_t{dspChip_Word(wanted, 0, 0)} << 16 | dspChip_Word(wanted, 0, 1);
     if (dspChip_Word(wanted, 0, 2) == 0) code ^= 0x7FFFFF;
     return heard.subAudible == SUB_AUDIBLE_CODE && heard.subAudibleValue == code;
@@ -144,7 +150,7 @@ void update(Decoder& decoder) {
 // The decoder's bounds are steps away from its mixing frequency.
 bool isInBurstBand(uint32_t hz) {
     constexpr size_t MIXING = 2, HIGHEST = 4, LOWEST = 6;
-    const DspCommand& setUp = dspChip_Last(69);
+    const DspCommand& setUp = dspChip_Last(DSP_COMMAND_BURST_DECODER);
     const auto boundOf = [&](size_t word) {
         const auto step = static_cast<int16_t>(dspChip_Word(setUp, 0, word));
         return dspChip_Word(setUp, 0, MIXING) * 10 + 19 + step * 32'768 / 26'843;
@@ -156,11 +162,11 @@ bool isDecoded() {
     if (self.signal.code == TONE_SILENCE) return false;
     switch (self.signal.kind) {
         case TONE_SELCALL:
-            return dspChip_IsRouted(16);
+            return dspChip_IsRouted(SINK_SELCALL);
         case TONE_SEQUENCE:
-            return dspChip_IsRouted(17);
+            return dspChip_IsRouted(SINK_SEQUENCE);
         case TONE_BURST:
-            return dspChip_IsRouted(18) && isInBurstBand(self.signal.code);
+            return dspChip_IsRouted(SINK_BURST) && isInBurstBand(self.signal.code);
         case TONE_GENERATOR:
             break;
     }
@@ -174,18 +180,20 @@ uint16_t takeSegmentMs() {
 
 void reportSilence() {
     if (!std::exchange(self.signal.reported, false)) return;
-    if (self.signal.kind == TONE_SELCALL) dspChip_ReportWords(11, 0);
-    if (self.signal.kind == TONE_SEQUENCE) dspChip_ReportWords(51, takeSegmentMs());
-    if (self.signal.kind == TONE_BURST) dspChip_ReportWords(53, 0);
+    if (self.signal.kind == TONE_SELCALL) dspChip_ReportWords(DSP_EVENT_SELCALL_SILENCE, 0);
+    if (self.signal.kind == TONE_SEQUENCE)
+        dspChip_ReportWords(DSP_EVENT_SEQUENCE_GAP, takeSegmentMs());
+    if (self.signal.kind == TONE_BURST) dspChip_ReportWords(DSP_EVENT_BURST_SILENCE, 0);
 }
 
 void reportTone() {
     if (!isDecoded()) return reportSilence();
     self.signal.reported = true;
     const uint32_t code = self.signal.code;
-    if (self.signal.kind == TONE_SELCALL) dspChip_ReportWords(10, code);
-    if (self.signal.kind == TONE_SEQUENCE) dspChip_ReportWords(21, code, takeSegmentMs());
-    if (self.signal.kind == TONE_BURST) dspChip_ReportWords(52, code);
+    if (self.signal.kind == TONE_SELCALL) dspChip_ReportWords(DSP_EVENT_SELCALL_TONE, code);
+    if (self.signal.kind == TONE_SEQUENCE)
+        dspChip_ReportWords(DSP_EVENT_SEQUENCE_TONE, code, takeSegmentMs());
+    if (self.signal.kind == TONE_BURST) dspChip_ReportWords(DSP_EVENT_BURST_TONE, code);
 }
 
 }  // namespace
@@ -208,7 +216,9 @@ void hearing_Changed() {
         const uint16_t before = self.detectors;
         updateDetectors(heard.level);
         if (before != self.detectors) {
-            dspChip_ReportWords(self.detectors & ~before ? 2 : 3, self.detectors, heard.level);
+            dspChip_ReportWords(
+                self.detectors & ~before ? DSP_EVENT_LEVEL_ABOVE : DSP_EVENT_LEVEL_BELOW,
+                self.detectors, heard.level);
         }
         if (hearsSpeech() != self.speech) after(&self.squelch, SQUELCH_MS);
     }

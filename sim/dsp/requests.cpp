@@ -17,9 +17,9 @@ void sendEcho(SimEvent*) {
     constexpr size_t WORDS = 9;
     Be16 answer[WORDS];
     for (size_t i = 0; i < WORDS; i++) {
-        answer[i] = static_cast<uint16_t>(dspChip_Word(dspChip_Last(93), 0, i) + 255);
+        answer[i] = static_cast<uint16_t>(dspChip_Word(dspChip_Last(DSP_COMMAND_ECHO), 0, i) + 255);
     }
-    dspChip_Report(76, answer, sizeof answer);
+    dspChip_Report(DSP_EVENT_ECHO, answer, sizeof answer);
 }
 
 void sendData(SimEvent*) {
@@ -29,11 +29,11 @@ void sendData(SimEvent*) {
         uint8_t unused;
         uint8_t data[64];
     } answer{.error = 0, .valid = 1, .unused = 0, .data = {}};
-    if (dspChip_Word(dspChip_Last(97), 0) == RANDOM_DATA) {
+    if (dspChip_Word(dspChip_Last(DSP_COMMAND_DATA_REQUEST), 0) == RANDOM_DATA) {
         std::mt19937_64 noise(simClock_Now());
         for (uint8_t& octet : answer.data) octet = static_cast<uint8_t>(noise());
     }
-    dspChip_Report(93, &answer, sizeof answer);
+    dspChip_Report(DSP_EVENT_DATA, &answer, sizeof answer);
 }
 
 // Silence at every tap; a stream without one has no data.
@@ -42,9 +42,9 @@ void sendCapture(SimEvent* event) {
     constexpr uint16_t NO_TAP = 43;
     Be16 ranges[2 * STREAMS]{};
     for (size_t i = 0; i < STREAMS; i++) {
-        if (dspChip_Word(dspChip_Last(92), 1, i) == NO_TAP) ranges[2 * i] = 1;
+        if (dspChip_Word(dspChip_Last(DSP_COMMAND_CAPTURE), 1, i) == NO_TAP) ranges[2 * i] = 1;
     }
-    dspChip_Report(96, ranges, sizeof ranges);
+    dspChip_Report(DSP_EVENT_CAPTURE, ranges, sizeof ranges);
     simClock_At(event, simClock_Now() + osClock_MsToRaw(CAPTURE_MS));
 }
 
@@ -75,13 +75,15 @@ void requests_Capture(DspCommand& command) {
     }
 }
 
-void requests_Sampler(DspCommand&) { dspChip_ReportLater(&self.sampler, ANSWER_MS, 57, {0}); }
-void requests_Test(DspCommand&) { dspChip_ReportLater(&self.test, ANSWER_MS, 86, {0}); }
+void requests_Sampler(DspCommand&) {
+    dspChip_ReportLater(&self.sampler, ANSWER_MS, DSP_EVENT_SAMPLER_MAY_START, {0});
+}
+void requests_Test(DspCommand&) { dspChip_ReportLater(&self.test, ANSWER_MS, DSP_EVENT_TEST, {0}); }
 void requests_PrivacyKey(DspCommand&) {
-    dspChip_ReportLater(&self.privacyKey, ANSWER_MS, 87, {1, 0});
+    dspChip_ReportLater(&self.privacyKey, ANSWER_MS, DSP_EVENT_PRIVACY_KEY_TAKEN, {1, 0});
 }
 void requests_PrivacyStart(DspCommand&) {
-    dspChip_ReportLater(&self.privacyStart, ANSWER_MS, 88, {1, 0});
+    dspChip_ReportLater(&self.privacyStart, ANSWER_MS, DSP_EVENT_PRIVACY_START_TAKEN, {1, 0});
 }
 
 void requests_Load(DspCommand& command) {

@@ -68,8 +68,8 @@ enum Playing : uint8_t { PLAYING_TONE, PLAYING_SLOT };
 constinit struct {
     Playing playing;
     DspLater played;
-    Sequence generator = {{.run = playNext}, TONE_GENERATOR, 20, {}, 0, 0};
-    Sequence selcall = {{.run = playNext}, TONE_SELCALL, 12, {}, 0, 0};
+    Sequence generator = {{.run = playNext}, TONE_GENERATOR, DSP_EVENT_SEQUENCE_SENT, {}, 0, 0};
+    Sequence selcall = {{.run = playNext}, TONE_SELCALL, DSP_EVENT_SELCALL_SENT, {}, 0, 0};
     bool sendsBurst;
     bool hasEncoderRoute;
     DspLater toneOff;
@@ -79,26 +79,27 @@ constinit struct {
 }  // namespace
 
 void sounds_Play(DspCommand&) {
-    const DspCommand& what = dspChip_Last(11);
+    const DspCommand& what = dspChip_Last(DSP_COMMAND_WHAT_TO_PLAY);
     self.playing = dspChip_Word(what, 0, 0) == 0 ? PLAYING_TONE : PLAYING_SLOT;
     if (self.playing == PLAYING_TONE) {
-        dspChip_ReportLater(&self.played, dspChip_Word(what, 0, 5), 13, {0});
+        dspChip_ReportLater(&self.played, dspChip_Word(what, 0, 5), DSP_EVENT_TONE_PLAYED, {0});
     } else {
-        dspChip_ReportLater(&self.played, voiceStore_PlayingMs(dspChip_Word(what, 0, 6)), 14, {0});
+        dspChip_ReportLater(&self.played, voiceStore_PlayingMs(dspChip_Word(what, 0, 6)),
+                            DSP_EVENT_SLOT_PLAYED, {0});
     }
 }
 
 void sounds_StopPlaying(DspCommand&) {
     if (!self.played.waits) return;
     simClock_Cancel(&self.played);
-    if (self.playing == PLAYING_TONE) dspChip_ReportWords(13, 0);
+    if (self.playing == PLAYING_TONE) dspChip_ReportWords(DSP_EVENT_TONE_PLAYED, 0);
 }
 
 bool sounds_ArePlaying() { return self.played.waits; }
 
 void sounds_StartGenerator(DspCommand&) {
     constexpr size_t DURATIONS = 32, LENGTH = 40;  // places in the table, in words
-    const DspCommand& table = dspChip_Last(23);
+    const DspCommand& table = dspChip_Last(DSP_COMMAND_TONE_SEQUENCE);
     const size_t count = dspChip_Word(table, 0, LENGTH) / sizeof(Be16);
     for (size_t i = 0; i < count && i < DURATIONS; i++) {
         const uint16_t element = dspChip_Word(table, 0, i);
@@ -117,7 +118,7 @@ void sounds_StopGenerator(DspCommand&) {
 
 void sounds_StartSelcall(DspCommand&) {
     constexpr size_t DURATIONS = 33, COUNT = 41;
-    const DspCommand& table = dspChip_Last(64);
+    const DspCommand& table = dspChip_Last(DSP_COMMAND_SELCALL_SEQUENCE);
     const size_t count = dspChip_Word(table, 0, COUNT);
     for (size_t i = 0; i < count && i < MOST_TONES; i++) {
         const uint16_t pair = dspChip_Word(table, 0, i / 2);  // the first one in the low half
@@ -141,7 +142,7 @@ void sounds_RoutesChanged() {
     const bool routed = dspChip_IsRouted(ROUTE_OF_BURST);
     if (std::exchange(self.sendsBurst, routed) == routed) return;
     if (routed) {
-        say(TONE_BURST, 0, dspChip_Word(dspChip_Last(68), 0, 1));
+        say(TONE_BURST, 0, dspChip_Word(dspChip_Last(DSP_COMMAND_BURST_ENCODER), 0, 1));
     } else {
         hush(TONE_BURST);
     }
@@ -149,21 +150,22 @@ void sounds_RoutesChanged() {
 
 void sounds_StartTone(DspCommand&) {
     simClock_Cancel(&self.toneOff);
-    mouth_Connected().subAudible(SUB_AUDIBLE_TONE, dspChip_Word(dspChip_Last(48), 0));
+    mouth_Connected().subAudible(SUB_AUDIBLE_TONE,
+                                 dspChip_Word(dspChip_Last(DSP_COMMAND_TONE_ENCODER), 0));
 }
 void sounds_StopTone(DspCommand&) {
     mouth_Connected().subAudible(SUB_AUDIBLE_NONE, 0);
-    dspChip_ReportLater(&self.toneOff, TURN_OFF_MS, 8, {1});
+    dspChip_ReportLater(&self.toneOff, TURN_OFF_MS, DSP_EVENT_TONE_ENCODER_ENDED, {1});
 }
 
 void sounds_StartCode(DspCommand&) {
     simClock_Cancel(&self.codeOff);
-    const DspCommand& setUp = dspChip_Last(50);
+    const DspCommand& setUp = dspChip_Last(DSP_COMMAND_CODE_ENCODER);
     uint32_t code = uint32_t{dspChip_Word(setUp, 0, 0)} << 16 | dspChip_Word(setUp, 0, 1);
     if (dspChip_Word(setUp, 0, 2) == 0) code ^= 0x7FFFFF;
     mouth_Connected().subAudible(SUB_AUDIBLE_CODE, code);
 }
 void sounds_StopCode(DspCommand&) {
     mouth_Connected().subAudible(SUB_AUDIBLE_NONE, 0);
-    dspChip_ReportLater(&self.codeOff, TURN_OFF_MS, 9, {1});
+    dspChip_ReportLater(&self.codeOff, TURN_OFF_MS, DSP_EVENT_CODE_ENCODER_ENDED, {1});
 }

@@ -5,7 +5,6 @@
 namespace {
 
 constexpr uint32_t BEGINS_MS = 20, ENDS_MS = 200;  // a pause between two words ends nothing
-constexpr uint8_t SPEECH_BEGINS = 18, SPEECH_ENDS = 19;
 
 constinit struct {
     bool speaks;
@@ -14,9 +13,9 @@ constinit struct {
 } self{};
 
 void reportSoon() {
-    const uint16_t level = dspChip_Word(dspChip_Last(118), 0, 1);
+    const uint16_t level = dspChip_Word(dspChip_Last(DSP_COMMAND_SPEECH_LEVELS), 0, 1);
     dspChip_ReportLater(&self.report, self.speaks ? BEGINS_MS : ENDS_MS,
-                        self.speaks ? SPEECH_BEGINS : SPEECH_ENDS, {level});
+                        self.speaks ? DSP_EVENT_SPEECH_BEGINS : DSP_EVENT_SPEECH_ENDS, {level});
 }
 
 }  // namespace

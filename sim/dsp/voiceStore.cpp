@@ -68,7 +68,8 @@ std::span<uint8_t> contentOf(uint16_t slot) {
 }
 
 void answer(Answer code, uint16_t value = 0) {
-    if (!self.stalled) dspChip_ReportLater(&self.answer, ANSWER_MS, 81, {code, value});
+    if (!self.stalled)
+        dspChip_ReportLater(&self.answer, ANSWER_MS, DSP_EVENT_VOICE_SLOT, {code, value});
 }
 
 void sendPieceSoon() { simClock_At(&self.piece, simClock_Now() + osClock_MsToRaw(ANSWER_MS)); }
@@ -87,7 +88,7 @@ void sendPiece(SimEvent*) {
         const size_t count = std::min(end - self.read, READ_PIECE);
         piece.count = static_cast<uint16_t>(count);
         std::copy_n(&slot[self.read], count, piece.bytes);
-        dspChip_Report(82, &piece, sizeof piece.count + count);
+        dspChip_Report(DSP_EVENT_VOICE_SLOT_DATA, &piece, sizeof piece.count + count);
         self.read += count;
     }
     if (self.read >= slot.size()) return answer(ALL_READ);

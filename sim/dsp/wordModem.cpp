@@ -32,7 +32,7 @@ constinit struct {
 // --- Reception
 
 bool isSync(uint16_t word) {
-    const DspCommand& setUp = dspChip_Last(14);
+    const DspCommand& setUp = dspChip_Last(DSP_COMMAND_MODEM_RECEPTION);
     return dspChip_Word(setUp, 0, 1) != 0 &&
            (word == dspChip_Word(setUp, 0, 2) || word == dspChip_Word(setUp, 0, 3));
 }
@@ -72,12 +72,12 @@ void continueSending(SimEvent*) {
     if (self.count != 0) {
         sendNext();
     } else if (self.hasSent) {
-        dspChip_ReportWords(16, 0);
+        dspChip_ReportWords(DSP_EVENT_MODEM_HAS_SENT, 0);
         return;
     }
     if (self.count < FEW_WORDS && self.mayAsk) {
         self.mayAsk = false;
-        dspChip_ReportWords(15, 0);
+        dspChip_ReportWords(DSP_EVENT_MODEM_WANTS_WORDS, 0);
     }
 }
 
@@ -101,10 +101,10 @@ void wordModem_Hear(uint16_t word) {
     } else if (self.differential) {
         word = undoChanges(word);
     }
-    if (dspChip_Word(dspChip_Last(14), 0, 8) != 0) {
-        dspChip_ReportWords(74, 4, word, ear_Connected().listen().level);
+    if (dspChip_Word(dspChip_Last(DSP_COMMAND_MODEM_RECEPTION), 0, 8) != 0) {
+        dspChip_ReportWords(DSP_EVENT_MODEM_WORD, 4, word, ear_Connected().listen().level);
     } else {
-        dspChip_ReportWords(74, 2, word);
+        dspChip_ReportWords(DSP_EVENT_MODEM_WORD, 2, word);
     }
 }
 
@@ -115,7 +115,7 @@ void wordModem_StartOrEnd(DspCommand& command) {
     self.count = 0;
     self.sends = self.hasSent = false;
     if (dspChip_Word(command, 0) == 0) return;
-    const DspCommand& setUp = dspChip_Last(15);
+    const DspCommand& setUp = dspChip_Last(DSP_COMMAND_MODEM_TRANSMISSION);
     const uint16_t count = dspChip_Word(setUp, 0, 2);
     for (uint16_t i = 0; i < count; i++) append(dspChip_Word(setUp, 0, 3 + i));
     self.firstBits = dspChip_Word(setUp, 0, 7);

@@ -309,7 +309,6 @@ void scheduler_PollPoint() {
 
 uint32_t scheduler_Passes() { return self.passes; }
 void scheduler_HoldInterrupts() { self.interruptsWait = true; }
-bool scheduler_InHandler() { return self.inHandler; }
 uint32_t* scheduler_InterruptDepth() { return &self.interruptDepth; }
 
 void scheduler_Start() {

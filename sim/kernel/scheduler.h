@@ -11,10 +11,9 @@ void scheduler_SetPriority(KernelThread* thread, uint8_t priority);
 
 void scheduler_CallHandlers();  // an alarm or a second interrupt handler is due
 bool scheduler_HandlersDue();
-void scheduler_PollPoint();       // whoever is due may run now
-uint32_t scheduler_Passes();      // goes up as long as anything calls the kernel
-void scheduler_HoldInterrupts();  // until a thread runs that lets them in
-bool scheduler_InHandler();
+void scheduler_PollPoint();            // whoever is due may run now
+uint32_t scheduler_Passes();           // goes up as long as anything calls the kernel
+void scheduler_HoldInterrupts();       // until a thread runs that lets them in
 uint32_t* scheduler_InterruptDepth();  // of the running thread
 
 // Leaves the start-up code for the threads.

@@ -492,8 +492,7 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
     pages.set(radio_startsTrunked, 0, 0, 0);
     pages.set(radio_fixedSystem, 0, 0, 0);
     pages.set(radio_startsIn, 0, 0, 1);
-    const UpdateKey& key = simUpdates_Key();
-    for (uint32_t i = 0; i < key.point.size(); i++) pages.set(otap_publicKey, 0, i, key.point[i]);
+    simUpdates_PutKey(pages);
     pages.set(otap_unit, 0, 0, 257);  // each has a server of its own
     constexpr uint32_t DEGREE = 600'000;
     for (uint32_t zone = 0; zone < std::size(zones); zone++) {
