@@ -140,7 +140,7 @@ void initFsClient() {
 void onOtapOperation(const OtapOperation& message) { otap_RunOperation(message.code); }
 
 constexpr MsgRow fsClientMessages[] = {
-    on<0x1D14, onOtapOperation>,
+    on<OtapOperation::ID, onOtapOperation>,
 };
 void handleFsClientMessage(const TaskMessageBody& body) { osMsg_Dispatch<fsClientMessages>(body); }
 

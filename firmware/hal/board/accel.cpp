@@ -6,6 +6,7 @@
 #include "hal/board/spi.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/sidata.h"
+#include "platform/mutexLock.h"
 #include "platform/osMsg.h"
 #include "platform/osTimer.h"
 
@@ -128,12 +129,9 @@ const AccelLimits& accel_Init() {
 
 AccelResult accel_Read(int16_t (&xyz)[3], uint32_t* flags) {
     if (self.state == OFF) return ACCEL_NOT_STARTED;
-    cyg_mutex_lock(&self.mutex);
-    AccelResult result = ACCEL_SETTLING;
+    const MutexLock lock(self.mutex);
     if (self.state == NOT_SET_UP) setUp();
-    if (self.state == RUNNING) result = readSamples(xyz, flags);
-    cyg_mutex_unlock(&self.mutex);
-    return result;
+    return self.state == RUNNING ? readSamples(xyz, flags) : ACCEL_SETTLING;
 }
 
 void accel_TestCommand(const TestCommandBlock& command, TestCommandResult& result) {

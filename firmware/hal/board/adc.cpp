@@ -5,6 +5,7 @@
 #include "hal/power/supply.h"
 #include "platform/BaseLibrary/lerpTable.h"
 #include "platform/BaseLibrary/tables.h"
+#include "platform/mutexLock.h"
 #include "platform/sysErr.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramFields.h"
@@ -82,9 +83,8 @@ uint16_t countsOf(AdcWord word) {
 // The words answer the questions of the words before them.
 template <size_t Count>
 void convert(AdcWord (&words)[Count], size_t used) {
-    cyg_mutex_lock(&self.mutex);
+    const MutexLock lock(self.mutex);
     spi_Transfer(words, words, static_cast<uint16_t>(used * sizeof(AdcWord)), SPI_ADC);
-    cyg_mutex_unlock(&self.mutex);
 }
 
 }  // namespace

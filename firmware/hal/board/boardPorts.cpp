@@ -5,6 +5,7 @@
 #include "hal/serial/serialInterrupt.h"
 #include "platform/BaseLibrary/sidata.h"
 #include "platform/hw.h"
+#include "platform/mutexLock.h"
 #include "platform/osMsg.h"
 #include "platform/osTask.h"
 #include "platform/sysErr.h"
@@ -50,13 +51,6 @@ constinit struct {
     void (*onBluetoothRequest)();
 } self{};
 
-struct ExpanderLock {
-    ExpanderLock() { cyg_mutex_lock(&self.mutex); }
-    ~ExpanderLock() { cyg_mutex_unlock(&self.mutex); }
-    ExpanderLock(const ExpanderLock&) = delete;
-    ExpanderLock& operator=(const ExpanderLock&) = delete;
-};
-
 void setBluetoothLine(const uint8_t (&lines)[2], uint32_t line, bool on) {
     if (line > 1) sysErr_FatalStop(line, 1);
     portOut_SetBits(PORT_BLUETOOTH, lines[line], on);
@@ -88,7 +82,7 @@ void portOut_Init() {
 void portOut_Write(uint32_t port, uint8_t value, uint8_t mask) {
     if (port >= PORT_COUNT) sysErr_FatalStop(port, PORT_COUNT);
     if (value > PORT_MASK || mask > PORT_MASK) sysErr_FatalStop(value, mask);
-    const ExpanderLock lock;
+    const MutexLock lock(self.mutex);
     uint8_t& shadow = self.ports[port];
     const uint8_t wanted = static_cast<uint8_t>((value & mask) | (shadow & ~mask));
     if (wanted == shadow) return;
@@ -102,7 +96,7 @@ void portOut_SetBits(uint32_t port, uint8_t bits, bool on) {
 }
 
 bool portOut_AllSet(uint32_t port, uint8_t bits) {
-    const ExpanderLock lock;
+    const MutexLock lock(self.mutex);
     return (self.ports[port] & bits) == bits;
 }
 

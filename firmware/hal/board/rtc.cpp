@@ -2,6 +2,7 @@
 
 #include "hal/board/spi.h"
 #include "platform/crashDump.h"
+#include "platform/mutexLock.h"
 #include "platform/osClock.h"
 #include "platform/sysErr.h"
 
@@ -47,13 +48,6 @@ constinit struct {
     uint8_t registers[RTC_REGISTER_COUNT];  // as last read, or to be written
     KernelMutex mutex;                      // also the chip's lock on its bus
 } self{};
-
-struct ChipLock {
-    ChipLock() { cyg_mutex_lock(&self.mutex); }
-    ~ChipLock() { cyg_mutex_unlock(&self.mutex); }
-    ChipLock(const ChipLock&) = delete;
-    ChipLock& operator=(const ChipLock&) = delete;
-};
 
 void readRegisters(uint8_t first, uint8_t count) {
     uint8_t frame[RTC_REGISTER_COUNT + 1] = {static_cast<uint8_t>(COMMAND_READ | first)};
@@ -101,7 +95,7 @@ void setBase(int64_t seconds) {
 void load() {
     tm calendar{};
     {
-        const ChipLock lock;
+        const MutexLock lock(self.mutex);
         readRegisters(RTC_CONTROL, 1);
         readRegisters(RTC_SECONDS, TIME_REGISTERS);
         if (lostTime()) return;
@@ -122,7 +116,7 @@ void load() {
 }
 
 void store(const tm& calendar) {
-    const ChipLock lock;
+    const MutexLock lock(self.mutex);
     setBcd(RTC_SECONDS, 0x7F, calendar.tm_sec > 59 ? 59 : calendar.tm_sec);
     setBcd(RTC_MINUTES, 0x7F, calendar.tm_min);
     setBcd(RTC_HOURS, 0x3F, calendar.tm_hour);
@@ -149,7 +143,7 @@ void rtc_Init() {
     cyg_mutex_init(&self.mutex);
     bool stopped;
     {
-        const ChipLock lock;
+        const MutexLock lock(self.mutex);
         readRegisters(RTC_SECONDS, 1);
         stopped = lostTime();
         if (stopped) resetChip();

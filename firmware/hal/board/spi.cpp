@@ -2,6 +2,7 @@
 
 #include "hal/serial/serialInterrupt.h"
 #include "platform/hw.h"
+#include "platform/mutexLock.h"
 #include "platform/osClock.h"
 #include "platform/osTask.h"
 #include "platform/sysErr.h"
@@ -55,13 +56,6 @@ constinit struct {
         {.bus = 1, .mode = 0xC6, .select = 0x0040},                      // accelerometer
     };
 } self{};
-
-struct RegisterLock {
-    RegisterLock() { cyg_mutex_lock(&self.registers); }
-    ~RegisterLock() { cyg_mutex_unlock(&self.registers); }
-    RegisterLock(const RegisterLock&) = delete;
-    RegisterLock& operator=(const RegisterLock&) = delete;
-};
 
 void loadMode(uint8_t mode) {
     hw_Write32(SPI_MODE, 0);
@@ -184,7 +178,7 @@ SpiDevice* spi_Begin(SpiDeviceId id) {
     bus.owner = &device;
     checkThread(device);
 
-    const RegisterLock lock;
+    const MutexLock lock(self.registers);
     loadMode(device.mode);
     setSelected(device, true);
     hw_Write32(SPI_SELECT, self.select);
@@ -199,7 +193,7 @@ void spi_TransferData(const void* send, void* receive, uint16_t length, SpiDevic
     // The chips take the prefix only right after their selection.
     if (prefix != 0 && bus.dataStarted) sysErr_FatalStop(prefix);
     while (length != 0 || prefix != 0) {
-        const RegisterLock lock;
+        const MutexLock lock(self.registers);
         loadMode(in != nullptr ? device->mode : device->mode | MODE_TRANSMIT_ONLY);
         checkReady();
         const uint16_t count = sendBurst(out, length, prefix);
@@ -219,7 +213,7 @@ void spi_TransferData(const void* send, void* receive, uint16_t length, SpiDevic
 void spi_End(SpiDevice* device) {
     SpiBus& bus = ownBus(device);
     {
-        const RegisterLock lock;
+        const MutexLock lock(self.registers);
         setSelected(*device, false);
         hw_Write32(SPI_SELECT, self.select);
         hw_Write32(SPI_MODE, device->mode & ~MODE_CLOCK);

@@ -5,6 +5,7 @@
 #include "hal/board/ioLine.h"
 #include "platform/BaseLibrary/sidata.h"
 #include "platform/kernel.h"
+#include "platform/mutexLock.h"
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
 
@@ -45,15 +46,8 @@ constinit struct {
     LineMemory line = LINE_UNKNOWN;
 } self{};
 
-struct SlotLock {
-    SlotLock() { cyg_mutex_lock(&self.mutex); }
-    ~SlotLock() { cyg_mutex_unlock(&self.mutex); }
-    SlotLock(const SlotLock&) = delete;
-    SlotLock& operator=(const SlotLock&) = delete;
-};
-
 void setSlot(AccessorySlot slot, uint8_t value) {
-    const SlotLock lock;
+    const MutexLock lock(self.mutex);
     self.slots[slot] = value;
 }
 
@@ -190,7 +184,7 @@ uint8_t acc_SlotValue(AccessorySlot slot) {
         sysErr_Record(468, slot);
         return 0;
     }
-    const SlotLock lock;
+    const MutexLock lock(self.mutex);
     return self.slots[slot];
 }
 
@@ -199,7 +193,7 @@ uint8_t acc_SetSlotCallback(AccessorySlot slot, void (*callback)(uint32_t value)
         sysErr_Record(490, slot);
         return 0;
     }
-    const SlotLock lock;
+    const MutexLock lock(self.mutex);
     self.callbacks[slot] = callback;
     return self.slots[slot];
 }
@@ -207,7 +201,7 @@ uint8_t acc_SetSlotCallback(AccessorySlot slot, void (*callback)(uint32_t value)
 void acc_SetKeys(bool a, bool b) {
     bool changedA, changedB;
     {
-        const SlotLock lock;
+        const MutexLock lock(self.mutex);
         changedA = a != (self.slots[ACCESSORY_KEY_A] != 0);
         changedB = b != (self.slots[ACCESSORY_KEY_B] != 0);
         self.slots[ACCESSORY_KEY_A] = a;

@@ -5,6 +5,7 @@
 #include "hal/controls/accessory.h"
 #include "platform/BaseLibrary/sidata.h"
 #include "platform/kernel.h"
+#include "platform/mutexLock.h"
 #include "platform/osMsg.h"
 #include "platform/osTimer.h"
 #include "platform/sysErr.h"
@@ -92,20 +93,6 @@ constinit struct {
     SelectorListener keptSelectorListener;
 } self{};
 
-struct InputLock {
-    InputLock() { cyg_mutex_lock(&self.mutex); }
-    ~InputLock() { cyg_mutex_unlock(&self.mutex); }
-    InputLock(const InputLock&) = delete;
-    InputLock& operator=(const InputLock&) = delete;
-};
-
-struct SelectorLock {
-    SelectorLock() { cyg_mutex_lock(&self.selectorMutex); }
-    ~SelectorLock() { cyg_mutex_unlock(&self.selectorMutex); }
-    SelectorLock(const SelectorLock&) = delete;
-    SelectorLock& operator=(const SelectorLock&) = delete;
-};
-
 // --- Inputs
 
 uint32_t combine() {
@@ -133,7 +120,7 @@ void apply(uint32_t word) {
 void merge(uint32_t mask, uint32_t value) {  // in PERS
     if (self.initialised) {
         if (mask == 0) sysErr_Record(232);
-        const InputLock lock;
+        const MutexLock lock(self.mutex);
         apply((self.word & ~mask) | (value & mask));
     } else {
         sysErr_Record(231);
@@ -209,7 +196,7 @@ void report(uint32_t channel) {  // in IO_HI
     int from;
     int to;
     {
-        const SelectorLock lock;
+        const MutexLock lock(self.selectorMutex);
         Selector& selector = self.selectors[channel];
         turns = selector.turns;
         from = selector.reported;
@@ -244,7 +231,7 @@ void awaitQuiet(uint32_t channel) {
 }
 
 void onChange(uint32_t channel, uint8_t position, bool up, bool down) {  // in IO_HI
-    const SelectorLock lock;
+    const MutexLock lock(self.selectorMutex);
     Selector& selector = self.selectors[channel];
     selector.position = position;
     selector.turns = static_cast<int8_t>(selector.turns + up - down);
@@ -318,7 +305,7 @@ void inp_Poll() {
         sysErr_Record(411);
         return;
     }
-    const InputLock lock;
+    const MutexLock lock(self.mutex);
     // What PERS still has to apply would otherwise count a second time.
     if (self.changesOnTheWay == 0) apply(combine());
 }
@@ -333,14 +320,14 @@ InputState inp_TestFresh(uint32_t input) {
     setKey(BIT_KEY_A, acc_SlotValue(ACCESSORY_KEY_A) != 0);
     setKey(BIT_KEY_B, acc_SlotValue(ACCESSORY_KEY_B) != 0);
     setLine(ioLine_IsActive(IO_LINE_IGNITION));
-    const InputLock lock;
+    const MutexLock lock(self.mutex);
     self.word = (self.word & ~(BITS_ACCESSORY | BITS_LINE)) | self.accessory | self.line;
     return stateOf(input);
 }
 
 InputListener inp_SetListener(InputListener listener) {
     if (!self.initialised) sysErr_Record(314);
-    const InputLock lock;
+    const MutexLock lock(self.mutex);
     const InputListener former = self.listener;
     self.listener = listener;
     return former;
@@ -370,7 +357,7 @@ void sel_Init() {
 SelectorListener sel_SetListener(SelectorListener listener) {
     SelectorListener former;
     {
-        const SelectorLock lock;
+        const MutexLock lock(self.selectorMutex);
         former = self.selectorListener;
         self.selectorListener = listener;
     }
@@ -392,7 +379,7 @@ void sel_Refresh(uint32_t channel) {
         sysErr_Record(316, channel);
         return;
     }
-    const SelectorLock lock;
+    const MutexLock lock(self.selectorMutex);
     self.selectors[channel].reported = 0;
     awaitQuiet(channel);
 }

@@ -5,6 +5,7 @@
 #include "cp/task/cpMessages.h"
 #include "hal/board/spi.h"
 #include "platform/BaseLibrary/sidata.h"
+#include "platform/mutexLock.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
@@ -62,13 +63,6 @@ constinit struct {
     uint32_t phase;
 } self{};
 
-struct DisplayLock {
-    DisplayLock() { cyg_mutex_lock(&self.mutex); }
-    ~DisplayLock() { cyg_mutex_unlock(&self.mutex); }
-    DisplayLock(const DisplayLock&) = delete;
-    DisplayLock& operator=(const DisplayLock&) = delete;
-};
-
 void sendCommand(uint8_t command) { spi_Transfer(&command, nullptr, 1, SPI_DISPLAY_COMMAND); }
 
 void sendContrast(int8_t value) {
@@ -85,7 +79,7 @@ void initialise() {
 
 // Repairs what interference has done to the controller's registers.
 void refresh() {
-    const DisplayLock lock;
+    const MutexLock lock(self.mutex);
     if (self.refresh != nullptr) initialise();
 }
 
@@ -134,7 +128,7 @@ void display_Attach() {
     if (self.attached) sysErr_FatalStop();
     self.attached = true;
     cyg_mutex_init(&self.mutex);
-    const DisplayLock lock;
+    const MutexLock lock(self.mutex);
     spi_SetDeviceLock(SPI_DISPLAY_COMMAND, &self.mutex);
     spi_SetDeviceLock(SPI_DISPLAY_DATA, &self.mutex);
     spi_SetDeviceLock(SPI_DISPLAY_RESET, &self.mutex);
@@ -144,7 +138,7 @@ void display_Attach() {
 }
 
 void display_On() {
-    const DisplayLock lock;
+    const MutexLock lock(self.mutex);
     if (self.refresh == nullptr) {
         self.refresh = osTimer_CreateFunction(onRefreshDue);
         osTimer_StartPeriodic(self.refresh, REFRESH_MS);
@@ -153,13 +147,13 @@ void display_On() {
 }
 
 void display_Off() {
-    const DisplayLock lock;
+    const MutexLock lock(self.mutex);
     if (self.refresh != nullptr) osTimer_Delete(&self.refresh);
     sendCommand(LCD_OFF);
 }
 
 void display_Draw(const DisplayFrame& frame) {
-    const DisplayLock lock;
+    const MutexLock lock(self.mutex);
     for (uint32_t page = 0; page < DISPLAY_PAGES; page++) {
         sendCommand(LCD_COLUMN_HIGH);
         sendCommand(LCD_COLUMN_LOW);
@@ -170,7 +164,7 @@ void display_Draw(const DisplayFrame& frame) {
 }
 
 void display_SetContrast(int8_t value) {
-    const DisplayLock lock;
+    const MutexLock lock(self.mutex);
     self.contrast = value;
     sendContrast(value);
 }
@@ -230,6 +224,6 @@ void hal_TestCmdF1(const TestCommandBlock& command, TestCommandResult& result) {
         return;
     }
     result.status = TEST_STATUS_OK;
-    const DisplayLock lock;
+    const MutexLock lock(self.mutex);
     sendCommand(static_cast<uint8_t>(byte));
 }

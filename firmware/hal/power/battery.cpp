@@ -6,6 +6,7 @@
 #include "hal/board/adc.h"
 #include "platform/BaseLibrary/lerpTable.h"
 #include "platform/kernel.h"
+#include "platform/mutexLock.h"
 #include "platform/osTask.h"
 #include "platform/sysErr.h"
 
@@ -123,11 +124,9 @@ bool batt_InRange() {
 }
 
 bool batt_GetStatus(BattStatus* status) {
-    cyg_mutex_lock(&self.mutex);
+    const MutexLock lock(self.mutex);
     *status = self.status;
-    const bool valid = self.valid;
-    cyg_mutex_unlock(&self.mutex);
-    return valid;
+    return self.valid;
 }
 
 void idleCell_Init(IdleCell* cell, void (*function)(IdleCell* cell)) { *cell = {0, function}; }

@@ -17,6 +17,7 @@ bool hal_SupplyNormalStrict();  // also seen from the classes above and below
 void hal_PlatformCode(uint32_t size, char* buffer);
 uint32_t hal_PlatformCodeLength(uint32_t size, char* buffer);
 
+// A frequency as the DSP's tone detectors count it: in steps from their mixing frequency.
 int16_t hal_ScaleSensorReading(uint16_t raw, uint16_t reference);
 
 bool hal_HasSideKeys();  // they step through the numbers of a trunked system

@@ -1,6 +1,7 @@
 #include "hal/power/watchdog.h"
 
 #include "platform/hw.h"
+#include "platform/mutexLock.h"
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
 #include "platform/osTimer.h"
@@ -15,16 +16,15 @@ constexpr uint8_t MOST_PERIODS = 59;          // that a task may take to answer
 
 constinit struct {
     SoftTimer* startTimer;  // reloads the watchdog until the loop does
-    KernelMutex lock;       // for outstanding
+    KernelMutex mutex;      // for outstanding
     TaskId task;            // the last one that was asked
     uint8_t outstanding;    // periods since then, and one; 0: it has answered
     uint8_t longestWait = 1;
 } self{};
 
 void wdog_Answer() {
-    cyg_mutex_lock(&self.lock);
+    const MutexLock lock(self.mutex);
     self.outstanding = 0;
-    cyg_mutex_unlock(&self.lock);
 }
 
 // The three storage tasks may be busy for long.
@@ -51,7 +51,7 @@ void checkWaiting() {
 }
 
 void checkTasks() {
-    cyg_mutex_lock(&self.lock);
+    const MutexLock lock(self.mutex);
     if (self.outstanding == 0) {
         self.task = nextTask();
         osMsg_Call<wdog_Answer>(self.task);
@@ -59,7 +59,6 @@ void checkTasks() {
         checkWaiting();
     }
     self.outstanding++;
-    cyg_mutex_unlock(&self.lock);
 }
 
 }  // namespace
@@ -75,7 +74,7 @@ void wdog_Init() {
 
 void wdog_Loop() {
     osTimer_Delete(&self.startTimer);
-    cyg_mutex_init(&self.lock);
+    cyg_mutex_init(&self.mutex);
     for (;;) {
         wdog_ReloadHardwareWatchdog();
         if (osClock_Milliseconds() >= UNSUPERVISED_MS) checkTasks();

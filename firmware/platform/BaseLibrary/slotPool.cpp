@@ -12,13 +12,6 @@ namespace {
 
 constexpr uint32_t MOST_SLOTS = 32;
 
-struct InterruptsOff {
-    InterruptsOff() { cyg_interrupt_disable(); }
-    ~InterruptsOff() { cyg_interrupt_enable(); }
-    InterruptsOff(const InterruptsOff&) = delete;
-    InterruptsOff& operator=(const InterruptsOff&) = delete;
-};
-
 constexpr uint32_t DEFAULT_CAPACITY = 10;
 constexpr uint32_t GROWTH = 10;
 
@@ -43,19 +36,19 @@ uint32_t baseLib_SlotPoolInit(SlotPool* pool, uint32_t count, void (*firstUsed)(
         sysErr_Record(51, count, MOST_SLOTS);
         count = MOST_SLOTS;
     }
-    const InterruptsOff off;
+    const InterruptLock lock;
     *pool = {.count = count, .firstUsed = firstUsed, .allFree = allFree};
     if (allFree != nullptr) allFree();
     return count;
 }
 
 void baseLib_SlotPoolClose(SlotPool* pool) {
-    const InterruptsOff off;
+    const InterruptLock lock;
     pool->count = 0;
 }
 
 int baseLib_SlotPoolAcquire(SlotPool* pool) {
-    const InterruptsOff off;
+    const InterruptLock lock;
     const uint32_t slot = static_cast<uint32_t>(std::countr_one(pool->used));
     if (slot >= pool->count) return -1;
     const bool first = pool->used == 0;
@@ -65,7 +58,7 @@ int baseLib_SlotPoolAcquire(SlotPool* pool) {
 }
 
 void baseLib_SlotPoolRelease(SlotPool* pool, uint32_t slot) {
-    const InterruptsOff off;
+    const InterruptLock lock;
     if (slot >= pool->count || (pool->used >> slot & 1) == 0) return;
     pool->used &= ~(1u << slot);
     if (pool->used == 0 && pool->allFree != nullptr) pool->allFree();

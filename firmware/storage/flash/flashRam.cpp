@@ -72,15 +72,8 @@ void flash_ProtectEnable() {
     if (--self.accesses == 0) setConfiguration(PROM_PROTECTED, true);
 }
 
-struct InterruptsOff {
-    InterruptsOff() { cyg_interrupt_disable(); }
-    ~InterruptsOff() { cyg_interrupt_enable(); }
-    InterruptsOff(const InterruptsOff&) = delete;
-    InterruptsOff& operator=(const InterruptsOff&) = delete;
-};
-
 // Commands may be written as long as one exists.
-struct CommandScope : InterruptsOff {
+struct CommandScope : InterruptLock {
     CommandScope() {
         flash_ProtectDisable();
         setConfiguration(PROM_WRITABLE, true);
@@ -294,7 +287,7 @@ uint64_t flashRam_Init() {
 }
 
 FlashOpContext* flashRam_BeginRead() {
-    const InterruptsOff off;
+    const InterruptLock lock;
     flash_ProtectDisable();
     if (self.program == nullptr && self.erase == nullptr) return nullptr;
     const CommandScope scope;
@@ -304,7 +297,7 @@ FlashOpContext* flashRam_BeginRead() {
 }
 
 void flashRam_EndRead(FlashOpContext* suspended) {
-    const InterruptsOff off;
+    const InterruptLock lock;
     if (suspended != nullptr) {
         const CommandScope scope;
         flashRam_Resume(suspended);
