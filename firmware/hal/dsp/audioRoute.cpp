@@ -7,6 +7,7 @@
 
 #include "hal/dsp/dspCommands.h"
 #include "platform/kernel.h"
+#include "platform/mutexLock.h"
 #include "platform/sysErr.h"
 
 namespace {
@@ -317,10 +318,9 @@ void audioRoute_SelectNone() {
 
 void audioRoute_SetPathMode(uint32_t mode) {
     if (mode > 1) sysErr_FatalStop(mode, 0);
-    cyg_mutex_lock(&self.mutex);
+    const MutexLock lock(self.mutex);
     self.pathMode = mode;
     dsp_Cmd36(static_cast<uint16_t>(mode));
-    cyg_mutex_unlock(&self.mutex);
 }
 
 void audioRoute_Mask1Set(uint32_t bit) { changeMask(self.mask1, bit, MASK1_BITS, true); }

@@ -7,6 +7,7 @@
 #include "platform/crashDump.h"
 #include "platform/hw.h"
 #include "platform/kernel.h"
+#include "platform/mutexLock.h"
 #include "platform/sysErr.h"
 
 namespace {
@@ -379,7 +380,7 @@ bool dsp_Command(uint16_t command, std::initializer_list<DspParameter> parameter
     if (task > TASK_ID_FOREIGN) sysErr_Record(282, command, task);
     if (parameters.size() > DSP_MOST_PARAMETERS) sysErr_FatalStop(command, parameters.size());
 
-    cyg_mutex_lock(&self.command);
+    const MutexLock lock(self.command);
     self.previousId = self.currentId;
     self.currentId = command;
     forgetReplies();
@@ -404,7 +405,6 @@ bool dsp_Command(uint16_t command, std::initializer_list<DspParameter> parameter
             get(answer, reply);
         }
     }
-    cyg_mutex_unlock(&self.command);
     return true;
 }
 

@@ -81,8 +81,8 @@ void dsp_Cmd6() { send(6); }
 void dsp_Cmd7() { send(7); }
 void dsp_Cmd8(uint16_t deviation) { send(8, deviation); }
 void dsp_Cmd9(uint16_t deviation) { send(9, deviation); }
-void dsp_Cmd33(uint16_t flags) { send(33, flags); }
-void dsp_Cmd34(uint16_t flags) { send(34, flags); }
+void dsp_Cmd33(uint16_t silent) { send(33, silent); }
+void dsp_Cmd34(uint16_t silent) { send(34, silent); }
 void dsp_Cmd35(uint16_t need) { send(35, need); }
 void dsp_Cmd36(uint16_t pathMode) { send(36, pathMode); }
 void dsp_Cmd38(uint16_t wanted) { send(38, wanted); }
@@ -100,7 +100,7 @@ void dsp_Cmd19(const Be16* words, uint16_t count) {
     call(19, {dsp_InBytes(words, static_cast<uint16_t>(count * sizeof *words)), dsp_In16(count)});
 }
 void dsp_Cmd80(uint16_t on) { send(80, on); }
-void dsp_Cmd20(uint16_t value) { send(20, value); }
+void dsp_Cmd20(uint16_t level) { send(20, level); }
 void dsp_Cmd21() { send(21); }
 void dsp_Cmd22() { send(22); }
 void dsp_Cmd23(DspBytes<84> sequence) { send(23, sequence); }
@@ -119,7 +119,7 @@ uint32_t dsp_Cmd43() {
     return uint32_t{levels[1]} << 16 | levels[0];
 }
 void dsp_Cmd44(DspBytes<10> gains, DspBytes<10> levels) { send(44, gains, levels); }
-void dsp_Cmd45(uint16_t a, uint16_t b) { send(45, a, b); }
+void dsp_Cmd45(uint16_t fullScaleA, uint16_t fullScaleB) { send(45, fullScaleA, fullScaleB); }
 void dsp_Cmd46(uint16_t a, DspBytes<20> thresholds, DspBytes<10> times, uint16_t count) {
     if (count > MOST_DETECTORS) sysErr_Record(802, count, MOST_DETECTORS);
     send(46, a, thresholds, times, count);
@@ -156,16 +156,16 @@ void dsp_Cmd68(DspBytes<4> tone) { send(68, tone); }
 void dsp_Cmd69(DspBytes<16> setUp) { send(69, setUp); }
 void dsp_Cmd70() { send(70); }
 void dsp_Cmd71(DspBytes<104> setUp) { send(71, setUp); }
-void dsp_Cmd72(DspBytes<6> values) { send(72, values); }
-void dsp_Cmd81(uint16_t value) { send(81, value); }
-void dsp_Cmd82(uint16_t value) { send(82, value); }
+void dsp_Cmd72(DspBytes<6> filter) { send(72, filter); }
+void dsp_Cmd81(uint16_t kind) { send(81, kind); }
+void dsp_Cmd82(uint16_t kind) { send(82, kind); }
 void dsp_Cmd84() { send(84); }
 void dsp_Cmd85() { send(85); }
-void dsp_Cmd87(uint16_t value) { send(87, value); }
-void dsp_Cmd88(uint16_t value) { send(88, value); }
+void dsp_Cmd87(uint16_t boost) { send(87, boost); }
+void dsp_Cmd88(uint16_t filterOn) { send(88, filterOn); }
 void dsp_Cmd89() { send(89); }
-void dsp_Cmd90(uint16_t a, uint16_t b) { send(90, a, b); }
-void dsp_Cmd91(uint16_t a, uint16_t b) { send(91, a, b); }
+void dsp_Cmd90(uint16_t which, uint16_t on) { send(90, which, on); }
+void dsp_Cmd91(uint16_t what, uint16_t value) { send(91, what, value); }
 void dsp_Cmd92(uint16_t running, DspBytes<16> taps) { send(92, running, taps); }
 void dsp_Cmd93(DspBytes<18> values) { send(93, values); }
 void dsp_Cmd94(uint16_t (&loads)[4]) {
@@ -177,21 +177,21 @@ void dsp_Cmd95(uint16_t (&freeWords)[2]) {
 }
 void dsp_Cmd96(DspOutBytes<26> version) { call(96, {dsp_OutBytes(version.data, 26)}); }
 void dsp_Cmd97(DspBytes<4> request) { send(97, request); }
-void dsp_Cmd107(uint16_t value) { send(107, value); }
-void dsp_Cmd113(uint16_t value) { send(113, value); }
-void dsp_Cmd114(uint16_t value) { send(114, value); }
+void dsp_Cmd107(uint16_t kind) { send(107, kind); }
+void dsp_Cmd113(uint16_t on) { send(113, on); }
+void dsp_Cmd114(uint16_t filterOn) { send(114, filterOn); }
 uint16_t dsp_Cmd115() { return ask(115); }
-void dsp_Cmd116(uint16_t value) { call(116, {dsp_Out16(&value)}); }
+void dsp_Cmd116(uint16_t level) { call(116, {dsp_Out16(&level)}); }
 void dsp_Cmd117() { send(117); }
-void dsp_Cmd118(DspOutBytes<4> values) { call(118, {dsp_OutBytes(values.data, 4)}); }
-void dsp_Cmd119(uint16_t value) { send(119, value); }
-void dsp_Cmd120(uint16_t value) { send(120, value); }
-void dsp_Cmd121(uint16_t value) { send(121, value); }
-void dsp_Cmd122(uint16_t value) { send(122, value); }
+void dsp_Cmd118(DspOutBytes<4> levels) { call(118, {dsp_OutBytes(levels.data, 4)}); }
+void dsp_Cmd119(uint16_t volume) { send(119, volume); }
+void dsp_Cmd120(uint16_t mode) { send(120, mode); }
+void dsp_Cmd121(uint16_t output) { send(121, output); }
+void dsp_Cmd122(uint16_t gain) { send(122, gain); }
 uint16_t dsp_Cmd123() { return ask(123); }
 void dsp_Cmd124() { send(124); }
-void dsp_Cmd141(uint16_t value) { send(141, value); }
-void dsp_Cmd142(DspBytes<22> values) { send(142, values); }
+void dsp_Cmd141(uint16_t on) { send(141, on); }
+void dsp_Cmd142(DspBytes<22> microphoneGains) { send(142, microphoneGains); }
 void dsp_Cmd143(DspBytes<8> values) { send(143, values); }
 void dsp_Cmd144(uint16_t value) { send(144, value); }
 void dsp_Cmd145(uint16_t value) { send(145, value); }
@@ -202,7 +202,7 @@ void dsp_Cmd134(uint16_t length, const void* data) {
 }
 uint16_t dsp_Cmd135() { return ask(135); }
 uint16_t dsp_Cmd136() { return ask(136); }
-void dsp_Cmd98(uint16_t a, uint16_t b) { send(98, a, b); }
+void dsp_Cmd98(uint16_t on, uint16_t digital) { send(98, on, digital); }
 void dsp_Cmd99(const uint16_t (&values)[8]) {
     send(99, values[0], values[1], values[2], values[3], values[4], values[5], values[6],
          values[7]);

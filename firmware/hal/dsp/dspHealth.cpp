@@ -16,8 +16,6 @@ namespace {
 
 constexpr uint16_t THIN_MARGIN = 191;
 constexpr uint16_t LAST_MARGIN = 127;
-constexpr uint16_t PRIMARY_WORDS = 2560;
-constexpr uint16_t SECONDARY_WORDS = 1536;
 
 constexpr uint32_t ECHO_LOST_MS = 10;
 constexpr uint32_t ECHO_LOST_US = ECHO_LOST_MS * 1000;
@@ -157,8 +155,8 @@ void dsp_CheckStackMargins() {
     if (!self.watchesStacks) return;
     uint16_t freeWords[2]{};
     dsp_Cmd95(freeWords);
-    bool changed = lower(self.margins.primary, freeWords[0], 79, PRIMARY_WORDS);
-    changed |= lower(self.margins.secondary, freeWords[1], 93, SECONDARY_WORDS);
+    bool changed = lower(self.margins.primary, freeWords[0], 79, DSP_PRIMARY_STACK);
+    changed |= lower(self.margins.secondary, freeWords[1], 93, DSP_SECONDARY_STACK);
     if (changed) store(PERS_ITEM_STACK_MARGINS, self.margins);
 }
 

@@ -11,9 +11,11 @@ struct DspLoadPeaks {
     Be16 unknown;
     Be16 transmitVocoder;  // of 20,000
 };
+constexpr uint16_t DSP_PRIMARY_STACK = 2560;  // words
+constexpr uint16_t DSP_SECONDARY_STACK = 1536;
 struct DspStackMargins {  // words that were never used
-    Be16 primary;         // of 2,560
-    Be16 secondary;       // of 1,536
+    Be16 primary;
+    Be16 secondary;
 };
 
 void dsp_StartLoadPeaks();

@@ -16,9 +16,6 @@
 
 namespace {
 
-constexpr unsigned PRIMARY_STACK = 2560;
-constexpr unsigned SECONDARY_STACK = 1536;
-
 void onSilence(TimeoutHolder*) {
     sidata_ReplyTextFinal(SICCTM_CMD_ID_DSP_QUERY, "DSP response timeout.");
 }
@@ -56,9 +53,9 @@ void showPeaks(const TestCommandBlock& command) {
     say(command, "Peak : Rx Vocoder = %4u out of 20000", unsigned{load.receiveVocoder});
     say(command, "Peak : Tx Vocoder = %4u out of 20000", unsigned{load.transmitVocoder});
     say(command, "Unused Primary Stack size   = %4u out of %4u", unsigned{stacks.primary},
-        PRIMARY_STACK);
+        DSP_PRIMARY_STACK);
     say(command, "Unused Secondary Stack size = %4u out of %4u", unsigned{stacks.secondary},
-        SECONDARY_STACK);
+        DSP_SECONDARY_STACK);
 }
 
 void showPresent(const TestCommandBlock& command) {
@@ -69,8 +66,8 @@ void showPresent(const TestCommandBlock& command) {
     say(command, "Current : Baseband peak %3u out of 500", loads[0]);
     say(command, "Current : Rx Vocoder peak %4u out of 20000", loads[1]);
     say(command, "Current : Tx Vocoder peak %4u out of 20000", loads[3]);
-    say(command, "Unused Stack size    = %4u out of %4u", freeWords[0], PRIMARY_STACK);
-    say(command, "Unused SysStack size = %4u out of %4u", freeWords[1], SECONDARY_STACK);
+    say(command, "Unused Stack size    = %4u out of %4u", freeWords[0], DSP_PRIMARY_STACK);
+    say(command, "Unused SysStack size = %4u out of %4u", freeWords[1], DSP_SECONDARY_STACK);
 }
 
 void showLink(const TestCommandBlock& command) {

@@ -4,6 +4,7 @@
 
 #include "hal/board/fpga.h"
 #include "platform/hw.h"
+#include "service/testmode/testCommands.h"
 
 namespace {
 
@@ -12,10 +13,6 @@ constexpr uint32_t WINDOW = 0x80000800;
 constexpr int32_t LAST_BANK = 16;
 constexpr int32_t BANK_SIZE = 16;
 constexpr int32_t NO_BANK = -1;
-
-int32_t parameter(const TestCommandBlock& command, size_t index) {
-    return sidata_GetSigned(command.parameters, index);
-}
 
 uint32_t fpgaReg_Address(int32_t bank, int32_t index) {  // 0: there is none
     if (bank == NO_BANK) bank = LAST_BANK;
@@ -50,19 +47,19 @@ void carryOut(Access access, const TestCommandBlock& command, TestCommandResult&
 }
 
 int32_t bankOf(const TestCommandBlock& command, size_t place) {
-    return sidata_SignedCount(command.parameters) > place ? parameter(command, place) : NO_BANK;
+    return sidata_SignedCount(command.parameters) > place ? cctm_Value(command, place) : NO_BANK;
 }
 
 }  // namespace
 
 void cmdRegisters_FpgaWrite(const TestCommandBlock& command, TestCommandResult& result) {
-    fpga_WriteRegister(static_cast<uint16_t>(parameter(command, 0)),
-                       static_cast<int16_t>(parameter(command, 1)));
+    fpga_WriteRegister(static_cast<uint16_t>(cctm_Value(command, 0)),
+                       static_cast<int16_t>(cctm_Value(command, 1)));
     result.status = TEST_STATUS_OK;
 }
 
 void cmdRegisters_FpgaSelect(const TestCommandBlock& command, TestCommandResult& result) {
-    const bool done = fpga_SetRegister37(static_cast<uint16_t>(parameter(command, 0)));
+    const bool done = fpga_SetRegister37(static_cast<uint16_t>(cctm_Value(command, 0)));
     result.status = done ? TEST_STATUS_OK : TEST_STATUS_BAD_PARAMETER;
 }
 
@@ -73,14 +70,14 @@ void cmdRegisters_FpgaRead(const TestCommandBlock&, TestCommandResult& result) {
 }
 
 void cmdRegisters_WindowRead(const TestCommandBlock& command, TestCommandResult& result) {
-    carryOut({.index = parameter(command, 0), .bank = bankOf(command, 1)}, command, result);
+    carryOut({.index = cctm_Value(command, 0), .bank = bankOf(command, 1)}, command, result);
 }
 
 void cmdRegisters_WindowWrite(const TestCommandBlock& command, TestCommandResult& result) {
-    carryOut({.index = parameter(command, 0),
+    carryOut({.index = cctm_Value(command, 0),
               .bank = bankOf(command, 2),
               .writes = true,
-              .value = static_cast<uint32_t>(parameter(command, 1))},
+              .value = static_cast<uint32_t>(cctm_Value(command, 1))},
              command, result);
 }
 
