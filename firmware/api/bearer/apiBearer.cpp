@@ -8,7 +8,7 @@
 #include "api/core/apiStart.h"
 #include "api/resources/apiNet.h"
 #include "api/resources/apiRadio.h"
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "data/sock.h"
 #include "pers/interface/channelMessages.h"
 

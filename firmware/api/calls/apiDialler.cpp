@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "api/coap/coapExchange.h"
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/interface/dialMessages.h"
 #include "trunking/calls/callRecord.h"
 

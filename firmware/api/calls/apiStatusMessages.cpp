@@ -6,7 +6,7 @@
 
 #include "api/calls/apiDialler.h"
 #include "api/calls/messageLists.h"
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"

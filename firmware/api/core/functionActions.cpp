@@ -4,9 +4,9 @@
 #include <optional>
 #include <utility>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/speaker/outputProfile.h"
 #include "cp/task/cpMessages.h"
-#include "cp/task/keyedRecord.h"
 #include "gps/reports/posReport.h"
 #include "hal/board/boardId.h"
 #include "pers/core/modes.h"

@@ -1,6 +1,6 @@
 #include "api/resources/apiIdentity.h"
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/interface/textMessages.h"
 #include "storage/config/dbGet.h"
 

@@ -4,7 +4,7 @@
 #include <iterator>
 #include <optional>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/channel/scanControl.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/networkMessages.h"

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "api/core/apiStart.h"
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "sim/sim.h"

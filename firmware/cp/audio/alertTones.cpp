@@ -4,8 +4,8 @@
 #include <iterator>
 #include <utility>
 
+#include "cp/audio/alertRecords.h"
 #include "cp/audio/audioPath.h"
-#include "cp/audio/audioSources.h"
 #include "cp/speaker/accessoryAudio.h"
 #include "cp/speaker/levelCtl.h"
 #include "pers/core/persEvents.h"
@@ -28,8 +28,8 @@ constexpr uint32_t stoppable[] = {48, 49, 53, 54, 55, 56,
 
 struct Alert {
     AlertKind kind;
-    uint32_t type;  // of a spoken one
-    uint32_t tone;  // or its voice slot
+    SpokenSubject subject;  // of a spoken one
+    uint32_t tone;          // or its voice slot
     bool used;
     uint32_t priority;
     uint32_t alertClass;
@@ -81,176 +81,24 @@ bool isOneOf(const uint32_t (&tones)[Count], uint32_t tone) {
     return std::find(std::begin(tones), std::end(tones), tone) != std::end(tones);
 }
 
-// --- What is said: the voice slot of a record, 0 without one
-
-uint32_t slotAt(ParamField table, ParamField field, uint32_t record) {
-    if (record >= paramDb_RecordCount(table)) return 0;
-    return paramDb_ReadField(field, static_cast<uint16_t>(record));
-}
-
-uint32_t slotOfChannel(uint16_t number, uint16_t zone) {
-    if (number == PARAM_NO_RECORD) return 0;
-    const uint16_t entry = dbGet_Find0704(zone, number, false);
-    if (entry != PARAM_NO_RECORD) {
-        return paramDb_ReadField(channel_spokenName, dbGet_Field0701(entry));
-    }
-    const uint16_t list = dbGet_Find1021(zone, number);
-    return list == PARAM_NO_RECORD ? 0 : paramDb_ReadField(scanList_spokenName, list);
-}
-uint32_t slotOfSystem(uint16_t number, uint16_t) {
-    for (uint16_t record = 0; record < paramDb_RecordCount(table_system); record++) {
-        if (paramDb_ReadField(system_number, record) == number) {
-            return paramDb_ReadField(system_spokenName, record);
-        }
-    }
-    return 0;
-}
-uint32_t slotOfState(uint16_t subject, uint16_t state) {
-    if (subject == 49) {
-        return slotAt(table_spokenState, state != 0 ? spokenState_off : spokenState_on, 0);
-    }
-    if (subject == 98) {
-        return slotAt(table_spokenState, state == 1 ? spokenState_on : spokenState_off, 5);
-    }
-    return 0;
-}
-uint32_t slotOfFixed(uint16_t number, uint16_t) {
-    uint8_t slots[3];
-    if (!paramDb_FillArray(spokenFixed_slots, 0, slots)) {
-        sysErr_Record(189);
-        return 0;
-    }
-    return number >= 1 && number <= std::size(slots) ? slots[number - 1] : 0;
-}
-
-template <ParamField Table, ParamField Field, uint32_t First = 0>
-uint32_t slotOfRecord(uint16_t number, uint16_t) {
-    return slotAt(Table, Field, uint32_t{number} - First);
-}
-template <ParamField Field>
-uint32_t slotOfOption(uint16_t, uint16_t) {
-    return paramDb_ReadField(Field);
-}
-
-struct SpokenType {
-    uint32_t type;
-    uint16_t classRecord;  // of spokenClass
-    uint32_t (*slotOf)(uint16_t number, uint16_t detail);
-};
-constexpr uint32_t SPOKEN_BY_USER = 12;
-constexpr SpokenType spokenTypes[] = {
-    {0, 0, nullptr},
-    {1, 1, slotOfChannel},
-    {2, 2, slotOfRecord<table_spokenNumber, spokenNumber_slot, 1>},
-    {3, 4, slotOfRecord<table_channelPosition, channelPosition_spokenName, 1>},
-    {4, 14, slotOfRecord<table_trunkZone, trunkZone_spokenName>},
-    {5, 15, slotOfRecord<table_trunkGroup, trunkGroup_spokenName>},
-    {6, 13, slotOfRecord<table_storedNumber, storedNumber_spokenName>},
-    {7, 12, slotOfSystem},
-    {8, 6, slotOfState},
-    {9, 8, slotOfOption<options_spokenOn>},
-    {10, 11, slotOfFixed},
-    {11, 9, slotOfOption<options_spokenOff>},
-    {SPOKEN_BY_USER, 10, slotOfRecord<table_spokenAlert, spokenAlert_slot>},
-};
-static_assert(table_IsIndexedBy(&SpokenType::type, spokenTypes));
-
-const SpokenType* spokenType(uint32_t type) {
-    return type != 0 && type < std::size(spokenTypes) ? &spokenTypes[type] : nullptr;
-}
-
-uint32_t alertQ_ResolveRequest(const AlertRequest& request) {
-    if (request.requestKind == ALERT_TONE) return self.toneOf ? self.toneOf(request.event) : 0;
-    const SpokenType* type = spokenType(request.recordType);
-    return type ? type->slotOf(request.event, request.subEvent) : 0;
-}
-
-// --- What a tone sounds like
-
-uint16_t findTone(uint32_t toneSet, uint32_t tone) {
-    for (uint16_t record = 0; record < paramDb_RecordCount(table_alertTone); record++) {
-        if (paramDb_ReadField(alertTone_toneSet, record) == toneSet &&
-            paramDb_ReadField(alertTone_tone, record) == tone) {
-            return record;
-        }
-    }
-    return PARAM_NO_RECORD;
-}
-
-uint16_t alertQ_ToneRecord(uint32_t tone) {
-    if (self.paused || !paramDb_IsLoaded(1)) return PARAM_NO_RECORD;
-    const uint16_t record = findTone(paramDb_ReadField(listOptions_toneSet), tone);
-    return record != PARAM_NO_RECORD ? record : findTone(0, tone);
-}
-
-uint16_t frequencyOf(ParamField field, uint16_t pattern) {  // 0.1 Hz
-    constexpr uint16_t frequencies[] = {0,      3'000, 5'000, 8'000, 10'000, 15'000,
-                                        20'000, 6'000, 8'200, 9'000, 11'000, 12'000};
-    const uint32_t index = paramDb_ReadField(field, pattern);
-    return index < std::size(frequencies) ? frequencies[index] : 0;
-}
-
-bool alertQ_BuildToneList(uint32_t tone) {
-    const uint16_t record = alertQ_ToneRecord(tone);
-    if (record == PARAM_NO_RECORD) return false;
-    const uint32_t count = paramDb_ReadField(alertTone_patterns, record);
-    const uint32_t first = paramDb_ReadField(alertTone_firstPattern, record);
-    if (count == 0 || first + count > paramDb_RecordCount(table_tonePattern)) return false;
-    self.toneList =
-        static_cast<ToneSequenceRecord*>(osHeap_Calloc(count, sizeof(ToneSequenceRecord)));
-    for (uint32_t i = 0; i < count; i++) {
-        const auto pattern = static_cast<uint16_t>(first + i);
-        self.toneList[i] = {
-            .pattern = static_cast<uint16_t>(paramDb_ReadField(tonePattern_slots, pattern)),
-            .slots = static_cast<uint8_t>(paramDb_ReadField(tonePattern_slotCount, pattern)),
-            .frequency1 = frequencyOf(tonePattern_frequency, pattern),
-            .frequency2 = frequencyOf(tonePattern_secondFrequency, pattern),
-            .slotMs = static_cast<uint16_t>(paramDb_ReadField(tonePattern_slotMs, pattern)),
-            .following = static_cast<uint8_t>(count - 1 - i)};
-    }
-    return true;
-}
-
 // --- Whether and how loud it may sound
 
-struct AlertRules {
-    bool on;
-    bool inRestrictedMode;
-    bool inAlternateMode;
-    uint32_t alertClass;
-};
-
-bool isAllowed(const AlertRules& rules) {
-    const bool asKey = rules.alertClass == CLASS_OF_KEYS && self.keysMode != KEY_TONES_AS_ALERTS;
-    if (!rules.on || !(asKey ? self.keysEnabled : self.enabled)) return false;
-    if (self.restricted) return rules.inRestrictedMode;
-    return !self.alternate || rules.inAlternateMode;
+bool isAllowed(const AlertRecord& record) {
+    const bool asKey = record.alertClass == CLASS_OF_KEYS && self.keysMode != KEY_TONES_AS_ALERTS;
+    if (!record.isOn || !(asKey ? self.keysEnabled : self.enabled)) return false;
+    if (self.restricted) return record.inRestrictedMode;
+    return !self.alternate || record.inAlternateMode;
 }
 
-bool mayFind(const Alert& alert, AlertRules* rules) {
-    const auto flag = [](ParamField field, uint16_t record) {
-        return paramDb_ReadField(field, record) != 0;
-    };
-    if (alert.kind == ALERT_TONE) {
-        const uint16_t record = alertQ_ToneRecord(alert.tone);
-        if (record == PARAM_NO_RECORD) return false;
-        *rules = {flag(alertTone_on, record), flag(alertTone_inRestrictedMode, record),
-                  flag(alertTone_inAlternateMode, record),
-                  paramDb_ReadField(alertTone_alertClass, record)};
-        return true;
-    }
-    const SpokenType* type = spokenType(alert.type);
-    if (!type) return false;
-    *rules = {true, flag(spokenClass_inRestrictedMode, type->classRecord),
-              flag(spokenClass_inAlternateMode, type->classRecord),
-              paramDb_ReadField(spokenClass_alertClass, type->classRecord)};
-    return true;
+bool readRecord(const Alert& alert, AlertRecord* record) {
+    if (alert.kind == ALERT_TONE) return alertQ_ReadTone(alert.tone, record);
+    return alertQ_ReadAnnouncement(alert.subject, alert.value, record);
 }
 
 bool alertQ_IsEligible(const Alert& alert) {
     if (self.paused) return false;
-    AlertRules rules;
-    const bool allowed = mayFind(alert, &rules) && isAllowed(rules);
+    AlertRecord record;
+    const bool allowed = readRecord(alert, &record) && isAllowed(record);
     const bool silenced = self.silenced;
     if (alert.kind == ALERT_TONE && alert.tone == TONE_SILENCES_OTHERS) self.silenced = true;
     if (silenced || (self.suppressed && !isOneOf(neverSuppressed, alert.tone))) return false;
@@ -335,41 +183,20 @@ void alertQ_StopRequest(AlertKind kind, uint32_t tone) {
     if (self.current.used && isIt(self.current)) alertQ_StopCurrent();
 }
 
-void enqueueTone(Alert alert) {
-    const uint16_t record = alertQ_ToneRecord(alert.tone);
-    if (record == PARAM_NO_RECORD) return;
-    alert.priority = paramDb_ReadField(alertTone_priority, record);
-    alert.alertClass = paramDb_ReadField(alertTone_alertClass, record);
-    alert.repeats = paramDb_ReadField(alertTone_repeats, record) != 0;
-    if (alert.tone == ALERT_TONE_GO_AHEAD) {
+void alertQ_Enqueue(Alert alert) {
+    if (self.paused) return;
+    AlertRecord record{.priority = 1};  // of an announcement that the personality doesn't know
+    const bool isTone = alert.kind == ALERT_TONE;
+    if (!readRecord(alert, &record) && isTone) return;
+    if (isTone && alert.tone == ALERT_TONE_GO_AHEAD) {
         alertQ_StopAll();
-    } else if (alert.alertClass == CLASS_OF_KEYS && self.current.used) {
+    } else if (isTone && record.alertClass == CLASS_OF_KEYS && self.current.used) {
         return;
     }
+    alert.priority = record.priority;
+    alert.alertClass = record.alertClass;
+    alert.repeats = record.repeats;
     add(alert);
-}
-
-void enqueueSpoken(Alert alert) {
-    alert.priority = 1;
-    if (const SpokenType* type = spokenType(alert.type)) {
-        alert.priority = paramDb_ReadField(spokenClass_priority, type->classRecord);
-        alert.alertClass = paramDb_ReadField(spokenClass_alertClass, type->classRecord);
-        alert.repeats = paramDb_ReadField(spokenClass_repeats, type->classRecord) != 0;
-        if (alert.type == SPOKEN_BY_USER) {
-            alert.repeats |= slotAt(table_spokenAlert, spokenAlert_repeats, alert.value) != 0 ||
-                             slotAt(table_spokenAlert, spokenAlert_otherRepeats, alert.value) != 0;
-        }
-    }
-    add(alert);
-}
-
-void alertQ_Enqueue(const Alert& alert) {
-    if (self.paused) return;
-    if (alert.kind == ALERT_TONE) {
-        enqueueTone(alert);
-    } else {
-        enqueueSpoken(alert);
-    }
 }
 
 // --- One after the other
@@ -384,13 +211,14 @@ void announceStart(const Alert& alert) {
     const bool spoken = alert.kind == ALERT_SPOKEN;
     self.started({.alertKind = alert.kind,
                   .tone = spoken ? 0 : alert.tone,
-                  .recordType = spoken ? alert.type : 0,
+                  .recordType = spoken ? alert.subject : SPOKEN_NOTHING,
                   .value = spoken ? alert.value : uint16_t{0}});
 }
 
 bool start(const Alert& alert) {
     const bool spoken = alert.kind == ALERT_SPOKEN;
-    if (!spoken && !alertQ_BuildToneList(alert.tone)) return false;
+    if (!spoken) self.toneList = alertQ_BuildToneList(alert.tone);
+    if (!spoken && !self.toneList) return false;
     if (!alertQ_IsEligible(alert)) return false;
     alertQ_SendLevel(alert);
     const AudioItem request = {
@@ -496,6 +324,11 @@ void alertQ_Request(Alert alert) {
     alertQ_Enqueue(alert);
 }
 
+uint32_t alertQ_ResolveRequest(const AlertRequest& request) {
+    if (request.requestKind == ALERT_TONE) return self.toneOf ? self.toneOf(request.event) : 0;
+    return alertQ_SlotOf(request.recordType, request.event, request.subEvent);
+}
+
 void alertQ_UpdateExternalBlock() {
     if (self.enabled && !self.restricted && !self.suppressed) {
         accPath_PostUnblock();
@@ -541,38 +374,39 @@ void alertQ_HandleRequest(const AlertRequest& request) {
     const AlertKind kind = request.requestKind == ALERT_TONE ? ALERT_TONE : ALERT_SPOKEN;
     if (request.action == ALERT_STOP) return alertQ_StopRequest(kind, tone);
     alertQ_Request({.kind = kind,
-                    .type = request.recordType,
+                    .subject = request.recordType,
                     .tone = tone,
                     .done = alertQ_NotifyDone,
                     .value = request.event});
 }
 
 void alertQ_Command(const AlertCommand& message) {
-    constexpr uint32_t LAST_ABOUT_ALERTS = 5;
-    const bool on = message.command % 2 == 0;
-    switch (message.command / 2) {
-        case 0:
-            self.restricted = on;
-            break;
-        case 1:
-            self.alternate = on;
-            break;
-        case 2:
-            setEnabled(on);
-            break;
-        case 3:
-            self.keysEnabled = on;
-            break;
-        case 4:
-            setOtherKeysLevel(!on);
-            break;
-        case 5:
-            setOtherLevel(!on);
-            break;
-        default:
-            sysErr_Record(407, message.command);
+    const AlertSwitch command = message.command;
+    switch (command) {
+        case ALERTS_RESTRICTED:
+        case ALERTS_UNRESTRICTED:
+            self.restricted = command == ALERTS_RESTRICTED;
+            return alertQ_UpdateExternalBlock();
+        case ALERTS_ALTERNATE:
+        case ALERTS_NOT_ALTERNATE:
+            self.alternate = command == ALERTS_ALTERNATE;
+            return alertQ_UpdateExternalBlock();
+        case ALERTS_ON:
+        case ALERTS_OFF:
+            setEnabled(command == ALERTS_ON);
+            return alertQ_UpdateExternalBlock();
+        case KEYS_ON:
+        case KEYS_OFF:
+            self.keysEnabled = command == KEYS_ON;
+            return;
+        case KEYS_LOW:
+        case KEYS_HIGH:
+            return setOtherKeysLevel(command == KEYS_HIGH);
+        case ALERTS_LOW:
+        case ALERTS_HIGH:
+            return setOtherLevel(command == ALERTS_HIGH);
     }
-    if (message.command <= LAST_ABOUT_ALERTS) alertQ_UpdateExternalBlock();
+    sysErr_Record(407, command);
 }
 
 void alertQ_SetSuppress(const AlertSuppress& message) {

@@ -3,10 +3,6 @@
 #pragma once
 #include "pers/interface/audioMessages.h"
 
-enum AlertKind : uint32_t {
-    ALERT_TONE = 1,  // of the table alertTone, by its number
-    ALERT_SPOKEN,    // a voice slot
-};
 using AlertDoneCallback = void (*)(uint32_t tone, AlertKind kind, uint16_t value);
 
 constexpr uint32_t ALERT_TONE_CALL_ENDS = 46;
@@ -27,7 +23,7 @@ void alertQ_ClearLatch();  // any task; after tone 78 no other sounds until then
 struct AlertStarted {
     AlertKind alertKind;
     uint32_t tone;
-    uint32_t recordType;  // of a spoken one
+    SpokenSubject recordType;  // of a spoken one
     uint16_t value;
 };
 void alertQ_SetStartHook(void (*started)(const AlertStarted& alert));

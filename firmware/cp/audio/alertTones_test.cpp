@@ -25,7 +25,7 @@ void ask() {
     request.action = Action;
     osMsg_Send(TASK_ID_PERS, request);
 }
-template <uint32_t Command>
+template <AlertSwitch Command>
 void command() {
     AlertCommand message{};
     message.command = Command;
@@ -53,7 +53,6 @@ void play(const std::function<void()>& program) {
 }  // namespace
 
 TEST(AlertTones, SoundInTheOrderOfTheirPriority) {
-    constexpr uint32_t ENABLE = 4, DISABLE = 5;
     const struct {
         void (*actions[4])();  // one after the other, at once
         const char* told;
@@ -66,8 +65,8 @@ TEST(AlertTones, SoundInTheOrderOfTheirPriority) {
         {{ask<48>}, "48 48 "},                    // until it is stopped,
         {{ask<82>}, "82 48 48 "},                 // or a more urgent one wants to be heard
         {{ask<48, ALERT_STOP>}, ""},
-        {{command<DISABLE>, ask<34>}, ""},
-        {{command<ENABLE>, suppress<true>, ask<46>, ask<35>}, "35 "},
+        {{command<ALERTS_OFF>, ask<34>}, ""},
+        {{command<ALERTS_ON>, suppress<true>, ask<46>, ask<35>}, "35 "},
         {{suppress<false>, ask<46>}, "46 "},
     };
     play([&] {

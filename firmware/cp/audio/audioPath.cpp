@@ -272,7 +272,6 @@ void audioPath_SetActivityHook(void (*changed)(bool active)) {
     osMsg_Call<setActivityHook>(TASK_ID_CP, changed);
 }
 void audioPath_SetToneLevel(uint8_t step) { osMsg_Call<audioSrc_SetToneLevel>(TASK_ID_CP, step); }
-void audioPath_ResetToneLevel() { audioPath_SetToneLevel(AUDIO_LEVEL_HIGHEST); }
 
 void audioPath_SourceDone() {
     audioOut_SetToneActive(false);

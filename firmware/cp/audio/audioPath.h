@@ -42,7 +42,6 @@ enum AudioPathAnswer : uint32_t {
 void audioPath_AbortAll(void (*aborted)(AudioStatus status));  // null: nobody waits for it
 void audioPath_SetActivityHook(void (*changed)(bool active));
 void audioPath_SetToneLevel(uint8_t step);  // 0 to 5
-void audioPath_ResetToneLevel();
 
 // From the sources: the present one has ended.
 void audioPath_SourceDone();

@@ -9,6 +9,7 @@
 #include "hal/dsp/dspCommands.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osMsg.h"
 #include "platform/sysErr.h"
 
 namespace {
@@ -18,8 +19,9 @@ constexpr uint16_t LOUDEST_SLOT = 32767;
 constexpr uint16_t SILENT_FREQUENCY = 15000;  // 0.1 Hz, as all of them
 constexpr uint16_t FIRST_SLOT = 0x8000;
 
-struct ToneCommandBlock {
-    Be16 plays = 0;  // 0: a tone, 1: a voice slot
+constexpr uint16_t PLAYS_TONE = 0, PLAYS_SLOT = 1;
+struct ToneCommandBlock {  // a silent tone, unless told otherwise
+    Be16 plays = PLAYS_TONE;
     Be16 frequency1 = SILENT_FREQUENCY;
     Be16 frequency2 = SILENT_FREQUENCY;
     Be16 ramp = 50;
@@ -154,8 +156,12 @@ void vaPlay_OnSlotReply(uint16_t, uint16_t) {
 bool vaPlay_Start(const AudioItemParams& params) {
     const auto slot = static_cast<uint16_t>(params.argument);
     if (slot >= va_GetSlotCount() || !va_Claim(vaPlay_OnSlotReply)) return false;
-    const Be16 block[] = {1, 0, 0, 0, 0, 0, slot, levelOf(LOUDEST_SLOT, self.slotLevelStep)};
-    dsp_Cmd11(block);
+    dsp_Cmd11(ToneCommandBlock{.plays = PLAYS_SLOT,
+                               .frequency1 = 0,
+                               .frequency2 = 0,
+                               .ramp = 0,
+                               .slot = slot,
+                               .slotLevel = levelOf(LOUDEST_SLOT, self.slotLevelStep)});
     dsp_Cmd12();
     return true;
 }
@@ -186,6 +192,8 @@ void vaPlay_SetLevel(uint8_t step) {
     if (step > AUDIO_LEVEL_HIGHEST) sysErr_FatalStop(step, AUDIO_LEVEL_HIGHEST);
     self.slotLevelStep = step;
 }
+
+void radioSvc_PostAudioByte(uint8_t step) { osMsg_Call<vaPlay_SetLevel>(TASK_ID_CP, step); }
 
 void audioSrc_LoadSilence() { dsp_Cmd11(ToneCommandBlock{}); }
 

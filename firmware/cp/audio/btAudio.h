@@ -11,7 +11,7 @@ void btAudio_SetDisconnected();
 bool btAudio_IsConnected();
 void btAudio_SetVoiceWanted(bool on);
 
-void audioMode_Set0();
-void audioMode_Set1();
-void audioMode_Set2();  // with the headset
-void audioMode_Set3();
+void audioMode_Set0();  // the radio's own microphone and loudspeaker
+void audioMode_Set1();  // an accessory's
+void audioMode_Set2();  // the headset's
+void audioMode_Set3();  // others

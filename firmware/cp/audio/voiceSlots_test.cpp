@@ -112,8 +112,8 @@ TEST(VoiceSlots, AnAnnouncementPlaysBetweenAlertTones) {
         const AlertRequest beep{.requestKind = ALERT_TONE, .event = BEEP, .action = ALERT_START};
         pers_Post(beep);
         sim_RunFor(500);
-        pers_Post(
-            AlertRequest{.requestKind = ALERT_SPOKEN, .recordType = 12, .action = ALERT_START});
+        pers_Post(AlertRequest{
+            .requestKind = ALERT_SPOKEN, .recordType = SPOKEN_ALERT, .action = ALERT_START});
         sim_RunFor(2500);
         pers_Post(beep);
         sim_RunFor(500);

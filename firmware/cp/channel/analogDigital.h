@@ -21,7 +21,7 @@ enum DigitalActivity : uint32_t {
 struct DigitalWatch {
     void (*level)(int16_t level, uint32_t frequency, bool open);
     void (*changed)();
-    void (*ended)();  // what is known now is all there will be
+    void (*ended)();  // nothing more will come to decide by
 };
 struct DigitalChannelOps {
     void (*load)(uint16_t channel, uint16_t profile);

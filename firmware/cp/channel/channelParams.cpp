@@ -86,8 +86,8 @@ void ctxParam_Take(const ContextRecord& record) {
     self.rx = {.frequency = record.rxFrequency,
                .channelType = record.channelType,
                .filter = RX_FILTER_KEEP,
-               .flagA = record.flagA,
-               .flagB = record.flagB};
+               .onRaster = record.onRaster,
+               .switchOne = record.switchOne};
     const ContextTx tx = record.tx.valid ? record.tx : ContextTx{};
     if (tx.valid) txTimeout_Configure(tx.timeLimit);
     self.powerRow = tx.powerRow;
@@ -143,12 +143,12 @@ void ctxParam_SetChannelType(uint32_t channelType, uint32_t frequency) {
 }
 bool ctxParam_SetFlagA(bool on) {
     const bool accepted = on ? rx_SetCurrentFlagA() : rx_ClearCurrentFlagA();
-    if (accepted) self.rx.flagA = on;
+    if (accepted) self.rx.onRaster = on;
     return accepted;
 }
 bool ctxParam_SetFlagB(bool on) {
     const bool accepted = on ? rx_SetCurrentFlagB() : rx_ClearCurrentFlagB();
-    if (accepted) self.rx.flagB = on;
+    if (accepted) self.rx.switchOne = on;
     return accepted;
 }
 bool ctxParam_SetPowerLevel(uint32_t row) {

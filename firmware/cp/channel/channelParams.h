@@ -9,7 +9,7 @@
 
 enum ContextKind : uint32_t {
     CONTEXT_CONVENTIONAL,
-    CONTEXT_KIND_1,  // no module has this one or the next
+    CONTEXT_KIND_1,  // this and the next one are reserved
     CONTEXT_KIND_2,
     CONTEXT_DMR,
     CONTEXT_KINDS,
@@ -31,8 +31,8 @@ struct ContextRecord {
     ContextKind contextKind;
     uint32_t channelType;  // bandwidth: 12.5, 20, 25 kHz
     uint32_t rxFrequency;  // 0: it doesn't receive
-    bool flagA;            // as RxProfileParams has them
-    bool flagB;
+    bool onRaster;         // these two as in RxProfileParams
+    bool switchOne;
     ContextTx tx;
 };
 

@@ -13,8 +13,8 @@
 #include "cp/signalling/modemClient.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/speaker/accessoryAudio.h"
+#include "cp/speaker/audioCorrection.h"
 #include "cp/task/cpEvents.h"
-#include "cp/task/keyedRecord.h"
 #include "cp/transmit/txCheck.h"
 #include "cp/transmit/txEngine.h"
 #include "hal/dsp/dspFunctions.h"
@@ -81,8 +81,8 @@ ConvChannel readChannel(uint16_t number) {
     channel.channelType = read(channel_bandwidth, number);
     channel.rxFrequency = read(channel_receiveHz, number);
     const bool invert = read(channel_invertRaster, number);
-    channel.flagA = rf_IsFrequencyOnRaster(channel.rxFrequency) != invert;
-    channel.flagB = read(channel_receiverSwitch1, number);
+    channel.onRaster = rf_IsFrequencyOnRaster(channel.rxFrequency) != invert;
+    channel.switchOne = read(channel_receiverSwitch1, number);
     channel.tx = readTx(number, channel.profile);
     channel.fixedThresholds = read(channel_fixedThresholds, number);
     channel.rxSwitch15 = read(channel_receiverSwitch15, number);

@@ -157,7 +157,7 @@ void call(void (*function)(Parameters...), Arguments&&... arguments) {
 // --- Sending
 
 void requestSpeech(TransmitRequest request, const SignallingItem& item) {
-    const uint32_t burst = (item.options & SIGNALLING_TONE_BURST) / 0x0200;
+    const uint32_t burst = sibt_ModeOf(item.options);
     sibt_SetEncoderMode(burst);
     const SibtConfig& config = sibt_Config();
     request.reason = TRANSMIT_TONE_BURST;

@@ -134,8 +134,8 @@ ContextRecord* createProbe() {
     probe = {.contextKind = CONTEXT_CONVENTIONAL,
              .channelType = channel().channelType,
              .rxFrequency = channel().frequency,
-             .flagA = channel().onRaster,
-             .flagB = channel().option};
+             .onRaster = channel().onRaster,
+             .switchOne = channel().switchOne};
     return &probe;
 }
 

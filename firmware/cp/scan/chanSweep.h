@@ -10,7 +10,7 @@ struct ScanChannelDescriptor {
     uint32_t channelType;
     uint32_t frequency;
     bool onRaster;
-    bool option;
+    bool switchOne;        // of the receiver
     bool explicitSquelch;  // its setting is one of 8 to 20, not a preset
     uint32_t squelchSetting;
     bool enabled;

@@ -59,8 +59,8 @@ void ifVotes() {
 }
 
 void onAudio(bool heard) { route<scanHold_OnAudio, convScan_OnAudio>(heard); }
-void convAdapt_OnUnmuteChange(uint32_t verdict) {
-    if (convAdapt_ScanInUse()) osMsg_Call<onAudio>(TASK_ID_CP, verdict == 1);
+void convAdapt_OnUnmuteChange(bool heard) {
+    if (convAdapt_ScanInUse()) osMsg_Call<onAudio>(TASK_ID_CP, heard);
 }
 
 // --- What waits

@@ -63,7 +63,7 @@ ScanChannelDescriptor describe(uint16_t channel) {
         .channelType = paramDb_ReadField(channel_bandwidth, channel),
         .frequency = frequency,
         .onRaster = rf_IsFrequencyOnRaster(frequency) != invertsRaster,
-        .option = paramDb_ReadField(channel_receiverSwitch1, channel) != 0,
+        .switchOne = paramDb_ReadField(channel_receiverSwitch1, channel) != 0,
         .explicitSquelch = hasSignal,
         .squelchSetting =
             hasSignal ? LOOSEST_SQUELCH : paramDb_ReadField(channel_squelchPreset, channel),

@@ -1,6 +1,7 @@
 // A tone burst that opens the receivers of a channel (SIBT); its sender is sibt_transmitUser. In
 // the CP task.
 #pragma once
+#include "cp/task/cpMessages.h"
 #include "platform/osMsg.h"
 
 struct SibtConfig {
@@ -30,7 +31,11 @@ enum SibtEncoderMode : uint32_t {  // which burst; all others are the channel's 
     SIBT_EMERGENCY_CYCLE_BEGINS,
     SIBT_EMERGENCY_CYCLE_ENDS,
 };
+// The same among the options of a SignallingItem.
 constexpr uint16_t sibt_OptionOf(SibtEncoderMode mode) { return mode * 0x0200; }
+constexpr uint32_t sibt_ModeOf(uint16_t options) {
+    return (options & SIGNALLING_TONE_BURST) / 0x0200;
+}
 void sibt_SetEncoderMode(uint32_t mode);
 
 void sibt_MarkDecoderFeature();

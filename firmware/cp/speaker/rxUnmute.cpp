@@ -30,10 +30,10 @@ constinit struct {
     bool frozen;
     bool callFlag;
     bool emergency;
-    bool firstKind;
+    bool isEmergencyShown;
     UnmuteOverride override;
     HuntHold huntHold;
-    ListenerList<LISTENERS, uint32_t> listeners;
+    ListenerList<LISTENERS, bool> listeners;
     TimeoutHolder release;
 } self{};
 
@@ -51,7 +51,8 @@ bool isDigital(bool (*DigitalChannelOps::*question)()) {
 }
 
 bool isForThisRadio() {
-    if (self.emergency && self.firstKind && chanMode_Get() != CHANNEL_MODE_DIGITAL) return true;
+    if (self.emergency && self.isEmergencyShown && chanMode_Get() != CHANNEL_MODE_DIGITAL)
+        return true;
     if (self.callFlag) return convScan_SignallingNotRequired();
     if (chanStat_Mode() != BUSY_BY_DIGITAL) return isSignalRight();
     if (!self.digitalSignal || chanMode_Get() != CHANNEL_MODE_DIGITAL) return false;
@@ -127,11 +128,11 @@ void addListener(UnmuteListener listener) {
 }
 void removeListener(UnmuteListener listener) { listenerList_Remove(self.listeners, listener); }
 
-void rxUnmute_SendTestReport(uint32_t verdict) {
+void rxUnmute_SendTestReport(bool heard) {
     constexpr uint32_t COMMAND = 146;
     TestCommandReply* reply = sidata_ReplyNew(COMMAND);
     sidata_Init(reply->result.values, sidata_FLAVOUR_INT_32S);
-    sidata_AppendSigned(reply->result.values, verdict == 1);
+    sidata_AppendSigned(reply->result.values, heard);
     cmdText_SendReplyToConsole(reply);
 }
 
@@ -164,9 +165,9 @@ void rxUnmute_SetCallFlag(bool on) {
     rxUnmute_Reevaluate();
 }
 void rxUnmute_ClearCallFlag() { rxUnmute_SetCallFlag(false); }
-void rxUnmute_SetDmrPair(bool emergency, bool firstKind) {
+void rxUnmute_SetDmrPair(bool emergency, bool isEmergencyShown) {
     self.emergency = emergency;
-    self.firstKind = firstKind;
+    self.isEmergencyShown = isEmergencyShown;
 }
 void rxUnmute_ForceOpenOn() { rxUnmute_Evaluate(UNMUTE_FORCE_OPEN); }
 void rxUnmute_ForceOpenOff() { rxUnmute_Evaluate(UNMUTE_FORCE_END); }
@@ -195,6 +196,6 @@ void rxUnmute_AddListener(UnmuteListener listener) {
 void rxUnmute_RemoveListener(UnmuteListener listener) {
     osMsg_Call<removeListener>(TASK_ID_CP, listener);
 }
-void rxUnmute_TestReportListener(uint32_t verdict) {
-    osMsg_Call<rxUnmute_SendTestReport>(TASK_ID_CP, verdict);
+void rxUnmute_TestReportListener(bool heard) {
+    osMsg_Call<rxUnmute_SendTestReport>(TASK_ID_CP, heard);
 }

@@ -31,7 +31,7 @@ void rxUnmute_Reevaluate();
 
 void rxUnmute_SetCallFlag(bool on);
 void rxUnmute_ClearCallFlag();
-void rxUnmute_SetDmrPair(bool emergency, bool firstKind);
+void rxUnmute_SetDmrPair(bool emergency, bool isEmergencyShown);
 void rxUnmute_ForceOpenOn();
 void rxUnmute_ForceOpenOff();
 enum UnmuteOverride : uint32_t { UNMUTE_AUTOMATIC, UNMUTE_FORCED_MUTE, UNMUTE_FORCED_OPEN };
@@ -48,7 +48,7 @@ HuntHold rxUnmute_HuntHold();
 bool rxUnmute_DmrFlag();
 bool rxUnmute_ReadChannelOption(uint16_t profile);
 
-using UnmuteListener = void (*)(uint32_t verdict);      // 1: it is heard
+using UnmuteListener = void (*)(bool heard);
 void rxUnmute_AddListener(UnmuteListener listener);     // any task
 void rxUnmute_RemoveListener(UnmuteListener listener);  // any task
-void rxUnmute_TestReportListener(uint32_t verdict);     // tells the test console
+void rxUnmute_TestReportListener(bool heard);           // tells the test console

@@ -2,6 +2,7 @@
 
 #include "platform/BaseLibrary/listenerList.h"
 #include "platform/kernel.h"
+#include "platform/mutexLock.h"
 
 namespace {
 
@@ -23,21 +24,18 @@ void radioSvc_InitEvents() {
 
 bool radioSvc_AddEventListener(RadioEventListener listener) {
     if (!self.exists) return false;
-    cyg_mutex_lock(&self.mutex);
+    const MutexLock lock(self.mutex);
     listenerList_Add(self.listeners, listener);
-    cyg_mutex_unlock(&self.mutex);
     return true;
 }
 void radioSvc_RemoveEventListener(RadioEventListener listener) {
     if (!self.exists) return;
-    cyg_mutex_lock(&self.mutex);
+    const MutexLock lock(self.mutex);
     listenerList_Remove(self.listeners, listener);
-    cyg_mutex_unlock(&self.mutex);
 }
 
 void radioSvc_BroadcastEvent(RadioEvent event) {
     if (!self.exists) return;
-    cyg_mutex_lock(&self.mutex);
+    const MutexLock lock(self.mutex);
     listenerList_Call(self.listeners, event);
-    cyg_mutex_unlock(&self.mutex);
 }

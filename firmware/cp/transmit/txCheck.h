@@ -11,7 +11,7 @@ void qualMon_Init();
 void qualMon_Reset(const ChannelUsageRecord& usage);
 void qualMon_Start();
 void qualMon_Stop();
-void qualMon_Evaluate(bool last = false);  // last: what is known now is all there will be
+void qualMon_Evaluate(bool last = false);  // last: nothing more will come to decide by
 bool qualMon_IsActive();
 bool qualMon_IsDigital();
 

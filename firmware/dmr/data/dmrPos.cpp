@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-#include "cp/speaker/speakerDemand.h"
+#include "cp/task/statusInputs.h"
 #include "dmr/formats/dmrTrace.h"
 #include "dmr/mac/dmrMac.h"
 #include "gps/receiver/gpsRequests.h"

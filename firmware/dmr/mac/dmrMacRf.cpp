@@ -81,8 +81,8 @@ void dmrMacRf_SetUp(const DmrChannelParams& params) {
     self.rx = {.frequency = params.rxFrequency,
                .channelType = params.bandwidth,
                .filter = RX_FILTER_KEEP,
-               .flagA = params.onRaster,
-               .flagB = params.rasterOverride};
+               .onRaster = params.onRaster,
+               .switchOne = params.rasterOverride};
     const TxKey tx{.frequency = params.txFrequency,
                    .bandwidthClass = params.bandwidth,
                    .powerRow = params.powerRow};

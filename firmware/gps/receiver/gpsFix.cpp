@@ -1,6 +1,7 @@
 #include "gps/receiver/gpsFix.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -321,7 +322,7 @@ void gps_HandleSentence(SentenceKind sentenceKind, const char* text) {
     if (self.periodTimer) osTimer_Start(self.periodTimer, self.watch.updatePeriodMs);
     if (self.dataTimer) osTimer_Start(self.dataTimer, FRESH_MS);
     if (sentenceKind == SENTENCE_NONE) return;
-    char* sentence = self.sentences[sentenceKind / 2];
+    char* sentence = self.sentences[std::countr_zero(uint32_t{sentenceKind})];
     baseLib_Strlcpy(sentence, text, SENTENCE_SIZE);
     if (sentenceKind == SENTENCE_GSA) return;
 

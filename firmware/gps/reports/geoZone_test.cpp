@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "api/core/apiHandler.h"
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/task/powerDown.h"
 #include "gps/reports/zoneActions.h"
 #include "pers/interface/callMessages.h"

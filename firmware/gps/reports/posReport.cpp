@@ -4,9 +4,8 @@
 #include <optional>
 #include <utility>
 
-#include "cp/speaker/speakerDemand.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/task/cpMessages.h"
-#include "cp/task/keyedRecord.h"
 #include "cp/task/radioEvents.h"
 #include "gps/receiver/gpsLink.h"
 #include "gps/receiver/gpsTimer.h"
@@ -59,7 +58,6 @@ constinit struct {
 
     std::optional<uint16_t> profile;
     bool profileReports, userReports;
-    PositionHandlers handlers;
 } self{};
 
 Address addressOf(std::string_view text) {
@@ -334,7 +332,6 @@ void posReport_OnUiRequest(const PositionRequest& request) {
     const Requester asker = pers_RequesterOf(request);
     switch (request.subject) {
         case POSITION_ENABLE:
-            if (self.handlers.enable) return self.handlers.enable(nullptr, asker);
             return pers_PostFor(asker, TrackingAnswer{.result = POSITION_NOT_OFFERED});
         case POSITION_ASK_BLOCKED:
             return pers_PostFor(
@@ -356,28 +353,11 @@ void posReport_ForwardText(const EmbeddedText& text) {
     osMsg_Send(TASK_ID_PERS, notice);
 }
 
-void posReport_SetHandlers(const PositionHandlers& handlers) { self.handlers = handlers; }
-
+// No application of this radio exchanges positions with other units.
 void posReport_OnNmeaRequest(const UnitCommand& command) {
-    constexpr uint32_t ALL_UNITS = 0xFFFFFF;
-    const PositionHandlers& handlers = self.handlers;
-    char address[ADDRESS_SIZE + 1];
-    switch (command.operation) {
-        case UNITS_ASK:
-            if (!handlers.askUnit) return;
-            posReport_GetIdentityText(address);
-            if (command.whom == UNITS_ONE) handlers.askUnit(command.value);
-            if (command.whom == UNITS_ALL) handlers.askUnit(ALL_UNITS);
-            if (command.whom == UNITS_OF_SETTINGS) handlers.askUnit(numberOf(address));
-            return;
-        case UNITS_ENABLE:
-            if (handlers.enable) return handlers.enable(&command, pers_OwnRequester());
-            return pers_Post(TrackingAnswer{.result = POSITION_DISABLED});
-        case UNITS_SET_VALUE:
-            if (handlers.setValue) handlers.setValue(command.value);
-            return;
-        case UNITS_OWN_SENTENCES:
-            return pers_Post(PositionFrameRequest{.frameKind = SENTENCES});
+    if (command.operation == UNITS_ENABLE) pers_Post(TrackingAnswer{.result = POSITION_DISABLED});
+    if (command.operation == UNITS_OWN_SENTENCES) {
+        pers_Post(PositionFrameRequest{.frameKind = SENTENCES});
     }
 }
 

@@ -83,12 +83,6 @@ void posReport_OnUiRequest(const PositionRequest& request);
 void posReport_OnPortRequest(const TextsForwarded& request);
 void posReport_ForwardText(const EmbeddedText& text);
 
-struct PositionHandlers {  // of an application that exchanges positions; each may be null
-    void (*enable)(const UnitCommand* command, Requester asker);  // null: the user asks
-    void (*setValue)(uint32_t value);
-    void (*askUnit)(uint32_t unit);
-};
-void posReport_SetHandlers(const PositionHandlers& handlers);
 void posReport_OnNmeaRequest(const UnitCommand& command);
 
 // --- Settings

@@ -4,9 +4,9 @@
 #include <optional>
 #include <utility>
 
-#include "cp/speaker/speakerDemand.h"
 #include "cp/task/powerDown.h"
 #include "cp/task/radioEvents.h"
+#include "cp/task/statusInputs.h"
 #include "gps/receiver/gpsLink.h"
 #include "gps/receiver/gpsRequests.h"
 #include "gps/receiver/gpsTimer.h"

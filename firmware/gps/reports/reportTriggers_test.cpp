@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "cp/speaker/speakerDemand.h"
 #include "cp/task/powerDown.h"
 #include "cp/task/radioEvents.h"
+#include "cp/task/statusInputs.h"
 #include "personality/pages.h"
 #include "platform/osClock.h"
 #include "platform/osMsg.h"

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <utility>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "gps/receiver/gpsTimer.h"
 #include "gps/reports/geoZone.h"
 #include "pers/core/persEvents.h"

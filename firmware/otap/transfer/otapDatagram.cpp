@@ -130,7 +130,7 @@ OtapPacket* otap_NewPacket(size_t length) {
     if (length == 0 || length > otap_BearerMaxPayload()) return nullptr;
     OtapPacket* packet = osHeap_New<OtapPacket>();
     packet->data = static_cast<uint8_t*>(osHeap_Calloc(1, length));
-    packet->length = packet->capacity = static_cast<uint16_t>(length);
+    packet->length = static_cast<uint16_t>(length);
     self.livePackets++;
     return packet;
 }
@@ -160,7 +160,6 @@ void otap_ResizePacket(OtapPacket* packet, size_t length) {
         memcpy(data, packet->data, packet->length);
         osHeap_Free(packet->data);
         packet->data = data;
-        packet->capacity = static_cast<uint16_t>(length);
     }
     packet->length = static_cast<uint16_t>(length);
 }

@@ -12,7 +12,6 @@
 struct OtapPacket {
     uint8_t* data;  // from osHeap_
     uint16_t length;
-    uint16_t capacity;
 };
 // Zeroed; null when it wouldn't fit the link.
 [[nodiscard]] OtapPacket* otap_NewPacket(size_t length);

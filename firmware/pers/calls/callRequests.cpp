@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/signalling/toneBurst.h"
-#include "cp/task/keyedRecord.h"
 #include "cp/task/stunKill.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"

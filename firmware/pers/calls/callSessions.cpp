@@ -284,11 +284,11 @@ bool endOthers() {
     return found;
 }
 
-void onCpReady(uint32_t heard) {
-    self.cpReady = heard == 1;
+void onCpReady(bool heard) {
+    self.cpReady = heard;
     if (self.cpReady) sigTx_Retry(true);
 }
-void callSess_PostCpReady(uint32_t heard) { osMsg_Call<onCpReady>(TASK_ID_PERS, heard); }
+void callSess_PostCpReady(bool heard) { osMsg_Call<onCpReady>(TASK_ID_PERS, heard); }
 
 constexpr MsgRow messages[] = {
     on<CP_SELCALL_SENT, callSess_OnEvent0c38>,

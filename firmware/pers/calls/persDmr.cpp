@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "cp/audio/alertTones.h"
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callHistory.h"

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/persDmr.h"
 #include "pers/core/serialReports.h"

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/channel/zoneList.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/keyMessages.h"

@@ -4,7 +4,7 @@
 #include <span>
 #include <utility>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/interface/callMessages.h"

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/posDial.h"

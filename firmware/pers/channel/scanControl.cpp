@@ -2,8 +2,8 @@
 
 #include <utility>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/scan/convScan.h"
-#include "cp/task/keyedRecord.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"

@@ -3,7 +3,7 @@
 #include <iterator>
 #include <utility>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"

@@ -1,10 +1,10 @@
 #include "pers/core/persTask.h"
 
 #include "api/core/apiStart.h"
-#include "cp/speaker/speakerDemand.h"
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/task/powerDown.h"
 #include "cp/task/radioEvents.h"
+#include "cp/task/statusInputs.h"
 #include "cp/transmit/voiceKey.h"
 #include "data/dataLink.h"
 #include "data/ipInterface.h"

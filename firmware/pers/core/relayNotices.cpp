@@ -227,8 +227,8 @@ void setRssi(int16_t value, bool valid) {
 }
 void postRssi(int16_t value, bool valid) { osMsg_Call<setRssi>(TASK_ID_PERS, value, valid); }
 
-void setHeard(uint32_t verdict) { setSignalFlag(SIGNAL_HEARD, verdict == 1); }
-void postHeard(uint32_t verdict) { osMsg_Call<setHeard>(TASK_ID_PERS, verdict); }
+void setHeard(bool heard) { setSignalFlag(SIGNAL_HEARD, heard); }
+void postHeard(bool heard) { osMsg_Call<setHeard>(TASK_ID_PERS, heard); }
 
 constexpr MsgRow notices[] = {
     on<ChannelChosen::ID, pers_PublishEntryTexts>,

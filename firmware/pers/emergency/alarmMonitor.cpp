@@ -4,7 +4,7 @@
 #include <iterator>
 #include <utility>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/task/radioEvents.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/core/modes.h"

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"

@@ -30,26 +30,51 @@ struct VolumeNotice : PersMessage {  // to those who watch the volume
     uint32_t level;
 };
 
+enum AlertKind : uint32_t {
+    ALERT_TONE = 1,  // of table alertTone, by its number
+    ALERT_SPOKEN,    // a voice slot
+};
+enum SpokenSubject : uint32_t {  // what an announcement names, by a record of the personality
+    SPOKEN_NOTHING,
+    SPOKEN_CHANNEL,  // or a scan list
+    SPOKEN_NUMBER,
+    SPOKEN_POSITION,  // of the channel selector
+    SPOKEN_TRUNK_ZONE,
+    SPOKEN_TRUNK_GROUP,
+    SPOKEN_STORED_NUMBER,
+    SPOKEN_SYSTEM,
+    SPOKEN_STATE,
+    SPOKEN_ON,
+    SPOKEN_FIXED,
+    SPOKEN_OFF,
+    SPOKEN_ALERT,
+};
 enum AlertAction : uint32_t { ALERT_START, ALERT_STOP, ALERT_STOP_ALL };
 struct AlertRequest : PersMessage {
     static constexpr uint16_t ID = 0x1CA0;
-    uint32_t requestKind;  // 1: an event of the user interface; 2: a record
-    uint32_t recordType;
-    uint16_t event;
+    uint32_t requestKind;  // ALERT_TONE: the tone of an event of the user interface
+    SpokenSubject recordType;
+    uint16_t event;  // or the record's number
     uint16_t subEvent;
     AlertAction action;
 };
-enum AlertLoudness : uint32_t {
-    KEYS_ON = 6,
+enum AlertSwitch : uint32_t {
+    ALERTS_RESTRICTED,  // only those sound that the personality allows then; likewise alternate
+    ALERTS_UNRESTRICTED,
+    ALERTS_ALTERNATE,
+    ALERTS_NOT_ALTERNATE,
+    ALERTS_ON,
+    ALERTS_OFF,
+    KEYS_ON,
     KEYS_OFF,
     KEYS_LOW,
     KEYS_HIGH,
     ALERTS_LOW,
-    ALERTS_HIGH
+    ALERTS_HIGH,
 };
 struct AlertCommand : PersMessage {
     static constexpr uint16_t ID = 0x1CA1;
-    uint32_t command;  // from 6 on, an AlertLoudness
+    AlertSwitch command;
 };
 constexpr uint32_t ALERT_DONE_FOR_REQUESTER = 8;
 struct AlertDone : PersMessage {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/channel/signallingMode.h"
 #include "cp/speaker/accessoryAudio.h"
-#include "cp/task/keyedRecord.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelHolds.h"

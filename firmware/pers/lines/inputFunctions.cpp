@@ -4,8 +4,8 @@
 #include <initializer_list>
 #include <iterator>
 
-#include "cp/speaker/speakerDemand.h"
 #include "cp/task/cpMessages.h"
+#include "cp/task/statusInputs.h"
 #include "cp/task/stunKill.h"
 #include "pers/core/modes.h"
 #include "pers/core/relayNotices.h"

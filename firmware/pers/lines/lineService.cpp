@@ -149,8 +149,8 @@ void onSpeaker(const TaskMessageBody& notice) {
 
 // --- The rest
 
-void onHeard(uint32_t verdict) {
-    if (sysman_IsNormalOperation()) outFn_Set(OUTPUT_FN_HEARD, verdict == 1, false, false);
+void onHeard(bool heard) {
+    if (sysman_IsNormalOperation()) outFn_Set(OUTPUT_FN_HEARD, heard, false, false);
 }
 
 void onTransmitter(const TransmitNotice& notice) {
@@ -176,7 +176,7 @@ void ioFn_Init() {
     standby_SetLineOps(&wakeLines);
     uart_SetFlowLines(ioLine_FromSystemLineId(ioFn_FindLineByFunction(INPUT_FN_CTS).id),
                       ioLine_FromSystemLineId(outFn_GetLine(OUTPUT_FN_RTS)));
-    rxUnmute_AddListener([](uint32_t verdict) { osMsg_Call<onHeard>(TASK_ID_PERS, verdict); });
+    rxUnmute_AddListener([](bool heard) { osMsg_Call<onHeard>(TASK_ID_PERS, heard); });
 }
 
 void ioFn_StartInputs() {

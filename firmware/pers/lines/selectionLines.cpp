@@ -1,6 +1,6 @@
 #include "pers/lines/selectionLines.h"
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"

@@ -2,7 +2,7 @@
 
 #include <bitset>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelSettings.h"

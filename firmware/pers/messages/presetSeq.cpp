@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/calls/sendRequests.h"

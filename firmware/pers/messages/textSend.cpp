@@ -3,7 +3,7 @@
 #include <cstring>
 #include <utility>
 
-#include "cp/speaker/speakerDemand.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/transmit/txRequest.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/channelJobs.h"

@@ -6,12 +6,12 @@
 #include <span>
 #include <utility>
 
-#include "cp/task/keyedRecord.h"
 #include "hal/board/boardId.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/records/clockRequests.h"
 #include "pers/records/inboxStore.h"
+#include "pers/records/selectionCursor.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 

@@ -1,6 +1,6 @@
 #include "pers/talk/keySteps.h"
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "gps/receiver/gpsFix.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/channelUsers.h"

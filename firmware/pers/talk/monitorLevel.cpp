@@ -217,13 +217,11 @@ void applyProfile() {
     callSess_OnChannelChanged(self.profile);
 }
 
-void chanLevel_OnBlockChange(uint32_t verdict) {
-    self.hearing = verdict == 1 ? HEARING_ON : HEARING_OFF;
+void chanLevel_OnBlockChange(bool heard) {
+    self.hearing = heard ? HEARING_ON : HEARING_OFF;
     self.hearing == HEARING_ON ? chanLevel_Suspend() : chanLevel_Resume();
 }
-void postBlockChange(uint32_t verdict) {
-    osMsg_Call<chanLevel_OnBlockChange>(TASK_ID_PERS, verdict);
-}
+void postBlockChange(bool heard) { osMsg_Call<chanLevel_OnBlockChange>(TASK_ID_PERS, heard); }
 
 }  // namespace
 

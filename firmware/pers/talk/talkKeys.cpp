@@ -5,9 +5,9 @@
 
 #include "bluetooth/devices/btMenu.h"
 #include "cp/audio/alertTones.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/signalling/toneSignalling.h"
 #include "cp/speaker/accessoryAudio.h"
-#include "cp/task/keyedRecord.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/receivedCall.h"

@@ -102,8 +102,8 @@ void rf_BuildRxImage(RxProfile* profile) {
     ParamImage* image = &profile->image;
     *image = {};
     rf_BuildSynthImage(profile->record, image);
-    rf_ImageWriteField(image, IMAGE_RX_SWITCH_2, profile->params.flagA);
-    rf_ImageWriteField(image, IMAGE_RX_SWITCH_1, profile->params.flagB);
+    rf_ImageWriteField(image, IMAGE_RX_SWITCH_2, profile->params.onRaster);
+    rf_ImageWriteField(image, IMAGE_RX_SWITCH_1, profile->params.switchOne);
     rf_ImageWriteField(image, IMAGE_RX_LEVEL, profile->level);
     uint32_t common;
     if (!rf_SeqReadBankField(0, IMAGE_RX_LEVEL, &common)) sysErr_FatalStop();

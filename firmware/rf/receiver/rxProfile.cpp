@@ -130,10 +130,14 @@ void rx_SetCurrentProfileType(uint32_t channelType, uint32_t frequency) {
     rx_SelectBandwidthKeepFilter(channelType, frequency);
 }
 
-bool rx_SetCurrentFlagA() { return setFlag(&RxProfileParams::flagA, rf_SetRxSwitchTwo, true); }
-bool rx_ClearCurrentFlagA() { return setFlag(&RxProfileParams::flagA, rf_SetRxSwitchTwo, false); }
-bool rx_SetCurrentFlagB() { return setFlag(&RxProfileParams::flagB, rf_SetRxSwitchOne, true); }
-bool rx_ClearCurrentFlagB() { return setFlag(&RxProfileParams::flagB, rf_SetRxSwitchOne, false); }
+bool rx_SetCurrentFlagA() { return setFlag(&RxProfileParams::onRaster, rf_SetRxSwitchTwo, true); }
+bool rx_ClearCurrentFlagA() {
+    return setFlag(&RxProfileParams::onRaster, rf_SetRxSwitchTwo, false);
+}
+bool rx_SetCurrentFlagB() { return setFlag(&RxProfileParams::switchOne, rf_SetRxSwitchOne, true); }
+bool rx_ClearCurrentFlagB() {
+    return setFlag(&RxProfileParams::switchOne, rf_SetRxSwitchOne, false);
+}
 
 bool rx_SetCurrentLevelByte(uint8_t level) {
     if (self.current == nullptr) return false;

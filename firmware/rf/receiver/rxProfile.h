@@ -9,8 +9,8 @@ struct RxProfileParams {
     uint32_t frequency;    // 0: can't be received with
     uint32_t channelType;  // 1: 20 kHz, 2: 25 kHz, others: 12.5 kHz
     uint32_t filter;       // of the DSP; from 9 on: the one before stays
-    bool flagA;            // receiver switch two: the frequency lies on the synthesizer's raster
-    bool flagB;            // receiver switch one
+    bool onRaster;         // the frequency lies on the synthesizer's; sets receiver switch two
+    bool switchOne;        // of the receiver
 };
 constexpr uint32_t RX_FILTER_KEEP = 10;
 

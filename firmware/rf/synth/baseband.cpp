@@ -8,6 +8,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/hw.h"
+#include "platform/mutexLock.h"
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
 #include "rf/receiver/rxCurves.h"
@@ -68,11 +69,10 @@ void writeDac(const LevelRow& row, uint32_t value) {
         if (!self.dacCreated) cyg_mutex_init(&self.dac);
         self.dacCreated = true;
     }
-    cyg_mutex_lock(&self.dac);
+    const MutexLock lock(self.dac);
     while (rf_ReadBasebandField(DAC_READY) == 0) {
     }
     rf_WriteBasebandRegMasked(DAC_WORD, DAC_WORD_BASE | row.dacSelect << 14 | value << 2);
-    cyg_mutex_unlock(&self.dac);
 }
 
 using Handler = void (*)();

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/channel/posDial.h"
 #include "pers/channel/userChannel.h"
 #include "pers/emergency/emergency.h"

@@ -113,8 +113,8 @@ TEST_F(SerEvents, TellOfAlertsOnlyWhomTheyInterest) {
     const auto alerts = [] {
         osMsg_Call<alertQ_Play>(TASK_ID_PERS, uint32_t{ALERT_TONE_GO_AHEAD}, nullptr, uint16_t{0});
         sim_RunFor(1000);
-        pers_Post(
-            AlertRequest{.requestKind = ALERT_SPOKEN, .recordType = 12, .action = ALERT_START});
+        pers_Post(AlertRequest{
+            .requestKind = ALERT_SPOKEN, .recordType = SPOKEN_ALERT, .action = ALERT_START});
     };
     EXPECT_EQ(after(alerts), "");
     EXPECT_EQ(controller.ask("i02"), "");

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"

@@ -4,7 +4,7 @@
 #include <iterator>
 #include <utility>
 
-#include "cp/task/keyedRecord.h"
+#include "cp/channel/presentChannel.h"
 #include "gps/receiver/gpsFix.h"
 #include "gps/reports/posReport.h"
 #include "pers/core/modes.h"

@@ -2,9 +2,9 @@
 
 #include <utility>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
-#include "cp/task/keyedRecord.h"
 #include "cp/task/powerDown.h"
 #include "pers/core/everyMode.h"
 #include "pers/emergency/alarmMonitor.h"

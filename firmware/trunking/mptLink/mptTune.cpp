@@ -133,7 +133,7 @@ ContextRecord* mpt_BuildRadioMode() {
     record->contextKind = CONTEXT_CONVENTIONAL;
     record->channelType = frequencies.attribute;
     record->rxFrequency = frequencies.rxHz;
-    record->flagA = rf_IsFrequencyOnRaster(frequencies.rxHz);
+    record->onRaster = rf_IsFrequencyOnRaster(frequencies.rxHz);
     record->tx = {.valid = true, .frequency = frequencies.txHz, .powerRow = POWER_ROW};
     record->steps = &steps;
     record->busy = {.mode = BUSY_BY_LEVEL, .detector = true};

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "cp/speaker/speakerDemand.h"
+#include "cp/task/statusInputs.h"
 #include "cp/task/stunKill.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"

@@ -3,7 +3,7 @@
 #include <array>
 #include <bit>
 
-#include "cp/speaker/speakerDemand.h"
+#include "cp/task/statusInputs.h"
 #include "data/map27Link.h"
 #include "gps/receiver/gpsConvert.h"
 #include "gps/reports/remoteUnits.h"

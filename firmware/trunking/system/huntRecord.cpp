@@ -1,6 +1,6 @@
 #include "trunking/system/huntRecord.h"
 
-#include "cp/task/keyedRecord.h"
+#include "cp/speaker/audioCorrection.h"
 #include "gps/receiver/gpsFix.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"

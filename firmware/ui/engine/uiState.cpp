@@ -313,7 +313,7 @@ void onVoiceDetector(const DetectorNotice& notice) {
 
 void onAlertCommand(const AlertCommand& alerts) {
     UiAlerts& now = self.radio.alerts;
-    const uint32_t command = alerts.command;
+    const AlertSwitch command = alerts.command;
     if (command == KEYS_ON || command == KEYS_OFF) now.keysSound = command == KEYS_ON;
     if (command == KEYS_LOW || command == KEYS_HIGH) now.keysAreLoud = command == KEYS_HIGH;
     if (command == ALERTS_LOW || command == ALERTS_HIGH) now.alertsAreLoud = command == ALERTS_HIGH;
