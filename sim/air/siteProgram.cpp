@@ -104,6 +104,6 @@ int siteProgram_Run(const std::vector<std::string>& arguments) {
     if (!airHub_IsName(air))
         return refuse("an air is called by up to 64 letters or digits, not '" + air + "'");
     const std::optional<long> chosen = site_Number(number, 1, kind->numbers);
-    if (!chosen) return refuse("there is no " + name + " with the number '" + number + "'");
+    if (!chosen) return refuse(kind->numbers > 1 ? "--number is 1 or 2" : "there is one " + name);
     return run(*kind, air, static_cast<unsigned>(*chosen));
 }

@@ -1,6 +1,7 @@
 // The radio as a program: what stands behind `./radio run`.
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cctype>
 #include <cstdio>
 #include <cstdlib>
@@ -38,6 +39,12 @@ uint16_t portNumber(const char* text) {
     return isdigit(*text) && *end == 0 && number <= UINT16_MAX ? static_cast<uint16_t>(number) : 0;
 }
 
+bool isVersion(const std::string& text) {
+    return std::ranges::equal(text, std::string("1.01.00.0000"), [](char letter, char model) {
+        return model == '.' ? letter == '.' : isdigit(letter) != 0;
+    });
+}
+
 // The last folder is the radio's own to make.
 void makeFoldersAbove(const std::string& path) {
     for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1)) {
@@ -58,6 +65,7 @@ std::string readValue(const std::string& option, const char* value, SupervisorOp
         if (port == 0) return option + " is a number from 1 to 65535, not '" + text + "'";
     } else if (option == "--image-fails") {
         options->failingImage = value;
+        if (!isVersion(text)) return "a version looks like 1.01.00.0000, not like " + text;
     } else if (option == "--start") {
         const std::map<std::string, char> commands = {
             {"normal", 0}, {"console", '%'}, {"program", '#'}};

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr char SILENT[] = "the radio doesn't answer";
+constexpr char SILENT[] = "the radio doesn't answer; over PPP each command needs --via PORT";
 constexpr size_t BLOCKS_A_ROUND = 8;  // the radio has room for a few more
 constexpr unsigned PAUSE_MS = 200;
 
