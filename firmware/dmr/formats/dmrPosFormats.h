@@ -91,10 +91,10 @@ struct DmrPosAddresses {
 };
 
 void dmrPos_PostBlock208(const TrunkDataBlock& block);  // any task
-TrunkDataBlock dmrPos_CopyBlock208();
+TrunkDataBlock dmrPos_CopyBlock208();  // the talk groups that are followed, encoded
 void dmrPos_PostAddressList(const DmrPosAddresses& list);  // any task
 bool dmrPos_IsInAddressList(uint32_t address);
 size_t dmrPos_AddressListCount();
 bool dmrPos_AddressListLastSet();
 void dmrPos_TrunkStartReset(uint8_t positionMode, uint32_t protocolLevel);
-bool dmrPos_LevelAbove2AndOver99(uint8_t value);
+bool dmrPos_LevelAbove2AndOver99(uint8_t value);  // the system keeps this status for itself

@@ -42,7 +42,7 @@ void setMode(ServiceMode mode, bool quiet) {
 void changeFlags(bool on, uint8_t bits, bool quiet) {
     callMgr_OpServiceFlag(on, bits);
     self.flags = on ? self.flags | bits : self.flags & ~bits;
-    const uint8_t shown = (bits & SERVICE_FLAG_2 ? 1 : 0) | (bits & SERVICE_FLAG_1 ? 2 : 0);
+    const uint8_t shown = (bits & SERVICE_FLAG_SPEECH ? 1 : 0) | (bits & SERVICE_FLAG_DATA ? 2 : 0);
     pers_PostIndicationEvent(FUNCTION_DO_NOT_DISTURB, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, shown,
                              quiet);
 }
@@ -92,21 +92,22 @@ bool svcMode_IsMode2System() { return tcfg_Get018211() == SETTING_NO_INBOX; }
 
 void svcFlag_Set(bool quiet, uint8_t bits) {
     changeFlags(true, bits, quiet);
-    if (!(bits & SERVICE_FLAG_2) || !svcMode_IsMode1()) return;
+    if (!(bits & SERVICE_FLAG_SPEECH) || !svcMode_IsMode1()) return;
     svcMode_Leave1(true);
     self.reenterMode1 = true;
 }
 
 void svcFlag_Clear(bool quiet, uint8_t bits) {
     changeFlags(false, bits, quiet);
-    if ((bits & SERVICE_FLAG_2) && std::exchange(self.reenterMode1, false)) svcMode_Enter1(true);
+    if ((bits & SERVICE_FLAG_SPEECH) && std::exchange(self.reenterMode1, false))
+        svcMode_Enter1(true);
 }
 
 void svcFlag_Toggle2() { svcFlag_Set2(!svcFlag_IsAnySet(), true); }
 
 void svcFlag_Set2(bool on, bool quietly) {
-    if (on) return svcFlag_Set(quietly, SERVICE_FLAG_2);
-    svcFlag_Clear(quietly, SERVICE_FLAG_2);
+    if (on) return svcFlag_Set(quietly, SERVICE_FLAG_SPEECH);
+    svcFlag_Clear(quietly, SERVICE_FLAG_SPEECH);
 }
 
 void svcFlag_SetIndications(const InboxState& state) {
@@ -117,6 +118,6 @@ void svcFlag_SetIndications(const InboxState& state) {
 }
 
 uint8_t svcFlag_GetIndications() { return self.indications; }
-bool svcFlag_Is1Set() { return self.flags & SERVICE_FLAG_1; }
-bool svcFlag_Is2Set() { return self.flags & SERVICE_FLAG_2; }
+bool svcFlag_Is1Set() { return self.flags & SERVICE_FLAG_DATA; }
+bool svcFlag_Is2Set() { return self.flags & SERVICE_FLAG_SPEECH; }
 bool svcFlag_IsAnySet() { return self.flags != 0; }

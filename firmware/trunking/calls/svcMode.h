@@ -8,8 +8,8 @@ enum ServiceMode : uint8_t {
     SERVICE_MODE_NO_INBOX,
 };
 enum ServiceFlag : uint8_t {  // what the radio refuses
-    SERVICE_FLAG_1 = 1,       // data
-    SERVICE_FLAG_2 = 2,       // speech
+    SERVICE_FLAG_DATA = 1,
+    SERVICE_FLAG_SPEECH = 2,
     SERVICE_FLAG_BOTH = 3,
 };
 enum ServiceIndication : uint8_t {
@@ -19,22 +19,22 @@ enum ServiceIndication : uint8_t {
 };
 
 void svcMode_Init();
-bool svcMode_Enter1(bool quiet);  // false: the system doesn't allow it
+bool svcMode_Enter1(bool quiet);  // queuing; false: the system doesn't allow it
 bool svcMode_Leave1(bool quiet);
 bool svcMode_TryEnter1(bool quiet);  // and clears the flags
 bool svcMode_Toggle1();
 void svcMode_Request(const InboxRoom& request);
-void svcMode_ClearReenter();
+void svcMode_ClearReenter();  // queuing doesn't come back after do not disturb
 ServiceMode svcMode_Get();
-bool svcMode_IsMode1();
-bool svcMode_IsMode2System();
+bool svcMode_IsMode1();        // queuing
+bool svcMode_IsMode2System();  // which has no inbox
 
 void svcFlag_Set(bool quiet, uint8_t bits);
 void svcFlag_Clear(bool quiet, uint8_t bits);
-void svcFlag_Toggle2();
+void svcFlag_Toggle2();  // these two: speech
 void svcFlag_Set2(bool on, bool quietly);
 void svcFlag_SetIndications(const InboxState& state);
 uint8_t svcFlag_GetIndications();  // ServiceIndication
-bool svcFlag_Is1Set();
-bool svcFlag_Is2Set();
+bool svcFlag_Is1Set();             // data
+bool svcFlag_Is2Set();             // speech
 bool svcFlag_IsAnySet();

@@ -4,9 +4,9 @@
 #include "pers/interface/callMessages.h"
 
 void callMgr_SaveItem116(const CallRecord& call);
-CallRecord callMgr_LoadItem116();
+CallRecord callMgr_LoadItem116();  // the last call
 inline void callMgr_ResetItem116() { callMgr_SaveItem116({}); }
 
 void callMgr_SaveItem118(const LastCallRecord& call);
-LastCallRecord callMgr_LoadItem118();
+LastCallRecord callMgr_LoadItem118();  // whom the user called last
 inline void callMgr_ResetItem118() { callMgr_SaveItem118({}); }

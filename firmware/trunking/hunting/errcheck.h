@@ -24,7 +24,7 @@ using ErrCheckFn = void (*)(ErrCheckVerdict verdict);
 void errcheck_Arm(const ErrCheckConfig& config, bool searching, ErrCheckFn callback);
 void errcheck_Start();
 void errcheck_OnFrame(bool bad);
-void errcheck_StopUnlessMode2();
+void errcheck_StopUnlessMode2();  // ERRCHECK_UNSTOPPABLE
 void errcheck_Reset();
 
 void errcheck_PostArm(const ErrCheckConfig& config, bool searching, ErrCheckFn callback);

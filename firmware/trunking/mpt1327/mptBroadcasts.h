@@ -22,7 +22,7 @@ void mpt_CountForeignSlot();
 // Asks for a hunt. Until that has ended, only CCSCs are understood.
 void mpt_ReportHuntResult(HuntKind hunt, uint16_t channel = 0, uint16_t identity = 0);
 
-void mpt_CheckChan4(uint8_t chan4);
+void mpt_CheckChan4(uint8_t chan4);  // the low bits of its channel that a site names
 void mpt_OnCcsc(const MptFields& fields);
 void mpt_OnMark(const MptFields& fields);
 void mpt_OnBcastAnnounce(const MptFields& fields);

@@ -136,13 +136,13 @@ void onHoldChannel(TermBytes message) {
 void setRefusals(bool takesSpeech, bool takesData) {
     if (takesSpeech && takesData) return svcFlag_Clear(false, SERVICE_FLAG_BOTH);
     if (!takesSpeech && !takesData)
-        return svcFlag_Set(false, svcMode_IsMode1() ? SERVICE_FLAG_1 : SERVICE_FLAG_BOTH);
+        return svcFlag_Set(false, svcMode_IsMode1() ? SERVICE_FLAG_DATA : SERVICE_FLAG_BOTH);
     if (takesSpeech) {
-        if (svcFlag_Is2Set()) svcFlag_Clear(false, SERVICE_FLAG_2);
-        if (!svcFlag_Is1Set()) svcFlag_Set(false, SERVICE_FLAG_1);
+        if (svcFlag_Is2Set()) svcFlag_Clear(false, SERVICE_FLAG_SPEECH);
+        if (!svcFlag_Is1Set()) svcFlag_Set(false, SERVICE_FLAG_DATA);
     } else {
-        if (!svcFlag_Is2Set() && !svcMode_IsMode1()) svcFlag_Set(false, SERVICE_FLAG_2);
-        if (svcFlag_Is1Set()) svcFlag_Clear(false, SERVICE_FLAG_1);
+        if (!svcFlag_Is2Set() && !svcMode_IsMode1()) svcFlag_Set(false, SERVICE_FLAG_SPEECH);
+        if (svcFlag_Is1Set()) svcFlag_Clear(false, SERVICE_FLAG_DATA);
     }
 }
 

@@ -275,7 +275,7 @@ struct SignallingOps {
     void (*serviceOptions)(uint8_t options);                     // cancels diversions to this radio
     void (*setting)(const SettingRequest& request);  // which channel the radio is held on
     void (*serviceFlag)(bool on, uint8_t bits);      // bars messages (1) or calls (2)
-    void (*serviceMode)(uint8_t mode);               // 0: calls ring; 1: they are noted; 2: refused
+    void (*serviceMode)(uint8_t mode);               // 0: calls ring; 1: they queue; 2: no inbox
     void (*indicationFlags)(uint8_t bits);  // no room for a caller (1) or text (2); no texts (4)
     void (*modeFlag)(uint32_t flag);        // 0: the inbox also tells its mode
     void (*key)(TrunkKey key);
