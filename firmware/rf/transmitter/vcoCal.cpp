@@ -47,6 +47,7 @@ constinit struct {
     SoftTimer* settling;
     TxConfigObject* object;
     // In the CP task.
+    bool decidesStart;  // from the first run at the radio's start to the last
     SoftTimer* retry;
     RxProfile* testProfile;
 } self{};
@@ -217,6 +218,7 @@ void start(VcoCalCallback callback, uint8_t tolerance) {
 void finishStart(bool passed, const VcoCalResult& result) {
     if (passed) vcoCal_Store(result.midpoints, result.gains);
     rf_ClearModulationHold();
+    self.decidesStart = false;
     vcoCal_Report(passed);
 }
 
@@ -261,7 +263,10 @@ void vcoCal_Run(VcoCalCallback callback, uint8_t tolerance) {
     osMsg_Call<start>(TASK_ID_IO_HI, callback, tolerance);
 }
 
+bool vcoCal_IsBusy() { return self.decidesStart || self.callback != nullptr; }
+
 void vcoCal_StartFromCp() {
+    self.decidesStart = true;
     rx_TuneTestProfile(rf_SegmentLower(0),
                        [](const RxCompletion&) { osMsg_Call<begin>(TASK_ID_CP); });
 }

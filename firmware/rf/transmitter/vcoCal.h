@@ -23,6 +23,7 @@ struct VcoCalResult {
 };
 using VcoCalCallback = void (*)(VcoCalCode code, bool passed, const VcoCalResult& result);
 void vcoCal_Run(VcoCalCallback callback, uint8_t tolerance);  // the callback runs in IO_HI
+bool vcoCal_IsBusy();  // a second run would take the first one's callback away
 
 // Both report to PERS whether the radio may start.
 void vcoCal_StartFromCp();

@@ -7,6 +7,7 @@
 
 #include "cp/task/cpEvents.h"
 #include "rf/receiver/rxCurves.h"
+#include "service/handlers/cmdCalibration.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
@@ -94,4 +95,17 @@ TEST(VcoCalibration, EndsAlsoWithoutDatabases) {
     vcoCal_StartFromCp();
     sim_RunFor(1500);
     EXPECT_EQ(Calibration::told, "may not start");
+}
+
+TEST(VcoCalibration, OfTheStartIsNotTakenAwayByATechnicians) {
+    Calibration radio;
+    vcoCal_StartFromCp();
+    EXPECT_EQ(radio.toldAfter(100), "");
+    TestCommandBlock calibrate{};
+    sidata_Init(calibrate.parameters, sidata_FLAVOUR_INT_32S);
+    for (const int32_t value : {0, 35}) sidata_AppendSigned(calibrate.parameters, value);
+    TestCommandResult result{};
+    cmdCalibration_Gains(calibrate, result);
+    EXPECT_EQ(result.status, TEST_STATUS_REFUSED);
+    EXPECT_EQ(radio.toldAfter(500), "may start");
 }

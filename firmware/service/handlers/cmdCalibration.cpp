@@ -182,7 +182,7 @@ void cmdCalibration_Gains(const TestCommandBlock& command, TestCommandResult& re
         sidata_Init(result.values, sidata_FLAVOUR_INT_32S);
         for (const uint16_t gain : gains) sidata_AppendSigned(result.values, gain);
         result.status = TEST_STATUS_OK;
-    } else if (cp_ChannelTxFlag()) {
+    } else if (cp_ChannelTxFlag() || vcoCal_IsBusy()) {
         result.status = TEST_STATUS_REFUSED;
     } else {
         rf_SetModulationHold();
