@@ -9,6 +9,7 @@
 
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
@@ -118,6 +119,22 @@ TEST(Position, ASentenceIsAnsweredOnTheChannelForItAndTheRadioComesBack) {
     };
     sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(30'000); }, withReportChannel),
                tracking(asker, withReportChannel), tracking(listener, onReportChannel)});
+}
+
+TEST(Position, ARefusedReportEndsNoOtherService) {
+    sim_Fleet({tracking([](ScriptedRadio&) {
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            EXPECT_TRUE(
+                pers_StartService(0, SERVICE_OTHER_TONES, pers_OwnRequester(), nullptr, {}));
+        });
+        sim_RunFor(1000);
+        ASSERT_EQ(pers_CurrentServiceKind(), SERVICE_OTHER_TONES);
+        osMsg_PostCall(TASK_ID_PERS, [] { posReport_Host().reportOver(false); });
+        sim_RunFor(1000);
+        EXPECT_EQ(pers_CurrentServiceKind(), SERVICE_OTHER_TONES);
+        osMsg_PostCall(TASK_ID_PERS, [] { svc_EndCurrent(0); });
+        sim_RunFor(1000);
+    })});
 }
 
 TEST(Position, ComesFromTheControllerWhereTheRadioHasNoReceiver) {

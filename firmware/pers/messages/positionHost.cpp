@@ -50,7 +50,13 @@ void sendReport(const OutgoingPosition& report) {
                    ops);
 }
 
-void reportOver(bool delivered) {  // ends its service
+// Ends its service. One that has been refused has none, and must not end another's; an emergency
+// hears of it in any case.
+void reportOver(bool delivered) {
+    const ServiceKind service = pers_CurrentServiceKind();
+    const bool isReport =
+        service >= SERVICE_POSITION_ASKED_FOR && service <= SERVICE_POSITION_EMERGENCY_REPEATED;
+    if (!isReport && service != SERVICE_EMERGENCY_CHANNEL) return;
     pers_RaiseIndication(delivered ? INDICATION_DATA_SENT : INDICATION_DATA_FAILED);
 }
 
@@ -69,6 +75,10 @@ void onSentenceOver(bool sent) {
     if (!done) return;
     if (self.sentence.channel) reportOver(sent);
     done();
+}
+// Its service has gone, or never ran.
+void onSentenceDropped() {
+    if (const auto done = std::exchange(self.sentence.done, nullptr)) done();
 }
 void endSentence(bool sent) { osMsg_Call<onSentenceOver>(TASK_ID_PERS, sent); }
 
@@ -93,8 +103,8 @@ void transmitSentence() {
 
 constexpr ServiceHandlers sentenceService = {
     .start = [](void*) { transmitSentence(); },
-    .end = [](Requester, void*, uint32_t) { endSentence(false); },
-    .rejected = [](Requester, void*) { endSentence(false); },
+    .end = [](Requester, void*, uint32_t) { osMsg_Call<onSentenceDropped>(TASK_ID_PERS); },
+    .rejected = [](Requester, void*) { osMsg_Call<onSentenceDropped>(TASK_ID_PERS); },
 };
 
 void sendSentence(const OutgoingSentence& sentence) {
