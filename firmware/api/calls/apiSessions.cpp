@@ -102,10 +102,14 @@ void api_VoiceSessionStart(bool isActivity, uint8_t key, const CallRecord& call)
 
 // Speech, that is: signalling has call notices too.
 bool isCall(const CallRecord& call) {
-    constexpr uint32_t types[] = {1, 3, 4, 5, 6, 10, 11, 12, 13, 18};
-    const uint32_t origin = call.entryKind;
+    constexpr uint32_t types[] = {
+        CALL_TYPE_ORDINARY,       CALL_TYPE_EMERGENCY, CALL_TYPE_GROUP,
+        CALL_TYPE_PRIORITY,       CALL_TYPE_BROADCAST, CALL_TYPE_INDIVIDUAL,
+        CALL_TYPE_SECOND_ADDRESS, CALL_TYPE_ALL,       CALL_TYPE_GROUP_EMERGENCY};
+    const uint32_t category = call.entryKind;
     return std::ranges::count(types, call.callType) &&
-           (call.incoming || origin == 0 || origin == 4 || origin > 8);
+           (call.incoming || category == TRUNK_CATEGORY_NONE || category == TRUNK_CATEGORY_CALL ||
+            category > TRUNK_CATEGORY_TEXT);
 }
 
 void api_VoiceSessionOnCallInfo(const CallNotice& notice) {

@@ -238,7 +238,7 @@ ApiResult statusMsg_GetSent(const ApiQuery& query, api_StatusMessage& out) {
 }
 
 void statusMsg_OnCallSetup(const CallNotice& notice) {
-    if (api_IsFor(API_HOST_MESSAGES, notice) && notice.call.source == REQUESTED_STATUS &&
+    if (api_IsFor(API_HOST_MESSAGES, notice) && notice.call.source == STATUS_KIND_STATUS &&
         self.sent.state == MESSAGE_QUEUED) {
         self.sent.state = MESSAGE_SENDING;
     }

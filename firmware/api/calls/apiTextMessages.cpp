@@ -318,7 +318,7 @@ void apiTextMsg_OnDialResult(const DialAnswer& answer) {
 }
 
 void apiTextMsg_OnSendResult(const TextResult& result) {
-    if (!api_IsFor(API_HOST_MESSAGES, result) || result.noticeKind != 1) return;
+    if (!api_IsFor(API_HOST_MESSAGES, result) || result.noticeKind != TEXT_WAS_TO_BE_SENT) return;
     if (result.outcome == TEXT_SENT || result.outcome == TEXT_DELIVERED) finish(MESSAGE_DELIVERED);
     if (result.outcome == TEXT_REFUSED) finish(MESSAGE_FAILED);
 }

@@ -348,7 +348,7 @@ CallEvent eventOfDialling(uint32_t result) {
 
 CallEvent eventOfText(const TextResult& text) {
     const uint32_t reason = text.reason;
-    if (text.noticeKind != 1) {
+    if (text.noticeKind != TEXT_WAS_TO_BE_SENT) {
         if (reason == 4 || (reason == 3 && self.run.gate == GATE_REQUESTED)) return CALL_GIVEN_UP;
         return reason == 5 ? CALL_MAY_BE_REPEATED : CALL_NO_NEWS;
     }

@@ -3,6 +3,7 @@
 #pragma once
 #include "cp/task/cpMessages.h"
 #include "pers/core/persEvents.h"
+#include "pers/interface/callMessages.h"
 #include "storage/config/dbGet.h"
 
 // --- A call that is asked for
@@ -87,15 +88,6 @@ enum ReceivedSubKind : uint8_t {
     IDENTITY_OF_TALKER = 2,  // these three: MDC1200
     COMMAND_TO_KILL = 3,
     COMMAND_TO_REVIVE = 4,
-};
-enum ReceivedCallType : uint32_t {  // as settings and user interface know them
-    CALL_TYPE_EMERGENCY = 3,
-    CALL_TYPE_GROUP = 4,
-    CALL_TYPE_PRIORITY = 5,
-    CALL_TYPE_INDIVIDUAL = 10,
-    CALL_TYPE_SECOND_ADDRESS = 11,
-    CALL_TYPE_ALL = 12,
-    CALL_TYPE_GROUP_EMERGENCY = 18,
 };
 enum ReceivedAddressing : uint8_t { ADDRESSED_TO_OTHERS, ADDRESSED_TO_UNIT, ADDRESSED_TO_GROUP };
 

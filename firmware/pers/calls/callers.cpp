@@ -5,6 +5,7 @@
 
 #include "pers/calls/callSessions.h"
 #include "pers/calls/receivedCall.h"
+#include "pers/interface/trunkNotices.h"
 #include "pers/lists/dbList.h"
 #include "pers/lists/listTxt.h"
 #include "pers/messages/dmrLinks.h"
@@ -14,14 +15,6 @@
 #include "platform/osHeap.h"
 
 namespace {
-
-enum CallStyle : uint32_t {  // added up
-    STYLE_RINGS = 0x08,
-    STYLE_ANSWERED_BY_KEY = 0x10,
-    STYLE_ANSWERED_AT_ONCE = 0x20,
-    STYLE_SHOWS_CALLER = 0x40,
-    STYLE_TIMED = 0x80,
-};
 
 // --- Texts
 
@@ -89,15 +82,7 @@ CountedText<35> ownAddressOf(uint16_t channel) {
 
 // --- Who talks, or is overheard
 
-enum PresentationClass : uint32_t { SHOWN_SELCALL = 1, SHOWN_DMR = 5, SHOWN_MDC1200 = 6 };
-enum PresentationMode : uint32_t {
-    SHOWN_AS_IDENTITY,
-    SHOWN_AS_EMERGENCY,
-    SHOWN_AS_CALL = 3,
-    SHOWN_AS_EMERGENCY_CALL,
-};
-
-std::optional<PresentationMode> modeOf(const ReceivedCallRecord& call) {
+std::optional<CallPresentationMode> modeOf(const ReceivedCallRecord& call) {
     enum { EVENTS_AS_CALLS = 1, EVENTS_AS_IDENTITIES };
     switch (call.phase) {
         case SIGNALLING_MDC1200:
@@ -145,19 +130,19 @@ void nameDmrUnit(const ReceivedCallRecord& call, NameRecord& caller) {
 void callPres_OnStart(void* data) {
     const ReceivedCallRecord call = *static_cast<ReceivedCallRecord*>(data);
     pers_RaiseIndication(INDICATION_CALLER_SHOWN);
-    const PresentationMode mode = *modeOf(call);
+    const CallPresentationMode mode = *modeOf(call);
     CallPresentation notice{.shown = 1,
                             .mode = mode,
                             .flag = mode == SHOWN_AS_EMERGENCY || mode == SHOWN_AS_EMERGENCY_CALL,
                             .channel = call.channel};
     if (call.phase == SIGNALLING_MDC1200) {
-        notice.callClass = SHOWN_MDC1200;
+        notice.callClass = CALL_BY_MDC1200;
         nameMdcUnit(call, notice.caller);
     } else if (call.phase == SIGNALLING_DMR) {
-        notice.callClass = SHOWN_DMR;
+        notice.callClass = CALL_BY_DMR;
         nameDmrUnit(call, notice.caller);
     } else {
-        notice.callClass = SHOWN_SELCALL;
+        notice.callClass = CALL_BY_SELCALL;
         notice.slot = slotRecord(call);
         setDigits(notice.caller.shortName, call.called.digits, call.called.length);
         notice.caller.name.set(notice.caller.shortName.text);
@@ -183,34 +168,36 @@ void callPres_StartService(const ReceivedCallRecord& call) {
 
 // --- A call for this radio
 
-uint16_t flagsOf(ReceivedCallType callType) {
-    switch (callType) {
-        case CALL_TYPE_EMERGENCY:
-            return 0x08;
-        case CALL_TYPE_GROUP_EMERGENCY:
-            return 0x28;
-        case CALL_TYPE_GROUP:
-        case CALL_TYPE_ALL:
-            return 0x30;
-        case CALL_TYPE_PRIORITY:
-            return 0x02;
-        case CALL_TYPE_INDIVIDUAL:
-        case CALL_TYPE_SECOND_ADDRESS:
-            break;
+uint16_t flagsOf(CallType callType) {
+    constexpr uint16_t LOWEST_PRIORITY = 0x02;  // of CALL_FLAG_PRIORITY
+    if (callType == CALL_TYPE_EMERGENCY) return CALL_FLAG_URGENT;
+    if (callType == CALL_TYPE_GROUP_EMERGENCY) return CALL_FLAG_URGENT | CALL_FLAG_GROUP;
+    if (callType == CALL_TYPE_GROUP || callType == CALL_TYPE_ALL) {
+        return CALL_FLAG_GROUP | CALL_FLAG_BROADCAST;
     }
-    return 0;
+    return callType == CALL_TYPE_PRIORITY ? LOWEST_PRIORITY : 0;
 }
 
-uint32_t classOf(SignallingPhase phase) {
-    constexpr uint32_t classes[] = {1, 2, 3, 0, 5};
-    return classes[phase];
+CallSignalling signallingOf(SignallingPhase phase) {
+    switch (phase) {
+        case SIGNALLING_SELCALL:
+            return CALL_BY_SELCALL;
+        case SIGNALLING_TONES:
+            return CALL_BY_TONE_SEQUENCE;
+        case SIGNALLING_DMR:
+            return CALL_BY_DMR;
+        case SIGNALLING_MDC1200:
+            break;
+    }
+    return CALL_BY_NONE;
 }
 
 // True: the call is taken at once.
 bool chooseStyle(const ReceivedCallRecord& call, bool opensByItself, CallRecord& record) {
-    constexpr uint32_t styles[] = {STYLE_RINGS, STYLE_ANSWERED_BY_KEY, STYLE_ANSWERED_AT_ONCE};
+    constexpr uint32_t styles[] = {CALL_STYLE_RINGS, CALL_STYLE_ANSWERED_BY_KEY,
+                                   CALL_STYLE_ANSWERED_AT_ONCE};
     constexpr uint16_t SHOWN_UNTIL_ANSWERED = 5;
-    record.style = STYLE_ANSWERED_AT_ONCE;
+    record.style = CALL_STYLE_ANSWERED_AT_ONCE;
     record.option = call.isEmergency() && paramDb_ReadField(profile_alwaysAnswer, call.profile);
     if (record.option) {
         record.setting = SHOWN_UNTIL_ANSWERED;
@@ -223,7 +210,8 @@ bool chooseStyle(const ReceivedCallRecord& call, bool opensByItself, CallRecord&
     } else {
         sysErr_Record(358, answer);
     }
-    const bool atOnce = record.style != STYLE_ANSWERED_AT_ONCE && opensByItself && !call.answered;
+    const bool atOnce =
+        record.style != CALL_STYLE_ANSWERED_AT_ONCE && opensByItself && !call.answered;
     record.setting = atOnce ? 0 : paramDb_ReadField(callSettings_shownFor, settings);
     return atOnce;
 }
@@ -248,16 +236,15 @@ void nameGroup(const ReceivedCallRecord& call, CallRecord& record) {
 }
 
 void fillDmrCall(const ReceivedCallRecord& call, CallRecord& record) {
-    constexpr uint32_t SOURCE_ALERT = 5, SOURCE_ALARM = 6, LINE_TELEPHONE = 7;
-    record.style |= STYLE_SHOWS_CALLER;
+    record.style |= CALL_STYLE_SHOWS_PARTY;
     if (call.callKind == RECEIVED_NOTICE && call.isEmergency()) {
-        record.source = SOURCE_ALARM;
-        if (!dbGet_Field2215()) record.style |= STYLE_TIMED;
+        record.source = STATUS_KIND_ALARM;
+        if (!dbGet_Field2215()) record.style |= CALL_STYLE_POPUP_WHEN_TAKEN;
     } else if (call.callKind == RECEIVED_NOTICE && record.callType == CALL_TYPE_INDIVIDUAL) {
-        record.source = SOURCE_ALERT;
+        record.source = STATUS_KIND_ALERT;
     }
     if (callPres_IsSpecialId(call.caller.number)) {
-        record.lineType = LINE_TELEPHONE;
+        record.lineType = CALL_LINE_PHONE;
         linkCall_SetActive();
     } else {
         callPres_FillNameRecord(call.caller, call.profile, record.calling);
@@ -271,7 +258,7 @@ void fillDmrCall(const ReceivedCallRecord& call, CallRecord& record) {
 }
 
 void fillToneCall(const ReceivedCallRecord& call, CallRecord& record) {
-    record.style |= STYLE_TIMED;
+    record.style |= CALL_STYLE_POPUP_WHEN_TAKEN;
     setDigits(record.calling.address, call.caller.digits, call.caller.length);
     callPres_NameByAddress(callerNames, call.profile, call.caller, record.calling.name);
     setDigits(record.called.address, call.called.digits, call.called.length,
@@ -324,7 +311,7 @@ void callPres_FromCallEvent(const ReceivedCallRecord& call) {
     if (modeOf(call)) osMsg_Call<callPres_StartService>(TASK_ID_PERS, call);
 }
 
-void callPres_BuildCallRecord(const ReceivedCallRecord& call, ReceivedCallType callType,
+void callPres_BuildCallRecord(const ReceivedCallRecord& call, CallType callType,
                               bool opensByItself) {
     constexpr uint32_t STATE_OFFERED = 3;
     CallRecord record{.state = STATE_OFFERED,
@@ -334,10 +321,11 @@ void callPres_BuildCallRecord(const ReceivedCallRecord& call, ReceivedCallType c
                       .answerNeeded = call.answered,
                       .slot = slotRecord(call),
                       .channel = call.channel,
-                      .callClass = classOf(call.phase)};
+                      .callClass = signallingOf(call.phase)};
     if (!pers_TryTakeRequestLock(0, &record.holdsRequestLock)) sysErr_Record(208);
     bool atOnce = chooseStyle(call, opensByItself, record);
-    if (paramDb_ReadField(profile_showsCaller, call.profile)) record.style |= STYLE_SHOWS_CALLER;
+    if (paramDb_ReadField(profile_showsCaller, call.profile))
+        record.style |= CALL_STYLE_SHOWS_PARTY;
     if (call.phase == SIGNALLING_DMR) {
         fillDmrCall(call, record);
         atOnce |= callType == CALL_TYPE_SECOND_ADDRESS && sigCall_IsMarkedId(call.caller.number);
@@ -351,16 +339,19 @@ void callPres_BuildCallRecord(const ReceivedCallRecord& call, ReceivedCallType c
 
 // On a DMR channel whoever asks shows the call himself.
 void callPres_ShowOutgoing(const SignallingItem& item) {
-    constexpr uint32_t ENTRY_OUTGOING = 4, STATE_CALLS = 1, TYPE_PLAIN = 1;
-    constexpr uint32_t classes[] = {0, 1, 2, 3, 6, 4};
+    constexpr uint32_t STATE_CALLS = 1;
+    constexpr CallSignalling ofProfileKind[] = {CALL_BY_NONE,    CALL_BY_SELCALL,
+                                                CALL_BY_TONES,   CALL_BY_TONE_SEQUENCE,
+                                                CALL_BY_MDC1200, CALL_BY_P25};
     uint16_t profile;
     const uint16_t kind = pers_GetSelectedItem(&profile) ? dbGet_Field1526Gated(profile) : 0;
-    CallRecord record{.entryKind = ENTRY_OUTGOING,
-                      .state = STATE_CALLS,
-                      .style = STYLE_RINGS,
-                      .callType = TYPE_PLAIN,
-                      .channel = pers_CurrentServiceTarget(),
-                      .callClass = kind < std::size(classes) ? classes[kind] : 0};
+    CallRecord record{
+        .entryKind = TRUNK_CATEGORY_CALL,
+        .state = STATE_CALLS,
+        .style = CALL_STYLE_RINGS,
+        .callType = CALL_TYPE_ORDINARY,
+        .channel = pers_CurrentServiceTarget(),
+        .callClass = kind < std::size(ofProfileKind) ? ofProfileKind[kind] : CALL_BY_NONE};
     if (!pers_TryTakeRequestLock(0, &record.holdsRequestLock)) sysErr_Record(538);
     if (kind == PROFILE_KIND_DMR_PROFILE) return;
     if (kind == PROFILE_KIND_SELECTIVE_CALL) fillOwnSelcall(item, record);

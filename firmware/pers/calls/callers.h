@@ -5,7 +5,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
 
-void callPres_BuildCallRecord(const ReceivedCallRecord& call, ReceivedCallType callType,
+void callPres_BuildCallRecord(const ReceivedCallRecord& call, CallType callType,
                               bool opensByItself);
 void callPres_FromCallEvent(const ReceivedCallRecord& call);  // who talks, or is overheard
 void callPres_ShowOutgoing(const SignallingItem& item);

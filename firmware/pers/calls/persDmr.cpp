@@ -25,7 +25,6 @@
 namespace {
 
 constexpr uint32_t GUARD_MS = 10'000;
-constexpr uint32_t CLASS_DMR = 5;
 
 void dmrCall_OnGuardExpired(TimeoutHolder*);
 
@@ -91,14 +90,13 @@ void dmrCall_OnTalkerUpdate(DmrCallInfo call) {
 }
 
 void dmrCall_OnCallEnded(DmrCallState state) {
-    constexpr uint32_t STILL_RINGS = 34;
     const bool wasPlaced = std::exchange(self.placed, false);
     if (state.failed && !linkSlot_AnyBusy()) {
         tell(JOB_FAILED, JOB_CALL_NOT_REACHED);
     } else if (wasPlaced) {
         tell(JOB_CLEARED, JOB_CALL_OVER);
     }
-    if (rxCall_NoAutoClose()) return tell(JOB_ANSWERED, STILL_RINGS);
+    if (rxCall_NoAutoClose()) return tell(JOB_ANSWERED, JOB_STILL_RINGS);
     if (state.ended) return callFlag_EndWithValue(true);
     callSess_StopAllQuiet();
 }
@@ -206,7 +204,8 @@ bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t req
 }
 
 CallRecord dmrCall_NewRecord(uint16_t channel) {
-    CallRecord record{.callType = CALL_TYPE_INDIVIDUAL, .channel = channel, .callClass = CLASS_DMR};
+    CallRecord record{
+        .callType = CALL_TYPE_INDIVIDUAL, .channel = channel, .callClass = CALL_BY_DMR};
     persParty_FillFromIndex(channel, &record.calling);
     return record;
 }

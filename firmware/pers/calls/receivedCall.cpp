@@ -41,7 +41,7 @@ CallService& serviceOf(void* data) { return *static_cast<CallService*>(data); }
 
 // --- What the channel's settings say of it
 
-ReceivedCallType callTypeOf(const ReceivedCallRecord& received) {
+CallType callTypeOf(const ReceivedCallRecord& received) {
     switch (received.subKind) {
         case CALL_TO_UNIT:
             if (received.ownAddress == 2) return CALL_TYPE_SECOND_ADDRESS;
@@ -65,7 +65,7 @@ ReceivedCallType callTypeOf(const ReceivedCallRecord& received) {
     return CALL_TYPE_INDIVIDUAL;
 }
 
-void readSettings(ReceivedCallType callType) {
+void readSettings(CallType callType) {
     const uint16_t settings = dbGet_Field15ByType(call().profile, callType);
     call().answered = call().handled = paramDb_ReadField(callSettings_answered, settings);
     if (call().phase != SIGNALLING_DMR) return;
@@ -102,7 +102,7 @@ void tellDmr() {
 }
 void takeAlertsAgain() { dmrConv_SetCallAlertMode(0, DMR_ALERTS_TAKEN); }
 
-void rxCall_Present(ReceivedCallType callType) {
+void rxCall_Present(CallType callType) {
     self.state = RX_CALL_PRESENTED;
     self.userHasAsked = self.noAutoClose = false;
     callPres_BuildCallRecord(call(), callType, opensByItself());
@@ -144,7 +144,7 @@ void rxCall_Lost(bool byUser) {
 void rxCall_Start(void* data) {
     self.service = &serviceOf(data);
     callSess_Begin(SESSION_RECEIVED, std::exchange(self.service->session, nullptr));
-    const ReceivedCallType callType = callTypeOf(call());
+    const CallType callType = callTypeOf(call());
     readSettings(callType);
     if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_BEGINS);
     if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);

@@ -255,7 +255,6 @@ void persona_OnServiceWord(uint16_t channel, ServiceWord word) {
 }
 
 void persona_OnStatusReceived(const ObeyedStatus& status) {
-    constexpr uint32_t ADDRESS_OF_DMR = 8, STATUS_OF_DMR = 5;
     const uint16_t action = status.action;
     if (action >= ACTION_FIRST_OUTPUT && action <= ACTION_LAST_OUTPUT) {
         persona_StartOutputAction(status.channel,
@@ -268,11 +267,11 @@ void persona_OnStatusReceived(const ObeyedStatus& status) {
         soundAlert(status);
     }
     StatusObeyed notice{};
-    notice.addressKind = ADDRESS_OF_DMR;
+    notice.statusKind = STATUS_KIND_STATUS;
     notice.status = status.status;
     notice.sender.number = status.source;
     notice.flag = status.toGroup;
-    notice.statusKind = STATUS_OF_DMR;
+    notice.signalling = CALL_BY_DMR;
     pers_Post(notice);
 }
 

@@ -91,8 +91,9 @@ bool findAddress(const TextRequest& request, uint16_t profile, TextSendRequest& 
 }
 
 void refuse(const TextRequest& request, TextRefusal reason) {
-    pers_PostFor(pers_RequesterOf(request),
-                 TextResult{.noticeKind = 1, .outcome = TEXT_REFUSED, .reason = reason});
+    pers_PostFor(
+        pers_RequesterOf(request),
+        TextResult{.noticeKind = TEXT_WAS_TO_BE_SENT, .outcome = TEXT_REFUSED, .reason = reason});
 }
 
 }  // namespace
@@ -126,7 +127,7 @@ void avail_OnSendRequest(const TextRequest& request) {
     }
     pers_PostFor(pers_RequesterOf(request), send);
 
-    TextResult result{.noticeKind = 1, .outcome = TEXT_ACCEPTED};
+    TextResult result{.noticeKind = TEXT_WAS_TO_BE_SENT, .outcome = TEXT_ACCEPTED};
     NameRecord& receiver = result.receiver;
     receiver.number = send.number;
     receiver.shortName.set(send.address.text);

@@ -121,7 +121,7 @@ void onCallRequestProgress(const CallRequestProgress& notice) {
                                   paramDb_ReadField(profile_hearsOwnSignalling, profile) != 0;
     const Requester requester = pers_RequesterOf(notice);
     if (notice.progress != 0)
-        pers_PostRequest1c0f(requester, JobNotice{.result = {JOB_CLEARED, 19, 0}});
+        pers_PostRequest1c0f(requester, JobNotice{.result = {JOB_CLEARED, JOB_NOT_SENT}});
     pers_PostRequest1c0f(requester, JobNotice{.result = {JOB_CHANNEL_STATE, 0, hasExternalAudio}});
 }
 

@@ -287,10 +287,9 @@ bool callBinding(DirEntry entry, DirectoryCallType type, Requester requester) {
 // --- Texts
 
 void tellOutcome(DirEntry entry, bool isSent, uint32_t number, Requester requester) {
-    constexpr uint32_t NO_USABLE_ADDRESS = 8;
-    TextResult result{.noticeKind = 1,
+    TextResult result{.noticeKind = TEXT_WAS_TO_BE_SENT,
                       .outcome = isSent ? TEXT_ACCEPTED : TEXT_REFUSED,
-                      .reason = isSent ? 0 : NO_USABLE_ADDRESS,
+                      .reason = isSent ? TextRefusal{} : TEXT_FAILED,
                       .receiver = {.number = number}};
     NameRecord& receiver = result.receiver;
     if (dirRec_Exists(entry)) dirList_EntryText(entry, true, receiver.name.text);

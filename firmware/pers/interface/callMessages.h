@@ -10,22 +10,75 @@ struct PartyRecord {  // somebody who calls or is called
     CountedText<115> longAddress;
 };
 
+// A call as PERS tells of it. Several fields have values that only a trunked system uses:
+// TrunkCategory in entryKind, TrunkPartyKind in lineType, TrunkDisplayFlags in flags.
+enum CallType : uint32_t {
+    CALL_TYPE_ORDINARY = 1,
+    CALL_TYPE_DATA = 2,
+    CALL_TYPE_EMERGENCY = 3,
+    CALL_TYPE_GROUP = 4,
+    CALL_TYPE_PRIORITY = 5,
+    CALL_TYPE_BROADCAST = 6,        // of a trunked system; on a channel: CALL_TYPE_ALL
+    CALL_TYPE_POSITION = 7,         // asks for one
+    CALL_TYPE_SHORT_SERVICE = 8,    // a status, an alert or the like, to be sent on a DMR channel
+    CALL_TYPE_INDIVIDUAL = 10,      // to the radio's own address
+    CALL_TYPE_SECOND_ADDRESS = 11,  // to its other one
+    CALL_TYPE_ALL = 12,
+    CALL_TYPE_ALARM = 17,  // a status that says so
+    CALL_TYPE_GROUP_EMERGENCY = 18,
+};
+enum CallStyle : uint32_t {  // how the user hears of it; added up
+    CALL_STYLE_SILENT = 0x01,
+    CALL_STYLE_HIDDEN = 0x02,
+    CALL_STYLE_RINGS = 0x08,  // until somebody answers; else one tone
+    CALL_STYLE_ANSWERED_BY_KEY = 0x10,
+    CALL_STYLE_ANSWERED_AT_ONCE = 0x20,
+    CALL_STYLE_SHOWS_PARTY = 0x40,
+    CALL_STYLE_POPUP_WHEN_TAKEN = 0x80,
+    CALL_STYLE_SECRET = 0x200,  // sent, though nothing may show it
+};
 enum CallRecordFlags : uint16_t {
-    CALL_FLAG_PRIORITY = 0x000E,
-    CALL_FLAG_URGENT = 0x0008,  // the priority of an emergency
+    CALL_FLAG_DATA = 0x0001,
+    CALL_FLAG_PRIORITY = 0x000E,  // three bits
+    CALL_FLAG_URGENT = 0x0008,    // their value in an emergency
+    CALL_FLAG_BROADCAST = 0x0010,
     CALL_FLAG_GROUP = 0x0020,
     CALL_FLAG_ALL = 0x0080,
-    CALL_FLAG_EMERGENCY = 0x2000,
     CALL_FLAG_JUST_HEARD = 0x4000,  // without a call
 };
 enum CallLine : uint32_t { CALL_LINE_PABX = 1, CALL_LINE_PSTN, CALL_LINE_PHONE = 7 };
+enum CallSignalling : uint32_t {
+    CALL_BY_NONE,
+    CALL_BY_SELCALL,
+    CALL_BY_TONES,
+    CALL_BY_TONE_SEQUENCE,
+    CALL_BY_P25,
+    CALL_BY_DMR,
+    CALL_BY_MDC1200,
+};
+enum StatusKind : uint32_t {  // what one radio signals to another without a conversation
+    STATUS_KIND_NONE = 0,
+    STATUS_KIND_MESSAGE = 2,
+    STATUS_KIND_CHECK = 3,
+    STATUS_KIND_MONITOR = 4,
+    STATUS_KIND_ALERT = 5,
+    STATUS_KIND_ALARM = 6,
+    STATUS_KIND_REPLY = 7,  // a status that is asked for
+    STATUS_KIND_STATUS = 8,
+    STATUS_KIND_INHIBIT = 9,
+    STATUS_KIND_UNINHIBIT = 10,
+    STATUS_KIND_REQUEST = 11,
+    STATUS_KIND_OTHER = 19,
+    STATUS_KIND_MESSAGE_AGAIN = 20,  // these two: the reminder of one that hasn't been read
+    STATUS_KIND_STATUS_AGAIN = 21,
+};
 struct CallRecord {
     uint32_t unused;
     uint32_t entryKind;
     uint32_t state;
-    uint32_t style;
-    uint32_t callType;
-    uint32_t source;
+    uint32_t style;     // CallStyle
+    uint32_t callType;  // CallType
+    uint32_t source;    // StatusKind; 0: a conversation
     uint32_t lineType;  // CallLine, of telephone calls
     uint16_t flags;     // CallRecordFlags
     uint32_t incoming;  // 0: the outcome that follows counts as a request
@@ -43,7 +96,7 @@ struct CallRecord {
     uint16_t channel;
     uint32_t bearer;
     uint8_t emergency;
-    uint32_t callClass;
+    uint32_t callClass;  // CallSignalling
 };
 
 struct LastCallRecord {
@@ -82,6 +135,7 @@ enum JobCode : uint32_t {  // of calls on conventional channels
     JOB_CALL_NOT_REACHED = 30,
     JOB_STATUS_DELIVERED = 31,
     JOB_RECEIVER_FULL = 33,
+    JOB_STILL_RINGS = 34,
     JOB_CALL_MISSED = 35,
 };
 struct JobResult {
@@ -199,16 +253,23 @@ struct CallFlag : PersMessage {
 };
 constexpr auto pers_PostRequest1c1d = pers_PostFor<CallFlag>;
 
-struct CallPresentation : PersMessage {
+enum CallPresentationMode : uint32_t {
+    SHOWN_AS_IDENTITY,
+    SHOWN_AS_EMERGENCY,
+    SHOWN_TO_NOBODY,
+    SHOWN_AS_CALL,
+    SHOWN_AS_EMERGENCY_CALL,
+};
+struct CallPresentation : PersMessage {  // who is talking, or has been overheard
     static constexpr uint16_t ID = 0x1C20;
     uint32_t shown;
     NameRecord caller;
     PartyRecord party;
     NameRecord slot;
     uint8_t options[2];
-    uint32_t mode;
-    uint8_t flag;
-    uint32_t callClass;
+    uint32_t mode;       // CallPresentationMode
+    uint8_t flag;        // an emergency
+    uint32_t callClass;  // CallSignalling
     uint16_t channel;
 };
 constexpr auto pers_PostRequest1c20 = pers_PostFor<CallPresentation>;

@@ -1,6 +1,6 @@
 // Messages of PERS: texts and statuses.
 #pragma once
-#include "pers/interface/persMessage.h"
+#include "pers/interface/callMessages.h"
 
 struct TextSettings : PersMessage {
     static constexpr uint16_t ID = 0x1C18;
@@ -36,13 +36,13 @@ struct StatusAnswer : PersMessage {
 };
 struct StatusReceived : PersMessage {
     static constexpr uint16_t ID = 0x1C42;
-    uint32_t addressKind;
+    uint32_t statusKind;  // StatusKind
     uint16_t status;
     NameRecord text;
     NameRecord sender;
     NameRecord receiver;
     uint8_t flag;
-    uint32_t statusKind;
+    uint32_t signalling;  // CallSignalling
     uint8_t option;
 };
 constexpr auto pers_PostRequest1c42 = pers_Post<StatusReceived>;
@@ -107,11 +107,16 @@ enum TextRefusal : uint32_t {
     TEXT_NO_ADDRESS = 10,  // or nothing that can be sent
     TEXT_TIMED_OUT = 11,
 };
+enum TextNoticeKind : uint32_t {
+    TEXT_WAS_TO_BE_SENT = 1,
+    TEXT_CAME_FOR_RADIO,
+    TEXT_CAME_FOR_GROUP,
+};
 struct TextResult : PersMessage {
     static constexpr uint16_t ID = 0x1C48;
-    uint32_t noticeKind;  // 1: of a text that was to be sent; 2, 3: one has come, to a group
-    uint32_t outcome;     // TextOutcome
-    uint32_t reason;      // TextRefusal
+    TextNoticeKind noticeKind;
+    TextOutcome outcome;
+    TextRefusal reason;  // 0: it isn't refused
     NameRecord receiver;
 };
 

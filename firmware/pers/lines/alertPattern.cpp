@@ -143,7 +143,7 @@ ParamField settingsFieldOf(uint32_t kind) {
         case CALL_TYPE_GROUP_EMERGENCY:
             return profile_callSettingsOfEmergency;
         case CALL_TYPE_GROUP:
-        case 6:  // no call has this type
+        case CALL_TYPE_BROADCAST:
             return profile_callSettingsOfGroup;
         case CALL_TYPE_PRIORITY:
             return profile_callSettingsOfPriority;

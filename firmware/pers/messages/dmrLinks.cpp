@@ -130,10 +130,9 @@ PartyRecord partyOf(std::string_view text, uint16_t profile) {
 }
 
 void linkCall_OnConnected(uint8_t, uintptr_t) {
-    constexpr uint32_t LINE_TELEPHONE = 7;
     if (!std::exchange(self.telephone.accepted, false)) return;
     CallRecord record = dmrCall_NewRecord(self.telephone.channel);
-    record.lineType = LINE_TELEPHONE;
+    record.lineType = CALL_LINE_PHONE;
     record.called = self.telephone.party;
     pers_PostRequest1c13Own(record);
     tell(JOB_CONNECTED);
@@ -142,9 +141,8 @@ void linkCall_OnConnected(uint8_t, uintptr_t) {
 }
 
 void linkCall_OnFailed(uint8_t, uintptr_t, uint32_t reasons) {
-    constexpr uint32_t REJECTED = 25;
     self.telephone.accepted = false;
-    if (reasons == TX_FAILED_REJECTED) return tell(JOB_CLEARED, REJECTED);
+    if (reasons == TX_FAILED_REJECTED) return tell(JOB_CLEARED, JOB_NOT_ALLOWED);
     tell(JOB_FAILED, JOB_CALL_NOT_REACHED);
 }
 

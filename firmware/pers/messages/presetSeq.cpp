@@ -70,8 +70,9 @@ void refuse(Requester requester, uint32_t requirement) {
 }
 
 void refuseText(TextRefusal reason) {
-    pers_PostFor(self.preset.requester,
-                 TextResult{.noticeKind = 1, .outcome = TEXT_REFUSED, .reason = reason});
+    pers_PostFor(
+        self.preset.requester,
+        TextResult{.noticeKind = TEXT_WAS_TO_BE_SENT, .outcome = TEXT_REFUSED, .reason = reason});
 }
 
 // --- To the target

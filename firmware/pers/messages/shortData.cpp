@@ -109,8 +109,9 @@ void persSdm_OnDmrMessage(const DmrShortMessage& message) {
 }
 
 void persSdm_NoticeDelivery(MessageOrigin origin) {
-    pers_PostFor(REQUESTER_UI,
-                 TextResult{.noticeKind = origin.toGroup ? 3u : 2u, .outcome = TEXT_HAS_COME});
+    pers_PostFor(REQUESTER_UI, TextResult{.noticeKind = origin.toGroup ? TEXT_CAME_FOR_GROUP
+                                                                       : TEXT_CAME_FOR_RADIO,
+                                          .outcome = TEXT_HAS_COME});
 }
 
 void persSdm_NoticeReceived(const ShortMessage& message, MessageOrigin origin) {

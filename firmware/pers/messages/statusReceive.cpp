@@ -28,13 +28,12 @@ void sigCall_OnCallReceived(const DmrEvent& call) {
 }
 
 void sigCall_NotifyStatusReceived(const DmrEvent& event, uint16_t entry) {
-    constexpr uint32_t ADDRESS_OF_DMR = 8, STATUS_OF_DMR = 5;
-    StatusReceived status{.addressKind = ADDRESS_OF_DMR,
+    StatusReceived status{.statusKind = STATUS_KIND_STATUS,
                           .status = event.value,
                           .sender = recordOf(event.source),
                           .receiver = recordOf(event.target),
                           .flag = event.group,
-                          .statusKind = STATUS_OF_DMR};
+                          .signalling = CALL_BY_DMR};
     const auto alias = callPres_NameOfUnit(event.source, dbGet_Field0518(event.channel));
     if (alias.length != 0) status.sender.name = alias;
     std::ranges::replace(status.sender.name.text, '\n', ' ');

@@ -14,6 +14,7 @@
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/textMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "pers/messages/statusReceive.h"
 #include "pers/messages/textSend.h"
 #include "pers/records/statusEntry.h"
@@ -63,13 +64,12 @@ Requester currentRequester() {
 }
 
 CallRecord outgoingRecord(uint16_t channel, uint32_t callType, uint32_t number, bool toGroup) {
-    constexpr uint32_t ENTRY_SIGNALLING = 2, TYPE_SIGNALLING = 8, CLASS_DMR = 5;
-    CallRecord record{.entryKind = ENTRY_SIGNALLING,
-                      .callType = TYPE_SIGNALLING,
+    CallRecord record{.entryKind = TRUNK_CATEGORY_STATUS,
+                      .callType = CALL_TYPE_SHORT_SERVICE,
                       .source = callType,
                       .called = {.number = number},
                       .channel = channel,
-                      .callClass = CLASS_DMR};
+                      .callClass = CALL_BY_DMR};
     if (toGroup) {
         record.flags = CALL_FLAG_GROUP;
         profSet_Text4e(dbGet_Field0518(channel), number, &record.called.name);
@@ -91,12 +91,11 @@ void endStatus(Indication indication) {
 }
 
 void sigCall_OnStatusStarted(uint8_t user, uintptr_t) {
-    constexpr uint32_t STYLE_SPECIAL = 0x200;
     const StatusContext& status = self.sending[user];
     CallRecord record =
         outgoingRecord(status.channel, REQUESTED_STATUS, status.number, status.toGroup);
     if (!pers_TryTakeRequestLock(0, &record.holdsRequestLock)) sysErr_Record(395);
-    if (status.isSpecial) record.style = STYLE_SPECIAL;
+    if (status.isSpecial) record.style = CALL_STYLE_SECRET;
     record.slot.name.set(status.text.text);
     record.slot.number = status.value;
     pers_PostRequest1c13(status.requester, record);

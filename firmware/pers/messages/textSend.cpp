@@ -38,8 +38,10 @@ constinit struct {
 
 // --- Outcomes
 
-void textMsg_PostResult(Requester requester, TextOutcome outcome, uint32_t reason = 0) {
-    pers_PostFor(requester, TextResult{.noticeKind = 1, .outcome = outcome, .reason = reason});
+void textMsg_PostResult(Requester requester, TextOutcome outcome, TextRefusal reason = {}) {
+    pers_PostFor(
+        requester,
+        TextResult{.noticeKind = TEXT_WAS_TO_BE_SENT, .outcome = outcome, .reason = reason});
 }
 
 void textMsg_Finish() {
@@ -49,7 +51,7 @@ void textMsg_Finish() {
     if (completed) completed();
 }
 
-void finishWith(TextOutcome outcome, uint32_t reason = 0) {
+void finishWith(TextOutcome outcome, TextRefusal reason = {}) {
     textMsg_PostResult(self.requester, outcome, reason);
     textMsg_Finish();
 }

@@ -76,28 +76,26 @@ void addParties(SerPayload& payload, const CallReport& report, uint32_t system, 
 }  // namespace
 
 void serCmd_ReportCaller(const CallPresentation& call) {
-    enum : uint32_t { NONE, REPEATS = 4, MDC1200 = 6 };
     constexpr uint8_t systems[] = {0, SYSTEM_SELCALL, 1, 1, SYSTEM_P25, SYSTEM_DMR, 6};
-    if (!isListening() || call.callClass == NONE) return;
+    if (!isListening() || call.callClass == CALL_BY_NONE) return;
     const std::string_view caller = serPayload_Text(call.caller.shortName);
-    if (call.callClass == MDC1200 && call.flag) {
+    if (call.callClass == CALL_BY_MDC1200 && call.flag) {
         return serCmd_SendReport('r', SerPayload().text("60110FF").text(caller));  // an emergency
     }
-    if (call.callClass == REPEATS && isRepeated(call.caller.shortName)) return;
+    if (call.callClass == CALL_BY_P25 && isRepeated(call.caller.shortName)) return;
     const uint32_t system = digitOf(systems, call.callClass, SYSTEM_OTHER);
     serCmd_SendReport('r', SerPayload().text("2E").decimal(system, 1).text(caller));
 }
 
 void serCmd_ReportStatus(const StatusReceived& status) {
-    constexpr uint32_t OF_OTHER = 4, OF_DMR = 5, URGENT = 6;
-    constexpr uint8_t addressKinds[] = {0, 0, 6, 2, 5, 1, 9, 7, 8, 3, 4};
+    constexpr uint8_t kinds[] = {0, 0, 6, 2, 5, 1, 9, 7, 8, 3, 4};
     if (!isListening()) return;
-    const bool isDmr = status.statusKind == OF_DMR;
-    if (!isDmr && status.statusKind != OF_OTHER) sysErr_Record(1039, status.statusKind);
+    const bool isDmr = status.signalling == CALL_BY_DMR;
+    if (!isDmr && status.signalling != CALL_BY_P25) sysErr_Record(1039, status.signalling);
     SerPayload payload;
     payload.decimal(isDmr ? SYSTEM_DMR : SYSTEM_OTHER, 1).character('7');
-    payload.decimal(status.addressKind == URGENT, 1).decimal(status.flag, 1);
-    payload.decimal(digitOf(addressKinds, status.addressKind, 0), 1).hex(status.status, 2);
+    payload.decimal(status.statusKind == STATUS_KIND_ALARM, 1).decimal(status.flag, 1);
+    payload.decimal(digitOf(kinds, status.statusKind, 0), 1).hex(status.status, 2);
     if (isDmr) {
         const std::string_view group =
             status.flag ? serPayload_Text(status.receiver.shortName) : "";

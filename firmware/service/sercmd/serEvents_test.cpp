@@ -78,17 +78,20 @@ TEST_F(SerEvents, BecomeFrames) {
              .caller = {200, {'1', '2', '3', '4', '5', '6', '7', '8', '9', 'a', 'b', 'c', 'd'}},
              .called = {3, "101"}}),
          "r50010FF101-123456789abcd"},  // no more than the field holds
-        {tell(CallPresentation{.caller = {.shortName = {4, "07D1"}}, .callClass = 6}), "r2E607D1"},
-        {tell(CallPresentation{.caller = {.shortName = {4, "07D1"}}, .flag = 1, .callClass = 6}),
+        {tell(CallPresentation{.caller = {.shortName = {4, "07D1"}}, .callClass = CALL_BY_MDC1200}),
+         "r2E607D1"},
+        {tell(CallPresentation{
+             .caller = {.shortName = {4, "07D1"}}, .flag = 1, .callClass = CALL_BY_MDC1200}),
          "r60110FF07D1"},
-        {tell(CallPresentation{.caller = unit, .callClass = 4}), "r2E42002"},
-        {tell(CallPresentation{.caller = unit, .callClass = 4}), ""},  // again within a second
-        {tell(StatusReceived{.addressKind = 8,
+        {tell(CallPresentation{.caller = unit, .callClass = CALL_BY_P25}), "r2E42002"},
+        {tell(CallPresentation{.caller = unit, .callClass = CALL_BY_P25}),
+         ""},  // again within a second
+        {tell(StatusReceived{.statusKind = STATUS_KIND_STATUS,
                              .status = 31,
                              .sender = unit,
                              .receiver = group,
                              .flag = 1,
-                             .statusKind = 5}),
+                             .signalling = CALL_BY_DMR}),
          "r570181F101-2002"},
         {tell(EmergencyNotice{.code = 1}), "p03"},
         {tell(EmergencyNotice{.code = 3}), ""},

@@ -91,32 +91,24 @@ bool open(int error) {
 
 // --- Its record
 
-enum TrunkCallType : uint32_t {
-    TYPE_INDIVIDUAL = 1,
-    TYPE_DATA = 2,
-    TYPE_EMERGENCY = 3,
-    TYPE_GROUP = 4,
-    TYPE_PRIORITY = 5,
-    TYPE_BROADCAST = 6,
-    TYPE_POSITION = 7,
-    TYPE_GROUP_EMERGENCY = 18,
-};
-
-TrunkCallType typeOf(uint16_t flags) {
+CallType typeOf(uint16_t flags) {
     const bool isGroup = flags & TRUNK_CALL_GROUP;
     if (flags & TRUNK_CALL_OPTION) {
-        return (flags & TRUNK_CALL_PURPOSE) == TRUNK_CALL_FOR_POSITION ? TYPE_POSITION : TYPE_DATA;
+        return (flags & TRUNK_CALL_PURPOSE) == TRUNK_CALL_FOR_POSITION ? CALL_TYPE_POSITION
+                                                                       : CALL_TYPE_DATA;
     }
     if ((flags & TRUNK_CALL_EXTENDED) || trunkCall_KindOf(flags) == TRUNK_KIND_EMERGENCY) {
-        return isGroup ? TYPE_GROUP_EMERGENCY : TYPE_EMERGENCY;
+        return isGroup ? CALL_TYPE_GROUP_EMERGENCY : CALL_TYPE_EMERGENCY;
     }
-    if (!isGroup) return flags & TRUNK_CALL_KIND ? TYPE_PRIORITY : TYPE_INDIVIDUAL;
-    return flags & TRUNK_CALL_BROADCAST ? TYPE_BROADCAST : TYPE_GROUP;
+    if (!isGroup) return flags & TRUNK_CALL_KIND ? CALL_TYPE_PRIORITY : CALL_TYPE_ORDINARY;
+    return flags & TRUNK_CALL_BROADCAST ? CALL_TYPE_BROADCAST : CALL_TYPE_GROUP;
 }
 
-bool optionOf(TrunkCallType type) {
-    if (type == TYPE_EMERGENCY || type == TYPE_GROUP_EMERGENCY) return callMgr_ListOption10();
-    const bool isSpeech = type == TYPE_INDIVIDUAL || type == TYPE_GROUP || type == TYPE_PRIORITY;
+bool optionOf(CallType type) {
+    if (type == CALL_TYPE_EMERGENCY || type == CALL_TYPE_GROUP_EMERGENCY)
+        return callMgr_ListOption10();
+    const bool isSpeech =
+        type == CALL_TYPE_ORDINARY || type == CALL_TYPE_GROUP || type == CALL_TYPE_PRIORITY;
     return !isSpeech || callMgr_ListOption0F();
 }
 
@@ -170,7 +162,7 @@ Party describeOutgoing(const TrunkCallNotice& notice, CallRecord& call) {
 }
 
 void callDisplay_BuildRecord(const TrunkCallNotice& notice, bool isIncoming) {
-    const TrunkCallType type = typeOf(notice.displayFlags);
+    const CallType type = typeOf(notice.displayFlags);
     CallRecord call{.entryKind = notice.category,
                     .style = notice.style,
                     .callType = type,
@@ -181,7 +173,8 @@ void callDisplay_BuildRecord(const TrunkCallNotice& notice, bool isIncoming) {
                     .channel = CHANNEL_OF_SYSTEM,
                     .bearer = sigRec_GetActiveIndex(),
                     .emergency = (notice.displayFlags & TRUNK_CALL_GUARDED) != 0};
-    if (type == TYPE_BROADCAST && !isIncoming && tcfg_Has018216()) call.flags |= TRUNK_CALL_KEYED;
+    if (type == CALL_TYPE_BROADCAST && !isIncoming && tcfg_Has018216())
+        call.flags |= TRUNK_CALL_KEYED;
     const auto [address, choice] =
         isIncoming ? describeIncoming(notice, call) : describeOutgoing(notice, call);
     call.addressScheme = address.scheme;

@@ -108,7 +108,6 @@ bool isToBeShown() { return self.isShown || !callMgr_IsUnseenActivity(); }
 
 template <class Notice>
 void tell(Notice notice) {
-    constexpr uint32_t STYLE_HIDDEN = 3;
     if (!isToBeShown()) return;
     self.isShown = true;
     const CallDisplayState& display = self.display;
@@ -118,7 +117,7 @@ void tell(Notice notice) {
     notice.name.set(display.nameText);
     notice.secondName.set(display.secondNameText);
     notice.displayFlags = display.displayFlags;
-    notice.style = callMgr_IsUnseenActivity() ? STYLE_HIDDEN : 0;
+    notice.style = callMgr_IsUnseenActivity() ? CALL_STYLE_SILENT | CALL_STYLE_HIDDEN : 0;
     notice.isCaller = tcfg_IsOutgoingPhase();
     if (notice.isCaller) {
         const TrunkCallRecord& request = callMgr_GetCurrentRequest();

@@ -247,7 +247,7 @@ void callMgr_OnTextRecord(const TalkerRecord& talker) {
 
 // It is no call, so nothing would ever give the request lock back: it only looks whether it's free.
 void callMgr_OnCallListRecord(const CallListRecord& alarm) {
-    constexpr uint32_t TYPE_ALARM = 17, SOURCE_ALARM = 6, CODE_ALARM = 15;
+    constexpr uint32_t CODE_ALARM = 15;
     const uint8_t status = alarm.begins ? DMR_STATUS_ALARM : DMR_STATUS_ALARM_OVER;
     if (pers_IsRequestLockTaken()) sysErr_Record(ERROR_ALARM_LOCK);
     callMgr_TermStatusIndication(alarm.address, status);
@@ -256,8 +256,8 @@ void callMgr_OnCallListRecord(const CallListRecord& alarm) {
 
     const TrunkAddressParts sender = trunkAddr_Split(alarm.address);
     CallRecord call{.entryKind = TRUNK_CATEGORY_STATUS,
-                    .callType = TYPE_ALARM,
-                    .source = SOURCE_ALARM,
+                    .callType = CALL_TYPE_ALARM,
+                    .source = STATUS_KIND_ALARM,
                     .flags = callMgr_DisplayFlagsOf(alarm.flags),
                     .incoming = true,
                     .calling = {.number = alarm.address.value},

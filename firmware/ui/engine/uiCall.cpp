@@ -128,14 +128,18 @@ const char* uiCall_GetPeerText() {
 }
 
 bool uiCall_IsSignalling() {
-    constexpr uint32_t SIGNALLING_CALL = 8;
-    return uiState_SelectionMode() && !self.call.incoming && self.call.callType == SIGNALLING_CALL;
+    return uiState_SelectionMode() && !self.call.incoming &&
+           self.call.callType == CALL_TYPE_SHORT_SERVICE;
 }
 
-bool uiState_CallIsGroupKind() { return (self.call.flags & UI_CALL_PRIORITY) == UI_CALL_EMERGENCY; }
+bool uiState_CallIsGroupKind() {
+    return (self.call.flags & CALL_FLAG_PRIORITY) == CALL_FLAG_URGENT;
+}
 bool uiState_CallKeyState() { return !(self.call.flags & TRUNK_CALL_STEALTH); }
-bool uiState_CallScrollOff() { return uiState_UiModeNot0() && !(self.call.flags & UI_CALL_GROUP); }
-bool uiState_TalkPathOpen() { return !(self.call.flags & UI_CALL_DATA); }
+bool uiState_CallScrollOff() {
+    return uiState_UiModeNot0() && !(self.call.flags & CALL_FLAG_GROUP);
+}
+bool uiState_TalkPathOpen() { return !(self.call.flags & CALL_FLAG_DATA); }
 bool uiState_HomeFlag() { return uiState_UiModeNot0() && uiState_CallKeyState(); }
 const CallPresentation* uiState_LastTextMessage() {
     return self.hasPresentation ? &self.presentation : nullptr;

@@ -225,21 +225,6 @@ bool uiState_HoldIs5();        // it rings, and waits for the user's answer
 bool uiState_LeaveTalkMode();  // true: there was a call, and PERS has been asked to end it
 void uiState_ResetCall();
 
-enum UiCallFlag : uint16_t {  // in the flags of a call's record; trunked ones: TrunkDisplayFlags
-                              // too
-    UI_CALL_DATA = 0x0001,
-    UI_CALL_PRIORITY = 0x000E,
-    UI_CALL_EMERGENCY = 0x0008,  // as the value of the three bits of priority
-    UI_CALL_BROADCAST = 0x0010,
-    UI_CALL_GROUP = 0x0020,
-    UI_CALL_SYSTEM_WIDE = 0x0080,
-};
-enum UiCallStyle : uint32_t {  // in its style
-    UI_STYLE_SILENT = 0x01,
-    UI_STYLE_HIDDEN = 0x02,
-    UI_STYLE_SHOWS_PARTY = 0x40,
-    UI_STYLE_POPUP_WHEN_TAKEN = 0x80,
-};
 const UiCallRecord& uiState_Call();  // the present one, or the last
 uint32_t uiState_CurrentCallId();
 const char* uiCall_GetPeerText();

@@ -183,12 +183,11 @@ void onTextResult(PwWindow* popup, const TextResult& result) {
 }
 
 bool msgEntry_OnSendResult(const PwEvent& event) {
-    constexpr uint32_t OF_TEXT_TO_SEND = 1;
     if (event.kind != PW_EVENT_MESSAGE) return false;
     if (event.message->id == CallNotice::ID) screen_PostSignal805A();
     if (event.message->id != TextResult::ID) return false;
     const auto& result = static_cast<const TextResult&>(*event.message);
-    if (result.noticeKind != OF_TEXT_TO_SEND || !uiState_MatchesNotice(result)) return false;
+    if (result.noticeKind != TEXT_WAS_TO_BE_SENT || !uiState_MatchesNotice(result)) return false;
     onTextResult(event.window, result);
     return true;
 }

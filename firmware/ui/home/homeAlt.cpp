@@ -25,26 +25,19 @@ constexpr uint32_t BLINK_OFF_MS = 800;
 constexpr uint16_t BLINK_TICKS = 9;
 constexpr uint32_t QUIET_MS = 20'000;
 
-enum TextMode : uint32_t { MODE_PLAIN, MODE_ALARM, MODE_HIDDEN, MODE_IN_CALL, MODE_ALARM_IN_CALL };
-enum CallType : uint32_t {
-    TYPE_EMERGENCY = 3,
-    TYPE_GROUP = 4,
-    TYPE_PRIORITY = 5,
-    TYPE_GROUP_TOO = 6,
-    TYPE_INDIVIDUAL = 10,
-    TYPE_TAKEN_AT_ONCE = 11,
-    TYPE_BROADCAST = 12,
-    TYPE_EMERGENCY_GROUP = 18,
-};
 struct TypeText {
-    uint32_t type;
+    CallType type;
     UiText text;
 };
 constexpr TypeText typeTexts[] = {
-    {TYPE_EMERGENCY, TEXT_EMERGENCY_CALL_FROM},   {TYPE_GROUP, TEXT_GROUP_CALL_FROM},
-    {TYPE_PRIORITY, TEXT_PRIORITY_CALL_FROM},     {TYPE_GROUP_TOO, TEXT_GROUP_CALL_FROM},
-    {TYPE_INDIVIDUAL, TEXT_INDIVIDUAL_CALL_FROM}, {TYPE_TAKEN_AT_ONCE, TEXT_INDIVIDUAL_CALL_FROM},
-    {TYPE_BROADCAST, TEXT_BROADCAST_FROM},        {TYPE_EMERGENCY_GROUP, TEXT_EMERGENCY_CALL_FROM},
+    {CALL_TYPE_EMERGENCY, TEXT_EMERGENCY_CALL_FROM},
+    {CALL_TYPE_GROUP, TEXT_GROUP_CALL_FROM},
+    {CALL_TYPE_PRIORITY, TEXT_PRIORITY_CALL_FROM},
+    {CALL_TYPE_BROADCAST, TEXT_GROUP_CALL_FROM},
+    {CALL_TYPE_INDIVIDUAL, TEXT_INDIVIDUAL_CALL_FROM},
+    {CALL_TYPE_SECOND_ADDRESS, TEXT_INDIVIDUAL_CALL_FROM},
+    {CALL_TYPE_ALL, TEXT_BROADCAST_FROM},
+    {CALL_TYPE_GROUP_EMERGENCY, TEXT_EMERGENCY_CALL_FROM},
 };
 
 using Row = char[99];
@@ -85,7 +78,7 @@ void cutOwnNumber(char* sequence, const char* own) {
 
 // In an emergency it matters who needs help, not which group he has called.
 void setParty(Row& row, const UiCallRecord& call) {
-    const bool toGroup = (call.flags & UI_CALL_GROUP) && !uiState_CallIsGroupKind();
+    const bool toGroup = (call.flags & CALL_FLAG_GROUP) && !uiState_CallIsGroupKind();
     set(row, uiCall_PartyName(toGroup ? call.called : call.calling));
     if (row[0] == '\0') set(row, TEXT_UNKNOWN_CALLER);
 }
@@ -144,7 +137,7 @@ void showPair(const char* caption, const char* main) {
 
 void homeAlt_OnCallRecord() {
     const UiCallRecord& call = uiState_Call();
-    const bool showsParty = call.style & UI_STYLE_SHOWS_PARTY;
+    const bool showsParty = call.style & CALL_STYLE_SHOWS_PARTY;
     homeAlt_EndText();
     self.hasTalker = false;
     set(self.rowA,
@@ -172,14 +165,14 @@ void homeAlt_OnOwnCall() {
 void homeAlt_OnUiMode() {
     const UiCallRecord& call = uiState_Call();
     if (!call.incoming) {
-        const UiText stands = call.flags & UI_CALL_GROUP ? TEXT_GROUP_CALL_FROM : TEXT_IN_CALL;
+        const UiText stands = call.flags & CALL_FLAG_GROUP ? TEXT_GROUP_CALL_FROM : TEXT_IN_CALL;
         if (uiMode_Is4() && !self.hasTalker) set(self.rowA, stands);
         return;
     }
     if (!uiState_SelectionMode()) return;
     const CallPresentation* text = uiState_LastTextMessage();
     const uint32_t type = call.callType;
-    if (type == TYPE_GROUP || type == TYPE_BROADCAST || type == TYPE_EMERGENCY_GROUP) {
+    if (type == CALL_TYPE_GROUP || type == CALL_TYPE_ALL || type == CALL_TYPE_GROUP_EMERGENCY) {
         if (!text) return;
         set(self.rowA, uiState_NameOf(text->caller));
         if (strcmp(self.rowA, self.rowB) == 0) {
@@ -187,9 +180,10 @@ void homeAlt_OnUiMode() {
             setParty(self.rowB, call);
             self.rowsActive = self.textShown;
         }
-    } else if (type == TYPE_EMERGENCY) {
+    } else if (type == CALL_TYPE_EMERGENCY) {
         if (text) set(self.rowB, uiState_NameOf(text->caller));
-    } else if ((type == 1 || type == TYPE_INDIVIDUAL) && call.source != STATUS_KIND_ALERT) {
+    } else if ((type == CALL_TYPE_ORDINARY || type == CALL_TYPE_INDIVIDUAL) &&
+               call.source != STATUS_KIND_ALERT) {
         set(self.rowA, TEXT_CALL_FROM);
     }
 }
@@ -198,7 +192,7 @@ void homeAlt_OnCallInfo() {
     const UiCallRecord& call = uiState_Call();
     set(self.infoX, call.source == STATUS_KIND_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_CALLED_BY);
     set(self.infoY, uiState_NameOf(call.slot));
-    if (call.style & UI_STYLE_SHOWS_PARTY)
+    if (call.style & CALL_STYLE_SHOWS_PARTY)
         setParty(self.infoY[0] != '\0' ? self.infoX : self.infoY, call);
 }
 
@@ -224,12 +218,12 @@ void homeAlt_OnTalker(const TalkerName& talker) {
 }
 
 void homeAlt_OnText(const CallPresentation& text) {
-    if (text.mode == MODE_HIDDEN) return;
-    if (text.mode == MODE_IN_CALL) {
+    if (text.mode == SHOWN_TO_NOBODY) return;
+    if (text.mode == SHOWN_AS_CALL) {
         showInCall(text);
         self.rowsActive &= !self.hasTalker || uiMode_Is0();  // it goes with the call
-    } else if (text.mode <= MODE_ALARM_IN_CALL) {
-        showForAWhile(text, text.mode != MODE_PLAIN);
+    } else if (text.mode <= SHOWN_AS_EMERGENCY_CALL) {
+        showForAWhile(text, text.mode != SHOWN_AS_IDENTITY);
     }
     mmi_ComposeHomeScreen();
 }
@@ -351,7 +345,7 @@ void homeAlt_RowsCallInfo() {
 
 void homeAlt_RowsCallInfo2() {
     homeAlt_RowsCallInfo();
-    const bool isIndividual = uiMode_Is0() || !(uiState_Call().flags & UI_CALL_GROUP);
+    const bool isIndividual = uiMode_Is0() || !(uiState_Call().flags & CALL_FLAG_GROUP);
     if (isIndividual && uiState_UnitAlertFlag()) widget_SetLabelB(LABEL_CALL);
 }
 

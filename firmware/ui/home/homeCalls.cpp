@@ -110,8 +110,8 @@ constinit struct {
 } self{};
 
 bool has(uint16_t flags) { return (uiState_Call().flags & flags) != 0; }
-bool isQuiet() { return uiState_Call().style & UI_STYLE_SILENT; }
-bool isShown() { return !(uiState_Call().style & UI_STYLE_HIDDEN); }
+bool isQuiet() { return uiState_Call().style & CALL_STYLE_SILENT; }
+bool isShown() { return !(uiState_Call().style & CALL_STYLE_HIDDEN); }
 bool isSilent() { return isQuiet() || !call_IndicationAllowed(); }
 uint16_t purpose() { return uiState_Call().flags & TRUNK_CALL_PURPOSE; }
 
@@ -150,19 +150,19 @@ void call_ShowNumber(bool isBroadcast) {
 }
 
 void call_StateText() {  // of an incoming call
-    if (has(UI_CALL_DATA)) {
+    if (has(CALL_FLAG_DATA)) {
         return setCaption(purpose() == TRUNK_CALL_FOR_POSITION ? TEXT_POSITION_CALL
                                                                : TEXT_DATA_CALL);
     }
     if (uiState_CallIsGroupKind()) return setCaption(TEXT_INCOMING_EMERGENCY);
-    if (has(UI_CALL_SYSTEM_WIDE)) return setCaption(TEXT_SYSTEM_CALL);
-    if (has(UI_CALL_GROUP)) return call_ShowNumber(has(UI_CALL_BROADCAST));
+    if (has(CALL_FLAG_ALL)) return setCaption(TEXT_SYSTEM_CALL);
+    if (has(CALL_FLAG_GROUP)) return call_ShowNumber(has(CALL_FLAG_BROADCAST));
     setCaption(TEXT_INCOMING_CALL);
 }
 
 bool sendsData() {
     const uint32_t kind = uiState_Call().entryKind;
-    return has(UI_CALL_DATA) || kind == TRUNK_CATEGORY_DATA || kind == TRUNK_CATEGORY_POLL ||
+    return has(CALL_FLAG_DATA) || kind == TRUNK_CATEGORY_DATA || kind == TRUNK_CATEGORY_POLL ||
            kind == TRUNK_CATEGORY_TEXT;
 }
 
@@ -174,9 +174,9 @@ UiText call_SetupText() {  // of an outgoing one
     if (uiState_Call().entryKind == TRUNK_CATEGORY_STATUS) return TEXT_SENDING_STATUS;
     if (has(TRUNK_CALL_GUARDED)) return TEXT_ASKING_TO_LISTEN;
     if (uiState_CallIsGroupKind()) return TEXT_OUTGOING_EMERGENCY;
-    if (has(UI_CALL_PRIORITY)) return TEXT_OUTGOING_PRIORITY;
-    if (has(UI_CALL_GROUP) && has(UI_CALL_BROADCAST)) return TEXT_OUTGOING_BROADCAST;
-    if (has(UI_CALL_GROUP) && !has(TRUNK_CALL_KEYED)) return TEXT_OUTGOING_GROUP_CALL;
+    if (has(CALL_FLAG_PRIORITY)) return TEXT_OUTGOING_PRIORITY;
+    if (has(CALL_FLAG_GROUP) && has(CALL_FLAG_BROADCAST)) return TEXT_OUTGOING_BROADCAST;
+    if (has(CALL_FLAG_GROUP) && !has(TRUNK_CALL_KEYED)) return TEXT_OUTGOING_GROUP_CALL;
     return uiMode_Is4() ? TEXT_IN_CALL : TEXT_CALLING;
 }
 
@@ -207,8 +207,8 @@ void call_ShowPartyRows(bool rings) {
     home_Record().emphasis = uiState_CallIsGroupKind();
     home_ClearSoftKeyA();
     home_ClearSoftKeyB();
-    if (!has(UI_CALL_DATA)) home_SetSoftKeyA(rings ? LABEL_REJECT : LABEL_CANCEL, HOME_REJECTS);
-    if (!has(UI_CALL_DATA) && rings) home_SetSoftKeyB(LABEL_ANSWER, HOME_ANSWERS);
+    if (!has(CALL_FLAG_DATA)) home_SetSoftKeyA(rings ? LABEL_REJECT : LABEL_CANCEL, HOME_REJECTS);
+    if (!has(CALL_FLAG_DATA) && rings) home_SetSoftKeyB(LABEL_ANSWER, HOME_ANSWERS);
     home_DrawRows();
 }
 
@@ -236,8 +236,8 @@ void call_MarkLastCall(bool succeeded) {
 
 bool isWorthShowing(const UiCallRecord& call) {
     if (call.lineType != TRUNK_PARTY_NAMED && call.lineType != TRUNK_PARTY_UNNAMED) return false;
-    if (call.flags & (UI_CALL_DATA | UI_CALL_BROADCAST)) return false;
-    if (call.flags & UI_CALL_GROUP) return uiCfg_ShowPartyAlt();
+    if (call.flags & (CALL_FLAG_DATA | CALL_FLAG_BROADCAST)) return false;
+    if (call.flags & CALL_FLAG_GROUP) return uiCfg_ShowPartyAlt();
     char text[PARTY_TEXT_SIZE];
     const PartyTextKind kind = call_PartyText(text, sizeof text, call, false, true);
     return uiCfg_ShowParty() && kind != PARTY_NONE && kind != PARTY_DIALLED &&
@@ -277,7 +277,7 @@ bool call_StoreLastCall(const UiCallRecord& call) {
     const PartyTextKind dialled = call_PartyText2(last.number, sizeof last.number, call.called);
     if (self.dialText[0] != '\0') {
         baseLib_StrlcpyUtf8(last.number, self.dialText, sizeof last.number);
-    } else if (call.flags & UI_CALL_GROUP && dialled != PARTY_DIALLED) {
+    } else if (call.flags & CALL_FLAG_GROUP && dialled != PARTY_DIALLED) {
         last.number[0] = '\0';  // dialled, a group's digits alone may call a unit
     }
     last.numberLength = static_cast<uint16_t>(strlen(last.number));
@@ -325,11 +325,11 @@ MmiEvent eventOfIncoming(bool rings) {
         if (rings) return isDirect ? EVENT_EMERGENCY_RINGS : EVENT_EMERGENCY_GROUP_RINGS;
         return isDirect ? EVENT_EMERGENCY_COMES : EVENT_EMERGENCY_GROUP_COMES;
     }
-    if (rings) return isDirect || !has(UI_CALL_PRIORITY) ? EVENT_RINGS : EVENT_PRIORITY_RINGS;
+    if (rings) return isDirect || !has(CALL_FLAG_PRIORITY) ? EVENT_RINGS : EVENT_PRIORITY_RINGS;
     if (isDirect) return EVENT_CALL_COMES;
-    if (has(UI_CALL_PRIORITY))
-        return has(UI_CALL_GROUP) ? EVENT_PRIORITY_GROUP_COMES : EVENT_PRIORITY_CALL_COMES;
-    return has(UI_CALL_GROUP) ? EVENT_GROUP_CALL_COMES : EVENT_PLAIN_CALL_COMES;
+    if (has(CALL_FLAG_PRIORITY))
+        return has(CALL_FLAG_GROUP) ? EVENT_PRIORITY_GROUP_COMES : EVENT_PRIORITY_CALL_COMES;
+    return has(CALL_FLAG_GROUP) ? EVENT_GROUP_CALL_COMES : EVENT_PLAIN_CALL_COMES;
 }
 
 void call_OnActiveUpdate(const JobResult& job) {  // an incoming call
@@ -555,7 +555,7 @@ void call_ShowState() {
     } else if (!textStatus_ShowsValue()) {
         setCaption(call_SetupText());
     }
-    if (!has(UI_CALL_DATA)) uiState_SetIndicationLock(true);
+    if (!has(CALL_FLAG_DATA)) uiState_SetIndicationLock(true);
     call_KeysForCall();
 }
 
@@ -574,7 +574,7 @@ void call_ShowEnded(bool clearA) {
 void call_AddPartyRow(bool preferAlias, const UiCallRecord& call) {
     call_PartyText(self.partyText, sizeof self.partyText, call, true, preferAlias);
     if (uiCfg_TextHoldOff() && uiCfg_TextCountdown() && call.incoming &&
-        (call.flags & UI_CALL_GROUP)) {
+        (call.flags & CALL_FLAG_GROUP)) {
         textStatus_Release();
         strcpy(self.partyText, " ");
     }

@@ -22,8 +22,6 @@
 
 namespace {
 
-constexpr uint32_t STYLE_RINGS = 0x08;  // until somebody answers; else one tone
-
 constinit struct {
     HomeContent content;
     UiMode mode;     // when the last job's notice had come
@@ -204,7 +202,7 @@ void ring() {
     if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
     const bool isUrgent = uiState_CallIsGroupKind();
     MmiEvent event = isUrgent ? EVENT_EMERGENCY_COMES : EVENT_CALL_COMES;
-    if (call.style & STYLE_RINGS || isUrgent)
+    if (call.style & CALL_STYLE_RINGS || isUrgent)
         event = isUrgent ? EVENT_EMERGENCY_RINGS : EVENT_RINGS;
     uiEvt_PostLatched(EVENT_START, event);
     screen_ScheduleRefresh();
@@ -235,7 +233,7 @@ void onJob(const JobNotice& job) {
         homeAlt_PopupText35();
     } else if (isOver && result.code == JOB_CALL_TAKEN) {
         const bool isUnseen = former == UI_MODE_IDLE && isHiddenByMenu();
-        if (isUnseen || uiState_Call().style & UI_STYLE_POPUP_WHEN_TAKEN) homeAlt_ShowCallPopup();
+        if (isUnseen || uiState_Call().style & CALL_STYLE_POPUP_WHEN_TAKEN) homeAlt_ShowCallPopup();
     } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling()) {
         uiEvt_PopupWithEvent56(TEXT_CALL_FAILED);
     }

@@ -166,17 +166,17 @@ void home_ShowPendingFlags() {
 
 const PartyRecord& storedParty() {
     const UiCallRecord& call = uiState_StoredCall();
-    return call.flags & UI_CALL_GROUP ? call.called : call.calling;
+    return call.flags & CALL_FLAG_GROUP ? call.called : call.calling;
 }
 
 bool hasCaller() {
     const bool shown =
-        uiState_StoredCall().flags & UI_CALL_GROUP ? uiCfg_ShowPartyAlt() : uiCfg_ShowParty();
+        uiState_StoredCall().flags & CALL_FLAG_GROUP ? uiCfg_ShowPartyAlt() : uiCfg_ShowParty();
     return shown && uiCall_PartyName(storedParty())[0] != '\0';
 }
 
 void home_ShowCallParties() {
-    const bool isGroup = uiState_StoredCall().flags & UI_CALL_GROUP;
+    const bool isGroup = uiState_StoredCall().flags & CALL_FLAG_GROUP;
     widget_SetSingleTextRow(isGroup ? TEXT_LAST_GROUP_HEARD : TEXT_LAST_CALLER, ROW_CAPTION);
     widget_SetRowB(uiCall_PartyName(storedParty()));
     clearAndMenuKeys();
@@ -191,11 +191,11 @@ UiText captionOf(const UiLastCallRecord& last) {
     if (last.status == TRUNK_CATEGORY_STATUS) return TEXT_STATUS_SENT;
     if (last.status == TRUNK_CATEGORY_DATA) return TEXT_SENDING_DATA;
     if (last.status == TRUNK_CATEGORY_TEXT) return TEXT_TEXT_SENT_TO;
-    if ((last.flags & UI_CALL_PRIORITY) == UI_CALL_EMERGENCY) return TEXT_OUTGOING_EMERGENCY;
-    if (last.flags & UI_CALL_DATA) return TEXT_SENDING_DATA;
-    if (last.flags & UI_CALL_PRIORITY) return TEXT_OUTGOING_PRIORITY;
-    if (last.flags & UI_CALL_BROADCAST) return TEXT_LAST_BROADCAST;
-    return last.flags & UI_CALL_GROUP ? TEXT_LAST_GROUP_CALL : TEXT_LAST_CALL;
+    if ((last.flags & CALL_FLAG_PRIORITY) == CALL_FLAG_URGENT) return TEXT_OUTGOING_EMERGENCY;
+    if (last.flags & CALL_FLAG_DATA) return TEXT_SENDING_DATA;
+    if (last.flags & CALL_FLAG_PRIORITY) return TEXT_OUTGOING_PRIORITY;
+    if (last.flags & CALL_FLAG_BROADCAST) return TEXT_LAST_BROADCAST;
+    return last.flags & CALL_FLAG_GROUP ? TEXT_LAST_GROUP_CALL : TEXT_LAST_CALL;
 }
 
 void showLastCallRows() {

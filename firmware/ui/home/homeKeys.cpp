@@ -105,7 +105,7 @@ void callLastAgain() {
 void callLastCaller() {
     if (!uiCfg_CallBackParty()) return offerLastCall(true);
     const UiCallRecord& call = uiState_StoredCall();
-    const bool isGroup = call.flags & UI_CALL_GROUP;
+    const bool isGroup = call.flags & CALL_FLAG_GROUP;
     if (!isGroup && uiCall_PartyName(call.calling)[0] == '\0') return offerLastCall(false);
     call_CallParty(call, isGroup ? TRUNK_CALL_GROUP : 0);
 }

@@ -100,7 +100,7 @@ void textStatus_OnTimer(const CallTimer& timer) {
     const uint16_t flags = uiState_Call().flags;
     const bool isDue =
         uiState_TakeTickSkip() || uiState_ActivityMarked() || !uiState_Call().incoming;
-    if ((flags & UI_CALL_DATA) || uiMode_Is0()) return;
+    if ((flags & CALL_FLAG_DATA) || uiMode_Is0()) return;
     if (isDue && !(flags & TRUNK_CALL_KEYED)) {
         self.valueSet = true;
         self.value = timer.seconds;

@@ -109,7 +109,7 @@ TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
     user_WithRadio([] {
         constexpr uint32_t RINGS = 0x08;
         user_Presses("right down");
-        callComes(RINGS | UI_STYLE_SHOWS_PARTY);
+        callComes(RINGS | CALL_STYLE_SHOWS_PARTY);
         EXPECT_EQ(job(JOB_PRESENTED), "Call from / Unit 2002 / End  Answer");
         user_Waits(8000);
         EXPECT_TRUE(sounds());

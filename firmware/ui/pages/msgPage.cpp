@@ -231,7 +231,7 @@ ScreenAnswer msgPage_List9Callback(PwWindow* window, PageRequest request, uint8_
     const TrunkDestination to{
         .address = {TrunkScheme{uiState_UnitAddressValue()}, static_cast<uint16_t>(row.value),
                     static_cast<uint16_t>(row.extra)},
-        .flags = UI_CALL_GROUP};
+        .flags = CALL_FLAG_GROUP};
     const DialMode mode = uiDial_Mode();
     if (mode == DIAL_STATUS) {
         pers_Post(TrunkStatusRequest{.to = to, .status = self.status});

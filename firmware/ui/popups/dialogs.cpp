@@ -289,7 +289,6 @@ void onAcknowledgement(PwWindow* popup, bool acknowledged) {
 }
 
 bool dlg_CallStatusSignals(const PwEvent& event) {
-    constexpr uint32_t SIGNALLING_CALL = 8, REASON_TOLD_HERE = 2;
     if (event.kind != PW_EVENT_MESSAGE) return false;
     const TaskMessageBody& message = *event.message;
     if (message.id == JobNotice::ID) {
@@ -298,7 +297,7 @@ bool dlg_CallStatusSignals(const PwEvent& event) {
                result.code == JOB_NOT_ANSWERED;
     }
     if (message.id == TextResult::ID)
-        return static_cast<const TextResult&>(message).reason == REASON_TOLD_HERE;
+        return static_cast<const TextResult&>(message).reason == TEXT_NO_ANSWER;
     if (message.id == CallFlag::ID) {
         onAcknowledgement(event.window, static_cast<const CallFlag&>(message).on);
         return true;
@@ -308,7 +307,7 @@ bool dlg_CallStatusSignals(const PwEvent& event) {
         const CallRecord& call = static_cast<const CallNotice&>(message).call;
         // The engine has just put the popup of an outgoing one in this one's place.
         const bool replaces =
-            call.callType == SIGNALLING_CALL && uiState_UnitWord656() == UNIT_SIGNALS_DMR;
+            call.callType == CALL_TYPE_SHORT_SERVICE && uiState_UnitWord656() == UNIT_SIGNALS_DMR;
         if (replaces && call.incoming) popup_Dismiss(event.window);
     }
     return false;
@@ -420,8 +419,7 @@ ScreenAnswer dlg_BuildTimedStyle5(PwWindow* popup, PopupEvent event, uint8_t* le
 }
 
 void dlg_ShowCallStatus(const CallRecord& call) {
-    constexpr uint32_t SIGNALLING_CALL = 8, STYLE_SECRET = 0x200;
-    if (call.callType != SIGNALLING_CALL || (call.style & STYLE_SECRET) != 0) return;
+    if (call.callType != CALL_TYPE_SHORT_SERVICE || (call.style & CALL_STYLE_SECRET) != 0) return;
     if (PwWindow* former = screen_FindWindow(SCREEN_CALL_STATUS)) screen_Close(former);
     PwWindow* popup = popup_CreateWindow(nullptr, SCREEN_CALL_STATUS, 0, key_GetLastKeyUnit());
     popup_SetMode(popup, POPUP_UNTIL_KEY);
@@ -429,7 +427,7 @@ void dlg_ShowCallStatus(const CallRecord& call) {
 
     const Sending sending = sendingOf(call.source);
     const bool isStatus = sending.text == TEXT_SENDING_STATUS_TO;
-    const bool toGroup = sending.carriesText && (call.flags & UI_CALL_GROUP) != 0 &&
+    const bool toGroup = sending.carriesText && (call.flags & CALL_FLAG_GROUP) != 0 &&
                          !(isStatus && call.called.number != 0);
     const bool namesPeer = sending.text != TEXT_SENDING && sending.text != TEXT_SENDING_REQUEST;
     const Wording group(TEXT_THE_GROUP);

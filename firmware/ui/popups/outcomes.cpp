@@ -43,7 +43,7 @@ bool isRepeatable(uint32_t kind) {
 bool isReminder(uint32_t kind) {
     return kind == STATUS_KIND_MESSAGE_AGAIN || kind == STATUS_KIND_STATUS_AGAIN;
 }
-bool hasNotice() { return isReminder(self.notice.addressKind); }
+bool hasNotice() { return isReminder(self.notice.statusKind); }
 
 void deleteTimer(SoftTimer** timer) {
     if (*timer != nullptr) osTimer_Delete(timer);
@@ -213,7 +213,7 @@ void status_OnTextMessage(const StatusReceived& status) {
         return;
     }
     mmi_RestartIdleTimer();
-    const uint32_t kind = status.addressKind;
+    const uint32_t kind = status.statusKind;
     UiText format = kind == STATUS_KIND_MESSAGE ? TEXT_MESSAGE_NUMBER : TEXT_UNIT_NUMBER;
     if (kind == STATUS_KIND_REPLY || kind == STATUS_KIND_STATUS) format = TEXT_STATUS_NUMBER;
     char name[99], text[33];
@@ -243,10 +243,10 @@ void text_OrDefaultIfShown(const char* name, uint32_t number, char* buffer, size
 }
 
 void notice_Take(const StatusReceived& status) {
-    if (!isRepeatable(status.addressKind) || !notice_CountFor(status.addressKind)) return;
+    if (!isRepeatable(status.statusKind) || !notice_CountFor(status.statusKind)) return;
     self.notice = status;
-    self.notice.addressKind = status.addressKind == STATUS_KIND_MESSAGE ? STATUS_KIND_MESSAGE_AGAIN
-                                                                        : STATUS_KIND_STATUS_AGAIN;
+    self.notice.statusKind = status.statusKind == STATUS_KIND_MESSAGE ? STATUS_KIND_MESSAGE_AGAIN
+                                                                      : STATUS_KIND_STATUS_AGAIN;
 }
 
 bool notice_CountFor(uint32_t kind) {
@@ -287,7 +287,7 @@ void notice_OnRepeat() {
 }
 
 void notice_Clear() {
-    self.notice.addressKind = STATUS_KIND_NONE;
+    self.notice.statusKind = STATUS_KIND_NONE;
     deleteTimer(&self.again);
     notice_StopRepeat();
 }

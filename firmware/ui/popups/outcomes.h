@@ -5,23 +5,6 @@
 #include "ui/popups/popup.h"
 #include "ui/popups/textWrap.h"
 
-enum StatusKind : uint32_t {  // of what one radio signals to another
-    STATUS_KIND_NONE = 0,
-    STATUS_KIND_MESSAGE = 2,
-    STATUS_KIND_CHECK = 3,
-    STATUS_KIND_MONITOR = 4,
-    STATUS_KIND_ALERT = 5,
-    STATUS_KIND_ALARM = 6,
-    STATUS_KIND_REPLY = 7,  // a status that is asked for
-    STATUS_KIND_STATUS = 8,
-    STATUS_KIND_INHIBIT = 9,
-    STATUS_KIND_UNINHIBIT = 10,
-    STATUS_KIND_REQUEST = 11,
-    STATUS_KIND_OTHER = 19,
-    STATUS_KIND_MESSAGE_AGAIN = 20,  // these two: the reminder of one that hasn't been read
-    STATUS_KIND_STATUS_AGAIN = 21,
-};
-
 void status_OnTextMessage(const StatusReceived& status);
 // The text; for an empty one the default, which takes the number.
 void text_OrDefault(const char* text, uint32_t number, UiText format, char* buffer, size_t size);

@@ -88,7 +88,7 @@ BearerNotice bearer(BearerEvent event, uint32_t value = 0) {
 }
 
 CallRecord signalling(StatusKind kind) {
-    CallRecord call{.callType = 8, .source = kind};
+    CallRecord call{.callType = CALL_TYPE_SHORT_SERVICE, .source = kind};
     call.called.name.set("Unit 2002");
     return call;
 }
@@ -254,7 +254,7 @@ TEST(Popup, AStatusIsShownByItsWordsOrItsNumber) {
     withRadio(
         [] {
             StatusReceived status{
-                .addressKind = STATUS_KIND_STATUS, .status = 7, .sender = {.number = 2002}};
+                .statusKind = STATUS_KIND_STATUS, .status = 7, .sender = {.number = 2002}};
             EXPECT_EQ(tell(status), "Status from / Unit 2002 / Status 7 / OK");
             status.sender.name.set("Dispatcher");
             status.text.name.set("On my way");
