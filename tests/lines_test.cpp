@@ -167,10 +167,10 @@ TEST(Lines, FiveOfThemChooseAChannel) {
         hold(SPARE, false, 400);
         EXPECT_EQ(pers_GetUserChannel(), 2);
 
-        pers_Post(TalkRequest{.source = TALK_SOURCE_ACCESSORY});
+        pers_Post(TalkRequest{.source = TALK_KEY_ACCESSORY});
         hold(SPARE, true, 500);
         EXPECT_TRUE(transmits());
-        pers_Post(TalkRequest{.released = 1, .source = TALK_SOURCE_ACCESSORY});
+        pers_Post(TalkRequest{.released = 1, .source = TALK_KEY_ACCESSORY});
         sim_RunFor(500);
         EXPECT_EQ(pers_GetUserChannel(), 4);
     }));

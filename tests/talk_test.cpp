@@ -80,7 +80,7 @@ std::mt19937 generator;
 uint32_t chance(uint32_t n) { return generator() % n; }
 
 void pressMicrophone(bool pressed) {
-    pers_Post(TransmitKey{.pressed = pressed, .source = KEY_MICROPHONE});
+    pers_Post(TransmitKey{.pressed = pressed, .source = TALK_KEY_MICROPHONE});
 }
 
 // Keys, channels and a supply that fails, each a moment after the last one.

@@ -29,7 +29,7 @@ constinit struct {
 TalkState talkState() {
     if (self.ended) return TALK_ENDED;
     if (!self.intent) return TALK_NONE;
-    const bool isOnAir = self.transmitting && self.keyInUse == TALK_SOURCE_ACCESSORY;
+    const bool isOnAir = self.transmitting && self.keyInUse == TALK_KEY_ACCESSORY;
     return isOnAir && (self.connected || !self.needsConnection) ? TALK_TALKING : TALK_WAITING;
 }
 
@@ -37,7 +37,7 @@ void api_VoiceSendTalkRequest(bool press) {
     constexpr uint32_t REPORTS_OF_KEY_IN_USE = 3;
     const Requester requester = api_Requester(API_HOST_CALLS);
     pers_PostFor(requester, ReportSwitch{.which = REPORTS_OF_KEY_IN_USE, .on = true});
-    pers_PostFor(requester, TalkRequest{.released = !press, .source = TALK_SOURCE_ACCESSORY});
+    pers_PostFor(requester, TalkRequest{.released = !press, .source = TALK_KEY_ACCESSORY});
 }
 
 void api_VoiceTalkRefresh() {
@@ -65,7 +65,7 @@ void api_VoiceTalkOnTimeout() {
 void onMode(const ModeNotice& notice) { self.needsConnection = notice.mode == MODE_STATUS_TRUNKED; }
 
 void onSendOutcome(const SendOutcome& notice) {
-    if (notice.outcome != 0) dropIntent();
+    if (notice.outcome != CALL_DONE) dropIntent();
 }
 
 // A text or a status that has failed says nothing about the key.

@@ -363,7 +363,7 @@ void convData_OnSendRequest(const TxDataRequest& request) {
     convData_ClaimModem();
     self.slot = cp_AllocRequesterSlot(request.key, &requesterOps);
     cp_RequestPath2Transmit(block.leadMs, block.tailMs, static_cast<TransmitKind>(request.txKind),
-                            self.slot, nullptr, (request.flags & TX_REQUEST_SET_UP) != 0);
+                            self.slot, nullptr, (request.flags & TX_REQUEST_EMERGENCY) != 0);
 }
 
 void convData_OnConfigure(const DataPort& message) {

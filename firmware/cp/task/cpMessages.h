@@ -160,7 +160,7 @@ struct ScanTrace : TaskMessageBody {
 
 enum TxRequestFlags : uint8_t {
     TX_REQUEST_REPORT = 0x80,
-    TX_REQUEST_SET_UP = 0x40,
+    TX_REQUEST_EMERGENCY = 0x40,
     TX_REQUEST_PATH = 0x3C,  // a path's number, shifted by two
 };
 constexpr uint8_t txRequest_PathFlags(unsigned path) { return static_cast<uint8_t>(path << 2); }

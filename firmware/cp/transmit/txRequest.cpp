@@ -317,7 +317,7 @@ TransmitRequest cp_SignallingRequestOf(const TxRequestHead& message) {
     return {.txKind = static_cast<TransmitKind>(message.txKind),
             .slot = cp_AllocRequesterSlot(message.key, &cp_PersRequesterOps),
             .path = PATH_SIGNALLING,
-            .emergency = (message.flags & TX_REQUEST_SET_UP) != 0,
+            .emergency = (message.flags & TX_REQUEST_EMERGENCY) != 0,
             .report = (message.flags & TX_REQUEST_REPORT) != 0};
 }
 

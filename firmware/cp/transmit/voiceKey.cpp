@@ -222,10 +222,10 @@ void dspDet_OnRequest(const DetectorRequest& request) {
 }
 
 void dspDet_OnRepeatTimer(const TalkKeyEnded& ended) {
-    if (self.pers.isEnabled && ended.source == TALK_SOURCE_HEADSET)
+    if (self.pers.isEnabled && ended.source == TALK_KEY_HEADSET)
         tellCp(CP_MSG_VOICE_DETECTOR_REPEAT);
 }
 
 void dspDet_PostIndication(bool speaks) {
-    pers_PostRequest1c71(TransmitKey{.pressed = speaks, .source = TALK_SOURCE_HEADSET});
+    pers_PostRequest1c71(TransmitKey{.pressed = speaks, .source = TALK_KEY_HEADSET});
 }

@@ -36,11 +36,11 @@ struct GeoQueueEntry : GeoAction {
 
 enum GateState : uint8_t { GATE_IDLE, GATE_REQUESTED, GATE_IN_PROGRESS, GATE_HOLDS };
 enum CallEvent : uint8_t {
-    CALL_NO_NEWS,
-    CALL_BEGINS,
-    CALL_DONE,
-    CALL_MAY_BE_REPEATED,
-    CALL_GIVEN_UP
+    NEWS_NONE,
+    NEWS_CALL_BEGINS,
+    NEWS_CALL_DONE,
+    NEWS_MAY_BE_REPEATED,
+    NEWS_GIVEN_UP
 };
 
 struct Run {  // what each start clears
@@ -321,41 +321,41 @@ bool serve(GeoQueueEntry& head) {
 
 CallEvent eventOfJob(const JobResult& result) {
     const uint32_t code = result.code;
-    if (result.jobClass == JOB_CHANNEL_STATE) return CALL_BEGINS;
+    if (result.jobClass == JOB_CHANNEL_STATE) return NEWS_CALL_BEGINS;
     if (result.jobClass == JOB_CLEARED) {
         if (code == TRUNK_JOB_DATA_SENT || code == JOB_STATUS_SENT || code == JOB_STATUS_DELIVERED)
-            return CALL_DONE;
-        return code == JOB_CANCELLED || code == JOB_NOT_ANSWERED ? CALL_MAY_BE_REPEATED
-                                                                 : CALL_NO_NEWS;
+            return NEWS_CALL_DONE;
+        return code == JOB_CANCELLED || code == JOB_NOT_ANSWERED ? NEWS_MAY_BE_REPEATED : NEWS_NONE;
     }
-    if (result.jobClass != JOB_ANSWERED && result.jobClass != JOB_FAILED) return CALL_NO_NEWS;
-    if (code == JOB_NOT_STARTED && self.run.gate == GATE_REQUESTED) return CALL_NO_NEWS;
-    return code == JOB_NOT_STARTED || code == JOB_NOT_ALLOWED ? CALL_GIVEN_UP
-                                                              : CALL_MAY_BE_REPEATED;
+    if (result.jobClass != JOB_ANSWERED && result.jobClass != JOB_FAILED) return NEWS_NONE;
+    if (code == JOB_NOT_STARTED && self.run.gate == GATE_REQUESTED) return NEWS_NONE;
+    return code == JOB_NOT_STARTED || code == JOB_NOT_ALLOWED ? NEWS_GIVEN_UP
+                                                              : NEWS_MAY_BE_REPEATED;
 }
 
 CallEvent eventOfOutcome(const SendOutcome& outcome) {
-    if (outcome.outcome == 0) return self.run.callsBySelectiveCall ? CALL_DONE : CALL_NO_NEWS;
-    if (outcome.outcome == 1 && outcome.value == 13) return CALL_GIVEN_UP;
-    return outcome.outcome <= 2 ? CALL_MAY_BE_REPEATED : CALL_NO_NEWS;
+    if (outcome.outcome == CALL_DONE)
+        return self.run.callsBySelectiveCall ? NEWS_CALL_DONE : NEWS_NONE;
+    if (outcome.outcome == CALL_FAILED && outcome.value == CALL_TO_NOBODY) return NEWS_GIVEN_UP;
+    return outcome.outcome <= CALL_CANCELLED ? NEWS_MAY_BE_REPEATED : NEWS_NONE;
 }
 
 CallEvent eventOfDialling(uint32_t result) {
     constexpr std::string_view events = "33322222223133023032244444444444434";  // from 0 on
     return result < events.size() ? static_cast<CallEvent>(events[result] - '0')
-                                  : CALL_MAY_BE_REPEATED;
+                                  : NEWS_MAY_BE_REPEATED;
 }
 
 CallEvent eventOfText(const TextResult& text) {
     const uint32_t reason = text.reason;
     if (text.noticeKind != TEXT_WAS_TO_BE_SENT) {
-        if (reason == 4 || (reason == 3 && self.run.gate == GATE_REQUESTED)) return CALL_GIVEN_UP;
-        return reason == 5 ? CALL_MAY_BE_REPEATED : CALL_NO_NEWS;
+        if (reason == 4 || (reason == 3 && self.run.gate == GATE_REQUESTED)) return NEWS_GIVEN_UP;
+        return reason == 5 ? NEWS_MAY_BE_REPEATED : NEWS_NONE;
     }
-    if (text.outcome == TEXT_ACCEPTED) return CALL_BEGINS;
-    if (text.outcome == TEXT_SENT || text.outcome == TEXT_DELIVERED) return CALL_DONE;
-    if (text.outcome != TEXT_REFUSED || reason == 0 || reason > TEXT_TIMED_OUT) return CALL_NO_NEWS;
-    return reason == 3 || reason == 4 ? CALL_GIVEN_UP : CALL_MAY_BE_REPEATED;
+    if (text.outcome == TEXT_ACCEPTED) return NEWS_CALL_BEGINS;
+    if (text.outcome == TEXT_SENT || text.outcome == TEXT_DELIVERED) return NEWS_CALL_DONE;
+    if (text.outcome != TEXT_REFUSED || reason == 0 || reason > TEXT_TIMED_OUT) return NEWS_NONE;
+    return reason == 3 || reason == 4 ? NEWS_GIVEN_UP : NEWS_MAY_BE_REPEATED;
 }
 
 void onHoldOver() {
@@ -366,10 +366,10 @@ void onHoldOver() {
 void onCallEvent(CallEvent event, bool isOwn) {
     Run& run = self.run;
     const bool concernsHead = isOwn && (run.gate == GATE_REQUESTED || run.gate == GATE_IN_PROGRESS);
-    if (event == CALL_BEGINS && concernsHead) run.gate = GATE_IN_PROGRESS;
-    if (event <= CALL_BEGINS || run.queue.empty()) return;
+    if (event == NEWS_CALL_BEGINS && concernsHead) run.gate = GATE_IN_PROGRESS;
+    if (event <= NEWS_CALL_BEGINS || run.queue.empty()) return;
     const uint32_t holdMs = zoneMap_Get()->holdMs;
-    if (concernsHead && event == CALL_MAY_BE_REPEATED && remainingMs(run.queue[0]) > holdMs) {
+    if (concernsHead && event == NEWS_MAY_BE_REPEATED && remainingMs(run.queue[0]) > holdMs) {
         run.gate = GATE_HOLDS;
         return osTimer_Start(gps_Timer<onHoldOver>(self.holdTimer), holdMs);
     }
@@ -411,7 +411,7 @@ bool geoZone_OnPersMessage(const TaskMessageBody& body) {
         isOwn |= isInCall;
         onCallEvent(eventOfJob(job->result), isOwn);
     } else if (as<CallNotice>(body)) {
-        onCallEvent(CALL_BEGINS, isOwn);
+        onCallEvent(NEWS_CALL_BEGINS, isOwn);
     } else if (const auto* outcome = as<SendOutcome>(body)) {
         onCallEvent(eventOfOutcome(*outcome), isOwn);
     } else if (const auto* answer = as<DialAnswer>(body)) {

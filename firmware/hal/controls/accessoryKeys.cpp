@@ -161,6 +161,6 @@ void accKey_PostTalkRequest(bool pressed) {
     self.talkHeld = pressed;
     TalkRequest request{};
     request.released = !pressed;
-    request.source = TALK_SOURCE_HEADSET;
+    request.source = TALK_KEY_HEADSET;
     pers_Post(request);
 }

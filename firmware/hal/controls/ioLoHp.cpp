@@ -37,7 +37,7 @@ void setClockOfErrorLog() {
 void onTalkInput(uint32_t active) {
     TalkRequest request{};
     request.released = active == 0;
-    request.source = TALK_SOURCE_ACCESSORY;
+    request.source = TALK_KEY_ACCESSORY;
     pers_Post(request);
     if (active == 0) dsp_Cmd89();
 }

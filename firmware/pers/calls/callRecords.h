@@ -8,21 +8,7 @@
 
 // --- A call that is asked for
 
-enum CallOutcome : uint32_t { CALL_DONE, CALL_FAILED, CALL_CANCELLED };
-enum CallFailure : uint32_t {
-    CALL_NO_REASON,
-    CALL_BAD_SETTINGS,
-    CALL_NO_CHANNEL,
-    CALL_NO_ANSWER,
-    CALL_SENDER_BUSY,
-    CALL_NONE_TO_MAKE,
-    CALL_MAY_NOT_TRANSMIT,
-    CALL_STOPPED = 8,
-    CALL_REFUSED,
-};
-using CallCompletion = void (*)(uint32_t outcome, uint32_t result);  // CallOutcome, CallFailure
-
-enum SendRoute : uint32_t { SEND_ROUTE_NONE, SEND_ROUTE_CALL, SEND_ROUTE_TONES };
+using CallCompletion = void (*)(CallOutcome outcome, CallFailure result);
 
 // Who asks, and how he hears of the outcome: exactly once, perhaps before his request has returned.
 struct CallClient {

@@ -95,10 +95,9 @@ void submitCall(const CallClient& client, uint16_t channel, ServiceKind serviceK
 
 const SingleTone& toneOf(void* data) { return *static_cast<SingleTone*>(data); }
 
-void callReq_AuxComplete(const AuxOwner*, uint8_t user, bool failed, uint32_t code) {
+void callReq_AuxComplete(const AuxOwner*, uint8_t user, CallOutcome outcome, CallFailure reason) {
     self.sendsTone = false;
-    callReq_Complete(self.tone.client, failed ? CALL_FAILED : CALL_DONE,
-                     static_cast<CallFailure>(code));
+    callReq_Complete(self.tone.client, outcome, reason);
     if (pers_CurrentServiceKind() == SERVICE_SHORT_TRANSMISSION) {
         pers_RaiseIndication(INDICATION_CALL_ENDED);
     }
@@ -106,15 +105,14 @@ void callReq_AuxComplete(const AuxOwner*, uint8_t user, bool failed, uint32_t co
 }
 
 void callReq_AuxStart(void* data) {
-    constexpr uint32_t ALWAYS_ALLOWED = 3;
     self.tone = toneOf(data);
     self.sendsTone = true;
     const auto started = [](const AuxOwner* owner, uint8_t) {
         callReq_PostProgress(self.tone.client.requester, owner->channel);
     };
     uint8_t user;
-    if (!auxTx_Request(ALWAYS_ALLOWED, &self.tone, started, callReq_AuxComplete, &user)) {
-        callReq_AuxComplete(&self.tone, user, true, CALL_REFUSED);
+    if (!auxTx_Request(TALK_KEY_NONE, &self.tone, started, callReq_AuxComplete, &user)) {
+        callReq_AuxComplete(&self.tone, user, CALL_FAILED, CALL_REFUSED);
     }
 }
 

@@ -43,7 +43,7 @@ constexpr SigTxOps ownerOps{.started = cpSig_OnStarted,
 void cpSig_Start();
 
 // Keys that came while the transmission ended get one of their own.
-void cpSig_OnOwnerClosed(uint32_t outcome, uint32_t result) {
+void cpSig_OnOwnerClosed(CallOutcome outcome, CallFailure result) {
     if (std::exchange(self.state, KEYS_IDLE) == KEYS_IDLE) return;
     if (self.keyIsDown) send(KEY_UP);
     pers_PostRequest1c17(
@@ -55,7 +55,8 @@ void cpSig_OnOwnerClosed(uint32_t outcome, uint32_t result) {
 }
 
 void cpSig_Start() {
-    const CallClient client{pers_RequesterOf(self.request), [](uint32_t outcome, uint32_t result) {
+    const CallClient client{pers_RequesterOf(self.request),
+                            [](CallOutcome outcome, CallFailure result) {
                                 osMsg_Call<cpSig_OnOwnerClosed>(TASK_ID_PERS, outcome, result);
                             }};
     self.state = KEYS_STARTING;

@@ -202,7 +202,7 @@ void pers_ChanUserOnScan() {
 
 void pers_OnTalkPermitNotice(const SerialKey& key) {
     if (key.pressed == 1 && self.serialKey == CHANNEL_USER_NONE) {
-        self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, 0);
+        self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
     } else if (key.pressed == 0) {
         const uint8_t user = std::exchange(self.serialKey, CHANNEL_USER_NONE);

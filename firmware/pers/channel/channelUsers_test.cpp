@@ -48,7 +48,7 @@ bool handlePers(const TaskMessageBody& body) {
 }
 
 uint8_t user;
-void press() { user = cpReq_SendPlain(0, owner, true, false, 7); }
+void press() { user = cpReq_SendPlain(0, owner, true, false, TX_KIND_AUTOMATIC); }
 void release() { pers_ChanUserSendRequest(user); }
 void refuse(uint32_t reasons) {
     osMsg_Send(TASK_ID_PERS, TxRefused{.key = user, .report = 1, .reasons = reasons});

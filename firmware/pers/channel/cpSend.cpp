@@ -1,6 +1,5 @@
 #include "pers/channel/cpSend.h"
 
-#include "cp/transmit/txRequest.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/core/persNotices.h"
@@ -16,7 +15,7 @@ namespace {
 constinit struct { bool channelBusy; } self{};
 
 template <class Request>
-uint8_t send(uintptr_t owner, const ChannelUserOps& ops, uint8_t flags, uint32_t txKind,
+uint8_t send(uintptr_t owner, const ChannelUserOps& ops, uint8_t flags, TransmitKind txKind,
              const Request& content) {
     const uint8_t user = pers_ChanUserAlloc(owner, ops);
     auto* request = osHeap_New<Request>();
@@ -30,9 +29,9 @@ uint8_t send(uintptr_t owner, const ChannelUserOps& ops, uint8_t flags, uint32_t
     return user;
 }
 
-uint8_t flagsOf(TransmitPath path, bool report, bool setUp) {
+uint8_t flagsOf(TransmitPath path, bool report, bool emergency) {
     return txRequest_PathFlags(path) | (report ? TX_REQUEST_REPORT : 0) |
-           (setUp ? TX_REQUEST_SET_UP : 0);
+           (emergency ? TX_REQUEST_EMERGENCY : 0);
 }
 
 // --- The channel, when a scan may have it
@@ -64,28 +63,28 @@ void chanUserHooks_CancelAndConfirm() {
 
 }  // namespace
 
-uint8_t cpReq_SendPlain(uintptr_t owner, const ChannelUserOps& ops, bool report, bool setUp,
-                        uint32_t txKind) {
-    return send(owner, ops, flagsOf(PATH_SPEECH, report, setUp), txKind, TxRequest{});
+uint8_t cpReq_SendPlain(uintptr_t owner, const ChannelUserOps& ops, bool report, bool emergency,
+                        TransmitKind txKind) {
+    return send(owner, ops, flagsOf(PATH_SPEECH, report, emergency), txKind, TxRequest{});
 }
 uint8_t cpReq_SendBlock24(uintptr_t owner, const ChannelUserOps& ops, bool report,
-                          const SignallingItem& item, uint32_t txKind, bool setUp) {
+                          const SignallingItem& item, TransmitKind txKind, bool emergency) {
     TxSignallingRequest request{};
     request.item = item;
-    return send(owner, ops, flagsOf(PATH_SIGNALLING, report, setUp), txKind, request);
+    return send(owner, ops, flagsOf(PATH_SIGNALLING, report, emergency), txKind, request);
 }
 uint8_t cpReq_SendBlock40(uintptr_t owner, const ChannelUserOps& ops, bool report,
-                          const DataSendBlock& block, uint32_t txKind, bool setUp) {
+                          const DataSendBlock& block, TransmitKind txKind, bool emergency) {
     TxDataRequest request{};
     request.block = block;
     const TransmitPath path = block.dataKind == DATA_TIMED ? PATH_TIMED : PATH_SIGNALLING;
-    return send(owner, ops, flagsOf(path, report, setUp), txKind, request);
+    return send(owner, ops, flagsOf(path, report, emergency), txKind, request);
 }
 uint8_t cpReq_SendBlock20(uintptr_t owner, const ChannelUserOps& ops, bool report,
-                          const ToneSendBlock& block, uint32_t txKind, bool setUp) {
+                          const ToneSendBlock& block, TransmitKind txKind, bool emergency) {
     TxToneRequest request{};
     request.block = block;
-    return send(owner, ops, flagsOf(PATH_SIGNALLING, report, setUp), txKind, request);
+    return send(owner, ops, flagsOf(PATH_SIGNALLING, report, emergency), txKind, request);
 }
 
 void chanUserHooks_Install() {

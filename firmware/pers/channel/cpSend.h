@@ -1,17 +1,18 @@
 // Requests to transmit, as PERS sends them to the CP task, and whether the channel is busy.
 #pragma once
+#include "cp/transmit/txRequest.h"
 #include "pers/channel/channelUsers.h"
 
-// Each takes a channel user for its owner and gives its number. With report, a request refused for
-// somebody who transmits already is told when he has ended.
-uint8_t cpReq_SendPlain(uintptr_t owner, const ChannelUserOps& ops, bool report, bool setUp,
-                        uint32_t txKind);
+// Each takes a channel user for its owner, and returns that user's number. With report, the owner
+// of a request that was refused because somebody transmits is told when that has ended.
+uint8_t cpReq_SendPlain(uintptr_t owner, const ChannelUserOps& ops, bool report, bool emergency,
+                        TransmitKind txKind);
 uint8_t cpReq_SendBlock24(uintptr_t owner, const ChannelUserOps& ops, bool report,
-                          const SignallingItem& item, uint32_t txKind, bool setUp);
+                          const SignallingItem& item, TransmitKind txKind, bool emergency);
 uint8_t cpReq_SendBlock40(uintptr_t owner, const ChannelUserOps& ops, bool report,
-                          const DataSendBlock& block, uint32_t txKind, bool setUp);
+                          const DataSendBlock& block, TransmitKind txKind, bool emergency);
 uint8_t cpReq_SendBlock20(uintptr_t owner, const ChannelUserOps& ops, bool report,
-                          const ToneSendBlock& block, uint32_t txKind, bool setUp);
+                          const ToneSendBlock& block, TransmitKind txKind, bool emergency);
 
 void chanUserHooks_Install();
 void normalMode_InitLinkModules();

@@ -1,6 +1,6 @@
 // What PERS's modules, their timers and the radio's inputs tell PERS.
 #pragma once
-#include "pers/interface/persMessage.h"
+#include "pers/interface/callMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "trunking/groups/groupMessages.h"
 
@@ -257,8 +257,8 @@ struct CallTypeStart : PersMessage {
     uint32_t value;
     uint32_t words[2];
     uint16_t channel;
-    void (*done)(uint32_t outcome,
-                 uint32_t result);  // of a PTT key that waits for the call; or null
+    void (*done)(CallOutcome outcome,
+                 CallFailure result);  // of a PTT key that waits for the call; or null
 };
 struct LinkCallRequest : PersMessage {
     static constexpr uint16_t ID = 0x2803;

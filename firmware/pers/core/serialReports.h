@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "pers/interface/callMessages.h"
+
 enum SerProgress : uint8_t {  // the code of an event frame
     PROGRESS_CALL_ANSWERED = 0x00,
     PROGRESS_TX_REFUSED = 0x02,
@@ -65,8 +67,8 @@ struct SerialReports {
     void (*postModemLog)(const ModemLogEntry& entry);
 
     // Calls; the first two from any task.
-    void (*callDone)(uint32_t outcome, uint32_t value);
-    void (*tonesDone)(uint32_t outcome, uint32_t value);
+    void (*callDone)(CallOutcome outcome, CallFailure value);
+    void (*tonesDone)(CallOutcome outcome, CallFailure value);
     void (*deferCallEnd)(void (*ended)());
     void (*setCallHold)(bool allowsChannelChange);  // of the emergency that begins
     void (*setPassValueConsumer)(void (*consumer)(const SerialValue& value));

@@ -360,30 +360,20 @@ constexpr uint32_t STARTS_NOTHING = ~0u;
 
 // The callType of a CallTypeStart.
 uint32_t startOf(DirectoryCallType type) {
-    constexpr uint32_t SPEECH = 16;
-    constexpr uint32_t ALERT = 5;
     constexpr struct {
         DirectoryCallType type;
         uint32_t start;
     } starts[] = {
-        {DIR_CALL_DEFAULT, SPEECH},
-        {DIR_CALL_CHOSEN, SPEECH},
-        {DIR_CALL_INDIVIDUAL, SPEECH},
-        {DIR_CALL_TEXT, 2},
-        {DIR_CALL_STATUS, 8},
-        {DIR_CALL_STATUS_REQUEST, 7},
-        {DIR_CALL_ALERT, ALERT},
-        {DIR_CALL_CHECK, 3},
-        {DIR_CALL_MONITOR, 4},
-        {DIR_CALL_INHIBIT, 9},
-        {DIR_CALL_UNINHIBIT, 10},
-        {DIR_CALL_PREPARED, 0},
-        {DIR_CALL_NONE_17, STARTS_NOTHING},
-        {DIR_CALL_NONE_18, STARTS_NOTHING},
-        {DIR_CALL_NONE_19, STARTS_NOTHING},
-        {DIR_CALL_BY_KEY, SPEECH},
+        {DIR_CALL_DEFAULT, REQUESTED_SPEECH},      {DIR_CALL_CHOSEN, REQUESTED_SPEECH},
+        {DIR_CALL_INDIVIDUAL, REQUESTED_SPEECH},   {DIR_CALL_TEXT, STATUS_KIND_MESSAGE},
+        {DIR_CALL_STATUS, REQUESTED_STATUS},       {DIR_CALL_STATUS_REQUEST, STATUS_KIND_REPLY},
+        {DIR_CALL_ALERT, REQUESTED_ALERT},         {DIR_CALL_CHECK, REQUESTED_CHECK},
+        {DIR_CALL_MONITOR, REQUESTED_MONITOR},     {DIR_CALL_INHIBIT, REQUESTED_INHIBIT},
+        {DIR_CALL_UNINHIBIT, REQUESTED_UNINHIBIT}, {DIR_CALL_PREPARED, 0},
+        {DIR_CALL_NONE_17, STARTS_NOTHING},        {DIR_CALL_NONE_18, STARTS_NOTHING},
+        {DIR_CALL_NONE_19, STARTS_NOTHING},        {DIR_CALL_BY_KEY, REQUESTED_SPEECH},
     };
-    if (type == DIR_CALL_CHOSEN && dbGet_Field2215()) return ALERT;
+    if (type == DIR_CALL_CHOSEN && dbGet_Field2215()) return REQUESTED_ALERT;
     for (const auto& row : starts) {
         if (row.type == type) return row.start;
     }
@@ -432,7 +422,7 @@ bool dirReq_CallAddress(uint16_t channel, DirEntry entry, DirectoryCallType type
             dirReq_SendText(channel, entry, {}, requester);
             break;
     }
-    if (done) done(CALL_DONE, 0);
+    if (done) done(CALL_DONE, CALL_NO_REASON);
     return true;
 }
 
@@ -579,10 +569,9 @@ void dirReq_SendProgrammedDetails(const DirectoryEntryQuery& query) {
 }
 
 void dirReq_OnCall(const DirectoryCallRequest& request) {
-    constexpr uint32_t CANNOT_BE_CALLED = 13;
     if (call(request) || !request.reportsFailure) return;
     pers_PostRequest1c17(pers_RequesterOf(request),
-                         SendOutcome{.outcome = 1, .value = CANNOT_BE_CALLED});
+                         SendOutcome{.outcome = CALL_FAILED, .value = CALL_TO_NOBODY});
 }
 
 void dirReq_OnSendText(const DirectoryTextRequest& request) {

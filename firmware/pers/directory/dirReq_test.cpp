@@ -163,7 +163,7 @@ TEST(Directory, APttKeyCallsTheEntryThatItsChannelNames) {
     radio.set(channel_talkKeyTarget, SIM_CHANNEL_ANALOG, 0, 99);
     SimLists lists(radio);
     static int mayTalk;
-    const CallCompletion done = [](uint32_t, uint32_t) { mayTalk++; };
+    const CallCompletion done = [](CallOutcome, CallFailure) { mayTalk++; };
     EXPECT_FALSE(dirReq_CallProgrammedEntry(SIM_CHANNEL_ANALOG, done));
     EXPECT_TRUE(dirReq_CallProgrammedEntry(SIM_CHANNEL_DMR + 1, done));
     EXPECT_EQ(mayTalk, 1);  // a group needs no call

@@ -118,10 +118,9 @@ bool sendsTone(SibtEncoderMode burst) {
            cpSvcLink_Transmit(true, burst, &self.stepUser);
 }
 bool sendsIdentity() {
-    constexpr uint32_t OF_EMERGENCY = 3;
     const uint16_t channel = emergency_Record().channel;
     return emergency_Setting(emergency_sendsIdentity) && !dbGet_Map05Is6(channel) &&
-           alertReq_Send(OF_EMERGENCY, false, &self.stepUser, channel);
+           alertReq_Send(TALK_KEY_NONE, false, &self.stepUser, channel);
 }
 
 // False: this step has nothing to do.

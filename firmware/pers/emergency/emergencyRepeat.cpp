@@ -67,7 +67,7 @@ void onPosition(bool) {
 }
 
 // A call that has failed counts like any other.
-void emergRepeat_OnSendResult(uint32_t outcome) {
+void emergRepeat_OnSendResult(CallOutcome outcome) {
     if (self.state == ER_ENDING) return emergRepeat_Reset();
     if (self.state != ER_SENDING) {
         sysErr_Record(659, self.state);
@@ -78,7 +78,7 @@ void emergRepeat_OnSendResult(uint32_t outcome) {
     self.state = ER_SENT;
     posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_IsOption1093F());
 }
-void postResult(uint32_t outcome, uint32_t) {
+void postResult(CallOutcome outcome, CallFailure) {
     osMsg_Call<emergRepeat_OnSendResult>(TASK_ID_PERS, outcome);
 }
 

@@ -192,11 +192,26 @@ struct StoredSendRequest : PersMessage {
     uint8_t lastOption;
     char text[100];
 };
+enum CallOutcome : uint32_t { CALL_DONE, CALL_FAILED, CALL_CANCELLED };
+enum CallFailure : uint32_t {
+    CALL_NO_REASON,
+    CALL_BAD_SETTINGS,
+    CALL_NO_CHANNEL,
+    CALL_NO_ANSWER,
+    CALL_SENDER_BUSY,
+    CALL_NONE_TO_MAKE,
+    CALL_MAY_NOT_TRANSMIT,
+    CALL_STOPPED = 8,
+    CALL_REFUSED,
+    CALL_NOT_TRANSMITTED = 12,
+    CALL_TO_NOBODY = 13,  // the directory's entry can't be called
+};
+enum SendRoute : uint32_t { SEND_ROUTE_NONE, SEND_ROUTE_CALL, SEND_ROUTE_TONES };
 struct SendOutcome : PersMessage {
     static constexpr uint16_t ID = 0x1C17;
-    uint32_t outcome;
-    uint32_t value;
-    uint32_t route;  // 1: a call; 2: tones
+    CallOutcome outcome;
+    CallFailure value;
+    uint32_t route;  // SendRoute
 };
 constexpr auto pers_PostRequest1c17 = pers_PostFor<SendOutcome>;
 
@@ -322,12 +337,12 @@ constexpr auto pers_PostRequest1c2b = pers_Post<LastCallNotice>;
 
 enum RequestedCallType : uint32_t {  // of DMR channels
     REQUESTED_AGAIN = 1,             // the last one, which has failed
-    REQUESTED_CHECK = 3,
-    REQUESTED_MONITOR,
-    REQUESTED_ALERT,
-    REQUESTED_STATUS = 8,
-    REQUESTED_INHIBIT,
-    REQUESTED_UNINHIBIT,
+    REQUESTED_CHECK = STATUS_KIND_CHECK,
+    REQUESTED_MONITOR = STATUS_KIND_MONITOR,
+    REQUESTED_ALERT = STATUS_KIND_ALERT,
+    REQUESTED_STATUS = STATUS_KIND_STATUS,
+    REQUESTED_INHIBIT = STATUS_KIND_INHIBIT,
+    REQUESTED_UNINHIBIT = STATUS_KIND_UNINHIBIT,
     REQUESTED_CANCEL = 14,
     REQUESTED_SPEECH = 16,
     REQUESTED_OTHER_SPEECH,

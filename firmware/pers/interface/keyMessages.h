@@ -22,11 +22,17 @@ enum TalkAudio : uint32_t {  // whose microphone and loudspeaker the user has
     AUDIO_AUTOMATIC = 9,
 };
 
-enum TalkSource : uint32_t { TALK_SOURCE_ACCESSORY = 1, TALK_SOURCE_HEADSET = 2 };
+enum TalkKey : uint32_t {  // PTT
+    TALK_KEY_MICROPHONE,
+    TALK_KEY_ACCESSORY,
+    TALK_KEY_HEADSET,
+    TALK_KEY_NONE,
+    TALK_KEYS = TALK_KEY_NONE,
+};
 struct TalkRequest : PersMessage {
     static constexpr uint16_t ID = 0x1D5D;
     uint32_t released;
-    TalkSource source;
+    TalkKey source;
 };
 
 enum TransmitKeyKind : uint32_t {
@@ -71,11 +77,10 @@ struct TransmitNotice : PersMessage {
 };
 constexpr auto pers_PostRequest1c72 = pers_PostFor<TransmitNotice>;
 
-constexpr uint32_t TALK_KEY_NONE = 3;
 struct TalkRouteNotice : PersMessage {
     static constexpr uint16_t ID = 0x1CCB;
-    uint32_t source;  // the transmit key in use, or TALK_KEY_NONE
-    uint32_t route;   // 0 to 8
+    uint32_t source;  // TalkKey
+    uint32_t route;   // TalkAudio
 };
 void pers_PostRequest1ccb(TalkRouteNotice message);
 

@@ -69,7 +69,7 @@ void key(TalkLine& line, bool isPressed) {
     if (line.hasKeyed == isPressed) return;
     line.hasKeyed = isPressed;
     if (!isPressed) osTimer_Stop(line.limit);
-    const TalkSource source = &line == self.talk ? TALK_SOURCE_ACCESSORY : TALK_SOURCE_HEADSET;
+    const TalkKey source = &line == self.talk ? TALK_KEY_ACCESSORY : TALK_KEY_HEADSET;
     pers_Post(TalkRequest{.released = !isPressed, .source = source});
 }
 

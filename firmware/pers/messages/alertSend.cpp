@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr uint32_t TYPE_OF_EMERGENCY = 3;
 constexpr uint32_t REVIVE_STEP_MS = 1000;
 
 void onReviveTimer(TimeoutHolder* timer);
@@ -33,11 +32,6 @@ constinit struct {
     bool confirmsRevival;
     TimeoutHolder revive{nullptr, onReviveTimer};
 } self{};
-
-bool isAllowedFor(uint32_t key) {
-    constexpr bool (*settings[])() = {auxTx_GetFlag1C, auxTx_GetFlag1D, auxTx_GetFlag1E};
-    return key < std::size(settings) && settings[key]();
-}
 
 // --- The identity
 
@@ -93,10 +87,10 @@ void alertReq_LoadProfile(uint16_t profile) {
 
 void alertReq_StopHold() { self.heldUntilMs = 0; }
 
-bool alertReq_Send(uint32_t alertType, bool behindSpeech, uint8_t* user, uint16_t channel) {
+bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, uint16_t channel) {
     *user = CHANNEL_USER_NONE;
-    const bool isEmergency = alertType == TYPE_OF_EMERGENCY;
-    if (!isEmergency && (!isAllowedFor(alertType) || alertReq_IsBlocked(behindSpeech)))
+    const bool isEmergency = key == TALK_KEY_NONE;
+    if (!isEmergency && (!auxTx_IdentifiesKey(key) || alertReq_IsBlocked(behindSpeech)))
         return false;
     uint16_t profile;
     if (sigTx_IsBusy() || !dbGet_Map05To15(channel, &profile)) return false;
@@ -117,9 +111,9 @@ void kind10Req_LoadFlag(uint16_t profile) {
     self.sendsEndTone = paramDb_ReadField(profile_endTone, profile);
 }
 
-bool kind10Req_Send(uint32_t alertType, uint8_t* user) {
+bool kind10Req_Send(TalkKey key, uint8_t* user) {
     *user = CHANNEL_USER_NONE;
-    if (!self.sendsEndTone || !isAllowedFor(alertType) || sigTx_IsBusy()) return false;
+    if (!self.sendsEndTone || !auxTx_IdentifiesKey(key) || sigTx_IsBusy()) return false;
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_SPEECH, pers_CurrentServiceTarget());
     item.options |= SIGNALLING_WITHOUT_LEAD | sibt_OptionOf(SIBT_END_OF_OVER);
     *user =

@@ -68,7 +68,7 @@ void pressTalkKey(bool pressed) {
     pers_PostFor(KEYPAD, KeyPress{.key = TALK_KEY, .pressed = pressed});
 }
 
-void timedTx_OnStarted(uint32_t, uint32_t) {
+void timedTx_OnStarted(CallOutcome, CallFailure) {
     baseLib_TimeoutCancel(&self.monitor.followUp);
     baseLib_TimeoutArm(&self.monitor.duration, self.monitor.ms);
     tellMonitor(UNIT_BEGINS);

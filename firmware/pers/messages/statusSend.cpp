@@ -3,7 +3,6 @@
 #include <optional>
 #include <utility>
 
-#include "cp/transmit/txRequest.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/persDmr.h"
 #include "pers/calls/signallingTx.h"
@@ -21,8 +20,6 @@
 #include "platform/osHeap.h"
 
 namespace {
-
-constexpr uint32_t TX_KIND_CONTROLLER = 3;
 
 struct StatusContext : OutgoingStatus {
     bool isAnswered;  // and may be tried again when it fails
@@ -415,8 +412,8 @@ void sigCall_OnTypeRequest(const CallTypeRequest& request) {
     }
     if (request.callType == REQUESTED_STATUS) {
         constexpr uint8_t HOST_CONTROLLER = 1;
-        const uint32_t txKind =
-            requester.host == HOST_CONTROLLER ? TX_KIND_CONTROLLER : uint32_t{TX_KIND_AUTOMATIC};
+        const TransmitKind txKind =
+            requester.host == HOST_CONTROLLER ? TX_KIND_DATA : TX_KIND_AUTOMATIC;
         return sigCall_StartStatus({requester,
                                     request.channel,
                                     request.status,

@@ -1,6 +1,7 @@
 // Status messages and the short services of DMR (sigCall_): radio check, remote monitor, call
 // alert, inhibit. Sends them for whoever asks, and takes those of other radios. In the task PERS.
 #pragma once
+#include "cp/transmit/txRequest.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/callMessages.h"
 
@@ -11,7 +12,7 @@ struct OutgoingStatus {
     CountedText<33> text;
     uint32_t number;  // 0: the channel's own group
     bool toGroup;
-    uint32_t txKind;
+    TransmitKind txKind;
 };
 void sigCall_StartStatus(const OutgoingStatus& status);
 

@@ -55,4 +55,6 @@ void audioAcc_Select() {
         TalkRouteNotice{.source = radioSvc_ProfileOfMode(choice.route), .route = choice.route});
 }
 
-void audioAcc_AnnounceFixedRoute() { pers_PostRequest1ccb(TalkRouteNotice{.source = KEY_NONE}); }
+void audioAcc_AnnounceFixedRoute() {
+    pers_PostRequest1ccb(TalkRouteNotice{.source = TALK_KEY_NONE});
+}

@@ -64,15 +64,15 @@ bool sendBurst(uint32_t key) {
 
 bool sendShortTransmission() {
     if (self.request->skipsSteps) return false;
-    const auto done = [](const AuxOwner*, uint8_t user, bool, uint32_t) {
+    const auto done = [](const AuxOwner*, uint8_t user, CallOutcome, CallFailure) {
         stepRunner_OnStepDone(user);
     };
-    return auxTx_Request(self.request->txKind, nullptr, nullptr, done, &self.awaited);
+    return auxTx_Request(self.request->key, nullptr, nullptr, done, &self.awaited);
 }
 
 bool sendAlert(bool behindSpeech) {
     const uint16_t channel = radioSvc_QueryProviderValue16();
-    return alertReq_Send(self.request->txKind, behindSpeech, &self.awaited, channel);
+    return alertReq_Send(self.request->key, behindSpeech, &self.awaited, channel);
 }
 bool sendAlertBefore() { return !self.request->skipsSteps && sendAlert(false); }
 bool sendAlertBehind() { return sendAlert(true); }
@@ -90,7 +90,7 @@ bool isPositionWanted(PositionPlace place) {
                                      gps_placeWithHeadset};
     return gps_IsEnabled() && gps_IsOptionSettingOn() && gps_IsRequestFree() &&
            pers_IsTrunkedMonitorBit() &&
-           paramDb_ReadField(places[self.request->txKind], 0, self.channelKind) == place;
+           paramDb_ReadField(places[self.request->key], 0, self.channelKind) == place;
 }
 
 bool isPositionRecent() {
@@ -144,11 +144,12 @@ void stay() {}
 // clang-format off
 constexpr uint8_t ignore = MACHINE_IGNORE, fatal = MACHINE_FATAL;
 constexpr uint8_t next[STEP_STATES][STEP_EVENTS] = {
-    {STEPS_RESTART, STEPS_IDLE, STEPS_IDLE, ignore, STEPS_IDLE, fatal},
-    {fatal, fatal, fatal, fatal, STEPS_IDLE, STEPS_RUN},
-    {ignore, ignore, STEPS_END_SOON, STEPS_RUN, STEPS_IDLE, STEPS_IDLE},
-    {STEPS_RESTART_SOON, ignore, ignore, STEPS_IDLE, STEPS_IDLE, fatal},
-    {ignore, ignore, STEPS_END_SOON, STEPS_RESTART, STEPS_IDLE, fatal},
+    // start, finish, suspend, next, abort, at end
+    {STEPS_RESTART, STEPS_IDLE, STEPS_IDLE, ignore, STEPS_IDLE, fatal},                  // idle
+    {fatal, fatal, fatal, fatal, STEPS_IDLE, STEPS_RUN},                                   // restart
+    {ignore, ignore, STEPS_END_SOON, STEPS_RUN, STEPS_IDLE, STEPS_IDLE},                   // run
+    {STEPS_RESTART_SOON, ignore, ignore, STEPS_IDLE, STEPS_IDLE, fatal},                   // end soon
+    {ignore, ignore, STEPS_END_SOON, STEPS_RESTART, STEPS_IDLE, fatal},                    // restart soon
 };
 // clang-format on
 constexpr MachineAction entered[] = {tellResult, restart, runNext, stay, stay};

@@ -1,5 +1,6 @@
-// Before and after PTT (stepRunner_): what goes out before and after speech: tone bursts, automatic
-// alerts, positions. One script at a time, a step after the other. In the task PERS.
+// What the radio sends by itself before and behind each over (stepRunner_): a tone burst, its
+// identity (ANI), its position. The steps are grouped in three scripts; one script runs at a time.
+// In the task PERS.
 #pragma once
 #include <cstdint>
 
@@ -13,9 +14,9 @@ void stepRunner_LoadSettings(bool isDmr);  // of the channel
 // The request stays where it is until the script has ended.
 void stepRunner_StartA(const LinkRequest* request);  // before the carrier
 void stepRunner_StartB(const LinkRequest* request);  // behind the speech
-void stepRunner_StartC(const LinkRequest* request);  // before the speech
-void stepRunner_Finish3();                           // to its end, with STEPS_FINISHED
+void stepRunner_StartC(const LinkRequest* request);  // before the speech, on its carrier
+void stepRunner_Finish3();                           // runs on to its end: STEPS_FINISHED
 void stepRunner_Suspend();                           // ends with the present step
 void stepRunner_Abort();                             // ends now
 bool stepRunner_OnStepDone(uint8_t user);            // false: it waits for another one
-uint16_t stepRunner_Status();
+uint16_t stepRunner_Status();                        // for the record of a fatal stop

@@ -20,20 +20,21 @@ constexpr uint32_t ANSWER_MS = 3500;
 constexpr uint32_t SCRIPT_MS = 25'000;
 constexpr uint32_t NO_AUDIO_ROUTE = 0;
 
+// The usual way leads from a state to the next one, and from LINK_AWAITS_END back to LINK_IDLE.
 enum LinkState : uint8_t {
     LINK_IDLE,
-    LINK_STEPS_BEFORE,
+    LINK_STEPS_BEFORE,  // what goes out in a transmission of its own, before the speech
     LINK_REQUEST,
     LINK_AWAITS_CARRIER,
-    LINK_RELEASED_EARLY,  // what follows depends on the answer
+    LINK_RELEASED_EARLY,  // these two: before the CP task has answered
     LINK_ENDED_EARLY,
-    LINK_FIRST_STEPS,
+    LINK_FIRST_STEPS,  // on the carrier, before the speech
     LINK_SPEECH,
-    LINK_LAST_STEPS,
+    LINK_LAST_STEPS,  // on the carrier, behind the speech
     LINK_CANCEL,
-    LINK_AWAITS_END,
+    LINK_AWAITS_END,  // of the carrier
     LINK_PRESSED_AGAIN,
-    LINK_STEPS_BEHIND,
+    LINK_STEPS_BEHIND,  // in a transmission of its own, behind the speech
     LINK_STEPS_BEFORE_NEXT,
     LINK_LOST,
     LINK_REFUSED,
@@ -62,8 +63,8 @@ struct Entry : LinkRequest {
 
 constinit struct {
     Machine machine;
-    Entry entries[KEY_NONE];
-    uint32_t current;
+    Entry entries[TALK_KEYS];
+    TalkKey current;
     uint8_t user = CHANNEL_USER_NONE;
     uint32_t endReason;
     bool endsAtOnce;
@@ -86,37 +87,38 @@ const Entry& current() { return self.entries[self.current]; }
 
 // --- Whose audio is sent
 
-void announce(uint32_t key, uint32_t route) {
+void announce(TalkKey key, uint32_t route) {
     osMsg_Send(TASK_ID_CP, TalkSourceInUse{.source = key,
                                            .bearer = pers_ActiveBearer(),
                                            .overBluetooth = btReq_IsBluetoothLinkActive()});
     pers_PostRequest1ccb(TalkRouteNotice{.source = key, .route = route});
 }
-void announceNone() { announce(KEY_NONE, NO_AUDIO_ROUTE); }
+void announceNone() { announce(TALK_KEY_NONE, NO_AUDIO_ROUTE); }
 
-void takeOver(uint32_t key) {
+void takeOver(TalkKey key) {
     self.current = key;
     const uint32_t route = linkSlot_Mode(key);
     btReq_FilterModeForBluetooth(route);
     announce(key, route);
 }
 
-// The most important one; KEY_NONE: there is none.
-uint32_t bestKey() {
-    uint32_t best = KEY_NONE;
+// The most important one; TALK_KEY_NONE: there is none.
+TalkKey bestKey() {
+    TalkKey best = TALK_KEY_NONE;
     for (const Entry& entry : self.entries) {
-        if (entry.used && (best == KEY_NONE || entry.priority > self.entries[best].priority)) {
+        if (entry.used && (best == TALK_KEY_NONE || entry.priority > self.entries[best].priority)) {
             best = entry.key;
         }
     }
     return best;
 }
 
-// Whoever talks hands-free keys the headset: his voice must go on to be watched.
+// Hands-free (VOX) keys the headset. While no other key counts more, the detector must go on
+// listening for the end of the speech.
 bool linkMachine_IsThirdOnTop() {
-    for (const uint32_t key : {KEY_MICROPHONE, KEY_ACCESSORY}) {
+    for (const TalkKey key : {TALK_KEY_MICROPHONE, TALK_KEY_ACCESSORY}) {
         const Entry& entry = self.entries[key];
-        if (entry.used && entry.priority >= self.entries[KEY_HEADSET].priority) return false;
+        if (entry.used && entry.priority >= self.entries[TALK_KEY_HEADSET].priority) return false;
     }
     return true;
 }
@@ -222,7 +224,8 @@ void rest() {
 void request() {
     supervise(ANSWER_MS);
     emergencyCycle_RequestPause(false);
-    self.user = cpReq_SendPlain(0, userOps, false, current().emergency, current().txKind);
+    self.user =
+        cpReq_SendPlain(0, userOps, false, current().emergency, TransmitKind{current().key});
     step(LINK_ACTION_DONE);
 }
 
@@ -260,6 +263,9 @@ void runStepsBeforeNext() { runScript(stepRunner_StartB, current().stepsApart); 
 // clang-format off
 constexpr uint8_t ignore = MACHINE_IGNORE, error = MACHINE_ERROR, fatal = MACHINE_FATAL;
 constexpr uint8_t next[LINK_STATES][LINK_EVENTS] = {
+    // start, release, release at once, accepted, refusal, end, ended by the radio,
+    // steps done, steps finished, steps suspended, steps aborted, action done
+
     // LINK_IDLE
     {LINK_STEPS_BEFORE, ignore, error, error, error, ignore, error,
      error, error, error, error, fatal},
@@ -311,26 +317,26 @@ constexpr uint8_t next[LINK_STATES][LINK_EVENTS] = {
 };
 // clang-format on
 constexpr MachineAction entered[] = {
-    rest,
-    runStepsBefore,
-    request,
-    superviseAnswer,
-    superviseAnswer,
-    superviseAnswer,
-    runFirstSteps,
-    speak,
-    runLastSteps,
-    cancel,
-    superviseAnswer,
-    superviseAnswer,
-    runStepsBehind,
-    runStepsBeforeNext,
-    endAll,
-    endAll,
+    rest,                // LINK_IDLE
+    runStepsBefore,      // LINK_STEPS_BEFORE
+    request,             // LINK_REQUEST
+    superviseAnswer,     // LINK_AWAITS_CARRIER
+    superviseAnswer,     // LINK_RELEASED_EARLY
+    superviseAnswer,     // LINK_ENDED_EARLY
+    runFirstSteps,       // LINK_FIRST_STEPS
+    speak,               // LINK_SPEECH
+    runLastSteps,        // LINK_LAST_STEPS
+    cancel,              // LINK_CANCEL
+    superviseAnswer,     // LINK_AWAITS_END
+    superviseAnswer,     // LINK_PRESSED_AGAIN
+    runStepsBehind,      // LINK_STEPS_BEHIND
+    runStepsBeforeNext,  // LINK_STEPS_BEFORE_NEXT
+    endAll,              // LINK_LOST
+    endAll,              // LINK_REFUSED
 };
 constexpr MachineTable table = machine_Table(next, entered, 1003);
 
-void start(uint32_t key) {
+void start(TalkKey key) {
     switch (self.machine.state) {
         case LINK_STEPS_BEFORE:
             return stepRunner_StartA(&self.entries[key]);
@@ -344,7 +350,7 @@ void start(uint32_t key) {
     step(LINK_START);
 }
 
-void endSpeech(uint32_t key) {
+void endSpeech(TalkKey key) {
     switch (self.machine.state) {
         case LINK_STEPS_BEFORE:
         case LINK_FIRST_STEPS:
@@ -372,8 +378,8 @@ void linkMachine_Init() {
 }
 
 void linkMachine_Submit(const LinkRequest& request) {
-    const uint32_t best = bestKey();
-    const bool isFirst = best == KEY_NONE;
+    const TalkKey best = bestKey();
+    const bool isFirst = best == TALK_KEY_NONE;
     const bool takesOver = isFirst || self.entries[best].priority <= request.priority;
     self.entries[request.key] = {request, true};
     if (!linkMachine_IsThirdOnTop()) dspDet_Suspend();
@@ -381,15 +387,14 @@ void linkMachine_Submit(const LinkRequest& request) {
         self.endsAtOnce = false;
         takeOver(request.key);
     }
-    const bool transmits = request.mode == 1 || request.mode == 2;
-    if (isFirst && transmits) start(request.key);
+    if (isFirst) start(request.key);
 }
 
-void linkMachine_Withdraw(uint32_t key, bool immediate) {
+void linkMachine_Withdraw(TalkKey key, bool immediate) {
     if (!std::exchange(self.entries[key].used, false)) return;
     if (linkMachine_IsThirdOnTop()) dspDet_Resume();
-    const uint32_t best = bestKey();
-    if (best != KEY_NONE) {
+    const TalkKey best = bestKey();
+    if (best != TALK_KEY_NONE) {
         if (best != self.current) takeOver(best);
         return;
     }

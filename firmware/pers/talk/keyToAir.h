@@ -2,20 +2,20 @@
 // before and behind the speech. Of several keys the most important one has the microphone. In the
 // task PERS.
 #pragma once
-#include <cstdint>
+#include "pers/interface/keyMessages.h"
 
 struct LinkRequest {
-    uint32_t key;   // TransmitKeyIndex
-    uint32_t mode;  // 1, 2: it transmits; else it only waits for its turn
+    TalkKey key;
     uint32_t priority;
-    uint32_t txKind;
     bool emergency;
-    bool skipsSteps;   // a call has just been set up
-    bool stepsApart;   // in transmissions of their own: before the carrier and after it
-    bool stepsWithin;  // then as well with the speech
+    bool skipsSteps;  // a call has just been set up
+    // No key asks for these two. The steps go out in transmissions of their own, before the carrier
+    // and after it; with the second one they go out with the speech as well.
+    bool stepsApart;
+    bool stepsWithin;
 };
 
 void linkMachine_Init();
 void linkMachine_Submit(const LinkRequest& request);
-void linkMachine_Withdraw(uint32_t key, bool immediate);  // immediate: without the steps behind it
-void linkMachine_SetHold();                               // no steps behind this transmission
+void linkMachine_Withdraw(TalkKey key, bool immediate);  // immediate: without the steps behind it
+void linkMachine_SetHold();                              // no steps behind this transmission

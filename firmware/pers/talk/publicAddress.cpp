@@ -22,8 +22,8 @@ constexpr uint32_t SWITCH_MS = 40;  // of the audio path to the loudspeaker, and
 constinit struct {
     bool on;
     bool endsSoon;
-    uint32_t speaker = KEY_NONE;
-    bool pressed[KEY_NONE];
+    uint32_t speaker = TALK_KEY_NONE;
+    bool pressed[TALK_KEYS];
     SoftTimer* period;
     SoftTimer* pathSwitch;
 } self{};
@@ -32,7 +32,7 @@ constinit struct {
 
 void onPathSwitched() {
     if (osTimer_IsRunning(self.pathSwitch)) return;
-    if (self.speaker != KEY_NONE) {
+    if (self.speaker != TALK_KEY_NONE) {
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_PUBLIC_ADDRESS_ON);
     } else {
         accRoute_PostOff();
@@ -52,10 +52,10 @@ uint32_t priorityOf(uint32_t key) {
 }
 
 uint32_t bestKey() {
-    uint32_t best = KEY_NONE;
-    for (uint32_t key = 0; key < KEY_NONE; key++) {
+    uint32_t best = TALK_KEY_NONE;
+    for (uint32_t key = 0; key < TALK_KEYS; key++) {
         if (!self.pressed[key]) continue;
-        if (best == KEY_NONE || priorityOf(key) > priorityOf(best)) best = key;
+        if (best == TALK_KEY_NONE || priorityOf(key) > priorityOf(best)) best = key;
     }
     return best;
 }
@@ -69,10 +69,10 @@ void let(uint32_t key) {
 }
 
 void endSpeech() {
-    if (std::exchange(self.speaker, KEY_NONE) == KEY_NONE) return;
+    if (std::exchange(self.speaker, TALK_KEY_NONE) == TALK_KEY_NONE) return;
     switchPath();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_PUBLIC_ADDRESS_OFF);
-    pers_PostRequest1ccb(TalkRouteNotice{.source = KEY_NONE});
+    pers_PostRequest1ccb(TalkRouteNotice{.source = TALK_KEY_NONE});
 }
 
 void startPeriod() {
@@ -119,21 +119,21 @@ void linkSlot_ToggleExclusive() {
 
 void linkSlot_EndExclusiveIfIdle() {
     if (!self.on) return;
-    self.endsSoon = self.speaker != KEY_NONE;
+    self.endsSoon = self.speaker != TALK_KEY_NONE;
     if (!self.endsSoon) linkSlot_EndExclusive(true);
 }
 
 bool linkSlot_IsExclusive() { return self.on; }
 void linkSlot_OnExclusiveTimer() {
-    if (self.speaker == KEY_NONE) linkSlot_EndExclusive(true);
+    if (self.speaker == TALK_KEY_NONE) linkSlot_EndExclusive(true);
 }
 
 bool linkSlot_PressPublic(uint32_t key) {
-    if (!self.on || key >= KEY_NONE) return false;
+    if (!self.on || key >= TALK_KEY_NONE) return false;
     const TalkAudio mode = linkSlot_Mode(key);
     if (mode != AUDIO_OF_RADIO && mode != AUDIO_OF_ACCESSORY) return false;
     self.pressed[key] = true;
-    if (self.speaker != KEY_NONE && priorityOf(key) < priorityOf(self.speaker)) return true;
+    if (self.speaker != TALK_KEY_NONE && priorityOf(key) < priorityOf(self.speaker)) return true;
     stopPeriod();
     let(key);
     switchPath();
@@ -141,10 +141,10 @@ bool linkSlot_PressPublic(uint32_t key) {
 }
 
 bool linkSlot_ReleasePublic(uint32_t key) {
-    if (key >= KEY_NONE || !std::exchange(self.pressed[key], false)) return false;
+    if (key >= TALK_KEY_NONE || !std::exchange(self.pressed[key], false)) return false;
     if (self.endsSoon) {
         linkSlot_EndExclusive(true);
-    } else if (const uint32_t next = bestKey(); next == KEY_NONE) {
+    } else if (const uint32_t next = bestKey(); next == TALK_KEY_NONE) {
         endSpeech();
         startPeriod();
     } else if (key == self.speaker) {

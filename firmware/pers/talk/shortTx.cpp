@@ -29,28 +29,20 @@ bool setting(ParamField field) {
     return self.profile != PARAM_NO_RECORD && paramDb_ReadField(field, self.profile) != 0;
 }
 
-bool isAllowed(uint32_t trigger) {
-    constexpr bool (*settings[])() = {auxTx_GetFlag1C, auxTx_GetFlag1D, auxTx_GetFlag1E};
-    constexpr uint32_t ALWAYS = 3;
-    if (trigger == ALWAYS) return true;
-    return trigger < ALWAYS && settings[trigger]() && !auxTx_IsBlocked();
-}
-
 // --- What becomes of it
 
-uint32_t codeOf(uint32_t reasons) {
-    constexpr uint32_t OTHER_FAILURE = 12;
+CallFailure failureOf(uint32_t reasons) {
     const CallFailure failure = sigTx_FailureOf(reasons);
     const bool isTold = failure == CALL_MAY_NOT_TRANSMIT || failure == CALL_NO_CHANNEL;
-    return isTold ? +failure : OTHER_FAILURE;
+    return isTold ? failure : CALL_NOT_TRANSMITTED;
 }
 
-void tellResult(uint8_t user, bool failed, uint32_t code) {
+void tellResult(uint8_t user, CallOutcome outcome, CallFailure reason) {
     self.busy = false;
-    if (self.result) self.result(self.owner, user, failed, code);
+    if (self.result) self.result(self.owner, user, outcome, reason);
 }
 void onFailed(uint8_t user, uintptr_t, uint32_t reasons) {
-    tellResult(user, true, codeOf(reasons));
+    tellResult(user, CALL_FAILED, failureOf(reasons));
 }
 
 constexpr ChannelUserOps senderOps = {
@@ -59,7 +51,7 @@ constexpr ChannelUserOps senderOps = {
             if (self.started) self.started(self.owner, user);
         },
     .refused = onFailed,
-    .ended = [](uint8_t user, uintptr_t) { tellResult(user, false, 0); },
+    .ended = [](uint8_t user, uintptr_t) { tellResult(user, CALL_DONE, CALL_NO_REASON); },
     .aborted = onFailed,
 };
 
@@ -81,10 +73,11 @@ void auxTx_LoadChannel(uint16_t profile) {
     cpSvcLink_LoadKey(profile);
 }
 
-bool auxTx_Request(uint32_t trigger, const AuxOwner* owner, AuxStarted started, AuxResult result,
+bool auxTx_Request(TalkKey key, const AuxOwner* owner, AuxStarted started, AuxResult result,
                    uint8_t* user) {
     *user = CHANNEL_USER_NONE;
-    if (self.busy || !isAllowed(trigger) || sigTx_IsBusy()) return false;
+    const bool isAllowed = key == TALK_KEY_NONE || (auxTx_IdentifiesKey(key) && !auxTx_IsBlocked());
+    if (self.busy || !isAllowed || sigTx_IsBusy()) return false;
     self.busy = true;
     self.owner = owner;
     self.started = started;
@@ -103,6 +96,10 @@ bool auxTx_IsBlocked() {
     return auxTx_GetFlag1F() && dataMode_IsOn() && callSess_IsCpReady();
 }
 
+bool auxTx_IdentifiesKey(TalkKey key) {
+    constexpr bool (*settings[TALK_KEYS])() = {auxTx_GetFlag1C, auxTx_GetFlag1D, auxTx_GetFlag1E};
+    return key < TALK_KEYS && settings[key]();
+}
 bool auxTx_GetFlag1C() { return setting(profile_identityOfMicrophone); }
 bool auxTx_GetFlag1D() { return setting(profile_identityOfAccessory); }
 bool auxTx_GetFlag1E() { return setting(profile_identityOfHeadset); }

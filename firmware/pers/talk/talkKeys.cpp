@@ -47,7 +47,7 @@ enum KeyState : uint8_t {
 };
 
 struct Key {
-    uint32_t index;
+    TalkKey index;
     KeyState state;
     bool pressed;
     bool hasCalled;
@@ -57,10 +57,10 @@ struct Key {
     Requester requester;
     uint16_t channel;
 };
-constexpr Key noKeys[] = {{KEY_MICROPHONE}, {KEY_ACCESSORY}, {KEY_HEADSET}};
+constexpr Key noKeys[] = {{TALK_KEY_MICROPHONE}, {TALK_KEY_ACCESSORY}, {TALK_KEY_HEADSET}};
 
 constinit struct {
-    Key keys[KEY_NONE];
+    Key keys[TALK_KEYS];
     bool accessoryPressed[2];  // two switches, one key
 
     uint8_t blocked;  // KeyClass, added up
@@ -135,14 +135,12 @@ void refuse(Key& key, uint32_t reason = KEY_REFUSED) {
 // --- From the key to the transmitter
 
 void open(Key& key) {
-    constexpr uint32_t PROFILE_DMR = 6;
-    const bool isRefused = self.refusesDmr && pers_CurrentServiceProfileType() == PROFILE_DMR;
+    const bool isRefused =
+        self.refusesDmr && pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE;
     if (isRefused || isBarred(key)) return refuse(key);
     key.state = KEY_TRANSMITS;
     linkMachine_Submit({.key = key.index,
-                        .mode = setting(key, transmitKey_action),
                         .priority = setting(key, transmitKey_priority),
-                        .txKind = key.index,
                         .emergency = self.emergency,
                         .skipsSteps = key.hasCalled});
 }
@@ -209,7 +207,7 @@ void connect(Key& key) {
 
 // --- A call before the speech
 
-void onCalled(uint32_t outcome, uint32_t result) {
+void onCalled(CallOutcome outcome, CallFailure result) {
     const bool noneToMake = outcome == CALL_FAILED && result == CALL_NONE_TO_MAKE;
     const bool talks = outcome != CALL_FAILED || noneToMake;
     bool anyWaits = false;
@@ -217,8 +215,9 @@ void onCalled(uint32_t outcome, uint32_t result) {
         if (key.state != KEY_CALLS) continue;
         anyWaits = true;
         if (outcome != CALL_DONE || !pers_IsProfileType6(key.channel)) {
-            pers_PostRequest1c17(key.requester,
-                                 SendOutcome{.outcome = outcome, .value = result, .route = 1});
+            pers_PostRequest1c17(
+                key.requester,
+                SendOutcome{.outcome = outcome, .value = result, .route = SEND_ROUTE_CALL});
         }
         if (noneToMake) key.hasCalled = false;
         if (talks) {
@@ -229,7 +228,7 @@ void onCalled(uint32_t outcome, uint32_t result) {
     }
     if (!anyWaits) pers_RaiseIndication(INDICATION_TALK_OVER);
 }
-void postCalled(uint32_t outcome, uint32_t result) {
+void postCalled(CallOutcome outcome, CallFailure result) {
     osMsg_Call<onCalled>(TASK_ID_PERS, outcome, result);
 }
 
@@ -242,7 +241,7 @@ void onServiceEnded(void* data) {
     refuse(key);
 }
 constexpr ServiceHandlers talkService = {
-    .start = [](void*) { onCalled(CALL_DONE, 0); },
+    .start = [](void*) { onCalled(CALL_DONE, CALL_NO_REASON); },
     .end = [](Requester, void* data, uint32_t) { onServiceEnded(data); },
     .arbitrate =
         [](bool, ServiceKind newcomer, void*) {
@@ -368,11 +367,11 @@ void release(Key& key) {
 
 void onKey(const TransmitKey& request) {
     const bool pressed = request.pressed != 0;
-    if (request.source == KEY_ACCESSORY) {
+    if (request.source == TALK_KEY_ACCESSORY) {
         self.accessoryPressed[request.secondSwitch != 0] = pressed;
         if (!pressed && (self.accessoryPressed[0] || self.accessoryPressed[1])) return;
     }
-    if (request.source >= KEY_NONE) {
+    if (request.source >= TALK_KEY_NONE) {
         sysErr_Record(pressed ? 950 : 1045, request.source);
         return;
     }
@@ -440,7 +439,7 @@ void linkSlot_LoadConfiguration() {
 
 void linkSlot_LogPress(const TransmitKey& key) {
     constexpr uint32_t ANY_KEY = 99;
-    const bool isOutside = key.source == KEY_ACCESSORY || key.source == KEY_HEADSET;
+    const bool isOutside = key.source == TALK_KEY_ACCESSORY || key.source == TALK_KEY_HEADSET;
     if (isOutside && key.keyKind == TRANSMIT_KEY_PRESS) smlog_WriteKeyPress(ANY_KEY, 0);
 }
 
@@ -489,14 +488,14 @@ bool linkSlot_IsModeFlagSet() { return self.modes & KEY_MODE_ON_HOOK; }
 bool linkSlot_AnyBusy() { return std::ranges::any_of(self.keys, isBusy); }
 uint32_t linkSlot_FirstBusy() {
     const Key* first = std::ranges::find_if(self.keys, isBusy);
-    return first == std::end(self.keys) ? KEY_NONE : first->index;
+    return first == std::end(self.keys) ? TALK_KEY_NONE : first->index;
 }
 
 TalkAudio linkSlot_Mode(uint32_t key) {
     const auto mode = static_cast<TalkAudio>(pers_LookupField13B01(static_cast<uint16_t>(key)));
     if (mode != AUDIO_AUTOMATIC) return mode;
     if (btReq_IsBluetoothLinkActive()) return AUDIO_OF_HEADSET;
-    return key == KEY_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
+    return key == TALK_KEY_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
 }
 
 void linkSlot_EndOpenSlots(uint32_t value) {

@@ -4,8 +4,6 @@
 #include "cp/speaker/outputProfile.h"
 #include "pers/interface/keyMessages.h"
 
-enum TransmitKeyIndex : uint32_t { KEY_MICROPHONE, KEY_ACCESSORY, KEY_HEADSET, KEY_NONE };
-
 // What blocks keys, added up. Each key obeys the first two only where its settings say so.
 enum KeyClass : uint8_t {
     KEY_CLASS_BARRED = 1,
@@ -32,7 +30,7 @@ void linkSlot_RefuseDmr(bool refused);  // while an emergency call is repeated
 
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AnyBusy();
-uint32_t linkSlot_FirstBusy();          // KEY_NONE: none
+uint32_t linkSlot_FirstBusy();          // TALK_KEY_NONE: none
 TalkAudio linkSlot_Mode(uint32_t key);  // never automatic
 
 void linkSlot_EndOpenSlots(uint32_t value);

@@ -107,11 +107,11 @@ void talk(uint32_t source, uint32_t ms, uint32_t afterMs = 400) {
     run(afterMs);
 }
 void talkAnd(uint32_t ms, void (*event)()) {
-    key(KEY_ACCESSORY, true);
+    key(TALK_KEY_ACCESSORY, true);
     run(ms);
     event();
     sim_RunFor(300);
-    key(KEY_ACCESSORY, false);
+    key(TALK_KEY_ACCESSORY, false);
     sim_RunFor(400);
 }
 void choose(uint16_t entry) { pers_Post(ChannelRequest{.entry = entry}); }
@@ -135,17 +135,17 @@ const struct {
     void (*script)();
     std::string told;
 } cases[] = {
-    {"speech", [] { talk(KEY_ACCESSORY, 300); }, speech},
-    {"released before the carrier", [] { talk(KEY_ACCESSORY, 1); }, speech},
+    {"speech", [] { talk(TALK_KEY_ACCESSORY, 300); }, speech},
+    {"released before the carrier", [] { talk(TALK_KEY_ACCESSORY, 1); }, speech},
     {"pressed again while the carrier ends",
      [] {
-         talk(KEY_ACCESSORY, 300, 1);
-         talk(KEY_ACCESSORY, 300);
+         talk(TALK_KEY_ACCESSORY, 300, 1);
+         talk(TALK_KEY_ACCESSORY, 300);
      },
      speech + speech},
     {"ten messages at once",
      [] {
-         for (int i = 0; i < 5; i++) talk(KEY_ACCESSORY, 0, 0);
+         for (int i = 0; i < 5; i++) talk(TALK_KEY_ACCESSORY, 0, 0);
          sim_RunFor(400);
      },
      "use1 talk1 talk3 free1 talk3 use1 talk1 talk3 free1 talk3 use1 talk1 talk3 free1 talk3 "
@@ -157,7 +157,7 @@ const struct {
      [] {
          air_PutTestCarrier(CHANNEL_HZ, -600, 0);
          sim_RunFor(300);
-         talk(KEY_ACCESSORY, 300);
+         talk(TALK_KEY_ACCESSORY, 300);
          air_PutTestCarrier(0, 0, 0);
          sim_RunFor(300);
      },
@@ -165,7 +165,7 @@ const struct {
     {"the channel changes",
      [] {
          choose(OTHER_ENTRY);
-         talk(KEY_ACCESSORY, 300);
+         talk(TALK_KEY_ACCESSORY, 300);
          EXPECT_NEAR(rfBlock_OnAir().receiveHz, OTHER_HZ, SYNTHESIZER_STEP_HZ);
      },
      speech},
@@ -179,19 +179,19 @@ const struct {
      [] {
          rfBlock_BreakLock(true);
          sim_RunFor(300);
-         talk(KEY_ACCESSORY, 300);
+         talk(TALK_KEY_ACCESSORY, 300);
          rfBlock_BreakLock(false);
          sim_RunFor(300);
      },
      "use1 talk1 end1:1 talk3 free1 "},
-    {"too long", [] { talk(KEY_ACCESSORY, 12'000); },
+    {"too long", [] { talk(TALK_KEY_ACCESSORY, 12'000); },
      "use1 talk1 on talk3 end1:1 talk3 off free1 "},
-    {"locked out", [] { talk(KEY_ACCESSORY, 300); }, "use1 end1:1 free1 "},
-    {"the lock-out is over", [] { sim_RunFor(10'000), talk(KEY_ACCESSORY, 300); }, speech},
+    {"locked out", [] { talk(TALK_KEY_ACCESSORY, 300); }, "use1 end1:1 free1 "},
+    {"the lock-out is over", [] { sim_RunFor(10'000), talk(TALK_KEY_ACCESSORY, 300); }, speech},
     {"stunned",
      [] {
          osMsg_PostCall(TASK_ID_PERS, stun);
-         talk(KEY_ACCESSORY, 300);
+         talk(TALK_KEY_ACCESSORY, 300);
      },
      "use1 talk1 end1:1 talk3 free1 "},
 };
@@ -219,14 +219,14 @@ TEST(TalkKeys, TheMostImportantOneHasTheMicrophone) {
         bool pressed;
         const char* told;
     } steps[] = {
-        {KEY_ACCESSORY, true, "use1 talk1 on "},
-        {KEY_MICROPHONE, true, "talk0 "},
-        {KEY_HEADSET, true, ""},
-        {KEY_MICROPHONE, false, "talk1 "},
-        {KEY_ACCESSORY, false, "talk2 "},
-        {KEY_HEADSET, false, "talk3 free2 talk3 off "},
-        {KEY_NONE, true, ""},
-        {KEY_NONE, false, ""},
+        {TALK_KEY_ACCESSORY, true, "use1 talk1 on "},
+        {TALK_KEY_MICROPHONE, true, "talk0 "},
+        {TALK_KEY_HEADSET, true, ""},
+        {TALK_KEY_MICROPHONE, false, "talk1 "},
+        {TALK_KEY_ACCESSORY, false, "talk2 "},
+        {TALK_KEY_HEADSET, false, "talk3 free2 talk3 off "},
+        {TALK_KEY_NONE, true, ""},
+        {TALK_KEY_NONE, false, ""},
     };
     Talking radio;
     for (const auto& step : steps) {
@@ -260,15 +260,15 @@ TEST(TalkKeys, ObeyTheRulesOfTheirSettings) {
         {"afterwards", [] {}, speech + "use0 talk0 on talk3 free0 talk3 off ", [] {}},
     };
     Personality settings = pages_Default();
-    settings.set(transmitKey_maybeBarred, 0, KEY_ACCESSORY, 1);
-    settings.set(transmitKey_blockedInEmergency, 0, KEY_ACCESSORY, 1);
-    settings.set(transmitKey_barredOnHook, 0, KEY_MICROPHONE, 1);
+    settings.set(transmitKey_maybeBarred, 0, TALK_KEY_ACCESSORY, 1);
+    settings.set(transmitKey_blockedInEmergency, 0, TALK_KEY_ACCESSORY, 1);
+    settings.set(transmitKey_barredOnHook, 0, TALK_KEY_MICROPHONE, 1);
     Talking radio(settings);
     for (const Rule& rule : rules) {
         SCOPED_TRACE(rule.name);
         rule.before();
-        talk(KEY_ACCESSORY, 100);
-        talk(KEY_MICROPHONE, 100);
+        talk(TALK_KEY_ACCESSORY, 100);
+        talk(TALK_KEY_MICROPHONE, 100);
         EXPECT_EQ(std::exchange(told, {}), rule.told);
         rule.after();
         expectRest();
@@ -284,7 +284,7 @@ TEST(TalkKeys, SpeechWaitsForWhatGoesOutBeforeIt) {
     Talking radio(settings);
     for (const uint32_t ms : {1, 7, 10, 300}) {
         SCOPED_TRACE(ms);
-        talk(KEY_ACCESSORY, ms);
+        talk(TALK_KEY_ACCESSORY, ms);
         EXPECT_EQ(std::exchange(told, {}), speech);
         expectRest();
     }
@@ -293,18 +293,18 @@ TEST(TalkKeys, SpeechWaitsForWhatGoesOutBeforeIt) {
 TEST(TalkKeys, ReachALoudspeakerOutsideDuringPublicAddress) {
     Talking radio;
     osMsg_PostCall(TASK_ID_PERS, linkSlot_ToggleExclusive);
-    key(KEY_ACCESSORY, true);
-    key(KEY_MICROPHONE, true);
-    key(KEY_ACCESSORY, false);
+    key(TALK_KEY_ACCESSORY, true);
+    key(TALK_KEY_MICROPHONE, true);
+    key(TALK_KEY_ACCESSORY, false);
     sim_RunFor(100);
     osMsg_PostCall(TASK_ID_PERS, linkSlot_EndExclusiveIfIdle);  // a call comes
     sim_RunFor(100);
     EXPECT_TRUE(linkSlot_IsExclusive());
-    key(KEY_MICROPHONE, false);
+    key(TALK_KEY_MICROPHONE, false);
     sim_RunFor(100);
     EXPECT_FALSE(linkSlot_IsExclusive());
     EXPECT_EQ(std::exchange(told, {}), "talk1 talk0 talk3 ");
-    talk(KEY_ACCESSORY, 300);
+    talk(TALK_KEY_ACCESSORY, 300);
     EXPECT_EQ(told, speech);
     expectRest();
 }

@@ -190,7 +190,7 @@ constexpr VirtualKeyRow virtualKeys[] = {
     {'B', 0x12}, {'C', 0x13}, {'D', 0x14}, {'E', 0x15}, {'F', 0x16},
 };
 
-void tellOutcome(uint32_t outcome, uint32_t value, uint32_t route) {
+void tellOutcome(CallOutcome outcome, CallFailure value, SendRoute route) {
     pers_PostRequest1c17(REQUESTER_SERIAL,
                          SendOutcome{.outcome = outcome, .value = value, .route = route});
 }
@@ -301,9 +301,11 @@ void serCmd_SendReportSwitch(uint32_t which, bool on) {
     pers_Post(ReportSwitch{.which = which, .on = on});
 }
 
-void serCmd_RelayRequest1c17(uint32_t outcome, uint32_t value) { tellOutcome(outcome, value, 1); }
-void serCmd_RelayTonesRequest1c17(uint32_t outcome, uint32_t value) {
-    tellOutcome(outcome, value, 2);
+void serCmd_RelayRequest1c17(CallOutcome outcome, CallFailure value) {
+    tellOutcome(outcome, value, SEND_ROUTE_CALL);
+}
+void serCmd_RelayTonesRequest1c17(CallOutcome outcome, CallFailure value) {
+    tellOutcome(outcome, value, SEND_ROUTE_TONES);
 }
 
 // Whether there is one, only the emergency's owner knows: he tells nobody of a refused request.

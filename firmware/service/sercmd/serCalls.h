@@ -14,8 +14,8 @@ void serCmd_SetPassValueConsumer(void (*consumer)(const SerialValue& value));
 void serCmd_SendReportSwitch(uint32_t which, bool on);
 
 // How a call, or a number as tones, has gone. Any task.
-void serCmd_RelayRequest1c17(uint32_t outcome, uint32_t value);
-void serCmd_RelayTonesRequest1c17(uint32_t outcome, uint32_t value);
+void serCmd_RelayRequest1c17(CallOutcome outcome, CallFailure value);
+void serCmd_RelayTonesRequest1c17(CallOutcome outcome, CallFailure value);
 
 enum SerEmergencyState : uint8_t {
     SER_NO_EMERGENCY,

@@ -246,7 +246,7 @@ void callMgr_OnKeyEvent(bool heldKeyCounts) {
     if (isRepeatedEmergency()) emerg_OnCallSetUp();
     if (callMgr_HasDisplayFlags(TRUNK_CALL_OPTION)) return;
     if (callMgr_KeyedCallNote() || (heldKeyCounts && txKey_AnyPressedWithOption())) {
-        txKey_Request(TX_KEY_NONE, REQUESTER_UI);
+        txKey_Request(TALK_KEY_NONE, REQUESTER_UI);
     }
 }
 
@@ -389,7 +389,7 @@ void onEnd(TrunkEvent event) {
     if (callMgr_KeyedCallNote()) {
         txKey_PostNoticeBest();
     } else {
-        txKey_End(TX_KEY_NONE);
+        txKey_End(TALK_KEY_NONE);
     }
     tellWhoAskedForIt(wasConnected, event);
     if (alertOut_AnyRunning()) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TRUNK_ALERT_STATE, 0);

@@ -25,7 +25,7 @@ bool callMgr_PriorityIndicator(bool option) {
 
 bool isKeyedOnBearer() {
     const uint32_t key = txKey_BestSource();
-    return callMgr_GetStartRecord().callControlCapable && key != TX_KEY_NONE &&
+    return callMgr_GetStartRecord().callControlCapable && key != TALK_KEY_NONE &&
            tcfg_Has01190C(static_cast<uint16_t>(key));
 }
 

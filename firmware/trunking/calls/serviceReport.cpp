@@ -104,7 +104,7 @@ void callMgr_SendServiceReport(bool restart) {
         .hasEmergencyNumber =
             tcfg_HasIndicatorText(INDICATOR_TEXT_EMERGENCY) && emerg_HasRequest()};
     fillNumbers(report);
-    for (uint16_t key = 0; key < TX_KEY_SOURCES; key++) {
+    for (uint16_t key = 0; key < TALK_KEYS; key++) {
         report.keyOptions |= uint32_t{tcfg_Has011902(key)} << key;
     }
     report.systemName.length = static_cast<uint8_t>(tcfg_GetSystemName(report.systemName.text));

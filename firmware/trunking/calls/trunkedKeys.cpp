@@ -43,10 +43,10 @@ struct TxKeySource {
 };
 
 constinit struct {
-    TxKeySource sources[TX_KEY_SOURCES];
-    uint32_t currentSource = TX_KEY_NONE;  // whose audio the CP task uses
-    uint32_t bestSource = TX_KEY_NONE;
-    uint32_t deferred = TX_KEY_NONE;
+    TxKeySource sources[TALK_KEYS];
+    uint32_t currentSource = TALK_KEY_NONE;  // whose audio the CP task uses
+    uint32_t bestSource = TALK_KEY_NONE;
+    uint32_t deferred = TALK_KEY_NONE;
     bool anyPriorityKey;
     bool txIndicatorOn;
     bool accessorySwitches[2];  // either holds its key down
@@ -71,14 +71,14 @@ void report(uint32_t source, KeyUse state) {
 }
 
 void txKey_SendNotice(Requester requester, uint32_t source, bool released) {
-    pers_PostFor(requester, TalkRequest{.released = released, .source = TalkSource{source}});
+    pers_PostFor(requester, TalkRequest{.released = released, .source = TalkKey{source}});
 }
 
 uint32_t txKey_RouteCode(uint32_t source) {
     const uint32_t mode = self.sources[source].routeMode;
     if (mode != AUDIO_AUTOMATIC) return mode;
     if (btReq_IsBluetoothLinkActive()) return AUDIO_OF_HEADSET;
-    return source == TALK_SOURCE_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
+    return source == TALK_KEY_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
 }
 
 void tellSource(uint32_t source) {
@@ -86,7 +86,7 @@ void tellSource(uint32_t source) {
                                            .bearer = sigRec_GetActiveIndex(),
                                            .overBluetooth = btReq_IsBluetoothLinkActive()});
     pers_PostRequest1ccb(TalkRouteNotice{
-        .source = source, .route = source == TX_KEY_NONE ? 0 : txKey_RouteCode(source)});
+        .source = source, .route = source == TALK_KEY_NONE ? 0 : txKey_RouteCode(source)});
 }
 
 void selectSource(uint32_t source) {
@@ -102,18 +102,18 @@ void tellSignalling(TrunkKey key) {
 
 // Of those that have this set; equals go by their number. False: there is none.
 bool chooseBest(bool TxKeySource::*counts) {
-    self.bestSource = TX_KEY_NONE;
+    self.bestSource = TALK_KEY_NONE;
     self.anyPriorityKey = false;
-    for (uint32_t n = 0; n < TX_KEY_SOURCES; n++) {
+    for (uint32_t n = 0; n < TALK_KEYS; n++) {
         const TxKeySource& source = self.sources[n];
         if (!(source.*counts)) continue;
         self.anyPriorityKey |= source.priorityFlag;
-        if (self.bestSource == TX_KEY_NONE ||
+        if (self.bestSource == TALK_KEY_NONE ||
             source.priority > self.sources[self.bestSource].priority) {
             self.bestSource = n;
         }
     }
-    return self.bestSource != TX_KEY_NONE;
+    return self.bestSource != TALK_KEY_NONE;
 }
 bool txKey_Recount() { return chooseBest(&TxKeySource::granted); }
 
@@ -140,7 +140,7 @@ void keyDown(uint32_t n) {
         selectSource(n);
     }
     tellSignalling(TRUNK_KEY_DOWN);
-    if (self.bestSource != TALK_SOURCE_HEADSET) dspDet_Suspend();
+    if (self.bestSource != TALK_KEY_HEADSET) dspDet_Suspend();
 }
 
 void onLastKeyUp() {
@@ -205,14 +205,14 @@ void onRelease(const TransmitKey& key) {
 }
 
 bool isSource(uint32_t source, int error) {
-    if (source >= TX_KEY_SOURCES) sysErr_Record(error, source);
-    return source < TX_KEY_SOURCES;
+    if (source >= TALK_KEYS) sysErr_Record(error, source);
+    return source < TALK_KEYS;
 }
 
 }  // namespace
 
 void txKey_Init() {
-    for (uint16_t n = 0; n < TX_KEY_SOURCES; n++) {
+    for (uint16_t n = 0; n < TALK_KEYS; n++) {
         self.sources[n] = {
             .priorityFlag = paramDb_ReadField(transmitKey_switchesOutput, n) != 0,
             .priority = static_cast<uint16_t>(paramDb_ReadField(transmitKey_priority, n)),
@@ -221,7 +221,7 @@ void txKey_Init() {
                 [](const uintptr_t* source) { osMsg_Call<txKey_OnTimer>(TASK_ID_PERS, *source); },
                 n)};
     }
-    selectSource(TX_KEY_NONE);
+    selectSource(TALK_KEY_NONE);
 }
 
 void txKey_SetTiming(uint8_t pressSteps, uint8_t releaseSteps, bool longPress) {
@@ -258,7 +258,7 @@ void txKey_Press(uint32_t n) {
     if (!isSource(n, ERROR_PRESSED_SOURCE)) return;
     TxKeySource& source = self.sources[n];
     if (source.routeMode == AUDIO_OF_HEADSET && !btReq_CheckBluetoothLink()) return;
-    if (n == TALK_SOURCE_ACCESSORY) self.accessorySwitches[source.keyVariant] = true;
+    if (n == TALK_KEY_ACCESSORY) self.accessorySwitches[source.keyVariant] = true;
     source.pressed = true;
     if (source.running == KEY_TIMER_PRESS || source.granted) return;
     startTimer(source, KEY_TIMER_PRESS);
@@ -268,7 +268,7 @@ void txKey_Press(uint32_t n) {
 void txKey_Release(uint32_t n) {
     if (!isSource(n, ERROR_RELEASED_SOURCE)) return;
     TxKeySource& source = self.sources[n];
-    if (n == TALK_SOURCE_ACCESSORY) {
+    if (n == TALK_KEY_ACCESSORY) {
         self.accessorySwitches[source.keyVariant] = false;
         if (self.accessorySwitches[!source.keyVariant]) return;
     }
@@ -279,7 +279,7 @@ void txKey_Release(uint32_t n) {
 }
 
 void txKey_Request(uint32_t n, Requester requester) {
-    const bool isAny = n == TX_KEY_NONE;
+    const bool isAny = n == TALK_KEY_NONE;
     if (!txKey_IsReady() || !callMgr_IsRunning()) {
         if (isAny) return;
         self.sources[n].refused = true;
@@ -301,12 +301,12 @@ void txKey_Request(uint32_t n, Requester requester) {
         self.sources[n].granted = true;
         keyDown(n);
     }
-    if (n == TALK_SOURCE_ACCESSORY || n == TALK_SOURCE_HEADSET) report(n, KEY_IN_USE);
+    if (n == TALK_KEY_ACCESSORY || n == TALK_KEY_HEADSET) report(n, KEY_IN_USE);
 }
 
 void txKey_End(uint32_t n) {
-    const uint32_t first = n == TX_KEY_NONE ? 0 : n;
-    const uint32_t end = n == TX_KEY_NONE ? TX_KEY_SOURCES : n + 1;
+    const uint32_t first = n == TALK_KEY_NONE ? 0 : n;
+    const uint32_t end = n == TALK_KEY_NONE ? TALK_KEYS : n + 1;
     bool wasGranted = false;
     for (uint32_t i = first; i < end; i++) {
         wasGranted |= std::exchange(self.sources[i].granted, false);
@@ -316,7 +316,7 @@ void txKey_End(uint32_t n) {
     const bool othersTalk = txKey_Recount();
     if (!othersTalk) {
         if (wasGranted) {
-            selectSource(TX_KEY_NONE);
+            selectSource(TALK_KEY_NONE);
             callMgr_ClearKeyedCallNote();
         }
         for (uint32_t i = first; i < end; i++) report(i, KEY_FREE);
@@ -330,20 +330,20 @@ void txKey_End(uint32_t n) {
             if (self.bestSource != self.currentSource) selectSource(self.bestSource);
         }
     }
-    if (!othersTalk || self.bestSource == TALK_SOURCE_HEADSET) dspDet_Resume();
+    if (!othersTalk || self.bestSource == TALK_KEY_HEADSET) dspDet_Resume();
 }
 
 void txKey_PressDeferred() {
-    const uint32_t source = std::exchange(self.deferred, TX_KEY_NONE);
-    if (source != TX_KEY_NONE) txKey_Press(source);
+    const uint32_t source = std::exchange(self.deferred, TALK_KEY_NONE);
+    if (source != TALK_KEY_NONE) txKey_Press(source);
 }
-void txKey_ForgetDeferred() { self.deferred = TX_KEY_NONE; }
+void txKey_ForgetDeferred() { self.deferred = TALK_KEY_NONE; }
 
 uint32_t txKey_BestSource() { return self.bestSource; }
 bool txKey_AnyGranted() { return std::ranges::any_of(self.sources, &TxKeySource::granted); }
 
 bool txKey_AnyPressedWithOption() {
-    for (uint16_t n = 0; n < TX_KEY_SOURCES; n++) {
+    for (uint16_t n = 0; n < TALK_KEYS; n++) {
         if (self.sources[n].pressValue && tcfg_Has01190C(n)) return true;
     }
     return false;
@@ -354,25 +354,23 @@ void txKey_PostReleaseToSignalling() { osMsg_Call<txKey_ReleaseToSignalling>(TAS
 
 void txKey_RequestSource2() {
     if (callPhase_IsConnected(tcfg_GetCallPhase()) && !emerg_IsTransmitting()) {
-        txKey_Request(TALK_SOURCE_HEADSET, TX_KEY_OF_RADIO);
+        txKey_Request(TALK_KEY_HEADSET, TX_KEY_OF_RADIO);
     }
 }
 
 void txKey_EndSource2() {
-    if (self.sources[TALK_SOURCE_HEADSET].granted) txKey_End(TALK_SOURCE_HEADSET);
+    if (self.sources[TALK_KEY_HEADSET].granted) txKey_End(TALK_KEY_HEADSET);
 }
 
 void txKey_DeselectSource() {
-    if (txKey_AnyGranted() && !callMgr_HoldFlag()) tellSource(TX_KEY_NONE);
+    if (txKey_AnyGranted() && !callMgr_HoldFlag()) tellSource(TALK_KEY_NONE);
 }
 
 void txKey_NoticeSource1Waiting() {
-    if (self.sources[TALK_SOURCE_ACCESSORY].pressed) return;
-    txKey_SendNotice(TX_KEY_OF_RADIO, TALK_SOURCE_ACCESSORY, false);
+    if (self.sources[TALK_KEY_ACCESSORY].pressed) return;
+    txKey_SendNotice(TX_KEY_OF_RADIO, TALK_KEY_ACCESSORY, false);
 }
-void txKey_NoticeSource1Released() {
-    txKey_SendNotice(TX_KEY_OF_RADIO, TALK_SOURCE_ACCESSORY, true);
-}
+void txKey_NoticeSource1Released() { txKey_SendNotice(TX_KEY_OF_RADIO, TALK_KEY_ACCESSORY, true); }
 
 void txKey_AuxKeyDown() {
     if (tcfg_Has018900()) return;

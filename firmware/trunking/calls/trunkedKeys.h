@@ -3,9 +3,6 @@
 #pragma once
 #include "pers/interface/keyMessages.h"
 
-constexpr uint32_t TX_KEY_SOURCES = 3;  // microphone, accessory, headset
-constexpr uint32_t TX_KEY_NONE = 3;     // or all of them
-
 constexpr Requester TX_KEY_OF_RADIO = {3, 0};  // nobody has pressed it
 
 void txKey_Init();
@@ -15,7 +12,7 @@ void txKey_OnMessage(const TransmitKey& message);
 void txKey_SetPressData(uint32_t source, bool pressed, Requester requester, bool keyVariant);
 void txKey_Press(uint32_t source);
 void txKey_Release(uint32_t source);
-void txKey_Request(uint32_t source, Requester requester);  // TX_KEY_NONE: whichever is down
+void txKey_Request(uint32_t source, Requester requester);  // TALK_KEY_NONE: whichever is down
 void txKey_End(uint32_t source);
 
 // A press while the radio still transmits waits for the end of that.

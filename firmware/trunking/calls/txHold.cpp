@@ -37,7 +37,7 @@ void txHold_OnTimer() {
 
 void key() {
     self.state = HOLD_KEYED;
-    txKey_Request(MICROPHONE, TX_KEY_OF_RADIO);
+    txKey_Request(TALK_KEY_MICROPHONE, TX_KEY_OF_RADIO);
     if (!self.timer) {
         self.timer = osTimer_CreateFunction([] { osMsg_Call<txHold_OnTimer>(TASK_ID_PERS); });
     }

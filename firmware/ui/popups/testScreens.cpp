@@ -79,8 +79,9 @@ void describe(char* line, const TestEvent& event) {
             break;
         case TEST_TALK_PRESSED:
         case TEST_TALK_RELEASED:
-            uiSvc_GetText(event.value == 1 ? TEXT_KEY_ACCESSORY_TALK : TEXT_KEY_HEADSET_TALK, name,
-                          sizeof name);
+            uiSvc_GetText(
+                event.value == TALK_KEY_ACCESSORY ? TEXT_KEY_ACCESSORY_TALK : TEXT_KEY_HEADSET_TALK,
+                name, sizeof name);
             break;
         case TEST_EMERGENCY_PRESSED:
         case TEST_EMERGENCY_RELEASED:
@@ -110,10 +111,9 @@ bool watchKeys(const PwEvent& event) {
     }
     if (message.id != TransmitKeyState::ID) return message.id == SIGNAL_CALL_BEGINS;
     const auto& talk = static_cast<const TransmitKeyState&>(message);
-    constexpr uint32_t IN_USE = 2, FREE_AGAIN = 3;
-    if (talk.source != 0 && (talk.state == IN_USE || talk.state == FREE_AGAIN)) {
-        valuePopup_RecordTestEvent(talk.state == IN_USE ? TEST_TALK_PRESSED : TEST_TALK_RELEASED,
-                                   talk.source);
+    if (talk.source != 0 && (talk.state == KEY_IN_USE || talk.state == KEY_FREE)) {
+        valuePopup_RecordTestEvent(
+            talk.state == KEY_IN_USE ? TEST_TALK_PRESSED : TEST_TALK_RELEASED, talk.source);
     }
     return talk.source != 0;
 }
