@@ -157,12 +157,12 @@ bool powerDown_RegisterClient(PowerDownClient client) {
     return true;
 }
 
-void powerDown_SendRequest(uint32_t code) { pers_Post(RestartRequest{.reason = code}); }
+void powerDown_SendRequest(RestartReason reason) { pers_Post(RestartRequest{.reason = reason}); }
 
 void powerDown_RequestOnce() {
     if (self.requested || self.inhibited) return;
     self.requested = true;
-    powerDown_SendRequest(1);
+    powerDown_SendRequest(RESTART_ASKED_FOR);
 }
 void powerDown_SetInhibit(bool on) { self.inhibited = on; }
 

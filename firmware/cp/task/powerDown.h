@@ -2,7 +2,7 @@
 // channel, the stored settings and the files. After 5 s the radio goes off or restarts in any case.
 // In PERS, unless said.
 #pragma once
-#include "platform/osMsg.h"
+#include "pers/interface/modeMessages.h"
 
 enum PowerDownKind : uint32_t {
     POWER_DOWN_TO_STANDBY,   // off until a line or the ignition wakes the radio
@@ -20,9 +20,8 @@ bool powerDown_IsUnderway();  // any task
 using PowerDownClient = void (*)(void (*done)());
 [[nodiscard]] bool powerDown_RegisterClient(PowerDownClient client);  // false: it is too late
 
-// Any task: asks the system manager for it, by the code of RestartRequest.
-void powerDown_SendRequest(uint32_t code);
-void powerDown_RequestOnce();  // a restart; further requests are the same one
+void powerDown_SendRequest(RestartReason reason);  // any task: asks PERS for it
+void powerDown_RequestOnce();                      // a restart; further requests are the same one
 void powerDown_SetInhibit(bool on);
 
 void powerDown_OnShutdownMessage(const TaskMessageBody& body);  // PERS's last mode

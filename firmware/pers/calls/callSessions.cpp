@@ -20,8 +20,8 @@
 #include "pers/interface/callMessages.h"
 #include "pers/messages/alertSend.h"
 #include "pers/talk/keyToAir.h"
+#include "pers/talk/scrambler.h"
 #include "pers/talk/shortTx.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 

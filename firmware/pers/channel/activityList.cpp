@@ -15,8 +15,8 @@
 #include "pers/records/inbox.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
+#include "pers/talk/scrambler.h"
 #include "pers/talk/talkKeys.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
 
@@ -552,7 +552,7 @@ void activity_OnEvent0c17(const ScanStarted& event) {
     sysman_SetDmrChannel(event.channel);
     persScan_SetScanChannel(event.startValue, isKnown && listKind != SCAN_LIST_KIND_VOTE);
     activity_OnStartConfirmed();
-    if (pers_GetSwitch()) pers_SetSwitchOff(false, 1, 0);
+    if (pers_GetSwitch()) pers_SetSwitchOff(false);
     if (!persScan_IsListHeld(event.list)) chanLevel_Refresh();
 }
 

@@ -16,8 +16,8 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/messages/sendJob.h"
 #include "pers/talk/monitorLevel.h"
+#include "pers/talk/scrambler.h"
 #include "pers/talk/transmitting.h"
-#include "pers/talk/volumeLevel.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -106,6 +106,12 @@ void runRelease(uint8_t slot) {
 ChannelSelection waitForSelection(uint16_t channel, SelectionCallback callback, bool cancellable) {
     self.selection = {true, cancellable, channel, callback};
     return SELECTION_PENDING;
+}
+
+// How the user hears of a refusal.
+uint32_t pers_TypeClass(uint32_t reason) {
+    if (reason == 0) return 0;
+    return reason == 2 || reason == 6 || reason == 13 ? 2 : 1;
 }
 
 }  // namespace
@@ -301,7 +307,7 @@ void pers_SetProfileHook(void (*hook)(uint16_t profile)) {
 
 void pers_OnProfileInUse(uint16_t profile) {
     if (!dbGet_Field1526Is6(profile) && pers_GetSwitch() && !persScan_IsActive()) {
-        pers_SetSwitchOn(false, 1, 0);
+        pers_SetSwitchOn(false);
     }
     if (self.profileHook) self.profileHook(profile);
 }

@@ -101,7 +101,7 @@ uint32_t profSet_StatusFlags(uint16_t profile) {
         {profile_alertAllowed, CHANNEL_HAS_ALERT},
         {profile_monitorAllowed, CHANNEL_HAS_MONITOR},
     };
-    uint32_t flags = CHANNEL_HAS_CALLS;
+    uint32_t flags = CHANNEL_COUNTS_BIT_ERRORS;
     for (const auto& row : features) {
         if (hasFeature(profile, row.field)) flags |= row.feature;
     }

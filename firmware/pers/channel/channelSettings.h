@@ -3,6 +3,7 @@
 #pragma once
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
+#include "pers/interface/channelMessages.h"
 #include "storage/config/dbGet.h"
 
 // --- Of a channel
@@ -67,19 +68,7 @@ inline uint32_t profSet_Millis5d(uint16_t profile) {
     return paramDb_ReadField(profile_monitorUnitSeconds, profile) * 1000;
 }
 
-// What the user may do on a channel.
-enum ChannelFeature : uint32_t {
-    CHANNEL_HAS_INHIBIT = 0x2,
-    CHANNEL_HAS_MONITOR = 0x4,
-    CHANNEL_HAS_CHECK = 0x8,
-    CHANNEL_HAS_ALERT = 0x20,
-    CHANNEL_HAS_STATUS = 0x40,
-    CHANNEL_HAS_CALLS = 0x200,
-    CHANNEL_HAS_POSITIONS = 0x2000,
-    CHANNEL_HAS_EMERGENCY_KEY = 0x40000,
-    CHANNEL_HAS_TEXTS = 0x400000,
-};
-uint32_t profSet_StatusFlags(uint16_t profile);  // of a DMR channel
+uint32_t profSet_StatusFlags(uint16_t profile);  // ChannelFeature, of a DMR channel
 
 // --- Of a status
 

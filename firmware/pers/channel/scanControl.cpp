@@ -8,6 +8,7 @@
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelNotices.h"
+#include "pers/channel/scanListRequests.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/persTask.h"
 #include "pers/emergency/emergency.h"
@@ -15,8 +16,8 @@
 #include "pers/messages/sendJob.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
+#include "pers/talk/scrambler.h"
 #include "pers/talk/transmitting.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/osHeap.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
@@ -511,7 +512,7 @@ void persScan_OnActivity(const ScanStands& event) {
     if (!event.changed) activity_OnScanChannel();
     uint16_t profile;
     if (pers_GetSwitch() && pers_GetSelectedItem(&profile) && !dbGet_Field1526Is6(profile)) {
-        pers_SetSwitchOn(false, 1, 0);
+        pers_SetSwitchOn(false);
     }
 }
 
@@ -524,7 +525,7 @@ void persScan_OnResume() {
         }
     }
     self.stopped = self.stopAnnounced = false;
-    if (self.active && pers_GetSwitch()) pers_SetSwitchOff(false, 1, 0);
+    if (self.active && pers_GetSwitch()) pers_SetSwitchOff(false);
     pers_NoticeScanList(self.requester, SCAN_STATE_GOES_ON);
     pers_PostFor(REQUESTER_UI, ScanGoesOn{});
 }

@@ -73,28 +73,33 @@ void onTemperature(const TxTemperature& report) {
 void onPowerDownRequest(const PowerDownRequest& request) {
     switch (request.reason) {
         case POWER_DOWN_USER:
-            powerDown_SendRequest(0);
+            powerDown_SendRequest(RESTART_NOT);
             return powerDown_Start(POWER_DOWN_TO_STANDBY);
         case POWER_DOWN_IGNITION_OFF:
             return powerDown_Start(POWER_DOWN_BY_IGNITION);
         case POWER_DOWN_SUPPLY:
-            powerDown_SendRequest(0);
+            powerDown_SendRequest(RESTART_NOT);
             return powerDown_Start(POWER_DOWN_AT_ONCE);
         case POWER_DOWN_INACTIVE:
-            powerDown_SendRequest(3);
+            powerDown_SendRequest(RESTART_NOT_UNATTENDED);
             return powerDown_Start(POWER_DOWN_UNATTENDED);
         case POWER_DOWN_RESTART:
-            powerDown_SendRequest(2);
+            powerDown_SendRequest(RESTART_BY_USER);
             return powerDown_Start(POWER_DOWN_TO_RESTART);
     }
 }
 
 void onRestartRequest(const RestartRequest& request) {
-    constexpr PowerDownKind kinds[] = {
-        POWER_DOWN_TO_STANDBY, POWER_DOWN_TO_RESTART, POWER_DOWN_TO_RESTART,
-        POWER_DOWN_UNATTENDED, POWER_DOWN_TO_RESTART,
-    };
-    if (request.reason < std::size(kinds)) powerDown_Start(kinds[request.reason]);
+    switch (request.reason) {
+        case RESTART_NOT:
+            return powerDown_Start(POWER_DOWN_TO_STANDBY);
+        case RESTART_NOT_UNATTENDED:
+            return powerDown_Start(POWER_DOWN_UNATTENDED);
+        case RESTART_ASKED_FOR:
+        case RESTART_BY_USER:
+        case RESTART_INTO_MODE:
+            return powerDown_Start(POWER_DOWN_TO_RESTART);
+    }
 }
 
 void onUnitReady(const TaskMessageBody& message) {
@@ -112,7 +117,7 @@ void onSystemChoice(const SystemChoice& choice) {
 
 void restartIntoMode() {
     osTask_RequestBootModeM();
-    powerDown_SendRequest(4);
+    powerDown_SendRequest(RESTART_INTO_MODE);
 }
 
 void storeSelection(StartMode mode, uint32_t selection) {
@@ -147,7 +152,7 @@ void onFirstReport() {
 
 // The user hears every channel, and sends on none, until he switches it off.
 void onMonitorRequest(const MonitorRequest& request) {
-    if (request.subject != 1) return;
+    if (request.subject != UNIT_MONITORS) return;
     const bool on = request.on == 1 && (!pers_AreBothFlagsSet() || emergency_IsInState15());
     dbGet_SetFlagB(on);
     if (on || !radioSvc_IsKilled()) sysman_SendCpSetting(AUDIO_DISABLED, on);
@@ -158,7 +163,7 @@ void onMonitorRequest(const MonitorRequest& request) {
 }
 
 void onAudioSetting(const AudioSetting& setting) {
-    sysman_SendCpSetting(setting.source, setting.on);
+    sysman_SendCpSetting(AudioSource{setting.source}, setting.on != 0);
 }
 
 void onRefresh() {
@@ -299,8 +304,8 @@ void sysman_LoadReportFlag() {
 bool sysman_IsReportPending() { return self.reportPending; }
 void sysman_MarkModeEntered() { self.modeEntered = true; }
 
-void sysman_SendCpSetting(uint32_t source, uint32_t on) {
-    osMsg_Send(TASK_ID_CP, AudioInhibit{.source = static_cast<AudioSource>(source), .on = on});
+void sysman_SendCpSetting(AudioSource source, bool on) {
+    osMsg_Send(TASK_ID_CP, AudioInhibit{.source = source, .on = on});
 }
 
 void sysman_SendUnitNotice(Requester requester, UnitNotice notice) {

@@ -1,5 +1,7 @@
-// Messages that PERS serves in every mode. The modes hand over what they don't serve themselves.
+// Messages that PERS serves in every mode: power, restarts, settings of the whole radio. Each mode
+// hands over what it doesn't serve itself.
 #pragma once
+#include "cp/task/cpMessages.h"
 #include "pers/interface/modeMessages.h"
 
 void sysman_OnCommonMessage(const TaskMessageBody& body);
@@ -7,9 +9,9 @@ void sysman_OnCommonMessage(const TaskMessageBody& body);
 // An error report waits to be fetched.
 void sysman_LoadReportFlag();
 bool sysman_IsReportPending();
-void sysman_MarkModeEntered();
+void sysman_MarkModeEntered();  // from now on the first report moves the radio to its start channel
 
-void sysman_SendCpSetting(uint32_t source, uint32_t on);
+void sysman_SendCpSetting(AudioSource source, bool on);  // silences a source of audio, or not
 void sysman_SendUnitNotice(Requester requester, UnitNotice notice);
 void sysman_SendModeIndexNotice();  // the radio has its first channel, or its system
 

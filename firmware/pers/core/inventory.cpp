@@ -19,25 +19,33 @@ namespace {
 
 // --- What the radio consists of
 
+enum ItemNumber : uint32_t {
+    ITEM_BOARD = 0,
+    ITEM_BOOT_CODE = 1,
+    ITEM_FPGA = 2,
+    ITEM_FIRMWARE = 3,
+    ITEM_UNIT_NUMBER = 4,
+    ITEM_INFO_TEXT = 5,
+    ITEM_SELECTION = 9,
+    ITEM_RADIO_NAME = 11,
+    ITEM_DSP = 12,
+    ITEM_LAST = 13,
+};
 struct Item {
-    uint32_t number;
+    ItemNumber number;
     bool onlyForOthers;  // the radio's own unit knows it
     const char* (*text)();
-    ParamField setting;
+    ParamField setting;  // in place of the text
 };
-constexpr ParamField NO_SETTING{};
 constexpr Item items[] = {
-    {0, true, flash_BoardName},
-    {1, true, [] { return "BC not available"; }},
-    {2, true, [] { return "FPGA not available"; }},
-    {3, true, baseLib_VersionString},
-    {5, false, nullptr, radio_infoText},
-    {11, false, nullptr, radio_radioName},
-    {12, true, [] { return "DSP not available"; }},
+    {ITEM_BOARD, true, flash_BoardName},
+    {ITEM_BOOT_CODE, true, [] { return "BC not available"; }},
+    {ITEM_FPGA, true, [] { return "FPGA not available"; }},
+    {ITEM_FIRMWARE, true, baseLib_VersionString},
+    {ITEM_INFO_TEXT, false, nullptr, radio_infoText},
+    {ITEM_RADIO_NAME, false, nullptr, radio_radioName},
+    {ITEM_DSP, true, [] { return "DSP not available"; }},
 };
-constexpr uint32_t ITEM_UNIT_NUMBER = 4;
-constexpr uint32_t ITEM_SELECTION = 9;
-constexpr uint32_t LAST_ITEM = 13;
 
 void fill(InventoryText& answer, const Item& item) {
     answer.given = true;
@@ -101,13 +109,12 @@ void refuse(const TextRequest& request, TextRefusal reason) {
 void avail_OnInventoryQuery(const InventoryQuery& query) {
     InventoryAnswer answer{.item = query.item};
     const bool isOwn = query.senderUnit == baseLib_OwnUnitAddress();
-    const Item* item = std::find_if(std::begin(items), std::end(items),
-                                    [&](const Item& row) { return row.number == query.item; });
+    const Item* item = std::ranges::find(items, query.item, &Item::number);
     if (item != std::end(items)) {
         if (isOwn && item->onlyForOthers) return;
         fill(answer.first, *item);
     }
-    if (isOwn && query.item > LAST_ITEM) return;
+    if (isOwn && query.item > ITEM_LAST) return;
     uint16_t profile;
     if (query.item == ITEM_SELECTION && !pers_GetSelectedItem(&profile)) return;
     if (query.item == ITEM_UNIT_NUMBER) answer.number = paramDb_Db3Value();

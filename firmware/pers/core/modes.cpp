@@ -71,8 +71,7 @@ constinit struct {
     SoftTimer* powerCheck;  // the start waits for ignition and supply
     uint16_t heldStart;
 
-    uint32_t testCommand;  // 0: none waits
-    bool heard = true;     // somebody is heard
+    bool heard = true;  // somebody is heard
 } self{};
 
 // --- The decision
@@ -388,54 +387,6 @@ constexpr MsgRow startupMessages[] = {
     on<PERS_START_MINIMAL, onStartRequest>,
 };
 
-// --- Test commands that wait for the radio
-
-enum TestCommandId : uint32_t {
-    TEST_TRANSMIT_END = 0x11,
-    TEST_TRANSMIT = 0x12,
-    TEST_TONE_BURST = 0x7D,
-    TEST_CHANNEL = 0xA1,
-    TEST_MODEM = 0xD6,
-};
-
-struct TestCompletion {
-    TestCommandId command;
-    uint16_t event;
-    TestStatus status;
-};
-constexpr TestCompletion testCompletions[] = {
-    {TEST_TRANSMIT_END, CP_TX_OFF, TEST_STATUS_OK},
-    {TEST_TRANSMIT, TxOn::ID, TEST_STATUS_OK},
-    {TEST_TRANSMIT, TxRefused::ID, TEST_STATUS_REFUSED},
-    {TEST_TONE_BURST, CP_TX_OFF, TEST_STATUS_OK},
-    {TEST_TONE_BURST, TxRefused::ID, TEST_STATUS_REFUSED},
-    {TEST_CHANNEL, CP_CHANNEL_ENTERED, TEST_STATUS_OK},
-    {TEST_CHANNEL, ChannelRefused::ID, TEST_STATUS_REFUSED},
-    {TEST_MODEM, CP_TX_OFF, TEST_STATUS_OK},
-    {TEST_MODEM, TxOn::ID, TEST_STATUS_OK},
-    {TEST_MODEM, TxRefused::ID, TEST_STATUS_REFUSED},
-};
-
-void completeTestCommand(uint16_t event) {
-    if (self.testCommand == TEST_TRANSMIT) pers_CancelPendingSelection();
-    for (const TestCompletion& row : testCompletions) {
-        if (row.command != self.testCommand || row.event != event) continue;
-        TestCommandReply* reply = sidata_ReplyNew(self.testCommand);
-        reply->result.status = row.status;
-        cmdText_SendReplyToConsole(reply);
-        self.testCommand = 0;
-        return;
-    }
-}
-
-constexpr MsgRow restrictedMessages[] = {
-    // what the console shows of the radio
-    on<SignallingReceived::ID, cctm_StoreRestrictedIdentity>,
-    on<HeadErrorDump::ID, cctm_ReportControlHeadError>,
-    on<HeadTestValue::ID, cctm_ReportRestrictedEvent>,
-    on<ConsoleTextPart::ID, cctm_RelayConsoleText>,
-};
-
 }  // namespace
 
 void sysman_DecideStartMode() {
@@ -509,11 +460,4 @@ void sysman_OnStartupMessage(const TaskMessageBody& body) {
     if (!osMsg_Dispatch<startupMessages>(body)) sysman_OnCommonMessage(body);
 }
 
-void sysman_OnRestrictedModeMessage(const TaskMessageBody& body) {
-    if (!osMsg_Dispatch<restrictedMessages>(body)) sysman_OnCommonMessage(body);
-    completeTestCommand(body.id);
-}
-
 void sysman_OnMinimalModeMessage(const TaskMessageBody& body) { sysman_OnCommonMessage(body); }
-
-void sysman_SetPendingTestCommand(uint32_t commandId) { self.testCommand = commandId; }

@@ -58,10 +58,6 @@ StartStatus sysman_GetStartStatus();
 void sysman_SetStartStatus(StartStatus status);
 
 void sysman_OnStartupMessage(const TaskMessageBody& body);
-void sysman_OnRestrictedModeMessage(const TaskMessageBody& body);
 void sysman_OnMinimalModeMessage(const TaskMessageBody& body);
 
 void sysman_TellAudioState();  // of conventional operation: whether somebody is heard
-
-// The answer to a test command that waits for what the radio does.
-void sysman_SetPendingTestCommand(uint32_t commandId);

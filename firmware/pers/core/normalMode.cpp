@@ -23,6 +23,7 @@
 #include "pers/channel/lowPower.h"
 #include "pers/channel/posDial.h"
 #include "pers/channel/scanControl.h"
+#include "pers/channel/scanListRequests.h"
 #include "pers/channel/serialConnection.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
@@ -93,10 +94,6 @@ void onStoredSendRequest(const StoredSendRequest& request) {
 void onChannelPair(const ChannelPair& pair) { self.alarmInputOn = pair.first != 0; }
 void onAlarmInput(const EmergencyInput& input) {
     if (self.alarmInputOn) emergency_OnInputMessage(input.inputType, pers_RequesterOf(input));
-}
-
-void onAudioSetting(const AudioSetting& setting) {
-    sysman_SendCpSetting(setting.source, setting.on);
 }
 
 void onSerialAudio(const SerialAudio& audio) {
@@ -255,7 +252,6 @@ constexpr MsgRow messages[] = {
     on<SelectionRequest::ID, onSelectionRequest>,
     on<ScanRequest::ID, onScanRequest>,
     on<ScanMembersRequest::ID, recQuery_Start>,
-    on<AudioSetting::ID, onAudioSetting>,
     on<PresetRequest::ID, onPresetRequest>,
     on<ChannelPair::ID, onChannelPair>,
     on<ListLookup::ID, pers_OnListLookup>,

@@ -29,6 +29,7 @@
 #include "pers/core/normalMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
+#include "pers/core/testEntry.h"
 #include "pers/messages/positionHost.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osVersion.h"

@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "cp/task/cpEvents.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/core/everyMode.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "service/testmode/commandTable.h"
 #include "service/testmode/testCommands.h"
@@ -14,6 +16,7 @@ namespace {
 
 constinit struct {
     bool (*filter)(uint32_t commandId);
+    uint32_t awaiting;  // the command that waits for what the radio does; 0: none
     SignallingEvent lastCall;
 } self{};
 
@@ -49,6 +52,54 @@ void listValues(SidataContainer& text, const char* format, size_t count, Get get
         sidata_AppendText(text, number);
     }
 }
+
+// --- Test commands that wait for the radio
+
+enum TestCommandId : uint32_t {
+    TEST_TRANSMIT_END = 0x11,
+    TEST_TRANSMIT = 0x12,
+    TEST_TONE_BURST = 0x7D,
+    TEST_CHANNEL = 0xA1,
+    TEST_MODEM = 0xD6,
+};
+
+struct TestCompletion {
+    TestCommandId command;
+    uint16_t event;
+    TestStatus status;
+};
+constexpr TestCompletion testCompletions[] = {
+    {TEST_TRANSMIT_END, CP_TX_OFF, TEST_STATUS_OK},
+    {TEST_TRANSMIT, TxOn::ID, TEST_STATUS_OK},
+    {TEST_TRANSMIT, TxRefused::ID, TEST_STATUS_REFUSED},
+    {TEST_TONE_BURST, CP_TX_OFF, TEST_STATUS_OK},
+    {TEST_TONE_BURST, TxRefused::ID, TEST_STATUS_REFUSED},
+    {TEST_CHANNEL, CP_CHANNEL_ENTERED, TEST_STATUS_OK},
+    {TEST_CHANNEL, ChannelRefused::ID, TEST_STATUS_REFUSED},
+    {TEST_MODEM, CP_TX_OFF, TEST_STATUS_OK},
+    {TEST_MODEM, TxOn::ID, TEST_STATUS_OK},
+    {TEST_MODEM, TxRefused::ID, TEST_STATUS_REFUSED},
+};
+
+void completeTestCommand(uint16_t event) {
+    if (self.awaiting == TEST_TRANSMIT) pers_CancelPendingSelection();
+    for (const TestCompletion& row : testCompletions) {
+        if (row.command != self.awaiting || row.event != event) continue;
+        TestCommandReply* reply = sidata_ReplyNew(self.awaiting);
+        reply->result.status = row.status;
+        cmdText_SendReplyToConsole(reply);
+        self.awaiting = 0;
+        return;
+    }
+}
+
+constexpr MsgRow restrictedMessages[] = {
+    // what the console shows of the radio
+    on<SignallingReceived::ID, cctm_StoreRestrictedIdentity>,
+    on<HeadErrorDump::ID, cctm_ReportControlHeadError>,
+    on<HeadTestValue::ID, cctm_ReportRestrictedEvent>,
+    on<ConsoleTextPart::ID, cctm_RelayConsoleText>,
+};
 
 }  // namespace
 
@@ -153,4 +204,11 @@ void cctm_ShowLastCall(const TestCommandBlock& command, TestCommandResult& resul
                         static_cast<int32_t>(call.callClass));
     sidata_ReplyTextInterim(command.commandId, sidata_GetText(text));
     result.status = TEST_STATUS_OK;
+}
+
+void sysman_SetPendingTestCommand(uint32_t commandId) { self.awaiting = commandId; }
+
+void sysman_OnRestrictedModeMessage(const TaskMessageBody& body) {
+    if (!osMsg_Dispatch<restrictedMessages>(body)) sysman_OnCommonMessage(body);
+    completeTestCommand(body.id);
 }

@@ -64,11 +64,28 @@ struct CallProgress : PersMessage {  // of a request for a channel
 };
 constexpr auto pers_PostRequest1c80 = pers_PostFor<CallProgress>;
 
+enum ChannelFeature : uint32_t {  // what the user may do on a channel, or in a trunked system
+    CHANNEL_HAS_INHIBIT = 0x2,
+    CHANNEL_HAS_MONITOR = 0x4,
+    CHANNEL_HAS_CHECK = 0x8,
+    CHANNEL_HAS_STATUS_QUERY = 0x10,
+    CHANNEL_HAS_ALERT = 0x20,
+    CHANNEL_HAS_STATUS = 0x40,
+    CHANNEL_DIALS_NO_TONES = 0x100,
+    CHANNEL_COUNTS_BIT_ERRORS = 0x200,
+    CHANNEL_HAS_REGROUPING = 0x400,
+    CHANNEL_IS_UNREGISTERED = 0x800,
+    CHANNEL_HAS_POSITIONS = 0x2000,
+    CHANNEL_SENDS_TRACKED_UNITS = 0x4000,
+    CHANNEL_HAS_LINES = 0x8000,
+    CHANNEL_HAS_EMERGENCY_KEY = 0x40000,
+    CHANNEL_HAS_TEXTS = 0x400000,
+};
 struct SelectionNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C84;
     uint16_t channel;  // 0xFFFE: a trunked system's
     uint32_t signalling;
-    uint32_t features;
+    uint32_t features;  // ChannelFeature, added up
     uint32_t word;
     uint8_t forced;
     uint8_t inScanList;

@@ -41,9 +41,16 @@ struct PowerDownWarning : PersMessage {  // nobody has used the radio for long
     uint8_t flag;
 };
 
+enum RestartReason : uint32_t {
+    RESTART_NOT,  // it goes off
+    RESTART_ASKED_FOR,
+    RESTART_BY_USER,
+    RESTART_NOT_UNATTENDED,  // it goes off, as nobody has used it for long
+    RESTART_INTO_MODE,
+};
 struct RestartRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C67;
-    uint32_t reason;  // 0: off; 3: off until a line wakes the radio; else the radio starts again
+    RestartReason reason;
 };
 
 // A unit has finished what it does before the power goes.
@@ -154,7 +161,7 @@ struct UnitNotice : PersMessage {
 };
 struct MonitorRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C0A;
-    uint32_t subject;  // 1
+    uint32_t subject;  // UNIT_MONITORS
     uint32_t on;
 };
 struct CapabilityNotice : PersMessage {

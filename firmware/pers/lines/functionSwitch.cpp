@@ -17,8 +17,8 @@
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
+#include "pers/talk/scrambler.h"
 #include "pers/talk/talkKeys.h"
-#include "pers/talk/volumeLevel.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/groups/selList.h"
@@ -105,8 +105,8 @@ constexpr FunctionRow functions[] = {
      answer<FUNCTION_MONITOR_TIMED, chanLevel_IsTimed>},
     {FUNCTION_LOW_POWER, [](Request) { limitMode_Set(true); },
      [](Request) { limitMode_Set(false); }, answer<FUNCTION_LOW_POWER, limitMode_IsOn>},
-    {FUNCTION_SCRAMBLER, [](Request) { pers_SetSwitchOn(true, 1, 1); },
-     [](Request) { pers_SetSwitchOff(true, 1, 1); }, answer<FUNCTION_SCRAMBLER, pers_GetSwitch>},
+    {FUNCTION_SCRAMBLER, [](Request) { pers_SetSwitchOn(true); },
+     [](Request) { pers_SetSwitchOff(true); }, answer<FUNCTION_SCRAMBLER, pers_GetSwitch>},
     {FUNCTION_PRIVACY, [](Request) { dmrData_PostModeByte(true); },
      [](Request) { dmrData_PostModeByte(false); }, [] { dmrConv_PostPrivacyQuery(answerPrivacy); }},
     {14, nothing, nothing, noAnswer},

@@ -4,7 +4,7 @@
 
 #include "pers/channel/lowPower.h"
 #include "pers/talk/monitorLevel.h"
-#include "pers/talk/volumeLevel.h"
+#include "pers/talk/scrambler.h"
 #include "sim/testing/wholeRadio.h"
 
 namespace {

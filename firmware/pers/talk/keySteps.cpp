@@ -4,11 +4,11 @@
 #include "gps/receiver/gpsFix.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/channelUsers.h"
+#include "pers/interface/channelMessages.h"
 #include "pers/messages/alertSend.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/keyToAir.h"
 #include "pers/talk/shortTx.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/osClock.h"
 #include "storage/config/paramDb.h"
@@ -84,6 +84,8 @@ bool sendEndSignal() { return kind10Req_Send(self.request->key, &self.awaited); 
 enum PositionPlace : uint8_t { POSITION_BEFORE, POSITION_BEHIND };
 
 uint32_t ms() { return static_cast<uint32_t>(osClock_Milliseconds()); }
+
+bool pers_IsTrunkedMonitorBit() { return pers_SelectedFeatures() & CHANNEL_HAS_POSITIONS; }
 
 bool isPositionWanted(PositionPlace place) {
     constexpr ParamField places[] = {gps_placeWithMicrophone, gps_placeWithAccessory,

@@ -23,7 +23,6 @@
 #include "pers/talk/keyToAir.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
@@ -492,10 +491,15 @@ uint32_t linkSlot_FirstBusy() {
 }
 
 TalkAudio linkSlot_Mode(uint32_t key) {
-    const auto mode = static_cast<TalkAudio>(pers_LookupField13B01(static_cast<uint16_t>(key)));
+    const TalkAudio mode = pers_LookupField13B01(static_cast<uint16_t>(key));
     if (mode != AUDIO_AUTOMATIC) return mode;
     if (btReq_IsBluetoothLinkActive()) return AUDIO_OF_HEADSET;
     return key == TALK_KEY_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
+}
+
+TalkAudio pers_LookupField13B01(uint16_t transmitKey) {
+    const uint32_t path = paramDb_ReadField(transmitKey_audio, transmitKey);
+    return TalkAudio{paramDb_ReadField(audioPath_talkAudio, static_cast<uint16_t>(path))};
 }
 
 void linkSlot_EndOpenSlots(uint32_t value) {

@@ -31,7 +31,8 @@ void linkSlot_RefuseDmr(bool refused);  // while an emergency call is repeated
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AnyBusy();
 uint32_t linkSlot_FirstBusy();          // TALK_KEY_NONE: none
-TalkAudio linkSlot_Mode(uint32_t key);  // never automatic
+TalkAudio linkSlot_Mode(uint32_t key);  // whose microphone it uses; never AUDIO_AUTOMATIC
+TalkAudio pers_LookupField13B01(uint16_t transmitKey);  // the same as the settings have it
 
 void linkSlot_EndOpenSlots(uint32_t value);
 void linkSlot_ApplyChannelRestrictions(uint16_t profile);

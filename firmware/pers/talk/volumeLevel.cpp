@@ -2,11 +2,9 @@
 
 #include <utility>
 
-#include "pers/interface/channelMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "platform/osTimer.h"
-#include "storage/config/persStore.h"
 
 namespace {
 
@@ -53,18 +51,6 @@ void startProbe(void (*done)()) {
     osTimer_Start(self.probe, PROBE_MS);
 }
 
-// --- The scrambler
-
-void storeSwitch(uint8_t on) { persStore_SaveItem(PERS_ITEM_SCRAMBLER, &on, sizeof on); }
-
-void switchScrambler(bool on, bool stored, uint8_t first, uint8_t second) {
-    if (stored) storeSwitch(on);
-    pers_PostIndicationEvent(FUNCTION_SCRAMBLER, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, second,
-                             first);
-    osMsg_SendEvent(TASK_ID_CP, on ? CP_MSG_AUX_ROUTE_ON : CP_MSG_AUX_ROUTE_OFF);
-    osMsg_SendEvent(TASK_ID_CP, on ? CP_MSG_DECODE_ROUTE_ON : CP_MSG_DECODE_ROUTE_OFF);
-}
-
 }  // namespace
 
 void pers_SelectUnitAll(uint8_t level, SpeakerLevelKind levelKind) {
@@ -101,25 +87,4 @@ void pers_SetProbeMode(bool on) {
         pers_RestoreSelectedUnit();
     }
     pers_PostIndicationEvent(FUNCTION_LOUDEST, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, 0, 0);
-}
-
-void pers_SetSwitchOn(bool stored, uint8_t first, uint8_t second) {
-    switchScrambler(true, stored, first, second);
-}
-void pers_SetSwitchOff(bool stored, uint8_t first, uint8_t second) {
-    switchScrambler(false, stored, first, second);
-}
-void pers_ToggleSwitch() { switchScrambler(!pers_GetSwitch(), true, 1, 1); }
-void pers_ApplySwitchAtStart() {
-    if (pers_GetSwitch()) pers_SetSwitchOn(false, 1, 0);
-}
-bool pers_GetSwitch() {
-    uint8_t on = 0;
-    persStore_ReadItem(PERS_ITEM_SCRAMBLER, &on, sizeof on);
-    return on != 0;
-}
-
-bool pers_IsTrunkedMonitorBit() {
-    constexpr uint32_t FEATURE_POSITIONS = 1 << 13;
-    return pers_SelectedFeatures() & FEATURE_POSITIONS;
 }

@@ -9,7 +9,7 @@
 #include "cp/scan/scanRouting.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txSwitch.h"
-#include "pers/core/modes.h"
+#include "pers/core/testEntry.h"
 #include "rf/synth/rfPath.h"
 #include "service/testmode/commandTable.h"
 #include "service/testmode/testCommands.h"

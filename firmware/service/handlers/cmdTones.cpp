@@ -13,7 +13,7 @@
 #include "cp/transmit/txSwitch.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "hal/dsp/dspFunctions.h"
-#include "pers/core/modes.h"
+#include "pers/core/testEntry.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "service/testmode/commandTable.h"
 #include "service/testmode/testCommands.h"

@@ -5,7 +5,7 @@
 #include "cp/transmit/txSwitch.h"
 #include "hal/board/adc.h"
 #include "hal/board/boardId.h"
-#include "pers/core/modes.h"
+#include "pers/core/testEntry.h"
 #include "rf/transmitter/txSupervision.h"
 #include "rf/transmitter/txTest.h"
 #include "service/handlers/cmdChannel.h"

@@ -8,7 +8,7 @@
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "pers/lines/functionSwitch.h"
-#include "pers/talk/volumeLevel.h"
+#include "pers/talk/scrambler.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/bearers/extBearer.h"
 #include "trunking/bearers/extCall.h"

@@ -4,7 +4,7 @@
 
 #include "cp/transmit/txEngine.h"
 #include "dmr/control/dmrTrunk.h"
-#include "pers/talk/volumeLevel.h"
+#include "pers/talk/scrambler.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"

@@ -10,6 +10,7 @@
 #include "pers/interface/textMessages.h"
 #include "pers/lines/alertOut.h"
 #include "pers/lists/listSel.h"
+#include "pers/talk/scrambler.h"
 #include "pers/talk/volumeLevel.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"

@@ -8,7 +8,6 @@
 #include "cp/transmit/voiceKey.h"
 #include "pers/lines/alertOut.h"
 #include "pers/talk/talkKeys.h"
-#include "pers/talk/volumeLevel.h"
 #include "platform/osTimer.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"

@@ -184,7 +184,7 @@ void tellAbilities(const TrunkServiceReport& report) {
 void tellSelection(const TrunkServiceReport& report) {
     constexpr uint32_t TRUNKED = 2;
     constexpr uint32_t modes[] = {2, 1, 3};  // of DMR, of MPT1327, of both
-    uint32_t features = CHANNEL_HAS_CALLS;
+    uint32_t features = CHANNEL_COUNTS_BIT_ERRORS;
     if (!tcfg_Lacks01820A()) features |= CHANNEL_HAS_STATUS;
     if (report.dataLimit != 0) features |= CHANNEL_HAS_TEXTS;
     if (posRpt_IsPositionAvailable()) features |= CHANNEL_HAS_POSITIONS;

@@ -539,10 +539,10 @@ bool uiState_SelectionMode() { return uiState_UnitWord656() == UNIT_SIGNALS_DMR;
 
 bool uiState_UnitPermits(uint32_t features) { return (self.channel.features & features) != 0; }
 bool uiState_UnitStatusBit(uint32_t features) { return uiState_UnitPermits(features); }
-bool uiState_UnitEntryAllowed() { return uiState_UnitPermits(UNIT_SENDS_TRACKED_UNITS); }
+bool uiState_UnitEntryAllowed() { return uiState_UnitPermits(CHANNEL_SENDS_TRACKED_UNITS); }
 bool uiState_UnitAlertFlag() { return uiState_SelectionMode(); }
 bool uiState_List16Allowed() {
-    return self.radio.trunked || uiState_UnitPermits(UNIT_MAY_SEND_TEXT);
+    return self.radio.trunked || uiState_UnitPermits(CHANNEL_HAS_TEXTS);
 }
 bool uiState_List30Allowed() { return uiState_SelectionMode(); }
 bool uiState_OffersDialService(uint32_t service) { return self.radio.dialServices >> service & 1; }
@@ -553,7 +553,7 @@ bool uiState_IsEncrypted() {
     return privacy.on && !privacy.keyMissing && (self.radio.trunked || ofChannel);
 }
 bool uiState_List32Allowed() {
-    return uiState_SelectionMode() && uiState_UnitPermits(UNIT_MAY_SEND_STATUS);
+    return uiState_SelectionMode() && uiState_UnitPermits(CHANNEL_HAS_STATUS);
 }
 uint32_t uiState_SelectionAllowed() {
     if (uiState_SelectionMode()) return self.channel.settings.textEncoding;

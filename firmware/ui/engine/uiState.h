@@ -117,22 +117,7 @@ bool uiState_OffersDialService(uint32_t service);  // as a DialService has it
 bool uiState_HasPrivacy();
 bool uiState_IsEncrypted();  // speech on it; the user's switch alone doesn't say so
 
-enum UnitFeature : uint32_t {  // of a channel
-    UNIT_MAY_INHIBIT = 0x02,
-    UNIT_MAY_MONITOR = 0x04,
-    UNIT_MAY_CHECK = 0x08,
-    UNIT_MAY_ASK_STATUS = 0x10,
-    UNIT_MAY_ALERT = 0x20,
-    UNIT_MAY_SEND_STATUS = 0x40,
-    UNIT_DIALS_NO_TONES = 0x100,
-    UNIT_COUNTS_ERRORS = 0x200,
-    UNIT_MAY_REGROUP = 0x400,
-    UNIT_REPORTS_POSITION = 0x2000,
-    UNIT_SENDS_TRACKED_UNITS = 0x4000,
-    UNIT_HAS_LINES = 0x8000,
-    UNIT_MAY_SEND_TEXT = 0x400000,
-};
-bool uiState_UnitPermits(uint32_t features);  // one of them
+bool uiState_UnitPermits(uint32_t features);  // ChannelFeature, added up: one of them
 bool uiState_UnitStatusBit(uint32_t features);
 bool uiState_UnitEntryAllowed();
 bool uiState_UnitAlertFlag();         // a unit can be called

@@ -36,7 +36,6 @@ namespace {
 
 constexpr uint32_t OWN_NAME_MS = 6100;
 constexpr uint32_t REQUEST_DELAY_MS = 1500;
-constexpr uint32_t UNIT_UNREGISTERED = 0x800;  // among its features
 
 constinit struct {
     PwWindow* window;
@@ -284,7 +283,7 @@ void home_OnIdleTimeout() {
     if (home_IdleTimerRunning()) return;  // it has been started again meanwhile
     home_StopIdleTimer();
     home_Refresh();
-    if (!uiState_UnitStatusBit(UNIT_UNREGISTERED)) return;
+    if (!uiState_UnitStatusBit(CHANNEL_IS_UNREGISTERED)) return;
     uiEvt_Post(EVENT_START, EVENT_CALL_NOT_ALLOWED);
     popup_ShowText(TEXT_NOT_REGISTERED);
 }

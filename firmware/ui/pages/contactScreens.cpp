@@ -95,7 +95,7 @@ template <uint32_t Feature>
 bool allows() {
     return isUnit() && isOnDmr() && uiState_UnitPermits(Feature);
 }
-bool takesStatus() { return uiState_IsTrunked() ? hasAddress() : allows<UNIT_MAY_SEND_STATUS>(); }
+bool takesStatus() { return uiState_IsTrunked() ? hasAddress() : allows<CHANNEL_HAS_STATUS>(); }
 
 struct Service {
     DirectoryCallType type;
@@ -103,11 +103,11 @@ struct Service {
     ShortText name;
 };
 constexpr Service services[] = {
-    {DIR_CALL_ALERT, allows<UNIT_MAY_ALERT>, TITLE_CALL_ALERT},
-    {DIR_CALL_CHECK, allows<UNIT_MAY_CHECK>, TITLE_RADIO_CHECK},
-    {DIR_CALL_MONITOR, allows<UNIT_MAY_MONITOR>, TITLE_RADIO_MONITOR},
-    {DIR_CALL_INHIBIT, allows<UNIT_MAY_INHIBIT>, TITLE_INHIBIT},
-    {DIR_CALL_UNINHIBIT, allows<UNIT_MAY_INHIBIT>, TITLE_UNINHIBIT},
+    {DIR_CALL_ALERT, allows<CHANNEL_HAS_ALERT>, TITLE_CALL_ALERT},
+    {DIR_CALL_CHECK, allows<CHANNEL_HAS_CHECK>, TITLE_RADIO_CHECK},
+    {DIR_CALL_MONITOR, allows<CHANNEL_HAS_MONITOR>, TITLE_RADIO_MONITOR},
+    {DIR_CALL_INHIBIT, allows<CHANNEL_HAS_INHIBIT>, TITLE_INHIBIT},
+    {DIR_CALL_UNINHIBIT, allows<CHANNEL_HAS_INHIBIT>, TITLE_UNINHIBIT},
 };
 
 constinit struct { char serviceNames[std::size(services)][UI_TITLE_SIZE]; } self{};
@@ -155,11 +155,11 @@ constexpr Row rows[] = {
     {{324, 343}, always, showDetails},
     {{327}, canBeCalled, [](PwWindow*) { operate(DIR_COPY); }},
     {{328, 341}, hasServices, offerServices},
-    {{329}, allows<UNIT_MAY_ALERT>, calls<DIR_CALL_ALERT>},
-    {{331}, allows<UNIT_MAY_CHECK>, calls<DIR_CALL_CHECK>},
-    {{332}, allows<UNIT_MAY_MONITOR>, calls<DIR_CALL_MONITOR>},
-    {{333}, allows<UNIT_MAY_INHIBIT>, calls<DIR_CALL_INHIBIT>},
-    {{334}, allows<UNIT_MAY_INHIBIT>, calls<DIR_CALL_UNINHIBIT>},
+    {{329}, allows<CHANNEL_HAS_ALERT>, calls<DIR_CALL_ALERT>},
+    {{331}, allows<CHANNEL_HAS_CHECK>, calls<DIR_CALL_CHECK>},
+    {{332}, allows<CHANNEL_HAS_MONITOR>, calls<DIR_CALL_MONITOR>},
+    {{333}, allows<CHANNEL_HAS_INHIBIT>, calls<DIR_CALL_INHIBIT>},
+    {{334}, allows<CHANNEL_HAS_INHIBIT>, calls<DIR_CALL_UNINHIBIT>},
     {{344}, always, edits<CONTACT_NEW>},
     {{345}, always, edits<CONTACT_NAME>},
     {{346}, always, edits<CONTACT_NUMBER>},

@@ -143,10 +143,10 @@ void fillPositionWait(PwWindow* popup) {
 }
 
 void fillPosition(PwWindow* popup) {
-    constexpr uint32_t SENDS_POSITIONS[] = {UNIT_REPORTS_POSITION, 0x10000, 0x20000};
+    constexpr uint32_t SENDS_POSITIONS[] = {CHANNEL_HAS_POSITIONS, 0x10000, 0x20000};
     const bool sends = std::ranges::all_of(SENDS_POSITIONS, uiState_UnitPermits);
     screen_SetLabelB(popup, sends && !uiState_CurrentUnitCheck() ? LABEL_SEND : LABEL_NONE);
-    if (uiState_UnitPermits(UNIT_MAY_SEND_TEXT)) screen_SetLabelB(popup, LABEL_SEND_AS_TEXT);
+    if (uiState_UnitPermits(CHANNEL_HAS_TEXTS)) screen_SetLabelB(popup, LABEL_SEND_AS_TEXT);
     fillPositionWait(popup);
 }
 

@@ -103,7 +103,7 @@ constinit const Rule rules[] = {
     {{401}, [](Ask) { return uiState_FunctionIsOn(FUNCTION_LAUNCHERS); }},
     {{422}, [](Ask) { return uiState_IsTrunked(); }},
     {{441}, when<uiState_UnitCapFlag>},
-    {{251}, permitted<UNIT_HAS_LINES>},
+    {{251}, permitted<CHANNEL_HAS_LINES>},
 
     // Texts and statuses
     {{87, 162, 357}, when<maySendText>},
@@ -112,7 +112,7 @@ constinit const Rule rules[] = {
     {{93}, [](Ask) { return uiState_IsTrunked() && menu_Screen93Available(); }},
     {{112, 115}, offered<msgEntry_ScreenOffered>},
     {{176}, [](Ask) { return !uiState_IsTrunked() && uiMode_Is0() && hasStatuses(); }},
-    {{154, 232}, permitted<UNIT_DIALS_NO_TONES>},
+    {{154, 232}, permitted<CHANNEL_DIALS_NO_TONES>},
     {{155, 156}, permitted<0xC00080>},
 
     // Zones and groups of a trunked system
@@ -128,32 +128,32 @@ constinit const Rule rules[] = {
     {{412}, when<status_AnyTextSet>},
 
     // Calls
-    {{123, 175}, permittedOnDmr<UNIT_MAY_SEND_STATUS>},
-    {{163}, permittedOnDmr<UNIT_MAY_CHECK>},
-    {{165}, permittedOnDmr<UNIT_MAY_MONITOR>},
-    {{167}, permittedOnDmr<UNIT_MAY_ALERT>},
-    {{169, 171}, permittedOnDmr<UNIT_MAY_INHIBIT>},
-    {{177}, permitted<UNIT_MAY_ASK_STATUS>},
+    {{123, 175}, permittedOnDmr<CHANNEL_HAS_STATUS>},
+    {{163}, permittedOnDmr<CHANNEL_HAS_CHECK>},
+    {{165}, permittedOnDmr<CHANNEL_HAS_MONITOR>},
+    {{167}, permittedOnDmr<CHANNEL_HAS_ALERT>},
+    {{169, 171}, permittedOnDmr<CHANNEL_HAS_INHIBIT>},
+    {{177}, permitted<CHANNEL_HAS_STATUS_QUERY>},
     {{179}, when<uiState_List30Allowed>},
     {{180, 182}, [](Ask) { return uiState_SelectionMode() && uiState_UnitAlertFlag(); }},
     {{132}, [](Ask question) {
-         return !uiState_UnitPermits(UNIT_DIALS_NO_TONES) && mayDial(question, DIALS_ADDRESS);
+         return !uiState_UnitPermits(CHANNEL_DIALS_NO_TONES) && mayDial(question, DIALS_ADDRESS);
      }},
     {{183, 207}, [](Ask) { return uiState_SelectionMode() || isOnSystem(); }},
     {{208, 209}, [](Ask) { return uiState_SelectionMode() && uiState_FreeDialAllowed(); }},
     {{225}, [](Ask) { return uiState_CallLog().mode != CALL_LOG_OFF; }},
-    {{227}, permittedOnDmr<UNIT_DIALS_NO_TONES>},
+    {{227}, permittedOnDmr<CHANNEL_DIALS_NO_TONES>},
     {{414}, permitted<0x80000>},
 
     // Sites and measurements
     {{211, {214, 216}, 219, 221}, when<isOnSystem>},
     {{212, 217}, [](Ask) { return uiState_UnitFeatureFlag() && isOnSystem(); }},
-    {{220}, [](Ask) { return isOnSystem() && uiState_UnitPermits(UNIT_MAY_REGROUP); }},
+    {{220}, [](Ask) { return isOnSystem() && uiState_UnitPermits(CHANNEL_HAS_REGROUPING); }},
     {{239}, [](Ask) { return uiState_UnitFeatureFlag() && valuePopup_OverlayAllowed(); }},
-    {{240}, [](Ask) { return uiState_UnitFeatureFlag() && uiState_UnitPermits(UNIT_COUNTS_ERRORS); }},
+    {{240}, [](Ask) { return uiState_UnitFeatureFlag() && uiState_UnitPermits(CHANNEL_COUNTS_BIT_ERRORS); }},
     {{241, 247}, when<uiState_UnitFeatureFlag>},
     {{152, 242}, [](Ask) { return !uiState_UnitLocked(); }},
-    {{243}, [](Ask) { return !uiState_UnitLocked() && uiState_UnitPermits(UNIT_COUNTS_ERRORS); }},
+    {{243}, [](Ask) { return !uiState_UnitLocked() && uiState_UnitPermits(CHANNEL_COUNTS_BIT_ERRORS); }},
 
     {{{283, 285}, 287}, when<uiState_HasClock>},
     {{288}, [](Ask) { return uiState_HasClock() && uiState_HasTimeZones(); }},
