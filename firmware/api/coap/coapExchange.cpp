@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "api/coap/coapClient.h"
-#include "api/coap/coapOptions.h"
 #include "api/coap/coapResource.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"

@@ -5,13 +5,11 @@
 
 #include "cp/channel/presentChannel.h"
 #include "pers/channel/zoneList.h"
-#include "pers/interface/channelMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simGroups.h"
-#include "storage/config/dbGet.h"
 #include "trunking/groups/groupLists.h"
 
 namespace {

@@ -4,7 +4,6 @@
 
 #include <utility>
 
-#include "cp/task/cpMessages.h"
 #include "pers/channel/userChannel.h"
 #include "sim/board/buttons.h"
 #include "sim/testing/wholeRadio.h"

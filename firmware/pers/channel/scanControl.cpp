@@ -17,7 +17,6 @@
 #include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/scrambler.h"
-#include "pers/talk/transmitting.h"
 #include "platform/osHeap.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "cp/task/radioEvents.h"
-#include "data/dataLink.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"

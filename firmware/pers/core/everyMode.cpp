@@ -24,7 +24,6 @@
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
-#include "pers/core/persTask.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/bluetoothMessages.h"

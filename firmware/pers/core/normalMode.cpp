@@ -29,18 +29,14 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
-#include "pers/core/persTask.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
-#include "pers/interface/audioMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/dialMessages.h"
-#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/scanMessages.h"
-#include "pers/interface/textMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
@@ -57,7 +53,6 @@
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "pers/talk/volumeLevel.h"
-#include "storage/files/smlogRecords.h"
 
 namespace {
 

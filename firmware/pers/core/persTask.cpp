@@ -14,7 +14,6 @@
 #include "data/rip.h"
 #include "data/sock.h"
 #include "data/sockDev.h"
-#include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "gps/receiver/gpsLink.h"
 #include "gps/reports/geoZone.h"

@@ -15,7 +15,6 @@
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
-#include "pers/core/persTask.h"
 #include "pers/directory/dirLookup.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/audioMessages.h"

@@ -4,7 +4,6 @@
 #include <iterator>
 #include <optional>
 
-#include "pers/calls/callRecords.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"

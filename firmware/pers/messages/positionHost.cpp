@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "gps/reports/geoZone.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"

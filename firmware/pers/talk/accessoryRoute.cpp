@@ -4,7 +4,6 @@
 #include "cp/speaker/outputProfile.h"
 #include "hal/controls/accessory.h"
 #include "pers/interface/keyMessages.h"
-#include "pers/talk/talkKeys.h"
 #include "storage/config/paramDb.h"
 
 namespace {

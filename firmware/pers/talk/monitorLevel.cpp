@@ -6,7 +6,6 @@
 #include "cp/speaker/rxUnmute.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/activityRequests.h"
-#include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
@@ -14,7 +13,6 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/talk/talkKeys.h"
-#include "pers/talk/transmitting.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
 

@@ -12,7 +12,6 @@
 #include "pers/channel/userChannel.h"
 #include "pers/core/normalMode.h"
 #include "pers/core/persNotices.h"
-#include "pers/talk/keyToAir.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
 #include "pers/talk/transmitting.h"

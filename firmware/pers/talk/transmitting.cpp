@@ -5,7 +5,6 @@
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
-#include "pers/channel/channelNotices.h"
 #include "pers/channel/lowPower.h"
 #include "pers/channel/scanControl.h"
 #include "pers/emergency/emergency.h"

@@ -2,19 +2,14 @@
 
 #include <random>
 
-#include "pers/interface/audioMessages.h"
-#include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
-#include "pers/interface/networkMessages.h"
-#include "platform/osHeap.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
 #include "ui/engine/uiState.h"
-#include "ui/screens/menu.h"
 #include "ui/screens/screen.h"
 
 namespace {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "pers/calls/callRequests.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <utility>
 
-#include "pers/calls/callRequests.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
@@ -14,7 +13,6 @@
 #include "ui/home/homeComposer.h"
 #include "ui/home/homeRows.h"
 #include "ui/pages/statusPages.h"
-#include "ui/popups/outcomes.h"
 #include "ui/popups/popup.h"
 
 namespace {

@@ -15,10 +15,8 @@
 #include "ui/home/homeRows.h"
 #include "ui/home/homeUnread.h"
 #include "ui/pages/page.h"
-#include "ui/popups/popup.h"
 #include "ui/screens/menu.h"
 #include "ui/screens/screenTable.h"
-#include "ui/screens/widgets.h"
 
 namespace {
 

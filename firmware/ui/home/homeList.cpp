@@ -13,7 +13,6 @@
 #include "ui/home/homeComposer.h"
 #include "ui/home/homeContent.h"
 #include "ui/home/homeNames.h"
-#include "ui/screens/widgets.h"
 
 namespace {
 

@@ -1,9 +1,7 @@
 #include "ui/home/homeUnread.h"
 
-#include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
-#include "ui/entry/partyRequests.h"
 #include "ui/home/home.h"
 #include "ui/home/homeComposer.h"
 #include "ui/home/homeRows.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/entry/textEntry.h"
 #include "ui/pages/contactPages.h"

@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "pers/interface/bluetoothMessages.h"
-#include "platform/BaseLibrary/numbers.h"
-#include "ui/engine/uiEvents.h"
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/pages/page.h"

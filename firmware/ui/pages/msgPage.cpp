@@ -19,7 +19,6 @@
 #include "ui/screens/menuActions.h"
 #include "ui/screens/screenBuilders.h"
 #include "ui/screens/widgets.h"
-#include "ui/window/icons.h"
 
 namespace {
 

@@ -12,7 +12,6 @@
 #include "ui/entry/digitEntry.h"
 #include "ui/pages/pageText.h"
 #include "ui/popups/popup.h"
-#include "ui/screens/screenTable.h"
 #include "ui/screens/widgets.h"
 
 namespace {

@@ -2,9 +2,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
-#include "ui/engine/uiState.h"
 #include "ui/pages/page.h"
 #include "ui/pages/pageText.h"
 #include "ui/popups/popup.h"

@@ -2,7 +2,6 @@
 #include "ui/pages/page.h"
 
 #include "pers/interface/callLogMessages.h"
-#include "pers/interface/directoryMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
@@ -13,7 +12,6 @@
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
-#include "ui/engine/uiState.h"
 #include "ui/home/homeNames.h"
 
 TEST(ListPage, OpensOnTheItemInUseAndChoosesAnother) {

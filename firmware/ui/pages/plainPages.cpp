@@ -1,7 +1,6 @@
 // The pages that the screen table builds without a handler: a list, and what choosing an item does.
 #include <algorithm>
 
-#include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/clockMessages.h"
 #include "pers/interface/positionMessages.h"

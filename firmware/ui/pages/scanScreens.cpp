@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "pers/interface/scanMessages.h"
-#include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiNotices.h"
 #include "ui/engine/uiState.h"

@@ -1,7 +1,6 @@
 #include "ui/pages/statusPages.h"
 
 #include "storage/config/persStore.h"
-#include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/partyRequests.h"

@@ -9,7 +9,6 @@
 #include "ui/engine/uiRequests.h"
 #include "ui/entry/textEntry.h"
 #include "ui/popups/popupContents.h"
-#include "ui/screens/menu.h"
 
 namespace {
 

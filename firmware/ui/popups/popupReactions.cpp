@@ -13,7 +13,6 @@
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
-#include "ui/entry/digitEntry.h"
 #include "ui/entry/digitScreens.h"
 #include "ui/entry/msgEntry.h"
 #include "ui/entry/partyRequests.h"

@@ -5,7 +5,6 @@
 #include <gtest/gtest.h>
 
 #include "pers/interface/bluetoothMessages.h"
-#include "pers/interface/dialMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "platform/osHeap.h"
 #include "sim/board/headChip.h"
@@ -15,7 +14,6 @@
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/outcomes.h"
-#include "ui/popups/popupContents.h"
 #include "ui/popups/textDialog.h"
 #include "ui/screens/screenTable.h"
 

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/BaseLibrary/numbers.h"
 #include "storage/config/paramDb.h"
-#include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
 #include "ui/popups/popup.h"

@@ -9,7 +9,6 @@
 #include "platform/osTimer.h"
 #include "ui/popups/popup.h"
 #include "ui/window/draw.h"
-#include "ui/window/icons.h"
 
 namespace {
 
