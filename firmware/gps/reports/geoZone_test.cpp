@@ -150,13 +150,12 @@ TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
     map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 3}});
     map.pages.set(options_zoneMessageTime, 0, 0, 5);
     ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
-        constexpr uint32_t NO_ANSWER = 3;
         unsigned calls = 0;
         sim_OverhearPers([&](const TaskMessageBody& body) {
             if (auto* call = sim_As<DirectoryCallRequest>(body)) {
                 calls++;
                 pers_PostFor(pers_RequesterOf(*call),
-                             SendOutcome{.outcome = 1, .value = NO_ANSWER});
+                             SendOutcome{.outcome = CALL_FAILED, .value = CALL_NO_ANSWER});
             }
         });
         driveTo(1, 1, 26'000);

@@ -12,6 +12,7 @@
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelSettings.h"
+#include "pers/interface/dialMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/shortData.h"
@@ -194,13 +195,12 @@ bool dmrCall_StartFromDigits(Requester requester, const char* text) {
     return callNumber(requester, radioSvc_QueryProviderValue16(), text);
 }
 
-bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t requestType,
+bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t service,
                              const char* text) {
-    constexpr uint32_t TO_UNIT = 1, TO_TELEPHONE = 3;
     if (!pers_IsProfileType6(channel)) return false;
-    if (requestType == TO_TELEPHONE) linkCall_Request(channel, text);
-    return requestType == TO_TELEPHONE ||
-           (requestType == TO_UNIT && callNumber(requester, channel, text));
+    if (service == DIAL_PHONE) linkCall_Request(channel, text);
+    return service == DIAL_PHONE ||
+           (service == DIAL_ADDRESS && callNumber(requester, channel, text));
 }
 
 CallRecord dmrCall_NewRecord(uint16_t channel) {

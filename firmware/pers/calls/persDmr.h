@@ -21,9 +21,9 @@ struct DmrCallRequest {
 void dmrCall_StartService(const DmrCallRequest& request);
 void dmrCall_EndNotice();
 
-// False: it is no number, or no matter for DMR.
+// False: it is no number, or no matter for DMR. What is dialled is a DialServiceKind.
 bool dmrCall_StartFromDigits(Requester requester, const char* text);
-bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t requestType,
+bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t service,
                              const char* text);
 
 // A call of this radio to a unit, with the radio's own name and number.

@@ -6,6 +6,7 @@
 #include "pers/calls/callRequests.h"
 #include "pers/calls/persDmr.h"
 #include "pers/core/serialReports.h"
+#include "pers/interface/dialMessages.h"
 #include "pers/messages/sendJob.h"
 
 namespace {
@@ -35,10 +36,10 @@ void pers_OnSendRequest283e(const SendRequest& request) {
     const EndedText dialled(request.text);
     if (dmrCall_OnDigitsRequest(requester, request.channel, request.sendKind, dialled.text)) return;
     switch (request.sendKind) {
-        case SEND_ROUTE_CALL:
+        case DIAL_ADDRESS:
             return callReq_Kind25({requester, nullptr, SEND_ROUTE_CALL}, request.channel,
                                   dialled.text, request.parameter);
-        case SEND_ROUTE_TONES:
+        case DIAL_TONES:
             return sendJob_SubmitText({requester, nullptr, SEND_ROUTE_TONES}, request.channel,
                                       JOB_CONNECTS, dialled.text);
     }
@@ -64,7 +65,7 @@ void pers_OnSendRequest1c16(const StoredSendRequest& request) {
 }
 
 void sdl_OnCommand(const SerialDialRequest& request) {
-    enum { SELECTIVE_CALL, DIAL_TONES, DMR_CALL = 5 };
+    enum { SELECTIVE_CALL, TONES, DMR_CALL = 5 };
     const Requester requester = receiverOf(request);
     const uint16_t channel = radioSvc_QueryProviderValue16();
     const EndedText dialled(request.text);
@@ -72,7 +73,7 @@ void sdl_OnCommand(const SerialDialRequest& request) {
     switch (request.commandKind) {
         case SELECTIVE_CALL:
             return callReq_Kind26({requester, port.callDone}, channel, dialled.text);
-        case DIAL_TONES:
+        case TONES:
             return sendJob_SubmitText({requester, port.tonesDone}, channel, JOB_DIALS,
                                       dialled.text);
         case DMR_CALL:

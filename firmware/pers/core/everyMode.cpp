@@ -175,7 +175,7 @@ void onRefresh() {
 }
 
 void onRadioStatus(const RadioStatus& status) {
-    if (status.rssiValid) pers_SetSignalName(status.rssi, status.label.text);
+    if (status.rssiValid) pers_SetSignalName(status.rssi);
 }
 
 void onTransmitKey(const TransmitKey& key) {

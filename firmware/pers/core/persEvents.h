@@ -387,7 +387,7 @@ struct SendRequest : PersMessage {
     uint16_t channel;
     uint16_t textLength;
     char text[64];
-    uint32_t sendKind;
+    uint32_t sendKind;  // DialServiceKind
     uint8_t parameter;
     uint8_t value;
 };

@@ -336,10 +336,12 @@ struct LastCallNotice : PersMessage {
 constexpr auto pers_PostRequest1c2b = pers_Post<LastCallNotice>;
 
 enum RequestedCallType : uint32_t {  // of DMR channels
-    REQUESTED_AGAIN = 1,             // the last one, which has failed
+    REQUESTED_NOTHING = 0,
+    REQUESTED_AGAIN = 1,  // the last one, which has failed
     REQUESTED_CHECK = STATUS_KIND_CHECK,
     REQUESTED_MONITOR = STATUS_KIND_MONITOR,
     REQUESTED_ALERT = STATUS_KIND_ALERT,
+    REQUESTED_ITS_STATUS = STATUS_KIND_REPLY,
     REQUESTED_STATUS = STATUS_KIND_STATUS,
     REQUESTED_INHIBIT = STATUS_KIND_INHIBIT,
     REQUESTED_UNINHIBIT = STATUS_KIND_UNINHIBIT,

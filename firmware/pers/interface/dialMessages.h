@@ -11,8 +11,13 @@ struct DialLimits {
     uint8_t options[7];
     char text[64];
 };
+enum DialServiceKind : uint32_t {  // what the user dials
+    DIAL_ADDRESS = 1,              // of a radio or a group
+    DIAL_TONES,                    // a number that goes out as DTMF
+    DIAL_PHONE,                    // a telephone's, behind the gateway of a DMR channel
+};
 struct DialService {
-    uint32_t service;  // 1: to an address; 2: a list; 3: a status
+    uint32_t service;  // DialServiceKind
     uint32_t method;
     uint32_t (*dial)(const DialRequest& request);  // null: it only tells what is possible
     DialLimits limits;
@@ -38,7 +43,7 @@ constexpr auto pers_PostRequest1c3d = pers_PostFor<DialAnswer>;
 struct DialServiceQuery : PersMessage {
     static constexpr uint16_t ID = 0x1C3E;
     uint16_t channel;
-    uint32_t service;
+    uint32_t service;  // DialServiceKind
     uint32_t target;
 };
 struct DialServiceAnswer : PersMessage {

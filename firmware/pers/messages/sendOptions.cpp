@@ -11,7 +11,6 @@
 
 namespace {
 
-enum : uint32_t { SERVICE_ADDRESS = 1, SERVICE_LIST, SERVICE_STATUS };  // and the kind of sending
 enum : uint32_t { METHOD_NONE, METHOD_TONES, METHOD_SELCALL, METHOD_DMR = 4 };
 enum : uint32_t { DIAL_TAKEN = 11, DIAL_REFUSED };
 
@@ -57,11 +56,11 @@ uint32_t sendToUnit(const DialRequest& request) {
     if (!baseLib_ParseDecimal(&unit, text.size(), text.data()) || unit == 0 || unit > LAST_UNIT) {
         return DIAL_REFUSED;
     }
-    return persMsgOpt_SendText(request, SERVICE_ADDRESS, 0, 71);
+    return persMsgOpt_SendText(request, DIAL_ADDRESS, 0, 71);
 }
 
-uint32_t sendStatus(const DialRequest& request) {
-    return persMsgOpt_SendText(request, SERVICE_STATUS, 0, 121);
+uint32_t dialPhone(const DialRequest& request) {
+    return persMsgOpt_SendText(request, DIAL_PHONE, 0, 121);
 }
 
 // --- What a profile offers
@@ -82,14 +81,14 @@ void writeFormat(DialLimits& limits, uint16_t profile) {
 
 DialService addressService(uint16_t profile) {
     const uint16_t signalling = dbGet_Field1522Direct(profile);
-    DialService service{.service = SERVICE_ADDRESS};
+    DialService service{.service = DIAL_ADDRESS};
     DialLimits& limits = service.limits;
     limits.target = dbGet_Kind2Field4005(profile);
     limits.options[OPTION_GROUP_CODE] = '@';
     switch (dbGet_Field1526Gated(profile)) {
         case PROFILE_KIND_TONE_SIGNALLING:
             service.method = METHOD_TONES;
-            service.dial = sendWithParameter<SERVICE_ADDRESS, 64>;
+            service.dial = sendWithParameter<DIAL_ADDRESS, 64>;
             limits.listKind = 1;
             if (limits.target == 1) {
                 limits.longestText =
@@ -105,7 +104,7 @@ DialService addressService(uint16_t profile) {
             break;
         case PROFILE_KIND_SELECTIVE_CALL:
             service.method = METHOD_SELCALL;
-            service.dial = sendWithParameter<SERVICE_ADDRESS, 65>;
+            service.dial = sendWithParameter<DIAL_ADDRESS, 65>;
             limits.listKind = 3;
             limits.options[OPTION_CODE] = dbGet_Kind1CodeChar(profile);
             limits.options[OPTION_GROUP_CODE] =
@@ -119,10 +118,10 @@ DialService addressService(uint16_t profile) {
     return service;
 }
 
-bool hasStatusKeypad(uint16_t profile) { return paramDb_ReadField(profile_statusKeypad, profile); }
+bool hasPhoneKeypad(uint16_t profile) { return paramDb_ReadField(profile_statusKeypad, profile); }
 
 Options persMsgOpt_BuildForProfile(uint16_t profile) {
-    constexpr uint8_t LONGEST_STATUS = 34;
+    constexpr uint8_t LONGEST_NUMBER = 34;
     Options options{};
     if (profile == PARAM_NO_RECORD) return options;
     const auto add = [&](const DialService& service) {
@@ -134,13 +133,13 @@ Options persMsgOpt_BuildForProfile(uint16_t profile) {
                           .target = dbGet_Field4304Class(profile),
                           .listKind = 1};
         limits.options[OPTION_ALT] = limits.target == 2;
-        add({SERVICE_LIST, METHOD_NONE, sendWithParameter<SERVICE_LIST, 110>, limits});
+        add({DIAL_TONES, METHOD_NONE, sendWithParameter<DIAL_TONES, 110>, limits});
     }
-    if (hasStatusKeypad(profile)) {
-        add({SERVICE_STATUS,
+    if (hasPhoneKeypad(profile)) {
+        add({DIAL_PHONE,
              METHOD_TONES,
-             sendStatus,
-             {.longestText = LONGEST_STATUS, .target = 1, .listKind = 1}});
+             dialPhone,
+             {.longestText = LONGEST_NUMBER, .target = 1, .listKind = 1}});
     }
     return options;
 }
@@ -156,7 +155,7 @@ void publish(uint16_t profile, uint32_t service, bool isAsked) {
     NetworkTexts abilities{.number = isAsked};
     if (profile != PARAM_NO_RECORD) {
         abilities.flags[0] = paramDb_ReadField(profile_shortNameList, profile) != 0;
-        abilities.flags[1] = hasStatusKeypad(profile);
+        abilities.flags[1] = hasPhoneKeypad(profile);
         abilities.flags[2] = dbGet_Field4303(profile);
         abilities.flags[3] = dbGet_Field4306(profile);
         abilities.word = (paramDb_ReadField(profile_shortNameOption, profile) != 0) +

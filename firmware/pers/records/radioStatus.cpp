@@ -43,7 +43,6 @@ constinit struct {
     Average quality;
     uint16_t lastQuality = QUALITY_NONE;
     int16_t signal = SIGNAL_VALUE_NONE;
-    char signalName[12];
 
     bool reportsRssi;
     bool reportsBitErrors;
@@ -194,11 +193,7 @@ uint8_t pers_StatusLevel() {
 int16_t pers_GetSignalValue() {
     return isTrunked() || !txSup_WasTransmitting() ? self.signal : SIGNAL_VALUE_NONE;
 }
-void pers_SetSignalName(int16_t value, const char* name) {
-    self.signal = value;
-    baseLib_StrlcpyUtf8(self.signalName, name ? name : "", sizeof self.signalName);
-}
-const char* pers_GetSignalName() { return self.signalName; }
+void pers_SetSignalName(int16_t value) { self.signal = value; }
 
 void pers_OnRadioStatusQuery(const StatusQuery& query) {
     switch (query.value) {

@@ -14,9 +14,8 @@ constexpr uint8_t STATUS_LEVEL_NONE = 255;
 uint8_t pers_StatusLevel();  // how much of the signal can be read, 0 to 100
 
 constexpr int16_t SIGNAL_VALUE_NONE = INT16_MIN;
-int16_t pers_GetSignalValue();                             // dBm
-void pers_SetSignalName(int16_t value, const char* name);  // null: it has none
-const char* pers_GetSignalName();
+int16_t pers_GetSignalValue();  // dBm
+void pers_SetSignalName(int16_t value);
 
 void pers_OnRadioStatusQuery(const StatusQuery& query);
 void pers_OnMeasureControl(const MeasureControl& control);

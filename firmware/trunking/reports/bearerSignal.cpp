@@ -71,7 +71,7 @@ bool isDisplayHeld() { return callMgr_HeldPriority() == TRUNK_PRIORITY_LAST_UNSE
 void callMgr_ForwardChannelReport(uint32_t bearer) {
     const SignalRecord& record = recordOf(bearer);
     if (isDisplayHeld()) {
-        if (isActive(bearer)) pers_SetSignalName(record.level, record.label);
+        if (isActive(bearer)) pers_SetSignalName(record.level);
         return;
     }
     RadioStatus status{.bearer = bearer,

@@ -58,8 +58,6 @@ void recheck() {
 
 bool uiLink_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
 
-bool uiLink_IsPresent() { return self.present; }
-
 bool uiLink_OffersScreen(ScreenId screen) {
     if (!self.present) return false;
     if (screen == SCREEN_LINK_ACTION_5) return !uiLink_StateIs2();  // connects

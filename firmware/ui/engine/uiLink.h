@@ -8,7 +8,6 @@
 
 bool uiLink_HandleMessage(const TaskMessageBody& body);  // opens the dialogs
 
-bool uiLink_IsPresent();  // Bluetooth has reported itself
 bool uiLink_OffersScreen(ScreenId screen);
 bool uiLink_StateIs2();       // a device is connected
 bool uiLink_StateIs11Or12();  // a device wants a PIN

@@ -14,7 +14,6 @@ enum UiEvent : uint16_t {
 enum UiSignal : uint16_t {
     SIGNAL_POPUP_TIMER = 0x8000,
     SIGNAL_BROWSE_TIMER = 0x8001,
-    SIGNAL_DIALOG_TIMER = 0x8002,
     SIGNAL_KEY_REPEAT = 0x8004,  // of key_GetLastKey()
     SIGNAL_SCREEN_TIMEOUT = 0x8005,
     SIGNAL_TAP_OVER = 0x8006,
@@ -35,7 +34,6 @@ enum UiSignal : uint16_t {
     SIGNAL_CLOSE_PAGE = 0x8025,
     SIGNAL_REFRESH_LATE = 0x8026,  // as SIGNAL_REFRESH_HOME, from a timer
     SIGNAL_NOTICE_READ = 0x8028,
-    SIGNAL_SHOW_NOTICE = 0x8029,
     SIGNAL_SHOW_VOLUME = 0x802A,
     SIGNAL_BATTERY_LOW = 0x802D,
     SIGNAL_SHOW_UNREAD = 0x802E,
@@ -49,7 +47,6 @@ enum UiSignal : uint16_t {
     SIGNAL_TEXT_ALERT_TICK = 0x803D,
     SIGNAL_TEXT_ALERT_QUIET_OVER = 0x803E,
     SIGNAL_REDRAW_ROWS = 0x8051,
-    SIGNAL_CURSOR_BLINK = 0x8052,
     SIGNAL_POPUP_HELD = 0x8053,
     SIGNAL_STEP_ZONE = 0x8054,    // value: forward
     SIGNAL_TEXT_OPTION = 0x8056,  // value: what was chosen for the text that is edited

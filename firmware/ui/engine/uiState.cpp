@@ -40,7 +40,6 @@ constinit struct {
         UiAlerts alerts;
         uint32_t dialServices;  // the same
         bool hasPrivacy;
-        uint8_t volume;
         bool transmits;
         bool talkTimeUp;
         bool speakerOpen;
@@ -103,7 +102,6 @@ constinit struct {
     } share;
 
     uint16_t flags;
-    uint32_t infoScreen;
     BrowsedItem browsed;
 } self{};
 
@@ -208,9 +206,6 @@ void onUpdate(const OtapOffer& offer) {
 void onAlias(const AliasNotice& notice) {
     uiText_Copy(self.radio.alias, notice.alias.text);
     self.radio.aliasLimit = std::min<uint8_t>(notice.options[1], sizeof self.radio.alias - 2);
-}
-void onVolume(const VolumeNotice& notice) {
-    self.radio.volume = static_cast<uint8_t>(notice.level);
 }
 
 // --- The channel
@@ -358,7 +353,6 @@ constexpr MsgRow notices[] = {
     on<UnitPositionNotice::ID, onUnitPosition>,
     on<ClockNotice::ID, onClock>,
     on<ClockState::ID, [](const ClockState& clock) { self.radio.hasClock = clock.enabled; }>,
-    on<VolumeNotice::ID, onVolume>,
     on<OtapOffer::ID, onUpdate>,
     on<TimeZoneNotice::ID, onTimeZone>,
     on<AliasNotice::ID, onAlias>,
@@ -482,7 +476,6 @@ bool uiState_TalksHandsFree() { return self.radio.talksHandsFree; }
 bool uiState_FunctionIsOn(uint32_t function) {
     return function < 32 && (self.radio.functionsOn >> function & 1);
 }
-uint8_t uiState_Volume() { return self.radio.volume; }
 bool uiState_IsTransmitting() { return self.radio.transmits; }
 bool uiState_TalkTimeWasUp() { return self.radio.talkTimeUp; }
 bool uiState_UnitInCall() { return self.radio.transmits && key_IsTalkKeyDown(); }
@@ -590,7 +583,7 @@ uint32_t uiState_CurrentPartySlot() { return self.channel.slots.current; }
 uint32_t uiState_CurrentEntryClass() { return self.channel.slots.currentValue; }
 bool uiState_DirectDial() {
     return std::ranges::any_of(self.channel.slots.slots, [](const auto& slot) {
-        return slot.index != DIAL_NO_METHOD && slot.value == DIAL_SERVICE_TONES;
+        return slot.index != DIAL_NO_METHOD && slot.value == DIAL_TONES;
     });
 }
 bool uiState_CallDigitsEnabled() { return uiState_DirectDial(); }
@@ -686,8 +679,6 @@ void uiState_SetKeyTest(bool runs) {
     if (runs) return uiState_SetFlag(UI_FLAG_KEY_TEST);
     uiState_ClearFlag(UI_FLAG_KEY_TEST);
 }
-void uiState_SetInfoScreen(uint32_t screen) { self.infoScreen = screen; }
-uint32_t uiState_InfoScreen() { return self.infoScreen; }
 uint32_t uiState_DefaultInfoArg() { return dirList_Options(); }
 
 const BrowsedItem& uiState_BrowsedItem() { return self.browsed; }

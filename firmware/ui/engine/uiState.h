@@ -65,7 +65,6 @@ struct UiAlerts {                              // also a terminal changes them
     bool alertsAreLoud;
 };
 const UiAlerts& uiState_Alerts();
-uint8_t uiState_Volume();
 bool uiState_IsTransmitting();
 bool uiState_TalkTimeWasUp();  // the last transmission has been warned of its time-out (TOT)
 bool uiState_UnitInCall();     // the user is talking
@@ -113,7 +112,7 @@ enum UnitSignalling : uint32_t {
 };
 UnitSignalling uiState_UnitWord656();
 bool uiState_SelectionMode();                      // DMR
-bool uiState_OffersDialService(uint32_t service);  // as a DialService has it
+bool uiState_OffersDialService(uint32_t service);  // DialServiceKind
 bool uiState_HasPrivacy();
 bool uiState_IsEncrypted();  // speech on it; the user's switch alone doesn't say so
 
@@ -138,7 +137,6 @@ struct MessageLimit {
 MessageLimit uiState_MessageLimit();
 
 // The ways to dial on it; see partyRequests.h for who fills them.
-constexpr uint32_t DIAL_SERVICE_TONES = 2;
 struct PartySlots {
     DialLimits limits;  // of the current one
     uint32_t current;   // DIAL_NO_METHOD: none
@@ -296,8 +294,6 @@ void uiState_SetFlag(uint16_t flags);
 void uiState_ClearFlag(uint16_t flags);
 bool uiState_HasFlag(UiFlag flag);
 void uiState_SetKeyTest(bool runs);
-void uiState_SetInfoScreen(uint32_t screen);
-uint32_t uiState_InfoScreen();
 uint32_t uiState_DefaultInfoArg();  // the option word of a directory
 
 struct BrowsedItem {

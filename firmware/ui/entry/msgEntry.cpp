@@ -15,9 +15,6 @@
 
 namespace {
 
-constexpr ScreenId SCREEN_LAST_TEXT_FOR_DIRECTORY{358}, SCREEN_TEXT_FOR_DIRECTORY{359};
-constexpr ScreenId SCREEN_TEXT_SOURCES{360}, SCREEN_TEXT_RECEIVERS{361};
-constexpr ScreenId SCREEN_TEXT_ON_ITS_WAY{362}, SCREEN_TEXT_RETRY{363};
 constexpr uint16_t UI_FLAG_DIALS_RECEIVER = 0x40;
 constexpr uint16_t ADDRESS_DIGITS = 8;
 constexpr uint32_t HIGHEST_UNIT = 0xFFFCDF;
@@ -383,9 +380,9 @@ PwWindow* msgEntry_OpenCompose(PwWindow*, ScreenId screen, uintptr_t, uint32_t) 
 }
 
 PwWindow* msgEntry_OpenComposeFor(PwWindow*, ScreenId screen, uintptr_t, uint32_t) {
-    const bool isLast = screen == SCREEN_LAST_TEXT || screen == SCREEN_LAST_TEXT_FOR_DIRECTORY;
+    const bool isLast = screen == SCREEN_LAST_TEXT || screen == SCREEN_LAST_TEXT_TO_CONTACT;
     const bool forDirectory =
-        screen == SCREEN_LAST_TEXT_FOR_DIRECTORY || screen == SCREEN_TEXT_FOR_DIRECTORY;
+        screen == SCREEN_LAST_TEXT_TO_CONTACT || screen == SCREEN_TEXT_TO_CONTACT;
     msgEntry_Compose(isLast ? COMPOSE_STORED : COMPOSE_SAVED,
                      forDirectory ? COMPOSE_FOR_DIRECTORY : COMPOSE_FOR_CHANNEL, screen, "");
     return nullptr;
@@ -428,8 +425,8 @@ void msgEntry_InstallHandlers() {
         {SCREEN_TRUNK_LAST_TEXT, msgEntry_OpenCompose},
         {SCREEN_NEW_TEXT, msgEntry_OpenComposeFor},
         {SCREEN_LAST_TEXT, msgEntry_OpenComposeFor},
-        {SCREEN_LAST_TEXT_FOR_DIRECTORY, msgEntry_OpenComposeFor},
-        {SCREEN_TEXT_FOR_DIRECTORY, msgEntry_OpenComposeFor},
+        {SCREEN_LAST_TEXT_TO_CONTACT, msgEntry_OpenComposeFor},
+        {SCREEN_TEXT_TO_CONTACT, msgEntry_OpenComposeFor},
     };
     menu_InstallHandlers(rows);
 }
@@ -526,7 +523,7 @@ bool msgEntry_ChooseDestination(uint16_t channel) {
     } else if (target != TEXT_TARGET_UNIT && target != TEXT_TARGET_NUMBER_OR_ALL) {
         return false;
     } else if (uiState_SelectionMode()) {
-        screen_OpenNow(nullptr, SCREEN_TEXT_RECEIVERS);
+        screen_OpenNow(nullptr, SCREEN_TEXT_TO);
     } else {
         msgEntry_OpenNumberEntry();
     }

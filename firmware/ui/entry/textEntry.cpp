@@ -15,7 +15,6 @@
 
 namespace {
 
-constexpr ScreenId SCREEN_EDITOR{377};
 constexpr uint32_t BLINK_MS = 1000;
 constexpr uint32_t USUAL_TAP_MS = 1000;
 constexpr size_t MOST_SIGNS = 30;

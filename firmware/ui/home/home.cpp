@@ -179,7 +179,7 @@ void onDigit(uint32_t keyValue) {
     const bool sendsTones =
         (uiState_DirectDial() && !uiState_UnitInCall()) || uiState_DirectDialOverride();
     if (uiMode_Is4() && uiState_TalkPathOpen() && sendsTones) {
-        screen_SendEntryClass(uiState_CurrentParty(), DIAL_SERVICE_TONES, 0);
+        screen_SendEntryClass(uiState_CurrentParty(), DIAL_TONES, 0);
         screen_OpenNow(self.window, SCREEN_TONES_IN_CALL, keyValue);
         return;
     }

@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr ScreenId SCREEN_TEAMS_TOO{337}, SCREEN_MY_CONTACTS_TOO{338};
 constexpr uint32_t ASK_PLAIN = 0, ASK_EXTENDED = 1;
 
 constinit struct {
@@ -121,7 +120,6 @@ PwWindow* open(PwWindow* parent, ScreenId screen, uintptr_t options, uint32_t un
     if (screen != SCREEN_CONTACTS) infoPage_Clear();
     if (!uiState_IsTrunked() && !page_EnsureMode(page, subject, 0)) return nullptr;
     screen_SetEscapeScreen(page, SCREEN_NONE);
-    uiState_SetInfoScreen(screen);
     if (ofTeams) {
         page_Show(page, PAGE_TITLE_GIVEN, TITLE_TEAMS, LIST_DIRECTORY_TEAMS,
                   infoPage_List50Callback);

@@ -19,6 +19,7 @@
 #include "ui/screens/menuActions.h"
 #include "ui/screens/screenBuilders.h"
 #include "ui/screens/widgets.h"
+#include "ui/window/icons.h"
 
 namespace {
 
@@ -51,9 +52,6 @@ enum ListOption : uint32_t {
     IN_ANY_ZONE = 0x2000,
 };
 
-constexpr ScreenId SCREEN_CHANGE_HOME{109}, SCREEN_CHOOSE_BY{110}, SCREEN_SWITCH_ON{297},
-    SCREEN_SWITCH_OFF{298}, SCREEN_ADD_ENTRY{299}, SCREEN_REMOVE_ENTRY{300},
-    SCREEN_CHANGE_ENTRY{301}, SCREEN_PRIORITY{304};
 constexpr uintptr_t SWITCHES_AT_ONCE = 1;  // the mode of the followed groups' page
 constexpr uint32_t SWITCH_MS = 3000;
 constexpr uint32_t LONGEST_SECONDS = 3600;
@@ -338,7 +336,7 @@ PwWindow* openChoice(PwWindow* parent, uint32_t by, uint32_t options) {
 void msgPage_ReplyMenu(uint32_t preselected, uint32_t options) {
     MenuParams menu;
     menu_InitMenuDescriptor(
-        menu, SCREEN_CHOOSE_BY, TITLE_GROUP_BY, [](PwWindow* window, uint32_t by) {
+        menu, SCREEN_CHOOSE_GROUP_BY, TITLE_GROUP_BY, [](PwWindow* window, uint32_t by) {
             uiEvt_PostEvent5();
             openChoice(window, by, static_cast<uint32_t>(screen_GetOpenArg(window)));
             return MENU_STAYS;
@@ -351,8 +349,9 @@ void msgPage_ReplyMenu(uint32_t preselected, uint32_t options) {
 }
 
 PwWindow* msgPage_Reply(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t) {
-    const bool adds = screen == SCREEN_ADD_ENTRY;
-    const bool ofHome = screen == SCREEN_CHANGE_HOME || (!adds && self.entry.entry == FOR_HOME);
+    const bool adds = screen == SCREEN_ADD_GROUP;
+    const bool ofHome =
+        screen == SCREEN_CHANGE_HOME_GROUP || (!adds && self.entry.entry == FOR_HOME);
     uint32_t options = adds ? uint32_t{TO_ADD} : self.entry.entry;
     TrunkZoneKind kind = adds ? TRUNK_ZONE_FIXED : self.entry.zoneKind;
     bool asks = kind != TRUNK_ZONE_FIXED || !self.entry.editForm;
@@ -373,8 +372,8 @@ PwWindow* msgPage_Reply(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t) 
 }
 
 PwWindow* msgPage_Act297(PwWindow* menu, ScreenId screen, uintptr_t, uint32_t) {
-    const bool on = screen == SCREEN_SWITCH_ON;
-    if (screen == SCREEN_PRIORITY) {
+    const bool on = screen == SCREEN_GROUP_ON;
+    if (screen == SCREEN_GROUP_PRIORITY) {
         home_SendRequest(TRUNK_ENTRY_PRIORITY, {.entry = self.entry.entry});
     } else {
         uiReq_Send({.operation = on ? TRUNK_ENTRY_ON : TRUNK_ENTRY_OFF,
@@ -468,14 +467,14 @@ void msgPage_InstallHandlers() {
              const bool ofAll = names_SideAOffered() && !uiCfg_GroupsOfZone();
              return msgPage_OpenTexts(parent, ofAll ? 0u : OF_CURRENT, unit);
          }},
-        {SCREEN_CHANGE_HOME, msgPage_Reply},
+        {SCREEN_CHANGE_HOME_GROUP, msgPage_Reply},
         {SCREEN_SEND_TO_GROUP, msgPage_OpenStatusOrText},
         {SCREEN_SEND_TO_TARGET, msgPage_OpenList9},
-        {SCREEN_SWITCH_ON, msgPage_Act297},
-        {SCREEN_SWITCH_OFF, msgPage_Act297},
-        {SCREEN_ADD_ENTRY, msgPage_Reply},
-        {SCREEN_CHANGE_ENTRY, msgPage_Reply},
-        {SCREEN_PRIORITY, msgPage_Act297},
+        {SCREEN_GROUP_ON, msgPage_Act297},
+        {SCREEN_GROUP_OFF, msgPage_Act297},
+        {SCREEN_ADD_GROUP, msgPage_Reply},
+        {SCREEN_CHANGE_GROUP, msgPage_Reply},
+        {SCREEN_GROUP_PRIORITY, msgPage_Act297},
     };
     menu_InstallHandlers(rows);
 }
@@ -484,15 +483,15 @@ bool msgPage_ActionAllowed(ScreenId screen) {
     const TrunkEntryDetail& entry = self.entry;
     const bool exists = !has(IS_HOME) || names_HasAltText2();
     const bool isUsers = !has(IS_CURRENT | IS_ASSIGNED | IS_FIXED);
-    if (screen == SCREEN_SWITCH_ON) {
+    if (screen == SCREEN_GROUP_ON) {
         return (entry.maySwitchOn && isUsers && !has(IS_ON) && exists) ||
                (entry.mayPrioritise && has(HAS_PRIORITY));
     }
-    if (screen == SCREEN_SWITCH_OFF) return entry.maySwitchOff && isUsers && has(IS_ON) && exists;
-    if (screen == SCREEN_ADD_ENTRY) return entry.mayEdit && !(entry.listFlags & 1);
-    if (screen == SCREEN_REMOVE_ENTRY) return entry.mayEdit && isUsers && exists;
-    if (screen == SCREEN_CHANGE_ENTRY) return entry.mayEdit && isUsers && !has(IS_CATEGORY);
-    return screen == SCREEN_PRIORITY && entry.mayPrioritise &&
+    if (screen == SCREEN_GROUP_OFF) return entry.maySwitchOff && isUsers && has(IS_ON) && exists;
+    if (screen == SCREEN_ADD_GROUP) return entry.mayEdit && !(entry.listFlags & 1);
+    if (screen == SCREEN_REMOVE_GROUP) return entry.mayEdit && isUsers && exists;
+    if (screen == SCREEN_CHANGE_GROUP) return entry.mayEdit && isUsers && !has(IS_CATEGORY);
+    return screen == SCREEN_GROUP_PRIORITY && entry.mayPrioritise &&
            !has(IS_ASSIGNED | HAS_PRIORITY | IS_CATEGORY) && exists;
 }
 

@@ -20,8 +20,6 @@
 namespace {
 
 constexpr uint32_t PERIOD_MS = 1000;
-constexpr ScreenId SCREEN_BIT_ERRORS_OF_SITE{237}, SCREEN_BIT_ERRORS{240}, SCREEN_QUALITY{243};
-constexpr ScreenId SCREEN_ANTENNA{247}, SCREEN_SYMBOL_TEST{409};
 constexpr size_t MOST_DETAILS = 8;
 
 using Line = char[POPUP_LINE_SIZE];

@@ -61,7 +61,6 @@ bool mayScan(Ask) {
 }
 
 // Who comes by a key is told what the channel lacks; a menu leaves the row out.
-enum : uint32_t { DIALS_ADDRESS = 1, DIALS_TONES };
 bool mayDial(Ask question, uint32_t service) {
     return uiSvc_AnyFlag() && (uiState_OffersDialService(service) || !question.fromMenu);
 }
@@ -75,109 +74,156 @@ struct Rule {
     std::initializer_list<Screens> screens;
     bool (*holds)(Ask question);
 };
-// A screen without a row always exists.
-// clang-format off
+// A screen without a row always exists. A pair in braces is a range.
 constinit const Rule rules[] = {
     {{1, 38, 49, 51, 55, 56, {222, 224}, 303, 325, 335, 336, 349, 376, 425}, never},
     {{185, 188, 190, 194, 195, 210}, never},  // services of systems that this radio doesn't know
-    {{2}, when<mayChangeChannel>},
-    {{3}, when<mayChangeZone>},
-    {{4}, [](Ask) { return !uiState_UnitBusy(); }},
-    {{7, 22, 25}, [](Ask) { return !uiState_SelectionMode(); }},
-    {{11, 89, 131, 345}, when<uiSvc_AnyFlag>},
-    {{134}, [](Ask question) { return mayDial(question, DIALS_TONES); }},
-    {{17}, mayScan},
-    {{18}, [](Ask question) {
+    {{SCREEN_CHANNELS}, when<mayChangeChannel>},
+    {{SCREEN_ZONES}, when<mayChangeZone>},
+    {{SCREEN_CHANNEL_CALLS}, [](Ask) { return !uiState_UnitBusy(); }},
+    {{SCREEN_CALL_LEVELS, SCREEN_TALK_AROUND, 25}, [](Ask) { return !uiState_SelectionMode(); }},
+    {{11, SCREEN_DIAL, SCREEN_DIAL_UNIT, 345}, when<uiSvc_AnyFlag>},
+    {{SCREEN_SEND_TONES}, [](Ask question) { return mayDial(question, DIAL_TONES); }},
+    {{SCREEN_SCANNING}, mayScan},
+    {{SCREEN_PRIVACY},
+     [](Ask question) {
          const bool isDigital = uiState_SelectionMode() || uiState_UnitKind() == UNIT_TIER_3;
          return isDigital && (uiState_HasPrivacy() || !question.fromMenu);
      }},
     {{20}, [](Ask) { return uiState_UnitWord656() != UNIT_SIGNALS_DMR; }},
-    {{30}, [](Ask) { return !uiState_SelectionMode() && !isOnSystem(); }},
-    {{40}, [](Ask) { return !disp_DisplayModeIs2(); }},
-    {{407}, when<disp_DisplayModeIs2>},
-    {{{42, 48}, {64, 69}}, offered<scanScreens_Offers>},
-    {{70}, [](Ask) { return paramDb_RecordCount(table_scanList) != 0; }},
-    {{71}, when<uiState_ServiceFlag>},
-    {{84}, [](Ask) { return uiState_UnitAlias()[0] != '\0' || uiState_UnitHasEntry(); }},
-    {{95}, when<mayCallBack>},
-    {{401}, [](Ask) { return uiState_FunctionIsOn(FUNCTION_LAUNCHERS); }},
-    {{422}, [](Ask) { return uiState_IsTrunked(); }},
-    {{441}, when<uiState_UnitCapFlag>},
-    {{251}, permitted<CHANNEL_HAS_LINES>},
+    {{SCREEN_MONITOR}, [](Ask) { return !uiState_SelectionMode() && !isOnSystem(); }},
+    {{SCREEN_CONTRAST}, [](Ask) { return !disp_DisplayModeIs2(); }},
+    {{SCREEN_COLOUR_SCHEME}, when<disp_DisplayModeIs2>},
+    {{{SCREEN_SCAN_VIEW, SCREEN_SCAN_PRIORITY_2},
+      {SCREEN_SCAN_ZONE_PAGE, SCREEN_SCAN_PRIORITY_2_PAGE}},
+     offered<scanScreens_Offers>},
+    {{SCREEN_SCAN_LIST_TO_START}, [](Ask) { return paramDb_RecordCount(table_scanList) != 0; }},
+    {{SCREEN_CHANGE_MODE}, when<uiState_ServiceFlag>},
+    {{SCREEN_UNIT_ALIAS},
+     [](Ask) { return uiState_UnitAlias()[0] != '\0' || uiState_UnitHasEntry(); }},
+    {{SCREEN_CALL_BACK}, when<mayCallBack>},
+    {{SCREEN_APPLICATIONS}, [](Ask) { return uiState_FunctionIsOn(FUNCTION_LAUNCHERS); }},
+    {{SCREEN_PLAIN_LIST}, [](Ask) { return uiState_IsTrunked(); }},
+    {{SCREEN_CONTACTS_MENU}, when<uiState_UnitCapFlag>},
+    {{SCREEN_IO_LINES}, permitted<CHANNEL_HAS_LINES>},
 
     // Texts and statuses
-    {{87, 162, 357}, when<maySendText>},
-    {{88, 117, 160, 161, 358, 359}, mayWriteText},
-    {{91}, when<uiState_IsTrunked>},
-    {{93}, [](Ask) { return uiState_IsTrunked() && menu_Screen93Available(); }},
-    {{112, 115}, offered<msgEntry_ScreenOffered>},
-    {{176}, [](Ask) { return !uiState_IsTrunked() && uiMode_Is0() && hasStatuses(); }},
+    {{SCREEN_TRUNK_STORED_TEXTS, SCREEN_STORED_TEXTS, SCREEN_STORED_TEXT_TO_CONTACT},
+     when<maySendText>},
+    {{SCREEN_TRUNK_NEW_TEXT, SCREEN_TRUNK_LAST_TEXT, SCREEN_NEW_TEXT, SCREEN_LAST_TEXT,
+      SCREEN_LAST_TEXT_TO_CONTACT, SCREEN_TEXT_TO_CONTACT},
+     mayWriteText},
+    {{SCREEN_STORED_CALLS}, when<uiState_IsTrunked>},
+    {{SCREEN_TRUNK_STATUSES}, [](Ask) { return uiState_IsTrunked() && menu_Screen93Available(); }},
+    {{SCREEN_TEXT_CLEAR, SCREEN_TEXT_SEND}, offered<msgEntry_ScreenOffered>},
+    {{SCREEN_STATUSES}, [](Ask) { return !uiState_IsTrunked() && uiMode_Is0() && hasStatuses(); }},
     {{154, 232}, permitted<CHANNEL_DIALS_NO_TONES>},
-    {{155, 156}, permitted<0xC00080>},
+    {{SCREEN_MESSAGE, 156}, permitted<0xC00080>},
 
     // Zones and groups of a trunked system
-    {{103}, when<names_SideAOffered>},
-    {{105}, when<names_SideBOffered>},
-    {{107}, when<names_FlagF>},
-    {{109, 111}, when<names_Present>},
-    {{114}, [](Ask) { return !names_Present(); }},
-    {{119}, [](Ask) {
+    {{SCREEN_TRUNK_ZONES}, when<names_SideAOffered>},
+    {{SCREEN_TRUNK_GROUPS}, when<names_SideBOffered>},
+    {{SCREEN_HOME_GROUP}, when<names_FlagF>},
+    {{SCREEN_CHANGE_HOME_GROUP, SCREEN_SEND_TO_GROUP}, when<names_Present>},
+    {{SCREEN_SEND_TO_TARGET}, [](Ask) { return !names_Present(); }},
+    {{119},
+     [](Ask) {
          return uiState_IsTrunked() || uiState_ScrollOverrideKind() == CALL_LOG_TELLS_ROOM;
      }},
-    {{{297, 301}, 304}, offered<msgPage_ActionAllowed>},
-    {{412}, when<status_AnyTextSet>},
+    {{{SCREEN_GROUP_ON, SCREEN_CHANGE_GROUP}, SCREEN_GROUP_PRIORITY},
+     offered<msgPage_ActionAllowed>},
+    {{SCREEN_NETWORK}, when<status_AnyTextSet>},
 
     // Calls
-    {{123, 175}, permittedOnDmr<CHANNEL_HAS_STATUS>},
-    {{163}, permittedOnDmr<CHANNEL_HAS_CHECK>},
-    {{165}, permittedOnDmr<CHANNEL_HAS_MONITOR>},
-    {{167}, permittedOnDmr<CHANNEL_HAS_ALERT>},
-    {{169, 171}, permittedOnDmr<CHANNEL_HAS_INHIBIT>},
-    {{177}, permitted<CHANNEL_HAS_STATUS_QUERY>},
-    {{179}, when<uiState_List30Allowed>},
-    {{180, 182}, [](Ask) { return uiState_SelectionMode() && uiState_UnitAlertFlag(); }},
-    {{132}, [](Ask question) {
-         return !uiState_UnitPermits(CHANNEL_DIALS_NO_TONES) && mayDial(question, DIALS_ADDRESS);
+    {{123, SCREEN_DMR_STATUSES}, permittedOnDmr<CHANNEL_HAS_STATUS>},
+    {{SCREEN_RADIO_CHECK}, permittedOnDmr<CHANNEL_HAS_CHECK>},
+    {{SCREEN_RADIO_MONITOR}, permittedOnDmr<CHANNEL_HAS_MONITOR>},
+    {{SCREEN_CALL_ALERT}, permittedOnDmr<CHANNEL_HAS_ALERT>},
+    {{SCREEN_INHIBIT, SCREEN_UNINHIBIT}, permittedOnDmr<CHANNEL_HAS_INHIBIT>},
+    {{SCREEN_STATUS_REQUEST}, permitted<CHANNEL_HAS_STATUS_QUERY>},
+    {{SCREEN_CALL_GROUP}, when<uiState_List30Allowed>},
+    {{SCREEN_CALL_UNIT, SCREEN_RECENT_CALLS},
+     [](Ask) { return uiState_SelectionMode() && uiState_UnitAlertFlag(); }},
+    {{SCREEN_SELECTIVE_CALL},
+     [](Ask question) {
+         return !uiState_UnitPermits(CHANNEL_DIALS_NO_TONES) && mayDial(question, DIAL_ADDRESS);
      }},
-    {{183, 207}, [](Ask) { return uiState_SelectionMode() || isOnSystem(); }},
-    {{208, 209}, [](Ask) { return uiState_SelectionMode() && uiState_FreeDialAllowed(); }},
-    {{225}, [](Ask) { return uiState_CallLog().mode != CALL_LOG_OFF; }},
+    {{183, SCREEN_LAST_STATUS}, [](Ask) { return uiState_SelectionMode() || isOnSystem(); }},
+    {{SCREEN_PHONE_NUMBER, SCREEN_PHONE_CALL},
+     [](Ask) { return uiState_SelectionMode() && uiState_FreeDialAllowed(); }},
+    {{SCREEN_CALL_LOG}, [](Ask) { return uiState_CallLog().mode != CALL_LOG_OFF; }},
     {{227}, permittedOnDmr<CHANNEL_DIALS_NO_TONES>},
     {{414}, permitted<0x80000>},
 
     // Sites and measurements
-    {{211, {214, 216}, 219, 221}, when<isOnSystem>},
-    {{212, 217}, [](Ask) { return uiState_UnitFeatureFlag() && isOnSystem(); }},
-    {{220}, [](Ask) { return isOnSystem() && uiState_UnitPermits(CHANNEL_HAS_REGROUPING); }},
-    {{239}, [](Ask) { return uiState_UnitFeatureFlag() && valuePopup_OverlayAllowed(); }},
-    {{240}, [](Ask) { return uiState_UnitFeatureFlag() && uiState_UnitPermits(CHANNEL_COUNTS_BIT_ERRORS); }},
-    {{241, 247}, when<uiState_UnitFeatureFlag>},
-    {{152, 242}, [](Ask) { return !uiState_UnitLocked(); }},
-    {{243}, [](Ask) { return !uiState_UnitLocked() && uiState_UnitPermits(CHANNEL_COUNTS_BIT_ERRORS); }},
+    {{SCREEN_REGROUPING,
+      {SCREEN_SITE_CHOICE, SCREEN_SITE_SEARCH_ALIAS},
+      SCREEN_SITE_LOCK,
+      SCREEN_SITE_SEARCH},
+     when<isOnSystem>},
+    {{SCREEN_SITE, SCREEN_NEIGHBOURS},
+     [](Ask) { return uiState_UnitFeatureFlag() && isOnSystem(); }},
+    {{SCREEN_REQUEST_SENT},
+     [](Ask) { return isOnSystem() && uiState_UnitPermits(CHANNEL_HAS_REGROUPING); }},
+    {{SCREEN_LOOPBACK},
+     [](Ask) { return uiState_UnitFeatureFlag() && valuePopup_OverlayAllowed(); }},
+    {{SCREEN_BIT_ERRORS},
+     [](Ask) {
+         return uiState_UnitFeatureFlag() && uiState_UnitPermits(CHANNEL_COUNTS_BIT_ERRORS);
+     }},
+    {{SCREEN_FREQUENCIES, SCREEN_ANTENNA}, when<uiState_UnitFeatureFlag>},
+    {{152, SCREEN_SIGNAL}, [](Ask) { return !uiState_UnitLocked(); }},
+    {{SCREEN_QUALITY},
+     [](Ask) { return !uiState_UnitLocked() && uiState_UnitPermits(CHANNEL_COUNTS_BIT_ERRORS); }},
 
-    {{{283, 285}, 287}, when<uiState_HasClock>},
-    {{288}, [](Ask) { return uiState_HasClock() && uiState_HasTimeZones(); }},
-    {{293, {305, 313}}, offered<uiLink_OffersScreen>},
-    {{380}, [](Ask) { return uiState_ItemPermissions().mayActivate; }},
-    {{381}, [](Ask) { return uiState_ItemPermissions().mayRollBack; }},
-    {{427, 436}, [](Ask question) { return menu_GetUserMenu(question.screen) != 0; }},
+    {{{SCREEN_CLOCK, SCREEN_TIME_FORMAT}, SCREEN_SET_DATE}, when<uiState_HasClock>},
+    {{SCREEN_TIME_ZONES}, [](Ask) { return uiState_HasClock() && uiState_HasTimeZones(); }},
+    {{SCREEN_BLUETOOTH_DEVICES, {SCREEN_LINK_ACTION_4, 313}}, offered<uiLink_OffersScreen>},
+    {{SCREEN_UPDATE_ACTIVATE}, [](Ask) { return uiState_ItemPermissions().mayActivate; }},
+    {{SCREEN_UPDATE_ROLL_BACK}, [](Ask) { return uiState_ItemPermissions().mayRollBack; }},
+    {{SCREEN_MAIN_MENU, SCREEN_THIRD_MAIN_MENU},
+     [](Ask question) { return menu_GetUserMenu(question.screen) != 0; }},
 
     // Contacts
-    {{319, 320, 337}, when<uiState_UnitInfoCapA>},
-    {{326, 338, 352}, when<uiState_UnitInfoCapB>},
+    {{SCREEN_CONTACTS, SCREEN_TEAMS, SCREEN_TEAMS_TOO}, when<uiState_UnitInfoCapA>},
+    {{SCREEN_MY_CONTACTS, SCREEN_MY_CONTACTS_TOO, 352}, when<uiState_UnitInfoCapB>},
     {{{321, 323}, {329, 334}, 339, 340, 342, 344}, offered<contactScreens_Offers>},
-    {{327}, [](Ask question) { return contactScreens_Offers(question.screen) && uiState_UnitInfoCapB(); }},
-    {{328, 341}, [](Ask question) { return !uiState_IsTrunked() && contactScreens_Offers(question.screen); }},
+    {{SCREEN_COPYING_CONTACT},
+     [](Ask question) { return contactScreens_Offers(question.screen) && uiState_UnitInfoCapB(); }},
+    {{328, 341},
+     [](Ask question) { return !uiState_IsTrunked() && contactScreens_Offers(question.screen); }},
     {{343, 347, 351}, when<infoPage_IsFlagged>},
     {{346}, [](Ask) { return uiSvc_AnyFlag() && infoPage_IsFlagged(); }},
 };
 
 // All that is left while a trunked call stands.
 constinit const std::initializer_list<Screens> inTrunkedCall = {
-    26, {38, 40}, {49, 60}, 71, 74, 75, 92, 101, 152, 183, 184, 190, 191, {239, 243}, {247, 252},
-    {283, 285}, 287, 288, 296, {305, 308}, 401, 406, 407, 412};
-constinit const std::initializer_list<Screens> inTrunkedGroupCall = {{103, 105}, 107};
-// clang-format on
+    26,
+    {SCREEN_LEVEL_MENU, SCREEN_CONTRAST},
+    {SCREEN_CONTROL_HEAD, 60},
+    SCREEN_CHANGE_MODE,
+    SCREEN_POSITION_WAIT,
+    SCREEN_POSITION,
+    SCREEN_SYSTEMS,
+    101,
+    152,
+    183,
+    184,
+    SCREEN_TEST_SIGNAL,
+    SCREEN_TEST_CHANNEL,
+    {SCREEN_LOOPBACK, SCREEN_QUALITY},
+    {SCREEN_ANTENNA, SCREEN_LINE_STATES},
+    {SCREEN_CLOCK, SCREEN_TIME_FORMAT},
+    SCREEN_SET_DATE,
+    SCREEN_TIME_ZONES,
+    SCREEN_PERSONALITY,
+    {SCREEN_LINK_ACTION_4, SCREEN_LINK_CONFIRM},
+    SCREEN_APPLICATIONS,
+    406,
+    SCREEN_COLOUR_SCHEME,
+    SCREEN_NETWORK};
+constinit const std::initializer_list<Screens> inTrunkedGroupCall = {
+    {SCREEN_TRUNK_ZONES, SCREEN_TRUNK_GROUPS}, SCREEN_HOME_GROUP};
 
 bool survivesCall(ScreenId screen) {
     if (screens_Have(inTrunkedGroupCall, screen)) return !uiState_CallScrollOff();

@@ -1,5 +1,5 @@
-// Sets of screens in tables, where they go by number as in the personality: {2, 3, {7, 9}}.
-// screenIds.h has their names.
+// Sets of screens in tables; a pair in braces is a range: {SCREEN_HOME, {SCREEN_CLOCK, 285}}.
+// Screens that only such a table knows have no name.
 #pragma once
 #include <algorithm>
 #include <initializer_list>

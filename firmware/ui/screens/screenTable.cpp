@@ -134,7 +134,7 @@ constinit const std::initializer_list<Screens> titledByMenuRow = {
     {18, 20}, 22, 25, 26, 30, {33, 40}, 62, 63, {65, 69}, 82, 152, 182, 184, 185, 188, {190, 192},
     {194, 196}, 207, 210, 214, {219, 221}, {223, 225}, 239, 244, 245, 251, 275, 278, 288, 296, 302,
     {310, 313}, 318, 385, 388, 406, 407, 425};
-constinit const std::initializer_list<Screens> scrollable = {74, 75, 248, 251, 252, 273, 276};
+constinit const std::initializer_list<Screens> scrollable = {SCREEN_POSITION_WAIT, SCREEN_POSITION, SCREEN_POSITION_TEXTS, SCREEN_IO_LINES, SCREEN_LINE_STATES, SCREEN_HEARD_POSITION, SCREEN_UNIT_POSITION};
 
 struct LeftKey {
     uint32_t setting;
@@ -145,11 +145,11 @@ constexpr LeftKey conventionalLeftKeys[] = {
     {0, SCREEN_ZONES, LABEL_ZONES},              {2, SCREEN_CONTACTS_MENU, LABEL_CONTACTS},
     {3, SCREEN_CHANNELS, LABEL_CHANNELS},        {4, SCREEN_CHANNEL_CALLS, LABEL_STORED_CALLS},
     {7, SCREEN_CALL_GROUP, LABEL_CALL_GROUP},    {8, SCREEN_STATUSES, LABEL_STATUS},
-    {9, ScreenId{155}, LABEL_MESSAGE},           {10, SCREEN_CALL_UNIT, LABEL_CALL_UNIT},
-    {11, SCREEN_RECENT_CALLS, LABEL_RECENT_CALLS}, {12, ScreenId{220}, LABEL_UPDATE},
-    {13, SCREEN_CALL_LOG, LABEL_CALL_LOG},       {14, ScreenId{219}, LABEL_SITES},
+    {9, SCREEN_MESSAGE, LABEL_MESSAGE},           {10, SCREEN_CALL_UNIT, LABEL_CALL_UNIT},
+    {11, SCREEN_RECENT_CALLS, LABEL_RECENT_CALLS}, {12, SCREEN_REQUEST_SENT, LABEL_UPDATE},
+    {13, SCREEN_CALL_LOG, LABEL_CALL_LOG},       {14, SCREEN_SITE_LOCK, LABEL_SITES},
     {15, SCREEN_SCAN_LISTS, LABEL_EDIT},         {16, SCREEN_PHONE_CALL, LABEL_CALL_UNIT},
-    {17, ScreenId{215}, LABEL_REFRESH},          {18, SCREEN_HOME, LABEL_HOLD},
+    {17, SCREEN_NEXT_SITE, LABEL_REFRESH},          {18, SCREEN_HOME, LABEL_HOLD},
 };
 // clang-format on
 
@@ -351,14 +351,13 @@ void screen_SetLabelAByScreen(ScreenDescriptor& descriptor, ScreenId screen) {
 }
 
 void screen_SetLabelBByScreen(ScreenDescriptor& descriptor, ScreenId screen) {
-    constexpr ScreenId SCREEN_SELECTED_POSITION{273};
     ScreenLabel& label = descriptor.labelB;
     if (const LabelText* text = valueOf(labelsB, screen)) uiSvc_SetLabelText(*text, label);
     if (screen == SCREEN_UNIT_ALIAS && uiState_UnitHasEntry() && uiSvc_AnyFlag()) {
         uiSvc_SetLabelText(LABEL_EDIT, label);
     }
     if (screen == SCREEN_RETRY && home_MayRetry()) uiSvc_SetLabelText(LABEL_RETRY, label);
-    if (screen == SCREEN_SELECTED_POSITION && uiState_UnitModeBit()) {
+    if (screen == SCREEN_HEARD_POSITION && uiState_UnitModeBit()) {
         uiSvc_SetLabelText(LABEL_ADD, label);
     }
 }

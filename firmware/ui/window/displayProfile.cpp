@@ -84,10 +84,7 @@ constexpr Scheme schemes[] = {
     {SLATE, WHITE, BLACK, SILVER, BLUE, WHITE}, {BLACK, AMBER, SLATE, AMBER, AMBER, BLACK},
 };
 
-constinit struct {
-    const DisplayProfile* profile = profiles;
-    bool popupsAllowed = true;
-} self{};
+constinit struct { const DisplayProfile* profile = profiles; } self{};
 
 Ink inkOf(ColourSlot slot) {
     const ColourScheme type = disp_GetDisplayType();
@@ -259,5 +256,4 @@ UnitSystem disp_UnitSystem() {
     return imperial ? UNITS_IMPERIAL : UNITS_METRIC;
 }
 
-void disp_AllowPopups(bool allowed) { self.popupsAllowed = allowed; }
-bool disp_PopupsAllowed() { return self.popupsAllowed; }
+bool disp_PopupsAllowed() { return true; }

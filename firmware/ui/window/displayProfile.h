@@ -98,5 +98,4 @@ void uiLayout_TextOrigin(const PwGc& gc, int* x, int* y);
 enum UnitSystem : uint32_t { UNITS_METRIC, UNITS_IMPERIAL };
 UnitSystem disp_UnitSystem();
 
-void disp_AllowPopups(bool allowed);  // at first they are
-bool disp_PopupsAllowed();
+bool disp_PopupsAllowed();  // there is room for them on any display so far
