@@ -28,7 +28,7 @@ TEST(ShortData, ReachesItsAddressAndIsAcknowledged) {
         {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
         {{{}, {"s0500002001Hello"}}, 1500, {HAS_HELLO, ARRIVED, ""}},
         {{{"s050000200*All"}}, 1500, {"", "r14010FF sAll", "r14010FF sAll"}},
-        {{{"s0F00002009Hello"}}, 9900, {"", "", ""}},
+        {{{"s0F00002009Hello"}}, 10000, {"", "", ""}},
         {{{HELLO}}, 400, {"e005 p1D0", "", ""}},  // while another is under way
         {{{"s0500002003" + usual}}, 1500, {ARRIVED, "", "r14000FF s" + usual}},
         {{{"s0500002003" + usual + "x"}}, 500, {"e003", "", ""}},
@@ -53,6 +53,16 @@ TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
             {{{HELLO}}, 30000, {"p3A " + ARRIVED, HAS_HELLO, ""}},  // once its own call is over
         },
         leadIn);
+}
+
+TEST(ShortData, IsNotLostBeforeItsLeadInIsOver) {
+    const auto answersSoon = [](Personality& pages) { pages.set(ports_answerSeconds, 0, 0, 2); };
+    sim_PlayScript(
+        {
+            {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
+            {{{"s7F00002002Hello"}}, 5000, {ARRIVED, HAS_HELLO, ""}},  // 2.5 s of it
+        },
+        answersSoon);
 }
 
 namespace {

@@ -174,10 +174,9 @@ void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
 }
 
 void apiTextMsg_OnDialCapabilities(const DialServices& notice) {
-    constexpr uint32_t SERVICE_ADDRESS = 1;
     self.addressMethod = CHANNEL_CLASS_OTHER;
     for (const auto& [method, service] : std::span(notice.services, notice.count)) {
-        if (service != SERVICE_ADDRESS) continue;
+        if (service != DIAL_ADDRESS) continue;
         self.addressMethod = static_cast<ChannelClass>(method);
         return;
     }

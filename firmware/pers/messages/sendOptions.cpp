@@ -6,13 +6,14 @@
 #include "cp/signalling/selcallSend.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/networkMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/dbGet.h"
 
 namespace {
 
-enum : uint32_t { METHOD_NONE, METHOD_TONES, METHOD_SELCALL, METHOD_DMR = 4 };
-enum : uint32_t { DIAL_TAKEN = 11, DIAL_REFUSED };
+// The method of a service is the ChannelClass of its addresses.
+constexpr uint32_t METHOD_NONE = 0;
 
 // The places of DialLimits::options.
 enum : size_t { OPTION_GROUP_CODE, OPTION_REPEAT_CODE, OPTION_CODE, OPTION_ALT, OPTION_HAS_FORMAT };
@@ -41,7 +42,7 @@ uint32_t persMsgOpt_SendText(const DialRequest& request, uint32_t sendKind, uint
     if (send.textLength != text.size()) sysErr_Record(cutError, send.textLength, text.size());
     send.senderUnit = send.receiverUnit = baseLib_OwnUnitAddress();
     osMsg_Send(TASK_ID_PERS, send);
-    return DIAL_TAKEN;
+    return TRUNK_ACCEPTED;
 }
 
 template <uint32_t SendKind, int CutError>
@@ -54,7 +55,7 @@ uint32_t sendToUnit(const DialRequest& request) {
     const std::string_view text = textOf(request);
     uint32_t unit = 0;
     if (!baseLib_ParseDecimal(&unit, text.size(), text.data()) || unit == 0 || unit > LAST_UNIT) {
-        return DIAL_REFUSED;
+        return TRUNK_NOT_POSSIBLE;
     }
     return persMsgOpt_SendText(request, DIAL_ADDRESS, 0, 71);
 }
@@ -87,7 +88,7 @@ DialService addressService(uint16_t profile) {
     limits.options[OPTION_GROUP_CODE] = '@';
     switch (dbGet_Field1526Gated(profile)) {
         case PROFILE_KIND_TONE_SIGNALLING:
-            service.method = METHOD_TONES;
+            service.method = CHANNEL_CLASS_TONE_SIGNALLING;
             service.dial = sendWithParameter<DIAL_ADDRESS, 64>;
             limits.listKind = 1;
             if (limits.target == 1) {
@@ -97,13 +98,13 @@ DialService addressService(uint16_t profile) {
             limits.options[OPTION_ALT] = limits.target == 2;
             break;
         case PROFILE_KIND_DMR_PROFILE:
-            service.method = METHOD_DMR;
+            service.method = CHANNEL_CLASS_DMR;
             service.dial = sendToUnit;
             limits.listKind = 1;
             limits.longestText = 8;
             break;
         case PROFILE_KIND_SELECTIVE_CALL:
-            service.method = METHOD_SELCALL;
+            service.method = CHANNEL_CLASS_SELECTIVE_CALL;
             service.dial = sendWithParameter<DIAL_ADDRESS, 65>;
             limits.listKind = 3;
             limits.options[OPTION_CODE] = dbGet_Kind1CodeChar(profile);
@@ -137,7 +138,7 @@ Options persMsgOpt_BuildForProfile(uint16_t profile) {
     }
     if (hasPhoneKeypad(profile)) {
         add({DIAL_PHONE,
-             METHOD_TONES,
+             CHANNEL_CLASS_TONE_SIGNALLING,
              dialPhone,
              {.longestText = LONGEST_NUMBER, .target = 1, .listKind = 1}});
     }

@@ -263,7 +263,7 @@ bool sdl_SendRecord(const SdlSendRecord& record, bool mayBeLong) {
         block.confirmed = true;
         const uint32_t waitMs =
             self.ackWaitSeconds ? self.ackWaitSeconds * 1000 : USUAL_ACK_WAIT_MS;
-        dataReq_StartAckTimer(record.leadIn + waitMs, size);
+        dataReq_StartAckTimer(block.leadMs + waitMs, size);
     }
     self.wantsAck = block.confirmed;
     self.busy = true;

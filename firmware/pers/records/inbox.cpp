@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "hal/board/boardId.h"
+#include "pers/calls/callRecords.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/records/clockRequests.h"
@@ -362,8 +363,7 @@ void recQueue_Clear(uint8_t tag) {
 
 void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* text,
                              size_t length) {
-    constexpr uint32_t SERVICE_CALL_TAKEN_BACK = 14;
-    if (serviceWord != SERVICE_CALL_TAKEN_BACK) return;
+    if (serviceWord != SERVICE_WORD_NONE) return;
     for (uint8_t i = block.count; i-- > 0;) {
         const InboxEntry& entry = block.entries[i];
         if (isCall(entry.kind()) && isFrom(entry, number, {text, length})) recQueue_Remove(i, 0);
