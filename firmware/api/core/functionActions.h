@@ -6,11 +6,11 @@
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
 
-void api_HandleRequest1C08(const FunctionState& request);  // a head takes part from now on
-void api_HandleRequest1CCB(const TalkRouteNotice& notice);
-void api_HandleRequest1C76(const FunctionListRequest& request);
-void api_HandleRequest1C78(const FunctionUseRequest& request);
-void api_HandleRequest1D21(const FunctionKeyRequest& request);
-void api_HandleRequest1D52(const FixedFunctionRequest& request);
-void api_HandleRequest1D88(const FunctionTextRequest& request);
-void api_HandleNotice280F(const InputFunctionRequest& request);
+void api_HandleRequest1C08(const FunctionState& request);         // a head takes part from now on
+void api_HandleRequest1CCB(const TalkRouteNotice& notice);        // a PTT key is in use
+void api_HandleRequest1C76(const FunctionListRequest& request);   // what functions are
+void api_HandleRequest1C78(const FunctionUseRequest& request);    // runs one, or names it
+void api_HandleRequest1D21(const FunctionKeyRequest& request);    // runs a fixed one
+void api_HandleRequest1D52(const FixedFunctionRequest& request);  // the same, with an answer
+void api_HandleRequest1D88(const FunctionTextRequest& request);   // a text of table functionText
+void api_HandleNotice280F(const InputFunctionRequest& request);   // an input line has changed

@@ -5,8 +5,8 @@
 #include "pers/calls/callRecords.h"
 #include "pers/interface/callMessages.h"
 
-void pers_OnSendRequest283e(const SendRequest& request);
-void pers_OnSendRequest1c16(const StoredSendRequest& request);
+void pers_OnSendRequest283e(const SendRequest& request);        // digits that are dialled
+void pers_OnSendRequest1c16(const StoredSendRequest& request);  // a stored call or number
 void sdl_OnCommand(const SerialDialRequest& request);
 
 // The record is one of table callDefinition, or a target of table dtmfStatus, as the client's

@@ -89,11 +89,11 @@ SubmitResult actList_Submit(const ActivityRequest& request, uint8_t* slot);
 void activity_Cancel(uint8_t slot);
 void activity_RetryHead();  // if it has been refused
 
-void activity_OnEvent0c10();
-void activity_OnEvent0c12(const ChannelRefused& event);
-void activity_OnEvent0c17(const ScanStarted& event);
-void activity_OnEvent0c18(const ScanRefused& event);
-void activity_OnEvent0c19(const ScanEnded& event);
-void activity_OnEvent0c1a(const ScanSuspended& event);
-void activity_OnEvent0c1b(const ScanResumed& event);
-void activity_OnScanChannel();  // the scan has settled on one
+void activity_OnEvent0c10();                             // the channel is entered
+void activity_OnEvent0c12(const ChannelRefused& event);  // it is refused
+void activity_OnEvent0c17(const ScanStarted& event);     // the scan runs
+void activity_OnEvent0c18(const ScanRefused& event);     // it is refused
+void activity_OnEvent0c19(const ScanEnded& event);       // it is over
+void activity_OnEvent0c1a(const ScanSuspended& event);   // it pauses
+void activity_OnEvent0c1b(const ScanResumed& event);     // it goes on
+void activity_OnScanChannel();                           // the scan has settled on one

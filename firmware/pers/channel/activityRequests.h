@@ -108,13 +108,15 @@ void pers_OnProfileInUse(uint16_t profile);
 // --- What the user hears of a request for a channel
 
 void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot);
-void pers_NoticeProgress3(Requester requester, uint8_t slot);
-void pers_NoticeProgress4(Requester requester, uint8_t slot);
-void pers_NoticeProgress2Flagged(uint8_t slot, Requester requester);
-void pers_NoticeProgress4Flagged(Requester requester, uint8_t slot);
+void pers_NoticeProgress3(Requester requester, uint8_t slot);  // it is there
+void pers_NoticeProgress4(Requester requester, uint8_t slot);  // it comes later
+void pers_NoticeProgress2Flagged(uint8_t slot,
+                                 Requester requester);  // an API client's hold is over
+void pers_NoticeProgress4Flagged(Requester requester, uint8_t slot);  // an API client's hold waits
 void userChan_OnAborted(uint8_t slot, uint32_t reason, Requester requester);
 void userChan_OnServiceResult(SubmitResult result, uint8_t slot, Requester requester, uint32_t);
 
 void pers_SendChannelQuery(Requester requester, uint16_t entry, bool flag);
 void pers_OnChannelQueryReply(const SubAudibleState& reply);
-void pers_SendNotice2c03(uint32_t reason, Requester requester, uint16_t channel);
+void pers_SendNotice2c03(uint32_t reason, Requester requester,
+                         uint16_t channel);  // the channel is lost

@@ -39,6 +39,6 @@ void persLoc_NoteChange(bool scans, uint16_t target);  // of channel; counts whe
 // --- Presets
 
 void persRelay_OnRequest1ced(const PresetRequest& request);  // a channel gets one
-void persRelay_OnEvent0c30();
-void persRelay_OnRequest2815(const PresetQuery& query);  // what does it have?
-void persRelay_OnEvent0c32(const SubAudibleCodes& codes);
+void persRelay_OnEvent0c30();  // the CP task has given a channel other tones
+void persRelay_OnRequest2815(const PresetQuery& query);    // what does it have?
+void persRelay_OnEvent0c32(const SubAudibleCodes& codes);  // the tones that it has now

@@ -23,10 +23,10 @@ uint16_t listProv_GroupOfList(uint16_t scanList);  // the zone chosen there, or 
 
 // --- Stored calls and texts
 
-ListProvider listProv_CreateSubChain(uint16_t channel);
-ListProvider listProv_CreateKindChain(uint16_t channel);
-ListProvider listProv_Create05Pair(uint16_t channel);
-ListProvider listProv_CreateModeChain(uint16_t channel);
+ListProvider listProv_CreateSubChain(uint16_t channel);   // calls of the channel
+ListProvider listProv_CreateKindChain(uint16_t channel);  // calls of its signalling
+ListProvider listProv_Create05Pair(uint16_t channel);     // DTMF numbers
+ListProvider listProv_CreateModeChain(uint16_t channel);  // texts
 void listProv_ModeItemText(const ListProviderState& state, std::span<char> text);
 ListProvider listProv_CreateEmptyChain();
 
@@ -44,7 +44,7 @@ void listProv_SendItemValue(const ListAction& action);
 void listProv_SendOwnPair(const PersMessage& request);  // of the current channel
 void listProv_SendPairSelect(const ListAction& action);
 void listProv_StorePairRecord(const ChannelTonesNotice& notice);
-ListProvider listProv_CreateRoot23Chain();
+ListProvider listProv_CreateRoot23Chain();  // the presets
 void listProv_SendPairDetail(const ListAction& action);
 
 // --- On a DMR channel
@@ -55,7 +55,7 @@ using ListRecordHook = uint16_t (*)(uint16_t channel);
 void listProv_SetHooksA(ListRecordHook group, ListRecordHook root);
 void listProv_SetHooksB(ListRecordHook status, ListRecordHook root);
 
-ListProvider listProv_CreateHookChainA(uint16_t channel);
+ListProvider listProv_CreateHookChainA(uint16_t channel);  // groups
 void listProv_SelectHookItem(const ListAction& action);
 void listProv_SendHookSelect(uint16_t channel, uint16_t group, Requester requester);
 
@@ -67,10 +67,10 @@ void listProv_KeyedItemDetail(const ListAction& action);
 void listProv_SendKeyedSelect(uint32_t callType, uint32_t unit, uint16_t channel,
                               Requester requester, CallCompletion done = nullptr);
 
-ListProvider listProv_CreateHookChainB(uint16_t channel);
-uint16_t listProv_HookFieldB(uint16_t channel);  // the listValue of its statusRoot
+ListProvider listProv_CreateHookChainB(uint16_t channel);  // statuses
+uint16_t listProv_HookFieldB(uint16_t channel);            // the listValue of its statusRoot
 bool listFlt_Field5NonZero(const ListProviderState& state);
-void listProv_SelectField5Item(const ListAction& action);
+void listProv_SelectField5Item(const ListAction& action);  // the status is chosen
 
 void listProv_RegisterRemembered(const ListKey& key, const ListOpenRequest& request);
 void listProv_SelectRememberedItem(const ListAction& action);

@@ -6,7 +6,7 @@
 
 // --- Scan lists
 
-ListProvider listProv_CreateTable10Range(uint16_t start);
+ListProvider listProv_CreateTable10Range(uint16_t start);           // from this list on
 bool listFlt_Table10NotKind1(const ListProviderState& state);       // no list to vote over
 bool listFlt_Table10NotAllZero(const ListProviderState& state);     // none that nobody can start
 bool listFlt_Table10Selectable(const ListProviderState& state);     // none bound to another zone

@@ -22,8 +22,8 @@ ListProvider listProv_CreateUnitsC();  // all that were heard
 
 ListProvider listProv_CreateNamedTable();  // the inputs that are meant to be shown
 
-ListProvider listProv_CreateTable5dTexts();  // time zones
-void listProv_Table5dIndex(const ListAction& action);
+ListProvider listProv_CreateTable5dTexts();            // time zones
+void listProv_Table5dIndex(const ListAction& action);  // the zone is chosen
 ListProvider listProv_CreateNoTexts();
 
 // A name with the letters of its zone in front, "B: name", if the radio is set so.

@@ -61,10 +61,10 @@ enum EventClass : uint32_t { EVENT_STOP, EVENT_START };
 void uiEvt_Start();
 
 void uiEvt_Post(EventClass action, MmiEvent event, bool silent = false);
-void uiEvt_PostEvent5();  // the key was used
-void uiEvt_PostEvent6();  // it was refused
-void uiEvt_PostEvent81();
-void uiEvt_PostEvent195();
+void uiEvt_PostEvent5();    // the key was used
+void uiEvt_PostEvent6();    // it was refused
+void uiEvt_PostEvent81();   // something that was asked for has failed
+void uiEvt_PostEvent195();  // the user's attention is wanted
 void uiEvt_PostSentNotice();
 void uiEvt_AnswerKey(bool used);  // event 5 or 6
 

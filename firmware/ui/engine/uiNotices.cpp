@@ -89,9 +89,8 @@ void onScanResult(const ScanResult& result) {
 // --- The transmitter
 
 void onTransmit(const TransmitNotice& notice) {
-    constexpr uint32_t BEGINS = 1, TIME_NEARLY_OVER = 3;
-    if (notice.on == BEGINS) self.hasTransmitted = true;
-    if (notice.on == TIME_NEARLY_OVER) uiEvt_Post(EVENT_START, EVENT_TALK_TIME_ENDS);
+    if (notice.on == TRANSMIT_ON) self.hasTransmitted = true;
+    if (notice.on == TRANSMIT_TIME_NEARLY_OVER) uiEvt_Post(EVENT_START, EVENT_TALK_TIME_ENDS);
 }
 
 void onTalkKey(const TransmitKeyState& key) {

@@ -9,7 +9,7 @@ void homeAlt_OnOwnCall();     // it has been made here, or is speech on a DMR ch
 void homeAlt_OnUiMode();
 void homeAlt_OnCallInfo();  // it is over, and the user may want to know of it
 void homeAlt_ShowCallPopup();
-void homeAlt_PopupText35();
+void homeAlt_PopupText35();  // a call waits for the channel
 void homeAlt_OnTalker(const TalkerName& talker);
 
 // A radio has sent its identity with its speech; with an alarm, that blinks.
@@ -23,9 +23,11 @@ void homeAlt_OnQuietEnd();
 bool homeAlt_QuietTimerRunning();
 void homeAlt_StopQuietTimer();
 
-void homeAlt_OnMessage1C17(const SendOutcome& outcome);
-void homeAlt_OnMessage1C4C(const ToneSendNotice& question);
-void homeAlt_OnMessage1C29(const ListItemDetail& storedCall);
+void homeAlt_OnMessage1C17(
+    const SendOutcome& outcome);  // how a call or a text went that was dialled
+void homeAlt_OnMessage1C4C(
+    const ToneSendNotice& question);  // the line is connected: shall it dial?
+void homeAlt_OnMessage1C29(const ListItemDetail& storedCall);  // a stored call has been chosen
 
 bool homeAlt_RowsActive();
 void homeAlt_SetRowsActive(bool active);
@@ -38,4 +40,4 @@ void homeAlt_RowsText115();
 void homeAlt_RowsText();
 void homeAlt_RowsCallInfo();
 void homeAlt_RowsCallInfo2();  // with a key to call back
-void homeAlt_RowsText269();
+void homeAlt_RowsText269();    // the radio needs service

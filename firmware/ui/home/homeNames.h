@@ -10,9 +10,9 @@ bool names_Announce(bool zone, bool group);                      // true: with a
 void names_SetOverride(ListType list, const TrunkPairChosen& pair);
 void names_EndOverride();  // that pair is selected
 
-bool names_Present();  // the system has a directory
-bool names_SideAOffered();
-bool names_SideBOffered();
+bool names_Present();       // the system has a directory
+bool names_SideAOffered();  // the user may choose a zone
+bool names_SideBOffered();  // and a group
 void names_ClearSideAOffer();
 void names_ClearSideBOffer();
 const char* names_ActiveTextA();
@@ -23,10 +23,10 @@ bool names_AnnounceMask();  // there are several zones
 
 // Of the home group.
 TrunkZoneKind names_Word();
-bool names_Indicator();  // the radio is on it
-bool names_FlagI();      // it can be called
-bool names_FlagF();      // and selected
-bool names_HasAltText2();
+bool names_Indicator();    // the radio is on it
+bool names_FlagI();        // it can be called
+bool names_FlagF();        // and selected
+bool names_HasAltText2();  // its group has a name
 void names_ClearAltTexts();
 bool names_FlagG();
 bool names_FlagH();
@@ -53,4 +53,5 @@ struct HomeRequest {
 };
 void home_SendRequest(TrunkOperation operation, const HomeRequest& request = {});
 void home_RequestPage8();  // back to the home group
-PwWindow* home_OnScreen107(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);
+PwWindow* home_OnScreen107(PwWindow* parent, ScreenId screen, uintptr_t argument,
+                           uint32_t unit);  // a screen of the menu that only does that

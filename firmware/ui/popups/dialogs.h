@@ -21,9 +21,9 @@ void dlg_ShowBusyNotice(bool isOver);
 
 void dlg_OpenProgress(uint32_t kind);
 void dlg_ProgressRedraw();
-void dlg_DismissScreen423();
-void dlg_OpenScreen148();
-void dlg_DismissScreen148();
+void dlg_DismissScreen423();  // the progress
+void dlg_OpenScreen148();     // lone worker: the user is asked for a sign of life
+void dlg_DismissScreen148();  // he has given it
 
 // Updates over the air.
 void dlg_OnUpdateNotice(const OtapNotice& notice);  // keeps it, and tells of an end

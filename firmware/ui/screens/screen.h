@@ -230,7 +230,7 @@ void screen_MarkModeAnswered(PwWindow* window);
 void screen_ScheduleRefresh();      // after the message in hand; before the next key or signal
 void screen_FlushRefresh();         // now
 void screen_FlushPendingRefresh();  // now, if it has been scheduled
-void screen_PostSignal805A();
+void screen_PostSignal805A();       // the same for any task, by a signal
 void screen_OnSignal805A();
 constexpr bool screen_IsReturn(const PwEvent& event) {
     return event.kind == PW_EVENT_REFRESH && event.value == 1;
@@ -264,8 +264,8 @@ bool screen_IsUiRunning();
 bool screen_GetStartupHold();  // the first 1.5 s of operation, in which changes aren't announced
 bool screen_ForwardSignal(const TaskMessageBody& message);  // true: a window has taken it
 void screen_OnUnitMessage(bool restarts);
-void screen_OpenDefaultScreen266();
-void screen_OpenScreen138();
+void screen_OpenDefaultScreen266();  // a blank one
+void screen_OpenScreen138();         // the status bar
 
 void key_HandleKeyEvent(const KeyEvent& event);
 void key_SendToFocus(UiKeyAction action, UiKey key);
