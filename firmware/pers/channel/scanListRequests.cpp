@@ -10,11 +10,11 @@
 
 namespace {
 
-constexpr uint32_t GUARD_MS = 100;
+constexpr uint32_t GUARD_MS = 100;  // after the last change
 
 constinit struct {
     bool pending;  // its guard runs
-    bool waits;    // for the CP task
+    bool waits;    // for the CP task, which writes the list to the flash
     ScanMembersRequest request;
     uint32_t result;
     SoftTimer* guard;
@@ -29,18 +29,9 @@ void answerEdit(const ScanMembersRequest& request, uint32_t result) {
     pers_NoticeScanState(pers_RequesterOf(request), request.list, result, request.operation);
 }
 
-void onEdited(uint32_t result) {
-    if (!std::exchange(self.waits, false)) {
-        sysErr_Record(247, result);
-        return;
-    }
-    self.result = result;
-    answerEdit(self.request, result);
-}
-
 // A running scan begins anew with the changed list.
 void onEditGuard() {
-    if (!std::exchange(self.pending, false)) return;
+    if (self.waits || !std::exchange(self.pending, false)) return;
     osTimer_Delete(&self.guard);
     const ScanMembersRequest& request = self.request;
     if (persScan_IsActive() && persScan_ActiveList() == request.list &&
@@ -50,27 +41,28 @@ void onEditGuard() {
 }
 void postEditGuard() { osMsg_Call<onEditGuard>(TASK_ID_PERS); }
 
+void onEdited(uint32_t result) {
+    self.waits = false;
+    self.result = result;
+    answerEdit(self.request, result);
+    if (!self.guard) self.guard = osTimer_CreateFunction(postEditGuard);
+    osTimer_Start(self.guard, GUARD_MS);
+}
+
 }  // namespace
 
 void recQuery_Start(const ScanMembersRequest& request) {
     if (!isEditable(request.list)) return answerEdit(request, SCAN_EDIT_NOT_ALLOWED);
-    if (self.pending && request.list != self.request.list) {
-        return answerEdit(request, SCAN_EDIT_BUSY);
-    }
-    self.pending = true;
+    const bool isForOther = self.pending && request.list != self.request.list;
+    if (self.waits || isForOther) return answerEdit(request, SCAN_EDIT_BUSY);
+    self.pending = self.waits = true;
     self.request = request;
-    if (std::exchange(self.waits, true)) {
-        sysErr_Record(247, request.list);
-    } else {
-        convScanList_PostEdit({
-            .list = request.list,
-            .channel = request.channel,
-            .operation = request.operation,
-            .done = [](uint32_t result) { osMsg_Call<onEdited>(TASK_ID_PERS, result); },
-        });
-    }
-    if (!self.guard) self.guard = osTimer_CreateFunction(postEditGuard);
-    osTimer_Start(self.guard, GUARD_MS);
+    convScanList_PostEdit({
+        .list = request.list,
+        .channel = request.channel,
+        .operation = request.operation,
+        .done = [](uint32_t result) { osMsg_Call<onEdited>(TASK_ID_PERS, result); },
+    });
 }
 
 void recQuery_AnswerRecordInfo(const ScanListQuery& query) {

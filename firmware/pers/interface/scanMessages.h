@@ -54,7 +54,7 @@ enum ScanEditResult : uint32_t {
     SCAN_EDIT_TALK_CHANNEL_SET,
     SCAN_EDIT_FULL,
     SCAN_EDIT_TOO_SHORT,
-    SCAN_EDIT_BUSY,  // with another list
+    SCAN_EDIT_BUSY,  // with another change
     SCAN_EDIT_NO_MEMBER,
     SCAN_EDIT_IS_PRIORITY_1,
     SCAN_EDIT_IS_TALK_CHANNEL,
