@@ -152,7 +152,7 @@ TEST(Directory, EachKindOfAddressHasItsDetailsAndItsCall) {
                                 callOf(99), callOf(BASE, DIR_CALL_DEFAULT, DIR_BY_PRESET)}) {
         lists.ask(refused);
         EXPECT_FALSE(lists.take<CallTypeStart>());
-        EXPECT_EQ(lists.take<SendOutcome>().value().value, 13u);
+        EXPECT_EQ(lists.take<SendOutcome>().value().value, CALL_TO_NOBODY);
     }
 }
 

@@ -24,14 +24,36 @@ constexpr UiText TEXT_THAT_STAYS{287};
 
 // Functions that the radio switches by itself when it starts.
 constexpr uint16_t switchingTexts[] = {
-    3,   4,   11,  12,  39,  40,  48,  49,  51,  52,  60,  61,  71,  80,  101, 102, 103, 104, 118,
-    119, 121, 122, 148, 149, 171, 172, 292, 293, 471, 472, 545, 546, 553, 792, 793, 794, 795};
+    TEXT_LOW_POWER_ON, TEXT_LOW_POWER_OFF, TEXT_QUEUING_ON, TEXT_QUEUING_OFF,
+    TEXT_DO_NOT_DISTURB_ON, TEXT_DO_NOT_DISTURB_OFF, TEXT_MONITOR_ON, TEXT_MONITOR_OFF,
+    TEXT_PRIVACY_ON, TEXT_PRIVACY_OFF, TEXT_SCANNING_ON, TEXT_SCANNING_OFF, TEXT_NOW_IN_ZONE,
+    TEXT_TALK_AROUND_ON, TEXT_TALK_AROUND_OFF, TEXT_NOW_IN_GROUP, TEXT_NOW_IN_ZONE_AND_GROUP,
+    TEXT_HOME_GROUP,
+    // and of functions that this radio doesn't have
+    80, 101, 102, 103, 104, 118, 119, 121, 122, 148, 149, 171, 172, 292, 293, 792, 793, 794, 795};
 
 // After these the default screen comes back: anywhere, or over that screen.
-constexpr uint16_t finalTexts[] = {1, 2, 77, 179, 282, 284, 285, 286, 304, 691};
+constexpr uint16_t finalTexts[] = {TEXT_GROUP_SCAN_ON, TEXT_GROUP_SCAN_OFF, TEXT_NOT_AVAILABLE,
+                                   TEXT_HAS_NOT_WORKED,
+                                   // and some that this radio doesn't have
+                                   77, 282, 284, 285, 286, 304};
 constexpr std::pair<uint16_t, uint16_t> finalTextsOver[] = {
-    {292, 184}, {293, 184}, {792, 184}, {793, 184}, {471, 22},  {472, 22},  {295, 188}, {294, 185},
-    {384, 194}, {376, 194}, {423, 194}, {476, 199}, {476, 220}, {549, 108}, {550, 108}, {553, 105},
+    {292, 184},
+    {293, 184},
+    {792, 184},
+    {793, 184},
+    {TEXT_TALK_AROUND_ON, SCREEN_TALK_AROUND},
+    {TEXT_TALK_AROUND_OFF, SCREEN_TALK_AROUND},
+    {295, SCREEN_TEST_CALL},
+    {294, 185},
+    {384, SCREEN_TEST_END},
+    {376, SCREEN_TEST_END},
+    {423, SCREEN_TEST_END},
+    {TEXT_SENDING_CANCELLED, SCREEN_CALL_STATUS},
+    {TEXT_SENDING_CANCELLED, SCREEN_REQUEST_SENT},
+    {549, 108},
+    {550, 108},
+    {TEXT_HOME_GROUP, SCREEN_TRUNK_GROUPS},
 };
 
 constinit struct {

@@ -400,7 +400,8 @@ bool onActivity(PwWindow* popup, const TaskMessageBody&) {
 
 bool onCall(PwWindow* popup, const CallNotice& notice) {
     if (!yields(screen_GetWindowScreenId(popup), TO_CALL_NOTICE)) {
-        return is(popup, {237, SCREEN_FREQUENCIES, SCREEN_SIGNAL, 243});
+        return is(popup,
+                  {SCREEN_BIT_ERRORS_OF_SITE, SCREEN_FREQUENCIES, SCREEN_SIGNAL, SCREEN_QUALITY});
     }
     screen_FlushRefresh();
     if (popup->destroyed) screen_ForwardSignal(notice);
@@ -732,8 +733,8 @@ bool popup_OnTalkKey(PwWindow* popup) {
         return true;
     const bool goesOn = namesZoneOrGroup(popup) ||
                         isStandardWith(popup, {TEXT_CALL_FAILED, 131, 337, TEXT_END_CALL_FIRST});
-    if (goesOn ||
-        isStandardWith(popup, {TEXT_CALL_QUEUED, TEXT_CHANNEL_BUSY, TEXT_NOT_DURING_CALL, 381})) {
+    if (goesOn || isStandardWith(popup, {TEXT_CALL_QUEUED, TEXT_CHANNEL_BUSY, TEXT_NOT_DURING_CALL,
+                                         TEXT_NOT_DIALLED})) {
         popup_CloseStandard(popup);
         return !goesOn;
     }
