@@ -55,16 +55,16 @@ void listValues(SidataContainer& text, const char* format, size_t count, Get get
 
 // --- Test commands that wait for the radio
 
-enum TestCommandId : uint32_t {
-    TEST_TRANSMIT_END = 0x11,
-    TEST_TRANSMIT = 0x12,
-    TEST_TONE_BURST = 0x7D,
-    TEST_CHANNEL = 0xA1,
-    TEST_MODEM = 0xD6,
+enum WaitingCommand : uint32_t {
+    TEST_TRANSMIT_END = SICCTM_CMD_ID_CP_REQUEST_1805,
+    TEST_TRANSMIT = SICCTM_CMD_ID_TEST_TRANSMIT,
+    TEST_TONE_BURST = SICCTM_CMD_ID_SIBT_TEST_TRANSMIT,
+    TEST_CHANNEL = SICCTM_CMD_ID_SELECT_CHANNEL,
+    TEST_MODEM = SICCTM_CMD_ID_RESERVED_714,
 };
 
 struct TestCompletion {
-    TestCommandId command;
+    WaitingCommand command;
     uint16_t event;
     TestStatus status;
 };
