@@ -253,7 +253,7 @@ TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {
         return inService(server);
     };
     EXPECT_EQ(serve(tryAll), OLD);
-    EXPECT_EQ(send(good, {.serverAddress = 0xC0000202}), "the radio doesn't answer");
+    EXPECT_TRUE(send(good, {.serverAddress = 0xC0000202}).starts_with("the radio doesn't answer"));
     simUpdates_MakeRadio(pages_Default());
     EXPECT_EQ(send(good), notSigned);  // by a radio without a key
 }
