@@ -117,7 +117,7 @@ struct ChannelRefused : TaskMessageBody {
     ChannelRefusal reason;
 };
 
-// --- Scanning. A list is a record of table 10, a channel one of table 05 of the personality.
+// --- Scanning. Lists and channels are records of tables scanList and channelEntry.
 
 struct ScanStarted : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C17;
@@ -207,7 +207,7 @@ struct SubAudibleState : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C31;
     uint32_t senderUnit;  // the question's
     uint32_t senderHost;
-    uint16_t entry;  // record of table 07
+    uint16_t entry;  // record of table channelEntry
     uint8_t flag;    // the question's
     uint8_t overridden;
 };
@@ -257,7 +257,7 @@ enum SignallingEventKind : uint32_t {
 enum SlotFormat : uint8_t { SLOT_NONE, SLOT_HEXADECIMAL, SLOT_DECIMAL };  // so many status digits
 struct SignallingEvent {
     uint32_t channel;
-    uint16_t profile;  // record of table 15
+    uint16_t profile;  // record of table profile
     SignallingPhase phase;
     uint32_t callClass;  // SignallingClass
     uint32_t subClass;   // SignallingSubClass

@@ -125,7 +125,8 @@ struct PrioritySample : TaskMessageBody {
     uint32_t thresholdKey;
 };
 
-// --- Channels and scanning. A channel is a record of table 05, a list one of table 10.
+// --- Channels and scanning. A list is a record of table scanList, a channel one of channelEntry;
+// but that of ChannelSelect belongs to table channel.
 
 struct ChannelSelect : TaskMessageBody {
     static constexpr uint16_t ID = 0x1800;
@@ -164,7 +165,6 @@ enum TxRequestFlags : uint8_t {
     TX_REQUEST_PATH = 0x3C,  // a path's number, shifted by two
 };
 constexpr uint8_t txRequest_PathFlags(unsigned path) { return static_cast<uint8_t>(path << 2); }
-constexpr unsigned txRequest_Path(uint8_t flags) { return (flags & TX_REQUEST_PATH) >> 2; }
 
 // What each request to transmit begins with. The answers carry its key.
 struct TxRequestHead : TaskMessageBody {
@@ -203,7 +203,7 @@ enum SignallingOption : uint16_t {
     SIGNALLING_WITHOUT_AUDIO_PATH = 0x8000,
     SIGNALLING_WITHOUT_LEAD = 0x4000,
     SIGNALLING_WITHOUT_PREAMBLE = 0x2000,
-    SIGNALLING_TONE_BURST = 0x0E00,  // which one: sibt_SetEncoderMode
+    SIGNALLING_TONE_BURST = 0x0E00,  // which one: sibt_ModeOf
 };
 struct SignallingItem {
     SignallingItemKind itemKind;
@@ -279,7 +279,7 @@ struct TxPowerChoice : TaskMessageBody {
 struct DmrFlags : TaskMessageBody {
     static constexpr uint16_t ID = 0x1802;
     uint8_t emergency;
-    uint8_t firstKind;
+    uint8_t isShown;  // 0: silent, nobody near the radio may notice it
 };
 
 // Sub-audible signalling set by hand; 0: off.
@@ -302,7 +302,7 @@ struct TransmitDcs : TaskMessageBody {
 struct SubAudiblePreset : TaskMessageBody {
     static constexpr uint16_t ID = 0x184A;
     uint16_t preset;
-    uint16_t entry;  // record of table 07
+    uint16_t entry;  // record of table channelEntry
 };
 struct SubAudibleQuery : TaskMessageBody {  // answered with SubAudibleState
     static constexpr uint16_t ID = 0x184B;

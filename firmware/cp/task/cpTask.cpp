@@ -122,7 +122,7 @@ void onStop(const TaskEvent& stop) {
 
 void onTextForwarding(const ForwardTexts& message) { dmrConv_SetLcTextForwarding(message.on == 1); }
 void onDmrFlags(const DmrFlags& flags) {
-    rxUnmute_SetDmrPair(flags.emergency, flags.firstKind);
+    rxUnmute_SetDmrPair(flags.emergency, flags.isShown);
     dmrConv_SetEmergency(flags.emergency);
 }
 void onAudioInhibit(const AudioInhibit& message) {

@@ -163,7 +163,7 @@ void emergencyChannel_OnGuardTimeout(TimeoutHolder*) { emergencyChannel_RequestA
 
 void emergencyChannel_Apply(uint16_t channel) {
     const bool isShown = emergency_GetKind() == EMERGENCY_KIND_SHOWN;
-    osMsg_Send(TASK_ID_CP, DmrFlags{.emergency = 1, .firstKind = isShown});
+    osMsg_Send(TASK_ID_CP, DmrFlags{.emergency = 1, .isShown = isShown});
     if (dbGet_Field1526Of05(channel) == PROFILE_KIND_SELECTIVE_CALL &&
         persona_LevelOfWord(channel, SERVICE_WORD_EMERGENCY) != CALL_LEVEL_NONE) {
         persona_SetOverrideWord(SERVICE_WORD_EMERGENCY);
