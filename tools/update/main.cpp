@@ -340,6 +340,14 @@ constexpr Command commands[] = {
     {"fetch", 3, 3, fetch},       {"key", 1, 1, printKey},
 };
 
+// What USAGE says about the command, or all of it when there is none of that name.
+std::string formOf(const Words& words) {
+    const std::string usage = USAGE, beginning = "./radio update ";
+    const size_t at = words.empty() ? usage.npos : usage.find(beginning + words[0] + " ");
+    if (at == usage.npos) return usage;
+    return usage.substr(at, usage.find(beginning, at + 1) - at);
+}
+
 Request parse(const Words& arguments) {
     const std::map<std::string, int> values = {{"--state", 1},  {"--key", 1},   {"--via", 1},
                                                {"--unit", 1},   {"--pages", 2}, {"--image", 2},
@@ -374,6 +382,10 @@ int main(int count, char** arguments) {
         command.run(request);
         return EXIT_SUCCESS;
     }
-    fputs(USAGE, request.has("--help") ? stdout : stderr);
-    return request.has("--help") ? EXIT_SUCCESS : 2;
+    if (request.has("--help")) {
+        fputs(USAGE, stdout);
+        return EXIT_SUCCESS;
+    }
+    fputs(formOf(words).c_str(), stderr);
+    return 2;
 }
