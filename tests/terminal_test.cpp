@@ -8,6 +8,7 @@
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramFields.h"
 
 namespace {
 
