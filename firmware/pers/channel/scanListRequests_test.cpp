@@ -22,8 +22,11 @@ TEST(ScanListRequests, OnlyOneChangeAtATimeIsAccepted) {
                          ScanMembersRequest{
                              .list = LIST_SCAN, .channel = channel, .operation = SCAN_EDIT_ADD});
         };
-        add(REGION_A);
-        add(REGION_B);
+        {
+            const SchedulerLock lock;  // both arrive before the first is served
+            add(REGION_A);
+            add(REGION_B);
+        }
         sim_RunFor(3000);
         EXPECT_EQ(answers, "8 0 ");
         add(REGION_B);
