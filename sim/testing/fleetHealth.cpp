@@ -5,6 +5,7 @@
 #include <set>
 #include <vector>
 
+#include "pers/channel/channelJobs.h"
 #include "pers/core/modes.h"
 #include "platform/osHeapBlocks.h"
 #include "sim/air/air.h"
@@ -20,8 +21,6 @@ constexpr struct {
     const char* error;  // how it begins
     const char* by;
 } explained[] = {
-    {"216(0xa,0xa)", "somebody who ends a trunked emergency that is ending already"},
-    {"353(", "an application that gives back the audio output without having it"},
     {"925(", "a terminal that goes away, so that its queue overflows"},
     {"1410(", "an application that has the serial port which Bluetooth needs"},
 };
@@ -105,6 +104,8 @@ std::string fleetHealth_Examine() {
     std::string complaint;
     if (!isInService()) complaint += "\n    it is not in service";
     if (transmits()) complaint += "\n    it transmits";
+    if (const ServiceKind service = pers_CurrentServiceKind(); service != SERVICE_NONE)
+        complaint += "\n    it still has service " + std::to_string(service);
     complaint += heap() + errors();
     return complaint.empty() ? "" : "it shows " + simPanel_Text() + complaint;
 }

@@ -263,10 +263,11 @@ void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient cl
 }
 void accClientB_Unregister(AccessoryClient client) { leave(PLACE_B, client); }
 
+// An application may also give back what it doesn't have.
 void audioPathClient_Request(bool on) {
     if (on) {
         accClientB_Register(AUDIO_OF_RADIO, false, audioPathClient);
-    } else {
+    } else if (self.places[PLACE_B].client) {
         accClientB_Unregister(audioPathClient);
     }
 }

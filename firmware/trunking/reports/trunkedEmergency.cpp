@@ -290,14 +290,14 @@ constexpr uint8_t next[EMERG_STATES][EMERG_EVENTS] = {
     {1,  X,  o,  o,  o, o,  o, o,   X,  X,   o, X, 12},  //  0 EMERG_IDLE
     {X,  2,  5,  X,  X, X,  o, o,   X,  3,   3, 0,  X},  //  1 EMERG_START
     {X,  X,  5,  4,  X, X,  o, o,   X,  3,   3, X,  X},  //  2 EMERG_SEND_ALARM
-    {X,  X, 11, 11,  X, X,  o, o,   X,  X,   X, X,  X},  //  3 EMERG_CLEAR
+    {X,  X, 11, 11,  X, X,  o, o,   X,  X,   o, X,  X},  //  3 EMERG_CLEAR
     {X,  X,  X,  X,  X, X,  o, o,   X,  X,  11, X,  X},  //  4 EMERG_WAIT
     {X,  X,  5,  X,  6, X,  o, 9,  11, 11,  10, X,  X},  //  5 EMERG_DIAL
     {X,  X,  X,  X,  X, 7,  8, 9,  11, 11,  10, X,  X},  //  6 EMERG_TRANSMIT
     {X,  X,  X,  X,  6, X,  8, 9,  11, 11,  10, X,  X},  //  7 EMERG_LISTEN
     {X,  X,  5,  X,  6, 7,  o, o,  11, 11,  10, X,  X},  //  8 EMERG_USER_KEY_A
     {X,  X,  X,  X,  o, o,  o, o,  11, 11,  10, X,  X},  //  9 EMERG_USER_KEY_B
-    {X,  X,  0,  X,  6, X,  o, o,  11, 11,   X, X,  X},  // 10 EMERG_END
+    {X,  X,  0,  X,  6, X,  o, o,  11, 11,   o, X,  X},  // 10 EMERG_END
     {X,  X,  0,  0,  X, X,  o, o,   X,  X,   0, X,  X},  // 11 EMERG_SEND_CANCEL
     {1,  X,  X,  X,  X, X,  X, X,   X,  X,   0, X,  X},  // 12 EMERG_WAIT_SLOT
 };

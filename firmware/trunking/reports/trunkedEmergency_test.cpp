@@ -68,8 +68,11 @@ TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
         simPanel_Hold("talk", 12'000);
         EXPECT_TRUE(askedWithin(100).ends_with("up ")) << "the user has talked past the turn's end";
         EXPECT_EQ(askedWithin(10'500), "down ");
+        sim_NewErrors();
         EXPECT_TRUE(request(EMERGENCY_TOGGLE).starts_with("clear "));
+        EXPECT_EQ(request(EMERGENCY_CANCEL), "") << "it is ending already";
         EXPECT_EQ(askedWithin(30'000), "");
+        EXPECT_EQ(sim_NewErrors(), "");
         EXPECT_EQ(told(), "countdown begun cycle over ");
     });
 }
