@@ -7,6 +7,7 @@
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/mac/dmrBurstTx.h"
 #include "pers/calls/persDmr.h"
+#include "pers/channel/channelJobs.h"
 #include "sim/dsp/burstModem.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simSite.h"
@@ -177,13 +178,18 @@ TEST(DmrData, RandomBurstsDoNoHarm) {
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 2u);
 }
 
-// A call that is cleared must not take along the text that is next and waits for its channel.
-TEST(DmrData, ATextOnAnotherChannelIsSentThoughACallIsClearedMeanwhile) {
-    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, [] {
-        simDmr_SendText(SIM_DMR_DIRECT, 2006, "Hello");
-        sim_RunFor(10);
-        osMsg_Call<dmrCall_EndNotice>(TASK_ID_PERS);
-        sim_RunFor(3000);
-    })});
-    EXPECT_GE(simDmr_Count(air, "446.5000 MHz  burst"), 1u);
+// What ends must not take along the text that is next and waits for its channel.
+TEST(DmrData, ATextOnAnotherChannelIsSentThoughACallOrSpeechEndsMeanwhile) {
+    constexpr void (*ends[])() = {dmrCall_EndNotice,
+                                  [] { pers_RaiseIndication(INDICATION_TALK_OVER); }};
+    for (const auto& end : ends) {
+        SCOPED_TRACE(&end - ends);
+        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, [end] {
+            simDmr_SendText(SIM_DMR_DIRECT, 2006, "Hello");
+            sim_RunFor(10);
+            osMsg_PostCall(TASK_ID_PERS, end);
+            sim_RunFor(3000);
+        })});
+        EXPECT_GE(simDmr_Count(air, "446.5000 MHz  burst"), 1u);
+    }
 }
