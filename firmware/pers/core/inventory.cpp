@@ -127,11 +127,10 @@ void avail_OnSendRequest(const TextRequest& request) {
                             dbGet_Map05To15(request.channel, &profile);
     if (!hasChannel) return refuse(request, TEXT_NO_CHANNEL);
     TextSendRequest send{.channel = request.channel, .subject = TEXT_BY_CHANNEL};
-    if (!findAddress(request, profile, send)) return refuse(request, TEXT_NO_ADDRESS);
-    if (request.textLength <= sizeof send.text.text) {
-        send.text.length = request.textLength;
-        memcpy(send.text.text, request.text, request.textLength);
-    }
+    const bool isTooLong = request.textLength > sizeof send.text.text;
+    if (isTooLong || !findAddress(request, profile, send)) return refuse(request, TEXT_NO_ADDRESS);
+    send.text.length = request.textLength;
+    memcpy(send.text.text, request.text, request.textLength);
     pers_PostFor(pers_RequesterOf(request), send);
 
     TextResult result{.noticeKind = TEXT_WAS_TO_BE_SENT, .outcome = TEXT_ACCEPTED};

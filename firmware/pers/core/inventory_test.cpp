@@ -81,7 +81,8 @@ TEST(Inventory, TextsGoToWhomTheRequestNames) {
         std::string heard;
     } cases[] = {
         {DMR, TEXT_TARGET_UNIT, 2002, "", 2, "kind 1 to 2002: Hi. 1,0 Base"},
-        {DMR, TEXT_TARGET_GROUP, 101, "", 200, "kind 2 to 101: . 1,0 101"},
+        {DMR, TEXT_TARGET_GROUP, 101, "", 2, "kind 2 to 101: Hi. 1,0 101"},
+        {DMR, TEXT_TARGET_GROUP, 101, "", 161, "5,10 "},  // too long
         {SELECTIVE, TEXT_TARGET_OF_PROFILE, 0, "", 2, "kind 4 to 012345: Hi. 1,0 12345"},
         {SELECTIVE, TEXT_TARGET_UNIT, 7, "A23456789", 2, "kind 4 to 0A2345678: Hi. 1,0 A2345678"},
         {DMR, TextTarget{}, 2002, "", 2, "5,10 "},
