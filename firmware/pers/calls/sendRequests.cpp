@@ -47,21 +47,17 @@ void pers_OnSendRequest283e(const SendRequest& request) {
 }
 
 void pers_OnSendRequest1c16(const StoredSendRequest& request) {
-    enum { CALL_OF_CHANNEL, CALL_OF_SIGNALLING, TONES_CONNECT, TONES_DISCONNECT, MODES };
-    const uint8_t place = request.textLength;
-    const uint8_t level = request.lastOption;
-    if (request.mode >= MODES) return refuse(receiverOf(request), SEND_ROUTE_NONE);
-    const SendRoute route = request.mode < TONES_CONNECT ? SEND_ROUTE_CALL : SEND_ROUTE_TONES;
-    if (place > LAST_PLACE) return refuse(receiverOf(request), route);
-    if (route == SEND_ROUTE_TONES) {
-        return sendJob_SubmitStored({pers_RequesterOf(request), nullptr, route}, request.channel,
-                                    place,
-                                    request.mode == TONES_CONNECT ? JOB_CONNECTS : JOB_DISCONNECTS);
+    const bool isCall = request.source == CALL_OF_CHANNEL || request.source == CALL_OF_SIGNALLING;
+    if (request.source >= CALL_OF_NOTHING) return refuse(receiverOf(request), SEND_ROUTE_NONE);
+    const SendRoute route = isCall ? SEND_ROUTE_CALL : SEND_ROUTE_TONES;
+    if (request.place > LAST_PLACE) return refuse(receiverOf(request), route);
+    if (!isCall) {
+        return sendJob_SubmitStored(
+            {pers_RequesterOf(request), nullptr, route}, request.channel, request.place,
+            request.source == CALL_OF_PROFILE ? JOB_CONNECTS : JOB_DISCONNECTS);
     }
-    const CallClient client{receiverOf(request), nullptr, route};
-    if (request.mode == CALL_OF_CHANNEL)
-        return callReq_Kind22(client, request.channel, place, level);
-    callReq_Kind21(client, request.channel, place, level);
+    const auto call = request.source == CALL_OF_CHANNEL ? callReq_Kind22 : callReq_Kind21;
+    call({receiverOf(request), nullptr, route}, request.channel, request.place, request.level);
 }
 
 void sdl_OnCommand(const SerialDialRequest& request) {

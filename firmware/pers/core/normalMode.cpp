@@ -81,8 +81,7 @@ void onMonitorOff() {
 }
 
 void onStoredSendRequest(const StoredSendRequest& request) {
-    constexpr uint32_t CALL_OR_NUMBER = 1;
-    if (request.subject == CALL_OR_NUMBER) return pers_OnSendRequest1c16(request);
+    if (request.subject == SEND_STORED_CALL) return pers_OnSendRequest1c16(request);
     presetSeq_OnPlainRequest(request);
 }
 
@@ -130,8 +129,7 @@ void onChannelRequest(const ChannelRequest& request) {
 }
 
 void onSelectionRequest(const SelectionRequest& request) {
-    constexpr uint32_t SUBJECT_OFF_CHANNEL = 1;
-    if (request.subject != SUBJECT_OFF_CHANNEL) return;
+    if (request.subject != SELECT_OFF_CHANNEL) return;
     persMmiHold_OnRequest(request.value != 0, pers_RequesterOf(request));
 }
 void onPresetRequest(const PresetRequest& request) {

@@ -182,14 +182,22 @@ struct CallControl : PersMessage {
     uint16_t value;
     uint8_t option;
 };
+enum StoredSendSubject : uint32_t { SEND_STORED_CALL = 1, SEND_PRESET = 2 };
+enum StoredCallSource : uint32_t {
+    CALL_OF_CHANNEL,
+    CALL_OF_SIGNALLING,
+    CALL_OF_PROFILE,  // these two: digits that go out as DTMF
+    CALL_OF_PROFILE_ENDS,
+    CALL_OF_NOTHING,
+};
 struct StoredSendRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C16;
     uint16_t channel;
     uint8_t option;
-    uint32_t subject;  // 1: a call or number; else a position
-    uint32_t mode;
-    uint8_t textLength;
-    uint8_t lastOption;
+    StoredSendSubject subject;
+    StoredCallSource source;
+    uint8_t place;  // of the call in its list; or the preset's record
+    uint8_t level;  // that the call carries, or CALL_LEVEL_NONE
     char text[100];
 };
 enum CallOutcome : uint32_t { CALL_DONE, CALL_FAILED, CALL_CANCELLED };
@@ -320,7 +328,7 @@ struct ListItemDetail : PersMessage {
     static constexpr uint16_t ID = 0x1C29;
     uint16_t list;
     uint8_t slot;
-    uint32_t detailKind;
+    uint32_t detailKind;  // StoredCallSource, of a stored call
     uint8_t flags[2];
     uint16_t number;
     uint8_t options[2];

@@ -261,12 +261,6 @@ enum StoredCallItem : uint8_t {  // kinds of listItem
     ITEM_SIGNALLING_DIGITS = 6,
     ITEM_DTMF_STATUS = 14,
 };
-enum StoredCallSource : uint32_t {  // the detailKind of a ListItemDetail
-    CALL_OF_CHANNEL,
-    CALL_OF_SIGNALLING,
-    CALL_OF_PROFILE,
-    CALL_OF_NOTHING = 4,
-};
 
 constexpr unsigned PART_SHIFT = 24;  // in a position, above that of the part
 

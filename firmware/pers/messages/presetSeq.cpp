@@ -249,9 +249,9 @@ void presetSeq_Start(const PresetStart& start) {
 }
 
 void presetSeq_OnRequest(const TextSendRequest& request) {
-    constexpr uint32_t CONVENTIONAL = 1;
     const bool namesPreset = request.addressKind == TEXT_TO_PRESET;
-    if (request.subject != CONVENTIONAL || (!namesPreset && request.addressKind != TEXT_TO_TEXT)) {
+    if (request.subject != TEXT_BY_CHANNEL ||
+        (!namesPreset && request.addressKind != TEXT_TO_TEXT)) {
         sysErr_Record(ERROR_WRONG_REQUEST, request.subject, request.addressKind);
         return;
     }
@@ -264,7 +264,7 @@ void presetSeq_OnRequest(const TextSendRequest& request) {
 }
 
 void presetSeq_OnPlainRequest(const StoredSendRequest& request) {
-    presetSeq_StartPlain(request.channel, request.textLength, request.lastOption, 0,
+    presetSeq_StartPlain(request.channel, request.place, request.level, 0,
                          pers_RequesterOf(request));
 }
 

@@ -64,7 +64,7 @@ ActionResult toggleHandsFree(const Press&) {
 ActionResult offerStoredCall(const Press& press) {
     pers_PostRequest1c29(press.requester, ListItemDetail{.list = PARAM_NO_RECORD,
                                                          .slot = 255,
-                                                         .detailKind = 4,
+                                                         .detailKind = CALL_OF_NOTHING,
                                                          .flags = {0, 1},
                                                          .number = press.parameter,
                                                          .options = {1, 0},

@@ -41,13 +41,13 @@ void widget_PostPersCommand(bool cancels) {
                              CALL_REQUEST_ENDS);
 }
 
-void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t number, uint32_t callKind,
+void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t place, StoredCallSource source,
                      uint8_t level) {
     pers_Post(StoredSendRequest{.channel = channel,
-                                .subject = isCall ? 1u : 2u,
-                                .mode = callKind,
-                                .textLength = level,
-                                .lastOption = number});
+                                .subject = isCall ? SEND_STORED_CALL : SEND_PRESET,
+                                .source = source,
+                                .place = place,
+                                .level = level});
     screen_ScheduleRefresh();
 }
 void uiReq_FirstEntry(uint32_t first, uint32_t second, uint16_t channel) {

@@ -17,7 +17,7 @@ void uiReq_StoreLastCall(const LastCallRecord& call);
 void widget_PostPersCommand(bool cancels);  // what is being sent on a DMR channel; or is over
 
 // The stored call of a conventional channel, with the level or party that the user has chosen.
-void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t number, uint32_t callKind,
+void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t place, StoredCallSource source,
                      uint8_t level);
 void uiReq_FirstEntry(uint32_t first, uint32_t second, uint16_t channel);  // a status goes out
 void uiReq_List13Choice(uint16_t channel, uint8_t level);

@@ -5,6 +5,7 @@
 
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiNotices.h"
 #include "ui/engine/uiRequests.h"
@@ -288,18 +289,18 @@ void homeAlt_OnMessage1C4C(const ToneSendNotice& question) {
 }
 
 void homeAlt_OnMessage1C29(const ListItemDetail& call) {
-    constexpr uint8_t ASKS_FOR_LEVEL = 102;
     if (call.result == 0) {
         uiState_ResetCall();
         return uiState_ShowNotice(CALL_NONE_TO_MAKE);
     }
     const bool isCall = call.flags[0];
     const uint8_t level = call.options[1];
-    if (level == ASKS_FOR_LEVEL) {
+    if (level == CALL_LEVEL_OF_CALLER) {
         uiEvt_PostEvent5();
         return infoPage_OpenList64(call);
     }
-    uiReq_Reply1C29(call.list, isCall, static_cast<uint8_t>(call.number), call.detailKind, level);
+    uiReq_Reply1C29(call.list, isCall, static_cast<uint8_t>(call.number),
+                    StoredCallSource{call.detailKind}, level);
     if (isCall && call.options[0]) uiState_ResetCall();
     if (!call.flags[1]) uiEvt_PostEvent5();
 }

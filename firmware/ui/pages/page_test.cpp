@@ -10,6 +10,8 @@
 #include "platform/osTaskHandler.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simLists.h"
+#include "sim/testing/simRings.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 #include "ui/home/homeNames.h"
@@ -107,6 +109,23 @@ TEST(ListPage, TheKeypadSearchesTheContacts) {
         EXPECT_EQ(user_Waits(3000), "My contacts / [No contacts yet] / Back  Add");
         simPanel_Save("pageContacts");
     });
+}
+
+TEST(ListPage, TheStoredCallThatIsChosenGoesOut) {
+    constexpr uint8_t CALLS_OF_CHANNEL = 3;
+    Personality radio = pages_Default();
+    radio.set(channel_callRing, SIM_CHANNEL_SELECTIVE, 0,
+              sim_AddRing(radio, CALLS_OF_CHANNEL, {"Nobody", "Workshop"}));
+    user_WithRadio(
+        [] {
+            user_Presses("5 right");
+            user_Waits(1000);
+            osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { screen_RequestOpen(SCREEN_CHANNEL_CALLS); });
+            EXPECT_EQ(user_Waits(500), "Stored calls / [Nobody] / Workshop / Back  Send");
+            user_Presses("down right");
+            EXPECT_EQ(user_Waits(300), "Calling / 11345 / End");
+        },
+        radio);
 }
 
 TEST(ListPage, AScanListIsChosenAndStarts) {

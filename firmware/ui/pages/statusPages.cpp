@@ -64,7 +64,7 @@ ScreenAnswer infoPage_List32Callback(PwWindow* window, PageRequest request, uint
     const bool onDmr = page_Get(window).query.listType == LIST_STATUSES;
     if (request == PAGE_MODE_CONFIRMED) {
         const bool allowed =
-            onDmr ? uiState_List32Allowed() : uiState_UnitWord656() == UNIT_SIGNALS_TONES;
+            onDmr ? uiState_List32Allowed() : uiState_UnitWord656() == CHANNEL_SIGNALS_SELCALL;
         return allowed ? ANSWER_QUIET : ANSWER_SPECIAL;
     }
     if (request == PAGE_LIST_OPENED && onDmr) goToNextStatus(page_Get(window));
@@ -81,7 +81,7 @@ bool infoPage_List13Result(const PwEvent& event) {
     const ListItemDetail& call = self.call;
     if (page.screenId == SCREEN_CALL_LEVEL_QUESTION) {
         uiReq_Reply1C29(page.callTarget, call.flags[0], static_cast<uint8_t>(call.number),
-                        call.detailKind, answer->value);
+                        StoredCallSource{call.detailKind}, answer->value);
     } else if (page.screenId == SCREEN_CALL_PARTY_QUESTION) {
         screen_Close(event.window);
         screen_ForwardSignal(*answer);  // to the entry under it
