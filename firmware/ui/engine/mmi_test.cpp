@@ -79,6 +79,22 @@ TEST(Mmi, AnswersWhatTheRadioWaitsFor) {
     });
 }
 
+TEST(Mmi, TalkKeysThatWaitForTheChannelChosenAllTransmit) {
+    user_WithRadio([] {
+        static std::string keyed;
+        sim_OverhearPers([](const TaskMessageBody& body) {
+            const auto* key = sim_As<TransmitKey>(body);
+            if (key && key->pressed) keyed += std::to_string(key->source) + " ";
+        });
+        user_Presses("down");
+        for (const TalkKey key : {TALK_KEY_MICROPHONE, TALK_KEY_ACCESSORY})
+            osMsg_Send(TASK_ID_UIMMI_ENGINE, TalkRequest{.source = key});
+        EXPECT_EQ(keyed, "");
+        user_Waits(500);
+        EXPECT_EQ(keyed, "0 1 ");
+    });
+}
+
 TEST(Mmi, SaysWhyTheRadioDoesNotWork) {
     EXPECT_EQ(SIM_FINISHED, sim_Boot(~0u, [] {
                   sim_StartRadio();

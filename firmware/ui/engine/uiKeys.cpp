@@ -1,6 +1,7 @@
 #include "ui/engine/uiKeys.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "hal/controls/boardInputs.h"
@@ -80,7 +81,7 @@ constinit struct {
     uint32_t held;     // the same
     uint8_t talkKeys;  // a bit for each source
     SoftTimer* choice;
-    uint32_t choosingSource;
+    uint8_t choosing;  // a bit for each talk key that waits until the choice is made
     Hold holds[2];
     SoftTimer* repeat;
     bool repeats;
@@ -195,21 +196,25 @@ void keyTransmitter(uint32_t source, bool pressed) {
 }
 
 void onChoiceMade() {
-    if (!(self.talkKeys >> self.choosingSource & 1)) return;
-    keyTransmitter(self.choosingSource, true);
+    if (osTimer_IsRunning(self.choice)) return;  // another key has been pressed meanwhile
+    const unsigned pressed = std::exchange(self.choosing, 0) & self.talkKeys;
+    if (pressed == 0) return;
+    for (uint32_t source = 0; source < KEY_SOURCE_KEYPAD; source++) {
+        if (pressed >> source & 1) keyTransmitter(source, true);
+    }
     // On a trunked system it is the home screen that calls the group, once that is the chosen one.
     // A popup that names it lets the key through.
     const PwWindow* top = screen_GetTopWindow();
     if (screen_GetFocusKind() == SCREEN_KIND_POPUP) top = top->parent;
     if (uiState_IsTrunked() && top == screen_GetDefaultWindow())
-        deliver(UI_KEY_TALK, UI_KEY_PRESSED, self.choosingSource);
+        deliver(UI_KEY_TALK, UI_KEY_PRESSED, static_cast<uint32_t>(std::countr_zero(pressed)));
 }
 
 void keyAfterChoice(uint32_t source) {
     if (!self.choice)
         self.choice =
             osTimer_CreateFunction([] { osMsg_Call<onChoiceMade>(TASK_ID_UIMMI_ENGINE); });
-    self.choosingSource = source;
+    self.choosing = static_cast<uint8_t>(self.choosing | 1 << source);
     osTimer_Start(self.choice, uiState_IsTrunked() ? GROUP_CHOICE_MS : CHOICE_MS);
 }
 
