@@ -119,6 +119,7 @@ void onConnected(uint8_t slot) {
 }
 
 void onLate() {
+    if (osTimer_IsRunning(self.patience)) return;  // it has got further meanwhile
     if (self.state == REPORTER_CONNECTING) hangUp(REPORTER_FAILED);
     if (self.state == REPORTER_CONNECTED) hangUp(REPORTER_IDLE);
 }
