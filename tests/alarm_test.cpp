@@ -123,7 +123,7 @@ TEST(Alarm, OneThatDoesNotGetThroughIsRepeatedThenWatchedAnew) {
             EXPECT_EQ(after(3000), next);
         }
         pers_Post(EmergencyNotice{.code = 0});
-        pers_Post(EmergencyChannelNotice{.code = 0});
+        pers_Post(EmergencyChannelNotice{.code = EMERGENCY_NOTICE_BEGUN});
         EXPECT_EQ(after(60'000), "suspended ");
         pers_Post(EmergencyNotice{.code = 2});
         EXPECT_EQ(after(11'000), "watching warning ");

@@ -56,14 +56,14 @@ constexpr struct {
     {EMERGENCY_NOTICE_OVER, IS_OVER},
     {EMERGENCY_NOTICE_REFUSED, IS_OVER},
     {EMERGENCY_NOTICE_NOT_ALLOWED, IS_OVER},
-    // Of trunked systems
+    {EMERGENCY_NOTICE_STATUS_SENT, RUNS},
+    {EMERGENCY_NOTICE_CANCEL_SENT, IS_OVER},
+    // Nobody sends these.
     {9, RUNS},
     {13, RUNS},
-    {16, RUNS},
     {10, IS_OVER},
     {11, IS_OVER},
     {12, IS_OVER},
-    {17, IS_OVER},
 };
 
 void onEmergency(const EmergencyNotice& notice) {

@@ -152,9 +152,8 @@ void apiTextMsg_OnSettings(const TextSettings& settings) {
 }
 
 void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
-    constexpr uint32_t SIGNALLING_DIGITAL = 1;
     const uint16_t channel = self.selector = notice.channel;
-    self.isDigital = notice.signalling == SIGNALLING_DIGITAL;
+    self.isDigital = notice.signalling == CHANNEL_SIGNALS_DMR;
     if (channel == CHANNEL_OF_SYSTEM) return;
     if (self.isDigital) {
         self.ownOnChannel = {{.scheme = SCHEME_DMR_UNIT, .number = dbGet_Field7800(channel)}};

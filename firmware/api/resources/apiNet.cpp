@@ -153,9 +153,8 @@ void check(uint32_t bearer) {
 void checkOwn() { check(0); }
 
 void onSelection(const SelectionNotice& notice) {
-    constexpr uint32_t SIGNALLING_TRUNKED = 2;
     self.channel = notice.channel;
-    self.channelIsTrunked = notice.signalling == SIGNALLING_TRUNKED;
+    self.channelIsTrunked = notice.signalling == CHANNEL_SIGNALS_TRUNKED;
     self.channelInScanList = notice.inScanList;
     checkOwn();
 }

@@ -54,7 +54,8 @@ void startVoiceCall(const CallSetupRequest& request) {
         dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
         dmrCall_NotifyState(DMR_PHASE_NOT_STARTED);
         return pers_PostRequest1c70(
-            REQUESTER_UI, TransmitKeyState{.value = 1, .flag = 1, .state = KEY_NOT_GRANTED});
+            REQUESTER_UI,
+            TransmitKeyState{.value = KEY_REFUSED, .flag = 1, .state = KEY_NOT_GRANTED});
     }
     if (!begin()) return;
     dmrCall_SetOptionByte(request.displayFlagsA);

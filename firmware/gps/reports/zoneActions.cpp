@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <functional>
 #include <optional>
-#include <string_view>
 #include <utility>
 
 #include "cp/channel/presentChannel.h"
@@ -15,6 +14,7 @@
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/positionMessages.h"
 #include "pers/interface/textMessages.h"
@@ -93,25 +93,24 @@ void tellFixState() {
 }
 
 void setOutput(uint32_t function, bool on) {
-    constexpr uint32_t LAST_FUNCTION = 65;
-    if (self.onOutput && function >= 1 && function <= LAST_FUNCTION) self.onOutput(function, on);
+    if (self.onOutput && function != OUTPUT_FN_NONE && function < OUTPUT_FN_COUNT)
+        self.onOutput(function, on);
 }
 
 void execute(const GeoAction& action) {
-    constexpr uint32_t functions[] = {13, 14, 15, 16, 48, 49}, ASKED_BY_ZONE = 2;
     const GeoActionKind kind = action.kind;
     const auto askRemote = [](uint32_t code) {
         pers_PostFor(zonesRequester(), RemoteAction{.action = code});
     };
     if (kind == GEO_FUNCTION_ON || kind == GEO_FUNCTION_OFF) {
-        if (action.value < std::size(functions))
-            setOutput(functions[action.value], kind == GEO_FUNCTION_ON);
+        if (action.value < std::size(SWITCHED_OUTPUTS))
+            setOutput(SWITCHED_OUTPUTS[action.value], kind == GEO_FUNCTION_ON);
     } else if (kind == GEO_OUTPUT_ON || kind == GEO_OUTPUT_OFF) {
         setOutput(action.value, kind == GEO_OUTPUT_ON);
     } else if (kind == GEO_ACCESSORY_ROUTE_OFF) {
         pers_Post(FunctionRequest{.function = FUNCTION_ACCESSORY_ROUTE, .action = FUNCTION_OFF});
     } else if (kind == GEO_ALARM_ON || kind == GEO_ALARM_OFF) {
-        pers_Post(AlarmEnable{.enabled = kind == GEO_ALARM_ON, .code = ASKED_BY_ZONE});
+        pers_Post(AlarmEnable{.enabled = kind == GEO_ALARM_ON, .code = ALARM_SWITCHED_BY_ZONE});
     } else if (kind == GEO_FLAG_ON || kind == GEO_FLAG_OFF) {
         self.run.zoneFlag = kind == GEO_FLAG_ON;
         tellFixState();
@@ -341,9 +340,22 @@ CallEvent eventOfOutcome(const SendOutcome& outcome) {
 }
 
 CallEvent eventOfDialling(uint32_t result) {
-    constexpr std::string_view events = "33322222223133023032244444444444434";  // from 0 on
-    return result < events.size() ? static_cast<CallEvent>(events[result] - '0')
-                                  : NEWS_MAY_BE_REPEATED;
+    switch (result) {
+        case TRUNK_ACCEPTED:
+            return NEWS_CALL_BEGINS;
+        case TRUNK_REPORT_QUEUED:
+        case TRUNK_TEXT_SENT:
+        case TRUNK_STATUS_SENT:
+            return NEWS_CALL_DONE;
+        case TRUNK_SHOWS_OWN_NUMBER:
+        case TRUNK_REPORT_SENT:
+            return NEWS_NONE;
+        case TRUNK_GROUP_NOT_IN_ZONE:
+            return NEWS_MAY_BE_REPEATED;
+    }
+    if (result >= TRUNK_QUEUING_ON && result <= TRUNK_SETTING_DROPPED) return NEWS_CALL_DONE;
+    if (result >= TRUNK_LACKS_SETTING && result <= TRUNK_GROUP_NOT_CALLED) return NEWS_GIVEN_UP;
+    return NEWS_MAY_BE_REPEATED;
 }
 
 CallEvent eventOfText(const TextResult& text) {

@@ -109,9 +109,9 @@ ChannelSelection waitForSelection(uint16_t channel, SelectionCallback callback, 
 }
 
 // How the user hears of a refusal.
-uint32_t pers_TypeClass(uint32_t reason) {
-    if (reason == 0) return 0;
-    return reason == 2 || reason == 6 || reason == 13 ? 2 : 1;
+ChannelRefusalClass pers_TypeClass(uint32_t reason) {
+    if (reason == 0) return REFUSAL_NONE;
+    return reason == 2 || reason == 6 || reason == 13 ? REFUSAL_FOR_NOW : REFUSAL_LASTS;
 }
 
 }  // namespace
@@ -313,22 +313,24 @@ void pers_OnProfileInUse(uint16_t profile) {
 }
 
 void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot) {
-    pers_PostRequest1c80(
-        requester,
-        CallProgress{.progressClass = pers_TypeClass(reason), .slot = slot, .progress = 1});
+    pers_PostRequest1c80(requester, CallProgress{.progressClass = pers_TypeClass(reason),
+                                                 .slot = slot,
+                                                 .progress = CHANNEL_REQUEST_REFUSED});
 }
 void pers_NoticeProgress3(Requester requester, uint8_t slot) {
-    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 3});
+    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = CHANNEL_REQUEST_SERVED});
     pers_PostRequest1c86(NetworkState{.bearer = SYSTEM_BEARER, .state = NETWORK_IN_SERVICE});
 }
 void pers_NoticeProgress4(Requester requester, uint8_t slot) {
-    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 4});
+    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = CHANNEL_REQUEST_WAITS});
 }
 void pers_NoticeProgress2Flagged(uint8_t slot, Requester requester) {
-    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 2, .flagged = 1});
+    pers_PostRequest1c80(
+        requester, CallProgress{.slot = slot, .progress = CHANNEL_REQUEST_ENDED, .flagged = 1});
 }
 void pers_NoticeProgress4Flagged(Requester requester, uint8_t slot) {
-    pers_PostRequest1c80(requester, CallProgress{.slot = slot, .progress = 4, .flagged = 1});
+    pers_PostRequest1c80(
+        requester, CallProgress{.slot = slot, .progress = CHANNEL_REQUEST_WAITS, .flagged = 1});
 }
 
 void userChan_OnAborted(uint8_t slot, uint32_t reason, Requester requester) {

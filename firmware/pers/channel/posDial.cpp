@@ -84,8 +84,7 @@ bool dialRemembered(uint16_t zone, Requester requester) {
 }
 
 void refuse(Requester requester, uint32_t reason) {
-    constexpr uint8_t NO_SLOT = 99;
-    pers_NoticeCallProgress(requester, reason, NO_SLOT);
+    pers_NoticeCallProgress(requester, reason, CHANNEL_REQUEST_NO_SLOT);
 }
 
 void posDial_DialByAddress(Requester requester, uint16_t zone, bool usesMemory) {

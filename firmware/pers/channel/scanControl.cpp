@@ -489,8 +489,7 @@ void persScan_OnChannelChange(const ScanMemberTaken& event) {
 }
 
 void persScan_OnCallProgress(const ScanCallProgress& event) {
-    constexpr uint8_t WITHOUT_SLOT = 99;
-    pers_NoticeCallProgress(self.requester, event.reason, WITHOUT_SLOT);
+    pers_NoticeCallProgress(self.requester, event.reason, CHANNEL_REQUEST_NO_SLOT);
     pers_RaiseIndication(INDICATION_CHANNEL_TAKEN);
 }
 

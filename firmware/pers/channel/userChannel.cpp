@@ -254,19 +254,14 @@ void onSelected(SubmitResult result, uint8_t, Requester, uint32_t entry) {
 
 constexpr uint32_t ALL_ITEMS = 0x1FFF;  // may be kept, when they are received
 
-enum SignallingCode : uint32_t {
-    SIGNALLING_CODE_OTHER,
-    SIGNALLING_CODE_DMR,
-    SIGNALLING_CODE_CALLS = 6
-};
-SignallingCode signallingCodeOf(uint16_t profile) {
+ChannelSignalling signallingOf(uint16_t profile) {
     switch (dbGet_Field1526Gated(profile)) {
         case PROFILE_KIND_SELECTIVE_CALL:
-            return SIGNALLING_CODE_CALLS;
+            return CHANNEL_SIGNALS_SELCALL;
         case PROFILE_KIND_DMR_PROFILE:
-            return SIGNALLING_CODE_DMR;
+            return CHANNEL_SIGNALS_DMR;
     }
-    return SIGNALLING_CODE_OTHER;
+    return CHANNEL_SIGNALS_NOT;
 }
 
 void tellTextSettings(uint16_t channel, uint16_t profile) {
@@ -444,12 +439,12 @@ void pers_ApplyChannel(uint16_t channel) {
 void pers_PublishChannelStatus(uint16_t channel, bool forced) {
     uint16_t profile;
     if (!dbGet_Map05To15(channel, &profile)) return;
-    const SignallingCode code = signallingCodeOf(profile);
-    const bool isDmr = code == SIGNALLING_CODE_DMR;
+    const ChannelSignalling signalling = signallingOf(profile);
+    const bool isDmr = signalling == CHANNEL_SIGNALS_DMR;
     if (isDmr) tellTextSettings(channel, profile);
     pers_PostRequest1c84(SelectionNotice{
         .channel = channel,
-        .signalling = code,
+        .signalling = signalling,
         .features = featuresOf(profile, isDmr),
         .forced = forced,
         .inScanList = !persScan_IsActive() && dbGet_Check0700In1201(channel),

@@ -1,6 +1,7 @@
 // What PERS's modules, their timers and the radio's inputs tell PERS.
 #pragma once
 #include "pers/interface/callMessages.h"
+#include "pers/interface/keyMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "trunking/groups/groupMessages.h"
 
@@ -139,7 +140,7 @@ struct SendJobLate : TaskMessageBody {
 struct TalkKeyEnded : PersMessage {
     static constexpr uint16_t ID = 0x142F;
     uint32_t source;
-    uint32_t value;
+    KeyEnd value;
 };
 struct CallTypeRequest : PersMessage {
     static constexpr uint16_t ID = 0x1435;

@@ -1,6 +1,6 @@
 // What PERS's modules tell the relay, which makes notifications of it for user interface and API.
 #pragma once
-#include "pers/interface/persMessage.h"
+#include "pers/interface/keyMessages.h"
 
 enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskEvent
     NOTICE_SERIAL_COUNTERS = 0x2C02,
@@ -51,7 +51,7 @@ struct ChannelLost : PersMessage {
 struct TalkKeyNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C05;
     uint32_t source;
-    uint32_t value;
+    KeyEnd value;
 };
 struct CallRequestProgress : PersMessage {
     static constexpr uint16_t ID = 0x2C06;

@@ -336,8 +336,7 @@ void forgetUsersChoice() {
 }
 
 void onChannelProgress(const CallProgress& notice) {
-    constexpr uint32_t REFUSED = 1;
-    if (notice.progress == REFUSED) forgetUsersChoice();
+    if (notice.progress == CHANNEL_REQUEST_REFUSED) forgetUsersChoice();
 }
 void onScanResult(const ScanResult& result) {
     if (result.outcome == SCAN_OUTCOME_REFUSED) forgetUsersChoice();

@@ -29,9 +29,6 @@ enum : int {
 };
 constexpr uint32_t MOTION_TICK_MS = 2000, STATUS_DELAY_MS = 1000;
 
-// The codes of enable requests.
-constexpr uint32_t BY_CHANNEL = 1, BY_LOCATION = 2, BY_EMERGENCY = 3, UNANSWERED = 6;
-
 struct Watch {  // of the sensor, or of inactivity
     AlarmTimer timer;
     bool isOn;
@@ -98,7 +95,8 @@ void store(PersItem item, Value value) {
 }
 
 void answer(AlarmResult result, uint32_t code) {
-    if (code != UNANSWERED) pers_Post(AlarmAnswer{.result = result, .code = code});
+    if (code != ALARM_SWITCHED_BY_DISPATCHER)
+        pers_Post(AlarmAnswer{.result = result, .code = code});
 }
 
 // --- The two watches
@@ -266,13 +264,13 @@ void setEnabled(bool isEnabled, uint32_t code) {
 
 void onEnableRequest(bool isWanted, uint32_t code) {
     if (self.feature == (isWanted ? MAN_DOWN_FEATURE_OFF : MAN_DOWN_FEATURE_ON)) {
-        if (code == 0) answer(ALARM_IS_FIXED, code);
+        if (code == ALARM_SWITCHED_BY_USER) answer(ALARM_IS_FIXED, code);
         return;
     }
     if (self.feature != MAN_DOWN_FEATURE_OFF && !isAllowed())
         return answer(ALARM_IS_NOT_FOR_CHANNEL, code);
     const bool isBusy = self.isInEmergency || self.published == ALARM_SUSPENDED;
-    self.hasWish = isWanted != self.isEnabled && code == BY_LOCATION &&
+    self.hasWish = isWanted != self.isEnabled && code == ALARM_SWITCHED_BY_ZONE &&
                    (isBusy || self.published == ALARM_RAISED);
     self.wish = {.enabled = isWanted, .code = code};
     if (isWanted == self.isEnabled) return answer(isWanted ? ALARM_IS_ON : ALARM_IS_OFF, code);
@@ -283,11 +281,11 @@ void resume() {
     if (self.feature == MAN_DOWN_FEATURE_OFF) return;
     watchAnew();
     if (std::exchange(self.hasWish, false)) setEnabled(self.wish.enabled, self.wish.code);
-    answer(self.isEnabled ? ALARM_IS_ON : ALARM_IS_OFF, BY_EMERGENCY);
+    answer(self.isEnabled ? ALARM_IS_ON : ALARM_IS_OFF, ALARM_SWITCHED_BY_EMERGENCY);
 }
 
 void tellPermission() {
-    answer(isAllowed() ? ALARM_CHANNEL_ALLOWS : ALARM_CHANNEL_FORBIDS, BY_CHANNEL);
+    answer(isAllowed() ? ALARM_CHANNEL_ALLOWS : ALARM_CHANNEL_FORBIDS, ALARM_SWITCHED_BY_CHANNEL);
 }
 
 void alarmMon_OnChannelSelected(uint16_t profile) {
@@ -450,7 +448,8 @@ void alarmMon_OnRequest(const AlarmRequest& request) {
     switch (request.requestKind) {
         case ALARM_SWITCH_ON:
         case ALARM_SWITCH_OFF:
-            return onEnableRequest(request.requestKind == ALARM_SWITCH_ON, UNANSWERED);
+            return onEnableRequest(request.requestKind == ALARM_SWITCH_ON,
+                                   ALARM_SWITCHED_BY_DISPATCHER);
         case ALARM_TELL_STATUS:
             if (request.system != ALARM_ASKED_BY_MPT1327) return sendStatus(request);
             self.delayedStatus = request;
@@ -469,9 +468,16 @@ void alarmMon_SetHold(bool isHeld) {
 }
 
 void alarmMon_OnEmergencyChannel(const EmergencyChannelNotice& notice) {
-    if (notice.code == 0 || notice.code == 1 || notice.code == 3)
-        stepBoth(ALARM_SUSPENDED, ALARM_SUSPENDED);
-    if (notice.code == 2 || notice.code == 4 || notice.code == 5) resume();
+    switch (uint32_t{notice.code}) {
+        case EMERGENCY_NOTICE_BEGUN:
+        case EMERGENCY_NOTICE_BEGUN_SILENT:
+        case EMERGENCY_NOTICE_CYCLE:
+            return stepBoth(ALARM_SUSPENDED, ALARM_SUSPENDED);
+        case EMERGENCY_NOTICE_OVER:
+        case EMERGENCY_NOTICE_REFUSED:
+        case EMERGENCY_NOTICE_NOT_ALLOWED:
+            return resume();
+    }
 }
 
 void alarmMon_OnEmergencyNotice(const EmergencyNotice& notice) {

@@ -156,23 +156,23 @@ void countDown() {
 }
 
 constexpr MachineAction entered[STATES] = {
-    rest,
-    sendPosition,
-    [] { emergencyTeardown_Step(TEARDOWN_BEGIN); },
-    takeChannel,
-    fail,
-    call,
-    [] { emergRepeat_End(true); },
-    [] { stepIf(isSilent(), EMERGENCY_EV_STAY); },
-    emergencyCycle_Start,
-    emergencyCycle_Close,
-    [] { stepIf(restarts(), EMERGENCY_EV_STAY); },
-    [] { emergCall_OnEmergencyStep(); },
-    [] { stepIf(restarts(), EMERGENCY_EV_CYCLE); },
-    [] { emergencyTeardown_Step(TEARDOWN_BEGIN); },
-    emergencyExit_Begin,
-    [] { emergency_Step(EMERGENCY_EV_CYCLE); },
-    countDown,
+    rest,                                            // IDLE
+    sendPosition,                                    // POSITION
+    [] { emergencyTeardown_Step(TEARDOWN_BEGIN); },  // CLEARS
+    takeChannel,                                     // CHANNEL
+    fail,                                            // FAILED
+    call,                                            // CALLS
+    [] { emergRepeat_End(true); },                   // CALLS_END
+    [] { stepIf(isSilent(), EMERGENCY_EV_STAY); },   // DONE
+    emergencyCycle_Start,                            // CYCLES
+    emergencyCycle_Close,                            // CYCLES_END
+    [] { stepIf(restarts(), EMERGENCY_EV_STAY); },   // RESET
+    [] { emergCall_OnEmergencyStep(); },             // STAYS
+    [] { stepIf(restarts(), EMERGENCY_EV_CYCLE); },  // AGAIN
+    [] { emergencyTeardown_Step(TEARDOWN_BEGIN); },  // ENDS
+    emergencyExit_Begin,                             // EXITS
+    [] { emergency_Step(EMERGENCY_EV_CYCLE); },      // CALLED
+    countDown,                                       // COUNTDOWN
 };
 
 // Events that come by message may be late. A reset that is passed over waits for the cycles, or

@@ -237,7 +237,9 @@ void emergencyChannel_Begin() {
     const EmergencyRecord& record = emergency_Record();
     if (record.notifies) {
         const bool isSilent = record.emergencyKind == EMERGENCY_KIND_SILENT;
-        pers_PostFor(record.requester, EmergencyChannelNotice{.code = isSilent});
+        pers_PostFor(record.requester,
+                     EmergencyChannelNotice{.code = isSilent ? EMERGENCY_NOTICE_BEGUN_SILENT
+                                                             : EMERGENCY_NOTICE_BEGUN});
         uint16_t settings;
         dbGet_Field1523(channel, &settings);
         emergency_SendStartedNotice(settings);

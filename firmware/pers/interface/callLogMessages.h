@@ -1,6 +1,7 @@
 // Messages of PERS: the call log, the queue of missed calls, statuses and texts. It has a current
 // item, and every change or move is answered with a snapshot of it.
 #pragma once
+#include "pers/interface/channelMessages.h"
 #include "pers/interface/clockMessages.h"
 
 enum CallLogMode : uint32_t {
@@ -47,7 +48,7 @@ struct CallLogSnapshot : PersMessage {
     uint32_t flags;
     CallLogAddress address;
     NameRecord sender;
-    uint32_t signalling;  // of its channel, as in a SelectionNotice
+    ChannelSignalling signalling;  // of its channel
     CountedText<99> label;
     uint32_t reference;  // the number of a status
     char text[180];

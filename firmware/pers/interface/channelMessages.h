@@ -55,11 +55,19 @@ struct ZoneName : PersMessage {
 };
 constexpr auto pers_PostRequest1c81 = pers_PostFor<ZoneName>;
 
-struct CallProgress : PersMessage {  // of a request for a channel
+enum ChannelProgress : uint32_t {
+    CHANNEL_REQUEST_REFUSED = 1,
+    CHANNEL_REQUEST_ENDED = 2,  // an application has let go of its channel
+    CHANNEL_REQUEST_SERVED = 3,
+    CHANNEL_REQUEST_WAITS = 4,
+};
+enum ChannelRefusalClass : uint32_t { REFUSAL_NONE, REFUSAL_LASTS, REFUSAL_FOR_NOW };
+constexpr uint8_t CHANNEL_REQUEST_NO_SLOT = 99;  // of a choice that hasn't led to a request
+struct CallProgress : PersMessage {              // of a request for a channel
     static constexpr uint16_t ID = 0x1C80;
-    uint32_t progressClass;
+    ChannelRefusalClass progressClass;
     uint8_t slot;
-    uint32_t progress;
+    ChannelProgress progress;
     uint32_t flagged;
 };
 constexpr auto pers_PostRequest1c80 = pers_PostFor<CallProgress>;
@@ -81,10 +89,17 @@ enum ChannelFeature : uint32_t {  // what the user may do on a channel, or in a 
     CHANNEL_HAS_EMERGENCY_KEY = 0x40000,
     CHANNEL_HAS_TEXTS = 0x400000,
 };
+enum ChannelSignalling : uint32_t {
+    CHANNEL_SIGNALS_NOT = 0,
+    CHANNEL_SIGNALS_DMR = 1,  // or P25
+    CHANNEL_SIGNALS_TRUNKED = 2,
+    CHANNEL_SIGNALS_MDC1200 = 5,
+    CHANNEL_SIGNALS_SELCALL = 6,
+};
 struct SelectionNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C84;
     uint16_t channel;  // 0xFFFE: a trunked system's
-    uint32_t signalling;
+    ChannelSignalling signalling;
     uint32_t features;  // ChannelFeature, added up
     uint32_t word;
     uint8_t forced;

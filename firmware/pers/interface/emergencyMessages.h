@@ -22,10 +22,6 @@ struct EmergencyRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C88;
     EmergencyRequestCode code;
 };
-struct EmergencyChannelNotice : PersMessage {
-    static constexpr uint16_t ID = 0x1C87;
-    uint32_t code;
-};
 enum EmergencyNoticeCode : uint32_t {  // trunked systems have more
     EMERGENCY_NOTICE_BEGUN,
     EMERGENCY_NOTICE_BEGUN_SILENT,
@@ -38,6 +34,10 @@ enum EmergencyNoticeCode : uint32_t {  // trunked systems have more
     EMERGENCY_NOTICE_STATUS_SENT,  // these two: where a status is the whole alarm
     EMERGENCY_NOTICE_CANCEL_SENT,
     EMERGENCY_NOTICE_COUNTDOWN = 19,
+};
+struct EmergencyChannelNotice : PersMessage {  // comes before the first EmergencyNotice
+    static constexpr uint16_t ID = 0x1C87;
+    EmergencyNoticeCode code;
 };
 enum EmergencyEnd : uint32_t {
     EMERGENCY_END_CANCELLED,
@@ -72,10 +72,17 @@ struct AlarmState : PersMessage {
     static constexpr uint16_t ID = 0x1C5D;
     AlarmUserState code;
 };
+enum AlarmSwitchedBy : uint32_t {
+    ALARM_SWITCHED_BY_USER,
+    ALARM_SWITCHED_BY_CHANNEL,
+    ALARM_SWITCHED_BY_ZONE,       // a location zone
+    ALARM_SWITCHED_BY_EMERGENCY,  // which has ended
+    ALARM_SWITCHED_BY_DISPATCHER = 6,
+};
 struct AlarmEnable : PersMessage {
     static constexpr uint16_t ID = 0x1C5E;
     uint8_t enabled;
-    uint32_t code;  // comes back in the answer. 0: the user asks; 2: a location zone
+    uint32_t code;  // AlarmSwitchedBy; comes back in the answer
 };
 enum AlarmResult : uint32_t {
     ALARM_IS_OFF,

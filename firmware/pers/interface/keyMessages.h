@@ -53,10 +53,17 @@ struct TransmitKey : PersMessage {
 constexpr auto pers_PostRequest1c71 = pers_Post<TransmitKey>;
 
 enum KeyUse : uint32_t { KEY_NOT_GRANTED = 1, KEY_IN_USE, KEY_FREE };
+enum KeyEnd : uint32_t {  // why a pressed key doesn't transmit, or no longer
+    KEY_NO_OBJECTION = 0,
+    KEY_REFUSED = 1,
+    KEY_CHANNEL_BUSY = 2,
+    KEY_CHANNEL_NOT_CHECKED = 4,  // in time; on a DMR channel no repeater has answered
+    KEY_REFUSED_FOR_EMERGENCY = 6,
+};
 struct TransmitKeyState : PersMessage {
     static constexpr uint16_t ID = 0x1C70;
     uint32_t source;
-    uint32_t value;
+    KeyEnd value;
     uint8_t flag;
     KeyUse state;
 };

@@ -59,6 +59,9 @@ enum OutputFunction : uint32_t {
     OUTPUT_FN_COUNT = 66,
 };
 
+// Those that the user and location zones switch: the first one is output 1, and so on.
+constexpr uint32_t SWITCHED_OUTPUTS[] = {13, 14, 15, 16, 48, 49};
+
 // Switches the line that follows a function. All of this radio's modules leave kind, origin and
 // flag as they are; what else they may be, outputFunctions.cpp knows.
 struct OutputRequest : PersMessage {

@@ -440,8 +440,7 @@ void sigCall_StartStatus(const OutgoingStatus& status) {
     self.retry.reset();
     auto* context = osHeap_New<StatusContext>();
     static_cast<OutgoingStatus&>(*context) = status;
-    const uint16_t channel =
-        textMsg_ResolveChannel(ADDRESS_OF_CALL, status.number, nullptr, status.channel);
+    const uint16_t channel = textMsg_ResolveChannel(status.number, nullptr, status.channel);
     context->channel = channel;
     context->isSpecial =
         profSet_HasD0Kind25(channel) &&

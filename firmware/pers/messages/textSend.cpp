@@ -228,8 +228,7 @@ void textMsg_Submit(const OutgoingText& text) {
                 .toGroup = text.toGroup,
                 .completed = text.completed,
                 .requester = text.requester,
-                .channel = textMsg_ResolveChannel(ADDRESS_OF_TEXT, text.number, address.data(),
-                                                  text.channel)};
+                .channel = textMsg_ResolveChannel(text.number, address.data(), text.channel)};
     context->length = text.text.copy(context->text, sizeof context->text);
     pers_StartService(context->channel, SERVICE_TEXT, text.requester, context, textService);
 }
@@ -248,9 +247,7 @@ void textMsg_OnSendRequest(const TextSendRequest& request) {
                     .toGroup = toGroup});
 }
 
-uint16_t textMsg_ResolveChannel(AddressUse use, uint32_t number, const char* text,
-                                uint16_t channel) {
-    if (use != ADDRESS_OF_TEXT && use != ADDRESS_OF_CALL) return channel;
+uint16_t textMsg_ResolveChannel(uint32_t number, const char* text, uint16_t channel) {
     DataAddress address;
     if (number == 0) {
         if (!text) return channel;

@@ -101,10 +101,12 @@ uint32_t bitsNeededBy(const InboxEntry& entry) {
 bool isPermitted(const InboxEntry& entry) { return (bitsNeededBy(entry) & ~self.permitted) == 0; }
 
 void describeChannel(CallLogSnapshot& snapshot, const InboxEntry& entry) {
-    constexpr uint32_t TRUNKED = 2, signallingOfProfileKind[] = {0, 6, 0, 0, 0, 1, 1, 5};
+    constexpr ChannelSignalling ofProfileKind[] = {
+        CHANNEL_SIGNALS_NOT, CHANNEL_SIGNALS_SELCALL, CHANNEL_SIGNALS_NOT, CHANNEL_SIGNALS_NOT,
+        CHANNEL_SIGNALS_NOT, CHANNEL_SIGNALS_DMR,     CHANNEL_SIGNALS_DMR, CHANNEL_SIGNALS_MDC1200};
     const uint16_t channel = entry.channelEntry;
     if (isTrunked()) {
-        snapshot.signalling = TRUNKED;
+        snapshot.signalling = CHANNEL_SIGNALS_TRUNKED;
         return;
     }
     snapshot.itemByte = entry.zone;
@@ -112,8 +114,7 @@ void describeChannel(CallLogSnapshot& snapshot, const InboxEntry& entry) {
     // The radio may have been programmed with fewer channels since.
     if (channel >= paramDb_RecordCount(table_channelEntry)) return;
     const uint16_t kind = dbGet_Field1526Via0518(channel);
-    snapshot.signalling =
-        kind < std::size(signallingOfProfileKind) ? signallingOfProfileKind[kind] : 0;
+    if (kind < std::size(ofProfileKind)) snapshot.signalling = ofProfileKind[kind];
     snapshot.channelNumber = paramDb_ReadField(channelEntry_number, channel);
     char text[sizeof snapshot.channelName.text];
     snprintf(text, sizeof text, "%u", static_cast<unsigned>(snapshot.channelNumber));

@@ -18,6 +18,7 @@
 #include "pers/core/serialReports.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/keyMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "platform/osTimer.h"
 #include "rf/transmitter/txSupervision.h"
 #include "storage/config/dbGet.h"
@@ -149,9 +150,8 @@ void answerSense(const StatusQuery& query) {
 void pressKey(bool pressed) { pers_PostRequest1c71(TransmitKey{.pressed = pressed}); }
 
 void startTestTransmission() {
-    constexpr uint32_t NO_ADDRESS = 26;
     if (isTrunked() && !self.hasTestCall) {
-        return pers_PostRequest1c0fOwn(JobNotice{.result = {JOB_FAILED, NO_ADDRESS}});
+        return pers_PostRequest1c0fOwn(JobNotice{.result = {JOB_FAILED, TRUNK_JOB_UNOBTAINABLE}});
     }
     dsp_Cmd113Flag(true);
     self.testsTransmission = true;
@@ -161,7 +161,8 @@ void startTestTransmission() {
 
 void endTestTransmission() {
     sysAux_EndDspFlag();
-    if (isTrunked()) pers_Post(CallControl{.operation = 1, .option = self.endOption});
+    if (isTrunked())
+        pers_Post(CallControl{.operation = CALL_CONTROL_END, .option = self.endOption});
 }
 
 void playTestTone(bool on) {
@@ -273,9 +274,8 @@ void sysAux_StoreRecord16(const TrunkAddressParts& address, const TrunkChoice& c
 void sysAux_SetByte(uint8_t option) { self.endOption = option; }
 
 void sysAux_OnModeEvent(uint32_t jobClass, uint32_t code) {
-    constexpr uint32_t CONNECTED = 2, ENDED = 5;
-    if (self.testsTransmission && jobClass == CONNECTED && isTrunked()) return pressKey(true);
-    if (jobClass == JOB_FAILED || code == ENDED) sysAux_EndDspFlag();
+    if (self.testsTransmission && jobClass == JOB_CONNECTED && isTrunked()) return pressKey(true);
+    if (jobClass == JOB_FAILED || code == JOB_CALL_OVER) sysAux_EndDspFlag();
 }
 
 void sysAux_EndDspFlag() {

@@ -66,7 +66,7 @@ constinit struct {
     Entry entries[TALK_KEYS];
     TalkKey current;
     uint8_t user = CHANNEL_USER_NONE;
-    uint32_t endReason;
+    KeyEnd endReason;
     bool endsAtOnce;
     bool hold;
     SoftTimer* supervision;
@@ -150,19 +150,13 @@ void stopSupervision() {
 
 // --- What becomes of the request
 
-enum EndReason : uint32_t {
-    END_REFUSED = 1,
-    END_CHANNEL_BUSY = 2,
-    END_NOT_CHECKED = 4,
-};
-
-EndReason reasonOf(uint32_t reasons) {
+KeyEnd reasonOf(uint32_t reasons) {
     constexpr uint32_t busy = TX_REFUSED_FOREIGN_SIGNAL | TX_REFUSED_BUSY | TX_REFUSED_OWN_SIGNAL;
-    return reasons & busy ? END_CHANNEL_BUSY : END_REFUSED;
+    return reasons & busy ? KEY_CHANNEL_BUSY : KEY_REFUSED;
 }
-EndReason endReasonOf(uint32_t reasons) {
-    const EndReason reason = reasonOf(reasons);
-    return reason == END_REFUSED && (reasons & TX_NOT_CHECKED) ? END_NOT_CHECKED : reason;
+KeyEnd endReasonOf(uint32_t reasons) {
+    const KeyEnd reason = reasonOf(reasons);
+    return reason == KEY_REFUSED && (reasons & TX_NOT_CHECKED) ? KEY_CHANNEL_NOT_CHECKED : reason;
 }
 
 void linkMachine_OnLinkRefused(uint8_t, uintptr_t, uint32_t reasons) {
@@ -172,7 +166,7 @@ void linkMachine_OnLinkRefused(uint8_t, uintptr_t, uint32_t reasons) {
 }
 
 // The radio has ended it by itself: a failing supply, an emergency, the console.
-void endByRadio(uint32_t reason) {
+void endByRadio(KeyEnd reason) {
     self.endReason = reason;
     if (runsScript()) {
         stepRunner_Abort();
@@ -186,7 +180,7 @@ void endByRadio(uint32_t reason) {
 void linkMachine_OnLinkReleased(uint8_t, uintptr_t) {
     self.user = CHANNEL_USER_NONE;
     if (isIn({LINK_AWAITS_END, LINK_PRESSED_AGAIN})) return step(LINK_END);
-    endByRadio(END_REFUSED);
+    endByRadio(KEY_REFUSED);
 }
 void linkMachine_OnLinkEnded(uint8_t, uintptr_t, uint32_t reasons) {
     self.user = CHANNEL_USER_NONE;

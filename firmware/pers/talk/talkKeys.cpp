@@ -36,7 +36,6 @@ enum KeyAction : uint32_t {  // another value: the key does nothing
     KEY_TAKES_CALL = 1,      // a call that is shown is over when somebody talks
     KEY_LEAVES_CALL = 2,
 };
-enum KeyEnd : uint32_t { KEY_ALLOWED, KEY_REFUSED, KEY_REFUSED_FOR_EMERGENCY = 6 };
 
 enum KeyState : uint8_t {
     KEY_IDLE,
@@ -113,7 +112,7 @@ void tellUse(const Key& key, KeyUse use) {
     pers_PostRequest1c70(key.requester, TransmitKeyState{.source = key.index, .state = use});
 }
 
-void tellEnd(const Key& key, uint32_t reason) {
+void tellEnd(const Key& key, KeyEnd reason) {
     pers_PostFor(key.requester, TalkKeyNotice{.source = key.index, .value = reason});
     pers_PostFor(key.requester, TalkKeyEnded{.source = key.index, .value = reason});
 }
@@ -126,8 +125,8 @@ void finish(Key& key) {
     if (former == KEY_TRANSMITS || endsCall) pers_RaiseIndication(INDICATION_TALK_OVER);
 }
 
-void refuse(Key& key, uint32_t reason = KEY_REFUSED) {
-    tellEnd(key, reason);
+void refuse(Key& key) {
+    tellEnd(key, KEY_REFUSED);
     finish(key);
 }
 
@@ -292,7 +291,7 @@ KeyEnd objectionTo(const Key& key) {
     if (classesOf(key) & self.blocked & KEY_CLASS_EMERGENCY_CHANNEL) {
         return KEY_REFUSED_FOR_EMERGENCY;
     }
-    return isBlocked(key) || isBarredOnHook(key) ? KEY_REFUSED : KEY_ALLOWED;
+    return isBlocked(key) || isBarredOnHook(key) ? KEY_REFUSED : KEY_NO_OBJECTION;
 }
 
 // Whether others talk on the channel: some keys open the squelch with the first press.
@@ -502,12 +501,12 @@ TalkAudio pers_LookupField13B01(uint16_t transmitKey) {
     return TalkAudio{paramDb_ReadField(audioPath_talkAudio, static_cast<uint16_t>(path))};
 }
 
-void linkSlot_EndOpenSlots(uint32_t value) {
+void linkSlot_EndOpenSlots(KeyEnd reason) {
     bool hadCall = false;
     for (Key& key : self.keys) {
         if (key.state != KEY_TRANSMITS) continue;
         key.state = KEY_IDLE;
-        tellEnd(key, value);
+        tellEnd(key, reason);
         hadCall |= key.hasCalled;
     }
     if (hadCall) pers_RaiseIndication(INDICATION_KEY_CALL_OVER);

@@ -133,8 +133,8 @@ SerResult serCmd_SendDialRequest(std::string_view address, DialCommand command) 
 }
 
 SerResult serCmd_DialNumber(CallTypeRequest request) {
-    request.channel = textMsg_ResolveChannel(ADDRESS_OF_CALL, request.number, nullptr,
-                                             radioSvc_QueryProviderValue16());
+    request.channel =
+        textMsg_ResolveChannel(request.number, nullptr, radioSvc_QueryProviderValue16());
     pers_PostFor({baseLib_OwnUnitAddress(), REQUESTER_SERIAL.host}, request);
     return SER_DONE;
 }

@@ -61,9 +61,11 @@ constinit struct {
 
 void report(Requester requester, uint32_t source, KeyUse state) {
     const bool isRefusal = state == KEY_NOT_GRANTED;
-    pers_PostRequest1c70(
-        requester,
-        TransmitKeyState{.source = source, .value = isRefusal, .flag = isRefusal, .state = state});
+    pers_PostRequest1c70(requester,
+                         TransmitKeyState{.source = source,
+                                          .value = isRefusal ? KEY_REFUSED : KEY_NO_OBJECTION,
+                                          .flag = isRefusal,
+                                          .state = state});
 }
 void report(uint32_t source, KeyUse state) {
     report(self.sources[source].requester, source, state);

@@ -182,7 +182,6 @@ void tellAbilities(const TrunkServiceReport& report) {
 }
 
 void tellSelection(const TrunkServiceReport& report) {
-    constexpr uint32_t TRUNKED = 2;
     constexpr uint32_t modes[] = {2, 1, 3};  // of DMR, of MPT1327, of both
     uint32_t features = CHANNEL_COUNTS_BIT_ERRORS;
     if (!tcfg_Lacks01820A()) features |= CHANNEL_HAS_STATUS;
@@ -191,7 +190,7 @@ void tellSelection(const TrunkServiceReport& report) {
     if (dbGet_Field2625()) features |= CHANNEL_HAS_EMERGENCY_KEY;
     pers_PostRequest1c84(SelectionNotice{
         .channel = CHANNEL_OF_SYSTEM,
-        .signalling = TRUNKED,
+        .signalling = CHANNEL_SIGNALS_TRUNKED,
         .features = features,
         .word = report.operatingKind < std::size(modes) ? modes[report.operatingKind] : 0});
 }

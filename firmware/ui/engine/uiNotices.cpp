@@ -66,10 +66,9 @@ void onFunction(const FunctionIndication& indication) {
 
 // The outputs that the user switches. An answer tells how one stands, all else how it has changed.
 void onOutput(const OutputReport& report) {
-    constexpr uint32_t functions[] = {13, 14, 15, 16, 48, 49};
-    const auto index =
-        static_cast<uint32_t>(std::ranges::find(functions, report.function) - functions);
-    if (index == std::size(functions)) return;
+    const auto index = static_cast<uint32_t>(std::ranges::find(SWITCHED_OUTPUTS, report.function) -
+                                             SWITCHED_OUTPUTS);
+    if (index == std::size(SWITCHED_OUTPUTS)) return;
     char name[sizeof report.name.text];
     uiText_Copy(name, report.name.text);
     if (report.hasChanged && !report.isOn) ui_Signal(SIGNAL_OUTPUT_OFF);
@@ -94,16 +93,15 @@ void onTransmit(const TransmitNotice& notice) {
 }
 
 void onTalkKey(const TransmitKeyState& key) {
-    constexpr uint32_t ENDED_WELL = 0, CHANNEL_BUSY = 2, NO_ACCESS = 4;
     if (key.state != KEY_NOT_GRANTED) {
         self.hasTransmitted = false;
         return;
     }
     // A trunked system's answers are told by the home screen.
-    if (key.value == ENDED_WELL || !key_IsTalkKeyDown() || uiState_IsTrunked()) return;
+    if (key.value == KEY_NO_OBJECTION || !key_IsTalkKeyDown() || uiState_IsTrunked()) return;
     if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
-    if (key.value == CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
-    if (key.value == NO_ACCESS && uiState_SelectionMode())
+    if (key.value == KEY_CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
+    if (key.value == KEY_CHANNEL_NOT_CHECKED && uiState_SelectionMode())
         return uiEvt_PopupWithEvent56(TEXT_NO_REPEATER);
     const bool timedOut = std::exchange(self.hasTransmitted, false) && uiState_TalkTimeWasUp();
     uiEvt_PopupWithEvent56(timedOut ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);

@@ -64,7 +64,7 @@ constinit struct {
         NameRecord zone;
         uint16_t record = NO_CHANNEL;
         uint16_t party = NO_CHANNEL;
-        uint32_t signalling;
+        ChannelSignalling signalling;
         uint32_t features;
         TextSettings settings;
         NetworkTexts system;
@@ -139,12 +139,11 @@ void onFunction(const Message& message) {
 }
 
 void onTransmit(const TransmitNotice& notice) {
-    constexpr uint32_t BEGINS = 1, TIME_NEARLY_OVER = 3;
-    if (notice.on == TIME_NEARLY_OVER) {
+    if (notice.on == TRANSMIT_TIME_NEARLY_OVER) {
         self.radio.talkTimeUp = true;
         return;
     }
-    self.radio.transmits = notice.on == BEGINS;
+    self.radio.transmits = notice.on == TRANSMIT_ON;
     if (self.radio.transmits) self.radio.talkTimeUp = false;
 }
 
@@ -417,7 +416,7 @@ bool uiState_MatchesNotice(const PersMessage& notice) {
 
 UnitKind uiState_UnitKind() {
     if (!self.radio.trunked) return UNIT_CONVENTIONAL;
-    return self.channel.signalling == UNIT_SIGNALS_DMR ? UNIT_TIER_3 : UNIT_MPT1327;
+    return self.channel.signalling == CHANNEL_SIGNALS_DMR ? UNIT_TIER_3 : UNIT_MPT1327;
 }
 bool uiState_IsTrunked() { return self.radio.trunked; }
 bool uiState_UiVariantNot1() { return !self.radio.trunked; }
@@ -525,10 +524,10 @@ uint16_t uiState_CurrentParty() {
     return self.channel.party != NO_CHANNEL ? self.channel.party : self.channel.record;
 }
 
-UnitSignalling uiState_UnitWord656() {
-    return self.radio.trunked ? UNIT_SIGNALS_TRUNKED : UnitSignalling{self.channel.signalling};
+ChannelSignalling uiState_UnitWord656() {
+    return self.radio.trunked ? CHANNEL_SIGNALS_TRUNKED : self.channel.signalling;
 }
-bool uiState_SelectionMode() { return uiState_UnitWord656() == UNIT_SIGNALS_DMR; }
+bool uiState_SelectionMode() { return uiState_UnitWord656() == CHANNEL_SIGNALS_DMR; }
 
 bool uiState_UnitPermits(uint32_t features) { return (self.channel.features & features) != 0; }
 bool uiState_UnitStatusBit(uint32_t features) { return uiState_UnitPermits(features); }

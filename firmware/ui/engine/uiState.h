@@ -104,13 +104,7 @@ bool uiState_HasChannel();
 uint16_t uiState_UnitListParam();  // its record of table channel
 uint16_t uiState_CurrentParty();   // the same, unless PERS has named another one for a call
 
-enum UnitSignalling : uint32_t {
-    UNIT_SIGNALS_NOT = 0,
-    UNIT_SIGNALS_DMR = 1,
-    UNIT_SIGNALS_TRUNKED = 2,
-    UNIT_SIGNALS_TONES = 6,
-};
-UnitSignalling uiState_UnitWord656();
+ChannelSignalling uiState_UnitWord656();
 bool uiState_SelectionMode();                      // DMR
 bool uiState_OffersDialService(uint32_t service);  // DialServiceKind
 bool uiState_HasPrivacy();

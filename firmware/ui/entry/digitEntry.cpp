@@ -165,8 +165,10 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
         if (hasEnded) return leave();
         return keeps && !was(JOB_CLEARED, {18}) && job.jobClass != JOB_PRESENTED;
     }
-    if (was(JOB_FAILED, {25, 30}) || was(JOB_CLEARED, {5, 6, 7, 28}) ||
-        (was(JOB_CLEARED, {27}) && job.value != 1)) {
+    if (was(JOB_FAILED, {JOB_NOT_ALLOWED, JOB_CALL_NOT_REACHED}) ||
+        was(JOB_CLEARED,
+            {TRUNK_JOB_OVER, TRUNK_JOB_REPLACED, TRUNK_JOB_TIME_OVER, JOB_NOT_ANSWERED}) ||
+        (was(JOB_CLEARED, {JOB_CANCELLED}) && job.value != 1)) {
         return leave();
     }
     return keeps;
@@ -212,7 +214,7 @@ const Message* as(const TaskMessageBody& body) {
 }
 
 bool onNotice(PwWindow* window, const TaskMessageBody& body) {
-    constexpr uint32_t SEND_FAILED = 1, TRANSMISSION_OVER = 2, TEXT_ENDS_ENTRY = 4;
+    constexpr uint32_t TEXT_ENDS_ENTRY = 4;
     DigitEntryRecord& record = digitEntry_Record(window);
     if (const auto* job = as<JobNotice>(body)) return onJob(record, job->result);
     if (const auto* call = as<CallNotice>(body)) return onCall(record, *call);
@@ -224,13 +226,13 @@ bool onNotice(PwWindow* window, const TaskMessageBody& body) {
     if (const auto* sent = as<SendOutcome>(body)) {
         const bool isOwn =
             record.callPending && record.mode == DIGITS_SOUNDED && sent->route == record.submode;
-        if (isOwn && sent->outcome == SEND_FAILED) uiState_ShowNotice(sent->value);
+        if (isOwn && sent->outcome == CALL_FAILED) uiState_ShowNotice(sent->value);
         return isOwn;
     }
     if (const auto* text = as<TextNotice>(body); text && text->word == TEXT_ENDS_ENTRY)
         return !leave();
     if (const auto* transmit = as<TransmitNotice>(body)) {
-        if (transmit->on != TRANSMISSION_OVER || !is(record, {SCREEN_TONES_IN_CALL})) return false;
+        if (transmit->on != TRANSMIT_ABORTED || !is(record, {SCREEN_TONES_IN_CALL})) return false;
         if (record.length == 1 ||
             (record.length > 1 && !digitEntry_DeleteLast(window, LABEL_CLEAR)))
             screen_Close(window);

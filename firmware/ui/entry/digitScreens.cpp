@@ -440,11 +440,10 @@ ScreenAnswer digitEntry_ShortCodeEvents(PwWindow* entry, DigitEvent event, uint8
 
 // The number stays when there is no such channel.
 bool onSelectionAnswer(const DigitEntryRecord& record, const CallProgress& answer) {
-    constexpr uint32_t REFUSED = 1, UNKNOWN = 1;
-    constexpr uint8_t NUMBER = 99;  // in place of a slot
     if (!record.answered || !uiState_MatchesNotice(answer)) return false;
-    const bool isUnknown =
-        answer.progress == REFUSED && answer.progressClass == UNKNOWN && answer.slot == NUMBER;
+    const bool isUnknown = answer.progress == CHANNEL_REQUEST_REFUSED &&
+                           answer.progressClass == REFUSAL_LASTS &&
+                           answer.slot == CHANNEL_REQUEST_NO_SLOT;
     if (isUnknown) {
         uiEvt_RejectWithText(TEXT_NO_SUCH_CHANNEL);
     } else {

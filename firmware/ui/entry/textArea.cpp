@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr size_t MOST_VISIBLE = 6;
 constexpr size_t MOST_IN_A_LINE = 64;
 constexpr int CURSOR_GAP = 2;  // it stands between two characters, not in one of them
 constexpr char MORE[] = "...";
@@ -28,7 +27,7 @@ size_t textArea_WrapLine(std::u32string_view text, size_t begin, Font font, int 
 }
 
 struct Page {
-    size_t starts[MOST_VISIBLE + 1];  // and the end of the last line
+    size_t starts[SCREEN_MOST_ROWS + 1];  // and the end of the last line
     size_t lines;
     size_t end() const { return starts[lines]; }
 };
@@ -79,7 +78,7 @@ int drawWithCursor(const PwGc& gc, int x, int y, std::u32string_view line, size_
 
 void textArea_Paint(PwGc& gc, const TextAreaView& view, size_t* firstLine) {
     const size_t visible =
-        std::clamp<size_t>(list_RowsThatFit(gc.window, gc.font, 0), 1, MOST_VISIBLE);
+        std::clamp<size_t>(list_RowsThatFit(gc.window, gc.font, 0), 1, SCREEN_MOST_ROWS);
     const auto pageNow = [&] { return pageAt(gc, view.text, *firstLine, visible); };
     const auto isLast = [&](const Page& page) { return page.end() == view.text.size(); };
     while (*firstLine != 0 && view.cursor <= pageNow().starts[0]) --*firstLine;

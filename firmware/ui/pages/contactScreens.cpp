@@ -118,12 +118,12 @@ bool hasServices() {
 }
 
 void offerServices(PwWindow*) {
+    constexpr ScreenId OWN_SCREEN = SCREEN_DIRECTORY_VERSION;  // which no menu offers
     MenuParams menu;
-    menu_InitMenuDescriptor(menu, SCREEN_DIRECTORY_VERSION, TITLE_NONE,
-                            [](PwWindow*, uint32_t type) {
-                                call(DirectoryCallType{type});
-                                return MENU_CLOSES;
-                            });
+    menu_InitMenuDescriptor(menu, OWN_SCREEN, TITLE_NONE, [](PwWindow*, uint32_t type) {
+        call(DirectoryCallType{type});
+        return MENU_CLOSES;
+    });
     menu_SetTitleCallback(
         menu, [](char* title, size_t size) { screen_GetMenuLabel(ScreenId{328}, title, size); });
     for (size_t i = 0; i < std::size(services); i++) {

@@ -7,7 +7,12 @@
 namespace {
 
 constexpr uint16_t PRESENT_CHANNEL = 0xFFFF;
-constexpr uint8_t searchable[] = {14, 30, 31, 32, 33, 39, 45, 46, 49, 50, 52, 59, 60, 61};
+constexpr uint8_t searchable[] = {LIST_TRUNK_NUMBERS, LIST_GROUPS, LIST_CONTACTS, LIST_STATUSES,
+                                  LIST_SHORT_NAMES, LIST_TRUNK_ZONES, LIST_TRUNK_GROUPS,
+                                  LIST_DIRECTORY, LIST_DIRECTORY_TEAMS, LIST_USER_DIRECTORY,
+                                  LIST_NO_ITEMS,
+                                  // and some that this radio doesn't have
+                                  33, 60, 61};
 
 template <class Request>
 void send(Request request) {

@@ -129,9 +129,8 @@ void endEscape(bool selected) {
 }
 
 void onProgress(const CallProgress& progress) {
-    constexpr uint32_t REFUSED = 1, DONE = 3, FAILED = 4;
-    const uint32_t step = progress.progress;
-    if (step == DONE || step == REFUSED || step == FAILED) endEscape(step == DONE);
+    if (progress.progress != CHANNEL_REQUEST_ENDED)
+        endEscape(progress.progress == CHANNEL_REQUEST_SERVED);
     self.taken = false;
 }
 

@@ -155,7 +155,7 @@ void openPhoneNumbers(bool succeeded) {
     if (page == nullptr) return;
     screen_SetLabelA(page, LABEL_CANCEL);
     screen_MarkModeWait(page);
-    page_Show(page, PAGE_TITLE_OF_MENU, TITLE_NONE, ListType{39}, dlg_PagedListEvent);
+    page_Show(page, PAGE_TITLE_OF_MENU, TITLE_NONE, LIST_SHORT_NAMES, dlg_PagedListEvent);
 }
 
 void dlg_PagedListReady(bool succeeded) {
@@ -306,8 +306,8 @@ bool dlg_CallStatusSignals(const PwEvent& event) {
     if (message.id == CallNotice::ID) {
         const CallRecord& call = static_cast<const CallNotice&>(message).call;
         // The engine has just put the popup of an outgoing one in this one's place.
-        const bool replaces =
-            call.callType == CALL_TYPE_SHORT_SERVICE && uiState_UnitWord656() == UNIT_SIGNALS_DMR;
+        const bool replaces = call.callType == CALL_TYPE_SHORT_SERVICE &&
+                              uiState_UnitWord656() == CHANNEL_SIGNALS_DMR;
         if (replaces && call.incoming) popup_Dismiss(event.window);
     }
     return false;

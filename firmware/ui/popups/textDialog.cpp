@@ -11,7 +11,6 @@
 namespace {
 
 constexpr size_t MOST_ROWS = 15;
-constexpr int MOST_VISIBLE = 6;
 constexpr uint16_t SIGNAL_TEXT_DIALOG_OVER = 0x802B;
 
 struct Dialog : ScreenDescriptor {
@@ -57,7 +56,7 @@ void paintRows(PwGc& gc) {
     if (dialog.paintedByCallback) return;
     screen_FillBackground(gc, dialog.colourA);
     disp_SetElementColour(gc, FONT_TEXT, dialog.colourB);
-    int tops[MOST_VISIBLE];
+    int tops[SCREEN_MOST_ROWS];
     if (count == 0 ||
         !list_RowPositions(gc.window, count, 0, 0, disp_GetFontHeight(FONT_TEXT), tops))
         return;

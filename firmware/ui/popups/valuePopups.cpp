@@ -466,7 +466,7 @@ void valuePopup_InstallHandlers() {
 
 bool valuePopup_OverlayAllowed() {
     if (uiState_UiModeNot0()) return uiState_Key23Blocked();
-    return uiState_UnitKind() == UNIT_TIER_3 || uiState_UnitWord656() == UNIT_SIGNALS_DMR;
+    return uiState_UnitKind() == UNIT_TIER_3 || uiState_UnitWord656() == CHANNEL_SIGNALS_DMR;
 }
 
 PopupItems screen_GetLineCallbacks(PwWindow* popup) {

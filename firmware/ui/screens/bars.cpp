@@ -293,7 +293,6 @@ void statusBanner_Hide() {
     show(self.statusBar, false);
     show(self.titleBar, false);
 }
-void dispElem_Show(bool shown) { show(self.statusBar, shown); }
 
 void statusBanner_RestartTimer() {
     if (!self.bannerTimer) {

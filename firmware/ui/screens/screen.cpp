@@ -25,7 +25,6 @@ namespace {
 
 constexpr uint32_t STARTUP_HOLD_MS = 1500;
 constexpr uint32_t MODE_ANSWER_MS = 3000;
-constexpr int MOST_ROWS = 6;
 
 constinit struct {
     PwRoot* root;
@@ -723,7 +722,7 @@ int list_RowsThatFit(const PwWindow* window, Font font, int top, int extra) {
     const int margin = profile.barLayout == BARS_NONE ? 0 : profile.barMargin;
     const int step = disp_GetFontHeight(font) + extra + profile.rowGap;
     const int room = window->rect.height - top - margin + profile.rowGap;
-    return step > 0 ? std::clamp(room / step, 0, MOST_ROWS) : 0;
+    return step > 0 ? std::clamp(room / step, 0, SCREEN_MOST_ROWS) : 0;
 }
 
 bool list_RowPositions(const PwWindow* window, int count, int extra, int top, int rowHeight,

@@ -251,6 +251,7 @@ void screen_FillBackground(PwGc& gc, PwColour colour);  // the context's colour 
 PwRect screen_GetClientArea();
 const PwWindow* screen_GetBaseInfo();
 // Of rows of text in a window, from top on; extra is added to each row's height.
+constexpr int SCREEN_MOST_ROWS = 6;
 int list_RowsThatFit(const PwWindow* window, Font font, int top, int extra = 0);
 // Where each begins, when they are centred there.
 bool list_RowPositions(const PwWindow* window, int count, int extra, int top, int rowHeight,

@@ -42,7 +42,7 @@ bool permittedOnDmr(Ask) {
     return uiState_SelectionMode() && uiState_UnitPermits(Features);
 }
 
-bool isOnSystem() { return uiState_UnitWord656() == UNIT_SIGNALS_TRUNKED; }
+bool isOnSystem() { return uiState_UnitWord656() == CHANNEL_SIGNALS_TRUNKED; }
 bool mayChangeChannel() { return uiState_NoFlagsB() && !uiState_StartupFlag(); }
 bool mayChangeZone() { return uiState_NoFlagsA() && !uiState_StartupFlag(); }
 bool maySendText() { return menu_PagesAvailable() && uiState_List16Allowed() && uiMode_Is0(); }
@@ -67,7 +67,7 @@ bool mayDial(Ask question, uint32_t service) {
 
 bool mayCallBack() { return uiState_IsTrunked() && uiState_UnitHasStoredDial(); }
 bool hasStatuses() {
-    return uiState_List32Allowed() || uiState_UnitWord656() == UNIT_SIGNALS_TONES;
+    return uiState_List32Allowed() || uiState_UnitWord656() == CHANNEL_SIGNALS_SELCALL;
 }
 
 struct Rule {
@@ -90,7 +90,7 @@ constinit const Rule rules[] = {
          const bool isDigital = uiState_SelectionMode() || uiState_UnitKind() == UNIT_TIER_3;
          return isDigital && (uiState_HasPrivacy() || !question.fromMenu);
      }},
-    {{20}, [](Ask) { return uiState_UnitWord656() != UNIT_SIGNALS_DMR; }},
+    {{20}, [](Ask) { return uiState_UnitWord656() != CHANNEL_SIGNALS_DMR; }},
     {{SCREEN_MONITOR}, [](Ask) { return !uiState_SelectionMode() && !isOnSystem(); }},
     {{SCREEN_CONTRAST}, [](Ask) { return !disp_DisplayModeIs2(); }},
     {{SCREEN_COLOUR_SCHEME}, when<disp_DisplayModeIs2>},
