@@ -58,7 +58,7 @@ void tell(EmergencyNoticeCode code) {
 
 // --- The end of a transmission, and of all
 
-// Its user stays until the CP task has answered.
+// The carrier counts as in use until the CP task has answered.
 void emergencyCycle_ReleaseLink() {
     const bool transmits = isBetween(CYCLE_ASKS, CYCLE_END_TONE);
     self.stepUser = CHANNEL_USER_NONE;
@@ -68,7 +68,7 @@ void emergencyCycle_ReleaseLink() {
     audioAcc_AnnounceFixedRoute();
 }
 
-// A teardown that waits hears of it first: the emergency may begin the next one at once.
+// The teardown is told first, since the emergency may start the next one in its own step.
 void rest() {
     self.state = CYCLE_IDLE;
     emergencyTeardown_Step(TEARDOWN_CYCLES_REST);

@@ -46,7 +46,7 @@ bool wantsAnswer(uint16_t channel) {
     return false;
 }
 
-// A teardown that waits hears of it first: the emergency may begin the next one at once.
+// The teardown is told first, since the emergency may start the next one in its own step.
 void emergRepeat_Reset() {
     emergRepeat_Clear();
     linkSlot_RefuseDmr(false);

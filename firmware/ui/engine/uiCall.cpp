@@ -1,4 +1,4 @@
-// The call's half of uiState.h.
+// What the user interface knows of the call: the operations of uiState.h that concern it.
 #include <utility>
 
 #include "pers/interface/trunkNotices.h"

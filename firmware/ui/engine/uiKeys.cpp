@@ -220,7 +220,7 @@ void keyAfterChoice(uint32_t source) {
 
 void talk(uint32_t source, bool pressed) {
     if (!mmi_IsInOperation()) return;
-    // PERS says what it thinks of such a source.
+    // PERS records a source that doesn't exist.
     if (source >= KEY_SOURCE_KEYPAD) return keyTransmitter(source, pressed);
     if (pressed && talkKeyChoosesParty()) {
         keyAfterChoice(source);

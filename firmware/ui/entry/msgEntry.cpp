@@ -125,7 +125,8 @@ ScreenAnswer msgEntry_RetryCallback(PwWindow* popup, PopupEvent event, uint8_t* 
     return ANSWER_QUIET;
 }
 
-// Each of its popups ends at the default screen, with the text kept: the one below has no way out.
+// The text is kept, and the default screen comes back after the popup: the one below it, which says
+// that the text is being sent, has no key to close it.
 void tellFailure(uint32_t reason) {
     constexpr struct {
         MmiEvent tone;
@@ -437,7 +438,8 @@ void msgEntry_Compose(ComposeFrom from, uint32_t tag, ScreenId screen, const cha
     const bool previews = from >= COMPOSE_SAVED && std::exchange(self.savedIsNew, false);
     if (previews) strcpy(text, self.saved);
     if (from == COMPOSE_STORED) uiMsg_ReadStored(text, sizeof text);
-    // A stored text has a level of the dial buffer too; one that is left open bars all dialling.
+    // The text is part of a number to dial (uiDial_Begin). Whoever has begun that part ends it when
+    // he closes, or nothing else could be dialled: the page of stored texts, or else this editor.
     PwWindow* entry = textEntry_Create(nullptr, from != COMPOSE_SAVED);
     if (entry == nullptr) return;
     self.storePending = true;

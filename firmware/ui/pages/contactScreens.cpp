@@ -182,7 +182,7 @@ PwWindow* act(PwWindow* menu, ScreenId screen, uintptr_t, uint32_t) {
 
 }  // namespace
 
-// As the menu says that the list stands in.
+// The menu from which the list of contacts was opened may say how: as a broadcast, say.
 void infoPage_CallContact() {
     const DirectoryCallType type = infoPage_Data().callType;
     call(type >= DIR_CALL_BROADCAST && type <= DIR_CALL_EMERGENCY ? type : DIR_CALL_CHOSEN);

@@ -89,7 +89,7 @@ void onKey(PwWindow* window, uint32_t value) {
         const bool taken = page.hasRows && page_CallCallback(window, PAGE_TALK_KEY) != ANSWER_NONE;
         if (!taken) screen_ScheduleRefresh();
     } else if (key == UI_KEY_RIGHT && page.hasRows && screen_LabelBIsSet(window)) {
-        // The key's tone comes also behind that of a refusal.
+        // The key's own tone sounds even after the tone of a refusal.
         if (page_CallCallback(window, PAGE_RIGHT_KEY) != ANSWER_USED) uiEvt_PostEvent5();
     } else if ((key == UI_KEY_UP || key == UI_KEY_DOWN) && page.hasRows) {
         page_CallCallback(window, key == UI_KEY_UP ? PAGE_UP_KEY : PAGE_DOWN_KEY);

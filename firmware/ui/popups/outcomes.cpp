@@ -97,7 +97,7 @@ ScreenAnswer status_OnPopup403(PwWindow* popup, PopupEvent event, uint8_t* level
     return event == POPUP_TIMER ? ANSWER_QUIET : ANSWER_USED;
 }
 
-// POPUP_PLAIN stands for the symbol of the bearer.
+// With POPUP_PLAIN it shows the symbol of the bearer's kind of network.
 void status_OpenOutcomePopup(ScreenId screen, PopupStyle style, UiText text,
                              const BearerNotice& notice) {
     char name[sizeof notice.name];

@@ -36,7 +36,7 @@ enum CallAnswer : uint32_t { MAKE_THE_CALL = 1, NO_CALL = 2 };
 constexpr bool FINISHED = false, CANCELLED = true;  // for widget_PostPersCommand
 constexpr size_t POSITION_TEXT_LINES = 20;
 
-// What gives way to the radio's own business: each bit is one kind of it.
+// For which of the radio's events a popup gives way without a key.
 enum Yields : uint8_t {
     TO_ITS_TIMER = 0x01,  // returns to the default screen, not to the one below
     TO_CALL_NOTICE = 0x02,
@@ -188,7 +188,8 @@ constexpr KeyReaction leftKey[] = {
 };
 // clang-format on
 
-// The head whose key comes next is to have the radio; this one has it already.
+// Of several control heads, the one whose key is pressed next takes the radio over. Here there is
+// only this one, which has it already.
 bool dlg_BindCheck(UiKey) {
     popup_Dismiss(screen_FindWindow(SCREEN_CONTROL_HEAD));
     return true;

@@ -41,7 +41,7 @@ void setHeading(PwWindow* popup, const char* text) {
     baseLib_StrlcpyUtf8(record.heading, text, sizeof record.heading);
 }
 
-// The lines of a list that has so many, and the marks that say where it goes on.
+// Shows as many lines of a list as fit, and marks where the list goes on. count: all that it has.
 ScreenAnswer scroll(PwWindow* popup, PopupEvent event, int count,
                     void (*writeLine)(char* line, int index)) {
     PopupRecord& record = popup_GetRecord(popup);

@@ -215,7 +215,7 @@ void endModeRequest(bool succeeded) {
     if (const auto done = std::exchange(self.modeDone, nullptr)) done(succeeded);
 }
 
-// A screen that waited for ever would be empty and deaf.
+// Without an answer the screen would stay empty and take no keys.
 void onNoModeAnswer() {
     const PwEventScope scope;
     if (!self.modeAsked || osTimer_IsRunning(self.modeGuard)) return;

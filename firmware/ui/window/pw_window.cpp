@@ -41,7 +41,7 @@ bool liesAbove(const PwWindow* sibling, const PwWindow* window, bool isYounger) 
     return sibling->floats == window->floats ? isYounger : sibling->floats;
 }
 
-// A handler may destroy any window; the one that it leaves behind still knows the next.
+// A handler may destroy any window, which keeps its link to the next one until it is freed.
 template <class Visit>
 void forEachChild(PwWindow* window, Visit visit) {
     const PwEventScope scope;
