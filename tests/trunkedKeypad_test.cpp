@@ -242,6 +242,10 @@ TEST(TrunkedKeypad, TheRadioGoesFromItsChannelsToEachSystemAndBack) {
         user_Chooses("Settings/Trunked mode");
         user_Presses("right");
     });
+    EXPECT_TRUE(sim_WithSameRadio([] {  // the supply fails in between
+        sim_RunFor(10'000);
+        EXPECT_SHOWN("Group 101");
+    }));
     restartsAfter([] {
         EXPECT_SHOWN("Group 101");
         user_Presses("* 7 0 2 #");
