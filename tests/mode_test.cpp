@@ -82,7 +82,9 @@ TEST(Mode, ARestartWaitsForModulesButNotForEver) {
 }
 
 TEST(Mode, AnotherModeHoldsForOneStart) {
-    sim_MakeRadio();
+    Personality radio = pages_Default();
+    radio.set(radio_startsIn, 0, 0, 0);
+    sim_MakeRadio(radio);
     const SimEnd end = sim_Boot(~0u, [] {
         sim_StartRadio();
         sim_RunFor(2000);

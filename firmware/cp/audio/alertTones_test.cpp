@@ -6,7 +6,9 @@
 #include <utility>
 
 #include "personality/pages.h"
+#include "platform/osClock.h"
 #include "sim/board/panel.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 
@@ -80,6 +82,24 @@ TEST(AlertTones, SoundInTheOrderOfTheirPriority) {
             sim_RunFor(2800);
             EXPECT_EQ(std::exchange(told, {}), step.told);
         }
+    });
+}
+
+// A processor that is held up for too long loses what the DSP tells it.
+TEST(AlertTones, EndAlsoWhenTheDspIsNotHeard) {
+    play([] {
+        ask<34>();
+        sim_RunFor(60);
+        {
+            const SchedulerLock lock;
+            for (int i = 0; i < 20; i++) dspChip_ReportWords(DSP_EVENT_TEST, 0);
+            osClock_BusyWaitUs(200'000);
+        }
+        sim_RunFor(1000);
+        EXPECT_EQ(panel_Do("audio").text, "speaker closed\n");
+        ask<35>();
+        sim_RunFor(1000);
+        EXPECT_EQ(std::exchange(told, {}), "34 35 ");
     });
 }
 

@@ -32,6 +32,11 @@ struct ToneCommandBlock {  // a silent tone, unless told otherwise
 };
 static_assert(sizeof(ToneCommandBlock) == 16);
 
+constexpr uint32_t DSP_LATE_MS = 500;  // then it has forgotten to say that a segment is over
+constexpr int ERROR_SEGMENT_NEVER_ENDED = 1;
+
+void toneSeq_GiveUp(TimeoutHolder*);
+
 constinit struct {
     bool enabled;
     uint16_t toneLevel = LOUDEST_TONE;
@@ -45,6 +50,7 @@ constinit struct {
     uint8_t slot;
     bool stopRequested;
     bool sounds;  // else the present segment is silent
+    TimeoutHolder late{nullptr, toneSeq_GiveUp};
 } self{};
 
 uint16_t levelOf(uint16_t loudest, uint8_t step) {
@@ -89,6 +95,7 @@ ToneCommandBlock toneSeq_BuildSegment(const ToneSequenceRecord& record) {
 
 void toneSeq_End() {
     self.sequence = nullptr;
+    baseLib_TimeoutCancel(&self.late);
     dsp_Cmd13();
     audioPath_SourceDone();
 }
@@ -103,9 +110,17 @@ void toneSeq_Next() {
         self.record++;
         self.slot = 0;
     }
-    dsp_Cmd11(toneSeq_BuildSegment(self.sequence[self.record]));
+    const ToneCommandBlock segment = toneSeq_BuildSegment(self.sequence[self.record]);
+    dsp_Cmd11(segment);
     audioOut_SetToneActive(true);
     dsp_Cmd12();
+    baseLib_TimeoutArm(&self.late, segment.ms + DSP_LATE_MS);
+}
+
+// The DSP's event was lost. Without it the alert would hold the speaker for ever.
+void toneSeq_GiveUp(TimeoutHolder*) {
+    sysErr_Record(ERROR_SEGMENT_NEVER_ENDED, self.record, self.slot);
+    toneSeq_Next();
 }
 
 bool toneSeq_Start(const AudioItemParams& params) {
