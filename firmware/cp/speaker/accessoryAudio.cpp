@@ -261,13 +261,15 @@ void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient cl
     self.altRoute = altRoute;
     begin(PLACE_B, client);
 }
-void accClientB_Unregister(AccessoryClient client) { leave(PLACE_B, client); }
+// Whoever is told to give it back does so, whether he has it or not.
+void accClientB_Unregister(AccessoryClient client) {
+    if (self.places[PLACE_B].client) leave(PLACE_B, client);
+}
 
-// An application may also give back what it doesn't have.
 void audioPathClient_Request(bool on) {
     if (on) {
         accClientB_Register(AUDIO_OF_RADIO, false, audioPathClient);
-    } else if (self.places[PLACE_B].client) {
+    } else {
         accClientB_Unregister(audioPathClient);
     }
 }
