@@ -290,3 +290,18 @@ TEST(DmrCalls, AnEmergencyAlarmDoesNotWaitUntilOthersHaveTalked) {
                                        simDmr_Radio(SIM_DMR_DIRECT, talkToAnother)});
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 1u) << air;
 }
+
+TEST(DmrCalls, AnEmergencyAlarmGoesBeforeTheAnswerToAnother) {
+    const auto alarmAt = [](uint32_t ms) {
+        return [ms] {
+            sim_RunUntil(ms);
+            osMsg_Send(TASK_ID_CP,
+                       TxSignallingRequest{.item = {.itemKind = SIGNALLING_ITEM_EMERGENCY}});
+            sim_RunUntil(12'000);
+            EXPECT_EQ(sim_ReadNewErrors().size(), 0u);
+        };
+    };
+    const std::string air = sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, alarmAt(3000)), simDmr_Radio(SIM_DMR_DIRECT, alarmAt(3340))});
+    EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
+}

@@ -22,6 +22,7 @@ constexpr struct {
     const char* by;
 } explained[] = {
     {"925(", "a terminal that goes away, so that its queue overflows"},
+    {"1245(", "an application that wants RTS and CTS on a port without such lines"},
     {"1410(", "an application that has the serial port which Bluetooth needs"},
 };
 

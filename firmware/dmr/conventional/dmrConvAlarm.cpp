@@ -28,6 +28,7 @@ bool sendAlarm() {
     const uint32_t group = dmrConv_GetConfig().txDestination;
     const DmrBlock alarm = dmrConv_Build(
         DMR_ALERT_27, DmrAlert27{dmrConv_AddressedTo(group), dmrConv_EmergencySequence()});
+    dmrConv_MakeWay();
     return dmrConv_Transmit(
         {.flags = DMR_DATA_RATE_1_2 | DMR_DATA_CONFIRMED | DMR_DATA_GROUP,
          .destination = group,

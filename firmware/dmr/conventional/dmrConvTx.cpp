@@ -118,6 +118,10 @@ bool dmrConv_Transmit(const DmrConvTransmission& transmission) {
     return true;
 }
 
+void dmrConv_MakeWay() {
+    if (self.held) cancel(DMR_JOB_CHANNEL_BUSY);
+}
+
 void dmrConv_SchedulerStart() { dmrConv_AddActivityListener(dmrConv_OnActivityChange); }
 void dmrConv_SchedulerStop() {
     if (self.held) cancel(DMR_JOB_CANCELLED);

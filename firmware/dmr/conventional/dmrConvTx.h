@@ -20,6 +20,9 @@ struct DmrConvTransmission {
 // False: the channel is busy, and done isn't called. One that is still under way ends as busy.
 [[nodiscard]] bool dmrConv_Transmit(const DmrConvTransmission& transmission);
 
+// For an emergency: whatever is under way ends as busy.
+void dmrConv_MakeWay();
+
 void dmrConv_SchedulerStart();
 void dmrConv_SchedulerStop();
 
