@@ -268,5 +268,6 @@ uint16_t rf_GetTxPowerValue(TxPowerValue which, const TxConfigObject* object) {
 }
 
 bool rf_WriteTxRampCoefficients(const SeqBytes& bytes, const TxConfigObject* object) {
-    return object != nullptr && rf_SeqHandleUpdate(rampHandleOf(object->powerRow), bytes);
+    const uint8_t handle = object != nullptr ? rampHandleOf(object->powerRow) : uint8_t{0};
+    return handle != 0 && rf_SeqHandleUpdate(handle, bytes);
 }

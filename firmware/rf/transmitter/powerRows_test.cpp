@@ -47,13 +47,15 @@ class DamagedRadio : public testing::TestWithParam<Damage> {};
 
 }  // namespace
 
-TEST(PowerRows, AChannelThatComesWhileTheRadioGoesOffStopsNothing) {
+TEST(PowerRows, WhatComesWhileTheRadioGoesOffStopsNothing) {
     const RunningRf rf;
     const SimStop stop = sim_StopOf([] {
         rf_ReleaseTxRampTables();
         const TxKey key{440'100'000, 0, 5};
-        rf_PostTxObjectConfigure(rf_AllocTxObject(key), nullptr, key);
+        TxConfigObject* object = rf_AllocTxObject(key);
+        rf_PostTxObjectConfigure(object, nullptr, key);
         sim_RunFor(20);
+        EXPECT_FALSE(rf_WriteTxRampCoefficients({}, object));
     });
     EXPECT_FALSE(stop.stopped);
 }
