@@ -21,6 +21,8 @@ constexpr struct {
     const char* error;  // how it begins
     const char* by;
 } explained[] = {
+    {"724(",
+     "a site that still asks about a computer's registration after the radio has begun anew"},
     {"925(", "a terminal that goes away, so that its queue overflows"},
     {"1245(", "an application that wants RTS and CTS on a port without such lines"},
     {"1410(", "an application that has the serial port which Bluetooth needs"},

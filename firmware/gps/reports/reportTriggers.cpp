@@ -536,7 +536,8 @@ bool locRep_ApplyProfile(const LocationProfile* profile) {
 }
 
 bool locRep_AttachSink(const LocationSink& sink) {
-    if (!self.active || (self.sink && self.sink != &sink)) return false;
+    if (!self.active) return powerDown_IsUnderway();
+    if (self.sink && self.sink != &sink) return false;
     self.sink = &sink;
     return true;
 }
