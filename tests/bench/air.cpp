@@ -1,4 +1,6 @@
 // How soon the radio hears, and how many radios this machine carries.
+#include <sched.h>
+
 #include <cmath>
 
 #include "platform/osClock.h"
@@ -64,7 +66,16 @@ double fiftyRadios() {
     return passed ? ns / 1e9 / SECONDS : NAN;
 }
 
+// The radios take turns. From one processor to another, each turn would take longer.
+void stayOnThisProcessor() {
+    cpu_set_t one;
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    sched_setaffinity(0, sizeof one, &one);
+}
+
 double hourOfFleet() {
+    stayOnThisProcessor();
     bool passed = false;
     const double ns =
         bench_NsEach(1, [&passed] { passed = fleetDay_Run({.seed = 2, .minutes = 60}); });

@@ -10,6 +10,7 @@
 #include "pers/interface/keyMessages.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/BaseLibrary/textCodec.h"
 #include "platform/sysErr.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramEdit.h"
@@ -104,6 +105,13 @@ void refuse(const TextRequest& request, TextRefusal reason) {
         TextResult{.noticeKind = TEXT_WAS_TO_BE_SENT, .outcome = TEXT_REFUSED, .reason = reason});
 }
 
+bool isText(const TextRequest& request) {
+    size_t characters;
+    return request.textLength <= sizeof request.text &&
+           baseLib_TextCharCount(&characters, TEXT_CODEC_UTF8,
+                                 {request.text, request.textLength}) == TEXT_OK;
+}
+
 }  // namespace
 
 void avail_OnInventoryQuery(const InventoryQuery& query) {
@@ -127,8 +135,8 @@ void avail_OnSendRequest(const TextRequest& request) {
                             dbGet_Map05To15(request.channel, &profile);
     if (!hasChannel) return refuse(request, TEXT_NO_CHANNEL);
     TextSendRequest send{.channel = request.channel, .subject = TEXT_BY_CHANNEL};
-    const bool isTooLong = request.textLength > sizeof send.text.text;
-    if (isTooLong || !findAddress(request, profile, send)) return refuse(request, TEXT_NO_ADDRESS);
+    if (!isText(request) || !findAddress(request, profile, send))
+        return refuse(request, TEXT_NO_ADDRESS);
     send.text.length = request.textLength;
     memcpy(send.text.text, request.text, request.textLength);
     pers_PostFor(pers_RequesterOf(request), send);

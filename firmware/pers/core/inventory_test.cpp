@@ -77,25 +77,27 @@ TEST(Inventory, TextsGoToWhomTheRequestNames) {
         TextTarget target;
         uint32_t number;
         std::string address;
-        uint16_t textLength;
+        std::string text;
         std::string heard;
     } cases[] = {
-        {DMR, TEXT_TARGET_UNIT, 2002, "", 2, "kind 1 to 2002: Hi. 1,0 Base"},
-        {DMR, TEXT_TARGET_GROUP, 101, "", 2, "kind 2 to 101: Hi. 1,0 101"},
-        {DMR, TEXT_TARGET_GROUP, 101, "", 161, "5,10 "},  // too long
-        {SELECTIVE, TEXT_TARGET_OF_PROFILE, 0, "", 2, "kind 4 to 012345: Hi. 1,0 12345"},
-        {SELECTIVE, TEXT_TARGET_UNIT, 7, "A23456789", 2, "kind 4 to 0A2345678: Hi. 1,0 A2345678"},
-        {DMR, TextTarget{}, 2002, "", 2, "5,10 "},
-        {0xFFFE, TEXT_TARGET_UNIT, 2002, "", 2, "5,7 "},
+        {DMR, TEXT_TARGET_UNIT, 2002, "", "Hi", "kind 1 to 2002: Hi. 1,0 Base"},
+        {DMR, TEXT_TARGET_GROUP, 101, "", "Hi", "kind 2 to 101: Hi. 1,0 101"},
+        {DMR, TEXT_TARGET_GROUP, 101, "", std::string(161, 'x'), "5,10 "},
+        {DMR, TEXT_TARGET_GROUP, 101, "", "Hi \xE2\x82", "5,10 "},  // half a character
+        {SELECTIVE, TEXT_TARGET_OF_PROFILE, 0, "", "Hi", "kind 4 to 012345: Hi. 1,0 12345"},
+        {SELECTIVE, TEXT_TARGET_UNIT, 7, "A23456789", "Hi",
+         "kind 4 to 0A2345678: Hi. 1,0 A2345678"},
+        {DMR, TextTarget{}, 2002, "", "Hi", "5,10 "},
+        {0xFFFE, TEXT_TARGET_UNIT, 2002, "", "Hi", "5,7 "},
     };
     for (const auto& expected : cases) {
         SCOPED_TRACE(&expected - cases);
         TextRequest request{.channel = expected.channel,
                             .target = expected.target,
                             .number = expected.number,
-                            .textLength = expected.textLength,
-                            .addressLength = static_cast<uint16_t>(expected.address.size()),
-                            .text = "Hi"};
+                            .textLength = static_cast<uint16_t>(expected.text.size()),
+                            .addressLength = static_cast<uint16_t>(expected.address.size())};
+        expected.text.copy(request.text, sizeof request.text);
         memcpy(request.address, expected.address.data(), expected.address.size());
         EXPECT_EQ(ask(4, request), expected.heard);
     }
