@@ -112,8 +112,14 @@ double status() {
     return serving("800100C90005", [](TrunkedRadio& radio) { return radio.await("c0", 0) != ""; });
 }
 
+// After tuning, the slot that has just begun is lost. Then comes a whole one, and with the first
+// two words of the next the channel is judged. The trace rounds both ends.
+constexpr double TUNING_MS = 21, ROUNDED_MS = 1;
+constexpr double JUDGED_MS = TUNING_MS + 2 * SLOT_MS + 2 * WORD_MS + ROUNDED_MS;
+
 constexpr Figure figures[] = {
-    {"MPT1327: a channel with a site is judged, radio's time", "ms", AT_MOST, 260, channelWithSite},
+    {"MPT1327: a channel with a site is judged, radio's time", "ms", AT_MOST, JUDGED_MS,
+     channelWithSite},
     {"MPT1327: an empty channel is judged, radio's time", "ms", AT_MOST, 40, emptyChannel},
     {"MPT1327: switch-on to service, radio's time", "s", AT_MOST, 2.5, switchOn},
     {"MPT1327: site's end to service next door, radio's time", "s", AT_MOST, 7, toNeighbour},
