@@ -70,14 +70,15 @@ void cmdTransmitter_Transmit(const TestCommandBlock& command, TestCommandResult&
     result.status = TEST_STATUS_OK;
 }
 
-void cmdTransmitter_Temperature(const TestCommandBlock&, TestCommandResult& result) {
+void cmdTransmitter_Temperature(const TestCommandBlock& command, TestCommandResult& result) {
     int16_t degrees;
     uint16_t counts;
     if (adc_Temperature(&degrees) && adc_AverageTemperatureCounts(&counts)) {
         cctm_AnswerValues(result, {degrees, adc_ToMillivolts(counts)});
         return;
     }
-    cctm_AnswerText(result, "Invalid ADC average reading.");
+    sidata_ReplyTextInterim(command.commandId, "Invalid ADC average reading.");
+    result.status = TEST_STATUS_OK;
 }
 
 void cmdTransmitter_PowerValue(const TestCommandBlock& command, TestCommandResult& result) {
