@@ -35,7 +35,9 @@ bool isOwn(uint8_t slot) { return slot != LIST_NO_SLOT && slot == query().slot; 
 
 bool mayStep(ListType list) {
     if (screen_GetFocusKind() != SCREEN_KIND_HOME) return false;
-    if (!uiState_IsTrunked()) return !uiState_StartupFlag();
+    if (!uiState_IsTrunked()) {
+        return !uiState_StartupFlag() && uiState_HomeContent() != CONTENT_EMERGENCY;
+    }
     const HomeContentCode shown = home_GetContentCode();
     if (shown == HOME_UNREAD || shown == HOME_OWN_NAME || shown == HOME_NOTICE) return false;
     if (list == LIST_TRUNK_ZONES) return names_SideAOffered();
