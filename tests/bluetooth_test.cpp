@@ -4,7 +4,6 @@
 #include <random>
 
 #include "bluetooth/devices/btManager.h"
-#include "bluetooth/devices/btMenu.h"
 #include "sim/air/air.h"
 #include "sim/bluetooth/btChip.h"
 #include "sim/bluetooth/btPeers.h"

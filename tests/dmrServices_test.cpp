@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/stunKill.h"
-#include "pers/channel/channelJobs.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"

@@ -3,7 +3,6 @@
 
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/scanMessages.h"
-#include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"

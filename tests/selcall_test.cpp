@@ -7,7 +7,6 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/callSessions.h"
-#include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"

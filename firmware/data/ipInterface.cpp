@@ -279,11 +279,6 @@ void sock_IfTransmitDone(uint16_t index) {
     osMsg_Call<transmitDone>(TASK_ID_SISCM_LOW_LATENCY, index);
 }
 
-void sock_IfLearnAddress(uint16_t index, pbuf* packet, const uint8_t*) {
-    interfaceAt(index);  // no interface has link addresses: there is nothing to learn
-    checkBuffer(__builtin_return_address(0), packet);
-}
-
 pbuf* sock_AllocBuffer(uint16_t length) {
     pbuf* buffer = pbuf_alloc(PBUF_RAW, length, PBUF_RAM);
     checkBuffer(__builtin_return_address(0), buffer);
@@ -367,12 +362,6 @@ BufChainElement* sock_BufferToChain(const pbuf* buffer) {
     const uint16_t copied = sock_ReadBuffer(buffer, block, length);
     if (copied != length) sysErr_Record(65, copied, length);
     return baseLib_BufChainNewRef(block, length, BUF_OWNED);
-}
-
-BufChainElement* sock_BufferToChainFree(pbuf* buffer) {
-    BufChainElement* chain = sock_BufferToChain(buffer);
-    sock_FreeBuffer(buffer);
-    return chain;
 }
 
 pbuf* sock_BufferFromChain(const BufChainElement* chain) {

@@ -40,7 +40,6 @@ enum RejectReason : uint32_t {
 };
 void sock_IfReject(uint16_t index, pbuf* packet, RejectReason reason);  // frees the packet
 void sock_IfTransmitDone(uint16_t index);                               // any task
-void sock_IfLearnAddress(uint16_t index, pbuf* packet, const uint8_t* linkAddress);
 
 netif* sock_IfNetif(uint16_t index);
 
@@ -62,6 +61,5 @@ void sock_BufferConsume(pbuf** chain, void* destination, uint16_t count, uint16_
 
 // Those with "Free" free what they have copied from.
 BufChainElement* sock_BufferToChain(const pbuf* buffer);
-BufChainElement* sock_BufferToChainFree(pbuf* buffer);
 pbuf* sock_BufferFromChain(const BufChainElement* chain);
 pbuf* sock_BufferFromChainFree(BufChainElement* chain);

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "platform/osClock.h"
-#include "platform/osMsg.h"
 #include "sim/sim.h"
 
 namespace {

@@ -34,8 +34,6 @@ constinit PlainRegister plain[] = {
     {0x80000094, 0, true},       // interrupts pending
     {0x8000009C, 0, true},       // interrupts cleared
     {0x80000118, 0, true},       // read once at start
-    {0x800001BC, 0, false},      // lamp A
-    {0x800001C4, 0, false},      // lamp B
     {0x800001D8, 0x1B91, true},  // board identification
 };
 
@@ -81,5 +79,3 @@ void board_PowerOn() {
     dspChip_PowerOn();
     antenna_PowerOn();
 }
-
-uint32_t board_Lamp(unsigned lamp) { return plainAt(lamp == 0 ? 0x800001BC : 0x800001C4).value; }

@@ -4,5 +4,3 @@
 #include <cstdint>
 
 void board_PowerOn();
-
-uint32_t board_Lamp(unsigned lamp);  // 0 or 1: the level of its light

@@ -19,14 +19,12 @@
 #include "sim/bluetooth/btPage.h"
 #include "sim/board/accelChip.h"
 #include "sim/board/adcChip.h"
-#include "sim/board/board.h"
 #include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/headChip.h"
 #include "sim/board/keypad.h"
 #include "sim/board/panelProtocol.h"
 #include "sim/board/pins.h"
-#include "sim/board/rtcChip.h"
 #include "sim/board/screenImage.h"
 #include "sim/board/screenText.h"
 #include "sim/board/trace.h"
@@ -273,9 +271,8 @@ const char* lit(Light light) { return onOrOff(headChip_Port(0) & light); }
 
 Setting leds(const Words&, PanelAnswer& answer) {
     char text[128];
-    snprintf(text, sizeof text, "LED A %s, LED B %s, backlight %s, lamps %u and %u\n",
-             lit(LIGHT_LED_A), lit(LIGHT_LED_B), lit(LIGHT_BACKLIGHT),
-             static_cast<unsigned>(board_Lamp(0)), static_cast<unsigned>(board_Lamp(1)));
+    snprintf(text, sizeof text, "LED A %s, LED B %s, backlight %s\n", lit(LIGHT_LED_A),
+             lit(LIGHT_LED_B), lit(LIGHT_BACKLIGHT));
     answer.text = text;
     return SETTING_NONE;
 }

@@ -36,8 +36,6 @@ constexpr RegisterName names[] = {
     {0x800001B0, 0x800001B0, "FPGA address"},
     {0x800001B4, 0x800001B4, "FPGA data"},
     {0x800001B8, 0x800001B8, "FPGA control"},
-    {0x800001BC, 0x800001BC, "lamp A"},
-    {0x800001C4, 0x800001C4, "lamp B"},
     {0x800001D8, 0x800001D8, "board identification"},
     {0x800001DC, 0x800001E0, "buttons"},
     {0x80000800, 0x80000BFF, "sequencer"},

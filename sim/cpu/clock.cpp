@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "sim/cpu/interruptLines.h"
 #include "sim/kernel/scheduler.h"
 
 namespace {

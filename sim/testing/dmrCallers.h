@@ -12,14 +12,12 @@
 constexpr uint32_t DMR_CALLS_BEGIN_MS = 6000;
 
 // Seconds since the parts have begun.
-inline void simDmr_At(double seconds) {
-    sim_RunUntil(DMR_CALLS_BEGIN_MS + static_cast<uint32_t>(seconds * 1000));
+inline uint32_t simDmr_MsOf(double seconds) {
+    return DMR_CALLS_BEGIN_MS + static_cast<uint32_t>(seconds * 1000);
 }
+inline void simDmr_At(double seconds) { sim_RunUntil(simDmr_MsOf(seconds)); }
 inline void simDmr_Speak(double fromS, double untilS) {
-    simDmr_At(fromS);
-    buttons_Talk(true);
-    simDmr_At(untilS);
-    buttons_Talk(false);
+    simDmr_Talk(simDmr_MsOf(fromS), simDmr_MsOf(untilS));
 }
 
 // "5/1" and the like, with "idle", "sets up", "rings", "in a call" and so on behind it.

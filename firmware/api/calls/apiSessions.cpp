@@ -11,8 +11,8 @@
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "platform/osHeap.h"
-#include "trunking/calls/callDisplay.h"
 
 namespace {
 

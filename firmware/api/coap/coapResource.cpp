@@ -4,6 +4,7 @@
 #include <cinttypes>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 
 #include "api/coap/coapExchange.h"
 #include "api/coap/coapOptions.h"

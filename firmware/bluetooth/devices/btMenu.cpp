@@ -8,7 +8,7 @@
 #include "bluetooth/devices/btLinks.h"
 #include "bluetooth/devices/btVisibility.h"
 #include "cp/audio/audioOut.h"
-#include "cp/speaker/outputProfile.h"
+#include "pers/interface/keyMessages.h"
 #include "storage/config/persStore.h"
 
 namespace {

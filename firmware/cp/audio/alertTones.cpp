@@ -57,7 +57,6 @@ constinit struct {
     bool otherKeysLevel;  // the same for tones of keys
     KeyToneMode keysMode;
 
-    bool (*keepsLevel)();
     void (*started)(const AlertStarted& alert);
     uint32_t (*toneOf)(uint16_t event);
 
@@ -106,7 +105,6 @@ bool alertQ_IsEligible(const Alert& alert) {
 }
 
 void alertQ_PostLevel(uint32_t step, uint32_t level) {
-    if (self.keepsLevel && self.keepsLevel()) return;
     audioPath_SetToneLevel(static_cast<uint8_t>(std::min<uint32_t>(step, AUDIO_LEVEL_HIGHEST)));
     osMsg_Call<levelCtl_SetMinimumLevel>(TASK_ID_CP,
                                          levelCtl_ScaleLevel20(static_cast<uint8_t>(level)));
@@ -365,7 +363,6 @@ void alertQ_Pause(bool stop, void (*paused)()) { osMsg_Call<pause>(TASK_ID_PERS,
 void alertQ_ClearLatch() { osMsg_Call<clearLatch>(TASK_ID_PERS); }
 
 void alertQ_SetStartHook(void (*started)(const AlertStarted& alert)) { self.started = started; }
-void alertQ_SetVetoHook(bool (*keepsLevel)()) { self.keepsLevel = keepsLevel; }
 void alertQ_SetEventTones(uint32_t (*toneOf)(uint16_t event)) { self.toneOf = toneOf; }
 
 void alertQ_HandleRequest(const AlertRequest& request) {

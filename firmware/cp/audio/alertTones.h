@@ -27,7 +27,6 @@ struct AlertStarted {
     uint16_t value;
 };
 void alertQ_SetStartHook(void (*started)(const AlertStarted& alert));
-void alertQ_SetVetoHook(bool (*keepsLevel)());  // true: alerts are as loud as before
 // For the user interface: which tone an event of it has; 0: none.
 void alertQ_SetEventTones(uint32_t (*toneOf)(uint16_t event));
 

@@ -19,13 +19,6 @@ struct Boost {  // what the DSP multiplies the output with; 8192 is unity
 };
 constexpr Boost boosts[] = {{7512, 15024}, {7512, 15024}, {7512, 7512}};
 
-enum AttenuationVariant : uint32_t { ATTENUATION_NONE, ATTENUATION_A, ATTENUATION_B };
-struct Attenuation {
-    int16_t normal;
-    int16_t boosted;
-};
-constexpr Attenuation attenuations[] = {{0, 0}, {0, 0}, {5146, 10291}};
-
 constinit struct {
     AudioOutRoute route = ROUTE_NONE_YET;
     bool toAccessory;
@@ -36,8 +29,6 @@ constinit struct {
 
     bool hasBoostOverride;
     int16_t boostOverride;
-    Attenuation attenuation;
-    AttenuationVariant variant;
 
     SpeakerSelection speaker;
     bool underTest;
@@ -76,8 +67,8 @@ bool isBoosted() {
 
 int boostValue() {
     const Boost& boost = boosts[self.route];
-    if (!isBoosted()) return boost.normal - self.attenuation.normal;
-    return (self.hasBoostOverride ? self.boostOverride : boost.boosted) - self.attenuation.boosted;
+    if (!isBoosted()) return boost.normal;
+    return self.hasBoostOverride ? self.boostOverride : boost.boosted;
 }
 
 void audioOut_Update(bool force) {
@@ -107,14 +98,6 @@ void audioOut_OnBtConnected(uint8_t linkKind) {
 void audioOut_OnBtDisconnected() {
     btAudio_SetDisconnected();
     audioOut_SetBtAudioWanted(false);
-}
-
-void useAttenuation(AttenuationVariant variant) {
-    if (self.variant == ATTENUATION_NONE) self.variant = variant;
-    if (self.route != ROUTE_ACCESSORY) return;
-    self.attenuation = attenuations[variant];
-    audioOut_Update(true);
-    self.variant = variant;
 }
 
 // --- Test mode
@@ -168,18 +151,11 @@ void audioOut_SetBtAudioWantedPosted(bool wanted) {
     osMsg_Call<audioOut_SetBtAudioWanted>(TASK_ID_CP, wanted);
 }
 
-void audioOut_AccessoryChanged(bool present) {
+void audioOut_AccessoryChanged() {
     if (self.underTest) return;
-    if (!present) {
-        self.attenuation = {};
-    } else if (self.variant != ATTENUATION_NONE) {
-        osMsg_Call<useAttenuation>(TASK_ID_CP, self.variant);
-    }
     audioOut_ReadAccessoryPresence();
     audioOut_Update(true);
 }
-void audioOut_PostAttenuationA() { osMsg_Call<useAttenuation>(TASK_ID_CP, ATTENUATION_A); }
-void audioOut_PostAttenuationB() { osMsg_Call<useAttenuation>(TASK_ID_CP, ATTENUATION_B); }
 
 void audioOut_SetSpeakerSelection(SpeakerSelection selection) {
     self.speaker = selection;

@@ -7,9 +7,7 @@ void audioOut_SetForceInternal(bool on);
 void audioOut_PostBtConnected(uint8_t linkKind);    // any task
 void audioOut_PostBtDisconnected();                 // any task
 void audioOut_SetBtAudioWantedPosted(bool wanted);  // any task
-void audioOut_AccessoryChanged(bool present);
-void audioOut_PostAttenuationA();  // any task
-void audioOut_PostAttenuationB();  // any task
+void audioOut_AccessoryChanged();
 
 enum SpeakerSelection : uint32_t { SPEAKER_SELECT_IDLE, SPEAKER_SELECT_READY, SPEAKER_SELECT_ON };
 void audioOut_SetSpeakerSelection(SpeakerSelection selection);

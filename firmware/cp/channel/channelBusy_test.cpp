@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/cpMessages.h"
-#include "platform/osClock.h"
 #include "sim/air/air.h"
 #include "sim/sim.h"
 #include "sim/testing/runningCp.h"

@@ -42,12 +42,12 @@ constexpr ContextKindEntry kindOf{
     .start =
         [](const ContextRecord*) {
             trace += Letter + std::string("start ");
-            ctxKind_OnEvent(Letter == 'C' ? CONTEXT_KIND_1 : CONTEXT_KIND_2, CONTEXT_STARTED, 0);
+            ctxKind_OnEvent(Letter == 'C' ? CONTEXT_KIND_1 : CONTEXT_KIND_2, CONTEXT_STARTED);
         },
     .stop =
         [] {
             trace += Letter + std::string("stop ");
-            ctxKind_OnEvent(Letter == 'C' ? CONTEXT_KIND_1 : CONTEXT_KIND_2, CONTEXT_STOPPED, 0);
+            ctxKind_OnEvent(Letter == 'C' ? CONTEXT_KIND_1 : CONTEXT_KIND_2, CONTEXT_STOPPED);
         },
     .enter = [] { trace += Letter + std::string("enter "); },
     .end = [] { trace += Letter + std::string("end "); },

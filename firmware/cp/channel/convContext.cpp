@@ -122,7 +122,7 @@ ContextAnswer request(ContextRequest what, const ChannelHandlerSet& handlers) {
 
 // It has started when the radio receives.
 const SwitchingSteps* cp_ConvDriverOpsGetter() {
-    ctxKind_OnEvent(CONTEXT_CONVENTIONAL, CONTEXT_STARTED, 0);
+    ctxKind_OnEvent(CONTEXT_CONVENTIONAL, CONTEXT_STARTED);
     return &cp_ConvDriverOps;
 }
 
@@ -131,17 +131,15 @@ void cp_ConvKindStart(const ContextRecord* record) {
     audioRoute_RefreshReceive();
     audioRoute_RefreshTransmit();
     cp_SetPendingDriverOpsGetter(cp_ConvDriverOpsGetter);
-    const bool changed = record->contextKind == CONTEXT_DMR || cp_RequestReceiveMode();
-    if (!changed) sysErr_Record(111);
+    if (record->contextKind != CONTEXT_DMR && !cp_RequestReceiveMode()) sysErr_Record(111);
     chanMode_Set(CHANNEL_MODE_ANALOG);
-    ctxKind_OnEvent(CONTEXT_CONVENTIONAL, CONTEXT_MODE_CHANGED, changed);
     rf_ClearHwRequestBits(RF_REQUEST_NO_CHANNEL);
 }
 
 void cp_ConvKindStop() {
     cp_AbortRequestsAndCurrent();
     rf_SetHwRequestBits(RF_REQUEST_NO_CHANNEL);
-    ctxKind_OnEvent(CONTEXT_CONVENTIONAL, CONTEXT_STOPPED, 0);
+    ctxKind_OnEvent(CONTEXT_CONVENTIONAL, CONTEXT_STOPPED);
 }
 
 void cp_ConvKindEnter() {

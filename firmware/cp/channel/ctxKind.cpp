@@ -25,8 +25,6 @@ constinit struct {
     const ContextRecord* record;
     void (*done)();
 
-    void (*listener)(ContextKind contextKind, ContextReport report, uint32_t argument);
-
     RfLockEvent rxLock = NOT_HEARD_YET;
     RfLockEvent txLock = NOT_HEARD_YET;
     bool locked = true;  // as the CP task was told
@@ -43,12 +41,12 @@ const ContextKindEntry* parentOf(const ContextKindEntry* entry) {
 void start(ContextKind contextKind) {
     const ContextKindEntry* entry = entryOf(contextKind);
     if (entry->start) return entry->start(self.record);
-    ctxKind_OnEvent(contextKind, CONTEXT_STARTED, 0);
+    ctxKind_OnEvent(contextKind, CONTEXT_STARTED);
 }
 void stop(ContextKind contextKind) {
     const ContextKindEntry* entry = entryOf(contextKind);
     if (entry->stop) return entry->stop();
-    ctxKind_OnEvent(contextKind, CONTEXT_STOPPED, 0);
+    ctxKind_OnEvent(contextKind, CONTEXT_STOPPED);
 }
 
 void finish(ContextKind current) {
@@ -118,15 +116,10 @@ void ctxKind_Register(ContextKind contextKind, const ContextKindEntry& entry) {
 }
 bool ctxKind_IsRegistered(ContextKind contextKind) { return entryOf(contextKind) != nullptr; }
 ContextKind ctxKind_CurrentIndex() { return self.current; }
-void ctxKind_SetReportListener(void (*listener)(ContextKind contextKind, ContextReport report,
-                                                uint32_t argument)) {
-    self.listener = listener;
-}
 
-void ctxKind_OnEvent(ContextKind contextKind, ContextReport report, uint32_t argument) {
+void ctxKind_OnEvent(ContextKind contextKind, ContextReport report) {
     if (report == CONTEXT_STARTED && self.operation == STARTS) return onStarted(contextKind);
     if (report == CONTEXT_STOPPED && self.operation == STOPS) return onStopped(contextKind);
-    if (self.listener) self.listener(contextKind, report, argument);
 }
 
 bool ctxKind_Start(ContextKind contextKind, const ContextRecord* record, void (*started)()) {

@@ -4,9 +4,8 @@
 #include "cp/channel/channelParams.h"
 
 enum ContextReport : uint32_t {
-    CONTEXT_MODE_CHANGED = 2,
-    CONTEXT_STARTED = 11,
-    CONTEXT_STOPPED = 12,
+    CONTEXT_STARTED,
+    CONTEXT_STOPPED,
 };
 
 // What all kinds hear of.
@@ -29,9 +28,7 @@ struct ContextKindEntry {  // an empty operation is skipped
 void ctxKind_Register(ContextKind contextKind, const ContextKindEntry& entry);
 bool ctxKind_IsRegistered(ContextKind contextKind);
 ContextKind ctxKind_CurrentIndex();
-void ctxKind_OnEvent(ContextKind contextKind, ContextReport report, uint32_t argument);
-void ctxKind_SetReportListener(void (*listener)(ContextKind contextKind, ContextReport report,
-                                                uint32_t argument));
+void ctxKind_OnEvent(ContextKind contextKind, ContextReport report);
 
 // For contextSwitch. False: there is no such kind.
 [[nodiscard]] bool ctxKind_Start(ContextKind contextKind, const ContextRecord* record,

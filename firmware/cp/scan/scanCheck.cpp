@@ -1,6 +1,5 @@
 #include "cp/scan/scanCheck.h"
 
-#include "cp/channel/contextSwitch.h"
 #include "cp/scan/eventTimer.h"
 #include "cp/scan/scanStep.h"
 #include "cp/scan/scanTrace.h"

@@ -3,7 +3,6 @@
 #include <optional>
 #include <utility>
 
-#include "cp/scan/convScan.h"
 #include "cp/scan/eventTimer.h"
 #include "cp/scan/scanCheck.h"
 #include "cp/scan/scanStep.h"

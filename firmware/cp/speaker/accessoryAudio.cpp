@@ -54,7 +54,6 @@ constinit struct {
 
     uint32_t value = VALUE_WITHOUT_CLIENT;
     bool routeEnabled;
-    uint8_t routeValue;  // of the application that enabled it
     bool routeOn;
 
     TalkAudio outputMode = AUDIO_OF_RADIO;
@@ -208,10 +207,7 @@ void leave(Place place, AccessoryClient client) {
 
 // --- Paths without a client
 
-void setRouteConfig(bool enable, uint8_t value) {
-    self.routeEnabled = enable;
-    self.routeValue = value;
-}
+void setRouteConfig(bool enable) { self.routeEnabled = enable; }
 
 void engageIfSpeaking() {
     if (audioOut_IsAccessoryRoute() && !self.external && cp_Path4OrAuxActive()) accPath_Engage();
@@ -248,9 +244,7 @@ bool accClientA_IsClient(AccessoryClient client) {
     return client && client == self.places[PLACE_A].client;
 }
 uint32_t accClientA_Value() { return self.value; }
-void accClientA_PostRouteConfig(bool enable, uint8_t value) {
-    osMsg_Call<setRouteConfig>(TASK_ID_CP, enable, value);
-}
+void accClientA_PostRouteConfig(bool enable) { osMsg_Call<setRouteConfig>(TASK_ID_CP, enable); }
 void accClientA_PostSetRoute(bool on) { osMsg_Call<accClientA_SetRoute>(TASK_ID_CP, on); }
 
 void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient client) {

@@ -18,8 +18,8 @@ void accClientA_Register(uint32_t value, AccessoryClient client);
 void accClientA_Unregister(AccessoryClient client);
 bool accClientA_IsClient(AccessoryClient client);
 uint32_t accClientA_Value();
-void accClientA_PostRouteConfig(bool enable, uint8_t value);  // any task
-void accClientA_PostSetRoute(bool on);                        // any task
+void accClientA_PostRouteConfig(bool enable);  // any task
+void accClientA_PostSetRoute(bool on);         // any task
 void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient client);
 void accClientB_Unregister(AccessoryClient client);
 void audioPathClient_Request(bool on);

@@ -5,13 +5,10 @@
 #include <utility>
 
 #include "cp/speaker/audioArb.h"
-#include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
 #include "sim/testing/runningCp.h"
 
 namespace {
-
-constexpr uint8_t ACCESSORY_INPUT = 56;  // of the DSP; its source is 24 when the accessory plays
 
 std::string told;
 

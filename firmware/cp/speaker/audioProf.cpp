@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "cp/speaker/outputProfile.h"
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspCommands.h"
+#include "pers/interface/keyMessages.h"
 #include "platform/sysErr.h"
 #include "storage/config/paramDb.h"
 

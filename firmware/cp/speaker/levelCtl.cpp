@@ -108,13 +108,11 @@ void onStepOver(TimeoutHolder*) {
     }
 }
 
-void spkSeq_AccessoryEvent(uint32_t present) {
-    audioOut_AccessoryChanged(present != 0);
+void spkSeq_AccessoryEvent() {
+    audioOut_AccessoryChanged();
     cp_EvaluateSpeakerDemand();
 }
-void postAccessoryEvent(uint32_t present) {
-    osMsg_Call<spkSeq_AccessoryEvent>(TASK_ID_CP, present);
-}
+void postAccessoryEvent(uint32_t) { osMsg_Call<spkSeq_AccessoryEvent>(TASK_ID_CP); }
 
 constexpr MsgRow messages[] = {
     on<SpeakerLevel::ID, levelCtl_LevelMessage>,

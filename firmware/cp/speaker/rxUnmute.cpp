@@ -16,7 +16,6 @@
 #include "platform/BaseLibrary/sidata.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "rf/receiver/rxTiming.h"
-#include "storage/config/paramDb.h"
 
 namespace {
 
@@ -169,8 +168,6 @@ void rxUnmute_SetDmrPair(bool emergency, bool isEmergencyShown) {
     self.emergency = emergency;
     self.isEmergencyShown = isEmergencyShown;
 }
-void rxUnmute_ForceOpenOn() { rxUnmute_Evaluate(UNMUTE_FORCE_OPEN); }
-void rxUnmute_ForceOpenOff() { rxUnmute_Evaluate(UNMUTE_FORCE_END); }
 
 void rxUnmute_SetOverride(UnmuteOverride override) {
     if (override == self.override) return;
@@ -186,9 +183,6 @@ void rxUnmute_PostHuntHold(HuntHold hold) { osMsg_Call<rxUnmute_ApplyHuntHold>(T
 bool rxUnmute_IsMuted() { return !self.heard; }
 HuntHold rxUnmute_HuntHold() { return self.huntHold; }
 bool rxUnmute_DmrFlag() { return self.digitalSignal; }
-bool rxUnmute_ReadChannelOption(uint16_t profile) {
-    return paramDb_ReadField(profile_quietUntilCalled, profile) != 0;
-}
 
 void rxUnmute_AddListener(UnmuteListener listener) {
     osMsg_Call<addListener>(TASK_ID_CP, listener);

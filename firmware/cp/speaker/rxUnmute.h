@@ -32,8 +32,6 @@ void rxUnmute_Reevaluate();
 void rxUnmute_SetCallFlag(bool on);
 void rxUnmute_ClearCallFlag();
 void rxUnmute_SetDmrPair(bool emergency, bool isEmergencyShown);
-void rxUnmute_ForceOpenOn();
-void rxUnmute_ForceOpenOff();
 enum UnmuteOverride : uint32_t { UNMUTE_AUTOMATIC, UNMUTE_FORCED_MUTE, UNMUTE_FORCED_OPEN };
 void rxUnmute_SetOverride(UnmuteOverride override);
 enum HuntHold : uint32_t {  // a trunked radio is quiet on the control channel
@@ -46,7 +44,6 @@ void rxUnmute_PostHuntHold(HuntHold hold);  // any task
 bool rxUnmute_IsMuted();
 HuntHold rxUnmute_HuntHold();
 bool rxUnmute_DmrFlag();
-bool rxUnmute_ReadChannelOption(uint16_t profile);
 
 using UnmuteListener = void (*)(bool heard);
 void rxUnmute_AddListener(UnmuteListener listener);     // any task

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "hal/board/killFlag.h"
 #include "platform/osBoot.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "cp/channel/ctxKind.h"
-#include "cp/speaker/accessoryAudio.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txSwitch.h"
 #include "platform/BaseLibrary/boundedList.h"

@@ -393,10 +393,6 @@ bool cp_EndTransmission(uint8_t slot) {
 void cp_StopEverything() {
     for (TransmitPath i : {PATH_SIGNALLING, PATH_SPEECH, PATH_SUB_AUDIBLE}) stop(self.paths[i]);
 }
-void cp_StopPath2AndDekeyDone() {
-    stop(self.paths[PATH_SIGNALLING]);
-    cp_OnDekeyDone();
-}
 void cp_StopAllIfKeyed() {
     if (self.state == ENGINE_KEYS_UP || self.state == ENGINE_ON_AIR) cp_StopAllPaths();
 }

@@ -28,7 +28,6 @@ void cp_KickTransmitEngine(const TransmitRequest& request);
 void cp_ApplyTransmitReason(TransmitReason reason, bool immediate);
 [[nodiscard]] bool cp_EndTransmission(uint8_t slot);  // false: the slot has nothing on air
 void cp_StopEverything();                             // at once
-void cp_StopPath2AndDekeyDone();
 void cp_StopAllIfKeyed();  // as the last one, but its requesters hear that they were aborted
 
 bool cp_IsTransmitBusy();

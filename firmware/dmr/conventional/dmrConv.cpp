@@ -168,13 +168,13 @@ constexpr struct {
 
 void onStarted() {
     self.state = RUNS;
-    ctxKind_OnEvent(CONTEXT_DMR, CONTEXT_STARTED, 0);
+    ctxKind_OnEvent(CONTEXT_DMR, CONTEXT_STARTED);
     if (!cp_RequestReceiveMode()) sysErr_Record(111);
 }
 
 void dmrConv_OnMacStopped() {
     self.state = STOPPED;
-    ctxKind_OnEvent(CONTEXT_DMR, CONTEXT_STOPPED, 0);
+    ctxKind_OnEvent(CONTEXT_DMR, CONTEXT_STOPPED);
 }
 
 void onSyncLost() {

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "dmr/mac/dmrBurstTx.h"
+#include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
-#include "platform/sysErr.h"
 
 namespace {
 

@@ -505,13 +505,6 @@ bool locRep_ReadProfile(LocationProfile* profile, uint8_t key, bool whole, bool 
     return true;
 }
 
-void locRep_InitHistoryFields(LocationProfile* profile) {
-    profile->historyKinds = 0;
-    profile->historySpacingMs = 5000;
-    std::ranges::fill(profile->historyOnCodes, 0);
-    std::ranges::fill(profile->historyOffCodes, 0);
-}
-
 bool locRep_ApplyProfile(const LocationProfile* profile) {
     if (!self.active) return powerDown_IsUnderway();
     if (!profile) {

@@ -82,7 +82,6 @@ void locRep_Init();
 // False: there is none with this key.
 [[nodiscard]] bool locRep_ReadProfile(LocationProfile* profile, uint8_t key, bool whole,
                                       bool withPowerFlags);
-void locRep_InitHistoryFields(LocationProfile* profile);
 [[nodiscard]] bool locRep_ApplyProfile(const LocationProfile* profile);  // null: none
 [[nodiscard]] bool locRep_AttachSink(const LocationSink& sink);  // false: there is another one
 void locRep_DetachSink();

@@ -138,8 +138,6 @@ void adc_ScanCached(bool notify) {
 
 void adc_SetScanHook(void (*hook)()) { self.scanHook = hook; }
 
-uint16_t adc_ReadChannel3Input() { return adc_ReadChannel(ADC_VCO_TUNE, ADC_INPUT_MV, true); }
-
 void adc_SetOffset(int16_t offset) {
     self.offset = offset < -MOST_OFFSET || offset > MOST_OFFSET ? int16_t{0} : offset;
     self.correction = static_cast<int16_t>(int64_t{self.offset} * 5'373'870 / 786'000);

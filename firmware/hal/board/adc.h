@@ -27,7 +27,6 @@ void adc_Init();
 uint16_t adc_ReadChannel(AdcChannel channel, AdcMode mode, bool force);
 void adc_ScanCached(bool notify);
 void adc_SetScanHook(void (*hook)());  // runs after a scan with notify
-uint16_t adc_ReadChannel3Input();
 
 void adc_SetOffset(int16_t offset);
 int16_t adc_Offset();

@@ -66,7 +66,7 @@ TEST_F(Adc, TheKnobIsSettledAtTheSecondReading) {
         EXPECT_TRUE(adc_ReadKnob(&position));
         EXPECT_NEAR(position, row.position, 1) << row.knob;
     }
-    supply_Suspend();
+    supply_Init();  // off for everybody
     EXPECT_FALSE(adc_ReadKnob(&position));
 }
 

@@ -104,9 +104,6 @@ void portOut_BacklightOn() { portOut_SetBits(PORT_LIGHTS, LIGHT_BACKLIGHT, true)
 void portOut_BacklightOff() { portOut_SetBits(PORT_LIGHTS, LIGHT_BACKLIGHT, false); }
 void portOut_IndicatorA(bool on) { portOut_SetBits(PORT_LIGHTS, LIGHT_INDICATOR_A, on); }
 void portOut_IndicatorB(bool on) { portOut_SetBits(PORT_LIGHTS, LIGHT_INDICATOR_B, on); }
-void portOut_IndicatorBoth(bool on) {
-    portOut_SetBits(PORT_LIGHTS, LIGHT_INDICATOR_A | LIGHT_INDICATOR_B, on);
-}
 bool portOut_HasBacklight() { return true; }
 
 void portOut_AudioSwitchOff() { portOut_Write(PORT_AUDIO, 0, PORT_MASK); }

@@ -15,7 +15,6 @@ void portOut_BacklightOn();
 void portOut_BacklightOff();
 void portOut_IndicatorA(bool on);
 void portOut_IndicatorB(bool on);
-void portOut_IndicatorBoth(bool on);
 bool portOut_HasBacklight();
 
 enum AudioSwitch : uint32_t { AUDIO_SWITCH_A, AUDIO_SWITCH_B };

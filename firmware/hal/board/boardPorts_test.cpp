@@ -27,7 +27,8 @@ TEST(BoardPorts, EachNameSwitchesItsOwnOutputs) {
         uint8_t ports[4];
     } steps[] = {
         {portOut_BacklightOn, {1, 0, 0, 0}},
-        {[] { portOut_IndicatorBoth(true); }, {7, 0, 0, 0}},
+        {[] { portOut_IndicatorB(true); }, {3, 0, 0, 0}},
+        {[] { portOut_IndicatorA(true); }, {7, 0, 0, 0}},
         {[] { portOut_IndicatorB(false); }, {5, 0, 0, 0}},
         {portOut_AudioSwitchStart, {5, 5, 0, 0}},
         {[] { portOut_AudioSwitch(AUDIO_SWITCH_A); }, {5, 7, 0, 0}},

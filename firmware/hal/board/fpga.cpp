@@ -15,10 +15,7 @@ constexpr uint16_t READ_SELECT = 37;
 constexpr uint16_t LAST_READABLE = 256;
 constexpr uint32_t SETTLING_US = 25;
 
-constinit struct {
-    uint16_t control;
-    bool pending;
-} self{};
+constinit struct { uint16_t control; } self{};
 
 void setControl(uint16_t control) {
     self.control = control;
@@ -51,6 +48,3 @@ void fpga_ControlBitsSet() {
     setControl(self.control | 2);
     setControl(self.control | 1);
 }
-
-bool fpga_PendingFlag() { return self.pending; }
-void fpga_ClearPendingFlag() { self.pending = false; }

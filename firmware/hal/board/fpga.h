@@ -8,5 +8,3 @@ uint16_t fpga_ReadData();
 
 void fpga_ControlBitsClear();
 void fpga_ControlBitsSet();
-bool fpga_PendingFlag();
-void fpga_ClearPendingFlag();

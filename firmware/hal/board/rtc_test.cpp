@@ -5,7 +5,6 @@
 #include "hal/board/spi.h"
 #include "sim/board/rtcChip.h"
 #include "sim/cpu/clock.h"
-#include "sim/kernel/scheduler.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 

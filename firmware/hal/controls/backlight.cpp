@@ -5,8 +5,6 @@
 
 #include "hal/board/boardId.h"
 #include "hal/board/boardPorts.h"
-#include "hal/board/gpio.h"
-#include "platform/hw.h"
 #include "platform/kernel.h"
 #include "platform/sysErr.h"
 #include "storage/config/paramDb.h"
@@ -17,16 +15,11 @@ namespace {
 
 constexpr uint8_t MIDDLE_PERCENT = 50;
 constexpr uint32_t MIDDLE_CONTRAST = 31;
-enum : uint32_t { LAMP_A = 0x800001BC, LAMP_B = 0x800001C4 };
-constexpr uint32_t INDICATOR_PIN = 255;  // not wired
 
 constinit struct {
-    bool suspended;
     const DisplayFrame* frame;
     uint8_t contrast;  // the controller's value
     uint8_t configuredPercent;
-    uint8_t lampA[LAMP_LEVELS] = {0, 25, 128, 255};
-    uint8_t lampB[LAMP_LEVELS] = {0, 25, 128, 255};
 } self{};
 
 uint32_t contrastOf(uint32_t percent) {
@@ -50,10 +43,7 @@ void stepTo(int contrast) {
 
 }  // namespace
 
-void dispHal_Start() {
-    self.suspended = false;
-    display_Attach();
-}
+void dispHal_Start() { display_Attach(); }
 
 void dispHal_SetFrame(const DisplayFrame* frame) {
     if (frame == nullptr) sysErr_FatalStop();
@@ -66,13 +56,10 @@ void dispHal_ClearFrame() {
 }
 
 void dispHal_Flush() {
-    if (self.frame != nullptr && !self.suspended) display_Draw(*self.frame);
+    if (self.frame != nullptr) display_Draw(*self.frame);
 }
 
-void dispHal_Suspend(bool suspended) { self.suspended = suspended; }
-
 void dispHal_Resume(uint8_t contrastPercent) {
-    if (self.suspended) return;
     dispHal_InitContrast(contrastPercent);
     display_On();
 }
@@ -104,7 +91,6 @@ void dispHal_ApplyContrast() {
 }
 
 uint8_t dispHal_Contrast() { return self.contrast; }
-void dispHal_SetContrastRaw(int8_t value) { display_SetContrast(value); }
 
 void dispHal_StepContrast(ContrastStep step) {
     switch (step) {
@@ -140,43 +126,5 @@ void dispHal_SetBacklight(bool on) {
         portOut_BacklightOn();
     } else {
         portOut_BacklightOff();
-    }
-}
-
-void dispHal_Hook1() {}
-void dispHal_Hook2() {}
-void dispHal_Hook3() {}
-void dispHal_Hook4() {}
-uint32_t dispHal_Query() { return 0; }
-
-void lamp_SetLevelA(uint32_t level) {
-    if (level >= LAMP_LEVELS) {
-        sysErr_Record(574, level);
-        return;
-    }
-    const InterruptLock lock;
-    hw_Write32(LAMP_A, self.lampA[level]);
-}
-
-void lamp_SetLevelB(uint32_t level) {
-    if (level >= LAMP_LEVELS) {
-        sysErr_Record(574, level);
-        level = LAMP_LEVELS - 1;
-    }
-    hw_Write32(LAMP_B, self.lampB[level]);
-}
-
-void lamp_SetTableA(const uint8_t (&values)[LAMP_LEVELS]) {
-    memcpy(self.lampA, values, sizeof self.lampA);
-}
-void lamp_SetTableB(const uint8_t (&values)[LAMP_LEVELS]) {
-    memcpy(self.lampB, values, sizeof self.lampB);
-}
-
-void lamp_SetIndicator(bool on) {
-    if (on) {
-        gpio_PortBitSet(INDICATOR_PIN);
-    } else {
-        gpio_PortBitClear(INDICATOR_PIN);
     }
 }

@@ -1,5 +1,5 @@
-// Between the user interface and the LCD (dispHal_): frame, contrast in percent, backlight; and the
-// levels of the board's lamps (lamp_). The UIMMI_ENGINE task owns it.
+// Between the user interface and the LCD (dispHal_): frame, contrast in percent, backlight. The
+// UIMMI_ENGINE task owns it.
 #pragma once
 #include <cstdint>
 
@@ -30,7 +30,6 @@ void dispHal_Start();
 void dispHal_SetFrame(const DisplayFrame* frame);
 void dispHal_ClearFrame();  // switches the display off
 void dispHal_Flush();
-void dispHal_Suspend(bool suspended);
 void dispHal_Resume(uint8_t contrastPercent);
 
 constexpr uint8_t DISPLAY_CONTRAST_DEFAULT = 255;  // the personality's
@@ -38,23 +37,8 @@ void dispHal_InitContrast(uint8_t percent);
 void dispHal_LoadContrast(uint8_t percent);
 void dispHal_ApplyContrast();
 uint8_t dispHal_Contrast();  // the controller's value, as it is kept
-void dispHal_SetContrastRaw(int8_t value);
 enum ContrastStep : uint32_t { CONTRAST_UP = 0, CONTRAST_DOWN = 1, CONTRAST_RELOAD = 3 };
 void dispHal_StepContrast(ContrastStep step);
 
 void dispHal_Describe(DisplayHalDescription* description);
 void dispHal_SetBacklight(bool on);
-
-// Places where a display of another kind would have work to do.
-void dispHal_Hook1();
-void dispHal_Hook2();
-void dispHal_Hook3();
-void dispHal_Hook4();
-uint32_t dispHal_Query();
-
-constexpr uint32_t LAMP_LEVELS = 4;
-void lamp_SetLevelA(uint32_t level);
-void lamp_SetLevelB(uint32_t level);
-void lamp_SetTableA(const uint8_t (&values)[LAMP_LEVELS]);
-void lamp_SetTableB(const uint8_t (&values)[LAMP_LEVELS]);
-void lamp_SetIndicator(bool on);

@@ -9,15 +9,10 @@
 #include "platform/osMsg.h"
 #include "platform/osTimer.h"
 #include "platform/sysErr.h"
-#include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 
 constexpr uint32_t UNWIRED = 0xFFFFFFFF;
-constexpr uint32_t HOOKED_INPUT = 23;
-constexpr uint8_t UNIT_DATABASE = 3;
-constexpr uint8_t DEFAULT_KIND = 2;
 
 // The input word is gathered from three sources, each with bits of its own.
 enum WordBits : uint32_t {
@@ -33,20 +28,19 @@ enum WordBits : uint32_t {
 struct InputRow {
     uint8_t input;
     uint32_t mask;
-    uint8_t kinds;  // bit k: the user may give it a function when the accessory kind is k
-    uint8_t code;   // in test reports
+    uint8_t code;  // in test reports
 };
 constexpr InputRow inputs[] = {
-    {0, UNWIRED, 0xF, 255},          {1, 0x00000020, 0x5, 40},  {2, 0x00000040, 0x5, 30},
-    {3, 0x00000080, 0x5, 31},        {4, 0x00000100, 0x5, 32},  {5, 0x00000200, 0x5, 33},
-    {6, 0x00000400, 0x5, 34},        {7, 0x00000800, 0x5, 35},  {8, 0x00001000, 0x5, 36},
-    {9, 0x00002000, 0x5, 37},        {10, 0x00004000, 0x5, 38}, {11, 0x00100000, 0x5, 39},
-    {12, 0x00200000, 0x5, 41},       {13, 0x00010000, 0x7, 12}, {14, 0x00020000, 0x7, 13},
-    {15, 0x00040000, 0x7, 14},       {16, 0x00080000, 0x7, 15}, {17, 0x00000002, 0xF, 16},
-    {18, 0x00000004, 0xF, 17},       {19, 0x00000008, 0xF, 18}, {20, 0x00000010, 0xF, 19},
-    {21, BIT_KEY_A, 0xF, 20},        {22, BIT_KEY_B, 0xF, 21},  {23, 0x00000001, 0xF, 25},
-    {24, UNWIRED, 0xF, 61},          {25, UNWIRED, 0xF, 50},    {26, BIT_LINE_ACTIVE, 0xF, 2},
-    {27, BIT_LINE_INACTIVE, 0xF, 1}, {28, UNWIRED, 0xF, 70},    {29, UNWIRED, 0xF, 71},
+    {0, UNWIRED, 255},          {1, 0x00000020, 40},  {2, 0x00000040, 30},
+    {3, 0x00000080, 31},        {4, 0x00000100, 32},  {5, 0x00000200, 33},
+    {6, 0x00000400, 34},        {7, 0x00000800, 35},  {8, 0x00001000, 36},
+    {9, 0x00002000, 37},        {10, 0x00004000, 38}, {11, 0x00100000, 39},
+    {12, 0x00200000, 41},       {13, 0x00010000, 12}, {14, 0x00020000, 13},
+    {15, 0x00040000, 14},       {16, 0x00080000, 15}, {17, 0x00000002, 16},
+    {18, 0x00000004, 17},       {19, 0x00000008, 18}, {20, 0x00000010, 19},
+    {21, BIT_KEY_A, 20},        {22, BIT_KEY_B, 21},  {23, 0x00000001, 25},
+    {24, UNWIRED, 61},          {25, UNWIRED, 50},    {26, BIT_LINE_ACTIVE, 2},
+    {27, BIT_LINE_INACTIVE, 1}, {28, UNWIRED, 70},    {29, UNWIRED, 71},
 };
 static_assert(table_IsIndexedBy(&InputRow::input, inputs));
 static_assert(sizeof inputs / sizeof inputs[0] == INPUT_COUNT);
@@ -82,7 +76,6 @@ constinit struct {
     uint32_t line;
     uint32_t changesOnTheWay;  // to PERS, which applies them in their order
     InputListener listener;
-    void (*hook)();
 
     KernelMutex selectorMutex;
     Selector selectors[SELECTOR_COUNT];
@@ -111,7 +104,6 @@ void apply(uint32_t word) {
         if (changed == 0) return;
         if ((changed & row.mask) != row.mask) continue;
         const bool active = (word & row.mask) == 0;
-        if (row.input == HOOKED_INPUT && active && self.hook != nullptr) self.hook();
         self.listener(row.input, active);
         changed &= ~row.mask;
     }
@@ -181,8 +173,6 @@ InputState stateOf(uint32_t input) {
     if (mask == UNWIRED) return INPUT_UNWIRED;
     return (self.word & mask) == 0 ? INPUT_ACTIVE : INPUT_INACTIVE;
 }
-
-uint8_t unitSetting(ParamField field) { return static_cast<uint8_t>(paramDb_ReadField(field)); }
 
 // --- Selectors
 
@@ -333,19 +323,6 @@ InputListener inp_SetListener(InputListener listener) {
     return former;
 }
 
-void inp_SetInput23Hook(void (*hook)()) { self.hook = hook; }
-
-uint8_t inp_ListAssignable(uint8_t most, uint32_t* out) {
-    const uint8_t kind =
-        paramDb_IsLoaded(UNIT_DATABASE) ? unitSetting(unit_inputKinds) : DEFAULT_KIND;
-    const uint32_t bit = kind < 8 ? 1u << kind : 0;
-    uint8_t count = 0;
-    for (const InputRow& row : inputs) {
-        if ((row.kinds & bit) != 0 && row.mask != UNWIRED && count < most) out[count++] = row.input;
-    }
-    return count;
-}
-
 void sel_Init() {
     cyg_mutex_init(&self.selectorMutex);
     const uint32_t position = boardInput_SetCallback(BOARD_INPUT_SWITCH, onSwitch) + 1;
@@ -382,17 +359,6 @@ void sel_Refresh(uint32_t channel) {
     const MutexLock lock(self.selectorMutex);
     self.selectors[channel].reported = 0;
     awaitQuiet(channel);
-}
-
-void sel_Describe(uint32_t kind, uint8_t (&out)[2]) {
-    const bool loaded = paramDb_IsLoaded(UNIT_DATABASE);
-    out[0] = out[1] = 0;
-    if (kind == SELECTOR_ROTARY) {
-        out[0] = selectorRows[SELECTOR_ROTARY].positions;
-        out[1] = !loaded || unitSetting(unit_rotary) == 1;
-    } else if (kind == SELECTOR_SWITCH && loaded && unitSetting(unit_selector) == 1) {
-        out[0] = selectorRows[SELECTOR_SWITCH].positions;
-    }
 }
 
 void inp_TestCommand(const TestCommandBlock& command, TestCommandResult& result) {

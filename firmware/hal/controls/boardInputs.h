@@ -18,8 +18,6 @@ enum InputState : uint8_t { INPUT_INACTIVE = 0, INPUT_ACTIVE = 1, INPUT_UNWIRED 
 InputState periph_InputTest(uint32_t input);  // as last polled
 InputState inp_TestFresh(uint32_t input);
 InputListener inp_SetListener(InputListener listener);  // gives the former one
-void inp_SetInput23Hook(void (*hook)());
-uint8_t inp_ListAssignable(uint8_t most, uint32_t* inputs);
 
 enum SelectorChannel : uint32_t {
     SELECTOR_ROTARY,
@@ -34,7 +32,6 @@ void sel_Init();
 SelectorListener sel_SetListener(SelectorListener listener);  // called at once with the positions
 uint8_t sel_Position(uint32_t channel);                       // from 1
 void sel_Refresh(uint32_t channel);                           // forces a report
-void sel_Describe(uint32_t kind, uint8_t (&out)[2]);
 
 // Test mode: reports changes to the console.
 void inp_TestCommand(const TestCommandBlock& command, TestCommandResult& result);

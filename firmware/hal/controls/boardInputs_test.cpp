@@ -47,13 +47,12 @@ struct Inputs : testing::Test {
 }  // namespace
 
 TEST_F(Inputs, AListenerHearsOfButtonsAndIgnition) {
-    inp_SetInput23Hook([] { seen += " hook"; });
     EXPECT_EQ(periph_InputTest(0), INPUT_UNWIRED);
     EXPECT_EQ(periph_InputTest(INPUT_IGNITION), INPUT_ACTIVE);
     EXPECT_EQ(seenAfter("press 5"), " 1-");  // a button that is down reads as 1, which is inactive
     EXPECT_EQ(seenAfter("release 5"), " 1+");
     EXPECT_EQ(seenAfter("press 0"), " 23-");
-    EXPECT_EQ(seenAfter("release 0"), " hook 23+");
+    EXPECT_EQ(seenAfter("release 0"), " 23+");
     EXPECT_EQ(seenAfter("ignition off"), " 26+ 27-");
     EXPECT_EQ(periph_InputTest(INPUT_IGNITION), INPUT_INACTIVE);
 }

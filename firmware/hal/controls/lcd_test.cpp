@@ -5,9 +5,7 @@
 #include "hal/board/spi.h"
 #include "hal/controls/backlight.h"
 #include "platform/BaseLibrary/sidata.h"
-#include "sim/board/board.h"
 #include "sim/board/headChip.h"
-#include "sim/board/panel.h"
 #include "sim/sim.h"
 
 namespace {
@@ -110,13 +108,4 @@ TEST_F(Display, ShowsTestPatterns) {
     EXPECT_EQ(run(hal_TestCmd1C, {0}), TEST_STATUS_OK);
     sim_RunFor(500);
     EXPECT_EQ(darkPixelsIn(64), 0u);
-}
-
-TEST_F(Display, LampsTakeTheirLevelsFromTables) {
-    lamp_SetTableA({1, 2, 3, 4});
-    lamp_SetLevelA(2);
-    lamp_SetLevelB(3);
-    lamp_SetLevelA(4);  // there is no such level
-    EXPECT_EQ(board_Lamp(0), 3u);
-    EXPECT_EQ(board_Lamp(1), 255u);
 }

@@ -1,7 +1,6 @@
 #include "hal/controls/leds.h"
 
 #include "hal/board/boardPorts.h"
-#include "hal/controls/backlight.h"
 #include "hal/controls/volume.h"
 #include "hal/power/battery.h"
 #include "platform/osTask.h"
@@ -9,7 +8,6 @@
 namespace {
 
 constexpr uint32_t TICK_MS = 50;
-constexpr uint32_t LAMP_TEST_TICKS = 20;
 
 struct Led {
     uint32_t id;
@@ -29,13 +27,6 @@ constinit struct {
         {.id = 7, .set = portOut_IndicatorA, .changed = true},
         {.id = 8, .set = portOut_IndicatorB, .changed = true},
     };
-    bool free = true;
-
-    bool lampTest;
-    bool lampTestStops;
-    uint32_t lampTestLed;
-    uint32_t lampTestLevel;
-    uint32_t lampTestTicks;
 } self{};
 
 Led* find(uint32_t id) {
@@ -79,39 +70,6 @@ void step(Led& led) {
     }
 }
 
-// Goes through all the LEDs that a board of this kind may have.
-uint32_t nextInLampTest(uint32_t id) {
-    switch (id) {
-        case 1:
-            return 3;
-        case 3:
-            return 6;
-        case 8:
-            return 0;
-        default:
-            return id + 1;
-    }
-}
-
-void endLampTest() {
-    self.lampTest = self.lampTestStops = false;
-    led_Off(self.lampTestLed);
-    self.lampTestLed = self.lampTestLevel = 0;
-    lamp_SetLevelA(0);
-}
-
-void stepLampTest() {
-    if (!self.lampTest) return;
-    if (self.lampTestStops) return endLampTest();
-    if (++self.lampTestTicks < LAMP_TEST_TICKS) return;
-    self.lampTestTicks = 0;
-    led_Off(self.lampTestLed);
-    self.lampTestLed = nextInLampTest(self.lampTestLed);
-    led_On(self.lampTestLed);
-    self.lampTestLevel = (self.lampTestLevel + 1) % LAMP_LEVELS;
-    lamp_SetLevelA(self.lampTestLevel);
-}
-
 bool hasExternalSupply(uint32_t) { return false; }
 
 }  // namespace
@@ -126,7 +84,6 @@ void pind_Loop() {
     for (;;) {
         knob_Sample();
         for (Led& led : self.leds) step(led);
-        stepLampTest();
         batt_Evaluate();
         osTask_SleepMs(TICK_MS);
     }
@@ -158,28 +115,3 @@ bool led_IsOn(uint32_t id) {
     const Led* led = find(id);
     return led != nullptr && led->on;
 }
-
-uint8_t led_List(uint8_t* answerA, uint8_t most, uint8_t* ids, uint8_t* answerB) {
-    uint8_t count = 0;
-    for (const Led& led : self.leds) {
-        if (count < most) ids[count++] = static_cast<uint8_t>(led.id);
-    }
-    *answerA = 1;
-    *answerB = 4;
-    return count;
-}
-
-void led_SetFree() { self.free = true; }
-void led_ClearFree() { self.free = false; }
-bool led_IsFree() { return self.free; }
-
-void lampTest_Start() {
-    self.free = false;
-    self.lampTest = true;
-    self.lampTestStops = false;
-}
-void lampTest_Stop() {
-    self.lampTestStops = true;
-    self.free = true;
-}
-bool lampTest_IsActive() { return self.lampTest; }

@@ -1,4 +1,4 @@
-// LEDs, steady or blinking, and the lamp test. PERIODIC_INDICATOR steps them every 50 ms.
+// LEDs, steady or blinking. PERIODIC_INDICATOR steps them every 50 ms.
 #pragma once
 #include <cstdint>
 
@@ -11,12 +11,3 @@ void led_Off(uint32_t id);
 // darkMs 0: steady; durationMs 0: until led_Off.
 void led_Blink(uint32_t id, bool on, uint32_t litMs, uint32_t darkMs, uint32_t durationMs);
 bool led_IsOn(uint32_t id);
-uint8_t led_List(uint8_t* answerA, uint8_t most, uint8_t* ids, uint8_t* answerB);
-
-void led_SetFree();  // the user interface has no LED switched on
-void led_ClearFree();
-bool led_IsFree();
-
-void lampTest_Start();
-void lampTest_Stop();
-bool lampTest_IsActive();

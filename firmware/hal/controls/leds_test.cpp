@@ -7,7 +7,6 @@
 
 #include "hal/board/boardPorts.h"
 #include "hal/board/spi.h"
-#include "sim/board/board.h"
 #include "sim/board/headChip.h"
 #include "sim/sim.h"
 
@@ -25,14 +24,6 @@ std::string seenFor(uint32_t periods) {
     return seen;
 }
 
-void start() {
-    spi_Init();
-    portOut_Init();
-    led_Init();
-    sim_StartTask(TASK_ID_PERIODIC_INDICATOR);
-    sim_RunFor(0);
-}
-
 }  // namespace
 
 TEST(Leds, BlinkAndStay) {
@@ -48,26 +39,15 @@ TEST(Leds, BlinkAndStay) {
         {[] { led_On(LED + 5); }, "....."},
         {[] { led_Blink(LED, false, 100, 100, 0); }, "....."},
     };
-    start();
+    spi_Init();
+    portOut_Init();
+    led_Init();
+    sim_StartTask(TASK_ID_PERIODIC_INDICATOR);
+    sim_RunFor(0);
     for (const auto& row : steps) {
         SCOPED_TRACE(&row - steps);
         row.step();
         cyg_thread_delay(5);
         EXPECT_EQ(seenFor(static_cast<uint32_t>(strlen(row.seen))), row.seen);
     }
-}
-
-TEST(Leds, TheLampTestShowsEachInTurn) {
-    start();
-    lampTest_Start();
-    std::string seen;
-    for (int second = 0; second < 9; second++) {
-        for (int i = 0; i < 20; i++) cyg_thread_delay(5);
-        seen += headChip_Port(0) & 4 ? 'A' : headChip_Port(0) & 2 ? 'B' : '.';
-    }
-    EXPECT_EQ(seen, "...AB....");
-    lampTest_Stop();
-    sim_RunFor(50);
-    EXPECT_FALSE(lampTest_IsActive());
-    EXPECT_EQ(headChip_Port(0), 0);
 }

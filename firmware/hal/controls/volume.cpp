@@ -3,7 +3,6 @@
 #include <cstdlib>
 
 #include "hal/board/adc.h"
-#include "hal/board/gpio.h"
 #include "hal/controls/halMessages.h"
 #include "hal/power/watchdog.h"
 #include "platform/crashDump.h"
@@ -14,10 +13,6 @@ namespace {
 
 constexpr uint32_t TICK_MS = 100;
 constexpr int KNOB_HYSTERESIS = 7;
-
-// Outputs for indicators, none of which this board wires.
-enum Indicator : uint32_t { INDICATOR_1, INDICATOR_2, INDICATOR_3 };
-constexpr uint32_t indicatorPins[] = {GPIO_NONE, GPIO_NONE, GPIO_NONE};
 
 // Outlasts a restart, with the crash record.
 struct KeptVolume {
@@ -94,21 +89,6 @@ void clearOverride() {
     kept().overridden = 0;
 }
 
-// --- Indicators
-
-void setIndicator(Indicator indicator, bool on) {
-    if (on) {
-        gpio_PortBitSet(indicatorPins[indicator]);
-    } else {
-        gpio_PortBitClear(indicatorPins[indicator]);
-    }
-}
-
-void setIndicators(bool first, bool second) {
-    setIndicator(INDICATOR_1, first);
-    setIndicator(INDICATOR_2, second);
-}
-
 // --- The task's messages
 
 void onTick() {
@@ -116,19 +96,9 @@ void onTick() {
     osTimer_Start(self.tick, TICK_MS);
 }
 
-void onNotice() {}  // nothing on this board depends on it
-
 constexpr MsgRow messages[] = {
     on<HAL_TICK, onTick>,
     on<HalVolumeConfig::ID, onConfig>,
-    on<HAL_NOTICE_7, onNotice>,
-    on<HAL_NOTICE_8, onNotice>,
-    on<HAL_NOTICE_9, onNotice>,
-    on<HAL_INDICATOR_3_ON, [] { setIndicator(INDICATOR_3, true); }>,
-    on<HAL_INDICATOR_3_OFF, [] { setIndicator(INDICATOR_3, false); }>,
-    on<HAL_INDICATORS_OFF, [] { setIndicators(false, false); }>,
-    on<HAL_INDICATOR_1_ONLY, [] { setIndicators(true, false); }>,
-    on<HAL_INDICATORS_1_AND_2, [] { setIndicators(true, true); }>,
 };
 
 }  // namespace
@@ -172,5 +142,3 @@ void knob_Sample() {
 }
 
 void knob_DisableCallback() { self.callbackOff = true; }
-
-void hal_SetIndicators(bool on) { setIndicators(on, on); }

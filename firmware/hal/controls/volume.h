@@ -18,5 +18,3 @@ uint8_t vol_Level();
 uint8_t knob_Position();
 void knob_Sample();  // in PERIODIC_INDICATOR
 void knob_DisableCallback();
-
-void hal_SetIndicators(bool on);

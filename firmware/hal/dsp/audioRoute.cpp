@@ -373,14 +373,6 @@ void audioRoute_Row49On() { on({49}); }
 void audioRoute_Row49Off() { off({49}); }
 void audioRoute_Row50On() { on({50}); }
 void audioRoute_Row50Off() { off({50}); }
-void audioRoute_Row58On() {
-    off({60});
-    on({58});
-}
-void audioRoute_Row58Off() {
-    on({60});
-    off({58});
-}
 void audioRoute_Row60On() { on({60}); }
 void audioRoute_Row60Off() { off({60}); }
 void audioRoute_Row63On() { on({63}); }
@@ -391,8 +383,6 @@ void audioRoute_Row65On() { on({65}); }
 void audioRoute_Row65Off() { off({65}); }
 void audioRoute_Row70On() { on({70}); }
 void audioRoute_Row70Off() { off({70}); }
-void audioRoute_Row71On() { on({71}); }
-void audioRoute_Row71Off() { off({71}); }
 void audioRoute_Row72On() { on({72}); }
 void audioRoute_Row72Off() { off({72}); }
 void audioRoute_Row33(bool isOn) { self.on[33] = isOn; }
@@ -401,8 +391,6 @@ void audioRoute_Row33(bool isOn) { self.on[33] = isOn; }
 
 void audioRoute_ModemRxOn() { on({66}); }
 void audioRoute_ModemRxOff() { off({66}); }
-void audioRoute_ModemRxAltOn() { on({53}); }
-void audioRoute_ModemRxAltOff() { off({53}); }
 void audioRoute_ModemTxPathOn() { on({22}); }
 void audioRoute_ModemTxPathOff() { off({22}); }
 void audioRoute_ModemTxOn() { replaceMicrophone(15); }

@@ -200,7 +200,6 @@ void dsp_Cmd133(uint16_t subCommand, uint16_t slot) { send(133, subCommand, slot
 void dsp_Cmd134(uint16_t length, const void* data) {
     call(134, {dsp_In16(length), dsp_InBytes(data, length)});
 }
-uint16_t dsp_Cmd135() { return ask(135); }
 uint16_t dsp_Cmd136() { return ask(136); }
 void dsp_Cmd98(uint16_t on, uint16_t digital) { send(98, on, digital); }
 void dsp_Cmd99(const uint16_t (&values)[8]) {

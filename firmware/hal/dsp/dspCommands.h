@@ -158,7 +158,6 @@ void dsp_Cmd124();  // asks for event 86
 uint16_t dsp_Cmd37();                                 // 1: a recording of the last over exists
 void dsp_Cmd133(uint16_t subCommand, uint16_t slot);  // plays, reads, writes and clears a slot
 void dsp_Cmd134(uint16_t length, const void* data);   // for the slot that is being written
-uint16_t dsp_Cmd135();                                // number of voice slots
 uint16_t dsp_Cmd136();                                // 0 to 2: what the slots are used for
 
 // DMR.

@@ -179,4 +179,3 @@ void modem_SendCmd18() {
 
 uint16_t modem_LineState() { return self.lineState; }
 void modem_SetLineState(uint16_t value) { self.lineState = value; }
-uint32_t modem_RxMode() { return 0; }

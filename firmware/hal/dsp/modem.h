@@ -45,4 +45,3 @@ void modem_SendCmd18();
 
 uint16_t modem_LineState();  // a word that CP keeps here
 void modem_SetLineState(uint16_t value);
-uint32_t modem_RxMode();

@@ -58,7 +58,6 @@ void ioHi_SetHooks(const IoHiHooks& hooks) { self.hooks = hooks; }
 
 void ioHi_Init() {
     standby_Init();
-    fpga_ClearPendingFlag();
     gpio_Init();
     fpga_ControlBitsClear();
     ctrlPort_SetBits(CONTROL_PORT_8);

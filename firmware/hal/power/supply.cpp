@@ -14,7 +14,6 @@ enum SubUser : uint32_t { USER_GNSS = 1, USER_BLUETOOTH = 4 };
 constinit struct {
     uint32_t users;
     uint32_t subUsers;
-    uint32_t suspended;
     bool initialised;
 } self{};
 
@@ -45,7 +44,6 @@ void releaseSub(uint32_t users) {
 void releaseAll() {
     releaseSub(~0u);
     release(~0u);
-    self.suspended = 0;
 }
 
 // A user that comes too early is noted and served.
@@ -99,16 +97,4 @@ void supply_RequestGnss() {
 void supply_ReleaseGnss() {
     expectInitialised(227);
     releaseSub(USER_GNSS);
-}
-
-void supply_Suspend() {
-    expectInitialised(192);
-    self.suspended |= self.users;  // a second call must not forget the users of the first
-    release(self.suspended);
-}
-
-void supply_Resume() {
-    expectInitialised(187);
-    if (self.suspended != 0) request(self.suspended);
-    self.suspended = 0;
 }

@@ -11,5 +11,3 @@ void supply_ReleaseRf();
 void supply_RequestBluetooth();
 void supply_RequestGnss();
 void supply_ReleaseGnss();
-void supply_Suspend();  // off for everybody, until supply_Resume
-void supply_Resume();

@@ -12,10 +12,7 @@ TEST(Supply, IsOnWhileAnybodyNeedsIt) {
     } steps[] = {
         {supply_Init, false},      {supply_RequestRf, true},    {supply_RequestGnss, true},
         {supply_ReleaseRf, true},  {supply_ReleaseGnss, false}, {supply_ReleaseGnss, false},
-        {supply_Resume, false},  // nobody was suspended
-        {supply_RequestAdc, true}, {supply_Suspend, false},     {supply_Suspend, false},
-        {supply_Resume, true},  // a second suspension forgets nobody
-        {supply_Shutdown, false},
+        {supply_RequestAdc, true}, {supply_Shutdown, false},
     };
     for (const auto& row : steps) {
         SCOPED_TRACE(&row - steps);

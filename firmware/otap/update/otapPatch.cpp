@@ -6,7 +6,6 @@
 #include <cstring>
 #include <utility>
 
-#include "otap/transfer/otapSteps.h"
 #include "otap/update/otapProgress.h"
 #include "platform/osHeap.h"
 

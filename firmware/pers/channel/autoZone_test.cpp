@@ -8,7 +8,6 @@
 #include "pers/interface/keyMessages.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
-#include "sim/testing/simController.h"
 #include "sim/testing/simGroups.h"
 #include "trunking/groups/groupLists.h"
 

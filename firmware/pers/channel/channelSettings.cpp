@@ -112,14 +112,6 @@ bool profSet_Text4e(uint16_t profile, uint32_t group, CountedText<99>* name) {
     const uint16_t list = paramDb_ReadField(profile_groupList, profile);
     return list != 0 && readGroupName(list, group, name);
 }
-void profSet_ReadText140(uint16_t list, uint32_t group, NameRecord* record) {
-    *record = {.number = group};
-    readGroupName(list, group, &record->name);
-}
-void profSet_ReadText260(uint16_t list, uint32_t group, PartyRecord* record) {
-    *record = {.number = group};
-    readGroupName(list, group, &record->name);
-}
 
 uint32_t profSet_SelectedValue10() {
     uint16_t profile;

@@ -37,33 +37,6 @@ uint16_t profSet_CfValue4(uint16_t channel);
 inline bool profSet_Flag6a(uint16_t profile) {
     return paramDb_ReadField(profile_textAllowed, profile);
 }
-inline bool profSet_Flag46(uint16_t profile) {
-    return paramDb_ReadField(profile_statusAllowed, profile);
-}
-inline bool profSet_Flag47(uint16_t profile) {
-    return paramDb_ReadField(profile_statusReceived, profile);
-}
-inline bool profSet_Flag53(uint16_t profile) {
-    return paramDb_ReadField(profile_statusAnswer, profile);
-}
-inline uint16_t profSet_Value4f(uint16_t profile) {
-    return paramDb_ReadField(profile_groupRoot, profile);
-}
-inline uint16_t profSet_Value4c(uint16_t profile) {
-    return paramDb_ReadField(profile_statusList, profile);
-}
-inline bool profSet_Flag61(uint16_t profile) {
-    return paramDb_ReadField(profile_inhibitAllowed, profile);
-}
-inline bool profSet_Flag5b(uint16_t profile) {
-    return paramDb_ReadField(profile_checkAllowed, profile);
-}
-inline bool profSet_Flag59(uint16_t profile) {
-    return paramDb_ReadField(profile_alertAllowed, profile);
-}
-inline bool profSet_Flag5e(uint16_t profile) {
-    return paramDb_ReadField(profile_monitorAllowed, profile);
-}
 inline uint32_t profSet_Millis5d(uint16_t profile) {
     return paramDb_ReadField(profile_monitorUnitSeconds, profile) * 1000;
 }
@@ -84,8 +57,6 @@ uint16_t profSet_FindD0(uint16_t value, uint16_t list);  // PARAM_NO_RECORD: the
 // --- Names of groups, with their numbers
 
 bool profSet_Text4e(uint16_t profile, uint32_t group, CountedText<99>* name);
-void profSet_ReadText140(uint16_t list, uint32_t group, NameRecord* record);
-void profSet_ReadText260(uint16_t list, uint32_t group, PartyRecord* record);
 
 // --- The selected channel
 

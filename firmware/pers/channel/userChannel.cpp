@@ -106,14 +106,14 @@ bool takeUpChannel(const CurrentActivityInfo& info) {
     return true;
 }
 
-void userChan_OnActive(uint8_t slot, Requester requester, bool queryFlag) {
+void userChan_OnActive(uint8_t slot, Requester requester) {
     self.tried = 0;
     self.hasHadChannel = true;
     CurrentActivityInfo info{.channelState = CHANNEL_STATE_NONE, .channel = ACT_NO_TARGET};
     if (pers_FillCurrentEntry(&info) && info.channelState == CHANNEL_STATE_KNOWN) {
         pers_NoteClockShownByChannel(info.channel);
     }
-    if (actList_At(slot).announced) pers_SendChannelQuery(requester, info.channel, queryFlag);
+    if (actList_At(slot).announced) pers_SendChannelQuery(requester, info.channel, false);
     uint16_t profile;
     if (takeUpChannel(info) && pers_GetSelectedItem(&profile)) pers_OnProfileInUse(profile);
     chanLevel_OnChannelEntered();
@@ -319,14 +319,10 @@ StoredPresets readPresets() {
 }  // namespace
 
 constexpr ActivityOps userChan_ops = {
-    .active = [](uint8_t slot, Requester requester) { userChan_OnActive(slot, requester, false); },
+    .active = userChan_OnActive,
     .aborted = userChan_OnAborted,
     .activeAgain = userChan_OnActiveAgain,
 };
-
-void userChan_OnActiveWithQuery(uint8_t slot, Requester requester) {
-    userChan_OnActive(slot, requester, true);
-}
 
 void pers_StartUserChannelService(const UserChannelRequest& request) {
     pers_EndDisplaceableServices();

@@ -27,8 +27,6 @@ void pers_ApplyChannel(uint16_t channel);
 void pers_PublishChannelStatus(uint16_t channel, bool forced);
 
 extern const ActivityOps userChan_ops;
-void userChan_OnActiveWithQuery(uint8_t slot,
-                                Requester requester);  // for those with ops of their own
 
 constexpr uint8_t PRESETS = 16;
 struct ChannelPreset {

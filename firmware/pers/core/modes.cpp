@@ -447,7 +447,6 @@ bool sysman_IsNormalOperation() { return self.kind == OPERATES_NORMAL; }
 bool sysman_GetStartFlag() { return self.startFlag; }
 uint16_t sysman_GetStoredStartMode() { return self.storedStartMode; }
 StartStatus sysman_GetStartStatus() { return self.status; }
-void sysman_SetStartStatus(StartStatus status) { self.status = status; }
 
 void sysman_TellAudioState() {
     pers_PostFor(REQUESTER_UI, AudioStateNotice{.silent = !self.heard});

@@ -55,7 +55,6 @@ SystemType sysman_ComputeSystemType();
 bool sysman_GetStartFlag();            // a stored start mode has decided
 uint16_t sysman_GetStoredStartMode();  // the one that this start has found
 StartStatus sysman_GetStartStatus();
-void sysman_SetStartStatus(StartStatus status);
 
 void sysman_OnStartupMessage(const TaskMessageBody& body);
 void sysman_OnMinimalModeMessage(const TaskMessageBody& body);

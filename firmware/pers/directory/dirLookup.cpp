@@ -229,17 +229,6 @@ bool dirLookup_NameForDialText(const char* dialText, uint16_t profile, std::span
     return nameOf(userEntry(found), false, text);
 }
 
-bool dirLookup_NameForKind5Key(uint16_t shortName, uint16_t profile, std::span<char> text) {
-    const uint32_t list = paramDb_ReadOr(profile_shortNameList, profile);
-    const uint16_t address = paramDb_FindFirst(
-        {{entryAddress_contactList, 0},
-         {entryAddress_unit, 0},
-         {entryAddress_groupList, 0},
-         {entryAddress_shortNameList, list},
-         {entryAddress_shortName, paramDb_ReadOr(shortName_value, shortName, ~0u)}});
-    return nameOf(ownerOf(entryAddress_entry, list != 0 ? address : NONE), true, text);
-}
-
 bool dirLookup_FindBinding(const TrunkParty& party, DirectoryMatch* match) {
     *match = {NONE, 0};
     for (const IndexRow& row : rowsFor(ROW_BINDING, keyOf(party.prefix, party.ident))) {

@@ -22,8 +22,6 @@ bool dirLookup_NameForNumber(uint32_t number, uint16_t profile, bool withGroup, 
 bool dirLookup_NameForCode(const char* code, bool withGroup, std::span<char> text);
 bool dirLookup_NameForDialText(const char* dialText, uint16_t profile, std::span<char> text,
                                uint16_t* record = nullptr);  // the user's entries only
-// Of a record of table shortName; the programmed entries only.
-bool dirLookup_NameForKind5Key(uint16_t shortName, uint16_t profile, std::span<char> text);
 
 // The user's entry itself.
 bool dirLookup_FindNumber(uint32_t number, uint16_t profile, uint16_t* record);

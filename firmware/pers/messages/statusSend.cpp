@@ -462,9 +462,6 @@ void sigCall_StartByType(const TypedCall& call) {
     pers_StartService(call.channel, serviceKind, call.requester, context, typeService);
 }
 
-uint32_t sigCall_CurrentType() { return self.type; }
-uint32_t sigCall_CurrentValue() { return self.value; }
-uint8_t sigCall_CurrentFlag() { return self.flag; }
 void sigCall_SetCurrentType(uint32_t callType) { self.type = callType; }
 
 bool sigCall_IsMarkedId(uint32_t unit) { return self.marked == unit; }

@@ -26,9 +26,6 @@ struct TypedCall {
 void sigCall_StartByType(const TypedCall& call);
 
 // What the user interface has prepared, while the user chooses the rest.
-uint32_t sigCall_CurrentType();
-uint32_t sigCall_CurrentValue();
-uint8_t sigCall_CurrentFlag();
 void sigCall_SetCurrentType(uint32_t callType);
 
 // The unit that has been asked to open its microphone: its call is none that can be missed.

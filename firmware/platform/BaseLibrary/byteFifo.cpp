@@ -24,34 +24,6 @@ void checkPositions(const ByteFifo* fifo) {
 uint32_t usedBytes(const ByteFifo* fifo) { return fifo->writePosition - fifo->readPosition; }
 uint32_t freeBytes(const ByteFifo* fifo) { return fifo->size - usedBytes(fifo); }
 
-// Run lengths: a count up to 2 stands for the marker itself, a value follows a higher one.
-constexpr size_t RLE_LONGEST_RUN = 0x8000;
-constexpr uint8_t RLE_LARGEST_SHORT_COUNT = 2;
-constexpr uint8_t RLE_TWO_BYTE_COUNT = 0x80;
-
-uint8_t rarestValue(const uint8_t* source, size_t length) {
-    size_t counts[256] = {};
-    for (size_t i = 0; i < length; i++) counts[source[i]]++;
-    return static_cast<uint8_t>(std::min_element(counts, counts + 256) - counts);
-}
-
-struct RleItem {
-    size_t size;  // in the code; 0: cut off
-    size_t runLength;
-    uint8_t value;
-};
-
-RleItem readItem(uint8_t marker, const uint8_t* source, size_t length) {
-    if (source[0] != marker) return {1, 1, source[0]};
-    if (length < 2) return {};
-    const uint8_t count = source[1];
-    if (count <= RLE_LARGEST_SHORT_COUNT) return {2, count + 1u, marker};
-    if (length < 3) return {};
-    if ((count & RLE_TWO_BYTE_COUNT) == 0) return {3, count + 1u, source[2]};
-    if (length < 4) return {};
-    return {4, ((count & 0x7Fu) << 8 | source[2]) + 1u, source[3]};
-}
-
 }  // namespace
 
 ByteRing* baseLib_RingNew(uint16_t capacity) {
@@ -203,51 +175,4 @@ uint32_t baseLib_ByteFifoFree(ByteFifo* fifo) {
 void baseLib_ByteFifoCheck(const ByteFifo* fifo) {
     checkPositions(fifo);
     if (freeBytes(fifo) < fifo->mark) sysErr_FatalStop(freeBytes(fifo), fifo->mark);
-}
-
-void baseLib_BufferDescInit(BufferDesc* descriptor, void* data, uint32_t capacity) {
-    *descriptor = {.data = static_cast<uint8_t*>(data), .capacity = capacity};
-}
-
-size_t baseLib_RleEncode(const uint8_t* source, uint8_t* destination, size_t length) {
-    if (length == 0) return 0;
-    const uint8_t marker = rarestValue(source, length);
-    size_t position = 0;
-    destination[position++] = marker;
-    for (size_t start = 0, end; start < length; start = end) {
-        end = start + 1;
-        while (end < length && source[end] == source[start] && end - start < RLE_LONGEST_RUN) end++;
-        baseLib_RleEmitRun(destination, &position, marker, source[start], end - start);
-    }
-    return position;
-}
-
-size_t baseLib_RleDecode(const uint8_t* source, uint8_t* destination, size_t length,
-                         size_t* capacity) {
-    size_t decoded = 0;
-    for (size_t position = 1; position < length;) {
-        const RleItem item = readItem(source[0], source + position, length - position);
-        if (item.size == 0 || item.runLength > *capacity - decoded) break;
-        memset(destination + decoded, item.value, item.runLength);
-        decoded += item.runLength;
-        position += item.size;
-    }
-    *capacity = decoded;
-    return decoded;
-}
-
-void baseLib_RleEmitRun(uint8_t* destination, size_t* position, uint8_t marker, uint8_t value,
-                        size_t runLength) {
-    uint8_t* out = destination + *position;
-    const size_t count = runLength - 1;
-    if (count <= RLE_LARGEST_SHORT_COUNT && value != marker) {
-        for (size_t i = 0; i < runLength; i++) *out++ = value;
-    } else {
-        *out++ = marker;
-        if (count >= RLE_TWO_BYTE_COUNT)
-            *out++ = static_cast<uint8_t>(RLE_TWO_BYTE_COUNT | count >> 8);
-        *out++ = static_cast<uint8_t>(count);
-        if (count > RLE_LARGEST_SHORT_COUNT) *out++ = value;
-    }
-    *position = static_cast<size_t>(out - destination);
 }

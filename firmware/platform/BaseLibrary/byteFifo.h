@@ -1,4 +1,4 @@
-// Bytes on their way: a plain ring, a FIFO whose writer waits for room, and a run-length code.
+// Bytes on their way: a plain ring, and a FIFO whose writer waits for room.
 #pragma once
 #include <cstddef>
 #include <cstdint>
@@ -48,20 +48,3 @@ void baseLib_ByteFifoReset(ByteFifo* fifo);
 uint32_t baseLib_ByteFifoUsed(ByteFifo* fifo);
 uint32_t baseLib_ByteFifoFree(ByteFifo* fifo);
 void baseLib_ByteFifoCheck(const ByteFifo* fifo);
-
-struct BufferDesc {
-    uint8_t* data;
-    uint32_t capacity;
-    uint32_t length;
-    bool flag;
-};
-void baseLib_BufferDescInit(BufferDesc* descriptor, void* data, uint32_t capacity);
-
-// Runs of equal bytes, shortened. The code is at most baseLib_RleLongest(length) long.
-constexpr size_t baseLib_RleLongest(size_t length) { return length + length / 256 + 1; }
-size_t baseLib_RleEncode(const uint8_t* source, uint8_t* destination, size_t length);
-// Stops before an item that doesn't fit or is cut off; *capacity becomes the decoded length.
-size_t baseLib_RleDecode(const uint8_t* source, uint8_t* destination, size_t length,
-                         size_t* capacity);
-void baseLib_RleEmitRun(uint8_t* destination, size_t* position, uint8_t marker, uint8_t value,
-                        size_t runLength);

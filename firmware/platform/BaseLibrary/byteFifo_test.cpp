@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
-#include <vector>
 
 #include "platform/BaseLibrary/numbers.h"
 
@@ -35,50 +34,6 @@ TEST(ByteRing, KeepsTheOrderAtAnyFill) {
     ring->readIndex = 9;
     EXPECT_EQ(baseLib_RingCheck(ring), 84);
     EXPECT_DEATH(baseLib_RingFree(ring), "");
-}
-
-TEST(RunLengths, HaveTheirCode) {
-    const struct {
-        std::string_view plain, code;
-    } cases[] = {
-        {"", ""},
-        {"aaaaaaaaaabb",
-         {"\0\0\x09"
-          "abb",
-          6}},
-        {{"\0\0\0\0\1\1", 6}, {"\2\2\3\0\1\1", 6}},
-    };
-    for (const auto& c : cases) {
-        uint8_t code[16];
-        const size_t length = baseLib_RleEncode(reinterpret_cast<const uint8_t*>(c.plain.data()),
-                                                code, c.plain.size());
-        EXPECT_EQ(std::string_view(reinterpret_cast<char*>(code), length), c.code);
-    }
-}
-
-TEST(RunLengths, DecodeToWhatWasEncodedAndNeverBeyondEitherEnd) {
-    std::vector<uint8_t> plain;
-    for (size_t run : {1, 2, 3, 4, 127, 128, 129, 130, 0x8000, 0x8001, 70'000}) {
-        plain.insert(plain.end(), run, static_cast<uint8_t>(plain.size()));
-    }
-    for (int i = 0; i < 256 * 3; i++)
-        plain.push_back(static_cast<uint8_t>(i / 3));  // no rare value
-    std::vector<uint8_t> code(baseLib_RleLongest(plain.size()));
-    code.resize(baseLib_RleEncode(plain.data(), code.data(), plain.size()));
-
-    for (size_t cut = code.size() < 2000 ? 0 : code.size() - 2000; cut <= code.size(); cut++) {
-        const std::vector<uint8_t> part(code.begin(), code.begin() + static_cast<long>(cut));
-        std::vector<uint8_t> decoded(plain.size());
-        size_t capacity = decoded.size();
-        const size_t length =
-            baseLib_RleDecode(part.data(), decoded.data(), part.size(), &capacity);
-        ASSERT_EQ(capacity, length);
-        ASSERT_EQ(memcmp(decoded.data(), plain.data(), length), 0);
-        ASSERT_EQ(length == plain.size(), cut == code.size());
-    }
-    size_t capacity = 9;  // three short runs, and not quite the fourth
-    uint8_t small[9];
-    EXPECT_EQ(baseLib_RleDecode(code.data(), small, code.size(), &capacity), 6u);
 }
 
 namespace {

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <type_traits>
 
 #include "platform/sysErr.h"
@@ -141,11 +142,6 @@ void baseLib_BytesToHex(const void* bytes, size_t count, char* out) {
 
 void baseLib_U32ToHexFixed(uint32_t value, size_t count, char* out) {
     writeDigits(value, 16, HEX_DIGITS, count, out);
-}
-
-size_t baseLib_U32ToHexFixedN(uint32_t value, size_t count, char* out) {
-    baseLib_U32ToHexFixed(value, count, out);
-    return count;
 }
 
 void baseLib_U32ToBase26(uint32_t value, size_t count, char* out, size_t maximum) {
@@ -295,10 +291,4 @@ int baseLib_Snprintf(char* buffer, size_t size, const char* format, ...) {
     const int length = vsnprintf(buffer, size, format, arguments);
     va_end(arguments);
     return length;
-}
-
-void baseLib_MemCopy(void* dst, const void* src, size_t count) {
-    for (size_t i = 0; i < count; i++) {
-        static_cast<uint8_t*>(dst)[i] = static_cast<const uint8_t*>(src)[i];
-    }
 }

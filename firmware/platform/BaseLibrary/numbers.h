@@ -3,9 +3,6 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
-
-#include "platform/cpu.h"
 
 // From text. Exactly count digits, false at the first other character; a decimal number beyond 32
 // bits is refused as well.
@@ -29,7 +26,6 @@ char baseLib_HexDigit(unsigned value);  // '0' above 15
 void baseLib_ByteToHex(uint8_t byte, char* out);
 void baseLib_BytesToHex(const void* bytes, size_t count, char* out);  // 2 * count and a NUL
 void baseLib_U32ToHexFixed(uint32_t value, size_t count, char* out);
-size_t baseLib_U32ToHexFixedN(uint32_t value, size_t count, char* out);  // count
 // Letters A to Z and a NUL; only a NUL at out[maximum] when count exceeds the maximum.
 void baseLib_U32ToBase26(uint32_t value, size_t count, char* out, size_t maximum);
 
@@ -71,25 +67,3 @@ void baseLib_FormatPositional(const char* format, size_t argumentCount,
                               const char* const* arguments, size_t size, char* dst);
 [[gnu::format(printf, 3, 4)]] int baseLib_Snprintf(char* buffer, size_t size, const char* format,
                                                    ...);
-
-inline int baseLib_StrlcpyWrapper(char* dst, const char* src, size_t size) {
-    return baseLib_StrCopyChecked(dst, src, size);
-}
-inline size_t baseLib_StrlcatWrapper(char* dst, const char* src, size_t size) {
-    return baseLib_Strlcat(dst, src, size);
-}
-void baseLib_MemCopy(void* dst, const void* src, size_t count);  // byte by byte, front to back
-inline size_t baseLib_Strlen(const char* text) { return strlen(text); }
-inline int baseLib_StrcmpWrapper(const char* a, const char* b) { return strcmp(a, b); }
-inline int baseLib_StrncmpWrapper(const char* a, const char* b, size_t count) {
-    return strncmp(a, b, count);
-}
-inline const char* baseLib_StrChr(const char* text, char character) {
-    return strchr(text, character);
-}
-inline const char* baseLib_StrStrWrapper(const char* text, const char* part) {
-    return strstr(text, part);
-}
-
-inline bool baseLib_IsRamAddress(const void* address) { return cpu_IsRam(address); }
-inline bool baseLib_IsCodeAddress(uintptr_t address) { return cpu_IsCode(address); }

@@ -1,6 +1,7 @@
 #include "platform/BaseLibrary/numbers.h"
 
 #include <gtest/gtest.h>
+#include <cstring>
 
 #include <climits>
 

@@ -118,11 +118,6 @@ bool rf_ApplyRxObject(RxProfile* profile) {
     return applied;
 }
 
-void rf_SendRxLevels(uint16_t band) {
-    if (band >= MOST_BANDS) sysErr_FatalStop(band, MOST_BANDS);
-    sendLevels(self.bands[band]);
-}
-
 void rf_SetRxV2(uint32_t frequency, uint16_t value) {
     BandCurves& band = bandOf(frequency);
     band.fullScaleB = value;

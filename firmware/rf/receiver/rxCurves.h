@@ -13,7 +13,6 @@ void rf_BuildRxImage(RxProfile* profile);
 [[nodiscard]] bool rf_ApplyRxObject(RxProfile* profile);
 
 // Levels that the DSP needs to measure in dBm.
-void rf_SendRxLevels(uint16_t band);
 void rf_SetRxV2(uint32_t frequency, uint16_t value);
 void rf_ClearRxV2();
 void rf_SetRxLevelOffset(uint32_t frequency, uint16_t value);

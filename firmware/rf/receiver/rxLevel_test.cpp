@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "rf/receiver/rxSwitch.h"
-#include "rf/receiver/rxTiming.h"
 #include "sim/air/air.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"

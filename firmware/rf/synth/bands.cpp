@@ -281,11 +281,6 @@ void rf_BuildTxSynthRecord(uint32_t frequency, SynthRecord* record) {
     record->transmits = true;
 }
 
-void rf_SetRecordDirection(bool tx, SynthRecord* record) {
-    record->transmits = tx;
-    rf_SetSynthDirection(tx, record);
-}
-
 RfRatio rf_IfNcoRatio(const SynthRecord& record) {
     const int64_t parts = record.ifCode != IF_21_4_MHZ ? 481'067 : 228'267;
     return {record.highSide ? -parts : parts, SAMPLE_CLOCK_PARTS};

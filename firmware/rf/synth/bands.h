@@ -47,5 +47,4 @@ bool rf_IsFrequencyOnRaster(uint32_t frequency);
 void rf_LookupIfFilter(uint32_t frequency, SynthRecord* record, bool tx);
 void rf_BuildRxSynthRecord(uint32_t frequency, SynthRecord* record);
 void rf_BuildTxSynthRecord(uint32_t frequency, SynthRecord* record);
-void rf_SetRecordDirection(bool tx, SynthRecord* record);
 RfRatio rf_IfNcoRatio(const SynthRecord& record);  // of the IF to the sample clock

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/hw.h"
 #include "sim/testing/runningRf.h"
 #include "storage/flash/flash.h"
 

@@ -5,7 +5,6 @@
 
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/hw.h"
-#include "platform/kernel.h"
 #include "platform/sysErr.h"
 
 namespace {

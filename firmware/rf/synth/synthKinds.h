@@ -15,11 +15,6 @@ struct SynthOps {
     void (*releaseOffset)();
     bool (*set)(SynthSetting setting, bool tx, uint32_t value);
     uint32_t (*get)(SynthSetting setting, bool tx);
-    SynthDivision (*lastDivision)();
-    bool (*setModulus)(uint32_t modulus);
-    uint32_t (*getPfdDelay)();
-    bool (*setPfdDelay)(uint32_t delay);
-    void (*setDirection)(bool tx, SynthRecord* record);
     RfRatio (*ratio)(const SynthRecord& record);
     int32_t (*scaledRatio)(int32_t factor, bool tx, const SynthRecord& record);
 };

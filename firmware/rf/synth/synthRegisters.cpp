@@ -71,8 +71,6 @@ constinit struct {
     bool offsetForced;
     uint32_t denominator = DEFAULT_DENOMINATOR;
     uint32_t pfdDelay;
-    Forced forcedPfdDelay;
-    SynthDivision last;
 } self{};
 
 Choice choiceOf(const ReferencePlan& plan) {
@@ -169,7 +167,6 @@ int32_t computeDividers(uint32_t frequency, SynthRecord* record, bool tx, uint16
     const OutputDivider& output = outputDividerFor(frequency);
     const uint64_t vco = uint64_t{frequency} * output.divider;
     self.pfdDelay = vco >= FAST_VCO_HZ ? 3 : 2;
-    if (self.forcedPfdDelay.on) self.pfdDelay = self.forcedPfdDelay.value;
 
     SynthRegisters& values = record->registers;
     values = {};
@@ -186,7 +183,6 @@ int32_t computeDividers(uint32_t frequency, SynthRecord* record, bool tx, uint16
             baseLib_UDivRound64(FULL_DEVIATION_HZ * self.denominator * output.divider, comparison));
     }
     fillRegisters(values, tx, output.code);
-    self.last = {values.integer, values.numerator, self.denominator, output.divider};
     return self.offset;
 }
 
@@ -234,17 +230,6 @@ uint32_t get(SynthSetting setting, bool tx) {
     return setting == SYNTH_CHARGE ? self.current.charges[tx] : 0;
 }
 
-bool setModulus(uint32_t modulus) {
-    if (modulus == 0) return false;
-    self.denominator = modulus;
-    return true;
-}
-
-void setDirection(bool tx, SynthRecord* record) {
-    uint16_t& value = record->registers.register44;
-    value = static_cast<uint16_t>(tx ? (value & ~0x40) | 0x80 : value | 0xC0);
-}
-
 RfRatio ratio(const SynthRecord& record) {
     const SynthRegisters& values = record.registers;
     return {int64_t{values.integer} * values.denominator + values.numerator,
@@ -268,11 +253,6 @@ constexpr SynthOps synthRegisterOps = {
     .releaseOffset = releaseOffset,
     .set = set,
     .get = get,
-    .lastDivision = [] { return self.last; },
-    .setModulus = setModulus,
-    .getPfdDelay = [] { return self.pfdDelay; },
-    .setPfdDelay = [](uint32_t delay) { return force(self.forcedPfdDelay, delay, 15); },
-    .setDirection = setDirection,
     .ratio = ratio,
     .scaledRatio = scaledRatio,
 };

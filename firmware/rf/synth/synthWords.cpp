@@ -59,7 +59,6 @@ constinit struct {
     int32_t spurStep;
     int32_t offset;
     bool offsetForced;
-    SynthDivision last;
 } self{};
 
 void put(uint32_t (&words)[7], RegisterField field, uint32_t value) {
@@ -138,7 +137,6 @@ int32_t computeDividers(uint32_t frequency, SynthRecord* record, bool tx, uint16
     values.divider = static_cast<uint16_t>(divider);
     values.modulationDivisor = tx ? modulationDivisor(frequency) : 0;
     fillWords(values, tx);
-    self.last = {values.integer, values.fraction, self.modulus, 1};
     return self.offset;
 }
 
@@ -163,12 +161,6 @@ bool set(SynthSetting setting, bool tx, uint32_t value) {
 
 uint32_t get(SynthSetting setting, bool tx) { return self.chosen[setting][tx]; }
 
-bool setModulus(uint32_t modulus) {
-    if (modulus == 0 || modulus > HIGHEST_MODULUS) return false;
-    self.modulus = modulus;
-    return true;
-}
-
 RfRatio ratio(const SynthRecord& record) {
     const SynthWords& values = record.words;
     return {int64_t{values.integer} * values.modulus + values.fraction,
@@ -191,11 +183,6 @@ constexpr SynthOps synthWordOps = {
     .releaseOffset = releaseOffset,
     .set = set,
     .get = get,
-    .lastDivision = [] { return self.last; },
-    .setModulus = setModulus,
-    .getPfdDelay = [] { return uint32_t{0}; },
-    .setPfdDelay = [](uint32_t) { return true; },  // it has none
-    .setDirection = [](bool, SynthRecord*) {},
     .ratio = ratio,
     .scaledRatio = scaledRatio,
 };

@@ -94,11 +94,6 @@ uint32_t rf_GetSynthSetting(SynthSetting setting, bool tx) {
     return ops().get(setting, tx);
 }
 
-SynthDivision rf_LastDivision() { return ops().lastDivision(); }
-bool rf_SetSynthModulus(uint32_t modulus) { return ops().setModulus(modulus); }
-uint32_t rf_GetPfdDelay() { return ops().getPfdDelay(); }
-bool rf_SetPfdDelay(uint32_t delay) { return ops().setPfdDelay(delay); }
-void rf_SetSynthDirection(bool tx, SynthRecord* record) { ops().setDirection(tx, record); }
 RfRatio rf_SynthRatio(const SynthRecord& record) { return ops().ratio(record); }
 int32_t rf_SynthScaledRatio(int32_t factor, bool tx, const SynthRecord& record) {
     return ops().scaledRatio(factor, tx, record);

@@ -80,18 +80,6 @@ enum SynthSetting : uint32_t {
 [[nodiscard]] bool rf_SetSynthSetting(SynthSetting setting, bool tx, uint32_t value);
 uint32_t rf_GetSynthSetting(SynthSetting setting, bool tx);
 
-struct SynthDivision {  // the latest one
-    uint32_t integer;
-    uint32_t fraction;
-    uint32_t modulus;
-    uint32_t outputDivider;
-};
-SynthDivision rf_LastDivision();
-[[nodiscard]] bool rf_SetSynthModulus(uint32_t modulus);
-uint32_t rf_GetPfdDelay();
-[[nodiscard]] bool rf_SetPfdDelay(uint32_t delay);
-void rf_SetSynthDirection(bool tx, SynthRecord* record);
-
 // The oscillator's frequency as a multiple of the reference; the same, multiplied by a number.
 RfRatio rf_SynthRatio(const SynthRecord& record);
 int32_t rf_SynthScaledRatio(int32_t factor, bool tx, const SynthRecord& record);

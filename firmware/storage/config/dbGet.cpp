@@ -1,6 +1,7 @@
 #include "storage/config/dbGet.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/sysErr.h"

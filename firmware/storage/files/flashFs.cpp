@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/kernel.h"

@@ -8,7 +8,6 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
 #include "storage/config/paramFields.h"
-#include "trunking/calls/svcMode.h"
 #include "trunking/system/huntCallEvents.h"
 
 namespace {

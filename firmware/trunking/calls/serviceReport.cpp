@@ -10,7 +10,6 @@
 #include "trunking/calls/currentRequest.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
-#include "trunking/calls/trunkedKeys.h"
 #include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/storedNumbers.h"
 #include "trunking/dialling/trunkSettings.h"

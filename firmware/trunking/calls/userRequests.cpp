@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "pers/channel/channelSettings.h"
 #include "pers/core/persEvents.h"
 #include "pers/directory/dirLookup.h"
 #include "pers/directory/dirReq.h"

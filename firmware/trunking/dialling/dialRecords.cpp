@@ -73,10 +73,6 @@ void trkCall_FormatDialRecord(const TrkDialRecord& record, std::span<char> text,
                                   fleet, text);
 }
 
-void trkCall_FormatAddress(uint16_t prefix, uint16_t ident, uint16_t flags, std::span<char> text) {
-    dialPlan_DialStringForAddress(prefix, ident, true, flags, {}, text);
-}
-
 // --- Stored numbers
 
 ListProvider trkCodes_CreateItemsList(bool onLastChoice) {

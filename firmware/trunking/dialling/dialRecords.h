@@ -9,7 +9,6 @@ TrkDialOutcome trkCall_ParseDial(const char* text, TrkDialRecord* record);
 enum TrkDialStyle : uint8_t { TRK_STYLE_DIALLED, TRK_STYLE_SHOWN };  // with its codes; with dashes
 void trkCall_FormatDialRecord(const TrkDialRecord& record, std::span<char> text,
                               TrkDialStyle style = TRK_STYLE_DIALLED);
-void trkCall_FormatAddress(uint16_t prefix, uint16_t ident, uint16_t flags, std::span<char> text);
 
 ListProvider trkCodes_CreateItemsList(bool onLastChoice);
 void trkCodes_ItemName(const ListProviderState& state, std::span<char> text);  // what it dials

@@ -24,10 +24,6 @@ void save(PersItem item, Value value) {
 
 void callMgr_SetCurrentList(uint16_t system) { self.currentList = system; }
 
-bool callMgr_ListHasEntries() {
-    return paramDb_FindFirst({{storedNumber_system, self.currentList}}) != PARAM_NO_RECORD;
-}
-
 bool callMgr_FindAbbreviated(const char* text, uint16_t* record) {
     const ParamRun run = paramDb_FindRun({{storedNumber_system, self.currentList}});
     for (uint16_t each = run.first; each < run.end; each++) {
@@ -85,10 +81,6 @@ bool callMgr_ListDefaultShortCode(uint16_t* code) {
 
 // --- Options
 
-bool callMgr_CurrentSelectionOption() {
-    return paramDb_ReadField(ownUnit_selectionOption, dbGet_FindCurrentIn(ownUnit_system, 0));
-}
-
 uint16_t callMgr_ListOptionMask() {
     constexpr ParamField bits[] = {listOptions_option0,
                                    listOptions_option1,
@@ -108,12 +100,9 @@ uint16_t callMgr_ListOptionMask() {
     return mask;
 }
 
-bool callMgr_ListOption0C() { return paramDb_ReadField(listOptions_optionEach); }
 bool callMgr_ListOption0F() { return paramDb_ReadField(listOptions_optionNumbers); }
 bool callMgr_ListOption10() { return paramDb_ReadField(listOptions_optionStored); }
 bool callMgr_NameOption() { return paramDb_ReadField(directoryUse_names); }
-bool callMgr_DisplayOptionA() { return paramDb_ReadField(options_displayOptionA); }
-bool callMgr_DisplayOptionB() { return paramDb_ReadField(options_displayOptionB); }
 
 // --- What is remembered
 

@@ -8,7 +8,6 @@
 // --- Stored numbers; a record is one of table storedNumber
 
 void callMgr_SetCurrentList(uint16_t system);
-bool callMgr_ListHasEntries();
 bool callMgr_FindAbbreviated(const char* text, uint16_t* record);  // the one that dials this
 bool callMgr_FindShortCode(uint16_t code, uint16_t* record);
 // These two: false, with an empty text, when there is none. The item is that of listItem.
@@ -19,14 +18,10 @@ bool callMgr_ListDefaultShortCode(uint16_t* code);
 
 // --- Options
 
-bool callMgr_CurrentSelectionOption();
 uint16_t callMgr_ListOptionMask();
-bool callMgr_ListOption0C();
 bool callMgr_ListOption0F();
 bool callMgr_ListOption10();
 bool callMgr_NameOption();
-bool callMgr_DisplayOptionA();
-bool callMgr_DisplayOptionB();
 
 // --- What is remembered
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "personality/pages.h"
 #include "sim/sim.h"
-#include "sim/testing/wholeRadio.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -17,7 +17,6 @@
 #include "trunking/mptLink/mptMonitor.h"
 #include "trunking/mptLink/mptPaiAir.h"
 #include "trunking/mptLink/mptTransmit.h"
-#include "trunking/mptLink/mptTune.h"
 #include "trunking/system/huntFlags.h"
 
 namespace {

@@ -20,8 +20,7 @@ constexpr uint32_t uiSvc_GetKeyItemStateB()     { return 2; }      // the same
 constexpr uint32_t uiSvc_GetMenu38Base()        { return 1; }      // all three levels are offered
 constexpr uint32_t uiKey_CurrentOutput()        { return 255; }    // no key switches an output
 constexpr bool     uiState_UnitCapFlag()        { return false; }  // no menu stands in for the lists
-constexpr bool     uiState_RedirectOption()     { return false; }  // so no screen is redirected to it
-constexpr bool     uiSvc_Redirect()             { return false; }  // the same
+constexpr bool     uiSvc_Redirect()             { return false; }  // so no screen is redirected to it
 constexpr bool     uiState_ListShortcut()       { return false; }  // the same
 constexpr bool     uiState_ListGate()           { return true; }   // stored texts need no permission
 constexpr bool     uiState_FreeDialAllowed()    { return false; }  // no telephone calls on a channel
@@ -32,19 +31,13 @@ constexpr bool     uiState_PageFlag105()        { return false; }  // a group is
 constexpr bool     uiState_UnitAttention()      { return false; }  // no mark on the welcome
 constexpr bool     uiState_UnitActivityFlag()   { return false; }  // a key doesn't switch groups off
 constexpr bool     uiState_CurrentUnitCheck()   { return false; }  // sending a position isn't barred
-constexpr bool     uiState_ChannelFlag()        { return false; }  // no channel hides the home screen
 constexpr bool     uiState_NoticeOverride()     { return false; }  // the start's changes aren't told
 constexpr bool     uiState_NoticeFlag()         { return true; }   // applications may show notes
 constexpr bool     uiState_NoticeCheck()        { return false; }  // a status for others ends nothing
 constexpr uint32_t uiState_NoticeText()         { return 0; }      // notices are popups
 constexpr bool     uiState_IdleTimerInhibited() { return false; }  // the own name shows at the start
-constexpr bool     uiState_ShareLock()          { return false; }  // positions are always taken
-constexpr uint32_t uiState_UnitIndicator()      { return 0; }      // one status bar, no second lamp
 constexpr uint32_t uiState_UnitEntryCheck()     { return 0; }      // the radio isn't locked to a site
 constexpr uint32_t uiState_UnitModeA()          { return 0; }      // no dynamic regrouping
 constexpr uint32_t uiState_UnitValueA()         { return 0; }      // the same
-constexpr bool     uiState_StatusCheck(int)     { return true; }   // a page's timeout always runs
-constexpr bool     uiState_WindowSelectionFlag(){ return true; }   // a stored text keeps its title
-constexpr bool     uiState_NeedsHomeFollowUp()  { return false; }  // nothing follows a repaint
 constexpr bool     uiSvc_GetTimeZoneOffset()    { return false; }  // dates have the day first
 // clang-format on

@@ -23,7 +23,6 @@ constinit struct {
 
     bool answerLatch;
     uint32_t tickSkips;
-    bool indicationLock;
     bool activity;
     bool overlay;
 } self{};
@@ -167,8 +166,6 @@ bool uiState_UnitStoredDial(char* buffer, size_t size) {
 
 bool uiState_AnswerLatch() { return self.answerLatch; }
 void uiState_SetAnswerLatch(bool on) { self.answerLatch = on; }
-void uiState_SetIndicationLock(bool on) { self.indicationLock = on; }
-bool uiState_IndicationLock() { return self.indicationLock; }
 
 bool uiState_TakeTickSkip() {
     if (self.tickSkips == 0) return true;

@@ -3,9 +3,11 @@
 #include <utility>
 
 #include "pers/interface/bluetoothMessages.h"
+#include "ui/engine/mmi.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
-#include "ui/popups/dialogs.h"
+#include "ui/popups/linkDialogs.h"
+#include "ui/screens/screen.h"
 
 namespace {
 

@@ -15,7 +15,6 @@
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/outcomes.h"
-#include "ui/popups/popupContents.h"
 #include "ui/screens/menuActions.h"
 #include "ui/screens/widgets.h"
 

@@ -127,7 +127,6 @@ void uiState_PositionSelect(uint32_t unitId) { askPositions(POSITION_TRACK_NEW, 
 void uiState_PositionReset() { askPositions(POSITION_ENABLE); }
 void uiState_PositionEntry() { askPositions(POSITION_SEND_TRACKED); }
 
-void uiReq_InfoChoice(uint8_t, const char*) { uiEvt_PostEvent6(); }
 void uiReq_Command(uint32_t) { uiEvt_PostEvent6(); }
 void uiReq_MeasureMode(uint32_t) { uiEvt_PostEvent6(); }
 void mmi_PageEnter() { uiEvt_PostEvent6(); }

@@ -50,7 +50,6 @@ void uiState_PositionReset();
 void uiState_PositionEntry();
 
 // Nothing in this radio serves these: the key is refused.
-void uiReq_InfoChoice(uint8_t choice, const char* text);
 void uiReq_Command(uint32_t code);
 void uiReq_MeasureMode(uint32_t mode);
 void mmi_PageEnter();

@@ -225,8 +225,6 @@ bool uiState_UnitStoredDial(char* buffer, size_t size);
 
 bool uiState_AnswerLatch();  // the call is being diverted
 void uiState_SetAnswerLatch(bool on);
-void uiState_SetIndicationLock(bool on);  // speech of a trunked call can be heard
-bool uiState_IndicationLock();
 bool uiState_TakeTickSkip();  // false: the caller's name stands a moment longer than the timer
 void uiState_MarkActivity();
 bool uiState_ActivityMarked();  // by a key, in this call

@@ -14,7 +14,6 @@
 #include "ui/engine/uiState.h"
 #include "ui/entry/partyRequests.h"
 #include "ui/popups/popup.h"
-#include "ui/popups/popupContents.h"
 #include "ui/screens/widgets.h"
 #include "ui/window/draw.h"
 
@@ -537,21 +536,6 @@ void digitEntry_Dial(const DigitEntryRecord& record) {
 void uiState_ReloadParty(ScreenId entryScreen) {
     if (classOf(entryScreen) != 0)
         screen_SendEntryClass(uiState_CurrentParty(), classOf(entryScreen), 0);
-}
-
-void digitEntry_ShowRequestResult(uint32_t reason) {
-    if (reason == 0) return uiEvt_PostEvent5();
-    if (reason == 1) {
-        popup_ShowText(TEXT_SENDING_CANCELLED);
-        return uiEvt_Post(EVENT_START, EVENT_ENTRY_WRONG);
-    }
-    if (reason == 3) {
-        popup_Show(SCREEN_REQUEST_FAILED);
-        return uiEvt_PostEvent6();
-    }
-    uiEvt_RejectWithText(reason == 4   ? TEXT_CALL_NOT_POSSIBLE
-                         : reason == 5 ? TEXT_END_CALL_FIRST
-                                       : TEXT_REQUEST_REFUSED);
 }
 
 void digitEntry_ShowIdentityResult(const DialAnswer& answer, ScreenId screen) {

@@ -97,7 +97,6 @@ void digitEntry_Dial(const DigitEntryRecord& record);
 void uiState_ReloadParty(ScreenId entryScreen);  // asks PERS how that screen may dial
 
 // What PERS has made of a number.
-void digitEntry_ShowRequestResult(uint32_t reason);
 void digitEntry_ShowIdentityResult(const DialAnswer& answer, ScreenId screen);
 void digitEntry_ShowClassPopup(UiText what);  // the channel doesn't offer it
 bool digitEntry_CheckGate(UiText what);       // false: a popup says that it needs a keypad

@@ -21,9 +21,8 @@
 
 namespace {
 
-constexpr ScreenId SCREEN_PIN{316};
 constexpr uint32_t METHOD_DMR = 4;
-constexpr uint8_t UNIT_DIGITS = 8, CODE_DIGITS = 4, PIN_DIGITS = 15, MOST_DIALLED = 34;
+constexpr uint8_t UNIT_DIGITS = 8, CODE_DIGITS = 4, MOST_DIALLED = 34;
 constexpr uint32_t HIGHEST_UNIT = 16'777'214;
 
 ScreenAnswer usedIf(bool used) { return used ? ANSWER_USED : ANSWER_REFUSED; }
@@ -526,19 +525,6 @@ ScreenAnswer digitEntry_MaskedEvents(PwWindow*, DigitEvent event, uint8_t*) {
     return event == DIGIT_TALK_KEY ? ANSWER_REFUSED : ANSWER_NONE;
 }
 
-// --- A PIN
-
-ScreenAnswer digitEntry_TextAnswerEvents(PwWindow* entry, DigitEvent event, uint8_t* levels) {
-    DigitEntryRecord& record = digitEntry_Record(entry);
-    if (event == DIGIT_KEY) return appendDigit(record, LABEL_CONNECT);
-    if (event == DIGIT_LEFT_KEY) return deleteOrClose(entry, LABEL_CANCEL, levels);
-    if (event == DIGIT_DESTROYED && !record.answered) uiReq_DeviceAction(BT_MENU_CANCEL, 1);
-    if (event != DIGIT_RIGHT_KEY) return ANSWER_NONE;
-    uiReq_DeviceAction(BT_MENU_CODE, 1, record.digits);
-    record.answered = true;
-    return popup_Answer(ANSWER_USED, levels, 1);
-}
-
 // --- A number on a trunked system
 
 bool screen_EntryKeyHook(bool released, uint32_t keyValue, DigitMode mode) {
@@ -642,17 +628,6 @@ void digitEntry_InstallHandlers() {
         const ScreenHandlerRow row[] = {{identity.screen, digitEntry_OpenIdentity}};
         menu_InstallHandlers(row);
     }
-}
-
-void digitEntry_OpenToneEntryWithKey(PwWindow* parent, uint32_t keyValue) {
-    digitEntry_OpenToneEntry(parent, SCREEN_SEND_TONES, keyValue, SCREEN_OWN_UNIT);
-}
-
-void digitEntry_OpenTextAnswer() {
-    PwWindow* entry = createFor(nullptr, SCREEN_PIN, 0, SCREEN_OWN_UNIT, PIN_DIGITS, LABEL_CANCEL);
-    digitEntry_Record(entry).titleBar = true;
-    screen_SetTitleShort(entry, TITLE_PIN);
-    digitEntry_SetModeCallback(entry, digitEntry_TextAnswerEvents);
 }
 
 void uiState_OnSignal801B(bool flush, PwWindow* window) {

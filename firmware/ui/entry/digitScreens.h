@@ -3,8 +3,6 @@
 #pragma once
 #include "ui/entry/digitEntry.h"
 
-void digitEntry_OpenToneEntryWithKey(PwWindow* parent, uint32_t keyValue);
-void digitEntry_OpenTextAnswer();  // the PIN of a Bluetooth device
 void uiState_OnSignal801B(bool flush,
                           PwWindow* window);  // asks for the code that unlocks the radio
 

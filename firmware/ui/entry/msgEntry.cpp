@@ -22,7 +22,7 @@ constexpr uint32_t SEND_TO_MENU_OF_TEXT = 3;
 constexpr uint32_t RETRY_IN_CALL_MS = 1200;
 enum TextOption : uint8_t { OPTION_CLEAR, OPTION_KEEP };  // of SIGNAL_TEXT_OPTION
 
-enum JobKind : uint32_t { JOB_NONE, JOB_TEXT, JOB_TO_CONTACT, JOB_PROMPT };
+enum JobKind : uint32_t { JOB_NONE, JOB_TEXT, JOB_TO_CONTACT };
 struct SendJob {
     JobKind kind;
     char receiver[99];
@@ -65,8 +65,6 @@ void sendJob() {
             return pers_Post(self.job.text);
         case JOB_TO_CONTACT:
             return pers_Post(self.job.toContact);
-        case JOB_PROMPT:
-            return uiSvc_OpenNumberScreen();
         case JOB_NONE:
             sysErr_Record(1099);
     }
@@ -157,8 +155,7 @@ void tellFailure(uint32_t reason) {
 }
 
 void showProgress(PwWindow* popup) {
-    const UiText text = self.job.kind == JOB_PROMPT ? TEXT_SEND_PROMPT : TEXT_SENDING_TEXT;
-    popup_SetTextByIdAppend(popup, text, self.job.receiver, nullptr, POPUP_WAIT);
+    popup_SetTextByIdAppend(popup, TEXT_SENDING_TEXT, self.job.receiver, nullptr, POPUP_WAIT);
     screen_Redraw(popup);
 }
 
@@ -199,7 +196,7 @@ ScreenAnswer msgEntry_ProgressCallback(PwWindow* popup, PopupEvent event, uint8_
     showProgress(popup);
     screen_SetDescriptorCallback(popup, msgEntry_OnSendResult);
     uiState_ClearFlag(UI_FLAG_DIALS_RECEIVER);
-    if (self.job.kind != JOB_PROMPT) sendJob();  // only now is somebody there for the answer
+    sendJob();  // only now is somebody there for the answer
     return ANSWER_QUIET;
 }
 
@@ -566,22 +563,10 @@ void msgEntry_SendToNumber(uint16_t channel, const char* address) {
     msgEntry_Send(JOB_TEXT, request.address);
 }
 
-void msgEntry_SendByMode(uint16_t channel, uint32_t number, const char* address) {
-    if (uiState_SelectionMode()) return msgEntry_SendCurrent(channel, TEXT_TARGET_UNIT, number);
-    msgEntry_SendToNumber(channel, address);
-}
-
 void msgEntry_SendStatus(uint16_t channel, uint16_t entry, ListType list) {
     DirectoryTextRequest& request =
         self.job.toContact = {.entry = entry, .list = list, .channel = channel};
     request.text.length = static_cast<uint16_t>(baseLib_CopyPadUtf8(
         request.text.text, self.saved, strlen(self.saved), sizeof request.text.text));
     msgEntry_Send(JOB_TO_CONTACT, "");
-}
-
-void msgEntry_ShowSendPrompt(const char* first, const char* second) {
-    self.job = {.kind = JOB_PROMPT};
-    for (const char* line : {first, second})
-        popup_AppendLine(self.job.receiver, sizeof self.job.receiver, line);
-    popup_RequestWithBuilder(TEXT_SEND_PROMPT, msgEntry_ProgressCallback);
 }

@@ -34,7 +34,5 @@ void msgEntry_SendTo(uint16_t channel, TextTarget target, uint32_t number, const
                      size_t length);
 void msgEntry_SendCurrent(uint16_t channel, TextTarget target, uint32_t number);
 void msgEntry_SendToNumber(uint16_t channel, const char* address);
-void msgEntry_SendByMode(uint16_t channel, uint32_t number, const char* address);
 void msgEntry_SendStatus(uint16_t channel, uint16_t entry,
                          ListType list);  // the text, to a contact
-void msgEntry_ShowSendPrompt(const char* first, const char* second);

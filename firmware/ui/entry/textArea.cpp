@@ -86,7 +86,7 @@ void textArea_Paint(PwGc& gc, const TextAreaView& view, size_t* firstLine) {
 
     const Page page = pageNow();
     const int pitch = disp_GetFontHeight(gc.font) + disp_Profile().rowGap;
-    int y = view.inMiddle ? (gc.window->rect.height - static_cast<int>(page.lines) * pitch) / 2 : 0;
+    int y = 0;
     screen_FillBackground(gc, view.background);
     for (size_t i = 0; i < page.lines; i++, y += pitch) {
         const size_t begin = page.starts[i], end = page.starts[i + 1];

@@ -10,7 +10,6 @@ struct TextAreaView {
     bool hasCursor;
     bool cursorShown;
     bool overwrites;
-    bool inMiddle;
     PwColour background;
 };
 

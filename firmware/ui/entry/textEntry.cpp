@@ -59,7 +59,6 @@ struct Editor : ScreenDescriptor {
     bool preview;
     bool previewKeys;
     bool counterShown;
-    bool fillLayout;
     uint16_t uiFlag;
     uint32_t tag;
     LabelText previewLabels[3];  // left, right, middle
@@ -522,7 +521,6 @@ void paintText(PwGc& gc) {
                     .hasCursor = !editor.preview,
                     .cursorShown = editor.cursorShown,
                     .overwrites = editor.overwrite,
-                    .inMiddle = editor.fillLayout,
                     .background = editor.colourA},
                    &editor.firstLine);
 }
@@ -616,7 +614,6 @@ CaseMode textEntry_GetCaseMode(PwWindow* window) {
 void textEntry_SetCounterShown(PwWindow* window, bool shown) {
     editorOf(window).counterShown = shown;
 }
-void textEntry_SetFillLayout(PwWindow* window, bool fills) { editorOf(window).fillLayout = fills; }
 
 void textEntry_SetMinLength(PwWindow* window, uint8_t length) {
     if (length <= TEXT_ENTRY_BYTES) editorOf(window).minLength = length;
@@ -639,17 +636,6 @@ void textEntry_SetPreview(PwWindow* window, LabelText labelA, LabelText labelB, 
     std::ranges::copy(std::initializer_list{labelA, labelB, middle}, editor->previewLabels);
 }
 
-void textEntry_SetPreviewText(PwWindow* window, const char* text, bool unchanged) {
-    Editor* editor = editorOrError(window, 614);
-    if (editor != nullptr && !editor->previewAllowed) sysErr_Record(614);
-    if (editor == nullptr || !editor->previewAllowed) return;
-    editor->cursor = 0;
-    editor->preview = true;
-    if (unchanged) editor->changed = false;
-    textEntry_SetText(window, text);
-    ask(window, TEXT_ENTRY_PREVIEWED);
-}
-
 void textEntry_SetText(PwWindow* window, const char* text) {
     Editor& editor = editorOf(window);
     takeWhatFits(editor, text);
@@ -663,27 +649,6 @@ void textEntry_SetLimit(PwWindow* window, const TextLimit& limit) {
     textEntry_SetText(window, editorOf(window).text);
 }
 
-void textEntry_GetText(PwWindow* window, char* buffer, size_t size) {
-    const Editor* editor = editorOrError(window, 819);
-    const char* text = editor != nullptr ? editor->text : "";
-    const size_t copied = baseLib_CopyPadUtf8(buffer, text, strlen(text), size);
-    if (copied < strlen(text)) sysErr_Record(819, copied, strlen(text));
-}
-
-size_t textEntry_CopyText(PwWindow* window, char* buffer, size_t size) {
-    if (size == 0) return 0;
-    textEntry_GetText(window, buffer, size - 1);
-    buffer[size - 1] = 0;
-    return strlen(buffer);
-}
-
-TextLimit textEntry_Limit(PwWindow* window) {
-    const Editor* editor = editorOrError(window, 849);
-    return editor != nullptr ? editor->limit : TextLimit{};
-}
-
-void textEntry_MarkChanged(PwWindow* window) { editorOf(window).changed = true; }
-
 void textEntry_SetTag(PwWindow* window, uint32_t tag) {
     if (Editor* editor = editorOrError(window, 894)) editor->tag = tag;
 }
@@ -696,11 +661,6 @@ uint32_t textEntry_GetTag(PwWindow* window) {
 char32_t textEntry_LastChar(PwWindow* window) {
     const Editor* editor = editorOrError(window, 928);
     return editor != nullptr ? editor->lastChar : 0;
-}
-
-bool textEntry_InPreview(PwWindow* window) {
-    const Editor* editor = editorOrError(window, 1001);
-    return editor != nullptr && editor->preview;
 }
 
 void textEntry_SetUiFlag(PwWindow* window, uint16_t flag) {

@@ -60,7 +60,6 @@ PwWindow* textEntry_Create(PwWindow* parent, bool endsDial);
 void textEntry_SetInputClass(PwWindow* entry, InputClass inputClass);
 void textEntry_SetCaseMode(PwWindow* entry, CaseMode mode);
 void textEntry_SetCounterShown(PwWindow* entry, bool shown);
-void textEntry_SetFillLayout(PwWindow* entry, bool fills);  // the lines stand in the middle
 void textEntry_SetMinLength(PwWindow* entry, uint8_t length);
 void textEntry_SetScreenId(PwWindow* entry, ScreenId screen);
 void textEntry_SetPreview(PwWindow* entry, LabelText labelA, LabelText labelB, LabelText middle);
@@ -77,16 +76,10 @@ void textEntry_OpenWith(PwWindow* entry, ShortText titleId, const char* title, c
 
 // Each keeps as much of the text as fits.
 void textEntry_SetText(PwWindow* entry, const char* text);
-void textEntry_SetPreviewText(PwWindow* entry, const char* text, bool unchanged);
 void textEntry_SetLimit(PwWindow* entry, const TextLimit& limit);
 
-void textEntry_GetText(PwWindow* entry, char* buffer, size_t size);     // zeros behind it, if any
-size_t textEntry_CopyText(PwWindow* entry, char* buffer, size_t size);  // terminated; its length
-TextLimit textEntry_Limit(PwWindow* entry);
 CaseMode textEntry_GetCaseMode(PwWindow* entry);
 uint32_t textEntry_GetTag(PwWindow* entry);
 char32_t textEntry_LastChar(PwWindow* entry);
-bool textEntry_InPreview(PwWindow* entry);
-void textEntry_MarkChanged(PwWindow* entry);
 // As uiMode_Request; the right soft key waits for the answer.
 bool textEntry_RequestMode(PwWindow* entry, uint32_t subMode, uint32_t argument, uint32_t option);

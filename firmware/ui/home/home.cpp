@@ -454,7 +454,6 @@ bool home_HandleEvent(const PwEvent& event) {
 
 void home_InitOnFirstMessage() {
     home_StartIdleTimer();
-    uiState_SetIndicationLock(false);
     if (uiCfg_HomeStyle() == HOME_STYLE_STORED_NUMBER && hal_HasSideKeys()) {
         uiReq_Send({.operation = TRUNK_LIST_EDIT_ENDS});
     }
@@ -504,10 +503,6 @@ void home_StartIdleTimer() {
 void home_StopIdleTimer() { ui_DeleteTimer(&self.idleTimer); }
 bool home_IdleTimerRunning() { return self.idleTimer && osTimer_IsRunning(self.idleTimer); }
 
-void home_DeferRequestA(uint32_t delay) {
-    const bool onlyOther = !names_SideAOffered() && names_SideBOffered();
-    deferRequest(onlyOther ? TRUNK_REPAIR_ZONE : TRUNK_REPAIR_GROUP, delay);
-}
 void home_DeferRequestB(uint32_t delay) {
     const bool onlyOther = !names_SideBOffered() && names_SideAOffered();
     deferRequest(onlyOther ? TRUNK_REPAIR_GROUP : TRUNK_REPAIR_ZONE, delay);

@@ -43,7 +43,6 @@ void home_StopIdleTimer();
 bool home_IdleTimerRunning();
 
 // When the user has stopped scrolling, PERS is to make a pair of zone and group that exists.
-void home_DeferRequestA(uint32_t delay);
 void home_DeferRequestB(uint32_t delay);
 void home_FlushRequest();
 bool home_RequestWaits();

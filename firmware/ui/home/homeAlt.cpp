@@ -306,7 +306,6 @@ void homeAlt_OnMessage1C29(const ListItemDetail& call) {
 }
 
 bool homeAlt_RowsActive() { return self.rowsActive; }
-void homeAlt_SetRowsActive(bool active) { self.rowsActive = active; }
 bool homeAlt_Flag() { return self.flag; }
 void homeAlt_SetFlag(bool on) { self.flag = on; }
 

@@ -30,7 +30,6 @@ void homeAlt_OnMessage1C4C(
 void homeAlt_OnMessage1C29(const ListItemDetail& storedCall);  // a stored call has been chosen
 
 bool homeAlt_RowsActive();
-void homeAlt_SetRowsActive(bool active);
 bool homeAlt_Flag();  // the radio needs service; the trunked home screen shows that too
 void homeAlt_SetFlag(bool on);
 

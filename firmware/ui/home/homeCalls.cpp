@@ -299,7 +299,6 @@ void call_OnConnected() {
 
 void call_OnEnded(uint32_t cause) {
     uiState_ClearCallOverlay(false);
-    uiState_SetIndicationLock(false);
     uiEvt_StopCurrent();
     if (cause != TRUNK_JOB_REPLACED) start(EVENT_CALL_ENDED, isSilent() || has(TRUNK_CALL_KEYED));
     if (cause == TRUNK_JOB_TIME_OVER) popup_ShowTextFor(TEXT_CALL_TIME_OVER, LONG_POPUP_MS);
@@ -555,7 +554,6 @@ void call_ShowState() {
     } else if (!textStatus_ShowsValue()) {
         setCaption(call_SetupText());
     }
-    if (!has(CALL_FLAG_DATA)) uiState_SetIndicationLock(true);
     call_KeysForCall();
 }
 

@@ -159,21 +159,15 @@ void names_EndOverride() {
 bool names_Present() { return self.status.hasDirectory; }
 bool names_SideAOffered() { return names_Present() && self.status.zoneChoosable; }
 bool names_SideBOffered() { return names_Present() && self.status.groupChoosable; }
-void names_ClearSideAOffer() { self.status.zoneChoosable = false; }
-void names_ClearSideBOffer() { self.status.groupChoosable = false; }
 const char* names_ActiveTextA() {
     return self.reached.zone != 0 ? self.reached.zoneName : self.status.zoneName.text;
 }
 const char* names_ActiveTextB() {
     return self.reached.group != 0 ? self.reached.groupName : self.status.text.text;
 }
-uint16_t names_Address1() { return self.status.zone; }
-uint16_t names_Address2() { return self.status.group; }
 bool names_AnnounceMask() { return self.status.hasSeveralZones; }
 
 TrunkZoneKind names_Word() { return self.status.homeZoneKind; }
-bool names_Indicator() { return self.status.onHome; }
-bool names_FlagI() { return self.status.homeDialable; }
 bool names_FlagF() { return self.status.homeDialable && self.status.homeAgrees; }
 bool names_HasAltText2() { return self.status.homeGroupName.text[0] != '\0'; }
 void names_ClearAltTexts() { self.status.homeZoneName = self.status.homeGroupName = {}; }

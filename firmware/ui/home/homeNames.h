@@ -13,18 +13,12 @@ void names_EndOverride();  // that pair is selected
 bool names_Present();       // the system has a directory
 bool names_SideAOffered();  // the user may choose a zone
 bool names_SideBOffered();  // and a group
-void names_ClearSideAOffer();
-void names_ClearSideBOffer();
 const char* names_ActiveTextA();
 const char* names_ActiveTextB();
-uint16_t names_Address1();  // the zone's number, and the group's
-uint16_t names_Address2();
 bool names_AnnounceMask();  // there are several zones
 
 // Of the home group.
 TrunkZoneKind names_Word();
-bool names_Indicator();    // the radio is on it
-bool names_FlagI();        // it can be called
 bool names_FlagF();        // and selected
 bool names_HasAltText2();  // its group has a name
 void names_ClearAltTexts();

@@ -4,7 +4,8 @@
 #include <cstring>
 
 #include "platform/BaseLibrary/numbers.h"
-#include "ui/popups/outcomes.h"
+#include "ui/popups/popup.h"
+#include "ui/popups/textWrap.h"
 #include "ui/screens/widgets.h"
 #include "ui/window/draw.h"
 
@@ -93,7 +94,6 @@ void widget_ClearRowBufferA() {
 void widget_ClearRowBufferB() { self.b.count = 0; }
 void widget_AddRowA(const char* text) { add(self.a, text); }
 void widget_AddRowB(const char* text) { add(self.b, text); }
-void widget_SetRowAttr(RowAttribute attribute) { self.attribute = attribute; }
 
 void widget_SetRowA(const char* text, RowAttribute attribute) {
     self.a.count = 0;

@@ -14,7 +14,6 @@ void widget_ClearRowBufferA();
 void widget_ClearRowBufferB();
 void widget_AddRowA(const char* text);
 void widget_AddRowB(const char* text);
-void widget_SetRowAttr(RowAttribute attribute);
 
 // Each clears its buffer first.
 void widget_SetRowA(const char* text, RowAttribute attribute = ROW_MAIN);

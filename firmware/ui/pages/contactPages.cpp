@@ -9,7 +9,6 @@
 #include "ui/pages/infoPage.h"
 #include "ui/pages/page.h"
 #include "ui/popups/popup.h"
-#include "ui/popups/popupContents.h"
 #include "ui/screens/screenBuilders.h"
 
 namespace {

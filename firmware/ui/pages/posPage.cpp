@@ -472,13 +472,6 @@ void posPage_Text(char* buffer, size_t size) {
     }
 }
 
-void uiState_FormatPosition(int row, char* buffer, size_t size) {
-    const Text text =
-        row == 2 ? altitudeOf()
-                 : angleOf(row == 0 ? fix().latitude : fix().longitude, row == 0, PAGE_SECONDS);
-    baseLib_StrlcpyUtf8(buffer, text.text, size);
-}
-
 bool position_FormatA(const UnitPosition& position, char* buffer, size_t size) {
     *buffer = 0;
     if (!position.hasDistance) return false;

@@ -22,7 +22,6 @@ void posPage_OnTimer();
 void posPage_Stop();  // their popup has closed
 
 void posPage_Text(char* buffer, size_t size);  // of the shown page, with \r between the lines
-void uiState_FormatPosition(int row, char* buffer, size_t size);  // latitude, longitude, altitude
 // How far and which way. False: that isn't known.
 bool position_FormatA(const UnitPosition& position, char* buffer, size_t size);
 bool position_FormatB(const UnitPosition& position, char* buffer, size_t size);

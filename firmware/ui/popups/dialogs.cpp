@@ -8,7 +8,6 @@
 #include "otap/update/otapActivation.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
-#include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -17,20 +16,17 @@
 #include "ui/pages/page.h"
 #include "ui/pages/posPage.h"
 #include "ui/popups/outcomes.h"
-#include "ui/popups/popupContents.h"
 #include "ui/popups/popupLayout.h"
 #include "ui/screens/screenBuilders.h"
 #include "ui/window/surface.h"
 
 namespace {
 
-constexpr uint32_t UNIT_OF_ENGINE = 3;  // owns the popups that no key has opened
-constexpr uint32_t BUSY_WAIT_MS = 1500;
+constexpr uint32_t UNIT_OF_ENGINE = 3;              // owns the popups that no key has opened
 constexpr bool FINISHED = false, CANCELLED = true;  // for widget_PostPersCommand
 
 constinit struct {
     PwWindow* busyNotice;
-    SoftTimer* busyWait;
     OtapNotice update;
 } self{};
 
@@ -387,13 +383,6 @@ ScreenAnswer dlg_ProgressEvent(PwWindow* popup, PopupEvent event, uint8_t* level
     return ANSWER_NONE;
 }
 
-void dlg_BusyWaitExpired() {
-    if (mmi_GetState() != MMI_OPERATING) return ui_DeleteTimer(&self.busyWait);
-    if (!uiState_ItemPermissions().asksToActivate) return;
-    screen_ScheduleRefresh();
-    popup_Show(SCREEN_UPDATE_READY);
-}
-
 }  // namespace
 
 void dlg_InstallHandlers() {
@@ -408,14 +397,8 @@ void dlg_InstallHandlers() {
 
 void popup_Reevaluate() { popup_Show(SCREEN_VOLUME); }
 
-ScreenAnswer dlg_BuildTimedStyle2(PwWindow* popup, PopupEvent event, uint8_t* levels) {
-    return dlg_BuildStandard(popup, event, levels, POPUP_DONE);
-}
 ScreenAnswer dlg_BuildTimedStyle4(PwWindow* popup, PopupEvent event, uint8_t* levels) {
     return dlg_BuildStandard(popup, event, levels, POPUP_ATTENTION);
-}
-ScreenAnswer dlg_BuildTimedStyle5(PwWindow* popup, PopupEvent event, uint8_t* levels) {
-    return dlg_BuildStandard(popup, event, levels, POPUP_FAILED);
 }
 
 void dlg_ShowCallStatus(const CallRecord& call) {
@@ -558,14 +541,6 @@ void popup_OpenNoticeList(PwWindow* popup) {
     const PopupRecord& record = popup_GetRecord(popup);
     screen_Close(popup);
     screen_OpenWith(popup->parent, SCREEN_UPDATE_ACTIVATE, record.openArg, record.unitAddress);
-}
-
-void dlg_StartBusyWait() {
-    if (self.busyWait == nullptr) {
-        self.busyWait =
-            osTimer_CreateFunction([] { osMsg_Call<dlg_BusyWaitExpired>(TASK_ID_UIMMI_ENGINE); });
-    }
-    osTimer_Start(self.busyWait, BUSY_WAIT_MS);
 }
 
 void posPage_PostTick() { osMsg_Call<posPage_OnTimer>(TASK_ID_UIMMI_ENGINE); }

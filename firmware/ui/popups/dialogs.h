@@ -9,9 +9,7 @@
 void popup_Reevaluate();  // shows the volume
 
 // For popup_RequestWithBuilder: the text with that symbol, for the standard time.
-ScreenAnswer dlg_BuildTimedStyle2(PwWindow* popup, PopupEvent event, uint8_t* levels);  // done
 ScreenAnswer dlg_BuildTimedStyle4(PwWindow* popup, PopupEvent event, uint8_t* levels);  // attention
-ScreenAnswer dlg_BuildTimedStyle5(PwWindow* popup, PopupEvent event, uint8_t* levels);  // failed
 
 // Of statuses, alerts and checks on a DMR channel.
 void dlg_ShowCallStatus(const CallRecord& call);
@@ -31,6 +29,5 @@ const OtapNotice& uiSvc_GetSystemNotice();
 void dlg_ShowUpdateAtWork(PwWindow* popup, const OtapNotice& notice);
 void dlg_OnLinkStatus(PwWindow* popup, const OtapNotice& notice);
 void popup_OpenNoticeList(PwWindow* popup);  // in its place, the question whether to install
-void dlg_StartBusyWait();                    // a moment later, tells of one that waits
 
 void posPage_PostTick();

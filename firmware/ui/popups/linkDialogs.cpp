@@ -8,7 +8,6 @@
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/entry/textEntry.h"
-#include "ui/popups/popupContents.h"
 
 namespace {
 
@@ -17,7 +16,6 @@ constexpr size_t NAME_SIZE = 33;
 
 constinit struct {
     SoftTimer* reminder;
-    bool requestActive;
     uint32_t device;  // whose name is being entered
 } self{};
 
@@ -305,11 +303,9 @@ void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLi
 void dlg_OnLinkRequest(BtReport request, const char* argument) {
     const LinkRequest* row = std::ranges::find(requests, request, &LinkRequest::request);
     if (row == std::end(requests)) return;
-    self.requestActive = true;
     if (makeRoomFor(row->screen)) {
         dlg_ShowLinkRequest(*row, *argument != 0 ? argument : Wording(TEXT_LINK_DEVICE));
     }
-    self.requestActive = false;
 }
 
 void dlg_EndLinkRequest() {
@@ -317,8 +313,6 @@ void dlg_EndLinkRequest() {
     if (screen_IsOneOf(screen_GetTopScreenId(), {SCREEN_LINK_WAIT, SCREEN_LINK_NOTICE}))
         screen_Close(top);
 }
-
-bool dlg_LinkRequestActive() { return self.requestActive; }
 
 void dlg_EnterLinkKey(uint32_t device, const char* name) {
     PwWindow* entry = textEntry_Create(nullptr, false);

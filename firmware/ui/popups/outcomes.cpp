@@ -7,7 +7,6 @@
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
-#include "ui/popups/popupContents.h"
 #include "ui/popups/popupLayout.h"
 #include "ui/screens/menu.h"
 #include "ui/screens/menuActions.h"
@@ -17,7 +16,6 @@
 namespace {
 
 constexpr uint32_t REPEAT_MS = 10'000;
-constexpr uint32_t LEAST_ARMED_MS = 250;
 constexpr uint16_t REPEAT_SETTING = 1;  // shown once; 0: until it is read
 constexpr uint32_t PROGRESS_FULL = 1000;
 
@@ -27,7 +25,6 @@ constexpr uint32_t BEARER_AUTOMATIC = 6;
 constinit struct {
     StatusReceived notice;
     uint16_t repeats;
-    SoftTimer* again;
     SoftTimer* repeat;
 
     void (*outcomeClosed)();
@@ -260,18 +257,6 @@ uint32_t notice_RepeatInterval(uint32_t kind) {
     return REPEAT_MS * (isRepeatable(kind) || isReminder(kind) ? self.repeats : 1);
 }
 
-void notice_Arm(bool restarts) {
-    if (!hasNotice()) return;
-    if (self.again == nullptr) self.again = osTimer_CreateCall(status_PostTick);
-    if (restarts) return osTimer_Start(self.again, POPUP_STANDARD_MS);
-    if (osTimer_Remaining(self.again) < LEAST_ARMED_MS) osTimer_Start(self.again, LEAST_ARMED_MS);
-}
-
-void notice_Fire() {
-    deleteTimer(&self.again);
-    if (hasNotice()) screen_ForwardSignal(self.notice);
-}
-
 void notice_StartRepeat() {
     if (self.repeat == nullptr) self.repeat = osTimer_CreateCall(status_PostTick2);
     osTimer_Start(self.repeat, REPEAT_MS);
@@ -288,24 +273,7 @@ void notice_OnRepeat() {
 
 void notice_Clear() {
     self.notice.statusKind = STATUS_KIND_NONE;
-    deleteTimer(&self.again);
     notice_StopRepeat();
-}
-
-void progress_DrawInTitle(PwGc& gc, const PwWindow* window) {
-    const ScreenDescriptor& screen = screen_Descriptor(window);
-    const int inset = disp_Profile().barInset;
-    const int width = window->rect.width, height = progress_TitleHeight();
-    const int edge = 1 + inset;
-    if (window->rect.height < height) return;
-    gc.colour = screen.colourA;
-    draw_FillRect(gc, 0, 0, width, height);
-    gc.colour = screen.colourB;
-    draw_Rect(gc, 0, 0, width, height);
-    if (screen.colourA == disp_GetColour(COLOUR_ALARM_BACKGROUND))
-        gc.colour = disp_GetColour(COLOUR_PROGRESS);
-    if (inset != 1) draw_Rect(gc, 1, 1, width - 2, height - 2);
-    draw_FillRect(gc, edge, edge, filledOf(width - 2 * edge), height - 2 * edge);
 }
 
 void progress_DrawBar(PwGc gc, int width, int top, int bottom) {

@@ -15,15 +15,12 @@ void notice_Take(const StatusReceived& status);
 bool notice_CountFor(uint32_t kind);  // true: it is to be repeated
 bool notice_IsOff();
 uint32_t notice_RepeatInterval(uint32_t kind);  // ms
-void notice_Arm(bool restarts);
-void notice_Fire();
 void notice_StartRepeat();
 void notice_StopRepeat();
 void notice_OnRepeat();
 void notice_Clear();
 
 // Of the timer that runs out, uiState_ProgressValue().
-void progress_DrawInTitle(PwGc& gc, const PwWindow* window);
 void progress_DrawBar(PwGc gc, int width, int top, int bottom);
 int progress_TitleHeight();
 

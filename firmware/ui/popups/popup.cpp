@@ -18,7 +18,6 @@ namespace {
 
 constexpr uint32_t GLANCE_MS = 1200;
 constexpr uint32_t UNANNOUNCED_MS = 100;
-constexpr size_t REQUEST_LINES = 3;
 constexpr UiText TEXT_THAT_WAITS{625};  // for the standard popup before it
 constexpr UiText TEXT_THAT_STAYS{287};
 
@@ -317,11 +316,6 @@ bool popup_HandleEvent(const PwEvent& event) {
 
 bool isPopup(const PwWindow* window) { return screen_GetWindowKind(window) == SCREEN_KIND_POPUP; }
 
-bool hasRequestLine(size_t index, int error) {
-    if (index >= REQUEST_LINES) sysErr_Record(error, index);
-    return index < REQUEST_LINES;
-}
-
 }  // namespace
 
 void popup_PostRequest(ScreenId screen, const PopupContent& content) {
@@ -329,19 +323,7 @@ void popup_PostRequest(ScreenId screen, const PopupContent& content) {
     osMsg_Send(TASK_ID_UIMMI_ENGINE, PopupRequest{.screen = screen, .content = content});
 }
 
-void popup_Create(ScreenId screen, const PopupContent& content) {
-    PopupContent plain = content;
-    plain.builder = nullptr;
-    popup_PostRequest(screen, plain);
-}
-
 void popup_ShowText(UiText text) { popup_ShowTextFor(text, POPUP_STANDARD_MS); }
-
-void popup_ShowTextWithCallback(UiText text, PopupCloseHook closeHook) {
-    PopupContent content = contentOf(text, POPUP_STANDARD_MS);
-    content.closeHook = closeHook;
-    popup_PostRequest(SCREEN_POPUP, content);
-}
 
 void popup_ShowTextToDefault(UiText text) {
     PopupContent content = contentOf(text, POPUP_STANDARD_MS);
@@ -523,7 +505,6 @@ void popup_SetTimeoutValue(PwWindow* popup, uint32_t ms) {
 }
 
 void popup_SetFont(PwWindow* popup, Font font) { popup_GetRecord(popup).font = font; }
-Font popup_GetFont(PwWindow* popup) { return popup_GetRecord(popup).font; }
 void popup_SetReturnOnSignal(PwWindow* popup) { popup_GetRecord(popup).returnOnSignal = true; }
 void popup_SetCommandOnSignal(PwWindow* popup) { popup_GetRecord(popup).commandOnSignal = true; }
 
@@ -604,12 +585,6 @@ void popup_SetLine(PwWindow* popup, size_t index, const char* text) {
     if (index >= POPUP_LINES) sysErr_FatalStop(index, POPUP_LINES);
     baseLib_StrlcpyUtf8(popup_GetRecord(popup).lines[index], text, POPUP_LINE_SIZE);
 }
-
-char* popup_GetLine(PopupRecord& record, size_t index) {
-    return record.lines[hasRequestLine(index, 1342) ? index : 0];
-}
-
-size_t popup_GetLineSize(size_t index) { return hasRequestLine(index, 1361) ? POPUP_LINE_SIZE : 0; }
 
 void popup_StartTimer(PwWindow* popup) {
     const PopupRecord& record = popup_GetRecord(popup);

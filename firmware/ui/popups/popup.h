@@ -122,9 +122,7 @@ struct PopupRecord : ScreenDescriptor {
 // --- Asking for one
 
 void popup_PostRequest(ScreenId screen, const PopupContent& content);
-void popup_Create(ScreenId screen, const PopupContent& content);  // without its builder
 void popup_ShowText(UiText text);
-void popup_ShowTextWithCallback(UiText text, PopupCloseHook closeHook);
 void popup_ShowTextToDefault(UiText text);
 void popup_ShowTextFor(UiText text, uint32_t ms);
 // TEXT_NONE: only the strings.
@@ -167,7 +165,6 @@ void popup_SetMode(PwWindow* popup, PopupMode mode);  // and POPUP_PLAIN
 void popup_SetTimeout(PwWindow* popup, PopupStyle style, uint32_t ms);
 void popup_SetTimeoutValue(PwWindow* popup, uint32_t ms);
 void popup_SetFont(PwWindow* popup, Font font);
-Font popup_GetFont(PwWindow* popup);
 void popup_SetReturnOnSignal(PwWindow* popup);
 void popup_SetCommandOnSignal(PwWindow* popup);
 void popup_SetTitleFromMenu(PwWindow* popup);
@@ -190,8 +187,6 @@ void popup_AppendLine(char* text, size_t size, const char* line);
 // Line by line, as they are.
 void popup_ClearLines(PwWindow* popup);
 void popup_SetLine(PwWindow* popup, size_t index, const char* text);
-char* popup_GetLine(PopupRecord& record, size_t index);  // of the first three
-size_t popup_GetLineSize(size_t index);
 
 // One timer serves the popup that has the focus.
 void popup_StartTimer(PwWindow* popup);

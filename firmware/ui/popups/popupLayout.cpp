@@ -7,7 +7,6 @@
 #include "ui/pages/msgPage.h"
 #include "ui/pages/posPage.h"
 #include "ui/popups/outcomes.h"
-#include "ui/popups/popupContents.h"
 #include "ui/popups/textWrap.h"
 #include "ui/popups/valuePopups.h"
 #include "ui/screens/widgets.h"
@@ -56,18 +55,9 @@ PopupBody& bodyOf(const PwWindow* body) { return screen_GetPrivate<PopupBody>(bo
 constinit struct {
     SoftTimer* animation;
     uint32_t frame;
-    Line wrapped[POPUP_LINES];
 } self{};
 
 // --- Lists
-
-template <size_t Index>
-void copyWrappedLine(char* line, size_t size) {
-    baseLib_StrlcpyUtf8(line, self.wrapped[Index], size);
-}
-constexpr PopupItem wrappedItems[POPUP_LINES] = {copyWrappedLine<0>, copyWrappedLine<1>,
-                                                 copyWrappedLine<2>, copyWrappedLine<3>,
-                                                 copyWrappedLine<4>, copyWrappedLine<5>};
 
 struct ShownItems {
     PopupItem items[MOST_ITEMS];
@@ -317,12 +307,6 @@ bool popup_SetItemsFromWindow(PwWindow* popup, int step, bool restarts) {
 
 bool popup_SetItemsFromMessage(PwWindow* popup, int step, bool restarts) {
     return popup_SetItems(popup, step, false, msgPage_LineTable(), restarts);
-}
-
-PopupItems popup_BuildWrappedItems(PwWindow* popup, const char* text) {
-    const Font font = popup_GetFont(popup);
-    return {wrappedItems,
-            text_WrapLines(text, font, font, popup_Layout(popup), self.wrapped).lines};
 }
 
 bool popup_IsScrolled(PwWindow* popup) { return popup_GetRecord(popup).scrollPosition != 0; }

@@ -21,7 +21,6 @@ using PopupItems = std::span<const PopupItem>;
 bool popup_SetItems(PwWindow* popup, int step, bool keepsStyle, PopupItems items, bool restarts);
 bool popup_SetItemsFromWindow(PwWindow* popup, int step, bool restarts);
 bool popup_SetItemsFromMessage(PwWindow* popup, int step, bool restarts);
-PopupItems popup_BuildWrappedItems(PwWindow* popup, const char* text);  // until the next call
 bool popup_IsScrolled(PwWindow* popup);
 bool popup_HasMoreBelow(PwWindow* popup, PopupItems items);
 

@@ -6,6 +6,7 @@
 
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "platform/osHeap.h"
 #include "sim/board/headChip.h"
 #include "sim/testing/frontPanel.h"
@@ -13,7 +14,6 @@
 #include "storage/config/paramFields.h"
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
-#include "ui/popups/outcomes.h"
 #include "ui/popups/textDialog.h"
 #include "ui/screens/screenTable.h"
 

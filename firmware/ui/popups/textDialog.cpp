@@ -4,7 +4,6 @@
 
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
-#include "ui/pages/posPage.h"
 #include "ui/popups/textWrap.h"
 #include "ui/screens/widgets.h"
 
@@ -195,18 +194,6 @@ void dialog_SetText(PwWindow* window, const char* text, uint32_t ms, DialogCallb
 
 bool dialog_Notify(PwWindow* window, DialogEvent event) {
     return dialogOf(window) != nullptr && ask(window, event) != ANSWER_NONE;
-}
-
-void dialog_FormatPosition(PwWindow* window) {
-    constexpr int POSITION_ROWS = 3;
-    Dialog* dialog = dialogOf(window);
-    if (dialog == nullptr) return;
-    for (int row = 0; row < POSITION_ROWS; row++) {
-        uiState_FormatPosition(row, dialog->rows[row], POPUP_LINE_SIZE);
-    }
-    dialog->firstRow = 0;
-    dialog->rowCount = std::max(dialog->rowCount, POSITION_ROWS);
-    screen_Redraw(window);
 }
 
 void dialog_ShowForAWhile(ScreenId screen, const char* text, uint32_t ms) {

@@ -19,7 +19,6 @@ PwWindow* dialog_Create(PwWindow* parent, ScreenId screen, bool centred);  // nu
 // Shows it. No time: until the callback closes it.
 void dialog_SetText(PwWindow* dialog, const char* text, uint32_t ms, DialogCallback callback);
 bool dialog_Notify(PwWindow* dialog, DialogEvent event);  // true: the callback has answered
-void dialog_FormatPosition(PwWindow* dialog);             // in its first three rows
 
 // Centred, with a label "Back"; that key, or the time, returns to the default screen.
 void dialog_ShowForAWhile(ScreenId screen, const char* text, uint32_t ms);

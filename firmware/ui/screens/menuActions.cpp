@@ -102,14 +102,6 @@ void menu_ActivateItem(PwWindow* window) {
 
 void menu_DialStored() { dialStored(DIAL_CANCEL_CALL_BACK); }
 
-void menu_ReportToPers(uint32_t menuId, uint32_t itemId) {
-    constexpr uint32_t ITEM_ON = 2;
-    if (menuId == MENU_OF_GROUP_SCAN) return uiReq_Scanning(itemId == ITEM_ON);
-    uiEvt_PostEvent6();
-    sysErr_Record(202, menuId);
-}
-void menu_ReportNotUsed() { uiEvt_PostEvent6(); }
-
 void outputs_ShowChange(uint32_t index, bool titled, bool on, bool plain, const char* name) {
     char output[POPUP_LINE_SIZE];
     nameOutput(output, index, name);
@@ -125,7 +117,6 @@ void outputs_ShowState(uint32_t index, bool on, const char* name) {
     popup_Show(SCREEN_OUTPUT_STATE, TEXT_NONE, "", output, Wording(on ? TEXT_IS_ON : TEXT_IS_OFF));
 }
 
-void status_PostTick() { osMsg_Call<runInScope<notice_Fire>>(TASK_ID_UIMMI_ENGINE); }
 void status_PostTick2() { osMsg_Call<runInScope<notice_OnRepeat>>(TASK_ID_UIMMI_ENGINE); }
 
 void menu_OpenTextReply(uint8_t entryFlags) {

@@ -4,15 +4,11 @@
 
 void menu_ActivateItem(PwWindow* menu);
 void menu_DialStored();
-constexpr uint32_t MENU_OF_GROUP_SCAN = 20;
-void menu_ReportToPers(uint32_t menuId, uint32_t itemId);
-void menu_ReportNotUsed();
 
 void outputs_ShowChange(uint32_t index, bool titled, bool on, bool plain, const char* name);
 void outputs_ShowState(uint32_t index, bool on, const char* name);
 
 // For timers: the step runs in UIMMI_ENGINE.
-void status_PostTick();
 void status_PostTick2();
 
 void menu_OpenTextReply(uint8_t entryFlags);  // what can be done with a group of a trunked system

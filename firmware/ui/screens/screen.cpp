@@ -41,7 +41,6 @@ constinit struct {
     bool drawingOn;
     bool repaintPosted;  // a pass is asked for, or the frame timer runs
     uint32_t repaintCount;
-    bool postPaintDone;
 
     bool modeAsked;
     SoftTimer* modeGuard;
@@ -185,10 +184,8 @@ void paint(PwWindow* window, ScreenDescriptor& descriptor) {
 }
 
 uintptr_t screen_PostPaint(uintptr_t) {
-    disp_RunFrameCallback();
     if (self.drawingOn && !drawLink_IsOn()) disp_FlushFrame();
     disp_RestartFrameTimer();
-    self.postPaintDone = true;
     return 0;
 }
 
@@ -413,11 +410,6 @@ PwWindow* screen_GetDefaultWindow() { return self.defaultWindow; }
 ScreenId screen_GetTopScreenId() { return screen_GetWindowScreenId(screen_GetTopWindow()); }
 ScreenKind screen_GetFocusKind() { return screen_GetWindowKind(screen_GetTopWindow()); }
 
-bool screen_TopIsIdlePage() {
-    return screen_GetFocusKind() == SCREEN_KIND_PAGE &&
-           screen_GetPrivate<ScreenPage>(screen_GetTopWindow()).query.listType == LIST_ZONES;
-}
-
 void screen_MapPair(PwWindow* window, PwWindow* part) {
     window->focusable = true;
     Pw_WindowMap(window);
@@ -446,14 +438,6 @@ PwWindow* screen_FindInStack(ScreenId screen, uint8_t* depth) {
     return window;
 }
 PwWindow* screen_FindWindow(ScreenId screen) { return screen_FindInStack(screen, nullptr); }
-
-PwWindow* screen_FindAbove(PwWindow* window, ScreenId first, ScreenId second) {
-    for (PwWindow* above = window; above->parent; above = above->parent) {
-        if (showsEither(above->parent, first, second)) return above;
-        if (screen_GetWindowScreenId(above->parent) == SCREEN_HOME) return nullptr;
-    }
-    return window;
-}
 
 bool screen_StackHasEither(ScreenId first, ScreenId second) {
     for (PwWindow* window = screen_GetTopWindow(); descriptorOf(window); window = window->parent) {
@@ -562,7 +546,7 @@ void uiMode_OnAnswer(const TaskMessageBody& body) {
 void uiMode_ClearWait(PwWindow* window) {
     ScreenDescriptor* descriptor = descriptorOf(window);
     if (descriptor && !descriptor->callPending) return;
-    if (descriptor) descriptor->callPending = descriptor->callValue = descriptor->callFlag = false;
+    if (descriptor) descriptor->callPending = descriptor->callValue = false;
     self.modeDone = nullptr;
     endModeRequest(false);
 }
@@ -574,7 +558,6 @@ void screen_MarkModeWait(PwWindow* window) {
     ScreenDescriptor& descriptor = screen_Descriptor(window);
     descriptor.callPending = true;
     descriptor.callValue = !self.modeAsked;  // with no question open, the last answer holds
-    descriptor.callFlag = false;
     if (descriptor.callValue) descriptor.callTarget = uiState_CurrentParty();
 }
 
@@ -596,8 +579,6 @@ bool screen_ConfirmMode(PwWindow* window, const TaskMessageBody& body) {
     screen_SetCallTarget(window, channel != SCREEN_NO_TARGET ? channel : uiState_CurrentParty());
     return true;
 }
-
-void screen_MarkModeAnswered(PwWindow* window) { screen_Descriptor(window).callFlag = true; }
 
 // --- Back to the default screen
 
@@ -632,17 +613,6 @@ void screen_OnUnitMessage(bool restarts) {
     }
     screen_Repaint(false);
 }
-
-void screen_OpenDefaultScreen266() {
-    screen_FlushRefresh();
-    if (!self.defaultWindow) {
-        sysErr_Record(399);
-        return;
-    }
-    screen_OpenNow(self.defaultWindow, SCREEN_BLANK);
-}
-
-void screen_OpenScreen138() { screen_OpenNow(self.base, SCREEN_STATUS_BAR); }
 
 // --- Painting
 
@@ -702,7 +672,6 @@ void screen_DisableDrawing() {
     screen_Repaint(false);
     self.drawingOn = false;
 }
-bool screen_PostPaintDone() { return self.postPaintDone; }
 
 void screen_FillBackground(PwGc& gc, PwColour colour) {
     const PwColour former = std::exchange(gc.colour, colour);
@@ -711,10 +680,6 @@ void screen_FillBackground(PwGc& gc, PwColour colour) {
 }
 
 PwRect screen_GetClientArea() { return self.base ? self.base->rect : PwRect{}; }
-const PwWindow* screen_GetBaseInfo() {
-    if (!self.base) sysErr_Record(1828);
-    return self.base;
-}
 
 int list_RowsThatFit(const PwWindow* window, Font font, int top, int extra) {
     if (!disp_HasDisplay()) return 1;

@@ -121,10 +121,9 @@ struct ScreenDescriptor {
     bool entryFlag;         // it can be scrolled
     ScreenId escapeScreen;  // what a digit opens in its place
 
-    // It has asked PERS about the channel (uiMode_Request), PERS has answered, and it has acted.
+    // It has asked PERS about the channel (uiMode_Request), and PERS has answered.
     bool callPending;
     bool callValue;
-    bool callFlag;
     bool variantFlag;     // the talk key is a right soft key too, as in trunked operation
     uint16_t callTarget;  // the channel of that answer
     ScreenParams params;
@@ -172,7 +171,6 @@ PwWindow* screen_GetFocusWindow();    // may be null
 PwWindow* screen_GetDefaultWindow();  // the same
 ScreenId screen_GetTopScreenId();
 ScreenKind screen_GetFocusKind();
-bool screen_TopIsIdlePage();
 void screen_MapPair(PwWindow* window, PwWindow* part);
 void screen_Focus(PwWindow* window);
 void screen_MapAndFocus(PwWindow* window);
@@ -180,7 +178,6 @@ bool screen_HasFocus(const PwWindow* window);
 
 PwWindow* screen_FindInStack(ScreenId screen, uint8_t* depth);
 PwWindow* screen_FindWindow(ScreenId screen);
-PwWindow* screen_FindAbove(PwWindow* window, ScreenId first, ScreenId second);
 bool screen_StackHasEither(ScreenId first, ScreenId second);
 // From the top down, until the step answers true. It may close its window.
 void screen_ForEachInStack(void* data, bool (*step)(void* data, PwWindow* window, bool isTop));
@@ -223,7 +220,6 @@ void screen_MarkModeWait(PwWindow* window);
 bool screen_AncestorWaits(const PwWindow* window);
 bool screen_IsWaitingForMode(const PwWindow* window);
 bool screen_ConfirmMode(PwWindow* window, const TaskMessageBody& answer);  // false: it doesn't wait
-void screen_MarkModeAnswered(PwWindow* window);
 
 // --- Back to the default screen
 
@@ -245,11 +241,9 @@ void screen_PaintTree(PwWindow* window, bool force);
 void screen_MarkDirty(PwGc& gc);
 void screen_EnableDrawing();
 void screen_DisableDrawing();
-bool screen_PostPaintDone();
 void screen_FillBackground(PwGc& gc, PwColour colour);  // the context's colour stays
 
 PwRect screen_GetClientArea();
-const PwWindow* screen_GetBaseInfo();
 // Of rows of text in a window, from top on; extra is added to each row's height.
 constexpr int SCREEN_MOST_ROWS = 6;
 int list_RowsThatFit(const PwWindow* window, Font font, int top, int extra = 0);
@@ -265,8 +259,6 @@ bool screen_IsUiRunning();
 bool screen_GetStartupHold();  // the first 1.5 s of operation, in which changes aren't announced
 bool screen_ForwardSignal(const TaskMessageBody& message);  // true: a window has taken it
 void screen_OnUnitMessage(bool restarts);
-void screen_OpenDefaultScreen266();  // a blank one
-void screen_OpenScreen138();         // the status bar
 
 void key_HandleKeyEvent(const KeyEvent& event);
 void key_SendToFocus(UiKeyAction action, UiKey key);

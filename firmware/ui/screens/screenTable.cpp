@@ -391,14 +391,3 @@ void menu_WriteEntryAndOpen(ScreenId screen, bool defer, const MenuParams& menu,
     if (defer) return screen_RequestOpenWithRecord(screen, argument, record);
     menu_OnSignal8021({.screen = screen, .argument = argument, .record = record});
 }
-
-void menu_AddDynamicItem(uint32_t itemId) {
-    MenuParams menu = menuOf(SCREEN_LINK_AT_START);
-    if (std::ranges::count(menu.items, menu.items + menu.count, itemId, &MenuItem::itemId)) return;
-    if (menu.count == MENU_MOST_ITEMS) {
-        sysErr_Record(4491, itemId);
-        return;
-    }
-    menu_AddEntry(menu, itemId, TEXT_NONE);
-    writeMenu(SCREEN_LINK_AT_START, menu);
-}

@@ -44,7 +44,6 @@ void menu_GetItemText(uint32_t itemId, char* buffer, size_t size);
 // The screen becomes that menu until the table is filled again.
 void menu_WriteEntryAndOpen(ScreenId screen, bool defer, const MenuParams& menu, uintptr_t argument,
                             void* record);
-void menu_AddDynamicItem(uint32_t itemId);  // to SCREEN_LINK_AT_START
 
 bool menu_IsScreenAvailable(ScreenId screen, uint16_t menuRow = 0, bool fromMenu = false);
 bool menu_Screen93Available();

@@ -246,11 +246,6 @@ Font disp_FitFont(int width, const char* text) {
     return FONT_TEXT;
 }
 
-void uiLayout_TextOrigin(const PwGc& gc, int* x, int* y) {
-    *x = self.profile->margin;
-    *y = (gc.window->rect.height - disp_GetFontHeight(gc.font)) / 2;
-}
-
 UnitSystem disp_UnitSystem() {
     const bool imperial = paramDb_IsLoaded(1) && paramDb_ReadField(options_imperial) != 0;
     return imperial ? UNITS_IMPERIAL : UNITS_METRIC;

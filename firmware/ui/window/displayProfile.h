@@ -92,8 +92,6 @@ int disp_MeasureText(const PwGc& gc, const char* text);        // in the context
 size_t disp_FitChars(Font font, int width, const char* text);  // so many of its bytes fit
 // The largest of FONT_LARGE, FONT_MEDIUM and FONT_TEXT in which it fits; else FONT_TEXT.
 Font disp_FitFont(int width, const char* text);
-// Where a single line of the context's font begins: at the margin, in the middle of the height.
-void uiLayout_TextOrigin(const PwGc& gc, int* x, int* y);
 
 enum UnitSystem : uint32_t { UNITS_METRIC, UNITS_IMPERIAL };
 UnitSystem disp_UnitSystem();

@@ -104,13 +104,6 @@ void Pw_DrawEllipse(const PwGc& gc, int cx, int cy, int rx, int ry, PwEllipseMod
     }
 }
 
-void Pw_DrawEllipseClipped(const PwGc& gc, int cx, int cy, int rx, int ry, PwEllipseMode mode,
-                           const PwRect& clip) {
-    PwGc narrowed = gc;
-    narrowed.clip = Pw_RectIntersection(gc.clip, clip);
-    Pw_DrawEllipse(narrowed, cx, cy, rx, ry, mode);
-}
-
 void Pw_DrawCodes(const PwGc& gc, int x, int y, const char32_t* codes) {
     for (; *codes != 0; codes++) {
         const PwGlyph glyph = Pw_GetGlyph(gc, *codes);

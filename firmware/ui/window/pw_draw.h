@@ -51,7 +51,5 @@ void Pw_DrawRect(const PwGc& gc, int x, int y, int width, int height);
 void Pw_DrawLine(const PwGc& gc, int x1, int y1, int x2, int y2);  // with both ends
 enum PwEllipseMode : uint32_t { PW_ELLIPSE_FILLED = 0, PW_ELLIPSE_OUTLINE = 1 };
 void Pw_DrawEllipse(const PwGc& gc, int cx, int cy, int rx, int ry, PwEllipseMode mode);
-void Pw_DrawEllipseClipped(const PwGc& gc, int cx, int cy, int rx, int ry, PwEllipseMode mode,
-                           const PwRect& clip);
 void Pw_DrawCodes(const PwGc& gc, int x, int y, const char32_t* codes);  // only the glyphs' dots
 PwGlyph Pw_GetGlyph(const PwGc& gc, char32_t code);

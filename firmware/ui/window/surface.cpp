@@ -37,12 +37,10 @@ constinit struct {
     const Canvas* canvas;
     bool active;
     bool mirrored;
-    bool altDisplay;
     bool upsideDown;
     ColourScheme keptScheme;
     SoftTimer* frameTimer;
     SoftTimer* lightTimer;
-    void (*frameCallback)(const DisplayRecord& display);
 } self{};
 
 // --- The three pixel formats
@@ -168,7 +166,7 @@ void disp_SetUpSurface() {
 void disp_SetUpSurfaceFor(const DisplayRecord& display) {
     if (self.display.frame != nullptr) sysErr_FatalStop();
     if (self.frameTimer == nullptr) self.frameTimer = osTimer_CreateFunction(onFrameDue);
-    self.altDisplay = self.mirrored = false;
+    self.mirrored = false;
     self.active = true;
     const ColourScheme type = self.display.type;
     self.display = display;
@@ -219,16 +217,7 @@ bool disp_HasDisplay() { return self.display.mode != DISPLAY_MODE_NONE; }
 bool disp_DisplayModeIs2() { return self.display.mode == DISPLAY_MODE_COLOUR; }
 
 ColourScheme disp_GetDisplayType() {
-    if (self.altDisplay) return SCHEME_NIGHT;
     return disp_DisplayModeIs2() ? self.display.type : SCHEME_PLAIN;
-}
-
-bool disp_IsType3Or4() {
-    return self.altDisplay || self.display.type == SCHEME_NIGHT || self.display.type == SCHEME_DARK;
-}
-
-void disp_SetAltDisplay(bool inUse) {
-    if (disp_DisplayModeIs2()) self.altDisplay = inUse;
 }
 
 void disp_SetColourScheme(ColourScheme scheme) {
@@ -236,9 +225,6 @@ void disp_SetColourScheme(ColourScheme scheme) {
     self.display.type = self.keptScheme = scheme == SCHEME_DEFAULT ? SCHEME_DARK : scheme;
     keepLook();
 }
-
-void disp_SetTypeTemporary(ColourScheme type) { self.display.type = type; }
-void disp_RestoreType() { self.display.type = self.keptScheme; }
 
 void disp_SetOrientation(bool upsideDown) {
     if (upsideDown == self.upsideDown) return;
@@ -248,10 +234,7 @@ void disp_SetOrientation(bool upsideDown) {
 
 bool disp_GetOrientation() { return self.upsideDown; }
 
-void screen_OnSignal805C() {
-    disp_SetOrientation(!self.upsideDown);
-    dispHal_Hook1();
-}
+void screen_OnSignal805C() { disp_SetOrientation(!self.upsideDown); }
 
 void disp_LoadSettings() {
     KeptLook kept;
@@ -261,25 +244,13 @@ void disp_LoadSettings() {
     if (switchState == NO_SWITCH) switchState = uiSvc_GetKeyItemStateB();
     if (switchState != NO_SWITCH && !uiState_FixedOrientation()) self.upsideDown = switchState == 0;
     self.mirrored = self.upsideDown;
-    dispHal_Hook1();
     self.keptScheme = static_cast<ColourScheme>(uint32_t{kept.scheme});
     disp_SetColourScheme(self.keptScheme);
-}
-
-void disp_SetFrameCallback(void (*callback)(const DisplayRecord& display)) {
-    const SchedulerLock lock;
-    self.frameCallback = callback;
-}
-
-void disp_RunFrameCallback() {
-    if (self.frameCallback != nullptr) self.frameCallback(self.display);
 }
 
 void disp_RestartFrameTimer() {
     if (self.frameTimer != nullptr) osTimer_Start(self.frameTimer, FRAME_MS);
 }
-
-void disp_DriverStep() { dispHal_Hook2(); }
 
 void disp_BacklightAdjust(ContrastOperation operation) {
     switch (operation) {

@@ -38,21 +38,14 @@ void disp_FlushFrame();  // to the display
 bool disp_HasDisplay();
 bool disp_DisplayModeIs2();  // it has colours
 ColourScheme disp_GetDisplayType();
-bool disp_IsType3Or4();
-void disp_SetAltDisplay(bool inUse);
 void disp_SetColourScheme(ColourScheme scheme);  // and keeps it
-void disp_SetTypeTemporary(ColourScheme type);
-void disp_RestoreType();
 
 void disp_SetOrientation(bool upsideDown);  // and keeps it
 bool disp_GetOrientation();
 void screen_OnSignal805C();  // turns it over
 void disp_LoadSettings();
 
-void disp_SetFrameCallback(void (*callback)(const DisplayRecord& display));
-void disp_RunFrameCallback();
 void disp_RestartFrameTimer();  // 200 ms later the signal to repaint comes
-void disp_DriverStep();
 
 enum ContrastOperation : uint32_t {
     DISP_CONTRAST_UP = 0,

@@ -208,8 +208,6 @@ TEST_F(Windows, AColourSchemeIsKeptAndMeansNothingWithoutColours) {
     disp_LoadSettings();
     EXPECT_EQ(disp_GetDisplayType(), SCHEME_DARK);
     disp_SetColourScheme(SCHEME_BLUE);
-    disp_SetTypeTemporary(SCHEME_NIGHT);
-    EXPECT_EQ(disp_GetColour(COLOUR_BACKGROUND), BLACK);
     disp_LoadSettings();
     EXPECT_EQ(disp_GetDisplayType(), SCHEME_BLUE);
     EXPECT_EQ(disp_PaletteIndex({1, 2, 3}), 0);
