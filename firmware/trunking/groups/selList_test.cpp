@@ -226,6 +226,25 @@ TEST(SelectionList, OnlyTheCurrentEntryIsFollowedWithoutAllGroups) {
     }));
 }
 
+TEST(SelectionList, HomeMayBeFollowedBesideTheOverride) {
+    const struct {
+        bool homeStays, allGroups;
+        const char* followed;
+    } cases[] = {{false, true, "103"}, {true, true, "101 103"}, {true, false, "103"}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        Personality pages = sim_TrunkedPages(SIM_DMR);
+        clearSelection(pages);
+        pages.set(ownUnit_homeStays, 0, 0, row.homeStays);
+        pages.set(directoryUse_allGroups, 0, 0, row.allGroups);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&row] {
+            edit(SEL_OP_SET_OVERRIDE, 0, SIM_GROUP_103);
+            sim_Select({.operation = TRUNK_TOGGLE_HOME});
+            EXPECT_EQ(sim_Followed(), row.followed);
+        }));
+    }
+}
+
 TEST(SelectionList, RefusesWhatTheSystemHasNoRoomFor) {
     Personality pages = sim_TrunkedPages(SIM_MPT);
     pages.set(ownUnit_choosesNew, 1, 0, 1);
