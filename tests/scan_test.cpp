@@ -159,6 +159,26 @@ TEST(Scan, TalksWhereItsListSays) {
     }
 }
 
+TEST(Scan, ShowsTheZoneThatItsListNames) {
+    constexpr uint32_t OF_LIST = 0, OF_TALK_CHANNEL = 2, OF_SELECTED = 4;
+    for (const auto& [screenKind, zone] :
+         {std::pair{OF_LIST, "Field"}, {OF_TALK_CHANNEL, "Region"}, {OF_SELECTED, "Local"}}) {
+        const auto change = [screenKind](Personality& pages) {
+            pages.set(scanList_screenKind, LIST_WATCH, 0, screenKind);
+            pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_TALK_CHANNEL);
+            pages.set(scanList_talkChannel, LIST_WATCH, 0, REGION_B);
+        };
+        onRadio(change, [zone] {
+            static std::string shown;
+            sim_OverhearPers([](const TaskMessageBody& body) {
+                if (const auto* scan = sim_As<ScanDetails>(body)) shown = scan->zone.name.text;
+            });
+            start(LIST_WATCH);
+            EXPECT_EQ(shown, zone);
+        });
+    }
+}
+
 TEST(Scan, APriorityChannelTakesTheRadioFromALesserOne) {
     onRadio([](Personality& pages) { givePriority(pages, LIST_WATCH); },
             [] {

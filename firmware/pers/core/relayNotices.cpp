@@ -92,18 +92,6 @@ NameRecord nameOfList(uint16_t list) {
     return record;
 }
 
-NameRecord nameOfZone(const ScanBegins& scan) {
-    NameRecord zone{};
-    if (scan.entry != NO_RECORD || scan.scanEntry != NO_RECORD) {
-        const uint16_t entry = scan.entry != NO_RECORD ? scan.entry : scan.scanEntry;
-        dbGet_Field0700Text(entry, zone.name.text, sizeof zone.name.text, &zone.number);
-    } else {
-        dbGet_Field1021Text(scan.list, zone.name.text, sizeof zone.name.text, &zone.number);
-    }
-    zone.name.length = static_cast<uint8_t>(strlen(zone.name.text));
-    return zone;
-}
-
 // --- Notices into notifications
 
 void onTalkKeyNotice(const TalkKeyNotice& notice) {
@@ -136,15 +124,32 @@ uint32_t screenKindOf(uint16_t list, bool votes) {
     return 0;
 }
 
+// The list says whose zone is shown: its own, or that of one of the two channels.
+NameRecord nameOfZone(const ScanBegins& scan, uint32_t screenKind) {
+    uint16_t channel = NO_RECORD;
+    if (screenKind == 2) channel = scan.entry;
+    if (screenKind == 3) channel = scan.scanEntry;
+    NameRecord zone{};
+    char(&text)[sizeof zone.name.text] = zone.name.text;
+    if (channel != NO_RECORD) {
+        dbGet_Field0700Text(channel, text, sizeof text, &zone.number);
+    } else {
+        dbGet_Field1021Text(scan.list, text, sizeof text, &zone.number);
+    }
+    zone.name.length = static_cast<uint8_t>(strlen(text));
+    return zone;
+}
+
 void onScanBegins(const ScanBegins& notice) {
     const uint16_t list = notice.list;
     const uint32_t listKind = paramDb_ReadField(scanList_kind, list);
     const uint32_t mode = paramDb_ReadField(scanList_mode, list);
+    const uint32_t screenKind = screenKindOf(list, listKind != 0);
     pers_PostFor(
         pers_RequesterOf(notice),
         ScanDetails{
             .list = list,
-            .listKind = screenKindOf(list, listKind != 0),
+            .listKind = screenKind,
             .voting = listKind == 1,
             .priorities = mode <= 3 ? mode : 0,
             .option = static_cast<uint8_t>(paramDb_ReadField(scanList_talkOn, list)),
@@ -152,7 +157,7 @@ void onScanBegins(const ScanBegins& notice) {
             .channel = nameOfEntry(notice.entry),
             .secondChannel = nameOfEntry(notice.scanEntry),
             .inList = listKind != 1 && mode != 0 && dbGet_Field1201(list, notice.scanEntry),
-            .zone = nameOfZone(notice),
+            .zone = nameOfZone(notice, screenKind),
             .flag = paramDb_ReadField(scanList_editable, list) != 0,
             .byUser = notice.senderHost != 1,
             .entry = notice.entry,
