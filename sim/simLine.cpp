@@ -44,20 +44,6 @@ uint32_t flushRx(DeviceObject* device) {
     return static_cast<uint32_t>(dropped);
 }
 
-void cancelRxCallback(DeviceObject* device) { dev_TimedCallbackCancel(&lineOf(device).received); }
-
-void setRxCallback(DeviceObject* device, uint16_t count, uint16_t timeoutMs,
-                   DeviceCallback callback) {
-    SimLine& line = lineOf(device);
-    dev_TimedCallbackRestart(&line.received, countWaiting(line), callback, timeoutMs, count,
-                             line.context);
-}
-
-void setTxCallback(DeviceObject* device, uint16_t level, DeviceCallback callback) {
-    SimLine& line = lineOf(device);
-    dev_TimedCallbackRestart(&line.roomMade, line.room, callback, 0, level, line.context);
-}
-
 void cancelWaits(DeviceObject*) {}
 
 constexpr DeviceOps lineOps = {
@@ -68,9 +54,9 @@ constexpr DeviceOps lineOps = {
     .flushRx = flushRx,
     .read = read,
     .write = write,
-    .cancelRxCallback = cancelRxCallback,
-    .setRxCallback = setRxCallback,
-    .setTxCallback = setTxCallback,
+    .cancelRxCallback = softDev_CancelRxCallback,
+    .setRxCallback = softDev_SetRxCallback,
+    .setTxCallback = softDev_SetTxCallback,
     .cancelWaits = cancelWaits,
 };
 
@@ -106,9 +92,7 @@ void sendTyped(SimEvent* event) {
 }  // namespace
 
 SimLine::SimLine(uintptr_t callbackArgument) {
-    dev_Init(this, callbackArgument, &lineOps);
-    dev_TimedCallbackInit(&received, 0);
-    dev_TimedCallbackInit(&roomMade, room);
+    softDev_Init(this, callbackArgument, &lineOps, room);
 }
 
 void SimLine::send(const std::string& text) {

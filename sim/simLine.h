@@ -2,12 +2,11 @@
 #pragma once
 #include <string>
 
-#include "hal/serial/device.h"
-#include "hal/serial/timedCall.h"
+#include "hal/serial/softDev.h"
 #include "sim/board/uartChannels.h"
 
 // A device of its own, for a module that is handed one.
-struct SimLine : DeviceObject {
+struct SimLine : SoftDevice {
     explicit SimLine(uintptr_t callbackArgument = 0);
     void send(const std::string& text);  // to the radio
     void setRoom(uint16_t bytes);        // it takes only so many more; at first, all
@@ -16,8 +15,6 @@ struct SimLine : DeviceObject {
     std::string waiting;  // for the radio to read
     uint16_t room = 0xFFFF;
     UartConfig config;
-    TimedCallback received;
-    TimedCallback roomMade;
 };
 
 // A terminal at one of the board's serial ports, for what opens its port itself.

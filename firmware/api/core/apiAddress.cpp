@@ -149,11 +149,6 @@ AddressKind addr_KindOfSpecialGroup(uint32_t identity) {
     return identity == GROUP_ALL ? ADDRESS_GROUP : ADDRESS_UNIT;
 }
 
-uint32_t addr_SpecialGroupOfKind(AddressKind kind) {
-    if (kind == ADDRESS_ALL) return KIND_ALL;
-    return kind == ADDRESS_GROUP ? GROUP_ALL : PLAIN_ALL;
-}
-
 ClassSchemes addr_SchemesOfClass(ChannelClass channelClass) {
     const auto only = [](AddressScheme scheme) { return ClassSchemes{scheme, scheme, scheme}; };
     switch (channelClass) {

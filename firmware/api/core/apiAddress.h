@@ -66,7 +66,6 @@ AddressKind addr_KindOfScheme(AddressScheme scheme);
 
 // The three groups of DMR that mean everybody.
 AddressKind addr_KindOfSpecialGroup(uint32_t identity);
-uint32_t addr_SpecialGroupOfKind(AddressKind kind);
 
 // Where units and groups have one scheme, or everybody has none, it stands there again.
 struct ClassSchemes {

@@ -178,9 +178,6 @@ struct TxRequest : TxRequestHead {  // speech
 struct TxCancel : TxRequestHead {
     static constexpr uint16_t ID = 0x1806;
 };
-struct TxCancelSlot : TxRequestHead {  // the key is the CP task's own slot
-    static constexpr uint16_t ID = 0x1008;
-};
 
 enum SignallingItemKind : uint32_t {  // what is sent depends on the channel's signalling
     SIGNALLING_ITEM_IDENTITY,         // goes with an over (ANI)

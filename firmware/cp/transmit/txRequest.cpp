@@ -245,16 +245,8 @@ void cp_OnCancelByKeyMsg(const TxCancel& message) {
         cp_CancelTransmitBySlot(slot);
     }
 }
-void cp_OnCancelBySlotMsg(const TxCancelSlot& message) {
-    if (message.key == REQUESTER_NONE) {
-        sysErr_Record(2105);
-    } else {
-        cp_CancelTransmitBySlot(message.key);
-    }
-}
 
 constexpr MsgRow messages[] = {
-    on<TxCancelSlot::ID, cp_OnCancelBySlotMsg>,
     on<TxRequest::ID, cp_OnTransmitRequestMsg>,
     on<TxCancel::ID, cp_OnCancelByKeyMsg>,
 };
@@ -366,13 +358,6 @@ void cp_RequestPath2Transmit(uint16_t startDelayMs, uint16_t holdMs, TransmitKin
 void cp_CancelTransmitBySlot(uint8_t slot) {
     if (endWaiting(slot) || cp_EndTransmission(slot)) return;
     cp_NotifyEnded({.slot = slot});
-}
-void cp_PostCancelPath2BySlot(TransmitKind txKind, uint8_t slot) {
-    TxCancelSlot message{};
-    message.txKind = txKind;
-    message.key = slot;
-    message.flags = txRequest_PathFlags(PATH_SIGNALLING);
-    osMsg_Send(TASK_ID_CP, message);
 }
 
 void cp_AbortAllTransmitRequests() {

@@ -100,7 +100,6 @@ void cp_RequestPath2Transmit(uint16_t startDelayMs, uint16_t holdMs, TransmitKin
 
 // Ends the slot's request, whether it waits or is on air.
 void cp_CancelTransmitBySlot(uint8_t slot);
-void cp_PostCancelPath2BySlot(TransmitKind txKind, uint8_t slot);  // any task
 
 void cp_AbortAllTransmitRequests();  // ends them all, and what is on air
 void cp_AbortRequestsAndCurrent();   // those that wait

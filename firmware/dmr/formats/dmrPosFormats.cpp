@@ -278,7 +278,6 @@ void dmrPos_PostMeasurement(const DmrPosMeasurement& measurement) {
 DmrPosMeasurement dmrPos_CopyStoredMeasurement() {
     return self.stored ? self.measurement : DmrPosMeasurement{};
 }
-uint8_t dmrPos_StoredValueI() { return dmrPos_CopyStoredMeasurement().valueI; }
 
 // --- What the call manager hands over
 

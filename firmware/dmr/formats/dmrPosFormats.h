@@ -81,7 +81,6 @@ bool dmrPos_IsStunned();
 DmrPosMeasurement dmrPos_MeasurementOf(const RadioSnapshot& snapshot);
 void dmrPos_PostMeasurement(const DmrPosMeasurement& measurement);  // any task
 DmrPosMeasurement dmrPos_CopyStoredMeasurement();                   // zeros without one
-uint8_t dmrPos_StoredValueI();
 
 // --- What the call manager hands to trunked DMR
 

@@ -5,14 +5,6 @@
 // Events of one byte or none: osMsg_SendEvent.
 enum HalEvent : uint16_t {
     HAL_TICK = 0x7807,
-    HAL_NOTICE_7 = 0x8807,
-    HAL_NOTICE_8 = 0x8808,
-    HAL_NOTICE_9 = 0x8809,
-    HAL_INDICATOR_3_ON = 0x880A,
-    HAL_INDICATOR_3_OFF = 0x880B,
-    HAL_INDICATORS_OFF = 0x880C,
-    HAL_INDICATOR_1_ONLY = 0x880D,
-    HAL_INDICATORS_1_AND_2 = 0x880E,
     IO_HI_ARM_SUPPLY_CHECK = 0x9001,
 };
 

@@ -341,7 +341,6 @@ SerialChannelPair periph_FindOwnerChannels(SerialOwner owner) {
     return pair;
 }
 
-uint32_t periph_ConsoleChannel() { return CONSOLE_CHANNEL; }
 DeviceObject* periph_ConsoleDevice() { return entryOf(CONSOLE_CHANNEL).device; }
 
 uint32_t periph_MapType(uint32_t type) {

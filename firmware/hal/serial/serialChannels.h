@@ -60,7 +60,6 @@ struct SerialChannelPair {
     uint32_t second;
 };
 SerialChannelPair periph_FindOwnerChannels(SerialOwner owner);
-uint32_t periph_ConsoleChannel();
 DeviceObject* periph_ConsoleDevice();
 
 // Programs outside name ports by type: the type's channel (SERIAL_CHANNEL_NONE: it has none), and

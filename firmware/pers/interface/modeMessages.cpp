@@ -24,7 +24,3 @@ ModeEntered modeEntered(uint32_t modeIndex, uint32_t status, uint8_t detail) {
 void pers_PostRequest1c6b(uint32_t modeIndex, uint32_t status, uint8_t detail) {
     pers_Post(modeEntered(modeIndex, status, detail));
 }
-
-void pers_PostRequest1c6bTo(uint8_t unit, uint32_t modeIndex, uint32_t status, uint8_t detail) {
-    pers_PostFor({unit, 8}, modeEntered(modeIndex, status, detail));
-}

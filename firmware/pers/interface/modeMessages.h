@@ -135,7 +135,6 @@ struct ModeEntered : PersMessage {
     uint8_t trunkStart;
 };
 void pers_PostRequest1c6b(uint32_t modeIndex, uint32_t status, uint8_t detail);
-void pers_PostRequest1c6bTo(uint8_t unit, uint32_t modeIndex, uint32_t status, uint8_t detail);
 
 constexpr uint32_t MODE_READY = 7;  // the status of a mode that works
 struct ModeReady : PersMessage {

@@ -32,9 +32,6 @@ BytePart partOf(unsigned bit, unsigned left) {
     return {width, shift, ((1u << width) - 1) << shift};
 }
 
-// Unused bits in front of a right-aligned string.
-size_t padding(BitField field) { return (8 - field.width % 8) % 8; }
-
 }  // namespace
 
 void baseLib_BitSet(uint16_t* words, size_t bit) {
@@ -87,22 +84,6 @@ uint64_t baseLib_BitFieldRead(BitField field, std::span<const uint8_t> source) {
         bit += part.width;
     }
     return value;
-}
-
-void baseLib_BitFieldWriteBytes(BitField field, const uint8_t* value,
-                                std::span<uint8_t> destination) {
-    checkInside(field, destination.size());
-    for (size_t i = 0; i < field.width; i++) {
-        putBit(destination.data(), field.first + i, getBit(value, padding(field) + i));
-    }
-}
-
-void baseLib_BitFieldReadBytes(BitField field, std::span<const uint8_t> source, uint8_t* out) {
-    checkInside(field, source.size());
-    std::fill_n(out, (field.width + 7) / 8, 0);
-    for (size_t i = 0; i < field.width; i++) {
-        putBit(out, padding(field) + i, getBit(source.data(), field.first + i));
-    }
 }
 
 void baseLib_BitsShiftLeft(std::span<uint8_t> bytes, size_t shift) {

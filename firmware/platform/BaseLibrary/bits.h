@@ -21,10 +21,6 @@ struct BitField {
 };
 void baseLib_BitFieldWrite(BitField field, uint64_t value, std::span<uint8_t> destination);
 uint64_t baseLib_BitFieldRead(BitField field, std::span<const uint8_t> source);
-// The same for fields of any width, as a right-aligned string of (width + 7) / 8 bytes.
-void baseLib_BitFieldWriteBytes(BitField field, const uint8_t* value,
-                                std::span<uint8_t> destination);
-void baseLib_BitFieldReadBytes(BitField field, std::span<const uint8_t> source, uint8_t* out);
 
 void baseLib_BitsShiftLeft(std::span<uint8_t> bytes, size_t shift);
 void baseLib_BitsShiftRight(std::span<uint8_t> bytes, size_t shift);

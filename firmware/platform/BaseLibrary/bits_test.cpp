@@ -46,12 +46,6 @@ TEST(BitField, HasItsHighestBitFirst) {
     EXPECT_EQ(bytes[1], 0xE0);
 
     const uint8_t source[] = {0x12, 0x34};
-    uint8_t field[2];
-    baseLib_BitFieldReadBytes({4, 12}, source, field);
-    EXPECT_EQ(field[0], 0x02);
-    EXPECT_EQ(field[1], 0x34);
-    baseLib_BitFieldWriteBytes({3, 12}, field, bytes);
-    EXPECT_EQ(baseLib_BitFieldRead({3, 12}, bytes), 0x234u);
     EXPECT_DEATH(baseLib_BitFieldRead({5, 12}, source), "");
 }
 

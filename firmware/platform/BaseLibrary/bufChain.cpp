@@ -31,12 +31,6 @@ size_t forRange(Element* chain, size_t count, size_t offset, Copy copy) {
     return done;
 }
 
-void checkReader(const BufReader* reader) {
-    const BufChainElement* first = reader->chain;
-    if (first == nullptr) sysErr_FatalStop();
-    if (first->length > first->totalLength) sysErr_FatalStop(first->length, first->totalLength);
-}
-
 }  // namespace
 
 BufChainElement* baseLib_BufChainNewRef(const void* data, size_t length, BufKind kind) {
@@ -132,53 +126,4 @@ size_t baseLib_BufChainTotalLength(const BufChainElement* chain) {
     if (chain != nullptr) return chain->totalLength;
     sysErr_Record(557);
     return 0;
-}
-
-BufKind baseLib_BufChainKindFromFlag(uint32_t flag) {
-    return flag == BUF_BORROWED || flag == BUF_READ_ONLY ? static_cast<BufKind>(flag) : BUF_OWNED;
-}
-
-BufReader* baseLib_BufReaderNew(const void* data, size_t length, uint32_t kindFlag) {
-    BufReader* reader = osHeap_New<BufReader>();
-    reader->chain = baseLib_BufChainNewRef(data, length, baseLib_BufChainKindFromFlag(kindFlag));
-    reader->size = reader->remaining = reader->chain->length;
-    return reader;
-}
-
-void baseLib_BufReaderFree(BufReader* reader) {
-    if (reader == nullptr) return;
-    checkReader(reader);
-    baseLib_BufChainFreeAll(reader->chain);
-    osHeap_Free(reader);
-}
-
-size_t baseLib_BufReaderRead(BufReader* reader, void* destination, size_t count) {
-    if (reader == nullptr) {
-        sysErr_Record(235);
-        return 0;
-    }
-    const size_t copied =
-        baseLib_BufChainCopyOut(reader->chain, destination, count, reader->readOffset);
-    reader->readOffset += static_cast<uint16_t>(copied);
-    reader->remaining -= static_cast<uint16_t>(copied);
-    return copied;
-}
-
-size_t baseLib_BufReaderPeek(const BufReader* reader, void* destination, size_t count,
-                             size_t offset) {
-    if (reader == nullptr) {
-        sysErr_Record(245);
-        return 0;
-    }
-    checkReader(reader);
-    return baseLib_BufChainCopyOut(reader->chain, destination, count, offset);
-}
-
-size_t baseLib_BufReaderTotal(const BufReader* reader) {
-    checkReader(reader);
-    return baseLib_BufChainTotalLength(reader->chain);
-}
-
-void baseLib_BufReaderTouch(const BufReader* reader, uint32_t, uint32_t) {
-    if (reader == nullptr) sysErr_Record(68);
 }

@@ -31,19 +31,3 @@ size_t baseLib_BufChainCopyOut(const BufChainElement* chain, void* destination, 
 size_t baseLib_BufChainCopyIn(BufChainElement* chain, const void* source, size_t count,
                               size_t offset);
 size_t baseLib_BufChainTotalLength(const BufChainElement* chain);
-BufKind baseLib_BufChainKindFromFlag(uint32_t flag);
-
-// Reads a string of bytes from the front on.
-struct BufReader {
-    BufChainElement* chain;
-    uint16_t readOffset;
-    uint16_t size;
-    uint16_t remaining;
-};
-BufReader* baseLib_BufReaderNew(const void* data, size_t length, uint32_t kindFlag);
-void baseLib_BufReaderFree(BufReader* reader);
-size_t baseLib_BufReaderRead(BufReader* reader, void* destination, size_t count);
-size_t baseLib_BufReaderPeek(const BufReader* reader, void* destination, size_t count,
-                             size_t offset);
-size_t baseLib_BufReaderTotal(const BufReader* reader);
-void baseLib_BufReaderTouch(const BufReader* reader, uint32_t flag, uint32_t value);  // only checks

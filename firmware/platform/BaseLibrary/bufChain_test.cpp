@@ -83,14 +83,3 @@ TEST_F(BufChain, StopsBeyondItsLargestLength) {
     baseLib_BufChainFreeAll(chain);
     baseLib_BufChainFreeAll(tail);
 }
-
-TEST_F(BufChain, IsReadOnFromWhereTheReaderStopped) {
-    BufReader* reader = baseLib_BufReaderNew(ALPHABET, 10, BUF_READ_ONLY);
-    char text[10];
-    EXPECT_EQ(baseLib_BufReaderRead(reader, text, 7), 7u);
-    EXPECT_EQ(baseLib_BufReaderPeek(reader, text, 2, 0), 2u);
-    EXPECT_EQ(reader->remaining, 3);
-    EXPECT_EQ(baseLib_BufReaderRead(reader, text, 7), 3u);
-    EXPECT_EQ(memcmp(text, "hij", 3), 0);
-    baseLib_BufReaderFree(reader);
-}

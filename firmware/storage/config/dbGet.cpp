@@ -155,11 +155,6 @@ bool dbGet_Map05To15(uint16_t channel, uint16_t* profile) {
     return true;
 }
 
-bool dbGet_Check050f(uint16_t channel) {
-    uint16_t valid;
-    return !dbGet_IndexValid05(channel, &valid) || dbGet_Field050fEq0510(channel);
-}
-
 bool dbGet_Field051c(uint16_t channel, uint16_t steps, uint16_t* value) {
     return valueInRing(paramDb_ReadField(channel_callRing, channel), steps, value);
 }
@@ -462,12 +457,6 @@ bool dbGet_Table49Fields(uint16_t item, uint16_t* entry) {
     return found != 0;
 }
 
-uint16_t dbGet_RingLengthPair(uint16_t list, uint16_t* place, uint16_t* length) {
-    *place = 0;
-    *length = dbGet_Field1019Pair(list);
-    return PARAM_NO_RECORD;
-}
-
 // --- Selective calls
 
 char dbGet_CodeChar(uint8_t code) {
@@ -575,13 +564,6 @@ size_t dbGet_Table4cText(uint16_t callDefinition, char* text, size_t size) {
     return length;
 }
 
-void dbGet_ExpandTable49Text(uint16_t item, std::span<const char* const> arguments, char* text,
-                             size_t size) {
-    char pattern[33];
-    readText(listItem_name, item, pattern, sizeof pattern, PARAM_CHECKED);
-    baseLib_FormatPositional(pattern, arguments.size(), arguments.data(), size, text);
-}
-
 // --- DTMF
 
 bool dbGet_Find43For15(uint16_t profile, uint16_t* dtmf) {
@@ -598,14 +580,6 @@ bool dbGet_Field4303(uint16_t profile) {
 bool dbGet_Field4306(uint16_t profile) {
     uint16_t dtmf;
     return dbGet_Find43For15(profile, &dtmf) && paramDb_ReadField(dtmf_freeNumber, dtmf);
-}
-
-bool dbGet_Field4301Check(uint16_t profile) {
-    constexpr uint32_t LONGEST_LEAD_MS = 749;
-    uint16_t dtmf;
-    if (!dbGet_Find43For15(profile, &dtmf) || !paramDb_ReadField(dtmf_quick, dtmf)) return false;
-    const uint16_t timing = paramDb_ReadField(dtmf_timing, dtmf);
-    return paramDb_ReadField(dtmfTiming_leadMs, timing) <= LONGEST_LEAD_MS;
 }
 
 uint8_t dbGet_Field4304Class(uint16_t profile) {
@@ -736,11 +710,6 @@ uint32_t dbGet_Table73Header() {
     const bool isDmr = plan == NUMBERING_PLAN_PLAIN || plan == NUMBERING_PLAN_DMR_FLEETS;
     if (isDmr) return prefix << 15 | unit;
     return prefix << (unit > LONGEST_SHORT_UNIT ? 16 : 13) | unit;
-}
-
-void dbGet_FormatTable73Header(uint16_t channel, char* text, size_t size) {
-    if (size > 0) *text = '\0';
-    if (channel == CHANNEL_OF_SYSTEM) baseLib_U32ToDecimalString(dbGet_Table73Header(), text, size);
 }
 
 ChannelClass dbGet_KindOfSelection(uint8_t system) {

@@ -23,10 +23,6 @@ constexpr uint16_t CHANNEL_INVALID = 0xFFFD;    // recorded as an error
 inline uint16_t dbGet_Field0518(uint16_t channel) {
     return paramDb_ReadField(channel_profile, channel);
 }
-inline bool dbGet_Require05(uint16_t channel) {
-    dbGet_Field0518(channel);
-    return true;
-}
 // False with PARAM_NO_RECORD: there is no such channel.
 bool dbGet_IndexValid05(uint16_t channel, uint16_t* valid);
 bool dbGet_Map05To15(uint16_t channel, uint16_t* profile);
@@ -35,7 +31,6 @@ inline bool dbGet_Field050fEq0510(uint16_t channel) {
     return paramDb_ReadField(channel_transmitHz, channel) ==
            paramDb_ReadField(channel_receiveHz, channel);
 }
-bool dbGet_Check050f(uint16_t channel);  // the same; true for a channel that doesn't exist
 
 // What the item steps after the first one of the channel's call ring holds; false with 0: none.
 bool dbGet_Field051c(uint16_t channel, uint16_t steps, uint16_t* value);
@@ -151,9 +146,6 @@ inline bool dbGet_Field1526Is6(uint16_t profile) {
 inline uint16_t dbGet_Field1522Direct(uint16_t profile) {
     return paramDb_ReadField(profile_signalling, profile);
 }
-inline uint16_t dbGet_Field1522Via0518(uint16_t entry) {
-    return dbGet_Field1522Direct(dbGet_Map05Field18(entry));
-}
 inline uint16_t dbGet_Field1550Raw(uint16_t profile) {
     return paramDb_ReadField(profile_contactList, profile);
 }
@@ -192,9 +184,6 @@ bool dbGet_Table49Fields(uint16_t item, uint16_t* entry);
 constexpr uint8_t CALL_CODE_END = 21;
 char dbGet_CodeChar(uint8_t code);  // 0: it has none
 
-inline bool dbGet_Field1d13Flag(uint16_t call) {
-    return paramDb_ReadField(selectiveCall_namesOption, call);
-}
 // A code in the timing of the call, as a character.
 char dbGet_Table1fCodeChar(ParamField field, uint16_t call, char withoutTiming);
 
@@ -223,16 +212,11 @@ size_t dbGet_FieldCodesText(ParamField field, uint16_t record, char* text, size_
 size_t dbGet_Table31Text(uint16_t storedCall, char* text, size_t size);
 size_t dbGet_Table4cText(uint16_t callDefinition, char* text, size_t size);
 
-// The item's name with %0 to %9 replaced by the arguments.
-void dbGet_ExpandTable49Text(uint16_t item, std::span<const char* const> arguments, char* text,
-                             size_t size);
-
 // --- DTMF, for the channels that share a profile's name list
 
 bool dbGet_Find43For15(uint16_t profile, uint16_t* dtmf);  // false: the profile has no DTMF
 bool dbGet_Field4303(uint16_t profile);                    // numbers of a list may be called
 bool dbGet_Field4306(uint16_t profile);                    // and any others
-bool dbGet_Field4301Check(uint16_t profile);               // quick, with a short lead
 uint8_t dbGet_Field4304Class(uint16_t profile);            // 1 or 2
 uint8_t dbGet_Field4305(uint16_t profile);                 // how numbers are dialled
 
@@ -292,7 +276,6 @@ bool dbGet_Field821c();  // chooses them by itself
 void dbGet_SetTrunkedTest(bool (*isTrunked)());
 
 uint32_t dbGet_Table73Header();  // the own address: prefix and unit
-void dbGet_FormatTable73Header(uint16_t channel, char* text, size_t size);  // of CHANNEL_OF_SYSTEM
 
 ChannelClass dbGet_KindOfSelection(uint8_t system);
 inline ChannelClass dbGet_CurrentKindClass() {
@@ -311,7 +294,6 @@ uint16_t dbGet_IndexFromBase(uint16_t zone);
 
 // --- The radio
 
-inline bool dbGet_Field0907Flag() { return paramDb_ReadField(ports_linkOn); }
 void dbGet_Field0904Text(uint16_t channel, char (&text)[9]);  // own identity on ports; or empty
 inline bool dbGet_Field220c() { return paramDb_ReadField(radio_remembersAlert); }
 inline bool dbGet_Field2215() { return paramDb_ReadField(radio_variant) == 1; }
@@ -336,16 +318,7 @@ void dbGet_SetFlagB(bool on);
 
 // --- Answers that no setting of this radio changes
 
-constexpr bool dbGet_Stub0(uint32_t = 0) { return false; }
-constexpr bool dbGet_StubZero(uint32_t = 0) { return false; }
-constexpr bool dbGet_Stub1(uint32_t = 0) { return true; }
-constexpr bool dbGet_Map05Valid(uint16_t /*channel*/) { return false; }
-constexpr uint16_t dbGet_Identity(uint16_t channel) { return channel; }
-constexpr bool dbGet_RingZero(uint16_t /*list*/) { return false; }
 inline bool dbGet_StubOut0(uint16_t /*list*/, uint16_t* value) {
     if (value) *value = 0;
     return false;
 }
-inline bool dbGet_StubOut0b(uint16_t list, uint16_t* value) { return dbGet_StubOut0(list, value); }
-// Where a scan stands in its list: nowhere, place 0 of so many.
-uint16_t dbGet_RingLengthPair(uint16_t list, uint16_t* place, uint16_t* length);

@@ -102,8 +102,6 @@ void hunt_SetTrunkWordA(uint32_t word);
 bool hunt_IsTrunkWordBZero();
 void hunt_SetTrunkWordB(uint32_t word);
 
-constexpr bool hunt_GetReservedZero() { return false; }  // an option that no setting gives
-
 uint8_t hunt_GetStatusSubState();
 void hunt_SetStatusSubState(uint8_t state);
 uint8_t hunt_GetSelectionFreeCount();  // room in the list of groups
