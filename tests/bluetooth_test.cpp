@@ -151,6 +151,7 @@ TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
             EXPECT_EQ(isConnected("Laptop"), key == "right");
         }
         menu(BT_MENU_DROP, 0);
+        btPeers_Find("Laptop")->pin = "8642";  // it wouldn't be paired again
         panel("bt connect Laptop", 2000);
         EXPECT_TRUE(modemAnswers());
     }));

@@ -65,8 +65,11 @@ void beginScan() {
 
 // --- Being called
 
+// A paired device keeps its key: it may not let itself be paired again.
 void onAccepted(BtDeviceAddress address, const BtResult& result) {
-    if (!result.ok || btMgr_Request(BT_KIND_PAIR, address)) return;
+    const BtDeviceRecord* device = bt_FindDeviceByAddress(address);
+    const BtKind kind = device != nullptr && device->paired ? BT_KIND_CONNECT : BT_KIND_PAIR;
+    if (!result.ok || btMgr_Request(kind, address)) return;
     bt_RejectConnection(address, BT_REJECT_NO_RESOURCES);
 }
 
