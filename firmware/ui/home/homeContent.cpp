@@ -5,7 +5,6 @@
 
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/trunkNotices.h"
-#include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/home/home.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/BaseLibrary/numbers.h"
 #include "ui/popups/popup.h"
 #include "ui/popups/textWrap.h"
 #include "ui/screens/widgets.h"

@@ -1,9 +1,9 @@
 #include "ui/pages/infoPage.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "pers/interface/trunkMessages.h"
-#include "platform/BaseLibrary/numbers.h"
 #include "platform/sysErr.h"
 #include "storage/config/dbGet.h"
 #include "ui/engine/uiState.h"

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <utility>
 
-#include "platform/BaseLibrary/numbers.h"
 #include "ui/screens/widgets.h"
 #include "ui/window/draw.h"
 #include "ui/window/icons.h"
