@@ -406,13 +406,17 @@ void switchLine(char* line, size_t size) {
 void priorityLine(char* line, size_t size) {
     uiSvc_GetText(has(HAS_PRIORITY) ? TEXT_HAS_PRIORITY : TEXT_NONE, line, size);
 }
+// The entry's text names the zone and the group, or the group alone.
+bool isInAnyZone() { return self.entry.zoneKind == TRUNK_ZONE_ANY; }
 void firstNameLine(char* line, size_t size) {
-    baseLib_StrlcpyUtf8(line, self.entry.text.text, size);
+    const Wording anyZone(TEXT_ITEM_ANY_ZONE);
+    baseLib_StrlcpyUtf8(line, isInAnyZone() ? anyZone : self.entry.text.text, size);
     line[strcspn(line, "\n")] = '\0';
 }
 void secondNameLine(char* line, size_t size) {
-    const char* end = strchr(self.entry.text.text, '\n');
-    baseLib_StrlcpyUtf8(line, end ? end + 1 : "", size);
+    const char* text = self.entry.text.text;
+    const char* end = strchr(text, '\n');
+    baseLib_StrlcpyUtf8(line, end ? end + 1 : isInAnyZone() ? text : "", size);
 }
 
 }  // namespace
