@@ -21,7 +21,7 @@ namespace {
 
 constexpr size_t UNITS = 20, MOST_TRACKED = 10, LONGEST_CONTINUED = 1024;
 constexpr uint32_t HIGHEST_UNIT = 0xFFFFFE, REFRESH_MS = 1000;
-constexpr uint8_t NO_PLACE = 255, ATTRIBUTE_ANNOUNCED = 0x10;
+constexpr uint8_t NO_PLACE = 255;
 
 enum MessageKind : uint32_t {
     MESSAGE_PLAIN,
@@ -240,7 +240,7 @@ RemoteUnitItem itemOf(const RemoteUnitEntry* entry, uint32_t unit, std::span<cha
     if (unit != 0) writeName(entry ? *entry : RemoteUnitEntry{.unitId = unit}, name);
     if (!entry) return {.place = NO_PLACE, .number = unit};
     return {static_cast<uint8_t>(entry - self.table),
-            entry->messageKind == MESSAGE_ANNOUNCED ? ATTRIBUTE_ANNOUNCED : uint8_t{0}, unit};
+            entry->messageKind == MESSAGE_ANNOUNCED ? UNIT_HAS_ANNOUNCED : uint8_t{0}, unit};
 }
 
 bool isHeard(const RemoteUnitEntry& entry) { return entry.text != nullptr; }
@@ -343,8 +343,11 @@ uint8_t unitRec_SortViewB() { return sortAndCount(isOnlyHeard); }
 uint8_t unitRec_SortViewC() { return sortAndCount(isHeard); }
 
 RemoteUnitItem unitRec_ItemA(uint16_t index, std::span<char> name) {
-    const uint32_t unit = index < self.tracked.size() ? self.tracked[index] : 0;
-    return itemOf(find(self.table, unit), unit, name);
+    if (index >= self.tracked.size()) {
+        name[0] = '\0';
+        return {.place = NO_PLACE, .attribute = UNIT_NONE};
+    }
+    return itemOf(find(self.table, self.tracked[index]), self.tracked[index], name);
 }
 RemoteUnitItem unitRec_ItemB(uint16_t index, std::span<char> name) {
     return itemIn(isOnlyHeard, index, name);

@@ -20,6 +20,8 @@ bool gps_IsSecondListMember(uint32_t unit);
 // --- As three lists show them: the tracked units, the others that were heard, and all that were.
 // Changes are told to PERS by a TrackedUnitsNotice or a HeardUnitsNotice.
 
+constexpr uint8_t UNIT_HAS_ANNOUNCED = 0x10;  // its last position came unasked
+constexpr uint8_t UNIT_NONE = 0x20;           // the only row, when no unit is tracked
 struct RemoteUnitItem {
     uint8_t place;  // in the table; 255: a tracked unit that isn't there
     uint8_t attribute;

@@ -121,9 +121,9 @@ void mmi_ShowEnginePage(uint32_t inventoryItem) {
 
 void uiReq_PositionUpdates(bool on) { pers_Post(PositionUpdates{.on = on}); }
 void uiReq_Code8() { askPositions(POSITION_SELECT_NONE); }
-void uiReq_Code12(uint32_t listIndex) { askPositions(POSITION_TRACK_PLACE, listIndex); }
 void uiReq_Code14(uint32_t unitId) { askPositions(POSITION_SELECT_HEARD, unitId); }
 void uiState_PositionSelect(uint32_t unitId) { askPositions(POSITION_TRACK_NEW, unitId); }
+void uiState_PositionRemove(uint32_t unitId) { askPositions(POSITION_UNTRACK, unitId); }
 void uiState_PositionReset() { askPositions(POSITION_ENABLE); }
 void uiState_PositionEntry() { askPositions(POSITION_SEND_TRACKED); }
 

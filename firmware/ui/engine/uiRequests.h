@@ -42,12 +42,12 @@ void uiReq_Measure(uint32_t measurement);
 void uiReq_MeasureControl(uint32_t measurement, bool off);
 void mmi_ShowEnginePage(uint32_t inventoryItem);
 void uiReq_PositionUpdates(bool on);
-void uiReq_Code8();                     // no unit is selected any more
-void uiReq_Code12(uint32_t listIndex);  // tracks a unit
-void uiReq_Code14(uint32_t unitId);     // selects it
-void uiState_PositionSelect(uint32_t unitId);
+void uiReq_Code8();                  // no unit is selected any more
+void uiReq_Code14(uint32_t unitId);  // selects a unit: PERS tells where it is, every second
+void uiState_PositionSelect(uint32_t unitId);  // tracks it
+void uiState_PositionRemove(uint32_t unitId);  // no longer
 void uiState_PositionReset();
-void uiState_PositionEntry();
+void uiState_PositionEntry();  // sends the positions of the tracked units
 
 // Nothing in this radio serves these: the key is refused.
 void uiReq_Command(uint32_t code);

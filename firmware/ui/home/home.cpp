@@ -81,7 +81,7 @@ void onOwnPosition(const OwnPosition& position) {
 
 void onUnitPosition() {
     const UnitPositionNotice& notice = uiState_LastUnitPosition();
-    if (notice.reason == POSITION_RECEIVED) return;  // kept; the user hasn't asked to see it
+    if (notice.reason == POSITION_RECEIVED) return popup_Show(SCREEN_UNIT_HEARD);
     if (uiState_ShareActive() && uiState_ShareId() != notice.unitId) return;
     uiState_StoreShare(notice.position);
     uiState_ShowShare(notice.position.hasDistance, notice.unitId, notice.name);

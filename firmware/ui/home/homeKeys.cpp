@@ -13,6 +13,7 @@
 #include "ui/home/homeStatus.h"
 #include "ui/home/homeUnread.h"
 #include "ui/pages/msgPage.h"
+#include "ui/pages/posPage.h"
 #include "ui/screens/screenTable.h"
 
 namespace {
@@ -57,7 +58,7 @@ void openRightTarget() {
     if (target > SCREEN_HOME) screen_OpenNow(home_Window(), target);
 }
 
-void uiState_OpenShareMenu() { screen_OpenNow(home_Window(), SCREEN_TRACKING_OPTIONS); }
+void uiState_OpenShareMenu() { uiMenu_Options383(uiState_ShareId()); }
 
 void onItemKey(void (*ofUnread)(), void (*ofPosition)()) {
     const HomeContentCode shown = home_GetContentCode();

@@ -288,6 +288,7 @@ void page_Paint(PwGc& gc) {
     const ScreenPage& page = page_Get(gc.window);
     page_Ask(gc.window, PAGE_PAINT);
     widget_SetTitleBar(page.title, page.titleMark);
+    if (page.titleNote) widget_SetTitleMarkText(page.titleNote);
     screen_FillBackground(gc, page.colourA);
     pageText_Paint(gc, page);
     const uint8_t ends = page.rows[page.selRow].flags & (LIST_ROW_FIRST | LIST_ROW_LAST);

@@ -54,6 +54,7 @@ struct ScreenPage : ScreenDescriptor {
     UiText emptyTextId;
     bool beepOnEmpty;
     bool titleMark;
+    const char* titleNote;  // at the title's right end; null: nothing
     bool closeOnFocus;
     ScreenLabel searchLabel;
     PageCallback onRequest;

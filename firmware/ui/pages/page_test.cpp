@@ -2,6 +2,7 @@
 #include "ui/pages/page.h"
 
 #include "pers/interface/callLogMessages.h"
+#include "pers/interface/controllerMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
@@ -164,6 +165,34 @@ TEST(ListPage, AListThatIsNotThereYetCannotBeShown) {
         EXPECT_EQ(user_IsTold(ListPendingNotice{}), "Not possible / OK");
         osTask_ExchangeHandler(TASK_ID_PERS, pers);
         EXPECT_EQ(user_Presses("right"), USER_HOME);
+    });
+}
+
+TEST(ListPage, AUnitThatSendsItsPositionIsShownTrackedAndRemoved) {
+    user_WithRadio([] {
+        const auto open = [](ScreenId screen) {
+            osMsg_Call<screen_RequestOpen>(TASK_ID_UIMMI_ENGINE, screen, uintptr_t{0});
+            return user_Waits(500);
+        };
+        UnitSentences heard{.number = 2001, .answerKind = 1};
+        const std::string_view fix = "$GPGGA,120000,4731.0,N,00815.0,E,1,08,1,400,M,,,,*00";
+        heard.sentences.length = static_cast<uint16_t>(fix.copy(heard.sentences.text, fix.size()));
+        EXPECT_EQ(open(SCREEN_TRACKED_UNITS), "[No entries] / Back");
+        user_Presses("left");
+        osMsg_Send(TASK_ID_PERS, heard);
+        EXPECT_EQ(user_Waits(500), "Position of / 2001 / Back  Locate");
+        EXPECT_TRUE(user_Presses("right").ends_with("15'00.0\" / Cancel  Add")) << simPanel_Text();
+        EXPECT_EQ(user_Presses("right"), "The unit is / tracked / Clear");
+        user_Waits(3000);
+
+        EXPECT_EQ(open(SCREEN_TRACKED_UNITS), "M / [2001] / Back  Options");
+        EXPECT_EQ(user_Presses("right"), "Options / [Show] / Remove / Back  Select");
+        EXPECT_TRUE(user_Chooses("Show").starts_with("Unit's position  Fix")) << simPanel_Text();
+        user_Presses("left right");
+        EXPECT_EQ(user_Chooses("Remove"), "Tracking has / ended / Clear");
+        user_Waits(3000);
+        EXPECT_EQ(open(SCREEN_UNTRACKED_UNITS), "Add a unit  M / [2001] / Back  Add");
+        EXPECT_EQ(user_Presses("right"), "The unit is / tracked / Clear");
     });
 }
 

@@ -1,6 +1,7 @@
 // The pages that the screen table builds without a handler: a list, and what choosing an item does.
 #include <algorithm>
 
+#include "gps/reports/remoteUnits.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/clockMessages.h"
 #include "pers/interface/positionMessages.h"
@@ -12,6 +13,7 @@
 #include "ui/pages/page.h"
 #include "ui/pages/posPage.h"
 #include "ui/popups/popup.h"
+#include "ui/screens/screenTable.h"
 
 namespace {
 
@@ -84,15 +86,28 @@ bool page_OnTextAnswer(const PwEvent& event) {
 
 // --- Other radios' positions, lines and time zones
 
-void offerUnit(PwWindow* page) {
-    const PageRow& row = page_SelectedRow(page);
-    uiMenu_Options383(row.attribute, static_cast<uint8_t>(row.value));
+template <void (*Choose)(uint32_t unitId)>
+ScreenAnswer choosesUnit(PwWindow* window, PageRequest request, uint8_t*) {
+    ScreenPage& page = page_Get(window);
+    PageRow& arrived = page.rows[page.callbackRow];
+    if (request == PAGE_ROW_ARRIVED && arrived.attribute & UNIT_NONE)
+        page_SetRowText(arrived, Wording(TEXT_NO_ENTRIES));
+    const PageRow& chosen = page_SelectedRow(window);
+    if (request == PAGE_ROWS_CHANGED) {
+        screen_SetLabelBByScreen(page, page.screenId);
+        if (chosen.attribute & UNIT_NONE) screen_SetLabelB(window, LABEL_NONE);
+    }
+    if (request == PAGE_PAINT)
+        page.titleNote = chosen.attribute & UNIT_HAS_ANNOUNCED ? "M" : nullptr;
+    if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
+    Choose(chosen.extra);
+    return ANSWER_USED;
 }
-void trackUnit(PwWindow* page) { uiReq_Code12(page_SelectedRow(page).value & 0xFF); }
-void selectUnit(PwWindow* page) { uiReq_Code14(page_SelectedRow(page).extra); }
 
 bool onPositionEvent(const PwEvent& event) {
-    if (!page_MessageOf<UnitPositionNotice>(event) || !screen_HasFocus(event.window)) return false;
+    const auto* notice = page_MessageOf<UnitPositionNotice>(event);
+    if (!notice || notice->reason != POSITION_SELECTED || !screen_HasFocus(event.window))
+        return false;
     if (uiState_CheckA()) {
         screen_OpenNow(nullptr, SCREEN_UNIT_POSITION);
     } else {
@@ -130,10 +145,10 @@ constexpr PlainPage pages[] = {
     {SCREEN_STORED_CALLS, LIST_TRUNK_NUMBERS, onStoredNumbers, page_OnTextAnswer},
     {SCREEN_SYSTEMS, LIST_TRUNK_SYSTEMS, onSystems, page_OnTextAnswer},
     {SCREEN_IO_LINES, LIST_IO_LINES, chooses<showLine>},
-    {SCREEN_TRACKED_UNITS, LIST_TRACKED_UNITS, chooses<offerUnit>, onPositionEvent},
+    {SCREEN_TRACKED_UNITS, LIST_TRACKED_UNITS, choosesUnit<uiMenu_Options383>, onPositionEvent},
     {SCREEN_TIME_ZONES, LIST_TIME_ZONES, chooses<select>, onTimeZoneEvent},
-    {SCREEN_HEARD_UNITS, LIST_HEARD_UNITS, chooses<selectUnit>, onPositionEvent},
-    {SCREEN_UNTRACKED_UNITS, LIST_UNTRACKED_UNITS, chooses<trackUnit>},
+    {SCREEN_HEARD_UNITS, LIST_HEARD_UNITS, choosesUnit<uiReq_Code14>, onPositionEvent},
+    {SCREEN_UNTRACKED_UNITS, LIST_UNTRACKED_UNITS, choosesUnit<uiState_PositionSelect>},
 };
 
 }  // namespace

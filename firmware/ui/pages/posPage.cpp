@@ -66,7 +66,7 @@ constinit struct {
     uint8_t subPage;
     uint8_t subPages;
     SoftTimer* subPageTimer;
-    uint8_t offeredRow;  // of the tracked units
+    uint32_t offeredUnit;  // by its menu
 } self{};
 
 const PositionBlock& fix() { return self.place.position; }
@@ -495,16 +495,18 @@ bool position_FormatB(const UnitPosition& position, char* buffer, size_t size) {
     return true;
 }
 
-void uiMenu_Options383(uint8_t, uint8_t selection) {
-    constexpr uint32_t SEND_POSITION = 61, LOCATE = 64;
-    self.offeredRow = selection;
+void uiMenu_Options383(uint32_t unitId) {
+    constexpr uint32_t SEND_POSITION = 61, SHOW = 62, REMOVE = 63;
+    self.offeredUnit = unitId;
     MenuParams menu;
     menu_InitMenuDescriptor(menu, SCREEN_UNIT_OPTIONS, TITLE_OPTIONS, [](PwWindow*, uint32_t item) {
-        uiReq_Code12(self.offeredRow);
+        if (item == SHOW) uiReq_Code14(self.offeredUnit);
         if (item == SEND_POSITION) uiState_PositionEntry();
+        if (item == REMOVE) uiState_PositionRemove(self.offeredUnit);
         return MENU_CLOSES;
     });
-    menu_AddEntry(menu, LOCATE, TEXT_ITEM_LOCATE);
-    menu_AddEntry(menu, SEND_POSITION, TEXT_ITEM_SEND_POSITION);
+    menu_AddEntry(menu, SHOW, TEXT_ITEM_SHOW);
+    if (uiState_UnitEntryAllowed()) menu_AddEntry(menu, SEND_POSITION, TEXT_ITEM_SEND_POSITION);
+    menu_AddEntry(menu, REMOVE, TEXT_ITEM_REMOVE);
     menu_SetMenuEntry(menu);
 }

@@ -26,4 +26,4 @@ void posPage_Text(char* buffer, size_t size);  // of the shown page, with \r bet
 bool position_FormatA(const UnitPosition& position, char* buffer, size_t size);
 bool position_FormatB(const UnitPosition& position, char* buffer, size_t size);
 
-void uiMenu_Options383(uint8_t flags, uint8_t selection);  // of a tracked unit, by its row
+void uiMenu_Options383(uint32_t unitId);  // what can be done with a tracked unit

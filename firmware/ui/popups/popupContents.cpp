@@ -320,6 +320,7 @@ void fillTest(PwWindow* popup) {
 }
 
 void fillUnitNews(PwWindow* popup, UiText text, PopupStyle style) {
+    popup_GetRecord(popup).openArg = uiState_LastUnitPosition().unitId;
     setMode(popup, POPUP_TIMED, style);
     popup_SetLine(popup, 0, Wording(text));
     uiState_PositionTitleText(0, popup_GetRecord(popup).lines[1], POPUP_LINE_SIZE);

@@ -314,7 +314,7 @@ constexpr KeyReaction rightKey[] = {
         return goHome(popup);
     }},
     {SCREEN_UNIT_HEARD, [](PwWindow* popup) {
-        uiReq_Code14(uiState_LastUnitPosition().unitId);
+        uiReq_Code14(static_cast<uint32_t>(screen_GetOpenArg(popup)));
         return goOnWith(popup, SCREEN_HEARD_POSITION);
     }},
     {SCREEN_HEARD_POSITION, [](PwWindow* popup) {
@@ -523,8 +523,12 @@ bool onValues(PwWindow* popup, const StatusValues& values) {
 }
 
 bool onUnitPosition(PwWindow* popup, const UnitPositionNotice& notice) {
-    constexpr uint32_t OF_SELECTED_UNIT = 2;
-    if (notice.reason != OF_SELECTED_UNIT) return true;
+    if (notice.reason == POSITION_RECEIVED && is(popup, {SCREEN_UNIT_HEARD})) {
+        popup_FillByScreen(popup);  // it names the last one
+        popup_StartTimer(popup);
+        return redraw(popup);
+    }
+    if (notice.reason != POSITION_REFRESHED) return true;
     posPage_StoreRecord(notice.position);
     widget_StopTimeout();
     return redraw(popup);
