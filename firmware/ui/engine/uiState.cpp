@@ -170,6 +170,11 @@ void onClock(const ClockNotice& clock) {
     self.radio.hasClock = true;
     self.radio.clockSet = clock.valid;
 }
+void onClockState(const ClockState& clock) {
+    self.radio.hasClock = clock.enabled;
+    if (clock.enabled) pers_Post(ClockQuery{});  // it may have gone on while the radio was off
+}
+void onClockSet(const ClockSetAnswer& answer) { self.radio.clockSet |= answer.done != 0; }
 void onTimeZone(const TimeZoneNotice& zone) {
     const auto* offset = reinterpret_cast<const char*>(zone.offset);  // "+0130"
     uint32_t digits = 0;
@@ -351,7 +356,8 @@ constexpr MsgRow notices[] = {
     on<DataLinkNotice::ID, onDataLink>,
     on<UnitPositionNotice::ID, onUnitPosition>,
     on<ClockNotice::ID, onClock>,
-    on<ClockState::ID, [](const ClockState& clock) { self.radio.hasClock = clock.enabled; }>,
+    on<ClockSetAnswer::ID, onClockSet>,
+    on<ClockState::ID, onClockState>,
     on<OtapOffer::ID, onUpdate>,
     on<TimeZoneNotice::ID, onTimeZone>,
     on<AliasNotice::ID, onAlias>,

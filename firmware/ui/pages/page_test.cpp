@@ -196,6 +196,21 @@ TEST(ListPage, AUnitThatSendsItsPositionIsShownTrackedAndRemoved) {
     });
 }
 
+TEST(ListPage, WithTheClockSetATimeZoneIsAllThatIsAskedFor) {
+    Personality radio = pages_Default();
+    const uint16_t zones = sim_AddRing(radio, 0, {"East", "West"});
+    radio.set(timeZone_name, 0, 0, zones);
+    radio.set(timeZone_name, 1, 0, zones + 1);
+    user_WithRadio(
+        [] {
+            osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { screen_RequestOpen(SCREEN_TIME_ZONES); });
+            EXPECT_EQ(user_Waits(500), "[East] / West / Cancel  Select");
+            EXPECT_EQ(user_Presses("down right"), "Done / Clear");
+            EXPECT_EQ(user_Waits(3000), USER_HOME);
+        },
+        radio);
+}
+
 TEST(ListPage, AScanListIsEdited) {
     user_WithRadio([] {
         EXPECT_EQ(user_Chooses("Scan/Scan lists"), "Scan lists / [Scan] / Watch / Back  Select");

@@ -125,6 +125,7 @@ void showLine(PwWindow* page) {
 bool onTimeZoneEvent(const PwEvent& event) {
     if (!page_MessageOf<TimeZoneNotice>(event)) return false;
     if (uiSvc_IsClockSet()) {
+        popup_ShowText(TEXT_FINISHED);
         page_Close(event.window);
     } else {
         screen_OpenNow(event.window, SCREEN_SET_TIME);
