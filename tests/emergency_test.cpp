@@ -6,6 +6,7 @@
 #include <random>
 #include <utility>
 
+#include "cp/channel/channelParams.h"
 #include "cp/task/stunKill.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/activityList.h"
@@ -221,6 +222,18 @@ TEST(Emergency, ASilentOneWaitsForAChannelThatAllowsIt) {
                 sim_RunFor(500);
                 EXPECT_EQ(scene_Transmits(), "nothing");
             });
+}
+
+TEST(Emergency, HasHighPowerWhereItsSettingsSayIt) {
+    for (const auto& [highPower, powerMw] : {std::pair{0u, 1000u}, {1u, 5000u}}) {
+        onRadio(with(Set{emergency_highPower, highPower}), [&] {
+            tuneTo(SIMPLEX);
+            txPower_LimitOn();  // as the user likes it otherwise
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(500);
+            EXPECT_EQ(rfBlock_OnAir().powerMw, powerMw);
+        });
+    }
 }
 
 TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {

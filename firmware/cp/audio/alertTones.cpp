@@ -100,8 +100,8 @@ bool alertQ_IsEligible(const Alert& alert) {
     const bool allowed = readRecord(alert, &record) && isAllowed(record);
     const bool silenced = self.silenced;
     if (alert.kind == ALERT_TONE && alert.tone == TONE_SILENCES_OTHERS) self.silenced = true;
-    if (silenced || (self.suppressed && !isOneOf(neverSuppressed, alert.tone))) return false;
-    return allowed;
+    const bool sounds = alert.kind == ALERT_TONE && isOneOf(neverSuppressed, alert.tone);
+    return allowed && !silenced && (!self.suppressed || sounds);
 }
 
 void alertQ_PostLevel(uint32_t step, uint32_t level) {

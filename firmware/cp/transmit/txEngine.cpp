@@ -13,7 +13,6 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
 #include "platform/osHiRes.h"
-#include "rf/transmitter/txSupervision.h"
 #include "storage/config/paramDb.h"
 #include "trunking/codewords/mptModemClients.h"
 
@@ -53,7 +52,6 @@ constinit struct {
     uint32_t guard;  // number of the wait; 0: none
     uint32_t guards;
 
-    bool emergencySupply;
     void (*keyUpHook)();
     void (*keyedHook)();
     void (*timedWordsHook)();
@@ -127,26 +125,20 @@ bool isAnyButEncoderActive() {
 
 // --- Keying
 
-// An emergency may use a supply that is too weak for the rest.
-void prepareSupply() {
+// Where the user asks for it, an emergency isn't sent with less than high power.
+void raisePowerInEmergency() {
     uint16_t profile;
-    if (cp_AnyPathSetup() && convSig_Record(&profile)) {
-        const uint16_t emergency =
-            static_cast<uint16_t>(paramDb_ReadField(profile_emergency, profile));
-        txSup_SetExternalSupply(true);
-        self.emergencySupply = true;
-        if (paramDb_ReadField(emergency_highPower, emergency)) {
-            txPower_OnKeyUp(LEAST_EMERGENCY_POWER_ROW);
-        }
-    } else if (std::exchange(self.emergencySupply, false)) {
-        txSup_SetExternalSupply(false);
+    if (!cp_AnyPathSetup() || !convSig_Record(&profile)) return;
+    const auto emergency = static_cast<uint16_t>(paramDb_ReadField(profile_emergency, profile));
+    if (paramDb_ReadField(emergency_highPower, emergency)) {
+        txPower_OnKeyUp(LEAST_EMERGENCY_POWER_ROW);
     }
 }
 
 void keyUp() {
     self.state = ENGINE_KEYS_UP;
     if (self.keyUpHook) self.keyUpHook();
-    prepareSupply();
+    raisePowerInEmergency();
     if (ctxParam_ContextKind() != CONTEXT_DMR) return cp_RequestKeyUp();
     if (!self.dmrKeyUp) sysErr_FatalStop(CONTEXT_DMR);
     self.dmrKeyUp();

@@ -75,7 +75,6 @@ constinit struct {
 
     uint8_t measurementsAfter;
     bool wasTransmitting;
-    bool externalSupply;
 
     uint16_t hotCounts[HOT_LIMITS];
     uint32_t hotSteps;  // 0: nothing is known of the limits
@@ -392,7 +391,6 @@ bool txSup_GetSenseMean(uint16_t* mean) {
     return self.senseMean.full;
 }
 
-void txSup_SetExternalSupply(bool external) { self.externalSupply = external; }
 void txSup_OverrideShutdown() { osMsg_Call<ignoreSupply>(TASK_ID_IO_HI, true); }
 void txSup_EnableShutdown() { osMsg_Call<ignoreSupply>(TASK_ID_IO_HI, false); }
 void txSup_SetTestFlag() { self.senseOff = true; }

@@ -22,7 +22,6 @@ bool txSup_WasTransmitting();                           // a moment ago
 uint16_t txSup_GetSupplyReading();                      // mV
 [[nodiscard]] bool txSup_GetSenseMean(uint16_t* mean);  // false: too few readings so far
 
-void txSup_SetExternalSupply(bool external);
 void txSup_OverrideShutdown();  // ignores a low supply
 void txSup_EnableShutdown();
 void txSup_SetTestFlag();  // no longer looks at the antenna
