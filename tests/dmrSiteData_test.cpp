@@ -262,20 +262,21 @@ TEST(DmrSiteData, APacketWaitsWhileAnotherArrives) {
 }
 
 TEST(DmrSiteData, SpoiledPacketsFromTheAirStopNothing) {
-    const SimSite site("dmr");
+    SimSite site("dmr");
     withComputer([&](TrunkedRadio& radio, SimInterface&) {
         const char* const texts[] = {
             "ping 10.1.0.254 > 10.1.0.1 7.1", "tcp 10.1.0.254:5000 > 10.1.0.1:4005",
             "udp 10.1.0.254:5000 > 10.1.0.1:5683 some text", "udp 10.1.0.254:53 > 10.0.0.1:53 x"};
-        std::mt19937 chance(31);
-        for (uint32_t sent = 1; sent <= sim_Times(60); sent++) {
+        std::mt19937 chance(sim_Asked("SEED", 31));
+        for (uint32_t left = sim_Times(60); left > 0; left--) {
             SimPacket packet = simNetwork_Packet(texts[chance() % std::size(texts)]);
             for (uint32_t i = chance() % 4; i < 4; i++)
                 packet[chance() % packet.size()] ^= 1 << chance() % 8;
             if (chance() % 4 != 0) simNetwork_Seal(packet);
             if (chance() % 4 == 0) packet.resize(1 + chance() % packet.size());
+            site.skipPrinted();
             site.type("ip 2001 " + terminalLink_ToHex({packet.begin(), packet.end()}));
-            ASSERT_TRUE(radio.awaitSite(site, "> IP", 30'000, sent));
+            ASSERT_TRUE(radio.awaitSite(site, "> IP", 30'000));
         }
         site.type("ping 2001");
         EXPECT_TRUE(radio.awaitSite(site, REPLY, 60'000));

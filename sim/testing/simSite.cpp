@@ -118,7 +118,7 @@ void SimSite::type(const std::string& line) const {
 std::string SimSite::printed() const {
     const RawTime now = getpid() == desk->test ? UINT64_MAX : inStep_Now();
     std::string text;
-    for (uint32_t i = desk->printed.oldest(); i < desk->printed.count; i++) {
+    for (uint32_t i = std::max(skipped, desk->printed.oldest()); i < desk->printed.count; i++) {
         if (desk->printed[i].visibleAfter < now) text += desk->printed[i].text + std::string("\n");
     }
     return text;
@@ -134,3 +134,5 @@ size_t SimSite::timesPrinted(const std::string& text) const {
     for (size_t at = 0; (at = all.find(text, at)) != std::string::npos; at += text.size()) times++;
     return times;
 }
+
+void SimSite::skipPrinted() { skipped = desk->printed.count; }

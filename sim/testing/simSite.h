@@ -7,6 +7,7 @@
 //
 // A typed line that is wrong fails the test, as does a request that the site finds `late`.
 #pragma once
+#include <cstdint>
 #include <string>
 
 struct SimSiteDesk;
@@ -23,6 +24,8 @@ struct SimSite {
     std::string printed() const;
     bool hasPrinted(const std::string& text) const;
     size_t timesPrinted(const std::string& text) const;
+    void skipPrinted();  // the part that calls this sees only what comes later
 
     SimSiteDesk* desk;
+    uint32_t skipped = 0;  // lines
 };
