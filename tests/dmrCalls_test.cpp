@@ -80,7 +80,11 @@ TEST(DmrCalls, AUnitIsAskedFirstAndAnswersWithItsKey) {
         EXPECT_TRUE(simDmr_HearsAt(5500));
         EXPECT_EQ(shown.until(11'000), "call 2001>2002 Base; 2.0; 1.5; ");
         port.ask("d72009");  // nobody
-        simDmr_Talk(11'500, 20'000);
+        sim_RunUntil(11'500);
+        buttons_Talk(true);
+        sim_RunUntil(17'500);
+        EXPECT_EQ(simPanel_Text(), "Cannot be reached / Clear");
+        buttons_Talk(false);
         EXPECT_TRUE(shown.until(25'000).starts_with("call 2001>2009 ; 3.0; 1.5; "));
     };
     const auto answer = [] {

@@ -58,6 +58,7 @@ enum KeyEnd : uint32_t {  // why a pressed key doesn't transmit, or no longer
     KEY_REFUSED = 1,
     KEY_CHANNEL_BUSY = 2,
     KEY_CHANNEL_NOT_CHECKED = 4,  // in time; on a DMR channel no repeater has answered
+    KEY_UNIT_NOT_REACHED = 5,     // on a DMR channel that asks before it calls
     KEY_REFUSED_FOR_EMERGENCY = 6,
 };
 struct TransmitKeyState : PersMessage {

@@ -155,8 +155,9 @@ KeyEnd reasonOf(uint32_t reasons) {
     return reasons & busy ? KEY_CHANNEL_BUSY : KEY_REFUSED;
 }
 KeyEnd endReasonOf(uint32_t reasons) {
-    const KeyEnd reason = reasonOf(reasons);
-    return reason == KEY_REFUSED && (reasons & TX_NOT_CHECKED) ? KEY_CHANNEL_NOT_CHECKED : reason;
+    if (const KeyEnd reason = reasonOf(reasons); reason != KEY_REFUSED) return reason;
+    if (reasons & TX_NOT_CHECKED) return KEY_CHANNEL_NOT_CHECKED;
+    return reasons & TX_FAILED_NO_ANSWER ? KEY_UNIT_NOT_REACHED : KEY_REFUSED;
 }
 
 void linkMachine_OnLinkRefused(uint8_t, uintptr_t, uint32_t reasons) {

@@ -102,6 +102,7 @@ void onTalkKey(const TransmitKeyState& key) {
     if (key.value == KEY_CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
     if (key.value == KEY_CHANNEL_NOT_CHECKED && uiState_SelectionMode())
         return uiEvt_PopupWithEvent56(TEXT_NO_REPEATER);
+    if (key.value == KEY_UNIT_NOT_REACHED) return uiEvt_PopupWithEvent56(TEXT_CANNOT_BE_REACHED);
     const bool timedOut = std::exchange(self.hasTransmitted, false) && uiState_TalkTimeWasUp();
     uiEvt_PopupWithEvent56(timedOut ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
 }
