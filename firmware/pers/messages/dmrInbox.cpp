@@ -44,10 +44,11 @@ void store(const TextReceived& notice, uint32_t source) {
     const uint16_t channel = radioSvc_QueryProviderValue16();
     InboxItem item{.itemKind = CALL_LOG_TEXT,
                    .stores = true,
+                   .tag = 1,
                    .sender = notice.sender,
                    .channelEntry = channel,
                    .zone = static_cast<uint8_t>(dbGet_Field0700(channel)),
-                   .value = channel,
+                   .value = dbGet_Field1550(channel),
                    .textLength = notice.text.length};
     memcpy(item.text, notice.text.text, notice.text.length);
     uint16_t profile;

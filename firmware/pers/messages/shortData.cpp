@@ -125,9 +125,10 @@ void persSdm_NoticeReceived(const ShortMessage& message, MessageOrigin origin) {
 }
 
 void persSdm_StoreInInbox(const ShortMessage& message, MessageOrigin origin) {
-    InboxItem item{.itemKind = CALL_LOG_TEXT, .stores = true, .channelEntry = self.channel};
+    InboxItem item{
+        .itemKind = CALL_LOG_TEXT, .stores = true, .tag = 1, .channelEntry = self.channel};
     item.zone = static_cast<uint8_t>(dbGet_Field0700(self.channel));
-    item.value = self.channel;
+    if (origin.byDmr) item.value = dbGet_Field1550Raw(self.profile);
     item.textLength = toUtf8(message, item.text, 1124);
     char name[sizeof item.sender.name.text];
     const bool isKnown = origin.byDmr ? listTxt_UnitText(self.sourceNumber, self.profile, name)
