@@ -70,7 +70,7 @@ enum : uint32_t { RECORDS_ARE_ON = 1, RECORDS_ARE_OFF };
 struct RecordState : PersMessage {
     static constexpr uint16_t ID = 0x1D42;
     uint32_t operation;
-    uint32_t hasStarted;
+    uint32_t hasFailed;
     uint32_t state;  // 0: nobody has asked
 };
 

@@ -255,7 +255,7 @@ void pers_OnRecordControl(const RecordControl& control) {
     RecordState state{.operation = control.operation};
     switch (control.operation) {
         case RECORDS_START:
-            state.hasStarted = smlog_EnableLogging();
+            state.hasFailed = !smlog_EnableLogging();
             break;
         case RECORDS_STOP:
             smlog_DisableLogging();
