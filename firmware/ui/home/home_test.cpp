@@ -135,7 +135,6 @@ TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {
 
         user_Presses("right");
         EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 0}), "Emergency / Hold key to end");
-        user_Does("selector 3");  // nobody would see the channel change
         EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 2}), USER_HOME);
         user_Waits(20'000);
         EXPECT_EQ(user_IsTold(EmergencyNotice{.code = 1}), USER_HOME);
