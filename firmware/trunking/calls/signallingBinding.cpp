@@ -191,18 +191,17 @@ void callMgr_OnStopConfirm() {
     }
 }
 
-void callMgr_OnHandover(uint8_t trunkMode) {
-    if (trunkMode != TRUNK_MODE_MPT && trunkMode != TRUNK_MODE_DMR) {
-        sysErr_Record(ERROR_TRUNK_MODE, trunkMode);
-        sysErr_FatalStop(trunkMode);
+void callMgr_OnHandover(TrunkMode mode) {
+    if (mode != TRUNK_MODE_MPT && mode != TRUNK_MODE_DMR) {
+        sysErr_Record(ERROR_TRUNK_MODE, mode);
+        sysErr_FatalStop(mode);
     }
     // A stop that it has crossed mustn't turn into a start.
     if (self.state != CALL_MGR_RUNNING) {
         sysErr_Record(ERROR_HANDOVER_WHILE_NOT_RUNNING, self.state);
         if (self.state != CALL_MGR_STARTING) return;
     }
-    self.params.signalling =
-        trunkMode == TRUNK_MODE_MPT ? TRUNK_SIGNALLING_MPT : TRUNK_SIGNALLING_DMR;
+    self.params.signalling = mode == TRUNK_MODE_MPT ? TRUNK_SIGNALLING_MPT : TRUNK_SIGNALLING_DMR;
     self.isRestart = true;
     callMgr_SetRunState(CALL_MGR_HANDOVER, SIGNALLING_STOP);
 }

@@ -16,8 +16,8 @@ void onStopConfirm() {
     if (self.client) self.client->stopped();
 }
 
-void onSwitch(uint8_t trunkMode) {
-    if (self.client) self.client->switchSignalling(trunkMode);
+void onSwitch(TrunkMode mode) {
+    if (self.client) self.client->switchSignalling(mode);
 }
 
 }  // namespace
@@ -36,6 +36,6 @@ void callMgr_PostStartRecord(const CallMgrStartRecord& record) {
 
 void callMgr_PostStopConfirm() { osMsg_Call<onStopConfirm>(TASK_ID_PERS); }
 
-void callMgr_SwitchSignalling(uint8_t trunkMode) { osMsg_Call<onSwitch>(TASK_ID_PERS, trunkMode); }
+void callMgr_SwitchSignalling(TrunkMode mode) { osMsg_Call<onSwitch>(TASK_ID_PERS, mode); }
 
 void signalling_SetClient(const SignallingClient* client) { self.client = client; }

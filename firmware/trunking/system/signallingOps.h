@@ -6,6 +6,7 @@
 #include <span>
 
 #include "gps/receiver/gpsFix.h"
+#include "trunking/system/huntFlags.h"
 #include "trunking/system/trunkAddress.h"
 
 // --- The other party
@@ -451,12 +452,12 @@ void callMgr_SetOptionWord(CallMgrStartRecord* record, uint32_t optionWord);
 // From any task.
 void callMgr_PostStartRecord(const CallMgrStartRecord& record);
 void callMgr_PostStopConfirm();
-// A hunt has found its system on a channel of the other trunk mode (1: MPT1327, 2: DMR).
-void callMgr_SwitchSignalling(uint8_t trunkMode);
+// A hunt has found its system on a channel of the other trunk mode.
+void callMgr_SwitchSignalling(TrunkMode mode);
 
 struct SignallingClient {  // the call manager; they run in PERS
     void (*started)(const CallMgrStartRecord& record);
     void (*stopped)();
-    void (*switchSignalling)(uint8_t trunkMode);
+    void (*switchSignalling)(TrunkMode mode);
 };
 void signalling_SetClient(const SignallingClient* client);
