@@ -27,6 +27,8 @@ class UpdateProgram : public testing::Test {
 }  // namespace
 
 TEST_F(UpdateProgram, MakesAnUpdateThatTheRadioTakesAndGivesBack) {
+    EXPECT_EQ(run("key"),
+              "radio: no radio has run in ., so it has no key; ./radio run starts one\n1\n");
     RunningProgram radio("radio", {"--state", folder.path});
     radio.next("ready");
     EXPECT_EQ(run("image 1.00.00.0000 old.img"), "");

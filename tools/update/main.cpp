@@ -162,6 +162,10 @@ std::string versionOfImage(const std::string& path) {
 }
 
 UpdateKey readKey(const Request& request) {
+    std::error_code error;
+    if (!request.has("--key") && !fs::exists(request.keyFile(), error))
+        refuse("no radio has run in " + request.state() +
+               ", so it has no key; ./radio run starts one");
     const std::optional<UpdateKey> key = updateKey_Read(request.keyFile());
     if (!key) exit(EXIT_FAILURE);
     return *key;
