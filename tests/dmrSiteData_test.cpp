@@ -303,7 +303,10 @@ TEST(DmrSiteData, TwoTerminalsExchangePacketsAtEachRate) {
         radio.send("A20007D300040000" + data);  // nobody there to confirm it
         EXPECT_EQ(radio.await("e1", 20'000), "e110");
         radio.send("86");
-        radio.listen(1000);
+        radio.listen(100);
+        radio.send("A20007D300040000" + data);  // while the call is being ended
+        EXPECT_EQ(radio.await("e1"), "e104");
+        radio.listen(6000);
     };
     const auto called = [&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());

@@ -351,6 +351,7 @@ void enterLeaving() {
     dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
     dmrTch_StopReceiving();
     dmrTch_EndInterruptCall();
+    if (self.grant.isData) dmrSd_Stop();  // what still comes would go out before the disconnect
     if (self.grant.isData && dmrMacRx_ServicesReady()) {
         dmrMac_CancelData(DMR_ALL_JOBS, DMR_CANCEL_CHANNEL_STOPS);
     }
