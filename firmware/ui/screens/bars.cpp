@@ -178,7 +178,7 @@ void paintStatusBar(PwGc& gc) {
 }
 
 void setLed(size_t index, uint32_t led, LedState state) {
-    if (std::exchange(self.leds[index], state) == state) return;  // the lamp test may have it
+    if (std::exchange(self.leds[index], state) == state) return;
     if (state == LED_DARK) return led_Off(led);
     led_Blink(led, true, BLINK_LIT_MS, state == LED_BLINKS ? BLINK_DARK_MS : 0, 0);
     if (state == LED_LIT) led_On(led);

@@ -1,4 +1,4 @@
-// How screens look on the display that the radio has (disp_, uiLayout_): fonts, colours, measures.
+// How screens look on the display that the radio has (disp_): fonts, colours, measures.
 #pragma once
 #include <cstddef>
 #include <cstdint>
