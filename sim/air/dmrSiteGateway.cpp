@@ -178,6 +178,7 @@ void send(const Host& host, const std::vector<SiteBurst>& bursts) {
 void sendFirst(Host& host) {
     if (host.tries == TRIES) {
         giveUp(host, "it confirms nothing");
+        siteExchange_Clear(host.call->channel);  // it may have left, and is called again
         return;
     }
     const SiteOctets& packet = host.waiting.front().packet;
