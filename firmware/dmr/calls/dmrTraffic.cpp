@@ -351,9 +351,9 @@ void enterLeaving() {
     dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
     dmrTch_StopReceiving();
     dmrTch_EndInterruptCall();
-    if (self.grant.isData) dmrSd_Stop();  // what still comes would go out before the disconnect
-    if (self.grant.isData && dmrMacRx_ServicesReady()) {
-        dmrMac_CancelData(DMR_ALL_JOBS, DMR_CANCEL_CHANNEL_STOPS);
+    if (self.grant.isData) {
+        dmrSd_Stop();  // what still comes would go out before the disconnect
+        if (dmrMacRx_ServicesReady()) dmrMac_CancelData(DMR_ALL_JOBS, DMR_CANCEL_CHANNEL_STOPS);
     }
     if (!endsCallForAll() || self.stopped) return dmrTch_Event(TCH_ON_DONE);
     giveReason(TERM_CLEAR_BY_OTHER);

@@ -112,23 +112,28 @@ void onCallRequestProgress(const CallRequestProgress& notice) {
     pers_PostRequest1c0f(requester, JobNotice{.result = {JOB_CHANNEL_STATE, 0, hasExternalAudio}});
 }
 
-uint32_t screenKindOf(uint16_t list, bool votes) {
+enum ScanScreenKind : uint32_t {  // says whose zone is shown: with the others, the list's
+    SCAN_SCREEN_1 = 1,
+    SCAN_SCREEN_OF_CHANNEL = 2,
+    SCAN_SCREEN_OF_SECOND_CHANNEL = 3,
+};
+
+ScanScreenKind screenKindOf(uint16_t list, bool votes) {
     switch (paramDb_ReadField(votes ? scanList_voteScreenKind : scanList_screenKind, list)) {
         case 2:
-            return 2;
+            return SCAN_SCREEN_OF_CHANNEL;
         case 3:
-            return 1;
+            return SCAN_SCREEN_1;
         case 4:
-            return 3;
+            return SCAN_SCREEN_OF_SECOND_CHANNEL;
     }
-    return 0;
+    return {};
 }
 
-// The list says whose zone is shown: its own, or that of one of the two channels.
-NameRecord nameOfZone(const ScanBegins& scan, uint32_t screenKind) {
+NameRecord nameOfZone(const ScanBegins& scan, ScanScreenKind screenKind) {
     uint16_t channel = NO_RECORD;
-    if (screenKind == 2) channel = scan.entry;
-    if (screenKind == 3) channel = scan.scanEntry;
+    if (screenKind == SCAN_SCREEN_OF_CHANNEL) channel = scan.entry;
+    if (screenKind == SCAN_SCREEN_OF_SECOND_CHANNEL) channel = scan.scanEntry;
     NameRecord zone{};
     char(&text)[sizeof zone.name.text] = zone.name.text;
     if (channel != NO_RECORD) {
@@ -144,7 +149,7 @@ void onScanBegins(const ScanBegins& notice) {
     const uint16_t list = notice.list;
     const uint32_t listKind = paramDb_ReadField(scanList_kind, list);
     const uint32_t mode = paramDb_ReadField(scanList_mode, list);
-    const uint32_t screenKind = screenKindOf(list, listKind != 0);
+    const ScanScreenKind screenKind = screenKindOf(list, listKind != 0);
     pers_PostFor(
         pers_RequesterOf(notice),
         ScanDetails{
