@@ -57,6 +57,7 @@ void eraseBlock(uint8_t block, uint8_t nextLeast) {
         self.waitsForReader = info.readers;
         if (info.pinned || info.readers) return;
     }
+    if (block == self.writeBlock) self.writeBlock = NO_BLOCK;  // it isn't in use once it is ready
     if (block == self.leastErased && nextLeast != NO_BLOCK) self.leastErased = nextLeast;
     if (wearOf(block) < LBM_MOST_WEAR) info.eraseCount++;
     info.free = LBM_SLOTS;

@@ -173,6 +173,27 @@ TEST(Lbm, APowerCutLeavesALongEditWholeOrOut) {
         {.chosen = isInHead});
 }
 
+// An edit that is given up leaves nothing in the block that would be written next.
+TEST(Lbm, WhatFollowsAnAbandonedEditIsThereAfterARestart) {
+    for (uint32_t blocks = 2 * 127; blocks <= 2 * 127 + 20; blocks++) {
+        memset(stateFiles_Map(STATE_NOR), 0xFF, stateFiles_Size(STATE_NOR));
+        const auto edit = [blocks] {
+            start();
+            lbm_EnableErase();
+            LbmVersion* version = newVersion(LBM_FILE_DATABASE_1);
+            change(version, std::string(blocks, 'x'));
+            lbm_AbandonWrite(&version);
+            save(LBM_FILE_5, "kept");
+        };
+        ASSERT_EQ(sim_Boot(~0u, edit), SIM_FINISHED);
+        const auto look = [] {
+            start();
+            EXPECT_EQ(contentOf(LBM_FILE_5), "kept");
+        };
+        ASSERT_EQ(sim_Boot(~0u, look), SIM_FINISHED) << "after " << blocks << " blocks";
+    }
+}
+
 namespace {
 
 // A store in which every block is in use, and a number of random commits, the same each time.
