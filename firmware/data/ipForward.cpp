@@ -1,5 +1,7 @@
 // Every IP packet that arrives: those for the radio itself go to its stack, the others on to the
-// interface that leads to them.
+// interface that leads to them. The radio trusts a sender by his address, and by the link that has
+// it: so a packet reaches it at the address of its own interface alone, and nobody sends from an
+// address that is another interface's.
 #include "data/ipPacket.h"
 #include "data/nat.h"
 #include "data/sock.h"
@@ -16,14 +18,42 @@ bool isBroadcast(uint32_t address, const netif* interface) {
 bool isMulticast(uint32_t address) { return address >> 28 == 0xE; }
 bool isLoopback(uint32_t address) { return address >> 24 == 127; }
 
-bool isForRadio(uint32_t address) {
+bool isOwn(uint32_t address, const netif* interface) {
+    return ipPacket_Number(*netif_ip4_addr(interface)) == address;
+}
+bool isForRadio(uint32_t address, const netif* input) {
+    return isOwn(address, input) || isBroadcast(address, input);
+}
+
+bool isOwn(uint32_t address) {
     const netif* interface;
     NETIF_FOREACH(interface) {
-        if (!netif_is_up(interface)) continue;
-        if (ipPacket_Number(*netif_ip4_addr(interface)) == address) return true;
-        if (isBroadcast(address, interface)) return true;
+        if (netif_is_up(interface) && isOwn(address, interface)) return true;
     }
     return false;
+}
+
+bool isInNetwork(const ip4_addr_t& address, const netif* interface) {
+    return ip4_addr_netcmp(&address, netif_ip4_addr(interface), netif_ip4_netmask(interface));
+}
+
+// The peer of another interface, or a host of its network. A network so wide that it has the
+// input's own address tells nothing about the hosts behind that one.
+bool isElsewhere(uint32_t source, const netif* input) {
+    const ip4_addr_t address = ipPacket_Address(source);
+    const netif* other;
+    NETIF_FOREACH(other) {
+        if (!netif_is_up(other) || ip4_addr_cmp(netif_ip4_addr(other), netif_ip4_addr(input)))
+            continue;
+        if (ip4_addr_cmp(&address, netif_ip4_gw(other))) return true;
+        if (isInNetwork(address, other) && !isInNetwork(*netif_ip4_addr(input), other)) return true;
+    }
+    return false;
+}
+
+bool isForged(uint32_t source, const netif* input) {
+    return isMulticast(source) || isBroadcast(source, input) || isOwn(source) ||
+           isElsewhere(source, input);
 }
 
 // May the radio's own stack have it? A whole packet.
@@ -52,7 +82,8 @@ void answerError(const pbuf* packet, const IpHeader& ip, netif* input, const IpE
 // Gives the packet back, or what it has become; null: it is kept for later.
 pbuf* forward(pbuf* packet, netif* input) {
     auto* ip = static_cast<IpHeader*>(packet->payload);
-    if (!self.forwards || isBroadcast(ip->destination, input) || isLoopback(ip->destination)) {
+    if (!self.forwards || isBroadcast(ip->destination, input) || isLoopback(ip->destination) ||
+        isOwn(ip->destination)) {
         return packet;
     }
     const ip4_addr_t destination = ipPacket_Address(ip->destination);
@@ -93,11 +124,11 @@ pbuf* forward(pbuf* packet, netif* input) {
 
 int lwip_InputHook(pbuf* packet, netif* input) {
     const IpHeader* ip = ipPacket_Header(packet);
-    if (!ip || isMulticast(ip->source) || isBroadcast(ip->source, input)) {
+    if (!ip || isForged(ip->source, input)) {
         pbuf_free(packet);
         return 1;
     }
-    if (isForRadio(ip->destination)) {
+    if (isForRadio(ip->destination, input)) {
         if (!ipPacket_IsWhole(packet)) {
             packet = ipPacket_MakeWhole(packet);
             if (packet) ip4_input(packet, input);  // comes here again
@@ -112,6 +143,13 @@ int lwip_InputHook(pbuf* packet, netif* input) {
     packet = forward(packet, input);
     if (packet) pbuf_free(packet);
     return 1;
+}
+
+void ipnat_return_error(pbuf* error, netif* output) {
+    const IpHeader* ip = ipPacket_Header(error);
+    if (ip && (!isOwn(ip->destination) || ipnat_input_trans(error, output)))
+        error = forward(error, output);
+    if (error) pbuf_free(error);
 }
 
 void ipnat_set_forwarding(bool on) { self.forwards = on; }

@@ -143,11 +143,6 @@ IpError errorFor(RejectReason reason) {
     return {};
 }
 
-void hand(IpInterface& interface, pbuf* packet) {
-    const err_t result = interface.input(packet, &interface);
-    if (result != ERR_OK) sysErr_FatalStop(interface.index, static_cast<uintptr_t>(result));
-}
-
 }  // namespace
 
 void sock_IfInitTable() {
@@ -257,9 +252,11 @@ netif* sock_IfNetif(uint16_t index) { return &interfaceAt(index); }
 void sock_IfInput(uint16_t index, pbuf* packet) {
     if (packet->len == 0) {
         pbuf_free(packet);
-    } else {
-        hand(interfaceAt(index), packet);
+        return;
     }
+    IpInterface& interface = interfaceAt(index);
+    const err_t result = interface.input(packet, &interface);
+    if (result != ERR_OK) sysErr_FatalStop(index, static_cast<uintptr_t>(result));
 }
 
 void sock_IfReject(uint16_t index, pbuf* packet, RejectReason reason) {
@@ -269,8 +266,8 @@ void sock_IfReject(uint16_t index, pbuf* packet, RejectReason reason) {
     if (ip && reason <= REJECT_TOO_OLD && !ip4_addr_isbroadcast(&destination, &interface) &&
         !ip4_addr_ismulticast(&destination)) {
         const uint32_t own = ipPacket_Number(*netif_ip4_addr(&interface));
-        // As if it had come from outside: then it finds its way through the translation.
-        if (pbuf* message = ipPacket_Error(packet, own, errorFor(reason))) hand(interface, message);
+        pbuf* message = ipPacket_Error(packet, own, errorFor(reason));
+        if (message) ipnat_return_error(message, &interface);
     }
     pbuf_free(packet);
 }

@@ -82,7 +82,6 @@ TEST_F(Router, SendsPacketsOnOrSaysWhyNot) {
         {"udp 10.0.0.9:5 > 127.0.0.1:7", {}, "", ""},
         {"udp 10.0.0.9:5 > 255.255.255.255:7", {}, "", ""},
         {"ping 10.0.0.9 > 10.0.0.1 7.1", {}, "", "pong 10.0.0.1 > 10.0.0.9 7.1\n"},
-        {"ping 10.0.0.9 > 192.0.2.1 7.1", {}, "", "pong 192.0.2.1 > 10.0.0.9 7.1\n"},
     };
     SimInterface inside("10.0.0.1");
     SimInterface outside("192.0.2.1", 200);
@@ -112,6 +111,54 @@ TEST_F(Router, SendsPacketsOnOrSaysWhyNot) {
     sim_InNetworkTask([] { ipnat_set_forwarding(false); });
     inside.receive("ping 10.0.0.9 > 192.0.2.9 7.1");
     EXPECT_EQ(outside.heard(), "");
+}
+
+// A socket that is meant for the computer inside, and one for everybody.
+TEST_F(Router, NobodyReachesAnothersAddressOrSendsFromIt) {
+    SimInterface inside("10.0.0.1");
+    SimInterface outside("192.0.2.1");
+    static std::string heard;
+    static uint8_t opened;
+    constexpr SocketCallbacks callbacks = {
+        .onOpened = [](const SocketOpened& event) { opened = event.slot; },
+        .onBound = [](const SocketBound&) {},
+        .onReceived =
+            [](const SocketReceived& event) {
+                heard += event.slot == 0 ? "inside" : "everybody";
+                sock_FreeBuffer(event.buffer);
+            },
+    };
+    const uint8_t client = sock_RegisterClient(callbacks);
+    for (const SocketAddress& end : {SocketAddress{0, 0x0A000001, 7}, {1, 0, 8}}) {
+        sock_Open({client, 0, SOCK_KIND_UDP});
+        sock_Bind({opened, end.address, end.port});
+    }
+    const struct {
+        SimInterface& from;
+        std::string packet;
+        std::string heard;
+    } rows[] = {
+        {inside, "udp 10.0.0.9:5 > 10.0.0.1:7", "inside"},
+        {inside, "udp 10.0.0.9:5 > 255.255.255.255:7", "inside"},
+        {outside, "udp 192.0.2.9:5 > 192.0.2.1:7", ""},
+        {outside, "udp 192.0.2.9:5 > 10.0.0.1:7", ""},
+        {outside, "udp 192.0.2.9:5 > 255.255.255.255:7", ""},
+        {outside, "udp 192.0.2.9:5 > 0.0.0.0:7", ""},
+        {outside, "udp 192.0.2.9:5 > 192.0.2.1:8", "everybody"},
+        {outside, "udp 198.51.100.1:5 > 192.0.2.1:8", "everybody"},
+        {outside, "udp 10.0.0.9:5 > 192.0.2.1:8", ""},
+        {outside, "udp 10.0.0.1:5 > 192.0.2.1:8", ""},
+        {outside, "udp 192.0.2.1:5 > 192.0.2.1:8", ""},
+        {outside, "udp 192.0.2.1:5 > 10.0.0.9:8", ""},
+        {inside, "udp 10.0.0.1:5 > 192.0.2.9:8", ""},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.packet);
+        row.from.receive(row.packet);
+        EXPECT_EQ(std::exchange(heard, {}), row.heard);
+        EXPECT_EQ((&row.from == &inside ? outside : inside).heard(), "");
+        row.from.sent.clear();  // that nobody listens at that port
+    }
 }
 
 TEST(PacketBuffer, IsReadInAnySteps) {

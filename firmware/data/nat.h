@@ -27,6 +27,10 @@ err_t nat_AddStaticEntry(netif* outside, uint16_t outsidePort, bool tcp, uint16_
 bool ipnat_input_trans(pbuf* packet, netif* input);
 bool ipnat_output_trans(pbuf* packet, netif* output);
 
+// The radio's own word on a packet that output couldn't take, on its way to whoever sent that.
+// Frees it.
+void ipnat_return_error(pbuf* error, netif* output);
+
 void ipnat_age_entries();  // once a second
 
 // Packets for others go on to the interface that leads to them; off: they are dropped.

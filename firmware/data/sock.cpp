@@ -178,6 +178,12 @@ err_t onTcpAccepted(void* argument, tcp_pcb* block, err_t error) {
 void onDatagram(void* argument, udp_pcb* block, pbuf* buffer, const ip_addr_t* address,
                 u16_t port) {
     const SocketSlot& slot = slotOf(argument, block);
+    // The stack gives a broadcast to any socket, whatever interface that one has chosen.
+    if (!ip_addr_isany_val(block->local_ip) &&
+        !ip_addr_cmp(&block->local_ip, netif_ip_addr4(ip_current_input_netif()))) {
+        pbuf_free(buffer);
+        return;
+    }
     tell<&SocketCallbacks::onReceived>(
         slot, SocketReceived{numberOf(slot), buffer, ipPacket_Number(*address), port});
 }

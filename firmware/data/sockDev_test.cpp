@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr uint32_t OWN = 0x0A000001;  // 10.0.0.1
+constexpr uint32_t OWN = 0x0A000001;   // 10.0.0.1
+constexpr uint32_t PEER = 0x0A000009;  // in the mirror, the radio itself
 
 // A program elsewhere, with one socket.
 struct Caller {
@@ -57,7 +58,7 @@ class SocketDevice : public testing::Test {
     }
     Caller& call(uint16_t port) {
         sock_Open({client, 0, SOCK_KIND_TCP});
-        sock_Connect({lastOpened, OWN, port});
+        sock_Connect({lastOpened, PEER, port});
         sim_RunFor(50);
         return callers[lastOpened] = {.slot = lastOpened};
     }

@@ -13,7 +13,8 @@
 
 namespace {
 
-constexpr uint32_t OWN = 0x0A000001;  // 10.0.0.1
+constexpr uint32_t OWN = 0x0A000001;   // 10.0.0.1
+constexpr uint32_t PEER = 0x0A000009;  // in the mirror, the radio itself
 
 // What a client has been told since the last look.
 std::string told;
@@ -68,7 +69,7 @@ std::string heard() {
     return std::exchange(told, {});
 }
 
-// A radio whose one interface leads back to itself.
+// A radio whose one interface leads to a mirror.
 class Socket : public testing::Test {
   protected:
     void SetUp() override {
@@ -100,12 +101,12 @@ TEST_F(Socket, CarriesDatagrams) {
     const uint8_t other = open(SOCK_KIND_UDP_NOCHECKSUM);
     sock_Bind({other, 0, 7});
     EXPECT_EQ(heard(), "opened 0, bound :7 0, opened 1, bound :0 1 !11, ");
-    send(other, OWN, 7, "hello");
+    send(other, PEER, 7, "hello");
     EXPECT_EQ(heard(), "received 'hello' 0, ");
     send(other, 0xC0000201, 7, "nobody there");
     EXPECT_EQ(heard(), "send 1 !10, ");
     sim_InNetworkTask([this] { sock_IfDown(wire->index); });
-    send(server, OWN, 7, "down");
+    send(server, PEER, 7, "down");
     EXPECT_EQ(heard(), "send 0 !7, ");
 }
 
@@ -115,7 +116,7 @@ TEST_F(Socket, CarriesStreams) {
     sock_Listen(server);
     const uint8_t caller = open(SOCK_KIND_TCP);
     heard();
-    sock_Connect({caller, OWN, 80});
+    sock_Connect({caller, PEER, 80});
     EXPECT_EQ(heard(), "connects 1, connected 1, accepted 2, ");
     sock_TcpWrite(caller, "hello", 5);
     EXPECT_EQ(heard(), "received 'hello' 2, ");
@@ -128,7 +129,7 @@ TEST_F(Socket, CarriesStreams) {
 
     const uint8_t refused = open(SOCK_KIND_TCP);
     heard();
-    sock_Connect({refused, OWN, 81});
+    sock_Connect({refused, PEER, 81});
     EXPECT_EQ(heard(), "connects 1, error 1 !5, ");
     sock_TcpWrite(refused, "hello", 5);
     EXPECT_EQ(heard(), "write 1 !4, ");
@@ -144,7 +145,7 @@ TEST_F(Socket, ThereAreFourteen) {
     heard();
     open(SOCK_KIND_UDP);
     EXPECT_EQ(heard(), "opened 14 !1, ");
-    sock_Connect({caller, OWN, 80});
+    sock_Connect({caller, PEER, 80});
     EXPECT_EQ(heard(), "connects 1, connected 1, error 1 !5, ");  // no room to accept it
     sock_UnregisterClient(others);
     open(SOCK_KIND_UDP);
@@ -189,6 +190,6 @@ TEST_F(Socket, DamagedPacketsHarmNothing) {
         if (round % 100 == 0) sim_RunFor(1000);
     }
     told.clear();
-    outside.receive("udp 192.0.2.9:5 > 10.0.0.1:7 still there");
+    outside.receive("udp 192.0.2.9:5 > 192.0.2.1:7 still there");
     EXPECT_NE(heard().find("received 'still there' 0, "), std::string::npos);
 }

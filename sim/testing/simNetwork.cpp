@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "data/ipInterface.h"
 #include "data/ipPacket.h"
@@ -22,7 +23,9 @@ void transmit(pbuf* packet) {
     SimInterface& interface = *interfaces[Index];
     interface.sent.push_back(bytes);
     if (!interface.comesBack) return;
-    pbuf* copy = sock_BufferCopy(packet);
+    const SimPacket back = simNetwork_Mirrored(bytes);
+    pbuf* copy = sock_AllocBuffer(packet->tot_len);
+    sock_CopyToBuffer(copy, back.data(), packet->tot_len);
     osMsg_Call<sock_IfInput>(TASK_ID_SISCM_LOW_LATENCY, Index, copy);
 }
 
@@ -173,6 +176,12 @@ SimPacket simNetwork_ErrorAbout(const SimPacket& packet) {
     sock_FreeBuffer(about);
     sock_FreeBuffer(error);
     return bytes;
+}
+
+SimPacket simNetwork_Mirrored(SimPacket packet) {
+    auto& ip = reinterpret_cast<IpHeader&>(packet[0]);
+    std::swap(ip.source, ip.destination);  // which no checksum notices
+    return packet;
 }
 
 void simNetwork_Seal(SimPacket& packet) {

@@ -24,6 +24,7 @@ struct SimPacketOptions {
 };
 SimPacket simNetwork_Packet(const std::string& text, const SimPacketOptions& options = {});
 SimPacket simNetwork_ErrorAbout(const SimPacket& packet);  // its receiver refuses it
+SimPacket simNetwork_Mirrored(SimPacket packet);           // from its receiver, to the same port
 void simNetwork_Seal(SimPacket& packet);                   // makes the checksum of the header right
 // With "damaged" in front when a checksum is wrong.
 std::string simNetwork_Text(const SimPacket& packet);
@@ -40,5 +41,5 @@ struct SimInterface {
 
     uint16_t index;
     std::vector<SimPacket> sent;
-    bool comesBack = false;  // the radio receives what it sends
+    bool comesBack = false;  // a mirror at the far end
 };

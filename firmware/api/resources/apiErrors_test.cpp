@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t SERVER = 0x0A000001;  // as the default settings have it
+constexpr uint32_t OWN = 0x0A000002;  // as the default settings have it
 constexpr char INFO[] = "error-reporting/v0", REPORT[] = "error-reporting/v0/report";
 
 // A crash record of two whole pieces.
@@ -69,9 +69,9 @@ TEST(ApiErrors, ReportsAndClearsCrashRecordAndLog) {
         constexpr char FAILED[] = "5.03 No resource to create TCP socket";
         sim_StartRadio();
         sim_RunFor(2000);
-        SimInterface wire("10.0.0.1");
+        SimInterface wire("10.0.0.2");
         wire.comesBack = true;
-        DeviceObject* server = sockDev_Open(200, SOCK_KIND_TCP, SERVER, 7000);
+        DeviceObject* server = sockDev_Open(200, SOCK_KIND_TCP, OWN, 7000);
         SimClient client;
         writeDump();
         sysErr_Record(1);
@@ -113,7 +113,8 @@ TEST(ApiErrors, ReportsAndClearsCrashRecordAndLog) {
             SimRequest{.method = COAP_POST, .path = REPORT, .payload = port(7000), .id = 10});
         sim_RunFor(1500);
         wire.comesBack = true;
-        wire.receive(std::exchange(wire.sent, {})[0]);  // it is reached when nobody waits any more
+        // It is reached when nobody waits any more.
+        wire.receive(simNetwork_Mirrored(std::exchange(wire.sent, {})[0]));
         sim_RunFor(1000);
         EXPECT_EQ(client.get(INFO), BUSY);
         sim_RunFor(30'000);
