@@ -25,13 +25,20 @@ constexpr char PING[] = "ping 10.0.0.1 > 10.1.0.254 7.1",
                PONG[] = "pong 10.1.0.254 > 10.0.0.1 7.1\n";
 constexpr char FROM_RADIO[] = "10.1.0.1 to 10.1.0.254";
 
-// The radio has told the site its address. A computer stands where one on a PPP link would.
+// Where one on a PPP link would be: the radio takes all of 10.0.0.0 for its network.
+struct Computer : SimInterface {
+    Computer() : SimInterface("10.0.0.2") {
+        sim_InNetworkTask([this] { sock_IfSetNetmask(index, 0xFF000000); });
+    }
+};
+
+// The radio has told the site its address.
 void withComputer(const std::function<void(TrunkedRadio& radio, SimInterface& computer)>& part,
                   const PagesChange& change = {}) {
     const auto run = [&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
         radio.listen(1500);
-        SimInterface computer("10.0.0.2");
+        Computer computer;
         part(radio, computer);
     };
     sim_TrunkedFleet(SIM_DMR, {run}, change);
@@ -224,6 +231,7 @@ TEST(DmrSiteData, AnUpdateComesAndIsFetchedBack) {
         simUpdates_Make(0x100, {{OTAP_FILE_DATABASE_PATCH, std::string(700, 'x')}});
     const auto part = [&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
+        const Computer computer;
         UpdateServer server = serverBehindGateway(site, radio);
         EXPECT_EQ(simUpdates_Send(server, update), "");
         UpdateFile back{update.files[1].sufi};

@@ -88,7 +88,9 @@ pbuf* forward(pbuf* packet, netif* input) {
     }
     const ip4_addr_t destination = ipPacket_Address(ip->destination);
     netif* output = ip4_route(&destination);
-    if (!output || output == input) {
+    // The network of a computer is a guess, and may be too wide: it sends here what isn't in there.
+    if (output == input) output = netif_default;
+    if (!output || output == input || !netif_is_up(output)) {
         answerError(packet, *ip, input, {.type = ICMP_UNREACHABLE});
         return packet;
     }
@@ -143,6 +145,17 @@ int lwip_InputHook(pbuf* packet, netif* input) {
     packet = forward(packet, input);
     if (packet) pbuf_free(packet);
     return 1;
+}
+
+netif* lwip_RouteHook(const ip4_addr_t* source, const ip4_addr_t* destination) {
+    if (!source || ip4_addr_isany(source)) return nullptr;
+    netif* usual = ip4_route(destination);
+    if (usual && ip4_addr_cmp(netif_ip4_addr(usual), source)) return usual;
+    netif* owner;
+    NETIF_FOREACH(owner) {
+        if (netif_is_up(owner) && ip4_addr_cmp(netif_ip4_addr(owner), source)) return owner;
+    }
+    return nullptr;
 }
 
 void ipnat_return_error(pbuf* error, netif* output) {

@@ -28,6 +28,7 @@
 // stand before the stack's input.
 #define IP_FORWARD 0
 #define LWIP_HOOK_IP4_INPUT(packet, input) lwip_InputHook(packet, input)
+#define LWIP_HOOK_IP4_ROUTE_SRC(source, destination) lwip_RouteHook(source, destination)
 
 // 1,500 bytes over an interface that takes 200 at a time come in 9 pieces.
 #define IP_REASSEMBLY 1

@@ -8,6 +8,7 @@
 
 struct pbuf;
 struct netif;
+struct ip4_addr;
 
 #ifdef __cplusplus
 extern "C" {
@@ -19,6 +20,8 @@ __attribute__((noreturn)) void lwip_Failed(const char* condition);
 // Sees each received IPv4 packet before its length and checksum are tested. Other than 0: the
 // packet has been dealt with and belongs to the hook.
 int lwip_InputHook(struct pbuf* packet, struct netif* input);
+// The way of what the radio itself sends from that address. Null: the usual one.
+struct netif* lwip_RouteHook(const struct ip4_addr* source, const struct ip4_addr* destination);
 
 #ifdef __cplusplus
 }
