@@ -72,8 +72,10 @@ bool refuse(const char* directory, const char* reason) {
 }
 
 bool openFile(const FileRow& row) {
-    const int descriptor = open(pathOf(row.file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    const std::filesystem::path path = pathOf(row.file);
+    const int descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
     if (descriptor >= 0 && map(row, descriptor)) return true;
+    if (errno == ELOOP) return refuse(path.c_str(), "a link can't be a radio's memory");
     if (errno != ENOSPC && errno != EDQUOT) return refuse(self.directory, strerror(errno));
     fprintf(stderr, "%s: the disk has no room for %s (%u KiB); a radio needs 25 MiB in all\n",
             self.directory, row.name, (row.size + 1023) / 1024);
@@ -103,12 +105,24 @@ bool lock(int directory) {
     return false;
 }
 
-// It will hold keys. A directory that all may write to, such as /tmp, is not the radio's to close.
-bool closeToOthers(int directory) {
+// It will hold keys, and others may have prepared it: a file that they can read, a link to one that
+// they can't write. Once it is closed to them, nothing is added any more.
+bool isOwnersAlone(const char* directory, int place) {
     struct stat status;
-    if (fstat(directory, &status) != 0) return false;
-    return (status.st_mode & S_ISVTX) != 0 || status.st_uid != geteuid() ||
-           fchmod(directory, 0700) == 0;
+    if (fstat(place, &status) != 0) return refuse(directory, strerror(errno));
+    if (status.st_uid != geteuid()) return refuse(directory, "belongs to another user");
+    if ((status.st_mode & S_ISVTX) != 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) != 0) {
+        return refuse(directory, "is everybody's; a radio needs a directory of its own");
+    }
+    if (fchmod(place, 0700) != 0) return refuse(directory, strerror(errno));
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(directory, error)) {
+        const char* path = entry.path().c_str();
+        if (lstat(path, &status) == 0 && status.st_uid != geteuid()) {
+            return refuse(path, "belongs to another user");
+        }
+    }
+    return !error || refuse(directory, error.message().c_str());
 }
 
 }  // namespace
@@ -117,12 +131,22 @@ bool stateFiles_Open(const char* directory) {
     if (mkdir(directory, 0700) != 0 && errno != EEXIST) return refuse(directory, strerror(errno));
     const int place = open(directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (place < 0) return refuse(directory, strerror(errno));
+    if (!isOwnersAlone(directory, place)) return false;
     if (!lock(place)) return refuse(directory, "another radio uses it");
-    if (!closeToOthers(place)) return refuse(directory, strerror(errno));
     self.directory = directory;
     return openFile(files[STATE_RAM]) && openFile(files[STATE_CLOCK]) &&
            openFile(files[STATE_VOICE]) && openChip(files[STATE_NOR]) &&
            openChip(files[STATE_NOR_OTP]) && openChip(files[STATE_SPI]);
+}
+
+bool stateFiles_Write(const std::string& path, const std::string& text) {
+    unlink(path.c_str());
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    const bool isWritten =
+        file >= 0 && write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+    if (!isWritten) refuse(path.c_str(), strerror(errno));
+    if (file >= 0) close(file);
+    return isWritten;
 }
 
 // Each start leaves the boot loader's arguments in the kept RAM.

@@ -3,6 +3,7 @@
 // forked from here share.
 #pragma once
 #include <cstdint>
+#include <string>
 
 enum StateFile : uint32_t {
     STATE_NOR,
@@ -15,9 +16,12 @@ enum StateFile : uint32_t {
 constexpr uint32_t STATE_FILES = STATE_VOICE + 1;
 
 // Before the first use; makes what is missing, for its owner alone. False, with a line that says
-// why: another radio uses the directory, it can't be written, or the disk has no room for the
-// files.
+// why: another radio uses the directory, something of it isn't the user's own, it can't be written,
+// or the disk has no room for the files.
 [[nodiscard]] bool stateFiles_Open(const char* directory);
+
+// Makes a file anew, for its owner alone, whatever stood in its place. False: a line says why.
+[[nodiscard]] bool stateFiles_Write(const std::string& path, const std::string& text);
 
 bool stateFiles_HaveRun();  // a radio has been started from them
 // Says that a file is damaged, and keeps a copy of it beside it. False: that failed.

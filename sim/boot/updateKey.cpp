@@ -1,6 +1,5 @@
 #include "sim/boot/updateKey.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 #include "mbedtls/base64.h"
 #include "mbedtls/ecdsa.h"
 #include "mbedtls/sha256.h"
+#include "sim/board/stateFiles.h"
 
 namespace {
 
@@ -127,13 +127,7 @@ std::optional<UpdateKey> updateKey_Read(const std::string& path) {
 }
 
 bool updateKey_Write(const std::string& path, const UpdateKey& key) {
-    const std::string text = pemOf(key);
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    const bool written =
-        file >= 0 && write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
-    if (!written) fprintf(stderr, "%s: %s\n", path.c_str(), strerror(errno));
-    if (file >= 0) close(file);
-    return written;
+    return stateFiles_Write(path, pemOf(key));
 }
 
 std::string updateKey_Sign(const UpdateKey& key, const std::string& bytes) {

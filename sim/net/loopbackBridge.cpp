@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <fstream>
 #include <string>
 #include <utility>
 
@@ -18,6 +17,7 @@
 #include "otap/transfer/otapBearers.h"
 #include "pers/core/modes.h"
 #include "platform/osMsg.h"
+#include "sim/board/stateFiles.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/interruptLines.h"
 #include "storage/config/paramDb.h"
@@ -214,13 +214,13 @@ uint16_t loopbackBridge_OpenForUpdates(const char* state) {
     socklen_t size = sizeof address;
     auto* place = reinterpret_cast<sockaddr*>(&address);
     self.updates.fd = socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-    if (bind(self.updates.fd, place, size) == 0 &&
-        getsockname(self.updates.fd, place, &size) == 0 &&
-        std::ofstream(path) << ntohs(address.sin_port) << std::endl) {
-        return ntohs(address.sin_port);
+    if (bind(self.updates.fd, place, size) != 0 ||
+        getsockname(self.updates.fd, place, &size) != 0) {
+        perror("the port for updates");
+        return 0;
     }
-    fprintf(stderr, "%s: %s\n", path.c_str(), strerror(errno));
-    return 0;
+    const uint16_t port = ntohs(address.sin_port);
+    return stateFiles_Write(path, std::to_string(port) + "\n") ? port : 0;
 }
 
 void loopbackBridge_Plug() {
