@@ -72,6 +72,24 @@ void bringUpToDate(const Members& members, Member& member) {
     }
 }
 
+// Radios and sites have the numbers of their processes. Whoever took one of them before has to give
+// it back.
+bool isByRight(uint32_t sender, uint32_t process) {
+    constexpr uint32_t FIRST_FREE = 0x4000'0000;  // nobody's by right
+    return process != 0 && sender < FIRST_FREE && sender % AIR_SITE_CARRIER == process;
+}
+
+void takeBack(Members& members, const Member& rightful, uint32_t sender) {
+    for (Member& member : members) {
+        const AirMessage* carrier = airCarriers_Find(member.carriers, sender);
+        if (&member == &rightful || carrier == nullptr) continue;
+        AirMessage silence = *carrier;
+        silence.carrier.modulation = AIR_SILENCE;
+        airCarriers_Follow(member.carriers, silence);
+        passOn(members, member, silence);
+    }
+}
+
 // Nobody speaks under another one's number, or without a carrier.
 bool maySend(const Members& members, const Member& member, const AirMessage& message) {
     if (message.type == AIR_TIME) return false;
@@ -86,8 +104,10 @@ bool maySend(const Members& members, const Member& member, const AirMessage& mes
 void serve(Members& members, Member& member, bool hasGone) {
     for (int i = 0; i < MESSAGES_A_TURN || hasGone; i++) {
         AirMessage message;
-        switch (airSocket_Receive(member.socket, &message, false)) {
+        uint32_t process;
+        switch (airSocket_Receive(member.socket, &message, false, &process)) {
             case AIR_ARRIVED:
+                if (isByRight(message.sender, process)) takeBack(members, member, message.sender);
                 if (!maySend(members, member, message)) break;
                 airCarriers_Follow(member.carriers, message);
                 passOn(members, member, message);
@@ -110,6 +130,7 @@ void welcome(Members& members, int socket) {
         usleep(10'000);  // no descriptor is left until somebody leaves
         return;
     }
+    airSocket_AskForProcesses(socket);
     members.push_back({{.socket = socket}});
     AirMessage greeting = air_Message(AIR_TIME);
     greeting.sender = 0;

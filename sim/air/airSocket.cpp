@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <utility>
 
 namespace {
@@ -17,16 +18,36 @@ bool hasEnded(int socket) {
     return poll(&looked, 1, 0) != 0;
 }
 
+// 0: it isn't known.
+uint32_t processOf(const msghdr& header) {
+    const cmsghdr* part = CMSG_FIRSTHDR(&header);
+    ucred sender{};
+    if (part != nullptr && part->cmsg_type == SCM_CREDENTIALS)
+        memcpy(&sender, CMSG_DATA(part), sizeof sender);
+    return static_cast<uint32_t>(sender.pid);
+}
+
 }  // namespace
 
-AirArrival airSocket_Receive(int socket, AirMessage* message, bool waits) {
+void airSocket_AskForProcesses(int socket) {
+    const int yes = 1;
+    setsockopt(socket, SOL_SOCKET, SO_PASSCRED, &yes, sizeof yes);
+}
+
+AirArrival airSocket_Receive(int socket, AirMessage* message, bool waits, uint32_t* process) {
     for (;;) {
-        const ssize_t size =
-            recv(socket, message, sizeof *message, MSG_TRUNC | (waits ? 0 : MSG_DONTWAIT));
+        alignas(cmsghdr) char control[CMSG_SPACE(sizeof(ucred))];
+        iovec place{message, sizeof *message};
+        msghdr header{.msg_iov = &place,
+                      .msg_iovlen = 1,
+                      .msg_control = control,
+                      .msg_controllen = sizeof control};
+        const ssize_t size = recvmsg(socket, &header, MSG_TRUNC | (waits ? 0 : MSG_DONTWAIT));
         // A reset only says that the other end has left something unread; what it sent still comes.
         if (size < 0 && (errno == EINTR || errno == ECONNRESET)) continue;
         if (size < 0 && errno == EAGAIN) return AIR_NOTHING;
         if (size < 0 || (size == 0 && hasEnded(socket))) return AIR_CONNECTION_LOST;
+        if (process != nullptr) *process = processOf(header);
         return air_IsWellFormed(*message, static_cast<size_t>(size)) ? AIR_ARRIVED : AIR_MALFORMED;
     }
 }

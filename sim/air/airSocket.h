@@ -9,7 +9,10 @@
 constexpr RawTime AIR_DELAY = 5 * 1024;
 
 enum AirArrival : uint8_t { AIR_ARRIVED, AIR_NOTHING, AIR_MALFORMED, AIR_CONNECTION_LOST };
-AirArrival airSocket_Receive(int socket, AirMessage* message, bool waits);
+// Whose process has sent the message is only known of a socket that asks for it; else it is 0.
+AirArrival airSocket_Receive(int socket, AirMessage* message, bool waits,
+                             uint32_t* process = nullptr);
+void airSocket_AskForProcesses(int socket);
 // Never waits. False: the other end is gone, or hasn't read for long.
 [[nodiscard]] bool airSocket_Send(int socket, const AirMessage& message);
 

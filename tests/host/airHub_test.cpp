@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -150,6 +151,31 @@ TEST(AirHub, DropsWhatIsMalformedOrNotTheSenders) {
     for (const size_t size : {0, 1, 65}) sender.send(messageOf(AIR_BURST, 7), size);
     sender.send(messageOf(AIR_WORD, 7));
     EXPECT_EQ(listener.next(), "7 word");
+}
+
+TEST(AirHub, NobodyMutesARadioByTakingItsNumber) {
+    const OwnAirs airs;
+    const Member radio, listener;
+    const auto number = static_cast<uint32_t>(getpid());
+    const std::string name = std::to_string(number);
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t thief = fork();
+    if (thief == 0) {
+        close(ends[1]);
+        const Member member;
+        member.send(carrier(number));
+        char end;
+        _exit(static_cast<int>(read(ends[0], &end, 1)));
+    }
+    EXPECT_EQ(listener.next(), name + " on");
+    radio.send(carrier(number));
+    EXPECT_EQ(listener.next(), name + " off");
+    EXPECT_EQ(listener.next(), name + " on");
+    radio.send(messageOf(AIR_WORD, number));
+    EXPECT_EQ(listener.next(), name + " word");
+    for (const int end : ends) close(end);
+    waitpid(thief, nullptr, 0);
 }
 
 TEST(AirHub, HoldsNoMoreCarriersThanARadioCanKnow) {
