@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -21,7 +22,12 @@ namespace fs = std::filesystem;
 constexpr uint16_t USUAL_PORT = 8700;
 constexpr uint16_t PORTS_TRIED = 200;
 
-constinit struct { const char* air; } self{};
+constinit struct {
+    const char* air;
+    std::string directory;
+    int listener;
+    pid_t server;
+} self{};
 
 int execute(std::vector<std::string> words) {
     std::error_code ignored;
@@ -60,7 +66,7 @@ void joinFellows(const fs::path& state) {
     if (error) fprintf(stderr, "%s: %s\n", ownLink().c_str(), error.message().c_str());
 }
 
-[[noreturn]] void becomeServer(int listener, pid_t supervisor, const fs::path& state) {
+[[noreturn]] void becomeServer(pid_t supervisor, unsigned pauseSeconds) {
     prctl(PR_SET_PDEATHSIG, SIGTERM);
     if (getppid() != supervisor) _exit(EXIT_SUCCESS);
     signal(SIGINT, SIG_IGN);  // the page shows how the radio goes off
@@ -68,9 +74,18 @@ void joinFellows(const fs::path& state) {
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
-    dup2(listener, STDIN_FILENO);
+    dup2(self.listener, STDIN_FILENO);
     close_range(STDERR_FILENO + 1, ~0u, 0);
-    _exit(execute({"serve", state, self.air != nullptr ? fellows() : ""}));
+    sleep(pauseSeconds);
+    _exit(execute({"serve", self.directory, self.air != nullptr ? fellows() : ""}));
+}
+
+bool startServer(unsigned pauseSeconds) {
+    const pid_t supervisor = getpid();
+    self.server = fork();
+    if (self.server == 0) becomeServer(supervisor, pauseSeconds);
+    if (self.server < 0) perror("panel");
+    return self.server > 0;
 }
 
 }  // namespace
@@ -78,22 +93,24 @@ void joinFellows(const fs::path& state) {
 uint16_t panelProgram_Serve(const char* state, const char* air, uint16_t port) {
     const uint16_t last = port != 0 ? port : USUAL_PORT + PORTS_TRIED - 1;
     if (port == 0) port = USUAL_PORT;
-    int listener;
-    while ((listener = listenAt(port)) < 0 && port < last) port++;
-    if (listener < 0) {
+    while ((self.listener = listenAt(port)) < 0 && port < last) port++;
+    if (self.listener < 0) {
         fprintf(stderr, "the panel can't have port %u: %s\n", port, strerror(errno));
         return 0;
     }
     std::error_code ignored;
-    const fs::path directory = fs::canonical(state, ignored);
+    self.directory = fs::canonical(state, ignored);
     self.air = air;
-    if (air != nullptr) joinFellows(directory);
-    const pid_t supervisor = getpid();
-    const pid_t server = fork();
-    if (server == 0) becomeServer(listener, supervisor, directory);
-    if (server < 0) perror("panel");
-    close(listener);
-    return server > 0 ? port : 0;
+    if (air != nullptr) joinFellows(self.directory);
+    return startServer(0) ? port : 0;
+}
+
+// One that crashes at each start keeps no machine busy.
+void panelProgram_Revive() {
+    int status;
+    if (self.server <= 0 || waitpid(self.server, &status, WNOHANG) != self.server) return;
+    self.server = 0;
+    if (WIFSIGNALED(status)) startServer(1);
 }
 
 void panelProgram_Leave() {

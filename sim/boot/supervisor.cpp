@@ -174,6 +174,7 @@ int waitForEnd(pid_t radio) {
     for (;;) {
         const int signal = self.switchedOff ? sigtimedwait(&self.signals, nullptr, &patience)
                                             : sigwaitinfo(&self.signals, nullptr);
+        panelProgram_Revive();
         int status;
         if (waitpid(radio, &status, WNOHANG) == radio) return status;
         if (signal == SIGCHLD || (signal < 0 && errno == EINTR)) continue;

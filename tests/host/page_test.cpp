@@ -164,6 +164,13 @@ TEST_F(Page, OtherPagesAndOtherCommandsGetNothing) {
     EXPECT_TRUE(comesTrue([&] { return has(a.http(post, own, "key menu"), " 400 "); }));
 }
 
+TEST_F(Page, ComesBackWhenItsServerIsKilled) {
+    const pid_t server = a.program->child("radio_panel");
+    kill(server, SIGKILL);
+    EXPECT_TRUE(has(a.http("GET /radios", "Host: " + a.host), " 200 "));
+    EXPECT_NE(a.program->child("radio_panel"), server);
+}
+
 TEST_F(Page, AKeyIsLetGoWithoutItsPageAndAStalledRadioHoldsUpNoOther) {
     Radio b(folder, "b", "2");
     ASSERT_TRUE(a.comesUp() && b.comesUp());

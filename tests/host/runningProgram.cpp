@@ -47,7 +47,7 @@ std::string RunningProgram::next(const std::string& word) {
     return "the program has ended";
 }
 
-pid_t RunningProgram::child() const {
+pid_t RunningProgram::child(const std::string& called) const {
     const std::string children =
         "/proc/" + std::to_string(process) + "/task/" + std::to_string(process) + "/children";
     for (;;) {
@@ -55,7 +55,7 @@ pid_t RunningProgram::child() const {
         for (pid_t found; list >> found;) {
             std::string name;
             std::ifstream("/proc/" + std::to_string(found) + "/comm") >> name;
-            if (name == "firmware") return found;
+            if (name == called) return found;
         }
     }
 }

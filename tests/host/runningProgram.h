@@ -15,8 +15,9 @@ struct RunningProgram {
 
     // The rest of the next line that begins with a word.
     std::string next(const std::string& word);
-    pid_t child() const;  // of the radio: the process that runs the firmware
-    int end();            // waits for it; its status
+    // Of the radio: the process that runs the firmware, or another one.
+    pid_t child(const std::string& called = "firmware") const;
+    int end();  // waits for it; its status
 
     pid_t process;
     FILE* output;
