@@ -21,6 +21,7 @@ namespace {
 
 constexpr RawTime ANSWER_TIME = osClock_UsToRaw(200);
 enum MessageType : uint16_t { MESSAGE_COMMAND, MESSAGE_REPLY, MESSAGE_EVENT = 3 };
+constexpr uint16_t PRIVACY_KEY = 110;
 
 struct CommandRow {
     uint16_t id;
@@ -137,7 +138,7 @@ constexpr CommandRow commands[] = {
     {106, "DMR: embedded link control", burstModem_Embed},
     {107, "debug"},
     {109, "privacy off"},
-    {110, "privacy key", requests_PrivacyKey},
+    {PRIVACY_KEY, "privacy key", requests_PrivacyKey},
     {111, "privacy start value", requests_PrivacyStart},
     {112, "privacy side off"},
     {113, "test transmission"},
@@ -262,7 +263,8 @@ void show(const char* direction, const std::string& text, const char* name) {
 
 void showCommand(const DspCommand& command, const char* name) {
     std::string text = std::to_string(command.id);
-    for (size_t i = 0; i < command.count; i++) {
+    const size_t shown = command.id == PRIVACY_KEY ? 0 : command.count;  // it is a secret
+    for (size_t i = 0; i < shown; i++) {
         text += i == 0 ? ":" : ",";
         append(text, dspChip_Bytes(command, i), command.parameters[i].length);
     }
