@@ -8,10 +8,14 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <thread>
 
+#include "personality/pages.h"
+#include "sim/testing/soak.h"
 #include "tests/host/runningProgram.h"
 #include "tools/program/port.h"
+#include "tools/program/tableForm.h"
 
 namespace {
 
@@ -161,4 +165,23 @@ TEST(ProgrammingPort, AnAnswerWithAWrongChecksumIsNoSuccess) {
     port.received = "\xA2\0\x5F\r>"s;
     EXPECT_EQ(port_Ask(port, PORT_INSTALL).code, PORT_DAMAGED);
     for (const int end : cable) close(end);
+}
+
+TEST(ProgrammingPort, WhateverARadioSaysOfItsTablesIsReadOrRefused) {
+    const Personality pages = pages_Default();
+    const SchemaTable& table = *pages.schema.find("profile");
+    const TableForm good = tableForm_Of(table, pages.of(table));
+    std::vector<PersonalityRecord> records;
+    EXPECT_TRUE(tableForm_Read(good, table, records));
+    EXPECT_EQ(records.size(), pages.of(table).size());
+    sim_PlaySeeds(300, [&](uint32_t seed) {
+        std::mt19937 chance(seed);
+        TableForm spoiled = good;
+        for (std::string* part : {&spoiled.table, &spoiled.fields}) {
+            (*part)[chance() % part->size()] = static_cast<char>(chance());
+        }
+        std::vector<PersonalityRecord> read;
+        const bool isRead = tableForm_Read(spoiled, table, read);
+        EXPECT_LE(read.size(), isRead ? good.values.size() * 8 : 0);
+    });
 }

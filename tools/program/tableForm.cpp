@@ -47,8 +47,18 @@ std::string describe(std::initializer_list<size_t> values, std::initializer_list
 struct Shapes {
     uint32_t records;
     std::vector<FieldShape> fields;
+
+    bool areValid(size_t bitsOfValues) const {
+        size_t leastBits = 0;  // of a record
+        for (const FieldShape& shape : fields) {
+            if (shape.width == 0 || shape.width > 32 || shape.countSize > 4) return false;
+            leastBits += shape.countSize ? shape.countSize * 8u : shape.bits();
+        }
+        return records == 0 || (leastBits > 0 && records * leastBits <= bitsOfValues);
+    }
 };
 
+// A radio may say anything of its tables.
 Shapes shapesOf(const TableForm& form) {
     BitReader table{form.table}, field{form.fields};
     table.take(8 + 16);
@@ -94,6 +104,7 @@ TableForm tableForm_Of(const SchemaTable& table, const std::vector<PersonalityRe
 bool tableForm_Read(const TableForm& form, const SchemaTable& table,
                     std::vector<PersonalityRecord>& records) {
     const Shapes shapes = shapesOf(form);
+    if (!shapes.areValid(form.values.size() * 8)) return false;
     std::vector<PersonalityRecord> read = records;
     read.resize(std::min<size_t>(read.size(), shapes.records));
     personality_Extend(table, read, shapes.records);
@@ -101,7 +112,6 @@ bool tableForm_Read(const TableForm& form, const SchemaTable& table,
     for (PersonalityRecord& record : read) {
         for (size_t i = 0; i < shapes.fields.size(); i++) {
             const FieldShape& shape = shapes.fields[i];
-            if (shape.width == 0 || shape.width > 32) return false;
             const uint32_t count =
                 shape.countSize ? values.take(shape.countSize * 8u) : shape.count;
             if (count > shape.count) return false;
