@@ -187,17 +187,18 @@ void onQuery(const SubAudibleQuery& query) {
                                .overridden = convChan_FindOverride(channel, nullptr)});
 }
 
+// As users name a channel: by its record of table channelEntry.
 void onCodesQuery(const SubAudibleCodesQuery& query) {
-    const SignallingOverride choice = choiceFor(query.channel);
-    osMsg_Send(TASK_ID_PERS,
-               SubAudibleCodes{.senderUnit = static_cast<uint8_t>(query.senderUnit),
-                               .senderHost = static_cast<uint8_t>(query.senderHost),
-                               .overridden = convChan_FindOverride(query.channel, nullptr),
-                               .channel = query.channel,
-                               .txType = choice.txType,
-                               .txCode = choice.txCode,
-                               .rxType = choice.rxType,
-                               .rxCode = choice.rxCode});
+    const uint16_t channel = read(channelEntry_channel, query.channel);
+    const SignallingOverride choice = choiceFor(channel);
+    osMsg_Send(TASK_ID_PERS, SubAudibleCodes{.senderUnit = static_cast<uint8_t>(query.senderUnit),
+                                             .senderHost = static_cast<uint8_t>(query.senderHost),
+                                             .overridden = convChan_FindOverride(channel, nullptr),
+                                             .channel = query.channel,
+                                             .txType = choice.txType,
+                                             .txCode = choice.txCode,
+                                             .rxType = choice.rxType,
+                                             .rxCode = choice.rxCode});
 }
 
 constexpr MsgRow messages[] = {

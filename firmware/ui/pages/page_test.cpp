@@ -16,6 +16,7 @@
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 #include "ui/home/homeNames.h"
+#include "ui/screens/screenIds.h"
 
 TEST(ListPage, OpensOnTheItemInUseAndChoosesAnother) {
     user_WithRadio([] {
@@ -137,6 +138,33 @@ TEST(ListPage, AScanListIsChosenAndStarts) {
         EXPECT_EQ(user_Waits(500), "Scanning on / Clear");
         EXPECT_EQ(user_Waits(3000), "Scan / Scanning / Zones  Menu");
     });
+}
+
+// Other tools than ours may number a channel's place otherwise than the channel.
+TEST(ListPage, TheTonePresetInUseIsThatOfTheChannelWhateverItsPlace) {
+    constexpr uint16_t CHANNELS_IN_MENU = 2, PRESETS = 23, WITH_CTCSS = 3, OTHER_PLACE = 2;
+    Personality pages = pages_Default();
+    pages.set(menuRow_screen, CHANNELS_IN_MENU, 0, SCREEN_TONE_PRESETS_HERE);
+    pages.set(listRoot_first, PRESETS, 0, sim_AddRing(pages, PRESETS, {"", "High", "Low"}));
+    for (const ParamField field : {tonePreset_receiveKind, tonePreset_receiveTone,
+                                   tonePreset_transmitKind, tonePreset_transmitTone}) {
+        pages.set(field, 2, 0, 1);  // Low is what the channel has
+    }
+    auto& places = pages.records.at(table_channelEntry);
+    places.push_back(places.back());
+    const auto last = static_cast<uint16_t>(places.size() - 1);  // no channel has that number
+    pages.set(channelEntry_number, last, 0, WITH_CTCSS);
+    for (const uint16_t place : {OTHER_PLACE, last}) {
+        SCOPED_TRACE(place);
+        pages.set(channelEntry_channel, place, 0, WITH_CTCSS);
+        pages.set(powerUp_channel, 0, 0, place);
+        user_WithRadio(
+            [] {
+                ASSERT_TRUE(simPanel_WaitFor("Menu"));
+                EXPECT_EQ(user_Chooses("Channels"), "Presets / [Low] / High / Back  Select");
+            },
+            pages);
+    }
 }
 
 TEST(ListPage, AHeldLeftKeyLeavesIt) {
