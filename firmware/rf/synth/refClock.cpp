@@ -1,5 +1,7 @@
 #include "rf/synth/refClock.h"
 
+#include <algorithm>
+
 #include "hal/board/boardId.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/sysErr.h"
@@ -11,6 +13,9 @@ namespace {
 constexpr uint32_t DEFAULT_CRYSTAL_HZ = 26'000'000;
 constexpr uint32_t DEFAULT_SECOND_HZ = 107'000'000;
 constexpr uint32_t DEFAULT_TARGET_HZ = 52'000'000;
+// Below it, dividers make frequencies of 0 that others divide by.
+constexpr int64_t LOWEST_CLOCK_HZ = 1'000'000;
+constexpr int32_t MOST_ERROR_HZ = 100'000;
 constexpr uint64_t FULL_DEVIATION_HZ = 7000;
 constexpr uint32_t SAMPLE_CLOCK_A_HZ = 24'576'000;
 constexpr uint32_t SAMPLE_CLOCK_B_HZ = 24'572'805;
@@ -49,6 +54,15 @@ constinit struct {
     Crystal crystals[MOST_BANDS];
     uint32_t targetHz;  // or the second synthesizer's frequency
 } self{};
+
+bool isClock(int64_t hz) { return hz >= LOWEST_CLOCK_HZ && hz <= UINT32_MAX; }
+
+uint32_t readClock(ParamField field, uint16_t band, uint32_t usual) {
+    const uint32_t hz = rf_ReadBandFieldNotZero(field, band, usual);
+    return isClock(hz) ? hz : usual;
+}
+
+int32_t limitError(int32_t hz) { return std::clamp(hz, -MOST_ERROR_HZ, MOST_ERROR_HZ); }
 
 const PlanRow* findPlan(uint32_t inputHz, uint32_t outputHz) {
     for (const PlanRow& plan : plans) {
@@ -149,14 +163,14 @@ ReferenceKind rf_BoardReferenceKind() {
 
 void rf_RefPlanInit(ReferenceKind kind) {
     self.kind = kind;
-    self.targetHz = rf_ReadBandFieldNotZero(
-        reference_secondHz, 0,
-        self.kind == REFERENCE_BY_PLAN ? DEFAULT_TARGET_HZ : DEFAULT_SECOND_HZ);
+    self.targetHz =
+        readClock(reference_secondHz, 0,
+                  self.kind == REFERENCE_BY_PLAN ? DEFAULT_TARGET_HZ : DEFAULT_SECOND_HZ);
     for (uint16_t i = 0; i < MOST_BANDS; i++) {
         self.crystals[i] = {
-            .inputHz = rf_ReadBandFieldNotZero(band_crystalHz, i, DEFAULT_CRYSTAL_HZ),
-            .errorHz = {rf_ReadBandFieldSigned(band_receiveCrystalErrorHz, i),
-                        rf_ReadBandFieldSigned(band_transmitCrystalErrorHz, i)},
+            .inputHz = readClock(band_crystalHz, i, DEFAULT_CRYSTAL_HZ),
+            .errorHz = {limitError(rf_ReadBandFieldSigned(band_receiveCrystalErrorHz, i)),
+                        limitError(rf_ReadBandFieldSigned(band_transmitCrystalErrorHz, i))},
         };
     }
 }
@@ -165,7 +179,8 @@ ReferenceKind rf_ReferenceKind() { return self.kind; }
 
 uint32_t rf_RefFrequency(bool tx, uint16_t segment, int32_t offset) {
     if (self.kind == REFERENCE_BY_SYNTHESIZER) {
-        return self.targetHz + static_cast<uint32_t>(offset);
+        const int64_t moved = int64_t{self.targetHz} + offset;
+        return isClock(moved) ? static_cast<uint32_t>(moved) : self.targetHz;
     }
     const Crystal& crystal = crystalOf(segment);
     const PlanRow& plan = planFor(crystal, &offset, 198);
@@ -213,14 +228,14 @@ int32_t rf_OscillatorCorrection(bool tx, uint32_t frequency) {
 }
 
 void rf_SetOscillatorCorrection(bool tx, int32_t hz, uint32_t frequency) {
-    crystalOf(rf_FindCalBandIndex(frequency)).errorHz[tx] = hz;
-    if (!tx) rf_SetupSampleClocks(hz);
+    crystalOf(rf_FindCalBandIndex(frequency)).errorHz[tx] = limitError(hz);
+    if (!tx) rf_SetupSampleClocks(limitError(hz));
 }
 
 uint32_t rf_InputOscillatorFrequency() { return self.crystals[0].inputHz; }
 
 bool rf_SetInputOscillatorFrequency(uint32_t hz) {
-    if (hz == 0) return false;
+    if (!isClock(hz)) return false;
     for (Crystal& crystal : self.crystals) crystal.inputHz = hz;
     return true;
 }
@@ -228,7 +243,7 @@ bool rf_SetInputOscillatorFrequency(uint32_t hz) {
 uint32_t rf_TargetReference() { return self.targetHz; }
 
 bool rf_SetTargetReference(uint32_t hz) {
-    if (hz == 0) return false;
+    if (!isClock(hz)) return false;
     self.targetHz = hz;
     return true;
 }

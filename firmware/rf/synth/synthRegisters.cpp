@@ -99,7 +99,8 @@ void init() {
     }
     self.other = choiceOf(*other);
     self.usual = choiceOf(*usual);
-    const uint32_t divider = rf_ReadBandFieldNotZero(reference_divider, 0, usual->divider);
+    uint32_t divider = rf_ReadBandFieldNotZero(reference_divider, 0, usual->divider);
+    if (divider > DIVIDER_LIMIT) divider = usual->divider;
     self.usual.dividers[false] = self.usual.dividers[true] = divider;
     self.usual.charges[true] = rf_ReadBandField(reference_transmitChargePump, 0, usual->txCharge);
     self.usual.charges[false] = rf_ReadBandField(reference_receiveChargePump, 0, usual->rxCharge);

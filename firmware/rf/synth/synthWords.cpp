@@ -141,6 +141,10 @@ int32_t computeDividers(uint32_t frequency, SynthRecord* record, bool tx, uint16
 }
 
 bool setOffset(int32_t offset) {
+    // The reference stays where it is when it can't be moved so far.
+    if (offset != 0 && rf_RefFrequency(false, 0, offset) == rf_RefFrequency(false, 0, 0)) {
+        return false;
+    }
     self.offset = offset;
     self.offsetForced = true;
     return true;

@@ -197,6 +197,11 @@ TEST(Console, KeysTheTransmitterAndChoosesChannels) {
         {"371 -600", "\r-"},
         {"371", " -600\r -600\r-"},
         {"333 R 6", "{C02}\r-"},
+        {"333 R 5 3", "{C02}\r-"},  // dividers would make 0 of it
+        {"333 R 4 1", "{C02}\r-"},
+        {"407 -107000000", "INVALID INPUT\r\r-"},
+        {"33 0 441500000", "\r-", 4415},
+        {"32", "\r-", 0},
         {"407 r", "Override Released\r\r-"},
         {"407 x", "{C02}\r-"},
         {"301 0 5", "Cal failed: not supported\r{C03}\r-"},
