@@ -150,6 +150,11 @@ bool unpackTable(const SchemaTable& table, std::vector<uint16_t>& words, size_t 
 
 }  // namespace
 
+size_t image_MostRecords(const SchemaTable& table) {
+    constexpr size_t AS_A_LINK = 0xFFFF;  // where that number means none
+    return std::min(AS_A_LINK, fileBytes[table.database] * 8 / table.recordBits());
+}
+
 std::vector<uint8_t> image_Pack(const Personality& personality, uint8_t database,
                                 Complaints& complaints) {
     uint8_t highest = 0;

@@ -3,6 +3,8 @@
 #pragma once
 #include "personality/personality.h"
 
+size_t image_MostRecords(const SchemaTable& table);  // that its database has room for
+
 // The image of a database, in whole blocks of 512 bytes.
 std::vector<uint8_t> image_Pack(const Personality& personality, uint8_t database,
                                 Complaints& complaints);

@@ -4,6 +4,8 @@
 #include <filesystem>
 #include <map>
 
+#include "personality/image.h"
+
 namespace {
 
 constexpr size_t NOWHERE = SIZE_MAX;
@@ -129,7 +131,7 @@ struct Reader {
             return find({table.parallelTo}, item.text, place);
         }
         if (!number) return add(table, item.text == "-" ? "" : item.text, place);
-        if (*number < 0 || *number > 0xFFFE) {
+        if (*number < 0 || static_cast<uint64_t>(*number) >= image_MostRecords(table)) {
             complain(place, "there is no record " + word);
             return {};
         }
@@ -347,9 +349,14 @@ struct Reader {
         std::vector<TextItem> members;
         const auto list = memberLists.find({&table, record, f});
         if (list != memberLists.end()) members = text_Items(list->second.word);
-        const Cell* room = cellOf(table, record, *table.find(field.members[2]));
-        const size_t size = static_cast<size_t>(room ? text_Number(room->word).value_or(0) : 0);
         const size_t first = personality.of(places).size();
+        const Cell* room = cellOf(table, record, *table.find(field.members[2]));
+        const int64_t wanted = room ? text_Number(room->word).value_or(0) : 0;
+        if (wanted < 0 || first + static_cast<uint64_t>(wanted) > image_MostRecords(places)) {
+            return complain(room->place,
+                            "there is no room for " + room->word + " of " + places.name);
+        }
+        const auto size = static_cast<size_t>(wanted);
         for (size_t i = 0; i < std::max(size, members.size()); i++) {
             const size_t number = add(places, "", "");
             if (i >= members.size()) continue;  // a free place

@@ -200,6 +200,36 @@ void checkLines(const Personality& personality, Complaints& complaints) {
     }
 }
 
+// The radio would take such an entry as fixed, and such a band as one without tones.
+void checkTrunking(const Personality& personality, Complaints& complaints) {
+    const SchemaTable* selection = personality.schema.find("selection");
+    const SchemaTable* band = personality.schema.find("trunkBand");
+    const SchemaTable* signalling = personality.schema.find("trunkBandSignalling");
+    if (selection == nullptr || band == nullptr || signalling == nullptr) return;
+    const auto valueOf = [](const SchemaTable* table, const PersonalityRecord& record,
+                            const char* field) { return record.fields[*table->find(field)][0]; };
+    for (const PersonalityRecord& entry : personality.of(*selection)) {
+        constexpr uint32_t CATEGORY_A = 2, CATEGORY_B = 3, CATEGORIES = 8;
+        const uint32_t kind = valueOf(selection, entry, "kind");
+        const uint32_t category = valueOf(selection, entry, "category");
+        if (kind != CATEGORY_A && kind != CATEGORY_B) continue;
+        if (category >= 1 && category <= CATEGORIES) continue;
+        complaints.push_back(entry.place + ": category " + std::to_string(category) +
+                             " isn't one of 1 to 8");
+    }
+    for (const PersonalityRecord& record : personality.of(*band)) {
+        const uint32_t system = valueOf(band, record, "system");
+        const uint32_t number = valueOf(band, record, "signalling");
+        const auto isOfBand = [&](const PersonalityRecord& row) {
+            return valueOf(signalling, row, "system") == system &&
+                   valueOf(signalling, row, "number") == number;
+        };
+        if (std::ranges::any_of(personality.of(*signalling), isOfBand)) continue;
+        complaints.push_back(record.place + ": signalling " + std::to_string(number) +
+                             " stands in no row of trunkBandSignalling for this system");
+    }
+}
+
 void checkLinks(const Personality& personality, Complaints& complaints) {
     for (const SchemaTable& table : personality.schema.tables) {
         const SchemaTable* parent = personality.schema.find(table.parallelTo);
@@ -344,4 +374,5 @@ void personality_Check(const Personality& personality, Complaints& complaints) {
     checkLinks(personality, complaints);
     checkFrequencies(personality, complaints);
     checkLines(personality, complaints);
+    checkTrunking(personality, complaints);
 }
