@@ -56,8 +56,9 @@ uint8_t selcall_GapRunLength(uint16_t calls) {
 uint16_t timingOf(uint16_t calls) {
     const uint32_t key = paramDb_ReadField(selectiveCall_key, calls);
     uint16_t first = 0, end = paramDb_RecordCount(table_callTiming);
-    if (!paramDb_FindValue(nullptr, callTiming_key, key, &first, &end)) sysErr_FatalStop(key);
-    return first;
+    if (paramDb_FindValue(nullptr, callTiming_key, key, &first, &end)) return first;
+    sysErr_Record(59, key);
+    return 0;
 }
 
 uint8_t firstCodeOf(uint16_t channel, ParamField toneString) {

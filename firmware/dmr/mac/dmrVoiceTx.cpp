@@ -10,6 +10,8 @@
 
 namespace {
 
+// Nearly 2 s. Those who wait for the speech take a longer time for a fault.
+constexpr uint16_t MOST_HEADERS = 32;
 constexpr size_t MOST_FIXED = 4;
 constexpr size_t MOST_QUEUED = 8;
 
@@ -68,7 +70,7 @@ DmrJobResult sendNextHeader(const DmrTxJob& job) {
 DmrJobResult prepare(const DmrTxJob& job) {
     const DmrSpeechRequest& speech = job.speech;
     self.state = HEADERS;
-    self.headersLeft = speech.linkControl ? speech.headers : 0;
+    self.headersLeft = speech.linkControl ? std::min(speech.headers, MOST_HEADERS) : 0;
     self.privacyHeaderDue = speech.privacyHeader.has_value();
     self.linkControl = speech.linkControl.value_or(DmrLcOctets{});
     self.parameters = {.type = DMR_BURST_EMB};

@@ -83,7 +83,10 @@ CalSegment loadSegment(uint16_t record) {
     CalSegment segment{};
     const uint32_t code = rf_ReadBandField(band_bandCode, record, DEFAULT_BAND_CODE);
     segment.band = bandOfCode(code);
-    if (segment.band == NO_BAND) sysErr_FatalStop(code, BANDS);
+    if (segment.band == NO_BAND) {
+        sysErr_Record(86, code, BANDS);
+        segment.band = bandOfCode(DEFAULT_BAND_CODE);
+    }
     const uint32_t lower = rf_ReadBandField(band_lowestHz, record, DEFAULT_LOWER_HZ);
     const uint32_t upper = rf_ReadBandField(band_highestHz, record, DEFAULT_UPPER_HZ);
     segment.limits = {lower, upper};

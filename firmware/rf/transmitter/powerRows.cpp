@@ -102,8 +102,7 @@ bool loadBand(uint16_t record, BandPower& band) {
 bool loadShapes() {
     if (paramDb_RecordCount(table_rampOfRow) == 0) return false;
     bool good = readRows(rampOfRow_shape, 0, self.shapeOfRow);
-    const uint16_t count = paramDb_RecordCount(table_rampShape);
-    if (count > MOST_SHAPES) sysErr_FatalStop(count, MOST_SHAPES);
+    const uint16_t count = std::min(paramDb_RecordCount(table_rampShape), MOST_SHAPES);
     for (uint16_t i = 0; i < count; i++) {
         SeqBytes bytes;
         good &= paramDb_ReadArray(rampShape_bytes, i, std::span<uint8_t>(bytes)) == sizeof bytes;

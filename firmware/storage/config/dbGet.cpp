@@ -676,7 +676,9 @@ void dbGet_SetCurrentSelection(uint8_t system) {
 
 uint8_t dbGet_Field6a05() {
     const uint16_t system = dbGet_CurrentSelectionIndex();
-    return system == PARAM_NO_RECORD ? SYSTEM_TYPE_NONE : paramDb_ReadField(system_type, system);
+    if (system == PARAM_NO_RECORD) return SYSTEM_TYPE_NONE;
+    // One that other settings know counts as both.
+    return std::min<uint32_t>(paramDb_ReadField(system_type, system), SYSTEM_TYPE_BOTH);
 }
 
 uint16_t dbGet_CurrentSelectionIndex() { return dbGet_FindCurrentIn(system_number, 0); }

@@ -221,6 +221,12 @@ struct FieldReader : Reader {
 
     [[noreturn]] void stop(uintptr_t a, uintptr_t b = 0) const { sysErr_FatalStopAt(caller, a, b); }
 
+    // Settings of any tool may name what they don't hold, or have lost their order.
+    void noteBadSettings(uintptr_t value) const {
+        constexpr int BAD_SETTINGS = 1373;
+        sysErr_RecordAt(caller, BAD_SETTINGS, field, value);
+    }
+
     ParamLookup seek(Wanted wanted) { return lookUp(*this, field, wanted, &place); }
 
     void needField() {
@@ -326,21 +332,21 @@ bool search(const FieldReader& reader, uint16_t* low, uint16_t* high, Compare co
     for (uint32_t last = found; first < last;) {
         const uint32_t middle = (first + last) / 2;
         const int64_t order = compare(middle);
-        if (order > 0) reader.stop(reader.field, middle);  // the table isn't sorted
-        if (order < 0) {
-            first = middle + 1;
-        } else {
+        if (order > 0) reader.noteBadSettings(middle);  // the table isn't sorted
+        if (order == 0) {
             last = middle;
+        } else {
+            first = middle + 1;
         }
     }
     for (uint32_t next = found + 1; next < end;) {
         const uint32_t middle = (next + end) / 2;
         const int64_t order = compare(middle);
-        if (order < 0) reader.stop(reader.field, middle);
-        if (order > 0) {
-            end = middle;
-        } else {
+        if (order < 0) reader.noteBadSettings(middle);
+        if (order == 0) {
             next = middle + 1;
+        } else {
+            end = middle;
         }
     }
     *low = static_cast<uint16_t>(first);
@@ -354,10 +360,16 @@ uint32_t paramDb_ReadField(const LbmVersion* version, ParamField field, uint16_t
                            uint8_t element, uint8_t how) {
     FieldReader reader(version, field, __builtin_return_address(0));
     reader.needField(how);
-    if (!reader.hasRecord(record)) reader.stop(field, record);
+    if (!reader.hasRecord(record)) {
+        reader.noteBadSettings(record);
+        return 0;
+    }
     uint32_t count;
     const uint32_t bit = reader.elementsOf(record, &count);
-    if (element >= count) reader.stop(field, element);
+    if (element >= count) {
+        reader.noteBadSettings(element);
+        return 0;
+    }
     const uint32_t width = reader.place.fieldInfo.width;
     const uint32_t value = reader.readBits(bit + element * width, width);
     return how & PARAM_SIGNED ? extendSign(value, width) : value;

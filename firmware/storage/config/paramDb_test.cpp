@@ -119,6 +119,11 @@ TEST(ParamDb, WhatIsNotThereStopsTheRadioOrReadsAsNothing) {
     EXPECT_FALSE(paramDb_HasRecordField(nullptr, channel_power, 9999));
     EXPECT_EQ(paramDb_ReadArray(channel_power, 9999, std::span(&byte, 1)), 0);
     EXPECT_EQ(paramDb_ReadArray(channel_power, 0, std::span(&byte, 0)), 0);
+    EXPECT_EQ(paramDb_ReadField(channel_power, 9999), 0);
+    EXPECT_EQ(paramDb_ReadField(channel_power, 1, 1), 0);
+    uint16_t low = 0, high = 11;  // the table isn't sorted by this field
+    EXPECT_TRUE(paramDb_FindValue(nullptr, channelEntry_number, 5, &low, &high));
+    EXPECT_EQ(paramDb_ReadField(channelEntry_number, low), 5);
 
     const struct {
         std::function<void()> misuse;
@@ -128,14 +133,7 @@ TEST(ParamDb, WhatIsNotThereStopsTheRadioOrReadsAsNothing) {
         {[] { paramDb_ReadField(noTable); }, 764, noTable},
         {[] { paramDb_ReadField(aboveLast); }, 758, aboveLast},
         {[] { paramDb_ReadField(noField); }, 782, noField},
-        {[] { paramDb_ReadField(channel_power, 9999); }, channel_power, 9999},
-        {[] { paramDb_ReadField(channel_power, 1, 1); }, channel_power, 1},
         {[] { paramDb_ReadField(channel_power, 1, 0, PARAM_CHECKED); }, channel_power, 0},
-        {[] {
-             uint16_t low = 0, high = 11;
-             paramDb_FindValue(nullptr, channelEntry_number, 5, &low, &high);  // isn't sorted by it
-         },
-         channelEntry_number, 8},
     };
     for (const auto& row : stops) {
         const SimStop stop = sim_StopOf(row.misuse);

@@ -25,11 +25,11 @@ struct Record {
 
     Record(ParamField systemKey, uint8_t systemIndex)
         : number(paramDb_FindFirst({{systemKey, systemIndex}})) {
-        if (number == PARAM_NO_RECORD) sysErr_FatalStop(systemKey, systemIndex);
+        if (number == PARAM_NO_RECORD) sysErr_Record(28, systemKey, systemIndex);
     }
     uint8_t byte(ParamField field) const { return static_cast<uint8_t>(word(field)); }
     uint16_t word(ParamField field) const {
-        return static_cast<uint16_t>(paramDb_ReadField(field, number));
+        return static_cast<uint16_t>(paramDb_ReadOr(field, number));
     }
     bool flag(ParamField field) const { return word(field) != 0; }
 };

@@ -33,11 +33,11 @@ constinit struct {
 // The first records of zones and groups are kept for the numbers that mean none and any.
 ParamRun recordsOfSystem(ParamField key, uint16_t lowest) {
     ParamRun run{lowest, paramDb_RecordCount(key)};
-    if (run.first >= run.end ||
-        !paramDb_FindValue(nullptr, key, self.system, &run.first, &run.end)) {
-        sysErr_FatalStop(key, self.system);
+    if (run.first < run.end && paramDb_FindValue(nullptr, key, self.system, &run.first, &run.end)) {
+        return run;
     }
-    return run;
+    sysErr_Record(39, key, self.system);
+    return {};
 }
 
 void findDefault(Level& level, bool (*isUsable)(uint16_t)) {
@@ -97,7 +97,7 @@ TrkPairInfo readPair(uint16_t record) {
         case TRK_PAIR_NONE:
             break;
     }
-    sysErr_FatalStop(record, info.kind);
+    return {};  // no pair, or one that other settings know
 }
 
 bool findPartner(ParamField known, uint16_t value, ParamField other, bool (*isUsable)(uint16_t),
@@ -131,22 +131,20 @@ bool resolveTarget(uint16_t mode, uint16_t zone, const ZoneNumbers& preferred, u
     return false;
 }
 
-uint16_t recordOfSystem(ParamField key) {
-    const uint16_t record = paramDb_FindFirst({{key, self.system}});
-    if (record == PARAM_NO_RECORD) sysErr_FatalStop(key, self.system);
-    return record;
-}
-
 }  // namespace
 
 void trkDir_Load(uint8_t system) {
     self = {.system = system};
-    if (!paramDb_ReadField(directoryUse_directory)) {
+    const bool isUsed = paramDb_ReadField(directoryUse_directory);
+    if (isUsed) {
+        self.zones.records = recordsOfSystem(trunkZone_system, TRK_ZONE_ANY + 1);
+        self.groups.records = recordsOfSystem(trunkGroup_system, 1);
+        self.pairs = recordsOfSystem(trunkPair_system, 0);
+    }
+    if (!isUsed || self.zones.empty() || self.groups.empty()) {
+        self = {.system = system};
         return dbGet_SetBase(PARAM_NO_RECORD, PARAM_NO_RECORD);
     }
-    self.zones.records = recordsOfSystem(trunkZone_system, TRK_ZONE_ANY + 1);
-    self.groups.records = recordsOfSystem(trunkGroup_system, 1);
-    self.pairs = recordsOfSystem(trunkPair_system, 0);
     self.loaded = true;
     findDefault(self.zones, trkDir_IsUsableA);
     findDefault(self.groups, trkDir_IsUsableB);
@@ -274,7 +272,7 @@ bool trkDir_GetRangeForSelection(uint16_t zone, uint16_t group, TrunkTarget* tar
 
 bool trkDir_ResolveByTable73(uint16_t zone, const ZoneNumbers& preferred, uint16_t group,
                              TrunkTarget* target) {
-    const uint16_t record = recordOfSystem(dmrAccess_system);
+    const uint16_t record = paramDb_FindFirst({{dmrAccess_system, self.system}});
     const uint16_t fixed = paramDb_ReadField(numbering_emergencyGroup, record);
     if (fixed != 0 || !paramDb_ReadField(numbering_emergencyToCurrent, record)) group = fixed;
     return resolveTarget(paramDb_ReadField(numbering_emergencyZone, record), zone, preferred, group,
@@ -282,7 +280,7 @@ bool trkDir_ResolveByTable73(uint16_t zone, const ZoneNumbers& preferred, uint16
 }
 
 bool trkDir_ResolveByTable7d(uint16_t zone, const ZoneNumbers& preferred, TrunkTarget* target) {
-    const uint16_t record = recordOfSystem(dataOptions_system);
+    const uint16_t record = paramDb_FindFirst({{dataOptions_system, self.system}});
     return resolveTarget(paramDb_ReadField(dataOptions_reportZone, record), zone, preferred,
                          paramDb_ReadField(dataOptions_reportGroup, record), target);
 }

@@ -92,7 +92,8 @@ DialPlanKind readPlan() {
         case NUMBERING_PLAN_DMR_FLEETS:
             return DIAL_PLAN_FLEET24;
     }
-    sysErr_FatalStop(plan);
+    sysErr_Record(96, plan);
+    return DIAL_PLAN_DIRECT24;
 }
 
 TrunkAddressParts addressOf(ParamField prefix, ParamField ident) {
@@ -583,7 +584,14 @@ SelectionEntry tcfg_ReadListRecord(uint8_t position) {
     entry.countFlag = read(selection_counts);
 
     if (read(selection_noLabel)) entry.kind |= SEL_NO_LABEL;
-    switch (static_cast<ParamSelectionKind>(read(selection_kind))) {
+    auto kind = static_cast<ParamSelectionKind>(read(selection_kind));
+    const bool needsCategory =
+        kind == SELECTION_KIND_CATEGORY_A || kind == SELECTION_KIND_CATEGORY_B;
+    if (needsCategory && (read(selection_category) < 1 || read(selection_category) > 8)) {
+        sysErr_Record(599, record, read(selection_category));
+        kind = SELECTION_KIND_FIXED;
+    }
+    switch (kind) {
         case SELECTION_KIND_ADDRESS:
             entry.flags |= SEL_CHOSEN;
             break;
@@ -594,8 +602,6 @@ SelectionEntry tcfg_ReadListRecord(uint8_t position) {
             entry.kind |= SEL_KIND_OPTIONAL;
             [[fallthrough]];
         case SELECTION_KIND_CATEGORY_A:
-            if (read(selection_category) < 1 || read(selection_category) > 8)
-                sysErr_FatalStop(record, read(selection_category));
             entry.kind |= read(selection_category);
             break;
     }

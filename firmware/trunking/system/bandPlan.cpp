@@ -6,7 +6,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/paramLinks.h"
 #include "trunking/system/huntFlags.h"
 
 namespace {
@@ -39,13 +39,12 @@ std::span<const BandRow> rows() {
     return self.rows;
 }
 
-uint16_t requireRecord(ParamField key, uint32_t value, uint16_t first, uint16_t* end) {
-    if (!paramDb_FindValue(nullptr, key, value, &first, end)) sysErr_FatalStop(key, value);
-    return first;
-}
-uint16_t requireRecord(ParamField key, uint32_t value) {
-    uint16_t end = paramDb_RecordCount(key);
-    return requireRecord(key, value, 0, &end);
+// What the settings say nothing of reads as 0.
+uint16_t findRecord(std::initializer_list<ParamKey> keys) {
+    const uint16_t record = paramDb_FindFirst(keys);
+    const ParamKey& last = keys.end()[-1];
+    if (record == PARAM_NO_RECORD) sysErr_Record(301, last.field, last.value);
+    return record;
 }
 
 BandTone readTone(uint16_t record, ParamField kindField, ParamField toneField) {
@@ -64,11 +63,14 @@ BandRow readRow(uint8_t system, uint16_t band) {
                 .txBase = of(trunkBand_transmitHz),
                 .rxStep = of(trunkBand_receiveStep),
                 .txStep = of(trunkBand_transmitStep),
-                .attribute = of(trunkBand_bandwidth)};
+                .attribute = std::min(of(trunkBand_bandwidth), uint32_t{CHANNEL_BANDWIDTH_WIDE})};
 
-    uint16_t end = paramDb_RecordCount(trunkBandSignalling_system);
-    uint16_t record = requireRecord(trunkBandSignalling_system, system, 0, &end);
-    record = requireRecord(trunkBandSignalling_number, of(trunkBand_signalling), record, &end);
+    const uint16_t record = findRecord({{trunkBandSignalling_system, system},
+                                        {trunkBandSignalling_number, of(trunkBand_signalling)}});
+    if (record == PARAM_NO_RECORD) {  // a band without tones, of any colour
+        row.dmr.anyColour = true;
+        return row;
+    }
     if (hasMpt()) {
         row.mpt = {
             .receiveTone = readTone(record, trunkBandSignalling_receiveTone,
@@ -100,12 +102,12 @@ Value get(Value BandRow::*member, uint16_t row, int error) {
 }  // namespace
 
 void band_Build(uint8_t system) {
-    self.type = static_cast<BandSystemType>(
-        paramDb_ReadField(system_type, requireRecord(system_number, system)));
+    const uint32_t type = paramDb_ReadOr(system_type, findRecord({{system_number, system}}));
+    self.type = static_cast<BandSystemType>(std::min<uint32_t>(type, BAND_TYPE_MIXED));
     self.built = true;
 
-    const uint16_t flags = requireRecord(mptFlags_system, system);
-    const auto flag = [flags](ParamField field) { return paramDb_ReadField(field, flags) != 0; };
+    const uint16_t flags = findRecord({{mptFlags_system, system}});
+    const auto flag = [flags](ParamField field) { return paramDb_ReadOr(field, flags) != 0; };
     if (hasMpt()) {
         self.mptFlags = {.fixedThresholds = flag(mptFlags_fixedThresholds),
                          .rxSwitch15 = flag(mptFlags_receiverSwitch15),
@@ -156,7 +158,7 @@ bool hunt_ChannelToFrequencies(uint16_t channel, BandFrequencies* frequencies) {
 
 uint16_t hunt_NextBandChannel(uint16_t key) {
     const auto all = rows();
-    if (all.empty()) sysErr_FatalStop(key);
+    if (all.empty()) return 0;
     uint16_t channel = hunt_ChannelOf(key), row;
     if (channel == 0 || !hunt_FindChannelBand(channel, &row)) {
         row = baseLib_RandomRange(0, all.size() - 1);

@@ -203,7 +203,8 @@ void hunt_SelectSystemIndex(uint8_t index) {
 uint8_t hunt_LoadSystemRecord(uint8_t index) {
     hunt_SelectSystemIndex(index);
     band_Build(index);
-    if (hunt_CountSystemTableRecords(trunkBand_system) == 0) sysErr_FatalStop(index);
+    // Without any band it hunts for a control channel in vain.
+    if (hunt_CountSystemTableRecords(trunkBand_system) == 0) sysErr_Record(207, index);
 
     Record record{.channelProfile = keyedRec_ForSystem(), .optionMask = readOptionMask()};
     readIdentity(record);
