@@ -295,9 +295,9 @@ void serveTcp(uint16_t port) {
 
 }  // namespace
 
-// The stack answers at every port that the radio tries; nobody else reaches this machine.
 netif* lwip_RouteHook(const ip4_addr_t*, const ip4_addr_t*) { return nullptr; }
 
+// The stack answers at every port that the radio tries; nobody else reaches this machine.
 int lwip_InputHook(pbuf* packet, netif*) {
     const auto* ip = static_cast<const ip_hdr*>(packet->payload);
     const uint16_t start = packet->len < IP_HLEN ? 0 : IPH_HL_BYTES(ip);
