@@ -65,6 +65,8 @@ constinit struct {
     Operation erase;
     uint32_t erasedBlock;
     RawTime suspendedAt;  // the chip is ready from then on
+    bool (*fails)(const FlashStep& step);
+    uint32_t failures;
 } self{};
 
 struct Block {
@@ -113,6 +115,17 @@ uint16_t status() {
            (self.program.suspended ? PROGRAM_SUSPENDED : 0);
 }
 
+// What a failing operation leaves of its cells is chance.
+bool change(const FlashStep& step) {
+    const bool fails = self.fails && self.fails(step);
+    if (fails) {
+        flashCells_Tear(step, FLASH_TEAR_MIXED, ++self.failures);
+    } else {
+        flashCells_Change(step);
+    }
+    return !fails;
+}
+
 void programWord(uint32_t address, uint16_t value) {
     const Block block = blockAt(address);
     if (!self.unlocked[block.number]) {
@@ -121,7 +134,9 @@ void programWord(uint32_t address, uint16_t value) {
         self.errors |= PROGRAM_ERROR;
     } else {
         const Be16 bits = value;
-        flashCells_Change({stateFiles_Map(STATE_NOR) + address, bits.bytes, 2, FLASH_STEP_PROGRAM});
+        if (!change({stateFiles_Map(STATE_NOR) + address, bits.bytes, 2, FLASH_STEP_PROGRAM})) {
+            self.errors |= PROGRAM_ERROR;
+        }
         start(&self.program, PROGRAM_TIME);
     }
 }
@@ -149,8 +164,10 @@ void eraseBlock(uint32_t address) {
     } else if (self.erase.active) {
         self.errors |= ERASE_ERROR;
     } else {
-        flashCells_Change(
-            {stateFiles_Map(STATE_NOR) + block.first, nullptr, block.size, FLASH_STEP_ERASE});
+        if (!change(
+                {stateFiles_Map(STATE_NOR) + block.first, nullptr, block.size, FLASH_STEP_ERASE})) {
+            self.errors |= ERASE_ERROR;
+        }
         self.erasedBlock = block.number;
         start(&self.erase, block.size > 0x2000 ? LARGE_ERASE_TIME : SMALL_ERASE_TIME);
     }
@@ -233,6 +250,7 @@ void check(uint32_t address, bool allowed) {
 
 void norFlash_PowerOn() { registers_Attach(&configuration); }
 void norFlash_TakeRealTime() { self.takesTime = true; }
+void norFlash_FailWhen(bool (*fails)(const FlashStep& step)) { self.fails = fails; }
 
 void norFlash_SetUniqueId(uint64_t id) {
     *reinterpret_cast<Be64*>(otpAt(OTP_MAKER)) = id;

@@ -3,6 +3,10 @@
 #pragma once
 #include <cstdint>
 
+#include "sim/board/flashCells.h"
+
 void norFlash_PowerOn();
 void norFlash_TakeRealTime();
+// Asks before each program and erase whether it fails. One that does leaves its cells mixed.
+void norFlash_FailWhen(bool (*fails)(const FlashStep& step));
 void norFlash_SetUniqueId(uint64_t id);  // as the chip's maker does, once

@@ -2,7 +2,10 @@
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <numeric>
 #include <random>
+#include <utility>
+#include <vector>
 
 #include "personality/pages.h"
 #include "sim/board/flashCells.h"
@@ -146,6 +149,42 @@ double spreadOfErases() {
     return *least > 0 ? *most - *least : NAN;
 }
 
+// One block each, in a store that has been used for long. Those that have content lie all over it.
+template <uint32_t PERCENT>
+void commitInPartlyFullStore() {
+    startStore();
+    std::mt19937 random(1);
+    std::vector<std::pair<uint8_t, uint32_t>> blocks;
+    for (uint8_t file = 0; file < LBM_FILE_COUNT; file++) {
+        for (uint32_t i = 0; i < lbm_BlockCount(file); i++) blocks.emplace_back(file, i);
+    }
+    std::shuffle(blocks.begin(), blocks.end(), random);
+    blocks.resize(blocks.size() * PERCENT / 100);
+    for (const auto& [file, block] : blocks) changeBlock(file, block, 1);
+    const auto change = [&](uint32_t times) {
+        for (uint32_t i = 0; i < times; i++) {
+            const auto& [file, block] = blocks[random() % blocks.size()];
+            changeBlock(file, block, i);
+        }
+    };
+    change(COMMITS / 5);
+    flashCells_Watch(countWear);
+    change(COMMITS);
+}
+
+template <uint32_t PERCENT>
+double bytesEachCommit() {
+    commitInPartlyFullStore<PERCENT>();
+    return static_cast<double>(wear.programmed) / COMMITS;
+}
+
+template <uint32_t PERCENT>
+double commitsEachErase() {
+    commitInPartlyFullStore<PERCENT>();
+    const uint32_t erases = std::accumulate(wear.erases, std::end(wear.erases), 0u);
+    return erases > 0 ? static_cast<double>(COMMITS) / erases : NAN;
+}
+
 double mount() {
     const uint8_t* chip = stateFiles_Map(STATE_NOR);
     if (sim_StopOf([] { fillStore(); }).stopped) return NAN;  // in a process of its own
@@ -165,6 +204,15 @@ constexpr Figure figures[] = {
     {"flash written for one value of a database", "B", AT_MOST, 1100, bytesOfOneValue},
     {"blocks written a commit, 100,000 in a full store", "", AT_MOST, 2.5, blocksEachCommit},
     {"their erases: the most worn block above the least", "", AT_MOST, 20, spreadOfErases},
+    {"flash written a commit of one block, store 25 % full", "B", AT_MOST, 535,
+     bytesEachCommit<25>},
+    {"the same, 50 % full", "B", AT_MOST, 590, bytesEachCommit<50>},
+    {"the same, 75 % full", "B", AT_MOST, 755, bytesEachCommit<75>},
+    {"the same, 100 % full", "B", AT_MOST, 1210, bytesEachCommit<100>},
+    {"such commits for each erase, store 25 % full", "", AT_LEAST, 125, commitsEachErase<25>},
+    {"the same, 50 % full", "", AT_LEAST, 110, commitsEachErase<50>},
+    {"the same, 75 % full", "", AT_LEAST, 88, commitsEachErase<75>},
+    {"the same, 100 % full", "", AT_LEAST, 55, commitsEachErase<100>},
     {"mount of a full store", "ms", AT_MOST, 1, mount},
 };
 

@@ -12,6 +12,11 @@
 #include "storage/files/lbmFlash.h"
 #include "storage/files/lbmReclaim.h"
 
+// The versions of a file stand in a row: the one on flash, those that wait for their commit, the
+// writable one. Each begins with the map of the one before, so two entries are equal as long as the
+// block is the same, and a commit touches what differs. Readers may keep versions from before the
+// row.
+
 namespace {
 
 constexpr uint16_t blockCounts[LBM_FILE_COUNT] = {8, 1000, 220, 8, 128, 4, 3177, 1};
@@ -50,7 +55,7 @@ struct LbmVersion {
     bool aborted;
     uint32_t generation;
     uint32_t closed;    // order of the commits
-    LbmVersion* older;  // until this one is on flash: the one it differs from
+    LbmVersion* older;  // the one before in the row; null: this is on flash, or given up
     uint16_t erased;    // entries of this kind
     uint16_t doomed;
     LbmCommitCallback callback;
@@ -86,6 +91,7 @@ constinit struct {
     bool ready;
     bool posted;
     bool eraseAhead;
+    bool overwriteOld;
     uint32_t generation;  // of the newest content of any file
     uint32_t clock;       // counts what has an order
     LbmVersion versions[16];
@@ -161,7 +167,7 @@ void freeBuffer(LbmBlockBuffer& buffer) {
 }
 
 // What only the released version showed is no longer needed.
-void unpinSlots(const LbmVersion& version) {
+void freeSlots(const LbmVersion& version) {
     const LbmVersion* others[std::size(self.versions)];
     size_t count = 0;
     for (const LbmVersion& other : self.versions) {
@@ -173,7 +179,7 @@ void unpinSlots(const LbmVersion& version) {
         const bool shown = std::any_of(others, others + count, [&](const LbmVersion* other) {
             return other->map[block] == entry;
         });
-        if (!shown) lbm_UnpinSlot(entry);
+        if (!shown) lbm_FreeSlot(entry);
     }
 }
 
@@ -184,7 +190,7 @@ void release(LbmVersion* version) {
     if (version == file.onFlash || version == file.newest || version == file.writing) {
         sysErr_FatalStop(version->file);
     }
-    unpinSlots(*version);
+    freeSlots(*version);
     lbm_Wake();
 }
 
@@ -279,20 +285,18 @@ LbmBlockBuffer* lendBuffer(LbmVersion& version) {
     return buffer;
 }
 
+void answer(LbmVersion& version, LbmStatus status, LbmBlockBuffer* buffer) {
+    const auto callback = std::exchange(version.wanted.callback, nullptr);
+    callback(status, buffer, version.wanted.context);
+}
+
 void grantBuffer(LbmVersion& version) {
-    LbmStatus status = LBM_DONE;
     LbmBlockBuffer* buffer = nullptr;
     {
         const SchedulerLock lock;
-        if (bufferOf(version, version.wanted.block) || hasRoom()) {
-            buffer = lendBuffer(version);
-            if (!buffer) return;
-        } else {
-            status = LBM_NO_ROOM;
-        }
+        if (bufferOf(version, version.wanted.block) || hasRoom()) buffer = lendBuffer(version);
     }
-    const auto callback = std::exchange(version.wanted.callback, nullptr);
-    callback(status, buffer, version.wanted.context);
+    if (buffer) answer(version, LBM_DONE, buffer);
 }
 
 void grantBuffers() {
@@ -309,6 +313,11 @@ void grantBuffers() {
 
 // --- Steps to the flash, in the DATABASE task. Each begins one operation at most.
 
+void discardSlot(LbmSlot slot) {
+    lbm_FreeSlot(slot);
+    lbmFlash_SetSlotState(slot, LBM_SLOT_DISCARDED);
+}
+
 void dropDoomedSlot() {
     const SchedulerLock lock;
     for (LbmVersion& version : self.versions) {
@@ -317,7 +326,7 @@ void dropDoomedSlot() {
         while ((version.map[block] & KIND) != DOOMED) block++;
         const LbmSlot slot = version.map[block] & ~KIND;
         setEntry(version, block, emptyEntry(version, block));
-        lbm_DiscardSlot(slot);
+        discardSlot(slot);
         if (version.aborted && !version.doomed) release(&version);
         return;
     }
@@ -346,9 +355,8 @@ void continueCommit() {
             const MapEntry entry = version.map[commit.block++];
             if (entry == old) continue;
             if (commit.pass == PASS_DISCARD && isSlot(old)) {
-                const SchedulerLock lock;
-                lbm_PinSlot(old);
-                return lbm_DiscardSlot(old);
+                // Used until the last version that shows it is released.
+                return lbmFlash_SetSlotState(old, LBM_SLOT_DISCARDED);
             }
             if (commit.pass == PASS_DISCARD || !isSlot(entry)) continue;
             return lbmFlash_SetSlotState(
@@ -372,9 +380,11 @@ void chooseCommit() {
 // The one that was returned first: of the version that is being committed; without one, and when
 // somebody waits for a buffer, of any version that grew from what is on flash.
 LbmBlockBuffer* nextDirtyBuffer() {
-    const bool wanted = std::any_of(
-        std::begin(self.versions), std::end(self.versions),
-        [](const LbmVersion& version) { return version.references && version.wanted.callback; });
+    const bool wanted =
+        !findFreeBuffer() && std::any_of(std::begin(self.versions), std::end(self.versions),
+                                         [](const LbmVersion& version) {
+                                             return version.references && version.wanted.callback;
+                                         });
     LbmBlockBuffer* next = nullptr;
     for (LbmBlockBuffer& buffer : self.buffers) {
         const LbmVersion* version = buffer.version;
@@ -395,7 +405,7 @@ void writeBuffer(LbmBlockBuffer& buffer) {
         // The same block, written earlier by the same version.
         const LbmSlot slot = buffer.former & ~KIND;
         buffer.former = emptyEntry(version, block);
-        return lbm_DiscardSlot(slot);
+        return discardSlot(slot);
     }
     const LbmSlot slot = lbm_AllocateSlot();
     lbmFlash_WriteSlot(slot, version.file, block, buffer.data);
@@ -433,6 +443,19 @@ void writeNext() {
     }
 }
 
+// The store is at rest: what it could free by itself is free.
+void refuseBuffers() {
+    for (LbmVersion& version : self.versions) {
+        if (self.posted || hasRoom()) return;
+        if (version.references && version.wanted.callback) answer(version, LBM_NO_ROOM, nullptr);
+    }
+}
+
+// Whatever it meets between two commits is either needed or old.
+void overwriteOld() {
+    if (self.overwriteOld && !self.commit.version) self.overwriteOld = lbm_OverwriteOldSlot();
+}
+
 void eraseAhead() {
     if (self.eraseAhead) lbm_EraseDeadBlock();
 }
@@ -467,7 +490,7 @@ void run() {
     grantBuffers();
     endSyncs();
     constexpr void (*steps[])() = {lbm_ContinueMove, dropDoomedSlot, continueCommit, writeNext,
-                                   eraseAhead};
+                                   refuseBuffers,    overwriteOld,   eraseAhead};
     for (auto* step : steps) {
         if (lbmFlash_Busy()) return;
         step();
@@ -505,6 +528,12 @@ void lbm_Start(void (*ready)()) {
 
 void lbm_EnableErase() {
     self.eraseAhead = true;
+    lbm_Wake();
+}
+
+void lbm_OverwriteOld() {
+    const SchedulerLock lock;
+    self.overwriteOld = true;
     lbm_Wake();
 }
 
@@ -704,8 +733,18 @@ void lbm_Wake() {
     osMsg_PostCall(TASK_ID_DATABASE, run);
 }
 
-void lbm_SlotMoved(uint8_t file, uint32_t block, uint16_t from, uint16_t to) {
+bool lbm_IsShown(const LbmSlotHeader& header, uint16_t slot) {
     const SchedulerLock lock;
-    const bool shown = repoint(file, block, from, to);
-    if (!repoint(file, block, DOOMED | from, DOOMED | to) && !shown) sysErr_FatalStop(from, to);
+    return header.file < LBM_FILE_COUNT && header.block < blockCounts[header.file] &&
+           std::any_of(std::begin(self.versions), std::end(self.versions),
+                       [&](const LbmVersion& version) {
+                           return version.references && version.file == header.file &&
+                                  version.map[header.block] == slot;
+                       });
+}
+
+bool lbm_SlotMoved(const LbmSlotHeader& header, uint16_t from, uint16_t to) {
+    const SchedulerLock lock;
+    const bool shown = repoint(header.file, header.block, from, to);
+    return repoint(header.file, header.block, DOOMED | from, DOOMED | to) || shown;
 }

@@ -43,6 +43,10 @@ void lbm_EnableErase();           // once the radio has started: blocks are eras
 void lbm_Sync(void (*done)());    // when all that is committed now is on flash
 uint32_t lbm_BlockCount(uint8_t file);
 
+// For erased secrets: whatever no version shows any more is overwritten on flash, in the
+// background.
+void lbm_OverwriteOld();
+
 // Reading. The newest version, to be released; null before the store is ready.
 LbmVersion* lbm_OpenLogicalFile(uint8_t file);
 void lbm_AddRef(LbmVersion* version);  // with the scheduler locked
@@ -59,7 +63,9 @@ bool lbm_IsWriting(uint8_t file);  // somebody has a writable version, or has as
 void lbm_ClearBlock(LbmVersion* version, uint32_t block);  // it reads as 0xFF bytes
 void lbm_ClearAllBlocks(LbmVersion* version);
 
-// Lends a block with its present content: one request at a time, 16 buffers for everybody.
+// Lends a block with its present content: one request at a time, 16 buffers for everybody. While
+// the store is full, the answer waits for the commits under way. LBM_NO_ROOM says that they didn't
+// help: only an old version that is released, or an edit that is given up, can free more.
 void lbm_WriteBlocks(LbmVersion* version, uint32_t block, LbmBufferCallback callback,
                      uintptr_t context);
 uint8_t* lbm_BufferData(LbmBlockBuffer* buffer);  // to be changed
@@ -76,4 +82,6 @@ void lbm_AbandonWrite(LbmVersion** version);  // releases it as well
 // --- Between the modules of the store
 
 void lbm_Wake();  // something has changed: looks for what can go on
-void lbm_SlotMoved(uint8_t file, uint32_t block, uint16_t from, uint16_t to);
+struct LbmSlotHeader;
+bool lbm_IsShown(const LbmSlotHeader& header, uint16_t slot);                 // by any version
+bool lbm_SlotMoved(const LbmSlotHeader& header, uint16_t from, uint16_t to);  // false: not needed

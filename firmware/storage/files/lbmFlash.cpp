@@ -95,16 +95,20 @@ LbmBlockState decodeBlock(uint32_t header) {
 
 // --- At once, for the mount and before an erase
 
-void programNow(uint8_t block, uint32_t offset, const void* bytes, uint32_t length) {
-    if (!flash_Program(FLASH_FILES, block, offset, length, bytes)) sysErr_FatalStop(block, offset);
-}
-
 void programHeaderNow(uint8_t block, uint32_t offset, Be32LowFirst header) {
-    programNow(block, offset, &header, sizeof header);
+    if (!flash_Program(FLASH_FILES, block, offset, sizeof header, &header)) {
+        sysErr_FatalStop(block, offset);
+    }
 }
 
 void setStateNow(LbmSlot slot, LbmSlotState state) {
     programHeaderNow(slot >> 8, offsetOf(slot), withState(readHeader(slot), state));
+}
+
+// An erase that was cut short can leave a header that looks valid, but hardly two.
+LbmBlockState readValidState(uint8_t block) {
+    const bool valid = (readHeader(LbmSlot(block << 8)) & SLOT_HEADER) == SLOT_HEADER;
+    return valid ? lbmFlash_ReadBlockState(block) : LBM_BLOCK_DISCARDED;
 }
 
 // The highest state bit first: a torn LBM_BLOCK_MOVING would read as LBM_BLOCK_MOVED.
@@ -112,8 +116,13 @@ void discardBlock(uint8_t block) {
     constexpr Be32LowFirst zeros[2] = {0, 0};  // of the block and of its first slot
     const uint32_t header = readHeader(block, 0);
     if (header == 0 && readHeader(block, sizeof header) == 0) return;
-    programHeaderNow(block, 0, header & ~0x80u);
-    programNow(block, 0, zeros, sizeof zeros);
+    const Be32LowFirst torn = header & ~0x80u;
+    if (flash_Program(FLASH_FILES, block, 0, sizeof torn, &torn) &&
+        flash_Program(FLASH_FILES, block, 0, sizeof zeros, zeros)) {
+        return;
+    }
+    // A worn block may keep its bits, as long as nobody takes them for content.
+    if (readValidState(block) != LBM_BLOCK_DISCARDED) sysErr_FatalStop(block, header);
 }
 
 // --- One after the other, for a store at work
@@ -156,7 +165,6 @@ struct Mount {
     LbmSlot* const* maps;
     LbmBlockInfo* blocks;
     LbmBlockState states[LBM_ERASE_BLOCKS] = {};
-    uint8_t leastErased = 0;
     bool overheated = false;
     uint8_t moved = NO_BLOCK;  // has the content of the source, which may still be there
     uint8_t source = NO_BLOCK;
@@ -177,7 +185,6 @@ void readEraseCounts(Mount& mount) {
         if (!found) {
             found = true;
             least = most = count;
-            mount.leastErased = block;
             continue;
         }
         const uint16_t lowest = most - LBM_MOST_WEAR;
@@ -186,15 +193,11 @@ void readEraseCounts(Mount& mount) {
         if (aboveLowest > static_cast<uint16_t>(highest - lowest)) {
             sysErr_LogText("Recovering LBM block over heating");
             mount.overheated = true;
-            mount.leastErased = 0;
             for (uint8_t i = 0; i < LBM_ERASE_BLOCKS; i++) mount.blocks[i].eraseCount = 0;
             return;
         }
         if (aboveLowest > LBM_MOST_WEAR) most = count;
-        if (aboveLowest < static_cast<uint16_t>(least - lowest)) {
-            least = count;
-            mount.leastErased = block;
-        }
+        if (aboveLowest < static_cast<uint16_t>(least - lowest)) least = count;
     }
     const uint16_t middle = least + static_cast<uint16_t>(most - least) / 2;
     for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
@@ -287,11 +290,7 @@ bool mountOnce(Mount& mount) {
     }
     for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
         mount.blocks[block] = {};
-        mount.states[block] = lbmFlash_ReadBlockState(block);
-        // An erase that was cut short can leave a header that looks valid, but hardly two.
-        if ((readHeader(LbmSlot(block << 8)) & SLOT_HEADER) != SLOT_HEADER) {
-            mount.states[block] = LBM_BLOCK_DISCARDED;
-        }
+        mount.states[block] = readValidState(block);
         if (mount.states[block] == LBM_BLOCK_DISCARDED) discardBlock(block);
     }
     readEraseCounts(mount);
@@ -356,14 +355,22 @@ void lbmFlash_EraseBlock(uint8_t block, uint16_t eraseCount) {
                 queueHeader(request->block, 0, count << 16 | BLOCK_HEADER | LBM_BLOCK_READY,
                             LAST_MARKER);
             },
+        .failed =
+            [](FlashEraseRequest* request) {
+                discardBlock(request->block);  // whatever the chip has left there
+                self.busy = false;
+                lbm_Wake();
+            },
     };
     flash_QueueErase(&self.erase);
 }
 
 LbmSlotHeader lbmFlash_ReadSlotHeader(LbmSlot slot) { return decode(readHeader(slot)); }
 
+// The state lies in the first word of the header; the second one doesn't change.
 void lbmFlash_SetSlotState(LbmSlot slot, LbmSlotState state) {
-    queueHeader(slot >> 8, offsetOf(slot), withState(readHeader(slot), state), 0);
+    self.header = withState(readHeader(slot), state);
+    queueProgram(slot >> 8, offsetOf(slot), &self.header, sizeof(Be16), 0);
 }
 
 void lbmFlash_WriteSlot(LbmSlot slot, uint8_t file, uint32_t block, const uint8_t* data) {
@@ -378,6 +385,18 @@ void lbmFlash_CopySlot(LbmSlot from, LbmSlot to) {
     queueImage(to);
 }
 
+bool lbmFlash_IsOverwritten(LbmSlot slot) {
+    uint8_t data[LBM_BLOCK_SIZE];
+    lbmFlash_ReadSlotData(slot, 0, sizeof data, data);
+    return std::all_of(std::begin(data), std::end(data), [](uint8_t byte) { return byte == 0; });
+}
+
+void lbmFlash_OverwriteSlot(LbmSlot slot) {
+    memset(self.image.data, 0, sizeof self.image.data);
+    queueProgram(slot >> 8, offsetOf(slot) + sizeof self.image.header, self.image.data,
+                 sizeof self.image.data, 0);
+}
+
 void lbmFlash_ReadSlotData(LbmSlot slot, uint32_t offset, uint32_t length, void* destination) {
     {
         const SchedulerLock lock;
@@ -390,8 +409,8 @@ void lbmFlash_ReadSlotData(LbmSlot slot, uint32_t offset, uint32_t length, void*
                     length, destination);
 }
 
-uint8_t lbmFlash_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT],
-                       LbmBlockInfo (&blocks)[LBM_ERASE_BLOCKS]) {
+void lbmFlash_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT],
+                    LbmBlockInfo (&blocks)[LBM_ERASE_BLOCKS]) {
     Mount mount{.maps = maps, .blocks = blocks};
     if (!mountOnce(mount)) {
         // Every start would stop here. After some of them the radio does without its files, so that
@@ -401,5 +420,4 @@ uint8_t lbmFlash_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT],
         mount = {.maps = maps, .blocks = blocks};
         if (!mountOnce(mount)) sysErr_FatalStop(mount.duplicate, mount.moved);
     }
-    return mount.leastErased;
 }

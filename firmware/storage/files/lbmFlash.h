@@ -39,9 +39,9 @@ struct LbmSlotHeader {
 struct LbmBlockInfo {  // of an erase block
     uint16_t eraseCount;
     uint8_t free;     // at its end: slots are used in order
-    uint8_t used;     // slots that are not discarded
-    uint8_t pinned;   // discarded slots that an older version of a file still shows
+    uint8_t used;     // slots that the next start or a version in RAM needs
     uint8_t readers;  // who read at this moment
+    bool worn;        // can't be erased: left out
 };
 
 bool lbmFlash_Busy();
@@ -50,15 +50,17 @@ LbmBlockState lbmFlash_ReadBlockState(uint8_t block);
 void lbmFlash_SetBlockState(uint8_t block, LbmBlockState state);
 bool lbmFlash_IsErased(uint8_t block);  // all behind its header
 bool lbmFlash_IsErased(const void* bytes, uint32_t length);
-void lbmFlash_EraseBlock(uint8_t block, uint16_t eraseCount);
+void lbmFlash_EraseBlock(uint8_t block,
+                         uint16_t eraseCount);  // then it is LBM_BLOCK_READY, or worn
 
 LbmSlotHeader lbmFlash_ReadSlotHeader(LbmSlot slot);
 void lbmFlash_SetSlotState(LbmSlot slot, LbmSlotState state);
 void lbmFlash_WriteSlot(LbmSlot slot, uint8_t file, uint32_t block, const uint8_t* data);
 void lbmFlash_CopySlot(LbmSlot from, LbmSlot to);
+bool lbmFlash_IsOverwritten(LbmSlot slot);
+void lbmFlash_OverwriteSlot(LbmSlot slot);  // its data with zeros
 void lbmFlash_ReadSlotData(LbmSlot slot, uint32_t offset, uint32_t length, void* destination);
 
-// Finds the slot of each block of each file, finishes or undoes what a power cut interrupted, and
-// gives the least erased block.
-uint8_t lbmFlash_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT],
-                       LbmBlockInfo (&blocks)[LBM_ERASE_BLOCKS]);
+// Finds the slot of each block of each file, and finishes or undoes what a power cut interrupted.
+void lbmFlash_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT],
+                    LbmBlockInfo (&blocks)[LBM_ERASE_BLOCKS]);

@@ -1,11 +1,25 @@
 #include "storage/files/lbmReclaim.h"
 
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
 #include "platform/kernel.h"
 #include "platform/sysErr.h"
+
+// The rules that the functions below rely on and keep:
+// - A slot is used as long as the next start or any version in RAM needs its content, whatever its
+//   state on flash says. Every used slot can be moved, so none holds its erase block back.
+// - One erase block stays empty: a move needs a place to go. lbm_Room leaves it out, and a second
+//   one, which may wear out some day.
+// - Without room nothing is moved, for nothing would be won. The store waits until an old version
+//   is released.
+// - The write block is in use on flash. Once it is erased, there is none.
 
 namespace {
 
 constexpr uint8_t NO_BLOCK = LBM_ERASE_BLOCKS;
+constexpr int ERASE_FAILED = 260;  // of the error log
 
 enum MoveStep : uint8_t {
     MOVE_NONE,
@@ -17,9 +31,13 @@ enum MoveStep : uint8_t {
 
 constinit struct {
     LbmBlockInfo blocks[LBM_ERASE_BLOCKS];
-    uint8_t leastErased;
     uint8_t writeBlock = NO_BLOCK;
+    uint8_t erased = NO_BLOCK;  // the last one, until it is known how that ended
     bool waitsForReader;
+    struct {
+        LbmSlot next;
+        bool left;  // one that is still read
+    } overwriting;
     struct {
         MoveStep step;
         bool whole;  // the source's slots are not discarded one by one, but with their block
@@ -30,17 +48,25 @@ constinit struct {
     } move;
 } self{};
 
-uint16_t wearOf(uint8_t block) {
-    const uint16_t wear = self.blocks[block].eraseCount - self.blocks[self.leastErased].eraseCount;
-    if (wear > LBM_MOST_WEAR) sysErr_FatalStop(block, wear);
-    return wear;
+bool isEmpty(const LbmBlockInfo& info) { return !info.used; }
+
+bool someAreWorn() {
+    return std::any_of(std::begin(self.blocks), std::end(self.blocks),
+                       [](const LbmBlockInfo& info) { return info.worn; });
 }
 
-// A full block with pins can neither take slots nor be erased.
-bool isStuck(const LbmBlockInfo& info) { return info.pinned && !info.free; }
-bool isEmpty(const LbmBlockInfo& info) { return !info.used && !info.pinned; }
+uint16_t leastEraseCount() {
+    const LbmBlockInfo* least = nullptr;
+    for (const LbmBlockInfo& info : self.blocks) {
+        if (info.worn) continue;
+        if (!least || static_cast<int16_t>(info.eraseCount - least->eraseCount) < 0) least = &info;
+    }
+    if (!least) sysErr_FatalStop();
+    return least->eraseCount;
+}
 
 LbmSlot takeSlot(uint8_t block) {
+    const SchedulerLock lock;
     LbmBlockInfo& info = self.blocks[block];
     const LbmSlot slot = (block << 8) + LBM_SLOTS - info.free;
     info.free--;
@@ -48,76 +74,89 @@ LbmSlot takeSlot(uint8_t block) {
     return slot;
 }
 
-// Where nextLeast is none, the least erased block stays the least erased one.
-void eraseBlock(uint8_t block, uint8_t nextLeast) {
+void eraseBlock(uint8_t block) {
     LbmBlockInfo& info = self.blocks[block];
     if (info.used) sysErr_FatalStop(block, info.used);
     {
         const SchedulerLock lock;
-        self.waitsForReader = info.readers;
-        if (info.pinned || info.readers) return;
+        if (info.readers) self.waitsForReader = true;
+        if (info.readers) return;
     }
-    if (block == self.writeBlock) self.writeBlock = NO_BLOCK;  // it isn't in use once it is ready
-    if (block == self.leastErased && nextLeast != NO_BLOCK) self.leastErased = nextLeast;
-    if (wearOf(block) < LBM_MOST_WEAR) info.eraseCount++;
-    info.free = LBM_SLOTS;
+    const uint16_t wear = info.eraseCount - leastEraseCount();
+    if (wear > LBM_MOST_WEAR) sysErr_FatalStop(block, wear);
+    if (wear < LBM_MOST_WEAR) info.eraseCount++;
+    info.free = 0;
+    if (block == self.writeBlock) self.writeBlock = NO_BLOCK;
+    self.erased = block;
     lbmFlash_EraseBlock(block, info.eraseCount);
+}
+
+// What the flash says decides. A worn block is tried again at the next start.
+void endErase() {
+    if (self.erased == NO_BLOCK) return;
+    const uint8_t block = std::exchange(self.erased, NO_BLOCK);
+    LbmBlockInfo& info = self.blocks[block];
+    if (lbmFlash_ReadBlockState(block) == LBM_BLOCK_READY) {
+        info.free = LBM_SLOTS;
+    } else {
+        info.worn = true;
+        sysErr_Record(ERASE_FAILED, block, info.eraseCount);
+    }
 }
 
 struct Survey {
     uint8_t cheapest = NO_BLOCK;
-    uint8_t secondCheapest = NO_BLOCK;
+    uint8_t cheapestInUse = NO_BLOCK;
     uint8_t leastUsed = NO_BLOCK;  // of those without free slots
+    uint8_t coldest = NO_BLOCK;    // the least erased one with content
     uint8_t hottest = NO_BLOCK;    // of those with free slots, else of the empty ones
-    uint8_t nextLeast = NO_BLOCK;
+    uint16_t hottestWear = 0;
     uint8_t emptyBlocks = 0;
-    bool stuck = false;
+    uint16_t freeSlots = 0;
 };
 
 Survey surveyBlocks() {
     Survey survey;
     uint32_t lowestCost = ~0u;
-    uint32_t secondCost = ~0u;
-    uint8_t hottestEmpty = NO_BLOCK;
-    auto hotter = [](uint8_t block, uint8_t than) {
-        return than == NO_BLOCK || wearOf(block) > wearOf(than);
-    };
+    uint32_t lowestCostInUse = ~0u;
+    bool hottestIsFree = false;
+    const uint16_t least = leastEraseCount();
     for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
         const LbmBlockInfo& info = self.blocks[block];
-        const uint16_t wear = wearOf(block);
-        if (!wear && block != self.leastErased) survey.nextLeast = block;
-        if (isStuck(info)) {
-            survey.stuck = true;
-            continue;
-        }
+        if (info.worn) continue;
+        survey.freeSlots += info.free;
+        const uint16_t wear = info.eraseCount - least;
         const uint32_t cost = 7 * wear + (info.free ? 0 : info.used + 7);
         if (cost < lowestCost) {
-            survey.secondCheapest = survey.cheapest;
-            secondCost = lowestCost;
             survey.cheapest = block;
             lowestCost = cost;
-        } else if (cost < secondCost) {
-            survey.secondCheapest = block;
-            secondCost = cost;
         }
-        if (isEmpty(info)) survey.emptyBlocks++;
-        if (info.free) {
-            if (hotter(block, survey.hottest)) survey.hottest = block;
-            continue;
+        if (isEmpty(info)) {
+            survey.emptyBlocks++;
+        } else if (cost < lowestCostInUse) {
+            survey.cheapestInUse = block;
+            lowestCostInUse = cost;
         }
-        if (!info.used && hotter(block, hottestEmpty)) hottestEmpty = block;
-        if (survey.leastUsed == NO_BLOCK || info.used < self.blocks[survey.leastUsed].used) {
+        if (!wear && info.used) survey.coldest = block;
+        if (!info.free && info.used &&
+            (survey.leastUsed == NO_BLOCK || info.used < self.blocks[survey.leastUsed].used)) {
             survey.leastUsed = block;
         }
+        if (!info.free && (info.used || hottestIsFree)) continue;
+        if (survey.hottest == NO_BLOCK || (info.free && !hottestIsFree) ||
+            wear > survey.hottestWear) {
+            survey.hottest = block;
+            survey.hottestWear = wear;
+            hottestIsFree = info.free;
+        }
     }
-    if (survey.hottest == NO_BLOCK) survey.hottest = hottestEmpty;
     return survey;
 }
 
 // False: the block is being erased first.
-bool isReady(uint8_t block, uint8_t nextLeast) {
+bool isReady(uint8_t block) {
     if (self.blocks[block].free < LBM_SLOTS || lbmFlash_IsErased(block)) return true;
-    eraseBlock(block, nextLeast);
+    eraseBlock(block);
     return false;
 }
 
@@ -135,47 +174,50 @@ void startMove(uint8_t from, uint8_t to, bool whole) {
 void moveAway(uint8_t block, const Survey& survey) {
     const uint8_t to = survey.hottest;
     const LbmBlockInfo& info = self.blocks[to];
-    if (!info.free) return eraseBlock(to, survey.nextLeast);
-    if (!isEmpty(info) || survey.emptyBlocks != 1) {
-        if (isReady(to, survey.nextLeast)) startMove(block, to, false);
+    if (!info.free) return eraseBlock(to);
+    if (!isEmpty(info) || survey.emptyBlocks > 1) {
+        if (isReady(to)) startMove(block, to, false);
         return;
     }
     // The last empty block takes a whole one, which is the next empty one.
-    if (lbmFlash_ReadBlockState(to) != LBM_BLOCK_READY) return eraseBlock(to, survey.nextLeast);
-    if (!isReady(to, survey.nextLeast)) return;
-    const bool coldest = wearOf(to) == LBM_MOST_WEAR && !self.blocks[self.leastErased].pinned;
-    const uint8_t from = coldest ? self.leastErased : survey.leastUsed;
-    if (from == to || from == NO_BLOCK) sysErr_FatalStop(from, to);
-    startMove(from, to, true);
+    if (lbmFlash_ReadBlockState(to) != LBM_BLOCK_READY) return eraseBlock(to);
+    if (!isReady(to)) return;
+    const bool coldest = survey.hottestWear == LBM_MOST_WEAR && survey.coldest != NO_BLOCK;
+    startMove(coldest ? survey.coldest : survey.leastUsed, to, true);
 }
 
 }  // namespace
 
-void lbmReclaim_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT]) {
-    self.leastErased = lbmFlash_Mount(maps, self.blocks);
-}
+void lbmReclaim_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT]) { lbmFlash_Mount(maps, self.blocks); }
 
 bool lbm_SelectWriteBlock() {
-    if (self.writeBlock != NO_BLOCK && self.blocks[self.writeBlock].free) return true;
+    const bool chosen = self.writeBlock != NO_BLOCK && self.blocks[self.writeBlock].free;
+    if (chosen && !someAreWorn()) return true;
+    if (lbm_Room() <= 0) return false;
     const Survey survey = surveyBlocks();
-    uint8_t block = survey.cheapest;
-    if (block != NO_BLOCK && survey.emptyBlocks == 1 && isEmpty(self.blocks[block])) {
-        block = survey.secondCheapest;  // a move always needs a place to go
-    }
-    if (block == NO_BLOCK || survey.hottest == NO_BLOCK) {
-        if (!survey.stuck) sysErr_FatalStop(survey.emptyBlocks, survey.cheapest);
+    if (!survey.emptyBlocks && survey.leastUsed != NO_BLOCK &&
+        self.blocks[survey.leastUsed].used <= survey.freeSlots) {
+        startMove(survey.leastUsed, survey.hottest, false);  // in the place of the worn one
         return false;
     }
+    if (chosen) return true;
+    uint8_t block = survey.cheapest;
+    if (!survey.emptyBlocks) {
+        block = survey.hottest;  // what is free there is all there is
+    } else if (survey.emptyBlocks == 1 && isEmpty(self.blocks[block])) {
+        block = survey.cheapestInUse;
+    }
+    if (block == NO_BLOCK) return false;
     const LbmBlockInfo& info = self.blocks[block];
     if (!info.free) {
         if (info.used) {
             moveAway(block, survey);
         } else {
-            eraseBlock(block, survey.nextLeast);
+            eraseBlock(block);
         }
         return false;
     }
-    if (!isReady(block, survey.nextLeast)) return false;
+    if (!isReady(block)) return false;
     self.writeBlock = block;
     if (info.free < LBM_SLOTS) return true;
     lbmFlash_SetBlockState(block, LBM_BLOCK_IN_USE);
@@ -189,42 +231,47 @@ LbmSlot lbm_AllocateSlot() {
     return takeSlot(self.writeBlock);
 }
 
-void lbm_DiscardSlot(LbmSlot slot) {
-    self.blocks[slot >> 8].used--;
-    lbmFlash_SetSlotState(slot, LBM_SLOT_DISCARDED);
+void lbm_FreeSlot(LbmSlot slot) {
+    const SchedulerLock lock;
+    if (!self.blocks[slot >> 8].used--) sysErr_FatalStop(slot);
 }
 
 int32_t lbm_Room() {
-    int32_t room = -LBM_SLOTS;
+    int32_t room = -LBM_SLOTS * (someAreWorn() ? 1 : 2);
     for (const LbmBlockInfo& info : self.blocks) {
-        room += info.pinned ? info.free : LBM_SLOTS - info.used;
+        if (!info.worn) room += LBM_SLOTS - info.used;
     }
     return room;
 }
 
 void lbm_ContinueMove() {
+    endErase();
     auto& move = self.move;
-    LbmBlockInfo& source = self.blocks[move.from];
-    const LbmSlot from = move.from << 8 | move.place;
     switch (move.step) {
         case MOVE_NONE:
             return;
         case MOVE_COPIED: {
+            const LbmSlot from = move.from << 8 | move.place;
             const LbmSlotHeader header = lbmFlash_ReadSlotHeader(from);
-            lbm_SlotMoved(header.file, header.block, from, move.copy);
+            const bool discarded = header.state == LBM_SLOT_DISCARDED;
+            {
+                const SchedulerLock lock;
+                const bool needed = lbm_SlotMoved(header, from, move.copy);
+                if (!needed && !discarded) sysErr_FatalStop(from, move.copy);
+                // Else the last reader has released it while it was copied.
+                lbm_FreeSlot(needed ? from : move.copy);
+            }
             move.step = MOVE_COPY;
             move.place++;
-            if (!move.whole) return lbm_DiscardSlot(from);
-            source.used--;
+            if (!move.whole && !discarded) return lbmFlash_SetSlotState(from, LBM_SLOT_DISCARDED);
             [[fallthrough]];
         }
         case MOVE_COPY:
             for (; move.place < LBM_SLOTS && self.blocks[move.to].free; move.place++) {
                 const LbmSlot slot = move.from << 8 | move.place;
                 const LbmSlotHeader header = lbmFlash_ReadSlotHeader(slot);
-                if (header.state == LBM_SLOT_COMMITTING) sysErr_FatalStop(slot);
-                if (header.state == LBM_SLOT_DISCARDED) continue;
                 if (header.state == LBM_SLOT_FREE) continue;
+                if (header.state == LBM_SLOT_DISCARDED && !lbm_IsShown(header, slot)) continue;
                 move.copy = takeSlot(move.to);
                 move.step = MOVE_COPIED;
                 return lbmFlash_CopySlot(slot, move.copy);
@@ -233,11 +280,11 @@ void lbm_ContinueMove() {
                 move.step = MOVE_NONE;
                 return;
             }
-            if (source.used) sysErr_FatalStop(move.from, source.used);
+            if (self.blocks[move.from].used) sysErr_FatalStop(move.from);
             move.step = MOVE_FILLED;
             return lbmFlash_SetBlockState(move.to, LBM_BLOCK_MOVED);
         case MOVE_FILLED:
-            source.free = 0;
+            self.blocks[move.from].free = 0;
             move.step = MOVE_SOURCE_GONE;
             return lbmFlash_SetBlockState(move.from, LBM_BLOCK_DISCARDED);
         case MOVE_SOURCE_GONE:
@@ -247,22 +294,38 @@ void lbm_ContinueMove() {
 }
 
 void lbm_EraseDeadBlock() {
+    const uint16_t least = leastEraseCount();
     for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
         const LbmBlockInfo& info = self.blocks[block];
-        if (info.free || info.used || info.pinned || info.readers) continue;
-        if (block == self.leastErased || wearOf(block) == LBM_MOST_WEAR) continue;
-        return eraseBlock(block, NO_BLOCK);
+        if (info.worn || info.free || info.used || info.readers) continue;
+        if (static_cast<uint16_t>(info.eraseCount - least) == LBM_MOST_WEAR) continue;
+        return eraseBlock(block);
     }
 }
 
-void lbm_PinSlot(LbmSlot slot) {
-    if (self.blocks[slot >> 8].pinned++ >= LBM_SLOTS) sysErr_FatalStop(slot);
-}
-
-void lbm_UnpinSlot(LbmSlot slot) {
-    LbmBlockInfo& info = self.blocks[slot >> 8];
-    if (!info.pinned) sysErr_FatalStop(slot);
-    if (!--info.pinned) lbm_Wake();
+bool lbm_OverwriteOldSlot() {
+    auto& [next, left] = self.overwriting;
+    for (; next < LBM_ERASE_BLOCKS << 8; next++) {
+        const LbmBlockInfo& info = self.blocks[next >> 8];
+        if (info.worn || (next & 0xFF) >= LBM_SLOTS - info.free) {
+            next |= 0xFF;
+            continue;
+        }
+        // In a block that was moved as a whole, the slots look as if they were needed.
+        const LbmSlotHeader header = lbmFlash_ReadSlotHeader(next);
+        if (header.state == LBM_SLOT_FREE) continue;
+        if (info.used && header.state != LBM_SLOT_DISCARDED) continue;
+        const SchedulerLock lock;
+        if (info.readers || lbm_IsShown(header, next)) {
+            self.waitsForReader = true;
+            left = true;
+        } else if (!lbmFlash_IsOverwritten(next)) {
+            lbmFlash_OverwriteSlot(next++);
+            return true;
+        }
+    }
+    next = 0;
+    return std::exchange(left, false);
 }
 
 void lbm_BeginRead(LbmSlot slot) { self.blocks[slot >> 8].readers++; }

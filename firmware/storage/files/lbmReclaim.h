@@ -1,22 +1,22 @@
 // Garbage collection and wear levelling: says where the next block of a file is written, empties
-// erase blocks that hold little, and wears all of them evenly. Belongs to the DATABASE task, but
-// for the pins and the readers.
+// erase blocks that hold little, and wears all of them evenly. Owns what is known of the erase
+// blocks. Belongs to the DATABASE task, but for lbm_FreeSlot and the readers.
 #pragma once
 #include "storage/files/lbmFlash.h"
 
 void lbmReclaim_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT]);
 
-// False: not yet. A flash operation has begun that leads there, or an old version must be released.
+// False: not yet. A flash operation has begun that leads there, or there is no room before somebody
+// releases an old version.
 bool lbm_SelectWriteBlock();
-LbmSlot lbm_AllocateSlot();  // after lbm_SelectWriteBlock
-void lbm_DiscardSlot(LbmSlot slot);
-int32_t lbm_Room();  // for how many more slots there is room, whoever reads old versions
+LbmSlot lbm_AllocateSlot();       // after lbm_SelectWriteBlock
+void lbm_FreeSlot(LbmSlot slot);  // neither the next start nor any version needs it
+int32_t lbm_Room();               // for how many more slots there is room
 
 void lbm_ContinueMove();
 void lbm_EraseDeadBlock();
+bool lbm_OverwriteOldSlot();  // between two commits, until it answers false: none is left
 
-// With the scheduler locked. A pin keeps the content of a discarded slot; a reader, that of any.
-void lbm_PinSlot(LbmSlot slot);
-void lbm_UnpinSlot(LbmSlot slot);
+// With the scheduler locked. No slot of the erase block changes meanwhile.
 void lbm_BeginRead(LbmSlot slot);
 void lbm_EndRead(LbmSlot slot);

@@ -383,6 +383,27 @@ TEST(Lbm, ReadersOfAnyUrgencySeeNoSlotChange) {
     }
 }
 
+TEST(Lbm, OldContentIsOverwrittenOnceNobodyReadsIt) {
+    const auto found = [](char character) {  // blocks of it on the chip
+        const uint8_t* chip = stateFiles_Map(STATE_NOR);
+        return std::count(chip, chip + stateFiles_Size(STATE_NOR), character) / LBM_BLOCK_SIZE;
+    };
+    start();
+    save(LBM_FILE_PERS_STORE, std::string(100, 'S'));
+    save(LBM_FILE_PERS_STORE, std::string(100, 'S').replace(50, 1, "o"));
+    LbmVersion* reader = lbm_OpenLogicalFile(LBM_FILE_PERS_STORE);
+    save(LBM_FILE_PERS_STORE, std::string(100, 'n'));
+    LbmVersion* abandoned = newVersion(LBM_FILE_DATABASE_1);
+    change(abandoned, std::string(100, 'S'));
+    lbm_AbandonWrite(&abandoned);
+    lbm_OverwriteOld();
+    EXPECT_EQ(found('S'), 99);
+    EXPECT_EQ(contentOf(reader).substr(0, 100), std::string(100, 'S').replace(50, 1, "o"));
+    blockCache_Release(&reader);
+    EXPECT_EQ(found('S'), 0);
+    EXPECT_EQ(found('n'), 100);
+}
+
 TEST(Lbm, OtherContentHasAnotherNumber) {
     start();
     save(LBM_FILE_5, "abcd");

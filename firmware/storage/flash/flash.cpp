@@ -46,13 +46,13 @@ void append(Request** queue, Request* request) {
 }
 
 template <class Request>
-void finishFirst(Request** queue, bool ok) {
+void finishFirst(Request** queue, void (*answer)(Request*)) {
     Request* request = *queue;
-    if (!ok) sysErr_FatalStop(request->partition, request->block);
+    if (answer == nullptr) sysErr_FatalStop(request->partition, request->block);
     const SchedulerLock lock;
     *queue = request->next;
     request->next = nullptr;
-    request->done(request);
+    answer(request);
     osMsg_PostCall(TASK_ID_DATABASE, serveNext);
 }
 
@@ -67,12 +67,13 @@ void serveNext() {
         self.workerBusy = program != nullptr || erase != nullptr;
     }
     if (program != nullptr) {
-        finishFirst(&self.programs,
-                    flashRam_ProgramBlock(program->partition, program->block, program->offset,
-                                          program->length, program->firstMarker,
-                                          program->lastMarker, program->source));
+        const bool ok = flashRam_ProgramBlock(program->partition, program->block, program->offset,
+                                              program->length, program->firstMarker,
+                                              program->lastMarker, program->source);
+        finishFirst(&self.programs, ok ? program->done : nullptr);
     } else if (erase != nullptr) {
-        finishFirst(&self.erases, flashRam_EraseBlock(erase->partition, erase->block));
+        const bool ok = flashRam_EraseBlock(erase->partition, erase->block);
+        finishFirst(&self.erases, ok ? erase->done : erase->failed);
     }
 }
 

@@ -42,6 +42,7 @@ struct FlashEraseRequest {
     FlashPartition partition;
     uint32_t block;
     void (*done)(FlashEraseRequest* request);
+    void (*failed)(FlashEraseRequest* request);  // the block is worn; null: that stops the radio
 };
 
 void flash_Init();

@@ -53,6 +53,9 @@ constexpr uint32_t UNIQUE_ID = 0x102;
 constexpr uint32_t USER_AREA = 0x10A;
 constexpr uint32_t USER_AREA_SIZE = 16;
 
+// A cell near its end may take a second pulse.
+constexpr int TRIES = 3;
+
 constinit struct {
     FlashOpContext* program;  // in progress
     FlashOpContext* erase;
@@ -162,12 +165,27 @@ void lock(uint32_t address) {
 }
 
 bool programWord(uint32_t address, uint16_t value) {
-    unlock(address);  // each time: a more urgent thread may have written here and locked the block
-    hw_Write16(address, CLEAR_STATUS);
-    hw_Write16(address, PROGRAM_WORD);
-    hw_Write16(address, value);
-    hw_Write16(address, READ_STATUS);
-    return flashRam_RunAndWait(false, address, true);
+    for (int i = 0; i < TRIES; i++) {
+        unlock(address);  // each time: a more urgent thread may have written here and locked it
+        hw_Write16(address, CLEAR_STATUS);
+        hw_Write16(address, PROGRAM_WORD);
+        hw_Write16(address, value);
+        hw_Write16(address, READ_STATUS);
+        if (flashRam_RunAndWait(false, address, true)) return true;
+    }
+    return false;
+}
+
+bool eraseAt(uint32_t address) {
+    for (int i = 0; i < TRIES; i++) {
+        waitForAll();
+        unlock(address);
+        hw_Write16(address, CLEAR_STATUS);
+        hw_Write16(address, ERASE);
+        hw_Write16(address, CONFIRM);
+        if (flashRam_RunAndWait(true, address, true)) return true;
+    }
+    return false;
 }
 
 // The bytes of a program as words of the flash, whose own bytes complete the first and last one.
@@ -334,12 +352,7 @@ bool flashRam_EraseBlock(FlashPartition partition, uint32_t block) {
     if (!flash_IsInside(partition, block, 0, 0)) return false;
     const uint32_t address = flash_BlockToAddress(partition, block, 0);
     const CommandScope scope;
-    waitForAll();
-    unlock(address);
-    hw_Write16(address, CLEAR_STATUS);
-    hw_Write16(address, ERASE);
-    hw_Write16(address, CONFIRM);
-    const bool ok = flashRam_RunAndWait(true, address, true);
+    const bool ok = eraseAt(address);
     lock(address);
     return ok;
 }
