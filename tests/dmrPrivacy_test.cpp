@@ -1,7 +1,10 @@
 // Encrypted DMR speech, and the way of its keys into the radio.
+#include <algorithm>
+
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/networkMessages.h"
+#include "sim/board/stateFiles.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/dmrRadios.h"
 
@@ -27,6 +30,12 @@ void expectHeard(bool encrypted, bool clear) {
     for (uint32_t ms = 3000; ms < 4600; ms += 10) heard |= simDmr_HearsAt(ms);
     EXPECT_EQ(heard, encrypted);
     EXPECT_EQ(simDmr_HearsAt(5600), clear);
+}
+
+bool isKeyOnFlash() {
+    const uint8_t* chip = stateFiles_Map(STATE_NOR);
+    const uint8_t* end = chip + stateFiles_Size(STATE_NOR);
+    return std::search(chip, end, std::begin(SIM_DMR_KEY), std::end(SIM_DMR_KEY)) != end;
 }
 
 }  // namespace
@@ -78,8 +87,11 @@ TEST(DmrPrivacy, AKilledRadioLosesItsMarkedKeyForGood) {
     for (const bool isMarked : {true, false}) {
         const auto killAndRevive = [isMarked] {
             ASSERT_TRUE(takeKeys());
+            sim_RunFor(500);
+            EXPECT_TRUE(isKeyOnFlash());
             radioSvc_SetStunKillState(RADIO_KILLED, STUNNED_ON_CHANNEL);
             sim_RunFor(500);
+            EXPECT_EQ(isKeyOnFlash(), !isMarked);
             radioSvc_SetStunKillState(RADIO_ENABLED, STUNNED_ON_CHANNEL);
             sim_RunUntil(3000);
             simDmr_Talk(3000, 4000);

@@ -8,6 +8,7 @@
 #include "platform/sysErr.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
+#include "storage/files/lbm.h"
 
 namespace {
 
@@ -55,11 +56,18 @@ constinit struct {
     DmrKeyName current;
 } self{};
 
+void overwriteOldKeys(PersCompletion* saved, uintptr_t) {
+    osHeap_Free(saved);
+    lbm_OverwriteOld();
+}
+
 bool dmrConv_SaveKeyTable(const Keys& keys) {
     if (!persStore_BeginWrite()) return false;
     persStore_WriteItem(PERS_ITEM_DMR_KEYS, keys.privacy, sizeof keys.privacy);
     persStore_WriteItem(PERS_ITEM_DMR_KEYS_IN_USE, keys.auth, sizeof keys.auth);
-    persStore_EndWrite();
+    auto* completion = osHeap_New<PersCompletion>();
+    completion->saved = overwriteOldKeys;
+    persStore_EndWrite(completion);
     return true;
 }
 
