@@ -9,11 +9,14 @@
 #include "otap/transfer/otapBearers.h"
 #include "otap/transfer/otapBroadcast.h"
 #include "otap/transfer/otapDatagram.h"
+#include "otap/transfer/otapLog.h"
 #include "otap/update/otapActivation.h"
 #include "pers/core/modes.h"
+#include "pers/core/testEntry.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/osHeap.h"
+#include "service/testmode/console.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/runEnd.h"
@@ -21,7 +24,9 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simUpdates.h"
+#include "sim/testing/soak.h"
 #include "storage/config/paramDb.h"
+#include "ui/engine/uiState.h"
 
 namespace {
 
@@ -46,6 +51,10 @@ std::string noise(size_t size) {
 }
 SimPayload newFirmware(size_t size = 2000) {
     return simUpdates_Firmware(updateFiles_Image(NEW_VERSION, noise(size)));
+}
+
+SimPayload installable(OtapImageKind kind, OtapRegion region, const std::string& data) {
+    return {OTAP_FILE_INSTALLABLE, updateFiles_Installable(kind, region, data)};
 }
 
 std::string whatRuns() {
@@ -93,7 +102,10 @@ std::string serve(const std::function<std::string(UpdateServer&)>& work,
             snprintf(shared.said, sizeof shared.said, "%s", work(server).c_str());
         });
         if (end == SIM_FINISHED) return shared.said;
-        if (end != SIM_RESTARTED && end != SIM_POWER_CUT) return "the radio has stopped";
+        if (end != SIM_RESTARTED && end != SIM_POWER_CUT) {
+            ADD_FAILURE() << "the radio has stopped, or one of its checks has failed";
+            return "";
+        }
     }
     return "the radio restarts for ever";
 }
@@ -129,6 +141,22 @@ std::string rollBack(uint32_t manifest = MANIFEST) {
 }
 std::string failure(OtapResult result, bool ofRollback = false) {
     return server_ResultInWords(result, ofRollback) + ": " + OLD;
+}
+
+void onConsole(const std::string& line) {
+    TestCommandBlock command;
+    ASSERT_EQ(cmdText_ParseCommandLine(line.c_str(), &command), LINE_IS_COMMAND);
+    sysman_ExecuteTestCommand(command);
+}
+
+// Something else has nearly all the room of the store, for a while.
+void fillStore(bool full) {
+    FsFileRecord* file;
+    ASSERT_EQ(otap_CreateFile(&file, "ru/large"), FS_DONE);
+    if (full) {
+        EXPECT_EQ(otap_WriteFileSync(file, nullptr, 1'200'000), FS_DONE);
+    }
+    flashFs_FreeHandleBuffer(&file);
 }
 
 struct Chips {
@@ -358,6 +386,52 @@ TEST_F(Update, WaitsForItsUserOrItsBattery) {
     EXPECT_EQ(serve(inService), NEW_SETTINGS);  // at its next start
 }
 
+TEST_F(Update, WithoutRoomForAWayBackNothingChanges) {
+    const SimUpdate update = simUpdates_Make(MANIFEST, {newFrequency()});
+    ASSERT_EQ(send(update), "");
+    const auto tryInVain = [](UpdateServer& server) {
+        fillStore(true);
+        EXPECT_EQ(server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS),
+                  server_ResultInWords(OTAP_RESULT_FAILED, false));
+        fillStore(false);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(tryInVain), OLD);
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+    ASSERT_EQ(rollBack(), OLD);
+
+    ASSERT_EQ(send(update), "");
+    const auto fillMeanwhile = [](UpdateServer& server) {
+        if (flashFs_Exists("ru/large")) return inService(server);
+        onConsole("594 activate 100");
+        sim_RunFor(100);
+        fillStore(true);
+        sim_RunFor(20'000);
+        return std::string("it doesn't start");
+    };
+    EXPECT_EQ(serve(fillMeanwhile), OLD);
+}
+
+TEST_F(Update, ItsLogHasNoHoles) {
+    serve([](UpdateServer&) {
+        EXPECT_TRUE(otap_SetLogLevel(OTAP_LOG_ALL));
+        otap_StartLog();
+        fillStore(true);
+        const std::string line(100, 'x');
+        for (int i = 0; i < 2000; i++) otap_Log(OTAP_LOG_ALL, "%s", line.c_str());
+        fillStore(false);
+        otap_Log(OTAP_LOG_ALL, "the last line");
+        FsFileRecord* file;
+        EXPECT_EQ(flashFs_Open(&file, otap_LogPath("system")), 0);
+        std::string text(flashFs_Size(file), '\0');
+        flashFs_Read(file, 0, static_cast<uint32_t>(text.size()), text.data());
+        flashFs_FreeHandleBuffer(&file);
+        EXPECT_TRUE(text.ends_with("x\nthe last line\n"));
+        EXPECT_EQ(text.find_first_of(std::string("\0\xFF", 2)), text.npos);
+        return "";
+    });
+}
+
 TEST_F(Update, SpeaksTheServersBytesAndRegistersLessAndLessOften) {
     serve([](UpdateServer& server) {
         const UpdateLink& link = server.link;
@@ -386,9 +460,6 @@ TEST_F(Update, EachKindOfImageIsInstalledWhereverThePowerFails) {
     const std::string dsp(reinterpret_cast<const char*>(stateFiles_Map(STATE_NOR)) + 0x360000,
                           1024);
     const std::string firmware = updateFiles_Image(NEW_VERSION, noise(128 * 30));
-    const auto installable = [](OtapImageKind kind, OtapRegion region, const std::string& data) {
-        return SimPayload{OTAP_FILE_INSTALLABLE, updateFiles_Installable(kind, region, data)};
-    };
     const SimUpdate update = simUpdates_Make(
         MANIFEST, {newFrequency(),
                    installable(OTAP_IMAGE_ZLIB, OTAP_REGION_FIRMWARE, updateFiles_Packed(firmware)),
@@ -522,4 +593,158 @@ TEST_F(Update, APowerCutLeavesARollbackWhole) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency(), newFirmware()})), "");
     ASSERT_EQ(activate(), NEW);
     cutPowerThroughout(rollBack, OLD);
+}
+
+namespace {
+
+// One that server, user and console work at as they like, while the power fails. What it should be
+// stands beside it.
+struct UpdatedRadio {
+    struct Offer {
+        SimUpdate update;
+        const char* version;  // null: it brings no software,
+        uint32_t hz;          // or 0: no settings
+        bool fits = true;
+
+        uint32_t manifest() const { return update.manifest(); }
+    };
+    struct Contents {
+        std::string version = OLD_VERSION;
+        uint32_t hz = 440'100'000;
+    };
+
+    static SimPayload software(const char* version) {
+        return installable(OTAP_IMAGE_ZLIB, OTAP_REGION_FIRMWARE,
+                           updateFiles_Packed(updateFiles_Image(version, noise(2000))));
+    }
+    static SimPayload settings(uint32_t hz) {
+        Personality after = simUpdates_Pages();
+        after.set(channel_receiveHz, 1, 0, hz);
+        return simUpdates_Settings(simUpdates_Pages(), after);
+    }
+
+    const Offer offers[4] = {
+        {simUpdates_Make(0x100, {settings(441'000'000), software("1.01.00.0000")}), "1.01.00.0000",
+         441'000'000},
+        {simUpdates_Make(0x200, {settings(442'000'000)}), nullptr, 442'000'000},
+        {simUpdates_Make(0x300, {software("1.03.00.0000")}), "1.03.00.0000", 0},
+        {simUpdates_Make(0x400,
+                         {settings(444'000'000), refusedSettings(), software("1.04.00.0000")}),
+         nullptr, 0, false},
+    };
+    std::minstd_rand chance;
+
+    Contents now, before;
+    const Offer* active = nullptr;
+    const Offer* previous = nullptr;
+    const Offer* ready = nullptr;
+    bool hasWayBack = false;
+    std::string diary;
+
+    void takes(const Offer& offer) {
+        if (ready != &offer) return;
+        ready = nullptr;
+        hasWayBack = offer.fits;
+        if (!offer.fits) return;
+        before = now;
+        previous = std::exchange(active, &offer);
+        if (offer.version) now.version = offer.version;
+        if (offer.hz != 0) now.hz = offer.hz;
+    }
+    void goesBack(const Offer* offer) {
+        if (!hasWayBack || offer != active) return;
+        now = before;
+        active = std::exchange(previous, nullptr);
+        hasWayBack = false;
+    }
+
+    void isSent(const Offer& offer) {
+        const std::string complaint = send(offer.update);
+        EXPECT_EQ(complaint, &offer == active ? "the radio runs this update already" : "");
+        if (&offer == active || &offer == ready) return;
+        ready = &offer;
+        hasWayBack = false;
+    }
+
+    // A restart says it again.
+    static void hears(const std::function<void(UpdateServer& server)>& word) {
+        serve([&](UpdateServer& server) {
+            sim_RunFor(5000);
+            if (sysman_IsNormalOperation()) word(server);
+            sim_RunFor(sysman_IsNormalOperation() ? 20'000 : 300'000);
+            return "";
+        });
+    }
+    static void hearsConsole(const char* keyword, uint32_t manifest) {
+        char line[40];
+        snprintf(line, sizeof line, "594 %s %X", keyword, manifest);
+        hears([&](UpdateServer&) { onConsole(line); });
+    }
+    static void hearsUser(OtapOperationCode code, uint32_t manifest = 0) {
+        hears([&](UpdateServer& server) {
+            if (manifest != 0) server_Activate(server, manifest, OTAP_WHEN_USER_WANTS, 20'000);
+            osMsg_Send(TASK_ID_FS_CLIENT, OtapOperation{.code = code});
+        });
+    }
+
+    void live() {
+        const auto lot = [this](unsigned count) { return static_cast<unsigned>(chance() % count); };
+        const unsigned event = lot(8);
+        const Offer* usual = event < 2 ? nullptr : event < 5 ? ready : active;
+        const Offer& offer = usual && lot(4) != 0 ? *usual : offers[lot(std::size(offers))];
+        const unsigned cut = lot(2) == 0 ? 0 : 1 + lot(1u << lot(10));
+        shared = {.cutsIn = {cut, lot(2) == 0 ? 0 : 1 + lot(20)}};
+        char line[40];
+        snprintf(line, sizeof line, "\n%u %X cut %u", event, offer.manifest(), cut);
+        diary += line;
+        switch (event) {
+            case 0:
+                return isSent(offer);
+            case 1:
+                return hearsConsole(lot(2) == 0 ? "activate" : "rollback", 0x12345678);
+            case 2:
+                activate(offer.manifest());
+                return takes(offer);
+            case 3:
+                hearsConsole("activate", offer.manifest());
+                return takes(offer);
+            case 4:
+                hearsUser(OTAP_ACTIVATE, offer.manifest());
+                return takes(offer);
+            case 5:
+                rollBack(offer.manifest());
+                return goesBack(&offer);
+            case 6:
+                hearsConsole("rollback", offer.manifest());
+                return goesBack(&offer);
+            case 7:
+                hearsUser(OTAP_ROLL_BACK);
+                return goesBack(active);
+        }
+    }
+
+    void examine() {
+        shared = {};
+        const std::string found = serve([](UpdateServer& server) {
+            const std::string runs = inService(server);
+            return runs + (uiState_ItemPermissions().mayRollBack ? " or back" : "");
+        });
+        EXPECT_EQ(found,
+                  now.version + " " + std::to_string(now.hz) + (hasWayBack ? " or back" : ""));
+    }
+};
+
+}  // namespace
+
+TEST_F(Update, WhateverIsAskedTheRadioIsWhollyOldOrWhollyNew) {
+    oneIn = 1009;
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        simUpdates_MakeRadio(simUpdates_Pages());
+        UpdatedRadio radio{.chance = std::minstd_rand(seed)};
+        for (int i = 0; i < 12 && !HasFailure(); i++) {
+            radio.live();
+            radio.examine();
+        }
+        EXPECT_FALSE(HasFailure()) << radio.diary;
+    });
 }

@@ -33,8 +33,9 @@ void otap_ServeDiscoveryFile(uint32_t peerId, uint32_t offset, uint32_t length) 
         otap_SetDatagramAddress(answer, peerId);
         otap_SetBody(answer, {.offset = offset});
         const std::span<uint8_t> data = otap_ResizeDiscoveryData(answer, length);
-        if (length != 0) flashFs_Read(file, offset, length, data.data());
-        static_cast<void>(otap_SendPacket(*to, *answer->packet));  // the server asks again
+        // Where it comes to nothing, the server asks again.
+        if (length == 0 || flashFs_TryRead(file, offset, length, data.data()))
+            static_cast<void>(otap_SendPacket(*to, *answer->packet));
         otap_FreeDatagram(answer);
     }
     flashFs_FreeHandleBuffer(&file);

@@ -77,6 +77,7 @@ void noteEnd(OtapActivationRecord record) {
     otap_Log(OTAP_LOG_CRITICAL, "%s %08X result=%d",
              record.state == OTAP_ACTIVATION_ENDED ? "Activation" : "Rollback", record.sufi,
              static_cast<int>(record.result));
+    if (!record.isActivated()) otap_ClearStore(true);  // the power may have failed during that
     record.endNoticeGiven = true;
     if (!otap_PutActivationRecord(record)) sysErr_Record(ERROR_NOT_STORED, record.sufi);
 }

@@ -37,7 +37,9 @@ bool takes(const OtapLog* log, OtapLogLevel level) { return log && level >= log-
     const uint32_t length = std::min<uint32_t>(static_cast<uint32_t>(wanted), LINE_SIZE - 1);
     line[length] = '\n';
     cyg_mutex_lock(&log->writers);
-    // A full store costs the line, and never the work that it tells of.
+    // A full store costs the line, and never the work that it tells of. The next one stands where
+    // this would have.
+    flashFs_SetHandleValue(log->file, flashFs_Size(log->file));
     static_cast<void>(otap_WriteFileSync(log->file, line, length + 1));
     cyg_mutex_unlock(&log->writers);
 }
@@ -86,7 +88,6 @@ OtapLog* otap_LogOpen(const char* name, OtapLogLevel level) {
         flashFs_FreeHandleBuffer(&file);
         if (otap_CreateFile(&file, otap_LogPath(name)) != FS_DONE) return nullptr;
     }
-    flashFs_SetHandleValue(file, flashFs_Size(file));
     auto* log = osHeap_New<OtapLog>();
     log->file = file;
     log->level = level;

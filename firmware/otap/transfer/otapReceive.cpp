@@ -15,7 +15,6 @@ namespace {
 
 constexpr size_t MOST_RECEPTIONS = 10;
 constexpr uint32_t MOST_BLOCKS = 65'536;
-constexpr uint32_t LARGEST_FILE = 1'280'000;  // all the room that the store has
 constexpr uint8_t NO_SEQUENCE = 0xFF;
 constexpr int ERROR_FILE_GONE = 1;
 
@@ -51,7 +50,7 @@ bool isRefused(const OtapBody& file, bool acceptable, OtapAbortCode* code) {
         otap_Log(OTAP_LOG_ALL, "Sending an abort because %u < %u", size,
                  unsigned{sizeof(OtapStoredHeader)});
         *code = OTAP_ABORT_BAD_FILE;
-    } else if (file.blockCount > MOST_BLOCKS || size - file.blockSize >= LARGEST_FILE) {
+    } else if (file.blockCount > MOST_BLOCKS || !otap_CouldHold(size - file.blockSize + 1)) {
         *code = OTAP_ABORT_STORE;
     } else if (std::ranges::count(self.receptions, nullptr) == 0) {
         *code = OTAP_ABORT_BUSY;

@@ -21,6 +21,7 @@ constinit struct {
     State state;
     OtapTransfer transfer;  // its map: the blocks that are sent
     FsFileRecord* file;
+    uint32_t size;
     bool isManifest;
 
     bool isAnnounced;
@@ -93,15 +94,14 @@ bool announce(const OtapEndpoint& to) {
 bool sendBlock(const OtapEndpoint& to, uint32_t block) {
     OtapTransfer& transfer = self.transfer;
     const uint32_t offset = block * transfer.blockSize;
-    const uint32_t size = flashFs_Size(self.file);
-    if (offset >= size) {  // it was deleted meanwhile
-        abort(OTAP_ABORT_NO_FILE);
-        return false;
-    }
-    const uint32_t length = std::min<uint32_t>(transfer.blockSize, size - offset);
+    const uint32_t length = std::min<uint32_t>(transfer.blockSize, self.size - offset);
     OtapPacket* packet = otap_NewDataPacket(transfer.sufi, block, length);
     if (!packet) return false;
-    flashFs_Read(self.file, offset, length, packet->data + OTAP_DATA_HEADER_SIZE);
+    if (!flashFs_TryRead(self.file, offset, length, packet->data + OTAP_DATA_HEADER_SIZE)) {
+        otap_FreePacket(packet);
+        abort(OTAP_ABORT_NO_FILE);  // it was deleted meanwhile
+        return false;
+    }
     const bool queued = otap_SendPacket(to, *packet, [](bool) { otap_Post<otap_SendFileStep>(); });
     otap_FreePacket(packet);
     if (!queued) return false;
@@ -152,11 +152,12 @@ void otap_SendFileStep() {
 void begin(OtapTransfer transfer) {
     transfer.blockSize = static_cast<uint16_t>(
         std::min<size_t>(otap_BearerMaxPayload() - OTAP_DATA_HEADER_SIZE, LARGEST_BLOCK));
-    transfer.map =
-        otap_NewBlockMap((flashFs_Size(self.file) + transfer.blockSize - 1) / transfer.blockSize);
+    const uint32_t size = flashFs_Size(self.file);
+    transfer.map = otap_NewBlockMap((size + transfer.blockSize - 1) / transfer.blockSize);
     self = {.state = SENDING,
             .transfer = transfer,
             .file = self.file,
+            .size = size,
             .replyTimer = otap_NewTimer<onNoReply>(),
             .stepTimer = otap_NewTimer<otap_SendFileStep>()};
     otap_TransferEvent(transfer, OTAP_SENDING_STARTED);

@@ -81,10 +81,6 @@ bool isAnyDatabaseLoaded() {
     return false;
 }
 
-bool isOnProbation(const OtapActivationRecord& record) {
-    return record.state == OTAP_ACTIVATION_ENDED && record.result == OTAP_RESULT_SUCCESS;
-}
-
 // --- Restarts
 
 void otap_ReleaseRadioStart() {
@@ -237,9 +233,9 @@ void finish() {
     const bool wasAskedBack =
         record.state == OTAP_ROLLBACK_TO_RUN && record.result != OTAP_RESULT_DID_NOT_START;
     record.state = wasAskedBack ? OTAP_ROLLBACK_ENDED : OTAP_ACTIVATION_ENDED;
-    if (isOnProbation(record)) record.previousSufi = std::exchange(record.activeSufi, record.sufi);
+    if (record.isActivated()) record.previousSufi = std::exchange(record.activeSufi, record.sufi);
     enterPhase(OTAP_PHASE_NONE);
-    if (isOnProbation(record)) {
+    if (record.isActivated()) {
         otap_ArmBootAttempts();
     } else {
         otap_ConfirmBootAttempts();
@@ -333,7 +329,7 @@ void otap_ResumeOperation() {
 
 // A power cut may have left the databases closed when nothing is to be done any more.
 void reopenDatabases() {
-    if (isOnProbation(otap_GetActivationRecord()) && otap_AreDatabasesClosed()) {
+    if (otap_GetActivationRecord().isActivated() && otap_AreDatabasesClosed()) {
         otap_ArmBootAttempts();
     } else {
         otap_ConfirmBootAttempts();
@@ -370,6 +366,10 @@ OtapActivationRecord otap_GetActivationRecord() {
             .phase = static_cast<OtapPhase>(uint32_t{stored.phase})};
 }
 
+bool otap_MayRollBack(const OtapActivationRecord& record) {
+    return !record.isPending() && record.activeSufi != OTAP_NO_SUFI && otap_AllBackupsExist();
+}
+
 bool otap_PutActivationRecord(const OtapActivationRecord& record) {
     return otap_GetActivationRecord().phase == OTAP_PHASE_NONE &&
            otap_WriteActivationRecord(record);
@@ -388,7 +388,7 @@ bool otap_StartOperation(bool rollback, bool forced, uint32_t sufi) {
 bool otap_OperationRunning() {
     if (otap_IsStoreResetPending()) return false;
     const OtapActivationRecord record = otap_GetActivationRecord();
-    return record.isToRun() || (isOnProbation(record) && otap_BootAttemptsExhausted());
+    return record.isToRun() || (record.isActivated() && otap_BootAttemptsExhausted());
 }
 
 void otap_CheckOperationAtStart() {
@@ -416,5 +416,5 @@ void otap_ReportOperationStatus(bool asksUser) {
     const bool waits = record.state == OTAP_ACTIVATION_AWAITS_USER;
     pers_Post(OtapOffer{.mayActivate = waits,
                         .isAsked = waits && asksUser && otap_OperationAllowed(),
-                        .mayRollBack = record.mayRollBack() && otap_AllBackupsExist()});
+                        .mayRollBack = otap_MayRollBack(record)});
 }

@@ -52,8 +52,13 @@ struct OtapActivationRecord {
     bool isToRun() const {
         return state == OTAP_ACTIVATION_TO_RUN || state == OTAP_ROLLBACK_TO_RUN;
     }
-    bool mayRollBack() const {  // nothing else is about to happen
-        return !isToRun() && state != OTAP_ACTIVATION_DEFERRED && state != OTAP_ROLLBACK_DEFERRED;
+    bool isPending() const {
+        return isToRun() || state == OTAP_ACTIVATION_DEFERRED || state == OTAP_ROLLBACK_DEFERRED;
+    }
+    // Nothing of an update is of use any more, unless this is so: neither the way back nor its
+    // files.
+    bool isActivated() const {
+        return state == OTAP_ACTIVATION_ENDED && result == OTAP_RESULT_SUCCESS;
     }
     void begin(OtapState newState, uint32_t manifest, bool isForced) {
         *this = {newState, manifest, OTAP_RESULT_NONE, activeSufi, previousSufi,
@@ -61,6 +66,7 @@ struct OtapActivationRecord {
     }
 };
 OtapActivationRecord otap_GetActivationRecord();
+bool otap_MayRollBack(const OtapActivationRecord& record);
 // False: an operation is between its steps, or the store is full.
 [[nodiscard]] bool otap_PutActivationRecord(const OtapActivationRecord& record);
 

@@ -10,6 +10,7 @@
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
 #include "storage/config/persStore.h"
+#include "storage/files/fsVolume.h"
 #include "storage/files/lbm.h"
 
 namespace {
@@ -211,6 +212,21 @@ bool otap_AllBackupsExist() {
     return std::ranges::all_of(order, [](const DatabaseRow& row) {
         return flashFs_Exists(otap_BackupPath(row.database));
     });
+}
+
+bool otap_HasRoomForBackups() {
+    uint32_t blocks = 0;
+    for (const DatabaseRow& row : order) {
+        LbmVersion* version = lbm_OpenLogicalFile(row.database);
+        if (!version) return false;
+        uint32_t size = 0;
+        for (uint32_t block = 0; block < lbm_BlockCount(row.database); block++) {
+            if (lbm_BlockHasData(version, block)) size += sizeof(BackupRecord);
+        }
+        blockCache_Release(&version);
+        blocks += flashFs_BlocksForSize(size);
+    }
+    return otap_HasRoomFor(blocks);
 }
 
 bool otap_ResetUserItems(void (*saved)()) {

@@ -6,7 +6,8 @@
 // False: it hasn't begun, and done isn't called.
 [[nodiscard]] bool otap_StartDbBackup(OtapJobDone done);
 [[nodiscard]] bool otap_StartDbRollback(OtapJobDone done);
-bool otap_AllBackupsExist();  // any task
+bool otap_AllBackupsExist();    // any task
+bool otap_HasRoomForBackups();  // while there are none
 
 // What the user had chosen may not be there in other databases. A stunned radio stays stunned.
 // False: the store isn't there; else saved follows in FS_CLIENT.

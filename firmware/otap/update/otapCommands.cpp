@@ -112,8 +112,10 @@ OtapResult otap_CheckActivation(const OtapActivationRecord& record, uint32_t suf
         case OTAP_NOT_PREPARED:
             return logged(OTAP_RESULT_FAILED, "Cannot activate %08X (pre-patching failed)", sufi);
         case OTAP_BEING_PREPARED:
-        case OTAP_PREPARED:
             break;
+        case OTAP_PREPARED:
+            if (otap_HasRoomForBackups()) break;
+            return logged(OTAP_RESULT_FAILED, "Cannot activate %08X (no room for a backup)", sufi);
     }
     return OTAP_RESULT_PENDING;
 }
@@ -179,8 +181,7 @@ uint32_t typeOnThisBoard(uint32_t type) { return hal_HasDisplay() ? type : uint3
 bool startForUser(uint32_t operation) {
     const OtapActivationRecord record = otap_GetActivationRecord();
     if (operation == OTAP_ROLL_BACK) {
-        return record.mayRollBack() && otap_AllBackupsExist() &&
-               otap_StartOperation(true, false, record.activeSufi);
+        return otap_MayRollBack(record) && otap_StartOperation(true, false, record.activeSufi);
     }
     const bool waits = record.state == OTAP_ACTIVATION_TO_RUN ||
                        record.state == OTAP_ACTIVATION_AWAITS_USER ||
@@ -229,6 +230,14 @@ void otap_RunOperation(uint32_t operation) {
         notice.failure = OTAP_FAILURE_NONE;
     }
     pers_Post(notice);
+}
+
+bool otap_RunForced(bool rollback, uint32_t sufi) {
+    const OtapActivationRecord record = otap_GetActivationRecord();
+    const bool isReady = rollback ? otap_CheckRollback(record, sufi) == OTAP_RESULT_PENDING
+                                  : otap_CheckActivation(record, sufi) == OTAP_RESULT_PENDING &&
+                                        otap_SchedulerStatus(sufi) == OTAP_PREPARED;
+    return isReady && otap_StartOperation(rollback, true, sufi);
 }
 
 void otap_ReportOperationResult() {

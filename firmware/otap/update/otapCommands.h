@@ -14,6 +14,8 @@ enum OtapRequestType : uint8_t {
 bool otap_RequestActivation(uint32_t sufi, uint32_t peerId, uint32_t type);
 void otap_RequestRollback(uint32_t sufi, uint32_t type);
 void otap_RunOperation(uint32_t operation);  // OtapOperationCode
+// Without a word to the server. False: it can't be, or not yet.
+[[nodiscard]] bool otap_RunForced(bool rollback, uint32_t sufi);
 
 void otap_ReportOperationResult();  // the radio is registered now, or no longer
 void otap_OnSchedulerIdle();

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "otap/transfer/otapLog.h"
-#include "otap/update/otapActivation.h"
+#include "otap/update/otapCommands.h"
 #include "otap/update/otapRegions.h"
 
 namespace {
@@ -12,9 +12,19 @@ namespace {
 constexpr char HELP[] =
     "OTAP commands: \ractivate <sufi>, rollback <sufi>\rlog [0-3] (0=Verbose, 3=None)\roverlay";
 
-TestStatus start(bool rollback, const char* sufi) {
-    const auto number = static_cast<uint32_t>(strtoul(sufi, nullptr, 16));
-    return otap_StartOperation(rollback, true, number) ? TEST_STATUS_OK : TEST_STATUS_REFUSED;
+template <bool Rollback>
+void start(TestCommandResult& result, uintptr_t sufi) {
+    const bool starts = otap_RunForced(Rollback, static_cast<uint32_t>(sufi));
+    result.status = starts ? TEST_STATUS_OK : TEST_STATUS_REFUSED;
+    sidata_Init(result.values, sidata_FLAVOUR_STRING);
+}
+
+// Whether it can be is known in FS_CLIENT.
+TestStatus startThere(bool rollback, const char* sufi, TestCommandResult& result) {
+    result.final = false;
+    result.continuation = {TASK_ID_FS_CLIENT, rollback ? start<true> : start<false>,
+                           strtoul(sufi, nullptr, 16)};
+    return TEST_STATUS_OK;
 }
 
 TestStatus log(const char* wanted, SidataContainer& text) {
@@ -32,7 +42,8 @@ void tellPair(const char* name, OtapStatusPair pair, SidataContainer& text) {
                         otap_IsUpdateReady(pair) ? 'L' : 'l', otap_IsOnTrial(pair) ? 'P' : 'p');
 }
 
-TestStatus run(const SidataContainer& line, SidataContainer& text) {
+TestStatus run(const SidataContainer& line, TestCommandResult& result) {
+    SidataContainer& text = result.values;
     const size_t count =
         sidata_HasFlavour(line, sidata_FLAVOUR_COMMAND_LINE) ? sidata_ArgCount(line) : 0;
     if (count == 0) {
@@ -41,7 +52,7 @@ TestStatus run(const SidataContainer& line, SidataContainer& text) {
     }
     const std::string_view keyword = sidata_GetArg(line, 0);
     if ((keyword == "activate" || keyword == "rollback") && count == 2) {
-        return start(keyword == "rollback", sidata_GetArg(line, 1));
+        return startThere(keyword == "rollback", sidata_GetArg(line, 1), result);
     }
     if (keyword == "log" && count <= 2)
         return log(count == 2 ? sidata_GetArg(line, 1) : nullptr, text);
@@ -55,5 +66,5 @@ TestStatus run(const SidataContainer& line, SidataContainer& text) {
 
 void otap_ConsoleCommand(const TestCommandBlock& command, TestCommandResult& result) {
     sidata_Init(result.values, sidata_FLAVOUR_STRING);
-    result.status = run(command.parameters, result.values);
+    result.status = run(command.parameters, result);
 }

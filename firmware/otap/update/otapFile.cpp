@@ -153,9 +153,7 @@ void otap_WriteFileHeader(const OtapFileHeader& header, std::span<uint8_t> out) 
 }
 
 bool otap_ReadFile(FsFileRecord* file, void* out, uint32_t length) {
-    if (length > remainingOf(file)) return false;
-    flashFs_Read(file, FS_AT_POSITION, length, out);
-    return true;
+    return flashFs_TryRead(file, FS_AT_POSITION, length, out);
 }
 
 uint32_t otap_FileCrc32(FsFileRecord* file, uint32_t offset, uint32_t length, uint32_t previous) {

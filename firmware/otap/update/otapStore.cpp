@@ -1,5 +1,6 @@
 #include "otap/update/otapStore.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -9,11 +10,17 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/kernel.h"
 #include "platform/osHeap.h"
+#include "storage/files/fsVolume.h"
 
 namespace {
 
 constexpr char COMMIT_DIRECTORY[] = "ru/c/";
 constexpr char BACKUP_DIRECTORY[] = "ru/b/";
+constexpr const char* updateDirectories[] = {OTAP_TEMP_DIRECTORY, COMMIT_DIRECTORY,
+                                             BACKUP_DIRECTORY};
+
+// For the manifest, the map of a file that arrives, and what is noted meanwhile.
+constexpr uint32_t SPARE_BLOCKS = 24;
 
 constinit struct {
     uint32_t committing = OTAP_NO_SUFI;
@@ -26,6 +33,8 @@ OtapPath pathOf(const char* format, Value value) {
     snprintf(path.text, sizeof path.text, format, value);
     return path;
 }
+
+const FsQuotaRow& quota() { return *flashFs_QuotaRow(0); }  // of this directory
 
 // --- Requests that are waited for
 
@@ -179,6 +188,27 @@ bool otap_WriteRecordFile(const char* name, const void* record, uint32_t size) {
     const FsStatus status = otap_WriteFileSync(file, record, size);
     flashFs_FreeHandleBuffer(&file);
     return status == FS_DONE;
+}
+
+bool otap_HasRoomFor(uint32_t blocks) {
+    FsStatistics volume;
+    flashFs_Statistics(&volume);
+    return quota().used + blocks + SPARE_BLOCKS <= quota().limit &&
+           blocks + SPARE_BLOCKS <= volume.freeBlocks;
+}
+
+bool otap_CouldHold(uint32_t size) {
+    uint32_t blocks = flashFs_BlocksForSize(size) + SPARE_BLOCKS;
+    FsListing listing;
+    flashFs_ListBegin(&listing, OTAP_DIRECTORY);
+    for (FsListedFile file; flashFs_ListNext(&listing, &file);) {
+        const bool stays = std::ranges::none_of(updateDirectories, [&file](const char* directory) {
+            return strncmp(file.name, directory, strlen(directory)) == 0;
+        });
+        if (stays) blocks += flashFs_BlocksForSize(file.size);
+    }
+    flashFs_ReleaseHandle(&listing);
+    return blocks <= quota().limit;
 }
 
 void otap_DeleteBackups() {

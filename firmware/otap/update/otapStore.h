@@ -51,6 +51,9 @@ FsStatus otap_DeleteFileSync(const char* name);
 [[nodiscard]] bool otap_ReadRecordFile(const char* name, void* record, uint32_t size);
 [[nodiscard]] bool otap_WriteRecordFile(const char* name, const void* record, uint32_t size);
 
+bool otap_HasRoomFor(uint32_t blocks);
+bool otap_CouldHold(uint32_t size);  // a file of an update, once those of the last one have gone
+
 void otap_DeleteBackups();
 void otap_ClearStore(bool alsoReceived);  // backups and what is kept of installed files
 

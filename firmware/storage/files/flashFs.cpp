@@ -210,20 +210,24 @@ uint32_t flashFs_HandleValue(const FsFileRecord* file) { return file ? file->pos
 void flashFs_SetHandleValue(FsFileRecord* file, uint32_t position) { file->position = position; }
 
 void flashFs_Read(FsFileRecord* file, uint32_t offset, uint32_t length, void* destination) {
+    if (!flashFs_TryRead(file, offset, length, destination)) sysErr_FatalStop(offset, length);
+}
+
+bool flashFs_TryRead(FsFileRecord* file, uint32_t offset, uint32_t length, void* destination) {
     const Snapshot volume;
     FsEntry entry;
     flashFs_Refresh(volume.version, *file, &entry);
-    if (offset == FS_AT_POSITION) {
-        offset = file->position;
-        file->position += length;
-    }
-    if (offset > entry.size || length > entry.size - offset) sysErr_FatalStop(offset, length);
+    const bool movesOn = offset == FS_AT_POSITION;
+    if (movesOn) offset = file->position;
+    if (offset > entry.size || length > entry.size - offset) return false;
+    if (movesOn) file->position += length;
     auto* out = static_cast<uint8_t*>(destination);
     for (uint32_t done = 0, piece; done < length; done += piece) {
         const FsPlace place = flashFs_PlaceOf(volume.version, entry, offset + done);
         piece = std::min(place.room, length - done);
         lbm_Read(volume.version, place.block, place.offset, piece, out + done);
     }
+    return true;
 }
 
 void flashFs_ListBegin(FsListing* listing, const char* prefix) {

@@ -49,6 +49,9 @@ uint32_t flashFs_HandleValue(const FsFileRecord* file);  // the position
 void flashFs_SetHandleValue(FsFileRecord* file, uint32_t position);
 // Reading beyond the end stops the radio.
 void flashFs_Read(FsFileRecord* file, uint32_t offset, uint32_t length, void* destination);
+// For a file that somebody may delete at any moment. False: there is not so much of it, or nothing.
+[[nodiscard]] bool flashFs_TryRead(FsFileRecord* file, uint32_t offset, uint32_t length,
+                                   void* destination);
 
 // The files whose names begin with the prefix (null: all), as they were when the listing began.
 struct FsListing {
