@@ -143,6 +143,16 @@ bool goesTo(const NatEntry& entry, uint32_t remote, uint16_t remotePort) {
     return entry.remote == 0 || (entry.remote == remote && entry.remotePort == remotePort);
 }
 
+// Each entry has ports of its own, so it needs another one only where a forward has taken that.
+uint16_t portFor(const NatTable& table, const NatEntry& place) {
+    auto port = static_cast<uint16_t>(FIRST_PORT + (&place - table));
+    const auto isForwarded = [&port](const NatEntry& entry) {
+        return entry.life == STATIC && entry.natPort == port;
+    };
+    while (std::any_of(std::begin(table), std::end(table), isForwarded)) port += std::size(table);
+    return port;
+}
+
 // The entry of a flow to the outside, a new one if need be. Null: all are static.
 NatEntry* entryForOutgoing(NatTable& table, const IpHeader& ip, const UdpHeader& ports) {
     NatEntry* place = nullptr;  // free, or the one that has been idle the longest
@@ -162,7 +172,7 @@ NatEntry* entryForOutgoing(NatTable& table, const IpHeader& ip, const UdpHeader&
     *place = {.life = LIFE,
               .inside = ip.source,
               .remote = ip.destination,
-              .natPort = static_cast<uint16_t>(FIRST_PORT + (place - table)),
+              .natPort = portFor(table, *place),
               .insidePort = ports.sourcePort,
               .remotePort = ports.destinationPort};
     return place;
@@ -299,16 +309,16 @@ err_t nat_AddStaticEntry(netif* outside, uint16_t outsidePort, bool tcp, uint16_
                          uint32_t insideAddress) {
     NatRecord* record = recordOf(outside);
     if (!record) return ERR_VAL;
-    for (NatEntry& entry : tcp ? record->tcp : record->udp) {
-        if (entry.life != 0 && entry.natPort == outsidePort) return ERR_USE;
-        if (entry.life != 0) continue;
-        entry = {.life = STATIC,
-                 .inside = insideAddress,
-                 .natPort = outsidePort,
-                 .insidePort = insidePort};
-        return ERR_OK;
-    }
-    return ERR_MEM;
+    NatTable& table = tcp ? record->tcp : record->udp;
+    NatEntry* place = std::ranges::find(table, outsidePort, [](const NatEntry& entry) {
+        return entry.life == 0 ? uint16_t{0} : entry.natPort;
+    });
+    if (place != std::end(table) && place->life == STATIC) return ERR_USE;
+    if (place == std::end(table)) place = std::ranges::find(table, 0, &NatEntry::life);
+    if (place == std::end(table)) return ERR_MEM;
+    *place = {
+        .life = STATIC, .inside = insideAddress, .natPort = outsidePort, .insidePort = insidePort};
+    return ERR_OK;
 }
 
 bool ipnat_input_trans(pbuf* whole, netif* input) {

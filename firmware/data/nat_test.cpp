@@ -67,6 +67,31 @@ TEST_F(Nat, HidesTheHostsInsideAndFindsThemAgain) {
     }
 }
 
+TEST_F(Nat, AForwardHasItsPortForItself) {
+    const auto forward = [this](uint16_t port) {
+        sim_InNetworkTask([=, this] {
+            nat_SetStaticEntry(outside->index, {FORWARD_UDP, port, 80, 0x0A000008});
+        });
+    };
+    const auto isAnswered = [this](int number) {
+        inside->receive(flow(number));
+        std::string sent = outside->heard();  // udp 192.0.2.1:PORT > 192.0.2.9:53
+        const std::string own = sent.substr(4, sent.find(" >") - 4);
+        outside->receive("udp 192.0.2.9:53 > " + own);
+        EXPECT_EQ(inside->heard(),
+                  "udp 192.0.2.9:53 > 10.0.0.9:" + std::to_string(5000 + number) + "\n")
+            << own;
+    };
+    for (uint16_t port = 49153; port < 49160; port++) forward(port);
+    for (int i = 0; i < 5; i++) isAnswered(i);
+    for (uint16_t port = 49160; port < 49170; port++) forward(port);  // some of them are in use
+    for (int i = 0; i < 5; i++) isAnswered(i);
+    for (int port = 49153; port < 49170; port++) {
+        outside->receive("udp 192.0.2.9:53 > 192.0.2.1:" + std::to_string(port));
+        EXPECT_EQ(inside->heard(), "udp 192.0.2.9:53 > 10.0.0.8:80\n") << port;
+    }
+}
+
 TEST_F(Nat, TranslatesWhatErrorsQuote) {
     const struct {
         std::string packet;  // and the error that whoever gets it sends back
