@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "data/ipPacket.h"
 #include "data/nat.h"
@@ -19,10 +20,19 @@ constexpr uint16_t LEAST_MTU = 68;  // that every IP interface takes
 
 enum : uint8_t { HAS_ADDRESS = 1, HAS_NETMASK = 2, HAS_GATEWAY = 4, HAS_MTU = 8, HAS_ALL = 15 };
 
+struct Fragment {
+    Fragment* next;
+    pbuf* packet;  // a copy in one piece
+};
+
+// A packet that waits or is being delivered. A long one comes and goes in fragments, but is taken
+// or refused as a whole.
 struct IfQueueElement {
     IfQueueElement* next;
     uint32_t lifeSeconds;
-    pbuf* packet;  // a copy in one piece
+    bool hasBegun;
+    pbuf* first;     // its first fragment: what its sender is told of
+    Fragment* left;  // to be delivered
 };
 
 struct IpInterface : netif {
@@ -33,7 +43,9 @@ struct IpInterface : netif {
     uint8_t settings;
     bool hasQueue;
     IfQueueElement* queue;  // the next one first
-    uint16_t queued;
+    uint16_t waiting;       // of them; the others have begun
+    IpHeader latest;        // of all that was to be sent
+    bool refusesLatest;
     uint16_t limit;
     uint32_t lifeSeconds;
 };
@@ -58,77 +70,6 @@ void checkBuffer(const void* caller, const pbuf* buffer) {
 
 // --- The queue
 
-void deliver(IpInterface& interface, pbuf* packet) {
-    interface.ready = false;
-    interface.transmit(packet);
-    pbuf_free(packet);
-}
-
-pbuf* takeFirst(IpInterface& interface) {
-    IfQueueElement* element = interface.queue;
-    pbuf* packet = element->packet;
-    interface.queue = element->next;
-    interface.queued--;
-    osHeap_Free(element);
-    return packet;
-}
-
-err_t queueOutput(netif* output, pbuf* packet, const ip4_addr_t*) {
-    auto& interface = static_cast<IpInterface&>(*output);
-    if (!interface.inUse || !interface.transmit) sysErr_FatalStop(interface.index);
-    if (packet->tot_len > interface.mtu) return ERR_OK;  // the stack and the router send none
-    pbuf* copy = sock_BufferCopy(packet);
-    if (interface.hasQueue && interface.queued >= interface.limit) {
-        sock_IfReject(interface.index, copy, REJECT_TOO_MANY);
-    } else if (interface.hasQueue && !interface.ready) {
-        IfQueueElement** last = &interface.queue;
-        while (*last) last = &(*last)->next;
-        *last = osHeap_New<IfQueueElement>();
-        **last = {nullptr, interface.lifeSeconds, copy};
-        interface.queued++;
-    } else {
-        deliver(interface, copy);
-    }
-    return ERR_OK;
-}
-
-void flush(IpInterface& interface) {
-    while (interface.queue) {
-        sock_IfReject(interface.index, takeFirst(interface), REJECT_NETWORK_UNREACHABLE);
-    }
-}
-
-void transmitDone(uint16_t index) {
-    IpInterface& interface = interfaceAt(index);
-    if (!interface.hasQueue || !netif_is_up(&interface)) return;
-    interface.ready = true;
-    if (interface.queue) deliver(interface, takeFirst(interface));
-}
-
-void age(IpInterface& interface) {
-    for (IfQueueElement* element = interface.queue; element; element = element->next) {
-        if (element->lifeSeconds == 0) sysErr_Record(1186, interface.index);
-        element->lifeSeconds--;  // from 0 on it stays until it is delivered
-    }
-    for (IfQueueElement** place = &interface.queue; *place;) {
-        IfQueueElement* element = *place;
-        if (element->lifeSeconds != 0) {
-            place = &element->next;
-            continue;
-        }
-        *place = element->next;
-        interface.queued--;
-        sock_IfReject(interface.index, element->packet, REJECT_TOO_OLD);
-        osHeap_Free(element);
-    }
-}
-
-void sweep() {
-    for (IpInterface& interface : self.interfaces) {
-        if (interface.inUse && interface.hasQueue && netif_is_up(&interface)) age(interface);
-    }
-}
-
 IpError errorFor(RejectReason reason) {
     switch (reason) {
         case REJECT_NETWORK_UNREACHABLE:
@@ -141,6 +82,137 @@ IpError errorFor(RejectReason reason) {
             return {.type = ICMP_EXCEEDED};
     }
     return {};
+}
+
+// Tells the sender why his packet won't arrive.
+void refuse(IpInterface& interface, const pbuf* packet, RejectReason reason) {
+    const auto& ip = *static_cast<const IpHeader*>(packet->payload);
+    const ip4_addr_t destination = ipPacket_Address(ip.destination);
+    if (ip4_addr_isbroadcast(&destination, &interface) || ip4_addr_ismulticast(&destination))
+        return;
+    const uint32_t own = ipPacket_Number(*netif_ip4_addr(&interface));
+    pbuf* message = ipPacket_Error(packet, own, errorFor(reason));
+    if (message) ipnat_return_error(message, &interface);
+}
+
+bool isSame(const IpHeader& a, const IpHeader& b) {
+    return a.identification == b.identification && a.protocol == b.protocol &&
+           a.source == b.source && a.destination == b.destination;
+}
+
+void dropFragments(IfQueueElement& element) {
+    while (Fragment* fragment = element.left) {
+        element.left = fragment->next;
+        pbuf_free(fragment->packet);
+        osHeap_Free(fragment);
+    }
+}
+
+// Takes it out of the queue.
+void drop(IpInterface& interface, IfQueueElement** place) {
+    IfQueueElement* element = *place;
+    *place = element->next;
+    if (!element->hasBegun) interface.waiting--;
+    dropFragments(*element);
+    pbuf_free(element->first);
+    osHeap_Free(element);
+}
+
+void deliver(IpInterface& interface, pbuf* packet) {
+    interface.ready = false;
+    interface.transmit(packet);
+    pbuf_free(packet);
+}
+
+void deliverNext(IpInterface& interface) {
+    IfQueueElement* element = interface.queue;
+    if (!element || !element->left) return;
+    if (!std::exchange(element->hasBegun, true)) interface.waiting--;
+    Fragment* fragment = element->left;
+    pbuf* packet = fragment->packet;
+    element->left = fragment->next;
+    osHeap_Free(fragment);
+    deliver(interface, packet);
+}
+
+void append(IpInterface& interface, pbuf* packet, bool goesOn) {
+    IfQueueElement** place = &interface.queue;
+    while (*place && (*place)->next) place = &(*place)->next;
+    if (!*place || !goesOn) {
+        if (*place) place = &(*place)->next;
+        pbuf_ref(packet);
+        *place = osHeap_New<IfQueueElement>();
+        **place = {.lifeSeconds = interface.lifeSeconds, .first = packet};
+        interface.waiting++;
+    }
+    Fragment** last = &(*place)->left;
+    while (*last) last = &(*last)->next;
+    *last = osHeap_New<Fragment>();
+    **last = {nullptr, packet};
+}
+
+err_t queueOutput(netif* output, pbuf* packet, const ip4_addr_t*) {
+    auto& interface = static_cast<IpInterface&>(*output);
+    if (!interface.inUse || !interface.transmit) sysErr_FatalStop(interface.index);
+    if (packet->tot_len > interface.mtu) return ERR_OK;  // the stack and the router send none
+    pbuf* copy = sock_BufferCopy(packet);
+    if (!interface.hasQueue) {
+        deliver(interface, copy);
+        return ERR_OK;
+    }
+    const auto& ip = *static_cast<const IpHeader*>(copy->payload);
+    const bool goesOn = !ip.isFirst() && isSame(ip, interface.latest);
+    interface.latest = ip;
+    if (!goesOn) {
+        interface.refusesLatest = interface.waiting >= interface.limit;
+        if (interface.refusesLatest) refuse(interface, copy, REJECT_TOO_MANY);
+    }
+    if (interface.refusesLatest) {
+        pbuf_free(copy);
+    } else {
+        append(interface, copy, goesOn);
+        if (interface.ready) deliverNext(interface);
+    }
+    return ERR_OK;
+}
+
+// Whoever has a part of one that has begun answers for it.
+void flush(IpInterface& interface) {
+    while (IfQueueElement* element = interface.queue) {
+        if (!element->hasBegun) refuse(interface, element->first, REJECT_NETWORK_UNREACHABLE);
+        drop(interface, &interface.queue);
+    }
+}
+
+void transmitDone(uint16_t index) {
+    IpInterface& interface = interfaceAt(index);
+    if (!interface.hasQueue || !netif_is_up(&interface)) return;
+    interface.ready = true;
+    const IfQueueElement* element = interface.queue;
+    if (element && element->hasBegun && !element->left) drop(interface, &interface.queue);
+    deliverNext(interface);
+}
+
+void age(IpInterface& interface) {
+    for (IfQueueElement** place = &interface.queue; *place;) {
+        IfQueueElement* element = *place;
+        if (!element->hasBegun) {
+            if (element->lifeSeconds == 0) sysErr_Record(1186, interface.index);
+            element->lifeSeconds--;  // from 0 on it stays until it is delivered
+        }
+        if (element->hasBegun || element->lifeSeconds != 0) {
+            place = &element->next;
+            continue;
+        }
+        refuse(interface, element->first, REJECT_TOO_OLD);
+        drop(interface, place);
+    }
+}
+
+void sweep() {
+    for (IpInterface& interface : self.interfaces) {
+        if (interface.inUse && interface.hasQueue && netif_is_up(&interface)) age(interface);
+    }
 }
 
 }  // namespace
@@ -262,13 +334,11 @@ void sock_IfInput(uint16_t index, pbuf* packet) {
 void sock_IfReject(uint16_t index, pbuf* packet, RejectReason reason) {
     IpInterface& interface = interfaceAt(index);
     const IpHeader* ip = ipPacket_Header(packet);
-    const ip4_addr_t destination = ipPacket_Address(ip ? uint32_t{ip->destination} : 0);
-    if (ip && reason <= REJECT_TOO_OLD && !ip4_addr_isbroadcast(&destination, &interface) &&
-        !ip4_addr_ismulticast(&destination)) {
-        const uint32_t own = ipPacket_Number(*netif_ip4_addr(&interface));
-        pbuf* message = ipPacket_Error(packet, own, errorFor(reason));
-        if (message) ipnat_return_error(message, &interface);
-    }
+    IfQueueElement* element = interface.queue;
+    const bool isPart = ip && element && element->hasBegun &&
+                        isSame(*ip, *static_cast<const IpHeader*>(element->first->payload));
+    if (isPart) dropFragments(*element);  // without this one they are of no use
+    if (ip) refuse(interface, isPart ? element->first : packet, reason);
     pbuf_free(packet);
 }
 

@@ -54,6 +54,41 @@ TEST_F(Router, TellsTheSenderWhyAPacketWaitsInVain) {
     }
 }
 
+TEST_F(Router, ALongPacketArrivesWholeOrItsSenderIsTold) {
+    SimInterface inside("10.0.0.1");
+    SimInterface outside("192.0.2.1", 200);
+    sim_InNetworkTask([&] { sock_IfSetQueue(outside.index, 1, 3); });
+    const std::string text(600, 'x');
+    const auto quoted = [](int port) { return " 192.0.2.1 > 10.0.0.9 [" + toPort(port) + "]\n"; };
+    for (const int port : {1, 2, 3}) inside.receive(toPort(port) + " " + text);
+    EXPECT_EQ(inside.heard(), "error 4.0" + quoted(3));  // one is on its way, one waits
+    sim_RunFor(2000);
+
+    SimPacket last;
+    const auto send = [&](size_t pieces) {
+        while (outside.sent.size() < pieces) sock_IfTransmitDone(outside.index);
+        last = outside.sent.back();
+        size_t octets = 0;
+        for (const SimPacket& piece : std::exchange(outside.sent, {})) octets += piece.size() - 20;
+        return octets;
+    };
+    EXPECT_EQ(send(4), text.size() + 8);
+    sock_IfTransmitDone(outside.index);
+    sim_RunFor(5000);  // longer than it would have waited for its beginning
+    EXPECT_EQ(inside.heard(), "");
+
+    ASSERT_EQ(send(2), 2 * 176u);
+    inside.receive(toPort(4));
+    sim_InNetworkTask([&] {  // what its owner has of it is lost
+        pbuf* piece = sock_AllocBuffer(static_cast<uint16_t>(last.size()));
+        sock_CopyToBuffer(piece, last.data(), static_cast<uint16_t>(last.size()));
+        sock_IfReject(outside.index, piece, REJECT_HOST_UNREACHABLE);
+    });
+    EXPECT_EQ(inside.heard(), "error 3.1" + quoted(2));
+    sock_IfTransmitDone(outside.index);
+    EXPECT_EQ(outside.heard(), toPort(4) + "\n");
+}
+
 TEST_F(Router, SendsPacketsOnOrSaysWhyNot) {
     const std::string longText(600, 'x');
     const std::string longPacket = "udp 10.0.0.9:5 > 192.0.2.9:7 " + longText;

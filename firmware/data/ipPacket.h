@@ -23,6 +23,7 @@ struct IpHeader {
 
     size_t size() const { return (versionAndSize & 0xF) * size_t{4}; }
     bool isFragment() const { return (fragment & 0x3FFF) != 0; }
+    bool isFirst() const { return (fragment & 0x1FFF) == 0; }  // or the only one
     bool mustStayWhole() const { return (fragment & 0x4000) != 0; }
 };
 static_assert(sizeof(IpHeader) == 20);
