@@ -23,6 +23,7 @@
 #include "sim/sim.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
 #include "storage/config/paramDb.h"
@@ -384,6 +385,27 @@ TEST_F(Update, WaitsForItsUserOrItsBattery) {
     };
     EXPECT_EQ(serve(withFlatBattery), putOff);
     EXPECT_EQ(serve(inService), NEW_SETTINGS);  // at its next start
+}
+
+TEST_F(Update, ItsUserInstallsItAndUndoesItFromTheMenu) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    const auto leaveItToHim = [](UpdateServer& server) {
+        return server_Activate(server, MANIFEST, OTAP_WHEN_USER_WANTS, 20'000);
+    };
+    EXPECT_EQ(serve(leaveItToHim), server_ResultInWords(OTAP_RESULT_PENDING, false));
+    const auto chooses = [](const char* row, const char* before, const char* result) {
+        return serve([=](UpdateServer& server) {
+            if (inService(server) == before) {
+                EXPECT_TRUE(simPanel_WaitFor("  Menu", 20'000));
+                EXPECT_TRUE(user_Chooses(std::string("Settings/Update/") + row).ends_with("Yes"));
+                simPanel_Press("right");
+            }
+            EXPECT_TRUE(simPanel_WaitFor(result, 20'000)) << simPanel_Text();
+            return inService(server);
+        });
+    };
+    EXPECT_EQ(chooses("Install", OLD, "installed"), NEW_SETTINGS);
+    EXPECT_EQ(chooses("Undo", NEW_SETTINGS, "undone"), OLD);
 }
 
 TEST_F(Update, WithoutRoomForAWayBackNothingChanges) {
