@@ -248,7 +248,7 @@ TEST_F(Update, RecordsComeAndEachRadioKeepsItsNumberAndItsStun) {
 TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {
     const SimUpdate good = simUpdates_Make(MANIFEST, {newFrequency()});
     const SimUpdate large =
-        simUpdates_Make(0x200, {{OTAP_FILE_INSTALLABLE, std::string(1'300'000, 'x')}});
+        simUpdates_Make(0x200, {{OTAP_FILE_INSTALLABLE, std::string(1'275'000, 'x')}});
     const UpdateFile foreign =
         updateFiles_Signed(0x101, OTAP_FILE_DATABASE_PATCH, newFrequency().bytes, updateKey_Make());
     const std::string unsignedManifest(
@@ -279,6 +279,9 @@ TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {
             EXPECT_NE(server_Activate(server, row.update.manifest(), OTAP_AT_ONCE, PATIENCE_MS), "")
                 << row.what;
         }
+        const auto onBlock = [](size_t, size_t) { ADD_FAILURE() << "it has no room for them"; };
+        EXPECT_EQ(server_Send(server, large.files[0]), "");
+        EXPECT_NE(server_Send(server, large.files[1], onBlock), "");
         return inService(server);
     };
     EXPECT_EQ(serve(tryAll), OLD);
