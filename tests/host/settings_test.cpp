@@ -1,0 +1,224 @@
+// Whatever a setting says, the pages are refused, or the radio starts, talks, takes a call and is
+// used for a while.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <random>
+
+#include "personality/image.h"
+#include "sim/board/panel.h"
+#include "sim/boot/crashReason.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/testing/fleet.h"
+#include "sim/testing/fleetUser.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/soak.h"
+
+namespace {
+
+constexpr uint16_t SELECTIVE = 5, REPEATER = 7;  // channels
+
+struct Change {
+    uint32_t field;
+    uint32_t value;
+    std::optional<size_t> record = {};  // else in all of them
+};
+using Changes = std::vector<Change>;
+
+struct Scene {
+    FleetPlace place;
+    Changes changes;
+    uint32_t seed;
+};
+
+void apply(const Change& change, Personality& pages) {
+    const SchemaTable& table = *pages.schema.find(change.field);
+    const FieldShape& shape = table.fields[change.field & 0xFF].shape;
+    std::vector<PersonalityRecord>& records = pages.of(table);
+    for (size_t i = table.firstRecord; i < records.size(); i++) {
+        if (change.record.value_or(i) != i) continue;
+        const size_t count = shape.countSize != 0 && change.value == 0 ? 0 : shape.count;
+        records[i].fields[change.field & 0xFF].assign(count, change.value);
+    }
+}
+
+std::string textOf(const Changes& changes, const Schema& schema) {
+    std::string text;
+    for (const Change& change : changes) {
+        const SchemaTable& table = *schema.find(change.field);
+        text += table.name + "_" + table.fields[change.field & 0xFF].name + " " +
+                std::to_string(change.value);
+        if (change.record) text += " in record " + std::to_string(*change.record);
+        text += ", ";
+    }
+    return text;
+}
+
+bool areAccepted(const Personality& pages) {
+    Complaints complaints;
+    personality_Check(pages, complaints);
+    for (uint8_t database = 0; database < 4 && complaints.empty(); database++)
+        image_Pack(pages, database, complaints);
+    return complaints.empty();
+}
+
+// --- Two radios, of which the first has the changed settings
+
+void onEnd(RunEnd end) {  // whoever is switched off or updated may end
+    if (end != RUN_END_FATAL_STOP && end != RUN_END_WATCHDOG) _exit(EXIT_SUCCESS);
+    const bool stopped = end == RUN_END_FATAL_STOP;
+    fprintf(stderr, "it has stopped: %s\n", stopped ? crashReason_Text().c_str() : "watchdog");
+    _exit(EXIT_FAILURE);
+}
+
+FleetUser userOf(const FleetWorld& world, unsigned unit, const Scene& scene) {
+    constexpr rlim_t PROCESSOR_SECONDS = 60;  // one that hangs would take more
+    const rlimit limit{PROCESSOR_SECONDS, PROCESSOR_SECONDS};
+    setrlimit(RLIMIT_CPU, &limit);
+    runEnd_Watch(onEnd);
+    sim_StartRadio();
+    sim_RunFor(2000);
+    return {.world = world,
+            .unit = unit,
+            .chance = std::mt19937(scene.seed + unit),
+            .note = [](const std::string&) {},
+            .meetsAt = scene.place};
+}
+
+void talk(FleetUser& user, uint32_t fromMs, uint32_t untilMs) {
+    user.waitUntil(fromMs);
+    panel_Do("talk on");
+    user.waitUntil(untilMs);
+    panel_Do("talk off");
+}
+
+constexpr uint32_t END_MS = 36'000;
+
+void useChanged(FleetUser user, const Scene& scene) {
+    talk(user, 4500, 9800);
+    user.waitUntil(12'000);
+    user.inspector.answer();
+    user.waitUntil(18'000);
+    user.inspector.hangUp();
+    user.waitUntil(19'000);
+    user.inspector.dial(fleetUser_AddressOf(2).c_str());
+    talk(user, 22'000, 27'500);
+    user.inspector.hangUp();
+    user.playUntil(END_MS, scene.place);
+}
+
+void useOther(FleetUser user, const Scene& scene) {
+    user.waitUntil(10'000);
+    if (scene.place == ON_ANALOG) {
+        user.terminal.emplace();
+        user.terminal->type(simController_Frame("d012345"));
+    } else {
+        user.inspector.dial(fleetUser_AddressOf(1).c_str());
+    }
+    talk(user, 14'000, 16'000);
+    user.inspector.hangUp();
+    user.inspector.sendText(fleetUser_AddressOf(1).c_str(), "Hello");
+    user.waitUntil(21'000);
+    user.inspector.answer();
+    user.waitUntil(END_MS);
+}
+
+void program(Personality& pages, unsigned unit, FleetPlace place) {
+    fleetUser_Program(pages, unit);
+    if (place <= AT_MPT_SITE)
+        return sim_PutIntoSystem(pages, place == AT_MPT_SITE ? SIM_MPT : SIM_DMR);
+    pages.set(powerUp_channel, 0, 0, place == AT_REPEATER ? REPEATER : SELECTIVE);
+}
+
+bool lasts(const FleetWorld& world, const Scene& scene) {
+    const FleetRadio changed{[&] { useChanged(userOf(world, 1, scene), scene); },
+                             [&](Personality& pages) {
+                                 program(pages, 1, scene.place);
+                                 for (const Change& change : scene.changes) apply(change, pages);
+                             }};
+    const FleetRadio other{[&] { useOther(userOf(world, 2, scene), scene); },
+                           [&](Personality& pages) { program(pages, 2, scene.place); }};
+    return fleet_Run(
+               {changed, other}, [] { return true; }, scene.seed)
+        .passed;
+}
+
+// --- Chance
+
+Change anyChange(const Personality& pages, std::mt19937& chance) {
+    for (;;) {
+        const auto& tables = pages.schema.tables;
+        const SchemaTable& table = tables[chance() % tables.size()];
+        const size_t records = pages.of(table).size();
+        const size_t place = chance() % table.fields.size();
+        const SchemaField& field = table.fields[place];
+        if (field.name.empty() || table.isHeader || records <= table.firstRecord) continue;
+        const uint32_t highest = UINT32_MAX >> (32 - field.shape.width);
+        std::vector<uint32_t> values = {0, 1, highest / 2, highest / 2 + 1, highest};
+        if (!field.codes.empty()) values.push_back(std::min(field.codes.back().value + 1, highest));
+        Change change{table.id(place), values[chance() % values.size()]};
+        if (chance() % 2 == 0)
+            change.record = table.firstRecord + chance() % (records - table.firstRecord);
+        return change;
+    }
+}
+
+Changes anyAccepted(FleetPlace place, size_t count, std::mt19937& chance) {
+    Personality pages = pages_Default();
+    program(pages, 1, place);
+    Changes changes;
+    while (changes.size() < count) {
+        const Change change = anyChange(pages, chance);
+        Personality changed = pages;
+        apply(change, changed);
+        if (!areAccepted(changed)) continue;
+        pages = std::move(changed);
+        changes.push_back(change);
+    }
+    return changes;
+}
+
+// Those that it takes for the radio to stop.
+Changes culpritsOf(const FleetWorld& world, Scene scene) {
+    for (size_t part = scene.changes.size() / 2; part > 0; part /= 2) {
+        for (size_t at = 0; at + part <= scene.changes.size();) {
+            Scene fewer = scene;
+            const auto first = fewer.changes.begin() + static_cast<ptrdiff_t>(at);
+            fewer.changes.erase(first, first + static_cast<ptrdiff_t>(part));
+            if (lasts(world, fewer)) {
+                at += part;
+            } else {
+                scene = std::move(fewer);
+            }
+        }
+    }
+    return scene.changes;
+}
+
+}  // namespace
+
+TEST(Settings, AtTheirEndsStopNoRadio) {
+    constexpr size_t CHANGES = 25;
+    const FleetWorld world;
+    sim_PlaySeeds(4, [&](uint32_t seed) {
+        std::mt19937 chance(seed);
+        const auto place = static_cast<FleetPlace>(seed % FLEET_PLACES);
+        const Scene scene{place, anyAccepted(place, CHANGES, chance), seed};
+        if (lasts(world, scene)) return;
+        ADD_FAILURE() << textOf(culpritsOf(world, scene), pages_Default().schema);
+    });
+}
+
+// Our own tools refuse some of these.
+TEST(Settings, ATrunkedRadioDoesWithoutWhatTheyLack) {
+    const FleetWorld world;
+    const Scene scenes[] = {
+        {AT_MPT_SITE, {{trunkPair_kind, 0}}, 3},
+        {AT_MPT_SITE, {{selection_category, 0}, {trunkBand_signalling, 255}}, 2},
+        {AT_DMR_SITE, {{dmrSpeech_voiceHeaders, 255}}, 3},
+    };
+    for (const Scene& scene : scenes)
+        EXPECT_TRUE(lasts(world, scene)) << textOf(scene.changes, pages_Default().schema);
+}
