@@ -133,8 +133,8 @@ void onEvent(const DmrChannelReport& report) {
         if (event == DMR_CH_SENT) hunt_SendCallActivity(CALL_ACTIVITY_ON);
         if (event == DMR_CH_TRANSMISSION_OVER) hunt_SendCallActivity(CALL_ACTIVITY_OFF);
     }
-    if (self.state == DMR_CTL_CLOSING) {
-        if (event == DMR_CH_STOPPED) dmrHunt_CloseMac(onMacClosed);
+    if (self.state == DMR_CTL_CLOSING) {  // a channel that failed meanwhile has stopped, too
+        if (event == DMR_CH_STOPPED || event == DMR_CH_FAILED) dmrHunt_CloseMac(onMacClosed);
         return;
     }
     if (!self.isOpen) return;

@@ -37,7 +37,9 @@ void onReceiverOn(RxCompletionKind kind, RxCompletionResult result) {
     dmrMacCh_OnAcquisition(!on);
 }
 
-void onPathNormal() {
+// A transmitter that isn't off in time leaves the receiver with the DSP.
+void onPathNormal(RfPathResult result) {
+    if (result != RF_PATH_DONE) return dmrMacCh_OnAcquisition(true);
     dsp_Cmd4();
     dsp_Cmd6();
     dsp_Cmd5();
@@ -57,7 +59,7 @@ void onReceiverTuned(RxCompletionKind kind, RxCompletionResult result) {
         recordFailure(175, kind, result);
         return dmrMacCh_OnAcquisition(true);
     }
-    dmrMacRf_ReleaseRequest([](RfPathResult) { osMsg_Call<onPathNormal>(TASK_ID_CP); });
+    dmrMacRf_ReleaseRequest([](RfPathResult path) { osMsg_Call<onPathNormal>(TASK_ID_CP, path); });
 }
 
 void onTransmitterTuned(TxResult result, TxReason reason) {
