@@ -67,8 +67,10 @@ void cancelDiversion(uint8_t options) {
 }
 
 void sendData(const TerminalDataRequest& request) {
-    if (!dmrCall_IsStopped()) return queued<DMR_PROC_SEND_DATA, dmrSd_SendRequest>(request);
-    if (request.data) osHeap_Free(request.data);
+    if (dmrCall_IsStopped()) return osHeap_Free(request.data);
+    const bool isQueued =
+        dmrProc_Submit<dmrSd_SendRequest>(DMR_PROC_SEND_DATA, hunt_GetCurrentChannel(), request);
+    if (!isQueued) osMsg_Call<dmrSd_Refuse>(TASK_ID_CP, request, DMR_SD_FAILED);
 }
 
 void answer(bool declines) {

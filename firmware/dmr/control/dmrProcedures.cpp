@@ -36,6 +36,15 @@ constexpr uint32_t releasingTheirSlots[] = {DMR_PROC_SIGNALLING_SENT,
                                             41,
                                             42};
 constexpr uint32_t releasingBothSlots[] = {DMR_PROC_LINK_NOTICE, 39};
+// What the air, a port or a key asks for, as often as it likes. PTT isn't among them: two cancel
+// each other.
+constexpr uint32_t fromOutside[] = {
+    DMR_PROC_SEARCH_RESULT, DMR_PROC_RECEIVED,         DMR_PROC_VOICE_RECEIVED,
+    DMR_PROC_VOICE_CALL,    DMR_PROC_RELEASE,          DMR_PROC_ANSWER,
+    DMR_PROC_DIVERT,        DMR_PROC_SHORT_DATA,       DMR_PROC_POLL,
+    DMR_PROC_STATUS,        DMR_PROC_RESERVED_STATUS,  DMR_PROC_SUPPLEMENTARY,
+    DMR_PROC_DATA_CALL,     DMR_PROC_CANCEL_DIVERSION, DMR_PROC_SEND_DATA,
+    DMR_PROC_APPENDED_DATA, DMR_PROC_SYSTEM_REQUEST};
 constexpr uint32_t UNUSED_KIND = 4;
 
 enum RunState : uint8_t { NOT_STARTED, RUNNING, STOPPED };
@@ -125,15 +134,17 @@ bool merges(const DmrProcRequest& request) {
         osHeap_Free(takeOut(waiting).payload);
         return true;
     }
-    return request.kind == DMR_PROC_LINK_NOTICE && isSame(*waiting, request);
+    // Behind anything else the end of a call is a new one: that may begin a call.
+    if (request.kind == DMR_PROC_RELEASE && waiting != self.queue.end() - 1) return false;
+    const bool mayRepeat = request.kind == DMR_PROC_LINK_NOTICE || request.kind == DMR_PROC_RELEASE;
+    return mayRepeat && isSame(*waiting, request);
 }
 
-// The air decides how much is received: that must not stop the radio, nor take the last places from
-// the procedures that end a reservation.
+// Whoever is outside must not stop the radio, nor take the last places from the procedures that end
+// a reservation.
 bool hasRoomFor(DmrProcKind kind) {
     constexpr size_t KEPT_FREE = 4;
-    const bool isFromAir = kind == DMR_PROC_RECEIVED || kind == DMR_PROC_VOICE_RECEIVED;
-    if (isFromAir && self.queue.size() >= MOST_WAITING - KEPT_FREE) {
+    if (isOneOf(kind, fromOutside) && self.queue.size() >= MOST_WAITING - KEPT_FREE) {
         sysErr_Record(546, kind);
         return false;
     }
@@ -141,22 +152,25 @@ bool hasRoomFor(DmrProcKind kind) {
     return true;
 }
 
-bool enqueue(const DmrProcRequest& request) {
+enum Admission : uint8_t { REFUSED, MERGED, QUEUED };
+
+Admission enqueue(const DmrProcRequest& request) {
     if (request.kind == DMR_PROC_NONE || request.kind == UNUSED_KIND ||
         request.kind > DMR_PROC_LAST) {
         sysErr_Record(277, request.kind);
-        return false;
+        return REFUSED;
     }
     const SchedulerLock lock;
     releaseFor(request);
-    if (merges(request) || !hasRoomFor(request.kind)) return false;
+    if (merges(request)) return MERGED;
+    if (!hasRoomFor(request.kind)) return REFUSED;
     Entry* place = self.queue.end();
     if (dmrProc_IsUrgent(request.kind)) {
         place = std::ranges::find_if_not(self.queue, dmrProc_IsUrgent, &Entry::kind);
     }
     self.queue.add({request, false});
     std::rotate(place, self.queue.end() - 1, self.queue.end());
-    return true;
+    return QUEUED;
 }
 
 std::optional<DmrProcRequest> takeRunnable() {
@@ -211,12 +225,14 @@ void dmrProc_Stop() {
     dmrProc_Reset();
 }
 
-void dmrProc_Submit(const DmrProcRequest& request) {
-    if (!isTaking()) return osHeap_Free(request.payload);
+bool dmrProc_Submit(const DmrProcRequest& request) {
     DmrProcRequest queued = request;
     queued.slots &= DMR_SLOTS;
-    if (!enqueue(queued)) osHeap_Free(request.payload);
-    osMsg_Call<runQueue>(TASK_ID_CP);
+    const bool takes = isTaking();
+    const Admission admission = takes ? enqueue(queued) : REFUSED;
+    if (admission != QUEUED) osHeap_Free(request.payload);
+    if (takes) osMsg_Call<runQueue>(TASK_ID_CP);
+    return admission != REFUSED;
 }
 
 void dmrProc_ReserveSlots(uint16_t slots, DmrProcKind owner) {

@@ -53,16 +53,16 @@ struct DmrProcRequest {
     void* payload;  // from osHeap_, and freed by the queue; may be null
     size_t payloadSize;
 };
-void dmrProc_Submit(const DmrProcRequest& request);
+bool dmrProc_Submit(const DmrProcRequest& request);  // false: refused, and it won't run
 
 // Any task: Body(arguments) runs in the CP task when its turn has come. The arguments are copied.
 template <auto Body, class... Arguments>
-void dmrProc_Submit(DmrProcKind kind, uint16_t slots, const Arguments&... arguments) {
+bool dmrProc_Submit(DmrProcKind kind, uint16_t slots, const Arguments&... arguments) {
     using Payload = decltype(osMsg_ArgumentsOf(+Body));
     static_assert(std::is_trivially_destructible_v<Payload>);
     const auto run = [](void* payload) { std::apply(Body, *static_cast<Payload*>(payload)); };
     void* payload = new (osHeap_Calloc(1, sizeof(Payload))) Payload(arguments...);
-    dmrProc_Submit({kind, slots, run, payload, sizeof(Payload)});
+    return dmrProc_Submit({kind, slots, run, payload, sizeof(Payload)});
 }
 
 // Until a procedure of the owner's kind is submitted for them, which must happen within 4 s. No

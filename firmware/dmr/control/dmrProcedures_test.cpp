@@ -57,13 +57,28 @@ TEST(DmrProcedures, APressAndItsReleaseCancelAndAnEqualNoticeIsToldOnce) {
               "");
 }
 
-TEST(DmrProcedures, AFloodFromTheAirLeavesRoomForTheEndOfAReservation) {
+TEST(DmrProcedures, AFloodFromOutsideLeavesRoomForTheEndOfAReservation) {
     huntScene_Start(SIM_DMR);
-    const std::string run = runOf([] {
-        dmrProc_ReserveSlots(DMR_SLOTS, DMR_PROC_SIGNALLING_SENT);
-        for (int i = 0; i < 30; i++) submit(DMR_PROC_RECEIVED, DMR_SLOT_1, '.');
-        submit(DMR_PROC_SIGNALLING_SENT, DMR_SLOTS, 'R');
-    });
-    EXPECT_TRUE(run.starts_with("R........")) << run;
-    EXPECT_NE(sim_NewErrors(), "");
+    for (const DmrProcKind kind : {DMR_PROC_RECEIVED, DMR_PROC_ANSWER, DMR_PROC_SEND_DATA}) {
+        const std::string run = runOf([=] {
+            dmrProc_ReserveSlots(DMR_SLOTS, DMR_PROC_SIGNALLING_SENT);
+            for (int i = 0; i < 30; i++) submit(kind, DMR_SLOT_1, '.');
+            submit(DMR_PROC_SIGNALLING_SENT, DMR_SLOTS, 'R');
+        });
+        EXPECT_TRUE(run.starts_with("R........")) << kind << ": " << run;
+        EXPECT_NE(sim_NewErrors(), "");
+    }
+}
+
+TEST(DmrProcedures, TheEndOfACallIsAskedForOnceUntilSomethingElseIs) {
+    huntScene_Start(SIM_DMR);
+    EXPECT_EQ(runOf([] {
+                  dmrProc_ReserveSlots(DMR_SLOTS, DMR_PROC_SIGNALLING_SENT);
+                  for (int i = 0; i < 30; i++) submit(DMR_PROC_RELEASE, DMR_SLOT_1, 'e');
+                  submit(DMR_PROC_VOICE_CALL, DMR_SLOT_1, 'c');
+                  submit(DMR_PROC_RELEASE, DMR_SLOT_1, 'e');
+                  submit(DMR_PROC_SIGNALLING_SENT, DMR_SLOTS, 'R');
+              }),
+              "Rece");
+    EXPECT_EQ(sim_NewErrors(), "");
 }

@@ -144,11 +144,14 @@ void dmrSd_Stop() {
     if (self.busy) giveUp(DMR_CANCEL_CHANNEL_STOPS, DMR_SD_CANCELLED);
 }
 
+void dmrSd_Refuse(const TerminalDataRequest& request, DmrSdResult refusal) {
+    osHeap_Free(request.data);
+    dmrSd_Report(static_cast<DmrSdForm>(request.form), refusal);
+}
+
 void dmrSd_SendRequest(const TerminalDataRequest& request) {
-    if (const DmrSdResult refusal = check(request); refusal != DMR_SD_SENT) {
-        osHeap_Free(request.data);
-        return dmrSd_Report(static_cast<DmrSdForm>(request.form), refusal);
-    }
+    const DmrSdResult refusal = check(request);
+    if (refusal != DMR_SD_SENT) return dmrSd_Refuse(request, refusal);
     self.request = request;
     self.busy = true;
     if (!dmrAccess_IsEnabled()) return transmit();

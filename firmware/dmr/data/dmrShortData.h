@@ -32,6 +32,7 @@ void dmrSd_Stop();
 
 // Frees the data. The result goes to the call manager, and to the calls' data callback.
 void dmrSd_SendRequest(const TerminalDataRequest& request);
+void dmrSd_Refuse(const TerminalDataRequest& request, DmrSdResult refusal);
 
 bool dmrSd_OnSlotReceive(const DmrReceivedPdu& pdu);  // the MAC's service
 void dmrSd_ClearChannelBusy();  // signalling has come: nobody's packet is on the air
