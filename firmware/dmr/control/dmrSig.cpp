@@ -9,6 +9,8 @@
 #include "dmr/control/dmrSys.h"
 #include "dmr/data/dmrPkt.h"
 #include "dmr/formats/dmrTrace.h"
+#include "dmr/mac/dmrMacTx.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/hunting/huntQuality.h"
 #include "trunking/system/huntRecord.h"
@@ -17,10 +19,13 @@
 namespace {
 
 constexpr uint8_t MOST_TRIES = 3;
+constexpr uint32_t LONGEST_WAIT_MS = 3000;  // the timeslots are reserved meanwhile
 constexpr BitField udtGroup{0, 1};
 constexpr BitField udtDestination{16, 24};
 
 using SentFn = void (*)(bool sent);
+
+void onWaitedTooLong(TimeoutHolder*);
 
 constinit struct {
     struct {
@@ -36,6 +41,7 @@ constinit struct {
         uint16_t channelWord;
         uint16_t job;
     } transmission;
+    TimeoutHolder wait{.callback = onWaitedTooLong};
     struct {
         DmrSigBlocks blocks;  // none: no answer waits
         uint16_t channelWord;
@@ -71,15 +77,21 @@ void tell(SentFn done, bool sent) { done(sent); }
 
 void onLinkDone(const DmrJobEnd& end) {
     if (!self.transmission.done || end.id != self.transmission.job) return;  // of before a stop
+    baseLib_TimeoutCancel(&self.wait);
     const auto [done, channelWord, job] = std::exchange(self.transmission, {});
     const bool sent = end.result == DMR_JOB_DONE;
     if (sent && dmrCtl_SlotStatus(channelWord) != DMR_ROLE_SECOND_SLOT) callMgr_TermPostSendSaved();
     dmrProc_Submit<tell>(DMR_PROC_SIGNALLING_SENT, channelWord, done, sent);
 }
 
+void onWaitedTooLong(TimeoutHolder*) {
+    dmrMac_CancelData(self.transmission.job, DMR_CANCEL_WITHDRAWN);
+}
+
 void transmit(uint16_t channelWord, const DmrSigBlocks& blocks, const DmrSigOptions& options,
               SentFn done) {
     if (self.transmission.done) sysErr_FatalStop(blocks.kind, self.transmission.job);
+    if ((options.atOnce || options.noRetry) && dmrMacTx_HasJobs()) return done(false);
     dmrSig_CancelAnswer();
     trace(channelWord, blocks);
     DmrSendRequest request{
@@ -98,6 +110,7 @@ void transmit(uint16_t channelWord, const DmrSigBlocks& blocks, const DmrSigOpti
         if (baseLib_BitFieldRead(udtGroup, blocks.octets)) request.flags |= DMR_DATA_GROUP;
     }
     dmrProc_ReserveSlots(channelWord, DMR_PROC_SIGNALLING_SENT);
+    baseLib_TimeoutArm(&self.wait, LONGEST_WAIT_MS);
     self.transmission = {done, channelWord, dmrMac_SendData(request)};
     if (self.transmission.job == 0) onLinkDone({.result = DMR_JOB_FAILED});
 }
@@ -115,7 +128,8 @@ void onSendResult(bool sent) {
     auto& send = self.send;
     if (!send.done) sysErr_FatalStop(sent);
     if (!sent) {
-        if (send.tries >= MOST_TRIES || send.options.noRetry) return finish(DMR_SIG_FAILED);
+        const bool hasOneTry = send.options.noRetry || send.options.atOnce;
+        if (send.tries >= MOST_TRIES || hasOneTry) return finish(DMR_SIG_FAILED);
         send.tries++;
         return dmrSig_SendBlocks(send.channelWord, send.blocks, send.options, onSendResult);
     }
@@ -210,5 +224,6 @@ void dmrSig_CancelAnswer() {
 
 void dmrSig_Reset() {
     dmrSig_CancelAnswer();
+    baseLib_TimeoutCancel(&self.wait);
     self = {};
 }

@@ -25,6 +25,7 @@ inline void dmrSig_IgnoreResult(DmrSigResult) {}  // of an answer: the site asks
 struct DmrSigOptions {
     uint8_t sendCount = 1;
     bool noRetry = false;      // one try, at the reference: for an answer
+    bool atOnce = false;       // or not at all, when the MAC is busy with a packet
     DmrTiming reference = {};  // from dmrRx_LastReference
     uint8_t linkOption = 2;
 };

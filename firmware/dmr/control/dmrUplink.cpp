@@ -101,7 +101,8 @@ void dmrRaReq_SendKind45(const DmrUsbd& data, uint16_t channelWord) {
 }
 
 void dmrRaReq_SendAck(uint8_t reason, uint32_t address) {
-    send(hunt_GetCurrentChannel(), DMR_P_ACKU, dmrRaReq_Answer(reason, address), {}, nullptr);
+    send(hunt_GetCurrentChannel(), DMR_P_ACKU, dmrRaReq_Answer(reason, address), {.atOnce = true},
+         nullptr);
 }
 
 void dmrRaReq_SendDisconnect(bool isOwnCall, DmrSigDone done) {
