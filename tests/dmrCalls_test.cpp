@@ -4,6 +4,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
+#include "pers/messages/dmrLinks.h"
 #include "platform/osClock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
@@ -218,9 +219,14 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
     constexpr uint32_t GATEWAY = 0xFFFEE0;
     const auto dial = [] {
         Shown shown;
-        pers_Post(LinkCallRequest{.channel = SIM_DMR_DIRECT, .text = "12 345"});
+        osMsg_PostCall(TASK_ID_PERS, [] {  // the first one counts
+            for (const char* number : {"12 345", "1", "2", "3", "4", "5", "6"}) {
+                linkCall_Request(SIM_DMR_DIRECT, number);
+            }
+        });
         EXPECT_TRUE(simDmr_HearsAt(3500));
-        EXPECT_TRUE(shown.until(5000).starts_with("call 2001>0 12345; 2.0; "));
+        const std::string dialled = shown.until(5000);
+        EXPECT_NE(dialled.find("call 2001>0 12345; 2.0; "), std::string::npos) << dialled;
         pers_Post(CallControl{.operation = 1});
         EXPECT_EQ(shown.until(10'000), "1.5; ");
         pers_Post(LinkCallRequest{.channel = SIM_DMR_DIRECT, .text = "6"});

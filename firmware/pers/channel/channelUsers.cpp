@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr uint32_t CANCEL_GUARD_MS = 3500;
+constexpr ptrdiff_t MOST_AT_ONCE = 5;
+constexpr uint32_t CANCEL_GUARD_MS = 70'000;  // longer than the longest tail, of 65,535 ms
 constexpr uint32_t LONGEST_KEPT_MS = 2000;
 constexpr uint32_t NOT_ON_CHANNEL = 0x100;
 
@@ -92,6 +93,11 @@ void refuseQueued(uint8_t key) {
     osMsg_Send(TASK_ID_PERS, QueuedTxRefused{.key = key, .reasons = NOT_ON_CHANNEL});
 }
 
+bool isOneTooMany(const TxRequestHead& request) {
+    return !(request.flags & TX_REQUEST_EMERGENCY) &&
+           std::ranges::count_if(self.users, isTaken) > MOST_AT_ONCE;
+}
+
 void forgetSerialKey(uint8_t user, uintptr_t) {
     if (self.serialKey == user) self.serialKey = CHANNEL_USER_NONE;
 }
@@ -148,7 +154,10 @@ bool pers_ChanUserAnyActive() { return std::ranges::any_of(self.users, isTaken);
 
 void pers_ChanSendOrQueue(uint8_t user, TxRequestHead* request) {
     if (request->kind != MSG_KIND_HEAP_BODY) sysErr_Record(871, request->id, request->kind);
-    const ChannelAnswer answer = self.gate == GATE_HELD ? CHANNEL_COMES : self.hooks.request();
+    ChannelAnswer answer = CHANNEL_DENIED;
+    if (!isOneTooMany(*request)) {
+        answer = self.gate == GATE_HELD ? CHANNEL_COMES : self.hooks.request();
+    }
     if (answer == CHANNEL_IS_THERE) return osMsg_SendHeap(TASK_ID_CP, request->id, request);
     self.users[user].queued = request;
     if (answer == CHANNEL_DENIED) return refuseQueued(user);

@@ -1,11 +1,12 @@
-// Who of PERS transmits, or wants to: up to five users, each with one request to the CP task. While
-// the channel must first be fetched from a scan, their requests wait here. In the task PERS.
+// Who of PERS transmits, or wants to: up to five users, each with one request to the CP task, and
+// emergencies. Who comes on top of them is refused. While the channel must first be fetched from a
+// scan, their requests wait here. In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "pers/core/persEvents.h"
 
-constexpr uint8_t CHANNEL_USERS = 5;
+constexpr uint8_t CHANNEL_USERS = 32;  // with those who have yet to hear that they are refused
 constexpr uint8_t CHANNEL_USER_NONE = 0xFF;
 
 struct ChannelUserOps {  // what becomes of a request; each may be null

@@ -119,8 +119,18 @@ TEST(ChannelUsers, HearWhatBecomesOfTheirRequests) {
     }
 }
 
+TEST(ChannelUsers, WhoComesOnTopOfFiveIsRefused) {
+    start();
+    osMsg_PostCall(TASK_ID_PERS, [] {
+        for (int i = 0; i < 7; i++) press();
+        cpReq_SendPlain(0, owner, false, true, TX_KIND_EMERGENCY);
+    });
+    EXPECT_EQ(log, "talk.144 talk.144 talk.144 talk.144 talk.144 talk.80 refused.256 refused.256 ");
+}
+
 TEST(ChannelUsers, ATransmissionThatDoesNotEndStopsTheRadio) {
     start();
-    EXPECT_FALSE(sim_StopOf([] { press(), sim_RunFor(60'000); }).stopped);
-    EXPECT_TRUE(sim_StopOf([] { press(), release(), sim_RunFor(3600); }).stopped);
+    EXPECT_FALSE(sim_StopOf([] { press(), sim_RunFor(100'000); }).stopped);
+    EXPECT_FALSE(sim_StopOf([] { press(), release(), sim_RunFor(65'535); }).stopped);  // its tail
+    EXPECT_TRUE(sim_StopOf([] { press(), release(), sim_RunFor(71'000); }).stopped);
 }

@@ -47,6 +47,7 @@ constinit struct {
         PartyRecord party;
         uint16_t channel;
         bool active;
+        bool dials;  // from the request until its outcome
         bool accepted;
         bool releases;
     } telephone;
@@ -130,6 +131,7 @@ PartyRecord partyOf(std::string_view text, uint16_t profile) {
 }
 
 void linkCall_OnConnected(uint8_t, uintptr_t) {
+    self.telephone.dials = false;
     if (!std::exchange(self.telephone.accepted, false)) return;
     CallRecord record = dmrCall_NewRecord(self.telephone.channel);
     record.lineType = CALL_LINE_PHONE;
@@ -141,7 +143,7 @@ void linkCall_OnConnected(uint8_t, uintptr_t) {
 }
 
 void linkCall_OnFailed(uint8_t, uintptr_t, uint32_t reasons) {
-    self.telephone.accepted = false;
+    self.telephone.dials = self.telephone.accepted = false;
     if (reasons == TX_FAILED_REJECTED) return tell(JOB_CLEARED, JOB_NOT_ALLOWED);
     tell(JOB_FAILED, JOB_CALL_NOT_REACHED);
 }
@@ -240,12 +242,12 @@ void linkCall_Request(uint16_t channel, const char* number) {
     constexpr uint32_t NOT_NOW = 19;
     uint16_t profile;
     const bool isNumber = number[strspn(number, " ")] != '\0';
-    if (!isNumber || self.telephone.accepted || !dbGet_Map05To15(channel, &profile) ||
-        !maySignal()) {
+    if (!isNumber || self.telephone.dials || !dbGet_Map05To15(channel, &profile) || !maySignal()) {
         return tell(JOB_FAILED, NOT_NOW);
     }
     self.telephone.party = partyOf(number, profile);
     self.telephone.channel = channel;
+    self.telephone.dials = true;
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_GATEWAY_DIGITS, channel);
     item.text = self.telephone.party.longAddress.text;
     sendToGateway(item, dialOps);
@@ -274,7 +276,7 @@ void linkCall_FillName(NameRecord* party) {
 
 void linkCall_SetActive() { self.telephone.active = true; }
 void linkCall_ClearActive() { self.telephone.active = false; }
-void linkCall_ResetFlags() { self.telephone.accepted = self.telephone.releases = false; }
+void linkCall_ResetFlags() { self.telephone.accepted = false; }
 
 void locBearer_OnProfile(uint16_t profile) {
     if (!gps_IsEnabled()) return;
