@@ -34,8 +34,7 @@ constexpr int32_t flowControls[] = {1 + FLOW_CONTROL_NONE, 1 + FLOW_CONTROL_XON_
 
 constinit struct {
     SerialPortList list;
-    bool joined[PORT_COUNT];  // with the port's TCP port
-    SerialBridge bridges[PORT_COUNT];
+    SerialBridge bridges[PORT_COUNT];  // with the port's TCP port
 } self{};
 
 // Three letters tell a port, fewer of them the first that begins so.
@@ -121,8 +120,9 @@ bool apply(const api_SerialPortSettings& in, UartConfig* config) {
     return in.has_xon && in.has_xoff;
 }
 
-constexpr SerialOwnerOps joint = {.openBridge = periph_BridgeOpen,
-                                  .closeBridge = periph_BridgeClose};
+// Refused, the port has gone from the list when the request has its next turn.
+constexpr SerialOwnerOps joint = {
+    .openBridge = periph_BridgeOpen, .closeBridge = periph_BridgeClose, .refused = [] {}};
 
 ApiResult setPort(const ApiQuery& query, const api_SerialPortSettings& in) {
     const uint32_t port = findPort(query);
@@ -135,11 +135,10 @@ ApiResult setPort(const ApiQuery& query, const api_SerialPortSettings& in) {
     }
     const auto& slot = self.list.slots[port];
     const auto owner = static_cast<SerialOwner>(slot.portId);
-    if (!self.joined[port]) {
-        self.joined[port] = true;
+    if (!periph_ChannelOwner(owner, port)) {
         periph_PostBridge(slot.channel, port, owner, &joint, &self.bridges[port]);
+        if (!periph_ChannelOwner(owner, port)) return API_WAIT;
     }
-    if (!periph_ChannelOwner(owner, port)) return API_WAIT;
     dev_SetConfig(device, config);
     return API_DONE;
 }

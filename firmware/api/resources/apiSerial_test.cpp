@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include "bluetooth/devices/btManager.h"
 #include "hal/serial/serialChannels.h"
 #include "personality/pages.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simClient.h"
 
 TEST(ApiSerial, SetsPortsUpAndJoinsThemWithTheirSockets) {
@@ -57,4 +59,20 @@ TEST(ApiSerial, SetsPortsUpAndJoinsThemWithTheirSockets) {
         EXPECT_EQ(info.xoff, 'B');
     });
     EXPECT_EQ(end, SIM_FINISHED);
+}
+
+TEST(ApiSerial, APortThatBluetoothTakesAtThatMomentIsRefused) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        static SimClient client;
+        sim_RunFor(5000);
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            osMsg_PostCall(TASK_ID_PERS, [] { osTask_SleepMs(100); });  // as it waits for the flash
+            client.send({.method = COAP_PUT,
+                         .path = "serial/v0?port=AUX",
+                         .payload = sim_Encoded(api_SerialPortSettings{true, 9600, true, 1})});
+            EXPECT_TRUE(btMgr_StartPeerSearch());
+        });
+        sim_RunFor(3000);
+        EXPECT_EQ(client.heard(), "ACK 0.00, CON 5.03 Bluetooth has the port");
+    }));
 }

@@ -66,15 +66,13 @@ void bt_UartRevoked(DeviceObject* device) {
     osMsg_PostCall(TASK_ID_BLUETOOTH_MAIN, self.released);
 }
 
-constexpr SerialOwnerOps owner = {.open = bt_UartGranted, .close = bt_UartRevoked};
-
-void claimIfFree() {
-    if (!periph_ChannelBusy(CHANNEL)) {
-        return periph_PostToLowLatency(CHANNEL, SERIAL_OWNER_BLUETOOTH, &owner);
-    }
+void bt_UartRefused() {
     sysErr_Record(ERROR_PORT_TAKEN, periph_ChannelOwnerId(CHANNEL));
     osMsg_Call<tellAnswer>(TASK_ID_BLUETOOTH_MAIN, false);
 }
+
+constexpr SerialOwnerOps owner = {
+    .open = bt_UartGranted, .close = bt_UartRevoked, .refused = bt_UartRefused};
 
 // --- Commands without the kit
 
@@ -257,7 +255,7 @@ constexpr Model models[] = {{13, &cc2564}, {15, &bcm4329}};
 
 void bt_UartClaim(void (*answer)(bool granted)) {
     self.answer = answer;
-    osMsg_Call<claimIfFree>(TASK_ID_SISCM_LOW_LATENCY);
+    periph_PostToLowLatency(CHANNEL, SERIAL_OWNER_BLUETOOTH, &owner);
 }
 
 void bt_UartRelease(void (*released)()) {

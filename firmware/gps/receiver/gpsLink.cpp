@@ -201,6 +201,7 @@ const SerialOwnerOps gps_portOps = {
             return 0;
         },
     .close = [](DeviceObject*) { osMsg_Call<gps_OnReceiverPortClose>(TASK_ID_PERS); },
+    .refused = [] {},
 };
 
 void gps_RequestReceiverPort() {

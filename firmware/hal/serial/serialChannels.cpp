@@ -85,22 +85,32 @@ DeviceObject* openSocketChannel(uint32_t channel) {
 
 // --- The list for programs outside
 
-bool isForOutside(uint32_t channel) {
-    const uint32_t owner = entryOf(channel).owner;
-    return isFree(channel) || (owner >= FIRST_OUTSIDE_PORT && owner <= LAST_OUTSIDE_PORT);
+bool isJoinedFromOutside(uint32_t channel) {
+    const SerialChannelEntry& entry = entryOf(channel);
+    return entry.peer != SERIAL_CHANNEL_NONE && entry.owner >= FIRST_OUTSIDE_PORT &&
+           entry.owner <= LAST_OUTSIDE_PORT;
 }
 
+// A joined port keeps its number and its socket, whatever becomes of the others.
 SerialPortList periph_BuildPortList() {
     SerialPortList list;
+    uint32_t takenIds = 0;
+    for (uint32_t uart = 0; uart < UART_CHANNELS; uart++) {
+        list.slots[uart] = {.channel = SERIAL_CHANNEL_NONE};
+        if (!isJoinedFromOutside(uart)) continue;
+        const SerialChannelEntry& entry = entryOf(uart);
+        list.slots[uart] = {entry.owner, entry.peer, socketSettingsOf(entry.peer).port};
+        takenIds |= 1u << entry.owner;
+    }
     uint32_t portId = FIRST_OUTSIDE_PORT;
     uint32_t socket = FIRST_SOCKET_CHANNEL;
     for (uint32_t uart = 0; uart < UART_CHANNELS; uart++) {
         auto& slot = list.slots[uart];
-        slot = {.channel = SERIAL_CHANNEL_NONE};
-        if (!isForOutside(uart)) continue;
+        if (!isFree(uart)) continue;
         for (; socket <= LAST_SOCKET_CHANNEL && slot.channel == SERIAL_CHANNEL_NONE; socket++) {
             const SocketSettings settings = socketSettingsOf(socket);
-            if (!isForOutside(socket) || settings.mode != SOCKET_MODE_TCP) continue;
+            if (!isFree(socket) || settings.mode != SOCKET_MODE_TCP) continue;
+            while (takenIds >> portId & 1) portId++;
             slot = {.portId = portId++, .channel = socket, .value = settings.port};
         }
     }
@@ -113,11 +123,18 @@ void tellListener() {
 
 // --- The table, in the network task
 
+// Asked here, since others may have come between the wish and its turn.
+bool mayTake(uint32_t channel, SerialOwner owner, const SerialOwnerOps& ops) {
+    if (isFree(channel)) return true;
+    if (!ops.refused) sysErr_FatalStop(owner | entryOf(channel).owner << 16);
+    ops.refused();
+    return false;
+}
+
 // False: the channel has no device.
 bool periph_SetOwner(uint32_t channel, SerialOwner owner) {
     SerialChannelEntry& entry = entryOf(channel);
     if (owner > LAST_OWNER) sysErr_FatalStop(owner);
-    if (!isFree(channel)) sysErr_FatalStop(owner | entry.owner << 16);
     if (entry.device == nullptr) entry.device = openSocketChannel(channel);
     if (entry.device == nullptr) {
         sysErr_Record(512, channel, owner);
@@ -130,7 +147,7 @@ bool periph_SetOwner(uint32_t channel, SerialOwner owner) {
 }
 
 void periph_Attach(uint32_t channel, SerialOwner owner, const SerialOwnerOps* ops) {
-    if (!periph_SetOwner(channel, owner)) return;
+    if (!mayTake(channel, owner, *ops) || !periph_SetOwner(channel, owner)) return;
     SerialChannelEntry& entry = entryOf(channel);
     entry.ops = ops;
     entry.bridge = nullptr;
@@ -151,6 +168,7 @@ void periph_Bridge(uint32_t first, uint32_t second, SerialOwner owner, const Ser
                    SerialBridge* bridge) {
     if (bridge == nullptr) sysErr_FatalStop();
     if (ops == nullptr || ops->openBridge == nullptr) sysErr_FatalStop(first);
+    if (!mayTake(first, owner, *ops) || !mayTake(second, owner, *ops)) return;
     if (!periph_SetOwner(first, owner)) return;
     if (!periph_SetOwner(second, owner)) {
         freeChannel(first);

@@ -33,6 +33,8 @@ struct SerialOwnerOps {
     void (*close)(DeviceObject* device);
     int (*openBridge)(SerialBridge* bridge, DeviceObject* first, DeviceObject* second);
     void (*closeBridge)(SerialBridge* bridge, DeviceObject* first, DeviceObject* second);
+    // Somebody else has the channel. Null: that stops the radio.
+    void (*refused)();
 };
 
 void periph_InitChannels();
@@ -67,7 +69,7 @@ DeviceObject* periph_ConsoleDevice();
 uint32_t periph_MapType(uint32_t type);
 uint32_t periph_MapOwnerToType(uint32_t channel);
 
-struct SerialPortList {  // which ports a program outside may have
+struct SerialPortList {  // which ports a program outside has or may have, and their sockets
     struct {
         uint32_t portId;
         uint32_t channel;  // SERIAL_CHANNEL_NONE: the slot is empty

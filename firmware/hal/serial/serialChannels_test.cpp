@@ -163,3 +163,28 @@ TEST_F(SerialChannels, ProgramsOutsideLearnWhichPortsTheyMayHave) {
     EXPECT_EQ(list.slots[2].channel, 7u);
     EXPECT_EQ(list.slots[2].portId, 12u);
 }
+
+TEST_F(SerialChannels, AJoinedPortKeepsItsNumberAndItsSocket) {
+    static SerialPortList list;
+    static SerialBridge bridge;
+    static int refusals;
+    constexpr SerialOwnerOps joint = {.openBridge = periph_BridgeOpen,
+                                      .closeBridge = periph_BridgeClose,
+                                      .refused = [] { refusals++; }};
+    periph_SetPortListener([](const SerialPortList& now) { list = now; });
+    periph_PostToLowLatency(0, MAP27, &owner);
+    periph_PostToLowLatency(1, SERIAL_OWNER_SERIAL_COMMANDS, &owner);
+    EXPECT_EQ(list.slots[2].channel, 5u);
+    periph_PostBridge(5, 2, OUTSIDE_PORT, &joint, &bridge);
+    periph_PostRelease(1);
+    EXPECT_EQ(list.slots[2].portId, 11u);
+    EXPECT_EQ(list.slots[2].value, 4001);
+    EXPECT_EQ(list.slots[1].portId, 12u);
+    EXPECT_EQ(list.slots[1].value, 4003);
+
+    periph_PostBridge(7, 0, static_cast<SerialOwner>(12), &joint, &bridge);  // its port is taken
+    periph_PostBridge(5, 1, static_cast<SerialOwner>(12), &joint, &bridge);  // its socket is
+    EXPECT_EQ(refusals, 2);
+    EXPECT_FALSE(periph_ChannelBusy(7));
+    EXPECT_FALSE(periph_ChannelBusy(1));
+}
