@@ -18,14 +18,17 @@
 #include "pers/interface/scanMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "sim/board/buttons.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/dbGet.h"
+#include "storage/config/paramFields.h"
 
 namespace {
 
@@ -189,13 +192,25 @@ TEST(Emergency, FollowsItsRequests) {
         {"and stays behind its cycles", nullptr, 70'000, "cycle cycle ", false},
         {"from where it starts again", [] { ask(EMERGENCY_SILENT); }, 500, "silent cycle ", true},
         {"a stun ends it", [] { disable(RADIO_STUNNED); }, 1500, "over:cancelled ", false},
-        {"and refuses the next", [] { ask(EMERGENCY_TOGGLE); }, 500, "", false},
+        {"and refuses the next", [] { ask(EMERGENCY_TOGGLE); }, 500, "refused ", false},
         {"revived", [] { disable(RADIO_ENABLED); }, 500, "", false},
         {"a countdown", countDown, 1500, "countdown ", false},
         {"is taken back", [] { ask(EMERGENCY_CANCEL); }, 3000, "over:toggled ", false},
         {"or runs out", countDown, 2500, "countdown begun cycle ", true},
         {"a cancel", [] { ask(EMERGENCY_CANCEL); }, 300, "over:cancelled ", false},
         {"cut short by another", [] { ask(EMERGENCY_CANCEL); }, 100, "", false},
+        {"once more a countdown", countDown, 500, "countdown ", false},
+        {"that an alarm doesn't wait for", [] { ask(EMERGENCY_START); }, 300, "begun cycle ", true},
+        {"a stun ends a shown one too", [] { disable(RADIO_STUNNED); }, 1500, "over:cancelled ",
+         false},
+        {"revived", [] { disable(RADIO_ENABLED); }, 100, "", false},
+        {"a stun comes before one begins",
+         [] {
+             ask(EMERGENCY_START);
+             disable(RADIO_STUNNED);
+         },
+         2500, "begun over:cancelled ", false},
+        {"revived again", [] { disable(RADIO_ENABLED); }, 100, "", false},
     };
     onRadio(nullptr, [&] {
         tuneTo(SIMPLEX);
@@ -208,6 +223,52 @@ TEST(Emergency, FollowsItsRequests) {
         }
         expectAsBefore();
         EXPECT_EQ(sim_NewErrors(), "");
+    });
+}
+
+TEST(Emergency, ARefusalLeavesWhoeverHasAskedForItFreeToAskAgain) {
+    for (const uint32_t toggles : {0, 1}) {
+        const auto change = [toggles](Personality& pages) {
+            constexpr uint16_t EMERGENCY_LINE = 2, SIMPLEX_PROFILE = 1;
+            pages.set(ioLine_parameter2, EMERGENCY_LINE, 0, toggles);
+            pages.set(profile_emergencyAllowed, SIMPLEX_PROFILE, 0, 0);
+        };
+        onRadio(change, [] {
+            const auto press = [](uint32_t ms) {
+                panel_Do("line 33 1");
+                sim_RunFor(ms);
+                panel_Do("line 33 0");
+            };
+            press(3000);
+            EXPECT_EQ(told(), "notAllowed ");
+            tuneTo(SELECTIVE);
+            press(700);
+            EXPECT_EQ(told(), "begun ");
+        });
+    }
+    onRadio(nullptr, [] {
+        constexpr char INTENT[] = "emergency/v0/intent";
+        SimApplication app;
+        disable(RADIO_STUNNED);
+        EXPECT_EQ(app.put(INTENT), "2.01");
+        disable(RADIO_ENABLED);
+        EXPECT_EQ(app.put(INTENT), "2.01");
+        sim_RunFor(500);
+        EXPECT_EQ(told(), "refused begun cycle ");
+    });
+    const auto watched = [](Personality& pages) {
+        pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_ON);
+        pages.set(manDown_machines, 0, 0, MAN_DOWN_MACHINES_INACTIVITY);
+        pages.set(manDown_inactiveSeconds, 0, 0, 60);
+    };
+    onRadio(watched, [] {
+        disable(RADIO_STUNNED);
+        sim_RunFor(100'000);
+        EXPECT_TRUE(told().starts_with("refused "));
+        disable(RADIO_ENABLED);
+        simPanel_Press("down up");
+        sim_RunFor(75'000);
+        EXPECT_TRUE(told().starts_with("begun ")) << "the lone worker has given no sign of life";
     });
 }
 

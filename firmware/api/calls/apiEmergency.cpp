@@ -102,7 +102,7 @@ ApiResult setIntent(const ApiQuery&, ApiAnswer& answer) {
     if (self.intent) return API_DONE;
     self.intent = true;
     answer.code = COAP_CREATED;
-    if (self.status.active) return API_DONE;
+    // Also while one is active, since it may be ending. A running one ignores it.
     pers_PostFor(api_Requester(API_HOST_CALLS), EmergencyRequest{.code = EMERGENCY_START});
     osTimer_Start(self.starting, START_MS);
     return API_DONE;

@@ -84,6 +84,13 @@ TEST(ReportTriggers, KeepTheirDistanceAndAreRepeated) {
          {ask(), 9000, ""},
          {{}, 1000, "asked "},
          {event(RADIO_EVENT_EMERGENCY_POSITION), 11'000, "emergency "},
+         {event(RADIO_EVENT_EMERGENCY_OVER), 100, ""},
+         {event(RADIO_EVENT_EMERGENCY_CALLS), 11'000, ""},
+         {[] {
+              self.answer = LOCREP_FAILED;
+              radioSvc_BroadcastEvent(RADIO_EVENT_EMERGENCY_OVER);
+          },
+          12'000, "emergency emergency "},
          {ask(LOCREP_RETRY_LATER), 14'000, "asked "},
          {{}, 12'000, "asked "},
          {loseFix, 12'000, "lost "},

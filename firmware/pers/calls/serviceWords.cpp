@@ -278,7 +278,8 @@ void persona_OnStatusReceived(const ObeyedStatus& status) {
 void persona_SetStunKill(StunKillState requested) {
     const StunKillState state = radioSvc_SetStunKillState(requested, STUNNED_ON_CHANNEL);
     showState(state);
-    if (state != RADIO_ENABLED && pers_AreBothFlagsSet()) {
+    // Also one that has been asked for, and not begun.
+    if (state != RADIO_ENABLED) {
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
     }
     if (state == RADIO_KILLED) callSess_PostEndAll();

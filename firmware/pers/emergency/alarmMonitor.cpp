@@ -274,7 +274,8 @@ void onEnableRequest(bool isWanted, uint32_t code) {
                    (isBusy || self.published == ALARM_RAISED);
     self.wish = {.enabled = isWanted, .code = code};
     if (isWanted == self.isEnabled) return answer(isWanted ? ALARM_IS_ON : ALARM_IS_OFF, code);
-    if (!isBusy) setEnabled(isWanted, code);
+    if (!isBusy) return setEnabled(isWanted, code);
+    if (!self.hasWish) answer(ALARM_IS_BUSY, code);
 }
 
 void resume() {

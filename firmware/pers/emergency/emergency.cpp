@@ -12,11 +12,13 @@
 #include "pers/channel/scanControl.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/emergency/emergencyExit.h"
 #include "pers/emergency/emergencyRecord.h"
 #include "pers/emergency/emergencyRepeat.h"
+#include "pers/lines/inputFunctions.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
@@ -86,11 +88,20 @@ void emergency_ResetRecord() {
     self.conditions = 0;
 }
 
+void endCountdown() {
+    if (!ptmr_HasTimer(COUNTDOWN_TIMER)) return;
+    ptmr_Stop(COUNTDOWN_TIMER);
+    ptmr_Unregister(COUNTDOWN_TIMER);
+}
+
+void clearFormer() {
+    endCountdown();
+    emergencyTeardown_Step(TEARDOWN_BEGIN);
+}
+
 void rest() {
-    if (ptmr_HasTimer(COUNTDOWN_TIMER)) {
-        ptmr_Stop(COUNTDOWN_TIMER);
-        ptmr_Unregister(COUNTDOWN_TIMER);
-    }
+    endCountdown();
+    inFn_HoldRelease();
     const EmergencyRecord former = self.record;
     emergency_ResetRecord();
     radioSvc_BroadcastEvent(RADIO_EVENT_EMERGENCY_OVER);
@@ -158,7 +169,7 @@ void countDown() {
 constexpr MachineAction entered[STATES] = {
     rest,                                            // IDLE
     sendPosition,                                    // POSITION
-    [] { emergencyTeardown_Step(TEARDOWN_BEGIN); },  // CLEARS
+    clearFormer,                                     // CLEARS
     takeChannel,                                     // CHANNEL
     fail,                                            // FAILED
     call,                                            // CALLS
@@ -210,8 +221,19 @@ void store(const Start& start) {
     self.record.notifies = start.notifies;
 }
 
+// A silent one that is refused doesn't give its user away.
+bool refuse(const Start& start, EmergencyNoticeCode why) {
+    const EmergencyNotice notice{.code = why};
+    if (start.emergencyKind == EMERGENCY_KIND_SILENT) {
+        alarmMon_OnEmergencyNotice(notice);
+    } else if (start.notifies) {
+        pers_PostFor(start.requester, notice);
+    }
+    return false;
+}
+
 bool askForStart(const Start& start) {
-    if (radioSvc_IsStunnedOrKilled()) return false;
+    if (radioSvc_IsStunnedOrKilled()) return refuse(start, EMERGENCY_NOTICE_REFUSED);
     self.start = start;
     osMsg_SendEvent(TASK_ID_PERS, PERS_EMERGENCY_START);
     return true;
@@ -300,7 +322,8 @@ void emergency_OnRequestMessage(const EmergencyRequest& request) {
     const auto ask = [&](EmergencyKind wanted) {
         emergency_Request(wanted, requester, EMERGENCY_SOURCE_DIRECT, true);
     };
-    const bool isFree = isIn(IDLE) || isEnding();
+    const bool isFree = isIn(IDLE) || isIn(COUNTDOWN) || isEnding();
+    const Start silent{EMERGENCY_KIND_SILENT, requester, true};
     uint16_t channel;
     switch (request.code) {
         case EMERGENCY_TOGGLE:
@@ -314,7 +337,9 @@ void emergency_OnRequestMessage(const EmergencyRequest& request) {
             if (isFree) askForStart({EMERGENCY_KIND_SHOWN, requester, true});
             return;
         case EMERGENCY_START_SILENT:
-            if (isFree && emergency_FindChannel(&channel)) ask(EMERGENCY_KIND_SILENT);
+            if (!isFree) return;
+            if (emergency_FindChannel(&channel)) return ask(EMERGENCY_KIND_SILENT);
+            refuse(silent, EMERGENCY_NOTICE_NOT_ALLOWED);
             return;
     }
     ask(EMERGENCY_KIND_SHOWN);

@@ -50,6 +50,7 @@ void emergencyExit_Announce() {
         record.end = EMERGENCY_END_UNANSWERED;
     }
     emergency_SendNotice({.code = EMERGENCY_NOTICE_OVER, .end = record.end});
+    inFn_HoldRelease();
     baseLib_TimeoutArm(&self.pause, LAST_PAUSE_MS);
 }
 
@@ -58,7 +59,6 @@ void emergencyExit_Finish() {
     if (emergency_Setting(emergency_endsWith) == EMERGENCY_ENDS_WITH_LOUDEST) {
         pers_SetProbeMode(true);
     }
-    inFn_HoldRelease();
     pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
     step(FINISHED);
     emergency_Step(EMERGENCY_EV_OVER);

@@ -41,11 +41,9 @@ enum Presence : uint8_t { PRESENCE_NO_LINE, PRESENCE_ACTIVE, PRESENCE_INACTIVE }
 constinit struct {
     TalkLine talk[2];
     struct {
-        bool isLatched;
-        bool isOverridden;  // from the first emergency on, its own word counts
         bool runs;
+        EmergencyRequestCode atStart = EMERGENCY_CANCEL;  // of a line held at switch-on
         EmergencyRequestCode wanted;
-        EmergencyRequestCode told = EMERGENCY_CANCEL;
         SoftTimer* held;
         bool isPressed;
     } emergency;
@@ -115,10 +113,7 @@ void onEmergencyHeld() {
     auto& line = self.emergency;
     if (!line.isPressed || osTimer_IsRunning(line.held)) return;
     line.isPressed = false;
-    // Also after a request that was refused, the press after the next one starts again.
-    line.isLatched = line.wanted != EMERGENCY_CANCEL;
-    line.told = line.wanted;
-    pers_PostFor(REQUESTER_LINES, EmergencyRequest{.code = line.told});
+    pers_PostFor(REQUESTER_LINES, EmergencyRequest{.code = line.wanted});
 }
 
 // False: the press asks for nothing.
@@ -134,7 +129,7 @@ bool chooseEmergencyRequest(uint16_t lineKind, bool alsoCancels) {
             return true;
         case LINE_STARTS_SILENT:
             wanted = EMERGENCY_START_SILENT;
-            return self.emergency.told != EMERGENCY_START_SILENT;
+            return true;
         case LINE_CANCELS:
             wanted = EMERGENCY_CANCEL;
             return true;
@@ -156,10 +151,9 @@ void startEmergencyLine() {
     auto& emergency = self.emergency;
     emergency.held = osTimer_CreateFunction([] { osMsg_Call<onEmergencyHeld>(TASK_ID_PERS); });
     const InputLine line = ioFn_FindLineByFunction(INPUT_FN_EMERGENCY);
-    emergency.isLatched = line.isActive;
-    if (line.isActive && line.parameter == LINE_STARTS) emergency.told = EMERGENCY_TOGGLE;
+    if (line.isActive && line.parameter == LINE_STARTS) emergency.atStart = EMERGENCY_TOGGLE;
     if (line.isActive && line.parameter == LINE_STARTS_SILENT)
-        emergency.told = EMERGENCY_START_SILENT;
+        emergency.atStart = EMERGENCY_START_SILENT;
 }
 
 // --- Presence
@@ -317,6 +311,7 @@ void inFn_Init() {
 void inFn_Start() {
     outFn_AnnounceRemoteOutput();
     ioFn_StartInputs();
+    self.emergency.atStart = EMERGENCY_CANCEL;  // it has been asked for, or refused
     if (!sysman_IsNormalOperation()) return;
     if (dbGet_ReadItem61()) alert_Activate(false);
     if (const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL); line.isActive) {
@@ -354,19 +349,12 @@ void inFn_Dispatch(const InputFunctionEvent& event) {
 bool inFn_RestartSelection() { return chStep_RecallIfActive() || selLine_Restart(); }
 
 bool inFn_HoldIsActive() {
-    return self.emergency.isOverridden ? self.emergency.runs : self.emergency.isLatched;
+    return self.emergency.runs || self.emergency.atStart != EMERGENCY_CANCEL;
 }
 
-EmergencyRequestCode inFn_HoldState() { return self.emergency.told; }
-
-void inFn_HoldOverride() { self.emergency.isOverridden = self.emergency.runs = true; }
-
-void inFn_HoldRelease() {
-    auto& emergency = self.emergency;
-    emergency.runs = false;
-    emergency.told = EMERGENCY_CANCEL;
-    if (!ioFn_FindLineByFunction(INPUT_FN_EMERGENCY).isActive) emergency.isLatched = false;
-}
+EmergencyRequestCode inFn_HoldState() { return self.emergency.atStart; }
+void inFn_HoldOverride() { self.emergency.runs = true; }
+void inFn_HoldRelease() { self.emergency.runs = false; }
 
 bool inFn_IsDriverPresent() { return presenceOf(INPUT_FN_PRESENCE_2) == PRESENCE_ACTIVE; }
 

@@ -14,7 +14,7 @@ bool inFn_RestartSelection();  // true: the lines have chosen the channel
 
 // The emergency line. It is active from its request on, or from switch-on if it was held then.
 bool inFn_HoldIsActive();
-EmergencyRequestCode inFn_HoldState();  // what it has asked for last; at rest a cancel
+EmergencyRequestCode inFn_HoldState();  // what it asked for at switch-on; at rest a cancel
 void inFn_HoldOverride();               // an emergency runs, whoever began it: a press cancels it
 void inFn_HoldRelease();                // it is over
 
