@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "pers/interface/callMessages.h"
-#include "pers/lines/inputFunctions.h"
 #include "pers/records/radioStatus.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callEvents.h"
@@ -72,10 +71,6 @@ void tell(std::span<const Step> steps, uint32_t status, uint16_t flags) {
     const auto found = std::ranges::find(steps, status, &Step::status);
     const Step step = found != steps.end() ? *found : Step{.endsAlarm = status == 0};
     const bool endsAlarm = step.endsAlarm && (flags & TRUNK_CALL_EXTENDED);
-    if (endsAlarm) {
-        inFn_HoldRelease();
-        tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
-    }
     sysAux_OnModeEvent(step.result.jobClass, step.result.code);
     pers_PostResultNotice({.result = step.result, .value = endsAlarm});
 }
@@ -197,9 +192,6 @@ void callDisplay_Notify(const TrunkOutgoingNotice& notice) {
     if (open(ERROR_OUTGOING_LOCK)) {
         callDisplay_BuildRecord(notice, false);
         sysAux_SetByte(0);
-    }
-    if (notice.status == TRUNK_OUT_STARTED && (notice.displayFlags & TRUNK_CALL_EXTENDED)) {
-        inFn_HoldOverride();
     }
     tell(outgoingSteps, notice.status, notice.displayFlags);
     if (notice.status == TRUNK_OUT_CLEARED) pers_ReleaseRequestLock();

@@ -362,10 +362,10 @@ void tellEnd(TrunkEvent event) {
 }
 
 void tellWhoAskedForIt(bool wasConnected, TrunkEvent event) {
-    if (tcfg_TestServiceFlags(CALL_BEFORE_EMERGENCY)) return emerg_OnStartEvent();
     if (isRepeatedEmergency()) return emerg_OnCallEndEvent(wasConnected, event);
-    if (tcfg_TestServiceFlags(CALL_FOR_SINGLE_EMERGENCY)) return emerg_OnCallEnd();
+    if (tcfg_TestServiceFlags(CALL_FOR_SINGLE_EMERGENCY)) return emerg_OnCallEnd(wasConnected);
     if (tcfg_TestServiceFlags(CALL_FOR_INDICATOR_KEY)) callInd_ClearKeyFlag();
+    emerg_OnRadioFree();
 }
 
 void onEnd(TrunkEvent event) {
@@ -445,8 +445,12 @@ void callMgr_OnEvent(TrunkEvent event) {
     if (event >= TRUNK_EVENT_ON_CHANNEL) callMgr_OnKeyEvent(event == TRUNK_EVENT_MAY_TALK);
 }
 
+// An emergency takes no call but the one of its own group that it finds under way.
 void callMgr_OnIncomingCall(const IncomingCallRecord& call) {
-    if (isRepeatedEmergency()) return;
+    if (isRepeatedEmergency()) {
+        if (call.progress != INCOMING_CONNECTED) callMgr_OpIncomingBusy(true);
+        return;
+    }
     if (tcfg_GetCallPhase() != CALL_PHASE_INCOMING) {
         if (call.holdsRadio) presence_Request(call.isData);
         callMgr_TermCallSetup(call);

@@ -286,6 +286,7 @@ void callMgr_OnStunKill(StunWord word) {
     switch (word) {
         case STUN_WORD_STUN:
             radioSvc_SetStunKillState(RADIO_KILLED, STUNNED_BY_TRUNKED_SYSTEM);
+            emerg_Go(false);
             // Or its user could talk on until the others hang up.
             if (tcfg_GetCallPhase() != CALL_PHASE_IDLE) callMgr_OpClear();
             return tellDisabled(true);

@@ -261,6 +261,10 @@ bool callMgr_IsClientValid(const ActivityClient* client) {
     return false;
 }
 
+bool callMgr_HasRequest(const ActivityClient* client) {
+    return callMgr_IsClientValid(client) && client->active;
+}
+
 bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client, bool (*start)(),
                              uint8_t extraAttempts, uint8_t retryIntervalSeconds,
                              bool allowWhenBarred) {

@@ -53,6 +53,7 @@ struct ActivityClient;
 ActivityClient* callMgr_RegisterClient(void (*notify)(TrunkActivityResult result));
 void callMgr_UnregisterClient(ActivityClient** client);
 bool callMgr_IsClientValid(const ActivityClient* client);
+bool callMgr_HasRequest(const ActivityClient* client);
 
 // `start` makes an attempt; false: it didn't go out. With an interval of 0 there is only one.
 // False: the client has a request already, or isn't one.

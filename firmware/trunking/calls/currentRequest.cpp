@@ -23,10 +23,12 @@ bool callMgr_PriorityIndicator(bool option) {
            ((record.callFlags & TRUNK_FLAG_EMERGENCY) && tcfg_HasA707());
 }
 
-bool isKeyedOnBearer() {
+// Such a call asks for its first over together with the call. An emergency talks by itself.
+bool isKeyedOnBearer(const TrunkCallRecord& record) {
+    if (!callMgr_GetStartRecord().callControlCapable) return false;
+    if (record.displayFlagsA & TRUNK_EXTENSION_ON) return true;
     const uint32_t key = txKey_BestSource();
-    return callMgr_GetStartRecord().callControlCapable && key != TALK_KEY_NONE &&
-           tcfg_Has01190C(static_cast<uint16_t>(key));
+    return key != TALK_KEY_NONE && tcfg_Has01190C(static_cast<uint16_t>(key));
 }
 
 }  // namespace
@@ -42,7 +44,7 @@ bool callMgr_SendCallRequest(const TrunkCallRecord& record) {
     self.current = record;
     CallSetupRequest request{record.calledAddress, record.callFlags};
     if (record.optionFlags & TRUNK_OPTION_CALL) return callMgr_OpCallWithOption(request);
-    if (isKeyedOnBearer()) request.callFlags |= TRUNK_FLAG_KEYED;
+    if (isKeyedOnBearer(record)) request.callFlags |= TRUNK_FLAG_KEYED;
     request.displayFlagsA = record.displayFlagsA;
     const bool isGroup = record.callFlags & TRUNK_FLAG_GROUP;
     request.priorityIndicator =

@@ -216,6 +216,12 @@ void callMgr_WithdrawWaitingCall() {
 
 void callMgr_ClaimUrgent() { self.isUrgentClaimed = true; }
 
+void callMgr_EndEmergencyCall() {
+    ActivityClient* client = self.modules[MODULE_EMERGENCY].client;
+    if (!callMgr_HasRequest(client)) return callMgr_PostEvent(TRUNK_EVENT_EMERGENCY_OVER);
+    callMgr_ReleaseActivity(client);
+}
+
 // --- Texts
 
 TrunkOutcome callMgr_SendShortData(std::span<const uint8_t> data, TrunkAddress address,

@@ -13,6 +13,7 @@ TrunkOutcome callMgr_RequestEmergencyCall(const TrunkCallRecord& record, bool fr
 TrunkOutcome callMgr_RequestUrgentCall(const TrunkCallRecord& record);
 TrunkOutcome callMgr_RequestTwoPartyCall(const TrunkCallRecord& record);
 void callMgr_WithdrawWaitingCall();  // the user has hung up before its turn came
+void callMgr_EndEmergencyCall();     // TRUNK_EVENT_EMERGENCY_OVER follows, also if there is none
 void callMgr_ClaimUrgent();          // the end of this emergency call doesn't silence the radio
 
 // `data` is UTF-8; `text` is what the display shows meanwhile.

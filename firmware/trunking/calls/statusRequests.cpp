@@ -25,9 +25,9 @@ constinit struct {
 } self{};
 
 void callMgr_StatusResult(TrunkActivityResult result) {
-    if (std::exchange(self.isUrgent, false)) return emerg_PostStatusResult();
-    pers_PostAnswer(callMgr_RequesterOf(self.record),
-                    result == TRUNK_ACTIVITY_DONE ? TRUNK_STATUS_SENT : TRUNK_REFUSED);
+    const bool isDone = result == TRUNK_ACTIVITY_DONE;
+    if (std::exchange(self.isUrgent, false)) return emerg_PostStatusResult(isDone);
+    pers_PostAnswer(callMgr_RequesterOf(self.record), isDone ? TRUNK_STATUS_SENT : TRUNK_REFUSED);
 }
 
 bool callMgr_StatusStart() { return callMgr_SendStatus(self.record); }
@@ -97,7 +97,8 @@ void callMgr_StatusHook(TrunkEvent event, uint32_t bearer) {
         callMgr_StatusResult(event == TRUNK_EVENT_STATUS_SENT ? TRUNK_ACTIVITY_DONE
                                                               : TRUNK_ACTIVITY_FAILED);
     }
-    if (isOver && std::exchange(self.isUrgent, false)) emerg_PostStatusResult();
+    if (isOver && std::exchange(self.isUrgent, false))
+        emerg_PostStatusResult(event == TRUNK_EVENT_STATUS_SENT);
 }
 
 void callMgr_SetStatusSubState(uint8_t status) {

@@ -41,7 +41,6 @@ enum CallPurpose : uint8_t {  // the service flags: on whose behalf the call is 
     CALL_FOR_REPEATED_EMERGENCY = 0x01,
     CALL_FOR_INDICATOR_KEY = 0x02,
     CALL_FOR_SINGLE_EMERGENCY = 0x04,
-    CALL_BEFORE_EMERGENCY = 0x10,  // it starts when this call has ended
 };
 uint8_t tcfg_GetServiceFlags();
 bool tcfg_TestServiceFlags(uint8_t flags);  // any of them

@@ -373,7 +373,10 @@ void start(const std::optional<MptOutgoingRequest>& what) {
         return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_CODING);
     }
     const uint32_t timeLeftMs = hunt_TimeLeft();
-    if (timeLeftMs == 0) return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_NO_SERVICE);
+    if (timeLeftMs == 0) {
+        hunt_SendCallMgrEvent(TRUNK_EVENT_NO_SERVICE);
+        return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_NO_SERVICE);
+    }
 
     const bool isEmergency = what->callClass == MPT_CLASS_EMERGENCY;
     self = {.what = *what,

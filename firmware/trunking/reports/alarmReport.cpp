@@ -378,6 +378,7 @@ void alarmRpt_Start() {
         key != 0 && locRep_ReadProfile(&profile, key, hasPosition, hasOwnAddress);
     self.stateByte = profile.flag5;
     if (key != 0) emerg_SetObserver(alarmRpt_OnEmergency);
+    self.inEmergency = key != 0 && emerg_IsActive();  // nobody has told of its end meanwhile
     if (!isMpt() && tcfg_GetA706() == FORMAT_LOCATION_PROTOCOL) {
         dataRpt_Start(key);
     } else {

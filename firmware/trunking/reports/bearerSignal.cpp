@@ -314,6 +314,7 @@ uint16_t sigRec_GetChannel(uint32_t bearer) { return recordOf(bearer).channel; }
 uint16_t sigRec_GetSystemNumber(uint32_t bearer) { return recordOf(bearer).systemNumber; }
 uint32_t sigRec_GetActiveIndex() { return callCtl_GetActiveBearer(); }
 bool sigRec_IsActiveInService() { return active().serviceMode == BEARER_IN_SERVICE; }
+bool sigRec_HasNoService() { return active().serviceMode == BEARER_NO_SERVICE; }
 bool sigRec_GetActiveIndication() { return active().indication; }
 int16_t sigRec_GetActiveLevel() { return active().level; }
 uint16_t sigRec_GetActiveLastSystem() { return active().lastSystemNumber; }

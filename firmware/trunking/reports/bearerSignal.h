@@ -29,6 +29,7 @@ uint16_t sigRec_GetChannel(uint32_t bearer);
 uint16_t sigRec_GetSystemNumber(uint32_t bearer);
 uint32_t sigRec_GetActiveIndex();
 bool sigRec_IsActiveInService();
+bool sigRec_HasNoService();
 bool sigRec_GetActiveIndication();  // the service is limited
 int16_t sigRec_GetActiveLevel();    // dBm
 uint16_t sigRec_GetActiveLastSystem();

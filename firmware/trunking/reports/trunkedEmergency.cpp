@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "cp/task/stunKill.h"
 #include "dmr/formats/dmrCodes.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/lines/inputFunctions.h"
 #include "pers/talk/accessoryRoute.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
@@ -18,6 +20,7 @@
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/dial.h"
 #include "trunking/dialling/trunkSettings.h"
+#include "trunking/reports/bearerSignal.h"
 
 namespace {
 
@@ -59,17 +62,22 @@ enum EmergEvent : uint8_t {
     EMERG_EVENTS,
 };
 
+// What is asked for while a call, or the former emergency, is in its way. It follows.
+enum Wish : uint8_t { WISH_NONE, WISH_COUNTDOWN, WISH_START };
 enum CyclePhase : uint8_t { CYCLE_PAUSED, CYCLE_TRANSMITS, CYCLE_LISTENS };
 
 void onStepTimer(TimeoutHolder*);
 
 constinit struct {
     Machine machine;
+    Wish wish;
     TrunkTarget target;
     bool overBearer;
     void (*observer)(bool isActive);
 
     bool alarmSent;
+    bool hasFailed;  // nobody has heard of it, and nobody has ended it
+    bool barsCalls;
     uint8_t repeatsLeft;
     TimeoutHolder stepTimer{.callback = onStepTimer};
     bool stepTimerRuns;
@@ -84,6 +92,21 @@ void emerg_Notify(EmergencyNoticeCode code) { pers_Post(EmergencyNotice{.code = 
 
 void tellObserver(bool isActive) {
     if (self.observer) self.observer(isActive);
+}
+
+bool isEnding() {
+    const uint8_t state = self.machine.state;
+    return state == EMERG_CLEAR || state == EMERG_END || state == EMERG_SEND_CANCEL;
+}
+
+// Nobody disturbs an emergency.
+void barCalls(bool bars) {
+    if (std::exchange(self.barsCalls, bars) == bars) return;
+    if (bars) {
+        svcFlag_Set(false, SERVICE_FLAG_BOTH);
+    } else {
+        svcFlag_Clear(false, SERVICE_FLAG_BOTH);
+    }
 }
 
 ParamNumberingEmergencyStatus statusMode() {
@@ -105,7 +128,9 @@ bool sendStatus(uint8_t status, uint32_t classOverBearer) {
 
 // --- Calling again
 
+// Without service it waits; the user sees both.
 void onStepTimer(TimeoutHolder*) {
+    if (sigRec_HasNoService()) return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
     self.stepTimerRuns = false;
     emerg_Dispatch(EMERG_EV_NEXT);
 }
@@ -120,23 +145,25 @@ void stopRepeating() {
     stopStepTimer();
 }
 
-// The last one is all that is heard of a request that the signalling has never begun.
+// A cancel here isn't the user's: another call has ended that was in the way. The last one is all
+// that is heard of a request that the signalling has never begun.
 bool isFailedAttempt(TrunkEvent event) {
-    constexpr TrunkEvent failures[] = {TRUNK_EVENT_FAILED,        TRUNK_EVENT_UNOBTAINABLE,
-                                       TRUNK_EVENT_BUSY,          TRUNK_EVENT_UNAVAILABLE,
-                                       TRUNK_EVENT_TIMED_OUT,     TRUNK_EVENT_NO_SERVICE,
-                                       TRUNK_EVENT_EMERGENCY_OVER};
+    constexpr TrunkEvent failures[] = {TRUNK_EVENT_FAILED,    TRUNK_EVENT_UNOBTAINABLE,
+                                       TRUNK_EVENT_BUSY,      TRUNK_EVENT_UNAVAILABLE,
+                                       TRUNK_EVENT_TIMED_OUT, TRUNK_EVENT_NO_SERVICE,
+                                       TRUNK_EVENT_CANCELLED, TRUNK_EVENT_EMERGENCY_OVER};
     return std::ranges::count(failures, event) != 0;
 }
 
 bool endsAttempts(TrunkEvent event) {
-    return event == TRUNK_EVENT_CANCELLED || event == TRUNK_EVENT_CLEARED ||
-           event == TRUNK_EVENT_WILL_CALL_BACK || event == TRUNK_EVENT_NOT_SUPPORTED;
+    return event == TRUNK_EVENT_CLEARED || event == TRUNK_EVENT_WILL_CALL_BACK ||
+           event == TRUNK_EVENT_NOT_SUPPORTED;
 }
 
-void endWithCall() {
+void endWithCall(bool wasHeard) {
+    self.hasFailed = !wasHeard && !isEnding();
     stopRepeating();
-    svcFlag_Clear(false, SERVICE_FLAG_BOTH);
+    barCalls(false);
     tellObserver(false);
     emerg_Dispatch(self.alarmSent ? EMERG_EV_CALL_END_ALARM : EMERG_EV_CALL_END);
 }
@@ -175,27 +202,33 @@ void endTransmitting() {
 
 void enterIdle() {
     if (ptmr_HasTimer(COUNTDOWN_TIMER)) ptmr_Unregister(COUNTDOWN_TIMER);
+    if (std::exchange(self.hasFailed, false)) emerg_Notify(EMERGENCY_NOTICE_REFUSED);
     if (self.machine.formerState != EMERG_IDLE) emerg_Notify(EMERGENCY_NOTICE_OVER);
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_INDICATOR_KEY |
-                           CALL_FOR_SINGLE_EMERGENCY | CALL_BEFORE_EMERGENCY);
+                           CALL_FOR_SINGLE_EMERGENCY);
     pauseCycle();
     stopRepeating();
+    barCalls(false);
+    inFn_HoldRelease();
     tellObserver(false);
     self.alarmSent = self.keepListening = false;
+    if (self.wish != WISH_NONE) osMsg_PostCall(TASK_ID_PERS, emerg_OnRadioFree);
 }
 
 void enterStart() {
     if (ptmr_HasTimer(COUNTDOWN_TIMER)) ptmr_Unregister(COUNTDOWN_TIMER);
-    if (!tcfg_HasIndicatorText(INDICATOR_TEXT_EMERGENCY) || !emerg_HasRequest()) {
+    if (radioSvc_IsStunnedOrKilled() || !tcfg_HasIndicatorText(INDICATOR_TEXT_EMERGENCY) ||
+        !emerg_HasRequest()) {
         pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
-        emerg_Notify(EMERGENCY_NOTICE_REFUSED);
+        self.hasFailed = true;
         return emerg_Dispatch(EMERG_EV_NOT_CONFIGURED);
     }
     if (!isStatusOnly()) {
-        svcFlag_Set(false, SERVICE_FLAG_BOTH);
+        barCalls(true);
         emerg_Notify(EMERGENCY_NOTICE_BEGUN);
         if (tcfg_Has018102()) self.repeatsLeft = tcfg_Get018103();
     }
+    inFn_HoldOverride();
     tellObserver(true);
     emerg_Dispatch(statusMode() != NUMBERING_EMERGENCY_STATUS_NONE ? EMERG_EV_STATUS_FIRST
                                                                    : EMERG_EV_NEXT);
@@ -205,7 +238,7 @@ void enterSendAlarm() {
     self.alarmSent = true;
     if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_STATUS_SENT);
     if (sendStatus(DMR_STATUS_ALARM, STATUS_CLASS_ALARM)) return;
-    if (isStatusOnly()) svcFlag_Set(false, SERVICE_FLAG_BOTH);
+    if (isStatusOnly()) barCalls(true);
     emerg_Dispatch(EMERG_EV_NEXT);
 }
 
@@ -217,7 +250,7 @@ void enterDial() {
                                  {.privileged = true, .requester = pers_OwnRequester()});
     if (outcome == TRUNK_ACCEPTED) return;
     if (repeats) return emerg_OnCallEndEvent(false, TRUNK_EVENT_FAILED);
-    emerg_OnCallEnd();
+    emerg_OnCallEnd(false);
 }
 
 // Without a time to listen the radio stays keyed; without one to transmit it only listens.
@@ -244,18 +277,11 @@ void enterUserKey() {
 }
 
 void enterEnd() {
-    svcFlag_Clear(false, SERVICE_FLAG_BOTH);
+    barCalls(false);
     callMgr_ClaimUrgent();
     stopRepeating();
     pauseCycle();
-    const CallPhase phase = tcfg_GetCallPhase();
-    if (phase == CALL_PHASE_IDLE) {
-        callMgr_PostEvent(TRUNK_EVENT_EMERGENCY_OVER);
-    } else if (phase == CALL_PHASE_INCOMING) {
-        callMgr_OpIncomingBusy(true);
-    } else {
-        callMgr_OpClear();
-    }
+    callMgr_EndEmergencyCall();
     tellObserver(false);
 }
 
@@ -310,6 +336,14 @@ constexpr MachineAction entered[EMERG_STATES] = {
 };
 constexpr MachineTable procedure = machine_Table(next, entered, 216);
 
+// An alarm that nobody has got is followed by a call, whatever the settings say.
+void onStatusResult(bool isDelivered) {
+    const bool callFollows =
+        self.alarmSent && (!isDelivered || statusMode() == NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+    if (callFollows && self.machine.state == EMERG_SEND_ALARM) barCalls(true);
+    emerg_Dispatch(callFollows ? EMERG_EV_NEXT : EMERG_EV_STATUS_DONE);
+}
+
 void emerg_OnRequestMessage(const TrunkTarget& target) {
     const bool hadOne = emerg_HasRequest();
     self.target = target;
@@ -332,56 +366,67 @@ bool emerg_Trigger(bool mayCountDown) {
         emerg_OnSlotRefused(COUNTDOWN_TIMER);
         return true;
     }
-    if (!self.machine.table || self.machine.state != EMERG_IDLE) return false;
-    emerg_Dispatch(EMERG_EV_TRIGGER);
+    if (!self.machine.table || emerg_IsActive() || self.machine.state == EMERG_WAIT_SLOT) {
+        return false;
+    }
+    self.wish = WISH_COUNTDOWN;
+    emerg_OnRadioFree();
     return true;
 }
 
 // An emergency that is under way mustn't lose its own call to a second start.
 void emerg_Go(bool start) {
-    if (!start) return emerg_Dispatch(EMERG_EV_STOP);
-    if (emerg_IsActive()) return;
-    if (tcfg_GetCallPhase() == CALL_PHASE_IDLE) return emerg_Dispatch(EMERG_EV_START);
-    callMgr_OpClear();
-    tcfg_SetServiceFlags(CALL_BEFORE_EMERGENCY);
+    if (start && emerg_IsActive()) return;
+    self.wish = start ? WISH_START : WISH_NONE;
+    if (start) return emerg_OnRadioFree();
+    emerg_Dispatch(EMERG_EV_STOP);
+}
+
+void emerg_OnRadioFree() {
+    if (self.wish == WISH_NONE || !self.machine.table || isEnding()) return;
+    const bool countsDown = self.wish == WISH_COUNTDOWN;
+    if (!countsDown && callMgr_HasCall()) {
+        callMgr_OpClear();
+        return;
+    }
+    self.wish = WISH_NONE;
+    emerg_Dispatch(countsDown ? EMERG_EV_TRIGGER : EMERG_EV_START);
 }
 
 // --- What becomes of its status and its call
 
-void emerg_PostStatusResult() {
-    osMsg_PostCall(TASK_ID_PERS, [] {
-        const bool callFollows =
-            self.alarmSent && statusMode() == NUMBERING_EMERGENCY_STATUS_WITH_CALL;
-        emerg_Dispatch(callFollows ? EMERG_EV_NEXT : EMERG_EV_STATUS_DONE);
-    });
-}
-
-void emerg_OnStartEvent() {
-    tcfg_ClearServiceFlags(CALL_BEFORE_EMERGENCY);
-    emerg_Dispatch(EMERG_EV_START);
+void emerg_PostStatusResult(bool isDelivered) {
+    osMsg_Call<onStatusResult>(TASK_ID_PERS, isDelivered);
 }
 
 void emerg_OnCallSetUp() {
+    if (isEnding()) {  // the cancel and the site's grant have crossed
+        callMgr_OpClear();
+        return;
+    }
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
-void emerg_OnCallEnd() {
+void emerg_OnCallEnd(bool wasConnected) {
     tcfg_ClearServiceFlags(CALL_FOR_SINGLE_EMERGENCY);
-    endWithCall();
+    endWithCall(wasConnected);
 }
 
+// What can't be tried without service uses no repeat up.
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
-    if (!wasConnected && !endsAttempts(event) && (self.repeatsLeft != 0 || self.stepTimerRuns)) {
+    const bool lacksService = self.machine.state == EMERG_DIAL && sigRec_HasNoService();
+    const bool triesAgain = self.repeatsLeft != 0 || self.stepTimerRuns || lacksService;
+    if (!wasConnected && !endsAttempts(event) && triesAgain) {
         if (!isFailedAttempt(event) || self.stepTimerRuns) return;
-        self.repeatsLeft--;
+        if (!lacksService) self.repeatsLeft--;
         self.stepTimerRuns = true;
         return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
     }
     if (!wasConnected && self.repeatsLeft == 0) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
     callMgr_SendServiceFlagsNotice();
-    endWithCall();
+    endWithCall(wasConnected || self.machine.state != EMERG_DIAL);
 }
 
 void emerg_OnCycleTimer() {
@@ -401,7 +446,8 @@ void emerg_OnKeyEnd() {
 }
 
 bool emerg_IsActive() {
-    return self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT;
+    if (self.wish != WISH_NONE) return true;
+    return self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT && !isEnding();
 }
 bool emerg_IsTransmitting() { return self.cycle == CYCLE_TRANSMITS; }
 bool emerg_AlarmSent() { return self.alarmSent; }

@@ -87,7 +87,7 @@ TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimes) {
             simSignalling_Say({TRUNK_EVENT_FAILED});
             EXPECT_EQ(askedWithin(600), again < 3 ? CALL : "") << again;
         }
-        EXPECT_EQ(told(), "begun over ");
+        EXPECT_EQ(told(), "begun refused over ");
     });
 }
 
@@ -100,7 +100,7 @@ TEST(TrunkedEmergency, EndsWhenNobodyCanBeCalled) {
             EXPECT_EQ(told(), expected);
         };
     };
-    run(starts("begun over "));
+    run(starts("begun refused over "));
     run(starts("refused over "),
         [](Personality& pages) { pages.set(numbering_emergencyUnit, 0, 0, 0); });
 }

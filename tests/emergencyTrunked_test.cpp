@@ -1,0 +1,78 @@
+// Emergencies at real sites, each in the way of something else.
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+constexpr char INTENT[] = "emergency/v0/intent";
+
+struct Sites {
+    SimSystem system;
+    const char* site;
+    const char* group;  // as an application dials it
+    const char* unit;   // as the dispatcher calls the radio
+};
+constexpr Sites sites[] = {{SIM_DMR, "dmr", "dmr-group:101", "2001"},
+                           {SIM_MPT, "mpt", "mpt-1343:90", "200"}};
+
+// '+' asks for an emergency, '-' cancels it, 'c' calls the group, 'i' is the dispatcher's call to
+// the radio, a number lets it run for so many ms, and all else in brackets is typed at the site.
+void play(const char* script, TrunkedRadio& radio, SimApplication& app, const SimSite& site,
+          const Sites& at) {
+    for (const char* next = script; *next; next++) {
+        if (*next == '+') app.put(INTENT);
+        if (*next == '-') app.del(INTENT);
+        if (*next == 'c') app.dial(at.group);
+        if (*next == 'i') site.type("call " + std::string(at.unit));
+        if (*next == '[') {
+            const std::string line(next + 1, strchr(next, ']'));
+            site.type(line);
+            next += line.length() + 1;
+        }
+        if (isdigit(*next)) {
+            char* end;
+            radio.listen(strtoul(next, &end, 10));
+            next = end - 1;
+        }
+    }
+}
+
+}  // namespace
+
+TEST(TrunkedEmergencies, AreHeardUnlessTheyAreCancelled) {
+    const struct {
+        const char* name;
+        const char* before;
+        const char* script;
+        bool isHeard;
+    } rows[] = {
+        {"after a refused one, cancelled in the pause", "[answer refuse] 300 + 500 - 5000",
+         "[answer accept] 300 +", true},
+        {"at once after a cancel", "+ 3000 -", "+", true},
+        {"soon after a cancel", "+ 3000 - 200", "+", true},
+        {"cancelled while a call ends for it", "c 3000", "+ 100 -", false},
+        {"as a call begins to ring", "i 100", "+", true},
+        {"a little later", "i 160", "+", true},
+        {"without a site, until there is one", "[level -140] 100000 + 5000", "[level -60]", true},
+    };
+    for (const Sites& at : sites) {
+        for (const auto& row : rows) {
+            SCOPED_TRACE(std::string(at.site) + ": " + row.name);
+            SimSite site(at.site);
+            const auto part = [&](TrunkedRadio& radio) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                radio.listen(2000);
+                play(row.before, radio, app, site, at);
+                site.skipPrinted();
+                play(row.script, radio, app, site, at);
+                EXPECT_EQ(radio.awaitSite(site, "emergency", row.isHeard ? 60'000 : 8000),
+                          row.isHeard)
+                    << simPanel_Text() << site.printed();
+            };
+            sim_TrunkedFleet(at.system, {part});
+        }
+    }
+}
