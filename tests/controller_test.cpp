@@ -88,6 +88,40 @@ TEST(Controller, KeysOneRadioAndMonitorsWithTheOther) {
     sim_Fleet({{talk}, {listen, sameFrequency}});
 }
 
+// What ends its speech leaves it free to talk again, and its late f90 ends nobody else's.
+TEST(Controller, TalksNoLongerThanAnyOther) {
+    Personality pages = pages_Default();
+    pages.set(profile_timeoutSeconds, 1, 0, 12);
+    pages.set(profile_lockoutSeconds, 1, 0, 10);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController port;
+        const auto asks = [&port](const char* command, uint32_t ms = 500) {
+            port.ask(command, ms);
+            return rfBlock_OnAir().keyed;
+        };
+        const auto ends = [] {
+            sim_RunFor(12'000);
+            EXPECT_FALSE(rfBlock_OnAir().keyed) << "nothing ends its speech";
+        };
+        EXPECT_TRUE(asks("f91"));
+        ends();
+        EXPECT_FALSE(asks("f90") || asks("f91")) << "it talks in the lock-out";
+        sim_RunFor(10'000);
+        EXPECT_TRUE(asks("f91"));
+        asks("f20", 1000);
+        asks("f22", 3000);
+        EXPECT_TRUE(asks("f91")) << "it can't talk after an emergency";
+        ends();
+        sim_RunFor(10'000);
+        for (int overs = 0; overs < 5; overs++) {  // as many as have a place in turn
+            buttons_Talk(true);
+            EXPECT_TRUE(asks("f90")) << "its late f90 ends the user's speech";
+            buttons_Talk(false);
+            sim_RunFor(500);
+        }
+    }));
+}
+
 TEST(Controller, IsToldTheBurstsThatItWantsLogged) {
     const auto talkTwice = [] {
         simDmr_Talk(2800, 4000);

@@ -214,6 +214,24 @@ TEST(DmrCalls, AMonitoredRadioTalksForItsTimeAndNoLonger) {
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 84"), 0u);  // it doesn't ask before it talks
 }
 
+// The channel's time limit counts again for the user, who goes on talking.
+TEST(DmrCalls, AMonitoredUserTalksNoLongerThanAnyOther) {
+    const auto change = [](Personality& pages) {
+        pages.set(profile_monitorAllowed, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_monitorAnswered, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_timeoutSeconds, SIM_DMR_PROFILE, 0, 20);
+    };
+    const auto monitor = [] {
+        SimController().ask("d9520021");
+        EXPECT_TRUE(simDmr_HearsAt(5000));
+        EXPECT_TRUE(simDmr_HearsAt(20'000));
+        EXPECT_FALSE(simDmr_HearsAt(60'000));
+    };
+    const auto talks = [] { simDmr_Talk(8000, 65'000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, monitor, change),
+               simDmr_Radio(SIM_DMR_DIRECT, talks, change)});
+}
+
 // The second radio plays the gateway, and takes the first call only.
 TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
     constexpr uint32_t GATEWAY = 0xFFFEE0;

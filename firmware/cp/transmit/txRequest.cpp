@@ -260,7 +260,10 @@ void requestTestTransmit(TransmitAnswer answer) {
                        answer);
 }
 
-void setUserPasses(bool passes) { self.userPasses = passes; }
+void setUserPasses(bool passes) {
+    self.userPasses = passes;
+    if (!passes) txTimeout_Restore();
+}
 
 }  // namespace
 

@@ -200,7 +200,7 @@ void enterDekeying() {
 }
 void enterDekeyed() {
     const bool wasTimed = txTimeout_IsRunning();
-    if (wasTimed) txTimeout_Stop();
+    txTimeout_Stop();
     self.transmits = false;
     call(self.steps->dekeyed, wasTimed);
     step(DEKEY_FINISHED);

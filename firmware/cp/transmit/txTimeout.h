@@ -11,7 +11,9 @@ struct TxTimeLimit {
 
 void txTimeout_Init();
 void txTimeout_Configure(const TxTimeLimit& limit);
-void txTimeout_Clear();
+void txTimeout_Clear();    // nobody is limited for now
+void txTimeout_Restore();  // from here on the channel's limit counts, also for who transmits
+                           // already
 void txTimeout_Start();
 void txTimeout_Stop();  // a lock-out goes on
 bool txTimeout_IsRunning();

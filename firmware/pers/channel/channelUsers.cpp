@@ -6,6 +6,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 
@@ -103,6 +104,7 @@ void forgetSerialKey(uint8_t user, uintptr_t) {
 }
 constexpr ChannelUserOps serialKeyOps = {
     .refused = [](uint8_t user, uintptr_t owner, uint32_t) { forgetSerialKey(user, owner); },
+    .ended = forgetSerialKey,
     .aborted = [](uint8_t user, uintptr_t owner, uint32_t) { forgetSerialKey(user, owner); },
 };
 
@@ -211,11 +213,16 @@ void pers_ChanUserOnScan() {
 
 void pers_OnTalkPermitNotice(const SerialKey& key) {
     if (key.pressed == 1 && self.serialKey == CHANNEL_USER_NONE) {
+        if (linkSlot_AreAllBlocked()) return;
         self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
     } else if (key.pressed == 0) {
-        const uint8_t user = std::exchange(self.serialKey, CHANNEL_USER_NONE);
-        if (user != CHANNEL_USER_NONE) pers_ChanUserSendRequest(user);
+        pers_EndSerialTalk();
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_ENDED);
     }
+}
+
+void pers_EndSerialTalk() {
+    const uint8_t user = std::exchange(self.serialKey, CHANNEL_USER_NONE);
+    if (user != CHANNEL_USER_NONE) pers_ChanUserSendRequest(user);
 }

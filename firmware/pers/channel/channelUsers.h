@@ -48,5 +48,6 @@ void pers_OnQueuedTxRefused(const QueuedTxRefused& answer);
 void pers_OnTxEnded(const TxEnded& answer);
 void pers_OnTxAborted(const TxAborted& answer);
 void pers_OnTxReleased(const TxReleased& answer);
-void pers_ChanUserOnScan();  // the transmitter is off
-void pers_OnTalkPermitNotice(const SerialKey& key);
+void pers_ChanUserOnScan();                          // the transmitter is off
+void pers_OnTalkPermitNotice(const SerialKey& key);  // PTT of a controller
+void pers_EndSerialTalk();                           // until the controller presses again

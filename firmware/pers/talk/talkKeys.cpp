@@ -32,6 +32,8 @@ namespace {
 
 constexpr uint32_t CHANNEL_MS = 2000;
 
+constexpr uint8_t BLOCKS_ALL = KEY_CLASS_EMERGENCY | KEY_CLASS_LOCKOUT | KEY_CLASS_TIMEOUT;
+
 enum KeyAction : uint32_t {  // another value: the key does nothing
     KEY_TAKES_CALL = 1,      // a call that is shown is over when somebody talks
     KEY_LEAVES_CALL = 2,
@@ -90,7 +92,7 @@ void setOutput(OutputFunction output, bool on) {
 // --- What speaks against a key
 
 uint8_t classesOf(const Key& key) {
-    uint8_t classes = KEY_CLASS_EMERGENCY | KEY_CLASS_LOCKOUT | KEY_CLASS_TIMEOUT;
+    uint8_t classes = BLOCKS_ALL;
     if (rule(key, transmitKey_blockedInEmergency)) classes |= KEY_CLASS_EMERGENCY_CHANNEL;
     if (rule(key, transmitKey_maybeBarred)) classes |= KEY_CLASS_BARRED;
     return classes;
@@ -463,6 +465,7 @@ void linkSlot_BlockClasses(uint8_t classes) {
     for (Key& key : self.keys) {
         if (isBlocked(key)) block(key);
     }
+    if (linkSlot_AreAllBlocked()) pers_EndSerialTalk();
     showBlocked();
 }
 void linkSlot_UnblockClasses(uint8_t classes) {
@@ -483,6 +486,7 @@ void linkSlot_SetHold(bool held) { self.held = held; }
 void linkSlot_RefuseDmr(bool refused) { self.refusesDmr = refused; }
 
 bool linkSlot_IsModeFlagSet() { return self.modes & KEY_MODE_ON_HOOK; }
+bool linkSlot_AreAllBlocked() { return self.blocked & BLOCKS_ALL; }
 bool linkSlot_AnyBusy() { return std::ranges::any_of(self.keys, isBusy); }
 uint32_t linkSlot_FirstBusy() {
     const Key* first = std::ranges::find_if(self.keys, isBusy);

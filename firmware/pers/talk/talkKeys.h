@@ -29,6 +29,7 @@ void linkSlot_SetHold(bool held);
 void linkSlot_RefuseDmr(bool refused);  // while an emergency call is repeated
 
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
+bool linkSlot_AreAllBlocked();  // whatever their settings: by the time limit or an emergency
 bool linkSlot_AnyBusy();
 uint32_t linkSlot_FirstBusy();          // TALK_KEY_NONE: none
 TalkAudio linkSlot_Mode(uint32_t key);  // whose microphone it uses; never AUDIO_AUTOMATIC
