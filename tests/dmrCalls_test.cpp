@@ -1,13 +1,17 @@
 // Calls and texts on DMR channels, as the user interface and a controller hear of them.
 #include "cp/task/cpMessages.h"
+#include "dmr/conventional/dmrMessages.h"
+#include "dmr/mac/dmrMacRx.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/messages/dmrLinks.h"
 #include "platform/osClock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 
@@ -135,6 +139,93 @@ TEST(DmrCalls, PttCallsTheGroupThatIsChosenInAHangTime) {
         const std::string air = sim_Fleet({simDmr_Radio(channel, choosesOther)});
         EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 2u) << air;
     }
+}
+
+TEST(DmrCalls, TheChosenGroupOutlivesWhatTheRadioDoesElsewhere) {
+    const auto elsewhere = [](Personality& pages) {
+        pages.set(emergency_ownChannel, 0, 0, 1);
+        pages.set(emergency_channel, 0, 0, SIMPLEX);
+    };
+    const auto visits = [] {
+        SimController port;
+        port.ask("d8102", 1000);
+        simDmr_SendText(SIM_DMR_REPEATER, 2002, "Hello");
+        simDmr_Talk(15'000, 16'000);
+        port.ask("f20", 5000);
+        port.ask("f22", 10'000);
+        simDmr_Talk(35'000, 36'000);
+        port.ask("g020002", 2000);
+        port.ask("g020001", 2000);
+        simDmr_Talk(45'000, 46'000);
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, visits, elsewhere)});
+    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 4u) << air;
+    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 2u) << air;  // he has left
+}
+
+TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {
+    const auto asksFirst = [](Personality& pages) {
+        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+    };
+    const auto calls = [] {
+        SimController().ask("d72002");
+        simDmr_Talk(2500, 2700);
+        simDmr_Talk(2800, 9000);
+    };
+    const auto listens = [] { EXPECT_TRUE(simDmr_HearsAt(5000)); };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst), simDmr_Radio(SIM_DMR_DIRECT, listens)});
+}
+
+TEST(DmrCalls, AScanWithAPriorityChannelShowsACallOnceAndGoesOn) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});
+        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
+    };
+    const auto scans = [] {
+        pers_PostFor(REQUESTER_UI,
+                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        EXPECT_TRUE(simPanel_WaitFor("Call from", 4000));
+        for (uint32_t ms = 3300; ms < 6000; ms += 50) {
+            sim_RunUntil(ms);
+            ASSERT_EQ(simPanel_Text().find("Missed call"), std::string::npos) << ms;
+        }
+        sim_RunUntil(25'000);
+        scene_Carrier(REPEATER, -60);
+        sim_RunFor(3000);
+        EXPECT_EQ(scene_Heard(), "Repeater") << simPanel_Text();
+    };
+    const auto talks = [] {
+        sim_RunUntil(2500);
+        SimController().ask("d72001");
+        simDmr_Talk(3000, 6000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, change), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
+namespace {
+
+void hearShortData(uint32_t destination) {
+    constexpr uint8_t octets[] = {0, 'H', 'i'};
+    dmrMacRx_Deliver({.kind = DMR_PDU_RAW_NO_PORT,
+                      .source = 2005,
+                      .destination = destination,
+                      .octets = octets});
+}
+
+}  // namespace
+
+TEST(DmrCalls, ShortDataForAllNeedNotBeMarkedAsAGroups) {
+    const auto receive = [] {
+        SimController port;
+        for (const uint32_t destination : {DMR_ALL_CALL, uint32_t{2001}, uint32_t{101}}) {
+            osMsg_Call<hearShortData>(TASK_ID_CP, destination);
+            sim_RunFor(1000);
+        }
+        EXPECT_EQ(port.heard(), "r54010FF16777215-2005 sHi r54000FF2005 sHi");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, receive)});
 }
 
 TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {

@@ -339,10 +339,7 @@ VetoAnswer mayTransmit() {
         talker != 0 && (talker == config().ownAddress || talker == config().gatewayAddress));
 }
 
-void onOtherChannel(uint16_t channel) {
-    dmrConv_ForgetLastChannel();
-    dmrData_PostPair(true, channel);
-}
+void onOtherChannel(uint16_t channel) { dmrData_PostPair(true, channel); }
 
 constexpr ContextKindEntry contextKind{
     .parent = CONTEXT_NONE,
@@ -370,9 +367,11 @@ constexpr DigitalChannelOps channelOps{
 
 void setClient(DmrClientOps client) { self.client = client; }
 
-void setTxDestination(uint32_t group) {
-    if (!dmrConv_IsRunning()) return;
-    dmrConv_ChooseDestination(group);
+void setTxDestination(uint16_t channel, uint32_t group) {
+    const uint32_t former = config().txDestination;
+    dmrConv_ChooseDestination(channel, group);
+    if (!dmrConv_IsRunning() || config().channel != channel) return;
+    if (group == 0 && config().txDestination == former) return;
     applyIdentity();
     dmrConv_Resume();
 }
@@ -410,6 +409,6 @@ bool dmrConv_IsRunning() { return self.state == STARTS || self.state == RUNS; }
 const DmrClientOps& dmrConv_Client() { return self.client; }
 
 void dmrConv_SetClientOps(const DmrClientOps& ops) { osMsg_Call<setClient>(TASK_ID_CP, ops); }
-void dmrConv_SetTxDestination(uint16_t, uint32_t number) {
-    osMsg_Call<setTxDestination>(TASK_ID_CP, number);
+void dmrConv_SetTxDestination(uint16_t channel, uint32_t number) {
+    osMsg_Call<setTxDestination>(TASK_ID_CP, channel, number);
 }

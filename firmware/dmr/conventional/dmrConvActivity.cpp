@@ -39,6 +39,7 @@ constinit struct {
     void (*decided)();
 
     int16_t level = RX_NO_LEVEL;
+    bool isLevelOld;  // from before the signal that is there now
     void (*signalListener)(int16_t level, bool receiving);
     const DigitalWatch* watch;
     int16_t threshold;
@@ -85,7 +86,10 @@ void tellLevel(bool open) {
     if (self.watch && self.watch->level)
         self.watch->level(self.level, ctxParam_RxFrequency(), open);
 }
-void onWatchOver(TimeoutHolder*) { tellLevel(dmrConv_SignalAboveThreshold()); }
+void onWatchOver(TimeoutHolder*) {
+    if (self.isLevelOld) return baseLib_TimeoutArm(&self.watchTime, WATCH_SUPERFRAME_MS);
+    tellLevel(dmrConv_SignalAboveThreshold());
+}
 
 void postRfPair(int16_t, uint32_t frequency, bool open);
 void dmrConv_OnRfPair(uint32_t frequency, bool open) {
@@ -167,6 +171,7 @@ void dmrConv_WhenChannelReady(void (*go)(bool ready)) {
 void dmrConv_OnSignalFound() {
     if (self.phase == DIGITAL_ACTIVITY_UNKNOWN) {
         self.phase = DIGITAL_ACTIVITY_UNDECIDED;
+        self.isLevelOld = true;
         convScan_ExtendDwell();
     }
     chanStat_PostExternalDetector(true);
@@ -189,6 +194,7 @@ void dmrConv_SetDecidedHook(void (*decided)()) {
 
 void dmrConv_ReportSignal(int16_t level, bool receiving) {
     self.level = level;
+    self.isLevelOld = false;
     if (level <= RX_NO_LEVEL) rx_PostClearLevelOutput();
     if (self.signalListener) self.signalListener(level, receiving);
     if (!receiving) {

@@ -29,12 +29,11 @@ bool sendAlarm() {
     const DmrBlock alarm = dmrConv_Build(
         DMR_ALERT_27, DmrAlert27{dmrConv_AddressedTo(group), dmrConv_EmergencySequence()});
     dmrConv_MakeWay();
-    return dmrConv_Transmit(
-        {.flags = DMR_DATA_RATE_1_2 | DMR_DATA_CONFIRMED | DMR_DATA_GROUP,
-         .destination = group,
-         .pdu = baseLib_BufChainNewCopy(alarm.data(), alarm.size()),
-         .force = true,
-         .done = [](DmrJobResult result) { dmrExchange_OnSent(self.exchange, result); }});
+    return dmrConv_Transmit({.flags = DMR_DATA_RATE_1_2 | DMR_DATA_CONFIRMED | DMR_DATA_GROUP,
+                             .destination = group,
+                             .pdu = baseLib_BufChainNewCopy(alarm.data(), alarm.size()),
+                             .force = true,
+                             .exchange = &self.exchange});
 }
 
 void onAlarmEnded(DmrOutcome outcome) {

@@ -16,6 +16,7 @@
 #include "dmr/mac/dmrMacRx.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 
 namespace {
 
@@ -32,6 +33,7 @@ struct Saved {
     State state;
     DmrTrackedCall call;
     bool audible;
+    std::optional<uint64_t> hangEndMs;
 };
 
 void onHangOver(TimeoutHolder*);
@@ -43,8 +45,8 @@ constinit struct {
     bool audible;
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
-    bool hasChosen;  // another party than that of the call that has ended
-    bool hangs;
+    bool hasChosen;                     // another party than that of the call that has ended
+    std::optional<uint64_t> hangEndMs;  // empty: the timer doesn't run
     TimeoutHolder hang{.callback = onHangOver};
     std::optional<Saved> saved;
 } self{};
@@ -90,12 +92,18 @@ uint8_t writeDigits(uint32_t number, uint8_t (&digits)[Size]) {
 // --- The hang time
 
 void startHang(uint32_t ms) {
-    self.hangs = true;
+    self.hangEndMs = osClock_Milliseconds() + ms;
     baseLib_TimeoutArm(&self.hang, std::max<uint32_t>(ms, 1));
 }
 
+// After a look at another channel, which doesn't make the call longer.
+void continueHang(uint64_t endMs) {
+    const uint64_t nowMs = osClock_Milliseconds();
+    startHang(endMs > nowMs ? static_cast<uint32_t>(endMs - nowMs) : 0);
+}
+
 void onHangOver(TimeoutHolder*) {
-    self.hangs = false;
+    self.hangEndMs = {};
     if (dmrConv_VoiceActive()) return;  // its end begins another one
     if (self.own.destination != 0) tellState({});
     self.own = {};
@@ -254,7 +262,7 @@ void dmrConv_CallTrackingStop() {
 
 void dmrConv_SaveRestoreCall(LookNotice notice) {
     if (notice == LOOK_BEGINS) {
-        self.saved = {self.state, self.call, self.audible};
+        self.saved = {self.state, self.call, self.audible, self.hangEndMs};
         return;
     }
     const std::optional<Saved> saved = std::exchange(self.saved, {});
@@ -264,7 +272,11 @@ void dmrConv_SaveRestoreCall(LookNotice notice) {
     self.call = saved->call;
     setState(saved->state, self.call.source);
     setAudible(saved->audible);
-    if (isSilent) dmrConv_HangStep(true);
+    if (saved->hangEndMs) {
+        continueHang(*saved->hangEndMs);
+    } else if (isSilent) {
+        dmrConv_HangStep(true);
+    }
 }
 
 bool dmrConv_IsInCall() { return self.state == OURS; }
@@ -326,13 +338,13 @@ void dmrConv_HangStep(bool force) {
     const bool lingers = dmrConv_IsDirect() || dmrMac_LinkMode() == DMR_LINK_SPEECH;
     if (self.call.destination == DMR_ALL_CALL || !lingers) return dmrConv_EndCall(false);
     setState(dmrConv_HasCall() ? OUR_HANG : OTHERS_HANG);
-    if (force && self.hangs) return;
+    if (force && self.hangEndMs) return;
     const DmrConvChannelConfig& config = dmrConv_GetConfig();
     startHang(self.call.group ? config.groupHangMs : config.individualHangMs);
 }
 
 void dmrConv_StopHangTimer() {
-    self.hangs = false;
+    self.hangEndMs = {};
     baseLib_TimeoutCancel(&self.hang);
 }
 

@@ -15,7 +15,7 @@ constinit struct {
     struct {
         uint16_t channel = PARAM_NO_RECORD;
         uint32_t destination;
-    } remembered;
+    } chosen;
 } self{};
 
 DmrReceiveGroups readGroups(uint16_t channel) {
@@ -115,18 +115,16 @@ const DmrConvChannelConfig& dmrConv_GetConfig() { return self.config; }
 
 void dmrConv_BeginConfig(bool isDirect) {
     DmrConvChannelConfig& config = self.config;
-    if (config.channel == self.remembered.channel && self.remembered.destination != 0) {
-        config.txDestination = self.remembered.destination;
-    }
-    self.remembered = {config.channel, config.txDestination};
+    if (config.channel == self.chosen.channel) config.txDestination = self.chosen.destination;
     config.mode = DMR_MODE_REPEATER;
     if (isDirect) config.mode = config.directWide ? DMR_MODE_DIRECT_WIDE : DMR_MODE_DIRECT;
 }
 
-void dmrConv_ChooseDestination(uint32_t group) {
-    self.config.txDestination = self.remembered.destination = group;
+void dmrConv_ChooseDestination(uint16_t channel, uint32_t group) {
+    self.chosen = {group != 0 ? channel : uint16_t{PARAM_NO_RECORD}, group};
+    if (channel != self.config.channel) return;
+    self.config.txDestination = group != 0 ? group : readDestination(channel);
 }
-void dmrConv_ForgetLastChannel() { self.remembered.channel = PARAM_NO_RECORD; }
 
 bool dmrConv_IsDirect() { return self.config.mode != DMR_MODE_REPEATER; }
 

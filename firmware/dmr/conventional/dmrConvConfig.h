@@ -62,10 +62,9 @@ struct DmrConvChannelConfig {
 void dmrConv_LoadChannelConfig(uint16_t channel, uint16_t profile);
 const DmrConvChannelConfig& dmrConv_GetConfig();  // of the latest channel
 
-// At the channel's start. A destination that the user has chosen holds while he stays on it.
-void dmrConv_BeginConfig(bool isDirect);
-void dmrConv_ChooseDestination(uint32_t group);
-void dmrConv_ForgetLastChannel();
+void dmrConv_BeginConfig(bool isDirect);  // at the channel's start
+// Of one channel: PERS says which, and for how long. 0: the channel's own group again.
+void dmrConv_ChooseDestination(uint16_t channel, uint32_t group);
 
 bool dmrConv_IsDirect();
 bool dmrConv_IsInRxGroups(uint32_t address, const DmrReceiveGroups& groups);

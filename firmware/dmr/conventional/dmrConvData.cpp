@@ -118,14 +118,15 @@ void onChannelReady(bool ready) {
 
 // --- Receiving
 
-bool isForThisRadio(const DmrReceivedPdu& pdu) {
-    return dmrConv_IsForThisRadio(pdu.destination, pdu.flags & DMR_DATA_GROUP);
+// Some radios send what is for all as if it were for one.
+bool isToGroup(const DmrReceivedPdu& pdu) {
+    return (pdu.flags & DMR_DATA_GROUP) || pdu.destination == DMR_ALL_CALL;
 }
 
 DmrShortText frameOf(const DmrReceivedPdu& pdu) {
     constexpr size_t SIZE_WORD = 2;
     const std::span<const uint8_t> octets = pdu.octets;
-    DmrShortText text{pdu.source, pdu.destination, (pdu.flags & DMR_DATA_GROUP) != 0};
+    DmrShortText text{pdu.source, pdu.destination, isToGroup(pdu)};
     const auto size = static_cast<uint8_t>(octets.size() + FRAME_LEFT_OUT);
     text.size = size;
     text.frame[0] = FRAME_MARK;
@@ -137,7 +138,7 @@ DmrShortText frameOf(const DmrReceivedPdu& pdu) {
 
 bool takeText(const DmrReceivedPdu& pdu) {
     const size_t size = pdu.octets.size();
-    if (!self.receiveText || !isForThisRadio(pdu)) return true;
+    if (!self.receiveText || !dmrConv_IsDataForThisRadio(pdu)) return true;
     if (size < 2 || size > LONGEST_SHORT_TEXT) {
         sysErr_Record(size < 2 ? 412 : 417, size);
         return true;
@@ -167,13 +168,13 @@ bool dmrConv_OnShortData(const DmrReceivedPdu& pdu) {
 
 bool dmrConv_OnStatus(const DmrReceivedPdu& pdu) {
     if (radioSvc_IsStunnedOrKilled() || pdu.source == dmrConv_GetConfig().ownAddress) return true;
-    const bool isWanted = isForThisRadio(pdu);
+    const bool isWanted = dmrConv_IsDataForThisRadio(pdu);
     dmrConv_SetActivity(isWanted ? DMR_ACTIVITY_OURS : DMR_ACTIVITY_OTHERS, DMR_KIND_SIGNALLING);
     if (!isWanted) return true;
     const bool hasRoom = dmrMacRx_HasRoom(DMR_PDU_STATUS, pdu.params.statusValue);
     dmrConv_TellEvent({.source = pdu.source,
                        .target = pdu.destination,
-                       .group = (pdu.flags & DMR_DATA_GROUP) != 0,
+                       .group = isToGroup(pdu),
                        .type = DMR_SERVICE_SEND_STATUS,
                        .value = pdu.params.statusValue});
     return hasRoom;
@@ -183,7 +184,8 @@ bool dmrConv_OnStatus(const DmrReceivedPdu& pdu) {
 void dmrConv_OnDataActivity(const DmrDataActivity& data) {
     if (data.kind == DMR_PDU_NOT_SUPPORTED) return;
     const bool isOwn = data.source == dmrConv_GetConfig().ownAddress;
-    const bool isOurs = isOwn || dmrConv_IsForThisRadio(data.destination, data.group);
+    const bool isToAll = data.group || data.destination == DMR_ALL_CALL;
+    const bool isOurs = isOwn || dmrConv_IsForThisRadio(data.destination, isToAll);
     const DmrConvActivity running = isOurs ? DMR_ACTIVITY_OURS : DMR_ACTIVITY_OTHERS;
     const DmrConvActivity ended = isOurs ? DMR_ACTIVITY_OUR_HANG : DMR_ACTIVITY_OTHERS_HANG;
     // A packet with gaps is given up when the channel has long been silent.
@@ -235,6 +237,9 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
     if (!transmission) return dmrConv_OnDataDone(DMR_JOB_FAILED);
     self.transmission = *transmission;
     dmrConv_WhenChannelReady(onChannelReady);
+}
+bool dmrConv_IsDataForThisRadio(const DmrReceivedPdu& pdu) {
+    return dmrConv_IsForThisRadio(pdu.destination, isToGroup(pdu));
 }
 bool dmrConv_DataBusy() { return self.busy; }
 

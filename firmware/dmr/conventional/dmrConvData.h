@@ -2,9 +2,12 @@
 // a time, and is answered as for any request to transmit. In the CP task.
 #pragma once
 #include "cp/task/cpMessages.h"
+#include "dmr/mac/dmrMacRx.h"
 
 void dmrConv_DataStart();
 void dmrConv_DataStop();
 
 void dmrConv_DataRequest(const TxDataRequest& request);
 bool dmrConv_DataBusy();
+
+bool dmrConv_IsDataForThisRadio(const DmrReceivedPdu& pdu);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "dmr/conventional/dmrConvConfig.h"
+#include "dmr/conventional/dmrConvTx.h"
 
 namespace {
 
@@ -24,8 +25,8 @@ bool dmrExchange_Start(DmrExchange& exchange) {
     return exchange.active;
 }
 
-void dmrExchange_OnSent(DmrExchange& exchange, DmrJobResult result) {
-    if (!exchange.active) return;
+void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResult result) {
+    if (!exchange.active || transmission != exchange.transmission) return;
     if (result == DMR_JOB_DONE) {
         baseLib_TimeoutArm(&exchange, dmrConv_GetConfig().responseTimeoutMs);
     } else if (result == DMR_JOB_NO_ACCESS) {
@@ -38,5 +39,6 @@ void dmrExchange_OnSent(DmrExchange& exchange, DmrJobResult result) {
 void dmrExchange_End(DmrExchange& exchange, DmrOutcome outcome) {
     if (!std::exchange(exchange.active, false)) return;
     baseLib_TimeoutCancel(&exchange);
+    if (outcome == DMR_CANCELLED) dmrConv_Withdraw(exchange);
     exchange.ended(outcome);
 }

@@ -6,13 +6,15 @@
 #include "platform/BaseLibrary/timeout.h"
 
 struct DmrExchange : TimeoutHolder {
-    bool (*send)();  // whose result comes to dmrExchange_OnSent; false: the channel is busy
+    bool (*send)();  // a DmrConvTransmission for this exchange; false: the channel is busy
     void (*ended)(DmrOutcome outcome);
     bool active;
     uint8_t attempts;
+    uint32_t transmission;  // the latest one, by number
 };
 
 // False: it wasn't sent, and ended isn't called.
 [[nodiscard]] bool dmrExchange_Start(DmrExchange& exchange);
-void dmrExchange_OnSent(DmrExchange& exchange, DmrJobResult result);
+// From dmrConvTx.
+void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResult result);
 void dmrExchange_End(DmrExchange& exchange, DmrOutcome outcome);  // nothing, if it isn't active

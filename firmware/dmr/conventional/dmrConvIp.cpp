@@ -5,6 +5,7 @@
 
 #include "data/ipPacket.h"
 #include "dmr/conventional/dmrConvConfig.h"
+#include "dmr/conventional/dmrConvData.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/mac/dmrMacRx.h"
 
@@ -159,7 +160,7 @@ Parsed dmrData_ParseUdpIpHeader(const DmrReceivedPdu& pdu, DmrIpDatagram* datagr
 
 bool dmrConv_ReceiveDatagram(const DmrReceivedPdu& pdu) {
     const DmrConvChannelConfig& config = dmrConv_GetConfig();
-    const bool isWanted = dmrConv_IsForThisRadio(pdu.destination, pdu.flags & DMR_DATA_GROUP);
+    const bool isWanted = dmrConv_IsDataForThisRadio(pdu);
     if (!self.receive || !isWanted || pdu.source == config.ownAddress) return true;
     DmrIpDatagram& datagram = self.datagram;
     const Parsed parsed = pdu.flags & DMR_DATA_COMPRESSED

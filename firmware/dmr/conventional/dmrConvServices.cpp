@@ -70,11 +70,9 @@ DmrBlock blockOfRequest() {
     return dmrConv_Build(DMR_EXT_FNCT, DmrExtFunction{addressed, self.service->function});
 }
 
-void dmrConv_OnRequestSent(DmrJobResult result) { dmrExchange_OnSent(self.exchange, result); }
-
 bool sendRequest() {
     const bool force = self.service->type == DMR_SERVICE_REMOTE_MONITOR;
-    return dmrConv_Ask(blockOfRequest(), self.target, force, dmrConv_OnRequestSent);
+    return dmrConv_Ask(blockOfRequest(), self.target, force, self.exchange);
 }
 
 void onRequestEnded(DmrOutcome outcome) {

@@ -18,8 +18,7 @@ constinit struct {
 
 bool sendRequest() {
     const DmrVoiceRequest request{dmrConv_AddressedTo(self.target), 0};
-    return dmrConv_Ask(dmrConv_Build(DMR_UU_V_REQ, request), self.target, false,
-                       [](DmrJobResult result) { dmrExchange_OnSent(self.exchange, result); });
+    return dmrConv_Ask(dmrConv_Build(DMR_UU_V_REQ, request), self.target, false, self.exchange);
 }
 
 }  // namespace

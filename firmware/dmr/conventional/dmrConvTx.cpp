@@ -15,6 +15,7 @@ constexpr uint8_t FIRST_PREAMBLES_DIRECT = 4, FIRST_PREAMBLES_REPEATER = 2;
 
 constinit struct {
     std::optional<DmrConvTransmission> held;
+    uint32_t number;
     uint16_t job;  // 0: the MAC doesn't have it yet
 } self{};
 
@@ -24,12 +25,18 @@ void tell(void (*done)(DmrJobResult result), DmrJobResult result) {
     if (done) done(result);
 }
 
+void tellExchange(DmrExchange* exchange, uint32_t number, DmrJobResult result) {
+    dmrExchange_OnSent(*exchange, number, result);
+}
+
 // Its owner may submit the next one at once, and so hears of it when all is in order again.
 void dmrConv_Complete(DmrJobResult result) {
     const DmrConvTransmission ended = *std::exchange(self.held, {});
     self.job = 0;
     baseLib_BufChainFreeAll(ended.pdu);
     osMsg_Call<tell>(TASK_ID_CP, ended.done, result);
+    if (!ended.exchange) return;
+    osMsg_Call<tellExchange>(TASK_ID_CP, ended.exchange, self.number, result);
 }
 
 void cancel(DmrJobResult result) {
@@ -108,6 +115,8 @@ bool dmrConv_Transmit(const DmrConvTransmission& transmission) {
         cancel(DMR_JOB_CHANNEL_BUSY);
     }
     self.held = transmission;
+    self.number++;
+    if (transmission.exchange) transmission.exchange->transmission = self.number;
     if (probes) {
         dmrAccess_StartPreamble(dmrConv_GetConfig().channelWord,
                                 transmission.flags & DMR_DATA_GROUP, transmission.destination,
@@ -116,6 +125,10 @@ bool dmrConv_Transmit(const DmrConvTransmission& transmission) {
         dmrConv_TransmitNow();
     }
     return true;
+}
+
+void dmrConv_Withdraw(const DmrExchange& exchange) {
+    if (self.held && self.held->exchange == &exchange) cancel(DMR_JOB_CANCELLED);
 }
 
 void dmrConv_MakeWay() {
@@ -140,13 +153,12 @@ DmrAddressed dmrConv_AddressedTo(uint32_t target) {
     return {{}, target, dmrConv_GetConfig().ownAddress};
 }
 
-bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force,
-                 void (*done)(DmrJobResult result)) {
+bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force, DmrExchange& exchange) {
     return dmrConv_Transmit({.flags = DMR_DATA_RATE_1_2 | DMR_DATA_CONFIRMED,
                              .destination = target,
                              .pdu = chainOf(csbk),
                              .force = force,
-                             .done = done});
+                             .exchange = &exchange});
 }
 
 void dmrConv_Answer(const DmrBlock& csbk, uint32_t target, void (*done)(DmrJobResult result)) {

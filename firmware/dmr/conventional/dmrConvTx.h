@@ -1,6 +1,7 @@
 // All signalling and data of a conventional DMR channel (dmrConv_) goes out here, one transmission
 // at a time: if the channel allows it, behind a probe and preambles. In the CP task.
 #pragma once
+#include "dmr/conventional/dmrConvExchange.h"
 #include "dmr/data/dmrPkt.h"
 #include "dmr/formats/dmrCsbk.h"
 #include "dmr/mac/dmrMac.h"
@@ -16,9 +17,12 @@ struct DmrConvTransmission {
     DmrPreambleMode preambles;
     DmrTxParams params;
     void (*done)(DmrJobResult result);  // may be null
+    DmrExchange* exchange;              // hears of its latest transmission; may be null
 };
 // False: the channel is busy, and done isn't called. One that is still under way ends as busy.
 [[nodiscard]] bool dmrConv_Transmit(const DmrConvTransmission& transmission);
+
+void dmrConv_Withdraw(const DmrExchange& exchange);  // what it has under way
 
 // For an emergency: whatever is under way ends as busy.
 void dmrConv_MakeWay();
@@ -46,7 +50,7 @@ DmrAddressed dmrConv_AddressedTo(uint32_t target);  // from this radio
 
 // A request, behind preambles.
 [[nodiscard]] bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force,
-                               void (*done)(DmrJobResult result));
+                               DmrExchange& exchange);
 // At once, while the other one listens.
 void dmrConv_Answer(const DmrBlock& csbk, uint32_t target,
                     void (*done)(DmrJobResult result) = nullptr);

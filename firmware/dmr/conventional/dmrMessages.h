@@ -66,7 +66,8 @@ struct DmrClientOps {  // each may be null
 };
 void dmrConv_SetClientOps(const DmrClientOps& ops);
 
-void dmrConv_SetTxDestination(uint16_t channel, uint32_t number);  // the group that PTT calls
+// The group that PTT calls on the channel, also when the radio comes back to it; 0: its own one.
+void dmrConv_SetTxDestination(uint16_t channel, uint32_t number);
 
 // PTT calls this unit until the hang time is over; 0: no longer. Held: without the talk-permit
 // tone.

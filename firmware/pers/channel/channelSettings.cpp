@@ -22,7 +22,7 @@ constexpr uint16_t NO_SPECIAL_STATUS = 255;
 constinit struct {
     uint16_t channel = PARAM_NO_RECORD;  // the DMR channel in use
 
-    uint16_t groupChannel = PARAM_NO_RECORD;  // whose group this is:
+    uint16_t groupChannel = PARAM_NO_RECORD;  // for which the user has chosen this group:
     uint16_t group;
 } self{};
 
@@ -127,8 +127,6 @@ void profSet_ApplyChannel(uint16_t channel) {
     if (std::exchange(self.channel, channel) == channel) return;
     pers_RegisterRequestCallbacks(&dmrCallbacks);
     sigCall_SetCurrentType(0);
-    self.groupChannel = channel;
-    self.group = profSet_ChannelValue25(channel);
     profSet_EnableProfile(dbGet_Field0518(channel));
     emergencyCycle_SetStartCallback(dmrCall_PostDmrResume);
 }
@@ -137,10 +135,7 @@ void profSet_ClearChannel() { self.channel = PARAM_NO_RECORD; }
 uint16_t profSet_GetCachedValue25(uint16_t channel) {
     uint16_t valid;
     if (!dbGet_IndexValid05(channel, &valid)) return 0;
-    if (std::exchange(self.groupChannel, channel) != channel) {
-        self.group = profSet_ChannelValue25(channel);
-    }
-    return self.group;
+    return channel == self.groupChannel ? self.group : profSet_ChannelValue25(channel);
 }
 
 void profSet_OnValueMessage(const ChannelValue& choice) {
@@ -149,4 +144,17 @@ void profSet_OnValueMessage(const ChannelValue& choice) {
     self.groupChannel = choice.channel;
     self.group = choice.value;
     sysman_SetDmrDestination(choice.channel, profSet_Table0xCA(choice.value));
+}
+
+void profSet_ChooseNumber(uint16_t channel, uint32_t group) {
+    self.groupChannel = channel;
+    self.group = 0;
+    const uint16_t groups = paramDb_RecordCount(table_group);
+    while (self.group < groups && profSet_Table0xCA(self.group) != group) self.group++;
+    sysman_SetDmrDestination(channel, group);
+}
+
+void profSet_OnUserChannel(uint16_t channel) {
+    if (self.groupChannel == PARAM_NO_RECORD || channel == self.groupChannel) return;
+    sysman_SetDmrDestination(std::exchange(self.groupChannel, PARAM_NO_RECORD), 0);
 }

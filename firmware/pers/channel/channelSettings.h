@@ -64,6 +64,9 @@ uint32_t profSet_SelectedValue10();  // the fixed call of a DMR channel; 0: none
 void profSet_ApplyChannel(uint16_t channel);
 void profSet_ClearChannel();
 
-// The group that a channel talks to, as the user has chosen it.
+// The group that a channel talks to. What the user has chosen holds until he goes to another
+// channel, wherever the radio has been by itself meanwhile.
 uint16_t profSet_GetCachedValue25(uint16_t channel);
 void profSet_OnValueMessage(const ChannelValue& choice);
+void profSet_ChooseNumber(uint16_t channel, uint32_t group);
+void profSet_OnUserChannel(uint16_t channel);

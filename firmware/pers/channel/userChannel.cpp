@@ -407,6 +407,7 @@ bool pers_IsChannelIndexValid(uint16_t entry) {
 void pers_ApplyUserChannel(uint16_t entry, uint16_t defaultValue, bool apply) {
     if (!apply) return;
     radioSvc_SetDefaultValue16(defaultValue);
+    profSet_OnUserChannel(dbGet_Field0701(entry));
     pers_ApplyChannel(dbGet_Field0701(entry));
 }
 

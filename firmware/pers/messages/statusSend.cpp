@@ -402,7 +402,7 @@ void sigCall_OnTypeEvent(const CallTypeEvent& event) {
 void sigCall_OnTypeRequest(const CallTypeRequest& request) {
     const Requester requester = pers_RequesterOf(request);
     if (request.callType == 0) {
-        if (request.status == 1) dmrConv_SetTxDestination(request.channel, request.number);
+        if (request.status == 1) profSet_ChooseNumber(request.channel, request.number);
         return;
     }
     const ParamField* permission = permissionOf(request.callType);
