@@ -255,12 +255,11 @@ TEST(DmrCalls, AFullLogRefusesATextUnlessAControllerTakesIt) {
                           isKept ? "outcome 1; outcome 4; " : "outcome 1; outcome 5; ");
             }
         };
-        const auto reports = [hasController](Personality& pages) {
-            pages.set(ports_reportsMessages, 0, 0, hasController);
+        const auto receive = [hasController] {
+            if (hasController) SimController().ask("q");
+            sim_RunUntil(22'000);
         };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send),
-                   simDmr_Radio(
-                       SIM_DMR_DIRECT, [] { sim_RunUntil(22'000); }, reports)});
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send), simDmr_Radio(SIM_DMR_DIRECT, receive)});
     }
 }
 

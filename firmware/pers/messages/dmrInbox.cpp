@@ -20,7 +20,8 @@ constexpr size_t STATUSES = 256;
 
 constinit struct {
     DmrDataListener listener;
-    std::bitset<STATUSES> obeyedStatuses;  // read in the CP task
+    std::bitset<STATUSES> obeyedStatuses;  // these two are read in the CP task
+    bool controllerTakesTexts;
 } self{};
 
 // --- Texts
@@ -92,7 +93,7 @@ void dmrRx_PostReceivedRecord(const DmrIpDatagram& datagram) {
 
 // --- A full call log. What it wouldn't keep anyway is still taken.
 
-bool sysman_ReadChannelListOption(size_t) { return paramDb_ReadField(ports_reportsMessages); }
+bool isTextTaken(size_t) { return self.controllerTakesTexts; }
 bool sysman_IsChannelListed(size_t status) {
     return status < STATUSES && self.obeyedStatuses[status];
 }
@@ -124,8 +125,10 @@ void dmrRx_EnableReception(uint16_t profile) {
 
 void dmrRx_SetDataListener(DmrDataListener listener) { self.listener = listener; }
 
+void dmrRx_SetController(bool takesTexts) { self.controllerTakesTexts = takesTexts; }
+
 void dmrRx_OnInboxState(const InboxState& state) {
     if (state.callsFull) self.obeyedStatuses = findObeyedStatuses();
-    dmrConv_SetRoomQueries(state.textsFull ? sysman_ReadChannelListOption : nullptr,
+    dmrConv_SetRoomQueries(state.textsFull ? isTextTaken : nullptr,
                            state.callsFull ? sysman_IsChannelListed : nullptr);
 }

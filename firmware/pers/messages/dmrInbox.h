@@ -12,3 +12,4 @@ using DmrDataListener = void (*)(std::span<const uint8_t> bytes, uint32_t source
 void dmrRx_SetDataListener(DmrDataListener listener);
 
 void dmrRx_OnInboxState(const InboxState& state);
+void dmrRx_SetController(bool takesTexts);  // one is there, and gets them in the user's place

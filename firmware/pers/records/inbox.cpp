@@ -29,7 +29,7 @@ enum : int {
     ERROR_EARLY_REMOVE = 1002,
 };
 
-constexpr size_t LEAST_FREE_TEXT_BYTES = 128;
+constexpr size_t LEAST_FREE_TEXT_BYTES = sizeof InboxItem::text;  // any text fits
 constexpr uint32_t ALL_PERMITTED = 0x1FFF;
 constexpr Requester NOTIFIER = {3, 0};
 constexpr int NOWHERE = -1;

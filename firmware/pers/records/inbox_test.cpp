@@ -82,7 +82,7 @@ bool addToModel(Items& items, const Item& item) {
     size_t free = 383;
     for (const Item& each : items) free -= each.text.size();
     if (std::erase_if(items, [&](const Item& old) { return old.isTwinOf(item); }) == 0) {
-        if (isText(item) && (texts == 8 || free < 128 || free < item.text.size())) return false;
+        if (isText(item) && (texts == 8 || free < sizeof InboxItem::text)) return false;
         if (!isText(item) && std::ssize(items) - texts == 20) {
             const auto oldest = std::ranges::find_if(
                 items, [&](const Item& old) { return !old.isUrgent && !isText(old); });

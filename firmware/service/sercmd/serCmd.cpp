@@ -10,6 +10,7 @@
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/messages/dataLinkFe.h"
+#include "pers/messages/dmrInbox.h"
 #include "pers/talk/modemLog.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/osBoot.h"
@@ -103,6 +104,7 @@ SerResult serCmd_Dispatch(SerCmdLink& link, std::string_view line) {
         length > row->longest) {
         return SER_BAD_VALUE;
     }
+    link.hasController = true;
     const SerResult result = row->run(link, line.substr(1 + DIGITS, *length));
     if (result == SER_DONE && row->promptsAgain) serCmd_SendPrompt();
     return result;
@@ -111,6 +113,7 @@ SerResult serCmd_Dispatch(SerCmdLink& link, std::string_view line) {
 void dispatch(SerCmdLink& link) {
     const SerResult result = serCmd_Dispatch(link, {link.line, link.length});
     link.length = 0;
+    dmrRx_SetController(link.hasController && link.reports.messages && !link.dataMode);
     if (result != SER_DONE) serCmd_SendError(SER_ERROR_OF_COMMAND, result);
 }
 
@@ -257,6 +260,7 @@ void detach(DeviceObject* device) {
     if (!self.link || self.link->device != device) return;
     osHeap_Free(self.link);
     self.link = nullptr;
+    dmrRx_SetController(false);
     serCmd_EndLongReports();
     serCmd_EndDataReports();
     serCmd_ResetDataPath();

@@ -34,6 +34,7 @@ struct SerCmdLink {
     uint16_t length;
     uint64_t lastByteMs;
     bool normalOperation;
+    bool hasController;  // somebody has sent a command that was right
     bool endsWithLineFeed;
     bool correctsChecksums;  // tells the right one and goes on
     bool extended;           // takes the command w
