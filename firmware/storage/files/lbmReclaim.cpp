@@ -10,8 +10,9 @@
 // The rules that the functions below rely on and keep:
 // - A slot is used as long as the next start or any version in RAM needs its content, whatever its
 //   state on flash says. Every used slot can be moved, so none holds its erase block back.
-// - One erase block stays empty: a move needs a place to go. lbm_Room leaves it out, and a second
-//   one, which may wear out some day.
+// - One erase block stays empty and erased: a move needs a place to go. What a move frees is erased
+//   before anything else is written, and so many free slots are kept that another block fits into
+//   them if that fails. lbm_Room leaves out the empty block and one that may wear out.
 // - Without room nothing is moved, for nothing would be won. The store waits until an old version
 //   is released.
 // - The write block is in use on flash. Once it is erased, there is none.
@@ -106,41 +107,51 @@ void endErase() {
 
 struct Survey {
     uint8_t cheapest = NO_BLOCK;
-    uint8_t cheapestInUse = NO_BLOCK;
     uint8_t leastUsed = NO_BLOCK;  // of those without free slots
     uint8_t coldest = NO_BLOCK;    // the least erased one with content
     uint8_t hottest = NO_BLOCK;    // of those with free slots, else of the empty ones
     uint16_t hottestWear = 0;
+    uint8_t coolest = NO_BLOCK;  // the least erased one that is in use and has free slots
+    uint8_t empty = NO_BLOCK;
     uint8_t emptyBlocks = 0;
-    uint16_t freeSlots = 0;
+    uint16_t freeSlots = 0;  // of blocks in use
+    uint8_t fewestUsed = LBM_SLOTS;
+    uint8_t nextFewestUsed = LBM_SLOTS;
 };
 
 Survey surveyBlocks() {
     Survey survey;
     uint32_t lowestCost = ~0u;
-    uint32_t lowestCostInUse = ~0u;
+    uint16_t coolestWear = ~0;
     bool hottestIsFree = false;
     const uint16_t least = leastEraseCount();
     for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
         const LbmBlockInfo& info = self.blocks[block];
         if (info.worn) continue;
-        survey.freeSlots += info.free;
         const uint16_t wear = info.eraseCount - least;
         const uint32_t cost = 7 * wear + (info.free ? 0 : info.used + 7);
         if (cost < lowestCost) {
             survey.cheapest = block;
             lowestCost = cost;
         }
+        if (info.used && info.free) {
+            survey.freeSlots += info.free;
+            if (wear < coolestWear) {
+                survey.coolest = block;
+                coolestWear = wear;
+            }
+        }
         if (isEmpty(info)) {
             survey.emptyBlocks++;
-        } else if (cost < lowestCostInUse) {
-            survey.cheapestInUse = block;
-            lowestCostInUse = cost;
+            survey.empty = block;
         }
         if (!wear && info.used) survey.coldest = block;
-        if (!info.free && info.used &&
-            (survey.leastUsed == NO_BLOCK || info.used < self.blocks[survey.leastUsed].used)) {
-            survey.leastUsed = block;
+        if (!info.free && info.used && info.used < survey.nextFewestUsed) {
+            survey.nextFewestUsed = info.used;
+            if (info.used < survey.fewestUsed || survey.leastUsed == NO_BLOCK) {
+                std::swap(survey.fewestUsed, survey.nextFewestUsed);
+                survey.leastUsed = block;
+            }
         }
         if (!info.free && (info.used || hottestIsFree)) continue;
         if (survey.hottest == NO_BLOCK || (info.free && !hottestIsFree) ||
@@ -173,16 +184,17 @@ void startMove(uint8_t from, uint8_t to, bool whole) {
 // Makes room in the hottest block, where content stays that changes seldom.
 void moveAway(uint8_t block, const Survey& survey) {
     const uint8_t to = survey.hottest;
-    const LbmBlockInfo& info = self.blocks[to];
-    if (!info.free) return eraseBlock(to);
-    if (!isEmpty(info) || survey.emptyBlocks > 1) {
-        if (isReady(to)) startMove(block, to, false);
-        return;
-    }
-    // The last empty block takes a whole one, which is the next empty one.
+    if (!self.blocks[to].free) return eraseBlock(to);
+    if (isReady(to)) startMove(block, to, false);
+}
+
+// The last empty block takes a whole one, which is the next empty one.
+void moveWhole(const Survey& survey) {
+    const uint8_t to = survey.empty;
     if (lbmFlash_ReadBlockState(to) != LBM_BLOCK_READY) return eraseBlock(to);
     if (!isReady(to)) return;
-    const bool coldest = survey.hottestWear == LBM_MOST_WEAR && survey.coldest != NO_BLOCK;
+    const uint16_t wear = self.blocks[to].eraseCount - leastEraseCount();
+    const bool coldest = wear == LBM_MOST_WEAR && survey.coldest != NO_BLOCK;
     startMove(coldest ? survey.coldest : survey.leastUsed, to, true);
 }
 
@@ -192,21 +204,30 @@ void lbmReclaim_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT]) { lbmFlash_Mount(m
 
 bool lbm_SelectWriteBlock() {
     const bool chosen = self.writeBlock != NO_BLOCK && self.blocks[self.writeBlock].free;
-    if (chosen && !someAreWorn()) return true;
-    if (lbm_Room() <= 0) return false;
+    if (lbm_Room() <= 0) return chosen;
     const Survey survey = surveyBlocks();
-    if (!survey.emptyBlocks && survey.leastUsed != NO_BLOCK &&
-        self.blocks[survey.leastUsed].used <= survey.freeSlots) {
-        startMove(survey.leastUsed, survey.hottest, false);  // in the place of the worn one
-        return false;
+    uint8_t block = survey.cheapest;
+    if (survey.emptyBlocks == 1) {
+        // If the next one that is emptied turns out to be worn, the one after it has to fit in.
+        const int needed = survey.fewestUsed + survey.nextFewestUsed - LBM_SLOTS;
+        if (!self.blocks[survey.empty].free) {
+            eraseBlock(survey.empty);
+            return false;
+        }
+        if (survey.freeSlots <= std::max(needed, 0) && survey.leastUsed != NO_BLOCK) {
+            moveWhole(survey);
+            return false;
+        }
+        block = survey.coolest;
+    } else if (!survey.emptyBlocks) {
+        // A worn block was the last empty one. Another one is emptied, slot by slot.
+        if (survey.leastUsed != NO_BLOCK && survey.fewestUsed <= survey.freeSlots) {
+            startMove(survey.leastUsed, survey.coolest, false);
+            return false;
+        }
+        block = survey.coolest;
     }
     if (chosen) return true;
-    uint8_t block = survey.cheapest;
-    if (!survey.emptyBlocks) {
-        block = survey.hottest;  // what is free there is all there is
-    } else if (survey.emptyBlocks == 1 && isEmpty(self.blocks[block])) {
-        block = survey.cheapestInUse;
-    }
     if (block == NO_BLOCK) return false;
     const LbmBlockInfo& info = self.blocks[block];
     if (!info.free) {
