@@ -62,6 +62,7 @@ constinit struct {
     uint32_t failsOneIn;  // flash operations; 0: none
     uint32_t wornBlock;   // address of one that can't be erased; 0: none
     uint32_t usedBlocks;  // of each file, in percent
+    bool failed;          // the last flash operation
     bool ends;
 } self{};
 
@@ -74,7 +75,8 @@ Tag newTag() { return static_cast<Tag>(chance(NOTHING)); }
 Tag tagOf(const LbmVersion* version, uint32_t block) {
     Be16 words[LBM_BLOCK_SIZE / 2];
     lbm_Read(version, block, 0, sizeof words, words);
-    for (const Be16& word : words) EXPECT_EQ(word, words[0]) << "block " << block;
+    const bool whole = memcmp(words, words + 1, sizeof words - sizeof *words) == 0;
+    EXPECT_TRUE(whole) << "mixed content in block " << block;
     return words[0];
 }
 
@@ -209,7 +211,9 @@ bool fails(const FlashStep& step) {
         step.place == stateFiles_Map(STATE_NOR) + self.wornBlock) {
         return true;
     }
-    return self.failsOneIn && oneIn(self.failsOneIn * (step.kind == FLASH_STEP_ERASE ? 1 : 100));
+    const uint32_t rarity = self.failsOneIn * (step.kind == FLASH_STEP_ERASE ? 1 : 100);
+    self.failed = rarity && !self.failed && oneIn(rarity);  // the next try succeeds
+    return self.failed;
 }
 
 void start(uint32_t seed) {
@@ -249,6 +253,31 @@ void expectOldOrNew() {
     }
 }
 
+// Whatever has been, the next change can be saved.
+void expectRoom() {
+    static LbmVersion* version;
+    static bool saved;
+    const Tag tag = newTag();
+    LbmRequest request{.file = LBM_FILE_7,
+                       .callback = [](LbmRequest*, LbmStatus, LbmVersion* it) { version = it; }};
+    lbm_QueueRequest(&request);
+    const auto change = [](LbmStatus status, LbmBlockBuffer* buffer, uintptr_t content) {
+        ASSERT_EQ(status, LBM_DONE) << "the store is full for ever";
+        std::fill_n(reinterpret_cast<Be16*>(lbm_BufferData(buffer)), LBM_BLOCK_SIZE / 2,
+                    static_cast<Tag>(content));
+        lbm_ReleaseWriter(&buffer);
+    };
+    lbm_WriteBlocks(version, 0, change, tag);
+    model().next[LBM_FILE_7][0] = tag;
+    const auto store = [](uintptr_t content) {
+        model().stored[LBM_FILE_7][0] = static_cast<Tag>(content);
+        saved = true;
+    };
+    lbm_Commit(version, store, tag);
+    blockCache_Release(&version);
+    EXPECT_TRUE(saved);
+}
+
 void live(uint32_t seed) {
     std::deque<Content> commits[LBM_FILE_COUNT];
     Content newest[LBM_FILE_COUNT];
@@ -265,6 +294,7 @@ void live(uint32_t seed) {
     osMsg_PostCall(TASK_ID_DATABASE, act);  // and all that follows
     EXPECT_TRUE(isIdle()) << "somebody waits for ever";
     for (const auto& waiting : commits) EXPECT_TRUE(waiting.empty()) << "a commit never ends";
+    if (!testing::Test::HasFailure()) expectRoom();
     model().flashSteps = self.flashSteps;
 }
 
