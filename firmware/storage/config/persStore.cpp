@@ -7,6 +7,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osMsg.h"
 #include "platform/osTask.h"
+#include "platform/osTimer.h"
 #include "platform/osVersion.h"
 #include "storage/files/lbm.h"
 
@@ -16,6 +17,9 @@ constexpr uint16_t FORMAT = 43;
 constexpr uint32_t END_KEY = 0xFFFFFFFF;
 constexpr size_t VERSION_SIZE = 31;
 constexpr size_t VERSION_FAMILY = 9;  // its first bytes don't count as another version
+
+// A save that found no room is tried again, each time after twice as long: it costs flash.
+constexpr uint32_t FIRST_RETRY_MS = 1000, LAST_RETRY_MS = 64'000;
 
 struct StoreHead {  // on flash, followed by the items
     Be16 checksum;
@@ -47,6 +51,8 @@ constinit struct {
     char version[VERSION_SIZE];
     PersCompletion* waiting;
     PersCompletion* underway;
+    SoftTimer* retry;  // null: no save has failed yet
+    uint32_t retryMs;
     struct {
         LbmVersion* copy;
         uint32_t block;
@@ -102,13 +108,28 @@ void takeSnapshot() {
     self.saved = self.working;
 }
 
+// Unless nothing has changed, or there is somebody whose end starts the next save.
+void saveChanges() {
+    {
+        const SchedulerLock lock;
+        if (self.writers != 0 || self.saving || !self.dirty) return;
+        takeSnapshot();
+    }
+    startSave();
+}
+
 void onSaveFailed() {
-    const SchedulerLock lock;
-    append(&self.underway, self.waiting);
-    self.waiting = self.underway;
-    self.underway = nullptr;
-    self.saving = false;
-    self.dirty = true;  // the next writer saves again
+    {
+        const SchedulerLock lock;
+        append(&self.underway, self.waiting);
+        self.waiting = self.underway;
+        self.underway = nullptr;
+        self.saving = false;
+        self.dirty = true;
+    }
+    self.retryMs = std::clamp(2 * self.retryMs, FIRST_RETRY_MS, LAST_RETRY_MS);
+    if (!self.retry) self.retry = osTimer_CreateFunction(saveChanges);
+    osTimer_Start(self.retry, self.retryMs);
 }
 
 void onSaved(uintptr_t) {
@@ -116,15 +137,9 @@ void onSaved(uintptr_t) {
         self.underway = completion->next;
         completion->saved(completion, completion->argument);
     }
-    {
-        const SchedulerLock lock;
-        if (self.writers != 0 || !self.dirty) {
-            self.saving = false;
-            return;
-        }
-        takeSnapshot();
-    }
-    startSave();
+    self.retryMs = 0;
+    self.saving = false;
+    saveChanges();
 }
 
 StoreHead headOfSaved() {
@@ -340,10 +355,9 @@ void persStore_EndWrite(PersCompletion* completion) {
             append(&self.waiting, completion);
             self.dirty = true;
         }
-        if (--self.writers != 0 || self.saving || !self.dirty) return;
-        takeSnapshot();
+        self.writers--;
     }
-    startSave();
+    saveChanges();
 }
 
 void persStore_WriteItem(PersItem item, const void* source, uint16_t size) {

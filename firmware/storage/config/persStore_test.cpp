@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <vector>
 
 #include "platform/osBoot.h"
 #include "platform/osVersion.h"
@@ -48,6 +49,36 @@ bool isEraseOrOneOfMany(const FlashStep& step) {
     return step.kind == FLASH_STEP_ERASE || reinterpret_cast<uintptr_t>(step.place) / 2 % 61 == 0;
 }
 
+// Changes these blocks of a file. False: there is no room.
+bool saveBlocks(uint8_t file, uint32_t first, uint32_t end) {
+    static LbmVersion* version;
+    static LbmStatus status;
+    static bool answered;
+    version = nullptr;
+    LbmRequest request{.file = file,
+                       .callback = [](LbmRequest*, LbmStatus, LbmVersion* it) { version = it; }};
+    lbm_QueueRequest(&request);
+    while (!version) sim_RunFor(10);
+    const auto change = [](LbmStatus answer, LbmBlockBuffer* buffer, uintptr_t) {
+        status = answer;
+        answered = true;
+        if (status != LBM_DONE) return;
+        ++*lbm_BufferData(buffer);
+        lbm_ReleaseWriter(&buffer);
+    };
+    for (uint32_t block = first; block < end; block++) {
+        answered = false;
+        lbm_WriteBlocks(version, block, change, 0);
+        while (!answered) sim_RunFor(10);
+        if (status == LBM_DONE) continue;
+        lbm_AbandonWrite(&version);
+        return false;
+    }
+    lbm_Commit(version, nullptr, 0);
+    blockCache_Release(&version);
+    return true;
+}
+
 }  // namespace
 
 TEST(PersStore, HoldsOldOrNewContentAfterAPowerCut) {
@@ -77,22 +108,62 @@ TEST(PersStore, HoldsOldOrNewContentAfterAPowerCut) {
 }
 
 TEST(PersStore, SavesChangesOfARunningSaveInOneFurtherSave) {
-    static int saves[2];
-    static PersCompletion first{.saved = [](PersCompletion*, uintptr_t) {
-        saves[0]++;
-        write(PERS_ITEM_SCRAMBLER, 5);
-    }};
-    static PersCompletion second{.saved = [](PersCompletion*, uintptr_t) { saves[1]++; }};
-    startStore();
-    ASSERT_TRUE(persStore_BeginWrite());
-    write(PERS_ITEM_SCRAMBLER, 4);
-    persStore_EndWrite(&first);
-    ASSERT_TRUE(persStore_BeginWrite());
-    persStore_EndWrite(&second);
-    sim_RunFor(10'000);
-    EXPECT_EQ(saves[0], 1);
-    EXPECT_EQ(saves[1], 1);
-    EXPECT_EQ(read(PERS_ITEM_SCRAMBLER), 5);
+    static constexpr size_t CHANGES = 3;
+    const auto change = [] {
+        static std::vector<uint32_t> saves;  // for each change, the number of its stored content
+        startStore();
+        // While somebody else writes the file, the save that has begun waits.
+        static LbmVersion* writing;
+        LbmRequest request{
+            .file = LBM_FILE_PERS_STORE,
+            .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) { writing = granted; }};
+        lbm_QueueRequest(&request);
+        PersCompletion completions[CHANGES]{};
+        for (size_t i = 0; i < CHANGES; i++) {
+            completions[i].saved = [](PersCompletion*, uintptr_t) {
+                LbmVersion* stored = lbm_OpenLogicalFile(LBM_FILE_PERS_STORE);
+                saves.push_back(lbm_HandleVersion(stored));
+                blockCache_Release(&stored);
+            };
+            ASSERT_TRUE(persStore_BeginWrite());
+            write(PERS_ITEM_SCRAMBLER, static_cast<uint8_t>(i + 1));
+            persStore_EndWrite(&completions[i]);
+        }
+        ASSERT_EQ(saves.size(), 0u);
+        lbm_AbandonWrite(&writing);
+        sim_RunFor(10'000);
+        ASSERT_EQ(saves.size(), CHANGES);
+        EXPECT_NE(saves[0], saves[1]);
+        EXPECT_EQ(saves[1], saves[2]);
+    };
+    const auto check = [] {
+        startStore();
+        EXPECT_EQ(read(PERS_ITEM_SCRAMBLER), CHANGES);
+    };
+    for (void (*start)() : {+change, +check}) ASSERT_EQ(sim_Boot(~0u, start), SIM_FINISHED);
+}
+
+// Old readers hold the room of what they read.
+TEST(PersStore, WhatFoundNoRoomIsSavedOnceThereIsSome) {
+    const auto change = [] {
+        startStore();
+        for (const uint8_t file : {0, 1, 2, 3, 5, 6, 7}) {
+            ASSERT_TRUE(saveBlocks(file, 0, lbm_BlockCount(file)));
+        }
+        LbmVersion* reader = lbm_OpenLogicalFile(LBM_FILE_VOLUME);
+        for (uint32_t block = 0; saveBlocks(LBM_FILE_VOLUME, block, block + 1);) block++;
+        static bool isSaved;
+        PersCompletion completion{.saved = [](PersCompletion*, uintptr_t) { isSaved = true; }};
+        ASSERT_TRUE(persStore_BeginWrite());
+        write(PERS_ITEM_SCRAMBLER, 3);
+        persStore_EndWrite(&completion);
+        sim_RunFor(600'000);
+        EXPECT_FALSE(isSaved);
+        blockCache_Release(&reader);
+        sim_RunFor(70'000);
+        EXPECT_TRUE(isSaved);
+    };
+    EXPECT_EQ(sim_Boot(~0u, change), SIM_FINISHED);
 }
 
 TEST(PersStore, KeepsWhatAnotherVersionAndRepeatedStopsAllow) {
