@@ -49,6 +49,7 @@
 #include "service/progport/progPort.h"
 #include "service/sercmd/serReports.h"
 #include "storage/config/paramDb.h"
+#include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"
@@ -95,6 +96,7 @@ void initDatabase() {
     }
     persStore_Load(osTask_RestartFlagB());
     self.startWriteOpen = persStore_BeginWrite();  // what all tasks change at start is saved once
+    jointChange_Settle();
     cred_Init();
     hal_InitUartPorts();
     flashId_LoadKeyBlock();

@@ -7,8 +7,10 @@
 #include "sim/dsp/earAndMouth.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
+#include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/paramFields.h"
+#include "storage/config/persStore.h"
 
 enum SimDmrChannel : uint16_t { SIM_DMR_DIRECT = 6, SIM_DMR_REPEATER = 7 };  // their records
 constexpr uint16_t SIM_DMR_PROFILE = 3, SIM_DMR_SETTINGS = 1;  // of tables profile and dmrProfile
@@ -75,12 +77,15 @@ inline void simDmr_PutKey(Personality& pages, uint8_t keyId, size_t octets = siz
 inline bool simDmr_ImportKeys() {
     ParamDbEditSession* edit = nullptr;
     EXPECT_TRUE(paramDb_BeginEdit(1, &edit, false));
+    EXPECT_TRUE(persStore_BeginWrite());
     const bool taken = dmrConv_ImportKeys(edit);
     if (taken) {
         EXPECT_EQ(paramDb_CommitEdit(&edit), 0);
     } else {
         paramDb_CloseEdit(&edit);
     }
+    jointChange_Settle();
+    persStore_EndWrite();
     return taken;
 }
 

@@ -5,10 +5,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <iterator>
 #include <memory>
+#include <random>
 #include <sstream>
 #include <string>
 #include <vector>
@@ -182,9 +185,31 @@ bool survives(const std::function<void()>& check, const PowerCuts& cuts, std::st
     return ok;
 }
 
+// In which of the steps the power is cut: their numbers in the log.
+std::vector<size_t> choose(const Steps& steps, const PowerCuts& cuts) {
+    const uint32_t noted = log().noted;
+    std::vector<size_t> all;
+    for (size_t i = steps.first; i < steps.end; i++) {
+        const FlashStep& step = log().step[i];
+        if (step.kind == FLASH_STEP_NOTE) {
+            log().noted = step.length;
+        } else if (!cuts.chosen || cuts.chosen(step)) {
+            all.push_back(i);
+        }
+    }
+    log().noted = noted;
+    if (cuts.most == 0) return all;
+    std::vector<size_t> some;
+    std::sample(all.begin(), all.end(), std::back_inserter(some), cuts.most,
+                std::mt19937(cuts.seed));
+    return some;
+}
+
 // Goes through the steps, up to one whose cut the radio doesn't survive: false.
 bool cutEach(const Steps& steps, const std::function<void()>& check, const PowerCuts& cuts,
              std::string* failure) {
+    const std::vector<size_t> places = choose(steps, cuts);
+    auto next = places.begin();
     bool known = false;  // that the radio starts from what the flash holds now
     size_t number = 0;
     for (size_t i = steps.first; i < steps.end; i++) {
@@ -195,7 +220,8 @@ bool cutEach(const Steps& steps, const std::function<void()>& check, const Power
             continue;
         }
         number++;
-        const bool chosen = cuts.chosen == nullptr || cuts.chosen(step);
+        const bool chosen = next != places.end() && *next == i;
+        if (chosen) ++next;
         for (const FlashTear tear : {FLASH_TEAR_UNTOUCHED, FLASH_TEAR_MIXED, FLASH_TEAR_ZEROED,
                                      FLASH_TEAR_HEAD_KEPT, FLASH_TEAR_DONE}) {
             const bool ofErases = tear == FLASH_TEAR_ZEROED || tear == FLASH_TEAR_HEAD_KEPT;

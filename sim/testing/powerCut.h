@@ -20,6 +20,9 @@ SimEnd sim_Boot(unsigned operations, const std::function<void()>& program);
 struct PowerCuts {
     // Which flash operations are cut; null: every one. For long scenarios.
     bool (*chosen)(const FlashStep& step) = nullptr;
+    // Only so many of these, by chance; 0: all.
+    uint32_t most = 0;
+    uint32_t seed = 0;
     // Cuts the power a second time, in each flash operation of the start after the first cut.
     bool again = false;
 };

@@ -6,6 +6,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
@@ -199,7 +200,7 @@ void eraseMarkedKeys(Keys* keys) {
 
 }  // namespace
 
-// Nothing changes unless all keys are right, and none leaves the settings before the store has it.
+// Nothing changes unless all keys are right.
 bool dmrConv_ImportKeys(ParamDbEditSession* edit) {
     const LbmVersion* settings = paramDb_EditHandle(edit);
     if (paramDb_FileNumber(settings) != SETTINGS) return true;
@@ -209,13 +210,14 @@ bool dmrConv_ImportKeys(ParamDbEditSession* edit) {
         !readAuthKeys(settings, *old.keys, fresh.keys)) {
         return false;
     }
-    const bool changes = memcmp(old.keys, fresh.keys, sizeof(Keys)) != 0;
-    if (changes && !dmrConv_SaveKeyTable(*fresh.keys)) return false;
     ParamEditCallback callback;
     uintptr_t argument;
     paramDb_TakeEditCallback(edit, &callback, &argument);
     const bool written = leaveOnlyStates(edit, *fresh.keys);
     paramDb_SetEditCallback(edit, callback, argument);
+    if (written && memcmp(old.keys, fresh.keys, sizeof(Keys)) != 0) {
+        jointChange_WriteKeys(edit, fresh.keys->privacy, fresh.keys->auth);
+    }
     return written;
 }
 

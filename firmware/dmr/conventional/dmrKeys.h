@@ -9,7 +9,8 @@ struct ParamDbEditSession;
 
 // --- In the task of the programming port
 
-// Takes new keys out of a database that is about to be installed. False: it must not be.
+// Takes new keys out of a database that is about to be installed, and notes them as a part of that
+// change (jointChange.h). False: it must not be installed.
 [[nodiscard]] bool dmrConv_ImportKeys(ParamDbEditSession* edit);
 // The settings say which keys the radio holds.
 void dmrConv_ReconcileKeyStatus();

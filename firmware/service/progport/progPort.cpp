@@ -429,8 +429,9 @@ void progPort_Open(DeviceObject* device) {
     self.isEscaped = false;
     self.pending = PROG_DONE;
     self.isBusy = progPort_IsAtWork();  // for the last one: then its end opens the port
+    if (self.isBusy) return;
     dmrConv_ReconcileKeyStatus();
-    if (!self.isBusy) progPort_Finish(PROG_DONE);
+    progPort_Finish(PROG_DONE);
 }
 
 void progPort_Close(DeviceObject* device) {

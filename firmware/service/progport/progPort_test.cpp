@@ -152,7 +152,8 @@ struct LentBuffers {
         }
     }
     ~LentBuffers() {
-        for (LbmBlockBuffer* buffer : buffers) lbm_ReleaseWriter(&buffer);
+        // The last one may come only now, when somebody else has returned his.
+        for (size_t i = 0; i < buffers.size(); i++) lbm_ReleaseWriter(&buffers[i]);
         lbm_AbandonWrite(&version);
     }
 };

@@ -10,6 +10,7 @@
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
 #include "service/progport/progVoice.h"
+#include "storage/config/jointChange.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
 
@@ -27,9 +28,7 @@ constinit struct {
     bool isRebuilt;       // the copy was emptied
     ProgParameters data;  // of the write message, not taken yet
 
-    uint8_t installs;  // parts of an installation that haven't ended
-    ProgCode installed;
-    PersCompletion reset;
+    PersCompletion noted;
 } self{};
 
 // --- Work that ends in another task
@@ -46,7 +45,8 @@ bool endWork(ProgSession& session) {
     if (!self.isLeft) return true;
     self.isLeft = false;
     endSession(session);
-    progPort_Finish(PROG_DONE);  // a port that was opened again has waited
+    dmrConv_ReconcileKeyStatus();  // a port that was opened again has waited
+    progPort_Finish(PROG_DONE);
     return false;
 }
 
@@ -228,29 +228,36 @@ constexpr PersItem itemsWithRecords[] = {
     PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_SCANNING, PERS_ITEM_USER_CHANNEL, PERS_ITEM_SCAN_LIST,
     PERS_ITEM_START_CHANNEL,        PERS_ITEM_PRESETS,
 };
-void resetItemsWithRecords() {
-    for (const PersItem item : itemsWithRecords) persStore_InvalidateItem(item);
+
+void noteResets(ProgSession& session) {
+    constexpr uint8_t SETTINGS = 1, SCREENS = 2;
+    if (session.database == SETTINGS) {
+        const LbmVersion* before = progSession_Installed(session);
+        if (before && !hasMovedRecords(before, paramDb_EditHandle(session.edit))) return;
+        for (const PersItem item : itemsWithRecords) jointChange_Reset(session.edit, item);
+    }
+    if (session.database == SCREENS && !session.isInternal &&
+        (self.isRebuilt || radioSvc_IsStunnedOrKilled())) {
+        for (const PersItemDescriptor& row : persItems_table) {
+            if (row.flags & PERS_ITEM_RESET) jointChange_Reset(session.edit, row.item);
+        }
+        if (hal_FlashToggleRead() && !hal_FlashToggleSet(false)) sysErr_Record(KILL_FLAG_STAYS);
+    }
 }
 
-void onInstallPart(ProgSession* session, uint32_t status) {
-    if (status != 0) self.installed = PROG_FAILED;
-    if (--self.installs > 0 || !endWork(*session)) return;
-    if (session->installed) paramDb_Release(&session->installed);
-    progPort_Finish(self.installed);
+void onInstalled(ProgSession* session, uint32_t status) {
+    jointChange_Settle();
+    if (endWork(*session)) progPort_Finish(status == 0 ? PROG_DONE : PROG_FAILED);
 }
 
-void postInstallPart(uintptr_t session, uint32_t status) {
-    osMsg_Call<onInstallPart>(TASK_ID_FS_CLIENT, reinterpret_cast<ProgSession*>(session), status);
-}
-
-// The installation ends when the store has been saved as well.
-void resetStore(ProgSession& session, void (*reset)()) {
-    if (!persStore_BeginWrite()) sysErr_FatalStop();
-    reset();
-    self.reset = {.argument = reinterpret_cast<uintptr_t>(&session),
-                  .saved = [](PersCompletion*, uintptr_t context) { postInstallPart(context, 0); }};
-    self.installs++;
-    persStore_EndWrite(&self.reset);
+void install(ProgSession* session) {
+    paramDb_StartCommit(
+        &session->edit,
+        [](ParamDbEditSession*, uint32_t status, uintptr_t context) {
+            osMsg_Call<onInstalled>(TASK_ID_FS_CLIENT, reinterpret_cast<ProgSession*>(context),
+                                    status);
+        },
+        reinterpret_cast<uintptr_t>(session));
 }
 
 }  // namespace
@@ -331,27 +338,20 @@ ProgCode progPort_End(ProgSession& session, ProgParameters) {
     const LbmVersion* copy = paramDb_EditHandle(session.edit);
     if (!paramDb_CheckSchema(copy) || !paramDb_CheckDigest(copy)) return PROG_WRONG_SCHEMA;
     if (!paramDb_CheckIdentity(copy)) return PROG_WRONG_IDENTITY;
-    if (!dmrConv_ImportKeys(session.edit)) return PROG_FAILED;
 
-    constexpr uint8_t SETTINGS = 1, SCREENS = 2;
-    self.installs = 1;
-    self.installed = PROG_DONE;
-    if (session.database == SETTINGS) {
-        const LbmVersion* before = progSession_Installed(session);
-        if (before && hasMovedRecords(before, copy)) resetStore(session, resetItemsWithRecords);
-    }
-    if (session.database == SCREENS && !session.isInternal &&
-        (self.isRebuilt || radioSvc_IsStunnedOrKilled())) {
-        resetStore(session, persStore_ResetFlaggedItems);
-        if (hal_FlashToggleRead() && !hal_FlashToggleSet(false)) sysErr_Record(KILL_FLAG_STAYS);
-    }
+    if (!persStore_BeginWrite()) return PROG_FAILED;
+    const bool isRight = dmrConv_ImportKeys(session.edit);
+    if (isRight) noteResets(session);
+    // The flash can't do without the room that an old version of the settings takes.
+    if (session.installed) paramDb_Release(&session.installed);
+    self.noted = {.argument = reinterpret_cast<uintptr_t>(&session),
+                  .saved = [](PersCompletion*, uintptr_t context) {
+                      osMsg_Call<install>(TASK_ID_FS_CLIENT,
+                                          reinterpret_cast<ProgSession*>(context));
+                  }};
+    persStore_EndWrite(isRight ? &self.noted : nullptr);
+    if (!isRight) return PROG_FAILED;
     session.isWriting = false;
-    paramDb_StartCommit(
-        &session.edit,
-        [](ParamDbEditSession*, uint32_t status, uintptr_t context) {
-            postInstallPart(context, status);
-        },
-        reinterpret_cast<uintptr_t>(&session));
     self.atWork = true;
     return PROG_LATER;
 }

@@ -28,6 +28,8 @@ struct ParamDbEditSession {
     LbmVersion* copy;  // null: no session
     uint8_t highestTable;
     uint32_t end;  // of the last table
+    uint32_t oldEdition;
+    uint32_t edition;
     ParamEditCallback callback;
     uintptr_t argument;
     LbmBlockBuffer* block;  // of the copy, lent to the session
@@ -247,6 +249,12 @@ bool isAccepted(const LbmVersion* version) {
            paramDb_CheckDigest(version);
 }
 
+uint32_t editionOf(const LbmVersion* version) {
+    Be32LowFirst edition;
+    lbm_Read(version, 0, offsetof(ParamFileHead, edition), sizeof edition, &edition);
+    return edition;
+}
+
 // The newest version of a database, whatever it holds; null when it is damaged.
 struct Current {
     LbmVersion* version;
@@ -312,7 +320,9 @@ void seal(ParamDbEditSession** ended, ParamEditCallback callback, uintptr_t argu
     session.own[0] = PARAM_FORMAT;
     session.own[1] = session.highestTable;
     session.own[2] = 0;
-    write(session, format * 8, WORD_BITS, 3, {PARAM_LONGS, session.own}, writeChecksum);
+    session.own[3] = session.edition;
+    session.own[4] = session.edition >> WORD_BITS;
+    write(session, format * 8, WORD_BITS, 5, {PARAM_LONGS, session.own}, writeChecksum);
 }
 
 // --- An editor who waits
@@ -352,7 +362,7 @@ LbmVersion* paramDb_OpenDatabase(uint8_t database, bool check) {
 
 uint8_t paramDb_VerifyHeader(const LbmVersion* version) {
     ParamFileHead head;
-    paramDb_ReadBytes(version, 0, offsetof(ParamFileHead, unused), &head);
+    paramDb_ReadBytes(version, 0, offsetof(ParamFileHead, edition), &head);
     if (head.format != PARAM_FORMAT || head.checksum != paramDb_ComputeChecksum(version)) return 0;
     return static_cast<uint8_t>(head.highestTable);
 }
@@ -504,6 +514,7 @@ ParamDbEditSession* paramDb_OpenEditSession(LbmVersion** granted, ParamEditCallb
     session.copy = copy;
     session.highestTable = highestTable;
     session.end = lbm_BlockCount(database) * LBM_BLOCK_SIZE;
+    session.oldEdition = session.edition = editionOf(copy);
     session.callback = callback;
     session.argument = argument;
     cyg_semaphore_init(&session.finished, 0);
@@ -639,6 +650,17 @@ void paramDb_CloseEdit(ParamDbEditSession** closed) {
     if (session.block) lbm_ReleaseWriter(&session.block);
     paramDb_SetCopy(databaseOf(session), nullptr);
     lbm_AbandonWrite(&session.copy);
+}
+
+uint32_t paramDb_StartEdition(ParamDbEditSession* session) {
+    return session->edition = session->oldEdition + 1;
+}
+
+uint32_t paramDb_Edition(uint8_t database) {
+    LbmVersion* version = lbm_OpenLogicalFile(database);
+    const uint32_t edition = editionOf(version);
+    blockCache_Release(&version);
+    return edition;
 }
 
 void paramDb_TakeEditCallback(ParamDbEditSession* session, ParamEditCallback* callback,

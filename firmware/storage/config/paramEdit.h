@@ -62,6 +62,11 @@ void paramDb_StartCommit(ParamDbEditSession** session, ParamEditCallback callbac
 [[nodiscard]] uint32_t paramDb_CommitEdit(ParamDbEditSession** session);
 void paramDb_CloseEdit(ParamDbEditSession** session);  // abandons the copy
 
+// Each database has the number of its edition, which stays the same unless an editor asks for the
+// next one. Gives that of the copy, once it is committed.
+uint32_t paramDb_StartEdition(ParamDbEditSession* session);
+uint32_t paramDb_Edition(uint8_t database);  // of the newest version, damaged or not
+
 // For steps that are waited for in a session with a completion: take it, then set it again.
 void paramDb_TakeEditCallback(ParamDbEditSession* session, ParamEditCallback* callback,
                               uintptr_t* argument);

@@ -15,7 +15,7 @@ struct ParamFileHead {
     Be16 format;
     Be16 highestTable;
     Be16 zero;
-    Be32 unused;
+    Be32LowFirst edition;      // see paramDb_StartEdition
     Be32LowFirst tables[256];  // up to the highest one: where each begins, at byte 2 x place + 2
 
     static constexpr uint32_t placeOf(uint32_t table) {  // that entry's own first byte

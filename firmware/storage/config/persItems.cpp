@@ -149,6 +149,9 @@ constexpr PersItemDescriptor persItems_table[PERS_ITEM_COUNT] = {
     {PERS_ITEM_SHORT_CODE, 0xA5, 2, RESET},
     {PERS_ITEM_SELECTED_STATUS, 0xA7, 6, RESET},
     {PERS_ITEM_UNUSED_121, 0xA8, 1, RESET, bytes<0x50>},
+    {PERS_ITEM_JOINT_CHANGE, 0x1001, 21, KEPT},
+    {PERS_ITEM_NEXT_DMR_KEYS_IN_USE, 0x1002, 68, KEPT},
+    {PERS_ITEM_NEXT_DMR_KEYS, 0x1003, 1200, KEPT},
 };
 static_assert(table_IsIndexedBy(&PersItemDescriptor::item, persItems_table));
 static_assert([] {

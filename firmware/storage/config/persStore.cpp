@@ -379,8 +379,16 @@ void persStore_InvalidateItem(PersItem item) {
     if (item >= PERS_ITEM_COUNT) sysErr_FatalStop(item, PERS_ITEM_COUNT);
     if (self.writers == 0) sysErr_FatalStop(item, 0);
     const SchedulerLock lock;
+    memset(self.working.bytes + self.offsets[item], 0, persItems_table[item].size);  // may be a key
     self.working.present[item] = false;
     self.dirty = true;
+}
+
+void persStore_MoveItem(PersItem from, PersItem to) {
+    const SchedulerLock lock;
+    if (!self.working.present[from]) return;
+    persStore_WriteItem(to, self.working.bytes + self.offsets[from], persItems_table[from].size);
+    persStore_InvalidateItem(from);
 }
 
 void persStore_SetDefault(PersItem item, const void* value) { self.defaults[item] = value; }

@@ -1,4 +1,4 @@
-// What the radio remembers of its user and its work: 122 numbered items, read from RAM, saved when
+// What the radio remembers of its user and its work: 125 numbered items, read from RAM, saved when
 // the last writer has finished. Their bytes are big-endian, written and read by their owners.
 #pragma once
 #include <cstdint>
@@ -20,6 +20,8 @@ void persStore_WriteItem(PersItem item, const void* source, uint16_t size);
 // One write with its beginning and end; nothing while the store isn't loaded.
 void persStore_SaveItem(PersItem item, const void* source, uint16_t size);
 void persStore_InvalidateItem(PersItem item);
+// The value, if there is one, becomes that of another item of its size.
+void persStore_MoveItem(PersItem from, PersItem to);
 
 // For an item whose default is its owner's variable.
 void persStore_SetDefault(PersItem item, const void* value);
