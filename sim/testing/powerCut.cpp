@@ -24,7 +24,7 @@ namespace {
 
 constexpr int EXIT_FINISHED = 0;
 
-constexpr size_t MOST_STEPS = sizeof(void*) == 8 ? 16 << 20 : 1 << 20;
+constexpr size_t MOST_STEPS = sizeof(void*) == 8 ? 16 << 20 : 4 << 20;
 constexpr size_t MOST_BITS = 2 * MOST_STEPS;
 
 // What the flash went through, seen by all processes of the test. Takes memory as it grows.
