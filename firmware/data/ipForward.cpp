@@ -141,6 +141,9 @@ int lwip_InputHook(pbuf* packet, netif* input) {
             pbuf_free(packet);
             return 1;
         }
+    } else if (ipnat_has_interface(input)) {  // only the translation leads to the hosts behind it
+        pbuf_free(packet);
+        return 1;
     }
     packet = forward(packet, input);
     if (packet) pbuf_free(packet);
