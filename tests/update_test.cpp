@@ -151,12 +151,11 @@ void onConsole(const std::string& line) {
 }
 
 // Something else has nearly all the room of the store, for a while.
-void fillStore(bool full) {
+constexpr char LARGE[] = "ru/large";
+void fillStore() {
     FsFileRecord* file;
-    ASSERT_EQ(otap_CreateFile(&file, "ru/large"), FS_DONE);
-    if (full) {
-        EXPECT_EQ(otap_WriteFileSync(file, nullptr, 1'200'000), FS_DONE);
-    }
+    ASSERT_EQ(otap_CreateFile(&file, LARGE), FS_DONE);
+    EXPECT_EQ(otap_WriteFileSync(file, nullptr, 1'200'000), FS_DONE);
     flashFs_FreeHandleBuffer(&file);
 }
 
@@ -415,10 +414,10 @@ TEST_F(Update, WithoutRoomForAWayBackNothingChanges) {
     const SimUpdate update = simUpdates_Make(MANIFEST, {newFrequency()});
     ASSERT_EQ(send(update), "");
     const auto tryInVain = [](UpdateServer& server) {
-        fillStore(true);
+        fillStore();
         EXPECT_EQ(server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS),
                   server_ResultInWords(OTAP_RESULT_FAILED, false));
-        fillStore(false);
+        otap_DeleteFileSync(LARGE);
         return inService(server);
     };
     EXPECT_EQ(serve(tryInVain), OLD);
@@ -427,10 +426,11 @@ TEST_F(Update, WithoutRoomForAWayBackNothingChanges) {
 
     ASSERT_EQ(send(update), "");
     const auto fillMeanwhile = [](UpdateServer& server) {
-        if (flashFs_Exists("ru/large")) return inService(server);
+        if (flashFs_Exists(LARGE)) return inService(server);
+        sim_RunFor(10'000);
         onConsole("594 activate 100");
         sim_RunFor(100);
-        fillStore(true);
+        fillStore();
         sim_RunFor(20'000);
         return std::string("it doesn't start");
     };
@@ -441,10 +441,10 @@ TEST_F(Update, ItsLogHasNoHoles) {
     serve([](UpdateServer&) {
         EXPECT_TRUE(otap_SetLogLevel(OTAP_LOG_ALL));
         otap_StartLog();
-        fillStore(true);
+        fillStore();
         const std::string line(100, 'x');
         for (int i = 0; i < 2000; i++) otap_Log(OTAP_LOG_ALL, "%s", line.c_str());
-        fillStore(false);
+        otap_DeleteFileSync(LARGE);
         otap_Log(OTAP_LOG_ALL, "the last line");
         FsFileRecord* file;
         EXPECT_EQ(flashFs_Open(&file, otap_LogPath("system")), 0);
