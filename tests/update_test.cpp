@@ -410,6 +410,38 @@ TEST_F(Update, ItsUserInstallsItAndUndoesItFromTheMenu) {
     EXPECT_EQ(chooses("Undo", NEW_SETTINGS, "undone"), OLD);
 }
 
+TEST_F(Update, APowerCutLeavesNothingOfWhatIsTakenBack) {
+    const SimUpdate update = simUpdates_Make(MANIFEST, {newFrequency()});
+    ASSERT_EQ(send(update), "");
+    ASSERT_EQ(activate(), NEW_SETTINGS);
+    ASSERT_EQ(rollBack(), OLD);
+    const OtapPath paths[] = {otap_BackupPath(0), otap_BackupPath(1), otap_BackupPath(2),
+                              otap_BackupPath(3), otap_TempDatPath(update.files[1].sufi)};
+    // As if it had come before they were deleted.
+    const auto cut = [&](UpdateServer& server) {
+        if (sim_Noted() == 0) {
+            sim_RunFor(5000);
+            for (const OtapPath& path : paths) {
+                FsFileRecord* file;
+                EXPECT_EQ(otap_CreateFile(&file, path), FS_DONE);
+                flashFs_FreeHandleBuffer(&file);
+            }
+            OtapActivationRecord record = otap_GetActivationRecord();
+            record.endNoticeGiven = false;
+            EXPECT_TRUE(otap_PutActivationRecord(record));
+            sim_Note(1);
+            runEnd_Leave(RUN_END_POWER_CUT);
+        }
+        std::string found = inService(server);
+        for (const OtapPath& path : paths)
+            found += flashFs_Exists(path) ? " " + std::string(path) : "";
+        return found;
+    };
+    EXPECT_EQ(serve(cut), OLD);
+    ASSERT_EQ(send(update), "");
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+}
+
 TEST_F(Update, WithoutRoomForAWayBackNothingChanges) {
     const SimUpdate update = simUpdates_Make(MANIFEST, {newFrequency()});
     ASSERT_EQ(send(update), "");
