@@ -166,6 +166,16 @@ TEST(DspChip, PassesDmrBurstsBothWays) {
     EXPECT_NE(dsp.Traffic().find("event 60: 0001 0002"), std::string::npos);  // lost again
 }
 
+TEST(DspChip, ShowsNobodyThePrivacyKey) {
+    RunningDsp dsp;
+    dsp.Traffic();
+    dsp_Cmd110(Record<19>{{0, 0, 0, 0, 0xA1A2, 0xA3A4}});
+    sim_RunFor(10);
+    const std::string traffic = dsp.Traffic();
+    EXPECT_NE(traffic.find("110"), std::string::npos);
+    EXPECT_EQ(traffic.find("A1A2"), std::string::npos) << traffic;
+}
+
 TEST(DspChip, KeepsAnnouncements) {
     RunningDsp dsp;
     uint8_t bytes[86];

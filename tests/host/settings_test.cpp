@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <random>
+#include <span>
 
 #include "personality/image.h"
 #include "sim/board/panel.h"
@@ -18,7 +19,10 @@
 
 namespace {
 
-constexpr uint16_t SELECTIVE = 5, REPEATER = 7;  // channels
+// One of each kind: plain, CTCSS, DCS, selective calls, MDC1200, own frames; DMR without a
+// repeater.
+constexpr uint16_t analogChannels[] = {1, 3, 4, 5, 11, 12};
+constexpr uint16_t dmrChannels[] = {6, 7};
 
 struct Change {
     uint32_t field;
@@ -125,21 +129,23 @@ void useOther(FleetUser user, const Scene& scene) {
     user.waitUntil(END_MS);
 }
 
-void program(Personality& pages, unsigned unit, FleetPlace place) {
+void program(Personality& pages, unsigned unit, FleetPlace place, uint32_t seed) {
     fleetUser_Program(pages, unit);
     if (place <= AT_MPT_SITE)
         return sim_PutIntoSystem(pages, place == AT_MPT_SITE ? SIM_MPT : SIM_DMR);
-    pages.set(powerUp_channel, 0, 0, place == AT_REPEATER ? REPEATER : SELECTIVE);
+    const std::span<const uint16_t> channels =
+        place == ON_ANALOG ? std::span<const uint16_t>(analogChannels) : dmrChannels;
+    pages.set(powerUp_channel, 0, 0, channels[seed / FLEET_PLACES % channels.size()]);
 }
 
 bool lasts(const FleetWorld& world, const Scene& scene) {
     const FleetRadio changed{[&] { useChanged(userOf(world, 1, scene), scene); },
                              [&](Personality& pages) {
-                                 program(pages, 1, scene.place);
+                                 program(pages, 1, scene.place, scene.seed);
                                  for (const Change& change : scene.changes) apply(change, pages);
                              }};
     const FleetRadio other{[&] { useOther(userOf(world, 2, scene), scene); },
-                           [&](Personality& pages) { program(pages, 2, scene.place); }};
+                           [&](Personality& pages) { program(pages, 2, scene.place, scene.seed); }};
     return fleet_Run(
                {changed, other}, [] { return true; }, scene.seed)
         .passed;
@@ -165,9 +171,10 @@ Change anyChange(const Personality& pages, std::mt19937& chance) {
     }
 }
 
-Changes anyAccepted(FleetPlace place, size_t count, std::mt19937& chance) {
+Changes anyAccepted(FleetPlace place, uint32_t seed, size_t count) {
+    std::mt19937 chance(seed);
     Personality pages = pages_Default();
-    program(pages, 1, place);
+    program(pages, 1, place, seed);
     Changes changes;
     while (changes.size() < count) {
         const Change change = anyChange(pages, chance);
@@ -203,9 +210,8 @@ TEST(Settings, AtTheirEndsStopNoRadio) {
     constexpr size_t CHANGES = 25;
     const FleetWorld world;
     sim_PlaySeeds(4, [&](uint32_t seed) {
-        std::mt19937 chance(seed);
         const auto place = static_cast<FleetPlace>(seed % FLEET_PLACES);
-        const Scene scene{place, anyAccepted(place, CHANGES, chance), seed};
+        const Scene scene{place, anyAccepted(place, seed, CHANGES), seed};
         if (lasts(world, scene)) return;
         ADD_FAILURE() << textOf(culpritsOf(world, scene), pages_Default().schema);
     });
