@@ -56,6 +56,6 @@ int32_t rf_OscillatorCorrection(bool tx, uint32_t frequency);
 void rf_SetOscillatorCorrection(bool tx, int32_t hz, uint32_t frequency);
 
 uint32_t rf_InputOscillatorFrequency();
-[[nodiscard]] bool rf_SetInputOscillatorFrequency(uint32_t hz);  // false: 0
+[[nodiscard]] bool rf_SetInputOscillatorFrequency(uint32_t hz);  // false: too low
 uint32_t rf_TargetReference();
 [[nodiscard]] bool rf_SetTargetReference(uint32_t hz);

@@ -2,7 +2,7 @@
 // ring, a text. Any task may ask. Arguments are records of the table that they are named for:
 // channel, entry (channelEntry), list (scanList), item (listItem), profile, call (selectiveCall),
 // dmr (dmrProfile). Where nothing else stands here, the radio stops when the personality isn't
-// loaded or the table has no such record.
+// loaded, and a record that the table lacks reads as 0.
 #pragma once
 #include <cstddef>
 #include <cstdint>

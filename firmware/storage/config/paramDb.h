@@ -1,7 +1,7 @@
 // Reads the personality: four databases of tables, records and fields. Any task may read. Without a
 // version the loaded database is read; an edit session's copy or an opened one is named first.
-// A field that the schema doesn't have, a record beyond its table and an element beyond the count
-// stop the radio.
+// A field that the schema doesn't have stops the radio. A record beyond its table and an element
+// beyond the count read as 0, and are recorded: other tools than ours write settings, too.
 #pragma once
 #include <cstdint>
 #include <span>
