@@ -10,6 +10,7 @@
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "sim/boot/factory.h"
+#include "sim/testing/simBearer.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/simUpdates.h"
@@ -70,6 +71,25 @@ TEST(DmrSiteData, TheGatewayPingsTheRadio) {
             site.type("ping 2001");
             ASSERT_TRUE(radio.awaitSite(site, REPLY, 60'000, echoes));
         }
+    });
+}
+
+TEST(DmrSiteData, IsThereAgainWhenAnOutsideBearerHasHadTheCalls) {
+    const SimSite site("dmr");
+    withComputer([](TrunkedRadio& radio, SimInterface& computer) {
+        {
+            SimBearer bearer;
+            bearer.join();
+            EXPECT_EQ(bearer.choose(), "2.04");
+            radio.listen(5000);
+            EXPECT_EQ(bearer.withdraw(), "2.02");
+        }
+        radio.listen(10'000);
+        EXPECT_TRUE(radio.awaitService());
+        computer.receive(PING);
+        const auto isAnswered = [&] { return computer.heard().find(PONG) != std::string::npos; };
+        EXPECT_TRUE(radio.awaitUntil(isAnswered, 10'000));
+        sim_NewErrors();
     });
 }
 

@@ -178,6 +178,7 @@ uint32_t frameTime(FrameTimeKind which, bool searching) {
 void reloadPeriod() { self.periodMs = hunt_GetSysParam01691B() * 1000u; }
 
 void startSiteTimer() {
+    if (hunt_GetSysParam01691B() == 0) return;  // never
     self.siteTimerRuns = true;
     self.dueMs = osClock_Milliseconds() + self.periodMs;
     baseLib_TimeoutArm(&self.siteTimer, std::max(self.periodMs, FRAME_MS));
@@ -327,6 +328,7 @@ void dmrHunt_SendSiteNotice() {
     hunt_SendCallMgrRecord28(notice);
 }
 
+bool dmrHunt_HasToldAddress() { return self.noticeAcknowledged; }
 void dmrHunt_ClearSiteNoticeAck() { self.noticeAcknowledged = false; }
 void dmrHunt_ResetSiteNotice() { self.noticePending = self.noticeAcknowledged = false; }
 

@@ -22,6 +22,7 @@ bool dmrHunt_MacIsOpen();  // or still closes
 // The notice goes out behind the next C_ALOHA, unless the site has acknowledged it.
 void dmrHunt_ArmSiteNotice();
 void dmrHunt_SendSiteNotice();
+bool dmrHunt_HasToldAddress();
 void dmrHunt_ClearSiteNoticeAck();
 void dmrHunt_ResetSiteNotice();
 

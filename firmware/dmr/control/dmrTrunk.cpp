@@ -144,6 +144,7 @@ void dmrTrunk_StartHandler(const SignallingStartParams& params) {
     dmrData_InitConnManager(
         {dmrCall_ops.terminalData, dmrCall_ops.callWithOption, dmrCall_ops.clear});
     dmrBearer_Register();
+    if (dmrHunt_HasToldAddress()) dmrBearer_SetWanted(true);  // nobody tells it a second time
     dmrData_PostPair(false, OF_THE_SYSTEM);
     callMgr_PostStartRecord(startRecord());
 }
