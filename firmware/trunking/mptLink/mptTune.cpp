@@ -20,6 +20,7 @@
 #include "trunking/mptLink/mptPai.h"
 #include "trunking/mptLink/mptTransmit.h"
 #include "trunking/system/bandPlan.h"
+#include "trunking/system/huntFlags.h"
 #include "trunking/system/huntRecord.h"
 
 namespace {
@@ -208,6 +209,7 @@ void awaitLock(uint32_t tune) {
 void tellPers(ModemLoan loan) { osMsg_SendEvent(TASK_ID_PERS, CP_MODEM_LOAN, loan); }
 
 void mpt_RequestModem() {
+    if (hunt_GetTrunkMode() != TRUNK_MODE_MPT) return tellPers(MODEM_TAKEN_BACK);
     if (self.modemSuspended) return tellPers(MODEM_LENT_ALREADY);
     osMsg_SendEvent(TASK_ID_MPT, MPT_MSG_MODEM_REQUEST);
 }

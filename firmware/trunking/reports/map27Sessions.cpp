@@ -2,6 +2,7 @@
 
 #include "pers/messages/dataPortReg.h"
 #include "storage/config/paramDb.h"
+#include "trunking/dialling/trunkSettings.h"
 #include "trunking/mpt1327/mptMessages.h"
 
 namespace {
@@ -30,6 +31,9 @@ constinit struct {
     SessionState state;
     uint16_t session;
 } self{};
+
+// On DMR there is no modem to lend.
+bool canBorrow() { return tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT; }
 
 bool isOpen(uint16_t session) { return self.state == SESSION_OPEN && self.session == session; }
 uint16_t sessionOf(TermBytes fields) { return fields[0] << 8 | fields[1]; }
@@ -68,7 +72,9 @@ void onStatus(uint16_t session, LinkPortStatus status) {
 
 void open(uint16_t session) {
     if (self.state != SESSION_NONE) return reply(session, REPLY_OTHER_IS_OPEN);
-    if (session >= paramDb_RecordCount(table_dataLink)) return reply(session, REPLY_NOT_OPENED);
+    if (!canBorrow() || session >= paramDb_RecordCount(table_dataLink)) {
+        return reply(session, REPLY_NOT_OPENED);
+    }
     if (!dataPortReg_Open(session, onStatus, callMgr_TermSessionData))
         return reply(session, REPLY_NONE_FREE);
     self.state = SESSION_OPENING;
@@ -86,7 +92,7 @@ void callMgr_TermControlSession(TermBytes fields) {
 void callMgr_TermWriteSession(TermBytes fields) {
     const uint16_t session = sessionOf(fields);
     const TermBytes data = fields.subspan(2);
-    if (!isOpen(session)) return reply(session, REPLY_NOT_TAKEN);
+    if (!isOpen(session) || !canBorrow()) return reply(session, REPLY_NOT_TAKEN);
     if (data.size() > sizeof LinkPortWrite::data) return reply(session, REPLY_WRONG_LENGTH);
     dataPortReg_Write(session, data);
 }
