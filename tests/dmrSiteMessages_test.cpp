@@ -103,12 +103,23 @@ TEST(DmrSiteMessages, AnIdleRadioAnswersWhatItIsAsked) {
                     {"its level, -70 dBm", "send 9C 58 00 06 0007D1 FFFEF1", "4B E8 C"},
                     {"groups, without leave", "groups 2001 500", "not supported"},
                     {"an IP address", "udt 4006 0007D1 0007D0 601A 0A010001", "not supp"},
+                    {"a text to everybody", "udt 0004 FFFFFF 0007D0 801A 4869", "",
+                     "810007d000f74869"},
                     {"a text that is all padding", "udt 4004 0007D1 0007D0 F81A 41", "accepted",
                      "810007d000f7"},
                     {"a grant outside the band", "send B1 00 3E80 000065 0007D0", ""},
                     {"a grant without frequencies", "send B1 00 FFF0 000065 0007D0", ""},
                 });
         }});
+}
+
+TEST(DmrSiteMessages, ATerminalIsLentNoModem) {
+    const SimSite site("dmr");
+    simDmr_Calls(site, {[](TrunkedRadio& radio) {
+                     EXPECT_EQ(radio.ask("900000"), "90000002");
+                     EXPECT_EQ(radio.ask("9100004869"), "9000000a");
+                 }},
+                 [](Personality& pages) { pages.set(dataLink_frameLength, 0, 0, 2); });
 }
 
 TEST(DmrSiteMessages, ARadioThatIsNotToBeDisturbedRefuses) {

@@ -57,7 +57,10 @@ std::optional<uint32_t> askerOf(const SiteCall& call, Item item) {
     const SiteDmrMessage request = requestOf(call);
     const uint32_t kind = request.get(Dmr::KIND), options = request.get(Dmr::OPTIONS);
     const uint32_t target = request.get(Dmr::TARGET);
-    if (item == ITEM_ADDRESS && appendsAddress(call)) return target == Dmr::ALL ? Dmr::GPI : target;
+    if (item == ITEM_ADDRESS && appendsAddress(call)) {
+        if (call.service == SITE_DIVERT && dmrSiteControl_Habits().gatewayAcks) return Dmr::DIVERTI;
+        return target == Dmr::ALL ? Dmr::GPI : target;
+    }
     if (item == ITEM_POSITION && kind <= Dmr::STATUS &&
         options & (kind == Dmr::STATUS ? STATUS_HAS_POSITION : HAS_POSITION)) {
         return Dmr::SUPLI;
@@ -66,6 +69,16 @@ std::optional<uint32_t> askerOf(const SiteCall& call, Item item) {
     if (call.service == SITE_MESSAGE) return isMakers(request) ? Dmr::MAKERI : Dmr::SDMI;
     if (call.service == SITE_NOTICE) return options & IS_ABOUT_IP ? Dmr::IPI : Dmr::TATTSI;
     return std::nullopt;
+}
+
+// The last one that has fetched something, where there was anything to fetch.
+uint32_t acknowledgerOf(const SiteCall& call) {
+    std::optional<uint32_t> gateway;
+    for (const Item item : {ITEM_ADDRESS, ITEM_POSITION, ITEM_DATA}) {
+        if (const auto asker = askerOf(call, item)) gateway = asker;
+    }
+    const bool isNamed = gateway && dmrSiteControl_Habits().gatewayAcks;
+    return isNamed ? *gateway : requestOf(call).get(Dmr::TARGET);
 }
 
 void takeItem(SiteCall& call, Item item, const SiteDmrMessage& udt) {
@@ -148,9 +161,6 @@ SiteDmrMessage ahoyOf(const SiteCall& call) {
     const SiteDmrMessage request = requestOf(call);
     const Dmr::Kind kind = kindOf(call);
     const uint32_t options = request.get(Dmr::OPTIONS);
-    if (kind == Dmr::STATUS && dmrSiteControl_Habits().version == 0) {
-        return toCalled(call, kind, {{Dmr::OPTIONS, call.status}});
-    }
     if (kind == Dmr::STATUS) {
         return toCalled(call, kind,
                         {{Dmr::STATUS_HIGH, call.status / 4u}, {Dmr::BLOCKS, call.status}});
@@ -282,7 +292,7 @@ void tell(const SiteCall& call, SiteOutcome outcome) {
                            passedOn(call, call.called.address, {SITE_UNIT, call.caller}),
                            [](const SiteDmrMessage*) {});
     } else {
-        acknowledge(request, reasons[outcome]);
+        acknowledge(call.caller, acknowledgerOf(call), reasons[outcome]);
     }
 }
 
@@ -385,6 +395,7 @@ std::optional<SiteCall> callOf(const SiteDmrMessage& request) {
 void onAnswer(const SiteDmrMessage& request) {
     const bool isAccepted = !request.get(Dmr::REJECTS);
     const SiteCallRef call = siteExchange_Answer(request.source(), isAccepted);
+    if (!isAccepted && dmrSiteControl_Habits().silentDecline) return;
     if (!call || !isAccepted) {
         acknowledge(request, isAccepted ? Dmr::CANCEL_REFUSED : Dmr::ACCEPTED);
     } else if (call->state != SITE_CALL_CONNECTED) {
@@ -421,6 +432,7 @@ void dmrSiteCalls_Start() { siteExchange_Start(signalling); }
 
 void dmrSiteCalls_OnRequest(const SiteDmrMessage& request) {
     if (siteDesk_Replies() || siteExchange_Manner() == SITE_IGNORES) return;
+    if (isMakers(request) && dmrSiteControl_Habits().standardOnly) return;
     const uint32_t kind = request.get(Dmr::KIND);
     if (kind == Dmr::ANSWER) {
         onAnswer(request);

@@ -17,12 +17,15 @@ struct SiteDmrHabits {
     uint32_t version = 3;  // of the standard, as the Aloha has it
     uint32_t wait = 5, backoff = 1;
     bool challenges;
-    bool fullResponse;  // response information 0x7F for a registration
-    bool lateEntry;     // group grants again every second, also on their payload channel
-    bool acksFirst;     // "queued" and "accepted" before an individual grant
-    bool clearsAll;     // P_CLEAR to all, without a channel
-    bool frequencies;   // grants carry them
-    bool secondSlot;    // timeslot 2 has announcements in place of calls
+    bool fullResponse;   // response information 0x7F for a registration
+    bool lateEntry;      // group grants again every second, also on their payload channel
+    bool acksFirst;      // "queued" and "accepted" before an individual grant
+    bool clearsAll;      // P_CLEAR to all, without a channel
+    bool frequencies;    // grants carry them
+    bool secondSlot;     // timeslot 2 has announcements in place of calls
+    bool gatewayAcks;    // what had data appended is acknowledged by the gateway that took them
+    bool silentDecline;  // a unit that declines a call hears nothing
+    bool standardOnly;   // the maker's own requests get no answer
 };
 SiteDmrHabits& dmrSiteControl_Habits();
 

@@ -62,7 +62,7 @@ void answer(const DmrAhoy& ahoy, DmrReason reason) {
     dmrRaReq_AnswerWithSystem(reason, ahoy.source);
 }
 void answerIfAlone(const DmrAhoy& ahoy, DmrReason reason) {
-    if (!ahoy.isGroup) answer(ahoy, reason);
+    if (!ahoy.isGroup && ahoy.target == dmrCall_OwnUnit()) answer(ahoy, reason);
 }
 
 void turnAway(const DmrAhoy& ahoy, DmrReason reason) {
@@ -104,9 +104,7 @@ void onDataRequest(const DmrAhoy& ahoy) {
 
 void onDuplexRequest(const DmrAhoy& ahoy) { answer(ahoy, DMR_REASON_NO_DUPLEX); }
 
-void onCancel(const DmrAhoy& ahoy) {
-    if (ahoy.target == dmrCall_OwnUnit()) answerIfAlone(ahoy, DMR_REASON_ACCEPTED);
-}
+void onCancel(const DmrAhoy& ahoy) { answerIfAlone(ahoy, DMR_REASON_ACCEPTED); }
 
 // --- Short data and statuses. A data terminal takes them where the radio has no room.
 

@@ -249,7 +249,9 @@ void dmrIdle_OnUdtHeader(const DmrUdt& udt) {
     const bool isStunned = radioSvc_IsStunnedOrKilled();
     if (udt.supplementary && !isStunned) return dmrIdle_OnAhoy(callOf(udt));
     const DmrReason reason = isStunned ? DMR_REASON_REFUSED : take(udt);
-    if (!udt.isGroup) dmrRaReq_AnswerWithSystem(reason, udt.source);
+    // What is for many is for nobody to answer, also where the site doesn't call them a group.
+    const bool isForThisUnit = !udt.isGroup && udt.destination == dmrCall_OwnUnit();
+    if (isForThisUnit) dmrRaReq_AnswerWithSystem(reason, udt.source);
 }
 
 void dmrIdle_OnUsbd(const DmrUsbd& request, uint16_t channelWord) {

@@ -188,13 +188,13 @@ void onDataRequest(const DmrAhoy& ahoy) {
     dmrIncoming_TakeWithAnswer(ahoy);
 }
 
-void onCancel() {
+void onCancel(const DmrAhoy& ahoy) {
     if (!self.call.isHeld) return;
     dmrRaReq_Cancel();
     hunt_SendCallMgrIndicationB(TERM_RECEIVE_FAILED, caller());
     dmrIncoming_ReportEnd();
     beginClosing();
-    dmrRaReq_AnswerWithSystem(DMR_REASON_ACCEPTED, self.call.caller, dmrIncoming_AckDone);
+    dmrRaReq_AnswerWithSystem(DMR_REASON_ACCEPTED, ahoy.source, dmrIncoming_AckDone);
 }
 
 // --- The site's answers
@@ -238,7 +238,7 @@ void dmrIncoming_OnAhoy(const DmrAhoy& ahoy) {
         case DMR_SERVICE_DATA:
             return onDataRequest(ahoy);
         case DMR_SERVICE_CANCEL:
-            return onCancel();
+            return onCancel(ahoy);
     }
 }
 

@@ -26,8 +26,9 @@ constinit struct {
     DmrOutgoingRequest outgoing;
     bool isUnderWay;
     bool cancels;
-    bool hasOffered;  // another call has come meanwhile
-    bool isInGrace;   // the site has just taken the request
+    bool hasOffered;   // another call has come meanwhile
+    bool isInGrace;    // the site has just taken the request
+    uint32_t gateway;  // that has asked for what belongs to it; 0: none
     TimeoutHolder response{.callback = onNoResponse};
     TimeoutHolder grace{.callback = onGraceOver};
 } self{};
@@ -180,10 +181,10 @@ void finish(const DmrAck& ack, TrunkEvent event) {
     succeed(event);
 }
 
-TrunkEvent diversionEvent(const DmrAck& ack) {
+TrunkEvent diversionEvent() {
     if (setsDiversion()) return TRUNK_EVENT_DIVERSION_SET;
-    return ack.source == DMR_GATEWAY_DIVERSION ? TRUNK_EVENT_INCOMING_DIVERSIONS_CANCELLED
-                                               : TRUNK_EVENT_DIVERSION_CANCELLED;
+    return request().target == DMR_GATEWAY_DIVERSION ? TRUNK_EVENT_INCOMING_DIVERSIONS_CANCELLED
+                                                     : TRUNK_EVENT_DIVERSION_CANCELLED;
 }
 
 // A bit for each group that the site has attached, the first group's highest.
@@ -217,7 +218,7 @@ void onAccepted(const DmrAck& ack) {
         case DMR_SERVICE_STATUS:
             return finish(ack, TRUNK_EVENT_STATUS_SENT);
         case DMR_SERVICE_DIVERSION:
-            return finish(ack, diversionEvent(ack));
+            return finish(ack, diversionEvent());
         case DMR_SERVICE_MAKER: {
             const uint8_t function = dmrReq_MakerFunction(request().serviceOptions);
             if (function < DMR_MAKER_SETS_GROUPS || function == DMR_MAKER_ASKS_GROUPS) return;
@@ -396,6 +397,7 @@ void dmrOutgoing_Stop() { giveUp(TRUNK_EVENT_CANCELLED); }
 void dmrOutgoing_Reset() {
     dmrRaReq_Cancel();
     self.isUnderWay = self.cancels = self.hasOffered = self.isInGrace = false;
+    self.gateway = 0;
     baseLib_TimeoutCancel(&self.response);
     baseLib_TimeoutCancel(&self.grace);
 }
@@ -445,15 +447,20 @@ void dmrOutgoing_OnAhoy(const DmrAhoy& ahoy) {
     // What another unit wants of this one is no sign that the site has heard the request.
     const bool isCallOffer = ahoy.serviceKind <= DMR_SERVICE_GROUP_DATA;
     if (!isCallOffer && !dmrAddr_IsGateway(ahoy.source) && dmrRa_IsActive(DMR_RA_CALLS)) return;
-    if (answerGateway(ahoy) || answerService(ahoy)) return;
+    if (answerGateway(ahoy) || answerService(ahoy)) {
+        if (dmrAddr_IsGateway(ahoy.source)) self.gateway = ahoy.source;
+        return;
+    }
     if (ahoy.serviceKind != DMR_SERVICE_POLL && ahoy.serviceKind != DMR_SERVICE_CANCEL) {
         dmrOutgoing_Responded();
     }
 }
 
-// The site answers in the name of whom the request was for.
+// The site answers in the name of whom the request was for, or of the gateway that has taken its
+// data.
 void dmrOutgoing_OnAck(const DmrAck& ack) {
     const bool isAnswer = ack.source == request().target || ack.source == DMR_GATEWAY_SITE ||
+                          (self.gateway != 0 && ack.source == self.gateway) ||
                           request().serviceKind == DMR_SERVICE_REGISTRATION;
     if (!isAnswer || dmrCall_IsDuplicate(ack) || dmrRaReq_IsUnsent()) return;
     if (!self.isUnderWay) {

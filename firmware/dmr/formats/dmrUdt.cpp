@@ -360,7 +360,9 @@ size_t writePosition(Data blocks, const DmrUdt& udt) {
     writeRecord(nmeaLongBits, udt.position, blocks);
     if (level == 1) writeRecord(nmeaSpeedBits, udt.position, blocks);
     if (level >= 1) writeRecord(nmeaCourseBits, udt.position, blocks);
-    return nmeaCourseBits[0].last - 8 * DATA_START;
+    constexpr size_t BLOCKS = 2, USED = nmeaCourseBits[0].last / 8;
+    std::fill(&blocks[USED], &blocks[DATA_START + dataSize(BLOCKS)], FILL);
+    return dataSize(BLOCKS) * 8;  // they are the format's own, and no padding
 }
 
 size_t writeOwnFormat(Data blocks, const DmrUdt& udt) {

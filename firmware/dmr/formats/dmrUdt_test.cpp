@@ -123,6 +123,7 @@ TEST(DmrUdt, RecordsArriveWithEveryMemberAtItsLimit) {
                     .minute = 63,
                     .second = 63};
     DmrUdt received = roundTrip(udt);
+    EXPECT_EQ(received.padNibbles, 0);
     EXPECT_TRUE(received.position == udt.position);
     udt.payloadLength = 9;
     udt.position.tensOfSeconds = 5;

@@ -22,6 +22,7 @@ namespace {
 constexpr uint32_t SOON_MS = 1000;
 constexpr uint32_t AFTER_CHANGE_MS = 2000;
 constexpr uint32_t RETRY_MS = 5000;
+constexpr uint8_t MOST_FAILURES = 5;  // not every site knows the request
 constexpr uint32_t STOP_MS = 3000;
 
 constexpr TrunkAddress MPT_GROUP_REGISTRY = {TRUNK_SCHEME_MPT, 8136};
@@ -39,6 +40,7 @@ constinit struct {
     bool suspended;        // the user is editing it
     bool compareWithLast;  // the next one isn't sent if it is the same
     bool notRequired;      // and so it was
+    uint8_t failures;      // in a row, since there was last a reason to send it
     GasRequest lastSent;
 
     TrunkAddressBlock requester;  // these two: what waits for its turn, other than the own list
@@ -143,7 +145,9 @@ void gas_OnResult(TrunkActivityResult result) {
     trace(texts[result]);
     self.pending = result != TRUNK_ACTIVITY_DONE;
     sendResultNotice(0, self.pending);
-    if (self.pending && result != TRUNK_ACTIVITY_REFUSED) gas_ScheduleRetry(false, RETRY_MS);
+    if (!self.pending || result == TRUNK_ACTIVITY_REFUSED) return;
+    if (result == TRUNK_ACTIVITY_FAILED && ++self.failures >= MOST_FAILURES) return;
+    gas_ScheduleRetry(false, RETRY_MS);
 }
 
 bool requestSlot(bool (*start)()) {
@@ -185,6 +189,7 @@ bool queueAnswer(const TrunkAddressBlock& requester, const GasRequest& answer) {
 void onListChanged(bool sends, bool onlyIfChanged, uint32_t ms) {
     if (!callMgr_IsRunning()) return;  // a signalling gets the list when it starts
     gas_SendListToBinding();
+    self.failures = 0;
     if (sends) gas_ScheduleRetry(onlyIfChanged, ms);
 }
 
@@ -280,6 +285,7 @@ void gas_OnRegistration(bool carriedGroups) {
     const bool isDue = self.pending || sends == GROUPS_TOLD_AT_EACH_REGISTRATION ||
                        (sends != GROUPS_NOT_TOLD && !self.requested);
     self.requested |= carriedGroups || isDue;
+    self.failures = 0;
     if (carriedGroups) return gas_OnResult(TRUNK_ACTIVITY_DONE);
     if (isDue) gas_ScheduleRetry(false, SOON_MS);
 }
