@@ -1,6 +1,7 @@
 // An outside application carries the calls and messages of a whole radio.
 #include <gtest/gtest.h>
 
+#include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
@@ -186,9 +187,11 @@ TEST(Bearers, OnlyOneThatAgreesAndIsReadyIsTaken) {
         EXPECT_TRUE(scene.bearer.await("released"));
         EXPECT_EQ(bearerSel_GetActive(), BEARER_OWN);
 
+        radioSvc_SetStunKillState(RADIO_STUNNED, STUNNED_BY_TRUNKED_SYSTEM);
+        EXPECT_EQ(other.choose(), "5.03 Preference update failed (other)");
         hunt_SendCallMgrWordA(STUN_WORD_STUN);
         sim_RunFor(1000);
-        EXPECT_EQ(other.choose(), "5.03 Preference update failed (other)");
+        EXPECT_EQ(other.choose(), "5.03 Radio is disabled");
     });
 }
 

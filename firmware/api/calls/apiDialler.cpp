@@ -157,7 +157,8 @@ constexpr ApiResource resources[] = {
     {.path = "voice/v0/dialler",
      .observable = true,
      .get = answers<api_VoiceDiallerGet>,
-     .post = acts<api_VoiceDiallerRequest>},
+     .post = acts<api_VoiceDiallerRequest>,
+     .calls = true},
 };
 
 constexpr MsgRow notices[] = {

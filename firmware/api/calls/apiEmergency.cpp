@@ -118,7 +118,10 @@ ApiResult clearIntent(const ApiQuery&) {
 
 constexpr ApiResource resources[] = {
     {.path = STATUS, .observable = true, .get = answers<getStatus>},
-    {.path = "emergency/v0/intent", .put = acts<setIntent>, .del = acts<clearIntent>},
+    {.path = "emergency/v0/intent",
+     .put = acts<setIntent>,
+     .del = acts<clearIntent>,
+     .calls = true},
 };
 
 constexpr MsgRow notices[] = {

@@ -353,7 +353,8 @@ constexpr ApiResource resources[] = {
     {.path = "voice/v0/sessions/*/membership",
      .put = acts<join>,
      .del = acts<leave>,
-     .has = isSession},
+     .has = isSession,
+     .calls = true},
     {.path = TALKER, .observable = true, .get = answers<api_VoiceTalkerGet>, .has = isSession},
 };
 

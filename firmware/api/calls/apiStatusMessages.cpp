@@ -347,7 +347,7 @@ ApiResult markRead(const ApiQuery& query) {
 constexpr ApiResource resources[] = {
     {.path = CAPABILITIES, .get = answers<listSchemes>},
     {.path = CAPABILITIES, .query = "scheme=", .get = answers<getLimits>},
-    {.path = SEND, .get = answers<statusMsg_GetSent>, .post = acts<statusMsg_Send>},
+    {.path = SEND, .get = answers<statusMsg_GetSent>, .post = acts<statusMsg_Send>, .calls = true},
     {.path = RECEIVED,
      .observable = true,
      .get = answers<listReceived>,

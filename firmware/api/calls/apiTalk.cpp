@@ -121,7 +121,7 @@ ApiResult release(const ApiQuery&) {
 
 constexpr ApiResource resources[] = {
     {.path = TALK, .observable = true, .get = answers<getTalk>},
-    {.path = "voice/v0/talk/intent", .put = acts<press>, .del = acts<release>},
+    {.path = "voice/v0/talk/intent", .put = acts<press>, .del = acts<release>, .calls = true},
 };
 
 constexpr MsgRow notices[] = {

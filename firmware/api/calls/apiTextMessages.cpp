@@ -366,7 +366,7 @@ ApiResult getReceived(const ApiQuery& query, api_TextMessage& out) {
 constexpr ApiResource resources[] = {
     {.path = CAPABILITIES, .get = answers<listSchemes>},
     {.path = CAPABILITIES, .query = "scheme=", .get = answers<getLimits>},
-    {.path = SEND, .get = answers<apiTextMsg_GetSent>, .post = acts<send>},
+    {.path = SEND, .get = answers<apiTextMsg_GetSent>, .post = acts<send>, .calls = true},
     {.path = RECEIVED, .observable = true, .get = answers<listReceived>},
     {.path = RECEIVED, .query = "id=", .observable = true, .get = answers<getReceived>},
     {.path = LATEST, .observable = true, .get = answers<getLatest>},

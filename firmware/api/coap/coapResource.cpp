@@ -42,6 +42,7 @@ struct Observer {
 constinit struct {
     std::span<const ApiResource> resources[24];
     size_t count;
+    ApiResult (*guard)(const ApiQuery& query);
     Observer* observers;
     uint64_t observeValue;  // the last one
     uint64_t calendarMs;    // at the clock's start; 0: not read yet
@@ -81,6 +82,10 @@ ApiResult runHandler(const ApiQuery& query, ApiAnswer* answer) {
     const Method* method = methodOf(query.request.code);
     const ApiHandler handler = method ? query.resource.*method->handler : nullptr;
     if (!handler) return refuseMethod(query.resource);
+    if (self.guard) {
+        if (const ApiResult result = self.guard(query); result.outcome != OUTCOME_DONE)
+            return result;
+    }
     CoapBlock block{};
     if (coap_GetBlock(query.request, COAP_BLOCK1, &block) == BLOCK_MALFORMED) {
         return {OUTCOME_REFUSED, COAP_BAD_REQUEST};
@@ -315,6 +320,8 @@ void coap_AddResources(std::span<const ApiResource> resources) {
     if (self.count == std::size(self.resources)) sysErr_FatalStop(self.count);
     self.resources[self.count++] = resources;
 }
+
+void coap_SetGuard(ApiResult (*guard)(const ApiQuery& query)) { self.guard = guard; }
 
 void coap_ResourceChanged(std::string_view path, std::string_view member) {
     const uint64_t nowMs = osClock_Milliseconds();

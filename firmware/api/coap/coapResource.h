@@ -48,11 +48,14 @@ struct ApiResource {
     ApiHandler post;
     ApiHandler del;
     bool (*has)(std::string_view member);
+    bool calls;                 // others, by PUT or POST: not for a disabled radio
     const char* emptyText;      // to who sends no payload, or one that can't be decoded; null: the
     const char* malformedText;  // usual texts
 };
 
 void coap_AddResources(std::span<const ApiResource> resources);  // at the start; not copied
+// Asked before each handler: what it refuses doesn't get there.
+void coap_SetGuard(ApiResult (*guard)(const ApiQuery& query));
 
 // Tells the observers: of one member, or of all that fit the path. Also when there is nothing any
 // more, which ends their observations.

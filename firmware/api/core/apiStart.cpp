@@ -26,6 +26,7 @@
 #include "api/resources/apiTime.h"
 #include "api/resources/apiVersions.h"
 #include "api/resources/apiVolume.h"
+#include "cp/task/stunKill.h"
 #include "data/ipInterface.h"
 #include "data/sock.h"
 #include "platform/BaseLibrary/bigEndian.h"
@@ -91,6 +92,14 @@ void wakeEngine(uint64_t ms) {
     } else {
         osTimer_Start(self.timer, static_cast<uint32_t>(ms - nowMs));
     }
+}
+
+// Stunned, the radio calls nobody for an application; killed, it tells it nothing either.
+ApiResult refuseWhenDisabled(const ApiQuery& query) {
+    const CoapCode method = query.request.code;
+    const bool calls = query.resource.calls && (method == COAP_PUT || method == COAP_POST);
+    if (!(calls ? radioSvc_IsStunnedOrKilled() : radioSvc_IsKilled())) return API_DONE;
+    return api_Refuse(COAP_UNAVAILABLE, "Radio is disabled");
 }
 
 // --- The socket
@@ -200,6 +209,7 @@ void api_Start() {
     self.started = true;
     self.address = readOwnAddress();
     api_StartEngine(sendDatagram);
+    coap_SetGuard(refuseWhenDisabled);
     self.client = sock_RegisterClient(callbacks);
     if (self.client == SOCK_NO_CLIENT) sysErr_FatalStop(self.client);
     self.socket = SOCKET_OPENING;

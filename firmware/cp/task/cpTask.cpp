@@ -30,6 +30,7 @@
 #include "cp/transmit/dialTones.h"
 #include "cp/transmit/txCheck.h"
 #include "cp/transmit/txEngine.h"
+#include "cp/transmit/txRequest.h"
 #include "cp/transmit/txSwitch.h"
 #include "cp/transmit/voiceKey.h"
 #include "dmr/control/dmrTrunk.h"
@@ -149,7 +150,9 @@ void route() {
 void onRfStepDone(const TaskEvent& event) { convChan_OnPauseMsg(event.value); }
 
 void onDataRequest(const TxDataRequest& request) {
-    if (chanMode_Get() == CHANNEL_MODE_DIGITAL) {
+    if (!cp_MayTransmitFor(static_cast<TransmitKind>(request.txKind))) {
+        osMsg_Send(TASK_ID_PERS, TxRefused{.key = request.key, .reasons = TX_REFUSED_DISABLED});
+    } else if (chanMode_Get() == CHANNEL_MODE_DIGITAL) {
         dmrConv_DataRequest(request);
     } else {
         convData_HandleMessage(request);

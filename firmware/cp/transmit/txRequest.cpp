@@ -80,14 +80,8 @@ uint8_t findSlot(uint8_t key) {
 
 // --- The check
 
-bool isDisabledFor(const TransmitRequest& request) {
-    if (request.txKind > TX_KIND_LAST_OF_USER) return false;
-    if (request.txKind == TX_KIND_USER && self.userPasses) return false;
-    return radioSvc_IsStunnedOrKilled() || dbGet_FlagB();
-}
-
 uint32_t objectionTo(const TransmitRequest& request) {
-    if (isDisabledFor(request)) return TX_REFUSED_DISABLED;
+    if (!cp_MayTransmitFor(request.txKind)) return TX_REFUSED_DISABLED;
     if (!cp_IsPathFree(request.path)) return TX_REFUSED_PATH_IN_USE;
     if (!ctxSw_IsActive()) return TX_REFUSED_NO_CHANNEL;
     if (!ctxParam_HasTxFrequency()) return TX_REFUSED_NO_FREQUENCY;
@@ -314,6 +308,12 @@ TransmitRequest cp_SignallingRequestOf(const TxRequestHead& message) {
             .path = PATH_SIGNALLING,
             .emergency = (message.flags & TX_REQUEST_EMERGENCY) != 0,
             .report = (message.flags & TX_REQUEST_REPORT) != 0};
+}
+
+bool cp_MayTransmitFor(TransmitKind txKind) {
+    if (txKind > TX_KIND_LAST_OF_USER && txKind != TX_KIND_LINK_PORT) return true;
+    if (txKind == TX_KIND_USER && self.userPasses) return true;
+    return !radioSvc_IsStunnedOrKilled() && !dbGet_FlagB();
 }
 
 void cp_BuildTransmitRequest(const TransmitRequest& request, uint32_t reasons) {

@@ -37,14 +37,15 @@ enum TransmitReason : uint32_t {
     TRANSMIT_REASONS,
 };
 
-// Who asks. Up to 7 it is the user, who may not when the radio is disabled or muted.
+// Who asks. Up to 7, and for a link port, it is somebody who uses the radio, and may not when it is
+// disabled or muted.
 enum TransmitKind : uint32_t {
     TX_KIND_USER,
     TX_KIND_DATA = 3,  // of a serial port
     TX_KIND_TEST = 4,
     TX_KIND_AUTOMATIC = 7,  // the radio, around the user's speech
     TX_KIND_LAST_OF_USER = TX_KIND_AUTOMATIC,
-    TX_KIND_OWN_DATA = 8,  // texts and positions
+    TX_KIND_OWN_DATA = 8,  // positions
     TX_KIND_EMERGENCY = 10,
     TX_KIND_REPLY = 11,
     TX_KIND_SUB_AUDIBLE = 13,
@@ -89,6 +90,9 @@ uint8_t cp_AllocGenericRequesterSlot(const TransmitRequesterOps* ops);
 // What a message of PERS asks for, with a slot and without a reason yet.
 struct TxRequestHead;
 TransmitRequest cp_SignallingRequestOf(const TxRequestHead& message);
+
+// False: the radio is disabled, and does nothing for those who ask like that.
+bool cp_MayTransmitFor(TransmitKind txKind);
 
 // Refuses a request that its requester doesn't even make.
 void cp_BuildTransmitRequest(const TransmitRequest& request, uint32_t reasons);

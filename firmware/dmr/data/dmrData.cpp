@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/task/stunKill.h"
 #include "dmr/calls/dmrCallListeners.h"
 #include "dmr/data/dmrIp.h"
 #include "dmr/data/dmrShortData.h"
@@ -234,6 +235,7 @@ void removeClient(uint8_t slot) {
 void open(uint8_t slot) {
     if (!isClient(slot)) return;
     self.current = slot;
+    if (self.state == DMR_CONN_IDLE && radioSvc_IsStunnedOrKilled()) return refuse();
     step(OPEN);
 }
 

@@ -2,6 +2,7 @@
 
 #include "cp/task/cpMessages.h"
 #include "cp/task/cpTask.h"
+#include "cp/task/stunKill.h"
 #include "cp/transmit/txRequest.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/cpSend.h"
@@ -107,6 +108,7 @@ void dataLinkFe_OnFrame(std::span<const uint8_t> frame, MessageOrigin origin) {
         case TAKER_POSITIONS:
             return onPosition(message);
         case TAKER_USER:
+            if (radioSvc_IsKilled()) return;  // its sender would take it for delivered
             self.message = message;
             if (!origin.byDmr) origin.toGroup = match == ADDRESS_SHARED;
             return sdl_OnFrameComplete(self.message, origin);

@@ -125,7 +125,6 @@ void dataReq_Submit(const DataReqDescriptor& descriptor, const DataReqOps& ops) 
 void dataReq_SendDirect(SdlSendRecord record, const DataReqOps& ops, uint32_t leadMs) {
     if (!dataReq_IsReady()) return tell(ops.refused, DATAREQ_BUSY);
     record.leadIn = leadInOf(leadMs);
-    record.mode = SDL_BY_RADIO;
     begin(ops, record.mode);
     if (!sdl_SendRecord(record, true)) fail(DATAREQ_NOT_SENDABLE);
 }

@@ -44,7 +44,7 @@ struct DataReqDescriptor {
 };
 void dataReq_Submit(const DataReqDescriptor& descriptor, const DataReqOps& ops);
 
-// At once, on the channel that the radio is on. The record's lead-in and mode are set here.
+// At once, on the channel that the radio is on. The record's lead-in is set here.
 void dataReq_SendDirect(SdlSendRecord record, const DataReqOps& ops, uint32_t leadMs);
 // The address, then the payload; a typed one has three digits before them. The lead-in counts 20
 // ms.

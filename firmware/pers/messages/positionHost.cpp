@@ -95,6 +95,7 @@ void transmitSentence() {
     const OutgoingSentence& sentence = self.sentence;
     dataReq_SendDirect({.payload = sentence.text,
                         .address = sdm_AddressOf(sentence.address),
+                        .mode = SDL_BY_RADIO,
                         .code = sdm_Code(SDM_TEXT, SDM_LONG),
                         .asks = {sentence.asksAnswer, sentence.asksAnswer}},
                        sentenceOps, sentence.leadMs);

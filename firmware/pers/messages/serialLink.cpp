@@ -79,6 +79,11 @@ void onSent(uint8_t, uintptr_t) {
 
 constexpr ChannelUserOps frameOps = {.refused = onFailed, .ended = onSent, .aborted = onFailed};
 
+TransmitKind sdl_TxKindOf(SdlMode mode) {
+    if (mode == SDL_BY_PORT) return TX_KIND_DATA;
+    return mode == SDL_BY_USER ? TX_KIND_AUTOMATIC : TX_KIND_OWN_DATA;
+}
+
 bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
     const DataAddress& address = record.address;
     if (!baseLib_ParseDecimal(&block->destination, address.size(), address.data())) {
@@ -268,9 +273,7 @@ bool sdl_SendRecord(const SdlSendRecord& record, bool mayBeLong) {
     self.wantsAck = block.confirmed;
     self.busy = true;
     sysman_SerialReports().pauseData();
-    cpReq_SendBlock40(0, frameOps, false, block,
-                      record.mode == SDL_BY_PORT ? TX_KIND_DATA : TX_KIND_OWN_DATA,
-                      pers_AreBothFlagsSet());
+    cpReq_SendBlock40(0, frameOps, false, block, sdl_TxKindOf(record.mode), pers_AreBothFlagsSet());
     return true;
 }
 

@@ -25,6 +25,7 @@ enum SdlMode : uint32_t {  // who sends
     SDL_BY_POSITION,
     SDL_BY_POSITION_WITH_SPEECH,
     SDL_BY_RADIO,
+    SDL_BY_USER,
 };
 struct SdlSendRecord {
     uint8_t leadIn;  // in 20 ms

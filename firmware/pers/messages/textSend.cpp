@@ -116,6 +116,7 @@ void sendAsShortMessage(const TextSendContext& context) {
     }
     dataReq_SendDirect({.payload = {text, length},
                         .address = address,
+                        .mode = SDL_BY_USER,
                         .code = sdm_Code(SDM_TEXT, SDM_LONG),
                         .toGroup = context.toGroup,
                         .asks = sdl_GetAckRequest()},

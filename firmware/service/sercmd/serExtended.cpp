@@ -6,6 +6,7 @@
 
 #include "bluetooth/devices/btTest.h"
 #include "cp/task/cpMessages.h"
+#include "cp/task/stunKill.h"
 #include "gps/receiver/gpsFix.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/controllerMessages.h"
@@ -196,6 +197,7 @@ SerResult serCmd_ExtRadioFunction(const Request& request) {
 template <class... Parameters, class... Arguments>
 SerResult provide(void (*operation)(Parameters...), Arguments... arguments) {
     if (!operation) return SER_NOT_AVAILABLE;
+    if (radioSvc_IsStunnedOrKilled()) return SER_NOT_NOW;
     operation(arguments...);
     return SER_DONE;
 }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
 #include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/stateTable.h"
@@ -13,6 +14,7 @@
 struct ActivityClient {
     SlotClient slot;
     void (*notify)(TrunkActivityResult result);
+    ActivityPurpose purpose;
     bool deleteWhenReleased;
     ActivityClient* next;
 
@@ -233,13 +235,14 @@ void onService(bool inService) {
 
 }  // namespace
 
-ActivityClient* callMgr_RegisterClient(void (*notify)(TrunkActivityResult result)) {
+ActivityClient* callMgr_RegisterClient(void (*notify)(TrunkActivityResult result),
+                                       ActivityPurpose purpose) {
     if (!notify) {
         sysErr_Record(ERROR_NO_NOTIFY);
         return nullptr;
     }
     auto* client = new (osHeap_Alloc(sizeof(ActivityClient)))
-        ActivityClient{.notify = notify, .next = self.clients};
+        ActivityClient{.notify = notify, .purpose = purpose, .next = self.clients};
     self.clients = client;
     pers_RegisterSlotClient(&client->slot, onGrant, onPreempt, onQueued,
                             reinterpret_cast<uintptr_t>(client));
@@ -265,6 +268,10 @@ bool callMgr_HasRequest(const ActivityClient* client) {
     return callMgr_IsClientValid(client) && client->active;
 }
 
+bool callMgr_MayWork(const ActivityClient* client) {
+    return (client && client->purpose == ACTIVITY_OF_RADIO) || !radioSvc_IsStunnedOrKilled();
+}
+
 bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client, bool (*start)(),
                              uint8_t extraAttempts, uint8_t retryIntervalSeconds,
                              bool allowWhenBarred) {
@@ -272,7 +279,7 @@ bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client, boo
         sysErr_Record(ERROR_NO_START, reinterpret_cast<uintptr_t>(client), priority);
         return false;
     }
-    if (!callMgr_IsClientValid(client) || client->active) return false;
+    if (!callMgr_IsClientValid(client) || client->active || !callMgr_MayWork(client)) return false;
     client->active = true;
     client->priority = priority;
     client->attempts = retryIntervalSeconds == 0 ? 1 : extraAttempts + 1;

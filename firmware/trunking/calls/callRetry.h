@@ -48,15 +48,21 @@ enum TrunkActivityResult : uint32_t {
     TRUNK_ACTIVITY_NO_TURN,    // a more urgent one has the radio
 };
 
+// A stunned or killed radio keeps its place in the system and tells where it is, and does nothing
+// for those who use it.
+enum ActivityPurpose : uint8_t { ACTIVITY_FOR_USERS, ACTIVITY_OF_RADIO };
+
 struct ActivityClient;
 
-ActivityClient* callMgr_RegisterClient(void (*notify)(TrunkActivityResult result));
+ActivityClient* callMgr_RegisterClient(void (*notify)(TrunkActivityResult result),
+                                       ActivityPurpose purpose = ACTIVITY_FOR_USERS);
 void callMgr_UnregisterClient(ActivityClient** client);
 bool callMgr_IsClientValid(const ActivityClient* client);
 bool callMgr_HasRequest(const ActivityClient* client);
+bool callMgr_MayWork(const ActivityClient* client);  // false: in a disabled radio, for its users
 
 // `start` makes an attempt; false: it didn't go out. With an interval of 0 there is only one.
-// False: the client has a request already, or isn't one.
+// False: the client has a request already, isn't one, or may not work in a disabled radio.
 [[nodiscard]] bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client,
                                            bool (*start)(), uint8_t extraAttempts,
                                            uint8_t retryIntervalSeconds, bool allowWhenBarred);

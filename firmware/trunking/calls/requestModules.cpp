@@ -174,7 +174,8 @@ const TextCoding* textCoding() {
 
 void callMgr_OpenRequests() {
     for (size_t id = 0; id < MODULE_TERMINAL; id++) {
-        self.modules[id].client = callMgr_RegisterClient(resultHandlers[id]);
+        self.modules[id].client = callMgr_RegisterClient(
+            resultHandlers[id], id == MODULE_BLOCK ? ACTIVITY_OF_RADIO : ACTIVITY_FOR_USERS);
     }
 }
 

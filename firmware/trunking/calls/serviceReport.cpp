@@ -78,7 +78,7 @@ void callMgr_SendStartReport(bool isNewSystem) {
                                                         .value = tcfg_Get018219(),
                                                         .lastFlag = tcfg_Is012215One()});
     if (!callMgr_IsClientValid(self.reportClient)) {
-        self.reportClient = callMgr_RegisterClient([](TrunkActivityResult) {});
+        self.reportClient = callMgr_RegisterClient([](TrunkActivityResult) {}, ACTIVITY_OF_RADIO);
     }
 }
 

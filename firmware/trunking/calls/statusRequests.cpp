@@ -41,6 +41,7 @@ TrunkPriority priorityOfStatus(const TrunkCallRecord& record, bool urgent) {
 
 // An outside bearer sends it beside any call.
 TrunkOutcome sendStatusOverBearer(const TrunkCallRecord& record, bool urgent) {
+    if (!callMgr_MayWork(self.client)) return TRUNK_REFUSED;
     TrunkCallRecord& kept = self.record;
     kept = record;
     kept.statusWord = callCtl_GetActiveBearer();

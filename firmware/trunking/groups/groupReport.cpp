@@ -151,7 +151,9 @@ void gas_OnResult(TrunkActivityResult result) {
 }
 
 bool requestSlot(bool (*start)()) {
-    if (!callMgr_IsClientValid(self.client)) self.client = callMgr_RegisterClient(gas_OnResult);
+    if (!callMgr_IsClientValid(self.client)) {
+        self.client = callMgr_RegisterClient(gas_OnResult, ACTIVITY_OF_RADIO);
+    }
     return callMgr_RequestActivity(TRUNK_PRIORITY_GROUP_LIST, self.client, start, 0, 0, true);
 }
 

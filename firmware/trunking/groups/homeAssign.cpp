@@ -112,7 +112,7 @@ uint16_t firstZone() { return self.zones.empty() ? 0 : self.zones[0]; }
 }  // namespace
 
 void homeAssign_Open() {
-    self.slot = callMgr_RegisterClient([](TrunkActivityResult) {});
+    self.slot = callMgr_RegisterClient([](TrunkActivityResult) {}, ACTIVITY_OF_RADIO);
 }
 void homeAssign_MarkStarted() { self.started = true; }
 

@@ -329,7 +329,8 @@ void sendData(const LocationPdu& pdu) {
 
 void dataRpt_Start(uint8_t profileKey) {
     self.dataClient = callMgr_RegisterClient(
-        [](TrunkActivityResult result) { tellDataResult(self.dataIsAnswer, deliveryOf(result)); });
+        [](TrunkActivityResult result) { tellDataResult(self.dataIsAnswer, deliveryOf(result)); },
+        ACTIVITY_OF_RADIO);
     locProto_Start(profileKey, sendData, false);
 }
 
@@ -368,7 +369,7 @@ void alarmRpt_Start() {
     self.answersShortData = hasPosition && tcfg_Has017D0D();
     self.answersInCalls = hasPosition && tcfg_Has017D0E();
     alarmRpt_LoadMode();
-    self.alarmClient = callMgr_RegisterClient(onAlarmResult);
+    self.alarmClient = callMgr_RegisterClient(onAlarmResult, ACTIVITY_OF_RADIO);
     self.userClient = callMgr_RegisterClient([](TrunkActivityResult) {});
 
     const uint8_t key = tcfg_Get017D1D();

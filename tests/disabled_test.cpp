@@ -1,0 +1,391 @@
+// Stunned and killed radios on every signalling: whoever works one, and by whatever way, it sends
+// nothing for him.
+#include <gtest/gtest.h>
+
+#include "cp/task/stunKill.h"
+#include "pers/calls/callRequests.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/dialMessages.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/textMessages.h"
+#include "pers/interface/trunkMessages.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
+#include "sim/dsp/earAndMouth.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/portScript.h"
+#include "sim/testing/radioUser.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simBearer.h"
+#include "sim/testing/simNetwork.h"
+#include "sim/testing/simSignalling.h"
+#include "sim/testing/trunkedRadios.h"
+#include "trunking/groups/groupMessages.h"
+#include "trunking/hunting/huntChannel.h"
+
+namespace {
+
+constexpr char TALK[] = "voice/v0/talk/intent", EMERGENCY[] = "emergency/v0/intent";
+constexpr char HELLO[] = "s0500002002Hello";
+constexpr StunKillState states[] = {RADIO_ENABLED, RADIO_STUNNED, RADIO_KILLED};
+
+// --- Who works a radio
+
+struct Hands {
+    SimDataTerminal terminal;
+    SimApplication app;
+};
+using Deed = std::function<void(Hands&)>;
+struct Door {
+    std::string name;
+    Deed open;
+    Deed close = [](Hands&) {};
+};
+
+Deed panel(const char* command) {
+    return [command](Hands&) { panel_Do(command); };
+}
+Deed command(const char* text) {
+    return [text](Hands& hands) { hands.terminal.type(simController_Frame(text)); };
+}
+Deed terminal(const std::string& message) {
+    return [message](Hands& hands) { hands.terminal.send(message); };
+}
+template <class Use>
+Deed app(Use use) {
+    return [use](Hands& hands) { use(hands.app); };
+}
+template <class Message>
+Deed menu(const Message& message) {
+    return [message](Hands&) { pers_PostFor(REQUESTER_UI, message); };
+}
+
+std::vector<Door> operator+(std::vector<Door> some, const std::vector<Door>& others) {
+    some.insert(some.end(), others.begin(), others.end());
+    return some;
+}
+
+const std::vector<Door> talking = {
+    {"talk key", panel("key talk down"), panel("key talk up")},
+    {"foot switch", panel("line 32 1"), panel("line 32 0")},
+    {"application talks", app([](auto& app) { app.put(TALK); }),
+     app([](auto& app) { app.del(TALK); })},
+};
+const Deed endAlarm = [](Hands& hands) {
+    panel_Do("key emergency up");
+    hands.app.del(EMERGENCY);
+    pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+};
+const std::vector<Door> alarms = {
+    {"emergency key", panel("key emergency down"), endAlarm},
+    {"application's alarm", app([](auto& app) { app.put(EMERGENCY); }), endAlarm},
+};
+
+std::vector<Door> writingTo(const std::string& address) {
+    return {{"application writes", app([=](auto& app) { app.sendText(address.c_str(), "Hi"); })},
+            {"application's status", app([=](auto& app) { app.sendStatus(address.c_str(), 5); })}};
+}
+
+std::string namesOf(const std::vector<Door>& doors) {
+    std::string names;
+    for (const Door& door : doors) names += door.name + ", ";
+    return names;
+}
+
+}  // namespace
+
+// --- Conventional channels
+
+namespace {
+
+enum Channel : uint16_t { SIMPLEX = 1, SELECTIVE = 5, DMR = 6, MDC = 11 };
+
+bool hasSentBurst;
+void watchBursts() {
+    static const Mouth air = mouth_Connected();
+    Mouth mouth = air;
+    mouth.burst = [](const AirBurst& burst) {
+        hasSentBurst = true;
+        air.burst(burst);
+    };
+    mouth_Connect(mouth);
+}
+
+bool transmitsWithin(uint32_t ms) {
+    hasSentBurst = false;
+    bool isKeyed = false;
+    for (uint32_t passed = 0; passed < ms; passed += 10) {
+        sim_RunFor(0);
+        isKeyed |= rfBlock_OnAir().keyed;
+    }
+    return isKeyed || hasSentBurst;
+}
+
+std::string doorsToTheAir(const std::vector<Door>& doors) {
+    Hands hands;
+    watchBursts();
+    std::string open;
+    for (const Door& door : doors) {
+        door.open(hands);
+        if (transmitsWithin(2500)) open += door.name + ", ";
+        door.close(hands);
+        for (int i = 0; i < 20 && transmitsWithin(2500); i++) continue;
+    }
+    return open;
+}
+
+void withAllServices(Personality& pages) {
+    pages.set(ports_asksAnswer, 0, 0, 0);
+    pages.set(profile_textAllowed, 1, 0, 1);
+    pages.set(profile_textKind, 1, 0, PROFILE_TEXT_KIND_OWN_FRAMES);
+    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+    pages.set(dataLink_driver, 1, 0, DATA_LINK_DRIVER_FRAMED);
+    pages.set(dataLink_syncWord, 1, 0, 0xB433);
+    pages.set(dataLink_slot, 1, 0, 20);
+    pages.set(dataLink_frameLength, 1, 0, 5);
+    pages.set(dataLink_scramble, 1, 0, 1);
+    pages.set(dataLink_leadInMs, 1, 0, 100);
+    pages.set(dataLink_idleSeconds, 1, 0, 5);
+}
+
+Deed writes(uint16_t channel) {
+    TextRequest text{
+        .channel = channel, .target = TEXT_TARGET_UNIT, .number = 2002, .textLength = 2};
+    text.text[0] = text.text[1] = 'a';
+    return menu(text);
+}
+
+}  // namespace
+
+TEST(Disabled, SendsNothingOnAChannel) {
+    const struct {
+        Channel channel;
+        std::vector<Door> doors;
+    } rows[] = {
+        {SIMPLEX,
+         {{"text", writes(SIMPLEX)},
+          {"command's text", command(HELLO)},
+          {"connection",
+           [](Hands& hands) {
+               command("z001")(hands);
+               sim_RunFor(500);
+               command("z1010123456789")(hands);
+           },
+           command("z201")},
+          {"tones", command("d1123")}}},
+        {SELECTIVE,
+         {{"command's text", command(HELLO)},
+          {"call", command("d012346-12345")},
+          {"stored call",
+           [](Hands&) {
+               osMsg_PostCall(TASK_ID_PERS, [] {
+                   callReq_Kind29({REQUESTER_UI}, SELECTIVE, 1, CALL_LEVEL_NONE, 0);
+               });
+           }}}},
+        {MDC, {}},
+        {DMR, std::vector<Door>{{"text", writes(DMR)},
+                                {"command's text", command(HELLO)},
+                                {"status", command("d98200201")},
+                                {"alert", command("d912002")},
+                                {"check", command("d922002")},
+                                {"question for a place", command("w070300002002")}} +
+                  writingTo("dmr-unit:2002")},
+    };
+    for (const auto& row : rows) {
+        for (const StunKillState state : states) {
+            SCOPED_TRACE(std::to_string(row.channel) + ", state " + std::to_string(state));
+            const std::vector<Door> doors = row.doors + talking + alarms;
+            Personality pages = pages_Default();
+            pages.set(powerUp_channel, 0, 0, row.channel);
+            withAllServices(pages);
+            EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+                SimController().ask("f061");
+                osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, state);
+                sim_RunFor(2000);
+                EXPECT_EQ(doorsToTheAir(doors), state == RADIO_ENABLED ? namesOf(doors) : "");
+            }));
+        }
+    }
+}
+
+// --- Trunked systems
+
+namespace {
+
+std::vector<Door> trunkedDoors(SimSystem system) {
+    const bool isMpt = system == SIM_MPT;
+    const TrunkAddressParts unit = isMpt ? TrunkAddressParts{TRUNK_SCHEME_MPT, 1, 201}
+                                         : TrunkAddressParts{TRUNK_SCHEME_LONG, 0, 2002};
+    const std::string party = isMpt ? "0100C900" : "0007D200";
+    TextSendRequest text{.addressKind = TEXT_TO_TRUNK_ADDRESS,
+                         .subject = TEXT_BY_TRUNKED_SYSTEM,
+                         .trunkAddress = unit};
+    text.text.length = 2;
+    text.text.text[0] = text.text.text[1] = 'a';
+    const std::vector<Door> others = {
+        {"terminal's status", terminal("80" + party + "05")},
+        {"terminal's data", terminal("81" + party + "F74869")},
+        {"terminal calls", terminal("A4" + party + "08")},
+        {"terminal's data call", terminal("A4" + party + "18")},
+        {"terminal's emergency", terminal("A5" + party + "08")},
+        {"terminal diverts", terminal("87" + party + "00")},
+        {"terminal dials", terminal(isMpt ? "B741CF" : "B72002CF")},
+        {"call", menu(TrunkCallRequest{.address = unit})},
+        {"text", menu(text)},
+        {"status", menu(TrunkStatusSend{.address = unit, .status = 5})},
+        {"group", menu(SelectionCall{.address = unit})},
+        {"alarm call", [](Hands&) { osMsg_SendEvent(TASK_ID_PERS, PERS_ALARM_CALL, 1); }},
+        {"emergency", menu(EmergencyRequest{.code = EMERGENCY_START}),
+         menu(EmergencyRequest{.code = EMERGENCY_CANCEL})},
+    };
+    const std::string address = isMpt ? "mpt-1343:41" : "dmr-unit:2002";
+    return talking + writingTo(address) + others +
+           std::vector<Door>{
+               {"application calls", app([=](auto& app) { app.dial(address.c_str()); })}};
+}
+
+void disableTrunked(StunKillState state) {
+    if (state == RADIO_KILLED) hunt_SendCallMgrWordA(STUN_WORD_STUN);
+    if (state == RADIO_STUNNED) radioSvc_SetStunKillState(state, STUNNED_BY_TRUNKED_SYSTEM);
+    sim_RunFor(500);
+}
+
+// Each call is over before the next door is tried.
+std::string doorsTo(const std::function<bool()>& isAsked, const std::function<void()>& end,
+                    const std::vector<Door>& doors) {
+    Hands hands;
+    hands.terminal.listen(5000);
+    std::string open;
+    for (const Door& door : doors) {
+        isAsked();
+        door.open(hands);
+        hands.terminal.listen(2500);
+        if (isAsked()) open += door.name + ", ";
+        door.close(hands);
+        hands.terminal.dial("*#");
+        end();
+        hands.terminal.listen(5000);
+    }
+    return open;
+}
+
+}  // namespace
+
+TEST(Disabled, AsksNothingOfATrunkedSystem) {
+    for (const SimSystem system : {SIM_MPT, SIM_DMR}) {
+        for (const StunKillState state : states) {
+            SCOPED_TRACE(std::to_string(system) + ", state " + std::to_string(state));
+            const std::vector<Door> doors = trunkedDoors(system);
+            simSignalling_Run(
+                system,
+                [&] {
+                    disableTrunked(state);
+                    const auto isAsked = [] { return !simSignalling_Asked().empty(); };
+                    const auto end = [] {
+                        simSignalling_Say({TRUNK_EVENT_FAILED});
+                        simSignalling_Say({TRUNK_EVENT_CLEARED});
+                    };
+                    EXPECT_EQ(doorsTo(isAsked, end, doors),
+                              state == RADIO_ENABLED ? namesOf(doors) : "");
+                },
+                [=](Personality& pages) { pages.set(numbering_storedNumber, system, "999"); });
+        }
+    }
+}
+
+TEST(Disabled, AsksNothingOfAnOutsideBearer) {
+    for (const StunKillState state : states) {
+        SCOPED_TRACE(state);
+        Personality pages = pages_Default();
+        sim_PutIntoSystem(pages, SIM_DMR);
+        pages.set(numbering_storedNumber, SIM_DMR, "999");
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            sim_RunFor(3000);
+            SimBearer bearer;
+            bearer.join();
+            bearer.choose();
+            ASSERT_TRUE(bearer.await("taken"));
+            disableTrunked(state);
+            std::vector<Door> doors = trunkedDoors(SIM_DMR);
+            std::erase_if(doors, [](const Door& door) {
+                return door.name == "terminal's data call";  // no bearer takes one
+            });
+            doors.push_back({"group call", [&](Hands&) { bearer.type("call 101"); }});
+            const auto isAsked = [&] {
+                const std::string printed = bearer.printed(0);
+                return printed.find(" to ") != printed.npos || printed.ends_with("answered");
+            };
+            const auto end = [&] { bearer.type("hangup"); };
+            EXPECT_EQ(doorsTo(isAsked, end, doors), state == RADIO_ENABLED ? namesOf(doors) : "");
+        }));
+    }
+}
+
+TEST(Disabled, JoinsNoCallOfItsGroupsAndCarriesNoDataForAComputer) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(1500);
+        SimInterface computer("10.0.0.2");
+        const auto joins = [&] {
+            site.type("call 101");
+            radio.listen(2000);
+            const bool joined = !hunt_IsOnControlChannel();
+            site.type("clear");
+            radio.listen(3000);
+            return joined;
+        };
+        site.type("stun 2001");
+        EXPECT_TRUE(radio.awaitSite(site, "2001 is stunned"));
+        EXPECT_FALSE(joins());
+        computer.receive("ping 10.0.0.1 > 10.1.0.254 7.1");
+        radio.listen(20'000);
+        EXPECT_FALSE(site.hasPrinted("data call"));
+        EXPECT_TRUE(computer.heard().starts_with("error 3.1"));
+        site.type("revive 2001");
+        EXPECT_TRUE(radio.awaitSite(site, "2001 is revived"));
+        EXPECT_TRUE(joins());
+        computer.receive("ping 10.0.0.1 > 10.1.0.254 7.1");
+        EXPECT_TRUE(radio.awaitSite(site, "data call", 10'000));
+        radio.listen(5000);
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
+
+TEST(Disabled, TellsApplicationsSo) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        constexpr char DISABLED[] = "5.03 Radio is disabled";
+        SimApplication app;
+        for (const StunKillState state : {RADIO_STUNNED, RADIO_KILLED, RADIO_ENABLED}) {
+            SCOPED_TRACE(state);
+            osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, state);
+            sim_RunFor(500);
+            const bool isKilled = state == RADIO_KILLED, isEnabled = state == RADIO_ENABLED;
+            EXPECT_EQ(app.get("location/v0") == DISABLED, isKilled);
+            EXPECT_EQ(app.get("voice/v0/talk") == DISABLED, isKilled);
+            EXPECT_EQ(app.put(EMERGENCY), isEnabled ? "2.01" : DISABLED);
+            EXPECT_EQ(app.put(TALK), isEnabled ? "2.01" : DISABLED);
+        }
+    }));
+}
+
+// Who writes to a killed radio isn't told that its user has read it.
+TEST(Disabled, AcknowledgesTextsOnlyWhileItShowsThem) {
+    const struct {
+        StunKillState state;
+        const char *told, *sender, *received;
+    } rows[] = {{RADIO_ENABLED, "p18", "p1D1", "r14000FF sHello"},
+                {RADIO_STUNNED, "p17", "p1D1", "r14000FF sHello"},
+                {RADIO_KILLED, "p17", "p1D0", ""}};
+    for (const auto& row : rows) {
+        sim_PlayScript({
+            {{{}, {[&] { osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, row.state); }}},
+             1000,
+             {"", row.told}},
+            {{{HELLO}}, 12'000, {row.sender, row.received}},
+        });
+    }
+}
