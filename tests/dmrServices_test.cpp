@@ -6,6 +6,7 @@
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
+#include "platform/osClock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/portScript.h"
 
@@ -123,6 +124,42 @@ TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
             pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
             pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
         });
+}
+
+// The first radio may send none of them, the third obeys none.
+TEST(DmrServices, AreSentAndAnsweredOnlyWhereTheProfileAllowsIt) {
+    const auto without = [](std::vector<ParamField> settings) {
+        return [settings](Personality& pages) {
+            pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+            for (const ParamField setting : settings) pages.set(setting, SIM_DMR_PROFILE, 0, 0);
+        };
+    };
+    const auto sends = [](const std::vector<const char*>& outcomes) {
+        return [=] {
+            ScriptedRadio port;
+            watch();
+            for (size_t i = 0; const char* service : {"d912002", "d922002", "d98200201"}) {
+                port.send(service);
+                sim_RunFor(20'000);
+                SCOPED_TRACE(service);
+                wasTold(outcomes[i++])();
+            }
+            port.heard();
+        };
+    };
+    const auto listens = [] {
+        ScriptedRadio port;
+        watch();
+        sim_RunUntil(65'000);
+        wasTold("")();
+    };
+    sim_Fleet({{sends({"not allowed", "not allowed", "not allowed"}),
+                without({profile_alertAllowed, profile_checkAllowed, profile_statusAllowed})},
+               {listens, without({})}});
+    sim_Fleet({{sends({"not allowed", "not allowed", "no answer, cancelled"}), without({})},
+               {listens,
+                without({profile_alertReceived, profile_checkAnswered, profile_statusReceived})}});
 }
 
 TEST(DmrServices, ARadioThatObeysIsInhibitedUntilItIsLetGo) {

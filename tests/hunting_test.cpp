@@ -109,6 +109,41 @@ TEST(Hunting, ItLeavesASiteThatIsNoLongerOfUse) {
     }
 }
 
+TEST(Hunting, ItRegistersOnlyWhereItMayBe) {
+    const auto allows = [](uint32_t kind, uint32_t value) -> PagesChange {
+        return [=](Personality& pages) {
+            pages.set(mptAllowed_system, 0, 0, SIM_MPT);
+            pages.set(mptAllowed_kind, 0, 0, kind);
+            pages.set(mptAllowed_value, 0, 0, value);
+        };
+    };
+    const struct {
+        const char* name;
+        PagesChange change;
+        uint16_t channel;  // 0: it finds none
+    } rows[] = {
+        {"the site of the second", allows(MPT_ALLOWED_KIND_SITE, 0x7), 21},
+        {"its area", allows(MPT_ALLOWED_KIND_AREA, 0x7), 21},
+        {"neither", allows(MPT_ALLOWED_KIND_SITE, 0xF), 0},
+        {"another network", [](Personality& pages) { pages.set(mptNetwork_network, 0, 0, 37); }, 0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        const SimSite first("mpt"), second("mpt", 2);
+        second.type("level -80");
+        sim_TrunkedFleet(SIM_MPT, {[&](TrunkedRadio& radio) {
+                             if (row.channel != 0) {
+                                 EXPECT_TRUE(arrives(radio, row.channel, 20'000));
+                             } else {
+                                 radio.listen(20'000);
+                             }
+                         }},
+                         row.change);
+        EXPECT_EQ(first.timesPrinted("<"), 0u);
+        EXPECT_EQ(second.hasPrinted("1/200 is registered"), row.channel != 0);
+    }
+}
+
 TEST(Hunting, ItSendsNothingToAForeignSystem) {
     const SimSite site("mpt");
     sim_TrunkedFleet(SIM_MPT, {[&](TrunkedRadio& radio) {

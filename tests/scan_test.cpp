@@ -232,6 +232,41 @@ TEST(Scan, FollowsTheUsersChannelAndLeavesNuisancesOut) {
             });
 }
 
+TEST(Scan, KeepsItsLastMemberAndPriorityChannelsThatMayNotBeDeleted) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER, REGION_A});
+        givePriority(pages, LIST_WATCH);
+        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_NONE);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        const struct {
+            SceneChannel channel;
+            const char* answer;
+        } rows[] = {{REGION_A, "kept 5"}, {REPEATER, "deleted"}, {SIMPLEX, "deleted"}};
+        for (const auto& row : rows) {
+            scene_Carrier(row.channel);
+            sim_RunFor(1000);
+            EXPECT_EQ(nuisanceDelete(), row.answer) << row.channel;
+            scene_Silence(row.channel);
+            sim_RunFor(5000);
+        }
+    });
+    const auto changeTwo = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER});
+    };
+    onRadio(changeTwo, [] {
+        start(LIST_WATCH);
+        scene_Carrier(REPEATER);
+        sim_RunFor(1000);
+        EXPECT_EQ(nuisanceDelete(), "deleted");
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(1000);
+        EXPECT_EQ(nuisanceDelete(), "kept 4");
+        EXPECT_EQ(scene_Heard(), "Simplex");
+    });
+}
+
 TEST(Scan, IsHeldByTheMicrophone) {
     const auto change = [](Personality& pages) {
         pages.set(scanList_startsAtOnce, LIST_WATCH, 0, 0);

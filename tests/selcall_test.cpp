@@ -247,6 +247,42 @@ TEST(Selcall, ShowsTheCallerUntilHeEndsTheCallWithTheMark) {
         resets);
 }
 
+TEST(Selcall, IsTakenOnlyWhereItsChannelTakesSuchCalls) {
+    const std::pair<ParamField, std::string> calls[] = {{channel_takesCalls, CALL_B},
+                                                        {channel_takesGroupCalls, "d01234A-12345"}};
+    for (const auto& [barred, barredCall] : calls) {
+        SCOPED_TRACE(barredCall);
+        const auto change = [field = barred](Personality& pages) {
+            pages.set(field, SELECTIVE, 0, 0);
+        };
+        const auto starts = [](ScriptedRadio& port) {
+            port.send("g010005");
+            port.heardUntil(2500);
+        };
+        const auto caller = [&] {
+            ScriptedRadio port;
+            starts(port);
+            for (const auto& call : calls) {
+                port.send(call.second);
+                sim_RunFor(5000);
+            }
+        };
+        const auto called = [&, field = barred] {
+            ScriptedRadio port;
+            starts(port);
+            for (const auto& call : calls) {
+                sim_RunFor(2500);
+                const bool isInGroup = port.heard().find("p00") != std::string::npos;
+                const bool isTaken = isInGroup || callSess_Current(SESSION_RECEIVED);
+                EXPECT_EQ(isTaken, call.first != field) << call.second;
+                callSess_PostEndAll();
+                sim_RunFor(2500);
+            }
+        };
+        sim_Fleet({{caller, change}, {called, change}});
+    }
+}
+
 TEST(Selcall, ForSomebodyElseIsShownWhereTheProfileWantsIt) {
     constexpr uint16_t NAMES = 1, WORKSHOP = 200;  // a list, and a record of listItem
     const auto shows = [](Personality& pages) {

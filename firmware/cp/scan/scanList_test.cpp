@@ -71,3 +71,17 @@ TEST(ScanList, KeepsTheUsersChangesAndWhatThePersonalityProtects) {
     }));
     EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_EQ(members(), "424"); }));
 }
+
+TEST(ScanList, KeepsAMemberThatIsProtectedByItself) {
+    Personality pages = pages_Default();
+    const uint16_t first = scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, REPEATER, WITH_CTCSS});
+    pages.set(scanMember_removable, first + 1, 0, 0);
+    pages.set(scanList_priority2Removable, LIST_SCAN, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        EXPECT_EQ(edit(SCAN_EDIT_TOGGLE, REPEATER), SCAN_EDIT_NOT_REMOVABLE);
+        EXPECT_EQ(members(), "123");
+        EXPECT_EQ(edit(SCAN_EDIT_SET_PRIORITY_2, WITH_CTCSS), SCAN_EDIT_PRIORITY_2_SET);
+        EXPECT_EQ(edit(SCAN_EDIT_TOGGLE, WITH_CTCSS), SCAN_EDIT_REMOVED);
+        EXPECT_EQ(members(), "12");
+    }));
+}

@@ -21,6 +21,7 @@
 #include "sim/boot/images.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
+#include "sim/testing/wholeRadio.h"
 #include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
@@ -271,6 +272,24 @@ TEST(TalkKeys, ObeyTheRulesOfTheirSettings) {
         EXPECT_EQ(std::exchange(told, {}), rule.told);
         rule.after();
         expectRest();
+    }
+}
+
+TEST(TalkKeys, AreBarredOnAChannelThatHasNoUseForThem) {
+    constexpr ParamField bars[] = {profile_barMicrophoneKey, profile_barAccessoryKey,
+                                   profile_barHeadsetKey};
+    for (const uint32_t barred : {TALK_KEY_MICROPHONE, TALK_KEY_ACCESSORY, TALK_KEY_HEADSET}) {
+        Personality settings = pages_Default();
+        settings.set(bars[barred], 1, 0, 1);
+        EXPECT_TRUE(sim_WithNewRadio(settings, [=] {
+            for (uint32_t source = 0; source < TALK_KEYS; source++) {
+                key(source, true);
+                sim_RunFor(300);
+                EXPECT_EQ(rfBlock_OnAir().keyed, source != barred) << source;
+                key(source, false);
+                sim_RunFor(300);
+            }
+        }));
     }
 }
 

@@ -320,6 +320,23 @@ TEST(DialPlan, WhatIsBarredStaysSoBehindAStoredNumber) {
     });
 }
 
+TEST(DialPlan, SomeStatusesGroupsAndShortNumbersAreBarred) {
+    const auto change = [](Personality& pages) {
+        constexpr uint32_t STATUS_2_OF_MPT = 4;
+        pages.set(trunkStatus_allowed, STATUS_2_OF_MPT, 0, 0);
+        pages.set(permissions_otherGroups, SIM_MPT, 0, 0);
+        pages.set(permissions_highestShort, SIM_MPT, 0, 5);
+    };
+    inPers(SIM_MPT, change, [] {
+        expectDials({{"*02*41", "barred"},
+                     {"*03*41", "status 3 1/201"},
+                     {"202209090", "barred"},
+                     {"202209041", "call 2/201"},
+                     {"**5", "call 1/8125"},
+                     {"**6", "invalid"}});
+    });
+}
+
 TEST(DialPlan, PlainNumbersAndCodesOnDmr) {
     inPers(SIM_DMR, with(SIM_DMR, {{huntingOptions_dialCode50, 1}, {dmrCalls_dialCode13, 1}}), [] {
         expectDials({

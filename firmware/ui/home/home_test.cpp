@@ -8,6 +8,7 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "storage/config/paramFields.h"
 #include "ui/engine/uiState.h"
@@ -71,6 +72,24 @@ TEST(Home, ScrollKeysAndSelectorChangeTheChannel) {
             << std::string(panel_Do("rf").text);
         user_Does("key talk up");
         simPanel_Save("homeChannels");
+    });
+}
+
+TEST(Home, ATalkKeyThatIsReleasedBeforeTheChannelIsChosenSendsNothing) {
+    user_WithRadio([] {
+        for (const bool isTapped : {true, false}) {
+            user_Presses("down");
+            panel_Do("key talk down");
+            sim_RunFor(50);
+            if (isTapped) panel_Do("key talk up");
+            bool transmits = false;
+            for (int i = 0; i < 150; i++) {
+                sim_RunFor(0);
+                transmits |= rfBlock_OnAir().keyed;
+            }
+            EXPECT_EQ(transmits, !isTapped);
+            panel_Do("key talk up");
+        }
     });
 }
 
