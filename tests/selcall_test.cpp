@@ -385,7 +385,7 @@ TEST(Selcall, StunsKillsAndRevivesTheCalledRadio) {
 }
 
 // The sender of the order takes any reply as its confirmation.
-TEST(Selcall, StunsARadioThatStillHasToReplyToACheck) {
+TEST(Selcall, StunsARadioThatStillHasToReplyToACheckAndRepliesToFurtherOnes) {
     const auto repliesLate = [](Personality& pages) {
         obeyAllLevels(pages);
         pages.set(callLevel_service, 0, 0, SERVICE_WORD_CHECK);  // of the digit 6
@@ -403,6 +403,9 @@ TEST(Selcall, StunsARadioThatStillHasToReplyToACheck) {
              2000,
              {"r000300712346-12345", "r020000712345 p17", ""}},
             {{{}, {isIn(RADIO_STUNNED)}}, 8000, {reply, "", reply}},
+            {{{CHECK}}, 8000, {reply, "r030000612345", "r000300612346-12345 " + reply}},
+            {{{KILL}}, 8000, {"", "p17", "r000300812346-12345"}},
+            {{{CHECK}, {isIn(RADIO_KILLED)}}, 8000, {reply, "", "r000300612346-12345 " + reply}},
         },
         repliesLate);
 }

@@ -336,9 +336,14 @@ void selList_Free(SelectionList& list) {
     list = {};
 }
 
-// --- Requests
+// --- Requests. Menus leave out what the user may not do; keys, codes and applications ask.
 
 void selList_OnEditRequest(const SelectionEdit& request) {
+    const bool changesEntries = request.op == SEL_OP_ADD || request.op == SEL_OP_REMOVE ||
+                                request.op == SEL_OP_REMOVE_CATEGORY;
+    if (changesEntries && !tcfg_Has01780B()) {
+        return selList_Reply(request.op, SEL_REFUSED, request.index);
+    }
     WorkingList list(true);
     const SelectionOutcome outcome = selList_ApplyEdit(list, request);
     SelResult result = outcome.result;
@@ -351,14 +356,21 @@ void selList_OnEditRequest(const SelectionEdit& request) {
 
 void selList_OnChooseRequest(const SelectionChoose& request) {
     WorkingList list;
-    SelResult result = selList_Select(list, request.index, request.set, SEL_CHOSEN,
-                                      request.exclusive == SEL_EXCLUSIVE);
+    SelResult result = SEL_REFUSED;
+    if (tcfg_Has017808()) {
+        result = selList_Select(list, request.index, request.set, SEL_CHOSEN,
+                                request.exclusive == SEL_EXCLUSIVE);
+    }
     if (result == SEL_DONE)
         result = selList_CommitAndPublish(list, request.commitFlags, false, request.index);
     selList_Reply(request.set ? SEL_OP_ENTRY_ON : SEL_OP_ENTRY_OFF, result, request.index);
 }
 
 void selList_OnChooseCategory(const SelectionChooseCategory& request) {
+    if (!tcfg_Has017808()) {
+        const SelectionOp op = request.set ? SEL_OP_CATEGORY_ON : SEL_OP_CATEGORY_OFF;
+        return selList_Reply(op, SEL_REFUSED, request.category);
+    }
     WorkingList list;
     if (request.exclusive == SEL_EXCLUSIVE) selList_MarkSelectable(list, false, SEL_CHOSEN);
     SelResult result = SEL_NO_SUCH_CATEGORY;
@@ -400,7 +412,8 @@ void selList_OnEventNotice(uint8_t argument) {
 
 SelResult selList_ChooseAll(bool set, bool reply) {
     WorkingList list;
-    SelResult result = selList_MarkSelectable(list, set, SEL_CHOSEN);
+    SelResult result =
+        tcfg_Has017808() ? selList_MarkSelectable(list, set, SEL_CHOSEN) : SEL_REFUSED;
     if (result == SEL_DONE) {
         result =
             selList_CommitAndPublish(list, ANNOUNCE_IF_IT_FITS, false, SELECTION_POSITION_NONE);
@@ -413,7 +426,7 @@ SelResult selList_ChooseAddress(TrunkAddressParts address, bool set, bool reply)
     WorkingList list;
     uint8_t index;
     const uint8_t from = selList_HomeZone(list) != 0 ? SELECTION_OVERRIDE : SELECTION_HOME;
-    if (!selList_FindAddress(list, address, from, &index)) return SEL_REFUSED;
+    if (!tcfg_Has017808() || !selList_FindAddress(list, address, from, &index)) return SEL_REFUSED;
     SelResult result = selList_Select(list, index, set, SEL_CHOSEN, false);
     if (list.changed) result = selList_CommitAndPublish(list, ANNOUNCE_IF_IT_FITS, false, index);
     if (reply) selList_Reply(set ? SEL_OP_ENTRY_ON : SEL_OP_ENTRY_OFF, result, index);

@@ -258,6 +258,25 @@ TEST(SelectionList, RefusesWhatTheSystemHasNoRoomFor) {
     }));
 }
 
+TEST(SelectionList, StaysWhereItsUserMayNeitherSwitchNorEditIt) {
+    for (const bool isAllowed : {true, false}) {
+        SCOPED_TRACE(isAllowed);
+        Personality pages = sim_TrunkedPages(SIM_DMR);
+        pages.set(ownUnit_maySwitchGroups, 0, 0, isAllowed);
+        pages.set(ownUnit_mayEditGroups, 0, 0, isAllowed);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [=] {
+            edit(SEL_OP_GO_TO_POSITION, 0);
+            const std::string before = listed();
+            const SelResult results[] = {
+                ask(SelectionChooseAll{}), ask(SelectionChoose{.index = SELECTION_FIRST_FREE}),
+                edit(SEL_OP_ADD, 0, SIM_GROUP_103), edit(SEL_OP_REMOVE, SELECTION_FIRST_FREE)};
+            for (const SelResult result : results)
+                EXPECT_EQ(result, isAllowed ? SEL_DONE : SEL_REFUSED) << &result - results;
+            EXPECT_EQ(listed() == before, !isAllowed);
+        }));
+    }
+}
+
 TEST(SelectionList, APairOfAnotherSystemLeadsThere) {
     constexpr uint16_t PAIR_OF_2003 = 4, PAIR_OF_6002 = 7;
     Personality pages = sim_TrunkedPages(SIM_DMR);
