@@ -141,6 +141,11 @@ TEST(ShortData, TrustsNothingThatComesOverTheAir) {
     sim_Fleet({{send}, {receive}});
 }
 
+TEST(Texts, AreNotAcknowledgedWhereTheSettingsForbidIt) {
+    sim_PlayScript({{{{HELLO}}, 12'000, {"p1D0", HAS_HELLO, ""}}},
+                   [](Personality& pages) { pages.set(ports_answers, 0, 0, 0); });
+}
+
 TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
     constexpr uint16_t SIMPLEX = 1, SELECTIVE = 5, ANALOG = 1;  // two channels and a profile
     const auto withTexts = [](Personality& pages) {

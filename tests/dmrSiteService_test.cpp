@@ -113,6 +113,13 @@ TEST(DmrSiteService, AChallengeAdmitsOnlyTheRadioWithTheRightKey) {
     }
 }
 
+TEST(DmrSiteService, ItSendsNothingToAnotherNetwork) {
+    const SimSite site("dmr");
+    alone([](TrunkedRadio& radio) { radio.listen(15'000); },
+          [](Personality& pages) { pages.set(dmrNetwork_network, 0, 0, 146); });
+    EXPECT_EQ(site.timesPrinted("<"), 0u) << site.printed();
+}
+
 TEST(DmrSiteService, AStunNeedsTheResponseToTheRadiosChallenge) {
     const auto setting = [](ParamField field) -> PagesChange {
         return [=](Personality& pages) { pages.set(field, SIM_DMR, 0, 0); };
