@@ -71,6 +71,15 @@ TEST(TrunkedEmergencies, AreHeardUnlessTheyAreCancelled) {
                 EXPECT_EQ(radio.awaitSite(site, "emergency", row.isHeard ? 60'000 : 8000),
                           row.isHeard)
                     << simPanel_Text() << site.printed();
+                if (!row.isHeard) return;
+
+                radio.listen(3000);
+                const std::string shown = simPanel_Text();
+                EXPECT_TRUE(shown.starts_with("Emergency ")) << shown;
+                EXPECT_NE(shown.find(" / Hold key to end"), std::string::npos) << shown;
+                simPanel_Hold("emergency", 1500);
+                radio.listen(4000);
+                EXPECT_EQ(simPanel_Text().find("Emergency"), std::string::npos) << simPanel_Text();
             };
             sim_TrunkedFleet(at.system, {part});
         }

@@ -103,7 +103,10 @@ void onTalkKey(const TransmitKeyState& key) {
     if (key.value == KEY_CHANNEL_NOT_CHECKED && uiState_SelectionMode())
         return uiEvt_PopupWithEvent56(TEXT_NO_REPEATER);
     if (key.value == KEY_UNIT_NOT_REACHED) return uiEvt_PopupWithEvent56(TEXT_CANNOT_BE_REACHED);
-    const bool timedOut = std::exchange(self.hasTransmitted, false) && uiState_TalkTimeWasUp();
+    const bool hasTransmitted = std::exchange(self.hasTransmitted, false);
+    if (hasTransmitted && uiState_Emergency() != UI_EMERGENCY_NONE)
+        return;  // which has the channel
+    const bool timedOut = hasTransmitted && uiState_TalkTimeWasUp();
     uiEvt_PopupWithEvent56(timedOut ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
 }
 

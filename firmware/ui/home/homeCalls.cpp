@@ -110,6 +110,10 @@ constinit struct {
 } self{};
 
 bool has(uint16_t flags) { return (uiState_Call().flags & flags) != 0; }
+bool isOwnEmergency() {
+    return uiState_CallIsGroupKind() && !uiState_Call().incoming &&
+           uiState_Emergency() == UI_EMERGENCY_SHOWN;
+}
 bool isQuiet() { return uiState_Call().style & CALL_STYLE_SILENT; }
 bool isShown() { return !(uiState_Call().style & CALL_STYLE_HIDDEN); }
 bool isSilent() { return isQuiet() || !call_IndicationAllowed(); }
@@ -456,7 +460,7 @@ void call_OnRecord(const CallNotice&) {
     }
     if (call.incoming) {
         call_StoreCallRecord(call);
-    } else if (isShown()) {
+    } else if (isShown() && !has(TRUNK_CALL_EXTENDED)) {  // nobody repeats an emergency by PTT
         home_StopHoldTimer();
         self.lastPending |= call_StoreLastCall(call);
     }
@@ -560,7 +564,13 @@ void call_ShowState() {
 void call_ShowTimer(uint16_t seconds) {
     char time[6];
     baseLib_Snprintf(time, sizeof time, "%02d:%02d", seconds / 60 % 100, seconds % 60);
-    widget_SetRowA(time, ROW_CAPTION);
+    if (uiState_CallIsGroupKind()) {
+        char row[UI_TEXT_SIZE];
+        uiText_Format(row, sizeof row, "%s %s", {Wording(TEXT_OUTGOING_EMERGENCY).text, time});
+        widget_SetRowA(row, ROW_CAPTION);
+    } else {
+        widget_SetRowA(time, ROW_CAPTION);
+    }
     call_KeysForCall();
 }
 
@@ -571,6 +581,7 @@ void call_ShowEnded(bool clearA) {
 
 void call_AddPartyRow(bool preferAlias, const UiCallRecord& call) {
     call_PartyText(self.partyText, sizeof self.partyText, call, true, preferAlias);
+    if (isOwnEmergency()) uiSvc_GetText(TEXT_EMERGENCY_HINT, self.partyText, PARTY_TEXT_SIZE);
     if (uiCfg_TextHoldOff() && uiCfg_TextCountdown() && call.incoming &&
         (call.flags & CALL_FLAG_GROUP)) {
         textStatus_Release();
