@@ -10,6 +10,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/paramFields.h"
@@ -140,7 +141,7 @@ TEST(Alarm, IsSwitchedByUserAndChannel) {
         SimController port;
         overhear();
         EXPECT_EQ(after(100'000), "");
-        pers_Post(AlarmEnable{.enabled = 1});
+        EXPECT_TRUE(user_Chooses("Settings/Man-down alarm/On").starts_with("Man-down alarm on"));
         EXPECT_EQ(after(1000), "watching on ");
         port.ask("g2");
         pers_Post(AlarmEnable{.enabled = 0});

@@ -174,6 +174,13 @@ void onAlarmPhase(const AlarmPhaseNotice& notice) {
     dlg_DismissScreen148();
 }
 
+void onAlarmAnswer(const AlarmAnswer& answer) {
+    if (answer.code != ALARM_SWITCHED_BY_USER) return;
+    if (answer.result > ALARM_IS_ON) return uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
+    const bool on = answer.result == ALARM_IS_ON;
+    tellSwitched(on, on ? TEXT_ALARM_WATCH_ON : TEXT_ALARM_WATCH_OFF);
+}
+
 // --- Calls and messages
 
 void onCall() {
@@ -198,6 +205,7 @@ constexpr MsgRow notices[] = {
     on<CallNotice::ID, onCall>,
     on<StatusReceived::ID, status_OnTextMessage>,
     on<FunctionIndication::ID, onFunction>,
+    on<AlarmAnswer::ID, onAlarmAnswer>,
     on<AlarmPhaseNotice::ID, onAlarmPhase>,
     on<RadioStateNotice::ID, onRadioState>,
     on<BatteryNotice::ID, onBattery>,

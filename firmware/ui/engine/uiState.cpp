@@ -44,6 +44,8 @@ constinit struct {
         bool talkTimeUp;
         bool speakerOpen;
         UiEmergency emergency;
+        bool maySwitchAlarmWatch;
+        bool alarmWatchIsOn;
         uint8_t batteryBars = UI_BATTERY_UNKNOWN;
         bool hasClock;
         bool clockSet;
@@ -153,6 +155,14 @@ void onEmergency(const EmergencyNotice& notice) {
     self.radio.emergency = UI_EMERGENCY_NONE;
     if (step == EMERGENCY_STEP_BEGINS) self.radio.emergency = UI_EMERGENCY_SHOWN;
     if (step == EMERGENCY_STEP_BEGINS_SILENTLY) self.radio.emergency = UI_EMERGENCY_SILENT;
+}
+
+void onAlarmSetup(const AlarmSetup& setup) {
+    self.radio.maySwitchAlarmWatch = setup.feature == MAN_DOWN_FEATURE_SWITCHABLE;
+    self.radio.alarmWatchIsOn = setup.isEnabled;
+}
+void onAlarmAnswer(const AlarmAnswer& answer) {
+    if (answer.result <= ALARM_IS_ON) self.radio.alarmWatchIsOn = answer.result == ALARM_IS_ON;
 }
 
 void onBattery(const BatteryNotice& battery) {
@@ -331,6 +341,8 @@ constexpr MsgRow notices[] = {
     on<NetworkTexts::ID, onSystemTexts>,
     on<FunctionAnswer::ID, onFunction<FunctionAnswer>>,
     on<FunctionIndication::ID, onFunction<FunctionIndication>>,
+    on<AlarmAnswer::ID, onAlarmAnswer>,
+    on<AlarmSetup::ID, onAlarmSetup>,
     on<ModeNotice::ID, onMode>,
     on<ModeEntered::ID, onModeEntered>,
     on<BatteryNotice::ID, onBattery>,
@@ -506,6 +518,8 @@ bool uiState_IsSpeakerOpen() { return self.radio.speakerOpen; }
 void uiState_SetSpeakerOpen(bool open) { self.radio.speakerOpen = open; }
 
 bool uiSvc_IsClockSet() { return self.radio.clockSet; }
+bool uiState_MaySwitchAlarmWatch() { return self.radio.maySwitchAlarmWatch; }
+bool uiState_AlarmWatchIsOn() { return self.radio.alarmWatchIsOn; }
 bool uiState_HasClock() { return self.radio.hasClock; }
 bool uiState_HasTimeZones() { return self.radio.timeZones > 1; }
 int uiState_ZoneMinutes() { return self.radio.zoneMinutes; }

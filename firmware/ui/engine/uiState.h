@@ -87,6 +87,8 @@ bool uiState_IsSpeakerOpen();
 void uiState_SetSpeakerOpen(bool open);
 
 bool uiSvc_IsClockSet();
+bool uiState_MaySwitchAlarmWatch();
+bool uiState_AlarmWatchIsOn();
 bool uiState_HasClock();
 bool uiState_HasTimeZones();
 int uiState_ZoneMinutes();                        // ahead of UTC

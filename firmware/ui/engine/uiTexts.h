@@ -718,6 +718,8 @@ enum UiText : uint32_t {
     TEXT_CANNOT_BE_REACHED = 1041,
     TEXT_WORKING = 1042,
     TEXT_LINK_PORT_IN_USE = 1043,
+    TEXT_ALARM_WATCH_ON = 1044,
+    TEXT_ALARM_WATCH_OFF = 1045,
 };
 
 constexpr size_t UI_TEXT_SIZE = 73;

@@ -76,7 +76,7 @@ struct Rule {
 };
 // A screen without a row always exists. A pair in braces is a range.
 constinit const Rule rules[] = {
-    {{1, 38, 49, 51, 55, 56, {222, 224}, 303, 325, 335, 336, 349, 376, 425}, never},
+    {{1, 38, 49, 51, 55, 56, {222, 224}, 303, 325, 335, 336, 349, 376}, never},
     {{185, 188, 190, 194, 195, 210}, never},  // services of systems that this radio doesn't know
     {{SCREEN_CHANNELS}, when<mayChangeChannel>},
     {{SCREEN_ZONES}, when<mayChangeZone>},
@@ -92,6 +92,7 @@ constinit const Rule rules[] = {
      }},
     {{20}, [](Ask) { return uiState_UnitWord656() != CHANNEL_SIGNALS_DMR; }},
     {{SCREEN_MONITOR}, [](Ask) { return !uiState_SelectionMode() && !isOnSystem(); }},
+    {{SCREEN_ALARM_WATCH}, when<uiState_MaySwitchAlarmWatch>},
     {{SCREEN_CONTRAST}, [](Ask) { return !disp_DisplayModeIs2(); }},
     {{SCREEN_COLOUR_SCHEME}, when<disp_DisplayModeIs2>},
     {{{SCREEN_SCAN_VIEW, SCREEN_SCAN_PRIORITY_2},

@@ -255,6 +255,7 @@ enum ScreenId : uint32_t {
     SCREEN_END_CALL = 415,  // only as the target of a soft key
     SCREEN_PLAIN_LIST = 422,
     SCREEN_PROGRESS = 423,
+    SCREEN_ALARM_WATCH = 425,  // man-down and lone worker
 
     // User menus: the personality has their rows.
     SCREEN_SUBMENU = 426,

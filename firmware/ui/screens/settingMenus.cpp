@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pers/interface/audioMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -63,6 +64,10 @@ constexpr Setting settings[] = {
     switches<FUNCTION_LOW_POWER>(SCREEN_LOW_POWER),
     switches<FUNCTION_TALK_AROUND>(SCREEN_TALK_AROUND),
     switches<FUNCTION_MONITOR_HELD>(SCREEN_MONITOR),
+    {SCREEN_ALARM_WATCH, [] { return uint32_t{uiState_AlarmWatchIsOn() ? ON : OFF}; },
+     [](uint32_t item) {
+         pers_Post(AlarmEnable{.enabled = item == ON, .code = ALARM_SWITCHED_BY_USER});
+     }},
     {SCREEN_ALERT_VOLUME, alertVolume, chooseAlertVolume},
     {SCREEN_KEY_TONES, keyTones, chooseKeyTones},
     {SCREEN_BACKLIGHT, [] { return backlightItems[disp_GetBacklightMode()]; }, chooseBacklight},
