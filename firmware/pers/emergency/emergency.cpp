@@ -99,6 +99,12 @@ void clearFormer() {
     emergencyTeardown_Step(TEARDOWN_BEGIN);
 }
 
+// From now on a press of the button asks for the next one.
+void beginEnd() {
+    inFn_HoldRelease();
+    emergencyTeardown_Step(TEARDOWN_BEGIN);
+}
+
 void rest() {
     endCountdown();
     inFn_HoldRelease();
@@ -180,7 +186,7 @@ constexpr MachineAction entered[STATES] = {
     [] { stepIf(restarts(), EMERGENCY_EV_STAY); },   // RESET
     [] { emergCall_OnEmergencyStep(); },             // STAYS
     [] { stepIf(restarts(), EMERGENCY_EV_CYCLE); },  // AGAIN
-    [] { emergencyTeardown_Step(TEARDOWN_BEGIN); },  // ENDS
+    beginEnd,                                        // ENDS
     emergencyExit_Begin,                             // EXITS
     [] { emergency_Step(EMERGENCY_EV_CYCLE); },      // CALLED
     countDown,                                       // COUNTDOWN

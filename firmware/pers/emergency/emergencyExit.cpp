@@ -7,7 +7,6 @@
 #include "pers/core/everyMode.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRecord.h"
-#include "pers/lines/inputFunctions.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/stateTable.h"
@@ -50,7 +49,6 @@ void emergencyExit_Announce() {
         record.end = EMERGENCY_END_UNANSWERED;
     }
     emergency_SendNotice({.code = EMERGENCY_NOTICE_OVER, .end = record.end});
-    inFn_HoldRelease();
     baseLib_TimeoutArm(&self.pause, LAST_PAUSE_MS);
 }
 

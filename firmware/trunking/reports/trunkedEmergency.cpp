@@ -379,6 +379,7 @@ void emerg_Go(bool start) {
     if (start && emerg_IsActive()) return;
     self.wish = start ? WISH_START : WISH_NONE;
     if (start) return emerg_OnRadioFree();
+    inFn_HoldRelease();  // from now on a press of the button asks for the next one
     emerg_Dispatch(EMERG_EV_STOP);
 }
 

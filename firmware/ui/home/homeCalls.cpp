@@ -579,9 +579,14 @@ void call_ShowEnded(bool clearA) {
     widget_SetRowBText(TEXT_CALL_ENDS_SOON);
 }
 
+UiText call_EmergencyHint() {
+    const bool waits = uiState_UnitChannelMode() == CHANNEL_NO_SERVICE;
+    return waits ? TEXT_NO_SERVICE : TEXT_EMERGENCY_HINT;
+}
+
 void call_AddPartyRow(bool preferAlias, const UiCallRecord& call) {
     call_PartyText(self.partyText, sizeof self.partyText, call, true, preferAlias);
-    if (isOwnEmergency()) uiSvc_GetText(TEXT_EMERGENCY_HINT, self.partyText, PARTY_TEXT_SIZE);
+    if (isOwnEmergency()) uiSvc_GetText(call_EmergencyHint(), self.partyText, PARTY_TEXT_SIZE);
     if (uiCfg_TextHoldOff() && uiCfg_TextCountdown() && call.incoming &&
         (call.flags & CALL_FLAG_GROUP)) {
         textStatus_Release();

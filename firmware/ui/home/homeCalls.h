@@ -28,6 +28,7 @@ bool call_IndicationAllowed();
 void call_ShowState();
 void call_ShowTimer(uint16_t seconds);
 void call_ShowEnded(bool clearA);
+UiText call_EmergencyHint();  // what the display says under one's own
 void call_AddPartyRow(bool preferAlias, const UiCallRecord& call);
 size_t call_GetPartyText(char* out, size_t size);
 void call_ForgetPartyText();

@@ -84,8 +84,7 @@ void home_ShowText677() {
 void home_ShowText46() {
     widget_SetSingleTextRow(TEXT_EMERGENCY_MODE);
     defaultKeys();
-    const bool waits = uiState_UnitChannelMode() == CHANNEL_NO_SERVICE;
-    widget_SetRowBText(waits ? TEXT_NO_SERVICE : TEXT_EMERGENCY_HINT);
+    widget_SetRowBText(call_EmergencyHint());
     home_Record().emphasis = true;
 }
 
