@@ -4,6 +4,7 @@
 #include <random>
 
 #include "cp/signalling/selcall.h"
+#include "cp/task/cpMessages.h"
 #include "cp/task/stunKill.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/callSessions.h"
@@ -138,7 +139,7 @@ TEST(Selcall, IsRepeatedUntilItIsAnswered) {
             {{{hasSent("12346.12345."), isAtRest}, {hasSent("12346.12346.")}}, 0, {}},
             {{{"d012349-12345"}},
              12000,
-             {"p16 p1C0", toNobody + " " + toNobody, toNobody + " " + toNobody}},
+             {"p16 p1C0 p3A", toNobody + " " + toNobody, toNobody + " " + toNobody}},
             {{{hasSent("12349.12345.12349.12345."), isAtRest}, {hasSent("")}}, 0, {}},
             {{{"d01234A-12345"}},
              2500,
@@ -184,6 +185,34 @@ TEST(Selcall, EndsByItselfOnABusyChannel) {
         polite);
 }
 
+TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
+    const auto waits = [](Personality& pages) {
+        pages.set(channel_busyLockout, SELECTIVE, 0, 1);
+        pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+        pages.set(profile_longestWaitSeconds, CALLS_PROFILE, 0, 8);
+    };
+    const auto isCutOff = [] {
+        while (!rfBlock_OnAir().keyed) sim_RunFor(10);
+        sim_RunFor(300);
+        osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+        std::string shown;
+        for (int i = 0; i < 5; i++) sim_RunFor(100), shown += simPanel_Text();
+        EXPECT_EQ(shown.find("In call"), std::string::npos) << shown;
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+            {{{recordTones, CALL_B}}, 5000, {}},
+            {{{hasSent("")}, {}, {"panel talk off"}}, 8000, {"", CALLED, "p08 " + OVERHEARD}},
+            {{{hasSent("12346.12345.")}}, 500, {}},
+            {{{"c"}, {"panel talk on"}}, 500, {"p3A", "p07 p00"}},
+            {{{}, {"panel talk off"}}, 500, {"", "p08"}},
+            {{{CALL_B, isCutOff}}, 2000, {"p3A"}},
+        },
+        waits);
+}
+
 namespace {
 
 std::string newestInLog;
@@ -208,6 +237,7 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
     const auto onlyRings = [] {
         EXPECT_TRUE(audioPage_Text().ends_with("an alert\n")) << audioPage_Text();
     };
+    const auto onlySilence = [] { EXPECT_EQ(audioPage_Text(), "speaker closed\n"); };
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
@@ -222,7 +252,11 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
              60'000,
              {"p08 p3A", "p3A"}},
             {{{"panel talk on"}}, 500, {"p07"}},
-            {{{}, {speakerIs(false), logShows("12340")}}, 0, {}},
+            {{{}, {speakerIs(false), logShows("12340")}}, 500, {}},
+            {{{"panel talk off"}}, 500, {"p08"}},
+            {{{CALL_B}}, 60'000, {"p3A", CALLED, OVERHEARD}},
+            {{}, 5000, {"", "p3A"}},  // nobody takes it
+            {{{}, {onlySilence, logShows("12345")}}, 0, {}},
         },
         quiet);
 }

@@ -272,7 +272,8 @@ void goOn() {
     }
 }
 
-void stop(Path& path) {
+// What others end too early isn't sent. Speech has no such end.
+void stop(Path& path, bool cutsOff = false) {
     if (!path.active) return;
     const Reason& reason = reasonOf(path.request);
     if (!path.startPending) {
@@ -282,7 +283,11 @@ void stop(Path& path) {
     reset(path);
     const TransmitRequest request = path.request;
     goOn();
-    if (self.state != ENGINE_STOPS_ALL) cp_NotifyEnded(request);
+    if (cutsOff && request.path == PATH_SIGNALLING) {
+        cp_NotifyAborted(request.slot);
+    } else if (self.state != ENGINE_STOPS_ALL) {
+        cp_NotifyEnded(request);
+    }
     if (request.path == PATH_SIGNALLING) accPath_ReleaseExternal();
 }
 
@@ -383,7 +388,9 @@ bool cp_EndTransmission(uint8_t slot) {
     return false;
 }
 void cp_StopEverything() {
-    for (TransmitPath i : {PATH_SIGNALLING, PATH_SPEECH, PATH_SUB_AUDIBLE}) stop(self.paths[i]);
+    for (TransmitPath i : {PATH_SIGNALLING, PATH_SPEECH, PATH_SUB_AUDIBLE}) {
+        stop(self.paths[i], true);
+    }
 }
 void cp_StopAllIfKeyed() {
     if (self.state == ENGINE_KEYS_UP || self.state == ENGINE_ON_AIR) cp_StopAllPaths();

@@ -27,8 +27,8 @@ void cp_KickTransmitEngine(const TransmitRequest& request);
 // another one by now.
 void cp_ApplyTransmitReason(TransmitReason reason, bool immediate);
 [[nodiscard]] bool cp_EndTransmission(uint8_t slot);  // false: the slot has nothing on air
-void cp_StopEverything();                             // at once
-void cp_StopAllIfKeyed();  // as the last one, but its requesters hear that they were aborted
+void cp_StopEverything();  // at once; whose signalling is cut off hears that it was aborted
+void cp_StopAllIfKeyed();  // as the last one, but all requesters hear so
 
 bool cp_IsTransmitBusy();
 bool cp_IsPathFree(TransmitPath path);

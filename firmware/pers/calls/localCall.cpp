@@ -216,8 +216,8 @@ void reqCall_OnFailed(CallFailure reason) {
         tellOver(CALL_HAS_FAILED);
     } else {
         pers_PostRequest1c1d(session().request.client.requester, CallFlag{.on = false});
-        if (talksUnanswered()) {
-            tell(IN_CONVERSATION);
+        if (callFlag_IsActive()) {
+            callFlag_EndNow(true);
         } else {
             tellOver(CALL_IS_OVER);
         }

@@ -9,9 +9,12 @@
 #include "pers/calls/txTurns.h"
 #include "pers/channel/scanControl.h"
 #include "pers/talk/publicAddress.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
 
 namespace {
+
+constexpr uint32_t USUAL_RING_SECONDS = 60;
 
 enum RxCallState : uint8_t {
     RX_CALL_IDLE,
@@ -28,8 +31,12 @@ struct CallService {
     bool callOver;
 };
 
+void onRungOut(TimeoutHolder*);
+
 constinit struct {
     RxCallState state;
+    uint32_t ringMs;
+    TimeoutHolder ringing{.callback = onRungOut};
     CallService* service;
     bool userHasAsked;
     bool noAutoClose;
@@ -67,6 +74,8 @@ CallType callTypeOf(const ReceivedCallRecord& received) {
 
 void readSettings(CallType callType) {
     const uint16_t settings = dbGet_Field15ByType(call().profile, callType);
+    const uint32_t seconds = paramDb_ReadField(callSettings_shownFor, settings);
+    self.ringMs = (seconds != 0 ? seconds : USUAL_RING_SECONDS) * 1000;
     call().answered = call().handled = paramDb_ReadField(callSettings_answered, settings);
     if (call().phase != SIGNALLING_DMR) return;
     const bool always =
@@ -105,6 +114,7 @@ void takeAlertsAgain() { dmrConv_SetCallAlertMode(0, DMR_ALERTS_TAKEN); }
 void rxCall_Present(CallType callType) {
     self.state = RX_CALL_PRESENTED;
     self.userHasAsked = self.noAutoClose = false;
+    baseLib_TimeoutArm(&self.ringing, self.ringMs);
     callPres_BuildCallRecord(call(), callType, opensByItself());
     osMsg_Send(
         TASK_ID_PERS,
@@ -121,6 +131,7 @@ void finish() {
 
 void rxCall_Over() {
     self.state = RX_CALL_OVER;
+    baseLib_TimeoutCancel(&self.ringing);
     if (!txArb_IsBusyFor(SESSION_RECEIVED)) {
         callSess_KeepMissedCandidate(session());
         finish();
@@ -137,6 +148,13 @@ void rxCall_Lost(bool byUser) {
     callPres_NotifyLost();
     callSess_LogHistory(session(), byUser);
     rxCall_Over();
+}
+
+// Whoever has called may still be heard.
+void onRungOut(TimeoutHolder*) {
+    if (self.state != RX_CALL_PRESENTED) return;
+    if (callFlag_IsActive()) return baseLib_TimeoutArm(&self.ringing, self.ringMs);
+    rxCall_RequestEnd(RX_END_MISSED);
 }
 
 // --- The service

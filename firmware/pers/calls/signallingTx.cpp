@@ -27,6 +27,7 @@ enum SigTxState : uint8_t {
 };
 
 void sigTx_Send();
+void onHoldOver(TimeoutHolder*);
 
 constinit struct {
     SigTxState state;
@@ -36,8 +37,9 @@ constinit struct {
     uint8_t user;
     bool keepsUser;  // after a refusal, to be told when our own transmission is over
     TimeoutHolder retry{nullptr, [](TimeoutHolder*) { sigTx_Send(); }};
-    TimeoutHolder hold{nullptr, [](TimeoutHolder*) { sigTx_Abort(); }};
+    TimeoutHolder hold{nullptr, onHoldOver};
     bool holds;
+    bool hasWaited;  // for as long as it may: this is the last try
 } self{};
 
 void tell(void (*SigTxOps::*event)()) {
@@ -50,7 +52,7 @@ void giveUserBack() {
 
 void sigTx_Finish(CallOutcome outcome, CallFailure reason = CALL_NO_REASON) {
     self.state = SIGTX_IDLE;
-    self.holds = false;
+    self.holds = self.hasWaited = false;
     giveUserBack();
     baseLib_TimeoutCancel(&self.retry);
     baseLib_TimeoutCancel(&self.hold);
@@ -62,6 +64,7 @@ void sigTx_Finish(CallOutcome outcome, CallFailure reason = CALL_NO_REASON) {
 // --- What the CP task answers
 
 void awaitChannel() {
+    if (self.hasWaited) return sigTx_Finish(CALL_CANCELLED);
     self.state = SIGTX_ACCEPTED;
     uint16_t profile;
     if (!std::exchange(self.holds, true) && pers_GetSelectedItem(&profile)) {
@@ -90,6 +93,7 @@ constexpr ChannelUserOps userOps = {
     .accepted =
         [](uint8_t user, uintptr_t) {
             if (!isAsked(user)) return;
+            baseLib_TimeoutCancel(&self.hold);
             if (self.item.itemKind != SIGNALLING_ITEM_REPLY) callSess_OnRequestProgress();
             tell(&SigTxOps::started);
         },
@@ -100,8 +104,9 @@ constexpr ChannelUserOps userOps = {
         },
     .aborted =
         [](uint8_t user, uintptr_t, uint32_t reasons) {
-            if (isAsked(user))
-                sigTx_Finish(CALL_FAILED, sigTx_FailureOf(reasons & ~TX_NOT_CHECKED));
+            if (!isAsked(user)) return;
+            if (self.state == SIGTX_CANCELLING) return sigTx_Finish(CALL_CANCELLED);
+            sigTx_Finish(CALL_FAILED, sigTx_FailureOf(reasons & ~TX_NOT_CHECKED));
         },
     .released =
         [](uint8_t user, uintptr_t) {
@@ -126,6 +131,15 @@ void sigTx_Send() {
     self.user = cpReq_SendBlock24(0, userOps, !self.immediate, self.item,
                                   txKindOf(self.item.itemKind), pers_AreBothFlagsSet());
     if (!isReply) callPres_ShowOutgoing(self.item);
+}
+
+// Only the wait is limited: what goes out by now goes out whole.
+void onHoldOver(TimeoutHolder*) {
+    if (self.state == SIGTX_SENT) {
+        self.hasWaited = true;
+    } else {
+        sigTx_Abort();
+    }
 }
 
 }  // namespace

@@ -148,9 +148,14 @@ void onTransmitterOff() {
     pers_ChanUserOnScan();
 }
 
+// A controller takes a call that rings, and ends every other one.
 void onCallEnd() {
-    rxCall_Close();
-    pers_EndDisplaceableServices();
+    if (rxCall_IsInCall()) {
+        rxCall_Close();
+        pers_EndDisplaceableServices();
+    } else {
+        callSess_StopAll();
+    }
     sendJob_StopAll();
 }
 

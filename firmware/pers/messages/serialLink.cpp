@@ -164,6 +164,12 @@ void sdl_SendAck() {
                       TX_KIND_REPLY, false);
 }
 
+// Somebody else has the channel, or it can't be had.
+void onChannelLost() {
+    self.activity = ACT_NO_SLOT;
+    if (self.state == SDL_ACK_WAIT_CHANNEL) beIdle();
+}
+
 constexpr ActivityOps activityOps = {
     .active =
         [](uint8_t slot, Requester) {
@@ -171,11 +177,8 @@ constexpr ActivityOps activityOps = {
             if (self.state == SDL_ACK_WAIT_CHANNEL) return sdl_SendAck();
             onAckOver();
         },
-    .aborted =
-        [](uint8_t, uint32_t, Requester) {
-            self.activity = ACT_NO_SLOT;
-            if (self.state == SDL_ACK_WAIT_CHANNEL) beIdle();
-        },
+    .aborted = [](uint8_t, uint32_t, Requester) { onChannelLost(); },
+    .finished = [](uint8_t, Requester, Requester) { onChannelLost(); },
 };
 
 void sdl_StartAckDelay(uint8_t size) {
