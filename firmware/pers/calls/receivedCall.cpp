@@ -132,6 +132,8 @@ void finish() {
 void rxCall_Over() {
     self.state = RX_CALL_OVER;
     baseLib_TimeoutCancel(&self.ringing);
+    // While it rang nobody took notice of a DMR call's end.
+    if (self.noAutoClose && callFlag_IsActive()) dmrConv_PostConfirmCall();
     if (!txArb_IsBusyFor(SESSION_RECEIVED)) {
         callSess_KeepMissedCandidate(session());
         finish();
@@ -153,7 +155,9 @@ void rxCall_Lost(bool byUser) {
 // Whoever has called may still be heard.
 void onRungOut(TimeoutHolder*) {
     if (self.state != RX_CALL_PRESENTED) return;
-    if (callFlag_IsActive()) return baseLib_TimeoutArm(&self.ringing, self.ringMs);
+    if (callFlag_IsActive() && !self.noAutoClose) {
+        return baseLib_TimeoutArm(&self.ringing, self.ringMs);
+    }
     rxCall_RequestEnd(RX_END_MISSED);
 }
 

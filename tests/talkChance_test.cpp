@@ -1,0 +1,178 @@
+// Three radios on conventional channels: one that scans, one on a DMR channel, one on a channel of
+// selective calls. Their users and controllers start and break off whatever they can, at any
+// moment.
+#include <random>
+
+#include "cp/task/cpMessages.h"
+#include "pers/calls/callFlag.h"
+#include "pers/calls/receivedCall.h"
+#include "pers/calls/signallingTx.h"
+#include "pers/channel/channelUsers.h"
+#include "pers/interface/scanMessages.h"
+#include "pers/talk/transmitting.h"
+#include "platform/osClock.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/scanScene.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/soak.h"
+
+namespace {
+
+constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 90'000, EXAMINED_MS = PLAYS_MS + CALM_MS;
+constexpr uint32_t TIMEOUT_SECONDS = 12;
+constexpr unsigned UNITS = 3;
+
+uint32_t nowMs() { return static_cast<uint32_t>(osClock_Milliseconds()); }
+
+struct User {
+    unsigned unit;
+    std::mt19937 chance;
+    SimController port;
+    bool talks;  // a key is down, or the controller talks
+
+    uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
+    std::string other() { return std::to_string(1 + upTo(UNITS - 1)); }
+
+    void note(const std::string& what) const {
+        if (sim_Asked("DIARY", 0) == 0) return;
+        printf("%u unit %u: %s; %s%s\n", nowMs(), unit, what.c_str(), simPanel_Text().c_str(),
+               callFlag_IsActive() ? " (in a call)" : "");
+    }
+    void asks(const std::string& command) {
+        note(command);
+        port.send(command);
+    }
+    void does(const std::string& command) {
+        note(command);
+        panel_Do(command.c_str());
+    }
+    void presses(const std::string& key) {
+        does("key " + key + " down");
+        sim_RunFor(60 + upTo(200));
+        does("key " + key + " up");
+    }
+};
+
+// The DSP keys for the bursts of DMR.
+bool transmits() { return rfBlock_OnAir().keyed || pers_IsChannelActivityOn(); }
+
+void scan(bool on) {
+    const ScanRequest request{.list = LIST_WATCH,
+                              .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END};
+    pers_PostFor(REQUESTER_UI, request);
+}
+
+constexpr void (*happenings[])(User& user) = {
+    [](User& user) { user.does("talk on"); },
+    [](User& user) { user.does("talk on"); },
+    [](User& user) { user.does("talk off"); },
+    [](User& user) { user.does("talk off"); },
+    [](User& user) { user.does("talk off"); },
+    [](User& user) { user.asks("f91"); },
+    [](User& user) { user.asks("f90"); },
+    [](User& user) { user.asks("f90"); },
+    [](User& user) { user.asks("d7200" + user.other()); },
+    [](User& user) { user.asks("d8102"); },
+    [](User& user) { user.asks("d91200" + user.other()); },
+    [](User& user) { user.asks("d92200" + user.other()); },
+    [](User& user) { user.asks("d95200" + user.other() + "1"); },
+    [](User& user) {
+        user.asks("d01234" + std::to_string(5 + user.upTo(2)) + "-1234" + user.other());
+    },
+    [](User& user) { simDmr_SendText(SIM_DMR_DIRECT, 2000 + 1 + user.upTo(2), "Hello"); },
+    [](User& user) { user.asks("c"); },
+    [](User& user) { user.asks(user.upTo(2) == 0 ? "f20" : "f22"); },
+    [](User& user) { user.presses("left"); },
+    [](User& user) { user.presses("right"); },
+    [](User& user) { user.does(user.upTo(1) ? "carrier 441.5 -70" : "carrier off"); },
+    [](User& user) {
+        if (user.unit == 1) scan(user.upTo(1));
+    },
+};
+
+void play(User& user) {
+    while (nowMs() < PLAYS_MS) {
+        happenings[user.chance() % std::size(happenings)](user);
+        sim_RunFor(10 * user.upTo(user.upTo(2) == 0 ? 500 : 30));
+    }
+}
+
+void calmDown(User& user) {
+    user.does("talk off");
+    user.does("carrier off");
+    for (const char* command : {"f90", "f22", "c"}) user.port.ask(command, 500);
+    sim_RunUntil(EXAMINED_MS);
+}
+
+void examine(User& user) {
+    const std::string shown = simPanel_Text();
+    EXPECT_FALSE(transmits()) << "it transmits; " << shown;
+    EXPECT_FALSE(pers_ChanUserAnyActive()) << "somebody still wants to transmit; " << shown;
+    EXPECT_FALSE(rxCall_IsInCall()) << "a call rings; " << shown;
+    EXPECT_FALSE(callFlag_IsActive()) << "a call goes on; " << shown;
+    EXPECT_FALSE(sigTx_IsBusy()) << "a selective call is being sent; " << shown;
+    if (user.unit != 1) return;
+    scan(true);
+    sim_RunFor(2000);
+    scene_Carrier(REPEATER, -60);
+    sim_RunFor(4000);
+    EXPECT_EQ(scene_Heard(), "Repeater") << "the scan stands still; " << simPanel_Text();
+}
+
+void expectTalk(User& user, uint32_t turnMs) {
+    sim_RunUntil(turnMs);
+    user.port.ask("f91", 2000);
+    EXPECT_TRUE(transmits()) << "its controller can't talk; " << simPanel_Text();
+    sim_RunFor(TIMEOUT_SECONDS * 1000 + 1000);
+    EXPECT_FALSE(transmits()) << "nothing ends its controller's speech";
+    user.port.ask("f90", 3000);
+}
+
+}  // namespace
+
+TEST(TalkChance, WhateverIsBrokenOffEnds) {
+    sim_PlaySeeds(3, [](uint32_t seed) {
+        const auto program = [seed](Personality& pages) {
+            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});
+            if (seed % 2 != 0) {
+                pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+                pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
+            }
+            for (uint32_t profile = 0; profile < pages.records.at(table_profile).size();
+                 profile++) {
+                pages.set(profile_timeoutSeconds, profile, 0, TIMEOUT_SECONDS);
+                pages.set(profile_lockoutSeconds, profile, 0, 2);
+            }
+            pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, seed / 2 % 2);
+            pages.set(profile_monitorAnswered, SIM_DMR_PROFILE, 0, 1);
+            pages.set(profile_monitorAllowed, SIM_DMR_PROFILE, 0, 1);
+        };
+        std::vector<FleetRadio> radios;
+        for (unsigned unit = 1; unit <= UNITS; unit++) {
+            const auto run = [seed, unit] {
+                sim_StartRadio();
+                sim_RunUntil(2000);
+                std::seed_seq seeds{seed, unit};
+                User user{unit, std::mt19937(seeds)};
+                if (unit == 1) scan(true);
+                play(user);
+                calmDown(user);
+                examine(user);
+                for (unsigned turn = 2; turn <= UNITS; turn++) {
+                    const uint32_t turnMs = EXAMINED_MS + 10'000 + turn * 25'000;
+                    if (turn == unit) expectTalk(user, turnMs);
+                }
+                sim_RunUntil(EXAMINED_MS + 10'000 + (UNITS + 1) * 25'000);
+            };
+            const uint16_t channel = unit == UNITS ? uint16_t{SELECTIVE} : uint16_t{SIM_DMR_DIRECT};
+            radios.push_back({run, [program, channel](Personality& pages) {
+                                  program(pages);
+                                  pages.set(powerUp_channel, 0, 0, channel);
+                              }});
+        }
+        sim_Fleet(radios, seed);
+    });
+}
