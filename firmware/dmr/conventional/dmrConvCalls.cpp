@@ -256,7 +256,8 @@ void dmrConv_CallTrackingStop() {
     dmrMacRx_ClearRaw();
     dmrConv_SetPrivacySlotHandler(nullptr);
     dmrConv_StopHangTimer();
-    if (!self.saved) dmrConv_EndCall(false);
+    // PERS also shows a call that PTT was to begin.
+    if (!self.saved) dmrConv_EndCall(self.own.destination != 0);
     if (self.audible) setAudible(false);
 }
 

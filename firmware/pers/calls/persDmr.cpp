@@ -187,7 +187,13 @@ void dmrCall_StartService(const DmrCallRequest& request) {
 
 void dmrCall_EndNotice() {
     dmrConv_PostSelectPartner(0, false);
-    if (std::exchange(self.placed, false)) tell(JOB_CLEARED, JOB_CALL_OVER);
+    if (std::exchange(self.placed, false)) {
+        if (callFlag_IsActive()) {
+            callFlag_EndNow(true);
+        } else {
+            tell(JOB_CLEARED, JOB_CALL_OVER);
+        }
+    }
     pers_RaiseIndication(INDICATION_DMR_CALL_OVER);
 }
 
