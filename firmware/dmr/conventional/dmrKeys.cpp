@@ -9,7 +9,6 @@
 #include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
-#include "storage/files/lbm.h"
 
 namespace {
 
@@ -57,18 +56,11 @@ constinit struct {
     DmrKeyName current;
 } self{};
 
-void overwriteOldKeys(PersCompletion* saved, uintptr_t) {
-    osHeap_Free(saved);
-    lbm_OverwriteOld();
-}
-
 bool dmrConv_SaveKeyTable(const Keys& keys) {
     if (!persStore_BeginWrite()) return false;
     persStore_WriteItem(PERS_ITEM_DMR_KEYS, keys.privacy, sizeof keys.privacy);
     persStore_WriteItem(PERS_ITEM_DMR_KEYS_IN_USE, keys.auth, sizeof keys.auth);
-    auto* completion = osHeap_New<PersCompletion>();
-    completion->saved = overwriteOldKeys;
-    persStore_EndWrite(completion);
+    persStore_EndSecretWrite();
     return true;
 }
 

@@ -60,5 +60,5 @@ void jointChange_Settle() {
     }
     for (const Value& value : values) persStore_InvalidateItem(value.noted);
     persStore_InvalidateItem(PERS_ITEM_JOINT_CHANGE);
-    persStore_EndWrite();
+    persStore_EndSecretWrite();
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/BaseLibrary/bigEndian.h"
+#include "platform/osHeap.h"
 #include "platform/osMsg.h"
 #include "platform/osTask.h"
 #include "platform/osTimer.h"
@@ -358,6 +359,15 @@ void persStore_EndWrite(PersCompletion* completion) {
         self.writers--;
     }
     saveChanges();
+}
+
+void persStore_EndSecretWrite() {
+    auto* completion = osHeap_New<PersCompletion>();
+    completion->saved = [](PersCompletion* saved, uintptr_t) {
+        osHeap_Free(saved);
+        lbm_OverwriteOld();
+    };
+    persStore_EndWrite(completion);
 }
 
 void persStore_WriteItem(PersItem item, const void* source, uint16_t size) {

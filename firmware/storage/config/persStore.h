@@ -16,6 +16,8 @@ struct PersCompletion {  // the caller's, until it has run
     void (*saved)(PersCompletion* completion, uintptr_t argument);
 };
 void persStore_EndWrite(PersCompletion* completion = nullptr);
+// For secrets: once the new values are saved, the chip holds the old ones no longer.
+void persStore_EndSecretWrite();
 void persStore_WriteItem(PersItem item, const void* source, uint16_t size);
 // One write with its beginning and end; nothing while the store isn't loaded.
 void persStore_SaveItem(PersItem item, const void* source, uint16_t size);
