@@ -299,11 +299,15 @@ TEST(Emergency, HasHighPowerWhereItsSettingsSayIt) {
 
 TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
     onRadio(nullptr, [] {
+        SimController port;
+        port.ask("g010001", 500);
         scan(LIST_WATCH);
         scene_Carrier(REPEATER);
         sim_RunFor(1000);
+        port.heard();
         ask(EMERGENCY_TOGGLE);
         EXPECT_EQ(sentIn(11), "Repeater:10 ");
+        EXPECT_NE(port.heard().find("p210010002"), std::string::npos) << "it names another channel";
         choose(WITH_DCS);
         scan(LIST_VOTING);
         EXPECT_EQ(sentIn(60), "Repeater:10 Repeater:10 ");

@@ -10,6 +10,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/serialConnection.h"
 #include "pers/core/everyMode.h"
+#include "pers/core/persNotices.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/emergency/emergencyRecord.h"
@@ -268,6 +269,7 @@ void emergencyChannel_OnGranted(const EmergencyGranted& granted) {
     dbGet_Field1523(record.channel, &record.settings);
     sysAux_EndDspFlag();
     emergencyChannel_Apply(record.channel);
+    osMsg_SendEvent(TASK_ID_PERS, NOTICE_CONNECTION_ON_CHANNEL);  // the serial port names it
     osMsg_SendEvent(TASK_ID_PERS, PERS_EMERGENCY_ON_CHANNEL);
     inFn_HoldOverride();
 }
