@@ -1,0 +1,268 @@
+// Whatever a radio is doing or has gone through, on whichever kind of channel: who asks for help is
+// heard, or is told that he isn't. A cancel silences the emergency, and the next one works.
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "cp/task/stunKill.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/emergencyMessages.h"
+#include "pers/interface/scanMessages.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simBearer.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramFields.h"
+
+namespace {
+
+constexpr uint32_t LONGEST_WAIT_MS = 10'000;
+constexpr uint32_t HELP_MS = 60'000;  // a man-down alarm takes 16 s, and four tries at a deaf site
+constexpr char INTENT[] = "emergency/v0/intent";
+
+struct Place {
+    const char* name;
+    const char* site;  // null: a conventional channel
+    SimSystem system;
+    uint16_t channel;
+    bool hasBearer;
+    const char* unit;   // as its dispatcher calls it
+    const char* group;  // as an application calls it
+};
+constexpr Place places[] = {
+    {"selective calls", nullptr, SIM_DMR, 5},
+    {"MDC1200", nullptr, SIM_DMR, 11},
+    {"DMR", nullptr, SIM_DMR, 6},
+    {"MPT1327", "mpt", SIM_MPT, 0, false, "200", "mpt-1343:90"},
+    {"tier III", "dmr", SIM_DMR, 0, false, "2001", "dmr-group:101"},
+    {"outside bearer", "dmr", SIM_DMR, 0, true, "2001", "dmr-unit:9001"},
+};
+
+std::vector<uint32_t> notices;  // of the emergency, since the last time
+
+struct Scene {
+    const Place& place;
+    const SimSite* site;
+    std::mt19937 random;
+    SimApplication app;
+    std::optional<SimBearer> bearer;
+    std::string diary;
+
+    uint32_t chance(uint32_t n) { return random() % n; }
+    // Most faults need two things within a few ms of each other.
+    void listenAnew() {
+        notices.clear();
+        if (bearer) bearer->lines.clear();
+    }
+    void waitAWhile() {
+        constexpr uint32_t most[] = {1, 100, 400, 1000, 3000, LONGEST_WAIT_MS};
+        const uint32_t ms = chance(most[chance(std::size(most))]);
+        diary += std::to_string(ms) + " ms, ";
+        if (ms != 0) sim_RunFor(ms);
+    }
+    void note(const std::string& what) { diary += what + ", "; }
+    void typeAtSite(const std::string& line) {
+        if (site) site->type(line);
+    }
+    void dispatch(const std::string& verb, const std::string& what) {
+        if (site) site->type(verb + " " + place.unit + what);
+    }
+};
+
+// --- What befalls the radio
+
+void disable(Scene& scene, bool isDisabled) {
+    if (scene.site) return scene.dispatch(isDisabled ? "stun" : "revive", "");
+    osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, isDisabled ? RADIO_STUNNED : RADIO_ENABLED);
+}
+
+void scan(bool on) {
+    pers_PostFor(REQUESTER_UI,
+                 ScanRequest{.list = 0, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
+}
+
+void choose(const Place& place) {
+    if (place.channel != 0) pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = place.channel});
+}
+
+struct Happening {
+    const char* name;
+    void (*happen)(Scene& scene);
+};
+constexpr Happening happenings[] = {
+    {"nothing", [](Scene&) {}},
+    {"calls",
+     [](Scene& scene) {
+         if (scene.place.group) scene.app.dial(scene.place.group);
+     }},
+    {"is called", [](Scene& scene) { scene.dispatch("call", ""); }},
+    {"writes",
+     [](Scene& scene) {
+         if (scene.place.group) scene.app.sendText(scene.place.group, "Hello");
+     }},
+    {"is written to", [](Scene& scene) { scene.dispatch("text", " Hello"); }},
+    {"talks", [](Scene&) { panel_Do("key talk down"); }},
+    {"taps PTT",
+     [](Scene&) {
+         panel_Do("key talk down");
+         sim_RunFor(300);
+         panel_Do("key talk up");
+     }},
+    {"scans", [](Scene& scene) { scan(!scene.site); }},
+    {"loses service", [](Scene& scene) { scene.typeAtSite("level -140"); }},
+    {"is refused", [](Scene& scene) { scene.typeAtSite("answer refuse"); }},
+    {"is ignored", [](Scene& scene) { scene.typeAtSite("answer ignore"); }},
+    {"is queued", [](Scene& scene) { scene.typeAtSite("answer queue"); }},
+    {"is stunned", [](Scene& scene) { disable(scene, true); }},
+    {"is stunned and revived",
+     [](Scene& scene) {
+         disable(scene, true);
+         scene.waitAWhile();
+         disable(scene, false);
+         sim_RunFor(2000);  // until then the display says that it is disabled
+     }},
+    {"has asked for help",
+     [](Scene& scene) {
+         scene.app.put(INTENT);
+         scene.waitAWhile();
+         scene.app.del(INTENT);
+     }},
+    {"has cancelled", [](Scene& scene) { scene.app.del(INTENT); }},
+};
+
+void makeUsual(Scene& scene) {
+    panel_Do("key talk up");
+    panel_Do("line 33 0");
+    panel_Do("tilt -256 0 0");
+    scene.typeAtSite("level -60");
+    scene.typeAtSite("answer accept");
+    scene.app.del(INTENT);
+    disable(scene, false);
+    if (scene.site) {
+        scene.typeAtSite("clear");
+    } else {
+        scan(false);
+        sim_RunFor(500);
+        choose(scene.place);
+    }
+}
+
+// --- Asking for help
+
+constexpr Happening ways[] = {
+    {"by key", [](Scene&) { simPanel_Hold("emergency", 1500); }},
+    {"by button",
+     [](Scene&) {
+         panel_Do("line 33 1");
+         sim_RunFor(700);
+         panel_Do("line 33 0");
+     }},
+    {"by line, which stays down", [](Scene&) { panel_Do("line 33 1"); }},
+    {"by application", [](Scene& scene) { scene.app.put(INTENT); }},
+    {"by a fall", [](Scene&) { panel_Do("tilt 0 0 256"); }},
+};
+
+bool isOnAir(Scene& scene) {
+    if (scene.place.hasBearer) return std::ranges::count(scene.bearer->lines, "talk") != 0;
+    return rfBlock_OnAir().keyed || panel_Do("line 39").text.find('1') != std::string::npos;
+}
+
+bool isTold() {
+    if (std::ranges::count(notices, EMERGENCY_NOTICE_REFUSED) != 0) return true;
+    if (std::ranges::count(notices, EMERGENCY_NOTICE_NOT_ALLOWED) != 0) return true;
+    const std::string text = simPanel_Text();
+    const auto says = [&](const char* words) { return text.find(words) != std::string::npos; };
+    return says("No service") || says("No emergency call possible") || says("Queued") ||
+           says("been disabled");
+}
+
+// On a conventional channel whatever goes out is help. At a site it is the open microphone, which
+// takes longer than any signalling; on DMR the carrier comes and goes.
+bool isHeard(Scene& scene, uint32_t mostMs) {
+    constexpr uint32_t PAUSE_MS = 200, STEP_MS = 50, TICK_MS = 10;
+    const uint32_t leastMs = scene.site && !scene.bearer ? 1000 : STEP_MS;
+    uint32_t openMs = 0, pauseMs = 0;
+    for (uint32_t ms = 0; ms < mostMs; ms += STEP_MS) {
+        sim_RunFor(STEP_MS - TICK_MS);
+        const bool isOpen = isOnAir(scene);
+        pauseMs = isOpen ? 0 : pauseMs + STEP_MS;
+        openMs = pauseMs > PAUSE_MS ? 0 : openMs + STEP_MS * isOpen;
+        if (openMs >= leastMs) return true;
+    }
+    return false;
+}
+
+void play(Scene& scene) {
+    for (int round = 0; round < 3 && !testing::Test::HasFailure(); round++) {
+        scene.diary = "";
+        makeUsual(scene);
+        sim_RunFor(15'000);
+
+        const Happening& happening = happenings[scene.chance(std::size(happenings))];
+        const Happening& way = ways[scene.chance(std::size(ways))];
+        scene.note(happening.name);
+        happening.happen(scene);
+        scene.waitAWhile();
+        scene.listenAnew();
+        scene.note(way.name);
+        way.happen(scene);
+        EXPECT_TRUE(isHeard(scene, HELP_MS) || isTold()) << "nobody hears it: " << simPanel_Text();
+
+        scene.waitAWhile();
+        scene.note("cancelled");
+        makeUsual(scene);
+        sim_RunFor(4000);
+        scene.listenAnew();
+        EXPECT_FALSE(isHeard(scene, 6000)) << "it goes on after the cancel: " << simPanel_Text();
+
+        makeUsual(scene);
+        sim_RunFor(15'000);
+        const Happening& again = ways[scene.chance(std::size(ways))];
+        scene.note("again " + std::string(again.name));
+        scene.listenAnew();
+        again.happen(scene);
+        EXPECT_TRUE(isHeard(scene, HELP_MS)) << "the second one isn't heard: " << simPanel_Text();
+        if (!testing::Test::HasFailure()) continue;
+        for (const uint32_t code : notices) scene.diary += " " + std::to_string(code);
+        ADD_FAILURE() << scene.place.name << ": " << scene.diary;
+    }
+}
+
+void withRadio(const Place& place, uint32_t seed) {
+    std::optional<SimSite> site;
+    if (place.site) site.emplace(place.site);
+    const auto run = [&] {
+        sim_StartRadio();
+        sim_RunFor(3000);
+        sim_OverhearPers([](const TaskMessageBody& body) {
+            if (const auto* notice = sim_As<EmergencyNotice>(body)) notices.push_back(notice->code);
+        });
+        Scene scene{place, site ? &*site : nullptr, std::mt19937(seed)};
+        if (place.hasBearer) {
+            scene.bearer.emplace();
+            scene.bearer->join();
+            scene.bearer->choose();
+            EXPECT_TRUE(scene.bearer->await("taken"));
+        }
+        play(scene);
+    };
+    const auto change = [&](Personality& pages) {
+        if (place.site) sim_PutIntoSystem(pages, place.system);
+        for (const uint16_t record : {0, 1}) {
+            pages.set(manDown_feature, record, 0, MAN_DOWN_FEATURE_ON);
+        }
+    };
+    sim_Fleet({{run, change}}, seed);
+}
+
+}  // namespace
+
+TEST(HelpByChance, IsHeardOrItsUserIsTold) {
+    sim_PlaySeeds(std::size(places),
+                  [](uint32_t seed) { withRadio(places[seed % std::size(places)], seed); });
+}
