@@ -250,11 +250,11 @@ TEST(Emergency, ARefusalLeavesWhoeverHasAskedForItFreeToAskAgain) {
         constexpr char INTENT[] = "emergency/v0/intent";
         SimApplication app;
         disable(RADIO_STUNNED);
-        EXPECT_EQ(app.put(INTENT), "2.01");
+        EXPECT_EQ(app.put(INTENT), "5.03 Radio is disabled");
         disable(RADIO_ENABLED);
         EXPECT_EQ(app.put(INTENT), "2.01");
         sim_RunFor(500);
-        EXPECT_EQ(told(), "refused begun cycle ");
+        EXPECT_EQ(told(), "begun cycle ");
     });
     const auto watched = [](Personality& pages) {
         pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_ON);

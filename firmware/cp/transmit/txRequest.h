@@ -83,7 +83,7 @@ struct TransmitRequesterOps {
     void (*aborted)(uint8_t key);
 };
 extern const TransmitRequesterOps cp_PersRequesterOps;  // tells PERS, with the key
-constexpr uint8_t REQUESTER_KEY_GENERIC = 6;
+constexpr uint8_t REQUESTER_KEY_GENERIC = 0xFE;
 uint8_t cp_AllocRequesterSlot(uint8_t key, const TransmitRequesterOps* ops);
 uint8_t cp_AllocGenericRequesterSlot(const TransmitRequesterOps* ops);
 

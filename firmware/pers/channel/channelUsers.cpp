@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/transmit/txRequest.h"
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
@@ -11,6 +12,8 @@
 #include "platform/osTimer.h"
 
 namespace {
+
+static_assert(CHANNEL_USERS <= REQUESTER_KEY_GENERIC);  // which is nobody's of PERS
 
 constexpr ptrdiff_t MOST_AT_ONCE = 5;
 constexpr uint32_t CANCEL_GUARD_MS = 70'000;  // longer than the longest tail, of 65,535 ms
