@@ -106,11 +106,18 @@ bool lock(int directory) {
 }
 
 // It will hold keys, and others may have prepared it: a file that they can read, a link to one that
-// they can't write. Once it is closed to them, nothing is added any more.
+// they can't write, or the directory itself as a link to one that isn't meant for a radio. Once it
+// is closed to them, nothing is added any more.
 bool isOwnersAlone(const char* directory, int place) {
     struct stat status;
+    std::filesystem::path name = directory;
+    if (!name.has_filename())
+        name = name.parent_path();  // with a slash behind it, a link is followed
+    if (lstat(name.c_str(), &status) != 0) return refuse(directory, strerror(errno));
+    const uid_t maker = status.st_uid;
     if (fstat(place, &status) != 0) return refuse(directory, strerror(errno));
-    if (status.st_uid != geteuid()) return refuse(directory, "belongs to another user");
+    if (maker != geteuid() || status.st_uid != geteuid())
+        return refuse(directory, "belongs to another user");
     if ((status.st_mode & S_ISVTX) != 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) != 0) {
         return refuse(directory, "is everybody's; a radio needs a directory of its own");
     }

@@ -48,6 +48,14 @@ TEST(StateFiles, WhatAnotherUserHasPreparedIsNotUsed) {
              EXPECT_EQ(chown(directory.c_str(), SOMEBODY, SOMEBODY), 0);
          },
          true},
+        {"another user's link to a directory that isn't his",
+         [](const std::string& directory, const std::string& other) {
+             fs::create_directory(other + ".d");
+             fs::remove(directory);
+             fs::create_directory_symlink(other + ".d", directory);
+             EXPECT_EQ(lchown(directory.c_str(), SOMEBODY, SOMEBODY), 0);
+         },
+         true},
         {"another user's file",
          [](const std::string& directory, const std::string&) {
              const std::string key = directory + "/update.key";
@@ -73,6 +81,7 @@ TEST(StateFiles, WhatAnotherUserHasPreparedIsNotUsed) {
         EXPECT_EQ(fs::file_size(victim), 4u);
         fs::remove_all(directory);
     }
+    fs::remove_all(victim + ".d");
     fs::remove(victim);
 }
 
