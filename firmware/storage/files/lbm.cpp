@@ -91,7 +91,6 @@ constinit struct {
     bool ready;
     bool posted;
     bool eraseAhead;
-    bool overwriteOld;
     uint32_t generation;  // of the newest content of any file
     uint32_t clock;       // counts what has an order
     LbmVersion versions[16];
@@ -453,7 +452,7 @@ void refuseBuffers() {
 
 // Whatever it meets between two commits is either needed or old.
 void overwriteOld() {
-    if (self.overwriteOld && !self.commit.version) self.overwriteOld = lbm_OverwriteOldSlot();
+    if (!self.commit.version) lbm_OverwriteOldSlot();
 }
 
 void eraseAhead() {
@@ -528,12 +527,6 @@ void lbm_Start(void (*ready)()) {
 
 void lbm_EnableErase() {
     self.eraseAhead = true;
-    lbm_Wake();
-}
-
-void lbm_OverwriteOld() {
-    const SchedulerLock lock;
-    self.overwriteOld = true;
     lbm_Wake();
 }
 

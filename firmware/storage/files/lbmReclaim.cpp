@@ -35,10 +35,10 @@ constinit struct {
     uint8_t writeBlock = NO_BLOCK;
     uint8_t erased = NO_BLOCK;  // the last one, until it is known how that ended
     bool waitsForReader;
-    struct {
-        LbmSlot next;
-        bool left;  // one that is still read
-    } overwriting;
+    struct {                 // of each erase block, for old content that has to go
+        uint8_t unsearched;  // slots at its end
+        bool isShown;        // by an old version: searched again when that frees it
+    } old[LBM_ERASE_BLOCKS];
     struct {
         MoveStep step;
         bool whole;  // the source's slots are not discarded one by one, but with their block
@@ -198,6 +198,32 @@ void moveWhole(const Survey& survey) {
     startMove(coldest ? survey.coldest : survey.leastUsed, to, true);
 }
 
+// False: its old content is being overwritten, or somebody reads in the erase block.
+bool searchNextSlot(uint8_t block) {
+    const LbmBlockInfo& info = self.blocks[block];
+    const SchedulerLock lock;
+    auto& old = self.old[block];
+    if (info.worn || old.unsearched <= info.free) {
+        old.unsearched = 0;
+        return true;
+    }
+    const LbmSlot slot = (block << 8) + LBM_SLOTS - old.unsearched;
+    const LbmSlotHeader header = lbmFlash_ReadSlotHeader(slot);
+    // In a block that was moved as a whole, the slots look as if they were needed.
+    const bool isOld =
+        header.state == LBM_SLOT_DISCARDED || (!info.used && header.state != LBM_SLOT_FREE);
+    const bool isShown = isOld && lbm_IsShown(header, slot);
+    const bool stays = !isOld || isShown || lbmFlash_IsOverwritten(slot);
+    if (!stays && info.readers) {
+        self.waitsForReader = true;
+        return false;
+    }
+    old.isShown |= isShown;
+    old.unsearched--;
+    if (!stays) lbmFlash_OverwriteSlot(slot);
+    return stays;
+}
+
 }  // namespace
 
 void lbmReclaim_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT]) { lbmFlash_Mount(maps, self.blocks); }
@@ -255,6 +281,8 @@ LbmSlot lbm_AllocateSlot() {
 void lbm_FreeSlot(LbmSlot slot) {
     const SchedulerLock lock;
     if (!self.blocks[slot >> 8].used--) sysErr_FatalStop(slot);
+    auto& old = self.old[slot >> 8];
+    if (old.isShown) old = {.unsearched = LBM_SLOTS};
 }
 
 int32_t lbm_Room() {
@@ -281,6 +309,7 @@ void lbm_ContinueMove() {
                 if (!needed && !discarded) sysErr_FatalStop(from, move.copy);
                 // Else the last reader has released it while it was copied.
                 lbm_FreeSlot(needed ? from : move.copy);
+                if (self.old[move.from].unsearched) self.old[move.to].unsearched = LBM_SLOTS;
             }
             move.step = MOVE_COPY;
             move.place++;
@@ -324,29 +353,18 @@ void lbm_EraseDeadBlock() {
     }
 }
 
-bool lbm_OverwriteOldSlot() {
-    auto& [next, left] = self.overwriting;
-    for (; next < LBM_ERASE_BLOCKS << 8; next++) {
-        const LbmBlockInfo& info = self.blocks[next >> 8];
-        if (info.worn || (next & 0xFF) >= LBM_SLOTS - info.free) {
-            next |= 0xFF;
-            continue;
-        }
-        // In a block that was moved as a whole, the slots look as if they were needed.
-        const LbmSlotHeader header = lbmFlash_ReadSlotHeader(next);
-        if (header.state == LBM_SLOT_FREE) continue;
-        if (info.used && header.state != LBM_SLOT_DISCARDED) continue;
-        const SchedulerLock lock;
-        if (info.readers || lbm_IsShown(header, next)) {
-            self.waitsForReader = true;
-            left = true;
-        } else if (!lbmFlash_IsOverwritten(next)) {
-            lbmFlash_OverwriteSlot(next++);
-            return true;
+void lbm_OverwriteOld() {
+    const SchedulerLock lock;
+    for (auto& old : self.old) old = {.unsearched = LBM_SLOTS};
+    lbm_Wake();
+}
+
+void lbm_OverwriteOldSlot() {
+    for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
+        while (self.old[block].unsearched) {
+            if (!searchNextSlot(block)) return;
         }
     }
-    next = 0;
-    return std::exchange(left, false);
 }
 
 void lbm_BeginRead(LbmSlot slot) { self.blocks[slot >> 8].readers++; }

@@ -15,7 +15,7 @@ int32_t lbm_Room();               // for how many more slots there is room
 
 void lbm_ContinueMove();
 void lbm_EraseDeadBlock();
-bool lbm_OverwriteOldSlot();  // between two commits, until it answers false: none is left
+void lbm_OverwriteOldSlot();  // between two commits; the next one, if any is left
 
 // With the scheduler locked. No slot of the erase block changes meanwhile.
 void lbm_BeginRead(LbmSlot slot);

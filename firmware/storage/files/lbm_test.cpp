@@ -398,6 +398,9 @@ TEST(Lbm, OldContentIsOverwrittenOnceNobodyReadsIt) {
     lbm_AbandonWrite(&abandoned);
     lbm_OverwriteOld();
     EXPECT_EQ(found('S'), 99);
+    const RawTime before = simClock_Now();
+    lbm_Wake();
+    EXPECT_LT(simClock_Now() - before, 1000) << "it searches the whole flash again";
     EXPECT_EQ(contentOf(reader).substr(0, 100), std::string(100, 'S').replace(50, 1, "o"));
     blockCache_Release(&reader);
     EXPECT_EQ(found('S'), 0);
