@@ -63,18 +63,21 @@ constinit struct {
     uint16_t word;
     MptWordBuffer wordBuffer;
 
-    DueEvent queue[10];  // the next one first
+    DueEvent queue[PORT_EVENTS];  // the next one first
     size_t queued;
     uint64_t timerAtUs;  // 0: none runs
 } self{};
 
 void step(PortEvent event) { machine_Step(self.machine, event); }
 
+// One that is due already gets the new time: a base station may call twice before the answer goes
+// out. So the queue has room for all.
 void linkPort_PostEvent(PortEvent event, uint64_t delayUs) {
     if (delayUs <= AT_ONCE_US) return step(event);
-    if (self.queued == std::size(self.queue)) sysErr_FatalStop(event);
     const DueEvent due{osClock_Microseconds() + delayUs, event};
-    DueEvent* end = self.queue + self.queued++;
+    DueEvent* end = std::remove_if(self.queue, self.queue + self.queued,
+                                   [event](const DueEvent& one) { return one.event == event; });
+    self.queued = static_cast<size_t>(end - self.queue) + 1;
     DueEvent* place = std::ranges::upper_bound(self.queue, end, due.atUs, {}, &DueEvent::atUs);
     std::copy_backward(place, end, end + 1);
     *place = due;
