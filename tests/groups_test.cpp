@@ -218,17 +218,40 @@ TEST(AtADmrSite, TheSystemIsToldOfEachChangeButNotOfTheSameListAgain) {
 }
 
 TEST(AtAnMptSite, TheSystemIsToldOfTheGroupUntilTheRadioGoesOff) {
-    SimSite site("mpt");
-    sim_TrunkedFleet(
-        SIM_MPT, {[&](TrunkedRadio& radio) {
-            ASSERT_TRUE(radio.awaitService());
-            EXPECT_TRUE(radio.awaitSite(site, "1/200 follows 1/6000")) << site.printed();
-            radio.listen(7000);
-            EXPECT_EQ(site.timesPrinted("follows"), 1u);
-            panel_Do("ignition off");
-            EXPECT_TRUE(radio.awaitSite(site, "1/200 follows no group")) << site.printed();
-        }},
-        [](Personality& pages) { pages.set(numbering_sendsGroups, SIM_MPT, 0, 1); });
+    const struct {
+        const char* name;
+        std::function<void(TrunkedRadio& radio)> before;
+    } cases[] = {
+        {"at rest", [](TrunkedRadio&) {}},
+        {"while it calls", [](TrunkedRadio& radio) { radio.dial("39"); }},
+        {"in a call",
+         [](TrunkedRadio& radio) {
+             radio.dial("39");
+             EXPECT_NE(radio.await("c4"), "");
+             radio.listen(1000);
+         }},
+        {"while it sends a text",
+         [](TrunkedRadio& radio) {
+             radio.send("810100C700F74869");
+             radio.listen(100);
+         }},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        const SimSite site("mpt");
+        sim_TrunkedFleet(
+            SIM_MPT, {[&](TrunkedRadio& radio) {
+                ASSERT_TRUE(radio.awaitService());
+                EXPECT_TRUE(radio.awaitSite(site, "1/200 follows 1/6000")) << site.printed();
+                radio.listen(7000);
+                EXPECT_EQ(site.timesPrinted("follows"), 1u);
+                row.before(radio);
+                panel_Do("ignition off");
+                EXPECT_TRUE(radio.awaitSite(site, "1/200 follows no group", 3000))
+                    << site.printed();
+            }},
+            [](Personality& pages) { pages.set(numbering_sendsGroups, SIM_MPT, 0, 1); });
+    }
 }
 
 }  // namespace

@@ -19,7 +19,6 @@
 #include "trunking/calls/txHold.h"
 #include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/trunkSettings.h"
-#include "trunking/groups/groupReport.h"
 #include "trunking/reports/alarmReport.h"
 #include "trunking/reports/autoStatus.h"
 #include "trunking/reports/bearerSignal.h"
@@ -393,10 +392,6 @@ void onEnd(TrunkEvent event) {
     }
     tellWhoAskedForIt(wasConnected, event);
     if (alertOut_AnyRunning()) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TRUNK_ALERT_STATE, 0);
-    if (event == TRUNK_EVENT_DATA_SENT && callMgr_IsStopPending()) {
-        gas_CancelStopTimer();
-        callMgr_StopService();
-    }
 }
 
 void setLimit(uint32_t* limit, uint32_t seconds, uint16_t configured) {

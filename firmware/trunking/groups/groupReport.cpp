@@ -24,6 +24,7 @@ constexpr uint32_t AFTER_CHANGE_MS = 2000;
 constexpr uint32_t RETRY_MS = 5000;
 constexpr uint8_t MOST_FAILURES = 5;  // not every site knows the request
 constexpr uint32_t STOP_MS = 3000;
+constexpr uint32_t FAREWELL_RETRY_MS = 100;
 
 constexpr TrunkAddress MPT_GROUP_REGISTRY = {TRUNK_SCHEME_MPT, 8136};
 constexpr uint32_t SERVICE_ONE_GROUP = 5, SERVICE_SEVERAL_GROUPS = 6;
@@ -46,6 +47,7 @@ constinit struct {
     TrunkAddressBlock requester;  // these two: what waits for its turn, other than the own list
     GasRequest answer;
     uint8_t lastReplaced;  // the place in a full set
+    bool saysFarewell;     // what has its turn takes the groups back
 } self{};
 
 bool isMpt() { return tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT; }
@@ -137,9 +139,12 @@ void gas_ScheduleRetry(bool onlyIfChanged, uint32_t ms) {
     baseLib_TimeoutArm(&self.retryTimer, ms);
 }
 
+void onFarewellResult(TrunkActivityResult result);
+
 void gas_OnResult(TrunkActivityResult result) {
     constexpr const char* texts[] = {"GAS Success", "GAS Failure", "GAS Cancel", "GAS Unobtain",
                                      "GAS Link Unavail"};
+    if (callMgr_IsStopPending()) return onFarewellResult(result);
     if (std::exchange(self.notRequired, false) && !self.pending) return trace("GAS Not Req");
     if (result >= std::size(texts)) return;
     trace(texts[result]);
@@ -155,6 +160,27 @@ bool requestSlot(bool (*start)()) {
         self.client = callMgr_RegisterClient(gas_OnResult, ACTIVITY_OF_RADIO);
     }
     return callMgr_RequestActivity(TRUNK_PRIORITY_GROUP_LIST, self.client, start, 0, 0, true);
+}
+
+bool queueAnswer(const TrunkAddressBlock& requester, const GasRequest& answer) {
+    if (!requestSlot([] { return gas_SubmitRequest(self.requester, self.answer); })) return false;
+    self.requester = requester;
+    self.answer = answer;
+    return true;
+}
+
+// A call that the stop has ended still has the radio for a moment.
+void sayFarewell() {
+    self.saysFarewell = queueAnswer(trunkAddr_Block(MPT_GROUP_REGISTRY), registrationOf({}, {}));
+    if (!self.saysFarewell) baseLib_TimeoutArm(&self.retryTimer, FAREWELL_RETRY_MS);
+}
+
+void onFarewellResult(TrunkActivityResult result) {
+    const bool isAnswered = result == TRUNK_ACTIVITY_DONE || result == TRUNK_ACTIVITY_REFUSED;
+    if (std::exchange(self.saysFarewell, false) && isAnswered) {
+        return osMsg_Call<callMgr_StopService>(TASK_ID_PERS);
+    }
+    baseLib_TimeoutArm(&self.retryTimer, FAREWELL_RETRY_MS);
 }
 
 bool gas_OnSlotGranted() {
@@ -174,18 +200,12 @@ bool gas_OnSlotGranted() {
 }
 
 void gas_OnRetryTimer(TimeoutHolder*) {
+    if (callMgr_IsStopPending()) return sayFarewell();
     if (radioSvc_IsStunnedOrKilled()) return gas_OnResult(TRUNK_ACTIVITY_REFUSED);
     if (self.suspended || !sigRec_IsActiveInService())
         return baseLib_TimeoutArm(&self.retryTimer, RETRY_MS);
     trace("GAS Add to Q");
     if (!requestSlot(gas_OnSlotGranted)) gas_OnResult(TRUNK_ACTIVITY_FAILED);
-}
-
-bool queueAnswer(const TrunkAddressBlock& requester, const GasRequest& answer) {
-    if (!requestSlot([] { return gas_SubmitRequest(self.requester, self.answer); })) return false;
-    self.requester = requester;
-    self.answer = answer;
-    return true;
 }
 
 void onListChanged(bool sends, bool onlyIfChanged, uint32_t ms) {
@@ -316,18 +336,16 @@ void gas_SetSuspended(bool suspended) { self.suspended = suspended; }
 bool gas_DeregisterAndStop() {
     if (!isMpt() || !sigRec_IsActiveInService()) return false;
     self.compareWithLast = false;
-    if (!queueAnswer(trunkAddr_Block(MPT_GROUP_REGISTRY), registrationOf({}, {}))) return false;
     baseLib_TimeoutCancel(&self.retryTimer);
     baseLib_TimeoutArm(&self.stopTimer, STOP_MS);
+    sayFarewell();
     return true;
 }
-
-void gas_CancelStopTimer() { baseLib_TimeoutCancel(&self.stopTimer); }
 
 void gas_Release() {
     callMgr_UnregisterClient(&self.client);
     baseLib_TimeoutCancel(&self.retryTimer);
-    gas_CancelStopTimer();
+    baseLib_TimeoutCancel(&self.stopTimer);
 }
 
 void gas_OnListRebuilt() { onListChanged(tcfg_Has017316(), false, SOON_MS); }

@@ -9,9 +9,8 @@ void gas_OnBindingStart();
 void gas_SetSuspended(bool suspended);
 
 // Before an MPT1327 radio stops, it takes its groups back. True: that is under way, and the call
-// manager's stop sequence runs after 3 s unless the timer is cancelled.
+// manager's stop sequence runs once the system has answered, at the latest after 3 s.
 bool gas_DeregisterAndStop();
-void gas_CancelStopTimer();
 void gas_Release();
 
 // --- The selection list has changed
