@@ -68,6 +68,28 @@ TEST(MptMessages, ATextComesOnceOrFailsWhenCodewordsAreSpoilt) {
                         }});
 }
 
+TEST(MptMessages, WhoAsksWhileALongOneArrivesIsAnsweredAndAnEmergencyDoesNotWait) {
+    const struct {
+        const char *asked, *told;
+    } cases[] = {{"800100C80005", "a60100c901"}, {"A50100C80008", "c40100c80000"}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.asked);
+        const SimSite site("mpt");
+        sim_MptFleet(site, {[](TrunkedRadio& radio) {
+                                radio.send("820100C900F7" + hexOf(88));
+                                toldUntil(radio, 14);
+                            },
+                            [&](TrunkedRadio& radio) {
+                                toldUntil(radio, 2.6);
+                                radio.send(row.asked);
+                                const std::string told = toldUntil(radio, 12);
+                                EXPECT_NE(told.find(row.told), std::string::npos) << told;
+                                radio.send("86");
+                                toldUntil(radio, 14);
+                            }});
+    }
+}
+
 TEST(MptMessages, TheDispatcherSendsAndGetsThem) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {

@@ -366,7 +366,6 @@ void onMessage(const MptReceived& message) {
 // --- The beginning
 
 void start(const std::optional<MptOutgoingRequest>& what) {
-    if (mpt_IsReceivingData()) return;
     const TrunkAddress own = hunt_GetOwnTrunkAddress();
     if (!what) {
         hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
@@ -379,6 +378,14 @@ void start(const std::optional<MptOutgoingRequest>& what) {
     }
 
     const bool isEmergency = what->callClass == MPT_CLASS_EMERGENCY;
+    if (mpt_IsReceivingData()) {
+        // The rest of the message would be lost.
+        if (!isEmergency) {
+            hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
+            return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_BY_RADIO);
+        }
+        mpt_EndDataReception();
+    }
     self = {.what = *what,
             .request =
                 mpt_InitRequest(what->callClass,
