@@ -169,6 +169,18 @@ TEST(Applications, SendTextsAndStatusesAndARefusedOneBlocksNoOther) {
         {radioOn(SIM_DMR_DIRECT, sends, answered), radioOn(SIM_DMR_DIRECT, receives, answered)});
 }
 
+TEST(Applications, AFieldThatTheRadioDoesNotReadMayBeOfAnyLength) {
+    user_WithRadio(
+        [] {
+            SimApplication app;
+            const std::string status = std::string("\x0A\x0D") + "dmr-unit:2002" + "\x10\x05",
+                              text = "\x22\x28" + std::string(40, 'x');
+            const std::string answer = app.post("status-msg/v0/messages/send", status + text);
+            EXPECT_TRUE(answer.starts_with("2.01")) << answer;
+        },
+        onDmr());
+}
+
 TEST(Applications, MessagesThatCannotGoAreRefused) {
     Personality pages = onDmr();
     pages.set(dmrProfile_largestPacket, SIM_DMR_SETTINGS, 0, 100);

@@ -1,6 +1,9 @@
 #include "api/bearer/bearerStatus.h"
 
+#include <pb_encode.h>
+
 #include <algorithm>
+#include <cstring>
 #include <utility>
 
 namespace {
@@ -91,15 +94,23 @@ void bearerStatus_OnCreated(const ClientResponse& response, BearerTicket ticket)
     }
 }
 
+bool writeText(pb_ostream_t* stream, const pb_field_t* field, void* const* argument) {
+    const auto* text = static_cast<const pb_byte_t*>(*argument);
+    const size_t length = strlen(static_cast<const char*>(*argument));
+    return length == 0 ||
+           (pb_encode_tag_for_field(stream, field) && pb_encode_string(stream, text, length));
+}
+
 void bearerStatus_Send(const BearerStatusSend& message) {
+    BearerStatusSend sent = message;
     api_StatusMessageSendRequest payload = {.has_to = true,
                                             .has_status = true,
                                             .status = message.status,
                                             .has_individual = true,
                                             .individual = message.individual,
+                                            .text = {{.encode = writeText}, sent.text},
                                             .has_origin = message.category != BEARER_STATUS_PLAIN,
                                             .origin = static_cast<int32_t>(message.category)};
-    pbw_SetText(&payload.has_text, payload.text, message.text);
     const BearerRequest request = {COAP_POST, pathOf(message.bearer, "/messages/send"),
                                    bearerStatus_OnCreated, apiClient_NewTicket(message.bearer)};
     if (self.send.ticket != 0 || !addr_ToUri(payload.to, sizeof payload.to, message.to) ||
