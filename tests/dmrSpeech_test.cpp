@@ -79,15 +79,18 @@ TEST(DmrSpeech, WakesTheRepeaterOnceAndIsAnsweredInItsGroup) {
 }
 
 TEST(DmrSpeech, BeginsWhenItsProbeComesBack) {
-    const SimSite repeater("repeater");
-    const auto probes = [](Personality& pages) {
-        pages.set(channel_busyLockout, SIM_DMR_REPEATER, 0, 5);
-        pages.set(dmrProfile_probe, SIM_DMR_SETTINGS, 0, 1);
-        pages.set(dmrProfile_probeWait, SIM_DMR_SETTINGS, 0, 4);
-    };
-    sim_Fleet(
-        {simDmr_Radio(SIM_DMR_REPEATER, talkOnce, probes), simDmr_Radio(SIM_DMR_REPEATER, hearIt)});
-    EXPECT_EQ(simDmr_Count(repeater.printed(), "< Voice_LC_Header 2001 to group 101"), 3u);
+    for (const uint32_t tenths : {4, 0}) {  // 0: the usual time
+        SCOPED_TRACE(tenths);
+        const SimSite repeater("repeater");
+        const auto probes = [=](Personality& pages) {
+            pages.set(channel_busyLockout, SIM_DMR_REPEATER, 0, 5);
+            pages.set(dmrProfile_probe, SIM_DMR_SETTINGS, 0, 1);
+            pages.set(dmrProfile_probeWait, SIM_DMR_SETTINGS, 0, tenths);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, talkOnce, probes),
+                   simDmr_Radio(SIM_DMR_REPEATER, hearIt)});
+        EXPECT_EQ(simDmr_Count(repeater.printed(), "< Voice_LC_Header 2001 to group 101"), 3u);
+    }
 }
 
 TEST(DmrSpeech, GivesUpWithoutARepeater) {

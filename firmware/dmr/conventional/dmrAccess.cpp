@@ -12,6 +12,7 @@
 namespace {
 
 constexpr uint32_t BACKOFF_SLOT_MS = 60;
+constexpr uint32_t USUAL_ECHO_MS = 400;  // where the settings name no time
 
 void onNoEcho(TimeoutHolder*);
 void onBackoffOver(TimeoutHolder*);
@@ -75,7 +76,8 @@ void onProbeResult(DmrJobResult result) {
     if (result != DMR_JOB_DONE) {
         return tryAgain(result == DMR_JOB_NO_ACCESS ? result : DMR_JOB_NO_RESPONSE);
     }
-    baseLib_TimeoutArm(&self.response, std::max<uint32_t>(self.config.responseTimeMs, 1));
+    const uint32_t waitMs = self.config.responseTimeMs;
+    baseLib_TimeoutArm(&self.response, waitMs != 0 ? waitMs : USUAL_ECHO_MS);
     dmrMacRx_Register(DMR_PDU_HEADERS, watchEcho);
 }
 
