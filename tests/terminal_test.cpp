@@ -5,6 +5,7 @@
 #include "pers/talk/volumeLevel.h"
 #include "platform/osHeap.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
@@ -150,6 +151,43 @@ TEST(TerminalLines, ADialledSystemIsEnteredByARestart) {
                                               radio.ask(typed, 3000);
                                           }))
             << typed;
+    }
+}
+
+TEST(TerminalLines, AMessageThatWaitsForServiceIsReportedWhenTheUserCalls) {
+    const struct {
+        SimSystem system;
+        const char *site, *dialled;
+        std::vector<std::pair<const char*, const char*>> messages;
+    } rows[] = {
+        {SIM_DMR,
+         "dmr",
+         "dmr-group:101",
+         {{"810007D200F74869", "e00007d20008"},
+          {"800007D20005", "e00007d20008"},
+          {"870007D20000", "e70007d20008"},
+          {"850007D20001", "e00007d20008"}}},
+        {SIM_MPT, "mpt", "mpt-1343:90", {{"810100C900F74869", "e00100c90008"}}},
+    };
+    for (const auto& row : rows) {
+        const SimSite site(row.site);
+        const auto writesAndCalls = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            site.type("level -140");
+            radio.listen(15'000);
+            for (const auto& [message, told] : row.messages) {
+                radio.heard();
+                radio.send(message);
+                radio.listen(1000);
+                EXPECT_EQ(app.dial(row.dialled), "2.01");
+                radio.listen(1000);
+                EXPECT_NE(radio.heard().find(told), std::string::npos) << message;
+                app.hangUp();
+                radio.listen(5000);
+            }
+        };
+        sim_TrunkedFleet(row.system, {writesAndCalls});
     }
 }
 

@@ -73,6 +73,7 @@ constinit struct {
     uint32_t timerRun;  // an expiry may have been overtaken
     uint16_t attemptsLeft;
     TrunkActivityResult result;
+    bool isAnswered;  // the signalling has told something of it
 } self{};
 
 // --- Clients
@@ -203,6 +204,7 @@ void begin(ActivityClient* client) {
         return;
     }
     self.attemptsLeft = client->attempts;
+    self.isAnswered = false;
     step(ON_START);
 }
 
@@ -308,6 +310,8 @@ bool callMgr_ReleaseActivity(ActivityClient* client) {
     return true;
 }
 
+bool callMgr_IsActivityAnswered() { return self.isAnswered; }
+
 TrunkPriority callMgr_HeldPriority() {
     return static_cast<TrunkPriority>(pers_GetSlotHolderPriority());
 }
@@ -342,6 +346,7 @@ void callMgr_ReleaseAllActivities() {
 
 void callMgr_OnCallEventForRetry(TrunkEvent event) {
     if (!isRunning()) return;
+    self.isAnswered = true;
     switch (event) {
         case TRUNK_EVENT_SETUP:
             return step(ON_SETUP);

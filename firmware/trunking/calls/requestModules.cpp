@@ -16,6 +16,7 @@
 #include "trunking/reports/map27Notices.h"
 #include "trunking/reports/map27Terminal.h"
 #include "trunking/reports/trunkedEmergency.h"
+#include "trunking/system/terminalEvents.h"
 
 namespace {
 
@@ -93,28 +94,42 @@ TrunkOutcome queueForTerminal(const TrunkCallRecord& record, TrunkPriority prior
     return queue<MODULE_TERMINAL>(record, {priority, send, true, isStatus, refusal});
 }
 
+TermRequestClass classForTerminal(TrunkRequestKind kind) {
+    if (kind == TRUNK_REQUEST_CALL) return TERM_CLASS_CALL;
+    const bool isDiversion =
+        kind == TRUNK_REQUEST_DIVERSION || kind == TRUNK_REQUEST_DIVERSION_QUERY;
+    return isDiversion ? TERM_CLASS_DIVERSION : TERM_CLASS_SHORT_DATA;
+}
+
 bool queueGroups(const TrunkAddressBlock& to, Send send) {
     return callMgr_HasOpDataWithValue() &&
-           queueForTerminal({.calledAddress = to}, TRUNK_PRIORITY_TERMINAL_GAS, send) ==
-               TRUNK_ACCEPTED;
+           queueForTerminal({.kind = TRUNK_REQUEST_GAS, .calledAddress = to},
+                            TRUNK_PRIORITY_TERMINAL_GAS, send) == TRUNK_ACCEPTED;
 }
 
 bool isTerminalsDataCall(ModuleId id) {
     return id == MODULE_TERMINAL && self.modules[id].record.optionFlags & TRUNK_OPTION_CALL;
 }
 
-// --- Results. Of a request that has gone out, the events have told; one that hasn't was accepted
-// all the same, and somebody waits for it.
+// --- Results. Of a request that the signalling has begun, the events have told; any other was
+// accepted all the same, and somebody waits for it.
+
+void tellTerminal(const TrunkCallRecord& record, TrunkActivityResult result) {
+    if (result != TRUNK_ACTIVITY_CANCELLED) return callMgr_TermSendError(TERM_ERROR_REFUSED);
+    const TrunkAddress party = record.calledAddress.address;
+    callMgr_TermPostCallEvent({classForTerminal(record.kind), TERM_RESULT_ABORTED, party, party});
+}
 
 template <ModuleId Id>
 void onResult(TrunkActivityResult result) {
     const Module& module = self.modules[Id];
-    if (module.hasGoneOut) return;
+    if (module.hasGoneOut && callMgr_IsActivityAnswered()) return;
     if (isTerminalsDataCall(Id)) callMgr_TermSetDataCall(false);
+    if (module.fromTerminal) return tellTerminal(module.record, result);
     if (result == TRUNK_ACTIVITY_CANCELLED) return;
-    if (module.fromTerminal) return callMgr_TermSendError(TERM_ERROR_REFUSED);
+    const bool hadService = module.hasGoneOut || result == TRUNK_ACTIVITY_NO_TURN;
     pers_PostAnswer(callMgr_RequesterOf(module.record),
-                    result == TRUNK_ACTIVITY_NO_TURN ? TRUNK_REFUSED : TRUNK_NO_SERVICE);
+                    hadService ? TRUNK_REFUSED : TRUNK_NO_SERVICE);
 }
 
 bool emergencyTriesAgain() {
