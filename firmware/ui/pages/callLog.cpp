@@ -26,6 +26,10 @@ struct LogScreen : ScreenDescriptor {
     int first;  // that is shown
 };
 
+constinit struct {
+    bool hasChanged;  // since the options were offered
+} self{};
+
 const char* contentOf(const CallLogSnapshot& log, char (&buffer)[UI_TEXT_SIZE]) {
     if (log.itemKind == CALL_LOG_TEXT) return log.text;
     if (log.itemKind != CALL_LOG_CALL && log.itemKind != CALL_LOG_ALERT) {
@@ -93,9 +97,21 @@ MenuResult onOption(PwWindow*, uint32_t option) {
     return MENU_CLOSES;
 }
 
+void closeOldOptions() {
+    if (self.hasChanged) screen_PostResult(SCREEN_CALL_LOG_OPTIONS, 1);
+}
+
+// They are for the item that the user has seen. Once another one takes its place, they close.
+void noteChange() {
+    self.hasChanged = true;
+    if (screen_GetTopScreenId() == SCREEN_CALL_LOG_OPTIONS) screen_Close(screen_GetTopWindow());
+}
+
 void offerOptions() {
+    self.hasChanged = false;
     MenuParams menu;
     menu_InitMenuDescriptor(menu, SCREEN_CALL_LOG_OPTIONS, TITLE_OPTIONS, onOption);
+    menu_SetSecondCallback(menu, closeOldOptions);
     if (uiState_CallListReady()) menu_AddEntry(menu, CALL_BACK, TEXT_ITEM_CALL_BACK);
     menu_AddEntry(menu, DELETE, TEXT_ITEM_DELETE);
     if (uiState_CallLog().count > 1) menu_AddEntry(menu, DELETE_ALL, TEXT_ITEM_DELETE_ALL);
@@ -130,6 +146,7 @@ bool onMessage(const PwEvent& event) {
         return true;
     }
     if (!page_MessageOf<CallLogSnapshot>(event)) return false;
+    noteChange();
     uiState_SetUnread(false);
     if (uiState_CallLog().count != 0) {
         read(event.window);

@@ -18,6 +18,19 @@
 #include "ui/home/homeNames.h"
 #include "ui/screens/screenIds.h"
 
+namespace {
+
+void addText(uint32_t unit, const char* text) {
+    InboxItem item{.itemKind = CALL_LOG_TEXT, .stores = true};
+    item.sender.name.set(("Unit " + std::to_string(unit)).c_str());
+    item.sender.number = unit;
+    strcpy(item.text, text);
+    item.textLength = static_cast<uint16_t>(strlen(text));
+    recQueue_Add(item);
+}
+
+}  // namespace
+
 TEST(ListPage, OpensOnTheItemInUseAndChoosesAnother) {
     user_WithRadio([] {
         EXPECT_EQ(user_Presses("left"),
@@ -258,14 +271,9 @@ TEST(ListPage, TheCallLogIsReadAndEmptied) {
             InboxItem item{.itemKind = CALL_LOG_CALL, .stores = true};
             item.sender.name.set("Depot");
             recQueue_Add(item);
-            item.itemKind = CALL_LOG_TEXT;
-            item.sender.name.set("Unit 2002");
-            item.sender.number = 2002;
-            strcpy(item.text,
-                   "The gate at the north end is closed until six, so take the road by the river "
-                   "and call when you are there");
-            item.textLength = static_cast<uint16_t>(strlen(item.text));
-            recQueue_Add(item);
+            addText(2002,
+                    "The gate at the north end is closed until six, so take the road by the river "
+                    "and call when you are there");
         });
         user_Waits(3000);
         EXPECT_TRUE(user_Presses("f4").starts_with("Unit 2002  2/2 / The gate at the / north end"));
@@ -276,6 +284,19 @@ TEST(ListPage, TheCallLogIsReadAndEmptied) {
         user_Chooses("Delete");
         EXPECT_EQ(user_Waits(3000), USER_HOME);
         simPanel_Save("pageCallLog");
+    });
+}
+
+TEST(ListPage, OptionsOfTheCallLogAreNeverForAnItemThatHasComeSince) {
+    user_WithRadio([] {
+        osMsg_PostCall(TASK_ID_PERS, [] { addText(2002, "One"); });
+        user_Waits(3000);
+        user_Presses("f4 right down");
+        osMsg_PostCall(TASK_ID_PERS, [] { addText(2003, "Two"); });
+        EXPECT_TRUE(user_Waits(500).starts_with("Unit 2003  2/2 / Two /")) << simPanel_Text();
+        user_Presses("right");
+        EXPECT_TRUE(user_Chooses("Delete").starts_with("Unit 2002  1/1 / One /"))
+            << simPanel_Text();
     });
 }
 
