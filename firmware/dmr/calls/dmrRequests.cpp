@@ -279,6 +279,7 @@ uint16_t dmrReq_OptionsFromGrant(const DmrGrant& grant) {
     uint16_t callFlags = grant.emergency ? TRUNK_FLAG_EMERGENCY : 0;
     if (grant.isBroadcast) callFlags |= BROADCAST;
     if (grant.isGroupCall) callFlags |= TRUNK_FLAG_GROUP;
+    if (grant.isGroupCall && grant.target == dmrReq_AllUnits()) callFlags |= TRUNK_FLAG_ALL;
     return callFlags;
 }
 
