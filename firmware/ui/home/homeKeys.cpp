@@ -230,8 +230,8 @@ void home_CallAction(bool fromKey) {
             return callLastAgain();
         case HOME_LAST_CALLER:
             return callLastCaller();
-        case HOME_UNREAD:
-            return !fromKey || uiState_CallListReady() ? uiState_OpenCallList() : callByStyle();
+        case HOME_UNREAD:  // whoever talks means his group; the call log calls the sender back
+            return fromKey ? callByStyle() : uiState_OpenCallList();
         case HOME_EMERGENCY:
             return call_DialText("*9", 2, false);
         case HOME_LAST_CALL_AS_STYLE:
