@@ -152,7 +152,7 @@ TEST(TrunkedKeypad, TheListOfGroupsTakesOneByItselfAndSignsMayStandBehindThem) {
         EXPECT_SHOWN("Group 102 / City");
         EXPECT_TRUE(user_Chooses("My groups").starts_with("My groups / [Group 102] / No group / "))
             << simPanel_Text();
-        EXPECT_TRUE(simPanel_Shows(ICON_CURRENT_GROUP) && simPanel_Shows(ICON_HOME_GROUP));
+        EXPECT_TRUE(simPanel_Shows(ICON_OVERRIDE_GROUP) && simPanel_Shows(ICON_HOME_GROUP));
         simPanel_Save("groupSigns");
     };
     sim_TrunkedFleet(system.system, {chooses}, [](Personality& pages) {

@@ -115,7 +115,7 @@ void describeGivenGroup(uint8_t entry, TrunkStatus& status) {
     trkScan_ItemText(entry, 0, status.text.text);
 }
 
-// What the user knows as his home group is the override entry.
+// What this notice calls home is the override entry.
 void describeChoices(const SelectionListNotice& table, TrunkStatus& status) {
     const TrkPair current = resolvedPairOf(SELECTION_HOME);
     const TrkPair home = resolvedPairOf(SELECTION_OVERRIDE);

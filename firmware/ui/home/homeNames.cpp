@@ -55,7 +55,8 @@ void tellHomeGroup() {
     const char* zone = self.status.homeZoneName.text;
     const char* group = self.status.homeGroupName.text;
     const bool groupFirst = zone[0] == '\0' || uiCfg_HomeStyle() == HOME_STYLE_GROUP_AND_ZONE;
-    popup_Show(SCREEN_POPUP, TEXT_HOME_GROUP, groupFirst ? group : zone, groupFirst ? zone : group);
+    popup_Show(SCREEN_POPUP, TEXT_OVERRIDE_GROUP, groupFirst ? group : zone,
+               groupFirst ? zone : group);
 }
 
 // Without a directory there is no zone, and the group may be several or none.

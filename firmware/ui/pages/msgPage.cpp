@@ -30,8 +30,8 @@ enum EntryFlag : uint8_t {
     IS_PAIR = 0x04,
     IS_FIXED = 0x08,
     IS_ASSIGNED = 0x10,
-    IS_HOME = 0x20,
-    IS_CURRENT = 0x40,
+    IS_OVERRIDE = 0x20,
+    IS_HOME = 0x40,
     HAS_PRIORITY = 0x80,
 };
 
@@ -74,8 +74,8 @@ struct GroupMark {
     bool mayHaveMore;
 };
 constexpr GroupMark groupMarks[] = {
-    {IS_CURRENT, ICON_CURRENT_GROUP, TEXT_MARK_CURRENT, true},
     {IS_HOME, ICON_HOME_GROUP, TEXT_MARK_HOME, true},
+    {IS_OVERRIDE, ICON_OVERRIDE_GROUP, TEXT_MARK_OVERRIDE, true},
     {HAS_PRIORITY, ICON_PRIORITY, TEXT_MARK_PRIORITY, false},
     {IS_ASSIGNED, ICON_ASSIGNED_GROUP, TEXT_MARK_ASSIGNED, false},
     {IS_FIXED, ICON_FIXED_GROUP, TEXT_MARK_FIXED, false},
@@ -83,10 +83,10 @@ constexpr GroupMark groupMarks[] = {
 
 void msgPage_DecorateRow(ScreenPage& page) {
     PageRow& row = page.rows[page.callbackRow];
-    const bool isHome = row.value & IS_HOME;
+    const bool isOverride = row.value & IS_OVERRIDE;
     if (row.text.text[0] == '\0')
-        page_SetRowText(row, Wording(isHome ? TEXT_NO_GROUP : TEXT_NO_NAME));
-    if (row.value & (IS_CURRENT | IS_ON)) row.flags |= LIST_ROW_MARKED;
+        page_SetRowText(row, Wording(isOverride ? TEXT_NO_GROUP : TEXT_NO_NAME));
+    if (row.value & (IS_HOME | IS_ON)) row.flags |= LIST_ROW_MARKED;
     if (page.screenId == SCREEN_TRUNK_GROUPS && !(page.openArg & HAS_MENU)) return;
     const bool inWords = !names_Present() || uiCfg_GroupMarksAreWords();
     const char startOfSigns[] = {WIDGET_SYMBOL_PART, '\0'};
@@ -389,8 +389,8 @@ PwWindow* msgPage_Act297(PwWindow* menu, ScreenId screen, uintptr_t, uint32_t) {
 // --- Its details
 
 void stateLine(char* line, size_t size) {
-    constexpr std::pair<EntryFlag, UiText> states[] = {{IS_CURRENT, TEXT_IS_CURRENT_GROUP},
-                                                       {IS_HOME, TEXT_IS_HOME_GROUP},
+    constexpr std::pair<EntryFlag, UiText> states[] = {{IS_HOME, TEXT_IS_HOME_GROUP},
+                                                       {IS_OVERRIDE, TEXT_IS_OVERRIDE_GROUP},
                                                        {IS_FIXED, TEXT_IS_FIXED_GROUP},
                                                        {IS_ASSIGNED, TEXT_IS_ASSIGNED_GROUP},
                                                        {IS_CATEGORY, TEXT_IS_CATEGORY}};
@@ -400,7 +400,7 @@ void stateLine(char* line, size_t size) {
 }
 void switchLine(char* line, size_t size) {
     line[0] = '\0';
-    if (has(IS_PAIR | IS_HOME | IS_CATEGORY))
+    if (has(IS_PAIR | IS_OVERRIDE | IS_CATEGORY))
         uiSvc_GetText(has(IS_ON) ? TEXT_GROUP_IS_ON : TEXT_GROUP_IS_OFF, line, size);
 }
 void priorityLine(char* line, size_t size) {
@@ -485,8 +485,8 @@ void msgPage_InstallHandlers() {
 
 bool msgPage_ActionAllowed(ScreenId screen) {
     const TrunkEntryDetail& entry = self.entry;
-    const bool exists = !has(IS_HOME) || names_HasAltText2();
-    const bool isUsers = !has(IS_CURRENT | IS_ASSIGNED | IS_FIXED);
+    const bool exists = !has(IS_OVERRIDE) || names_HasAltText2();
+    const bool isUsers = !has(IS_HOME | IS_ASSIGNED | IS_FIXED);
     if (screen == SCREEN_GROUP_ON) {
         return (entry.maySwitchOn && isUsers && !has(IS_ON) && exists) ||
                (entry.mayPrioritise && has(HAS_PRIORITY));

@@ -56,7 +56,7 @@ void nameOutput(char (&text)[POPUP_LINE_SIZE], uint32_t index, const char* name)
 
 // --- The menu of a trunked group
 
-constexpr uint32_t ITEM_SELECT = 67, ITEM_ADD = 68, ITEM_REMOVE = 69, ITEM_HOME = 70;
+constexpr uint32_t ITEM_SELECT = 67, ITEM_ADD = 68, ITEM_REMOVE = 69, ITEM_OVERRIDE = 70;
 
 MenuResult onGroupOption(PwWindow* menu, uint32_t item) {
     if (screen_GetWindowKind(menu->parent) != SCREEN_KIND_PAGE) return MENU_CLOSES;
@@ -120,7 +120,7 @@ void outputs_ShowState(uint32_t index, bool on, const char* name) {
 void status_PostTick2() { osMsg_Call<runInScope<notice_OnRepeat>>(TASK_ID_UIMMI_ENGINE); }
 
 void menu_OpenTextReply(uint8_t entryFlags) {
-    constexpr uint8_t IS_FOLLOWED = 0x01, IS_FIXED = 0x08, IS_HOME = 0x20;
+    constexpr uint8_t IS_FOLLOWED = 0x01, IS_FIXED = 0x08, IS_OVERRIDE = 0x20;
     uiEvt_PostEvent5();
     MenuParams menu;
     menu_InitMenuDescriptor(menu, SCREEN_GROUP_OPTIONS, TITLE_GROUP_OPTIONS, onGroupOption);
@@ -130,6 +130,6 @@ void menu_OpenTextReply(uint8_t entryFlags) {
     } else if (!(entryFlags & IS_FIXED)) {
         menu_AddEntry(menu, ITEM_REMOVE, TEXT_ITEM_REMOVE_GROUP);
     }
-    if (!(entryFlags & IS_HOME)) menu_AddEntry(menu, ITEM_HOME, TEXT_ITEM_HOME_GROUP);
+    if (!(entryFlags & IS_OVERRIDE)) menu_AddEntry(menu, ITEM_OVERRIDE, TEXT_ITEM_OVERRIDE_GROUP);
     menu_SetMenuEntry(menu, entryFlags);
 }

@@ -13,7 +13,7 @@ struct Sheet {
 
 // clang-format off
 constexpr Sheet<7> smallSheets[] = {
-    {{ICON_HOME_GROUP, ICON_PRIORITY, ICON_CURRENT_GROUP, ICON_UNREAD, ICON_ASSIGNED_GROUP,
+    {{ICON_HOME_GROUP, ICON_PRIORITY, ICON_OVERRIDE_GROUP, ICON_UNREAD, ICON_ASSIGNED_GROUP,
       ICON_FIXED_GROUP},
      {"...#... ..###.. ..###.. ######### ...#... .###.",
       "..###.. .##.##. .#...#. ##.....## ...#... #...#",

@@ -6,7 +6,7 @@ enum Icon : char32_t {
     // FONT_SYMBOLS, 8 rows high. Behind a followed group:
     ICON_HOME_GROUP = 33,
     ICON_PRIORITY = 34,
-    ICON_CURRENT_GROUP = 35,
+    ICON_OVERRIDE_GROUP = 35,
     ICON_ASSIGNED_GROUP = 38,
     ICON_FIXED_GROUP = 39,
     // In menus and lists:

@@ -290,7 +290,7 @@ TEST_F(Windows, ACaptureTakesTwentyTextsAndTheLinkAllThatIsDrawn) {
     draw_CaptureStart();
     draw_Text(gc, 0, 2, " ");
     draw_Text(gc, 0, 2, "seen");
-    draw_Glyph(symbols, 0, 0, ICON_CURRENT_GROUP);
+    draw_Glyph(symbols, 0, 0, ICON_OVERRIDE_GROUP);
     EXPECT_EQ(std::exchange(sent, ""), "seen@12 #35 ");
     for (int i = 0; i < 30; i++) draw_Text(gc, 0, 0, "x");
     EXPECT_EQ(std::ranges::count(std::exchange(sent, ""), 'x'), 18);
@@ -303,7 +303,7 @@ TEST_F(Windows, ACaptureTakesTwentyTextsAndTheLinkAllThatIsDrawn) {
     window->batchesGlyphs = true;
     draw_BeginGlyphBatch(symbols);
     draw_EndGlyphBatch();
-    for (int i = 0; i < 21; i++) draw_Glyph(symbols, 0, 0, ICON_CURRENT_GROUP);
+    for (int i = 0; i < 21; i++) draw_Glyph(symbols, 0, 0, ICON_OVERRIDE_GROUP);
     draw_EndGlyphBatch();
     EXPECT_EQ(sent, "2far@11 7@12 20 glyphs ");
     EXPECT_EQ(text(), "");
