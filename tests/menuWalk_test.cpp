@@ -77,6 +77,46 @@ TEST(MenuWalk, NoRowIsADeadEndAtASite) {
     }
 }
 
+TEST(MenuWalk, AContactIsCopiedAgainAndKeepsItsMenu) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    const auto copies = [](const char* keys) {
+        user_Chooses("Contacts");
+        user_Presses(keys);
+        user_Chooses("Copy to mine");
+        if (simPanel_WaitFor("Replace", 500)) user_Presses("right");
+        EXPECT_TRUE(simPanel_WaitFor("Contact copied")) << simPanel_Text();
+        user_Waits(3000);
+        user_Presses("left left");
+    };
+    const auto rows = [] {
+        std::string all;
+        const MenuRecord menu = screen_GetPrivate<MenuRecord>(screen_GetTopWindow());
+        for (const MenuLine& line : std::span(menu.lines, menu.count))
+            all += std::string(line.text) + ", ";
+        return all;
+    };
+    user_WithRadio(
+        [&] {
+            copies("right");
+            copies("right");
+            EXPECT_EQ(simDmr_Count(user_Chooses("My contacts"), "Base"), 1u) << simPanel_Text();
+            user_Presses("right");
+            const std::string offered = rows();
+            EXPECT_NE(offered.find("Change number"), std::string::npos) << offered;
+            user_Chooses("New contact");
+            user_Presses("left");
+            EXPECT_EQ(rows(), offered);
+            user_Presses("left left left");
+
+            copies("down right");  // a group, whose number can't be typed
+            user_Chooses("My contacts");
+            user_Presses("down right");
+            EXPECT_EQ(rows().find("Change number"), std::string::npos) << rows();
+        },
+        pages);
+}
+
 TEST(MenuWalk, OwnContactsAndDevicesAreNamedByTheKeys) {
     Personality pages = pages_Default();
     pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);

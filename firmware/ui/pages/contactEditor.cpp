@@ -5,7 +5,6 @@
 #include "ui/engine/uiEvents.h"
 #include "ui/entry/textEntry.h"
 #include "ui/pages/contactPages.h"
-#include "ui/pages/infoPage.h"
 #include "ui/pages/page.h"
 #include "ui/popups/popup.h"
 
@@ -13,6 +12,7 @@ namespace {
 
 constinit struct {
     ContactEdit edit;
+    DirectoryDetails contact;  // a new one, or the one that is changed
     DirectoryStoreRequest request;
 } self{};
 
@@ -43,7 +43,7 @@ TextEntryAnswer onEntry(PwWindow*, const TextEntryState& state, TextEntryOp op, 
 }
 
 void ask(bool forName) {
-    const DirectoryDetails& contact = infoPage_Data();
+    const DirectoryDetails& contact = self.contact;
     PwWindow* entry = textEntry_Create(nullptr, false);
     if (!entry) return;
     const LabelText label = forName && self.edit == CONTACT_NEW ? LABEL_OK : LABEL_SAVE;
@@ -69,8 +69,8 @@ void contactEditor_Begin(ContactEdit edit) {
                          edit == CONTACT_NEW ? DIR_NEW : DIR_EDIT);
 }
 
-void contactEditor_Open() {
-    const DirectoryDetails& contact = infoPage_Data();
+void contactEditor_Open(const DirectoryDetails& contact) {
+    self.contact = contact;
     if (contact.mode != DIR_DETAILS_EDIT) self.edit = CONTACT_NEW;
     const bool isGroup = contact.itemClass == DIR_ITEM_GROUP;
     self.request = {.entry = contact.entry,

@@ -149,15 +149,17 @@ void infoPage_InstallHandlers() {
 
 void uiState_OnMessage1D2B(const DirectoryDetails& details) {
     if (!uiState_MatchesNotice(details)) return;
+    if (details.mode >= DIR_DETAILS_NEW) {
+        if (self.directory) contactEditor_Open(details);
+        return;
+    }
     infoPage_Store(details);
     const bool isOwn = details.list == LIST_USER_DIRECTORY;
     if (details.mode == DIR_DETAILS_TEAM) {
         screen_OpenNow(nullptr, SCREEN_CONTACTS,
                        dirList_Options(details.flags, details.callType, details.team));
     } else if (!self.directory) {
-        return;  // the user has left meanwhile
-    } else if (details.mode >= DIR_DETAILS_NEW) {
-        contactEditor_Open();
+        return;                                      // the user has left meanwhile
     } else if (details.callType == DIR_CALL_TEXT) {  // the text waits for its receiver
         msgEntry_SendStatus(uiState_CurrentParty(), details.entry, details.list);
     } else if (std::exchange(self.byTalkKey, false)) {

@@ -86,6 +86,10 @@ bool canBeCalled() {
     return infoPage_Data().itemClass != DIR_ITEM_NONE && !infoPage_Data().isOwnNumber;
 }
 bool isUnit() { return infoPage_Data().itemClass == DIR_ITEM_UNIT && !infoPage_Data().isOwnNumber; }
+// On a channel a group's number isn't one that can be typed.
+bool hasNumberToChange() {
+    return uiState_IsTrunked() || infoPage_Data().itemClass == DIR_ITEM_UNIT;
+}
 bool isOnDmr() { return !uiState_IsTrunked() && uiState_SelectionMode(); }
 bool hasAddress() { return infoPage_IsKind2or3() && !infoPage_Data().isOwnNumber; }
 bool takesText() {
@@ -163,7 +167,7 @@ constexpr Row rows[] = {
     {{334}, allows<CHANNEL_HAS_INHIBIT>, calls<DIR_CALL_UNINHIBIT>},
     {{344}, always, edits<CONTACT_NEW>},
     {{345}, always, edits<CONTACT_NAME>},
-    {{346}, always, edits<CONTACT_NUMBER>},
+    {{346}, hasNumberToChange, edits<CONTACT_NUMBER>},
     {{347, 351}, always, askToDelete<DIR_DELETE>},
     {{348}, always, askToDelete<DIR_DELETE_ALL>},
 };

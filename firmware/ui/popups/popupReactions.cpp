@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/interface/audioMessages.h"
+#include "pers/interface/directoryMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/notificationMessages.h"
@@ -331,8 +332,7 @@ constexpr KeyReaction rightKey[] = {
         return THEN_STAYS;
     }},
     {SCREEN_REPLACE_CONTACT, [](PwWindow* popup) {
-        constexpr uint32_t REPLACE = 5;
-        listQuery_SendSelect(static_cast<uint8_t>(screen_GetOpenArg(popup)), 0, REPLACE);
+        listQuery_SendSelect(static_cast<uint8_t>(screen_GetOpenArg(popup)), 0, DIR_COPY_REPLACING);
         return THEN_AS_USUAL;
     }},
     {SCREEN_UPDATE_ACTIVATE, just<popup_SendNoticeAckA, THEN_STAYS>},

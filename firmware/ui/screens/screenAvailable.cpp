@@ -194,7 +194,10 @@ constinit const Rule rules[] = {
     {{328, 341},
      [](Ask question) { return !uiState_IsTrunked() && contactScreens_Offers(question.screen); }},
     {{343, 347, 351}, when<infoPage_IsFlagged>},
-    {{346}, [](Ask) { return uiSvc_AnyFlag() && infoPage_IsFlagged(); }},
+    {{346},
+     [](Ask question) {
+         return uiSvc_AnyFlag() && infoPage_IsFlagged() && contactScreens_Offers(question.screen);
+     }},
 };
 
 // All that is left while a trunked call stands.
