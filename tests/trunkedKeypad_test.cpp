@@ -66,6 +66,80 @@ TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
     }
 }
 
+TEST(TrunkedKeypad, ADialledCallCanBeCancelled) {
+    for (const System& system : systems) {
+        SCOPED_TRACE(system.site);
+        const SimSite site(system.site);
+        sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
+                             awaitHome(radio, system);
+                             user_Waits(3000);
+                             site.type("answer ignore");
+                             user_Waits(100);
+                             user_Presses(system.keysOfBase);
+                             EXPECT_TRUE(simPanel_WaitFor("Calling / Base / Cancel", 500))
+                                 << simPanel_Text();
+                             user_Presses("left");
+                             EXPECT_SHOWN("Call cancelled");
+                         }});
+    }
+}
+
+TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupAlsoAfterAText) {
+    const System& system = systems[1];
+    const SimSite site(system.site);
+    sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
+                         awaitHome(radio, system);
+                         site.type("text 2001 Hello");
+                         EXPECT_SHOWN("/ Hello /");
+                         user_Does("talk on");
+                         EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, group call"))
+                             << simPanel_Text();
+                         user_Does("talk off");
+                     }});
+}
+
+TEST(TrunkedKeypad, ACallToAllIsCalledThat) {
+    const System& system = systems[1];
+    const SimSite site(system.site);
+    sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
+                         awaitHome(radio, system);
+                         site.type("call all");
+                         EXPECT_SHOWN("System call / ");
+                         user_Waits(1000);
+                     }});
+}
+
+TEST(TrunkedKeypad, ARadioThatIsDisabledInACallHasItsHomeScreenOnceItIsRevived) {
+    const System& system = systems[1];
+    const SimSite site(system.site);
+    const auto talker = [&](TrunkedRadio& one) {
+        awaitHome(one, system);
+        user_Waits(3000);
+        user_Presses(system.keysOfBase);
+        EXPECT_SHOWN("Base / End", 10'000);
+        user_Does("talk on");
+        one.listen(4000);
+        user_Does("talk off");
+        one.listen(25'000);
+    };
+    const auto disabled = [&](TrunkedRadio& two) {
+        awaitHome(two, system);
+        EXPECT_SHOWN("Answer", 20'000);
+        user_Presses("right");
+        EXPECT_SHOWN("/ End");
+        two.listen(500);
+        site.type("send on 5/2 9C 00 00 0D 0007D2 FFFECC");  // a stun, in the call
+        EXPECT_SHOWN("disabled");
+        site.type("clear");
+        two.listen(8000);
+        site.type("revive 2002");
+        EXPECT_SHOWN("Groups  Menu", 10'000);
+    };
+    sim_TrunkedFleet(system.system, {talker, disabled}, [](Personality& pages) {
+        pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0);
+    });
+}
+
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOnTheDisplay) {
     for (const System& system : systems) {
         SCOPED_TRACE(system.site);

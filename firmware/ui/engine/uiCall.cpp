@@ -13,6 +13,7 @@ constexpr uint32_t NAME_TICKS = 2;  // seconds for which the caller's name stand
 constinit struct {
     UiMode mode;
     bool rings;
+    UiMode modeOnHome;  // in which its rows have come to the home screen; idle: it has none
     UiCallRecord call;
     CallPresentation presentation;
     bool hasPresentation;
@@ -49,6 +50,7 @@ void onCall(const CallNotice& notice) {
     keep(self.call, notice.call);
     self.hasPresentation = false;
     self.activity = false;
+    self.modeOnHome = UI_MODE_IDLE;
 }
 
 UiMode modeAfter(const JobResult& result) {
@@ -117,6 +119,8 @@ bool uiState_LeaveTalkMode() {
 void uiState_ResetCall() { screen_ScheduleRefresh(); }
 
 const UiCallRecord& uiState_Call() { return self.call; }
+bool uiCall_IsOnHome() { return self.modeOnHome == self.mode; }
+void uiCall_SetOnHome(bool isThere) { self.modeOnHome = isThere ? self.mode : UI_MODE_IDLE; }
 uint32_t uiState_CurrentCallId() { return self.call.calling.number; }
 
 const char* uiCall_PartyName(const PartyRecord& party) {

@@ -206,6 +206,8 @@ void uiState_ResetCall();
 
 const UiCallRecord& uiState_Call();  // the present one, or the last
 uint32_t uiState_CurrentCallId();
+bool uiCall_IsOnHome();  // a trunked system's home screen has the rows of the call as it stands now
+void uiCall_SetOnHome(bool isThere);
 const char* uiCall_GetPeerText();
 bool uiCall_IsSignalling();      // a status, an alert or a check that goes out on a DMR channel
 bool uiState_CallIsGroupKind();  // an emergency call

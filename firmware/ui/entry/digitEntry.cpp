@@ -148,7 +148,10 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
         return job.jobClass == jobClass && std::ranges::count(codes, job.code) != 0;
     };
     const bool hasEnded = job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER;
-    if (job.jobClass == JOB_CHANNEL_STATE && is(record, {SCREEN_DIAL_UNIT})) return false;
+    if (job.jobClass == JOB_CHANNEL_STATE) {
+        const bool isDialledHere = is(record, {SCREEN_DIAL}) && !uiState_Call().incoming;
+        if (isDialledHere || is(record, {SCREEN_DIAL_UNIT})) return false;
+    }
     if (was(JOB_FAILED, {JOB_NOT_SENT, JOB_NO_REPEATER, JOB_RECEIVER_FULL}) ||
         was(JOB_CLEARED, {JOB_STATUS_SENT, JOB_NOT_ALLOWED, JOB_STATUS_DELIVERED}))
         return false;

@@ -336,6 +336,7 @@ void onFocus() {
     widget_ShowSoftKeyBar();
     uiState_ReloadParty(home_Record().params.home.entryScreen);
     if (statusBanner_TimerPending()) statusBanner_RestartTimer();
+    home_Update();  // what has come since may not have got here
     home_DrawRows();
 }
 
@@ -372,6 +373,8 @@ bool onEvent(const PwEvent& event) {
             break;
         case PW_EVENT_DESTROY:
             homeList_Cancel();
+            textStatus_Release();
+            uiCall_SetOnHome(false);
             screen_DestroyWindow(event.window);
             self.window = nullptr;
             break;

@@ -192,6 +192,7 @@ void call_ShowRows(UiText text, bool clearB, bool preferAlias, bool mayCancel) {
                      mayCancel ? HOME_ENDS_CALL : HOME_NO_ACTION);
     home_ClearSoftKeyB();
     home_Record().emphasis = uiState_CallIsGroupKind();
+    uiCall_SetOnHome(true);
     home_DrawRows();
 }
 
@@ -213,6 +214,7 @@ void call_ShowPartyRows(bool rings) {
     home_ClearSoftKeyB();
     if (!has(CALL_FLAG_DATA)) home_SetSoftKeyA(rings ? LABEL_REJECT : LABEL_CANCEL, HOME_REJECTS);
     if (!has(CALL_FLAG_DATA) && rings) home_SetSoftKeyB(LABEL_ANSWER, HOME_ANSWERS);
+    uiCall_SetOnHome(true);
     home_DrawRows();
 }
 
@@ -292,10 +294,15 @@ bool call_StoreLastCall(const UiCallRecord& call) {
 
 // --- How a call goes
 
-void call_OnConnected() {
+void call_ShowConnected() {
     home_PrepareCall();
     call_AddPartyRow(true, uiState_Call());
     call_ShowState();
+    uiCall_SetOnHome(true);
+}
+
+void call_OnConnected() {
+    call_ShowConnected();
     uiEvt_StopCurrent();
     if (!has(TRUNK_CALL_KEYED)) start(EVENT_CONNECTED, isSilent());
     textStatus_Show();
@@ -549,6 +556,13 @@ PartyTextKind call_PartyText2(char* out, size_t size, const PartyRecord& party) 
         return PARTY_NONE;
     }
     return isDialled ? PARTY_DIALLED : PARTY_NUMBER;
+}
+
+void call_ShowPresent() {
+    if (uiCall_IsOnHome() || uiState_Key23Blocked()) return;
+    if (uiMode_Is4()) return call_ShowConnected();
+    if (uiState_Call().incoming) return call_ShowPartyRows(uiState_HoldIs5());
+    if (isShown()) call_ShowSetup();
 }
 
 void call_ShowState() {

@@ -25,6 +25,7 @@ bool call_IndicationAllowed();
 
 // --- The rows
 
+void call_ShowPresent();  // if its notices haven't reached the home screen
 void call_ShowState();
 void call_ShowTimer(uint16_t seconds);
 void call_ShowEnded(bool clearA);

@@ -309,6 +309,7 @@ void home_FilterChannelMode() {
 }  // namespace
 
 void home_Refresh() {
+    if (uiState_UiModeNot0()) call_ShowPresent();
     if (uiState_UiModeNot0() || textStatus_Holding()) return home_DrawRows();
     home_Record().emphasis = false;
     widget_ResetRows();
