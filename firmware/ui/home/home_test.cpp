@@ -271,6 +271,30 @@ TEST(Home, ATrunkedCallIsCalledWhatItIs) {
     });
 }
 
+TEST(Home, AGroupCallSaysWhichGroupCallsAlsoWhereThereAreSeveralZones) {
+    constexpr struct {
+        const char* name;  // its zone's in front
+        const char* rows;
+    } groups[] = {{"Town\nDrivers", "Town Drivers / Unit 2002 / "},
+                  {"Southern district\nAll drivers", "All drivers / Unit 2002 / "}};
+    user_WithRadio([&] {
+        enterTrunked();
+        groupIs("Town", "Drivers");
+        for (const auto& group : groups) {
+            CallNotice notice{.call = {.entryKind = TRUNK_CATEGORY_CALL,
+                                       .lineType = TRUNK_PARTY_NAMED,
+                                       .flags = TRUNK_CALL_GROUP,
+                                       .incoming = true}};
+            notice.call.called.name.set(group.name);
+            notice.call.calling.name.set("Unit 2002");
+            user_IsTold(notice);
+            const std::string shown = job(JOB_CONNECTED);
+            EXPECT_TRUE(shown.starts_with(group.rows)) << shown;
+            job(JOB_CLEARED, TRUNK_JOB_OVER);
+        }
+    });
+}
+
 TEST(Home, ATransmissionThatLastsTooLongIsEndedInWords) {
     user_WithRadio([] {
         panel_Do("key talk down");
