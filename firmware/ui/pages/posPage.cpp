@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gps/receiver/geoConv.h"
+#include "hal/board/rtc.h"
 #include "hal/board/sysTime.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
@@ -189,18 +190,14 @@ Text speedOf() {
              words(Wording(isMetric ? TEXT_KM_AN_HOUR : TEXT_MILES_AN_HOUR))}};
 }
 
-Text localTimeOf(int hour, int minute, int second) {
-    ClockTime time{static_cast<uint8_t>(hour), static_cast<uint8_t>(minute),
-                   static_cast<uint8_t>(second)};
-    uiSvc_ApplyTimeZoneOffset(time);
-    return {"%02u:%02u:%02u", {time.hours, time.minutes, time.seconds}};
-}
+Text timeOf(const tm& time) { return {"%02u:%02u:%02u", {time.tm_hour, time.tm_min, time.tm_sec}}; }
 
-Text dateOf(int day, int month, int year) {
+Text dateOf(const tm& time) {
     char separator[4];
     uiSvc_GetDateSeparator(separator, sizeof separator);
+    int day = time.tm_mday, month = time.tm_mon + 1;
     if (uiSvc_GetTimeZoneOffset()) std::swap(day, month);
-    return {"%02u%s%02u%s%02u", {day, separator, month, separator, year % 100}};
+    return {"%02u%s%02u%s%02u", {day, separator, month, separator, time.tm_year % 100}};
 }
 
 struct Grid {
@@ -244,14 +241,33 @@ struct Lines {
     void addNoData() { add(TEXT_NONE, {"%s", {words(Wording(TEXT_NO_DATA))}}); }
 };
 
+// The day is another one where it is past midnight here and not yet in London.
+void addTime(Lines& page, const tm& utc, bool hasDate = true) {
+    const tm local = rtc_CalendarOf(rtc_SecondsOf(utc) + uiState_ZoneMinutes() * 60);
+    page.add(TEXT_TIME_OF_DAY, timeOf(local));
+    if (hasDate) page.add(TEXT_DATE, dateOf(local));
+}
+
+void addTimeOfFix(Lines& page) {
+    constexpr int YEAR_2000 = 100;  // as the library counts
+    const bool hasDate = fix().day != 0 && fix().month != 0;
+    tm utc{};
+    utc.tm_hour = fix().hour;
+    utc.tm_min = fix().minute;
+    utc.tm_sec = fix().second;
+    utc.tm_mday = hasDate ? fix().day : 2;
+    utc.tm_mon = hasDate ? fix().month - 1 : 0;
+    utc.tm_year = fix().year % 100 + YEAR_2000;
+    addTime(page, utc, hasDate);
+}
+
 void addClock(Lines& page) {
     tm now;
     if (sysTime_Get(&now) < 0) return page.addNoData();
     char name[34];
     uiState_CopyUnitName(name, sizeof name);
     if (*name != 0) page.add(TEXT_NONE, {"%s:", {name}});
-    page.add(TEXT_TIME_OF_DAY, localTimeOf(now.tm_hour, now.tm_min, now.tm_sec));
-    page.add(TEXT_DATE, dateOf(now.tm_mday, now.tm_mon + 1, now.tm_year));
+    addTime(page, now);
 }
 
 void addAge(Lines& page) {
@@ -311,9 +327,7 @@ Lines linesOf(PageKind kind) {
                 page.addNoData();
                 break;
             }
-            page.add(TEXT_TIME_OF_DAY, localTimeOf(fix().hour, fix().minute, fix().second));
-            if (fix().day != 0 && fix().month != 0)
-                page.add(TEXT_DATE, dateOf(fix().day, fix().month, fix().year));
+            addTimeOfFix(page);
             break;
         case PAGE_UTM:
             page.add(TEXT_EASTING, {"%05u", {self.place.utm.easting}});

@@ -528,7 +528,9 @@ bool onUnitPosition(PwWindow* popup, const UnitPositionNotice& notice) {
         popup_StartTimer(popup);
         return redraw(popup);
     }
+    if (notice.reason == POSITION_RECEIVED) return false;
     if (notice.reason != POSITION_REFRESHED) return true;
+    if (!showsPosition(popup)) return false;  // nor does another popup stay longer for it
     posPage_StoreRecord(notice.position);
     widget_StopTimeout();
     return redraw(popup);
