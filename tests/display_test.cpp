@@ -6,6 +6,17 @@
 #include "sim/board/gnssChip.h"
 #include "sim/testing/radioUser.h"
 
+namespace {
+
+// The rows of the menu, once round.
+std::string rowsOfMenu() {
+    std::string rows;
+    for (int i = 0; i < 12; i++) rows += user_Presses("down");
+    return rows;
+}
+
+}  // namespace
+
 TEST(Display, TimeAndDateBelongTogether) {
     constexpr int64_t LAST_HOUR_OF_2026 = 1'798'758'000;  // 23:00 in London
     constexpr struct {
@@ -38,5 +49,36 @@ TEST(Display, APositionIsShownAfterAPopupThatEndsInTime) {
         EXPECT_EQ(user_Presses("f2"), "Scanning on / Clear");
         osMsg_Send(TASK_ID_PERS, heard);
         EXPECT_TRUE(simPanel_WaitFor("Position of / 2001", 5000)) << simPanel_Text();
+    });
+}
+
+TEST(Display, TheTickFollowsTheChannel) {
+    Personality pages = pages_Default();
+    pages.set(display_listSeconds, 0, 0, 2);
+    user_WithRadio(
+        [] {
+            user_Chooses("Channels");
+            EXPECT_TRUE(simPanel_Shows(ICON_CHOSEN));
+            user_Presses("down down down down");  // the former channel leaves the display
+            EXPECT_FALSE(simPanel_Shows(ICON_CHOSEN));
+            user_Waits(4000);
+            EXPECT_TRUE(simPanel_Shows(ICON_CHOSEN)) << simPanel_Text();
+            user_Presses("up up up up");
+            EXPECT_FALSE(simPanel_Shows(ICON_CHOSEN)) << simPanel_Text();
+        },
+        pages);
+}
+
+TEST(Display, AScanListOffersDeleteAsLongAsItCanSpareAChannel) {
+    user_WithRadio([] {
+        user_Chooses("Scan/Scan lists");
+        user_Presses("right");
+        int deleted = 0;
+        for (; deleted < 5 && rowsOfMenu().find("[Delete]") != std::string::npos; deleted++) {
+            user_Chooses("Delete");
+            EXPECT_EQ(user_Presses("right"), "Channel removed / Clear");
+            user_Waits(3000);
+        }
+        EXPECT_EQ(deleted, 1) << simPanel_Text();
     });
 }

@@ -56,6 +56,8 @@ ScanRoles convScanList_Classify(uint16_t channel);
 
 // --- The stored lists
 
+uint16_t convScanList_FewestMembers(uint16_t list);  // with so many left, none can be removed
+
 struct ScanListEdit {
     uint16_t list;
     uint16_t channel;

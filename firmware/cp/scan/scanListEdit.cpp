@@ -100,7 +100,7 @@ bool isFixedPriority2(uint16_t list, uint16_t channel) {
 
 ScanEditResult convScanList_RemoveMember(uint16_t list, uint16_t channel) {
     const uint16_t length = lengthOfRing(list);
-    if (length <= (read(scanList_withSelected, list) ? 1 : 2)) return SCAN_EDIT_TOO_SHORT;
+    if (length <= convScanList_FewestMembers(list)) return SCAN_EDIT_TOO_SHORT;
     return inOneEdit([&](Edit& edit) {
         if (isFixedPriority2(list, channel)) {
             edit.write(scanList_priority2, list, SCAN_LIST_PRIORITY2_NONE);
@@ -198,6 +198,10 @@ ScanEditResult perform(const ScanListEdit& request) {
 void convScanList_Edit(ScanListEdit request) { request.done(perform(request)); }
 
 }  // namespace
+
+uint16_t convScanList_FewestMembers(uint16_t list) {
+    return read(scanList_withSelected, list) ? 1 : 2;
+}
 
 void convScanList_PostEdit(const ScanListEdit& edit) {
     if (!edit.done) sysErr_FatalStop(edit.list, edit.operation);

@@ -70,13 +70,11 @@ void recQuery_AnswerRecordInfo(const ScanListQuery& query) {
     ScanListInfo info{.list = list, .value = query.value};
     if (isEditable(list)) {
         const uint32_t mode = paramDb_ReadField(scanList_mode, list);
-        const bool needsOne =
-            mode != SCAN_LIST_MODE_BY_NOBODY && paramDb_ReadField(scanList_withSelected, list) != 0;
         const uint16_t members = dbGet_Field1019Pair(list);
         info.editable = true;
         info.ownMembers = mode != SCAN_LIST_MODE_WITH_CHANNEL_LIST;
         info.hasRoom = members < paramDb_ReadField(scanList_regionSize, list);
-        info.canSpareOne = members > (needsOne ? 1 : 2);
+        info.canSpareOne = members > convScanList_FewestMembers(list);
         info.choosesPriority1 =
             paramDb_ReadField(scanList_priority1, list) == SCAN_LIST_PRIORITY1_OTHER_FIXED;
         info.choosesPriority2 =

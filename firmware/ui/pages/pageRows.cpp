@@ -18,7 +18,7 @@ void reread(ScreenPage& page, bool feedback) {
 
 void dropSearchKey(ListQuery& query) { query.searchText[--query.searchLength] = '\0'; }
 
-void onNoRows(PwWindow* window, const ListReadAnswer& answer) {
+void onNoRows(PwWindow* window) {
     ScreenPage& page = page_Get(window);
     if (!page.hasRows) {
         if (page.beepOnEmpty) uiEvt_PostEvent6();
@@ -27,8 +27,6 @@ void onNoRows(PwWindow* window, const ListReadAnswer& answer) {
         uiEvt_PostEvent6();
         dropSearchKey(page.query);
         return reread(page, false);
-    } else if (!answer.restart) {
-        return;
     }
     widget_StopWaitTimer();
     page_Close(window);
@@ -104,7 +102,7 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
     listQuery_EndRead(page.query);
     const int count = std::min(answer.rowCount, LIST_MOST_ROWS);
     if (count == 0) {
-        onNoRows(window, answer);
+        onNoRows(window);
         return true;
     }
 

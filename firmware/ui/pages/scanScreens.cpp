@@ -12,6 +12,8 @@
 
 namespace {
 
+constexpr uint8_t JUST_ASKS = 1;  // 0: a list was chosen, whose menu opens
+
 struct ScanPage {
     ScreenId row;  // that opens it from the list's menu
     ScreenId screen;
@@ -92,6 +94,8 @@ void widget_OnTalkgroupMessage(PwWindow* window, const ScanMembersChanged& chang
     const Outcome* outcome = std::ranges::find(outcomes, changed.result, &Outcome::result);
     const UiText text = outcome != std::end(outcomes) ? outcome->text : TEXT_LIST_UNCHANGED;
     if (!scanEdit_HasChanged(changed.result)) return uiEvt_RejectWithText(text);
+    // The menu below offers what can be done with the list as it is now.
+    pers_Post(ScanListQuery{.list = changed.list, .value = JUST_ASKS});
     page_Close(window);
     popup_ShowText(text);
 }

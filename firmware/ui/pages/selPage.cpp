@@ -62,6 +62,16 @@ ScreenAnswer selPage_MainListCallback(PwWindow* window, PageRequest request, uin
     return refusesKey ? ANSWER_REFUSED : ANSWER_NONE;
 }
 
+// The tick goes with the radio, also where the list has taken the channel by itself.
+void markChannel(PwWindow* window, uint32_t number) {
+    for (PageRow& row : page_Get(window).rows) {
+        const bool isIt = row.attribute == LIST_ITEM_KIND_CHANNEL && row.extra == number;
+        row.flags =
+            static_cast<uint8_t>(isIt ? row.flags | LIST_ROW_MARKED : row.flags & ~LIST_ROW_MARKED);
+    }
+    screen_Redraw(window);
+}
+
 // Somebody else has the choice: the selector's lines, or an application.
 bool leaveWhenHeld(const PwEvent& event) {
     const auto* unit = page_MessageOf<UnitNotice>(event);
@@ -70,6 +80,8 @@ bool leaveWhenHeld(const PwEvent& event) {
         (channel && channel->held)) {
         screen_ScheduleRefresh();
         uiEvt_RejectStartup();
+    } else if (channel && screen_GetWindowScreenId(event.window) == SCREEN_CHANNELS) {
+        markChannel(event.window, channel->position);
     }
     return false;
 }
