@@ -1,6 +1,7 @@
 // What the display says while other things happen, worked by the keys of a whole radio.
 #include <algorithm>
 
+#include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/clockMessages.h"
 #include "pers/interface/controllerMessages.h"
 #include "sim/board/gnssChip.h"
@@ -80,5 +81,35 @@ TEST(Display, AScanListOffersDeleteAsLongAsItCanSpareAChannel) {
             user_Waits(3000);
         }
         EXPECT_EQ(deleted, 1) << simPanel_Text();
+    });
+}
+
+TEST(Display, ADeviceThatAsksGetsTheUsersAnswer) {
+    user_WithRadio([] {
+        std::string answers;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            const auto* request = sim_As<BluetoothRequest>(body);
+            if (request && request->operation == BT_MENU_ANSWER_CALLER)
+                answers += request->device == 0 ? "reject " : "accept ";
+            if (request && request->operation == BT_MENU_WALK_YES) answers += "connect ";
+        });
+        const auto tell = [](BtNews news, uint32_t devices, const std::string& name) {
+            BluetoothEvent event{.code = news, .value = devices};
+            event.nameLength = static_cast<uint8_t>(name.copy(event.name, sizeof event.name - 1));
+            return user_IsTold(event);
+        };
+        tell(BT_NEWS_CALLS, 0, "Phone");
+        tell(BT_NEWS_RECONNECTED, 1, "Headset");
+        user_IsTold(BluetoothStatus{.report = BT_REPORT_ASKS_USER, .name = "Car", .nameLength = 3});
+        EXPECT_TRUE(simPanel_WaitFor("Pair with")) << simPanel_Text();
+        user_Presses("f1");  // the question comes back
+        EXPECT_TRUE(simPanel_WaitFor("Pair with", 5000)) << simPanel_Text();
+        user_Presses("right");
+        EXPECT_EQ(answers, "accept ");
+        EXPECT_TRUE(simPanel_WaitFor("Let Car", 5000)) << simPanel_Text();
+        user_Presses("f1");
+        EXPECT_TRUE(simPanel_WaitFor("Let Car", 5000)) << simPanel_Text();
+        user_Presses("right");
+        EXPECT_EQ(answers, "accept connect ");
     });
 }

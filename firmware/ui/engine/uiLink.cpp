@@ -45,14 +45,17 @@ void onEvent(const BluetoothEvent& event) {
 
 constexpr MsgRow messages[] = {on<BluetoothStatus::ID, onStatus>, on<BluetoothEvent::ID, onEvent>};
 
-bool answer(BtMenuOperation operation) {
-    if (self.report != BT_REPORT_ASKS_USER) return false;
+void answer(BtMenuOperation operation) {
+    if (self.report != BT_REPORT_ASKS_USER) return;
+    self.report = BT_REPORT_NOTHING;  // the next device is a new question
     uiReq_DeviceAction(operation);
-    return true;
 }
 
+// A question that has left the display without an answer is asked again.
 void recheck() {
     const PwEventScope scope;
+    if (mmi_GetState() != MMI_OPERATING) return;
+    dlg_RepeatPairQuestion();
     if (self.report == BT_REPORT_ASKS_USER) ask();
 }
 
@@ -72,8 +75,8 @@ bool uiLink_StateIs11Or12() {
 }
 void uiLink_GetPeerName(char* buffer, size_t size) { baseLib_StrlcpyUtf8(buffer, self.peer, size); }
 
-bool uiLink_SendAnswer7() { return answer(BT_MENU_WALK_NO); }
-bool uiLink_SendAnswer8() { return answer(BT_MENU_WALK_YES); }
+void uiLink_SendAnswer7() { answer(BT_MENU_WALK_NO); }
+void uiLink_SendAnswer8() { answer(BT_MENU_WALK_YES); }
 
 void uiLink_ScreenAction(ScreenId screen) {
     if (screen == SCREEN_LINK_CONFIRM) screen = SCREEN_LINK_ACTION_5;

@@ -13,11 +13,11 @@ bool uiLink_StateIs2();       // a device is connected
 bool uiLink_StateIs11Or12();  // a device wants a PIN
 void uiLink_GetPeerName(char* buffer, size_t size);
 
-// No and yes to a device that asks; false: none does.
-bool uiLink_SendAnswer7();
-bool uiLink_SendAnswer8();
+// No and yes to a device that asks.
+void uiLink_SendAnswer7();
+void uiLink_SendAnswer8();
 void uiLink_ScreenAction(ScreenId screen);
-void uiLink_PostRecheck();  // a question that had to wait for a popup is asked now
+void uiLink_PostRecheck();  // a question that had to wait, or was left, is asked now
 
 void uiDev_Refresh();    // the title's mark
 bool uiDev_Indicator();  // it is busy

@@ -16,7 +16,8 @@ constexpr size_t NAME_SIZE = 33;
 
 constinit struct {
     SoftTimer* reminder;
-    uint32_t device;  // whose name is being entered
+    uint32_t device;         // whose name is being entered
+    char caller[NAME_SIZE];  // whom the user has been asked about, and hasn't answered yet
 } self{};
 
 // --- How far a popup closes
@@ -27,11 +28,20 @@ bool isLinkMenu(const PwWindow* window) {
            screen.params.menuRowKind == MENU_KIND_BLUETOOTH;
 }
 
+ScreenAnswer dlg_LinkPairQuestion(PwWindow* popup, PopupEvent event, uint8_t* levels);
+
+bool isQuestion(PwWindow* window) {
+    const ScreenId screen = screen_GetWindowScreenId(window);
+    return screen == SCREEN_LINK_QUESTION ||
+           (screen == SCREEN_LINK_EVENT && popup_GetRecord(window).onEvent == dlg_LinkPairQuestion);
+}
+
 // The screens above the page of devices or, where that counts, the Bluetooth menu. What the user
-// has open elsewhere stays.
+// has open elsewhere stays, and so does a question that he hasn't answered.
 uint8_t dlg_CountToLinkMenu(PwWindow* popup, bool orMenu) {
     uint8_t levels = 0;
     for (PwWindow* window = popup; window->record != nullptr; window = window->parent, levels++) {
+        if (levels != 0 && isQuestion(window)) return levels;
         if (screen_GetWindowScreenId(window) == SCREEN_BLUETOOTH_DEVICES) return levels;
         if (orMenu && isLinkMenu(window)) return levels;
     }
@@ -61,8 +71,11 @@ ScreenAnswer dlg_LinkCloseAfterDestroy(PwWindow* popup, PopupEvent event, uint8_
 }
 
 ScreenAnswer dlg_LinkPairQuestion(PwWindow*, PopupEvent event, uint8_t* levels) {
+    if (event == POPUP_DESTROYED) uiLink_PostRecheck();
+    if (event != POPUP_LEFT_KEY && event != POPUP_RIGHT_KEY && event != POPUP_TIMER)
+        return ANSWER_NONE;
+    self.caller[0] = '\0';
     if (event == POPUP_TIMER) return popup_Answer(ANSWER_QUIET, levels, 1);
-    if (event != POPUP_LEFT_KEY && event != POPUP_RIGHT_KEY) return ANSWER_NONE;
     uiReq_DeviceAction(BT_MENU_ANSWER_CALLER, event == POPUP_RIGHT_KEY);
     return popup_Answer(ANSWER_USED, levels, 1);
 }
@@ -132,7 +145,8 @@ void dlg_StartLinkReminder() {
 
 // False: it waits for the popup before it, or that one has said it already.
 bool countConnections(LinkNews& row, const WaitingEvent& event, bool hasName) {
-    if (PwWindow* before = screen_FindWindow(SCREEN_LINK_EVENT)) {
+    PwWindow* before = screen_FindWindow(SCREEN_LINK_EVENT);
+    if (before != nullptr && !isQuestion(before)) {
         popup_SetCallbackQuiet(
             before, event.detail == 1 ? dlg_LinkCloseToMenuCount : dlg_LinkRetryOnTimeout);
         if (screen_GetAttached(before) == nullptr)
@@ -153,11 +167,15 @@ bool countConnections(LinkNews& row, const WaitingEvent& event, bool hasName) {
 // --- Requests
 
 ScreenAnswer dlg_LinkAnswerEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
+    if (event == POPUP_DESTROYED) uiLink_PostRecheck();
     if (event != POPUP_LEFT_KEY && event != POPUP_RIGHT_KEY && event != POPUP_TIMER)
         return ANSWER_NONE;
-    const bool sent = event == POPUP_RIGHT_KEY ? uiLink_SendAnswer8() : uiLink_SendAnswer7();
-    if (!sent) *levels = 1;
-    return event == POPUP_TIMER ? ANSWER_QUIET : ANSWER_USED;
+    if (event == POPUP_RIGHT_KEY) {
+        uiLink_SendAnswer8();
+    } else {
+        uiLink_SendAnswer7();
+    }
+    return popup_Answer(event == POPUP_TIMER ? ANSWER_QUIET : ANSWER_USED, levels, 1);
 }
 
 ScreenAnswer dlg_LinkWaitEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
@@ -214,6 +232,7 @@ bool dlg_RefreshTopList(void*, PwWindow* window, bool) {
     const bool isLinkPopup = screen_IsOneOf(
         screen_GetWindowScreenId(window), {SCREEN_LINK_EVENT, SCREEN_LINK_CONFIRM, SCREEN_LINK_WAIT,
                                            SCREEN_LINK_QUESTION, 316, SCREEN_LINK_NOTICE});
+    if (screen_GetWindowScreenId(window) == SCREEN_LINK_EVENT && isQuestion(window)) return true;
     if (isLinkPopup) screen_Close(window);
     return !isLinkPopup;
 }
@@ -288,6 +307,11 @@ void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLi
 
     char name[NAME_SIZE];
     baseLib_StrlcpyUtf8(name, *peerName != 0 ? peerName : Wording(TEXT_LINK_DEVICE), sizeof name);
+    if (event == BT_NEWS_CALLS) {  // an answer is about the last caller
+        PwWindow* before = screen_FindWindow(SCREEN_LINK_EVENT);
+        if (before != nullptr && isQuestion(before)) screen_Close(before);
+        uiText_Copy(self.caller, name);
+    }
     PwWindow* popup = popup_CreateWindow(nullptr, SCREEN_LINK_EVENT, 0, key_GetLastKeyUnit());
     popup_SetTimeout(popup, row.style, event == BT_NEWS_CALLS ? POPUP_LONG_MS : POPUP_STANDARD_MS);
     screen_SetLabelA(popup, row.labelA);
@@ -298,6 +322,13 @@ void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLi
     popup_SetCallback(popup, row.callback);
     if (row.tone != EVENT_NONE) uiEvt_Post(EVENT_START, row.tone);
     mmi_RestartIdleTimer();
+}
+
+void dlg_RepeatPairQuestion() {
+    PwWindow* popup = screen_FindWindow(SCREEN_LINK_EVENT);
+    const bool isAsked = popup != nullptr && isQuestion(popup);
+    if (self.caller[0] != '\0' && !isAsked)
+        dlg_ShowLinkEvent(BT_NEWS_CALLS, self.caller, 0, BT_LINK_NONE);
 }
 
 void dlg_OnLinkRequest(BtReport request, const char* argument) {
