@@ -6,8 +6,22 @@
 #include "pers/interface/controllerMessages.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/trunkedRadios.h"
 
 namespace {
+
+// A Russian name: a byte a letter in the personality, two as UTF-8.
+void setRussian(Personality& pages, uint32_t field, uint32_t record, size_t letters) {
+    constexpr uint32_t ZHE = 0xC6;
+    pages.set(field, record, "");
+    pages.records[field | 0xFF][record].fields[field & 0xFF].assign(letters, ZHE);
+}
+std::string russian(size_t letters) {
+    std::string text;
+    for (size_t i = 0; i < letters; i++) text += "\u0416";
+    return text;
+}
 
 // The rows of the menu, once round.
 std::string rowsOfMenu() {
@@ -17,6 +31,26 @@ std::string rowsOfMenu() {
 }
 
 }  // namespace
+
+TEST(Display, NamesAreWholeInAnyAlphabet) {
+    constexpr size_t LONGEST_AT_PORT = 19;
+    Personality pages = pages_Default();
+    pages.set(radio_language, 0, "ru");
+    setRussian(pages, display_line1, 0, 28);
+    setRussian(pages, radio_radioName, 0, 31);
+    setRussian(pages, listItem_name, pages.records[table_channelEntry][1].fields[3][0], 20);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [=] {
+        EXPECT_TRUE(simPanel_WaitFor(russian(20) + " /")) << simPanel_Text();
+        SimController port;
+        EXPECT_TRUE(port.ask("f055").ends_with(russian(LONGEST_AT_PORT)));
+        EXPECT_EQ(sim_NewErrors(), "");
+    }));
+    sim_PutIntoSystem(pages, SIM_DMR);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        user_Waits(5000);
+        EXPECT_EQ(sim_NewErrors(), "");
+    }));
+}
 
 TEST(Display, TimeAndDateBelongTogether) {
     constexpr int64_t LAST_HOUR_OF_2026 = 1'798'758'000;  // 23:00 in London

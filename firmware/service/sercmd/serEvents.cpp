@@ -17,6 +17,7 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/interface/serviceMessages.h"
+#include "platform/BaseLibrary/textCodec.h"
 #include "platform/osTimer.h"
 #include "service/sercmd/serCallReports.h"
 #include "service/sercmd/serCalls.h"
@@ -25,10 +26,12 @@
 #include "service/sercmd/serScreen.h"
 #include "service/sercmd/serTestBridge.h"
 #include "storage/config/dbGet.h"
+#include "storage/config/paramText.h"
 #include "trunking/groups/groupLists.h"
 
 namespace {
 
+constexpr size_t MOST_NAME_LETTERS = 19;
 constexpr uint32_t CALL_END_MS = 20;
 constexpr uint32_t NO_NUMBER = 0xFFFF;
 
@@ -119,10 +122,13 @@ bool noteChange(const ChannelReport& channel) {
 void serCmd_SendChannelName(bool asked) {
     CurrentActivityInfo now;
     if ((!asked && !serCmd_GetLink()->reports.channelName) || !pers_FillCurrentEntry(&now)) return;
-    char name[20] = "";
-    if (now.channelState == CHANNEL_STATE_KNOWN)
-        dbGet_Field0703Text(now.channel, name, sizeof name);
-    serCmd_SendEvent(PROGRESS_CHANNEL_NAME, SerPayload().text(name[0] ? "1" : "00").text(name));
+    const bool isKnown = now.channelState == CHANNEL_STATE_KNOWN;
+    const uint32_t item = isKnown ? paramDb_ReadField(channelEntry_name, now.channel) : 0;
+    const ParamText name(listItem_name, static_cast<uint16_t>(item));
+    size_t size;
+    baseLib_TextCharsToBytes(&size, TEXT_CODEC_UTF8, {name.text, strlen(name)}, MOST_NAME_LETTERS);
+    serCmd_SendEvent(PROGRESS_CHANNEL_NAME,
+                     SerPayload().text(size != 0 ? "1" : "00").text({name.text, size}));
 }
 
 void sendTrunkedState() {

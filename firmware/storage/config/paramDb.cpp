@@ -415,10 +415,8 @@ uint16_t paramDb_ReadRecordField(const LbmVersion* version, ParamField field, ui
     size_t length;
     const TextStatus status = baseLib_TextConvert({destination, capacity}, &length, text.codec,
                                                   TEXT_CODEC_UTF8, {text.bytes, text.size});
-    constexpr int TEXT_CUT = 1371;
-    if (status == TEXT_NO_ROOM) {
-        sysErr_RecordAt(reader.caller, TEXT_CUT, field, record);
-    } else if (status != TEXT_OK) {
+    // A long name in a field of a message is cut behind a letter; that is no error.
+    if (status != TEXT_OK && status != TEXT_NO_ROOM) {
         reader.stop(status, reader.place.fieldInfo.width);
     }
     return static_cast<uint16_t>(length);

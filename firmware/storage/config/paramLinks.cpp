@@ -4,10 +4,9 @@
 #include <cstring>
 
 #include "platform/BaseLibrary/textCodec.h"
+#include "storage/config/paramText.h"
 
 namespace {
-
-constexpr size_t LONGEST_TEXT = 3 * 128;  // as UTF-8
 
 uint16_t recordsOf(ParamField field) {
     return paramDb_RecordCount(static_cast<ParamField>(field | 0xFF));
@@ -25,11 +24,7 @@ uint32_t paramDb_ReadOr(ParamField field, uint16_t record, uint32_t withoutRecor
 
 size_t paramDb_ReadTextOrNone(ParamField field, uint16_t record, std::span<char> text) {
     if (text.empty()) return 0;
-    char whole[LONGEST_TEXT + 1];
-    whole[0] = '\0';
-    if (paramDb_HasRecord(field, record)) paramDb_ReadText(field, record, whole);
-    baseLib_StrlcpyUtf8(text.data(), whole, text.size());
-    return strlen(text.data());
+    return baseLib_StrlcpyUtf8(text.data(), ParamText(field, record), text.size());
 }
 
 ParamRun paramDb_FindRun(std::initializer_list<ParamKey> keys) {

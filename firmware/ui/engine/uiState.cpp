@@ -14,6 +14,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/dbGet.h"
+#include "storage/config/paramText.h"
 #include "storage/config/persStore.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/screens/screen.h"
@@ -384,14 +385,11 @@ const Bearer& bearerAt(uint32_t index) {
 }
 
 size_t readStoredNumber(bool byName, char* buffer, size_t size) {
-    char text[33] = "";
     const uint16_t record = self.radio.storedNumber;
-    if (record < paramDb_RecordCount(table_storedNumber)) {
-        const auto name = static_cast<uint16_t>(paramDb_ReadField(storedNumber_name, record));
-        if (byName && name != 0) paramDb_ReadText(listItem_name, name, text);
-        if (text[0] == '\0') paramDb_ReadText(storedNumber_number, record, text);
-    }
-    return baseLib_StrlcpyUtf8(buffer, text, size);
+    const auto name = static_cast<uint16_t>(paramDb_ReadOr(storedNumber_name, record));
+    if (byName && name != 0 && baseLib_StrlcpyUtf8(buffer, ParamText(listItem_name, name), size))
+        return strlen(buffer);
+    return baseLib_StrlcpyUtf8(buffer, ParamText(storedNumber_number, record), size);
 }
 
 struct StoredMessage {
@@ -447,9 +445,8 @@ uint32_t uiState_GetFaultIdKind() { return 0; }  // the radio's body: it has no 
 uint8_t uiState_GetFaultNumber() { return self.radio.faultNumber; }
 
 bool uiState_UnitName(char* buffer, size_t size) {
-    char name[33] = "";
-    if (paramDb_IsLoaded(1)) paramDb_ReadText(radio_radioName, 0, name);
-    return baseLib_StrlcpyUtf8(buffer, self.radio.alias[0] ? self.radio.alias : name, size) != 0;
+    const char* alias = self.radio.alias;
+    return baseLib_StrlcpyUtf8(buffer, alias[0] ? alias : ParamText(radio_radioName), size) != 0;
 }
 void uiState_CopyUnitName(char* buffer, size_t size) {
     baseLib_StrlcpyUtf8(buffer, self.lastPosition.name, size);

@@ -9,7 +9,7 @@
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/kernel.h"
 #include "platform/sysErr.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/paramLinks.h"
 #include "ui/engine/uiState.h"
 #include "ui/window/displayProfile.h"
 
@@ -38,12 +38,9 @@ enum TextSet : uint32_t { SET_LABELS, SET_TITLES, SET_TEXTS, SET_COUNT };
 
 constinit struct { std::bitset<MOST_TEXTS> missed[SET_COUNT]; } self{};
 
-char* read(ParamField table, ParamField field, uint32_t record, char* buffer, size_t size) {
-    char text[UI_TEXT_SIZE] = "";
-    if (record < paramDb_RecordCount(table)) {
-        paramDb_ReadText(field, static_cast<uint16_t>(record), text);
-    }
-    if (size != 0) baseLib_StrlcpyUtf8(buffer, text, size);
+char* read(ParamField field, uint32_t record, char* buffer, size_t size) {
+    const auto place = static_cast<uint16_t>(std::min<uint32_t>(record, PARAM_NO_RECORD));
+    paramDb_ReadTextOrNone(field, place, {buffer, size});
     return buffer;
 }
 
@@ -103,20 +100,20 @@ char* uiSvc_GetText(UiText id, char* buffer, size_t size) {
         baseLib_StrlcpyUtf8(buffer, own->text, size);
         return buffer;
     }
-    return checked(SET_TEXTS, id, read(table_uiText, uiText_text, id, buffer, size), size);
+    return checked(SET_TEXTS, id, read(uiText_text, id, buffer, size), size);
 }
 
 char* uiSvc_GetShortText(ShortText id, char* buffer, size_t size) {
-    return checked(SET_TITLES, id, read(table_shortText, shortText_text, id, buffer, size), size);
+    return checked(SET_TITLES, id, read(shortText_text, id, buffer, size), size);
 }
 
 char* uiSvc_GetMenuRowText(uint16_t menuRow, char* buffer, size_t size) {
-    return read(table_menuRow, menuRow_label, menuRow, buffer, size);
+    return read(menuRow_label, menuRow, buffer, size);
 }
 
 void uiSvc_SetLabelText(LabelText id, ScreenLabel& label) {
     label.colour = disp_GetColour(colourOf(id));
-    read(table_labelText, labelText_text, id, label.text, sizeof label.text);
+    read(labelText_text, id, label.text, sizeof label.text);
     checked(SET_LABELS, id, label.text, sizeof label.text);
 }
 

@@ -7,8 +7,7 @@
 #include "pers/interface/serviceMessages.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
-#include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
+#include "storage/config/paramText.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -130,9 +129,8 @@ void fillWelcome(PwWindow* popup) {
     if (!paramDb_IsLoaded(2)) return;
     size_t count = 0;
     for (const auto field : {display_line1, display_line2, display_line3}) {
-        char line[29]{};
-        paramDb_ReadText(field, 0, line);
-        if (*line != 0) popup_SetLine(popup, count++, line);
+        const ParamText line(field);
+        if (*line.text != 0) popup_SetLine(popup, count++, line);
     }
 }
 
