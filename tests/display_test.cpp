@@ -147,3 +147,32 @@ TEST(Display, ADeviceThatAsksGetsTheUsersAnswer) {
         EXPECT_EQ(answers, "accept connect ");
     });
 }
+
+TEST(Display, HomeKeysOpenWhatTheirSettingsName) {
+    constexpr uint32_t CHANNELS = 0, ZONES = 1, CONTACTS = 3, NOTHING = 4;
+    constexpr struct {
+        uint32_t scroll;
+        const char* shown;
+    } rows[] = {
+        {CHANNELS, "Channels"}, {ZONES, "Zones"}, {CONTACTS, "Contacts"}, {NOTHING, "Menu"}};
+    for (const auto& row : rows) {
+        Personality pages = pages_Default();
+        pages.set(conventionalHome_scroll, 0, 0, row.scroll);
+        user_WithRadio(
+            [&] {
+                const std::string page = user_Presses("down");
+                EXPECT_NE((page + user_Waits(1000)).find(row.shown), std::string::npos) << page;
+                EXPECT_EQ(page.find("Not available"), std::string::npos) << row.scroll;
+            },
+            pages);
+    }
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    pages.set(trunkedHome_scroll, 0, 0, TRUNKED_HOME_SCROLL_CONTACTS);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        user_Waits(3000);
+        user_Presses("left");  // the radio's own name
+        const std::string page = user_Presses("down") + user_Waits(1000);
+        EXPECT_NE(page.find("Options"), std::string::npos) << page;
+    }));
+}

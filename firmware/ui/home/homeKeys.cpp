@@ -163,7 +163,7 @@ LabelText menu_LeftKeyDefault(ScreenDescriptor& home) {
         {5, true, SCREEN_HOME, LABEL_HOLD},
         {6, !names_Present(), SCREEN_MY_GROUPS, LABEL_MY_GROUPS},
         {6, names_SideBOffered(), SCREEN_TRUNK_GROUPS, LABEL_GROUPS},
-        {7, true, SCREEN_CONTACTS_MENU, LABEL_CONTACTS},
+        {7, true, SCREEN_CONTACTS, LABEL_CONTACTS},
         {8, names_SideAOffered(), SCREEN_TRUNK_ZONES_ALONE, LABEL_TRUNKED_ZONES},
     };
     const uint32_t setting = uiSvc_GetSettingB();

@@ -6,6 +6,7 @@
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiState.h"
 #include "ui/home/home.h"
+#include "ui/home/homeComposer.h"
 #include "ui/home/homeNames.h"
 #include "ui/screens/menu.h"
 #include "ui/screens/screenBuilders.h"
@@ -142,7 +143,7 @@ struct LeftKey {
     LabelText label;
 };
 constexpr LeftKey conventionalLeftKeys[] = {
-    {0, SCREEN_ZONES, LABEL_ZONES},              {2, SCREEN_CONTACTS_MENU, LABEL_CONTACTS},
+    {0, SCREEN_ZONES, LABEL_ZONES},              {2, SCREEN_CONTACTS, LABEL_CONTACTS},
     {3, SCREEN_CHANNELS, LABEL_CHANNELS},        {4, SCREEN_CHANNEL_CALLS, LABEL_STORED_CALLS},
     {7, SCREEN_CALL_GROUP, LABEL_CALL_GROUP},    {8, SCREEN_STATUSES, LABEL_STATUS},
     {9, SCREEN_MESSAGE, LABEL_MESSAGE},           {10, SCREEN_CALL_UNIT, LABEL_CALL_UNIT},
@@ -157,10 +158,13 @@ constexpr LeftKey conventionalLeftKeys[] = {
 constexpr ScreenId trunkedScrollTargets[] = {
     SCREEN_STORED_CALLS, SCREEN_TRUNK_STATUSES, SCREEN_HOME,
     SCREEN_TRUNK_GROUPS, SCREEN_TRUNK_ZONES,    SCREEN_TRUNK_GROUPS,
-    SCREEN_TRUNK_ZONES,  SCREEN_TRUNK_GROUPS,   SCREEN_CONTACTS_MENU,
+    SCREEN_TRUNK_ZONES,  SCREEN_TRUNK_GROUPS,   SCREEN_CONTACTS,
 };
 constexpr ScreenId conventionalScrollTargets[] = {
-    SCREEN_CHANNELS, SCREEN_ZONES, SCREEN_CHANNEL_CALLS, SCREEN_CONTACTS_MENU, SCREEN_PRESET_CALLS,
+    SCREEN_CHANNELS,
+    SCREEN_ZONES,
+    SCREEN_CHANNEL_CALLS,
+    SCREEN_CONTACTS,
 };
 
 constexpr ScreenId LAST_WITH_ESCAPE = SCREEN_PROGRESS;
@@ -274,7 +278,9 @@ void menu_InitHomeEntry(UiStartMode mode) {
         setting = home.scrollMode = uiSvc_GetSettingA();
         home.entryScreen = SCREEN_DIAL;
     } else {
-        setting = home.conventionalScroll = uiCfg_ConventionalScroll();
+        setting = uiCfg_ConventionalScroll();
+        const bool opensNothing = setting >= targets.size() && setting < HOME_SCROLLS_NOTHING;
+        home.conventionalScroll = opensNothing ? uint32_t{HOME_SCROLLS_NOTHING} : setting;
         home.entryScreen = menu_GetDefaultEscapeScreen();
     }
     if (setting < targets.size()) home.scrollTarget = targets[setting];
@@ -318,7 +324,7 @@ LabelText menu_LeftKeyDefault267(ScreenDescriptor& home) {
     if (key == std::end(conventionalLeftKeys)) return LABEL_NONE;
     if (key->target == SCREEN_ZONES && !uiState_NoFlagsA()) return LABEL_NONE;
     if (key->target == SCREEN_CHANNELS && !uiState_NoFlagsB()) return LABEL_NONE;
-    if (key->target == SCREEN_CONTACTS_MENU && !uiState_UnitCapFlag()) return LABEL_NONE;
+    if (key->target == SCREEN_CONTACTS && !menu_IsScreenAvailable(key->target)) return LABEL_NONE;
     home.params.home.labelATarget = key->target;
     return key->label;
 }
