@@ -6,6 +6,7 @@
 #include "pers/interface/controllerMessages.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simBearer.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/trunkedRadios.h"
 
@@ -146,6 +147,37 @@ TEST(Display, ADeviceThatAsksGetsTheUsersAnswer) {
         user_Presses("right");
         EXPECT_EQ(answers, "accept connect ");
     });
+}
+
+TEST(Display, TheMenuOfNetworksMarksTheUsersChoice) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    const auto networks = [] {
+        for (int i = 0; i < 6 && !simPanel_Text().ends_with("Groups  Menu"); i++)
+            user_Presses("left");
+        return user_Chooses("Settings/Network");
+    };
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        user_Waits(3000);
+        networks();
+        user_Chooses("DMR");
+        user_Waits(4000);
+    }));
+    EXPECT_TRUE(sim_WithSameRadio([&] {
+        user_Waits(3000);
+        EXPECT_NE(networks().find("[DMR]"), std::string::npos) << simPanel_Text();
+    }));
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        SimBearer bearer;
+        bearer.join();
+        user_Waits(4000);
+        networks();
+        user_Chooses("example");
+        user_Waits(4000);
+        bearer.withdraw();
+        user_Waits(4000);
+        EXPECT_EQ(networks().find("[DMR]"), std::string::npos) << simPanel_Text();
+    }));
 }
 
 TEST(Display, HomeKeysOpenWhatTheirSettingsName) {

@@ -95,8 +95,10 @@ void sendNotice(SwitchResult result, BearerChoice choice, Requester requester) {
 
 void announceAutomatic() {
     if (!isAutomaticUsable()) self.active.chooser = BEARER_BY_USER;
+    // What the user has chosen may not be there yet.
+    const uint32_t bearer = isRemembering() ? self.remembered.choice.bearer : self.active.bearer;
     extBearer_SendNotice(isAutomaticUsable() ? BEARER_CHOICE_AUTOMATIC : BEARER_CHOICE_BY_USER, 1,
-                         {BEARER_NONE, self.active.chooser});
+                         {bearer, self.active.chooser});
 }
 
 Client& clientOf(BearerChooser chooser) {

@@ -196,6 +196,7 @@ uint32_t extBearer_FindReady(uint32_t networkKind) {
 }
 
 ExtBearerSelection extBearer_GetSelection(BearerChoice choice) {
+    if (choice.bearer == BEARER_OWN && choice.chooser == BEARER_BY_USER) return {.choice = choice};
     if (!bearer_IsOutside(choice.bearer)) return {.choice = {}};
     const ExtBearerEntry& entry = self.entries[choice.bearer];
     ExtBearerSelection selection = {.choice = choice, .networkKind = entry.networkKind};

@@ -85,6 +85,7 @@ constinit struct {
     Bearer bearers[UI_BEARERS];
     uint32_t bearerInUse;
     bool bearerByUser;
+    uint32_t chosenBearer = UI_BEARERS;  // by the user; UI_BEARERS: none
 
     CallLogSnapshot log;
     bool unread;
@@ -298,6 +299,8 @@ void onNetworkDetails(const NetworkDetails& details) {
 void onBearer(const BearerNotice& notice) {
     if (notice.event == BEARER_CHOICE_AUTOMATIC) self.bearerByUser = false;
     if (notice.event == BEARER_CHOICE_BY_USER) self.bearerByUser = true;
+    if (notice.event == BEARER_IN_USE || notice.event >= BEARER_CHOICE_AUTOMATIC)
+        self.chosenBearer = notice.status == BEARER_BY_USER ? notice.bearer : UI_BEARERS;
     if (notice.bearer >= UI_BEARERS || notice.event > BEARER_IN_USE) return;
     Bearer& bearer = self.bearers[notice.bearer];
     if (notice.name[0] != '\0') uiText_Copy(bearer.name, notice.name);
@@ -631,6 +634,7 @@ const char* uiState_BearerName(uint32_t bearer) { return bearerAt(bearer).name; 
 uint32_t uiState_SlotClass(uint32_t bearer) { return bearerAt(bearer).networkKind; }
 bool uiState_BearerAvailable(uint32_t bearer) { return bearerAt(bearer).available; }
 bool uiState_BearerIsAutomatic() { return !self.bearerByUser; }
+bool uiState_UserHasChosenBearer() { return self.chosenBearer == self.bearerInUse; }
 uint32_t uiState_UnitStatusIndex() { return self.bearerInUse; }
 
 // --- What has come

@@ -187,7 +187,8 @@ constexpr uint32_t UI_BEARERS = 5;
 const char* uiState_BearerName(uint32_t bearer);  // empty: there is none
 uint32_t uiState_SlotClass(uint32_t bearer);      // its kind of network
 bool uiState_BearerAvailable(uint32_t bearer);
-bool uiState_BearerIsAutomatic();
+bool uiState_BearerIsAutomatic();    // the radio may choose one by itself
+bool uiState_UserHasChosenBearer();  // the one in use
 uint32_t uiState_UnitStatusIndex();  // the one in use
 
 // --- The call

@@ -28,7 +28,6 @@ constinit struct {
     SoftTimer* repeat;
 
     void (*outcomeClosed)();
-    bool userHasChosen;
     char menuTexts[BEARERS_IN_MENU][UI_TITLE_SIZE];
 } self{};
 
@@ -55,11 +54,8 @@ int filledOf(int length) {
 
 // --- Bearers
 
-bool choosesByItself() { return uiState_BearerIsAutomatic() && !self.userHasChosen; }
-
-void showUserHasChosen(bool hasChosen) {
-    self.userHasChosen = hasChosen;
-    if (hasChosen) {
+void showWhoHasChosen() {
+    if (uiState_BearerIsAutomatic() && uiState_UserHasChosenBearer()) {
         uiKey_IndicateOnForUnit(INDICATOR_BEARER_CHOSEN);
     } else {
         uiKey_IndicateOffForUnit(INDICATOR_BEARER_CHOSEN);
@@ -171,7 +167,8 @@ void addBearers(MenuParams& menu) {
         if (*uiState_BearerName(bearer) != 0)
             menu_AddTextEntry(menu, bearer + 1, status_FormatTextItem(bearer));
     }
-    menu_Preselect(menu, (choosesByItself() ? BEARER_AUTOMATIC : uiState_UnitStatusIndex()) + 1);
+    const bool choosesByItself = uiState_BearerIsAutomatic() && !uiState_UserHasChosenBearer();
+    menu_Preselect(menu, (choosesByItself ? BEARER_AUTOMATIC : uiState_UnitStatusIndex()) + 1);
 }
 
 bool status_ReloadTextMenu(PwWindow* window) {
@@ -288,7 +285,6 @@ void progress_DrawBar(PwGc gc, int width, int top, int bottom) {
 int progress_TitleHeight() { return disp_Profile().titleBarHeight + disp_Profile().barInset; }
 
 void status_OnOutcome(const BearerNotice& notice) {
-    constexpr uint32_t BY_USER = 1;
     const bool answersApplication =
         notice.senderHost == 6 || notice.senderHost == 7 || notice.senderHost == 9;
     switch (notice.event) {
@@ -296,11 +292,7 @@ void status_OnOutcome(const BearerNotice& notice) {
         case BEARER_GONE:
             return tellAvailability(notice, notice.event == BEARER_AVAILABLE);
         case BEARER_IN_USE:
-            if (notice.bearer == BEARER_AUTOMATIC || !uiState_BearerIsAutomatic()) {
-                showUserHasChosen(false);
-            } else if (notice.status == BY_USER) {
-                showUserHasChosen(true);
-            }
+            showWhoHasChosen();
             if (answersApplication) return;
             closeNewsOf(notice.bearer);
             uiEvt_PostEvent5();
@@ -316,9 +308,8 @@ void status_OnOutcome(const BearerNotice& notice) {
             return status_OpenOutcomePopup(SCREEN_BEARER_SWITCHING, POPUP_PLAIN,
                                            TEXT_BEARER_SWITCHING, notice);
         case BEARER_CHOICE_AUTOMATIC:
-            return showUserHasChosen(!choosesByItself());
         case BEARER_CHOICE_BY_USER:
-            return showUserHasChosen(false);
+            return showWhoHasChosen();
     }
     sysErr_Record(107, notice.event);
 }
