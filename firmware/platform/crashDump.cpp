@@ -159,8 +159,10 @@ void sysErr_TrapEntry(uint32_t vector, const TrapRegisters& registers) {
     stop(CRASH_TRAP, registers, registers.pc, vector, registers.status);
 }
 
+// The next start is an ordinary one again: the radio may have other settings by then.
 void sysErr_ClearFatalCounter(SoftTimer* timer) {
     record().stops = 0;
+    osTask_ClearRestartFlags();
     osTimer_Delete(&timer);
 }
 

@@ -107,6 +107,7 @@ TEST(CrashRecord, FiveStopsInARowMakeTheNextStartACarefulOne) {
     EXPECT_EQ(sysErr_FatalCounter(), 5);
     sim_RunFor(1'000);
     EXPECT_EQ(sysErr_FatalCounter(), 0);
+    EXPECT_FALSE(osTask_RestartFlagA());
 }
 
 TEST(CrashRecord, HoldsWhatOthersWereDoing) {
