@@ -122,11 +122,13 @@ void onMode(const ModeNotice& notice) {
     if (self.radio.trunked && !self.channel.heardOf) self.channel.service = CHANNEL_NO_SERVICE;
 }
 void onModeEntered(const ModeEntered& entered) {
-    constexpr uint32_t TO_PROGRAM = 0, WITHOUT_CALIBRATION = 2, WITHOUT_SETTINGS = 3;
+    constexpr uint32_t BLANK = 0, WITHOUT_CALIBRATION = 2, WITHOUT_SETTINGS = 3, PROGRAMMING = 11;
+    constexpr uint32_t TO_PROGRAM = 0;  // has come up for that, and may have settings
     // One that has never been programmed has no fault.
     const bool lacks = entered.status == WITHOUT_CALIBRATION || entered.status == WITHOUT_SETTINGS;
     const bool isBlank = lacks && !paramDb_IsLoaded(1) && !paramDb_IsLoaded(2);
-    self.radio.faultCategory = isBlank ? TO_PROGRAM : entered.status;
+    self.radio.faultCategory = entered.status == TO_PROGRAM ? PROGRAMMING : entered.status;
+    if (isBlank) self.radio.faultCategory = BLANK;
     self.radio.faultNumber = entered.detail;
 }
 void onUnitNotice(const UnitNotice& notice) {

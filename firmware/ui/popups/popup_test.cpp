@@ -171,10 +171,10 @@ TEST(Popup, AFaultNamesItsPlaceAndNoKeyTakesItAway) {
         simPanel_Note();
         EXPECT_EQ(tell(ModeEntered{.detail = 12, .status = 4}),
                   "System fault / UNKNOWN / TORSO ID 12");
-        EXPECT_EQ(tell(ModeEntered{.status = 0}), "Not programmed");
+        EXPECT_EQ(tell(ModeEntered{.status = 0}), "Programming");
         inUi([] { popup_ShowText(TEXT_CHANNEL_BUSY); });
-        EXPECT_EQ(press("left right talk"), "Not programmed");
-        EXPECT_EQ(after(70'000), "Not programmed");
+        EXPECT_EQ(press("left right talk"), "Programming");
+        EXPECT_EQ(after(70'000), "Programming");
         simPanel_Note();
         simPanel_Save("popups-faults");
     });
