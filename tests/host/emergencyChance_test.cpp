@@ -52,6 +52,7 @@ struct Scene {
     SimApplication app;
     std::optional<SimBearer> bearer;
     std::string diary;
+    bool isTalking = false, isDown = false;
 
     uint32_t chance(uint32_t n) { return random() % n; }
     // Most faults need two things within a few ms of each other.
@@ -106,7 +107,11 @@ constexpr Happening happenings[] = {
          if (scene.place.group) scene.app.sendText(scene.place.group, "Hello");
      }},
     {"is written to", [](Scene& scene) { scene.dispatch("text", " Hello"); }},
-    {"talks", [](Scene&) { panel_Do("key talk down"); }},
+    {"talks",
+     [](Scene& scene) {
+         panel_Do("key talk down");
+         scene.isTalking = true;
+     }},
     {"taps PTT",
      [](Scene&) {
          panel_Do("key talk down");
@@ -135,10 +140,21 @@ constexpr Happening happenings[] = {
     {"has cancelled", [](Scene& scene) { scene.app.del(INTENT); }},
 };
 
-void makeUsual(Scene& scene) {
+void stopTalking(Scene& scene) {
     panel_Do("key talk up");
-    panel_Do("line 33 0");
+    scene.isTalking = false;
+}
+
+// Until the sensor notices that its user is up again, he may still be called down.
+void standUp(Scene& scene) {
     panel_Do("tilt -256 0 0");
+    if (std::exchange(scene.isDown, false)) sim_RunFor(2000);
+}
+
+void makeUsual(Scene& scene) {
+    stopTalking(scene);
+    panel_Do("line 33 0");
+    standUp(scene);
     scene.typeAtSite("level -60");
     scene.typeAtSite("answer accept");
     scene.app.del(INTENT);
@@ -164,7 +180,11 @@ constexpr Happening ways[] = {
      }},
     {"by line, which stays down", [](Scene&) { panel_Do("line 33 1"); }},
     {"by application", [](Scene& scene) { scene.app.put(INTENT); }},
-    {"by a fall", [](Scene&) { panel_Do("tilt 0 0 256"); }},
+    {"by a fall",
+     [](Scene& scene) {
+         panel_Do("tilt 0 0 256");
+         scene.isDown = true;
+     }},
 };
 
 bool isOnAir(Scene& scene) {
@@ -211,6 +231,11 @@ void play(Scene& scene) {
         scene.listenAnew();
         scene.note(way.name);
         way.happen(scene);
+        // His own speech is no call for help, and a man-down alarm waits for its end.
+        if (scene.isTalking) {
+            scene.waitAWhile();
+            stopTalking(scene);
+        }
         EXPECT_TRUE(isHeard(scene, HELP_MS) || isTold()) << "nobody hears it: " << simPanel_Text();
 
         scene.waitAWhile();
