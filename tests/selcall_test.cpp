@@ -261,6 +261,17 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
         quiet);
 }
 
+TEST(Selcall, ShowsWhomItCallsWithoutTheStatus) {
+    const auto shows = [] { EXPECT_TRUE(simPanel_WaitFor("In call / 12346 /", 1000)); };
+    sim_PlayScript({
+        ALL_TO_SELECTIVE,
+        {{{CALL_B}}, 1500, {"", CALLED, OVERHEARD}},
+        {{{shows, "c"}}, 500, {"p3A"}},
+        {{{CALL_B + "1"}}, 1500, {"", OVER + "r020000112345", "r000300112346-12345"}},
+        {{{shows}}, 0, {}},
+    });
+}
+
 TEST(Selcall, ShowsTheCallerUntilHeEndsTheCallWithTheMark) {
     const auto resets = [](Personality& pages) {
         pages.set(selectiveCall_takesResets, 1, 0, 1);

@@ -63,16 +63,25 @@ constinit struct {
 void set(Row& row, const char* text) { baseLib_StrlcpyUtf8(row, text, sizeof row); }
 void set(Row& row, UiText text) { uiSvc_GetText(text, row, sizeof row); }
 
-// A dialled sequence of tones has the radio's own number in it, too.
+// A sequence of tones has the radio's own number in it, too, and perhaps a status behind that.
 void cutOwnNumber(char* sequence, const char* own) {
+    constexpr size_t MOST_STATUS_DIGITS = 2;
     const size_t length = strlen(own);
-    char* at = length != 0 ? strstr(sequence, own) : nullptr;
-    if (at == nullptr) return;
-    const bool isFirst = at == sequence;
-    const char separator = isFirst ? at[length] : at[-1];
-    if (separator != '-') return;
-    const char* rest = at + length + isFirst;
-    memmove(at - !isFirst, rest, strlen(rest) + 1);
+    if (length == 0) return;
+    if (strncmp(sequence, own, length) == 0 && sequence[length] == '-') {
+        const char* called = sequence + length + 1;
+        memmove(sequence, called, strlen(called) + 1);
+        return;
+    }
+    for (char* dash = strchr(sequence, '-'); dash; dash = strchr(dash + 1, '-')) {
+        const char* part = dash + 1;
+        const size_t digits = strcspn(part, "-");
+        if (strncmp(part, own, length) != 0 || digits > length + MOST_STATUS_DIGITS) continue;
+        const char* rest = part + digits;
+        if (strlen(rest) <= 1 + MOST_STATUS_DIGITS) rest = "";
+        memmove(dash, rest, strlen(rest) + 1);
+        return;
+    }
 }
 
 // In an emergency it matters who needs help, not which group he has called.
