@@ -177,15 +177,22 @@ TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {
         {simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst), simDmr_Radio(SIM_DMR_DIRECT, listens)});
 }
 
+namespace {
+
+void watchWithPriority(Personality& pages) {
+    scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});
+    pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+    pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
+}
+void startWatching() {
+    pers_PostFor(REQUESTER_UI, ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+}
+
+}  // namespace
+
 TEST(DmrCalls, AScanWithAPriorityChannelShowsACallOnceAndGoesOn) {
-    const auto change = [](Personality& pages) {
-        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});
-        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
-        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
-    };
     const auto scans = [] {
-        pers_PostFor(REQUESTER_UI,
-                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        startWatching();
         EXPECT_TRUE(simPanel_WaitFor("Call from", 4000));
         for (uint32_t ms = 3300; ms < 6000; ms += 50) {
             sim_RunUntil(ms);
@@ -201,7 +208,25 @@ TEST(DmrCalls, AScanWithAPriorityChannelShowsACallOnceAndGoesOn) {
         SimController().ask("d72001");
         simDmr_Talk(3000, 6000);
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, change), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, watchWithPriority),
+               simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
+// The scan stands still meanwhile, or PTT would call the group.
+TEST(DmrCalls, AUnitThatIsChosenDuringAScanIsCalled) {
+    const auto scans = [] {
+        Shown shown;
+        startWatching();
+        sim_RunUntil(4500);
+        SimController().ask("d72002");
+        shown.until(7000);
+        simDmr_Talk(7000, 8000);
+        const std::string lines = shown.until(8100);
+        EXPECT_NE(lines.find("2001>2002"), std::string::npos) << lines;
+    };
+    const auto talks = [] { simDmr_Talk(2500, 4000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, watchWithPriority),
+               simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
 namespace {
