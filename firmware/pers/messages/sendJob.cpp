@@ -353,6 +353,9 @@ void sendJob_StopAll() { std::ranges::for_each(self.jobs, sendJob_Stop); }
 bool sendJob_AnyOnAir() { return !self.connections.empty(); }
 
 void sendJob_Refresh() {
+    for (SendJob& job : self.jobs) {
+        if (job.state == JOB_ON_AIR) sendJob_Stop(job);
+    }
     self.connections = {};
     sendJob_UpdateOnAir();
 }
@@ -366,8 +369,13 @@ void sendJob_OnKeyRequest() {
     if (pers_CurrentServiceKind() == SERVICE_TONES) pers_RaiseIndication(INDICATION_LIVE_TONE_OVER);
 }
 
+// The answer whether to dial. It comes too late when the connection has ended meanwhile.
 void sendJob_OnStoredRequest(const ToneSendRequest& request) {
     if (request.subject != JOB_DIALS && request.subject != JOB_DISCONNECTS) return;
+    const auto isAsked = [&](const Connection& connection) {
+        return connection.key == request.value && connection.channel == request.target;
+    };
+    if (std::ranges::none_of(self.connections, isAsked)) return;
     submitFromMenu(request.target, request.value, static_cast<SendJobMode>(request.subject));
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/interface/audioMessages.h"
+#include "pers/interface/dialMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
@@ -15,6 +16,7 @@
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/outcomes.h"
+#include "ui/popups/popupReactions.h"
 #include "ui/screens/menuActions.h"
 #include "ui/screens/widgets.h"
 
@@ -200,10 +202,15 @@ void onCallLog(const CallLogSnapshot& log) {
 
 void onVolume(const VolumeNotice& notice) { widget_SetLevel(static_cast<uint8_t>(notice.level)); }
 
+void onConnection(const ToneSendState& connection) {
+    if (connection.state == 0) popup_WithdrawCallQuestion();
+}
+
 constexpr MsgRow notices[] = {
     on<JobNotice::ID, onJob>,
     on<CallNotice::ID, onCall>,
     on<StatusReceived::ID, status_OnTextMessage>,
+    on<ToneSendState::ID, onConnection>,
     on<FunctionIndication::ID, onFunction>,
     on<AlarmAnswer::ID, onAlarmAnswer>,
     on<AlarmPhaseNotice::ID, onAlarmPhase>,

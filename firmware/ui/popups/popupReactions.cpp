@@ -119,7 +119,7 @@ struct KeyReaction {
 
 void answerCall(PwWindow* popup, CallAnswer answer) {
     PopupRecord& record = popup_GetRecord(popup);
-    screen_NoteUnitStatus(static_cast<uint16_t>(record.unitAddress), record.screenValue, answer);
+    screen_NoteUnitStatus(screen_GetCallTarget(popup), record.screenValue, answer);
     record.screenFlag = true;
 }
 
@@ -803,6 +803,13 @@ void popup_OnDestroy(PwWindow* popup) {
     } else if (is(popup, {SCREEN_NOTIFICATION})) {
         popup_ReleaseNotification(popup);
     }
+}
+
+void popup_WithdrawCallQuestion() {
+    PwWindow* question = screen_FindWindow(SCREEN_CALL_QUESTION);
+    if (question == nullptr) return;
+    popup_GetRecord(question).screenFlag = true;  // it closes without an answer
+    popup_Dismiss(question);
 }
 
 bool popup_TakeSuppression() { return std::exchange(self.suppresses, false); }

@@ -15,6 +15,7 @@ bool popup_IsReturnOnTimeout(ScreenId screen);
 bool popup_OutlastsScreenTimeout(ScreenId screen);
 void popup_OnFocus(PwWindow* popup);
 void popup_OnDestroy(PwWindow* popup);
-bool popup_TakeSuppression();  // "No service" has timed out: so does its tone
+void popup_WithdrawCallQuestion();  // there is no connection any more to dial in
+bool popup_TakeSuppression();       // "No service" has timed out: so does its tone
 
 bool popup_OnMessage(PwWindow* popup, const TaskMessageBody& message);
