@@ -38,6 +38,7 @@ struct ScanStartRequest {
     uint16_t channel;  // the user's
     bool again;
     const ActivityOps* ops;
+    void (*refused)();
     bool toggles;
 };
 
@@ -45,6 +46,8 @@ constinit struct {
     uint8_t pendingSlot = ACT_NO_SLOT;
     uint16_t pendingList;
     uint16_t deferredList = NONE;  // starts when the present scan has ended
+    const ActivityOps* deferredOps;
+    void (*deferredRefused)();
 
     uint8_t activeSlot = ACT_NO_SLOT;
     bool active;
@@ -183,6 +186,8 @@ bool persScan_Execute(const ScanStartRequest& request) {
     const bool isHeld = scans(list) && persScan_IsListHeld(list);
     if (self.active && (isHeld || persScan_IsListHeld(self.list))) {
         self.deferredList = list;
+        self.deferredOps = request.ops;
+        self.deferredRefused = request.refused;
         if (persScan_SelectChannel(request.requester, request.channel)) return true;
         self.deferredList = NONE;
         return false;
@@ -207,11 +212,16 @@ void persScan_ExecuteOrToggle(const ScanStartRequest& request) {
     self.stopPending = false;
 }
 
+void execute(const ScanStartRequest& request) {
+    if (!persScan_Execute(request) && request.refused) request.refused();
+}
+
 void startDeferred(Requester requester, uint16_t list) {
-    persScan_Execute({.requester = requester,
-                      .list = list,
-                      .channel = pers_GetLastUserTarget(),
-                      .ops = &persScan_ops});
+    execute({.requester = requester,
+             .list = list,
+             .channel = pers_GetLastUserTarget(),
+             .ops = self.deferredOps,
+             .refused = self.deferredRefused});
 }
 
 // --- The services
@@ -223,7 +233,7 @@ void startScan(void* data) {
     ScanStartRequest request = requestOf(data);
     request.channel = pers_GetLastUserTarget();
     if (request.toggles) return persScan_ExecuteOrToggle(request);
-    persScan_Execute(request);
+    execute(request);
 }
 
 void onStartDropped(Requester requester, void* data) {
@@ -360,10 +370,14 @@ constexpr ActivityOps persScan_ops = {
 
 void persScan_Init() { self = {}; }
 
-void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps* ops, bool again) {
-    persScan_StartService(
-        {.requester = requester, .list = list, .again = again, .ops = ops ? ops : &persScan_ops},
-        false);
+void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps* ops, bool again,
+                           void (*refused)()) {
+    persScan_StartService({.requester = requester,
+                           .list = list,
+                           .again = again,
+                           .ops = ops ? ops : &persScan_ops,
+                           .refused = refused},
+                          false);
 }
 
 void persScan_RequestStartLinked(Requester requester, uint16_t list, bool asGiven) {

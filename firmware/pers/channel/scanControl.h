@@ -7,8 +7,10 @@ void persScan_Init();
 
 // --- Requests; each is a service
 
-// Null: persScan_ops. Again: also if it runs already, since its members have changed.
-void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps* ops, bool again);
+// Null: persScan_ops. Again: also if it runs already, since its members have changed. Of a list
+// that is refused the operations never hear, only its own callback does.
+void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps* ops, bool again,
+                           void (*refused)() = nullptr);
 // The scan key: ends the list if it runs. Unless as given, the list may be that of the user's zone.
 void persScan_RequestStartLinked(Requester requester, uint16_t list, bool asGiven);
 void persScan_RequestChannelReturn(Requester requester);

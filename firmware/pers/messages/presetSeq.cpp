@@ -15,6 +15,7 @@
 #include "pers/interface/textMessages.h"
 #include "pers/messages/textSend.h"
 #include "pers/talk/transmitting.h"
+#include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramLinks.h"
 
@@ -22,6 +23,7 @@ namespace {
 
 constexpr int ERROR_WRONG_REQUEST = 9, ERROR_TEXT_CUT = 10;
 constexpr uint8_t HIGHEST_LEVEL = 98;
+constexpr uint32_t MOVE_WITHIN_MS = 30'000;
 
 enum TargetKind : uint32_t { TARGET_NONE, TARGET_CHANNEL, TARGET_SCAN_LIST, TARGET_STAYS };
 // The first two are kinds of profile as well.
@@ -51,6 +53,7 @@ struct PresetSequence {
 constinit struct {
     bool running;
     uint8_t step;
+    SoftTimer* moveTimer;
     PresetSequence preset;
 } self{};
 
@@ -80,6 +83,17 @@ void refuseText(TextRefusal reason) {
 // The activity outlives the sequence, and tells of its later fate as well.
 bool awaitsMove() { return self.running && (self.step == STEP_MOVE || self.step == STEP_CHECK); }
 
+// Whoever holds the channel may keep it for long, and the user wants to choose another preset.
+void onMoveTimer() {
+    if (awaitsMove() && !osTimer_IsRunning(self.moveTimer)) presetSeq_Abort();
+}
+void awaitMove() {
+    if (!self.moveTimer) {
+        self.moveTimer = osTimer_CreateFunction([] { osMsg_Call<onMoveTimer>(TASK_ID_PERS); });
+    }
+    osTimer_Start(self.moveTimer, MOVE_WITHIN_MS);
+}
+
 template <const ActivityOps& Usual, auto Handler, class... Arguments>
 void asUsual(Arguments... arguments) {
     if (Usual.*Handler) (Usual.*Handler)(arguments...);
@@ -104,19 +118,22 @@ constexpr ActivityOps opsLike = {
 
 void onChannelAsked(SubmitResult result, uint8_t slot, Requester requester, uint32_t extra) {
     userChan_OnServiceResult(result, slot, requester, extra);
-    if (result >= SUBMIT_REFUSED) abandon();
+    if (result >= SUBMIT_REFUSED) return abandon();
+    if (slot == ACT_NO_SLOT) goOn();  // the scan takes the radio there, and no activity of its own
 }
 
 void moveToChannel() {
     const PresetSequence& preset = self.preset;
     if (!pers_IsChannelIndexValid(preset.target)) return abandon();
-    pers_StartUserChannelService({{.requester = preset.requester,
-                                   .entry = preset.target,
-                                   .announced = true,
-                                   .mandatory = true,
-                                   .ops = &opsLike<userChan_ops>,
-                                   .viaScan = preset.requirement == NEEDS_NOTHING},
-                                  onChannelAsked});
+    awaitMove();
+    pers_StartUserChannelService(
+        {{.requester = preset.requester,
+          .entry = preset.target,
+          .announced = true,
+          .mandatory = true,
+          .ops = &opsLike<userChan_ops>,
+          .viaScan = preset.requirement == NEEDS_NOTHING && !preset.sendsText},
+         onChannelAsked});
 }
 
 // --- The steps
@@ -136,7 +153,8 @@ void move() {
     if (preset.targetKind != TARGET_SCAN_LIST) return goOn();
     if (!paramDb_HasRecord(table_scanList, preset.target)) return abandon();
     if (persScan_IsActive() && persScan_ActiveList() == preset.target) return goOn();
-    persScan_RequestStart(preset.requester, preset.target, &opsLike<persScan_ops>, false);
+    awaitMove();
+    persScan_RequestStart(preset.requester, preset.target, &opsLike<persScan_ops>, false, abandon);
 }
 
 bool fits(uint16_t channel) {
