@@ -45,7 +45,8 @@ enum CallEvent : uint8_t {
 
 struct Run {  // what each start clears
     BoundedList<GeoQueueEntry, 30> queue;
-    GeoSelection active, lastRequested;
+    GeoSelection active;
+    GeoSelection withdrawn;  // for as long as the radio doesn't know where it is
     GateState gate;
     bool mayCall;
     bool callsBySelectiveCall;
@@ -209,12 +210,11 @@ bool apply(GeoSelection wanted, bool isForced) {
     Run& run = self.run;
     const bool differs =
         wanted.kind != run.active.kind || !std::ranges::equal(wanted.values, run.active.values);
-    if (wanted.kind != GEO_NOTHING || differs)
-        run.lastRequested = wanted.kind != GEO_NOTHING ? wanted : run.active;
     if (!differs && !isForced) return false;
     run.active = wanted;
     if (!self.onSelection) return false;
     self.onSelection(run.active);
+    run.active.isBack = false;
     if (differs) geoZone_OnSelectionApplied(run.active);
     return differs;
 }
@@ -310,6 +310,7 @@ bool serve(GeoQueueEntry& head) {
     if (isSelection(head.kind) && !head.startedMs) {
         GeoSelection selection{.place = head.place, .kind = head.kind, .zone = head.zone};
         for (const GeoQueueEntry& entry : headGroup()) selection.values.add(entry.value);
+        self.run.withdrawn = {};
         if (!apply(selection, false)) return true;
     }
     begin(head);
@@ -522,7 +523,16 @@ void geoZone_RunQueue() {
 }
 
 void geoZone_OnLocationKnown(bool isKnown) {
-    apply(isKnown ? self.run.lastRequested : GeoSelection{}, true);
+    Run& run = self.run;
+    if (isKnown) {
+        GeoSelection selection = run.active.kind != GEO_NOTHING ? run.active : run.withdrawn;
+        selection.isBack = true;
+        run.withdrawn = {};
+        apply(selection, true);
+    } else {
+        if (run.active.kind != GEO_NOTHING) run.withdrawn = run.active;
+        apply({}, true);
+    }
 }
 
 void geoZone_ReportFixState(bool hasFix) {

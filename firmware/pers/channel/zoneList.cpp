@@ -152,13 +152,17 @@ void onHoldOver(TimeoutHolder*) {
     tellDmr({});
 }
 
-void zoneList_Apply(const ZoneList& list) {
+void zoneList_Apply(const ZoneList& list, bool isBack = false) {
     if (list.kind == CHANNEL_ACTION_NONE) {
         if (self.state > LIST_SET) return;
         self.state = LIST_CLEARED;
         return startHoldTimer();
     }
-    if (self.state == LIST_SET && list == self.current) return rearmHoldTimer();
+    const bool holds = self.state == LIST_SET || (isBack && self.state == LIST_CLEARED);
+    if (holds && list == self.current) {
+        self.state = LIST_SET;
+        return rearmHoldTimer();
+    }
     if (self.state == LIST_EXPIRED) {
         if (!isConfirmed()) return;
         fn20_PostEnableCheck();
@@ -269,7 +273,7 @@ void zoneList_OnLocationReport(const GeoSelection& selection) {
         if (self.source == SOURCE_OUTSIDE) return zoneList_Apply(self.ofOutside);
     }
     self.status = geoZone_GetZoneCount() != 0;
-    zoneList_Apply(self.ofLocation);
+    zoneList_Apply(self.ofLocation, selection.isBack);
     if (!self.noticeSent) tellLists();
 }
 

@@ -128,7 +128,7 @@ constexpr PositionHost host = {
 // Without the switch for automatic zones, which the user can overrule, the radio obeys at once.
 void onZoneSelection(const GeoSelection& selection) {
     zoneList_OnLocationReport(selection);
-    if (fn20_IsEnabled()) return;
+    if (fn20_IsEnabled() || selection.isBack) return;  // meanwhile the channel is the user's
     const GeoActionKind holdsAlready = sysman_IsNormalOperation() ? GEO_CONVENTIONAL : GEO_TRUNKED;
     const bool hasNoTarget = selection.firstValue() == ACT_NO_TARGET;
     if (selection.kind == GEO_NOTHING || selection.kind == holdsAlready || hasNoTarget) return;
