@@ -226,7 +226,9 @@ constexpr MsgRow messages[] = {
 
 void persona_Reset() {
     self = {};
-    pers_Post(CallLevelNotice{.level = CALL_LEVEL_NONE, .channel = PARAM_NO_RECORD});
+    Be16 channel;
+    persStore_ReadItem(PERS_ITEM_CALL_LEVEL_CHANNEL, &channel, sizeof channel);
+    pers_Post(CallLevelNotice{.level = readItem(PERS_ITEM_CALL_LEVEL), .channel = channel});
 }
 
 bool persona_GetDigitalProfile(uint16_t channel, uint16_t* calls) {
