@@ -217,7 +217,8 @@ void onChannel(const ChannelName& notice) { setSelected(notice.entry); }
 void onZone(const ZoneName& notice) { setZone(notice.zone.number, notice.zone.name.text); }
 
 void onScan(const ScanDetails& notice) {
-    if (notice.priorities != 0) return;  // it runs on top of the selected channel
+    const bool isOnTop = notice.voting == 0 && notice.priorities != 0;  // of the selected channel
+    if (isOnTop) return;
     setZone(notice.zone.number, notice.zone.name.text);
     setSelected(IS_SCAN_LIST | notice.list);
 }
