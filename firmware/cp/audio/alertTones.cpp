@@ -154,10 +154,21 @@ Alert* placeFor(uint32_t priority) {
     return place->priority < priority ? place : nullptr;
 }
 
+// Whoever waits for "go ahead" goes on without it.
+void followUpDone(uint32_t, AlertKind, uint16_t) {
+    if (const auto hook = std::exchange(self.followUp, nullptr)) hook();
+    self.followUpPlays = false;
+}
+void drop(Alert& alert) {
+    const bool isAwaited = std::exchange(alert.used, false) && alert.done == followUpDone;
+    if (isAwaited) followUpDone(0, ALERT_TONE, 0);
+}
+
 void add(Alert alert) {
-    Alert* place = placeFor(alert.priority);
-    if (!place) return;
     alert.used = true;
+    Alert* place = placeFor(alert.priority);
+    if (!place) return drop(alert);
+    drop(*place);
     *place = alert;
     osMsg_SendEvent(TASK_ID_PERS, PERS_ALERT_NEXT);
 }
@@ -170,13 +181,13 @@ void alertQ_StopCurrent() {
     }
 }
 void alertQ_StopAll() {
-    for (Alert& alert : self.queue) alert.used = false;
+    for (Alert& alert : self.queue) drop(alert);
     alertQ_StopCurrent();
 }
 void alertQ_StopRequest(AlertKind kind, uint32_t tone) {
     const auto isIt = [&](const Alert& alert) { return alert.kind == kind && alert.tone == tone; };
     for (Alert& alert : self.queue) {
-        if (isIt(alert)) alert.used = false;
+        if (isIt(alert)) drop(alert);
     }
     if (self.current.used && isIt(self.current)) alertQ_StopCurrent();
 }
@@ -187,7 +198,8 @@ void alertQ_Enqueue(Alert alert) {
     const bool isTone = alert.kind == ALERT_TONE;
     if (!readRecord(alert, &record) && isTone) return;
     if (isTone && alert.tone == ALERT_TONE_GO_AHEAD) {
-        alertQ_StopAll();
+        for (Alert& waiting : self.queue) waiting.used = false;
+        alertQ_StopCurrent();
     } else if (isTone && record.alertClass == CLASS_OF_KEYS && self.current.used) {
         return;
     }
@@ -245,10 +257,6 @@ void alertQ_Finish(bool mayRepeat) {
 
 // --- "Go ahead" follows the tone of a call that has ended
 
-void followUpDone(uint32_t, AlertKind, uint16_t) {
-    if (const auto hook = std::exchange(self.followUp, nullptr)) hook();
-    self.followUpPlays = false;
-}
 void playFollowUp() {
     alertQ_Enqueue({.kind = ALERT_TONE, .tone = ALERT_TONE_GO_AHEAD, .done = followUpDone});
 }

@@ -110,6 +110,20 @@ TEST(AlertTones, TellWhenAllMayGoAhead) {
         alertQ_ArmFollowUp([] { told += "go "; });
         sim_RunFor(2000);
         EXPECT_EQ(std::exchange(told, {}), "46 (46) 81 go ");
+
+        // Whoever waits for it also goes on when it is not to sound any more.
+        for (void (*silence)() : {command<ALERTS_OFF>, ask<81, ALERT_STOP>}) {
+            command<ALERTS_ON>();
+            sim_RunFor(100);
+            {
+                const SchedulerLock lock;
+                alertQ_ArmFollowUp([] { told += "go "; });
+                silence();
+            }
+            sim_RunFor(1000);
+            EXPECT_EQ(std::exchange(told, {}), "go ");
+        }
+        command<ALERTS_ON>();
         ask<48>();
         sim_RunFor(300);
         alertQ_Pause(true, [] { told += "off "; });
