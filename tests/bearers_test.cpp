@@ -6,6 +6,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
+#include "sim/testing/simNetwork.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
@@ -316,6 +317,33 @@ TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {
             terminal.send("B200");
             EXPECT_EQ(bearer.printed(), "talk over, call over");
         }
+    });
+}
+
+TEST(Bearers, TheComputerAtTheDataPortHearsOfTheRadiosOwnSounds) {
+    withRadio([](Scene& scene) {
+        SimInterface computer("10.0.0.2");
+        const auto beacons = [&](uint8_t isActive) {
+            size_t count = 0;
+            for (const SimPacket& packet : std::exchange(computer.sent, {})) {
+                const std::string text = simNetwork_Text(packet);
+                count += text.starts_with("udp 10.0.0.2:8235 > 10.0.0.1:8235") &&
+                         packet.back() == isActive;
+            }
+            return count;
+        };
+        scene.bearer.type("call");
+        sim_RunFor(3000);
+        EXPECT_EQ(beacons(1), 0u) << "no bearer is in use";
+        scene.takeBearer();
+        scene.bearer.type("call");
+        sim_RunFor(3500);
+        EXPECT_GE(beacons(1), 3u);
+        scene.bearer.type("hangup");
+        sim_RunFor(500);
+        EXPECT_EQ(beacons(0), 1u);
+        sim_RunFor(3000);
+        EXPECT_EQ(computer.sent.size(), 0u);
     });
 }
 

@@ -446,8 +446,7 @@ TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
         simDmr_At(8);
     };
     simDmr_Calls(site, {first, second}, [](Personality& pages) {
-        pages.set(dmrCalls_probe, SIM_DMR, 0, 1);
-        pages.set(dmrCalls_probeWait, SIM_DMR, 0, 3);
+        pages.set(dmrCalls_probe, SIM_DMR, 0, 1);  // waits the usual time
         pages.set(dmrCalls_talkPermit, SIM_DMR, 0, 1);
     });
 }
@@ -540,18 +539,19 @@ TEST(DmrSiteCalls, TimeLimitsEndATalkerAndACall) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {
                      radio.dial("*1*101");
-                     simDmr_At(1);
+                     simDmr_Speak(1, 5);
+                     EXPECT_EQ(simDmr_WhereAt(10), "5/2 in a call") << "he only listens";
                      buttons_Talk(true);
-                     EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call, talks");
-                     EXPECT_EQ(simDmr_WhereAt(9), ON_CONTROL);
+                     EXPECT_EQ(simDmr_WhereAt(15), "5/2 in a call, talks");
+                     EXPECT_EQ(simDmr_WhereAt(18), ON_CONTROL);
                      EXPECT_TRUE(simDmr_Told(radio).ends_with("a60007d105"));
                      buttons_Talk(false);
 
                      site.type("timers 0 0 5 0");  // 5 s between units
-                     simDmr_At(10);
+                     simDmr_At(19);
                      radio.dial("2000");
-                     EXPECT_EQ(simDmr_WhereAt(15), "5/2 in a call");
-                     EXPECT_EQ(simDmr_WhereAt(17), ON_CONTROL);
+                     EXPECT_EQ(simDmr_WhereAt(24), "5/2 in a call");
+                     EXPECT_EQ(simDmr_WhereAt(26), ON_CONTROL);
                  }},
                  [](Personality& pages) { pages.set(dmrAccess_talkSeconds, SIM_DMR, 0, 6); });
 }

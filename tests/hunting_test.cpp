@@ -173,6 +173,13 @@ TEST(Hunting, ASiteThatRefusesOrIgnoresItIsGivenUpForAWeakerOne) {
     }
 }
 
+TEST(Hunting, TheOnlySiteIsNotAskedAgainAndAgainOnceItHasRefused) {
+    const SimSite site("mpt");
+    site.type("answer refuse");
+    sim_TrunkedFleet(SIM_MPT, {[](TrunkedRadio& radio) { radio.listen(60'000); }});
+    EXPECT_EQ(site.timesPrinted("< RQR"), 1u);
+}
+
 TEST(Hunting, ItFollowsAMoveAndBeginsThereAfterARestart) {
     const SimSite site("mpt");
     sim_TrunkedRadioTwice(

@@ -66,6 +66,34 @@ TEST(TrunkedCalls, EachEndOfASetUpIsToldAndFreesTheRadio) {
     });
 }
 
+TEST(TrunkedCalls, OnlyAMessageThatHasArrivedCountsAsSent) {
+    const struct {
+        TrunkEvent event;
+        TrunkOutcome answer;
+    } cases[] = {
+        {TRUNK_EVENT_STATUS_SENT, TRUNK_STATUS_SENT},
+        {TRUNK_EVENT_FAILED, TRUNK_REFUSED},
+        {TRUNK_EVENT_BUSY, TRUNK_REFUSED},
+        {TRUNK_EVENT_UNAVAILABLE, TRUNK_REFUSED},
+        {TRUNK_EVENT_TIMED_OUT, TRUNK_REFUSED},
+        {TRUNK_EVENT_NO_SERVICE, TRUNK_REFUSED},
+        {TRUNK_EVENT_UNOBTAINABLE, TRUNK_REFUSED},
+        {TRUNK_EVENT_NOT_SUPPORTED, TRUNK_REFUSED},
+        {TRUNK_EVENT_CANCELLED, TRUNK_REFUSED},
+    };
+    simSignalling_Run(SIM_MPT, [&] {
+        for (const auto& row : cases) {
+            SCOPED_TRACE(row.event);
+            EXPECT_EQ(dial("*05*41"), TRUNK_ACCEPTED);
+            told();
+            say({row.event});
+            const std::string answer = "answer " + std::to_string(row.answer) + " ", heard = told();
+            EXPECT_NE(heard.find(answer), std::string::npos) << heard;
+            expectRest();
+        }
+    });
+}
+
 TEST(TrunkedCalls, ACallThatRingsIsAnsweredDeclinedOrWithdrawn) {
     simSignalling_Run(SIM_MPT, [] {
         simSignalling_Ring(unit(201));

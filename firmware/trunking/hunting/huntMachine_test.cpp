@@ -326,6 +326,19 @@ TEST(HuntMachine, TheUsersSiteIsHeldWithoutASignalUntilHeLetsGo) {
     EXPECT_EQ(channelAfter(2000), 5 | HUNT_KEY_SLOT_1);
 }
 
+TEST(HuntMachine, TheUsersSiteIsTakenAfterALookForABetterOne) {
+    start(SIM_MPT, {{1, {-1050}}, {40, {-1000}}}, [](Personality& pages) {
+        looksForBetterSites(pages);
+        huntScene_SetList(pages, SIM_MPT, {1, 2, 3, 4});
+    });
+    ASSERT_EQ(channelAfter(3000), 1);
+    hunt_PostHuntRequest(HUNT_KIND_BACKGROUND);
+    sim_RunFor(20);
+    ASSERT_EQ(hunt_GetState(), HUNT_BACKGROUND);
+    hunt_PostHuntRequest(HUNT_KIND_SITE, 40);
+    EXPECT_EQ(channelAfter(3000), 40);
+}
+
 TEST(HuntMachine, OnDmrItFindsTheOtherTimeslotAndSaysGoodbye) {
     start(SIM_DMR, {{5 | HUNT_KEY_SLOT_1, {-600}}}, [](Personality& pages) {
         pages.set(huntingOptions_controlTimeslot, SIM_DMR, 0,
