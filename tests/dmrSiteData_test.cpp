@@ -93,6 +93,22 @@ TEST(DmrSiteData, IsThereAgainWhenAnOutsideBearerHasHadTheCalls) {
     });
 }
 
+TEST(DmrSiteData, IsThereOnceTheSiteHasTakenTheRadiosAddress) {
+    const SimSite site("dmr");
+    site.type("answer ignore");
+    const auto part = [&](TrunkedRadio& radio) {
+        site.type("answer accept");
+        ASSERT_TRUE(radio.awaitSite(site, "2001 is registered", 20'000));
+        site.type("answer refuse");  // the notice that follows
+        radio.listen(3000);
+        site.type("answer accept");
+        radio.listen(12'000);
+        site.type("ping 2001");
+        EXPECT_TRUE(radio.awaitSite(site, REPLY, 5000)) << site.printed();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
+
 TEST(DmrSiteData, AComputersPacketOpensACallAtEachRate) {
     for (const auto& [rate, confirmed] : {std::pair{0u, 1u}, {1, 1}, {2, 1}, {0, 0}, {2, 0}}) {
         SCOPED_TRACE(std::to_string(rate) + (confirmed ? " confirmed" : ""));

@@ -28,6 +28,7 @@ namespace {
 constexpr uint32_t SYNC_WAIT_MS = 200;
 constexpr uint32_t FRAME_MS = 60;
 constexpr uint32_t IDENTITY_MARGIN_MS = 300;
+constexpr uint32_t FIRST_NOTICE_RETRY_MS = 10'000, LAST_NOTICE_RETRY_MS = 640'000;
 
 enum Depth : uint8_t { FINDS_SYNC, FINDS_SITE, FINDS_CLEAN_SITE };
 enum MacState : uint8_t { MAC_CLOSED, MAC_OPEN, MAC_CLOSES };
@@ -42,6 +43,7 @@ struct Check {
 
 void onNoSync(TimeoutHolder*) { dmrHunt_CheckCancel(); }
 void onSiteTimer(TimeoutHolder*);
+void onNoticeRetry(TimeoutHolder*);
 
 constinit struct {
     Check check;
@@ -58,6 +60,8 @@ constinit struct {
 
     bool noticePending;
     bool noticeAcknowledged;
+    TimeoutHolder noticeRetry{.callback = onNoticeRetry};
+    uint32_t noticeRetryMs = FIRST_NOTICE_RETRY_MS;  // doubles with each failure in a row
 } self{};
 
 // --- A look at a channel
@@ -236,11 +240,31 @@ void onMacClosed() {
     std::exchange(self.macClosed, nullptr)();
 }
 
+void armSiteNotice() {
+    if (!self.noticeAcknowledged && dmrTrunkCfg_HasDataAddress()) self.noticePending = true;
+}
+void onNoticeRetry(TimeoutHolder*) { armSiteNotice(); }
+
+void forgetNoticeFailures() {
+    baseLib_TimeoutCancel(&self.noticeRetry);
+    self.noticeRetryMs = FIRST_NOTICE_RETRY_MS;
+}
+
 void onNoticeResult(BlockResult result) {
-    if (result == BLOCK_INTERRUPTED) self.noticePending = true;
-    if (result != BLOCK_DONE) return;
-    self.noticeAcknowledged = true;
-    dmrBearer_SetWanted(true);
+    switch (result) {
+        case BLOCK_INTERRUPTED:
+            self.noticePending = true;
+            return;
+        case BLOCK_FAILED:
+            baseLib_TimeoutArm(&self.noticeRetry, self.noticeRetryMs);
+            self.noticeRetryMs = std::min(2 * self.noticeRetryMs, LAST_NOTICE_RETRY_MS);
+            return;
+        case BLOCK_DONE:
+            forgetNoticeFailures();
+            self.noticeAcknowledged = true;
+            dmrBearer_SetWanted(true);
+            return;
+    }
 }
 
 }  // namespace
@@ -316,7 +340,8 @@ bool dmrHunt_MacIsOpen() { return self.mac != MAC_CLOSED; }
 // --- The radio's IP address
 
 void dmrHunt_ArmSiteNotice() {
-    if (!self.noticeAcknowledged && dmrTrunkCfg_HasDataAddress()) self.noticePending = true;
+    forgetNoticeFailures();
+    armSiteNotice();
 }
 
 void dmrHunt_SendSiteNotice() {
@@ -330,7 +355,10 @@ void dmrHunt_SendSiteNotice() {
 
 bool dmrHunt_HasToldAddress() { return self.noticeAcknowledged; }
 void dmrHunt_ClearSiteNoticeAck() { self.noticeAcknowledged = false; }
-void dmrHunt_ResetSiteNotice() { self.noticePending = self.noticeAcknowledged = false; }
+void dmrHunt_ResetSiteNotice() {
+    forgetNoticeFailures();
+    self.noticePending = self.noticeAcknowledged = false;
+}
 
 bool dmrHunt_OnLocationRequest(const DmrUdt& udt) {
     constexpr uint16_t POLLED = 4, POLLED_TOO = 5;  // why the report was made
