@@ -1,5 +1,6 @@
 // A stranger opens every row of the default menus, on every kind of channel. The test also writes
 // the sheets of all these screens, for a person to look at.
+#include "pers/core/persNotices.h"
 #include "pers/lists/list.h"
 #include "platform/osHeap.h"
 #include "sim/testing/dmrRadios.h"
@@ -113,6 +114,10 @@ TEST(MenuWalk, AContactIsCopiedAgainAndKeepsItsMenu) {
             user_Chooses("My contacts");
             user_Presses("down right");
             EXPECT_EQ(rows().find("Change number"), std::string::npos) << rows();
+
+            // The list goes to another contact, and the menu isn't for that one.
+            osMsg_Send(TASK_ID_PERS, UserDirectoryNotice{{.locate = true, .item = 0}});
+            EXPECT_NE(user_Waits(500).find("[Base]"), std::string::npos) << simPanel_Text();
         },
         pages);
 }

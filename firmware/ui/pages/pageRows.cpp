@@ -1,5 +1,6 @@
 // A page's window on its list: the answers of PERS move and fill it, and the keypad narrows it.
 #include <algorithm>
+#include <string_view>
 #include <utility>
 
 #include "ui/engine/uiEvents.h"
@@ -18,6 +19,21 @@ void reread(ScreenPage& page, bool feedback) {
 
 void dropSearchKey(ListQuery& query) { query.searchText[--query.searchLength] = '\0'; }
 
+// A menu is for the row that it was opened over: it closes when another one takes that place.
+void closeMenuOfRow(const PwWindow* page) {
+    PwWindow* above = screen_GetTopWindow();
+    while (above && above->parent != page) {
+        if (screen_GetWindowKind(above) != SCREEN_KIND_POPUP) return;
+        above = above->parent;
+    }
+    if (above && screen_GetWindowKind(above) == SCREEN_KIND_MENU) screen_Close(above);
+}
+
+std::string_view nameOf(const PageRow& row) {
+    const std::string_view text = row.text.text;
+    return text.substr(0, text.find(WIDGET_RIGHT_PART));
+}
+
 void onNoRows(PwWindow* window) {
     ScreenPage& page = page_Get(window);
     if (!page.hasRows) {
@@ -29,6 +45,7 @@ void onNoRows(PwWindow* window) {
         return reread(page, false);
     }
     widget_StopWaitTimer();
+    closeMenuOfRow(window);
     page_Close(window);
 }
 
@@ -106,6 +123,7 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
         return true;
     }
 
+    const PageRow former = page_SelectedRow(window);
     const bool anew = !page.hasRows || answer.restart;
     page.firstAnswer = !std::exchange(page.hasRows, true);
     if (page.firstAnswer) page.multiRow = count > 1;
@@ -125,6 +143,7 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
     page.position = static_cast<int16_t>(page.position + answer.moved);
     pageText_ResetBlink();
     page_FillRows(window, answer, count);
+    if (nameOf(page_SelectedRow(window)) != nameOf(former)) closeMenuOfRow(window);
     if (page_Ask(window, PAGE_ROWS_CHANGED) == ANSWER_SPECIAL || window->destroyed) return true;
     screen_Redraw(window);
 
