@@ -4,6 +4,7 @@
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/clockMessages.h"
 #include "pers/interface/controllerMessages.h"
+#include "pers/interface/directoryMessages.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBearer.h"
@@ -207,4 +208,22 @@ TEST(Display, HomeKeysOpenWhatTheirSettingsName) {
         const std::string page = user_Presses("down") + user_Waits(1000);
         EXPECT_NE(page.find("Options"), std::string::npos) << page;
     }));
+}
+
+TEST(Display, AContactIsSavedOnlyWhenItIs) {
+    constexpr struct {
+        DirectoryStoreResult result;
+        const char* shown;
+    } rows[] = {{DIR_NAME_IN_USE, "That name is"},
+                {DIR_ADDRESS_UNUSABLE, "Invalid number"},
+                {DIR_STORE_FAILED, "The contact was"},
+                {DIR_STORED, "Contact saved"}};
+    user_WithRadio([&] {
+        user_Chooses("Contacts");
+        for (const auto& row : rows) {
+            user_IsTold(DirectoryStoreAnswer{.operation = DIR_STORE_NEW, .result = row.result});
+            EXPECT_TRUE(simPanel_WaitFor(row.shown, 500)) << simPanel_Text();
+            user_Waits(3000);
+        }
+    });
 }
