@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "pers/interface/bluetoothMessages.h"
+#include "pers/interface/callLogMessages.h"
 #include "pers/interface/clockMessages.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/directoryMessages.h"
@@ -225,5 +226,21 @@ TEST(Display, AContactIsSavedOnlyWhenItIs) {
             EXPECT_TRUE(simPanel_WaitFor(row.shown, 500)) << simPanel_Text();
             user_Waits(3000);
         }
+    });
+}
+
+TEST(Display, ATextHasMarksOnlyWhereKeysScrollIt) {
+    user_WithRadio([] {
+        EXPECT_TRUE(simPanel_Shows(ICON_UP));  // the next channel
+        CallLogSnapshot log{
+            .mode = CALL_LOG_STORES, .count = 1, .itemKind = CALL_LOG_TEXT, .isNew = true};
+        const std::string_view text =
+            "Fetch the long ladder at the depot and bring it to the bridge";
+        log.textLength = static_cast<uint16_t>(text.copy(log.text, text.size()));
+        EXPECT_NE(user_IsTold(log).find(".."), std::string::npos) << simPanel_Text();
+        EXPECT_FALSE(simPanel_Shows(ICON_UP));
+        log.count = 2;  // the keys go to the other one
+        user_IsTold(log);
+        EXPECT_TRUE(simPanel_Shows(ICON_UP));
     });
 }

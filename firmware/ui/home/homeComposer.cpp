@@ -289,6 +289,10 @@ void mmi_ComposeHomeScreen() {
     const bool scrolls = home.params.home.conventionalScroll != HOME_SCROLLS_NOTHING;
     uiState_SetScroll(scrolls, scrolls);
     chooseContent();
+    // Marks beside a text would promise more of it, but the keys leave it for the next channel.
+    const bool isText = self.content == CONTENT_TEXT ||
+                        (self.content == CONTENT_UNREAD && !uiState_ScrollsUnread());
+    if (isText) home.scrollUp = home.scrollDown = false;
     home_DrawRows();
 }
 
