@@ -99,9 +99,11 @@ TEST(Controller, TalksNoLongerThanAnyOther) {
             port.ask(command, ms);
             return rfBlock_OnAir().keyed;
         };
-        const auto ends = [] {
+        const auto ends = [&port] {
+            port.heard();
             sim_RunFor(12'000);
             EXPECT_FALSE(rfBlock_OnAir().keyed) << "nothing ends its speech";
+            EXPECT_EQ(port.heard(), "p08");
         };
         EXPECT_TRUE(asks("f91"));
         ends();
@@ -115,7 +117,8 @@ TEST(Controller, TalksNoLongerThanAnyOther) {
         sim_RunFor(10'000);
         for (int overs = 0; overs < 5; overs++) {  // as many as have a place in turn
             buttons_Talk(true);
-            EXPECT_TRUE(asks("f90")) << "its late f90 ends the user's speech";
+            EXPECT_EQ(port.ask("f90").find("p08"), std::string::npos);
+            EXPECT_TRUE(rfBlock_OnAir().keyed) << "its late f90 ends the user's speech";
             buttons_Talk(false);
             sim_RunFor(500);
         }

@@ -102,8 +102,15 @@ bool isOneTooMany(const TxRequestHead& request) {
            std::ranges::count_if(self.users, isTaken) > MOST_AT_ONCE;
 }
 
+// While a user's talk key is down, its release tells the end.
+void tellTalkEnded() {
+    if (!linkSlot_AnyBusy()) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_ENDED);
+}
+
 void forgetSerialKey(uint8_t user, uintptr_t) {
-    if (self.serialKey == user) self.serialKey = CHANNEL_USER_NONE;
+    if (self.serialKey != user) return;
+    self.serialKey = CHANNEL_USER_NONE;
+    tellTalkEnded();
 }
 constexpr ChannelUserOps serialKeyOps = {
     .refused = [](uint8_t user, uintptr_t owner, uint32_t) { forgetSerialKey(user, owner); },
@@ -220,12 +227,14 @@ void pers_OnTalkPermitNotice(const SerialKey& key) {
         self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
     } else if (key.pressed == 0) {
+        if (self.serialKey == CHANNEL_USER_NONE) return tellTalkEnded();
         pers_EndSerialTalk();
-        osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_ENDED);
     }
 }
 
 void pers_EndSerialTalk() {
     const uint8_t user = std::exchange(self.serialKey, CHANNEL_USER_NONE);
-    if (user != CHANNEL_USER_NONE) pers_ChanUserSendRequest(user);
+    if (user == CHANNEL_USER_NONE) return;
+    pers_ChanUserSendRequest(user);
+    tellTalkEnded();
 }
