@@ -1,6 +1,7 @@
 // Applications work whole radios on conventional channels through the device API.
 #include <gtest/gtest.h>
 
+#include "pers/interface/channelMessages.h"
 #include "platform/osClock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
@@ -93,6 +94,25 @@ TEST(Applications, AKeyThatNobodyReleasesEndsWithTheChannelsTimeOut) {
         sim_RunFor(500);
         EXPECT_EQ(app.talkState(), "talking");
     }));
+}
+
+TEST(Applications, ReadWhichChannelOrVotingListIsSelectedWhoeverHasChosenIt) {
+    user_WithRadio([] {
+        SimApplication app;
+        osMsg_Send(TASK_ID_PERS, ChannelDial{.zone = 3, .channel = 1});
+        user_Waits(3000);
+        const std::string selector = app.get("comms/v0").substr(5);
+        const auto isOn = [&](uint32_t item, const char* name) {
+            EXPECT_TRUE(user_Waits(3000).starts_with(name)) << simPanel_Text();
+            EXPECT_EQ(sim_Decoded<api_CommsSelectorInfo>(app.get(selector)).current, item);
+        };
+        app.put(selector + "?index=3");
+        isOn(3, "Voting");
+        user_Presses("down");
+        isOn(0, "Region A");
+        user_Presses("up");
+        isOn(3, "Voting");
+    });
 }
 
 TEST(Applications, TheLastFiveSessionsCanBeRead) {

@@ -95,6 +95,17 @@ TEST(Selcall, ReachesAUnitOrAGroupAndTellsWhoCalls) {
     });
 }
 
+TEST(Selcall, ToTheThirdNumberOfAUnitEndsItsCalls) {
+    const auto number = [](Personality& pages) {
+        for (uint32_t place = 0; const uint32_t digit : {3, 5, 7, 9, 2}) {
+            pages.set(selectiveCall_ownAddress3, 1, place++, digit);
+        }
+    };
+    sim_PlayScript(
+        {ALL_TO_SELECTIVE, {{{"d035792-12345"}}, 2000, {"", "r06000FF12345", "r06000FF12345"}}},
+        number);
+}
+
 TEST(Selcall, ComposesAStoredCallForTheDsp) {
     constexpr uint16_t WORKSHOP = 1;
     Personality pages = pages_Default();

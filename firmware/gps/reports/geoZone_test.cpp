@@ -8,6 +8,7 @@
 #include "cp/channel/presentChannel.h"
 #include "cp/task/powerDown.h"
 #include "gps/reports/zoneActions.h"
+#include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/directoryMessages.h"
@@ -130,6 +131,38 @@ TEST(GeoZone, RemembersItsZonesOverSwitchingOff) {
     ASSERT_TRUE(sim_WithSameRadio([] {
         watchOutputs();
         EXPECT_EQ(driveTo(2, 2), "13- on 1");
+    }));
+}
+
+// The third start has neither a position nor a zone to begin with.
+TEST(GeoZone, ThatWasLeftDoesNotCountAtTheNextStart) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{OUTPUT_ON, 13}}, {{OUTPUT_OFF, 13}});
+    const auto run = [](std::vector<std::pair<double, const char*>> drive) {
+        return [drive] {
+            watchOutputs();
+            for (const auto& [place, result] : drive) EXPECT_EQ(driveTo(place, place), result);
+            osMsg_Call<powerDown_Start>(TASK_ID_PERS, POWER_DOWN_TO_STANDBY);
+            sim_RunFor(100);
+        };
+    };
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, run({{1, "13+ on 1"}, {2, "13- on 1"}})));
+    ASSERT_TRUE(sim_WithSameRadio(run({{3, "on 1"}})));
+}
+
+TEST(GeoZone, LeavesTheUserHisChannelWhenThePositionIsLostForAMoment) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CHANNEL, 2}});
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        EXPECT_EQ(driveTo(1, 1), "on 2");
+        for (const double place : {1, 2}) {
+            driveTo(place, place);
+            pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = 3});
+            sim_RunFor(2000);
+            gnssChip_SetSky(GNSS_NO_FIX);
+            sim_RunFor(4000);
+            EXPECT_EQ(driveTo(place, place), "on 3") << place;
+        }
     }));
 }
 
