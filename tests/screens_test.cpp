@@ -35,7 +35,7 @@ std::string rowsOfMenu() {
 
 }  // namespace
 
-TEST(Display, NamesAreWholeInAnyAlphabet) {
+TEST(Screens, NamesAreWholeInAnyAlphabet) {
     constexpr size_t LONGEST_AT_PORT = 19;
     Personality pages = pages_Default();
     pages.set(radio_language, 0, "ru");
@@ -55,7 +55,7 @@ TEST(Display, NamesAreWholeInAnyAlphabet) {
     }));
 }
 
-TEST(Display, TimeAndDateBelongTogether) {
+TEST(Screens, TimeAndDateBelongTogether) {
     constexpr int64_t LAST_HOUR_OF_2026 = 1'798'758'000;  // 23:00 in London
     constexpr struct {
         uint8_t offset[5];
@@ -79,7 +79,7 @@ TEST(Display, TimeAndDateBelongTogether) {
     });
 }
 
-TEST(Display, APositionIsShownAfterAPopupThatEndsInTime) {
+TEST(Screens, APositionIsShownAfterAPopupThatEndsInTime) {
     user_WithRadio([] {
         UnitSentences heard{.number = 2001, .answerKind = 1};
         const std::string_view fix = "$GPGGA,120000,4731.0,N,00815.0,E,1,08,1,400,M,,,,*00";
@@ -90,7 +90,7 @@ TEST(Display, APositionIsShownAfterAPopupThatEndsInTime) {
     });
 }
 
-TEST(Display, TheTickFollowsTheChannel) {
+TEST(Screens, TheTickFollowsTheChannel) {
     Personality pages = pages_Default();
     pages.set(display_listSeconds, 0, 0, 2);
     user_WithRadio(
@@ -107,7 +107,7 @@ TEST(Display, TheTickFollowsTheChannel) {
         pages);
 }
 
-TEST(Display, AScanListOffersDeleteAsLongAsItCanSpareAChannel) {
+TEST(Screens, AScanListOffersDeleteAsLongAsItCanSpareAChannel) {
     user_WithRadio([] {
         user_Chooses("Scan/Scan lists");
         user_Presses("right");
@@ -121,7 +121,7 @@ TEST(Display, AScanListOffersDeleteAsLongAsItCanSpareAChannel) {
     });
 }
 
-TEST(Display, ADeviceThatAsksGetsTheUsersAnswer) {
+TEST(Screens, ADeviceThatAsksGetsTheUsersAnswer) {
     user_WithRadio([] {
         std::string answers;
         sim_OverhearPers([&](const TaskMessageBody& body) {
@@ -151,7 +151,7 @@ TEST(Display, ADeviceThatAsksGetsTheUsersAnswer) {
     });
 }
 
-TEST(Display, TheMenuOfNetworksMarksTheUsersChoice) {
+TEST(Screens, TheMenuOfNetworksMarksTheUsersChoice) {
     Personality pages = pages_Default();
     sim_PutIntoSystem(pages, SIM_DMR);
     const auto networks = [] {
@@ -182,7 +182,7 @@ TEST(Display, TheMenuOfNetworksMarksTheUsersChoice) {
     }));
 }
 
-TEST(Display, HomeKeysOpenWhatTheirSettingsName) {
+TEST(Screens, HomeKeysOpenWhatTheirSettingsName) {
     constexpr uint32_t CHANNELS = 0, ZONES = 1, CONTACTS = 3, NOTHING = 4;
     constexpr struct {
         uint32_t scroll;
@@ -211,7 +211,7 @@ TEST(Display, HomeKeysOpenWhatTheirSettingsName) {
     }));
 }
 
-TEST(Display, AContactIsSavedOnlyWhenItIs) {
+TEST(Screens, AContactIsSavedOnlyWhenItIs) {
     constexpr struct {
         DirectoryStoreResult result;
         const char* shown;
@@ -229,7 +229,7 @@ TEST(Display, AContactIsSavedOnlyWhenItIs) {
     });
 }
 
-TEST(Display, ATextHasMarksOnlyWhereKeysScrollIt) {
+TEST(Screens, ATextHasMarksOnlyWhereKeysScrollIt) {
     user_WithRadio([] {
         EXPECT_TRUE(simPanel_Shows(ICON_UP));  // the next channel
         CallLogSnapshot log{
