@@ -21,6 +21,7 @@ namespace {
 
 constexpr uint8_t NO_BLOCK = LBM_ERASE_BLOCKS;
 constexpr int ERASE_FAILED = 260;  // of the error log
+constexpr int TORN_COPIES = 16;    // each power cut in a move costs one of the free slots it needs
 
 enum MoveStep : uint8_t {
     MOVE_NONE,
@@ -235,7 +236,7 @@ bool lbm_SelectWriteBlock() {
     uint8_t block = survey.cheapest;
     if (survey.emptyBlocks == 1) {
         // If the next one that is emptied turns out to be worn, the one after it has to fit in.
-        const int needed = survey.fewestUsed + survey.nextFewestUsed - LBM_SLOTS;
+        const int needed = survey.fewestUsed + survey.nextFewestUsed - LBM_SLOTS + TORN_COPIES;
         if (!self.blocks[survey.empty].free) {
             eraseBlock(survey.empty);
             return false;
