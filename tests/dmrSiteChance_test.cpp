@@ -179,3 +179,43 @@ TEST(DmrSiteChance, NothingFromOutsideStopsARadio) {
             << "the radio has stopped, or can't be reached any more";
     });
 }
+
+TEST(DmrSiteChance, ATransmitterThatIsBlockedAsTheSiteIsLostStopsNothing) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(1000);
+        site.type("level -140");
+        radio.listen(6000);
+        blockTransmitter(500);
+        radio.listen(8000);
+        site.type("level -70");
+        EXPECT_TRUE(radio.awaitService(60'000));
+        sim_NewErrors();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
+
+TEST(DmrSiteChance, AQuestionWhileAPacketWaitsForItsConfirmationStopsNothing) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(1500);
+        SimInterface computer("10.0.0.2");
+        computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 " + std::string(150, 'x'));
+        ASSERT_TRUE(radio.awaitSite(site, "Data_Header 2001"));
+        site.type("errors 100");
+        ASSERT_TRUE(radio.awaitSite(site, "< Terminator"));
+        radio.listen(150);
+        site.type("errors 0");
+        site.type("send on 5/2 9C 00 00 00 0007D1 FFFECA");
+        radio.listen(80);
+        site.type("errors 100");
+        radio.listen(6000);
+        site.type("errors 0");
+        site.type("ping 2001");
+        EXPECT_TRUE(radio.awaitSite(site, "reply from 10.1.0.1", 60'000));
+        sim_NewErrors();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
