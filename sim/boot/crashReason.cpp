@@ -27,19 +27,20 @@ std::string crashPlace(const PersistRecord& crash) {
     return "";
 }
 
+const PersistRecord& record() {
+    return *static_cast<const PersistRecord*>(
+        cpu_KeptRam(BOOT_PERSISTENT_AREA, BOOT_PERSISTENT_AREA_SIZE));
+}
+
 }  // namespace
 
-std::string crashReason_Text() {
-    const auto& crash = *static_cast<const PersistRecord*>(
-        cpu_KeptRam(BOOT_PERSISTENT_AREA, BOOT_PERSISTENT_AREA_SIZE));
-    std::string what;
-    if (crash.kind == CRASH_TRAP) {
-        what = traps_Name(crash.info1);
-    } else {
-        char text[64];
-        snprintf(text, sizeof text, "fatal stop (0x%x, 0x%x)", unsigned{crash.info1},
-                 unsigned{crash.info2});
-        what = text;
-    }
-    return what + crashPlace(crash);
+std::string crashReason_Kind() {
+    const PersistRecord& crash = record();
+    if (crash.kind == CRASH_TRAP) return traps_Name(crash.info1);
+    char text[64];
+    snprintf(text, sizeof text, "fatal stop (0x%x, 0x%x)", unsigned{crash.info1},
+             unsigned{crash.info2});
+    return text;
 }
+
+std::string crashReason_Text() { return crashReason_Kind() + crashPlace(record()); }
