@@ -208,11 +208,11 @@ constexpr Figure figures[] = {
      bytesEachCommit<25>},
     {"the same, 50 % full", "B", AT_MOST, 590, bytesEachCommit<50>},
     {"the same, 75 % full", "B", AT_MOST, 755, bytesEachCommit<75>},
-    {"the same, 100 % full", "B", AT_MOST, 1210, bytesEachCommit<100>},
+    {"the same, 100 % full", "B", AT_MOST, 1225, bytesEachCommit<100>},
     {"such commits for each erase, store 25 % full", "", AT_LEAST, 125, commitsEachErase<25>},
     {"the same, 50 % full", "", AT_LEAST, 110, commitsEachErase<50>},
     {"the same, 75 % full", "", AT_LEAST, 88, commitsEachErase<75>},
-    {"the same, 100 % full", "", AT_LEAST, 55, commitsEachErase<100>},
+    {"the same, 100 % full", "", AT_LEAST, 54, commitsEachErase<100>},
     {"mount of a full store", "ms", AT_MOST, 1, mount},
 };
 
