@@ -15,6 +15,7 @@ struct Network {
     const char* site;
     std::string first, second, group, missing;
 };
+void PrintTo(const Network& network, std::ostream* out) { *out << network.site; }
 const Network networks[] = {
     {SIM_MPT, "mpt", "mpt-1343:40", "mpt-1343:41", "mpt-1343:90", "mpt-1343:49"},
     {SIM_DMR, "dmr", "dmr-unit:2001", "dmr-unit:2002", "dmr-group:101", "dmr-unit:2009"},

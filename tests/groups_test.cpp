@@ -22,6 +22,7 @@ struct Network {
     const char* dialledReport;
     const char* timedReport;
 };
+void PrintTo(const Network& network, std::ostream* out) { *out << network.site; }
 constexpr Network networks[] = {
     {SIM_DMR, "dmr", "City", "Group 101", "Group 102", "2001 to 102",
      "2001 to 101, group call, emergency", "2001 disconnects",

@@ -27,6 +27,9 @@ struct Cable {
     SimSystem system;
     bool framed;
 };
+void PrintTo(const Cable& cable, std::ostream* out) {
+    *out << (cable.system == SIM_MPT ? "Mpt" : "Dmr") << (cable.framed ? "Frames" : "Lines");
+}
 struct Terminal : testing::TestWithParam<Cable> {
     void run(const TrunkedPart& part) {
         sim_Fleet({sim_TrunkedRadio(GetParam().system, part, {}, GetParam().framed)});
@@ -98,10 +101,7 @@ TEST_P(Terminal, NothingThatIsTypedUpsetsIt) {
 INSTANTIATE_TEST_SUITE_P(Cables, Terminal,
                          testing::Values(Cable{SIM_MPT, false}, Cable{SIM_DMR, false},
                                          Cable{SIM_MPT, true}, Cable{SIM_DMR, true}),
-                         [](const auto& cable) {
-                             return std::string(cable.param.system == SIM_MPT ? "Mpt" : "Dmr") +
-                                    (cable.param.framed ? "Frames" : "Lines");
-                         });
+                         testing::PrintToStringParamName());
 
 TEST(TerminalLines, WorkTheRadio) {
     const auto change = [](Personality& pages) {
