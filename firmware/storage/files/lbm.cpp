@@ -16,6 +16,14 @@
 // writable one. Each begins with the map of the one before, so two entries are equal as long as the
 // block is the same, and a commit touches what differs. Readers may keep versions from before the
 // row.
+//
+// A slot's life, with its state on flash. It is used as long as somebody shows it.
+//   FREE        nobody shows it      until lbm_AllocateSlot gives it to a block of a version
+//   NEW         that version         until its commit; written again or given up, it is DOOMED
+//   COMMITTING  the same version     until all of its slots are
+//   COMMITTED   the one on flash     until a commit replaces the block
+//   DISCARDED   versions of readers  until the last one is released
+//   DISCARDED   nobody               until its erase block is erased
 
 namespace {
 
@@ -482,6 +490,27 @@ void endSyncs() {
     }
 }
 
+#if defined(__SANITIZE_ADDRESS__)
+// Counts anew what is used whenever the store rests, in a program with checks.
+void checkUse() {
+    const SchedulerLock lock;
+    static bool used[LBM_ERASE_BLOCKS << 8];
+    memset(used, 0, sizeof used);
+    const auto note = [](MapEntry entry) {
+        if (isSlot(entry) || (entry & KIND) == DOOMED) used[entry & ~KIND] = true;
+    };
+    for (const LbmVersion& version : self.versions) {
+        if (version.references) std::for_each_n(version.map, blockCounts[version.file], note);
+    }
+    for (const LbmBlockBuffer& buffer : self.buffers) {
+        if (buffer.version) note(buffer.former);
+    }
+    lbmReclaim_CheckUse(used);
+}
+#else
+void checkUse() {}
+#endif
+
 void run() {
     self.posted = false;
     grantVersions();
@@ -494,6 +523,7 @@ void run() {
         if (lbmFlash_Busy()) return;
         step();
     }
+    checkUse();
 }
 
 void close(LbmVersion& version) {

@@ -294,6 +294,17 @@ int32_t lbm_Room() {
     return room;
 }
 
+void lbmReclaim_CheckUse(const bool (&used)[LBM_ERASE_BLOCKS << 8]) {
+    for (uint32_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
+        const bool* slots = used + (block << 8);
+        const bool takesCopy = self.move.step == MOVE_COPIED && self.move.to == block;
+        const auto count = std::count(slots, slots + LBM_SLOTS, true) + takesCopy;
+        if (count != self.blocks[block].used) {
+            sysErr_FatalStop(block, self.blocks[block].used);
+        }
+    }
+}
+
 void lbm_ContinueMove() {
     endErase();
     auto& move = self.move;

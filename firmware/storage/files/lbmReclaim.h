@@ -13,6 +13,9 @@ LbmSlot lbm_AllocateSlot();       // after lbm_SelectWriteBlock
 void lbm_FreeSlot(LbmSlot slot);  // neither the next start nor any version needs it
 int32_t lbm_Room();               // for how many more slots there is room
 
+// Stops the radio if others are used than these.
+void lbmReclaim_CheckUse(const bool (&used)[LBM_ERASE_BLOCKS << 8]);
+
 void lbm_ContinueMove();
 void lbm_EraseDeadBlock();
 void lbm_OverwriteOldSlot();  // between two commits; the next one, if any is left
