@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <random>
+#include <set>
 #include <span>
 
 #include "personality/image.h"
@@ -19,9 +20,10 @@
 
 namespace {
 
-// One of each kind: plain, CTCSS, DCS, selective calls, MDC1200, own frames; DMR without a
-// repeater.
-constexpr uint16_t analogChannels[] = {1, 3, 4, 5, 11, 12};
+// One of each kind: plain, CTCSS, DCS, selective calls, MDC1200, own frames, and those that the
+// radio votes over; DMR without a repeater.
+constexpr uint16_t VOTED = 0, VOTING_LIST = 1;
+constexpr uint16_t analogChannels[] = {1, 3, 4, 5, 11, 12, VOTED};
 constexpr uint16_t dmrChannels[] = {6, 7};
 
 struct Change {
@@ -129,19 +131,32 @@ void useOther(FleetUser user, const Scene& scene) {
     user.waitUntil(END_MS);
 }
 
+// Tables that the default pages leave empty have a record each, but for those that keep the radio
+// from its site.
+void fillTables(Personality& pages) {
+    for (const SchemaTable& table : pages.schema.tables) {
+        if (table.name.empty() || table.name == "mptAllowed" || table.name == "dmrSite") continue;
+        personality_Extend(table, pages.of(table), table.firstRecord + 1);
+    }
+}
+
 void program(Personality& pages, unsigned unit, FleetPlace place, uint32_t seed) {
     fleetUser_Program(pages, unit);
     if (place <= AT_MPT_SITE)
         return sim_PutIntoSystem(pages, place == AT_MPT_SITE ? SIM_MPT : SIM_DMR);
     const std::span<const uint16_t> channels =
         place == ON_ANALOG ? std::span<const uint16_t>(analogChannels) : dmrChannels;
-    pages.set(powerUp_channel, 0, 0, channels[seed / FLEET_PLACES % channels.size()]);
+    const uint16_t channel = channels[seed / FLEET_PLACES % channels.size()];
+    if (channel != VOTED) return pages.set(powerUp_channel, 0, 0, channel);
+    pages.set(powerUp_mode, 0, 0, POWER_UP_MODE_SCAN_LIST);
+    pages.set(powerUp_scanList, 0, 0, VOTING_LIST);
 }
 
 bool lasts(const FleetWorld& world, const Scene& scene) {
     const FleetRadio changed{[&] { useChanged(userOf(world, 1, scene), scene); },
                              [&](Personality& pages) {
                                  program(pages, 1, scene.place, scene.seed);
+                                 fillTables(pages);
                                  for (const Change& change : scene.changes) apply(change, pages);
                              }};
     const FleetRadio other{[&] { useOther(userOf(world, 2, scene), scene); },
@@ -153,38 +168,61 @@ bool lasts(const FleetWorld& world, const Scene& scene) {
 
 // --- Chance
 
-Change anyChange(const Personality& pages, std::mt19937& chance) {
-    for (;;) {
-        const auto& tables = pages.schema.tables;
-        const SchemaTable& table = tables[chance() % tables.size()];
-        const size_t records = pages.of(table).size();
-        const size_t place = chance() % table.fields.size();
-        const SchemaField& field = table.fields[place];
-        if (field.name.empty() || table.isHeader || records <= table.firstRecord) continue;
-        const uint32_t highest = UINT32_MAX >> (32 - field.shape.width);
-        std::vector<uint32_t> values = {0, 1, highest / 2, highest / 2 + 1, highest};
-        if (!field.codes.empty()) values.push_back(std::min(field.codes.back().value + 1, highest));
-        Change change{table.id(place), values[chance() % values.size()]};
-        if (chance() % 2 == 0)
-            change.record = table.firstRecord + chance() % (records - table.firstRecord);
-        return change;
+std::set<uint32_t> endsOf(const SchemaField& field, const Personality& pages) {
+    const uint32_t highest = UINT32_MAX >> (32 - field.shape.width);
+    std::set<uint32_t> values = {0, 1, highest / 2, highest / 2 + 1, highest};
+    if (!field.codes.empty()) values.insert(std::min(field.codes.back().value + 1, highest));
+    for (const std::string& link : field.links) {
+        const size_t records = pages.of(*pages.schema.find(link)).size();
+        if (records > 0) values.insert(static_cast<uint32_t>(records - 1));
     }
+    return values;
 }
 
-Changes anyAccepted(FleetPlace place, uint32_t seed, size_t count) {
-    std::mt19937 chance(seed);
-    Personality pages = pages_Default();
-    program(pages, 1, place, seed);
+// Each field at each of its ends, in all records and in one.
+Changes allChanges(const Personality& pages, std::mt19937& chance) {
     Changes changes;
-    while (changes.size() < count) {
-        const Change change = anyChange(pages, chance);
-        Personality changed = pages;
-        apply(change, changed);
-        if (!areAccepted(changed)) continue;
-        pages = std::move(changed);
-        changes.push_back(change);
+    for (const SchemaTable& table : pages.schema.tables) {
+        const size_t records = pages.of(table).size();
+        if (table.isHeader || records <= table.firstRecord) continue;
+        for (size_t place = 0; place < table.fields.size(); place++) {
+            if (table.fields[place].name.empty()) continue;
+            for (const uint32_t value : endsOf(table.fields[place], pages)) {
+                const size_t one = table.firstRecord + chance() % (records - table.firstRecord);
+                changes.push_back({table.id(place), value});
+                if (records > table.firstRecord + 1)
+                    changes.push_back({table.id(place), value, one});
+            }
+        }
     }
     return changes;
+}
+
+// Seeds that follow each other share them all out, the next round of seeds at other places; when
+// each has been everywhere, they are dealt anew.
+Scene sceneOf(uint32_t seed) {
+    constexpr size_t SHARE = 40;
+    Personality pages = pages_Default();
+    fillTables(pages);
+    std::mt19937 chance(1);
+    Changes all = allChanges(pages, chance);
+    const size_t shares = all.size() / SHARE / FLEET_PLACES * FLEET_PLACES;
+    const size_t round = seed / shares;
+    for (size_t deal = 0; deal <= round / FLEET_PLACES; deal++)
+        std::shuffle(all.begin(), all.end(), chance);
+
+    Scene scene{static_cast<FleetPlace>(seed % FLEET_PLACES), {}, seed};
+    pages = pages_Default();
+    program(pages, 1, scene.place, seed);
+    fillTables(pages);
+    for (size_t i = (seed + round) % shares; i < all.size(); i += shares) {
+        Personality changed = pages;
+        apply(all[i], changed);
+        if (!areAccepted(changed)) continue;
+        pages = std::move(changed);
+        scene.changes.push_back(all[i]);
+    }
+    return scene;
 }
 
 // Those that it takes for the radio to stop.
@@ -207,11 +245,9 @@ Changes culpritsOf(const FleetWorld& world, Scene scene) {
 }  // namespace
 
 TEST(Settings, AtTheirEndsStopNoRadio) {
-    constexpr size_t CHANGES = 25;
     const FleetWorld world;
     sim_PlaySeeds(4, [&](uint32_t seed) {
-        const auto place = static_cast<FleetPlace>(seed % FLEET_PLACES);
-        const Scene scene{place, anyAccepted(place, seed, CHANGES), seed};
+        const Scene scene = sceneOf(seed);
         if (lasts(world, scene)) return;
         ADD_FAILURE() << textOf(culpritsOf(world, scene), pages_Default().schema);
     });

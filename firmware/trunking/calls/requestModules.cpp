@@ -11,6 +11,7 @@
 #include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
+#include "trunking/dialling/trunkDirectory.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/groupReport.h"
 #include "trunking/reports/map27Notices.h"
@@ -71,6 +72,9 @@ struct Order {
 template <ModuleId Id>
 TrunkOutcome queue(const TrunkCallRecord& record, const Order& order) {
     Module& module = self.modules[Id];
+    if (!order.allowWhenBarred && trkDir_BarsCalls(record.selectionA, record.selectionB)) {
+        return TRUNK_GROUP_BARRED;
+    }
     if (!callMgr_RequestActivity(order.priority, module.client, start<Id>, 0, 0,
                                  order.allowWhenBarred)) {
         return order.refusal;

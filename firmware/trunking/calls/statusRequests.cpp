@@ -9,6 +9,7 @@
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"
+#include "trunking/dialling/trunkDirectory.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/huntCallEvents.h"
@@ -78,6 +79,8 @@ void callMgr_OnStatusRequest(const TrunkStatusSend& request) {
 
 TrunkOutcome callMgr_RequestStatus(const TrunkCallRecord& record, bool urgent) {
     if (!callMgr_HasOpStatus()) return TRUNK_LACKS_STATUS;
+    if (!urgent && trkDir_BarsCalls(record.selectionA, record.selectionB))
+        return TRUNK_GROUP_BARRED;
     if (callMgr_GetStartRecord().callControlCapable) return sendStatusOverBearer(record, urgent);
     const TrunkPriority priority = priorityOfStatus(record, urgent);
     if (!callMgr_RequestActivity(priority, self.client, callMgr_StatusStart, 0, 0, true)) {

@@ -119,8 +119,7 @@ void callPair(TrkPair pair, bool asBroadcast) {
         return pers_PostRequest1c4a(DialRefusal{.code = TRUNK_GROUP_NOT_IN_ZONE});
     if (!info.hasAddress() && info.kind != TRK_PAIR_TEXT)
         return pers_PostRequest1c4a(DialRefusal{.code = TRUNK_GROUP_NOT_CALLED});
-    const uint8_t flags = trkDir_FlagsB(pair.group);
-    if (flags & TRK_NOT_DIALLED)
+    if (trkDir_BarsCalls(pair.zone, pair.group))
         return pers_PostRequest1c4a(DialRefusal{.code = TRUNK_GROUP_BARRED});
 
     if (info.kind == TRK_PAIR_TEXT) {
@@ -133,7 +132,7 @@ void callPair(TrkPair pair, bool asBroadcast) {
     TrunkCallRequest call{.address = info.address, .choice = {pair.zone, pair.group}};
     if (info.kind == TRK_PAIR_GROUP) {
         call.flags =
-            TRUNK_CALL_GROUP | (asBroadcast || flags & TRK_BROADCAST ? TRUNK_CALL_BROADCAST : 0);
+            TRUNK_CALL_GROUP | (asBroadcast || trkDir_FlagsB(pair.group) & TRK_BROADCAST ? TRUNK_CALL_BROADCAST : 0);
     }
     pers_PostFor(REQUESTER_LISTS, call);
 }

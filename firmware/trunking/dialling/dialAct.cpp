@@ -84,7 +84,7 @@ DialResult dialDirectoryGroup(uint8_t place) {
     const uint16_t group = place != 0 ? trkDir_FirstB() + place - 1 : trkScan_SecondLevel(0, true);
     const uint16_t zone = trkScan_FirstLevel(0, true);
     TrkPairInfo pair;
-    if (trkDir_FlagsB(group) & (TRK_HIDDEN | TRK_NOT_DIALLED) ||
+    if (!trkDir_IsUsableB(group) || trkDir_BarsCalls(zone, group) ||
         !trkDir_GetPairInfo(zone, group, &pair))
         return DIAL_IS_INVALID;
     record().selectionA = zone;

@@ -190,6 +190,10 @@ bool trkDir_IsSelectableB(uint16_t group) {
     return trkDir_IsUsableB(group) && !(trkDir_FlagsB(group) & TRK_NOT_CHOSEN);
 }
 
+bool trkDir_BarsCalls(uint16_t zone, uint16_t group) {
+    return (trkDir_FlagsA(zone) | trkDir_FlagsB(group)) & TRK_NOT_DIALLED;
+}
+
 void trkDir_NameA(uint16_t zone, std::span<char> text) {
     const uint16_t item = trkDir_InRangeA(zone) ? paramDb_ReadField(trunkZone_name, zone) : 0;
     paramDb_ReadTextOrNone(listItem_name, item != 0 ? item : PARAM_NO_RECORD, text);

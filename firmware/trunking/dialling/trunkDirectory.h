@@ -38,6 +38,7 @@ uint8_t trkDir_FlagsB(uint16_t group);
 bool trkDir_IsUsableA(uint16_t zone);
 bool trkDir_IsUsableB(uint16_t group);
 bool trkDir_IsSelectableB(uint16_t group);
+bool trkDir_BarsCalls(uint16_t zone, uint16_t group);  // and messages
 void trkDir_NameA(uint16_t zone, std::span<char> text);
 void trkDir_NameB(uint16_t zone, uint16_t group, std::span<char> text);  // or the pair's label
 
