@@ -1,12 +1,17 @@
 // What a setting forbids is refused by every way, and done where the setting allows it.
 #include <gtest/gtest.h>
 
-#include "pers/interface/dialMessages.h"
 #include "pers/core/persEvents.h"
+#include "pers/interface/channelMessages.h"
+#include "pers/interface/dialMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "sim/board/panel.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/simBearer.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/simGroups.h"
+#include "sim/testing/simNetwork.h"
 #include "sim/testing/simSignalling.h"
 #include "trunking/groups/groupMessages.h"
 
@@ -42,16 +47,18 @@ TEST(Barred, NobodyCallsAGroupThatIsNotToBeCalled) {
     const std::vector<Way> ways = {
         {"talk key", [] { panel_Do("key talk down"); }, [] { panel_Do("key talk up"); }},
         {"list of groups",
-         menu(TrunkSelectRequest{.operation = TRUNK_CALL_PAIR,
-                                 .zone = SIM_ZONE_CITY,
-                                 .group = SIM_GROUP_101})},
+         menu(TrunkSelectRequest{
+             .operation = TRUNK_CALL_PAIR, .zone = SIM_ZONE_CITY, .group = SIM_GROUP_101})},
         {"own groups", menu(SelectionCall{.flags = TRUNK_CALL_GROUP,
                                           .address = ADDRESS,
                                           .zone = SIM_ZONE_CITY,
                                           .group = SIM_GROUP_101})},
         {"number", [] { simSignalling_Dial("1"); }},
         {"text", menu(text)},
-        {"status", menu(TrunkStatusSend{.flags = TRUNK_CALL_GROUP, .address = ADDRESS, .choice = {SIM_ZONE_CITY, SIM_GROUP_101}, .status = 5})},
+        {"status", menu(TrunkStatusSend{.flags = TRUNK_CALL_GROUP,
+                                        .address = ADDRESS,
+                                        .choice = {SIM_ZONE_CITY, SIM_GROUP_101},
+                                        .status = 5})},
     };
     const std::optional<std::pair<ParamField, uint16_t>> settings[] = {
         {},
@@ -84,5 +91,65 @@ TEST(Barred, NobodyCallsAGroupThatIsNotToBeCalled) {
                 pages.set(numbering_plan, SIM_DMR, 0, NUMBERING_PLAN_DMR_FLEETS);
                 if (setting) pages.set(setting->first, setting->second, 0, 1);
             });
+    }
+}
+
+namespace {
+
+// Each deed says what has come of it.
+struct Setting {
+    const char* name;
+    ParamField field;
+    uint16_t record;
+    std::function<std::string()> deed;
+    std::string allowed, refused;
+    std::function<void(Personality&)> change = [](Personality&) {};
+};
+
+std::string heardAt(const char* ask) {
+    SimInterface computer("10.0.0.2");
+    computer.receive(ask);
+    sim_RunFor(200);
+    return computer.heard();
+}
+
+template <uint16_t Entry>
+std::string tonesAfterPreset() {
+    pers_PostFor(REQUESTER_UI, PresetRequest{.preset = 1, .entry = Entry});
+    sim_RunFor(1000);
+    const std::string shown = simPanel_Text();
+    return shown.substr(0, shown.find(' '));
+}
+
+const auto inDmr = [](Personality& pages) { sim_PutIntoSystem(pages, SIM_DMR); };
+
+}  // namespace
+
+TEST(Barred, ASettingHoldsForWhoeverAsks) {
+    const Setting settings[] = {
+        {"ping", dataPort_answersPing, 0, [] { return heardAt("ping 10.0.0.1 > 10.0.0.2 7.1"); },
+         "pong 10.0.0.2 > 10.0.0.1 7.1\n", ""},
+        {"position", gps_answersQueries, 0,
+         [] { return SimController().ask("q6", 500).substr(0, 1); }, "s", "e"},
+        {"bearers", permissions_bearers, SIM_DMR, [] { return SimBearer().join(); },
+         "2.01 bearer/v0/example", "5.03 Not supported on the current network", inDmr},
+        {"preset", channel_takesTonePreset, 1, tonesAfterPreset<1>, "Simplex*", "Simplex",
+         [](Personality& pages) {
+             pages.set(profile_toneChoice, 1, 0, 1);
+             pages.set(tonePreset_transmitKind, 1, 0, 1);
+             pages.set(tonePreset_transmitTone, 1, 0, 1);
+         }},
+    };
+    for (const Setting& setting : settings) {
+        for (const bool allows : {true, false}) {
+            SCOPED_TRACE(std::string(setting.name) + (allows ? " allowed" : " refused"));
+            Personality pages = pages_Default();
+            setting.change(pages);
+            pages.set(setting.field, setting.record, 0, allows);
+            EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+                sim_RunFor(3000);
+                EXPECT_EQ(setting.deed(), allows ? setting.allowed : setting.refused);
+            }));
+        }
     }
 }

@@ -304,11 +304,14 @@ TEST(Selcall, ShowsTheCallerUntilHeEndsTheCallWithTheMark) {
 }
 
 TEST(Selcall, IsTakenOnlyWhereItsChannelTakesSuchCalls) {
-    const std::pair<ParamField, std::string> calls[] = {{channel_takesCalls, CALL_B},
-                                                        {channel_takesGroupCalls, "d01234A-12345"}};
+    const std::pair<ParamField, std::string> calls[] = {
+        {channel_takesCalls, CALL_B},
+        {channel_takesGroupCalls, "d01234A-12345"},
+        {channel_takesSecondCalls, "d023456-12345"}};
     for (const auto& [barred, barredCall] : calls) {
         SCOPED_TRACE(barredCall);
         const auto change = [field = barred](Personality& pages) {
+            pages.set(selectiveCall_ownAddress2, 1, "23456");
             pages.set(field, SELECTIVE, 0, 0);
         };
         const auto starts = [](ScriptedRadio& port) {

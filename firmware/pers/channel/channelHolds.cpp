@@ -321,6 +321,7 @@ void persLoc_NoteChange(bool scans, uint16_t target) {
 }
 
 void persRelay_OnRequest1ced(const PresetRequest& request) {
+    if (!dbGet_Field052aFlag(request.entry)) return;
     self.presetEntry = request.entry;
     osMsg_Send(TASK_ID_CP, SubAudiblePreset{.preset = request.preset, .entry = request.entry});
 }

@@ -91,6 +91,7 @@ constinit const Rule rules[] = {
          return isDigital && (uiState_HasPrivacy() || !question.fromMenu);
      }},
     {{20}, [](Ask) { return uiState_UnitWord656() != CHANNEL_SIGNALS_DMR; }},
+    {{SCREEN_TONE_PRESETS_HERE}, [](Ask) { return uiState_Channel().listOption != 0; }},
     {{SCREEN_MONITOR}, [](Ask) { return !uiState_SelectionMode() && !isOnSystem(); }},
     {{SCREEN_ALARM_WATCH}, when<uiState_MaySwitchAlarmWatch>},
     {{SCREEN_CONTRAST}, [](Ask) { return !disp_DisplayModeIs2(); }},
