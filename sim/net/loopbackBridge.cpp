@@ -131,7 +131,8 @@ bool take(HostPort& port) {
     const ssize_t size = recvfrom(port.fd, data, sizeof data, MSG_DONTWAIT,
                                   reinterpret_cast<sockaddr*>(&client), &addressSize);
     if (size < 0) return false;
-    if (client.sin_addr.s_addr != htonl(INADDR_LOOPBACK)) return true;  // it couldn't be answered
+    const bool canBeAnswered = client.sin_addr.s_addr == htonl(INADDR_LOOPBACK);
+    if (!self.up || !canBeAnswered) return true;
     uint16_t from = ntohs(client.sin_port), to = API_PORT;
     if (&port == &self.updates) {
         offerForUpdates();
@@ -145,7 +146,8 @@ bool take(HostPort& port) {
 
 // The next ones follow once everybody has dealt with what these have caused.
 void receive() {
-    if (!self.up) bringUp();
+    const bool isClosed = paramDb_IsLoaded(1) && paramDb_ReadField(dataPort_on) == 0;
+    if (!self.up && !isClosed) bringUp();
     const bool tookRequest = take(self.socket);
     const bool tookUpdate = take(self.updates);
     if (!tookRequest && !tookUpdate) {
