@@ -8,6 +8,7 @@
 #include "cp/scan/freqSampler.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTrace.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelNotices.h"
@@ -441,6 +442,43 @@ TEST(Vote, RunsWithinAScanAsLongAsSomebodyIsThere) {
         EXPECT_TRUE(persScan_IsActive());
         EXPECT_EQ(sim_NewErrors(), "");
     });
+}
+
+TEST(Scan, StandsStillForASelectiveCallAndGoesOnAfterIt) {
+    for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
+        SCOPED_TRACE(list);
+        const auto change = [list](Personality& pages) {
+            scene_SetMembers(pages, list, {REGION_A, SELECTIVE});
+        };
+        const auto scans = [list] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(list);
+            sim_RunUntil(8000);
+            EXPECT_TRUE(rxCall_IsInCall());
+            scene_Carrier(REGION_A);
+            EXPECT_EQ(heardAfter(8000), "nothing");
+            SimController port;
+            port.ask("c");  // takes the call
+            port.ask("c");
+            EXPECT_FALSE(rxCall_IsInCall());
+            EXPECT_EQ(heardAfter(4000), "Region A");
+        };
+        const auto calls = [] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            SimController port;
+            port.ask("g010005");
+            sim_RunUntil(3000);
+            buttons_Talk(true);
+            sim_RunUntil(4000);
+            buttons_Talk(false);
+            sim_RunFor(100);
+            port.ask("d012345-12346");
+            sim_RunUntil(22'000);
+        };
+        sim_Fleet({{scans, change}, {calls}});
+    }
 }
 
 TEST(Scan, HearsAgainWhenALookAtAPriorityChannelGetsNoAnswer) {
