@@ -6,6 +6,7 @@
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
 
 namespace {
@@ -96,16 +97,24 @@ TEST(Applications, AKeyThatNobodyReleasesEndsWithTheChannelsTimeOut) {
     }));
 }
 
-TEST(Applications, ReadWhichChannelOrVotingListIsSelectedWhoeverHasChosenIt) {
+TEST(Applications, ReadWhichChannelOrListIsSelectedWhoeverHasChosenIt) {
     user_WithRadio([] {
         SimApplication app;
-        osMsg_Send(TASK_ID_PERS, ChannelDial{.zone = 3, .channel = 1});
-        user_Waits(3000);
-        const std::string selector = app.get("comms/v0").substr(5);
+        std::string selector = app.get("comms/v0").substr(5);
         const auto isOn = [&](uint32_t item, const char* name) {
             EXPECT_TRUE(user_Waits(3000).starts_with(name)) << simPanel_Text();
             EXPECT_EQ(sim_Decoded<api_CommsSelectorInfo>(app.get(selector)).current, item);
         };
+        for (int times = 0; times < 2; times++) {  // also a scan that runs already
+            app.put(selector + "?index=5");
+            isOn(5, "Scan");
+        }
+        SimController().ask("g2");
+        isOn(1, "Scan");  // which goes on with that channel
+
+        osMsg_Send(TASK_ID_PERS, ChannelDial{.zone = 3, .channel = 1});
+        user_Waits(3000);
+        selector = app.get("comms/v0").substr(5);
         app.put(selector + "?index=3");
         isOn(3, "Voting");
         user_Presses("down");

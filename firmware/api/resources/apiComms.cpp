@@ -218,8 +218,7 @@ void onZone(const ZoneName& notice) { setZone(notice.zone.number, notice.zone.na
 
 void onScan(const ScanDetails& notice) {
     const bool isOnTop = notice.voting == 0 && notice.priorities != 0;  // of the selected channel
-    if (isOnTop) return;
-    setZone(notice.zone.number, notice.zone.name.text);
+    if (!isOnTop) setZone(notice.zone.number, notice.zone.name.text);
     setSelected(IS_SCAN_LIST | notice.list);
 }
 

@@ -52,7 +52,9 @@ void listSel_Init() { self = {}; }
 void listSel_OnChannelNotice(const ChannelChosen& notice) {
     if (notice.entry == NONE) return;
     setChannel(static_cast<uint16_t>(notice.entry));
-    self.pendingChannel = NONE;  // or the list would open on it, whatever is chosen in other ways
+    // Or the list would open on the last choice from it, whatever is chosen in other ways.
+    self.pendingChannel = NONE;
+    self.steppedOntoGroup = false;
 }
 
 void listSel_OnGroupNotice(const ScanBegins& notice) {
@@ -171,6 +173,10 @@ void listSel_SelectByKind(uint16_t record, uint8_t kind, Requester requester) {
         self.steppedOntoGroup = false;
     } else if (kind == LIST_ITEM_KIND_SCAN_LIST) {
         pers_PostMessage1ca9(record, requester);
+        if (record == listSel_ActiveGroupRecord()) {
+            self.steppedOntoGroup = true;  // it runs, and won't begin again
+            return;
+        }
         self.pendingGroup = record;
         self.groupChosen = true;
     }
