@@ -8,6 +8,7 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/callSessions.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
@@ -95,15 +96,26 @@ TEST(Selcall, ReachesAUnitOrAGroupAndTellsWhoCalls) {
     });
 }
 
-TEST(Selcall, ToTheThirdNumberOfAUnitEndsItsCalls) {
-    const auto number = [](Personality& pages) {
+TEST(Selcall, RingsForTheSecondNumberOfAUnitAndEndsForTheThird) {
+    const auto numbers = [](Personality& pages) {
         for (uint32_t place = 0; const uint32_t digit : {3, 5, 7, 9, 2}) {
-            pages.set(selectiveCall_ownAddress3, 1, place++, digit);
+            pages.set(selectiveCall_ownAddress2, 1, place, digit);
+            pages.set(selectiveCall_ownAddress3, 1, place++, 9 - digit);
         }
+        pages.set(profile_resetEndsCall, CALLS_PROFILE, 0, 1);
+    };
+    const auto rings = [](bool expected) {
+        return [expected] { EXPECT_EQ(rxCall_IsInCall(), expected); };
     };
     sim_PlayScript(
-        {ALL_TO_SELECTIVE, {{{"d035792-12345"}}, 2000, {"", "r06000FF12345", "r06000FF12345"}}},
-        number);
+        {
+            ALL_TO_SELECTIVE,
+            {{{"d035792-12345"}}, 2000, {"", CALLED, CALLED}},
+            {{{}, {rings(true)}, {rings(true)}}, 0, {}},
+            {{{"d064207-12345"}}, 2000, {"", OVER + "r06000FF12345", OVER + "r06000FF12345"}},
+            {{{}, {rings(false)}, {rings(false)}}, 0, {}},
+        },
+        numbers);
 }
 
 TEST(Selcall, ComposesAStoredCallForTheDsp) {

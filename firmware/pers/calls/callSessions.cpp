@@ -204,7 +204,9 @@ void report(const ReceivedCallRecord& call) {
                       .called = textOf(call.called)};
     const bool isReset =
         call.callKind == RECEIVED_RESET || call.callKind == RECEIVED_EMERGENCY_RESET;
-    if (call.callKind == RECEIVED_CALL || call.callKind == RECEIVED_SERVICE) {
+    const bool isCall = call.callKind == RECEIVED_CALL ||
+                        (call.callKind == RECEIVED_NOTICE && call.ownAddress != 0);
+    if (isCall || call.callKind == RECEIVED_SERVICE) {
         if (call.statusDigits != 0) notice.reportType = CALL_REPORT_STATUS;
         if (call.subKind == CALL_WITH_PRIORITY) notice.emergency = 1;
         if (call.isEmergency()) notice.emergency = 2;
