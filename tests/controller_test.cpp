@@ -107,7 +107,9 @@ TEST(Controller, TalksNoLongerThanAnyOther) {
         };
         EXPECT_TRUE(asks("f91"));
         ends();
-        EXPECT_FALSE(asks("f90") || asks("f91")) << "it talks in the lock-out";
+        EXPECT_FALSE(asks("f90")) << "it talks in the lock-out";
+        EXPECT_EQ(port.ask("f91", 500), "p02");
+        EXPECT_FALSE(rfBlock_OnAir().keyed) << "it talks in the lock-out";
         sim_RunFor(10'000);
         EXPECT_TRUE(asks("f91"));
         asks("f20", 1000);

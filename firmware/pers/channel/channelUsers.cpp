@@ -112,8 +112,13 @@ void forgetSerialKey(uint8_t user, uintptr_t) {
     self.serialKey = CHANNEL_USER_NONE;
     tellTalkEnded();
 }
+void tellTalkRefused() { pers_Post(TalkKeyNotice{.source = TALK_KEY_NONE, .value = KEY_REFUSED}); }
 constexpr ChannelUserOps serialKeyOps = {
-    .refused = [](uint8_t user, uintptr_t owner, uint32_t) { forgetSerialKey(user, owner); },
+    .refused =
+        [](uint8_t user, uintptr_t owner, uint32_t) {
+            tellTalkRefused();
+            forgetSerialKey(user, owner);
+        },
     .ended = forgetSerialKey,
     .aborted = [](uint8_t user, uintptr_t owner, uint32_t) { forgetSerialKey(user, owner); },
 };
@@ -223,7 +228,7 @@ void pers_ChanUserOnScan() {
 
 void pers_OnTalkPermitNotice(const SerialKey& key) {
     if (key.pressed == 1 && self.serialKey == CHANNEL_USER_NONE) {
-        if (linkSlot_AreAllBlocked()) return;
+        if (linkSlot_AreAllBlocked()) return tellTalkRefused();
         self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
     } else if (key.pressed == 0) {

@@ -95,6 +95,7 @@ NameRecord nameOfList(uint16_t list) {
 // --- Notices into notifications
 
 void onTalkKeyNotice(const TalkKeyNotice& notice) {
+    if (notice.source == TALK_KEY_NONE) return;  // a controller's PTT, of which only that one hears
     pers_PostRequest1c70(pers_RequesterOf(notice),
                          TransmitKeyState{.source = notice.source,
                                           .value = notice.value,
