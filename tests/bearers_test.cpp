@@ -3,6 +3,7 @@
 
 #include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
+#include "sim/board/gnssChip.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
@@ -10,6 +11,7 @@
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramFields.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/bearers/extCall.h"
 #include "trunking/calls/callEvents.h"
@@ -301,6 +303,46 @@ TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
         EXPECT_EQ(bearer.printed(), "list taken");
         bearer.type("groups 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17");
         EXPECT_EQ(bearer.printed(), "list refused");
+    };
+    withRadio(test, pages);
+}
+
+TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
+    constexpr char EMERGENCY[] = "emergency/v0/intent", REPORT[] = "position to dmr-unit:2000";
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
+    pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
+    const auto test = [&](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        gnssChip_SetPlace({48.1372, 11.5755});
+        SimBearer other("other", 50'010);
+        const auto expectHelp = [&](SimBearer& over, const char* when) {
+            const std::string lines = over.printed(10'000);
+            EXPECT_NE(lines.find("talk"), std::string::npos) << when << ": " << lines;
+            EXPECT_NE(lines.find(REPORT), std::string::npos) << when << ": " << lines;
+        };
+        other.join();
+        scene.takeBearer();
+        bearer.printed(10'000);
+        app.put(EMERGENCY);
+        expectHelp(bearer, "at first");
+        EXPECT_EQ(other.choose(), "2.04");
+        expectHelp(other, "chosen meanwhile");
+        other.withdraw();
+        sim_RunFor(10'000);
+        other.printed();
+        other.join();
+        expectHelp(other, "back again");
+
+        other.withdraw();
+        app.del(EMERGENCY);
+        sim_RunFor(10'000);
+        scene.takeBearer();
+        EXPECT_EQ(bearer.printed(20'000), "") << "nobody asks for help any more";
+        app.put(EMERGENCY);
+        expectHelp(bearer, "a second one");
+        app.del(EMERGENCY);
+        sim_RunFor(5000);
     };
     withRadio(test, pages);
 }

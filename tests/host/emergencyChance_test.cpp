@@ -52,7 +52,7 @@ struct Scene {
     SimApplication app;
     std::optional<SimBearer> bearer;
     std::string diary;
-    bool isTalking = false, isDown = false;
+    bool isTalking = false, isDown = false, hasBearer = false;
 
     uint32_t chance(uint32_t n) { return random() % n; }
     // Most faults need two things within a few ms of each other.
@@ -60,13 +60,31 @@ struct Scene {
         notices.clear();
         if (bearer) bearer->lines.clear();
     }
-    void waitAWhile() {
+    uint32_t aWhile() {
         constexpr uint32_t most[] = {1, 100, 400, 1000, 3000, LONGEST_WAIT_MS};
         const uint32_t ms = chance(most[chance(std::size(most))]);
         diary += std::to_string(ms) + " ms, ";
-        if (ms != 0) sim_RunFor(ms);
+        return ms;
+    }
+    void waitAWhile() {
+        if (const uint32_t ms = aWhile(); ms != 0) sim_RunFor(ms);
     }
     void note(const std::string& what) { diary += what + ", "; }
+    void takeBearer() {
+        if (!bearer || hasBearer) return;
+        note("bearer");
+        bearer->join();
+        if (chance(2) != 0) bearer->choose();  // as before
+        hasBearer = true;
+    }
+    // Its application says so, or is just not there any more.
+    void loseBearer() {
+        if (!bearer || !std::exchange(hasBearer, false)) return;
+        const bool says = chance(2) != 0;
+        note(says ? "no bearer" : "silent bearer");
+        if (says) bearer->withdraw();
+        bearer->isSilent = true;
+    }
     void typeAtSite(const std::string& line) {
         if (site) site->type(line);
     }
@@ -138,6 +156,13 @@ constexpr Happening happenings[] = {
          scene.app.del(INTENT);
      }},
     {"has cancelled", [](Scene& scene) { scene.app.del(INTENT); }},
+    {"loses its bearer", [](Scene& scene) { scene.loseBearer(); }},
+    {"gets its bearer back",
+     [](Scene& scene) {
+         scene.loseBearer();
+         scene.waitAWhile();
+         scene.takeBearer();
+     }},
 };
 
 void stopTalking(Scene& scene) {
@@ -157,6 +182,7 @@ void makeUsual(Scene& scene) {
     standUp(scene);
     scene.typeAtSite("level -60");
     scene.typeAtSite("answer accept");
+    scene.takeBearer();
     scene.app.del(INTENT);
     disable(scene, false);
     if (scene.site) {
@@ -187,12 +213,15 @@ constexpr Happening ways[] = {
      }},
 };
 
-bool isOnAir(Scene& scene) {
-    if (scene.place.hasBearer) return std::ranges::count(scene.bearer->lines, "talk") != 0;
+bool isOverBearer(Scene& scene) {
+    return scene.bearer && std::ranges::count(scene.bearer->lines, "talk") != 0;
+}
+
+bool isOnAir() {
     return rfBlock_OnAir().keyed || panel_Do("line 39").text.find('1') != std::string::npos;
 }
 
-bool isTold() {
+bool isToldNow() {
     if (std::ranges::count(notices, EMERGENCY_NOTICE_REFUSED) != 0) return true;
     if (std::ranges::count(notices, EMERGENCY_NOTICE_NOT_ALLOWED) != 0) return true;
     const std::string text = simPanel_Text();
@@ -201,15 +230,25 @@ bool isTold() {
            says("been disabled");
 }
 
+// Each failed attempt is told for some seconds, too.
+bool isTold() {
+    for (int seconds = 0; seconds < 10; seconds++) {
+        if (isToldNow()) return true;
+        sim_RunFor(1000);
+    }
+    return false;
+}
+
 // On a conventional channel whatever goes out is help. At a site it is the open microphone, which
 // takes longer than any signalling; on DMR the carrier comes and goes.
 bool isHeard(Scene& scene, uint32_t mostMs) {
     constexpr uint32_t PAUSE_MS = 200, STEP_MS = 50, TICK_MS = 10;
-    const uint32_t leastMs = scene.site && !scene.bearer ? 1000 : STEP_MS;
+    const uint32_t leastMs = scene.site ? 1000 : STEP_MS;
     uint32_t openMs = 0, pauseMs = 0;
     for (uint32_t ms = 0; ms < mostMs; ms += STEP_MS) {
         sim_RunFor(STEP_MS - TICK_MS);
-        const bool isOpen = isOnAir(scene);
+        if (isOverBearer(scene)) return true;
+        const bool isOpen = isOnAir();
         pauseMs = isOpen ? 0 : pauseMs + STEP_MS;
         openMs = pauseMs > PAUSE_MS ? 0 : openMs + STEP_MS * isOpen;
         if (openMs >= leastMs) return true;
@@ -236,6 +275,11 @@ void play(Scene& scene) {
             scene.waitAWhile();
             stopTalking(scene);
         }
+        if (scene.bearer && scene.chance(2) != 0) {
+            scene.waitAWhile();
+            scene.hasBearer ? scene.loseBearer() : scene.takeBearer();
+            scene.bearer->lines.clear();
+        }
         EXPECT_TRUE(isHeard(scene, HELP_MS) || isTold()) << "nobody hears it: " << simPanel_Text();
 
         scene.waitAWhile();
@@ -243,7 +287,8 @@ void play(Scene& scene) {
         makeUsual(scene);
         sim_RunFor(4000);
         scene.listenAnew();
-        EXPECT_FALSE(isHeard(scene, 6000)) << "it goes on after the cancel: " << simPanel_Text();
+        const bool goesOn = scene.bearer ? scene.bearer->await("talk", 6000) : isHeard(scene, 6000);
+        EXPECT_FALSE(goesOn) << "it goes on after the cancel: " << simPanel_Text();
 
         makeUsual(scene);
         sim_RunFor(15'000);
@@ -270,7 +315,7 @@ void withRadio(const Place& place, uint32_t seed) {
         Scene scene{place, site ? &*site : nullptr, std::mt19937(seed)};
         if (place.hasBearer) {
             scene.bearer.emplace();
-            scene.bearer->join();
+            scene.takeBearer();
             scene.bearer->choose();
             EXPECT_TRUE(scene.bearer->await("taken"));
         }

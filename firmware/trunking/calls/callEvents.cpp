@@ -362,7 +362,8 @@ void tellEnd(TrunkEvent event) {
 
 void tellWhoAskedForIt(bool wasConnected, TrunkEvent event) {
     if (isRepeatedEmergency()) return emerg_OnCallEndEvent(wasConnected, event);
-    if (tcfg_TestServiceFlags(CALL_FOR_SINGLE_EMERGENCY)) return emerg_OnCallEnd(wasConnected);
+    if (tcfg_TestServiceFlags(CALL_FOR_SINGLE_EMERGENCY))
+        return emerg_OnCallEnd(wasConnected, event);
     if (tcfg_TestServiceFlags(CALL_FOR_INDICATOR_KEY)) callInd_ClearKeyFlag();
     emerg_OnRadioFree();
 }

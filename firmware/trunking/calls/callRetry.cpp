@@ -73,7 +73,8 @@ constinit struct {
     uint32_t timerRun;  // an expiry may have been overtaken
     uint16_t attemptsLeft;
     TrunkActivityResult result;
-    bool isAnswered;  // the signalling has told something of it
+    bool isAnswered;   // the signalling has told something of it
+    bool hasGivenWay;  // to a more urgent one
 } self{};
 
 // --- Clients
@@ -204,7 +205,7 @@ void begin(ActivityClient* client) {
         return;
     }
     self.attemptsLeft = client->attempts;
-    self.isAnswered = false;
+    self.isAnswered = self.hasGivenWay = false;
     step(ON_START);
 }
 
@@ -222,7 +223,11 @@ void onGrant(const uintptr_t* argument) {
     self.pending = client;
 }
 
-void onPreempt(const uintptr_t* argument) { callMgr_ReleaseActivity(askingClient(argument)); }
+void onPreempt(const uintptr_t* argument) {
+    ActivityClient* client = askingClient(argument);
+    if (client && client == self.current) self.hasGivenWay = true;
+    callMgr_ReleaseActivity(client);
+}
 
 void onQueued(const uintptr_t* argument) {
     ActivityClient* client = askingClient(argument);
@@ -311,6 +316,7 @@ bool callMgr_ReleaseActivity(ActivityClient* client) {
 }
 
 bool callMgr_IsActivityAnswered() { return self.isAnswered; }
+bool callMgr_HasGivenWay() { return self.hasGivenWay; }
 
 TrunkPriority callMgr_HeldPriority() {
     return static_cast<TrunkPriority>(pers_GetSlotHolderPriority());

@@ -70,6 +70,7 @@ bool callMgr_ReleaseActivity(ActivityClient* client);  // true: it had the radio
 // For a client that is told how it went: whether the signalling has taken notice of its request. It
 // may have had another one from the air just then.
 bool callMgr_IsActivityAnswered();
+bool callMgr_HasGivenWay();  // the last request that had the radio, to a more urgent one
 
 TrunkPriority callMgr_HeldPriority();  // of whoever has the radio
 bool callMgr_IsUnseenActivity();       // 1 to TRUNK_PRIORITY_LAST_UNSEEN

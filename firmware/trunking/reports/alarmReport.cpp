@@ -379,7 +379,8 @@ void alarmRpt_Start() {
         key != 0 && locRep_ReadProfile(&profile, key, hasPosition, hasOwnAddress);
     self.stateByte = profile.flag5;
     if (key != 0) emerg_SetObserver(alarmRpt_OnEmergency);
-    self.inEmergency = key != 0 && emerg_IsActive();  // nobody has told of its end meanwhile
+    // Any other one calls anew on this signalling, and tells of it then.
+    self.inEmergency = key != 0 && emerg_WasOnlyStatus();
     if (!isMpt() && tcfg_GetA706() == FORMAT_LOCATION_PROTOCOL) {
         dataRpt_Start(key);
     } else {

@@ -13,6 +13,7 @@
 #include "platform/osTimer.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
+#include "trunking/calls/callRetry.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/serviceReport.h"
 #include "trunking/calls/signallingBinding.h"
@@ -128,11 +129,21 @@ bool sendStatus(uint8_t status, uint32_t classOverBearer) {
 
 // --- Calling again
 
-// Without service it waits; the user sees both.
+// Not without service, which the user sees, and not while the radio changes its bearer.
+bool mayCall() {
+    return callMgr_IsRunning() && !sigRec_HasNoService() &&
+           callMgr_HeldPriority() < TRUNK_PRIORITY_BEARER_SWITCH;
+}
+
 void onStepTimer(TimeoutHolder*) {
-    if (sigRec_HasNoService()) return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
+    if (!mayCall()) return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
     self.stepTimerRuns = false;
     emerg_Dispatch(EMERG_EV_NEXT);
+}
+
+void startStepTimer() {
+    self.stepTimerRuns = true;
+    baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
 }
 
 void stopStepTimer() {
@@ -243,6 +254,8 @@ void enterSendAlarm() {
 }
 
 void enterDial() {
+    if (self.stepTimerRuns) return;
+    tellObserver(true);
     const bool repeats = tcfg_Has018102();
     tcfg_SetServiceFlags(repeats ? CALL_FOR_REPEATED_EMERGENCY : CALL_FOR_SINGLE_EMERGENCY);
     const TrunkOutcome outcome =
@@ -250,7 +263,19 @@ void enterDial() {
                                  {.privileged = true, .requester = pers_OwnRequester()});
     if (outcome == TRUNK_ACCEPTED) return;
     if (repeats) return emerg_OnCallEndEvent(false, TRUNK_EVENT_FAILED);
-    emerg_OnCallEnd(false);
+    emerg_OnCallEnd(false, TRUNK_EVENT_FAILED);
+}
+
+// A call that its bearer has dropped, or that the radio has given up to change its bearer, was
+// ended by nobody who speaks in it. It goes on where the radio is next.
+bool goesOn(bool wasConnected, TrunkEvent event) {
+    const bool isCutOff = event == TRUNK_EVENT_FAILED || callMgr_HasGivenWay();
+    if (!wasConnected || !isCutOff || isEnding()) return false;
+    pauseCycle();
+    tellObserver(false);
+    startStepTimer();
+    emerg_Dispatch(EMERG_EV_NEXT);
+    return true;
 }
 
 // Without a time to listen the radio stays keyed; without one to transmit it only listens.
@@ -319,10 +344,10 @@ constexpr uint8_t next[EMERG_STATES][EMERG_EVENTS] = {
     {X,  X, 11, 11,  X, X,  o, o,   X,  X,   o, X,  X},  //  3 EMERG_CLEAR
     {X,  X,  X,  X,  X, X,  o, o,   X,  X,  11, X,  X},  //  4 EMERG_WAIT
     {X,  X,  5,  X,  6, X,  o, 9,  11, 11,  10, X,  X},  //  5 EMERG_DIAL
-    {X,  X,  X,  X,  X, 7,  8, 9,  11, 11,  10, X,  X},  //  6 EMERG_TRANSMIT
-    {X,  X,  X,  X,  6, X,  8, 9,  11, 11,  10, X,  X},  //  7 EMERG_LISTEN
+    {X,  X,  5,  X,  X, 7,  8, 9,  11, 11,  10, X,  X},  //  6 EMERG_TRANSMIT
+    {X,  X,  5,  X,  6, X,  8, 9,  11, 11,  10, X,  X},  //  7 EMERG_LISTEN
     {X,  X,  5,  X,  6, 7,  o, o,  11, 11,  10, X,  X},  //  8 EMERG_USER_KEY_A
-    {X,  X,  X,  X,  o, o,  o, o,  11, 11,  10, X,  X},  //  9 EMERG_USER_KEY_B
+    {X,  X,  5,  X,  o, o,  o, o,  11, 11,  10, X,  X},  //  9 EMERG_USER_KEY_B
     {X,  X,  0,  X,  6, X,  o, o,  11, 11,   o, X,  X},  // 10 EMERG_END
     {X,  X,  0,  0,  X, X,  o, o,   X,  X,   0, X,  X},  // 11 EMERG_SEND_CANCEL
     {1,  X,  X,  X,  X, X,  X, X,   X,  X,   0, X,  X},  // 12 EMERG_WAIT_SLOT
@@ -410,20 +435,21 @@ void emerg_OnCallSetUp() {
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
-void emerg_OnCallEnd(bool wasConnected) {
+void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
+    if (goesOn(wasConnected, event)) return;
     tcfg_ClearServiceFlags(CALL_FOR_SINGLE_EMERGENCY);
     endWithCall(wasConnected);
 }
 
-// What can't be tried without service uses no repeat up.
+// What can't be tried uses no repeat up.
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
-    const bool lacksService = self.machine.state == EMERG_DIAL && sigRec_HasNoService();
-    const bool triesAgain = self.repeatsLeft != 0 || self.stepTimerRuns || lacksService;
+    if (goesOn(wasConnected, event)) return;
+    const bool couldNotCall = self.machine.state == EMERG_DIAL && !mayCall();
+    const bool triesAgain = self.repeatsLeft != 0 || self.stepTimerRuns || couldNotCall;
     if (!wasConnected && !endsAttempts(event) && triesAgain) {
         if (!isFailedAttempt(event) || self.stepTimerRuns) return;
-        if (!lacksService) self.repeatsLeft--;
-        self.stepTimerRuns = true;
-        return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
+        if (!couldNotCall) self.repeatsLeft--;
+        return startStepTimer();
     }
     if (!wasConnected && self.repeatsLeft == 0) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
     callMgr_SendServiceFlagsNotice();
@@ -450,6 +476,7 @@ bool emerg_IsActive() {
     if (self.wish != WISH_NONE) return true;
     return self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT && !isEnding();
 }
+bool emerg_WasOnlyStatus() { return self.machine.state == EMERG_WAIT; }
 bool emerg_IsTransmitting() { return self.cycle == CYCLE_TRANSMITS; }
 bool emerg_AlarmSent() { return self.alarmSent; }
 bool emerg_IsStepTimerRunning() { return self.stepTimerRuns; }

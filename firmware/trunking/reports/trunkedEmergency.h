@@ -17,7 +17,7 @@ void emerg_Go(bool start);  // at once; false ends it
 void emerg_PostStatusResult(bool isDelivered);
 void emerg_OnRadioFree();  // the call that may have been in its way has ended
 void emerg_OnCallSetUp();
-void emerg_OnCallEnd(bool wasConnected);
+void emerg_OnCallEnd(bool wasConnected, TrunkEvent event);
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event);
 void emerg_OnCycleTimer();
 void emerg_SetKeepListening(uint32_t channelIsFree);
@@ -27,7 +27,8 @@ void emerg_OnKeyRequestA();
 void emerg_OnKeyRequestB();
 void emerg_OnKeyEnd();
 
-bool emerg_IsActive();  // its countdown is over, and nobody has ended it
+bool emerg_IsActive();       // its countdown is over, and nobody has ended it
+bool emerg_WasOnlyStatus();  // it has sent one, and stays active without a call
 bool emerg_IsTransmitting();
 bool emerg_AlarmSent();
 bool emerg_IsStepTimerRunning();  // it is about to call again
