@@ -227,3 +227,38 @@ TEST(DmrSiteMessages, TheRadioTellsTheSiteItsGroups) {
                                           form == 0 ? "done" : "attached"}));
     }
 }
+
+TEST(DmrSiteMessages, ARequestThatDiversionsLeadInACircleEnds) {
+    const SimSite site("dmr");
+    const auto sender = [](TrunkedRadio& radio) {
+        simDmr_At(2);
+        radio.send("800007D20005");
+        EXPECT_EQ(radio.await("b4", 8000), "b403");
+        radio.listen(500);
+        radio.dial("2000");
+        EXPECT_NE(radio.await("c4", 8000), "");
+        radio.send("86");
+    };
+    const auto diverted = [](TrunkedRadio& radio) {
+        radio.send("870007D20000");  // to itself
+        EXPECT_NE(radio.await("c7"), "");
+        simDmr_At(20);
+    };
+    simDmr_Calls(site, {sender, diverted});
+}
+
+TEST(DmrSiteMessages, WhoAsksWhileTheRadioRegistersAgainIsAnswered) {
+    const SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("answer ignore");
+                     site.type("reregister");
+                     ASSERT_TRUE(radio.awaitTrace("ForceReg"));
+                     for (const char* request : {"800007D00005", "A40007D00008", "A50007D00008"}) {
+                         radio.heard();
+                         radio.send(request);
+                         EXPECT_NE(radio.await("a6", 500), "") << request;
+                     }
+                     site.type("answer accept");
+                     EXPECT_TRUE(radio.awaitService());
+                 }});
+}

@@ -90,6 +90,26 @@ TEST(MptMessages, WhoAsksWhileALongOneArrivesIsAnsweredAndAnEmergencyDoesNotWait
     }
 }
 
+TEST(MptMessages, OneThatDiversionsLeadInACircleEnds) {
+    const SimSite site("mpt");
+    const auto sender = [](TrunkedRadio& radio) {
+        listenUntil(radio, 2);
+        radio.send("800100C90005");
+        EXPECT_EQ(radio.await("b4", 15'000), "b403");
+        radio.listen(500);
+        radio.dial("39");
+        EXPECT_NE(radio.await("c4", 8000), "");
+        radio.send("86");
+        radio.listen(1000);
+    };
+    const auto diverted = [](TrunkedRadio& radio) {
+        radio.send("870100C90000");  // to itself
+        EXPECT_NE(radio.await("c7"), "");
+        listenUntil(radio, 25);
+    };
+    sim_MptFleet(site, {sender, diverted});
+}
+
 TEST(MptMessages, TheDispatcherSendsAndGetsThem) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {

@@ -374,7 +374,9 @@ bool dmrCall_CanStartProcedure() {
     const bool isFree = self.phase == DMR_CALL_INACTIVE && dmrOutgoing_IsIdle();
     if (isFree && dmrReg_MayProceed()) return true;
     hunt_SendSignalHold();
-    if (isFree) hunt_SendCallMgrEvent(TRUNK_EVENT_NO_SERVICE);
+    if (!isFree) return false;
+    hunt_SendCallMgrEvent(TRUNK_EVENT_NO_SERVICE);
+    dmrCall_SendCleared(TERM_CLEAR_NO_SERVICE);
     return false;
 }
 

@@ -514,10 +514,12 @@ void extCall_SetUp(const CallSetupRequest& request) {
     // The caller has been told of a failure by now. An emergency goes out all the same.
     if (extCall_IsStopped() || (extQueue_IsOverdue() && !(flags & TRUNK_FLAG_EMERGENCY))) return;
     if (extCall_IsActive()) return hunt_PostTerminalRefusal();
-    if (self.suspended) return hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
-    if (!extBearer_CanDial(bearer)) return hunt_SendCallMgrEvent(TRUNK_EVENT_NO_SERVICE);
+    if (self.suspended) return tellEnd(TERM_CLEAR_BY_RADIO, TRUNK_EVENT_FAILED);
+    if (!extBearer_CanDial(bearer)) return tellEnd(TERM_CLEAR_NO_SERVICE, TRUNK_EVENT_NO_SERVICE);
     const ApiAddress party = extAddr_FromTrunk(request.calledAddress, flags);
-    if (party.scheme == SCHEME_NONE) return hunt_SendCallMgrEvent(TRUNK_EVENT_NOT_SUPPORTED);
+    if (party.scheme == SCHEME_NONE) {
+        return tellEnd(TERM_CLEAR_CODING, TRUNK_EVENT_NOT_SUPPORTED);
+    }
 
     self.current = {.party = {party},
                     .unit = {extAddr_Own()},

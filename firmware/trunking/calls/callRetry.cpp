@@ -30,6 +30,7 @@ namespace {
 
 constexpr uint32_t SETUP_MS = 150;  // for the signalling to say that it has begun
 constexpr uint32_t CLEARING_MS = 4000;
+constexpr uint8_t MOST_DIVERSIONS = 5;
 
 enum : int {
     ERROR_NO_NOTIFY = 90,
@@ -75,6 +76,7 @@ constinit struct {
     TrunkActivityResult result;
     bool isAnswered;   // the signalling has told something of it
     bool hasGivenWay;  // to a more urgent one
+    uint8_t diversions;
 } self{};
 
 // --- Clients
@@ -206,6 +208,7 @@ void begin(ActivityClient* client) {
     }
     self.attemptsLeft = client->attempts;
     self.isAnswered = self.hasGivenWay = false;
+    self.diversions = 0;
     step(ON_START);
 }
 
@@ -317,6 +320,15 @@ bool callMgr_ReleaseActivity(ActivityClient* client) {
 
 bool callMgr_IsActivityAnswered() { return self.isAnswered; }
 bool callMgr_HasGivenWay() { return self.hasGivenWay; }
+
+bool callMgr_FollowDiversion() {
+    if (!isRunning()) return false;
+    const bool isEnding = self.machine.state == RETRY_ENDING;
+    if (!isEnding && self.diversions++ < MOST_DIVERSIONS) return true;
+    self.isAnswered = false;
+    finish(ON_REFUSAL, isEnding ? TRUNK_ACTIVITY_CANCELLED : TRUNK_ACTIVITY_REFUSED);
+    return false;
+}
 
 TrunkPriority callMgr_HeldPriority() {
     return static_cast<TrunkPriority>(pers_GetSlotHolderPriority());

@@ -71,6 +71,9 @@ bool callMgr_ReleaseActivity(ActivityClient* client);  // true: it had the radio
 // may have had another one from the air just then.
 bool callMgr_IsActivityAnswered();
 bool callMgr_HasGivenWay();  // the last request that had the radio, to a more urgent one
+// The system has diverted its request. False: that doesn't go out again, as its user has ended it
+// or diversions lead it in a circle; whoever waits for it is told.
+[[nodiscard]] bool callMgr_FollowDiversion();
 
 TrunkPriority callMgr_HeldPriority();  // of whoever has the radio
 bool callMgr_IsUnseenActivity();       // 1 to TRUNK_PRIORITY_LAST_UNSEEN

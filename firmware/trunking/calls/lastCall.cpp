@@ -217,7 +217,7 @@ void svcReq_OnRedirect(const RedirectRecord& redirect) {
     } else {
         record.callFlags &= ~(TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST);
     }
-    if (!sendAgain(record)) callMgr_PostEvent(TRUNK_EVENT_FAILED);
+    if (!callMgr_FollowDiversion() || !sendAgain(record)) callMgr_PostEvent(TRUNK_EVENT_FAILED);
 }
 
 uint32_t callKind_BlockAlertBits(ReceivedBlockKind kind, uint16_t callFlags) {

@@ -118,6 +118,10 @@ bool isTerminalsDataCall(ModuleId id) {
 // --- Results. Of a request that the signalling has begun, the events have told; any other was
 // accepted all the same, and somebody waits for it.
 
+bool hasSignallingTold(const Module& module) {
+    return module.hasGoneOut && callMgr_IsActivityAnswered();
+}
+
 void tellTerminal(const TrunkCallRecord& record, TrunkActivityResult result) {
     if (result != TRUNK_ACTIVITY_CANCELLED) return callMgr_TermSendError(TERM_ERROR_REFUSED);
     const TrunkAddress party = record.calledAddress.address;
@@ -127,7 +131,7 @@ void tellTerminal(const TrunkCallRecord& record, TrunkActivityResult result) {
 template <ModuleId Id>
 void onResult(TrunkActivityResult result) {
     const Module& module = self.modules[Id];
-    if (module.hasGoneOut && callMgr_IsActivityAnswered()) return;
+    if (hasSignallingTold(module)) return;
     if (isTerminalsDataCall(Id)) callMgr_TermSetDataCall(false);
     if (module.fromTerminal) return tellTerminal(module.record, result);
     if (result == TRUNK_ACTIVITY_CANCELLED) return;
@@ -148,9 +152,8 @@ void callMgr_EmergencyCallResult(TrunkActivityResult result) {
     constexpr uint16_t SILENT_AFTERWARDS = 2;
     emerg_OnKeyRequestA();
     callMgr_PostEvent(TRUNK_EVENT_EMERGENCY_OVER);
-    if (result == TRUNK_ACTIVITY_NO_TURN && self.modules[MODULE_EMERGENCY].fromTerminal) {
-        callMgr_TermSendError(TERM_ERROR_REFUSED);
-    }
+    const Module& module = self.modules[MODULE_EMERGENCY];
+    if (module.fromTerminal && !hasSignallingTold(module)) tellTerminal(module.record, result);
     if (std::exchange(self.isUrgentClaimed, false) || tcfg_Get017323() != SILENT_AFTERWARDS) return;
     if (result != TRUNK_ACTIVITY_DONE && emergencyTriesAgain()) return;
     svcFlag_Set(false, SERVICE_FLAG_BOTH);

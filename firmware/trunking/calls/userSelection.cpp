@@ -132,7 +132,8 @@ void callPair(TrkPair pair, bool asBroadcast) {
     TrunkCallRequest call{.address = info.address, .choice = {pair.zone, pair.group}};
     if (info.kind == TRK_PAIR_GROUP) {
         call.flags =
-            TRUNK_CALL_GROUP | (asBroadcast || trkDir_FlagsB(pair.group) & TRK_BROADCAST ? TRUNK_CALL_BROADCAST : 0);
+            TRUNK_CALL_GROUP |
+            (asBroadcast || trkDir_FlagsB(pair.group) & TRK_BROADCAST ? TRUNK_CALL_BROADCAST : 0);
     }
     pers_PostFor(REQUESTER_LISTS, call);
 }
