@@ -170,14 +170,14 @@ void listSel_SelectByKind(uint16_t record, uint8_t kind, Requester requester) {
     if (kind == LIST_ITEM_KIND_CHANNEL) {
         pers_PostMessage2800(record, requester);
         self.pendingChannel = record;
-        self.steppedOntoGroup = false;
+        self.pendingGroup = NONE;
+        self.groupChosen = self.steppedOntoGroup = false;
     } else if (kind == LIST_ITEM_KIND_SCAN_LIST) {
         pers_PostMessage1ca9(record, requester);
-        if (record == listSel_ActiveGroupRecord()) {
-            self.steppedOntoGroup = true;  // it runs, and won't begin again
-            return;
-        }
-        self.pendingGroup = record;
-        self.groupChosen = true;
+        // Nothing confirms the choice of a list that runs already.
+        const bool runs = record == listSel_ActiveGroupRecord();
+        self.pendingGroup = runs ? NONE : record;
+        self.groupChosen = !runs;
+        self.steppedOntoGroup = runs;
     }
 }

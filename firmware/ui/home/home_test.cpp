@@ -121,6 +121,16 @@ TEST(Home, ScrollKeysStepOverAScanList) {
         user_Waits(2000);
         user_Presses("f2");
         EXPECT_EQ(user_Waits(5000), "Selective / Local / Zones  Menu");
+
+        user_Presses("f2");  // the list runs already when the keys come to it
+        user_Waits(3000);
+        for (const char* shown : {"Scan", "Simplex", "Repeater"}) {
+            EXPECT_TRUE(user_Presses("down").starts_with(shown)) << simPanel_Text();
+            user_Waits(1000);
+        }
+        user_Presses("f2");
+        user_Waits(3000);
+        EXPECT_EQ(user_Presses("down"), "CTCSS / Local / Zones  Menu");
     });
 }
 
