@@ -19,6 +19,7 @@
 #include "sim/simLine.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/twoRadios.h"
+#include "sim/testing/wholeRadio.h"
 #include "storage/config/paramFields.h"
 
 namespace {
@@ -125,6 +126,33 @@ TEST(Talk, IsHeardWithTheRightSignal) {
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
         sim_TwoRadios([&] { talk(test.talker); }, [&] { listen(test.listener, test.opensMs); });
+    }
+}
+
+TEST(Talk, EndsAlsoWhereItsIdentityWouldTakeMinutes) {
+    constexpr uint16_t SELECTIVE = 5, MDC = 11, PROFILES = 5;
+    for (const uint16_t channel : {SELECTIVE, MDC}) {
+        SCOPED_TRACE(channel);
+        Personality pages = pages_Default();
+        pages.set(powerUp_channel, 0, 0, channel);
+        pages.set(channel_identityCall, channel, 0, 1);
+        for (uint16_t profile = 1; profile < PROFILES; profile++) {
+            pages.set(profile_identityAfterSpeech, profile, 0, 1);
+            pages.set(profile_identityOfMicrophone, profile, 0, 1);
+        }
+        pages.set(callTiming_toneMs, 0, 0, UINT16_MAX);
+        pages.set(mdcProfile_tailMs, 0, 0, UINT16_MAX);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+            sim_RunFor(START_MS);
+            for (int times = 0; times < 2; times++) {
+                buttons_Talk(true);
+                sim_RunFor(1000);
+                EXPECT_TRUE(rfBlock_OnAir().keyed);
+                buttons_Talk(false);
+                sim_RunFor(30'000);
+                EXPECT_FALSE(rfBlock_OnAir().keyed);
+            }
+        }));
     }
 }
 

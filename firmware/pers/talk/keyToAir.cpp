@@ -19,6 +19,7 @@ namespace {
 constexpr uint32_t ANSWER_MS = 3500;
 constexpr uint32_t SCRIPT_MS = 25'000;
 constexpr uint32_t NO_AUDIO_ROUTE = 0;
+constexpr int ERROR_LONG_SCRIPT = 137;
 
 // The usual way leads from a state to the next one, and from LINK_AWAITS_END back to LINK_IDLE.
 enum LinkState : uint8_t {
@@ -125,8 +126,17 @@ bool linkMachine_IsThirdOnTop() {
 
 // --- Supervision: an answer that never comes stops the radio
 
+void supervise(uint32_t ms);
+void endAtOnce();
+
 void onSupervisionExpired() {
     if (!self.supervision || osTimer_IsRunning(self.supervision)) return;
+    if (runsScript() && !self.endsAtOnce) {  // the settings may want more than there is time for
+        sysErr_Record(ERROR_LONG_SCRIPT, stepRunner_Status());
+        supervise(ANSWER_MS);
+        endAtOnce();
+        return pers_ChanGateReset();
+    }
     const LinkState state{self.machine.state};
     uintptr_t place = state;
     if (runsScript()) place |= stepRunner_Status() << 8;
