@@ -25,6 +25,7 @@ constinit struct {
     UiMode mode;     // when the last job's notice had come
     bool hasRecord;  // of the present call
     bool showsCaller;
+    bool callsForHelp;  // the present call is that of an emergency, also when that is over
 } self{};
 
 // --- What it shows
@@ -76,15 +77,17 @@ void showUnread() {
     widget_SetLabelB(LABEL_CALL_LOG);
 }
 
-// Whoever looks at a radio that calls for help silently sees an idle one.
-bool isSecretCall() {
-    return uiState_Emergency() == UI_EMERGENCY_SILENT && !uiState_Call().incoming;
+// Whoever looks at a radio that calls for help silently sees an idle one. The emergency's own call
+// ends a moment after it, and no key has a meaning for it.
+bool isCallForHelp() {
+    const bool isSecret = uiState_Emergency() == UI_EMERGENCY_SILENT && !uiState_Call().incoming;
+    return isSecret || self.callsForHelp;
 }
 
 void chooseContent() {
     if (uiState_NoticeB()) return showEmergency();
     // Whoever turns the selector during a call sees where he is going.
-    if (uiState_UiModeNot0() && !uiState_BrowseAllowed() && !isSecretCall()) {
+    if (uiState_UiModeNot0() && !uiState_BrowseAllowed() && !isCallForHelp()) {
         return self.hasRecord ? homeAlt_RowsText() : homeAlt_RowsText115();
     }
     if (homeAlt_RowsActive()) return homeAlt_RowsTextPair();
@@ -218,6 +221,7 @@ void onJob(const JobNotice& job) {
     const JobResult& result = job.result;
     const UiMode former = std::exchange(self.mode, uiState_GetUiMode());
     const bool isOver = result.jobClass == JOB_CLEARED || result.jobClass == JOB_FAILED;
+    self.callsForHelp = uiState_StartupFlag() && !uiState_Call().incoming;
     if (uiState_HoldIs5()) {
         ring();
     } else {

@@ -134,6 +134,30 @@ TEST(Home, ScrollKeysStepOverAScanList) {
     });
 }
 
+TEST(Home, AnEmergencyThatEndsLeavesNoCallOnTheDisplay) {
+    for (const uint16_t channel : {5, 6, 11}) {  // selective calls, DMR, MDC1200
+        SCOPED_TRACE(channel);
+        Personality pages = pages_Default();
+        pages.set(powerUp_channel, 0, 0, channel);
+        user_WithRadio(
+            [] {
+                const std::string home = user_Waits(0);
+                simPanel_Hold("emergency", 1500);
+                EXPECT_TRUE(user_Waits(4000).starts_with("Emergency")) << simPanel_Text();
+                panel_Do("key emergency down");
+                std::string shown;
+                for (int i = 0; i < 30; i++) {
+                    sim_RunFor(100);
+                    if (!simPanel_Text().starts_with("Emergency")) shown += simPanel_Text() + "\n";
+                }
+                panel_Do("key emergency up");
+                EXPECT_TRUE(shown.starts_with(home)) << shown;
+                EXPECT_EQ(shown.find("End"), std::string::npos) << shown;
+            },
+            pages);
+    }
+}
+
 TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
     user_WithRadio([] {
         constexpr uint32_t RINGS = 0x08;
