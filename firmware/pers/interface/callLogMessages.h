@@ -56,6 +56,7 @@ struct CallLogSnapshot : PersMessage {
     uint8_t tag;  // of the request
     bool anyPermitted;
     bool isNew;
+    uint8_t edition;  // another one with each snapshot, never 0
     ClockTime time;
     ClockDate date;
     bool clockWasSet;
@@ -72,7 +73,7 @@ enum CallLogDeletion : uint32_t { CALL_LOG_DELETE_ALL, CALL_LOG_DELETE_CURRENT }
 struct CallLogDelete : PersMessage {
     static constexpr uint16_t ID = 0x1C8C;
     CallLogDeletion what;
-    uint8_t unused;
+    uint8_t edition;  // that the user has seen: a later one refuses the request. 0: any
     uint8_t tag;
 };
 enum CallLogSubject : uint32_t { CALL_LOG_ASK_CURRENT = 0, CALL_LOG_ASK_STATE = 2 };

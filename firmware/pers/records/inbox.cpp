@@ -42,6 +42,7 @@ constinit struct {
     bool clearsItself;
     uint16_t lastChannel;
     bool hasNewEntry;
+    uint8_t edition;  // of the last snapshot
     uint32_t permitted;
 } self{};
 
@@ -159,6 +160,8 @@ void show(CallLogState state, uint8_t tag) {
         .anyPermitted = placeOf(isPermitted) != NOWHERE,
         .isNew = std::exchange(self.hasNewEntry, false),
     };
+    if (++self.edition == 0) self.edition = 1;
+    snapshot.edition = self.edition;
     if (block.count != 0) describe(snapshot, block.entries[block.current]);
     pers_Post(snapshot);
 }
@@ -372,6 +375,7 @@ void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* 
 }
 
 void recQueue_OnDeleteRequest(const CallLogDelete& request) {
+    if (request.edition != 0 && request.edition != self.edition) return;
     if (request.what == CALL_LOG_DELETE_ALL) recQueue_Clear(request.tag);
     if (request.what == CALL_LOG_DELETE_CURRENT) recQueue_RemoveCurrent(request.tag);
 }

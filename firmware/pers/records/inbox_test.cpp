@@ -164,6 +164,17 @@ TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
     pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_CURRENT, .tag = 5});
     EXPECT_EQ(shown.tag, 5);
     EXPECT_EQ(told, "room full room ");
+
+    // What comes while the user chooses "Delete" isn't what he deletes.
+    const uint8_t seen = shown.edition;
+    add(HELP);
+    const uint8_t count = shown.count;
+    for (const CallLogDeletion what : {CALL_LOG_DELETE_CURRENT, CALL_LOG_DELETE_ALL}) {
+        pers_Post(CallLogDelete{.what = what, .edition = seen});
+        EXPECT_EQ(shown.count, count);
+    }
+    pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_CURRENT, .edition = shown.edition});
+    EXPECT_EQ(shown.count, count - 1);
 }
 
 TEST(Inbox, TrustsNeitherItsStoreNorItsItems) {

@@ -91,8 +91,9 @@ MenuResult onOption(PwWindow*, uint32_t option) {
         uiState_OpenCallList();
         screen_ScheduleRefresh();
     } else {
-        pers_Post(CallLogDelete{.what = option == DELETE ? CALL_LOG_DELETE_CURRENT
-                                                         : CALL_LOG_DELETE_ALL});
+        pers_Post(
+            CallLogDelete{.what = option == DELETE ? CALL_LOG_DELETE_CURRENT : CALL_LOG_DELETE_ALL,
+                          .edition = uiState_CallLog().edition});
     }
     return MENU_CLOSES;
 }
