@@ -11,6 +11,7 @@
 #include "sim/testing/simBearer.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/trunkedRadios.h"
+#include "ui/engine/uiTexts.h"
 
 namespace {
 
@@ -42,8 +43,14 @@ TEST(Screens, NamesAreWholeInAnyAlphabet) {
     setRussian(pages, display_line1, 0, 28);
     setRussian(pages, radio_radioName, 0, 31);
     setRussian(pages, listItem_name, pages.records[table_channelEntry][1].fields[3][0], 20);
+    setRussian(pages, labelText_text, LABEL_MENU, 9);
+    setRussian(pages, uiText_text, TEXT_LOG_EMPTY, 40);
     EXPECT_TRUE(sim_WithNewRadio(pages, [=] {
         EXPECT_TRUE(simPanel_WaitFor(russian(20) + " /")) << simPanel_Text();
+        EXPECT_TRUE(simPanel_Text().ends_with("  " + russian(9))) << simPanel_Text();
+        std::string popup = user_Presses("f4");  // of several lines
+        std::erase_if(popup, [](char letter) { return letter == ' ' || letter == '/'; });
+        EXPECT_EQ(popup, russian(40) + "Clear");
         SimController port;
         EXPECT_TRUE(port.ask("f055").ends_with(russian(LONGEST_AT_PORT)));
         EXPECT_EQ(sim_NewErrors(), "");

@@ -722,12 +722,13 @@ enum UiText : uint32_t {
     TEXT_ALARM_WATCH_OFF = 1045,
 };
 
-constexpr size_t UI_TEXT_SIZE = 73;
-constexpr size_t UI_TITLE_SIZE = 41;
+// The longest ones that can be stored. A letter takes up to three bytes in UTF-8.
+constexpr size_t UI_TEXT_SIZE = 3 * 72 + 1;
+constexpr size_t UI_TITLE_SIZE = 3 * 40 + 1;
 
 struct ScreenLabel {  // of a soft key
     PwColour colour;
-    char text[17];
+    char text[3 * 16 + 1];
 };
 
 // A text without wording is empty, and is recorded once. Each gives its buffer.
