@@ -74,6 +74,7 @@ bool uiState_CallListReady() {
 
 void uiState_OpenCallList() {
     if (!uiState_CallListReady()) return uiEvt_PostEvent6();
+    if (uiState_IsTrunked() && !uiMode_Is0()) return uiEvt_RejectWithText(TEXT_NOT_DURING_CALL);
     const CallLogSnapshot& log = uiState_CallLog();
     if (uiState_IsTrunked()) {
         const CallLogAddress& from = log.address;

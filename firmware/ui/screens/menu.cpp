@@ -238,7 +238,8 @@ PwWindow* create(PwWindow* parent, const ScreenDescriptor& descriptor) {
     readLines(menu, descriptor.params.menu.current);
     if (menu.count == 0) {
         Pw_WindowDestroy(window);
-        uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
+        const bool isForCall = uiState_IsTrunked() && uiMode_Is4();
+        uiEvt_RejectWithText(isForCall ? TEXT_NOT_DURING_CALL : TEXT_NOT_AVAILABLE);
         return nullptr;
     }
     screen_SetCallbacks(window, paint, onEvent);
