@@ -51,9 +51,7 @@ constinit struct {
 
     bool rekeys;
     SoftTimer* powerChange;  // a timed limit of the power
-    bool powerChangeEnds;    // with the next occasion
-    bool powerChangeRestores;
-    uint32_t powerChangeHz;
+    bool powerChangeEnds;    // as soon as the transmitter is off
 } self{};
 
 bool isStart(RequestKind kind) { return kind >= REQUEST_PREPARE_MODE_0; }
@@ -219,22 +217,13 @@ void onPreparedAgain(const TxCompletion& completion) {
 void forgetPowerChange() {
     if (self.powerChange != nullptr) osTimer_Delete(&self.powerChange);
     self.powerChangeEnds = false;
-    self.powerChangeRestores = false;
-}
-
-bool restorePower() {
-    if (!self.powerChangeRestores || self.powerChange != nullptr || self.state != TX_OFF) {
-        return false;
-    }
-    rf_SetTxPowerRowTimed(FULL_POWER_ROW, false);
-    return true;
 }
 
 void onPowerChangeOver() {
     if (self.powerChange == nullptr) return;  // ended while this was on its way
     osTimer_Delete(&self.powerChange);
-    if (self.active.object != nullptr) self.active.object->changed = true;
-    if (!restorePower()) self.powerChangeEnds = true;
+    self.powerChangeEnds = true;
+    if (self.state == TX_OFF) rf_EndPowerChange();
 }
 
 void postPowerChangeOver() { osMsg_Call<onPowerChangeOver>(TASK_ID_IO_HI); }
@@ -335,8 +324,7 @@ void rf_OnTxRefused() {
 void rf_OnTxOff() {
     self.state = TX_OFF;
     self.keyed = false;
-    txSup_ClearSenseState();
-    restorePower();
+    rf_EndPowerChange();
     if (self.busy && self.active.kind == REQUEST_STOP) finish(TX_RESULT_OFF, TX_REASON_NONE);
 }
 
@@ -357,19 +345,14 @@ void rf_SetTxPowerRowTimed(uint32_t row, bool timed) {
     }
     osTimer_Start(self.powerChange, POWER_CHANGE_MS);
     self.powerChangeEnds = false;
-    self.powerChangeHz = txProfile_GetFrequency(self.last.object);
 }
 
-void rf_EndPowerChangeFor(uint32_t frequency) {
-    if (!self.powerChangeEnds) return;
-    if (!self.powerChangeRestores && frequency == self.powerChangeHz) return;
-    forgetPowerChange();
-    rf_SetTxPowerRow(FULL_POWER_ROW, nullptr);
+void rf_EndPowerChange() {
+    if (self.powerChangeEnds) rf_SetTxPowerRowTimed(FULL_POWER_ROW, false);
 }
 
-void rf_RekeyForPowerChange(bool restore) {
+void rf_RekeyForPowerChange() {
     if (self.last.kind != REQUEST_KEY || self.state != TX_KEYED) return;
     self.rekeys = true;
-    self.powerChangeRestores = restore && (self.powerChange != nullptr || self.powerChangeEnds);
     submit({REQUEST_PREPARE, self.last.object, onPreparedAgain});
 }

@@ -58,9 +58,9 @@ void rf_OnTxRefused();
 void rf_OnTxOff();
 void rf_OnTxFoundOff();  // without a report: also ends a start
 
-// Limits the power from now on. When timed, the limit ends with the first transmission that ends
-// after 30 s, or with the next one on another frequency.
+// Limits the power from now on. When timed, the limit ends after 30 s, but not while the
+// transmitter is on.
 void rf_SetTxPowerRowTimed(uint32_t row, bool timed);
-void rf_EndPowerChangeFor(uint32_t frequency);  // from who is about to transmit there
+void rf_EndPowerChange();  // if its time is over; from who is about to transmit
 // Interrupts a transmission for a moment, so that it goes on with the new power.
-void rf_RekeyForPowerChange(bool restore);
+void rf_RekeyForPowerChange();

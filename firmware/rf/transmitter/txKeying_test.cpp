@@ -151,7 +151,7 @@ TEST_F(TxKeying, NeverStaysOnWhateverIsAsked) {
             asked += "KP0S"[random() % 4];
             request(&asked.back(), a, b);
             osClock_BusyWaitUs(random() % 9000);
-            if (random() % 4 == 0) rf_RekeyForPowerChange(false);
+            if (random() % 4 == 0) rf_RekeyForPowerChange();
         }
         SCOPED_TRACE(asked);
         request("S", a, b);
@@ -245,7 +245,7 @@ TEST_F(TxKeying, ChangesThePowerOfARunningTransmission) {
     rf_SetTxPowerRowTimed(3, true);
     EXPECT_EQ(watts(), 3);
     told.clear();
-    rf_RekeyForPowerChange(true);
+    rf_RekeyForPowerChange();
     EXPECT_EQ(After(50), "off on ");
     sim_RunFor(30'000);
     EXPECT_EQ(watts(), 3);  // not before the transmission has ended

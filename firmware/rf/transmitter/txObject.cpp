@@ -56,13 +56,11 @@ void rf_RebuildTxImage(TxConfigObject* object) {
 
 bool rf_ApplyTxObject(TxConfigObject* object) {
     if (!rf_IsTxObject(object)) return false;
-    rf_EndPowerChangeFor(object->key.frequency);
+    rf_EndPowerChange();
     const uint32_t row = std::min(rf_TxPowerRowLimit(), object->key.powerRow);
     if (object == self.current && !object->changed && row == object->powerRow) return true;
-    if (row != object->powerRow) {
-        object->powerRow = row;
-        rf_RebuildTxImage(object);
-    }
+    object->powerRow = row;
+    rf_RebuildTxImage(object);  // it may have been made while a calibration held the modulation
     if (!rf_TxImageApply(object->image)) return false;
     rx_SendTxDeviation(object->key.bandwidthClass);
     object->changed = false;

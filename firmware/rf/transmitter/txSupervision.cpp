@@ -24,7 +24,7 @@ constexpr uint32_t TRANSMIT_CHECK_US = 2000;
 constexpr uint8_t MOST_TIMEOUTS = 2;
 constexpr uint16_t SENSE_WINDOW = 3;
 constexpr uint8_t MEASUREMENTS_AFTER = 3;  // of the end of a transmission
-constexpr uint32_t HIGH_POWER_ROW = 4;     // from here on a bad antenna is looked for at once
+constexpr uint32_t HIGH_POWER_ROW = 4;     // from here on a bad antenna takes power away
 constexpr uint16_t NO_SUPPLY_MV = 2999;
 constexpr uint32_t SUPPLY_READINGS = 3;
 constexpr uint8_t HOT_LIMITS = 4;
@@ -48,8 +48,6 @@ enum SupervisionState : uint8_t {
     SUPERVISION_TX_LATE,            // the next tick came before the measurement
 };
 
-enum SenseState : uint8_t { SENSE_NONE, SENSE_TX_STARTED, SENSE_TX_MEASURED, SENSE_REPORTED };
-
 enum SupplyResult : uint8_t { SUPPLY_GOOD, SUPPLY_TOO_LOW, SUPPLY_TOO_HIGH };
 
 constinit struct {
@@ -64,12 +62,11 @@ constinit struct {
     uint32_t block;
     uint8_t inhibit = TX_INHIBIT_NONE;
 
-    bool sensesAtOnce;  // checks of the antenna that are still due
-    bool sensesAtEnd;
+    bool senses;  // the antenna; until it is found bad
+    bool senseTakesPower;
     bool senseOff;
     bool senseWasLow;  // in this transmission
     bool antennaIsBad;
-    SenseState sense;
     uint16_t senseSamples[SENSE_WINDOW];
     MovingAverage senseMean{.windowSize = SENSE_WINDOW};
 
@@ -124,35 +121,23 @@ void setAntenna(bool isBad) {
     }
 }
 
-bool isSenseLow() {
+void checkAntenna() {
     if (adc_ReadChannel(ADC_TRANSMIT_SENSE, ADC_INPUT_MV, true) >= hal_LeastTransmitSenseMv()) {
-        return false;
+        return;
     }
+    self.senses = false;
     self.senseWasLow = true;
     setAntenna(true);
-    return true;
-}
-
-void checkAntennaAtEnd() {
-    self.sense = SENSE_REPORTED;
-    rf_RekeyForPowerChange(true);
-    self.sensesAtEnd = false;
+    if (!self.senseTakesPower) return;
+    self.flags |= FLAG_SENSE;
+    sysErr_Record(1186);
 }
 
 void evaluateTransmission() {
     self.wasTransmitting = true;
     self.measurementsAfter = MEASUREMENTS_AFTER;
     batt_SetHold(true);
-    self.sense = SENSE_TX_MEASURED;
-    if (self.sensesAtOnce) {
-        if (isSenseLow()) {
-            self.flags |= FLAG_SENSE;
-            self.sensesAtOnce = false;
-            sysErr_Record(1186);
-        }
-    } else if (self.sensesAtEnd && isSenseLow()) {
-        checkAntennaAtEnd();
-    }
+    if (self.senses && !self.senseOff) checkAntenna();
     self.senseMean.newSample = adc_ReadChannel(ADC_TRANSMIT_SENSE, ADC_INPUT_MV, false);
     baseLib_MovingAverageAdd(self.senseSamples, &self.senseMean);
 }
@@ -162,11 +147,6 @@ void evaluateSilence() {
     self.wasTransmitting = false;
     batt_SetHold(false);
     if (!self.senseWasLow && !self.senseOff) setAntenna(false);
-    if (self.sensesAtEnd && self.sense == SENSE_TX_MEASURED) {
-        checkAntennaAtEnd();
-    } else {
-        self.sense = SENSE_NONE;
-    }
     self.senseMean = {.windowSize = SENSE_WINDOW};
 }
 
@@ -229,7 +209,7 @@ void decidePowerLimit() {
     }
     rf_SetTxPowerRowTimed(row, self.flags == FLAG_SENSE);
     if (!(self.flags & FLAG_SENSE)) return;
-    rf_RekeyForPowerChange(false);
+    rf_RekeyForPowerChange();
     self.flags &= ~FLAG_SENSE;
 }
 
@@ -316,17 +296,16 @@ void updatePower() {
 void onTransmitStart() {
     if (self.state == SUPERVISION_READY) {
         self.state = SUPERVISION_TX_STARTED;
-        if (!self.wasTransmitting) self.senseWasLow = false;  // else it has only changed its power
-        const bool keyed = rf_TxIsKeyed() && !self.senseOff;
-        self.sensesAtEnd = keyed;
-        self.sensesAtOnce =
-            keyed && rf_BoardHasDac() && txProfile_GetPowerRow(nullptr) >= HIGH_POWER_ROW;
-        self.sense = SENSE_TX_STARTED;
     } else if (self.state == SUPERVISION_MEASURES) {
         self.state = SUPERVISION_TX_STARTED_DURING;
     } else {
         return;
     }
+    if (!self.wasTransmitting) {  // else it has only changed its power
+        self.senses = true;
+        self.senseWasLow = false;
+    }
+    self.senseTakesPower = rf_BoardHasDac() && txProfile_GetPowerRow(nullptr) >= HIGH_POWER_ROW;
     setPeriod(TRANSMIT_PERIOD_MS);
     updatePower();
     adc_ScanCached(true);
@@ -399,5 +378,3 @@ bool txSup_GetTestFlag() { return !self.senseOff; }
 void txSup_ScheduleTransmitCheck() {
     if (osTimer_HiResStart(TRANSMIT_CHECK_US, postTransmitStart) != 0) sysErr_FatalStop();
 }
-
-void txSup_ClearSenseState() { self.sense = SENSE_NONE; }

@@ -29,4 +29,3 @@ bool txSup_GetTestFlag();  // true: it looks
 
 // From the keying machine.
 void txSup_ScheduleTransmitCheck();
-void txSup_ClearSenseState();

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "cp/task/cpEvents.h"
 #include "rf/transmitter/txKeying.h"
 #include "sim/board/adcChip.h"
@@ -97,6 +99,11 @@ TEST_F(TxSupervision, ReportsABadSupplyOnce) {
 }
 
 TEST_F(TxSupervision, ABadAntennaTakesPowerAwayForAWhile) {
+    static uint32_t starts;
+    rfBlock_SetListener([] {
+        static bool wasKeyed;
+        starts += !std::exchange(wasKeyed, rfBlock_OnAir().keyed) && wasKeyed;
+    });
     adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 100);
     rf_RequestKey(object, nullptr);
     EXPECT_EQ(After("temp 25"), "bad antenna ");
@@ -104,6 +111,7 @@ TEST_F(TxSupervision, ABadAntennaTakesPowerAwayForAWhile) {
     adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 1000);
     sim_RunFor(30'000);
     EXPECT_EQ(Watts(), 3);
+    EXPECT_EQ(starts, 2);  // anew once, with less power
     rf_RequestStop(object, nullptr);
     sim_RunFor(1000);
     EXPECT_EQ(told, "");
@@ -113,4 +121,22 @@ TEST_F(TxSupervision, ABadAntennaTakesPowerAwayForAWhile) {
     rf_RequestStop(object, nullptr);
     sim_RunFor(1000);
     EXPECT_EQ(told, "good antenna ");
+}
+
+TEST_F(TxSupervision, FullPowerReturnsHoweverShortTheAntennaWasBad) {
+    for (const uint32_t badMs : {8, 12, 20, 50}) {
+        SCOPED_TRACE(badMs);
+        adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 100);
+        rf_RequestKey(object, nullptr);
+        sim_RunFor(badMs);
+        adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 1000);
+        sim_RunFor(1000);
+        rf_RequestStop(object, nullptr);
+        sim_RunFor(31'000);
+        rf_RequestKey(object, nullptr);
+        sim_RunFor(1000);
+        EXPECT_EQ(Watts(), 5);
+        rf_RequestStop(object, nullptr);
+        sim_RunFor(1000);
+    }
 }
