@@ -95,6 +95,7 @@ bool readGains(const uint32_t (&midpoints)[GAINS], uint16_t (&gains)[GAINS]) {
 void end() {
     if (self.settling != nullptr) osTimer_Delete(&self.settling);
     rfMon_Release();
+    rf_ClearModulationHold();
     VcoCalResult* result = std::exchange(self.result, nullptr);
     const VcoCalCallback callback = std::exchange(self.callback, nullptr);
     if (callback != nullptr) callback(self.code, self.passed, *result);
@@ -199,6 +200,8 @@ void start(VcoCalCallback callback, uint8_t tolerance) {
     VcoCalResult* result = self.result;
     *result = {};
     self.code = VCO_CAL_DONE;
+    rfMon_Hold();
+    rf_SetModulationHold();
     if (!readFrequencies(result->frequencies)) {
         fail(VCO_CAL_NO_DATABASE);
         return;
@@ -209,7 +212,6 @@ void start(VcoCalCallback callback, uint8_t tolerance) {
     if (self.settling == nullptr) {
         self.settling = osTimer_CreateFunction([] { osMsg_Call<measure>(TASK_ID_IO_HI); });
     }
-    rfMon_Hold();
     transmitAt(result->frequencies[0]);
 }
 
@@ -217,7 +219,6 @@ void start(VcoCalCallback callback, uint8_t tolerance) {
 
 void finishStart(bool passed, const VcoCalResult& result) {
     if (passed) vcoCal_Store(result.midpoints, result.gains);
-    rf_ClearModulationHold();
     self.decidesStart = false;
     vcoCal_Report(passed);
 }
@@ -245,7 +246,6 @@ void onFirstResult(VcoCalCode code, bool passed, VcoCalResult result) {
 }
 
 void begin() {
-    rf_SetModulationHold();
     vcoCal_Run(
         [](VcoCalCode code, bool passed, const VcoCalResult& result) {
             osMsg_Call<onFirstResult>(TASK_ID_CP, code, passed, result);

@@ -7,7 +7,9 @@
 
 #include "cp/task/cpEvents.h"
 #include "rf/receiver/rxCurves.h"
+#include "rf/transmitter/txKeying.h"
 #include "service/handlers/cmdCalibration.h"
+#include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
 #include "storage/config/paramFields.h"
@@ -95,6 +97,19 @@ TEST(VcoCalibration, EndsAlsoWithoutDatabases) {
     vcoCal_StartFromCp();
     sim_RunFor(1500);
     EXPECT_EQ(Calibration::told, "may not start");
+}
+
+TEST(VcoCalibration, LeavesAChannelItsModulation) {
+    Calibration radio;
+    TxConfigObject* channel = rf_AllocTxObject({});
+    vcoCal_ApplyStored();
+    vcoCal_StartFromCp();
+    EXPECT_EQ(radio.toldAfter(100), "");
+    rf_PostTxObjectConfigure(channel, nullptr, {.frequency = 440'100'000, .powerRow = 5});
+    EXPECT_EQ(radio.toldAfter(500), "may start");
+    rf_RequestKey(channel, nullptr);
+    sim_RunFor(20);
+    EXPECT_NEAR(rfBlock_OnAir().deviationHz, 2500, 20);
 }
 
 TEST(VcoCalibration, OfTheStartIsNotTakenAwayByATechnicians) {

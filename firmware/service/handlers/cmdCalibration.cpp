@@ -101,14 +101,14 @@ void vcoCal_OnResult(VcoCalCode code, bool passed, const VcoCalResult& calibrate
                        passed ? "passed sanity check. Cal'd values put into effect"
                               : "failed sanity check. Cal'd values not in effect");
     }
-    rf_ClearModulationHold();
     cmdText_SendReplyToConsole(last);
 }
 
 bool isRead(const TestCommandBlock& command) { return sidata_SignedCount(command.parameters) == 1; }
 
-// While the DSP switches the receiver, nobody else can tune it: the measurement would never end.
-bool canTuneReceiver() { return rf_GetTxPathMode() == TX_PATH_NORMAL; }
+// While the radio transmits or the DSP switches the receiver, nobody else can tune it: the
+// measurement would never end.
+bool canMeasure() { return !cp_ChannelTxFlag() && rf_GetTxPathMode() == TX_PATH_NORMAL; }
 
 // The later answer ends the command.
 void awaitResult(TestCommandResult& result) {
@@ -121,7 +121,7 @@ void awaitResult(TestCommandResult& result) {
 void cmdCalibration_Crystal(const TestCommandBlock& command, TestCommandResult& result) {
     const SidataContainer& values = command.parameters;
     const int32_t frequency = sidata_GetSigned(values, 0);
-    if (frequency != 0 && !canTuneReceiver()) {
+    if (frequency != 0 && !canMeasure()) {
         result.status = TEST_STATUS_REFUSED;
         return;
     }
@@ -139,7 +139,7 @@ void cmdCalibration_VerifyCrystal(const TestCommandBlock& command, TestCommandRe
         result.status = TEST_STATUS_BAD_PARAMETER;
         return;
     }
-    if (cp_ChannelTxFlag() || !canTuneReceiver()) {
+    if (!canMeasure()) {
         result.status = TEST_STATUS_REFUSED;
         return;
     }
@@ -182,10 +182,9 @@ void cmdCalibration_Gains(const TestCommandBlock& command, TestCommandResult& re
         sidata_Init(result.values, sidata_FLAVOUR_INT_32S);
         for (const uint16_t gain : gains) sidata_AppendSigned(result.values, gain);
         result.status = TEST_STATUS_OK;
-    } else if (cp_ChannelTxFlag() || vcoCal_IsBusy()) {
+    } else if (!canMeasure() || vcoCal_IsBusy()) {
         result.status = TEST_STATUS_REFUSED;
     } else {
-        rf_SetModulationHold();
         awaitResult(result);
         vcoCal_Run(vcoCal_OnResult, static_cast<uint8_t>(sidata_GetSigned(command.parameters, 1)));
     }
