@@ -62,7 +62,7 @@ void complete(RxCompletionKind kind) {
 
 // Gives the error code when the receiver isn't there.
 int switchTo(Target target) {
-    if (target == TARGET_OFF) return rf_StopReceiver() ? 0 : 440;
+    if (target == TARGET_OFF) return rx_SwitchOff() ? 0 : 440;
     const bool isNormal = target == TARGET_NORMAL;
     rx_ApplyProfile(isNormal ? self.normal.profile : self.priority.profile);
     if (rf_StartReceiver()) return 0;
@@ -166,6 +166,13 @@ void rx_RequestPriorityRxOff(RxProfile* profile, RxCallback callback) {
     osMsg_Call<onPriorityRxOff>(TASK_ID_IO_HI, profile, callback);
 }
 void rx_WaitRxOn(RxCallback callback) { osMsg_Call<onWaitRxOn>(TASK_ID_IO_HI, callback); }
+
+bool rx_SwitchOff() {
+    const bool runs = rf_ReadBasebandField(BB_RX_RUN) != 0;
+    if (!rf_StopReceiver()) return false;
+    if (!runs && rx_IsSequencerOff()) osMsg_Call<rx_OnSequencerOff>(TASK_ID_IO_HI);
+    return true;
+}
 
 bool rx_IsSequencerOn() { return rf_ReadBasebandField(BB_RX_STATE) == RF_STATE_ON; }
 bool rx_IsSequencerOff() { return rf_ReadBasebandField(BB_RX_STATE) == RF_STATE_OFF; }

@@ -9,6 +9,9 @@ void rx_RequestPriorityRxOn(RxProfile* profile, RxCallback callback);
 void rx_RequestPriorityRxOff(RxProfile* profile, RxCallback callback);
 void rx_WaitRxOn(RxCallback callback);  // once, at once if it is on
 
+// Also tells the one who waits for it when the receiver is off already. False: it isn't ours.
+[[nodiscard]] bool rx_SwitchOff();
+
 bool rx_IsSequencerOn();
 bool rx_IsSequencerOff();
 

@@ -106,6 +106,8 @@ TEST(ReceiverSwitch, ServesTwoUsers) {
         {"0", "0:no-profile ", OTHER},
         {"NON", "O:replaced N:on N:on ", NORMAL},  // the third takes the second one's place
         {"sO", "O:on ", OTHER},                    // off first, which gives no answer of its own
+        {"nNn", "N:replaced n:off n:off ", OFF},   // the second one finds it off
+        {"N", "N:on ", NORMAL},
         {"nP", "n:off P:on ", PRIORITY},
         {"p", "p:off ", OFF},
     };

@@ -25,9 +25,7 @@ RfPathResult enter(TxPathMode mode, TxConfigObject* object, RxProfile* profile) 
 RfPathResult leave(bool flag, const RxProfile* profile) {
     if (flag && profile != nullptr) return RF_PATH_LEAVE_REFUSED;
     if (rf_GetTxPathMode() == TX_PATH_NORMAL) return RF_PATH_DONE;
-    if (!rf_SetTxPathMode(TX_PATH_NORMAL) || !rf_StopReceiver()) return RF_PATH_FAILED;
-    // A receiver that was off already reports nothing, yet somebody may wait for it.
-    if (rx_IsSequencerOff()) osMsg_Call<rx_OnSequencerOff>(TASK_ID_IO_HI);
+    if (!rf_SetTxPathMode(TX_PATH_NORMAL) || !rx_SwitchOff()) return RF_PATH_FAILED;
     if (!rf_TxStop()) return RF_PATH_FAILED;
     rx_PostClearLevelOutput();
     return RF_PATH_DONE;
