@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "cp/transmit/txSwitch.h"
 #include "dmr/data/dmrPkt.h"
 #include "dmr/mac/dmrMacCh.h"
 #include "dmr/mac/dmrMacDsp.h"
@@ -41,7 +42,9 @@ void openMac() {
 
 void closeMac() {
     say("Closing MAC.");
-    if (dmrMacCh_IsIdle() && dmrMacDsp_IsOpen()) dmrMacDsp_Close(nullptr);
+    if (dmrMacCh_IsIdle() && dmrMacDsp_IsOpen()) {
+        dmrMacDsp_Close([](bool) { cp_RequestReceiveMode(); });  // the analog channel's receiver
+    }
     say("MAC closed.");
     say("End of test.");
     self.test = TEST_IDLE;
