@@ -3,6 +3,9 @@
 
 #include <sstream>
 
+#include "pers/core/persEvents.h"
+#include "pers/interface/functionMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
@@ -124,6 +127,21 @@ TEST(Controller, TalksNoLongerThanAnyOther) {
             buttons_Talk(false);
             sim_RunFor(500);
         }
+    }));
+}
+
+// To another system the radio would have to restart, and nobody would hear the rest of the alarm.
+TEST(Controller, BreaksNoAlarmOff) {
+    constexpr uint32_t KEY_OTHER_MODE = 35;
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimController port;
+        port.ask("f20", 1000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        EXPECT_EQ(port.ask("f08"), "e005");
+        pers_Post(SystemChoice{.trunked = true});
+        pers_Post(FunctionKeyRequest{.keyFunction = KEY_OTHER_MODE});
+        sim_RunFor(2000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
     }));
 }
 

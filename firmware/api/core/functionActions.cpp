@@ -9,6 +9,7 @@
 #include "cp/task/cpMessages.h"
 #include "gps/reports/posReport.h"
 #include "hal/board/boardId.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
@@ -62,7 +63,9 @@ ActionResult callForHelp(uint32_t option, Requester requester) {
 }
 
 ActionResult enterTrunking() {
-    if (paramDb_RecordCount(table_system) == 0) return ACTION_NOT_AVAILABLE;
+    if (paramDb_RecordCount(table_system) == 0 || sysman_IsInEmergency()) {
+        return ACTION_NOT_AVAILABLE;
+    }
     pers_Post(SystemChoice{.trunked = true});
     return ACTION_DONE;
 }

@@ -50,6 +50,7 @@
 #include "storage/files/smlogRecords.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/svcMode.h"
+#include "trunking/reports/trunkedEmergency.h"
 
 namespace {
 
@@ -106,7 +107,7 @@ void onUnitReady(const TaskMessageBody& message) {
 }
 
 void onSystemChoice(const SystemChoice& choice) {
-    if (choice.trunked > 1) return;
+    if (choice.trunked > 1 || sysman_IsInEmergency()) return;
     if (choice.trunked && paramDb_RecordCount(table_system) != 0) {
         const StartMode mode = choice.otherSystem ? START_MODE_TRUNKED_OTHER : START_MODE_TRUNKED;
         return pers_PostRequest1d38(mode, dbGet_CurrentSelection(), true);
@@ -294,6 +295,8 @@ constexpr MsgRow messages[] = {
 }  // namespace
 
 void sysman_OnCommonMessage(const TaskMessageBody& body) { osMsg_Dispatch<messages>(body); }
+
+bool sysman_IsInEmergency() { return pers_AreBothFlagsSet() || emerg_IsActive(); }
 
 void sysman_LoadReportFlag() {
     uint8_t stored = 0;

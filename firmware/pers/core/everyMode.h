@@ -9,6 +9,7 @@ void sysman_OnCommonMessage(const TaskMessageBody& body);
 // An error report waits to be fetched.
 void sysman_LoadReportFlag();
 bool sysman_IsReportPending();
+bool sysman_IsInEmergency();    // on whichever system
 void sysman_MarkModeEntered();  // from now on the first report moves the radio to its start channel
 
 void sysman_SendCpSetting(AudioSource source, bool on);  // silences a source of audio, or not

@@ -6,6 +6,7 @@
 
 #include "cp/task/cpMessages.h"
 #include "hal/controls/boardInputs.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
@@ -51,7 +52,8 @@ SerResult refuseGroup0(SerCmdLink& link, uint32_t) {
 
 SerResult takeVolume(SerCmdLink&, uint32_t code) {
     if (code > 1) return SER_BAD_VALUE;
-    if (std::exchange(self.hasVolume, code == 1) == self.hasVolume) return SER_DONE;
+    const bool had = std::exchange(self.hasVolume, code == 1);
+    if (had == self.hasVolume) return SER_DONE;
     if (self.hasVolume) {
         pers_PostFor({0, REQUESTER_SERIAL.host}, RemoteVolume{});
     } else {
@@ -123,6 +125,7 @@ SerResult choosePower(SerCmdLink& link, uint32_t code) {
 SerResult pressModeKey(SerCmdLink&, uint32_t) {  // of a radio with trunked systems
     constexpr uint32_t KEY_FUNCTION = 35;
     if (paramDb_RecordCount(table_system) == 0) return SER_NOT_AVAILABLE;
+    if (sysman_IsInEmergency()) return SER_NOT_NOW;
     pers_PostFor(REQUESTER_SERIAL, FunctionKeyRequest{.keyFunction = KEY_FUNCTION});
     return SER_DONE;
 }

@@ -86,6 +86,7 @@ ActionResult callMgr_AnnounceStoredNumber(const Press& press) {
 ActionResult leaveTrunking(const Press& press) {
     constexpr uint8_t HOST_OF_PORTS = 1;
     if (callMgr_IsCallControlBlocked()) return ACTION_DONE;
+    if (emerg_IsActive()) return ACTION_NOT_AVAILABLE;
     pers_PostRequest1d38(START_MODE_CONVENTIONAL, 0, press.requester.host != HOST_OF_PORTS);
     return ACTION_DONE;
 }
