@@ -6,6 +6,8 @@
 #include "pers/channel/userChannel.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/osVersion.h"
+#include "service/sercmd/serTestBridge.h"
+#include "service/testmode/commandTable.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
@@ -153,6 +155,13 @@ TEST(SerCmd, AnswersQueriesAndRefusesWhatIsWrong) {
                                       {"w0002", "?TxRx:440.100000:440.100000"},
                                   });
         EXPECT_EQ(controller.ask("q547").substr(0, 7), "j04725 ");
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            const SchedulerLock together;
+            EXPECT_TRUE(serCmd_RunTestCommand("47", 47));
+            sidata_ReplyTextFinal(SICCTM_CMD_ID_DSP_READ_123, "the answer to somebody else");
+        });
+        sim_RunFor(100);
+        EXPECT_EQ(controller.heard().substr(0, 7), "j04725 ");
         EXPECT_EQ(controller.ask("q3").substr(0, 3), "v00");
         EXPECT_EQ(controller.ask("w00031000005", 120).substr(0, 3), "?D:");
     };

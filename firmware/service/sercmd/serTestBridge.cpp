@@ -26,18 +26,20 @@ void tellValues(uint16_t number, const Values& values) {
     }
 }
 
-void serCmd_TestReply(const TestCommandReply& reply) {
+bool serCmd_TestReply(const TestCommandReply& reply) {
     const TestCommandResult& result = reply.result;
     const auto number = static_cast<uint16_t>(cmdText_FindConsoleNumber(result.commandId));
+    if (number != self.number) return false;
     if (result.status == TEST_STATUS_OK) {
         const SidataContainer& values = result.values;
         if (values.flavour == sidata_FLAVOUR_INT_32S) tellValues(number, values.signeds);
         if (values.flavour == sidata_FLAVOUR_INT_32U) tellValues(number, values.unsigneds);
     }
     if (result.continuation.function) sysErr_FatalStop(result.commandId);
-    if (!result.final) return;
+    if (!result.final) return true;
     osMsg_Send(TASK_ID_PERS, TestEndNotice{.number = number, .status = result.status});
     cmdText_SetReplyHook(nullptr);
+    return true;
 }
 
 void giveUp() {

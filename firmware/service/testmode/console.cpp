@@ -69,7 +69,7 @@ constinit struct {
     size_t length;
     char line[LONGEST_LINE + 1];
     Remainder* remainders;  // the first one is next
-    void (*hook)(const TestCommandReply& reply);
+    bool (*hook)(const TestCommandReply& reply);
 } self{};
 
 bool isOpen() { return self.device && periph_ChannelOwner(SERIAL_OWNER_CONSOLE, self.channel); }
@@ -307,10 +307,9 @@ CommandLineKind cmdText_ParseCommandLine(const char* line, TestCommandBlock* blo
 }
 
 void cmdText_OnTestCommandReply(const TestCommandReply& reply) {
-    if (self.hook) return self.hook(reply);
-    print(reply.result);
+    if (!self.hook || !self.hook(reply)) print(reply.result);
 }
 
-void cmdText_SetReplyHook(void (*hook)(const TestCommandReply& reply)) { self.hook = hook; }
+void cmdText_SetReplyHook(bool (*hook)(const TestCommandReply& reply)) { self.hook = hook; }
 
 DeviceObject* cmdText_GetConsoleDevice() { return isOpen() ? self.device : nullptr; }

@@ -16,5 +16,5 @@ enum CommandLineKind : uint32_t {
 CommandLineKind cmdText_ParseCommandLine(const char* line, TestCommandBlock* command);
 
 void cmdText_OnTestCommandReply(const TestCommandReply& reply);
-// Takes all replies in the console's place until it is replaced; null: the console has them again.
-void cmdText_SetReplyHook(void (*hook)(const TestCommandReply& reply));
+// Is asked first until it is replaced; true: it has taken the reply in the console's place.
+void cmdText_SetReplyHook(bool (*hook)(const TestCommandReply& reply));
