@@ -6,6 +6,7 @@
 #include "pers/interface/networkMessages.h"
 #include "sim/board/stateFiles.h"
 #include "sim/dsp/dspChip.h"
+#include "sim/testing/dataTerminal.h"
 #include "sim/testing/dmrRadios.h"
 
 namespace {
@@ -84,7 +85,11 @@ TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {
 
 // The key stands in the radio's store, which the thief has.
 TEST(DmrPrivacy, AKilledRadioLosesItsMarkedKeyForGood) {
-    for (const bool isMarked : {true, false}) {
+    const std::optional<ParamField> marks[] = {
+        {}, {privacy_eraseOnKill}, {trunkPrivacy_eraseOnKill}};
+    for (const auto& mark : marks) {
+        SCOPED_TRACE(&mark - marks);
+        const bool isMarked = mark.has_value();
         const auto killAndRevive = [isMarked] {
             ASSERT_TRUE(takeKeys());
             sim_RunFor(500);
@@ -96,9 +101,11 @@ TEST(DmrPrivacy, AKilledRadioLosesItsMarkedKeyForGood) {
             sim_RunUntil(3000);
             simDmr_Talk(3000, 4000);
         };
-        const auto marked = [isMarked](Personality& pages) {
+        const auto marked = [mark](Personality& pages) {
             withKey(7)(pages);
-            pages.set(privacy_eraseOnKill, SIM_DMR_SETTINGS, 0, isMarked);
+            pages.set(trunkPrivacy_on, SIM_DMR, 0, 1);
+            const bool isTrunked = mark == trunkPrivacy_eraseOnKill;
+            if (mark) pages.set(*mark, isTrunked ? uint32_t{SIM_DMR} : SIM_DMR_SETTINGS, 0, 1);
         };
         const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, killAndRevive, marked)});
         EXPECT_EQ(simDmr_Count(air, "burst 0"), isMarked ? 0u : 1u) << air;

@@ -179,6 +179,7 @@ TEST(ProgrammingPort, WhateverARadioSaysOfItsTablesIsReadOrRefused) {
         TableForm spoiled = good;
         for (std::string* part : {&spoiled.table, &spoiled.fields}) {
             (*part)[chance() % part->size()] = static_cast<char>(chance());
+            if (chance() % 4 == 0) part->resize(chance() % part->size());
         }
         std::vector<PersonalityRecord> read;
         const bool isRead = tableForm_Read(spoiled, table, read);

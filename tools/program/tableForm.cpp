@@ -137,7 +137,7 @@ bool tableForm_Read(const TableForm& form, const SchemaTable& table,
 
 std::string tableForm_Find(const std::string& descriptions, uint8_t table) {
     std::string found;
-    for (size_t at = 0; at < descriptions.size(); at += DESCRIPTION) {
+    for (size_t at = 0; at + DESCRIPTION <= descriptions.size(); at += DESCRIPTION) {
         if (static_cast<uint8_t>(descriptions[at]) != table) continue;
         found += descriptions.substr(at, DESCRIPTION);
     }
