@@ -1,6 +1,7 @@
 // Two radios, each worked by a controller at its serial port.
 #include <gtest/gtest.h>
 
+#include <random>
 #include <sstream>
 
 #include "pers/core/persEvents.h"
@@ -11,6 +12,7 @@
 #include "sim/sim.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
 #include "storage/config/paramFields.h"
 
@@ -152,4 +154,30 @@ TEST(Controller, IsToldTheBurstsThatItWantsLogged) {
         sim_RunUntil(8000);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talkTwice), simDmr_Radio(SIM_DMR_DIRECT, logBursts)});
+}
+
+// Most of its frames are commands, of any length and content.
+TEST(Controller, NothingThatItSendsStopsARadio) {
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        constexpr uint16_t channels[] = {1, 5, 6, 7, 11, 12};
+        Personality pages = pages_Default();
+        pages.set(powerUp_channel, 0, 0, channels[seed % std::size(channels)]);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [seed] {
+            std::mt19937 chance(seed);
+            SimController port;
+            sim_RunFor(2000);
+            for (int i = 0; i < 1000; i++) {
+                constexpr std::string_view letters = "dgcfiqtvswazebypu";
+                std::string command(1, letters[chance() % letters.size()]);
+                for (auto size = chance() % (chance() % 4 ? 12 : 250); size > 0; size--) {
+                    command += chance() % 16 ? "000112345678AF"[chance() % 14]
+                                             : static_cast<char>(chance());
+                }
+                port.ask(command, chance() % 4 ? 40 : 400);
+            }
+            port.ask("f90");
+            port.ask("c", 60'000);
+            sim_NewErrors();
+        }));
+    });
 }

@@ -70,7 +70,7 @@ TEST_P(Terminal, NothingThatIsTypedUpsetsIt) {
         const std::regex documented(
             "b40[1-4]|(b0.{22}|b1(.{6})+|b[23].{6}|b5.{8}|0[67].+|90.{6}|(a6|86).{8}|[cde][0457].{"
             "10,}|[cde]1..|(0b|0c|8[0125]|a[2-5]).+)");
-        std::mt19937 random(21);
+        std::mt19937 random(sim_Asked("SEED", 21));
         const std::string party = terminalLink_FromHex(isMpt() ? "0100c900" : "0007d200").value();
         const uint32_t count = sim_Times(radio.framed ? 100 : 600);
         for (uint32_t i = 0; i < count; i++) {
@@ -208,7 +208,7 @@ TEST(TerminalLines, ATerminalThatStopsReadingLosesOnlyTraceLines) {
 // As fast as the port takes them, without waiting for answers.
 TEST(TerminalLines, AFloodOfLinesIsOutlived) {
     sim_TrunkedFleet(SIM_DMR, {[](TrunkedRadio& radio) {
-                         std::mt19937 random(1);
+                         std::mt19937 random(sim_Asked("SEED", 1));
                          for (uint32_t left = sim_Times(10'000); left > 0; left--) {
                              std::string line;
                              for (auto size = random() % 12; size > 0; size--)

@@ -14,6 +14,7 @@
 #include "sim/boot/factory.h"
 #include "sim/boot/images.h"
 #include "sim/sim.h"
+#include "sim/testing/soak.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
 #include "storage/flash/flash.h"
@@ -447,11 +448,11 @@ TEST(ProgPort, RandomAndDamagedLinesStopNothing) {
         binary(WRITE, "\5\x80\4abcde"),
         "\x83\4abc",
     };
-    std::minstd_rand random(1);
+    std::minstd_rand random(sim_Asked("SEED", 1));
     const auto below = [&random](size_t end) { return random() % end; };
     sim_StartDatabases(pages_Default());
     Tool tool;
-    for (unsigned i = 0; i < LINES; i++) {
+    for (unsigned i = 0; i < sim_Times(LINES); i++) {
         std::string line = lines[below(std::size(lines))];
         for (size_t changes = below(4); changes > 0; changes--) {
             const size_t at = below(line.size() + 1);
