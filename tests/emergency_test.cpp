@@ -316,6 +316,20 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
     });
 }
 
+TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {
+    onRadio(nullptr, [] {
+        scan(LIST_WATCH);
+        scene_Carrier(REPEATER);
+        sim_RunFor(1000);
+        panel_Do("line 32 1");
+        sim_RunFor(1000);
+        ask(EMERGENCY_START);
+        EXPECT_FALSE(simPanel_WaitFor("Cannot transmit", 3000)) << "but it does";
+        EXPECT_EQ(scene_Transmits(), "Repeater");
+        EXPECT_EQ(told(), "begun cycle ");
+    });
+}
+
 TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
     const auto talk = [] {
         buttons_Talk(true);
