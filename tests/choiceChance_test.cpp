@@ -1,6 +1,7 @@
 // A user, a controller and an application choose channels, scans, presets and calls by DTMF at any
 // moment, also while the radio talks. Whatever becomes of each, the next choice counts, and
 // everybody is told the same.
+#include <algorithm>
 #include <random>
 
 #include "pers/channel/channelUsers.h"
@@ -56,7 +57,10 @@ struct Scene {
     SimApplication application;
 
     uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
-    std::string selector() { return application.get("comms/v0").substr(5); }
+    std::string selector() {
+        const std::string answer = application.get("comms/v0");
+        return answer.substr(std::min<size_t>(answer.size(), 5));  // none while the radio is busy
+    }
     std::string selectedItem() {
         const std::string path = selector();
         const auto info = sim_Decoded<api_CommsSelectorInfo>(application.get(path));
