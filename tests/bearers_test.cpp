@@ -362,6 +362,17 @@ TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {
     });
 }
 
+TEST(Bearers, ATerminalIsToldWhatBecomesOfItsMessages) {
+    withRadio([](Scene& scene) {
+        scene.takeBearer();
+        for (const char* message : {"8100232900F74869", "800023290005"}) {
+            scene.terminal.send(message);
+            EXPECT_EQ(scene.terminal.await("c0"), "c00023290000") << message;
+            scene.terminal.listen(1500);
+        }
+    });
+}
+
 TEST(Bearers, TheComputerAtTheDataPortHearsOfTheRadiosOwnSounds) {
     withRadio([](Scene& scene) {
         SimInterface computer("10.0.0.2");

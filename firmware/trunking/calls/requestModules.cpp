@@ -118,14 +118,23 @@ bool isTerminalsDataCall(ModuleId id) {
 // --- Results. Of a request that the signalling has begun, the events have told; any other was
 // accepted all the same, and somebody waits for it.
 
+// An outside bearer tells a terminal of its calls and diversions, and leaves messages to these.
 bool hasSignallingTold(const Module& module) {
+    const bool leavesMessages = callMgr_GetStartRecord().callControlCapable;
+    if (module.fromTerminal && leavesMessages &&
+        classForTerminal(module.record.kind) == TERM_CLASS_SHORT_DATA)
+        return false;
     return module.hasGoneOut && callMgr_IsActivityAnswered();
 }
 
 void tellTerminal(const TrunkCallRecord& record, TrunkActivityResult result) {
-    if (result != TRUNK_ACTIVITY_CANCELLED) return callMgr_TermSendError(TERM_ERROR_REFUSED);
+    const bool isDone = result == TRUNK_ACTIVITY_DONE;
+    if (!isDone && result != TRUNK_ACTIVITY_CANCELLED) {
+        return callMgr_TermSendError(TERM_ERROR_REFUSED);
+    }
     const TrunkAddress party = record.calledAddress.address;
-    callMgr_TermPostCallEvent({classForTerminal(record.kind), TERM_RESULT_ABORTED, party, party});
+    callMgr_TermPostCallEvent({classForTerminal(record.kind),
+                               isDone ? TERM_RESULT_DONE : TERM_RESULT_ABORTED, party, party});
 }
 
 template <ModuleId Id>
