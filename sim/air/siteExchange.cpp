@@ -389,6 +389,9 @@ void siteExchange_Collected(const SiteCallRef& call) {
 
 // A unit is asked also when the list lacks it: it may have registered before the site's start.
 void siteExchange_Offered(const SiteCallRef& call, SiteOutcome answer) {
+    if (call->state == SITE_CALL_ENDED && answer == SITE_RINGING) {
+        self.signalling->withdraw(*call);  // its user has declined before the site heard it ring
+    }
     if (call->state != SITE_CALL_OFFERED) return;
     const uint32_t unit = call->called.address;
     if (answer == SITE_SILENT) {
