@@ -62,6 +62,14 @@ TEST(Screens, NamesAreWholeInAnyAlphabet) {
     }));
 }
 
+TEST(Screens, APopupOverTheDisplayTestLeavesItThere) {
+    user_WithRadio([] {
+        user_Chooses("Radio info/Display test");
+        EXPECT_EQ(user_Presses("f2"), "Scanning on / Clear");
+        EXPECT_EQ(user_Waits(4000), "Display test");
+    });
+}
+
 TEST(Screens, TimeAndDateBelongTogether) {
     constexpr int64_t LAST_HOUR_OF_2026 = 1'798'758'000;  // 23:00 in London
     constexpr struct {

@@ -367,6 +367,8 @@ void popup_HandleRequest(const PopupRequest& request, PwWindow* window, bool rep
         PwWindow* closing = windowToClose(window);
         screen_Close(closing);
         window = closing->parent;
+    } else if (!screen_HasFocus(window)) {
+        window = screen_GetTopWindow();  // the screen there has let the request pass
     }
     const uint32_t unit = key_GetLastKeyUnit();
     if (request.content.builder != nullptr) {
