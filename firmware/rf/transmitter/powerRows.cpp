@@ -151,6 +151,7 @@ uint8_t rampBankOf(uint32_t row) {
 }
 
 bool renderLive(TxConfigObject* object) {
+    if (!object->record.transmits) return false;  // a test without power
     ParamImage image{};
     rf_FillTxPowerPart(object->key.frequency, object->powerRow, object->power, &image);
     bool written = true;

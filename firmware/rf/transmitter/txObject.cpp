@@ -8,6 +8,9 @@
 
 namespace {
 
+constexpr RegisterField powerFields[] = {IMAGE_TX_VALUE_A, IMAGE_TX_VALUE_B, IMAGE_TX_LEVEL,
+                                         IMAGE_TX_TARGET};
+
 constinit struct {
     TxConfigObject objects[10];
     TxConfigObject* current;
@@ -50,6 +53,9 @@ void rf_RebuildTxImage(TxConfigObject* object) {
     object->image = {};
     rf_BuildSynthImage(object->record, &object->image);
     rf_FillTxPowerPart(object->key.frequency, object->powerRow, object->power, &object->image);
+    if (!object->record.transmits) {
+        for (const RegisterField field : powerFields) rf_ImageWriteField(&object->image, field, 0);
+    }
     rf_ImageWriteField(&object->image, IMAGE_KIND, IMAGE_TRANSMIT);
     rf_ImageWriteField(&object->image, IMAGE_STATE, IMAGE_COMPLETE);
 }

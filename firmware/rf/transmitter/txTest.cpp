@@ -17,17 +17,7 @@ constinit struct {
 void setTransmits(bool transmits, TxConfigObject* object) {
     if (!rf_IsTxObject(object)) return;
     object->record.transmits = transmits;
-    if (!rf_TxImageWriteLive(&object->image, IMAGE_TRANSMITS, transmits)) return;
     object->changed = true;
-    rf_RebuildTxImage(object);
-}
-
-void transmitWithoutPower(TxConfigObject* object) {
-    if (!rf_IsTxObject(object)) return;
-    constexpr TxPowerValue values[] = {TX_POWER_VALUE_A, TX_POWER_VALUE_B, TX_POWER_LEVEL,
-                                       TX_POWER_TARGET};
-    for (TxPowerValue value : values) rf_SetTxPowerValue(value, 0, object);
-    setTransmits(false, object);
 }
 
 void endPulse() {
@@ -46,7 +36,7 @@ void rf_PostTestTransmitA(bool transmits, TxConfigObject* object) {
 }
 
 void rf_PostTestTransmitB(TxConfigObject* object) {
-    osMsg_Call<transmitWithoutPower>(TASK_ID_IO_HI, object);
+    osMsg_Call<setTransmits>(TASK_ID_IO_HI, false, object);
 }
 
 bool rf_LevelPulse(uint32_t value, void (*callback)(bool off)) {

@@ -16,6 +16,11 @@ TEST(TxTest, TransmitsWithoutPower) {
     sim_RunFor(20);
     EXPECT_TRUE(rfBlock_OnAir().keyed);
     EXPECT_EQ(rfBlock_OnAir().powerMw, 0);
+    rf_RequestStop(object, nullptr);
+    rf_PostTestTransmitA(true, object);
+    rf_RequestKey(object, nullptr);
+    sim_RunFor(20);
+    EXPECT_EQ(rfBlock_OnAir().powerMw, 5000);
 }
 
 TEST(TxTest, APulseEndsByItself) {
