@@ -4,6 +4,7 @@
 
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "cp/transmit/txSwitch.h"
 #include "rf/synth/bands.h"
 #include "rf/synth/rfPath.h"
 #include "rf/transmitter/txKeying.h"
@@ -12,7 +13,7 @@
 namespace {
 
 constexpr uint32_t POWER_OF_CHANNEL = 7;  // among the user's choices
-constexpr uint32_t FILTER_OF_TESTS = 5;
+constexpr uint32_t FILTER_ANALOG = 0, FILTER_OF_TESTS = 5;
 
 constinit struct {
     ContextKind contextKind = CONTEXT_NONE;
@@ -71,6 +72,11 @@ void tellConfigured() { self.configured(); }
 constexpr MsgRow messages[] = {
     on<TxPowerChoice::ID, onPowerChoice>,
 };
+
+void receiveAgain() {
+    rx_SetCurrentFilter(FILTER_ANALOG);
+    cp_RequestReceiveMode();
+}
 
 }  // namespace
 
@@ -160,10 +166,15 @@ bool ctxParam_SetPowerLevel(uint32_t row) {
 }
 
 void ctxParam_DirectConfigOn() {
+    if (self.contextKind == CONTEXT_DMR) return;
     rf_PostPathRequest({.mode = TX_PATH_DSP, .object = self.txObject, .profile = self.rxProfile});
     rx_SetCurrentFilter(FILTER_OF_TESTS);
 }
-void ctxParam_DirectConfigOff() { rf_PostPathRequest({.mode = TX_PATH_NORMAL}); }
+void ctxParam_DirectConfigOff() {
+    if (self.contextKind == CONTEXT_DMR || rf_GetTxPathMode() == TX_PATH_NORMAL) return;
+    rf_PostPathRequest({.mode = TX_PATH_NORMAL,
+                        .done = [](RfPathResult) { osMsg_Call<receiveAgain>(TASK_ID_CP); }});
+}
 
 void txPower_LimitOn() { osMsg_Call<limitPower>(TASK_ID_CP); }
 void txPower_LimitOff() { osMsg_Call<endLimit>(TASK_ID_CP); }

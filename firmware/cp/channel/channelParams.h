@@ -61,6 +61,8 @@ void ctxParam_SetChannelType(uint32_t channelType, uint32_t frequency);
 [[nodiscard]] bool ctxParam_SetFlagA(bool on);  // false: nothing is received with yet
 [[nodiscard]] bool ctxParam_SetFlagB(bool on);
 [[nodiscard]] bool ctxParam_SetPowerLevel(uint32_t row);  // false: no such row
+// The DSP has receiver and transmitter, for tests of its modem. On a DMR channel it has them
+// anyway.
 void ctxParam_DirectConfigOn();
 void ctxParam_DirectConfigOff();
 

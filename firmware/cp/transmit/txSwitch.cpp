@@ -362,6 +362,7 @@ SwitchingState cp_SwitchingState() {
     return SWITCHING_OTHER;
 }
 bool cp_ChannelTxFlag() { return self.transmits; }
+bool cp_CanTune() { return !self.transmits && rf_GetTxPathMode() == TX_PATH_NORMAL; }
 
 void cp_SetPendingDriverOpsGetter(const SwitchingSteps* (*getter)()) { self.getter = getter; }
 bool cp_SetKeyCallback(void (*keyed)()) {

@@ -34,6 +34,7 @@ enum SwitchingState : uint32_t {
 };
 SwitchingState cp_SwitchingState();
 bool cp_ChannelTxFlag();  // the carrier stands
+bool cp_CanTune();        // nor has the DSP taken receiver and transmitter
 
 // The getter is asked when the radio next receives; null from it keeps the present steps.
 void cp_SetPendingDriverOpsGetter(const SwitchingSteps* (*getter)());

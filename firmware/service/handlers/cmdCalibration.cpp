@@ -106,10 +106,6 @@ void vcoCal_OnResult(VcoCalCode code, bool passed, const VcoCalResult& calibrate
 
 bool isRead(const TestCommandBlock& command) { return sidata_SignedCount(command.parameters) == 1; }
 
-// While the radio transmits or the DSP switches the receiver, nobody else can tune it: the
-// measurement would never end.
-bool canMeasure() { return !cp_ChannelTxFlag() && rf_GetTxPathMode() == TX_PATH_NORMAL; }
-
 // The later answer ends the command.
 void awaitResult(TestCommandResult& result) {
     result.status = TEST_STATUS_OK;
@@ -121,7 +117,7 @@ void awaitResult(TestCommandResult& result) {
 void cmdCalibration_Crystal(const TestCommandBlock& command, TestCommandResult& result) {
     const SidataContainer& values = command.parameters;
     const int32_t frequency = sidata_GetSigned(values, 0);
-    if (frequency != 0 && !canMeasure()) {
+    if (frequency != 0 && !cp_CanTune()) {
         result.status = TEST_STATUS_REFUSED;
         return;
     }
@@ -139,7 +135,7 @@ void cmdCalibration_VerifyCrystal(const TestCommandBlock& command, TestCommandRe
         result.status = TEST_STATUS_BAD_PARAMETER;
         return;
     }
-    if (!canMeasure()) {
+    if (!cp_CanTune()) {
         result.status = TEST_STATUS_REFUSED;
         return;
     }
@@ -182,7 +178,7 @@ void cmdCalibration_Gains(const TestCommandBlock& command, TestCommandResult& re
         sidata_Init(result.values, sidata_FLAVOUR_INT_32S);
         for (const uint16_t gain : gains) sidata_AppendSigned(result.values, gain);
         result.status = TEST_STATUS_OK;
-    } else if (!canMeasure() || vcoCal_IsBusy()) {
+    } else if (!cp_CanTune() || vcoCal_IsBusy()) {
         result.status = TEST_STATUS_REFUSED;
     } else {
         awaitResult(result);

@@ -278,8 +278,7 @@ void cmdReceiver_Sweep(const TestCommandBlock& command, TestCommandResult& resul
         result.status = TEST_STATUS_BAD_PARAMETER;
         return;
     }
-    // While the DSP switches the receiver, nobody else can tune it.
-    if (cp_ChannelTxFlag() || rf_GetTxPathMode() != TX_PATH_NORMAL) {
+    if (!cp_CanTune()) {
         result.status = TEST_STATUS_REFUSED;
         return;
     }

@@ -195,7 +195,7 @@ void cmdTones_DecoderReports(const TestCommandBlock& command, TestCommandResult&
 
 // PERS answers when the carrier has ended, or was refused.
 void cmdTones_SendBurst(const TestCommandBlock& command, TestCommandResult& result) {
-    if (cp_IsTransmitBusy() || ctxParam_ContextKind() == CONTEXT_DMR) {
+    if (cp_IsTransmitBusy() || !cp_CanTune() || ctxParam_ContextKind() == CONTEXT_DMR) {
         result.status = TEST_STATUS_REFUSED;
         return;
     }

@@ -55,6 +55,10 @@ void cmdTransmitter_Transmit(const TestCommandBlock& command, TestCommandResult&
         return;
     }
     if (cp_ChannelTxFlag()) return cctm_AnswerText(result, "Already in Tx Mode");
+    if (ctxParam_ContextKind() != CONTEXT_DMR && !cp_CanTune()) {
+        result.status = TEST_STATUS_REFUSED;
+        return;
+    }
     if (scanList_IsRunning()) return cctm_AnswerText(result, "Cannot Tx while Group Active");
 
     if (count == 0) rf_PostTestTransmitA(true, ctxParam_TxObject());
