@@ -2,11 +2,18 @@
 // that nobody asks for, and the next use of each works.
 #include <random>
 
+#include "cp/audio/alertTones.h"
+#include "cp/task/stunKill.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/scanMessages.h"
 #include "platform/osClock.h"
 #include "sim/board/adcChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/technician.h"
 #include "sim/testing/wholeRadio.h"
@@ -89,6 +96,8 @@ constexpr Command commands[] = {
     {"368 1 885 0 0", "368 0"},
     {"710 5", "710 0"},
     {"716 1", "716 0"},
+    {"704 5", "704 0"},
+    {"711 1", "711 0"},
     {"901 START", "901 STOP"},
     {"901 START_TX", "901 STOP"},
     {"297 440100000", nullptr},
@@ -120,9 +129,16 @@ void work(Technician& technician, Chance& chance) {
     ask(technician, ends ? command.ends : command.begins);
 }
 
+// On the first channel again, he ends what he has begun.
 void endWork(Technician& technician) {
+    const auto finishes = [&technician](const char* line) {
+        sim_RunFor(500);  // some commands answer in several parts
+        technician.written.clear();
+        ask(technician, line);
+    };
+    for (const char* line : {"10", "32", "400 1"}) finishes(line);
     for (const Command& command : commands) {
-        if (command.ends) ask(technician, command.ends);
+        if (command.ends) finishes(command.ends);
     }
 }
 
@@ -135,7 +151,6 @@ struct Sight {  // of the radio, on a channel with a carrier, and while it trans
 
 Sight look(Technician& technician) {
     Sight sight;
-    ask(technician, "400 1");
     sim_RunFor(1000);
     EXPECT_FALSE(rfBlock_OnAir().keyed) << "nobody transmits";
     EXPECT_FALSE(rfBlock_OnAir().dspSwitches) << "the DSP still has the receiver";
@@ -158,7 +173,103 @@ Sight look(Technician& technician) {
     return sight;
 }
 
+// --- A user, who switches the radio off whatever it is doing
+
+constexpr uint16_t SELECTIVE = 5, DMR = 6;
+
+void playAlert(uint32_t alert) { alertQ_Play(alert); }
+
+constexpr void (*deeds[])(Chance& chance, SimController& port) = {
+    [](Chance&, SimController&) { does("talk on"); },
+    [](Chance&, SimController&) { does("talk off"); },
+    [](Chance&, SimController&) { does("key talk down"); },
+    [](Chance&, SimController&) { does("key talk up"); },
+    [](Chance& chance, SimController&) { befall(chance); },
+    [](Chance& chance, SimController& port) {  // speech, monitoring, calls, emergencies
+        constexpr const char* asked[] = {"f91",     "f90", "f81", "f80", "d72002",
+                                         "d912002", "c",   "f20", "f21", "f22"};
+        const char* command = chance.of(asked);
+        note(command);
+        port.send(command);
+    },
+    [](Chance& chance, SimController&) {
+        constexpr uint16_t channels[] = {0, 1, SELECTIVE, DMR, 11};
+        const uint16_t entry = chance.of(channels);
+        note("channel " + std::to_string(entry));
+        pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = entry});
+    },
+    [](Chance& chance, SimController&) {
+        const bool on = chance.upTo(1);
+        note(on ? "scans" : "doesn't scan");
+        pers_PostFor(
+            REQUESTER_UI,
+            ScanRequest{.list = 0, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
+    },
+    [](Chance& chance, SimController&) {
+        const bool on = chance.upTo(1);
+        note(on ? "stunned" : "revived");
+        osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, on ? RADIO_STUNNED : RADIO_ENABLED);
+    },
+    [](Chance& chance, SimController&) {
+        const uint32_t alert = 1 + chance.upTo(76);
+        note("alert " + std::to_string(alert));
+        osMsg_Call<playAlert>(TASK_ID_PERS, alert);
+    },
+};
+
+// No thread of a test is left while the radio is off.
+constexpr uint32_t LOOKED = 1, CARRIER_STAYS_ON = 2, RECEIVER_STAYS_ON = 4;
+void lookAtStandby(SimEvent*) {
+    const RfOnAir now = rfBlock_OnAir();
+    const bool transmits = now.keyed || now.dspSwitches;
+    sim_Note(LOOKED | (transmits ? CARRIER_STAYS_ON : 0) | (now.receives ? RECEIVER_STAYS_ON : 0));
+}
+void switchOn(SimEvent*) { panel_Do("ignition on"); }
+SimEvent looking{.run = lookAtStandby};
+SimEvent switching{.run = switchOn};
+
+void switchOff() {
+    does("ignition off");
+    simClock_At(&looking, simClock_Now() + osClock_MsToRaw(20'000));
+    simClock_At(&switching, simClock_Now() + osClock_MsToRaw(21'000));
+    sim_RunFor(100'000);
+}
+
+void talkAgain() {
+    endTroubles();
+    osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_ENABLED);
+    pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = 1});
+    sim_RunFor(5000);
+    EXPECT_FALSE(rfBlock_OnAir().keyed);
+    does("talk on");
+    sim_RunFor(500);
+    EXPECT_TRUE(rfBlock_OnAir().keyed) << panel_Do("screen").text;
+    does("talk off");
+    sim_RunFor(500);
+    EXPECT_FALSE(rfBlock_OnAir().keyed);
+}
+
 }  // namespace
+
+TEST(BoardChance, ARadioThatIsOffHasNothingOn) {
+    sim_PlaySeeds(10, [](uint32_t seed) {
+        sim_MakeRadio();
+        const SimEnd end = sim_Boot(~0u, [seed] {
+            Chance chance{std::mt19937(seed)};
+            sim_StartRadio();
+            sim_RunFor(2000);
+            SimController port;
+            for (int i = 0; i < 20; i++) {
+                chance.of(deeds)(chance, port);
+                chance.waitAWhile();
+            }
+            switchOff();
+        });
+        EXPECT_EQ(end, SIM_RESTARTED);
+        EXPECT_EQ(sim_Noted(), LOOKED);
+        EXPECT_TRUE(sim_WithSameRadio(talkAgain));
+    });
+}
 
 TEST(BoardChance, ATechnicianFindsHisRadioAsItWas) {
     sim_PlaySeeds(10, [](uint32_t seed) {
@@ -166,6 +277,7 @@ TEST(BoardChance, ATechnicianFindsHisRadioAsItWas) {
             sim_MakeRadio();
             Chance chance{std::mt19937(seed)};
             Technician technician;
+            ask(technician, "400 1");
             const Sight before = look(technician);
             for (int i = 0; i < 30 && !testing::Test::HasFailure(); i++) {
                 chance.upTo(3) == 0 ? befall(chance) : work(technician, chance);

@@ -323,6 +323,7 @@ void rfBlock_BreakLock(bool broken) {
 
 RfOnAir rfBlock_OnAir() {
     RfOnAir now{};
+    if (!(self.registers[CONTROL] & ENABLED)) return now;
     now.dspSwitches = self.registers[CONTROL] & DSP_SWITCHES;
     now.transmitHz = oscillatorHz(self.tx);
     now.keyed = self.tx.state == ON && now.transmitHz != 0 &&
