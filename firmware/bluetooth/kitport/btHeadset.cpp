@@ -1,6 +1,7 @@
 #include "bluetooth/kitport/btHeadset.h"
 
 #include "bluetooth/kitport/btRecord.h"
+#include "cp/audio/btAudio.h"
 
 namespace {
 
@@ -76,8 +77,8 @@ void onNews(BtServiceRecord*, KitEvent event, KitStatus status, const KitEventDa
         self.connectIssued = false;
         return bt_Reply(&self.service, {.error = BT_LINK_FAILED});
     }
-    const bool meansNothing = event == KIT_AUDIO_CLOSED ||
-                              (event >= KIT_FIRST_GATEWAY_NEWS && event <= KIT_LAST_GATEWAY_NEWS);
+    if (event == KIT_AUDIO_CLOSED) return btAudio_OnLinkEnded();
+    const bool meansNothing = event >= KIT_FIRST_GATEWAY_NEWS && event <= KIT_LAST_GATEWAY_NEWS;
     if (!meansNothing) bt_RecordSurprise(event, status);
 }
 

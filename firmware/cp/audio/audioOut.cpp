@@ -26,6 +26,7 @@ constinit struct {
     bool accessoryPresent;
     bool headsetWanted;
     bool toneActive;
+    uint16_t gain;  // as the DSP has it
 
     bool hasBoostOverride;
     int16_t boostOverride;
@@ -55,7 +56,7 @@ void audioOut_ApplySpeakerSelection() {
 
 AudioOutRoute candidate() {
     if (self.forcedInternal) return ROUTE_INTERNAL;
-    if (self.headsetWanted && btAudio_IsConnected()) return ROUTE_BLUETOOTH;
+    if (self.headsetWanted && btAudio_CanPlay()) return ROUTE_BLUETOOTH;
     return self.accessoryPresent ? ROUTE_ACCESSORY : ROUTE_INTERNAL;
 }
 
@@ -71,12 +72,18 @@ int boostValue() {
     return self.hasBoostOverride ? self.boostOverride : boost.boosted;
 }
 
+void sendGain() {
+    const auto gain = static_cast<uint16_t>(boostValue());
+    self.gain = gain;
+    dsp_Cmd87(gain);
+}
+
 void audioOut_Update(bool force) {
     const AudioOutRoute route = candidate();
     if (route != ROUTE_BLUETOOTH) self.toAccessory = route == ROUTE_ACCESSORY;
     if (!force && route == self.route) return;
     self.route = route;
-    dsp_Cmd87(static_cast<uint16_t>(boostValue()));
+    sendGain();
     audioOut_ApplySpeakerSelection();
 }
 
@@ -135,7 +142,7 @@ void audioOut_Init() {
     self.toAccessory = self.forcedInternal = false;
     self.accessoryPresent = self.headsetWanted = false;
     gpio_VoiceCodecOnce();
-    btAudio_Init();
+    btAudio_Init([] { osMsg_Call<audioOut_Update>(TASK_ID_CP, false); });
 }
 
 void audioOut_SetForceInternal(bool on) {
@@ -158,7 +165,9 @@ void audioOut_AccessoryChanged() {
 }
 
 void audioOut_SetSpeakerSelection(SpeakerSelection selection) {
+    const bool isBegun = self.speaker == SPEAKER_SELECT_IDLE && selection != SPEAKER_SELECT_IDLE;
     self.speaker = selection;
+    if (isBegun) btAudio_RequestLink();
     if (self.underTest) return;
     if (self.route == ROUTE_NONE_YET) {
         audioOut_ReadAccessoryPresence();
@@ -167,7 +176,12 @@ void audioOut_SetSpeakerSelection(SpeakerSelection selection) {
     }
 }
 
-void audioOut_SetToneActive(bool on) { self.toneActive = on; }
+void audioOut_SetToneActive(bool on) {
+    self.toneActive = on;
+    // A route that was chosen meanwhile has the tone's gain.
+    if (on || self.route == ROUTE_NONE_YET) return;
+    if (self.gain != static_cast<uint16_t>(boostValue())) sendGain();
+}
 void audioOut_SetBoostOverride(int16_t value) {
     self.boostOverride = value;
     self.hasBoostOverride = true;

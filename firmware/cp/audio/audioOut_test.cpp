@@ -38,6 +38,7 @@ TEST(AudioOut, PlaysWhereThereIsSomebodyToHear) {
         linkRequests++;
         linkOpened = opened;
     });
+    audioOut_Init();
     post([] {
         dsp_Cmd119(100);
         audioOut_SetSpeakerSelection(SPEAKER_SELECT_ON);
@@ -57,8 +58,12 @@ TEST(AudioOut, PlaysWhereThereIsSomebodyToHear) {
     EXPECT_EQ(linkRequests, 1);  // one at a time
     linkOpened(false);
     post(audioMode_Set0);
+    EXPECT_EQ(where(), "speaker");
     post(audioMode_Set2);
     EXPECT_EQ(linkRequests, 2);
+    linkOpened(true);
+    sim_RunFor(20);
+    EXPECT_EQ(where(), "headset");
 
     audioOut_PostTestSetting(0, 4);  // silence
     sim_RunFor(20);
@@ -69,4 +74,34 @@ TEST(AudioOut, PlaysWhereThereIsSomebodyToHear) {
     audioOut_PostTestSetting(3, 4);
     sim_RunFor(20);
     EXPECT_EQ(where(), "speaker");
+}
+
+TEST(AudioOut, AHeadsetThatEndsItsSoundLinkIsAskedAgainForTheNextTalker) {
+    RunningCp radio;
+    radio.Start();
+    btAudio_SetConnector([](void (*opened)(bool)) {
+        linkRequests++;
+        linkOpened = opened;
+    });
+    audioOut_Init();
+    const auto heardBy = [](void (*answer)()) {
+        post([] { audioOut_SetSpeakerSelection(SPEAKER_SELECT_IDLE); });
+        post([] {
+            dsp_Cmd119(100);
+            audioOut_SetSpeakerSelection(SPEAKER_SELECT_READY);
+        });
+        answer();
+        post([] { audioOut_SetSpeakerSelection(SPEAKER_SELECT_ON); });
+        return where();
+    };
+    audioOut_PostBtConnected(1);
+    sim_RunFor(20);
+    EXPECT_EQ(heardBy([] { linkOpened(true); }), "headset");
+    btAudio_OnLinkEnded();
+    sim_RunFor(20);
+    EXPECT_EQ(where(), "speaker") << "the rest of his speech";
+    EXPECT_EQ(heardBy([] { linkOpened(false); }), "speaker");
+    EXPECT_EQ(heardBy([] { linkOpened(true); }), "headset");
+    EXPECT_EQ(heardBy([] {}), "headset");
+    EXPECT_EQ(linkRequests, 3);
 }

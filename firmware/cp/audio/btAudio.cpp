@@ -1,43 +1,47 @@
 #include "cp/audio/btAudio.h"
 
+#include <utility>
+
 #include "hal/dsp/dspCommands.h"
 #include "platform/kernel.h"
+#include "platform/osMsg.h"
 
 namespace {
 
+enum AudioLink : uint8_t {
+    LINK_UNTRIED,
+    LINK_UP,
+    LINK_MISSING,  // refused, or ended by the headset
+};
+
 constinit struct {
+    void (*changed)();
     void (*connect)(void (*opened)(bool success));
     bool connected;
     bool voiceWanted;
     bool modeWanted;
-    bool wanted;
+    AudioLink link;
     bool requested;  // and not yet answered
 } self{};
 
-void btAudio_LinkResult(bool success) {
-    const SchedulerLock lock;
-    self.requested = false;
-    if (!success && self.connected) self.wanted = false;  // asks again when somebody else wants it
-}
-
-void btAudio_RequestLink() {
+void setLink(AudioLink link) {
     {
         const SchedulerLock lock;
-        if (self.requested || !self.connected || !self.wanted || !self.connect) return;
-        self.requested = true;
+        if (!self.connected) link = LINK_UNTRIED;
+        const bool couldPlay = self.link != LINK_MISSING;
+        self.link = link;
+        if (couldPlay == (link != LINK_MISSING)) return;
     }
-    self.connect(btAudio_LinkResult);
+    self.changed();
+}
+
+void btAudio_LinkResult(bool success) {
+    self.requested = false;
+    setLink(success ? LINK_UP : LINK_MISSING);
 }
 
 void setWanted(bool& input, bool on) {
-    {
-        const SchedulerLock lock;
-        input = on;
-        const bool wanted = self.voiceWanted || self.modeWanted;
-        if (wanted == self.wanted) return;
-        self.wanted = wanted;
-    }
-    btAudio_RequestLink();
+    if (std::exchange(input, on) != on) btAudio_RequestLink();
 }
 
 void setMode(uint16_t mode, bool withHeadset) {
@@ -47,9 +51,10 @@ void setMode(uint16_t mode, bool withHeadset) {
 
 }  // namespace
 
-void btAudio_Init() {
-    self.connected = self.wanted = false;
-    self.voiceWanted = self.modeWanted = false;
+void btAudio_Init(void (*changed)()) {
+    self.changed = changed;
+    self.connected = self.voiceWanted = self.modeWanted = false;
+    self.link = LINK_UNTRIED;
 }
 void btAudio_SetConnector(void (*connect)(void (*opened)(bool success))) { self.connect = connect; }
 
@@ -58,8 +63,24 @@ void btAudio_SetConnected(uint8_t linkKind) {
     self.connected = true;
     btAudio_RequestLink();
 }
-void btAudio_SetDisconnected() { self.connected = false; }
-bool btAudio_IsConnected() { return self.connected; }
+void btAudio_SetDisconnected() {
+    self.connected = false;
+    self.link = LINK_UNTRIED;
+}
+void btAudio_OnLinkEnded() {
+    osMsg_Call<setLink>(TASK_ID_CP, LINK_MISSING);  // behind the answer that it is up
+}
+void btAudio_RequestLink() {
+    {
+        const SchedulerLock lock;
+        const bool wanted = self.voiceWanted || self.modeWanted;
+        if (self.requested || self.link == LINK_UP || !self.connected || !wanted || !self.connect)
+            return;
+        self.requested = true;
+    }
+    self.connect(btAudio_LinkResult);
+}
+bool btAudio_CanPlay() { return self.connected && self.link != LINK_MISSING; }
 void btAudio_SetVoiceWanted(bool on) { setWanted(self.voiceWanted, on); }
 
 void audioMode_Set0() { setMode(0, false); }
