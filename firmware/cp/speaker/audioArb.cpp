@@ -127,7 +127,7 @@ constexpr uint8_t no = MACHINE_IGNORE;
 constexpr uint8_t next[OWNER_STATES][OWNER_EVENTS] = {
     // higher        lower           released        active        none
     {OWNER_GRANTING, MACHINE_ERROR,  no,             no,           no},          // OWNER_IDLE
-    {OWNER_STOPPING, no,             no,             OWNER_ACTIVE, OWNER_IDLE},  // OWNER_GRANTING
+    {OWNER_STOPPING, OWNER_GRANTING, no,             OWNER_ACTIVE, OWNER_IDLE},  // OWNER_GRANTING
     {OWNER_STOPPING, OWNER_GRANTING, no,             no,           OWNER_IDLE},  // OWNER_ACTIVE
     {no,             no,             OWNER_GRANTING, no,           no},          // OWNER_STOPPING
 };
