@@ -32,31 +32,35 @@ constinit struct {
     bool limited;
     bool held;
     uint32_t heldRow;
+    bool raised;  // for an emergency, until the next transmission
 } self{};
 
 uint32_t limitOf(uint32_t row) {
-    if (self.limited) return std::min(self.limit, row);
-    return self.held ? self.heldRow : row;
+    if (self.limited) row = std::min(self.limit, row);
+    return self.held ? std::min(self.heldRow, row) : row;
 }
 
 void postPowerRow(uint32_t row) { rf_PostTxObjectPowerRow(self.txObject, nullptr, row); }
+void txPower_Apply() {
+    self.raised = false;
+    self.tx.powerRow = limitOf(self.powerRow);
+    postPowerRow(self.tx.powerRow);
+}
 void tellLimited(bool limited) { osMsg_SendEvent(TASK_ID_PERS, CP_TX_POWER_LIMITED, limited); }
 
 void limitPower() {
     self.limit = paramDb_ReadField(radio_lowPowerRow);
-    if (self.powerRow > self.limit) postPowerRow(self.limit);
     self.limited = true;
+    txPower_Apply();
 }
 void endLimit() {
-    postPowerRow(self.powerRow);
     self.limited = false;
+    txPower_Apply();
 }
 
 void onPowerChoice(const TxPowerChoice& choice) {
-    uint32_t row = self.powerRow;
     if (choice.chosen) {
-        row = std::min(row, choice.level);
-        txPower_Hold(row);
+        txPower_Hold(choice.level);
     } else {
         self.held = false;
     }
@@ -64,7 +68,7 @@ void onPowerChoice(const TxPowerChoice& choice) {
         self.limited = false;
         tellLimited(true);
     }
-    postPowerRow(row);
+    txPower_Apply();
 }
 
 void tellConfigured() { self.configured(); }
@@ -103,6 +107,7 @@ void ctxParam_Take(const ContextRecord& record) {
     self.tx = {.frequency = tx.frequency,
                .bandwidthClass = record.channelType,
                .powerRow = limitOf(tx.powerRow)};
+    self.raised = false;
 }
 
 void ctxParam_Clear() { ctxParam_Take({.contextKind = CONTEXT_NONE}); }
@@ -160,8 +165,7 @@ bool ctxParam_SetFlagB(bool on) {
 bool ctxParam_SetPowerLevel(uint32_t row) {
     if (row >= POWER_ROWS) return false;
     self.powerRow = row;
-    self.tx.powerRow = row;
-    postPowerRow(limitOf(row));
+    txPower_Apply();
     return true;
 }
 
@@ -188,6 +192,11 @@ void txPower_Hold(uint32_t row) {
 void txPower_ClearHold() { self.held = false; }
 
 void txPower_OnKeyUp(uint32_t leastRow) {
+    if (leastRow == 0) {
+        if (self.raised) txPower_Apply();
+        return;
+    }
+    self.raised = true;
     if (self.limited) {
         self.limited = false;
         tellLimited(false);

@@ -71,6 +71,6 @@ void txPower_LimitOn();   // any task
 void txPower_LimitOff();  // any task
 void txPower_Hold(uint32_t row);
 void txPower_ClearHold();
-void txPower_OnKeyUp(uint32_t leastRow);  // a call that must get through
+void txPower_OnKeyUp(uint32_t leastRow);  // above 0: a call that must get through
 
 bool channelParams_HandleMessage(const TaskMessageBody& body);

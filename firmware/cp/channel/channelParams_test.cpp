@@ -29,6 +29,13 @@ TEST(TxPower, IsTheLeastThatChannelUserAndRadioWant) {
         {[] { choose(3, true); }, 3, "power-limited "},
         {[] { choose(0, false); }, CHANNEL_ROW, ""},
         {[] { choose(7, false); }, CHANNEL_ROW, "power-limited "},
+        {[] { choose(0, true); }, 0, "power-limited "},
+        {txPower_LimitOn, 0, ""},
+        {[] { osMsg_Call<txPower_OnKeyUp>(TASK_ID_CP, 4u); }, CHANNEL_ROW, "power-free "},
+        {[] { osMsg_Call<txPower_OnKeyUp>(TASK_ID_CP, 0u); }, 0, ""},  // no emergency any more
+        {txPower_LimitOn, 0, ""},
+        {txPower_LimitOff, 0, ""},
+        {[] { choose(0, false); }, CHANNEL_ROW, ""},
     };
     RunningCp radio;
     radio.Start();

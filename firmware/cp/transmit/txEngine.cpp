@@ -126,19 +126,17 @@ bool isAnyButEncoderActive() {
 // --- Keying
 
 // Where the user asks for it, an emergency isn't sent with less than high power.
-void raisePowerInEmergency() {
+uint32_t leastPowerRow() {
     uint16_t profile;
-    if (!cp_AnyPathSetup() || !convSig_Record(&profile)) return;
+    if (!cp_AnyPathSetup() || !convSig_Record(&profile)) return 0;
     const auto emergency = static_cast<uint16_t>(paramDb_ReadField(profile_emergency, profile));
-    if (paramDb_ReadField(emergency_highPower, emergency)) {
-        txPower_OnKeyUp(LEAST_EMERGENCY_POWER_ROW);
-    }
+    return paramDb_ReadField(emergency_highPower, emergency) ? LEAST_EMERGENCY_POWER_ROW : 0;
 }
 
 void keyUp() {
     self.state = ENGINE_KEYS_UP;
     if (self.keyUpHook) self.keyUpHook();
-    raisePowerInEmergency();
+    txPower_OnKeyUp(leastPowerRow());
     if (ctxParam_ContextKind() != CONTEXT_DMR) return cp_RequestKeyUp();
     if (!self.dmrKeyUp) sysErr_FatalStop(CONTEXT_DMR);
     self.dmrKeyUp();
