@@ -104,6 +104,11 @@ void dev_SetConfig(DeviceObject* device, const UartConfig& config) {
     if (operation != nullptr) operation(device, config);
 }
 
+void dev_SetTxDelay(DeviceObject* device, uint16_t ms) {
+    const auto operation = opsOf(device, __builtin_return_address(0))->setTxDelay;
+    if (operation != nullptr) operation(device, ms);
+}
+
 void dev_SetNotify(DeviceObject* device, DeviceCallback function) {
     const void* caller = __builtin_return_address(0);
     const auto operation = opsOf(device, caller)->setNotify;

@@ -85,6 +85,7 @@ void dev_SetTxCallback(DeviceObject* device, uint16_t level, DeviceCallback call
 
 void dev_GetConfig(DeviceObject* device, UartConfig* config);
 void dev_SetConfig(DeviceObject* device, const UartConfig& config);
+void dev_SetTxDelay(DeviceObject* device, uint16_t ms);  // for the next burst of writes
 void dev_SetNotify(DeviceObject* device, DeviceCallback function);
 uintptr_t dev_Context(DeviceObject* device);
 void dev_SetGroup(DeviceObject* const* members, uint8_t count);  // joins them like a cable

@@ -159,8 +159,18 @@ void periph_Attach(uint32_t channel, SerialOwner owner, const SerialOwnerOps* op
 
 void attachBootConsole();
 
+// What stands at the port next may know nothing of it, nor does what it has stopped concern that.
+void endFlowControl(DeviceObject* device) {
+    UartConfig config;
+    dev_GetConfig(device, &config);
+    if (config.flowControl == FLOW_CONTROL_NONE) return;
+    config.flowControl = FLOW_CONTROL_NONE;
+    dev_SetConfig(device, config);
+}
+
 void freeChannel(uint32_t channel) {
     entryOf(channel) = {.device = entryOf(channel).device};
+    endFlowControl(entryOf(channel).device);
     if (channel == CONSOLE_CHANNEL) attachBootConsole();
 }
 
@@ -204,27 +214,25 @@ void periph_Release(uint32_t channel) {
     tellListener();
 }
 
-template <class Change>
-bool changeConfig(uint32_t channel, SerialOwner owner, Change change) {
+// Null: it belongs to somebody else by now.
+DeviceObject* deviceOf(uint32_t channel, SerialOwner owner) {
     if (owner > LAST_OWNER) sysErr_FatalStop(owner);
-    const SerialChannelEntry& entry = entryOf(channel);
-    if (entry.owner != owner) return false;
-    UartConfig config;
-    dev_GetConfig(entry.device, &config);
-    change(config);
-    dev_SetConfig(entry.device, config);
-    return true;
+    return entryOf(channel).owner == owner ? entryOf(channel).device : nullptr;
 }
 
 void periph_SetSpeed(uint32_t channel, SerialOwner owner, SerialSpeed speed,
                      void (*done)(uint32_t channel, SerialSpeed speed)) {
-    const bool changed =
-        changeConfig(channel, owner, [speed](UartConfig& config) { config.speed = speed; });
-    if (changed && done != nullptr) done(channel, speed);
+    DeviceObject* device = deviceOf(channel, owner);
+    if (device == nullptr) return;
+    UartConfig config;
+    dev_GetConfig(device, &config);
+    config.speed = speed;
+    dev_SetConfig(device, config);
+    if (done != nullptr) done(channel, speed);
 }
 
 void periph_SetTxDelay(uint32_t channel, SerialOwner owner, uint16_t ms) {
-    changeConfig(channel, owner, [ms](UartConfig& config) { config.txDelayMs = ms; });
+    if (DeviceObject* device = deviceOf(channel, owner)) dev_SetTxDelay(device, ms);
 }
 
 // --- The boot console: a caret restarts the radio into the boot loader

@@ -186,7 +186,10 @@ void uart_SetTxCallback(DeviceObject* device, uint16_t level, DeviceCallback cal
     callback(port.context);
 }
 
-void uart_SetTxDelay(DeviceObject* device, uint16_t ms) { portOf(device).txDelayMs = ms; }
+void uart_SetTxDelay(DeviceObject* device, uint16_t ms) {
+    UartPort& port = portOf(device);
+    port.config.txDelayMs = port.txDelayMs = ms;
+}
 
 // --- Flow control
 
@@ -246,7 +249,17 @@ FlowControl possibleFlowControl(UartPort& port, const UartConfig& wanted) {
     return FLOW_CONTROL_RTS_CTS;
 }
 
+bool usesSameXonXoff(const UartConfig& before, const UartConfig& wanted) {
+    return before.flowControl == FLOW_CONTROL_XON_XOFF &&
+           wanted.flowControl == FLOW_CONTROL_XON_XOFF && before.xon == wanted.xon &&
+           before.xoff == wanted.xoff;
+}
+
 void setFlowControl(UartPort& port, const UartConfig& wanted) {
+    if (usesSameXonXoff(port.config, wanted)) {  // whoever has been stopped stays so
+        port.config = wanted;
+        return;
+    }
     if (port.config.flowControl != wanted.flowControl) letOtherSideSend(port);
     if (port.config.flowControl == FLOW_CONTROL_RTS_CTS) ioLine_MaskIrq(port.ctsLine);
     port.config = wanted;

@@ -150,6 +150,8 @@ TEST_F(Uart, XonAndXoffHoldBothSidesAndAreNoData) {
     terminal.type(all.substr(0, 300) + XOFF);
     sim_RunFor(20);
     write(all);
+    dev_SetTxDelay(device, 20);
+    dev_SetConfig(device, {.flowControl = FLOW_CONTROL_XON_XOFF, .txDelayMs = 20});
     sim_RunFor(1000);
     EXPECT_EQ(terminal.written, "");
     terminal.type(XON + all.substr(300, 43));
