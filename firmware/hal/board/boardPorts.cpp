@@ -100,13 +100,15 @@ bool portOut_AllSet(uint32_t port, uint8_t bits) {
     return (self.ports[port] & bits) == bits;
 }
 
+void portOut_AllOff() {
+    for (uint32_t port = 0; port < PORT_COUNT; port++) portOut_Write(port, 0, PORT_MASK);
+}
+
 void portOut_BacklightOn() { portOut_SetBits(PORT_LIGHTS, LIGHT_BACKLIGHT, true); }
 void portOut_BacklightOff() { portOut_SetBits(PORT_LIGHTS, LIGHT_BACKLIGHT, false); }
 void portOut_IndicatorA(bool on) { portOut_SetBits(PORT_LIGHTS, LIGHT_INDICATOR_A, on); }
 void portOut_IndicatorB(bool on) { portOut_SetBits(PORT_LIGHTS, LIGHT_INDICATOR_B, on); }
 bool portOut_HasBacklight() { return true; }
-
-void portOut_AudioSwitchOff() { portOut_Write(PORT_AUDIO, 0, PORT_MASK); }
 
 void portOut_AudioSwitch(AudioSwitch selection) {
     const uint8_t second = selection == AUDIO_SWITCH_A ? AUDIO_BIT_1 : AUDIO_BIT_3;

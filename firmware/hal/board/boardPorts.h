@@ -7,6 +7,7 @@ struct TestCommandBlock;
 struct TestCommandResult;
 
 void portOut_Init();
+void portOut_AllOff();  // lights, amplifier, GNSS receiver and Bluetooth controller
 void portOut_Write(uint32_t port, uint8_t value, uint8_t mask);  // four ports of four bits
 void portOut_SetBits(uint32_t port, uint8_t bits, bool on);
 bool portOut_AllSet(uint32_t port, uint8_t bits);
@@ -22,7 +23,6 @@ void portOut_AudioSwitchStart();
 void portOut_AudioSwitch(AudioSwitch selection);
 void portOut_AudioSwitchChecked(AudioSwitch selection);  // plain on boards without the switch
 void portOut_AudioSwitchPlain();
-void portOut_AudioSwitchOff();
 
 void portOut_GnssEnable();
 void portOut_GnssDisable();

@@ -213,6 +213,14 @@ void ioLine_RestoreOutputs(uint32_t mask) {
     self.keptMask = mask;
 }
 
+void ioLine_ReleaseOutputs() {
+    for (uint32_t i = 0; i < IO_LINE_COUNT; i++) {
+        if (self.lines[i].state != LINE_OUTPUT) continue;
+        self.lines[i].state = LINE_FREE;
+        gpio_PinDirection(lines[i].outputPin, false);
+    }
+}
+
 uint32_t ioLine_FromSystemLineId(uint32_t id) {
     if (id >= FIRST_SYSTEM_ID && id <= LAST_SYSTEM_ID_WITH_LINE) return id - FIRST_SYSTEM_ID;
     if (id != 0 && (id < FIRST_SYSTEM_ID || id > LAST_SYSTEM_ID)) sysErr_Record(53, id);

@@ -42,6 +42,8 @@ bool ioLine_IsOutputActive(uint32_t line);
 // Drives the lines of the mask as they were before the restart, and keeps their states from now on.
 void ioLine_RestoreOutputs(uint32_t mask);
 
+void ioLine_ReleaseOutputs();  // of a radio that goes off: it drives none
+
 // The numbers by which the rest of the radio calls the lines: 18 and up.
 uint32_t ioLine_FromSystemLineId(uint32_t id);  // IO_LINE_NONE: no line
 uint32_t ioLine_ToSystemLineId(uint32_t line);

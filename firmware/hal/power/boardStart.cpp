@@ -7,6 +7,7 @@
 #include "hal/board/boardPorts.h"
 #include "hal/board/fpga.h"
 #include "hal/board/gpio.h"
+#include "hal/board/ioLine.h"
 #include "hal/board/spi.h"
 #include "hal/controls/boardInputs.h"
 #include "hal/power/supply.h"
@@ -52,7 +53,8 @@ void hal_BoardEarlyInit() {
 void hal_BoardPowerDown() {
     ctrlPort_ClearBits(CONTROL_PORT_DSP_RUN | CONTROL_PORT_8);
     gpio_PortBitClear(PIN_PERIPHERALS);
-    portOut_AudioSwitchOff();
+    ioLine_ReleaseOutputs();
+    portOut_AllOff();
     fpga_ControlBitsSet();
     ctrlPort_ClearBits(CONTROL_PORT_1);
     supply_Shutdown();
