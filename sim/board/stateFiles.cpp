@@ -38,6 +38,7 @@ struct Mapping {
 
 constinit struct {
     const char* directory;
+    int place;  // the same, open
     Mapping mappings[STATE_FILES];
     bool isKept[STATE_FILES];  // as a copy
 } self{};
@@ -141,6 +142,7 @@ bool stateFiles_Open(const char* directory) {
     if (!isOwnersAlone(directory, place)) return false;
     if (!lock(place)) return refuse(directory, "another radio uses it");
     self.directory = directory;
+    self.place = place;
     return openFile(files[STATE_RAM]) && openFile(files[STATE_CLOCK]) &&
            openFile(files[STATE_VOICE]) && openChip(files[STATE_NOR]) &&
            openChip(files[STATE_NOR_OTP]) && openChip(files[STATE_SPI]);
@@ -154,6 +156,11 @@ bool stateFiles_Write(const std::string& path, const std::string& text) {
     if (!isWritten) refuse(path.c_str(), strerror(errno));
     if (file >= 0) close(file);
     return isWritten;
+}
+
+bool stateFiles_AreGone() {
+    struct stat status;
+    return fstat(self.place, &status) == 0 && status.st_nlink == 0;
 }
 
 // Each start leaves the boot loader's arguments in the kept RAM.

@@ -23,6 +23,9 @@ constexpr uint32_t STATE_FILES = STATE_VOICE + 1;
 // Makes a file anew, for its owner alone, whatever stood in its place. False: a line says why.
 [[nodiscard]] bool stateFiles_Write(const std::string& path, const std::string& text);
 
+// Somebody has removed the directory.
+bool stateFiles_AreGone();
+
 bool stateFiles_HaveRun();  // a radio has been started from them
 // Says that a file is damaged, and keeps a copy of it beside it. False: that failed.
 [[nodiscard]] bool stateFiles_KeepDamaged(StateFile file, const char* damage);

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <string>
 
 namespace {
@@ -72,9 +73,14 @@ bool serialPorts_Open(const char* directory) {
     return true;
 }
 
+// Where the directory was removed, another radio may have links of that name by now.
 void serialPorts_Close(const char* directory) {
+    const std::string own = "/proc/" + std::to_string(getpid()) + "/";
     for (unsigned port = 0; port < TERMINALS; port++) {
-        if (self.descriptors[port] >= 0) unlink(linkOf(directory, port).c_str());
+        const std::string link = linkOf(directory, port);
+        std::error_code missing;
+        const std::string target = std::filesystem::read_symlink(link, missing);
+        if (target.starts_with(own)) unlink(link.c_str());
     }
 }
 

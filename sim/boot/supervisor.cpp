@@ -59,7 +59,8 @@ namespace {
 
 constexpr char CONSOLE_START = '%';  // for the test console, which has the first port
 constexpr char PROGRAM_START = '#';
-constexpr time_t SECONDS_TO_SWITCH_OFF = 6;
+constexpr auto TIME_TO_SWITCH_OFF = std::chrono::seconds(6);
+constexpr timespec LOOK_AFTER_FOLDER{0, 200'000'000};
 constexpr unsigned START_TICKS = 70;
 constexpr unsigned SECONDS_WITHOUT_KERNEL = 10;  // of processor time
 // A radio that can't start floods no terminal.
@@ -82,6 +83,7 @@ constinit struct {
     sigset_t signals;
     HostPort switchOff;
     bool switchedOff;  // from outside
+    bool isGone;       // its folder
 } self{};
 
 void sayApiPort() {
@@ -168,18 +170,25 @@ constexpr int NO_HUB = -1;
 
 // --- In the supervisor
 
-// The first request switches the radio off; one that comes after it, or 6 s, end the process.
+// The first request switches the radio off; one that comes after it, or 6 s, end the process. So
+// does the end of its folder: nobody could reach it, and the next run would start another one.
 int waitForEnd(pid_t radio) {
-    const timespec patience{SECONDS_TO_SWITCH_OFF, 0};
+    auto end = std::chrono::steady_clock::time_point::max();
     for (;;) {
-        const int signal = self.switchedOff ? sigtimedwait(&self.signals, nullptr, &patience)
-                                            : sigwaitinfo(&self.signals, nullptr);
+        const int signal = sigtimedwait(&self.signals, nullptr, &LOOK_AFTER_FOLDER);
         panelProgram_Revive();
         int status;
         if (waitpid(radio, &status, WNOHANG) == radio) return status;
-        if (signal == SIGCHLD || (signal < 0 && errno == EINTR)) continue;
-        kill(radio, self.switchedOff ? SIGKILL : SIGTERM);
-        self.switchedOff = true;
+        const auto now = std::chrono::steady_clock::now();
+        const bool isAsked = signal > 0 && signal != SIGCHLD;
+        self.isGone = stateFiles_AreGone();
+        if (self.isGone || now > end || (isAsked && self.switchedOff)) {
+            kill(radio, SIGKILL);
+        } else if (isAsked) {
+            kill(radio, SIGTERM);
+            self.switchedOff = true;
+            end = now + TIME_TO_SWITCH_OFF;
+        }
     }
 }
 
@@ -368,6 +377,10 @@ int run(const SupervisorOptions& options) {
             return EXIT_FAILURE;
         }
         const int status = waitForEnd(radio);
+        if (self.isGone) {
+            printf("gone     somebody has removed %s, and the radio with it\n", options.state);
+            return EXIT_FAILURE;
+        }
         if (self.switchedOff) return EXIT_SUCCESS;
         next = nextStart(status);
         if (next.reason.empty()) {

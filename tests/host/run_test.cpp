@@ -74,6 +74,19 @@ TEST(RunningRadio, LeavesNoWayIntoItsStateOrIntoAnotherTerminal) {
     }
 }
 
+TEST(RunningRadio, EndsWhenItsFolderIsRemovedAndLeavesTheNextOneAlone) {
+    namespace fs = std::filesystem;
+    const StateFolder state;
+    RunningProgram radio("radio", {"--state", state.path});
+    radio.next("ready");
+    fs::remove_all(state.path);
+    RunningProgram next("radio", {"--state", state.path});
+    EXPECT_NE(radio.next("gone").find(state.path), std::string::npos);
+    EXPECT_NE(radio.end(), 0);
+    next.next("ready");
+    EXPECT_TRUE(fs::is_character_file(state.path + "/uart0"));
+}
+
 TEST(RunningRadio, SaysThatItsFlashWasDamagedAndKeepsACopy) {
     const StateFolder state;
     {
