@@ -1,6 +1,7 @@
 // The program at the other end of the cable, and the radio that it programs.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -41,6 +42,20 @@ class Programming : public testing::Test {
         return text;
     }
 
+    // It is asked once for the version of its commands.
+    bool takesACommand() {
+        const int port = open((state + "/uart0").c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC);
+        pollfd answers{port, POLLIN, 0};
+        std::string said;
+        const bool isAsked = write(port, "q002F\r", 6) == 6;
+        while (said.find("m08") == std::string::npos && poll(&answers, 1, 5000) > 0) {
+            char byte;
+            if (read(port, &byte, 1) == 1) said += byte;
+        }
+        close(port);
+        return isAsked && said.ends_with("m08");
+    }
+
     void edit(const std::string& from, const std::string& to) {
         std::string text = contentOf(pages + "/channels");
         for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size()) {
@@ -68,6 +83,7 @@ TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
 
     edit("Simplex", "Yard");
     EXPECT_NE(run(pages).find("in 1 of its tables"), std::string::npos);
+    EXPECT_TRUE(takesACommand());
     EXPECT_EQ(run(pages), "the radio has all this already\n");
     const std::string written = contentOf(pages + "/channels");
     edit("Yard", "Gate");

@@ -97,11 +97,20 @@ void showProgress(size_t done, size_t all) {
     fflush(stdout);
 }
 
+bool hasFirstPortForCommands(const Personality& personality) {
+    const SchemaTable* ports = personality.schema.find("ports");
+    const auto has = [&](const char* field, uint32_t value) {
+        return personality.of(*ports)[0].fields[*ports->find(field)][0] == value;
+    };
+    return has("commandsOn", 1) && has("commandPort", 0) &&
+           !(has("map27On", 1) && has("map27Port", 0));
+}
+
 int download(Port& port, const Options& options, const Personality& personality) {
     Transferred sent{};
     const std::string complaint =
         transfer_ToRadio(port, personality, options.everything, showProgress, sent);
-    port_Leave(port);
+    port_Leave(port, hasFirstPortForCommands(personality));
     if (!complaint.empty()) return refuse(complaint);
     if (!unitLabel_Write(options.state, *options.unit)) return EXIT_FAILURE;
     if (sent.tables == 0) {
@@ -125,7 +134,7 @@ bool makePages(const std::string& directory) {
 int read(Port& port, const Options& options, Personality personality, bool isNew) {
     Transferred received{};
     const std::string complaint = transfer_FromRadio(port, personality, showProgress, received);
-    port_Leave(port);
+    port_Leave(port, hasFirstPortForCommands(personality));
     if (!complaint.empty()) return refuse(complaint);
     if (isNew && !makePages(options.directory)) return EXIT_FAILURE;
     Complaints complaints;

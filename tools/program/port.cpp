@@ -22,11 +22,13 @@ using Clock = std::chrono::steady_clock;
 constexpr char END = '\r', ESCAPE = '\x10', PROMPT = '>';
 constexpr char RESTART = '^';  // at every port
 constexpr char PROGRAM = '#';  // to the boot loader
+constexpr char SWITCHED_ON[] = "p031F0";
 
 constexpr milliseconds ANSWER_TIME{20'000};  // an installation takes the longest
 constexpr milliseconds KNOCK_TIME{200};
 constexpr milliseconds START_TIME{1'000};  // at first
 constexpr milliseconds CONNECT_TIME{20'000};
+constexpr milliseconds SWITCH_ON_TIME{10'000};
 
 // --- Bytes
 
@@ -308,8 +310,13 @@ std::string port_Connect(Port& port, const std::string& path) {
     return {};
 }
 
-void port_Leave(Port& port) {
+void port_Leave(Port& port, bool isForCommands) {
+    port.received.clear();
     send(port, {RESTART});
+    const auto end = Clock::now() + SWITCH_ON_TIME;
+    while (isForCommands && port.received.find(SWITCHED_ON) == std::string::npos) {
+        if (!receive(port, end)) break;
+    }
     close(port.terminal);
 }
 

@@ -53,7 +53,9 @@ struct PortAnswer {
 // Opens the terminal for this program alone, and restarts the radio into programming mode when
 // another of its functions has the port. The result is a complaint, empty when all went well.
 std::string port_Connect(Port& port, const std::string& path);
-void port_Leave(Port& port);  // the radio starts with what it has got
+// The radio starts with what it has got. Where the port is for commands then, this waits until the
+// radio hears them.
+void port_Leave(Port& port, bool isForCommands);
 
 PortAnswer port_Ask(Port& port, PortMessage message, const std::string& parameters = {});
 
