@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <map>
 
 #include "personality/image.h"
@@ -225,6 +226,23 @@ struct Reader {
         }
     }
 
+    // A file of another kind gets one complaint, however many of its lines are no table's.
+    std::vector<Block> readPage(const std::string& path) {
+        const size_t complaintsBefore = complaints.size();
+        std::ifstream file(path, std::ios::binary);
+        const bool isText =
+            std::find(std::istreambuf_iterator(file), {}, '\0') == std::istreambuf_iterator<char>();
+        std::vector<Block> blocks;
+        if (isText) blocks = blocksOf(text_Read(path, complaints), source.paths.size());
+        const size_t found = complaints.size() - complaintsBefore;
+        const bool isMisspelt = found == 1 && complaints.back().ends_with('?');
+        if (!isText || (blocks.empty() && found != 0 && !isMisspelt)) {
+            complaints.resize(complaintsBefore);
+            complain(path, "this is no page of settings, and can't lie among them");
+        }
+        return blocks;
+    }
+
     void readPages(const std::string& directory) {
         std::vector<std::string> paths;
         std::error_code error;
@@ -237,9 +255,7 @@ struct Reader {
         std::sort(paths.begin(), paths.end());
         std::vector<Block> blocks;
         for (const std::string& path : paths) {
-            for (Block& block : blocksOf(text_Read(path, complaints), source.paths.size())) {
-                blocks.push_back(std::move(block));
-            }
+            for (Block& block : readPage(path)) blocks.push_back(std::move(block));
             source.paths.push_back(path);
         }
         std::stable_partition(blocks.begin(), blocks.end(), [](const Block& block) {

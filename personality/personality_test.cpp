@@ -180,3 +180,17 @@ TEST(Personality, MistakesAreNamedWithTheWayOut) {
         EXPECT_EQ(radio.complaints.empty() ? "" : radio.complaints[0], c.complaint);
     }
 }
+
+TEST(Personality, AFileOfAnotherKindAmongThePagesIsNamedOnce) {
+    char directory[] = "/tmp/pagesXXXXXX";
+    ASSERT_NE(mkdtemp(directory), nullptr);
+    const std::string folder = directory;
+    std::ofstream(folder + "/page") << smallPage;
+    std::ofstream(folder + "/logo.png") << "\x89PNG\r\n" + std::string(4, '\0') + "\na \n\nb \n";
+    std::ofstream(folder + "/README") << "The \"Yard's pages.\n\nSend them so:\n\n    ./radio\n";
+    Complaints complaints;
+    pages_Read(PERSONALITY_DIRECTORY "/schema", folder, complaints);
+    std::filesystem::remove_all(folder);
+    const std::string says = ": this is no page of settings, and can't lie among them";
+    EXPECT_EQ(complaints, (Complaints{folder + "/README" + says, folder + "/logo.png" + says}));
+}
