@@ -3,6 +3,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/spiMaster.h"
+#include "sim/cpu/clock.h"
 
 namespace {
 
@@ -26,6 +27,7 @@ constinit struct {
     bool on;
     bool contrastFollows;  // also in a later selection
     uint8_t contrast;
+    RawTime drawnAt;
 } self{};
 
 void command(uint8_t byte) {
@@ -36,6 +38,7 @@ void command(uint8_t byte) {
         self.contrastFollows = true;
     } else if ((byte & 0xFE) == 0xAE) {
         self.on = byte & 1;
+        self.drawnAt = simClock_Now();
     } else if ((byte & 0xF0) == 0xB0) {
         self.page = byte & 7;
     } else if ((byte & 0xF0) == 0x10) {
@@ -46,7 +49,10 @@ void command(uint8_t byte) {
 }
 
 void data(uint8_t byte) {
-    if (self.column < sizeof self.memory[0]) self.memory[self.page][self.column++] = byte;
+    if (self.column >= sizeof self.memory[0]) return;
+    uint8_t& dots = self.memory[self.page][self.column++];
+    if (dots != byte) self.drawnAt = simClock_Now();
+    dots = byte;
 }
 
 void expand(uint8_t byte) {
@@ -89,6 +95,7 @@ void headChip_PowerOn() { spiMaster_Attach(&chip); }
 uint8_t headChip_Port(unsigned port) { return self.ports[port]; }
 bool headChip_ScreenOn() { return self.on; }
 uint8_t headChip_Contrast() { return self.contrast; }
+uint64_t headChip_DrawnAt() { return self.drawnAt; }
 
 bool headChip_Pixel(unsigned column, unsigned row) {
     return self.memory[row / 8][column] >> row % 8 & 1;

@@ -12,4 +12,5 @@ constexpr unsigned SCREEN_COLUMNS = 128;
 constexpr unsigned SCREEN_ROWS = 60;
 bool headChip_ScreenOn();
 uint8_t headChip_Contrast();
+uint64_t headChip_DrawnAt();  // in raw time: the last change of its dots
 bool headChip_Pixel(unsigned column, unsigned row);

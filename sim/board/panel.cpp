@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cmath>
 #include <cstdio>
@@ -70,6 +71,7 @@ constinit struct {
     HostPort listener;
     HostPort clients[MOST_CLIENTS];
     size_t nextClient;
+    RawTime workedAt;
 } self{};
 
 bool number(const char* word, long low, long high, long* value) {
@@ -286,6 +288,7 @@ Setting screen(const Words& words, PanelAnswer& answer) {  // tools/panel writes
 }
 
 Setting state(const Words&, PanelAnswer& answer) {
+    const RawTime still = simClock_Now() - std::max(self.workedAt, headChip_DrawnAt());
     std::ostringstream text;
     text << "pixels " << screenImage_Hex() << "\n";
     std::istringstream lines(screenText_Read());
@@ -297,7 +300,8 @@ Setting state(const Words&, PanelAnswer& answer) {
          << "speaker " << audioPage_Text()  //
          << "knob " << adcChip_Knob() << "\n"
          << "selector " << buttons_Selector() << "\n"
-         << "ignition " << onOrOff(pins_Level(IGNITION_PIN)) << "\n";
+         << "ignition " << onOrOff(pins_Level(IGNITION_PIN)) << "\n"
+         << "still " << still * 10 / SIM_TICK << "\n";  // ms since it was worked or drew
     answer.text = text.str();
     return SETTING_NONE;
 }
@@ -529,6 +533,7 @@ PanelAnswer panel_Do(const char* text) {
     for (const Command& command : commands) {
         if (strcmp(command.name, words.word[0]) != 0) continue;
         PanelAnswer answer{};
+        if (words.count > 1) self.workedAt = simClock_Now();  // a word alone asks
         if (words.count <= command.fewest || words.count > command.most + 1) {
             answer.refused = true;
         } else {

@@ -43,16 +43,14 @@ Answer ask(const std::string& directory, const std::string& command) {
 
 // The display follows a key within a quarter of a second, and is drawn bit by bit. So a script that
 // presses a key and then asks gets the new screen, whole.
-Answer askOnceItStandsStill(const std::string& directory, const std::string& command) {
-    const Moment deadline = moment_After(SCREEN_PATIENCE_MS);
-    Answer before = ask(directory, command);
-    while (before.outcome == LINK_DONE && moment_After(0) < deadline) {
-        usleep(SCREEN_REST_MS * 1000);
-        Answer now = ask(directory, command);
-        if (now.text == before.text) return now;
-        before = now;
+void waitUntilItStandsStill(const std::string& directory) {
+    for (const Moment end = moment_After(SCREEN_PATIENCE_MS); moment_After(0) < end;) {
+        const Answer state = ask(directory, "state");
+        if (state.outcome != LINK_DONE) return;
+        const int rest = SCREEN_REST_MS - atoi(radioLink_Fields(state.text)["still"].c_str());
+        if (rest <= 0) return;
+        usleep(static_cast<useconds_t>(rest) * 1000);
     }
-    return before;
 }
 
 int send(const std::string& directory, const std::vector<std::string>& words) {
@@ -61,8 +59,8 @@ int send(const std::string& directory, const std::vector<std::string>& words) {
     const bool wantsScreen = words[0] == "screen";
     const bool wantsPicture = wantsScreen && words.size() == 2 && words[1].ends_with(".png");
     if (wantsPicture) command = "state";
-    const Answer answer =
-        wantsScreen ? askOnceItStandsStill(directory, command) : ask(directory, command);
+    if (wantsScreen) waitUntilItStandsStill(directory);
+    const Answer answer = ask(directory, command);
     switch (answer.outcome) {
         case LINK_NO_RADIO:
             return fail(answer.text);
