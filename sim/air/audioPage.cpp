@@ -36,7 +36,7 @@ std::string audioPage_Text() {
     char text[128];
     const unsigned level = dspChip_Word(dspChip_Last(DSP_COMMAND_VOLUME), 0);
     if (sounds_ArePlaying()) {
-        snprintf(text, sizeof text, "%s open, level %u, an alert\n", open, level);
+        snprintf(text, sizeof text, "%s, level %u, an alert\n", open, level);
     } else {
         const Heard heard = ear_Connected().listen();
         const std::string signal =

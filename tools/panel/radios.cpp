@@ -32,6 +32,7 @@ struct Radio {
 
 struct {
     fs::path fellows;
+    std::string air;          // empty: none
     std::list<Radio> radios;  // the own one first
 } self;
 
@@ -77,6 +78,7 @@ nlohmann::json describe(Radio& radio, Moment deadline) {
     if (!radio.late) radio.question.reset();
     return {{"id", radio.id},
             {"name", radio.directory.filename().string()},
+            {"air", self.air},
             {"running", outcome == LINK_DONE},
             {"pixels", state["pixels"]},
             {"text", state["text"]},
@@ -93,6 +95,7 @@ nlohmann::json describe(Radio& radio, Moment deadline) {
 
 void radios_Open(const std::string& ownDirectory, const std::string& fellows) {
     self.fellows = fellows;
+    if (!fellows.empty()) self.air = self.fellows.filename().string().substr(1);  // behind a dot
     add(std::to_string(getppid()), ownDirectory);
 }
 

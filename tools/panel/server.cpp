@@ -26,6 +26,7 @@ constexpr struct {
     {"/", "text/html; charset=utf-8", PAGE_HTML},
     {"/panel.css", "text/css; charset=utf-8", PAGE_CSS},
     {"/panel.js", "text/javascript; charset=utf-8", PAGE_JS},
+    {"/favicon.ico", "image/svg+xml", PAGE_SVG},
 };
 
 constexpr const char* headers[][2] = {

@@ -5,6 +5,8 @@ const ASK_AGAIN_MS = 50;
 const ASK_LOST_SERVER_MS = 500;
 const REPEAT_DOWN_MS = 500;  // the server lets go of a key that it hears no more of
 const SILENT_FOR_MS = 1000;
+const LOST_AFTER_MS = 1500;  // a server that was killed is back sooner
+const BEEP_MS = 300;         // an alert that is no longer belongs to a key
 const DIAL_SETTLES_MS = 400;  // so long a turned dial shows the hand's position, not the radio's
 const CONTRAST = {lowest: 23, usual: 31, highest: 53};
 
@@ -21,9 +23,14 @@ const DIALS = {
 const radios = new Map();  // by id
 const holds = new Map();   // by finger or keyboard key: {radio, key}
 let inHand = null;
+let answeredAt = 0;
 
 function setText(element, text) {
   if (element.textContent !== text) element.textContent = text;
+}
+
+function titleOf(name) {
+  return /^radio/i.test(name) ? name[0].toUpperCase() + name.slice(1) : `Radio ${name}`;
 }
 
 // --- Working a radio
@@ -40,7 +47,7 @@ function takeInHand(radio) {
   inHand?.element.classList.remove('in-hand');
   inHand = radio;
   radio.element.classList.add('in-hand');
-  setText(document.getElementById('holder'), `works radio ${radio.name}`);
+  setText(document.getElementById('holder'), `works ${radio.title}`);
 }
 
 function press(holder, radio, key) {
@@ -117,10 +124,10 @@ function connectDial(radio, element) {
 function createRadio({id, name}) {
   const element = document.getElementById('radio').content.firstElementChild.cloneNode(true);
   const find = selector => element.querySelector(selector);
-  const radio = {id, name, element, find, dials: {}, sent: Promise.resolve()};
+  const radio = {id, title: titleOf(name), element, find, dials: {}, sent: Promise.resolve()};
   element.dataset.radio = id;
-  element.setAttribute('aria-label', `Radio ${name}`);
-  find('.name').textContent = `Radio ${name}`;
+  element.setAttribute('aria-label', radio.title);
+  find('.name').textContent = find('.name').title = radio.title;
   element.onpointerdown = () => takeInHand(radio);
   element.onmousedown = event => {  // a clicked key takes no focus: Enter stays the soft key
     if (!event.target.closest('button')) return;
@@ -165,8 +172,15 @@ function showContrast(radio, contrast) {
   style.setProperty('--haze', Math.max(0, 0.55 * (contrast - usual) / (highest - usual)));
 }
 
+function showAudio(radio, audio) {
+  const now = performance.now();
+  if (!audio.endsWith('an alert')) radio.withoutAlertAt = now;
+  else if (now - radio.withoutAlertAt < BEEP_MS) return;
+  radio.element.classList.toggle('sounds', audio.startsWith('speaker open'));
+  setText(radio.find('.audio'), audio);
+}
+
 function whyDark(state) {
-  if (state.gone) return 'Not running';
   if (!state.running) return 'Restarting…';
   if (state.leds[0] || state.backlight || /[^0]/.test(state.pixels)) return '';
   return state.ignition ? 'Off' : 'Switched off';
@@ -175,16 +189,15 @@ function whyDark(state) {
 function show(radio, state) {
   // On a busy machine a radio misses an answer now and then.
   if (state.running) radio.answeredAt = performance.now();
-  if (!state.running && !state.gone && performance.now() - radio.answeredAt < SILENT_FOR_MS) return;
+  if (!state.running && performance.now() - radio.answeredAt < SILENT_FOR_MS) return;
   const notice = whyDark(state);
   const classes = radio.element.classList;
   classes.toggle('dark', notice !== '');
   classes.toggle('lit', state.backlight);
   classes.toggle('led-a', state.leds[0]);
   classes.toggle('led-b', state.leds[1]);
-  classes.toggle('sounds', state.speaker.includes(' open'));
+  showAudio(radio, state.speaker);
   setText(radio.find('.notice'), notice);
-  setText(radio.find('.audio'), state.speaker);
   setText(radio.find('.spoken'), state.text);
   showPixels(radio, state.pixels);
   if (!state.running) return;
@@ -196,7 +209,23 @@ function show(radio, state) {
   }
 }
 
+// What one types for the next radio: a letter and a number that no other has. One without an air
+// hears nobody, so there it takes two.
+function showHowToAdd(states) {
+  const {air} = states[0];
+  const nameOf = unit => String.fromCharCode(96 + unit);
+  const lineFor = unit => `./radio run --air ${air || 'demo'}${air.length > 4 ? ' \\\n   ' : ''} ` +
+    `--state ${nameOf(unit)} --unit ${unit}`;
+  let unit = states.length + 1;
+  while (states.some(state => state.name === nameOf(unit))) unit++;
+  setText(document.getElementById('more'),
+    air ? 'Type in another terminal:' : 'This one is alone. These hear each other:');
+  setText(document.getElementById('command'), air ? lineFor(unit) : `${lineFor(1)}\n${lineFor(2)}`);
+}
+
 function showAll(states) {
+  const own = states[0].id;  // whose address this page has
+  states.sort((one, other) => one.name.localeCompare(other.name, undefined, {numeric: true}));
   for (const [id, radio] of radios) {
     if (states.some(state => state.id === id)) continue;
     radio.element.remove();
@@ -209,16 +238,20 @@ function showAll(states) {
     if (row.children[place] !== radio.element) row.insertBefore(radio.element, row.children[place] ?? null);
     show(radio, state);
   });
-  if (!radios.has(inHand?.id)) takeInHand(radios.get(states[0].id));
+  if (!radios.has(inHand?.id)) takeInHand(radios.get(own));
+  setText(document.getElementById('server'), radios.get(own).title);
+  document.documentElement.classList.toggle('few', states.length <= 2);
+  showHowToAdd(states);
 }
-
-const GONE = {gone: true, pixels: '', text: '', speaker: '', backlight: false, leds: [false, false]};
 
 async function follow() {
   const states = await fetch('/radios').then(answer => answer.json()).catch(() => null);
   setTimeout(follow, states ? ASK_AGAIN_MS : ASK_LOST_SERVER_MS);
-  if (states) showAll(states);
-  else radios.forEach(radio => show(radio, GONE));
+  if (states) {
+    answeredAt = performance.now();
+    showAll(states);
+  }
+  document.getElementById('lost').hidden = performance.now() - answeredAt < LOST_AFTER_MS;
 }
 
 // --- The keyboard
@@ -227,6 +260,7 @@ addEventListener('keydown', event => {
   const key = KEYBOARD[event.key];
   if (!key || !inHand || event.ctrlKey || event.metaKey) return;
   if (event.key === 'Enter' && event.target.closest('button')) return;
+  if (event.target.closest('summary')) return;
   event.preventDefault();
   if (!event.repeat) press(event.code, inHand, key);
 });
@@ -236,5 +270,12 @@ addEventListener('keyup', event => {
 });
 addEventListener('blur', releaseAll);
 addEventListener('pagehide', releaseAll);
+
+// Beside the radios the help is always open; above them, on a telephone, only when asked for.
+const wide = matchMedia('(min-width: 720px)');
+const placeHelp = () => { document.querySelector('details').open = wide.matches; };
+wide.onchange = placeHelp;
+placeHelp();
+
 setInterval(() => holds.forEach(({radio, key}) => send(radio, `key ${key} down`)), REPEAT_DOWN_MS);
 follow();
