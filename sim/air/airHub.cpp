@@ -18,6 +18,7 @@
 #include <iterator>
 
 #include "sim/air/air.h"
+#include "sim/air/airFolder.h"
 #include "sim/air/airSocket.h"
 
 namespace {
@@ -253,20 +254,12 @@ bool isGreeted(int hub) {
 
 }  // namespace
 
-std::string airHub_Folder() {
-    if (const char* runtime = getenv("XDG_RUNTIME_DIR")) {
-        return std::string(runtime) + "/radio-air";
-    }
-    const char* home = getenv("HOME");
-    return std::string(home != nullptr ? home : "") + "/.local/state/radio-air";
-}
-
 bool airHub_IsName(const std::string& air) {  // it becomes that of a file
     return !air.empty() && air.size() <= 64 && air[0] != '.' && air.find('/') == std::string::npos;
 }
 
 int airHub_TryToJoin(const std::string& air) {
-    const std::string folder = airHub_Folder();
+    const std::string folder = airFolder_Path();
     for (size_t end = folder.find('/', 1); end != std::string::npos;
          end = folder.find('/', end + 1)) {
         mkdir(folder.substr(0, end).c_str(), 0777);
@@ -289,6 +282,7 @@ int airHub_Join(const std::string& air) {
         if (hub >= 0) close(hub);
         usleep(20'000);  // another member may start the hub at this moment
     }
-    fprintf(stderr, "air '%s' in %s: %s\n", air.c_str(), airHub_Folder().c_str(), strerror(reason));
+    fprintf(stderr, "air '%s' in %s: %s\n", air.c_str(), airFolder_Path().c_str(),
+            strerror(reason));
     return -1;
 }

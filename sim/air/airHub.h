@@ -3,7 +3,6 @@
 #pragma once
 #include <string>
 
-std::string airHub_Folder();  // of all airs
 bool airHub_IsName(const std::string& air);
 
 // Connects to the hub of the air with this name. The first member starts it; it ends some seconds

@@ -13,7 +13,7 @@
 #include <cstring>
 #include <filesystem>
 
-#include "sim/air/airHub.h"
+#include "sim/air/airFolder.h"
 
 namespace {
 
@@ -54,7 +54,7 @@ int listenAt(uint16_t port) {
     return -1;
 }
 
-fs::path fellows() { return fs::path(airHub_Folder()) / ("." + std::string(self.air)); }
+fs::path fellows() { return airFolder_OfRadios(self.air); }
 fs::path ownLink() { return fellows() / std::to_string(getpid()); }
 
 void joinFellows(const fs::path& state) {
@@ -101,7 +101,7 @@ uint16_t panelProgram_Serve(const char* state, const char* air, uint16_t port) {
     std::error_code ignored;
     self.directory = fs::canonical(state, ignored);
     self.air = air;
-    if (air != nullptr) joinFellows(self.directory);
+    joinFellows(self.directory);
     return startServer(0) ? port : 0;
 }
 
@@ -114,7 +114,7 @@ void panelProgram_Revive() {
 }
 
 void panelProgram_Leave() {
-    if (self.air != nullptr) unlink(ownLink().c_str());
+    if (!self.directory.empty()) unlink(ownLink().c_str());
 }
 
 int panelProgram_Send(const std::string& state, const std::vector<std::string>& words) {

@@ -104,12 +104,14 @@ TEST_F(Page, CommandsAreAnsweredAlsoManyAtOnce) {
     const std::string picture = folder.path + "/a.png";
     const struct {
         std::vector<std::string> words;
-        const char* says;
+        std::string says;
         int exitCode;
     } cases[] = {
         {{"panel", "--state", "/nowhere"}, "NAME [down|up]", 0},
         {{"panel", "key", "--help"}, "NAME [down|up]", 0},
-        {{"panel", "leds", "--state", "/nowhere"}, "no radio runs", 1},
+        {{"panel", "leds", "--state", "/nowhere"}, "these run: --state " + a.directory, 1},
+        {{"panel", "--state", a.directory, "key", "down"}, "", 0},
+        {{"panel", "--state", a.directory, "screen"}, "Repeater", 0},
         {{"panel", "key", "menu", "--state", a.directory}, "left right up down", 2},
         {{"panel", "--state", a.directory, "screen", "/nowhere/a.png"}, "No such file", 1},
         {{"panel", "--state", a.directory, "screen", picture}, "", 0},
@@ -143,6 +145,7 @@ TEST_F(Page, OtherPagesAndOtherCommandsGetNothing) {
         {post, own + "\r\nOrigin: null", "knob 90", "403"},
         {post, own + "\r\nOrigin: http://" + a.host + ".example", "knob 90", "403"},
         {post, "Host: elsewhere.example:" + std::to_string(a.port), "knob 90", "403"},
+        {"GET /favicon.ico", own, "", "200"},
         {"GET /radios", "Accept: */*", "", "403"},
         {"OPTIONS /radios", own, "", "403"},
         {post, own, "trace on", "403"},
@@ -242,4 +245,6 @@ TEST_F(Page, InABrowserOneRadioTalksToTheOther) {
     EXPECT_TRUE(b.comesToSay("state", "ignition off"));
     EXPECT_TRUE(comesToShow(of(b) + ".dark"));
     browser.savePicture("page-off", 1366, 700);
+    a.program.reset();  // the page is its
+    EXPECT_TRUE(comesToShow("#lost:not([hidden])"));
 }
