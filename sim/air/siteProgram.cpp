@@ -56,8 +56,8 @@ int refuse(const std::string& reason) {
 
 void listKinds(FILE* out) {
     for (const SiteKind* kind : site_Kinds()) {
-        fprintf(out, "  ./radio site %s --air NAME%s    %s\n", kind->name,
-                kind->numbers > 1 ? " [--number 1|2]" : "", kind->meaning);
+        fprintf(out, "  ./radio site %-8s --air NAME %-14s  %s\n", kind->name,
+                kind->numbers > 1 ? "[--number 1|2]" : "", kind->meaning);
     }
 }
 
