@@ -61,14 +61,22 @@ void setAntenna(bool isGood) {
     adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, isGood ? 1000 : 100);
 }
 
+void setLock(bool isGood) {
+    note(isGood ? "the synthesizers lock" : "the synthesizers don't lock");
+    rfBlock_BreakLock(!isGood);
+}
+
 void befall(Chance& chance) {
-    if (chance.upTo(3) == 0) return setAntenna(chance.upTo(1));
+    const uint32_t kind = chance.upTo(5);
+    if (kind == 0) return setAntenna(chance.upTo(1));
+    if (kind == 1) return setLock(chance.upTo(1));
     const Trouble& trouble = chance.of(troubles);
     does(chance.upTo(1) ? trouble.happens : trouble.ends);
 }
 
 void endTroubles() {
     setAntenna(true);
+    setLock(true);
     for (const Trouble& trouble : troubles) does(trouble.ends);
 }
 
