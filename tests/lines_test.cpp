@@ -15,6 +15,7 @@
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
@@ -98,6 +99,18 @@ TEST(Lines, TheDefaultConnectorWorksTheRadio) {
         tap(UP);
         EXPECT_EQ(pers_GetUserChannel(), 1);
         EXPECT_EQ(sim_NewErrors(), "");
+    }));
+}
+
+TEST(Lines, AnApplicationReadsOutputsAsTheyAreDriven) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimApplication application;
+        for (const bool talks : {true, false}) {
+            hold(TALK, talks, 500);
+            const auto line = sim_Decoded<api_IOStatus>(application.get("io/v0?pin=IOP_GPIO7"));
+            EXPECT_EQ(line.active, talks);
+            EXPECT_EQ(isHigh(TRANSMITS), talks);
+        }
     }));
 }
 

@@ -42,7 +42,7 @@ uint32_t readPins(uint32_t address) {
         case 0x0:
             return group.enabled;
         case 0x4:
-            return group.level;
+            return (group.level & ~group.direction) | (group.driven & group.direction);
         case 0x8:
             return group.direction;
     }
