@@ -310,6 +310,8 @@ TEST(Announcements, AreStoredReadAndPlayedAfterARestart) {
         EXPECT_TRUE(tool.holds(0, first));
         EXPECT_EQ(tool.send(2, second), ">");
         expectAnswers(tool, {{"vaf0002", ">"}, {"vav", ">"}, {"b", ">"}});
+        const std::string part = "vaw" + tool.part(3, first, 0, 200);
+        expectAnswers(tool, {{part, ">"}, {"a", ">"}, {"b", ">"}, {part, ">"}, {"b", ">"}});
         EXPECT_EQ(tool.send(1, first), ">");  // and the power fails
     });
     startFor<VoiceTool>([&](VoiceTool& tool) {

@@ -155,7 +155,7 @@ ProgCode progPort_CheckAnswer(ProgSession&, ProgParameters parameters) {
 
 ProgCode abandon(ProgSession& session, ProgParameters) {
     progPort_Abandon(session);
-    return PROG_DONE;
+    return progPort_VaAbandon();
 }
 
 ProgCode checkVariant(ProgSession& session, ProgParameters parameters) {

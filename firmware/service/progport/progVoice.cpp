@@ -11,7 +11,6 @@
 namespace {
 
 constexpr int MORE_THAN_A_SLOT = 1919;
-constexpr int WRITE_NOT_ENDED = 1920;
 
 // What the port waits for.
 enum Work : uint8_t {
@@ -20,13 +19,18 @@ enum Work : uint8_t {
     WORK_ERASES_ALL,
     WORK_WRITES,
     WORK_READS,
-    WORK_DISCARDS,  // the rest of a slot that nobody reads any more
+    WORK_AWAITS_SLOTS,
 };
+
+// What nobody wants any more, and has the slots until it ends.
+enum Abandoned : uint8_t { ABANDONED_NONE, ABANDONED_STEP, ABANDONED_READ, ABANDONED_WRITE };
 
 constinit struct {
     Work work;
     uint16_t slot;
     bool isWriteOpen;
+    Abandoned abandoned;
+    ProgCode (*next)();        // WORK_AWAITS_SLOTS: what it does with them
     ProgParameters unwritten;  // of the message
     ProgCode failure;          // noted in the CP task, in the moment when the transfer is gone
 } self{};
@@ -144,12 +148,41 @@ ProgCode startReading(VaResult (*begin)(uint16_t slot, VaCallback callback),
     return progPort_StartDataReply(progPort_VaReadBlock, parameters.first(sizeof(Be16)));
 }
 
-void discard() {
+// --- What is abandoned
+
+// False: nothing is left of it.
+bool discard() {
     uint8_t bytes[PROG_BLOCK_SIZE];
     while (va_ReadSlotChunk(self.slot, bytes, sizeof bytes) != 0) continue;
     const VaResult asked = va_ReadSlotData(self.slot, sizeof bytes);
     if (asked == IOAPAS_VA_ERROR_READ_COMPLETE) postEvent(VA_NOTE_READ_COMPLETE);
-    if (progPort_VaResult(asked) != PROG_LATER) self.work = WORK_NONE;
+    return progPort_VaResult(asked) == PROG_LATER;
+}
+
+void abandon() {
+    if (self.work == WORK_READS) {
+        if (discard()) self.abandoned = ABANDONED_READ;
+    } else if (std::exchange(self.isWriteOpen, false)) {
+        if (va_EndSlotWrite(self.slot) == VA_OK) self.abandoned = ABANDONED_WRITE;
+    } else if (self.work == WORK_ONE_STEP || self.work == WORK_ERASES_ALL) {
+        self.abandoned = ABANDONED_STEP;
+    }
+    self.work = WORK_NONE;
+}
+
+ProgCode whenSlotsAreFree(ProgCode (*next)()) {
+    abandon();
+    if (self.abandoned == ABANDONED_NONE) return next();
+    self.work = WORK_AWAITS_SLOTS;
+    self.next = next;
+    return PROG_LATER;
+}
+
+void onAbandonedEvent(bool endsWrite) {
+    if (self.abandoned == ABANDONED_READ && discard()) return;
+    if (self.abandoned == ABANDONED_WRITE && !endsWrite) return;
+    self.abandoned = ABANDONED_NONE;
+    if (self.work == WORK_AWAITS_SLOTS) finishUnlessLater(self.next());
 }
 
 // ---
@@ -157,6 +190,7 @@ void discard() {
 void progPort_VaEvent(VaNote note) {
     const ProgCode code = codeOf(note);
     const bool endsWrite = note == VA_NOTE_WRITE_COMPLETE || code != PROG_DONE;
+    if (self.abandoned != ABANDONED_NONE) return onAbandonedEvent(endsWrite);
     const bool wasWriteOpen = endsWrite && std::exchange(self.isWriteOpen, false);
     switch (self.work) {
         case WORK_NONE:
@@ -171,8 +205,8 @@ void progPort_VaEvent(VaNote note) {
             return finishUnlessLater(code == PROG_DONE ? progPort_VaContinueWrite() : code);
         case WORK_READS:
             return progPort_ResumeDataReply();
-        case WORK_DISCARDS:
-            return discard();
+        case WORK_AWAITS_SLOTS:
+            return;
     }
 }
 
@@ -230,18 +264,16 @@ ProgCode progPort_VaReadHeader(ProgSession&, ProgParameters parameters) {
     return startReading(va_BeginSlotReadVariant, parameters);
 }
 
+ProgCode progPort_VaAbandon() {
+    return whenSlotsAreFree([] { return PROG_DONE; });
+}
 ProgCode progPort_VaBeginProgramming() {
     if (va_GetSlotCount() == 0) return PROG_DONE;
-    return await(WORK_ONE_STEP, va_EnterProgrammingState(postEvent));
+    return whenSlotsAreFree(
+        [] { return await(WORK_ONE_STEP, va_EnterProgrammingState(postEvent)); });
 }
 ProgCode progPort_VaEndProgramming(ProgSession&, ProgParameters) {
     return await(WORK_ONE_STEP, va_LeaveProgrammingState(postEvent));
 }
 
-void progPort_VaLeave() {
-    const bool wasReading = self.work == WORK_READS;
-    self.work = wasReading ? WORK_DISCARDS : WORK_NONE;
-    if (wasReading) discard();
-    if (!std::exchange(self.isWriteOpen, false)) return;
-    if (const VaResult ended = va_EndSlotWrite(self.slot)) sysErr_Record(WRITE_NOT_ENDED, ended);
-}
+void progPort_VaLeave() { abandon(); }

@@ -11,6 +11,8 @@ ProgCode progPort_VaVerify(ProgSession& session, ProgParameters parameters);
 ProgCode progPort_VaRead(ProgSession& session, ProgParameters parameters);
 ProgCode progPort_VaReadHeader(ProgSession& session, ProgParameters parameters);
 
+ProgCode progPort_VaAbandon();  // what has been sent of a recording
+
 // Slots can be erased and written between these two.
 ProgCode progPort_VaBeginProgramming();
 ProgCode progPort_VaEndProgramming(ProgSession& session, ProgParameters parameters);
