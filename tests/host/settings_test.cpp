@@ -11,10 +11,12 @@
 
 #include "personality/image.h"
 #include "sim/board/panel.h"
+#include "sim/board/stateFiles.h"
 #include "sim/boot/crashReason.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/testing/fleet.h"
 #include "sim/testing/fleetUser.h"
+#include "sim/testing/powerCut.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
 
@@ -225,14 +227,38 @@ Scene sceneOf(uint32_t seed) {
     return scene;
 }
 
+// One radio by itself, which takes a tenth of the time.
+bool startsAndTalks(const Scene& scene) {
+    Personality pages = pages_Default();
+    program(pages, 1, scene.place, scene.seed);
+    fillTables(pages);
+    for (const Change& change : scene.changes) apply(change, pages);
+    std::fill_n(stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR), 0xFF);
+    std::fill_n(stateFiles_Map(STATE_RAM), stateFiles_Size(STATE_RAM), 0);
+    sim_MakeRadio(pages);
+    const SimEnd end = sim_Boot(~0u, [&] {
+        runEnd_Watch(onEnd);
+        sim_StartRadio();
+        sim_RunFor(3000);
+        for (const char* command : {"talk on", "talk off", "key right", "key down", "key right",
+                                    "key left", "key emergency down", "key emergency up"}) {
+            panel_Do(command);
+            sim_RunFor(1500);
+        }
+    });
+    return end == SIM_FINISHED;
+}
+
+using Lasts = std::function<bool(const Scene& scene)>;
+
 // Those that it takes for the radio to stop.
-Changes culpritsOf(const FleetWorld& world, Scene scene) {
+Changes culpritsOf(const Lasts& lasts, Scene scene) {
     for (size_t part = scene.changes.size() / 2; part > 0; part /= 2) {
         for (size_t at = 0; at + part <= scene.changes.size();) {
             Scene fewer = scene;
             const auto first = fewer.changes.begin() + static_cast<ptrdiff_t>(at);
             fewer.changes.erase(first, first + static_cast<ptrdiff_t>(part));
-            if (lasts(world, fewer)) {
+            if (lasts(fewer)) {
                 at += part;
             } else {
                 scene = std::move(fewer);
@@ -242,15 +268,23 @@ Changes culpritsOf(const FleetWorld& world, Scene scene) {
     return scene.changes;
 }
 
+void expectToLast(const Lasts& lasts, uint32_t seed) {
+    const Scene scene = sceneOf(seed);
+    if (lasts(scene)) return;
+    ADD_FAILURE() << textOf(culpritsOf(lasts, scene), pages_Default().schema);
+}
+
 }  // namespace
 
 TEST(Settings, AtTheirEndsStopNoRadio) {
     const FleetWorld world;
-    sim_PlaySeeds(4, [&](uint32_t seed) {
-        const Scene scene = sceneOf(seed);
-        if (lasts(world, scene)) return;
-        ADD_FAILURE() << textOf(culpritsOf(world, scene), pages_Default().schema);
-    });
+    const Lasts lastsAmongOthers = [&](const Scene& scene) { return lasts(world, scene); };
+    sim_PlaySeeds(4, [&](uint32_t seed) { expectToLast(lastsAmongOthers, seed); });
+}
+
+// SEED=0 SOAK=256 draws every field once.
+TEST(Settings, AtTheirEndsLetARadioStart) {
+    sim_PlaySeeds(16, [](uint32_t seed) { expectToLast(startsAndTalks, seed); });
 }
 
 // Our own tools refuse some of these.
