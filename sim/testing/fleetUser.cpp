@@ -214,7 +214,7 @@ void write(FleetUser& user) {
 
 void raiseAlarm(FleetUser& user) {
     if (oneIn(user, 3)) return user.note("  " + applicationOf(user).put(EMERGENCY));
-    if (oneIn(user, 3)) return keep(user, "line 33 0", between(user, 100, 3000), "line 33 1");
+    if (oneIn(user, 3)) return keep(user, "line 33 1", between(user, 100, 3000), "line 33 0");
     keep(user, "key emergency down", between(user, 800, 2500), "key emergency up");
 }
 

@@ -285,7 +285,7 @@ void play(Scene& scene) {
         scene.waitAWhile();
         scene.note("cancelled");
         makeUsual(scene);
-        sim_RunFor(4000);
+        sim_RunFor(10'000);  // a radio that comes back into service transmits for that
         scene.listenAnew();
         const bool goesOn = scene.bearer ? scene.bearer->await("talk", 6000) : isHeard(scene, 6000);
         EXPECT_FALSE(goesOn) << "it goes on after the cancel: " << simPanel_Text();
