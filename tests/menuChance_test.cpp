@@ -1,9 +1,12 @@
 // A user goes through the menus while calls, texts, positions and devices come and go: between any
 // two of his keys, on each kind of channel.
+#include <algorithm>
 #include <random>
+#include <span>
 
 #include "pers/lists/list.h"
 #include "pers/records/inbox.h"
+#include "platform/osClock.h"
 #include "platform/osTaskHandler.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
@@ -12,6 +15,8 @@
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
 #include "ui/engine/uiState.h"
+#include "ui/home/homeComposer.h"
+#include "ui/pages/page.h"
 #include "ui/screens/menu.h"
 
 namespace {
@@ -21,7 +26,9 @@ constexpr uint32_t KEYS = 120, CALM_MS = 70'000;
 struct Scene {
     std::mt19937 chance;
     const SimSite* site;  // null: on a channel
+    bool isMpt;
     uint32_t texts;
+    uint32_t downs;      // that he presses before he chooses
     std::string logged;  // the item of the call log that the display has shown last
     std::string diary;
 
@@ -71,31 +78,75 @@ void happen(Scene& scene) {
     } else if (kind == 8) {
         panel("key f" + std::to_string(1 + scene.upTo(2)));
     } else {
-        const std::string line = scene.oneOf(
-            {"call 2001", "call 101", "call all", "clear", "clear", "text 2001 Hello",
-             "status 2001 3", "level -130", "level -70", "level -70", "stun 2001", "revive 2001",
-             "revive 2001", "groups 2001 102 103", "locate 2001", "reregister"});
+        const std::string line =
+            scene.isMpt
+                ? scene.oneOf({"call 200", "call 6000", "call 8191", "clear", "clear",
+                               "text 200 Hello", "status 200 3", "level -130", "level -70",
+                               "level -70", "stun 200", "revive 200", "revive 200", "reregister"})
+                : scene.oneOf({"call 2001", "call 101", "call all", "clear", "clear",
+                               "text 2001 Hello", "status 2001 3", "level -130", "level -70",
+                               "level -70", "stun 2001", "revive 2001", "revive 2001",
+                               "groups 2001 102 103", "locate 2001", "reregister"});
         scene.note("  site: " + line);
         scene.site->type(line);
     }
 }
 
+// A colleague on the same channel, until shortly before all is calm.
+void bother(Scene& scene, uint16_t channel) {
+    constexpr uint32_t BOTHERS_MS = 80'000;
+    SimController controller;
+    while (osClock_Milliseconds() < BOTHERS_MS) {
+        sim_RunFor(scene.upTo(6000));
+        const uint32_t kind = scene.upTo(3);
+        if (kind == 0) {
+            panel_Do("talk on");
+            sim_RunFor(300 + scene.upTo(3000));
+            panel_Do("talk off");
+        } else if (channel != SIM_DMR_DIRECT) {
+            controller.send("d012345");
+        } else if (kind == 1) {
+            simDmr_SendText(channel, 2001, "Hello");
+        } else {
+            controller.send(scene.oneOf({"d72001", "d912001", "d922001"}));
+        }
+    }
+}
+
 // --- What the user must be able to rely on
+
+// A line is empty only where the whole list stands on the display.
+void examineLines() {
+    const ScreenPage& page = page_Get(screen_GetTopWindow());
+    if (!page.hasRows || page.query.state != QUERY_OPEN) return;
+    const std::span rows(page.rows, page.lastRow + 1u);
+    const auto end =
+        std::ranges::find_if(rows, [](const PageRow& row) { return row.text.text[0] == '\0'; });
+    const bool isWhole =
+        end != rows.begin() && (rows[0].flags & LIST_ROW_FIRST) && (end[-1].flags & LIST_ROW_LAST);
+    EXPECT_TRUE(end == rows.end() || isWhole) << "a line is empty: " << simPanel_Text();
+}
 
 // What he chooses is what he has read.
 void examineChoice(Scene& scene) {
     const ScreenId screen = screen_GetTopScreenId();
     const std::string shown = simPanel_Text();
-    if (screen == SCREEN_CALL_LOG) scene.logged = shown;
+    if (screen == SCREEN_CALL_LOG && shown.ends_with("Options")) scene.logged = shown;
     if (screen == SCREEN_CALL_LOG_OPTIONS) {
         EXPECT_NE(scene.logged.find(uiState_CallLog().text), std::string::npos)
             << "the options are for another item than " << scene.logged;
     }
+    if (screen_GetFocusKind() == SCREEN_KIND_PAGE) examineLines();
     if (screen_GetFocusKind() != SCREEN_KIND_MENU) return;
-    const MenuRecord& menu = screen_GetPrivate<MenuRecord>(screen_GetTopWindow());
-    EXPECT_NE(shown.find("[" + std::string(menu.lines[menu.selected].text) + "]"),
-              std::string::npos)
-        << "the display has another row: " << shown;
+    const auto hasRow = [] {  // also once another focus has come
+        const bool hasSigns = screen_GetTopScreenId() == SCREEN_BEARER_MENU;  // in its rows
+        if (screen_GetFocusKind() != SCREEN_KIND_MENU || hasSigns) return true;
+        const MenuRecord& menu = screen_GetPrivate<MenuRecord>(screen_GetTopWindow());
+        const std::string row = menu.lines[menu.selected].text;
+        return simPanel_Text().find("[" + row + "]") != std::string::npos;
+    };
+    for (int i = 0; i < 4 && !hasRow(); i++) sim_RunFor(USER_FRAME_MS);  // it may just be painted
+    EXPECT_TRUE(hasRow()) << "the display has another row: " << simPanel_Text();
 }
 
 void examineScreen() {
@@ -110,6 +161,59 @@ size_t openLists() {
     return count;
 }
 
+// The row under the cursor, and what it stands in.
+struct Choice {
+    ScreenId screen;
+    ScreenKind kind;
+    const PwWindow* window;
+    std::string row;
+};
+
+Choice choiceOnDisplay() {
+    const std::string shown = simPanel_Text();
+    const size_t from = shown.find('[') + 1;
+    const bool hasRows = from != 0 && shown.ends_with("Select");
+    return {screen_GetTopScreenId(), screen_GetFocusKind(), screen_GetTopWindow(),
+            hasRows ? shown.substr(from, shown.find(']') - from) : ""};
+}
+
+// What opens over a menu has the row's words on it, or at least how they begin, but for these.
+bool isNamed(const std::string& row, std::string shown) {
+    constexpr std::string_view others[] = {"Call log", "Details", "New text",   "Last text",
+                                           "Add",      "Change",  "New contact"};
+    std::string stem = row.substr(0, 5);
+    for (std::string* text : {&stem, &shown}) std::ranges::transform(*text, text->begin(), tolower);
+    return std::ranges::count(others, row) != 0 || shown.find(stem) != std::string::npos;
+}
+
+void examineResult(const Choice& choice) {
+    if (choice.row.empty()) return;
+    const std::string shown = simPanel_Text();
+    const ScreenKind kind = screen_GetFocusKind();
+    const bool isOver = screen_GetTopWindow()->parent == choice.window;
+    const bool hasOpened = isOver && choice.kind == SCREEN_KIND_MENU && kind != SCREEN_KIND_POPUP;
+    EXPECT_TRUE(!hasOpened || isNamed(choice.row, shown)) << choice.row << " opened " << shown;
+    const auto isOnChannel = [] {
+        return screen_GetFocusKind() == SCREEN_KIND_HOME &&
+               uiState_HomeContent() == CONTENT_CHANNEL;
+    };
+    if (choice.screen != SCREEN_CHANNELS || !isOnChannel()) return;
+    const std::string then = user_Waits(1000);
+    EXPECT_TRUE(!isOnChannel() || then.starts_with(choice.row)) << choice.row << " isn't " << then;
+}
+
+// He goes down to some row and chooses it, and now and then does something else.
+std::string nextKey(Scene& scene) {
+    if (scene.downs > 0) {
+        scene.downs--;
+        return "down";
+    }
+    const std::string key = scene.oneOf(
+        {"right", "right", "right", "right", "right", "right", "up", "left", "left", "f4", "5"});
+    if (key == "right") scene.downs = scene.upTo(1) * scene.upTo(14);
+    return key;
+}
+
 void play(Scene& scene) {
     ASSERT_TRUE(simPanel_WaitFor("  Menu", 15'000)) << simPanel_Text();
     const size_t lists = openLists();
@@ -117,17 +221,20 @@ void play(Scene& scene) {
         if (scene.upTo(2) == 0) happen(scene);
         sim_RunFor(scene.upTo(3) == 0 ? scene.upTo(1500) : USER_FRAME_MS);
         examineChoice(scene);
-        const std::string key = scene.oneOf({"right", "right", "right", "right", "down", "down",
-                                             "down", "down", "up", "left", "left", "f4", "5"});
+        const std::string key = nextKey(scene);
+        const Choice choice = key == "right" ? choiceOnDisplay() : Choice{};
+        if (choice.row.ends_with(" mode")) continue;  // that restarts the radio
         scene.note(key);
         simPanel_Press(key);
         sim_RunFor(USER_FRAME_MS);
         examineScreen();
+        examineResult(choice);
     }
     scene.note("  calm");
     panel_Do("carrier off");
     if (scene.site) {
-        for (const char* line : {"level -70", "clear", "revive 2001"}) {
+        for (const char* line :
+             {"level -70", "clear", scene.isMpt ? "revive 200" : "revive 2001"}) {
             scene.site->type(line);
             sim_RunFor(1000);
         }
@@ -139,34 +246,46 @@ void play(Scene& scene) {
     EXPECT_TRUE(user_Presses("right").starts_with("Menu / [")) << simPanel_Text();
     user_Presses("left");
     EXPECT_EQ(openLists(), lists);
-    if (testing::Test::HasFailure()) printf("%s", scene.diary.c_str());
+    if (testing::Test::HasFailure() || sim_Asked("DIARY", 0) != 0)
+        printf("%s", scene.diary.c_str());
 }
 
 }  // namespace
 
 TEST(MenuChance, ShowsAndDoesTheSameOnAnyChannel) {
     sim_PlaySeeds(3, [](uint32_t seed) {
-        constexpr uint16_t channels[] = {0, 5, SIM_DMR_DIRECT};
-        Personality pages = pages_Default();
-        pages.set(powerUp_channel, 0, 0, channels[seed % std::size(channels)]);
-        user_WithRadio(
-            [seed] {
-                Scene scene{.chance = std::mt19937(seed)};
-                play(scene);
-            },
-            pages);
+        constexpr uint16_t channels[] = {1, 5, SIM_DMR_DIRECT, 11};
+        const uint16_t channel = channels[seed % std::size(channels)];
+        const auto change = [seed](Personality& pages) {
+            pages.set(display_pagesWrap, 0, 0, seed / 4 % 2);
+        };
+        const auto user = [seed] {
+            Scene scene{.chance = std::mt19937(seed)};
+            play(scene);
+        };
+        const auto colleague = [seed, channel] {
+            Scene scene{.chance = std::mt19937(seed + 1)};
+            bother(scene, channel);
+        };
+        sim_Fleet({simDmr_Radio(SimDmrChannel{channel}, user, change),
+                   simDmr_Radio(SimDmrChannel{channel}, colleague)},
+                  seed);
     });
 }
 
 TEST(MenuChance, ShowsAndDoesTheSameAtASite) {
-    sim_PlaySeeds(2, [](uint32_t seed) {
-        const SimSite site("dmr");
-        sim_TrunkedFleet(
-            SIM_DMR, {[&](TrunkedRadio& radio) {
-                ASSERT_TRUE(radio.awaitService());
-                Scene scene{.chance = std::mt19937(seed), .site = &site};
-                play(scene);
-            }},
-            [](Personality& pages) { pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0); });
+    sim_PlaySeeds(4, [](uint32_t seed) {
+        const bool isMpt = seed % 2 != 0;
+        const SimSite site(isMpt ? "mpt" : "dmr");
+        sim_TrunkedFleet(isMpt ? SIM_MPT : SIM_DMR, {[&](TrunkedRadio& radio) {
+                             ASSERT_TRUE(radio.awaitService());
+                             Scene scene{
+                                 .chance = std::mt19937(seed), .site = &site, .isMpt = isMpt};
+                             play(scene);
+                         }},
+                         [seed](Personality& pages) {
+                             pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0);
+                             pages.set(display_pagesWrap, 0, 0, seed / 2 % 2);
+                         });
     });
 }
