@@ -267,7 +267,13 @@ void playOn(const Network& network, uint32_t seed) {
             asker.examine();
         };
     };
-    sim_TrunkedFleet(network.system, {part(0), part(1)}, {}, seed);
+    const auto options = [&](Personality& pages) {
+        pages.set(numbering_sendsGroups, network.system, 0, chance() % 3);
+        pages.set(dmrCalls_probe, SIM_DMR, 0, chance() % 2);
+        pages.set(dmrCalls_interrupts, SIM_DMR, 0, chance() % 2);
+        pages.set(dataOptions_dataCalls, SIM_MPT, 0, chance() % 2);
+    };
+    sim_TrunkedFleet(network.system, {part(0), part(1)}, options, seed);
 }
 
 }  // namespace
