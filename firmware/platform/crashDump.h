@@ -71,5 +71,6 @@ bool sysErr_DumpPendingSaved();
 void sysErr_DumpMarkReported();
 bool sysErr_DumpFileExists();
 void sysErr_DumpDeleteAsync(void (*done)());
+bool sysErr_LogAwaitsFormat();  // it begins when nobody writes to the log, and goes on
 size_t sysErr_DumpReadText(char* buffer, uint32_t offset, size_t size);
 uint8_t sysErr_FatalCounter();

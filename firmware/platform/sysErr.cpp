@@ -7,6 +7,7 @@
 
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/cpu.h"
+#include "platform/crashDump.h"
 #include "platform/jsonText.h"
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
@@ -283,7 +284,7 @@ void clearRing(uint32_t ringSize) {
 // With busy set, so nobody writes meanwhile.
 void format() {
     ErrorLogRegion& log = *self.region;
-    self.formatWanted = false;
+    self.formatWanted = true;
     log.ready = 0;
     for (uint32_t block = 0; block < flash_PartitionBlockCount(FLASH_ERROR_LOG); block++) {
         if (!flashRam_EraseBlock(FLASH_ERROR_LOG, block)) sysErr_FatalStop(block);
@@ -291,6 +292,7 @@ void format() {
     const SchedulerLock lock;  // nobody's record may come before the first one
     clearRing(log.ringSize);
     log.ready = 1;
+    self.formatWanted = false;
     self.eventWritten = false;  // the next one brings the time of day again
     append(LogRecord{{RECORD_LOG, sizeof(LogRecord), 0}, ERROR_LOG_MAGIC});
     appendVersion();
@@ -487,6 +489,8 @@ void sysErr_LogFormat() {
     }
     format();
 }
+
+bool sysErr_LogAwaitsFormat() { return self.formatWanted; }
 
 bool sysErr_LogToJson(char* buffer, size_t size, uint32_t* position) {
     JsonText json{buffer, size, 0, false};

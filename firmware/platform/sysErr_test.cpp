@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osVersion.h"
 #include "sim/cpu/runEnd.h"
@@ -150,8 +151,10 @@ TEST(ErrorLog, IsClearedWhileARecordIsBeingWritten) {
         sysErr_Record(1);
         sysErr_Record(2);
         sysErr_LogFormat();
+        EXPECT_TRUE(sysErr_LogAwaitsFormat());
     }
     sim_RunFor(10);
+    EXPECT_FALSE(sysErr_LogAwaitsFormat());
     sysErr_Record(3);
     sim_RunFor(10);
     const std::string text = readLog();

@@ -45,6 +45,9 @@ constinit struct {
 
 ApiResult refuseBusy() { return api_Refuse(COAP_UNAVAILABLE, "Error reporting service busy"); }
 
+// Whoever writes to the log clears it himself afterwards.
+bool isClearing() { return self.isClearing || sysErr_LogAwaitsFormat(); }
+
 // --- The report
 
 void beginPart(ReportPart part) {
@@ -169,7 +172,7 @@ ApiResult connect(const api_ErrorReportConfig& in) {
 }
 
 ApiResult requestReport(const ApiQuery&, const api_ErrorReportConfig& in, ApiAnswer& answer) {
-    if (self.isClearing) return API_WAIT;
+    if (isClearing()) return API_WAIT;
     switch (self.state) {
         case REPORTER_CONNECTING:
         case REPORTER_WRITING:
@@ -195,7 +198,7 @@ ApiResult requestReport(const ApiQuery&, const api_ErrorReportConfig& in, ApiAns
 bool isReporting() { return self.state != REPORTER_IDLE && self.state != REPORTER_FAILED; }
 
 ApiResult getInfo(const ApiQuery&, api_ErrorInfo& out) {
-    if (self.isClearing) return API_WAIT;
+    if (isClearing()) return API_WAIT;
     if (isReporting()) return refuseBusy();
     out = {.has_dump = true,
            .dump = sysErr_DumpFileExists(),
@@ -214,7 +217,7 @@ void clearLog() {
 
 // One request after the other, and each has its own.
 ApiResult clearAll(const ApiQuery& query) {
-    if (self.isClearing) return API_WAIT;
+    if (isClearing()) return API_WAIT;
     if (query.number == self.clearer) return API_DONE;
     if (coap_IsWaiting(self.clearer)) return API_WAIT;
     if (isReporting()) return refuseBusy();
