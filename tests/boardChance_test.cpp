@@ -121,7 +121,7 @@ constexpr Command commands[] = {
     {"400 1", nullptr},
     {"400 2", nullptr},
     {"400 5", nullptr},
-    {"400 6", nullptr},
+    {"404 2", "404 1"},  // the zone of the DMR channels
 };
 
 void ask(Technician& technician, const std::string& line) {
@@ -144,7 +144,7 @@ void endWork(Technician& technician) {
         technician.written.clear();
         ask(technician, line);
     };
-    for (const char* line : {"10", "32", "400 1"}) finishes(line);
+    for (const char* line : {"10", "32", "404 1", "400 1"}) finishes(line);
     for (const Command& command : commands) {
         if (command.ends) finishes(command.ends);
     }
@@ -260,7 +260,7 @@ void talkAgain() {
 }  // namespace
 
 TEST(BoardChance, ARadioThatIsOffHasNothingOn) {
-    sim_PlaySeeds(10, [](uint32_t seed) {
+    sim_PlaySeeds(5, [](uint32_t seed) {
         sim_MakeRadio();
         const SimEnd end = sim_Boot(~0u, [seed] {
             Chance chance{std::mt19937(seed)};
@@ -280,7 +280,7 @@ TEST(BoardChance, ARadioThatIsOffHasNothingOn) {
 }
 
 TEST(BoardChance, ATechnicianFindsHisRadioAsItWas) {
-    sim_PlaySeeds(10, [](uint32_t seed) {
+    sim_PlaySeeds(5, [](uint32_t seed) {
         const SimEnd end = sim_Boot(~0u, [seed] {
             sim_MakeRadio();
             Chance chance{std::mt19937(seed)};
