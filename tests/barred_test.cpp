@@ -13,6 +13,8 @@
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/simSignalling.h"
+#include "sim/testing/simUpdates.h"
+#include "sim/testing/trunkedRadios.h"
 #include "trunking/groups/groupMessages.h"
 
 namespace {
@@ -113,6 +115,15 @@ std::string heardAt(const char* ask) {
     return computer.heard();
 }
 
+std::string sendsUpdate() {
+    Personality after = simUpdates_Pages();
+    after.set(radio_infoText, 0, "Updated");
+    UpdateServer server = simUpdates_Connect();
+    const std::string complaint = simUpdates_Send(
+        server, simUpdates_Make(0x100, {simUpdates_Settings(simUpdates_Pages(), after)}));
+    return complaint.starts_with("the radio doesn't answer") ? "" : "answered";
+}
+
 template <uint16_t Entry>
 std::string tonesAfterPreset() {
     pers_PostFor(REQUESTER_UI, PresetRequest{.preset = 1, .entry = Entry});
@@ -131,6 +142,7 @@ TEST(Barred, ASettingHoldsForWhoeverAsks) {
          "pong 10.0.0.2 > 10.0.0.1 7.1\n", ""},
         {"position", gps_answersQueries, 0,
          [] { return SimController().ask("q6", 500).substr(0, 1); }, "s", "e"},
+        {"updates", otap_on, 0, sendsUpdate, "answered", "", simUpdates_PutKey},
         {"bearers", permissions_bearers, SIM_DMR, [] { return SimBearer().join(); },
          "2.01 bearer/v0/example", "5.03 Not supported on the current network", inDmr},
         {"preset", channel_takesTonePreset, 1, tonesAfterPreset<1>, "Simplex*", "Simplex",
@@ -151,5 +163,18 @@ TEST(Barred, ASettingHoldsForWhoeverAsks) {
                 EXPECT_EQ(setting.deed(), allows ? setting.allowed : setting.refused);
             }));
         }
+    }
+}
+
+TEST(Barred, ARadioUsesNoSiteThatIsLabelledForOthers) {
+    for (const uint32_t category : {0, 1}) {
+        SCOPED_TRACE(category);
+        const SimSite site("mpt");  // its label is for the first category
+        const auto part = [category](TrunkedRadio& radio) {
+            EXPECT_EQ(radio.awaitService(), category == 0);
+        };
+        sim_TrunkedFleet(SIM_MPT, {part}, [category](Personality& pages) {
+            pages.set(ownUnit_labelClass, SIM_MPT, 0, category);
+        });
     }
 }
