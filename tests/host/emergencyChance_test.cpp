@@ -279,6 +279,12 @@ void play(Scene& scene) {
             scene.waitAWhile();
             scene.hasBearer ? scene.loseBearer() : scene.takeBearer();
             scene.bearer->lines.clear();
+        } else if (scene.site && scene.chance(4) == 0) {
+            scene.waitAWhile();
+            scene.note("out of reach");
+            scene.typeAtSite("level -140");
+            sim_RunFor(12'000);  // until the radio gives a call up
+            scene.typeAtSite("level -60");
         }
         EXPECT_TRUE(isHeard(scene, HELP_MS) || isTold()) << "nobody hears it: " << simPanel_Text();
 

@@ -49,6 +49,7 @@ struct CallState {  // forgotten with the call
     bool releasedWhileJoining;
     bool leavesByInterrupt;
     bool leftByUser;
+    bool isLost;  // with the site
     std::optional<TermClearReason> reason;
     uint16_t nextChannel;
 
@@ -128,6 +129,7 @@ void onCheck(Check check) {
             return endCall();
         case CHECK_INACTIVE:
             self.call.reason = TERM_CLEAR_BY_RADIO;
+            self.call.isLost = true;
             hunt_SetReturnToControl(true);
             hunt_LogQos(HUNT_QOS_CALL_LOST);
             return endCall();
@@ -381,12 +383,19 @@ void enterCleanup() {
     if (!closeLink()) dmrTch_Event(TCH_ON_DONE);
 }
 
+// Who calls for help calls again if nobody has ended his call.
+TrunkEvent endOf(const CallState& call) {
+    if (call.offered) return TRUNK_EVENT_TIMED_OUT;
+    const bool callsAgain = call.isLost && self.grant.emergency && dmrTch_IsOwnCall();
+    return callsAgain ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
+}
+
 void enterLeft() {
     const CallState call = self.call;
     if (self.grant.isData) dmrSd_Stop();
     if (call.reason) dmrCall_SendCleared(*call.reason);
     dmrCall_SendPendingIndication();
-    hunt_SendCallMgrEvent(call.offered ? TRUNK_EVENT_TIMED_OUT : TRUNK_EVENT_CLEARED);
+    hunt_SendCallMgrEvent(endOf(call));
     const bool stops = self.stopped;
     dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
     if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);

@@ -266,8 +266,8 @@ void enterDial() {
     emerg_OnCallEnd(false, TRUNK_EVENT_FAILED);
 }
 
-// A call that its bearer has dropped, or that the radio has given up to change its bearer, was
-// ended by nobody who speaks in it. It goes on where the radio is next.
+// A call that was lost with its site or bearer, or that the radio has given up to change its
+// bearer, was ended by nobody who speaks in it. It goes on where the radio is next.
 bool goesOn(bool wasConnected, TrunkEvent event) {
     const bool isCutOff = event == TRUNK_EVENT_FAILED || callMgr_HasGivenWay();
     if (!wasConnected || !isCutOff || isEnding()) return false;
