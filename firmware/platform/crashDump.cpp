@@ -159,10 +159,8 @@ void sysErr_TrapEntry(uint32_t vector, const TrapRegisters& registers) {
     stop(CRASH_TRAP, registers, registers.pc, vector, registers.status);
 }
 
-// The next start is an ordinary one again: the radio may have other settings by then.
 void sysErr_ClearFatalCounter(SoftTimer* timer) {
-    record().stops = 0;
-    osTask_ClearRestartFlags();
+    sysErr_ForgetStops();
     osTimer_Delete(&timer);
 }
 
@@ -308,6 +306,11 @@ bool sysErr_DumpPendingSaved() {
 void sysErr_DumpMarkReported() { record().saved = 1; }
 uint8_t sysErr_FatalCounter() {
     return static_cast<uint8_t>(std::min<uint32_t>(record().stops, 255));
+}
+
+void sysErr_ForgetStops() {
+    record().stops = 0;
+    osTask_ClearRestartFlags();
 }
 
 bool sysErr_DumpFileExists() { return flashFs_Exists(FILE_NAME); }

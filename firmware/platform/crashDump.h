@@ -74,3 +74,5 @@ void sysErr_DumpDeleteAsync(void (*done)());
 bool sysErr_LogAwaitsFormat();  // it begins when nobody writes to the log, and goes on
 size_t sysErr_DumpReadText(char* buffer, uint32_t offset, size_t size);
 uint8_t sysErr_FatalCounter();
+// After a minute, or with new settings: the next start is an ordinary one again.
+void sysErr_ForgetStops();

@@ -9,6 +9,7 @@
 #include "hal/serial/uart.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/checksum.h"
+#include "platform/osBoot.h"
 #include "service/progport/keyBlock.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
@@ -282,7 +283,9 @@ TEST(ProgPort, ADatabaseIsBuiltAnewFromWhatItTells) {
         EXPECT_EQ(tool.ask("iFE000000"), ">");
         for (unsigned table = 1; table < 256; table++) writeTable(tool, table, sent[table]);
         EXPECT_EQ(tool.ask("cre00"), ">");
+        osTask_SetRestartFlags();  // as five stops in a row do
         EXPECT_EQ(tool.ask("e"), ">");
+        EXPECT_FALSE(osTask_RestartFlagA());
         for (unsigned table = 1; table < 256; table++) {
             EXPECT_EQ(tool.ask(binary(CHECKSUM, {static_cast<char>(table)})), checksums[table - 1])
                 << table;

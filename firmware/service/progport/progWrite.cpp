@@ -7,6 +7,7 @@
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrKeys.h"
 #include "hal/board/killFlag.h"
+#include "platform/crashDump.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
 #include "service/progport/progVoice.h"
@@ -247,6 +248,7 @@ void noteResets(ProgSession& session) {
 
 void onInstalled(ProgSession* session, uint32_t status) {
     jointChange_Settle();
+    if (status == 0) sysErr_ForgetStops();
     if (endWork(*session)) progPort_Finish(status == 0 ? PROG_DONE : PROG_FAILED);
 }
 
