@@ -191,7 +191,8 @@ void examineResult(const Choice& choice) {
     const std::string shown = simPanel_Text();
     const ScreenKind kind = screen_GetFocusKind();
     const bool isOver = screen_GetTopWindow()->parent == choice.window;
-    const bool hasOpened = isOver && choice.kind == SCREEN_KIND_MENU && kind != SCREEN_KIND_POPUP;
+    const bool hasTitle = kind != SCREEN_KIND_POPUP && kind != SCREEN_KIND_DIGITS;
+    const bool hasOpened = isOver && choice.kind == SCREEN_KIND_MENU && hasTitle;
     EXPECT_TRUE(!hasOpened || isNamed(choice.row, shown)) << choice.row << " opened " << shown;
     const auto isOnChannel = [] {
         return screen_GetFocusKind() == SCREEN_KIND_HOME &&
