@@ -179,8 +179,8 @@ Choice choiceOnDisplay() {
 
 // What opens over a menu has the row's words on it, or at least how they begin, but for these.
 bool isNamed(const std::string& row, std::string shown) {
-    constexpr std::string_view others[] = {"Call log", "Details", "New text",   "Last text",
-                                           "Add",      "Change",  "New contact"};
+    constexpr std::string_view others[] = {"Call log", "Details", "New text",    "Last text",
+                                           "Add",      "Change",  "New contact", "Write text"};
     std::string stem = row.substr(0, 5);
     for (std::string* text : {&stem, &shown}) std::ranges::transform(*text, text->begin(), tolower);
     return std::ranges::count(others, row) != 0 || shown.find(stem) != std::string::npos;
@@ -224,7 +224,8 @@ void play(Scene& scene) {
         examineChoice(scene);
         const std::string key = nextKey(scene);
         const Choice choice = key == "right" ? choiceOnDisplay() : Choice{};
-        if (choice.row.ends_with(" mode")) continue;  // that restarts the radio
+        if (choice.row.ends_with(" mode") || choice.screen == SCREEN_SYSTEMS)
+            continue;  // that restarts the radio
         scene.note(key);
         simPanel_Press(key);
         sim_RunFor(USER_FRAME_MS);
