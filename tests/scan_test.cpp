@@ -223,7 +223,7 @@ TEST(Scan, FollowsTheUsersChannelAndLeavesNuisancesOut) {
 
                 // On no channel, the same key puts the user's one on the stored list.
                 nuisanceDelete();
-                EXPECT_TRUE(dbGet_Field1201(LIST_SCAN, SELECTIVE));
+                EXPECT_TRUE(dbGet_IsMember(LIST_SCAN, SELECTIVE));
                 EXPECT_EQ(heardAfter(1000), "Repeater");
 
                 request(SCAN_REQUEST_TOGGLE, LIST_SCAN);

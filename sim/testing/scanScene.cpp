@@ -21,7 +21,7 @@ std::string nameOf(ParamField frequency, uint32_t hz) {
     for (uint16_t entry = 1; entry < paramDb_RecordCount(table_channelEntry); entry++) {
         if (!air_IsNear(paramDb_ReadField(frequency, entry), hz)) continue;
         char name[40];
-        dbGet_Field0703Text(entry, name, sizeof name);
+        dbGet_EntryName(entry, name, sizeof name);
         return name;
     }
     return std::to_string(hz) + " Hz";

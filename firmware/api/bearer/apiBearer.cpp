@@ -123,7 +123,7 @@ ApiResult apiBearer_OnRegister(const ApiQuery&, const api_BearerRegistrationInfo
 }
 
 ApiResult postBearer(const ApiQuery& query, ApiAnswer& answer) {
-    if (query.request.payload.empty() || dbGet_Field821a()) {
+    if (query.request.payload.empty() || dbGet_AllowsOutsideBearers()) {
         return takes<apiBearer_OnRegister>(query, answer);
     }
     return api_Sign<postBearer>(

@@ -184,7 +184,7 @@ void api_VoiceSessionOnProgress(const JobNotice& notice) {
 
 void api_VoiceSessionStartActivity(bool isReceived) {
     if (self.channel == CHANNEL_OF_SYSTEM) return;
-    const uint16_t kind = dbGet_Field1526Of05(self.channel);
+    const uint16_t kind = dbGet_KindOfChannel(self.channel);
     if (kind == PROFILE_KIND_P25 || kind == PROFILE_KIND_DMR_PROFILE) return;  // all are calls
     CallRecord call{.flags = CALL_FLAG_ALL, .incoming = isReceived};
     if (isReceived) call.flags |= CALL_FLAG_JUST_HEARD;

@@ -67,7 +67,7 @@ struct Schemes {
     std::span<const AddressScheme> all() const { return {list, count}; }
 };
 Schemes schemesOf(uint16_t selector) {
-    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_Field1526Class(selector));
+    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_ClassOfChannel(selector));
     if (schemes.unit == SCHEME_ANALOG_UNIT) return {};
     return {{schemes.unit, schemes.group}, schemes.unit == schemes.group ? 1u : 2u};
 }
@@ -83,7 +83,7 @@ struct StatusLimits {
     uint8_t highest;
 };
 StatusLimits limitsOf(uint16_t selector) {
-    StatusLimits limits{dbGet_IsKind5(selector), dbGet_KindLimit(selector)};
+    StatusLimits limits{dbGet_FirstStatus(selector), dbGet_LastStatus(selector)};
     while (limits.lowest < limits.highest && !isForUsers(selector, limits.lowest)) limits.lowest++;
     while (limits.lowest < limits.highest && !isForUsers(selector, limits.highest))
         limits.highest--;
@@ -92,14 +92,14 @@ StatusLimits limitsOf(uint16_t selector) {
 
 bool takesStatus(uint16_t selector, uint32_t status) {
     const StatusLimits limits = limitsOf(selector);
-    return dbGet_Field1546Flag(selector) && limits.lowest <= status && status <= limits.highest &&
+    return dbGet_HasStatuses(selector) && limits.lowest <= status && status <= limits.highest &&
            isForUsers(selector, static_cast<uint8_t>(status));
 }
 
 ApiResult listSchemes(const ApiQuery& query, api_StatusMessageCapabilities& out) {
     if (api_QueryCount(query) > 0) return api_Refuse(COAP_BAD_REQUEST, "Scheme not supplied");
     const uint16_t selector = radioSvc_QueryProviderValue16();
-    if (!dbGet_Field1546Flag(selector)) return API_DONE;
+    if (!dbGet_HasStatuses(selector)) return API_DONE;
     const Schemes schemes = schemesOf(selector);
     for (const AddressScheme scheme : schemes.all()) {
         addr_SchemeName(out.scheme[out.scheme_count++], scheme, sizeof *out.scheme);
@@ -117,7 +117,7 @@ ApiResult getLimits(const ApiQuery& query, api_StatusMessageSchemeCapabilities& 
     if (std::ranges::none_of(schemesOf(selector).all(), isAsked)) {
         return api_Refuse(COAP_NOT_FOUND, "Unsupported scheme");
     }
-    if (!dbGet_Field1546Flag(selector)) return API_DONE;
+    if (!dbGet_HasStatuses(selector)) return API_DONE;
     const StatusLimits limits = limitsOf(selector);
     out = {true, limits.lowest, true, limits.highest};
     return API_DONE;
@@ -201,7 +201,7 @@ ApiResult statusMsg_Send(const ApiQuery& query, ApiAnswer& answer) {
     const auto status = static_cast<uint8_t>(request.status);
     self.sent = {.id = id,
                  .state = MESSAGE_QUEUED,
-                 .radioId = dbGet_Field7800(selector),
+                 .radioId = dbGet_OwnNumber(selector),
                  .status = status,
                  .selector = selector,
                  .scheme = indexOf(scheme)};
@@ -210,7 +210,7 @@ ApiResult statusMsg_Send(const ApiQuery& query, ApiAnswer& answer) {
     if (trunked) {
         char text[32];
         snprintf(text, sizeof text, "*0%u*%s", status, self.sent.to);
-        api_PostDialRequest(API_HOST_MESSAGES, selector, dbGet_Field1526Class(selector),
+        api_PostDialRequest(API_HOST_MESSAGES, selector, dbGet_ClassOfChannel(selector),
                             static_cast<uint8_t>(id % TAGS), text);
     } else {
         pers_PostFor(api_Requester(API_HOST_MESSAGES),
@@ -272,7 +272,7 @@ void keepReceived() {
 }
 
 void statusMsg_OnReceived(const StatusMessage& notice) {
-    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_Field1526Class(notice.channel));
+    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_ClassOfChannel(notice.channel));
     StatusMessageRecord record{
         .id = self.received.count > 0 ? self.received.all().back().id + 1 : 0,
         .state = MESSAGE_RECEIVED,

@@ -76,7 +76,7 @@ AddressRecord fromStored(const StoredAddress& stored) {
 AddressRecord ownAddress() {
     AddressRecord own = self.ownOnChannel;
     if (self.selector == CHANNEL_OF_SYSTEM) {
-        own = {{.scheme = addr_SchemesOfClass(dbGet_Field1526Class(self.selector)).unit}};
+        own = {{.scheme = addr_SchemesOfClass(dbGet_ClassOfChannel(self.selector)).unit}};
         own.number = self.ownInSystem;
     }
     strcpy(own.text, "self");
@@ -127,7 +127,7 @@ ApiResult describe(const TextMessageRecord& record, api_TextMessage& out) {
 
 ChannelClass textMode() {
     if (!self.isDigital) return self.addressMethod;
-    return dbGet_Map05Is6(self.selector) ? CHANNEL_CLASS_DMR : CHANNEL_CLASS_P25;
+    return dbGet_IsDmrChannel(self.selector) ? CHANNEL_CLASS_DMR : CHANNEL_CLASS_P25;
 }
 bool apiTextMsg_IsEnabled() { return self.longest != 0 && self.encoding != ENCODING_NONE; }
 
@@ -156,19 +156,19 @@ void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
     self.isDigital = notice.signalling == CHANNEL_SIGNALS_DMR;
     if (channel == CHANNEL_OF_SYSTEM) return;
     if (self.isDigital) {
-        self.ownOnChannel = {{.scheme = SCHEME_DMR_UNIT, .number = dbGet_Field7800(channel)}};
+        self.ownOnChannel = {{.scheme = SCHEME_DMR_UNIT, .number = dbGet_OwnNumber(channel)}};
         return;
     }
     self.ownOnChannel = {{.scheme = SCHEME_ANALOG_UNIT}};
     setLimits(0, 0);
     uint16_t profile;
-    if (!dbGet_Map05To15(channel, &profile)) return;
+    if (!dbGet_FindProfile(channel, &profile)) return;
     char identity[9];
-    dbGet_Field0904Text(channel, identity);
+    dbGet_PortIdentityText(channel, identity);
     if (uint32_t number; baseLib_ParseDecimal(&number, strlen(identity), identity))
         self.ownOnChannel.number = number;
     // Analog channels don't tell their settings.
-    const TextMode mode = dbGet_ModeInfo(channel);
+    const TextMode mode = dbGet_TextMode(channel);
     setLimits(mode.longest, mode.coding);
 }
 
@@ -230,7 +230,7 @@ bool apiTextMsg_SendConventional(const ApiAddress& to, std::string_view text) {
 // isn't: a star would end it.
 bool apiTextMsg_SendTrunked(const ApiAddress& to, std::string_view text) {
     if (self.selector != CHANNEL_OF_SYSTEM) return false;
-    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_Field1526Class(self.selector));
+    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_ClassOfChannel(self.selector));
     if (to.scheme != schemes.unit && to.scheme != schemes.group) return false;
     char number[11];
     baseLib_U32ToDecimalString(to.number, number, sizeof number);
@@ -325,7 +325,7 @@ void apiTextMsg_OnSendResult(const TextResult& result) {
 
 void apiTextMsg_OnReceived(const TextReceived& notice) {
     ReceivedMessages<TextMessageRecord>& received = self.texts.received;
-    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_Field1526Class(notice.channel));
+    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_ClassOfChannel(notice.channel));
     AddressScheme toScheme = notice.addressee == TEXT_CAME_TO_UNIT ? schemes.unit : schemes.group;
     if (notice.addressee == TEXT_CAME_TO_ALL) toScheme = schemes.all;
     AddressRecord from, to;

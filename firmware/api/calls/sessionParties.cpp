@@ -17,7 +17,7 @@ const char* telephoneOf(const CallRecord& call) {
 }
 
 bool isP25(const CallRecord& call) {
-    return dbGet_Field1526Class(call.channel) == CHANNEL_CLASS_P25;
+    return dbGet_ClassOfChannel(call.channel) == CHANNEL_CLASS_P25;
 }
 
 template <size_t Size>
@@ -38,12 +38,12 @@ NameRecord nameRecordOf(const PartyRecord& party) {
 // Only channels with MDC1200 have one.
 NameRecord api_VoiceOwnIdentityFromConfig(uint16_t channel) {
     NameRecord own{};
-    if (dbGet_Field1526Of05(channel) != PROFILE_KIND_MDC_PROFILE) return own;
-    own.number = dbGet_Field9203Of05(channel);
+    if (dbGet_KindOfChannel(channel) != PROFILE_KIND_MDC_PROFILE) return own;
+    own.number = dbGet_Mdc1200Unit(channel);
     auto& [length, text] = own.shortName;
     length = static_cast<uint8_t>(snprintf(text, sizeof text, "%04x", unsigned{own.number}));
     own.name.length =
-        static_cast<uint8_t>(dbGet_Table1bText(channel, own.name.text, sizeof own.name.text));
+        static_cast<uint8_t>(dbGet_Mdc1200GroupName(channel, own.name.text, sizeof own.name.text));
     return own;
 }
 
@@ -56,7 +56,7 @@ void setUri(api_AddressInfo* out, const char* scheme, const char* identity) {
 }
 
 void setRadioUri(api_AddressInfo* out, uint16_t channel, const char* identity) {
-    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_Field1526Class(channel));
+    const ClassSchemes schemes = addr_SchemesOfClass(dbGet_ClassOfChannel(channel));
     if (out->kind == ADDRESS_UNIT) {
         setUri(out, addr_SchemeText(schemes.unit), identity);
     } else if (out->kind == ADDRESS_GROUP) {
@@ -119,8 +119,9 @@ NameRecord api_VoiceOwnParty(CallRecord* call) {
 
 NameRecord api_VoiceRemoteParty(const CallRecord& call) {
     if (!api_VoiceIsToMany(call)) return nameRecordOf(call.incoming ? call.calling : call.called);
-    const bool namesTalkers = call.channel == CHANNEL_OF_SYSTEM || dbGet_Map05Is6(call.channel) ||
-                              dbGet_Field1526Of05(call.channel) == PROFILE_KIND_P25;
+    const bool namesTalkers = call.channel == CHANNEL_OF_SYSTEM ||
+                              dbGet_IsDmrChannel(call.channel) ||
+                              dbGet_KindOfChannel(call.channel) == PROFILE_KIND_P25;
     return call.incoming && !namesTalkers ? nameRecordOf(call.calling) : NameRecord{};
 }
 
@@ -154,7 +155,7 @@ void api_VoiceDescribeTalker(const CallRecord& call, const NameRecord& talker, T
     *out = addressOf(ADDRESS_UNIT, talker.name.length != 0 ? talker.name.text : number);
     if (!withUri) return;
     const bool isOnTelephone = side == TALKER_REMOTE && telephoneOf(call) &&
-                               dbGet_Field1526Class(call.channel) == CHANNEL_CLASS_DMR;
+                               dbGet_ClassOfChannel(call.channel) == CHANNEL_CLASS_DMR;
     if (isOnTelephone && !call.incoming) {
         setUri(out, "phone", number);
     } else if (isOnTelephone && !api_VoiceIsToMany(call)) {

@@ -55,7 +55,7 @@ TrunkSchemes trunkSchemes(uint16_t selector) {
         {SCHEME_MPT_UNIT, SCHEME_MPT_GROUP},
         {SCHEME_DMR_UNIT, SCHEME_DMR_GROUP},
     };
-    const uint8_t type = dbGet_Field6a05();
+    const uint8_t type = dbGet_SystemType();
     if (selector != TRUNKED_SYSTEM || type >= std::size(byType)) return {};
     return byType[type];
 }
@@ -175,7 +175,7 @@ ClassSchemes addr_SchemesOfClass(ChannelClass channelClass) {
 
 bool addr_IsChannelNumber(uint16_t channel, uint32_t number) {
     constexpr uint32_t LONGEST_ANALOG = 99'999'999;
-    return number <= (dbGet_Map05Is6(channel) ? PLAIN_ALL : LONGEST_ANALOG);
+    return number <= (dbGet_IsDmrChannel(channel) ? PLAIN_ALL : LONGEST_ANALOG);
 }
 
 AddressScheme addr_TrunkUnitScheme(uint16_t selector) { return trunkSchemes(selector).unit; }

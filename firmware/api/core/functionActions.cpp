@@ -50,7 +50,7 @@ void setActive(ActiveFunction function, bool on) {
 
 ActionResult makeStoredCall(uint16_t number, Requester requester) {
     uint16_t channel;
-    if (!dbGet_IndexValid05(radioSvc_QueryProviderValue16(), &channel)) return ACTION_NOT_AVAILABLE;
+    if (!dbGet_IsChannel(radioSvc_QueryProviderValue16(), &channel)) return ACTION_NOT_AVAILABLE;
     return listComp_SendStoredCall(channel, number, requester) ? ACTION_DONE : ACTION_FAILED;
 }
 

@@ -20,7 +20,7 @@ ApiResult getIdentity(const ApiQuery&, api_Identity& out) {
     const AddressScheme scheme = addr_TrunkUnitScheme(radioSvc_QueryProviderValue16());
     if (scheme == SCHEME_NONE) return API_DONE;
     ApiAddress own{.scheme = scheme};
-    own.number = dbGet_Table73Header();
+    own.number = dbGet_OwnSystemAddress();
     out.has_uri = addr_ToUri(out.uri, sizeof out.uri, own);
     pbw_SetText(&out.has_alias, out.alias, self.alias);
     out.has_alias_kind = out.has_alias && self.aliasKind <= LAST_ALIAS_KIND;

@@ -21,7 +21,7 @@ TEST(ApiIdentity, SaysHowATrunkedSystemKnowsTheRadio) {
     EXPECT_EQ(client.get("identity/v0"), "2.05");  // on a channel
     radioSvc_SetDefaultValue16(CHANNEL_OF_SYSTEM);
 
-    const std::string uri = "dmr-unit:" + std::to_string(dbGet_Table73Header());
+    const std::string uri = "dmr-unit:" + std::to_string(dbGet_OwnSystemAddress());
     const struct {
         uint8_t flag;
         const char* alias;

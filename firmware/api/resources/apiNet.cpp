@@ -82,7 +82,7 @@ Network& networkOf(uint32_t bearer) {
 
 bool isVoting() {
     uint16_t kind;
-    return dbGet_Field1002Checked(persScan_ActiveList(), &kind) && kind == SCAN_LIST_KIND_VOTE;
+    return dbGet_FindScanListKind(persScan_ActiveList(), &kind) && kind == SCAN_LIST_KIND_VOTE;
 }
 
 NetworkStatus statusOf(const Network& network) {

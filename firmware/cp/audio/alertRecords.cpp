@@ -17,11 +17,11 @@ uint32_t slotAt(ParamField table, ParamField field, uint32_t record) {
 
 uint32_t slotOfChannel(uint16_t number, uint16_t zone) {
     if (number == PARAM_NO_RECORD) return 0;
-    const uint16_t entry = dbGet_Find0704(zone, number, false);
+    const uint16_t entry = dbGet_FindEntry(zone, number, false);
     if (entry != PARAM_NO_RECORD) {
-        return paramDb_ReadField(channel_spokenName, dbGet_Field0701(entry));
+        return paramDb_ReadField(channel_spokenName, dbGet_ChannelOfEntry(entry));
     }
-    const uint16_t list = dbGet_Find1021(zone, number);
+    const uint16_t list = dbGet_FindScanList(zone, number);
     return list == PARAM_NO_RECORD ? 0 : paramDb_ReadField(scanList_spokenName, list);
 }
 uint32_t slotOfSystem(uint16_t number, uint16_t) {

@@ -371,7 +371,8 @@ int16_t chanStat_Threshold(uint32_t squelchPreset) {
     return static_cast<int16_t>(10 * static_cast<int32_t>(dbm));
 }
 int16_t chanStat_ThresholdForChannel(uint16_t entry) {
-    return chanStat_Threshold(paramDb_ReadField(channel_squelchPreset, dbGet_Field0701(entry)));
+    return chanStat_Threshold(
+        paramDb_ReadField(channel_squelchPreset, dbGet_ChannelOfEntry(entry)));
 }
 bool chanStat_NoThresholds() { return !paramDb_ReadField(busyLevel_ownLevels); }
 

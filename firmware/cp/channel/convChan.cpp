@@ -77,7 +77,7 @@ void readSubAudible(ConvChannel* channel) {
 ConvChannel readChannel(uint16_t number) {
     ConvChannel channel{};
     channel.number = number;
-    channel.profile = dbGet_Field0518(number);
+    channel.profile = dbGet_Profile(number);
     channel.channelType = read(channel_bandwidth, number);
     channel.rxFrequency = read(channel_receiveHz, number);
     const bool invert = read(channel_invertRaster, number);
@@ -247,8 +247,8 @@ void refuse(ChannelRefusal reason) {
 void tellAccepted(uint16_t channel) {
     if (!convAdapt_TakesChannels()) osMsg_SendEvent(TASK_ID_PERS, CP_CHANNEL_CHANGES);
     const DigitalChannelOps* digital = chanMode_DigitalOps();
-    const bool isDigital = channel != CHANNEL_NONE &&
-                           convSig_ReadMode(dbGet_Field0518(channel)) == SIGNALLING_MODE_DMR;
+    const bool isDigital =
+        channel != CHANNEL_NONE && convSig_ReadMode(dbGet_Profile(channel)) == SIGNALLING_MODE_DMR;
     if (digital && !isDigital) digital->otherSelected(channel);
 }
 

@@ -272,7 +272,7 @@ constexpr MsgRow messages[] = {
 
 SignallingMode convSig_ReadMode(uint16_t profile) {
     if (dbGet_FlagA()) return SIGNALLING_MODE_NONE;
-    return static_cast<SignallingMode>(dbGet_Field1526Raw(profile));
+    return static_cast<SignallingMode>(dbGet_StoredKind(profile));
 }
 void convSig_LoadParams(uint16_t channel, uint16_t profile, SignallingParams* params) {
     params->mode = convSig_ReadMode(profile);

@@ -86,13 +86,13 @@ bool isSticky(const ScanEntryRef& entry) {
     const bool followsUser =
         mode == SCAN_LIST_MODE_SCAN || mode == SCAN_LIST_MODE_WITH_CHANNEL_LIST;
     return followsUser && entry.exists() &&
-           paramDb_ReadField(profile_scanSticky, dbGet_Map05Field18(entry.channel)) != 0;
+           paramDb_ReadField(profile_scanSticky, dbGet_ProfileOfEntry(entry.channel)) != 0;
 }
 
 bool isTunedTo(const ScanEntryRef& entry) {
     uint16_t profile;
     return entry.exists() && ctxSw_IsActive() && convSig_Record(&profile) &&
-           convChan_CurrentFreqRecord() == dbGet_Field0701(entry.channel);
+           convChan_CurrentFreqRecord() == dbGet_ChannelOfEntry(entry.channel);
 }
 
 void tune(const ScanEntryRef& entry, ChannelUsage usage) {
@@ -106,7 +106,7 @@ void tune(const ScanEntryRef& entry, ChannelUsage usage) {
                    .checked = true,
                    .usage = usage,
                    .needsSignal = checks,
-                   .digital = samples && dbGet_Map05Is6(dbGet_Field0701(entry.channel)),
+                   .digital = samples && dbGet_IsDmrChannel(dbGet_ChannelOfEntry(entry.channel)),
                    .noSignalNeeded = !checks});
     convActivity_SetKind(samples);
     if (checks) {

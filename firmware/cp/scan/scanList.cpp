@@ -57,7 +57,7 @@ struct Gathering {
 // A list within the list. It is voted over only where a vote could start.
 bool gatherInner(Gathering& members, uint16_t outer, uint16_t inner) {
     uint16_t listKind;
-    if (!dbGet_Field1002Checked(inner, &listKind)) return true;
+    if (!dbGet_FindScanListKind(inner, &listKind)) return true;
     const size_t before = members.count;
     const bool isWhole = walkRing(inner, [&](uint16_t channel, bool isList) {
         return isList || members.add(convScanList_Entry(outer, channel));
@@ -108,8 +108,8 @@ bool holds(size_t place, uint16_t channel) {
 
 ScanEntryRef convScanList_Entry(uint16_t list, uint16_t channel) {
     const bool exists = channel != 0 && channel < paramDb_RecordCount(table_channelEntry);
-    if (!exists || !convChan_IsUsable(dbGet_Field0701(channel))) return {};
-    const bool receives = paramDb_ReadField(channel_receiveHz, dbGet_Field0701(channel)) != 0;
+    if (!exists || !convChan_IsUsable(dbGet_ChannelOfEntry(channel))) return {};
+    const bool receives = paramDb_ReadField(channel_receiveHz, dbGet_ChannelOfEntry(channel)) != 0;
     return receives ? ScanEntryRef{.channel = channel, .list = list} : ScanEntryRef{};
 }
 

@@ -129,7 +129,7 @@ bool isTalkChannel(uint16_t list, uint16_t channel) {
 
 ScanEditResult toggle(uint16_t list, uint16_t channel) {
     uint16_t member;
-    if (!dbGet_Field1201(list, channel, &member)) return convScanList_AddMember(list, channel);
+    if (!dbGet_IsMember(list, channel, &member)) return convScanList_AddMember(list, channel);
     if (!read(scanMember_removable, member)) return SCAN_EDIT_NOT_REMOVABLE;
     if (isFixedPriority(list, scanList_priority1, scanList_priorityChannel1, channel)) {
         return SCAN_EDIT_IS_PRIORITY_1;

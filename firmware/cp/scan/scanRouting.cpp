@@ -70,7 +70,7 @@ void retryLater() { baseLib_TimeoutArm(&self.retry, RETRY_MS); }
 void select() {
     self.isRefused = false;
     self.wishes = self.wishesOfChannel;
-    convChan_Select(dbGet_Field0701(self.channel), false);
+    convChan_Select(dbGet_ChannelOfEntry(self.channel), false);
 }
 
 void freeChannel(Freeing why) {
@@ -134,7 +134,7 @@ void onStart(const Start& start) {
         return refuse(SCAN_REFUSED_RUNNING);
     }
     uint16_t listKind;
-    if (dbGet_Field1002Checked(start.list, &listKind) && listKind == SCAN_LIST_KIND_VOTE) {
+    if (dbGet_FindScanListKind(start.list, &listKind) && listKind == SCAN_LIST_KIND_VOTE) {
         scanVote_Start(start.list, held);
     } else {
         convScan_Start(held, start.list, start.channel);

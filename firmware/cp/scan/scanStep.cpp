@@ -109,7 +109,7 @@ void search() {
 }
 
 ChannelUsageRecord scanStep_BuildRequest(uint16_t place) {
-    const uint16_t kind = dbGet_Field1526Via0518(scanVote_Entry(place).channel);
+    const uint16_t kind = dbGet_KindOfEntry(scanVote_Entry(place).channel);
     const bool isDmr = kind == PROFILE_KIND_DMR_PROFILE;
     const ChannelUsage usage = scanVote_ChecksSignal() ? CHANNEL_IS_SAMPLED : CHANNEL_IS_SELECTED;
     return {.usage = self.qualifies ? usage : CHANNEL_IS_NOT_SCANNED,

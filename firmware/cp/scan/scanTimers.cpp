@@ -90,7 +90,7 @@ void sample(ScanEntryRef member) {
     const uint16_t home = self.look.home.channel;
     while (self.look.looksAtAll && member.channel == home) member = convScanList_NextPriority();
     if (!member.exists() || member.channel == home) return comeHome();
-    const uint16_t channel = dbGet_Field0701(member.channel);
+    const uint16_t channel = dbGet_ChannelOfEntry(member.channel);
     rxUnmute_Evaluate(UNMUTE_FREEZE);
     self.samples = self.hasBeenAway = true;
     cp_QueueSample({.frequency = paramDb_ReadField(channel_receiveHz, channel),
@@ -107,7 +107,7 @@ void sample(ScanEntryRef member) {
 bool showsActivity(const PrioritySample& sample) {
     if (sample.squelchOpen) return sample.level > chanStat_Threshold(sample.thresholdKey);
     return sample.level >= OVERLOADING_LEVEL ||
-           dbGet_Map05Is6(dbGet_Field0701(self.look.home.channel));
+           dbGet_IsDmrChannel(dbGet_ChannelOfEntry(self.look.home.channel));
 }
 
 }  // namespace

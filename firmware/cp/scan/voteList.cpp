@@ -85,7 +85,7 @@ size_t scanVote_BuildList(uint16_t list) {
             .entered = VOTE_NO_PLACE};
     for (uint16_t place = 0; place < self.count; place++) {
         self.entries[place].channel = members[place].channel;
-        self.descriptors[place] = describe(dbGet_Field0701(members[place].channel));
+        self.descriptors[place] = describe(dbGet_ChannelOfEntry(members[place].channel));
     }
     return self.count;
 }

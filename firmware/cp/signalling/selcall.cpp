@@ -114,7 +114,7 @@ std::optional<uint8_t> selcall_CharToCode(char character) {
 }
 
 void selcall_LoadChannelParams(uint16_t channel, uint16_t profile, SelcallChannelParams* params) {
-    const uint16_t calls = dbGet_Field1522Direct(profile);
+    const uint16_t calls = dbGet_Signalling(profile);
     const uint16_t timing = timingOf(calls);
     params->tonePlan = paramDb_ReadField(callTiming_tonePlan, timing);
     params->toneMs = paramDb_ReadField(callTiming_toneMs, timing);
@@ -160,7 +160,7 @@ void selcall_Reset(const SelcallHooks& hooks) { self.hooks = &hooks; }
 const SelcallHooks* selcall_Hooks() { return self.hooks; }
 
 void selcall_Start(uint16_t channel, uint16_t profile) {
-    selcall_StartReception(channel, dbGet_Field1522Direct(profile));
+    selcall_StartReception(channel, dbGet_Signalling(profile));
     selcall_ForgetText();
 }
 void selcall_Stop() {

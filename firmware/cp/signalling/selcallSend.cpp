@@ -210,7 +210,7 @@ bool fillFromText(SelcallSequence& sequence, const char* text) {
 
 // Empty: there is nothing to send.
 SelcallSequence compose(const SignallingItem& item, uint16_t profile) {
-    const uint16_t calls = dbGet_Field1522Direct(profile);
+    const uint16_t calls = dbGet_Signalling(profile);
     switch (item.itemKind) {
         case SIGNALLING_ITEM_IDENTITY:
             if (self.hasText) return oneElement(TONE_OF_ADDRESS, self.text);
@@ -440,7 +440,7 @@ void selcall_ForgetText() { self.hasText = false; }
 
 uint8_t selcall_CallText(uint16_t profile, uint16_t definition, char* text, size_t size) {
     const SelcallSequence sequence =
-        selcall_ComposeFromFormat(dbGet_Field1522Direct(profile), definition);
+        selcall_ComposeFromFormat(dbGet_Signalling(profile), definition);
     size_t length = dbGet_AppendDashes(0, text, 0, size);
     if (lengthOf(sequence) >= size) return 0;
     for (const Element& element : sequence) {

@@ -199,9 +199,9 @@ void toneSigA_OnSendRequest(const TxToneRequest& message) {
     uint16_t profile, stored;
     if (block.mode == TONE_SEND_TEXT) {
         sequence = sequenceOfText(block.text);
-    } else if (convSig_Record(&profile) && dbGet_Find4400(block.target, profile, &stored)) {
-        const Codes codes = readCodes(dbGet_Table44FieldByType(block.part), stored);
-        const bool isOther = dbGet_Table44FieldByType(block.part) != dtmfStatus_digitsBefore;
+    } else if (convSig_Record(&profile) && dbGet_FindDtmfStatus(block.target, profile, &stored)) {
+        const Codes codes = readCodes(dbGet_StatusDigitsField(block.part), stored);
+        const bool isOther = dbGet_StatusDigitsField(block.part) != dtmfStatus_digitsBefore;
         sequence = sequenceOf(codes, [isOther](uint8_t) { return isOther; });
     } else {
         return cp_BuildTransmitRequest(request, TX_REFUSED_BAD_NUMBER);
@@ -279,7 +279,7 @@ constexpr TransmitUser toneSig_singleTransmitUser{.start = startGenerator, .stop
 void toneSigA_ReadConfig(uint16_t profile, ToneSigConfig* config) {
     *config = {};
     uint16_t dtmf;
-    if (!dbGet_Find43For15(profile, &dtmf)) return;
+    if (!dbGet_FindDtmf(profile, &dtmf)) return;
     config->audible = paramDb_ReadField(dtmf_quick, dtmf);
     readTiming({dtmfTiming_toneMs, dtmfTiming_otherToneMs, dtmfTiming_gapMs, dtmfTiming_leadMs,
                 dtmfTiming_firstToneFactor, dtmfTiming_tailMs, dtmfTiming_hangMs},
@@ -288,7 +288,7 @@ void toneSigA_ReadConfig(uint16_t profile, ToneSigConfig* config) {
 void toneSigA_ApplyConfig(const ToneSigConfig& config) { applyConfig(TONE_GEN_A, config); }
 
 void toneSigB_ReadConfig(uint16_t profile, ToneSigConfig* config) {
-    const uint16_t signalling = dbGet_Field1522Direct(profile);
+    const uint16_t signalling = dbGet_Signalling(profile);
     config->audible = paramDb_ReadField(toneSignalling_on, signalling);
     readTiming({toneTiming_toneMs, toneTiming_otherToneMs, toneTiming_gapMs, toneTiming_leadMs,
                 toneTiming_firstToneFactor, toneTiming_tailMs, toneTiming_hangMs},

@@ -49,12 +49,12 @@ void countBlocks(DmrUdt* item, uint32_t dataType) {
 // --- Parties
 
 uint8_t droppedDigits(const TrunkAddressBlock& party) {
-    const bool drops = dmrTrunkCfg_NotParam01A815() && party.digitFormat % 2 == 0;
+    const bool drops = dmrTrunkCfg_DigitsMayBeLeftOut() && party.digitFormat % 2 == 0;
     return drops ? std::min(party.digitFormat, party.digitCount) : 0;
 }
 
 DmrUdt digitsItem(const TrunkAddressBlock& party) {
-    if (dmrTrunkCfg_NotParam01A815() && party.digitFormat % 2)
+    if (dmrTrunkCfg_DigitsMayBeLeftOut() && party.digitFormat % 2)
         sysErr_Record(122, party.digitFormat);
     DmrUdt item = newItem(DMR_UDT_DIGITS, dmrReq_GatewayTarget(party.form, 0));
     const uint8_t count = dmrItem_SentDigits(party);
@@ -231,7 +231,7 @@ DmrUdtVersion dmrItem_VersionRecord() {
                          .valueD = static_cast<uint8_t>(measurement.valueD),
                          .valueE = measurement.valueE,
                          .last = true};
-    if (dmrTrunkCfg_IdentityOption()) record.identity = hunt_IsSysParam017328One() ? 2 : 1;
+    if (dmrTrunkCfg_IdentityOption()) record.identity = hunt_IsGroupsFormOne() ? 2 : 1;
     setVersionNumbers(&record);
     return record;
 }

@@ -140,7 +140,7 @@ void routeGrant(const DmrMsg& message) {
     const auto& grant = dmrMsg_Fields<DmrGrant>(message);
     if (!meansThisRadio(message, grant)) return;
     if (!grant.isData) return deliver(&DmrPhaseTable::voiceGrant, grant);
-    if (!hunt_IsSysParam01820BClear()) deliver(&DmrPhaseTable::dataGrant, grant);
+    if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
 }
 
 // The site's question to the called party tells the caller that his request has arrived. Once he

@@ -32,7 +32,7 @@ void forgetLeftCall(TimeoutHolder* hold) {
     baseLib_TimeoutCancel(hold);
     self.leftCall.reset();
 }
-void holdLeftCall() { baseLib_TimeoutArm(&self.hold, hunt_GetSysParam018212() * 1000u); }
+void holdLeftCall() { baseLib_TimeoutArm(&self.hold, hunt_LeftGroupSeconds() * 1000u); }
 
 bool mayJoin(const DmrGrant& grant) {
     return !radioSvc_IsStunnedOrKilled() && grant.isGroupCall && dmrReq_IsChannelUsable(grant);
@@ -77,7 +77,7 @@ bool queuesCallers(const DmrAhoy& ahoy) {
 
 void onVoiceRequest(const DmrAhoy& ahoy) {
     if (ahoy.ambientListening) {
-        if (!dmrTrunkCfg_Param01A805()) return answer(ahoy, DMR_REASON_NOT_SUPPORTED);
+        if (!dmrTrunkCfg_AnswersByItself()) return answer(ahoy, DMR_REASON_NOT_SUPPORTED);
         return dmrCall_OfferRequest(ahoy, false);
     }
     if (radioSvc_IsStunnedOrKilled()) return answer(ahoy, DMR_REASON_REFUSED);
@@ -96,7 +96,7 @@ void onGroupVoiceRequest(const DmrAhoy& ahoy) {
 }
 
 void onDataRequest(const DmrAhoy& ahoy) {
-    if (radioSvc_IsStunnedOrKilled() || hunt_IsSysParam01820BClear()) {
+    if (radioSvc_IsStunnedOrKilled() || hunt_BarsDataCalls()) {
         return answer(ahoy, DMR_REASON_REFUSED);
     }
     dmrCall_OfferRequest(ahoy, true);
@@ -243,11 +243,11 @@ void onStatus(const DmrAhoy& ahoy) {
 
     const bool isReserved =
         status.number == dmrTrunkCfg_StatusA() || status.number == dmrTrunkCfg_StatusB();
-    if (isReserved && !hunt_GetSysParam01820F()) {
+    if (isReserved && !hunt_ReservedAreOrdinary()) {
         answerIfAlone(ahoy, takeCallBackStatus(status));
     } else if (status.number == DMR_STATUS_POLL && level > 0 && !ahoy.isGroup) {
         // Anybody can poll: he gets the position as well only where reports on request are allowed.
-        hunt_SendCallMgrIndicationE(status.sender, !hunt_GetSysParam017D0D(), DMR_STATUS_POLL);
+        hunt_SendCallMgrIndicationE(status.sender, !hunt_WantsPositions(), DMR_STATUS_POLL);
         answerWithOwnStatus(ahoy);
     } else if (dmrPos_LevelAbove2AndOver99(status.number)) {
         answerIfAlone(ahoy, takeSystemStatus(status));
@@ -285,7 +285,7 @@ void sendGroupList(const DmrAhoy& ahoy) {
 }
 
 void onMakerFunction(const DmrAhoy& ahoy) {
-    if (hunt_GetSysParam01730E() != 1) return answerIfAlone(ahoy, DMR_REASON_NOT_SUPPORTED);
+    if (hunt_TakesGroupLists() != 1) return answerIfAlone(ahoy, DMR_REASON_NOT_SUPPORTED);
     const uint8_t function = dmrReq_MakerFunction(ahoy.serviceOptions);
     if (function == DMR_MAKER_ASKS_GROUPS) return sendGroupList(ahoy);
     if (function != DMR_MAKER_TELLS_GROUPS) sysErr_Record(ERROR_MAKER_FUNCTION, function);
@@ -355,7 +355,7 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK
 
 void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     if (!grant.isGroupCall || grant.source == dmrCall_OwnUnit()) return;
-    if (hunt_GetSysParam018212() == 0) return;
+    if (hunt_LeftGroupSeconds() == 0) return;
     self.leftCall = grant;
     holdLeftCall();
 }

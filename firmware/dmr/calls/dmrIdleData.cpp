@@ -77,7 +77,7 @@ size_t convert(TextBuffer utf8, TextCodec codec, TextSource text) {
 
 DmrReason takeText(const DmrUdt& udt, const TrunkDataBlock& block, TextCodec codec) {
     const bool isShown =
-        dmrIdle_TextForwardTest() && (codec != TEXT_CODEC_UTF16BE || hunt_GetSysParam017D17());
+        dmrIdle_TextForwardTest() && (codec != TEXT_CODEC_UTF16BE || hunt_TransferOption());
     if (hunt_GetStatusBit0() || (!isShown && !hasTerminal())) {
         return dmrIdle_RefuseTest() ? DMR_REASON_REFUSED : DMR_REASON_NOT_SUPPORTED;
     }
@@ -101,13 +101,13 @@ bool dmrIdle_IsInRange(uint32_t address) {
     return address <= (scheme == TRUNK_SCHEME_MPT ? LAST_OF_MPT : DMR_LAST_UNIT);
 }
 
-bool takesGroups() { return hunt_GetSysParam01730E() != 0; }
+bool takesGroups() { return hunt_TakesGroupLists() != 0; }
 bool assignsGroups(const DmrUdt& udt) {
     constexpr uint8_t OPCODE_OF_ASSIGNMENT = 0x24;
     return udt.opcode == OPCODE_OF_ASSIGNMENT && takesGroups() && !udt.isGroup;
 }
 bool fits(size_t groups, int room) {
-    return !hunt_GetSysParam017329() || static_cast<int>(groups) <= std::max(room, 0);
+    return !hunt_CountsDerivedGroups() || static_cast<int>(groups) <= std::max(room, 0);
 }
 
 DmrReason takeGroupSet(const DmrUdt& udt) {

@@ -93,7 +93,7 @@ void dmrIncoming_Answer(bool declines) {
 }
 
 void ring() {
-    baseLib_TimeoutArm(&self.ringing, std::max<uint32_t>(hunt_GetSysParam016917() * 1000u, 1));
+    baseLib_TimeoutArm(&self.ringing, std::max<uint32_t>(hunt_RingingSeconds() * 1000u, 1));
 }
 void onRingingOver(TimeoutHolder*) {
     if (self.call.isClosing) return;
@@ -110,8 +110,7 @@ void dmrIncoming_AckDone(DmrSigResult result) {
 
 void dmrIncoming_ReportCall() {
     const Exchange& call = self.call;
-    const bool rings =
-        !call.isData && !(call.callFlags & TRUNK_FLAG_GUARDED) && hunt_GetSysParam01730C();
+    const bool rings = !call.isData && !(call.callFlags & TRUNK_FLAG_GUARDED) && hunt_RingsFirst();
     hunt_SendCallMgrRecord({.isData = call.isData,
                             .caller = dmrAddr_FromTrunkAddress(caller()),
                             .secondParty = dmrCall_Address(0),
@@ -146,7 +145,7 @@ void dmrIncoming_TakeWithAnswer(const DmrAhoy& ahoy) {
 void dmrIncoming_TakeRequest(const DmrAhoy& ahoy) {
     hold(ahoy, false, dmrReq_OptionsFromAhoy(ahoy));
     if (ahoy.ambientListening) return agree();
-    if (ahoy.serviceKindFlag && hunt_GetSysParam01730C()) {
+    if (ahoy.serviceKindFlag && hunt_RingsFirst()) {
         return dmrRaReq_AnswerWithSystem(DMR_REASON_ALERTING, self.call.caller);
     }
     agree();
@@ -168,7 +167,7 @@ void giveWayTo(const DmrAhoy& ahoy, bool isData) {
 }
 
 void onVoiceRequest(const DmrAhoy& ahoy) {
-    if (ahoy.ambientListening && !dmrTrunkCfg_Param01A805()) {
+    if (ahoy.ambientListening && !dmrTrunkCfg_AnswersByItself()) {
         return dmrRaReq_AnswerWithSystem(DMR_REASON_NOT_SUPPORTED, ahoy.source);
     }
     dmrRaReq_ValidResponse();
@@ -178,7 +177,7 @@ void onVoiceRequest(const DmrAhoy& ahoy) {
 
 void onDataRequest(const DmrAhoy& ahoy) {
     dmrRaReq_ValidResponse();
-    if (radioSvc_IsStunnedOrKilled() || hunt_IsSysParam01820BClear()) {
+    if (radioSvc_IsStunnedOrKilled() || hunt_BarsDataCalls()) {
         dmrRaReq_AnswerWithSystem(DMR_REASON_REFUSED, ahoy.source);
         hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALL_BACK, dmrCall_Address(ahoy.source));
         if (!self.call.isHeld) dmrIncoming_End(TERM_CLEAR_BY_RADIO);

@@ -72,7 +72,8 @@ void dmrOutgoing_OnAccessDone(DmrSigResult result) {
 void dmrOutgoing_Responded() {
     if (dmrRaReq_IsUnsent()) return;
     dmrRaReq_ValidResponse();
-    const uint32_t seconds = isCall() ? dmrTrunkCfg_Param01A60A() : dmrTrunkCfg_Param01A608();
+    const uint32_t seconds =
+        isCall() ? dmrTrunkCfg_CallAnswerSeconds() : dmrTrunkCfg_AnswerSeconds();
     baseLib_TimeoutArm(&self.response, std::max(seconds * 1000, 1u));
 }
 
@@ -291,11 +292,11 @@ bool answerGateway(const DmrAhoy& ahoy) {
 }
 
 void offerCall(const DmrAhoy& ahoy, bool isData) {
-    if (isData && (dmrPos_IsStunned() || hunt_IsSysParam01820BClear())) {
+    if (isData && (dmrPos_IsStunned() || hunt_BarsDataCalls())) {
         dmrRaReq_AnswerWithSystem(DMR_REASON_REFUSED, ahoy.source);
         return hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALL_BACK, dmrCall_Address(ahoy.source));
     }
-    if (!isData && ahoy.ambientListening && !dmrTrunkCfg_Param01A805()) {
+    if (!isData && ahoy.ambientListening && !dmrTrunkCfg_AnswersByItself()) {
         return dmrRaReq_AnswerWithSystem(DMR_REASON_NOT_SUPPORTED, ahoy.source);
     }
     self.hasOffered = true;

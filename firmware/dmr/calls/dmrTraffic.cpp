@@ -155,7 +155,7 @@ void onTick() {
 
 // A tick that comes soon doesn't count.
 uint32_t inactivityTicks() {
-    return hunt_GetSysParam016915() + (osTimer_Remaining(self.tick) < TICK_MS / 2);
+    return hunt_InactivitySeconds() + (osTimer_Remaining(self.tick) < TICK_MS / 2);
 }
 void watchSync() {
     if (self.call.hasSync) {
@@ -246,7 +246,7 @@ void silence() {
 bool soundsWhenConnected() {
     const QuietCall ofGroup = self.grant.emergency ? QUIET_GROUP_EMERGENCY : QUIET_GROUP_CALL;
     const QuietCall ofUnit = self.grant.emergency ? QUIET_UNIT_EMERGENCY : QUIET_UNIT_CALL;
-    return !(hunt_GetTable71OptionMask() & (self.grant.isGroupCall ? ofGroup : ofUnit));
+    return !(hunt_QuietCalls() & (self.grant.isGroupCall ? ofGroup : ofUnit));
 }
 
 // --- The states
@@ -312,7 +312,7 @@ void enterReceive() {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
     }
     setSync(true);
-    const bool isQuiet = dmrCall_OptionBit6() && hunt_GetSysParam018107();
+    const bool isQuiet = dmrCall_OptionBit6() && hunt_EmergenciesAreQuiet();
     hunt_PostServiceIndication(isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL : HUNT_SPEAKER_FREE);
     rf_LinkActivate();
     if (dmrConv_PrivacyHearsClear()) setAudible(true);

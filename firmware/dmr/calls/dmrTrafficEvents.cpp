@@ -62,9 +62,9 @@ bool listens() { return dmrTch_State() == TCH_LISTEN_FIRST || dmrTch_State() == 
 bool outranksCall(const DmrGrant& other) {
     const DmrGrant& call = dmrTch_Call();
     if (call.emergency) return false;
-    if (other.emergency && hunt_GetSysParam01731A()) return true;
+    if (other.emergency && hunt_EmergencyInterrupts()) return true;
     if (call.isData && !other.isData) return true;
-    return other.isGroupCall && (call.isGroupCall || hunt_GetSysParam017811()) &&
+    return other.isGroupCall && (call.isGroupCall || hunt_SessionOption()) &&
            hunt_HasKind1Address(other.target);
 }
 

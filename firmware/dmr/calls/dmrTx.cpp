@@ -67,7 +67,7 @@ void traceSent(std::span<const uint8_t> octets, DmrTraceVoice what) {
 }
 
 void dmrTx_StartVoice() {
-    DmrSpeechRequest speech{.headers = dmrTrunkCfg_Param01A401(),
+    DmrSpeechRequest speech{.headers = dmrTrunkCfg_VoiceHeaders(),
                             .linkControl = dmrLc_BuildVoiceUser(self.linkControl),
                             .started = queueResult<DMR_PROC_VOICE_STARTED, onStartResult>};
     if (self.privacy) {

@@ -77,7 +77,7 @@ void onTimers(const DmrBroadcast& timers) {
 
 // The maker's form has a threshold and a margin where the standard has two priorities.
 void onVoteNow(const DmrBroadcast& advice) {
-    if (!hunt_GetSysParam016C03Set()) return;
+    if (!hunt_MovesInService()) return;
     const bool isMakers = advice.fid == DMR_MAKER_FID;
     dmrHunt_RestartSiteTimer();
     HuntAdjacentReport neighbour{advice.channel, false, advice.valueA, advice.valueB};
@@ -147,7 +147,7 @@ void dmrBcast_OnAnnouncement(const DmrBroadcast& announcement) {
             return hunt_PostAdjacentChannel(
                 {announcement.channel, false, announcement.valueA, announcement.valueB});
         case DMR_ANNOUNCES_7:  // the site's general parameters: how it wants to be told of groups
-            if (level > 3) hunt_SetSysParam017315Override(announcement.flagB);
+            if (level > 3) hunt_OverrideSendsGroups(announcement.flagB);
             return;
     }
 }

@@ -115,7 +115,7 @@ void onSync(DmrSyncValue value) {
                   .callback = onSiteChecked});
     syscheck_Start();
     if (check.depth != FINDS_CLEAN_SITE) return;
-    errcheck_Arm({ERRCHECK_PROBE, ERRCHECK_UNSTOPPABLE, hunt_GetSysParam016902() * 1000u},
+    errcheck_Arm({ERRCHECK_PROBE, ERRCHECK_UNSTOPPABLE, hunt_SupervisionSeconds() * 1000u},
                  check.channel.attributeFlag, onErrorsChecked);
     errcheck_Start();
 }
@@ -174,15 +174,15 @@ IdentityMatch compareCodes(uint16_t code, uint16_t expected) {
 
 uint32_t frameTime(FrameTimeKind which, bool searching) {
     if (which == FRAME_TIME_ONE) return FRAME_MS;
-    return hunt_GetSysParam016907Or08(searching) * FRAME_MS + IDENTITY_MARGIN_MS;
+    return hunt_IdentitiesNeeded(searching) * FRAME_MS + IDENTITY_MARGIN_MS;
 }
 
 // --- The moments of the background hunt
 
-void reloadPeriod() { self.periodMs = hunt_GetSysParam01691B() * 1000u; }
+void reloadPeriod() { self.periodMs = hunt_BackgroundSeconds() * 1000u; }
 
 void startSiteTimer() {
-    if (hunt_GetSysParam01691B() == 0) return;  // never
+    if (hunt_BackgroundSeconds() == 0) return;  // never
     self.siteTimerRuns = true;
     self.dueMs = osClock_Milliseconds() + self.periodMs;
     baseLib_TimeoutArm(&self.siteTimer, std::max(self.periodMs, FRAME_MS));
@@ -204,7 +204,7 @@ void pauseSiteHunting() {
 }
 
 void resumeSiteHunting() {
-    if (!hunt_GetSysParam016C00()) return;
+    if (!hunt_SearchesInBackground()) return;
     startSiteTimer();
     hunt_ResumeBackgroundHunt();
 }
@@ -320,7 +320,7 @@ void dmrHunt_SearchResult(const SettingRequest& request) {
 void dmrHunt_OpenMac(DmrSlotRole role) {
     if (self.mac == MAC_CLOSED) {
         dmrMac_Install(hunt_GetOwnTrunkAddress().value, DMR_MAC_TRUNKED,
-                       {.busyLevel = hunt_GetSysParam016923()});
+                       {.busyLevel = hunt_LowestLevel()});
     }
     self.mac = MAC_OPEN;
     dmrMacRx_RegisterControl(dmrRx_OnPdu);

@@ -189,7 +189,8 @@ DmrSigResult dmrRa_Start(const DmrRandRequest& request, DmrSigDone done, DmrRaCo
         return DMR_RA_BUSY;
     }
     const bool registers = request.serviceKind == DMR_SERVICE_REGISTRATION;
-    const uint32_t overallMs = registers ? dmrTrunkCfg_Param01A606() * 1000u : hunt_TimeLeft();
+    const uint32_t overallMs =
+        registers ? dmrTrunkCfg_RegistrationSeconds() * 1000u : hunt_TimeLeft();
     if (overallMs == 0) return DMR_RA_NO_TIME;
     if (!registers && !dmrReg_MayProceed()) return DMR_RA_NOT_REGISTERED;
     if (build(request).count == 0) return DMR_SIG_NOT_BUILT;
@@ -197,7 +198,7 @@ DmrSigResult dmrRa_Start(const DmrRandRequest& request, DmrSigDone done, DmrRaCo
     access.request = request;
     access.attempts = 0;
     access.maxAttempts =
-        isEmergency(request) ? dmrTrunkCfg_Param01A604() : dmrTrunkCfg_Param01A605();
+        isEmergency(request) ? dmrTrunkCfg_EmergencyTries() : dmrTrunkCfg_OtherTries();
     access.hasTime = true;
     baseLib_TimeoutArm(&access.overall, overallMs);
     waitSlots(access, 0);

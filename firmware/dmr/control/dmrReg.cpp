@@ -80,7 +80,8 @@ void storeRegistration(uint16_t systemCode) {
 void noteRefusal(uint16_t systemCode) {
     if (dmrReg_WasRefusedBy(systemCode)) return;
     if (self.refusals.full()) self.refusals.dropFirst();
-    self.refusals.add({systemCode, osClock_Milliseconds() + dmrTrunkCfg_Param01A607() * 1000u});
+    self.refusals.add(
+        {systemCode, osClock_Milliseconds() + dmrTrunkCfg_RefusedSiteSeconds() * 1000u});
 }
 
 // --- The procedure
@@ -118,7 +119,7 @@ void giveUpUnlessDone(DmrSigResult result) {
 void waitForAnswer() {
     if (!isRegistering()) return giveUp();
     self.state = WAITS;
-    baseLib_TimeoutArm(&self.wait, std::max(dmrTrunkCfg_Param01A608() * 1000u, 1u));
+    baseLib_TimeoutArm(&self.wait, std::max(dmrTrunkCfg_AnswerSeconds() * 1000u, 1u));
 }
 
 DmrRandRequest randomAccessTo(uint32_t target, uint8_t options) {
@@ -132,8 +133,8 @@ void send() {
     hunt_ResetPersistProtocol();
     DmrRandRequest request = randomAccessTo(self.request.systemCode, OPTION_REGISTER);
     TrunkAddress group{};
-    self.namesGroup = dmrSys_ProtocolLevel() > 2 && hunt_IsSysParam017328One() &&
-                      hunt_GetSysParam017315() == GROUPS_TOLD_AT_EACH_REGISTRATION &&
+    self.namesGroup = dmrSys_ProtocolLevel() > 2 && hunt_IsGroupsFormOne() &&
+                      hunt_SendsGroups() == GROUPS_TOLD_AT_EACH_REGISTRATION &&
                       hunt_GetSingleFlagged(&group);
     if (self.namesGroup) {
         request.target = group.value;
@@ -316,7 +317,7 @@ bool dmrReg_IsRegisteredAt(uint16_t systemCode) {
 bool dmrReg_MayProceed() { return !self.required || dmrReg_IsRegistered(); }
 
 void dmrReg_StartRefreshTimer() {
-    self.hoursLeft = dmrTrunkCfg_Param01A60F();
+    self.hoursLeft = dmrTrunkCfg_RegisterEveryHours();
     baseLib_TimeoutArm(&self.hour, self.hoursLeft != 0 ? HOUR_MS : 0);
 }
 

@@ -67,10 +67,10 @@ void dmrStun_OnStunAhoy(const DmrMsg& message) {
     // Controllers differ in where they say it.
     const bool revives = ahoy.serviceOptions == 1 || ahoy.serviceKindFlag;
     const StunWord command = revives ? STUN_WORD_REVIVE : STUN_WORD_STUN;
-    if (command == STUN_WORD_STUN && !dmrTrunkCfg_Param01A60C()) {
+    if (command == STUN_WORD_STUN && !dmrTrunkCfg_ObeysStun()) {
         return dmrStun_SendAck(DMR_REASON_NOT_SUPPORTED, DMR_GATEWAY_STUN);
     }
-    if (dmrTrunkCfg_Param01A60B()) return challengeSite(command);
+    if (dmrTrunkCfg_SiteMustProveItself()) return challengeSite(command);
     dmrStun_SendAck(DMR_REASON_ACCEPTED, DMR_GATEWAY_STUN);
     hunt_SendCallMgrWordA(command);
 }

@@ -54,7 +54,7 @@ constexpr SignallingQueryOps queryOps{
 };
 
 // The standard's list is shorter than the maker's.
-uint8_t dmrTrunk_GetServiceMask() { return hunt_GetSysParam017328() != 0 ? 7 : 15; }
+uint8_t dmrTrunk_GetServiceMask() { return hunt_GroupsForm() != 0 ? 7 : 15; }
 
 constexpr SignallingGasOps gasOps{
     .decode = dmrCallMsg_Decode,
@@ -69,10 +69,10 @@ void dmrTrunk_StopEntry(SignallingStop reason);
 CallMgrStartRecord startRecord() {
     CallMgrStartRecord record{
         .flags = 0x05FF | SIGNALLING_HAS_CALL_DATA,
-        .statusCallBack = hunt_GetSysParam01820F(),
-        .dialServiceB1 = hunt_GetSysParam016F00(),
-        .dialServiceB2 = hunt_GetSysParam016F07(),
-        .optionCalls = !hunt_IsSysParam01820BClear(),
+        .statusCallBack = hunt_ReservedAreOrdinary(),
+        .dialServiceB1 = hunt_DtmfOn(),
+        .dialServiceB2 = hunt_DtmfWhileDialling(),
+        .optionCalls = !hunt_BarsDataCalls(),
         .rawDataLimit = 368,
         .dataLimit = 368,
         .dataCoding = LIMIT_IN_BITS,
@@ -81,9 +81,9 @@ CallMgrStartRecord startRecord() {
         .reservedStatusB = dmrTrunkCfg_StatusB(),
         .diversionOptions = DIVERT_KINDS,
         .missingServices = MISSING_SERVICE_2,
-        .rangeFlag = hunt_SysHasTable7EKind25(),
-        .rangeLow = hunt_GetSysParam01821D(),
-        .rangeHigh = hunt_GetSysParam01821E(),
+        .rangeFlag = hunt_AStatusAsksWhoSent(),
+        .rangeLow = hunt_LowestRangeStatus(),
+        .rangeHigh = hunt_HighestRangeStatus(),
         .opsA = &dmrCall_ops,
         .opsB = &queryOps,
         .opsC = &gasOps,
@@ -114,7 +114,7 @@ void dmrTrunk_Start(const SignallingStartParams& params) {
     resetControlChannel();
     dmrPkt_ForgetLastHeader();
     dmrReg_Open();
-    if (isFirst || hunt_GetSysParam016C07()) hunt_ResetPersistProtocol();
+    if (isFirst || hunt_RegistersAtStart()) hunt_ResetPersistProtocol();
     hunt_ResetController(isFirst);
     dmrCtl_StartStatusTimer();
     if (!dmrAuth_SelfTest()) sysErr_FatalStop();

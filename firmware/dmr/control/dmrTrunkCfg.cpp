@@ -185,32 +185,30 @@ void dmrTrunkCfg_Unload() {
 
 // --- Requests and registration
 
-uint8_t dmrTrunkCfg_Param01A604() { return self.access.emergencyTries; }
-uint8_t dmrTrunkCfg_Param01A605() { return self.access.otherTries; }
-uint8_t dmrTrunkCfg_Param01A606() { return self.access.registerSeconds; }
-uint16_t dmrTrunkCfg_Param01A607() { return self.access.refusedSeconds; }
-uint8_t dmrTrunkCfg_Param01A608() { return self.access.serviceSeconds; }
-uint8_t dmrTrunkCfg_Param01A60A() { return self.access.callSeconds; }
-bool dmrTrunkCfg_Param01A60B() { return self.access.stunChallenged; }
-bool dmrTrunkCfg_Param01A60C() { return self.access.stunAccepted; }
-uint8_t dmrTrunkCfg_Param01A60F() { return self.access.registerHours; }
+uint8_t dmrTrunkCfg_EmergencyTries() { return self.access.emergencyTries; }
+uint8_t dmrTrunkCfg_OtherTries() { return self.access.otherTries; }
+uint8_t dmrTrunkCfg_RegistrationSeconds() { return self.access.registerSeconds; }
+uint16_t dmrTrunkCfg_RefusedSiteSeconds() { return self.access.refusedSeconds; }
+uint8_t dmrTrunkCfg_AnswerSeconds() { return self.access.serviceSeconds; }
+uint8_t dmrTrunkCfg_CallAnswerSeconds() { return self.access.callSeconds; }
+bool dmrTrunkCfg_SiteMustProveItself() { return self.access.stunChallenged; }
+bool dmrTrunkCfg_ObeysStun() { return self.access.stunAccepted; }
+uint8_t dmrTrunkCfg_RegisterEveryHours() { return self.access.registerHours; }
 bool dmrTrunkCfg_AuthRecord(std::span<uint8_t, DMR_AUTH_KEY_SIZE> key) {
     if (self.access.hasKey) std::ranges::copy(self.access.key, key.begin());
     return self.access.hasKey;
 }
 const char* dmrTrunkCfg_DerivationText() { return self.access.derivationText; }
-bool dmrTrunkCfg_IdentityOption() {
-    return hunt_GetSysParam017315() != 0 || self.access.sendsGroups;
-}
+bool dmrTrunkCfg_IdentityOption() { return hunt_SendsGroups() != 0 || self.access.sendsGroups; }
 
 // --- Calls
 
 uint8_t dmrTrunkCfg_DisconnectRepeats() { return self.calls.clearRepeats; }
 uint8_t dmrTrunkCfg_DisconnectRepeatsOwn() { return self.calls.clearRepeatsOwn; }
 uint8_t dmrTrunkCfg_TxTimeLimitS() { return self.calls.talkSeconds; }
-uint16_t dmrTrunkCfg_Param01A401() { return self.calls.voiceHeaders; }
-bool dmrTrunkCfg_Param01A805() { return self.calls.ambientListening; }
-bool dmrTrunkCfg_NotParam01A815() { return !self.calls.keepsDigits; }
+uint16_t dmrTrunkCfg_VoiceHeaders() { return self.calls.voiceHeaders; }
+bool dmrTrunkCfg_AnswersByItself() { return self.calls.ambientListening; }
+bool dmrTrunkCfg_DigitsMayBeLeftOut() { return !self.calls.keepsDigits; }
 bool dmrTrunkCfg_TxConfirmRequired() { return self.calls.talkPermit; }
 bool dmrTrunkCfg_InterruptEnabled() { return self.calls.interrupts; }
 uint32_t dmrTrunkCfg_InterruptTimeMs() { return self.calls.interruptSeconds * 1000u; }

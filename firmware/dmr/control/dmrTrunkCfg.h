@@ -12,15 +12,15 @@ void dmrTrunkCfg_Unload();
 
 // --- Requests and registration
 
-uint8_t dmrTrunkCfg_Param01A604();   // tries of an emergency request
-uint8_t dmrTrunkCfg_Param01A605();   // tries of any other
-uint8_t dmrTrunkCfg_Param01A606();   // seconds for all tries of a registration
-uint16_t dmrTrunkCfg_Param01A607();  // seconds for which a site that refused is left alone
-uint8_t dmrTrunkCfg_Param01A608();   // seconds until a request that is no call must be answered
-uint8_t dmrTrunkCfg_Param01A60A();   // the same for a call
-bool dmrTrunkCfg_Param01A60B();      // the site must prove itself before it stuns or revives
-bool dmrTrunkCfg_Param01A60C();      // a stun is obeyed
-uint8_t dmrTrunkCfg_Param01A60F();   // hours between two registrations; 0: no need
+uint8_t dmrTrunkCfg_EmergencyTries();       // tries of an emergency request
+uint8_t dmrTrunkCfg_OtherTries();           // tries of any other
+uint8_t dmrTrunkCfg_RegistrationSeconds();  // seconds for all tries of a registration
+uint16_t dmrTrunkCfg_RefusedSiteSeconds();  // seconds for which a site that refused is left alone
+uint8_t dmrTrunkCfg_AnswerSeconds();  // seconds until a request that is no call must be answered
+uint8_t dmrTrunkCfg_CallAnswerSeconds();   // the same for a call
+bool dmrTrunkCfg_SiteMustProveItself();    // the site must prove itself before it stuns or revives
+bool dmrTrunkCfg_ObeysStun();              // a stun is obeyed
+uint8_t dmrTrunkCfg_RegisterEveryHours();  // hours between two registrations; 0: no need
 [[nodiscard]] bool dmrTrunkCfg_AuthRecord(std::span<uint8_t, DMR_AUTH_KEY_SIZE> key);
 const char* dmrTrunkCfg_DerivationText();  // stands in for a key where the radio has none
 bool dmrTrunkCfg_IdentityOption();         // the radio tells the site its groups
@@ -30,9 +30,9 @@ bool dmrTrunkCfg_IdentityOption();         // the radio tells the site its group
 uint8_t dmrTrunkCfg_DisconnectRepeats();
 uint8_t dmrTrunkCfg_DisconnectRepeatsOwn();  // of a call that this radio has made
 uint8_t dmrTrunkCfg_TxTimeLimitS();          // 0: none
-uint16_t dmrTrunkCfg_Param01A401();          // voice headers before speech
-bool dmrTrunkCfg_Param01A805();              // the radio answers a call by itself
-bool dmrTrunkCfg_NotParam01A815();           // dialled digits may be left out
+uint16_t dmrTrunkCfg_VoiceHeaders();         // voice headers before speech
+bool dmrTrunkCfg_AnswersByItself();          // the radio answers a call by itself
+bool dmrTrunkCfg_DigitsMayBeLeftOut();       // dialled digits may be left out
 bool dmrTrunkCfg_TxConfirmRequired();        // a tone permits to talk
 bool dmrTrunkCfg_InterruptEnabled();
 uint32_t dmrTrunkCfg_InterruptTimeMs();

@@ -93,12 +93,12 @@ void readDmrProfile(DmrConvChannelConfig& config, uint16_t dmr) {
     read(config.locationEnabled, dmrProfile_locationOn, dmr);
     read(config.locationParam, dmrProfile_positionFormat, dmr);
     read(config.ipEnabled, dmrProfile_ipOn, dmr);
-    config.ipNetIndividual = dbGet_Field5515(dmr);
-    config.ipNetGroup = dbGet_Field5516(dmr);
-    config.ipMaxDatagram = dbGet_Field5517(dmr);
-    config.ipCompressHeader = dbGet_Field5518Flag(dmr);
-    config.ipTexts = {dbGet_Field5519(dmr), dbGet_Field551a(dmr)};
-    config.ipLocations = {dbGet_Field551c(dmr), dbGet_Field551d(dmr)};
+    config.ipNetIndividual = dbGet_UnitNet(dmr);
+    config.ipNetGroup = dbGet_GroupNet(dmr);
+    config.ipMaxDatagram = dbGet_LargestPacket(dmr);
+    config.ipCompressHeader = dbGet_HasShortHeader(dmr);
+    config.ipTexts = {dbGet_PortA(dmr), dbGet_PortIdA(dmr)};
+    config.ipLocations = {dbGet_PortB(dmr), dbGet_PortIdB(dmr)};
 }
 
 }  // namespace
@@ -108,7 +108,7 @@ void dmrConv_LoadChannelConfig(uint16_t channel, uint16_t profile) {
     config = {.channel = channel, .profile = profile};
     readChannel(config, channel);
     readProfile(config, profile);
-    readDmrProfile(config, dbGet_Field1522Direct(profile));
+    readDmrProfile(config, dbGet_Signalling(profile));
     if (!isPolite(channel)) config.probes = false;
 }
 const DmrConvChannelConfig& dmrConv_GetConfig() { return self.config; }

@@ -291,7 +291,7 @@ void dmrConv_PrivacyStart(bool withoutPrivacy, uint16_t channel) {
     if (!withoutPrivacy && cp_GetTaskState() == CP_TASK_TRUNKED) {
         readSettings(ofSystem, hunt_FindSystemTableRecord(trunkPrivacy_system, 0));
     } else if (!withoutPrivacy) {
-        readSettings(ofProfile, dbGet_Field1522(channel));
+        readSettings(ofProfile, dbGet_SignallingOfChannel(channel));
     }
     self.channel = channel;
     self.noticeArmed = true;
@@ -301,7 +301,9 @@ void dmrConv_PrivacyStart(bool withoutPrivacy, uint16_t channel) {
     dmrConv_PrivacyIndicate(true, true);
 }
 
-void startForChannel(uint16_t channel) { dmrConv_PrivacyStart(!dbGet_Map05Is6(channel), channel); }
+void startForChannel(uint16_t channel) {
+    dmrConv_PrivacyStart(!dbGet_IsDmrChannel(channel), channel);
+}
 
 void erase(DmrKeyErasure erasure) {
     if (erasure == DMR_ERASE_CURRENT && !self.settings.enabled) return;

@@ -255,7 +255,7 @@ PositionFix dmrPos_CurrentFix() {
 }
 bool dmrPos_IsAvailable() {
     constexpr uint8_t WITHOUT_RECEIVER = 1;
-    return hunt_GetSysParam017D0D() && (gps_IsEnabled() || (self.mode & WITHOUT_RECEIVER));
+    return hunt_WantsPositions() && (gps_IsEnabled() || (self.mode & WITHOUT_RECEIVER));
 }
 bool dmrPos_IsStunned() { return radioSvc_IsStunnedOrKilled(); }
 

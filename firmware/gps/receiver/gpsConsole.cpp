@@ -537,7 +537,7 @@ TestStatus report(const SidataContainer& parameters, TestCommandResult& result) 
     if (*option == 0) {
         posReport_Submit(gpsReport_OnDone, gpsReport_OnFix);
     } else {
-        posReport_Request(gpsReport_OnDone, onAir[*option - 1], gps_IsOption1093F());
+        posReport_Request(gpsReport_OnDone, onAir[*option - 1], gps_UsesLongFrames());
     }
     return TEST_STATUS_OK;
 }

@@ -323,7 +323,7 @@ bool fitsOperation(uint32_t selectionKind, uint16_t value) {
         case GEO_TRUNKED:
             return self.run.trunked;
         case GEO_WORKGROUP:
-            return self.run.trunked && dbGet_Find9c01(value, &system, &place) &&
+            return self.run.trunked && dbGet_FindGroupZone(value, &system, &place) &&
                    system == self.run.system;
     }
     return false;

@@ -72,10 +72,10 @@ uint32_t numberOf(const char* text) {
 }
 
 uint32_t identityOn(uint16_t channel) {
-    if (!dbGet_IndexValid05(channel, &channel)) return 0;
-    if (dbGet_Map05Is6(channel)) return dbGet_Field7800(channel);
+    if (!dbGet_IsChannel(channel, &channel)) return 0;
+    if (dbGet_IsDmrChannel(channel)) return dbGet_OwnNumber(channel);
     char text[ADDRESS_SIZE + 1];
-    dbGet_Field0904Text(channel, text);
+    dbGet_PortIdentityText(channel, text);
     return numberOf(text);
 }
 
@@ -114,8 +114,8 @@ void submit(const PositionReportSlot& request) {
 bool findChannel(PositionReportType reportType, uint16_t* channel) {
     uint16_t from = radioSvc_QueryProviderValue16();
     if (reportType >= REPORT_IN_EMERGENCY && !self.host->selectedChannel(&from)) return false;
-    return dbGet_IndexValid05(from, &from) && cp_ReadSourceValue(from, channel) &&
-           dbGet_IndexValid05(*channel, channel);
+    return dbGet_IsChannel(from, &from) && cp_ReadSourceValue(from, channel) &&
+           dbGet_IsChannel(*channel, channel);
 }
 
 void posReport_BuildAndSend(uint16_t place, const PositionFix& fix) {
@@ -154,7 +154,7 @@ void posCycle_Start() {
     self.cycle = CYCLE_REPORTS;
     if (!self.cycleTimer) self.cycleTimer = osTimer_CreateFunction(posCycle_OnTimer);
     osTimer_Start(self.cycleTimer, cycleMs());
-    posReport_Request(onCycleResult, REPORT_PERIODIC, gps_IsOption1093F());
+    posReport_Request(onCycleResult, REPORT_PERIODIC, gps_UsesLongFrames());
 }
 
 void onRadioEvent(RadioEvent event) {
@@ -205,7 +205,7 @@ void askForScreen() { askForFix(FOR_SCREEN); }
 bool isReportingBlocked() {
     uint16_t profile;
     if (self.host->selectedProfile(&profile) && std::exchange(self.profile, profile) != profile) {
-        const uint16_t record = dbGet_Field1557(profile);
+        const uint16_t record = dbGet_ReportTriggers(profile);
         const bool exists = record < paramDb_RecordCount(table_reportTriggers);
         const uint32_t setting =
             exists ? paramDb_ReadField(reportTriggers_userMayReport, record) : 0;
@@ -362,7 +362,7 @@ void posReport_OnNmeaRequest(const UnitCommand& command) {
 }
 
 bool gps_IsOptionSettingOn() { return paramDb_ReadField(gps_answersQueries) != 0; }
-bool gps_IsOption1093F() { return paramDb_ReadField(ports_longReports) != 0; }
+bool gps_UsesLongFrames() { return paramDb_ReadField(ports_longReports) != 0; }
 bool gps_IsRequestFree() { return !gps_IsSendingSentence(); }
 
 void posReport_GetIdentityText(char (&address)[9]) {
@@ -377,7 +377,7 @@ std::optional<uint16_t> posReport_GetReportChannel() {
         !paramDb_HasRecord(table_channelEntry, entry)) {
         return {};
     }
-    return dbGet_Field0701(entry);
+    return dbGet_ChannelOfEntry(entry);
 }
 
 uint32_t posReport_GetLeadMs() { return paramDb_ReadField(gps_leadIn) * 5; }

@@ -88,7 +88,7 @@ void posReport_OnNmeaRequest(const UnitCommand& command);
 // --- Settings
 
 bool gps_IsOptionSettingOn();  // the radio tells its position at all
-bool gps_IsOption1093F();      // in long frames
+bool gps_UsesLongFrames();     // in long frames
 bool gps_IsRequestFree();      // no sentence is being sent
 void posReport_GetIdentityText(char (&address)[9]);
 std::optional<uint16_t> posReport_GetReportChannel();  // for sentences

@@ -131,7 +131,7 @@ uint32_t classOf(const GeoAction& action) {
 std::optional<uint8_t> systemOf(GeoActionKind kind, uint16_t workgroup) {
     uint8_t system;
     uint16_t place;
-    if (kind != GEO_WORKGROUP || !dbGet_Find9c01(workgroup, &system, &place)) return {};
+    if (kind != GEO_WORKGROUP || !dbGet_FindGroupZone(workgroup, &system, &place)) return {};
     return system;
 }
 
@@ -139,7 +139,7 @@ std::optional<uint16_t> channelOf(const GeoSelection& selection) {
     uint16_t channel = selection.firstValue();
     if (selection.kind == GEO_CHANNEL) return channel;
     if (selection.kind == GEO_SCAN_LIST && channel < paramDb_RecordCount(table_scanList) &&
-        dbGet_Table10Record(channel, &channel)) {
+        dbGet_FindTalkEntry(channel, &channel)) {
         return channel;
     }
     return {};
@@ -178,7 +178,7 @@ bool keepCurrent(GeoActionList& candidates) {
         const auto scansIt = [&](const GeoAction& action) {
             return action.kind == GEO_SCAN_LIST &&
                    action.value < paramDb_RecordCount(table_scanList) &&
-                   dbGet_Field1201(action.value, *channel);
+                   dbGet_IsMember(action.value, *channel);
         };
         return keepFirst(candidates, isIt) || keepFirst(candidates, scansIt);
     }
@@ -263,8 +263,8 @@ void callEntry(uint16_t entry) {
     DirectoryAddressing addressing = DIR_BY_BINDING;
     if (channel != CHANNEL_OF_SYSTEM) {
         channel = channelOf(self.run.active).value_or(channel);
-        addressing = dbGet_Map05Is6(channel) ? DIR_BY_ADDRESS : DIR_BY_PRESET;
-        self.run.callsBySelectiveCall = dbGet_Field1526Of05(channel) == PROFILE_KIND_SELECTIVE_CALL;
+        addressing = dbGet_IsDmrChannel(channel) ? DIR_BY_ADDRESS : DIR_BY_PRESET;
+        self.run.callsBySelectiveCall = dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL;
     }
     self.run.gate = GATE_REQUESTED;
     pers_PostFor(zonesRequester(), DirectoryCallRequest{.list = LIST_DIRECTORY,
@@ -471,7 +471,7 @@ GeoActionList geoZone_BuildSelection(GeoZoneList* zones) {
 }
 
 GeoActionList geoZone_ChangedBearers(const GeoZoneList& zones) {
-    if (!dbGet_Field821a()) return {};
+    if (!dbGet_AllowsOutsideBearers()) return {};
     const auto isBearer = [](GeoActionKind kind) { return kind == GEO_BEARER; };
     GeoActionList bearers = entryActionsOf(zones, isBearer);
     if (bearers.empty()) bearers = defaultsOf(isBearer);

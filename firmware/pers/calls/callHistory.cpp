@@ -55,9 +55,9 @@ void callSess_LogHistory(const CallSession& session, bool announced) {
 bool callSess_LogStatusItem(uint16_t channel, uint32_t source, uint16_t status, const char* text) {
     if (!callSess_IsHistoryEnabled()) return false;
     ReceivedCallRecord call{.channel = channel,
-                            .profile = dbGet_Field0518(channel),
-                            .zone = static_cast<uint8_t>(dbGet_Field0700(channel)),
-                            .contactList = dbGet_Field1550(channel),
+                            .profile = dbGet_Profile(channel),
+                            .zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(channel)),
+                            .contactList = dbGet_ContactList(channel),
                             .phase = SIGNALLING_DMR,
                             .subKind = CALL_AS_STATUS,
                             .caller = {.number = source}};

@@ -38,7 +38,7 @@ void refuse(const CallClient& client, CallFailure reason) {
 // False: the client has been told.
 bool checkChannel(const CallClient& client, uint16_t channel) {
     uint16_t profile;
-    if (dbGet_Map05To15(channel, &profile)) return true;
+    if (dbGet_FindProfile(channel, &profile)) return true;
     refuse(client, CALL_NO_CHANNEL);
     return false;
 }
@@ -61,7 +61,7 @@ CallClass callReq_ClassForKind(uint16_t channel, uint32_t manner, uint8_t level)
         }
         return classOf(paramDb_ReadField(selectiveCall_opensCall, calls));
     }
-    const uint16_t kind = dbGet_Field1526Of05(channel);
+    const uint16_t kind = dbGet_KindOfChannel(channel);
     const bool isSignalled =
         kind == PROFILE_KIND_TONE_SIGNALLING || kind == PROFILE_KIND_MDC_PROFILE;
     return isSignalled || kind == PROFILE_KIND_DMR_PROFILE ? CALL_CLASS_CONVERSATION
@@ -69,7 +69,7 @@ CallClass callReq_ClassForKind(uint16_t channel, uint32_t manner, uint8_t level)
 }
 
 CallClass callReq_ClassForKind21(uint16_t channel, uint16_t storedCall) {
-    switch (dbGet_Field1526Of05(channel)) {
+    switch (dbGet_KindOfChannel(channel)) {
         case PROFILE_KIND_SELECTIVE_CALL:
             if (storedCall >= paramDb_RecordCount(table_storedCall)) break;
             return classOf(paramDb_ReadField(storedCall_groupCall, storedCall));
@@ -138,7 +138,8 @@ constexpr ServiceHandlers toneService = {
 void callReq_Kind21(const CallClient& client, uint16_t channel, uint16_t place, uint8_t level) {
     if (!checkChannel(client, channel)) return;
     uint16_t call;
-    if (!dbGet_KindRingEntryOf05(channel, place, &call)) return refuse(client, CALL_NONE_TO_MAKE);
+    if (!dbGet_SignallingRingItemOfChannel(channel, place, &call))
+        return refuse(client, CALL_NONE_TO_MAKE);
     submitCall(client, channel, SERVICE_CALL_STORED,
                callReq_Item(SIGNALLING_ITEM_STORED_CALL, channel, call), level);
 }
@@ -146,7 +147,7 @@ void callReq_Kind21(const CallClient& client, uint16_t channel, uint16_t place, 
 void callReq_Kind22(const CallClient& client, uint16_t channel, uint16_t place, uint8_t level) {
     if (!checkChannel(client, channel)) return;
     uint16_t call;
-    if (!dbGet_Field051c(channel, place, &call)) return refuse(client, CALL_NONE_TO_MAKE);
+    if (!dbGet_CallRingItem(channel, place, &call)) return refuse(client, CALL_NONE_TO_MAKE);
     submitCall(client, channel, SERVICE_CALL_OF_CHANNEL,
                callReq_Item(SIGNALLING_ITEM_DEFINED_CALL, channel, call), level);
 }
@@ -156,13 +157,13 @@ void callReq_Kind22Default(CallCompletion done, Requester requester, uint16_t ch
 }
 
 void callReq_Kind23(const CallClient& client, uint16_t channel) {
-    if (dbGet_Map05Is6(channel)) {
+    if (dbGet_IsDmrChannel(channel)) {
         if (!linkCall_RequestRelease()) return refuse(client, CALL_NONE_TO_MAKE);
         return callReq_Complete(client, CALL_DONE, CALL_NO_REASON);
     }
     if (!checkChannel(client, channel)) return;
     uint16_t call;
-    dbGet_Field051c(channel, 0, &call);
+    dbGet_CallRingItem(channel, 0, &call);
     callSess_SubmitRequest({client, channel, SERVICE_CALL_CLOSING, CALL_CLASS_CLOSING,
                             callReq_Item(SIGNALLING_ITEM_OWN_ADDRESS, channel, call)});
 }
@@ -197,7 +198,7 @@ void callReq_Kind26(const CallClient& client, uint16_t channel, const char* text
 void callReq_Kind27() {
     uint16_t channel;
     if (!radioSvc_IsStunnedOrKilled()) return;
-    if (!dbGet_IndexValid05(radioSvc_QueryProviderValue16(), &channel)) return;
+    if (!dbGet_IsChannel(radioSvc_QueryProviderValue16(), &channel)) return;
     callSess_SubmitRequest({CallClient{pers_OwnRequester()}, channel, SERVICE_CALL_DISABLED,
                             CALL_CLASS_MESSAGE, replyTx_ItemOf(channel)});
 }

@@ -141,7 +141,7 @@ void takeOver(CallSession* session) {
 
 bool isWorthKeeping(const ReceivedCallRecord& call) {
     if (call.addressing != ADDRESSED_TO_UNIT) return false;
-    if (call.phase == SIGNALLING_SELCALL) return !dbGet_Field2215();
+    if (call.phase == SIGNALLING_SELCALL) return !dbGet_IsVariantOne();
     return call.phase == SIGNALLING_DMR && !callPres_IsSpecialId(call.caller.number);
 }
 
@@ -160,7 +160,7 @@ void callSess_Submit(const ReceivedCallRecord& call) {
 bool isTaken(const ReceivedCallRecord& call) {
     const bool isSelcall = call.phase == SIGNALLING_SELCALL;
     if (isSelcall) {
-        const auto entry = dbGet_Table20Entry(dbGet_Field1522Direct(call.profile), call.level);
+        const auto entry = dbGet_CallLevel(dbGet_Signalling(call.profile), call.level);
         if (entry.service != SERVICE_WORD_PLAIN && !entry.enabled) return false;
     }
     if (call.callKind != RECEIVED_CALL && call.callKind != RECEIVED_NOTICE) return true;
@@ -368,7 +368,7 @@ void callSess_ResetAlerts() {
 
 void callSess_OnChannelChanged(uint16_t profile) {
     auxTx_LoadChannel(profile);
-    if (!dbGet_Field1526Is6(profile)) pers_RegisterRequestCallbacks(nullptr);
+    if (!dbGet_IsDmrProfile(profile)) pers_RegisterRequestCallbacks(nullptr);
     if (pers_GetSwitch()) pers_ApplySwitchAtStart();
 }
 
@@ -382,12 +382,12 @@ void callSess_SendPortModeNotice() {
         mode = OTHERWISE;
     }
     pers_PostFor({REQUESTER_UI.unit, 0},
-                 CallModeNotice{.changed = dbGet_Field2215(),
+                 CallModeNotice{.changed = dbGet_IsVariantOne(),
                                 .flag = 1,
                                 .mode = mode,
                                 .option = paramDb_ReadField(callPort_portOption) != 0,
                                 .value = paramDb_ReadField(callPort_portValue),
-                                .lastFlag = dbGet_Field2215()});
+                                .lastFlag = dbGet_IsVariantOne()});
 }
 
 bool callSess_IsCpReady() { return self.cpReady; }

@@ -74,9 +74,10 @@ NameRecord slotRecord(const ReceivedCallRecord& call) {
 
 CountedText<35> ownAddressOf(uint16_t channel) {
     CountedText<35> address{};
-    if (dbGet_Field1526Of05(channel) != PROFILE_KIND_SELECTIVE_CALL) return address;
-    address.length = dbGet_FieldCodesText(selectiveCall_ownAddress, dbGet_Field1522(channel),
-                                          address.text, 0, sizeof address.text);
+    if (dbGet_KindOfChannel(channel) != PROFILE_KIND_SELECTIVE_CALL) return address;
+    address.length =
+        dbGet_FieldCodesText(selectiveCall_ownAddress, dbGet_SignallingOfChannel(channel),
+                             address.text, 0, sizeof address.text);
     return address;
 }
 
@@ -120,7 +121,7 @@ void nameMdcUnit(const ReceivedCallRecord& call, NameRecord& caller) {
 
 void nameDmrUnit(const ReceivedCallRecord& call, NameRecord& caller) {
     caller.number = call.caller.number;
-    if (paramDb_ReadField(dmrProfile_showNames, dbGet_Field1522Direct(call.profile))) {
+    if (paramDb_ReadField(dmrProfile_showNames, dbGet_Signalling(call.profile))) {
         caller.name = callPres_NameOfUnit(call.caller.number, call.profile);
     }
     if (caller.name.length == 0) setUnchanged(caller.name, call.caller);
@@ -203,7 +204,7 @@ bool chooseStyle(const ReceivedCallRecord& call, bool opensByItself, CallRecord&
         record.setting = SHOWN_UNTIL_ANSWERED;
         return false;
     }
-    const uint16_t settings = dbGet_Field15ByType(call.profile, record.callType);
+    const uint16_t settings = dbGet_CallSettings(call.profile, record.callType);
     const uint32_t answer = paramDb_ReadField(callSettings_answer, settings);
     if (answer < std::size(styles)) {
         record.style = styles[answer];
@@ -229,7 +230,7 @@ void nameGroup(const ReceivedCallRecord& call, CallRecord& record) {
     if (const uint16_t list = paramDb_ReadField(profile_groupList, call.profile)) {
         write(group.name, [&](auto& text) { listTxt_TableCAText(group.number, list, text); });
     }
-    const uint32_t ownUnit = dbGet_Map05Is6(call.channel) ? dbGet_Field7800(call.channel) : 0;
+    const uint32_t ownUnit = dbGet_IsDmrChannel(call.channel) ? dbGet_OwnNumber(call.channel) : 0;
     record.own.name = callPres_NameOfUnit(ownUnit, call.profile);
     write(record.own.shortName,
           [ownUnit](auto& text) { baseLib_U32ToDecimalString(ownUnit, text, sizeof text); });
@@ -239,7 +240,7 @@ void fillDmrCall(const ReceivedCallRecord& call, CallRecord& record) {
     record.style |= CALL_STYLE_SHOWS_PARTY;
     if (call.callKind == RECEIVED_NOTICE && call.isEmergency()) {
         record.source = STATUS_KIND_ALARM;
-        if (!dbGet_Field2215()) record.style |= CALL_STYLE_POPUP_WHEN_TAKEN;
+        if (!dbGet_IsVariantOne()) record.style |= CALL_STYLE_POPUP_WHEN_TAKEN;
     } else if (call.callKind == RECEIVED_NOTICE && record.callType == CALL_TYPE_INDIVIDUAL) {
         record.source = STATUS_KIND_ALERT;
     }
@@ -262,7 +263,7 @@ void fillToneCall(const ReceivedCallRecord& call, CallRecord& record) {
     setDigits(record.calling.address, call.caller.digits, call.caller.length);
     callPres_NameByAddress(callerNames, call.profile, call.caller, record.calling.name);
     setDigits(record.called.address, call.called.digits, call.called.length,
-              dbGet_Kind1CodeChar(call.profile));
+              dbGet_GroupCodeChar(call.profile));
     record.own.shortName = ownAddressOf(call.channel);
 }
 
@@ -275,11 +276,11 @@ void nameCalled(const SignallingItem& item, PartyRecord& called) {
         address.set(item.text);
     } else if (item.itemKind == SIGNALLING_ITEM_DEFINED_CALL) {
         if (item.record >= paramDb_RecordCount(table_callDefinition)) return;
-        address.length = dbGet_Table4cText(item.record, address.text, sizeof address.text);
+        address.length = dbGet_CallDefinitionText(item.record, address.text, sizeof address.text);
         setItemName(called.name, paramDb_ReadField(callDefinition_longText, item.record));
     } else if (isStored || item.itemKind == SIGNALLING_ITEM_EMERGENCY) {
         if (item.record >= paramDb_RecordCount(table_storedCall)) return;
-        address.length = dbGet_Table31Text(item.record, address.text, sizeof address.text);
+        address.length = dbGet_StoredCallText(item.record, address.text, sizeof address.text);
         if (isStored) setItemName(called.name, paramDb_ReadField(storedCall_name, item.record));
     }
 }
@@ -301,7 +302,7 @@ void fillOwnSelcall(const SignallingItem& item, CallRecord& record) {
 void callPres_OnSlotNotice(Requester requester, const CallAnswer& answer) {
     pers_PostRequest1c1d(requester, CallFlag{.on = true});
     pers_PostRequest1c1c(requester,
-                         SlotName{.slot = slotRecord(dbGet_Field0518(answer.channel), answer.level,
+                         SlotName{.slot = slotRecord(dbGet_Profile(answer.channel), answer.level,
                                                      answer.status, answer.statusDigits)});
 }
 
@@ -344,7 +345,7 @@ void callPres_ShowOutgoing(const SignallingItem& item) {
                                                 CALL_BY_TONES,   CALL_BY_TONE_SEQUENCE,
                                                 CALL_BY_MDC1200, CALL_BY_P25};
     uint16_t profile;
-    const uint16_t kind = pers_GetSelectedItem(&profile) ? dbGet_Field1526Gated(profile) : 0;
+    const uint16_t kind = pers_GetSelectedItem(&profile) ? dbGet_Kind(profile) : 0;
     CallRecord record{
         .entryKind = TRUNK_CATEGORY_CALL,
         .state = STATE_CALLS,
@@ -379,9 +380,9 @@ void callPres_PostOver(bool releasesLock) {
 CountedText<99> callPres_SlotAlias(uint16_t profile, uint8_t level) {
     constexpr size_t LONGEST_ALIAS = 33;
     CountedText<99> alias{};
-    if (dbGet_Field1526Gated(profile) != PROFILE_KIND_SELECTIVE_CALL) return alias;
+    if (dbGet_Kind(profile) != PROFILE_KIND_SELECTIVE_CALL) return alias;
     if (level >= CALL_LEVEL_NONE) return alias;
-    const uint16_t calls = dbGet_Field1522Direct(profile);
+    const uint16_t calls = dbGet_Signalling(profile);
     const bool named = paramDb_ReadField(selectiveCall_showNames, calls);
     const CodeItem item = dbList_FillCodeItem({named, calls}, level, true);
     if (item.digits == 0) return alias;

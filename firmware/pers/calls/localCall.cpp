@@ -184,7 +184,7 @@ void reqCall_Resume() {
     CallRequestRecord& request = session().request;
     const bool opensNow = request.callClass == CALL_CLASS_CONVERSATION && !beginsWithAnswer();
     if (!opensNow && !session().callsGroup) return;
-    const bool isSelcall = dbGet_Field1526Of05(request.channel) == PROFILE_KIND_SELECTIVE_CALL;
+    const bool isSelcall = dbGet_KindOfChannel(request.channel) == PROFILE_KIND_SELECTIVE_CALL;
     callFlag_Set(isSelcall);
     if (!session().callsGroup) return;
     tell(IN_CONVERSATION);
@@ -198,7 +198,7 @@ void reqCall_OnDone(const CallAnswer* answer) {
     if (beginsWithAnswer()) callFlag_Set(true);
     if (!leadsToConversation() || request.callClass == CALL_CLASS_CLOSING) {
         tellOver(CALL_IS_OVER);
-    } else if (!dbGet_Map05Is6(request.channel)) {
+    } else if (!dbGet_IsDmrChannel(request.channel)) {
         tell(IN_CONVERSATION);
     }
     end(CALL_DONE, CALL_NO_REASON);

@@ -45,12 +45,12 @@ CountedText<99> nameOf(uint32_t party, bool group) {
     uint16_t profile;
     if (!pers_GetSelectedItem(&profile)) return name;
     if (!group) return callPres_NameOfUnit(party, profile);
-    profSet_Text4e(profile, party, &name);
+    profSet_GroupName(profile, party, &name);
     return name;
 }
 
 void persParty_FillFromIndex(uint16_t channel, PartyRecord* party) {
-    party->number = dbGet_Field7800(channel);
+    party->number = dbGet_OwnNumber(channel);
     party->name = nameOf(party->number, false);
     party->address.length = static_cast<uint8_t>(
         baseLib_U32ToDecimalString(party->number, party->address.text, sizeof party->address.text));
@@ -108,7 +108,7 @@ void playTalkPermit() { alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0); }
 void persRx_OnRecord(DmrShortText text) {
     const uint16_t channel = radioSvc_QueryProviderValue16();
     uint16_t profile;
-    if (!dbGet_Map05To15(channel, &profile)) return;
+    if (!dbGet_FindProfile(channel, &profile)) return;
     persSdm_OnDmrMessage(
         {{text.frame, text.size}, text.source, text.destination, text.group, profile, channel});
 }

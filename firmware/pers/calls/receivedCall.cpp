@@ -73,7 +73,7 @@ CallType callTypeOf(const ReceivedCallRecord& received) {
 }
 
 void readSettings(CallType callType) {
-    const uint16_t settings = dbGet_Field15ByType(call().profile, callType);
+    const uint16_t settings = dbGet_CallSettings(call().profile, callType);
     const uint32_t seconds = paramDb_ReadField(callSettings_shownFor, settings);
     self.ringMs = (seconds != 0 ? seconds : USUAL_RING_SECONDS) * 1000;
     call().answered = call().handled = paramDb_ReadField(callSettings_answered, settings);

@@ -23,7 +23,7 @@ ReceivedCallRecord recordOf(const SignallingEvent& event) {
     ReceivedCallRecord call{
         .channel = static_cast<uint16_t>(event.channel),
         .profile = event.profile,
-        .zone = static_cast<uint8_t>(dbGet_Field0700(event.channel)),
+        .zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(event.channel)),
         .phase = event.phase,
         .caller = addressOf(event.callerDigits, event.callerLength, event.caller),
         .called = addressOf(event.calledDigits, event.calledLength, event.called),
@@ -33,11 +33,11 @@ ReceivedCallRecord recordOf(const SignallingEvent& event) {
     };
     const bool hasLevel = dbGet_DecodeCode(call.status, call.statusDigits, &call.level);
     if (event.phase == SIGNALLING_DMR) {
-        call.contactList = dbGet_Field1550Raw(event.profile);
+        call.contactList = dbGet_ContactListOfProfile(event.profile);
     } else if (event.phase != SIGNALLING_SELCALL) {
         call.caller.number = callPres_NumberOf(call.caller);
     } else if (hasLevel) {
-        const auto entry = dbGet_Table20Entry(dbGet_Field1522Direct(event.profile), call.level);
+        const auto entry = dbGet_CallLevel(dbGet_Signalling(event.profile), call.level);
         call.serviceWord = static_cast<ServiceWord>(entry.service);
     }
     return call;
@@ -60,8 +60,8 @@ bool answersEmergency(const SignallingEvent& event, const ReceivedCallRecord& ca
     const bool isAnswer =
         event.eventKind == SIGNALLING_EMERGENCY && event.subClass == SIGNALLING_ANSWER;
     if (!isCall && !isAnswer) return false;
-    const bool isOurs = event.phase != SIGNALLING_MDC1200 ||
-                        call.caller.number == dbGet_Field9203Of05(call.channel);
+    const bool isOurs =
+        event.phase != SIGNALLING_MDC1200 || call.caller.number == dbGet_Mdc1200Unit(call.channel);
     if (isOurs) emergRepeat_End(true);
     return true;
 }

@@ -35,7 +35,7 @@ void prepare() {
         sysErr_Record(2492);
         return txSeq_Succeed();
     }
-    self.item = replyTx_ItemOf(dbGet_Field0701(info.channel));
+    self.item = replyTx_ItemOf(dbGet_ChannelOfEntry(info.channel));
     txSeq_Wait(delayMs(), onDelayOver);
 }
 

@@ -119,7 +119,7 @@ enum StatusAction : uint16_t {
 
 void soundAlert(const ObeyedStatus& status) {
     uint16_t profile;
-    if (!dbGet_Map05To15(status.channel, &profile)) return;
+    if (!dbGet_FindProfile(status.channel, &profile)) return;
     enum { ALERT_1 = 14, ALERT_2, NO_ALERT };
     OutsideAlertRequest alert{.alertKind = NO_ALERT, .value = status.status, .profile = profile};
     if (status.action == ACTION_ALERT_1) alert.alertKind = ALERT_1;
@@ -133,8 +133,8 @@ void askAlarmMonitor(const ObeyedStatus& status) {
         .system = ALARM_ASKED_ON_CHANNEL};
     if (status.action == ACTION_ALARM_STATE) {
         request.address = status.source;
-        request.values[0] = profSet_CfValue3(status.channel);
-        request.values[1] = profSet_CfValue4(status.channel);
+        request.values[0] = profSet_SpecialStatusB(status.channel);
+        request.values[1] = profSet_SpecialStatusA(status.channel);
         request.channel = status.channel;
     }
     pers_Post(request);
@@ -143,7 +143,7 @@ void askAlarmMonitor(const ObeyedStatus& status) {
 // --- Levels
 
 bool isPlain(uint16_t calls, uint8_t level) {
-    return dbGet_Table20Entry(calls, level).service == SERVICE_WORD_PLAIN;
+    return dbGet_CallLevel(calls, level).service == SERVICE_WORD_PLAIN;
 }
 
 ServiceWord storedWord() {
@@ -203,7 +203,7 @@ bool isAllowed(uint16_t channel, uint16_t calls, SignallingItemKind itemKind, ui
         return persona_IsLevelOfStoredWord(channel, level);
     }
     if (itemKind == SIGNALLING_ITEM_DEFINED_CALL || itemKind == SIGNALLING_ITEM_DIALLED_CALL) {
-        return dbGet_Table20Entry(calls, level).option;
+        return dbGet_CallLevel(calls, level).option;
     }
     return true;
 }
@@ -232,8 +232,8 @@ void persona_Reset() {
 }
 
 bool persona_GetDigitalProfile(uint16_t channel, uint16_t* calls) {
-    const bool hasCalls = dbGet_Field1526Of05(channel) == PROFILE_KIND_SELECTIVE_CALL;
-    *calls = hasCalls ? dbGet_Field1522(channel) : PARAM_NO_RECORD;
+    const bool hasCalls = dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL;
+    *calls = hasCalls ? dbGet_SignallingOfChannel(channel) : PARAM_NO_RECORD;
     return hasCalls;
 }
 
@@ -332,7 +332,7 @@ uint8_t persona_LevelOfWord(uint16_t channel, ServiceWord word) {
 bool persona_IsWordKindAllowed(uint16_t channel, uint8_t level) {
     uint16_t calls;
     persona_GetDigitalProfile(channel, &calls);
-    const auto [word, enabled, option] = dbGet_Table20Entry(calls, level);
+    const auto [word, enabled, option] = dbGet_CallLevel(calls, level);
     return enabled && word > SERVICE_WORD_CHECK && word != SERVICE_WORD_EMERGENCY &&
            word != SERVICE_WORD_PLAIN && word != SERVICE_WORD_NONE;
 }

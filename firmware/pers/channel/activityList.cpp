@@ -169,7 +169,7 @@ void postpone(uint8_t slot) {
 void selectChannel(const ChannelActivity& activity, uint16_t entry) {
     self.entered = ACT_NO_TARGET;
     osMsg_Send(TASK_ID_CP, ChannelSelect{
-                               .channel = dbGet_Field0701(entry),
+                               .channel = dbGet_ChannelOfEntry(entry),
                                .endPowerHold = activity.requester.host == 0,
                                .talkAround = activity.talkAround,
                            });
@@ -250,7 +250,7 @@ void activity_ScheduleNext() {
 TalkAroundBlock talkAroundBlockOf(const ChannelActivity& activity) {
     if (activity.activityKind == ACT_KIND_SCAN) return TALK_AROUND_SCANS;
     const bool sameFrequency =
-        activity.target == ACT_NO_TARGET || dbGet_Field050fEq0510(dbGet_Field0701(activity.target));
+        activity.target == ACT_NO_TARGET || dbGet_IsSimplex(dbGet_ChannelOfEntry(activity.target));
     return sameFrequency ? TALK_AROUND_USELESS : TALK_AROUND_POSSIBLE;
 }
 
@@ -542,7 +542,7 @@ void activity_OnEvent0c12(const ChannelRefused& event) {
 
 void activity_OnEvent0c17(const ScanStarted& event) {
     uint16_t listKind;
-    const bool isKnown = dbGet_Field1002Checked(event.list, &listKind);
+    const bool isKnown = dbGet_FindScanListKind(event.list, &listKind);
     if (isOccupied(self.lastStarted)) {
         ChannelActivity& activity = self.slots[self.lastStarted];
         activity.scans = activity.activityKind == ACT_KIND_SCAN;

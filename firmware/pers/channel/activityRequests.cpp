@@ -193,7 +193,7 @@ void pers_TellReleased(uint8_t slot, const PendingRelease& release) {
 ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallback callback,
                                               bool cancellable) {
     uint16_t wanted;
-    dbGet_IndexValid05(channel, &wanted);
+    dbGet_IsChannel(channel, &wanted);
     const ChannelActivity& head = actList_Head();
     if (persScan_IsChannelRequested() || self.selection.pending) return SELECTION_REFUSED;
     if (head.target == ACT_NO_TARGET) return SELECTION_REFUSED;
@@ -282,18 +282,18 @@ bool pers_IsChannelHeld() {
     if (pers_ChanUserAnyActive()) return true;
     uint16_t profile;
     return pers_IsChannelActivityOn() &&
-           (!pers_GetSelectedItem(&profile) || !dbGet_Field1526Is6(profile));
+           (!pers_GetSelectedItem(&profile) || !dbGet_IsDmrProfile(profile));
 }
-bool pers_IsProfileType6(uint16_t channel) { return dbGet_Map05Is6(channel); }
+bool pers_IsProfileType6(uint16_t channel) { return dbGet_IsDmrChannel(channel); }
 
-ChannelCallKind pers_ChannelValue35Checked(uint16_t channel) {
+ChannelCallKind pers_TalkKeyCallsChecked(uint16_t channel) {
     uint16_t valid;
-    if (!dbGet_IndexValid05(channel, &valid)) return CHANNEL_CALLS_TARGET;
-    return static_cast<ChannelCallKind>(profSet_ChannelValue35(valid));
+    if (!dbGet_IsChannel(channel, &valid)) return CHANNEL_CALLS_TARGET;
+    return static_cast<ChannelCallKind>(profSet_TalkKeyCalls(valid));
 }
-bool pers_ChannelValue36Checked(uint16_t channel, uint16_t* value) {
+bool pers_TalkKeyTargetChecked(uint16_t channel, uint16_t* value) {
     uint16_t valid;
-    *value = dbGet_IndexValid05(channel, &valid) ? profSet_ChannelValue36(valid) : PARAM_NO_RECORD;
+    *value = dbGet_IsChannel(channel, &valid) ? profSet_TalkKeyTarget(valid) : PARAM_NO_RECORD;
     return *value != PARAM_NO_RECORD;
 }
 
@@ -301,12 +301,12 @@ void pers_SetProfileHook(void (*hook)(uint16_t profile)) {
     self.profileHook = hook;
     CurrentActivityInfo info;
     if (!pers_FillCurrentEntry(&info) || info.channelState != CHANNEL_STATE_KNOWN) return;
-    const uint16_t profile = dbGet_Map05Field18(info.channel);
+    const uint16_t profile = dbGet_ProfileOfEntry(info.channel);
     if (profile != PARAM_NO_RECORD) pers_OnProfileInUse(profile);
 }
 
 void pers_OnProfileInUse(uint16_t profile) {
-    if (!dbGet_Field1526Is6(profile) && pers_GetSwitch() && !persScan_IsActive()) {
+    if (!dbGet_IsDmrProfile(profile) && pers_GetSwitch() && !persScan_IsActive()) {
         pers_SetSwitchOn(false);
     }
     if (self.profileHook) self.profileHook(profile);

@@ -99,8 +99,8 @@ enum ChannelCallKind : uint8_t {
     CHANNEL_CALLS_TARGET,
     CHANNEL_ASKS_WHOM,
 };
-ChannelCallKind pers_ChannelValue35Checked(uint16_t channel);
-bool pers_ChannelValue36Checked(uint16_t channel, uint16_t* value);
+ChannelCallKind pers_TalkKeyCallsChecked(uint16_t channel);
+bool pers_TalkKeyTargetChecked(uint16_t channel, uint16_t* value);
 
 void pers_SetProfileHook(void (*hook)(uint16_t profile));
 void pers_OnProfileInUse(uint16_t profile);

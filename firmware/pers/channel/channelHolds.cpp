@@ -124,8 +124,8 @@ void indicate(TalkAroundResult result, bool byUser) {
 bool persRxOverride_ChannelAllows() {
     const uint16_t entry = pers_GetLastUserTarget();
     if (entry == ACT_NO_TARGET) return false;
-    const uint16_t channel = dbGet_Field0701(entry);
-    return paramDb_ReadField(channel_talkAround, channel) != 0 && !dbGet_Map05Is6(channel);
+    const uint16_t channel = dbGet_ChannelOfEntry(entry);
+    return paramDb_ReadField(channel_talkAround, channel) != 0 && !dbGet_IsDmrChannel(channel);
 }
 
 bool persRxOverride_CanRun() {
@@ -163,7 +163,7 @@ void persLoc_SinkSend(const LocationReport& report, const PositionFix&) {
     }
     const bool isEmergency = report.triggers & LOCREP_TRIGGER_EMERGENCY;
     posReport_Request(persLoc_OnFixDelivered, isEmergency ? REPORT_OF_ALARM : REPORT_ON_REQUEST,
-                      gps_IsOption1093F());
+                      gps_UsesLongFrames());
 }
 constexpr LocationSink sink = {.send = persLoc_SinkSend};
 
@@ -171,7 +171,7 @@ void startReports(uint16_t profile) {
     LocationProfile reports{};
     if (!locRep_ReadProfile(&reports, self.locationProfile, gps_IsOptionSettingOn(), true)) return;
     // On analog channels the emergency call sends its own position.
-    if (!dbGet_Field1526Is6(profile)) reports.emergencyEnable = false;
+    if (!dbGet_IsDmrProfile(profile)) reports.emergencyEnable = false;
     locRep_DetachSink();
     if (!locRep_ApplyProfile(&reports) || !locRep_AttachSink(sink)) sysErr_Record(119, profile);
     self.reportsPositions = true;
@@ -303,7 +303,7 @@ void persLoc_ApplyChannelProfile(uint16_t profile, uint8_t mode) {
         self.reportsPositions = false;
         return;
     }
-    const uint8_t wanted = dbGet_Field1556Pair(profile);
+    const uint8_t wanted = dbGet_LocationParameter(profile);
     if (std::exchange(self.locationProfile, wanted) == wanted) return;
     if (mode == LOCATION_BY_PROFILE) {
         startReports(profile);
@@ -321,7 +321,7 @@ void persLoc_NoteChange(bool scans, uint16_t target) {
 }
 
 void persRelay_OnRequest1ced(const PresetRequest& request) {
-    if (!dbGet_Field052aFlag(request.entry)) return;
+    if (!dbGet_TakesTonePreset(request.entry)) return;
     self.presetEntry = request.entry;
     osMsg_Send(TASK_ID_CP, SubAudiblePreset{.preset = request.preset, .entry = request.entry});
 }

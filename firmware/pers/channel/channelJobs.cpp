@@ -247,7 +247,7 @@ constexpr ActivityOps activityOps = {
 
 void requestChannel(Service* service) {
     uint16_t valid;
-    if (!dbGet_IndexValid05(service->channel, &valid)) {
+    if (!dbGet_IsChannel(service->channel, &valid)) {
         return svc_AbortCurrent(SERVICE_WITHOUT_CHANNEL);
     }
     CurrentActivityInfo info{};
@@ -292,7 +292,7 @@ bool svc_StartNext() {
     uint16_t valid;
     if (!(service->flags & SVC_NEEDS_SELECTION)) {
         svc_OnSelectionResult(SELECTION_SAME);
-    } else if (dbGet_IndexValid05(service->channel, &valid)) {
+    } else if (dbGet_IsChannel(service->channel, &valid)) {
         svc_OnSelectionResult(
             pers_RequestChannelSelection(service->channel, svc_OnSelectionResult, false));
     } else {
@@ -413,7 +413,7 @@ bool rejectQueued(bool (*belongs)(const Service& service)) {
 uint32_t profileTypeOf(uint16_t channel) {
     constexpr uint32_t NO_TYPE = 7;
     uint16_t valid;
-    return dbGet_IndexValid05(channel, &valid) ? dbGet_Field1526GatedOf05(valid) : NO_TYPE;
+    return dbGet_IsChannel(channel, &valid) ? dbGet_KindInForce(valid) : NO_TYPE;
 }
 
 bool svc_QueryValue16(uint16_t* channel) {

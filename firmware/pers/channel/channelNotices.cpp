@@ -46,15 +46,15 @@ constinit struct {
 ChannelName nameOfChannel(uint16_t entry) {
     ChannelName channel{.entry = entry,
                         .position = paramDb_ReadField(channelEntry_number, entry),
-                        .inScanList = dbGet_Check0700In1201(entry)};
-    channel.name.length = dbGet_Field0703Text(entry, channel.name.text, sizeof channel.name.text);
+                        .inScanList = dbGet_IsOnScanListOfZone(entry)};
+    channel.name.length = dbGet_EntryName(entry, channel.name.text, sizeof channel.name.text);
     return channel;
 }
 
 NameRecord nameOfZone(uint16_t entry) {
     NameRecord zone{};
     zone.name.length =
-        dbGet_Field0700Text(entry, zone.name.text, sizeof zone.name.text, &zone.number);
+        dbGet_ZoneNameOfEntry(entry, zone.name.text, sizeof zone.name.text, &zone.number);
     return zone;
 }
 
@@ -77,18 +77,18 @@ bool aimAt(uint16_t zone, uint16_t number) {
 
 bool chanAction_TargetFromEntry(uint16_t entry) {
     return entry < paramDb_RecordCount(table_channelEntry) &&
-           aimAt(dbGet_Field0700(entry), paramDb_ReadField(channelEntry_number, entry));
+           aimAt(dbGet_ZoneOfEntry(entry), paramDb_ReadField(channelEntry_number, entry));
 }
 
 bool chanAction_TargetFromList(uint16_t list) {
     return list < paramDb_RecordCount(table_scanList) &&
-           aimAt(dbGet_Field1021(list), paramDb_ReadField(scanList_number, list));
+           aimAt(dbGet_ZoneOfScanList(list), paramDb_ReadField(scanList_number, list));
 }
 
 bool aimAtListOfZone() {
     const uint16_t zone = listSel_SelectedEntry();
     for (uint16_t list = 0; list < paramDb_RecordCount(table_scanList); list++) {
-        if (dbGet_Field1021(list) == zone) return chanAction_TargetFromList(list);
+        if (dbGet_ZoneOfScanList(list) == zone) return chanAction_TargetFromList(list);
     }
     return false;
 }
@@ -217,7 +217,8 @@ void pers_OnScanRequest(const ScanRequest& request) {
 }
 
 void pers_OnListLookup(const ListLookup& lookup) {
-    pers_NoticeListLookup(pers_RequesterOf(lookup), dbGet_Find1021(lookup.zone, lookup.position));
+    pers_NoticeListLookup(pers_RequesterOf(lookup),
+                          dbGet_FindScanList(lookup.zone, lookup.position));
 }
 
 void pers_OnStatusQuery(const ChannelStatusQuery& query) {
@@ -234,7 +235,7 @@ void pers_PublishEntryTexts(const ChannelChosen& notice) {
     if (entry == NONE) return;
     ChannelName channel = nameOfChannel(entry);
     if (notice.overridden) markAsChanged(channel.name);
-    channel.listOption = dbGet_Field052aFlag(entry);
+    channel.listOption = dbGet_TakesTonePreset(entry);
     channel.announced = notice.announced;
     const Requester requester = pers_RequesterOf(notice);
     pers_PostRequest1c7f(requester, channel);

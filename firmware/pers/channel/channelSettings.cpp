@@ -40,7 +40,7 @@ Range listRange(ParamField table, ParamField field, uint32_t list) {
 bool hasFeature(uint16_t profile, ParamField field) { return paramDb_ReadField(field, profile); }
 
 uint16_t specialStatus(uint16_t channel, ParamField field) {
-    if (!profSet_HasD0Kind25(channel)) return NO_SPECIAL_STATUS;
+    if (!profSet_AStatusAsksWhoSent(channel)) return NO_SPECIAL_STATUS;
     const uint16_t root = dbGet_ProfileOf(channel, profile_statusRoot);
     return root == PARAM_NO_RECORD ? NO_SPECIAL_STATUS : paramDb_ReadField(field, root);
 }
@@ -53,7 +53,7 @@ bool readGroupName(uint16_t list, uint32_t number, CountedText<Size>* name) {
 }
 
 void profSet_EnableProfile(uint16_t profile) {
-    listProv_SetHooksA(profSet_GetCachedValue25, profSet_GetValue4fOfChannel);
+    listProv_SetHooksA(profSet_ChosenGroup, profSet_GroupRoot);
     entrySel_Init();
     if (sdl_IsEnabled()) dmrCall_RegisterAlertReport();
     dmrRx_EnableReception(profile);
@@ -65,27 +65,27 @@ constexpr RequestCallbacks dmrCallbacks = {
 
 }  // namespace
 
-uint16_t profSet_FindD0(uint16_t value, uint16_t list) {
+uint16_t profSet_FindStatus(uint16_t value, uint16_t list) {
     Range range = listRange(table_status, status_list, list);
     const bool found = paramDb_FindValue(nullptr, status_value, value, &range.low, &range.high);
     return found ? range.low : PARAM_NO_RECORD;
 }
 
-bool profSet_HasD0Kind25(uint16_t channel) {
+bool profSet_AStatusAsksWhoSent(uint16_t channel) {
     const uint16_t list = dbGet_ProfileOf(channel, profile_statusList);
     if (list == 0 || !dbGet_ProfileOf(channel, profile_statusAllowed)) return false;
     const Range range = listRange(table_status, status_list, list);
     for (uint16_t status = range.low; status < range.high; status++) {
-        if (profSet_D0Value4(status) > STATUS_IS_SHOWN &&
-            profSet_D0Value3(status) == ACTION_SPECIAL)
+        if (profSet_HandlingOf(status) > STATUS_IS_SHOWN &&
+            profSet_StatusAction(status) == ACTION_SPECIAL)
             return true;
     }
     return false;
 }
-uint16_t profSet_CfValue3(uint16_t channel) {
+uint16_t profSet_SpecialStatusB(uint16_t channel) {
     return specialStatus(channel, statusRoot_specialStatusB);
 }
-uint16_t profSet_CfValue4(uint16_t channel) {
+uint16_t profSet_SpecialStatusA(uint16_t channel) {
     return specialStatus(channel, statusRoot_specialStatusA);
 }
 
@@ -108,16 +108,16 @@ uint32_t profSet_StatusFlags(uint16_t profile) {
     return flags;
 }
 
-bool profSet_Text4e(uint16_t profile, uint32_t group, CountedText<99>* name) {
+bool profSet_GroupName(uint16_t profile, uint32_t group, CountedText<99>* name) {
     const uint16_t list = paramDb_ReadField(profile_groupList, profile);
     return list != 0 && readGroupName(list, group, name);
 }
 
-uint32_t profSet_SelectedValue10() {
+uint32_t profSet_SelectedFixedCall() {
     uint16_t profile;
     if (!pers_GetSelectedItem(&profile)) return 0;
-    if (dbGet_Field1526Raw(profile) != PROFILE_KIND_DMR_PROFILE) return 0;
-    const uint16_t dmr = dbGet_Field1522Direct(profile);
+    if (dbGet_StoredKind(profile) != PROFILE_KIND_DMR_PROFILE) return 0;
+    const uint16_t dmr = dbGet_Signalling(profile);
     return paramDb_ReadField(dmrProfile_fixedCallOn, dmr)
                ? paramDb_ReadField(dmrProfile_fixedCall, dmr)
                : 0;
@@ -127,30 +127,30 @@ void profSet_ApplyChannel(uint16_t channel) {
     if (std::exchange(self.channel, channel) == channel) return;
     pers_RegisterRequestCallbacks(&dmrCallbacks);
     sigCall_SetCurrentType(0);
-    profSet_EnableProfile(dbGet_Field0518(channel));
+    profSet_EnableProfile(dbGet_Profile(channel));
     emergencyCycle_SetStartCallback(dmrCall_PostDmrResume);
 }
 void profSet_ClearChannel() { self.channel = PARAM_NO_RECORD; }
 
-uint16_t profSet_GetCachedValue25(uint16_t channel) {
+uint16_t profSet_ChosenGroup(uint16_t channel) {
     uint16_t valid;
-    if (!dbGet_IndexValid05(channel, &valid)) return 0;
-    return channel == self.groupChannel ? self.group : profSet_ChannelValue25(channel);
+    if (!dbGet_IsChannel(channel, &valid)) return 0;
+    return channel == self.groupChannel ? self.group : profSet_DefaultGroup(channel);
 }
 
 void profSet_OnValueMessage(const ChannelValue& choice) {
-    if (!dbGet_Map05Is6(choice.channel)) return;
+    if (!dbGet_IsDmrChannel(choice.channel)) return;
     if (choice.value >= paramDb_RecordCount(table_group)) return;
     self.groupChannel = choice.channel;
     self.group = choice.value;
-    sysman_SetDmrDestination(choice.channel, profSet_Table0xCA(choice.value));
+    sysman_SetDmrDestination(choice.channel, profSet_GroupNumber(choice.value));
 }
 
 void profSet_ChooseNumber(uint16_t channel, uint32_t group) {
     self.groupChannel = channel;
     self.group = 0;
     const uint16_t groups = paramDb_RecordCount(table_group);
-    while (self.group < groups && profSet_Table0xCA(self.group) != group) self.group++;
+    while (self.group < groups && profSet_GroupNumber(self.group) != group) self.group++;
     sysman_SetDmrDestination(channel, group);
 }
 

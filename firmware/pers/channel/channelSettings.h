@@ -8,36 +8,38 @@
 
 // --- Of a channel
 
-inline uint16_t profSet_ChannelValue25(uint16_t channel) {  // the group that it talks to
+inline uint16_t profSet_DefaultGroup(uint16_t channel) {  // the group that it talks to
     return paramDb_ReadField(channel_defaultGroup, channel);
 }
-inline uint32_t profSet_Table0xCA(uint16_t group) { return paramDb_ReadField(group_group, group); }
-inline uint8_t profSet_ChannelValue35(uint16_t channel) {
+inline uint32_t profSet_GroupNumber(uint16_t group) {
+    return paramDb_ReadField(group_group, group);
+}
+inline uint8_t profSet_TalkKeyCalls(uint16_t channel) {
     return paramDb_ReadField(channel_talkKeyCalls, channel);
 }
-inline uint16_t profSet_ChannelValue36(uint16_t channel) {
+inline uint16_t profSet_TalkKeyTarget(uint16_t channel) {
     return paramDb_ReadField(channel_talkKeyTarget, channel);
 }
-inline uint32_t profSet_Code48(uint16_t channel) {  // how statuses are sent
+inline uint32_t profSet_StatusMode(uint16_t channel) {  // how statuses are sent
     return pers_RequestKindCode(dbGet_ProfileOf(channel, profile_statusMode));
 }
-inline uint32_t profSet_Value49(uint16_t channel) {
+inline uint32_t profSet_StatusNumber(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_statusNumber);
 }
-inline uint16_t profSet_GetValue4fOfChannel(uint16_t channel) {
+inline uint16_t profSet_GroupRoot(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_groupRoot);
 }
 // The statuses that ask for something special, or 255.
-bool profSet_HasD0Kind25(uint16_t channel);
-uint16_t profSet_CfValue3(uint16_t channel);
-uint16_t profSet_CfValue4(uint16_t channel);
+bool profSet_AStatusAsksWhoSent(uint16_t channel);
+uint16_t profSet_SpecialStatusB(uint16_t channel);
+uint16_t profSet_SpecialStatusA(uint16_t channel);
 
 // --- Of a profile
 
-inline bool profSet_Flag6a(uint16_t profile) {
+inline bool profSet_AllowsTexts(uint16_t profile) {
     return paramDb_ReadField(profile_textAllowed, profile);
 }
-inline uint32_t profSet_Millis5d(uint16_t profile) {
+inline uint32_t profSet_MonitorUnitMs(uint16_t profile) {
     return paramDb_ReadField(profile_monitorUnitSeconds, profile) * 1000;
 }
 
@@ -45,28 +47,28 @@ uint32_t profSet_StatusFlags(uint16_t profile);  // ChannelFeature, of a DMR cha
 
 // --- Of a status
 
-inline uint16_t profSet_D0Value3(uint16_t status) {
+inline uint16_t profSet_StatusAction(uint16_t status) {
     return paramDb_ReadField(status_action, status);
 }
 enum StatusHandling : uint16_t { STATUS_IS_SHOWN = 1, STATUS_IS_OBEYED, STATUS_IS_BOTH };
-inline StatusHandling profSet_D0Value4(uint16_t status) {  // of one that is received
+inline StatusHandling profSet_HandlingOf(uint16_t status) {  // of one that is received
     return static_cast<StatusHandling>(paramDb_ReadField(status_received, status));
 }
-uint16_t profSet_FindD0(uint16_t value, uint16_t list);  // PARAM_NO_RECORD: there is none
+uint16_t profSet_FindStatus(uint16_t value, uint16_t list);  // PARAM_NO_RECORD: there is none
 
 // --- Names of groups, with their numbers
 
-bool profSet_Text4e(uint16_t profile, uint32_t group, CountedText<99>* name);
+bool profSet_GroupName(uint16_t profile, uint32_t group, CountedText<99>* name);
 
 // --- The selected channel
 
-uint32_t profSet_SelectedValue10();  // the fixed call of a DMR channel; 0: none
+uint32_t profSet_SelectedFixedCall();  // the fixed call of a DMR channel; 0: none
 void profSet_ApplyChannel(uint16_t channel);
 void profSet_ClearChannel();
 
 // The group that a channel talks to. What the user has chosen holds until he goes to another
 // channel, wherever the radio has been by itself meanwhile.
-uint16_t profSet_GetCachedValue25(uint16_t channel);
+uint16_t profSet_ChosenGroup(uint16_t channel);
 void profSet_OnValueMessage(const ChannelValue& choice);
 void profSet_ChooseNumber(uint16_t channel, uint32_t group);
 void profSet_OnUserChannel(uint16_t channel);

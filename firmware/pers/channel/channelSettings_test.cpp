@@ -17,17 +17,17 @@ TEST(ChannelSettings, AreThoseOfTheChannelsProfile) {
     radio.set(status_received, 1, 0, 2);
     sim_StartDatabases(radio);
 
-    EXPECT_EQ(profSet_CfValue4(DMR), 17);
-    EXPECT_EQ(profSet_CfValue4(ANALOG), 255);
-    EXPECT_EQ(profSet_CfValue4(BEYOND), 255);
-    EXPECT_EQ(profSet_Code48(BEYOND), 1u);
+    EXPECT_EQ(profSet_SpecialStatusA(DMR), 17);
+    EXPECT_EQ(profSet_SpecialStatusA(ANALOG), 255);
+    EXPECT_EQ(profSet_SpecialStatusA(BEYOND), 255);
+    EXPECT_EQ(profSet_StatusMode(BEYOND), 1u);
 
     constexpr uint16_t LIST = 1;
-    EXPECT_EQ(profSet_FindD0(2, LIST), 1);
-    EXPECT_EQ(profSet_FindD0(999, LIST), PARAM_NO_RECORD);
+    EXPECT_EQ(profSet_FindStatus(2, LIST), 1);
+    EXPECT_EQ(profSet_FindStatus(999, LIST), PARAM_NO_RECORD);
 
     CountedText<99> name;
-    EXPECT_TRUE(profSet_Text4e(dbGet_Field0518(DMR), 101, &name));
+    EXPECT_TRUE(profSet_GroupName(dbGet_Profile(DMR), 101, &name));
     EXPECT_EQ(std::string(name.text, name.length), "Group 101");
-    EXPECT_FALSE(profSet_Text4e(dbGet_Field0518(DMR), 999, &name));
+    EXPECT_FALSE(profSet_GroupName(dbGet_Profile(DMR), 999, &name));
 }

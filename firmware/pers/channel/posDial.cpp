@@ -40,7 +40,7 @@ struct Place {
 Place find(uint32_t zone, uint32_t number) {
     if (zone > UINT16_MAX || number > UINT16_MAX) return {PARAM_NO_RECORD, PARAM_NO_RECORD};
     const auto z = static_cast<uint16_t>(zone), n = static_cast<uint16_t>(number);
-    return {dbGet_Find0704(z, n, true), dbGet_Find1021(z, n)};
+    return {dbGet_FindEntry(z, n, true), dbGet_FindScanList(z, n)};
 }
 
 bool startsByRequest(uint16_t list) {

@@ -15,7 +15,7 @@ constexpr uint16_t LOCAL = 1;
 std::string place() {
     sim_RunFor(500);
     const uint16_t entry = pers_GetUserChannel();
-    return std::to_string(dbGet_Field0700(entry)) + "/" +
+    return std::to_string(dbGet_ZoneOfEntry(entry)) + "/" +
            std::to_string(paramDb_ReadField(channelEntry_number, entry));
 }
 

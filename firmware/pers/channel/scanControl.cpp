@@ -167,7 +167,7 @@ bool runsAlready(uint16_t list) {
 }
 
 bool hasEnoughMembers(uint16_t list) {
-    return dbGet_Field1019Pair(list) >= (paramDb_ReadField(scanList_withSelected, list) ? 1 : 2);
+    return dbGet_MemberCount(list) >= (paramDb_ReadField(scanList_withSelected, list) ? 1 : 2);
 }
 
 bool persScan_Execute(const ScanStartRequest& request) {
@@ -255,7 +255,7 @@ bool queryUserChannel(void*, uint16_t* channel) {
 bool queryTalkChannel(void* data, uint16_t* channel) {
     const uint16_t list = requestOf(data).list;
     if (*channel != PROVIDER_VALUE_NONE || !exists(list)) return false;
-    dbGet_Table10Record(list, channel);
+    dbGet_FindTalkEntry(list, channel);
     return true;
 }
 
@@ -383,7 +383,8 @@ void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps
 void persScan_RequestStartLinked(Requester requester, uint16_t list, bool asGiven) {
     const uint16_t entry = pers_GetLastUserTarget();
     uint16_t ofZone;
-    if (!asGiven && goesWithZone(list) && entry != NONE && dbGet_Find49For0700(entry, &ofZone)) {
+    if (!asGiven && goesWithZone(list) && entry != NONE &&
+        dbGet_FindScanListOfEntry(entry, &ofZone)) {
         list = ofZone;
     }
     persScan_StartService(
@@ -436,7 +437,8 @@ bool persScan_OnChannelRequest(Requester requester, uint16_t entry) {
     uint16_t list = self.list;
     switch (persScan_ListMode(self.list)) {
         case SCAN_LIST_MODE_WITH_CHANNEL_LIST:
-            if (!dbGet_Find49For0700(entry, &list)) return persScan_SelectChannel(requester, entry);
+            if (!dbGet_FindScanListOfEntry(entry, &list))
+                return persScan_SelectChannel(requester, entry);
             if (list != self.list) {
                 return persScan_Execute(
                     {.requester = requester, .list = list, .channel = entry, .ops = &persScan_ops});
@@ -458,7 +460,7 @@ void persScan_ClearChannelRequest() { self.channelRequested = false; }
 
 void persScan_SetCurrentChannel(uint16_t entry) {
     if (!pers_IsChannelIndexValid(entry)) return;
-    const uint16_t profile = dbGet_Map05Field18(entry);
+    const uint16_t profile = dbGet_ProfileOfEntry(entry);
     if (profile == PARAM_NO_RECORD) return;
     radioSvc_SetDefaultValue16(entry);
     if (std::exchange(self.talkChannel, entry) != entry) {
@@ -523,7 +525,7 @@ void persScan_OnActivity(const ScanStands& event) {
     if (!isKnown) announceStop(event);
     if (!event.changed) activity_OnScanChannel();
     uint16_t profile;
-    if (pers_GetSwitch() && pers_GetSelectedItem(&profile) && !dbGet_Field1526Is6(profile)) {
+    if (pers_GetSwitch() && pers_GetSelectedItem(&profile) && !dbGet_IsDmrProfile(profile)) {
         pers_SetSwitchOn(false);
     }
 }

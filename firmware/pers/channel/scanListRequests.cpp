@@ -70,7 +70,7 @@ void recQuery_AnswerRecordInfo(const ScanListQuery& query) {
     ScanListInfo info{.list = list, .value = query.value};
     if (isEditable(list)) {
         const uint32_t mode = paramDb_ReadField(scanList_mode, list);
-        const uint16_t members = dbGet_Field1019Pair(list);
+        const uint16_t members = dbGet_MemberCount(list);
         info.editable = true;
         info.ownMembers = mode != SCAN_LIST_MODE_WITH_CHANNEL_LIST;
         info.hasRoom = members < paramDb_ReadField(scanList_regionSize, list);

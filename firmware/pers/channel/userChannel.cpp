@@ -75,7 +75,7 @@ ArbitrateAnswer userChan_Arbitrate(bool, ServiceKind newcomer, void* data) {
     }
     const uint16_t entry = static_cast<Job*>(data)->request.entry;
     uint16_t valid;
-    const bool isOfChannel = dbGet_IndexValid05(pers_NextServiceTarget(), &valid) && valid == entry;
+    const bool isOfChannel = dbGet_IsChannel(pers_NextServiceTarget(), &valid) && valid == entry;
     return isOfChannel ? ARBITRATE_WAIT : ARBITRATE_REJECT;
 }
 
@@ -137,13 +137,13 @@ uint16_t readItem(PersItem item) {
 }
 
 bool isSelectable(uint16_t entry) {
-    return pers_IsChannelIndexValid(entry) && !dbGet_Field0503Flag(entry);
+    return pers_IsChannelIndexValid(entry) && !dbGet_IsEntryHidden(entry);
 }
 
 // A scan begins from a channel of its zone.
 uint16_t firstChannelOf(uint16_t list) {
     uint16_t entry;
-    return dbGet_Table49Fields(dbGet_Field1021(list), &entry) ? entry : ACT_NO_TARGET;
+    return dbGet_FirstEntryBehind(dbGet_ZoneOfScanList(list), &entry) ? entry : ACT_NO_TARGET;
 }
 
 struct Choice {
@@ -199,7 +199,7 @@ Choice choiceOfSystem() {
         case SYSTEM_CONVENTIONAL_HELD:
             return withList(readItem(PERS_ITEM_START_CHANNEL));
         case SYSTEM_CONVENTIONAL: {
-            const Choice last = dbGet_Field9103Flag() ? lastChoice() : Choice{};
+            const Choice last = dbGet_StartsWhereItWas() ? lastChoice() : Choice{};
             return isEmpty(last) ? configuredChoice() : last;
         }
         case SYSTEM_TRUNKED:
@@ -255,7 +255,7 @@ void onSelected(SubmitResult result, uint8_t, Requester, uint32_t entry) {
 constexpr uint32_t ALL_ITEMS = 0x1FFF;  // may be kept, when they are received
 
 ChannelSignalling signallingOf(uint16_t profile) {
-    switch (dbGet_Field1526Gated(profile)) {
+    switch (dbGet_Kind(profile)) {
         case PROFILE_KIND_SELECTIVE_CALL:
             return CHANNEL_SIGNALS_SELCALL;
         case PROFILE_KIND_DMR_PROFILE:
@@ -265,17 +265,17 @@ ChannelSignalling signallingOf(uint16_t profile) {
 }
 
 void tellTextSettings(uint16_t channel, uint16_t profile) {
-    const uint16_t dmr = dbGet_Field1522Direct(profile);
-    const TextMode mode = dbGet_ModeInfo(channel);
+    const uint16_t dmr = dbGet_Signalling(profile);
+    const TextMode mode = dbGet_TextMode(channel);
     TextSettings settings{
         .words = {mode.method, mode.coding, ALL_ITEMS},
         .maxTextLength = mode.longest,
-        .statusEncoding = profSet_Code48(channel),
+        .statusEncoding = profSet_StatusMode(channel),
         .textEncoding = pers_RequestKindCode(paramDb_ReadField(profile_textMode, profile)),
         .options = {static_cast<uint8_t>(paramDb_ReadField(dmrProfile_showNames, dmr)),
                     static_cast<uint8_t>(paramDb_ReadField(profile_reportOption, profile))},
         .features = paramDb_ReadField(profile_userEntries, profile),
-        .value = dbGet_Field1550Raw(profile),
+        .value = dbGet_ContactListOfProfile(profile),
         .flag = paramDb_ReadField(profile_remoteList, profile) != 0,
     };
     const bool hasEmergency = paramDb_ReadField(profile_emergencyAllowed, profile) != 0;
@@ -288,8 +288,8 @@ void tellTextSettings(uint16_t channel, uint16_t profile) {
 
 uint32_t featuresOf(uint16_t profile, bool isDmr) {
     uint32_t features = isDmr ? profSet_StatusFlags(profile) : 0;
-    if (!isDmr && profSet_Flag6a(profile)) features = CHANNEL_HAS_TEXTS;
-    if (dbGet_Field2625()) features |= CHANNEL_HAS_EMERGENCY_KEY;
+    if (!isDmr && profSet_AllowsTexts(profile)) features = CHANNEL_HAS_TEXTS;
+    if (dbGet_HasEmergencyKey()) features |= CHANNEL_HAS_EMERGENCY_KEY;
     if (paramDb_ReadField(profile_locationChannel, profile)) features |= CHANNEL_HAS_POSITIONS;
     return features;
 }
@@ -401,22 +401,22 @@ void pers_StoreUserChannel(uint16_t entry) {
 bool pers_IsChannelIndexValid(uint16_t entry) {
     uint16_t valid;
     return entry != 0 && entry < paramDb_RecordCount(table_channelEntry) &&
-           dbGet_IndexValid05(dbGet_Field0701(entry), &valid);
+           dbGet_IsChannel(dbGet_ChannelOfEntry(entry), &valid);
 }
 
 void pers_ApplyUserChannel(uint16_t entry, uint16_t defaultValue, bool apply) {
     if (!apply) return;
     radioSvc_SetDefaultValue16(defaultValue);
-    profSet_OnUserChannel(dbGet_Field0701(entry));
-    pers_ApplyChannel(dbGet_Field0701(entry));
+    profSet_OnUserChannel(dbGet_ChannelOfEntry(entry));
+    pers_ApplyChannel(dbGet_ChannelOfEntry(entry));
 }
 
 void pers_ApplyChannel(uint16_t channel) {
     constexpr uint8_t LOCATION_BEARER = 6;
-    const uint16_t profile = dbGet_Field0518(channel);
+    const uint16_t profile = dbGet_Profile(channel);
     uint8_t location = paramDb_ReadField(profile_locationChannel, profile);
     emergencyCycle_SetStartCallback(nullptr);
-    if (dbGet_Field1526Is6(profile)) {
+    if (dbGet_IsDmrProfile(profile)) {
         profSet_ApplyChannel(channel);
         if (location == LOCATION_BEARER) {
             locBearer_OnProfile(profile);
@@ -435,7 +435,7 @@ void pers_ApplyChannel(uint16_t channel) {
 
 void pers_PublishChannelStatus(uint16_t channel, bool forced) {
     uint16_t profile;
-    if (!dbGet_Map05To15(channel, &profile)) return;
+    if (!dbGet_FindProfile(channel, &profile)) return;
     const ChannelSignalling signalling = signallingOf(profile);
     const bool isDmr = signalling == CHANNEL_SIGNALS_DMR;
     if (isDmr) tellTextSettings(channel, profile);
@@ -444,7 +444,7 @@ void pers_PublishChannelStatus(uint16_t channel, bool forced) {
         .signalling = signalling,
         .features = featuresOf(profile, isDmr),
         .forced = forced,
-        .inScanList = !persScan_IsActive() && dbGet_Check0700In1201(channel),
+        .inScanList = !persScan_IsActive() && dbGet_IsOnScanListOfZone(channel),
     });
     persMsgOpt_Publish(profile);
 }

@@ -77,7 +77,7 @@ bool findAddress(const TextRequest& request, uint16_t profile, TextSendRequest& 
         case TEXT_TARGET_ALL:
             return toNumber(TEXT_TO_ALL, 0);
         case TEXT_TARGET_OF_PROFILE: {
-            const uint16_t kind = dbGet_Field1526Gated(profile);
+            const uint16_t kind = dbGet_Kind(profile);
             if (kind == PROFILE_KIND_DMR_PROFILE || kind == PROFILE_KIND_P25) {
                 return toNumber(TEXT_TO_NUMBER, paramDb_ReadField(profile_ownUnit, profile));
             }
@@ -132,7 +132,7 @@ void avail_OnInventoryQuery(const InventoryQuery& query) {
 void avail_OnSendRequest(const TextRequest& request) {
     uint16_t profile;
     const bool hasChannel = sysman_GetModeHandlerIndex() != PERS_MODE_TRUNKED &&
-                            dbGet_Map05To15(request.channel, &profile);
+                            dbGet_FindProfile(request.channel, &profile);
     if (!hasChannel) return refuse(request, TEXT_NO_CHANNEL);
     TextSendRequest send{.channel = request.channel, .subject = TEXT_BY_CHANNEL};
     if (!isText(request) || !findAddress(request, profile, send))

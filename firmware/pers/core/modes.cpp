@@ -152,7 +152,7 @@ SystemType typeOfChoice(OperatingKind formerKind) {
     if (paramDb_ReadField(powerUp_last) == 0) {
         const uint32_t fixed = paramDb_ReadField(radio_fixedSystem);
         const uint8_t system = static_cast<uint8_t>(fixed - 1);
-        if (fixed != 0 && dbGet_Find6a04(system)) dbGet_SetCurrentSelection(system);
+        if (fixed != 0 && dbGet_IsSystem(system)) dbGet_SetCurrentSelection(system);
     }
     switch (paramDb_ReadField(radio_startsIn)) {
         case 0:

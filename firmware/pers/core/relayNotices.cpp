@@ -105,7 +105,7 @@ void onTalkKeyNotice(const TalkKeyNotice& notice) {
 
 void onCallRequestProgress(const CallRequestProgress& notice) {
     uint16_t profile;
-    const bool hasExternalAudio = dbGet_Map05To15(notice.channel, &profile) &&
+    const bool hasExternalAudio = dbGet_FindProfile(notice.channel, &profile) &&
                                   paramDb_ReadField(profile_hearsOwnSignalling, profile) != 0;
     const Requester requester = pers_RequesterOf(notice);
     if (notice.progress != 0)
@@ -138,9 +138,9 @@ NameRecord nameOfZone(const ScanBegins& scan, ScanScreenKind screenKind) {
     NameRecord zone{};
     char(&text)[sizeof zone.name.text] = zone.name.text;
     if (channel != NO_RECORD) {
-        dbGet_Field0700Text(channel, text, sizeof text, &zone.number);
+        dbGet_ZoneNameOfEntry(channel, text, sizeof text, &zone.number);
     } else {
-        dbGet_Field1021Text(scan.list, text, sizeof text, &zone.number);
+        dbGet_ZoneNameOfScanList(scan.list, text, sizeof text, &zone.number);
     }
     zone.name.length = static_cast<uint8_t>(strlen(text));
     return zone;
@@ -151,28 +151,27 @@ void onScanBegins(const ScanBegins& notice) {
     const uint32_t listKind = paramDb_ReadField(scanList_kind, list);
     const uint32_t mode = paramDb_ReadField(scanList_mode, list);
     const ScanScreenKind screenKind = screenKindOf(list, listKind != 0);
-    pers_PostFor(
-        pers_RequesterOf(notice),
-        ScanDetails{
-            .list = list,
-            .listKind = screenKind,
-            .voting = listKind == 1,
-            .priorities = mode <= 3 ? mode : 0,
-            .option = static_cast<uint8_t>(paramDb_ReadField(scanList_talkOn, list)),
-            .listName = nameOfList(list),
-            .channel = nameOfEntry(notice.entry),
-            .secondChannel = nameOfEntry(notice.scanEntry),
-            .inList = listKind != 1 && mode != 0 && dbGet_Field1201(list, notice.scanEntry),
-            .zone = nameOfZone(notice, screenKind),
-            .flag = paramDb_ReadField(scanList_editable, list) != 0,
-            .byUser = notice.senderHost != 1,
-            .entry = notice.entry,
-        });
+    pers_PostFor(pers_RequesterOf(notice),
+                 ScanDetails{
+                     .list = list,
+                     .listKind = screenKind,
+                     .voting = listKind == 1,
+                     .priorities = mode <= 3 ? mode : 0,
+                     .option = static_cast<uint8_t>(paramDb_ReadField(scanList_talkOn, list)),
+                     .listName = nameOfList(list),
+                     .channel = nameOfEntry(notice.entry),
+                     .secondChannel = nameOfEntry(notice.scanEntry),
+                     .inList = listKind != 1 && mode != 0 && dbGet_IsMember(list, notice.scanEntry),
+                     .zone = nameOfZone(notice, screenKind),
+                     .flag = paramDb_ReadField(scanList_editable, list) != 0,
+                     .byUser = notice.senderHost != 1,
+                     .entry = notice.entry,
+                 });
 }
 
 void onScanChannelChosen(const ScanChannelChosen& notice) {
     pers_PostFor(pers_RequesterOf(notice),
-                 ScanListMark{.inList = dbGet_Field1201(notice.list, notice.entry)});
+                 ScanListMark{.inList = dbGet_IsMember(notice.list, notice.entry)});
 }
 
 void tellScanChannel(const PersMessage& notice, ScanStateKind stateKind, uint16_t entry,
@@ -183,7 +182,7 @@ void tellScanChannel(const PersMessage& notice, ScanStateKind stateKind, uint16_
                     .words = {first, second},
                     .value = value};
     char(&zone)[sizeof state.zone.shortName.text] = state.zone.shortName.text;
-    dbGet_Field0700Text(entry, zone, sizeof zone, &state.zone.number);
+    dbGet_ZoneNameOfEntry(entry, zone, sizeof zone, &state.zone.number);
     state.zone.shortName.length = static_cast<uint8_t>(strlen(zone));
     pers_PostFor(pers_RequesterOf(notice), state);
 }

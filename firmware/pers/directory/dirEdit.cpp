@@ -570,9 +570,9 @@ bool dbGet_NumberFromText(uint16_t channel, const char* text, uint32_t* number) 
     constexpr size_t DIGITS = 8;
     constexpr size_t LEAST_TO_COMPLETE = 3;
     const size_t length = strlen(text);
-    if (length > DIGITS || !dbGet_Map05Is6(channel)) return false;
+    if (length > DIGITS || !dbGet_IsDmrChannel(channel)) return false;
     char digits[DIGITS + 1] = "";
-    baseLib_U32ToDecimalFixed(length >= LEAST_TO_COMPLETE ? dbGet_Field7800(channel) : 0, DIGITS,
+    baseLib_U32ToDecimalFixed(length >= LEAST_TO_COMPLETE ? dbGet_OwnNumber(channel) : 0, DIGITS,
                               digits);
     memcpy(digits + DIGITS - length, text, length);
     return dbGet_CheckNumber(channel, digits, number, true) == NUMBER_VALID;

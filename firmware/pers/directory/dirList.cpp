@@ -149,7 +149,7 @@ ProfileLists listsOfProfiles() {
         if (list < set.size()) set[list] = true;
     };
     for (uint16_t profile = 0; paramDb_HasRecord(table_profile, profile); profile++) {
-        const uint16_t kind = dbGet_Field1526Gated(profile);
+        const uint16_t kind = dbGet_Kind(profile);
         if (kind != PROFILE_KIND_P25 && kind != PROFILE_KIND_DMR_PROFILE) {
             lists.sendsToCodes |= dirRec_NetworkOption(profile);
             continue;
@@ -167,7 +167,7 @@ ProfileLists listsOfProfiles() {
 bool isOfUse(DirEntry entry, const ProfileLists& lists) {
     if (const DirBinding binding = dirRec_FirstBinding(entry);
         binding.kind != ENTRY_TRUNK_KIND_NONE) {
-        return dbGet_Find6a04(static_cast<uint8_t>(binding.read(DIR_BINDING_SYSTEM)));
+        return dbGet_IsSystem(static_cast<uint8_t>(binding.read(DIR_BINDING_SYSTEM)));
     }
     const auto has = [&](const auto& set, uint16_t list, int error) {
         if (list >= set.size()) sysErr_Record(error, entry.record, list);
@@ -311,15 +311,15 @@ DirContext dirList_Init(uint32_t options, uint16_t channel) {
                        .channel = channel,
                        .profile = NONE};
     if (!sysman_IsNormalOperation()) return context;
-    if (dbGet_Map05To15(channel, &context.profile)) {
-        context.isDmr = dbGet_Map05Is6(channel);
+    if (dbGet_FindProfile(channel, &context.profile)) {
+        context.isDmr = dbGet_IsDmrChannel(channel);
         context.zone = dirRec_ZoneOf(false, channel);
-        context.ownUnit = dbGet_Field7800(channel);
+        context.ownUnit = dbGet_OwnNumber(channel);
         context.groupList = paramDb_ReadField(profile_groupList, context.profile);
-        context.contactList = dbGet_Field1550(channel);
-        context.shortNameList = dbGet_Field1572(channel);
-        context.statusList = dbGet_Field154c(channel);
-        context.functionList = dbGet_Field156c(channel);
+        context.contactList = dbGet_ContactList(channel);
+        context.shortNameList = dbGet_ShortNameList(channel);
+        context.statusList = dbGet_StatusList(channel);
+        context.functionList = dbGet_RemoteList(channel);
     }
     context.isDmr |= (context.flags & DIR_SHOW_AS_ON_DMR) != 0;
     context.flags = dirList_PruneFlags(context);

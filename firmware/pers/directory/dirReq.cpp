@@ -39,7 +39,7 @@ void describePlace(DirectoryDetails& details, bool isScanList, uint16_t record) 
     details.referenceNumber =
         paramDb_ReadField(isScanList ? scanList_number : channelEntry_number, record);
     if (isScanList) return;
-    const uint16_t channel = dbGet_Field0701(record);
+    const uint16_t channel = dbGet_ChannelOfEntry(record);
     details.receiveHz = paramDb_ReadOr(channel_receiveHz, channel);
     details.transmitHz = paramDb_ReadOr(channel_transmitHz, channel);
 }
@@ -136,13 +136,13 @@ void dirReq_TargetText(DirectoryDetails& details, const DirTarget& target, uint1
     if (target.type == DIR_SENDS_TONE_DIGITS) {
         dirReq_AppendDigits(toneDigits_digits, operation, text);
     } else if (target.type == DIR_SENDS_DTMF_STATUS) {
-        if (profile != NONE && dbGet_Find4400(operation, profile, &status)) {
+        if (profile != NONE && dbGet_FindDtmfStatus(operation, profile, &status)) {
             dirReq_AppendDigits(dtmfStatus_digitsStatus, status, text);
             dirReq_AppendDigits(dtmfStatus_digitsBefore, status, text);
             dirReq_AppendDigits(dtmfStatus_digitsAfter, status, text);
         }
     } else if (paramDb_HasRecord(table_callDefinition, operation)) {
-        dbGet_Table4cText(operation, text, sizeof text);
+        dbGet_CallDefinitionText(operation, text, sizeof text);
         details.callLevel = dbList_MapCode4c03(operation);
         details.presetLevel = paramDb_ReadOr(preset_callLevel, target.preset);
     }
@@ -259,7 +259,7 @@ uint16_t dirReq_CallOptions(const TrkDialRecord& number, DirectoryCallType type)
 }
 
 TrunkAddressParts addressOf(const TrkDialRecord& number) {
-    return {static_cast<TrunkScheme>(dbGet_CurrentKindIs8Or10()), number.prefix, number.ident};
+    return {static_cast<TrunkScheme>(dbGet_NumberStyle()), number.prefix, number.ident};
 }
 TrunkChoice choiceOf(DirEntry entry) {
     return {.positionWord = dirList_PositionWord(entry.list, entry.record)};
@@ -314,7 +314,7 @@ void copyText(PaddedText<160>& to, const PaddedText<160>& from, int cutError) {
 }
 
 bool addressOnDmr(TextSendRequest& send, DirEntry entry) {
-    const uint16_t kind = dbGet_Field1526Of05(send.channel);
+    const uint16_t kind = dbGet_KindOfChannel(send.channel);
     if (kind != PROFILE_KIND_P25 && kind != PROFILE_KIND_DMR_PROFILE) return false;
     const DirAddress address = dirRec_AddressOf(entry);
     const ResolvedAddress resolved = dirReq_ResolveAddress(address);
@@ -373,7 +373,7 @@ uint32_t startOf(DirectoryCallType type) {
         {DIR_CALL_NONE_17, STARTS_NOTHING},        {DIR_CALL_NONE_18, STARTS_NOTHING},
         {DIR_CALL_NONE_19, STARTS_NOTHING},        {DIR_CALL_BY_KEY, REQUESTED_SPEECH},
     };
-    if (type == DIR_CALL_CHOSEN && dbGet_Field2215()) return REQUESTED_ALERT;
+    if (type == DIR_CALL_CHOSEN && dbGet_IsVariantOne()) return REQUESTED_ALERT;
     for (const auto& row : starts) {
         if (row.type == type) return row.start;
     }
@@ -604,7 +604,7 @@ void dirReq_OnBindingText(const DirectoryStatusRequest& request) {
 
 bool dirReq_CallProgrammedEntry(uint16_t channel, CallCompletion done) {
     DirEntry entry{LIST_DIRECTORY};
-    return pers_ChannelValue36Checked(channel, &entry.record) &&
+    return pers_TalkKeyTargetChecked(channel, &entry.record) &&
            dirReq_CallAddress(channel, entry, DIR_CALL_BY_KEY,
                               {baseLib_OwnUnitAddress(), baseLib_HostUnitAddress()}, done);
 }

@@ -394,7 +394,7 @@ void alarmMon_Configure(bool callsAnswer, bool isTrunked) {
         self.motionTick = osTimer_CreateEvent(PERS_MOTION_TICK);
         loadWatches();
         uint16_t profile;
-        if (!isTrunked && dbGet_Map05To15(radioSvc_QueryProviderValue16(), &profile)) {
+        if (!isTrunked && dbGet_FindProfile(radioSvc_QueryProviderValue16(), &profile)) {
             alarmMon_OnChannelSelected(profile);
         } else {
             tellPermission();

@@ -167,7 +167,7 @@ void emergency_RetryRequest(uint32_t) {
 
 void countDown() {
     emergency_SendNotice({.code = EMERGENCY_NOTICE_COUNTDOWN});
-    ptmr_Register(COUNTDOWN_TIMER, dbGet_Field2633(), emergency_RetryRequest,
+    ptmr_Register(COUNTDOWN_TIMER, dbGet_CountdownMs(), emergency_RetryRequest,
                   [](uint32_t) { osMsg_Call<emergency_OnTrunkedEnd>(TASK_ID_PERS); });
     ptmr_Start(COUNTDOWN_TIMER);
 }
@@ -313,7 +313,7 @@ bool emergency_Request(EmergencyKind wanted, Requester requester, EmergencySourc
     if (isIn(COUNTDOWN)) {
         return countsDown ? end(requester, EMERGENCY_END_BY_REQUEST) : askForStart(start);
     }
-    if (isIn(IDLE) && countsDown && wanted == EMERGENCY_KIND_SHOWN && dbGet_HasField2633()) {
+    if (isIn(IDLE) && countsDown && wanted == EMERGENCY_KIND_SHOWN && dbGet_HasCountdown()) {
         store(start);
         emergency_Step(EMERGENCY_EV_COUNTDOWN);
         return true;
@@ -409,9 +409,9 @@ uint32_t emergency_Setting(ParamField ofShown, ParamField ofSilent) {
 
 bool emergency_SendsPosition(bool onDmr) {
     uint16_t profile;
-    if (!dbGet_Map05To15(self.record.channel, &profile)) return false;
-    const uint16_t triggers = dbGet_Field1557(profile);
-    return dbGet_Field1526Is6(profile) == onDmr && triggers != PARAM_NO_RECORD &&
+    if (!dbGet_FindProfile(self.record.channel, &profile)) return false;
+    const uint16_t triggers = dbGet_ReportTriggers(profile);
+    return dbGet_IsDmrProfile(profile) == onDmr && triggers != PARAM_NO_RECORD &&
            paramDb_ReadField(reportTriggers_emergency, triggers) && gps_IsEnabled() &&
            gps_IsOptionSettingOn();
 }

@@ -139,7 +139,7 @@ void emergencyChannel_RequestActivity() {
     dataReq_StopWaiting();
     uint16_t channel;
     uint16_t settings;
-    if (!emergency_FindChannel(&channel) || !dbGet_Field1523(channel, &settings)) {
+    if (!emergency_FindChannel(&channel) || !dbGet_FindEmergency(channel, &settings)) {
         return emergencyChannel_OnEnded(EMERGENCY_NOTICE_NOT_ALLOWED);
     }
     auto* service = osHeap_New<ChannelService>();
@@ -165,7 +165,7 @@ void emergencyChannel_OnGuardTimeout(TimeoutHolder*) { emergencyChannel_RequestA
 void emergencyChannel_Apply(uint16_t channel) {
     const bool isShown = emergency_GetKind() == EMERGENCY_KIND_SHOWN;
     osMsg_Send(TASK_ID_CP, DmrFlags{.emergency = 1, .isShown = isShown});
-    if (dbGet_Field1526Of05(channel) == PROFILE_KIND_SELECTIVE_CALL &&
+    if (dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL &&
         persona_LevelOfWord(channel, SERVICE_WORD_EMERGENCY) != CALL_LEVEL_NONE) {
         persona_SetOverrideWord(SERVICE_WORD_EMERGENCY);
     }
@@ -216,8 +216,8 @@ void emergencyChannel_Reset() {
 bool emergency_FindChannel(uint16_t* channel) {
     uint16_t settings;
     *channel = radioSvc_QueryProviderValue16();
-    if (!dbGet_Field1523(*channel, &settings)) *channel = pers_GetLastUserTarget();
-    if (!dbGet_Field1523(*channel, &settings)) return false;
+    if (!dbGet_FindEmergency(*channel, &settings)) *channel = pers_GetLastUserTarget();
+    if (!dbGet_FindEmergency(*channel, &settings)) return false;
     const bool allowed = allowsEmergency(*channel);
     if (paramDb_ReadField(emergency_ownChannel, settings) == 1) {
         if (allowed) *channel = paramDb_ReadField(emergency_channel, settings);
@@ -242,7 +242,7 @@ void emergencyChannel_Begin() {
                      EmergencyChannelNotice{.code = isSilent ? EMERGENCY_NOTICE_BEGUN_SILENT
                                                              : EMERGENCY_NOTICE_BEGUN});
         uint16_t settings;
-        dbGet_Field1523(channel, &settings);
+        dbGet_FindEmergency(channel, &settings);
         emergency_SendStartedNotice(settings);
         self.hasToldStart = true;
     }
@@ -266,7 +266,7 @@ void emergencyChannel_OnGranted(const EmergencyGranted& granted) {
     emergencyChannel_Reset();
     EmergencyRecord& record = emergency_Record();
     record.channel = static_cast<uint16_t>(granted.channel);
-    dbGet_Field1523(record.channel, &record.settings);
+    dbGet_FindEmergency(record.channel, &record.settings);
     sysAux_EndDspFlag();
     emergencyChannel_Apply(record.channel);
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CONNECTION_ON_CHANNEL);  // the serial port names it

@@ -119,7 +119,7 @@ bool sendsTone(SibtEncoderMode burst) {
 }
 bool sendsIdentity() {
     const uint16_t channel = emergency_Record().channel;
-    return emergency_Setting(emergency_sendsIdentity) && !dbGet_Map05Is6(channel) &&
+    return emergency_Setting(emergency_sendsIdentity) && !dbGet_IsDmrChannel(channel) &&
            alertReq_Send(TALK_KEY_NONE, false, &self.stepUser, channel);
 }
 
@@ -132,7 +132,7 @@ bool beginStep() {
     if (self.state == CYCLE_MICROPHONE) return osTimer_IsRunning(self.transmitTimer);
     if (self.state == CYCLE_END_TONE) return sendsTone(SIBT_EMERGENCY_CYCLE_ENDS);
     if (!emergency_SendsPosition(false)) return false;
-    posReport_Request(emergencyCycle_OnPosition, REPORT_IN_EMERGENCY, gps_IsOption1093F());
+    posReport_Request(emergencyCycle_OnPosition, REPORT_IN_EMERGENCY, gps_UsesLongFrames());
     return true;
 }
 

@@ -31,13 +31,13 @@ bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_
 bool hasCallsLeft() { return !isCounted() || self.calls < emergency_Setting(emergency_callCount); }
 
 bool hasSignalling(uint16_t channel) {
-    const uint16_t kind = dbGet_Field1526Of05(channel);
+    const uint16_t kind = dbGet_KindOfChannel(channel);
     return kind == PROFILE_KIND_SELECTIVE_CALL || kind == PROFILE_KIND_TONE_SIGNALLING ||
            kind == PROFILE_KIND_MDC_PROFILE || kind == PROFILE_KIND_DMR_PROFILE;
 }
 
 bool wantsAnswer(uint16_t channel) {
-    switch (dbGet_Field1526Of05(channel)) {
+    switch (dbGet_KindOfChannel(channel)) {
         case PROFILE_KIND_MDC_PROFILE:
             return dbGet_ProfileOf(channel, profile_mdcListens) != 0;
         case PROFILE_KIND_SELECTIVE_CALL:
@@ -76,7 +76,7 @@ void emergRepeat_OnSendResult(CallOutcome outcome) {
     self.calls++;
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
-    posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_IsOption1093F());
+    posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_UsesLongFrames());
 }
 void postResult(CallOutcome outcome, CallFailure) {
     osMsg_Call<emergRepeat_OnSendResult>(TASK_ID_PERS, outcome);
@@ -89,7 +89,7 @@ void emergRepeat_SendOne() {
     record.wantsAnswer = wantsAnswer(record.channel);
     SignallingItem item{.itemKind = SIGNALLING_ITEM_EMERGENCY,
                         .record = static_cast<uint16_t>(paramDb_ReadField(
-                            channel_emergencyCall, dbGet_Field0701(record.channel)))};
+                            channel_emergencyCall, dbGet_ChannelOfEntry(record.channel)))};
     if (!emergency_Setting(emergency_sidetone, emergency_silentSidetone)) {
         item.options = SIGNALLING_WITHOUT_AUDIO_PATH;
     }

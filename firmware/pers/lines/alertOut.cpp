@@ -96,7 +96,7 @@ void alertOut_Arm(uint8_t output) {
 void setEnabled(bool on) {
     alertOut_StopAll();
     self.enabled = on;
-    dbGet_StoreItem61(on);
+    dbGet_StoreAlertIsOn(on);
     pers_PostIndicationEvent(FUNCTION_OUTSIDE_ALERT, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, 0, 1);
 }
 
@@ -108,7 +108,7 @@ void alertOut_Init() {
                            .cadenceTimer = createTimer(rows[i].cadenceTimer)};
     }
     self.available = true;
-    self.enabled = dbGet_ReadItem61();
+    self.enabled = dbGet_AlertIsOn();
 }
 
 void alertOut_Trigger(bool urgent, uint32_t level) {

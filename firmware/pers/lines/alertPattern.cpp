@@ -280,14 +280,14 @@ void alert_OnMessage(const TaskMessageBody& body) { osMsg_Dispatch<messages>(bod
 void alert_Activate(bool isToBeShown) {
     self.isActive = true;
     pers_PostIndicationEvent(FUNCTION_OUTSIDE_ALERT, FUNCTION_IS_ON, 0, isToBeShown);
-    dbGet_StoreItem61(1);
+    dbGet_StoreAlertIsOn(1);
 }
 
 void alert_Deactivate() {
     self.isActive = false;
     alert_StopAll();
     pers_PostIndicationEvent(FUNCTION_OUTSIDE_ALERT, FUNCTION_IS_OFF, 0, 1);
-    dbGet_StoreItem61(0);
+    dbGet_StoreAlertIsOn(0);
 }
 
 bool alert_IsInactive() { return !self.isActive; }

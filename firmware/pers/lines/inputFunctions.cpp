@@ -313,7 +313,7 @@ void inFn_Start() {
     ioFn_StartInputs();
     self.emergency.atStart = EMERGENCY_CANCEL;  // it has been asked for, or refused
     if (!sysman_IsNormalOperation()) return;
-    if (dbGet_ReadItem61()) alert_Activate(false);
+    if (dbGet_AlertIsOn()) alert_Activate(false);
     if (const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL); line.isActive) {
         forward({.function = INPUT_FN_CONVENTIONAL, .active = 1, .parameters = {line.parameter}});
     }

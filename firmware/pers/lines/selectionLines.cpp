@@ -23,7 +23,7 @@ constinit struct {
 } self{};
 
 bool canBeChosen(uint16_t entry) {
-    return pers_IsChannelIndexValid(entry) && !dbGet_Field0503Flag(entry);
+    return pers_IsChannelIndexValid(entry) && !dbGet_IsEntryHidden(entry);
 }
 
 // False: there is no such channel, and the radio needs another one.
@@ -99,7 +99,7 @@ void step(ParamField link) {
     if (entry >= paramDb_RecordCount(table_channelEntry)) return;
     const uint16_t items = paramDb_RecordCount(table_listItem);
     const auto first =
-        static_cast<uint16_t>(paramDb_ReadField(listItem_value, dbGet_Field0700(entry)));
+        static_cast<uint16_t>(paramDb_ReadField(listItem_value, dbGet_ZoneOfEntry(entry)));
     auto item = static_cast<uint16_t>(paramDb_ReadField(channelEntry_name, entry));
     for (uint16_t steps = 0; steps < items && item < items;
          steps++) {  // also if the ring is broken

@@ -167,7 +167,8 @@ CodeSource sourceOf(uint32_t option, uint16_t channel) {
 }
 
 void listProv_BuildRoot10(CodeList& list) {
-    const bool sameFormat = dbGet_Field1522(list.channel) == dbGet_Field1522(listSel_UnitWordB());
+    const bool sameFormat =
+        dbGet_SignallingOfChannel(list.channel) == dbGet_SignallingOfChannel(listSel_UnitWordB());
     const uint16_t wanted = sameFormat ? listSel_UnitWordA() : uint16_t{CALL_LEVEL_NONE};
     dbList_Init(list, dbList_RootRecord(ROOT_OF_CODES), 0);
     while (!dbList_IsEmpty(list) && list_GetItemDbValue(list) != wanted) {
@@ -360,9 +361,9 @@ ListProvider listProv_CreateSubChain(uint16_t channel) {
 ListProvider listProv_CreateKindChain(uint16_t channel) {
     uint16_t first = 0;
     uint16_t profile;
-    if (dbGet_Map05To15(channel, &profile)) {
-        const uint16_t kind = dbGet_Field1526Gated(profile);
-        const uint16_t signalling = dbGet_Field1522Direct(profile);
+    if (dbGet_FindProfile(channel, &profile)) {
+        const uint16_t kind = dbGet_Kind(profile);
+        const uint16_t signalling = dbGet_Signalling(profile);
         if (kind == PROFILE_KIND_SELECTIVE_CALL) {
             first = paramDb_ReadOr(selectiveCall_callRing, signalling);
         } else if (kind == PROFILE_KIND_TONE_SIGNALLING) {
@@ -381,7 +382,7 @@ ListProvider listProv_CreateModeChain(uint16_t channel) {
     if (!sysman_IsNormalOperation()) {
         const uint16_t system = paramDb_FindFirst({{system_number, listSel_UnitSelector()}});
         first = paramDb_ReadOr(system_detailRing, system);
-    } else if (dbGet_Field156c(channel) != 0) {
+    } else if (dbGet_RemoteList(channel) != 0) {
         first = firstUnder(remoteRoot_head, dbGet_ProfileOf(channel, profile_remoteRoot));
     }
     return {newChain(first), &plainOps};
@@ -475,12 +476,12 @@ void listProv_SendHookSelect(uint16_t channel, uint16_t group, Requester request
 // --- Contacts
 
 void listProv_RegisterKeyedChain(const ListKey& key, const ListOpenRequest& request) {
-    const uint16_t contacts = dbGet_Field1550(request.channel);
+    const uint16_t contacts = dbGet_ContactList(request.channel);
     const uint16_t root = contacts ? dbGet_ProfileOf(request.channel, profile_contactRoot) : NONE;
     auto* list =
         newChain<ContactList>(firstUnder(contactRoot_head, root), self.contact.in(contacts));
     if (request.option == LIST_CONTACTS_WITH_ALL) dbList_AddExtraItem(*list, 1);
-    if (contacts != 0) list->ownUnit = dbGet_Field7800(request.channel);
+    if (contacts != 0) list->ownUnit = dbGet_OwnNumber(request.channel);
     list_SetSlotProvider(key, request.wraps, {list, &plainOps});
 }
 
@@ -493,7 +494,7 @@ void listProv_SelectKeyedItem(const ListAction& action) {
     if (!isContactOrAll(action.state)) return;
     const uint16_t channel = list_SlotParam(action.key);
     if (!dbList_IsExtraItem(action.state)) {
-        self.contact = {dbGet_Field1550(channel), positionOf(action.state)};
+        self.contact = {dbGet_ContactList(channel), positionOf(action.state)};
     }
     listProv_SendKeyedSelect(0, unitOf(action.state), channel, action.key.client);
 }
@@ -540,7 +541,7 @@ void listProv_SelectField5Item(const ListAction& action) {
 void listProv_RegisterRemembered(const ListKey& key, const ListOpenRequest& request) {
     const uint16_t root = dbGet_ProfileOf(request.channel, profile_shortNameRoot, NONE);
     DbListBase* list = newChain(firstUnder(shortNameRoot_head, root),
-                                self.shortName.in(dbGet_Field1572(request.channel)));
+                                self.shortName.in(dbGet_ShortNameList(request.channel)));
     if (request.option != 0) dbList_AddExtraItem(*list, 1);
     list_SetSlotProvider(key, request.wraps, {list, &plainOps});
 }
@@ -549,5 +550,5 @@ void listProv_SelectRememberedItem(const ListAction& action) {
     if (dbList_IsExtraItem(action.state)) return;
     const uint16_t channel = list_SlotParam(action.key);
     listTxt_SendEbText(channel, list_GetItemDbValue(action.state));
-    self.shortName = {dbGet_Field1572(channel), positionOf(action.state)};
+    self.shortName = {dbGet_ShortNameList(channel), positionOf(action.state)};
 }

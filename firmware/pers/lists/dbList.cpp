@@ -139,7 +139,7 @@ bool dbList_GetItem(const ListProviderState& state, std::span<char> text, ListIt
 
 void list_FreeObject(ListProviderState& state) { osHeap_Free(&state); }
 
-bool dbGet_Field12600() { return paramDb_ReadOr(options_listsWrap, 0); }
+bool dbGet_ListsWrap() { return paramDb_ReadOr(options_listsWrap, 0); }
 
 // --- Status digits
 
@@ -149,9 +149,9 @@ CodeSource dbList_FindTable1dRecord(uint16_t channel, uint16_t scanList) {
     if (scanList != PARAM_NO_RECORD) {
         if (channel != PARAM_NO_RECORD) sysErr_Record(145, channel, scanList);
         call = paramDb_ReadOr(scanList_selectiveCall, scanList, PARAM_NO_RECORD);
-    } else if (dbGet_Map05To15(channel, &profile) &&
-               dbGet_Field1526Gated(profile) == PROFILE_KIND_SELECTIVE_CALL) {
-        call = dbGet_Field1522Direct(profile);
+    } else if (dbGet_FindProfile(channel, &profile) &&
+               dbGet_Kind(profile) == PROFILE_KIND_SELECTIVE_CALL) {
+        call = dbGet_Signalling(profile);
     }
     if (!paramDb_HasRecord(table_selectiveCall, call)) return {false, PARAM_NO_RECORD};
     return {paramDb_ReadField(selectiveCall_showNames, call) == 1, call};
@@ -159,7 +159,7 @@ CodeSource dbList_FindTable1dRecord(uint16_t channel, uint16_t scanList) {
 
 CodeItem dbList_FillCodeItem(CodeSource source, uint8_t code, bool received) {
     if (code > CALL_LEVEL_NONE) sysErr_Record(226, code);
-    CodeItem item{code, PARAM_NO_RECORD, dbGet_Table20Entry(source.call, code)};
+    CodeItem item{code, PARAM_NO_RECORD, dbGet_CallLevel(source.call, code)};
     if (code >= CALL_LEVEL_NONE) item.level.service = CODE_SERVICE_NO_CODE;
     if (source.named) {
         const uint16_t named = paramDb_FindUnsorted({{codeText_code, code}});
@@ -199,7 +199,7 @@ bool dbList_CodeItemAccept(const CodeItem& item, const CodeChoice& choice) {
 
 uint8_t dbList_MapCode4c03(uint16_t callDefinition) {
     if (!paramDb_HasRecord(table_callDefinition, callDefinition)) return CALL_LEVEL_NONE;
-    return dbGet_Field4c03Code(callDefinition);
+    return dbGet_LevelOfDefinition(callDefinition);
 }
 
 uint8_t dbList_MapCode310a(uint16_t storedCall) {

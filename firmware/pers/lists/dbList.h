@@ -56,7 +56,7 @@ constexpr ListProviderOps dbList_Ops(const DbListOps& own) {
             .destroy = list_FreeObject};
 }
 
-bool dbGet_Field12600();  // lists wrap
+bool dbGet_ListsWrap();  // lists wrap
 
 // --- Status digits of selective calls ("codes", 0 to 99), as lists and calls show them
 

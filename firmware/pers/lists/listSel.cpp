@@ -39,7 +39,8 @@ void setChannel(uint16_t entry) {
 // While the scan follows the selected channel's list, a zone is entered by its first channel.
 void selectGroupIn(uint16_t zone, uint16_t list, Requester requester) {
     uint16_t entry;
-    if (listSel_GroupMode(SCAN_LIST_MODE_WITH_CHANNEL_LIST) && dbGet_Table49Fields(zone, &entry)) {
+    if (listSel_GroupMode(SCAN_LIST_MODE_WITH_CHANNEL_LIST) &&
+        dbGet_FirstEntryBehind(zone, &entry)) {
         return pers_PostMessage2800(entry, requester);
     }
     pers_PostMessage1ca9(list, requester);
@@ -161,7 +162,7 @@ bool listSel_StepEntry(Requester requester, bool forward) {
         listSel_SelectItem(forward ? zone + 1 : zone - 1, requester);
         return true;
     }
-    if (!dbGet_Field12600() && !dbGet_Field2215()) return false;
+    if (!dbGet_ListsWrap() && !dbGet_IsVariantOne()) return false;
     listSel_SelectItem(forward ? first : last, requester);
     return true;
 }

@@ -249,7 +249,7 @@ ListProvider listProv_CreateRangeMembers57(uint16_t channel) {
     return newStepList({channelCall_channel, channel}, channelCall_entry);
 }
 ListProvider listProv_CreateRangeMembers58(uint16_t channel) {
-    return newStepList({listCall_list, dbGet_Field1525Of05(channel)}, listCall_entry);
+    return newStepList({listCall_list, dbGet_NameListNumber(channel)}, listCall_entry);
 }
 
 // --- Several lists in a row
@@ -475,7 +475,7 @@ void listProv_SendMemberDetail(const ListAction& action) {
 // --- Stored calls
 
 ListProvider listProv_CreateComposite(uint16_t channel) {
-    const bool isDmr = dbGet_Map05Is6(channel);
+    const bool isDmr = dbGet_IsDmrChannel(channel);
     const ListProvider parts[] = {
         isDmr ? listProv_CreateRangeMembers58(channel) : listProv_CreateKindChain(channel),
         isDmr ? listProv_CreateRangeMembers57(channel) : listProv_CreateSubChain(channel),
@@ -498,7 +498,7 @@ bool listFlt_CompositeFirstPart(const ListProviderState& state) {
     const ListProvider& part = partOf(state);
     if (compositeOf(state).current != 0 || part.ops == &stepOps) return true;
     return dbList_GetAttribute(*part.state) != ITEM_DTMF_STATUS ||
-           dbGet_Table44Any(compositeOf(state).channel, list_GetItemDbValue(*part.state));
+           dbGet_HasStatusDigits(compositeOf(state).channel, list_GetItemDbValue(*part.state));
 }
 
 void listComp_SendDetail(const ListAction& action) {

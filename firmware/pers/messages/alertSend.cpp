@@ -79,7 +79,7 @@ void alertReq_Init() {
 }
 
 void alertReq_LoadProfile(uint16_t profile) {
-    const bool isAnalog = !dbGet_Field1526Is6(profile);
+    const bool isAnalog = !dbGet_IsDmrProfile(profile);
     self.beforeSpeech = isAnalog && paramDb_ReadField(profile_identityBeforeSpeech, profile);
     self.behindSpeech = isAnalog && paramDb_ReadField(profile_identityAfterSpeech, profile);
     self.holdMs = paramDb_ReadField(profile_identityHoldSeconds, profile) * 1000;
@@ -93,10 +93,10 @@ bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, uint16_t chann
     if (!isEmergency && (!auxTx_IdentifiesKey(key) || alertReq_IsBlocked(behindSpeech)))
         return false;
     uint16_t profile;
-    if (sigTx_IsBusy() || !dbGet_Map05To15(channel, &profile)) return false;
+    if (sigTx_IsBusy() || !dbGet_FindProfile(channel, &profile)) return false;
 
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_IDENTITY, channel);
-    if (dbGet_Field1526Gated(profile) != PROFILE_KIND_MDC_PROFILE) {
+    if (dbGet_Kind(profile) != PROFILE_KIND_MDC_PROFILE) {
         item.record = paramDb_ReadField(channel_identityCall, channel);
         if (item.record == 0) return false;
     }
@@ -123,7 +123,7 @@ bool kind10Req_Send(TalkKey key, uint8_t* user) {
 
 // The command carries the number of the unit that it is for.
 void remoteKill_OnCommand(const ReceivedCallRecord& command) {
-    const uint16_t settings = dbGet_Field1522Direct(command.profile);
+    const uint16_t settings = dbGet_Signalling(command.profile);
     const uint16_t ownUnit = paramDb_ReadField(mdcProfile_ownUnit, settings);
     if (static_cast<uint16_t>(command.caller.number) != ownUnit) return;
     const bool isDisabled = radioSvc_IsStunnedOrKilled();

@@ -48,8 +48,8 @@ void store(const TextReceived& notice, uint32_t source) {
                    .tag = 1,
                    .sender = notice.sender,
                    .channelEntry = channel,
-                   .zone = static_cast<uint8_t>(dbGet_Field0700(channel)),
-                   .value = dbGet_Field1550(channel),
+                   .zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(channel)),
+                   .value = dbGet_ContactList(channel),
                    .textLength = notice.text.length};
     memcpy(item.text, notice.text.text, notice.text.length);
     uint16_t profile;
@@ -108,8 +108,8 @@ std::bitset<STATUSES> findObeyedStatuses() {
     if (!paramDb_FindValue(nullptr, status_list, list, &first, &end)) return obeyed;
     for (uint16_t status = first; status < end; status++) {
         const uint32_t value = paramDb_ReadField(status_value, status);
-        const uint16_t action = profSet_D0Value3(status);
-        const StatusHandling handling = profSet_D0Value4(status);
+        const uint16_t action = profSet_StatusAction(status);
+        const StatusHandling handling = profSet_HandlingOf(status);
         const bool isObeyed = action == FIRST_ACTION || action == SECOND_ACTION ||
                               handling == STATUS_IS_OBEYED || handling == STATUS_IS_BOTH;
         if (isObeyed && value < STATUSES) obeyed.set(value);
@@ -120,7 +120,7 @@ std::bitset<STATUSES> findObeyedStatuses() {
 }  // namespace
 
 void dmrRx_EnableReception(uint16_t profile) {
-    dmrConv_SetDatagramReceiver(dbGet_Field5514Flag(profile) ? dmrRx_PostReceivedRecord : nullptr);
+    dmrConv_SetDatagramReceiver(dbGet_HasIp(profile) ? dmrRx_PostReceivedRecord : nullptr);
 }
 
 void dmrRx_SetDataListener(DmrDataListener listener) { self.listener = listener; }

@@ -194,7 +194,7 @@ void locBearer_Start(LocationPdu pdu) {
     if (self.location.pending) {
         return finish(reinterpret_cast<uintptr_t>(pdu.bytes), LOCREP_FAILED);
     }
-    const uint32_t destination = pdu.unit != 0 ? pdu.unit : profSet_SelectedValue10();
+    const uint32_t destination = pdu.unit != 0 ? pdu.unit : profSet_SelectedFixedCall();
     self.location.pending = {.dataKind = DATA_DATAGRAM_B,
                              .bytes = pdu.bytes,
                              .size = pdu.size,
@@ -225,7 +225,8 @@ constexpr SerialDataProvider provider{true, sendForController, locProto_SendImme
 
 void timedTx_Start(uint16_t channel, uint32_t unit, uint8_t count) {
     uint16_t profile;
-    const uint32_t ms = dbGet_Map05To15(channel, &profile) ? count * profSet_Millis5d(profile) : 0;
+    const uint32_t ms =
+        dbGet_FindProfile(channel, &profile) ? count * profSet_MonitorUnitMs(profile) : 0;
     if (ms == 0) return;
     self.monitor.ms = ms;
     dmrCall_StartService({.requester = REQUESTER_UI,
@@ -242,7 +243,8 @@ void linkCall_Request(uint16_t channel, const char* number) {
     constexpr uint32_t NOT_NOW = 19;
     uint16_t profile;
     const bool isNumber = number[strspn(number, " ")] != '\0';
-    if (!isNumber || self.telephone.dials || !dbGet_Map05To15(channel, &profile) || !maySignal()) {
+    if (!isNumber || self.telephone.dials || !dbGet_FindProfile(channel, &profile) ||
+        !maySignal()) {
         return tell(JOB_FAILED, NOT_NOW);
     }
     self.telephone.party = partyOf(number, profile);

@@ -160,13 +160,13 @@ void move() {
 bool fits(uint16_t channel) {
     const PresetSequence& preset = self.preset;
     if (!paramDb_HasRecord(table_channel, channel)) return false;
-    if (preset.sendsText) return !dbGet_Map05Is6(channel) && dbGet_Field156a(channel);
+    if (preset.sendsText) return !dbGet_IsDmrChannel(channel) && dbGet_AllowsTexts(channel);
     if (preset.targetKind == TARGET_SCAN_LIST) {
         return preset.requirement == NEEDS_TONES ||
-               dbGet_Field1526Of05(channel) == preset.requirement;
+               dbGet_KindOfChannel(channel) == preset.requirement;
     }
     return pers_IsChannelIndexValid(preset.target) &&
-           dbGet_Field0518(channel) == dbGet_Field0518(preset.target);
+           dbGet_Profile(channel) == dbGet_Profile(preset.target);
 }
 
 void checkChannel() {

@@ -70,11 +70,11 @@ constinit struct {
 bool dialsFreely() {
     uint16_t profile;
     const SendJob* job = self.newest;
-    return job && job->kind == TONE_SEND_LIVE && dbGet_Map05To15(job->channel, &profile) &&
-           !dbGet_Field4303(profile) && dbGet_Field4306(profile);
+    return job && job->kind == TONE_SEND_LIVE && dbGet_FindProfile(job->channel, &profile) &&
+           !dbGet_DtmfCallsListed(profile) && dbGet_DtmfCallsOthers(profile);
 }
 bool sendJob_ActiveOnHead() {
-    return !self.newest || (!dbGet_Map05Is6(self.newest->channel) && !dialsFreely());
+    return !self.newest || (!dbGet_IsDmrChannel(self.newest->channel) && !dialsFreely());
 }
 
 void sendJob_UpdateOnAir() {
@@ -171,7 +171,7 @@ void onSent(SendJob& job) {
     }
     const bool connects = job.state == JOB_STARTING;
     if (job.kind != TONE_SEND_LIVE) {
-        publish(job, connects && dbGet_Field4303(dbGet_Field0518(job.channel)));
+        publish(job, connects && dbGet_DtmfCallsListed(dbGet_Profile(job.channel)));
     }
     if (connects) return awaitWordToDial(job);
     sendJob_Finish(job);
@@ -330,7 +330,7 @@ void sendJob_SubmitText(const CallClient& client, uint16_t channel, SendJobMode 
 
 void sendJob_SubmitStored(const CallClient& client, uint16_t channel, uint16_t target,
                           SendJobMode mode) {
-    if (!dbGet_Table44Any(channel, target)) {
+    if (!dbGet_HasStatusDigits(channel, target)) {
         return callReq_Complete(client, CALL_FAILED, CALL_NONE_TO_MAKE);
     }
     sendJob_Submit({.client = client,
@@ -364,7 +364,7 @@ void sendJob_OnNormalTimer() { sendJob_Refresh(); }
 void sendJob_OnKeyRequest() {
     if (!sendJob_AnyOnAir()) return;
     const auto [key, channel] = self.connections[0];
-    if (dbGet_Table44Any(channel, key)) return submitFromMenu(channel, key, JOB_DISCONNECTS);
+    if (dbGet_HasStatusDigits(channel, key)) return submitFromMenu(channel, key, JOB_DISCONNECTS);
     sendJob_RemoveKey(key);
     if (pers_CurrentServiceKind() == SERVICE_TONES) pers_RaiseIndication(INDICATION_LIVE_TONE_OVER);
 }

@@ -68,7 +68,7 @@ uint32_t dialPhone(const DialRequest& request) {
 
 // Without one of its own: an address as long as the radio's, then that one as the caller's.
 void writeFormat(DialLimits& limits, uint16_t profile) {
-    const uint16_t calls = dbGet_Field1522Direct(profile);
+    const uint16_t calls = dbGet_Signalling(profile);
     if (const uint16_t format = paramDb_ReadField(selectiveCall_textFormat, calls)) {
         selcall_CallText(profile, format, limits.text, sizeof limits.text);
         return;
@@ -81,12 +81,12 @@ void writeFormat(DialLimits& limits, uint16_t profile) {
 }
 
 DialService addressService(uint16_t profile) {
-    const uint16_t signalling = dbGet_Field1522Direct(profile);
+    const uint16_t signalling = dbGet_Signalling(profile);
     DialService service{.service = DIAL_ADDRESS};
     DialLimits& limits = service.limits;
-    limits.target = dbGet_Kind2Field4005(profile);
+    limits.target = dbGet_AltDigits(profile);
     limits.options[OPTION_GROUP_CODE] = '@';
-    switch (dbGet_Field1526Gated(profile)) {
+    switch (dbGet_Kind(profile)) {
         case PROFILE_KIND_TONE_SIGNALLING:
             service.method = CHANNEL_CLASS_TONE_SIGNALLING;
             service.dial = sendWithParameter<DIAL_ADDRESS, 64>;
@@ -107,11 +107,11 @@ DialService addressService(uint16_t profile) {
             service.method = CHANNEL_CLASS_SELECTIVE_CALL;
             service.dial = sendWithParameter<DIAL_ADDRESS, 65>;
             limits.listKind = 3;
-            limits.options[OPTION_CODE] = dbGet_Kind1CodeChar(profile);
+            limits.options[OPTION_CODE] = dbGet_GroupCodeChar(profile);
             limits.options[OPTION_GROUP_CODE] =
-                dbGet_Table1fCodeChar(callTiming_groupCode, signalling, 'A');
+                dbGet_TimingCodeChar(callTiming_groupCode, signalling, 'A');
             limits.options[OPTION_REPEAT_CODE] =
-                dbGet_Table1fCodeChar(callTiming_repeatCode, signalling, 'E');
+                dbGet_TimingCodeChar(callTiming_repeatCode, signalling, 'E');
             limits.options[OPTION_HAS_FORMAT] = 1;
             writeFormat(limits, profile);
             break;
@@ -128,10 +128,10 @@ Options persMsgOpt_BuildForProfile(uint16_t profile) {
     const auto add = [&](const DialService& service) {
         options.services[options.count++] = service;
     };
-    if (dbGet_Field1522ByKind(profile)) add(addressService(profile));
-    if (dbGet_Field4303(profile) || dbGet_Field4306(profile)) {
-        DialLimits limits{.longestText = dbGet_Field4305(profile),
-                          .target = dbGet_Field4304Class(profile),
+    if (dbGet_MaySendStatuses(profile)) add(addressService(profile));
+    if (dbGet_DtmfCallsListed(profile) || dbGet_DtmfCallsOthers(profile)) {
+        DialLimits limits{.longestText = dbGet_DtmfDialling(profile),
+                          .target = dbGet_DtmfClass(profile),
                           .listKind = 1};
         limits.options[OPTION_ALT] = limits.target == 2;
         add({DIAL_TONES, METHOD_NONE, sendWithParameter<DIAL_TONES, 110>, limits});
@@ -147,7 +147,7 @@ Options persMsgOpt_BuildForProfile(uint16_t profile) {
 
 uint16_t profileOf(uint16_t channel) {
     uint16_t profile;
-    return dbGet_Map05To15(channel, &profile) ? profile : PARAM_NO_RECORD;
+    return dbGet_FindProfile(channel, &profile) ? profile : PARAM_NO_RECORD;
 }
 
 void publish(uint16_t profile, uint32_t service, bool isAsked) {
@@ -157,8 +157,8 @@ void publish(uint16_t profile, uint32_t service, bool isAsked) {
     if (profile != PARAM_NO_RECORD) {
         abilities.flags[0] = paramDb_ReadField(profile_shortNameList, profile) != 0;
         abilities.flags[1] = hasPhoneKeypad(profile);
-        abilities.flags[2] = dbGet_Field4303(profile);
-        abilities.flags[3] = dbGet_Field4306(profile);
+        abilities.flags[2] = dbGet_DtmfCallsListed(profile);
+        abilities.flags[3] = dbGet_DtmfCallsOthers(profile);
         abilities.word = (paramDb_ReadField(profile_shortNameOption, profile) != 0) +
                          2 * paramDb_ReadField(profile_statusOption, profile);
     }

@@ -127,13 +127,14 @@ void persSdm_NoticeReceived(const ShortMessage& message, MessageOrigin origin) {
 void persSdm_StoreInInbox(const ShortMessage& message, MessageOrigin origin) {
     InboxItem item{
         .itemKind = CALL_LOG_TEXT, .stores = true, .tag = 1, .channelEntry = self.channel};
-    item.zone = static_cast<uint8_t>(dbGet_Field0700(self.channel));
-    if (origin.byDmr) item.value = dbGet_Field1550Raw(self.profile);
+    item.zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(self.channel));
+    if (origin.byDmr) item.value = dbGet_ContactListOfProfile(self.profile);
     item.textLength = toUtf8(message, item.text, 1124);
     char name[sizeof item.sender.name.text];
-    const bool isKnown = origin.byDmr ? listTxt_UnitText(self.sourceNumber, self.profile, name)
-                                      : listTxt_AddressText(self.source.data(),
-                                                            dbGet_Map05Field18(self.channel), name);
+    const bool isKnown =
+        origin.byDmr
+            ? listTxt_UnitText(self.sourceNumber, self.profile, name)
+            : listTxt_AddressText(self.source.data(), dbGet_ProfileOfEntry(self.channel), name);
     item.sender.name.set(isKnown ? name : self.source.data());
     item.sender.number = origin.byDmr ? self.sourceNumber : 0;
     item.sender.shortName.set(self.source.data());

@@ -24,7 +24,7 @@ NameRecord recordOf(uint32_t number) {
 // An alert or an alarm also comes as a SignallingReceived, which presents it.
 void sigCall_OnCallReceived(const DmrEvent& call) {
     uint16_t profile;
-    if (!dbGet_Map05To15(call.channel, &profile)) sysErr_Record(761, call.channel);
+    if (!dbGet_FindProfile(call.channel, &profile)) sysErr_Record(761, call.channel);
 }
 
 void sigCall_NotifyStatusReceived(const DmrEvent& event, uint16_t entry) {
@@ -34,7 +34,7 @@ void sigCall_NotifyStatusReceived(const DmrEvent& event, uint16_t entry) {
                           .receiver = recordOf(event.target),
                           .flag = event.group,
                           .signalling = CALL_BY_DMR};
-    const auto alias = callPres_NameOfUnit(event.source, dbGet_Field0518(event.channel));
+    const auto alias = callPres_NameOfUnit(event.source, dbGet_Profile(event.channel));
     if (alias.length != 0) status.sender.name = alias;
     std::ranges::replace(status.sender.name.text, '\n', ' ');
     auto& [length, text] = status.text.name;
@@ -55,15 +55,15 @@ void sigCall_NotifyStatusReceived(const DmrEvent& event, uint16_t entry) {
 void sigCall_OnStatusReceived(const DmrEvent& event) {
     const uint16_t list = dbGet_ProfileOf(event.channel, profile_statusList);
     if (list == 0 || !dbGet_ProfileOf(event.channel, profile_statusReceived)) return;
-    const uint16_t entry = profSet_FindD0(event.value, list);
+    const uint16_t entry = profSet_FindStatus(event.value, list);
     const StatusHandling handling =
-        entry == PARAM_NO_RECORD ? STATUS_IS_SHOWN : profSet_D0Value4(entry);
+        entry == PARAM_NO_RECORD ? STATUS_IS_SHOWN : profSet_HandlingOf(entry);
     if (handling == STATUS_IS_SHOWN || handling == STATUS_IS_BOTH) {
         sigCall_NotifyStatusReceived(event, entry);
     }
     if (handling == STATUS_IS_OBEYED || handling == STATUS_IS_BOTH) {
         persona_OnStatusReceived(
-            {event.channel, profSet_D0Value3(entry), event.value, event.source, event.group});
+            {event.channel, profSet_StatusAction(entry), event.value, event.source, event.group});
     }
 }
 

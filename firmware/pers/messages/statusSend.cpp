@@ -69,9 +69,9 @@ CallRecord outgoingRecord(uint16_t channel, uint32_t callType, uint32_t number, 
                       .callClass = CALL_BY_DMR};
     if (toGroup) {
         record.flags = CALL_FLAG_GROUP;
-        profSet_Text4e(dbGet_Field0518(channel), number, &record.called.name);
+        profSet_GroupName(dbGet_Profile(channel), number, &record.called.name);
     } else {
-        record.called.name = callPres_NameOfUnit(number, dbGet_Field0518(channel));
+        record.called.name = callPres_NameOfUnit(number, dbGet_Profile(channel));
     }
     return record;
 }
@@ -338,9 +338,9 @@ void sigCall_OnStatusRequest(const StatusChoice& choice) {
         length = static_cast<uint8_t>(entrySel_CurrentName(choice.channel, text, sizeof text));
     }
     uint32_t mode = entrySel_Kind(choice.entry);
-    if (mode == AS_CHANNEL) mode = profSet_Code48(choice.channel);
+    if (mode == AS_CHANNEL) mode = profSet_StatusMode(choice.channel);
     uint32_t number = self.value;
-    if (number == 0 && mode == TO_FIXED_UNIT) number = profSet_Value49(choice.channel);
+    if (number == 0 && mode == TO_FIXED_UNIT) number = profSet_StatusNumber(choice.channel);
     if (number != 0 || mode == TO_OWN_GROUP) {
         sendSelectedStatus(choice, choice.channel, number, number == 0);
     }
@@ -443,8 +443,8 @@ void sigCall_StartStatus(const OutgoingStatus& status) {
     const uint16_t channel = textMsg_ResolveChannel(status.number, nullptr, status.channel);
     context->channel = channel;
     context->isSpecial =
-        profSet_HasD0Kind25(channel) &&
-        (status.value == profSet_CfValue3(channel) || status.value == profSet_CfValue4(channel));
+        profSet_AStatusAsksWhoSent(channel) && (status.value == profSet_SpecialStatusB(channel) ||
+                                                status.value == profSet_SpecialStatusA(channel));
     context->isAnswered =
         !context->isSpecial && !status.toGroup && dbGet_ProfileOf(channel, profile_statusAnswer);
     pers_StartService(channel, SERVICE_STATUS, status.requester, context, statusService);

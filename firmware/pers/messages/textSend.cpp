@@ -163,7 +163,7 @@ void dmrText_Submit(const TextSendContext& context) {
         baseLib_TextConvert({datagram.text, sizeof datagram.text}, &size, TEXT_CODEC_UTF8,
                             TEXT_CODEC_UTF16BE, {context.text, context.length});
     if (status != TEXT_OK) sysErr_Record(195, status);
-    if (status != TEXT_OK || size / 2 > dbGet_ModeInfo(context.channel).longest) {
+    if (status != TEXT_OK || size / 2 > dbGet_TextMode(context.channel).longest) {
         return textMsg_OnFailure(DATAREQ_NOT_SENDABLE);
     }
     if (sigTx_IsBusy()) return textMsg_OnFailure(DATAREQ_BUSY);
@@ -183,7 +183,7 @@ void dmrText_Submit(const TextSendContext& context) {
 void textMsg_OnActive(void* data) {
     const auto& context = *static_cast<const TextSendContext*>(data);
     self = {.requester = context.requester, .current = &context, .completed = context.completed};
-    switch (dbGet_Field1576Of05(context.channel)) {
+    switch (dbGet_TextKind(context.channel)) {
         case PROFILE_TEXT_KIND_NONE:
             break;
         case PROFILE_TEXT_KIND_OWN_FRAMES:
@@ -209,7 +209,7 @@ constexpr ServiceHandlers textService = {
 
 uint16_t textMsg_MatchProfileAddress(const DataAddress& address, uint16_t channel) {
     uint16_t profile;
-    if (!dbGet_Map05To15(channel, &profile)) return channel;
+    if (!dbGet_FindProfile(channel, &profile)) return channel;
     char named[sizeof address + 1];
     if (paramDb_ReadText(profile_textAddress, profile, named) == 0) return channel;
     uint16_t other;

@@ -121,7 +121,7 @@ void pers_SetTimeZone(uint16_t zone) {
 }
 
 void pers_NoteClockShownByChannel(uint16_t entry) {
-    const uint32_t shown = paramDb_ReadField(profile_showClock, dbGet_Map05Field18(entry));
+    const uint32_t shown = paramDb_ReadField(profile_showClock, dbGet_ProfileOfEntry(entry));
     pers_PostRequest1c0c(ClockShown{.shown = shown});
 }
 void pers_NoteClockShownByItem(uint16_t band) {

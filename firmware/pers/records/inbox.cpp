@@ -53,7 +53,7 @@ bool isTrunked() { return sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED; }
 bool isCall(CallLogKind kind) { return kind == CALL_LOG_CALL || kind == CALL_LOG_ALERT; }
 bool isFull() { return block.ordinaryCount >= INBOX_MOST_ORDINARY; }
 bool hasUrgent() { return block.count != 0 && block.entries[0].isUrgent; }
-bool mayStoreMessages() { return hal_HasDisplay() && !dbGet_Field2215(); }
+bool mayStoreMessages() { return hal_HasDisplay() && !dbGet_IsVariantOne(); }
 
 bool isStarted(int error) {
     if (!self.isStarted) sysErr_Record(error);
@@ -114,16 +114,16 @@ void describeChannel(CallLogSnapshot& snapshot, const InboxEntry& entry) {
     snapshot.channelEntry = channel;
     // The radio may have been programmed with fewer channels since.
     if (channel >= paramDb_RecordCount(table_channelEntry)) return;
-    const uint16_t kind = dbGet_Field1526Via0518(channel);
+    const uint16_t kind = dbGet_KindOfEntry(channel);
     if (kind < std::size(ofProfileKind)) snapshot.signalling = ofProfileKind[kind];
     snapshot.channelNumber = paramDb_ReadField(channelEntry_number, channel);
     char text[sizeof snapshot.channelName.text];
     snprintf(text, sizeof text, "%u", static_cast<unsigned>(snapshot.channelNumber));
     snapshot.channelNumberText.set(text);
-    dbGet_Field0703Text(channel, text, sizeof text);
+    dbGet_EntryName(channel, text, sizeof text);
     snapshot.channelName.set(text);
     uint32_t zoneNumber;
-    dbGet_Field0700Text(channel, text, sizeof text, &zoneNumber);
+    dbGet_ZoneNameOfEntry(channel, text, sizeof text, &zoneNumber);
     snapshot.zoneName.set(text);
 }
 

@@ -186,7 +186,7 @@ uint16_t pers_ReadAverageA() {
 uint16_t pers_ReadAverageB() { return take(self.quality, LOWEST_QUALITY, FULL_RATE, QUALITY_NONE); }
 
 uint8_t pers_StatusLevel() {
-    const bool isMeasured = isTrunked() || dbGet_Map05Is6(radioSvc_QueryProviderValue16());
+    const bool isMeasured = isTrunked() || dbGet_IsDmrChannel(radioSvc_QueryProviderValue16());
     if (!isMeasured || self.lastQuality > FULL_RATE) return STATUS_LEVEL_NONE;
     return static_cast<uint8_t>((self.lastQuality + 50) / 100);
 }

@@ -61,7 +61,7 @@ void entrySel_Init() {
 void entrySel_Refresh(uint16_t channel) {
     uint16_t profile;
     const uint16_t list =
-        dbGet_Map05To15(channel, &profile) ? read(profile_statusList, profile) : 0;
+        dbGet_FindProfile(channel, &profile) ? read(profile_statusList, profile) : 0;
     self.root = list != 0 ? read(profile_statusRoot, profile) : PARAM_NO_RECORD;
     if (list == 0) {
         self.selection = {};

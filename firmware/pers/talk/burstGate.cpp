@@ -76,7 +76,7 @@ void suspend() {
 void resume(uint16_t entry) {
     if (self.state == CPSVC_ACTIVE || self.state == CPSVC_HELD) return cpSvcLink_Stop();
     if (self.state == CPSVC_IDLE || entry == ACT_NO_TARGET) return;
-    if (dbGet_Field0701(entry) != self.openChannel) {
+    if (dbGet_ChannelOfEntry(entry) != self.openChannel) {
         self.openChannel = NO_CHANNEL;
         self.state = CPSVC_IDLE;
         return;
@@ -89,7 +89,7 @@ void resume(uint16_t entry) {
 bool currentChannelHasGate() {
     CurrentActivityInfo current;
     return pers_FillCurrentEntry(&current) && current.channelState == CHANNEL_STATE_KNOWN &&
-           cpSvcLink_ReadFlag(dbGet_Field0701(current.channel));
+           cpSvcLink_ReadFlag(dbGet_ChannelOfEntry(current.channel));
 }
 
 void onSent(uint8_t user) {
@@ -163,5 +163,5 @@ bool cpSvcLink_ReadFlag(uint16_t channel) {
 }
 bool cpSvcLink_ReadFlagOfIndex(uint16_t channel) {
     uint16_t valid;
-    return dbGet_IndexValid05(channel, &valid) && cpSvcLink_ReadFlag(valid);
+    return dbGet_IsChannel(channel, &valid) && cpSvcLink_ReadFlag(valid);
 }

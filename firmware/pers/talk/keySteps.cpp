@@ -109,7 +109,7 @@ void onPositionSent(bool) {
 bool sendPosition(PositionPlace place) {
     if (!isPositionWanted(place) || isPositionRecent()) return false;
     self.awaited = AWAITS_POSITION;
-    posReport_Request(onPositionSent, REPORT_WITH_SPEECH, gps_IsOption1093F());
+    posReport_Request(onPositionSent, REPORT_WITH_SPEECH, gps_UsesLongFrames());
     return true;
 }
 bool sendPositionBefore() { return !self.request->skipsSteps && sendPosition(POSITION_BEFORE); }

@@ -51,7 +51,7 @@ uint16_t chanLevel_CurrentPersonality() {
     if (self.profileValid) return self.profile;
     const uint16_t entry = pers_GetLastUserTarget();
     const bool isKnown = !persScan_IsActive() && entry != ACT_NO_TARGET;
-    return isKnown ? dbGet_Map05Field18(entry) : 0;
+    return isKnown ? dbGet_ProfileOfEntry(entry) : 0;
 }
 
 bool flag(ParamField field, uint16_t profile) { return paramDb_ReadField(field, profile) != 0; }
@@ -229,7 +229,7 @@ void chanSel_Reset() {
 }
 
 void chanSel_Select(uint16_t entry, uint32_t flag) {
-    const uint16_t profile = dbGet_Map05Field18(entry);
+    const uint16_t profile = dbGet_ProfileOfEntry(entry);
     self.profileValid = true;
     const bool isFirst = !std::exchange(self.profileApplied, true);
     if (std::exchange(self.profile, profile) == profile && !isFirst) return;

@@ -69,7 +69,7 @@ void auxTx_LoadChannel(uint16_t profile) {
     self.profile = profile;
     alertReq_LoadProfile(profile);
     kind10Req_LoadFlag(profile);
-    stepRunner_LoadSettings(dbGet_Field1526Is6(profile));
+    stepRunner_LoadSettings(dbGet_IsDmrProfile(profile));
     cpSvcLink_LoadKey(profile);
 }
 

@@ -177,7 +177,7 @@ bool isCallEnough(const Key& key) {
             return true;
         case TALK_WITHOUT_ANSWER: {
             uint16_t profile;
-            return !dbGet_Map05To15(key.channel, &profile) ||
+            return !dbGet_FindProfile(key.channel, &profile) ||
                    paramDb_ReadField(profile_waitForAnswer, profile) != 0;
         }
     }
@@ -275,7 +275,7 @@ bool callsFirst(const Key& key) {
 
 void startCall(Key& key) {
     key.state = KEY_CALLS;
-    switch (pers_ChannelValue35Checked(key.channel)) {
+    switch (pers_TalkKeyCallsChecked(key.channel)) {
         case CHANNEL_CALLS_NOBODY:
             return onCalled(CALL_FAILED, CALL_REFUSED);
         case CHANNEL_ASKS_WHOM:
@@ -494,13 +494,13 @@ uint32_t linkSlot_FirstBusy() {
 }
 
 TalkAudio linkSlot_Mode(uint32_t key) {
-    const TalkAudio mode = pers_LookupField13B01(static_cast<uint16_t>(key));
+    const TalkAudio mode = pers_StoredTalkAudio(static_cast<uint16_t>(key));
     if (mode != AUDIO_AUTOMATIC) return mode;
     if (btReq_IsBluetoothLinkActive()) return AUDIO_OF_HEADSET;
     return key == TALK_KEY_ACCESSORY ? AUDIO_OF_ACCESSORY : AUDIO_OF_RADIO;
 }
 
-TalkAudio pers_LookupField13B01(uint16_t transmitKey) {
+TalkAudio pers_StoredTalkAudio(uint16_t transmitKey) {
     const uint32_t path = paramDb_ReadField(transmitKey_audio, transmitKey);
     return TalkAudio{paramDb_ReadField(audioPath_talkAudio, static_cast<uint16_t>(path))};
 }
@@ -526,7 +526,7 @@ void linkSlot_ApplyChannelRestrictions(uint16_t profile) {
 
 void linkSlot_PlayTalkPermit() {
     uint16_t profile;
-    if (pers_GetSelectedItem(&profile) && !dbGet_Field1526Is6(profile) &&
+    if (pers_GetSelectedItem(&profile) && !dbGet_IsDmrProfile(profile) &&
         paramDb_ReadField(profile_talkPermitTone, profile) != 0) {
         alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0);
     }

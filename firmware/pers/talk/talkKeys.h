@@ -33,7 +33,7 @@ bool linkSlot_AreAllBlocked();  // whatever their settings: by the time limit or
 bool linkSlot_AnyBusy();
 uint32_t linkSlot_FirstBusy();          // TALK_KEY_NONE: none
 TalkAudio linkSlot_Mode(uint32_t key);  // whose microphone it uses; never AUDIO_AUTOMATIC
-TalkAudio pers_LookupField13B01(uint16_t transmitKey);  // the same as the settings have it
+TalkAudio pers_StoredTalkAudio(uint16_t transmitKey);  // the same as the settings have it
 
 void linkSlot_EndOpenSlots(KeyEnd reason);
 void linkSlot_ApplyChannelRestrictions(uint16_t profile);

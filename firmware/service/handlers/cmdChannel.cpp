@@ -118,9 +118,9 @@ void cmdChannel_Select(const TestCommandBlock& command, TestCommandResult& resul
     result.status = TEST_STATUS_REFUSED;
     if (!canSelect()) return;
     const auto number = static_cast<uint16_t>(sidata_GetSigned(command.parameters, 0));
-    const uint16_t entry = dbGet_Find0704(self.zone, number, false);
+    const uint16_t entry = dbGet_FindEntry(self.zone, number, false);
     if (entry == PARAM_NO_RECORD) return;
-    const uint16_t channel = dbGet_Field0701(entry);
+    const uint16_t channel = dbGet_ChannelOfEntry(entry);
     if (channel == PARAM_NO_RECORD) return;
     awaitRadio(command, result);
     self.channel = channel;

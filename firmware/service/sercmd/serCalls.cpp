@@ -142,9 +142,9 @@ SerResult serCmd_DialNumber(CallTypeRequest request) {
 bool channelTakesTones() {
     uint16_t profile;
     if (!pers_GetSelectedItem(&profile)) return false;
-    const bool signalsByTones = dbGet_Field1522ByKind(profile) &&
-                                dbGet_Field1526Gated(profile) == PROFILE_KIND_TONE_SIGNALLING;
-    return signalsByTones || dbGet_Field4303(profile) || dbGet_Field4306(profile);
+    const bool signalsByTones =
+        dbGet_MaySendStatuses(profile) && dbGet_Kind(profile) == PROFILE_KIND_TONE_SIGNALLING;
+    return signalsByTones || dbGet_DtmfCallsListed(profile) || dbGet_DtmfCallsOthers(profile);
 }
 
 // --- Channels
@@ -154,7 +154,7 @@ SerResult dialWithinZone(uint32_t number) {
     const bool scans = pers_FillCurrentEntry(&now) && now.isScan;
     const uint16_t entry = pers_GetUserChannel();
     if (!scans && !pers_IsChannelIndexValid(entry)) return SER_BAD_VALUE;
-    const uint16_t zone = scans ? dbGet_Field1021(now.scanList) : dbGet_Field0700(entry);
+    const uint16_t zone = scans ? dbGet_ZoneOfScanList(now.scanList) : dbGet_ZoneOfEntry(entry);
     return posDial_Dial(zone, number, CHANNEL_REQUESTER) ? SER_DONE : SER_BAD_VALUE;
 }
 

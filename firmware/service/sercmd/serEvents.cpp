@@ -82,13 +82,13 @@ ChannelReport readChannel(bool isLost) {
     CurrentActivityInfo now;
     if (!pers_FillCurrentEntry(&now)) return {STATE_UNKNOWN};
     if (now.channelState == CHANNEL_STATE_KNOWN) {
-        const uint32_t zone = dbGet_Field0700(now.channel);
+        const uint32_t zone = dbGet_ZoneOfEntry(now.channel);
         if (isLost && !now.isScan) return {STATE_CHANNEL_LOST, zone};
         return {now.isScan ? STATE_SCAN_STANDS : STATE_ON_CHANNEL, zone,
                 paramDb_ReadField(channelEntry_number, now.channel)};
     }
     if (now.isScan) {
-        return {STATE_SCANS, dbGet_Field1021(now.scanList),
+        return {STATE_SCANS, dbGet_ZoneOfScanList(now.scanList),
                 paramDb_ReadField(scanList_number, now.scanList)};
     }
     const uint16_t connection = serCmd_ConnectionOnChannel();

@@ -72,7 +72,7 @@ SerResult askScreen(std::string_view digit) {
 uint32_t ownNumber() {
     const uint16_t channel = radioSvc_QueryProviderValue16();
     if (channel == CHANNEL_OF_SYSTEM || paramDb_RecordCount(table_ownUnit) == 0) {
-        return dbGet_Field7800(channel);
+        return dbGet_OwnNumber(channel);
     }
     return paramDb_ReadField(ownUnit_unit);
 }
@@ -104,11 +104,11 @@ SerResult tellMode() {
     constexpr uint8_t signallingOfKind[] = {1, 0, 3, 2, 6, 4, 5};
     constexpr std::string_view trunkedModes[] = {"T2", "T1", "T3", "T0"};
     uint16_t profile;
-    const bool hasChannel = dbGet_Map05To15(radioSvc_QueryProviderValue16(), &profile);
-    const uint16_t kind = hasChannel ? dbGet_Field1526Gated(profile) : 0;
+    const bool hasChannel = dbGet_FindProfile(radioSvc_QueryProviderValue16(), &profile);
+    const uint16_t kind = hasChannel ? dbGet_Kind(profile) : 0;
     std::string_view mode = kind == PROFILE_KIND_DMR_PROFILE ? "C2" : "C1";
     if (sysman_GetModeHandlerIndex() != PERS_MODE_NORMAL) {
-        const uint8_t type = dbGet_Field6a05();
+        const uint8_t type = dbGet_SystemType();
         mode = type < std::size(trunkedModes) ? trunkedModes[type] : "C1";
     }
     const uint8_t signalling = signallingOfKind[kind < std::size(signallingOfKind) ? kind : 0];

@@ -188,7 +188,7 @@ void serCmd_UpdateDataPath() {
     if (std::exchange(self.path, PATH_ATTACHED) == PATH_ATTACHED) return;
     uint16_t profile;
     const bool hasChannel = pers_GetSelectedItem(&profile);
-    if (hasChannel && dbGet_Field1526Gated(profile) == PROFILE_KIND_MDC_PROFILE) {
+    if (hasChannel && dbGet_Kind(profile) == PROFILE_KIND_MDC_PROFILE) {
         stopLink(paramDb_ReadField(profile_mdcListens, profile) == 0);
     } else if (link && !hasChannel) {
         stopLink(true);

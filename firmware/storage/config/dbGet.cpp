@@ -143,40 +143,41 @@ constexpr uint8_t MOST_CODES = 12;  // in a field
 
 // --- Channels
 
-bool dbGet_IndexValid05(uint16_t channel, uint16_t* valid) {
+bool dbGet_IsChannel(uint16_t channel, uint16_t* valid) {
     const bool exists = channel < paramDb_RecordCount(table_channel);
     *valid = exists ? channel : PARAM_NO_RECORD;
     return exists;
 }
 
-bool dbGet_Map05To15(uint16_t channel, uint16_t* profile) {
-    if (!dbGet_IndexValid05(channel, profile)) return false;
-    *profile = dbGet_Field0518(channel);
+bool dbGet_FindProfile(uint16_t channel, uint16_t* profile) {
+    if (!dbGet_IsChannel(channel, profile)) return false;
+    *profile = dbGet_Profile(channel);
     return true;
 }
 
-bool dbGet_Field051c(uint16_t channel, uint16_t steps, uint16_t* value) {
+bool dbGet_CallRingItem(uint16_t channel, uint16_t steps, uint16_t* value) {
     return valueInRing(paramDb_ReadField(channel_callRing, channel), steps, value);
 }
 
 uint32_t dbGet_ProfileOf(uint16_t channel, ParamField field, uint32_t withoutChannel) {
     uint16_t profile;
-    return dbGet_Map05To15(channel, &profile) ? paramDb_ReadField(field, profile) : withoutChannel;
+    return dbGet_FindProfile(channel, &profile) ? paramDb_ReadField(field, profile)
+                                                : withoutChannel;
 }
 
-bool dbGet_Field1523(uint16_t channel, uint16_t* emergency) {
+bool dbGet_FindEmergency(uint16_t channel, uint16_t* emergency) {
     *emergency = dbGet_ProfileOf(channel, profile_emergency, PARAM_NO_RECORD);
     uint16_t valid;
-    return dbGet_IndexValid05(channel, &valid);
+    return dbGet_IsChannel(channel, &valid);
 }
 
-bool dbGet_KindRingEntryOf05(uint16_t channel, uint16_t steps, uint16_t* value) {
+bool dbGet_SignallingRingItemOfChannel(uint16_t channel, uint16_t steps, uint16_t* value) {
     *value = 0;
     uint16_t profile;
-    return dbGet_Map05To15(channel, &profile) && dbGet_KindRingEntry(profile, steps, value);
+    return dbGet_FindProfile(channel, &profile) && dbGet_SignallingRingItem(profile, steps, value);
 }
 
-uint8_t dbGet_Field1525Of05(uint16_t channel) {
+uint8_t dbGet_NameListNumber(uint16_t channel) {
     constexpr uint8_t NONE = 255;
     if (channel != CHANNEL_OF_SYSTEM) return dbGet_ProfileOf(channel, profile_nameList, NONE);
     const uint8_t system = dbGet_CurrentSelection();
@@ -184,65 +185,65 @@ uint8_t dbGet_Field1525Of05(uint16_t channel) {
 }
 
 void dbGet_LocalName(uint16_t channel, char* text, size_t size) {
-    const uint8_t number = dbGet_Field1525Of05(channel);
+    const uint8_t number = dbGet_NameListNumber(channel);
     baseLib_Snprintf(text, size, number == 255 ? "" : "local-%u", number);
 }
 
-ChannelClass dbGet_Field1526Class(uint16_t channel) {
+ChannelClass dbGet_ClassOfChannel(uint16_t channel) {
     if (channel == CHANNEL_OF_SYSTEM) return dbGet_CurrentKindClass();
     if (channel == CHANNEL_INVALID) {
         sysErr_Record(2416);
         return CHANNEL_CLASS_OTHER;
     }
-    return classOfKind(dbGet_Field1526Of05(channel));
+    return classOfKind(dbGet_KindOfChannel(channel));
 }
 
-uint32_t dbGet_Field7800(uint16_t channel) {
-    if (channel == CHANNEL_OF_SYSTEM) return readIfFound(ownUnit_unit, dbGet_FindCurrentIn73());
+uint32_t dbGet_OwnNumber(uint16_t channel) {
+    if (channel == CHANNEL_OF_SYSTEM) return readIfFound(ownUnit_unit, dbGet_NumberingRecord());
     if (channel == CHANNEL_INVALID) sysErr_Record(2182);
-    if (!dbGet_Map05Is6(channel)) return 0;
-    return paramDb_ReadField(dmrProfile_ownUnit, dbGet_Field1522(channel));
+    if (!dbGet_IsDmrChannel(channel)) return 0;
+    return paramDb_ReadField(dmrProfile_ownUnit, dbGet_SignallingOfChannel(channel));
 }
 
-bool dbGet_Field1546Flag(uint16_t channel) {
+bool dbGet_HasStatuses(uint16_t channel) {
     if (channel == CHANNEL_OF_SYSTEM) {
-        return readIfFound(permissions_statuses, dbGet_FindCurrentIn82());
+        return readIfFound(permissions_statuses, dbGet_PermissionsRecord());
     }
     if (channel == CHANNEL_INVALID) sysErr_Record(1716);
     return dbGet_ProfileOf(channel, profile_statusAllowed);
 }
 
-uint8_t dbGet_IsKind5(uint16_t channel) {
-    if (!dbGet_Field1546Flag(channel)) return NO_STATUS;
-    return dbGet_Field1526Of05(channel) == PROFILE_KIND_P25;
+uint8_t dbGet_FirstStatus(uint16_t channel) {
+    if (!dbGet_HasStatuses(channel)) return NO_STATUS;
+    return dbGet_KindOfChannel(channel) == PROFILE_KIND_P25;
 }
 
-uint8_t dbGet_KindLimit(uint16_t channel) {
-    if (!dbGet_Field1546Flag(channel)) return NO_STATUS;
+uint8_t dbGet_LastStatus(uint16_t channel) {
+    if (!dbGet_HasStatuses(channel)) return NO_STATUS;
     if (channel == CHANNEL_OF_SYSTEM) {
-        const uint8_t type = dbGet_Field6a05();
+        const uint8_t type = dbGet_SystemType();
         if (type == SYSTEM_TYPE_DMR_TIER3 || type == SYSTEM_TYPE_BOTH) return 127;
         return type == SYSTEM_TYPE_MPT1327 ? 31 : NO_STATUS;
     }
-    const uint16_t kind = dbGet_Field1526Of05(channel);
+    const uint16_t kind = dbGet_KindOfChannel(channel);
     if (kind == PROFILE_KIND_P25) return 239;
     return kind == PROFILE_KIND_DMR_PROFILE ? 99 : NO_STATUS;
 }
 
-ParamProfileTextKind dbGet_Field1576Of05(uint16_t channel) {
-    if (!dbGet_Field156a(channel)) return PROFILE_TEXT_KIND_NONE;
-    const uint16_t kind = dbGet_Field1526Of05(channel);
+ParamProfileTextKind dbGet_TextKind(uint16_t channel) {
+    if (!dbGet_AllowsTexts(channel)) return PROFILE_TEXT_KIND_NONE;
+    const uint16_t kind = dbGet_KindOfChannel(channel);
     if (kind == PROFILE_KIND_OWN_DATA) return PROFILE_TEXT_KIND_NONE;
     if (kind == PROFILE_KIND_P25) return PROFILE_TEXT_KIND_OWN_FRAMES;
     return static_cast<ParamProfileTextKind>(dbGet_ProfileOf(channel, profile_textKind));
 }
 
-TextMode dbGet_ModeInfo(uint16_t channel) {
+TextMode dbGet_TextMode(uint16_t channel) {
     constexpr int LARGEST_PACKET = 1266;
     constexpr int LONG_HEADER = 23;  // more than the short one
     constexpr int TEXT_HEADER = 5;
-    const uint16_t kind = dbGet_Field1526Of05(channel);
-    switch (dbGet_Field1576Of05(channel)) {
+    const uint16_t kind = dbGet_KindOfChannel(channel);
+    switch (dbGet_TextKind(channel)) {
         case PROFILE_TEXT_KIND_NONE:
             break;
         case PROFILE_TEXT_KIND_OWN_FRAMES:
@@ -251,9 +252,9 @@ TextMode dbGet_ModeInfo(uint16_t channel) {
             }
             break;
         case PROFILE_TEXT_KIND_IP: {
-            const uint16_t dmr = dbGet_Field1522(channel);
-            const int packet = std::min<int>(dbGet_Field5517(dmr), LARGEST_PACKET);
-            const int room = packet - (dbGet_Field5518Flag(dmr) ? 0 : LONG_HEADER) - TEXT_HEADER;
+            const uint16_t dmr = dbGet_SignallingOfChannel(channel);
+            const int packet = std::min<int>(dbGet_LargestPacket(dmr), LARGEST_PACKET);
+            const int room = packet - (dbGet_HasShortHeader(dmr) ? 0 : LONG_HEADER) - TEXT_HEADER;
             return {.longest = static_cast<uint16_t>(std::max(room / 2 - 1, 0)),
                     .method = 2,
                     .coding = 6};
@@ -264,37 +265,35 @@ TextMode dbGet_ModeInfo(uint16_t channel) {
 
 // --- Channel entries
 
-uint16_t dbGet_Find0704(uint16_t zone, uint16_t number, bool refuseHidden) {
+uint16_t dbGet_FindEntry(uint16_t zone, uint16_t number, bool refuseHidden) {
     const uint16_t entry = findRecord(channelEntry_zone, zone, channelEntry_number, number);
-    const bool refused = entry != PARAM_NO_RECORD && refuseHidden && dbGet_Field0503Flag(entry);
+    const bool refused = entry != PARAM_NO_RECORD && refuseHidden && dbGet_IsEntryHidden(entry);
     return refused ? PARAM_NO_RECORD : entry;
 }
 
-size_t dbGet_Field0703Text(uint16_t entry, char* text, size_t size) {
+size_t dbGet_EntryName(uint16_t entry, char* text, size_t size) {
     return readText(listItem_name, paramDb_ReadField(channelEntry_name, entry), text, size);
 }
 
-size_t dbGet_Field0700Text(uint16_t entry, char* text, size_t size, uint32_t* zoneNumber) {
-    return zoneText(dbGet_Field0700(entry), text, size, zoneNumber);
+size_t dbGet_ZoneNameOfEntry(uint16_t entry, char* text, size_t size, uint32_t* zoneNumber) {
+    return zoneText(dbGet_ZoneOfEntry(entry), text, size, zoneNumber);
 }
 
 // --- Profiles
 
-uint16_t dbGet_Field1526Gated(uint16_t profile) {
-    return self.flagA ? 0 : dbGet_Field1526Raw(profile);
-}
+uint16_t dbGet_Kind(uint16_t profile) { return self.flagA ? 0 : dbGet_StoredKind(profile); }
 
-uint8_t dbGet_Field1556Pair(uint16_t profile) {
+uint8_t dbGet_LocationParameter(uint16_t profile) {
     if (paramDb_ReadField(profile_locationChannel, profile) == 0) return 0;
     return paramDb_ReadField(profile_locationParameter, profile);
 }
 
-uint16_t dbGet_Field1557(uint16_t profile) {
-    if (dbGet_Field1556Pair(profile) == 0) return PARAM_NO_RECORD;
+uint16_t dbGet_ReportTriggers(uint16_t profile) {
+    if (dbGet_LocationParameter(profile) == 0) return PARAM_NO_RECORD;
     return paramDb_ReadField(profile_reportTriggers, profile);
 }
 
-uint16_t dbGet_Field15ByType(uint16_t profile, uint32_t callType) {
+uint16_t dbGet_CallSettings(uint16_t profile, uint32_t callType) {
     for (const auto& row : settingsOfCalls) {
         if (row.callType == callType) return paramDb_ReadField(row.settings, profile);
     }
@@ -302,9 +301,9 @@ uint16_t dbGet_Field15ByType(uint16_t profile, uint32_t callType) {
     return paramDb_ReadField(profile_callSettings, profile);
 }
 
-bool dbGet_Field1522ByKind(uint16_t profile) {
-    const uint16_t signalling = dbGet_Field1522Direct(profile);
-    switch (dbGet_Field1526Gated(profile)) {
+bool dbGet_MaySendStatuses(uint16_t profile) {
+    const uint16_t signalling = dbGet_Signalling(profile);
+    switch (dbGet_Kind(profile)) {
         case PROFILE_KIND_SELECTIVE_CALL:
             return paramDb_ReadField(selectiveCall_statusesShown, signalling);
         case PROFILE_KIND_TONE_SIGNALLING:
@@ -315,25 +314,25 @@ bool dbGet_Field1522ByKind(uint16_t profile) {
     return false;
 }
 
-uint8_t dbGet_Kind2Field4005(uint16_t profile) {
-    if (dbGet_Field1526Gated(profile) != PROFILE_KIND_TONE_SIGNALLING) return 1;
-    return paramDb_ReadField(toneSignalling_altDigits, dbGet_Field1522Direct(profile)) == 1 ? 2 : 1;
+uint8_t dbGet_AltDigits(uint16_t profile) {
+    if (dbGet_Kind(profile) != PROFILE_KIND_TONE_SIGNALLING) return 1;
+    return paramDb_ReadField(toneSignalling_altDigits, dbGet_Signalling(profile)) == 1 ? 2 : 1;
 }
 
-char dbGet_Kind1CodeChar(uint16_t profile) {
-    if (dbGet_Field1526Gated(profile) != PROFILE_KIND_SELECTIVE_CALL) return 0;
-    return dbGet_Table1fCodeChar(callTiming_groupCode, dbGet_Field1522Direct(profile), 'A');
+char dbGet_GroupCodeChar(uint16_t profile) {
+    if (dbGet_Kind(profile) != PROFILE_KIND_SELECTIVE_CALL) return 0;
+    return dbGet_TimingCodeChar(callTiming_groupCode, dbGet_Signalling(profile), 'A');
 }
 
-bool dbGet_Field5514Flag(uint16_t profile) {
-    return dbGet_Field1526Is6(profile) &&
-           paramDb_ReadField(dmrProfile_ipOn, dbGet_Field1522Direct(profile));
+bool dbGet_HasIp(uint16_t profile) {
+    return dbGet_IsDmrProfile(profile) &&
+           paramDb_ReadField(dmrProfile_ipOn, dbGet_Signalling(profile));
 }
 
-bool dbGet_KindRingEntry(uint16_t profile, uint16_t steps, uint16_t* value) {
-    const uint16_t signalling = dbGet_Field1522Direct(profile);
+bool dbGet_SignallingRingItem(uint16_t profile, uint16_t steps, uint16_t* value) {
+    const uint16_t signalling = dbGet_Signalling(profile);
     uint16_t first = 0;
-    switch (dbGet_Field1526Gated(profile)) {
+    switch (dbGet_Kind(profile)) {
         case PROFILE_KIND_SELECTIVE_CALL:
             first = paramDb_ReadField(selectiveCall_callRing, signalling);
             break;
@@ -346,21 +345,21 @@ bool dbGet_KindRingEntry(uint16_t profile, uint16_t steps, uint16_t* value) {
 
 // --- Scan lists
 
-size_t dbGet_Field1021Text(uint16_t list, char* text, size_t size, uint32_t* zoneNumber) {
-    return zoneText(dbGet_Field1021(list), text, size, zoneNumber);
+size_t dbGet_ZoneNameOfScanList(uint16_t list, char* text, size_t size, uint32_t* zoneNumber) {
+    return zoneText(dbGet_ZoneOfScanList(list), text, size, zoneNumber);
 }
 
-uint16_t dbGet_Find1021(uint16_t zone, uint16_t number) {
+uint16_t dbGet_FindScanList(uint16_t zone, uint16_t number) {
     return findRecord(scanList_zone, zone, scanList_number, number);
 }
 
-bool dbGet_Field1002Checked(uint16_t list, uint16_t* kind) {
+bool dbGet_FindScanListKind(uint16_t list, uint16_t* kind) {
     const bool exists = list < paramDb_RecordCount(table_scanList);
     *kind = exists ? paramDb_ReadField(scanList_kind, list) : SCAN_LIST_KIND_VOTE;
     return exists;
 }
 
-uint16_t dbGet_Field1019Pair(uint16_t list) {
+uint16_t dbGet_MemberCount(uint16_t list) {
     uint16_t members = 0;
     const auto count = [&](uint16_t) {
         members++;
@@ -370,22 +369,22 @@ uint16_t dbGet_Field1019Pair(uint16_t list) {
     return members;
 }
 
-uint16_t dbGet_RingSum(uint16_t list) {
+uint16_t dbGet_MemberCountWithInner(uint16_t list) {
     uint16_t members = 0;
     const auto add = [&](uint16_t member) {
         const bool isList = paramDb_ReadField(scanMember_isList, member);
-        members += isList ? dbGet_Field1019Pair(paramDb_ReadField(scanMember_entry, member)) : 1;
+        members += isList ? dbGet_MemberCount(paramDb_ReadField(scanMember_entry, member)) : 1;
         return false;
     };
     findInRing(scanMember_next, paramDb_ReadField(scanList_firstMember, list), add);
     return members;
 }
 
-uint16_t dbGet_Ring1201First(uint16_t list) {
+uint16_t dbGet_FirstMember(uint16_t list) {
     return paramDb_ReadField(scanMember_entry, paramDb_ReadField(scanList_firstMember, list));
 }
 
-bool dbGet_Field1201(uint16_t list, uint16_t entry, uint16_t* member) {
+bool dbGet_IsMember(uint16_t list, uint16_t entry, uint16_t* member) {
     const uint16_t first = paramDb_ReadField(scanList_firstMember, list);
     if (first == 0) sysErr_Record(1299, list, entry);
     const uint16_t found = findInRing(scanMember_next, first, [&](uint16_t record) {
@@ -395,27 +394,27 @@ bool dbGet_Field1201(uint16_t list, uint16_t entry, uint16_t* member) {
     return found != 0;
 }
 
-bool dbGet_Table10Record(uint16_t list, uint16_t* entry) {
+bool dbGet_FindTalkEntry(uint16_t list, uint16_t* entry) {
     // A priority channel that is fixed, or that is the selected one.
     const auto priority = [&](ParamField kind, ParamField channel) -> uint16_t {
         switch (paramDb_ReadField(kind, list)) {
             case SCAN_LIST_PRIORITY1_FIXED:
                 return paramDb_ReadField(channel, list);
             case SCAN_LIST_PRIORITY1_OTHER_FIXED:
-                return dbGet_Ring1201First(list);
+                return dbGet_FirstMember(list);
         }
         return PARAM_NO_RECORD;
     };
     const auto talkOn = [&]() -> uint16_t {
         if (paramDb_ReadField(scanList_kind, list) == SCAN_LIST_KIND_VOTE) {
-            return dbGet_Ring1201First(list);
+            return dbGet_FirstMember(list);
         }
         switch (static_cast<ParamScanListTalkOn>(paramDb_ReadField(scanList_talkOn, list))) {
             case SCAN_LIST_TALK_ON_TALK_CHANNEL:
                 return paramDb_ReadField(scanList_talkChannel, list);
             case SCAN_LIST_TALK_ON_LAST_ACTIVE:
             case SCAN_LIST_TALK_ON_START:
-                return dbGet_Ring1201First(list);
+                return dbGet_FirstMember(list);
             case SCAN_LIST_TALK_ON_SELECTED:
                 break;
             case SCAN_LIST_TALK_ON_PRIORITY1:
@@ -429,26 +428,26 @@ bool dbGet_Table10Record(uint16_t list, uint16_t* entry) {
     return *entry != PARAM_NO_RECORD;
 }
 
-bool dbGet_Find49For0700(uint16_t entry, uint16_t* list) {
+bool dbGet_FindScanListOfEntry(uint16_t entry, uint16_t* list) {
     constexpr uint16_t ROOT_OF_SCAN_LISTS = 43;
     *list = 0;
     const uint16_t first = paramDb_ReadField(listRoot_first, ROOT_OF_SCAN_LISTS);
     if (paramDb_ReadField(listItem_kind, first) == LIST_ITEM_KIND_TEXT) return false;
-    const uint16_t zone = dbGet_Field0700(entry);
+    const uint16_t zone = dbGet_ZoneOfEntry(entry);
     const uint16_t item = findInRing(listItem_next, first, [&](uint16_t record) {
-        return dbGet_Field1021(paramDb_ReadField(listItem_value, record)) == zone;
+        return dbGet_ZoneOfScanList(paramDb_ReadField(listItem_value, record)) == zone;
     });
     if (item == 0) return false;  // a zone needs no scan list
     *list = paramDb_ReadField(listItem_value, item);
     return true;
 }
 
-bool dbGet_Check0700In1201(uint16_t entry) {
+bool dbGet_IsOnScanListOfZone(uint16_t entry) {
     uint16_t list;
-    return dbGet_Find49For0700(entry, &list) && dbGet_Field1201(list, entry);
+    return dbGet_FindScanListOfEntry(entry, &list) && dbGet_IsMember(list, entry);
 }
 
-bool dbGet_Table49Fields(uint16_t item, uint16_t* entry) {
+bool dbGet_FirstEntryBehind(uint16_t item, uint16_t* entry) {
     const uint16_t first = paramDb_ReadField(listItem_value, item);
     const uint16_t found = findInRing(listItem_next, first, [](uint16_t record) {
         return paramDb_ReadField(listItem_kind, record) == LIST_ITEM_KIND_CHANNEL;
@@ -465,13 +464,13 @@ char dbGet_CodeChar(uint8_t code) {
     return code < CALL_CODE_END ? letters[code] : '\0';
 }
 
-char dbGet_Table1fCodeChar(ParamField field, uint16_t call, char withoutTiming) {
+char dbGet_TimingCodeChar(ParamField field, uint16_t call, char withoutTiming) {
     const uint16_t timing = findRecord(callTiming_key, paramDb_ReadField(selectiveCall_key, call));
     if (timing == PARAM_NO_RECORD) return withoutTiming;
     return dbGet_CodeChar(paramDb_ReadField(field, timing));
 }
 
-CallLevelEntry dbGet_Table20Entry(uint16_t call, uint8_t level) {
+CallLevelEntry dbGet_CallLevel(uint16_t call, uint8_t level) {
     constexpr CallLevelEntry NOTHING{13, false, false};
     if (call == PARAM_NO_RECORD) return NOTHING;
     const uint16_t record = findRecord(callLevel_key, paramDb_ReadField(selectiveCall_key, call),
@@ -511,7 +510,7 @@ uint8_t dbGet_LinkedCodes(uint16_t record, ParamField field, uint8_t* codes, uin
     return static_cast<uint8_t>(count);
 }
 
-uint8_t dbGet_Field4c03Code(uint16_t callDefinition) {
+uint8_t dbGet_LevelOfDefinition(uint16_t callDefinition) {
     uint8_t codes[MOST_CODES + 1];
     const uint8_t count =
         dbGet_LinkedCodes(callDefinition, callDefinition_status, codes, MOST_CODES);
@@ -543,7 +542,7 @@ size_t dbGet_FieldCodesText(ParamField field, uint16_t record, char* text, size_
     return dbGet_CodesToText({codes, count}, text, position, size);
 }
 
-size_t dbGet_Table31Text(uint16_t storedCall, char* text, size_t size) {
+size_t dbGet_StoredCallText(uint16_t storedCall, char* text, size_t size) {
     size_t length = 0;
     for (const auto& group : storedCallGroups) {
         length = dbGet_FieldCodesText(group.digits, storedCall, text, length, size);
@@ -552,7 +551,7 @@ size_t dbGet_Table31Text(uint16_t storedCall, char* text, size_t size) {
     return dbGet_FieldCodesText(storedCall_number, storedCall, text, length, size);
 }
 
-size_t dbGet_Table4cText(uint16_t callDefinition, char* text, size_t size) {
+size_t dbGet_CallDefinitionText(uint16_t callDefinition, char* text, size_t size) {
     size_t length = dbGet_AppendDashes(0, text, 0, size);
     for (const ParamField part : callDefinitionParts) {
         uint8_t codes[MOST_CODES + 1];
@@ -566,92 +565,92 @@ size_t dbGet_Table4cText(uint16_t callDefinition, char* text, size_t size) {
 
 // --- DTMF
 
-bool dbGet_Find43For15(uint16_t profile, uint16_t* dtmf) {
+bool dbGet_FindDtmf(uint16_t profile, uint16_t* dtmf) {
     const uint32_t key = paramDb_ReadField(profile_nameList, profile);
     *dtmf = key == 0 ? PARAM_NO_RECORD : findRecord(dtmf_key, key);
     return *dtmf != PARAM_NO_RECORD;
 }
 
-bool dbGet_Field4303(uint16_t profile) {
+bool dbGet_DtmfCallsListed(uint16_t profile) {
     uint16_t dtmf;
-    return dbGet_Find43For15(profile, &dtmf) && paramDb_ReadField(dtmf_numberList, dtmf);
+    return dbGet_FindDtmf(profile, &dtmf) && paramDb_ReadField(dtmf_numberList, dtmf);
 }
 
-bool dbGet_Field4306(uint16_t profile) {
+bool dbGet_DtmfCallsOthers(uint16_t profile) {
     uint16_t dtmf;
-    return dbGet_Find43For15(profile, &dtmf) && paramDb_ReadField(dtmf_freeNumber, dtmf);
+    return dbGet_FindDtmf(profile, &dtmf) && paramDb_ReadField(dtmf_freeNumber, dtmf);
 }
 
-uint8_t dbGet_Field4304Class(uint16_t profile) {
+uint8_t dbGet_DtmfClass(uint16_t profile) {
     uint16_t dtmf;
     const bool isFirst =
-        dbGet_Find43For15(profile, &dtmf) && paramDb_ReadField(dtmf_callClass, dtmf) == 0;
+        dbGet_FindDtmf(profile, &dtmf) && paramDb_ReadField(dtmf_callClass, dtmf) == 0;
     return isFirst ? 1 : 2;
 }
 
-uint8_t dbGet_Field4305(uint16_t profile) {
+uint8_t dbGet_DtmfDialling(uint16_t profile) {
     uint16_t dtmf;
-    return dbGet_Find43For15(profile, &dtmf) ? paramDb_ReadField(dtmf_dialMode, dtmf) : 0;
+    return dbGet_FindDtmf(profile, &dtmf) ? paramDb_ReadField(dtmf_dialMode, dtmf) : 0;
 }
 
-ParamField dbGet_Table44FieldByType(uint32_t part) {
+ParamField dbGet_StatusDigitsField(uint32_t part) {
     if (part >= std::size(statusDigits)) sysErr_FatalStop(part);
     return statusDigits[part];
 }
 
-bool dbGet_Find4400(uint16_t target, uint16_t profile, uint16_t* status) {
+bool dbGet_FindDtmfStatus(uint16_t target, uint16_t profile, uint16_t* status) {
     const uint32_t key = paramDb_ReadField(profile_nameList, profile);
     *status = findRecord(dtmfStatus_key, key, dtmfStatus_target, target);
     return *status != PARAM_NO_RECORD;
 }
 
-uint8_t dbGet_Table44Count(uint16_t channel, uint16_t target, uint32_t part) {
+uint8_t dbGet_StatusDigitCount(uint16_t channel, uint16_t target, uint32_t part) {
     uint16_t profile;
     uint16_t status;
-    if (!dbGet_Map05To15(channel, &profile)) return 0;
-    if (!dbGet_Find4400(target, profile, &status)) return 0;
-    return paramDb_ElementCount(nullptr, dbGet_Table44FieldByType(part), status);
+    if (!dbGet_FindProfile(channel, &profile)) return 0;
+    if (!dbGet_FindDtmfStatus(target, profile, &status)) return 0;
+    return paramDb_ElementCount(nullptr, dbGet_StatusDigitsField(part), status);
 }
 
-bool dbGet_Table44Any(uint16_t channel, uint16_t target) {
+bool dbGet_HasStatusDigits(uint16_t channel, uint16_t target) {
     for (uint32_t part = 0; part < std::size(statusDigits); part++) {
-        if (dbGet_Table44Count(channel, target, part) != 0) return true;
+        if (dbGet_StatusDigitCount(channel, target, part) != 0) return true;
     }
     return false;
 }
 
 // --- DMR and MDC1200
 
-uint32_t dbGet_Kind6Mask(uint16_t channel) {
+uint32_t dbGet_HighestDmrNumber(uint16_t channel) {
     constexpr uint32_t LAST_DMR_ADDRESS = 0xFFFCDF;  // those above belong to gateways and services
-    return dbGet_Map05Is6(channel) ? LAST_DMR_ADDRESS : 0;
+    return dbGet_IsDmrChannel(channel) ? LAST_DMR_ADDRESS : 0;
 }
 
 NumberCheck dbGet_CheckNumber(uint16_t channel, const char* text, uint32_t* number, bool allowOwn) {
     uint32_t value;
     if (!baseLib_ParseDecimal(&value, strlen(text), text)) return NUMBER_OUT_OF_RANGE;
-    if (!allowOwn && value == dbGet_Field7800(channel)) return NUMBER_OWN;
-    if (value == 0 || value > dbGet_Kind6Mask(channel)) return NUMBER_OUT_OF_RANGE;
+    if (!allowOwn && value == dbGet_OwnNumber(channel)) return NUMBER_OWN;
+    if (value == 0 || value > dbGet_HighestDmrNumber(channel)) return NUMBER_OUT_OF_RANGE;
     *number = value;
     return NUMBER_VALID;
 }
 
-uint16_t dbGet_Field9203Of05(uint16_t channel) {
-    if (dbGet_Field1526Of05(channel) != PROFILE_KIND_MDC_PROFILE) return 0;
-    return paramDb_ReadField(mdcProfile_ownUnit, dbGet_Field1522(channel));
+uint16_t dbGet_Mdc1200Unit(uint16_t channel) {
+    if (dbGet_KindOfChannel(channel) != PROFILE_KIND_MDC_PROFILE) return 0;
+    return paramDb_ReadField(mdcProfile_ownUnit, dbGet_SignallingOfChannel(channel));
 }
 
-size_t dbGet_Table1bText(uint16_t channel, char* text, size_t size) {
+size_t dbGet_Mdc1200GroupName(uint16_t channel, char* text, size_t size) {
     if (size > 0) *text = '\0';
-    if (dbGet_Field1526Of05(channel) != PROFILE_KIND_MDC_PROFILE) return 0;
+    if (dbGet_KindOfChannel(channel) != PROFILE_KIND_MDC_PROFILE) return 0;
     const uint16_t group = findRecord(groupName_list, dbGet_ProfileOf(channel, profile_groupNames),
-                                      groupName_group, dbGet_Field9203Of05(channel));
+                                      groupName_group, dbGet_Mdc1200Unit(channel));
     return readText(listItem_name, readIfFound(groupName_name, group), text, size, PARAM_CHECKED);
 }
 
 // --- Trunked systems
 
-bool dbGet_Find6a04(uint8_t system) {
+bool dbGet_IsSystem(uint8_t system) {
     return dbGet_FindOffset(system_number, 0, system) != PARAM_NO_RECORD;
 }
 
@@ -659,22 +658,22 @@ uint8_t dbGet_CurrentSelection() {
     if (paramDb_RecordCount(table_system) == 0) return SYSTEM_NONE;
     uint8_t system;
     if (persStore_ReadItem(PERS_ITEM_SELECTED_SYSTEM, &system, sizeof system) &&
-        dbGet_Find6a04(system)) {
+        dbGet_IsSystem(system)) {
         return system;
     }
     const auto fixed = static_cast<uint8_t>(paramDb_ReadField(radio_fixedSystem));
     system = paramDb_ReadField(system_number);
-    if (fixed != 0 && dbGet_Find6a04(fixed - 1)) system = fixed - 1;
+    if (fixed != 0 && dbGet_IsSystem(fixed - 1)) system = fixed - 1;
     dbGet_SetCurrentSelection(system);
     return system;
 }
 
 void dbGet_SetCurrentSelection(uint8_t system) {
-    if (!dbGet_Find6a04(system)) sysErr_FatalStop(system);
+    if (!dbGet_IsSystem(system)) sysErr_FatalStop(system);
     persStore_SaveItem(PERS_ITEM_SELECTED_SYSTEM, &system, sizeof system);
 }
 
-uint8_t dbGet_Field6a05() {
+uint8_t dbGet_SystemType() {
     const uint16_t system = dbGet_CurrentSelectionIndex();
     if (system == PARAM_NO_RECORD) return SYSTEM_TYPE_NONE;
     // One that other settings know counts as both.
@@ -694,17 +693,17 @@ uint16_t dbGet_FindCurrentIn(ParamField field, uint16_t offset) {
     return dbGet_FindOffset(field, offset, dbGet_CurrentSelection());
 }
 
-bool dbGet_Field8215Flag() {
-    return readIfFound(permissions_showsGroupTalkers, dbGet_FindCurrentIn82());
+bool dbGet_ListOption() {
+    return readIfFound(permissions_showsGroupTalkers, dbGet_PermissionsRecord());
 }
 
-bool dbGet_Field821a() { return ofSystemWhileTrunked(permissions_bearers); }
-bool dbGet_Field821c() { return ofSystemWhileTrunked(permissions_choosesBearer); }
+bool dbGet_AllowsOutsideBearers() { return ofSystemWhileTrunked(permissions_bearers); }
+bool dbGet_ChoosesBearerItself() { return ofSystemWhileTrunked(permissions_choosesBearer); }
 void dbGet_SetTrunkedTest(bool (*isTrunked)()) { self.isTrunked = isTrunked; }
 
-uint32_t dbGet_Table73Header() {
+uint32_t dbGet_OwnSystemAddress() {
     constexpr uint32_t LONGEST_SHORT_UNIT = 0x1FFF;
-    const uint16_t record = dbGet_FindCurrentIn73();
+    const uint16_t record = dbGet_NumberingRecord();
     if (record == PARAM_NO_RECORD) return 0;
     const uint32_t plan = paramDb_ReadField(numbering_plan, record);
     const uint32_t prefix = paramDb_ReadField(numbering_ownPrefix, record);
@@ -720,12 +719,12 @@ ChannelClass dbGet_KindOfSelection(uint8_t system) {
     return classOfPlan(static_cast<ParamNumberingPlan>(paramDb_ReadField(numbering_plan, record)));
 }
 
-uint8_t dbGet_CurrentKindIs8Or10() {
+uint8_t dbGet_NumberStyle() {
     const ChannelClass kind = dbGet_CurrentKindClass();
     return kind == CHANNEL_CLASS_DMR_FLEETS || kind == CHANNEL_CLASS_PLAIN ? 2 : 1;
 }
 
-bool dbGet_Find9c01(uint16_t zone, uint8_t* system, uint16_t* place) {
+bool dbGet_FindGroupZone(uint16_t zone, uint8_t* system, uint16_t* place) {
     constexpr uint16_t FIRST_USED = 2;
     const uint16_t zones = paramDb_RecordCount(table_trunkZone);
     if (zone >= zones) {
@@ -759,21 +758,21 @@ uint16_t dbGet_IndexFromBase(uint16_t zone) {
 
 // --- The radio
 
-void dbGet_Field0904Text(uint16_t channel, char (&text)[9]) {
+void dbGet_PortIdentityText(uint16_t channel, char (&text)[9]) {
     std::fill(std::begin(text), std::end(text), '\0');
-    const uint16_t kind = dbGet_Field1526Of05(channel);
+    const uint16_t kind = dbGet_KindOfChannel(channel);
     if (kind == PROFILE_KIND_DMR_PROFILE || kind == PROFILE_KIND_OWN_DATA) return;
     readText(ports_ownIdentity, 0, text, sizeof text, PARAM_CHECKED);
 }
 
-uint8_t dbGet_ReadItem61() {
+uint8_t dbGet_AlertIsOn() {
     uint8_t on = 0;
-    if (dbGet_Field220c()) persStore_ReadItem(PERS_ITEM_ALERT_OUTPUT, &on, sizeof on);
+    if (dbGet_RemembersAlert()) persStore_ReadItem(PERS_ITEM_ALERT_OUTPUT, &on, sizeof on);
     return on;
 }
 
-uint8_t dbGet_StoreItem61(uint8_t on) {
-    if (dbGet_Field220c() && persStore_BeginWrite()) {
+uint8_t dbGet_StoreAlertIsOn(uint8_t on) {
+    if (dbGet_RemembersAlert() && persStore_BeginWrite()) {
         persStore_WriteItem(PERS_ITEM_ALERT_OUTPUT, &on, sizeof on);
         persStore_EndWrite();
     }

@@ -20,58 +20,58 @@ constexpr uint16_t CHANNEL_INVALID = 0xFFFD;    // recorded as an error
 
 // --- Channels
 
-inline uint16_t dbGet_Field0518(uint16_t channel) {
+inline uint16_t dbGet_Profile(uint16_t channel) {
     return paramDb_ReadField(channel_profile, channel);
 }
 // False with PARAM_NO_RECORD: there is no such channel.
-bool dbGet_IndexValid05(uint16_t channel, uint16_t* valid);
-bool dbGet_Map05To15(uint16_t channel, uint16_t* profile);
+bool dbGet_IsChannel(uint16_t channel, uint16_t* valid);
+bool dbGet_FindProfile(uint16_t channel, uint16_t* profile);
 
-inline bool dbGet_Field050fEq0510(uint16_t channel) {
+inline bool dbGet_IsSimplex(uint16_t channel) {
     return paramDb_ReadField(channel_transmitHz, channel) ==
            paramDb_ReadField(channel_receiveHz, channel);
 }
 
 // What the item steps after the first one of the channel's call ring holds; false with 0: none.
-bool dbGet_Field051c(uint16_t channel, uint16_t steps, uint16_t* value);
+bool dbGet_CallRingItem(uint16_t channel, uint16_t steps, uint16_t* value);
 
 // --- Channels by their profile. A channel that doesn't exist gives 0 or what stands in the line.
 
 uint32_t dbGet_ProfileOf(uint16_t channel, ParamField field, uint32_t withoutChannel = 0);
 
-inline uint16_t dbGet_Field1522(uint16_t channel) {
+inline uint16_t dbGet_SignallingOfChannel(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_signalling, PARAM_NO_RECORD);
 }
-bool dbGet_Field1523(uint16_t channel, uint16_t* emergency);  // as dbGet_Map05To15
-inline uint16_t dbGet_Field1526Of05(uint16_t channel) {
+bool dbGet_FindEmergency(uint16_t channel, uint16_t* emergency);  // as dbGet_FindProfile
+inline uint16_t dbGet_KindOfChannel(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_kind);
 }
-inline bool dbGet_Map05Is6(uint16_t channel) {
-    return dbGet_Field1526Of05(channel) == PROFILE_KIND_DMR_PROFILE;
+inline bool dbGet_IsDmrChannel(uint16_t channel) {
+    return dbGet_KindOfChannel(channel) == PROFILE_KIND_DMR_PROFILE;
 }
-inline uint16_t dbGet_Field154c(uint16_t channel) {
+inline uint16_t dbGet_StatusList(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_statusList);
 }
-inline uint16_t dbGet_Field1550(uint16_t channel) {
+inline uint16_t dbGet_ContactList(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_contactList);
 }
-inline bool dbGet_Field156a(uint16_t channel) {
+inline bool dbGet_AllowsTexts(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_textAllowed);
 }
-inline uint16_t dbGet_Field156c(uint16_t channel) {
+inline uint16_t dbGet_RemoteList(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_remoteList);
 }
-inline uint16_t dbGet_Field1572(uint16_t channel) {
+inline uint16_t dbGet_ShortNameList(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_shortNameList);
 }
-bool dbGet_KindRingEntryOf05(uint16_t channel, uint16_t steps, uint16_t* value);
+bool dbGet_SignallingRingItemOfChannel(uint16_t channel, uint16_t steps, uint16_t* value);
 
 // The number of a channel's name list, or of a system: 255 none. CHANNEL_OF_SYSTEM is known.
-uint8_t dbGet_Field1525Of05(uint16_t channel);
+uint8_t dbGet_NameListNumber(uint16_t channel);
 void dbGet_LocalName(uint16_t channel, char* text, size_t size);  // "local-" and that number
 
-// --- What a channel can do. All but dbGet_ModeInfo and dbGet_Field1576Of05 know
-// CHANNEL_OF_SYSTEM; dbGet_Field7800 gives 0 for PARAM_NO_RECORD.
+// --- What a channel can do. All but dbGet_TextMode and dbGet_TextKind know
+// CHANNEL_OF_SYSTEM; dbGet_OwnNumber gives 0 for PARAM_NO_RECORD.
 
 enum ChannelClass : uint8_t {  // which addresses a channel has
     CHANNEL_CLASS_TONE_SIGNALLING = 1,
@@ -85,99 +85,101 @@ enum ChannelClass : uint8_t {  // which addresses a channel has
     CHANNEL_CLASS_PLAIN = 10,
     CHANNEL_CLASS_OTHER = 11,
 };
-ChannelClass dbGet_Field1526Class(uint16_t channel);
-uint32_t dbGet_Field7800(uint16_t channel);  // the radio's own number there
+ChannelClass dbGet_ClassOfChannel(uint16_t channel);
+uint32_t dbGet_OwnNumber(uint16_t channel);  // the radio's own number there
 
 // Status messages: whether there are any, and their numbers from the first to the last; both 255
 // without them.
-bool dbGet_Field1546Flag(uint16_t channel);
-uint8_t dbGet_IsKind5(uint16_t channel);
-uint8_t dbGet_KindLimit(uint16_t channel);
+bool dbGet_HasStatuses(uint16_t channel);
+uint8_t dbGet_FirstStatus(uint16_t channel);
+uint8_t dbGet_LastStatus(uint16_t channel);
 
 // Text messages: how they are sent, and what they can hold; all 0 without them.
-ParamProfileTextKind dbGet_Field1576Of05(uint16_t channel);
+ParamProfileTextKind dbGet_TextKind(uint16_t channel);
 struct TextMode {
     uint16_t longest;  // bytes
     uint32_t method;
     uint32_t coding;
 };
-TextMode dbGet_ModeInfo(uint16_t channel);
+TextMode dbGet_TextMode(uint16_t channel);
 
 // --- Channel entries
 
-inline uint16_t dbGet_Field0700(uint16_t entry) {
+inline uint16_t dbGet_ZoneOfEntry(uint16_t entry) {
     return paramDb_ReadField(channelEntry_zone, entry);
 }
-inline uint16_t dbGet_Field0701(uint16_t entry) {
+inline uint16_t dbGet_ChannelOfEntry(uint16_t entry) {
     return paramDb_ReadField(channelEntry_channel, entry);
 }
-inline bool dbGet_Field0503Flag(uint16_t entry) {
-    return paramDb_ReadField(channel_hidden, dbGet_Field0701(entry));
+inline bool dbGet_IsEntryHidden(uint16_t entry) {
+    return paramDb_ReadField(channel_hidden, dbGet_ChannelOfEntry(entry));
 }
-inline bool dbGet_Field052aFlag(uint16_t entry) {
-    return paramDb_ReadField(channel_takesTonePreset, dbGet_Field0701(entry));
+inline bool dbGet_TakesTonePreset(uint16_t entry) {
+    return paramDb_ReadField(channel_takesTonePreset, dbGet_ChannelOfEntry(entry));
 }
-inline uint16_t dbGet_Map05Field18(uint16_t entry) {
-    return dbGet_Field0518(dbGet_Field0701(entry));
+inline uint16_t dbGet_ProfileOfEntry(uint16_t entry) {
+    return dbGet_Profile(dbGet_ChannelOfEntry(entry));
 }
 // The entry of a zone and a number in it, or PARAM_NO_RECORD; a hidden one can be refused.
-uint16_t dbGet_Find0704(uint16_t zone, uint16_t number, bool refuseHidden);
+uint16_t dbGet_FindEntry(uint16_t zone, uint16_t number, bool refuseHidden);
 
 // Texts: their length. The zone's number counts from the first zone on.
-size_t dbGet_Field0703Text(uint16_t entry, char* text, size_t size);
-size_t dbGet_Field0700Text(uint16_t entry, char* text, size_t size, uint32_t* zoneNumber);
+size_t dbGet_EntryName(uint16_t entry, char* text, size_t size);
+size_t dbGet_ZoneNameOfEntry(uint16_t entry, char* text, size_t size, uint32_t* zoneNumber);
 
 // --- Profiles
 
-inline uint16_t dbGet_Field1526Raw(uint16_t profile) {
+inline uint16_t dbGet_StoredKind(uint16_t profile) {
     return paramDb_ReadField(profile_kind, profile);
 }
-uint16_t dbGet_Field1526Gated(uint16_t profile);  // 0 while flag A is set
-inline uint16_t dbGet_Field1526Via0518(uint16_t entry) {
-    return dbGet_Field1526Gated(dbGet_Map05Field18(entry));
+uint16_t dbGet_Kind(uint16_t profile);  // 0 while flag A is set
+inline uint16_t dbGet_KindOfEntry(uint16_t entry) {
+    return dbGet_Kind(dbGet_ProfileOfEntry(entry));
 }
-inline uint16_t dbGet_Field1526GatedOf05(uint16_t channel) {
-    return dbGet_Field1526Gated(dbGet_Field0518(channel));
-}
-inline bool dbGet_Field1526Is6(uint16_t profile) {
-    return dbGet_Field1526Gated(profile) == PROFILE_KIND_DMR_PROFILE;
+inline uint16_t dbGet_KindInForce(uint16_t channel) { return dbGet_Kind(dbGet_Profile(channel)); }
+inline bool dbGet_IsDmrProfile(uint16_t profile) {
+    return dbGet_Kind(profile) == PROFILE_KIND_DMR_PROFILE;
 }
 
-inline uint16_t dbGet_Field1522Direct(uint16_t profile) {
+inline uint16_t dbGet_Signalling(uint16_t profile) {
     return paramDb_ReadField(profile_signalling, profile);
 }
-inline uint16_t dbGet_Field1550Raw(uint16_t profile) {
+inline uint16_t dbGet_ContactListOfProfile(uint16_t profile) {
     return paramDb_ReadField(profile_contactList, profile);
 }
-uint8_t dbGet_Field1556Pair(uint16_t profile);  // the location parameter, 0 without the channel
-uint16_t dbGet_Field1557(uint16_t profile);     // PARAM_NO_RECORD: no reports, or no such channel
-uint16_t dbGet_Field15ByType(uint16_t profile, uint32_t callType);  // a record of callSettings
+uint8_t dbGet_LocationParameter(uint16_t profile);  // the location parameter, 0 without the channel
+uint16_t dbGet_ReportTriggers(uint16_t profile);  // PARAM_NO_RECORD: no reports, or no such channel
+uint16_t dbGet_CallSettings(uint16_t profile, uint32_t callType);  // a record of callSettings
 
-bool dbGet_Field1522ByKind(uint16_t profile);  // the user may send statuses
-uint8_t dbGet_Kind2Field4005(uint16_t profile);
-char dbGet_Kind1CodeChar(uint16_t profile);  // of the group code; 0: no selective calls
-bool dbGet_Field5514Flag(uint16_t profile);  // DMR with IP
-// As dbGet_Field051c, in the call ring of the profile's signalling.
-bool dbGet_KindRingEntry(uint16_t profile, uint16_t steps, uint16_t* value);
+bool dbGet_MaySendStatuses(uint16_t profile);  // the user may send statuses
+uint8_t dbGet_AltDigits(uint16_t profile);
+char dbGet_GroupCodeChar(uint16_t profile);  // of the group code; 0: no selective calls
+bool dbGet_HasIp(uint16_t profile);          // DMR with IP
+// As dbGet_CallRingItem, in the call ring of the profile's signalling.
+bool dbGet_SignallingRingItem(uint16_t profile, uint16_t steps, uint16_t* value);
 
 // --- Scan lists and their rings of members
 
-inline uint16_t dbGet_Field1021(uint16_t list) { return paramDb_ReadField(scanList_zone, list); }
-size_t dbGet_Field1021Text(uint16_t list, char* text, size_t size, uint32_t* zoneNumber);
-uint16_t dbGet_Find1021(uint16_t zone, uint16_t number);  // PARAM_NO_RECORD: none
+inline uint16_t dbGet_ZoneOfScanList(uint16_t list) {
+    return paramDb_ReadField(scanList_zone, list);
+}
+size_t dbGet_ZoneNameOfScanList(uint16_t list, char* text, size_t size, uint32_t* zoneNumber);
+uint16_t dbGet_FindScanList(uint16_t zone, uint16_t number);  // PARAM_NO_RECORD: none
 // False with SCAN_LIST_KIND_VOTE: there is no such list.
-bool dbGet_Field1002Checked(uint16_t list, uint16_t* kind);
+bool dbGet_FindScanListKind(uint16_t list, uint16_t* kind);
 
-uint16_t dbGet_Field1019Pair(uint16_t list);  // how many members
-uint16_t dbGet_RingSum(uint16_t list);        // the same, a list in the list with its own members
-uint16_t dbGet_Ring1201First(uint16_t list);  // the first member's entry
-bool dbGet_Field1201(uint16_t list, uint16_t entry, uint16_t* member = nullptr);  // is it a member?
-bool dbGet_Table10Record(uint16_t list, uint16_t* entry);  // where to talk; false: not settled yet
-bool dbGet_Find49For0700(uint16_t entry, uint16_t* list);  // the scan list of the entry's zone
-bool dbGet_Check0700In1201(uint16_t entry);                // is the entry on that list?
+uint16_t dbGet_MemberCount(uint16_t list);  // how many members
+uint16_t dbGet_MemberCountWithInner(
+    uint16_t list);                         // the same, a list in the list with its own members
+uint16_t dbGet_FirstMember(uint16_t list);  // the first member's entry
+bool dbGet_IsMember(uint16_t list, uint16_t entry, uint16_t* member = nullptr);  // is it a member?
+bool dbGet_FindTalkEntry(uint16_t list, uint16_t* entry);  // where to talk; false: not settled yet
+bool dbGet_FindScanListOfEntry(uint16_t entry,
+                               uint16_t* list);  // the scan list of the entry's zone
+bool dbGet_IsOnScanListOfZone(uint16_t entry);   // is the entry on that list?
 
 // What the first channel in the ring behind an item is; false with 0: the ring has none.
-bool dbGet_Table49Fields(uint16_t item, uint16_t* entry);
+bool dbGet_FirstEntryBehind(uint16_t item, uint16_t* entry);
 
 // --- Selective calls. Their codes: 0 to 9, A to F, then - G V Q X; CALL_CODE_END ends them.
 
@@ -185,7 +187,7 @@ constexpr uint8_t CALL_CODE_END = 21;
 char dbGet_CodeChar(uint8_t code);  // 0: it has none
 
 // A code in the timing of the call, as a character.
-char dbGet_Table1fCodeChar(ParamField field, uint16_t call, char withoutTiming);
+char dbGet_TimingCodeChar(ParamField field, uint16_t call, char withoutTiming);
 
 // What a level of the call asks for; without a call or such a level service 13, nothing.
 struct CallLevelEntry {
@@ -193,7 +195,7 @@ struct CallLevelEntry {
     bool enabled;
     bool option;
 };
-CallLevelEntry dbGet_Table20Entry(uint16_t call, uint8_t level);
+CallLevelEntry dbGet_CallLevel(uint16_t call, uint8_t level);
 
 // The level that one code (digits 1) or two decimal ones name.
 enum : uint8_t { CALL_LEVEL_NONE = 100, CALL_LEVEL_STORED, CALL_LEVEL_OF_CALLER };
@@ -202,89 +204,89 @@ bool dbGet_MapCode(uint8_t* level, const uint8_t* codes, uint8_t digits);  // kn
 
 // The codes that a field names, with CALL_CODE_END: room for one more than the most. Their number.
 uint8_t dbGet_LinkedCodes(uint16_t record, ParamField field, uint8_t* codes, uint8_t most);
-uint8_t dbGet_Field4c03Code(uint16_t callDefinition);  // the level
+uint8_t dbGet_LevelOfDefinition(uint16_t callDefinition);  // the level
 
 // Each appends at a position of a text of the given size, ends the text and gives its new length.
 size_t dbGet_CodesToText(std::span<const uint8_t> codes, char* text, size_t position, size_t size);
 size_t dbGet_AppendDashes(size_t count, char* text, size_t position, size_t size);
 size_t dbGet_FieldCodesText(ParamField field, uint16_t record, char* text, size_t position,
                             size_t size);
-size_t dbGet_Table31Text(uint16_t storedCall, char* text, size_t size);
-size_t dbGet_Table4cText(uint16_t callDefinition, char* text, size_t size);
+size_t dbGet_StoredCallText(uint16_t storedCall, char* text, size_t size);
+size_t dbGet_CallDefinitionText(uint16_t callDefinition, char* text, size_t size);
 
 // --- DTMF, for the channels that share a profile's name list
 
-bool dbGet_Find43For15(uint16_t profile, uint16_t* dtmf);  // false: the profile has no DTMF
-bool dbGet_Field4303(uint16_t profile);                    // numbers of a list may be called
-bool dbGet_Field4306(uint16_t profile);                    // and any others
-uint8_t dbGet_Field4304Class(uint16_t profile);            // 1 or 2
-uint8_t dbGet_Field4305(uint16_t profile);                 // how numbers are dialled
+bool dbGet_FindDtmf(uint16_t profile, uint16_t* dtmf);  // false: the profile has no DTMF
+bool dbGet_DtmfCallsListed(uint16_t profile);           // numbers of a list may be called
+bool dbGet_DtmfCallsOthers(uint16_t profile);           // and any others
+uint8_t dbGet_DtmfClass(uint16_t profile);              // 1 or 2
+uint8_t dbGet_DtmfDialling(uint16_t profile);           // how numbers are dialled
 
 // The digits of a status in three parts: after which step of the call they are sent.
-ParamField dbGet_Table44FieldByType(uint32_t part);
-bool dbGet_Find4400(uint16_t target, uint16_t profile, uint16_t* status);
-uint8_t dbGet_Table44Count(uint16_t channel, uint16_t target, uint32_t part);
-bool dbGet_Table44Any(uint16_t channel, uint16_t target);
+ParamField dbGet_StatusDigitsField(uint32_t part);
+bool dbGet_FindDtmfStatus(uint16_t target, uint16_t profile, uint16_t* status);
+uint8_t dbGet_StatusDigitCount(uint16_t channel, uint16_t target, uint32_t part);
+bool dbGet_HasStatusDigits(uint16_t channel, uint16_t target);
 
 // --- DMR profiles
 
-inline uint8_t dbGet_Field5515(uint16_t dmr) { return paramDb_ReadField(dmrProfile_unitNet, dmr); }
-inline uint8_t dbGet_Field5516(uint16_t dmr) { return paramDb_ReadField(dmrProfile_groupNet, dmr); }
-inline uint16_t dbGet_Field5517(uint16_t dmr) {
+inline uint8_t dbGet_UnitNet(uint16_t dmr) { return paramDb_ReadField(dmrProfile_unitNet, dmr); }
+inline uint8_t dbGet_GroupNet(uint16_t dmr) { return paramDb_ReadField(dmrProfile_groupNet, dmr); }
+inline uint16_t dbGet_LargestPacket(uint16_t dmr) {
     return paramDb_ReadField(dmrProfile_largestPacket, dmr);
 }
-inline bool dbGet_Field5518Flag(uint16_t dmr) {
+inline bool dbGet_HasShortHeader(uint16_t dmr) {
     return paramDb_ReadField(dmrProfile_shortHeader, dmr);
 }
-inline uint16_t dbGet_Field5519(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portA, dmr); }
-inline uint8_t dbGet_Field551a(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portIdA, dmr); }
-inline uint16_t dbGet_Field551c(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portB, dmr); }
-inline uint8_t dbGet_Field551d(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portIdB, dmr); }
+inline uint16_t dbGet_PortA(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portA, dmr); }
+inline uint8_t dbGet_PortIdA(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portIdA, dmr); }
+inline uint16_t dbGet_PortB(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portB, dmr); }
+inline uint8_t dbGet_PortIdB(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portIdB, dmr); }
 
 // The highest number of a unit or a group on a DMR channel; 0: the channel has none.
-uint32_t dbGet_Kind6Mask(uint16_t channel);
+uint32_t dbGet_HighestDmrNumber(uint16_t channel);
 enum NumberCheck : uint8_t { NUMBER_VALID, NUMBER_OUT_OF_RANGE, NUMBER_OWN };
 NumberCheck dbGet_CheckNumber(uint16_t channel, const char* text, uint32_t* number, bool allowOwn);
 
 // --- MDC1200: the own unit, and the name of its group. 0 and an empty text on other channels.
 
-uint16_t dbGet_Field9203Of05(uint16_t channel);
-size_t dbGet_Table1bText(uint16_t channel, char* text, size_t size);
+uint16_t dbGet_Mdc1200Unit(uint16_t channel);
+size_t dbGet_Mdc1200GroupName(uint16_t channel, char* text, size_t size);
 
 // --- Trunked systems, by their number. Without a personality there are none.
 
 constexpr uint8_t SYSTEM_NONE = 4;
-bool dbGet_Find6a04(uint8_t system);  // is there such a system?
+bool dbGet_IsSystem(uint8_t system);  // is there such a system?
 uint8_t dbGet_CurrentSelection();     // SYSTEM_NONE: the personality has no system
 void dbGet_SetCurrentSelection(uint8_t system);
 
 constexpr uint8_t SYSTEM_TYPE_NONE = 3;
-uint8_t dbGet_Field6a05();  // the type of the system in use, or SYSTEM_TYPE_NONE
+uint8_t dbGet_SystemType();  // the type of the system in use, or SYSTEM_TYPE_NONE
 
 // Records of the system in use, or PARAM_NO_RECORD: its own, which the tables "with system" share,
 // and the one (so many places after the first) whose field holds the system's number.
 uint16_t dbGet_CurrentSelectionIndex();
 uint16_t dbGet_FindOffset(ParamField field, uint16_t offset, uint32_t value);
 uint16_t dbGet_FindCurrentIn(ParamField field, uint16_t offset);
-inline uint16_t dbGet_FindCurrentIn73() { return dbGet_FindCurrentIn(numbering_system, 0); }
-inline uint16_t dbGet_FindCurrentIn82() { return dbGet_FindCurrentIn(permissions_system, 0); }
+inline uint16_t dbGet_NumberingRecord() { return dbGet_FindCurrentIn(numbering_system, 0); }
+inline uint16_t dbGet_PermissionsRecord() { return dbGet_FindCurrentIn(permissions_system, 0); }
 
-bool dbGet_Field8215Flag();  // an option of lists
+bool dbGet_ListOption();  // an option of lists
 // Only while the radio works on a trunked system, which the CP task tells.
-bool dbGet_Field821a();  // outside bearers
-bool dbGet_Field821c();  // chooses them by itself
+bool dbGet_AllowsOutsideBearers();  // outside bearers
+bool dbGet_ChoosesBearerItself();   // chooses them by itself
 void dbGet_SetTrunkedTest(bool (*isTrunked)());
 
-uint32_t dbGet_Table73Header();  // the own address: prefix and unit
+uint32_t dbGet_OwnSystemAddress();  // the own address: prefix and unit
 
 ChannelClass dbGet_KindOfSelection(uint8_t system);
 inline ChannelClass dbGet_CurrentKindClass() {
     return dbGet_KindOfSelection(dbGet_CurrentSelection());
 }
-uint8_t dbGet_CurrentKindIs8Or10();  // 2 for numbers as DMR has them, 1 for others
+uint8_t dbGet_NumberStyle();  // 2 for numbers as DMR has them, 1 for others
 
 // The system of a talk-group zone, and the zone's place in it from 1 on; 0 when it has none.
-bool dbGet_Find9c01(uint16_t zone, uint8_t* system, uint16_t* place);
+bool dbGet_FindGroupZone(uint16_t zone, uint8_t* system, uint16_t* place);
 
 // The zones that the talk-group directory loaded, as places from 1 on. Without a directory, and
 // outside it, PARAM_NO_RECORD and 0.
@@ -294,19 +296,19 @@ uint16_t dbGet_IndexFromBase(uint16_t zone);
 
 // --- The radio
 
-void dbGet_Field0904Text(uint16_t channel, char (&text)[9]);  // own identity on ports; or empty
-inline bool dbGet_Field220c() { return paramDb_ReadField(radio_remembersAlert); }
-inline bool dbGet_Field2215() { return paramDb_ReadField(radio_variant) == 1; }
-inline bool dbGet_Field2625() { return paramDb_ReadField(options_emergencyKey); }
-inline uint32_t dbGet_Field2633() { return paramDb_ReadField(options_countdownSeconds) * 1000; }
-inline bool dbGet_HasField2633() { return dbGet_Field2633() != 0; }
-inline bool dbGet_Field9103Flag() {
+void dbGet_PortIdentityText(uint16_t channel, char (&text)[9]);  // own identity on ports; or empty
+inline bool dbGet_RemembersAlert() { return paramDb_ReadField(radio_remembersAlert); }
+inline bool dbGet_IsVariantOne() { return paramDb_ReadField(radio_variant) == 1; }
+inline bool dbGet_HasEmergencyKey() { return paramDb_ReadField(options_emergencyKey); }
+inline uint32_t dbGet_CountdownMs() { return paramDb_ReadField(options_countdownSeconds) * 1000; }
+inline bool dbGet_HasCountdown() { return dbGet_CountdownMs() != 0; }
+inline bool dbGet_StartsWhereItWas() {
     return !paramDb_IsLoaded(1) || paramDb_ReadField(powerUp_last);
 }
 
 // Whether the alert outputs are on, if the radio remembers that.
-uint8_t dbGet_ReadItem61();
-uint8_t dbGet_StoreItem61(uint8_t on);  // what it was given
+uint8_t dbGet_AlertIsOn();
+uint8_t dbGet_StoreAlertIsOn(uint8_t on);  // what it was given
 
 // Flag A: the next channel is entered as a conventional one, whatever it is; for tests.
 bool dbGet_FlagA();

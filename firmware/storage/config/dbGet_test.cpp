@@ -53,19 +53,19 @@ TEST(DbGet, SaysWhatAChannelCanDo) {
     };
     for (const auto& expected : channels) {
         SCOPED_TRACE(expected.channel);
-        EXPECT_EQ(dbGet_Field1526Class(expected.channel), expected.addresses);
-        EXPECT_EQ(dbGet_Field7800(expected.channel), expected.ownNumber);
-        EXPECT_EQ(dbGet_IsKind5(expected.channel), expected.firstStatus);
-        EXPECT_EQ(dbGet_KindLimit(expected.channel), expected.lastStatus);
-        EXPECT_EQ(dbGet_ModeInfo(expected.channel).longest, expected.longestText);
+        EXPECT_EQ(dbGet_ClassOfChannel(expected.channel), expected.addresses);
+        EXPECT_EQ(dbGet_OwnNumber(expected.channel), expected.ownNumber);
+        EXPECT_EQ(dbGet_FirstStatus(expected.channel), expected.firstStatus);
+        EXPECT_EQ(dbGet_LastStatus(expected.channel), expected.lastStatus);
+        EXPECT_EQ(dbGet_TextMode(expected.channel).longest, expected.longestText);
         char name[12];
         dbGet_LocalName(expected.channel, name, sizeof name);
         EXPECT_EQ(name, expected.name);
     }
-    EXPECT_EQ(dbGet_Field1526Via0518(SELECTIVE), PROFILE_KIND_SELECTIVE_CALL);
+    EXPECT_EQ(dbGet_KindOfEntry(SELECTIVE), PROFILE_KIND_SELECTIVE_CALL);
     dbGet_SetFlagA(true);
-    EXPECT_EQ(dbGet_Field1526Via0518(SELECTIVE), PROFILE_KIND_NONE);
-    EXPECT_EQ(dbGet_Field1526Of05(SELECTIVE), PROFILE_KIND_SELECTIVE_CALL);
+    EXPECT_EQ(dbGet_KindOfEntry(SELECTIVE), PROFILE_KIND_NONE);
+    EXPECT_EQ(dbGet_KindOfChannel(SELECTIVE), PROFILE_KIND_SELECTIVE_CALL);
 }
 
 TEST(DbGet, FollowsTheSystemThatTheUserOrThePersonalityChooses) {
@@ -89,11 +89,11 @@ TEST(DbGet, FollowsTheSystemThatTheUserOrThePersonalityChooses) {
         persStore_EndWrite();
         change(radio_fixedSystem, step.fixed);
         EXPECT_EQ(dbGet_CurrentSelection(), step.inUse);
-        EXPECT_EQ(dbGet_Field6a05(), step.type);
-        EXPECT_EQ(dbGet_Table73Header(), step.ownAddress);
+        EXPECT_EQ(dbGet_SystemType(), step.type);
+        EXPECT_EQ(dbGet_OwnSystemAddress(), step.ownAddress);
     }
     change(ownUnit_unit, 2005);
-    EXPECT_EQ(dbGet_Table73Header(), 2005);
+    EXPECT_EQ(dbGet_OwnSystemAddress(), 2005);
 }
 
 TEST(DbGet, WithoutTrunkedSystemsNothingIsChosen) {
@@ -104,10 +104,10 @@ TEST(DbGet, WithoutTrunkedSystemsNothingIsChosen) {
     start(radio);
     dbGet_SetTrunkedTest([] { return true; });
     EXPECT_EQ(dbGet_CurrentSelection(), SYSTEM_NONE);
-    EXPECT_EQ(dbGet_Field6a05(), SYSTEM_TYPE_NONE);
-    EXPECT_EQ(dbGet_Field7800(CHANNEL_OF_SYSTEM), 0);
-    EXPECT_EQ(dbGet_KindLimit(CHANNEL_OF_SYSTEM), 255);
-    EXPECT_FALSE(dbGet_Field821a());
+    EXPECT_EQ(dbGet_SystemType(), SYSTEM_TYPE_NONE);
+    EXPECT_EQ(dbGet_OwnNumber(CHANNEL_OF_SYSTEM), 0);
+    EXPECT_EQ(dbGet_LastStatus(CHANNEL_OF_SYSTEM), 255);
+    EXPECT_FALSE(dbGet_AllowsOutsideBearers());
     EXPECT_TRUE(sim_StopOf([] { dbGet_SetCurrentSelection(0); }).stopped);
 }
 
@@ -115,23 +115,23 @@ TEST(DbGet, FindsItsWayThroughZonesAndLists) {
     start(pages_Default());
     char text[20];
     uint32_t zone;
-    EXPECT_EQ(dbGet_Field0700Text(DMR_DIRECT, text, sizeof text, &zone), 7);
+    EXPECT_EQ(dbGet_ZoneNameOfEntry(DMR_DIRECT, text, sizeof text, &zone), 7);
     EXPECT_STREQ(text, "Digital");
     EXPECT_EQ(zone, 1);
-    EXPECT_EQ(dbGet_Find0704(dbGet_Field0700(DMR_DIRECT), 2, true), DMR_REPEATER);
+    EXPECT_EQ(dbGet_FindEntry(dbGet_ZoneOfEntry(DMR_DIRECT), 2, true), DMR_REPEATER);
     uint16_t list;
-    ASSERT_TRUE(dbGet_Find49For0700(SIMPLEX, &list));
-    EXPECT_EQ(dbGet_Field1019Pair(list), 3);
-    EXPECT_TRUE(dbGet_Field1201(list, CTCSS));
-    EXPECT_FALSE(dbGet_Field1201(list, DCS));
+    ASSERT_TRUE(dbGet_FindScanListOfEntry(SIMPLEX, &list));
+    EXPECT_EQ(dbGet_MemberCount(list), 3);
+    EXPECT_TRUE(dbGet_IsMember(list, CTCSS));
+    EXPECT_FALSE(dbGet_IsMember(list, DCS));
     // A member that is a list itself, and a ring that doesn't close.
     uint16_t member;
-    ASSERT_TRUE(dbGet_Field1201(list, CTCSS, &member));
+    ASSERT_TRUE(dbGet_IsMember(list, CTCSS, &member));
     change(scanMember_isList, 1, member);
     change(scanMember_entry, list, member);
-    EXPECT_EQ(dbGet_RingSum(list), 2 + 3);
+    EXPECT_EQ(dbGet_MemberCountWithInner(list), 2 + 3);
     change(scanMember_next, member, member);
-    EXPECT_FALSE(dbGet_Field1201(list, DCS));
+    EXPECT_FALSE(dbGet_IsMember(list, DCS));
 }
 
 TEST(DbGet, WritesCodesAsText) {
@@ -144,11 +144,11 @@ TEST(DbGet, WritesCodesAsText) {
     radio.set(callDefinition_status, 1, 0, 1);  // next to the called one
     start(radio);
     char text[40];
-    EXPECT_EQ(dbGet_Table31Text(0, text, sizeof text), 7);
+    EXPECT_EQ(dbGet_StoredCallText(0, text, sizeof text), 7);
     EXPECT_STREQ(text, "1-AX--7");
-    EXPECT_EQ(dbGet_Table31Text(0, text, 5), 4);
+    EXPECT_EQ(dbGet_StoredCallText(0, text, 5), 4);
     EXPECT_STREQ(text, "1-AX");
-    dbGet_Table4cText(1, text, sizeof text);
+    dbGet_CallDefinitionText(1, text, sizeof text);
     EXPECT_STREQ(text, "11345-12345-11345");
 
     const struct {

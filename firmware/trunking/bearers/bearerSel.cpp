@@ -273,7 +273,7 @@ void onPreferenceResult(SwitchResult result, BearerChoice choice, Requester requ
 // False: none can be had.
 bool requestPreferred() {
     baseLib_TimeoutCancel(&self.preferenceTimer);
-    const bool mayChoose = dbGet_Field821a() && self.active.chooser != BEARER_BY_USER;
+    const bool mayChoose = dbGet_AllowsOutsideBearers() && self.active.chooser != BEARER_BY_USER;
     for (; mayChoose && self.preference < self.preferences.size(); self.preference++) {
         const uint32_t bearer = extBearer_FindForKind(self.preferences[self.preference]);
         if (bearer == BEARER_NONE) continue;
@@ -346,7 +346,7 @@ void joinSwitch(BearerChoice choice, Client client) {
 
 void bearerSel_Request(BearerChoice choice, Client client) {
     if (choice.chooser == BEARER_BY_RESUMING) choice.chooser = BEARER_BY_USER;
-    const bool isBarred = !dbGet_Field821a() || radioSvc_IsStunnedOrKilled();
+    const bool isBarred = !dbGet_AllowsOutsideBearers() || radioSvc_IsStunnedOrKilled();
     if (isBarred && choice.bearer != BEARER_OWN) {
         return client.tell(RESULT_REFUSED, {BEARER_NONE});
     }

@@ -256,7 +256,7 @@ void failSetUp(const CallControlRecord& record) {
 }
 
 bool ringsFirst(AddressScheme scheme) {
-    return extAddr_IsUnitLike(scheme) ? hunt_GetSysParam01730C() : !extAddr_IsGroupLike(scheme);
+    return extAddr_IsUnitLike(scheme) ? hunt_RingsFirst() : !extAddr_IsGroupLike(scheme);
 }
 
 void onProgress(const SessionEvent& event) {
@@ -282,7 +282,7 @@ void onMembership(const SessionEvent& event) {
     if (self.state == EXT_CALL_ACCEPTING && event.record.event == EXT_EVENT_JOINED) {
         extCall_GoToState(EXT_CALL_CONNECTED);
         hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
-        if (extAddr_IsUnitLike(self.current.party.scheme) && hunt_GetSysParam01730C()) {
+        if (extAddr_IsUnitLike(self.current.party.scheme) && hunt_RingsFirst()) {
             hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
         }
     } else if (self.state == EXT_CALL_ACCEPTING || self.state == EXT_CALL_DECLINING) {
@@ -349,7 +349,7 @@ void onTalker(const SessionEvent& event) {
         self.returnState = EXT_CALL_CONNECTED;
         return;
     }
-    if (extAddr_IsTrunkUnit(talker.scheme) && talker.number == dbGet_Table73Header()) return;
+    if (extAddr_IsTrunkUnit(talker.scheme) && talker.number == dbGet_OwnSystemAddress()) return;
     if (self.state == EXT_CALL_WAITING) {
         sysErr_Record(ERROR_TALKER_BEFORE_CONNECTED, talker.number);
         hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
@@ -488,7 +488,7 @@ void extCall_Start() {
     radioSvc_PostNotice1cc6(true);
     extCall_GoToState(EXT_CALL_IDLE);
     apiBearer_SetVoiceHook(extCall_DispatchSessionEvent);
-    self.serviceOptions = hunt_GetTable71OptionMask();
+    self.serviceOptions = hunt_QuietCalls();
 }
 
 void extCall_StopTalking() {

@@ -108,7 +108,7 @@ void extCfg_Load() {
     if (self.loaded) return;
     if (!paramDb_IsLoaded(1)) sysErr_FatalStop();
     hunt_SelectSystemIndex(dbGet_CurrentSelection());
-    self = {.loaded = true, .isMpt = dbGet_Field6a05() == SYSTEM_TYPE_MPT1327};
+    self = {.loaded = true, .isMpt = dbGet_SystemType() == SYSTEM_TYPE_MPT1327};
     if (self.isMpt) return loadMpt();
     loadDmr();
 }
@@ -174,7 +174,7 @@ TrunkAddress extAddr_Number(const ApiAddress& address) {
 }
 
 ApiAddress extAddr_Own() {
-    return numbered(addr_TrunkUnitScheme(CHANNEL_OF_SYSTEM), dbGet_Table73Header());
+    return numbered(addr_TrunkUnitScheme(CHANNEL_OF_SYSTEM), dbGet_OwnSystemAddress());
 }
 
 uint16_t extAddr_CallFlags(const ApiAddress& address) {

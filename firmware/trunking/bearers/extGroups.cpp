@@ -81,7 +81,7 @@ void extGroups_OnBearerGroups(const BearerGroupList& list, uint32_t bearer) {
 
 void follow(BearerListHook hook) {
     const uint32_t bearer = bearerSel_GetActive();
-    if (bearer_IsOutside(bearer) && hunt_GetSysParam01730E()) apiSubs_SetListHook(hook, bearer);
+    if (bearer_IsOutside(bearer) && hunt_TakesGroupLists()) apiSubs_SetListHook(hook, bearer);
 }
 
 }  // namespace

@@ -122,7 +122,7 @@ void ring() {
     if (extOffer_Report(self.heldBearer, record, false)) {
         api_VoiceBearerPostSetMembership(self.heldBearer, record.sessionId, record.code,
                                          MEMBERSHIP_RINGING);
-        baseLib_TimeoutArm(&self.answerTimer, hunt_GetSysParam016917() * 1000u);
+        baseLib_TimeoutArm(&self.answerTimer, hunt_RingingSeconds() * 1000u);
         self.answerPending = true;
     } else {
         extOffer_Respond(MEMBERSHIP_ACCEPT);
@@ -226,7 +226,7 @@ void extOffer_Consider(bool hasCurrentCall, uint32_t bearer, const CallControlRe
     self.held = record;
     if (hasCurrentCall) {
         const bool isUnitCall = extAddr_PartyClass(record.party) == PARTY_UNIT;
-        if (isUnitCall && (!record.emergency || hunt_GetSysParam01731A())) {
+        if (isUnitCall && (!record.emergency || hunt_EmergencyInterrupts())) {
             return extOffer_Withdraw(MEMBERSHIP_BUSY);
         }
         extCall_PostEnd(EXT_END_PREEMPTED);
@@ -240,7 +240,7 @@ bool extOffer_IsHeld() { return self.held.sessionId != 0; }
 bool extOffer_Report(uint32_t bearer, const CallControlRecord& record, bool fromConnect) {
     extCall_AdoptOffered(record, bearer);
     const bool isForUnit = extAddr_IsUnitLike(record.party.scheme);
-    const bool rings = isForUnit && hunt_GetSysParam01730C();
+    const bool rings = isForUnit && hunt_RingsFirst();
     IncomingCallRecord call{
         .caller = extAddr_ToTrunk(record.unit),
         .secondParty = isForUnit ? extAddr_Number({}) : extAddr_Number(record.party),

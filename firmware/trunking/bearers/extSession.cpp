@@ -77,19 +77,19 @@ void extSession_OnAnswered(uint32_t bearer, const CallControlRecord& record) {
 uint32_t rankOf(const CallControlRecord& session, const CallControlRecord* current) {
     const PartyClass party = extAddr_PartyClass(session.party);
     if (party == PARTY_UNIT) {
-        if (session.party.number != dbGet_Table73Header()) return RANK_NONE;
+        if (session.party.number != dbGet_OwnSystemAddress()) return RANK_NONE;
         return session.emergency ? RANK_UNIT_EMERGENCY : RANK_UNIT + session.priorityLevel;
     }
     if (party != PARTY_GROUP && party != PARTY_MARKED_GROUP) return RANK_NONE;
     const uint32_t plain = RANK_GROUP + session.priorityLevel;
     if (!current) return session.emergency ? RANK_GROUP_EMERGENCY : plain;
-    if (session.emergency && !current->emergency && hunt_GetSysParam01731A()) {
+    if (session.emergency && !current->emergency && hunt_EmergencyInterrupts()) {
         return RANK_GROUP_EMERGENCY;
     }
     const PartyClass held = extAddr_PartyClass(current->party);
     if (party != PARTY_MARKED_GROUP || held == PARTY_MARKED_GROUP) return RANK_NONE;
     if (held != PARTY_UNIT) return plain;
-    return hunt_GetSysParam017811() ? RANK_MARKED_GROUP_OVER_UNIT : RANK_NONE;
+    return hunt_SessionOption() ? RANK_MARKED_GROUP_OVER_UNIT : RANK_NONE;
 }
 
 // Gives its rank, and answers the session if it is out of the question.

@@ -136,14 +136,14 @@ void extTrunk_Stop(SignallingStop) {
 
 CallMgrStartRecord startRecord() {
     CallMgrStartRecord record = {
-        .statusCallBack = hunt_GetSysParam01820F(),
-        .dialServiceB1 = hunt_GetSysParam016F00(),
-        .dialServiceB2 = hunt_GetSysParam016F07(),
+        .statusCallBack = hunt_ReservedAreOrdinary(),
+        .dialServiceB1 = hunt_DtmfOn(),
+        .dialServiceB2 = hunt_DtmfWhileDialling(),
         .optionCalls = true,
         .rawDataLimit = 1600,
         .dataLimit = 100,
         .dataCoding = LIMIT_IN_CHARACTERS,
-        .maxStatus = dbGet_KindLimit(CHANNEL_OF_SYSTEM),
+        .maxStatus = dbGet_LastStatus(CHANNEL_OF_SYSTEM),
         .reservedStatusA = extCfg_ReservedStatusA(),
         .reservedStatusB = extCfg_ReservedStatusB(),
         .diversionOptions = DIVERT_SPEECH,
@@ -274,7 +274,7 @@ void extTrunk_Register(const char* ownName) {
     pers_RegisterSlotClient(&self.slot, extTrunk_OnSlotGranted, extTrunk_OnSlotLost,
                             extTrunk_OnSlotDenied, 0);
     extQueue_Init();
-    bearerSel_Init(extTrunk_OnBearerChange, dbGet_Field821c(), extSel_Load());
+    bearerSel_Init(extTrunk_OnBearerChange, dbGet_ChoosesBearerItself(), extSel_Load());
 }
 
 constexpr BearerLayer layer = {.open = extTrunk_Register,

@@ -168,7 +168,7 @@ void callDisplay_BuildRecord(const TrunkCallNotice& notice, bool isIncoming) {
                     .channel = CHANNEL_OF_SYSTEM,
                     .bearer = sigRec_GetActiveIndex(),
                     .emergency = (notice.displayFlags & TRUNK_CALL_GUARDED) != 0};
-    if (type == CALL_TYPE_BROADCAST && !isIncoming && tcfg_Has018216())
+    if (type == CALL_TYPE_BROADCAST && !isIncoming && tcfg_Read(permissions_keyedCalls))
         call.flags |= TRUNK_CALL_KEYED;
     const auto [address, choice] =
         isIncoming ? describeIncoming(notice, call) : describeOutgoing(notice, call);
@@ -222,8 +222,8 @@ void callMgr_ShowShortIncoming(TrunkAddressParts address, TrunkChoice choice,
     if (choice.zone == 0 || record == 0) {
         record = trkScan_PairForAddress(address.prefix, address.ident, !isGroup).group;
     }
-    bool first = tcfg_HasA80E();
-    bool second = tcfg_HasA80D();
+    bool first = tcfg_Read(dmrCalls_mayInterrupt);
+    bool second = tcfg_Read(dmrCalls_givesWay);
     if (record != 0 && paramDb_HasRecord(table_trunkGroup, record)) {
         first = paramDb_ReadField(trunkGroup_mayInterrupt, record);
         second = paramDb_ReadField(trunkGroup_givesWay, record);

@@ -135,7 +135,7 @@ void tellOutgoing(TrunkOutgoingStatus status) {
 
 uint16_t limitOfCall() {
     if (isRepeatedEmergency()) {
-        const uint16_t configured = tcfg_Get018104();
+        const uint16_t configured = tcfg_Read(trunkEmergency_longestCall);
         return configured != 0 ? configured : LONGEST_EMERGENCY_SECONDS;
     }
     const CallDisplayState& display = self.display;
@@ -158,7 +158,8 @@ void showTime(bool warns) {
 void startTime() {
     self.seconds = limitOfCall();
     self.timerMode = TIMER_COUNTS_DOWN;
-    if (self.seconds == 0) self.timerMode = tcfg_Has01730D() ? TIMER_COUNTS_UP : TIMER_HELD;
+    if (self.seconds == 0)
+        self.timerMode = tcfg_Read(numbering_countsUp) ? TIMER_COUNTS_UP : TIMER_HELD;
     osTimer_StartPeriodic(self.timer, TICK_MS);
     if (tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_OUT) showTime(false);
 }
@@ -400,10 +401,11 @@ void setLimit(uint32_t* limit, uint32_t seconds, uint16_t configured) {
 }
 
 void setLimits(const CallTimeLimits& limits) {
-    setLimit(&self.limits.limitEmergency, limits.limitEmergency, tcfg_Get017310());
-    setLimit(&self.limits.limitOption, limits.limitOption, tcfg_Get017311());
-    setLimit(&self.limits.limitAddress, limits.limitAddress, tcfg_Get01730F());
-    setLimit(&self.limits.limitDigits, limits.limitDigits, tcfg_Get01730F());
+    setLimit(&self.limits.limitEmergency, limits.limitEmergency,
+             tcfg_Read(numbering_emergencySeconds));
+    setLimit(&self.limits.limitOption, limits.limitOption, tcfg_Read(numbering_otherCallSeconds));
+    setLimit(&self.limits.limitAddress, limits.limitAddress, tcfg_Read(numbering_callSeconds));
+    setLimit(&self.limits.limitDigits, limits.limitDigits, tcfg_Read(numbering_callSeconds));
 }
 
 }  // namespace
@@ -526,7 +528,7 @@ void callMgr_StartCallTimer() {
 }
 
 void callMgr_SetTimeLimits(const CallTimeLimits& limits) {
-    if (!tcfg_Has017312()) setLimits(limits);
+    if (!tcfg_Read(numbering_fixedLimits)) setLimits(limits);
 }
 
 uint16_t callMgr_AddressCallLimit() { return static_cast<uint16_t>(self.limits.limitAddress); }

@@ -79,7 +79,7 @@ void callInd_OnIndicatorKey(bool pressed) {
     } else if (pressed) {
         tcfg_SetServiceFlags(CALL_FOR_INDICATOR_KEY);
         callMgr_DialPresetNumber(INDICATOR_TEXT_KEY);
-    } else if (callPhase_IsConnected(tcfg_GetCallPhase()) && tcfg_Has018101()) {
+    } else if (callPhase_IsConnected(tcfg_GetCallPhase()) && tcfg_Read(trunkEmergency_keyClears)) {
         callMgr_SetBusy(false);
     }
 }

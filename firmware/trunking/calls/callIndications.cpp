@@ -241,7 +241,7 @@ void callMgr_OnTextRecord(const TalkerRecord& talker) {
         notice.text.count();
         callMgr_TermTextMessage(talker);
     }
-    if (callMgr_HasDisplayFlags(TRUNK_CALL_GROUP) && !dbGet_Field8215Flag()) return;
+    if (callMgr_HasDisplayFlags(TRUNK_CALL_GROUP) && !dbGet_ListOption()) return;
     pers_Post(notice);
 }
 
@@ -311,8 +311,8 @@ void callMgr_OnServiceNotice(InterruptNotice notice) {
     if (notice == INTERRUPT_CALL_OVER) return;
     pers_PostFor(REQUESTER_UI, TalkProgress{.code = codes[notice]});
     // The user has kept the key down all the time.
-    if (notice == INTERRUPT_CHANNEL_FREE && callMgr_IsBroadcastCall() && tcfg_Has018216() &&
-        txKey_AnyGranted()) {
+    if (notice == INTERRUPT_CHANNEL_FREE && callMgr_IsBroadcastCall() &&
+        tcfg_Read(permissions_keyedCalls) && txKey_AnyGranted()) {
         self.keyedCallNote = true;
     }
 }

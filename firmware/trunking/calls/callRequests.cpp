@@ -57,9 +57,10 @@ void callMgr_OnDataRequest(const TextSendRequest& request) {
 void callMgr_DialStoredNumber(uint8_t repeats) {
     self.alarmRepeats = repeats;
     char text[35];
-    const DialOrder order = {
-        .mode = TRUNK_DIAL_URGENT, .selectionD = tcfg_HasA707(), .requester = pers_OwnRequester()};
-    if (tcfg_GetText017319Checked(text) == 0 ||
+    const DialOrder order = {.mode = TRUNK_DIAL_URGENT,
+                             .selectionD = tcfg_Read(dmrData_emergencyPriority) != 0,
+                             .requester = pers_OwnRequester()};
+    if (tcfg_GetKeyNumberChecked(text) == 0 ||
         callMgr_DialFromUser(text, false, order) != TRUNK_ACCEPTED) {
         callMgr_SendRequestEnded(TRUNK_EVENT_FAILED);
     }

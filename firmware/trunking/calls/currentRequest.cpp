@@ -20,7 +20,7 @@ constinit struct {
 bool callMgr_PriorityIndicator(bool option) {
     const TrunkCallRecord& record = self.current;
     return option || record.selectionD != 0 ||
-           ((record.callFlags & TRUNK_FLAG_EMERGENCY) && tcfg_HasA707());
+           ((record.callFlags & TRUNK_FLAG_EMERGENCY) && tcfg_Read(dmrData_emergencyPriority));
 }
 
 // Such a call asks for its first over together with the call. An emergency talks by itself.
@@ -28,7 +28,8 @@ bool isKeyedOnBearer(const TrunkCallRecord& record) {
     if (!callMgr_GetStartRecord().callControlCapable) return false;
     if (record.displayFlagsA & TRUNK_EXTENSION_ON) return true;
     const uint32_t key = txKey_BestSource();
-    return key != TALK_KEY_NONE && tcfg_Has01190C(static_cast<uint16_t>(key));
+    return key != TALK_KEY_NONE &&
+           paramDb_ReadField(transmitKey_callOption, static_cast<uint16_t>(key));
 }
 
 }  // namespace
@@ -47,8 +48,8 @@ bool callMgr_SendCallRequest(const TrunkCallRecord& record) {
     if (isKeyedOnBearer(record)) request.callFlags |= TRUNK_FLAG_KEYED;
     request.displayFlagsA = record.displayFlagsA;
     const bool isGroup = record.callFlags & TRUNK_FLAG_GROUP;
-    request.priorityIndicator =
-        callMgr_PriorityIndicator(isGroup ? tcfg_HasA702() : tcfg_HasA701());
+    request.priorityIndicator = callMgr_PriorityIndicator(
+        isGroup ? tcfg_Read(dmrData_groupPriority) : tcfg_Read(dmrData_individualPriority));
     if (record.displayFlagsA & TRUNK_EXTENSION_ON) audioAcc_Select();
     return callMgr_OpCall(request);
 }
@@ -66,7 +67,8 @@ bool callMgr_SendShortDataRecord(const TrunkCallRecord& record) {
         {.calledAddress = record.calledAddress,
          .callFlags = record.callFlags,
          .dataBlock = record.dataBlock,
-         .priorityIndicator = !isLocation && callMgr_PriorityIndicator(tcfg_HasA704())});
+         .priorityIndicator =
+             !isLocation && callMgr_PriorityIndicator(tcfg_Read(dmrData_dataPriority))});
 }
 
 bool callMgr_SendAddressedData(const TrunkCallRecord& record) {
@@ -77,12 +79,13 @@ bool callMgr_SendAddressedData(const TrunkCallRecord& record) {
 
 bool callMgr_SendStatus(const TrunkCallRecord& record) {
     self.current = record;
-    StatusRequest request{.calledAddress = record.calledAddress,
-                          .callFlags = record.callFlags,
-                          .statusNumber = record.statusNumber,
-                          .priorityIndicator = callMgr_PriorityIndicator(tcfg_HasA703()),
-                          .statusWord = record.statusWord,
-                          .statusClass = record.statusClass};
+    StatusRequest request{
+        .calledAddress = record.calledAddress,
+        .callFlags = record.callFlags,
+        .statusNumber = record.statusNumber,
+        .priorityIndicator = callMgr_PriorityIndicator(tcfg_Read(dmrData_statusPriority)),
+        .statusWord = record.statusWord,
+        .statusClass = record.statusClass};
     baseLib_StrlcpyUtf8(request.statusText, record.statusText, sizeof request.statusText - 1);
     callMgr_SetStatusSubState(record.statusNumber);
     return callMgr_OpStatus(request);
@@ -91,7 +94,8 @@ bool callMgr_SendStatus(const TrunkCallRecord& record) {
 bool callMgr_SendStoredAddress(const TrunkCallRecord& record) {
     self.current = record;
     return callMgr_OpStoredAddress({record.calledAddress.address, record.useDialledAddress,
-                                    callMgr_PriorityIndicator(tcfg_HasA703()), record.statusWord});
+                                    callMgr_PriorityIndicator(tcfg_Read(dmrData_statusPriority)),
+                                    record.statusWord});
 }
 
 bool callMgr_SendValueData(const TrunkCallRecord& record) {

@@ -114,7 +114,7 @@ bool svcReq_Run() {
 // An MPT1327 site doesn't say whether the new party is a group.
 bool isOwnGroup(const TrunkAddressBlock& party) {
     return !callMgr_GetStartRecord().callControlCapable && party.form == TRUNK_FORM_ADDRESS &&
-           party.address.scheme != TRUNK_SCHEME_LONG && tcfg_AddressInRangeB(party.address);
+           party.address.scheme != TRUNK_SCHEME_LONG && tcfg_IsFleetGroupAddress(party.address);
 }
 
 bool sendAgain(const TrunkCallRecord& record) {

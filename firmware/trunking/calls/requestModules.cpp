@@ -163,7 +163,9 @@ void callMgr_EmergencyCallResult(TrunkActivityResult result) {
     callMgr_PostEvent(TRUNK_EVENT_EMERGENCY_OVER);
     const Module& module = self.modules[MODULE_EMERGENCY];
     if (module.fromTerminal && !hasSignallingTold(module)) tellTerminal(module.record, result);
-    if (std::exchange(self.isUrgentClaimed, false) || tcfg_Get017323() != SILENT_AFTERWARDS) return;
+    if (std::exchange(self.isUrgentClaimed, false) ||
+        tcfg_Read(numbering_trunkType) != SILENT_AFTERWARDS)
+        return;
     if (result != TRUNK_ACTIVITY_DONE && emergencyTriesAgain()) return;
     svcFlag_Set(false, SERVICE_FLAG_BOTH);
     pers_SetProbeMode(true);
@@ -197,7 +199,7 @@ constexpr TextCoding textCodings[] = {
     {TRUNK_DATA_TEXT_16, TEXT_CODEC_UTF16BE, 16},
 };
 const TextCoding* textCoding() {
-    const uint8_t coding = tcfg_Get017D18();
+    const uint8_t coding = tcfg_Read(dataOptions_textCoding);
     return coding < std::size(textCodings) ? &textCodings[coding] : nullptr;
 }
 
@@ -275,7 +277,7 @@ bool callMgr_FillDataBlock(TrunkDataBlock* block, std::span<const uint8_t> utf8)
     const TextCoding* coding = textCoding();
     if (!coding) {
         block->dataType = TRUNK_DATA_UNKNOWN;
-        sysErr_Record(ERROR_CODING, tcfg_Get017D18());
+        sysErr_Record(ERROR_CODING, tcfg_Read(dataOptions_textCoding));
         return false;
     }
     const size_t room = callMgr_MaxDataChars() * (coding->bits > 8 ? 2 : 1);
@@ -292,7 +294,7 @@ bool callMgr_FillDataBlock(TrunkDataBlock* block, std::span<const uint8_t> utf8)
 uint16_t callMgr_MaxDataChars() {
     const CallMgrStartRecord& signalling = callMgr_GetStartRecord();
     const TextCoding* coding = textCoding();
-    if (!tcfg_Has017D00()) return 0;
+    if (!tcfg_Read(dataOptions_texts)) return 0;
     if (signalling.dataCoding == LIMIT_IN_CHARACTERS) return signalling.dataLimit;
     return signalling.dataCoding == LIMIT_IN_BITS && coding ? signalling.dataLimit / coding->bits
                                                             : 0;

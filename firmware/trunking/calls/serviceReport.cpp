@@ -24,15 +24,15 @@ constinit struct { ActivityClient* reportClient; } self{};
 InboxMode inboxMode() {
     constexpr InboxMode modes[] = {INBOX_NEWEST_ONLY, INBOX_STORES, INBOX_TELLS_ROOM,
                                    INBOX_TELLS_ROOM_AND_MODE, INBOX_OFF};
-    const uint8_t setting = tcfg_Get018211();
+    const uint8_t setting = tcfg_Read(permissions_serviceMode);
     if (setting < std::size(modes)) return modes[setting];
     sysErr_Record(ERROR_INBOX_MODE, setting);
     return INBOX_NEWEST_ONLY;
 }
 
 uint16_t unitNumberOf(uint32_t ident) {
-    return dialPlan_IndividualMemberNumber(static_cast<uint16_t>(ident), tcfg_GetRangeALow(),
-                                           tcfg_Is017304Zero());
+    return dialPlan_IndividualMemberNumber(static_cast<uint16_t>(ident), tcfg_GetFirstUnit(),
+                                           !tcfg_Read(numbering_longUnits));
 }
 
 bool findGroupNumber(uint32_t ident, uint16_t* number) {
@@ -53,11 +53,11 @@ void fillNumbers(TrunkServiceReport& report) {
     report.ownPrefix.count();
     report.ownNumber.count();
     report.ownFleet.count();
-    report.unitMembers[0] = unitNumberOf(tcfg_Get017803());
-    report.unitMembers[1] = unitNumberOf(tcfg_Get017804());
-    if (findGroupNumber(tcfg_Get017805(), &report.groupMembers[0])) {
+    report.unitMembers[0] = unitNumberOf(tcfg_Read(ownUnit_lowestUnit));
+    report.unitMembers[1] = unitNumberOf(tcfg_Read(ownUnit_highestUnit));
+    if (findGroupNumber(tcfg_Read(ownUnit_lowestGroup), &report.groupMembers[0])) {
         report.groupMembers[1] = report.groupMembers[0];
-        findGroupNumber(tcfg_Get017806(), &report.groupMembers[1]);
+        findGroupNumber(tcfg_Read(ownUnit_highestGroup), &report.groupMembers[1]);
     }
 }
 
@@ -72,11 +72,12 @@ bool callMgr_ReportStart() {
 void callMgr_SendStartReport(bool isNewSystem) {
     callMgr_ClearDisplayState();
     recQueue_PostPermissionMask(callMgr_ListOptionMask());
-    pers_PostFor({REQUESTER_UI.unit, 0}, CallModeNotice{.changed = isNewSystem,
-                                                        .mode = inboxMode(),
-                                                        .option = tcfg_Has018218(),
-                                                        .value = tcfg_Get018219(),
-                                                        .lastFlag = tcfg_Is012215One()});
+    pers_PostFor({REQUESTER_UI.unit, 0},
+                 CallModeNotice{.changed = isNewSystem,
+                                .mode = inboxMode(),
+                                .option = tcfg_Read(permissions_reportOption) != 0,
+                                .value = tcfg_ReportKind(),
+                                .lastFlag = dbGet_IsVariantOne()});
     if (!callMgr_IsClientValid(self.reportClient)) {
         self.reportClient = callMgr_RegisterClient([](TrunkActivityResult) {}, ACTIVITY_OF_RADIO);
     }
@@ -89,25 +90,25 @@ void callMgr_SendServiceReport(bool restart) {
         .anyOption = callMgr_AnyOption(),
         .dialServiceB1 = signalling.dialServiceB1,
         .dialServiceB2 = signalling.dialServiceB2,
-        .option820E = tcfg_Has01820E(),
+        .option820E = tcfg_Read(permissions_homeNumber) != 0,
         .system = dbGet_CurrentSelection(),
         .operatingKind = static_cast<uint8_t>(tcfg_GetOperatingKindCode()),
-        .lacks8208 = tcfg_Lacks018208(),
+        .lacks8208 = !tcfg_Read(permissions_services),
         .statusCodeMask = tcfg_GetStatusCodeMask(),
         .dataLimit = static_cast<uint8_t>(limits.limit),
         .dataClass = limits.limitClass,
         .codingClass = limits.codingClass,
         .restart = restart,
-        .numberFormOne = tcfg_Is01731COne(),
-        .numberFormTwo = tcfg_Is01731CTwo(),
+        .numberFormOne = tcfg_Read(numbering_blockMode) == NUMBERING_BLOCK_MODE_OWN_PREFIX,
+        .numberFormTwo = tcfg_Read(numbering_blockMode) == NUMBERING_BLOCK_MODE_LEADING_DIGIT,
         .hasEmergencyNumber =
             tcfg_HasIndicatorText(INDICATOR_TEXT_EMERGENCY) && emerg_HasRequest()};
     fillNumbers(report);
     for (uint16_t key = 0; key < TALK_KEYS; key++) {
-        report.keyOptions |= uint32_t{tcfg_Has011902(key)} << key;
+        report.keyOptions |= uint32_t{paramDb_ReadField(transmitKey_callsFirst, key)} << key;
     }
     report.systemName.length = static_cast<uint8_t>(tcfg_GetSystemName(report.systemName.text));
-    report.emergencyText.length = tcfg_GetText018109(report.emergencyText.text);
+    report.emergencyText.length = tcfg_GetServiceReportText(report.emergencyText.text);
     tcfg_GetTrunkText(report.trunkText);
     pers_Post(report);
     callMgr_SendLabelReport(true, false);
@@ -129,7 +130,7 @@ void callMgr_SendLabelReport(bool value, bool request) {
     }
     pers_Post(notice);
     callMgr_OpReportValue(notice.alias.text);
-    if (!request || !tcfg_Has017812() || !callMgr_HasOpShortData()) return;
+    if (!request || !tcfg_Read(ownUnit_labelOption) || !callMgr_HasOpShortData()) return;
     // One that still waits will take the new alias along.
     (void)callMgr_RequestActivity(TRUNK_PRIORITY_LABEL, self.reportClient, callMgr_ReportStart, 0,
                                   0, true);

@@ -20,7 +20,7 @@ constinit struct {
 } self{};
 
 bool canQueue() {
-    const uint8_t setting = tcfg_Get018211();
+    const uint8_t setting = tcfg_Read(permissions_serviceMode);
     return setting == SETTING_QUEUES || setting == SETTING_QUEUES_AND_TELLS;
 }
 
@@ -88,7 +88,7 @@ void svcMode_Request(const InboxRoom& request) {
 void svcMode_ClearReenter() { self.reenterMode1 = false; }
 ServiceMode svcMode_Get() { return self.mode; }
 bool svcMode_IsMode1() { return self.mode == SERVICE_MODE_QUEUING; }
-bool svcMode_IsMode2System() { return tcfg_Get018211() == SETTING_NO_INBOX; }
+bool svcMode_IsMode2System() { return tcfg_Read(permissions_serviceMode) == SETTING_NO_INBOX; }
 
 void svcFlag_Set(bool quiet, uint8_t bits) {
     changeFlags(true, bits, quiet);

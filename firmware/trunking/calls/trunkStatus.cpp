@@ -94,7 +94,7 @@ TrunkStatusType typeOf(const TrkPairInfo& pair, uint16_t group) {
 }
 
 void describePair(TrkPair pair, const TrkPairInfo& info, TrunkStatus& status) {
-    const bool hasEnds = !dbGet_Field12600();
+    const bool hasEnds = !dbGet_ListsWrap();
     status.type = typeOf(info, pair.group);
     status.address = info.address;
     status.zone = pair.zone;

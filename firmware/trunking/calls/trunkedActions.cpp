@@ -40,7 +40,7 @@ ActionResult toggleScrambler(const Press&) {
 
 ActionResult callForHelp(const Press& press) {
     if (emerg_Trigger(press.secondParameter != EMERGENCY_WITHOUT_COUNTDOWN)) return ACTION_DONE;
-    const bool keyEndsIt = listSel_IsOtherNetworkMode() && dbGet_Field2625();
+    const bool keyEndsIt = listSel_IsOtherNetworkMode() && dbGet_HasEmergencyKey();
     emerg_Go(!keyEndsIt && !emerg_AlarmSent());
     return ACTION_DONE;
 }
@@ -124,7 +124,7 @@ ActionResult interruptTalker(const Press&) {
 }
 
 ActionResult nextBearer(const Press& press) {
-    if (!dbGet_Field821a()) return ACTION_NOT_AVAILABLE;
+    if (!dbGet_AllowsOutsideBearers()) return ACTION_NOT_AVAILABLE;
     callMgr_BearerLayer().next(press.requester);
     return ACTION_DONE;
 }

@@ -120,7 +120,7 @@ bool txKey_Recount() { return chooseBest(&TxKeySource::granted); }
 
 // The radio's own broadcast lasts for one press of the key.
 bool txKey_KeyedCallCondition() {
-    return tcfg_Has018216() && callMgr_IsBroadcastCall() && tcfg_IsOutgoingPhase();
+    return tcfg_Read(permissions_keyedCalls) && callMgr_IsBroadcastCall() && tcfg_IsOutgoingPhase();
 }
 
 bool txKey_IsReady() {
@@ -131,7 +131,7 @@ void keyDown(uint32_t n) {
     alertOut_StopAll();
     callMgr_SetBusy(true);
     if (self.sources[n].priorityFlag && !std::exchange(self.txIndicatorOn, true)) callInd_On12();
-    if (tcfg_Has01732C()) {
+    if (tcfg_Read(numbering_otherKey)) {
         emerg_OnKeyRequestB();
     } else {
         emerg_OnKeyRequestA();
@@ -217,7 +217,7 @@ void txKey_Init() {
         self.sources[n] = {
             .priorityFlag = paramDb_ReadField(transmitKey_switchesOutput, n) != 0,
             .priority = static_cast<uint16_t>(paramDb_ReadField(transmitKey_priority, n)),
-            .routeMode = pers_LookupField13B01(n),
+            .routeMode = pers_StoredTalkAudio(n),
             .timer = osTimer_CreateCallbackArg(
                 [](const uintptr_t* source) { osMsg_Call<txKey_OnTimer>(TASK_ID_PERS, *source); },
                 n)};
@@ -345,7 +345,7 @@ bool txKey_AnyGranted() { return std::ranges::any_of(self.sources, &TxKeySource:
 
 bool txKey_AnyPressedWithOption() {
     for (uint16_t n = 0; n < TALK_KEYS; n++) {
-        if (self.sources[n].pressValue && tcfg_Has01190C(n)) return true;
+        if (self.sources[n].pressValue && paramDb_ReadField(transmitKey_callOption, n)) return true;
     }
     return false;
 }
@@ -374,13 +374,13 @@ void txKey_NoticeSource1Waiting() {
 void txKey_NoticeSource1Released() { txKey_SendNotice(TX_KEY_OF_RADIO, TALK_KEY_ACCESSORY, true); }
 
 void txKey_AuxKeyDown() {
-    if (tcfg_Has018900()) return;
+    if (paramDb_ReadField(auxiliaryKey_keepsBusy)) return;
     if (callMgr_HasCall()) callMgr_SetBusy(true);
     callInd_On11();
 }
 
 void txKey_AuxKeyUp() {
-    if (tcfg_Has018900()) return;
+    if (paramDb_ReadField(auxiliaryKey_keepsBusy)) return;
     if (callMgr_HasCall() && !callMgr_HasDisplayFlags(TRUNK_CALL_STEALTH)) callMgr_SetBusy(false);
     callInd_Off11();
 }

@@ -253,7 +253,7 @@ void onChoice(const TrunkChoiceRequest& request) {
                 {.mode = TRUNK_DIAL_PARSE_ONLY, .requester = pers_RequesterOf(request)});
             return;
         case TRUNK_CHOICE_OF_SYSTEM:
-            if (!dbGet_Find6a04(system) || system == dbGet_CurrentSelection()) return;
+            if (!dbGet_IsSystem(system) || system == dbGet_CurrentSelection()) return;
             return pers_PostRequest1d38(START_MODE_TRUNKED, system, true);
     }
 }

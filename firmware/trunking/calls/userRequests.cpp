@@ -183,10 +183,10 @@ void tellAbilities(const TrunkServiceReport& report) {
 void tellSelection(const TrunkServiceReport& report) {
     constexpr uint32_t modes[] = {2, 1, 3};  // of DMR, of MPT1327, of both
     uint32_t features = CHANNEL_COUNTS_BIT_ERRORS;
-    if (!tcfg_Lacks01820A()) features |= CHANNEL_HAS_STATUS;
+    if (tcfg_Read(permissions_statuses)) features |= CHANNEL_HAS_STATUS;
     if (report.dataLimit != 0) features |= CHANNEL_HAS_TEXTS;
     if (posRpt_IsPositionAvailable()) features |= CHANNEL_HAS_POSITIONS;
-    if (dbGet_Field2625()) features |= CHANNEL_HAS_EMERGENCY_KEY;
+    if (dbGet_HasEmergencyKey()) features |= CHANNEL_HAS_EMERGENCY_KEY;
     pers_PostRequest1c84(SelectionNotice{
         .channel = CHANNEL_OF_SYSTEM,
         .signalling = CHANNEL_SIGNALS_TRUNKED,

@@ -329,7 +329,7 @@ void selectDialled(const SelectionDialled& dialled, uint8_t entry, SelectionDela
 bool areOfThisSystem(const ZoneNumbers& zones) {
     uint8_t system;
     uint16_t place;
-    return !zones.empty() && dbGet_Find9c01(zones[0], &system, &place) &&
+    return !zones.empty() && dbGet_FindGroupZone(zones[0], &system, &place) &&
            system == dbGet_CurrentSelection();
 }
 

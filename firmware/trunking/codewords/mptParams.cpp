@@ -103,7 +103,7 @@ bool mpt_SystemTypeAllows(uint8_t label) {
     return labelsOfCategory[mpt_GetSystemType()] >> label & 1;
 }
 
-bool mpt_IsInList68(uint16_t network) {
+bool mpt_IsAllowedNetwork(uint16_t network) {
     const ParamRun records = recordsOf(mptNetwork_system);
     for (uint16_t record = records.first; record < records.end; record++) {
         if (paramDb_ReadField(mptNetwork_network, record) == network) return true;
@@ -111,12 +111,12 @@ bool mpt_IsInList68(uint16_t network) {
     return false;
 }
 
-bool mpt_HasList7A() {
+bool mpt_HasAcquisitionList() {
     return paramDb_FindFirst({{mptAllowed_system, mpt_SystemParams().systemIndex}}) !=
            PARAM_NO_RECORD;
 }
 
-bool mpt_IsInList7A(uint16_t value, MptAcquisitionKind acquisitionKind) {
+bool mpt_IsInAcquisitionList(uint16_t value, MptAcquisitionKind acquisitionKind) {
     const ParamRun records = recordsOf(mptAllowed_system);
     for (uint16_t record = records.first; record < records.end; record++) {
         if (paramDb_ReadField(mptAllowed_kind, record) == acquisitionKind &&
@@ -127,19 +127,19 @@ bool mpt_IsInList7A(uint16_t value, MptAcquisitionKind acquisitionKind) {
     return false;
 }
 
-uint16_t mpt_GetList7BCount() {
+uint16_t mpt_PreferredSiteCount() {
     const ParamRun records = recordsOf(mptPreferred_system);
     return static_cast<uint16_t>(records.end - records.first);
 }
 
-MptPreferredSites mpt_GetList7BEntry(uint16_t n) {
+MptPreferredSites mpt_PreferredSite(uint16_t n) {
     const auto record = static_cast<uint16_t>(recordsOf(mptPreferred_system).first + n);
     return {.value = static_cast<uint16_t>(paramDb_ReadField(mptPreferred_value, record)),
             .position = static_cast<uint8_t>(paramDb_ReadField(mptPreferred_bits, record)),
             .priority = static_cast<uint8_t>(paramDb_ReadField(mptPreferred_priority, record))};
 }
 
-uint8_t mpt_GetParam018214Mapped() {
+uint8_t mpt_GrantSlots() {
     const uint8_t slots = mpt_SystemParams().substituteCode;
     return slots <= 2 ? static_cast<uint8_t>(2 * slots) : 0;
 }

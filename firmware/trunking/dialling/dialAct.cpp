@@ -44,12 +44,14 @@ DialResult callTo(bool isGroup) {
 }
 
 bool isCallable(uint32_t ident, bool isGroup) {
-    if (isGroup) return ident >= tcfg_Get017805() && ident <= tcfg_Get017806();
-    return ident >= tcfg_Get017803() && ident <= tcfg_Get017804();
+    if (isGroup)
+        return ident >= tcfg_Read(ownUnit_lowestGroup) && ident <= tcfg_Read(ownUnit_highestGroup);
+    return ident >= tcfg_Read(ownUnit_lowestUnit) && ident <= tcfg_Read(ownUnit_highestUnit);
 }
 
 bool barsOtherFleet(bool isGroup) {
-    return dialPlan_Bars(tcfg_Lacks018205() || (isGroup && tcfg_Lacks018206()));
+    return dialPlan_Bars(!tcfg_Read(permissions_otherFleets) ||
+                         (isGroup && !tcfg_Read(permissions_otherGroups)));
 }
 
 // Who may not call his dispatcher asks him to call back.
@@ -62,7 +64,8 @@ DialResult homeRule() {
 
 DialResult callDigits(TrunkForm form, DialNumber digits, uint8_t prefixDigits) {
     const bool isPstn = form == TRUNK_FORM_PSTN;
-    if (dialPlan_Bars(isPstn ? tcfg_Lacks018204() : tcfg_Lacks018203())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(isPstn ? !tcfg_Read(permissions_pstn) : !tcfg_Read(permissions_pabx)))
+        return DIAL_IS_BARRED;
     TrunkAddressBlock& called = record().calledAddress;
     called = {.form = form,
               .digitCount = static_cast<uint8_t>(digits.size()),
@@ -107,8 +110,8 @@ void announceStoredNumber(uint8_t code, const char* text) {
 // --- The own fleet, by the place of a member in it
 
 DialResult callOwnUnit(uint16_t place) {
-    const uint16_t ident = tcfg_GetRangeALow() + place;
-    setFleet(tcfg_GetRangeALow(), tcfg_Is017304Zero());
+    const uint16_t ident = tcfg_GetFirstUnit() + place;
+    setFleet(tcfg_GetFirstUnit(), !tcfg_Read(numbering_longUnits));
     if (dialPlan_Bars(!isCallable(ident, false))) return DIAL_IS_INVALID;
     if (callsHome(ownPrefix(), ident)) return homeRule();
     setCalled(ownPrefix(), ident);
@@ -116,9 +119,9 @@ DialResult callOwnUnit(uint16_t place) {
 }
 
 DialResult callOwnGroup(uint16_t place) {
-    if (tcfg_GetRangeBLow() == 0) return DIAL_IS_INVALID;
-    const uint16_t ident = tcfg_GetRangeBLow() + place;
-    setFleet(tcfg_GetRangeBLow(), tcfg_Is017307Zero());
+    if (tcfg_GetFirstGroup() == 0) return DIAL_IS_INVALID;
+    const uint16_t ident = tcfg_GetFirstGroup() + place;
+    setFleet(tcfg_GetFirstGroup(), !tcfg_Read(numbering_longGroups));
     if (dialPlan_Bars(!isCallable(ident, true))) return DIAL_IS_INVALID;
     setCalled(ownPrefix(), ident);
     return callTo(true);
@@ -127,8 +130,8 @@ DialResult callOwnGroup(uint16_t place) {
 // The number of an own fleet, dialled in full, leads no further than the short one does.
 DialResult checkOwnFleets(int fleet, int place, bool isGroup) {
     if (fleet == (isGroup ? tcfg_GetDialBaseB() : tcfg_GetDialBaseA())) {
-        const int span = isGroup ? tcfg_GetRangeBHigh() - tcfg_GetRangeBLow()
-                                 : tcfg_GetRangeAHigh() - tcfg_GetRangeALow();
+        const int span = isGroup ? tcfg_GetLastGroup() - tcfg_GetFirstGroup()
+                                 : tcfg_GetLastUnit() - tcfg_GetFirstUnit();
         const DialResult result = isGroup ? callOwnGroup(place) : callOwnUnit(place);
         return result.status == DIAL_CALL && place <= span ? result : DIAL_IS_BARRED;
     }
@@ -193,7 +196,7 @@ uint32_t callMgr_DigitsToU32(DialNumber digits) {
 
 DialResult dialAct_StoredNumber(DialNumber number) {
     const uint8_t code = valueOf(number);
-    if (tcfg_Is018217One()) return dialDirectoryGroup(code);
+    if (tcfg_Read(permissions_byDirectory) == 1) return dialDirectoryGroup(code);
     uint16_t position;
     char text[TRUNK_TEXT_SIZE];
     if (tcfg_FindEntryByCode(code, &position) == 0 || !tcfg_GetEntryTextAt(position, text))
@@ -205,7 +208,7 @@ DialResult dialAct_StoredNumber(DialNumber number) {
 
 DialResult dialAct_Extension(DialNumber number) {
     constexpr uint16_t OPERATOR = 8000;
-    if (dialPlan_Bars(tcfg_Lacks018203())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_pabx))) return DIAL_IS_BARRED;
     TrunkAddressBlock& called = record().calledAddress;
     called = {.form = TRUNK_FORM_EXTENSION};
     if (number.size() == 2) {
@@ -219,7 +222,7 @@ DialResult dialAct_Extension(DialNumber number) {
 }
 
 DialResult dialAct_ServiceIdent(DialNumber number) {
-    if (dialPlan_Bars(tcfg_Lacks018208())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_services))) return DIAL_IS_BARRED;
     setCalled(ownPrefix(), IDENT_SERVICES + digitAt(number, 1));
     return dialPlan_Call(DIAL_CODE_SERVICE);
 }
@@ -227,7 +230,7 @@ DialResult dialAct_ServiceIdent(DialNumber number) {
 DialResult dialAct_Emergency(DialNumber) {
     record().callFlags |= TRUNK_FLAG_EMERGENCY;
     if (tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG) {
-        dialPlan_SetCalled(trunkAddr_Join(tcfg_GetRangeRecordE()));
+        dialPlan_SetCalled(trunkAddr_Join(tcfg_GetDialledEmergencyTarget()));
         return dialPlan_Call(DIAL_CODE_UNIT);
     }
     setCalled(ownPrefix(), IDENT_EMERGENCY);
@@ -235,9 +238,9 @@ DialResult dialAct_Emergency(DialNumber) {
 }
 
 DialResult dialAct_ShortCode(DialNumber number) {
-    if (dialPlan_Bars(tcfg_Lacks018200())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_shortNumbers))) return DIAL_IS_BARRED;
     const int code = valueOf(number.substr(1));
-    if (code > tcfg_Get018201()) return DIAL_IS_INVALID;
+    if (code > static_cast<int>(tcfg_Read(permissions_highestShort))) return DIAL_IS_INVALID;
     setCalled(ownPrefix(), IDENT_SHORT_CODES + code);
     return dialPlan_Call(DIAL_CODE_SHORT);
 }
@@ -262,18 +265,22 @@ DialResult dialAct_ListEntry(DialNumber number) {
 // In a fleet with long numbers, two digits are free for stored ones.
 DialResult dialAct_FleetIndividual(DialNumber number) {
     if (number.size() == 3)
-        return tcfg_Is017304Zero() ? DIAL_IS_INVALID : callOwnUnit(valueOf(number) - 200);
-    return tcfg_Is017304Zero() ? callOwnUnit(valueOf(number) - 20) : dialAct_StoredNumber(number);
+        return !tcfg_Read(numbering_longUnits) ? DIAL_IS_INVALID
+                                               : callOwnUnit(valueOf(number) - 200);
+    return !tcfg_Read(numbering_longUnits) ? callOwnUnit(valueOf(number) - 20)
+                                           : dialAct_StoredNumber(number);
 }
 
 DialResult dialAct_FleetGroup(DialNumber number) {
     if (number.size() == 3)
-        return tcfg_Is017307Zero() ? DIAL_IS_INVALID : callOwnGroup(valueOf(number) - 900);
-    return tcfg_Is017307Zero() ? callOwnGroup(valueOf(number) - 90) : dialAct_StoredNumber(number);
+        return !tcfg_Read(numbering_longGroups) ? DIAL_IS_INVALID
+                                                : callOwnGroup(valueOf(number) - 900);
+    return !tcfg_Read(numbering_longGroups) ? callOwnGroup(valueOf(number) - 90)
+                                            : dialAct_StoredNumber(number);
 }
 
 DialResult dialAct_FullPrefixIdent(DialNumber number) {
-    if (dialPlan_Bars(tcfg_Lacks018209())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_fullNumbers))) return DIAL_IS_BARRED;
     setCalled(valueOf(number.substr(1, 3)), valueOf(number.substr(4)));
     return dialPlan_Call(DIAL_CODE_FULL_ADDRESS);
 }
@@ -281,7 +288,7 @@ DialResult dialAct_FullPrefixIdent(DialNumber number) {
 // --- In one of those with MPT1327 addresses
 
 DialResult dialAct_InterFleet(DialNumber number) {
-    if (dialPlan_Bars(tcfg_Lacks018205())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_otherFleets))) return DIAL_IS_BARRED;
     ListedFleet fleet;
     if (!tcfg_GetChannelBlock(digitAt(number, 1) + (number[0] == '9' ? 10 : 0), &fleet))
         return DIAL_IS_INVALID;
@@ -329,7 +336,8 @@ DialResult dialAct_BlockNumber(DialNumber number) {
     if (ident == 0) return DIAL_IS_INVALID;
     setCalled(prefix, ident);
     const DialResult call = callTo(isGroup);
-    if (dialPlan_Bars(isGroup ? tcfg_Lacks018206() : tcfg_Lacks018205()))
+    if (dialPlan_Bars(isGroup ? !tcfg_Read(permissions_otherGroups)
+                              : !tcfg_Read(permissions_otherFleets)))
         return {DIAL_BARRED, call.code};
     return !isGroup && callsHome(prefix, ident) ? homeRule() : call;
 }
@@ -354,9 +362,9 @@ DialResult dialAct_PrefixIdent(DialNumber number) {
 DialResult dialAct_SpecialIdent24(DialNumber number) {
     setCalled24((prefix24(number, 3) << 15) + DIAL_SPECIAL24_OFFSET +
                 valueOf(lastDigits(number, 3)));
-    if (tcfg_Has01820E()) return callTo(false);
+    if (tcfg_Read(permissions_homeNumber)) return callTo(false);
     const CallMgrStartRecord& signalling = callMgr_GetStartRecord();
-    if (tcfg_Lacks01820A() || !signalling.statusCallBack) return DIAL_IS_INVALID;
+    if (!tcfg_Read(permissions_statuses) || !signalling.statusCallBack) return DIAL_IS_INVALID;
     record().kind = TRUNK_REQUEST_STATUS;
     record().statusNumber = signalling.reservedStatusA;
     return callTo(false);
@@ -391,7 +399,7 @@ DialResult dialAct_PrefixedDigits24(DialNumber number) {
 }
 
 DialResult dialAct_Full24(DialNumber number) {
-    if (dialPlan_Bars(tcfg_Lacks018209())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_fullNumbers))) return DIAL_IS_BARRED;
     const uint32_t value = callMgr_DigitsToU32(number.substr(1));
     if (value > 0xFFFFFF) return DIAL_IS_INVALID;
     setCalled24(value);

@@ -33,8 +33,8 @@ struct Party {
     bool isIndividual;
 
     bool hasOwnPrefix() const { return address.prefix == tcfg_GetOwnAddressParts().prefix; }
-    bool isOwnUnit() const { return tcfg_InRangeA(address.prefix, address.ident); }
-    bool isOwnGroup() const { return tcfg_InRangeB(address.prefix, address.ident); }
+    bool isOwnUnit() const { return tcfg_IsFleetUnit(address.prefix, address.ident); }
+    bool isOwnGroup() const { return tcfg_IsFleetGroup(address.prefix, address.ident); }
     uint32_t value() const { return trunkAddr_Join(address).value; }
     uint16_t member() const {
         return (isIndividual ? dialPlan_IndividualMemberNumber : dialPlan_GroupMemberNumber)(
@@ -50,9 +50,9 @@ Party partyOf(uint16_t prefix, uint16_t ident, DialledFleet fleet, bool isIndivi
 // Its fleet and kind as the radio knows them. False: it isn't of the own fleet.
 bool placeInOwnFleet(Party* party) {
     if (party->isOwnUnit()) {
-        *party = {party->address, {tcfg_GetRangeALow(), tcfg_Is017304Zero()}, true};
+        *party = {party->address, {tcfg_GetFirstUnit(), !tcfg_Read(numbering_longUnits)}, true};
     } else if (party->isOwnGroup()) {
-        *party = {party->address, {tcfg_GetRangeBLow(), tcfg_Is017307Zero()}, false};
+        *party = {party->address, {tcfg_GetFirstGroup(), !tcfg_Read(numbering_longGroups)}, false};
     } else {
         return false;
     }
@@ -153,7 +153,8 @@ Digits fullBlockDigits(const Party& party) {
 
 Digits blockDigits(const Party& party) {
     const auto [classDigit, block] = blockNumberOf(party.address);
-    const bool isShort = tcfg_Is01731COne() && party.hasOwnPrefix() && classDigit != 0 &&
+    const bool isShort = tcfg_Read(numbering_blockMode) == NUMBERING_BLOCK_MODE_OWN_PREFIX &&
+                         party.hasOwnPrefix() && classDigit != 0 &&
                          classDigit == dialPlan_OwnClassDigit();
     return isShort ? print("%04u", block) : fullBlockDigits(party);
 }
@@ -293,7 +294,7 @@ uint16_t dialPlan_GroupMemberNumber(uint16_t ident, uint16_t base, bool twoDigit
 }
 
 uint8_t dialPlan_BlockPrefixDigits() {
-    const uint8_t digits = tcfg_Get017308();
+    const uint8_t digits = tcfg_Read(numbering_prefixDigits);
     if (digits > 3) sysErr_FatalStop(digits);
     return digits;
 }
@@ -302,9 +303,9 @@ int dialPlan_OwnClassDigit() { return blockNumberOf(tcfg_GetOwnAddressParts()).c
 
 IdentClass dialPlan_ClassOfIdent(uint16_t prefix, uint16_t ident) {
     if (ident == 0) return IDENT_OF_NOBODY;
-    if (tcfg_GetBandRangeA(prefix).holds(ident)) return IDENT_OF_UNIT;
-    if (tcfg_GetBandRangeC(prefix).holds(ident)) return IDENT_OF_BROADCAST_GROUP;
-    return tcfg_GetBandRangeB(prefix).holds(ident) ? IDENT_OF_GROUP : IDENT_OF_NOBODY;
+    if (tcfg_GetBandUnits(prefix).holds(ident)) return IDENT_OF_UNIT;
+    if (tcfg_GetBandListenGroups(prefix).holds(ident)) return IDENT_OF_BROADCAST_GROUP;
+    return tcfg_GetBandGroups(prefix).holds(ident) ? IDENT_OF_GROUP : IDENT_OF_NOBODY;
 }
 
 FleetMember dialPlan_Fleet24FromIdent(uint16_t ident) {

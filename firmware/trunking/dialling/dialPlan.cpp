@@ -69,7 +69,7 @@ bool setCalledHome() {
 // --- Statuses, call-backs, texts and positions
 
 DialResult statusRule(uint16_t status) {
-    if (dialPlan_Bars(tcfg_Lacks01820A() || !tcfg_IsDirectoryEntryOpen(status)))
+    if (dialPlan_Bars(!tcfg_Read(permissions_statuses) || !tcfg_IsDirectoryEntryOpen(status)))
         return DIAL_IS_BARRED;
     if (status > signalling().maxStatus || callMgr_IsReservedStatus(status) ||
         callMgr_OpCheckAddress(status))
@@ -133,7 +133,7 @@ DialResult withdrawLastCallBack(DialCursor&) {
 }
 
 DialResult sendText(DialCursor& cursor) {
-    if (dialPlan_Bars(!tcfg_Has017D00())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(dataOptions_texts))) return DIAL_IS_BARRED;
     TrunkDataBlock& block = record().dataBlock;
     const std::string_view text = cursor.rest.substr(0, cursor.rest.find('*'));
     size_t characters = 0;
@@ -162,7 +162,8 @@ bool takeReportAddress(DialCursor& cursor) {
 template <TrunkDataType Kind>
 DialResult sendPosition(DialCursor& cursor) {
     constexpr uint8_t FORMAT_2 = 2;
-    if (dialPlan_Bars(!tcfg_Has017D00()) || !posRpt_IsPositionAvailable()) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(dataOptions_texts)) || !posRpt_IsPositionAvailable())
+        return DIAL_IS_BARRED;
     const DialNumber number = cursor.takeDigits(2);
     if (number.empty() || !takeReportAddress(cursor)) return DIAL_IS_INVALID;
     ReportBlock& report = record().reportBlock;
@@ -171,7 +172,8 @@ DialResult sendPosition(DialCursor& cursor) {
     report.snapshot = posRpt_BuildSnapshot();
     report.snapshot.reportNumber = callMgr_DigitsToU16(number);
     record().kind = TRUNK_REQUEST_POSITION_REPORT;
-    record().report.reportKind = tcfg_GetA716() == FORMAT_2 ? TRUNK_DATA_POSITION_2 : Kind;
+    record().report.reportKind =
+        tcfg_Read(dmrData_otherReportMode) == FORMAT_2 ? TRUNK_DATA_POSITION_2 : Kind;
     return dialPlan_Call(DIAL_CODE_POSITION);
 }
 
@@ -190,7 +192,8 @@ constexpr CodeAction broadcast =
     modifier<TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST, TRUNK_FLAG_GROUP>;
 
 bool makeDataCall() {
-    if (dialPlan_Bars(tcfg_Lacks01820B()) || !signalling().optionCalls || record().optionFlags != 0)
+    if (dialPlan_Bars(!tcfg_Read(permissions_dataCalls)) || !signalling().optionCalls ||
+        record().optionFlags != 0)
         return false;
     record().optionFlags = TRUNK_OPTION_CALL;
     return true;
@@ -201,7 +204,7 @@ DialResult dataCall(DialCursor& cursor) {
 }
 
 DialResult guardedCall(DialCursor& cursor) {
-    if (!tcfg_HasA807() || signalling().callControlCapable) return DIAL_IS_INVALID;
+    if (!tcfg_Read(dmrCalls_dialCode13) || signalling().callControlCapable) return DIAL_IS_INVALID;
     const DialResult result = modifier<TRUNK_FLAG_GUARDED, 0>(cursor);
     const bool isPossible =
         !(record().callFlags & TRUNK_FLAG_GROUP) && tcfg_GetSignalling() == TRUNK_SIGNALLING_DMR;
@@ -225,7 +228,8 @@ constexpr bool DATA = true;
 
 template <AllUnits Whom, uint16_t Flags, bool IsData = false>
 DialResult allCall(DialCursor&) {
-    if (dialPlan_Bars(tcfg_Lacks018207()) || (IsData && !makeDataCall())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_allCalls)) || (IsData && !makeDataCall()))
+        return DIAL_IS_BARRED;
     record().callFlags = Flags;
     if (Whom == OF_PREFIX) {
         record().callFlags |= TRUNK_FLAG_ALL;
@@ -265,7 +269,8 @@ bool takeDiversionKinds(uint8_t kinds) {
 }
 
 bool takeOwnDiversion(uint8_t kinds) {
-    if (dialPlan_Bars(tcfg_Lacks01820C()) || !takeDiversionKinds(kinds)) return false;
+    if (dialPlan_Bars(!tcfg_Read(permissions_diversion)) || !takeDiversionKinds(kinds))
+        return false;
     record().serviceOptions |= DIVERT_OWN;
     return true;
 }
@@ -295,7 +300,8 @@ DialResult divert(DialCursor& cursor) {
 
 template <uint8_t Kinds>
 DialResult divertOther(DialCursor& cursor) {
-    if (dialPlan_Bars(tcfg_Lacks01820D()) || !offersThirdParties(Kinds)) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_diversionOfOthers)) || !offersThirdParties(Kinds))
+        return DIAL_IS_BARRED;
     return takeThirdParty(cursor) && cursor.takeStar() ? takeDiversionTarget(cursor)
                                                        : DIAL_IS_INVALID;
 }
@@ -330,7 +336,7 @@ DialResult undivertIncoming(DialCursor&) {
 // Up to four digits are an MPT1327 channel; of five, the first one is the timeslot of a DMR
 // channel.
 DialResult holdChannel(DialCursor& cursor) {
-    if (dialPlan_Bars(!tcfg_Has016C05())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(huntingOptions_dialCode50))) return DIAL_IS_BARRED;
     const DialNumber digits = cursor.takeDigits(5);
     const bool hasSlot = digits.size() == 5;
     if (digits.empty() ||
@@ -339,7 +345,7 @@ DialResult holdChannel(DialCursor& cursor) {
     const int slot = hasSlot ? digits[0] - '0' : 0;
     const uint16_t channel = callMgr_DigitsToU16(digits.substr(hasSlot ? 1 : 0));
     if (slot > 2 || channel == 0 || channel > (slot == 0 ? 1023 : 4095) ||
-        !tcfg_IsInRangeTable164(channel))
+        !tcfg_HasChannelNumbered(channel))
         return DIAL_IS_INVALID;
     record().kind = TRUNK_REQUEST_SETTING;
     record().settingValue = slot * HUNT_KEY_SLOT_1 + channel;
@@ -373,7 +379,7 @@ DialResult hangUp(DialCursor&) {
 
 template <DialCode Code>
 DialResult privacy(DialCursor&) {
-    return tcfg_HasA901() ? command(Code) : DIAL_IS_BARRED;
+    return tcfg_HasSpeechPrivacy() ? command(Code) : DIAL_IS_BARRED;
 }
 
 DialResult showOwnNumber(DialCursor&) {
@@ -395,7 +401,7 @@ DialResult showQueue(DialCursor&) {
 
 template <uint8_t Flags>
 DialResult doNotDisturb(DialCursor&) {
-    if (dialPlan_Bars(tcfg_Lacks018202())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_serviceFlags))) return DIAL_IS_BARRED;
     if (Flags != SERVICE_FLAG_BOTH) svcFlag_Clear(false, SERVICE_FLAG_BOTH & ~Flags);
     svcFlag_Set(true, Flags);
     return command(DIAL_CODE_FLAGS_SET);
@@ -403,14 +409,14 @@ DialResult doNotDisturb(DialCursor&) {
 
 template <uint8_t Flags>
 DialResult disturbAgain(DialCursor&) {
-    if (dialPlan_Bars(tcfg_Lacks018202())) return DIAL_IS_BARRED;
+    if (dialPlan_Bars(!tcfg_Read(permissions_serviceFlags))) return DIAL_IS_BARRED;
     svcFlag_Clear(true, Flags);
     return command(DIAL_CODE_FLAGS_CLEARED);
 }
 
 template <uint8_t System>
 DialResult chooseSystem(DialCursor&) {
-    if (!dbGet_Find6a04(System)) return DIAL_IS_BARRED;
+    if (!dbGet_IsSystem(System)) return DIAL_IS_BARRED;
     record().listEntry = System;
     return command(DIAL_CODE_SYSTEM);
 }

@@ -19,8 +19,11 @@ DialResult pabxBehindFirstDigit(DialNumber number) { return dialAct_Pabx(number.
 // no such numbers.
 template <DialAction Otherwise>
 DialResult fourDigits(DialNumber number) {
-    if (tcfg_Is01731CTwo()) return DIAL_IS_INVALID;
-    return tcfg_Is01731COne() ? dialAct_BlockNumber(number) : Otherwise(number);
+    if (tcfg_Read(numbering_blockMode) == NUMBERING_BLOCK_MODE_LEADING_DIGIT)
+        return DIAL_IS_INVALID;
+    return tcfg_Read(numbering_blockMode) == NUMBERING_BLOCK_MODE_OWN_PREFIX
+               ? dialAct_BlockNumber(number)
+               : Otherwise(number);
 }
 
 // A pattern's fields are digits, a range of them, or +n: any n more. The first row that fits holds.
@@ -160,7 +163,7 @@ bool fits(std::string_view pattern, DialNumber number) {
 
 DialResult dialPlan_MatchPattern(DialNumber number) {
     char special[4];
-    tcfg_GetText017321(special);
+    tcfg_GetOtherEmergencyNumber(special);
     if (number[0] != '*' && number == special) return dialAct_Emergency(number);
     if (number.size() > LONGEST_PATTERN) {
         return tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG ? dialAct_PrefixedDigits24(number)

@@ -76,7 +76,7 @@ TrkPairInfo readPair(uint16_t record) {
         case TRK_PAIR_UNIT:
         case TRK_PAIR_GROUP:
             info.addressOption = paramDb_ReadField(trunkPair_addressOption, record);
-            info.address.scheme = TrunkScheme{dbGet_CurrentKindIs8Or10()};
+            info.address.scheme = TrunkScheme{dbGet_NumberStyle()};
             info.address.prefix = paramDb_ReadField(trunkAddress_prefix, reference);
             info.address.ident = paramDb_ReadField(trunkAddress_unit, reference);
             return info;

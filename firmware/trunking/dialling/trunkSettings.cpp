@@ -105,7 +105,7 @@ TrunkAddressParts addressOf(ParamField prefix, ParamField ident) {
 ConfiguredAddress reportAddress(ParamField prefix, ParamField ident, ParamField isGroup) {
     const TrunkAddressParts parts = addressOf(prefix, ident);
     if (parts.scheme == TRUNK_SCHEME_LONG) return {parts, tcfg_Read(isGroup) == 1};
-    return {parts, tcfg_InRangeB(parts.prefix, parts.ident)};
+    return {parts, tcfg_IsFleetGroup(parts.prefix, parts.ident)};
 }
 
 IdentRange bandRange(uint16_t prefix, ParamField low, ParamField high) {
@@ -121,10 +121,10 @@ IdentRange ownRange(IdentRange (*ofBand)(uint16_t prefix), ParamField low, Param
     return {static_cast<uint16_t>(tcfg_Read(low)), static_cast<uint16_t>(tcfg_Read(high))};
 }
 IdentRange ownUnits() {
-    return ownRange(tcfg_GetBandRangeA, numbering_firstUnit, numbering_lastUnit);
+    return ownRange(tcfg_GetBandUnits, numbering_firstUnit, numbering_lastUnit);
 }
 IdentRange ownGroups() {
-    return ownRange(tcfg_GetBandRangeB, numbering_firstGroup, numbering_lastGroup);
+    return ownRange(tcfg_GetBandGroups, numbering_firstGroup, numbering_lastGroup);
 }
 
 bool isOwn(IdentRange range, uint16_t prefix, uint16_t ident) {
@@ -197,7 +197,7 @@ uint16_t tcfg_GetSystemName(std::span<char> text) {
 }
 
 ParamSystemType tcfg_GetOperatingKindCode() {
-    const uint8_t type = dbGet_Field6a05();
+    const uint8_t type = dbGet_SystemType();
     if (type > SYSTEM_TYPE_BOTH) sysErr_FatalStop(type);
     return static_cast<ParamSystemType>(type);
 }
@@ -224,10 +224,11 @@ void tcfg_SetSignalling(TrunkSignalling signalling) {
 bool tcfg_IsTrunkModeSet() { return hunt_GetTrunkMode() != TRUNK_MODE_NONE; }
 
 bool tcfg_AnySpecialMode() {
-    return tcfg_IsTrunkModeSet() || tcfg_Has017316() || tcfg_Has017317() || tcfg_Has017318();
+    return tcfg_IsTrunkModeSet() || tcfg_Read(numbering_groupsAfterRebuild) ||
+           tcfg_Read(numbering_groupsAfterChange) || tcfg_Read(numbering_groupsAfterAll);
 }
 
-bool tcfg_IsInRangeTable164(uint16_t channel) {
+bool tcfg_HasChannelNumbered(uint16_t channel) {
     const Run bands = runOf(trunkBand_system);
     return bands.between(trunkBand_firstChannel, trunkBand_lastChannel, channel) != PARAM_NO_RECORD;
 }
@@ -259,7 +260,7 @@ bool tcfg_TestServiceFlags(uint8_t flags) { return self.serviceFlags & flags; }
 uint8_t tcfg_SetServiceFlags(uint8_t flags) { return self.serviceFlags |= flags; }
 uint8_t tcfg_ClearServiceFlags(uint8_t flags) { return self.serviceFlags &= ~flags; }
 
-uint8_t tcfg_Get018219() {
+uint8_t tcfg_ReportKind() {
     const uint8_t kind = tcfg_Read(permissions_reportKind);
     return kind <= 2 ? kind : 0;
 }
@@ -283,25 +284,25 @@ TrunkAddressParts tcfg_GetOwnAddressParts() {
 
 TrunkAddressParts tcfg_GetOwnFleet() { return addressOf(numbering_ownPrefix, numbering_homeUnit); }
 
-uint16_t tcfg_GetRangeALow() { return ownUnits().low; }
-uint16_t tcfg_GetRangeAHigh() { return ownUnits().high; }
-uint16_t tcfg_GetRangeBLow() { return ownGroups().low; }
-uint16_t tcfg_GetRangeBHigh() { return ownGroups().high; }
+uint16_t tcfg_GetFirstUnit() { return ownUnits().low; }
+uint16_t tcfg_GetLastUnit() { return ownUnits().high; }
+uint16_t tcfg_GetFirstGroup() { return ownGroups().low; }
+uint16_t tcfg_GetLastGroup() { return ownGroups().high; }
 
-bool tcfg_InRangeA(uint16_t prefix, uint16_t ident) {
+bool tcfg_IsFleetUnit(uint16_t prefix, uint16_t ident) {
     if (tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG) sysErr_Record(2897, prefix, ident);
     return isOwn(ownUnits(), prefix, ident);
 }
 
-bool tcfg_InRangeB(uint16_t prefix, uint16_t ident) {
+bool tcfg_IsFleetGroup(uint16_t prefix, uint16_t ident) {
     if (tcfg_GetNumberingScheme() == TRUNK_SCHEME_LONG) sysErr_Record(2912, prefix, ident);
     return isOwn(ownGroups(), prefix, ident);
 }
 
-bool tcfg_AddressInRangeB(TrunkAddress address) {
+bool tcfg_IsFleetGroupAddress(TrunkAddress address) {
     if (address.scheme == TRUNK_SCHEME_LONG) sysErr_Record(2615, address.value);
     const TrunkAddressParts parts = trunkAddr_Split(address);
-    return tcfg_InRangeB(parts.prefix, parts.ident);
+    return tcfg_IsFleetGroup(parts.prefix, parts.ident);
 }
 
 uint16_t tcfg_GetDialBaseA() {
@@ -325,13 +326,13 @@ bool tcfg_FindBand(uint16_t prefix, uint16_t* record) {
     return *record != PARAM_NO_RECORD;
 }
 
-IdentRange tcfg_GetBandRangeA(uint16_t prefix) {
+IdentRange tcfg_GetBandUnits(uint16_t prefix) {
     return bandRange(prefix, identBand_firstUnit, identBand_lastUnit);
 }
-IdentRange tcfg_GetBandRangeB(uint16_t prefix) {
+IdentRange tcfg_GetBandGroups(uint16_t prefix) {
     return bandRange(prefix, identBand_firstSecondGroup, identBand_lastSecondGroup);
 }
-IdentRange tcfg_GetBandRangeC(uint16_t prefix) {
+IdentRange tcfg_GetBandListenGroups(uint16_t prefix) {
     return bandRange(prefix, identBand_firstGroup, identBand_lastGroup);
 }
 
@@ -365,7 +366,7 @@ uint32_t tcfg_ChannelNumberOf(uint16_t prefix, uint16_t ident) {
     return 0;
 }
 
-bool tcfg_HasA901() {
+bool tcfg_HasSpeechPrivacy() {
     const uint16_t record = dbGet_FindCurrentIn(trunkPrivacy_system, 0);
     return record != PARAM_NO_RECORD && paramDb_ReadField(trunkPrivacy_on, record);
 }
@@ -451,24 +452,24 @@ void tcfg_ScanStatusCodes() {
 
 uint16_t tcfg_GetStatusCodeMask() { return self.statusCodeMask; }
 
-uint16_t tcfg_GetText017319(std::span<char> text) {
+uint16_t tcfg_GetKeyNumber(std::span<char> text) {
     return readText(numbering_storedNumber, dbGet_CurrentSelectionIndex(), text);
 }
 
-uint16_t tcfg_GetText017319Checked(std::span<char> text) {
+uint16_t tcfg_GetKeyNumberChecked(std::span<char> text) {
     if (text.empty()) sysErr_Record(1136);
-    return tcfg_GetText017319(text);
+    return tcfg_GetKeyNumber(text);
 }
 
-uint16_t tcfg_GetText017321(std::span<char> text) {
+uint16_t tcfg_GetOtherEmergencyNumber(std::span<char> text) {
     return readText(numbering_specialNumber, dbGet_CurrentSelectionIndex(), text);
 }
 
-uint16_t tcfg_GetText017322(std::span<char> text) {
+uint16_t tcfg_GetStartStatusNumber(std::span<char> text) {
     return readText(numbering_startStatus, dbGet_CurrentSelectionIndex(), text);
 }
 
-uint16_t tcfg_GetText018109(std::span<char> text) {
+uint16_t tcfg_GetServiceReportText(std::span<char> text) {
     return readText(trunkEmergency_serviceText, dbGet_CurrentSelectionIndex(), text);
 }
 
@@ -507,21 +508,21 @@ void tcfg_SetTrunkText(bool clear, const char* text) {
 
 // --- Emergency and reports
 
-ConfiguredAddress tcfg_GetRangeRecordA() {
+ConfiguredAddress tcfg_GetEmergencyTarget() {
     return {addressOf(numbering_emergencyPrefix, numbering_emergencyUnit),
             tcfg_Read(numbering_emergencyIsGroup) == 1};
 }
 
-TrunkAddressParts tcfg_GetRangeRecordE() {
+TrunkAddressParts tcfg_GetDialledEmergencyTarget() {
     return addressOf(numbering_dialledEmergencyPrefix, numbering_dialledEmergencyUnit);
 }
 
-ConfiguredAddress tcfg_GetRangeRecordC() {
+ConfiguredAddress tcfg_GetReportTarget() {
     return reportAddress(dataOptions_reportPrefix, dataOptions_reportUnit,
                          dataOptions_reportToGroup);
 }
 
-ConfiguredAddress tcfg_GetRangeRecordD() {
+ConfiguredAddress tcfg_GetAlarmTarget() {
     return reportAddress(dataOptions_alarmPrefix, dataOptions_alarmUnit, dataOptions_alarmToGroup);
 }
 
@@ -613,7 +614,7 @@ SelectionEntry tcfg_ReadListRecord(uint8_t position) {
         entry.sysLinkMode =
             paramDb_ReadField(trunkPair_kind, read(selection_link)) == TRUNK_PAIR_KIND_UNIT;
     }
-    const bool isHomeOrOverride = position < 2 && tcfg_Has019404();
+    const bool isHomeOrOverride = position < 2 && paramDb_ReadField(directoryUse_directory);
     if (entry.address.ident == 0 && !isInDirectory(entry.dirB) && !isHomeOrOverride)
         entry.flags = 0;
     return entry;

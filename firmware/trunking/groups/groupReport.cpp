@@ -86,7 +86,7 @@ TrunkAddress addressOf(const SelectionAddressRecord& record) {
 
 GasRequest followedGroups() {
     SelectionList list = selList_Build(false);
-    const HuntAddressList groups = selList_ExpandAll(list, tcfg_Has017318());
+    const HuntAddressList groups = selList_ExpandAll(list, tcfg_Read(numbering_groupsAfterAll));
     selList_Free(list);
     GasRequest request{.gasKind = GAS_GROUP_LIST};
     for (const SelectionAddressRecord& group : std::span(groups.entries, groups.count)) {
@@ -134,7 +134,7 @@ void gas_SendListToBinding() {
 // --- Sending
 
 void gas_ScheduleRetry(bool onlyIfChanged, uint32_t ms) {
-    if (!callMgr_IsRunning() || (isMpt() && !tcfg_Has019404())) return;
+    if (!callMgr_IsRunning() || (isMpt() && !paramDb_ReadField(directoryUse_directory))) return;
     self.compareWithLast |= onlyIfChanged;
     baseLib_TimeoutArm(&self.retryTimer, ms);
 }
@@ -298,12 +298,12 @@ void gas_OnNetworkReply(const TrunkAddressBlock& requester, const TrunkDataBlock
 
 void gas_Reset() {
     self.compareWithLast = self.notRequired = self.requested = false;
-    self.pending = hunt_GetSysParam017315() != GROUPS_NOT_TOLD;
+    self.pending = hunt_SendsGroups() != GROUPS_NOT_TOLD;
     baseLib_TimeoutCancel(&self.retryTimer);
 }
 
 void gas_OnRegistration(bool carriedGroups) {
-    const uint32_t sends = hunt_GetSysParam017315();
+    const uint32_t sends = hunt_SendsGroups();
     const bool isDue = self.pending || sends == GROUPS_TOLD_AT_EACH_REGISTRATION ||
                        (sends != GROUPS_NOT_TOLD && !self.requested);
     self.requested |= carriedGroups || isDue;
@@ -315,7 +315,7 @@ void gas_OnRegistration(bool carriedGroups) {
 void gas_OnChannelAdded(bool added) { self.pending |= added; }
 
 void gas_OnChannelRecord(uint16_t channel) {
-    if (!tcfg_Has01732A()) return;
+    if (!tcfg_Read(numbering_learnsChannels)) return;
     hunt_AddCallServiceChannel(
         channel, [](bool added) { osMsg_Call<gas_OnChannelAdded>(TASK_ID_PERS, added); });
 }
@@ -348,9 +348,13 @@ void gas_Release() {
     baseLib_TimeoutCancel(&self.stopTimer);
 }
 
-void gas_OnListRebuilt() { onListChanged(tcfg_Has017316(), false, SOON_MS); }
-void gas_OnListCommitted() { onListChanged(tcfg_Has017317(), !self.pending, AFTER_CHANGE_MS); }
-void gas_OnAllEntriesActive() { onListChanged(tcfg_Has017318(), !self.pending, AFTER_CHANGE_MS); }
+void gas_OnListRebuilt() { onListChanged(tcfg_Read(numbering_groupsAfterRebuild), false, SOON_MS); }
+void gas_OnListCommitted() {
+    onListChanged(tcfg_Read(numbering_groupsAfterChange), !self.pending, AFTER_CHANGE_MS);
+}
+void gas_OnAllEntriesActive() {
+    onListChanged(tcfg_Read(numbering_groupsAfterAll), !self.pending, AFTER_CHANGE_MS);
+}
 void gas_OnRevived() { onListChanged(tcfg_AnySpecialMode(), false, AFTER_CHANGE_MS); }
 
 void gas_PostReset() { osMsg_Call<gas_Reset>(TASK_ID_PERS); }
@@ -371,7 +375,7 @@ bool gas_SubmitRequest(const TrunkAddressBlock& requester, const GasRequest& req
     TrunkCallRecord record{
         .kind = TRUNK_REQUEST_GAS, .calledAddress = requester, .dataWord = request.gasKind};
     if (!callMgr_OpGasEncode(request, &record.dataBlock)) return false;
-    if (hunt_IsSysParam017328One())
+    if (hunt_IsGroupsFormOne())
         record.dataWord = request.count > 1 ? SERVICE_SEVERAL_GROUPS : SERVICE_ONE_GROUP;
     return callMgr_SendValueData(record);
 }

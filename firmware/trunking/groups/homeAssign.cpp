@@ -81,7 +81,7 @@ void requestStep() {
 AssignStep stepForZones(const ChannelActionRequest& notice) {
     uint8_t system;
     uint16_t place;
-    if (!dbGet_Find9c01(notice.value(), &system, &place)) return STEP_NONE;
+    if (!dbGet_FindGroupZone(notice.value(), &system, &place)) return STEP_NONE;
     self.number = system;
     return system == dbGet_CurrentSelection() ? STEP_ZONES : STEP_TO_SYSTEM;
 }

@@ -36,7 +36,8 @@ uint8_t indexOfPosition(const SelectionList& list, uint8_t position) {
 // Whether its groups are followed; without onlyNow, whether they would be with all entries active.
 bool selList_IsUsable(const SelectionList& list, uint8_t index, bool onlyNow) {
     if (index >= list.count || list.entries[index].flags == 0) return false;
-    if (list.overrideActive && index == SELECTION_HOME && !tcfg_Has01780F()) return false;
+    if (list.overrideActive && index == SELECTION_HOME && !tcfg_Read(ownUnit_homeStays))
+        return false;
     return !onlyNow || selList_GetAllEntriesActive() || index == selList_EffectiveIndex(list) ||
            list.entries[index].isFixed();
 }

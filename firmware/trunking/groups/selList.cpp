@@ -102,18 +102,21 @@ void selList_Notify(const SelectionList& list, bool announces, bool noSave, uint
         entries[i] = list.entries[i];
         makeLabel(selList_EntryAddresses(list, i, false), entries[i]);
     }
-    osMsg_Send(TASK_ID_PERS, SelectionListNotice{.count = list.count,
-                                                 .storedCount = list.storedCount,
-                                                 .entries = entries,
-                                                 .groups = self.items.gasSet.groups,
-                                                 .announces = announces,
-                                                 .overrideActive = list.overrideActive,
-                                                 .noSave = noSave,
-                                                 .full = list.storedCount == SELECTION_MOST_STORED,
-                                                 .options = {tcfg_Has01780B(), tcfg_Has017808(),
-                                                             tcfg_Has01780E(), tcfg_Has017810()},
-                                                 .position = position,
-                                                 .currentIndex = list.currentIndex});
+    osMsg_Send(TASK_ID_PERS,
+               SelectionListNotice{.count = list.count,
+                                   .storedCount = list.storedCount,
+                                   .entries = entries,
+                                   .groups = self.items.gasSet.groups,
+                                   .announces = announces,
+                                   .overrideActive = list.overrideActive,
+                                   .noSave = noSave,
+                                   .full = list.storedCount == SELECTION_MOST_STORED,
+                                   .options = {tcfg_Read(ownUnit_mayEditGroups) != 0,
+                                               tcfg_Read(ownUnit_maySwitchGroups) != 0,
+                                               tcfg_Read(ownUnit_mayPrioritise) != 0,
+                                               tcfg_Read(ownUnit_keepsZone) != 0},
+                                   .position = position,
+                                   .currentIndex = list.currentIndex});
 }
 
 void selList_Reply(SelectionOp op, SelResult result, uint8_t index) {
@@ -216,8 +219,8 @@ void appendGiven(SelectionList& list, TrunkAddressParts address, bool counts) {
     list.entries[list.count++] = {.address = address,
                                   .flags = SEL_CHOSEN,
                                   .kind = SEL_KIND_ADDRESS,
-                                  .optionA = tcfg_HasA80E(),
-                                  .optionB = tcfg_HasA80D(),
+                                  .optionA = tcfg_Read(dmrCalls_mayInterrupt) != 0,
+                                  .optionB = tcfg_Read(dmrCalls_givesWay) != 0,
                                   .countFlag = counts};
 }
 
@@ -325,7 +328,7 @@ SelectionList selList_Build(bool withSpare) {
     std::copy_n(items.entries, self.storedCount, list.entries);
     for (const GasGroup& group : items.gasSet.groups) {
         if (isUsed(group) && !isGiven(list, group.address))
-            appendGiven(list, group.address, tcfg_Has017329());
+            appendGiven(list, group.address, tcfg_Read(numbering_countsDerived));
     }
     if (items.signalled.ident != 0) appendGiven(list, items.signalled, true);
     return list;
@@ -341,7 +344,7 @@ void selList_Free(SelectionList& list) {
 void selList_OnEditRequest(const SelectionEdit& request) {
     const bool changesEntries = request.op == SEL_OP_ADD || request.op == SEL_OP_REMOVE ||
                                 request.op == SEL_OP_REMOVE_CATEGORY;
-    if (changesEntries && !tcfg_Has01780B()) {
+    if (changesEntries && !tcfg_Read(ownUnit_mayEditGroups)) {
         return selList_Reply(request.op, SEL_REFUSED, request.index);
     }
     WorkingList list(true);
@@ -357,7 +360,7 @@ void selList_OnEditRequest(const SelectionEdit& request) {
 void selList_OnChooseRequest(const SelectionChoose& request) {
     WorkingList list;
     SelResult result = SEL_REFUSED;
-    if (tcfg_Has017808()) {
+    if (tcfg_Read(ownUnit_maySwitchGroups)) {
         result = selList_Select(list, request.index, request.set, SEL_CHOSEN,
                                 request.exclusive == SEL_EXCLUSIVE);
     }
@@ -367,7 +370,7 @@ void selList_OnChooseRequest(const SelectionChoose& request) {
 }
 
 void selList_OnChooseCategory(const SelectionChooseCategory& request) {
-    if (!tcfg_Has017808()) {
+    if (!tcfg_Read(ownUnit_maySwitchGroups)) {
         const SelectionOp op = request.set ? SEL_OP_CATEGORY_ON : SEL_OP_CATEGORY_OFF;
         return selList_Reply(op, SEL_REFUSED, request.category);
     }
@@ -412,8 +415,9 @@ void selList_OnEventNotice(uint8_t argument) {
 
 SelResult selList_ChooseAll(bool set, bool reply) {
     WorkingList list;
-    SelResult result =
-        tcfg_Has017808() ? selList_MarkSelectable(list, set, SEL_CHOSEN) : SEL_REFUSED;
+    SelResult result = tcfg_Read(ownUnit_maySwitchGroups)
+                           ? selList_MarkSelectable(list, set, SEL_CHOSEN)
+                           : SEL_REFUSED;
     if (result == SEL_DONE) {
         result =
             selList_CommitAndPublish(list, ANNOUNCE_IF_IT_FITS, false, SELECTION_POSITION_NONE);
@@ -426,7 +430,8 @@ SelResult selList_ChooseAddress(TrunkAddressParts address, bool set, bool reply)
     WorkingList list;
     uint8_t index;
     const uint8_t from = selList_HomeZone(list) != 0 ? SELECTION_OVERRIDE : SELECTION_HOME;
-    if (!tcfg_Has017808() || !selList_FindAddress(list, address, from, &index)) return SEL_REFUSED;
+    if (!tcfg_Read(ownUnit_maySwitchGroups) || !selList_FindAddress(list, address, from, &index))
+        return SEL_REFUSED;
     SelResult result = selList_Select(list, index, set, SEL_CHOSEN, false);
     if (list.changed) result = selList_CommitAndPublish(list, ANNOUNCE_IF_IT_FITS, false, index);
     if (reply) selList_Reply(set ? SEL_OP_ENTRY_ON : SEL_OP_ENTRY_OFF, result, index);

@@ -46,7 +46,7 @@ SelectionOutcome select(SelectionList& list, const SelectionEdit& request) {
     if (request.index == SELECTION_OVERRIDE) {
         selList_AddFixedEntries(list);
         SelectionEntry& entry = list.entries[SELECTION_OVERRIDE];
-        if (tcfg_Has01780D() && entry.dirB == 0) entry.flags = SEL_CHOSEN;
+        if (tcfg_Read(ownUnit_choosesNew) && entry.dirB == 0) entry.flags = SEL_CHOSEN;
     } else if (request.index >= list.storedCount ||
                !(list.entries[request.index].kind & SEL_KIND_OWN_SWITCH)) {
         return {refuse(1961, request, SEL_NOT_SELECTABLE)};
@@ -57,7 +57,7 @@ SelectionOutcome select(SelectionList& list, const SelectionEdit& request) {
 SelectionOutcome add(SelectionList& list, const SelectionEdit& request) {
     uint8_t index = request.index;
     if (const SelResult result = selList_Insert(list, &index); result != SEL_DONE) return {result};
-    if (tcfg_Has01780D()) {
+    if (tcfg_Read(ownUnit_choosesNew)) {
         TrkPairInfo pair;
         trkDir_GetPairInfo(request.dirValue, request.dirB, &pair);
         const bool isGroup = request.dirA == TRK_ZONE_HOME ? trkDir_IsSelectableB(request.dirB)
@@ -78,7 +78,7 @@ SelectionOutcome addPair(SelectionList& list, TrkPair pair, uint8_t index) {
     if (isThere) return {SEL_DONE, index};
 
     if (const SelResult result = selList_Insert(list, &index); result != SEL_DONE) return {result};
-    if (!tcfg_Has017810()) pair.zone = TRK_ZONE_HOME;
+    if (!tcfg_Read(ownUnit_keepsZone)) pair.zone = TRK_ZONE_HOME;
     list.entries[index].flags = SEL_CHOSEN;
     selList_SetPair(list, index, pair);
     return {SEL_DONE, index};
@@ -98,7 +98,7 @@ void removePair(SelectionList& list, TrkPair pair) {
 void setOverride(SelectionList& list, TrkPair pair) {
     selList_AddFixedEntries(list);
     selList_SetPair(list, SELECTION_OVERRIDE, pair);
-    if (tcfg_Has01780D()) list.entries[SELECTION_OVERRIDE].flags = SEL_CHOSEN;
+    if (tcfg_Read(ownUnit_choosesNew)) list.entries[SELECTION_OVERRIDE].flags = SEL_CHOSEN;
 }
 
 }  // namespace

@@ -22,7 +22,7 @@ bool markInitialised(uint8_t system) {
     if (sysman_GetStoredStartMode() != START_MODE_NONE) {
         persStore_ReadItem(PERS_ITEM_SYSTEMS_STARTED, &systems, sizeof systems);
     }
-    if (!dbGet_Find6a04(system)) {
+    if (!dbGet_IsSystem(system)) {
         sysErr_Record(3354, system);
         sysErr_Record(3345, system);
     }
@@ -35,7 +35,8 @@ bool markInitialised(uint8_t system) {
 
 void restoreAllEntriesActive() {
     uint8_t on;
-    if (!persStore_ReadItem(PERS_ITEM_GROUPS_ON, &on, sizeof on)) on = tcfg_Has019403();
+    if (!persStore_ReadItem(PERS_ITEM_GROUPS_ON, &on, sizeof on))
+        on = paramDb_ReadField(directoryUse_allGroups);
     selList_SetAllEntriesActive(on, 0, false);
 }
 

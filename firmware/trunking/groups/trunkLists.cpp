@@ -334,8 +334,8 @@ void trkList_OnEntryChosen(const ListAction& action) {
                          .reached = action.arrived,
                          .otherLevelOpen = list.option.otherLevelOpen,
                          .otherLevelFilled = fills,
-                         .atFirst = !dbGet_Field12600() && list.position == list.first,
-                         .atLast = !dbGet_Field12600() && list.position == list.last};
+                         .atFirst = !dbGet_ListsWrap() && list.position == list.first,
+                         .atLast = !dbGet_ListsWrap() && list.position == list.last};
     if (action.key.type == LIST_TRUNK_ZONES) {
         pair.operation = TRUNK_SELECT_ZONE;
         pair.zone = list.position;

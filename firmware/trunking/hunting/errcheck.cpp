@@ -74,8 +74,8 @@ void errcheck_Arm(const ErrCheckConfig& config, bool searching, ErrCheckFn callb
         return errcheck_Reset();
     }
     self.config = config;
-    self.limits = config.set == ERRCHECK_PROBE ? hunt_GetSysParamTriple69A(searching)
-                                               : hunt_GetSysParamTriple69B(searching);
+    self.limits = config.set == ERRCHECK_PROBE ? hunt_ProbeWindows(searching)
+                                               : hunt_ServiceWindows(searching);
     self.callback = callback;
     clearCounters();
     if (self.phase == PHASE_IDLE) self.phase = PHASE_ARMED;

@@ -49,7 +49,7 @@ bool nextCandidate(HuntLevelClass levelClass, HuntTarget* target) {
 }
 
 uint8_t statusOf(const HuntReport& report) {
-    return hunt_GetSysParam016C0E() ? self.candidates[self.place].adjacentInfo : report.status;
+    return hunt_TakesPriorities() ? self.candidates[self.place].adjacentInfo : report.status;
 }
 
 void fail() {
@@ -143,7 +143,7 @@ void hunt_StopAdjacentHunt() {
 
 void hunt_LoadLearnedChannels() {
     self.share = {};
-    if (!hunt_GetSysParam016C0D()) return;
+    if (!hunt_LearnsNeighbours()) return;
     persStore_ReadItem(PERS_ITEM_LEARNED_CHANNELS, self.store, sizeof self.store);
     const size_t sites = LEARNED_SITES / paramDb_RecordCount(table_system);
     self.share = {self.store + sites * hunt_FindSystemTableRecord(system_number, 0), sites};

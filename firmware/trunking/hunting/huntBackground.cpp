@@ -42,7 +42,7 @@ constinit struct {
 // The window's slots, less what it takes to finish the last sample and to come back.
 uint32_t windowMs() {
     constexpr uint32_t SHORTEST_MS = 10;
-    const uint32_t slots = hunt_GetSysParam01691C();
+    const uint32_t slots = hunt_BackgroundSlots();
     if (slots <= 2) return SHORTEST_MS;
     return band_GetSystemType() == BAND_TYPE_MPT ? 107 * slots - 217 : 60 * slots - 160;
 }
@@ -77,7 +77,7 @@ void succeed() {
 
 void check(const HuntResult& candidate) {
     self.candidate = candidate.target();
-    if (candidate.level >= hunt_GetSysParam016927()) return succeed();
+    if (candidate.level >= hunt_BestLevel()) return succeed();
     self.step = STEP_VERIFYING;
     hunt_TryChannelC(self.candidate.mode, self.candidate);
 }
@@ -105,7 +105,7 @@ bool advance(HuntLevelClass levelClass) {
         pass.start = pass.sample;
         return false;
     }
-    if (!pass.sample.is(pass.start) || ++pass.turns < hunt_GetSysParam01691D()) return false;
+    if (!pass.sample.is(pass.start) || ++pass.turns < hunt_BackgroundPasses()) return false;
     pass.turns = 0;
     return true;
 }
@@ -155,12 +155,12 @@ void openWindow() {
 }  // namespace
 
 bool hunt_BackgroundHuntAllowed() {
-    return hunt_GetSysParam016C03Set() && (hunt_IsInService() || hunt_IsUnregisteredService()) &&
+    return hunt_MovesInService() && (hunt_IsInService() || hunt_IsUnregisteredService()) &&
            hunt_GetListCount() > 1 && !hunt_IsSiteHuntActive() && !hunt_IsInCall();
 }
 
 void hunt_ResumeBackgroundHunt() {
-    if (!hunt_GetSysParam016C00()) sysErr_Record(146);
+    if (!hunt_SearchesInBackground()) sysErr_Record(146);
     if (self.step >= STEP_MEASURING) return;
     if (self.worthSaving && self.isSaved) {
         self.pass = self.saved;

@@ -106,7 +106,7 @@ void restart() {
     hunt_BuildChannelList(false);
     hunt_SetCurrentSystemNumber(0);
     hunt_ClearExcludedChannels();
-    hunt_ClearSysParam017315Override();
+    hunt_EndSendsGroupsOverride();
     hunt_ResetBackgroundContext();
     hunt_StartPreferredHunt(HUNT_KIND_PREFERRED);
 }
@@ -144,7 +144,7 @@ void hunt_StartRequestedHunt() {
     self.number++;
     if (!osTimer_IsRunning(self.huntTimer)) {
         hunt_SetHuntExpired(false);
-        osTimer_Start(self.huntTimer, hunt_GetSysParam016925() * 1000);
+        osTimer_Start(self.huntTimer, hunt_LongestSearchSeconds() * 1000);
     }
     const auto [kind, key, value] = self.request;
     switch (kind) {
@@ -265,7 +265,7 @@ void followFailedHunt() {
         case HUNT_KIND_ADJACENT:
             return hunt_StartPreferredHunt(HUNT_KIND_PREFERRED);
         case HUNT_KIND_PREFERRED:
-            if (hunt_GetSysParam016C01Clear()) return hunt_StartPreferredHunt(kind);
+            if (hunt_TriesListOnly()) return hunt_StartPreferredHunt(kind);
             return hunt_StartComprehensiveHunt();
         case HUNT_KIND_PREFERRED_BETWEEN:
             return hunt_ContinueComprehensiveHunt();
@@ -320,7 +320,7 @@ uint32_t hunt_TimeLeft() {
     if (self.huntTimer && osTimer_IsRunning(self.huntTimer)) {
         return osTimer_Remaining(self.huntTimer) + MARGIN_MS;
     }
-    return hunt_GetSysParam016925() * 1000;
+    return hunt_LongestSearchSeconds() * 1000;
 }
 
 void hunt_SetHuntExpired(bool expired) { self.expired = expired; }

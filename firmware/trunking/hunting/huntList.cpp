@@ -80,13 +80,10 @@ void removeStored(uint16_t channel) {
 }
 
 HuntVariant configuredSlot() {
-    return hunt_GetSysParam016C0C() == HUNTING_OPTIONS_CONTROL_TIMESLOT_SECOND
-               ? HUNT_VARIANT_SLOT_2
-               : HUNT_VARIANT_SLOT_1;
+    return hunt_ControlTimeslot() == HUNTING_OPTIONS_CONTROL_TIMESLOT_SECOND ? HUNT_VARIANT_SLOT_2
+                                                                             : HUNT_VARIANT_SLOT_1;
 }
-bool takesEitherSlot() {
-    return hunt_GetSysParam016C0C() == HUNTING_OPTIONS_CONTROL_TIMESLOT_EITHER;
-}
+bool takesEitherSlot() { return hunt_ControlTimeslot() == HUNTING_OPTIONS_CONTROL_TIMESLOT_EITHER; }
 
 HuntVariant nextOnDmr(HuntVariants variants, HuntLevelClass levelClass) {
     if (!takesEitherSlot()) return configuredSlot();
@@ -128,8 +125,7 @@ HuntTarget walk(Cursor& cursor, HuntLevelClass levelClass, uint16_t (*first)(),
 
 void hunt_BuildChannelList(bool skipStored) {
     self.list.count = 0;
-    for (uint8_t n = 0; n < hunt_GetTable6DCount(); n++)
-        addFromDatabase(hunt_GetSysTable6DEntry(n));
+    for (uint8_t n = 0; n < hunt_ListedChannelCount(); n++) addFromDatabase(hunt_ListedChannel(n));
     for (int place = HUNT_STORED_CHANNELS - 1; place >= 0 && !skipStored; place--) {
         const HuntStoredChannel stored = hunt_GetStoredChannel(place);
         if (stored.channel == HUNT_NO_STORED_CHANNEL) continue;
@@ -245,7 +241,7 @@ void hunt_ClearAdjacentMark() {
 // --- Variants and walks
 
 HuntLevelClass hunt_ClassifyLevel(int16_t level, TrunkMode mode) {
-    if (level >= hunt_GetSysParam016923()) return HUNT_LEVEL_TRY_ALL;
+    if (level >= hunt_LowestLevel()) return HUNT_LEVEL_TRY_ALL;
     if (mode != TRUNK_MODE_MPT) return HUNT_LEVEL_NO_DMR;
     return hunt_GetSystemKind() == HUNT_SYSTEM_MPT ? HUNT_LEVEL_TRY_ALL : HUNT_LEVEL_NOTHING;
 }

@@ -93,7 +93,7 @@ void hunt_StartSysCheckService() {
     startSysCheck(SYSCHECK_IN_SERVICE, hunt_GetCurrentSystemNumber());
 }
 
-uint32_t supervisionMs() { return hunt_GetSysParam016902() * 1000; }
+uint32_t supervisionMs() { return hunt_SupervisionSeconds() * 1000; }
 
 void hunt_StartErrCheck() {
     errcheck_Arm({ERRCHECK_SERVICE, ERRCHECK_CONTINUOUS, supervisionMs()}, false,
@@ -267,7 +267,7 @@ void hunt_CompleteStop() {
     hunt_EndHunt();
     self.tunedCallback = nullptr;
     const bool deregisters = hunt_GetTrunkMode() == TRUNK_MODE_DMR && !isIn(HUNT_STOPPED) &&
-                             (self.deregOnStop || hunt_GetSysParam016C0A());
+                             (self.deregOnStop || hunt_Deregisters());
     if (!deregisters) return hunt_EnterStopped();
 
     const uint16_t system = hunt_GetCurrentSystemNumber();
@@ -409,8 +409,8 @@ void selectChannel(uint16_t key, HuntKind foundBy) {
     hunt_SetState(HUNT_CHANNEL_SELECTED);
     if (key != hunt_GetLastControlChannel()) {
         hunt_ClearAdjacentMark();
-        hunt_ReloadSysParam016C04();
-        hunt_ReloadSysParam016924();
+        hunt_ReloadVoteMargin();
+        hunt_ReloadGoodLevel();
     }
     hunt_TuneChannel(key);
     if ((isSearch(foundBy) && foundBy != HUNT_KIND_SINGLE) || foundBy == HUNT_KIND_MOVE) {

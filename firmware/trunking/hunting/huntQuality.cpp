@@ -178,8 +178,7 @@ uint16_t hunt_GetTrafficSnapshot(int16_t* level, uint16_t* key) {
 
 bool hunt_IsAboveThreshold(int16_t level, HuntThreshold which) {
     if (which != HUNT_THRESHOLD_L0 && which != HUNT_THRESHOLD_L2) sysErr_FatalStop(which);
-    const int16_t threshold =
-        which == HUNT_THRESHOLD_L0 ? hunt_GetSysParam016923() : hunt_GetSysParam016924();
+    const int16_t threshold = which == HUNT_THRESHOLD_L0 ? hunt_LowestLevel() : hunt_GoodLevel();
     const bool isAbove = level != 0 && level >= threshold;
     hunt_TraceHuntEvent(HUNT_TRACE_SIGNAL, isAbove, which);
     return isAbove;

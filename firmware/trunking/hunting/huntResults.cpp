@@ -37,8 +37,7 @@ void sort() {
 uint8_t statusOf(const HuntMeasurement& measured) {
     if (!hunt_IsChannelAllowed(measured.target.key)) return HUNT_STATUS_EXCLUDED;
     if (hunt_IsCallServiceChannel(measured.target.key)) return HUNT_STATUS_LACKS_GROUPS;
-    if (measured.level < hunt_GetSysParam016923() || measured.status == 0)
-        return HUNT_STATUS_ORDINARY;
+    if (measured.level < hunt_LowestLevel() || measured.status == 0) return HUNT_STATUS_ORDINARY;
     return measured.status;
 }
 
@@ -75,7 +74,7 @@ void drop(uint16_t key, HuntLevelClass scope) {
 }  // namespace
 
 void hunt_RecordResult(const HuntMeasurement& measurement) {
-    if (measurement.force || measurement.level >= hunt_GetSysParam016923()) {
+    if (measurement.force || measurement.level >= hunt_LowestLevel()) {
         keep(measurement);
     } else {
         drop(measurement.target.key, measurement.removeScope);
@@ -115,24 +114,23 @@ HuntResult hunt_FindResultByChannel(uint16_t channel) {
 
 bool hunt_IsBetterResult(const HuntResult& current, const HuntResult& candidate) {
     const auto clearsLowestBy = [&](int margin) {
-        return candidate.level > hunt_GetSysParam016923() + margin;
+        return candidate.level > hunt_LowestLevel() + margin;
     };
     const auto beatsWeakCurrentBy = [&](int margin) {
-        return candidate.level - current.level > margin &&
-               current.level <= hunt_GetSysParam016924();
+        return candidate.level - current.level > margin && current.level <= hunt_GoodLevel();
     };
 
     const bool isExcluded = current.status == HUNT_STATUS_EXCLUDED;
     if (isExcluded != (candidate.status == HUNT_STATUS_EXCLUDED)) {
-        return isExcluded && clearsLowestBy(hunt_GetSysParam016920());
+        return isExcluded && clearsLowestBy(hunt_PreferredMargin());
     }
     const bool isPreferred = current.status <= HUNT_STATUS_LOWEST_PRIORITY;
     if (isPreferred != (candidate.status <= HUNT_STATUS_LOWEST_PRIORITY)) {
-        return !isPreferred && clearsLowestBy(hunt_GetSysParam016920());
+        return !isPreferred && clearsLowestBy(hunt_PreferredMargin());
     }
-    if (!isPreferred) return beatsWeakCurrentBy(hunt_GetSysParam01691E());
-    if (candidate.status == current.status) return beatsWeakCurrentBy(hunt_GetSysParam01691F());
-    return candidate.status < current.status && clearsLowestBy(hunt_GetSysParam016921());
+    if (!isPreferred) return beatsWeakCurrentBy(hunt_OrdinaryMargin());
+    if (candidate.status == current.status) return beatsWeakCurrentBy(hunt_SamePriorityMargin());
+    return candidate.status < current.status && clearsLowestBy(hunt_HigherPriorityMargin());
 }
 
 void hunt_FreeResults() { self.results.count = 0; }

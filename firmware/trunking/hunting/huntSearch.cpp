@@ -68,7 +68,7 @@ void failPreferred() {
 
 // Where the preferred hunt follows itself, a short list must not make it spin.
 void endPreferred() {
-    if (hunt_GetSysParam016C01Clear() && hunt_GetListCount() <= 1) {
+    if (hunt_TriesListOnly() && hunt_GetListCount() <= 1) {
         return hunt_StartStepTimer(failPreferred);
     }
     failPreferred();

@@ -46,7 +46,7 @@ void select(uint8_t place) {
     self.selected = place;
     self.current = result.target();
     hunt_TraceHuntEvent(HUNT_TRACE_SELECTION, result.key, hunt_TraceRssi(result.level));
-    if (result.level >= hunt_GetSysParam016927()) return offer();
+    if (result.level >= hunt_BestLevel()) return offer();
     self.step = STEP_VERIFYING;
     hunt_TryChannelC(self.current.mode, self.current);
 }

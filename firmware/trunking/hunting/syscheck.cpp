@@ -30,7 +30,7 @@ uint32_t supervisionMs() {
     }
     const uint32_t ms = hunt_OpsFrameTime(check.searching, check.mode) + MARGIN_MS;
     if (check.kind == SYSCHECK_NEW_CHANNEL) return ms;
-    return std::max<uint32_t>(ms, hunt_GetSysParam016902() * 1000);
+    return std::max<uint32_t>(ms, hunt_SupervisionSeconds() * 1000);
 }
 
 // The callback may arm the next check: nothing follows it.
@@ -70,7 +70,7 @@ void confirm(uint16_t identity) {
     ChannelInfo info;
     if (!isValid(identity) || !accept(identity, &info)) return;
     if (self.check.kind == SYSCHECK_SINGLE ||
-        self.accepted >= hunt_GetSysParam016907Or08(self.check.searching)) {
+        self.accepted >= hunt_IdentitiesNeeded(self.check.searching)) {
         finish(info);
     }
 }

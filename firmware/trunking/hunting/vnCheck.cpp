@@ -62,7 +62,7 @@ HuntTarget targetOf(uint16_t key) {
 }
 
 bool vn_IsAdviceA() {
-    return (self.advice.ownPriority != 0 || self.advice.priority != 0) && hunt_GetSysParam016C0E();
+    return (self.advice.ownPriority != 0 || self.advice.priority != 0) && hunt_TakesPriorities();
 }
 
 // Until then the results stay, so that several votes add up.
@@ -113,12 +113,12 @@ bool winsByMargin(const HuntResult& serving, const HuntResult& candidate) {
     const uint8_t marginCode = self.advice.marginCode, thresholdCode = self.advice.thresholdCode;
 
     const int needed =
-        serving.level + (isCode(marginCode) ? (marginCode - 2) * STEP : hunt_GetSysParam016C04());
+        serving.level + (isCode(marginCode) ? (marginCode - 2) * STEP : hunt_VoteMargin());
     hunt_TraceHuntEvent(HUNT_TRACE_VOTE_MARGIN, marginCode, hunt_TraceRssi(needed));
     if (candidate.level < needed) return false;
 
     const int threshold =
-        hunt_GetSysParam016924() + (isCode(thresholdCode) ? (thresholdCode - 8) * STEP : 0);
+        hunt_GoodLevel() + (isCode(thresholdCode) ? (thresholdCode - 8) * STEP : 0);
     hunt_TraceHuntEvent(HUNT_TRACE_VOTE_THRESHOLD, thresholdCode, hunt_TraceRssi(threshold));
     return serving.level <= threshold;
 }
@@ -128,7 +128,7 @@ HuntResult vn_Evaluate() {
     const uint8_t own = hunt_FindResult(hunt_GetLastControlChannel());
     if (own == HUNT_NOT_FOUND) return {};
     const HuntResult serving = hunt_GetResult(own);
-    const bool byPriority = hunt_GetSysParam016C03Is2() || vn_IsAdviceA();
+    const bool byPriority = hunt_VotesByPriority() || vn_IsAdviceA();
     for (uint8_t place = 0; place < hunt_GetResultCount(); place++) {
         if (place == own) continue;
         const HuntResult result = hunt_GetResult(place);
@@ -137,7 +137,7 @@ HuntResult vn_Evaluate() {
             hunt_TraceHuntEvent(HUNT_TRACE_VOTE_PRIORITIES, serving.status, result.status);
             if (serving.status < result.status) break;
         }
-        if (result.measurements < hunt_GetSysParam016C06()) continue;
+        if (result.measurements < hunt_VoteSamples()) continue;
         hunt_TraceHuntEvent(HUNT_TRACE_VOTE_LEVEL, result.key, hunt_TraceRssi(result.level));
         if (hunt_ChannelOf(result.key) != hunt_ChannelOf(self.candidate.key)) continue;
         if (byPriority ? hunt_IsBetterResult(serving, result) : winsByMargin(serving, result)) {
@@ -186,7 +186,7 @@ void onAdvice(uint16_t channel, uint16_t identity, Advice advice) {
 }  // namespace
 
 bool vn_IsCandidateAcceptable(uint16_t channel, uint16_t identity) {
-    if (!hunt_GetSysParam016C03Set() || self.step != STEP_READY) return false;
+    if (!hunt_MovesInService() || self.step != STEP_READY) return false;
     if (!hunt_IsInService() && !hunt_IsUnregisteredService()) return false;
     if (hunt_IsSiteHuntActive() || hunt_IsInCall() || !hunt_IsChannelInBandPlan(channel))
         return false;
@@ -239,7 +239,7 @@ void vn_OnReport(const HuntReport& report) {
 }
 
 void vn_OnServiceReached() {
-    if (!hunt_GetSysParam016C03Set()) return;
+    if (!hunt_MovesInService()) return;
     vn_Reset();
     self.step = STEP_READY;
 }

@@ -32,7 +32,7 @@ constinit struct {
 } self{};
 
 void mpt_StartForeignSupervision() {
-    self.foreignSlots = hunt_GetSysParam016902() * SLOTS_PER_SECOND;
+    self.foreignSlots = hunt_SupervisionSeconds() * SLOTS_PER_SECOND;
 }
 
 void mpt_CheckSystemCode(uint16_t identity) {
@@ -167,9 +167,9 @@ void mpt_OnBcastSys24(const MptFields& fields) {
     if (!mpt_AcceptsThresholdBroadcasts()) return;
     const uint8_t value = fields.sys24Value;
     if (fields.sys24Code == GOOD_LEVEL && value >= 80 && value <= 110) {
-        hunt_SetSysParam016924(static_cast<int16_t>(-10 * value));
+        hunt_SetGoodLevel(static_cast<int16_t>(-10 * value));
     }
     if (fields.sys24Code == VOTE_MARGIN && value >= 1 && value <= 15) {
-        hunt_SetSysParam016C04(10 * value);
+        hunt_SetVoteMargin(10 * value);
     }
 }

@@ -29,7 +29,9 @@ constinit struct {
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
-bool servesData(bool isData) { return isData && mpt_GetOption017D03() && hunt_GetSysParam017D0E(); }
+bool servesData(bool isData) {
+    return isData && mpt_SystemParams().dataCalls && hunt_PositionInDataCalls();
+}
 
 // --- GTC
 
@@ -38,7 +40,8 @@ bool isOwnRequest() { return mpt_IsOutgoingRequest(self.grant.gtcMatch, self.gra
 bool wantsGroupCall(bool isData, bool disabled) {
     if (!isData) return !disabled && !hunt_GetStatusBit1();
     if (servesData(isData)) return true;
-    return !disabled && !hunt_GetStatusBit0() && (!mpt_GetOption017D03() || hunt_IsTraceEnabled());
+    return !disabled && !hunt_GetStatusBit0() &&
+           (!mpt_SystemParams().dataCalls || hunt_IsTraceEnabled());
 }
 
 bool wants(const MptGrant& grant) {
@@ -58,7 +61,7 @@ bool wants(const MptGrant& grant) {
     return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
 }
 
-void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_GetSysParam018212()); }
+void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_LeftGroupSeconds()); }
 
 bool hasLeft(const MptGrant& grant) {
     const MptGrant& left = self.left;
@@ -130,8 +133,8 @@ bool takesGrant(const MptReceived& message) {
     if (!wants(self.grant)) return false;
     const bool hasSecondHalf =
         gtc.ident2 == MPT_IDENT_OTHER_PREFIX && (message.addrMatch & MPT_MATCH_GROUP);
-    if (!hasSecondHalf || mpt_GetParam018214Mapped() == 0) return follow(self.grant);
-    mpt_ArmSubstitute(mpt_GetParam018214Mapped());
+    if (!hasSecondHalf || mpt_GrantSlots() == 0) return follow(self.grant);
+    mpt_ArmSubstitute(mpt_GrantSlots());
     return true;
 }
 
@@ -159,7 +162,7 @@ void mpt_OnAhyReceived(const MptReceived& message) {
     }
     if (!(message.addrMatch & MPT_MATCH_OWN)) return;
     const bool isShortData = ahy.ident2 == MPT_IDENT_SHORT_DATA;
-    const bool isServed = servesData(ahy.dFlag) || (isShortData && hunt_GetSysParam017D0D());
+    const bool isServed = servesData(ahy.dFlag) || (isShortData && hunt_WantsPositions());
     if (!mpt_IsSpecialIdent(ahy.ident2) || (radioSvc_IsStunnedOrKilled() && !isServed)) {
         mpt_SendAck(MPT_ACKX);
     } else if (isShortData && hunt_GetStatusBit0() && !isServed) {
@@ -242,7 +245,7 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
 
 void mpt_RememberGtc() {
     const uint8_t match = self.grant.gtcMatch & (MPT_MATCH_GROUP | MPT_MATCH_CALLER);
-    if (hunt_GetSysParam018212() == 0 || match != MPT_MATCH_GROUP) return;
+    if (hunt_LeftGroupSeconds() == 0 || match != MPT_MATCH_GROUP) return;
     self.left = self.grant;
     mpt_StartGtcMemory();
 }

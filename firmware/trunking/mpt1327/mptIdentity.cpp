@@ -21,17 +21,20 @@ uint16_t mpt_DigitGroup(const MptIdentity& identity, uint8_t position) {
 }
 
 bool isOwnNetwork(const MptIdentity& identity) {
-    if (mpt_GetParam016700() != (identity.sysForm ? MPT_FORM_REGIONAL : MPT_FORM_NATIONAL)) {
+    if (mpt_SystemParams().identityForm !=
+        (identity.sysForm ? MPT_FORM_REGIONAL : MPT_FORM_NATIONAL)) {
         return false;
     }
-    return mpt_IsInList68(identity.sysForm ? identity.sysZone : identity.sysNet);
+    return mpt_IsAllowedNetwork(identity.sysForm ? identity.sysZone : identity.sysNet);
 }
 
 bool isAuthorised(const MptIdentity& identity, const MptDigitGroups& groups) {
-    if (!mpt_HasList7A()) return true;
-    return (mpt_GetParam016703() != 0 && mpt_IsInList7A(groups.zone, MPT_ALLOWED_ZONE)) ||
-           (mpt_GetParam016702() != 0 && mpt_IsInList7A(groups.area, MPT_ALLOWED_AREA)) ||
-           mpt_IsInList7A(identity.sysArea, MPT_ALLOWED_SITE);
+    if (!mpt_HasAcquisitionList()) return true;
+    return (mpt_SystemParams().zoneBits != 0 &&
+            mpt_IsInAcquisitionList(groups.zone, MPT_ALLOWED_ZONE)) ||
+           (mpt_SystemParams().areaBits != 0 &&
+            mpt_IsInAcquisitionList(groups.area, MPT_ALLOWED_AREA)) ||
+           mpt_IsInAcquisitionList(identity.sysArea, MPT_ALLOWED_SITE);
 }
 
 bool mpt_EvaluateSystemIdentity(uint16_t code) {
@@ -42,12 +45,12 @@ bool mpt_EvaluateSystemIdentity(uint16_t code) {
     if (!isOwnNetwork(identity)) return false;
     const MptDigitGroups groups = mpt_DigitGroups(code);
     return isAuthorised(identity, groups) && mpt_SystemTypeAllows(identity.sysTail) &&
-           !(mpt_GetParam016702() != 0 && mpt_IsAreaRefused(groups.area));
+           !(mpt_SystemParams().areaBits != 0 && mpt_IsAreaRefused(groups.area));
 }
 
 uint8_t priorityOf(const MptIdentity& identity) {
-    for (uint16_t n = 0; n < mpt_GetList7BCount(); n++) {
-        const MptPreferredSites sites = mpt_GetList7BEntry(n);
+    for (uint16_t n = 0; n < mpt_PreferredSiteCount(); n++) {
+        const MptPreferredSites sites = mpt_PreferredSite(n);
         if (sites.value == mpt_DigitGroup(identity, sites.position)) return sites.priority;
     }
     return 0;
@@ -57,9 +60,9 @@ uint8_t priorityOf(const MptIdentity& identity) {
 
 MptDigitGroups mpt_DigitGroups(uint16_t code) {
     const MptIdentity identity = mpt_SplitIdentity(code);
-    return {.zone = mpt_DigitGroup(identity, mpt_GetParam016703()),
-            .area = mpt_DigitGroup(identity, mpt_GetParam016702()),
-            .site = mpt_DigitGroup(identity, mpt_GetParam016704())};
+    return {.zone = mpt_DigitGroup(identity, mpt_SystemParams().zoneBits),
+            .area = mpt_DigitGroup(identity, mpt_SystemParams().areaBits),
+            .site = mpt_DigitGroup(identity, mpt_SystemParams().siteBits)};
 }
 
 bool mpt_IsSameSite(uint16_t a, uint16_t b) { return a >> LABEL_BITS == b >> LABEL_BITS; }

@@ -93,7 +93,7 @@ void onCheckLocked(ChannelResultCode lockResult) {
                       }});
     if (check.depth != MPT_CHECK_ERRORS) return;
     errcheck_PostArm(
-        {ERRCHECK_PROBE, ERRCHECK_ONCE, 1000u * hunt_GetSysParam016902()}, true,
+        {ERRCHECK_PROBE, ERRCHECK_ONCE, 1000u * hunt_SupervisionSeconds()}, true,
         [](ErrCheckVerdict verdict) { osMsg_Call<mpt_OnErrorCheckResult>(TASK_ID_MPT, verdict); });
     errcheck_PostStart();
 }
@@ -102,7 +102,7 @@ void onCheckLocked(ChannelResultCode lockResult) {
 
 bool startsBackgroundHunt() {
     constexpr uint32_t SLOTS_IN_1000_SECONDS = 9375;
-    const uint32_t limit = hunt_GetSysParam01691B() * SLOTS_IN_1000_SECONDS / 1000;
+    const uint32_t limit = hunt_BackgroundSeconds() * SLOTS_IN_1000_SECONDS / 1000;
     if (!self.backgroundPending || limit == 0 || ++self.idleSlots <= limit) return false;
     self.idleSlots = 0;
     if (!hunt_BackgroundHuntAllowed()) return false;
@@ -112,11 +112,13 @@ bool startsBackgroundHunt() {
 
 // IDENT2 names a group that the radio is to follow from now on, or none.
 void onAhyi(const MptReceived& message) {
-    if (mpt_GetParam017313() == AVAILABILITY_REFUSED) return mpt_SendAck(MPT_ACKX);
+    if (mpt_SystemParams().answersAvailability == AVAILABILITY_REFUSED)
+        return mpt_SendAck(MPT_ACKX);
     const uint16_t group = message.fields.ident2;
     hunt_SendSignalledAddress(group != 0 ? mpt_Address(mpt_OwnParty().prefix, group)
                                          : MPT_NO_ADDRESS);
-    if (message.addrMatch == MPT_MATCH_OWN && mpt_GetParam017313() == AVAILABILITY_ANSWERED) {
+    if (message.addrMatch == MPT_MATCH_OWN &&
+        mpt_SystemParams().answersAvailability == AVAILABILITY_ANSWERED) {
         mpt_SendAck(MPT_ACK);
     }
 }
@@ -181,7 +183,7 @@ uint32_t mpt_FrameTime(FrameTimeKind which, bool searching) {
         case FRAME_TIME_ONE:
             return SLOT_MS;
         case FRAME_TIME_IDENTITIES:
-            return (hunt_GetSysParam016907Or08(searching) + 1u) * SLOT_MS;
+            return (hunt_IdentitiesNeeded(searching) + 1u) * SLOT_MS;
     }
     sysErr_Record(ERROR_NO_SUCH_TIME, which);
     return 0;

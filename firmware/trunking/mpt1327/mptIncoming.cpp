@@ -132,8 +132,8 @@ Caller callerOf(const MptReceived& ahy) {
 
 bool takesDataCalls() {
     const bool lacksTerminal =
-        mpt_GetOption017D03() && !hunt_IsTraceEnabled() && !hunt_GetSysParam017D0E();
-    return !hunt_IsSysParam01820BClear() && !lacksTerminal;
+        mpt_SystemParams().dataCalls && !hunt_IsTraceEnabled() && !hunt_PositionInDataCalls();
+    return !hunt_BarsDataCalls() && !lacksTerminal;
 }
 
 // Another's emergency gets past a request of one's own, unless that is for help as well.
@@ -141,7 +141,7 @@ bool isEngaged(const MptFields& ahy) {
     const bool isAsking = mpt_GetCallPhase() == MPT_PHASE_OUTGOING;
     if (isAsking && (!ahy.ahyE || mpt_IsOutgoingEmergencyPending())) return true;
     if (!ahy.dFlag) return hunt_GetStatusBit1();
-    return hunt_GetStatusBit0() && !(hunt_GetSysParam017D0E() && mpt_GetOption017D03());
+    return hunt_GetStatusBit0() && !(hunt_PositionInDataCalls() && mpt_SystemParams().dataCalls);
 }
 
 uint16_t emergencyFlag(const MptFields& ahy) { return ahy.ahyE ? TRUNK_FLAG_EMERGENCY : 0; }
@@ -197,8 +197,7 @@ void mpt_OnIncomingAhy() {
         return queueCall(ahy, caller.address);
     }
 
-    const bool alerts =
-        ahy.ahyCheck && !ahy.dFlag && hunt_GetSysParam01730C() && !hunt_GetModeFlag1();
+    const bool alerts = ahy.ahyCheck && !ahy.dFlag && hunt_RingsFirst() && !hunt_GetModeFlag1();
     mpt_SendAck(alerts ? MPT_ACKI : MPT_ACK);
     const bool isRepeated =
         mpt_GetCallPhase() == MPT_PHASE_INCOMING && caller.address == self.callerAddress;
@@ -207,7 +206,7 @@ void mpt_OnIncomingAhy() {
     } else {
         beginCall(ahy, caller, alerts);
     }
-    mpt_StartTimerSeconds(MPT_TIMER_INCOMING, hunt_GetSysParam016917());
+    mpt_StartTimerSeconds(MPT_TIMER_INCOMING, hunt_RingingSeconds());
     mpt_Call().serviceStatus |= MPT_WAITS_INCOMING;
 }
 

@@ -57,7 +57,7 @@ struct Status {
     StatusAction action;
 
     bool isCallBack() const {
-        return !hunt_GetSysParam01820F() &&
+        return !hunt_ReservedAreOrdinary() &&
                (value == mpt_GetStatusFirst() || value == mpt_GetStatusLast());
     }
     bool withdrawsCallBack() const { return isCallBack() && value == mpt_GetStatusLast(); }
@@ -70,7 +70,7 @@ TrunkAddress mpt_StatusSender(const MptFields& ahyq) {
 
 bool isSpecialStatus(uint8_t status) {
     constexpr uint32_t OPTION_POSITION_SOURCE = 0x20;
-    return hunt_GetSysParam017D10() && status == mpt_GetParam017D11() &&
+    return hunt_StatusAsksPosition() && status == mpt_SystemParams().specialStatus &&
            (hunt_IsGpsEnabled() || (hunt_GetSystemOptionMask() & OPTION_POSITION_SOURCE));
 }
 
@@ -190,7 +190,7 @@ bool mpt_DeliverShortData(const MptReceived& head) {
 
 // The radio answers those by itself, whoever else is barred.
 bool asksForReport(const MptBitString& bits) {
-    if (!hunt_GetSysParam017D0D()) return false;
+    if (!hunt_WantsPositions()) return false;
     if (bits.format != MPT_FORMAT_BINARY && bits.format != MPT_FORMAT_BITS) return false;
     TrunkDataBlock block{.dataType = TRUNK_DATA_BINARY};
     std::ranges::copy(bits.sdmBits, block.data);
@@ -201,7 +201,7 @@ Answer answerTo(const MptBitString& bits) {
     if (asksForReport(bits)) return TAKEN;
     if (radioSvc_IsStunnedOrKilled()) return REFUSED;
     if (bits.format == MPT_FORMAT_GROUP_LIST) {
-        return hunt_GetSysParam01730E() == 1 || !self.reception.isComplete() ? TAKEN : REFUSED;
+        return hunt_TakesGroupLists() == 1 || !self.reception.isComplete() ? TAKEN : REFUSED;
     }
     if (hunt_GetStatusBit0()) return BARRED;
     if (hunt_IsTraceEnabled()) return TAKEN;
@@ -235,7 +235,7 @@ Answer takeSegment(const MptReceived& message) {
 // A short request of the group service that the radio doesn't follow is left to time out.
 bool isLeftUnanswered(const MptBitString& bits) {
     constexpr BitField COMMAND{9, 5};
-    return bits.format == MPT_FORMAT_GROUP_LIST && hunt_GetSysParam01730E() != 1 &&
+    return bits.format == MPT_FORMAT_GROUP_LIST && hunt_TakesGroupLists() != 1 &&
            baseLib_BitFieldRead(COMMAND, bits.sdmBits) <= 2;
 }
 
@@ -253,20 +253,20 @@ void mpt_OnHeadComplete(const MptReceived& message) {
     if (message.addrMatch == 0) return;
     const Answer answer = takeSegment(message);
     if (!(message.addrMatch & MPT_MATCH_OWN)) {
-        return mpt_StartTimerSeconds(MPT_TIMER_DATA_B, hunt_GetSysParam017D02());
+        return mpt_StartTimerSeconds(MPT_TIMER_DATA_B, hunt_DataReceiveSeconds());
     }
     if (answer != TAKEN || !isLeftUnanswered(self.reception.bits)) {
         mpt_SendAckAsUnit(answer.func, answer.qual);
     }
     if (answer == TAKEN || answer == AGAIN) {
         mpt_StopTimer(MPT_TIMER_DATA_B);
-        mpt_StartTimerSeconds(MPT_TIMER_DATA_A, hunt_GetSysParam017D01());
+        mpt_StartTimerSeconds(MPT_TIMER_DATA_A, hunt_DataSendSeconds());
     }
 }
 
 void mpt_ExpectShortData() {
     mpt_EndDataReception();
-    mpt_StartTimerSeconds(MPT_TIMER_DATA_A, hunt_GetSysParam016917());
+    mpt_StartTimerSeconds(MPT_TIMER_DATA_A, hunt_RingingSeconds());
 }
 
 void mpt_EndDataReception() {

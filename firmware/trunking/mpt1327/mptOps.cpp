@@ -85,7 +85,7 @@ void leaveControl() {
 }
 
 void resumeService() {
-    if (!hunt_GetSysParam016C00()) return;
+    if (!hunt_SearchesInBackground()) return;
     post<mpt_SetBackgroundPending>(true);
     hunt_ResumeBackgroundHunt();
 }
@@ -173,11 +173,11 @@ constexpr TrunkProtocolOps mptProtocolOps{
 CallMgrStartRecord mpt_StartRecord() {
     constexpr uint16_t SERVICES = 0x07EB;
     CallMgrStartRecord record{
-        .flags = static_cast<uint16_t>(SERVICES |
-                                       (mpt_GetOption017D03() ? SIGNALLING_HAS_CALL_DATA : 0)),
-        .statusCallBack = hunt_GetSysParam01820F(),
-        .dialServiceB1 = hunt_GetSysParam016F00(),
-        .dialServiceB2 = hunt_GetSysParam016F07(),
+        .flags = static_cast<uint16_t>(
+            SERVICES | (mpt_SystemParams().dataCalls ? SIGNALLING_HAS_CALL_DATA : 0)),
+        .statusCallBack = hunt_ReservedAreOrdinary(),
+        .dialServiceB1 = hunt_DtmfOn(),
+        .dialServiceB2 = hunt_DtmfWhileDialling(),
         .optionCalls = true,
         .rawDataLimit = MPT_SHORT_DATA_BITS,
         .dataLimit = MPT_SHORT_DATA_BITS,
@@ -185,9 +185,9 @@ CallMgrStartRecord mpt_StartRecord() {
         .reservedStatusA = mpt_GetStatusFirst(),
         .reservedStatusB = mpt_GetStatusLast(),
         .diversionOptions = DIVERT_DIAL_CODES | DIVERT_SPEECH | DIVERT_DATA,
-        .rangeFlag = hunt_SysHasTable7EKind25(),
-        .rangeLow = hunt_GetSysParam01821D(),
-        .rangeHigh = hunt_GetSysParam01821E(),
+        .rangeFlag = hunt_AStatusAsksWhoSent(),
+        .rangeLow = hunt_LowestRangeStatus(),
+        .rangeHigh = hunt_HighestRangeStatus(),
         .opsA = &mptServiceOps,
         .opsB = &mptQueryOps,
         .opsC = &mptGasOps,

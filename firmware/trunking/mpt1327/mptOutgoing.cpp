@@ -77,7 +77,7 @@ void mpt_OnRequestFailed(bool final) {
     if (final) return endByItself(TRUNK_EVENT_NO_SERVICE);
     if (!self.transmitted || self.cancel >= CANCEL_REQUESTED)
         return endByItself(TRUNK_EVENT_FAILED);
-    const uint8_t repeatKind = hunt_GetSysParam016C08();
+    const uint8_t repeatKind = hunt_AfterLastTry();
     if (repeatKind > REPEAT_HUNTS) sysErr_Record(ERROR_NO_SUCH_REPEAT_KIND, repeatKind);
     if (repeatKind != REPEAT_HUNTS) return;
     endByItself(TRUNK_EVENT_FAILED);
@@ -92,7 +92,7 @@ void requestCancel() {
     self.request = mpt_InitRequest(
         MPT_CLASS_CANCEL, mpt_GetRequestRepeats(), MPT_KIND_RQX,
         {.txPfix = own.prefix, .txIdent1 = self.what.calledIdent, .txIdent2 = own.ident});
-    mpt_StartTimerSeconds(MPT_TIMER_REQUEST, mpt_GetParam016912());
+    mpt_StartTimerSeconds(MPT_TIMER_REQUEST, mpt_SystemParams().answerSeconds);
 }
 
 void mpt_OnRequestAccepted() {
@@ -104,7 +104,8 @@ void mpt_OnRequestAccepted() {
 
 void mpt_StartSetupWait() {
     const bool isCall = isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY);
-    mpt_StartTimerSeconds(MPT_TIMER_SETUP, isCall ? mpt_GetParam01691A() : mpt_GetStatusTimeout());
+    mpt_StartTimerSeconds(MPT_TIMER_SETUP,
+                          isCall ? mpt_SystemParams().callAnswerSeconds : mpt_GetStatusTimeout());
     mpt_Call().serviceStatus |= MPT_WAITS_OUTGOING;
 }
 
@@ -160,7 +161,7 @@ void onRefused(const MptFields& ack) {
 
 void onUnavailable(const MptFields& ack) {
     if (!isWaiting() || (ack.qual && !isExtensionComplete())) return;
-    if (self.what.isGroupCall && ack.qual && mpt_GetOption018210()) {
+    if (self.what.isGroupCall && ack.qual && mpt_SystemParams().keepsWaiting) {
         mpt_MakeAreaCurrent();
         mpt_OnRequestAccepted();
         self.awaitsGroup = true;

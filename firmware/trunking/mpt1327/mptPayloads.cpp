@@ -56,7 +56,7 @@ TrunkAddress addressOf(uint16_t prefix, uint16_t ident) {
     return trunkAddr_Join({TRUNK_SCHEME_MPT, prefix, ident});
 }
 TrunkAddressParts ownAddress() {
-    return trunkAddr_Split({TRUNK_SCHEME_MPT, dbGet_Table73Header()});
+    return trunkAddr_Split({TRUNK_SCHEME_MPT, dbGet_OwnSystemAddress()});
 }
 
 // The prefix, then the ident with its low byte first.

@@ -338,7 +338,7 @@ const MptAlohaFrame& mpt_AlohaFrame() { return self.frame; }
 
 void mpt_InitReceive() { self = {}; }
 void mpt_StartReceive() {
-    self.frame.waitSlots = mpt_GetParam01690D();
+    self.frame.waitSlots = mpt_SystemParams().alohaWait;
     self.substituteOn = false;
 }
 

@@ -71,7 +71,7 @@ void mpt_RemoveRegistration(uint16_t area) {
 
 void mpt_PushRegistration() {
     self.regMemory[1] = self.regMemory[0];
-    self.regMemory[0] = {static_cast<uint16_t>(60 * mpt_GetParam016913()),
+    self.regMemory[0] = {static_cast<uint16_t>(60 * mpt_SystemParams().memoryMinutes),
                          hunt_GetPersistRecord8()};
     const size_t most = std::min<size_t>(std::size(self.regMemory), hunt_GetPersistWord18());
     if (self.memoryCount < most) self.memoryCount++;
@@ -244,7 +244,7 @@ void mpt_InitRegistration() {
 }
 
 void mpt_ResetRegistration(bool restart) {
-    if (restart || hunt_GetSysParam016C07()) mpt_RestartRegistrationArea();
+    if (restart || hunt_RegistersAtStart()) mpt_RestartRegistrationArea();
     const HuntRegistration current = hunt_GetPersistRecord8();
     if (current.result == MPT_REGISTRATION_UNKNOWN) setCurrent(current.area, MPT_REGISTERED);
     if (mpt_Call().serviceStatus != 0 && current.area != self.regArea && remembered(self.regArea)) {
@@ -282,8 +282,8 @@ void mpt_RegistrationRequest(RegistrationKind registrationKind, uint16_t identit
     self.sent = false;
     const MptParty own = mpt_OwnParty();
     const MptFields rqr{
-        .txPfix = own.prefix, .txIdent1 = own.ident, .rqrInfo = mpt_GetParam016708()};
-    mpt_StartTimerSeconds(MPT_TIMER_REG_REQUEST, mpt_GetParam016912());
+        .txPfix = own.prefix, .txIdent1 = own.ident, .rqrInfo = mpt_SystemParams().registerInfo};
+    mpt_StartTimerSeconds(MPT_TIMER_REG_REQUEST, mpt_SystemParams().answerSeconds);
     if (isDemanded) {
         noteAttempt();
         mpt_SendMessage(MPT_TX_CONTROL, MPT_KIND_RQR, rqr);
@@ -330,7 +330,7 @@ void mpt_OnRegistrationTimer(MptTimer timer) {
 }
 
 bool mpt_IsRegisteredIn(uint16_t area) {
-    return mpt_GetParam016702() == 0 || area == 0 || hunt_GetPersistRecord8().area == area ||
+    return mpt_SystemParams().areaBits == 0 || area == 0 || hunt_GetPersistRecord8().area == area ||
            remembered(area);
 }
 bool mpt_IsRegisteredHere() { return mpt_IsRegisteredIn(self.regArea); }
@@ -363,7 +363,7 @@ void mpt_OnHuntRegistrationResult(uint16_t area, uint16_t zone, MptRegistrationT
         return mpt_Reregister(REGISTRATION_RANDOM_ACCESS);
     }
     const bool isTaken = before == MPT_REGISTRATION_UNKNOWN ||
-                         (before != MPT_REGISTERED && zone == mpt_GetParam017809());
+                         (before != MPT_REGISTERED && zone == mpt_SystemParams().homeZone);
     if (!isTaken) return;
     if (isCurrent) {
         setCurrent(area, type);

@@ -20,7 +20,7 @@ constinit struct {
 
 void block(BlockMode mode) {
     if (self.blockMode != BLOCKS_ALL) self.blockMode = mode;
-    mpt_StartTimerSeconds(MPT_TIMER_BLOCK, hunt_GetSysParam016918());
+    mpt_StartTimerSeconds(MPT_TIMER_BLOCK, hunt_BlockedSeconds());
 }
 
 bool isBlocked(const MptRequestRecord& request) {

@@ -129,7 +129,7 @@ void finishSet(TerminalDataResult result) {
 
 void awaitTurnEnd() {
     const bool keepsTalking = isAcknowledged() || self.role == MPT_TC_BROADCASTER;
-    if (keepsTalking) mpt_StartTimer(MPT_TIMER_TC_TURN, mpt_GetParam017D09());
+    if (keepsTalking) mpt_StartTimer(MPT_TIMER_TC_TURN, mpt_SystemParams().dataAgainMs);
 }
 
 void mpt_TransmitTcBlockSet() {
@@ -139,7 +139,7 @@ void mpt_TransmitTcBlockSet() {
         self.out.awaitsAck = true;
         return mpt_StartTimer(
             MPT_TIMER_TC_WINDOW,
-            static_cast<uint32_t>(CODEWORD_MS * (codewords + 1) + mpt_GetParam017D08()));
+            static_cast<uint32_t>(CODEWORD_MS * (codewords + 1) + mpt_SystemParams().dataAnswerMs));
     }
     if (self.role == MPT_TC_BROADCASTER && self.out.isUnderWay) mpt_SendTcCodewords(true);
     finishSet(TERMINAL_DATA_SENT);
@@ -151,7 +151,7 @@ void beginSet() {
     mpt_StopTimer(MPT_TIMER_TC_TURN);
     out.isUnderWay = std::exchange(out.waits, false);
     out.tcSeq = !out.tcSeq;
-    out.tcRetries = mpt_GetParam017D04();
+    out.tcRetries = mpt_SystemParams().dataRetries;
     mpt_TransmitTcBlockSet();
 }
 
@@ -181,7 +181,7 @@ void endSupervision() {
 }
 void startSupervision() {
     self.active = self.supervised = true;
-    mpt_StartTimerSeconds(MPT_TIMER_TC_SUPERVISION, mpt_GetParam017D0B());
+    mpt_StartTimerSeconds(MPT_TIMER_TC_SUPERVISION, mpt_SystemParams().sendSupervisionSeconds);
 }
 
 void takeAck() {
@@ -239,9 +239,9 @@ uint16_t sizeOf(const MptFields& sithn) {
 bool mpt_TcSizeOk(const MptFields& sithn) {
     return sithn.sithnCount <= MOST_BLOCKS_RECEIVED && sithn.sithnSlot != 0 &&
            sithn.sithnSlot <= BLOCK_BITS &&
-           (sizeOf(sithn) < hunt_GetTraceMaxLength() || hunt_GetSysParam017D0E());
+           (sizeOf(sithn) < hunt_GetTraceMaxLength() || hunt_PositionInDataCalls());
 }
-bool isAllowed() { return hunt_IsTraceEnabled() || hunt_GetSysParam017D0E(); }
+bool isAllowed() { return hunt_IsTraceEnabled() || hunt_PositionInDataCalls(); }
 
 void open(const MptFields& sithn) {
     Receiving& in = self.in;
@@ -389,20 +389,21 @@ void onSet(const MptReceived& message) {
 // What is just arriving may be the answer.
 bool putsOff(MptTimer timer) {
     if (mpt_Received().appendedTotal == 0) return false;
-    mpt_StartTimer(timer, mpt_GetParam017D09());
+    mpt_StartTimer(timer, mpt_SystemParams().dataAgainMs);
     return true;
 }
 
 }  // namespace
 
 void mpt_StartTcData(MptTcRole role, uint16_t calledIdent) {
-    if (!mpt_GetOption017D03()) return;
+    if (!mpt_SystemParams().dataCalls) return;
     self = {.runs = true, .role = role, .tcChan = static_cast<uint16_t>(calledIdent % 1024)};
     switch (role) {
         case MPT_TC_CALLER:
             self.hasTurn = true;
-            return mpt_StartTimer(MPT_TIMER_TC_GUARD,
-                                  std::max<uint32_t>(mpt_GetParam017D08(), LEAST_GUARD_MS));
+            return mpt_StartTimer(
+                MPT_TIMER_TC_GUARD,
+                std::max<uint32_t>(mpt_SystemParams().dataAnswerMs, LEAST_GUARD_MS));
         case MPT_TC_CALLED:
             return startSupervision();
         case MPT_TC_GROUP_MEMBER:
@@ -410,7 +411,8 @@ void mpt_StartTcData(MptTcRole role, uint16_t calledIdent) {
             return;
         case MPT_TC_GROUP_CALLER:
         case MPT_TC_BROADCASTER:
-            return mpt_StartTimerSeconds(MPT_TIMER_TC_GROUP, mpt_GetParam017D0A());
+            return mpt_StartTimerSeconds(MPT_TIMER_TC_GROUP,
+                                         mpt_SystemParams().groupArrivalSeconds);
     }
 }
 

@@ -58,7 +58,7 @@ constinit struct {
 } self{};
 
 bool isPayload() { return mpt_GetCallPhase() == MPT_PHASE_PAYLOAD; }
-uint32_t idleTicks() { return hunt_GetSysParam016915() * TICKS_PER_SECOND; }
+uint32_t idleTicks() { return hunt_InactivitySeconds() * TICKS_PER_SECOND; }
 bool hasRunOut(uint32_t& countdown) { return countdown != 0 && --countdown == 0; }
 
 // --- CTCSS
@@ -83,11 +83,12 @@ void mpt_PostTransmitRequest() {
 uint8_t repeatsOf(MptMaintOperation oper) {
     const uint8_t match = mpt_Grant().gtcMatch;
     uint8_t repeats = 1;
-    if (oper == MPT_MAINT_PTT_ON) repeats = self.params.keyMaintOn ? mpt_GetParam016705() : 0;
-    if (oper == MPT_MAINT_PTT_OFF) repeats = mpt_GetParam016706();
+    if (oper == MPT_MAINT_PTT_ON)
+        repeats = self.params.keyMaintOn ? mpt_SystemParams().keyUpMessages : 0;
+    if (oper == MPT_MAINT_PTT_OFF) repeats = mpt_SystemParams().releaseMessages;
     if (oper == MPT_MAINT_DISCONNECT) {  // a group's members just go
-        repeats = match & MPT_MATCH_CALLER ? mpt_GetParam01690F() : 0;
-        if (match & MPT_MATCH_OWN) repeats = mpt_GetParam01690E();
+        repeats = match & MPT_MATCH_CALLER ? mpt_SystemParams().disconnectsOfCaller : 0;
+        if (match & MPT_MATCH_OWN) repeats = mpt_SystemParams().disconnectsOfCalled;
     }
     return repeats > MOST_MAINT_REPEATS ? 1 : repeats;
 }
@@ -131,7 +132,8 @@ void keyUp() {
     call.keyed = true;
     call.idleCountdown = 0;
     call.txCountdown =
-        (isSpecial ? SPECIAL_EMERGENCY_TALK_SECONDS : mpt_GetParam016916()) * TICKS_PER_SECOND;
+        (isSpecial ? SPECIAL_EMERGENCY_TALK_SECONDS : mpt_SystemParams().talkSeconds) *
+        TICKS_PER_SECOND;
     if (!call.dataMode) mpt_StartPeriodicMaint();
     if (std::exchange(call.pendingRelease, false)) {
         mpt_StopTimer(MPT_TIMER_RELEASE_DELAY);
@@ -206,7 +208,7 @@ void onTick() {
     if (hasRunOut(call.txCountdown)) return mpt_Disconnect();
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
-        const bool isQuiet = mpt_Call().isSpecialEmergency() && hunt_GetSysParam018107();
+        const bool isQuiet = mpt_Call().isSpecialEmergency() && hunt_EmergenciesAreQuiet();
         hunt_PostServiceIndication(call.dataMode || isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL
                                                             : HUNT_SPEAKER_FREE);
         if (mpt_IsReceptionEnabled()) {
@@ -226,7 +228,7 @@ void onTick() {
 bool isForThisCall(const MptFields& fields) {
     const uint16_t site = mpt_DigitGroups(mpt_RegistrationIdentity()).site;
     const bool isThisSite =
-        mpt_GetParam016704() == 0 || !fields.maintFlag || fields.maintParam == site % 8;
+        mpt_SystemParams().siteBits == 0 || !fields.maintFlag || fields.maintParam == site % 8;
     return isThisSite && fields.chan == hunt_GetTrafficChannel();
 }
 
@@ -308,7 +310,7 @@ MptTcRole dataRole(uint8_t addrMatch) {
 
 void mpt_InitTraffic() { self = {}; }
 void mpt_InitCallParams() {
-    self.params = {.maintInterval = mpt_GetParam016919(), .keyMaintOn = true};
+    self.params = {.maintInterval = mpt_SystemParams().maintSeconds, .keyMaintOn = true};
 }
 void mpt_SetCallParams(const MptCallParams& params) { self.params = params; }
 

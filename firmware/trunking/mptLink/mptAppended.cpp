@@ -69,7 +69,7 @@ void mpt_SendDataTransfer(const MptBitString& bits, size_t segment, TrunkAddress
 }
 
 void mpt_SendSerialNumber(uint8_t transmitFlags) {
-    const HuntSerialNumber serial = hunt_GetSysParams0163();
+    const HuntSerialNumber serial = hunt_SerialNumber();
     const uint32_t number =
         (serial.numberHigh * 256u + serial.numberMiddle) * 256 + serial.numberLow;
     mpt_SendMessage(transmitFlags, MPT_KIND_SAMIS_SERNO,

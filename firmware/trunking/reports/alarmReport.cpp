@@ -132,10 +132,10 @@ void alarmRpt_LoadMode() {
     StoredReportMode stored;
     persStore_ReadItem(PERS_ITEM_ALARM_REPORT, &stored, sizeof stored);
     const bool isRedirected = stored.ident != 0 && isMpt();
-    self.mode = ReportMode{isRedirected ? uint32_t{stored.mode} : tcfg_Get017D14()};
+    self.mode = ReportMode{isRedirected ? uint32_t{stored.mode} : tcfg_Read(dataOptions_alarmMode)};
     self.dispatcher = recipientOf(
         isRedirected ? ConfiguredAddress{{TRUNK_SCHEME_MPT, stored.prefix, stored.ident}}
-                     : tcfg_GetRangeRecordC());
+                     : tcfg_GetReportTarget());
     if (!posRpt_IsPositionAvailable()) self.dispatcher = {};
 }
 
@@ -148,7 +148,7 @@ void alarmRpt_SetMode(ReportTarget target) {
 }
 
 Recipient recipientFor(AlarmReportKind kind) {
-    if (kind == REPORT_SWITCHED_ON) return recipientOf(tcfg_GetRangeRecordD());
+    if (kind == REPORT_SWITCHED_ON) return recipientOf(tcfg_GetAlarmTarget());
     if (kind == REPORT_HISTORY) return recipientOf({tcfg_GetDefaultOneZero()});
     return self.dispatcher;
 }
@@ -159,7 +159,7 @@ uint16_t flagsFor(const KindRow& row, Recipient to) {
     const bool isAutomatic = row.kind != REPORT_EMERGENCY && (row.reportClass == CLASS_TRIGGERED ||
                                                               row.reportClass == CLASS_HISTORY);
     const bool isGroup =
-        to.address.scheme == TRUNK_SCHEME_LONG ? to.isGroup : tcfg_AddressInRangeB(to.address);
+        to.address.scheme == TRUNK_SCHEME_LONG ? to.isGroup : tcfg_IsFleetGroupAddress(to.address);
     uint16_t flags = isGroup ? TRUNK_FLAG_GROUP : 0;
     if (isAutomatic && !radioSvc_IsStunnedOrKilled()) flags |= TRUNK_FLAG_DATA_OPTION;
     if (self.inEmergency) flags |= TRUNK_FLAG_DURING_EMERGENCY;
@@ -220,8 +220,8 @@ void alarmRpt_SendPositionToTerminal(bool asAlarm, bool endAfter) {
 // --- Waiting for the radio
 
 bool requestTurn(TrunkPriority priority, ActivityClient* client, bool (*start)()) {
-    return callMgr_RequestActivity(priority, client, start, tcfg_Get017D16(), tcfg_Get017D15(),
-                                   true);
+    return callMgr_RequestActivity(priority, client, start, tcfg_Read(dataOptions_alarmTries),
+                                   tcfg_Read(dataOptions_alarmEvery), true);
 }
 
 TrunkPriority priorityByMode() {
@@ -344,7 +344,8 @@ void dataRpt_Stop() {
 
 void checkInputs() {
     if (self.inputs == self.reportedInputs || self.inputsHeld) return;
-    if (tcfg_GetA706() == FORMAT_ON_INPUT_CHANGE) alarmRpt_Request(REPORT_INPUT_CHANGED);
+    if (tcfg_Read(dmrData_reportMode) == FORMAT_ON_INPUT_CHANGE)
+        alarmRpt_Request(REPORT_INPUT_CHANGED);
     self.reportedInputs = self.inputs;
     self.inputsHeld = true;
     baseLib_TimeoutArm(&self.inputTimer, INPUTS_APART_MS);
@@ -366,13 +367,13 @@ void postInputs(const StatusInputs& status) { osMsg_Call<onInputs>(TASK_ID_PERS,
 void alarmRpt_Start() {
     alarmRpt_Stop();
     const bool hasPosition = posRpt_IsPositionAvailable();
-    self.answersShortData = hasPosition && tcfg_Has017D0D();
-    self.answersInCalls = hasPosition && tcfg_Has017D0E();
+    self.answersShortData = hasPosition && tcfg_Read(dataOptions_reportsOn);
+    self.answersInCalls = hasPosition && tcfg_Read(dataOptions_positionInDataCalls);
     alarmRpt_LoadMode();
     self.alarmClient = callMgr_RegisterClient(onAlarmResult, ACTIVITY_OF_RADIO);
     self.userClient = callMgr_RegisterClient([](TrunkActivityResult) {});
 
-    const uint8_t key = tcfg_Get017D1D();
+    const uint8_t key = tcfg_Read(dataOptions_alarmOn);
     LocationProfile profile{.noFixOverride = true};
     const bool hasOwnAddress = recipientFor(REPORT_SWITCHED_ON).address.value != 0;
     const bool hasProfile =
@@ -381,7 +382,7 @@ void alarmRpt_Start() {
     if (key != 0) emerg_SetObserver(alarmRpt_OnEmergency);
     // Any other one calls anew on this signalling, and tells of it then.
     self.inEmergency = key != 0 && emerg_WasOnlyStatus();
-    if (!isMpt() && tcfg_GetA706() == FORMAT_LOCATION_PROTOCOL) {
+    if (!isMpt() && tcfg_Read(dmrData_reportMode) == FORMAT_LOCATION_PROTOCOL) {
         dataRpt_Start(key);
     } else {
         startTriggers(hasProfile ? &profile : nullptr);

@@ -115,7 +115,7 @@ void autoStatus_Setup() {
     osTimer_Stop(self.retry);
     self.active = false;
     char text[35];
-    tcfg_GetText017322(text);
+    tcfg_GetStartStatusNumber(text);
     self.configured = dialPlan_ParseIntoRecord(text, true, &self.status).status == DIAL_CALL &&
                       self.status.kind == TRUNK_REQUEST_STATUS;
     baseLib_StrlcpyUtf8(self.status.text, text, sizeof self.status.text);

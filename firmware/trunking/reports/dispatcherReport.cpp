@@ -254,7 +254,7 @@ bool posRpt_SendAsReport(const ReportBlock& block, uint32_t reportKind, TrunkAdd
 void posRpt_StartQueue() {
     if (!callMgr_IsClientValid(self.client))
         self.client = callMgr_RegisterClient(posRpt_OnSlotResult, ACTIVITY_OF_RADIO);
-    const ConfiguredAddress configured = tcfg_GetRangeRecordC();
+    const ConfiguredAddress configured = tcfg_GetReportTarget();
     if (self.target.address.ident == 0) self.target = {configured.parts, configured.isGroup};
 }
 

@@ -102,7 +102,8 @@ void callMgr_BlockTerminalData() {
 
 bool callMgr_CanPassTerminalData() {
     return carriesData() && alarmRpt_IsEnabledB() &&
-           (tcfg_Has017D0F() || svcFlag_Is1Set() || radioSvc_IsStunnedOrKilled());
+           (tcfg_Read(dataOptions_terminalData) || svcFlag_Is1Set() ||
+            radioSvc_IsStunnedOrKilled());
 }
 
 void callMgr_OnTerminalDataResult(TerminalDataResult result) {

@@ -98,7 +98,7 @@ std::optional<TrunkAddress> callMgr_TermReadAddress(TermBytes field) {
 
 bool callMgr_TermIsOwnSystem(TrunkAddress address) {
     return tcfg_GetNumberingScheme() != TRUNK_SCHEME_LONG && address.scheme != TRUNK_SCHEME_LONG &&
-           tcfg_AddressInRangeB(address);
+           tcfg_IsFleetGroupAddress(address);
 }
 
 TermParty callMgr_TermDecodeAddress(TermBytes message) {

@@ -367,7 +367,7 @@ void callMgr_TermRadioState() {
 
 void callMgr_TermRadioDescription() {
     constexpr uint8_t FACILITIES = 0xFE;
-    const HuntSerialNumber serial = hunt_GetSysParams0163();
+    const HuntSerialNumber serial = hunt_SerialNumber();
     TermMessage(0xB0)
         .addAddress(tcfg_GetOwnAddressParts())
         .add({serial.a, serial.b * 16u + serial.numberHigh, serial.numberMiddle, serial.numberLow})
@@ -386,10 +386,10 @@ void callMgr_TermOwnIdentity() {
             own.prefix | (hasLongNumbers && own.scheme != TRUNK_SCHEME_LONG ? LONG_NUMBERS : 0);
         message.addAddress(TrunkAddressParts{own.scheme, prefix, static_cast<uint16_t>(ident)});
     };
-    addIdent(tcfg_GetRangeALow(), !tcfg_Is017304Zero());
-    addIdent(tcfg_Get017804(), false);
-    addIdent(tcfg_GetRangeBLow(), !tcfg_Is017307Zero());
-    addIdent(tcfg_Get017806(), false);
+    addIdent(tcfg_GetFirstUnit(), tcfg_Read(numbering_longUnits));
+    addIdent(tcfg_Read(ownUnit_highestUnit), false);
+    addIdent(tcfg_GetFirstGroup(), tcfg_Read(numbering_longGroups));
+    addIdent(tcfg_Read(ownUnit_highestGroup), false);
 
     SelectionList list = selList_Build(false);
     const HuntAddressList groups = selList_ExpandAll(list, true);

@@ -122,11 +122,11 @@ void onDisconnect(TermBytes) {
 }
 
 void onHoldChannel(TermBytes message) {
-    if (!tcfg_Has016C05() || !callMgr_HasOpSetting()) return;
+    if (!tcfg_Read(huntingOptions_dialCode50) || !callMgr_HasOpSetting()) return;
     const uint16_t key = wordAt(message, 1);
     const uint16_t slot = key - hunt_ChannelOf(key);
     const bool isChannel = (slot == 0 || slot == HUNT_KEY_SLOT_1 || slot == HUNT_KEY_SLOT_2) &&
-                           tcfg_IsInRangeTable164(hunt_ChannelOf(key));
+                           tcfg_HasChannelNumbered(hunt_ChannelOf(key));
     if (key != 0 && !isChannel) return callMgr_TermSendError(TERM_ERROR_INVALID);
     pers_PostAnswer(pers_OwnRequester(),
                     callMgr_RequestSetting({.kind = TRUNK_REQUEST_SETTING, .settingValue = key}));

@@ -75,7 +75,8 @@ void requestCall(TermBytes message, bool isEmergency) {
     if (details & DETAIL_DATA_OPTION) record.callFlags |= TRUNK_FLAG_DATA_OPTION;
     if (details & DETAIL_DATA) return requestDataCall(record, details);
     if ((details & DETAIL_GUARDED) == DETAIL_GUARDED) {
-        if (!tcfg_HasA807() || details & DETAIL_BROADCAST || !isDmr()) return refuseAsInvalid();
+        if (!tcfg_Read(dmrCalls_dialCode13) || details & DETAIL_BROADCAST || !isDmr())
+            return refuseAsInvalid();
         record.callFlags |= TRUNK_FLAG_GUARDED;
     }
     answer(isEmergency ? callMgr_RequestEmergencyCall(record, true)

@@ -45,18 +45,19 @@ void callMgr_TermPostLocationEvent(uint16_t group, uint8_t marginKm) {
 
 void callMgr_TermInit() {
     callMgr_TermInitNotices();
-    self.isEnabled = tcfg_Has010923();
+    self.isEnabled = paramDb_ReadField(ports_map27On);
     if (!self.isEnabled) return;
     if (gps_GetMode() == LOCATION_MODE_OUTSIDE)
         geoZone_RegisterCandidateFallback(callMgr_TermPostLocationEvent);
     callMgr_OpenTerminalRequests();
-    osMsg_Send(TASK_ID_MAP27, Map27Start{.mode = static_cast<Map27Mode>(tcfg_Get010926()),
-                                         .onRawData = callMgr_TermOnMessage});
+    osMsg_Send(TASK_ID_MAP27,
+               Map27Start{.mode = static_cast<Map27Mode>(paramDb_ReadField(ports_map27Raw)),
+                          .onRawData = callMgr_TermOnMessage});
 }
 
 void callMgr_TermStop() {
     self.isEnabled = false;
-    if (tcfg_Has010923()) callMgr_CloseTerminalRequests();
+    if (paramDb_ReadField(ports_map27On)) callMgr_CloseTerminalRequests();
 }
 
 void callMgr_TermEnable(bool on) { self.isEnabled = on; }

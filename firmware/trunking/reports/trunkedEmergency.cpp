@@ -205,7 +205,7 @@ void listenUnlessOver() {
 void endTransmitting() {
     self.cycle = CYCLE_LISTENS;
     key(TRUNK_KEY_UP);
-    if (tcfg_Has01810A()) return osMsg_Call<listenUnlessOver>(TASK_ID_PERS);
+    if (tcfg_Read(trunkEmergency_listensLater)) return osMsg_Call<listenUnlessOver>(TASK_ID_PERS);
     emerg_Dispatch(EMERG_EV_LISTEN);
 }
 
@@ -237,7 +237,8 @@ void enterStart() {
     if (!isStatusOnly()) {
         barCalls(true);
         emerg_Notify(EMERGENCY_NOTICE_BEGUN);
-        if (tcfg_Has018102()) self.repeatsLeft = tcfg_Get018103();
+        if (tcfg_Read(trunkEmergency_repeats))
+            self.repeatsLeft = tcfg_Read(trunkEmergency_repeatCount);
     }
     inFn_HoldOverride();
     tellObserver(true);
@@ -256,7 +257,7 @@ void enterSendAlarm() {
 void enterDial() {
     if (self.stepTimerRuns) return;
     tellObserver(true);
-    const bool repeats = tcfg_Has018102();
+    const bool repeats = tcfg_Read(trunkEmergency_repeats);
     tcfg_SetServiceFlags(repeats ? CALL_FOR_REPEATED_EMERGENCY : CALL_FOR_SINGLE_EMERGENCY);
     const TrunkOutcome outcome =
         callMgr_DialForRequester(tcfg_GetIndicatorText(INDICATOR_TEXT_EMERGENCY),
@@ -282,8 +283,8 @@ bool goesOn(bool wasConnected, TrunkEvent event) {
 void enterTransmit() {
     if (!callMgr_IsRunning()) return;
     self.cycle = CYCLE_TRANSMITS;
-    const uint32_t transmitMs = tcfg_Get018105() * 1000;
-    const bool listens = tcfg_Get018106() != 0;
+    const uint32_t transmitMs = tcfg_Read(trunkEmergency_talkSeconds) * 1000;
+    const bool listens = tcfg_Read(trunkEmergency_listenSeconds) != 0;
     if (listens && transmitMs == 0) return endTransmitting();
     if (listens) startCycleTimer(transmitMs);
     key(TRUNK_KEY_DOWN);
@@ -292,7 +293,7 @@ void enterTransmit() {
 
 void enterListen() {
     self.cycle = CYCLE_LISTENS;
-    startCycleTimer(tcfg_Get018106() * 1000);
+    startCycleTimer(tcfg_Read(trunkEmergency_listenSeconds) * 1000);
 }
 
 void enterUserKey() {
@@ -329,7 +330,7 @@ void emerg_OnSlotRefused(uint32_t) {
 
 void enterWaitSlot() {
     emerg_Notify(EMERGENCY_NOTICE_COUNTDOWN);
-    ptmr_Register(COUNTDOWN_TIMER, dbGet_Field2633(), emerg_OnSlotGranted, emerg_OnSlotRefused);
+    ptmr_Register(COUNTDOWN_TIMER, dbGet_CountdownMs(), emerg_OnSlotGranted, emerg_OnSlotRefused);
     ptmr_Start(COUNTDOWN_TIMER);
 }
 
@@ -386,7 +387,7 @@ void emerg_SetStartFlag(bool overBearer) { self.overBearer = overBearer; }
 void emerg_SetObserver(void (*observer)(bool isActive)) { self.observer = observer; }
 
 bool emerg_Trigger(bool mayCountDown) {
-    if (!mayCountDown || !dbGet_HasField2633()) return false;
+    if (!mayCountDown || !dbGet_HasCountdown()) return false;
     if (ptmr_HasTimer(COUNTDOWN_TIMER) && ptmr_IsRunning(COUNTDOWN_TIMER)) {
         emerg_OnSlotRefused(COUNTDOWN_TIMER);
         return true;
@@ -485,7 +486,7 @@ uint8_t emerg_GetRepeatCount() { return self.repeatsLeft; }
 // --- Whom it calls
 
 void emerg_LoadRequestFromConfig() {
-    const ConfiguredAddress configured = tcfg_GetRangeRecordA();
+    const ConfiguredAddress configured = tcfg_GetEmergencyTarget();
     self.target = {configured.parts, configured.isGroup};
 }
 
@@ -499,7 +500,7 @@ bool emerg_FillRecordFromRequest(TrunkCallRecord* record) {
     if (!emerg_HasRequest()) return false;
     uint16_t flags = TRUNK_FLAG_EMERGENCY;
     if (self.target.isGroup) flags |= TRUNK_FLAG_GROUP;
-    if (!tcfg_Has01732B()) flags |= TRUNK_FLAG_STEALTH;
+    if (!tcfg_Read(numbering_plainEmergency)) flags |= TRUNK_FLAG_STEALTH;
     *record = callMgr_NewRecord(TRUNK_REQUEST_CALL, trunkAddr_Join(self.target.address), flags,
                                 {self.target.zone, self.target.group}, {});
     return true;

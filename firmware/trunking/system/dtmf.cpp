@@ -133,13 +133,13 @@ constexpr MsgRow messages[] = {
 
 void dtmf_SetupForSystem() {
     self.started = false;
-    self.enabled = hunt_GetSysParam016F00() || hunt_GetSysParam016F07();
+    self.enabled = hunt_DtmfOn() || hunt_DtmfWhileDialling();
     if (!self.enabled) return;
-    self.times = {.leadMs = hunt_GetSysParam016F04(),
-                  .toneMs = hunt_GetSysParam016F01(),
-                  .otherToneMs = hunt_GetSysParam016F02(),
-                  .gapMs = hunt_GetSysParam016F03(),
-                  .hangMs = hunt_GetSysParam016F05()};
+    self.times = {.leadMs = hunt_DtmfLeadMs(),
+                  .toneMs = hunt_DtmfToneMs(),
+                  .otherToneMs = hunt_DtmfOtherToneMs(),
+                  .gapMs = hunt_DtmfGapMs(),
+                  .hangMs = hunt_DtmfHangMs()};
     if (!toneGen_SetValue(paramDb_ReadField(toneLevels_dtmfLevel))) sysErr_Record(542);
 }
 

@@ -32,7 +32,7 @@ void hunt_OnSystemChangeRequest(uint8_t system) {
     hunt_LoadPersistRecord();
     hunt_PresetTraceFlags(hunt_GetSystemOptionMask());
     dtmf_SetupForSystem();
-    hunt_ClearSysParam017315Override();
+    hunt_EndSendsGroupsOverride();
 }
 
 void onTraceEnable(bool off, uint16_t longest) {

@@ -191,12 +191,12 @@ HuntErrorWindows readWindows(ParamField frames, ParamField badLimit, ParamField 
 // --- The selected system
 
 uint8_t hunt_GetSystemIndex() {
-    if (!dbGet_Find6a04(self.index)) sysErr_FatalStop(self.index);
+    if (!dbGet_IsSystem(self.index)) sysErr_FatalStop(self.index);
     return self.index;
 }
 
 void hunt_SelectSystemIndex(uint8_t index) {
-    if (!dbGet_Find6a04(index)) sysErr_FatalStop(index);
+    if (!dbGet_IsSystem(index)) sysErr_FatalStop(index);
     self.index = index;
 }
 
@@ -248,51 +248,51 @@ void hunt_RestoreOwnAddress() {
     if (addressMayMove()) self.record->ownAddress = self.record->homeAddress;
 }
 
-HuntSerialNumber hunt_GetSysParams0163() { return loaded().serialNumber; }
+HuntSerialNumber hunt_SerialNumber() { return loaded().serialNumber; }
 uint32_t hunt_GetDb3Value() { return loaded().db3Value; }
 AudioProfileConfig hunt_GetChannelProfile() { return get(&Record::channelProfile, 1575); }
 bool hunt_IsGpsEnabled() { return gps_IsEnabled(); }
 
 // --- Finding and keeping a control channel
 
-uint8_t hunt_GetTable6DCount() { return get(&Record::listedChannels, 919); }
+uint8_t hunt_ListedChannelCount() { return get(&Record::listedChannels, 919); }
 
-HuntChannelSetting hunt_GetSysTable6DEntry(uint16_t n) {
+HuntChannelSetting hunt_ListedChannel(uint16_t n) {
     const uint16_t record = hunt_FindSystemTableRecord(huntChannel_system, n);
     return {.channel = static_cast<uint16_t>(paramDb_ReadField(huntChannel_channel, record)),
             .attribute = static_cast<uint8_t>(paramDb_ReadField(huntChannel_attribute, record))};
 }
 
-int16_t hunt_GetSysParam016923() { return get(&Record::lowest, 1035); }
-int16_t hunt_GetSysParam016924() { return get(&Record::good, 1019); }
-int16_t hunt_GetSysParam016927() { return get(&Record::best, 1027); }
-uint16_t hunt_GetSysParam01691E() { return get(&Record::ordinaryMargin, 678); }
-uint16_t hunt_GetSysParam01691F() { return get(&Record::samePriorityMargin, 687); }
-uint16_t hunt_GetSysParam016920() { return get(&Record::preferredMargin, 696); }
-uint16_t hunt_GetSysParam016921() { return get(&Record::higherPriorityMargin, 705); }
-uint8_t hunt_GetSysParam016902() { return get(&Record::supervisionSeconds, 746); }
-uint8_t hunt_GetSysParam016925() { return get(&Record::longestSearchSeconds, 722); }
-bool hunt_GetSysParam016C01Clear() { return get(&Record::listOnly, 903); }
-bool hunt_GetSysParam016C07() { return get(&Record::registersAtStart, 1003); }
-bool hunt_GetSysParam016C0A() { return get(&Record::deregisters, 1011); }
-uint32_t hunt_GetSysParam016C0C() { return get(&Record::controlTimeslot, 1625); }
-bool hunt_GetSysParam016C0D() { return get(&Record::learnsNeighbours, 1631); }
-bool hunt_GetSysParam016C0E() { return get(&Record::takesPriorities, 1637); }
-uint8_t hunt_GetSysParam016C08() {
+int16_t hunt_LowestLevel() { return get(&Record::lowest, 1035); }
+int16_t hunt_GoodLevel() { return get(&Record::good, 1019); }
+int16_t hunt_BestLevel() { return get(&Record::best, 1027); }
+uint16_t hunt_OrdinaryMargin() { return get(&Record::ordinaryMargin, 678); }
+uint16_t hunt_SamePriorityMargin() { return get(&Record::samePriorityMargin, 687); }
+uint16_t hunt_PreferredMargin() { return get(&Record::preferredMargin, 696); }
+uint16_t hunt_HigherPriorityMargin() { return get(&Record::higherPriorityMargin, 705); }
+uint8_t hunt_SupervisionSeconds() { return get(&Record::supervisionSeconds, 746); }
+uint8_t hunt_LongestSearchSeconds() { return get(&Record::longestSearchSeconds, 722); }
+bool hunt_TriesListOnly() { return get(&Record::listOnly, 903); }
+bool hunt_RegistersAtStart() { return get(&Record::registersAtStart, 1003); }
+bool hunt_Deregisters() { return get(&Record::deregisters, 1011); }
+uint32_t hunt_ControlTimeslot() { return get(&Record::controlTimeslot, 1625); }
+bool hunt_LearnsNeighbours() { return get(&Record::learnsNeighbours, 1631); }
+bool hunt_TakesPriorities() { return get(&Record::takesPriorities, 1637); }
+uint8_t hunt_AfterLastTry() {
     return SystemRow(huntingOptions_system)(huntingOptions_afterLastTry);
 }
 
-uint8_t hunt_GetSysParam016907Or08(bool searching) {
+uint8_t hunt_IdentitiesNeeded(bool searching) {
     return SystemRow(hunting_system)(searching ? hunting_identitiesSearching : hunting_identities);
 }
 
-HuntErrorWindows hunt_GetSysParamTriple69A(bool searching) {
+HuntErrorWindows hunt_ProbeWindows(bool searching) {
     return readWindows(searching ? hunting_probeFramesSearching : hunting_probeFrames,
                        searching ? hunting_probeBadLimitSearching : hunting_probeBadLimit,
                        hunting_probeWindows);
 }
 
-HuntErrorWindows hunt_GetSysParamTriple69B(bool searching) {
+HuntErrorWindows hunt_ServiceWindows(bool searching) {
     return readWindows(searching ? hunting_serviceFramesSearching : hunting_serviceFrames,
                        searching ? hunting_serviceBadLimitSearching : hunting_serviceBadLimit,
                        hunting_serviceWindows);
@@ -300,60 +300,58 @@ HuntErrorWindows hunt_GetSysParamTriple69B(bool searching) {
 
 // --- Looking for a better site while in service
 
-bool hunt_GetSysParam016C03Set() { return get(&Record::movesInService, 784); }
-bool hunt_GetSysParam016C03Is2() { return get(&Record::votesByPriority, 828); }
-uint16_t hunt_GetSysParam016C04() { return get(&Record::voteMargin, 792); }
-uint8_t hunt_GetSysParam016C06() { return get(&Record::voteSamples, 836); }
+bool hunt_MovesInService() { return get(&Record::movesInService, 784); }
+bool hunt_VotesByPriority() { return get(&Record::votesByPriority, 828); }
+uint16_t hunt_VoteMargin() { return get(&Record::voteMargin, 792); }
+uint8_t hunt_VoteSamples() { return get(&Record::voteSamples, 836); }
 
-bool hunt_GetSysParam016C00() { return self.paramOverride || get(&Record::background, 762); }
-uint16_t hunt_GetSysParam01691B() {
+bool hunt_SearchesInBackground() { return self.paramOverride || get(&Record::background, 762); }
+uint16_t hunt_BackgroundSeconds() {
     return self.paramOverride ? 15 : get(&Record::backgroundSeconds, 1156);
 }
-uint16_t hunt_GetSysParam01691C() {
+uint16_t hunt_BackgroundSlots() {
     return self.paramOverride ? 40 : get(&Record::backgroundSlots, 773);
 }
-uint8_t hunt_GetSysParam01691D() {
+uint8_t hunt_BackgroundPasses() {
     return self.paramOverride ? 1 : get(&Record::backgroundPasses, 666);
 }
 
-void hunt_SetSysParam016C04(uint16_t margin) { loaded().voteMargin = margin; }
-void hunt_SetSysParam016924(int16_t level) { loaded().good = level; }
-void hunt_ReloadSysParam016C04() {
-    hunt_SetSysParam016C04(SystemRow(huntingOptions_system).tenths(huntingOptions_voteMargin));
+void hunt_SetVoteMargin(uint16_t margin) { loaded().voteMargin = margin; }
+void hunt_SetGoodLevel(int16_t level) { loaded().good = level; }
+void hunt_ReloadVoteMargin() {
+    hunt_SetVoteMargin(SystemRow(huntingOptions_system).tenths(huntingOptions_voteMargin));
 }
-void hunt_ReloadSysParam016924() {
-    hunt_SetSysParam016924(SystemRow(hunting_system).level(hunting_good));
-}
+void hunt_ReloadGoodLevel() { hunt_SetGoodLevel(SystemRow(hunting_system).level(hunting_good)); }
 
 void hunt_SetParamOverride() { self.paramOverride = true; }
 void hunt_ClearParamOverride() { self.paramOverride = false; }
 
 // --- Calls
 
-uint8_t hunt_GetSysParam016915() { return get(&Record::inactivitySeconds, 879); }
-uint8_t hunt_GetSysParam016917() { return get(&Record::ringingSeconds, 730); }
-uint8_t hunt_GetSysParam016918() { return get(&Record::blockedSeconds, 738); }
-uint8_t hunt_GetSysParam018212() { return get(&Record::leftGroupSeconds, 1346); }
-bool hunt_GetSysParam01730C() { return get(&Record::ringsFirst, 754); }
-uint32_t hunt_GetSysParam01730E() { return get(&Record::dataReceived, 911); }
-bool hunt_GetSysParam01731A() { return get(&Record::interruptsForEmergency, 1538, true); }
-bool hunt_IsSysParam01820BClear() { return get(&Record::speechBarred, 979); }
-uint8_t hunt_GetSysParam017D01() { return get(&Record::sendSeconds, 895); }
-uint8_t hunt_GetSysParam017D02() { return get(&Record::receiveSeconds, 887); }
-bool hunt_GetSysParam017D0D() { return get(&Record::reportsOn, 1124); }
-bool hunt_GetSysParam017D0E() { return get(&Record::dataWhileHunting, 1132); }
-bool hunt_GetSysParam017D10() { return get(&Record::specialStatus, 1116); }
-bool hunt_GetSysParam017D17() { return get(&Record::transferOption, 1529); }
+uint8_t hunt_InactivitySeconds() { return get(&Record::inactivitySeconds, 879); }
+uint8_t hunt_RingingSeconds() { return get(&Record::ringingSeconds, 730); }
+uint8_t hunt_BlockedSeconds() { return get(&Record::blockedSeconds, 738); }
+uint8_t hunt_LeftGroupSeconds() { return get(&Record::leftGroupSeconds, 1346); }
+bool hunt_RingsFirst() { return get(&Record::ringsFirst, 754); }
+uint32_t hunt_TakesGroupLists() { return get(&Record::dataReceived, 911); }
+bool hunt_EmergencyInterrupts() { return get(&Record::interruptsForEmergency, 1538, true); }
+bool hunt_BarsDataCalls() { return get(&Record::speechBarred, 979); }
+uint8_t hunt_DataSendSeconds() { return get(&Record::sendSeconds, 895); }
+uint8_t hunt_DataReceiveSeconds() { return get(&Record::receiveSeconds, 887); }
+bool hunt_WantsPositions() { return get(&Record::reportsOn, 1124); }
+bool hunt_PositionInDataCalls() { return get(&Record::dataWhileHunting, 1132); }
+bool hunt_StatusAsksPosition() { return get(&Record::specialStatus, 1116); }
+bool hunt_TransferOption() { return get(&Record::transferOption, 1529); }
 
-bool hunt_GetSysParam01820F() {
+bool hunt_ReservedAreOrdinary() {
     return SystemRow(permissions_system)(permissions_reservedAreOrdinary);
 }
-uint8_t hunt_GetSysParam01821D() { return SystemRow(permissions_system)(permissions_rangeA); }
-uint8_t hunt_GetSysParam01821E() { return SystemRow(permissions_system)(permissions_rangeB); }
-bool hunt_GetSysParam018107() { return SystemRow(trunkEmergency_system)(trunkEmergency_quiet); }
-bool hunt_GetSysParam017811() { return SystemRow(ownUnit_system)(ownUnit_sessionOption); }
+uint8_t hunt_LowestRangeStatus() { return SystemRow(permissions_system)(permissions_rangeA); }
+uint8_t hunt_HighestRangeStatus() { return SystemRow(permissions_system)(permissions_rangeB); }
+bool hunt_EmergenciesAreQuiet() { return SystemRow(trunkEmergency_system)(trunkEmergency_quiet); }
+bool hunt_SessionOption() { return SystemRow(ownUnit_system)(ownUnit_sessionOption); }
 
-bool hunt_SysHasTable7EKind25() {
+bool hunt_AStatusAsksWhoSent() {
     constexpr uint32_t ASKS_ALARM_STATUS = 25, ONLY_PASSED_ON = 1;
     const ParamRun run = runOf(trunkStatus_system);
     for (uint16_t record = run.first; record < run.end; record++) {
@@ -367,32 +365,29 @@ bool hunt_SysHasTable7EKind25() {
 
 // --- Groups that are told to the system
 
-uint32_t hunt_GetSysParam017315() {
-    if (hunt_IsSysParam017315Overridden()) {
-        return hunt_IsSysParam017315OverrideTwo() ? GROUPS_TOLD_ONCE
-                                                  : GROUPS_TOLD_AT_EACH_REGISTRATION;
+uint32_t hunt_SendsGroups() {
+    if (hunt_IsSendsGroupsOverridden()) {
+        return hunt_IsSendsGroupsForcedOn() ? GROUPS_TOLD_ONCE : GROUPS_TOLD_AT_EACH_REGISTRATION;
     }
     return get(&Record::sendsGroups, 1657, uint32_t{GROUPS_TOLD_ONCE});
 }
-void hunt_SetSysParam017315Override(bool once) {
-    self.groupsOverride = once ? GROUPS_ON : GROUPS_OFF;
-}
-void hunt_ClearSysParam017315Override() { self.groupsOverride = GROUPS_AS_SET; }
-bool hunt_IsSysParam017315Overridden() { return self.groupsOverride != GROUPS_AS_SET; }
-bool hunt_IsSysParam017315OverrideTwo() { return self.groupsOverride == GROUPS_ON; }
-uint32_t hunt_GetSysParam017328() { return get(&Record::groupsForm, 1650); }
-bool hunt_IsSysParam017328One() { return get(&Record::groupsForm, 1644) == 1; }
-bool hunt_GetSysParam017329() { return get(&Record::countsDerived, 1676, true); }
+void hunt_OverrideSendsGroups(bool once) { self.groupsOverride = once ? GROUPS_ON : GROUPS_OFF; }
+void hunt_EndSendsGroupsOverride() { self.groupsOverride = GROUPS_AS_SET; }
+bool hunt_IsSendsGroupsOverridden() { return self.groupsOverride != GROUPS_AS_SET; }
+bool hunt_IsSendsGroupsForcedOn() { return self.groupsOverride == GROUPS_ON; }
+uint32_t hunt_GroupsForm() { return get(&Record::groupsForm, 1650); }
+bool hunt_IsGroupsFormOne() { return get(&Record::groupsForm, 1644) == 1; }
+bool hunt_CountsDerivedGroups() { return get(&Record::countsDerived, 1676, true); }
 
 // --- DTMF during calls
 
-bool hunt_GetSysParam016F00() { return get(&Record::dtmfOn, 1583); }
-bool hunt_GetSysParam016F07() { return get(&Record::dtmfWhileDialling, 1589); }
-uint16_t hunt_GetSysParam016F01() { return get(&Record::toneMs, 1595); }
-uint16_t hunt_GetSysParam016F02() { return get(&Record::otherToneMs, 1601); }
-uint16_t hunt_GetSysParam016F03() { return get(&Record::gapMs, 1607); }
-uint16_t hunt_GetSysParam016F04() { return get(&Record::leadMs, 1613); }
-uint16_t hunt_GetSysParam016F05() { return get(&Record::hangMs, 1619); }
+bool hunt_DtmfOn() { return get(&Record::dtmfOn, 1583); }
+bool hunt_DtmfWhileDialling() { return get(&Record::dtmfWhileDialling, 1589); }
+uint16_t hunt_DtmfToneMs() { return get(&Record::toneMs, 1595); }
+uint16_t hunt_DtmfOtherToneMs() { return get(&Record::otherToneMs, 1601); }
+uint16_t hunt_DtmfGapMs() { return get(&Record::gapMs, 1607); }
+uint16_t hunt_DtmfLeadMs() { return get(&Record::leadMs, 1613); }
+uint16_t hunt_DtmfHangMs() { return get(&Record::hangMs, 1619); }
 
 // --- Options
 
@@ -400,7 +395,7 @@ uint32_t hunt_GetSystemOptionMask() {
     return self.record ? self.record->optionMask : readOptionMask();
 }
 
-uint32_t hunt_GetTable71OptionMask() {
+uint32_t hunt_QuietCalls() {
     constexpr struct {
         ParamField field;
         uint32_t bit;

@@ -32,7 +32,7 @@ struct HuntSerialNumber {  // the electronic one, as MPT1327 sends it
     uint8_t b;
     uint8_t c;
 };
-HuntSerialNumber hunt_GetSysParams0163();
+HuntSerialNumber hunt_SerialNumber();
 uint32_t hunt_GetDb3Value();  // the factory's serial number
 AudioProfileConfig hunt_GetChannelProfile();
 bool hunt_IsGpsEnabled();
@@ -43,51 +43,51 @@ struct HuntChannelSetting {
     uint16_t channel;
     uint8_t attribute;
 };
-uint8_t hunt_GetTable6DCount();  // channels to try first
-HuntChannelSetting hunt_GetSysTable6DEntry(uint16_t n);
+uint8_t hunt_ListedChannelCount();  // channels to try first
+HuntChannelSetting hunt_ListedChannel(uint16_t n);
 
-int16_t hunt_GetSysParam016923();    // L0: the lowest usable level
-int16_t hunt_GetSysParam016924();    // L2: above it the radio stays where it is
-int16_t hunt_GetSysParam016927();    // from here on a channel is taken without a probe
-uint16_t hunt_GetSysParam01691E();   // margin between sites without priority
-uint16_t hunt_GetSysParam01691F();   // between sites of the same priority
-uint16_t hunt_GetSysParam016920();   // over L0, to go to a site with priority
-uint16_t hunt_GetSysParam016921();   // over L0, to go to one with a higher priority
-uint8_t hunt_GetSysParam016902();    // seconds without the system's identity that lose a channel
-uint8_t hunt_GetSysParam016925();    // seconds of a search after which calls are refused
-bool hunt_GetSysParam016C01Clear();  // no comprehensive hunt
-bool hunt_GetSysParam016C07();       // registers at each start
-bool hunt_GetSysParam016C0A();       // deregisters at each stop
-uint8_t hunt_GetSysParam016C08();    // how requests are repeated
-uint32_t hunt_GetSysParam016C0C();   // timeslot of DMR control channels; 0: either
-bool hunt_GetSysParam016C0D();       // announced neighbours are stored
-bool hunt_GetSysParam016C0E();       // announced priorities count
-uint8_t hunt_GetSysParam016907Or08(bool searching);  // identities that confirm a channel
+int16_t hunt_LowestLevel();            // L0: the lowest usable level
+int16_t hunt_GoodLevel();              // L2: above it the radio stays where it is
+int16_t hunt_BestLevel();              // from here on a channel is taken without a probe
+uint16_t hunt_OrdinaryMargin();        // margin between sites without priority
+uint16_t hunt_SamePriorityMargin();    // between sites of the same priority
+uint16_t hunt_PreferredMargin();       // over L0, to go to a site with priority
+uint16_t hunt_HigherPriorityMargin();  // over L0, to go to one with a higher priority
+uint8_t hunt_SupervisionSeconds();     // seconds without the system's identity that lose a channel
+uint8_t hunt_LongestSearchSeconds();   // seconds of a search after which calls are refused
+bool hunt_TriesListOnly();             // no comprehensive hunt
+bool hunt_RegistersAtStart();
+bool hunt_Deregisters();                        // deregisters at each stop
+uint8_t hunt_AfterLastTry();                    // how requests are repeated
+uint32_t hunt_ControlTimeslot();                // timeslot of DMR control channels; 0: either
+bool hunt_LearnsNeighbours();                   // announced neighbours are stored
+bool hunt_TakesPriorities();                    // announced priorities count
+uint8_t hunt_IdentitiesNeeded(bool searching);  // identities that confirm a channel
 
 struct HuntErrorWindows {
     uint8_t frames;    // of a window
     uint8_t badLimit;  // more bad frames make a bad window
     uint8_t windows;
 };
-HuntErrorWindows hunt_GetSysParamTriple69A(bool searching);  // for a probe
-HuntErrorWindows hunt_GetSysParamTriple69B(bool searching);  // in service
+HuntErrorWindows hunt_ProbeWindows(bool searching);
+HuntErrorWindows hunt_ServiceWindows(bool searching);
 
 // --- Looking for a better site while in service
 
-bool hunt_GetSysParam016C03Set();   // the radio may move at all
-bool hunt_GetSysParam016C03Is2();   // votes go by priority, not by margin
-uint16_t hunt_GetSysParam016C04();  // margin of a vote
-uint8_t hunt_GetSysParam016C06();   // measurements that a vote needs
-bool hunt_GetSysParam016C00();      // the background hunt is on
-uint16_t hunt_GetSysParam01691B();  // seconds between its windows
-uint16_t hunt_GetSysParam01691C();  // slots of a window
-uint8_t hunt_GetSysParam01691D();   // passes over the list before it judges
+bool hunt_MovesInService();   // the radio may move at all
+bool hunt_VotesByPriority();  // votes go by priority, not by margin
+uint16_t hunt_VoteMargin();
+uint8_t hunt_VoteSamples();         // measurements that a vote needs
+bool hunt_SearchesInBackground();   // the background hunt is on
+uint16_t hunt_BackgroundSeconds();  // seconds between its windows
+uint16_t hunt_BackgroundSlots();    // slots of a window
+uint8_t hunt_BackgroundPasses();    // passes over the list before it judges
 
 // A site may announce its own margin and L2; they hold until the radio leaves it.
-void hunt_SetSysParam016C04(uint16_t margin);
-void hunt_SetSysParam016924(int16_t level);
-void hunt_ReloadSysParam016C04();
-void hunt_ReloadSysParam016924();
+void hunt_SetVoteMargin(uint16_t margin);
+void hunt_SetGoodLevel(int16_t level);
+void hunt_ReloadVoteMargin();
+void hunt_ReloadGoodLevel();
 
 // On a site that is cut off from its network the background hunt runs, whatever the settings say.
 void hunt_SetParamOverride();
@@ -95,48 +95,48 @@ void hunt_ClearParamOverride();
 
 // --- Calls
 
-uint8_t hunt_GetSysParam016915();   // seconds of silence that end a call
-uint8_t hunt_GetSysParam016917();   // seconds of ringing
-uint8_t hunt_GetSysParam016918();   // seconds for which calls stay blocked
-uint8_t hunt_GetSysParam018212();   // seconds for which a group call that was left is not joined
-bool hunt_GetSysParam01730C();      // individual calls ring first
-uint32_t hunt_GetSysParam01730E();  // group lists from the system are taken
-bool hunt_GetSysParam01731A();      // an emergency interrupts whoever talks
-bool hunt_IsSysParam01820BClear();  // data calls are barred
-bool hunt_GetSysParam01820F();      // the reserved statuses are ordinary ones
-uint8_t hunt_GetSysParam01821D();   // lowest status of the range
-uint8_t hunt_GetSysParam01821E();   // and its highest
-bool hunt_GetSysParam018107();      // emergency calls are quiet
-bool hunt_GetSysParam017811();      // the session option of the own unit
-bool hunt_SysHasTable7EKind25();    // a status asks for the notice that names its sender
-uint8_t hunt_GetSysParam017D01();   // seconds to send data
-uint8_t hunt_GetSysParam017D02();   // and to receive them
-bool hunt_GetSysParam017D0D();      // the system wants positions
-bool hunt_GetSysParam017D0E();      // positions that data calls ask for are answered, also stunned
-bool hunt_GetSysParam017D10();      // the special status is known
-bool hunt_GetSysParam017D17();      // the option of data transfers
+uint8_t hunt_InactivitySeconds();  // seconds of silence that end a call
+uint8_t hunt_RingingSeconds();
+uint8_t hunt_BlockedSeconds();    // seconds for which calls stay blocked
+uint8_t hunt_LeftGroupSeconds();  // seconds for which a group call that was left is not joined
+bool hunt_RingsFirst();
+uint32_t hunt_TakesGroupLists();  // group lists from the system are taken
+bool hunt_EmergencyInterrupts();  // an emergency interrupts whoever talks
+bool hunt_BarsDataCalls();
+bool hunt_ReservedAreOrdinary();    // the reserved statuses are ordinary ones
+uint8_t hunt_LowestRangeStatus();   // lowest status of the range
+uint8_t hunt_HighestRangeStatus();  // and its highest
+bool hunt_EmergenciesAreQuiet();
+bool hunt_SessionOption();
+bool hunt_AStatusAsksWhoSent();  // a status asks for the notice that names its sender
+uint8_t hunt_DataSendSeconds();
+uint8_t hunt_DataReceiveSeconds();
+bool hunt_WantsPositions();       // the system wants positions
+bool hunt_PositionInDataCalls();  // positions that data calls ask for are answered, also stunned
+bool hunt_StatusAsksPosition();   // the special status is known
+bool hunt_TransferOption();
 
 // --- Groups that are told to the system
 
 enum GroupsTold : uint32_t { GROUPS_NOT_TOLD, GROUPS_TOLD_ONCE, GROUPS_TOLD_AT_EACH_REGISTRATION };
-uint32_t hunt_GetSysParam017315();
-void hunt_SetSysParam017315Override(bool once);  // the site may overrule the settings
-void hunt_ClearSysParam017315Override();
-bool hunt_IsSysParam017315Overridden();
-bool hunt_IsSysParam017315OverrideTwo();
-uint32_t hunt_GetSysParam017328();  // their form
-bool hunt_IsSysParam017328One();
-bool hunt_GetSysParam017329();  // groups from the site must fit the list
+uint32_t hunt_SendsGroups();
+void hunt_OverrideSendsGroups(bool once);  // the site may overrule the settings
+void hunt_EndSendsGroupsOverride();
+bool hunt_IsSendsGroupsOverridden();
+bool hunt_IsSendsGroupsForcedOn();
+uint32_t hunt_GroupsForm();  // their form
+bool hunt_IsGroupsFormOne();
+bool hunt_CountsDerivedGroups();  // groups from the site must fit the list
 
 // --- DTMF during calls
 
-bool hunt_GetSysParam016F00();      // on
-bool hunt_GetSysParam016F07();      // on while dialling
-uint16_t hunt_GetSysParam016F01();  // ms: a digit or letter
-uint16_t hunt_GetSysParam016F02();  // another key
-uint16_t hunt_GetSysParam016F03();  // the gap
-uint16_t hunt_GetSysParam016F04();  // before the first tone
-uint16_t hunt_GetSysParam016F05();  // behind the last one
+bool hunt_DtmfOn();               // on
+bool hunt_DtmfWhileDialling();    // on while dialling
+uint16_t hunt_DtmfToneMs();       // ms: a digit or letter
+uint16_t hunt_DtmfOtherToneMs();  // another key
+uint16_t hunt_DtmfGapMs();        // the gap
+uint16_t hunt_DtmfLeadMs();       // before the first tone
+uint16_t hunt_DtmfHangMs();       // behind the last one
 
 // --- Options
 
@@ -147,4 +147,4 @@ enum QuietCall : uint32_t {           // whose beginning no tone announces
     QUIET_GROUP_CALL = 0x0800,
     QUIET_GROUP_EMERGENCY = 0x1000,
 };
-uint32_t hunt_GetTable71OptionMask();  // a bit once seen stays
+uint32_t hunt_QuietCalls();  // a bit once seen stays

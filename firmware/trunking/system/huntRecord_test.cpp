@@ -12,7 +12,7 @@ TEST(HuntRecord, AnotherSystemReplacesAddressLevelsAndBandPlan) {
     huntScene_Start(SIM_MPT);
     EXPECT_EQ(trunkAddr_Split(hunt_GetOwnTrunkAddress()),
               (TrunkAddressParts{TRUNK_SCHEME_MPT, 1, 200}));
-    EXPECT_EQ(hunt_GetSysParam016924(), -1000);
+    EXPECT_EQ(hunt_GoodLevel(), -1000);
     EXPECT_EQ(hunt_FindSystemTableRecord(huntChannel_system, 1), 3);
     EXPECT_EQ(hunt_FindSystemTableRecord(huntChannel_system, 2), 0xFFFF);
     EXPECT_FALSE(hunt_IsChannelInBandPlan(100));
@@ -20,7 +20,7 @@ TEST(HuntRecord, AnotherSystemReplacesAddressLevelsAndBandPlan) {
 
     hunt_RequestSystemChange(SIM_DMR);
     EXPECT_EQ(hunt_GetOwnTrunkAddress(), (TrunkAddress{TRUNK_SCHEME_LONG, 2001}));
-    EXPECT_EQ(hunt_GetSysParam016924(), -900);
+    EXPECT_EQ(hunt_GoodLevel(), -900);
     EXPECT_EQ(hunt_CountSystemTableRecords(mptNetwork_system), 0);
     EXPECT_TRUE(hunt_IsChannelInBandPlan(HUNT_KEY_SLOT_1 | 100));
     EXPECT_EQ(band_GetMptFlags(), nullptr);

@@ -87,7 +87,8 @@ void uiReq_Function(uint32_t function, bool on, uint8_t parameter) {
 void uiReq_Scanning(bool on) {
     if (uiState_IsTrunked()) return uiReq_Function(FUNCTION_ALL_GROUPS, on);
     uint16_t list = uiState_Scan().list;
-    if (on && !(uiState_HasChannel() && dbGet_Find49For0700(uiState_Channel().entry, &list))) {
+    if (on &&
+        !(uiState_HasChannel() && dbGet_FindScanListOfEntry(uiState_Channel().entry, &list))) {
         return uiEvt_RejectWithText(TEXT_CANNOT_SCAN);
     }
     uiNotice_ExpectScan();

@@ -593,7 +593,7 @@ MessageLimit uiState_MessageLimit() {
     const TextSettings& settings = self.channel.settings;
     TextMode mode{settings.maxTextLength, settings.words[0], settings.words[1]};
     if (!self.radio.trunked && self.channel.record < paramDb_RecordCount(table_channel)) {
-        mode = dbGet_ModeInfo(self.channel.record);
+        mode = dbGet_TextMode(self.channel.record);
     }
     return {std::min<uint16_t>(mode.longest, UI_MESSAGE_BYTES), mode.method, mode.coding};
 }
