@@ -34,40 +34,50 @@ std::string bytesOf(const std::string& list) {
     return text;
 }
 
-// The parts of the header, in the order of the page.
-struct HeaderText {
-    std::string fields;
-    std::string codes;
-    std::string shapes;
-    std::string rows;
-
-    void addFields(const SchemaTable& table) {
-        fields += "\n" + commented("    table_" + table.name + " = " + hexId(table.id()) + ",",
-                                   table.comment);
-        for (size_t i = 0; i < table.fields.size(); i++) {
-            const SchemaField& field = table.fields[i];
-            if (field.name.empty()) continue;
-            const std::string name = "    " + table.name + "_" + field.name;
-            fields += commented(name + " = " + hexId(table.id(i)) + ",", field.comment);
-            if (!field.codes.empty()) addCodes(table, field);
-        }
+void addCodes(std::string& text, const SchemaTable& table, const SchemaField& field) {
+    text += "enum Param" + capital(table.name) + capital(field.name) + " : uint32_t {\n";
+    for (const FieldCode& code : field.codes) {
+        text += "    " + upper(table.name) + "_" + upper(field.name) + "_" + upper(code.name) +
+                " = " + std::to_string(code.value) + ",\n";
     }
+    text += "};\n";
+}
 
-    void addCodes(const SchemaTable& table, const SchemaField& field) {
-        codes += "\nenum Param" + capital(table.name) + capital(field.name) + " : uint32_t {\n";
-        for (const FieldCode& code : field.codes) {
-            codes += "    " + upper(table.name) + "_" + upper(field.name) + "_" + upper(code.name) +
-                     " = " + std::to_string(code.value) + ",\n";
-        }
-        codes += "};\n";
+void addFields(std::string& text, const SchemaTable& table) {
+    const auto add = [&](const std::string& name, uint32_t id, const std::string& comment) {
+        text += commented("constexpr ParamField " + name + "{" + hexId(id) + "};", comment);
+    };
+    text += "\n";
+    add("table_" + table.name, table.id(), table.comment);
+    for (size_t i = 0; i < table.fields.size(); i++) {
+        const SchemaField& field = table.fields[i];
+        if (!field.name.empty()) add(table.name + "_" + field.name, table.id(i), field.comment);
     }
+    for (const SchemaField& field : table.fields) {
+        if (!field.codes.empty()) addCodes(text, table, field);
+    }
+}
 
-    void addDatabase(const Schema& schema, uint8_t database) {
+}  // namespace
+
+std::string schema_Header(const Schema& schema, const std::string& part) {
+    std::string text =
+        "// Settings by name, and the codes that some of them hold. Written from "
+        "personality/schema:\n"
+        "// change it there.\n#pragma once\n#include \"storage/config/paramField.h\"\n";
+    for (const SchemaTable& table : schema.tables) {
+        if (!table.name.empty() && table.part == part) addFields(text, table);
+    }
+    return text;
+}
+
+std::string schema_Shapes(const Schema& schema) {
+    std::string shapes, rows;
+    for (uint8_t database = 0; database < 4; database++) {
         const std::string list = "paramDb_tables" + std::to_string(database);
         shapes += "inline constexpr ParamTableShape " + list + "[] = {\n";
         for (const SchemaTable& table : schema.tables) {
             if (table.database != database) continue;
-            if (!table.name.empty()) addFields(table);
             const std::string number = "0x" + hexId(table.number).substr(6);
             const std::string count = std::to_string(table.fields.size());
             shapes += commented("    {" + number + ", " + count + "},", table.name);
@@ -79,29 +89,18 @@ struct HeaderText {
         }
         shapes += "};\n";
     }
-};
-
-}  // namespace
-
-std::string schema_Header(const Schema& schema) {
-    HeaderText text;
-    for (uint8_t database = 0; database < 4; database++) text.addDatabase(schema, database);
-    return R"(// The fields of the parameter databases by name, the codes that some of them
-// hold, and what a database must look like to be accepted. Written from personality/schema: change
+    return R"(// What a parameter database must look like to be accepted. Written from personality/schema: change
 // it there.
 #pragma once
 #include <cstdint>
 #include <span>
 
-// 0x00DDTTFF: database, table, field. A table's own name serves the operations on whole tables.
-enum ParamField : uint32_t {)" +
-           text.fields + "};\n" + text.codes + R"(
 struct ParamTableShape {
     uint8_t table;
     uint8_t fieldCount;
 };
 
-)" + text.shapes +
+)" + shapes +
            R"(
 struct ParamDbValidationRow {
     uint8_t headerTable;
@@ -112,6 +111,5 @@ struct ParamDbValidationRow {
 };
 
 inline constexpr ParamDbValidationRow paramDb_validationRows[] = {  // by database
-)" + text.rows +
-           "};\n";
+)" + rows + "};\n";
 }

@@ -1,6 +1,8 @@
 // The builder: names the fields of the schema for the firmware, and checks pages against it.
+#include <algorithm>
 #include <cstdio>
 #include <fstream>
+#include <map>
 
 #include "personality/image.h"
 #include "personality/pages.h"
@@ -8,7 +10,7 @@
 namespace {
 
 constexpr char usage[] =
-    "builder fields SCHEMA HEADER     writes the names of all fields for the firmware\n"
+    "builder fields SCHEMA DIRECTORY  writes the headers that name all fields for the firmware\n"
     "builder check SCHEMA PAGES       says what keeps the pages from becoming databases\n";
 
 // An equal file stays as it is, so nothing is compiled anew for it.
@@ -26,7 +28,21 @@ int writeFields(char** arguments) {
     Complaints complaints;
     const Schema schema = schema_Read(arguments[0], complaints);
     for (const std::string& complaint : complaints) fprintf(stderr, "%s\n", complaint.c_str());
-    return complaints.empty() && write(arguments[1], schema_Header(schema)) ? 0 : 1;
+    if (!complaints.empty()) return 1;
+    std::map<std::string, std::string> headers{
+        {"storage/config/paramShapes", schema_Shapes(schema)}};
+    for (const SchemaTable& table : schema.tables) {
+        if (table.name.empty()) continue;
+        std::string& header = headers["settings/" + table.part];
+        if (header.empty()) header = schema_Header(schema, table.part);
+    }
+    return std::all_of(headers.begin(), headers.end(),
+                       [&](const auto& header) {
+                           return write(std::string(arguments[1]) + "/" + header.first + ".h",
+                                        header.second);
+                       })
+               ? 0
+               : 1;
 }
 
 int checkPages(char** arguments) {

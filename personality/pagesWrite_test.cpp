@@ -7,8 +7,6 @@
 #include <fstream>
 #include <random>
 
-#include "storage/config/paramFields.h"
-
 namespace {
 
 constexpr char SCHEMA[] = PERSONALITY_DIRECTORY "/schema";

@@ -6,7 +6,8 @@
 
 #include "personality/image.h"
 #include "personality/pages.h"
-#include "storage/config/paramFields.h"
+#include "settings/channels.h"
+#include "settings/unit.h"
 
 namespace {
 

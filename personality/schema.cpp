@@ -46,6 +46,7 @@ struct Reader {
     Schema& schema;
     Complaints& complaints;
     uint8_t database = 0;
+    std::string part;
 
     void complain(const TextLine& line, const std::string& what) {
         complaints.push_back(line.place + ": " + what);
@@ -61,6 +62,7 @@ struct Reader {
             return;
         }
         table.name = words[1];
+        table.part = part;
         for (size_t i = 2; i < words.size(); i++) {
             const std::string& word = words[i];
             const std::string& next = i + 1 < words.size() ? words[i + 1] : "";
@@ -240,6 +242,8 @@ Schema schema_Read(const std::string& path, Complaints& complaints) {
             reader.readField(line);
         } else if (line.words[0] == "database" && line.words.size() == 2) {
             reader.database = static_cast<uint8_t>(text_Number(line.words[1]).value_or(0));
+        } else if (line.words[0] == "part" && line.words.size() == 2) {
+            reader.part = line.words[1];
         } else if (const auto number = hex(line.words[0]); number && line.words.size() > 1) {
             reader.readTable(line, *number);
         } else {

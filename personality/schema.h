@@ -39,6 +39,7 @@ struct SchemaTable {
     uint8_t database;
     uint8_t number;
     std::string name;  // empty: nothing reads the table
+    std::string part;  // names the header of its fields
     std::string place;
     std::string comment;
     std::vector<SchemaField> fields;
@@ -68,5 +69,6 @@ struct Schema {
 
 Schema schema_Read(const std::string& path, Complaints& complaints);
 
-// The header that gives the firmware its field names, codes and acceptance rows.
-std::string schema_Header(const Schema& schema);
+// The headers that give the firmware its field names and codes, by part, and its acceptance rows.
+std::string schema_Header(const Schema& schema, const std::string& part);
+std::string schema_Shapes(const Schema& schema);

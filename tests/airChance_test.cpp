@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "settings/scanning.h"
 #include "sim/air/siteBurst.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"

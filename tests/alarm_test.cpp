@@ -7,13 +7,16 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/controls.h"
+#include "settings/profiles.h"
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

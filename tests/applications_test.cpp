@@ -3,6 +3,9 @@
 
 #include "pers/interface/channelMessages.h"
 #include "platform/osClock.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"

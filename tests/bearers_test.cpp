@@ -3,6 +3,7 @@
 
 #include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
+#include "settings/systems.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
@@ -11,7 +12,6 @@
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/bearers/extCall.h"
 #include "trunking/calls/callEvents.h"

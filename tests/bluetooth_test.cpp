@@ -4,6 +4,7 @@
 #include <random>
 
 #include "bluetooth/devices/btManager.h"
+#include "settings/ports.h"
 #include "sim/air/air.h"
 #include "sim/bluetooth/btChip.h"
 #include "sim/bluetooth/btPeers.h"
@@ -13,7 +14,6 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/soak.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -10,13 +10,14 @@
 #include "pers/interface/scanMessages.h"
 #include "pers/messages/sendJob.h"
 #include "platform/osClock.h"
+#include "settings/radio.h"
+#include "settings/signalling.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -7,6 +7,9 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
@@ -14,7 +17,6 @@
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -4,6 +4,9 @@
 #include "cp/transmit/txRequest.h"
 #include "pers/channel/cpSend.h"
 #include "pers/interface/textMessages.h"
+#include "settings/controls.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
 
 #include "pers/interface/dialMessages.h"
 #include "sim/dsp/dspChip.h"
@@ -11,7 +14,6 @@
 #include "sim/sim.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/simController.h"
-#include "storage/config/paramFields.h"
 #include "trunking/codewords/mptCodeword.h"
 
 using namespace std::string_literals;

@@ -8,6 +8,7 @@
 #include "dmr/mac/dmrBurstTx.h"
 #include "pers/calls/persDmr.h"
 #include "pers/channel/channelJobs.h"
+#include "settings/dmrChannels.h"
 #include "sim/dsp/burstModem.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simSite.h"

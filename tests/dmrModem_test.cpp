@@ -4,11 +4,12 @@
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "sim/board/buttons.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -4,6 +4,8 @@
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/networkMessages.h"
+#include "settings/dmrChannels.h"
+#include "settings/dmrSystems.h"
 #include "sim/board/stateFiles.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/dataTerminal.h"

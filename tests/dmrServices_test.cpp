@@ -7,6 +7,8 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osClock.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/portScript.h"
 

@@ -3,6 +3,9 @@
 #include "dmr/conventional/dmrPrivacy.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/dialMessages.h"
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/testing/dmrCallers.h"
 
 namespace {

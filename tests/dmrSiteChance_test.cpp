@@ -5,6 +5,8 @@
 #include "dmr/control/dmrProcedures.h"
 #include "pers/core/callArbiter.h"
 #include "rf/transmitter/txKeying.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "sim/testing/dmrCallers.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/soak.h"

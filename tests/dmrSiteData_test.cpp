@@ -9,6 +9,8 @@
 #include "otap/transfer/otapBearers.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
+#include "settings/dmrSystems.h"
+#include "settings/ports.h"
 #include "sim/boot/factory.h"
 #include "sim/testing/simBearer.h"
 #include "sim/testing/simNetwork.h"
@@ -16,7 +18,6 @@
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 #include "trunking/hunting/huntChannel.h"
 
 namespace {

@@ -1,4 +1,6 @@
 // A DMR tier III radio at controllers that others have written.
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/testing/dmrCallers.h"
 
 TEST(DmrSiteManners, WhatAGatewayAcknowledgesIsDone) {

@@ -1,6 +1,9 @@
 // Statuses, texts, polls and lists of groups on the control channel of a DMR tier III site.
 #include <algorithm>
 
+#include "settings/dmrSystems.h"
+#include "settings/radio.h"
+#include "settings/systems.h"
 #include "sim/testing/dmrCallers.h"
 #include "trunking/system/huntCallEvents.h"
 

@@ -5,11 +5,12 @@
 #include "cp/task/stunKill.h"
 #include "dmr/calls/dmrCall.h"
 #include "dmr/control/dmrTrunkCfg.h"
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/hunting/huntMachine.h"
 

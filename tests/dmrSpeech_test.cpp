@@ -3,6 +3,9 @@
 
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/scanning.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"

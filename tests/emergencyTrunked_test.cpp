@@ -2,7 +2,6 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -17,6 +17,12 @@
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/talk/talkKeys.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/controls.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
+#include "settings/signalling.h"
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
@@ -28,7 +34,6 @@
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/dbGet.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -1,5 +1,7 @@
 // Talk groups, emergencies and reports of a radio at a trunking site.
 #include "pers/interface/serviceMessages.h"
+#include "settings/calls.h"
+#include "settings/systems.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"

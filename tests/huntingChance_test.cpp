@@ -2,10 +2,12 @@
 // hangs up, or holds it on one of them.
 #include <random>
 
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 #include "trunking/hunting/huntMachine.h"
 
 namespace {

@@ -5,6 +5,9 @@
 #include <algorithm>
 
 #include "platform/osClock.h"
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/air/rfPage.h"
 #include "sim/board/flashCells.h"
 #include "sim/board/panel.h"
@@ -12,7 +15,6 @@
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/hunting/huntMachine.h"
 

@@ -5,6 +5,7 @@
 #include <random>
 #include <string>
 
+#include "settings/screens.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 #include "storage/config/paramEdit.h"

@@ -11,6 +11,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
 #include "platform/osClock.h"
+#include "settings/radio.h"
 #include "sim/bluetooth/btPeers.h"
 #include "sim/board/headChip.h"
 #include "sim/board/pins.h"
@@ -20,7 +21,6 @@
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/soak.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -11,6 +11,9 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/lineService.h"
 #include "pers/lines/outputFunctions.h"
+#include "settings/calls.h"
+#include "settings/controls.h"
+#include "settings/radio.h"
 #include "sim/air/air.h"
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
@@ -19,7 +22,6 @@
 #include "sim/testing/simController.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

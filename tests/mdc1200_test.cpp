@@ -3,8 +3,8 @@
 
 #include "cp/signalling/mdc1200.h"
 #include "cp/task/stunKill.h"
+#include "settings/signalling.h"
 #include "sim/testing/portScript.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

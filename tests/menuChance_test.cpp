@@ -8,6 +8,8 @@
 #include "pers/records/inbox.h"
 #include "platform/osClock.h"
 #include "platform/osTaskHandler.h"
+#include "settings/dmrSystems.h"
+#include "settings/screens.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"

@@ -9,10 +9,11 @@
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
+#include "settings/ports.h"
+#include "settings/radio.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

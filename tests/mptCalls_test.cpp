@@ -4,6 +4,9 @@
 
 #include "pers/interface/dialMessages.h"
 #include "pers/messages/dataPortReg.h"
+#include "settings/hunting.h"
+#include "settings/radio.h"
+#include "settings/systems.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
 #include "trunking/mpt1327/mptCall.h"

@@ -2,6 +2,7 @@
 #include <sys/mman.h>
 
 #include "pers/interface/lineMessages.h"
+#include "settings/systems.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
 

@@ -16,13 +16,17 @@
 #include "personality/pages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -17,6 +17,8 @@
 #include "pers/channel/userChannel.h"
 #include "pers/talk/talkKeys.h"
 #include "rf/receiver/rxLevel.h"
+#include "settings/channels.h"
+#include "settings/scanning.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"

@@ -15,6 +15,9 @@
 #include "pers/interface/dialMessages.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
@@ -22,7 +25,6 @@
 #include "sim/dsp/earAndMouth.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -4,6 +4,8 @@
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "sim/board/panel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simNetwork.h"

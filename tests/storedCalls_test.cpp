@@ -1,11 +1,12 @@
 // What the directory and the menus keep for a channel: calls by DTMF, presets, one's own status.
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "settings/radio.h"
+#include "settings/signalling.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -11,6 +11,8 @@
 #include "pers/interface/scanMessages.h"
 #include "pers/talk/transmitting.h"
 #include "platform/osClock.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"

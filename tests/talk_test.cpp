@@ -11,6 +11,10 @@
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
+#include "settings/signalling.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
@@ -20,7 +24,6 @@
 #include "sim/testing/powerCut.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

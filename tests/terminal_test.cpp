@@ -4,12 +4,13 @@
 
 #include "pers/talk/volumeLevel.h"
 #include "platform/osHeap.h"
+#include "settings/radio.h"
+#include "settings/systems.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -1,9 +1,11 @@
 // Trunked radios on a site, worked by their keys.
+#include "settings/dmrSystems.h"
+#include "settings/screens.h"
+#include "settings/systems.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 #include "trunking/calls/callIndications.h"
 #include "ui/home/homeContent.h"
 #include "ui/screens/screen.h"

@@ -11,6 +11,7 @@
 #include "netif/ppp/pppos.h"
 #include "pers/interface/networkMessages.h"
 #include "platform/osHeap.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -48,6 +48,7 @@
 #include "service/progport/keyBlock.h"
 #include "service/progport/progPort.h"
 #include "service/sercmd/serReports.h"
+#include "settings/radio.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramEdit.h"

@@ -5,8 +5,8 @@
 #include <numeric>
 
 #include "personality/pages.h"
+#include "settings/dmrSystems.h"
 #include "sim/air/dmrSiteControl.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <initializer_list>
 
-#include "storage/config/paramFields.h"
+#include "storage/config/paramField.h"
 
 constexpr int SETTINGS_MISSING = 100;  // the radio has none
 constexpr int SETTINGS_FAILED = 101;

@@ -28,6 +28,7 @@
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTask.h"
+#include "settings/ports.h"
 #include "sim/air/air.h"
 #include "sim/air/airHub.h"
 #include "sim/air/airLink.h"
@@ -53,7 +54,6 @@
 #include "sim/cpu/traps.h"
 #include "sim/kernel/scheduler.h"
 #include "sim/net/loopbackBridge.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

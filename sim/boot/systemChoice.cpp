@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include "settings/radio.h"
+#include "settings/systems.h"
 #include "sim/boot/settingsApart.h"
 #include "sim/sim.h"
 #include "storage/config/dbGet.h"

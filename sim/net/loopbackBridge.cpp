@@ -17,6 +17,7 @@
 #include "otap/transfer/otapBearers.h"
 #include "pers/core/modes.h"
 #include "platform/osMsg.h"
+#include "settings/ports.h"
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/clock.h"
 #include "sim/cpu/interruptLines.h"

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "platform/osClock.h"
+#include "settings/radio.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -5,6 +5,8 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "platform/osClock.h"
+#include "settings/ports.h"
+#include "settings/radio.h"
 #include "sim/air/inStep.h"
 #include "sim/board/flashCells.h"
 #include "sim/board/panel.h"

@@ -6,8 +6,8 @@
 #include "data/map27Messages.h"
 #include "platform/osHeap.h"
 #include "platform/osTaskHandler.h"
+#include "settings/hunting.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntTrace.h"
 

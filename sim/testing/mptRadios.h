@@ -7,7 +7,6 @@
 #include "sim/board/panel.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 
 constexpr uint32_t MPT_ALL_REGISTERED_MS = 4000;
 

@@ -1,5 +1,7 @@
 #include "sim/testing/scanScene.h"
 
+#include "settings/channels.h"
+#include "settings/scanning.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/rfBlock.h"

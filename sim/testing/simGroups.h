@@ -6,7 +6,6 @@
 
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 #include "trunking/groups/groupLists.h"
 #include "trunking/system/huntFlags.h"
 

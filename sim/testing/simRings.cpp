@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "storage/config/paramFields.h"
+#include "settings/channels.h"
 
 uint16_t sim_AddRing(Personality& radio, uint8_t kind, const std::vector<std::string>& names,
                      uint16_t firstValue) {

@@ -9,10 +9,10 @@
 #include "data/ipPacket.h"
 #include "otap/transfer/otapBearers.h"
 #include "platform/osClock.h"
+#include "settings/ports.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
 #include "tools/update/settingsPatch.h"
 
 namespace {

@@ -6,11 +6,11 @@
 #include "api/core/apiStart.h"
 #include "personality/pages.h"
 #include "platform/osClock.h"
+#include "settings/scanning.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
-#include "storage/config/paramFields.h"
 #include "tests/bench/bench.h"
 #include "trunking/calls/callEvents.h"
 

@@ -4,12 +4,12 @@
 #include <cmath>
 
 #include "platform/osClock.h"
+#include "settings/scanning.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/dsp/burstModem.h"
 #include "sim/sim.h"
 #include "sim/testing/fleet.h"
-#include "storage/config/paramFields.h"
 #include "tests/bench/bench.h"
 
 namespace {

@@ -5,10 +5,10 @@
 #include "personality/pages.h"
 #include "platform/osClock.h"
 #include "platform/osTaskHandler.h"
+#include "settings/calls.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
 #include "tests/bench/bench.h"
 
 namespace {

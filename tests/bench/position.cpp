@@ -4,8 +4,8 @@
 #include "gps/reports/zoneMap.h"
 #include "personality/pages.h"
 #include "platform/osClock.h"
+#include "settings/radio.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
 #include "tests/bench/bench.h"
 
 namespace {

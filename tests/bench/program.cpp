@@ -8,7 +8,7 @@
 #include <filesystem>
 
 #include "personality/pages.h"
-#include "storage/config/paramFields.h"
+#include "settings/channels.h"
 #include "tests/bench/bench.h"
 #include "tools/program/transfer.h"
 

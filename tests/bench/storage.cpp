@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "personality/pages.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
 #include "sim/board/flashCells.h"
 #include "sim/board/stateFiles.h"
 #include "sim/sim.h"

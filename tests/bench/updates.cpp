@@ -8,11 +8,11 @@
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "sim/sim.h"
 #include "sim/testing/failures.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simUpdates.h"
-#include "storage/config/paramFields.h"
 #include "tests/bench/bench.h"
 #include "tools/update/imagePatch.h"
 

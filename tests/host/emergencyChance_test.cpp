@@ -9,6 +9,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "settings/calls.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/frontPanel.h"
@@ -17,7 +18,6 @@
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

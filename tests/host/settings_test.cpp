@@ -10,6 +10,10 @@
 #include <span>
 
 #include "personality/image.h"
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/scanning.h"
+#include "settings/systems.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/crashReason.h"

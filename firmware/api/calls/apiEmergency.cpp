@@ -4,6 +4,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osTimer.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -13,6 +13,7 @@
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/osHeap.h"
+#include "settings/profiles.h"
 
 namespace {
 

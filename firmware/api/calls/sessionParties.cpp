@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/profiles.h"
 
 namespace {
 

@@ -33,6 +33,7 @@
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -16,6 +16,8 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lists/rangeLists.h"
+#include "settings/controls.h"
+#include "settings/systems.h"
 #include "storage/config/dbGet.h"
 #include "trunking/calls/trunkedActions.h"
 

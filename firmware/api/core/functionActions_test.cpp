@@ -5,8 +5,11 @@
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "settings/controls.h"
+#include "settings/dmrChannels.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
 #include "sim/testing/radioUser.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

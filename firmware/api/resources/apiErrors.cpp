@@ -10,6 +10,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/crashDump.h"
 #include "platform/osTimer.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 #include "storage/flash/flash.h"
 

@@ -3,6 +3,7 @@
 #include "api/coap/coapOptions.h"
 #include "hal/board/ioLine.h"
 #include "pers/lines/lineService.h"
+#include "settings/controls.h"
 #include "storage/config/paramDb.h"
 
 namespace {

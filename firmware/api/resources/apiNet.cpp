@@ -9,6 +9,7 @@
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "platform/osClock.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -11,6 +11,7 @@
 #include "cp/task/powerDown.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/listMessages.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 

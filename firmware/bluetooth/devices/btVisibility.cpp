@@ -7,6 +7,7 @@
 #include "bluetooth/kitport/btAccess.h"
 #include "bluetooth/kitport/btService.h"
 #include "pers/core/persNotices.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramEdit.h"
 

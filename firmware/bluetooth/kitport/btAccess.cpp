@@ -5,6 +5,7 @@
 
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 
 namespace {

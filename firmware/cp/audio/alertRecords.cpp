@@ -4,6 +4,11 @@
 
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osHeap.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
+#include "settings/systems.h"
 #include "storage/config/dbGet.h"
 
 namespace {

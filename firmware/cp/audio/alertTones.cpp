@@ -11,6 +11,8 @@
 #include "pers/core/persEvents.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "settings/calls.h"
+#include "settings/radio.h"
 #include "storage/config/dbGet.h"
 
 namespace {

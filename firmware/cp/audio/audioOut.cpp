@@ -7,6 +7,7 @@
 #include "hal/dsp/dspCommands.h"
 #include "pers/core/persNotices.h"
 #include "platform/osMsg.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -6,11 +6,11 @@
 
 #include "cp/audio/btAudio.h"
 #include "hal/dsp/dspCommands.h"
+#include "settings/radio.h"
 #include "sim/board/panel.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
 #include "sim/testing/runningCp.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

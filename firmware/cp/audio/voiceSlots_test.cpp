@@ -6,10 +6,10 @@
 
 #include "cp/audio/alertTones.h"
 #include "cp/audio/voiceSlotData.h"
+#include "settings/calls.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/voiceStore.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -16,6 +16,10 @@
 #include "platform/osTimer.h"
 #include "rf/receiver/noiseSquelch.h"
 #include "rf/receiver/rxLevel.h"
+#include "settings/board.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

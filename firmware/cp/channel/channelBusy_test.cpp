@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/cpMessages.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "sim/air/air.h"
 #include "sim/sim.h"
 #include "sim/testing/runningCp.h"

@@ -7,6 +7,11 @@
 #include "cp/channel/signallingMode.h"
 #include "cp/channel/subAudible.h"
 #include "rf/synth/bands.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "storage/config/paramDb.h"
 
 namespace {

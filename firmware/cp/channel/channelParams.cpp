@@ -8,6 +8,7 @@
 #include "rf/synth/bands.h"
 #include "rf/synth/rfPath.h"
 #include "rf/transmitter/txKeying.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -20,6 +20,8 @@
 #include "hal/dsp/dspFunctions.h"
 #include "platform/osHeap.h"
 #include "rf/synth/bands.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -6,6 +6,9 @@
 
 #include "cp/channel/channelParams.h"
 #include "cp/task/cpMessages.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "sim/air/air.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"

@@ -1,5 +1,6 @@
 #include "cp/channel/presentChannel.h"
 
+#include "settings/channels.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -18,6 +18,7 @@
 #include "cp/transmit/txCheck.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "platform/osTimer.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

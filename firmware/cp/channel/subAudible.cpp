@@ -7,6 +7,9 @@
 #include "cp/channel/signallingOverrides.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "settings/board.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramEdit.h"
 

@@ -5,6 +5,8 @@
 #include "cp/channel/signallingOverrides.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
 #include "sim/sim.h"
 #include "sim/testing/runningCp.h"
 #include "storage/config/paramDb.h"

@@ -13,6 +13,8 @@
 #include "cp/speaker/rxUnmute.h"
 #include "cp/transmit/txCheck.h"
 #include "rf/receiver/rxTiming.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

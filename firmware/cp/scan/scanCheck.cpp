@@ -5,6 +5,7 @@
 #include "cp/scan/scanTrace.h"
 #include "cp/scan/voteList.h"
 #include "rf/receiver/rxLevel.h"
+#include "settings/scanning.h"
 #include "storage/config/paramDb.h"
 
 namespace {

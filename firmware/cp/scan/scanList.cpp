@@ -4,6 +4,8 @@
 
 #include "cp/channel/channelCheck.h"
 #include "cp/channel/convChan.h"
+#include "settings/channels.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "pers/interface/scanMessages.h"
+#include "settings/scanning.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/paramEdit.h"

@@ -13,6 +13,7 @@
 #include "cp/scan/voteList.h"
 #include "cp/speaker/rxUnmute.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -13,6 +13,8 @@
 #include "cp/speaker/audioArb.h"
 #include "cp/speaker/rxUnmute.h"
 #include "rf/receiver/rxLevel.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

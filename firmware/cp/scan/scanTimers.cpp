@@ -9,6 +9,8 @@
 #include "cp/speaker/rxUnmute.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/channels.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -10,6 +10,7 @@
 #include "cp/scan/voteList.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "rf/receiver/rxLevel.h"
+#include "settings/scanning.h"
 #include "storage/config/paramDb.h"
 
 namespace {

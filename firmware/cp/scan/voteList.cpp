@@ -5,6 +5,8 @@
 
 #include "cp/channel/convChan.h"
 #include "rf/synth/bands.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

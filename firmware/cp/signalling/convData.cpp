@@ -16,6 +16,8 @@
 #include "hal/serial/device.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osTimer.h"
+#include "settings/board.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 #include "trunking/codewords/mptCodeword.h"
 

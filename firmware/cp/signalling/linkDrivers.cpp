@@ -15,6 +15,7 @@
 #include "platform/BaseLibrary/bitRecord.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osTimer.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 #include "trunking/codewords/mptCodeword.h"
 

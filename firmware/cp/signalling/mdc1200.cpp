@@ -15,6 +15,8 @@
 #include "hal/dsp/modem.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "storage/config/paramDb.h"
 
 namespace {

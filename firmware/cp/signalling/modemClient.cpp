@@ -6,6 +6,7 @@
 #include "cp/task/cpEvents.h"
 #include "hal/dsp/dspFunctions.h"
 #include "hal/dsp/modem.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

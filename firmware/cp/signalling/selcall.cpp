@@ -9,6 +9,10 @@
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspCommands.h"
 #include "hal/dsp/dspFunctions.h"
+#include "settings/board.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -9,6 +9,7 @@
 #include "hal/dsp/ctcssDcs.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/osTimer.h"
+#include "settings/signalling.h"
 #include "storage/config/paramDb.h"
 
 namespace {

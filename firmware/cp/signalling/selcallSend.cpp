@@ -12,6 +12,8 @@
 #include "hal/dsp/dspCommands.h"
 #include "hal/dsp/toneDurations.h"
 #include "platform/BaseLibrary/boundedList.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "storage/config/dbGet.h"
 
 namespace {

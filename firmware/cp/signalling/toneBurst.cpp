@@ -13,6 +13,10 @@
 #include "hal/power/boardStart.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
+#include "settings/board.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -10,6 +10,8 @@
 #include "cp/transmit/txEngine.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/board.h"
+#include "settings/signalling.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -1,6 +1,9 @@
 #include "cp/speaker/audioCorrection.h"
 
 #include "platform/sysErr.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/systems.h"
 #include "storage/config/paramDb.h"
 
 namespace {

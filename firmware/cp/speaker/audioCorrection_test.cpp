@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "personality/pages.h"
+#include "settings/profiles.h"
 #include "sim/sim.h"
 #include "storage/config/paramDb.h"
 

@@ -7,6 +7,8 @@
 #include "hal/dsp/dspCommands.h"
 #include "pers/interface/keyMessages.h"
 #include "platform/sysErr.h"
+#include "settings/board.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

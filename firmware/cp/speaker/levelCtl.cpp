@@ -12,6 +12,7 @@
 #include "hal/controls/accessory.h"
 #include "hal/dsp/audioRoute.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -14,6 +14,7 @@
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "platform/osBoot.h"
+#include "settings/controls.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -4,11 +4,11 @@
 
 #include "cp/speaker/audioProf.h"
 #include "cp/task/cpMessages.h"
+#include "settings/controls.h"
 #include "sim/air/air.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
 #include "sim/testing/runningCp.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -49,6 +49,7 @@
 #include "rf/synth/rfDirection.h"
 #include "rf/transmitter/vcoCal.h"
 #include "service/testmode/testCommands.h"
+#include "settings/radio.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "trunking/hunting/huntMachine.h"

@@ -5,6 +5,7 @@
 #include "cp/channel/signallingMode.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/cpTask.h"
+#include "settings/channels.h"
 #include "sim/air/air.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"

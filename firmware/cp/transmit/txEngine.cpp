@@ -13,6 +13,8 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
 #include "platform/osHiRes.h"
+#include "settings/calls.h"
+#include "settings/profiles.h"
 #include "storage/config/paramDb.h"
 #include "trunking/codewords/mptModemClients.h"
 

@@ -8,6 +8,7 @@
 #include "hal/dsp/dspCommands.h"
 #include "pers/interface/keyMessages.h"
 #include "platform/osTimer.h"
+#include "settings/controls.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 

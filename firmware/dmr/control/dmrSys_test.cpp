@@ -4,8 +4,8 @@
 
 #include "dmr/control/dmrHunt.h"
 #include "dmr/control/dmrTrunkCfg.h"
+#include "settings/dmrSystems.h"
 #include "sim/testing/huntScene.h"
-#include "storage/config/paramFields.h"
 
 TEST(DmrSys, EachModelDividesTheCodeInItsOwnWay) {
     const struct {

@@ -8,6 +8,8 @@
 #include "platform/kernel.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/system/bandPlan.h"
 #include "trunking/system/huntRecord.h"

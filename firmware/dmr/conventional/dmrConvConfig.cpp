@@ -4,6 +4,9 @@
 
 #include "dmr/conventional/dmrMessages.h"
 #include "platform/sysErr.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

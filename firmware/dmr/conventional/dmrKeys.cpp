@@ -6,6 +6,8 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "settings/dmrChannels.h"
+#include "settings/dmrSystems.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"

@@ -13,6 +13,8 @@
 #include "pers/interface/privacyMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "platform/BaseLibrary/stateTable.h"
+#include "settings/dmrChannels.h"
+#include "settings/dmrSystems.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 #include "trunking/system/huntFlags.h"

@@ -9,6 +9,7 @@
 #include "dmr/data/dmrShortData.h"
 #include "pers/core/callArbiter.h"
 #include "platform/osHeap.h"
+#include "settings/dmrSystems.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 

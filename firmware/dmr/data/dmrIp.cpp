@@ -11,6 +11,7 @@
 #include "dmr/data/dmrShortData.h"
 #include "otap/transfer/otapBearers.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/dmrSystems.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/system/huntRecord.h"
 

@@ -6,6 +6,7 @@
 #include "gps/receiver/gpsConvert.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
+#include "settings/screens.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "personality/pages.h"
+#include "settings/screens.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -6,13 +6,13 @@
 #include "hal/board/sysTime.h"
 #include "pers/interface/modeMessages.h"
 #include "personality/pages.h"
+#include "settings/radio.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/sim.h"
 #include "sim/simLine.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

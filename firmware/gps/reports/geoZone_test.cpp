@@ -14,10 +14,10 @@
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "personality/pages.h"
+#include "settings/radio.h"
 #include "sim/board/gnssChip.h"
 #include "sim/sim.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -14,6 +14,9 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/controllerMessages.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/radio.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramLinks.h"
 

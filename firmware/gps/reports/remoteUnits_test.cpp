@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "personality/pages.h"
+#include "settings/radio.h"
 #include "sim/sim.h"
 #include "sim/testing/simLists.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

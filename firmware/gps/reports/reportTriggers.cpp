@@ -15,6 +15,8 @@
 #include "platform/BaseLibrary/lerpTable.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -20,6 +20,8 @@
 #include "pers/interface/textMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/osClock.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -7,8 +7,8 @@
 #include "platform/BaseLibrary/tables.h"
 #include "platform/mutexLock.h"
 #include "platform/sysErr.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

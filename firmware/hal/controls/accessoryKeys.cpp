@@ -7,6 +7,8 @@
 #include "pers/interface/keyMessages.h"
 #include "platform/BaseLibrary/byteFifo.h"
 #include "platform/osHeap.h"
+#include "settings/controls.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 
 namespace {

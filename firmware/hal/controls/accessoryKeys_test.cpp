@@ -8,8 +8,8 @@
 #include "pers/interface/keyMessages.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/byteFifo.h"
+#include "settings/ports.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include "hal/board/boardPorts.h"
 #include "platform/kernel.h"
 #include "platform/sysErr.h"
+#include "settings/screens.h"
 #include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
 namespace {

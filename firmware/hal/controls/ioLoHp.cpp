@@ -14,6 +14,7 @@
 #include "pers/interface/serviceMessages.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -11,6 +11,9 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "storage/config/paramDb.h"
 
 namespace {

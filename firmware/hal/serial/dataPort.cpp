@@ -6,6 +6,7 @@
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 
 namespace {

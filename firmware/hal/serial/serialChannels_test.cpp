@@ -6,8 +6,8 @@
 #include "hal/serial/serialInterrupt.h"
 #include "hal/serial/uart.h"
 #include "personality/pages.h"
+#include "settings/radio.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "pers/interface/modeMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/sysErr.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 

@@ -14,6 +14,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -14,6 +14,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/crashDump.h"
+#include "settings/screens.h"
 #include "storage/config/paramDb.h"
 
 namespace {

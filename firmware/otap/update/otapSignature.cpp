@@ -5,6 +5,7 @@
 #include "mbedtls/ecdsa.h"
 #include "mbedtls/platform.h"
 #include "platform/osHeap.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 #include "storage/files/flashFs.h"
 

@@ -19,6 +19,8 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/shortTx.h"
 #include "platform/osHeap.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 
 namespace {
 

@@ -24,6 +24,9 @@
 #include "pers/talk/shortTx.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
 
 namespace {
 

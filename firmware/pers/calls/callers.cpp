@@ -13,6 +13,11 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 
 namespace {
 

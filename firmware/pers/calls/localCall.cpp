@@ -8,6 +8,7 @@
 #include "pers/calls/txTurns.h"
 #include "pers/interface/callMessages.h"
 #include "platform/osHeap.h"
+#include "settings/profiles.h"
 
 namespace {
 

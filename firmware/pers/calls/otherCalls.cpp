@@ -6,6 +6,7 @@
 #include "pers/calls/txTurns.h"
 #include "pers/emergency/emergency.h"
 #include "pers/lines/functionSwitch.h"
+#include "settings/profiles.h"
 
 namespace {
 

@@ -11,6 +11,8 @@
 #include "pers/talk/publicAddress.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
+#include "settings/calls.h"
+#include "settings/profiles.h"
 
 namespace {
 

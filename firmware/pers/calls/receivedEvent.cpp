@@ -10,6 +10,7 @@
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/messages/alertSend.h"
 #include "pers/records/inbox.h"
+#include "settings/profiles.h"
 
 namespace {
 

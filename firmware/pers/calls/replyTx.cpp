@@ -5,6 +5,8 @@
 #include "pers/calls/txSequence.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/talk/monitorLevel.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 #include "pers/calls/txSequence.h"
 #include "pers/core/serialReports.h"
 #include "pers/talk/monitorLevel.h"
+#include "settings/profiles.h"
 
 namespace {
 

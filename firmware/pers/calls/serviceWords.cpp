@@ -15,6 +15,8 @@
 #include "pers/interface/lineMessages.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "storage/config/persStore.h"
 
 namespace {

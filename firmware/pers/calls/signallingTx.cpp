@@ -13,6 +13,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/profiles.h"
 
 namespace {
 

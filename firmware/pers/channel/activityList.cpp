@@ -18,6 +18,7 @@
 #include "pers/talk/scrambler.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

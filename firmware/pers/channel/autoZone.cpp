@@ -7,6 +7,7 @@
 #include "pers/interface/functionMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 

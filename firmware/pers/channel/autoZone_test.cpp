@@ -6,6 +6,7 @@
 #include "cp/channel/presentChannel.h"
 #include "pers/channel/zoneList.h"
 #include "pers/interface/keyMessages.h"
+#include "settings/radio.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simGroups.h"

@@ -19,6 +19,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/channels.h"
 #include "storage/config/dbGet.h"
 
 namespace {

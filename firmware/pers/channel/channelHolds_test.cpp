@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "pers/interface/functionMessages.h"
+#include "settings/channels.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

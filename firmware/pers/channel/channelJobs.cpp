@@ -10,6 +10,7 @@
 #include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osHeap.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -13,6 +13,10 @@
 #include "pers/lists/listSel.h"
 #include "pers/messages/sendOptions.h"
 #include "platform/osTimer.h"
+#include "settings/channels.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
+#include "settings/systems.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -7,7 +7,6 @@
 #include "pers/channel/userChannel.h"
 #include "sim/board/buttons.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

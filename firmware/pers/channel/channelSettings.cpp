@@ -13,6 +13,9 @@
 #include "pers/messages/statusSend.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/monitorLevel.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
 
 namespace {
 
@@ -64,6 +67,36 @@ constexpr RequestCallbacks dmrCallbacks = {
 };
 
 }  // namespace
+
+// --- One setting each
+
+uint16_t profSet_DefaultGroup(uint16_t channel) {
+    return paramDb_ReadField(channel_defaultGroup, channel);
+}
+uint32_t profSet_GroupNumber(uint16_t group) { return paramDb_ReadField(group_group, group); }
+uint8_t profSet_TalkKeyCalls(uint16_t channel) {
+    return paramDb_ReadField(channel_talkKeyCalls, channel);
+}
+uint16_t profSet_TalkKeyTarget(uint16_t channel) {
+    return paramDb_ReadField(channel_talkKeyTarget, channel);
+}
+uint32_t profSet_StatusMode(uint16_t channel) {
+    return pers_RequestKindCode(dbGet_ProfileOf(channel, profile_statusMode));
+}
+uint32_t profSet_StatusNumber(uint16_t channel) {
+    return dbGet_ProfileOf(channel, profile_statusNumber);
+}
+uint16_t profSet_GroupRoot(uint16_t channel) { return dbGet_ProfileOf(channel, profile_groupRoot); }
+bool profSet_AllowsTexts(uint16_t profile) {
+    return paramDb_ReadField(profile_textAllowed, profile);
+}
+uint32_t profSet_MonitorUnitMs(uint16_t profile) {
+    return paramDb_ReadField(profile_monitorUnitSeconds, profile) * 1000;
+}
+uint16_t profSet_StatusAction(uint16_t status) { return paramDb_ReadField(status_action, status); }
+StatusHandling profSet_HandlingOf(uint16_t status) {
+    return static_cast<StatusHandling>(paramDb_ReadField(status_received, status));
+}
 
 uint16_t profSet_FindStatus(uint16_t value, uint16_t list) {
     Range range = listRange(table_status, status_list, list);

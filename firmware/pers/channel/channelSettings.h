@@ -8,27 +8,13 @@
 
 // --- Of a channel
 
-inline uint16_t profSet_DefaultGroup(uint16_t channel) {  // the group that it talks to
-    return paramDb_ReadField(channel_defaultGroup, channel);
-}
-inline uint32_t profSet_GroupNumber(uint16_t group) {
-    return paramDb_ReadField(group_group, group);
-}
-inline uint8_t profSet_TalkKeyCalls(uint16_t channel) {
-    return paramDb_ReadField(channel_talkKeyCalls, channel);
-}
-inline uint16_t profSet_TalkKeyTarget(uint16_t channel) {
-    return paramDb_ReadField(channel_talkKeyTarget, channel);
-}
-inline uint32_t profSet_StatusMode(uint16_t channel) {  // how statuses are sent
-    return pers_RequestKindCode(dbGet_ProfileOf(channel, profile_statusMode));
-}
-inline uint32_t profSet_StatusNumber(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_statusNumber);
-}
-inline uint16_t profSet_GroupRoot(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_groupRoot);
-}
+uint16_t profSet_DefaultGroup(uint16_t channel);  // the group that it talks to
+uint32_t profSet_GroupNumber(uint16_t group);
+uint8_t profSet_TalkKeyCalls(uint16_t channel);
+uint16_t profSet_TalkKeyTarget(uint16_t channel);
+uint32_t profSet_StatusMode(uint16_t channel);  // how statuses are sent
+uint32_t profSet_StatusNumber(uint16_t channel);
+uint16_t profSet_GroupRoot(uint16_t channel);
 // The statuses that ask for something special, or 255.
 bool profSet_AStatusAsksWhoSent(uint16_t channel);
 uint16_t profSet_SpecialStatusB(uint16_t channel);
@@ -36,24 +22,16 @@ uint16_t profSet_SpecialStatusA(uint16_t channel);
 
 // --- Of a profile
 
-inline bool profSet_AllowsTexts(uint16_t profile) {
-    return paramDb_ReadField(profile_textAllowed, profile);
-}
-inline uint32_t profSet_MonitorUnitMs(uint16_t profile) {
-    return paramDb_ReadField(profile_monitorUnitSeconds, profile) * 1000;
-}
+bool profSet_AllowsTexts(uint16_t profile);
+uint32_t profSet_MonitorUnitMs(uint16_t profile);
 
 uint32_t profSet_StatusFlags(uint16_t profile);  // ChannelFeature, of a DMR channel
 
 // --- Of a status
 
-inline uint16_t profSet_StatusAction(uint16_t status) {
-    return paramDb_ReadField(status_action, status);
-}
+uint16_t profSet_StatusAction(uint16_t status);
 enum StatusHandling : uint16_t { STATUS_IS_SHOWN = 1, STATUS_IS_OBEYED, STATUS_IS_BOTH };
-inline StatusHandling profSet_HandlingOf(uint16_t status) {  // of one that is received
-    return static_cast<StatusHandling>(paramDb_ReadField(status_received, status));
-}
+StatusHandling profSet_HandlingOf(uint16_t status);          // of one that is received
 uint16_t profSet_FindStatus(uint16_t value, uint16_t list);  // PARAM_NO_RECORD: there is none
 
 // --- Names of groups, with their numbers

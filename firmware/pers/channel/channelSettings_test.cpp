@@ -5,6 +5,8 @@
 #include <string>
 
 #include "personality/pages.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
 #include "sim/sim.h"
 
 TEST(ChannelSettings, AreThoseOfTheChannelsProfile) {

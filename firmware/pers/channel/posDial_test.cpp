@@ -4,6 +4,8 @@
 
 #include "pers/channel/userChannel.h"
 #include "pers/lists/listSel.h"
+#include "settings/channels.h"
+#include "settings/radio.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/dbGet.h"
 

@@ -18,6 +18,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/scrambler.h"
 #include "platform/osHeap.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 

@@ -6,6 +6,7 @@
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/scanControl.h"
 #include "platform/osTimer.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

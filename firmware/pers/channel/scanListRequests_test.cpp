@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "pers/interface/persMessage.h"
+#include "settings/scanning.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 // Writing a list takes a while: another change meanwhile would be lost, and answered as the first.
 TEST(ScanListRequests, OnlyOneChangeAtATimeIsAccepted) {

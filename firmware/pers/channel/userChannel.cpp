@@ -24,6 +24,10 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 

@@ -18,11 +18,12 @@
 #include "personality/pages.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "settings/channels.h"
+#include "settings/scanning.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/runningRf.h"
 #include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/osTimer.h"
+#include "settings/ports.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

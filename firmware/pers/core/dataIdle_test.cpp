@@ -6,8 +6,8 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "settings/ports.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 TEST(DataIdle, ASilentComputerIsSwitchedOffOnceAndThenReported) {
     Personality pages = pages_Default();

@@ -12,6 +12,8 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/sysErr.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramEdit.h"
 #include "storage/flash/flash.h"

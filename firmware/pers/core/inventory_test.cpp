@@ -7,6 +7,7 @@
 
 #include "pers/core/persEvents.h"
 #include "personality/pages.h"
+#include "settings/profiles.h"
 #include "sim/sim.h"
 #include "storage/config/paramDb.h"
 

@@ -38,9 +38,12 @@
 #include "platform/osTimer.h"
 #include "rf/receiver/rxLevel.h"
 #include "rf/transmitter/txSupervision.h"
+#include "settings/channels.h"
+#include "settings/controls.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -14,8 +14,10 @@
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/sysErr.h"
+#include "settings/ports.h"
+#include "settings/radio.h"
+#include "settings/systems.h"
 #include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 #include "storage/files/smlog.h"
 

@@ -7,6 +7,8 @@
 #include "pers/directory/dirLookup.h"
 #include "pers/directory/dirRec.h"
 #include "pers/lists/listTxt.h"
+#include "settings/directory.h"
+#include "settings/profiles.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simLists.h"
 

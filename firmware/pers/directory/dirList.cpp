@@ -11,6 +11,9 @@
 #include "pers/lists/listSel.h"
 #include "pers/lists/listSvc.h"
 #include "platform/osHeap.h"
+#include "settings/directory.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
 
 namespace {
 

@@ -9,6 +9,8 @@
 #include "pers/directory/dirList.h"
 #include "pers/lists/listSel.h"
 #include "platform/BaseLibrary/checksum.h"
+#include "settings/directory.h"
+#include "settings/profiles.h"
 
 namespace {
 

@@ -5,6 +5,12 @@
 
 #include "pers/lists/dbList.h"
 #include "pers/lists/listSel.h"
+#include "settings/channels.h"
+#include "settings/directory.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/trunkMessages.h"
+#include "settings/directory.h"
 #include "storage/config/paramLinks.h"
 
 constexpr uint16_t DIR_MOST_USER_ENTRIES = 100;

@@ -14,6 +14,13 @@
 #include "pers/lists/listSel.h"
 #include "pers/lists/listTxt.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/channels.h"
+#include "settings/directory.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
+#include "settings/signalling.h"
 
 namespace {
 

@@ -8,6 +8,11 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/lists/listSel.h"
+#include "settings/channels.h"
+#include "settings/directory.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
 #include "sim/testing/simLists.h"
 
 namespace {

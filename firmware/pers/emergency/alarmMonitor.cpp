@@ -14,6 +14,8 @@
 #include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osTimer.h"
+#include "settings/calls.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 

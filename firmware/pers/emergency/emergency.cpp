@@ -22,6 +22,8 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/calls.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

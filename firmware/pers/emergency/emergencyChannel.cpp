@@ -22,6 +22,8 @@
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
+#include "settings/calls.h"
+#include "settings/profiles.h"
 
 namespace {
 

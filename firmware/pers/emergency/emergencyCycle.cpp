@@ -14,6 +14,7 @@
 #include "pers/talk/burstGate.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/osTimer.h"
+#include "settings/calls.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -11,6 +11,7 @@
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/calls.h"
 
 namespace {
 

@@ -14,6 +14,9 @@
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "platform/osTimer.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "pers/interface/channelMessages.h"
 
+#include "settings/scanning.h"
 #include "storage/config/paramDb.h"
 
 namespace {

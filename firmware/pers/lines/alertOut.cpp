@@ -7,6 +7,8 @@
 #include "pers/interface/trunkNotices.h"
 #include "pers/lines/functionSwitch.h"
 #include "platform/osTimer.h"
+#include "settings/radio.h"
+#include "settings/systems.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -1,6 +1,8 @@
 #include "pers/lines/alertOut.h"
 
 #include "platform/osClock.h"
+#include "settings/radio.h"
+#include "settings/systems.h"
 #include "sim/board/pins.h"
 #include "sim/testing/simGroups.h"
 

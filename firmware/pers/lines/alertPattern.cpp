@@ -12,6 +12,9 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/outputFunctions.h"
 #include "platform/osTimer.h"
+#include "settings/calls.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
 #include "storage/config/dbGet.h"
 
 namespace {

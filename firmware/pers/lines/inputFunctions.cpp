@@ -20,6 +20,7 @@
 #include "pers/messages/dataPortReg.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
+#include "settings/radio.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramLinks.h"
 

@@ -12,6 +12,7 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/outputFunctions.h"
 #include "pers/lines/selectionLines.h"
+#include "settings/controls.h"
 #include "storage/config/paramDb.h"
 
 namespace {

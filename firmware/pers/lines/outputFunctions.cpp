@@ -12,6 +12,7 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/lines/lineService.h"
 #include "platform/osTimer.h"
+#include "settings/controls.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -8,6 +8,12 @@
 #include "pers/lists/listTxt.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
+#include "settings/signalling.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

@@ -11,8 +11,14 @@
 #include "pers/interface/textMessages.h"
 #include "pers/lists/chainLists.h"
 #include "pers/lists/listSel.h"
+#include "settings/channels.h"
+#include "settings/controls.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
+#include "settings/signalling.h"
 #include "sim/testing/simLists.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

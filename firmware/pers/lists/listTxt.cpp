@@ -4,6 +4,9 @@
 #include "pers/directory/dirLookup.h"
 #include "pers/lists/dbList.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

@@ -10,8 +10,10 @@
 #include "pers/interface/scanMessages.h"
 #include "pers/lists/tableLists.h"
 #include "platform/osHeap.h"
+#include "settings/channels.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
 #include "sim/testing/simLists.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

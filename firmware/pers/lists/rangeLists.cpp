@@ -10,6 +10,10 @@
 #include "pers/lists/listSel.h"
 #include "pers/lists/tableLists.h"
 #include "platform/osHeap.h"
+#include "settings/channels.h"
+#include "settings/directory.h"
+#include "settings/dmrChannels.h"
+#include "settings/scanning.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

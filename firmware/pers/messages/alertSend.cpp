@@ -13,6 +13,9 @@
 #include "pers/talk/shortTx.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 
 namespace {
 

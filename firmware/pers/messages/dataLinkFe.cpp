@@ -10,6 +10,7 @@
 #include "pers/core/serialReports.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

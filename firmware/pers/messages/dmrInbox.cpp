@@ -12,6 +12,8 @@
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -8,6 +8,9 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
+#include "settings/signalling.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -19,6 +19,8 @@
 #include "pers/messages/shortData.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

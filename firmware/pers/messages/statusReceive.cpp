@@ -10,6 +10,7 @@
 #include "pers/messages/dmrLinks.h"
 #include "pers/records/statusEntry.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/profiles.h"
 
 namespace {
 

@@ -18,6 +18,7 @@
 #include "pers/messages/textSend.h"
 #include "pers/records/statusEntry.h"
 #include "platform/osHeap.h"
+#include "settings/profiles.h"
 
 namespace {
 

@@ -13,6 +13,7 @@
 #include "pers/messages/dataRequest.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -13,6 +13,7 @@
 #include "pers/records/clockRequests.h"
 #include "pers/records/inboxStore.h"
 #include "pers/records/selectionCursor.h"
+#include "settings/channels.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 

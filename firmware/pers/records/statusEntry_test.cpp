@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

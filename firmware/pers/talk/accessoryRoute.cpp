@@ -4,6 +4,7 @@
 #include "cp/speaker/outputProfile.h"
 #include "hal/controls/accessory.h"
 #include "pers/interface/keyMessages.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -9,6 +9,8 @@
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/talk/keySteps.h"
+#include "settings/channels.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -14,6 +14,8 @@
 #include "pers/lines/functionSwitch.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
+#include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include "pers/core/normalMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/talk/transmitting.h"
+#include "settings/profiles.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

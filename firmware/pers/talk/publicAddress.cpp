@@ -13,6 +13,8 @@
 #include "pers/lines/functionSwitch.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
+#include "settings/controls.h"
+#include "settings/radio.h"
 #include "storage/config/dbGet.h"
 
 namespace {

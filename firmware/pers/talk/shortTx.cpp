@@ -12,6 +12,7 @@
 #include "pers/messages/alertSend.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/keySteps.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -25,6 +25,8 @@
 #include "pers/talk/publicAddress.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "settings/controls.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 #include "storage/files/smlogRecords.h"
 

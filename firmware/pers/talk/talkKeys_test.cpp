@@ -15,6 +15,9 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
 #include "pers/talk/transmitting.h"
+#include "settings/channels.h"
+#include "settings/controls.h"
+#include "settings/profiles.h"
 #include "sim/air/air.h"
 #include "sim/board/rfBlock.h"
 #include "sim/board/stateFiles.h"
@@ -22,7 +25,6 @@
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "platform/kernel.h"
 #include "rf/receiver/squelchResult.h"
 #include "rf/synth/bands.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -7,11 +7,11 @@
 
 #include "rf/receiver/rxSwitch.h"
 #include "rf/receiver/squelchResult.h"
+#include "settings/board.h"
 #include "sim/air/air.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -15,6 +15,7 @@
 #include "rf/receiver/rxSwitch.h"
 #include "rf/synth/bands.h"
 #include "rf/synth/baseband.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

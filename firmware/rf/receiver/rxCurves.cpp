@@ -11,6 +11,7 @@
 #include "rf/synth/refClock.h"
 #include "rf/synth/sequencer.h"
 #include "rf/synth/synthesizer.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

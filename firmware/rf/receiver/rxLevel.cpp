@@ -11,6 +11,7 @@
 #include "rf/receiver/rxTiming.h"
 #include "rf/synth/bands.h"
 #include "rf/synth/baseband.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -6,11 +6,11 @@
 #include <utility>
 
 #include "rf/receiver/rxSwitch.h"
+#include "settings/board.h"
 #include "sim/air/air.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

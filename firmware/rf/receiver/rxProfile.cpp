@@ -7,6 +7,7 @@
 #include "rf/receiver/rxCurves.h"
 #include "rf/receiver/rxSwitch.h"
 #include "rf/synth/bands.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -8,11 +8,11 @@
 #include <utility>
 
 #include "rf/synth/rfPath.h"
+#include "settings/board.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/runningRf.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

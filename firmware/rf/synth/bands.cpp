@@ -5,6 +5,7 @@
 #include "hal/board/boardId.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "settings/board.h"
 
 namespace {
 

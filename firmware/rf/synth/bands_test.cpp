@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "settings/board.h"
 #include "sim/testing/runningRf.h"
 
 TEST(Bands, AGapBelongsHalfToEachNeighbour) {

@@ -17,6 +17,7 @@
 #include "rf/synth/sequencer.h"
 #include "rf/transmitter/txHardware.h"
 #include "rf/transmitter/txKeying.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "platform/sysErr.h"
 #include "rf/synth/bands.h"
 #include "rf/synth/baseband.h"
+#include "settings/board.h"
 
 namespace {
 

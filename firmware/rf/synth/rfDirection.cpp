@@ -2,6 +2,8 @@
 
 #include "hal/dsp/dspCommands.h"
 #include "rf/synth/baseband.h"
+#include "settings/board.h"
+#include "settings/controls.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -5,6 +5,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "rf/synth/bands.h"
 #include "rf/synth/synthKinds.h"
+#include "settings/board.h"
 
 namespace {
 

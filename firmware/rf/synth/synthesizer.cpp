@@ -7,6 +7,7 @@
 #include "rf/synth/bands.h"
 #include "rf/synth/baseband.h"
 #include "rf/synth/synthKinds.h"
+#include "settings/board.h"
 
 namespace {
 

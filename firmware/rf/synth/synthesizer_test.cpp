@@ -7,6 +7,7 @@
 #include "rf/synth/bands.h"
 #include "rf/synth/sequencer.h"
 #include "rf/transmitter/vcoCal.h"
+#include "settings/board.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/runningRf.h"
 

@@ -9,6 +9,7 @@
 #include "rf/synth/bands.h"
 #include "rf/transmitter/txHardware.h"
 #include "rf/transmitter/txKeying.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

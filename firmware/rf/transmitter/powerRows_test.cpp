@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "rf/transmitter/txKeying.h"
+#include "settings/board.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

@@ -15,6 +15,7 @@
 #include "rf/synth/baseband.h"
 #include "rf/transmitter/txHardware.h"
 #include "rf/transmitter/txKeying.h"
+#include "settings/board.h"
 
 namespace {
 

@@ -19,6 +19,7 @@
 #include "rf/synth/bands.h"
 #include "rf/synth/baseband.h"
 #include "rf/transmitter/txKeying.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 

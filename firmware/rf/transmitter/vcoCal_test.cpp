@@ -9,10 +9,10 @@
 #include "rf/receiver/rxCurves.h"
 #include "rf/transmitter/txKeying.h"
 #include "service/handlers/cmdCalibration.h"
+#include "settings/board.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
-#include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
 namespace {

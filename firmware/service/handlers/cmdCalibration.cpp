@@ -11,6 +11,7 @@
 #include "rf/transmitter/vcoCal.h"
 #include "service/handlers/cmdSynth.h"
 #include "service/testmode/commandTable.h"
+#include "settings/board.h"
 #include "storage/config/paramDb.h"
 
 namespace {

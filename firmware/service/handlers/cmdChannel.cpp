@@ -13,6 +13,7 @@
 #include "rf/synth/rfPath.h"
 #include "service/testmode/commandTable.h"
 #include "service/testmode/testCommands.h"
+#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -11,6 +11,8 @@
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/osBoot.h"
 #include "service/progport/keyBlock.h"
+#include "settings/channels.h"
+#include "settings/unit.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
 #include "sim/boot/images.h"

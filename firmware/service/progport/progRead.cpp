@@ -11,6 +11,9 @@
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/osVersion.h"
 #include "service/progport/progWrite.h"
+#include "settings/radio.h"
+#include "settings/systems.h"
+#include "storage/config/paramShapes.h"
 #include "storage/config/persStore.h"
 #include "storage/flash/flash.h"
 

@@ -11,6 +11,8 @@
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
 #include "service/progport/progVoice.h"
+#include "settings/channels.h"
+#include "settings/scanning.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"

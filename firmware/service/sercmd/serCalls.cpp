@@ -13,6 +13,7 @@
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/textSend.h"
 #include "pers/talk/monitorLevel.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -25,6 +25,7 @@
 #include "service/sercmd/serReports.h"
 #include "service/sercmd/serTestBridge.h"
 #include "service/sercmd/serTransparent.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

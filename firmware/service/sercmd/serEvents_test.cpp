@@ -14,9 +14,9 @@
 #include "pers/interface/networkMessages.h"
 #include "personality/pages.h"
 #include "service/sercmd/serReports.h"
+#include "settings/calls.h"
 #include "sim/sim.h"
 #include "sim/testing/simController.h"
-#include "storage/config/paramFields.h"
 
 namespace {
 

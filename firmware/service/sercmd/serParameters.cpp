@@ -22,6 +22,7 @@
 #include "platform/osTimer.h"
 #include "service/sercmd/serCalls.h"
 #include "service/sercmd/serReports.h"
+#include "settings/systems.h"
 #include "storage/config/paramDb.h"
 
 namespace {

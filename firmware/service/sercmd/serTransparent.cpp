@@ -9,6 +9,7 @@
 #include "pers/messages/serialLink.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/osTimer.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -5,6 +5,13 @@
 
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/sysErr.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
+#include "settings/signalling.h"
+#include "settings/systems.h"
 #include "storage/config/persStore.h"
 
 namespace {
@@ -140,6 +147,68 @@ constexpr ParamField statusDigits[] = {dtmfStatus_digitsStatus, dtmfStatus_digit
 constexpr uint8_t MOST_CODES = 12;  // in a field
 
 }  // namespace
+
+// --- One setting each
+
+uint16_t dbGet_Profile(uint16_t channel) { return paramDb_ReadField(channel_profile, channel); }
+bool dbGet_IsSimplex(uint16_t channel) {
+    return paramDb_ReadField(channel_transmitHz, channel) ==
+           paramDb_ReadField(channel_receiveHz, channel);
+}
+uint16_t dbGet_SignallingOfChannel(uint16_t channel) {
+    return dbGet_ProfileOf(channel, profile_signalling, PARAM_NO_RECORD);
+}
+uint16_t dbGet_KindOfChannel(uint16_t channel) { return dbGet_ProfileOf(channel, profile_kind); }
+bool dbGet_IsDmrChannel(uint16_t channel) {
+    return dbGet_KindOfChannel(channel) == PROFILE_KIND_DMR_PROFILE;
+}
+uint16_t dbGet_StatusList(uint16_t channel) { return dbGet_ProfileOf(channel, profile_statusList); }
+uint16_t dbGet_ContactList(uint16_t channel) {
+    return dbGet_ProfileOf(channel, profile_contactList);
+}
+bool dbGet_AllowsTexts(uint16_t channel) { return dbGet_ProfileOf(channel, profile_textAllowed); }
+uint16_t dbGet_RemoteList(uint16_t channel) { return dbGet_ProfileOf(channel, profile_remoteList); }
+uint16_t dbGet_ShortNameList(uint16_t channel) {
+    return dbGet_ProfileOf(channel, profile_shortNameList);
+}
+uint16_t dbGet_ZoneOfEntry(uint16_t entry) { return paramDb_ReadField(channelEntry_zone, entry); }
+uint16_t dbGet_ChannelOfEntry(uint16_t entry) {
+    return paramDb_ReadField(channelEntry_channel, entry);
+}
+bool dbGet_IsEntryHidden(uint16_t entry) {
+    return paramDb_ReadField(channel_hidden, dbGet_ChannelOfEntry(entry));
+}
+bool dbGet_TakesTonePreset(uint16_t entry) {
+    return paramDb_ReadField(channel_takesTonePreset, dbGet_ChannelOfEntry(entry));
+}
+uint16_t dbGet_StoredKind(uint16_t profile) { return paramDb_ReadField(profile_kind, profile); }
+bool dbGet_IsDmrProfile(uint16_t profile) {
+    return dbGet_Kind(profile) == PROFILE_KIND_DMR_PROFILE;
+}
+uint16_t dbGet_Signalling(uint16_t profile) {
+    return paramDb_ReadField(profile_signalling, profile);
+}
+uint16_t dbGet_ContactListOfProfile(uint16_t profile) {
+    return paramDb_ReadField(profile_contactList, profile);
+}
+uint16_t dbGet_ZoneOfScanList(uint16_t list) { return paramDb_ReadField(scanList_zone, list); }
+uint8_t dbGet_UnitNet(uint16_t dmr) { return paramDb_ReadField(dmrProfile_unitNet, dmr); }
+uint8_t dbGet_GroupNet(uint16_t dmr) { return paramDb_ReadField(dmrProfile_groupNet, dmr); }
+uint16_t dbGet_LargestPacket(uint16_t dmr) {
+    return paramDb_ReadField(dmrProfile_largestPacket, dmr);
+}
+bool dbGet_HasShortHeader(uint16_t dmr) { return paramDb_ReadField(dmrProfile_shortHeader, dmr); }
+uint16_t dbGet_PortA(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portA, dmr); }
+uint8_t dbGet_PortIdA(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portIdA, dmr); }
+uint16_t dbGet_PortB(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portB, dmr); }
+uint8_t dbGet_PortIdB(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portIdB, dmr); }
+uint16_t dbGet_NumberingRecord() { return dbGet_FindCurrentIn(numbering_system, 0); }
+uint16_t dbGet_PermissionsRecord() { return dbGet_FindCurrentIn(permissions_system, 0); }
+bool dbGet_RemembersAlert() { return paramDb_ReadField(radio_remembersAlert); }
+bool dbGet_IsVariantOne() { return paramDb_ReadField(radio_variant) == 1; }
+bool dbGet_HasEmergencyKey() { return paramDb_ReadField(options_emergencyKey); }
+uint32_t dbGet_CountdownMs() { return paramDb_ReadField(options_countdownSeconds) * 1000; }
+bool dbGet_StartsWhereItWas() { return !paramDb_IsLoaded(1) || paramDb_ReadField(powerUp_last); }
 
 // --- Channels
 

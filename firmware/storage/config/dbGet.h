@@ -9,6 +9,9 @@
 #include <span>
 
 #include "storage/config/paramDb.h"
+#include "storage/config/paramField.h"
+
+enum ParamProfileTextKind : uint32_t;
 
 constexpr uint16_t PARAM_NO_RECORD = 0xFFFF;
 
@@ -20,17 +23,12 @@ constexpr uint16_t CHANNEL_INVALID = 0xFFFD;    // recorded as an error
 
 // --- Channels
 
-inline uint16_t dbGet_Profile(uint16_t channel) {
-    return paramDb_ReadField(channel_profile, channel);
-}
+uint16_t dbGet_Profile(uint16_t channel);
 // False with PARAM_NO_RECORD: there is no such channel.
 bool dbGet_IsChannel(uint16_t channel, uint16_t* valid);
 bool dbGet_FindProfile(uint16_t channel, uint16_t* profile);
 
-inline bool dbGet_IsSimplex(uint16_t channel) {
-    return paramDb_ReadField(channel_transmitHz, channel) ==
-           paramDb_ReadField(channel_receiveHz, channel);
-}
+bool dbGet_IsSimplex(uint16_t channel);
 
 // What the item steps after the first one of the channel's call ring holds; false with 0: none.
 bool dbGet_CallRingItem(uint16_t channel, uint16_t steps, uint16_t* value);
@@ -39,31 +37,15 @@ bool dbGet_CallRingItem(uint16_t channel, uint16_t steps, uint16_t* value);
 
 uint32_t dbGet_ProfileOf(uint16_t channel, ParamField field, uint32_t withoutChannel = 0);
 
-inline uint16_t dbGet_SignallingOfChannel(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_signalling, PARAM_NO_RECORD);
-}
+uint16_t dbGet_SignallingOfChannel(uint16_t channel);
 bool dbGet_FindEmergency(uint16_t channel, uint16_t* emergency);  // as dbGet_FindProfile
-inline uint16_t dbGet_KindOfChannel(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_kind);
-}
-inline bool dbGet_IsDmrChannel(uint16_t channel) {
-    return dbGet_KindOfChannel(channel) == PROFILE_KIND_DMR_PROFILE;
-}
-inline uint16_t dbGet_StatusList(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_statusList);
-}
-inline uint16_t dbGet_ContactList(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_contactList);
-}
-inline bool dbGet_AllowsTexts(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_textAllowed);
-}
-inline uint16_t dbGet_RemoteList(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_remoteList);
-}
-inline uint16_t dbGet_ShortNameList(uint16_t channel) {
-    return dbGet_ProfileOf(channel, profile_shortNameList);
-}
+uint16_t dbGet_KindOfChannel(uint16_t channel);
+bool dbGet_IsDmrChannel(uint16_t channel);
+uint16_t dbGet_StatusList(uint16_t channel);
+uint16_t dbGet_ContactList(uint16_t channel);
+bool dbGet_AllowsTexts(uint16_t channel);
+uint16_t dbGet_RemoteList(uint16_t channel);
+uint16_t dbGet_ShortNameList(uint16_t channel);
 bool dbGet_SignallingRingItemOfChannel(uint16_t channel, uint16_t steps, uint16_t* value);
 
 // The number of a channel's name list, or of a system: 255 none. CHANNEL_OF_SYSTEM is known.
@@ -105,18 +87,10 @@ TextMode dbGet_TextMode(uint16_t channel);
 
 // --- Channel entries
 
-inline uint16_t dbGet_ZoneOfEntry(uint16_t entry) {
-    return paramDb_ReadField(channelEntry_zone, entry);
-}
-inline uint16_t dbGet_ChannelOfEntry(uint16_t entry) {
-    return paramDb_ReadField(channelEntry_channel, entry);
-}
-inline bool dbGet_IsEntryHidden(uint16_t entry) {
-    return paramDb_ReadField(channel_hidden, dbGet_ChannelOfEntry(entry));
-}
-inline bool dbGet_TakesTonePreset(uint16_t entry) {
-    return paramDb_ReadField(channel_takesTonePreset, dbGet_ChannelOfEntry(entry));
-}
+uint16_t dbGet_ZoneOfEntry(uint16_t entry);
+uint16_t dbGet_ChannelOfEntry(uint16_t entry);
+bool dbGet_IsEntryHidden(uint16_t entry);
+bool dbGet_TakesTonePreset(uint16_t entry);
 inline uint16_t dbGet_ProfileOfEntry(uint16_t entry) {
     return dbGet_Profile(dbGet_ChannelOfEntry(entry));
 }
@@ -129,24 +103,16 @@ size_t dbGet_ZoneNameOfEntry(uint16_t entry, char* text, size_t size, uint32_t* 
 
 // --- Profiles
 
-inline uint16_t dbGet_StoredKind(uint16_t profile) {
-    return paramDb_ReadField(profile_kind, profile);
-}
+uint16_t dbGet_StoredKind(uint16_t profile);
 uint16_t dbGet_Kind(uint16_t profile);  // 0 while flag A is set
 inline uint16_t dbGet_KindOfEntry(uint16_t entry) {
     return dbGet_Kind(dbGet_ProfileOfEntry(entry));
 }
 inline uint16_t dbGet_KindInForce(uint16_t channel) { return dbGet_Kind(dbGet_Profile(channel)); }
-inline bool dbGet_IsDmrProfile(uint16_t profile) {
-    return dbGet_Kind(profile) == PROFILE_KIND_DMR_PROFILE;
-}
+bool dbGet_IsDmrProfile(uint16_t profile);
 
-inline uint16_t dbGet_Signalling(uint16_t profile) {
-    return paramDb_ReadField(profile_signalling, profile);
-}
-inline uint16_t dbGet_ContactListOfProfile(uint16_t profile) {
-    return paramDb_ReadField(profile_contactList, profile);
-}
+uint16_t dbGet_Signalling(uint16_t profile);
+uint16_t dbGet_ContactListOfProfile(uint16_t profile);
 uint8_t dbGet_LocationParameter(uint16_t profile);  // the location parameter, 0 without the channel
 uint16_t dbGet_ReportTriggers(uint16_t profile);  // PARAM_NO_RECORD: no reports, or no such channel
 uint16_t dbGet_CallSettings(uint16_t profile, uint32_t callType);  // a record of callSettings
@@ -160,9 +126,7 @@ bool dbGet_SignallingRingItem(uint16_t profile, uint16_t steps, uint16_t* value)
 
 // --- Scan lists and their rings of members
 
-inline uint16_t dbGet_ZoneOfScanList(uint16_t list) {
-    return paramDb_ReadField(scanList_zone, list);
-}
+uint16_t dbGet_ZoneOfScanList(uint16_t list);
 size_t dbGet_ZoneNameOfScanList(uint16_t list, char* text, size_t size, uint32_t* zoneNumber);
 uint16_t dbGet_FindScanList(uint16_t zone, uint16_t number);  // PARAM_NO_RECORD: none
 // False with SCAN_LIST_KIND_VOTE: there is no such list.
@@ -230,18 +194,14 @@ bool dbGet_HasStatusDigits(uint16_t channel, uint16_t target);
 
 // --- DMR profiles
 
-inline uint8_t dbGet_UnitNet(uint16_t dmr) { return paramDb_ReadField(dmrProfile_unitNet, dmr); }
-inline uint8_t dbGet_GroupNet(uint16_t dmr) { return paramDb_ReadField(dmrProfile_groupNet, dmr); }
-inline uint16_t dbGet_LargestPacket(uint16_t dmr) {
-    return paramDb_ReadField(dmrProfile_largestPacket, dmr);
-}
-inline bool dbGet_HasShortHeader(uint16_t dmr) {
-    return paramDb_ReadField(dmrProfile_shortHeader, dmr);
-}
-inline uint16_t dbGet_PortA(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portA, dmr); }
-inline uint8_t dbGet_PortIdA(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portIdA, dmr); }
-inline uint16_t dbGet_PortB(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portB, dmr); }
-inline uint8_t dbGet_PortIdB(uint16_t dmr) { return paramDb_ReadField(dmrProfile_portIdB, dmr); }
+uint8_t dbGet_UnitNet(uint16_t dmr);
+uint8_t dbGet_GroupNet(uint16_t dmr);
+uint16_t dbGet_LargestPacket(uint16_t dmr);
+bool dbGet_HasShortHeader(uint16_t dmr);
+uint16_t dbGet_PortA(uint16_t dmr);
+uint8_t dbGet_PortIdA(uint16_t dmr);
+uint16_t dbGet_PortB(uint16_t dmr);
+uint8_t dbGet_PortIdB(uint16_t dmr);
 
 // The highest number of a unit or a group on a DMR channel; 0: the channel has none.
 uint32_t dbGet_HighestDmrNumber(uint16_t channel);
@@ -268,8 +228,8 @@ uint8_t dbGet_SystemType();  // the type of the system in use, or SYSTEM_TYPE_NO
 uint16_t dbGet_CurrentSelectionIndex();
 uint16_t dbGet_FindOffset(ParamField field, uint16_t offset, uint32_t value);
 uint16_t dbGet_FindCurrentIn(ParamField field, uint16_t offset);
-inline uint16_t dbGet_NumberingRecord() { return dbGet_FindCurrentIn(numbering_system, 0); }
-inline uint16_t dbGet_PermissionsRecord() { return dbGet_FindCurrentIn(permissions_system, 0); }
+uint16_t dbGet_NumberingRecord();
+uint16_t dbGet_PermissionsRecord();
 
 bool dbGet_ListOption();  // an option of lists
 // Only while the radio works on a trunked system, which the CP task tells.
@@ -297,14 +257,12 @@ uint16_t dbGet_IndexFromBase(uint16_t zone);
 // --- The radio
 
 void dbGet_PortIdentityText(uint16_t channel, char (&text)[9]);  // own identity on ports; or empty
-inline bool dbGet_RemembersAlert() { return paramDb_ReadField(radio_remembersAlert); }
-inline bool dbGet_IsVariantOne() { return paramDb_ReadField(radio_variant) == 1; }
-inline bool dbGet_HasEmergencyKey() { return paramDb_ReadField(options_emergencyKey); }
-inline uint32_t dbGet_CountdownMs() { return paramDb_ReadField(options_countdownSeconds) * 1000; }
+bool dbGet_RemembersAlert();
+bool dbGet_IsVariantOne();
+bool dbGet_HasEmergencyKey();
+uint32_t dbGet_CountdownMs();
 inline bool dbGet_HasCountdown() { return dbGet_CountdownMs() != 0; }
-inline bool dbGet_StartsWhereItWas() {
-    return !paramDb_IsLoaded(1) || paramDb_ReadField(powerUp_last);
-}
+bool dbGet_StartsWhereItWas();
 
 // Whether the alert outputs are on, if the radio remembers that.
 uint8_t dbGet_AlertIsOn();

@@ -3,6 +3,12 @@
 #include <gtest/gtest.h>
 
 #include "personality/pages.h"
+#include "settings/dmrChannels.h"
+#include "settings/profiles.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
+#include "settings/signalling.h"
+#include "settings/systems.h"
 #include "sim/sim.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <span>
 
-#include "storage/config/paramFields.h"
+#include "storage/config/paramField.h"
 
 struct LbmVersion;
 

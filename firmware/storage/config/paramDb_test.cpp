@@ -5,6 +5,9 @@
 #include <algorithm>
 
 #include "personality/pages.h"
+#include "settings/channels.h"
+#include "settings/dmrChannels.h"
+#include "settings/signalling.h"
 #include "sim/sim.h"
 
 namespace {

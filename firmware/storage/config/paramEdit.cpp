@@ -7,7 +7,9 @@
 #include "platform/kernel.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "settings/unit.h"
 #include "storage/config/paramFormat.h"
+#include "storage/config/paramShapes.h"
 #include "storage/files/lbm.h"
 #include "storage/flash/flash.h"
 

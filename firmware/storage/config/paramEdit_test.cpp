@@ -7,6 +7,10 @@
 
 #include "personality/image.h"
 #include "personality/pages.h"
+#include "settings/board.h"
+#include "settings/channels.h"
+#include "settings/ports.h"
+#include "settings/unit.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
 #include "sim/sim.h"

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <ctime>
 
-#include "storage/config/paramFields.h"
+enum ParamPortsRecordsTo : uint32_t;
 
 enum SmlogClient : uint8_t {  // who writes; its bit in the mask of those that start by themselves
     SMLOG_QUALITY = 1,

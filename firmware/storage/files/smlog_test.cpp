@@ -11,6 +11,7 @@
 #include "personality/pages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osClock.h"
+#include "settings/radio.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 #include "storage/config/paramEdit.h"

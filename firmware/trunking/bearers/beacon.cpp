@@ -6,6 +6,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osMsg.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "trunking/bearers/extGroups.h"
 #include "trunking/system/huntRecord.h"
 

@@ -4,6 +4,8 @@
 
 #include "pers/interface/callMessages.h"
 #include "pers/records/radioStatus.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/signallingBinding.h"

@@ -8,6 +8,7 @@
 #include "pers/lines/alertOut.h"
 #include "pers/records/radioStatus.h"
 #include "platform/osTimer.h"
+#include "settings/systems.h"
 #include "trunking/calls/callDisplay.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callIndications.h"

@@ -12,6 +12,8 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
 #include "rf/transmitter/txObject.h"
+#include "settings/radio.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"

@@ -5,9 +5,9 @@
 #include <cstring>
 
 #include "pers/interface/textMessages.h"
+#include "settings/systems.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
-#include "storage/config/paramFields.h"
 #include "trunking/system/huntCallEvents.h"
 
 namespace {

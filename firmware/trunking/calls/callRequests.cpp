@@ -1,5 +1,6 @@
 #include "trunking/calls/callRequests.h"
 
+#include "settings/dmrSystems.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"

@@ -1,6 +1,8 @@
 #include "trunking/calls/currentRequest.h"
 
 #include "pers/talk/accessoryRoute.h"
+#include "settings/controls.h"
+#include "settings/dmrSystems.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/lastCall.h"
 #include "trunking/calls/signallingBinding.h"

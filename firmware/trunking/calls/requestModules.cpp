@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "pers/talk/volumeLevel.h"
+#include "settings/systems.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRequests.h"
 #include "trunking/calls/callRetry.h"

@@ -5,6 +5,8 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/textMessages.h"
 #include "pers/records/inbox.h"
+#include "settings/controls.h"
+#include "settings/systems.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"

@@ -5,6 +5,7 @@
 #include "cp/transmit/txEngine.h"
 #include "dmr/control/dmrTrunk.h"
 #include "pers/talk/scrambler.h"
+#include "settings/systems.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"

@@ -4,6 +4,7 @@
 
 #include "pers/lists/dbList.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRetry.h"

@@ -9,6 +9,8 @@
 #include "pers/lines/alertOut.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
+#include "settings/controls.h"
+#include "settings/systems.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callIndications.h"

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 
+#include "settings/controls.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
-#include "storage/config/paramFields.h"
 #include "trunking/calls/callEvents.h"
 
 namespace {

@@ -16,6 +16,7 @@
 #include "pers/messages/dataPortReg.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
+#include "settings/systems.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/callDisplay.h"
 #include "trunking/calls/callEvents.h"

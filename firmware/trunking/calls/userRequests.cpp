@@ -9,6 +9,7 @@
 #include "pers/interface/textMessages.h"
 #include "pers/lists/listSel.h"
 #include "pers/records/inbox.h"
+#include "settings/systems.h"
 #include "trunking/calls/callDisplay.h"
 #include "trunking/calls/trunkStatus.h"
 #include "trunking/calls/userSelection.h"

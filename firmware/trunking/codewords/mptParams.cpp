@@ -3,6 +3,8 @@
 #include <iterator>
 
 #include "platform/sysErr.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "pers/interface/textMessages.h"
+#include "settings/systems.h"
 #include "trunking/calls/callRequests.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/dialAddress.h"

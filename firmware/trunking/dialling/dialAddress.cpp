@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/systems.h"
 #include "trunking/dialling/dialAct.h"
 #include "trunking/dialling/trunkSettings.h"
 

@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/svcMode.h"

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "settings/systems.h"
+
 namespace {
 
 constexpr size_t LONGEST_PATTERN = 10;

@@ -6,6 +6,7 @@
 #include "pers/lists/dbList.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 #include "storage/config/persStore.h"
 

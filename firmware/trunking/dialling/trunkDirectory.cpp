@@ -2,6 +2,9 @@
 
 #include <cstdlib>
 
+#include "settings/channels.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "personality/pages.h"
+#include "settings/systems.h"
 #include "sim/sim.h"
 #include "storage/config/dbGet.h"
 

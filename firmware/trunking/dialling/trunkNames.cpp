@@ -6,6 +6,7 @@
 #include "pers/directory/dirLookup.h"
 #include "pers/lists/dbList.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/systems.h"
 #include "trunking/calls/callRecord.h"
 #include "trunking/dialling/dialAddress.h"
 #include "trunking/dialling/storedNumbers.h"

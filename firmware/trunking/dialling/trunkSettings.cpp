@@ -7,6 +7,10 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/sysErr.h"
+#include "settings/channels.h"
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/serviceReport.h"
@@ -181,6 +185,19 @@ bool isInDirectory(uint16_t group) {
 }
 
 }  // namespace
+
+// --- One setting each
+
+uint8_t tcfg_GetSystemKey(uint16_t record) { return paramDb_ReadField(system_number, record); }
+uint32_t tcfg_GetHoldTimeMs() { return tcfg_Read(dmrCalls_holdSeconds) * 1000; }
+bool tcfg_IsHomeNumber(uint16_t prefix, uint16_t ident) {
+    return prefix == tcfg_GetOwnAddressParts().prefix && ident == tcfg_Read(numbering_homeUnit) &&
+           !tcfg_Read(permissions_homeNumber);
+}
+uint8_t tcfg_GetTextLimitCode() { return tcfg_Read(ownUnit_nameFormat); }
+uint8_t tcfg_GetHomePolicy() { return tcfg_Read(ownUnit_homePolicy); }
+uint8_t tcfg_GetHomeMode() { return tcfg_Read(ownUnit_homeMode); }
+uint16_t tcfg_GetHomeNumber() { return tcfg_Read(ownUnit_homeNumber); }
 
 uint32_t tcfg_Read(ParamField field) { return paramDb_ReadField(field, tcfg_GetSystemRecord()); }
 

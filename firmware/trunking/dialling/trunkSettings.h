@@ -7,8 +7,11 @@
 #include <span>
 
 #include "storage/config/dbGet.h"
+#include "storage/config/paramField.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/system/trunkAddress.h"
+
+enum ParamSystemType : uint32_t;
 
 // A field of a table that has one record for each system.
 uint32_t tcfg_Read(ParamField field);
@@ -16,9 +19,7 @@ uint32_t tcfg_Read(ParamField field);
 // --- The system
 
 uint16_t tcfg_GetSystemRecord();
-inline uint8_t tcfg_GetSystemKey(uint16_t record) {
-    return paramDb_ReadField(system_number, record);
-}
+uint8_t tcfg_GetSystemKey(uint16_t record);
 uint16_t tcfg_GetSystemName(std::span<char> text);
 ParamSystemType tcfg_GetOperatingKindCode();
 
@@ -46,7 +47,7 @@ bool tcfg_TestServiceFlags(uint8_t flags);  // any of them
 uint8_t tcfg_SetServiceFlags(uint8_t flags);
 uint8_t tcfg_ClearServiceFlags(uint8_t flags);
 
-inline uint32_t tcfg_GetHoldTimeMs() { return tcfg_Read(dmrCalls_holdSeconds) * 1000; }
+uint32_t tcfg_GetHoldTimeMs();
 
 uint8_t tcfg_ReportKind();  // the kind of report: 0 to 2
 
@@ -109,10 +110,7 @@ uint32_t tcfg_ChannelNumberOf(uint16_t prefix, uint16_t ident);    // 0: it is i
 
 // --- What may be dialled
 
-inline bool tcfg_IsHomeNumber(uint16_t prefix, uint16_t ident) {  // and may not be called
-    return prefix == tcfg_GetOwnAddressParts().prefix && ident == tcfg_Read(numbering_homeUnit) &&
-           !tcfg_Read(permissions_homeNumber);
-}
+bool tcfg_IsHomeNumber(uint16_t prefix, uint16_t ident);  // and may not be called
 bool tcfg_HasSpeechPrivacy();
 
 // --- Stored numbers, statuses and the codes 101 to 110
@@ -154,7 +152,7 @@ struct TrunkTextInfo {
 };
 TrunkTextInfo tcfg_GetTrunkText(std::span<char> text);
 void tcfg_SetTrunkText(bool clear, const char* text);  // answered by the label report
-inline uint8_t tcfg_GetTextLimitCode() { return tcfg_Read(ownUnit_nameFormat); }
+uint8_t tcfg_GetTextLimitCode();
 
 // --- Emergency
 
@@ -198,6 +196,6 @@ uint8_t tcfg_CountListRecords();
 SelectionEntry tcfg_ReadListRecord(uint8_t position);  // without a label
 bool tcfg_IsHiddenNumber(uint16_t group);              // of the directory
 
-inline uint8_t tcfg_GetHomePolicy() { return tcfg_Read(ownUnit_homePolicy); }
-inline uint8_t tcfg_GetHomeMode() { return tcfg_Read(ownUnit_homeMode); }
-inline uint16_t tcfg_GetHomeNumber() { return tcfg_Read(ownUnit_homeNumber); }
+uint8_t tcfg_GetHomePolicy();
+uint8_t tcfg_GetHomeMode();
+uint16_t tcfg_GetHomeNumber();

@@ -7,6 +7,7 @@
 #include "pers/interface/networkMessages.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
+#include "settings/systems.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"

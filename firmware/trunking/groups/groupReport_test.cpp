@@ -1,5 +1,6 @@
 #include "trunking/groups/groupReport.h"
 
+#include "settings/systems.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simSignalling.h"
 

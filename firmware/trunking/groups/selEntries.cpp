@@ -1,6 +1,7 @@
 #include "trunking/groups/selEntries.h"
 
 #include "platform/osHeap.h"
+#include "settings/systems.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/trunkSettings.h"
 

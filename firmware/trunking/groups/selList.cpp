@@ -7,6 +7,8 @@
 #include "pers/lines/functionSwitch.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/requestModules.h"

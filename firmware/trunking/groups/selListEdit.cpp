@@ -1,5 +1,6 @@
 #include "trunking/groups/selListEdit.h"
 
+#include "settings/systems.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/selEntries.h"
 

@@ -1,6 +1,7 @@
 // The selection list at the start of trunked service: as it was stored, or from the personality.
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"
+#include "settings/systems.h"
 #include "storage/config/persStore.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/homeAssign.h"

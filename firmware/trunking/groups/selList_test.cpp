@@ -4,6 +4,7 @@
 #include <random>
 
 #include "pers/core/everyMode.h"
+#include "settings/systems.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/soak.h"

@@ -1,3 +1,4 @@
+#include "settings/systems.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simLists.h"
 #include "trunking/dialling/keptCalls.h"

@@ -5,6 +5,7 @@
 
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/boundedList.h"
+#include "settings/systems.h"
 #include "storage/config/persStore.h"
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/hunting/huntSurvey.h"

@@ -5,9 +5,10 @@
 #include <algorithm>
 #include <numeric>
 
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/testing/huntScene.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 #include "trunking/hunting/huntAdjacent.h"
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/hunting/huntResults.h"

@@ -11,9 +11,9 @@
 #include <set>
 
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/hunting.h"
 #include "sim/testing/huntScene.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 #include "trunking/hunting/errcheck.h"
 #include "trunking/hunting/huntBackground.h"
 #include "trunking/hunting/huntChannel.h"

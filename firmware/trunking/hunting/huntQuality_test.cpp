@@ -2,9 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "settings/hunting.h"
 #include "sim/sim.h"
 #include "sim/testing/huntScene.h"
-#include "storage/config/paramFields.h"
 #include "trunking/hunting/errcheck.h"
 #include "trunking/hunting/huntChannel.h"
 

@@ -14,6 +14,7 @@
 #include "platform/osTimer.h"
 #include "rf/receiver/rxLevel.h"
 #include "rf/synth/bands.h"
+#include "settings/board.h"
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/hunting/huntQuality.h"
 #include "trunking/mptLink/mptModem.h"

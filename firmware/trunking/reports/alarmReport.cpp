@@ -10,6 +10,8 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
+#include "settings/dmrSystems.h"
+#include "settings/systems.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRetry.h"

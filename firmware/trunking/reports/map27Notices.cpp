@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/osHeap.h"
+#include "settings/systems.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/selList.h"

@@ -9,6 +9,7 @@
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
+#include "settings/hunting.h"
 #include "storage/config/paramEdit.h"
 #include "storage/flash/flash.h"
 #include "trunking/calls/currentRequest.h"

@@ -1,5 +1,6 @@
 #include "trunking/reports/map27Services.h"
 
+#include "settings/dmrSystems.h"
 #include "trunking/calls/currentRequest.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"

@@ -2,10 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "platform/osHeap.h"
+#include "settings/hunting.h"
 #include "sim/sim.h"
 #include "sim/testing/simSignalling.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 #include "trunking/reports/map27Notices.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "gps/reports/geoZone.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
+#include "settings/radio.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/trunkSettings.h"

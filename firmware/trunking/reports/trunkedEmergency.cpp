@@ -11,6 +11,7 @@
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osTimer.h"
+#include "settings/systems.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
 #include "trunking/calls/callRetry.h"

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "pers/interface/emergencyMessages.h"
+#include "settings/systems.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simSignalling.h"

@@ -6,6 +6,11 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "settings/channels.h"
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/profiles.h"
+#include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/system/huntFlags.h"
 

@@ -8,6 +8,7 @@
 #include "cp/transmit/txEngine.h"
 #include "cp/transmit/txRequest.h"
 #include "hal/dsp/toneGen.h"
+#include "settings/board.h"
 #include "trunking/system/huntFlags.h"
 #include "trunking/system/huntRecord.h"
 

@@ -4,6 +4,8 @@
 #include "gps/receiver/gpsFix.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/hunting/huntAdjacent.h"

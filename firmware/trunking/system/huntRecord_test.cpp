@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/testing/huntScene.h"
 #include "sim/testing/wholeRadio.h"
 #include "trunking/system/bandPlan.h"

@@ -15,6 +15,7 @@
 #include "platform/crashDump.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "settings/ports.h"
 #include "storage/config/paramDb.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiLink.h"

@@ -8,7 +8,6 @@
 #include "pers/interface/modeMessages.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
-#include "storage/config/paramFields.h"
 #include "ui/engine/uiState.h"
 #include "ui/screens/screen.h"
 

@@ -9,6 +9,7 @@
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/kernel.h"
 #include "platform/sysErr.h"
+#include "settings/screens.h"
 #include "storage/config/paramLinks.h"
 #include "ui/engine/uiState.h"
 #include "ui/window/displayProfile.h"

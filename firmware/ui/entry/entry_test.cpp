@@ -1,5 +1,6 @@
 // Numbers and texts that the user types, in a whole radio.
 #include "cp/signalling/selcall.h"
+#include "settings/signalling.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 

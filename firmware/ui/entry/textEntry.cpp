@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "platform/osTimer.h"
+#include "settings/screens.h"
 #include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"

@@ -8,9 +8,9 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "settings/scanning.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
-#include "storage/config/paramFields.h"
 #include "ui/engine/uiState.h"
 
 namespace {

@@ -6,6 +6,8 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/channels.h"
+#include "settings/screens.h"
 #include "storage/config/paramDb.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"

@@ -7,6 +7,7 @@
 #include "pers/interface/serviceMessages.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "settings/screens.h"
 #include "storage/config/paramText.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "settings/screens.h"
 #include "storage/config/paramDb.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"

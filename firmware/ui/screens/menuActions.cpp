@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "storage/config/paramFields.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"

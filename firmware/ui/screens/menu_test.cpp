@@ -1,8 +1,8 @@
 #include "ui/screens/menu.h"
 
 #include "pers/interface/lineMessages.h"
+#include "settings/screens.h"
 #include "sim/testing/radioUser.h"
-#include "storage/config/paramFields.h"
 
 TEST(Menu, RowsThatLeadNowhereAreLeftOut) {
     Personality pages = pages_Default();

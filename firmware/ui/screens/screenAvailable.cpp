@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "pers/interface/functionMessages.h"
+#include "settings/scanning.h"
 #include "storage/config/paramDb.h"
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiState.h"

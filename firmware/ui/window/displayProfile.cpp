@@ -5,8 +5,8 @@
 
 #include "platform/BaseLibrary/textCodec.h"
 #include "platform/sysErr.h"
+#include "settings/radio.h"
 #include "storage/config/paramDb.h"
-#include "storage/config/paramFields.h"
 #include "ui/window/icons.h"
 #include "ui/window/surface.h"
 
