@@ -16,6 +16,7 @@
 #include "sim/board/headChip.h"
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
+#include "sim/board/stateFiles.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/powerCut.h"
@@ -197,6 +198,8 @@ TEST(LinesChance, WhateverWasBegunTheNextUseWorks) {
 
 TEST(LinesChance, ARadioThatIsOffDrivesNothing) {
     sim_PlaySeeds(4, [](uint32_t seed) {
+        // A new chip: the last seed's radio may have been stunned, and knows the headset.
+        std::fill_n(stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR), 0xFF);
         sim_MakeRadio(pages());
         const SimEnd end = sim_Boot(~0u, [seed] {
             sim_StartRadio();
