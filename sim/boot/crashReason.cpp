@@ -1,5 +1,6 @@
 #include "sim/boot/crashReason.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <iterator>
 #include <vector>
@@ -15,24 +16,29 @@ std::string describe(const CodePlace& place) {
     return place.function + (place.line[0] == '?' ? "" : ", " + place.line);
 }
 
-// The innermost place of the crash that lies in the program and not in a library.
-std::string crashPlace(const PersistRecord& crash) {
-    std::vector<uint32_t> addresses{crash.pc - (crash.kind == CRASH_STOP)};
-    for (uint32_t i = 0; i < crash.backtraceCount && i < std::size(crash.backtrace); i++) {
-        addresses.push_back(crash.backtrace[i] - 1);
-    }
-    for (const CodePlace& place : codePlace_Find(addresses)) {
-        if (!place.function.empty()) return " in " + describe(place);
-    }
-    return "";
-}
-
 const PersistRecord& record() {
     return *static_cast<const PersistRecord*>(
         cpu_KeptRam(BOOT_PERSISTENT_AREA, BOOT_PERSISTENT_AREA_SIZE));
 }
 
 }  // namespace
+
+CrashPlaces crashReason_Places() {
+    const PersistRecord& crash = record();
+    CrashPlaces places{crash.pc - (crash.kind == CRASH_STOP)};
+    for (uint32_t i = 0; i < crash.backtraceCount && i < std::size(crash.backtrace); i++) {
+        places[i + 1] = crash.backtrace[i] - 1;
+    }
+    return places;
+}
+
+std::string crashReason_Where(const CrashPlaces& places) {
+    const std::vector<uint32_t> addresses(places.begin(), std::ranges::find(places, 0u));
+    for (const CodePlace& place : codePlace_Find(addresses)) {
+        if (!place.function.empty()) return " in " + describe(place);
+    }
+    return "";
+}
 
 std::string crashReason_Kind() {
     const PersistRecord& crash = record();
@@ -43,4 +49,6 @@ std::string crashReason_Kind() {
     return text;
 }
 
-std::string crashReason_Text() { return crashReason_Kind() + crashPlace(record()); }
+std::string crashReason_Text() {
+    return crashReason_Kind() + crashReason_Where(crashReason_Places());
+}

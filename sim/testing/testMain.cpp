@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -12,7 +14,20 @@
 
 namespace {
 
+CrashPlaces* lastStop;  // shared with the processes of the radios
+pid_t testProcess;
+
+// Where a radio stopped is told when the test has failed; many tests want it to.
+struct StopTeller : testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo&) override { *lastStop = {}; }
+    void OnTestEnd(const testing::TestInfo&) override {
+        if (failures_Count() == 0 || lastStop->front() == 0) return;
+        fprintf(stderr, "the last stop was%s\n", crashReason_Where(*lastStop).c_str());
+    }
+};
+
 void runTests() {
+    testProcess = getpid();
     paramDb_Init(true);  // a module's test runs without settings unless it loads some
     const bool failed = RUN_ALL_TESTS() != 0 || failures_Count() != 0;
     exit(failed ? EXIT_FAILURE : EXIT_SUCCESS);
@@ -20,10 +35,11 @@ void runTests() {
 
 void explain(RunEnd end) {
     if (end == RUN_END_FATAL_STOP) {
-        // Nobody reads where a stop was that the test wants.
-        const bool wanted = testing::internal::InDeathTestChild();
-        const std::string reason = wanted ? crashReason_Kind() : crashReason_Text();
+        // Without its process no test ends.
+        const bool endsTests = getpid() == testProcess;
+        const std::string reason = endsTests ? crashReason_Text() : crashReason_Kind();
         fprintf(stderr, "the radio stopped: %s\n", reason.c_str());
+        *lastStop = crashReason_Places();
     } else {
         fprintf(stderr, "the radio ended: %d\n", end);
     }
@@ -34,6 +50,11 @@ void explain(RunEnd end) {
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     failures_StartCounting();
+    void* shared =
+        mmap(nullptr, sizeof *lastStop, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED) abort();
+    lastStop = new (shared) CrashPlaces{};
+    testing::UnitTest::GetInstance()->listeners().Append(new StopTeller);
     runEnd_Watch(explain);
     sim_Begin(runTests);
 }
