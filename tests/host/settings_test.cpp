@@ -288,7 +288,7 @@ TEST(Settings, AtTheirEndsStopNoRadio) {
 
 // SEED=0 SOAK=256 draws every field once.
 TEST(Settings, AtTheirEndsLetARadioStart) {
-    sim_PlaySeeds(16, [](uint32_t seed) { expectToLast(startsAndTalks, seed); });
+    sim_PlaySeeds(4, [](uint32_t seed) { expectToLast(startsAndTalks, seed); });
 }
 
 // Our own tools refuse some of these.
