@@ -114,10 +114,20 @@ TEST(DmrSiteService, AChallengeAdmitsOnlyTheRadioWithTheRightKey) {
     }
 }
 
+// Nor does it obey one, though it hears its orders whenever it looks at that channel.
 TEST(DmrSiteService, ItSendsNothingToAnotherNetwork) {
     const SimSite site("dmr");
-    alone([](TrunkedRadio& radio) { radio.listen(15'000); },
-          [](Personality& pages) { pages.set(dmrNetwork_network, 0, 0, 146); });
+    const auto part = [&](TrunkedRadio& radio) {
+        for (int seconds = 0; seconds < 30; seconds++) {
+            site.type("stun 2001");
+            radio.listen(1000);
+        }
+        EXPECT_FALSE(radioSvc_IsStunnedOrKilled());
+    };
+    alone(part, [](Personality& pages) {
+        pages.set(dmrNetwork_network, 0, 0, 146);
+        pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0);
+    });
     EXPECT_EQ(site.timesPrinted("<"), 0u) << site.printed();
 }
 

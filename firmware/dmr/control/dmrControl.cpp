@@ -57,7 +57,7 @@ void dmrCtl_OnControlMessage(uint16_t channelWord, DmrPduKind kind, const DmrMsg
         onAloha(message, channelWord);
     } else if (message.kind == DMR_C_BCAST) {
         dmrBcast_OnAnnouncement(dmrMsg_Fields<DmrBroadcast>(message));
-    } else if (!self.hasOffsetTiming) {
+    } else if (!self.hasOffsetTiming && !dmrHunt_OnlyLooks()) {
         onOrder(message);
     }
     dmrRa_OnControlPdu();

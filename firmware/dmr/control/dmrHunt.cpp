@@ -302,6 +302,8 @@ void dmrHunt_Reset() {
     reloadPeriod();
 }
 
+bool dmrHunt_OnlyLooks() { return self.check.phase != Check::NONE; }
+
 void dmrHunt_CheckCancel() {
     if (isChecking()) self.check.report.detail = DMR_CTL_NO_SYNC;
     finishCheck();

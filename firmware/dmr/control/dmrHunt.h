@@ -11,6 +11,7 @@ struct DmrUdt;
 extern const TrunkProtocolOps dmrProtocolOps;
 
 void dmrHunt_Reset();
+bool dmrHunt_OnlyLooks();         // at the current channel, whose site may be anybody's
 void dmrHunt_CheckCancel();       // the channel that is being looked at is of no use
 void dmrHunt_RestartSiteTimer();  // if it runs: the next background hunt has time
 void dmrHunt_SearchResult(const SettingRequest& request);  // any task: the user has chosen a site
