@@ -131,6 +131,29 @@ TEST(DmrSiteService, ItSendsNothingToAnotherNetwork) {
     EXPECT_EQ(site.timesPrinted("<"), 0u) << site.printed();
 }
 
+// Its line "transmits" would otherwise stay on until it transmits again, and so would its display.
+TEST(DmrSiteService, ARadioThatLeavesRightAfterAnAnswerNoLongerTransmits) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        for (uint32_t afterMs = 0; afterMs < 200; afterMs += 20) {
+            SCOPED_TRACE(afterMs);
+            ASSERT_TRUE(radio.awaitService());
+            radio.listen(3000);
+            site.skipPrinted();
+            site.type("revive 2001");
+            ASSERT_TRUE(radio.awaitSite(site, "challenges the site"));
+            radio.listen(afterMs);
+            hunt_PostHuntRequest(HUNT_KIND_RESTART);
+            site.type("level -140");
+            radio.listen(1000);
+            EXPECT_EQ(panel_Do("line 39").text.find('1'), std::string::npos);
+            site.type("level -60");
+        }
+    };
+    const std::string air = sim_TrunkedFleet(SIM_DMR, {part});
+    EXPECT_EQ(air.find("radio 1  460.2625"), std::string::npos) << "it takes its carrier along";
+}
+
 TEST(DmrSiteService, AStunNeedsTheResponseToTheRadiosChallenge) {
     const auto setting = [](ParamField field) -> PagesChange {
         return [=](Personality& pages) { pages.set(field, SIM_DMR, 0, 0); };

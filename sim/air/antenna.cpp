@@ -231,7 +231,9 @@ void updateReceiver() {
     }
 }
 
+// What is left of a DMR carrier stays behind on the channel that the radio leaves.
 void onRfChanged() {
+    if (rfBlock_OnAir().transmitHz != self.sent.hz) simClock_Cancel(&self.dmrEnds);
     updateCarrier();
     updateReceiver();
 }

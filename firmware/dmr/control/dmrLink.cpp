@@ -55,7 +55,8 @@ constinit struct {
     DmrLinkListener listener;
     uint32_t opening;  // counts them: a notice may wait in the queue while the next link opens
     std::optional<uint16_t> linkId;
-    bool isFresh;  // the MAC hasn't reported on this link yet
+    bool transmits;  // as the call manager knows it
+    bool isFresh;    // the MAC hasn't reported on this link yet
     DmrSlotRole roles[2] = {DMR_ROLE_NONE, DMR_ROLE_NONE};
     uint16_t secondSlot;
     uint16_t lastColourCode = DMR_NO_COLOUR_CODE;  // of the control channel
@@ -127,12 +128,22 @@ void onOtherSlot(const DmrChannelReport& report) {
         dmrTch_OnOtherSlot(true);
 }
 
+// A channel that is left right after a burst doesn't report the transmission's end.
+void tellTransmitting(DmrChannelEvent event) {
+    const bool isLeft = event == DMR_CH_STOPPED || event == DMR_CH_FAILED || event == DMR_CH_BUSY ||
+                        event == DMR_CH_FREE;
+    if (event == DMR_CH_SENT) {
+        self.transmits = true;
+        hunt_SendCallActivity(CALL_ACTIVITY_ON);
+    } else if (event == DMR_CH_TRANSMISSION_OVER || (isLeft && self.transmits)) {
+        self.transmits = false;
+        hunt_SendCallActivity(CALL_ACTIVITY_OFF);
+    }
+}
+
 void onEvent(const DmrChannelReport& report) {
     const DmrChannelEvent event = report.event;
-    if ((report.channelWord & DMR_SLOTS) != self.secondSlot) {
-        if (event == DMR_CH_SENT) hunt_SendCallActivity(CALL_ACTIVITY_ON);
-        if (event == DMR_CH_TRANSMISSION_OVER) hunt_SendCallActivity(CALL_ACTIVITY_OFF);
-    }
+    if ((report.channelWord & DMR_SLOTS) != self.secondSlot) tellTransmitting(event);
     if (self.state == DMR_CTL_CLOSING) {  // a channel that failed meanwhile has stopped, too
         if (event == DMR_CH_STOPPED || event == DMR_CH_FAILED) dmrHunt_CloseMac(onMacClosed);
         return;
