@@ -62,7 +62,13 @@ SelectionAddressRecord firstRecordOf(const SelectionList& list, uint8_t index) {
                              : recordOf(list.entries[index], addresses[0]);
 }
 
+bool isBarred(const SelectionEntry& entry, SelectionFlags bit) {
+    return (bit == SEL_CHOSEN || bit == SEL_CHOSEN_EXTRA) && !selList_IsOpenToChoice(entry.dirB);
+}
+
 }  // namespace
+
+bool selList_IsOpenToChoice(uint16_t group) { return !(trkDir_FlagsB(group) & TRK_NOT_CHOSEN); }
 
 // --- The user's entries
 
@@ -143,7 +149,7 @@ void selList_Mark(SelectionList& list, uint8_t index, bool set, SelectionFlags b
     const uint8_t former = entry.flags;
     const bool byDirectory = selList_HomeZone(list) != 0;
     if (set) {
-        if (!byDirectory || entry.dirB != 0) entry.flags |= bit;
+        if ((!byDirectory || entry.dirB != 0) && !isBarred(entry, bit)) entry.flags |= bit;
     } else if (bit != SEL_CHOSEN) {
         entry.flags &= ~bit;
     } else if (!byDirectory || index != SELECTION_HOME) {
@@ -165,6 +171,7 @@ SelResult selList_MarkSelectable(SelectionList& list, bool set, SelectionFlags b
 SelResult selList_Select(SelectionList& list, uint8_t index, bool set, SelectionFlags bit,
                          bool exclusive) {
     if (index >= list.count) return SEL_NOT_SELECTABLE;
+    if (set && isBarred(list.entries[index], bit)) return SEL_NOT_SELECTABLE;
     if (!list.entries[index].isFixed() || !set) {
         if (!(list.entries[index].kind & SEL_KIND_OWN_SWITCH)) return SEL_NOT_SELECTABLE;
         for (uint8_t i = 0; exclusive && i < list.storedCount; i++) {

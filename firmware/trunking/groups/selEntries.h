@@ -28,6 +28,8 @@ bool selList_FindAddress(const SelectionList& list, TrunkAddressParts address, u
 
 // --- Their flags
 
+bool selList_IsOpenToChoice(
+    uint16_t group);  // else it is followed only while it is the current one
 void selList_Mark(SelectionList& list, uint8_t index, bool set, SelectionFlags bit);
 SelResult selList_MarkSelectable(SelectionList& list, bool set, SelectionFlags bit);
 SelResult selList_Select(SelectionList& list, uint8_t index, bool set, SelectionFlags bit,

@@ -63,13 +63,15 @@ SelectionOutcome add(SelectionList& list, const SelectionEdit& request) {
         trkDir_GetPairInfo(request.dirValue, request.dirB, &pair);
         const bool isGroup = request.dirA == TRK_ZONE_HOME ? trkDir_IsSelectableB(request.dirB)
                                                            : pair.kind == TRK_PAIR_GROUP;
-        list.entries[index].flags = isGroup ? SEL_CHOSEN : 0;
+        const bool isChosen = isGroup && selList_IsOpenToChoice(request.dirB);
+        list.entries[index].flags = isChosen ? SEL_CHOSEN : 0;
         list.entries[index].countFlag = 1;
     }
     return setPair(list, request, index);
 }
 
 SelectionOutcome addPair(SelectionList& list, TrkPair pair, uint8_t index) {
+    if (!selList_IsOpenToChoice(pair.group)) return {SEL_NOT_SELECTABLE, index};
     bool isThere = false;
     for (uint8_t i = SELECTION_FIRST_FREE; i < list.storedCount; i++) {
         if (!selList_HasPair(list.entries[i], pair)) continue;

@@ -259,6 +259,37 @@ TEST(SelectionList, RefusesWhatTheSystemHasNoRoomFor) {
     }));
 }
 
+// The menus leave such a group out; keys, codes and applications ask all the same.
+TEST(SelectionList, NobodySwitchesOnAGroupThatIsNotToBeChosen) {
+    constexpr uint8_t ADDED = SELECTION_FIRST_FREE;
+    const struct {
+        const char* name;
+        std::function<void()> ask;
+    } ways[] = {
+        {"added", [] {}},
+        {"added once more", [] { edit(SEL_OP_ADD_PAIR, 0, SIM_GROUP_103); }},
+        {"switched on", [] { ask(SelectionChoose{.index = ADDED, .set = true}); }},
+        {"with all others", [] { ask(SelectionChooseAll{.set = true}); }},
+        {"with priority", [] { edit(SEL_OP_PRIORITY, ADDED); }},
+    };
+    for (const bool isBarred : {false, true}) {
+        for (const auto& way : ways) {
+            SCOPED_TRACE(std::string(way.name) + (isBarred ? ", barred" : ""));
+            Personality pages = sim_TrunkedPages(SIM_DMR);
+            clearSelection(pages);
+            pages.set(directoryUse_allGroups, 0, 0, 1);
+            pages.set(ownUnit_choosesNew, 0, 0, 1);
+            pages.set(trunkGroup_notChosen, SIM_GROUP_103, 0, isBarred);
+            EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+                edit(SEL_OP_ADD, ADDED, SIM_GROUP_103);
+                way.ask();
+                EXPECT_EQ(sim_Followed().find("103") == std::string::npos, isBarred)
+                    << sim_Followed() << ", " << listed();
+            }));
+        }
+    }
+}
+
 TEST(SelectionList, StaysWhereItsUserMayNeitherSwitchNorEditIt) {
     for (const bool isAllowed : {true, false}) {
         SCOPED_TRACE(isAllowed);
