@@ -1,6 +1,7 @@
 // What a setting forbids is refused by every way, and done where the setting allows it.
 #include <gtest/gtest.h>
 
+#include "pers/calls/callRequests.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/dialMessages.h"
@@ -9,8 +10,10 @@
 #include "settings/ports.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
+#include "settings/signalling.h"
 #include "settings/systems.h"
 #include "sim/board/panel.h"
+#include "sim/dsp/earAndMouth.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
@@ -21,6 +24,7 @@
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/groups/groupMessages.h"
+#include "trunking/reports/alarmReport.h"
 
 namespace {
 
@@ -137,6 +141,24 @@ std::string tonesAfterPreset() {
     return shown.substr(0, shown.find(' '));
 }
 
+// Of a defined call whose status means something special: the first digits of "11345".
+std::string tonesOfCall() {
+    static std::string tones;
+    static const Mouth air = mouth_Connected();
+    Mouth mouth = air;
+    mouth.tone = [](ToneKind kind, uint16_t ms, uint32_t code) {
+        if (code != TONE_SILENCE) tones += "0123456789ABCDEF"[code];
+        air.tone(kind, ms, code);
+    };
+    mouth_Connect(mouth);
+    pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = 5});
+    sim_RunFor(1000);
+    osMsg_PostCall(TASK_ID_PERS,
+                   [] { callReq_Kind29({}, 5, 1, CALL_LEVEL_NONE, CALL_AS_MESSAGE); });
+    sim_RunFor(3000);
+    return tones;
+}
+
 const auto inDmr = [](Personality& pages) { sim_PutIntoSystem(pages, SIM_DMR); };
 
 }  // namespace
@@ -150,6 +172,24 @@ TEST(Barred, ASettingHoldsForWhoeverAsks) {
         {"updates", otap_on, 0, sendsUpdate, "answered", "", simUpdates_PutKey},
         {"bearers", permissions_bearers, SIM_DMR, [] { return SimBearer().join(); },
          "2.01 bearer/v0/example", "5.03 Not supported on the current network", inDmr},
+        {"wish for a bearer", permissions_choosesBearer, SIM_DMR,
+         [] {
+             SimBearer bearer;
+             bearer.join();
+             return bearer.choose(false);
+         },
+         "2.04", "5.03 Preference update failed (example)", inDmr},
+        {"level", callLevel_sentWithCalls, 3, tonesOfCall, "1E345123451E", "1E34512345",
+         [](Personality& pages) {
+             pages.set(callLevel_level, 3, 0, 11);
+             pages.set(callDefinition_status, 1, 0, 1);
+         }},
+        {"question in a data call", dataOptions_positionInDataCalls, SIM_MPT,
+         [] {
+             constexpr uint8_t WHERE[] = {0x10, 1};
+             return alarmRpt_OnTerminalData(WHERE, sizeof WHERE) ? "answered" : "";
+         },
+         "answered", "", [](Personality& pages) { sim_PutIntoSystem(pages, SIM_MPT); }},
         {"preset", channel_takesTonePreset, 1, tonesAfterPreset<1>, "Simplex*", "Simplex",
          [](Personality& pages) {
              pages.set(profile_toneChoice, 1, 0, 1);

@@ -451,6 +451,7 @@ void alarmRpt_OnDispatcherMessage(const ShortDataRequest& message) {
 bool alarmRpt_IsEnabledB() { return self.answersInCalls; }
 
 bool alarmRpt_OnTerminalData(std::span<const uint8_t> data, uint32_t type) {
+    if (!self.answersInCalls) return false;
     const TrunkDataClass asked =
         callMgr_OpClassifyPayload(data, type, callMgr_HasDisplayFlags(TRUNK_CALL_GROUP));
     if (asked >= TRUNK_CLASS_OTHER) return false;
