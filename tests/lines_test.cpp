@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/stunKill.h"
+#include "pers/calls/serviceWords.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
@@ -218,6 +219,14 @@ TEST(Lines, HornAndLightsPulseForACallUntilSomebodyComes) {
         EXPECT_EQ(watch(LIGHTS, 750), ".##");
         pers_Post(JobNotice{.result = {JOB_ANSWERED}});
         EXPECT_FALSE(isHigh(HORN) || isHigh(LIGHTS));
+
+        call();
+        sim_RunFor(600);
+        osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_STUNNED);
+        sim_RunFor(50);
+        call();
+        EXPECT_EQ(watch(LIGHTS, 1000), "....") << "a stunned radio's user can't end it";
+        osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_ENABLED);
 
         call();
         sim_RunFor(600);

@@ -5,6 +5,7 @@
 #include "settings/systems.h"
 #include "sim/board/pins.h"
 #include "sim/testing/simGroups.h"
+#include "trunking/calls/callIndications.h"
 
 namespace {
 
@@ -34,6 +35,10 @@ TEST(TrunkedAlert, WaitsSoundsInItsCadenceAndStops) {
         EXPECT_EQ(hornAfter(false, 0), "..........####..####.....");
         EXPECT_EQ(hornAfter(true, 1), "..........###...###......");
         EXPECT_EQ(hornAfter(false, 2), silent) << "only the lights";
+        osMsg_Call<alertOut_Trigger>(TASK_ID_PERS, false, 0u);
+        osMsg_Call<callMgr_OnStunKill>(TASK_ID_PERS, STUN_WORD_STUN);
+        sim_RunFor(1000);
+        EXPECT_FALSE(alertOut_AnyRunning());
     }));
     EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_TRUE(alertOut_IsEnabled()); }));
 }

@@ -4,10 +4,12 @@
 #include <iterator>
 #include <optional>
 
+#include "cp/task/stunKill.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/outputFunctions.h"
@@ -185,6 +187,7 @@ std::optional<Rhythm> alertPat_Lookup(Which which, uint32_t code) {
 
 void start(uint32_t kind, uint32_t value, uint16_t profile) {
     constexpr uint32_t AT_ONCE = 2;  // the earlier of the two; the other keeps its distance
+    if (radioSvc_IsStunnedOrKilled()) return;  // its user couldn't end it
     self.isCallTakenUp = self.hasSeenUser = false;
     const uint32_t earlierMs = std::min(self.patterns[HORN].delayMs, self.patterns[LIGHTS].delayMs);
     const uint32_t savedMs = isByStatus(kind) && value == AT_ONCE ? earlierMs - LEAST_DELAY_MS : 0;
@@ -260,8 +263,14 @@ void onCallType(const CallTypeEvent& event) {
     if (event.callType == REQUESTED_SPEECH) alert_StopAll();
 }
 
+void onUnitNotice(const UnitNotice& notice) {
+    const bool isOfStun = notice.subject == UNIT_KILLED || notice.subject == UNIT_STUNNED;
+    if (isOfStun && notice.secondValue == UNIT_BEGINS) alert_StopAll();
+}
+
 constexpr MsgRow messages[] = {
     on<ActivityNotice::ID, onActivity>,
+    on<UnitNotice::ID, onUnitNotice>,
     on<JobNotice::ID, onJob>,
     on<CallTypeEvent::ID, onCallType>,
     on<RxCallNotice::ID, onCall>,

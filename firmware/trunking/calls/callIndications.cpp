@@ -9,6 +9,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
+#include "pers/lines/alertOut.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
 #include "rf/transmitter/txObject.h"
@@ -289,6 +290,7 @@ void callMgr_OnStunKill(StunWord word) {
         case STUN_WORD_STUN:
             radioSvc_SetStunKillState(RADIO_KILLED, STUNNED_BY_TRUNKED_SYSTEM);
             emerg_Go(false);
+            alertOut_StopAll();
             // Or its user could talk on until the others hang up.
             if (tcfg_GetCallPhase() != CALL_PHASE_IDLE) callMgr_OpClear();
             return tellDisabled(true);
