@@ -215,6 +215,17 @@ TEST(Disabled, SendsNothingOnAChannel) {
     }
 }
 
+TEST(Disabled, CutsOffWhoeverTalks) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        panel_Do("talk on");
+        sim_RunFor(500);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_STUNNED);
+        sim_RunFor(500);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+    }));
+}
+
 // --- Trunked systems
 
 namespace {

@@ -13,6 +13,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "settings/profiles.h"
@@ -282,8 +283,9 @@ void persona_OnStatusReceived(const ObeyedStatus& status) {
 void persona_SetStunKill(StunKillState requested) {
     const StunKillState state = radioSvc_SetStunKillState(requested, STUNNED_ON_CHANNEL);
     showState(state);
-    // Also one that has been asked for, and not begun.
     if (state != RADIO_ENABLED) {
+        linkSlot_CutOff();
+        // Also one that has been asked for, and not begun.
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
     }
     if (state == RADIO_KILLED) callSess_PostEndAll();

@@ -474,6 +474,10 @@ void linkSlot_UnblockClasses(uint8_t classes) {
     self.blocked &= ~classes;
     showBlocked();
 }
+void linkSlot_CutOff() {
+    linkSlot_BlockClasses(KEY_CLASS_TIMEOUT);
+    linkSlot_UnblockClasses(KEY_CLASS_TIMEOUT);
+}
 void linkSlot_BlockForEmergency(bool all) {
     self.emergency = true;
     linkSlot_BlockClasses(all ? KEY_CLASS_EMERGENCY : KEY_CLASS_EMERGENCY_CHANNEL);

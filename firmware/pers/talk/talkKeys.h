@@ -21,6 +21,7 @@ void linkSlot_LogPress(const TransmitKey& key);  // of those that the keypad doe
 
 void linkSlot_BlockClasses(uint8_t classes);
 void linkSlot_UnblockClasses(uint8_t classes);
+void linkSlot_CutOff();  // who talks now must press his key anew
 void linkSlot_BlockForEmergency(bool all);
 void linkSlot_UnblockForEmergency();
 void linkSlot_SetModeBits(uint8_t bits);

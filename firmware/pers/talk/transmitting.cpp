@@ -97,10 +97,7 @@ void persAct_PostRequestPending(uint8_t profile) {
 void persAct_OnEvent0c00() {
     if (linkSlot_AnyBusy()) tellTransmit(TRANSMIT_TIME_NEARLY_OVER, 0);
 }
-void persAct_OnEvent0c02() {
-    linkSlot_BlockClasses(KEY_CLASS_TIMEOUT);
-    linkSlot_UnblockClasses(KEY_CLASS_TIMEOUT);
-}
+void persAct_OnEvent0c02() { linkSlot_CutOff(); }
 void persAct_OnEvent0c03(const TxLockout& event) {
     switch (event.phase) {
         case TX_LOCKOUT_BEGINS:
