@@ -342,6 +342,7 @@ RfOnAir rfBlock_OnAir() {
 }
 
 RfStates rfBlock_States() {
+    if (!(self.registers[CONTROL] & ENABLED)) return {.transmitter = OFF, .receiver = OFF};
     const uint32_t* image = activeImage(self.tx);
     const uint32_t power = image == nullptr ? 0 : image[12];
     return {self.tx.state, self.rx.state, power >> 28, bits(power, 16, 10)};
