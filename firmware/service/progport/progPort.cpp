@@ -9,6 +9,7 @@
 #include "cp/task/powerDown.h"
 #include "dmr/conventional/dmrKeys.h"
 #include "hal/board/boardId.h"
+#include "pers/core/modes.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
@@ -60,6 +61,8 @@ constinit struct {
     uint32_t challenge[2];
     uint32_t keyId;
     SoftTimer* refusal;
+
+    SoftTimer* silence;  // since the last answer
 } self{};
 
 bool isOpen() { return self.device && periph_ChannelOwner(SERIAL_OWNER_PROGRAMMING, self.channel); }
@@ -83,8 +86,12 @@ struct Frame {
     }
 };
 
+void awaitTool();
+
 void send(const char* bytes, size_t length) {
-    if (isOpen()) dev_Write(self.device, bytes, static_cast<uint32_t>(length));
+    if (!isOpen()) return;
+    dev_Write(self.device, bytes, static_cast<uint32_t>(length));
+    awaitTool();
 }
 
 // A radio that is about to restart begins nothing new: the tool would take it for the next one.
@@ -336,6 +343,25 @@ void restartIntoBootLoader() {
     powerDown_RequestOnce();
 }
 
+// A tool that has gone must not keep the radio from its user. One that can't do without being
+// programmed stays as it is, unless it has got settings meanwhile.
+void onSilence() {
+    if (!isOpen()) return;
+    if (progPort_IsAtWork()) return awaitTool();
+    const StartStatus status = sysman_GetStartStatus();
+    const bool isAskedFor = status == START_TO_PROGRAM || status == START_TO_PROGRAM_MARKED;
+    if (isAskedFor || self.session.hasInstalled) restartIntoBootLoader();
+}
+
+void awaitTool() {
+    constexpr uint32_t LONGEST_SILENCE_MS = 60'000;
+    if (self.session.isInternal) return;
+    if (!self.silence) {
+        self.silence = osTimer_CreateFunction([] { osMsg_Call<onSilence>(TASK_ID_FS_CLIENT); });
+    }
+    osTimer_Start(self.silence, LONGEST_SILENCE_MS);
+}
+
 void finish() {
     if (!self.isPrompted) sendPrompt();
     self.isPrompted = self.isBusy = self.isBinary = false;
@@ -432,12 +458,15 @@ void progPort_Open(DeviceObject* device) {
     if (self.isBusy) return;
     dmrConv_ReconcileKeyStatus();
     progPort_Finish(PROG_DONE);
+    // Whoever switches a radio on for a tool may take his time to connect it.
+    if (!osTask_BootModeNotH() && self.silence) osTimer_Stop(self.silence);
 }
 
 void progPort_Close(DeviceObject* device) {
     if (device != self.device) return;
     self.device = nullptr;
     self.source = nullptr;
+    if (self.silence) osTimer_Stop(self.silence);
     finish();
     progPort_Leave(self.session);
     progPort_VaLeave();

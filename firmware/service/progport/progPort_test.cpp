@@ -410,6 +410,22 @@ TEST(ProgPort, APortThatIsTakenAwayLeavesNoWorkBehind) {
     EXPECT_EQ(tool.ask("b"), ">");
 }
 
+TEST(ProgPort, AToolThatHasGoneLeavesTheRadioToItsUser) {
+    constexpr uint32_t NEARLY_A_MINUTE_MS = 59'000;
+    sim_StartDatabases(pages_Default());
+    Tool tool;
+    // Nobody has come yet.
+    sim_RunFor(2 * NEARLY_A_MINUTE_MS);
+    EXPECT_FALSE(isRestarting);
+    for (const char* line : {"lp", "b"}) {
+        tool.ask(line);
+        sim_RunFor(NEARLY_A_MINUTE_MS);
+        EXPECT_FALSE(isRestarting) << line;
+    }
+    sim_RunFor(2000);
+    EXPECT_TRUE(isRestarting);
+}
+
 // What a broken tool or a curious person may send.
 TEST(ProgPort, RandomAndDamagedLinesStopNothing) {
     constexpr unsigned LINES = 5'000;

@@ -85,6 +85,7 @@ struct ProgSession {
     uint8_t database = 1;
     ParamDbEditSession* edit;  // of the new copy; null: there is none
     LbmVersion* installed;     // null: not opened yet
+    bool hasInstalled;         // what the radio starts with next time
 
     uint8_t table;
     bool isEmpty;  // the table has no values

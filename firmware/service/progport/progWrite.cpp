@@ -251,6 +251,7 @@ void noteResets(ProgSession& session) {
 void onInstalled(ProgSession* session, uint32_t status) {
     jointChange_Settle();
     if (status == 0) sysErr_ForgetStops();
+    session->hasInstalled |= status == 0;
     if (endWork(*session)) progPort_Finish(status == 0 ? PROG_DONE : PROG_FAILED);
 }
 
