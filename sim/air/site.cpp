@@ -151,7 +151,7 @@ void listCommands(const std::string& name) {
     const std::vector<SiteCommand> all = commands();
     const auto isMeant = [&](const SiteCommand& command) { return name == command.name; };
     const bool isKnown = std::ranges::any_of(all, isMeant);
-    self.setting.print(isKnown ? "that line goes:" : "this site understands:");
+    self.setting.print(isKnown ? "usage:" : "this site understands:");
     bool namesRadios = false;
     for (const SiteCommand& command : all) {
         if (isKnown && !isMeant(command)) continue;
