@@ -252,6 +252,7 @@ async function follow() {
     showAll(states);
   }
   document.getElementById('lost').hidden = performance.now() - answeredAt < LOST_AFTER_MS;
+  document.documentElement.classList.remove('waiting');
 }
 
 // --- The keyboard
