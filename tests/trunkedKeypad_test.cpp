@@ -86,6 +86,26 @@ TEST(TrunkedKeypad, ADialledCallCanBeCancelled) {
     }
 }
 
+TEST(TrunkedKeypad, WhoeverPressesSendTwiceCallsOnce) {
+    const System& system = systems[1];
+    const SimSite site(system.site);
+    const auto caller = [&](TrunkedRadio& radio) {
+        awaitHome(radio, system);
+        // A radio that is revived tells its groups, and its call waits until that is done.
+        site.type("habit standardOnly on");
+        site.type("revive 2001");
+        user_Presses("5 5");
+        EXPECT_TRUE(radio.awaitSite(site, "maker's function"));
+        for (int i = 0; i < 3; i++) {
+            EXPECT_EQ(user_Presses("right"), "Dial / 55 / Clear  Send");
+        }
+        EXPECT_SHOWN("Calling / 55 / Cancel", 20'000);
+    };
+    sim_TrunkedFleet(system.system, {caller}, [](Personality& pages) {
+        pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0);
+    });
+}
+
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupAlsoAfterAText) {
     const System& system = systems[1];
     const SimSite site(system.site);

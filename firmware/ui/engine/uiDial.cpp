@@ -38,6 +38,7 @@ struct Level {
 constinit struct {
     Level levels[2];  // what, and to whom
     size_t count;
+    char sent[MOST_CHARACTERS + 1];  // and not answered yet
 } self{};
 
 void compose(char* buffer, size_t size, size_t levels) {
@@ -79,13 +80,20 @@ bool uiDial_SetDigits(const char* text, size_t length) {
 void uiDial_Send() {
     char text[MOST_CHARACTERS + 1];
     compose(text, sizeof text, self.count);
-    if (text[0] != '\0') screen_DialString(SCREEN_NO_TARGET, text, strlen(text));
+    if (text[0] == '\0' || strcmp(text, self.sent) == 0) return;
+    strcpy(self.sent, text);
+    screen_DialString(SCREEN_NO_TARGET, text, strlen(text));
 }
+void uiDial_Answered() { self.sent[0] = '\0'; }
 
 void uiDial_End() {
+    uiDial_Answered();
     if (self.count != 0) self.count--;
 }
-void uiState_ClearPending() { self.count = 0; }
+void uiState_ClearPending() {
+    uiDial_Answered();
+    self.count = 0;
+}
 
 bool uiDial_Busy(ScreenId screen) {
     if (self.count == 0 || screen == SCREEN_NONE) return false;

@@ -23,7 +23,10 @@ enum DialMode : uint32_t {
 // The level's part of the number. False: too long, or not what the level takes. True without a
 // level.
 [[nodiscard]] bool uiDial_SetDigits(const char* text, size_t length);
-void uiDial_Send();           // dials all levels; they stay, in case the number is refused
+// Dials all levels; they stay, in case the number is refused. The same again does nothing before
+// the call has begun or failed: it may wait for what the radio has to tell its site.
+void uiDial_Send();
+void uiDial_Answered();
 void uiDial_End();            // the last level
 void uiState_ClearPending();  // all of them
 

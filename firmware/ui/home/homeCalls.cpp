@@ -452,6 +452,7 @@ void call_OnProgress(const JobNotice& notice) {
     const JobResult& job = notice.result;
     const uint32_t source = uiState_Call().source;
     const bool isOver = job.jobClass == JOB_CLEARED;
+    uiDial_Answered();
     if (job.jobClass == JOB_CONNECTED) return call_OnConnected();
     if (isOver && job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER)
         return call_OnEnded(job.code);
@@ -495,6 +496,7 @@ void call_OnOutcome(const DialAnswer& answer) {
     home_ClearDialText();
     // What the user has typed stays, and he can mend it.
     if (refusesNumber(code) && screen_FindWindow(SCREEN_DIAL)) {
+        uiDial_Answered();
         return popup_PostRequest(SCREEN_POPUP,
                                  {.fromText = true,
                                   .text = outcome->text,
