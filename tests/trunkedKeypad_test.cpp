@@ -106,6 +106,29 @@ TEST(TrunkedKeypad, WhoeverPressesSendTwiceCallsOnce) {
     });
 }
 
+TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {
+    const System& system = systems[0];
+    const SimSite site(system.site);
+    const auto sender = [&](TrunkedRadio& one) {
+        awaitHome(one, system);
+        user_Waits(3000);
+        site.type("answer ignore");
+        user_Chooses("Contacts/Base/Send status/On site");
+        EXPECT_SHOWN("Sending status / Base / Cancel");
+        user_Presses("left");
+        EXPECT_FALSE(simPanel_WaitFor("Status sent", 1000)) << simPanel_Text();
+        site.type("answer accept");
+        user_Waits(10'000);
+        user_Chooses("Contacts/Base/Send status/On site");
+        EXPECT_SHOWN("Status sent / Base", 10'000);
+    };
+    const auto receiver = [&](TrunkedRadio& two) {
+        awaitHome(two, system);
+        two.listen(30'000);
+    };
+    sim_TrunkedFleet(system.system, {sender, receiver});
+}
+
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupAlsoAfterAText) {
     const System& system = systems[1];
     const SimSite site(system.site);

@@ -105,6 +105,7 @@ constinit struct {
     bool hasNotice;
     bool staysOnChannel;
     bool lastPending;  // the last call's record is that of the present one
+    bool isSending;    // a status, a text or data
     char partyText[PARTY_TEXT_SIZE];
     char dialText[115];
 } self{};
@@ -179,6 +180,8 @@ bool sendsData() {
     return has(CALL_FLAG_DATA) || kind == TRUNK_CATEGORY_DATA || kind == TRUNK_CATEGORY_POLL ||
            kind == TRUNK_CATEGORY_TEXT;
 }
+
+bool isMessage() { return sendsData() || uiState_Call().entryKind == TRUNK_CATEGORY_STATUS; }
 
 UiText call_SetupText() {  // of an outgoing one
     if (sendsData()) {
@@ -312,6 +315,7 @@ void call_ShowConnected() {
 }
 
 void call_OnConnected() {
+    self.isSending = false;
     call_ShowConnected();
     uiEvt_StopCurrent();
     if (!has(TRUNK_CALL_KEYED)) start(EVENT_CONNECTED, isSilent());
@@ -389,6 +393,7 @@ void onCalling(bool silent) {
 }
 
 void onFailed(uint32_t cause) {
+    self.isSending = false;
     call_MarkLastCall(false);
     uiState_ClearCallOverlay(false);
     const Ending* ending = find(failed, cause);
@@ -397,13 +402,13 @@ void onFailed(uint32_t cause) {
         return;
     }
     call_SignalAndRefresh(ending->event, isQuiet());
-    const bool isMessage = sendsData() || uiState_Call().entryKind == TRUNK_CATEGORY_STATUS;
-    const bool isLost = isMessage && ending->text == TEXT_CALL_FAILED;
+    const bool isLost = isMessage() && ending->text == TEXT_CALL_FAILED;
     if (isShown()) popup_ShowTextFor(isLost ? TEXT_NOT_DELIVERED : ending->text, LONG_POPUP_MS);
 }
 
 void onCleared(uint32_t cause, bool silent) {
     if (const Ending* ending = find(cleared, cause)) {
+        self.isSending = false;
         call_SignalAndRefresh(ending->event, silent);
         const bool isReport = ending->text == TEXT_MESSAGE_SENT || ending->text == TEXT_STATUS_SENT;
         if (isShown() || !isReport) popup_ShowText(ending->text);
@@ -471,6 +476,7 @@ void call_OnProgress(const JobNotice& notice) {
 
 void call_OnRecord(const CallNotice&) {
     const UiCallRecord& call = uiState_Call();
+    self.isSending = !call.incoming && isMessage();
     if (isShown() && !uiState_Key23Blocked()) {
         screen_PostSignal805A();
         uiState_EndPending();
@@ -629,6 +635,7 @@ size_t call_GetPartyText(char* out, size_t size) {
 void call_ForgetPartyText() { self.partyText[0] = '\0'; }
 
 bool call_HasNotice() { return self.hasNotice; }
+bool call_IsSending() { return self.isSending; }
 const UiCallRecord& call_SavedRecord() { return self.saved; }
 
 void call_AckNotice() {

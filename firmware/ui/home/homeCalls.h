@@ -37,6 +37,7 @@ void call_ForgetPartyText();
 // --- What is left of calls. With a tone: the user has dismissed it.
 
 bool call_HasNotice();  // of somebody's emergency
+bool call_IsSending();  // a status, a text or data: it may still fail
 const UiCallRecord& call_SavedRecord();
 void call_AckNotice();
 void call_EndLastCall(bool withTone);

@@ -222,7 +222,8 @@ void showLastCallForAWhile() {
 }
 
 bool offersLastCall() {
-    return !uiState_UnitLastCallEmpty() && uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL;
+    return !uiState_UnitLastCallEmpty() && !call_IsSending() &&
+           uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL;
 }
 
 struct Content {
