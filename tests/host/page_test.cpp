@@ -100,7 +100,7 @@ Said saidBy(RunningProgram& program) {
 }  // namespace
 
 TEST_F(Page, CommandsAreAnsweredAlsoManyAtOnce) {
-    ASSERT_TRUE(a.comesUp());
+    ASSERT_TRUE(a.comesToSay("screen", "Simplex"));
     const std::string picture = folder.path + "/a.png";
     const struct {
         std::vector<std::string> words;
