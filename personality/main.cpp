@@ -31,11 +31,16 @@ int writeFields(char** arguments) {
     if (!complaints.empty()) return 1;
     std::map<std::string, std::string> headers{
         {"storage/config/paramShapes", schema_Shapes(schema)}};
+    std::string parts;
     for (const SchemaTable& table : schema.tables) {
         if (table.name.empty()) continue;
         std::string& header = headers["settings/" + table.part];
-        if (header.empty()) header = schema_Header(schema, table.part);
+        if (!header.empty()) continue;
+        header = schema_Header(schema, table.part);
+        parts += "#include \"settings/" + table.part + ".h\"\n";
     }
+    headers["storage/config/paramFields"] =
+        "// All settings by name, for tests and tools that read many.\n#pragma once\n" + parts;
     return std::all_of(headers.begin(), headers.end(),
                        [&](const auto& header) {
                            return write(std::string(arguments[1]) + "/" + header.first + ".h",

@@ -11,6 +11,7 @@
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
+#include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
 enum SimDmrChannel : uint16_t { SIM_DMR_DIRECT = 6, SIM_DMR_REPEATER = 7 };  // their records

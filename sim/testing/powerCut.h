@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "sim/board/flashCells.h"
+#include "storage/config/paramFields.h"
 
 enum SimEnd {
     SIM_FINISHED,

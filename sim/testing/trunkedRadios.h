@@ -9,6 +9,7 @@
 #include "sim/testing/simSite.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
+#include "storage/config/paramFields.h"
 
 constexpr uint32_t TRUNKED_READY_MS = 2000;
 
