@@ -49,6 +49,7 @@ constexpr uint32_t key_Value(UiKey key, UiKeyAction action = UI_KEY_PRESSED,
                              uint32_t source = KEY_SOURCE_KEYPAD) {
     return key | (source & 7) << 25 | action << 28;
 }
+// And each of them from that word.
 constexpr UiKey widget_Mask25(uint32_t value) { return UiKey{value & 0x1FFFFFF}; }
 constexpr uint32_t widget_KeySource(uint32_t value) { return value >> 25 & 7; }
 constexpr UiKeyAction widget_KeyPressKind(uint32_t value) { return UiKeyAction{value >> 28}; }

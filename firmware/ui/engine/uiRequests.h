@@ -8,9 +8,9 @@
 
 // --- Calls
 
-void uiReq_Control1C15(CallControlOperation operation);
-void uiState_ControlOn();   // ends the call
-void uiState_ControlOff();  // answers it
+void uiReq_Control1C15(CallControlOperation operation);  // of the present call
+void uiState_ControlOn();                                // ends the call
+void uiState_ControlOff();                               // answers it
 void uiReq_CallAddress(const TrunkAddressParts& address, const TrunkChoice& choice, uint16_t flags);
 void uiReq_StoreCallRecord(const CallRecord& call);
 void uiReq_StoreLastCall(const LastCallRecord& call);
@@ -20,12 +20,13 @@ void widget_PostPersCommand(bool cancels);  // what is being sent on a DMR chann
 void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t place, StoredCallSource source,
                      uint8_t level);
 void uiReq_FirstEntry(uint32_t first, uint32_t second, uint16_t channel);  // a status goes out
-void uiReq_List13Choice(uint16_t channel, uint8_t level);
+void uiReq_List13Choice(uint16_t channel, uint8_t level);  // how urgent the next call is
 void uiReq_ToneDigit(uint16_t channel, bool released, char character, uint32_t mode, bool last);
 void uiReq_Request1c44();  // the tones are over
 
 // --- Channels, groups and functions
 
+// Takes a channel, a zone or whatever the subject is.
 void uiReq_Request1c7e(uint32_t subject, uint16_t value, uint16_t secondValue);
 void uiReq_Send(TrunkSelectRequest request);
 void uiReq_Service(bool trunked, bool otherSystem);  // the radio restarts in that mode

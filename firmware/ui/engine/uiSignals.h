@@ -25,7 +25,6 @@ enum UiSignal : uint16_t {
     SIGNAL_OUTPUT_OFF = 0x800E,
     SIGNAL_DIGIT_REFUSED = 0x8011,
     SIGNAL_REPAINT = 0x8013,  // value: all of it, for the serial port
-    SIGNAL_POPUP_KEPT = 0x8015,
     SIGNAL_ASK_CODE = 0x801B,
     SIGNAL_ASK_CODE_OVER_POPUP = 0x801C,
     SIGNAL_ANIMATE = 0x801F,

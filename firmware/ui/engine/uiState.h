@@ -106,7 +106,7 @@ bool uiState_HasChannel();
 uint16_t uiState_UnitListParam();  // its record of table channel
 uint16_t uiState_CurrentParty();   // the same, unless PERS has named another one for a call
 
-ChannelSignalling uiState_UnitWord656();
+ChannelSignalling uiState_UnitWord656();           // how it calls
 bool uiState_SelectionMode();                      // DMR
 bool uiState_OffersDialService(uint32_t service);  // DialServiceKind
 bool uiState_HasPrivacy();
@@ -114,7 +114,7 @@ bool uiState_IsEncrypted();  // speech on it; the user's switch alone doesn't sa
 
 bool uiState_UnitPermits(uint32_t features);  // ChannelFeature, added up: one of them
 bool uiState_UnitStatusBit(uint32_t features);
-bool uiState_UnitEntryAllowed();
+bool uiState_UnitEntryAllowed();      // positions of tracked units can be sent
 bool uiState_UnitAlertFlag();         // a unit can be called
 bool uiState_List16Allowed();         // texts
 bool uiState_List30Allowed();         // groups
@@ -122,9 +122,9 @@ bool uiState_List32Allowed();         // statuses
 uint32_t uiState_SelectionAllowed();  // the TextTarget of the channel's texts; 0: none
 uint32_t uiState_CurrentRowType();    // the same of its statuses
 bool uiState_EntryFlagC();            // short numbers are completed with the own one's digits
-bool uiState_CheckInfoDetail();
-bool uiState_UnitInfoCapA();  // there is a programmed directory
-bool uiState_UnitInfoCapB();  // and one of the user's own
+bool uiState_CheckInfoDetail();       // its texts can go to one unit
+bool uiState_UnitInfoCapA();          // there is a programmed directory
+bool uiState_UnitInfoCapB();          // and one of the user's own
 struct MessageLimit {
     uint16_t most;
     uint32_t unit;      // TextUnit
@@ -144,7 +144,7 @@ struct PartySlots {
 };
 PartySlots& uiState_PartySlots();
 const DialLimits& uiState_DialParams();
-uint32_t uiState_CurrentPartySlot();
+uint32_t uiState_CurrentPartySlot();  // the way to dial that is chosen
 uint32_t uiState_CurrentEntryClass();
 bool uiState_DirectDial();  // tones can be sent
 bool uiState_CallDigitsEnabled();
@@ -196,9 +196,9 @@ uint32_t uiState_UnitStatusIndex();  // the one in use
 enum UiMode : uint32_t { UI_MODE_IDLE = 0, UI_MODE_SETUP = 1, UI_MODE_IN_CALL = 4 };
 UiMode uiState_GetUiMode();
 void uiState_SetUiMode(UiMode mode);
-bool uiMode_Is0();
-bool uiMode_Is4();
-bool uiState_UiModeIs1();
+bool uiMode_Is0();         // no call
+bool uiMode_Is4();         // in a call
+bool uiState_UiModeIs1();  // one is being set up
 bool uiState_UiModeNot0();
 bool uiState_UnitBusy();       // a call is being set up
 bool uiState_HoldIs5();        // it rings, and waits for the user's answer

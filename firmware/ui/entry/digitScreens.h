@@ -3,8 +3,8 @@
 #pragma once
 #include "ui/entry/digitEntry.h"
 
-void uiState_OnSignal801B(bool flush,
-                          PwWindow* window);  // asks for the code that unlocks the radio
+// Asks for the code that unlocks the radio.
+void uiState_OnSignal801B(bool flush, PwWindow* window);
 
 // The trunked dial entry gets its keys as messages, so that they keep their place behind others.
 struct DigitTyped : TaskMessageBody {

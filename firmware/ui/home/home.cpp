@@ -23,7 +23,7 @@
 #include "ui/home/homeStatus.h"
 #include "ui/home/homeUnread.h"
 #include "ui/pages/contactPages.h"
-#include "ui/pages/msgPage.h"
+#include "ui/pages/groupPages.h"
 #include "ui/pages/page.h"
 #include "ui/pages/posPage.h"
 #include "ui/popups/dialogs.h"
@@ -87,6 +87,7 @@ void onUnitPosition() {
     uiState_ShowShare(notice.position.hasDistance, notice.unitId, notice.name);
 }
 
+// PERS tracks a unit that the user has asked for, or no longer.
 void uiState_OnMessage1CFF(const TrackingAnswer& answer) {
     constexpr uint32_t TRACKED = 6, NOT_TRACKED = 7, UNTRACKED = 8, NOT_UNTRACKED = 9;
     if (!uiState_MatchesNotice(answer)) return;
@@ -143,7 +144,6 @@ constexpr MsgRow commonMessages[] = {
     on<NotificationClose::ID,
        [](const TaskMessageBody& note) { popup_OnMessage1D59(self.window, note); }>,
     on<SIGNAL_SCREEN_TIMEOUT, onScreenTimeout>,
-    on<SIGNAL_POPUP_KEPT, popup_OnSignal8015>,
     on<SIGNAL_ASK_CODE, [] { uiState_OnSignal801B(true, self.window); }>,
     on<ScreenOpenRequest::ID, menu_OnSignal8021>,
     on<SIGNAL_REFRESH_LATE, home_Update>,

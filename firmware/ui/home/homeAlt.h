@@ -6,8 +6,8 @@
 // Of the call in uiState_Call().
 void homeAlt_OnCallRecord();  // it has come
 void homeAlt_OnOwnCall();     // it has been made here, or is speech on a DMR channel
-void homeAlt_OnUiMode();
-void homeAlt_OnCallInfo();  // it is over, and the user may want to know of it
+void homeAlt_OnUiMode();      // its caller is to be named anew
+void homeAlt_OnCallInfo();    // it is over, and the user may want to know of it
 void homeAlt_ShowCallPopup();
 void homeAlt_PopupText35();  // a call waits for the channel
 void homeAlt_OnTalker(const TalkerName& talker);
@@ -23,10 +23,10 @@ void homeAlt_OnQuietEnd();
 bool homeAlt_QuietTimerRunning();
 void homeAlt_StopQuietTimer();
 
-void homeAlt_OnMessage1C17(
-    const SendOutcome& outcome);  // how a call or a text went that was dialled
-void homeAlt_OnMessage1C4C(
-    const ToneSendNotice& question);  // the line is connected: shall it dial?
+// How a call or a text went that was dialled.
+void homeAlt_OnMessage1C17(const SendOutcome& outcome);
+// The line is connected: shall it dial?
+void homeAlt_OnMessage1C4C(const ToneSendNotice& question);
 void homeAlt_OnMessage1C29(const ListItemDetail& storedCall);  // a stored call has been chosen
 
 bool homeAlt_RowsActive();
@@ -34,9 +34,9 @@ bool homeAlt_Flag();  // the radio needs service; the trunked home screen shows 
 void homeAlt_SetFlag(bool on);
 
 // Each fills rows and labels.
-void homeAlt_RowsTextPair();
-void homeAlt_RowsText115();
-void homeAlt_RowsText();
-void homeAlt_RowsCallInfo();
+void homeAlt_RowsTextPair();   // who is talking, or his alarm
+void homeAlt_RowsText115();    // a call is being placed
+void homeAlt_RowsText();       // the call
+void homeAlt_RowsCallInfo();   // who has called
 void homeAlt_RowsCallInfo2();  // with a key to call back
 void homeAlt_RowsText269();    // the radio needs service

@@ -15,6 +15,7 @@ enum PartyTextKind : uint32_t {
 };
 PartyTextKind call_PartyText(char* out, size_t size, const UiCallRecord& call, bool force,
                              bool preferAlias);
+// As dialled, or as a number.
 PartyTextKind call_PartyText2(char* out, size_t size, const PartyRecord& party);
 
 void call_OnProgress(const JobNotice& job);

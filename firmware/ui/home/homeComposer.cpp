@@ -104,7 +104,8 @@ void chooseContent() {
 void openTarget(ScreenId target) {
     const bool opens = target > SCREEN_HOME && menu_IsScreenAvailable(target);
     if (!opens) return uiEvt_PostEvent6();
-    if (menu_EntrySuppressesEvent5(target)) uiEvt_PostEvent5();
+    const bool hasKeyTone = menu_EntrySuppressesEvent5(target);
+    if (hasKeyTone) uiEvt_PostEvent5();
     screen_OpenNow(home_Window(), target);
 }
 

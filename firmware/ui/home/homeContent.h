@@ -51,8 +51,8 @@ void home_PrepareCall();  // the scroll marks during a call
 
 // "Do not disturb": bit 0 for speech, bit 1 for data.
 void home_SetPendingFlags(uint32_t mask, bool on, uint32_t value);
-bool home_PendingA();
-bool home_PendingB();
+bool home_PendingA();  // it is on for speech
+bool home_PendingB();  // for data
 void home_FollowFunctions();
 
 void home_OnScanStatus(const GroupScanStatus& status);  // calls are diverted

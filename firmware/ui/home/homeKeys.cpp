@@ -12,7 +12,7 @@
 #include "ui/home/homeNames.h"
 #include "ui/home/homeStatus.h"
 #include "ui/home/homeUnread.h"
-#include "ui/pages/msgPage.h"
+#include "ui/pages/groupPages.h"
 #include "ui/pages/posPage.h"
 #include "ui/screens/screenTable.h"
 

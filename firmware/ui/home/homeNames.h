@@ -10,20 +10,20 @@ bool names_Announce(bool zone, bool group);                      // true: with a
 void names_SetOverride(ListType list, const TrunkPairChosen& pair);
 void names_EndOverride();  // that pair is selected
 
-bool names_Present();       // the system has a directory
-bool names_SideAOffered();  // the user may choose a zone
-bool names_SideBOffered();  // and a group
-const char* names_ActiveTextA();
-const char* names_ActiveTextB();
-bool names_AnnounceMask();  // there are several zones
+bool names_Present();             // the system has a directory
+bool names_SideAOffered();        // the user may choose a zone
+bool names_SideBOffered();        // and a group
+const char* names_ActiveTextA();  // the zone's name
+const char* names_ActiveTextB();  // the group's
+bool names_AnnounceMask();        // there are several zones
 
 // Of the home group.
 TrunkZoneKind names_Word();
 bool names_FlagF();        // and selected
 bool names_HasAltText2();  // its group has a name
 void names_ClearAltTexts();
-bool names_FlagG();
-bool names_FlagH();
+bool names_FlagG();  // kept over the radio's start
+bool names_FlagH();  // and without one: groups can be chosen in any zone
 
 // The talk key. False: there is nobody to call.
 bool names_CallSideA();
@@ -47,5 +47,5 @@ struct HomeRequest {
 };
 void home_SendRequest(TrunkOperation operation, const HomeRequest& request = {});
 void home_RequestPage8();  // back to the home group
-PwWindow* home_OnScreen107(PwWindow* parent, ScreenId screen, uintptr_t argument,
-                           uint32_t unit);  // a screen of the menu that only does that
+// Chosen in a menu, the home group's row does that and opens nothing.
+PwWindow* home_OnScreen107(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);

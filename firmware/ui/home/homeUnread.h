@@ -2,9 +2,9 @@
 #pragma once
 #include "pers/interface/callLogMessages.h"
 
-void uiState_OnMessage1C94(const CallLogSnapshot& log);
-bool uiState_ComposeRows();   // false: there is none to show
-void uiState_OnSignal802E();  // shows it again
+void uiState_OnMessage1C94(const CallLogSnapshot& log);  // the log has changed, or was moved in
+bool uiState_ComposeRows();                              // false: there is none to show
+void uiState_OnSignal802E();                             // shows it again
 
 bool uiState_ScrollsUnread();  // the scroll keys move through the log
 void uiState_ScrollUp();

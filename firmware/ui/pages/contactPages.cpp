@@ -48,6 +48,7 @@ bool infoPage_ResultCallback(const PwEvent& event) {
     return stored != nullptr;
 }
 
+// Of the user's own directory, and of the radio's.
 ScreenAnswer infoPage_List49Callback(PwWindow* window, PageRequest request, uint8_t*) {
     ScreenPage& page = page_Get(window);
     const bool isOwn = page.screenId != SCREEN_CONTACTS;
@@ -73,6 +74,7 @@ ScreenAnswer infoPage_List49Callback(PwWindow* window, PageRequest request, uint
     return ANSWER_USED;
 }
 
+// Of the teams. Without any, the contacts open at once.
 ScreenAnswer infoPage_List50Callback(PwWindow* window, PageRequest request, uint8_t*) {
     ScreenPage& page = page_Get(window);
     PageRow& row = page.rows[page.callbackRow];

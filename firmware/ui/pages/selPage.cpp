@@ -200,6 +200,7 @@ PwWindow* selPage_OpenCategory(PwWindow* parent, ScreenId screen, uintptr_t argu
 
 // --- Groups, stored calls and stored texts
 
+// The groups of a DMR channel.
 ScreenAnswer selPage_List30Callback(PwWindow* page, PageRequest request, uint8_t* levels) {
     if (request == PAGE_MODE_CONFIRMED) return confirmsIf(uiState_List30Allowed());
     if (request != PAGE_RIGHT_KEY && request != PAGE_TALK_KEY) return ANSWER_NONE;
@@ -214,7 +215,7 @@ PwWindow* selPage_OpenList30(PwWindow* parent, ScreenId screen, uintptr_t argume
     return page;
 }
 
-// The page's argument is its command.
+// Of stored texts and stored calls. The page's argument is its command.
 ScreenAnswer selPage_List16Callback(PwWindow* window, PageRequest request, uint8_t*) {
     const ScreenPage& page = page_Get(window);
     if (request == PAGE_MODE_CONFIRMED)
@@ -258,6 +259,7 @@ PwWindow* selPage_OpenList16(PwWindow* parent, ScreenId screen, uintptr_t tag, u
 
 // --- Applications
 
+// What applications offer to start.
 ScreenAnswer selPage_List58Callback(PwWindow* page, PageRequest request, uint8_t*) {
     if (request != PAGE_RIGHT_KEY) return ANSWER_NONE;
     select(page);

@@ -60,6 +60,7 @@ ScreenAnswer sendStatus(PwWindow* window, uint8_t* levels) {
     return ANSWER_USED;
 }
 
+// Of statuses on a DMR channel, of call levels on others.
 ScreenAnswer infoPage_List32Callback(PwWindow* window, PageRequest request, uint8_t* levels) {
     const bool onDmr = page_Get(window).query.listType == LIST_STATUSES;
     if (request == PAGE_MODE_CONFIRMED) {
@@ -74,6 +75,7 @@ ScreenAnswer infoPage_List32Callback(PwWindow* window, PageRequest request, uint
     return ANSWER_USED;
 }
 
+// The level or party that was asked for is known.
 bool infoPage_List13Result(const PwEvent& event) {
     const auto* answer = page_MessageOf<ListValueAnswer>(event);
     const ScreenPage& page = page_Get(event.window);
@@ -92,6 +94,7 @@ bool infoPage_List13Result(const PwEvent& event) {
     return true;
 }
 
+// Statuses, or call levels where there are none.
 PwWindow* infoPage_OpenMode7List(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t unit) {
     const bool toContact = screen == SCREEN_STATUS_TO_CONTACT;
     const bool onDmr =

@@ -77,6 +77,7 @@ bool isOutcomePopup(const PwWindow* window) {
                           {SCREEN_BEARER_SWITCHING, SCREEN_BEARER_RESULT});
 }
 
+// Whatever led to the outcome closes with its popup.
 ScreenAnswer status_OnPopup403(PwWindow* popup, PopupEvent event, uint8_t* levels) {
     if (event != POPUP_LEFT_KEY && event != POPUP_TIMER) return ANSWER_NONE;
     *levels = 0;

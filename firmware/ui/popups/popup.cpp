@@ -382,8 +382,6 @@ void popup_HandleRequest(const PopupRequest& request, PwWindow* window, bool rep
     mmi_RestartIdleTimer();
 }
 
-void popup_OnSignal8015() {}
-
 bool popup_IsTextAllowed(UiText text) {
     return std::ranges::count(switchingTexts, text) == 0 || uiState_NoticeOverride() ||
            !screen_GetStartupHold();

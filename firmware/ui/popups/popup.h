@@ -135,7 +135,6 @@ void popup_RequestFormattedWithBuilder(UiText text, const char* first, const cha
 // For a screen that gets the request.
 void popup_OnRequest(const PopupRequest& request, PwWindow* window);
 void popup_HandleRequest(const PopupRequest& request, PwWindow* window, bool replaces);
-void popup_OnSignal8015();
 bool popup_IsTextAllowed(UiText text);  // what is switched at the start isn't announced
 
 // --- The window

@@ -13,7 +13,7 @@
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/home/homeCalls.h"
-#include "ui/pages/msgPage.h"
+#include "ui/pages/groupPages.h"
 #include "ui/pages/posPage.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/outcomes.h"

@@ -4,7 +4,7 @@
 
 #include "platform/osTimer.h"
 #include "ui/engine/uiState.h"
-#include "ui/pages/msgPage.h"
+#include "ui/pages/groupPages.h"
 #include "ui/pages/posPage.h"
 #include "ui/popups/outcomes.h"
 #include "ui/popups/textWrap.h"

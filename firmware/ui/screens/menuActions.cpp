@@ -96,7 +96,8 @@ void menu_ActivateItem(PwWindow* window) {
         screen_Open(window, target, argument, menu.unitAddress, row);
     }
     const bool isPosition = target == SCREEN_POSITION_WAIT || target == SCREEN_POSITION;
-    if (!isPosition && menu_EntrySuppressesEvent5(target)) uiEvt_PostEvent5();
+    const bool hasKeyTone = !isPosition && menu_EntrySuppressesEvent5(target);
+    if (hasKeyTone) uiEvt_PostEvent5();
 }
 
 void menu_DialStored() { dialStored(DIAL_CANCEL_CALL_BACK); }

@@ -154,7 +154,7 @@ PwWindow* screen_OpenWith(PwWindow* parent, ScreenId screen, uintptr_t argument,
 // After the message in hand, from any task.
 void screen_RequestOpen(ScreenId screen, uintptr_t argument = 0);
 void screen_RequestOpenWithRecord(ScreenId screen, uintptr_t argument, void* record);
-void menu_OnSignal8021(const ScreenOpenRequest& request);
+void menu_OnSignal8021(const ScreenOpenRequest& request);  // opens what these have asked for
 void screen_PostResult(ScreenId screen, uint8_t result);
 
 void screen_Close(PwWindow* window);                        // with all above it
@@ -197,7 +197,7 @@ void* screen_GetAttached(const PwWindow* window);
 void screen_AttachRecord(PwWindow* window, void* record);
 void screen_SetDescriptorCallback(PwWindow* window, PwHandler callback);
 void screen_SetEscapeScreen(PwWindow* window, ScreenId screen);
-void screen_MarkVariant(PwWindow* window);
+void screen_MarkVariant(PwWindow* window);  // sets variantFlag, in trunked operation
 void screen_SetLabelA(PwWindow* window, LabelText label);
 void screen_SetLabelB(PwWindow* window, LabelText label);
 bool screen_LabelAIsSet(const PwWindow* window);
@@ -227,7 +227,7 @@ void screen_ScheduleRefresh();      // after the message in hand; before the nex
 void screen_FlushRefresh();         // now
 void screen_FlushPendingRefresh();  // now, if it has been scheduled
 void screen_PostSignal805A();       // the same for any task, by a signal
-void screen_OnSignal805A();
+void screen_OnSignal805A();         // which does it
 constexpr bool screen_IsReturn(const PwEvent& event) {
     return event.kind == PW_EVENT_REFRESH && event.value == 1;
 }

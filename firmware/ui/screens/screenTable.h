@@ -32,9 +32,11 @@ void menu_InstallHandlers(std::span<const ScreenHandlerRow> rows);
 bool menu_CallEntryHandler(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit,
                            PwWindow** opened);
 ScreenKind menu_GetEntryKind(ScreenId screen);
-bool menu_EntrySuppressesEvent5(ScreenId screen);  // true: opening it has the tone of a used key
+// True: the tone of a used key is played when it opens. False: it has tones of its own.
+bool menu_EntrySuppressesEvent5(ScreenId screen);
 ScreenId menu_GetDefaultEscapeScreen();
-LabelText menu_LeftKeyDefault267(ScreenDescriptor& home);  // and sets its target
+// What the left soft key does on the conventional home screen: sets its target.
+LabelText menu_LeftKeyDefault267(ScreenDescriptor& home);
 
 void screen_SetLabelAByScreen(ScreenDescriptor& descriptor, ScreenId screen);
 void screen_SetLabelBByScreen(ScreenDescriptor& descriptor, ScreenId screen);
@@ -46,5 +48,5 @@ void menu_WriteEntryAndOpen(ScreenId screen, bool defer, const MenuParams& menu,
                             void* record);
 
 bool menu_IsScreenAvailable(ScreenId screen, uint16_t menuRow = 0, bool fromMenu = false);
-bool menu_Screen93Available();
+bool menu_Screen93Available();  // the stored texts
 bool menu_PagesAvailable();

@@ -1,4 +1,4 @@
-#include "ui/pages/msgPage.h"
+#include "ui/pages/groupPages.h"
 
 #include <algorithm>
 #include <cstring>
@@ -103,6 +103,7 @@ void msgPage_DecorateRow(ScreenPage& page) {
     page_SetRowText(row, row.text.text, marks);
 }
 
+// Of the page of followed groups, like the next two.
 ScreenAnswer msgPage_MessagesCallback(PwWindow* window, PageRequest request, uint8_t*) {
     ScreenPage& page = page_Get(window);
     if (request == PAGE_ROW_ARRIVED) msgPage_DecorateRow(page);
@@ -156,6 +157,8 @@ TrunkOperation operationOf(const TrunkPairChosen& pair) {
     return ofMenu ? pair.operation : TRUNK_SELECT_PAIR;
 }
 
+// PERS has taken the zone or group under the cursor, and says what pair that makes: the other half
+// is asked for next, or the page's purpose is served.
 void msgPage_OnSendAnswer(PwWindow* page, const TrunkPairChosen& pair) {
     if (!pair.reached) return;
     const uint32_t options =
@@ -197,6 +200,7 @@ bool msgPage_SendEvents(const PwEvent& event) {
     return true;
 }
 
+// Of the lists of zones and of groups.
 ScreenAnswer msgPage_TextsCallback(PwWindow* window, PageRequest request, uint8_t*) {
     ScreenPage& page = page_Get(window);
     const bool ofGroups = page.screenId == SCREEN_TRUNK_GROUPS;
@@ -263,6 +267,7 @@ PwWindow* msgPage_OpenList9(PwWindow* parent, ScreenId screen, uintptr_t argumen
     return page;
 }
 
+// Which group the status or the text goes to.
 PwWindow* msgPage_OpenStatusOrText(PwWindow* parent, ScreenId, uintptr_t, uint32_t) {
     uiEvt_AnswerKey(names_Present());
     if (!names_Present()) return nullptr;
@@ -302,6 +307,7 @@ bool onStoredItem(const PwEvent& event) {
     return true;
 }
 
+// The page of statuses, or that of texts.
 PwWindow* selPage_OpenNumberList15(PwWindow* parent, ScreenId screen, uintptr_t tag,
                                    uint32_t unit) {
     constexpr uintptr_t TO_ANYBODY = 2;
@@ -333,6 +339,7 @@ PwWindow* openChoice(PwWindow* parent, uint32_t by, uint32_t options) {
                              SCREEN_OWN_UNIT);
 }
 
+// By zone, or by group?
 void msgPage_ReplyMenu(uint32_t preselected, uint32_t options) {
     MenuParams menu;
     menu_InitMenuDescriptor(
@@ -348,6 +355,7 @@ void msgPage_ReplyMenu(uint32_t preselected, uint32_t options) {
     menu_SetMenuEntry(menu, options);
 }
 
+// Adds a followed group, or puts another one in its place.
 PwWindow* msgPage_Reply(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t) {
     const bool adds = screen == SCREEN_ADD_GROUP;
     const bool ofHome =
@@ -371,6 +379,7 @@ PwWindow* msgPage_Reply(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t) 
     return nullptr;
 }
 
+// Switches a followed group on or off, or gives it priority.
 PwWindow* msgPage_Act297(PwWindow* menu, ScreenId screen, uintptr_t, uint32_t) {
     const bool on = screen == SCREEN_GROUP_ON;
     if (screen == SCREEN_GROUP_PRIORITY) {
