@@ -27,7 +27,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/persTask.h"
-#include "pers/core/relayNotices.h"
+#include "pers/core/rssiReport.h"
 #include "pers/core/serialOwners.h"
 #include "pers/core/testEntry.h"
 #include "pers/emergency/emergency.h"

@@ -1,20 +1,19 @@
 #include "pers/core/relayNotices.h"
 
-#include <cstring>
-
 #include "cp/audio/alertTones.h"
-#include "cp/speaker/rxUnmute.h"
 #include "cp/task/cpEvents.h"
-#include "cp/task/cpMessages.h"
 #include "cp/task/stunKill.h"
-#include "dmr/conventional/dmrMessages.h"
 #include "gps/reports/remoteUnits.h"
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/posDial.h"
+#include "pers/channel/scanNotices.h"
+#include "pers/core/activityReport.h"
 #include "pers/core/modes.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
+#include "pers/core/rssiReport.h"
+#include "pers/core/supplyFault.h"
 #include "pers/directory/dirLookup.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/audioMessages.h"
@@ -35,65 +34,16 @@
 #include "pers/messages/dataLinkFe.h"
 #include "pers/records/inbox.h"
 #include "pers/records/radioStatus.h"
-#include "platform/osTimer.h"
-#include "rf/receiver/rxLevel.h"
-#include "rf/transmitter/txSupervision.h"
-#include "settings/channels.h"
 #include "settings/controls.h"
 #include "settings/profiles.h"
-#include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 
 namespace {
 
 constexpr uint16_t NO_RECORD = 0xFFFF;
-constexpr uint32_t SUPPLY_GUARD_MS = 3000;
-constexpr uint32_t ACTIVITY_PERIOD_MS = 750;
-constexpr uint32_t RSSI_PERIOD_MS = 500;
-constexpr uint32_t RSSI_SOON_MS = 50;
-constexpr int16_t RSSI_NONE = -1300;  // 0.1 dBm
 
-enum SignalFlags : uint8_t { SIGNAL_BUSY = 1, SIGNAL_HEARD = 2 };
-
-constinit struct {
-    bool indicatesLowPower;
-    SoftTimer* supplyGuard;
-
-    SoftTimer* activityGuard;
-    uint32_t activityWaits;  // 0: none
-
-    struct {
-        int16_t value = RSSI_NONE;
-        bool valid;
-        uint8_t flags;
-        SoftTimer* period;
-        SoftTimer* soon;
-    } rssi;
-} self{};
-
-// --- Names for the screen
-
-void setShortName(NameRecord& record, ParamField field, uint16_t index) {
-    const auto item = static_cast<uint16_t>(paramDb_ReadField(field, index));
-    record.shortName.length = static_cast<uint8_t>(
-        item == 0 ? 0 : paramDb_ReadText(listItem_name, item, record.shortName.text));
-}
-
-NameRecord nameOfEntry(uint16_t entry) {
-    NameRecord record{};
-    if (entry == NO_RECORD) return record;
-    record.number = paramDb_ReadField(channelEntry_number, entry);
-    setShortName(record, channelEntry_name, entry);
-    return record;
-}
-
-NameRecord nameOfList(uint16_t list) {
-    NameRecord record{};
-    record.number = paramDb_ReadField(scanList_number, list);
-    setShortName(record, scanList_name, list);
-    return record;
-}
+constinit struct { bool indicatesLowPower; } self{};
 
 // --- Notices into notifications
 
@@ -116,158 +66,20 @@ void onCallRequestProgress(const CallRequestProgress& notice) {
     pers_PostRequest1c0f(requester, JobNotice{.result = {JOB_CHANNEL_STATE, 0, hasExternalAudio}});
 }
 
-enum ScanScreenKind : uint32_t {  // says whose zone is shown: with the others, the list's
-    SCAN_SCREEN_1 = 1,
-    SCAN_SCREEN_OF_CHANNEL = 2,
-    SCAN_SCREEN_OF_SECOND_CHANNEL = 3,
-};
-
-ScanScreenKind screenKindOf(uint16_t list, bool votes) {
-    switch (paramDb_ReadField(votes ? scanList_voteScreenKind : scanList_screenKind, list)) {
-        case 2:
-            return SCAN_SCREEN_OF_CHANNEL;
-        case 3:
-            return SCAN_SCREEN_1;
-        case 4:
-            return SCAN_SCREEN_OF_SECOND_CHANNEL;
-    }
-    return {};
-}
-
-NameRecord nameOfZone(const ScanBegins& scan, ScanScreenKind screenKind) {
-    uint16_t channel = NO_RECORD;
-    if (screenKind == SCAN_SCREEN_OF_CHANNEL) channel = scan.entry;
-    if (screenKind == SCAN_SCREEN_OF_SECOND_CHANNEL) channel = scan.scanEntry;
-    NameRecord zone{};
-    char(&text)[sizeof zone.name.text] = zone.name.text;
-    if (channel != NO_RECORD) {
-        dbGet_ZoneNameOfEntry(channel, text, sizeof text, &zone.number);
-    } else {
-        dbGet_ZoneNameOfScanList(scan.list, text, sizeof text, &zone.number);
-    }
-    zone.name.length = static_cast<uint8_t>(strlen(text));
-    return zone;
-}
-
-void onScanBegins(const ScanBegins& notice) {
-    const uint16_t list = notice.list;
-    const uint32_t listKind = paramDb_ReadField(scanList_kind, list);
-    const uint32_t mode = paramDb_ReadField(scanList_mode, list);
-    const ScanScreenKind screenKind = screenKindOf(list, listKind != 0);
-    pers_PostFor(pers_RequesterOf(notice),
-                 ScanDetails{
-                     .list = list,
-                     .listKind = screenKind,
-                     .voting = listKind == 1,
-                     .priorities = mode <= 3 ? mode : 0,
-                     .option = static_cast<uint8_t>(paramDb_ReadField(scanList_talkOn, list)),
-                     .listName = nameOfList(list),
-                     .channel = nameOfEntry(notice.entry),
-                     .secondChannel = nameOfEntry(notice.scanEntry),
-                     .inList = listKind != 1 && mode != 0 && dbGet_IsMember(list, notice.scanEntry),
-                     .zone = nameOfZone(notice, screenKind),
-                     .flag = paramDb_ReadField(scanList_editable, list) != 0,
-                     .byUser = notice.senderHost != 1,
-                     .entry = notice.entry,
-                 });
-}
-
-void onScanChannelChosen(const ScanChannelChosen& notice) {
-    pers_PostFor(pers_RequesterOf(notice),
-                 ScanListMark{.inList = dbGet_IsMember(notice.list, notice.entry)});
-}
-
-void tellScanChannel(const PersMessage& notice, ScanStateKind stateKind, uint16_t entry,
-                     uint32_t first, uint32_t second, uint16_t value) {
-    if (entry == NO_RECORD) return;
-    ScanState state{.stateKind = stateKind,
-                    .channel = nameOfEntry(entry),
-                    .words = {first, second},
-                    .value = value};
-    char(&zone)[sizeof state.zone.shortName.text] = state.zone.shortName.text;
-    dbGet_ZoneNameOfEntry(entry, zone, sizeof zone, &state.zone.number);
-    state.zone.shortName.length = static_cast<uint8_t>(strlen(zone));
-    pers_PostFor(pers_RequesterOf(notice), state);
-}
-
-void onScanOnChannel(const ScanOnChannel& notice) {
-    tellScanChannel(notice, SCAN_STATE_STANDS, notice.entry, notice.words[0], notice.words[1],
-                    notice.flag);
-}
-void onScanPriorityChannel(const ScanPriorityChannel& notice) {
-    tellScanChannel(notice, SCAN_STATE_VOTED, notice.entry, 4, 2, 0);
-}
-void onScanCurrentChannel(const ScanCurrentChannel& notice) {
-    tellScanChannel(notice, SCAN_STATE_TALKS_ON, notice.entry, 4, 2, notice.entry);
-}
-
-void onScanReset(const ScanReset& notice) {
-    pers_PostFor(pers_RequesterOf(notice), ScanMemberNotice{.subject = 1, .list = notice.entry});
-}
-
-// --- Signal strength
-
-void reportRssi() {
-    const auto& rssi = self.rssi;
-    const bool given = rssi.valid && rssi.value != RSSI_NONE;
-    const int16_t level = given ? rssi.value : rx_GetLastLevel();
-    RadioStatus status{.mode = 1,
-                       .rssiValid = 1,
-                       .rssi = static_cast<int16_t>(level / 10),
-                       .quality = txSup_GetPowerValue(),
-                       .flags = rssi.flags};
-    status.label.set("RSSI");
-    pers_PostRequest1c83(status);
-}
-void postReportRssi() { osMsg_Call<reportRssi>(TASK_ID_PERS); }
-
-void reportRssiSoon() {
-    auto& rssi = self.rssi;
-    if (!rssi.soon || osTimer_IsRunning(rssi.soon)) return;
-    osTimer_Start(rssi.soon, RSSI_SOON_MS);
-    osTimer_StartPeriodic(rssi.period, RSSI_PERIOD_MS);
-}
-
-void setSignalFlag(SignalFlags flag, bool on) {
-    self.rssi.flags = on ? self.rssi.flags | flag : self.rssi.flags & ~flag;
-    reportRssiSoon();
-}
-
-void setRssi(int16_t value, bool valid) {
-    self.rssi.value = value;
-    self.rssi.valid = valid;
-}
-void postRssi(int16_t value, bool valid) { osMsg_Call<setRssi>(TASK_ID_PERS, value, valid); }
-
-void setHeard(bool heard) { setSignalFlag(SIGNAL_HEARD, heard); }
-void postHeard(bool heard) { osMsg_Call<setHeard>(TASK_ID_PERS, heard); }
-
 constexpr MsgRow notices[] = {
     on<ChannelChosen::ID, pers_PublishEntryTexts>,
     on<ChannelLost::ID, pers_PublishEntryTextsPlain>,
     on<TalkKeyNotice::ID, onTalkKeyNotice>,
     on<CallRequestProgress::ID, onCallRequestProgress>,
-    on<ScanBegins::ID, onScanBegins>,
-    on<ScanChannelChosen::ID, onScanChannelChosen>,
-    on<ScanOnChannel::ID, onScanOnChannel>,
-    on<ScanPriorityChannel::ID, onScanPriorityChannel>,
-    on<ScanCurrentChannel::ID, onScanCurrentChannel>,
-    on<ScanReset::ID, onScanReset>,
-    on<NOTICE_CHANNEL_BUSY, [] { setSignalFlag(SIGNAL_BUSY, true); }>,
-    on<NOTICE_CHANNEL_FREE, [] { setSignalFlag(SIGNAL_BUSY, false); }>,
+    on<ScanBegins::ID, scanNotices_OnBegins>,
+    on<ScanChannelChosen::ID, scanNotices_OnChannelChosen>,
+    on<ScanOnChannel::ID, scanNotices_OnChannel>,
+    on<ScanPriorityChannel::ID, scanNotices_OnPriorityChannel>,
+    on<ScanCurrentChannel::ID, scanNotices_OnCurrentChannel>,
+    on<ScanReset::ID, scanNotices_OnReset>,
+    on<NOTICE_CHANNEL_BUSY, [] { rssiRep_SetBusy(true); }>,
+    on<NOTICE_CHANNEL_FREE, [] { rssiRep_SetBusy(false); }>,
 };
-
-// --- The supply fails
-
-void switchOff() { pers_Post(PowerDownRequest{.reason = POWER_DOWN_SUPPLY}); }
-void postSwitchOff() { osMsg_Call<switchOff>(TASK_ID_PERS); }
-
-void onSupplyLow() {
-    osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
-    if (osTimer_IsRunning(self.supplyGuard)) return;
-    pers_Post(RadioStateNotice{.state = RADIO_SUPPLY_LOW});
-    osTimer_Start(self.supplyGuard, SUPPLY_GUARD_MS);
-}
 
 // --- The mode
 
@@ -312,7 +124,7 @@ void onModeHandlerReady(const ModeHandlerReady& notice) {
     if (self.indicatesLowPower)
         pers_Post(FunctionIndication{.function = FUNCTION_LOW_POWER, .flag = 1});
     inFn_ReminderLoad();
-    if (!self.activityGuard) self.activityGuard = osTimer_CreateEvent(PERS_ACTIVITY_REPORT);
+    actRep_Start();
     posMemory_Start(trunked, true);
     dirLookup_BuildIndex();
 }
@@ -335,10 +147,6 @@ void onDialAnswer(const DialAnswer& answer) {
 
 void onLineOn(const LineOn& notice) { outPair_Sync(true, notice.senderUnit != 0); }
 void onLineOff(const LineOff& notice) { outPair_Sync(false, notice.senderUnit != 0); }
-
-void flushActivity() {
-    if (self.activityWaits != 0) actRep_Report(self.activityWaits);
-}
 
 // --- What the lists follow
 
@@ -367,9 +175,9 @@ void onEmergencyNotice(const EmergencyNotice& notice) {
 }
 
 constexpr MsgRow commonActions[] = {
-    on<CP_SUPPLY_FAILS, switchOff>,
-    on<CP_SUPPLY_LOW, onSupplyLow>,
-    on<CP_SUPPLY_TOO_HIGH, switchOff>,
+    on<CP_SUPPLY_FAILS, supplyFault_SwitchOff>,
+    on<CP_SUPPLY_LOW, supplyFault_OnLow>,
+    on<CP_SUPPLY_TOO_HIGH, supplyFault_SwitchOff>,
     on<ActivityNotice::ID, inFn_ReminderArm>,
     on<DialAnswer::ID, onDialAnswer>,
     on<AlarmState::ID, alarmMon_OnActivityState>,
@@ -389,7 +197,7 @@ constexpr MsgRow commonActions[] = {
     on<PERS_ALARM_TIMER, alarmMon_OnInactivityTimer>,
     on<PERS_MOTION_TICK, alarmMon_OnMotionTick>,
     on<PERS_INPUT_REMINDER, inFn_ReminderExpired>,
-    on<PERS_ACTIVITY_REPORT, flushActivity>,
+    on<PERS_ACTIVITY_REPORT, actRep_OnPeriodOver>,
     on<PERS_SERVICE_MODE_1, recQueue_SetAlarmArmed>,
     on<PERS_SERVICE_MODE_OTHER, recQueue_ClearAlarmArmed>,
     on<CallNoticeA::ID, onCallEnded<CallNoticeA>>,
@@ -407,29 +215,7 @@ constexpr MsgRow commonActions[] = {
 
 }  // namespace
 
-void avail_InitCommon() { self.supplyGuard = osTimer_CreateFunction(postSwitchOff); }
+void avail_InitCommon() { supplyFault_Start(); }
 void avail_OnStatusNotice(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
 void avail_CommonActions(const TaskMessageBody& body) { osMsg_Dispatch<commonActions>(body); }
 void avail_PostStartDecision() { osMsg_Call<sysman_DecideStartMode>(TASK_ID_PERS); }
-
-void actRep_Report(uint32_t value) {
-    if (self.activityGuard && osTimer_IsRunning(self.activityGuard)) {
-        self.activityWaits = value;
-        return;
-    }
-    self.activityWaits = 0;
-    pers_Post(ActivityNotice{.value = value});
-    if (self.activityGuard) osTimer_Start(self.activityGuard, ACTIVITY_PERIOD_MS);
-}
-void actRep_ReportActivity() { actRep_Report(1); }
-
-void rssiRep_Start() {
-    auto& rssi = self.rssi;
-    if (!rssi.period) {
-        rssi.period = osTimer_CreateFunction(postReportRssi);
-        rssi.soon = osTimer_CreateFunction(postReportRssi);
-    }
-    rxUnmute_AddListener(postHeard);
-    dmrConv_SetSignalListener(postRssi);
-    osTimer_StartPeriodic(rssi.period, RSSI_PERIOD_MS);
-}

@@ -6,8 +6,8 @@
 
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
+#include "pers/core/activityReport.h"
 #include "pers/core/persNotices.h"
-#include "pers/core/relayNotices.h"
 #include "pers/interface/audioMessages.h"
 #include "sim/sim.h"
 

@@ -6,7 +6,7 @@
 
 #include "hal/controls/boardInputs.h"
 #include "hal/controls/ioLoHp.h"
-#include "pers/core/relayNotices.h"
+#include "pers/core/activityReport.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
