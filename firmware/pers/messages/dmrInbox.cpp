@@ -4,14 +4,9 @@
 
 #include "cp/channel/presentChannel.h"
 #include "dmr/conventional/dmrMessages.h"
-#include "pers/channel/activityRequests.h"
 #include "pers/channel/channelSettings.h"
-#include "pers/interface/textMessages.h"
-#include "pers/lists/listTxt.h"
-#include "pers/messages/shortData.h"
-#include "pers/records/inbox.h"
+#include "pers/messages/messageArrival.h"
 #include "pers/talk/monitorLevel.h"
-#include "platform/BaseLibrary/numbers.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
 #include "storage/config/dbGet.h"
@@ -26,60 +21,23 @@ constinit struct {
     bool controllerTakesTexts;
 } self{};
 
-// --- Texts
-
-template <size_t Size>
-void setNumber(CountedText<Size>& text, uint32_t number) {
-    text.length = static_cast<uint8_t>(baseLib_U32ToDecimalString(number, text.text, Size));
-}
-
-void report(const DmrIpDatagram& datagram) {
-    CallReport report{
-        .source = CALL_REPORT_OF_DMR,
-        .reportType = CALL_REPORT_TEXT,
-        .addressee = datagram.group ? CALL_REPORT_TO_GROUP : CALL_REPORT_TO_THIS_RADIO};
-    setNumber(report.caller, datagram.source);
-    setNumber(report.called, datagram.destination);
-    osMsg_Send(TASK_ID_PERS, report);
-}
-
-void store(const TextReceived& notice, uint32_t source) {
-    const uint16_t channel = radioSvc_QueryProviderValue16();
-    InboxItem item{.itemKind = CALL_LOG_TEXT,
-                   .stores = true,
-                   .tag = 1,
-                   .sender = notice.sender,
-                   .channelEntry = channel,
-                   .zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(channel)),
-                   .value = dbGet_ContactList(channel),
-                   .textLength = notice.text.length};
-    memcpy(item.text, notice.text.text, notice.text.length);
-    uint16_t profile;
-    char name[sizeof item.sender.name.text];
-    const bool isKnown = pers_GetSelectedItem(&profile) && listTxt_UnitText(source, profile, name);
-    item.sender.name.set(isKnown ? name : notice.sender.shortName.text);
-    item.sender.number = source;
-    recQueue_Add(item);
-}
-
 void dmrRx_OnText(const DmrIpDatagram& datagram) {
-    TextReceived notice{.addressee = datagram.group ? TEXT_CAME_TO_GROUP : TEXT_CAME_TO_UNIT};
-    if (datagram.destination == DMR_ALL_CALL) notice.addressee = TEXT_CAME_TO_ALL;
-    size_t length = 0;
-    const TextStatus status = baseLib_TextConvert({notice.text.text, sizeof notice.text.text},
-                                                  &length, TEXT_CODEC_UTF16BE, TEXT_CODEC_UTF8,
-                                                  {datagram.payload, datagram.length});
+    const uint16_t entry = radioSvc_QueryProviderValue16();
+    MessageArrival arrival{.source = CALL_REPORT_OF_DMR,
+                           .reportType = CALL_REPORT_TEXT,
+                           .toGroup = datagram.group,
+                           .toAll = datagram.destination == DMR_ALL_CALL,
+                           .sender = persSdm_PartyOf(datagram.source),
+                           .receiver = persSdm_PartyOf(datagram.destination),
+                           .channelEntry = entry,
+                           .profile = dbGet_ProfileOfEntry(entry),
+                           .isText = true};
+    const TextStatus status = baseLib_TextConvert(
+        {arrival.text, sizeof TextReceived::text.text}, &arrival.textLength, TEXT_CODEC_UTF16BE,
+        TEXT_CODEC_UTF8, {datagram.payload, datagram.length});
     if (status != TEXT_OK) sysErr_Record(454, status);
-    notice.text.length = static_cast<uint16_t>(length);
-    setNumber(notice.sender.shortName, datagram.source);
-    setNumber(notice.receiver.shortName, datagram.destination);
-    CurrentActivityInfo current;
-    notice.channel = pers_FillCurrentEntry(&current) ? current.channel : ACT_NO_TARGET;
-
-    persSdm_NoticeDelivery({.byDmr = true, .toGroup = datagram.group});
-    report(datagram);
-    store(notice, datagram.source);
-    pers_Post(notice);
+    persSdm_NoticeDelivery(datagram.group);
+    persSdm_OnArrival(arrival);
 }
 
 void dmrRx_OnReceivedRecord(const DmrIpDatagram& datagram) {

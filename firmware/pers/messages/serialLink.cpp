@@ -15,6 +15,7 @@
 #include "pers/emergency/emergency.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
+#include "pers/messages/messageArrival.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/shortData.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -356,14 +357,8 @@ bool sdl_AssembleFrame(std::span<const uint8_t> frame, bool isWhole, SdmAssembly
 
 void sdl_OnFrameComplete(const ShortMessage& message, MessageOrigin origin) {
     if (!origin.byDmr && self.answers && !origin.toGroup) sdl_StartAckDelay(message.head.size);
-    if (self.tellsDelivery) persSdm_NoticeDelivery(origin);
-    if (!sysman_SerialReports().isDataMode()) {
-        persSdm_NoticeReceived(message, origin);
-        if (message.head.code.format() == SDM_TEXT && !message.text().empty()) {
-            persSdm_StoreInInbox(message, origin);
-            persSdm_NoticeText(message, origin);
-        }
-    }
+    if (self.tellsDelivery) persSdm_NoticeDelivery(origin.toGroup);
+    if (!sysman_SerialReports().isDataMode()) persSdm_OnMessage(message, origin);
     persSdm_ForgetSource();
 }
 

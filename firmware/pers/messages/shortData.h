@@ -1,5 +1,5 @@
-// Received data (persSdm_): passes the frames of the data link on, and tells the serial port, the
-// call log and the user of a short message. In the task PERS.
+// Received short data (persSdm_): passes the frames of the data link on, and knows from whom a
+// message came, once it is complete. In the task PERS.
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "pers/messages/shortMessage.h"
@@ -17,9 +17,6 @@ struct DmrShortMessage {
 void persSdm_OnDmrMessage(const DmrShortMessage& message);
 
 // For the link, once a message is complete.
-void persSdm_NoticeDelivery(MessageOrigin origin);
-void persSdm_NoticeReceived(const ShortMessage& message, MessageOrigin origin);
-void persSdm_StoreInInbox(const ShortMessage& message, MessageOrigin origin);
-void persSdm_NoticeText(const ShortMessage& message, MessageOrigin origin);
+void persSdm_OnMessage(const ShortMessage& message, MessageOrigin origin);
 void persSdm_ForgetSource();
 uint16_t persSdm_Channel();  // on which it came
