@@ -13,6 +13,7 @@
 #include "otap/update/otapActivation.h"
 #include "pers/core/modes.h"
 #include "pers/core/testEntry.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/osHeap.h"
@@ -365,7 +366,7 @@ TEST_F(Update, TheLinkOfTheLowestMetricAndThenTheFastestCarriesIt) {
     serve(listen);
 }
 
-TEST_F(Update, WaitsForItsUserOrItsBattery) {
+TEST_F(Update, WaitsForItsUserItsBatteryAndHisEmergency) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     const Chips sent;
     const std::string putOff = server_ResultInWords(OTAP_RESULT_PENDING, false);
@@ -382,14 +383,21 @@ TEST_F(Update, WaitsForItsUserOrItsBattery) {
     };
     EXPECT_EQ(serve(agree), NEW_SETTINGS);
 
-    sent.putBack();
     const auto withFlatBattery = [](UpdateServer& server) {
         panel_Do("supply 6200");
         sim_RunFor(120'000);
         return server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
     };
-    EXPECT_EQ(serve(withFlatBattery), putOff);
-    EXPECT_EQ(serve(inService), NEW_SETTINGS);  // at its next start
+    const auto inEmergency = [](UpdateServer& server) {
+        sim_RunFor(3000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        return server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+    };
+    for (const auto& hasTrouble : {+withFlatBattery, +inEmergency}) {
+        sent.putBack();
+        EXPECT_EQ(serve(hasTrouble), putOff);
+        EXPECT_EQ(serve(inService), NEW_SETTINGS);  // at its next start
+    }
 }
 
 TEST_F(Update, ItsUserInstallsItAndUndoesItFromTheMenu) {

@@ -26,6 +26,7 @@ enum Error : int { ERROR_NOT_DELETED = 1, ERROR_NOT_STORED };
 constinit struct {
     bool shuttingDown;
     bool updateMayStart;
+    bool (*isInEmergency)();
     SoftTimer* startTimer;
 
     bool knowsOfReset;  // both under the scheduler lock
@@ -152,7 +153,10 @@ bool otap_IsStoreResetPending() {
 }
 
 bool otap_OperationAllowed() {
+    if (self.isInEmergency && self.isInEmergency()) return false;
     BattStatus battery;
     return batt_GetStatus(&battery) && battery.percentage >= LEAST_BATTERY_PERCENT &&
            !radioSvc_IsKilled();
 }
+
+void otap_SetEmergencyTest(bool (*isInEmergency)()) { self.isInEmergency = isInEmergency; }

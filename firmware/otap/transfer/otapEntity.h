@@ -8,4 +8,5 @@ void otap_PostEntityShutdown();
 void otap_PostEntityStartFlag(bool updateMayStart);  // one that was put off to this start
 
 bool otap_IsStoreResetPending();
-bool otap_OperationAllowed();  // the battery will last, and the radio isn't killed
+bool otap_OperationAllowed();  // the battery will last, and the radio isn't killed or in emergency
+void otap_SetEmergencyTest(bool (*isInEmergency)());

@@ -21,6 +21,7 @@
 #include "gps/reports/zoneActions.h"
 #include "hal/serial/dataPort.h"
 #include "hal/serial/smlogPort.h"
+#include "otap/transfer/otapEntity.h"
 #include "pers/core/batteryNotice.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
@@ -66,6 +67,7 @@ constexpr void (*starts[])() = {
     sysman_LoadReportFlag,
     baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
+    [] { otap_SetEmergencyTest(sysman_IsInEmergency); },
 };
 
 // Who hears of a block of 1,024 ids. All others are for the API alone.
