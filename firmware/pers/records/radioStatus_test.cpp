@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "sim/board/rfBlock.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/testing/wholeRadio.h"
 
 namespace {
@@ -41,6 +42,17 @@ TEST_F(Measurements, TheTestTransmissionLastsUntilItIsSwitchedOff) {
         sim_RunFor(1000);
         EXPECT_EQ(rfBlock_OnAir().keyed, on);
     }
+}
+
+// Else the user's next speech would go through what measures the test.
+TEST_F(Measurements, TheTestTransmissionIsOverWhenItsTimeIsUp) {
+    constexpr uint16_t TEST_TRANSMISSION = 113;
+    pers_Post(MeasureControl{.value = MEASURE_TEST_CALL});
+    sim_RunFor(1000);
+    EXPECT_EQ(dspChip_Word(dspChip_Last(TEST_TRANSMISSION), 0), 1);
+    sim_RunFor(70'000);
+    EXPECT_FALSE(rfBlock_OnAir().keyed);
+    EXPECT_EQ(dspChip_Word(dspChip_Last(TEST_TRANSMISSION), 0), 0);
 }
 
 // The CP task takes some of the questions only in a trunked system.

@@ -20,6 +20,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/messages/sendJob.h"
+#include "pers/records/radioStatus.h"
 #include "pers/talk/keyToAir.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
@@ -477,6 +478,7 @@ void linkSlot_UnblockClasses(uint8_t classes) {
 void linkSlot_CutOff() {
     linkSlot_BlockClasses(KEY_CLASS_TIMEOUT);
     linkSlot_UnblockClasses(KEY_CLASS_TIMEOUT);
+    sysAux_EndDspFlag();
 }
 void linkSlot_BlockForEmergency(bool all) {
     self.emergency = true;
