@@ -9,14 +9,18 @@
 #include <set>
 #include <span>
 
+#include "hal/board/gpio.h"
 #include "personality/image.h"
+#include "platform/osClock.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
 #include "sim/board/panel.h"
+#include "sim/board/pins.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/crashReason.h"
+#include "sim/cpu/clock.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/testing/fleet.h"
 #include "sim/testing/fleetUser.h"
@@ -85,12 +89,24 @@ void onEnd(RunEnd end) {  // whoever is switched off or updated may end
     _exit(EXIT_FAILURE);
 }
 
+// One whose settings switch it off does what it is told, and no thread of the test is left.
+void endOnceOff(SimEvent* event) {
+    if (pins_Driven(GPIO_RELEASE_HOLD)) _exit(EXIT_SUCCESS);
+    simClock_At(event, simClock_Now() + osClock_MsToRaw(1000));
+}
+
+void startRadio() {
+    static constinit SimEvent look{.run = endOnceOff};
+    runEnd_Watch(onEnd);
+    sim_StartRadio();
+    simClock_At(&look, simClock_Now() + osClock_MsToRaw(1000));
+}
+
 FleetUser userOf(const FleetWorld& world, unsigned unit, const Scene& scene) {
     constexpr rlim_t PROCESSOR_SECONDS = 60;  // one that hangs would take more
     const rlimit limit{PROCESSOR_SECONDS, PROCESSOR_SECONDS};
     setrlimit(RLIMIT_CPU, &limit);
-    runEnd_Watch(onEnd);
-    sim_StartRadio();
+    startRadio();
     sim_RunFor(2000);
     return {.world = world,
             .unit = unit,
@@ -241,8 +257,7 @@ bool startsAndTalks(const Scene& scene) {
     std::fill_n(stateFiles_Map(STATE_RAM), stateFiles_Size(STATE_RAM), 0);
     sim_MakeRadio(pages);
     const SimEnd end = sim_Boot(~0u, [&] {
-        runEnd_Watch(onEnd);
-        sim_StartRadio();
+        startRadio();
         sim_RunFor(3000);
         for (const char* command : {"talk on", "talk off", "key right", "key down", "key right",
                                     "key left", "key emergency down", "key emergency up"}) {
