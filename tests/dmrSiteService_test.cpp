@@ -131,6 +131,27 @@ TEST(DmrSiteService, ItSendsNothingToAnotherNetwork) {
     EXPECT_EQ(site.timesPrinted("<"), 0u) << site.printed();
 }
 
+// Its own request only ends some seconds later, as the site doesn't answer.
+TEST(DmrSiteService, ARadioStunnedWhileItAsksForACallTakesNoOther) {
+    for (const char* call : {"call 2001", "call 2001 emergency"}) {
+        SCOPED_TRACE(call);
+        SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            site.type("answer ignore");
+            radio.dial("2002");
+            radio.listen(500);
+            site.type("stun 2001");
+            ASSERT_TRUE(radio.awaitSite(site, "2001 is stunned"));
+            site.type(call);
+            radio.listen(1000);
+            EXPECT_TRUE(site.hasPrinted("call to 2001: declined")) << site.printed();
+            EXPECT_TRUE(hunt_IsOnControlChannel());
+        };
+        alone(part, [](Personality& pages) { pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0); });
+    }
+}
+
 // Its line "transmits" would otherwise stay on until it transmits again, and so would its display.
 TEST(DmrSiteService, ARadioThatLeavesRightAfterAnAnswerNoLongerTransmits) {
     SimSite site("dmr");

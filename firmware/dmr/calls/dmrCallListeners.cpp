@@ -1,5 +1,6 @@
 #include "dmr/calls/dmrCallListeners.h"
 
+#include "cp/task/stunKill.h"
 #include "dmr/calls/dmrIdle.h"
 #include "dmr/calls/dmrIncoming.h"
 #include "dmr/calls/dmrOutgoing.h"
@@ -66,6 +67,9 @@ void dmrCall_RemoveOfferListener(DmrOfferListener listener) {
 void dmrCall_OfferCall(DmrOfferKind kind, DmrOfferedCall call, uint32_t party) {
     self.offerKind = kind;
     if (++self.sequence == 0) self.sequence = 1;
+    // Also one that was disabled while it asked for a call of its own, and still waits for its end.
+    const bool isBarred = call != DMR_OFFERS_AMBIENT_LISTENING && radioSvc_IsStunnedOrKilled();
+    if (isBarred) return dmrCall_AnswerOffer(self.sequence, true);
     listenerList_Call(self.offerListeners, call, dmrCall_Address(party), self.sequence);
 }
 
