@@ -131,6 +131,24 @@ TEST(DmrSiteService, ItSendsNothingToAnotherNetwork) {
     EXPECT_EQ(site.timesPrinted("<"), 0u) << site.printed();
 }
 
+TEST(DmrSiteService, ASiteThatBecomesAnotherNetworksIsNoLongerObeyed) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        site.type("identity 2237");
+        radio.listen(500);
+        site.skipPrinted();
+        radio.dial("2002");
+        for (int seconds = 0; seconds < 15; seconds++) {
+            site.type(seconds % 2 == 0 ? "stun 2001" : "call 2001");
+            radio.listen(1000);
+        }
+        EXPECT_EQ(site.timesPrinted("<"), 0u) << site.printed();
+        EXPECT_FALSE(radioSvc_IsStunnedOrKilled());
+    };
+    alone(part, [](Personality& pages) { pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0); });
+}
+
 // Its own request only ends some seconds later, as the site doesn't answer.
 TEST(DmrSiteService, ARadioStunnedWhileItAsksForACallTakesNoOther) {
     for (const char* call : {"call 2001", "call 2001 emergency"}) {

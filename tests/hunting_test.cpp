@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "cp/task/stunKill.h"
 #include "platform/osClock.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
@@ -146,19 +147,25 @@ TEST(Hunting, ItRegistersOnlyWhereItMayBe) {
     }
 }
 
-TEST(Hunting, ItSendsNothingToAForeignSystem) {
+TEST(Hunting, ItSendsNothingToAForeignSystemAndObeysNoneOfItsOrders) {
+    constexpr const char* orders[] = {"stun 200",   "call 200",       "serial 200",
+                                      "reregister", "text 200 Hello", "status 200 5"};
     const SimSite site("mpt");
     sim_TrunkedFleet(SIM_MPT, {[&](TrunkedRadio& radio) {
                          ASSERT_TRUE(arrives(radio, 5));
                          site.type("identity 2234");
                          radio.listen(500);
-                         site.type("call 200");
                          radio.dial("41");
-                         radio.listen(15'000);
+                         for (int n = 0; n < 12; n++) {  // longer than it takes to leave
+                             site.type(orders[n % std::size(orders)]);
+                             radio.listen(500);
+                         }
+                         radio.listen(9000);
                          EXPECT_TRUE(hasTraced(radio, {"NO SVC MPT mode", "COMP HUNT CH=0006"}));
                          EXPECT_FALSE(hunt_IsInService());
+                         EXPECT_FALSE(radioSvc_IsStunnedOrKilled());
                      }});
-    EXPECT_EQ(site.timesPrinted(" < "), 1u);
+    EXPECT_EQ(site.timesPrinted(" < "), 1u) << site.printed();
 }
 
 TEST(Hunting, ASiteThatRefusesOrIgnoresItIsGivenUpForAWeakerOne) {

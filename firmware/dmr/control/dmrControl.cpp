@@ -19,11 +19,12 @@ constinit struct {
 
 void onAloha(const DmrMsg& message, uint16_t channelWord) {
     const DmrAloha& aloha = dmrMsg_Fields<DmrAloha>(message);
+    syscheck_OnIdentity(aloha.systemCode);
+    if (syscheck_HearsAnother()) return;
     dmrSys_SetProtocolLevelFromVersion(aloha.version);
     self.hasOffsetTiming = aloha.offset && dmrSys_ProtocolLevel() > 2;
     dmrReg_SetRequired(aloha.offset || aloha.registrationRequired);
     if (aloha.offset) dmrReg_OnOffsetTiming();
-    syscheck_OnIdentity(aloha.systemCode);
     if (!hunt_IsInCall()) {
         hunt_UpdateExcludedChannel(aloha.activeConnection, channelWord);
         if (!aloha.activeConnection) dmrHunt_ClearSiteNoticeAck();

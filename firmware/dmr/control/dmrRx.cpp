@@ -10,6 +10,7 @@
 #include "dmr/data/dmrPos.h"
 #include "dmr/formats/dmrTrace.h"
 #include "trunking/hunting/huntChannel.h"
+#include "trunking/hunting/syscheck.h"
 
 namespace {
 
@@ -40,6 +41,20 @@ constinit struct {
     bool handOverWanted;
 } self{};
 
+// The radio bears with a site that has become another system's for a while, but doesn't obey it.
+bool isObeyed(const DmrMsg& message) {
+    const bool saysWhose = message.kind == DMR_C_ALOHA || message.kind == DMR_C_BCAST;
+    return saysWhose || !syscheck_HearsAnother();
+}
+
+void takeMessage(const Received& received, DmrSlotRole role, const DmrMsg& message) {
+    if (role == DMR_ROLE_SECOND_SLOT) {
+        return dmrCtl_OnSecondSlotMessage(received.channelWord, received.kind, message);
+    }
+    dmrCtl_OnControlMessage(received.channelWord, received.kind, message);
+    dmrCall_Route(received.channelWord, message);
+}
+
 void dispatchMessage(const Received& received) {
     const uint16_t channelWord = received.channelWord;
     const DmrSlotRole role = dmrCtl_SlotStatus(channelWord);
@@ -47,12 +62,7 @@ void dispatchMessage(const Received& received) {
     DmrMsg* message = nullptr;
     if (role == DMR_ROLE_NONE || !dmrMsg_Parse(received.octets, role, received.kind, &message))
         return;
-    if (role == DMR_ROLE_SECOND_SLOT) {
-        dmrCtl_OnSecondSlotMessage(channelWord, received.kind, *message);
-    } else {
-        dmrCtl_OnControlMessage(channelWord, received.kind, *message);
-        dmrCall_Route(channelWord, *message);
-    }
+    if (isObeyed(*message)) takeMessage(received, role, *message);
     dmrMsg_Free(message);
 }
 

@@ -139,6 +139,10 @@ void syscheck_OnIdentity(uint16_t identity) {
     supervise(identity);
 }
 
+bool syscheck_HearsAnother() {
+    return self.phase == PHASE_RUNNING && self.check.kind == SYSCHECK_IN_SERVICE && self.mismatch;
+}
+
 void syscheck_PostArm(const SysCheck& check) { osMsg_Call<armAndStart>(TASK_ID_CP, check); }
 void syscheck_PostIdentity(uint16_t identity) {
     osMsg_Call<syscheck_OnIdentity>(TASK_ID_CP, identity);

@@ -24,6 +24,7 @@ void syscheck_Stop();  // it stays armed
 void syscheck_StopUnlessSingle();
 void syscheck_Reset();
 void syscheck_OnIdentity(uint16_t identity);
+bool syscheck_HearsAnother();  // in service: the site was another system's when it last said whose
 
 void syscheck_PostArm(const SysCheck& check);  // and starts it
 void syscheck_PostIdentity(uint16_t identity);

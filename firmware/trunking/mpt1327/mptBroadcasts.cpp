@@ -55,8 +55,9 @@ bool leavesOver(bool& doubt, bool isWrong) {
     return true;
 }
 
+bool obeysSite() { return self.confirmed && !mpt_IsSiteInDoubt(); }
 bool isOfOwnSite(const MptFields& fields) {
-    return self.confirmed && fields.sys == hunt_GetCurrentSystemNumber();
+    return obeysSite() && fields.sys == hunt_GetCurrentSystemNumber();
 }
 
 void noteNeighbour(uint16_t channel, bool attributeFlag) {
@@ -109,11 +110,11 @@ void mpt_OnMark(const MptFields& fields) {
 }
 
 void mpt_OnBcastAnnounce(const MptFields& fields) {
-    if (self.confirmed) osMsg_Call<hunt_AddStoredChannel>(TASK_ID_CP, fields.chan, fields.revert);
+    if (obeysSite()) osMsg_Call<hunt_AddStoredChannel>(TASK_ID_CP, fields.chan, fields.revert);
 }
 
 void mpt_OnBcastWithdraw(const MptFields& fields) {
-    if (self.confirmed) hunt_RemoveStoredChannel(fields.chan);
+    if (obeysSite()) hunt_RemoveStoredChannel(fields.chan);
 }
 
 void mpt_OnBcastCallPars(const MptFields& fields) {
@@ -139,13 +140,13 @@ void mpt_OnBcastRegPars(const MptFields& fields) {
 }
 
 void mpt_OnBcastAdjSite(const MptFields& fields) {
-    if (!self.confirmed) return;
+    if (!obeysSite()) return;
     hunt_TraceHuntEvent(HUNT_TRACE_ADJACENT_BROADCAST, fields.chan);
     noteNeighbour(fields.chan, fields.revert);
 }
 
 void mpt_OnBcastVoteNow(const MptFields& fields) {
-    if (!self.confirmed) return;
+    if (!obeysSite()) return;
     hunt_TraceHuntEvent(HUNT_TRACE_VOTE_BROADCAST, fields.chan);
     noteNeighbour(fields.chan, fields.revert);
     if (vn_IsCandidateAcceptable(fields.chan, fields.sys)) {
@@ -164,7 +165,7 @@ void mpt_OnBcastSys16(const MptFields& fields) {
 void mpt_OnBcastSys24(const MptFields& fields) {
     constexpr uint8_t GOOD_LEVEL = 2, VOTE_MARGIN = 11;
     mpt_CheckSystemCode(fields.sys);
-    if (!mpt_AcceptsThresholdBroadcasts()) return;
+    if (self.foreign || !mpt_AcceptsThresholdBroadcasts()) return;
     const uint8_t value = fields.sys24Value;
     if (fields.sys24Code == GOOD_LEVEL && value >= 80 && value <= 110) {
         hunt_SetGoodLevel(static_cast<int16_t>(-10 * value));

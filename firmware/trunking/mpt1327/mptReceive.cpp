@@ -191,6 +191,12 @@ constexpr Handler handlers[] = {
     {MPT_KIND_AHYP, matching<CALLED>},
 };
 
+// A site that may be another system's names nobody whom the radio knows.
+void ignore() {
+    self.message.addrMatch = 0;
+    self.addressed = false;
+}
+
 const MptMessageRow* classify(const MptCodeword& codeword) {
     return mpt_ClassifyCodeword(codeword.info, {.onTrafficChannel = !hunt_IsOnControlChannel(),
                                                 .filtered = mpt_IsDataMode(),
@@ -211,6 +217,7 @@ void receiveMessage(MptCodeword codeword) {
     self.message.fields = mpt_ReadMessage(row->kind, codeword);
     const auto handler = std::ranges::find(handlers, row->kind, &Handler::kind);
     if (handler != std::end(handlers)) handler->handle(self.message.fields);
+    if (hunt_IsOnControlChannel() && mpt_IsSiteInDoubt()) ignore();
 }
 
 // --- Data codewords
