@@ -60,7 +60,7 @@ Block wrap(const RowBuffer& buffer, int width, size_t mostLines) {
 }
 
 Block enlarge(const RowBuffer& buffer, int width, int height) {
-    if (buffer.count == 1) {
+    if (buffer.count == 1 && !strchr(buffer.rows[0], '\n')) {
         for (const Font font : {FONT_LARGE, FONT_MEDIUM}) {
             if (disp_MeasureTextExtent(font, buffer.rows[0]) > width) continue;
             if (disp_GetFontHeight(font) > height) continue;

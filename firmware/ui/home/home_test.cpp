@@ -308,9 +308,11 @@ TEST(Home, ATrunkedCallIsCalledWhatItIs) {
 TEST(Home, AGroupCallSaysWhichGroupCallsAlsoWhereThereAreSeveralZones) {
     constexpr struct {
         const char* name;  // its zone's in front
+        bool incoming;
         const char* rows;
-    } groups[] = {{"Town\nDrivers", "Town Drivers / Unit 2002 / "},
-                  {"Southern district\nAll drivers", "All drivers / Unit 2002 / "}};
+    } groups[] = {{"Town\nDrivers", true, "Town Drivers / Unit 2002 / "},
+                  {"Southern district\nAll drivers", true, "All drivers / Unit 2002 / "},
+                  {"Town\nDrivers", false, "Group call / Town / Drivers / "}};
     user_WithRadio([&] {
         enterTrunked();
         groupIs("Town", "Drivers");
@@ -318,7 +320,7 @@ TEST(Home, AGroupCallSaysWhichGroupCallsAlsoWhereThereAreSeveralZones) {
             CallNotice notice{.call = {.entryKind = TRUNK_CATEGORY_CALL,
                                        .lineType = TRUNK_PARTY_NAMED,
                                        .flags = TRUNK_CALL_GROUP,
-                                       .incoming = true}};
+                                       .incoming = group.incoming}};
             notice.call.called.name.set(group.name);
             notice.call.calling.name.set("Unit 2002");
             user_IsTold(notice);
