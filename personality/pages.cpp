@@ -37,8 +37,6 @@ struct Item {  // a list item to be made
     std::string ring;
 };
 
-std::string inQuotes(const std::string& text) { return '"' + text + '"'; }
-
 // {2000+n} becomes 2001 in radio 1, {0007+n} 0008.
 std::string numbered(std::string word, unsigned radio) {
     for (size_t at; (at = word.find('{')) != std::string::npos;) {
@@ -377,8 +375,8 @@ struct Reader {
             const size_t number = add(places, "", "");
             if (i >= members.size()) continue;  // a free place
             personality.of(places)[number].ring = table.name + std::to_string(record);
-            cells[{&places, number, *places.find(field.members[0])}] = {inQuotes(members[i].text),
-                                                                        list->second.place};
+            cells[{&places, number, *places.find(field.members[0])}] = {
+                text_InQuotes(members[i].text), list->second.place};
         }
         if (personality.of(places).size() == first) return;
         if (!members.empty()) setNumber(table, record, field.name, first);

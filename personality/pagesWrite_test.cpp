@@ -98,6 +98,7 @@ TEST(PagesWrite, AChangeIsMadeWhereItBelongs) {
         {"", ""},
         {"Simplex", "Direct"},
         {"Simplex", "\"Yard 1\""},
+        {"Simplex", "\"The \"\"yard\"\"\""},
         {"430.2M", "432.0125M"},
         {"441M       Analog   - ", "441M       Analog   439M"},
         {"power=2", "power=3"},

@@ -265,8 +265,8 @@ void Personality::set(uint32_t field, uint32_t record, uint32_t element, uint32_
 void Personality::set(uint32_t field, uint32_t record, std::string_view text) {
     std::vector<uint32_t>& elements = elementsAt(*this, field, record);
     std::string complaint;
-    elements = personality_Elements(schema.find(field)->fields[field & 0xFF],
-                                    '"' + std::string(text) + '"', complaint);
+    elements = personality_Elements(schema.find(field)->fields[field & 0xFF], text_InQuotes(text),
+                                    complaint);
     if (!complaint.empty()) stop(field, complaint.c_str());
 }
 
@@ -275,7 +275,7 @@ PersonalityRecord personality_NewRecord(const SchemaTable& table, uint32_t numbe
     PersonalityRecord record{.name = name};
     for (const SchemaField& field : table.fields) {
         std::string word = field.initial;
-        if (word == "@") word = field.shape.isText ? '"' + name + '"' : std::to_string(number);
+        if (word == "@") word = field.shape.isText ? text_InQuotes(name) : std::to_string(number);
         if (word.empty() || table.find(word) || field.holdsText) {
             word = field.shape.countSize ? "\"\"" : "0";
         }
@@ -340,10 +340,10 @@ std::string personality_Word(const SchemaField& field, const std::vector<uint32_
         for (const uint32_t digit : elements) digits += "0123456789ABCDEF"[digit & 15];
         return '"' + digits + '"';
     }
-    if (shape.isText || elements.empty()) return '"' + personality_Text(elements) + '"';
+    if (shape.isText || elements.empty()) return text_InQuotes(personality_Text(elements));
     if (shape.width == 8 && isPaddedText(elements)) {
         const auto end = std::find(elements.begin(), elements.end(), 0);
-        return '"' + personality_Text({elements.begin(), end}) + '"';
+        return text_InQuotes(personality_Text({elements.begin(), end}));
     }
     const bool isUniform = !shape.countSize && std::count(elements.begin(), elements.end(),
                                                           elements[0]) == std::ssize(elements);
@@ -365,8 +365,8 @@ std::string personality_Text(const std::vector<uint32_t>& characters) {
 
 std::string personality_NameWord(const std::string& name) {
     const bool isPlain = !name.empty() && !text_Number(name) && name != "-" &&
-                         name.find_first_of(" ,=#:{") == std::string::npos;
-    return isPlain ? name : '"' + name + '"';
+                         name.find_first_of(" ,=#:{\"") == std::string::npos;
+    return isPlain ? name : text_InQuotes(name);
 }
 
 void personality_Check(const Personality& personality, Complaints& complaints) {

@@ -81,17 +81,25 @@ std::vector<TextLine> text_Read(const std::string& path, Complaints& complaints)
 std::vector<TextItem> text_Items(std::string_view word) {
     std::vector<TextItem> items(1);
     bool quoted = false;
-    for (const char c : word) {
-        if (c == '"') {
+    for (size_t i = 0; i < word.size(); i++) {
+        const bool isDoubled = quoted && word.substr(i).starts_with("\"\"");
+        if (word[i] == '"' && !isDoubled) {
             quoted = !quoted;
             items.back().quoted = true;
-        } else if (c == ',' && !quoted) {
+        } else if (word[i] == ',' && !quoted) {
             items.emplace_back();
         } else {
-            items.back().text += c;
+            items.back().text += word[i];
         }
+        if (isDoubled) i++;
     }
     return items;
+}
+
+std::string text_InQuotes(std::string_view text) {
+    std::string word = "\"";
+    for (const char c : text) word += c == '"' ? "\"\"" : std::string(1, c);
+    return word + '"';
 }
 
 std::optional<int64_t> text_Number(std::string_view word) {

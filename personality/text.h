@@ -1,5 +1,6 @@
 // The form that all pages of a personality share: a line is a row of words, `#` begins a comment,
-// quotes hold blanks together, and a line that ends with a comma goes on in the next.
+// quotes hold blanks together, two in a row inside them are one of the text, and a line that ends
+// with a comma goes on in the next.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -33,6 +34,8 @@ std::vector<TextLine> text_Read(const std::string& path, Complaints& complaints)
 
 // The parts of a word between commas, without their quotes.
 std::vector<TextItem> text_Items(std::string_view word);
+// The word that has this text as its only part.
+std::string text_InQuotes(std::string_view text);
 
 // 17, -5, 0x3B28, 440.1M, 12.5k
 std::optional<int64_t> text_Number(std::string_view word);
