@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sim/air/dmrSitePosition.h"
+#include "sim/air/siteExchange.h"
 
 namespace {
 
@@ -92,7 +93,10 @@ std::string acknowledgement(Message message) {
                    {Dmr::QUEUED, "queued"},
                    {Dmr::WAIT, "wait"}};
     const uint32_t reason = message.get(Dmr::REASON);
-    if (reason == Dmr::REGISTERED) return name(message, Dmr::TARGET) + " is registered";
+    if (reason == Dmr::REGISTERED) {  // which also answers a unit that deregisters
+        const bool isGone = siteExchange_HasDeregistered(message.get(Dmr::TARGET));
+        return name(message, Dmr::TARGET) + (isGone ? " is deregistered" : " is registered");
+    }
     if (reason == Dmr::UNIT_RESPONSE) return name(message, Dmr::SOURCE) + " responds";
     if (reason == Dmr::SITE_RESPONSE) return "response for " + name(message, Dmr::TARGET);
     if (reason == Dmr::UNIT_STATUS || reason == Dmr::POLLED_STATUS) {

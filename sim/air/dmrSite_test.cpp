@@ -86,6 +86,10 @@ TEST(DmrSite, RegistersGrantsRepeatsAndClears) {
         < 9F 00 02 0E 00 12 37 00 07 D1
         > 5/1 < C_RAND 2001 registers 9F 00 02 0E 00 12 37 00 07 D1 BE B1
         > 5/1 > C_ACKD 2001 is registered A0 00 00 C4 00 07 D1 FF FE C6 CF F4
+        < 9F 00 00 0E 00 12 37 00 07 D1
+        > > C_ACKD 2001 is deregistered A0 00 00 C4
+        < 9F 00 02 0E 00 12 37 00 07 D1
+        > > C_ACKD 2001 is registered A0 00 00 C4
         type call 102
         > > TV_GRANT 2000 to 102 on 5/2
         < 9F 00 00 00 00 07 D2 00 07 D3

@@ -21,6 +21,7 @@ constinit struct {
     const SiteSignalling* signalling;
     SiteManner manner;
     std::vector<uint32_t> units;
+    std::vector<uint32_t> gone;  // that have said so
     std::vector<Diversion> diversions;
     std::vector<SiteCallRef> calls;  // the oldest first
     uint64_t freeFromMs[MOST_CHANNELS];
@@ -113,6 +114,7 @@ void withdraw(const SiteCall& call) {
 
 // Who is heard on the control channel is here, and no longer in his call.
 void noteHeard(uint32_t unit) {
+    std::erase(self.gone, unit);
     if (!siteExchange_IsRegistered(unit)) self.units.push_back(unit);
     if (const SiteCallRef left = individualCallOf(unit)) clear(left);
 }
@@ -447,6 +449,7 @@ void siteExchange_Deregister(uint32_t unit) {
     siteExchange_Cancel(unit);
     noteHeard(unit);
     std::erase(self.units, unit);
+    self.gone.push_back(unit);
 }
 
 SiteCallRef siteExchange_CallOn(unsigned channel) {
@@ -490,6 +493,10 @@ std::span<const uint32_t> siteExchange_Units() { return self.units; }
 
 bool siteExchange_IsRegistered(uint32_t unit) {
     return std::ranges::find(self.units, unit) != self.units.end();
+}
+
+bool siteExchange_HasDeregistered(uint32_t unit) {
+    return std::ranges::find(self.gone, unit) != self.gone.end();
 }
 
 std::string siteExchange_NameOf(const SiteParty& party) {

@@ -136,5 +136,6 @@ void siteExchange_Withhold(unsigned channel, bool isWithheld);  // the site has 
 void siteExchange_Place(SiteCall call);
 std::span<const uint32_t> siteExchange_Units();
 bool siteExchange_IsRegistered(uint32_t unit);
+bool siteExchange_HasDeregistered(uint32_t unit);
 std::string siteExchange_NameOf(const SiteParty& party);
 const char* siteExchange_WordsOf(SiteOutcome outcome);
