@@ -22,11 +22,15 @@ constexpr uint32_t CLASS_OF_KEYS = 4;
 constexpr uint32_t HOLD_MS = 50;
 constexpr uint32_t FOLLOW_UP_MS = 125;
 constexpr uint32_t PAUSE_STEP_MS = 300;
-constexpr uint32_t TONE_SILENCES_OTHERS = 78;
-constexpr uint32_t TONE_AS_LOUD_AS_BEFORE = 98;
-constexpr uint32_t neverSuppressed[] = {81, 82, 34, 35};
-constexpr uint32_t stoppable[] = {48, 49, 53, 54, 55, 56,
-                                  64, 84, 86, 92, 93, 94};  // the others end
+constexpr AlertTone neverSuppressed[] = {ALERT_TONE_GO_AHEAD, ALERT_TONE_URGENT_LOW,
+                                         ALERT_TONE_DOUBLE, ALERT_TONE_LOW};
+// The others end by themselves. Those without a name are for personalities that have them.
+constexpr AlertTone stoppable[] = {ALERT_TONE_RING,        ALERT_TONE_EMERGENCY_RING,
+                                   ALERT_TONE_TEXT,        ALERT_TONE_LONE_WORKER,
+                                   ALERT_TONE_RINGS_THERE, AlertTone{56},
+                                   AlertTone{64},          AlertTone{84},
+                                   AlertTone{86},          AlertTone{92},
+                                   AlertTone{93},          AlertTone{94}};
 
 struct Alert {
     AlertKind kind;
@@ -54,7 +58,7 @@ constinit struct {
     bool restricted;
     bool alternate;
     bool suppressed;
-    bool silenced;        // by tone 78
+    bool silenced;        // by ALERT_TONE_LAST
     bool otherLevel;      // of two that the personality has for each
     bool otherKeysLevel;  // the same for tones of keys
     KeyToneMode keysMode;
@@ -78,7 +82,7 @@ void checkTask() {
 }
 
 template <size_t Count>
-bool isOneOf(const uint32_t (&tones)[Count], uint32_t tone) {
+bool isOneOf(const AlertTone (&tones)[Count], uint32_t tone) {
     return std::find(std::begin(tones), std::end(tones), tone) != std::end(tones);
 }
 
@@ -101,7 +105,7 @@ bool alertQ_IsEligible(const Alert& alert) {
     AlertRecord record;
     const bool allowed = readRecord(alert, &record) && isAllowed(record);
     const bool silenced = self.silenced;
-    if (alert.kind == ALERT_TONE && alert.tone == TONE_SILENCES_OTHERS) self.silenced = true;
+    if (alert.kind == ALERT_TONE && alert.tone == ALERT_TONE_LAST) self.silenced = true;
     const bool sounds = alert.kind == ALERT_TONE && isOneOf(neverSuppressed, alert.tone);
     return allowed && !silenced && (!self.suppressed || sounds);
 }
@@ -132,7 +136,7 @@ void alertQ_SendLevel(const Alert& alert) {
     const uint16_t record =
         alert.kind == ALERT_TONE ? alertQ_ToneRecord(alert.tone) : PARAM_NO_RECORD;
     if (alert.alertClass == CLASS_OF_KEYS) return sendLevel(record, self.otherKeysLevel);
-    if (alert.kind == ALERT_TONE && alert.tone == TONE_AS_LOUD_AS_BEFORE) return;
+    if (alert.kind == ALERT_TONE && alert.tone == ALERT_TONE_AS_LOUD_AS_BEFORE) return;
     sendLevel(record, self.otherLevel);
 }
 void sendKeysLevel() { sendLevel(PARAM_NO_RECORD, self.otherKeysLevel); }

@@ -220,11 +220,10 @@ void cmdLines_Control(const TestCommandBlock& command, TestCommandResult& result
 }
 
 void cmdLines_Alert(const TestCommandBlock& command, TestCommandResult& result) {
-    constexpr uint32_t LAST_OF_ALL = 78;  // would keep every later one from sounding
     const uint32_t tone = parameter(command, 0);
-    if (tone == LAST_OF_ALL) {
+    if (tone == ALERT_TONE_LAST) {  // which keeps every later one from sounding
         alertQ_Play(tone, [](uint32_t, AlertKind, uint16_t) { alertQ_ClearLatch(); });
-    } else if (tone != 0) {
+    } else if (tone != ALERT_TONE_NONE) {
         alertQ_Play(tone);
     }
     result.status = TEST_STATUS_OK;
