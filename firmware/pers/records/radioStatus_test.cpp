@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "pers/talk/talkKeys.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/wholeRadio.h"
@@ -45,14 +46,30 @@ TEST_F(Measurements, TheTestTransmissionLastsUntilItIsSwitchedOff) {
 }
 
 // Else the user's next speech would go through what measures the test.
-TEST_F(Measurements, TheTestTransmissionIsOverWhenItsTimeIsUp) {
+TEST_F(Measurements, TheTestTransmissionIsOverWhenItsKeyIs) {
     constexpr uint16_t TEST_TRANSMISSION = 113;
-    pers_Post(MeasureControl{.value = MEASURE_TEST_CALL});
-    sim_RunFor(1000);
-    EXPECT_EQ(dspChip_Word(dspChip_Last(TEST_TRANSMISSION), 0), 1);
-    sim_RunFor(70'000);
-    EXPECT_FALSE(rfBlock_OnAir().keyed);
-    EXPECT_EQ(dspChip_Word(dspChip_Last(TEST_TRANSMISSION), 0), 0);
+    const auto isTest = [] {
+        return dspChip_Word(dspChip_Last(TEST_TRANSMISSION), 0) == 1 && rfBlock_OnAir().keyed;
+    };
+    const std::pair<const char*, std::function<void()>> ends[] = {
+        {"its time is up", [] { sim_RunFor(70'000); }},
+        {"the user lets go of the same key",
+         [] { pers_PostRequest1c71(TransmitKey{.pressed = false}); }},
+        {"the radio may not transmit",
+         [] {
+             osMsg_Call<linkSlot_BlockClasses>(TASK_ID_PERS, uint8_t{KEY_CLASS_LOCKOUT});
+             pers_Post(MeasureControl{.value = MEASURE_TEST_CALL});
+         }},
+    };
+    for (const auto& [name, end] : ends) {
+        pers_Post(MeasureControl{.value = MEASURE_TEST_CALL});
+        sim_RunFor(1000);
+        EXPECT_TRUE(isTest()) << name;
+        end();
+        sim_RunFor(1000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed) << name;
+        EXPECT_EQ(dspChip_Word(dspChip_Last(TEST_TRANSMISSION), 0), 0) << name;
+    }
 }
 
 // The CP task takes some of the questions only in a trunked system.

@@ -117,7 +117,13 @@ void tellUse(const Key& key, KeyUse use) {
     pers_PostRequest1c70(key.requester, TransmitKeyState{.source = key.index, .state = use});
 }
 
+// A test transmission uses the microphone's key, and doesn't outlast it.
+void endTest(const Key& key) {
+    if (key.index == TALK_KEY_MICROPHONE) sysAux_EndDspFlag();
+}
+
 void tellEnd(const Key& key, KeyEnd reason) {
+    endTest(key);
     pers_PostFor(key.requester, TalkKeyNotice{.source = key.index, .value = reason});
     pers_PostFor(key.requester, TalkKeyEnded{.source = key.index, .value = reason});
 }
@@ -358,6 +364,7 @@ void linkSlot_Terminate(Key& key) {
 void release(Key& key) {
     const bool wasKept = std::exchange(key.isKept, false);
     if (!std::exchange(key.pressed, false) && !wasKept) return;
+    endTest(key);
     if (key.state == KEY_TRANSMITS && setting(key, transmitKey_action) == KEY_TAKES_CALL) {
         persScan_OnTalkOver();
     }
@@ -478,7 +485,6 @@ void linkSlot_UnblockClasses(uint8_t classes) {
 void linkSlot_CutOff() {
     linkSlot_BlockClasses(KEY_CLASS_TIMEOUT);
     linkSlot_UnblockClasses(KEY_CLASS_TIMEOUT);
-    sysAux_EndDspFlag();
 }
 void linkSlot_BlockForEmergency(bool all) {
     self.emergency = true;
