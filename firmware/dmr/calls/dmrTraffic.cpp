@@ -36,27 +36,47 @@ namespace {
 constexpr uint32_t TICK_MS = 1000;
 constexpr uint32_t WARNING_S = 3;  // before the transmit time is up
 
+enum Membership : uint8_t {
+    CALL_NOT_JOINED,
+    CALL_JOINED,
+    CALL_REJOINS,  // after a visit to the control channel
+};
+enum TalkRight : uint8_t {
+    TALK_ALLOWED,
+    TALK_FORBIDDEN,  // until the site allows it again
+    TALK_NEVER,      // a broadcast
+};
+enum SiteOfCall : uint8_t {
+    SITE_HOLDS_CALL,
+    SITE_ENDED_CALL,  // it needn't be told
+    SITE_IS_LOST,
+};
+enum EndPlan : uint8_t {  // of two the higher one counts
+    PLAN_NONE,
+    PLAN_END,        // as soon as the radio is on the call's channel, like the next one
+    PLAN_RELEASE,    // by the user
+    PLAN_INTERRUPT,  // from the control channel, since somebody else talks on the call's
+};
+
 struct CallState {  // forgotten with the call
-    bool hasJoined;
-    bool rejoins;
-    bool hasSync;
-    bool hearsBroadcast;
-    bool mayNotTransmit;
+    Membership membership;
+    TalkRight talkRight;
     bool offered;
 
-    bool endedByOther;  // the site needn't be told
-    bool endsOnReturn;  // from the control channel
-    bool releasedWhileJoining;
-    bool leavesByInterrupt;
-    bool leftByUser;
-    bool isLost;  // with the site
-    std::optional<TermClearReason> reason;
-    uint16_t nextChannel;
+    struct {
+        SiteOfCall site;
+        EndPlan plan;
+        bool leftByUser;
+        std::optional<TermClearReason> reason;
+        uint16_t nextChannel;
+    } end;
 
-    // Seconds; 0: off.
-    uint32_t transmitLeft;
-    uint32_t withoutSyncLeft;
-    uint32_t weakSignalLeft;
+    bool hasSync;
+    struct {  // seconds; 0: off
+        uint32_t transmit;
+        uint32_t withoutSync;
+        uint32_t weakSignal;
+    } left;
 };
 
 constinit struct {
@@ -78,24 +98,26 @@ bool isLeaving() { return isIn(TCH_LEAVING, TCH_LEFT) || self.machine.state == T
 // --- The end of the call
 
 void giveReason(TermClearReason reason) {
-    if (!self.call.reason) self.call.reason = reason;
+    if (!self.call.end.reason) self.call.end.reason = reason;
 }
 
 // A group's call goes on without a member who leaves it.
 bool endsCallForAll() {
-    if (self.call.endedByOther || self.call.offered) return false;
+    if (self.call.end.site != SITE_HOLDS_CALL || self.call.offered) return false;
     return !self.grant.isGroupCall || dmrTch_IsOwnCall();
 }
+
+void noteSiteEndedCall() { self.call.end.site = std::max(self.call.end.site, SITE_ENDED_CALL); }
 
 // While another one talks the site can't hear a disconnect; a new one takes it on the control
 // channel.
 void endCall() {
     if (self.machine.state == TCH_RECEIVE && endsCallForAll() && dmrSys_ProtocolLevel() > 4 &&
         !dmrTch_TalksOver()) {
-        self.call.leavesByInterrupt = true;
+        self.call.end.plan = PLAN_INTERRUPT;
         dmrTch_Event(TCH_ON_INTERRUPT);
     } else if (isIn(TCH_INTERRUPT_LEAVE, TCH_REJOIN)) {
-        self.call.endsOnReturn = true;
+        self.call.end.plan = std::max(self.call.end.plan, PLAN_END);
     } else {
         dmrTch_Event(TCH_ON_END_CALL);
     }
@@ -103,9 +125,10 @@ void endCall() {
 
 // True: the call was to end as soon as the radio is on its channel.
 bool endsNow() {
-    if (std::exchange(self.call.releasedWhileJoining, false)) {
+    const EndPlan plan = std::exchange(self.call.end.plan, PLAN_NONE);
+    if (plan == PLAN_RELEASE) {
         dmrTch_Release();
-    } else if (std::exchange(self.call.endsOnReturn, false) || self.call.endedByOther) {
+    } else if (plan == PLAN_END || self.call.end.site != SITE_HOLDS_CALL) {
         endCall();
     } else {
         return false;
@@ -125,11 +148,11 @@ void onCheck(Check check) {
         case CHECK_WARNING:
             return hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
         case CHECK_TOO_LONG:
-            self.call.reason = TERM_CLEAR_TOO_LONG;
+            self.call.end.reason = TERM_CLEAR_TOO_LONG;
             return endCall();
         case CHECK_INACTIVE:
-            self.call.reason = TERM_CLEAR_BY_RADIO;
-            self.call.isLost = true;
+            self.call.end.reason = TERM_CLEAR_BY_RADIO;
+            self.call.end.site = SITE_IS_LOST;
             hunt_SetReturnToControl(true);
             hunt_LogQos(HUNT_QOS_CALL_LOST);
             return endCall();
@@ -143,12 +166,12 @@ bool runsOut(uint32_t* secondsLeft) { return *secondsLeft != 0 && --*secondsLeft
 
 // A site that has gone ends the call also while the radio talks.
 void onTick() {
-    CallState& call = self.call;
+    auto& left = self.call.left;
     if (!self.tick) return;
-    if (runsOut(&call.transmitLeft)) queue(CHECK_TOO_LONG);
-    if (call.transmitLeft == WARNING_S) queue(CHECK_WARNING);
-    if (runsOut(&call.withoutSyncLeft) || runsOut(&call.weakSignalLeft)) {
-        call.endedByOther = true;
+    if (runsOut(&left.transmit)) queue(CHECK_TOO_LONG);
+    if (left.transmit == WARNING_S) queue(CHECK_WARNING);
+    if (runsOut(&left.withoutSync) || runsOut(&left.weakSignal)) {
+        noteSiteEndedCall();
         queue(CHECK_INACTIVE);
     }
 }
@@ -159,9 +182,9 @@ uint32_t inactivityTicks() {
 }
 void watchSync() {
     if (self.call.hasSync) {
-        self.call.withoutSyncLeft = 0;
-    } else if (self.call.withoutSyncLeft == 0) {
-        self.call.withoutSyncLeft = inactivityTicks();
+        self.call.left.withoutSync = 0;
+    } else if (self.call.left.withoutSync == 0) {
+        self.call.left.withoutSync = inactivityTicks();
     }
 }
 
@@ -209,7 +232,7 @@ void join() {
     const DmrGrant& grant = self.grant;
     self.holdsLink = true;
     self.call.hasSync = false;
-    self.call.withoutSyncLeft = inactivityTicks();
+    self.call.left.withoutSync = inactivityTicks();
     dmrCtl_RequestOpen({.channelWord = grant.channelHandle,
                         .txFrequencyHz = grant.txFrequencyHz,
                         .rxFrequencyHz = grant.rxFrequencyHz,
@@ -265,10 +288,10 @@ void enterJoining() {
     hunt_SetTrafficChannel(self.grant.channelHandle);
     if (self.grant.isData) dmrSd_Start();
     hunt_TraceHuntEvent(HUNT_TRACE_GTC, self.grant.channelHandle);
-    if (std::exchange(call.hasJoined, true)) {
+    if (std::exchange(call.membership, CALL_JOINED) != CALL_NOT_JOINED) {
         hunt_SendCallMgrEvent(TRUNK_EVENT_CHANNEL_CHANGED);
     } else if (!dmrTch_IsOwnCall()) {
-        call.hearsBroadcast = self.grant.isBroadcast;
+        if (self.grant.isBroadcast) call.talkRight = TALK_NEVER;
     } else if (soundsWhenConnected()) {
         alertQ_SetFollowUpGate(true);
     }
@@ -277,7 +300,7 @@ void enterJoining() {
 }
 
 void completeJoin() {
-    const bool rejoined = std::exchange(self.call.rejoins, false);
+    const bool rejoined = std::exchange(self.call.membership, CALL_JOINED) == CALL_REJOINS;
     dmrTch_OnJoined(rejoined);
     if (rejoined) return;
     const bool mayTalk = dmrTch_IsOwnCall() || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
@@ -298,7 +321,7 @@ void enterListen() {
     if (cameFrom(TCH_LISTEN_FIRST)) return;
     if (cameFrom(TCH_RECEIVE)) dmrTch_FinishTxRequest(INTERRUPT_CHANNEL_FREE);
     if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
-    self.call.transmitLeft = 0;
+    self.call.left.transmit = 0;
     watchSync();
     silence();
     if (!endsNow()) dtmf_PostResume();
@@ -340,7 +363,7 @@ void enterTxConfirm() {
 }
 
 void enterTxActive() {
-    self.call.transmitLeft = dmrTrunkCfg_TxTimeLimitS();
+    self.call.left.transmit = dmrTrunkCfg_TxTimeLimitS();
     accPath_PostEngageCheck();
     if (!dmrTrunkCfg_PositionInHeader()) return;
     dmrPos_StartVoicePosition(1, self.grant.emergency, dmrTrunkCfg_PositionParam(),
@@ -349,7 +372,7 @@ void enterTxActive() {
 
 void enterLeaving() {
     if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
-    self.call.transmitLeft = 0;
+    self.call.left.transmit = 0;
     dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
     dmrTch_StopReceiving();
     dmrTch_EndInterruptCall();
@@ -364,8 +387,7 @@ void enterLeaving() {
 }
 
 void leaveChannel() {
-    CallState& call = self.call;
-    call.transmitLeft = call.withoutSyncLeft = call.weakSignalLeft = 0;
+    self.call.left = {};
     silence();
     hunt_PostServiceIndication(HUNT_SPEAKER_IDLE);
     chanStat_Stop(false);
@@ -373,7 +395,7 @@ void leaveChannel() {
 }
 
 void enterCleanup() {
-    if (std::exchange(self.call.releasedWhileJoining, false)) dmrTch_Release();
+    if (self.call.end.plan == PLAN_RELEASE) dmrTch_Release();
     dmrTch_FinishTxRequest(INTERRUPT_CALL_OVER);
     leaveChannel();
     osTimer_Delete(&self.tick);
@@ -386,21 +408,22 @@ void enterCleanup() {
 // Who calls for help calls again if nobody has ended his call.
 TrunkEvent endOf(const CallState& call) {
     if (call.offered) return TRUNK_EVENT_TIMED_OUT;
-    const bool callsAgain = call.isLost && self.grant.emergency && dmrTch_IsOwnCall();
+    const bool callsAgain =
+        call.end.site == SITE_IS_LOST && self.grant.emergency && dmrTch_IsOwnCall();
     return callsAgain ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
 void enterLeft() {
     const CallState call = self.call;
     if (self.grant.isData) dmrSd_Stop();
-    if (call.reason) dmrCall_SendCleared(*call.reason);
+    if (call.end.reason) dmrCall_SendCleared(*call.end.reason);
     dmrCall_SendPendingIndication();
     hunt_SendCallMgrEvent(endOf(call));
     const bool stops = self.stopped;
     dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
     if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);
-    if (call.leftByUser && !stops) dmrIdle_RememberGroupCall(self.grant);
-    dmrCall_Event(DMR_PHASE_DONE, nullptr, call.nextChannel);
+    if (call.end.leftByUser && !stops) dmrIdle_RememberGroupCall(self.grant);
+    dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
 }
 
 void enterStopped() {
@@ -414,8 +437,8 @@ void enterInterruptLeave() {
 }
 
 void enterRejoin() {
-    if (self.call.leavesByInterrupt) return dmrTch_Event(TCH_ON_DONE);
-    self.call.rejoins = true;
+    if (dmrTch_LeavesByInterrupt()) return dmrTch_Event(TCH_ON_DONE);
+    self.call.membership = CALL_REJOINS;
     join();
 }
 
@@ -525,7 +548,7 @@ void dmrTch_StageCall(const DmrGrant& grant) {
 }
 
 void dmrTch_OnSignal(int16_t level) {
-    uint32_t& left = self.call.weakSignalLeft;
+    uint32_t& left = self.call.left.weakSignal;
     if (self.grant.isData || !isIn(TCH_JOINING, TCH_TX_ACTIVE)) return;
     if (hunt_IsAboveThreshold(level, HUNT_THRESHOLD_L0)) {
         left = 0;
@@ -538,7 +561,7 @@ void dmrTch_OnSignal(int16_t level) {
 void dmrTch_OnOtherSlot(bool hasSync) {
     if (!isIn(TCH_TX_START, TCH_TX_ACTIVE)) return;
     if (hasSync) return watchSync();
-    if (self.call.withoutSyncLeft == 0) self.call.withoutSyncLeft = inactivityTicks();
+    if (self.call.left.withoutSync == 0) self.call.left.withoutSync = inactivityTicks();
 }
 
 void dmrTch_StopReceiving() {
@@ -550,24 +573,25 @@ void dmrTch_StopReceiving() {
 }
 
 void dmrTch_EndCall(TermClearReason reason, uint16_t nextChannel) {
-    self.call.endedByOther = true;
-    if (nextChannel != 0) self.call.nextChannel = nextChannel;
+    noteSiteEndedCall();
+    if (nextChannel != 0) self.call.end.nextChannel = nextChannel;
     giveReason(reason);
     endCall();
 }
 
 // The site is told from the call's channel: the radio waits for that as long as the guard allows.
 void dmrTch_Release() {
-    CallState& call = self.call;
+    auto& end = self.call.end;
     if (isIn(TCH_JOINING, TCH_JOIN_WAIT)) {
-        if (!std::exchange(call.releasedWhileJoining, true)) return dmrCall_StartGuard();
-        return dmrTch_EndCall(TERM_CLEAR_NO_SERVICE);
+        if (end.plan == PLAN_RELEASE) return dmrTch_EndCall(TERM_CLEAR_NO_SERVICE);
+        end.plan = PLAN_RELEASE;
+        return dmrCall_StartGuard();
     }
     giveReason(TERM_CLEAR_BY_RADIO);
-    call.leftByUser = !call.offered;
+    end.leftByUser = !self.call.offered;
     // On the way back from the control channel the wish waits, and no longer than in a first join.
-    if (isIn(TCH_INTERRUPT_LEAVE, TCH_REJOIN) && !call.leavesByInterrupt) {
-        call.releasedWhileJoining = true;
+    if (isIn(TCH_INTERRUPT_LEAVE, TCH_REJOIN) && !dmrTch_LeavesByInterrupt()) {
+        end.plan = PLAN_RELEASE;
         dmrCall_StartGuard();
         return dmrTch_WithdrawInterruptCall();
     }
@@ -579,7 +603,7 @@ void dmrTch_SetOffered(bool offered) {
 }
 
 const DmrGrant& dmrTch_Call() { return self.grant; }
-bool dmrTch_HasJoined() { return self.call.hasJoined; }
+bool dmrTch_HasJoined() { return self.call.membership != CALL_NOT_JOINED; }
 bool dmrTch_IsOwnCall() { return self.grant.source == dmrCall_OwnUnit(); }
 
 uint32_t dmrTch_OtherParty() {
@@ -592,10 +616,10 @@ bool dmrTch_IsListenedTo() {
 }
 
 bool dmrTch_IsOwnTarget(uint32_t group) {
-    return self.call.hasJoined && self.grant.isGroupCall && self.grant.target == group;
+    return dmrTch_HasJoined() && self.grant.isGroupCall && self.grant.target == group;
 }
 bool dmrTch_IsOwnChannel(uint16_t channelWord) {
-    return self.call.hasJoined && self.grant.channelHandle == channelWord;
+    return dmrTch_HasJoined() && self.grant.channelHandle == channelWord;
 }
 
 bool dmrTch_TalksOver() {
@@ -608,8 +632,9 @@ bool dmrTch_TalksOver() {
     return dmrTrunkCfg_PttMode(kind) == DMR_PTT_IMPOLITE;
 }
 
-bool dmrTch_IsTransmitAllowed() { return !self.call.mayNotTransmit; }
+bool dmrTch_IsTransmitAllowed() { return self.call.talkRight == TALK_ALLOWED; }
 void dmrTch_SetTransmitAllowed(bool allowed) {
-    self.call.mayNotTransmit = !allowed || self.call.hearsBroadcast;
+    if (self.call.talkRight == TALK_NEVER) return;
+    self.call.talkRight = allowed ? TALK_ALLOWED : TALK_FORBIDDEN;
 }
-bool dmrTch_LeavesByInterrupt() { return self.call.leavesByInterrupt; }
+bool dmrTch_LeavesByInterrupt() { return self.call.end.plan == PLAN_INTERRUPT; }
