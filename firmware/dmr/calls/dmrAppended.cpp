@@ -101,10 +101,10 @@ struct PositionLayout {
 };
 constexpr PositionLayout positionLayouts[] = {  // in the order of the setting
     {TRUNK_DATA_NMEA, DMR_POS_NMEA, DMR_UDT_POSITION, 0, 11},
-    {TRUNK_DATA_POSITION_1, DMR_POS_COARSE, DMR_UDT_OWN, DMR_OWN_POSITION_COARSE, 10},
-    {TRUNK_DATA_POSITION_2, DMR_POS_ALTITUDE, DMR_UDT_OWN, DMR_OWN_POSITION_ALTITUDE, 16},
+    {TRUNK_DATA_POSITION_COARSE, DMR_POS_COARSE, DMR_UDT_OWN, DMR_OWN_POSITION_COARSE, 10},
+    {TRUNK_DATA_POSITION_ALTITUDE, DMR_POS_ALTITUDE, DMR_UDT_OWN, DMR_OWN_POSITION_ALTITUDE, 16},
     {TRUNK_DATA_LOCATION, DMR_POS_LOCATION, DMR_UDT_LOCATION, 0, 10},
-    {TRUNK_DATA_POSITION_12, DMR_POS_FINE, DMR_UDT_OWN, DMR_OWN_POSITION_FINE, 19}};
+    {TRUNK_DATA_POSITION_FINE, DMR_POS_FINE, DMR_UDT_OWN, DMR_OWN_POSITION_FINE, 19}};
 
 const PositionLayout& layoutOf(uint32_t dataType) {
     for (const PositionLayout& layout : positionLayouts) {
@@ -156,9 +156,9 @@ DmrUdt dataItem(uint32_t destination, bool isGroup, const TrunkDataBlock& block)
         case TRUNK_DATA_LOCATION:
             return plainData(DMR_UDT_LOCATION, destination, isGroup, block);
         case TRUNK_DATA_NMEA:
-        case TRUNK_DATA_POSITION_1:
-        case TRUNK_DATA_POSITION_2:
-        case TRUNK_DATA_POSITION_12:
+        case TRUNK_DATA_POSITION_COARSE:
+        case TRUNK_DATA_POSITION_ALTITUDE:
+        case TRUNK_DATA_POSITION_FINE:
             return terminalPosition(destination, isGroup, block);
     }
     if (type < TRUNK_DATA_BOARD_NAME || type > TRUNK_DATA_RF_STATUS) {

@@ -116,7 +116,7 @@ bool isGrant(uint32_t kind) {
 // wait for that is taken meanwhile.
 bool cannotWait(const DmrMsg& message) {
     if (hunt_GetKind() != HUNT_KIND_RESUMING) return false;
-    if (message.kind != DMR_UDT_RECEIVED) return isGrant(message.kind);
+    if (message.kind != DMR_C_UDTHD) return isGrant(message.kind);
     const auto& udt = dmrMsg_Fields<DmrUdt>(message);
     return udt.format == DMR_UDT_OWN && udt.subFormat == DMR_OWN_LOCATION_REQUEST;
 }
@@ -177,8 +177,8 @@ void route(uint16_t channelWord, const DmrMsg& message) {
     constexpr uint8_t IS_MOVED = DMR_MATCH_UNIT | DMR_MATCH_EVERY_RADIO | DMR_MATCH_SPECIAL;
     if (isGrant(message.kind)) return routeGrant(message);
     switch (message.kind) {
-        case DMR_UDT_RECEIVED:
-        case DMR_UDT_RECEIVED_24:
+        case DMR_C_UDTHD:
+        case DMR_C_DGNAHD:
             if (!(message.destMatch & MEANS_THIS_RADIO)) return;
             return deliver(&DmrPhaseTable::udt, dmrMsg_Fields<DmrUdt>(message));
         case DMR_C_AHOY:

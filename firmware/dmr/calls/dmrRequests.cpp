@@ -208,7 +208,7 @@ DmrRandRequest dmrReq_BuildPolling(const AddressedDataRequest& poll) {
         {TRUNK_DATA_NMEA, DMR_UDT_POSITION},
         {TRUNK_DATA_IP_ADDRESS, DMR_UDT_IP_ADDRESS},
         {TRUNK_DATA_ADDRESSES, DMR_UDT_ADDRESSES},
-        {TRUNK_DATA_POSITION_1, DMR_UDT_OWN},
+        {TRUNK_DATA_POSITION_COARSE, DMR_UDT_OWN},
         {TRUNK_DATA_NAMED_ADDRESS, DMR_UDT_ADDRESS_AND_TEXT},
     };
     for (const auto& row : formats) {

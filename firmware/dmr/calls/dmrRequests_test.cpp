@@ -66,7 +66,7 @@ TEST(DmrRequests, EachServiceHasItsOptionsAndItsTarget) {
 TEST(DmrRequests, ANumberLosesItsDiallingPrefix) {
     start();
     TrunkAddressBlock number{TRUNK_FORM_PSTN, {}, 7, {0x12, 0x34, 0x56, 0x70}, 2};
-    EXPECT_EQ(onAir(DMR_UDT_SENT, dmrItem_BuildAddress(number, 0)),
+    EXPECT_EQ(onAir(DMR_C_UDTHU, dmrItem_BuildAddress(number, 0)),
               "0002FFFEC00007D1789B 34567FFFFFFFFFFFFFFF");
     number.digitFormat = 3;  // half an octet can't be dropped
     EXPECT_EQ(dmrItem_SentDigits(number), 7);
@@ -77,7 +77,7 @@ TEST(DmrRequests, DataThatDontFitAreNotSentInPart) {
     for (const TrunkDataType type : {TRUNK_DATA_BINARY, TRUNK_DATA_DIGITS, TRUNK_DATA_TEXT_7,
                                      TRUNK_DATA_TEXT_8, TRUNK_DATA_TEXT_16}) {
         const TrunkDataBlock block{.dataType = type, .dataLength = 200, .dataLastBits = 8};
-        EXPECT_EQ(onAir(DMR_UDT_SENT, dmrItem_BuildData(2002, false, block)), "") << type;
+        EXPECT_EQ(onAir(DMR_C_UDTHU, dmrItem_BuildData(2002, false, block)), "") << type;
     }
 }
 
@@ -85,11 +85,11 @@ TEST(DmrRequests, DataThatDontFitAreNotSentInPart) {
 TEST(DmrRequests, ATerminalsPositionArrivesAtTheOther) {
     start();
     const TrunkDataBlock sent{
-        TRUNK_DATA_POSITION_1,
+        TRUNK_DATA_POSITION_COARSE,
         {1, 1, 0, 1, 20, 52, 31, 0, 0x04, 0xD2, 13, 24, 0x02, 0x37, 15, 1, 9, 3},
         26};
     const DmrUdt item = dmrItem_BuildData(2002, false, sent);
-    DmrSigBlocks blocks = dmrSig_Build(DMR_UDT_SENT, &item, sizeof item);
+    DmrSigBlocks blocks = dmrSig_Build(DMR_C_UDTHU, &item, sizeof item);
     blocks.octets[9] = 0x1A;  // as the site passes it on
     DmrMsg* message;
     ASSERT_TRUE(dmrMsg_Parse(blocks.octets, DMR_ON_CONTROL, DMR_PDU_UDT, &message));

@@ -35,21 +35,22 @@ void read(const TrunkDataBlock& block, Fields&... fields) {
 }
 
 TrunkDataBlock dmrUdtRec_Position1(const DmrPosReport& p) {
-    return record(TRUNK_DATA_POSITION_1, p.valueA, p.north, p.east, p.valid, p.speed, p.latDegrees,
-                  p.latMinutes, p.latFraction, p.lonDegrees, p.lonMinutes, p.lonFraction,
-                  p.directionCode, p.valueB, p.valueC, p.valueD, UNUSED_WORD);
+    return record(TRUNK_DATA_POSITION_COARSE, p.valueA, p.north, p.east, p.valid, p.speed,
+                  p.latDegrees, p.latMinutes, p.latFraction, p.lonDegrees, p.lonMinutes,
+                  p.lonFraction, p.directionCode, p.valueB, p.valueC, p.valueD, UNUSED_WORD);
 }
 TrunkDataBlock dmrUdtRec_Position2(const DmrPosReport& p) {
-    return record(TRUNK_DATA_POSITION_2, p.valueA, p.north, p.east, p.valid, p.speed, p.latDegrees,
-                  p.latMinutes, p.latFraction, p.lonDegrees, p.lonMinutes, p.lonFraction,
-                  p.directionCode, p.valueB, p.altitude, p.levelCode, p.valueG, UNUSED_WORD,
-                  p.valueH, p.ageClass, p.notOwn, p.source);
+    return record(TRUNK_DATA_POSITION_ALTITUDE, p.valueA, p.north, p.east, p.valid, p.speed,
+                  p.latDegrees, p.latMinutes, p.latFraction, p.lonDegrees, p.lonMinutes,
+                  p.lonFraction, p.directionCode, p.valueB, p.altitude, p.levelCode, p.valueG,
+                  UNUSED_WORD, p.valueH, p.ageClass, p.notOwn, p.source);
 }
 TrunkDataBlock dmrUdtRec_Position12(const DmrPosReport& p) {
-    return record(TRUNK_DATA_POSITION_12, p.valueA, p.north, p.east, p.valid, p.speed, p.latDegrees,
-                  p.latMinutes, p.latFraction, p.lonDegrees, p.lonMinutes, p.lonFraction,
-                  octet(p.course, 0), p.valueB, p.altitude, p.levelCode, p.valueG, UNUSED_WORD,
-                  p.valueH, p.ageClass, p.notOwn, p.valueC, p.valueD, p.valueE, octet(p.source, 1));
+    return record(TRUNK_DATA_POSITION_FINE, p.valueA, p.north, p.east, p.valid, p.speed,
+                  p.latDegrees, p.latMinutes, p.latFraction, p.lonDegrees, p.lonMinutes,
+                  p.lonFraction, octet(p.course, 0), p.valueB, p.altitude, p.levelCode, p.valueG,
+                  UNUSED_WORD, p.valueH, p.ageClass, p.notOwn, p.valueC, p.valueD, p.valueE,
+                  octet(p.source, 1));
 }
 TrunkDataBlock dmrUdtRec_Version(const DmrUdtVersion& v) {
     return record(TRUNK_DATA_VERSION, v.identity, v.versionA, v.versionB, v.versionC, v.position,

@@ -52,7 +52,7 @@ constinit struct {
 // --- One transmission
 
 DmrPduKind pduKindOf(const DmrSigBlocks& blocks) {
-    if (blocks.kind == DMR_UDT_SENT || blocks.kind == DMR_UDT_SENT_25) return DMR_PDU_UDT;
+    if (blocks.kind == DMR_C_UDTHU || blocks.kind == DMR_C_DGNAHU) return DMR_PDU_UDT;
     if (blocks.kind == DMR_USBD) return DMR_PDU_USBD;
     if (blocks.count > 1) return DMR_PDU_MBC;
     if (blocks.kind == DMR_PREAMBLE || blocks.kind == DMR_SIG_VOICE_HEADER)

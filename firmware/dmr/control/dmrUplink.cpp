@@ -94,7 +94,7 @@ void dmrRaReq_AnswerOnChannel(uint8_t reason, uint32_t address, uint16_t channel
 }
 
 void dmrRaReq_SendUdtHeader(const DmrUdt& item) {
-    send(hunt_GetCurrentChannel(), DMR_UDT_SENT, item, dmrSig_AsAnswer(), nullptr);
+    send(hunt_GetCurrentChannel(), DMR_C_UDTHU, item, dmrSig_AsAnswer(), nullptr);
 }
 void dmrRaReq_SendKind45(const DmrUsbd& data, uint16_t channelWord) {
     send(channelWord, DMR_USBD, data, dmrSig_AsAnswer(), nullptr);

@@ -49,7 +49,7 @@ DmrActivityKind activityKindOf(const DmrMsg& message) {
     switch (message.kind) {
         case DMR_UU_ANS_RSP:
         case DMR_UU_V_REQ:
-        case DMR_MESSAGE_1D:
+        case DMR_REMOTE_MONITOR:
             return DMR_KIND_VOICE;
         case DMR_PREAMBLE:
             return dmrMsg_Fields<DmrPreamble>(message).isData ? DMR_KIND_DATA : DMR_KIND_SIGNALLING;
@@ -77,7 +77,9 @@ void onAck(const DmrAckRsp& ack) {
 
 // A disabled radio can still be listened to, checked and enabled.
 void onCsbkForUnit(const DmrMsg& message) {
-    if (message.kind == DMR_MESSAGE_1D) dmrConv_OnMessage1D(dmrMsg_Fields<DmrMessage1D>(message));
+    if (message.kind == DMR_REMOTE_MONITOR) {
+        dmrConv_OnMessage1D(dmrMsg_Fields<DmrRemoteMonitor>(message));
+    }
     if (message.kind == DMR_EXT_FNCT) dmrConv_OnExtFunction(dmrMsg_Fields<DmrExtFunction>(message));
     if (radioSvc_IsStunnedOrKilled()) return;
     switch (message.kind) {
@@ -104,8 +106,8 @@ void onCsbk(const DmrMsg& message) {
                         isOwn);
     if (isOwn) return;
     if (message.destMatch & DMR_MATCH_UNIT) onCsbkForUnit(message);
-    if (message.kind != DMR_ALERT_27) return;
-    const auto& alarm = dmrMsg_Fields<DmrAlert27>(message);
+    if (message.kind != DMR_EMERGENCY_ALARM) return;
+    const auto& alarm = dmrMsg_Fields<DmrEmergencyAlarm>(message);
     if (dmrConv_IsForThisRadio(alarm.target, true)) dmrConv_OnEmergencyAlarm(alarm);
 }
 

@@ -26,8 +26,9 @@ constinit struct {
 
 bool sendAlarm() {
     const uint32_t group = dmrConv_GetConfig().txDestination;
-    const DmrBlock alarm = dmrConv_Build(
-        DMR_ALERT_27, DmrAlert27{dmrConv_AddressedTo(group), dmrConv_EmergencySequence()});
+    const DmrBlock alarm =
+        dmrConv_Build(DMR_EMERGENCY_ALARM,
+                      DmrEmergencyAlarm{dmrConv_AddressedTo(group), dmrConv_EmergencySequence()});
     dmrConv_MakeWay();
     return dmrConv_Transmit({.flags = DMR_DATA_RATE_1_2 | DMR_DATA_CONFIRMED | DMR_DATA_GROUP,
                              .destination = group,
@@ -51,7 +52,7 @@ void dmrConv_AlarmStop() {
     dmrExchange_End(self.exchange, DMR_CANCELLED);
 }
 
-void dmrConv_OnEmergencyAlarm(const DmrAlert27& alarm) {
+void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
     if (radioSvc_IsStunnedOrKilled()) return;
     dmrConv_TellEvent({.source = alarm.source,
                        .target = alarm.target,

@@ -6,5 +6,5 @@
 [[nodiscard]] bool dmrConv_StartEmergencyAlarm();  // ends with dmrConv_ServiceFinished
 void dmrConv_AlarmStop();
 
-void dmrConv_OnEmergencyAlarm(const DmrAlert27& alarm);
+void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm);
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack);

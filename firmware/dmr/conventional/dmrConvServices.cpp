@@ -65,7 +65,8 @@ DmrBlock blockOfRequest() {
     if (self.service->opcode == DMR_OPCODE_CALL_ALERT)
         return dmrConv_Build(DMR_CALL_ALERT, addressed);
     if (self.service->opcode == DMR_OPCODE_REMOTE_MONITOR) {
-        return dmrConv_Build(DMR_MESSAGE_1D, turnedRound(DmrMessage1D{addressed, self.value}));
+        return dmrConv_Build(DMR_REMOTE_MONITOR,
+                             turnedRound(DmrRemoteMonitor{addressed, self.value}));
     }
     return dmrConv_Build(DMR_EXT_FNCT, DmrExtFunction{addressed, self.service->function});
 }
@@ -156,8 +157,8 @@ void dmrConv_OnExtFunction(const DmrExtFunction& message) {
     }
 }
 
-void dmrConv_OnMessage1D(const DmrMessage1D& received) {
-    const DmrMessage1D monitor = turnedRound(received);
+void dmrConv_OnMessage1D(const DmrRemoteMonitor& received) {
+    const DmrRemoteMonitor monitor = turnedRound(received);
     const bool isAllowed = dmrConv_GetConfig().remoteMonitorAllowed && dmrConv_Client().event;
     if (!isAllowed || self.monitor) {
         return dmrConv_SendNack(monitor.source, DMR_OPCODE_REMOTE_MONITOR);

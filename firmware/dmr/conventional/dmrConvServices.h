@@ -13,7 +13,7 @@ bool dmrConv_RequestRuns();
 
 void dmrConv_OnCallAlert(const DmrAddressed& alert);
 void dmrConv_OnExtFunction(const DmrExtFunction& message);
-void dmrConv_OnMessage1D(const DmrMessage1D& monitor);  // remote monitor
+void dmrConv_OnMessage1D(const DmrRemoteMonitor& monitor);  // remote monitor
 void dmrConv_OnAck(const DmrAckRsp& ack);
 void dmrConv_OnNack(const DmrNack& nack);
 

@@ -121,8 +121,8 @@ constexpr BitField timingOpcodeHigh{55, 1};
 constexpr BitField timingOpcodeLow{79, 1};
 constexpr BitMember<DmrAckRsp> ackRspBits[] = {{17, &DmrAckRsp::responseInfo},
                                                {19, 24, &DmrAckRsp::ackedOpcode}};
-constexpr BitMember<DmrAlert27> alertBits[] = {{21, 24, &DmrAlert27::alertValue}};
-constexpr BitMember<DmrMessage1D> message1dBits[] = {{31, 32, &DmrMessage1D::value}};
+constexpr BitMember<DmrEmergencyAlarm> alertBits[] = {{21, 24, &DmrEmergencyAlarm::alertValue}};
+constexpr BitMember<DmrRemoteMonitor> monitorBits[] = {{31, 32, &DmrRemoteMonitor::value}};
 constexpr BitMember<DmrExtFunction> functionBits[] = {{17, 32, &DmrExtFunction::function}};
 
 // --- Whom a message means
@@ -146,7 +146,7 @@ bool matchReturned(Blocks, DmrNack* fields, DmrMsg* message) {
     match(message, fields->source, DMR_ADDRESS_ANY, fields->target, DMR_ADDRESS_UNIT);
     return true;
 }
-bool matchReturnedUnit(Blocks, DmrMessage1D* fields, DmrMsg* message) {
+bool matchReturnedUnit(Blocks, DmrRemoteMonitor* fields, DmrMsg* message) {
     match(message, fields->source, DMR_ADDRESS_UNIT, fields->target, DMR_ADDRESS_UNIT);
     return true;
 }
@@ -425,10 +425,10 @@ constexpr DmrMsgRow rows[] = {
      bothWays<DmrAddressed, matchAny, addressBits>},
     {DMR_ACK_RSP, DMR_PDU_CSBK, 0x20, DMR_FID_10, DMR_ON_CONVENTIONAL,
      bothWays<DmrAckRsp, matchAny, addressBits, ackRspBits>},
-    {DMR_ALERT_27, DMR_PDU_CSBK, 0x27, DMR_FID_10, DMR_ON_CONVENTIONAL,
-     bothWays<DmrAlert27, matchAny, addressBits, alertBits>},
-    {DMR_MESSAGE_1D, DMR_PDU_CSBK, 0x1D, DMR_FID_10, DMR_ON_CONVENTIONAL,
-     bothWays<DmrMessage1D, matchReturnedUnit, addressBits, message1dBits>},
+    {DMR_EMERGENCY_ALARM, DMR_PDU_CSBK, 0x27, DMR_FID_10, DMR_ON_CONVENTIONAL,
+     bothWays<DmrEmergencyAlarm, matchAny, addressBits, alertBits>},
+    {DMR_REMOTE_MONITOR, DMR_PDU_CSBK, 0x1D, DMR_FID_10, DMR_ON_CONVENTIONAL,
+     bothWays<DmrRemoteMonitor, matchReturnedUnit, addressBits, monitorBits>},
     {DMR_EXT_FNCT, DMR_PDU_CSBK, 0x24, DMR_FID_10, DMR_ON_CONVENTIONAL,
      bothWays<DmrExtFunction, finishFunction, addressBits, functionBits>},
     {DMR_CT_CSBK,

@@ -1,5 +1,6 @@
-// DMR control signalling blocks (CSBK, MBC; ETSI TS 102 361), alone or in twos. The control
-// channel's are those of trunked systems, the others also go from radio to radio.
+// DMR control signalling blocks (CSBK, MBC), alone or in twos. The control channel's are those of
+// trunked systems (ETSI TS 102 361-4), the others also go from radio to radio (-2). Each record
+// names its PDU there.
 #pragma once
 #include "dmr/formats/dmrMsg.h"
 
@@ -16,7 +17,7 @@ struct DmrAddressed : DmrHeader {
 
 // --- From the control channel
 
-struct DmrAloha : DmrHeader {  // who may ask for what, and when
+struct DmrAloha : DmrHeader {  // C_ALOHA: who may ask for what, and when
     bool bit18;
     bool siteTimeslotSync;
     uint8_t version;
@@ -32,7 +33,7 @@ struct DmrAloha : DmrHeader {  // who may ask for what, and when
     uint32_t matchedAddress;
 };
 
-struct DmrAhoy : DmrAddressed {
+struct DmrAhoy : DmrAddressed {  // C_AHOY
     uint8_t serviceOptions;
     bool serviceKindFlag;
     bool ambientListening;
@@ -42,15 +43,15 @@ struct DmrAhoy : DmrAddressed {
 };
 
 enum DmrAnnouncementKind : uint8_t {
-    DMR_ANNOUNCES_CHANNELS = 0,
-    DMR_ANNOUNCES_TIMERS = 1,
-    DMR_ANNOUNCES_VOTE = 2,
-    DMR_ANNOUNCES_TIME = 3,
-    DMR_ANNOUNCES_REGISTRATION = 4,
-    DMR_ANNOUNCES_NEIGHBOUR = 6,
-    DMR_ANNOUNCES_7 = 7,
+    DMR_ANNOUNCES_CHANNELS = 0,      // Ann_WD_TSCC
+    DMR_ANNOUNCES_TIMERS = 1,        // CallTimer_Parms
+    DMR_ANNOUNCES_VOTE = 2,          // Vote_Now
+    DMR_ANNOUNCES_TIME = 3,          // Local_Time
+    DMR_ANNOUNCES_REGISTRATION = 4,  // MassReg
+    DMR_ANNOUNCES_NEIGHBOUR = 6,     // Adjacent_Site
+    DMR_ANNOUNCES_7 = 7,             // Gen_Site_Params
 };
-struct DmrBroadcast : DmrHeader {  // of the rest, only what its kind has isn't 0
+struct DmrBroadcast : DmrHeader {  // C_BCAST; of the rest, only what its kind has isn't 0
     uint8_t announcement;          // DmrAnnouncementKind
     bool registrationRequired;
     uint8_t backoff;
@@ -87,7 +88,7 @@ struct DmrAppendedChannel {
     uint32_t rxFrequencyHz;
 };
 
-struct DmrMove : DmrHeader, DmrAppendedChannel {
+struct DmrMove : DmrHeader, DmrAppendedChannel {  // C_MOVE
     uint8_t mask;
     bool registrationRequired;
     uint8_t backoff;
@@ -98,7 +99,7 @@ struct DmrMove : DmrHeader, DmrAppendedChannel {
 constexpr uint16_t DMR_HANDLE_SLOT_1 = 0x4000;
 constexpr uint16_t DMR_HANDLE_SLOT_2 = 0x8000;
 
-struct DmrGrant : DmrAddressed, DmrAppendedChannel {
+struct DmrGrant : DmrAddressed, DmrAppendedChannel {  // PV_GRANT, TV_GRANT, PD_GRANT and so on
     uint16_t channel;
     uint16_t channelHandle;  // the number, and a bit for each timeslot
     bool logicalSlot;
@@ -114,63 +115,63 @@ struct DmrGrant : DmrAddressed, DmrAppendedChannel {
 
 // --- Answers, both ways
 
-struct DmrAck : DmrAddressed {
+struct DmrAck : DmrAddressed {  // C_ACKD and P_ACKD, C_ACKU and P_ACKU
     uint8_t responseInfo;
     uint8_t reasonCode;
 };
 
 // --- On a call's channel
 
-struct DmrClear : DmrAddressed {
+struct DmrClear : DmrAddressed {  // P_CLEAR
     uint16_t channel;
     bool isGroup;
 };
-struct DmrProtect : DmrAddressed {
+struct DmrProtect : DmrAddressed {  // P_PROTECT
     uint8_t protectKind;
     bool isGroup;
 };
-struct DmrMaint : DmrAddressed {  // keeps its fid
+struct DmrMaint : DmrAddressed {  // P_MAINT; keeps its fid
     uint8_t maintKind;
 };
 
 // --- To the control channel
 
-struct DmrRandRequest : DmrAddressed {  // keeps its fid
+struct DmrRandRequest : DmrAddressed {  // C_RAND; keeps its fid
     uint8_t serviceOptions;             // 0x40: emergency
     bool proxyFlag;
     uint8_t reserved;
     uint8_t appendedBlocks;
     uint8_t serviceKind;
 };
-struct DmrAckvit : DmrAddressed {
+struct DmrAckvit : DmrAddressed {  // C_ACKVIT
     bool serviceKindFlag;
 };
 
 // --- From radio to radio
 
-struct DmrVoiceRequest : DmrAddressed {
+struct DmrVoiceRequest : DmrAddressed {  // UU_V_Req
     uint8_t serviceOptions;
 };
-struct DmrVoiceAnswer : DmrAddressed {
+struct DmrVoiceAnswer : DmrAddressed {  // UU_Ans_Rsp
     uint8_t serviceOptions;
     uint8_t answerResponse;
 };
-struct DmrPreamble : DmrAddressed {
+struct DmrPreamble : DmrAddressed {  // preamble CSBK
     bool isData;
     bool isGroup;
     uint8_t blocksToFollow;
 };
-struct DmrNack : DmrAddressed {
+struct DmrNack : DmrAddressed {  // NACK_Rsp
     bool additionalInfo;
     bool sourceType;
     uint8_t serviceType;
     uint8_t reasonCode;
 };
-struct DmrWakeUp : DmrHeader {
+struct DmrWakeUp : DmrHeader {  // BS_Dwn_Act
     uint32_t bsAddress;
     uint32_t source;
 };
-struct DmrChannelTiming : DmrHeader {
+struct DmrChannelTiming : DmrHeader {  // CT_CSBK
     uint16_t syncAge;
     uint8_t generation;
     uint32_t leaderId;
@@ -186,11 +187,11 @@ struct DmrAckRsp : DmrAddressed {
     bool responseInfo;
     uint8_t ackedOpcode;
 };
-struct DmrAlert27 : DmrAddressed {  // emergency alarm
-    uint8_t alertValue;             // another one for each emergency
+struct DmrEmergencyAlarm : DmrAddressed {
+    uint8_t alertValue;  // another one for each emergency
 };
-struct DmrMessage1D : DmrAddressed {  // remote monitor
-    uint8_t value;                    // how many units of time the called radio transmits
+struct DmrRemoteMonitor : DmrAddressed {
+    uint8_t value;  // how many units of time the called radio transmits
 };
 struct DmrExtFunction : DmrAddressed {
     uint16_t function;

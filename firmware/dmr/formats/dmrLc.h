@@ -1,5 +1,5 @@
-// DMR link control (LC, ETSI TS 102 361-1): what travels beside speech: link control, its short
-// form, and the header that tells the key of encrypted speech. In the CP task.
+// DMR link control (LC, ETSI TS 102 361-1 and -2): what travels beside speech: link control, its
+// short form, and the header that tells the key of encrypted speech. In the CP task.
 #pragma once
 #include <array>
 
@@ -41,7 +41,7 @@ enum DmrServiceOption : uint8_t {  // added up
     DMR_OPTION_PRIVACY = 0x40,
     DMR_OPTION_EMERGENCY = 0x80,
 };
-struct DmrLcVoiceUser : DmrLcHeader {
+struct DmrLcVoiceUser : DmrLcHeader {  // Grp_V_Ch_Usr, UU_V_Ch_Usr
     uint8_t serviceOptions;
     uint32_t target;
     uint32_t source;
@@ -56,7 +56,7 @@ constexpr bool dmrLc_IsVoiceUser(uint32_t kind) {
 struct DmrLcPayload : DmrLcHeader {
     uint8_t payload[7];
 };
-struct DmrLcGpsInfo : DmrLcHeader {
+struct DmrLcGpsInfo : DmrLcHeader {  // GPS_Info
     uint8_t positionError;
     uint32_t longitude;  // 25 bits
     uint32_t latitude;   // 24 bits
@@ -70,7 +70,7 @@ struct DmrLcGrant : DmrLcHeader {
     bool emergency;
     uint32_t talkgroup;
 };
-struct DmrLcAlias : DmrLcHeader {  // a name's header has 6 octets of it, each block 7
+struct DmrLcAlias : DmrLcHeader {  // talker alias; a name's header has 6 octets of it, each block 7
     uint8_t aliasFormat;
     uint8_t aliasLength;
     bool firstBit;
@@ -90,7 +90,7 @@ BoundedList<DmrLcOctets, 2> dmrLc_BuildPosition(const DmrPosReport& report);  //
 DmrLcOctets dmrLc_BuildAliasHeader(const DmrLcAlias& lc);
 DmrLcOctets dmrLc_BuildAliasBlock(const DmrLcAlias& lc);
 
-struct DmrPrivacyHeader {
+struct DmrPrivacyHeader {  // PI header
     bool group;
     uint8_t algorithm;
     uint8_t fid;  // 0x10
@@ -103,10 +103,10 @@ std::array<uint8_t, DMR_PI_SIZE> dmrPi_Build(const DmrPrivacyHeader& header);
 [[nodiscard]] bool dmrPi_Parse(const uint8_t (&octets)[DMR_PI_SIZE], DmrMsg** out);
 
 enum DmrSlcKind : uint32_t {
-    DMR_SLC_NULL = 0,
-    DMR_SLC_ACTIVITY = 1,
-    DMR_SLC_CONTROL_CHANNEL = 2,
-    DMR_SLC_PAYLOAD_CHANNEL = 3,
+    DMR_SLC_NULL = 0,             // Nul_Msg
+    DMR_SLC_ACTIVITY = 1,         // Act_Updt
+    DMR_SLC_CONTROL_CHANNEL = 2,  // C_SYS_Parms, of ETSI TS 102 361-4 as the next one
+    DMR_SLC_PAYLOAD_CHANNEL = 3,  // P_SYS_Parms
     DMR_SLC_12 = 4,
 };
 struct DmrShortLc {  // members of another kind are 0

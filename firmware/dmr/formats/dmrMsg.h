@@ -33,11 +33,11 @@ enum DmrPduKind : uint32_t {
     DMR_PDU_NOT_SUPPORTED = 255,
 };
 
-enum DmrMsgKind : uint32_t {
+enum DmrMsgKind : uint32_t {  // most by their names in ETSI TS 102 361
     DMR_UU_ANS_RSP = 1,
     DMR_C_ALOHA = 2,
-    DMR_UDT_RECEIVED = 3,
-    DMR_UDT_RECEIVED_24 = 4,
+    DMR_C_UDTHD = 3,   // data for the radio
+    DMR_C_DGNAHD = 4,  // the same, which assigns talk groups
     DMR_C_AHOY = 5,
     DMR_NACK_RSP = 6,
     DMR_C_BCAST = 7,
@@ -55,8 +55,8 @@ enum DmrMsgKind : uint32_t {
     DMR_C_MOVE_MBC = 19,
     DMR_PREAMBLE = 20,
     DMR_UU_V_REQ = 21,
-    DMR_UDT_SENT = 22,
-    DMR_UDT_SENT_25 = 23,
+    DMR_C_UDTHU = 22,  // data of the radio
+    DMR_C_DGNAHU = 23,
     DMR_C_ACKVIT = 24,
     DMR_C_RAND = 25,
     DMR_C_ACKD = 26,
@@ -73,10 +73,10 @@ enum DmrMsgKind : uint32_t {
     DMR_GRANT_GROUP_DATA_ITEMS_MBC = 37,
     DMR_CALL_ALERT = 39,
     DMR_ACK_RSP = 40,
-    DMR_ALERT_27 = 41,    // emergency alarm
-    DMR_MESSAGE_1D = 42,  // remote monitor
-    DMR_EXT_FNCT = 43,    // radio check, inhibit, uninhibit
-    DMR_CT_CSBK = 44,     // channel timing
+    DMR_EMERGENCY_ALARM = 41,
+    DMR_REMOTE_MONITOR = 42,
+    DMR_EXT_FNCT = 43,  // radio check, inhibit, uninhibit
+    DMR_CT_CSBK = 44,   // channel timing
     DMR_USBD = 45,
 };
 

@@ -496,10 +496,10 @@ constexpr DmrCodec udtSent{sizeof(DmrUdt), nullptr, encodeUdt};
 constexpr DmrBitCheck UDT{5, 4, 0};
 
 constexpr DmrMsgRow rows[] = {
-    {DMR_UDT_RECEIVED, DMR_PDU_UDT, 0x1A, 0, DMR_ON_CONTROL, udtReceived, UDT},
-    {DMR_UDT_RECEIVED_24, DMR_PDU_UDT, 0x24, 0, DMR_ON_CONTROL, udtReceived, UDT},
-    {DMR_UDT_SENT, DMR_PDU_UDT, 0x1B, 0, DMR_ON_CONTROL, udtSent},
-    {DMR_UDT_SENT_25, DMR_PDU_UDT, 0x25, 0, DMR_ON_CONTROL, udtSent},
+    {DMR_C_UDTHD, DMR_PDU_UDT, 0x1A, 0, DMR_ON_CONTROL, udtReceived, UDT},
+    {DMR_C_DGNAHD, DMR_PDU_UDT, 0x24, 0, DMR_ON_CONTROL, udtReceived, UDT},
+    {DMR_C_UDTHU, DMR_PDU_UDT, 0x1B, 0, DMR_ON_CONTROL, udtSent},
+    {DMR_C_DGNAHU, DMR_PDU_UDT, 0x25, 0, DMR_ON_CONTROL, udtSent},
     {DMR_USBD,
      DMR_PDU_USBD,
      0,
@@ -527,8 +527,8 @@ constexpr BlockRow blockRows[] = {
     {TRUNK_DATA_GROUP_LIST, {10, 22, 34, 46}, 1475},
     {TRUNK_DATA_IP_ADDRESS, {15, ANY}, 0},
     {TRUNK_DATA_ADDRESSES, {10, 22, 34, 46}, 1506},
-    {TRUNK_DATA_POSITION_1, {ANY}, 0},
-    {TRUNK_DATA_POSITION_2, {-1, ANY}, 0},
+    {TRUNK_DATA_POSITION_COARSE, {ANY}, 0},
+    {TRUNK_DATA_POSITION_ALTITUDE, {-1, ANY}, 0},
     {19, {ANY}, 0},
     {TRUNK_DATA_BOARD_NAME, {10, 22, 34, 46}, 1506},
     {TRUNK_DATA_VERSION_TEXT, {10, 22, 34, 46}, 1506},
@@ -537,7 +537,7 @@ constexpr BlockRow blockRows[] = {
     {TRUNK_DATA_VERSION, {10, 22, 34, 46}, 1506},
     {26, {6, 18, 30, ANY}, 0},
     {TRUNK_DATA_LOCATION, {10, 22, 34, ANY}, 0},
-    {TRUNK_DATA_POSITION_12, {-1, ANY}, 0},
+    {TRUNK_DATA_POSITION_FINE, {-1, ANY}, 0},
 };
 
 }  // namespace

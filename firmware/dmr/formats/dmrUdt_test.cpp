@@ -12,7 +12,7 @@ namespace {
 // What the other side reads of a header and its data; the number of blocks.
 size_t sendAndReceive(const DmrUdt& sent, DmrUdt* received) {
     uint8_t* blocks;
-    const size_t count = dmrMsg_Build(DMR_UDT_SENT, sent, &blocks);
+    const size_t count = dmrMsg_Build(DMR_C_UDTHU, sent, &blocks);
     if (count == 0) return 0;
     blocks[9]--;  // a site sends them with another opcode
     DmrMsg* message;

@@ -227,7 +227,7 @@ struct TrunkServiceReport : PersMessage {  // after each start of a signalling
     uint8_t dialServiceB1;
     uint8_t dialServiceB2;
     CountedText<11> fleetNumber;
-    bool option820E;
+    bool dialsHomeNumber;
     CountedText<4> ownPrefix;
     CountedText<14> ownNumber;
     CountedText<5> ownFleet;
@@ -237,7 +237,7 @@ struct TrunkServiceReport : PersMessage {  // after each start of a signalling
     uint8_t operatingKind;
     uint16_t unitMembers[2];  // these two: the lowest and the highest short number
     uint16_t groupMembers[2];
-    bool lacks8208;
+    bool lacksServices;
     uint16_t statusCodeMask;
     PaddedText<31> emergencyText;
     uint8_t dataLimit;

@@ -165,15 +165,15 @@ void onSystemChosen(const TrunkSystemChosen& chosen) {
 }
 
 void tellAbilities(const TrunkServiceReport& report) {
-    NetworkTexts texts{
-        .flags = {report.anyOption, report.option820E, report.dialServiceB1, report.dialServiceB2},
-        .word = report.keyOptions,
-        .number = report.statusCodeMask,
-        .name = report.fleetNumber,
-        .groupNumber = report.emergencyText,
-        .numbers = {report.unitMembers[0], report.unitMembers[1], report.groupMembers[0],
-                    report.groupMembers[1]},
-        .options = {report.numberFormOne, report.numberFormTwo}};
+    NetworkTexts texts{.flags = {report.anyOption, report.dialsHomeNumber, report.dialServiceB1,
+                                 report.dialServiceB2},
+                       .word = report.keyOptions,
+                       .number = report.statusCodeMask,
+                       .name = report.fleetNumber,
+                       .groupNumber = report.emergencyText,
+                       .numbers = {report.unitMembers[0], report.unitMembers[1],
+                                   report.groupMembers[0], report.groupMembers[1]},
+                       .options = {report.numberFormOne, report.numberFormTwo}};
     texts.ownNumber.length = baseLib_StrlcpyUtf8(texts.ownNumber.text, report.ownNumber.text,
                                                  sizeof texts.ownNumber.text);
     texts.prefixes[0].set(report.ownPrefix.text);

@@ -23,30 +23,30 @@ enum MptCheckResult : uint8_t { MPT_CW_BAD = 0, MPT_CW_OK = 1, MPT_CW_CORRECTED 
 // elsewhere is bad, and stays as it is.
 [[nodiscard]] MptCheckResult mpt_CheckCodeword(MptCodeword* codeword);
 
-enum MptMessageKind : uint32_t {
-    MPT_KIND_NONE = 0,  // nothing that the radio acts on
-    MPT_KIND_CCSC = 1,
-    MPT_KIND_GTC = 2,
-    MPT_KIND_ALH = 3,
+enum MptMessageKind : uint32_t {  // by their names in MPT1327
+    MPT_KIND_NONE = 0,            // nothing that the radio acts on
+    MPT_KIND_CCSC = 1,            // control channel system codeword
+    MPT_KIND_GTC = 2,             // go to channel
+    MPT_KIND_ALH = 3,             // Aloha
     MPT_KIND_ACK = 4,
-    MPT_KIND_AHY = 5,
+    MPT_KIND_AHY = 5,  // is the called party there?
     MPT_KIND_AHYI = 6,
     MPT_KIND_AHYK = 7,
     MPT_KIND_AHYL = 8,
-    MPT_KIND_AHYX = 9,
-    MPT_KIND_AHYQ = 10,
-    MPT_KIND_AHYC = 11,
-    MPT_KIND_MARK = 12,
-    MPT_KIND_MAINT = 13,
+    MPT_KIND_AHYX = 9,    // no longer waits for the radio
+    MPT_KIND_AHYQ = 10,   // status
+    MPT_KIND_AHYC = 11,   // invites short data
+    MPT_KIND_MARK = 12,   // of a control channel
+    MPT_KIND_MAINT = 13,  // call maintenance
     MPT_KIND_CLEAR = 14,
-    MPT_KIND_MOVE = 15,
+    MPT_KIND_MOVE = 15,  // to another control channel
     MPT_KIND_BCAST_ANN = 16,
     MPT_KIND_BCAST_WITHD = 17,
     MPT_KIND_BCAST_CALL_PARS = 18,
     MPT_KIND_BCAST_REG_PARS = 19,
     MPT_KIND_BCAST_ADJ_SITE = 20,
     MPT_KIND_BCAST_VOTE_NOW = 21,
-    MPT_KIND_HEAD = 24,
+    MPT_KIND_HEAD = 24,  // of short data
     MPT_KIND_BCAST_SYS16 = 25,
     MPT_KIND_BCAST_SYS24 = 26,
     MPT_KIND_SITHN = 27,
@@ -54,14 +54,14 @@ enum MptMessageKind : uint32_t {
     MPT_KIND_DACKDN = 29,
     MPT_KIND_SACKDN = 30,
     MPT_KIND_AHYP = 31,
-    MPT_KIND_RQS = 32,
-    MPT_KIND_RQX = 33,
-    MPT_KIND_RQT = 34,
-    MPT_KIND_RQE = 35,
-    MPT_KIND_RQR = 36,
-    MPT_KIND_RQQ = 37,
-    MPT_KIND_RQC = 38,
-    MPT_KIND_SAMIS_ADDR = 39,
+    MPT_KIND_RQS = 32,         // requests: a call,
+    MPT_KIND_RQX = 33,         // its end,
+    MPT_KIND_RQT = 34,         // a diversion,
+    MPT_KIND_RQE = 35,         // an emergency call,
+    MPT_KIND_RQR = 36,         // registration,
+    MPT_KIND_RQQ = 37,         // a status,
+    MPT_KIND_RQC = 38,         // short data
+    MPT_KIND_SAMIS_ADDR = 39,  // single address messages
     MPT_KIND_SAMIS_PSTN = 40,
     MPT_KIND_SAMIS_PABX = 41,
     MPT_KIND_SAMIS_PABX_EXT = 42,

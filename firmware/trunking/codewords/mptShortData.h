@@ -1,4 +1,4 @@
-// Short data on a control channel (SDM): up to four segments, each a HEAD and up to four data
+// Short data messages (SDM) of MPT1327: up to four segments, each a HEAD and up to four data
 // codewords. Packs characters into them, and joins what arrives. In the caller's task.
 #pragma once
 #include <optional>

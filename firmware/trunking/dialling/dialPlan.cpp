@@ -176,7 +176,7 @@ DialResult sendPosition(DialCursor& cursor) {
     report.snapshot.reportNumber = callMgr_DigitsToU16(number);
     record().kind = TRUNK_REQUEST_POSITION_REPORT;
     record().report.reportKind =
-        tcfg_Read(dmrData_otherReportMode) == FORMAT_2 ? TRUNK_DATA_POSITION_2 : Kind;
+        tcfg_Read(dmrData_otherReportMode) == FORMAT_2 ? TRUNK_DATA_POSITION_ALTITUDE : Kind;
     return dialPlan_Call(DIAL_CODE_POSITION);
 }
 
@@ -491,8 +491,8 @@ constexpr DialCodeRow starCodes[] = {
     {ANY, "0*", callBack},
     {ANY, "0", sendStatus},
     {ANY, "2*", sendText},
-    {ANY, "23*", sendPosition<TRUNK_DATA_POSITION_2>},
-    {ANY, "24*", sendPosition<TRUNK_DATA_POSITION_12>},
+    {ANY, "23*", sendPosition<TRUNK_DATA_POSITION_ALTITUDE>},
+    {ANY, "24*", sendPosition<TRUNK_DATA_POSITION_FINE>},
     {F, "12*", barred},
     {ANY, "12*", twoPartyCall},
     {ANY, "13*", guardedCall},

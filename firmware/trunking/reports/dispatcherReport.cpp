@@ -107,7 +107,7 @@ bool posRpt_SendHead() {
     const TrunkAddress to = trunkAddr_Join(report.target.address);
     const uint16_t flags = report.target.isGroup ? TRUNK_FLAG_GROUP : 0;
     if (tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT) {
-        const bool isLong = report.reportKind == TRUNK_DATA_POSITION_12;
+        const bool isLong = report.reportKind == TRUNK_DATA_POSITION_FINE;
         return posRpt_SendAsShortData(&report.block, isLong ? REPORT_FORM_LONG : REPORT_FORM_SHORT,
                                       to, flags);
     }

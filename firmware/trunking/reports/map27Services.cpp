@@ -234,9 +234,10 @@ void callMgr_TermOnShortDataWithOption(TermBytes message) {
 
 void callMgr_TermOnPoll(TermBytes message) {
     constexpr TrunkDataType types[] = {
-        TRUNK_DATA_BINARY,  TRUNK_DATA_ADDRESSES,  TRUNK_DATA_DIGITS,       TRUNK_DATA_TEXT_7,
-        TRUNK_DATA_TEXT_8,  TRUNK_DATA_NMEA,       TRUNK_DATA_IP_ADDRESS,   TRUNK_DATA_TEXT_16,
-        TRUNK_DATA_UNKNOWN, TRUNK_DATA_POSITION_1, TRUNK_DATA_NAMED_ADDRESS};
+        TRUNK_DATA_BINARY,          TRUNK_DATA_ADDRESSES,    TRUNK_DATA_DIGITS,
+        TRUNK_DATA_TEXT_7,          TRUNK_DATA_TEXT_8,       TRUNK_DATA_NMEA,
+        TRUNK_DATA_IP_ADDRESS,      TRUNK_DATA_TEXT_16,      TRUNK_DATA_UNKNOWN,
+        TRUNK_DATA_POSITION_COARSE, TRUNK_DATA_NAMED_ADDRESS};
     const TermParty party = callMgr_TermDecodeAddress(message);
     const uint8_t wanted = party.rest[0];
     if (party.block.form != TRUNK_FORM_ADDRESS || wanted >= std::size(types) ||

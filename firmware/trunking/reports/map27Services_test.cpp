@@ -196,8 +196,8 @@ TEST(Map27Services, WhatComesInIsTold) {
         event(TERM_CLASS_CALL, TERM_RESULT_DONE);
         EXPECT_EQ(desk.told(), "d400000065011fa5123f26 c400000065011fa5123f00");
 
-        for (const TrunkDataType type :
-             {TRUNK_DATA_DIGITS, TRUNK_DATA_POSITION_2, TRUNK_DATA_RF_STATUS, TRUNK_DATA_UNKNOWN}) {
+        for (const TrunkDataType type : {TRUNK_DATA_DIGITS, TRUNK_DATA_POSITION_ALTITUDE,
+                                         TRUNK_DATA_RF_STATUS, TRUNK_DATA_UNKNOWN}) {
             const ShortDataRequest data{.calledAddress = trunkAddr_Block(UNIT_201),
                                         .dataBlock = {type, {0x42}, 1, 4}};
             osMsg_Call<callMgr_TermDataIndication>(TASK_ID_PERS, data);
