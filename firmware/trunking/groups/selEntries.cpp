@@ -62,13 +62,19 @@ SelectionAddressRecord firstRecordOf(const SelectionList& list, uint8_t index) {
                              : recordOf(list.entries[index], addresses[0]);
 }
 
-bool isBarred(const SelectionEntry& entry, SelectionFlags bit) {
-    return (bit == SEL_CHOSEN || bit == SEL_CHOSEN_EXTRA) && !selList_IsOpenToChoice(entry.dirB);
+constexpr uint8_t CHOICE = SEL_CHOSEN | SEL_CHOSEN_EXTRA;
+
+bool isBarred(const SelectionList& list, const SelectionEntry& entry, SelectionFlags bit) {
+    return (bit & CHOICE) && !selList_IsOpenToChoice(list, {entry.dirA, entry.dirB});
 }
 
 }  // namespace
 
-bool selList_IsOpenToChoice(uint16_t group) { return !(trkDir_FlagsB(group) & TRK_NOT_CHOSEN); }
+bool selList_IsOpenToChoice(const SelectionList& list, TrkPair pair) {
+    const bool isOfHome = pair.zone == TRK_ZONE_HOME || pair.zone == selList_HomeZone(list);
+    const uint8_t ofZone = isOfHome ? 0 : trkDir_FlagsA(pair.zone);
+    return !((ofZone | trkDir_FlagsB(pair.group)) & TRK_NOT_CHOSEN);
+}
 
 // --- The user's entries
 
@@ -122,8 +128,10 @@ SelResult selList_RemoveCategory(SelectionList& list, uint8_t category) {
 
 void selList_SetPair(SelectionList& list, uint8_t index, TrkPair pair) {
     if (index >= list.storedCount) sysErr_FatalStop(index, list.storedCount);
-    list.entries[index].dirA = pair.zone;
-    list.entries[index].dirB = pair.group;
+    SelectionEntry& entry = list.entries[index];
+    entry.dirA = pair.zone;
+    entry.dirB = pair.group;
+    if (index != SELECTION_HOME && !selList_IsOpenToChoice(list, pair)) entry.flags &= ~CHOICE;
 }
 
 bool selList_HasPair(const SelectionEntry& entry, TrkPair pair) {
@@ -149,7 +157,7 @@ void selList_Mark(SelectionList& list, uint8_t index, bool set, SelectionFlags b
     const uint8_t former = entry.flags;
     const bool byDirectory = selList_HomeZone(list) != 0;
     if (set) {
-        if ((!byDirectory || entry.dirB != 0) && !isBarred(entry, bit)) entry.flags |= bit;
+        if ((!byDirectory || entry.dirB != 0) && !isBarred(list, entry, bit)) entry.flags |= bit;
     } else if (bit != SEL_CHOSEN) {
         entry.flags &= ~bit;
     } else if (!byDirectory || index != SELECTION_HOME) {
@@ -171,7 +179,7 @@ SelResult selList_MarkSelectable(SelectionList& list, bool set, SelectionFlags b
 SelResult selList_Select(SelectionList& list, uint8_t index, bool set, SelectionFlags bit,
                          bool exclusive) {
     if (index >= list.count) return SEL_NOT_SELECTABLE;
-    if (set && isBarred(list.entries[index], bit)) return SEL_NOT_SELECTABLE;
+    if (set && isBarred(list, list.entries[index], bit)) return SEL_NOT_SELECTABLE;
     if (!list.entries[index].isFixed() || !set) {
         if (!(list.entries[index].kind & SEL_KIND_OWN_SWITCH)) return SEL_NOT_SELECTABLE;
         for (uint8_t i = 0; exclusive && i < list.storedCount; i++) {

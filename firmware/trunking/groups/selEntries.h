@@ -20,6 +20,7 @@ inline uint8_t selList_EffectiveIndex(const SelectionList& list) {
 void selList_AddFixedEntries(SelectionList& list);  // home and override, where they are missing
 SelResult selList_Remove(SelectionList& list, uint8_t index);  // the override is only emptied
 SelResult selList_RemoveCategory(SelectionList& list, uint8_t category);
+// Switches the entry off if the user may not choose that pair.
 void selList_SetPair(SelectionList& list, uint8_t index, TrkPair pair);
 
 bool selList_HasPair(const SelectionEntry& entry, TrkPair pair);  // or its group, in any home zone
@@ -28,8 +29,8 @@ bool selList_FindAddress(const SelectionList& list, TrunkAddressParts address, u
 
 // --- Their flags
 
-bool selList_IsOpenToChoice(
-    uint16_t group);  // else it is followed only while it is the current one
+// Else it is followed only while it is the current one.
+bool selList_IsOpenToChoice(const SelectionList& list, TrkPair pair);
 void selList_Mark(SelectionList& list, uint8_t index, bool set, SelectionFlags bit);
 SelResult selList_MarkSelectable(SelectionList& list, bool set, SelectionFlags bit);
 SelResult selList_Select(SelectionList& list, uint8_t index, bool set, SelectionFlags bit,

@@ -63,15 +63,14 @@ SelectionOutcome add(SelectionList& list, const SelectionEdit& request) {
         trkDir_GetPairInfo(request.dirValue, request.dirB, &pair);
         const bool isGroup = request.dirA == TRK_ZONE_HOME ? trkDir_IsSelectableB(request.dirB)
                                                            : pair.kind == TRK_PAIR_GROUP;
-        const bool isChosen = isGroup && selList_IsOpenToChoice(request.dirB);
-        list.entries[index].flags = isChosen ? SEL_CHOSEN : 0;
+        list.entries[index].flags = isGroup ? SEL_CHOSEN : 0;
         list.entries[index].countFlag = 1;
     }
     return setPair(list, request, index);
 }
 
 SelectionOutcome addPair(SelectionList& list, TrkPair pair, uint8_t index) {
-    if (!selList_IsOpenToChoice(pair.group)) return {SEL_NOT_SELECTABLE, index};
+    if (!selList_IsOpenToChoice(list, pair)) return {SEL_NOT_SELECTABLE, index};
     bool isThere = false;
     for (uint8_t i = SELECTION_FIRST_FREE; i < list.storedCount; i++) {
         if (!selList_HasPair(list.entries[i], pair)) continue;
@@ -100,8 +99,8 @@ void removePair(SelectionList& list, TrkPair pair) {
 
 void setOverride(SelectionList& list, TrkPair pair) {
     selList_AddFixedEntries(list);
-    selList_SetPair(list, SELECTION_OVERRIDE, pair);
     if (tcfg_Read(ownUnit_choosesNew)) list.entries[SELECTION_OVERRIDE].flags = SEL_CHOSEN;
+    selList_SetPair(list, SELECTION_OVERRIDE, pair);
 }
 
 }  // namespace

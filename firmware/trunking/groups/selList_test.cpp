@@ -262,28 +262,56 @@ TEST(SelectionList, RefusesWhatTheSystemHasNoRoomFor) {
 // The menus leave such a group out; keys, codes and applications ask all the same.
 TEST(SelectionList, NobodySwitchesOnAGroupThatIsNotToBeChosen) {
     constexpr uint8_t ADDED = SELECTION_FIRST_FREE;
+    constexpr uint16_t PAIR_OF_103 = 2;
+    const auto with103 = [](SelectionOp op, uint8_t index) {
+        ask(SelectionEdit{.op = op,
+                          .index = index,
+                          .dirValue = SIM_ZONE_COUNTRY,
+                          .dirA = SIM_ZONE_COUNTRY,
+                          .dirB = SIM_GROUP_103});
+    };
     const struct {
         const char* name;
         std::function<void()> ask;
     } ways[] = {
         {"added", [] {}},
-        {"added once more", [] { edit(SEL_OP_ADD_PAIR, 0, SIM_GROUP_103); }},
+        {"in place of another",
+         [&] {
+             edit(SEL_OP_SELECT, ADDED, SIM_GROUP_102);
+             ask(SelectionChoose{.index = ADDED, .set = true});
+             with103(SEL_OP_SELECT, ADDED);
+         }},
+        {"added once more", [&] { with103(SEL_OP_ADD_PAIR, 0); }},
         {"switched on", [] { ask(SelectionChoose{.index = ADDED, .set = true}); }},
         {"with all others", [] { ask(SelectionChooseAll{.set = true}); }},
         {"with priority", [] { edit(SEL_OP_PRIORITY, ADDED); }},
+        {"as override",
+         [&] {
+             edit(SEL_OP_REMOVE, ADDED);
+             with103(SEL_OP_SET_OVERRIDE, 0);
+         }},
     };
-    for (const bool isBarred : {false, true}) {
+    const struct {
+        const char* name;
+        ParamField flag;
+        uint16_t record;
+    } bars[] = {{"open", trunkGroup_notChosen, 0},
+                {"group barred", trunkGroup_notChosen, SIM_GROUP_103},
+                {"zone barred", trunkZone_notChosen, SIM_ZONE_COUNTRY}};
+    for (const auto& bar : bars) {
         for (const auto& way : ways) {
-            SCOPED_TRACE(std::string(way.name) + (isBarred ? ", barred" : ""));
+            SCOPED_TRACE(std::string(way.name) + ", " + bar.name);
             Personality pages = sim_TrunkedPages(SIM_DMR);
             clearSelection(pages);
             pages.set(directoryUse_allGroups, 0, 0, 1);
             pages.set(ownUnit_choosesNew, 0, 0, 1);
-            pages.set(trunkGroup_notChosen, SIM_GROUP_103, 0, isBarred);
+            pages.set(trunkZone_system, SIM_ZONE_COUNTRY, 0, SIM_DMR);
+            pages.set(trunkPair_zone, PAIR_OF_103, 0, SIM_ZONE_COUNTRY);
+            if (bar.record != 0) pages.set(bar.flag, bar.record, 0, 1);
             EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-                edit(SEL_OP_ADD, ADDED, SIM_GROUP_103);
+                with103(SEL_OP_ADD, ADDED);
                 way.ask();
-                EXPECT_EQ(sim_Followed().find("103") == std::string::npos, isBarred)
+                EXPECT_EQ(sim_Followed().find("103") == std::string::npos, bar.record != 0)
                     << sim_Followed() << ", " << listed();
             }));
         }
