@@ -110,6 +110,15 @@ uint16_t frequencyOf(ParamField field, uint16_t pattern) {  // 0.1 Hz
     return index < std::size(frequencies) ? frequencies[index] : 0;
 }
 
+bool takesTime(uint32_t first, uint32_t count) {
+    for (uint32_t pattern = first; pattern < first + count; pattern++) {
+        if (paramDb_ReadField(tonePattern_slotCount, pattern) != 0 &&
+            paramDb_ReadField(tonePattern_slotMs, pattern) != 0)
+            return true;
+    }
+    return false;
+}
+
 bool flag(ParamField field, uint16_t record) { return paramDb_ReadField(field, record) != 0; }
 
 }  // namespace
@@ -155,6 +164,7 @@ ToneSequenceRecord* alertQ_BuildToneList(uint32_t tone) {
     const uint32_t count = paramDb_ReadField(alertTone_patterns, record);
     const uint32_t first = paramDb_ReadField(alertTone_firstPattern, record);
     if (count == 0 || first + count > paramDb_RecordCount(table_tonePattern)) return nullptr;
+    if (!takesTime(first, count)) return nullptr;
     auto* list = static_cast<ToneSequenceRecord*>(osHeap_Calloc(count, sizeof(ToneSequenceRecord)));
     for (uint32_t i = 0; i < count; i++) {
         const auto pattern = static_cast<uint16_t>(first + i);

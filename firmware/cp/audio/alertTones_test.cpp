@@ -7,6 +7,7 @@
 
 #include "personality/pages.h"
 #include "platform/osClock.h"
+#include "settings/radio.h"
 #include "sim/board/panel.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
@@ -40,8 +41,8 @@ void suppress() {
     osMsg_Send(TASK_ID_PERS, message);
 }
 
-void play(const std::function<void()>& program) {
-    ASSERT_EQ(sim_Boot(~0u, [] { sim_StartDatabases(pages_Default()); }), SIM_FINISHED);
+void play(const std::function<void()>& program, const Personality& pages = pages_Default()) {
+    ASSERT_EQ(sim_Boot(~0u, [&] { sim_StartDatabases(pages); }), SIM_FINISHED);
     const SimEnd end = sim_Boot(~0u, [&] {
         sim_StartRadio();
         sim_RunFor(2000);
@@ -83,6 +84,30 @@ TEST(AlertTones, SoundInTheOrderOfTheirPriority) {
             EXPECT_EQ(std::exchange(told, {}), step.told);
         }
     });
+}
+
+// One that repeats would begin again and again at the same moment.
+TEST(AlertTones, AreNotPlayedIfTheyTakeNoTime) {
+    const struct {
+        uint32_t slots, slotMs;
+        const char* told;
+    } cases[] = {{0, 100, ""}, {16, 0, ""}, {16, 0x1000, "48 "}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        Personality pages = pages_Default();
+        for (size_t i = 0; i < pages.of(*pages.schema.find("tonePattern")).size(); i++) {
+            pages.set(tonePattern_slots, i, 0, 0xFFFF);
+            pages.set(tonePattern_slotCount, i, 0, row.slots);
+            pages.set(tonePattern_slotMs, i, 0, row.slotMs);
+        }
+        play(
+            [&] {
+                ask<48>();
+                sim_RunFor(3000);
+                EXPECT_EQ(std::exchange(told, {}), row.told);
+            },
+            pages);
+    }
 }
 
 // A processor that is held up for too long loses what the DSP tells it.

@@ -84,7 +84,8 @@ ToneCommandBlock toneSeq_BuildSegment(const ToneSequenceRecord& record) {
     self.sounds = soundsIn(record, first);
     while (self.slot < record.slots && soundsIn(record, self.slot) == self.sounds) self.slot++;
     ToneCommandBlock segment;
-    segment.ms = static_cast<uint16_t>((self.slot - first) * record.slotMs);
+    const uint32_t ms = uint32_t{record.slotMs} * (self.slot - first);
+    segment.ms = static_cast<uint16_t>(std::min<uint32_t>(ms, UINT16_MAX));
     if (self.sounds) {
         segment.frequency1 = record.frequency1;
         segment.frequency2 = record.frequency2;
