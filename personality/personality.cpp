@@ -200,6 +200,22 @@ void checkLines(const Personality& personality, Complaints& complaints) {
     }
 }
 
+// The air has four bits for it: such a radio would talk with another one, and hear nobody.
+void checkColourCodes(const Personality& personality, Complaints& complaints) {
+    constexpr uint32_t HIGHEST = 15;
+    for (const char* name : {"channel", "trunkBandSignalling"}) {
+        const SchemaTable* table = personality.schema.find(name);
+        const std::optional<size_t> field = table ? table->find("colourCode") : std::nullopt;
+        if (!field) continue;
+        for (const PersonalityRecord& record : personality.of(*table)) {
+            const uint32_t code = record.fields[*field][0];
+            if (code <= HIGHEST) continue;
+            complaints.push_back(record.place + ": colourCode " + std::to_string(code) +
+                                 " isn't one of 0 to 15");
+        }
+    }
+}
+
 // The radio would take such an entry as fixed, and such a band as one without tones.
 void checkTrunking(const Personality& personality, Complaints& complaints) {
     const SchemaTable* selection = personality.schema.find("selection");
@@ -375,4 +391,5 @@ void personality_Check(const Personality& personality, Complaints& complaints) {
     checkFrequencies(personality, complaints);
     checkLines(personality, complaints);
     checkTrunking(personality, complaints);
+    checkColourCodes(personality, complaints);
 }

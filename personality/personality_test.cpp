@@ -172,6 +172,8 @@ TEST(Personality, MistakesAreNamedWithTheWayOut) {
          "page:18: signalling 0 stands in no row of trunkBandSignalling for this system"},
         {"\nband", "\nselection: kind\n- categoryA\n\nband",
          "page:18: category 0 isn't one of 1 to 8"},
+        {"\nband", "\ntrunkBandSignalling: colourCode\n- 16\n\nband",
+         "page:18: colourCode 16 isn't one of 0 to 15"},
         {"\"Fire 1\"", "\"Fire 1", "page:9: a quote is missing"},
         {"Region     zone", "\"The region that lies beyond the hills\" zone",
          "page:4: name takes up to 32 letters, \"The region that lies beyond the hills\" has 37"},

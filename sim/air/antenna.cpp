@@ -20,6 +20,7 @@ namespace {
 constexpr int16_t LEVEL_OF_1_W = -700;
 constexpr double UNITS_PER_HZ = 3.189;  // of the DSP's frequency offset
 constexpr int16_t EXACT_OFFSET = 97;    // what it tells of a carrier without any
+constexpr uint16_t COLOUR_CODES = 16;
 // How long a DMR carrier stays after a burst, until the next one of its timeslot.
 constexpr uint32_t FRAME_MS = 70, SUPERFRAME_MS = 370;
 
@@ -123,7 +124,8 @@ void sendBurst(const AirBurst& burst) {
         .type = burst.type,
         .sync = static_cast<uint8_t>(isSpeech ? SYNC_VOICE : SYNC_DATA),
         .syncParameter = SYNC_OF_MOBILE,
-        .colourCode = dspChip_Word(dspChip_Last(DSP_COMMAND_DMR_START_SLOT), 4),
+        .colourCode = static_cast<uint16_t>(
+            dspChip_Word(dspChip_Last(DSP_COMMAND_DMR_START_SLOT), 4) % COLOUR_CODES),
     };
     memcpy(message.burst.content, burst.content, sizeof burst.content);
     air_Send(message);
