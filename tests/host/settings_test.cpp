@@ -311,6 +311,7 @@ TEST(Settings, ATrunkedRadioDoesWithoutWhatTheyLack) {
     const FleetWorld world;
     const Scene scenes[] = {
         {AT_MPT_SITE, {{trunkPair_kind, 0}}, 3},
+        {AT_DMR_SITE, {{system_number, 128}}, 712},
         {AT_MPT_SITE, {{selection_category, 0}, {trunkBand_signalling, 255}}, 2},
         {AT_DMR_SITE, {{dmrSpeech_voiceHeaders, 255}}, 3},
     };

@@ -51,13 +51,17 @@ constinit struct {
 
 // --- The stored diversion
 
-PersItem item() {
-    return static_cast<PersItem>(PERS_ITEM_TRUNKED_ADDRESS_0 + dbGet_CurrentSelection());
+// False: other settings may number their systems in a way that leaves no place for this one.
+bool findItem(PersItem* item) {
+    const uint8_t system = dbGet_CurrentSelection();
+    *item = static_cast<PersItem>(PERS_ITEM_TRUNKED_ADDRESS_0 + system);
+    return system < SYSTEM_NONE;
 }
 
 StoredDiversion load() {
-    StoredDiversion stored;
-    persStore_ReadItem(item(), &stored, sizeof stored);
+    StoredDiversion stored{};
+    PersItem item;
+    if (findItem(&item)) persStore_ReadItem(item, &stored, sizeof stored);
     stored.text[sizeof stored.text - 1] = '\0';
     return stored;
 }
@@ -79,7 +83,8 @@ void lastCall_Publish(const StoredDiversion& stored) {
 }
 
 void store(const StoredDiversion& stored) {
-    persStore_SaveItem(item(), &stored, sizeof stored);
+    PersItem item;
+    if (findItem(&item)) persStore_SaveItem(item, &stored, sizeof stored);
     lastCall_Publish(stored);
 }
 
