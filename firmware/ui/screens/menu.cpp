@@ -1,6 +1,8 @@
 #include "ui/screens/menu.h"
 
 #include <algorithm>
+#include <functional>
+#include <span>
 
 #include "settings/screens.h"
 #include "storage/config/paramDb.h"
@@ -165,6 +167,20 @@ bool onKey(PwWindow* window, uint32_t value) {
     return true;
 }
 
+// Whatever the radio has just learned may make rows come and go: while it scans, say, each channel
+// has its own.
+void followRadio(PwWindow* window) {
+    auto& menu = screen_GetPrivate<MenuRecord>(window);
+    if (!isUserMenu(menu) || !screen_HasFocus(window) || menu.count == 0) return;
+    const auto rows = [&] { return std::span(menu.lines, menu.count); };
+    uint32_t shown[MENU_MOST_ROWS];
+    const auto end = std::ranges::transform(rows(), shown, std::identity{}, &MenuLine::itemId).out;
+    readLines(menu, menu.lines[menu.selected].itemId);
+    if (std::ranges::equal(rows(), std::span(shown, end), {}, &MenuLine::itemId)) return;
+    if (menu.count == 0) screen_PostResult(menu.screenId, 1);
+    screen_Redraw(window);
+}
+
 bool onMessage(PwWindow* window, const TaskMessageBody& message) {
     if (message.id == PopupRequest::ID) {
         popup_OnRequest(static_cast<const PopupRequest&>(message), window);
@@ -176,7 +192,10 @@ bool onMessage(PwWindow* window, const TaskMessageBody& message) {
         screen_Close(window);
         return true;
     }
-    if (message.id != SIGNAL_KEY_REPEAT) return false;
+    if (message.id != SIGNAL_KEY_REPEAT) {
+        followRadio(window);
+        return false;
+    }
     const UiKey key = key_GetLastKey();
     if (screen_HasFocus(window) && (key == UI_KEY_UP || key == UI_KEY_DOWN)) move(window, key);
     return true;

@@ -2,7 +2,9 @@
 
 #include "pers/interface/lineMessages.h"
 #include "settings/screens.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simController.h"
 
 TEST(Menu, RowsThatLeadNowhereAreLeftOut) {
     Personality pages = pages_Default();
@@ -15,6 +17,20 @@ TEST(Menu, RowsThatLeadNowhereAreLeftOut) {
             const std::string shown = user_Presses("right");
             EXPECT_TRUE(shown.starts_with("Menu / [Scan]")) << shown;
             EXPECT_EQ(user_Chooses("Scan"), "Scan / [Scanning] / Back  Select");
+        },
+        pages);
+}
+
+TEST(Menu, ItsRowsFollowTheChannelWhileItIsOpen) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    user_WithRadio(
+        [] {
+            SimController controller;
+            const std::string shown = user_Chooses("Calls");
+            EXPECT_TRUE(shown.starts_with("Calls / [Call a unit]")) << shown;
+            controller.send("g010001");
+            EXPECT_TRUE(simPanel_WaitFor("Calls / [Send tones] / Back")) << simPanel_Text();
         },
         pages);
 }
