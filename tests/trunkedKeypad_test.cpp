@@ -22,15 +22,38 @@ struct System {
     const char* home;
     const char* nextGroup;
 };
-constexpr System systems[] = {
-    {SIM_MPT, "mpt", "4 1 #", "Group 6000 / Country", "Group 6001 / End"},
-    {SIM_DMR, "dmr", "2 0 0 2 #", "Group 101 / City", "Group 102 / End"},
+constexpr System MPT{SIM_MPT, "mpt", "4 1 #", "Group 6000 / Country", "Group 6001 / End"};
+constexpr System DMR{SIM_DMR, "dmr", "2 0 0 2 #", "Group 101 / City", "Group 102 / End"};
+
+// A site, and users whose radios show their home screens there.
+struct Site : SimSite {
+    System system;
+
+    explicit Site(const System& its) : SimSite(its.site), system(its) {}
+
+    void meets(const std::vector<TrunkedPart>& users, const PagesChange& change = {}) const {
+        std::vector<TrunkedPart> parts;
+        for (const TrunkedPart& user : users) {
+            parts.push_back([&](TrunkedRadio& radio) {
+                EXPECT_TRUE(radio.awaitService());
+                EXPECT_SHOWN(system.home, 10'000);
+                user_Waits(3000);
+                user(radio);
+            });
+        }
+        sim_TrunkedFleet(system.system, parts, change);
+    }
 };
 
-void awaitHome(TrunkedRadio& radio, const System& system) {
-    EXPECT_TRUE(radio.awaitService());
-    EXPECT_SHOWN(system.home, 10'000);
+void atBothSites(const std::function<void(const Site& site)>& test) {
+    for (const System& system : {MPT, DMR}) {
+        SCOPED_TRACE(system.site);
+        test(Site(system));
+    }
 }
+
+// A site may disable such radios without proving who it is.
+void obeysAnySite(Personality& pages) { pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0); }
 
 void talk() {
     user_Does("key talk down");
@@ -43,54 +66,42 @@ void talk() {
 }  // namespace
 
 TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
-    for (const System& system : systems) {
-        SCOPED_TRACE(system.site);
-        SimSite site(system.site);
-        const auto caller = [&](TrunkedRadio& one) {
-            awaitHome(one, system);
-            user_Waits(3000);
-            user_Presses(system.keysOfBase);
+    atBothSites([](const Site& site) {
+        const auto caller = [&](TrunkedRadio&) {
+            user_Presses(site.system.keysOfBase);
             EXPECT_SHOWN("Ringing / Base");
             EXPECT_SHOWN("Base / End");
             talk();
             user_Presses("left");
             EXPECT_SHOWN("Last call / Base");
         };
-        const auto called = [&](TrunkedRadio& two) {
-            awaitHome(two, system);
+        const auto called = [](TrunkedRadio&) {
             EXPECT_SHOWN("Reject  Answer", 15'000);
             user_Waits(1500);
             user_Presses("right");
             EXPECT_SHOWN("/ End");
             EXPECT_SHOWN("Last caller", 10'000);
         };
-        sim_TrunkedFleet(system.system, {caller, called});
-    }
+        site.meets({caller, called});
+    });
 }
 
 TEST(TrunkedKeypad, ADialledCallCanBeCancelled) {
-    for (const System& system : systems) {
-        SCOPED_TRACE(system.site);
-        const SimSite site(system.site);
-        sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
-                             awaitHome(radio, system);
-                             user_Waits(3000);
-                             site.type("answer ignore");
-                             user_Waits(100);
-                             user_Presses(system.keysOfBase);
-                             EXPECT_TRUE(simPanel_WaitFor("Calling / Base / Cancel", 500))
-                                 << simPanel_Text();
-                             user_Presses("left");
-                             EXPECT_SHOWN("Call cancelled");
-                         }});
-    }
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio&) {
+            site.type("answer ignore");
+            user_Waits(100);
+            user_Presses(site.system.keysOfBase);
+            EXPECT_SHOWN("Calling / Base / Cancel", 500);
+            user_Presses("left");
+            EXPECT_SHOWN("Call cancelled");
+        }});
+    });
 }
 
 TEST(TrunkedKeypad, WhoeverPressesSendTwiceCallsOnce) {
-    const System& system = systems[1];
-    const SimSite site(system.site);
+    const Site site(DMR);
     const auto caller = [&](TrunkedRadio& radio) {
-        awaitHome(radio, system);
         // A radio that is revived tells its groups, and its call waits until that is done.
         site.type("habit standardOnly on");
         site.type("revive 2001");
@@ -101,17 +112,12 @@ TEST(TrunkedKeypad, WhoeverPressesSendTwiceCallsOnce) {
         }
         EXPECT_SHOWN("Calling / 55 / Cancel", 20'000);
     };
-    sim_TrunkedFleet(system.system, {caller}, [](Personality& pages) {
-        pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0);
-    });
+    site.meets({caller}, obeysAnySite);
 }
 
 TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {
-    const System& system = systems[0];
-    const SimSite site(system.site);
-    const auto sender = [&](TrunkedRadio& one) {
-        awaitHome(one, system);
-        user_Waits(3000);
+    const Site site(MPT);
+    const auto sender = [&](TrunkedRadio&) {
         site.type("answer ignore");
         user_Chooses("Contacts/Base/Send status/On site");
         EXPECT_SHOWN("Sending status / Base / Cancel");
@@ -122,45 +128,33 @@ TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {
         user_Chooses("Contacts/Base/Send status/On site");
         EXPECT_SHOWN("Status sent / Base", 10'000);
     };
-    const auto receiver = [&](TrunkedRadio& two) {
-        awaitHome(two, system);
-        two.listen(30'000);
-    };
-    sim_TrunkedFleet(system.system, {sender, receiver});
+    site.meets({sender, [](TrunkedRadio& receiver) { receiver.listen(30'000); }});
 }
 
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupAlsoAfterAText) {
-    const System& system = systems[1];
-    const SimSite site(system.site);
-    sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
-                         awaitHome(radio, system);
-                         site.type("text 2001 Hello");
-                         EXPECT_SHOWN("/ Hello /");
-                         user_Does("talk on");
-                         EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, group call"))
-                             << simPanel_Text();
-                         user_Does("talk off");
-                     }});
+    const Site site(DMR);
+    site.meets({[&](TrunkedRadio& radio) {
+        site.type("text 2001 Hello");
+        EXPECT_SHOWN("/ Hello /");
+        user_Does("talk on");
+        EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, group call")) << simPanel_Text();
+        user_Does("talk off");
+    }});
 }
 
 TEST(TrunkedKeypad, ACallToAllIsCalledThat) {
-    const System& system = systems[1];
-    const SimSite site(system.site);
-    sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
-                         awaitHome(radio, system);
-                         site.type("call all");
-                         EXPECT_SHOWN("System call / ");
-                         user_Waits(1000);
-                     }});
+    const Site site(DMR);
+    site.meets({[&](TrunkedRadio&) {
+        site.type("call all");
+        EXPECT_SHOWN("System call / ");
+        user_Waits(1000);
+    }});
 }
 
 TEST(TrunkedKeypad, ARadioThatIsDisabledInACallHasItsHomeScreenOnceItIsRevived) {
-    const System& system = systems[1];
-    const SimSite site(system.site);
+    const Site site(DMR);
     const auto talker = [&](TrunkedRadio& one) {
-        awaitHome(one, system);
-        user_Waits(3000);
-        user_Presses(system.keysOfBase);
+        user_Presses(site.system.keysOfBase);
         EXPECT_SHOWN("Base / End", 10'000);
         user_Does("talk on");
         one.listen(4000);
@@ -168,7 +162,6 @@ TEST(TrunkedKeypad, ARadioThatIsDisabledInACallHasItsHomeScreenOnceItIsRevived) 
         one.listen(25'000);
     };
     const auto disabled = [&](TrunkedRadio& two) {
-        awaitHome(two, system);
         EXPECT_SHOWN("Answer", 20'000);
         user_Presses("right");
         EXPECT_SHOWN("/ End");
@@ -180,91 +173,75 @@ TEST(TrunkedKeypad, ARadioThatIsDisabledInACallHasItsHomeScreenOnceItIsRevived) 
         site.type("revive 2002");
         EXPECT_SHOWN("Groups  Menu", 10'000);
     };
-    sim_TrunkedFleet(system.system, {talker, disabled}, [](Personality& pages) {
-        pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0);
-    });
+    site.meets({talker, disabled}, obeysAnySite);
 }
 
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOnTheDisplay) {
-    for (const System& system : systems) {
-        SCOPED_TRACE(system.site);
-        SimSite site(system.site);
-        const auto caller = [&](TrunkedRadio& one) {
-            awaitHome(one, system);
-            user_Waits(3000);
+    atBothSites([](const Site& site) {
+        const auto caller = [](TrunkedRadio&) {
             talk();
             user_Presses("left");
             user_Waits(1000);
         };
-        const auto member = [&](TrunkedRadio& two) {
-            awaitHome(two, system);
+        const auto member = [](TrunkedRadio&) {
             EXPECT_SHOWN("Workshop", 10'000);
             EXPECT_SHOWN("Last group / Workshop", 10'000);
             user_Waits(1000);
             talk();
         };
-        sim_TrunkedFleet(system.system, {caller, member});
-        EXPECT_TRUE(site.hasPrinted(system.system == SIM_MPT ? "1/201 to 1/6000" : "2002 to 101"));
-    }
+        site.meets({caller, member});
+        EXPECT_TRUE(
+            site.hasPrinted(site.system.system == SIM_MPT ? "1/201 to 1/6000" : "2002 to 101"));
+    });
 }
 
 TEST(TrunkedKeypad, TheTalkKeyCallsTheContactOrGroupUnderTheCursor) {
-    for (const System& system : systems) {
-        SCOPED_TRACE(system.site);
-        const SimSite site(system.site);
-        sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
-                             awaitHome(radio, system);
-                             user_Waits(3000);
-                             user_Chooses("Contacts");
-                             user_Presses("down");
-                             user_Does("key talk down");
-                             EXPECT_SHOWN("Workshop / End");
-                             EXPECT_TRUE(callMgr_HoldFlag());
-                             user_Does("key talk up");
-                             user_Presses("left");
-                             EXPECT_SHOWN("Last group call");
-                             talk();
-                             user_Presses("left");
-                             EXPECT_SHOWN("Last group call");
-                             user_Presses("left");
-                             user_Waits(3000);
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio&) {
+            user_Chooses("Contacts");
+            user_Presses("down");
+            user_Does("key talk down");
+            EXPECT_SHOWN("Workshop / End");
+            EXPECT_TRUE(callMgr_HoldFlag());
+            user_Does("key talk up");
+            user_Presses("left");
+            EXPECT_SHOWN("Last group call");
+            talk();
+            user_Presses("left");
+            EXPECT_SHOWN("Last group call");
+            user_Presses("left");
+            user_Waits(3000);
 
-                             user_Chooses("Groups");
-                             user_Presses("down");
-                             user_Does("key talk down");
-                             EXPECT_SHOWN(system.nextGroup);
-                             user_Waits(1000);
-                             EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
-                         }});
-    }
+            user_Chooses("Groups");
+            user_Presses("down");
+            user_Does("key talk down");
+            EXPECT_SHOWN(site.system.nextGroup);
+            user_Waits(1000);
+            EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+        }});
+    });
 }
 
 TEST(TrunkedKeypad, TheTalkKeyCallsTheChosenGroupUnderThePopupThatNamesIt) {
-    const System& system = systems[1];
-    const SimSite site(system.site);
-    const auto chooses = [&](TrunkedRadio& radio) {
-        EXPECT_TRUE(radio.awaitService());
-        user_Waits(10'000);
+    System withZone = DMR;
+    withZone.home = "City";
+    const Site site(withZone);
+    const auto chooses = [](TrunkedRadio&) {
         user_Chooses("Groups");
         user_Presses("down");
         user_Does("key talk down");
-        EXPECT_SHOWN(system.nextGroup);
+        EXPECT_SHOWN(DMR.nextGroup);
         user_Waits(1000);
         EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
         user_Does("key talk up");
         simPanel_Save("groupPopup");
     };
-    sim_TrunkedFleet(system.system, {chooses}, [](Personality& pages) {
-        pages.set(trunkedHome_style, 0, 0, HOME_STYLE_ZONE);
-    });
+    site.meets({chooses},
+               [](Personality& pages) { pages.set(trunkedHome_style, 0, 0, HOME_STYLE_ZONE); });
 }
 
 TEST(TrunkedKeypad, TheListOfGroupsTakesOneByItselfAndSignsMayStandBehindThem) {
-    const System& system = systems[1];
-    const SimSite site(system.site);
-    const auto chooses = [&](TrunkedRadio& radio) {
-        awaitHome(radio, system);
-        user_Waits(3000);
+    const auto chooses = [](TrunkedRadio&) {
         user_Chooses("Groups");
         user_Presses("down");
         EXPECT_TRUE(user_Waits(1500).starts_with("Groups")) << simPanel_Text();
@@ -274,74 +251,63 @@ TEST(TrunkedKeypad, TheListOfGroupsTakesOneByItselfAndSignsMayStandBehindThem) {
         EXPECT_TRUE(simPanel_Shows(ICON_OVERRIDE_GROUP) && simPanel_Shows(ICON_HOME_GROUP));
         simPanel_Save("groupSigns");
     };
-    sim_TrunkedFleet(system.system, {chooses}, [](Personality& pages) {
+    Site(DMR).meets({chooses}, [](Personality& pages) {
         pages.set(trunkedHome_groupsSeconds, 0, 0, 2);
         pages.set(trunkedHome_groupMarks, 0, 0, 0);
     });
 }
 
 TEST(TrunkedKeypad, AGroupIsRemovedAndATextToNobodyIsNotDelivered) {
-    const System& system = systems[0];
-    const SimSite site(system.site);
-    sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
-                         awaitHome(radio, system);
-                         user_Waits(3000);
-                         user_Chooses("My groups");
-                         user_Presses("down down down right");
-                         EXPECT_EQ(user_Chooses("Remove"), "Remove Group / 6001? / No  Yes");
-                         EXPECT_TRUE(user_Presses("right").starts_with("My groups / [Group 6002]"))
-                             << simPanel_Text();
-                         user_Presses("left left");
+    Site(MPT).meets({[](TrunkedRadio&) {
+        user_Chooses("My groups");
+        user_Presses("down down down right");
+        EXPECT_EQ(user_Chooses("Remove"), "Remove Group / 6001? / No  Yes");
+        EXPECT_TRUE(user_Presses("right").starts_with("My groups / [Group 6002]"))
+            << simPanel_Text();
+        user_Presses("left left");
 
-                         user_Chooses("Texts/New text");
-                         user_Presses("4 right");
-                         EXPECT_EQ(user_Chooses("Send/Number"), "Send to number / Back");
-                         EXPECT_EQ(user_Presses("9 9 9 9 9 9 right"), "Invalid number / Clear");
-                         EXPECT_EQ(user_Waits(4000), "Send to number / 999999 / Clear  Send");
-                         user_Presses("left left left left left left 4 1 right");
-                         EXPECT_SHOWN("Not delivered");
-                         user_Presses("f2");
-                         EXPECT_SHOWN("Scanning off");
-                     }});
+        user_Chooses("Texts/New text");
+        user_Presses("4 right");
+        EXPECT_EQ(user_Chooses("Send/Number"), "Send to number / Back");
+        EXPECT_EQ(user_Presses("9 9 9 9 9 9 right"), "Invalid number / Clear");
+        EXPECT_EQ(user_Waits(4000), "Send to number / 999999 / Clear  Send");
+        user_Presses("left left left left left left 4 1 right");
+        EXPECT_SHOWN("Not delivered");
+        user_Presses("f2");
+        EXPECT_SHOWN("Scanning off");
+    }});
 }
 
 TEST(TrunkedKeypad, AFleetMayLetItsUsersChangeTheirNames) {
     constexpr uint16_t MY_GROUPS = 4;
-    const System& system = systems[1];
-    const SimSite site(system.site);
     const auto change = [](Personality& pages) {
         pages.set(menuRow_screen, MY_GROUPS, 0, SCREEN_UNIT_ALIAS);
         for (const uint16_t unit : {0, 1, 2}) pages.set(ownUnit_nameLimited, unit, 0, 1);
     };
-    sim_TrunkedFleet(system.system, {[&](TrunkedRadio& radio) {
-                         awaitHome(radio, system);
-                         user_Waits(3000);
-                         EXPECT_EQ(user_Chooses("My groups"), "My groups / Unit 2001 / Back  Edit");
-                         user_Presses("right left left left left 1");
-                         EXPECT_TRUE(user_Presses("right").starts_with("Menu / "));
-                         EXPECT_EQ(user_Chooses("My groups"), "My groups / Unit . / Back  Edit");
-                     }},
-                     change);
+    const auto user = [](TrunkedRadio&) {
+        EXPECT_EQ(user_Chooses("My groups"), "My groups / Unit 2001 / Back  Edit");
+        user_Presses("right left left left left 1");
+        EXPECT_TRUE(user_Presses("right").starts_with("Menu / "));
+        EXPECT_EQ(user_Chooses("My groups"), "My groups / Unit . / Back  Edit");
+    };
+    Site(DMR).meets({user}, change);
 }
 
 TEST(TrunkedKeypad, AFleetsMenuDecidesHowItsContactsAreCalled) {
     constexpr uint16_t MAIN_MENU = 1;
-    const System& system = systems[1];
     for (const auto& [kind, heard] : {std::pair{MENU_KIND_PRIORITY, ", priority"},
                                       {MENU_KIND_BROADCAST, ", broadcast"},
                                       {MENU_KIND_EMERGENCY, ", emergency"}}) {
-        const SimSite site(system.site);
+        const Site site(DMR);
         const auto change = [kind = kind](Personality& pages) {
             pages.set(menuRow_kind, MAIN_MENU, 0, kind);
         };
-        sim_TrunkedFleet(system.system, {[&, heard = heard](TrunkedRadio& radio) {
-                             awaitHome(radio, system);
-                             user_Waits(3000);
-                             user_Chooses("Contacts/Workshop");
-                             user_Chooses("Call");
-                             EXPECT_TRUE(radio.awaitSite(site, heard)) << heard;
-                         }},
-                         change);
+        const auto caller = [&, heard = heard](TrunkedRadio& radio) {
+            user_Chooses("Contacts/Workshop");
+            user_Chooses("Call");
+            EXPECT_TRUE(radio.awaitSite(site, heard)) << heard;
+        };
+        site.meets({caller}, change);
     }
 }
 
