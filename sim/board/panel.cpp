@@ -38,6 +38,7 @@ namespace {
 constexpr size_t MOST_WORDS = 5;
 constexpr size_t MOST_CLIENTS = 64;
 constexpr unsigned IGNITION_PIN = 2;
+constexpr long LEAST_SUPPLY_MV = 3000;    // with less no processor runs
 constexpr unsigned ACCESSORY_KEY_A = 30;  // keys on the accessory: voltages, not buttons
 constexpr unsigned ACCESSORY_KEY_B = 31;
 
@@ -193,10 +194,17 @@ Setting ignition(const Words& words, PanelAnswer& answer) {
     return settingAt(SETTING_LINES, IGNITION_PIN);
 }
 
+// Once the command is answered. A radio that starts without a supply waits for it.
+void loseSupply() {
+    static constinit SimEvent loss{.run = [](SimEvent*) { runEnd_Leave(RUN_END_POWER_CUT); }};
+    simClock_At(&loss, simClock_Now() + SIM_TICK);
+}
+
 Setting supply(const Words& words, PanelAnswer& answer) {
     long millivolts;
     if (!number(words.word[1], 0, 30'000, &millivolts)) return refuse(answer);
     adcChip_SetSupply(static_cast<uint32_t>(millivolts));
+    if (millivolts < LEAST_SUPPLY_MV && self.directory >= 0) loseSupply();
     return SETTING_SUPPLY;
 }
 

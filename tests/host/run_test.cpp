@@ -56,6 +56,21 @@ TEST(RunningRadio, ComesBackAfterACrashAndEndsWhenAsked) {
     EXPECT_NE(kill(second, 0), 0);
 }
 
+TEST(RunningRadio, IsOffWithoutASupplyAndComesBackWithIt) {
+    const StateFolder state;
+    RunningProgram radio("radio", {"--state", state.path});
+    radio.next("ready");
+    const auto answers = [&state](std::vector<std::string> command, const char* word) {
+        command.insert(command.begin(), {"panel", "--state", state.path});
+        return RunningProgram("radio", command).next(word) != "the program has ended";
+    };
+    EXPECT_FALSE(answers({"supply", "0"}, "supply"));  // with its usage
+    EXPECT_NE(radio.next("waits").find("supply 7500"), std::string::npos);
+    EXPECT_TRUE(answers({"screen"}, "the display is off"));
+    EXPECT_FALSE(answers({"supply", "7500"}, "supply"));
+    while (!answers({"screen"}, "Simplex")) continue;
+}
+
 TEST(RunningRadio, LeavesNoWayIntoItsStateOrIntoAnotherTerminal) {
     namespace fs = std::filesystem;
     for (const int signal : {SIGINT, SIGKILL}) {
