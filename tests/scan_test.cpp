@@ -8,6 +8,7 @@
 #include "cp/scan/freqSampler.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTrace.h"
+#include "cp/scan/scanVote.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
@@ -16,6 +17,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/talk/talkKeys.h"
+#include "platform/osClock.h"
 #include "rf/receiver/rxLevel.h"
 #include "settings/channels.h"
 #include "settings/scanning.h"
@@ -24,6 +26,7 @@
 #include "sim/cpu/clock.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/dbGet.h"
@@ -446,6 +449,45 @@ TEST(Vote, RunsWithinAScanAsLongAsSomebodyIsThere) {
     });
 }
 
+namespace {
+
+bool hasRadio;
+
+// As a call does that needs a channel of its own.
+void borrowRadio(bool on) {
+    static uint8_t slot;
+    static constexpr ActivityOps ops = {.active = [](uint8_t, Requester) { hasRadio = true; }};
+    if (on) {
+        pers_SubmitChannelActivity({.priority = 5, .requester = REQUESTER_UI, .ops = &ops},
+                                   WITH_DCS, false, &slot);
+    } else {
+        pers_EndChannelActivity(slot, REQUESTER_UI);
+    }
+}
+
+}  // namespace
+
+TEST(Vote, MakesWayAlsoWhenItHasJustEndedWithinAScan) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        for (uint32_t us = 0; us < 10'000 && !testing::Test::HasFailure(); us += 500) {
+            scene_Carrier(REGION_B);
+            EXPECT_EQ(heardAfter(2000), "Region B");
+            scene_Silence(REGION_B);
+            while (scanVote_IsEngaged()) osClock_BusyWaitUs(100);
+            osClock_BusyWaitUs(us);
+            osMsg_Call<borrowRadio>(TASK_ID_PERS, true);
+            sim_RunFor(1000);
+            EXPECT_TRUE(std::exchange(hasRadio, false)) << us << " us after the vote";
+            osMsg_Call<borrowRadio>(TASK_ID_PERS, false);
+            sim_RunFor(500);
+        }
+    });
+}
+
 TEST(Scan, StandsStillForASelectiveCallAndGoesOnAfterIt) {
     for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
         SCOPED_TRACE(list);
@@ -655,7 +697,9 @@ void fumble(unsigned seed) {
 
 class ScanByChance : public testing::TestWithParam<unsigned> {};
 TEST_P(ScanByChance, AlwaysEndsInReceiveWithNoPlaceTaken) {
-    generator.seed(GetParam());
-    onRadio(shuffleSettings, [] { fumble(GetParam()); });
+    static unsigned seed;
+    seed = sim_Asked("SEED", GetParam());
+    generator.seed(seed);
+    onRadio(shuffleSettings, [] { fumble(seed); });
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, ScanByChance, testing::Range(1u, 7u));

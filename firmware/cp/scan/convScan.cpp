@@ -667,7 +667,10 @@ void convScan_Release(bool atOnce) {
     }
 }
 
-void convScan_Suspend() { convScan_DeferOrPost(SCAN_EV_SUSPEND); }
+void convScan_Suspend() {
+    self.handedOver = false;  // not to a vote: PERS waits for an answer
+    convScan_DeferOrPost(SCAN_EV_SUSPEND);
+}
 
 void convScan_Resume() {
     self.manualSelect = self.manualHold = self.halted = false;
