@@ -151,8 +151,17 @@ TEST(Applications, DialAUnitOnADmrChannel) {
             EXPECT_EQ(app.dial(target), "4.00 Payload empty or no target") << target;
         }
         EXPECT_EQ(app.dial("dmr-unit:0"), "5.03");
+        // Somebody asks for the same call at the same time.
+        api_Dial same{.has_priority = true, .has_emergency = true};
+        pbw_SetText(&same.has_target, same.target, "dmr-unit:2002");
+        const std::string payload = sim_Encoded(same);
+        SimClient other(40'001);
+        other.send({.method = COAP_POST, .path = "voice/v0/dialler", .payload = payload});
         EXPECT_EQ(app.dial("dmr-unit:2002"), "2.01");
         app.put(INTENT);
+        sim_RunFor(1500);
+        EXPECT_NE(other.heard().find("2.01"), std::string::npos);
+        EXPECT_EQ(app.get("voice/v0/sessions/active"), "2.05 voice/v0/sessions/00");
         sim_RunUntil(7000);
         EXPECT_EQ(app.session(), "200 out dmr-unit:2001 > dmr-unit:2002");
     };

@@ -17,7 +17,8 @@ constexpr std::string_view DIGITS = "0123456789";
 constexpr char NO_TARGET[] = "Payload empty or no target";
 
 struct PendingDial {
-    uint32_t request;  // it ends with this one
+    uint32_t request;  // without a result it ends with this one
+    uint32_t last;     // the latest request for the same call, which gets the same result
     CoapBytes payload;
     uint8_t tag;
     CoapCode result;  // 0: PERS hasn't said
@@ -126,24 +127,30 @@ ApiResult api_VoiceDiallerStartDial(const ApiQuery& query) {
                             ? dialStringOf(dial, channel == CHANNEL_OF_SYSTEM, text)
                             : std::nullopt;
     if (!method) return api_Refuse(COAP_BAD_REQUEST, NO_TARGET);
-    self.pending = {query.number, coap_KeepDatagram(query.request.payload), self.nextTag};
+    self.pending = {query.number, query.number, coap_KeepDatagram(query.request.payload),
+                    self.nextTag};
     api_PostDialRequest(API_HOST_CALLS, channel, *method, self.nextTag, text);
     self.nextTag = (self.nextTag + 1) % TAGS;
     return API_WAIT;
 }
 
+bool isOver(const PendingDial& dial, uint32_t request) {
+    if (request == dial.request || coap_IsWaiting(dial.request)) return false;
+    return !dial.result || request > dial.last;
+}
+
 ApiResult api_VoiceDiallerRequest(const ApiQuery& query, ApiAnswer& answer) {
-    if (self.pending && self.pending->request != query.number &&
-        !coap_IsWaiting(self.pending->request)) {
-        endPending();
-    }
+    if (self.pending && isOver(*self.pending, query.number)) endPending();
     if (!self.pending) return api_VoiceDiallerStartDial(query);
     if (!std::ranges::equal(query.request.payload, self.pending->payload)) {
         return api_Refuse(COAP_UNAVAILABLE, "Request mismatch");
     }
-    if (self.pending->request != query.number || !self.pending->result) return API_WAIT;
+    self.pending->last = std::max(self.pending->last, query.number);
+    const bool isFirst = query.number == self.pending->request;
+    if (!self.pending->result || (!isFirst && coap_IsWaiting(self.pending->request))) {
+        return API_WAIT;
+    }
     answer.code = self.pending->result;
-    endPending();
     return API_DONE;
 }
 
