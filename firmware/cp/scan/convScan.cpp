@@ -26,6 +26,21 @@ constexpr size_t MOST_DEFERRED = 8;
 
 enum Verdict : uint8_t { VERDICT_NONE, VERDICT_QUALIFIED, VERDICT_NOT_QUALIFIED };
 
+enum RadioUse : uint8_t {  // who has the radio
+    USED_BY_SCAN,
+    USED_AFTER_VOTE,  // by the scan, which goes on as soon as it stands again
+    // The scan is halted.
+    USED_BY_VOTE,  // a member is a voting list
+    USED_BY_OTHERS,
+    USED_WITH_SCAN,  // by others, who let it tune to where it has heard somebody
+};
+
+enum Talk : uint8_t {  // of this radio, since the scan stands
+    TALK_NONE,
+    TALK_NOW,
+    TALK_OVER,
+};
+
 constinit struct {
     Machine machine;
     uint16_t list;
@@ -38,35 +53,37 @@ constinit struct {
     ScanEntryRef lastActive;
     ScanEntryRef lastChecked;
 
-    ScanEntryRef landing;   // where it has heard somebody
-    ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
-    bool landingValid;      // it was found, not gone to
-    bool landingTaken;      // of the two, the landing counts
-    ScanEntryRef next;      // the talk-back channel that is being tuned to
+    struct {
+        ScanEntryRef landing;   // where it has heard somebody
+        bool wasFound;          // so; else it has come there from talking
+        ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
+        bool isOnLanding;       // of the two, the present one
+    } stand;
+    ScanEntryRef next;  // the talk-back channel that is being tuned to
     ScanEntryRef requested;
 
-    bool held;          // by the user
-    bool manualHold;    // for a transmission
-    bool manualSelect;  // for whom it has made way
-    bool sticky;        // the user's channel doesn't let it go
-    bool halted;
-    bool afterTalk;
+    RadioUse use;
+    Talk talk;
     bool inCall;
-    bool handedOver;  // to a vote, whose list is a member
+    bool held;    // by the user
+    bool sticky;  // the user's channel doesn't let it go
 
-    bool walksPriorities;
-    bool wasHeard;  // when the walk began
-    bool hasLooked;
-    ConvScanEvent deferred[MOST_DEFERRED];  // until the receiver is back from a look
-    size_t deferredCount;
+    struct {
+        bool isWalking;  // through the priority channels
+        bool wasHeard;   // when that began
+        bool hasLooked;
+        ConvScanEvent deferred[MOST_DEFERRED];  // until the receiver is back from it
+        size_t deferredCount;
+    } look;
 } self{};
 
 void convScan_PostEvent(ConvScanEvent event) { machine_Step(self.machine, event); }
 
 bool isIn(ScanStateSet states) { return scanStates(self.machine.state) & states; }
 bool isIdle() { return self.machine.state == SCAN_IDLE; }
-bool isScanning() { return !isIdle() && !self.halted; }
-bool isPinned() { return convScan_IsBusy() || self.manualSelect || self.sticky; }
+bool isHalted() { return self.use >= USED_BY_VOTE; }
+bool isScanning() { return !isIdle() && !isHalted(); }
+bool isPinned() { return convScan_IsBusy() || self.use == USED_WITH_SCAN || self.sticky; }
 bool hasPriorities() { return convScanList_PriorityCount() != 0; }
 uint32_t setting(ParamField field) { return paramDb_ReadField(field, self.list); }
 
@@ -174,36 +191,42 @@ void tellStands(const ScanEntryRef& entry, bool hasFound) {
         ScanStands{.channel = entry.channel, .memberClass = memberClass, .changed = hasFound});
 }
 
+void endTalk() {
+    if (self.talk == TALK_NOW) self.talk = TALK_OVER;
+}
+
 void clearLanding() {
     if (!convScan_HasLanding()) return;
-    self.landing = self.talkBack = {};
-    self.afterTalk = self.manualHold;
+    self.stand = {};
+    if (self.talk == TALK_OVER) self.talk = TALK_NONE;
     convScan_ResumeTimerStop();
     tellPers(CP_SCAN_GOES_ON);
 }
 
 void landOn(const ScanEntryRef& entry) {
-    self.landing = entry;
-    self.landingValid = self.landingTaken = true;
+    self.stand.landing = entry;
+    self.stand.wasFound = self.stand.isOnLanding = true;
 }
 
-const ScanEntryRef& present() { return self.landingTaken ? self.landing : self.talkBack; }
+const ScanEntryRef& present() {
+    return self.stand.isOnLanding ? self.stand.landing : self.stand.talkBack;
+}
 
 void updateLanding(bool isAnnounced) {
     if (convScan_HasLanding() && self.current == present()) {
-        if (self.current != self.landing) self.landingValid = false;
-        self.landing = self.current;
-        self.landingTaken = true;
+        if (self.current != self.stand.landing) self.stand.wasFound = false;
+        self.stand.landing = self.current;
+        self.stand.isOnLanding = true;
         return;
     }
     if (convScan_HasLanding()) tellPers(CP_SCAN_GOES_ON);
     landOn(self.current);
-    if (isAnnounced) tellStands(self.landing, true);
+    if (isAnnounced) tellStands(self.stand.landing, true);
 }
 
 // Coming back to somebody who was heard, the receiver takes him for still there.
 void markLanding() {
-    if (self.wasHeard) {
+    if (self.look.wasHeard) {
         convActivity_SetMark(BUSY_BUSY);
         convForce_SetOnce(SUB_SIG_PRESENT);
         convPass_Set();
@@ -223,14 +246,15 @@ bool isQuiet() {
 void convScan_ResumeTimerEvaluate() {
     if (!isScanning() || !isIn(scanStates(SCAN_ON_CHANNEL, SCAN_ON_TALK_BACK))) return;
     if (ctxKind_IsBusy()) return convAdapt_AskAgainAfterTransmission();
-    const bool stays = self.manualHold || self.manualSelect || self.walksPriorities || self.inCall;
+    const bool stays = self.talk == TALK_NOW || self.look.isWalking || self.inCall;
     if (stays || !isQuiet()) return;
-    const bool isOnLanding = self.machine.state == SCAN_ON_CHANNEL ? self.current == self.landing
-                                                                   : self.next == self.talkBack;
+    const bool isOnLanding = self.machine.state == SCAN_ON_CHANNEL
+                                 ? self.current == self.stand.landing
+                                 : self.next == self.stand.talkBack;
     if (isOnLanding) {
-        convScan_ResumeTimerContinue(self.afterTalk);
+        convScan_ResumeTimerContinue(self.talk != TALK_NONE);
     } else {
-        convScan_ResumeTimerStart(self.afterTalk);
+        convScan_ResumeTimerStart(self.talk != TALK_NONE);
     }
 }
 
@@ -241,7 +265,7 @@ bool isTimedAs(PriorityInterval interval) {
 // True: a look has begun.
 bool watchPriorities() {
     if (!hasPriorities()) return false;
-    if (convScan_TakePriorityDue() || self.walksPriorities) {
+    if (convScan_TakePriorityDue() || self.look.isWalking) {
         convScan_PostEvent(SCAN_EV_PRIORITY_DUE);
         return true;
     }
@@ -258,38 +282,38 @@ void handle(ConvScanEvent event);
 void convScan_DeferOrPost(ConvScanEvent event) {
     if (!convScan_IsSampling()) return handle(event);
     ConvScanEvent* const end =
-        std::remove(self.deferred, self.deferred + self.deferredCount, event);
-    self.deferredCount = end - self.deferred;
-    if (self.deferredCount == MOST_DEFERRED) sysErr_FatalStop(event, MOST_DEFERRED);
-    self.deferred[self.deferredCount++] = event;
+        std::remove(self.look.deferred, self.look.deferred + self.look.deferredCount, event);
+    self.look.deferredCount = end - self.look.deferred;
+    if (self.look.deferredCount == MOST_DEFERRED) sysErr_FatalStop(event, MOST_DEFERRED);
+    self.look.deferred[self.look.deferredCount++] = event;
 }
 
 void onLookOver(ScanEntryRef busy) {
-    self.walksPriorities = busy.exists();
+    self.look.isWalking = busy.exists();
     if (busy.exists()) {
         convScan_ResumeTimerPause();
         return sample(busy);
     }
     ConvScanEvent waiting[MOST_DEFERRED];
-    const size_t count = std::exchange(self.deferredCount, 0);
-    std::copy_n(self.deferred, count, waiting);
+    const size_t count = std::exchange(self.look.deferredCount, 0);
+    std::copy_n(self.look.deferred, count, waiting);
     convScan_PostEvent(SCAN_EV_NO_PRIORITY);
     std::for_each_n(waiting, count, convScan_DeferOrPost);
 }
 
 void look() {
     convScan_TakePriorityDue();
-    self.wasHeard = !rxUnmute_IsMuted();
-    self.hasLooked = true;
+    self.look.wasHeard = !rxUnmute_IsMuted();
+    self.look.hasLooked = true;
     ctxKind_Notify(LOOK_BEGINS);
     if (self.sticky || ctxKind_IsBusy()) return onLookOver({});
     const ScanEntryRef& home = self.machine.state == SCAN_LOOKING ? self.current : self.next;
-    self.walksPriorities = true;
+    self.look.isWalking = true;
     convScan_PrioritySampleStep({.home = home,
                                  .looksAtAll = self.held && convScan_ResumeTimerExpired(),
-                                 .isHeard = self.wasHeard,
+                                 .isHeard = self.look.wasHeard,
                                  .needsSignal = needsSignal(home),
-                                 .mustEnd = [] { return self.deferredCount != 0; },
+                                 .mustEnd = [] { return self.look.deferredCount != 0; },
                                  .done = onLookOver});
 }
 
@@ -297,12 +321,12 @@ void look() {
 
 void onVoteOver(bool byRequest) {
     if (byRequest) return convScan_PostEvent(SCAN_EV_END);
-    self.halted = false;
+    self.use = USED_AFTER_VOTE;
     convScan_PostEvent(SCAN_EV_RESUME);
 }
 
 void handOver() {
-    self.handedOver = true;
+    self.use = USED_BY_VOTE;
     convScan_PostEvent(SCAN_EV_SUSPEND);
     scanVote_StartWithinScan(self.current.list, onVoteOver);
 }
@@ -354,8 +378,9 @@ void halt() {
     convScan_DwellTimerStop();
     convScan_ResumeTimerPause();
     rxUnmute_Evaluate(UNMUTE_THAW);
-    self.halted = true;
-    if (!self.handedOver) osMsg_Send(TASK_ID_PERS, ScanSuspended{.list = self.list});
+    if (self.use == USED_BY_VOTE) return;
+    self.use = std::max(self.use, USED_BY_OTHERS);
+    osMsg_Send(TASK_ID_PERS, ScanSuspended{.list = self.list});
 }
 
 void tuneToMember() {
@@ -365,7 +390,7 @@ void tuneToMember() {
 }
 
 void dwell() {
-    if (self.current == self.landing) return convScan_PostEvent(SCAN_EV_QUALIFIED);
+    if (self.current == self.stand.landing) return convScan_PostEvent(SCAN_EV_QUALIFIED);
     const bool awaitsDcs = subSig_DecoderType() == SUB_SIG_CODE && needsSignal(self.current);
     convScan_DwellTimerStart(awaitsDcs ? DWELL_FOR_DCS_MS : DWELL_MS);
     if (self.earlyVerdict != VERDICT_NONE) {
@@ -382,16 +407,19 @@ void standOnChannel() {
     rxTiming_ops.disable();
     convScan_DwellTimerStop();
     if (!isTunedTo(self.current)) return convScan_PostEvent(SCAN_EV_ELSEWHERE);
-    if (isPriority(self.current)) self.walksPriorities = false;
+    if (isPriority(self.current)) self.look.isWalking = false;
     if (convScanList_Classify(self.current.channel).priority1) rxUnmute_Reevaluate();
     convScan_ResumeTimerEvaluate();
     self.lastActive = self.current;
-    if (std::exchange(self.hasLooked, false)) {
-        ctxKind_Notify(self.current == self.landing ? LOOK_STAYED : LOOK_MOVED);
+    if (std::exchange(self.look.hasLooked, false)) {
+        ctxKind_Notify(self.current == self.stand.landing ? LOOK_STAYED : LOOK_MOVED);
     }
-    const bool votes = self.current.votes && !self.held && !self.manualHold;
+    const bool votes = self.current.votes && !self.held && self.talk != TALK_NOW;
     updateLanding(!votes);
-    if (std::exchange(self.handedOver, false)) return goOnUnlessTonesCome();
+    if (self.use == USED_AFTER_VOTE) {
+        self.use = USED_BY_SCAN;
+        return goOnUnlessTonesCome();
+    }
     if (votes) return handOver();
     if (convScan_TakeResumeExpired()) return goOnUnlessTonesCome();
     watchPriorities();
@@ -418,16 +446,16 @@ void stepToNextMember() {
 
 // Behind the last priority channel it goes back to its landing, or on with the list.
 void stepToPriority(ScanEntryRef member) {
-    self.walksPriorities = member.exists();
-    const bool goesBack = !member.exists() || member == self.landing;
-    if (goesBack && !self.landing.exists()) return stepToNextMember();
+    self.look.isWalking = member.exists();
+    const bool goesBack = !member.exists() || member == self.stand.landing;
+    if (goesBack && !self.stand.landing.exists()) return stepToNextMember();
     const bool isBusy = chanStat_BusyState() == BUSY_BUSY;
     if (goesBack) markLanding();
     const bool isTimed = !member.exists() && convScan_PriorityTimerIsActive();
     if (!isTimed && (goesBack || isBusy)) {
         convScan_PriorityTimerStart(isBusy ? PRIORITY_BUSY : PRIORITY_STANDING);
     }
-    sample(goesBack ? self.landing : member);
+    sample(goesBack ? self.stand.landing : member);
 }
 
 void stepOn() {
@@ -435,22 +463,22 @@ void stepOn() {
     if (convScan_IsBusy()) return convScan_PostEvent(SCAN_EV_BLOCKED);
     if (convScan_TakePriorityDue()) {
         convScan_ResumeTimerPause();
-        self.wasHeard = !rxUnmute_IsMuted();
+        self.look.wasHeard = !rxUnmute_IsMuted();
         return stepToPriority(convScanList_FirstPriority());
     }
-    if (self.walksPriorities) return stepToPriority(convScanList_NextPriority());
+    if (self.look.isWalking) return stepToPriority(convScanList_NextPriority());
     stepToNextMember();
 }
 
 ScanEntryRef talkBackChannel() {
     if (self.requested.exists()) return self.requested;
-    if (self.landing.exists() && !setting(scanList_leavesLanding)) return self.landing;
-    return self.talkBack.exists() ? self.talkBack : talkChannel();
+    if (self.stand.landing.exists() && !setting(scanList_leavesLanding)) return self.stand.landing;
+    return self.stand.talkBack.exists() ? self.stand.talkBack : talkChannel();
 }
 
 void chooseTalkBack() {
     convScan_DwellTimerStop();
-    self.walksPriorities = false;
+    self.look.isWalking = false;
     self.next = talkBackChannel();
     if (!isTunedTo(self.next)) return convScan_SelectForLanding();
     convAdapt_CancelTune();
@@ -461,17 +489,17 @@ void standOnTalkBack() {
     if (!isTunedTo(self.next)) return convScan_PostEvent(SCAN_EV_ELSEWHERE);
     self.requested = {};
     convScan_ResumeTimerEvaluate();
-    if (!std::exchange(self.hasLooked, false)) rxUnmute_Evaluate(UNMUTE_THAW);
+    if (!std::exchange(self.look.hasLooked, false)) rxUnmute_Evaluate(UNMUTE_THAW);
     if (!convScan_HasLanding()) {
-        self.landingValid = false;
+        self.stand.wasFound = false;
     } else if (self.next != present()) {
         tellPers(CP_SCAN_GOES_ON);
     }
-    self.landingTaken = false;
-    self.talkBack = self.next;
+    self.stand.isOnLanding = false;
+    self.stand.talkBack = self.next;
     tellStands(self.next, false);
     if (isPinned() || watchPriorities()) return;
-    if (!self.held && !self.halted) convScan_PostEvent(SCAN_EV_GO_ON);
+    if (!self.held && !isHalted()) convScan_PostEvent(SCAN_EV_GO_ON);
 }
 
 void leaveTalkBack() {
@@ -483,7 +511,7 @@ void leaveTalkBack() {
 void returnToListening() {
     if (isPinned()) return convScan_PostEvent(SCAN_EV_BLOCKED);
     if (!convScan_HasLanding()) return sample(presentMember());
-    self.current = self.talkBack.exists() ? self.talkBack : self.landing;
+    self.current = self.stand.talkBack.exists() ? self.stand.talkBack : self.stand.landing;
     if (!isTunedTo(self.current)) return convScan_SelectForSampling();
     convAdapt_CancelTune();
     convScan_PostEvent(SCAN_EV_ON_LANDING);
@@ -493,10 +521,10 @@ void resume() {
     if (ctxKind_IsBusy()) return convScan_PostEvent(SCAN_EV_BLOCKED);
     if (isPinned()) return convScan_PostEvent(SCAN_EV_HOLD);
     if (convScan_PriorityIsDue()) return convScan_PostEvent(SCAN_EV_PRIORITY_DUE);
-    if (self.walksPriorities) return sample(self.current);
-    if (convScan_HasLanding() && self.landingTaken) return sample(self.landing);
+    if (self.look.isWalking) return sample(self.current);
+    if (convScan_HasLanding() && self.stand.isOnLanding) return sample(self.stand.landing);
     if (convScan_HasLanding()) {
-        self.next = self.talkBack;
+        self.next = self.stand.talkBack;
         return convScan_PostEvent(SCAN_EV_TUNE_TALK_BACK);
     }
     if (self.held) return convScan_PostEvent(SCAN_EV_HOLD);
@@ -509,13 +537,13 @@ void makeSelected() {
 }
 
 void takeMember() {
-    if (!convScan_IsBusy() && !self.manualSelect) clearLanding();
-    self.walksPriorities = false;
+    if (!convScan_IsBusy()) clearLanding();
+    self.look.isWalking = false;
     makeSelected();
     const ScanEntryRef member = convScanList_SelectedChannel();
     const bool wasSticky = std::exchange(self.sticky, isSticky(member));
     if (self.sticky) {
-        self.talkBack = {};
+        self.stand.talkBack = {};
     } else if (wasSticky) {
         clearLanding();
     }
@@ -531,8 +559,8 @@ void refuseDelete(ScanDeleteRefusal reason) {
 }
 
 bool isDeletable(ScanDeleteRefusal* reason) {
-    const ScanRoles roles = convScanList_Classify(self.landing.channel);
-    if (self.landing.votes) {
+    const ScanRoles roles = convScanList_Classify(self.stand.landing.channel);
+    if (self.stand.landing.votes) {
         *reason = SCAN_KEEPS_NO_MEMBER;
     } else if (roles.selected) {
         *reason = SCAN_KEEPS_SELECTED;
@@ -547,17 +575,17 @@ bool isDeletable(ScanDeleteRefusal* reason) {
 }
 
 void deleteLanding() {
-    if (!self.landingValid) {
+    if (!self.stand.wasFound) {
         refuseDelete(SCAN_KEEPS_AS_NOT_STOPPED);
         return convScan_PostEvent(SCAN_EV_DELETED);
     }
     ScanDeleteRefusal reason;
     if (isDeletable(&reason)) {
-        if (convScanList_Remove(self.landing.channel) != 0) {
+        if (convScanList_Remove(self.stand.landing.channel) != 0) {
             tellPers(CP_SCAN_CHANNEL_DELETED);
             return convScan_PostEvent(SCAN_EV_DELETED);
         }
-        sysErr_Record(3190, self.landing.channel);
+        sysErr_Record(3190, self.stand.landing.channel);
     }
     refuseDelete(reason);
     self.current = present();
@@ -608,14 +636,14 @@ constexpr MachineTable table = machine_Table(cells.next, entered, 626);
 void handle(ConvScanEvent event) {
     const bool isOver = isIn(scanStates(SCAN_IDLE, SCAN_ENDING));
     if (event == SCAN_EV_END && isIdle()) return;
-    if (event == SCAN_EV_DELETE && (!isIn(SCAN_STANDS | SCAN_TALKS_BACK) || self.halted)) {
+    if (event == SCAN_EV_DELETE && (!isIn(SCAN_STANDS | SCAN_TALKS_BACK) || isHalted())) {
         return refuseDelete(isOver ? SCAN_KEEPS_AS_INACTIVE : SCAN_KEEPS_AS_NOT_STOPPED);
     }
     if (event == SCAN_EV_TAKE_MEMBER && isOver) {
         return osMsg_Send(TASK_ID_PERS,
                           ScanCallProgress{.channel = self.selected, .reason = SCAN_REFUSED_BUSY});
     }
-    if (event == SCAN_EV_TAKE_MEMBER && self.halted) return makeSelected();
+    if (event == SCAN_EV_TAKE_MEMBER && isHalted()) return makeSelected();
     convScan_PostEvent(event);
 }
 
@@ -662,18 +690,16 @@ void convScan_Release(bool atOnce) {
     self.held = false;
     if (!isScanning()) return;
     const bool isOver = convScan_TakeResumeExpired();
-    if (atOnce || isOver || !self.landing.exists() || setting(scanList_resumeByUser)) {
+    if (atOnce || isOver || !self.stand.landing.exists() || setting(scanList_resumeByUser)) {
         convScan_DeferOrPost(SCAN_EV_GO_ON);
     }
 }
 
-void convScan_Suspend() {
-    self.handedOver = false;  // not to a vote: PERS waits for an answer
-    convScan_DeferOrPost(SCAN_EV_SUSPEND);
-}
+void convScan_Suspend() { convScan_DeferOrPost(SCAN_EV_SUSPEND); }
 
 void convScan_Resume() {
-    self.manualSelect = self.manualHold = self.halted = false;
+    self.use = USED_BY_SCAN;
+    endTalk();
     convScan_PriorityTimerResume();
     osMsg_Send(TASK_ID_PERS, ScanResumed{.list = self.list});
     convScan_PostEvent(SCAN_EV_RESUME);
@@ -681,7 +707,7 @@ void convScan_Resume() {
 
 void convScan_Select(uint16_t channel) {
     if (isIn(scanStates(SCAN_HALTED, SCAN_ON_TALK_BACK))) {
-        self.manualSelect = true;
+        self.use = USED_WITH_SCAN;
         self.requested = convScanList_Find(channel);
     }
     convScan_PostEvent(SCAN_EV_SELECT);
@@ -689,7 +715,7 @@ void convScan_Select(uint16_t channel) {
 
 void convScan_GoTo(uint16_t channel) {
     if (isIdle()) return;
-    self.afterTalk = self.manualHold = true;
+    self.talk = TALK_NOW;
     self.requested = convScanList_Find(channel);
     convScan_ResumeTimerStop();
     convScan_PriorityTimerPause();
@@ -697,7 +723,7 @@ void convScan_GoTo(uint16_t channel) {
 }
 
 void convScan_FreeChannel(bool hasTransmitted) {
-    self.manualHold = false;
+    endTalk();
     convScan_PriorityTimerResume();
     convScan_DeferOrPost(hasTransmitted ? SCAN_EV_FREED : SCAN_EV_TX_REFUSED);
 }
@@ -729,13 +755,13 @@ void convScan_OnAudio(bool heard) {
 }
 
 void convScan_OnResumeTimer() {
-    if (!convScan_OnResumeExpiry() || self.halted || self.held) return;
+    if (!convScan_OnResumeExpiry() || isHalted() || self.held) return;
     convScan_TakeResumeExpired();
     convScan_DeferOrPost(SCAN_EV_GO_ON);
 }
 
 void convScan_OnPriorityTimer() {
-    if (!convScan_OnPriorityExpiry() || self.halted || self.manualHold || self.manualSelect) return;
+    if (!convScan_OnPriorityExpiry() || isHalted() || self.talk == TALK_NOW) return;
     convScan_PostEvent(SCAN_EV_PRIORITY_DUE);
 }
 
@@ -751,12 +777,12 @@ void convScan_RememberChecked() {
 
 bool convScan_IsNotIdle() { return !isIdle(); }
 bool convScan_IsEngaged() {
-    if (self.machine.state == SCAN_ON_TALK_BACK) return !self.halted;
+    if (self.machine.state == SCAN_ON_TALK_BACK) return !isHalted();
     return !isIn(scanStates(SCAN_IDLE, SCAN_HALTED));
 }
-bool convScan_IsBusy() { return self.manualHold || ctxKind_IsBusy(); }
-bool convScan_IsHalted() { return self.halted; }
-bool convScan_HasLanding() { return self.landing.exists() || self.talkBack.exists(); }
+bool convScan_IsBusy() { return self.talk == TALK_NOW || ctxKind_IsBusy(); }
+bool convScan_IsHalted() { return isHalted(); }
+bool convScan_HasLanding() { return self.stand.landing.exists() || self.stand.talkBack.exists(); }
 bool convScan_SignallingNotRequired() {
     return isIn(scanStates(SCAN_DWELLING, SCAN_ON_CHANNEL)) && !needsSignal(self.current);
 }
