@@ -22,7 +22,6 @@
 namespace {
 
 constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 35'000;
-constexpr uint16_t CONTACT = 3;
 
 constexpr struct {
     uint32_t kind, target, sends;
@@ -42,13 +41,7 @@ Personality program(uint32_t seed) {
         pages.set(preset_sends, record++, 0, preset.sends);
     }
     if (seed % 2 != 0) scene_SetMembers(pages, LIST_WATCH, {SIMPLEX});  // too short for a scan
-    pages.set(dtmf_numberList, 0, 0, 1);
-    pages.set(dtmfStatus_key, 0, 0, 1);
-    pages.set(dtmfStatus_target, 0, 0, CONTACT);
-    for (const uint32_t digits :
-         {dtmfStatus_digitsBefore, dtmfStatus_digitsStatus, dtmfStatus_digitsAfter}) {
-        for (uint32_t i = 0; i < 3; i++) pages.set(digits, 0, i, 5);
-    }
+    scene_AddStoredCall(pages);
     return pages;
 }
 
@@ -91,14 +84,7 @@ constexpr void (*happenings[])(Scene& scene) = {
     [](Scene& scene) {
         scene.application.put(scene.selector() + "?index=" + std::to_string(scene.upTo(5)));
     },
-    [](Scene& scene) {
-        const uint16_t channel = scene.upTo(1) != 0 ? SIMPLEX : WITH_CTCSS;
-        pers_Post(StoredSendRequest{.channel = channel,
-                                    .subject = SEND_STORED_CALL,
-                                    .source = CALL_OF_PROFILE,
-                                    .place = CONTACT,
-                                    .level = 100});
-    },
+    [](Scene& scene) { scene_SendStoredCall(scene.upTo(1) != 0 ? SIMPLEX : WITH_CTCSS); },
     [](Scene&) { simPanel_Press("left"); },
     [](Scene&) { simPanel_Press("right"); },
     [](Scene&) { panel_Do("talk on"); },

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr uint16_t CONTACT = 3;
-
 // All that the radio sends on within this time: "Simplex CTCSS ".
 std::string sendsWithin(uint32_t ms) {
     std::string channels, last;
@@ -35,13 +33,7 @@ std::string choosePreset(uint8_t preset) {
 
 TEST(StoredCall, IsDialledAndEndedOnlyWhereItIsConnected) {
     Personality pages = pages_Default();
-    pages.set(dtmf_numberList, 0, 0, 1);
-    pages.set(dtmfStatus_key, 0, 0, 1);
-    pages.set(dtmfStatus_target, 0, 0, CONTACT);
-    for (const uint32_t digits :
-         {dtmfStatus_digitsBefore, dtmfStatus_digitsStatus, dtmfStatus_digitsAfter}) {
-        for (uint32_t i = 0; i < 3; i++) pages.set(digits, 0, i, 5);
-    }
+    scene_AddStoredCall(pages);
     const struct {
         const char* name;
         void (*answer)();
@@ -55,11 +47,7 @@ TEST(StoredCall, IsDialledAndEndedOnlyWhereItIsConnected) {
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);
         EXPECT_TRUE(sim_WithNewRadio(pages, [&row] {
-            pers_Post(StoredSendRequest{.channel = SIMPLEX,
-                                        .subject = SEND_STORED_CALL,
-                                        .source = CALL_OF_PROFILE,
-                                        .place = CONTACT,
-                                        .level = 100});
+            scene_SendStoredCall(SIMPLEX);
             ASSERT_EQ(user_Waits(4000), "Send this call? / Cancel  Send");
             row.answer();
             EXPECT_EQ(sendsWithin(5000), row.sends);

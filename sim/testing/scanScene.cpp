@@ -1,7 +1,9 @@
 #include "sim/testing/scanScene.h"
 
+#include "pers/interface/callMessages.h"
 #include "settings/channels.h"
 #include "settings/scanning.h"
+#include "settings/signalling.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/rfBlock.h"
@@ -9,6 +11,8 @@
 #include "storage/config/dbGet.h"
 
 namespace {
+
+constexpr uint16_t CONTACT = 3;
 
 AirMessage carrierOn(SceneChannel channel, AirModulation modulation) {
     constexpr uint32_t FIRST_SENDER = AIR_TEST_CARRIER | 0x1000;
@@ -43,6 +47,24 @@ uint16_t scene_SetMembers(Personality& pages, SceneList list,
     }
     pages.set(scanList_firstMember, list, 0, first);
     return first;
+}
+
+void scene_AddStoredCall(Personality& pages) {
+    pages.set(dtmf_numberList, 0, 0, 1);
+    pages.set(dtmfStatus_key, 0, 0, 1);
+    pages.set(dtmfStatus_target, 0, 0, CONTACT);
+    for (const uint32_t digits :
+         {dtmfStatus_digitsBefore, dtmfStatus_digitsStatus, dtmfStatus_digitsAfter}) {
+        for (uint32_t i = 0; i < 3; i++) pages.set(digits, 0, i, 5);
+    }
+}
+
+void scene_SendStoredCall(SceneChannel channel) {
+    pers_Post(StoredSendRequest{.channel = channel,
+                                .subject = SEND_STORED_CALL,
+                                .source = CALL_OF_PROFILE,
+                                .place = CONTACT,
+                                .level = 100});
 }
 
 void scene_Carrier(SceneChannel channel, int dbm, uint16_t tone) {

@@ -22,6 +22,10 @@ constexpr uint16_t SCENE_TONE = 885;                               // of WITH_CT
 constexpr uint16_t SCENE_INNER_LIST = 0x8000;
 uint16_t scene_SetMembers(Personality& pages, SceneList list, const std::vector<uint16_t>& members);
 
+// A contact that channels can call by tones (DTMF), and the call to him as a menu asks for it.
+void scene_AddStoredCall(Personality& pages);
+void scene_SendStoredCall(SceneChannel channel);
+
 // Somebody transmits where the channel receives; one on each.
 void scene_Carrier(SceneChannel channel, int dbm = -80, uint16_t tone = 0);
 void scene_Silence(SceneChannel channel);
