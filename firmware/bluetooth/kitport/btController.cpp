@@ -297,7 +297,6 @@ bool bt_DetectControllerModel() {
 bool bt_ControllerLoadFirmware() { return self.ops->loadFirmware(); }
 void bt_ControllerVendorInit() { self.ops->vendorInit(); }
 const char* bt_DetectController() { return self.ops ? self.ops->name : "Not detected yet"; }
-const BtControllerOps* bt_CurrentControllerOps() { return self.ops; }
 
 uint64_t bt_ReadLocalAddress() {
     uint8_t bytes[BT_ADDRESS_SIZE];

@@ -47,4 +47,3 @@ struct BtControllerOps {
     BtTestResult (*endTest)();
     BtTestResult (*receiveTest)(uint8_t channel);
 };
-const BtControllerOps* bt_CurrentControllerOps();  // null: not detected yet

@@ -16,6 +16,7 @@ namespace {
 
 constexpr uint16_t LOUDEST_TONE = 9000;
 constexpr uint16_t LOUDEST_SLOT = 32767;
+constexpr uint8_t SLOT_LEVEL_STEP = 3;        // of announcements
 constexpr uint16_t SILENT_FREQUENCY = 15000;  // 0.1 Hz, as all of them
 constexpr uint16_t FIRST_SLOT = 0x8000;
 
@@ -40,7 +41,6 @@ void toneSeq_GiveUp(TimeoutHolder*);
 constinit struct {
     bool enabled;
     uint16_t toneLevel = LOUDEST_TONE;
-    uint8_t slotLevelStep = 3;
 
     TimeoutHolder pause;
     bool pauses;
@@ -177,7 +177,7 @@ bool vaPlay_Start(const AudioItemParams& params) {
                                .frequency2 = 0,
                                .ramp = 0,
                                .slot = slot,
-                               .slotLevel = levelOf(LOUDEST_SLOT, self.slotLevelStep)});
+                               .slotLevel = levelOf(LOUDEST_SLOT, SLOT_LEVEL_STEP)});
     dsp_Cmd12();
     return true;
 }
@@ -204,12 +204,6 @@ constexpr AudioSourceOps audioSources[] = {
 void audioSrc_SetToneLevel(uint8_t step) {
     self.toneLevel = levelOf(LOUDEST_TONE, std::min(step, AUDIO_LEVEL_HIGHEST));
 }
-void vaPlay_SetLevel(uint8_t step) {
-    if (step > AUDIO_LEVEL_HIGHEST) sysErr_FatalStop(step, AUDIO_LEVEL_HIGHEST);
-    self.slotLevelStep = step;
-}
-
-void radioSvc_PostAudioByte(uint8_t step) { osMsg_Call<vaPlay_SetLevel>(TASK_ID_CP, step); }
 
 void audioSrc_LoadSilence() { dsp_Cmd11(ToneCommandBlock{}); }
 

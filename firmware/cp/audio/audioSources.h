@@ -23,9 +23,6 @@ struct ToneSequenceRecord {
 
 constexpr uint8_t AUDIO_LEVEL_HIGHEST = 5;
 void audioSrc_SetToneLevel(uint8_t step);  // each step doubles it
-// How loud announcements are: 0 to 5.
-void vaPlay_SetLevel(uint8_t step);
-void radioSvc_PostAudioByte(uint8_t step);  // any task
 
 void audioSrc_LoadSilence();
 

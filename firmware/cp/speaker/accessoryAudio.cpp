@@ -240,9 +240,6 @@ void accClientA_Register(uint32_t value, AccessoryClient client) {
     begin(PLACE_A, client);
 }
 void accClientA_Unregister(AccessoryClient client) { leave(PLACE_A, client); }
-bool accClientA_IsClient(AccessoryClient client) {
-    return client && client == self.places[PLACE_A].client;
-}
 uint32_t accClientA_Value() { return self.value; }
 void accClientA_PostRouteConfig(bool enable) { osMsg_Call<setRouteConfig>(TASK_ID_CP, enable); }
 void accClientA_PostSetRoute(bool on) { osMsg_Call<accClientA_SetRoute>(TASK_ID_CP, on); }

@@ -16,7 +16,6 @@ using AccessoryClient = void (*)(AccessoryNotice notice);
 // One client at a time for each of the two.
 void accClientA_Register(uint32_t value, AccessoryClient client);
 void accClientA_Unregister(AccessoryClient client);
-bool accClientA_IsClient(AccessoryClient client);
 uint32_t accClientA_Value();
 void accClientA_PostRouteConfig(bool enable);  // any task
 void accClientA_PostSetRoute(bool on);         // any task

@@ -164,8 +164,6 @@ void levelCtl_SetUserLevel(uint8_t level) {
 }
 void levelCtl_SetMinimumLevel(uint8_t level) { self.minimumLevel = level; }
 
-bool levelCtl_Channel2Speaker() { return self.channel2Speaker; }
-
 SpeakerRequest levelCtl_SpeakerDecision(const SpeakerDemand& demand) {
     if (demand.forceOff) return SPEAKER_OFF;
     if (demand.forceOn) return SPEAKER_ON;

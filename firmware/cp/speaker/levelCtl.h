@@ -18,7 +18,6 @@ struct SpeakerDemand {  // of all units
 };
 enum SpeakerRequest : uint32_t { SPEAKER_OFF, SPEAKER_ON, SPEAKER_KEEP_ALIVE };
 SpeakerRequest levelCtl_SpeakerDecision(const SpeakerDemand& demand);
-bool levelCtl_Channel2Speaker();
 
 void spkSeq_Init();
 void spkSeq_PostEvent(SpeakerRequest request);  // any task

@@ -182,7 +182,6 @@ void rxUnmute_PostHuntHold(HuntHold hold) { osMsg_Call<rxUnmute_ApplyHuntHold>(T
 
 bool rxUnmute_IsMuted() { return !self.heard; }
 HuntHold rxUnmute_HuntHold() { return self.huntHold; }
-bool rxUnmute_DmrFlag() { return self.digitalSignal; }
 
 void rxUnmute_AddListener(UnmuteListener listener) {
     osMsg_Call<addListener>(TASK_ID_CP, listener);

@@ -43,7 +43,6 @@ void rxUnmute_PostHuntHold(HuntHold hold);  // any task
 
 bool rxUnmute_IsMuted();
 HuntHold rxUnmute_HuntHold();
-bool rxUnmute_DmrFlag();
 
 using UnmuteListener = void (*)(bool heard);
 void rxUnmute_AddListener(UnmuteListener listener);     // any task

@@ -175,10 +175,6 @@ void cp_RequestDspData(const DspRequest& request, DspDataCallback callback) {
     self.dataCallback = callback;
     dsp_Cmd97(request);
 }
-void cp_CancelDspRequest() {
-    self.dataCallback = nullptr;
-    dsp_Cmd97(DspRequest{});
-}
 
 void cp_ReadDspVersion(char (&text)[DSP_VERSION_LENGTH + 1]) {
     struct {

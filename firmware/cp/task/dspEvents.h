@@ -29,7 +29,6 @@ struct DspRequest {  // for data of the DSP; a count of 0 asks for nothing
 };
 using DspDataCallback = void (*)(const uint8_t (&data)[64]);
 void cp_RequestDspData(const DspRequest& request, DspDataCallback callback);  // one at a time
-void cp_CancelDspRequest();
 
 constexpr size_t DSP_VERSION_LENGTH = 26;
 void cp_ReadDspVersion(char (&text)[DSP_VERSION_LENGTH + 1]);

@@ -347,7 +347,6 @@ void qualMon_Evaluate(bool last) {
     if (verdict != VERDICT_NONE) give(verdict);
 }
 
-bool qualMon_IsActive() { return self.active; }
 bool qualMon_IsDigital() { return self.usage.digital; }
 
 void gate_Clear() {

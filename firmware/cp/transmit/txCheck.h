@@ -12,7 +12,6 @@ void qualMon_Reset(const ChannelUsageRecord& usage);
 void qualMon_Start();
 void qualMon_Stop();
 void qualMon_Evaluate(bool last = false);  // last: nothing more will come to decide by
-bool qualMon_IsActive();
 bool qualMon_IsDigital();
 
 // The decoders run while there is a signal, and for a moment longer.

@@ -184,11 +184,6 @@ void lip_EncodeReport(const PositionFix& fix, uint8_t reason, uint8_t (&report)[
     writeReport(fix.position, lip_EncodeTimeElapsed(fix), lip_PositionError(fix), reason, report);
 }
 
-void lip_EncodeReportFromReport(const PositionBlock& position, uint8_t reason,
-                                uint8_t (&report)[LIP_REPORT_SIZE]) {
-    writeReport(position, AGE_NOT_KNOWN, lip_PositionErrorSimple(position), reason, report);
-}
-
 size_t lip_Extend(LipPdu pdu, size_t byte) {
     baseLib_BitFieldWrite({static_cast<uint16_t>(byte * 8 + 7), 2}, 3, pdu);
     return byte + 1;

@@ -31,10 +31,8 @@ uint8_t lip_ResultCode(uint32_t triggers);  // a report's reason for sending
 // --- The short report
 
 constexpr unsigned LIP_REPORT_SIZE = 10;
-// Both write into zeroed bytes.
+// Writes into zeroed bytes.
 void lip_EncodeReport(const PositionFix& fix, uint8_t reason, uint8_t (&report)[LIP_REPORT_SIZE]);
-void lip_EncodeReportFromReport(const PositionBlock& position, uint8_t reason,
-                                uint8_t (&report)[LIP_REPORT_SIZE]);  // of an unknown age
 
 // --- Long PDUs: their first bytes, into a zeroed buffer of up to four
 

@@ -320,12 +320,6 @@ void posReport_SetContinuous(bool on) {
     askForScreen();
 }
 
-void posReport_ToggleContinuous() {
-    const bool on = gps_IsEnabled() && !self.screenTimer;
-    if (!on) pers_Post(PositionUpdatesState{});
-    posReport_SetContinuous(on);
-}
-
 void posReport_OnContinuousRequest(const PositionUpdates& request) {
     if (request.subject == 0) return posReport_SetContinuous(request.on != 0);
     sysErr_Record(ERROR_UNKNOWN_SUBJECT, request.subject);

@@ -77,7 +77,6 @@ bool posReport_IsPeriodicActive();
 
 void posReport_OnFrameRequest(const PositionFrameRequest& request);
 void posReport_SetContinuous(bool on);
-void posReport_ToggleContinuous();
 void posReport_OnContinuousRequest(const PositionUpdates& request);
 void posReport_OnUiRequest(const PositionRequest& request);
 void posReport_OnPortRequest(const TextsForwarded& request);

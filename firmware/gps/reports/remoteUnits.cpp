@@ -275,12 +275,6 @@ void gps_InitRemoteUnits() {
     std::ranges::for_each(self.tracked, keepPlaceFor);
 }
 
-void gps_ClearRemoteUnits() {
-    self.tracked.count = 0;
-    std::ranges::for_each(self.table, reset);
-    tellLists();
-}
-
 void gps_OnUnitPositionMessage(const UnitSentences& message) {
     const auto& [length, characters] = message.sentences;
     const std::string_view text(characters, std::min<size_t>(length, sizeof characters));

@@ -9,7 +9,6 @@
 #include "pers/interface/positionMessages.h"
 
 void gps_InitRemoteUnits();
-void gps_ClearRemoteUnits();
 
 void gps_OnUnitPositionMessage(const UnitSentences& message);
 // The text holds an RMC or a GGA sentence, or both.

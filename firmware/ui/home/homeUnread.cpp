@@ -57,11 +57,6 @@ bool uiState_ComposeRows() {
     return true;
 }
 
-void uiState_OnSignal802E() {
-    uiState_SetUnread(uiState_CallLog().count != 0);
-    home_Update();
-}
-
 bool uiState_ScrollsUnread() { return uiState_ScrollOverride() && uiState_CallLog().count > 1; }
 void uiState_ScrollUp() { step(false); }
 void uiState_ScrollDown() { step(true); }

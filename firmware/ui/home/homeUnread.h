@@ -4,7 +4,6 @@
 
 void uiState_OnMessage1C94(const CallLogSnapshot& log);  // the log has changed, or was moved in
 bool uiState_ComposeRows();                              // false: there is none to show
-void uiState_OnSignal802E();                             // shows it again
 
 bool uiState_ScrollsUnread();  // the scroll keys move through the log
 void uiState_ScrollUp();

@@ -38,7 +38,6 @@ enum LedState : uint8_t { LED_DARK, LED_LIT, LED_BLINKS };
 constinit struct {
     PwWindow* statusBar;
     StatusSymbols symbols;
-    bool blinkPhase;
     char highlight[UI_TITLE_SIZE];
     bool bannerActive;
     SoftTimer* bannerTimer;
@@ -147,7 +146,7 @@ StatusSymbols presentSymbols() {
     add(bars != UI_BATTERY_UNKNOWN, ICON_BATTERY_0 + (bars * 4 + 3) / 5);
     add(uiLink_StateIs2(), ICON_BLUETOOTH);
     add(uiKey_IsIndicated(INDICATOR_POSITION), ICON_POSITION);
-    add(uiState_HasUnread() && !self.blinkPhase, ICON_UNREAD);
+    add(uiState_HasUnread(), ICON_UNREAD);
     add(uiState_NoticeB(), ICON_EMERGENCY);
     return symbols;
 }
@@ -324,11 +323,6 @@ void element_RefreshAll() {
     refreshLeds();
     const StatusSymbols symbols = presentSymbols();
     if (std::exchange(self.symbols, symbols) != symbols) screen_Redraw(self.statusBar);
-}
-void dispElem_RedrawCurrent() { screen_Redraw(self.statusBar); }
-void dispElem_OnSignal8038(const TaskEvent& blink) {
-    self.blinkPhase = blink.value != 0;
-    element_RefreshAll();
 }
 
 void widget_SetTitleBar(const char* title, bool busy) {

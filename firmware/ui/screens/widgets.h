@@ -25,8 +25,6 @@ bool statusBanner_TimerPending();
 void widget_SetHighlightText(const char* text);
 
 void element_RefreshAll();  // the status bar and the LEDs follow the radio's state
-void dispElem_RedrawCurrent();
-void dispElem_OnSignal8038(const TaskEvent& blink);  // the blinking symbols come or go
 
 void widget_SetTitleBar(const char* title, bool busy = false);  // and clears the next two
 void widget_SetTitleMarkText(const char* text);                 // at its right end

@@ -134,5 +134,4 @@ void draw_WedgeLeft(const PwGc& gc, int x, int y, int rows) { wedge(gc, x, y, ro
 
 void draw_CaptureStart() { self = {.captures = true}; }
 void draw_CaptureStop() { self.captures = false; }
-bool draw_CaptureIsOn() { return self.captures; }
 bool draw_CaptureOverflowed() { return self.overflowed; }

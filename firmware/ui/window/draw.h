@@ -23,5 +23,4 @@ void draw_WedgeLeft(const PwGc& gc, int x, int y, int rows);
 // While it is on, the first 20 texts and glyphs go to uiCapture_.
 void draw_CaptureStart();
 void draw_CaptureStop();
-bool draw_CaptureIsOn();
 bool draw_CaptureOverflowed();

@@ -232,8 +232,6 @@ void disp_SetOrientation(bool upsideDown) {
     keepLook();
 }
 
-bool disp_GetOrientation() { return self.upsideDown; }
-
 void screen_OnSignal805C() { disp_SetOrientation(!self.upsideDown); }
 
 void disp_LoadSettings() {

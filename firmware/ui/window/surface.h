@@ -41,8 +41,7 @@ ColourScheme disp_GetDisplayType();
 void disp_SetColourScheme(ColourScheme scheme);  // and keeps it
 
 void disp_SetOrientation(bool upsideDown);  // and keeps it
-bool disp_GetOrientation();
-void screen_OnSignal805C();  // turns it over
+void screen_OnSignal805C();                 // turns it over
 void disp_LoadSettings();
 
 void disp_RestartFrameTimer();  // 200 ms later the signal to repaint comes
