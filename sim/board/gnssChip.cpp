@@ -8,6 +8,7 @@
 
 #include "hal/board/rtc.h"
 #include "hal/serial/device.h"
+#include "sim/board/switchOnDate.h"
 #include "sim/board/uartChannels.h"
 #include "sim/cpu/clock.h"
 
@@ -233,7 +234,7 @@ void forgetSettings() {
 void gnssChip_PowerOn() {
     self.peer.take = take;
     self.second.run = onSecond;
-    self.utcAtPowerOn = time(nullptr);
+    self.utcAtPowerOn = switchOnDate();
     self.poweredOn = simClock_Now();
     gnssChip_Plug();
 }

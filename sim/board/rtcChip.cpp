@@ -7,6 +7,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "sim/board/spiMaster.h"
 #include "sim/board/stateFiles.h"
+#include "sim/board/switchOnDate.h"
 #include "sim/cpu/clock.h"
 
 namespace {
@@ -37,6 +38,7 @@ static_assert(sizeof(Kept) == 16);
 constinit struct {
     uint8_t registers[RTC_REGISTERS];
     Kept* kept;
+    int64_t dateAtStart;
     int64_t hostAtStart;
     RawTime rawAtStart;
     bool broken;
@@ -130,17 +132,18 @@ constinit SpiChip chip{.wires = SPI_WIRES_BOARD,
 void rtcChip_PowerOn() {
     spiMaster_Attach(&chip);
     self.kept = reinterpret_cast<Kept*>(stateFiles_Map(STATE_CLOCK));
+    self.dateAtStart = switchOnDate();
     self.hostAtStart = time(nullptr);
     self.rawAtStart = simClock_Now();
 }
 
 void rtcChip_Set(int64_t seconds) {
-    self.kept->offset = static_cast<uint64_t>(seconds - elapsed() - self.hostAtStart);
+    self.kept->offset = static_cast<uint64_t>(seconds - elapsed() - self.dateAtStart);
     self.kept->lostTime = self.broken;
 }
 
 int64_t rtcChip_Time() {
-    return self.hostAtStart + static_cast<int64_t>(uint64_t{self.kept->offset}) + elapsed();
+    return self.dateAtStart + static_cast<int64_t>(uint64_t{self.kept->offset}) + elapsed();
 }
 
 void rtcChip_LosePower() { reset(); }

@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <string>
 
+#include "sim/board/switchOnDate.h"
+
 // A number from the environment.
 inline uint32_t sim_Asked(const char* name, uint32_t usually) {
     const char* value = getenv(name);
@@ -22,6 +24,7 @@ void sim_PlaySeeds(uint32_t usually, const Play& play) {
     const uint32_t count = sim_Times(getenv("SEED") ? 1 : usually);
     for (uint32_t seed = first; seed < first + count && !testing::Test::HasFailure(); seed++) {
         SCOPED_TRACE("SEED=" + std::to_string(seed));
+        switchOnDate_Fix(TEST_DATE + seed);
         play(seed);
     }
 }

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "sim/board/switchOnDate.h"
 #include "sim/boot/crashReason.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
@@ -50,6 +51,7 @@ void explain(RunEnd end) {
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     failures_StartCounting();
+    switchOnDate_Fix(TEST_DATE);
     void* shared =
         mmap(nullptr, sizeof *lastStop, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) abort();
