@@ -19,6 +19,7 @@ constexpr size_t STACK_SIZE = 256 * 1024;
 #include <ucontext.h>
 #endif
 
+constexpr size_t SMALL_STACK_SIZE = 256 * 1024;  // of which the radio's tasks use a tenth
 constexpr size_t GUARD_SIZE = 16 * 1024;
 constexpr size_t STACKS = 96;
 
@@ -37,12 +38,19 @@ namespace {
 
 constinit struct {
     uint8_t* region;
-    bool taken[STACKS];
-    Fiber main;  // what the process began on
+    size_t guards[STACKS];  // how much of its place lies below a stack; 0: the place is free
+    Fiber main;             // what the process began on
     Fiber* running;
 } self{};
 
-uint8_t* takeStack() {
+uint8_t* placeAt(size_t index) { return self.region + index * STACK_SIZE; }
+
+size_t indexOf(uintptr_t address) {
+    return (address - reinterpret_cast<uintptr_t>(self.region)) / STACK_SIZE;
+}
+
+// The index of its place.
+size_t takeStack(size_t size) {
     if (self.region == nullptr) {
         void* region = mmap(nullptr, STACKS * STACK_SIZE, PROT_READ | PROT_WRITE,
                             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
@@ -50,9 +58,10 @@ uint8_t* takeStack() {
         self.region = static_cast<uint8_t*>(region);
     }
     for (size_t i = 0; i < STACKS; i++) {
-        if (self.taken[i]) continue;
-        self.taken[i] = true;
-        return self.region + i * STACK_SIZE;
+        if (self.guards[i] != 0) continue;
+        self.guards[i] = STACK_SIZE - size + GUARD_SIZE;
+        if (mprotect(placeAt(i), self.guards[i], PROT_NONE) != 0) abort();
+        return i;
     }
     fprintf(stderr, "more than %zu threads\n", STACKS);
     abort();
@@ -94,13 +103,12 @@ fiber_SwitchStack:
 )");
 #endif
 
-Fiber* fiber_Create(void (*entry)()) {
-    uint8_t* memory = takeStack();
-    if (mprotect(memory, GUARD_SIZE, PROT_NONE) != 0) abort();
-    const uintptr_t top = reinterpret_cast<uintptr_t>(memory) + STACK_SIZE - 64;
+Fiber* fiber_Create(void (*entry)(), bool large) {
+    const size_t index = takeStack(large ? STACK_SIZE : SMALL_STACK_SIZE);
+    const uintptr_t top = reinterpret_cast<uintptr_t>(placeAt(index + 1)) - 64;
     auto* fiber = new (reinterpret_cast<void*>((top - sizeof(Fiber)) & ~uintptr_t{63})) Fiber{};
     fiber->entry = entry;
-    fiber->stackBase = reinterpret_cast<uintptr_t>(memory) + GUARD_SIZE;
+    fiber->stackBase = reinterpret_cast<uintptr_t>(placeAt(index)) + self.guards[index];
     fiber->stackSize = reinterpret_cast<uintptr_t>(fiber) - fiber->stackBase;
 #if defined(__x86_64__)
     auto* frame = reinterpret_cast<uintptr_t*>(fiber);
@@ -119,13 +127,14 @@ Fiber* fiber_Create(void (*entry)()) {
 }
 
 void fiber_Free(Fiber* fiber) {
-    uint8_t* memory = reinterpret_cast<uint8_t*>(fiber->stackBase) - GUARD_SIZE;
+    const size_t index = indexOf(fiber->stackBase);
+    uint8_t* const memory = placeAt(index);
 #if defined(__SANITIZE_ADDRESS__)
     __asan_unpoison_memory_region(memory, STACK_SIZE);
 #endif
-    if (mprotect(memory, GUARD_SIZE, PROT_READ | PROT_WRITE) != 0) abort();
+    if (mprotect(memory, STACK_SIZE, PROT_READ | PROT_WRITE) != 0) abort();
     if (madvise(memory, STACK_SIZE, MADV_DONTNEED) != 0) abort();  // zero when next used
-    self.taken[static_cast<size_t>(memory - self.region) / STACK_SIZE] = false;
+    self.guards[index] = 0;
 }
 
 void fiber_Switch(Fiber* to) {
@@ -156,8 +165,9 @@ bool fiber_IsStack(uintptr_t address) {
 }
 
 bool fiber_IsGuard(uintptr_t address) {
-    return fiber_IsStack(address) &&
-           (address - reinterpret_cast<uintptr_t>(self.region)) % STACK_SIZE < GUARD_SIZE;
+    if (!fiber_IsStack(address)) return false;
+    const size_t index = indexOf(address);
+    return address - reinterpret_cast<uintptr_t>(placeAt(index)) < self.guards[index];
 }
 
 size_t fiber_WalkFrames(const Fiber* fiber, uintptr_t frame, uint32_t* out, size_t most) {

@@ -145,7 +145,7 @@ void onTimeout(KernelAlarm*, uintptr_t thread) {
 void createIdle() {
     if (self.idle.context != nullptr) return;
     self.errorNumber = &errno;
-    self.handlers = fiber_Create(runHandlers);
+    self.handlers = fiber_Create(runHandlers, true);
     cyg_thread_create(PRIORITIES - 1, idle, 0, "idle", nullptr, 0, &self.idle);
     cyg_thread_resume(&self.idle);
 }
@@ -153,7 +153,7 @@ void createIdle() {
 }  // namespace
 
 void cyg_thread_create(uint8_t priority, void (*body)(uintptr_t), uintptr_t argument,
-                       const char* name, void*, uint32_t, KernelThread* thread) {
+                       const char* name, void*, uint32_t stackSize, KernelThread* thread) {
     if (thread != &self.idle) createIdle();
     const SchedulerLock lock;
     if (priority >= PRIORITIES) scheduler_Misuse("a thread's priority is above 31");
@@ -164,7 +164,7 @@ void cyg_thread_create(uint8_t priority, void (*body)(uintptr_t), uintptr_t argu
                .ownPriority = priority,
                .suspendCount = 1,
                .body = body};
-    Fiber* fiber = fiber_Create(beginThread);
+    Fiber* fiber = fiber_Create(beginThread, stackSize == 0);
     thread->context = fiber;
     thread->stackBase = fiber_Stack(fiber).base;
     thread->stackSize = fiber_Stack(fiber).size;

@@ -36,7 +36,7 @@ void switchBackForEver() {
 
 double stackSwitch() {
     measuring = fiber_Running();
-    Fiber* other = fiber_Create(switchBackForEver);
+    Fiber* other = fiber_Create(switchBackForEver, false);
     return bench_NsEach(ROUNDS, [other] { fiber_Switch(other); }) / 2;
 }
 
