@@ -13,6 +13,10 @@
 #include "sim/testing/failures.h"
 #include "storage/config/paramEdit.h"
 
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/lsan_interface.h>
+#endif
+
 namespace {
 
 CrashPlaces* lastStop;  // shared with the processes of the radios
@@ -31,7 +35,12 @@ void runTests() {
     testProcess = getpid();
     paramDb_Init(true);  // a module's test runs without settings unless it loads some
     const bool failed = RUN_ALL_TESTS() != 0 || failures_Count() != 0;
-    exit(failed ? EXIT_FAILURE : EXIT_SUCCESS);
+    // What a process takes apart at its end, it would do here for each single test.
+#if defined(__SANITIZE_ADDRESS__)
+    __lsan_do_leak_check();
+#endif
+    fflush(nullptr);
+    _exit(failed ? EXIT_FAILURE : EXIT_SUCCESS);
 }
 
 void explain(RunEnd end) {
