@@ -199,7 +199,7 @@ TEST(LinesChance, WhateverWasBegunTheNextUseWorks) {
 TEST(LinesChance, ARadioThatIsOffDrivesNothing) {
     sim_PlaySeeds(4, [](uint32_t seed) {
         // A new chip: the last seed's radio may have been stunned, and knows the headset.
-        std::fill_n(stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR), 0xFF);
+        stateFiles_Clear(STATE_NOR);
         sim_MakeRadio(pages());
         const SimEnd end = sim_Boot(~0u, [seed] {
             sim_StartRadio();

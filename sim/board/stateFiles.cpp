@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "platform/cpu.h"
 
@@ -34,6 +35,7 @@ constexpr FileRow files[] = {
 struct Mapping {
     uint8_t* bytes;
     int descriptor;
+    bool isCopy;  // that this process alone changes
 };
 
 constinit struct {
@@ -45,6 +47,20 @@ constinit struct {
 
 std::filesystem::path pathOf(StateFile file) {
     return std::filesystem::path(self.directory) / files[file].name;
+}
+
+// Through the file, where a page takes a fraction of what the first access to it in memory does.
+bool fill(const FileRow& row, int descriptor, size_t from) {
+    const std::vector<uint8_t> bytes(1 << 16, row.fill);
+    while (from < row.size) {
+        const size_t length = std::min(bytes.size(), row.size - from);
+        if (pwrite(descriptor, bytes.data(), length, static_cast<off_t>(from)) !=
+            static_cast<ssize_t>(length)) {
+            return false;
+        }
+        from += length;
+    }
+    return true;
 }
 
 // What the file doesn't have yet is as new memory is. Its room is taken now: a full disk would
@@ -59,12 +75,8 @@ bool map(const FileRow& row, int descriptor) {
     if (ftruncate(descriptor, row.size) != 0) return false;
     void* bytes = mmap(nullptr, row.size, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0);
     if (bytes == MAP_FAILED) return false;
-    self.mappings[row.file] = {static_cast<uint8_t*>(bytes), descriptor};
-    const auto held = static_cast<size_t>(status.st_size);
-    if (held < row.size && row.fill != 0) {
-        memset(static_cast<uint8_t*>(bytes) + held, row.fill, row.size - held);
-    }
-    return true;
+    self.mappings[row.file] = {static_cast<uint8_t*>(bytes), descriptor, false};
+    return row.fill == 0 || fill(row, descriptor, static_cast<size_t>(status.st_size));
 }
 
 bool refuse(const char* directory, const char* reason) {
@@ -195,12 +207,27 @@ uint8_t* stateFiles_Map(StateFile file) {
     return mapping.bytes;
 }
 
+void stateFiles_Clear(StateFile file) {
+    const FileRow& row = files[file];
+    uint8_t* const bytes = stateFiles_Map(file);
+    const Mapping& mapping = self.mappings[file];
+    bool isDone = false;
+    if (self.directory == nullptr && !mapping.isCopy) {
+        isDone = row.fill != 0
+                     ? fill(row, mapping.descriptor, 0)
+                     : fallocate(mapping.descriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0,
+                                 row.size) == 0;
+    }
+    if (!isDone) memset(bytes, row.fill, row.size);
+}
+
 uint32_t stateFiles_Size(StateFile file) { return files[file].size; }
 
 void stateFiles_Detach() {
     for (const FileRow& row : files) {
-        const Mapping& mapping = self.mappings[row.file];
+        Mapping& mapping = self.mappings[row.file];
         if (mapping.bytes == nullptr) continue;
+        mapping.isCopy = true;
         if (mmap(mapping.bytes, row.size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_FIXED,
                  mapping.descriptor, 0) == MAP_FAILED) {
             perror(row.name);
@@ -220,6 +247,7 @@ void stateFiles_ShareCopy() {
             abort();
         }
         close(std::exchange(self.mappings[row.file].descriptor, copy));
+        self.mappings[row.file].isCopy = false;
     }
 }
 

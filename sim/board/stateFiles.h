@@ -32,6 +32,7 @@ bool stateFiles_HaveRun();  // a radio has been started from them
 
 uint8_t* stateFiles_Map(StateFile file);
 uint32_t stateFiles_Size(StateFile file);
+void stateFiles_Clear(StateFile file);  // as new: flash 0xFF, the rest 0
 
 // From now on this process changes a copy, which ends with it.
 void stateFiles_Detach();

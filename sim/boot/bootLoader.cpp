@@ -188,7 +188,7 @@ void writeArguments(const Arguments& arguments) {
 bool bootLoader_Prepare(const BootStart& start) {
     constexpr unsigned MOST_STARTS = 5;  // a new image's trials and the one before it
     if (start.cause == BOOT_POWER_ON) {
-        memset(stateFiles_Map(STATE_RAM), 0, stateFiles_Size(STATE_RAM));
+        stateFiles_Clear(STATE_RAM);
         repair();
     }
     exchangeImages();

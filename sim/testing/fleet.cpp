@@ -14,9 +14,9 @@ using Chip = std::vector<uint8_t>;
 Chip makeChip(unsigned unit, const FleetRadio& radio) {
     Personality pages = pages_Default(unit);
     if (radio.change) radio.change(pages);
-    uint8_t* const cells = stateFiles_Map(STATE_NOR);
-    std::fill_n(cells, stateFiles_Size(STATE_NOR), 0xFF);
+    stateFiles_Clear(STATE_NOR);
     sim_MakeRadio(pages);
+    const uint8_t* const cells = stateFiles_Map(STATE_NOR);
     return {cells, cells + stateFiles_Size(STATE_NOR)};
 }
 

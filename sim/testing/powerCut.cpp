@@ -100,13 +100,10 @@ SimEnd run(const std::function<void()>& program, Prepare prepare) {
     }
 }
 
-void clearRam() { memset(stateFiles_Map(STATE_RAM), 0, stateFiles_Size(STATE_RAM)); }
-
 void insertNewChips() {
-    for (const StateFile chip : {STATE_NOR, STATE_NOR_OTP, STATE_SPI}) {
-        memset(stateFiles_Map(chip), 0xFF, stateFiles_Size(chip));
+    for (const StateFile file : {STATE_NOR, STATE_NOR_OTP, STATE_SPI, STATE_RAM}) {
+        stateFiles_Clear(file);
     }
-    clearRam();
     log().noted = 0;
 }
 
@@ -250,7 +247,7 @@ SimEnd sim_Boot(unsigned operations, const std::function<void()>& program) {
         self.operationsLeft = operations;
         flashCells_Watch(operations == ~0u ? nullptr : cutInLastOne);
     });
-    if (end == SIM_POWER_CUT) clearRam();
+    if (end == SIM_POWER_CUT) stateFiles_Clear(STATE_RAM);
     return end;
 }
 
@@ -261,7 +258,7 @@ void sim_CutPowerEverywhere(const std::function<void()>& setup,
     ASSERT_EQ(sim_Boot(~0u, setup), SIM_FINISHED);
     Steps steps;
     ASSERT_TRUE(follow(scenario, &steps)) << "the scenario fails without a power cut";
-    clearRam();
+    stateFiles_Clear(STATE_RAM);
     std::string failure;
     if (!cutEach(steps, check, cuts, &failure)) ADD_FAILURE() << failure;
     forget(steps);

@@ -37,8 +37,8 @@ std::string valueBehind(const std::string& log, size_t from, const std::string& 
 }  // namespace
 
 bool sim_WithNewRadio(const Personality& pages, const std::function<void()>& test) {
-    std::fill_n(stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR), 0xFF);
-    std::fill_n(stateFiles_Map(STATE_RAM), stateFiles_Size(STATE_RAM), 0);
+    stateFiles_Clear(STATE_NOR);
+    stateFiles_Clear(STATE_RAM);
     sim_MakeRadio(pages);
     return sim_WithSameRadio(test);
 }

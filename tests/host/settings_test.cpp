@@ -253,8 +253,8 @@ bool startsAndTalks(const Scene& scene) {
     program(pages, 1, scene.place, scene.seed);
     fillTables(pages);
     for (const Change& change : scene.changes) apply(change, pages);
-    std::fill_n(stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR), 0xFF);
-    std::fill_n(stateFiles_Map(STATE_RAM), stateFiles_Size(STATE_RAM), 0);
+    stateFiles_Clear(STATE_NOR);
+    stateFiles_Clear(STATE_RAM);
     sim_MakeRadio(pages);
     const SimEnd end = sim_Boot(~0u, [&] {
         startRadio();
