@@ -139,6 +139,15 @@ struct Reader {
         return wanted;
     }
 
+    // With those of the tables that have a record for each of its records.
+    std::vector<std::string> fieldNamesOf(const SchemaTable& table) const {
+        std::vector<std::string> names;
+        for (const SchemaTable* owner : personality.schema.withParallels(table)) {
+            for (const SchemaField& field : owner->fields) names.push_back(field.name);
+        }
+        return names;
+    }
+
     void readCell(const SchemaTable& table, size_t record, const std::string& column,
                   const Cell& cell) {
         const auto& [word, place, where] = cell;
@@ -148,14 +157,12 @@ struct Reader {
             return;
         }
         std::vector<CellKey> found;
-        std::vector<std::string> names;
         std::map<CellKey, Cell>* into = &cells;
         for (const SchemaTable& owner : tables) {
             const bool isOwn = &owner == &table;
             if (!isOwn && owner.parallelTo != table.name) continue;
             for (size_t i = 0; i < owner.fields.size(); i++) {
                 const SchemaField& field = owner.fields[i];
-                names.push_back(field.name);
                 const bool isList = column == "members" && !field.members.empty();
                 if (field.name != column && !isList) continue;
                 if (isList) into = &memberLists;
@@ -166,8 +173,8 @@ struct Reader {
             if (isOwn && !found.empty()) break;
         }
         if (found.empty()) {
-            complain(place,
-                     table.name + " has no field " + column + text_DidYouMean(column, names));
+            complain(place, table.name + " has no field " + column +
+                                text_DidYouMean(column, fieldNamesOf(table)));
         } else if (found.size() > 1) {
             complain(place, column + " stands in " + found[0].table->name + " and " +
                                 found[1].table->name + ": write it in the table that you mean");
@@ -447,19 +454,22 @@ struct Reader {
             const SchemaTable* table;
             size_t record;
         };
+        // Local/Scan, without making a text of each record to compare with.
+        const auto isPath = [&](const std::string& first, const std::string& second) {
+            return name.size() == first.size() + 1 + second.size() && name.starts_with(first) &&
+                   name[first.size()] == '/' && name.ends_with(second);
+        };
         std::vector<Found> byHand, rings, made;
-        std::vector<std::string> names;
         for (const std::string& link : links) {
             const SchemaTable& table = *personality.schema.find(link);
             const std::vector<PersonalityRecord>& records = personality.of(table);
             const size_t end = written.empty() ? records.size() : written[table.id()];
             for (size_t r = 0; r < records.size(); r++) {
                 const PersonalityRecord& record = records[r];
-                const bool isIt = record.name == name || record.ring + "/" + record.name == name ||
-                                  table.name + "/" + record.name == name;
+                const bool isIt = record.name == name || isPath(record.ring, record.name) ||
+                                  isPath(table.name, record.name);
                 if (isIt) (r < end ? byHand : made).push_back({&table, r});
                 if (record.ring == name && !table.ring.empty()) rings.push_back({&table, r});
-                if (!record.name.empty()) names.push_back(record.name);
             }
         }
         if (byHand.size() > 1) {
@@ -475,6 +485,12 @@ struct Reader {
             if (found.empty()) continue;
             if (in) *in = found[0].table;
             return found[0].record;
+        }
+        std::vector<std::string> names;
+        for (const std::string& link : links) {
+            for (const PersonalityRecord& record : personality.of(*personality.schema.find(link))) {
+                if (!record.name.empty()) names.push_back(record.name);
+            }
         }
         complain(place, "no " + links[0] + " is called " + name + text_DidYouMean(name, names));
         return {};

@@ -54,13 +54,13 @@ std::string codesOf(const SchemaField& field) {
 
 std::optional<uint32_t> elementOf(const SchemaField& field, const TextItem& item,
                                   std::string& complaint) {
-    std::vector<std::string> names;
     for (const FieldCode& code : field.codes) {
         if (code.name == item.text) return code.value;
-        names.push_back(code.name);
     }
     const std::optional<int64_t> number = text_Number(item.text);
-    if (!number && !names.empty()) {
+    if (!number && !field.codes.empty()) {
+        std::vector<std::string> names;
+        for (const FieldCode& code : field.codes) names.push_back(code.name);
         complaint = field.name + " is one of " + codesOf(field) + ", not " + item.text +
                     text_DidYouMean(item.text, names);
     } else if (!number) {

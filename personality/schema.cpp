@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <utility>
 
 namespace {
 
@@ -87,7 +88,7 @@ struct Reader {
             }
             i++;
         }
-        schema.tables.push_back(table);
+        schema.tables.push_back(std::move(table));
     }
 
     void readField(const TextLine& line) {
@@ -105,7 +106,7 @@ struct Reader {
         if (!shape) return complain(line, field.name + " has no shape such as 16, s16, 8x4 or t31");
         field.shape = *shape;
         for (size_t i = 3; i < words.size(); i++) readAttribute(line, i, field);
-        fields.push_back(field);
+        fields.push_back(std::move(field));
     }
 
     // Reads the words from i on that belong together, and leaves i on the last of them.
@@ -184,10 +185,10 @@ struct Reader {
 }  // namespace
 
 std::optional<size_t> SchemaTable::find(std::string_view field) const {
-    for (size_t i = 0; i < fields.size(); i++) {
-        if (!field.empty() && fields[i].name == field) return i;
-    }
-    return {};
+    if (field.empty()) return {};  // of most fields, whose initial value may name another one
+    const auto found = std::ranges::find(fields, field, &SchemaField::name);
+    if (found == fields.end()) return {};
+    return static_cast<size_t>(found - fields.begin());
 }
 
 size_t SchemaTable::recordBits() const {
