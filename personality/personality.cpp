@@ -200,18 +200,25 @@ void checkLines(const Personality& personality, Complaints& complaints) {
     }
 }
 
-// The air has four bits for it: such a radio would talk with another one, and hear nobody.
-void checkColourCodes(const Personality& personality, Complaints& complaints) {
-    constexpr uint32_t HIGHEST = 15;
-    for (const char* name : {"channel", "trunkBandSignalling"}) {
-        const SchemaTable* table = personality.schema.find(name);
-        const std::optional<size_t> field = table ? table->find("colourCode") : std::nullopt;
+void checkRanges(const Personality& personality, Complaints& complaints) {
+    constexpr struct {
+        const char* table;
+        const char* field;
+        uint32_t highest;
+    } ranges[] = {
+        {"channel", "colourCode", 15},  // four bits on the air
+        {"trunkBandSignalling", "colourCode", 15},
+        {"system", "number", 3},  // the radio keeps the groups of four systems
+    };
+    for (const auto& range : ranges) {
+        const SchemaTable* table = personality.schema.find(range.table);
+        const std::optional<size_t> field = table ? table->find(range.field) : std::nullopt;
         if (!field) continue;
         for (const PersonalityRecord& record : personality.of(*table)) {
-            const uint32_t code = record.fields[*field][0];
-            if (code <= HIGHEST) continue;
-            complaints.push_back(record.place + ": colourCode " + std::to_string(code) +
-                                 " isn't one of 0 to 15");
+            const uint32_t value = record.fields[*field][0];
+            if (value <= range.highest) continue;
+            complaints.push_back(record.place + ": " + range.field + " " + std::to_string(value) +
+                                 " isn't one of 0 to " + std::to_string(range.highest));
         }
     }
 }
@@ -391,5 +398,5 @@ void personality_Check(const Personality& personality, Complaints& complaints) {
     checkFrequencies(personality, complaints);
     checkLines(personality, complaints);
     checkTrunking(personality, complaints);
-    checkColourCodes(personality, complaints);
+    checkRanges(personality, complaints);
 }
