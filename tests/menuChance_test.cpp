@@ -2,7 +2,9 @@
 // two of his keys, on each kind of channel.
 #include <algorithm>
 #include <random>
+#include <set>
 #include <span>
+#include <sstream>
 
 #include "pers/lists/list.h"
 #include "pers/records/inbox.h"
@@ -23,7 +25,7 @@
 
 namespace {
 
-constexpr uint32_t KEYS = 120, CALM_MS = 70'000;
+constexpr uint32_t CALM_MS = 70'000;
 
 struct Scene {
     std::mt19937 chance;
@@ -33,6 +35,7 @@ struct Scene {
     uint32_t downs;      // that he presses before he chooses
     std::string logged;  // the item of the call log that the display has shown last
     std::string diary;
+    std::set<std::string> chosen;  // the rows, each behind its screen's number
 
     uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
     std::string oneOf(std::initializer_list<const char*> choices) {
@@ -59,13 +62,14 @@ void happen(Scene& scene) {
         scene.note("  " + command);
         panel_Do(command.c_str());
     };
-    const uint32_t kind = scene.upTo(scene.site ? 13 : 8);
+    const uint32_t kind = scene.upTo(scene.site ? 16 : 11);
     if (kind <= 1) {
         scene.note("  text " + std::to_string(++scene.texts));
         osMsg_Call<receive>(TASK_ID_PERS, scene.texts);
     } else if (kind == 2) {
-        panel(scene.oneOf(
-            {"bt near Headset", "bt away Headset", "bt connect Headset", "bt drop Headset"}));
+        panel(
+            scene.oneOf({"bt near Headset", "bt away Headset", "bt connect Headset",
+                         "bt drop Headset", "bt near Phone", "bt connect Phone", "bt away Phone"}));
     } else if (kind == 3) {
         panel(scene.oneOf({"gnss fix 48.1 11.5", "gnss nofix"}));
     } else if (kind == 4) {
@@ -79,16 +83,28 @@ void happen(Scene& scene) {
         sim_RunFor(2500);
     } else if (kind == 8) {
         panel("key f" + std::to_string(1 + scene.upTo(2)));
+    } else if (kind == 9) {
+        panel(scene.oneOf({"supply 6400", "supply 7400", "supply 7400", "temp 85", "temp 25",
+                           "temp 25", "accessory in", "accessory out"}));
+    } else if (kind == 10) {
+        scene.note("  the log is emptied");
+        osMsg_Call<recQueue_Clear>(TASK_ID_PERS, uint8_t{0});
+    } else if (kind == 11) {
+        panel("talk on");
+        sim_RunFor(scene.upTo(1500));
+        panel("talk off");
     } else {
-        const std::string line =
-            scene.isMpt
-                ? scene.oneOf({"call 200", "call 6000", "call 8191", "clear", "clear",
-                               "text 200 Hello", "status 200 3", "level -130", "level -70",
-                               "level -70", "stun 200", "revive 200", "revive 200", "reregister"})
-                : scene.oneOf({"call 2001", "call 101", "call all", "clear", "clear",
-                               "text 2001 Hello", "status 2001 3", "level -130", "level -70",
-                               "level -70", "stun 2001", "revive 2001", "revive 2001",
-                               "groups 2001 102 103", "locate 2001", "reregister"});
+        const char* revival = scene.isMpt ? "revive 200" : "revive 2001";
+        std::string line =
+            scene.isMpt ? scene.oneOf({"call 200", "call 6000", "call 8191", "clear", "clear",
+                                       "text 200 Hello", "status 200 3", "level -130", "level -70",
+                                       "level -70", "stun 200", revival, revival, "reregister"})
+                        : scene.oneOf({"call 2001", "call 101", "call all", "clear", "clear",
+                                       "text 2001 Hello", "status 2001 3", "level -130",
+                                       "level -70", "level -70", "stun 2001", revival, revival,
+                                       "groups 2001 102 103", "locate 2001", "reregister"});
+        // Without its menus there is little to try.
+        if (screen_GetTopScreenId() == SCREEN_DISABLED && scene.upTo(1) == 0) line = revival;
         scene.note("  site: " + line);
         scene.site->type(line);
     }
@@ -180,12 +196,16 @@ Choice choiceOnDisplay() {
 }
 
 // What opens over a menu has the row's words on it, or at least how they begin, but for these.
-bool isNamed(const std::string& row, std::string shown) {
+bool isNamed(std::string row, std::string shown) {
     constexpr std::string_view others[] = {"Call log", "Details", "New text",    "Last text",
                                            "Add",      "Change",  "New contact", "Write text"};
-    std::string stem = row.substr(0, 5);
-    for (std::string* text : {&stem, &shown}) std::ranges::transform(*text, text->begin(), tolower);
-    return std::ranges::count(others, row) != 0 || shown.find(stem) != std::string::npos;
+    if (std::ranges::count(others, row) != 0) return true;
+    for (std::string* text : {&row, &shown}) std::ranges::transform(*text, text->begin(), tolower);
+    std::istringstream words(row);
+    for (std::string word; words >> word;) {
+        if (shown.find(word.substr(0, 5)) != std::string::npos) return true;
+    }
+    return false;
 }
 
 void examineResult(const Choice& choice) {
@@ -205,29 +225,37 @@ void examineResult(const Choice& choice) {
     EXPECT_TRUE(!isOnChannel() || then.starts_with(choice.row)) << choice.row << " isn't " << then;
 }
 
-// He goes down to some row and chooses it, and now and then does something else.
-std::string nextKey(Scene& scene) {
+// He goes down to some row and chooses it, rather one that is new to him, and now and then does
+// something else.
+std::string nextKey(Scene& scene, const Choice& choice) {
     if (scene.downs > 0) {
         scene.downs--;
         return "down";
     }
     const std::string key = scene.oneOf(
-        {"right", "right", "right", "right", "right", "right", "up", "left", "left", "f4", "5"});
-    if (key == "right") scene.downs = scene.upTo(1) * scene.upTo(14);
+        {"right", "right", "right", "right", "right", "right", "right", "right", "right", "right",
+         "up",    "left",  "left",  "left",  "f4",    "5",     "f2",    "f3",    "hash",  "star"});
+    if (key != "right") return key;
+    const bool isNew = scene.chosen.insert(std::to_string(choice.screen) + choice.row).second;
+    if (!choice.row.empty() && !isNew && scene.upTo(3) != 0) return "down";
+    scene.downs = scene.upTo(1) * scene.upTo(14);
     return key;
 }
 
 void play(Scene& scene) {
     ASSERT_TRUE(simPanel_WaitFor("  Menu", 15'000)) << simPanel_Text();
     const size_t lists = openLists();
-    for (uint32_t i = 0; i < KEYS && !testing::Test::HasFailure(); i++) {
+    const uint32_t keys = sim_Asked("KEYS", 120);
+    for (uint32_t i = 0; i < keys && !testing::Test::HasFailure(); i++) {
         if (scene.upTo(2) == 0) happen(scene);
         sim_RunFor(scene.upTo(3) == 0 ? scene.upTo(1500) : USER_FRAME_MS);
         examineChoice(scene);
-        const std::string key = nextKey(scene);
-        const Choice choice = key == "right" ? choiceOnDisplay() : Choice{};
-        if (choice.row.ends_with(" mode") || choice.screen == SCREEN_SYSTEMS)
-            continue;  // that restarts the radio
+        Choice choice = choiceOnDisplay();
+        std::string key = nextKey(scene, choice);
+        const bool restarts =
+            choice.screen == SCREEN_CHANGE_MODE || choice.screen == SCREEN_SYSTEMS;
+        if (restarts && key == "right") key = "left";
+        if (key != "right") choice = {};
         scene.note(key);
         simPanel_Press(key);
         sim_RunFor(USER_FRAME_MS);
@@ -244,7 +272,11 @@ void play(Scene& scene) {
         }
     }
     sim_RunFor(CALM_MS);
-    for (int i = 0; i < 4 && !simPanel_Text().ends_with("  Menu"); i++) user_Presses("left");
+    // Measurements and the clock stay, and ten digits may stand there.
+    for (int i = 0; i < 16 && !simPanel_Text().ends_with("  Menu"); i++) {
+        scene.note("left");
+        user_Presses("left");
+    }
     const std::string home = simPanel_Text();
     EXPECT_TRUE(home.ends_with("  Menu")) << home;
     EXPECT_TRUE(user_Presses("right").starts_with("Menu / [")) << simPanel_Text();
@@ -258,7 +290,7 @@ void play(Scene& scene) {
 
 TEST(MenuChance, ShowsAndDoesTheSameOnAnyChannel) {
     sim_PlaySeeds(3, [](uint32_t seed) {
-        constexpr uint16_t channels[] = {1, 5, SIM_DMR_DIRECT, 11};
+        constexpr uint16_t channels[] = {1, 5, SIM_DMR_DIRECT, 11, SIM_DMR_REPEATER};
         const uint16_t channel = channels[seed % std::size(channels)];
         const auto change = [seed](Personality& pages) {
             pages.set(display_pagesWrap, 0, 0, seed / 4 % 2);
