@@ -111,7 +111,7 @@ void audioProf_Reset() {
 
 // --- Filters, from the start on
 
-void audioProf_InitFlag114() {
+void audioProf_InitFlag114() {  // that of the tone detectors
     if (paramDb_AllLoaded()) dsp_Cmd114(paramDb_ReadField(options_detectorFilterOn) != 0);
 }
 

@@ -662,16 +662,16 @@ TestStatus workOnAiding(const SidataContainer& parameters, TestCommandResult& re
 
 }  // namespace
 
-void gpsConsole_Command342(const TestCommandBlock& command, TestCommandResult& result) {
+void gpsConsole_Navigation(const TestCommandBlock& command, TestCommandResult& result) {
     helpOrHandOver<askNavigation, navigationHelp>(command, result);
 }
-void gpsConsole_Command343(const TestCommandBlock& command, TestCommandResult& result) {
+void gpsConsole_Forwarding(const TestCommandBlock& command, TestCommandResult& result) {
     helpOrHandOver<switchForwarding, forwardingHelp>(command, result);
 }
-void gpsConsole_Command344(const TestCommandBlock& command, TestCommandResult& result) {
+void gpsConsole_Frames(const TestCommandBlock& command, TestCommandResult& result) {
     helpOrHandOver<sendFrames, framesHelp>(command, result);
 }
-void gpsConsole_Command345(const TestCommandBlock& command, TestCommandResult& result) {
+void gpsConsole_Reports(const TestCommandBlock& command, TestCommandResult& result) {
     handOver<report>(command, result);
 }
 void gpsConsole_Command409(const TestCommandBlock& command, TestCommandResult& result) {

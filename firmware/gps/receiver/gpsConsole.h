@@ -5,8 +5,8 @@
 struct TestCommandBlock;
 struct TestCommandResult;
 
-void gpsConsole_Command342(const TestCommandBlock& command, TestCommandResult& result);  // settings
-void gpsConsole_Command343(const TestCommandBlock& command, TestCommandResult& result);  // its port
-void gpsConsole_Command344(const TestCommandBlock& command, TestCommandResult& result);  // frames
-void gpsConsole_Command345(const TestCommandBlock& command, TestCommandResult& result);  // reports
+void gpsConsole_Navigation(const TestCommandBlock& command, TestCommandResult& result);
+void gpsConsole_Forwarding(const TestCommandBlock& command, TestCommandResult& result);
+void gpsConsole_Frames(const TestCommandBlock& command, TestCommandResult& result);
+void gpsConsole_Reports(const TestCommandBlock& command, TestCommandResult& result);
 void gpsConsole_Command409(const TestCommandBlock& command, TestCommandResult& result);  // aiding

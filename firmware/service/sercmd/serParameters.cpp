@@ -242,7 +242,7 @@ SerResult serCmd_ParamCpOption(SerCmdLink&, Value value) {  // data need the cha
     return SER_DONE;
 }
 
-SerResult serCmd_ParamRequest1C5B(SerCmdLink&, Value value) {
+SerResult serCmd_ParamRequest1C5B(SerCmdLink&, Value value) {  // hears all (monitor)
     const FunctionAction action = value.number == 1 ? FUNCTION_ON : FUNCTION_OFF;
     pers_PostFor(REQUESTER_SERIAL,
                  FunctionRequest{.function = FUNCTION_MONITOR_TIMED, .action = action});
