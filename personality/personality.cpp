@@ -64,7 +64,9 @@ std::optional<uint32_t> elementOf(const SchemaField& field, const TextItem& item
         complaint = field.name + " is one of " + codesOf(field) + ", not " + item.text +
                     text_DidYouMean(item.text, names);
     } else if (!number) {
-        complaint = field.name + " is a number, not " + item.text;
+        complaint = field.name + " is a number, " +
+                    (item.text.ends_with("Hz") ? "such as 440.1M or 12.5k, " : "") + "not " +
+                    item.text;
     } else if (!fits(*number, field.shape)) {
         complaint = field.name + " has " + std::to_string(field.shape.width) +
                     " bits, too few for " + item.text;

@@ -152,7 +152,8 @@ bool stateFiles_Open(const char* directory) {
     const int place = open(directory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (place < 0) return refuse(directory, strerror(errno));
     if (!isOwnersAlone(directory, place)) return false;
-    if (!lock(place)) return refuse(directory, "another radio uses it");
+    if (!lock(place))
+        return refuse(directory, "its radio runs already; another one needs another --state");
     self.directory = directory;
     self.place = place;
     return openFile(files[STATE_RAM]) && openFile(files[STATE_CLOCK]) &&

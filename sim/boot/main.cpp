@@ -1,8 +1,10 @@
 // The radio as a program: what stands behind `./radio run`.
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -45,11 +47,16 @@ bool isVersion(const std::string& text) {
     });
 }
 
-// The last folder is the radio's own to make.
-void makeFoldersAbove(const std::string& path) {
+// The last folder is the radio's own to make. An answer that isn't empty is why it can't be.
+std::string makeFoldersAbove(const std::string& path) {
     for (size_t end = path.find('/', 1); end != std::string::npos; end = path.find('/', end + 1)) {
-        mkdir(path.substr(0, end).c_str(), 0777);
+        const std::string folder = path.substr(0, end);
+        if (mkdir(folder.c_str(), 0777) == 0) continue;
+        const std::string reason = strerror(errno);
+        if (access(folder.c_str(), F_OK) == 0) continue;
+        return folder + " can't be made: " + reason + "; --state names another place";
     }
+    return {};
 }
 
 // Reads what stands behind an option; an answer that isn't empty is why it can't be.
@@ -94,7 +101,8 @@ int workPanel(const std::vector<std::string>& arguments) {
     bool wantsHelp = false;
     for (auto word = arguments.begin(); word != arguments.end(); ++word) {
         if (*word == "--state") {
-            if (++word == arguments.end()) return refuse("--state needs a directory");
+            if (++word == arguments.end() || word->empty())
+                return refuse("--state needs a directory");
             state = *word;
         } else if (*word == "--help" || *word == "-h") {
             wantsHelp = true;
@@ -136,12 +144,13 @@ int main(int count, char** arguments) {
         const auto value = values.find(option);
         if (value == values.end())
             return refuse("there is no option '" + option + "'; --help lists them");
-        if (++i == count) return refuse(option + " needs " + value->second);
+        if (++i == count || *arguments[i] == 0) return refuse(option + " needs " + value->second);
         if (option == "--state") state = arguments[i];
         const std::string reason = readValue(option, arguments[i], &options);
         if (!reason.empty()) return refuse(reason);
     }
-    makeFoldersAbove(state);
+    const std::string missing = makeFoldersAbove(state);
+    if (!missing.empty()) return refuse(missing);
     options.state = state.c_str();
     return supervisor_Run(options);
 }

@@ -95,7 +95,8 @@ uint16_t panelProgram_Serve(const char* state, const char* air, uint16_t port) {
     if (port == 0) port = USUAL_PORT;
     while ((self.listener = listenAt(port)) < 0 && port < last) port++;
     if (self.listener < 0) {
-        fprintf(stderr, "the panel can't have port %u: %s\n", port, strerror(errno));
+        fprintf(stderr, "the panel can't have port %u: %s; without --panel it takes a free one\n",
+                port, strerror(errno));
         return 0;
     }
     std::error_code ignored;

@@ -206,7 +206,8 @@ uint16_t loopbackBridge_Open(uint16_t port) {
         }
         if (candidate == last) break;
     }
-    fprintf(stderr, "127.0.0.1:%u: %s\n", first, strerror(errno));
+    fprintf(stderr, "the device API can't have port %u: %s; without --coap it takes a free one\n",
+            first, strerror(errno));
     if (fd >= 0) close(fd);
     return 0;
 }

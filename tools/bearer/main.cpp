@@ -166,7 +166,10 @@ void registerAtRadio() {
 void onRegistered(const coap_pdu_t* answer) {
     if (coap_pdu_get_code(answer) != COAP_RESPONSE_CODE_CREATED) {
         const std::string text = payloadOf(answer);
-        fprintf(stderr, "bearer: the radio refuses: %s\n", text.substr(text.find(':') + 1).c_str());
+        const bool isTrunked = coap_pdu_get_code(answer) != COAP_RESPONSE_CODE_SERVICE_UNAVAILABLE;
+        fprintf(stderr, "bearer: the radio refuses: %s%s\n",
+                text.substr(text.find(':') + 1).c_str(),
+                isTrunked ? "" : "; ./radio run --system dmr starts it on another");
         // One that has only just started isn't on its system yet.
         if (!self.saidWaiting) self.exitCode = 1;
         return;
