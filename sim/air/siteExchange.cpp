@@ -104,6 +104,8 @@ void clear(const SiteCallRef& call) {
     self.freeFromMs[call->channel] = site_Ms() + CLEARING_MS;
     forget(call);
     self.signalling->clear(*call);
+    // Whoever has placed it may not have seen it begin.
+    if (call->onEnd != nullptr) call->onEnd(*call, SITE_ENGAGED);
 }
 
 void withdraw(const SiteCall& call) {
