@@ -10,6 +10,7 @@
 #include "settings/radio.h"
 #include "settings/screens.h"
 #include "sim/board/gnssChip.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBearer.h"
 #include "sim/testing/simController.h"
@@ -261,4 +262,17 @@ TEST(Screens, ATextHasMarksOnlyWhereKeysScrollIt) {
         user_IsTold(log);
         EXPECT_TRUE(simPanel_Shows(ICON_UP));
     });
+}
+
+TEST(Screens, AStatusThatFailedLeavesTheDisplayWhateverHidItsEnd) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_REPEATER);
+    user_WithRadio(
+        [] {
+            user_Chooses("Statuses/Busy");
+            EXPECT_TRUE(simPanel_WaitFor("No repeater found", 20'000)) << simPanel_Text();
+            EXPECT_EQ(user_Presses("f3"), "Low power on / Clear");
+            EXPECT_EQ(user_Waits(5000), "DMR repeater / Digital / Zones  Menu");
+        },
+        pages);
 }

@@ -122,6 +122,15 @@ PwWindow* windowToClose(PwWindow* window) {
     return other != nullptr ? other : window;
 }
 
+bool leadsHome(PwWindow* popup) {
+    const PopupRecord& record = popup_GetRecord(popup);
+    const ScreenId below =
+        popup->parent->record ? screen_GetWindowScreenId(popup->parent) : SCREEN_NONE;
+    const std::pair<uint16_t, uint16_t> pair(record.text, below);
+    return record.returnsToDefault || std::ranges::count(finalTexts, record.text) != 0 ||
+           std::ranges::count(finalTextsOver, pair) != 0;
+}
+
 // --- The timer
 
 uint32_t popup_GetTimeoutMs(const PopupRecord& record) {
@@ -363,7 +372,9 @@ void popup_HandleRequest(const PopupRequest& request, PwWindow* window, bool rep
     if (request.screen == SCREEN_WARNING && screen_GetWindowScreenId(window) == SCREEN_WARNING) {
         replaces = true;
     }
+    bool isLast = false;  // what is below it is over
     if (replaces && !window->destroyed) {
+        isLast = screen_GetWindowScreenId(window) == SCREEN_POPUP && leadsHome(window);
         PwWindow* closing = windowToClose(window);
         screen_Close(closing);
         window = closing->parent;
@@ -379,6 +390,8 @@ void popup_HandleRequest(const PopupRequest& request, PwWindow* window, bool rep
         const PopupContent* data = popup_IsStandard(request.screen) ? &request.content : nullptr;
         popup_OpenAndFocus(window, request.screen, reinterpret_cast<uintptr_t>(data), unit);
     }
+    PwWindow* opened = screen_GetTopWindow();
+    if (isLast && isPopup(opened)) popup_GetRecord(opened).returnsToDefault = true;
     mmi_RestartIdleTimer();
 }
 
@@ -622,13 +635,7 @@ ScreenAnswer popup_CallCallback(PwWindow* popup, PopupEvent event, uint8_t level
 void popup_CloseStandard(PwWindow* popup) {
     const PopupRecord& record = popup_GetRecord(popup);
     if (record.closeHook != nullptr) return popup_CloseByHook(popup);
-    const ScreenId below =
-        popup->parent->record ? screen_GetWindowScreenId(popup->parent) : SCREEN_NONE;
-    const std::pair<uint16_t, uint16_t> pair(record.text, below);
-    if (record.returnsToDefault || std::ranges::count(finalTexts, record.text) != 0 ||
-        std::ranges::count(finalTextsOver, pair) != 0) {
-        return screen_ScheduleRefresh();
-    }
+    if (leadsHome(popup)) return screen_ScheduleRefresh();
     if (record.text != TEXT_THAT_STAYS) screen_Close(popup);
 }
 
