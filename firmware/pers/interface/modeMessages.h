@@ -203,7 +203,7 @@ enum OtapFailure : uint32_t {
     OTAP_FAILURE_NONE,
     OTAP_FAILURE_STEP,
     OTAP_FAILURE_NOT_POSSIBLE,  // nothing waits, or there is nothing to go back to
-    OTAP_FAILURE_NOT_ALLOWED,   // the battery is low, or the radio killed
+    OTAP_FAILURE_NOT_ALLOWED,   // the battery is low, or the radio killed or in an emergency
 };
 struct OtapNotice : PersMessage {  // how it goes
     static constexpr uint16_t ID = 0x1D15;
