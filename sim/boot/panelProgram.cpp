@@ -13,6 +13,7 @@
 #include <cstring>
 #include <filesystem>
 
+#include "personality/unitLabel.h"
 #include "sim/air/airFolder.h"
 
 namespace {
@@ -104,6 +105,16 @@ uint16_t panelProgram_Serve(const char* state, const char* air, uint16_t port) {
     self.air = air;
     joinFellows(self.directory);
     return startServer(0) ? port : 0;
+}
+
+std::string panelProgram_FindTwin(unsigned unit) {
+    std::error_code ignored;
+    for (const fs::path& radio : fs::directory_iterator(fellows(), ignored)) {
+        const bool runs = radio != ownLink() && kill(atoi(radio.filename().c_str()), 0) == 0;
+        const fs::path state = fs::read_symlink(radio, ignored);
+        if (runs && unitLabel_Read(state) == unit) return fs::proximate(state, ignored);
+    }
+    return {};
 }
 
 // One that crashes at each start keeps no machine busy.

@@ -332,7 +332,8 @@ const char* useOfFirstPort(char start, bool isBlank) {
 void sayHowToReachIt(const SupervisorOptions& options, uint16_t panelPort) {
     const bool isBlank = !factory_HasDatabases();
     printf("state    %s\n", options.state);
-    printf("unit     %u\n", unitLabel_Read(options.state));
+    const unsigned unit = unitLabel_Read(options.state);
+    printf("unit     %u\n", unit);
     printf("%-8s %s/uart0%s\n", options.start == CONSOLE_START ? "console" : "uart0", options.state,
            useOfFirstPort(options.start, isBlank));
     for (unsigned port = 1; port < SERIAL_PORTS; port++) {
@@ -340,6 +341,11 @@ void sayHowToReachIt(const SupervisorOptions& options, uint16_t panelPort) {
     }
     printf("panel    http://127.0.0.1:%u/\n", panelPort);
     if (!isBlank && options.start == 0) sayApiPort();
+    const std::string twin = options.air != nullptr ? panelProgram_FindTwin(unit) : "";
+    if (!twin.empty()) {
+        printf("twin     %s is unit %u too, so they can't call each other;\n", twin.c_str(), unit);
+        printf("         ./radio program --unit gives this one another number\n");
+    }
     if (isBlank) {
         printf("blank    the radio has no configuration%s; in another terminal, type\n",
                stateFiles_HaveRun() ? ", or a damaged one" : " yet");

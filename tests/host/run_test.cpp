@@ -71,6 +71,14 @@ TEST(RunningRadio, IsOffWithoutASupplyAndComesBackWithIt) {
     while (!answers({"screen"}, "Simplex")) continue;
 }
 
+TEST(RunningRadio, SaysWhoElseOnItsAirHasItsNumber) {
+    const StateFolder first, second;
+    RunningProgram radio("radio", {"--air", "twins", "--state", first.path});
+    radio.next("ready");
+    RunningProgram other("radio", {"--air", "twins", "--state", second.path});
+    EXPECT_NE(other.next("twin").find(first.path + " is unit 1 too"), std::string::npos);
+}
+
 TEST(RunningRadio, LeavesNoWayIntoItsStateOrIntoAnotherTerminal) {
     namespace fs = std::filesystem;
     for (const int signal : {SIGINT, SIGKILL}) {
