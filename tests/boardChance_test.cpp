@@ -201,8 +201,8 @@ constexpr void (*deeds[])(Chance& chance, SimController& port) = {
         port.send(command);
     },
     [](Chance& chance, SimController&) {
-        constexpr uint16_t channels[] = {0, 1, SELECTIVE, DMR, 11};
-        const uint16_t entry = chance.of(channels);
+        constexpr ChannelEntry channels[] = {0, 1, SELECTIVE, DMR, 11};
+        const ChannelEntry entry = chance.of(channels);
         note("channel " + std::to_string(entry));
         pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = entry});
     },

@@ -17,7 +17,7 @@ void expectListening(uint32_t hz) {
     EXPECT_EQ(sysErr_FatalCounter(), 0);
 }
 
-void choose(uint16_t entry) { pers_PostFor({3, 2}, ChannelRequest{.entry = entry}); }
+void choose(ChannelEntry entry) { pers_PostFor({3, 2}, ChannelRequest{.entry = entry}); }
 
 }  // namespace
 

@@ -160,7 +160,7 @@ TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
     };
     const std::string greeting = "Grüße " + std::string(100, 'x');
     const struct {
-        uint16_t channel;
+        ChannelEntry channel;
         TextAddressKind to;
         uint32_t number;
         std::string text;
@@ -372,7 +372,7 @@ TEST(SendOptions, FollowTheChannelAndRefuseWhatIsNoUnit) {
         });
         constexpr uint16_t SIMPLEX = 1, DMR_DIRECT = 6;
         const struct {
-            uint16_t channel;
+            ChannelEntry channel;
             const char* number;
             const char* told;
         } cases[] = {

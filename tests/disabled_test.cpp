@@ -155,7 +155,7 @@ void withAllServices(Personality& pages) {
     pages.set(dataLink_idleSeconds, 1, 0, 5);
 }
 
-Deed writes(uint16_t channel) {
+Deed writes(ChannelEntry channel) {
     TextRequest text{
         .channel = channel, .target = TEXT_TARGET_UNIT, .number = 2002, .textLength = 2};
     text.text[0] = text.text[1] = 'a';

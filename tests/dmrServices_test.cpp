@@ -10,6 +10,7 @@
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/otherNumbers.h"
 #include "sim/testing/portScript.h"
 
 namespace {
@@ -85,6 +86,21 @@ TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
             {{{wasTold("nothing to do")}}, 0, {}},
         },
         onDmrWith({profile_statusAnswer}));
+}
+
+// Other tools than ours may number the radio channel otherwise than its entry.
+TEST(DmrServices, WorkWhateverTheNumberOfTheRadioChannel) {
+    sim_PlayScript(
+        {
+            {{{watch, "d98200201"}, {watch}, {watch}}, 3000, {ANSWERED}},
+            {{{wasTold("delivered")}, {wasTold("1 from 2001 to 2002, On site")}}, 0, {}},
+            {{{"d922002"}}, 3000, {ANSWERED}},
+            {{{wasTold("acknowledged")}}, 0, {}},
+        },
+        [](Personality& pages) {
+            onDmrWith({profile_statusAnswer})(pages);
+            sim_RenumberRadioChannels(pages);
+        });
 }
 
 // It would spoil a call that the radio itself doesn't hear.

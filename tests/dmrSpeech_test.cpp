@@ -204,7 +204,8 @@ TEST(DmrSpeech, SurvivesRestlessUsersAndLostBursts) {
             if (action < 3) {
                 port.send(commands[random() % std::size(commands)]);
             } else if (action == 3) {
-                simDmr_SendText(SIM_DMR_DIRECT + random() % 2, 2001 + talksLast, "Where are you?");
+                simDmr_SendText(ChannelEntry{SIM_DMR_DIRECT + random() % 2}, 2001 + talksLast,
+                                "Where are you?");
             } else {
                 buttons_Talk(random() % 2);
             }

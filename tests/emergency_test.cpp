@@ -65,7 +65,7 @@ void onRadio(const Change& change, const std::function<void()>& test) {
 
 void ask(EmergencyRequestCode code) { pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code}); }
 void choose(SceneChannel channel) {
-    pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = channel, .viaScan = true});
+    pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = ChannelEntry{channel}, .viaScan = true});
 }
 void tuneTo(SceneChannel channel) {
     choose(channel);
@@ -521,7 +521,7 @@ void doAnything(SimController& port) {
             return switchTo(chance(2) ? FUNCTION_ON : FUNCTION_OFF,
                             functions[chance(std::size(functions))]);
         case 12:
-            return pers_PostFor(APPLICATION, ApiChannelHold{.entry = anyChannel()});
+            return pers_PostFor(APPLICATION, ApiChannelHold{.entry = ChannelEntry{anyChannel()}});
         case 13:
             return endHold(static_cast<uint16_t>(chance(ACT_SLOTS)));
     }

@@ -124,7 +124,7 @@ void bother(Scene& scene, uint16_t channel) {
         } else if (channel != SIM_DMR_DIRECT) {
             controller.send("d012345");
         } else if (kind == 1) {
-            simDmr_SendText(channel, 2001, "Hello");
+            simDmr_SendText(ChannelEntry{channel}, 2001, "Hello");
         } else {
             controller.send(scene.oneOf({"d72001", "d912001", "d922001"}));
         }

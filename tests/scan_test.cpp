@@ -50,7 +50,7 @@ void start(SceneList list) {
     sim_NewErrors();
 }
 void choose(SceneChannel channel) {
-    pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = channel, .viaScan = true});
+    pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = ChannelEntry{channel}, .viaScan = true});
 }
 void hang(bool onHook) {
     pers_Post(TransmitKey{.keyKind = TRANSMIT_KEYS_ON_HOOK, .pressed = onHook});

@@ -57,7 +57,7 @@ inline void simDmr_Lose(std::function<bool(const AirBurst& burst)> isLost) {
     mouth_Connect(lossy);
 }
 
-inline void simDmr_SendText(uint16_t channel, uint32_t unit, const std::string& text) {
+inline void simDmr_SendText(ChannelEntry channel, uint32_t unit, const std::string& text) {
     TextRequest request{.channel = channel,
                         .target = TEXT_TARGET_UNIT,
                         .number = unit,

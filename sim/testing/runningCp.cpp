@@ -148,7 +148,8 @@ ContextAnswer RunningCp::Enter(const ChannelRecord& channel) {
     return ask([] { answer = cp_EnterChannelContext(handlers); });
 }
 std::string RunningCp::Select(uint16_t channel, bool talkAround) {
-    osMsg_Send(TASK_ID_CP, ChannelSelect{.channel = channel, .talkAround = talkAround});
+    osMsg_Send(TASK_ID_CP,
+               ChannelSelect{.channel = RadioChannel{channel}, .talkAround = talkAround});
     sim_RunFor(60);
     return Told();
 }

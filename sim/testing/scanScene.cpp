@@ -24,7 +24,8 @@ AirMessage carrierOn(SceneChannel channel, AirModulation modulation) {
 }
 
 std::string nameOf(ParamField frequency, uint32_t hz) {
-    for (uint16_t entry = 1; entry < paramDb_RecordCount(table_channelEntry); entry++) {
+    for (uint16_t record = 1; record < paramDb_RecordCount(table_channelEntry); record++) {
+        const ChannelEntry entry{record};
         if (!air_IsNear(paramDb_ReadField(frequency, entry), hz)) continue;
         char name[40];
         dbGet_EntryName(entry, name, sizeof name);
@@ -60,7 +61,7 @@ void scene_AddStoredCall(Personality& pages) {
 }
 
 void scene_SendStoredCall(SceneChannel channel) {
-    pers_Post(StoredSendRequest{.channel = channel,
+    pers_Post(StoredSendRequest{.channel = ChannelEntry{channel},
                                 .subject = SEND_STORED_CALL,
                                 .source = CALL_OF_PROFILE,
                                 .place = CONTACT,

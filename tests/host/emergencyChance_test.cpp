@@ -29,7 +29,7 @@ struct Place {
     const char* name;
     const char* site;  // null: a conventional channel
     SimSystem system;
-    uint16_t channel;
+    ChannelEntry channel;
     bool hasBearer;
     const char* unit;   // as its dispatcher calls it
     const char* group;  // as an application calls it

@@ -120,7 +120,7 @@ void endPending() {
 }
 
 ApiResult api_VoiceDiallerStartDial(const ApiQuery& query) {
-    const uint16_t channel = radioSvc_QueryProviderValue16();
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
     api_Dial dial{};
     DialString text;
     const auto method = pbw_Decode(&dial, query.request.payload)
@@ -177,7 +177,7 @@ constexpr MsgRow notices[] = {
 
 constexpr ApiFamily api_Dialler = {.resources = resources, .notices = notices};
 
-void api_PostDialRequest(ApiHost host, uint16_t channel, ChannelClass method, uint8_t tag,
+void api_PostDialRequest(ApiHost host, ChannelEntry channel, ChannelClass method, uint8_t tag,
                          const char* text) {
     DialRequest request{.channel = channel, .method = method, .tag = tag};
     request.textLength = baseLib_StrlcpyUtf8(request.text, text, sizeof request.text);

@@ -35,7 +35,7 @@ constinit struct {
     uint8_t count;
     VoiceTalkerRecord own;
     VoiceTalkerRecord remote;
-    uint16_t channel = PARAM_NO_RECORD;
+    ChannelEntry channel = PARAM_NO_RECORD;
     bool inEmergency;
     bool transmitting;
     uint32_t keyInUse;

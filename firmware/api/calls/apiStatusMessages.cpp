@@ -66,14 +66,14 @@ struct Schemes {
     size_t count;
     std::span<const AddressScheme> all() const { return {list, count}; }
 };
-Schemes schemesOf(uint16_t selector) {
+Schemes schemesOf(ChannelEntry selector) {
     const ClassSchemes schemes = addr_SchemesOfClass(dbGet_ClassOfChannel(selector));
     if (schemes.unit == SCHEME_ANALOG_UNIT) return {};
     return {{schemes.unit, schemes.group}, schemes.unit == schemes.group ? 1u : 2u};
 }
 
 // A trunked system keeps some for itself: "call me back", alarms.
-bool isForUsers(uint16_t selector, uint8_t status) {
+bool isForUsers(ChannelEntry selector, uint8_t status) {
     return selector != CHANNEL_OF_SYSTEM ||
            !(callMgr_IsReservedStatus(status) || callMgr_OpCheckAddress(status));
 }
@@ -82,7 +82,7 @@ struct StatusLimits {
     uint8_t lowest;
     uint8_t highest;
 };
-StatusLimits limitsOf(uint16_t selector) {
+StatusLimits limitsOf(ChannelEntry selector) {
     StatusLimits limits{dbGet_FirstStatus(selector), dbGet_LastStatus(selector)};
     while (limits.lowest < limits.highest && !isForUsers(selector, limits.lowest)) limits.lowest++;
     while (limits.lowest < limits.highest && !isForUsers(selector, limits.highest))
@@ -90,7 +90,7 @@ StatusLimits limitsOf(uint16_t selector) {
     return limits;
 }
 
-bool takesStatus(uint16_t selector, uint32_t status) {
+bool takesStatus(ChannelEntry selector, uint32_t status) {
     const StatusLimits limits = limitsOf(selector);
     return dbGet_HasStatuses(selector) && limits.lowest <= status && status <= limits.highest &&
            isForUsers(selector, static_cast<uint8_t>(status));
@@ -98,7 +98,7 @@ bool takesStatus(uint16_t selector, uint32_t status) {
 
 ApiResult listSchemes(const ApiQuery& query, api_StatusMessageCapabilities& out) {
     if (api_QueryCount(query) > 0) return api_Refuse(COAP_BAD_REQUEST, "Scheme not supplied");
-    const uint16_t selector = radioSvc_QueryProviderValue16();
+    const ChannelEntry selector = radioSvc_QueryProviderValue16();
     if (!dbGet_HasStatuses(selector)) return API_DONE;
     const Schemes schemes = schemesOf(selector);
     for (const AddressScheme scheme : schemes.all()) {
@@ -108,7 +108,7 @@ ApiResult listSchemes(const ApiQuery& query, api_StatusMessageCapabilities& out)
 }
 
 ApiResult getLimits(const ApiQuery& query, api_StatusMessageSchemeCapabilities& out) {
-    const uint16_t selector = radioSvc_QueryProviderValue16();
+    const ChannelEntry selector = radioSvc_QueryProviderValue16();
     const std::string_view asked = api_QueryText(query, "scheme=");
     const auto isAsked = [&](AddressScheme scheme) {
         const std::string_view name = addr_SchemeText(scheme);
@@ -162,7 +162,7 @@ void keepState(StatusMessageState state) {
 }
 
 // SCHEME_NONE: no status can go there.
-AddressScheme parseTarget(const char* target, uint16_t selector, const char** identity) {
+AddressScheme parseTarget(const char* target, ChannelEntry selector, const char** identity) {
     const char* colon = strchr(target, ':');
     if (!colon) return SCHEME_NONE;
     *identity = colon + 1;
@@ -182,7 +182,7 @@ ApiResult statusMsg_Send(const ApiQuery& query, ApiAnswer& answer) {
     if (api_IsUnderWay(self.sent.state)) {
         return api_Refuse(COAP_UNAVAILABLE, "Current message is queued/sending");
     }
-    const uint16_t selector = radioSvc_QueryProviderValue16();
+    const ChannelEntry selector = radioSvc_QueryProviderValue16();
     const bool trunked = selector == CHANNEL_OF_SYSTEM;
     api_StatusMessageSendRequest request{};
     const bool isOffered = pbw_Decode(&request, query.request.payload) && request.has_status &&
@@ -203,7 +203,7 @@ ApiResult statusMsg_Send(const ApiQuery& query, ApiAnswer& answer) {
                  .state = MESSAGE_QUEUED,
                  .radioId = dbGet_OwnNumber(selector),
                  .status = status,
-                 .selector = selector,
+                 .selector = selector.record,
                  .scheme = indexOf(scheme)};
     baseLib_StrlcpyUtf8(self.sent.to, identity, sizeof self.sent.to);
     keepState(MESSAGE_QUEUED);  // after a power cut it has failed, and its id isn't given again
@@ -279,7 +279,7 @@ void statusMsg_OnReceived(const StatusMessage& notice) {
         .addressType = notice.addressType,
         .radioId = notice.radioId,
         .status = notice.status,
-        .selector = notice.channel,
+        .selector = notice.channel.record,
         .scheme = indexOf(notice.addressType == STATUS_TO_GROUP ? schemes.group : schemes.unit),
         .origin = notice.origin};
     baseLib_StrlcpyUtf8(record.to, notice.addressee.text, LONGEST_IDENTITY + 1);

@@ -47,7 +47,7 @@ static_assert(sizeof(StoredTexts) == 5020);
 
 constinit struct {
     StoredTexts texts;
-    uint16_t selector = PARAM_NO_RECORD;
+    ChannelEntry selector = PARAM_NO_RECORD;
     bool isDigital;  // a conventional channel
     ChannelClass addressMethod = CHANNEL_CLASS_OTHER;
     uint8_t longest;
@@ -152,7 +152,7 @@ void apiTextMsg_OnSettings(const TextSettings& settings) {
 }
 
 void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
-    const uint16_t channel = self.selector = notice.channel;
+    const ChannelEntry channel = self.selector = notice.channel;
     self.isDigital = notice.signalling == CHANNEL_SIGNALS_DMR;
     if (channel == CHANNEL_OF_SYSTEM) return;
     if (self.isDigital) {
@@ -286,7 +286,7 @@ ApiResult send(const ApiQuery& query, ApiAnswer& answer) {
     const uint32_t id = sent.id + 1;
     sent = {.id = id,
             .state = goes ? MESSAGE_SENDING : MESSAGE_FAILED,
-            .selector = self.selector,
+            .selector = self.selector.record,
             .to = toStored(to),
             .from = toStored(ownAddress()),
             .textLength = static_cast<uint32_t>(text.size())};
@@ -341,7 +341,7 @@ void apiTextMsg_OnReceived(const TextReceived& notice) {
     TextMessageRecord& record = received.add();
     record = {.id = id,
               .state = MESSAGE_RECEIVED,
-              .selector = notice.channel,
+              .selector = notice.channel.record,
               .to = toStored(to),
               .from = toStored(from),
               .textLength = std::min(notice.text.length, LONGEST_TEXT)};

@@ -37,7 +37,7 @@ NameRecord nameRecordOf(const PartyRecord& party) {
 }
 
 // Only channels with MDC1200 have one.
-NameRecord api_VoiceOwnIdentityFromConfig(uint16_t channel) {
+NameRecord api_VoiceOwnIdentityFromConfig(ChannelEntry channel) {
     NameRecord own{};
     if (dbGet_KindOfChannel(channel) != PROFILE_KIND_MDC_PROFILE) return own;
     own.number = dbGet_Mdc1200Unit(channel);
@@ -56,7 +56,7 @@ void setUri(api_AddressInfo* out, const char* scheme, const char* identity) {
     out->uri_count = 1;
 }
 
-void setRadioUri(api_AddressInfo* out, uint16_t channel, const char* identity) {
+void setRadioUri(api_AddressInfo* out, ChannelEntry channel, const char* identity) {
     const ClassSchemes schemes = addr_SchemesOfClass(dbGet_ClassOfChannel(channel));
     if (out->kind == ADDRESS_UNIT) {
         setUri(out, addr_SchemeText(schemes.unit), identity);

@@ -47,7 +47,7 @@ struct TrunkSchemes {
     AddressScheme unit;
     AddressScheme group;
 };
-TrunkSchemes trunkSchemes(uint16_t selector) {
+TrunkSchemes trunkSchemes(ChannelEntry selector) {
     constexpr uint16_t TRUNKED_SYSTEM = 0xFFFE;
     constexpr TrunkSchemes byType[] = {
         // DMR tier III, MPT1327, both
@@ -173,10 +173,10 @@ ClassSchemes addr_SchemesOfClass(ChannelClass channelClass) {
     return {SCHEME_ANALOG_UNIT, SCHEME_ANALOG_UNIT, SCHEME_ANALOG_ALL};
 }
 
-bool addr_IsChannelNumber(uint16_t channel, uint32_t number) {
+bool addr_IsChannelNumber(ChannelEntry channel, uint32_t number) {
     constexpr uint32_t LONGEST_ANALOG = 99'999'999;
     return number <= (dbGet_IsDmrChannel(channel) ? PLAIN_ALL : LONGEST_ANALOG);
 }
 
-AddressScheme addr_TrunkUnitScheme(uint16_t selector) { return trunkSchemes(selector).unit; }
-AddressScheme addr_TrunkGroupScheme(uint16_t selector) { return trunkSchemes(selector).group; }
+AddressScheme addr_TrunkUnitScheme(ChannelEntry selector) { return trunkSchemes(selector).unit; }
+AddressScheme addr_TrunkGroupScheme(ChannelEntry selector) { return trunkSchemes(selector).group; }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "storage/config/channelNumbers.h"
 #include "storage/config/dbGet.h"
 
 enum AddressScheme : uint32_t {
@@ -76,8 +77,8 @@ struct ClassSchemes {
 ClassSchemes addr_SchemesOfClass(ChannelClass channelClass);
 
 // False: the channel's signalling would cut the number, and call somebody else.
-bool addr_IsChannelNumber(uint16_t channel, uint32_t number);
+bool addr_IsChannelNumber(ChannelEntry channel, uint32_t number);
 
 // By the type of the trunked system that the radio uses; 0xFFFE selects it, others have none.
-AddressScheme addr_TrunkUnitScheme(uint16_t selector);
-AddressScheme addr_TrunkGroupScheme(uint16_t selector);
+AddressScheme addr_TrunkUnitScheme(ChannelEntry selector);
+AddressScheme addr_TrunkGroupScheme(ChannelEntry selector);

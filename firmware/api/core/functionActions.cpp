@@ -51,7 +51,7 @@ void setActive(ActiveFunction function, bool on) {
 // --- Actions
 
 ActionResult makeStoredCall(uint16_t number, Requester requester) {
-    uint16_t channel;
+    ChannelEntry channel;
     if (!dbGet_IsChannel(radioSvc_QueryProviderValue16(), &channel)) return ACTION_NOT_AVAILABLE;
     return listComp_SendStoredCall(channel, number, requester) ? ACTION_DONE : ACTION_FAILED;
 }

@@ -66,7 +66,7 @@ constinit struct {
     Network networks[4];  // by bearer
     uint32_t current;
     bool switching;  // to another bearer
-    uint16_t channel = PARAM_NO_RECORD;
+    ChannelEntry channel = PARAM_NO_RECORD;
     bool channelIsTrunked;
     bool channelInScanList;
     std::optional<Status> told;

@@ -26,7 +26,7 @@ void tellBearer(BearerEvent event, uint32_t bearer, uint32_t networkKind, const 
     pers_Post(notice);
 }
 
-void tellDetails(uint32_t bearer, uint16_t channel, bool restricted, const char* name) {
+void tellDetails(uint32_t bearer, ChannelEntry channel, bool restricted, const char* name) {
     radioSvc_SetDefaultValue16(channel);
     NetworkDetails notice{.bearer = bearer, .networkKind = 2, .modeWord = restricted};
     notice.name.set(name);

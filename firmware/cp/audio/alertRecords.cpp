@@ -22,8 +22,8 @@ uint32_t slotAt(ParamField table, ParamField field, uint32_t record) {
 
 uint32_t slotOfChannel(uint16_t number, uint16_t zone) {
     if (number == PARAM_NO_RECORD) return 0;
-    const uint16_t entry = dbGet_FindEntry(zone, number, false);
-    if (entry != PARAM_NO_RECORD) {
+    const ChannelEntry entry = dbGet_FindEntry(zone, number, false);
+    if (entry != ENTRY_NONE) {
         return paramDb_ReadField(channel_spokenName, dbGet_ChannelOfEntry(entry));
     }
     const uint16_t list = dbGet_FindScanList(zone, number);

@@ -3,6 +3,7 @@
 #pragma once
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/txRequest.h"
+#include "storage/config/channelNumbers.h"
 
 enum ChannelMode : uint32_t {
     CHANNEL_MODE_NONE,  // no channel has been selected yet
@@ -24,10 +25,10 @@ struct DigitalWatch {
     void (*ended)();  // nothing more will come to decide by
 };
 struct DigitalChannelOps {
-    void (*load)(uint16_t channel, uint16_t profile);
+    void (*load)(RadioChannel channel, uint16_t profile);
     void (*entered)();
     void (*left)();
-    void (*otherSelected)(uint16_t channel);  // an analog one, or CHANNEL_NONE
+    void (*otherSelected)(RadioChannel channel);  // an analog one, or CHANNEL_NONE
 
     void (*transmit)(const TransmitRequest& request, const SignallingItem& item);
     VetoAnswer (*mayTransmit)();

@@ -253,7 +253,7 @@ void chanStat_Init() {
             .eventTimer = self.eventTimer};
 }
 
-void chanStat_ConfigFromDb(uint16_t channel, uint16_t profile, ChannelCallConfig* config,
+void chanStat_ConfigFromDb(RadioChannel channel, uint16_t profile, ChannelCallConfig* config,
                            bool keepActivity) {
     if (!keepActivity) config->activity = {};
     const ChannelActivityRecord& activity = config->activity;
@@ -374,9 +374,8 @@ int16_t chanStat_Threshold(uint32_t squelchPreset) {
     const uint32_t dbm = paramDb_ReadField(levels[squelchPreset], 0, 0, PARAM_SIGNED);
     return static_cast<int16_t>(10 * static_cast<int32_t>(dbm));
 }
-int16_t chanStat_ThresholdForChannel(uint16_t entry) {
-    return chanStat_Threshold(
-        paramDb_ReadField(channel_squelchPreset, dbGet_ChannelOfEntry(entry)));
+int16_t chanStat_ThresholdForChannel(RadioChannel channel) {
+    return chanStat_Threshold(paramDb_ReadField(channel_squelchPreset, channel));
 }
 bool chanStat_NoThresholds() { return !paramDb_ReadField(busyLevel_ownLevels); }
 

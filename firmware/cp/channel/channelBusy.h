@@ -1,6 +1,7 @@
 // Carrier detect, squelch (chanStat_): whether somebody transmits on the channel. In the CP task.
 #pragma once
 #include "platform/osMsg.h"
+#include "storage/config/channelNumbers.h"
 
 enum BusyState : uint32_t { BUSY_UNKNOWN, BUSY_BUSY, BUSY_FREE };
 
@@ -33,7 +34,7 @@ struct ChannelCallConfig {
 };
 
 void chanStat_Init();
-void chanStat_ConfigFromDb(uint16_t channel, uint16_t profile, ChannelCallConfig* config,
+void chanStat_ConfigFromDb(RadioChannel channel, uint16_t profile, ChannelCallConfig* config,
                            bool keepActivity);
 void chanStat_Start(const ChannelCallConfig& config, uint32_t frequency, uint32_t channelType);
 void chanStat_Restart(uint32_t frequency, uint32_t channelType);
@@ -61,7 +62,7 @@ void chanStat_SetHook(void (*started)());  // the first time that the state is k
 void chanStat_ClearHook(void (*started)());
 
 int16_t chanStat_Threshold(uint32_t squelchPreset);  // 0.1 dBm
-int16_t chanStat_ThresholdForChannel(uint16_t entry);
+int16_t chanStat_ThresholdForChannel(RadioChannel channel);
 bool chanStat_NoThresholds();
 
 // While signalling is received on a busy channel its audio is kept back.

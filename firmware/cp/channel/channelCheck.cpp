@@ -40,7 +40,7 @@ bool leadSomewhere(const Link (&links)[Count], uint16_t record) {
     });
 }
 
-bool hasFrequency(uint16_t channel) {
+bool hasFrequency(RadioChannel channel) {
     const uint32_t receiveHz = paramDb_ReadField(channel_receiveHz, channel);
     if (receiveHz != 0) return rf_FindSegmentContaining(receiveHz) != NO_SEGMENT;
     return paramDb_ReadField(channel_transmitHz, channel) != 0;  // it only transmits
@@ -91,7 +91,7 @@ bool hasDtmf(uint16_t profile) {  // or needs none
 
 }  // namespace
 
-bool convChan_IsUsable(uint16_t channel) {
+bool convChan_IsUsable(RadioChannel channel) {
     if (!exists(table_channel, channel) || !hasFrequency(channel)) return false;
     if (read(channel_bandwidth, channel) > CHANNEL_BANDWIDTH_WIDE) return false;
     constexpr uint16_t HIGHEST_PRESET = 2;

@@ -3,4 +3,6 @@
 #pragma once
 #include <cstdint>
 
-bool convChan_IsUsable(uint16_t channel);
+#include "storage/config/channelNumbers.h"
+
+bool convChan_IsUsable(RadioChannel channel);

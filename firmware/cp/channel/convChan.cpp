@@ -29,7 +29,7 @@ namespace {
 constexpr size_t MOST_CACHED = 50;
 
 struct ConvChannel : ChannelRecord {
-    uint16_t number;
+    RadioChannel number;
     uint16_t profile;
     SignallingParams signalling;
     ToneSigConfig tones;
@@ -38,14 +38,14 @@ struct ConvChannel : ChannelRecord {
 };
 
 struct Request {
-    uint16_t channel;
+    RadioChannel channel;
     bool talkAround;
 };
 
 constinit struct {
-    Request request{.channel = CHANNEL_NONE};
+    Request request{.channel = RADIO_CHANNEL_NONE};
 
-    uint16_t channel = CHANNEL_NONE;
+    RadioChannel channel = RADIO_CHANNEL_NONE;
     uint16_t profile;
     uint32_t txFrequency;  // its own, without talk-around
 
@@ -57,7 +57,7 @@ uint32_t read(ParamField field, uint16_t record) { return paramDb_ReadField(fiel
 
 // --- A channel's record
 
-ContextTx readTx(uint16_t channel, uint16_t profile) {
+ContextTx readTx(RadioChannel channel, uint16_t profile) {
     return {.valid = true,
             .frequency = read(channel_transmitHz, channel),
             .powerRow = read(channel_power, channel),
@@ -76,7 +76,7 @@ void readSubAudible(ConvChannel* channel) {
     channel->subAudible = {.receive = block.receive, .transmit = block.transmit};
 }
 
-ConvChannel readChannel(uint16_t number) {
+ConvChannel readChannel(RadioChannel number) {
     ConvChannel channel{};
     channel.number = number;
     channel.profile = dbGet_Profile(number);
@@ -102,14 +102,14 @@ ConvChannel readChannel(uint16_t number) {
     return channel;
 }
 
-const ConvChannel* findCached(uint16_t number) {
+const ConvChannel* findCached(RadioChannel number) {
     const auto end = self.cache + self.cached;
     const auto found = std::find_if(
         self.cache, end, [number](const ConvChannel& channel) { return channel.number == number; });
     return found == end ? nullptr : found;
 }
 
-ConvChannel loadChannel(uint16_t number) {
+ConvChannel loadChannel(RadioChannel number) {
     if (dbGet_FlagA()) return readChannel(number);  // this time a digital one isn't
     if (const ConvChannel* cached = findCached(number)) return *cached;
     const ConvChannel channel = readChannel(number);
@@ -227,7 +227,8 @@ bool release(ContextRecord* record, void (*)()) {
 
 void destroy(ContextRecord* record) {
     osHeap_Free(record);
-    if (self.request.channel == CHANNEL_NONE) osMsg_SendEvent(TASK_ID_PERS, CP_CHANNEL_ENTERED);
+    if (self.request.channel == RADIO_CHANNEL_NONE)
+        osMsg_SendEvent(TASK_ID_PERS, CP_CHANNEL_ENTERED);
 }
 
 constexpr ChannelHandlerSet handlers{
@@ -246,11 +247,11 @@ void refuse(ChannelRefusal reason) {
     }
 }
 
-void tellAccepted(uint16_t channel) {
+void tellAccepted(RadioChannel channel) {
     if (!convAdapt_TakesChannels()) osMsg_SendEvent(TASK_ID_PERS, CP_CHANNEL_CHANGES);
     const DigitalChannelOps* digital = chanMode_DigitalOps();
-    const bool isDigital =
-        channel != CHANNEL_NONE && convSig_ReadMode(dbGet_Profile(channel)) == SIGNALLING_MODE_DMR;
+    const bool isDigital = channel != RADIO_CHANNEL_NONE &&
+                           convSig_ReadMode(dbGet_Profile(channel)) == SIGNALLING_MODE_DMR;
     if (digital && !isDigital) digital->otherSelected(channel);
 }
 
@@ -260,7 +261,7 @@ void onSelect(const ChannelSelect& message) {
     if (message.endPowerHold) txPower_ClearHold();
     convChan_Select(message.channel, message.talkAround);
 }
-void onDeselect() { convChan_Select(CHANNEL_NONE, false); }
+void onDeselect() { convChan_Select(RADIO_CHANNEL_NONE, false); }
 
 constexpr MsgRow messages[] = {
     on<ChannelSelect::ID, onSelect>,
@@ -268,7 +269,8 @@ constexpr MsgRow messages[] = {
 };
 
 void setTalkAround(bool off, void (*done)(bool refused)) {
-    if (ctxKind_IsBusy() || !ctxSw_IsActive() || self.channel == CHANNEL_NONE) return done(true);
+    if (ctxKind_IsBusy() || !ctxSw_IsActive() || self.channel == RADIO_CHANNEL_NONE)
+        return done(true);
     ctxParam_SetTxFrequency(off ? self.txFrequency : ctxParam_RxFrequency());
     SubAudibleBlock block = subAud_LoadBlock(self.channel, self.profile);
     if (!off) subAud_ReverseBlock(self.profile, &block);
@@ -290,12 +292,13 @@ void convChan_Init() {
     cp_SetKeyUpHook(chanStat_LatchBusy);
 }
 
-void convChan_Select(uint16_t channel, bool talkAround) {
-    if (channel != CHANNEL_NONE && !convChan_IsUsable(channel)) return refuse(CHANNEL_UNUSABLE);
+void convChan_Select(RadioChannel channel, bool talkAround) {
+    if (channel != RADIO_CHANNEL_NONE && !convChan_IsUsable(channel))
+        return refuse(CHANNEL_UNUSABLE);
     // The switch may ask for the channel before the answer comes.
     const Request before = std::exchange(self.request, {channel, talkAround});
-    const ContextAnswer answer = channel == CHANNEL_NONE ? cp_LeaveChannelContext(handlers)
-                                                         : cp_EnterChannelContext(handlers);
+    const ContextAnswer answer = channel == RADIO_CHANNEL_NONE ? cp_LeaveChannelContext(handlers)
+                                                               : cp_EnterChannelContext(handlers);
     switch (answer) {
         case CONTEXT_SWITCHES:
             return tellAccepted(channel);
@@ -308,11 +311,12 @@ void convChan_Select(uint16_t channel, bool talkAround) {
     }
 }
 
-uint16_t convChan_CurrentFreqRecord() { return self.channel; }
+RadioChannel convChan_CurrentFreqRecord() { return self.channel; }
 uint16_t convChan_CurrentProfile() { return self.profile; }
 uint32_t convChan_CurrentTxFrequency() { return self.txFrequency; }
 SignallingMode convChan_CurrentKind() {
-    return self.channel == CHANNEL_NONE ? SIGNALLING_MODE_NONE : convSig_ReadMode(self.profile);
+    return self.channel == RADIO_CHANNEL_NONE ? SIGNALLING_MODE_NONE
+                                              : convSig_ReadMode(self.profile);
 }
 
 void convChan_PostTalkAround(bool off, void (*done)(bool refused)) {

@@ -1,14 +1,12 @@
-// Conventional channels: the change from one to another, and the one in use. A channel is a record
-// of the personality's table "channel". In the CP task.
+// Conventional channels: the change from one to another, and the one in use. In the CP task.
 #pragma once
 #include "cp/channel/signallingMode.h"
-
-constexpr uint16_t CHANNEL_NONE = 0xFFFF;
+#include "storage/config/channelNumbers.h"
 
 void convChan_Init();
-void convChan_Select(uint16_t channel, bool talkAround);  // CHANNEL_NONE: leaves the present one
+void convChan_Select(RadioChannel channel, bool talkAround);  // none: leaves the present one
 
-uint16_t convChan_CurrentFreqRecord();
+RadioChannel convChan_CurrentFreqRecord();
 uint16_t convChan_CurrentProfile();
 uint32_t convChan_CurrentTxFrequency();
 SignallingMode convChan_CurrentKind();

@@ -180,7 +180,7 @@ TEST(ConvChan, SurvivesEveryOrderOfEvents) {
     for (int run = 0; run < 300; run++) {
         SCOPED_TRACE(run);
         for (int step = 0; step < 20; step++) {
-            const auto channel = static_cast<uint16_t>(1 + upTo(3));
+            const auto channel = static_cast<RadioChannel>(1 + upTo(3));
             switch (upTo(7)) {
                 case 0:
                 case 1:

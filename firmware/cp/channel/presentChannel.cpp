@@ -1,42 +1,50 @@
 #include "cp/channel/presentChannel.h"
 
 #include "settings/channels.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
 constinit struct {
-    bool (*channelOfJob)(uint16_t* channel);
-    uint16_t (*channelOfScan)();
-    uint16_t chosenChannel = PROVIDER_VALUE_NONE;
+    bool (*channelOfJob)(ChannelEntry* channel);
+    ChannelEntry (*channelOfScan)();
+    ChannelEntry chosenChannel = ENTRY_NONE;
 } self{};
 
 }  // namespace
 
-uint16_t radioSvc_QueryProviderValue16() {
-    uint16_t channel;
+ChannelEntry radioSvc_QueryProviderValue16() {
+    ChannelEntry channel;
     if (self.channelOfJob && self.channelOfJob(&channel)) return channel;
     return self.channelOfScan ? self.channelOfScan() : self.chosenChannel;
 }
-void radioSvc_SetDefaultValue16(uint16_t channel) { self.chosenChannel = channel; }
-void radioSvc_SetQueryHook(bool (*query)(uint16_t* channel)) { self.channelOfJob = query; }
-void radioSvc_SetGetterHook(uint16_t (*getter)()) { self.channelOfScan = getter; }
+void radioSvc_SetDefaultValue16(ChannelEntry channel) { self.chosenChannel = channel; }
+void radioSvc_SetQueryHook(bool (*query)(ChannelEntry* channel)) { self.channelOfJob = query; }
+void radioSvc_SetGetterHook(ChannelEntry (*getter)()) { self.channelOfScan = getter; }
 void radioSvc_ClearGetterHook() { self.channelOfScan = nullptr; }
 void radioSvc_InitProviderHooks() {
     self.channelOfJob = nullptr;
     self.channelOfScan = nullptr;
 }
 
-bool cp_ReadSourceValue(uint16_t channel, uint16_t* reportChannel) {
-    switch (static_cast<ParamChannelReportTo>(paramDb_ReadField(channel_reportTo, channel))) {
+ChannelEntry radioSvc_EntryOf(RadioChannel channel) {
+    ChannelEntry present;
+    const bool leadsThere = dbGet_IsChannel(radioSvc_QueryProviderValue16(), &present) &&
+                            dbGet_ChannelOfEntry(present) == channel;
+    return leadsThere ? present : dbGet_EntryOfChannel(channel);
+}
+
+bool cp_ReadSourceValue(ChannelEntry channel, ChannelEntry* reportChannel) {
+    const RadioChannel source = dbGet_ChannelOfEntry(channel);
+    switch (static_cast<ParamChannelReportTo>(paramDb_ReadField(channel_reportTo, source))) {
         case CHANNEL_REPORT_TO_NOWHERE:
             break;
         case CHANNEL_REPORT_TO_THIS_CHANNEL:
             *reportChannel = radioSvc_QueryProviderValue16();
             return true;
         case CHANNEL_REPORT_TO_REPORT_CHANNEL:
-            *reportChannel =
-                static_cast<uint16_t>(paramDb_ReadField(channel_reportChannel, channel));
+            *reportChannel = dbGet_EntryOfChannel(
+                RadioChannel(paramDb_ReadField(channel_reportChannel, source)));
             return true;
     }
     return false;

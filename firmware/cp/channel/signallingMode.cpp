@@ -44,11 +44,11 @@ constinit struct {
 // --- The kinds of signalling
 
 struct SignallingKind {  // an empty operation is skipped
-    void (*load)(uint16_t channel, uint16_t profile, SignallingParams* params);
+    void (*load)(RadioChannel channel, uint16_t profile, SignallingParams* params);
     void (*configure)(const SignallingParams& params);
     void (*enableDsp)();
     void (*begin)();  // the channel before had another kind
-    void (*start)(uint16_t channel, uint16_t profile);
+    void (*start)(RadioChannel channel, uint16_t profile);
     void (*end)();  // the next one has another kind
     void (*routeOn)();
     void (*routeOff)();
@@ -67,7 +67,7 @@ void convSig_SignalHook(bool on) {
 constexpr SelcallHooks selcallHooks{subSig_UpdateGate, convSig_SignalHook, chanStat_Latched};
 constexpr SignallingKind selectiveCalls{
     .load =
-        [](uint16_t channel, uint16_t profile, SignallingParams* params) {
+        [](RadioChannel channel, uint16_t profile, SignallingParams* params) {
             selcall_LoadChannelParams(channel, profile, &params->selcall);
         },
     .configure = [](const SignallingParams& params) { selcall_Configure(params.selcall); },
@@ -85,7 +85,7 @@ constexpr SignallingKind selectiveCalls{
 };
 
 constexpr SignallingKind toneSignalling{
-    .load = [](uint16_t, uint16_t profile,
+    .load = [](RadioChannel, uint16_t profile,
                SignallingParams* params) { toneSigB_ReadConfig(profile, &params->tones); },
     .configure = [](const SignallingParams& params) { toneSigB_ApplyConfig(params.tones); },
     .transmit = toneSigB_OnSendRequest,
@@ -103,7 +103,7 @@ void convSig_Mode3Notice(uint32_t result) {
 
 constexpr SignallingKind toneSequences{
     .load =
-        [](uint16_t channel, uint16_t profile, SignallingParams* params) {
+        [](RadioChannel channel, uint16_t profile, SignallingParams* params) {
             toneSeq_ReadProfile(profile, &params->sequence);
             toneSeq_ReadResultEnables(channel, &params->sequence);
         },
@@ -275,7 +275,7 @@ SignallingMode convSig_ReadMode(uint16_t profile) {
     if (dbGet_FlagA()) return SIGNALLING_MODE_NONE;
     return static_cast<SignallingMode>(dbGet_StoredKind(profile));
 }
-void convSig_LoadParams(uint16_t channel, uint16_t profile, SignallingParams* params) {
+void convSig_LoadParams(RadioChannel channel, uint16_t profile, SignallingParams* params) {
     params->mode = convSig_ReadMode(profile);
     call(kindOf(params->mode).load, channel, profile, params);
 }
@@ -297,7 +297,7 @@ void convSig_EnableDsp() { call(present().enableDsp); }
 void convSig_StopPrevious() {
     if (self.previous != self.mode) call(kindOf(self.previous).end);
 }
-void convSig_StartMode(uint16_t channel) {
+void convSig_StartMode(RadioChannel channel) {
     if (self.previous != self.mode) call(present().begin);
     call(present().start, channel, self.profile);
 }

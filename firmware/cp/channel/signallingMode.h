@@ -4,6 +4,7 @@
 #include "cp/signalling/selcall.h"
 #include "cp/signalling/toneSignalling.h"
 #include "hal/dsp/toneSeq.h"
+#include "storage/config/channelNumbers.h"
 
 enum SignallingMode : uint32_t {  // as the channel's profile has it
     SIGNALLING_MODE_NONE,
@@ -26,7 +27,7 @@ struct SignallingParams {
         ToneSeqProfile sequence;
     };
 };
-void convSig_LoadParams(uint16_t channel, uint16_t profile, SignallingParams* params);
+void convSig_LoadParams(RadioChannel channel, uint16_t profile, SignallingParams* params);
 
 void convSig_ResetMode();
 void convSig_SetMode(SignallingMode mode);
@@ -40,7 +41,7 @@ bool convSig_Record(uint16_t* profile);  // false: no channel; then PROFILE_NONE
 void convSig_Configure(const SignallingParams& params);
 void convSig_EnableDsp();
 void convSig_StopPrevious();
-void convSig_StartMode(uint16_t channel);
+void convSig_StartMode(RadioChannel channel);
 
 // While a signal is received.
 void convSig_SetRouting();

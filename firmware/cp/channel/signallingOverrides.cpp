@@ -22,7 +22,7 @@ static_assert(sizeof(StoredEntry[ENTRIES]) == 100);
 
 constinit struct { StoredEntry entries[ENTRIES]; } self{};
 
-StoredEntry* find(uint16_t channel) {
+StoredEntry* find(RadioChannel channel) {
     const auto end = std::end(self.entries);
     const auto found = std::find_if(std::begin(self.entries), end, [channel](const auto& entry) {
         return entry.channel == channel;
@@ -42,7 +42,7 @@ void convChan_LoadOverrides() {
     persStore_ReadItem(PERS_ITEM_SIGNALLING_OVERRIDES, self.entries, sizeof self.entries);
 }
 
-bool convChan_FindOverride(uint16_t channel, SignallingOverride* found) {
+bool convChan_FindOverride(RadioChannel channel, SignallingOverride* found) {
     const StoredEntry* entry = channel == FREE ? nullptr : find(channel);
     if (!entry) return false;
     if (found) *found = {channel, entry->txType, entry->txCode, entry->rxType, entry->rxCode};
@@ -53,12 +53,12 @@ bool convChan_StoreOverride(const SignallingOverride& entry) {
     StoredEntry* place = find(entry.channel);
     if (!place) place = find(FREE);
     if (!place) return false;
-    *place = {entry.channel, entry.txType, entry.txCode, entry.rxType, entry.rxCode};
+    *place = {entry.channel.record, entry.txType, entry.txCode, entry.rxType, entry.rxCode};
     save();
     return true;
 }
 
-bool convChan_RemoveOverride(uint16_t channel) {
+bool convChan_RemoveOverride(RadioChannel channel) {
     StoredEntry* entry = channel == FREE ? nullptr : find(channel);
     if (!entry) return false;
     entry->channel = FREE;

@@ -10,6 +10,7 @@
 #include "settings/board.h"
 #include "settings/channels.h"
 #include "settings/profiles.h"
+#include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramEdit.h"
 
@@ -38,13 +39,13 @@ bool exists(const SignallingOverride& choice) {
     return exists(choice.txType, choice.txCode) && exists(choice.rxType, choice.rxCode);
 }
 
-SignallingOverride ownChoice(uint16_t channel) {
+SignallingOverride ownChoice(RadioChannel channel) {
     return {channel, read(channel_transmitToneKind, channel), read(channel_transmitTone, channel),
             read(channel_receiveToneKind, channel), read(channel_receiveTone, channel)};
 }
 
 // The user's choice may be older than the personality.
-SignallingOverride choiceFor(uint16_t channel) {
+SignallingOverride choiceFor(RadioChannel channel) {
     SignallingOverride chosen;
     return convChan_FindOverride(channel, &chosen) && exists(chosen) ? chosen : ownChoice(channel);
 }
@@ -157,7 +158,7 @@ void tellChange() {
 }
 
 void onPreset(const SubAudiblePreset& message) {
-    const uint16_t channel = read(channelEntry_channel, message.entry);
+    const RadioChannel channel = dbGet_ChannelOfEntry(message.entry);
     const bool isNone = message.preset == 0;
     SignallingOverride choice{.channel = channel};
     if (!isNone && !readPreset(message.preset, &choice)) {
@@ -181,7 +182,7 @@ void onPreset(const SubAudiblePreset& message) {
 // --- Questions
 
 void onQuery(const SubAudibleQuery& query) {
-    const uint16_t channel = read(channelEntry_channel, query.entry);
+    const RadioChannel channel = dbGet_ChannelOfEntry(query.entry);
     osMsg_Send(TASK_ID_PERS,
                SubAudibleState{.senderUnit = query.senderUnit,
                                .senderHost = query.senderHost,
@@ -190,9 +191,8 @@ void onQuery(const SubAudibleQuery& query) {
                                .overridden = convChan_FindOverride(channel, nullptr)});
 }
 
-// As users name a channel: by its record of table channelEntry.
 void onCodesQuery(const SubAudibleCodesQuery& query) {
-    const uint16_t channel = read(channelEntry_channel, query.channel);
+    const RadioChannel channel = dbGet_ChannelOfEntry(query.channel);
     const SignallingOverride choice = choiceFor(channel);
     osMsg_Send(TASK_ID_PERS, SubAudibleCodes{.senderUnit = static_cast<uint8_t>(query.senderUnit),
                                              .senderHost = static_cast<uint8_t>(query.senderHost),
@@ -213,7 +213,7 @@ constexpr MsgRow messages[] = {
 
 }  // namespace
 
-SubAudibleBlock subAud_LoadBlock(uint16_t channel, uint16_t profile) {
+SubAudibleBlock subAud_LoadBlock(RadioChannel channel, uint16_t profile) {
     const SignallingOverride choice = choiceFor(channel);
     const auto txType = static_cast<SubSigType>(choice.txType);
     const auto rxType = static_cast<SubSigType>(choice.rxType);
@@ -232,7 +232,7 @@ void subAud_ReverseBlock(uint16_t profile, SubAudibleBlock* block) {
     block->transmit.polarity = receive.polarity;
 }
 
-bool subAud_IsUsable(uint16_t channel) { return exists(choiceFor(channel)); }
+bool subAud_IsUsable(RadioChannel channel) { return exists(choiceFor(channel)); }
 
 bool subAudible_HandleMessage(const TaskMessageBody& body) {
     return osMsg_Dispatch<messages>(body);

@@ -78,10 +78,11 @@ TEST(SubAud, TheUserChoosesFromPresets) {
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);
         cp.Select(step.channel);
-        osMsg_Send(TASK_ID_CP, SubAudiblePreset{.preset = step.preset, .entry = step.channel});
+        osMsg_Send(TASK_ID_CP,
+                   SubAudiblePreset{.preset = step.preset, .entry = ChannelEntry{step.channel}});
         sim_RunFor(500);
         EXPECT_EQ(cp.Told(), step.told);
-        osMsg_Send(TASK_ID_CP, SubAudibleCodesQuery{.channel = step.channel});
+        osMsg_Send(TASK_ID_CP, SubAudibleCodesQuery{.channel = ChannelEntry{step.channel}});
         sim_RunFor(1);
         EXPECT_EQ(textOf(static_cast<const SubAudibleCodes&>(cp.Last())), step.codes);
         cp.Select(step.channel);
@@ -96,7 +97,7 @@ TEST(SubAud, RemembersTenChoices) {
     const SignallingOverride choice{.txType = 2, .txCode = 1, .rxType = 1, .rxCode = 7};
     for (uint16_t channel = 0; channel <= MOST; channel++) {
         SignallingOverride entry = choice;
-        entry.channel = channel;
+        entry.channel = RadioChannel{channel};
         convChan_LoadOverrides();  // as after a restart
         EXPECT_EQ(convChan_StoreOverride(entry), channel < MOST);
     }

@@ -44,8 +44,8 @@ enum Talk : uint8_t {  // of this radio, since the scan stands
 constinit struct {
     Machine machine;
     uint16_t list;
-    uint16_t selected;  // the user's channel: at the start, or the one to be taken
-    bool started;       // PERS has heard of it
+    ChannelEntry selected;  // the user's channel: at the start, or the one to be taken
+    bool started;           // PERS has heard of it
     void (*ended)();
 
     ScanEntryRef current;  // being sampled, or stood on
@@ -125,7 +125,7 @@ void tune(const ScanEntryRef& entry, ChannelUsage usage) {
                    .checked = true,
                    .usage = usage,
                    .needsSignal = checks,
-                   .digital = samples && dbGet_IsDmrChannel(dbGet_ChannelOfEntry(entry.channel)),
+                   .digital = samples && dbGet_IsDmrChannel(entry.channel),
                    .noSignalNeeded = !checks});
     convActivity_SetKind(samples);
     if (checks) {
@@ -155,7 +155,8 @@ ScanEntryRef presentMember() {
 
 // Where PTT goes while nobody is heard.
 ScanEntryRef talkChannel() {
-    const ScanEntryRef designated = convScanList_Entry(self.list, setting(scanList_talkChannel));
+    const ScanEntryRef designated =
+        convScanList_Entry(self.list, ChannelEntry(setting(scanList_talkChannel)));
     const auto ofPriority = [&](ParamField priorityKind) {
         const bool isSelected = setting(priorityKind) == SCAN_LIST_PRIORITY1_SELECTED;
         return isSelected ? convScanList_SelectedChannel() : designated;
@@ -651,7 +652,7 @@ void handle(ConvScanEvent event) {
 
 void convScan_Init() { machine_Start(self.machine, table); }
 
-void convScan_Start(bool held, uint16_t list, uint16_t selected) {
+void convScan_Start(bool held, uint16_t list, ChannelEntry selected) {
     if (!self.machine.table || !isIdle()) {
         sysErr_Record(799, list);
         return osMsg_Send(TASK_ID_PERS, ScanRefused{.list = list, .reason = SCAN_REFUSED_RUNNING});
@@ -670,7 +671,7 @@ void convScan_End(void (*ended)()) {
     convScan_DeferOrPost(SCAN_EV_END);
 }
 
-void convScan_TakeMember(uint16_t channel) {
+void convScan_TakeMember(ChannelEntry channel) {
     if (channel == SCAN_NO_CHANNEL) {
         sysErr_Record(3539);
         return;
@@ -705,7 +706,7 @@ void convScan_Resume() {
     convScan_PostEvent(SCAN_EV_RESUME);
 }
 
-void convScan_Select(uint16_t channel) {
+void convScan_Select(ChannelEntry channel) {
     if (isIn(scanStates(SCAN_HALTED, SCAN_ON_TALK_BACK))) {
         self.use = USED_WITH_SCAN;
         self.requested = convScanList_Find(channel);
@@ -713,7 +714,7 @@ void convScan_Select(uint16_t channel) {
     convScan_PostEvent(SCAN_EV_SELECT);
 }
 
-void convScan_GoTo(uint16_t channel) {
+void convScan_GoTo(ChannelEntry channel) {
     if (isIdle()) return;
     self.talk = TALK_NOW;
     self.requested = convScanList_Find(channel);
@@ -786,4 +787,4 @@ bool convScan_HasLanding() { return self.stand.landing.exists() || self.stand.ta
 bool convScan_SignallingNotRequired() {
     return isIn(scanStates(SCAN_DWELLING, SCAN_ON_CHANNEL)) && !needsSignal(self.current);
 }
-uint16_t convScan_LastChecked() { return self.lastChecked.channel; }
+ChannelEntry convScan_LastChecked() { return self.lastChecked.channel; }

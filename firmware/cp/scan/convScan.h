@@ -3,20 +3,22 @@
 #pragma once
 #include <cstdint>
 
+#include "storage/config/channelNumbers.h"
+
 void convScan_Init();
-void convScan_Start(bool held, uint16_t list, uint16_t selected);
+void convScan_Start(bool held, uint16_t list, ChannelEntry selected);
 void convScan_End(void (*ended)());  // null: PERS alone hears of it
 
 // --- What PERS wants. A channel is a record of table channelEntry; 0xFFFF leaves it to the scan.
 
-void convScan_TakeMember(uint16_t channel);  // the user has chosen it
-void convScan_DeleteChannel();               // nuisance delete: the one that it stands on
+void convScan_TakeMember(ChannelEntry channel);  // the user has chosen it
+void convScan_DeleteChannel();                   // nuisance delete: the one that it stands on
 void convScan_Hold();
 void convScan_Release(bool atOnce);
 void convScan_Suspend();  // somebody else needs the radio
 void convScan_Resume();
-void convScan_Select(uint16_t channel);  // while it is suspended
-void convScan_GoTo(uint16_t channel);    // to transmit there, until it is freed
+void convScan_Select(ChannelEntry channel);  // while it is suspended
+void convScan_GoTo(ChannelEntry channel);    // to transmit there, until it is freed
 void convScan_FreeChannel(bool hasTransmitted);
 void convScan_OnCall(bool begins);
 
@@ -37,4 +39,4 @@ bool convScan_IsBusy();                 // the radio transmits, or is about to
 bool convScan_IsHalted();               // it is suspended
 bool convScan_HasLanding();             // it stands on a channel
 bool convScan_SignallingNotRequired();  // it stands on a member whose every call counts
-uint16_t convScan_LastChecked();        // any task
+ChannelEntry convScan_LastChecked();    // any task

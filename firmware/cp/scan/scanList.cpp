@@ -61,8 +61,8 @@ bool gatherInner(Gathering& members, uint16_t outer, uint16_t inner) {
     uint16_t listKind;
     if (!dbGet_FindScanListKind(inner, &listKind)) return true;
     const size_t before = members.count;
-    const bool isWhole = walkRing(inner, [&](uint16_t channel, bool isList) {
-        return isList || members.add(convScanList_Entry(outer, channel));
+    const bool isWhole = walkRing(inner, [&](uint16_t value, bool isList) {
+        return isList || members.add(convScanList_Entry(outer, ChannelEntry{value}));
     });
     const auto added = members.room.subspan(before, members.count - before);
     if (listKind == SCAN_LIST_KIND_VOTE && added.size() >= 2 && added.size() <= VOTE_MOST_MEMBERS) {
@@ -74,7 +74,7 @@ bool gatherInner(Gathering& members, uint16_t outer, uint16_t inner) {
 bool gather(Gathering& members, uint16_t list) {
     return walkRing(list, [&](uint16_t value, bool isList) {
         if (isList) return gatherInner(members, list, value);
-        return members.add(convScanList_Entry(list, value));
+        return members.add(convScanList_Entry(list, ChannelEntry{value}));
     });
 }
 
@@ -88,7 +88,7 @@ size_t addPriority(ParamField kindField, ParamField channelField, const ScanEntr
         self.followsSelected = std::min(self.followsSelected, place);
     } else {
         self.entries[place] =
-            convScanList_Entry(self.list, paramDb_ReadField(channelField, self.list));
+            convScanList_Entry(self.list, ChannelEntry(paramDb_ReadField(channelField, self.list)));
     }
     return place;
 }
@@ -102,13 +102,13 @@ ScanEntryRef walk(size_t* cursor, size_t from, size_t end) {
     return {};
 }
 
-bool holds(size_t place, uint16_t channel) {
+bool holds(size_t place, ChannelEntry channel) {
     return place < self.count && self.entries[place].channel == channel;
 }
 
 }  // namespace
 
-ScanEntryRef convScanList_Entry(uint16_t list, uint16_t channel) {
+ScanEntryRef convScanList_Entry(uint16_t list, ChannelEntry channel) {
     const bool exists = channel != 0 && channel < paramDb_RecordCount(table_channelEntry);
     if (!exists || !convChan_IsUsable(dbGet_ChannelOfEntry(channel))) return {};
     const bool receives = paramDb_ReadField(channel_receiveHz, dbGet_ChannelOfEntry(channel)) != 0;
@@ -120,7 +120,7 @@ size_t convScanList_ReadRing(uint16_t list, std::span<ScanEntryRef> members) {
     return gather(ring, list) ? ring.count : 0;
 }
 
-size_t convScanList_Build(uint16_t list, uint16_t selected) {
+size_t convScanList_Build(uint16_t list, ChannelEntry selected) {
     convChan_EmptyCache();
     convScanList_Drop();
     self.list = list;
@@ -147,20 +147,20 @@ ScanEntryRef convScanList_FirstEntry() { return walk(&self.cursor, 0, self.count
 ScanEntryRef convScanList_NextEntry() { return walk(&self.cursor, self.cursor + 1, self.count); }
 ScanEntryRef convScanList_EntryAt() { return self.entries[self.cursor]; }
 
-ScanEntryRef convScanList_Find(uint16_t channel) {
+ScanEntryRef convScanList_Find(ChannelEntry channel) {
     const auto entries = scanned();
     const auto found = std::ranges::find(entries, channel, &ScanEntryRef::channel);
     return found == entries.end() ? ScanEntryRef{} : *found;
 }
 
-void convScanList_SetSelected(uint16_t channel) {
+void convScanList_SetSelected(ChannelEntry channel) {
     const ScanEntryRef user = convScanList_Entry(self.list, channel);
     self.entries[self.selected] = user;
     if (self.followsSelected != NO_PLACE) self.entries[self.followsSelected] = user;
 }
 ScanEntryRef convScanList_SelectedChannel() { return self.entries[self.selected]; }
 
-size_t convScanList_Remove(uint16_t channel) {
+size_t convScanList_Remove(ChannelEntry channel) {
     size_t removed = 0;
     for (ScanEntryRef& entry : scanned().first(self.selected)) {
         if (entry.channel != channel) continue;
@@ -180,9 +180,9 @@ size_t convScanList_DistinctCount() {
 
 size_t convScanList_PriorityCount() { return self.priorities; }
 bool convScanList_IncludesSelected() { return self.selected < self.count; }
-bool convScanList_Contains(uint16_t channel) { return convScanList_Find(channel).exists(); }
+bool convScanList_Contains(ChannelEntry channel) { return convScanList_Find(channel).exists(); }
 
-ScanRoles convScanList_Classify(uint16_t channel) {
+ScanRoles convScanList_Classify(ChannelEntry channel) {
     return {.priority1 = holds(self.priority1, channel),
             .priority2 = holds(self.priority2, channel),
             .selected = holds(self.selected, channel)};

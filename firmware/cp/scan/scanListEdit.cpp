@@ -62,7 +62,7 @@ uint16_t freeMemberOf(uint16_t list) {
     return 0;
 }
 
-ScanEditResult convScanList_AddMember(uint16_t list, uint16_t channel) {
+ScanEditResult convScanList_AddMember(uint16_t list, ChannelEntry channel) {
     const uint16_t member = freeMemberOf(list);
     if (lengthOfRing(list) >= read(scanList_regionSize, list) || member == 0) return SCAN_EDIT_FULL;
     const uint16_t first = read(scanList_firstMember, list);
@@ -91,16 +91,16 @@ void unlink(Edit& edit, uint16_t list, uint16_t member) {
 }
 
 bool isFixedPriority(uint16_t list, ParamField kindField, ParamField channelField,
-                     uint16_t channel) {
+                     ChannelEntry channel) {
     const uint16_t priorityKind = read(kindField, list);
     return priorityKind != SCAN_LIST_PRIORITY1_NONE &&
            priorityKind != SCAN_LIST_PRIORITY1_SELECTED && read(channelField, list) == channel;
 }
-bool isFixedPriority2(uint16_t list, uint16_t channel) {
+bool isFixedPriority2(uint16_t list, ChannelEntry channel) {
     return isFixedPriority(list, scanList_priority2, scanList_priorityChannel2, channel);
 }
 
-ScanEditResult convScanList_RemoveMember(uint16_t list, uint16_t channel) {
+ScanEditResult convScanList_RemoveMember(uint16_t list, ChannelEntry channel) {
     const uint16_t length = lengthOfRing(list);
     if (length <= convScanList_FewestMembers(list)) return SCAN_EDIT_TOO_SHORT;
     return inOneEdit([&](Edit& edit) {
@@ -121,7 +121,7 @@ ScanEditResult convScanList_RemoveMember(uint16_t list, uint16_t channel) {
     });
 }
 
-bool isTalkChannel(uint16_t list, uint16_t channel) {
+bool isTalkChannel(uint16_t list, ChannelEntry channel) {
     const uint16_t talkOn = read(scanList_talkOn, list);
     const bool isInUse = talkOn == SCAN_LIST_TALK_ON_TALK_CHANNEL ||
                          talkOn == SCAN_LIST_TALK_ON_PRIORITY1 ||
@@ -129,7 +129,7 @@ bool isTalkChannel(uint16_t list, uint16_t channel) {
     return isInUse && read(scanList_talkChannel, list) == channel;
 }
 
-ScanEditResult toggle(uint16_t list, uint16_t channel) {
+ScanEditResult toggle(uint16_t list, ChannelEntry channel) {
     uint16_t member;
     if (!dbGet_IsMember(list, channel, &member)) return convScanList_AddMember(list, channel);
     if (!read(scanMember_removable, member)) return SCAN_EDIT_NOT_REMOVABLE;
@@ -154,7 +154,7 @@ constexpr Priority FIRST = {scanList_priority1, scanList_priorityChannel1,
 constexpr Priority SECOND = {scanList_priority2, scanList_priorityChannel2,
                              SCAN_LIST_TALK_ON_PRIORITY2, SCAN_EDIT_PRIORITY_2_SET};
 
-ScanEditResult setPriority(const Priority& priority, uint16_t list, uint16_t channel) {
+ScanEditResult setPriority(const Priority& priority, uint16_t list, ChannelEntry channel) {
     return inOneEdit([&](Edit& edit) {
         edit.write(priority.kindField, list, SCAN_LIST_PRIORITY1_OTHER_FIXED);
         edit.write(priority.channelField, list, channel);
@@ -165,7 +165,7 @@ ScanEditResult setPriority(const Priority& priority, uint16_t list, uint16_t cha
     });
 }
 
-ScanEditResult setTalkChannel(uint16_t list, uint16_t channel) {
+ScanEditResult setTalkChannel(uint16_t list, ChannelEntry channel) {
     return inOneEdit([&](Edit& edit) {
         edit.write(scanList_talkChannel, list, channel);
         return SCAN_EDIT_TALK_CHANNEL_SET;
@@ -174,7 +174,7 @@ ScanEditResult setTalkChannel(uint16_t list, uint16_t channel) {
 
 ScanEditResult perform(const ScanListEdit& request) {
     const uint16_t list = request.list;
-    const uint16_t channel = request.channel;
+    const ChannelEntry channel = request.channel;
     const bool exists = list < paramDb_RecordCount(table_scanList) && channel != 0 &&
                         channel < paramDb_RecordCount(table_channelEntry);
     if (exists && lengthOfRing(list) != 0) {

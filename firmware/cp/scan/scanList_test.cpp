@@ -10,7 +10,7 @@
 
 namespace {
 
-uint32_t edit(uint32_t operation, uint16_t channel) {
+uint32_t edit(uint32_t operation, ChannelEntry channel) {
     static uint32_t answer;
     answer = ~0u;
     convScanList_PostEdit(
@@ -38,7 +38,7 @@ TEST(ScanList, KeepsTheUsersChangesAndWhatThePersonalityProtects) {
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
         const struct {
             uint32_t operation;
-            uint16_t channel;
+            ChannelEntry channel;
             ScanEditResult result;
             const char* members;
         } steps[] = {

@@ -37,7 +37,7 @@ constinit struct {
 
     // What has to wait until the radio neither transmits nor changes its channel.
     TimeoutHolder retry;
-    uint16_t channel = SCAN_NO_CHANNEL;
+    ChannelEntry channel = SCAN_NO_CHANNEL;
     Wishes wishesOfChannel;
     bool isRefused;
     Freeing freeing;
@@ -147,7 +147,7 @@ void onTakeMember(const ScanTakeMember& request) {
     if (!votes() || convScan_IsNotIdle()) convScan_TakeMember(request.channel);
 }
 
-void goTo(uint16_t channel) {
+void goTo(ChannelEntry channel) {
     self.freeing = FREEING_NONE;
     route<scanVote_GoTo, convScan_GoTo>(channel);
 }
@@ -230,7 +230,7 @@ ChannelActivityRecord convActivity_Take() {
 SubSigForce convForce_Take() { return take(self.wishes.force, {}); }
 bool convPass_Take() { return take(self.wishes.pass, false); }
 
-void convAdapt_Tune(uint16_t channel) {
+void convAdapt_Tune(ChannelEntry channel) {
     self.channel = channel;
     self.wishesOfChannel = self.wishes;
     select();
@@ -264,7 +264,7 @@ void convAdapt_OnDigitalCallOver() {
 
 bool convAdapt_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
 
-void convAdapt_PostGoTo(uint16_t channel) { osMsg_Call<goTo>(TASK_ID_CP, channel); }
-void convAdapt_PostSelect(uint16_t channel) {
-    osMsg_Call<route<scanVote_Select, convScan_Select, uint16_t>>(TASK_ID_CP, channel);
+void convAdapt_PostGoTo(ChannelEntry channel) { osMsg_Call<goTo>(TASK_ID_CP, channel); }
+void convAdapt_PostSelect(ChannelEntry channel) {
+    osMsg_Call<route<scanVote_Select, convScan_Select, ChannelEntry>>(TASK_ID_CP, channel);
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include "cp/channel/channelBusy.h"
 #include "hal/dsp/ctcssDcs.h"
+#include "storage/config/channelNumbers.h"
 
 // How a scanner uses a channel.
 enum ChannelUsage : uint32_t {
@@ -44,7 +45,7 @@ bool convPass_Take();
 // --- For the scanners. A channel is a record of table channelEntry.
 
 // While the radio transmits or changes its channel already, the change waits.
-void convAdapt_Tune(uint16_t channel);
+void convAdapt_Tune(ChannelEntry channel);
 void convAdapt_CancelTune();                 // one that waits
 void convAdapt_AskAgainAfterTransmission();  // whether the channel may be left
 
@@ -60,5 +61,5 @@ void convAdapt_OnDigitalCallOver();
 bool convAdapt_HandleMessage(const TaskMessageBody& body);
 
 // Any task. The scan stops on the channel, or with 0xFFFF where it thinks best.
-void convAdapt_PostGoTo(uint16_t channel);    // to transmit; until CP_MSG_SCAN_FREE_CHANNEL
-void convAdapt_PostSelect(uint16_t channel);  // while it is suspended
+void convAdapt_PostGoTo(ChannelEntry channel);    // to transmit; until CP_MSG_SCAN_FREE_CHANNEL
+void convAdapt_PostSelect(ChannelEntry channel);  // while it is suspended

@@ -89,10 +89,10 @@ void onSampled(uint32_t member, uint32_t squelchPreset, bool open, int16_t level
 }
 
 void sample(ScanEntryRef member) {
-    const uint16_t home = self.look.home.channel;
+    const ChannelEntry home = self.look.home.channel;
     while (self.look.looksAtAll && member.channel == home) member = convScanList_NextPriority();
     if (!member.exists() || member.channel == home) return comeHome();
-    const uint16_t channel = dbGet_ChannelOfEntry(member.channel);
+    const RadioChannel channel = dbGet_ChannelOfEntry(member.channel);
     rxUnmute_Evaluate(UNMUTE_FREEZE);
     self.samples = self.hasBeenAway = true;
     cp_QueueSample({.frequency = paramDb_ReadField(channel_receiveHz, channel),
@@ -108,8 +108,7 @@ void sample(ScanEntryRef member) {
 // From a DMR channel the squelch can't be trusted: the scan has to go and see.
 bool showsActivity(const PrioritySample& sample) {
     if (sample.squelchOpen) return sample.level > chanStat_Threshold(sample.thresholdKey);
-    return sample.level >= OVERLOADING_LEVEL ||
-           dbGet_IsDmrChannel(dbGet_ChannelOfEntry(self.look.home.channel));
+    return sample.level >= OVERLOADING_LEVEL || dbGet_IsDmrChannel(self.look.home.channel);
 }
 
 }  // namespace
@@ -171,7 +170,7 @@ void convScan_OnPrioritySample(const PrioritySample& result) {
     if (!std::exchange(self.samples, false)) return;
     if (self.look.mustEnd()) return comeHome();
     if (!showsActivity(result)) return sample(convScanList_NextPriority());
-    self.look.done(convScanList_Find(static_cast<uint16_t>(result.member)));
+    self.look.done(convScanList_Find(ChannelEntry{result.member}));
 }
 
 bool convScan_IsSampling() { return self.samples; }

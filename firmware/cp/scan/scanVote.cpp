@@ -59,7 +59,7 @@ void rest() {}
 
 void tellStarted() {
     if (scanVote_IsWithinScan()) return;
-    const uint16_t channel = scanVote_Entry(scanStep_Current()).channel;
+    const ChannelEntry channel = scanVote_Entry(scanStep_Current()).channel;
     osMsg_Send(TASK_ID_PERS,
                ScanStarted{.list = self.list, .channel = channel, .startValue = channel});
 }
@@ -242,12 +242,12 @@ void scanVote_End(void (*ended)()) {
 void scanVote_Suspend() { scanVote_PushRing(CONTROL_EV_SUSPEND); }
 void scanVote_Resume() { scanVote_PushRing(CONTROL_EV_RESUME); }
 
-void scanVote_Select(uint16_t channel) {
+void scanVote_Select(ChannelEntry channel) {
     scanVote_PushRing(CONTROL_EV_SELECT);
     scanStep_Select(scanVote_FindChannel(channel));
 }
 
-void scanVote_GoTo(uint16_t channel) {
+void scanVote_GoTo(ChannelEntry channel) {
     if (scanVote_IsSuspended()) return;  // PERS asks again when it has resumed
     scanVote_PushRing(STEP_EV_JUMP);
     scanStep_Select(scanVote_FindChannel(channel));

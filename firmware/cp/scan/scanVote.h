@@ -3,6 +3,7 @@
 // measures and votes, scanStep stands on the winner. In the CP task.
 #pragma once
 #include "cp/channel/channelBusy.h"
+#include "storage/config/channelNumbers.h"
 
 enum VoteEvent : uint8_t {
     CONTROL_EV_SUSPEND,
@@ -81,8 +82,8 @@ void scanVote_StartWithinScan(uint16_t list, void (*over)(bool byRequest));
 void scanVote_End(void (*ended)());
 void scanVote_Suspend();
 void scanVote_Resume();
-void scanVote_Select(uint16_t channel);
-void scanVote_GoTo(uint16_t channel);
+void scanVote_Select(ChannelEntry channel);
+void scanVote_GoTo(ChannelEntry channel);
 void scanVote_DeleteChannel();
 void scanVote_OnChannelEntered();
 void scanVote_OnChannelUnusable();

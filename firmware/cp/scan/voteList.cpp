@@ -52,12 +52,13 @@ uint16_t visit(uint16_t place) {
 }
 
 // Its CTCSS or DCS tells its users from noise, so its squelch may be looser than the channel's.
-bool scanVote_IsDigitalChannel(uint16_t channel) {
-    const bool goesBySquelch = dbGet_ProfileOf(channel, profile_busyDetection) == 0;
+bool scanVote_IsDigitalChannel(RadioChannel channel) {
+    const uint16_t profile = dbGet_Profile(channel);
+    const bool goesBySquelch = paramDb_ReadField(profile_busyDetection, profile) == 0;
     return goesBySquelch && paramDb_ReadField(channel_receiveToneKind, channel) != 0;
 }
 
-ScanChannelDescriptor describe(uint16_t channel) {
+ScanChannelDescriptor describe(RadioChannel channel) {
     const uint32_t frequency = paramDb_ReadField(channel_receiveHz, channel);
     const bool invertsRaster = paramDb_ReadField(channel_invertRaster, channel) != 0;
     const bool hasSignal = scanVote_IsDigitalChannel(channel);
@@ -100,7 +101,7 @@ const ScanMeasurement& scanVote_Measurement(uint16_t place) {
     return self.measurements[checked(place)];
 }
 
-uint16_t scanVote_FindChannel(uint16_t channel) {
+uint16_t scanVote_FindChannel(ChannelEntry channel) {
     return find(0, [channel](const ScanListEntry& entry) { return entry.channel == channel; });
 }
 

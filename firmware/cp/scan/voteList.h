@@ -4,12 +4,13 @@
 #include "cp/scan/chanSweep.h"
 #include "cp/scan/scanList.h"
 #include "cp/scan/scanRouting.h"
+#include "storage/config/channelNumbers.h"
 
 constexpr uint16_t VOTE_NO_PLACE = VOTE_MOST_MEMBERS;
 
 struct ScanListEntry {
-    uint16_t channel;  // record of table channelEntry
-    bool deleted;      // by the user, until the next start
+    ChannelEntry channel;  // record of table channelEntry
+    bool deleted;          // by the user, until the next start
     bool visited;
     bool measured;
     bool signalValid;
@@ -21,7 +22,7 @@ size_t scanVote_BuildList(uint16_t list);  // how many members it has
 const ScanListEntry& scanVote_Entry(uint16_t place);
 const ScanChannelDescriptor& scanVote_Descriptor(uint16_t place);
 const ScanMeasurement& scanVote_Measurement(uint16_t place);
-uint16_t scanVote_FindChannel(uint16_t channel);
+uint16_t scanVote_FindChannel(ChannelEntry channel);
 size_t scanVote_UsableCount();
 void scanVote_Delete(uint16_t place);
 

@@ -65,7 +65,7 @@ uint16_t timingOf(uint16_t calls) {
     return 0;
 }
 
-uint8_t firstCodeOf(uint16_t channel, ParamField toneString) {
+uint8_t firstCodeOf(RadioChannel channel, ParamField toneString) {
     uint8_t codes[2];
     return dbGet_LinkedCodes(channel, toneString, codes, 1) != 0 ? codes[0]
                                                                  : uint8_t{SELCALL_NO_TONE};
@@ -117,7 +117,8 @@ std::optional<uint8_t> selcall_CharToCode(char character) {
     return {};
 }
 
-void selcall_LoadChannelParams(uint16_t channel, uint16_t profile, SelcallChannelParams* params) {
+void selcall_LoadChannelParams(RadioChannel channel, uint16_t profile,
+                               SelcallChannelParams* params) {
     const uint16_t calls = dbGet_Signalling(profile);
     const uint16_t timing = timingOf(calls);
     params->tonePlan = paramDb_ReadField(callTiming_tonePlan, timing);
@@ -163,7 +164,7 @@ const SelcallChannelParams& selcall_Config() { return self.config; }
 void selcall_Reset(const SelcallHooks& hooks) { self.hooks = &hooks; }
 const SelcallHooks* selcall_Hooks() { return self.hooks; }
 
-void selcall_Start(uint16_t channel, uint16_t profile) {
+void selcall_Start(RadioChannel channel, uint16_t profile) {
     selcall_StartReception(channel, dbGet_Signalling(profile));
     selcall_ForgetText();
 }

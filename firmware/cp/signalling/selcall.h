@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "storage/config/channelNumbers.h"
+
 enum SelcallCode : uint8_t {  // 0 to 15 are tones, written 0 to 9 and A to F
     SELCALL_GAP = 16,         // -
     SELCALL_GROUP,            // G: stands for the channel's group code
@@ -52,7 +54,8 @@ struct SelcallChannelParams {
     uint8_t holdTones;
     uint16_t busyTime;
 };
-void selcall_LoadChannelParams(uint16_t channel, uint16_t profile, SelcallChannelParams* params);
+void selcall_LoadChannelParams(RadioChannel channel, uint16_t profile,
+                               SelcallChannelParams* params);
 void selcall_Configure(const SelcallChannelParams& params);
 const SelcallChannelParams& selcall_Config();  // of the channel in use
 
@@ -64,8 +67,8 @@ struct SelcallHooks {
     bool (*wasBusy)();  // the channel, when the radio keyed up
 };
 void selcall_Reset(const SelcallHooks& hooks);
-const SelcallHooks* selcall_Hooks();                     // null: the channel has no selective calls
-void selcall_Start(uint16_t channel, uint16_t profile);  // again on each channel
+const SelcallHooks* selcall_Hooks();  // null: the channel has no selective calls
+void selcall_Start(RadioChannel channel, uint16_t profile);  // again on each channel
 void selcall_Stop();
 
 void selcall_MarkDecoderFeature();

@@ -32,7 +32,7 @@ enum DecoderState : uint8_t {
 };
 
 constinit struct {
-    uint16_t channel;
+    RadioChannel channel;
     Digits ownAddresses[std::size(ownAddressFields)];
     Pattern pattern;  // a run of gaps counts as one
     size_t rawLength;
@@ -338,7 +338,7 @@ constexpr MsgRow messages[] = {
 
 }  // namespace
 
-void selcall_StartReception(uint16_t channel, uint16_t calls) {
+void selcall_StartReception(RadioChannel channel, uint16_t calls) {
     if (!self.endTimer) {
         self.evaluationTimer = osTimer_CreateEventForTask(CP_MSG_SELCALL_EVALUATE, TASK_ID_CP);
         self.endTimer = osTimer_CreateEventForTask(CP_MSG_SELCALL_END, TASK_ID_CP);

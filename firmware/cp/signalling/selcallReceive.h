@@ -4,11 +4,12 @@
 #include <span>
 
 #include "platform/osMsg.h"
+#include "storage/config/channelNumbers.h"
 
 constexpr size_t SELCALL_LONGEST_PATTERN = 49;
 
 // With the pattern and the own addresses of a record of table selectiveCall.
-void selcall_StartReception(uint16_t channel, uint16_t calls);
+void selcall_StartReception(RadioChannel channel, uint16_t calls);
 void selcall_StopReception();
 void selcall_LoadPattern(std::span<const uint8_t> entries);  // SelcallEntry
 

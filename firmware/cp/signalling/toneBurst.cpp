@@ -203,7 +203,7 @@ constexpr MsgRow messages[] = {
 constexpr TransmitUser sibt_transmitUser{
     .start = sibt_SetupEncoder, .run = sibt_StartEncoder, .stop = sibt_CancelEncoder};
 
-void sibt_LoadChannelConfig(uint16_t channel, uint16_t profile, SibtConfig* config) {
+void sibt_LoadChannelConfig(RadioChannel channel, uint16_t profile, SibtConfig* config) {
     const uint16_t burst = paramDb_ReadField(profile_toneBurst, profile);
     *config = {.required = paramDb_ReadField(channel_toneBurstGate, channel) != 0};
     if (paramDb_ReadField(toneBurst_key, burst) == 0) return;
@@ -229,10 +229,10 @@ void sibt_ApplyConfig(const SibtConfig& config) {
 void sibt_StageConfig(const SibtConfig& config) { self.config = config; }
 const SibtConfig& sibt_Config() { return self.config; }
 
-void sibt_SetDecoderTag(uint16_t channel, bool required) {
+void sibt_SetDecoderTag(RadioChannel channel, bool required) {
     self.required = required;
     self.open = false;
-    self.tag = required ? channel : NO_TAG;
+    self.tag = required ? channel.record : NO_TAG;
 }
 
 void sibt_SetEncoderMode(uint32_t mode) { self.encoderMode = mode; }

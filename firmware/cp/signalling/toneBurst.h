@@ -3,6 +3,7 @@
 #pragma once
 #include "cp/task/cpMessages.h"
 #include "platform/osMsg.h"
+#include "storage/config/channelNumbers.h"
 
 struct SibtConfig {
     bool required;    // the channel's receivers wait for the burst
@@ -19,11 +20,11 @@ struct SibtConfig {
     uint16_t secondMs;
     bool opensAtOnce;  // a scanner has heard it already
 };
-void sibt_LoadChannelConfig(uint16_t channel, uint16_t profile, SibtConfig* config);
+void sibt_LoadChannelConfig(RadioChannel channel, uint16_t profile, SibtConfig* config);
 void sibt_ApplyConfig(const SibtConfig& config);
 void sibt_StageConfig(const SibtConfig& config);  // the DSP hears of it when it is next set up
 const SibtConfig& sibt_Config();
-void sibt_SetDecoderTag(uint16_t channel, bool required);
+void sibt_SetDecoderTag(RadioChannel channel, bool required);
 
 enum SibtEncoderMode : uint32_t {  // which burst; all others are the channel's own
     SIBT_BEFORE_SPEECH = 1,        // the channel's own, and the carrier stays a while

@@ -35,6 +35,6 @@ AudioProfileConfig keyedRec_Lookup(uint16_t key) {
 AudioProfileConfig keyedRec_ForSystem() {
     return keyedRec_Lookup(paramDb_ReadField(trunkAudio_keyedRecord));
 }
-AudioProfileConfig keyedRec_ForChannel(uint16_t channel) {
+AudioProfileConfig keyedRec_ForChannel(RadioChannel channel) {
     return keyedRec_Lookup(paramDb_ReadField(channel_audioCorrection, channel));
 }

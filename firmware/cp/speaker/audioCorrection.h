@@ -4,7 +4,8 @@
 #include <cstdint>
 
 #include "cp/speaker/audioProf.h"
+#include "storage/config/channelNumbers.h"
 
 AudioProfileConfig keyedRec_Lookup(uint16_t key);  // no such key: all 0
 AudioProfileConfig keyedRec_ForSystem();
-AudioProfileConfig keyedRec_ForChannel(uint16_t channel);
+AudioProfileConfig keyedRec_ForChannel(RadioChannel channel);

@@ -1,6 +1,7 @@
 // What the CP task, the RF section and the sensors tell PERS.
 #pragma once
 #include "platform/osMsg.h"
+#include "storage/config/channelNumbers.h"
 
 enum CpEvent : uint16_t {  // without fields, or with the one byte of a TaskEvent
     CP_SUPPLY_FAILS = 0x0401,
@@ -117,13 +118,13 @@ struct ChannelRefused : TaskMessageBody {
     ChannelRefusal reason;
 };
 
-// --- Scanning. Lists and channels are records of tables scanList and channelEntry.
+// --- Scanning. A list is a record of table scanList.
 
 struct ScanStarted : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C17;
     uint16_t list;
-    uint16_t channel;  // to which the radio returns
-    uint16_t startValue;
+    ChannelEntry channel;  // to which the radio returns
+    ChannelEntry startValue;
 };
 
 enum ScanRefusal : uint32_t {
@@ -152,11 +153,11 @@ struct ScanResumed : TaskMessageBody {
 };
 struct ScanMemberTaken : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C1C;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct ScanCallProgress : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C1D;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t reason;
 };
 
@@ -183,14 +184,14 @@ enum ScanMemberClass : uint32_t {
 };
 struct ScanStands : TaskMessageBody {  // on a channel with activity
     static constexpr uint16_t ID = 0x0C20;
-    uint16_t channel;
+    ChannelEntry channel;
     ScanMemberClass memberClass;
     uint32_t changed;  // 0: it stays there to talk back
     uint8_t value;
 };
 struct VoteChannel : TaskMessageBody {  // scan and vote has found a better one
     static constexpr uint16_t ID = 0x0C22;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 
 // --- Signalling and data
@@ -199,7 +200,7 @@ struct DataReceived : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C25;
     uint16_t words[26];  // sync, length, data and check
     uint16_t count;
-    uint16_t channel;
+    RadioChannel channel;
 };
 
 // Whether the user has changed a channel's sub-audible signalling: answers to those who ask.
@@ -207,8 +208,8 @@ struct SubAudibleState : TaskMessageBody {
     static constexpr uint16_t ID = 0x0C31;
     uint32_t senderUnit;  // the question's
     uint32_t senderHost;
-    uint16_t entry;  // record of table channelEntry
-    uint8_t flag;    // the question's
+    ChannelEntry entry;
+    uint8_t flag;  // the question's
     uint8_t overridden;
 };
 struct SubAudibleCodes : TaskMessageBody {
@@ -216,7 +217,7 @@ struct SubAudibleCodes : TaskMessageBody {
     uint8_t senderUnit;
     uint8_t senderHost;
     uint8_t overridden;
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t txType;
     uint16_t txCode;
     uint16_t rxType;
@@ -256,7 +257,7 @@ enum SignallingEventKind : uint32_t {
 };
 enum SlotFormat : uint8_t { SLOT_NONE, SLOT_HEXADECIMAL, SLOT_DECIMAL };  // so many status digits
 struct SignallingEvent {
-    uint32_t channel;
+    RadioChannel channel;
     uint16_t profile;  // record of table profile
     SignallingPhase phase;
     uint32_t callClass;  // SignallingClass

@@ -3,6 +3,7 @@
 #include "cp/task/cpEvents.h"
 #include "pers/interface/persMessage.h"
 #include "platform/osMsg.h"
+#include "storage/config/channelNumbers.h"
 
 struct DeviceObject;
 
@@ -125,12 +126,11 @@ struct PrioritySample : TaskMessageBody {
     uint32_t thresholdKey;
 };
 
-// --- Channels and scanning. A list is a record of table scanList, a channel one of channelEntry;
-// but that of ChannelSelect belongs to table channel.
+// --- Channels and scanning. A list is a record of table scanList.
 
 struct ChannelSelect : TaskMessageBody {
     static constexpr uint16_t ID = 0x1800;
-    uint16_t channel;
+    RadioChannel channel;
     uint8_t endPowerHold;
     uint8_t talkAround;
 };
@@ -138,16 +138,16 @@ struct ChannelSelect : TaskMessageBody {
 struct ScanStart : TaskMessageBody {
     static constexpr uint16_t ID = 0x1822;
     uint16_t list;
-    uint16_t channel;  // the user's
+    ChannelEntry channel;  // the user's
 };
 struct ScanStartHold : TaskMessageBody {
     static constexpr uint16_t ID = 0x1823;
     uint16_t list;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct ScanTakeMember : TaskMessageBody {
     static constexpr uint16_t ID = 0x1825;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct ScanTrace : TaskMessageBody {
     static constexpr uint16_t ID = 0x1855;
@@ -299,20 +299,20 @@ struct TransmitDcs : TaskMessageBody {
 struct SubAudiblePreset : TaskMessageBody {
     static constexpr uint16_t ID = 0x184A;
     uint16_t preset;
-    uint16_t entry;  // record of table channelEntry
+    ChannelEntry entry;
 };
 struct SubAudibleQuery : TaskMessageBody {  // answered with SubAudibleState
     static constexpr uint16_t ID = 0x184B;
     uint32_t senderUnit;
     uint32_t senderHost;
-    uint16_t entry;
+    ChannelEntry entry;
     uint8_t flag;
 };
 struct SubAudibleCodesQuery : TaskMessageBody {  // answered with SubAudibleCodes
     static constexpr uint16_t ID = 0x184C;
     uint32_t senderUnit;
     uint32_t senderHost;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 
 struct DigitCollection : TaskMessageBody {

@@ -341,7 +341,7 @@ VetoAnswer mayTransmit() {
         talker != 0 && (talker == config().ownAddress || talker == config().gatewayAddress));
 }
 
-void onOtherChannel(uint16_t channel) { dmrData_PostPair(true, channel); }
+void onOtherChannel(RadioChannel channel) { dmrData_PostPair(true, channel); }
 
 constexpr ContextKindEntry contextKind{
     .parent = CONTEXT_NONE,
@@ -369,7 +369,7 @@ constexpr DigitalChannelOps channelOps{
 
 void setClient(DmrClientOps client) { self.client = client; }
 
-void setTxDestination(uint16_t channel, uint32_t group) {
+void setTxDestination(RadioChannel channel, uint32_t group) {
     const uint32_t former = config().txDestination;
     dmrConv_ChooseDestination(channel, group);
     if (!dmrConv_IsRunning() || config().channel != channel) return;
@@ -411,6 +411,6 @@ bool dmrConv_IsRunning() { return self.state == STARTS || self.state == RUNS; }
 const DmrClientOps& dmrConv_Client() { return self.client; }
 
 void dmrConv_SetClientOps(const DmrClientOps& ops) { osMsg_Call<setClient>(TASK_ID_CP, ops); }
-void dmrConv_SetTxDestination(uint16_t channel, uint32_t number) {
+void dmrConv_SetTxDestination(RadioChannel channel, uint32_t number) {
     osMsg_Call<setTxDestination>(TASK_ID_CP, channel, number);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cp/channel/presentChannel.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "platform/sysErr.h"
 #include "settings/channels.h"
@@ -16,12 +17,12 @@ constexpr uint32_t LAST_ORDINARY_ADDRESS = 0xFFFCDF;
 constinit struct {
     DmrConvChannelConfig config;
     struct {
-        uint16_t channel = PARAM_NO_RECORD;
+        RadioChannel channel = RADIO_CHANNEL_NONE;
         uint32_t destination;
     } chosen;
 } self{};
 
-DmrReceiveGroups readGroups(uint16_t channel) {
+DmrReceiveGroups readGroups(RadioChannel channel) {
     DmrReceiveGroups groups{};
     const uint32_t list = paramDb_ReadField(channel_receiveGroups, channel);
     uint16_t first = 0, end = paramDb_RecordCount(table_receiveGroup);
@@ -34,13 +35,13 @@ DmrReceiveGroups readGroups(uint16_t channel) {
     return groups;
 }
 
-uint32_t readDestination(uint16_t channel) {
+uint32_t readDestination(RadioChannel channel) {
     const auto group = static_cast<uint16_t>(paramDb_ReadField(channel_defaultGroup, channel));
     return group < paramDb_RecordCount(table_group) ? paramDb_ReadField(group_group, group) : 0;
 }
 
 // A radio that transmits whatever it hears has no use for a probe.
-bool isPolite(uint16_t channel) {
+bool isPolite(RadioChannel channel) {
     constexpr uint32_t NEVER_REFUSES = 0, BY_CARRIER = 1, BY_COLOUR_CODE = 5;
     const uint32_t lockout = paramDb_ReadField(channel_busyLockout, channel);
     if (lockout > BY_CARRIER && lockout < BY_COLOUR_CODE) sysErr_Record(137, lockout);
@@ -52,9 +53,9 @@ void read(Member& member, ParamField field, uint16_t record, uint32_t factor = 1
     member = static_cast<Member>(paramDb_ReadField(field, record) * factor);
 }
 
-void readChannel(DmrConvChannelConfig& config, uint16_t channel) {
+void readChannel(DmrConvChannelConfig& config, RadioChannel channel) {
     const uint16_t slot = paramDb_ReadField(channel_timeslot2, channel) ? DMR_SLOT_2 : DMR_SLOT_1;
-    read(config.channelWord, channelEntry_number, channel);
+    read(config.channelWord, channelEntry_number, radioSvc_EntryOf(channel));
     config.channelWord = (config.channelWord & DMR_CHANNEL_NUMBER) | slot;
     read(config.colourCode, channel_colourCode, channel);
     read(config.directWide, channel_directWide, channel);
@@ -106,7 +107,7 @@ void readDmrProfile(DmrConvChannelConfig& config, uint16_t dmr) {
 
 }  // namespace
 
-void dmrConv_LoadChannelConfig(uint16_t channel, uint16_t profile) {
+void dmrConv_LoadChannelConfig(RadioChannel channel, uint16_t profile) {
     DmrConvChannelConfig& config = self.config;
     config = {.channel = channel, .profile = profile};
     readChannel(config, channel);
@@ -123,8 +124,8 @@ void dmrConv_BeginConfig(bool isDirect) {
     if (isDirect) config.mode = config.directWide ? DMR_MODE_DIRECT_WIDE : DMR_MODE_DIRECT;
 }
 
-void dmrConv_ChooseDestination(uint16_t channel, uint32_t group) {
-    self.chosen = {group != 0 ? channel : uint16_t{PARAM_NO_RECORD}, group};
+void dmrConv_ChooseDestination(RadioChannel channel, uint32_t group) {
+    self.chosen = {group != 0 ? channel : RADIO_CHANNEL_NONE, group};
     if (channel != self.config.channel) return;
     self.config.txDestination = group != 0 ? group : readDestination(channel);
 }

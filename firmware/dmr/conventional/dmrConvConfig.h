@@ -2,6 +2,7 @@
 // task.
 #pragma once
 #include "dmr/mac/dmrMac.h"
+#include "storage/config/channelNumbers.h"
 
 struct DmrIpPort {
     uint16_t port;
@@ -9,7 +10,7 @@ struct DmrIpPort {
 };
 
 struct DmrConvChannelConfig {
-    uint16_t channel;  // records of the personality
+    RadioChannel channel;  // records of the personality
     uint16_t profile;
 
     uint16_t channelWord;
@@ -59,12 +60,12 @@ struct DmrConvChannelConfig {
     DmrIpPort ipLocations;
 };
 
-void dmrConv_LoadChannelConfig(uint16_t channel, uint16_t profile);
+void dmrConv_LoadChannelConfig(RadioChannel channel, uint16_t profile);
 const DmrConvChannelConfig& dmrConv_GetConfig();  // of the latest channel
 
 void dmrConv_BeginConfig(bool isDirect);  // at the channel's start
 // Of one channel: PERS says which, and for how long. 0: the channel's own group again.
-void dmrConv_ChooseDestination(uint16_t channel, uint32_t group);
+void dmrConv_ChooseDestination(RadioChannel channel, uint32_t group);
 
 bool dmrConv_IsDirect();
 bool dmrConv_IsInRxGroups(uint32_t address, const DmrReceiveGroups& groups);

@@ -4,13 +4,15 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "storage/config/channelNumbers.h"
+
 constexpr uint32_t DMR_ALL_CALL = 0xFFFFFF;
 constexpr uint32_t DMR_PRIORITY_EMERGENCY = 4;  // ordinary calls have 0 to 3
 
 // --- Calls
 
 struct DmrCallInfo {
-    uint16_t channel;
+    RadioChannel channel;
     bool group;
     uint32_t party;  // the group, or the other unit
     uint32_t priority;
@@ -34,7 +36,7 @@ enum DmrServiceType : uint32_t {
     DMR_SERVICE_CANCEL_TOO = 18,
 };
 struct DmrEvent {  // from another radio
-    uint16_t channel;
+    RadioChannel channel;
     uint32_t source;
     uint32_t target;
     bool group;
@@ -67,7 +69,7 @@ struct DmrClientOps {  // each may be null
 void dmrConv_SetClientOps(const DmrClientOps& ops);
 
 // The group that PTT calls on the channel, also when the radio comes back to it; 0: its own one.
-void dmrConv_SetTxDestination(uint16_t channel, uint32_t number);
+void dmrConv_SetTxDestination(RadioChannel channel, uint32_t number);
 
 // PTT calls this unit until the hang time is over; 0: no longer. Held: without the talk-permit
 // tone.
@@ -127,8 +129,8 @@ void dmrConv_SetRoomQueries(bool (*forText)(size_t octets), bool (*forStatus)(si
 
 // --- Privacy
 
-void dmrConv_PostPrivacyChannel(uint16_t channel);  // its settings count from now on
-void dmrData_PostModeByte(bool on);                 // the user's switch
+void dmrConv_PostPrivacyChannel(RadioChannel channel);  // its settings count from now on
+void dmrData_PostModeByte(bool on);                     // the user's switch
 void dmrData_PostModeToggle();
 void dmrConv_PostPrivacyQuery(void (*answer)(bool on));
 void dmrConv_PostEraseCurrentKey();

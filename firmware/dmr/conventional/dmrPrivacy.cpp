@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/task/dspEvents.h"
 #include "cp/task/stunKill.h"
 #include "cp/transmit/txEngine.h"
@@ -68,7 +69,7 @@ enum Event : uint8_t {
 constinit struct {
     Settings settings;
     bool isDigital;  // the channel
-    uint16_t channel;
+    RadioChannel channel;
     Indication shown;
     bool noticeArmed;
     void (*slotHandler)(bool encrypted, bool hasKey);
@@ -99,7 +100,7 @@ void dmrConv_PrivacyIndicate(bool understood, bool force = false) {
     pers_PostFor(REQUESTER_UI, PrivacyIndication{.keyMissing = now.keyMissing,
                                                  .cannotDecrypt = !understood,
                                                  .on = now.on,
-                                                 .channel = self.channel});
+                                                 .channel = radioSvc_EntryOf(self.channel)});
 }
 
 void tellEvent(PrivacyEventCode code) { pers_PostFor(REQUESTER_UI, PrivacyEvent{.code = code}); }
@@ -283,7 +284,7 @@ void readSettings(const SettingsFields& fields, uint16_t record) {
 }
 
 // From one analog channel to the next, as a scan goes, there is nothing to tell.
-void dmrConv_PrivacyStart(bool withoutPrivacy, uint16_t channel) {
+void dmrConv_PrivacyStart(bool withoutPrivacy, RadioChannel channel) {
     if (!std::exchange(self.isDigital, !withoutPrivacy) && withoutPrivacy) return;
     if (!self.machine.table) {
         dsp_Cmd109();
@@ -293,7 +294,7 @@ void dmrConv_PrivacyStart(bool withoutPrivacy, uint16_t channel) {
     if (!withoutPrivacy && cp_GetTaskState() == CP_TASK_TRUNKED) {
         readSettings(ofSystem, hunt_FindSystemTableRecord(trunkPrivacy_system, 0));
     } else if (!withoutPrivacy) {
-        readSettings(ofProfile, dbGet_SignallingOfChannel(channel));
+        readSettings(ofProfile, dbGet_Signalling(dbGet_Profile(channel)));
     }
     self.channel = channel;
     self.noticeArmed = true;
@@ -303,8 +304,8 @@ void dmrConv_PrivacyStart(bool withoutPrivacy, uint16_t channel) {
     dmrConv_PrivacyIndicate(true, true);
 }
 
-void startForChannel(uint16_t channel) {
-    dmrConv_PrivacyStart(!dbGet_IsDmrChannel(channel), channel);
+void startForChannel(RadioChannel channel) {
+    dmrConv_PrivacyStart(!dbGet_IsDmrProfile(dbGet_Profile(channel)), channel);
 }
 
 void erase(DmrKeyErasure erasure) {
@@ -331,7 +332,7 @@ void dmrConv_PrivacyInit() {
     radioSvc_AddStunKillListener(postStunKill);
 }
 
-void dmrData_PostPair(bool withoutPrivacy, uint16_t channel) {
+void dmrData_PostPair(bool withoutPrivacy, RadioChannel channel) {
     osMsg_Call<dmrConv_PrivacyStart>(TASK_ID_CP, withoutPrivacy, channel);
 }
 
@@ -387,7 +388,7 @@ void dmrConv_ClearVoiceNotice(bool receiving) {
     if (isWanted && std::exchange(self.noticeArmed, false)) tellEvent(PRIVACY_CLEAR_SPEECH);
 }
 
-void dmrConv_PostPrivacyChannel(uint16_t channel) {
+void dmrConv_PostPrivacyChannel(RadioChannel channel) {
     osMsg_Call<startForChannel>(TASK_ID_CP, channel);
 }
 void dmrData_PostModeByte(bool on) { osMsg_Call<dmrConv_SetPrivacyOn>(TASK_ID_CP, on); }

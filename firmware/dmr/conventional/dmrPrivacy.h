@@ -3,10 +3,12 @@
 #pragma once
 #include <cstdint>
 
+#include "storage/config/channelNumbers.h"
+
 void dmrConv_PrivacyInit();
 
 // The settings of a channel, or of the trunked system, count from now on. Any task.
-void dmrData_PostPair(bool withoutPrivacy, uint16_t channel);
+void dmrData_PostPair(bool withoutPrivacy, RadioChannel channel);
 
 bool dmrConv_PrivacyActive();      // the channel has it, and the user wants it
 bool dmrConv_PrivacyHearsClear();  // speech of others that isn't encrypted

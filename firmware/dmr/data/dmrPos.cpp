@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/task/statusInputs.h"
 #include "dmr/formats/dmrTrace.h"
 #include "dmr/mac/dmrMac.h"
@@ -147,10 +148,10 @@ void forward(const TextRecord& record, std::span<const uint8_t> linkControl) {
 
 }  // namespace
 
-void dmrPos_SetActive(bool active, uint16_t channel) {
+void dmrPos_SetActive(bool active, RadioChannel channel) {
     self.active = active;
     if (active)
-        entrySel_PostWatch(channel,
+        entrySel_PostWatch(radioSvc_EntryOf(channel),
                            [](uint16_t value) { osMsg_Call<onStatus>(TASK_ID_CP, value); });
 }
 

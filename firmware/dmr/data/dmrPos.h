@@ -1,10 +1,11 @@
 // Positions in the embedded link control of DMR speech, both ways. In the CP task.
 #pragma once
 #include "dmr/formats/dmrLc.h"
+#include "storage/config/channelNumbers.h"
 
 struct PositionFix;
 
-void dmrPos_SetActive(bool active, uint16_t channel);
+void dmrPos_SetActive(bool active, RadioChannel channel);
 void dmrPos_Deactivate();
 
 void dmrPos_StartVoicePosition(uint32_t mode, bool emergency, uint32_t format,

@@ -74,7 +74,7 @@ uint32_t numberOf(const char* text) {
     return baseLib_ParseDecimal(&number, ADDRESS_SIZE, text) ? number : 0;
 }
 
-uint32_t identityOn(uint16_t channel) {
+uint32_t identityOn(ChannelEntry channel) {
     if (!dbGet_IsChannel(channel, &channel)) return 0;
     if (dbGet_IsDmrChannel(channel)) return dbGet_OwnNumber(channel);
     char text[ADDRESS_SIZE + 1];
@@ -82,7 +82,7 @@ uint32_t identityOn(uint16_t channel) {
     return numberOf(text);
 }
 
-PositionReportFrame frameOn(uint16_t channel, const PositionFix& fix, PositionFormat format) {
+PositionReportFrame frameOn(ChannelEntry channel, const PositionFix& fix, PositionFormat format) {
     return posReport_EncodeFrame(
         fix, format,
         {identityOn(channel), posReport_IsPeriodicActive(), self.host->isInEmergency()});
@@ -114,8 +114,8 @@ void submit(const PositionReportSlot& request) {
     osMsg_Call<posReport_OnRefused>(TASK_ID_PERS, request.done);
 }
 
-bool findChannel(PositionReportType reportType, uint16_t* channel) {
-    uint16_t from = radioSvc_QueryProviderValue16();
+bool findChannel(PositionReportType reportType, ChannelEntry* channel) {
+    ChannelEntry from = radioSvc_QueryProviderValue16();
     if (reportType >= REPORT_IN_EMERGENCY && !self.host->selectedChannel(&from)) return false;
     return dbGet_IsChannel(from, &from) && cp_ReadSourceValue(from, channel) &&
            dbGet_IsChannel(*channel, channel);
@@ -123,7 +123,7 @@ bool findChannel(PositionReportType reportType, uint16_t* channel) {
 
 void posReport_BuildAndSend(uint16_t place, const PositionFix& fix) {
     const PositionReportSlot& slot = self.slots[place];
-    uint16_t channel;
+    ChannelEntry channel;
     if (!findChannel(slot.reportType, &channel)) {
         return osMsg_Send(TASK_ID_PERS, PositionResult{.slot = place, .code = POSITION_REFUSED});
     }
@@ -367,14 +367,14 @@ void posReport_GetIdentityText(char (&address)[9]) {
     paramDb_ReadText(gps_identity, 0, address);
 }
 
-std::optional<uint16_t> posReport_GetReportChannel() {
+std::optional<ChannelEntry> posReport_GetReportChannel() {
     constexpr uint32_t CHANNEL_OF_SETTINGS = 1;
-    const auto entry = static_cast<uint16_t>(paramDb_ReadField(gps_answerChannel));
+    const ChannelEntry entry(paramDb_ReadField(gps_answerChannel));
     if (paramDb_ReadField(gps_sentenceChannel) != CHANNEL_OF_SETTINGS ||
         !paramDb_HasRecord(table_channelEntry, entry)) {
         return {};
     }
-    return dbGet_ChannelOfEntry(entry);
+    return entry;
 }
 
 uint32_t posReport_GetLeadMs() { return paramDb_ReadField(gps_leadIn) * 5; }

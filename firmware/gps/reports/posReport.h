@@ -8,6 +8,7 @@
 #include "gps/receiver/gpsFix.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/positionMessages.h"
+#include "storage/config/channelNumbers.h"
 
 enum PositionReportType : uint32_t {
     REPORT_WITH_SPEECH = 1,
@@ -28,13 +29,13 @@ enum PositionResultCode : uint32_t {    // of a PositionResult
 
 struct OutgoingPosition {
     uint16_t slot;  // its PositionResults name it
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t leadMs;
     std::string_view block;  // the address, then the frame
     PositionReportType reportType;
 };
 struct OutgoingSentence {
-    std::optional<uint16_t> channel;  // none: the one that the radio is on
+    std::optional<ChannelEntry> channel;  // none: the one that the radio is on
     std::string_view address;
     std::string_view text;
     uint32_t leadMs;
@@ -45,7 +46,7 @@ struct PositionHost {
     void (*sendReport)(const OutgoingPosition& report);
     void (*reportOver)(bool delivered);
     void (*sendSentence)(const OutgoingSentence& sentence);
-    bool (*selectedChannel)(uint16_t* channel);
+    bool (*selectedChannel)(ChannelEntry* channel);
     bool (*selectedProfile)(uint16_t* profile);
     bool (*isInEmergency)();
 };
@@ -90,6 +91,6 @@ bool gps_IsOptionSettingOn();  // the radio tells its position at all
 bool gps_UsesLongFrames();     // in long frames
 bool gps_IsRequestFree();      // no sentence is being sent
 void posReport_GetIdentityText(char (&address)[9]);
-std::optional<uint16_t> posReport_GetReportChannel();  // for sentences
+std::optional<ChannelEntry> posReport_GetReportChannel();  // for sentences
 uint32_t posReport_GetLeadMs();
 uint32_t posReport_GetReplyDelayMs();

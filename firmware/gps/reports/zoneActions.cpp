@@ -137,11 +137,12 @@ std::optional<uint8_t> systemOf(GeoActionKind kind, uint16_t workgroup) {
     return system;
 }
 
-std::optional<uint16_t> channelOf(const GeoSelection& selection) {
-    uint16_t channel = selection.firstValue();
-    if (selection.kind == GEO_CHANNEL) return channel;
-    if (selection.kind == GEO_SCAN_LIST && channel < paramDb_RecordCount(table_scanList) &&
-        dbGet_FindTalkEntry(channel, &channel)) {
+std::optional<ChannelEntry> channelOf(const GeoSelection& selection) {
+    const uint16_t value = selection.firstValue();
+    if (selection.kind == GEO_CHANNEL) return ChannelEntry{value};
+    ChannelEntry channel;
+    if (selection.kind == GEO_SCAN_LIST && value < paramDb_RecordCount(table_scanList) &&
+        dbGet_FindTalkEntry(value, &channel)) {
         return channel;
     }
     return {};
@@ -261,7 +262,7 @@ uint64_t remainingMs(const GeoQueueEntry& head) {
 
 void callEntry(uint16_t entry) {
     constexpr uint32_t AS_MESSAGE = 1;
-    uint16_t channel = radioSvc_QueryProviderValue16();
+    ChannelEntry channel = radioSvc_QueryProviderValue16();
     DirectoryAddressing addressing = DIR_BY_BINDING;
     if (channel != CHANNEL_OF_SYSTEM) {
         channel = channelOf(self.run.active).value_or(channel);

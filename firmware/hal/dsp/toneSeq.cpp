@@ -314,7 +314,7 @@ void toneSeq_ReadProfile(uint16_t profile, ToneSeqProfile* out) {
     };
 }
 
-void toneSeq_ReadResultEnables(uint16_t channel, ToneSeqProfile* out) {
+void toneSeq_ReadResultEnables(RadioChannel channel, ToneSeqProfile* out) {
     out->results[0] = paramDb_ReadField(channel_pagesToUnit, channel);
     out->results[1] = paramDb_ReadField(channel_pagesToGroup, channel);
     out->results[2] = paramDb_ReadField(channel_pagesToAll, channel);

@@ -3,6 +3,8 @@
 #pragma once
 #include <cstdint>
 
+#include "storage/config/channelNumbers.h"
+
 enum ToneSeqMode : uint32_t {  // the symbols of the results 0, 1 and 2
     TONE_SEQ_TWO_PAIRS,        // 1 2; 3 2; a long 2
     TONE_SEQ_THREE_PAIRS,      // 1 2; 1 4; 3 4
@@ -24,7 +26,7 @@ struct ToneSeqProfile {
     bool results[3];  // those that count
 };
 void toneSeq_ReadProfile(uint16_t profile, ToneSeqProfile* out);
-void toneSeq_ReadResultEnables(uint16_t channel, ToneSeqProfile* out);
+void toneSeq_ReadResultEnables(RadioChannel channel, ToneSeqProfile* out);
 void toneSeq_LoadProfile(const ToneSeqProfile& profile);
 
 void toneSeq_EnableDsp();

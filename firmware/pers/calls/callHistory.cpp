@@ -52,10 +52,11 @@ void callSess_LogHistory(const CallSession& session, bool announced) {
     log(session.received, announced);
 }
 
-bool callSess_LogStatusItem(uint16_t channel, uint32_t source, uint16_t status, const char* text) {
+bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, uint16_t status,
+                            const char* text) {
     if (!callSess_IsHistoryEnabled()) return false;
     ReceivedCallRecord call{.channel = channel,
-                            .profile = dbGet_Profile(channel),
+                            .profile = dbGet_ProfileOfEntry(channel),
                             .zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(channel)),
                             .contactList = dbGet_ContactList(channel),
                             .phase = SIGNALLING_DMR,

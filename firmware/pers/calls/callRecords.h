@@ -4,6 +4,7 @@
 #include "cp/task/cpMessages.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
+#include "storage/config/channelNumbers.h"
 #include "storage/config/dbGet.h"
 
 // --- A call that is asked for
@@ -84,7 +85,7 @@ struct CallAddress {
 };
 
 struct ReceivedCallRecord {
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t profile;
     uint8_t zone;
     uint16_t contactList;

@@ -38,7 +38,7 @@ void refuse(const CallClient& client, CallFailure reason) {
 }
 
 // False: the client has been told.
-bool checkChannel(const CallClient& client, uint16_t channel) {
+bool checkChannel(const CallClient& client, ChannelEntry channel) {
     uint16_t profile;
     if (dbGet_FindProfile(channel, &profile)) return true;
     refuse(client, CALL_NO_CHANNEL);
@@ -54,7 +54,7 @@ CallClass classOf(bool isConversation) {
     return isConversation ? CALL_CLASS_CONVERSATION : CALL_CLASS_MESSAGE;
 }
 
-CallClass callReq_ClassForKind(uint16_t channel, uint32_t manner, uint8_t level) {
+CallClass callReq_ClassForKind(ChannelEntry channel, uint32_t manner, uint8_t level) {
     uint16_t calls;
     if (persona_GetDigitalProfile(channel, &calls)) {
         if (persona_IsWordKindAllowed(channel, level)) return CALL_CLASS_SERVICE;
@@ -70,7 +70,7 @@ CallClass callReq_ClassForKind(uint16_t channel, uint32_t manner, uint8_t level)
                                                            : CALL_CLASS_NONE;
 }
 
-CallClass callReq_ClassForKind21(uint16_t channel, uint16_t storedCall) {
+CallClass callReq_ClassForKind21(ChannelEntry channel, uint16_t storedCall) {
     switch (dbGet_KindOfChannel(channel)) {
         case PROFILE_KIND_SELECTIVE_CALL:
             if (storedCall >= paramDb_RecordCount(table_storedCall)) break;
@@ -83,7 +83,7 @@ CallClass callReq_ClassForKind21(uint16_t channel, uint16_t storedCall) {
 }
 
 // Its level and its class follow from the item's record.
-void submitCall(const CallClient& client, uint16_t channel, ServiceKind serviceKind,
+void submitCall(const CallClient& client, ChannelEntry channel, ServiceKind serviceKind,
                 SignallingItem item, uint8_t level, uint32_t manner = 0) {
     const LevelCheck levelCheck = persona_ResolveLevel(channel, level, &item);
     const CallClass callClass = item.itemKind == SIGNALLING_ITEM_STORED_CALL
@@ -137,7 +137,7 @@ constexpr ServiceHandlers toneService = {
 
 }  // namespace
 
-void callReq_Kind21(const CallClient& client, uint16_t channel, uint16_t place, uint8_t level) {
+void callReq_Kind21(const CallClient& client, ChannelEntry channel, uint16_t place, uint8_t level) {
     if (!checkChannel(client, channel)) return;
     uint16_t call;
     if (!dbGet_SignallingRingItemOfChannel(channel, place, &call))
@@ -146,19 +146,19 @@ void callReq_Kind21(const CallClient& client, uint16_t channel, uint16_t place, 
                callReq_Item(SIGNALLING_ITEM_STORED_CALL, channel, call), level);
 }
 
-void callReq_Kind22(const CallClient& client, uint16_t channel, uint16_t place, uint8_t level) {
+void callReq_Kind22(const CallClient& client, ChannelEntry channel, uint16_t place, uint8_t level) {
     if (!checkChannel(client, channel)) return;
     uint16_t call;
     if (!dbGet_CallRingItem(channel, place, &call)) return refuse(client, CALL_NONE_TO_MAKE);
     submitCall(client, channel, SERVICE_CALL_OF_CHANNEL,
                callReq_Item(SIGNALLING_ITEM_DEFINED_CALL, channel, call), level);
 }
-void callReq_Kind22Default(CallCompletion done, Requester requester, uint16_t channel,
+void callReq_Kind22Default(CallCompletion done, Requester requester, ChannelEntry channel,
                            uint16_t place) {
     callReq_Kind22({requester, done}, channel, place);
 }
 
-void callReq_Kind23(const CallClient& client, uint16_t channel) {
+void callReq_Kind23(const CallClient& client, ChannelEntry channel) {
     if (dbGet_IsDmrChannel(channel)) {
         if (!linkCall_RequestRelease()) return refuse(client, CALL_NONE_TO_MAKE);
         return callReq_Complete(client, CALL_DONE, CALL_NO_REASON);
@@ -170,14 +170,15 @@ void callReq_Kind23(const CallClient& client, uint16_t channel) {
                             callReq_Item(SIGNALLING_ITEM_OWN_ADDRESS, channel, call)});
 }
 
-void callReq_Kind24(const CallClient& client, uint16_t channel) {
+void callReq_Kind24(const CallClient& client, ChannelEntry channel) {
     if (!cpSvcLink_ReadFlagOfIndex(channel)) return refuse(client, CALL_NONE_TO_MAKE);
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_SPEECH, channel);
     item.options |= sibt_OptionOf(SIBT_BEFORE_SPEECH);
     callSess_SubmitRequest({client, channel, SERVICE_CALL_BURST, CALL_CLASS_NONE, item});
 }
 
-void callReq_Kind25(const CallClient& client, uint16_t channel, const char* text, uint8_t level) {
+void callReq_Kind25(const CallClient& client, ChannelEntry channel, const char* text,
+                    uint8_t level) {
     if (!checkChannel(client, channel) || !checkText(client, text)) return;
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_DIALLED_CALL, channel);
     item.text = text;
@@ -188,7 +189,7 @@ void callReq_Kind25(const CallClient& client, uint16_t channel, const char* text
     submitCall(client, channel, SERVICE_CALL_DIALLED, item, level);
 }
 
-void callReq_Kind26(const CallClient& client, uint16_t channel, const char* text) {
+void callReq_Kind26(const CallClient& client, ChannelEntry channel, const char* text) {
     if (!checkChannel(client, channel) || !checkText(client, text)) return;
     uint16_t calls;
     if (!persona_GetDigitalProfile(channel, &calls)) return refuse(client, CALL_NONE_TO_MAKE);
@@ -198,36 +199,36 @@ void callReq_Kind26(const CallClient& client, uint16_t channel, const char* text
 }
 
 void callReq_Kind27() {
-    uint16_t channel;
+    ChannelEntry channel;
     if (!radioSvc_IsStunnedOrKilled()) return;
     if (!dbGet_IsChannel(radioSvc_QueryProviderValue16(), &channel)) return;
     callSess_SubmitRequest({CallClient{pers_OwnRequester()}, channel, SERVICE_CALL_DISABLED,
                             CALL_CLASS_MESSAGE, replyTx_ItemOf(channel)});
 }
 
-void callReq_Kind28(const CallClient& client, uint16_t channel, const SigTxOps& ops) {
+void callReq_Kind28(const CallClient& client, ChannelEntry channel, const SigTxOps& ops) {
     if (!checkChannel(client, channel)) return;
     callSess_SubmitRequest({client, channel, SERVICE_CALL_LIVE, CALL_CLASS_CONVERSATION,
                             callReq_Item(SIGNALLING_ITEM_LIVE_TONES, channel), LEVEL_ACCEPTED,
                             &ops});
 }
 
-void callReq_Kind29(const CallClient& client, uint16_t channel, uint16_t definition, uint8_t level,
-                    uint32_t manner) {
+void callReq_Kind29(const CallClient& client, ChannelEntry channel, uint16_t definition,
+                    uint8_t level, uint32_t manner) {
     if (!checkChannel(client, channel)) return;
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_DEFINED_CALL, channel, definition);
     if (manner == CALL_UNHEARD) item.options |= SIGNALLING_WITHOUT_AUDIO_PATH;
     submitCall(client, channel, SERVICE_CALL_DEFINED, item, level, manner);
 }
 
-void callReq_Kind30(const CallClient& client, uint16_t channel, const SignallingItem& emergency,
+void callReq_Kind30(const CallClient& client, ChannelEntry channel, const SignallingItem& emergency,
                     LevelCheck levelCheck) {
     if (!checkChannel(client, channel)) return;
     callSess_SubmitRequest(
         {client, channel, SERVICE_CALL_EMERGENCY, CALL_CLASS_EMERGENCY, emergency, levelCheck});
 }
 
-void callReq_AuxRequest(const CallClient& client, uint16_t channel) {
+void callReq_AuxRequest(const CallClient& client, ChannelEntry channel) {
     uint16_t calls;
     if (!persona_GetDigitalProfile(channel, &calls)) return refuse(client, CALL_NO_CHANNEL);
     if (self.sendsTone) return refuse(client, CALL_REFUSED);
@@ -254,13 +255,13 @@ void callReq_OnCallControl(const CallControl& request) {
     }
 }
 
-SignallingItem callReq_Item(SignallingItemKind itemKind, uint16_t channel, uint16_t record) {
+SignallingItem callReq_Item(SignallingItemKind itemKind, ChannelEntry channel, uint16_t record) {
     SignallingItem item{.itemKind = itemKind, .record = record, .number = CALL_LEVEL_NONE};
     if (persRxOverride_IsOnFor(channel)) item.options = SIGNALLING_WITHOUT_PREAMBLE;
     return item;
 }
 
-void callReq_PostProgress(Requester requester, uint16_t channel, uint8_t level,
+void callReq_PostProgress(Requester requester, ChannelEntry channel, uint8_t level,
                           LevelCheck levelCheck) {
     pers_PostFor(requester,
                  CallRequestProgress{.option = level, .progress = levelCheck, .channel = channel});

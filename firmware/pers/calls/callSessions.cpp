@@ -167,13 +167,14 @@ bool isTaken(const ReceivedCallRecord& call) {
         if (entry.service != SERVICE_WORD_PLAIN && !entry.enabled) return false;
     }
     if (call.callKind != RECEIVED_CALL && call.callKind != RECEIVED_NOTICE) return true;
+    const RadioChannel channel = dbGet_ChannelOfEntry(call.channel);
     const auto allows = [&](ParamField selcallSetting) {
-        if (isSelcall) return paramDb_ReadField(selcallSetting, call.channel) != 0;
+        if (isSelcall) return paramDb_ReadField(selcallSetting, channel) != 0;
         return call.phase == SIGNALLING_TONES || call.phase == SIGNALLING_DMR;
     };
     if (call.addressing == ADDRESSED_TO_GROUP) return allows(channel_takesGroupCalls);
     if (call.addressing != ADDRESSED_TO_UNIT) return true;
-    if (call.ownAddress == 2) return paramDb_ReadField(channel_takesSecondCalls, call.channel);
+    if (call.ownAddress == 2) return paramDb_ReadField(channel_takesSecondCalls, channel);
     return call.ownAddress != 1 || allows(channel_takesCalls);
 }
 

@@ -5,6 +5,7 @@
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/core/persEvents.h"
+#include "storage/config/channelNumbers.h"
 
 enum SessionKind : uint8_t {
     SESSION_OF_NOBODY,
@@ -20,7 +21,7 @@ constexpr size_t CALL_LONGEST_TEXT = 64;
 
 struct CallRequestRecord {
     CallClient client;
-    uint16_t channel;
+    ChannelEntry channel;
     ServiceKind serviceKind;
     CallClass callClass;
     SignallingItem item;  // the session keeps a copy of its text

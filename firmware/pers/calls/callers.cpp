@@ -77,7 +77,7 @@ NameRecord slotRecord(const ReceivedCallRecord& call) {
     return slotRecord(call.profile, call.level, call.status, call.statusDigits);
 }
 
-CountedText<35> ownAddressOf(uint16_t channel) {
+CountedText<35> ownAddressOf(ChannelEntry channel) {
     CountedText<35> address{};
     if (dbGet_KindOfChannel(channel) != PROFILE_KIND_SELECTIVE_CALL) return address;
     address.length =
@@ -306,9 +306,9 @@ void fillOwnSelcall(const SignallingItem& item, CallRecord& record) {
 
 void callPres_OnSlotNotice(Requester requester, const CallAnswer& answer) {
     pers_PostRequest1c1d(requester, CallFlag{.on = true});
-    pers_PostRequest1c1c(requester,
-                         SlotName{.slot = slotRecord(dbGet_Profile(answer.channel), answer.level,
-                                                     answer.status, answer.statusDigits)});
+    pers_PostRequest1c1c(
+        requester, SlotName{.slot = slotRecord(dbGet_ProfileOfEntry(answer.channel), answer.level,
+                                               answer.status, answer.statusDigits)});
 }
 
 }  // namespace

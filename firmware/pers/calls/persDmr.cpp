@@ -49,7 +49,7 @@ CountedText<99> nameOf(uint32_t party, bool group) {
     return name;
 }
 
-void persParty_FillFromIndex(uint16_t channel, PartyRecord* party) {
+void persParty_FillFromIndex(ChannelEntry channel, PartyRecord* party) {
     party->number = dbGet_OwnNumber(channel);
     party->name = nameOf(party->number, false);
     party->address.length = static_cast<uint8_t>(
@@ -57,8 +57,8 @@ void persParty_FillFromIndex(uint16_t channel, PartyRecord* party) {
 }
 
 // False: somebody else shows a call.
-bool showCall(const DmrCallInfo& call) {
-    CallRecord record = dmrCall_NewRecord(call.channel);
+bool showCall(ChannelEntry channel, const DmrCallInfo& call) {
+    CallRecord record = dmrCall_NewRecord(channel);
     const bool hasLock = pers_TryTakeRequestLock(0, &record.holdsRequestLock);
     if (call.group) record.callType = CALL_TYPE_GROUP;
     record.flags = (call.group ? CALL_FLAG_GROUP : 0) | (call.priority << 1 & CALL_FLAG_PRIORITY);
@@ -77,7 +77,7 @@ NameRecord partyOf(const DmrCallInfo& call) { return {nameOf(call.party, call.gr
 
 void dmrCall_OnIncomingCall(DmrCallInfo call) {
     if (linkCall_IsReleasing()) return;
-    showCall(call);
+    showCall(radioSvc_EntryOf(call.channel), call);
     tell(JOB_CONNECTED);
     showParty(call, partyOf(call));
     self.placed = false;
@@ -106,7 +106,7 @@ void dmrCall_OnOverEnded() { pers_PostRequest1c2a(PowerIndication{}); }
 void playTalkPermit() { alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0); }
 
 void persRx_OnRecord(DmrShortText text) {
-    const uint16_t channel = radioSvc_QueryProviderValue16();
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
     uint16_t profile;
     if (!dbGet_FindProfile(channel, &profile)) return;
     persSdm_OnDmrMessage(
@@ -135,7 +135,7 @@ const DmrCallRequest& requestOf(void* data) { return *static_cast<const DmrCallR
 void dmrCall_OnServiceStart(void* data) {
     const DmrCallRequest request = requestOf(data);
     dmrConv_PostSelectPartner(request.unit, request.quiet);
-    const bool isShown = showCall({.channel = request.channel, .party = request.unit});
+    const bool isShown = showCall(request.channel, {.party = request.unit});
     if (!isShown) sysErr_Record(296);
     tell(JOB_CHANNEL_STATE);
     self.placed = true;
@@ -165,7 +165,7 @@ constexpr ServiceHandlers callService{
         },
 };
 
-bool callNumber(Requester requester, uint16_t channel, const char* text) {
+bool callNumber(Requester requester, ChannelEntry channel, const char* text) {
     uint32_t unit;
     if (text[0] == '\0' || !baseLib_ParseDecimal(&unit, strlen(text), text)) return false;
     if (unit > DMR_ALL_CALL) return false;
@@ -201,7 +201,7 @@ bool dmrCall_StartFromDigits(Requester requester, const char* text) {
     return callNumber(requester, radioSvc_QueryProviderValue16(), text);
 }
 
-bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t service,
+bool dmrCall_OnDigitsRequest(Requester requester, ChannelEntry channel, uint32_t service,
                              const char* text) {
     if (!pers_IsProfileType6(channel)) return false;
     if (service == DIAL_PHONE) linkCall_Request(channel, text);
@@ -209,7 +209,7 @@ bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t ser
            (service == DIAL_ADDRESS && callNumber(requester, channel, text));
 }
 
-CallRecord dmrCall_NewRecord(uint16_t channel) {
+CallRecord dmrCall_NewRecord(ChannelEntry channel) {
     CallRecord record{
         .callType = CALL_TYPE_INDIVIDUAL, .channel = channel, .callClass = CALL_BY_DMR};
     persParty_FillFromIndex(channel, &record.calling);

@@ -4,6 +4,7 @@
 #include "pers/calls/callRecords.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/interface/callMessages.h"
+#include "storage/config/channelNumbers.h"
 
 void dmrCall_Init();
 void dmrCall_PostDmrResume();
@@ -12,7 +13,7 @@ void dmrCall_RegisterAlertReport();  // short messages are received
 struct DmrCallRequest {
     Requester requester;
     ServiceKind serviceKind = SERVICE_DMR_CALL;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t unit;
     bool quiet;              // without the talk-permit tone
     CallCompletion started;  // these two may be null
@@ -23,8 +24,8 @@ void dmrCall_EndNotice();
 
 // False: it is no number, or no matter for DMR. What is dialled is a DialServiceKind.
 bool dmrCall_StartFromDigits(Requester requester, const char* text);
-bool dmrCall_OnDigitsRequest(Requester requester, uint16_t channel, uint32_t service,
+bool dmrCall_OnDigitsRequest(Requester requester, ChannelEntry channel, uint32_t service,
                              const char* text);
 
 // A call of this radio to a unit, with the radio's own name and number.
-CallRecord dmrCall_NewRecord(uint16_t channel);
+CallRecord dmrCall_NewRecord(ChannelEntry channel);

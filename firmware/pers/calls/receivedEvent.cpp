@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cp/channel/presentChannel.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/requestTx.h"
@@ -21,10 +22,11 @@ CallAddress addressOf(const uint8_t (&digits)[13], uint8_t length, uint32_t numb
 }
 
 ReceivedCallRecord recordOf(const SignallingEvent& event) {
+    const ChannelEntry channel = radioSvc_EntryOf(event.channel);
     ReceivedCallRecord call{
-        .channel = static_cast<uint16_t>(event.channel),
+        .channel = channel,
         .profile = event.profile,
-        .zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(event.channel)),
+        .zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(channel)),
         .phase = event.phase,
         .caller = addressOf(event.callerDigits, event.callerLength, event.caller),
         .called = addressOf(event.calledDigits, event.calledLength, event.called),

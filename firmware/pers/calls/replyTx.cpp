@@ -37,7 +37,7 @@ void prepare() {
         sysErr_Record(2492);
         return txSeq_Succeed();
     }
-    self.item = replyTx_ItemOf(dbGet_ChannelOfEntry(info.channel));
+    self.item = replyTx_ItemOf(info.channel);
     txSeq_Wait(delayMs(), onDelayOver);
 }
 
@@ -48,9 +48,9 @@ void replyTx_Start(SessionKind sessionKind) {
     txSeq_TakeChannel(ACT_NO_TARGET, prepare);
 }
 
-SignallingItem replyTx_ItemOf(uint16_t channel) {
-    SignallingItem item =
-        callReq_Item(SIGNALLING_ITEM_REPLY, channel, paramDb_ReadField(channel_replyCall, channel));
+SignallingItem replyTx_ItemOf(ChannelEntry channel) {
+    const uint16_t call = paramDb_ReadField(channel_replyCall, dbGet_ChannelOfEntry(channel));
+    SignallingItem item = callReq_Item(SIGNALLING_ITEM_REPLY, channel, call);
     item.options |= SIGNALLING_WITHOUT_AUDIO_PATH;
     persona_ResolveLevel(channel, CALL_LEVEL_NONE, &item);
     return item;

@@ -2,6 +2,7 @@
 // stored call. Started by txTurns. In the task PERS.
 #pragma once
 #include "pers/calls/callSessions.h"
+#include "storage/config/channelNumbers.h"
 
 void replyTx_Start(SessionKind sessionKind);
-SignallingItem replyTx_ItemOf(uint16_t channel);
+SignallingItem replyTx_ItemOf(ChannelEntry channel);

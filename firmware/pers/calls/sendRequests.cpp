@@ -63,7 +63,7 @@ void pers_OnSendRequest1c16(const StoredSendRequest& request) {
 void sdl_OnCommand(const SerialDialRequest& request) {
     enum { SELECTIVE_CALL, TONES, DMR_CALL = 5 };
     const Requester requester = receiverOf(request);
-    const uint16_t channel = radioSvc_QueryProviderValue16();
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
     const EndedText dialled(request.text);
     const SerialReports& port = sysman_SerialReports();
     switch (request.commandKind) {
@@ -77,7 +77,7 @@ void sdl_OnCommand(const SerialDialRequest& request) {
     }
 }
 
-bool pers_SendStoredRequest(const CallClient& client, uint16_t channel, uint16_t record,
+bool pers_SendStoredRequest(const CallClient& client, ChannelEntry channel, uint16_t record,
                             uint8_t level, uint32_t manner) {
     if (client.notice == SEND_ROUTE_CALL) callReq_Kind29(client, channel, record, level, manner);
     if (client.notice == SEND_ROUTE_TONES)

@@ -58,7 +58,7 @@ void persona_PostMessage140f(const uintptr_t* pending) {
     osMsg_Send(TASK_ID_PERS, OutputActionDue{.action = *pending});
 }
 
-void persona_StartOutputAction(uint16_t channel, uint32_t word) {
+void persona_StartOutputAction(ChannelEntry channel, uint32_t word) {
     constexpr uint32_t SHORTEST_WARNING_MS = 500;
     uint32_t ms = 0;
     if (uint16_t calls; persona_GetDigitalProfile(channel, &calls)) {
@@ -153,22 +153,22 @@ ServiceWord storedWord() {
     const auto word = static_cast<ServiceWord>(readItem(PERS_ITEM_REMOTE_MODE));
     return word == SERVICE_WORD_NONE ? self.overrideWord : word;
 }
-uint8_t persona_LevelOfStoredWord(uint16_t channel) {
+uint8_t persona_LevelOfStoredWord(ChannelEntry channel) {
     if (storedWord() == SERVICE_WORD_NONE) return persona_ReadItem47(channel);
     return persona_LevelOfWord(channel, storedWord());
 }
-bool persona_IsLevelOfStoredWord(uint16_t channel, uint8_t level) {
+bool persona_IsLevelOfStoredWord(ChannelEntry channel, uint8_t level) {
     return persona_LevelOfWord(channel, storedWord()) == level;
 }
 
-void persona_StoreLevel(uint8_t level, uint16_t channel) {
+void persona_StoreLevel(uint8_t level, ChannelEntry channel) {
     if (persStore_BeginWrite()) {
-        const Be16 storedChannel = channel;
+        const Be16 storedChannel = channel.record;
         persStore_WriteItem(PERS_ITEM_CALL_LEVEL, &level, sizeof level);
         persStore_WriteItem(PERS_ITEM_CALL_LEVEL_CHANNEL, &storedChannel, sizeof storedChannel);
         persStore_EndWrite();
     }
-    pers_Post(CallLevelNotice{.level = level, .channel = channel});
+    pers_Post(CallLevelNotice{.level = level, .channel = ChannelEntry{uint16_t{channel}}});
 }
 
 struct StatusCodes {
@@ -191,7 +191,8 @@ StatusCodes statusCodesOf(const SignallingItem& item) {
     return status;
 }
 
-uint8_t persona_LevelFromList(uint16_t channel, const StatusCodes& status, uint8_t callerLevel) {
+uint8_t persona_LevelFromList(ChannelEntry channel, const StatusCodes& status,
+                              uint8_t callerLevel) {
     uint8_t level;
     dbGet_MapCode(&level, status.codes, status.count);
     if (level == CALL_LEVEL_STORED) return persona_LevelOfStoredWord(channel);
@@ -199,7 +200,7 @@ uint8_t persona_LevelFromList(uint16_t channel, const StatusCodes& status, uint8
 }
 
 // A level with a special meaning is sent only where that meaning is meant.
-bool isAllowed(uint16_t channel, uint16_t calls, SignallingItemKind itemKind, uint8_t level) {
+bool isAllowed(ChannelEntry channel, uint16_t calls, SignallingItemKind itemKind, uint8_t level) {
     if (isPlain(calls, level)) return true;
     if (itemKind == SIGNALLING_ITEM_REPLY && self.currentWord != SERVICE_WORD_NONE) return true;
     if (itemKind == SIGNALLING_ITEM_REPLY || itemKind == SIGNALLING_ITEM_IDENTITY) {
@@ -231,17 +232,18 @@ void persona_Reset() {
     self = {};
     Be16 channel;
     persStore_ReadItem(PERS_ITEM_CALL_LEVEL_CHANNEL, &channel, sizeof channel);
-    pers_Post(CallLevelNotice{.level = readItem(PERS_ITEM_CALL_LEVEL), .channel = channel});
+    pers_Post(CallLevelNotice{.level = readItem(PERS_ITEM_CALL_LEVEL),
+                              .channel = ChannelEntry{uint16_t{channel}}});
 }
 
-bool persona_GetDigitalProfile(uint16_t channel, uint16_t* calls) {
+bool persona_GetDigitalProfile(ChannelEntry channel, uint16_t* calls) {
     const bool hasCalls = dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL;
     *calls = hasCalls ? dbGet_SignallingOfChannel(channel) : PARAM_NO_RECORD;
     return hasCalls;
 }
 
 // Nobody disables a radio that has an emergency.
-void persona_OnServiceWord(uint16_t channel, ServiceWord word) {
+void persona_OnServiceWord(ChannelEntry channel, ServiceWord word) {
     if (word >= SERVICE_WORD_OUTPUT_ON && word < SERVICE_WORD_KILL) {
         self.currentWord = word;
         persona_StartOutputAction(channel, word);
@@ -291,7 +293,7 @@ void persona_SetStunKill(StunKillState requested) {
     if (state == RADIO_KILLED) callSess_PostEndAll();
 }
 
-LevelCheck persona_ResolveLevel(uint16_t channel, uint8_t callerLevel, SignallingItem* item) {
+LevelCheck persona_ResolveLevel(ChannelEntry channel, uint8_t callerLevel, SignallingItem* item) {
     constexpr uint8_t HIGHEST_OF_ONE_DIGIT = 15;
     item->number = CALL_LEVEL_NONE;
     item->digits = 0;
@@ -318,7 +320,7 @@ LevelCheck persona_ResolveLevel(uint16_t channel, uint8_t callerLevel, Signallin
     return LEVEL_ACCEPTED;
 }
 
-uint8_t persona_LevelOfWord(uint16_t channel, ServiceWord word) {
+uint8_t persona_LevelOfWord(ChannelEntry channel, ServiceWord word) {
     uint16_t calls;
     const bool isSpecial = word != SERVICE_WORD_PLAIN && word != SERVICE_WORD_NONE;
     if (!isSpecial || !persona_GetDigitalProfile(channel, &calls)) return CALL_LEVEL_NONE;
@@ -333,7 +335,7 @@ uint8_t persona_LevelOfWord(uint16_t channel, ServiceWord word) {
     return CALL_LEVEL_NONE;
 }
 
-bool persona_IsWordKindAllowed(uint16_t channel, uint8_t level) {
+bool persona_IsWordKindAllowed(ChannelEntry channel, uint8_t level) {
     uint16_t calls;
     persona_GetDigitalProfile(channel, &calls);
     const auto [word, enabled, option] = dbGet_CallLevel(calls, level);
@@ -341,13 +343,13 @@ bool persona_IsWordKindAllowed(uint16_t channel, uint8_t level) {
            word != SERVICE_WORD_PLAIN && word != SERVICE_WORD_NONE;
 }
 
-uint8_t persona_ReadItem47(uint16_t channel) {
+uint8_t persona_ReadItem47(ChannelEntry channel) {
     uint16_t calls;
     if (!persona_GetDigitalProfile(channel, &calls)) return CALL_LEVEL_NONE;
     return readItem(PERS_ITEM_CALL_LEVEL);
 }
 
-bool persona_RequestLevel(uint16_t channel, uint8_t level) {
+bool persona_RequestLevel(ChannelEntry channel, uint8_t level) {
     if (level > CALL_LEVEL_NONE) {
         sysErr_Record(1489, level);
         return false;
@@ -362,7 +364,7 @@ void persona_AnswerLevelRequest(bool stored) {
     pers_PostRequest1c25(CallLevelAnswer{.result = stored});
 }
 
-void persona_StoreLevelIfEnabled(uint16_t channel, uint8_t level, SignallingItemKind itemKind) {
+void persona_StoreLevelIfEnabled(ChannelEntry channel, uint8_t level, SignallingItemKind itemKind) {
     if (level > CALL_LEVEL_NONE) sysErr_Record(1779, level);
     uint16_t calls;
     if (level >= CALL_LEVEL_NONE || itemKind <= SIGNALLING_ITEM_SINGLE_TONE) return;

@@ -4,18 +4,19 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/callRecords.h"
 #include "pers/interface/callMessages.h"
+#include "storage/config/channelNumbers.h"
 
 void persona_Reset();
 
 // The channel's record of table selectiveCall. False, with PARAM_NO_RECORD: it has none.
-bool persona_GetDigitalProfile(uint16_t channel, uint16_t* calls);
+bool persona_GetDigitalProfile(ChannelEntry channel, uint16_t* calls);
 
 // --- What is received
 
-void persona_OnServiceWord(uint16_t channel, ServiceWord word);
+void persona_OnServiceWord(ChannelEntry channel, ServiceWord word);
 
 struct ObeyedStatus {  // of DMR
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t action;  // as table status has it
     uint16_t status;
     uint32_t source;
@@ -28,15 +29,16 @@ void persona_SetStunKill(StunKillState state);
 // --- Levels: 0 to 99, or CALL_LEVEL_NONE
 
 // Gives the item the level that its record asks for.
-LevelCheck persona_ResolveLevel(uint16_t channel, uint8_t callerLevel, SignallingItem* item);
-uint8_t persona_LevelOfWord(uint16_t channel, ServiceWord word);
-bool persona_IsWordKindAllowed(uint16_t channel, uint8_t level);  // it makes a radio do something
+LevelCheck persona_ResolveLevel(ChannelEntry channel, uint8_t callerLevel, SignallingItem* item);
+uint8_t persona_LevelOfWord(ChannelEntry channel, ServiceWord word);
+bool persona_IsWordKindAllowed(ChannelEntry channel,
+                               uint8_t level);  // it makes a radio do something
 
 // The user's own, which outlives restarts.
-uint8_t persona_ReadItem47(uint16_t channel);
-bool persona_RequestLevel(uint16_t channel, uint8_t level);  // false: it has a special meaning
+uint8_t persona_ReadItem47(ChannelEntry channel);
+bool persona_RequestLevel(ChannelEntry channel, uint8_t level);  // false: it has a special meaning
 void persona_AnswerLevelRequest(bool stored);
-void persona_StoreLevelIfEnabled(uint16_t channel, uint8_t level, SignallingItemKind itemKind);
+void persona_StoreLevelIfEnabled(ChannelEntry channel, uint8_t level, SignallingItemKind itemKind);
 
 // In place of the user's: that of an emergency, and in a reply that of the word just obeyed.
 void persona_SetOverrideWord(ServiceWord word);

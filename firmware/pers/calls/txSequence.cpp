@@ -140,7 +140,7 @@ bool txSeq_Abort() {
     return true;
 }
 
-void txSeq_TakeChannel(uint16_t entry, TxStep next) {
+void txSeq_TakeChannel(ChannelEntry entry, TxStep next) {
     constexpr BackgroundActivity activity{ACTIVITY_PRIORITY, REQUESTER_UI, true, &activityOps};
     enter(PHASE_TAKES_CHANNEL, next);
     self.hasActivity = true;

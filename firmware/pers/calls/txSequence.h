@@ -4,6 +4,7 @@
 #pragma once
 #include "pers/calls/callSessions.h"
 #include "pers/channel/activityList.h"
+#include "storage/config/channelNumbers.h"
 
 struct TxSequenceEvents {  // by which a sequence hears of its channel
     PersEvent active;
@@ -18,7 +19,7 @@ SessionKind txSeq_Session();  // SESSION_OF_NOBODY: none runs
 bool txSeq_Abort();           // false: none runs
 
 // Each step ends with one of these.
-void txSeq_TakeChannel(uint16_t entry, TxStep next);  // ACT_NO_TARGET: the one that is there
+void txSeq_TakeChannel(ChannelEntry entry, TxStep next);  // ACT_NO_TARGET: the one that is there
 void txSeq_Transmit(const SignallingItem& item, bool immediate, const SigTxOps* ops, TxStep next);
 void txSeq_Wait(uint32_t ms, TxStep next);
 void txSeq_ReleaseChannel(TxStep next);

@@ -167,7 +167,10 @@ void postpone(uint8_t slot) {
 
 // --- Start
 
-void selectChannel(const ChannelActivity& activity, uint16_t entry) {
+// Unless it is a scan.
+ChannelEntry channelOf(const ChannelActivity& activity) { return ChannelEntry{activity.target}; }
+
+void selectChannel(const ChannelActivity& activity, ChannelEntry entry) {
     self.entered = ACT_NO_TARGET;
     osMsg_Send(TASK_ID_CP, ChannelSelect{
                                .channel = dbGet_ChannelOfEntry(entry),
@@ -182,7 +185,7 @@ void leaveChannel() {
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_CHANNEL_DESELECT);
 }
 
-void startScan(uint16_t list, uint16_t channel) {
+void startScan(uint16_t list, ChannelEntry channel) {
     if (chanLevel_GetLevel() == CHANNEL_LEVEL_MONITOR) chanLevel_Step(MONITOR_END_HELD);
     if (paramDb_ReadField(scanList_startsAtOnce, list) == 0 && !linkSlot_IsModeFlagSet()) {
         return osMsg_Send(TASK_ID_CP, ScanStartHold{.list = list, .channel = channel});
@@ -208,7 +211,8 @@ void startFollowing(const ChannelActivity& activity) {
     const bool isThere = target != ACT_NO_TARGET && target == self.entered;
     const bool knowsChannel = self.followsScan && persScan_CurrentChannel() != ACT_NO_TARGET;
     if (isThere || (target == ACT_NO_TARGET && knowsChannel)) return activity_OnStartConfirmed();
-    if (target != ACT_NO_TARGET) return selectChannel(activity, target);  // it had to wait
+    if (target != ACT_NO_TARGET)
+        return selectChannel(activity, channelOf(activity));  // it had to wait
     if (!persScan_IsActive()) return activity_AbortCurrent(ACT_FAILED_NO_SCAN);
     self.followsScan = true;
     if (!persScan_IsListMember(persScan_ActiveList()) || !persScan_OccupiesChannel()) {
@@ -226,7 +230,8 @@ void activity_Start(uint8_t slot) {
         case ACT_KIND_SCAN:
             return startScanning(activity);
         case ACT_KIND_CHANNEL:
-            if (activity.target != ACT_NO_TARGET) return selectChannel(activity, activity.target);
+            if (activity.target != ACT_NO_TARGET)
+                return selectChannel(activity, channelOf(activity));
             leaveChannel();
             return activity_OnStartConfirmed();
         case ACT_KIND_FOLLOW:
@@ -251,7 +256,7 @@ void activity_ScheduleNext() {
 TalkAroundBlock talkAroundBlockOf(const ChannelActivity& activity) {
     if (activity.activityKind == ACT_KIND_SCAN) return TALK_AROUND_SCANS;
     const bool sameFrequency =
-        activity.target == ACT_NO_TARGET || dbGet_IsSimplex(dbGet_ChannelOfEntry(activity.target));
+        activity.target == ACT_NO_TARGET || dbGet_IsSimplex(channelOf(activity));
     return sameFrequency ? TALK_AROUND_USELESS : TALK_AROUND_POSSIBLE;
 }
 
@@ -259,7 +264,7 @@ void tellInbox(const ChannelActivity& activity) {
     const bool isVote = activity.listKind == SCAN_LIST_KIND_VOTE;
     switch (activity.activityKind) {
         case ACT_KIND_CHANNEL:
-            return recQueue_PostAutoClearValue(activity.target, 0);
+            return recQueue_PostAutoClearValue(channelOf(activity), 0);
         case ACT_KIND_SCAN:
             if (isVote || activity.listMode == SCAN_LIST_MODE_BY_NOBODY) {
                 recQueue_PostAutoClearValue(0, activity.alternative);
@@ -291,8 +296,8 @@ void tellNeighbours(const ChannelActivity& activity, bool comesBack) {
         persRxOverride_Reapply();
     }
     if (isChannel) {
-        cpSvcLink_OnActivityChange(activity.target, !activity.foreground);
-        const uint16_t channel = pers_CurrentServiceTarget();
+        cpSvcLink_OnActivityChange(channelOf(activity), !activity.foreground);
+        const ChannelEntry channel = pers_CurrentServiceTarget();
         if (persRxOverride_IsOnFor(channel)) persRxOverride_Start(TALK_AROUND_HERE, channel);
     }
     tellInbox(activity);
@@ -302,12 +307,12 @@ void tellNeighbours(const ChannelActivity& activity, bool comesBack) {
 
 // Somebody may have waited for a channel that no scan takes away.
 void answerSelection(const ChannelActivity& activity) {
-    uint16_t wanted;
+    ChannelEntry wanted;
     if (!pers_IsSelectionPending(&wanted)) return;
     const bool isScan = activity.activityKind == ACT_KIND_SCAN;
     if (isScan && !persScan_IsListHeld(activity.target)) return convAdapt_PostGoTo(wanted);
     const bool isThere = !isScan && activity.target != ACT_NO_TARGET;
-    pers_ResolvePendingSelection(isThere ? SELECTION_SAME : SELECTION_REFUSED, activity.target);
+    pers_ResolvePendingSelection(isThere ? SELECTION_SAME : SELECTION_REFUSED, channelOf(activity));
 }
 
 void activity_OnActive(uint8_t slot) {
@@ -516,13 +521,12 @@ void activity_OnEvent0c10() {
     if (!isOccupied(slot)) return;
     const ChannelActivity& activity = self.slots[slot];
     if (isDeselected && activity.state == ACT_STARTING) return;  // its own channel comes later
-    const uint16_t target = activity.target;
     if (!hasFailed(activity.state)) {
         const bool isScan = activity.activityKind == ACT_KIND_SCAN;
-        self.entered = isScan ? activity.alternative : target;
+        self.entered = isScan ? activity.alternative : channelOf(activity);
     }
     if (activity.activityKind == ACT_KIND_CHANNEL && self.entered != ACT_NO_TARGET) {
-        pers_ApplyUserChannel(target, target, activity.foreground);
+        pers_ApplyUserChannel(channelOf(activity), channelOf(activity), activity.foreground);
     }
     activity_OnStartConfirmed();
 }
@@ -592,7 +596,7 @@ void activity_OnEvent0c1b(const ScanResumed&) {
 }
 
 void activity_OnScanChannel() {
-    const uint16_t channel = persScan_CurrentChannel();
+    const ChannelEntry channel = persScan_CurrentChannel();
     if (followerAwaitsScan()) {
         self.slots[self.starting].target = self.entered = channel;
         activity_OnStartConfirmed();

@@ -49,8 +49,8 @@ struct ActivityRequest {
     ActivityKind activityKind;
     uint32_t priority;
     uint16_t target = ACT_NO_TARGET;
-    uint16_t alternative = ACT_NO_TARGET;  // of a scan: the channel to which the radio returns
-    uint32_t listKind;                     // of a scan
+    ChannelEntry alternative = ENTRY_NONE;  // of a scan: the channel to which the radio returns
+    uint32_t listKind;                      // of a scan
     uint32_t listMode;
     bool mandatory;   // at once or never
     bool foreground;  // in the user's name: a channel or a scan, and never two of them

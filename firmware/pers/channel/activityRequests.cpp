@@ -33,11 +33,11 @@ constinit struct {
     struct {
         bool pending;
         bool cancellable;
-        uint16_t channel;
+        ChannelEntry channel;
         SelectionCallback callback;
     } selection;
 
-    uint16_t lastUserTarget = ACT_NO_TARGET;
+    ChannelEntry lastUserTarget = ENTRY_NONE;
     void (*profileHook)(uint16_t profile);
 } self{};
 
@@ -45,9 +45,9 @@ bool isFreeScan(const ChannelActivity& activity) {
     return activity.activityKind == ACT_KIND_SCAN && !persScan_IsListHeld(activity.target);
 }
 
-uint16_t channelOf(const ChannelActivity& activity) {
-    if (activity.activityKind != ACT_KIND_SCAN) return activity.target;
-    return isFreeScan(activity) ? ACT_NO_TARGET : activity.alternative;
+ChannelEntry channelOf(const ChannelActivity& activity) {
+    if (activity.activityKind != ACT_KIND_SCAN) return ChannelEntry{activity.target};
+    return isFreeScan(activity) ? ENTRY_NONE : activity.alternative;
 }
 
 SubmitResult submit(const ActivityRequest& request, uint8_t* slot) {
@@ -103,7 +103,8 @@ void runRelease(uint8_t slot) {
 
 // --- Selection
 
-ChannelSelection waitForSelection(uint16_t channel, SelectionCallback callback, bool cancellable) {
+ChannelSelection waitForSelection(ChannelEntry channel, SelectionCallback callback,
+                                  bool cancellable) {
     self.selection = {true, cancellable, channel, callback};
     return SELECTION_PENDING;
 }
@@ -116,7 +117,7 @@ ChannelRefusalClass pers_TypeClass(uint32_t reason) {
 
 }  // namespace
 
-SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, uint16_t entry,
+SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, ChannelEntry entry,
                                         bool talkAround, uint8_t* slot) {
     if (slot) *slot = ACT_NO_SLOT;
     if (entry != ACT_NO_TARGET && !pers_IsChannelIndexValid(entry)) return SUBMIT_REFUSED;
@@ -166,8 +167,8 @@ SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t
     return result;
 }
 
-uint16_t pers_GetLastUserTarget() { return self.lastUserTarget; }
-void pers_SetLastUserTarget(uint16_t entry) { self.lastUserTarget = entry; }
+ChannelEntry pers_GetLastUserTarget() { return self.lastUserTarget; }
+void pers_SetLastUserTarget(ChannelEntry entry) { self.lastUserTarget = entry; }
 
 bool pers_EndChannelActivity(uint8_t slot, Requester requester, ReleaseCallback callback) {
     if (slot == ACT_NO_SLOT) return false;
@@ -190,9 +191,9 @@ void pers_TellReleased(uint8_t slot, const PendingRelease& release) {
     if (callback.released) callback.released(slot, release.requester, callback.argument);
 }
 
-ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallback callback,
+ChannelSelection pers_RequestChannelSelection(ChannelEntry channel, SelectionCallback callback,
                                               bool cancellable) {
-    uint16_t wanted;
+    ChannelEntry wanted;
     dbGet_IsChannel(channel, &wanted);
     const ChannelActivity& head = actList_Head();
     if (persScan_IsChannelRequested() || self.selection.pending) return SELECTION_REFUSED;
@@ -230,7 +231,7 @@ void pers_WithdrawChannelSelection(SelectionCallback callback) {
     if (self.selection.callback == callback) self.selection = {};
 }
 
-void pers_ResolvePendingSelection(ChannelSelection result, uint16_t channel) {
+void pers_ResolvePendingSelection(ChannelSelection result, ChannelEntry channel) {
     if (!self.selection.pending) return;
     const auto selection = std::exchange(self.selection, {});
     const bool isMeant = selection.channel == ACT_NO_TARGET || selection.channel == channel;
@@ -243,7 +244,7 @@ void pers_CancelPendingSelection() {
     if (isFreeScan(actList_Head())) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_FREE_CHANNEL);
 }
 
-bool pers_IsSelectionPending(uint16_t* channel) {
+bool pers_IsSelectionPending(ChannelEntry* channel) {
     *channel = self.selection.channel;
     return self.selection.pending;
 }
@@ -256,7 +257,7 @@ bool pers_FillCurrentEntry(CurrentActivityInfo* info) {
     const ChannelActivity& head = actList_Head();
     if (head.state == ACT_FREE) return false;
     const bool isScan = head.activityKind == ACT_KIND_SCAN;
-    const uint16_t channel = isScan ? persScan_CurrentChannel() : head.target;
+    const ChannelEntry channel = isScan ? persScan_CurrentChannel() : ChannelEntry{head.target};
     const ChannelState none = isScan ? CHANNEL_STATE_SCANNING : CHANNEL_STATE_NONE;
     *info = {
         .isScan = isScan,
@@ -284,15 +285,15 @@ bool pers_IsChannelHeld() {
     return pers_IsChannelActivityOn() &&
            (!pers_GetSelectedItem(&profile) || !dbGet_IsDmrProfile(profile));
 }
-bool pers_IsProfileType6(uint16_t channel) { return dbGet_IsDmrChannel(channel); }
+bool pers_IsProfileType6(ChannelEntry channel) { return dbGet_IsDmrChannel(channel); }
 
-ChannelCallKind pers_TalkKeyCallsChecked(uint16_t channel) {
-    uint16_t valid;
+ChannelCallKind pers_TalkKeyCallsChecked(ChannelEntry channel) {
+    ChannelEntry valid;
     if (!dbGet_IsChannel(channel, &valid)) return CHANNEL_CALLS_TARGET;
     return static_cast<ChannelCallKind>(profSet_TalkKeyCalls(valid));
 }
-bool pers_TalkKeyTargetChecked(uint16_t channel, uint16_t* value) {
-    uint16_t valid;
+bool pers_TalkKeyTargetChecked(ChannelEntry channel, uint16_t* value) {
+    ChannelEntry valid;
     *value = dbGet_IsChannel(channel, &valid) ? profSet_TalkKeyTarget(valid) : PARAM_NO_RECORD;
     return *value != PARAM_NO_RECORD;
 }
@@ -349,7 +350,7 @@ void userChan_OnServiceResult(SubmitResult result, uint8_t slot, Requester reque
     }
 }
 
-void pers_SendChannelQuery(Requester requester, uint16_t entry, bool flag) {
+void pers_SendChannelQuery(Requester requester, ChannelEntry entry, bool flag) {
     osMsg_Send(TASK_ID_CP, SubAudibleQuery{
                                .senderUnit = requester.unit,
                                .senderHost = requester.host,
@@ -371,7 +372,7 @@ void pers_OnChannelQueryReply(const SubAudibleState& reply) {
     osMsg_Send(TASK_ID_PERS, notice);
 }
 
-void pers_SendNotice2c03(uint32_t reason, Requester requester, uint16_t channel) {
+void pers_SendNotice2c03(uint32_t reason, Requester requester, ChannelEntry channel) {
     ChannelLost notice{.channel = channel, .reason = reason};
     notice.senderUnit = requester.unit;
     notice.senderHost = requester.host;

@@ -2,6 +2,7 @@
 // back, and which one it is. In the task PERS.
 #pragma once
 #include "pers/channel/activityList.h"
+#include "storage/config/channelNumbers.h"
 
 // --- To get the channel. The slot is ACT_NO_SLOT when refused.
 
@@ -11,14 +12,14 @@ struct BackgroundActivity {  // a call, a transmission or the like, on top of th
     bool mandatory;
     const ActivityOps* ops;
 };
-SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, uint16_t entry,
+SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, ChannelEntry entry,
                                         bool talkAround, uint8_t* slot);
 SubmitResult pers_SubmitFollowActivity(const BackgroundActivity& activity, uint8_t* slot);
 
 struct ScanActivity {
     Requester requester;
     uint16_t list;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t listKind;
     uint32_t listMode;
     const ActivityOps* ops;
@@ -27,15 +28,15 @@ SubmitResult pers_SubmitScanActivity(const ScanActivity& activity, uint8_t* slot
 
 struct UserChannelActivity {
     Requester requester;
-    uint16_t entry;
+    ChannelEntry entry;
     bool announced;  // the user hears of the channel
     bool mandatory;
     const ActivityOps* ops;  // null: those of a user's channel
     bool viaScan;            // a running scan may take it
 };
 SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot);
-uint16_t pers_GetLastUserTarget();
-void pers_SetLastUserTarget(uint16_t entry);
+ChannelEntry pers_GetLastUserTarget();
+void pers_SetLastUserTarget(ChannelEntry entry);
 
 // --- To give it back, once the radio has stopped transmitting
 
@@ -66,13 +67,13 @@ enum ChannelSelection : uint8_t {
     SELECTION_CANCELLED,
 };
 using SelectionCallback = void (*)(ChannelSelection result);
-ChannelSelection pers_RequestChannelSelection(uint16_t channel, SelectionCallback callback,
+ChannelSelection pers_RequestChannelSelection(ChannelEntry channel, SelectionCallback callback,
                                               bool cancellable);
 ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback callback);
 void pers_WithdrawChannelSelection(SelectionCallback callback);
 void pers_CancelPendingSelection();  // if it is cancellable; a scan goes on
-void pers_ResolvePendingSelection(ChannelSelection result, uint16_t channel);
-bool pers_IsSelectionPending(uint16_t* channel);
+void pers_ResolvePendingSelection(ChannelSelection result, ChannelEntry channel);
+bool pers_IsSelectionPending(ChannelEntry* channel);
 void pers_RetryAbortedActivity();
 
 // --- Who has it
@@ -81,7 +82,7 @@ enum ChannelState : uint8_t { CHANNEL_STATE_KNOWN, CHANNEL_STATE_NONE, CHANNEL_S
 struct CurrentActivityInfo {
     bool isScan;
     ChannelState channelState;
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t scanList;
     Requester requester;
     uint8_t priority;
@@ -89,9 +90,9 @@ struct CurrentActivityInfo {
 bool pers_FillCurrentEntry(CurrentActivityInfo* info);  // false: nobody
 bool pers_IsHeadActiveOnTarget();
 bool pers_IsBackgroundChannelInUse();
-bool pers_IsChannelBusy();                   // the radio transmits, or is about to
-bool pers_IsChannelHeld();                   // the same, but on DMR channels only if PERS wants it
-bool pers_IsProfileType6(uint16_t channel);  // a DMR channel
+bool pers_IsChannelBusy();  // the radio transmits, or is about to
+bool pers_IsChannelHeld();  // the same, but on DMR channels only if PERS wants it
+bool pers_IsProfileType6(ChannelEntry channel);  // a DMR channel
 // Whom PTT calls first on this channel, and its target: false without one.
 enum ChannelCallKind : uint8_t {
     CHANNEL_CALLS_AS_KEY_SAYS,
@@ -99,8 +100,8 @@ enum ChannelCallKind : uint8_t {
     CHANNEL_CALLS_TARGET,
     CHANNEL_ASKS_WHOM,
 };
-ChannelCallKind pers_TalkKeyCallsChecked(uint16_t channel);
-bool pers_TalkKeyTargetChecked(uint16_t channel, uint16_t* value);
+ChannelCallKind pers_TalkKeyCallsChecked(ChannelEntry channel);
+bool pers_TalkKeyTargetChecked(ChannelEntry channel, uint16_t* value);
 
 void pers_SetProfileHook(void (*hook)(uint16_t profile));
 void pers_OnProfileInUse(uint16_t profile);
@@ -116,7 +117,7 @@ void pers_NoticeProgress4Flagged(Requester requester, uint8_t slot);  // an API 
 void userChan_OnAborted(uint8_t slot, uint32_t reason, Requester requester);
 void userChan_OnServiceResult(SubmitResult result, uint8_t slot, Requester requester, uint32_t);
 
-void pers_SendChannelQuery(Requester requester, uint16_t entry, bool flag);
+void pers_SendChannelQuery(Requester requester, ChannelEntry entry, bool flag);
 void pers_OnChannelQueryReply(const SubAudibleState& reply);
 void pers_SendNotice2c03(uint32_t reason, Requester requester,
-                         uint16_t channel);  // the channel is lost
+                         ChannelEntry channel);  // the channel is lost

@@ -61,7 +61,7 @@ void checkEnable() {
         fn20_SetState(true, true);
 }
 
-void fn20_OnCallManagerValue(bool on, uint16_t channel) {
+void fn20_OnCallManagerValue(bool on, ChannelEntry channel) {
     self.offByTerminal = !on;
     if (!self.running || !self.enabled) return;
     if (self.on != on) fn20_SetState(on, true);
@@ -120,7 +120,7 @@ void fn20_OnActivity() {
     if (self.timerRuns) startTimer();
 }
 
-void fn20_PostCallManagerValue(bool on, uint16_t channel) {
+void fn20_PostCallManagerValue(bool on, ChannelEntry channel) {
     osMsg_Call<fn20_OnCallManagerValue>(TASK_ID_PERS, on, channel);
 }
 

@@ -3,6 +3,8 @@
 #pragma once
 #include <cstdint>
 
+#include "storage/config/channelNumbers.h"
+
 void fn20_Start();
 void fn20_SetHold(bool on);  // the radio has restarted into a mode: the switch stays as it was
 void fn20_OnNormalOperation();
@@ -17,7 +19,7 @@ void fn20_RequestOn(bool evenIfOffForGood);
 void fn20_OnActivity();  // the user talks: the time begins anew
 
 constexpr uint16_t AUTO_ZONE_NO_CHANNEL = 0xFFFF;
-void fn20_PostCallManagerValue(bool on, uint16_t channel);  // of a data terminal; any task
+void fn20_PostCallManagerValue(bool on, ChannelEntry channel);  // of a data terminal; any task
 
 bool fn20_IsEnabled();  // by the personality
 bool fn20_GetState();

@@ -44,7 +44,7 @@ constinit struct {
     struct {
         bool wanted;
         bool kept;
-        uint16_t channel = ACT_NO_TARGET;
+        ChannelEntry channel = ACT_NO_TARGET;
         bool useless;
         RxOverrideState state;
         uint8_t unanswered;  // only the last answer counts
@@ -56,7 +56,7 @@ constinit struct {
     Place newPlace;
     TimeoutHolder settling;
 
-    uint16_t presetEntry;
+    ChannelEntry presetEntry;
 } self{};
 
 // --- Holds
@@ -123,10 +123,10 @@ void indicate(TalkAroundResult result, bool byUser) {
 }
 
 bool persRxOverride_ChannelAllows() {
-    const uint16_t entry = pers_GetLastUserTarget();
+    const ChannelEntry entry = pers_GetLastUserTarget();
     if (entry == ACT_NO_TARGET) return false;
-    const uint16_t channel = dbGet_ChannelOfEntry(entry);
-    return paramDb_ReadField(channel_talkAround, channel) != 0 && !dbGet_IsDmrChannel(channel);
+    const RadioChannel channel = dbGet_ChannelOfEntry(entry);
+    return paramDb_ReadField(channel_talkAround, channel) != 0 && !dbGet_IsDmrChannel(entry);
 }
 
 bool persRxOverride_CanRun() {
@@ -237,7 +237,7 @@ void persMmiHold_OnRequest(bool on, Requester requester) {
 
 void persRxOverride_Reset() { self.talkAround = {}; }
 
-void persRxOverride_Start(uint32_t requestKind, uint16_t channel) {
+void persRxOverride_Start(uint32_t requestKind, ChannelEntry channel) {
     auto& talkAround = self.talkAround;
     if (talkAround.wanted) return;
     talkAround.wanted = talkAround.kept = requestKind == TALK_AROUND_KEPT;
@@ -249,7 +249,7 @@ void persRxOverride_Start(uint32_t requestKind, uint16_t channel) {
     if (!pers_IsBackgroundChannelInUse()) switchTo(true);
 }
 
-void persRxOverride_Stop(uint16_t channel) {
+void persRxOverride_Stop(ChannelEntry channel) {
     auto& talkAround = self.talkAround;
     if (channel == ACT_NO_TARGET) sysErr_Record(236);
     if (!talkAround.wanted || (channel != talkAround.channel && !talkAround.kept)) return;
@@ -262,7 +262,7 @@ void persRxOverride_Stop(uint16_t channel) {
     talkAround.channel = ACT_NO_TARGET;
 }
 
-bool persRxOverride_IsOnFor(uint16_t channel) {
+bool persRxOverride_IsOnFor(ChannelEntry channel) {
     return channel != ACT_NO_TARGET && channel == self.talkAround.channel &&
            self.talkAround.state == REQ_ON;
 }

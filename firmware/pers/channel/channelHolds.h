@@ -4,6 +4,7 @@
 #include "cp/task/cpEvents.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/channelMessages.h"
+#include "storage/config/channelNumbers.h"
 
 // --- An application takes the radio to a channel for a while
 
@@ -18,9 +19,9 @@ void persMmiHold_OnRequest(bool on, Requester requester);
 
 enum TalkAroundKind : uint32_t { TALK_AROUND_HERE, TALK_AROUND_KEPT };  // over changes of channel
 void persRxOverride_Reset();
-void persRxOverride_Start(uint32_t requestKind, uint16_t channel);
-void persRxOverride_Stop(uint16_t channel);
-bool persRxOverride_IsOnFor(uint16_t channel);
+void persRxOverride_Start(uint32_t requestKind, ChannelEntry channel);
+void persRxOverride_Stop(ChannelEntry channel);
+bool persRxOverride_IsOnFor(ChannelEntry channel);
 
 enum TalkAroundBlock : uint8_t { TALK_AROUND_POSSIBLE, TALK_AROUND_USELESS, TALK_AROUND_SCANS };
 void persRxOverride_OnBlockChange(TalkAroundBlock block);  // the user has a new channel

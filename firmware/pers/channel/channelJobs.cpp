@@ -99,7 +99,7 @@ static_assert(std::size(kinds) == SERVICE_KINDS);
 
 struct Service {
     ServiceKind serviceKind;
-    uint16_t channel;
+    ChannelEntry channel;
     Requester requester;
     void* data;
     ServiceHandlers handlers;
@@ -247,7 +247,7 @@ constexpr ActivityOps activityOps = {
 };
 
 void requestChannel(Service* service) {
-    uint16_t valid;
+    ChannelEntry valid;
     if (!dbGet_IsChannel(service->channel, &valid)) {
         return svc_AbortCurrent(SERVICE_WITHOUT_CHANNEL);
     }
@@ -290,7 +290,7 @@ bool svc_StartNext() {
     const uint32_t aborted = self.aborted;
     Service* service = current() = dequeue();
     service->starting = service->awaitsSelection = true;
-    uint16_t valid;
+    ChannelEntry valid;
     if (!(service->flags & SVC_NEEDS_SELECTION)) {
         svc_OnSelectionResult(SELECTION_SAME);
     } else if (dbGet_IsChannel(service->channel, &valid)) {
@@ -411,27 +411,27 @@ bool rejectQueued(bool (*belongs)(const Service& service)) {
     return count != 0;
 }
 
-uint32_t profileTypeOf(uint16_t channel) {
+uint32_t profileTypeOf(ChannelEntry channel) {
     constexpr uint32_t NO_TYPE = 7;
-    uint16_t valid;
-    return dbGet_IsChannel(channel, &valid) ? dbGet_KindInForce(valid) : NO_TYPE;
+    ChannelEntry valid;
+    return dbGet_IsChannel(channel, &valid) ? dbGet_KindOfEntry(valid) : NO_TYPE;
 }
 
-bool svc_QueryValue16(uint16_t* channel) {
-    *channel = PROVIDER_VALUE_NONE;
+bool svc_QueryValue16(ChannelEntry* channel) {
+    *channel = ENTRY_NONE;
     const auto answers = [&](const Service* service) {
         return service && service->handlers.query &&
                service->handlers.query(service->data, channel);
     };
     const auto queue = std::make_reverse_iterator(self.queue + self.queued);
     if (std::none_of(queue, std::make_reverse_iterator(self.queue), answers)) answers(current());
-    return *channel != PROVIDER_VALUE_NONE;
+    return *channel != ENTRY_NONE;
 }
 
 }  // namespace
 
-bool pers_StartService(uint16_t channel, ServiceKind serviceKind, Requester requester, void* data,
-                       const ServiceHandlers& handlers) {
+bool pers_StartService(ChannelEntry channel, ServiceKind serviceKind, Requester requester,
+                       void* data, const ServiceHandlers& handlers) {
     if (!std::exchange(self.answersQueries, true)) radioSvc_SetQueryHook(svc_QueryValue16);
     auto* service = osHeap_New<Service>();
     *service = {.serviceKind = serviceKind,
@@ -501,7 +501,7 @@ void pers_EndServiceBelow(ServiceKind serviceKind) {
 }
 
 ServiceKind pers_CurrentServiceKind() { return current() ? current()->serviceKind : SERVICE_NONE; }
-uint16_t pers_CurrentServiceTarget() { return current() ? current()->channel : ACT_NO_TARGET; }
+ChannelEntry pers_CurrentServiceTarget() { return current() ? current()->channel : ENTRY_NONE; }
 uint32_t pers_CurrentServiceProfileType() { return profileTypeOf(pers_CurrentServiceTarget()); }
 void* pers_CurrentServiceData() { return current() ? current()->data : nullptr; }
 bool pers_CurrentServiceContext(Requester* requester) {
@@ -509,7 +509,7 @@ bool pers_CurrentServiceContext(Requester* requester) {
     return current() != nullptr;
 }
 void* pers_NextServiceData() { return next() ? next()->data : nullptr; }
-uint16_t pers_NextServiceTarget() { return next() ? next()->channel : ACT_NO_TARGET; }
+ChannelEntry pers_NextServiceTarget() { return next() ? next()->channel : ENTRY_NONE; }
 bool pers_IsNextServiceSame() {
     return next() && current() && next()->serviceKind == current()->serviceKind &&
            next()->channel == current()->channel;

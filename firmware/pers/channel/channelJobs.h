@@ -3,6 +3,7 @@
 // indication, which anybody may raise, ends the service that accepts it. In the task PERS.
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "storage/config/channelNumbers.h"
 
 enum ServiceKind : uint8_t {
     SERVICE_NONE,
@@ -104,23 +105,23 @@ struct ServiceHandlers {  // each may be null
     void (*rejected)(Requester requester, void* data);  // it has never run
     bool (*releaseData)(void* data);                    // false: the owner keeps the data
     void (*onIndication)(void* data);
-    bool (*query)(void* data, uint16_t* channel);  // the channel that the service is for
+    bool (*query)(void* data, ChannelEntry* channel);  // the channel that the service is for
 };
 
 // The data are a block of osHeap_, or null; they go with the service. False: refused.
-bool pers_StartService(uint16_t channel, ServiceKind serviceKind, Requester requester, void* data,
-                       const ServiceHandlers& handlers);
+bool pers_StartService(ChannelEntry channel, ServiceKind serviceKind, Requester requester,
+                       void* data, const ServiceHandlers& handlers);
 bool pers_RaiseIndication(Indication indication);
 void svc_EndCurrent(uint32_t result);
 void pers_EndServiceBelow(ServiceKind serviceKind);  // as soon as those on top of it have ended
 
 ServiceKind pers_CurrentServiceKind();
-uint16_t pers_CurrentServiceTarget();       // 0xFFFF: none
+ChannelEntry pers_CurrentServiceTarget();   // 0xFFFF: none
 uint32_t pers_CurrentServiceProfileType();  // 7: none
 void* pers_CurrentServiceData();
 bool pers_CurrentServiceContext(Requester* requester);
 void* pers_NextServiceData();
-uint16_t pers_NextServiceTarget();
+ChannelEntry pers_NextServiceTarget();
 bool pers_IsNextServiceSame();      // kind and channel
 bool pers_QueryType6RequestLock();  // a call of a DMR channel is shown
 

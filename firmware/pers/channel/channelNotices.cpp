@@ -41,13 +41,13 @@ constinit struct {
     uint16_t formerZone = NONE;  // where the user was before the radio took him elsewhere
     uint16_t number = NONE;      // in the zone
     uint16_t trunkZone = NONE;
-    uint16_t entry = NONE;
+    ChannelEntry entry = NONE;
     SoftTimer* timer;
 } self{};
 
 // --- Names
 
-ChannelName nameOfChannel(uint16_t entry) {
+ChannelName nameOfChannel(ChannelEntry entry) {
     ChannelName channel{.entry = entry,
                         .position = paramDb_ReadField(channelEntry_number, entry),
                         .inScanList = dbGet_IsOnScanListOfZone(entry)};
@@ -55,7 +55,7 @@ ChannelName nameOfChannel(uint16_t entry) {
     return channel;
 }
 
-NameRecord nameOfZone(uint16_t entry) {
+NameRecord nameOfZone(ChannelEntry entry) {
     NameRecord zone{};
     zone.name.length =
         dbGet_ZoneNameOfEntry(entry, zone.name.text, sizeof zone.name.text, &zone.number);
@@ -79,7 +79,7 @@ bool aimAt(uint16_t zone, uint16_t number) {
     return zone != NONE;
 }
 
-bool chanAction_TargetFromEntry(uint16_t entry) {
+bool chanAction_TargetFromEntry(ChannelEntry entry) {
     return entry < paramDb_RecordCount(table_channelEntry) &&
            aimAt(dbGet_ZoneOfEntry(entry), paramDb_ReadField(channelEntry_number, entry));
 }
@@ -101,7 +101,7 @@ bool aimAtDefault() {
     const uint16_t value = paramDb_ReadField(options_startZoneValue);
     switch (static_cast<ParamOptionsStartZoneKind>(paramDb_ReadField(options_startZoneKind))) {
         case OPTIONS_START_ZONE_KIND_CHANNEL:
-            return chanAction_TargetFromEntry(value);
+            return chanAction_TargetFromEntry(ChannelEntry{value});
         case OPTIONS_START_ZONE_KIND_SCAN_LIST:
             return chanAction_TargetFromList(value);
         case OPTIONS_START_ZONE_KIND_LIST_OF_ZONE:
@@ -119,7 +119,7 @@ ChanActionState prepare(ChannelActionKind action, uint16_t value) {
             self.zone = self.formerZone != NONE ? self.formerZone : listSel_SelectedEntry();
             return dialsIf(self.zone != NONE);
         case CHANNEL_ACTION_ENTRY:
-            return dialsIf(chanAction_TargetFromEntry(value));
+            return dialsIf(chanAction_TargetFromEntry(ChannelEntry{value}));
         case CHANNEL_ACTION_SCAN_LIST:
             return dialsIf(chanAction_TargetFromList(value));
         case CHANNEL_ACTION_DEFAULT:
@@ -227,7 +227,7 @@ void pers_OnListLookup(const ListLookup& lookup) {
 
 void pers_OnStatusQuery(const ChannelStatusQuery& query) {
     const Requester requester = pers_RequesterOf(query);
-    const uint16_t channel = radioSvc_QueryProviderValue16();
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
     pers_PostRequest1c12(requester, ChannelInUse{.channel = channel});
     pers_PublishChannelStatus(channel, true);
     persMsgOpt_PublishForChannel(channel, query.option);
@@ -235,7 +235,7 @@ void pers_OnStatusQuery(const ChannelStatusQuery& query) {
 }
 
 void pers_PublishEntryTexts(const ChannelChosen& notice) {
-    const auto entry = static_cast<uint16_t>(notice.entry);
+    const ChannelEntry entry = notice.entry;
     if (entry == NONE) return;
     ChannelName channel = nameOfChannel(entry);
     if (notice.overridden) markAsChanged(channel.name);

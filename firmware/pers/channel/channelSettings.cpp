@@ -23,9 +23,9 @@ constexpr uint16_t ACTION_SPECIAL = 25;
 constexpr uint16_t NO_SPECIAL_STATUS = 255;
 
 constinit struct {
-    uint16_t channel = PARAM_NO_RECORD;  // the DMR channel in use
+    ChannelEntry channel = PARAM_NO_RECORD;  // the DMR channel in use
 
-    uint16_t groupChannel = PARAM_NO_RECORD;  // for which the user has chosen this group:
+    ChannelEntry groupChannel = PARAM_NO_RECORD;  // for which the user has chosen this group:
     uint16_t group;
 } self{};
 
@@ -42,7 +42,7 @@ Range listRange(ParamField table, ParamField field, uint32_t list) {
 
 bool hasFeature(uint16_t profile, ParamField field) { return paramDb_ReadField(field, profile); }
 
-uint16_t specialStatus(uint16_t channel, ParamField field) {
+uint16_t specialStatus(ChannelEntry channel, ParamField field) {
     if (!profSet_AStatusAsksWhoSent(channel)) return NO_SPECIAL_STATUS;
     const uint16_t root = dbGet_ProfileOf(channel, profile_statusRoot);
     return root == PARAM_NO_RECORD ? NO_SPECIAL_STATUS : paramDb_ReadField(field, root);
@@ -70,23 +70,25 @@ constexpr RequestCallbacks dmrCallbacks = {
 
 // --- One setting each
 
-uint16_t profSet_DefaultGroup(uint16_t channel) {
-    return paramDb_ReadField(channel_defaultGroup, channel);
+uint16_t profSet_DefaultGroup(ChannelEntry channel) {
+    return paramDb_ReadField(channel_defaultGroup, dbGet_ChannelOfEntry(channel));
 }
 uint32_t profSet_GroupNumber(uint16_t group) { return paramDb_ReadField(group_group, group); }
-uint8_t profSet_TalkKeyCalls(uint16_t channel) {
-    return paramDb_ReadField(channel_talkKeyCalls, channel);
+uint8_t profSet_TalkKeyCalls(ChannelEntry channel) {
+    return paramDb_ReadField(channel_talkKeyCalls, dbGet_ChannelOfEntry(channel));
 }
-uint16_t profSet_TalkKeyTarget(uint16_t channel) {
-    return paramDb_ReadField(channel_talkKeyTarget, channel);
+uint16_t profSet_TalkKeyTarget(ChannelEntry channel) {
+    return paramDb_ReadField(channel_talkKeyTarget, dbGet_ChannelOfEntry(channel));
 }
-uint32_t profSet_StatusMode(uint16_t channel) {
+uint32_t profSet_StatusMode(ChannelEntry channel) {
     return pers_RequestKindCode(dbGet_ProfileOf(channel, profile_statusMode));
 }
-uint32_t profSet_StatusNumber(uint16_t channel) {
+uint32_t profSet_StatusNumber(ChannelEntry channel) {
     return dbGet_ProfileOf(channel, profile_statusNumber);
 }
-uint16_t profSet_GroupRoot(uint16_t channel) { return dbGet_ProfileOf(channel, profile_groupRoot); }
+uint16_t profSet_GroupRoot(ChannelEntry channel) {
+    return dbGet_ProfileOf(channel, profile_groupRoot);
+}
 bool profSet_AllowsTexts(uint16_t profile) {
     return paramDb_ReadField(profile_textAllowed, profile);
 }
@@ -104,7 +106,7 @@ uint16_t profSet_FindStatus(uint16_t value, uint16_t list) {
     return found ? range.low : PARAM_NO_RECORD;
 }
 
-bool profSet_AStatusAsksWhoSent(uint16_t channel) {
+bool profSet_AStatusAsksWhoSent(ChannelEntry channel) {
     const uint16_t list = dbGet_ProfileOf(channel, profile_statusList);
     if (list == 0 || !dbGet_ProfileOf(channel, profile_statusAllowed)) return false;
     const Range range = listRange(table_status, status_list, list);
@@ -115,10 +117,10 @@ bool profSet_AStatusAsksWhoSent(uint16_t channel) {
     }
     return false;
 }
-uint16_t profSet_SpecialStatusB(uint16_t channel) {
+uint16_t profSet_SpecialStatusB(ChannelEntry channel) {
     return specialStatus(channel, statusRoot_specialStatusB);
 }
-uint16_t profSet_SpecialStatusA(uint16_t channel) {
+uint16_t profSet_SpecialStatusA(ChannelEntry channel) {
     return specialStatus(channel, statusRoot_specialStatusA);
 }
 
@@ -156,17 +158,17 @@ uint32_t profSet_SelectedFixedCall() {
                : 0;
 }
 
-void profSet_ApplyChannel(uint16_t channel) {
+void profSet_ApplyChannel(ChannelEntry channel) {
     if (std::exchange(self.channel, channel) == channel) return;
     pers_RegisterRequestCallbacks(&dmrCallbacks);
     sigCall_SetCurrentType(0);
-    profSet_EnableProfile(dbGet_Profile(channel));
+    profSet_EnableProfile(dbGet_ProfileOfEntry(channel));
     emergencyCycle_SetStartCallback(dmrCall_PostDmrResume);
 }
 void profSet_ClearChannel() { self.channel = PARAM_NO_RECORD; }
 
-uint16_t profSet_ChosenGroup(uint16_t channel) {
-    uint16_t valid;
+uint16_t profSet_ChosenGroup(ChannelEntry channel) {
+    ChannelEntry valid;
     if (!dbGet_IsChannel(channel, &valid)) return 0;
     return channel == self.groupChannel ? self.group : profSet_DefaultGroup(channel);
 }
@@ -179,7 +181,7 @@ void profSet_OnValueMessage(const ChannelValue& choice) {
     sysman_SetDmrDestination(choice.channel, profSet_GroupNumber(choice.value));
 }
 
-void profSet_ChooseNumber(uint16_t channel, uint32_t group) {
+void profSet_ChooseNumber(ChannelEntry channel, uint32_t group) {
     self.groupChannel = channel;
     self.group = 0;
     const uint16_t groups = paramDb_RecordCount(table_group);
@@ -187,7 +189,7 @@ void profSet_ChooseNumber(uint16_t channel, uint32_t group) {
     sysman_SetDmrDestination(channel, group);
 }
 
-void profSet_OnUserChannel(uint16_t channel) {
+void profSet_OnUserChannel(ChannelEntry channel) {
     if (self.groupChannel == PARAM_NO_RECORD || channel == self.groupChannel) return;
-    sysman_SetDmrDestination(std::exchange(self.groupChannel, PARAM_NO_RECORD), 0);
+    sysman_SetDmrDestination(std::exchange(self.groupChannel, ENTRY_NONE), 0);
 }

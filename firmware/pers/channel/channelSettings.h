@@ -4,21 +4,22 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
+#include "storage/config/channelNumbers.h"
 #include "storage/config/dbGet.h"
 
 // --- Of a channel
 
-uint16_t profSet_DefaultGroup(uint16_t channel);  // the group that it talks to
+uint16_t profSet_DefaultGroup(ChannelEntry channel);  // the group that it talks to
 uint32_t profSet_GroupNumber(uint16_t group);
-uint8_t profSet_TalkKeyCalls(uint16_t channel);
-uint16_t profSet_TalkKeyTarget(uint16_t channel);
-uint32_t profSet_StatusMode(uint16_t channel);  // how statuses are sent
-uint32_t profSet_StatusNumber(uint16_t channel);
-uint16_t profSet_GroupRoot(uint16_t channel);
+uint8_t profSet_TalkKeyCalls(ChannelEntry channel);
+uint16_t profSet_TalkKeyTarget(ChannelEntry channel);
+uint32_t profSet_StatusMode(ChannelEntry channel);  // how statuses are sent
+uint32_t profSet_StatusNumber(ChannelEntry channel);
+uint16_t profSet_GroupRoot(ChannelEntry channel);
 // The statuses that ask for something special, or 255.
-bool profSet_AStatusAsksWhoSent(uint16_t channel);
-uint16_t profSet_SpecialStatusB(uint16_t channel);
-uint16_t profSet_SpecialStatusA(uint16_t channel);
+bool profSet_AStatusAsksWhoSent(ChannelEntry channel);
+uint16_t profSet_SpecialStatusB(ChannelEntry channel);
+uint16_t profSet_SpecialStatusA(ChannelEntry channel);
 
 // --- Of a profile
 
@@ -41,12 +42,12 @@ bool profSet_GroupName(uint16_t profile, uint32_t group, CountedText<99>* name);
 // --- The selected channel
 
 uint32_t profSet_SelectedFixedCall();  // the fixed call of a DMR channel; 0: none
-void profSet_ApplyChannel(uint16_t channel);
+void profSet_ApplyChannel(ChannelEntry channel);
 void profSet_ClearChannel();
 
 // The group that a channel talks to. What the user has chosen holds until he goes to another
 // channel, wherever the radio has been by itself meanwhile.
-uint16_t profSet_ChosenGroup(uint16_t channel);
+uint16_t profSet_ChosenGroup(ChannelEntry channel);
 void profSet_OnValueMessage(const ChannelValue& choice);
-void profSet_ChooseNumber(uint16_t channel, uint32_t group);
-void profSet_OnUserChannel(uint16_t channel);
+void profSet_ChooseNumber(ChannelEntry channel, uint32_t group);
+void profSet_OnUserChannel(ChannelEntry channel);

@@ -37,7 +37,7 @@ constinit struct {
 } self{};
 
 struct Place {
-    uint16_t entry;
+    ChannelEntry entry;
     uint16_t list;
 };
 Place find(uint32_t zone, uint32_t number) {
@@ -82,7 +82,11 @@ bool dialRemembered(uint16_t zone, Requester requester) {
     uint16_t record;
     bool isScanList;
     if (!posMemory_Get(zone - 1, &record, &isScanList)) return false;
-    (isScanList ? pers_PostMessage1ca9 : pers_PostMessage2800)(record, requester);
+    if (isScanList) {
+        pers_PostMessage1ca9(record, requester);
+    } else {
+        pers_PostMessage2800(ChannelEntry{record}, requester);
+    }
     return true;
 }
 
@@ -136,7 +140,7 @@ bool posDial_Redial(Requester requester, uint16_t zone) {
     return true;
 }
 
-void pers_PostMessage2800(uint16_t entry, Requester requester) {
+void pers_PostMessage2800(ChannelEntry entry, Requester requester) {
     pers_PostFor(requester, ChannelRequest{.entry = entry, .viaScan = 1});
 }
 
@@ -160,7 +164,7 @@ void posMemory_Start(bool trunked, bool always) {
     posMemory_Set(self.earlyNote);
 }
 
-void posMemory_NoteTable07(uint16_t entry) {
+void posMemory_NoteTable07(ChannelEntry entry) {
     if (entry != PARAM_NO_RECORD) posMemory_Set(entry);
 }
 

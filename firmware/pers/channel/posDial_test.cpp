@@ -16,7 +16,7 @@ constexpr uint16_t LOCAL = 1;
 // "zone/number" of the user's channel.
 std::string place() {
     sim_RunFor(500);
-    const uint16_t entry = pers_GetUserChannel();
+    const ChannelEntry entry = pers_GetUserChannel();
     return std::to_string(dbGet_ZoneOfEntry(entry)) + "/" +
            std::to_string(paramDb_ReadField(channelEntry_number, entry));
 }

@@ -36,7 +36,7 @@ enum Refusal : uint32_t {  // besides the ScanRefusals of the CP task
 struct ScanStartRequest {
     Requester requester;
     uint16_t list;
-    uint16_t channel;  // the user's
+    ChannelEntry channel;  // the user's
     bool again;
     const ActivityOps* ops;
     void (*refused)();
@@ -56,9 +56,9 @@ constinit struct {
     Requester requester;
     bool leaving;  // for somebody more important
 
-    uint16_t stopChannel = NONE;
-    uint16_t talkChannel = NONE;
-    uint16_t scanChannel = NONE;
+    ChannelEntry stopChannel = NONE;
+    ChannelEntry talkChannel = NONE;
+    ChannelEntry scanChannel = NONE;
     bool stopped;
     bool stopAnnounced;
     bool stopPending;  // the user has talked there: the scan stays
@@ -105,7 +105,7 @@ void forgetCalls() {
     sendJob_Refresh();
 }
 
-void applyChannel(uint16_t entry) {
+void applyChannel(ChannelEntry entry) {
     if (pers_IsChannelIndexValid(entry)) pers_ApplyUserChannel(entry, self.talkChannel, true);
 }
 
@@ -127,7 +127,7 @@ void storeScanChannel() {
 
 // --- Start and end. False: refused.
 
-bool persScan_SelectChannel(Requester requester, uint16_t entry) {
+bool persScan_SelectChannel(Requester requester, ChannelEntry entry) {
     if (entry == NONE) return refuse(requester, false, REFUSED_WITHOUT_CHANNEL);
     const SubmitResult result = pers_SubmitUserChannel(
         {.requester = requester, .entry = entry, .announced = self.deferredList == NONE}, nullptr);
@@ -248,14 +248,14 @@ IndicationAnswer filterIndication(Indication indication, void*) {
     return ofChannel ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
-bool queryUserChannel(void*, uint16_t* channel) {
+bool queryUserChannel(void*, ChannelEntry* channel) {
     *channel = pers_GetLastUserTarget();
     return false;
 }
 
-bool queryTalkChannel(void* data, uint16_t* channel) {
+bool queryTalkChannel(void* data, ChannelEntry* channel) {
     const uint16_t list = requestOf(data).list;
-    if (*channel != PROVIDER_VALUE_NONE || !exists(list)) return false;
+    if (*channel != ENTRY_NONE || !exists(list)) return false;
     dbGet_FindTalkEntry(list, channel);
     return true;
 }
@@ -344,7 +344,7 @@ void persScan_OnFinished(uint8_t slot, Requester requester, Requester successor)
     }
 }
 
-void takeMember(uint16_t entry) {
+void takeMember(ChannelEntry entry) {
     osMsg_Send(TASK_ID_CP, ScanTakeMember{.channel = entry});
     if (talksOn(SCAN_LIST_TALK_ON_SELECTED)) persScan_SetCurrentChannel(entry);
 }
@@ -382,7 +382,7 @@ void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps
 }
 
 void persScan_RequestStartLinked(Requester requester, uint16_t list, bool asGiven) {
-    const uint16_t entry = pers_GetLastUserTarget();
+    const ChannelEntry entry = pers_GetLastUserTarget();
     uint16_t ofZone;
     if (!asGiven && goesWithZone(list) && entry != NONE &&
         dbGet_FindScanListOfEntry(entry, &ofZone)) {
@@ -417,8 +417,8 @@ void persScan_Command(Requester requester) {
 bool persScan_IsActive() { return self.active; }
 uint16_t persScan_ActiveList() { return self.list; }
 bool persScan_IsStopped() { return self.stopped; }
-uint16_t persScan_CurrentChannel() { return self.stopped ? self.stopChannel : NONE; }
-uint16_t persScan_TalkChannel() { return self.talkChannel; }
+ChannelEntry persScan_CurrentChannel() { return self.stopped ? self.stopChannel : ENTRY_NONE; }
+ChannelEntry persScan_TalkChannel() { return self.talkChannel; }
 
 bool persScan_IsListHeld(uint16_t list) {
     return exists(list) &&
@@ -433,7 +433,7 @@ bool persScan_RoutesChannels() {
     return self.active && !self.leaving && scans(self.list) && followsUser(self.list);
 }
 
-bool persScan_OnChannelRequest(Requester requester, uint16_t entry) {
+bool persScan_OnChannelRequest(Requester requester, ChannelEntry entry) {
     self.requester = requester;
     uint16_t list = self.list;
     switch (persScan_ListMode(self.list)) {
@@ -459,7 +459,7 @@ bool persScan_OnChannelRequest(Requester requester, uint16_t entry) {
 bool persScan_IsChannelRequested() { return self.channelRequested; }
 void persScan_ClearChannelRequest() { self.channelRequested = false; }
 
-void persScan_SetCurrentChannel(uint16_t entry) {
+void persScan_SetCurrentChannel(ChannelEntry entry) {
     if (!pers_IsChannelIndexValid(entry)) return;
     const uint16_t profile = dbGet_ProfileOfEntry(entry);
     if (profile == PARAM_NO_RECORD) return;
@@ -470,7 +470,7 @@ void persScan_SetCurrentChannel(uint16_t entry) {
     pers_OnProfileInUse(profile);
 }
 
-void persScan_SetScanChannel(uint16_t entry, bool stored) {
+void persScan_SetScanChannel(ChannelEntry entry, bool stored) {
     self.scanChannel = entry;
     if (stored) storeScanChannel();
 }

@@ -2,6 +2,7 @@
 // does the scanning. An entry is a record of table channelEntry. In the task PERS.
 #pragma once
 #include "pers/channel/activityList.h"
+#include "storage/config/channelNumbers.h"
 
 void persScan_Init();
 
@@ -24,9 +25,9 @@ extern const ActivityOps persScan_ops;
 
 bool persScan_IsActive();
 uint16_t persScan_ActiveList();
-bool persScan_IsStopped();           // on a channel where somebody is heard, or PTT has gone
-uint16_t persScan_CurrentChannel();  // that channel; 0xFFFF: none
-uint16_t persScan_TalkChannel();     // where PTT goes otherwise
+bool persScan_IsStopped();               // on a channel where somebody is heard, or PTT has gone
+ChannelEntry persScan_CurrentChannel();  // that channel; 0xFFFF: none
+ChannelEntry persScan_TalkChannel();     // where PTT goes otherwise
 
 bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its own
 bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it
@@ -36,11 +37,11 @@ bool persScan_OccupiesChannel();            // nobody may ask for another one
 
 bool persScan_RoutesChannels();  // the user chooses channels within the scan
 // False: refused, and the user has heard why.
-bool persScan_OnChannelRequest(Requester requester, uint16_t entry);
+bool persScan_OnChannelRequest(Requester requester, ChannelEntry entry);
 bool persScan_IsChannelRequested();  // the radio is on its way back to the user's channel
 void persScan_ClearChannelRequest();
-void persScan_SetCurrentChannel(uint16_t entry);            // where PTT goes
-void persScan_SetScanChannel(uint16_t entry, bool stored);  // the user's, within the scan
+void persScan_SetCurrentChannel(ChannelEntry entry);            // where PTT goes
+void persScan_SetScanChannel(ChannelEntry entry, bool stored);  // the user's, within the scan
 void persScan_SetInactive();
 void persScan_StoreActiveFlag(bool active);
 void persScan_AnnounceReset();

@@ -17,7 +17,7 @@ TEST(ScanListRequests, OnlyOneChangeAtATimeIsAccepted) {
             const auto* change = sim_As<ScanMembersChanged>(body);
             if (change) answers += std::to_string(change->result) + " ";
         });
-        const auto add = [](uint16_t channel) {
+        const auto add = [](ChannelEntry channel) {
             pers_PostFor({3, 0},
                          ScanMembersRequest{
                              .list = LIST_SCAN, .channel = channel, .operation = SCAN_EDIT_ADD});

@@ -52,7 +52,7 @@ ScanScreenKind screenKindOf(uint16_t list, bool votes) {
 }
 
 NameRecord nameOfZone(const ScanBegins& scan, ScanScreenKind screenKind) {
-    uint16_t channel = NO_RECORD;
+    ChannelEntry channel = NO_RECORD;
     if (screenKind == SCAN_SCREEN_OF_CHANNEL) channel = scan.entry;
     if (screenKind == SCAN_SCREEN_OF_SECOND_CHANNEL) channel = scan.scanEntry;
     NameRecord zone{};
@@ -66,7 +66,7 @@ NameRecord nameOfZone(const ScanBegins& scan, ScanScreenKind screenKind) {
     return zone;
 }
 
-void tellScanChannel(const PersMessage& notice, ScanStateKind stateKind, uint16_t entry,
+void tellScanChannel(const PersMessage& notice, ScanStateKind stateKind, ChannelEntry entry,
                      uint32_t first, uint32_t second, uint16_t value) {
     if (entry == NO_RECORD) return;
     ScanState state{.stateKind = stateKind,

@@ -37,11 +37,11 @@ constexpr uint32_t RETRY_MS = 1000;
 constexpr uint8_t HOST_SERIAL_PORT = 1;
 
 constinit struct {
-    uint16_t stored = ACT_NO_TARGET;  // as item USER_CHANNEL has it
+    ChannelEntry stored = ENTRY_NONE;  // as item USER_CHANNEL has it
 
     bool hasHadChannel;
-    uint16_t tried;   // of those that might do instead
-    uint16_t wanted;  // once the radio may leave its channel
+    uint16_t tried;       // of those that might do instead
+    ChannelEntry wanted;  // once the radio may leave its channel
     SoftTimer* retry;
 } self{};
 
@@ -77,8 +77,8 @@ ArbitrateAnswer userChan_Arbitrate(bool, ServiceKind newcomer, void* data) {
     if (!pers_IsReceivedCall(newcomer)) {
         return pers_QueryType6RequestLock() ? ARBITRATE_WAIT : ARBITRATE_YIELD;
     }
-    const uint16_t entry = static_cast<Job*>(data)->request.entry;
-    uint16_t valid;
+    const ChannelEntry entry = static_cast<Job*>(data)->request.entry;
+    ChannelEntry valid;
     const bool isOfChannel = dbGet_IsChannel(pers_NextServiceTarget(), &valid) && valid == entry;
     return isOfChannel ? ARBITRATE_WAIT : ARBITRATE_REJECT;
 }
@@ -92,7 +92,7 @@ constexpr ServiceHandlers handlers = {
     .onIndication =
         [](void* data) { persLoc_NoteChange(false, static_cast<Job*>(data)->request.entry); },
     .query =
-        [](void* data, uint16_t* entry) {
+        [](void* data, ChannelEntry* entry) {
             *entry = static_cast<Job*>(data)->request.entry;
             return true;
         },
@@ -140,23 +140,25 @@ uint16_t readItem(PersItem item) {
     return persStore_ReadItem(item, &value, sizeof value) ? uint16_t{value} : ACT_NO_TARGET;
 }
 
-bool isSelectable(uint16_t entry) {
+ChannelEntry readChannel(PersItem item) { return ChannelEntry{readItem(item)}; }
+
+bool isSelectable(ChannelEntry entry) {
     return pers_IsChannelIndexValid(entry) && !dbGet_IsEntryHidden(entry);
 }
 
 // A scan begins from a channel of its zone.
-uint16_t firstChannelOf(uint16_t list) {
-    uint16_t entry;
-    return dbGet_FirstEntryBehind(dbGet_ZoneOfScanList(list), &entry) ? entry : ACT_NO_TARGET;
+ChannelEntry firstChannelOf(uint16_t list) {
+    ChannelEntry entry;
+    return dbGet_FirstEntryBehind(dbGet_ZoneOfScanList(list), &entry) ? entry : ENTRY_NONE;
 }
 
 struct Choice {
-    uint16_t channel = ACT_NO_TARGET;
+    ChannelEntry channel = ACT_NO_TARGET;
     uint16_t list = ACT_NO_TARGET;  // scanned from there on
 };
 
 Choice withList(uint16_t list) {
-    const uint16_t last = pers_GetUserChannel();
+    const ChannelEntry last = pers_GetUserChannel();
     if (list >= paramDb_RecordCount(table_scanList)) return {.channel = last};
     return {isSelectable(last) ? last : firstChannelOf(list), list};
 }
@@ -164,7 +166,7 @@ Choice withList(uint16_t list) {
 Choice lastChoice() {
     uint16_t list;
     if (pers_GetStoredScan(&list)) return withList(list);
-    return {.channel = readItem(PERS_ITEM_USER_CHANNEL)};
+    return {.channel = readChannel(PERS_ITEM_USER_CHANNEL)};
 }
 
 Choice configuredChoice() {
@@ -172,7 +174,7 @@ Choice configuredChoice() {
         case POWER_UP_MODE_NOTHING:
             break;
         case POWER_UP_MODE_CHANNEL:
-            return {.channel = static_cast<uint16_t>(paramDb_ReadField(powerUp_channel))};
+            return {.channel = ChannelEntry(paramDb_ReadField(powerUp_channel))};
         case POWER_UP_MODE_SCAN_LIST:
             return withList(paramDb_ReadField(powerUp_scanList));
         case POWER_UP_MODE_LAST:
@@ -189,7 +191,7 @@ Choice firstOfZones() {
     const uint16_t item = paramDb_ReadField(listItem_value, zone);
     const uint16_t value = paramDb_ReadField(listItem_value, item);
     const bool isChannel = paramDb_ReadField(listItem_kind, item) == LIST_ITEM_KIND_CHANNEL;
-    return isChannel ? Choice{.channel = value} : withList(value);
+    return isChannel ? Choice{.channel = ChannelEntry{value}} : withList(value);
 }
 
 bool isEmpty(const Choice& choice) {
@@ -199,7 +201,7 @@ bool isEmpty(const Choice& choice) {
 Choice choiceOfSystem() {
     switch (sysman_ComputeSystemType()) {
         case SYSTEM_CONVENTIONAL_CHANNEL:
-            return {.channel = readItem(PERS_ITEM_START_CHANNEL)};
+            return {.channel = readChannel(PERS_ITEM_START_CHANNEL)};
         case SYSTEM_CONVENTIONAL_HELD:
             return withList(readItem(PERS_ITEM_START_CHANNEL));
         case SYSTEM_CONVENTIONAL: {
@@ -224,16 +226,16 @@ bool take(const Choice& choice) {
 
 // --- Another channel: the last one, the one for switch-on, then all in turn
 
-uint16_t otherChannel(uint16_t index) {
+ChannelEntry otherChannel(uint16_t index) {
     switch (index) {
         case 0:
-            return readItem(PERS_ITEM_USER_CHANNEL);
+            return readChannel(PERS_ITEM_USER_CHANNEL);
         case 1:
-            return paramDb_ReadField(powerUp_channel);
+            return ChannelEntry(paramDb_ReadField(powerUp_channel));
     }
-    const uint16_t entry = index - 1;
+    const ChannelEntry entry{static_cast<uint16_t>(index - 1)};
     const bool isNew = entry != otherChannel(0) && entry != otherChannel(1);
-    return isNew ? entry : ACT_NO_TARGET;
+    return isNew ? entry : ENTRY_NONE;
 }
 
 // Nobody has chosen a channel meanwhile.
@@ -249,7 +251,7 @@ void postSelectWanted() { osMsg_Call<selectWanted>(TASK_ID_PERS); }
 
 void onSelected(SubmitResult result, uint8_t, Requester, uint32_t entry) {
     if (result != SUBMIT_REFUSED) return;
-    self.wanted = static_cast<uint16_t>(entry);
+    self.wanted = ChannelEntry(entry);
     if (!self.retry) self.retry = osTimer_CreateFunction(postSelectWanted);
     osTimer_Start(self.retry, RETRY_MS);
 }
@@ -268,7 +270,7 @@ ChannelSignalling signallingOf(uint16_t profile) {
     return CHANNEL_SIGNALS_NOT;
 }
 
-void tellTextSettings(uint16_t channel, uint16_t profile) {
+void tellTextSettings(ChannelEntry channel, uint16_t profile) {
     const uint16_t dmr = dbGet_Signalling(profile);
     const TextMode mode = dbGet_TextMode(channel);
     TextSettings settings{
@@ -337,7 +339,7 @@ void pers_StartUserChannelService(const UserChannelRequest& request) {
     pers_StartService(ACT_NO_TARGET, SERVICE_USER_CHANNEL, request.requester, job, handlers);
 }
 
-void pers_SelectUserChannel(uint16_t entry) {
+void pers_SelectUserChannel(ChannelEntry entry) {
     if (entry == ACT_NO_TARGET) return;
     pers_StartUserChannelService(
         {{.requester = REQUESTER_UI, .entry = entry, .announced = true}, onSelected, entry});
@@ -349,7 +351,7 @@ void pers_SelectOtherChannel() {
     const ChannelActivity& head = actList_Head();
     const uint16_t failed = head.activityKind == ACT_KIND_SCAN ? ACT_NO_TARGET : head.target;
     while (self.tried <= paramDb_RecordCount(table_channelEntry)) {
-        const uint16_t entry = otherChannel(self.tried++);
+        const ChannelEntry entry = otherChannel(self.tried++);
         if (entry != failed && isSelectable(entry)) return pers_SelectUserChannel(entry);
     }
     // The user can choose one only when the radio has started.
@@ -359,7 +361,7 @@ void pers_SelectOtherChannel() {
 void pers_OnUserChannelMessage(const ChannelRequest& message) {
     UserChannelRequest request{};
     request.requester = pers_RequesterOf(message);
-    request.entry = static_cast<uint16_t>(message.entry);
+    request.entry = message.entry;
     request.announced = true;
     request.viaScan = message.viaScan != 0;
     request.done = userChan_OnServiceResult;
@@ -383,10 +385,10 @@ void pers_InitChannelFunctions() {
     persScan_Init();
     persRxOverride_Reset();
     self.stored = pers_GetUserChannel();
-    pers_SetLastUserTarget(pers_IsChannelIndexValid(self.stored) ? self.stored : ACT_NO_TARGET);
+    pers_SetLastUserTarget(pers_IsChannelIndexValid(self.stored) ? self.stored : ENTRY_NONE);
 }
 
-uint16_t pers_GetUserChannel() { return readItem(PERS_ITEM_USER_CHANNEL); }
+ChannelEntry pers_GetUserChannel() { return readChannel(PERS_ITEM_USER_CHANNEL); }
 
 bool pers_GetStoredScan(uint16_t* list) {
     *list = readItem(PERS_ITEM_SCAN_LIST);
@@ -394,30 +396,29 @@ bool pers_GetStoredScan(uint16_t* list) {
     return persStore_ReadItem(PERS_ITEM_SCANNING, &scanning, sizeof scanning) && scanning == 1;
 }
 
-void pers_StoreUserChannel(uint16_t entry) {
+void pers_StoreUserChannel(ChannelEntry entry) {
     if (entry == self.stored || !persStore_BeginWrite()) return;
-    const Be16 stored = entry;
+    const Be16 stored = entry.record;
     persStore_WriteItem(PERS_ITEM_USER_CHANNEL, &stored, sizeof stored);
     persStore_EndWrite();
     self.stored = entry;
 }
 
-bool pers_IsChannelIndexValid(uint16_t entry) {
-    uint16_t valid;
-    return entry != 0 && entry < paramDb_RecordCount(table_channelEntry) &&
-           dbGet_IsChannel(dbGet_ChannelOfEntry(entry), &valid);
+bool pers_IsChannelIndexValid(ChannelEntry entry) {
+    ChannelEntry valid;
+    return entry != 0 && dbGet_IsChannel(entry, &valid);
 }
 
-void pers_ApplyUserChannel(uint16_t entry, uint16_t defaultValue, bool apply) {
+void pers_ApplyUserChannel(ChannelEntry entry, ChannelEntry defaultValue, bool apply) {
     if (!apply) return;
     radioSvc_SetDefaultValue16(defaultValue);
-    profSet_OnUserChannel(dbGet_ChannelOfEntry(entry));
-    pers_ApplyChannel(dbGet_ChannelOfEntry(entry));
+    profSet_OnUserChannel(entry);
+    pers_ApplyChannel(entry);
 }
 
-void pers_ApplyChannel(uint16_t channel) {
+void pers_ApplyChannel(ChannelEntry channel) {
     constexpr uint8_t LOCATION_BEARER = 6;
-    const uint16_t profile = dbGet_Profile(channel);
+    const uint16_t profile = dbGet_ProfileOfEntry(channel);
     uint8_t location = paramDb_ReadField(profile_locationChannel, profile);
     emergencyCycle_SetStartCallback(nullptr);
     if (dbGet_IsDmrProfile(profile)) {
@@ -437,7 +438,7 @@ void pers_ApplyChannel(uint16_t channel) {
     recQueue_PostPermissionMask(ALL_ITEMS);
 }
 
-void pers_PublishChannelStatus(uint16_t channel, bool forced) {
+void pers_PublishChannelStatus(ChannelEntry channel, bool forced) {
     uint16_t profile;
     if (!dbGet_FindProfile(channel, &profile)) return;
     const ChannelSignalling signalling = signallingOf(profile);
@@ -456,13 +457,13 @@ void pers_PublishChannelStatus(uint16_t channel, bool forced) {
 ChannelPreset pers_ReadPreset(uint8_t row) {
     if (row >= PRESETS) return {};
     const StoredPreset preset = readPresets().rows[presetPlaces[row]];
-    return {preset.channel, preset.flag != 0};
+    return {ChannelEntry{uint16_t{preset.channel}}, preset.flag != 0};
 }
 
 void pers_WritePreset(uint8_t row, ChannelPreset preset) {
     if (row >= PRESETS || !persStore_BeginWrite()) return;
     StoredPresets presets = readPresets();
-    presets.rows[presetPlaces[row]] = {.channel = preset.channel, .flag = preset.flag};
+    presets.rows[presetPlaces[row]] = {.channel = preset.channel.record, .flag = preset.flag};
     persStore_WriteItem(PERS_ITEM_PRESETS, &presets, sizeof presets);
     persStore_EndWrite();
 }

@@ -169,7 +169,7 @@ void switchOn(const SwitchOn& row) {
 
 std::mt19937 generator;
 uint32_t chance(uint32_t n) { return generator() % n; }
-uint16_t anyChannel() { return static_cast<uint16_t>(1 + chance(10)); }
+ChannelEntry anyChannel() { return ChannelEntry{1 + chance(10)}; }
 
 bool isOn(uint16_t channel) { return cp.channel == channel && !cp.changes; }
 
@@ -217,7 +217,7 @@ constexpr ServiceHandlers jobHandlers = {
 
 void startJob() {
     const auto serviceKind = static_cast<ServiceKind>(1 + chance(SERVICE_USER_CHANNEL - 1));
-    const uint16_t channel = anyChannel();
+    const ChannelEntry channel = anyChannel();
     jobs.push_back(std::make_unique<Job>(Job{serviceKind, channel}));
     auto** data = static_cast<Job**>(osHeap_Alloc(sizeof(Job*)));
     *data = jobs.back().get();
@@ -256,7 +256,7 @@ void startHold() {
                                       .ops = &holdOps};
     const SubmitResult result =
         chance(4) == 0 ? pers_SubmitFollowActivity(activity, &hold.slot)
-                       : pers_SubmitChannelActivity(activity, chance(4) ? anyChannel() : NONE,
+                       : pers_SubmitChannelActivity(activity, chance(4) ? anyChannel() : ENTRY_NONE,
                                                     false, &hold.slot);
     if (result == SUBMIT_REFUSED) holds.pop_back();
 }

@@ -74,7 +74,7 @@ TEST(Inventory, TextsGoToWhomTheRequestNames) {
     sim_StartDatabases(radio);
     sim_StartTask(TASK_ID_PERS, osMsg_Dispatch<messages>);
     const struct {
-        uint16_t channel;
+        ChannelEntry channel;
         TextTarget target;
         uint32_t number;
         std::string address;

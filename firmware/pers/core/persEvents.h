@@ -3,6 +3,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/trunkMessages.h"
+#include "storage/config/channelNumbers.h"
 #include "trunking/groups/groupMessages.h"
 
 enum PersEvent : uint16_t {  // without fields, or with the one byte of a TaskEvent
@@ -90,7 +91,7 @@ struct SessionRequestFinished : TaskMessageBody {
 // How its request or reply has gone.
 struct CallAnswer {
     bool isStatus;
-    uint16_t channel;
+    ChannelEntry channel;
     uint8_t level;
     uint8_t statusDigits;
     uint8_t status[2];
@@ -117,7 +118,7 @@ struct OutputActionDue : TaskMessageBody {
 };
 struct EmergencyGranted : TaskMessageBody {
     static constexpr uint16_t ID = 0x141A;
-    uint32_t channel;
+    ChannelEntry channel;
 };
 struct EmergencyCondition : TaskMessageBody {
     static constexpr uint16_t ID = 0x141B;
@@ -145,7 +146,7 @@ struct TalkKeyEnded : PersMessage {
 struct CallTypeRequest : PersMessage {
     static constexpr uint16_t ID = 0x1435;
     uint32_t callType;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t number;
     uint8_t group;
     uint16_t status;  // or for how many units of time to monitor
@@ -172,7 +173,7 @@ struct ChannelActionRequest : TaskMessageBody {
 };
 struct ChannelActionEntry : TaskMessageBody {
     static constexpr uint16_t ID = 0x1437;
-    uint16_t entry;
+    ChannelEntry entry;
 };
 
 // --- Positions
@@ -240,40 +241,40 @@ struct InputFunctionRequest : TaskMessageBody {
     uint16_t parameters[2];
 };
 
-// --- Requests between PERS's modules. An entry is a record of table 07, a channel one of 05.
+// --- Requests between PERS's modules
 
 struct ChannelRequest : PersMessage {
     static constexpr uint16_t ID = 0x2800;
-    uint32_t entry;
+    ChannelEntry entry;
     uint8_t viaScan;  // a running scan may take it
 };
 struct ChannelValue : PersMessage {
     static constexpr uint16_t ID = 0x2801;
     uint16_t value;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct CallTypeStart : PersMessage {
     static constexpr uint16_t ID = 0x2802;
     uint32_t callType;
     uint32_t value;
     uint32_t words[2];
-    uint16_t channel;
+    ChannelEntry channel;
     void (*done)(CallOutcome outcome,
                  CallFailure result);  // of a PTT key that waits for the call; or null
 };
 struct LinkCallRequest : PersMessage {
     static constexpr uint16_t ID = 0x2803;
-    uint16_t channel;
+    ChannelEntry channel;
     char text[37];
 };
 struct StatusChoice : PersMessage {
     static constexpr uint16_t ID = 0x2806;
     uint16_t entry;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct CallLevelChange : TaskMessageBody {
     static constexpr uint16_t ID = 0x2810;
-    uint16_t channel;
+    ChannelEntry channel;
     uint8_t level;
 };
 struct InboxState : PersMessage {
@@ -293,7 +294,7 @@ struct InboxRoom : PersMessage {
 };
 struct PresetQuery : PersMessage {
     static constexpr uint16_t ID = 0x2815;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct ScanListChosen : PersMessage {  // to be started
     static constexpr uint16_t ID = 0x2821;
@@ -320,7 +321,7 @@ enum TextAddressKind : uint32_t {
 enum TextPath : uint32_t { TEXT_BY_CHANNEL = 1, TEXT_BY_TRUNKED_SYSTEM = 2 };
 struct TextSendRequest : PersMessage {
     static constexpr uint16_t ID = 0x2828;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t addressKind;
     TextPath subject;
     uint32_t number;
@@ -385,7 +386,7 @@ struct SerialAudio : PersMessage {
 };
 struct SendRequest : PersMessage {
     static constexpr uint16_t ID = 0x283E;
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t textLength;
     char text[64];
     uint32_t sendKind;  // DialServiceKind
@@ -395,7 +396,7 @@ struct SendRequest : PersMessage {
 struct ApiChannelHold : PersMessage {
     static constexpr uint16_t ID = 0x283F;
     uint16_t value;
-    uint16_t entry;
+    ChannelEntry entry;
 };
 struct ApiChannelRelease : PersMessage {
     static constexpr uint16_t ID = 0x2840;

@@ -1,6 +1,7 @@
 // What PERS's modules tell the relay, which makes notifications of it for user interface and API.
 #pragma once
 #include "pers/interface/keyMessages.h"
+#include "storage/config/channelNumbers.h"
 
 enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskEvent
     NOTICE_SERIAL_COUNTERS = 0x2C02,
@@ -37,7 +38,7 @@ enum PersNotice : uint16_t {  // without fields, or with the one byte of a TaskE
 
 struct ChannelChosen : PersMessage {
     static constexpr uint16_t ID = 0x2C00;
-    uint32_t entry;  // record of table 07; 0xFFFF: none
+    ChannelEntry entry;  // ENTRY_NONE: it is lost
     uint8_t flag;
     uint8_t overridden;  // its sub-audible signalling
     uint8_t announced;
@@ -45,7 +46,7 @@ struct ChannelChosen : PersMessage {
 };
 struct ChannelLost : PersMessage {
     static constexpr uint16_t ID = 0x2C03;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t reason;
 };
 struct TalkKeyNotice : PersMessage {
@@ -58,7 +59,7 @@ struct CallRequestProgress : PersMessage {
     uint8_t option;
     uint32_t progress;
     uint8_t textLength;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct AudioStateNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C09;
@@ -67,15 +68,15 @@ struct AudioStateNotice : PersMessage {
 struct CallLevelNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C0F;
     uint8_t level;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 
 // Scanning: a list is a record of table 10.
 struct ScanBegins : PersMessage {
     static constexpr uint16_t ID = 0x2C16;
     uint16_t list;
-    uint16_t entry;
-    uint16_t scanEntry;
+    ChannelEntry entry;
+    ChannelEntry scanEntry;
 };
 struct ScanEnds : PersMessage {
     static constexpr uint16_t ID = 0x2C17;
@@ -84,11 +85,11 @@ struct ScanEnds : PersMessage {
 struct ScanChannelChosen : PersMessage {
     static constexpr uint16_t ID = 0x2C18;
     uint16_t list;
-    uint16_t entry;
+    ChannelEntry entry;
 };
 struct ScanOnChannel : PersMessage {
     static constexpr uint16_t ID = 0x2C19;
-    uint16_t entry;
+    ChannelEntry entry;
     uint32_t words[2];
     uint8_t flag;
 };
@@ -97,15 +98,15 @@ struct ScanGoesOn : PersMessage {
 };
 struct ScanPriorityChannel : PersMessage {
     static constexpr uint16_t ID = 0x2C1B;
-    uint16_t entry;
+    ChannelEntry entry;
 };
 struct ScanCurrentChannel : PersMessage {
     static constexpr uint16_t ID = 0x2C1C;
-    uint16_t entry;
+    ChannelEntry entry;
 };
 struct ScanReset : PersMessage {
     static constexpr uint16_t ID = 0x2C1D;
-    uint16_t entry;
+    ChannelEntry entry;
 };
 
 struct CallNoticeA : TaskMessageBody {
@@ -158,7 +159,7 @@ struct ModeChange : PersMessage {
 struct ChannelTonesNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C34;
     bool overridden;  // by a preset
-    uint16_t entry;
+    ChannelEntry entry;
     uint16_t transmitKind;
     uint16_t transmitTone;
     uint16_t receiveKind;
@@ -169,7 +170,7 @@ struct RxCallNotice : PersMessage {
     static constexpr uint16_t ID = 0x2C04;
     uint32_t callType;
     uint32_t callClass;
-    uint32_t channel;
+    ChannelEntry channel;
     uint16_t profile;
 };
 struct OutsideAlertRequest : PersMessage {

@@ -142,9 +142,11 @@ void sysman_DispatchMessage(const TaskMessageBody& body) {
 void sysman_StartApi() { api_Start(); }
 
 const SerialReports& sysman_SerialReports() { return serCmd_reports; }
-void sysman_SetDmrChannel(uint16_t channel) { dmrConv_PostPrivacyChannel(channel); }
-void sysman_SetDmrDestination(uint16_t channel, uint32_t number) {
-    dmrConv_SetTxDestination(channel, number);
+void sysman_SetDmrChannel(ChannelEntry channel) {
+    dmrConv_PostPrivacyChannel(dbGet_ChannelOfEntry(channel));
+}
+void sysman_SetDmrDestination(ChannelEntry channel, uint32_t number) {
+    dmrConv_SetTxDestination(dbGet_ChannelOfEntry(channel), number);
 }
 
 TrkDialOutcome sysman_ParseTrunkNumber(const char* text, TrkDialRecord* number) {

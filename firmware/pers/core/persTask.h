@@ -4,6 +4,7 @@
 #include "hal/serial/serialChannels.h"
 #include "pers/interface/trunkMessages.h"
 #include "platform/osMsg.h"
+#include "storage/config/channelNumbers.h"
 
 void sysman_TaskStartHook();
 void sysman_DispatchMessage(const TaskMessageBody& body);
@@ -11,7 +12,7 @@ void sysman_DispatchMessage(const TaskMessageBody& body);
 // What stands above PERS, for those of its modules that may not know it.
 void sysman_StartApi();
 const SerialOwnerOps* sysman_PortOwnerOps(SerialOwner owner);
-void sysman_SetDmrChannel(uint16_t channel);
-void sysman_SetDmrDestination(uint16_t channel, uint32_t number);
+void sysman_SetDmrChannel(ChannelEntry channel);
+void sysman_SetDmrDestination(ChannelEntry channel, uint32_t number);
 TrkDialOutcome sysman_ParseTrunkNumber(const char* text, TrkDialRecord* number);
 void sysman_FormatTrunkNumber(const TrkDialRecord& number, std::span<char> text);

@@ -144,7 +144,7 @@ void onPresetRequest(const PresetRequest& request) {
 
 void onChannelChosen(const ChannelChosen& notice) {
     listSel_OnChannelNotice(notice);
-    posMemory_NoteTable07(static_cast<uint16_t>(notice.entry));
+    posMemory_NoteTable07(notice.entry);
 }
 
 void onCallLevel(const CallLevelNotice& notice) {

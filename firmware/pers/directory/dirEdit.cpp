@@ -569,7 +569,7 @@ void dirEdit_OnStore(const DirectoryStoreRequest& asked) {
     }
 }
 
-bool dbGet_NumberFromText(uint16_t channel, const char* text, uint32_t* number) {
+bool dbGet_NumberFromText(ChannelEntry channel, const char* text, uint32_t* number) {
     constexpr size_t DIGITS = 8;
     constexpr size_t LEAST_TO_COMPLETE = 3;
     const size_t length = strlen(text);

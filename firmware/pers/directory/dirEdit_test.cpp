@@ -18,7 +18,7 @@ constexpr uint16_t DMR_PROFILE = 3;
 
 // The user at his list, on a channel.
 struct Editor {
-    Editor(SimLists& client, uint16_t channel, ListType type = LIST_USER_DIRECTORY)
+    Editor(SimLists& client, ChannelEntry channel, ListType type = LIST_USER_DIRECTORY)
         : lists(client),
           slot(lists.open({.type = type, .option = dirList_Options(), .channel = channel})) {}
 

@@ -118,7 +118,7 @@ bool targetIsShown(const DirContext& context, DirEntry entry) {
     }
     if (!(context.flags & DIR_SHOW_CHANNELS)) {
         return target.place ==
-               (listSel_GroupActive() ? listSel_CurrentGroup() : listSel_CurrentChannel());
+               (listSel_GroupActive() ? listSel_CurrentGroup() : listSel_CurrentChannel().record);
     }
     return context.flags & DIR_SHOW_OTHER_ZONES ||
            dirRec_ZoneOf(target.kind == DIR_TARGET_SCAN_LIST, target.place) == context.zone;
@@ -298,7 +298,7 @@ constexpr ListProviderOps teamOps = {.getItem = getTeam};
 uint16_t teamCount() { return std::min<uint16_t>(paramDb_RecordCount(table_team), DIR_MOST_TEAMS); }
 
 template <class List>
-List* newCursor(ListType type, uint32_t options, uint16_t channel) {
+List* newCursor(ListType type, uint32_t options, ChannelEntry channel) {
     auto* list = osHeap_New<List>();
     list->list = type;
     list->context = dirList_Init(options, channel);
@@ -307,7 +307,7 @@ List* newCursor(ListType type, uint32_t options, uint16_t channel) {
 
 }  // namespace
 
-DirContext dirList_Init(uint32_t options, uint16_t channel) {
+DirContext dirList_Init(uint32_t options, ChannelEntry channel) {
     DirContext context{.callType = static_cast<DirectoryCallType>(options & 0xFF),
                        .flags = options >> 8 & 0xFFFF,
                        .team = static_cast<uint8_t>(options >> 24),
@@ -342,7 +342,7 @@ DirVisibility dirList_Classify(const DirContext& context, DirEntry entry) {
     return placeIsShown(context, address) ? DIR_SHOWN_BY_ADDRESS : DIR_HIDDEN;
 }
 
-ListProvider dirList_Create(uint32_t options, ListType type, uint16_t channel) {
+ListProvider dirList_Create(uint32_t options, ListType type, ChannelEntry channel) {
     if (type == LIST_USER_DIRECTORY) {
         auto* list = newCursor<UserList>(type, options, channel);
         dirList_Reload(*list);
@@ -367,7 +367,7 @@ DirEntry dirList_RecordIndex(const ListProviderState& state) {
     return {cursor.list, static_cast<const UserList&>(cursor).records[cursor.position]};
 }
 
-ListProvider dirList_CreateGroups(const ListKey& key, uint32_t options, uint16_t channel,
+ListProvider dirList_CreateGroups(const ListKey& key, uint32_t options, ChannelEntry channel,
                                   bool* pending) {
     auto* list = newCursor<TeamList>(LIST_DIRECTORY_TEAMS, options, channel);
     list->context.team = 0;

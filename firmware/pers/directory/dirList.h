@@ -4,13 +4,14 @@
 #pragma once
 #include "pers/directory/dirRec.h"
 #include "pers/lists/list.h"
+#include "storage/config/channelNumbers.h"
 
 struct DirContext {  // what a list is made for; on a trunked system only the first three count
     DirectoryCallType callType;
     uint32_t flags;  // DirectoryFlags, without those that the channel has no use for
     uint8_t team;    // 0: all
 
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t profile;  // PARAM_NO_RECORD: there is no such channel
     bool isDmr;
     uint16_t zone;
@@ -21,7 +22,7 @@ struct DirContext {  // what a list is made for; on a trunked system only the fi
     uint16_t statusList;
     uint16_t functionList;
 };
-DirContext dirList_Init(uint32_t options, uint16_t channel);  // of dirList_Options()
+DirContext dirList_Init(uint32_t options, ChannelEntry channel);  // of dirList_Options()
 
 enum DirVisibility : uint8_t {
     DIR_HIDDEN,
@@ -38,13 +39,13 @@ struct DbListCursor : ListRangeState {
     DirContext context;
 };
 
-ListProvider dirList_Create(uint32_t options, ListType list, uint16_t channel);
+ListProvider dirList_Create(uint32_t options, ListType list, ChannelEntry channel);
 bool dirList_IsShown(const ListProviderState& state);
 DirEntry dirList_RecordIndex(const ListProviderState& state);  // PARAM_NO_RECORD in an empty list
 
 // Position 0 is "All", any other the record before it of table team. While the list looks which
 // teams have an entry to show, it is pending; listSvc_FinishOpen() is called afterwards.
-ListProvider dirList_CreateGroups(const ListKey& key, uint32_t options, uint16_t channel,
+ListProvider dirList_CreateGroups(const ListKey& key, uint32_t options, ChannelEntry channel,
                                   bool* pending);
 bool dirList_GroupFilter(const ListProviderState& state);
 

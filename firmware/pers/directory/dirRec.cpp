@@ -201,16 +201,17 @@ DirTarget dirRec_TargetOf(DirEntry entry) {
             static_cast<uint16_t>(paramDb_ReadOr(preset_channel, preset, NONE))};
 }
 
-uint16_t dirRec_TargetNetwork(const DirTarget& target, uint16_t channel) {
-    return paramDb_ReadOr(channel_profile, target.kind == DIR_TARGET_NONE ? channel : target.place,
-                          NONE);
+uint16_t dirRec_TargetNetwork(const DirTarget& target, ChannelEntry channel) {
+    const ChannelEntry there =
+        target.kind == DIR_TARGET_NONE ? channel : ChannelEntry{target.place};
+    return paramDb_ReadOr(channel_profile, dbGet_ChannelOfEntry(there), NONE);
 }
 
 uint16_t dirRec_TargetFunction(const DirTarget& target) {
     return paramDb_ReadOr(preset_function, target.preset, NONE);
 }
 
-bool dirRec_SendsToCode(DirEntry entry, uint16_t channel) {
+bool dirRec_SendsToCode(DirEntry entry, ChannelEntry channel) {
     return dirRec_CodeText(entry) &&
            dirRec_NetworkOption(dirRec_TargetNetwork(dirRec_TargetOf(entry), channel));
 }

@@ -8,6 +8,7 @@
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "settings/directory.h"
+#include "storage/config/channelNumbers.h"
 #include "storage/config/paramLinks.h"
 
 constexpr uint16_t DIR_MOST_USER_ENTRIES = 100;
@@ -131,7 +132,7 @@ struct DirTarget {
     uint16_t place;  // a channel, or a scan list
 };
 DirTarget dirRec_TargetOf(DirEntry entry);
-uint16_t dirRec_TargetNetwork(const DirTarget& target, uint16_t channel);  // the profile there
+uint16_t dirRec_TargetNetwork(const DirTarget& target, ChannelEntry channel);  // the profile there
 uint16_t dirRec_TargetFunction(const DirTarget& target);  // of table remoteFunction
 // The entry has a code, and one can be sent to where it leads.
-bool dirRec_SendsToCode(DirEntry entry, uint16_t channel);
+bool dirRec_SendsToCode(DirEntry entry, ChannelEntry channel);

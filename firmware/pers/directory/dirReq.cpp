@@ -46,7 +46,7 @@ void describePlace(DirectoryDetails& details, bool isScanList, uint16_t record) 
     details.referenceNumber =
         paramDb_ReadField(isScanList ? scanList_number : channelEntry_number, record);
     if (isScanList) return;
-    const uint16_t channel = dbGet_ChannelOfEntry(record);
+    const RadioChannel channel = dbGet_ChannelOfEntry(ChannelEntry{record});
     details.receiveHz = paramDb_ReadOr(channel_receiveHz, channel);
     details.transmitHz = paramDb_ReadOr(channel_transmitHz, channel);
 }
@@ -351,7 +351,7 @@ bool addressByCode(TextSendRequest& send, DirEntry entry) {
     return hasCode;
 }
 
-void dirReq_SendText(uint16_t channel, DirEntry entry, const PaddedText<160>& text,
+void dirReq_SendText(ChannelEntry channel, DirEntry entry, const PaddedText<160>& text,
                      Requester requester) {
     TextSendRequest send{.channel = channel, .subject = TEXT_BY_CHANNEL};
     copyText(send.text, text, 667);
@@ -389,7 +389,7 @@ uint32_t startOf(DirectoryCallType type) {
 }
 
 // Only the call of a unit takes a while; the completion of all others runs at once.
-bool dirReq_CallAddress(uint16_t channel, DirEntry entry, DirectoryCallType type,
+bool dirReq_CallAddress(ChannelEntry channel, DirEntry entry, DirectoryCallType type,
                         Requester requester, CallCompletion done) {
     const DirAddress address = dirRec_AddressOf(entry);
     const ResolvedAddress resolved = dirReq_ResolveAddress(address);
@@ -449,7 +449,7 @@ bool call(const DirectoryCallRequest& request) {
     if (!dirRec_Exists(entry)) return false;
     if (request.addressing == DIR_BY_BINDING)
         return callBinding(entry, request.callType, requester);
-    if (!paramDb_HasRecord(table_channel, request.channel)) return false;
+    if (!paramDb_HasRecord(table_channelEntry, request.channel)) return false;
     if (request.addressing == DIR_BY_PRESET) return callTarget(request, entry);
     return request.addressing == DIR_BY_ADDRESS &&
            dirReq_CallAddress(request.channel, entry, request.callType, requester, nullptr);
@@ -609,7 +609,7 @@ void dirReq_OnBindingText(const DirectoryStatusRequest& request) {
                                  .status = request.status});
 }
 
-bool dirReq_CallProgrammedEntry(uint16_t channel, CallCompletion done) {
+bool dirReq_CallProgrammedEntry(ChannelEntry channel, CallCompletion done) {
     DirEntry entry{LIST_DIRECTORY};
     return pers_TalkKeyTargetChecked(channel, &entry.record) &&
            dirReq_CallAddress(channel, entry, DIR_CALL_BY_KEY,

@@ -3,6 +3,7 @@
 #pragma once
 #include "pers/calls/callRequests.h"
 #include "pers/directory/dirList.h"
+#include "storage/config/channelNumbers.h"
 
 void dirReq_OnDetails(const ListAction& action);
 void dirReq_SendProgrammedDetails(const DirectoryEntryQuery& query);
@@ -17,11 +18,11 @@ void dirReq_OnBindingText(const DirectoryStatusRequest& request);
 
 // For a PTT key: calls the programmed entry that the channel names. False: it names none that can
 // be called; else the completion runs when the key may talk.
-[[nodiscard]] bool dirReq_CallProgrammedEntry(uint16_t channel, CallCompletion done);
+[[nodiscard]] bool dirReq_CallProgrammedEntry(ChannelEntry channel, CallCompletion done);
 
 // Who runs the sequence of a preset.
-using TargetCallHook = void (*)(uint16_t channel, uint16_t preset, uint16_t value, uint32_t data,
-                                Requester requester);
+using TargetCallHook = void (*)(ChannelEntry channel, uint16_t preset, uint16_t value,
+                                uint32_t data, Requester requester);
 void dirReq_SetTargetCallHook(TargetCallHook hook);
 
 // What an address stands for now.

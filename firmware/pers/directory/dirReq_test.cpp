@@ -20,7 +20,7 @@ namespace {
 enum : uint16_t { BASE, WORKSHOP, HOME };  // the default entries
 constexpr uint16_t DMR_PROFILE = 3;
 
-ListOpenRequest directory(uint16_t channel, uint32_t options = dirList_Options()) {
+ListOpenRequest directory(ChannelEntry channel, uint32_t options = dirList_Options()) {
     return {.type = LIST_DIRECTORY, .option = options, .channel = channel};
 }
 
@@ -42,7 +42,7 @@ uint16_t addAddress(Personality& radio, uint16_t entry, ParamEntryAddressKind ki
     return address;
 }
 
-DirectoryDetails detailsOf(SimLists& lists, uint16_t entry, uint16_t channel) {
+DirectoryDetails detailsOf(SimLists& lists, uint16_t entry, ChannelEntry channel) {
     lists.ask(DirectoryEntryQuery{.options = dirList_Options(),
                                   .entry = entry,
                                   .channel = channel,
@@ -193,7 +193,7 @@ TEST(Directory, APresetIsShownWithItsTonesAndRunByItsHook) {
 
     static int preset = -1;
     dirReq_SetTargetCallHook(
-        [](uint16_t, uint16_t run, uint16_t, uint32_t, Requester) { preset = run; });
+        [](ChannelEntry, uint16_t run, uint16_t, uint32_t, Requester) { preset = run; });
     lists.ask(callOf(entry, DIR_CALL_DEFAULT, DIR_BY_PRESET));
     EXPECT_EQ(preset, 0);
 }

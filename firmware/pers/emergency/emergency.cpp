@@ -332,7 +332,7 @@ void emergency_OnRequestMessage(const EmergencyRequest& request) {
     };
     const bool isFree = isIn(IDLE) || isIn(COUNTDOWN) || isEnding();
     const Start silent{EMERGENCY_KIND_SILENT, requester, true};
-    uint16_t channel;
+    ChannelEntry channel;
     switch (request.code) {
         case EMERGENCY_TOGGLE:
             break;

@@ -42,7 +42,7 @@ enum ChannelPhase : uint8_t {
 };
 
 struct ChannelService {
-    uint16_t channel;
+    ChannelEntry channel;
 };
 
 void emergencyChannel_OnGuardTimeout(TimeoutHolder*);
@@ -50,8 +50,8 @@ void emergencyChannel_OnGuardTimeout(TimeoutHolder*);
 constinit struct {
     ChannelPhase phase;
     bool hasToldStart;
-    uint16_t scanTarget = NONE;     // where the interrupted scan would have talked
-    const ChannelService* service;  // the newest; older ones are on their way out
+    ChannelEntry scanTarget = ENTRY_NONE;  // where the interrupted scan would have talked
+    const ChannelService* service;         // the newest; older ones are on their way out
     uint32_t refusals;
     TimeoutHolder guard{nullptr, emergencyChannel_OnGuardTimeout};
     Machine teardown;
@@ -139,7 +139,7 @@ constexpr ServiceHandlers serviceHandlers = {
 void emergencyChannel_RequestActivity() {
     await(PHASE_AWAITS_SERVICE, 0);
     dataReq_StopWaiting();
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t settings;
     if (!emergency_FindChannel(&channel) || !dbGet_FindEmergency(channel, &settings)) {
         return emergencyChannel_OnEnded(EMERGENCY_NOTICE_NOT_ALLOWED);
@@ -155,8 +155,8 @@ void emergencyChannel_Proceed() {
     if (self.phase != PHASE_PROCEEDS) return;
     if (!persScan_IsActive()) return emergencyChannel_RequestActivity();
     await(PHASE_AWAITS_SCAN, GUARD_MS);
-    const uint16_t landing = persScan_CurrentChannel();
-    self.scanTarget = landing != NONE ? landing : persScan_TalkChannel();
+    self.scanTarget = persScan_CurrentChannel();
+    if (self.scanTarget == NONE) self.scanTarget = persScan_TalkChannel();
     emergency_Record().scanList = persScan_ActiveList();
     persScan_RequestChannelReturn(emergency_Record().requester);
 }
@@ -164,7 +164,7 @@ void emergencyChannel_Proceed() {
 // Whatever hasn't answered, the channel is asked for all the same.
 void emergencyChannel_OnGuardTimeout(TimeoutHolder*) { emergencyChannel_RequestActivity(); }
 
-void emergencyChannel_Apply(uint16_t channel) {
+void emergencyChannel_Apply(ChannelEntry channel) {
     const bool isShown = emergency_GetKind() == EMERGENCY_KIND_SHOWN;
     osMsg_Send(TASK_ID_CP, DmrFlags{.emergency = 1, .isShown = isShown});
     if (dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL &&
@@ -203,7 +203,7 @@ constexpr uint8_t next[TEARDOWN_STATES][TEARDOWN_EVENTS] = {
 };
 constexpr MachineTable table = machine_Table(next, entered, 104);
 
-bool allowsEmergency(uint16_t channel) {
+bool allowsEmergency(ChannelEntry channel) {
     return dbGet_ProfileOf(channel, profile_emergencyAllowed) != 0;
 }
 
@@ -215,14 +215,14 @@ void emergencyChannel_Reset() {
     self.refusals = 0;
 }
 
-bool emergency_FindChannel(uint16_t* channel) {
+bool emergency_FindChannel(ChannelEntry* channel) {
     uint16_t settings;
     *channel = radioSvc_QueryProviderValue16();
     if (!dbGet_FindEmergency(*channel, &settings)) *channel = pers_GetLastUserTarget();
     if (!dbGet_FindEmergency(*channel, &settings)) return false;
     const bool allowed = allowsEmergency(*channel);
     if (paramDb_ReadField(emergency_ownChannel, settings) == 1) {
-        if (allowed) *channel = paramDb_ReadField(emergency_channel, settings);
+        if (allowed) *channel = ChannelEntry(paramDb_ReadField(emergency_channel, settings));
         return allowed;
     }
     if (persScan_IsActive() || !allowsEmergency(self.scanTarget)) return allowed;
@@ -233,7 +233,7 @@ bool emergency_FindChannel(uint16_t* channel) {
 void emergencyChannel_Begin() {
     if (self.phase != PHASE_IDLE) sysErr_FatalStop(self.phase);
     self.hasToldStart = false;
-    uint16_t channel;
+    ChannelEntry channel;
     if (!emergency_FindChannel(&channel)) {
         return emergencyChannel_OnEnded(EMERGENCY_NOTICE_NOT_ALLOWED);
     }
@@ -267,7 +267,7 @@ void emergencyChannel_OnGranted(const EmergencyGranted& granted) {
     if (self.phase != PHASE_AWAITS_SERVICE) return;
     emergencyChannel_Reset();
     EmergencyRecord& record = emergency_Record();
-    record.channel = static_cast<uint16_t>(granted.channel);
+    record.channel = granted.channel;
     dbGet_FindEmergency(record.channel, &record.settings);
     sysAux_EndDspFlag();
     emergencyChannel_Apply(record.channel);

@@ -3,9 +3,10 @@
 // rest before an emergency and after it. In the task PERS.
 #pragma once
 #include "pers/core/persEvents.h"
+#include "storage/config/channelNumbers.h"
 
 void emergencyChannel_Reset();
-bool emergency_FindChannel(uint16_t* channel);  // false: it allows no emergency
+bool emergency_FindChannel(ChannelEntry* channel);  // false: it allows no emergency
 
 void emergencyChannel_Begin();
 void emergencyChannel_OnHostReady();    // nobody transmits any more

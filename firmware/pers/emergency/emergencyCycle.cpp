@@ -119,7 +119,7 @@ bool sendsTone(SibtEncoderMode burst) {
            cpSvcLink_Transmit(true, burst, &self.stepUser);
 }
 bool sendsIdentity() {
-    const uint16_t channel = emergency_Record().channel;
+    const ChannelEntry channel = emergency_Record().channel;
     return emergency_Setting(emergency_sendsIdentity) && !dbGet_IsDmrChannel(channel) &&
            alertReq_Send(TALK_KEY_NONE, false, &self.stepUser, channel);
 }

@@ -1,6 +1,7 @@
 // What the modules of an emergency share: its record, and the events that move it on.
 #pragma once
 #include "pers/emergency/emergency.h"
+#include "storage/config/channelNumbers.h"
 #include "storage/config/paramDb.h"
 
 struct EmergencyRecord {
@@ -8,9 +9,9 @@ struct EmergencyRecord {
     EmergencyKind emergencyKind = EMERGENCY_KIND_NONE;
     bool notifies;
     bool isRestarted;
-    uint16_t channel = PARAM_NO_RECORD;   // once it has one
-    uint16_t settings = PARAM_NO_RECORD;  // that channel's record of table emergency
-    uint16_t scanList = PARAM_NO_RECORD;  // which it has interrupted
+    ChannelEntry channel = PARAM_NO_RECORD;  // once it has one
+    uint16_t settings = PARAM_NO_RECORD;     // that channel's record of table emergency
+    uint16_t scanList = PARAM_NO_RECORD;     // which it has interrupted
     bool wantsAnswer;
     bool isAnswered;  // or needs no answer
     EmergencyEnd end = EMERGENCY_END_OPEN;

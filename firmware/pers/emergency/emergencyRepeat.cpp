@@ -33,13 +33,13 @@ constinit struct {
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
 bool hasCallsLeft() { return !isCounted() || self.calls < emergency_Setting(emergency_callCount); }
 
-bool hasSignalling(uint16_t channel) {
+bool hasSignalling(ChannelEntry channel) {
     const uint16_t kind = dbGet_KindOfChannel(channel);
     return kind == PROFILE_KIND_SELECTIVE_CALL || kind == PROFILE_KIND_TONE_SIGNALLING ||
            kind == PROFILE_KIND_MDC_PROFILE || kind == PROFILE_KIND_DMR_PROFILE;
 }
 
-bool wantsAnswer(uint16_t channel) {
+bool wantsAnswer(ChannelEntry channel) {
     switch (dbGet_KindOfChannel(channel)) {
         case PROFILE_KIND_MDC_PROFILE:
             return dbGet_ProfileOf(channel, profile_mdcListens) != 0;

@@ -3,6 +3,7 @@
 #pragma once
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/clockMessages.h"
+#include "storage/config/channelNumbers.h"
 
 enum CallLogMode : uint32_t {
     CALL_LOG_OFF,
@@ -66,7 +67,7 @@ struct CallLogSnapshot : PersMessage {
     uint32_t channelNumber;
     uint32_t itemByte;
     CountedText<33> zoneName;
-    uint16_t channelEntry;
+    ChannelEntry channelEntry;
 };
 
 enum CallLogDeletion : uint32_t { CALL_LOG_DELETE_ALL, CALL_LOG_DELETE_CURRENT };

@@ -1,6 +1,7 @@
 // Messages of PERS: calls, who makes them and how they go.
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "storage/config/channelNumbers.h"
 
 struct PartyRecord {  // somebody who calls or is called
     CountedText<99> name;
@@ -93,7 +94,7 @@ struct CallRecord {
     PartyRecord called;
     NameRecord slot;
     NameRecord own;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t bearer;
     uint8_t emergency;
     uint32_t callClass;  // CallSignalling
@@ -192,7 +193,7 @@ enum StoredCallSource : uint32_t {
 };
 struct StoredSendRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C16;
-    uint16_t channel;
+    ChannelEntry channel;
     uint8_t option;
     StoredSendSubject subject;
     StoredCallSource source;
@@ -293,7 +294,7 @@ struct CallPresentation : PersMessage {  // who is talking, or has been overhear
     uint32_t mode;       // CallPresentationMode
     uint8_t flag;        // an emergency
     uint32_t callClass;  // CallSignalling
-    uint16_t channel;
+    ChannelEntry channel;
 };
 constexpr auto pers_PostRequest1c20 = pers_PostFor<CallPresentation>;
 
@@ -315,7 +316,7 @@ constexpr auto pers_PostRequest1c22 = pers_Post<CallTimer>;
 
 struct CallLevelRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C24;
-    uint16_t channel;
+    ChannelEntry channel;
     uint8_t level;
 };
 struct CallLevelAnswer : PersMessage {
@@ -326,7 +327,7 @@ constexpr auto pers_PostRequest1c25 = pers_Post<CallLevelAnswer>;
 
 struct ListItemDetail : PersMessage {
     static constexpr uint16_t ID = 0x1C29;
-    uint16_t list;
+    ChannelEntry channel;
     uint8_t slot;
     uint32_t detailKind;  // StoredCallSource, of a stored call
     uint8_t flags[2];
@@ -364,7 +365,7 @@ struct CallTypeEvent : PersMessage {
     uint32_t callType;
     uint32_t word;
     uint32_t value;
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t flag;
     CountedText<9> digits;
 };

@@ -1,6 +1,7 @@
-// Messages of PERS: channels and zones. An entry is a record of table channelEntry.
+// Messages of PERS: channels and zones.
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "storage/config/channelNumbers.h"
 
 struct ChannelPair : PersMessage {
     static constexpr uint16_t ID = 0x1CF9;
@@ -22,21 +23,21 @@ struct ChannelStatusAnswer : PersMessage {
     uint32_t tag;
     uint32_t result;
     uint16_t value;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 constexpr auto pers_PostRequest1c11 = pers_PostFor<ChannelStatusAnswer>;
 
 struct ChannelInUse : PersMessage {
     static constexpr uint16_t ID = 0x1C12;
     uint32_t subject = 2;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t words[2] = {4, 3};
 };
 constexpr auto pers_PostRequest1c12 = pers_PostFor<ChannelInUse>;
 
 struct ChannelName : PersMessage {
     static constexpr uint16_t ID = 0x1C7F;
-    uint16_t entry;
+    ChannelEntry entry;
     uint8_t holdSlot;
     CountedText<99> name;  // ends in '*' when the user has changed its CTCSS or DCS
     uint32_t position;     // its number in the zone
@@ -98,7 +99,7 @@ enum ChannelSignalling : uint32_t {
 };
 struct SelectionNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C84;
-    uint16_t channel;  // 0xFFFE: a trunked system's
+    ChannelEntry channel;  // 0xFFFE: a trunked system's
     ChannelSignalling signalling;
     uint32_t features;  // ChannelFeature, added up
     uint32_t word;
@@ -129,7 +130,7 @@ struct PresetRequest : PersMessage {
     static constexpr uint16_t ID = 0x1CED;
     uint32_t subject;
     uint16_t preset;
-    uint16_t entry;
+    ChannelEntry entry;
 };
 struct SelectionStep : PersMessage {
     static constexpr uint16_t ID = 0x1C8B;

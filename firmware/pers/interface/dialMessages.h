@@ -1,6 +1,7 @@
 // Messages of PERS: dialling, the ways to send that a channel offers, and numbers as tones (DTMF).
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "storage/config/channelNumbers.h"
 
 // A way to send on a channel, or to dial in a system.
 struct DialRequest;
@@ -24,7 +25,7 @@ struct DialService {
 };
 struct DialRequest : PersMessage {
     static constexpr uint16_t ID = 0x1C3C;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t method;
     uint8_t tag;  // comes back in the answer
     uint16_t textLength;
@@ -42,7 +43,7 @@ constexpr auto pers_PostRequest1c3d = pers_PostFor<DialAnswer>;
 
 struct DialServiceQuery : PersMessage {
     static constexpr uint16_t ID = 0x1C3E;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t service;  // DialServiceKind
     uint32_t target;
 };
@@ -72,7 +73,7 @@ struct ToneKey : PersMessage {
     uint8_t character;
     uint32_t mode;
     uint8_t option;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct DialRefusal : PersMessage {
     static constexpr uint16_t ID = 0x1C4A;
@@ -88,7 +89,7 @@ constexpr auto pers_PostRequest1c4b = pers_Post<ToneSendState>;
 
 struct ToneSendNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C4C;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t state;
     uint32_t word;
     uint8_t flag;

@@ -3,6 +3,7 @@
 // entries.
 #pragma once
 #include "pers/interface/listMessages.h"
+#include "storage/config/channelNumbers.h"
 
 // What an entry is wanted for. On a trunked system, a list shows only those that can do it.
 enum DirectoryCallType : uint32_t {
@@ -117,7 +118,7 @@ struct DirectoryDetails : PersMessage {
     uint16_t entry;
     uint16_t positionWord;
     DirectoryAddressing addressing;
-    uint16_t channel;
+    ChannelEntry channel;
     uint8_t nameCapacity;     // for the editor, in the user's directory: bytes of a name,
     uint8_t addressCapacity;  // and the most and the least characters of an address
     uint8_t leastDigits;
@@ -158,7 +159,7 @@ struct DirectoryEntryQuery : PersMessage {
     static constexpr uint16_t ID = 0x1C27;
     uint32_t options;  // dirList_Options()
     uint16_t entry;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t subject;  // DIR_QUERY_DETAILS
 };
 constexpr uint32_t DIR_QUERY_DETAILS = 2;
@@ -171,7 +172,7 @@ struct DirectoryCallRequest : PersMessage {
     ListType list;
     uint16_t entry;
     DirectoryAddressing addressing;
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t presetValue;  // these two go to a preset's sequence
     uint32_t presetData;
     bool reportsFailure;  // as a SendOutcome
@@ -180,7 +181,7 @@ struct DirectoryTextRequest : PersMessage {  // answered with a TextResult
     static constexpr uint16_t ID = 0x1D2D;
     uint16_t entry;
     ListType list;
-    uint16_t channel;
+    ChannelEntry channel;
     PaddedText<160> text;
 };
 struct DirectoryStatusRequest : PersMessage {  // on a trunked system

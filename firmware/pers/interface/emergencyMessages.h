@@ -3,6 +3,7 @@
 #include "hal/controls/halMessages.h"
 #include "pers/interface/persMessage.h"
 #include "pers/interface/trunkMessages.h"
+#include "storage/config/channelNumbers.h"
 
 struct MotionConfig : PersMessage {
     static constexpr uint16_t ID = 0x2843;
@@ -134,5 +135,5 @@ struct AlarmRequest : PersMessage {  // of a dispatcher, over the air
     TrunkAddressParts trunkAddress;
     uint32_t address;
     uint16_t values[2];  // the status to answer with: while it watches, and else
-    uint16_t channel;
+    ChannelEntry channel;
 };

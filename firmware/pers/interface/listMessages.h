@@ -4,6 +4,7 @@
 // they came.
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "storage/config/channelNumbers.h"
 
 // What a list holds. "Channel" is the parameter of the open request, "option" its option word; the
 // numbers that are missing here are refused.
@@ -84,7 +85,7 @@ struct ListOpenRequest : PersMessage {
     bool wraps;  // behind the last item comes the first one
     bool hasKeypad;
     uint32_t option;
-    uint16_t channel;  // the record of table channel that the list is made for
+    ChannelEntry channel;  // for which the list is made
 };
 struct ListOpenAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C51;
@@ -203,7 +204,7 @@ struct ListValueAnswer : PersMessage {
 };
 struct ContactChosen : PersMessage {
     static constexpr uint16_t ID = 0x1D56;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t unit;  // 0: all
 };
 
@@ -217,7 +218,7 @@ struct TonePresetNotice : PersMessage {
     static constexpr uint16_t ID = 0x1CEC;
     TonePresetStage stage;
     uint16_t preset;
-    uint16_t entry;  // of table channelEntry
+    ChannelEntry entry;
 };
 
 enum BluetoothDeviceOffers : uint32_t {  // what can be done with a device

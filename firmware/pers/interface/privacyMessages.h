@@ -1,6 +1,7 @@
 // Messages of PERS: the privacy of DMR speech.
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "storage/config/channelNumbers.h"
 
 struct PrivacyOfChannel : PersMessage {
     static constexpr uint16_t ID = 0x1CBA;
@@ -13,7 +14,7 @@ struct PrivacyIndication : PersMessage {
     bool keyMissing;  // for the radio's own speech
     bool cannotDecrypt;
     bool on;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 
 enum PrivacyEventCode : uint32_t {

@@ -1,6 +1,7 @@
 // Messages of PERS: scanning and voting. A list is a record of table scanList.
 #pragma once
 #include "pers/interface/persMessage.h"
+#include "storage/config/channelNumbers.h"
 
 enum ScanRequestKind : uint32_t {
     SCAN_REQUEST_END,  // back to the user's channel
@@ -35,7 +36,7 @@ struct ScanDetails : PersMessage {
     NameRecord zone;
     uint8_t flag;
     uint8_t byUser;
-    uint16_t entry;
+    ChannelEntry entry;
 };
 enum ScanEditOperation : uint32_t {
     SCAN_EDIT_ADD,
@@ -66,7 +67,7 @@ constexpr bool scanEdit_HasChanged(uint32_t result) { return result <= SCAN_EDIT
 struct ScanMembersRequest : PersMessage {
     static constexpr uint16_t ID = 0x1CAC;
     uint16_t list;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t operation;  // a ScanEditOperation
     uint8_t value;
 };
@@ -95,7 +96,7 @@ struct ScanState : PersMessage {
 struct ScanMemberNotice : PersMessage {
     static constexpr uint16_t ID = 0x1CB0;
     uint32_t subject;
-    uint16_t member;
+    ChannelEntry member;
     uint16_t list;
 };
 struct ScanListMark : PersMessage {

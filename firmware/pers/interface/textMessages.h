@@ -1,6 +1,7 @@
 // Messages of PERS: texts and statuses.
 #pragma once
 #include "pers/interface/callMessages.h"
+#include "storage/config/channelNumbers.h"
 
 struct TextSettings : PersMessage {
     static constexpr uint16_t ID = 0x1C18;
@@ -32,7 +33,7 @@ struct AliasNotice : PersMessage {  // what the radio's user is called
 struct StatusAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C19;
     uint32_t words[2];
-    uint16_t channel;
+    ChannelEntry channel;
 };
 struct StatusReceived : PersMessage {
     static constexpr uint16_t ID = 0x1C42;
@@ -55,7 +56,7 @@ struct StatusMessage : PersMessage {  // a received status, for the API's list
     CountedText<15> sender;
     CountedText<15> addressee;
     StatusAddressType addressType;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t origin;
 };
 
@@ -82,7 +83,7 @@ enum TextTarget : uint32_t {
 };
 struct TextRequest : PersMessage {  // a text that somebody outside PERS wants to send
     static constexpr uint16_t ID = 0x1D54;
-    uint16_t channel;
+    ChannelEntry channel;
     TextTarget target;
     uint32_t number;
     uint16_t textLength;
@@ -127,5 +128,5 @@ struct TextReceived : PersMessage {
     PaddedText<160> text;  // UTF-8
     NameRecord sender;
     NameRecord receiver;
-    uint16_t channel;  // 0xFFFF: none; 0xFFFE: a trunked system
+    ChannelEntry channel;  // 0xFFFF: none; 0xFFFE: a trunked system
 };

@@ -24,12 +24,12 @@ constinit struct {
     SoftTimer* steady;
 } self{};
 
-bool canBeChosen(uint16_t entry) {
+bool canBeChosen(ChannelEntry entry) {
     return pers_IsChannelIndexValid(entry) && !dbGet_IsEntryHidden(entry);
 }
 
 // False: there is no such channel, and the radio needs another one.
-bool select(uint16_t entry) {
+bool select(ChannelEntry entry) {
     if (sysman_IsNormalOperation() && !canBeChosen(entry)) {
         sysErr_Record(ERROR_NO_CHANNEL, entry);
         return false;
@@ -74,7 +74,7 @@ bool apply() {
             self.isPending = self.isHeld || self.isSuspended;
             if (self.isPending) return false;
             tellWhetherChosen(true);
-            return select(valueOfCode());
+            return select(ChannelEntry{valueOfCode()});
         case SELECTOR_CODE_KIND_REPORT:
             tellWhetherChosen(false);
             osMsg_Send(TASK_ID_PERS, CallLevelChange{.channel = radioSvc_QueryProviderValue16(),
@@ -93,11 +93,11 @@ void applyIfSteady() {
 
 bool isUsable(uint16_t item) {
     if (paramDb_ReadField(listItem_kind, item) != LIST_ITEM_KIND_CHANNEL) return false;
-    return canBeChosen(static_cast<uint16_t>(paramDb_ReadField(listItem_value, item)));
+    return canBeChosen(ChannelEntry(paramDb_ReadField(listItem_value, item)));
 }
 
 void step(ParamField link) {
-    const uint16_t entry = pers_GetUserChannel();
+    const ChannelEntry entry = pers_GetUserChannel();
     if (entry >= paramDb_RecordCount(table_channelEntry)) return;
     const uint16_t items = paramDb_RecordCount(table_listItem);
     const auto first =
@@ -108,7 +108,7 @@ void step(ParamField link) {
         item = static_cast<uint16_t>(paramDb_ReadField(link, item));
         if (item == 0) item = first;
         if (item >= items || !isUsable(item)) continue;
-        select(static_cast<uint16_t>(paramDb_ReadField(listItem_value, item)));
+        select(ChannelEntry(paramDb_ReadField(listItem_value, item)));
         return;
     }
 }
@@ -131,9 +131,9 @@ bool selLine_Restart() {
     return kindOfCode() == SELECTOR_CODE_KIND_CHANNEL_ENTRY && apply();
 }
 
-bool selLine_CurrentValue(uint16_t* entry) {
+bool selLine_CurrentValue(ChannelEntry* entry) {
     if (kindOfCode() != SELECTOR_CODE_KIND_CHANNEL_ENTRY) return false;
-    *entry = valueOfCode();
+    *entry = ChannelEntry{valueOfCode()};
     return true;
 }
 
@@ -156,10 +156,10 @@ void chStep_OnUp(const InputFunctionEvent& event) {
     if (event.active) step(listItem_next);
 }
 void chStep_OnRecall(const InputFunctionEvent& event) {
-    if (event.active) select(event.parameters[0]);
+    if (event.active) select(ChannelEntry{event.parameters[0]});
 }
 
 bool chStep_RecallIfActive() {
     const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL);
-    return line.isActive && select(line.parameter);
+    return line.isActive && select(ChannelEntry{line.parameter});
 }

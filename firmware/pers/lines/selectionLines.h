@@ -2,11 +2,12 @@
 // fixed channel (chStep_). In the task PERS.
 #pragma once
 #include "pers/core/persEvents.h"
+#include "storage/config/channelNumbers.h"
 
 void selLine_Init();
 void selLine_OnInput(const InputFunctionEvent& event);
 bool selLine_Restart();  // applies the code as it is now; true: it has chosen a channel
-[[nodiscard]] bool selLine_CurrentValue(uint16_t* entry);  // false: the code chooses none
+[[nodiscard]] bool selLine_CurrentValue(ChannelEntry* entry);  // false: the code chooses none
 
 // A choice waits while the radio transmits, and while trunked calls suspend it.
 void selLine_SetHold(bool isHeld);

@@ -66,7 +66,7 @@ uint16_t firstUnder(ParamField head, uint16_t root) {
     return dbList_ValueOf(paramDb_ReadOr(head, root, NONE));
 }
 
-uint16_t ask(ListRecordHook hook, uint16_t channel) { return hook ? hook(channel) : NONE; }
+uint16_t ask(ListRecordHook hook, ChannelEntry channel) { return hook ? hook(channel) : NONE; }
 
 // --- Zones and channels
 
@@ -109,7 +109,7 @@ bool isChannel(const ListProviderState& state) {
 
 bool listProv_IsCurrentSelection(const ListProviderState& state) {
     const bool onGroup = listSel_GroupActive() && !listSel_ScansOverChannel();
-    const uint16_t current = onGroup ? listSel_CurrentGroup() : listSel_CurrentChannel();
+    const uint16_t current = onGroup ? listSel_CurrentGroup() : listSel_CurrentChannel().record;
     return isChannel(state) != onGroup && list_GetItemDbValue(state) == current;
 }
 
@@ -153,22 +153,22 @@ constexpr ListProviderOps valueOps = dbList_Ops({.getItemExtra = listProv_ItemVa
 
 struct CodeList : DbListBase {
     uint32_t option;
-    uint16_t channel;
+    ChannelEntry channel;
     bool plain;
     CodeSource source;
     CodeChoice choice;
 };
 
-CodeSource sourceOf(uint32_t option, uint16_t channel) {
+CodeSource sourceOf(uint32_t option, ChannelEntry channel) {
     constexpr uint32_t OF_CHANNEL = 0x07FF;
     constexpr uint32_t OF_SCAN_LIST = 0x10FF;
     const uint32_t whose = option >> 16 & 0x7FFF;
     const auto record = static_cast<uint16_t>(option);
     if (whose == 0 && record == 0) {
         const uint16_t scanList = listSel_ActiveGroupRecord();
-        return dbList_FindTable1dRecord(scanList == NONE ? channel : NONE, scanList);
+        return dbList_FindTable1dRecord(scanList == NONE ? channel : ENTRY_NONE, scanList);
     }
-    return dbList_FindTable1dRecord(whose == OF_CHANNEL ? record : NONE,
+    return dbList_FindTable1dRecord(ChannelEntry{whose == OF_CHANNEL ? record : NONE},
                                     whose == OF_SCAN_LIST ? record : NONE);
 }
 
@@ -225,7 +225,7 @@ constexpr ListProviderOps codeOps = dbList_Ops({.onNotice = listProv_OnRoot10Not
                                                 .getItem = listProv_Root10GetItem,
                                                 .isMarked = listProv_IsRoot10Current});
 
-ListProvider newCodeList(uint32_t option, uint16_t channel, bool plain) {
+ListProvider newCodeList(uint32_t option, ChannelEntry channel, bool plain) {
     auto* list = osHeap_New<CodeList>();
     list->option = option;
     list->channel = channel;
@@ -268,7 +268,7 @@ constexpr ListProviderOps presetOps = dbList_Ops({.gotoFirst = listProv_Root23Go
                                                   .stepBack = listProv_Root23StepBack,
                                                   .getItem = listProv_Root23GetItem});
 
-void askForTones(Requester requester, uint16_t entry, bool isCurrent) {
+void askForTones(Requester requester, ChannelEntry entry, bool isCurrent) {
     self.tones.entry = entry;
     self.tonesOfCurrentChannel = isCurrent;
     pers_PostFor(requester, PresetQuery{.channel = entry});
@@ -360,11 +360,11 @@ uint16_t listProv_GroupOfList(uint16_t scanList) {
 
 // --- Stored calls and texts
 
-ListProvider listProv_CreateSubChain(uint16_t channel) {
-    return {newChain(paramDb_ReadOr(channel_callRing, channel)), &plainOps};
+ListProvider listProv_CreateSubChain(ChannelEntry channel) {
+    return {newChain(paramDb_ReadOr(channel_callRing, dbGet_ChannelOfEntry(channel))), &plainOps};
 }
 
-ListProvider listProv_CreateKindChain(uint16_t channel) {
+ListProvider listProv_CreateKindChain(ChannelEntry channel) {
     uint16_t first = 0;
     uint16_t profile;
     if (dbGet_FindProfile(channel, &profile)) {
@@ -379,11 +379,11 @@ ListProvider listProv_CreateKindChain(uint16_t channel) {
     return {newChain(first), &plainOps};
 }
 
-ListProvider listProv_Create05Pair(uint16_t channel) {
+ListProvider listProv_Create05Pair(ChannelEntry channel) {
     return {newChain(dbGet_ProfileOf(channel, profile_dtmfStatusRing)), &plainOps};
 }
 
-ListProvider listProv_CreateModeChain(uint16_t channel) {
+ListProvider listProv_CreateModeChain(ChannelEntry channel) {
     uint16_t first = 0;
     if (!sysman_IsNormalOperation()) {
         const uint16_t system = paramDb_FindFirst({{system_number, listSel_UnitSelector()}});
@@ -403,10 +403,12 @@ ListProvider listProv_CreateEmptyChain() { return {newChain(0), &valueOps}; }
 
 // --- Status digits
 
-ListProvider listProv_CreateRoot10Chain(uint32_t option, uint16_t channel) {
+ListProvider listProv_CreateRoot10Chain(uint32_t option, ChannelEntry channel) {
     return newCodeList(option, channel, false);
 }
-ListProvider listProv_CreateRoot10Plain(uint16_t channel) { return newCodeList(0, channel, true); }
+ListProvider listProv_CreateRoot10Plain(ChannelEntry channel) {
+    return newCodeList(0, channel, true);
+}
 
 bool listFlt_Root10Allowed(const ListProviderState& state) {
     return dbList_CodeItemAccept(codeItemOf(state), static_cast<const CodeList&>(state).choice);
@@ -427,7 +429,7 @@ void listProv_SendOwnPair(const PersMessage& request) {
 }
 
 void listProv_SendPairSelect(const ListAction& action) {
-    askForTones(action.key.client, list_GetItemDbValue(action.state), false);
+    askForTones(action.key.client, ChannelEntry{list_GetItemDbValue(action.state)}, false);
 }
 
 void listProv_StorePairRecord(const ChannelTonesNotice& notice) {
@@ -452,8 +454,8 @@ ListProvider listProv_CreateRoot23Chain() {
 }
 
 void listProv_SendPairDetail(const ListAction& action) {
-    const auto entry =
-        static_cast<uint16_t>(self.tonesOfCurrentChannel ? self.tones.entry : action.command);
+    const ChannelEntry entry =
+        self.tonesOfCurrentChannel ? self.tones.entry : ChannelEntry(action.command);
     pers_PostFor(action.key.client, TonePresetNotice{.stage = TONE_PRESET_CHOSEN,
                                                      .preset = list_GetItemDbValue(action.state),
                                                      .entry = entry});
@@ -463,7 +465,7 @@ void listProv_SendPairDetail(const ListAction& action) {
 
 void listProv_SetHooksA(ListRecordHook group, ListRecordHook root) { self.groups = {group, root}; }
 
-ListProvider listProv_CreateHookChainA(uint16_t channel) {
+ListProvider listProv_CreateHookChainA(ChannelEntry channel) {
     const uint16_t first = firstUnder(groupRoot_head, ask(self.groups.root, channel));
     return {newChain(first, paramDb_ReadOr(group_item, ask(self.groups.current, channel))),
             &plainOps};
@@ -475,7 +477,7 @@ void listProv_SelectHookItem(const ListAction& action) {
                             action.key.client);
 }
 
-void listProv_SendHookSelect(uint16_t channel, uint16_t group, Requester requester) {
+void listProv_SendHookSelect(ChannelEntry channel, uint16_t group, Requester requester) {
     pers_PostFor(requester, ChannelValue{.value = group, .channel = channel});
 }
 
@@ -498,7 +500,7 @@ bool listFlt_KeyedValueDiffers(const ListProviderState& state) {
 
 void listProv_SelectKeyedItem(const ListAction& action) {
     if (!isContactOrAll(action.state)) return;
-    const uint16_t channel = list_SlotParam(action.key);
+    const ChannelEntry channel = list_SlotParam(action.key);
     if (!dbList_IsExtraItem(action.state)) {
         self.contact = {dbGet_ContactList(channel), positionOf(action.state)};
     }
@@ -511,7 +513,7 @@ void listProv_KeyedItemDetail(const ListAction& action) {
                                                   .unit = unitOf(action.state)});
 }
 
-void listProv_SendKeyedSelect(uint32_t callType, uint32_t unit, uint16_t channel,
+void listProv_SendKeyedSelect(uint32_t callType, uint32_t unit, ChannelEntry channel,
                               Requester requester, CallCompletion done) {
     pers_PostFor(
         requester,
@@ -524,13 +526,13 @@ void listProv_SetHooksB(ListRecordHook status, ListRecordHook root) {
     self.statuses = {status, root};
 }
 
-ListProvider listProv_CreateHookChainB(uint16_t channel) {
+ListProvider listProv_CreateHookChainB(ChannelEntry channel) {
     const uint16_t first = firstUnder(statusRoot_head, ask(self.statuses.root, channel));
     return {newChain(first, paramDb_ReadOr(status_item, ask(self.statuses.current, channel))),
             &statusOps};
 }
 
-uint16_t listProv_HookFieldB(uint16_t channel) {
+uint16_t listProv_HookFieldB(ChannelEntry channel) {
     return paramDb_ReadOr(statusRoot_statusesInRound, ask(self.statuses.root, channel));
 }
 
@@ -554,7 +556,7 @@ void listProv_RegisterRemembered(const ListKey& key, const ListOpenRequest& requ
 
 void listProv_SelectRememberedItem(const ListAction& action) {
     if (dbList_IsExtraItem(action.state)) return;
-    const uint16_t channel = list_SlotParam(action.key);
+    const ChannelEntry channel = list_SlotParam(action.key);
     listTxt_SendEbText(channel, list_GetItemDbValue(action.state));
     self.shortName = {dbGet_ShortNameList(channel), positionOf(action.state)};
 }

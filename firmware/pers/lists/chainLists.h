@@ -5,6 +5,7 @@
 #include "pers/calls/callRequests.h"
 #include "pers/core/persNotices.h"
 #include "pers/lists/list.h"
+#include "storage/config/channelNumbers.h"
 
 // --- Zones and channels
 
@@ -23,10 +24,10 @@ uint16_t listProv_GroupOfList(uint16_t scanList);  // the zone chosen there, or 
 
 // --- Stored calls and texts
 
-ListProvider listProv_CreateSubChain(uint16_t channel);   // calls of the channel
-ListProvider listProv_CreateKindChain(uint16_t channel);  // calls of its signalling
-ListProvider listProv_Create05Pair(uint16_t channel);     // DTMF numbers
-ListProvider listProv_CreateModeChain(uint16_t channel);  // texts
+ListProvider listProv_CreateSubChain(ChannelEntry channel);   // calls of the channel
+ListProvider listProv_CreateKindChain(ChannelEntry channel);  // calls of its signalling
+ListProvider listProv_Create05Pair(ChannelEntry channel);     // DTMF numbers
+ListProvider listProv_CreateModeChain(ChannelEntry channel);  // texts
 void listProv_ModeItemText(const ListProviderState& state, std::span<char> text);
 ListProvider listProv_CreateEmptyChain();
 
@@ -34,8 +35,8 @@ ListProvider listProv_CreateEmptyChain();
 // list's while one runs; 0x07FFnnnn those of a channel, 0x10FFnnnn those of a scan list. With bit
 // 31 some services are left out.
 
-ListProvider listProv_CreateRoot10Chain(uint32_t option, uint16_t channel);
-ListProvider listProv_CreateRoot10Plain(uint16_t channel);
+ListProvider listProv_CreateRoot10Chain(uint32_t option, ChannelEntry channel);
+ListProvider listProv_CreateRoot10Plain(ChannelEntry channel);
 bool listFlt_Root10Allowed(const ListProviderState& state);
 void listProv_SendItemValue(const ListAction& action);
 
@@ -51,24 +52,24 @@ void listProv_SendPairDetail(const ListAction& action);
 
 // Who keeps the chosen group, and the chosen status: a channel's record of table group or status,
 // and its record of groupRoot or statusRoot. PARAM_NO_RECORD: none.
-using ListRecordHook = uint16_t (*)(uint16_t channel);
+using ListRecordHook = uint16_t (*)(ChannelEntry channel);
 void listProv_SetHooksA(ListRecordHook group, ListRecordHook root);
 void listProv_SetHooksB(ListRecordHook status, ListRecordHook root);
 
-ListProvider listProv_CreateHookChainA(uint16_t channel);  // groups
+ListProvider listProv_CreateHookChainA(ChannelEntry channel);  // groups
 void listProv_SelectHookItem(const ListAction& action);
-void listProv_SendHookSelect(uint16_t channel, uint16_t group, Requester requester);
+void listProv_SendHookSelect(ChannelEntry channel, uint16_t group, Requester requester);
 
 void listProv_RegisterKeyedChain(const ListKey& key, const ListOpenRequest& request);
 bool listFlt_KeyedValueDiffers(const ListProviderState& state);  // it isn't the radio itself
 void listProv_SelectKeyedItem(const ListAction& action);
 void listProv_KeyedItemDetail(const ListAction& action);
 // Starts a call of a type (0: the prepared one) to a unit (0: to all).
-void listProv_SendKeyedSelect(uint32_t callType, uint32_t unit, uint16_t channel,
+void listProv_SendKeyedSelect(uint32_t callType, uint32_t unit, ChannelEntry channel,
                               Requester requester, CallCompletion done = nullptr);
 
-ListProvider listProv_CreateHookChainB(uint16_t channel);  // statuses
-uint16_t listProv_HookFieldB(uint16_t channel);            // the listValue of its statusRoot
+ListProvider listProv_CreateHookChainB(ChannelEntry channel);  // statuses
+uint16_t listProv_HookFieldB(ChannelEntry channel);            // the listValue of its statusRoot
 bool listFlt_Field5NonZero(const ListProviderState& state);
 void listProv_SelectField5Item(const ListAction& action);  // the status is chosen
 

@@ -148,7 +148,7 @@ bool dbGet_ListsWrap() { return paramDb_ReadOr(options_listsWrap, 0); }
 
 // --- Status digits
 
-CodeSource dbList_FindTable1dRecord(uint16_t channel, uint16_t scanList) {
+CodeSource dbList_FindTable1dRecord(ChannelEntry channel, uint16_t scanList) {
     uint16_t call = PARAM_NO_RECORD;
     uint16_t profile;
     if (scanList != PARAM_NO_RECORD) {

@@ -2,6 +2,7 @@
 // first record. A ring that is broken ends where it breaks. In the task PERS.
 #pragma once
 #include "pers/lists/listProv.h"
+#include "storage/config/channelNumbers.h"
 #include "storage/config/dbGet.h"
 
 // The position is a record of listItem, or one of the extra items. A first one of 0: no records.
@@ -65,7 +66,7 @@ struct CodeSource {
     uint16_t call;  // of table selectiveCall; PARAM_NO_RECORD: none
 };
 // Of a scan list, or else of a channel; either may be PARAM_NO_RECORD.
-CodeSource dbList_FindTable1dRecord(uint16_t channel, uint16_t scanList);
+CodeSource dbList_FindTable1dRecord(ChannelEntry channel, uint16_t scanList);
 
 constexpr uint8_t CODE_SERVICE_NONE = 13;
 constexpr uint8_t CODE_SERVICE_NO_CODE = 14;

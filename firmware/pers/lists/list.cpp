@@ -53,7 +53,7 @@ struct WaitingMessage {
 struct ListSlot {
     bool inUse;
     ListKey key;
-    uint16_t channel;
+    ChannelEntry channel;
     ListProvider provider;
     bool wraps;
     bool unchanged;
@@ -347,7 +347,7 @@ void offerNotice(const ListKey& key, const TaskMessageBody& notice) {
 
 }  // namespace
 
-bool list_RegisterSlot(uint16_t channel, ListType type, Requester client, ListKey* key) {
+bool list_RegisterSlot(ChannelEntry channel, ListType type, Requester client, ListKey* key) {
     *key = {.slot = LIST_NO_SLOT, .type = type, .client = client};
     ListSlot* slot = std::ranges::find(self.slots, false, &ListSlot::inUse);
     if (slot == std::end(self.slots)) return false;
@@ -419,9 +419,9 @@ ListType list_SlotValue(uint8_t index) {
     return index < LIST_SLOTS && self.slots[index].inUse ? self.slots[index].key.type : LIST_NONE;
 }
 
-uint16_t list_SlotParam(const ListKey& key) {
+ChannelEntry list_SlotParam(const ListKey& key) {
     const ListSlot* slot = list_FindSlot(key);
-    return slot ? slot->channel : UINT16_MAX;
+    return slot ? slot->channel : ENTRY_NONE;
 }
 
 ListProviderState* list_RegistrationSlot(const ListKey& key) {

@@ -4,6 +4,7 @@
 // list_InTurn() lets a message wait for that. In the task PERS.
 #pragma once
 #include "pers/lists/listProv.h"
+#include "storage/config/channelNumbers.h"
 
 constexpr uint8_t LIST_SLOTS = 20;
 
@@ -27,7 +28,7 @@ struct ListAction {
 
 // --- Opening: a slot, its provider, its filters, list_Evaluate()
 
-[[nodiscard]] bool list_RegisterSlot(uint16_t channel, ListType type, Requester client,
+[[nodiscard]] bool list_RegisterSlot(ChannelEntry channel, ListType type, Requester client,
                                      ListKey* key);  // false: all are taken
 void list_SetSlotProvider(const ListKey& key, bool wraps, ListProvider provider);
 void list_SetAcceptAll(const ListKey& key);     // shows one row when its filters leave none
@@ -42,7 +43,7 @@ void list_CloseSlot(const ListKey& key);    // ends its job, and drops what wait
 [[nodiscard]] bool list_CheckSlotOwner(uint8_t slot, Requester client, ListKey* key);
 bool list_SlotExists(const ListKey& key);
 ListType list_SlotValue(uint8_t slot);                         // LIST_NONE: it is free
-uint16_t list_SlotParam(const ListKey& key);                   // the channel; 0xFFFF without a list
+ChannelEntry list_SlotParam(const ListKey& key);               // the channel; 0xFFFF without a list
 ListProviderState* list_RegistrationSlot(const ListKey& key);  // null: no list, or no provider yet
 bool list_HasItems(const ListKey& key);                        // that pass its filters
 uint32_t list_CurrentIndex(const ListKey& key);  // from 1 on, where positions are counted

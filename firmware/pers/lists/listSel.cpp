@@ -14,9 +14,9 @@ constexpr uint16_t NONE = PARAM_NO_RECORD;
 constexpr uint16_t ROOT_OF_ZONES = 1;
 
 constinit struct ListSelectionState {
-    uint16_t selectedEntry = NONE;
-    uint16_t currentChannel = NONE;
-    uint16_t pendingChannel = NONE;
+    uint16_t selectedEntry = NONE;  // the zone
+    ChannelEntry currentChannel = NONE;
+    ChannelEntry pendingChannel = NONE;
 
     bool groupActive;
     bool groupChosen;
@@ -29,18 +29,18 @@ constinit struct ListSelectionState {
 
     uint32_t networkMode = EMERGENCY_NOTICE_OVER;
     uint16_t unitWordA = CALL_LEVEL_NONE;
-    uint16_t unitWordB = NONE;
+    ChannelEntry unitWordB = ENTRY_NONE;
     uint16_t unitSelector;
 } self{};
 
-void setChannel(uint16_t entry) {
+void setChannel(ChannelEntry entry) {
     self.currentChannel = entry;
     self.selectedEntry = paramDb_ReadOr(channelEntry_zone, entry, NONE);
 }
 
 // While the scan follows the selected channel's list, a zone is entered by its first channel.
 void selectGroupIn(uint16_t zone, uint16_t list, Requester requester) {
-    uint16_t entry;
+    ChannelEntry entry;
     if (listSel_GroupMode(SCAN_LIST_MODE_WITH_CHANNEL_LIST) &&
         dbGet_FirstEntryBehind(zone, &entry)) {
         return pers_PostMessage2800(entry, requester);
@@ -54,7 +54,7 @@ void listSel_Init() { self = {}; }
 
 void listSel_OnChannelNotice(const ChannelChosen& notice) {
     if (notice.entry == NONE) return;
-    setChannel(static_cast<uint16_t>(notice.entry));
+    setChannel(notice.entry);
     // Or the list would open on the last choice from it, whatever is chosen in other ways.
     self.pendingChannel = NONE;
     self.steppedOntoGroup = false;
@@ -98,7 +98,7 @@ void listSel_SetUnitSelector(uint16_t system) {
 }
 
 void listSel_SetSelectedEntry(uint16_t zone) { self.selectedEntry = zone; }
-void listSel_SetPendingChannel(uint16_t entry) { self.pendingChannel = entry; }
+void listSel_SetPendingChannel(ChannelEntry entry) { self.pendingChannel = entry; }
 void listSel_SetPendingGroup(uint16_t list) { self.pendingGroup = list; }
 void listSel_SetGroupChosen(bool chosen) { self.groupChosen = chosen; }
 
@@ -109,11 +109,11 @@ uint16_t listSel_SelectedEntry() {
 
 uint16_t listSel_RootEntry() { return dbList_RootRecord(ROOT_OF_ZONES); }
 uint16_t listSel_LastEntry() { return dbList_PrevRecord(listSel_RootEntry()); }
-uint16_t listSel_CurrentChannel() { return self.currentChannel; }
-uint16_t listSel_PendingChannel() { return self.pendingChannel; }
+ChannelEntry listSel_CurrentChannel() { return self.currentChannel; }
+ChannelEntry listSel_PendingChannel() { return self.pendingChannel; }
 uint16_t listSel_UnitSelector() { return self.unitSelector; }
 uint16_t listSel_UnitWordA() { return self.unitWordA; }
-uint16_t listSel_UnitWordB() { return self.unitWordB; }
+ChannelEntry listSel_UnitWordB() { return self.unitWordB; }
 bool listSel_IsOtherNetworkMode() { return self.networkMode != EMERGENCY_NOTICE_OVER; }
 
 bool listSel_GroupActive() { return self.groupActive; }
@@ -146,7 +146,7 @@ void listSel_SelectEntry(uint16_t zone, uint16_t item, Requester requester) {
         isScanList = kind == LIST_ITEM_KIND_SCAN_LIST;
     }
     if (isScanList) return selectGroupIn(zone, record, requester);
-    pers_PostMessage2800(record, requester);
+    pers_PostMessage2800(ChannelEntry{record}, requester);
 }
 
 void listSel_SelectItem(uint16_t zone, Requester requester) {
@@ -171,8 +171,8 @@ bool listSel_StepEntry(Requester requester, bool forward) {
 
 void listSel_SelectByKind(uint16_t record, uint8_t kind, Requester requester) {
     if (kind == LIST_ITEM_KIND_CHANNEL) {
-        pers_PostMessage2800(record, requester);
-        self.pendingChannel = record;
+        pers_PostMessage2800(ChannelEntry{record}, requester);
+        self.pendingChannel = ChannelEntry{record};
         self.pendingGroup = NONE;
         self.groupChosen = self.steppedOntoGroup = false;
     } else if (kind == LIST_ITEM_KIND_SCAN_LIST) {

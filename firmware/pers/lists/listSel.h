@@ -4,6 +4,7 @@
 #pragma once
 #include "pers/core/persNotices.h"
 #include "pers/interface/emergencyMessages.h"
+#include "storage/config/channelNumbers.h"
 
 void listSel_Init();
 
@@ -19,7 +20,7 @@ void listSel_SetUnitSelector(uint16_t system);  // the number of the trunked sys
 void listSel_SetSelectedEntry(uint16_t zone);
 
 // What the user has chosen and the radio hasn't confirmed yet; 0xFFFF: nothing.
-void listSel_SetPendingChannel(uint16_t entry);
+void listSel_SetPendingChannel(ChannelEntry entry);
 void listSel_SetPendingGroup(uint16_t list);
 void listSel_SetGroupChosen(bool chosen);
 
@@ -28,11 +29,11 @@ void listSel_SetGroupChosen(bool chosen);
 uint16_t listSel_SelectedEntry();  // the zone; before the first channel that of the user's last one
 uint16_t listSel_RootEntry();      // the first zone, and the last; 0: there is none
 uint16_t listSel_LastEntry();
-uint16_t listSel_CurrentChannel();
-uint16_t listSel_PendingChannel();
+ChannelEntry listSel_CurrentChannel();
+ChannelEntry listSel_PendingChannel();
 uint16_t listSel_UnitSelector();
 uint16_t listSel_UnitWordA();       // the status digit of selective calls; 100: none
-uint16_t listSel_UnitWordB();       // the channel that it was chosen on
+ChannelEntry listSel_UnitWordB();   // the channel that it was chosen on
 bool listSel_IsOtherNetworkMode();  // an emergency is under way
 
 bool listSel_GroupActive();  // the radio scans or votes

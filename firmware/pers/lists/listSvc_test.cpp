@@ -139,8 +139,8 @@ TEST(ListTypes, GroupsContactsAndStatusesOfADmrChannel) {
     EXPECT_EQ(act<CallTypeStart>(lists, withAll, ListSelectRequest{.move = 2}).value, 2004u);
     EXPECT_EQ(lists.items(on(LIST_CONTACTS)), "Ann, [Bob]");
 
-    listProv_SetHooksB([](uint16_t) -> uint16_t { return 2; },
-                       [](uint16_t) -> uint16_t { return 0; });
+    listProv_SetHooksB([](ChannelEntry) -> uint16_t { return 2; },
+                       [](ChannelEntry) -> uint16_t { return 0; });
     EXPECT_EQ(lists.items(on(LIST_STATUSES)), "Busy, [Finished]");
     EXPECT_EQ(act<StatusChoice>(lists, on(LIST_STATUSES), ListSelectRequest{.move = -1}).entry, 1);
 }
@@ -191,7 +191,8 @@ TEST(ListTypes, TonePresetsShowTheChannelsOwnTonesOnlyWhereTheyAreNone) {
     }
     const auto chosen = act<TonePresetNotice>(lists, {.type = LIST_TONE_PRESETS},
                                               ListCommandRequest{.move = 1, .command = 4});
-    EXPECT_EQ(std::pair(chosen.preset, chosen.entry), (std::pair<uint16_t, uint16_t>(2, 4)));
+    EXPECT_EQ(chosen.preset, 2);
+    EXPECT_EQ(chosen.entry, 4);
 }
 
 TEST(ListTypes, StatusDigitsAreThoseThatTheCallsCanCarry) {

@@ -62,13 +62,13 @@ bool listTxt_EbText(uint16_t shortName, std::span<char> text) {
     return paramDb_ReadTextOrNone(shortName_text, shortName, text) > 0;
 }
 
-void listTxt_SendText(uint16_t channel, const char* address) {
+void listTxt_SendText(ChannelEntry channel, const char* address) {
     LinkCallRequest request{.channel = channel};
     baseLib_StrlcpyUtf8(request.text, address, sizeof request.text);
     if (request.text[0] != '\0') pers_Post(request);
 }
 
-void listTxt_SendEbText(uint16_t channel, uint16_t shortName) {
+void listTxt_SendEbText(ChannelEntry channel, uint16_t shortName) {
     char address[sizeof LinkCallRequest::text];
     listTxt_EbText(shortName, address);
     listTxt_SendText(channel, address);

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <span>
 
+#include "storage/config/channelNumbers.h"
+
 // From the directories, with the number on a last line if the radio is set so; else from the
 // profile's contacts, whose record of listItem is told then.
 bool listTxt_UnitText(uint32_t unit, uint16_t profile, std::span<char> text,
@@ -16,5 +18,5 @@ bool listTxt_TableD0Text(uint16_t status, uint16_t profile, std::span<char> text
 bool listTxt_EbText(uint16_t shortName, std::span<char> text);  // its address
 
 // Calls a short address on a channel, unless it is empty.
-void listTxt_SendText(uint16_t channel, const char* address);
-void listTxt_SendEbText(uint16_t channel, uint16_t shortName);
+void listTxt_SendText(ChannelEntry channel, const char* address);
+void listTxt_SendEbText(ChannelEntry channel, uint16_t shortName);

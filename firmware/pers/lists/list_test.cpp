@@ -185,7 +185,8 @@ TEST(Lists, ABrokenRingEndsWhereItBreaks) {
     SimLists lists(radio);
     channel = 1;
     for (const auto& broken : breaks) {
-        EXPECT_EQ(lists.items({.type = LIST_CHANNEL_CALLS, .channel = channel++}), broken.items);
+        EXPECT_EQ(lists.items({.type = LIST_CHANNEL_CALLS, .channel = ChannelEntry{channel++}}),
+                  broken.items);
     }
     EXPECT_EQ(lists.items({.type = LIST_SCAN_MEMBERS}), "[Simplex], Repeater, CTCSS");
 }
@@ -209,10 +210,11 @@ TEST(Lists, RandomRequestsLeaveHeapAndSlotsAsTheyWere) {
                 return lists.post(ListOpenRequest{.type = static_cast<ListType>(any(64)),
                                                   .wraps = below(2) == 0,
                                                   .option = static_cast<uint32_t>(any(7)),
-                                                  .channel = anyRecord()});
+                                                  .channel = ChannelEntry{anyRecord()}});
             case 1:
-                return lists.post(ListOpenRequest{
-                    .type = anyList(), .option = dirList_Options(), .channel = anyRecord()});
+                return lists.post(ListOpenRequest{.type = anyList(),
+                                                  .option = dirList_Options(),
+                                                  .channel = ChannelEntry{anyRecord()}});
             case 2:
             case 3:
                 return lists.post(ListCloseRequest{.slot = anySlot()});
@@ -247,15 +249,15 @@ TEST(Lists, RandomRequestsLeaveHeapAndSlotsAsTheyWere) {
                                          .list = anyList(),
                                          .entry = anyRecord(),
                                          .addressing = static_cast<DirectoryAddressing>(any(3)),
-                                         .channel = anyRecord()});
+                                         .channel = ChannelEntry{anyRecord()}});
             case 10:
                 lists.post(DirectoryEntryQuery{.options = static_cast<uint32_t>(chance()),
                                                .entry = anyRecord(),
-                                               .channel = anyRecord(),
+                                               .channel = ChannelEntry{anyRecord()},
                                                .subject = DIR_QUERY_DETAILS});
                 return lists.post(DirectoryTextRequest{.entry = anyRecord(),
                                                        .list = anyList(),
-                                                       .channel = anyRecord(),
+                                                       .channel = ChannelEntry{anyRecord()},
                                                        .text = {static_cast<uint16_t>(any(160))}});
         }
         osMsg_Send(TASK_ID_PERS, UserDirectoryNotice{{.locate = true, .item = anyRecord()}});

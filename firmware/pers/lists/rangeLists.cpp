@@ -218,7 +218,7 @@ MemberList* newMemberList(bool wraps, uint32_t scanList) {
     return list;
 }
 
-void tellMember(const ListAction& action, uint16_t member) {
+void tellMember(const ListAction& action, ChannelEntry member) {
     pers_PostFor(action.key.client,
                  ScanMemberNotice{.member = member, .list = membersOf(action.state).scanList});
 }
@@ -249,10 +249,10 @@ ListProvider newStepList(ParamKey key, ParamField link) {
     return {list, &stepOps};
 }
 
-ListProvider listProv_CreateRangeMembers57(uint16_t channel) {
-    return newStepList({channelCall_channel, channel}, channelCall_entry);
+ListProvider listProv_CreateRangeMembers57(ChannelEntry channel) {
+    return newStepList({channelCall_channel, dbGet_ChannelOfEntry(channel)}, channelCall_entry);
 }
-ListProvider listProv_CreateRangeMembers58(uint16_t channel) {
+ListProvider listProv_CreateRangeMembers58(ChannelEntry channel) {
     return newStepList({listCall_list, dbGet_NameListNumber(channel)}, listCall_entry);
 }
 
@@ -269,7 +269,7 @@ enum StoredCallItem : uint8_t {  // kinds of listItem
 constexpr unsigned PART_SHIFT = 24;  // in a position, above that of the part
 
 struct CompositeList : ListProviderState {
-    uint16_t channel;
+    ChannelEntry channel;
     ListProvider parts[3];  // none of them empty
     uint8_t partCount;
     uint8_t current;
@@ -380,7 +380,7 @@ void describeCall(const ListProviderState& ring, uint32_t command, ListItemDetai
 }
 
 void sendDetail(const ListProviderState& state, uint8_t slot, uint32_t command, Requester client) {
-    ListItemDetail detail{.list = compositeOf(state).channel,
+    ListItemDetail detail{.channel = compositeOf(state).channel,
                           .slot = slot,
                           .flags = {0, 1},
                           .options = {0, CALL_LEVEL_NONE},
@@ -442,7 +442,7 @@ bool listFlt_NotAMember(const ListProviderState& state) {
 }
 
 void listProv_SendNonMemberDetail(const ListAction& action) {
-    tellMember(action, positionOf(action.state));
+    tellMember(action, ChannelEntry{positionOf(action.state)});
 }
 
 ListProvider listProv_CreateMembers(bool wraps, uint32_t scanList, uint32_t role) {
@@ -473,12 +473,12 @@ bool listFlt_NotSpecial3(const ListProviderState& state) {
 }
 
 void listProv_SendMemberDetail(const ListAction& action) {
-    tellMember(action, memberAt(action.state).entry);
+    tellMember(action, ChannelEntry{memberAt(action.state).entry});
 }
 
 // --- Stored calls
 
-ListProvider listProv_CreateComposite(uint16_t channel) {
+ListProvider listProv_CreateComposite(ChannelEntry channel) {
     const bool isDmr = dbGet_IsDmrChannel(channel);
     const ListProvider parts[] = {
         isDmr ? listProv_CreateRangeMembers58(channel) : listProv_CreateKindChain(channel),
@@ -509,7 +509,7 @@ void listComp_SendDetail(const ListAction& action) {
     sendDetail(action.state, action.key.slot, action.command, action.key.client);
 }
 
-bool listComp_SendStoredCall(uint16_t channel, uint16_t number, Requester client) {
+bool listComp_SendStoredCall(ChannelEntry channel, uint16_t number, Requester client) {
     const ListProvider list = listProv_CreateComposite(channel);
     bool found = !listComp_IsEmpty(*list.state);
     if (found) listComp_GotoFirst(*list.state);

@@ -3,6 +3,7 @@
 // (listComp_). In the task PERS.
 #pragma once
 #include "pers/lists/list.h"
+#include "storage/config/channelNumbers.h"
 
 // --- Scan lists
 
@@ -31,8 +32,8 @@ void listProv_SendMemberDetail(const ListAction& action);
 
 // --- Stored calls
 
-ListProvider listProv_CreateComposite(uint16_t channel);
+ListProvider listProv_CreateComposite(ChannelEntry channel);
 bool listFlt_CompositeFirstPart(const ListProviderState& state);
 void listComp_SendDetail(const ListAction& action);
 // The same for the stored call at this place of the list, from 1 on; false: there is none.
-bool listComp_SendStoredCall(uint16_t channel, uint16_t number, Requester client);
+bool listComp_SendStoredCall(ChannelEntry channel, uint16_t number, Requester client);

@@ -90,7 +90,7 @@ void alertReq_LoadProfile(uint16_t profile) {
 
 void alertReq_StopHold() { self.heldUntilMs = 0; }
 
-bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, uint16_t channel) {
+bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, ChannelEntry channel) {
     *user = CHANNEL_USER_NONE;
     const bool isEmergency = key == TALK_KEY_NONE;
     if (!isEmergency && (!auxTx_IdentifiesKey(key) || alertReq_IsBlocked(behindSpeech)))
@@ -100,7 +100,7 @@ bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, uint16_t chann
 
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_IDENTITY, channel);
     if (dbGet_Kind(profile) != PROFILE_KIND_MDC_PROFILE) {
-        item.record = paramDb_ReadField(channel_identityCall, channel);
+        item.record = paramDb_ReadField(channel_identityCall, dbGet_ChannelOfEntry(channel));
         if (item.record == 0) return false;
     }
     persona_ResolveLevel(channel, CALL_LEVEL_NONE, &item);

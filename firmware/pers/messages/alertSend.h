@@ -2,6 +2,7 @@
 // (kind10Req_). Also: it obeys kill and revive of MDC1200 (remoteKill_). In the task PERS.
 #pragma once
 #include "pers/interface/keyMessages.h"
+#include "storage/config/channelNumbers.h"
 
 struct ReceivedCallRecord;
 
@@ -10,7 +11,7 @@ void alertReq_LoadProfile(uint16_t profile);
 void alertReq_StopHold();  // the identity may be sent again at once
 // With a talk key, the channel's settings must allow it; TALK_KEY_NONE is an emergency. False, with
 // CHANNEL_USER_NONE: not sent.
-bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, uint16_t channel);
+bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, ChannelEntry channel);
 
 void kind10Req_ClearFlag();
 void kind10Req_LoadFlag(uint16_t profile);

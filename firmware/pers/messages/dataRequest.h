@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "pers/messages/serialLink.h"
+#include "storage/config/channelNumbers.h"
 
 enum DataReqResult : uint32_t {
     DATAREQ_NOT_SENDABLE = 2,
@@ -36,7 +37,7 @@ enum DataReqType : uint32_t {
     DATAREQ_PERIODIC,
 };
 struct DataReqDescriptor {
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t leadMs;
     std::string_view block;  // the address, then the payload
     SdlMode mode;

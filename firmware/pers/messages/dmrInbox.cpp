@@ -22,7 +22,7 @@ constinit struct {
 } self{};
 
 void dmrRx_OnText(const DmrIpDatagram& datagram) {
-    const uint16_t entry = radioSvc_QueryProviderValue16();
+    const ChannelEntry entry = radioSvc_QueryProviderValue16();
     MessageArrival arrival{.source = CALL_REPORT_OF_DMR,
                            .reportType = CALL_REPORT_TEXT,
                            .toGroup = datagram.group,

@@ -48,7 +48,7 @@ constinit struct {
     } monitor;
     struct {
         PartyRecord party;
-        uint16_t channel;
+        ChannelEntry channel;
         bool active;
         bool dials;  // from the request until its outcome
         bool accepted;
@@ -226,7 +226,7 @@ constexpr SerialDataProvider provider{true, sendForController, locProto_SendImme
 
 }  // namespace
 
-void timedTx_Start(uint16_t channel, uint32_t unit, uint8_t count) {
+void timedTx_Start(ChannelEntry channel, uint32_t unit, uint8_t count) {
     uint16_t profile;
     const uint32_t ms =
         dbGet_FindProfile(channel, &profile) ? count * profSet_MonitorUnitMs(profile) : 0;
@@ -242,7 +242,7 @@ void timedTx_Start(uint16_t channel, uint32_t unit, uint8_t count) {
 }
 
 // The CP task reads the number from the record: a second request must not change it.
-void linkCall_Request(uint16_t channel, const char* number) {
+void linkCall_Request(ChannelEntry channel, const char* number) {
     constexpr uint32_t NOT_NOW = 19;
     uint16_t profile;
     const bool isNumber = number[strspn(number, " ")] != '\0';

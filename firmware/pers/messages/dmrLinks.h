@@ -2,12 +2,13 @@
 // DMR channels. In the task PERS.
 #pragma once
 #include "pers/core/persEvents.h"
+#include "storage/config/channelNumbers.h"
 
 // The radio transmits to this unit by itself, for so many of the channel's units of time.
-void timedTx_Start(uint16_t channel, uint32_t unit, uint8_t count);
+void timedTx_Start(ChannelEntry channel, uint32_t unit, uint8_t count);
 
 // A telephone call, through the channel's gateway.
-void linkCall_Request(uint16_t channel, const char* number);
+void linkCall_Request(ChannelEntry channel, const char* number);
 void linkCall_OnRequestMessage(const LinkCallRequest& request);
 bool linkCall_RequestRelease();  // false: there is none, or it can't be ended now
 bool linkCall_IsReleasing();

@@ -49,7 +49,7 @@ void persSdm_NoticeText(const MessageArrival& message) {
     notice.sender.shortName.set(message.sender.text.text);
     notice.receiver.shortName.set(message.receiver.text.text);
     CurrentActivityInfo current;
-    notice.channel = pers_FillCurrentEntry(&current) ? current.channel : ACT_NO_TARGET;
+    notice.channel = pers_FillCurrentEntry(&current) ? current.channel : ENTRY_NONE;
     pers_Post(notice);
 }
 

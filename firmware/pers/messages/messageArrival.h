@@ -17,7 +17,7 @@ struct MessageArrival {
     bool toAll;
     MessageParty sender;
     MessageParty receiver;
-    uint16_t channelEntry;  // where it came
+    ChannelEntry channelEntry;  // where it came
     uint16_t profile;
 
     bool isText;     // else it is only reported

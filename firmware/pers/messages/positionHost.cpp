@@ -59,7 +59,7 @@ void reportOver(bool delivered) {
     pers_RaiseIndication(delivered ? INDICATION_DATA_SENT : INDICATION_DATA_FAILED);
 }
 
-bool selectedChannel(uint16_t* channel) {
+bool selectedChannel(ChannelEntry* channel) {
     CurrentActivityInfo info;
     if (sysman_GetModeHandlerIndex() != PERS_MODE_NORMAL || !pers_FillCurrentEntry(&info))
         return false;

@@ -129,11 +129,11 @@ void onChannelAsked(SubmitResult result, uint8_t slot, Requester requester, uint
 
 void moveToChannel() {
     const PresetSequence& preset = self.preset;
-    if (!pers_IsChannelIndexValid(preset.target)) return abandon();
+    if (!pers_IsChannelIndexValid(ChannelEntry{preset.target})) return abandon();
     awaitMove();
     pers_StartUserChannelService(
         {{.requester = preset.requester,
-          .entry = preset.target,
+          .entry = ChannelEntry{preset.target},
           .announced = true,
           .mandatory = true,
           .ops = &opsLike<userChan_ops>,
@@ -162,16 +162,16 @@ void move() {
     persScan_RequestStart(preset.requester, preset.target, &opsLike<persScan_ops>, false, abandon);
 }
 
-bool fits(uint16_t channel) {
+bool fits(ChannelEntry channel) {
     const PresetSequence& preset = self.preset;
-    if (!paramDb_HasRecord(table_channel, channel)) return false;
+    if (!paramDb_HasRecord(table_channelEntry, channel)) return false;
     if (preset.sendsText) return !dbGet_IsDmrChannel(channel) && dbGet_AllowsTexts(channel);
     if (preset.targetKind == TARGET_SCAN_LIST) {
         return preset.requirement == NEEDS_TONES ||
                dbGet_KindOfChannel(channel) == preset.requirement;
     }
-    return pers_IsChannelIndexValid(preset.target) &&
-           dbGet_Profile(channel) == dbGet_Profile(preset.target);
+    return pers_IsChannelIndexValid(ChannelEntry{preset.target}) &&
+           dbGet_ProfileOfEntry(channel) == dbGet_ProfileOfEntry(ChannelEntry{preset.target});
 }
 
 void checkChannel() {
@@ -192,7 +192,7 @@ void applyLevel() {
 
 void send() {
     const PresetSequence& preset = self.preset;
-    const uint16_t channel = radioSvc_QueryProviderValue16();
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
     if (preset.sendsText) {
         return textMsg_Submit({.channel = channel,
                                .requester = preset.requester,
@@ -234,7 +234,7 @@ void replace(char (&own)[Size], std::string_view given) {
     baseLib_CopyPadUtf8(own, given.data(), given.size(), Size - 1);
 }
 
-void presetSeq_StartPlain(uint16_t, uint16_t preset, uint16_t level, uint32_t manner,
+void presetSeq_StartPlain(ChannelEntry, uint16_t preset, uint16_t level, uint32_t manner,
                           Requester requester) {
     presetSeq_Start({requester, preset, level, manner});
 }

@@ -27,7 +27,7 @@ struct SendJob {
     bool isQueued;  // its service hasn't started yet
     bool stopsEarly;
     CallClient client;
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t key;
     SendJobMode mode;
     ToneSendMode kind;
@@ -53,7 +53,7 @@ struct JobService {
 
 struct Connection {
     uint16_t key;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 
 constinit struct {
@@ -171,7 +171,7 @@ void onSent(SendJob& job) {
     }
     const bool connects = job.state == JOB_STARTING;
     if (job.kind != TONE_SEND_LIVE) {
-        publish(job, connects && dbGet_DtmfCallsListed(dbGet_Profile(job.channel)));
+        publish(job, connects && dbGet_DtmfCallsListed(dbGet_ProfileOfEntry(job.channel)));
     }
     if (connects) return awaitWordToDial(job);
     sendJob_Finish(job);
@@ -310,14 +310,14 @@ void sendJob_Submit(const SendJob& wanted) {
     pers_StartService(job->channel, SERVICE_TONES, job->client.requester, service, serviceHandlers);
 }
 
-void submitFromMenu(uint16_t channel, uint16_t key, SendJobMode mode) {
+void submitFromMenu(ChannelEntry channel, uint16_t key, SendJobMode mode) {
     sendJob_SubmitStored({{baseLib_OwnUnitAddress(), 0}, nullptr, SEND_ROUTE_TONES}, channel, key,
                          mode);
 }
 
 }  // namespace
 
-void sendJob_SubmitText(const CallClient& client, uint16_t channel, SendJobMode mode,
+void sendJob_SubmitText(const CallClient& client, ChannelEntry channel, SendJobMode mode,
                         const char* text) {
     SendJob job{.client = client, .channel = channel, .key = KEY_OF_TEXTS, .mode = mode};
     job.kind = TONE_SEND_TEXT;
@@ -328,7 +328,7 @@ void sendJob_SubmitText(const CallClient& client, uint16_t channel, SendJobMode 
     sendJob_Submit(job);
 }
 
-void sendJob_SubmitStored(const CallClient& client, uint16_t channel, uint16_t target,
+void sendJob_SubmitStored(const CallClient& client, ChannelEntry channel, uint16_t target,
                           SendJobMode mode) {
     if (!dbGet_HasStatusDigits(channel, target)) {
         return callReq_Complete(client, CALL_FAILED, CALL_NONE_TO_MAKE);
@@ -340,7 +340,7 @@ void sendJob_SubmitStored(const CallClient& client, uint16_t channel, uint16_t t
                     .kind = TONE_SEND_STORED});
 }
 
-void sendJob_SubmitLive(const CallClient& client, uint16_t channel, const SigTxOps& ops) {
+void sendJob_SubmitLive(const CallClient& client, ChannelEntry channel, const SigTxOps& ops) {
     sendJob_Submit({.client = client,
                     .channel = channel,
                     .key = KEY_OF_TEXTS,
@@ -376,7 +376,8 @@ void sendJob_OnStoredRequest(const ToneSendRequest& request) {
         return connection.key == request.value && connection.channel == request.target;
     };
     if (std::ranges::none_of(self.connections, isAsked)) return;
-    submitFromMenu(request.target, request.value, static_cast<SendJobMode>(request.subject));
+    submitFromMenu(ChannelEntry(request.target), request.value,
+                   static_cast<SendJobMode>(request.subject));
 }
 
 void sendJob_OnTimeoutMessage(const SendJobLate& message) {

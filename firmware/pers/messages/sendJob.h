@@ -4,6 +4,7 @@
 #pragma once
 #include "pers/calls/callRecords.h"
 #include "pers/interface/dialMessages.h"
+#include "storage/config/channelNumbers.h"
 
 struct SigTxOps;
 
@@ -13,12 +14,12 @@ enum SendJobMode : uint8_t {
     JOB_DISCONNECTS,
 };
 
-void sendJob_SubmitText(const CallClient& client, uint16_t channel, SendJobMode mode,
+void sendJob_SubmitText(const CallClient& client, ChannelEntry channel, SendJobMode mode,
                         const char* text);
 // A target of table dtmfStatus.
-void sendJob_SubmitStored(const CallClient& client, uint16_t channel, uint16_t target,
+void sendJob_SubmitStored(const CallClient& client, ChannelEntry channel, uint16_t target,
                           SendJobMode mode);
-void sendJob_SubmitLive(const CallClient& client, uint16_t channel, const SigTxOps& ops);
+void sendJob_SubmitLive(const CallClient& client, ChannelEntry channel, const SigTxOps& ops);
 
 void sendJob_StopAll();
 bool sendJob_AnyOnAir();       // a connection stands

@@ -148,7 +148,7 @@ Options persMsgOpt_BuildForProfile(uint16_t profile) {
     return options;
 }
 
-uint16_t profileOf(uint16_t channel) {
+uint16_t profileOf(ChannelEntry channel) {
     uint16_t profile;
     return dbGet_FindProfile(channel, &profile) ? profile : PARAM_NO_RECORD;
 }
@@ -172,7 +172,7 @@ void publish(uint16_t profile, uint32_t service, bool isAsked) {
 }  // namespace
 
 void persMsgOpt_Publish(uint16_t profile) { publish(profile, 0, false); }
-void persMsgOpt_PublishForChannel(uint16_t channel, uint32_t option) {
+void persMsgOpt_PublishForChannel(ChannelEntry channel, uint32_t option) {
     publish(profileOf(channel), option, true);
 }
 

@@ -2,9 +2,10 @@
 // short messages without a type. In the task PERS.
 #pragma once
 #include "pers/interface/dialMessages.h"
+#include "storage/config/channelNumbers.h"
 
 void persMsgOpt_Publish(uint16_t profile);
-void persMsgOpt_PublishForChannel(uint16_t channel, uint32_t option);
+void persMsgOpt_PublishForChannel(ChannelEntry channel, uint32_t option);
 void persMsgOpt_OnListRequest(const DialServiceQuery& query);
 void persMsgOpt_OnSendRequest(const DialRequest& request);
 

@@ -55,7 +55,7 @@ constinit struct {
     bool viaActivity = true;
     bool announced;
     bool sendsAck;
-    uint16_t channel;
+    ChannelEntry channel;
     uint8_t activity = ACT_NO_SLOT;
     Be16 answer;  // the size of the message
     SoftTimer* delay;

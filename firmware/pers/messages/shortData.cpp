@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "cp/channel/presentChannel.h"
 #include "pers/core/serialReports.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
@@ -17,7 +18,7 @@ namespace {
 constexpr uint64_t IDENTITY_HOLDS_US = 1'200'000;
 
 constinit struct {
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t profile;       // of a message of DMR,
     MessageParty receiver;  // this too
     MessageParty sender;
@@ -48,7 +49,7 @@ void persSdm_OnDataEvent(const DataReceived& event) {
         sysErr_Record(507, event.count, length);
         return;
     }
-    self.channel = event.channel;
+    self.channel = radioSvc_EntryOf(event.channel);
     if (osClock_Microseconds() > self.senderHoldsUntilUs) persSdm_ForgetSource();
     const bool isIdentity = event.words[SYNC] == convData_HeaderSync();
     if (!isIdentity && event.words[SYNC] != convData_Sync()) sysErr_Record(528, event.words[SYNC]);
@@ -109,4 +110,4 @@ void persSdm_OnMessage(const ShortMessage& message, MessageOrigin origin) {
 }
 
 void persSdm_ForgetSource() { self.sender = {}; }
-uint16_t persSdm_Channel() { return self.channel; }
+ChannelEntry persSdm_Channel() { return self.channel; }

@@ -3,6 +3,7 @@
 #pragma once
 #include "cp/task/cpEvents.h"
 #include "pers/messages/shortMessage.h"
+#include "storage/config/channelNumbers.h"
 
 void persSdm_OnDataEvent(const DataReceived& event);
 
@@ -12,11 +13,11 @@ struct DmrShortMessage {
     uint32_t destination;
     bool toGroup;
     uint16_t profile;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 void persSdm_OnDmrMessage(const DmrShortMessage& message);
 
 // For the link, once a message is complete.
 void persSdm_OnMessage(const ShortMessage& message, MessageOrigin origin);
 void persSdm_ForgetSource();
-uint16_t persSdm_Channel();  // on which it came
+ChannelEntry persSdm_Channel();  // on which it came

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cp/channel/presentChannel.h"
 #include "pers/calls/callHistory.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/serviceWords.h"
@@ -23,19 +24,19 @@ NameRecord recordOf(uint32_t number) {
 }
 
 // An alert or an alarm also comes as a SignallingReceived, which presents it.
-void sigCall_OnCallReceived(const DmrEvent& call) {
+void sigCall_OnCallReceived(ChannelEntry channel) {
     uint16_t profile;
-    if (!dbGet_FindProfile(call.channel, &profile)) sysErr_Record(761, call.channel);
+    if (!dbGet_FindProfile(channel, &profile)) sysErr_Record(761, channel);
 }
 
-void sigCall_NotifyStatusReceived(const DmrEvent& event, uint16_t entry) {
+void sigCall_NotifyStatusReceived(ChannelEntry channel, const DmrEvent& event, uint16_t entry) {
     StatusReceived status{.statusKind = STATUS_KIND_STATUS,
                           .status = event.value,
                           .sender = recordOf(event.source),
                           .receiver = recordOf(event.target),
                           .flag = event.group,
                           .signalling = CALL_BY_DMR};
-    const auto alias = callPres_NameOfUnit(event.source, dbGet_Profile(event.channel));
+    const auto alias = callPres_NameOfUnit(event.source, dbGet_ProfileOfEntry(channel));
     if (alias.length != 0) status.sender.name = alias;
     std::ranges::replace(status.sender.name.text, '\n', ' ');
     auto& [length, text] = status.text.name;
@@ -44,41 +45,42 @@ void sigCall_NotifyStatusReceived(const DmrEvent& event, uint16_t entry) {
     StatusMessage message{.status = static_cast<uint8_t>(event.value),
                           .radioId = event.source,
                           .addressType = event.group ? STATUS_TO_GROUP : STATUS_TO_UNIT,
-                          .channel = event.channel};
+                          .channel = channel};
     message.sender.set(status.sender.shortName.text);
     message.addressee.set(status.receiver.shortName.text);
     pers_PostFor(pers_OwnRequester(), message);
-    if (!callSess_LogStatusItem(event.channel, event.source, event.value, text)) {
+    if (!callSess_LogStatusItem(channel, event.source, event.value, text)) {
         pers_PostRequest1c42(status);
     }
 }
 
-void sigCall_OnStatusReceived(const DmrEvent& event) {
-    const uint16_t list = dbGet_ProfileOf(event.channel, profile_statusList);
-    if (list == 0 || !dbGet_ProfileOf(event.channel, profile_statusReceived)) return;
+void sigCall_OnStatusReceived(ChannelEntry channel, const DmrEvent& event) {
+    const uint16_t list = dbGet_ProfileOf(channel, profile_statusList);
+    if (list == 0 || !dbGet_ProfileOf(channel, profile_statusReceived)) return;
     const uint16_t entry = profSet_FindStatus(event.value, list);
     const StatusHandling handling =
         entry == PARAM_NO_RECORD ? STATUS_IS_SHOWN : profSet_HandlingOf(entry);
     if (handling == STATUS_IS_SHOWN || handling == STATUS_IS_BOTH) {
-        sigCall_NotifyStatusReceived(event, entry);
+        sigCall_NotifyStatusReceived(channel, event, entry);
     }
     if (handling == STATUS_IS_OBEYED || handling == STATUS_IS_BOTH) {
         persona_OnStatusReceived(
-            {event.channel, profSet_StatusAction(entry), event.value, event.source, event.group});
+            {channel, profSet_StatusAction(entry), event.value, event.source, event.group});
     }
 }
 
 }  // namespace
 
 void sigCall_OnDmrEvent(const DmrEvent& event) {
+    const ChannelEntry channel = radioSvc_EntryOf(event.channel);
     switch (event.type) {
         case DMR_SERVICE_REMOTE_MONITOR:
-            return timedTx_Start(event.channel, event.source, static_cast<uint8_t>(event.value));
+            return timedTx_Start(channel, event.source, static_cast<uint8_t>(event.value));
         case DMR_SERVICE_CALL_ALERT:
         case DMR_SERVICE_EMERGENCY_ALARM:
-            return sigCall_OnCallReceived(event);
+            return sigCall_OnCallReceived(channel);
         case DMR_SERVICE_SEND_STATUS:
-            return sigCall_OnStatusReceived(event);
+            return sigCall_OnStatusReceived(channel, event);
         case DMR_SERVICE_INHIBIT:
             persona_SetStunKill(RADIO_KILLED);
             return dmrConv_DisableStatusReceive();

@@ -61,7 +61,7 @@ Requester currentRequester() {
     return pers_CurrentServiceContext(&requester) ? requester : pers_OwnRequester();
 }
 
-CallRecord outgoingRecord(uint16_t channel, uint32_t callType, uint32_t number, bool toGroup) {
+CallRecord outgoingRecord(ChannelEntry channel, uint32_t callType, uint32_t number, bool toGroup) {
     CallRecord record{.entryKind = TRUNK_CATEGORY_STATUS,
                       .callType = CALL_TYPE_SHORT_SERVICE,
                       .source = callType,
@@ -70,9 +70,9 @@ CallRecord outgoingRecord(uint16_t channel, uint32_t callType, uint32_t number, 
                       .callClass = CALL_BY_DMR};
     if (toGroup) {
         record.flags = CALL_FLAG_GROUP;
-        profSet_GroupName(dbGet_Profile(channel), number, &record.called.name);
+        profSet_GroupName(dbGet_ProfileOfEntry(channel), number, &record.called.name);
     } else {
-        record.called.name = callPres_NameOfUnit(number, dbGet_Profile(channel));
+        record.called.name = callPres_NameOfUnit(number, dbGet_ProfileOfEntry(channel));
     }
     return record;
 }
@@ -177,7 +177,7 @@ constexpr ServiceHandlers statusService = {
     .rejected = sigCall_OnStatusRefused,
 };
 
-void sendSelectedStatus(const PersMessage& request, uint16_t channel, uint32_t number,
+void sendSelectedStatus(const PersMessage& request, ChannelEntry channel, uint32_t number,
                         bool toGroup) {
     sigCall_StartStatus({pers_RequesterOf(request), channel, self.status, self.statusText, number,
                          toGroup, TX_KIND_AUTOMATIC});
@@ -304,7 +304,7 @@ const ParamField* permissionOf(uint32_t callType) {
 }
 
 // False: the prepared type is none of the short services.
-bool startPrepared(const PersMessage& request, uint16_t channel, uint32_t number) {
+bool startPrepared(const PersMessage& request, ChannelEntry channel, uint32_t number) {
     if (!permissionOf(self.type)) return false;
     if (self.type == REQUESTED_STATUS) {
         sendSelectedStatus(request, channel, number, false);
@@ -441,7 +441,7 @@ void sigCall_StartStatus(const OutgoingStatus& status) {
     self.retry.reset();
     auto* context = osHeap_New<StatusContext>();
     static_cast<OutgoingStatus&>(*context) = status;
-    const uint16_t channel = textMsg_ResolveChannel(status.number, nullptr, status.channel);
+    const ChannelEntry channel = textMsg_ResolveChannel(status.number, nullptr, status.channel);
     context->channel = channel;
     context->isSpecial =
         profSet_AStatusAsksWhoSent(channel) && (status.value == profSet_SpecialStatusB(channel) ||

@@ -4,10 +4,11 @@
 #include "cp/transmit/txRequest.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/callMessages.h"
+#include "storage/config/channelNumbers.h"
 
 struct OutgoingStatus {
     Requester requester;
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t value;
     CountedText<33> text;
     uint32_t number;  // 0: the channel's own group
@@ -18,7 +19,7 @@ void sigCall_StartStatus(const OutgoingStatus& status);
 
 struct TypedCall {
     Requester requester;
-    uint16_t channel;
+    ChannelEntry channel;
     uint32_t callType;  // RequestedCallType
     uint32_t number;
     uint8_t flag;  // of a remote monitor: for how many units of time

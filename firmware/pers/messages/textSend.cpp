@@ -28,7 +28,7 @@ struct TextSendContext {
     bool toGroup;
     void (*completed)();
     Requester requester;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 
 constinit struct {
@@ -208,12 +208,12 @@ constexpr ServiceHandlers textService = {
     .rejected = [](Requester, void* data) { giveUp(data, TEXT_BUSY); },
 };
 
-uint16_t textMsg_MatchProfileAddress(const DataAddress& address, uint16_t channel) {
+ChannelEntry textMsg_MatchProfileAddress(const DataAddress& address, ChannelEntry channel) {
     uint16_t profile;
     if (!dbGet_FindProfile(channel, &profile)) return channel;
     char named[sizeof address + 1];
     if (paramDb_ReadText(profile_textAddress, profile, named) == 0) return channel;
-    uint16_t other;
+    ChannelEntry other;
     return address == sdm_AddressOf(named) && cp_ReadSourceValue(channel, &other) ? other : channel;
 }
 
@@ -249,7 +249,7 @@ void textMsg_OnSendRequest(const TextSendRequest& request) {
                     .toGroup = toGroup});
 }
 
-uint16_t textMsg_ResolveChannel(uint32_t number, const char* text, uint16_t channel) {
+ChannelEntry textMsg_ResolveChannel(uint32_t number, const char* text, ChannelEntry channel) {
     DataAddress address;
     if (number == 0) {
         if (!text) return channel;

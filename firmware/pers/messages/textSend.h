@@ -4,9 +4,10 @@
 #include <string_view>
 
 #include "pers/core/persEvents.h"
+#include "storage/config/channelNumbers.h"
 
 struct OutgoingText {
-    uint16_t channel;
+    ChannelEntry channel;
     Requester requester;
     std::string_view text;  // UTF-8
     uint32_t number;
@@ -19,4 +20,4 @@ void textMsg_OnSendRequest(const TextSendRequest& request);
 
 // What goes to the address that a channel's profile names may leave on another channel. The address
 // is the number, or without one the first eight characters of the text (null: none).
-uint16_t textMsg_ResolveChannel(uint32_t number, const char* text, uint16_t channel);
+ChannelEntry textMsg_ResolveChannel(uint32_t number, const char* text, ChannelEntry channel);

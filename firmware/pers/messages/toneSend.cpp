@@ -37,7 +37,8 @@ constexpr ChannelUserOps userOps = {
 
 }  // namespace
 
-void toneSend_Start(ToneSendBlock block, uint16_t channel, const ToneSendOps& ops, SendJob* owner) {
+void toneSend_Start(ToneSendBlock block, ChannelEntry channel, const ToneSendOps& ops,
+                    SendJob* owner) {
     if (toneSend_IsBusy()) sysErr_FatalStop(block.mode);
     self = {&ops, owner};
     if (persRxOverride_IsOnFor(channel)) block.options = SIGNALLING_WITHOUT_PREAMBLE;

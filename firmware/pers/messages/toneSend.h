@@ -2,6 +2,7 @@
 // transmits. In the task PERS.
 #pragma once
 #include "cp/task/cpMessages.h"
+#include "storage/config/channelNumbers.h"
 
 enum ToneSendResult : uint8_t { TONES_NOT_SENT, TONES_NOTHING_TO_SEND, TONES_SENT };
 
@@ -12,5 +13,6 @@ struct ToneSendOps {
 };
 
 // Its text stays where it is until the result.
-void toneSend_Start(ToneSendBlock block, uint16_t channel, const ToneSendOps& ops, SendJob* owner);
+void toneSend_Start(ToneSendBlock block, ChannelEntry channel, const ToneSendOps& ops,
+                    SendJob* owner);
 bool toneSend_IsBusy();

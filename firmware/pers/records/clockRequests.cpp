@@ -124,7 +124,7 @@ void pers_SetTimeZone(uint16_t zone) {
     reportZone();
 }
 
-void pers_NoteClockShownByChannel(uint16_t entry) {
+void pers_NoteClockShownByChannel(ChannelEntry entry) {
     const uint32_t shown = paramDb_ReadField(profile_showClock, dbGet_ProfileOfEntry(entry));
     pers_PostRequest1c0c(ClockShown{.shown = shown});
 }

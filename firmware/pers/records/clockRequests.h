@@ -4,6 +4,7 @@
 
 #include "hal/board/sysTime.h"
 #include "pers/interface/clockMessages.h"
+#include "storage/config/channelNumbers.h"
 
 void pers_OnClockQuery(const ClockQuery& query);
 void pers_OnClockSet(const ClockSet& wanted);
@@ -17,5 +18,5 @@ uint16_t pers_GetTimeZone();
 void pers_SetTimeZone(uint16_t zone);
 
 // Whether the screen shows the clock: a setting of the channel, or of the trunked band.
-void pers_NoteClockShownByChannel(uint16_t entry);
+void pers_NoteClockShownByChannel(ChannelEntry entry);
 void pers_NoteClockShownByItem(uint16_t band);

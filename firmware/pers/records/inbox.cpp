@@ -41,7 +41,7 @@ constinit struct {
     uint8_t option;
     uint32_t setting;
     bool clearsItself;
-    uint16_t lastChannel;
+    ChannelEntry lastChannel;
     bool hasNewEntry;
     uint8_t edition;  // of the last snapshot
     uint32_t permitted;
@@ -106,7 +106,7 @@ void describeChannel(CallLogSnapshot& snapshot, const InboxEntry& entry) {
     constexpr ChannelSignalling ofProfileKind[] = {
         CHANNEL_SIGNALS_NOT, CHANNEL_SIGNALS_SELCALL, CHANNEL_SIGNALS_NOT, CHANNEL_SIGNALS_NOT,
         CHANNEL_SIGNALS_NOT, CHANNEL_SIGNALS_DMR,     CHANNEL_SIGNALS_DMR, CHANNEL_SIGNALS_MDC1200};
-    const uint16_t channel = entry.channelEntry;
+    const ChannelEntry channel{uint16_t{entry.channelEntry}};
     if (isTrunked()) {
         snapshot.signalling = CHANNEL_SIGNALS_TRUNKED;
         return;
@@ -196,7 +196,7 @@ InboxEntry entryOf(const InboxItem& item) {
         .flags = item.flags,
         .isUrgent = isCall(item.itemKind) && (item.flags & CALL_LOG_URGENT),
         .value = item.value,
-        .channelEntry = item.channelEntry,
+        .channelEntry = item.channelEntry.record,
         .zone = item.zone,
     };
     std::ranges::copy(item.address.numbers, entry.numbers);
@@ -279,7 +279,7 @@ void setAlarmArmed(bool isArmed) {
     inboxStore_Save(self.store);
 }
 
-void followChannel(uint16_t channel, uint16_t scanChannel) {
+void followChannel(ChannelEntry channel, ChannelEntry scanChannel) {
     if (!self.clearsItself) return;
     if (channel == 0 && scanChannel != self.lastChannel) recQueue_Clear(0);
     self.lastChannel = scanChannel;
@@ -428,7 +428,7 @@ void recQueue_PostHasEntries() {
     osMsg_SendEvent(TASK_ID_PERS, PERS_INBOX_HAS_ENTRIES, block.count != 0);
 }
 
-void recQueue_PostAutoClearValue(uint16_t channel, uint16_t scanChannel) {
+void recQueue_PostAutoClearValue(ChannelEntry channel, ChannelEntry scanChannel) {
     osMsg_Call<followChannel>(TASK_ID_PERS, channel, scanChannel);
 }
 void recQueue_PostPermissionMask(uint32_t mask) { osMsg_Call<setPermitted>(TASK_ID_PERS, mask); }

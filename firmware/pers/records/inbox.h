@@ -4,6 +4,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/channelMessages.h"
+#include "storage/config/channelNumbers.h"
 
 enum InboxMode : uint32_t {
     INBOX_STORES,
@@ -24,7 +25,7 @@ struct InboxItem {
     // sender's number, or his shortName where that is 0, and where it was received.
     CallLogAddress address;
     NameRecord sender;
-    uint16_t channelEntry;
+    ChannelEntry channelEntry;
     uint8_t zone;
     uint16_t value;  // the sender's own; only handed on
 
@@ -64,5 +65,5 @@ bool recQueue_IsTextPoolFull();
 void recQueue_PostHasEntries();
 
 // Any task.
-void recQueue_PostAutoClearValue(uint16_t channel, uint16_t scanChannel);
+void recQueue_PostAutoClearValue(ChannelEntry channel, ChannelEntry scanChannel);
 void recQueue_PostPermissionMask(uint32_t mask);  // which kinds of items the user may call back

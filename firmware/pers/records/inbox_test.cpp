@@ -51,7 +51,7 @@ void startLog(InboxMode mode, bool isReset = false) {
 InboxResult result;
 void addInPers(const InboxItem* item) { result = recQueue_Add(*item); }
 
-InboxResult add(const Item& item, uint16_t channelEntry = 1) {
+InboxResult add(const Item& item, ChannelEntry channelEntry = 1) {
     InboxItem record{.itemKind = item.kind,
                      .stores = true,
                      .flags = item.isUrgent,

@@ -42,7 +42,7 @@ uint16_t firstEntryOf(uint16_t root) {
     return read(listItem_value, item, PARAM_NO_RECORD);
 }
 
-void entrySel_OnWatch(uint16_t channel, void (*listener)(uint16_t value)) {
+void entrySel_OnWatch(ChannelEntry channel, void (*listener)(uint16_t value)) {
     self.listener = listener;
     if (listener == nullptr) return;
     entrySel_Refresh(channel);
@@ -61,7 +61,7 @@ void entrySel_Init() {
     if (now.value == stored.value && now.list == stored.list) self.selection = stored;
 }
 
-void entrySel_Refresh(uint16_t channel) {
+void entrySel_Refresh(ChannelEntry channel) {
     uint16_t profile;
     const uint16_t list =
         dbGet_FindProfile(channel, &profile) ? read(profile_statusList, profile) : 0;
@@ -101,20 +101,20 @@ size_t entrySel_Name(uint16_t entry, char* text, size_t size) {
                                   {text, size});
 }
 
-uint16_t entrySel_CurrentIndex(uint16_t channel) {
+uint16_t entrySel_CurrentIndex(ChannelEntry channel) {
     entrySel_Refresh(channel);
     return self.selection.entry;
 }
 
-uint16_t entrySel_GroupKey(uint16_t channel) {
+uint16_t entrySel_GroupKey(ChannelEntry channel) {
     entrySel_Refresh(channel);
     return self.root;
 }
 
-size_t entrySel_CurrentName(uint16_t channel, char* text, size_t size) {
+size_t entrySel_CurrentName(ChannelEntry channel, char* text, size_t size) {
     return entrySel_Name(entrySel_CurrentIndex(channel), text, size);
 }
 
-void entrySel_PostWatch(uint16_t channel, void (*listener)(uint16_t value)) {
+void entrySel_PostWatch(ChannelEntry channel, void (*listener)(uint16_t value)) {
     osMsg_Call<entrySel_OnWatch>(TASK_ID_PERS, channel, listener);
 }

@@ -4,8 +4,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "storage/config/channelNumbers.h"
+
 void entrySel_Init();
-void entrySel_Refresh(uint16_t channel);
+void entrySel_Refresh(ChannelEntry channel);
 uint16_t entrySel_Select(uint16_t entry);  // gives its value; a fixed one is only read
 
 bool entrySel_IsFixed(uint16_t entry);   // it has an action of its own
@@ -13,9 +15,9 @@ uint32_t entrySel_Kind(uint16_t entry);  // its symbol, as screens number them; 
 size_t entrySel_Name(uint16_t entry, char* text, size_t size);
 
 // PARAM_NO_RECORD, or an empty name: the channel has no statuses.
-uint16_t entrySel_CurrentIndex(uint16_t channel);
-uint16_t entrySel_GroupKey(uint16_t channel);  // its record of statusRoot
-size_t entrySel_CurrentName(uint16_t channel, char* text, size_t size);
+uint16_t entrySel_CurrentIndex(ChannelEntry channel);
+uint16_t entrySel_GroupKey(ChannelEntry channel);  // its record of statusRoot
+size_t entrySel_CurrentName(ChannelEntry channel, char* text, size_t size);
 
 // Any task. The one listener hears the value at once, and each new one; null: nobody listens.
-void entrySel_PostWatch(uint16_t channel, void (*listener)(uint16_t value));
+void entrySel_PostWatch(ChannelEntry channel, void (*listener)(uint16_t value));

@@ -10,7 +10,7 @@
 
 namespace {
 
-std::string nameOn(uint16_t channel) {
+std::string nameOn(ChannelEntry channel) {
     char name[33];
     entrySel_CurrentName(channel, name, sizeof name);
     return name;

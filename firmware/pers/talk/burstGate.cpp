@@ -75,7 +75,7 @@ void suspend() {
 }
 
 // Back on the channel that a burst has opened it is open still.
-void resume(uint16_t entry) {
+void resume(ChannelEntry entry) {
     if (self.state == CPSVC_ACTIVE || self.state == CPSVC_HELD) return cpSvcLink_Stop();
     if (self.state == CPSVC_IDLE || entry == ACT_NO_TARGET) return;
     if (dbGet_ChannelOfEntry(entry) != self.openChannel) {
@@ -91,7 +91,7 @@ void resume(uint16_t entry) {
 bool currentChannelHasGate() {
     CurrentActivityInfo current;
     return pers_FillCurrentEntry(&current) && current.channelState == CHANNEL_STATE_KNOWN &&
-           cpSvcLink_ReadFlag(dbGet_ChannelOfEntry(current.channel));
+           cpSvcLink_ReadFlag(current.channel);
 }
 
 void onSent(uint8_t user) {
@@ -132,7 +132,7 @@ void cpSvcLink_OnEvent(const ToneBurstReport& report) {
     }
 }
 
-void cpSvcLink_OnActivityChange(uint16_t entry, bool background) {
+void cpSvcLink_OnActivityChange(ChannelEntry entry, bool background) {
     if (background) {
         suspend();
     } else {
@@ -160,10 +160,10 @@ bool cpSvcLink_Transmit(bool emergency, SibtEncoderMode burst, uint8_t* user) {
 }
 
 bool cpSvcLink_IsKeyRecord(uint32_t key) { return self.channelHasGate && key == self.burstKey; }
-bool cpSvcLink_ReadFlag(uint16_t channel) {
-    return paramDb_ReadField(channel_toneBurstGate, channel) != 0;
+bool cpSvcLink_ReadFlag(ChannelEntry channel) {
+    return paramDb_ReadField(channel_toneBurstGate, dbGet_ChannelOfEntry(channel)) != 0;
 }
-bool cpSvcLink_ReadFlagOfIndex(uint16_t channel) {
-    uint16_t valid;
+bool cpSvcLink_ReadFlagOfIndex(ChannelEntry channel) {
+    ChannelEntry valid;
     return dbGet_IsChannel(channel, &valid) && cpSvcLink_ReadFlag(valid);
 }

@@ -3,15 +3,16 @@
 #pragma once
 #include "cp/signalling/toneBurst.h"
 #include "cp/task/cpEvents.h"
+#include "storage/config/channelNumbers.h"
 
 void cpSvcLink_Reset();
 void cpSvcLink_LoadKey(uint16_t profile);
 void cpSvcLink_OnEvent(const ToneBurstReport& report);
-void cpSvcLink_OnActivityChange(uint16_t entry, bool background);
+void cpSvcLink_OnActivityChange(ChannelEntry entry, bool background);
 void cpSvcLink_Stop();
 void cpSvcLink_Switch(bool on);  // received audio may open
 
 bool cpSvcLink_Transmit(bool emergency, SibtEncoderMode burst, uint8_t* user);  // false: refused
 bool cpSvcLink_IsKeyRecord(uint32_t key);  // the channel wants a burst of this kind
-bool cpSvcLink_ReadFlag(uint16_t channel);
-bool cpSvcLink_ReadFlagOfIndex(uint16_t channel);  // false for a channel that doesn't exist
+bool cpSvcLink_ReadFlag(ChannelEntry channel);
+bool cpSvcLink_ReadFlagOfIndex(ChannelEntry channel);  // false for a channel that doesn't exist

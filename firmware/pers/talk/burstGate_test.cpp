@@ -28,7 +28,7 @@ bool handlePers(const TaskMessageBody& body) {
 constexpr uint16_t CHANNEL = 2, OTHER = 3;
 
 void hear(ToneBurstChange change) { cpSvcLink_OnEvent({.change = change, .tag = CHANNEL}); }
-void use(uint16_t entry) { cpSvcLink_OnActivityChange(entry, false); }
+void use(ChannelEntry entry) { cpSvcLink_OnActivityChange(entry, false); }
 void interrupt() { cpSvcLink_OnActivityChange(OTHER, true); }
 
 }  // namespace

@@ -72,7 +72,7 @@ bool sendShortTransmission() {
 }
 
 bool sendAlert(bool behindSpeech) {
-    const uint16_t channel = radioSvc_QueryProviderValue16();
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
     return alertReq_Send(self.request->key, behindSpeech, &self.awaited, channel);
 }
 bool sendAlertBefore() { return !self.request->skipsSteps && sendAlert(false); }

@@ -51,7 +51,7 @@ constinit struct {
 
 uint16_t chanLevel_CurrentPersonality() {
     if (self.profileValid) return self.profile;
-    const uint16_t entry = pers_GetLastUserTarget();
+    const ChannelEntry entry = pers_GetLastUserTarget();
     const bool isKnown = !persScan_IsActive() && entry != ACT_NO_TARGET;
     return isKnown ? dbGet_ProfileOfEntry(entry) : 0;
 }
@@ -230,7 +230,7 @@ void chanSel_Reset() {
     self.profile = 0;
 }
 
-void chanSel_Select(uint16_t entry, uint32_t flag) {
+void chanSel_Select(ChannelEntry entry, uint32_t flag) {
     const uint16_t profile = dbGet_ProfileOfEntry(entry);
     self.profileValid = true;
     const bool isFirst = !std::exchange(self.profileApplied, true);

@@ -3,11 +3,12 @@
 // task PERS.
 #pragma once
 #include "pers/core/persEvents.h"
+#include "storage/config/channelNumbers.h"
 
 // --- The selected profile
 
 void chanSel_Reset();
-void chanSel_Select(uint16_t entry, uint32_t flag);
+void chanSel_Select(ChannelEntry entry, uint32_t flag);
 void chanSel_Invalidate();
 void chanSel_OnChanged(const ProfileChanged& event);
 bool pers_GetSelectedItem(uint16_t* profile);  // false, with 0: none

@@ -3,12 +3,13 @@
 #pragma once
 #include "pers/interface/callMessages.h"
 #include "pers/interface/keyMessages.h"
+#include "storage/config/channelNumbers.h"
 
 void auxTx_Init();
 void auxTx_LoadChannel(uint16_t profile);
 
 struct AuxOwner {  // whoever sends may carry more behind it
-    uint16_t channel;
+    ChannelEntry channel;
 };
 using AuxStarted = void (*)(const AuxOwner* owner, uint8_t user);
 using AuxResult = void (*)(const AuxOwner* owner, uint8_t user, CallOutcome outcome,

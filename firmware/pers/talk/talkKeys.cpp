@@ -58,7 +58,7 @@ struct Key {
     bool isKept;  // pressed while keys are deferred
     TransmitKey kept;
     Requester requester;
-    uint16_t channel;
+    ChannelEntry channel;
 };
 constexpr Key noKeys[] = {{TALK_KEY_MICROPHONE}, {TALK_KEY_ACCESSORY}, {TALK_KEY_HEADSET}};
 

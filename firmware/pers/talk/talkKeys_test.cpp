@@ -116,7 +116,7 @@ void talkAnd(uint32_t ms, void (*event)()) {
     key(TALK_KEY_ACCESSORY, false);
     sim_RunFor(400);
 }
-void choose(uint16_t entry) { pers_Post(ChannelRequest{.entry = entry}); }
+void choose(ChannelEntry entry) { pers_Post(ChannelRequest{.entry = entry}); }
 
 void expectRest() {
     EXPECT_FALSE(rfBlock_OnAir().keyed);

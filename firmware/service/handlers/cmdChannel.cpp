@@ -23,7 +23,7 @@ constexpr int RETUNE_REFUSED = 1915;
 
 constinit struct {
     uint16_t zone = 1;
-    uint16_t channel;
+    ChannelEntry channel;
     uint16_t list;
     bool isListRunning;
 } self{};
@@ -36,7 +36,9 @@ void scanList_Stop(void (*then)()) {
     convAdapt_End(then);
 }
 
-void selectChannel() { osMsg_Send(TASK_ID_CP, ChannelSelect{.channel = self.channel}); }
+void selectChannel() {
+    osMsg_Send(TASK_ID_CP, ChannelSelect{.channel = dbGet_ChannelOfEntry(self.channel)});
+}
 void startList() { osMsg_Send(TASK_ID_CP, ScanStart{.list = self.list, .channel = self.channel}); }
 
 // PERS answers when the radio has done it.
@@ -119,10 +121,8 @@ void cmdChannel_Select(const TestCommandBlock& command, TestCommandResult& resul
     result.status = TEST_STATUS_REFUSED;
     if (!canSelect()) return;
     const auto number = static_cast<uint16_t>(sidata_GetSigned(command.parameters, 0));
-    const uint16_t entry = dbGet_FindEntry(self.zone, number, false);
-    if (entry == PARAM_NO_RECORD) return;
-    const uint16_t channel = dbGet_ChannelOfEntry(entry);
-    if (channel == PARAM_NO_RECORD) return;
+    const ChannelEntry channel = dbGet_FindEntry(self.zone, number, false);
+    if (channel == ENTRY_NONE || dbGet_ChannelOfEntry(channel) == RADIO_CHANNEL_NONE) return;
     awaitRadio(command, result);
     self.channel = channel;
     scanList_Stop(selectChannel);
@@ -167,10 +167,10 @@ void cmdChannel_Mode(const TestCommandBlock& command, TestCommandResult& result)
         const auto mode = static_cast<int32_t>(chanMode_Get());
         return cctm_AnswerValues(result, {mode == CHANNEL_MODE_DIGITAL ? mode : 0});
     }
-    const uint16_t channel = convChan_CurrentFreqRecord();
+    const RadioChannel channel = convChan_CurrentFreqRecord();
     if (cctm_Value(command) != 0) {
         result.status = TEST_STATUS_BAD_PARAMETER;
-    } else if (!canSelect() || self.isListRunning || channel == CHANNEL_NONE) {
+    } else if (!canSelect() || self.isListRunning || channel == RADIO_CHANNEL_NONE) {
         result.status = TEST_STATUS_REFUSED;
     } else {
         dbGet_SetFlagA(true);  // the channel once more, as an analog one

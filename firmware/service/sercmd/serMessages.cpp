@@ -99,7 +99,8 @@ SerResult serCmd_SendMessage(const SerCmdLink& link, bool typed, std::string_vie
     message->length =
         static_cast<uint8_t>(payload.copy(message->bytes, sizeof message->bytes, LEAD_IN_DIGITS));
     const char* address = message->bytes + (typed ? TYPE_DIGITS : 0);
-    const uint16_t channel = textMsg_ResolveChannel(0, address, radioSvc_QueryProviderValue16());
+    const ChannelEntry channel =
+        textMsg_ResolveChannel(0, address, radioSvc_QueryProviderValue16());
     self.hasMessage = true;
     pers_StartService(channel, SERVICE_SERIAL_MESSAGE, {4, REQUESTER_SERIAL.host}, message,
                       messageService);

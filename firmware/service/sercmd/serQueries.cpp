@@ -73,7 +73,7 @@ SerResult askScreen(std::string_view digit) {
 
 // Outside a trunked system it is the number that the radio has in the first one.
 uint32_t ownNumber() {
-    const uint16_t channel = radioSvc_QueryProviderValue16();
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
     if (channel == CHANNEL_OF_SYSTEM || paramDb_RecordCount(table_ownUnit) == 0) {
         return dbGet_OwnNumber(channel);
     }

@@ -150,35 +150,49 @@ constexpr uint8_t MOST_CODES = 12;  // in a field
 
 // --- One setting each
 
-uint16_t dbGet_Profile(uint16_t channel) { return paramDb_ReadField(channel_profile, channel); }
-bool dbGet_IsSimplex(uint16_t channel) {
+RadioChannel dbGet_ChannelOfEntry(ChannelEntry entry) {
+    return RadioChannel(paramDb_ReadField(channelEntry_channel, entry));
+}
+uint16_t dbGet_Profile(RadioChannel channel) { return paramDb_ReadField(channel_profile, channel); }
+uint16_t dbGet_ProfileOfEntry(ChannelEntry entry) {
+    return dbGet_Profile(dbGet_ChannelOfEntry(entry));
+}
+bool dbGet_IsSimplex(ChannelEntry entry) {
+    const RadioChannel channel = dbGet_ChannelOfEntry(entry);
     return paramDb_ReadField(channel_transmitHz, channel) ==
            paramDb_ReadField(channel_receiveHz, channel);
 }
-uint16_t dbGet_SignallingOfChannel(uint16_t channel) {
+uint16_t dbGet_SignallingOfChannel(ChannelEntry channel) {
     return dbGet_ProfileOf(channel, profile_signalling, PARAM_NO_RECORD);
 }
-uint16_t dbGet_KindOfChannel(uint16_t channel) { return dbGet_ProfileOf(channel, profile_kind); }
-bool dbGet_IsDmrChannel(uint16_t channel) {
+uint16_t dbGet_KindOfChannel(ChannelEntry channel) {
+    return dbGet_ProfileOf(channel, profile_kind);
+}
+bool dbGet_IsDmrChannel(ChannelEntry channel) {
     return dbGet_KindOfChannel(channel) == PROFILE_KIND_DMR_PROFILE;
 }
-uint16_t dbGet_StatusList(uint16_t channel) { return dbGet_ProfileOf(channel, profile_statusList); }
-uint16_t dbGet_ContactList(uint16_t channel) {
+uint16_t dbGet_StatusList(ChannelEntry channel) {
+    return dbGet_ProfileOf(channel, profile_statusList);
+}
+uint16_t dbGet_ContactList(ChannelEntry channel) {
     return dbGet_ProfileOf(channel, profile_contactList);
 }
-bool dbGet_AllowsTexts(uint16_t channel) { return dbGet_ProfileOf(channel, profile_textAllowed); }
-uint16_t dbGet_RemoteList(uint16_t channel) { return dbGet_ProfileOf(channel, profile_remoteList); }
-uint16_t dbGet_ShortNameList(uint16_t channel) {
+bool dbGet_AllowsTexts(ChannelEntry channel) {
+    return dbGet_ProfileOf(channel, profile_textAllowed);
+}
+uint16_t dbGet_RemoteList(ChannelEntry channel) {
+    return dbGet_ProfileOf(channel, profile_remoteList);
+}
+uint16_t dbGet_ShortNameList(ChannelEntry channel) {
     return dbGet_ProfileOf(channel, profile_shortNameList);
 }
-uint16_t dbGet_ZoneOfEntry(uint16_t entry) { return paramDb_ReadField(channelEntry_zone, entry); }
-uint16_t dbGet_ChannelOfEntry(uint16_t entry) {
-    return paramDb_ReadField(channelEntry_channel, entry);
+uint16_t dbGet_ZoneOfEntry(ChannelEntry entry) {
+    return paramDb_ReadField(channelEntry_zone, entry);
 }
-bool dbGet_IsEntryHidden(uint16_t entry) {
+bool dbGet_IsEntryHidden(ChannelEntry entry) {
     return paramDb_ReadField(channel_hidden, dbGet_ChannelOfEntry(entry));
 }
-bool dbGet_TakesTonePreset(uint16_t entry) {
+bool dbGet_TakesTonePreset(ChannelEntry entry) {
     return paramDb_ReadField(channel_takesTonePreset, dbGet_ChannelOfEntry(entry));
 }
 uint16_t dbGet_StoredKind(uint16_t profile) { return paramDb_ReadField(profile_kind, profile); }
@@ -212,53 +226,64 @@ bool dbGet_StartsWhereItWas() { return !paramDb_IsLoaded(1) || paramDb_ReadField
 
 // --- Channels
 
-bool dbGet_IsChannel(uint16_t channel, uint16_t* valid) {
-    const bool exists = channel < paramDb_RecordCount(table_channel);
-    *valid = exists ? channel : PARAM_NO_RECORD;
+ChannelEntry dbGet_EntryOfChannel(RadioChannel channel) {
+    const uint16_t entries = paramDb_RecordCount(table_channelEntry);
+    for (uint16_t entry = 0; entry < entries; entry++) {
+        if (dbGet_ChannelOfEntry(ChannelEntry{entry}) == channel) return ChannelEntry{entry};
+    }
+    return ENTRY_NONE;
+}
+
+bool dbGet_IsChannel(ChannelEntry channel, ChannelEntry* valid) {
+    const bool exists = channel < paramDb_RecordCount(table_channelEntry) &&
+                        dbGet_ChannelOfEntry(channel) < paramDb_RecordCount(table_channel);
+    *valid = exists ? channel : ENTRY_NONE;
     return exists;
 }
 
-bool dbGet_FindProfile(uint16_t channel, uint16_t* profile) {
-    if (!dbGet_IsChannel(channel, profile)) return false;
-    *profile = dbGet_Profile(channel);
-    return true;
+bool dbGet_FindProfile(ChannelEntry channel, uint16_t* profile) {
+    ChannelEntry valid;
+    const bool exists = dbGet_IsChannel(channel, &valid);
+    *profile = exists ? dbGet_ProfileOfEntry(channel) : PARAM_NO_RECORD;
+    return exists;
 }
 
-bool dbGet_CallRingItem(uint16_t channel, uint16_t steps, uint16_t* value) {
-    return valueInRing(paramDb_ReadField(channel_callRing, channel), steps, value);
+bool dbGet_CallRingItem(ChannelEntry channel, uint16_t steps, uint16_t* value) {
+    return valueInRing(paramDb_ReadField(channel_callRing, dbGet_ChannelOfEntry(channel)), steps,
+                       value);
 }
 
-uint32_t dbGet_ProfileOf(uint16_t channel, ParamField field, uint32_t withoutChannel) {
+uint32_t dbGet_ProfileOf(ChannelEntry channel, ParamField field, uint32_t withoutChannel) {
     uint16_t profile;
     return dbGet_FindProfile(channel, &profile) ? paramDb_ReadField(field, profile)
                                                 : withoutChannel;
 }
 
-bool dbGet_FindEmergency(uint16_t channel, uint16_t* emergency) {
+bool dbGet_FindEmergency(ChannelEntry channel, uint16_t* emergency) {
     *emergency = dbGet_ProfileOf(channel, profile_emergency, PARAM_NO_RECORD);
-    uint16_t valid;
+    ChannelEntry valid;
     return dbGet_IsChannel(channel, &valid);
 }
 
-bool dbGet_SignallingRingItemOfChannel(uint16_t channel, uint16_t steps, uint16_t* value) {
+bool dbGet_SignallingRingItemOfChannel(ChannelEntry channel, uint16_t steps, uint16_t* value) {
     *value = 0;
     uint16_t profile;
     return dbGet_FindProfile(channel, &profile) && dbGet_SignallingRingItem(profile, steps, value);
 }
 
-uint8_t dbGet_NameListNumber(uint16_t channel) {
+uint8_t dbGet_NameListNumber(ChannelEntry channel) {
     constexpr uint8_t NONE = 255;
     if (channel != CHANNEL_OF_SYSTEM) return dbGet_ProfileOf(channel, profile_nameList, NONE);
     const uint8_t system = dbGet_CurrentSelection();
     return system == SYSTEM_NONE ? NONE : system + 1;
 }
 
-void dbGet_LocalName(uint16_t channel, char* text, size_t size) {
+void dbGet_LocalName(ChannelEntry channel, char* text, size_t size) {
     const uint8_t number = dbGet_NameListNumber(channel);
     baseLib_Snprintf(text, size, number == 255 ? "" : "local-%u", number);
 }
 
-ChannelClass dbGet_ClassOfChannel(uint16_t channel) {
+ChannelClass dbGet_ClassOfChannel(ChannelEntry channel) {
     if (channel == CHANNEL_OF_SYSTEM) return dbGet_CurrentKindClass();
     if (channel == CHANNEL_INVALID) {
         sysErr_Record(2416);
@@ -267,14 +292,14 @@ ChannelClass dbGet_ClassOfChannel(uint16_t channel) {
     return classOfKind(dbGet_KindOfChannel(channel));
 }
 
-uint32_t dbGet_OwnNumber(uint16_t channel) {
+uint32_t dbGet_OwnNumber(ChannelEntry channel) {
     if (channel == CHANNEL_OF_SYSTEM) return readIfFound(ownUnit_unit, dbGet_NumberingRecord());
     if (channel == CHANNEL_INVALID) sysErr_Record(2182);
     if (!dbGet_IsDmrChannel(channel)) return 0;
     return paramDb_ReadField(dmrProfile_ownUnit, dbGet_SignallingOfChannel(channel));
 }
 
-bool dbGet_HasStatuses(uint16_t channel) {
+bool dbGet_HasStatuses(ChannelEntry channel) {
     if (channel == CHANNEL_OF_SYSTEM) {
         return readIfFound(permissions_statuses, dbGet_PermissionsRecord());
     }
@@ -282,12 +307,12 @@ bool dbGet_HasStatuses(uint16_t channel) {
     return dbGet_ProfileOf(channel, profile_statusAllowed);
 }
 
-uint8_t dbGet_FirstStatus(uint16_t channel) {
+uint8_t dbGet_FirstStatus(ChannelEntry channel) {
     if (!dbGet_HasStatuses(channel)) return NO_STATUS;
     return dbGet_KindOfChannel(channel) == PROFILE_KIND_P25;
 }
 
-uint8_t dbGet_LastStatus(uint16_t channel) {
+uint8_t dbGet_LastStatus(ChannelEntry channel) {
     if (!dbGet_HasStatuses(channel)) return NO_STATUS;
     if (channel == CHANNEL_OF_SYSTEM) {
         const uint8_t type = dbGet_SystemType();
@@ -299,7 +324,7 @@ uint8_t dbGet_LastStatus(uint16_t channel) {
     return kind == PROFILE_KIND_DMR_PROFILE ? 99 : NO_STATUS;
 }
 
-ParamProfileTextKind dbGet_TextKind(uint16_t channel) {
+ParamProfileTextKind dbGet_TextKind(ChannelEntry channel) {
     if (!dbGet_AllowsTexts(channel)) return PROFILE_TEXT_KIND_NONE;
     const uint16_t kind = dbGet_KindOfChannel(channel);
     if (kind == PROFILE_KIND_OWN_DATA) return PROFILE_TEXT_KIND_NONE;
@@ -307,7 +332,7 @@ ParamProfileTextKind dbGet_TextKind(uint16_t channel) {
     return static_cast<ParamProfileTextKind>(dbGet_ProfileOf(channel, profile_textKind));
 }
 
-TextMode dbGet_TextMode(uint16_t channel) {
+TextMode dbGet_TextMode(ChannelEntry channel) {
     constexpr int LARGEST_PACKET = 1266;
     constexpr int LONG_HEADER = 23;  // more than the short one
     constexpr int TEXT_HEADER = 5;
@@ -334,17 +359,17 @@ TextMode dbGet_TextMode(uint16_t channel) {
 
 // --- Channel entries
 
-uint16_t dbGet_FindEntry(uint16_t zone, uint16_t number, bool refuseHidden) {
-    const uint16_t entry = findRecord(channelEntry_zone, zone, channelEntry_number, number);
-    const bool refused = entry != PARAM_NO_RECORD && refuseHidden && dbGet_IsEntryHidden(entry);
-    return refused ? PARAM_NO_RECORD : entry;
+ChannelEntry dbGet_FindEntry(uint16_t zone, uint16_t number, bool refuseHidden) {
+    const ChannelEntry entry{findRecord(channelEntry_zone, zone, channelEntry_number, number)};
+    const bool refused = entry != ENTRY_NONE && refuseHidden && dbGet_IsEntryHidden(entry);
+    return refused ? ENTRY_NONE : entry;
 }
 
-size_t dbGet_EntryName(uint16_t entry, char* text, size_t size) {
+size_t dbGet_EntryName(ChannelEntry entry, char* text, size_t size) {
     return readText(listItem_name, paramDb_ReadField(channelEntry_name, entry), text, size);
 }
 
-size_t dbGet_ZoneNameOfEntry(uint16_t entry, char* text, size_t size, uint32_t* zoneNumber) {
+size_t dbGet_ZoneNameOfEntry(ChannelEntry entry, char* text, size_t size, uint32_t* zoneNumber) {
     return zoneText(dbGet_ZoneOfEntry(entry), text, size, zoneNumber);
 }
 
@@ -449,11 +474,12 @@ uint16_t dbGet_MemberCountWithInner(uint16_t list) {
     return members;
 }
 
-uint16_t dbGet_FirstMember(uint16_t list) {
-    return paramDb_ReadField(scanMember_entry, paramDb_ReadField(scanList_firstMember, list));
+ChannelEntry dbGet_FirstMember(uint16_t list) {
+    const uint16_t first = paramDb_ReadField(scanList_firstMember, list);
+    return ChannelEntry(paramDb_ReadField(scanMember_entry, first));
 }
 
-bool dbGet_IsMember(uint16_t list, uint16_t entry, uint16_t* member) {
+bool dbGet_IsMember(uint16_t list, ChannelEntry entry, uint16_t* member) {
     const uint16_t first = paramDb_ReadField(scanList_firstMember, list);
     if (first == 0) sysErr_Record(1299, list, entry);
     const uint16_t found = findInRing(scanMember_next, first, [&](uint16_t record) {
@@ -463,24 +489,24 @@ bool dbGet_IsMember(uint16_t list, uint16_t entry, uint16_t* member) {
     return found != 0;
 }
 
-bool dbGet_FindTalkEntry(uint16_t list, uint16_t* entry) {
+bool dbGet_FindTalkEntry(uint16_t list, ChannelEntry* entry) {
     // A priority channel that is fixed, or that is the selected one.
-    const auto priority = [&](ParamField kind, ParamField channel) -> uint16_t {
+    const auto priority = [&](ParamField kind, ParamField channel) -> ChannelEntry {
         switch (paramDb_ReadField(kind, list)) {
             case SCAN_LIST_PRIORITY1_FIXED:
-                return paramDb_ReadField(channel, list);
+                return ChannelEntry(paramDb_ReadField(channel, list));
             case SCAN_LIST_PRIORITY1_OTHER_FIXED:
                 return dbGet_FirstMember(list);
         }
-        return PARAM_NO_RECORD;
+        return ENTRY_NONE;
     };
-    const auto talkOn = [&]() -> uint16_t {
+    const auto talkOn = [&]() -> ChannelEntry {
         if (paramDb_ReadField(scanList_kind, list) == SCAN_LIST_KIND_VOTE) {
             return dbGet_FirstMember(list);
         }
         switch (static_cast<ParamScanListTalkOn>(paramDb_ReadField(scanList_talkOn, list))) {
             case SCAN_LIST_TALK_ON_TALK_CHANNEL:
-                return paramDb_ReadField(scanList_talkChannel, list);
+                return ChannelEntry(paramDb_ReadField(scanList_talkChannel, list));
             case SCAN_LIST_TALK_ON_LAST_ACTIVE:
             case SCAN_LIST_TALK_ON_START:
                 return dbGet_FirstMember(list);
@@ -491,13 +517,13 @@ bool dbGet_FindTalkEntry(uint16_t list, uint16_t* entry) {
             case SCAN_LIST_TALK_ON_PRIORITY2:
                 return priority(scanList_priority2, scanList_priorityChannel2);
         }
-        return PARAM_NO_RECORD;
+        return ENTRY_NONE;
     };
     *entry = talkOn();
-    return *entry != PARAM_NO_RECORD;
+    return *entry != ENTRY_NONE;
 }
 
-bool dbGet_FindScanListOfEntry(uint16_t entry, uint16_t* list) {
+bool dbGet_FindScanListOfEntry(ChannelEntry entry, uint16_t* list) {
     constexpr uint16_t ROOT_OF_SCAN_LISTS = 43;
     *list = 0;
     const uint16_t first = paramDb_ReadField(listRoot_first, ROOT_OF_SCAN_LISTS);
@@ -511,17 +537,17 @@ bool dbGet_FindScanListOfEntry(uint16_t entry, uint16_t* list) {
     return true;
 }
 
-bool dbGet_IsOnScanListOfZone(uint16_t entry) {
+bool dbGet_IsOnScanListOfZone(ChannelEntry entry) {
     uint16_t list;
     return dbGet_FindScanListOfEntry(entry, &list) && dbGet_IsMember(list, entry);
 }
 
-bool dbGet_FirstEntryBehind(uint16_t item, uint16_t* entry) {
+bool dbGet_FirstEntryBehind(uint16_t item, ChannelEntry* entry) {
     const uint16_t first = paramDb_ReadField(listItem_value, item);
     const uint16_t found = findInRing(listItem_next, first, [](uint16_t record) {
         return paramDb_ReadField(listItem_kind, record) == LIST_ITEM_KIND_CHANNEL;
     });
-    *entry = found == 0 ? 0 : paramDb_ReadField(listItem_value, found);
+    *entry = ChannelEntry(found == 0 ? 0 : paramDb_ReadField(listItem_value, found));
     return found != 0;
 }
 
@@ -673,7 +699,7 @@ bool dbGet_FindDtmfStatus(uint16_t target, uint16_t profile, uint16_t* status) {
     return *status != PARAM_NO_RECORD;
 }
 
-uint8_t dbGet_StatusDigitCount(uint16_t channel, uint16_t target, uint32_t part) {
+uint8_t dbGet_StatusDigitCount(ChannelEntry channel, uint16_t target, uint32_t part) {
     uint16_t profile;
     uint16_t status;
     if (!dbGet_FindProfile(channel, &profile)) return 0;
@@ -681,7 +707,7 @@ uint8_t dbGet_StatusDigitCount(uint16_t channel, uint16_t target, uint32_t part)
     return paramDb_ElementCount(nullptr, dbGet_StatusDigitsField(part), status);
 }
 
-bool dbGet_HasStatusDigits(uint16_t channel, uint16_t target) {
+bool dbGet_HasStatusDigits(ChannelEntry channel, uint16_t target) {
     for (uint32_t part = 0; part < std::size(statusDigits); part++) {
         if (dbGet_StatusDigitCount(channel, target, part) != 0) return true;
     }
@@ -690,12 +716,13 @@ bool dbGet_HasStatusDigits(uint16_t channel, uint16_t target) {
 
 // --- DMR and MDC1200
 
-uint32_t dbGet_HighestDmrNumber(uint16_t channel) {
+uint32_t dbGet_HighestDmrNumber(ChannelEntry channel) {
     constexpr uint32_t LAST_DMR_ADDRESS = 0xFFFCDF;  // those above belong to gateways and services
     return dbGet_IsDmrChannel(channel) ? LAST_DMR_ADDRESS : 0;
 }
 
-NumberCheck dbGet_CheckNumber(uint16_t channel, const char* text, uint32_t* number, bool allowOwn) {
+NumberCheck dbGet_CheckNumber(ChannelEntry channel, const char* text, uint32_t* number,
+                              bool allowOwn) {
     uint32_t value;
     if (!baseLib_ParseDecimal(&value, strlen(text), text)) return NUMBER_OUT_OF_RANGE;
     if (!allowOwn && value == dbGet_OwnNumber(channel)) return NUMBER_OWN;
@@ -704,12 +731,12 @@ NumberCheck dbGet_CheckNumber(uint16_t channel, const char* text, uint32_t* numb
     return NUMBER_VALID;
 }
 
-uint16_t dbGet_Mdc1200Unit(uint16_t channel) {
+uint16_t dbGet_Mdc1200Unit(ChannelEntry channel) {
     if (dbGet_KindOfChannel(channel) != PROFILE_KIND_MDC_PROFILE) return 0;
     return paramDb_ReadField(mdcProfile_ownUnit, dbGet_SignallingOfChannel(channel));
 }
 
-size_t dbGet_Mdc1200GroupName(uint16_t channel, char* text, size_t size) {
+size_t dbGet_Mdc1200GroupName(ChannelEntry channel, char* text, size_t size) {
     if (size > 0) *text = '\0';
     if (dbGet_KindOfChannel(channel) != PROFILE_KIND_MDC_PROFILE) return 0;
     const uint16_t group = findRecord(groupName_list, dbGet_ProfileOf(channel, profile_groupNames),
@@ -827,7 +854,7 @@ uint16_t dbGet_IndexFromBase(uint16_t zone) {
 
 // --- The radio
 
-void dbGet_PortIdentityText(uint16_t channel, char (&text)[9]) {
+void dbGet_PortIdentityText(ChannelEntry channel, char (&text)[9]) {
     std::fill(std::begin(text), std::end(text), '\0');
     const uint16_t kind = dbGet_KindOfChannel(channel);
     if (kind == PROFILE_KIND_DMR_PROFILE || kind == PROFILE_KIND_OWN_DATA) return;

@@ -1,13 +1,14 @@
 // Settings as their users ask for them: a field, a value that several fields decide, a place in a
 // ring, a text. Any task may ask. Arguments are records of the table that they are named for:
-// channel, entry (channelEntry), list (scanList), item (listItem), profile, call (selectiveCall),
-// dmr (dmrProfile). Where nothing else stands here, the radio stops when the personality isn't
-// loaded, and a record that the table lacks reads as 0.
+// list (scanList), item (listItem), profile, call (selectiveCall), dmr (dmrProfile). Where nothing
+// else stands here, the radio stops when the personality isn't loaded, and a record that the table
+// lacks reads as 0.
 #pragma once
 #include <cstddef>
 #include <cstdint>
 #include <span>
 
+#include "storage/config/channelNumbers.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramField.h"
 
@@ -17,40 +18,40 @@ constexpr uint16_t PARAM_NO_RECORD = 0xFFFF;
 
 constexpr uint16_t PROFILE_KIND_P25 = 5;  // known, though no profile can say it
 
-// In place of a channel, where that is said.
-constexpr uint16_t CHANNEL_OF_SYSTEM = 0xFFFE;  // the trunked system in use
-constexpr uint16_t CHANNEL_INVALID = 0xFFFD;    // recorded as an error
-
 // --- Channels
 
-uint16_t dbGet_Profile(uint16_t channel);
-// False with PARAM_NO_RECORD: there is no such channel.
-bool dbGet_IsChannel(uint16_t channel, uint16_t* valid);
-bool dbGet_FindProfile(uint16_t channel, uint16_t* profile);
+RadioChannel dbGet_ChannelOfEntry(ChannelEntry entry);
+ChannelEntry dbGet_EntryOfChannel(RadioChannel channel);  // the first one; ENTRY_NONE
+uint16_t dbGet_Profile(RadioChannel channel);
+uint16_t dbGet_ProfileOfEntry(ChannelEntry entry);
 
-bool dbGet_IsSimplex(uint16_t channel);
+// False with ENTRY_NONE or PARAM_NO_RECORD: there is no such channel.
+bool dbGet_IsChannel(ChannelEntry channel, ChannelEntry* valid);
+bool dbGet_FindProfile(ChannelEntry channel, uint16_t* profile);
+
+bool dbGet_IsSimplex(ChannelEntry channel);
 
 // What the item steps after the first one of the channel's call ring holds; false with 0: none.
-bool dbGet_CallRingItem(uint16_t channel, uint16_t steps, uint16_t* value);
+bool dbGet_CallRingItem(ChannelEntry channel, uint16_t steps, uint16_t* value);
 
 // --- Channels by their profile. A channel that doesn't exist gives 0 or what stands in the line.
 
-uint32_t dbGet_ProfileOf(uint16_t channel, ParamField field, uint32_t withoutChannel = 0);
+uint32_t dbGet_ProfileOf(ChannelEntry channel, ParamField field, uint32_t withoutChannel = 0);
 
-uint16_t dbGet_SignallingOfChannel(uint16_t channel);
-bool dbGet_FindEmergency(uint16_t channel, uint16_t* emergency);  // as dbGet_FindProfile
-uint16_t dbGet_KindOfChannel(uint16_t channel);
-bool dbGet_IsDmrChannel(uint16_t channel);
-uint16_t dbGet_StatusList(uint16_t channel);
-uint16_t dbGet_ContactList(uint16_t channel);
-bool dbGet_AllowsTexts(uint16_t channel);
-uint16_t dbGet_RemoteList(uint16_t channel);
-uint16_t dbGet_ShortNameList(uint16_t channel);
-bool dbGet_SignallingRingItemOfChannel(uint16_t channel, uint16_t steps, uint16_t* value);
+uint16_t dbGet_SignallingOfChannel(ChannelEntry channel);
+bool dbGet_FindEmergency(ChannelEntry channel, uint16_t* emergency);  // as dbGet_FindProfile
+uint16_t dbGet_KindOfChannel(ChannelEntry channel);
+bool dbGet_IsDmrChannel(ChannelEntry channel);
+uint16_t dbGet_StatusList(ChannelEntry channel);
+uint16_t dbGet_ContactList(ChannelEntry channel);
+bool dbGet_AllowsTexts(ChannelEntry channel);
+uint16_t dbGet_RemoteList(ChannelEntry channel);
+uint16_t dbGet_ShortNameList(ChannelEntry channel);
+bool dbGet_SignallingRingItemOfChannel(ChannelEntry channel, uint16_t steps, uint16_t* value);
 
 // The number of a channel's name list, or of a system: 255 none. CHANNEL_OF_SYSTEM is known.
-uint8_t dbGet_NameListNumber(uint16_t channel);
-void dbGet_LocalName(uint16_t channel, char* text, size_t size);  // "local-" and that number
+uint8_t dbGet_NameListNumber(ChannelEntry channel);
+void dbGet_LocalName(ChannelEntry channel, char* text, size_t size);  // "local-" and that number
 
 // --- What a channel can do. All but dbGet_TextMode and dbGet_TextKind know
 // CHANNEL_OF_SYSTEM; dbGet_OwnNumber gives 0 for PARAM_NO_RECORD.
@@ -67,48 +68,43 @@ enum ChannelClass : uint8_t {  // which addresses a channel has
     CHANNEL_CLASS_PLAIN = 10,
     CHANNEL_CLASS_OTHER = 11,
 };
-ChannelClass dbGet_ClassOfChannel(uint16_t channel);
-uint32_t dbGet_OwnNumber(uint16_t channel);  // the radio's own number there
+ChannelClass dbGet_ClassOfChannel(ChannelEntry channel);
+uint32_t dbGet_OwnNumber(ChannelEntry channel);  // the radio's own number there
 
 // Status messages: whether there are any, and their numbers from the first to the last; both 255
 // without them.
-bool dbGet_HasStatuses(uint16_t channel);
-uint8_t dbGet_FirstStatus(uint16_t channel);
-uint8_t dbGet_LastStatus(uint16_t channel);
+bool dbGet_HasStatuses(ChannelEntry channel);
+uint8_t dbGet_FirstStatus(ChannelEntry channel);
+uint8_t dbGet_LastStatus(ChannelEntry channel);
 
 // Text messages: how they are sent, and what they can hold; all 0 without them.
-ParamProfileTextKind dbGet_TextKind(uint16_t channel);
+ParamProfileTextKind dbGet_TextKind(ChannelEntry channel);
 struct TextMode {
     uint16_t longest;  // bytes
     uint32_t method;
     uint32_t coding;
 };
-TextMode dbGet_TextMode(uint16_t channel);
+TextMode dbGet_TextMode(ChannelEntry channel);
 
 // --- Channel entries
 
-uint16_t dbGet_ZoneOfEntry(uint16_t entry);
-uint16_t dbGet_ChannelOfEntry(uint16_t entry);
-bool dbGet_IsEntryHidden(uint16_t entry);
-bool dbGet_TakesTonePreset(uint16_t entry);
-inline uint16_t dbGet_ProfileOfEntry(uint16_t entry) {
-    return dbGet_Profile(dbGet_ChannelOfEntry(entry));
-}
-// The entry of a zone and a number in it, or PARAM_NO_RECORD; a hidden one can be refused.
-uint16_t dbGet_FindEntry(uint16_t zone, uint16_t number, bool refuseHidden);
+uint16_t dbGet_ZoneOfEntry(ChannelEntry entry);
+bool dbGet_IsEntryHidden(ChannelEntry entry);
+bool dbGet_TakesTonePreset(ChannelEntry entry);
+// The entry of a zone and a number in it, or ENTRY_NONE; a hidden one can be refused.
+ChannelEntry dbGet_FindEntry(uint16_t zone, uint16_t number, bool refuseHidden);
 
 // Texts: their length. The zone's number counts from the first zone on.
-size_t dbGet_EntryName(uint16_t entry, char* text, size_t size);
-size_t dbGet_ZoneNameOfEntry(uint16_t entry, char* text, size_t size, uint32_t* zoneNumber);
+size_t dbGet_EntryName(ChannelEntry entry, char* text, size_t size);
+size_t dbGet_ZoneNameOfEntry(ChannelEntry entry, char* text, size_t size, uint32_t* zoneNumber);
 
 // --- Profiles
 
 uint16_t dbGet_StoredKind(uint16_t profile);
 uint16_t dbGet_Kind(uint16_t profile);  // 0 while flag A is set
-inline uint16_t dbGet_KindOfEntry(uint16_t entry) {
+inline uint16_t dbGet_KindOfEntry(ChannelEntry entry) {
     return dbGet_Kind(dbGet_ProfileOfEntry(entry));
 }
-inline uint16_t dbGet_KindInForce(uint16_t channel) { return dbGet_Kind(dbGet_Profile(channel)); }
 bool dbGet_IsDmrProfile(uint16_t profile);
 
 uint16_t dbGet_Signalling(uint16_t profile);
@@ -134,16 +130,18 @@ bool dbGet_FindScanListKind(uint16_t list, uint16_t* kind);
 
 uint16_t dbGet_MemberCount(uint16_t list);  // how many members
 uint16_t dbGet_MemberCountWithInner(
-    uint16_t list);                         // the same, a list in the list with its own members
-uint16_t dbGet_FirstMember(uint16_t list);  // the first member's entry
-bool dbGet_IsMember(uint16_t list, uint16_t entry, uint16_t* member = nullptr);  // is it a member?
-bool dbGet_FindTalkEntry(uint16_t list, uint16_t* entry);  // where to talk; false: not settled yet
-bool dbGet_FindScanListOfEntry(uint16_t entry,
-                               uint16_t* list);  // the scan list of the entry's zone
-bool dbGet_IsOnScanListOfZone(uint16_t entry);   // is the entry on that list?
+    uint16_t list);  // the same, a list in the list with its own members
+ChannelEntry dbGet_FirstMember(uint16_t list);
+bool dbGet_IsMember(uint16_t list, ChannelEntry entry,
+                    uint16_t* member = nullptr);  // is it a member?
+bool dbGet_FindTalkEntry(uint16_t list,
+                         ChannelEntry* entry);  // where to talk; false: not settled yet
+bool dbGet_FindScanListOfEntry(ChannelEntry entry,
+                               uint16_t* list);     // the scan list of the entry's zone
+bool dbGet_IsOnScanListOfZone(ChannelEntry entry);  // is the entry on that list?
 
 // What the first channel in the ring behind an item is; false with 0: the ring has none.
-bool dbGet_FirstEntryBehind(uint16_t item, uint16_t* entry);
+bool dbGet_FirstEntryBehind(uint16_t item, ChannelEntry* entry);
 
 // --- Selective calls. Their codes: 0 to 9, A to F, then - G V Q X; CALL_CODE_END ends them.
 
@@ -189,8 +187,8 @@ uint8_t dbGet_DtmfDialling(uint16_t profile);           // how numbers are diall
 // The digits of a status in three parts: after which step of the call they are sent.
 ParamField dbGet_StatusDigitsField(uint32_t part);
 bool dbGet_FindDtmfStatus(uint16_t target, uint16_t profile, uint16_t* status);
-uint8_t dbGet_StatusDigitCount(uint16_t channel, uint16_t target, uint32_t part);
-bool dbGet_HasStatusDigits(uint16_t channel, uint16_t target);
+uint8_t dbGet_StatusDigitCount(ChannelEntry channel, uint16_t target, uint32_t part);
+bool dbGet_HasStatusDigits(ChannelEntry channel, uint16_t target);
 
 // --- DMR profiles
 
@@ -204,14 +202,15 @@ uint16_t dbGet_PortB(uint16_t dmr);
 uint8_t dbGet_PortIdB(uint16_t dmr);
 
 // The highest number of a unit or a group on a DMR channel; 0: the channel has none.
-uint32_t dbGet_HighestDmrNumber(uint16_t channel);
+uint32_t dbGet_HighestDmrNumber(ChannelEntry channel);
 enum NumberCheck : uint8_t { NUMBER_VALID, NUMBER_OUT_OF_RANGE, NUMBER_OWN };
-NumberCheck dbGet_CheckNumber(uint16_t channel, const char* text, uint32_t* number, bool allowOwn);
+NumberCheck dbGet_CheckNumber(ChannelEntry channel, const char* text, uint32_t* number,
+                              bool allowOwn);
 
 // --- MDC1200: the own unit, and the name of its group. 0 and an empty text on other channels.
 
-uint16_t dbGet_Mdc1200Unit(uint16_t channel);
-size_t dbGet_Mdc1200GroupName(uint16_t channel, char* text, size_t size);
+uint16_t dbGet_Mdc1200Unit(ChannelEntry channel);
+size_t dbGet_Mdc1200GroupName(ChannelEntry channel, char* text, size_t size);
 
 // --- Trunked systems, by their number. Without a personality there are none.
 
@@ -256,7 +255,8 @@ uint16_t dbGet_IndexFromBase(uint16_t zone);
 
 // --- The radio
 
-void dbGet_PortIdentityText(uint16_t channel, char (&text)[9]);  // own identity on ports; or empty
+void dbGet_PortIdentityText(ChannelEntry channel,
+                            char (&text)[9]);  // own identity on ports; or empty
 bool dbGet_RemembersAlert();
 bool dbGet_IsVariantOne();
 bool dbGet_HasEmergencyKey();

@@ -44,7 +44,7 @@ TEST(DbGet, SaysWhatAChannelCanDo) {
     radio.set(dmrProfile_shortHeader, 1, 0, 0);
     start(radio);
     const struct {
-        uint16_t channel;
+        ChannelEntry channel;
         ChannelClass addresses;
         uint32_t ownNumber;
         uint8_t firstStatus, lastStatus;

@@ -62,7 +62,7 @@ ActionResult toggleHandsFree(const Press&) {
 }
 
 ActionResult offerStoredCall(const Press& press) {
-    pers_PostRequest1c29(press.requester, ListItemDetail{.list = PARAM_NO_RECORD,
+    pers_PostRequest1c29(press.requester, ListItemDetail{.channel = PARAM_NO_RECORD,
                                                          .slot = 255,
                                                          .detailKind = CALL_OF_NOTHING,
                                                          .flags = {0, 1},

@@ -82,7 +82,7 @@ To copyCall(const auto& from) {
           .answerNeeded = from.answerNeeded,
           .addressScheme = from.addressScheme,
           .addressValue = from.addressValue,
-          .channel = from.channel,
+          .channel = decltype(To::channel){uint16_t{from.channel}},
           .bearer = from.bearer,
           .emergency = from.emergency,
           .callClass = from.callClass};

@@ -41,7 +41,7 @@ void widget_PostPersCommand(bool cancels) {
                              CALL_REQUEST_ENDS);
 }
 
-void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t place, StoredCallSource source,
+void uiReq_Reply1C29(ChannelEntry channel, bool isCall, uint8_t place, StoredCallSource source,
                      uint8_t level) {
     pers_Post(StoredSendRequest{.channel = channel,
                                 .subject = isCall ? SEND_STORED_CALL : SEND_PRESET,
@@ -50,13 +50,14 @@ void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t place, StoredCallSou
                                 .level = level});
     screen_ScheduleRefresh();
 }
-void uiReq_FirstEntry(uint32_t first, uint32_t second, uint16_t channel) {
+void uiReq_FirstEntry(uint32_t first, uint32_t second, ChannelEntry channel) {
     pers_Post(StatusAnswer{.words = {first, second}, .channel = channel});
 }
-void uiReq_List13Choice(uint16_t channel, uint8_t level) {
+void uiReq_List13Choice(ChannelEntry channel, uint8_t level) {
     pers_Post(CallLevelRequest{.channel = channel, .level = level});
 }
-void uiReq_ToneDigit(uint16_t channel, bool released, char character, uint32_t mode, bool last) {
+void uiReq_ToneDigit(ChannelEntry channel, bool released, char character, uint32_t mode,
+                     bool last) {
     pers_Post(ToneKey{.released = released,
                       .character = static_cast<uint8_t>(character),
                       .mode = mode,

@@ -5,6 +5,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/trunkMessages.h"
+#include "storage/config/channelNumbers.h"
 
 // --- Calls
 
@@ -17,11 +18,11 @@ void uiReq_StoreLastCall(const LastCallRecord& call);
 void widget_PostPersCommand(bool cancels);  // what is being sent on a DMR channel; or is over
 
 // The stored call of a conventional channel, with the level or party that the user has chosen.
-void uiReq_Reply1C29(uint16_t channel, bool isCall, uint8_t place, StoredCallSource source,
+void uiReq_Reply1C29(ChannelEntry channel, bool isCall, uint8_t place, StoredCallSource source,
                      uint8_t level);
-void uiReq_FirstEntry(uint32_t first, uint32_t second, uint16_t channel);  // a status goes out
-void uiReq_List13Choice(uint16_t channel, uint8_t level);  // how urgent the next call is
-void uiReq_ToneDigit(uint16_t channel, bool released, char character, uint32_t mode, bool last);
+void uiReq_FirstEntry(uint32_t first, uint32_t second, ChannelEntry channel);  // a status goes out
+void uiReq_List13Choice(ChannelEntry channel, uint8_t level);  // how urgent the next call is
+void uiReq_ToneDigit(ChannelEntry channel, bool released, char character, uint32_t mode, bool last);
 void uiReq_Request1c44();  // the tones are over
 
 // --- Channels, groups and functions

@@ -71,8 +71,8 @@ constinit struct {
         bool known;
         ChannelName name;
         NameRecord zone;
-        uint16_t record = NO_CHANNEL;
-        uint16_t party = NO_CHANNEL;
+        ChannelEntry record = ENTRY_NONE;
+        ChannelEntry party = ENTRY_NONE;
         ChannelSignalling signalling;
         uint32_t features;
         TextSettings settings;
@@ -547,8 +547,8 @@ uint32_t uiState_ProgressValue() { return self.radio.progressValue; }
 const ChannelName& uiState_Channel() { return self.channel.name; }
 const NameRecord& uiState_Zone() { return self.channel.zone; }
 bool uiState_HasChannel() { return self.channel.known; }
-uint16_t uiState_UnitListParam() { return self.channel.record; }
-uint16_t uiState_CurrentParty() {
+ChannelEntry uiState_UnitListParam() { return self.channel.record; }
+ChannelEntry uiState_CurrentParty() {
     return self.channel.party != NO_CHANNEL ? self.channel.party : self.channel.record;
 }
 
@@ -577,7 +577,7 @@ bool uiState_List32Allowed() {
 }
 uint32_t uiState_SelectionAllowed() {
     if (uiState_SelectionMode()) return self.channel.settings.textEncoding;
-    const bool isChannel = self.channel.record < paramDb_RecordCount(table_channel);
+    const bool isChannel = self.channel.record < paramDb_RecordCount(table_channelEntry);
     return isChannel && uiState_List16Allowed() ? uint32_t{TEXT_TARGET_ALL} : 0;
 }
 uint32_t uiState_CurrentRowType() { return self.channel.settings.statusEncoding; }
@@ -598,7 +598,7 @@ bool uiState_UnitInfoCapB() {
 MessageLimit uiState_MessageLimit() {
     const TextSettings& settings = self.channel.settings;
     TextMode mode{settings.maxTextLength, settings.words[0], settings.words[1]};
-    if (!self.radio.trunked && self.channel.record < paramDb_RecordCount(table_channel)) {
+    if (!self.radio.trunked && self.channel.record < paramDb_RecordCount(table_channelEntry)) {
         mode = dbGet_TextMode(self.channel.record);
     }
     return {std::min<uint16_t>(mode.longest, UI_MESSAGE_BYTES), mode.method, mode.coding};

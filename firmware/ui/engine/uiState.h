@@ -103,8 +103,8 @@ uint32_t uiState_ProgressValue();  // what is left of it, 0 to 1000
 const ChannelName& uiState_Channel();  // of an empty name until the first one has come
 const NameRecord& uiState_Zone();
 bool uiState_HasChannel();
-uint16_t uiState_UnitListParam();  // its record of table channel
-uint16_t uiState_CurrentParty();   // the same, unless PERS has named another one for a call
+ChannelEntry uiState_UnitListParam();
+ChannelEntry uiState_CurrentParty();  // the same, unless PERS has named another one for a call
 
 ChannelSignalling uiState_UnitWord656();           // how it calls
 bool uiState_SelectionMode();                      // DMR

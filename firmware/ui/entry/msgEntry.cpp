@@ -210,7 +210,8 @@ void msgEntry_Send(JobKind kind, const char* receiver) {
     popup_RequestWithBuilder(TEXT_SENDING_TEXT, msgEntry_ProgressCallback);
 }
 
-TextRequest& beginRequest(uint16_t channel, TextTarget target, const char* text, size_t length) {
+TextRequest& beginRequest(ChannelEntry channel, TextTarget target, const char* text,
+                          size_t length) {
     TextRequest& request = self.job.text = {.channel = channel, .target = target};
     request.textLength =
         static_cast<uint16_t>(baseLib_CopyPadUtf8(request.text, text, length, sizeof request.text));
@@ -252,7 +253,7 @@ TextEntryAnswer msgEntry_PartyNumberCallback(PwWindow* window, const TextEntrySt
 }
 
 // False: it can't be sent here.
-bool goOnToReceiver(uint32_t tag, uint16_t channel) {
+bool goOnToReceiver(uint32_t tag, ChannelEntry channel) {
     if (tag == COMPOSE_FOR_DIRECTORY) {
         uiSvc_OpenNumberScreen();
     } else if (tag == COMPOSE_FOR_CONTACT) {
@@ -515,7 +516,7 @@ bool msgEntry_ScreenOffered(ScreenId screen) {
     return *self.saved != 0 || (screen != SCREEN_TEXT_CLEAR && screen != SCREEN_TEXT_SEND);
 }
 
-bool msgEntry_ChooseDestination(uint16_t channel) {
+bool msgEntry_ChooseDestination(ChannelEntry channel) {
     const TextTarget target{uiState_SelectionAllowed()};
     if (target == TEXT_TARGET_ALL || target == TEXT_TARGET_OF_PROFILE) {
         msgEntry_SendCurrent(channel, target, 0);
@@ -544,7 +545,7 @@ void msgEntry_OpenNumberEntry() {
                        isUnit ? msgEntry_NumberCallback : msgEntry_PartyNumberCallback);
 }
 
-void msgEntry_SendTo(uint16_t channel, TextTarget target, uint32_t number, const char* text,
+void msgEntry_SendTo(ChannelEntry channel, TextTarget target, uint32_t number, const char* text,
                      size_t length) {
     char receiver[12] = "";
     beginRequest(channel, target, text, length).number = number;
@@ -552,18 +553,18 @@ void msgEntry_SendTo(uint16_t channel, TextTarget target, uint32_t number, const
     msgEntry_Send(JOB_TEXT, receiver);
 }
 
-void msgEntry_SendCurrent(uint16_t channel, TextTarget target, uint32_t number) {
+void msgEntry_SendCurrent(ChannelEntry channel, TextTarget target, uint32_t number) {
     msgEntry_SendTo(channel, target, number, self.saved, strlen(self.saved));
 }
 
-void msgEntry_SendToNumber(uint16_t channel, const char* address) {
+void msgEntry_SendToNumber(ChannelEntry channel, const char* address) {
     TextRequest& request = beginRequest(channel, TEXT_TARGET_UNIT, self.saved, strlen(self.saved));
     request.addressLength = static_cast<uint16_t>(
         baseLib_StrlcpyUtf8(request.address, address, sizeof request.address));
     msgEntry_Send(JOB_TEXT, request.address);
 }
 
-void msgEntry_SendStatus(uint16_t channel, uint16_t entry, ListType list) {
+void msgEntry_SendStatus(ChannelEntry channel, uint16_t entry, ListType list) {
     DirectoryTextRequest& request =
         self.job.toContact = {.entry = entry, .list = list, .channel = channel};
     request.text.length = static_cast<uint16_t>(baseLib_CopyPadUtf8(

@@ -2,6 +2,7 @@
 #pragma once
 #include "pers/interface/listMessages.h"
 #include "pers/interface/textMessages.h"
+#include "storage/config/channelNumbers.h"
 #include "ui/screens/screen.h"
 
 enum ComposeFrom : uint32_t {
@@ -28,11 +29,11 @@ size_t listScreen_CurrentText(char* buffer, size_t size);  // its length
 bool msgEntry_ListSetup();                                 // there is a last text
 bool msgEntry_ScreenOffered(ScreenId screen);
 
-bool msgEntry_ChooseDestination(uint16_t channel);  // false: the channel takes no texts
+bool msgEntry_ChooseDestination(ChannelEntry channel);  // false: the channel takes no texts
 void msgEntry_OpenNumberEntry();
-void msgEntry_SendTo(uint16_t channel, TextTarget target, uint32_t number, const char* text,
+void msgEntry_SendTo(ChannelEntry channel, TextTarget target, uint32_t number, const char* text,
                      size_t length);
-void msgEntry_SendCurrent(uint16_t channel, TextTarget target, uint32_t number);
-void msgEntry_SendToNumber(uint16_t channel, const char* address);
-void msgEntry_SendStatus(uint16_t channel, uint16_t entry,
+void msgEntry_SendCurrent(ChannelEntry channel, TextTarget target, uint32_t number);
+void msgEntry_SendToNumber(ChannelEntry channel, const char* address);
+void msgEntry_SendStatus(ChannelEntry channel, uint16_t entry,
                          ListType list);  // the text, to a contact

@@ -14,7 +14,7 @@ constinit struct {
 
 }  // namespace
 
-void screen_BuildDialRequest(uint16_t channel, const char* text, size_t length,
+void screen_BuildDialRequest(ChannelEntry channel, const char* text, size_t length,
                              const DialOptions& options) {
     DialRequest request{
         .channel = channel,
@@ -29,23 +29,23 @@ void screen_BuildDialRequest(uint16_t channel, const char* text, size_t length,
     pers_Post(request);
 }
 
-void screen_SendDialRequest(uint16_t channel, uint8_t tag, const char* text, size_t length,
+void screen_SendDialRequest(ChannelEntry channel, uint8_t tag, const char* text, size_t length,
                             bool listed, uint8_t lastOption, uint32_t method) {
     screen_BuildDialRequest(
         channel, text, length,
         {.tag = tag, .listed = listed, .lastOption = lastOption, .method = method});
 }
 
-void screen_DialString(uint16_t channel, const char* text, size_t length, bool listed,
+void screen_DialString(ChannelEntry channel, const char* text, size_t length, bool listed,
                        const TrunkChoice& choice) {
     screen_BuildDialRequest(channel, text, length, {.listed = listed, .choice = choice});
 }
 
-void screen_SendEntryClass(uint16_t channel, uint32_t service, uint8_t target) {
+void screen_SendEntryClass(ChannelEntry channel, uint32_t service, uint8_t target) {
     pers_Post(DialServiceQuery{.channel = channel, .service = service, .target = target});
 }
 
-void screen_SendIdentityRequest(uint16_t channel, const char* digits, uint32_t value,
+void screen_SendIdentityRequest(ChannelEntry channel, const char* digits, uint32_t value,
                                 RequestedCallType callType, CallRequestPhase phase, uint32_t word,
                                 uint16_t flag) {
     CallTypeEvent request{.phase = phase,
@@ -57,16 +57,16 @@ void screen_SendIdentityRequest(uint16_t channel, const char* digits, uint32_t v
     if (digits) request.digits.set(digits);
     pers_Post(request);
 }
-void screen_SendIdentityShort(uint16_t channel, uint32_t value, RequestedCallType callType,
+void screen_SendIdentityShort(ChannelEntry channel, uint32_t value, RequestedCallType callType,
                               CallRequestPhase phase) {
     screen_SendIdentityRequest(channel, nullptr, value, callType, phase, 0, 0);
 }
-void screen_SendIdentityFull(uint16_t channel, uint32_t value, RequestedCallType callType,
+void screen_SendIdentityFull(ChannelEntry channel, uint32_t value, RequestedCallType callType,
                              CallRequestPhase phase, uint32_t word, uint16_t flag) {
     screen_SendIdentityRequest(channel, nullptr, value, callType, phase, word, flag);
 }
 
-void screen_NoteUnitStatus(uint16_t channel, uint32_t call, uint32_t answer) {
+void screen_NoteUnitStatus(ChannelEntry channel, uint32_t call, uint32_t answer) {
     pers_Post(ToneSendRequest{.target = channel, .subject = answer, .value = call});
 }
 

@@ -6,6 +6,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/trunkMessages.h"
+#include "storage/config/channelNumbers.h"
 #include "ui/engine/uiState.h"
 
 struct DialOptions {
@@ -15,13 +16,13 @@ struct DialOptions {
     uint8_t lastOption;
     uint32_t method = DIAL_NO_METHOD;  // the current one
 };
-void screen_BuildDialRequest(uint16_t channel, const char* text, size_t length,
+void screen_BuildDialRequest(ChannelEntry channel, const char* text, size_t length,
                              const DialOptions& options);
-void screen_SendDialRequest(uint16_t channel, uint8_t tag, const char* text, size_t length,
+void screen_SendDialRequest(ChannelEntry channel, uint8_t tag, const char* text, size_t length,
                             bool listed, uint8_t lastOption, uint32_t method);
-void screen_DialString(uint16_t channel, const char* text, size_t length, bool listed = false,
+void screen_DialString(ChannelEntry channel, const char* text, size_t length, bool listed = false,
                        const TrunkChoice& choice = {});
-void screen_SendEntryClass(uint16_t channel, uint32_t service, uint8_t target);
+void screen_SendEntryClass(ChannelEntry channel, uint32_t service, uint8_t target);
 
 // To a unit on a DMR channel, by its number or by digits.
 enum CallRequestPhase : uint32_t {
@@ -29,16 +30,16 @@ enum CallRequestPhase : uint32_t {
     CALL_REQUEST_PREPARES = 1,  // the item that is chosen next says who is called
     CALL_REQUEST_STARTS = 3,
 };
-void screen_SendIdentityRequest(uint16_t channel, const char* digits, uint32_t value,
+void screen_SendIdentityRequest(ChannelEntry channel, const char* digits, uint32_t value,
                                 RequestedCallType callType, CallRequestPhase phase, uint32_t word,
                                 uint16_t flag);
-void screen_SendIdentityShort(uint16_t channel, uint32_t value, RequestedCallType callType,
+void screen_SendIdentityShort(ChannelEntry channel, uint32_t value, RequestedCallType callType,
                               CallRequestPhase phase);
-void screen_SendIdentityFull(uint16_t channel, uint32_t value, RequestedCallType callType,
+void screen_SendIdentityFull(ChannelEntry channel, uint32_t value, RequestedCallType callType,
                              CallRequestPhase phase, uint32_t word, uint16_t flag);
 
 // The user's word on a call that PERS asks about: 1 make it, 2 don't.
-void screen_NoteUnitStatus(uint16_t channel, uint32_t call, uint32_t answer);
+void screen_NoteUnitStatus(ChannelEntry channel, uint32_t call, uint32_t answer);
 
 bool uiState_TakeUnitStatus(const DialServices& services);
 void digit_SetParty(const DialServiceAnswer& answer);

@@ -308,7 +308,7 @@ void homeAlt_OnMessage1C29(const ListItemDetail& call) {
         uiEvt_PostEvent5();
         return infoPage_OpenList64(call);
     }
-    uiReq_Reply1C29(call.list, isCall, static_cast<uint8_t>(call.number),
+    uiReq_Reply1C29(call.channel, isCall, static_cast<uint8_t>(call.number),
                     StoredCallSource{call.detailKind}, level);
     if (isCall && call.options[0]) uiState_ResetCall();
     if (!call.flags[1]) uiEvt_PostEvent5();

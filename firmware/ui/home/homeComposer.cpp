@@ -318,7 +318,7 @@ void mmi_ForgetTexts() {
 }
 
 void mmi_CallBack(uint32_t unit, const char* digits) {
-    const uint16_t channel = uiState_UnitListParam();
+    const ChannelEntry channel = uiState_UnitListParam();
     if (uiState_SelectionMode())
         return screen_SendIdentityShort(channel, unit, REQUESTED_SPEECH, CALL_REQUEST_STARTS);
     screen_DialString(channel, digits, strlen(digits));

@@ -135,7 +135,8 @@ TEST(Home, ScrollKeysStepOverAScanList) {
 }
 
 TEST(Home, AnEmergencyThatEndsLeavesNoCallOnTheDisplay) {
-    for (const uint16_t channel : {5, 6, 11}) {  // selective calls, DMR, MDC1200
+    for (const ChannelEntry channel :
+         {ChannelEntry{5}, ChannelEntry{6}, ChannelEntry{11}}) {  // selective calls, DMR, MDC1200
         SCOPED_TRACE(channel);
         Personality pages = pages_Default();
         pages.set(powerUp_channel, 0, 0, channel);
@@ -356,7 +357,7 @@ TEST(Home, TheLockIsShownOnlyWhereSpeechIsEncrypted) {
         user_Presses("left down right");
         EXPECT_EQ(user_Waits(1000), "DMR direct / Digital / Zones  Menu");
         EXPECT_FALSE(simPanel_Shows(ICON_PRIVACY));  // switched on, but the channel has none
-        const uint16_t channel = uiState_UnitListParam();
+        const ChannelEntry channel = uiState_UnitListParam();
         user_IsTold(PrivacyIndication{.keyMissing = true, .on = true, .channel = channel});
         EXPECT_FALSE(simPanel_Shows(ICON_PRIVACY));
         user_IsTold(PrivacyIndication{.on = true, .channel = channel});

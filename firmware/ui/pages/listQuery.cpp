@@ -39,7 +39,7 @@ bool listQuery_SearchAllowed(ListType type) {
     return uiSvc_AnyFlag() && std::ranges::count(searchable, type) != 0;
 }
 
-void listQuery_Open(ListQuery& query, ListType type, uint32_t argument, uint16_t channel) {
+void listQuery_Open(ListQuery& query, ListType type, uint32_t argument, ChannelEntry channel) {
     listQuery_Init(query);
     query.listType = type;
     query.argument = argument;
@@ -47,7 +47,7 @@ void listQuery_Open(ListQuery& query, ListType type, uint32_t argument, uint16_t
     listQuery_SendOpen(query, channel);
 }
 
-void listQuery_SendOpen(ListQuery& query, uint16_t channel) {
+void listQuery_SendOpen(ListQuery& query, ChannelEntry channel) {
     query.state = QUERY_OPENING;
     send(
         ListOpenRequest{.type = query.listType,

@@ -2,6 +2,7 @@
 // one read is under way.
 #pragma once
 #include "pers/interface/listMessages.h"
+#include "storage/config/channelNumbers.h"
 
 enum ListQueryState : uint32_t { QUERY_IDLE, QUERY_OPENING, QUERY_OPEN, QUERY_READING };
 enum ListDirection : uint32_t { DIRECTION_NONE, DIRECTION_UP, DIRECTION_DOWN };
@@ -22,8 +23,8 @@ struct ListQuery {
 void listQuery_Init(ListQuery& query);
 bool listQuery_SearchAllowed(ListType type);
 // Channel 0xFFFF: the one that the radio is on.
-void listQuery_Open(ListQuery& query, ListType type, uint32_t argument, uint16_t channel);
-void listQuery_SendOpen(ListQuery& query, uint16_t channel);
+void listQuery_Open(ListQuery& query, ListType type, uint32_t argument, ChannelEntry channel);
+void listQuery_SendOpen(ListQuery& query, ChannelEntry channel);
 bool listQuery_IsAnswerTo(const ListQuery& query, const ListOpenAnswer& answer);
 [[nodiscard]] bool listQuery_TakeAnswer(ListQuery& query, const ListOpenAnswer& answer);  // opened
 void listQuery_Close(ListQuery& query);

@@ -133,7 +133,7 @@ void chooseUnit(PwWindow* window, bool byTalkKey) {
     const ScreenPage& page = page_Get(window);
     const UnitPage& units = unitPageOf(page.screenId);
     const uint32_t type = page_SelectedRow(window).value;
-    const uint16_t channel = uiState_UnitListParam();
+    const ChannelEntry channel = uiState_UnitListParam();
     if (type == ROW_NUMBER) {
         screen_OpenNow(window, units.entry);
     } else if (page.screenId == SCREEN_TEXT_TO) {

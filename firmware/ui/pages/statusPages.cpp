@@ -124,7 +124,7 @@ void statusPages_InstallHandlers() {
 void infoPage_OpenList64(const ListItemDetail& call) {
     self.call = call;
     PwWindow* page = page_Create(nullptr, SCREEN_CALL_LEVEL_QUESTION, 0, SCREEN_OWN_UNIT);
-    screen_SetCallTarget(page, call.list);
+    screen_SetCallTarget(page, call.channel);
     screen_SetLabelB(page, LABEL_SEND);
     screen_SetDescriptorCallback(page, infoPage_List13Result);
     page_Show(page, PAGE_TITLE_GIVEN, TITLE_CHOOSE_LEVEL, LIST_CALL_LEVELS,

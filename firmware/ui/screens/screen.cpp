@@ -510,10 +510,10 @@ void screen_SetTitleText(PwWindow* window, UiText text) {
 void screen_SetTitleMenuLabel(PwWindow* window, ScreenId screen) {
     screen_GetMenuLabel(screen, screen_Descriptor(window).title, UI_TITLE_SIZE);
 }
-void screen_SetCallTarget(PwWindow* window, uint16_t channel) {
+void screen_SetCallTarget(PwWindow* window, ChannelEntry channel) {
     screen_Descriptor(window).callTarget = channel;
 }
-uint16_t screen_GetCallTarget(const PwWindow* window) {
+ChannelEntry screen_GetCallTarget(const PwWindow* window) {
     return screen_Descriptor(window).callTarget;
 }
 
@@ -574,7 +574,7 @@ bool screen_IsWaitingForMode(const PwWindow* window) {
 
 bool screen_ConfirmMode(PwWindow* window, const TaskMessageBody& body) {
     if (!screen_IsWaitingForMode(window)) return false;
-    const uint16_t channel = static_cast<const ChannelStatusAnswer&>(body).channel;
+    const ChannelEntry channel = static_cast<const ChannelStatusAnswer&>(body).channel;
     screen_Descriptor(window).callValue = true;
     screen_SetCallTarget(window, channel != SCREEN_NO_TARGET ? channel : uiState_CurrentParty());
     return true;

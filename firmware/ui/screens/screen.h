@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "storage/config/channelNumbers.h"
 #include "ui/engine/mmi.h"
 #include "ui/engine/uiKeys.h"
 #include "ui/engine/uiSignals.h"
@@ -124,11 +125,11 @@ struct ScreenDescriptor {
     // It has asked PERS about the channel (uiMode_Request), and PERS has answered.
     bool callPending;
     bool callValue;
-    bool variantFlag;     // the talk key is a right soft key too, as in trunked operation
-    uint16_t callTarget;  // the channel of that answer
+    bool variantFlag;         // the talk key is a right soft key too, as in trunked operation
+    ChannelEntry callTarget;  // the channel of that answer
     ScreenParams params;
 };
-constexpr uint16_t SCREEN_NO_TARGET = 0xFFFF;
+constexpr ChannelEntry SCREEN_NO_TARGET = ENTRY_NONE;
 
 // --- Making and closing
 
@@ -205,8 +206,8 @@ bool screen_LabelBIsSet(const PwWindow* window);
 void screen_SetTitleShort(PwWindow* window, ShortText title);
 void screen_SetTitleText(PwWindow* window, UiText text);
 void screen_SetTitleMenuLabel(PwWindow* window, ScreenId screen);
-void screen_SetCallTarget(PwWindow* window, uint16_t channel);
-uint16_t screen_GetCallTarget(const PwWindow* window);
+void screen_SetCallTarget(PwWindow* window, ChannelEntry channel);
+ChannelEntry screen_GetCallTarget(const PwWindow* window);
 
 // --- Before a screen calls or sends, PERS tells what the channel allows
 
