@@ -26,7 +26,7 @@ AirMessage carrierOn(SceneChannel channel, AirModulation modulation) {
 std::string nameOf(ParamField frequency, uint32_t hz) {
     for (uint16_t record = 1; record < paramDb_RecordCount(table_channelEntry); record++) {
         const ChannelEntry entry{record};
-        if (!air_IsNear(paramDb_ReadField(frequency, entry), hz)) continue;
+        if (!air_IsNear(paramDb_ReadField(frequency, dbGet_ChannelOfEntry(entry)), hz)) continue;
         char name[40];
         dbGet_EntryName(entry, name, sizeof name);
         return name;

@@ -13,7 +13,7 @@ void radioSvc_ClearGetterHook();
 void radioSvc_InitProviderHooks();
 
 // As which channel the user knows what is heard on a radio channel: the present one if it leads
-// there, else the first that does.
+// there, else the first that does. In the task PERS, whose jobs it asks.
 ChannelEntry radioSvc_EntryOf(RadioChannel channel);
 
 // Where positions and texts go that concern a channel. False: nowhere else.

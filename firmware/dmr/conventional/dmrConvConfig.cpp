@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "cp/channel/presentChannel.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "platform/sysErr.h"
 #include "settings/channels.h"
@@ -55,7 +54,7 @@ void read(Member& member, ParamField field, uint16_t record, uint32_t factor = 1
 
 void readChannel(DmrConvChannelConfig& config, RadioChannel channel) {
     const uint16_t slot = paramDb_ReadField(channel_timeslot2, channel) ? DMR_SLOT_2 : DMR_SLOT_1;
-    read(config.channelWord, channelEntry_number, radioSvc_EntryOf(channel));
+    read(config.channelWord, channelEntry_number, dbGet_EntryOfChannel(channel));
     config.channelWord = (config.channelWord & DMR_CHANNEL_NUMBER) | slot;
     read(config.colourCode, channel_colourCode, channel);
     read(config.directWide, channel_directWide, channel);

@@ -4,7 +4,6 @@
 #include <optional>
 #include <utility>
 
-#include "cp/channel/presentChannel.h"
 #include "cp/task/dspEvents.h"
 #include "cp/task/stunKill.h"
 #include "cp/transmit/txEngine.h"
@@ -100,7 +99,7 @@ void dmrConv_PrivacyIndicate(bool understood, bool force = false) {
     pers_PostFor(REQUESTER_UI, PrivacyIndication{.keyMissing = now.keyMissing,
                                                  .cannotDecrypt = !understood,
                                                  .on = now.on,
-                                                 .channel = radioSvc_EntryOf(self.channel)});
+                                                 .channel = dbGet_EntryOfChannel(self.channel)});
 }
 
 void tellEvent(PrivacyEventCode code) { pers_PostFor(REQUESTER_UI, PrivacyEvent{.code = code}); }

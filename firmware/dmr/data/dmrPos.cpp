@@ -4,7 +4,6 @@
 #include <optional>
 #include <utility>
 
-#include "cp/channel/presentChannel.h"
 #include "cp/task/statusInputs.h"
 #include "dmr/formats/dmrTrace.h"
 #include "dmr/mac/dmrMac.h"
@@ -14,6 +13,7 @@
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
+#include "storage/config/dbGet.h"
 #include "trunking/hunting/huntChannel.h"
 
 namespace {
@@ -151,7 +151,7 @@ void forward(const TextRecord& record, std::span<const uint8_t> linkControl) {
 void dmrPos_SetActive(bool active, RadioChannel channel) {
     self.active = active;
     if (active)
-        entrySel_PostWatch(radioSvc_EntryOf(channel),
+        entrySel_PostWatch(dbGet_EntryOfChannel(channel),
                            [](uint16_t value) { osMsg_Call<onStatus>(TASK_ID_CP, value); });
 }
 

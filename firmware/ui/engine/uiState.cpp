@@ -569,7 +569,10 @@ bool uiState_OffersDialService(uint32_t service) { return self.radio.dialService
 bool uiState_HasPrivacy() { return self.radio.hasPrivacy; }
 bool uiState_IsEncrypted() {
     const PrivacyIndication& privacy = self.channel.privacy;
-    const bool ofChannel = uiState_SelectionMode() && privacy.channel == self.channel.record;
+    ChannelEntry said, present;
+    const bool ofChannel = uiState_SelectionMode() && dbGet_IsChannel(privacy.channel, &said) &&
+                           dbGet_IsChannel(self.channel.record, &present) &&
+                           dbGet_ChannelOfEntry(said) == dbGet_ChannelOfEntry(present);
     return privacy.on && !privacy.keyMissing && (self.radio.trunked || ofChannel);
 }
 bool uiState_List32Allowed() {
