@@ -15,6 +15,7 @@
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/earAndMouth.h"
@@ -104,7 +105,7 @@ std::string namesOf(const std::vector<Door>& doors) {
 
 namespace {
 
-enum Channel : uint16_t { SIMPLEX = 1, SELECTIVE = 5, DMR = 6, MDC = 11 };
+enum Channel : uint16_t { SIMPLEX = 1, SELECTIVE = 5, DMR = 6, MDC = 11, TRACKING = 12 };
 
 bool hasSentBurst;
 void watchBursts() {
@@ -190,6 +191,13 @@ TEST(Disabled, SendsNothingOnAChannel) {
                });
            }}}},
         {MDC, {}},
+        {TRACKING,
+         {{"application tells its place",
+           [](Hands& hands) {
+               gnssChip_SetPlace({47.5, 8.25});
+               sim_RunFor(10'000);
+               hands.app.post("location/v0");
+           }}}},
         {DMR, std::vector<Door>{{"text", writes(DMR)},
                                 {"command's text", command(HELLO)},
                                 {"status", command("d98200201")},
@@ -224,6 +232,36 @@ TEST(Disabled, CutsOffWhoeverTalks) {
         sim_RunFor(500);
         EXPECT_FALSE(rfBlock_OnAir().keyed);
     }));
+}
+
+// Whoever listens to it opens its microphone for a while; its user gains nothing by it.
+TEST(Disabled, TalksNoLongerThanSomebodyListensToIt) {
+    for (const Door& door :
+         talking + std::vector<Door>{{"command", command("f91"), command("f90")}}) {
+        SCOPED_TRACE(door.name);
+        const auto change = [](Personality& pages) {
+            pages.set(profile_monitorAllowed, SIM_DMR_PROFILE, 0, 1);
+            pages.set(profile_monitorAnswered, SIM_DMR_PROFILE, 0, 1);
+        };
+        const auto monitor = [] {
+            sim_RunUntil(4000);
+            SimController().ask("d9520021");
+            EXPECT_TRUE(simDmr_HearsAt(7000));
+            EXPECT_TRUE(simDmr_HearsAt(12'000));
+            EXPECT_FALSE(simDmr_HearsAt(18'000));
+            EXPECT_FALSE(simDmr_HearsAt(25'000));
+        };
+        const auto talks = [&] {
+            Hands hands;
+            osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_STUNNED);
+            sim_RunUntil(8000);
+            door.open(hands);
+            sim_RunUntil(28'000);
+            door.close(hands);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, monitor, change),
+                   simDmr_Radio(SIM_DMR_DIRECT, talks, change)});
+    }
 }
 
 // --- Trunked systems

@@ -28,7 +28,10 @@ ApiResult reportLocation(const ApiQuery&, ApiAnswer& answer) {
 }
 
 constexpr ApiResource resources[] = {
-    {.path = "location/v0", .get = answers<getLocation>, .post = acts<reportLocation>},
+    {.path = "location/v0",
+     .get = answers<getLocation>,
+     .post = acts<reportLocation>,
+     .calls = true},
 };
 
 }  // namespace

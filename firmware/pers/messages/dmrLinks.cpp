@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "cp/task/radioEvents.h"
+#include "cp/task/stunKill.h"
 #include "cp/transmit/txRequest.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "gps/receiver/gpsFix.h"
@@ -90,6 +91,8 @@ void timedTx_OnEnded() {
     pressTalkKey(false);
     baseLib_TimeoutCancel(&self.monitor.duration);
     cp_PostClearKind0Override();
+    // The user may have pressed a key meanwhile, and would talk on.
+    if (radioSvc_IsStunnedOrKilled()) linkSlot_CutOff();
     dmrConv_ClearSkipCallSetup();
     baseLib_TimeoutArm(&self.monitor.followUp, AFTER_MONITOR_MS);
 }
