@@ -465,6 +465,20 @@ void borrowRadio(bool on) {
     }
 }
 
+uint8_t followerSlot = ACT_NO_SLOT;
+
+// As a call does that takes whatever channel the scan is on.
+void follow(bool on) {
+    static constexpr ActivityOps ops = {
+        .aborted = [](uint8_t, uint32_t, Requester) { followerSlot = ACT_NO_SLOT; }};
+    if (!on) {
+        pers_EndChannelActivity(std::exchange(followerSlot, ACT_NO_SLOT), REQUESTER_UI);
+    } else if (followerSlot == ACT_NO_SLOT) {
+        pers_SubmitFollowActivity({.priority = 5, .requester = REQUESTER_UI, .ops = &ops},
+                                  &followerSlot);
+    }
+}
+
 }  // namespace
 
 TEST(Vote, MakesWayAlsoWhenItHasJustEndedWithinAScan) {
@@ -485,6 +499,26 @@ TEST(Vote, MakesWayAlsoWhenItHasJustEndedWithinAScan) {
             osMsg_Call<borrowRadio>(TASK_ID_PERS, false);
             sim_RunFor(500);
         }
+    });
+}
+
+TEST(Scan, LeavesTheRadioAloneWhileACallHasAChannelOfItsOwn) {
+    const auto change = [](Personality& pages) {
+        pages.set(scanList_startsAtOnce, LIST_WATCH, 0, 0);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        osMsg_Call<follow>(TASK_ID_PERS, true);
+        sim_RunFor(200);
+        osMsg_Call<borrowRadio>(TASK_ID_PERS, true);
+        sim_RunFor(200);
+        const uint32_t receiveHz = rfBlock_OnAir().receiveHz;
+        hang(false);  // which holds the scan
+        sim_RunFor(200);
+        EXPECT_EQ(rfBlock_OnAir().receiveHz, receiveHz);
+        osMsg_Call<borrowRadio>(TASK_ID_PERS, false);
+        sim_RunFor(200);
+        EXPECT_TRUE(pers_IsHeadActiveOnTarget());
     });
 }
 
@@ -600,20 +634,6 @@ void shuffleSettings(Personality& pages) {
     pages.set(channel_busyLockout, SIMPLEX, 0, chance(2));
 }
 
-uint8_t followerSlot = ACT_NO_SLOT;
-
-// As a call does that takes whatever channel the scan is on.
-void follow(bool on) {
-    static constexpr ActivityOps ops = {
-        .aborted = [](uint8_t, uint32_t, Requester) { followerSlot = ACT_NO_SLOT; }};
-    if (!on) {
-        pers_EndChannelActivity(std::exchange(followerSlot, ACT_NO_SLOT), REQUESTER_UI);
-    } else if (followerSlot == ACT_NO_SLOT) {
-        pers_SubmitFollowActivity({.priority = 5, .requester = REQUESTER_UI, .ops = &ops},
-                                  &followerSlot);
-    }
-}
-
 void doAnything(SimController& port) {
     constexpr const char* commands[] = {"d012346-12345", "d1123", "f91", "f90", "f90"};
     switch (chance(16)) {
@@ -658,6 +678,7 @@ void leaveAlone(SimController& port) {
     sim_RunFor(8000);
     // A call that has connected waits 30 s for its number, and others wait for its end.
     for (int i = 0; i < 60 && pers_CurrentServiceKind() != SERVICE_NONE; i++) sim_RunFor(1000);
+    sim_RunFor(3000);  // the scan has come back only now
 }
 
 void expectAtRest() {

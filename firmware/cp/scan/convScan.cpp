@@ -645,6 +645,8 @@ void handle(ConvScanEvent event) {
                           ScanCallProgress{.channel = self.selected, .reason = SCAN_REFUSED_BUSY});
     }
     if (event == SCAN_EV_TAKE_MEMBER && isHalted()) return makeSelected();
+    // Where it had tuned to for somebody, others may have the radio now.
+    if (event != SCAN_EV_END && isHalted()) return;
     convScan_PostEvent(event);
 }
 
