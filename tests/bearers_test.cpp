@@ -373,6 +373,36 @@ TEST(Bearers, ATerminalIsToldWhatBecomesOfItsMessages) {
     });
 }
 
+TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delayMs = 3000;
+        const std::string first = app.sendStatus("dmr-unit:9001", 5);
+        sim_RunFor(100);
+        bearer.delayMs = 0;
+        app.dial("dmr-unit:9002");
+        EXPECT_EQ(bearer.printed(), "status to dmr-unit:9001: 5, call to dmr-unit:9002");
+        sim_RunFor(3000);
+        EXPECT_TRUE(app.status(first).starts_with("delivered")) << app.status(first);
+
+        terminal.dial("*0*9001");  // the user's, whose course the display shows
+        EXPECT_EQ(bearer.printed(), "status to dmr-unit:9001: 0");
+        app.put(INTENT);
+        EXPECT_EQ(bearer.printed(), "talk");
+        app.del(INTENT);
+        bearer.printed();
+
+        bearer.delayMs = 1500;
+        app.sendStatus("dmr-unit:9001", 6);
+        sim_RunFor(100);
+        app.hangUp();
+        EXPECT_EQ(bearer.printed(), "status to dmr-unit:9001: 6, call over");
+        sim_RunFor(5000);
+        EXPECT_FALSE(callMgr_HasCall());
+    });
+}
+
 TEST(Bearers, TheComputerAtTheDataPortHearsOfTheRadiosOwnSounds) {
     withRadio([](Scene& scene) {
         SimInterface computer("10.0.0.2");
@@ -443,7 +473,7 @@ TEST(Bearers, WithBadMannersNeverStopTheRadioOrKeepAPlace) {
         }
         for (int step = 0; step < 120; step++) {
             SimBearer& one = random() % 3 != 0 ? bearer : other;
-            const auto what = static_cast<uint32_t>(random() % 32);
+            const auto what = static_cast<uint32_t>(random() % 34);
             if (what < 10) one.typeAnything();
             if (what >= 10 && what < 24) terminal.send(messages[random() % std::size(messages)]);
             if (what == 24 || what == 25) choose(one.name.c_str());
@@ -452,6 +482,8 @@ TEST(Bearers, WithBadMannersNeverStopTheRadioOrKeepAPlace) {
             if (what == 28 || what == 29) one.join();
             if (what == 30) one.isSilent = true;
             if (what == 31) osMsg_Call<bearerSel_Next>(TASK_ID_PERS, REQUESTER_UI);
+            if (what == 32) terminal.dial("*0*9001");
+            if (what == 33) terminal.dial("*51*9001");
             sim_RunFor(random() % 4 == 0 ? random() % 3000 : random() % 100);
         }
 

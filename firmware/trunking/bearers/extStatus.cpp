@@ -5,10 +5,11 @@
 
 #include "api/bearer/bearerStatus.h"
 #include "cp/task/stunKill.h"
+#include "platform/BaseLibrary/boundedList.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/bearers/extCall.h"
 #include "trunking/bearers/extCfg.h"
-#include "trunking/bearers/extQueue.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/statusRequests.h"
 #include "trunking/system/huntCallEvents.h"
@@ -17,21 +18,27 @@
 
 namespace {
 
-constexpr int ERROR_SECOND_REQUEST = 326;
 constexpr uint32_t RESULT_MS = 32'000;
 
-using StatusCallback = void (*)(TrunkEvent event, uint32_t bearer);
+struct Sending {
+    BearerStatusSend message;
+    void (*tell)(TrunkEvent event);
+};
 
-constinit struct {
-    uint32_t followed = BEARER_NONE;
-
-    StatusCallback callback;  // of the one that is being sent; null: none is
-    uint32_t sendBearer;
-
+struct Received {
     BearerMessageIds listed;
     BearerMessageIds answered;  // of those
     uint32_t registration;      // of the bearer, when it listed them
     bool isFetching;            // until the answer has been taken
+};
+
+void onNoResult(TimeoutHolder*);
+
+constinit struct {
+    uint32_t followed = BEARER_NONE;
+    BoundedList<Sending, 4> sending;  // the bearer has the first
+    TimeoutHolder timer = {.callback = onNoResult};
+    Received received;
 } self{};
 
 bool isReserved(uint32_t status) {
@@ -40,21 +47,28 @@ bool isReserved(uint32_t status) {
 
 // --- Sending
 
-void finish(BearerResult result) {
-    const StatusCallback callback = std::exchange(self.callback, nullptr);
-    extQueue_Post<[] {}>(EXT_JOB_STATUS_RESULT);
-    const TrunkEvent event = extCfg_MapResult(result);
-    callback(event == TRUNK_EVENT_DATA_SENT ? TRUNK_EVENT_STATUS_SENT : event, self.sendBearer);
+void sendFirst() {
+    if (self.sending.empty()) return;
+    baseLib_TimeoutArm(&self.timer, RESULT_MS);
+    bearerStatus_PostSend(self.sending[0].message);
 }
 
-void abandon(BearerResult result) {
-    if (!self.callback) return;
-    bearerStatus_PostCancel(self.sendBearer);
-    finish(result);
+void finish(BearerResult result) {
+    const auto tell = self.sending[0].tell;
+    baseLib_TimeoutCancel(&self.timer);
+    self.sending.dropFirst();
+    sendFirst();
+    const TrunkEvent event = extCfg_MapResult(result);
+    tell(event == TRUNK_EVENT_DATA_SENT ? TRUNK_EVENT_STATUS_SENT : event);
+}
+
+void onNoResult(TimeoutHolder*) {
+    bearerStatus_PostCancel(self.followed);
+    finish(BEARER_RESULT_UNOBTAINABLE);
 }
 
 void onSent(BearerResult result, uint32_t bearer) {
-    if (self.callback && bearer == self.sendBearer) finish(result);
+    if (!self.sending.empty() && bearer == self.followed) finish(result);
 }
 
 bool maySend(uint8_t status) {
@@ -64,22 +78,20 @@ bool maySend(uint8_t status) {
     return status <= HIGHEST_DMR && (!isReserved(status) || extCfg_ReservedStatusAllowed());
 }
 
-void extStatus_Send(BearerStatusSend message, StatusCallback callback) {
-    if (self.callback) {
-        sysErr_Record(ERROR_SECOND_REQUEST, message.status);
-        return;
-    }
-    callback(TRUNK_EVENT_SETUP, message.bearer);
-    if (message.category == BEARER_STATUS_PLAIN && !maySend(message.status)) {
-        return callback(TRUNK_EVENT_NOT_SUPPORTED, message.bearer);
-    }
-    if (message.bearer != self.followed) return callback(TRUNK_EVENT_FAILED, message.bearer);
+void extStatus_Send(Sending sending) {
+    BearerStatusSend& message = sending.message;
+    message.bearer = self.followed;
     message.individual = extAddr_IsTrunkUnit(message.to.scheme);
-    self.callback = callback;
-    self.sendBearer = message.bearer;
-    extQueue_Await(EXT_JOB_STATUS_RESULT, RESULT_MS,
-                   [](ExtJobId) { abandon(BEARER_RESULT_UNOBTAINABLE); });
-    bearerStatus_PostSend(message);
+    if (message.category >= BEARER_STATUS_ALARM) extStatus_Cancel();  // it waits for no other
+    sending.tell(TRUNK_EVENT_SETUP);
+    if (message.category == BEARER_STATUS_PLAIN && !maySend(message.status)) {
+        return sending.tell(TRUNK_EVENT_NOT_SUPPORTED);
+    }
+    if (self.followed == BEARER_NONE || self.sending.full()) {
+        return sending.tell(TRUNK_EVENT_FAILED);
+    }
+    self.sending.add(sending);
+    if (self.sending.size() == 1) sendFirst();
 }
 
 // --- What a received status does
@@ -159,27 +171,29 @@ void passOn(const BearerStatusMessage& message) {
 bool isAmong(uint32_t id, const BearerMessageIds& ids) { return std::ranges::count(ids, id) != 0; }
 
 void fetchNext() {
-    for (size_t i = self.listed.size(); i > 0 && !self.isFetching; i--) {
-        if (isAmong(self.listed[i - 1], self.answered)) continue;
-        self.isFetching = true;
-        bearerStatus_PostFetch(self.followed, self.listed[i - 1]);
+    for (size_t i = self.received.listed.size(); i > 0 && !self.received.isFetching; i--) {
+        if (isAmong(self.received.listed[i - 1], self.received.answered)) continue;
+        self.received.isFetching = true;
+        bearerStatus_PostFetch(self.followed, self.received.listed[i - 1]);
     }
 }
 
 void onListed(const BearerMessageIds& ids, uint32_t bearer) {
     if (bearer != self.followed) return;
     const uint32_t registration = apiBearer_RegistrationNumber(bearer);
-    if (std::exchange(self.registration, registration) != registration) self.answered = {};
-    self.listed = ids;
+    if (std::exchange(self.received.registration, registration) != registration)
+        self.received.answered = {};
+    self.received.listed = ids;
     const auto isGone = [&ids](uint32_t id) { return !isAmong(id, ids); };
-    self.answered.count -= std::ranges::remove_if(self.answered, isGone).size();
+    self.received.answered.count -= std::ranges::remove_if(self.received.answered, isGone).size();
     fetchNext();
 }
 
 void onAnswered(BearerResult, uint32_t id, uint32_t bearer) {
     if (bearer != self.followed) return;
-    if (isAmong(id, self.listed) && !isAmong(id, self.answered)) self.answered.add(id);
-    self.isFetching = false;
+    if (isAmong(id, self.received.listed) && !isAmong(id, self.received.answered))
+        self.received.answered.add(id);
+    self.received.isFetching = false;
     fetchNext();
 }
 
@@ -207,31 +221,36 @@ void extStatus_Follow() {
 void extStatus_Unfollow() {
     extStatus_Cancel();
     if (self.followed != BEARER_NONE) bearerStatus_PostHooks({.bearer = self.followed});
-    self = {};
+    self.followed = BEARER_NONE;
+    self.received = {};
 }
 
 void extStatus_SendStatus(const StatusRequest& request) {
     constexpr BearerStatusCategory categories[] = {BEARER_STATUS_PLAIN, BEARER_STATUS_ALARM,
                                                    BEARER_STATUS_ALARM_OVER};
     BearerStatusSend message = {.status = request.statusNumber,
-                                .to = extAddr_FromTrunk(request.calledAddress, request.callFlags),
-                                .bearer = request.statusWord};
+                                .to = extAddr_FromTrunk(request.calledAddress, request.callFlags)};
     if (request.statusClass < std::size(categories))
         message.category = categories[request.statusClass];
     baseLib_StrlcpyUtf8(message.text, request.statusText, sizeof message.text);
-    if (message.bearer != BEARER_OWN) return extStatus_Send(message, callMgr_StatusHook);
     // The terminal's statuses, and the one at the start, are requests like any other.
-    message.bearer = bearerSel_GetActive();
-    extStatus_Send(message, [](TrunkEvent event, uint32_t) { hunt_SendCallMgrEvent(event); });
+    const bool isBeside = request.statusWord != BEARER_OWN;
+    extStatus_Send({message, isBeside ? callMgr_StatusHook : hunt_SendCallMgrEvent});
 }
 
 void extStatus_SendCallBack(const StoredAddressRequest& request) {
     const bool cancels = request.useDialledAddress != 0;
-    extStatus_Send({.status = cancels ? extCfg_ReservedStatusB() : extCfg_ReservedStatusA(),
-                    .to = extAddr_FromTrunk(trunkAddr_Block(request.address), 0),
-                    .bearer = request.statusWord,
-                    .category = cancels ? BEARER_STATUS_NO_CALL_BACK : BEARER_STATUS_CALL_BACK},
-                   callInd_OnBearerEvent);
+    const BearerStatusSend message = {
+        .status = cancels ? extCfg_ReservedStatusB() : extCfg_ReservedStatusA(),
+        .to = extAddr_FromTrunk(trunkAddr_Block(request.address), 0),
+        .category = cancels ? BEARER_STATUS_NO_CALL_BACK : BEARER_STATUS_CALL_BACK};
+    extStatus_Send({message, callInd_OnBearerEvent});
 }
 
-void extStatus_Cancel() { abandon(BEARER_RESULT_CANCELLED); }
+void extStatus_Cancel() {
+    if (self.sending.empty()) return;
+    bearerStatus_PostCancel(self.followed);
+    baseLib_TimeoutCancel(&self.timer);
+    const auto cancelled = std::exchange(self.sending, {});
+    for (const Sending& each : cancelled) each.tell(TRUNK_EVENT_CANCELLED);
+}

@@ -59,6 +59,7 @@ void gated(Payload... payload) {
 
 void extTrunk_Release() {
     if (extTrunk_CancelMessages()) return;
+    if (!extCall_IsActive()) extStatus_Cancel();  // or the call is to end, not what goes beside it
     extDivert_Abandon();
     extCall_PostEnd(EXT_END_BY_RADIO);
 }
@@ -80,8 +81,8 @@ constexpr SignallingOps ops = {
     .incomingBusy = gated<answer, EXT_JOB_ANSWER>,
     .clear = extTrunk_Release,
     .shortData = queued<extMsgTx_Send, EXT_JOB_MESSAGE>,
-    .status = queued<extStatus_SendStatus, EXT_JOB_STATUS>,
-    .storedAddress = queued<extStatus_SendCallBack, EXT_JOB_STATUS>,
+    .status = extStatus_SendStatus,
+    .storedAddress = extStatus_SendCallBack,
     .serviceRequest = queued<extDivert_Request, EXT_JOB_DIVERSION>,
     .serviceOptions = [](uint8_t) { queued<extDivert_CancelIncoming, EXT_JOB_DIVERSION>(); },
     .serviceFlag =
@@ -318,12 +319,7 @@ void extTrunk_OnBearerChange(GateStep step, BearerChooser chooser, GateCompletio
 }
 
 bool extTrunk_CancelMessages() {
-    if (extQueue_IsAwaiting(EXT_JOB_MESSAGE_RESULT)) {
-        extMsgTx_Cancel();
-    } else if (extQueue_IsAwaiting(EXT_JOB_STATUS_RESULT)) {
-        extStatus_Cancel();
-    } else {
-        return false;
-    }
+    if (!extQueue_IsAwaiting(EXT_JOB_MESSAGE_RESULT)) return false;
+    extMsgTx_Cancel();
     return true;
 }

@@ -16,4 +16,4 @@ enum GateStep : uint32_t {
 using GateCompletion = void (*)(GateStep step, bool isDone);  // may be null
 void extTrunk_OnBearerChange(GateStep step, BearerChooser chooser, GateCompletion completion);
 
-bool extTrunk_CancelMessages();  // a text or status that holds up the queue; false: there is none
+bool extTrunk_CancelMessages();  // a text that holds up the queue; false: there is none

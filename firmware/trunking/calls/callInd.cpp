@@ -87,8 +87,8 @@ void callInd_OnIndicatorKey(bool pressed) {
 
 void callInd_ClearKeyFlag() { tcfg_ClearServiceFlags(CALL_FOR_INDICATOR_KEY); }
 
-void callInd_OnBearerEvent(TrunkEvent event, uint32_t bearer) {
-    if (self.client && bearer == callCtl_GetActiveBearer()) callMgr_PostEvent(event);
+void callInd_OnBearerEvent(TrunkEvent event) {
+    if (self.client) callMgr_PostEventBeside(event, TRUNK_REQUEST_STORED_ADDRESS);
 }
 
 TrunkOutcome callInd_RequestStoredAddress(const TrunkCallRecord& record) {

@@ -30,5 +30,5 @@ void callInd_OnStatusIndication(const StatusIndication& indication);
 [[nodiscard]] bool callInd_OnRequest280F(const InputFunctionRequest& request);  // true: taken
 void callInd_OnIndicatorKey(bool pressed);
 void callInd_ClearKeyFlag();
-void callInd_OnBearerEvent(TrunkEvent event, uint32_t bearer);
+void callInd_OnBearerEvent(TrunkEvent event);
 TrunkOutcome callInd_RequestStoredAddress(const TrunkCallRecord& record);

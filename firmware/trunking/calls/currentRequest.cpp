@@ -4,6 +4,7 @@
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/calls/callRetry.h"
 #include "trunking/calls/lastCall.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/statusRequests.h"
@@ -23,6 +24,23 @@ bool callMgr_PriorityIndicator(bool option) {
     const TrunkCallRecord& record = self.current;
     return option || record.selectionD != 0 ||
            ((record.callFlags & TRUNK_FLAG_EMERGENCY) && tcfg_Read(dmrData_emergencyPriority));
+}
+
+bool hasOtherRequest() {
+    return callMgr_HasCall() || callMgr_HeldPriority() != TRUNK_PRIORITY_NONE;
+}
+
+// `statusWord` is the outside bearer that carries it.
+bool goesBeside(const TrunkCallRecord& record) { return record.statusWord != 0; }
+
+void makeCurrent(const TrunkCallRecord& record) {
+    if (!goesBeside(record) || !hasOtherRequest()) self.current = record;
+}
+
+void onEventBeside(TrunkEvent event, TrunkRequestKind kind) {
+    const bool isCurrent = tcfg_GetCallPhase() == CALL_PHASE_OUTGOING && goesBeside(self.current) &&
+                           self.current.kind == kind;
+    if (event == TRUNK_EVENT_SETUP ? !hasOtherRequest() : isCurrent) callMgr_OnEvent(event);
 }
 
 // Such a call asks for its first over together with the call. An emergency talks by itself.
@@ -80,7 +98,7 @@ bool callMgr_SendAddressedData(const TrunkCallRecord& record) {
 }
 
 bool callMgr_SendStatus(const TrunkCallRecord& record) {
-    self.current = record;
+    makeCurrent(record);
     StatusRequest request{
         .calledAddress = record.calledAddress,
         .callFlags = record.callFlags,
@@ -94,7 +112,7 @@ bool callMgr_SendStatus(const TrunkCallRecord& record) {
 }
 
 bool callMgr_SendStoredAddress(const TrunkCallRecord& record) {
-    self.current = record;
+    makeCurrent(record);
     return callMgr_OpStoredAddress({record.calledAddress.address, record.useDialledAddress,
                                     callMgr_PriorityIndicator(tcfg_Read(dmrData_statusPriority)),
                                     record.statusWord});
@@ -144,6 +162,9 @@ bool callMgr_SendBlock(const BlockRequest& block) {
 }
 
 const TrunkCallRecord& callMgr_GetCurrentRequest() { return self.current; }
+void callMgr_PostEventBeside(TrunkEvent event, TrunkRequestKind kind) {
+    osMsg_Call<onEventBeside>(TASK_ID_PERS, event, kind);
+}
 void callMgr_SetIncomingRecord(uint16_t callFlags) {
     self.current = {.optionFlags = TRUNK_OPTION_CALL, .callFlags = callFlags};
 }

@@ -19,6 +19,9 @@ bool callMgr_RecordFromData(const ShortDataRequest& block);
 bool callMgr_CallAddressWithOption(TrunkAddress address);  // a data call that reports the position
 
 const TrunkCallRecord& callMgr_GetCurrentRequest();
+// Of a request that an outside bearer carries beside any other: during a call it isn't the current
+// one, and its events are none of the call's.
+void callMgr_PostEventBeside(TrunkEvent event, TrunkRequestKind kind);
 void callMgr_SetIncomingRecord(uint16_t callFlags);  // a data call that DMR sets up by itself
 TrunkCallRecord callMgr_RecordOf(const ShortDataRequest& block);
 

@@ -23,6 +23,7 @@ constinit struct {
     ActivityClient* client;
     TrunkCallRecord record;
     bool isUrgent;
+    uint8_t atBearer;  // without a result; the last one is the record
     uint8_t subState;
 } self{};
 
@@ -41,15 +42,19 @@ TrunkPriority priorityOfStatus(const TrunkCallRecord& record, bool urgent) {
                                                         : TRUNK_PRIORITY_STATUS;
 }
 
-// An outside bearer sends it beside any call.
+// An outside bearer sends it beside any call. Only an emergency's takes the place of another.
 TrunkOutcome sendStatusOverBearer(const TrunkCallRecord& record, bool urgent) {
-    if (!callMgr_MayWork(self.client)) return TRUNK_REFUSED;
+    if (!callMgr_MayWork(self.client) || (self.atBearer > 0 && !urgent)) return TRUNK_REFUSED;
+    if (self.atBearer > 0 && !self.isUrgent) callMgr_StatusResult(TRUNK_ACTIVITY_FAILED);
     TrunkCallRecord& kept = self.record;
     kept = record;
     kept.statusWord = callCtl_GetActiveBearer();
     tcfg_GetDirectoryText(kept.statusNumber, std::span(kept.statusText).first(15));
     self.isUrgent = urgent;
-    return callMgr_StatusStart() ? TRUNK_ACCEPTED : TRUNK_FAILED;
+    self.atBearer++;
+    if (callMgr_StatusStart()) return TRUNK_ACCEPTED;
+    self.atBearer--;
+    return TRUNK_FAILED;
 }
 
 constexpr ListProviderOps statusListOps = dbList_Ops({});
@@ -62,6 +67,7 @@ void callMgr_InitStatus(bool reset) {
     hunt_RequestStatusSubState(self.subState);
     self.client = callMgr_RegisterClient(callMgr_StatusResult);
     self.isUrgent = false;
+    self.atBearer = 0;
 }
 
 void callMgr_StopStatus() { callMgr_UnregisterClient(&self.client); }
@@ -93,17 +99,16 @@ TrunkOutcome callMgr_RequestStatus(const TrunkCallRecord& record, bool urgent) {
     return TRUNK_ACCEPTED;
 }
 
-void callMgr_StatusHook(TrunkEvent event, uint32_t bearer) {
-    if (!self.client || bearer != callCtl_GetActiveBearer()) return;
+void callMgr_StatusHook(TrunkEvent event) {
+    if (!self.client || self.atBearer == 0) return;
     const bool isOver = event != TRUNK_EVENT_SETUP;
+    if (isOver && --self.atBearer > 0) return;  // another one has taken its place
     if (self.record.replyHost != TRUNK_HOST_API) {
-        callMgr_PostEvent(event);
-    } else if (isOver) {
-        callMgr_StatusResult(event == TRUNK_EVENT_STATUS_SENT ? TRUNK_ACTIVITY_DONE
-                                                              : TRUNK_ACTIVITY_FAILED);
+        callMgr_PostEventBeside(event, TRUNK_REQUEST_STATUS);
     }
-    if (isOver && std::exchange(self.isUrgent, false))
-        emerg_PostStatusResult(event == TRUNK_EVENT_STATUS_SENT);
+    if (!isOver) return;
+    callMgr_StatusResult(event == TRUNK_EVENT_STATUS_SENT ? TRUNK_ACTIVITY_DONE
+                                                          : TRUNK_ACTIVITY_FAILED);
 }
 
 void callMgr_SetStatusSubState(uint8_t status) {

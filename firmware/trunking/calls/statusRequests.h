@@ -10,7 +10,7 @@ void callMgr_StopStatus();
 void callMgr_OnStatusRequest(const TrunkStatusSend& request);  // of user interface and API
 // `urgent`: of the emergency procedure, which hears of the result.
 TrunkOutcome callMgr_RequestStatus(const TrunkCallRecord& record, bool urgent);
-void callMgr_StatusHook(TrunkEvent event, uint32_t bearer);  // an outside bearer's answer
+void callMgr_StatusHook(TrunkEvent event);  // an outside bearer's answer
 
 // The last one sent of those up to 15. Whoever polls the radio gets it.
 void callMgr_SetStatusSubState(uint8_t status);
