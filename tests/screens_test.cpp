@@ -1,11 +1,13 @@
 // What the display says while other things happen, worked by the keys of a whole radio.
 #include <algorithm>
+#include <cstring>
 
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/clockMessages.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/directoryMessages.h"
+#include "pers/records/inbox.h"
 #include "settings/channels.h"
 #include "settings/radio.h"
 #include "settings/screens.h"
@@ -29,6 +31,15 @@ std::string russian(size_t letters) {
     std::string text;
     for (size_t i = 0; i < letters; i++) text += "\u0416";
     return text;
+}
+
+void receiveText(const char* text) {
+    InboxItem item{.itemKind = CALL_LOG_TEXT, .stores = true};
+    item.sender.name.set("Unit 7");
+    item.sender.number = 7;
+    strcpy(item.text, text);
+    item.textLength = static_cast<uint16_t>(strlen(text));
+    recQueue_Add(item);
 }
 
 // The rows of the menu, once round.
@@ -275,4 +286,42 @@ TEST(Screens, AStatusThatFailedLeavesTheDisplayWhateverHidItsEnd) {
             EXPECT_EQ(user_Waits(5000), "DMR repeater / Digital / Zones  Menu");
         },
         pages);
+}
+
+// Up to 200 ms pass until it shows what has come: the key was meant for what stood there before.
+TEST(Screens, AKeyIsForWhatTheDisplayShowed) {
+    user_WithRadio([] {
+        const auto textComes = [](const char* text) {
+            osMsg_Call<receiveText>(TASK_ID_PERS, text);
+        };
+        const auto phoneAsks = [](const char* name) {
+            BluetoothEvent event{.code = BT_NEWS_CALLS};
+            event.nameLength = static_cast<uint8_t>(strlen(name));
+            strcpy(event.name, name);
+            event.senderUnit = event.receiverUnit = baseLib_OwnUnitAddress();
+            osMsg_Send(TASK_ID_UIMMI_ENGINE, event);
+        };
+        const struct {
+            const char* before;  // the last one is followed by what comes
+            void (*comes)(const char* name);
+            const char* name;
+            const char* key;  // which follows at once
+            const char* then;
+        } cases[] = {
+            {"up", textComes, "First", "left", "Unit 7 / First / Clear  Call log"},
+            {"f4 right", textComes, "Second", "right",
+             "Unit 7  2/2 / Second / 12:00 / Back  Options"},
+            {"left right", phoneAsks, "Phone", "right", "Pair with Phone? / Reject  Accept"},
+        };
+        for (const auto& row : cases) {
+            const std::string keys = row.before;
+            const size_t last = keys.find(' ') + 1;
+            if (last != 0) user_Presses(keys.substr(0, last));
+            panel_Do(("key " + keys.substr(last)).c_str());
+            sim_RunFor(100);
+            row.comes(row.name);
+            sim_RunFor(20);
+            EXPECT_EQ(user_Presses(row.key), row.then);
+        }
+    });
 }

@@ -156,6 +156,7 @@ bool onMessage(const PwEvent& event) {
     noteChange();
     uiState_SetUnread(false);
     if (uiState_CallLog().count != 0) {
+        screen_MarkNews(event.window);
         read(event.window);
     } else {
         screen_Close(event.window);

@@ -143,7 +143,10 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
     page.position = static_cast<int16_t>(page.position + answer.moved);
     pageText_ResetBlink();
     page_FillRows(window, answer, count);
-    if (nameOf(page_SelectedRow(window)) != nameOf(former)) closeMenuOfRow(window);
+    if (nameOf(page_SelectedRow(window)) != nameOf(former)) {
+        closeMenuOfRow(window);
+        if (!answer.feedback) screen_MarkNews(window);  // no key has asked for these rows
+    }
     if (page_Ask(window, PAGE_ROWS_CHANGED) == ANSWER_SPECIAL || window->destroyed) return true;
     screen_Redraw(window);
 

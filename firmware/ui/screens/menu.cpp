@@ -167,6 +167,13 @@ bool onKey(PwWindow* window, uint32_t value) {
     return true;
 }
 
+void reread(PwWindow* window) {
+    auto& menu = screen_GetPrivate<MenuRecord>(window);
+    const uint32_t chosen = menu.lines[menu.selected].itemId;
+    readLines(menu, chosen);
+    if (menu.lines[menu.selected].itemId != chosen) screen_MarkNews(window);
+}
+
 // Whatever the radio has just learned may make rows come and go: while it scans, say, each channel
 // has its own.
 void followRadio(PwWindow* window) {
@@ -175,7 +182,7 @@ void followRadio(PwWindow* window) {
     const auto rows = [&] { return std::span(menu.lines, menu.count); };
     uint32_t shown[MENU_MOST_ROWS];
     const auto end = std::ranges::transform(rows(), shown, std::identity{}, &MenuLine::itemId).out;
-    readLines(menu, menu.lines[menu.selected].itemId);
+    reread(window);
     if (std::ranges::equal(rows(), std::span(shown, end), {}, &MenuLine::itemId)) return;
     if (menu.count == 0) screen_PostResult(menu.screenId, 1);
     screen_Redraw(window);
@@ -206,7 +213,7 @@ void onFocus(PwWindow* window) {
     auto& menu = screen_GetPrivate<MenuRecord>(window);
     statusBanner_ShowAlternate();
     widget_ShowSoftKeyBar();
-    if (isUserMenu(menu)) readLines(menu, menu.lines[menu.selected].itemId);
+    if (isUserMenu(menu)) reread(window);
     if (menu.count == 0) screen_PostResult(menu.screenId, 1);
     if (menu.params.menu.onFocus) menu.params.menu.onFocus();
     screen_Redraw(window);

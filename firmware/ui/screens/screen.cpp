@@ -41,6 +41,9 @@ constinit struct {
     bool drawingOn;
     bool repaintPosted;  // a pass is asked for, or the frame timer runs
     uint32_t repaintCount;
+    const PwWindow* shown;  // the top screen that the user knows, with its soft keys
+    ScreenLabel shownA;
+    ScreenLabel shownB;
 
     bool modeAsked;
     SoftTimer* modeGuard;
@@ -314,6 +317,7 @@ void screen_DestroyWindow(PwWindow* window) {
         osHeap_Free(std::exchange(descriptor->attached, nullptr));
     }
     if (window == self.defaultWindow) self.defaultWindow = nullptr;
+    if (window == self.shown) self.shown = nullptr;
 }
 
 PwWindow* screen_Open(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit,
@@ -662,6 +666,8 @@ void screen_Repaint(bool full) {
     screen_PaintTree(self.base, false);  // what that has changed: a screen sets and hides the bars
     if (drawLink_IsOn()) drawLink_CloseBatch();
     self.repaintCount = 0;
+    if (ScreenDescriptor* top = descriptorOf(screen_GetTopWindow())) top->hasNews = false;
+    screen_NoteShown();
     osTask_RunWhenIdle(screen_PostPaint, 0);
 }
 
@@ -677,6 +683,26 @@ void screen_FillBackground(PwGc& gc, PwColour colour) {
     const PwColour former = std::exchange(gc.colour, colour);
     draw_FillRect(gc, 0, 0, gc.window->rect.width, gc.window->rect.height);
     gc.colour = former;
+}
+
+void screen_MarkNews(PwWindow* window) { screen_Descriptor(window).hasNews = true; }
+
+bool screen_Shows(UiKey key) {
+    const ScreenDescriptor* top = descriptorOf(screen_GetTopWindow());
+    if (self.repaintCount == 0 || !self.drawingOn || !top) return true;
+    if (self.shown != screen_GetTopWindow()) return false;
+    const auto holds = [](const ScreenLabel& label, const ScreenLabel& shown) {
+        return isBlank(shown) || strcmp(label.text, shown.text) == 0;
+    };
+    if (key == UI_KEY_LEFT) return holds(top->labelA, self.shownA);
+    return key != UI_KEY_RIGHT || (!top->hasNews && holds(top->labelB, self.shownB));
+}
+
+void screen_NoteShown() {
+    self.shown = screen_GetTopWindow();
+    const ScreenDescriptor* top = descriptorOf(self.shown);
+    self.shownA = top ? top->labelA : ScreenLabel{};
+    self.shownB = top ? top->labelB : ScreenLabel{};
 }
 
 PwRect screen_GetClientArea() { return self.base ? self.base->rect : PwRect{}; }

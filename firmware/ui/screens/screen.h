@@ -110,6 +110,7 @@ struct ScreenDescriptor {
     PwColour colourA;  // background
     PwColour colourB;  // text
     bool dirty;
+    bool hasNews;  // see screen_MarkNews()
     bool titleBar;
     bool statusBar;
     bool softKeyBar;
@@ -243,6 +244,14 @@ void screen_MarkDirty(PwGc& gc);
 void screen_EnableDrawing();
 void screen_DisableDrawing();
 void screen_FillBackground(PwGc& gc, PwColour colour);  // the context's colour stays
+
+// --- A key is for what the display showed when it went down
+
+// What a key would act on there isn't what the user has chosen: the radio has replaced it.
+void screen_MarkNews(PwWindow* window);
+// False: the display hasn't caught up yet with what the radio has changed by itself.
+bool screen_Shows(UiKey key);
+void screen_NoteShown();  // the user knows the screen: he sees it, or his key has just opened it
 
 PwRect screen_GetClientArea();
 // Of rows of text in a window, from top on; extra is added to each row's height.

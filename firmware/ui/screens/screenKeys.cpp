@@ -1,4 +1,5 @@
 // Which keys reach the screen with the focus, and which belong to the whole radio.
+#include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/digitEntry.h"
 #include "ui/home/homeComposer.h"
@@ -71,6 +72,7 @@ void onPress(const KeyEvent& event) {
     if (isLevelKey && screen_GetTopScreenId() != SCREEN_KEY_TEST) return stepVolume(key);
     if (!key_IsAllowed(key)) return;
     if (key >= UI_KEY_LEFT && key <= UI_KEY_DOWN) {
+        if (!screen_Shows(key)) return uiEvt_PostEvent6();
         self.homeKeyFlag = homeLeavesFree(key);
         if (!self.homeKeyFlag || !uiState_KeyHasHoldAction(key)) key_StartRepeat();
         return send(PW_EVENT_KEY, event);
@@ -104,16 +106,7 @@ void onHeld(UiKey key) {
     if (!uiState_UnitInCall() && key_ScreenTakesKey(key)) key_SendToFocus(UI_KEY_HELD, key);
 }
 
-}  // namespace
-
-void key_HandleKeyEvent(const KeyEvent& event) {
-    screen_FlushPendingRefresh();
-    if (!screen_GetFocusWindow()) {
-        sysErr_Record(518, event.key);
-        return;
-    }
-    self.lastKeyUnit = event.unit;
-    self.lastKey = event.key;
+void act(const KeyEvent& event) {
     switch (event.action) {
         case UI_KEY_PRESSED:
             return onPress(event);
@@ -124,6 +117,21 @@ void key_HandleKeyEvent(const KeyEvent& event) {
         case UI_KEY_HELD:
             return onHeld(event.key);
     }
+}
+
+}  // namespace
+
+void key_HandleKeyEvent(const KeyEvent& event) {
+    screen_FlushPendingRefresh();
+    if (!screen_GetFocusWindow()) {
+        sysErr_Record(518, event.key);
+        return;
+    }
+    self.lastKeyUnit = event.unit;
+    self.lastKey = event.key;
+    const bool isShown = screen_Shows(event.key);
+    act(event);
+    if (isShown) screen_NoteShown();
 }
 
 void key_SendToFocus(UiKeyAction action, UiKey key) {
