@@ -3,6 +3,7 @@
 #include "dmr/conventional/dmrPrivacy.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/dialMessages.h"
+#include "pers/records/inbox.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
@@ -658,6 +659,23 @@ TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
                      EXPECT_EQ(simDmr_WhereAt(3), "5/2 in a call");
                      hangUp(radio, 3);
                  }});
+}
+
+TEST(DmrSiteCalls, WhoRangBeforeAnotherCallerIsNotedAsMissed) {
+    SimSite site("dmr");
+    const auto called = [&](TrunkedRadio& radio) {
+        site.type("send 9C 00 01 00 0007D1 0007D2");
+        EXPECT_EQ(simDmr_WhereAt(1), "5/1 rings");
+        site.type("send 9C 00 01 00 0007D1 0007D3");
+        simDmr_At(2);
+        EXPECT_EQ(simDmr_Told(radio), "a40007d20008 a40007d30008");
+        site.type("send 9C 00 01 0F 0007D1 0007D3");
+        simDmr_At(8);
+        const uint16_t numbers[] = {2002, 2003};
+        for (const uint16_t caller : numbers) EXPECT_GE(recQueue_Find(caller, 0), 0) << caller;
+    };
+    simDmr_Calls(site, {called},
+                 [](Personality& pages) { pages.set(permissions_serviceMode, SIM_DMR, 0, 1); });
 }
 
 TEST(DmrSiteCalls, RequestsAreRepeatedAlthoughTheSiteSpeaksOfAnotherUnit) {

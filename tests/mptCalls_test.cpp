@@ -4,6 +4,7 @@
 
 #include "pers/interface/dialMessages.h"
 #include "pers/messages/dataPortReg.h"
+#include "pers/records/inbox.h"
 #include "settings/hunting.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
@@ -310,6 +311,22 @@ TEST(MptCalls, EitherSideEndsACallThatRings) {
                         }});
     expectPrinted(site, {"8106 4C48 1900 B2E4", "> AHYX", "< RQS", "< RQQ", "> ACKV"});
     EXPECT_FALSE(site.hasPrinted("GTC"));
+}
+
+TEST(MptCalls, WhoRangBeforeAnotherCallerIsNotedAsMissed) {
+    const SimSite site("mpt");
+    const auto called = [&](TrunkedRadio& radio) {
+        site.type("send 8106 4440 1924");  // 1/201 calls 1/200
+        listenUntil(radio, 1);
+        site.type("send 8106 4440 1944");  // and 1/202
+        EXPECT_EQ(toldUntil(radio, 2), "a40100c90008 a40100ca0008");
+        site.type("send 8106 4448 1940");  // who gives up
+        listenUntil(radio, 8);
+        const uint16_t idents[] = {201, 202};
+        for (const uint16_t caller : idents) EXPECT_GE(recQueue_Find(caller, 1), 0) << caller;
+    };
+    sim_MptFleet(site, {called},
+                 [](Personality& pages) { pages.set(permissions_serviceMode, SIM_MPT, 0, 1); });
 }
 
 TEST(MptCalls, CallsAreDivertedUntilThatIsEnded) {

@@ -122,6 +122,7 @@ void dmrIncoming_ReportCall() {
 void hold(const DmrAhoy& ahoy, bool isData, uint16_t callFlags) {
     const bool isRepeat = self.call.isHeld && self.call.caller == ahoy.source;
     if (!isRepeat) {
+        if (self.call.isHeld && !self.call.isData) dmrIncoming_ReportEnd();
         dmrIncoming_ClearState();
         self.call = {.isHeld = true, .isData = isData, .caller = ahoy.source};
     }

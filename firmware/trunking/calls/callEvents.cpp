@@ -450,10 +450,10 @@ void callMgr_OnIncomingCall(const IncomingCallRecord& call) {
         if (call.progress != INCOMING_CONNECTED) callMgr_OpIncomingBusy(true);
         return;
     }
-    if (tcfg_GetCallPhase() != CALL_PHASE_INCOMING) {
-        if (call.holdsRadio) presence_Request(call.isData);
-        callMgr_TermCallSetup(call);
-    }
+    const bool isFirst = tcfg_GetCallPhase() != CALL_PHASE_INCOMING;
+    const TrunkAddress shown = trunkAddr_Join(self.display.address);
+    if (isFirst && call.holdsRadio) presence_Request(call.isData);
+    if (isFirst || shown.value != call.caller.address.value) callMgr_TermCallSetup(call);
     callMgr_ShowIncoming(call);
     if (call.flags & TRUNK_FLAG_GUARDED) return txHold_Arm();
     callKind_Alert(callKind_IncomingAlertBits(call.isData, call.flags), call.flags,

@@ -155,6 +155,8 @@ void queueCall(const MptFields& ahy, TrunkAddress caller) {
 
 void beginCall(const MptFields& ahy, Caller caller, bool alerts) {
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) mpt_GiveWayToEmergency();
+    const bool isAnotherRinging = mpt_GetCallPhase() == MPT_PHASE_INCOMING;
+    if (isAnotherRinging && mpt_Call().alertPending) mpt_NotifyIncomingEnd();
     mpt_CloseIncoming();
     self = {.callerAddress = caller.address,
             .ahy = {ahy.pfix, ahy.ident1, ahy.ident2},
