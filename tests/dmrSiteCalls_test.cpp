@@ -316,6 +316,29 @@ TEST(DmrSiteCalls, ARadioEntersLateAndStaysAwayOnceItsUserHasLeft) {
     simDmr_Calls(site, {talker, late});
 }
 
+TEST(DmrSiteCalls, WhoHasLeftATalkerStillHearsHimCallForHelp) {
+    for (const auto& [second, where] :
+         {std::pair{"*1*101", ON_CONTROL}, {"*9*1*101", "5/2 in a call, hears"}}) {
+        SimSite site("dmr");
+        site.type("habit version 2");  // which marks no repeats
+        const auto talker = [&, second](TrunkedRadio& radio) {
+            radio.dial("*1*101");
+            simDmr_Speak(1, 3);
+            hangUp(radio, 4);
+            simDmr_At(5);
+            radio.dial(second);
+            simDmr_Speak(6.5, 9);
+            hangUp(radio, 10);
+        };
+        const auto listener = [&, where](TrunkedRadio& radio) {
+            hangUp(radio, 2);
+            EXPECT_EQ(simDmr_WhereAt(8), where);
+            simDmr_At(11);
+        };
+        simDmr_Calls(site, {talker, listener});
+    }
+}
+
 TEST(DmrSiteCalls, TwoCallsShareAFrequencyAndARequestPassesBesideATalker) {
     SimSite site("dmr");
     const auto talks = [](const char* unit, double fromS, const char* where) {

@@ -360,9 +360,11 @@ void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     holdLeftCall();
 }
 
-// From protocol level 4 on a site marks its repeats: without the mark it is a new call.
+// From protocol level 4 on a site marks its repeats: without the mark it is a new call. So is one
+// for help by the same talker.
 bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant) {
     return self.leftCall && self.leftCall->source == grant.source &&
            self.leftCall->target == grant.target &&
+           (self.leftCall->emergency || !grant.emergency) &&
            (grant.lateEntry || dmrSys_ProtocolLevel() <= 3);
 }
