@@ -23,8 +23,7 @@ enum Option : uint32_t { CALL_BACK, DELETE, DELETE_ALL };
 struct LogScreen : ScreenDescriptor {
     char lines[MOST_LINES][POPUP_LINE_SIZE];
     int count;
-    int first;      // that is shown
-    bool isUnseen;  // it has come, but the display hasn't shown it yet
+    int first;  // that is shown
 };
 
 constinit struct {
@@ -63,7 +62,6 @@ void read(PwWindow* window) {
     }
     screen.count = static_cast<int>(count);
     screen.first = 0;
-    screen.isUnseen = true;
     screen_Redraw(window);
 }
 
@@ -72,8 +70,7 @@ bool hasMoreBelow(const LogScreen& screen) {
 }
 
 void paint(PwGc& gc) {
-    auto& screen = screen_GetPrivate<LogScreen>(gc.window);
-    screen.isUnseen = false;
+    const auto& screen = screen_GetPrivate<LogScreen>(gc.window);
     const CallLogSnapshot& log = uiState_CallLog();
     screen_FillBackground(gc, disp_GetColour(COLOUR_MENU_BACKGROUND));
     const int step = disp_GetFontHeight(FONT_TEXT) + disp_Profile().rowGap;
@@ -137,9 +134,6 @@ bool scroll(PwWindow* window, bool down) {
 
 void onKey(PwWindow* window, UiKey key) {
     if (key == UI_KEY_TALK) return screen_ScheduleRefresh();
-    // The key was meant for what the display still has.
-    if (key == UI_KEY_RIGHT && screen_GetPrivate<LogScreen>(window).isUnseen)
-        return uiEvt_AnswerKey(false);
     if (key == UI_KEY_UP || key == UI_KEY_DOWN)
         return uiEvt_AnswerKey(scroll(window, key == UI_KEY_DOWN));
     uiEvt_AnswerKey(key == UI_KEY_LEFT || key == UI_KEY_RIGHT);
