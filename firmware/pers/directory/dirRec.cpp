@@ -202,9 +202,10 @@ DirTarget dirRec_TargetOf(DirEntry entry) {
 }
 
 uint16_t dirRec_TargetNetwork(const DirTarget& target, ChannelEntry channel) {
-    const ChannelEntry there =
-        target.kind == DIR_TARGET_NONE ? channel : ChannelEntry{target.place};
-    return paramDb_ReadOr(channel_profile, dbGet_ChannelOfEntry(there), NONE);
+    uint16_t profile;
+    dbGet_FindProfile(target.kind == DIR_TARGET_NONE ? channel : ChannelEntry{target.place},
+                      &profile);
+    return profile;
 }
 
 uint16_t dirRec_TargetFunction(const DirTarget& target) {

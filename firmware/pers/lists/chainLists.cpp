@@ -361,7 +361,10 @@ uint16_t listProv_GroupOfList(uint16_t scanList) {
 // --- Stored calls and texts
 
 ListProvider listProv_CreateSubChain(ChannelEntry channel) {
-    return {newChain(paramDb_ReadOr(channel_callRing, dbGet_ChannelOfEntry(channel))), &plainOps};
+    ChannelEntry valid;
+    const bool exists = dbGet_IsChannel(channel, &valid);
+    return {newChain(exists ? paramDb_ReadField(channel_callRing, dbGet_ChannelOfEntry(valid)) : 0),
+            &plainOps};
 }
 
 ListProvider listProv_CreateKindChain(ChannelEntry channel) {

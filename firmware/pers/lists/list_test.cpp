@@ -5,6 +5,7 @@
 #include <random>
 
 #include "pers/core/persNotices.h"
+#include "pers/directory/dirRec.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/scanMessages.h"
@@ -189,6 +190,17 @@ TEST(Lists, ABrokenRingEndsWhereItBreaks) {
                   broken.items);
     }
     EXPECT_EQ(lists.items({.type = LIST_SCAN_MEMBERS}), "[Simplex], Repeater, CTCSS");
+}
+
+TEST(Lists, ARadioWithoutAChannelHasNoStoredCallsAndRecordsNoError) {
+    SimLists lists(pages_Default());
+    const int32_t records = sysErr_LogRecordCount();
+    for (const ChannelEntry channel : {ENTRY_NONE, CHANNEL_OF_SYSTEM}) {
+        EXPECT_EQ(lists.items({.type = LIST_CHANNEL_CALLS, .channel = channel}), "");
+        EXPECT_EQ(lists.items({.type = LIST_STORED_CALLS, .channel = channel}), "");
+        EXPECT_EQ(dirRec_TargetNetwork({.kind = DIR_TARGET_NONE}, channel), PARAM_NO_RECORD);
+    }
+    EXPECT_EQ(sysErr_LogRecordCount(), records);
 }
 
 TEST(Lists, RandomRequestsLeaveHeapAndSlotsAsTheyWere) {
