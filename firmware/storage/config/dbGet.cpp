@@ -228,8 +228,12 @@ bool dbGet_StartsWhereItWas() { return !paramDb_IsLoaded(1) || paramDb_ReadField
 
 ChannelEntry dbGet_EntryOfChannel(RadioChannel channel) {
     const uint16_t entries = paramDb_RecordCount(table_channelEntry);
+    const auto leadsThere = [channel](uint16_t entry) {
+        return dbGet_ChannelOfEntry(ChannelEntry{entry}) == channel;
+    };
+    if (channel < entries && leadsThere(channel)) return ChannelEntry{channel.record};
     for (uint16_t entry = 0; entry < entries; entry++) {
-        if (dbGet_ChannelOfEntry(ChannelEntry{entry}) == channel) return ChannelEntry{entry};
+        if (leadsThere(entry)) return ChannelEntry{entry};
     }
     return ENTRY_NONE;
 }

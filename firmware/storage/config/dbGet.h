@@ -21,7 +21,7 @@ constexpr uint16_t PROFILE_KIND_P25 = 5;  // known, though no profile can say it
 // --- Channels
 
 RadioChannel dbGet_ChannelOfEntry(ChannelEntry entry);
-ChannelEntry dbGet_EntryOfChannel(RadioChannel channel);  // the first one; ENTRY_NONE
+ChannelEntry dbGet_EntryOfChannel(RadioChannel channel);  // of its number, else the first, or none
 uint16_t dbGet_Profile(RadioChannel channel);
 uint16_t dbGet_ProfileOfEntry(ChannelEntry entry);
 
