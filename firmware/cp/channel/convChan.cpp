@@ -312,8 +312,6 @@ void convChan_Select(RadioChannel channel, bool talkAround) {
 }
 
 RadioChannel convChan_CurrentFreqRecord() { return self.channel; }
-uint16_t convChan_CurrentProfile() { return self.profile; }
-uint32_t convChan_CurrentTxFrequency() { return self.txFrequency; }
 SignallingMode convChan_CurrentKind() {
     return self.channel == RADIO_CHANNEL_NONE ? SIGNALLING_MODE_NONE
                                               : convSig_ReadMode(self.profile);

@@ -7,8 +7,6 @@ void convChan_Init();
 void convChan_Select(RadioChannel channel, bool talkAround);  // none: leaves the present one
 
 RadioChannel convChan_CurrentFreqRecord();
-uint16_t convChan_CurrentProfile();
-uint32_t convChan_CurrentTxFrequency();
 SignallingMode convChan_CurrentKind();
 
 // Talk-around: transmits where the radio receives, with the tone that it waits for.

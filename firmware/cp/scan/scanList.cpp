@@ -179,7 +179,6 @@ size_t convScanList_DistinctCount() {
 }
 
 size_t convScanList_PriorityCount() { return self.priorities; }
-bool convScanList_IncludesSelected() { return self.selected < self.count; }
 bool convScanList_Contains(ChannelEntry channel) { return convScanList_Find(channel).exists(); }
 
 ScanRoles convScanList_Classify(ChannelEntry channel) {

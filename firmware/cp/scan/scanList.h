@@ -45,7 +45,6 @@ ScanEntryRef convScanList_SelectedChannel();
 size_t convScanList_Remove(ChannelEntry channel);  // until the next start; how often it stood there
 size_t convScanList_DistinctCount();
 size_t convScanList_PriorityCount();
-bool convScanList_IncludesSelected();
 bool convScanList_Contains(ChannelEntry channel);
 
 struct ScanRoles {  // a channel may have several

@@ -168,7 +168,7 @@ void persona_StoreLevel(uint8_t level, ChannelEntry channel) {
         persStore_WriteItem(PERS_ITEM_CALL_LEVEL_CHANNEL, &storedChannel, sizeof storedChannel);
         persStore_EndWrite();
     }
-    pers_Post(CallLevelNotice{.level = level, .channel = ChannelEntry{uint16_t{channel}}});
+    pers_Post(CallLevelNotice{.level = level, .channel = channel});
 }
 
 struct StatusCodes {

@@ -6,7 +6,6 @@
 #include "cp/task/cpMessages.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/channelJobs.h"
-#include "pers/channel/channelSettings.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
@@ -18,7 +17,9 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/scrambler.h"
 #include "pers/talk/transmitting.h"
+#include "settings/channels.h"
 #include "storage/config/dbGet.h"
+#include "storage/config/paramDb.h"
 
 namespace {
 
@@ -290,11 +291,15 @@ bool pers_IsProfileType6(ChannelEntry channel) { return dbGet_IsDmrChannel(chann
 ChannelCallKind pers_TalkKeyCallsChecked(ChannelEntry channel) {
     ChannelEntry valid;
     if (!dbGet_IsChannel(channel, &valid)) return CHANNEL_CALLS_TARGET;
-    return static_cast<ChannelCallKind>(profSet_TalkKeyCalls(valid));
+    return static_cast<ChannelCallKind>(
+        paramDb_ReadField(channel_talkKeyCalls, dbGet_ChannelOfEntry(valid)));
 }
 bool pers_TalkKeyTargetChecked(ChannelEntry channel, uint16_t* value) {
     ChannelEntry valid;
-    *value = dbGet_IsChannel(channel, &valid) ? profSet_TalkKeyTarget(valid) : PARAM_NO_RECORD;
+    *value = PARAM_NO_RECORD;
+    if (dbGet_IsChannel(channel, &valid)) {
+        *value = paramDb_ReadField(channel_talkKeyTarget, dbGet_ChannelOfEntry(valid));
+    }
     return *value != PARAM_NO_RECORD;
 }
 

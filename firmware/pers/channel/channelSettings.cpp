@@ -73,24 +73,11 @@ constexpr RequestCallbacks dmrCallbacks = {
 uint16_t profSet_DefaultGroup(ChannelEntry channel) {
     return paramDb_ReadField(channel_defaultGroup, dbGet_ChannelOfEntry(channel));
 }
-uint32_t profSet_GroupNumber(uint16_t group) { return paramDb_ReadField(group_group, group); }
-uint8_t profSet_TalkKeyCalls(ChannelEntry channel) {
-    return paramDb_ReadField(channel_talkKeyCalls, dbGet_ChannelOfEntry(channel));
-}
-uint16_t profSet_TalkKeyTarget(ChannelEntry channel) {
-    return paramDb_ReadField(channel_talkKeyTarget, dbGet_ChannelOfEntry(channel));
-}
 uint32_t profSet_StatusMode(ChannelEntry channel) {
     return pers_RequestKindCode(dbGet_ProfileOf(channel, profile_statusMode));
 }
-uint32_t profSet_StatusNumber(ChannelEntry channel) {
-    return dbGet_ProfileOf(channel, profile_statusNumber);
-}
 uint16_t profSet_GroupRoot(ChannelEntry channel) {
     return dbGet_ProfileOf(channel, profile_groupRoot);
-}
-bool profSet_AllowsTexts(uint16_t profile) {
-    return paramDb_ReadField(profile_textAllowed, profile);
 }
 uint32_t profSet_MonitorUnitMs(uint16_t profile) {
     return paramDb_ReadField(profile_monitorUnitSeconds, profile) * 1000;
@@ -178,14 +165,14 @@ void profSet_OnValueMessage(const ChannelValue& choice) {
     if (choice.value >= paramDb_RecordCount(table_group)) return;
     self.groupChannel = choice.channel;
     self.group = choice.value;
-    sysman_SetDmrDestination(choice.channel, profSet_GroupNumber(choice.value));
+    sysman_SetDmrDestination(choice.channel, paramDb_ReadField(group_group, choice.value));
 }
 
 void profSet_ChooseNumber(ChannelEntry channel, uint32_t group) {
     self.groupChannel = channel;
     self.group = 0;
     const uint16_t groups = paramDb_RecordCount(table_group);
-    while (self.group < groups && profSet_GroupNumber(self.group) != group) self.group++;
+    while (self.group < groups && paramDb_ReadField(group_group, self.group) != group) self.group++;
     sysman_SetDmrDestination(channel, group);
 }
 

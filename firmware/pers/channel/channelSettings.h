@@ -10,11 +10,7 @@
 // --- Of a channel
 
 uint16_t profSet_DefaultGroup(ChannelEntry channel);  // the group that it talks to
-uint32_t profSet_GroupNumber(uint16_t group);
-uint8_t profSet_TalkKeyCalls(ChannelEntry channel);
-uint16_t profSet_TalkKeyTarget(ChannelEntry channel);
-uint32_t profSet_StatusMode(ChannelEntry channel);  // how statuses are sent
-uint32_t profSet_StatusNumber(ChannelEntry channel);
+uint32_t profSet_StatusMode(ChannelEntry channel);    // how statuses are sent
 uint16_t profSet_GroupRoot(ChannelEntry channel);
 // The statuses that ask for something special, or 255.
 bool profSet_AStatusAsksWhoSent(ChannelEntry channel);
@@ -23,7 +19,6 @@ uint16_t profSet_SpecialStatusA(ChannelEntry channel);
 
 // --- Of a profile
 
-bool profSet_AllowsTexts(uint16_t profile);
 uint32_t profSet_MonitorUnitMs(uint16_t profile);
 
 uint32_t profSet_StatusFlags(uint16_t profile);  // ChannelFeature, of a DMR channel

@@ -294,7 +294,7 @@ void tellTextSettings(ChannelEntry channel, uint16_t profile) {
 
 uint32_t featuresOf(uint16_t profile, bool isDmr) {
     uint32_t features = isDmr ? profSet_StatusFlags(profile) : 0;
-    if (!isDmr && profSet_AllowsTexts(profile)) features = CHANNEL_HAS_TEXTS;
+    if (!isDmr && paramDb_ReadField(profile_textAllowed, profile)) features = CHANNEL_HAS_TEXTS;
     if (dbGet_HasEmergencyKey()) features |= CHANNEL_HAS_EMERGENCY_KEY;
     if (paramDb_ReadField(profile_locationChannel, profile)) features |= CHANNEL_HAS_POSITIONS;
     return features;

@@ -341,7 +341,9 @@ void sigCall_OnStatusRequest(const StatusChoice& choice) {
     uint32_t mode = entrySel_Kind(choice.entry);
     if (mode == AS_CHANNEL) mode = profSet_StatusMode(choice.channel);
     uint32_t number = self.value;
-    if (number == 0 && mode == TO_FIXED_UNIT) number = profSet_StatusNumber(choice.channel);
+    if (number == 0 && mode == TO_FIXED_UNIT) {
+        number = dbGet_ProfileOf(choice.channel, profile_statusNumber);
+    }
     if (number != 0 || mode == TO_OWN_GROUP) {
         sendSelectedStatus(choice, choice.channel, number, number == 0);
     }
