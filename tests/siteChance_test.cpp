@@ -14,7 +14,8 @@
 
 namespace {
 
-constexpr uint32_t PLAYS_MS = 60'000, ANSWERED_MS = 90'000, CALLS_MS = 170'000, TURN_MS = 25'000;
+constexpr uint32_t BEGINS_MS = 8000, PLAYS_MS = 68'000, ANSWERED_MS = 90'000;
+constexpr uint32_t CALLS_MS = 178'000, TURN_MS = 25'000;
 
 // How the terminal is told the end of what it has asked for. Any request may also be refused, or
 // end by the radio or its system.
@@ -260,6 +261,7 @@ void playOn(const Network& network, uint32_t seed) {
     const auto part = [&](unsigned unit) {
         return [&, unit](TrunkedRadio& radio) {
             ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(BEGINS_MS);  // the other one must be in service, too
             Asker asker{.network = network,
                         .site = site,
                         .radio = radio,
