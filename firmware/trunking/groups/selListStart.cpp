@@ -27,7 +27,7 @@ bool markInitialised(uint8_t system) {
         sysErr_Record(3354, system);
         sysErr_Record(3345, system);
     }
-    const uint8_t bit = 1 << system;
+    const uint8_t bit = system < SYSTEM_NONE ? 1 << system : 0;  // nothing is stored for others
     const bool wasSet = systems & bit;
     systems |= bit;
     persStore_SaveItem(PERS_ITEM_SYSTEMS_STARTED, &systems, sizeof systems);
