@@ -24,6 +24,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
@@ -570,6 +571,41 @@ TEST(Scan, HearsAgainWhenALookAtAPriorityChannelGetsNoAnswer) {
                 EXPECT_EQ(heardAfter(600), "Simplex");
                 EXPECT_FALSE(cp_SamplerBusy());
             });
+}
+
+TEST(Scan, LosesNoMessageToALookAtItsPriorityChannel) {
+    const std::string text(120, 'x');
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, WITH_CTCSS});
+        givePriority(pages, LIST_WATCH);
+        pages.set(scanList_priorityStandingMs, LIST_WATCH, 0, 1000);
+    };
+    const auto sender = [&] {
+        sim_StartRadio();
+        sim_RunUntil(3000);
+        SimController port;
+        port.send("a3220400002002" + text);
+        sim_RunUntil(10'000);
+        EXPECT_NE(port.heard().find("p1D1"), std::string::npos);
+        port.ask("g020001");
+        buttons_Talk(true);
+        sim_RunUntil(12'000);
+        buttons_Talk(false);
+        sim_RunUntil(12'200);
+        simDmr_SendText(SIM_DMR_DIRECT, 2002, text);
+        sim_RunUntil(25'000);
+    };
+    const auto scanner = [&] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        start(LIST_WATCH);
+        sim_RunUntil(10'000);
+        EXPECT_NE(port.heard().find("r14000FF s" + text), std::string::npos) << "on Simplex";
+        sim_RunUntil(25'000);
+        EXPECT_NE(port.heard().find("r55000FF2001"), std::string::npos) << "on DMR direct";
+    };
+    sim_Fleet({{sender, change}, {scanner, change}});
 }
 
 TEST(Scan, IsToldAtTheSerialPort) {

@@ -10,6 +10,7 @@
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTimers.h"
 #include "cp/scan/scanVote.h"
+#include "cp/signalling/convData.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/transmit/txCheck.h"
 #include "rf/receiver/rxTiming.h"
@@ -302,12 +303,18 @@ void onLookOver(ScanEntryRef busy) {
     std::for_each_n(waiting, count, convScan_DeferOrPost);
 }
 
+// It would lose a part meanwhile, and with that the whole message.
+bool isDataArriving() {
+    const DigitalChannelOps* digital = chanMode_DigitalOps();
+    return convData_IsReceiving() || (digital && digital->receivesPacket());
+}
+
 void look() {
     convScan_TakePriorityDue();
     self.look.wasHeard = !rxUnmute_IsMuted();
     self.look.hasLooked = true;
     ctxKind_Notify(LOOK_BEGINS);
-    if (self.sticky || ctxKind_IsBusy()) return onLookOver({});
+    if (self.sticky || ctxKind_IsBusy() || isDataArriving()) return onLookOver({});
     const ScanEntryRef& home = self.machine.state == SCAN_LOOKING ? self.current : self.next;
     self.look.isWalking = true;
     convScan_PrioritySampleStep({.home = home,

@@ -69,6 +69,7 @@ constinit struct {
     MptWordBuffer wordBuffer;
     DataReceived frame;
     uint16_t remaining;
+    bool arrives;  // a message, whose next frame may follow at once
     SoftTimer* holdTimer;
     TimeoutHolder over;
 } self{};
@@ -263,9 +264,15 @@ void onLength(uint16_t length) {
     self.frame.words[self.frame.count++] = length;
     self.remaining = static_cast<uint16_t>((length + 1) / 2 + 1);
     self.state = LINK_RECEIVES;
+    self.arrives = true;
     osMsg_SendEvent(TASK_ID_PERS, CP_DATA_ARRIVES);
     baseLib_TimeoutDisable(&self.over);
     holdAudio();
+}
+
+void onMessageOver(TimeoutHolder*) {
+    self.arrives = false;
+    osMsg_SendEvent(TASK_ID_PERS, CP_DATA_OVER);
 }
 
 void onFrameWord(uint16_t word) {
@@ -371,8 +378,7 @@ void convData_OnSendRequest(const TxDataRequest& request) {
 void convData_OnConfigure(const DataPort& message) {
     if (!std::exchange(self.configured, true)) {
         convData_LoadConfig();
-        baseLib_TimeoutInit(&self.over,
-                            [](TimeoutHolder*) { osMsg_SendEvent(TASK_ID_PERS, CP_DATA_OVER); });
+        baseLib_TimeoutInit(&self.over, onMessageOver);
     }
     self.device = message.device;
     self.enabled = true;
@@ -429,6 +435,7 @@ void convData_ApplyChannelOption() {
 }
 
 bool convData_MutesMdc() { return self.mdc.mutes; }
+bool convData_IsReceiving() { return self.state == LINK_HAS_SYNC || self.arrives; }
 
 void convData_OnReset() {
     if (isSending()) return;

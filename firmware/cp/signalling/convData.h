@@ -17,6 +17,7 @@ struct ChannelDataOptions {
 void convData_OnChannelKind(const ChannelDataOptions& options, SignallingMode mode);
 void convData_ApplyChannelOption();
 bool convData_MutesMdc();
+bool convData_IsReceiving();  // a message, or a burst of MDC1200
 
 void convData_OnReset();  // takes the modem back, and looks for the next sync word
 

@@ -22,6 +22,7 @@
 #include "dmr/conventional/dmrConvTx.h"
 #include "dmr/conventional/dmrConvVoice.h"
 #include "dmr/conventional/dmrPrivacy.h"
+#include "dmr/data/dmrPktRx.h"
 #include "dmr/data/dmrPos.h"
 #include "dmr/mac/dmrMacDsp.h"
 #include "dmr/mac/dmrMacRx.h"
@@ -364,6 +365,7 @@ constexpr DigitalChannelOps channelOps{
     .hasSignal = dmrConv_SignalAboveThreshold,
     .isLinked = dmrConv_LinkIsUp,
     .isInCall = dmrConv_LinkUpAndCallActive,
+    .receivesPacket = dmrPkt_IsReceiving,
     .setWatch = dmrConv_WatchSignal,
 };
 

@@ -370,6 +370,8 @@ bool dmrPkt_RxBurst(const DmrReceivedBurst& received) {
     return self.receiver;
 }
 
+bool dmrPkt_IsReceiving() { return self.receiver; }
+
 void dmrPkt_RxResetAll() {
     self.receiver = nullptr;
     baseLib_TimeoutCancel(&self.silence);

@@ -6,5 +6,7 @@
 // For data headers, blocks and the data terminator. True: it waits for more bursts.
 bool dmrPkt_RxBurst(const DmrReceivedBurst& received);
 
+bool dmrPkt_IsReceiving();
+
 void dmrPkt_RxResetAll();
 void dmrPkt_ForgetLastHeader();  // the sequence numbers of both directions begin anew
