@@ -1,4 +1,5 @@
 // Calls through a DMR tier III site, as the user, his data terminal and the site see them.
+#include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
 #include "pers/core/persEvents.h"
@@ -7,6 +8,7 @@
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
+#include "sim/board/panel.h"
 #include "sim/testing/dmrCallers.h"
 
 namespace {
@@ -36,6 +38,12 @@ void mayInterrupt(Personality& pages) {
     pages.set(dmrCalls_interrupts, SIM_DMR, 0, 1);
     pages.set(dmrCalls_interruptSeconds, SIM_DMR, 0, 3);
     pages.set(trunkGroup_mayInterrupt, GROUP_101, 0, 1);
+}
+
+void mayListen(Personality& pages) {
+    pages.set(dmrCalls_ambientListening, SIM_DMR, 0, 1);
+    pages.set(dmrCalls_holdSeconds, SIM_DMR, 0, 5);
+    pages.set(dmrCalls_dialCode13, SIM_DMR, 0, 1);
 }
 
 PagesChange withKey(uint8_t keyId) {
@@ -406,15 +414,34 @@ TEST(DmrSiteCalls, OnlyARadioThatAllowsItIsListenedTo) {
         EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
         simDmr_At(12);
     };
-    const auto allow = [](Personality& pages) {
-        pages.set(dmrCalls_ambientListening, SIM_DMR, 0, 1);
-        pages.set(dmrCalls_holdSeconds, SIM_DMR, 0, 5);
-        pages.set(dmrCalls_dialCode13, SIM_DMR, 0, 1);
-    };
-    sim_Fleet({simDmr_Caller(listener, allow), simDmr_Caller(listenedTo, allow),
+    sim_Fleet({simDmr_Caller(listener, mayListen), simDmr_Caller(listenedTo, mayListen),
                simDmr_Caller([](TrunkedRadio&) { simDmr_At(2); })});
     EXPECT_TRUE(
         simDmr_Printed(site, {"2003 to 2001, not supported", "2001 to 2002, call, ambient"}));
+}
+
+TEST(DmrSiteCalls, ADisabledRadioTalksNoLongerThanSomebodyListensToIt) {
+    for (const double pressedAt : {0.5, 4.0}) {
+        SCOPED_TRACE(pressedAt);
+        const SimSite site("dmr");
+        const auto listener = [](TrunkedRadio& radio) {
+            simDmr_At(1.5);
+            radio.dial("*13*2002");
+            simDmr_At(12);
+        };
+        const auto listenedTo = [=](TrunkedRadio&) {
+            if (pressedAt < 1) panel_Do("talk on");
+            simDmr_At(1);
+            radioSvc_SetStunKillState(RADIO_STUNNED, STUNNED_BY_TRUNKED_SYSTEM);
+            simDmr_At(4);
+            EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
+            if (pressedAt > 1) panel_Do("talk on");
+            simDmr_At(9);
+            EXPECT_EQ(simDmr_Whereabouts(), ON_CONTROL);
+            simDmr_At(12);
+        };
+        sim_Fleet({simDmr_Caller(listener, mayListen), simDmr_Caller(listenedTo, mayListen)});
+    }
 }
 
 TEST(DmrSiteCalls, AListenerInterruptsTheTalker) {

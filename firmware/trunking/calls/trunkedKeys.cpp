@@ -5,6 +5,7 @@
 
 #include "bluetooth/devices/btMenu.h"
 #include "cp/task/cpMessages.h"
+#include "cp/task/stunKill.h"
 #include "cp/transmit/voiceKey.h"
 #include "pers/lines/alertOut.h"
 #include "pers/talk/talkKeys.h"
@@ -188,12 +189,16 @@ void txKey_ReleaseToSignalling() {
 
 // --- Messages
 
+// Somebody may listen to a disabled radio, whose user gains nothing by that.
+bool isBarred(uint32_t source) {
+    return radioSvc_IsStunnedOrKilled() ||
+           (self.keyRestriction != 0 &&
+            paramDb_ReadField(transmitKey_maybeBarred, static_cast<uint16_t>(source)));
+}
+
 void onPress(const TransmitKey& key) {
     const Requester requester = pers_RequesterOf(key);
-    const auto record = static_cast<uint16_t>(key.source);
-    if (self.keyRestriction != 0 && paramDb_ReadField(transmitKey_maybeBarred, record)) {
-        return report(requester, key.source, KEY_NOT_GRANTED);
-    }
+    if (isBarred(key.source)) return report(requester, key.source, KEY_NOT_GRANTED);
     txKey_SetPressData(key.source, true, requester, key.secondSwitch != 0);
     const bool waits = callMgr_HoldFlag() && !txKey_AnyGranted() && !txKey_AnyPressedWithOption() &&
                        !callMgr_KeyedCallNote();

@@ -1,5 +1,6 @@
 #include "trunking/calls/txHold.h"
 
+#include "cp/task/stunKill.h"
 #include "pers/core/everyMode.h"
 #include "platform/osTimer.h"
 #include "trunking/calls/signallingBinding.h"
@@ -7,8 +8,6 @@
 #include "trunking/dialling/trunkSettings.h"
 
 namespace {
-
-constexpr uint32_t MICROPHONE = 0;
 
 enum HoldState : uint32_t { HOLD_IDLE, HOLD_ARMED, HOLD_KEYED, HOLD_ENDED, HOLD_CLEARED };
 
@@ -26,7 +25,8 @@ void tell(bool begins) {
 void txHold_End() {
     self.state = HOLD_ENDED;
     osTimer_Stop(self.timer);
-    txKey_End(MICROPHONE);
+    // The user may hold another key, and talk on, unless the radio is disabled.
+    txKey_End(radioSvc_IsStunnedOrKilled() ? TALK_KEY_NONE : TALK_KEY_MICROPHONE);
 }
 
 void txHold_OnTimer() {
