@@ -1,13 +1,21 @@
-// A trunked radio is stunned at any moment, whatever its user and its site have begun. From then on
-// it takes part in no call and asks for nothing, whatever they go on to do.
+// A radio is stunned at any moment, whatever its user and its site have begun. From then on it
+// takes part in no call and asks for nothing, whatever they go on to do.
 #include <gtest/gtest.h>
 
 #include <random>
 #include <sstream>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/task/stunKill.h"
+#include "pers/calls/serviceWords.h"
+#include "pers/messages/dmrLinks.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/hunting/huntChannel.h"
 
@@ -105,5 +113,76 @@ TEST(DisabledChance, AStunnedRadioTakesPartInNothing) {
             sim_NewErrors();
         };
         sim_TrunkedFleet(network.system, {part}, {}, seed);
+    });
+}
+
+// --- On channels, where somebody may listen to the radio meanwhile
+
+namespace {
+
+constexpr uint16_t channels[] = {1, 5, SIM_DMR_DIRECT, SIM_DMR_DIRECT, 11, 12};
+constexpr const char* deeds[] = {
+    "key talk down", "key talk up", "line 32 1", "line 32 0", "key emergency down",
+    "key emergency up", "key right", "key down", "key left", "key f1", "key f2", "selector 1",
+    "selector 2", "line 30 1", "line 30 0",
+    // Serial commands begin with a colon, what an application asks for with a slash.
+    ":f91", ":f90", ":f20", ":f21", ":f22", ":g060001", ":g060002", ":g050001", ":c", ":d1123",
+    ":d012346-12345", ":d72002", ":d912002", ":d952002", ":d98200201", ":s0500002002Hello",
+    ":a0510100002001\x02", ":w070300002002", ":w0700000020020ABCD", "/voice/v0/talk/intent",
+    "/emergency/v0/intent", "/location/v0"};
+
+struct ChannelDay {
+    std::mt19937& chance;
+    SimController port;
+    SimApplication app;
+    std::string done;
+
+    void doAnything() {
+        const std::string deed = deeds[chance() % std::size(deeds)];
+        done += deed + "; ";
+        if (deed[0] == ':') return port.send(deed.substr(1));
+        if (deed[0] != '/') return static_cast<void>(panel_Do(deed.c_str()));
+        const CoapCode methods[] = {COAP_PUT, COAP_POST, COAP_DELETE};
+        app.ask({.method = methods[chance() % std::size(methods)], .path = deed.substr(1)});
+    }
+
+    // On a DMR channel a dispatcher may open the radio's microphone.
+    uint32_t mayBeListenedTo() {
+        constexpr uint32_t OVER_MS = 9000;
+        const uint16_t channel = radioSvc_QueryProviderValue16();
+        if (chance() % 10 != 0 || channel != SIM_DMR_DIRECT) return 0;
+        done += "is listened to; ";
+        osMsg_PostCall(TASK_ID_PERS, [] { timedTx_Start(SIM_DMR_DIRECT, 2002, 1); });
+        return OVER_MS;
+    }
+};
+
+}  // namespace
+
+TEST(DisabledChance, AStunnedRadioSendsNothingOnItsChannel) {
+    sim_PlaySeeds(8, [](uint32_t seed) {
+        std::mt19937 chance(seed);
+        Personality pages = pages_Default();
+        pages.set(powerUp_channel, 0, 0, channels[chance() % std::size(channels)]);
+        pages.set(profile_monitorUnitSeconds, SIM_DMR_PROFILE, 0, 5);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            ChannelDay day{chance};
+            gnssChip_SetPlace({47.5, 8.25});
+            for (unsigned count = chance() % 12; count > 0; count--) {
+                day.doAnything();
+                sim_RunFor(chance() % 1500);
+            }
+            day.done += "stunned; ";
+            osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_STUNNED);
+            sim_RunFor(4000);
+            uint32_t mayTalkMs = 0;
+            for (int count = 0; count < 40; count++) {
+                mayTalkMs = std::max(mayTalkMs, day.mayBeListenedTo());
+                day.doAnything();
+                const uint32_t ms = chance() % 1500;
+                ASSERT_TRUE(!sim_TransmitsWithin(ms) || mayTalkMs > 0) << day.done;
+                mayTalkMs -= std::min(mayTalkMs, ms);
+            }
+        }));
     });
 }

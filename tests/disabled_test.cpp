@@ -18,7 +18,6 @@
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
-#include "sim/dsp/earAndMouth.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/radioUser.h"
@@ -26,6 +25,7 @@
 #include "sim/testing/simBearer.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/simSignalling.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/groups/groupMessages.h"
 #include "trunking/hunting/huntChannel.h"
@@ -107,36 +107,14 @@ namespace {
 
 enum Channel : uint16_t { SIMPLEX = 1, SELECTIVE = 5, DMR = 6, MDC = 11, TRACKING = 12 };
 
-bool hasSentBurst;
-void watchBursts() {
-    static const Mouth air = mouth_Connected();
-    Mouth mouth = air;
-    mouth.burst = [](const AirBurst& burst) {
-        hasSentBurst = true;
-        air.burst(burst);
-    };
-    mouth_Connect(mouth);
-}
-
-bool transmitsWithin(uint32_t ms) {
-    hasSentBurst = false;
-    bool isKeyed = false;
-    for (uint32_t passed = 0; passed < ms; passed += 10) {
-        sim_RunFor(0);
-        isKeyed |= rfBlock_OnAir().keyed;
-    }
-    return isKeyed || hasSentBurst;
-}
-
 std::string doorsToTheAir(const std::vector<Door>& doors) {
     Hands hands;
-    watchBursts();
     std::string open;
     for (const Door& door : doors) {
         door.open(hands);
-        if (transmitsWithin(2500)) open += door.name + ", ";
+        if (sim_TransmitsWithin(2500)) open += door.name + ", ";
         door.close(hands);
-        for (int i = 0; i < 20 && transmitsWithin(2500); i++) continue;
+        for (int i = 0; i < 20 && sim_TransmitsWithin(2500); i++) continue;
     }
     return open;
 }
