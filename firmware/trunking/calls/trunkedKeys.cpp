@@ -361,6 +361,7 @@ void txKey_PostNoticeBest() { osMsg_Call<txKey_NoticeBest>(TASK_ID_PERS); }
 void txKey_PostReleaseToSignalling() { osMsg_Call<txKey_ReleaseToSignalling>(TASK_ID_PERS); }
 
 void txKey_RequestSource2() {
+    if (radioSvc_IsStunnedOrKilled()) return;
     if (callPhase_IsConnected(tcfg_GetCallPhase()) && !emerg_IsTransmitting()) {
         txKey_Request(TALK_KEY_HEADSET, TX_KEY_OF_RADIO);
     }
