@@ -9,9 +9,11 @@
 #include "settings/radio.h"
 
 #include "pers/interface/dialMessages.h"
+#include "sim/board/buttons.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/wordModem.h"
 #include "sim/sim.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/simController.h"
 #include "trunking/codewords/mptCodeword.h"
@@ -241,6 +243,41 @@ TEST(Texts, GoAsDatagramsOnDmrChannels) {
     pages.set(profile_textAllowed, DMR, 0, 1);
     pages.set(profile_textKind, DMR, 0, PROFILE_TEXT_KIND_IP);
     EXPECT_TRUE(sim_WithNewRadio(pages, send));
+}
+
+// Its channel is refused as long as the carrier of the speech still stands.
+TEST(Texts, AskedForWhileTheUserTalksFollowHisSpeech) {
+    constexpr uint16_t DMR_DIRECT = 6, DMR = 3;  // a channel and its profile
+    const auto withTexts = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, DMR_DIRECT);
+        pages.set(profile_textAllowed, DMR, 0, 1);
+        pages.set(profile_textKind, DMR, 0, PROFILE_TEXT_KIND_IP);
+    };
+    const auto talk = [] {
+        ScriptedRadio port;
+        sim_RunUntil(SCRIPT_READY_MS);
+        buttons_Talk(true);
+        sim_RunFor(500);
+        simDmr_SendText(DMR_DIRECT, 2002, "during");
+        sim_RunFor(500);
+        buttons_Talk(false);
+        sim_RunFor(4000);
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        buttons_Talk(false);
+        simDmr_SendText(DMR_DIRECT, 2002, "behind");
+        sim_RunFor(4000);
+    };
+    const auto listen = [] {
+        ScriptedRadio port;
+        std::string received;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (const auto* text = sim_As<TextReceived>(body)) received += text->text.text + " "s;
+        });
+        sim_RunUntil(SCRIPT_READY_MS + 10'000);
+        EXPECT_EQ(received, "during behind ");
+    };
+    sim_Fleet({{talk, withTexts}, {listen, withTexts}});
 }
 
 TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {

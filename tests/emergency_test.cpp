@@ -31,6 +31,7 @@
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/dbGet.h"
@@ -580,7 +581,9 @@ void fumble(unsigned seed) {
 
 class EmergencyByChance : public testing::TestWithParam<unsigned> {};
 TEST_P(EmergencyByChance, LeavesARadioOnWhichTheNextOneStarts) {
-    generator.seed(GetParam());
-    onRadio(shuffleSettings, [] { fumble(GetParam()); });
+    static unsigned seed;
+    seed = sim_Asked("SEED", GetParam());
+    generator.seed(seed);
+    onRadio(shuffleSettings, [] { fumble(seed); });
 }
 INSTANTIATE_TEST_SUITE_P(Seeds, EmergencyByChance, testing::Range(1u, 7u));

@@ -8,6 +8,7 @@
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/interface/callMessages.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osHeap.h"
 #include "settings/profiles.h"
@@ -107,6 +108,7 @@ struct Service {
     uint8_t channelSlot = ACT_NO_SLOT;
     bool starting;
     bool awaitsSelection;
+    bool awaitsTransmitter;
     bool ending;
     bool indicationTaken;
     Indication pendingIndication;  // of the service above, for when it has ended
@@ -222,10 +224,18 @@ Service* ownerOf(uint8_t slot) {
     return nullptr;
 }
 
+// What follows a transmission closely waits for its end. An emergency asks again by itself.
+bool awaitTransmitter(Service* service) {
+    service->awaitsTransmitter = service->starting && pers_IsChannelBusy() && !linkSlot_AnyBusy() &&
+                                 service->serviceKind != SERVICE_EMERGENCY_CHANNEL;
+    return service->awaitsTransmitter;
+}
+
 void onChannelLost(uint8_t slot, uint32_t reason) {
     Service* service = ownerOf(slot);
     if (!service) return;
     service->channelSlot = ACT_NO_SLOT;
+    if (reason == ACT_FAILED_BUSY && awaitTransmitter(service)) return;
     if (service == current()) return svc_EndCurrent(reason);
     service->result = reason;
 }
@@ -261,7 +271,7 @@ void requestChannel(Service* service) {
             .ops = &activityOps,
         },
         service->channel, persRxOverride_IsOnFor(service->channel), &service->channelSlot);
-    if (result == SUBMIT_REFUSED) svc_AbortCurrent(SERVICE_REFUSED);
+    if (result == SUBMIT_REFUSED && !awaitTransmitter(service)) svc_AbortCurrent(SERVICE_REFUSED);
 }
 
 void svc_OnSelectionResult(ChannelSelection result) {
@@ -481,6 +491,11 @@ bool pers_RaiseIndication(Indication indication) {
         svc_EndCurrent(SERVICE_DONE);
     }
     return true;
+}
+
+void svc_OnTransmitterFree() {
+    Service* service = current();
+    if (service && std::exchange(service->awaitsTransmitter, false)) requestChannel(service);
 }
 
 void svc_EndCurrent(uint32_t result) {

@@ -113,6 +113,7 @@ bool pers_StartService(ChannelEntry channel, ServiceKind serviceKind, Requester 
                        void* data, const ServiceHandlers& handlers);
 bool pers_RaiseIndication(Indication indication);
 void svc_EndCurrent(uint32_t result);
+void svc_OnTransmitterFree();
 void pers_EndServiceBelow(ServiceKind serviceKind);  // as soon as those on top of it have ended
 
 ServiceKind pers_CurrentServiceKind();

@@ -143,6 +143,10 @@ void onTransmitKey(const TransmitKey& key) {
     sysman_OnCommonMessage(key);
 }
 
+void onNoChannelUser() {
+    pers_RunPendingRelease();
+    svc_OnTransmitterFree();
+}
 void onTransmitterOff() {
     persAct_OnActivityStopped();
     pers_ChanUserOnScan();
@@ -220,7 +224,7 @@ constexpr MsgRow messages[] = {
     on<PERS_MONITOR_TIMER, [] { chanLevel_Open(MONITOR_FOR_CALL); }>,
     on<PERS_DATA_ANSWER_LATE, dataReq_OnAckTimeout>,
     on<PERS_SERIAL_LINK_ANSWER, sdl_OnAckTimer>,
-    on<PERS_CHANNEL_RELEASE, pers_RunPendingRelease>,
+    on<PERS_CHANNEL_RELEASE, onNoChannelUser>,
     on<ProfileChanged::ID, chanSel_OnChanged>,
     on<PERS_KEY_PERIOD_OVER, linkSlot_OnExclusiveTimer>,
     on<PERS_POSITION_SEND, posReport_OnReplyDue>,

@@ -53,6 +53,7 @@ void persAct_OnActivityEnded() {
     pers_RetryAbortedActivity();
     persScan_OnTransmitterFree();
     pers_RaiseIndication(INDICATION_TX_OFF);
+    svc_OnTransmitterFree();
     tellTransmit(TRANSMIT_OFF, limitMode_IsOn());
 }
 
