@@ -643,7 +643,6 @@ constexpr MachineTable table = machine_Table(cells.next, entered, 626);
 // PERS waits for an answer to some requests, also when they come too late.
 void handle(ConvScanEvent event) {
     const bool isOver = isIn(scanStates(SCAN_IDLE, SCAN_ENDING));
-    if (event == SCAN_EV_END && isIdle()) return;
     if (event == SCAN_EV_DELETE && (!isIn(SCAN_STANDS | SCAN_TALKS_BACK) || isHalted())) {
         return refuseDelete(isOver ? SCAN_KEEPS_AS_INACTIVE : SCAN_KEEPS_AS_NOT_STOPPED);
     }
@@ -651,6 +650,7 @@ void handle(ConvScanEvent event) {
         return osMsg_Send(TASK_ID_PERS,
                           ScanCallProgress{.channel = self.selected, .reason = SCAN_REFUSED_BUSY});
     }
+    if (isIdle()) return;
     if (event == SCAN_EV_TAKE_MEMBER && isHalted()) return makeSelected();
     // Where it had tuned to for somebody, others may have the radio now.
     if (event != SCAN_EV_END && isHalted()) return;
