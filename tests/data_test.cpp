@@ -245,6 +245,35 @@ TEST(Texts, GoAsDatagramsOnDmrChannels) {
     EXPECT_TRUE(sim_WithNewRadio(pages, send));
 }
 
+TEST(Texts, WaitForTheirTurnAlsoWhenTheUserTalksMeanwhile) {
+    constexpr uint16_t SIMPLEX = 1, ANALOG = 1;
+    const auto withTexts = [](Personality& pages) {
+        pages.set(profile_textAllowed, ANALOG, 0, 1);
+        pages.set(profile_textKind, ANALOG, 0, PROFILE_TEXT_KIND_OWN_FRAMES);
+    };
+    const auto send = [] {
+        ScriptedRadio port;
+        sim_RunUntil(SCRIPT_READY_MS);
+        simDmr_SendText(SIMPLEX, 2009, "lost");  // its answer never comes
+        simDmr_SendText(SIMPLEX, 2002, "next");
+        sim_RunFor(1500);
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        buttons_Talk(false);
+        sim_RunFor(12'000);
+    };
+    const auto receive = [] {
+        ScriptedRadio port;
+        std::string received;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (const auto* text = sim_As<TextReceived>(body)) received += text->text.text;
+        });
+        sim_RunUntil(SCRIPT_READY_MS + 14'000);
+        EXPECT_EQ(received, "next");
+    };
+    sim_Fleet({{send, withTexts}, {receive, withTexts}});
+}
+
 // Its channel is refused as long as the carrier of the speech still stands.
 TEST(Texts, AskedForWhileTheUserTalksFollowHisSpeech) {
     constexpr uint16_t DMR_DIRECT = 6, DMR = 3;  // a channel and its profile

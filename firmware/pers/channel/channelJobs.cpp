@@ -493,6 +493,16 @@ bool pers_RaiseIndication(Indication indication) {
     return true;
 }
 
+void pers_TellService(ServiceKind serviceKind, Indication indication) {
+    if (pers_CurrentServiceKind() == serviceKind) {
+        pers_RaiseIndication(indication);
+        return;
+    }
+    for (Service* service : std::span(self.levels, self.level)) {
+        if (service && service->serviceKind == serviceKind) service->indicationTaken = true;
+    }
+}
+
 void svc_OnTransmitterFree() {
     Service* service = current();
     if (service && std::exchange(service->awaitsTransmitter, false)) requestChannel(service);

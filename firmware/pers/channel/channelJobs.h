@@ -112,6 +112,8 @@ struct ServiceHandlers {  // each may be null
 bool pers_StartService(ChannelEntry channel, ServiceKind serviceKind, Requester requester,
                        void* data, const ServiceHandlers& handlers);
 bool pers_RaiseIndication(Indication indication);
+// Only to a service of that kind. It ends also when others run on top of it: as soon as they have.
+void pers_TellService(ServiceKind serviceKind, Indication indication);
 void svc_EndCurrent(uint32_t result);
 void svc_OnTransmitterFree();
 void pers_EndServiceBelow(ServiceKind serviceKind);  // as soon as those on top of it have ended

@@ -84,9 +84,7 @@ void forgetPrepared() { self.type = self.value = 0; }
 void tellOf(const StatusContext& status, JobClass jobClass, JobCode code) {
     tell(status.requester, jobClass, code, status.isSpecial);
 }
-void endStatus(Indication indication) {
-    if (pers_CurrentServiceKind() == SERVICE_STATUS) pers_RaiseIndication(indication);
-}
+void endStatus(Indication indication) { pers_TellService(SERVICE_STATUS, indication); }
 
 void sigCall_OnStatusStarted(uint8_t user, uintptr_t) {
     const StatusContext& status = self.sending[user];

@@ -47,8 +47,8 @@ void textMsg_PostResult(Requester requester, TextOutcome outcome, TextRefusal re
 
 void textMsg_Finish() {
     void (*completed)() = std::exchange(self.completed, nullptr);
+    if (self.current) pers_TellService(SERVICE_TEXT, INDICATION_TEXT_OVER);
     self.current = nullptr;
-    if (pers_CurrentServiceKind() == SERVICE_TEXT) pers_RaiseIndication(INDICATION_TEXT_OVER);
     if (completed) completed();
 }
 
@@ -197,14 +197,24 @@ void textMsg_OnActive(void* data) {
 
 void giveUp(const void* data, TextRefusal reason) {
     const auto& context = *static_cast<const TextSendContext*>(data);
-    if (self.current == &context) self.completed = nullptr;
+    if (self.current == &context) {
+        self.current = nullptr;
+        self.completed = nullptr;
+    }
     textMsg_PostResult(context.requester, TEXT_REFUSED, reason);
     if (context.completed) context.completed();
+}
+
+// While it waits for its answer, the user may talk: the end of that isn't its own.
+IndicationAnswer filter(Indication indication, void* data) {
+    const bool isOver = indication == INDICATION_TEXT_OVER && data == self.current;
+    return isOver ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
 constexpr ServiceHandlers textService = {
     .start = textMsg_OnActive,
     .end = [](Requester, void* data, uint32_t) { giveUp(data, TEXT_NO_CHANNEL); },
+    .filter = filter,
     .rejected = [](Requester, void* data) { giveUp(data, TEXT_BUSY); },
 };
 

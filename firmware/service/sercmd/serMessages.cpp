@@ -42,9 +42,7 @@ void tellRefused() {
 
 void finishMessage() {
     self.sendsMessage = false;
-    if (pers_CurrentServiceKind() == SERVICE_SERIAL_MESSAGE) {
-        pers_RaiseIndication(INDICATION_TEXT_OVER);
-    }
+    pers_TellService(SERVICE_SERIAL_MESSAGE, INDICATION_TEXT_OVER);
 }
 void failMessage() {
     if (!self.sendsMessage) return;
