@@ -711,6 +711,33 @@ TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
                  }});
 }
 
+TEST(DmrSiteCalls, ACallForHelpReachesARadioThatRingsOrWaitsForItsOwnCall) {
+    const auto change = [](Personality& pages) {
+        pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
+        pages.set(permissions_serviceMode, SIM_DMR, 0, 1);
+    };
+    for (const bool rings : {true, false}) {
+        SimSite site("dmr");
+        const auto talker = [](TrunkedRadio& radio) {
+            simDmr_At(2);
+            radio.dial("*9*1*101");
+            simDmr_Speak(3.5, 6);
+            hangUp(radio, 7);
+            simDmr_At(9);
+        };
+        const auto busy = [&, rings](TrunkedRadio& radio) {
+            site.type(rings ? "call 2002" : "answer queue");
+            if (!rings) radio.dial("2003");
+            EXPECT_EQ(simDmr_WhereAt(1.5), rings ? "5/1 rings" : "5/1 sets up");
+            site.type("answer accept");
+            EXPECT_EQ(simDmr_WhereAt(5), "5/2 in a call, hears");
+            EXPECT_EQ(recQueue_Find(2000, 0), rings ? 0 : -1) << "whose call was missed";
+            simDmr_At(9);
+        };
+        simDmr_Calls(site, {talker, busy}, change);
+    }
+}
+
 TEST(DmrSiteCalls, WhoRangBeforeAnotherCallerIsNotedAsMissed) {
     SimSite site("dmr");
     const auto called = [&](TrunkedRadio& radio) {

@@ -6,6 +6,7 @@
 
 #include "cp/task/stunKill.h"
 #include "dmr/calls/dmrAppended.h"
+#include "dmr/calls/dmrIdle.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
@@ -220,6 +221,11 @@ void connect(const DmrGrant& grant) {
 
 void dmrIncoming_OnVoiceGrant(const DmrGrant& grant) {
     if (!dmrReq_IsChannelUsable(grant)) return;
+    if (grant.isGroupCall && grant.emergency && hunt_EmergencyInterrupts()) {
+        if (!self.call.isData) dmrIncoming_ReportEnd();
+        dmrIncoming_End(TERM_CLEAR_BY_OTHER);
+        return dmrIdle_OnVoiceGrant(grant);
+    }
     if (self.call.isData && grant.isGroupCall) return dmrCall_OfferGrant(grant, grant.source);
     connect(grant);
 }

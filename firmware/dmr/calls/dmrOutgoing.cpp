@@ -405,13 +405,15 @@ void dmrOutgoing_Reset() {
 
 void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     if (self.cancels) return;
-    if (request().serviceKind > DMR_SERVICE_GROUP_VOICE) {
+    const bool isEmergency = request().serviceOptions & DMR_REQUEST_EMERGENCY;
+    const bool isAnothersHelp = grant.isGroupCall && grant.emergency && !isEmergency &&
+                                hunt_EmergencyInterrupts() && !isWanted(grant);
+    if (request().serviceKind > DMR_SERVICE_GROUP_VOICE || isAnothersHelp) {
         if (dmrIdle_IsRepeatOfLeftCall(grant) || !dmrReq_IsChannelUsable(grant)) return;
         self.hasOffered = true;
         return dmrCall_OfferGrant(grant, grant.source);
     }
     // An emergency waits for its own grant, and doesn't slip into the group's ordinary call.
-    const bool isEmergency = request().serviceOptions & DMR_REQUEST_EMERGENCY;
     if (grant.lateEntry && self.isInGrace && isEmergency) return;
     if (isWanted(grant)) takeGrant(grant);
 }
