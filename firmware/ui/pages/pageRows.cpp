@@ -145,7 +145,8 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
     page_FillRows(window, answer, count);
     if (nameOf(page_SelectedRow(window)) != nameOf(former)) {
         closeMenuOfRow(window);
-        if (!answer.feedback) screen_MarkNews(window);  // no key has asked for these rows
+        // No key has asked for these rows.
+        if (!answer.feedback && !page.firstAnswer) screen_MarkNews(window);
     }
     if (page_Ask(window, PAGE_ROWS_CHANGED) == ANSWER_SPECIAL || window->destroyed) return true;
     screen_Redraw(window);
