@@ -57,12 +57,14 @@ void receive(uint32_t number) {
 
 // --- What happens to the radio
 
-void happen(Scene& scene) {
+// Some of it takes a while, unless he is to press his next key at once.
+void happen(Scene& scene, bool atOnce = false) {
     const auto panel = [&](const std::string& command) {
         scene.note("  " + command);
         panel_Do(command.c_str());
     };
-    const uint32_t kind = scene.upTo(scene.site ? 16 : 11);
+    uint32_t kind = scene.upTo(scene.site ? 16 : 11);
+    if (atOnce && (kind == 7 || kind == 8 || kind == 11)) kind = 0;
     if (kind <= 1) {
         scene.note("  text " + std::to_string(++scene.texts));
         osMsg_Call<receive>(TASK_ID_PERS, scene.texts);
@@ -145,11 +147,16 @@ void examineLines() {
     EXPECT_TRUE(end == rows.end() || isWhole) << "a line is empty: " << simPanel_Text();
 }
 
+void readLog(Scene& scene) {
+    const std::string shown = simPanel_Text();
+    const bool isLog = screen_GetTopScreenId() == SCREEN_CALL_LOG;
+    if (isLog && shown.ends_with("Options")) scene.logged = shown;
+}
+
 // What he chooses is what he has read.
 void examineChoice(Scene& scene) {
     const ScreenId screen = screen_GetTopScreenId();
-    const std::string shown = simPanel_Text();
-    if (screen == SCREEN_CALL_LOG && shown.ends_with("Options")) scene.logged = shown;
+    readLog(scene);
     if (screen == SCREEN_CALL_LOG_OPTIONS) {
         EXPECT_NE(scene.logged.find(uiState_CallLog().text), std::string::npos)
             << "the options are for another item than " << scene.logged;
@@ -250,6 +257,11 @@ void play(Scene& scene) {
         if (scene.upTo(2) == 0) happen(scene);
         sim_RunFor(scene.upTo(3) == 0 ? scene.upTo(1500) : USER_FRAME_MS);
         examineChoice(scene);
+        if (scene.upTo(3) == 0) {  // the display may not have followed when he presses the key
+            happen(scene, true);
+            sim_RunFor(scene.upTo(40));
+            readLog(scene);
+        }
         Choice choice = choiceOnDisplay();
         std::string key = nextKey(scene, choice);
         const bool restarts =
