@@ -1,11 +1,15 @@
-// Which global variables the address checks guard: all of the program's. The compiler also lists
-// its own notes on undefined behaviour, six times as many, and each start of a test took longest to
+// Which global variables the address and leak checks look at: all of the program's. The compiler
+// also lists its own notes on undefined behaviour, six times as many, and each test took longest to
 // go through them.
 #if defined(__SANITIZE_ADDRESS__)
 #include <dlfcn.h>
+#include <link.h>
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+
+#define UNCHECKED [[gnu::no_sanitize("address", "undefined")]]
 
 namespace {
 
@@ -20,13 +24,65 @@ struct Global {
     uintptr_t marker;
 };
 
-[[gnu::no_sanitize("address", "undefined")]] inline bool isNote(const Global& global) {
+struct Range {
+    uintptr_t begin;
+    uintptr_t end;
+};
+
+constexpr size_t MOST_RANGES = 8192;  // the leak check reads through any further ones
+constexpr size_t MOST_SEGMENTS = 64;
+
+constinit struct {
+    Range notes[MOST_RANGES];  // by address, with the lists of variables themselves
+    size_t ranges;
+    ElfW(Phdr) segments[MOST_RANGES + MOST_SEGMENTS];  // those of the program, without the notes
+} self{};
+
+UNCHECKED inline bool isNote(const Global& global) {
     constexpr char begin[] = "*.Lu";  // *.Lubsan_data12, beside texts, which are *.LC12
     const char* name = global.name;
     for (const char* c = begin; *c != 0; c++, name++) {
         if (*name != *c) return false;
     }
     return true;
+}
+
+UNCHECKED void hide(const Range& range) {
+    const bool isNext = self.ranges == 0 || range.begin >= self.notes[self.ranges - 1].end;
+    if (isNext && self.ranges < MOST_RANGES) self.notes[self.ranges++] = range;
+}
+
+UNCHECKED void hideNotes(dl_phdr_info& program) {
+    size_t count = 0;
+    for (size_t i = 0; i < program.dlpi_phnum && i < MOST_SEGMENTS; i++) {
+        ElfW(Phdr) segment = program.dlpi_phdr[i];
+        if (segment.p_type == PT_LOAD && (segment.p_flags & PF_W) != 0) {
+            const uintptr_t end = segment.p_vaddr + segment.p_memsz;
+            for (size_t j = 0; j < self.ranges; j++) {
+                const Range& range = self.notes[j];
+                if (range.begin < segment.p_vaddr || range.end > end) continue;
+                segment.p_memsz = range.begin - segment.p_vaddr;
+                self.segments[count++] = segment;
+                segment.p_vaddr = range.end;
+            }
+            segment.p_memsz = end - segment.p_vaddr;
+        }
+        self.segments[count++] = segment;
+    }
+    program.dlpi_phdr = self.segments;
+    program.dlpi_phnum = static_cast<ElfW(Half)>(count);
+}
+
+struct Visit {
+    int (*visit)(dl_phdr_info* object, size_t size, void* argument);
+    void* argument;
+};
+
+UNCHECKED int visitWithoutNotes(dl_phdr_info* object, size_t size, void* wanted) {
+    const Visit& visit = *static_cast<Visit*>(wanted);
+    dl_phdr_info seen = *object;
+    if (seen.dlpi_name[0] == 0 && seen.dlpi_addr == 0) hideNotes(seen);
+    return visit.visit(&seen, size, visit.argument);
 }
 
 }  // namespace
@@ -37,8 +93,7 @@ void __asan_unregister_globals(void* globals, ptrdiff_t count);
 }
 
 // Each file's constructor calls it with those of the file. The notes stand together.
-[[gnu::no_sanitize("address", "undefined")]] void __asan_register_globals(void* globals,
-                                                                          ptrdiff_t count) {
+UNCHECKED void __asan_register_globals(void* globals, ptrdiff_t count) {
     static void (*guard)(void*, ptrdiff_t);
     if (guard == nullptr) {
         guard = reinterpret_cast<decltype(guard)>(dlsym(RTLD_NEXT, "__asan_register_globals"));
@@ -48,10 +103,28 @@ void __asan_unregister_globals(void* globals, ptrdiff_t count);
         auto* const first = global;
         while (global < end && !isNote(*global)) global++;
         if (global > first) guard(first, global - first);
-        while (global < end && isNote(*global)) global++;
+        Range notes{UINTPTR_MAX, 0};
+        size_t size = 0;
+        for (; global < end && isNote(*global); global++) {
+            notes.begin = std::min(notes.begin, global->begin);
+            notes.end = std::max(notes.end, global->begin + global->sizeWithGap);
+            size += global->sizeWithGap;
+        }
+        if (size > 0 && notes.end - notes.begin == size) hide(notes);  // nothing else is among them
     }
+    hide({reinterpret_cast<uintptr_t>(globals), reinterpret_cast<uintptr_t>(end)});
 }
 
 // They stay guarded to the end of the process.
 void __asan_unregister_globals(void*, ptrdiff_t) {}
+
+// Here the leak check learns where to look for pointers.
+UNCHECKED int dl_iterate_phdr(int (*visit)(dl_phdr_info*, size_t, void*), void* argument) {
+    static decltype(&dl_iterate_phdr) iterate;
+    if (iterate == nullptr) {
+        iterate = reinterpret_cast<decltype(iterate)>(dlsym(RTLD_NEXT, "dl_iterate_phdr"));
+    }
+    Visit wanted{visit, argument};
+    return iterate(visitWithoutNotes, &wanted);
+}
 #endif
