@@ -2,7 +2,6 @@
 
 #include <poll.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
@@ -25,6 +24,7 @@ constinit struct {
     bool idle;       // every thread waits, and nothing has happened that could wake one
     unsigned reads;  // of the clock since it last moved
     unsigned unlocks;
+    bool behind;  // the host's clock, by events that are due
     HostPort* ports;
     RawTime hostAhead;  // what the host's clock shows more than ours
     RawTime lost;
@@ -51,8 +51,9 @@ void moveTo(RawTime time) {
 }
 
 // What the radio meant to sleep counts in full; what the host lost beyond that hardly does, or
-// every time-out of the radio would fire at once. The clock goes no further than `limit` for now.
-void followHost(RawTime meant, RawTime limit) {
+// every time-out of the radio would fire at once. One that is late catches up event by event, each
+// at its time: what they tell the radio would otherwise pile up before it has a turn.
+void followHost(RawTime meant) {
     RawTime time = simClock_HostNow() - self.hostAhead;
     const RawTime latest = (meant > self.now ? meant : self.now) + MOST_CATCH_UP;
     if (time > latest && time - latest < RawTime{1} << 62) {
@@ -60,7 +61,10 @@ void followHost(RawTime meant, RawTime limit) {
         self.lost += time - latest;
         time = latest;
     }
-    if (time > self.now && time - self.now < RawTime{1} << 62) moveTo(std::min(time, limit));
+    self.behind = false;
+    if (time <= self.now || time - self.now >= RawTime{1} << 62) return;
+    self.behind = self.events != nullptr && self.events->due < time;
+    moveTo(self.behind ? self.events->due : time);
 }
 
 void lookAtPorts(RawTime wait) {
@@ -130,7 +134,7 @@ void simClock_Idle() {
     const RawTime host = simClock_HostNow() - self.hostAhead;
     const int64_t left = static_cast<int64_t>(next - host);
     lookAtPorts(left <= 0 ? 0 : static_cast<RawTime>(left));
-    followHost(next, next);  // one that wakes late catches up event by event, each at its time
+    followHost(next);
 }
 
 RawTime simClock_NextStep() {
@@ -143,13 +147,16 @@ void simClock_AtUnlock() {
         moveTo(self.now + self.random % 300);
         interrupts_Deliver();
     }
-    if (self.ports == nullptr || ++self.unlocks < UNLOCKS_PER_LOOK) return;
-    self.unlocks = 0;
-    const RawTime host = simClock_HostNow();
-    if (host < self.nextLook) return;
-    self.nextLook = host + RAW_PER_MS;
-    lookAtPorts(0);
-    followHost(self.now, UINT64_MAX);
+    if (self.ports == nullptr) return;
+    if (!self.behind) {
+        if (++self.unlocks < UNLOCKS_PER_LOOK) return;
+        self.unlocks = 0;
+        const RawTime host = simClock_HostNow();
+        if (host < self.nextLook) return;
+        self.nextLook = host + RAW_PER_MS;
+        lookAtPorts(0);
+    }
+    followHost(self.now);
 }
 
 void simClock_Attach(HostPort* port) {
