@@ -10,6 +10,7 @@
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/dmrRadios.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -23,7 +24,7 @@ auto withKey(uint8_t keyId, size_t octets = sizeof SIM_DMR_KEY) {
 
 bool takeKeys() {
     const bool taken = simDmr_ImportKeys();
-    dmrConv_PostPrivacyChannel(SIM_DMR_DIRECT);
+    dmrConv_PostPrivacyChannel(dbGet_ChannelOfEntry(SIM_DMR_DIRECT));
     dmrData_PostModeByte(true);
     return taken;
 }

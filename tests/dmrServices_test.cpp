@@ -1,12 +1,14 @@
 // Statuses and the short services of DMR between whole radios.
 #include <gtest/gtest.h>
 
+#include "cp/channel/presentChannel.h"
 #include "cp/task/stunKill.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/testing/dmrRadios.h"
@@ -33,6 +35,10 @@ void watch() {
         if (const auto* status = sim_As<StatusMessage>(body)) {
             note(std::to_string(status->status) + " from " + status->sender.text + " to " +
                  status->addressee.text);
+        }
+        if (const auto* text = sim_As<TextReceived>(body)) {
+            note(std::string(text->text.text, text->text.length) + " from " +
+                 text->sender.shortName.text);
         }
         const auto* log = sim_As<CallLogSnapshot>(body);
         if (log && log->count != 0 && log->label.length != 0) note(log->label.text);
@@ -88,19 +94,34 @@ TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
         onDmrWith({profile_statusAnswer}));
 }
 
-// Other tools than ours may number the radio channel otherwise than its entry.
+// Other tools than ours may number the radio channel otherwise than its entry, and let a second
+// entry lead to it.
 TEST(DmrServices, WorkWhateverTheNumberOfTheRadioChannel) {
-    sim_PlayScript(
-        {
-            {{{watch, "d98200201"}, {watch}, {watch}}, 3000, {ANSWERED}},
-            {{{wasTold("delivered")}, {wasTold("1 from 2001 to 2002, On site")}}, 0, {}},
-            {{{"d922002"}}, 3000, {ANSWERED}},
-            {{{wasTold("acknowledged")}}, 0, {}},
-        },
-        [](Personality& pages) {
-            onDmrWith({profile_statusAnswer})(pages);
-            sim_RenumberRadioChannels(pages);
-        });
+    constexpr uint16_t SIMPLEX = 1;
+    const auto leadSimplexThere = [](Personality& pages) {
+        pages.set(channelEntry_channel, SIMPLEX, 0, SIM_DMR_DIRECT);
+        pages.set(powerUp_channel, 0, 0, SIMPLEX);
+    };
+    const std::string speech = "r50010FF101-2003 p00 r2E52003";
+    const auto writes = [] { simDmr_SendText(radioSvc_QueryProviderValue16(), 2002, "Come"); };
+    for (const std::function<void(Personality&)>& number :
+         {std::function<void(Personality&)>(sim_RenumberRadioChannels), {leadSimplexThere}}) {
+        sim_PlayScript(
+            {
+                {{{watch, "d98200201"}, {watch}, {watch}}, 3000, {ANSWERED}},
+                {{{wasTold("delivered")}, {wasTold("1 from 2001 to 2002, On site")}}, 0, {}},
+                {{{"d922002"}}, 3000, {ANSWERED}},
+                {{{wasTold("acknowledged"), writes}}, 5000, {"", "r55000FF2001"}},
+                {{{}, {wasTold("Come from 2001")}, {"panel talk on"}},
+                 1000,
+                 {speech, speech, "p07"}},
+                {{{}, {}, {"panel talk off"}}, 1000, {"", "", "p08"}},
+            },
+            [&](Personality& pages) {
+                onDmrWith({profile_statusAnswer})(pages);
+                number(pages);
+            });
+    }
 }
 
 // It would spoil a call that the radio itself doesn't hear.

@@ -18,7 +18,7 @@ AirMessage carrierOn(SceneChannel channel, AirModulation modulation) {
     constexpr uint32_t FIRST_SENDER = AIR_TEST_CARRIER | 0x1000;
     AirMessage message = air_Message(AIR_CARRIER);
     message.sender = FIRST_SENDER + channel;
-    message.hz = paramDb_ReadField(channel_receiveHz, channel);
+    message.hz = paramDb_ReadField(channel_receiveHz, dbGet_ChannelOfEntry(ChannelEntry{channel}));
     message.carrier = {.modulation = modulation};
     return message;
 }
