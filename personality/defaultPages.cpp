@@ -1,9 +1,26 @@
+#include "personality/defaultPages.h"
+
 #include <cstdio>
 #include <cstdlib>
 
 #include "personality/pages.h"
 
+namespace {
+
+constinit struct {
+    std::vector<Personality> kept;  // of radio 1 and the following ones
+} self{};
+
+}  // namespace
+
+void defaultPages_Keep(unsigned radios) {
+    while (self.kept.size() < radios) {
+        self.kept.push_back(pages_Default(static_cast<unsigned>(self.kept.size()) + 1));
+    }
+}
+
 Personality pages_Default(unsigned radio) {
+    if (radio - 1 < self.kept.size()) return self.kept[radio - 1];
     Complaints complaints;
     Personality personality = pages_Read(PERSONALITY_DIRECTORY "/schema",
                                          PERSONALITY_DIRECTORY "/default", complaints, radio);

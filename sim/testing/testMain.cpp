@@ -5,11 +5,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <string>
+#include <string_view>
 
 #include "sim/board/switchOnDate.h"
 #include "sim/boot/crashReason.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
+#include "sim/testing/eachTest.h"
 #include "sim/testing/failures.h"
 #include "storage/config/paramEdit.h"
 
@@ -59,6 +61,9 @@ void explain(RunEnd end) {
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
+    if (argc > 2 && argv[1] == std::string_view("--each")) {
+        eachTest_Fork(static_cast<unsigned>(atoi(argv[2])), argc > 3 ? argv[3] : "");
+    }
     failures_StartCounting();
     switchOnDate_Fix(TEST_DATE);
     void* shared =

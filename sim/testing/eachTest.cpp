@@ -1,0 +1,191 @@
+#include "sim/testing/eachTest.h"
+
+#include <gtest/gtest.h>
+#include <regex.h>
+#include <sys/mman.h>
+#include <sys/prctl.h>
+#include <sys/sysinfo.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "personality/defaultPages.h"
+
+namespace {
+
+constexpr double LIMIT_S = 600;
+constexpr char DURATIONS[] = "durations";  // in the build folder: how long each test took last
+
+struct Run {
+    std::string test;
+    unsigned triesLeft;
+    pid_t process;
+    int output;
+    double begun;
+};
+
+struct Runs {
+    std::vector<Run> waiting;  // the next is the last
+    std::vector<Run> running;
+    size_t passed;
+    std::vector<std::string> skipped;
+    std::vector<std::string> failed;
+    std::map<std::string, double> durations;
+};
+
+double now() {
+    const auto time = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration<double>(time).count();
+}
+
+std::vector<Run> choose(unsigned tries, const char* pattern) {
+    regex_t expression;
+    if (regcomp(&expression, pattern, REG_EXTENDED | REG_NOSUB) != 0) return {};
+    std::vector<Run> chosen;
+    const testing::UnitTest& all = *testing::UnitTest::GetInstance();
+    for (int i = 0; i < all.total_test_suite_count(); i++) {
+        const testing::TestSuite& suite = *all.GetTestSuite(i);
+        for (int j = 0; j < suite.total_test_count(); j++) {
+            const std::string test = std::string(suite.name()) + "." + suite.GetTestInfo(j)->name();
+            if (regexec(&expression, test.c_str(), 0, nullptr, 0) == 0) {
+                chosen.push_back({.test = test, .triesLeft = tries});
+            }
+        }
+    }
+    regfree(&expression);
+    return chosen;
+}
+
+// The longest runs first, so that none is left alone when the others are done.
+void sortByDuration(Runs& runs) {
+    std::ifstream file(DURATIONS);
+    std::string test;
+    double seconds;
+    while (file >> test >> seconds) runs.durations[test] = seconds;
+    std::stable_sort(runs.waiting.begin(), runs.waiting.end(), [&](const Run& a, const Run& b) {
+        return runs.durations[a.test] < runs.durations[b.test];
+    });
+}
+
+// False in the process of the test.
+bool startNext(Runs& runs) {
+    Run run = runs.waiting.back();
+    runs.waiting.pop_back();
+    fflush(nullptr);
+    run.output = memfd_create("output", MFD_CLOEXEC);
+    run.begun = now();
+    run.process = _Fork();  // fork() also locks what no other thread uses here, for milliseconds
+    if (run.output < 0 || run.process < 0) abort();
+    setpgid(run.process, run.process);  // here and there, since either may be first
+    if (run.process > 0) {
+        runs.running.push_back(run);
+        return true;
+    }
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) dup2(run.output, stream);
+    close(run.output);
+    for (const Run& other : runs.running) close(other.output);
+    GTEST_FLAG_SET(filter, run.test);
+    return false;
+}
+
+// With all that the test has left running.
+int end(const Run& run) {
+    int status;
+    kill(-run.process, SIGKILL);
+    waitpid(run.process, &status, 0);
+    return status;
+}
+
+std::string readOutput(const Run& run) {
+    std::string text(static_cast<size_t>(lseek(run.output, 0, SEEK_END)), 0);
+    if (pread(run.output, text.data(), text.size(), 0) < 0) abort();
+    close(run.output);
+    return text;
+}
+
+// False while it runs on.
+bool finish(const Run& run, Runs& runs) {
+    siginfo_t ended{};
+    waitid(P_PID, static_cast<id_t>(run.process), &ended, WEXITED | WNOHANG | WNOWAIT);
+    const double seconds = now() - run.begun;
+    if (ended.si_pid == 0 && seconds < LIMIT_S) return false;
+    const int status = end(run);
+    const std::string output = readOutput(run);
+    runs.durations[run.test] = seconds;
+    if (status == 0) {
+        if (output.find("[  SKIPPED ]") != std::string::npos) {
+            runs.skipped.push_back(run.test);
+        } else {
+            runs.passed++;
+        }
+        return true;
+    }
+    printf("%s", output.c_str());
+    if (WIFSIGNALED(status)) {
+        printf("%s: %s after %.0f s\n", run.test.c_str(), strsignal(WTERMSIG(status)), seconds);
+    }
+    if (run.triesLeft > 1) {
+        runs.waiting.push_back({.test = run.test, .triesLeft = run.triesLeft - 1});
+    } else {
+        runs.failed.push_back(run.test);
+    }
+    return true;
+}
+
+[[noreturn]] void report(const Runs& runs) {
+    std::ofstream file(DURATIONS);
+    for (const auto& [test, seconds] : runs.durations) file << test << " " << seconds << "\n";
+    file.close();
+    for (const std::string& test : runs.skipped) printf("skipped  %s\n", test.c_str());
+    for (const std::string& test : runs.failed) printf("failed   %s\n", test.c_str());
+    printf("%zu passed, %zu failed, %zu skipped\n", runs.passed, runs.failed.size(),
+           runs.skipped.size());
+    fflush(nullptr);
+    _exit(runs.failed.empty() ? EXIT_SUCCESS : EXIT_FAILURE);
+}
+
+}  // namespace
+
+void eachTest_Fork(unsigned tries, const char* pattern) {
+    Runs runs{.waiting = choose(tries, pattern)};
+    if (runs.waiting.empty()) {
+        fprintf(stderr, "no test has '%s' in its name\n", pattern);
+        _exit(EXIT_FAILURE);
+    }
+    sortByDuration(runs);
+    defaultPages_Keep(1);
+
+    sigset_t signals, before;
+    sigemptyset(&signals);
+    for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
+    sigprocmask(SIG_BLOCK, &signals, &before);
+    const size_t all = runs.waiting.size();
+    while (!runs.waiting.empty() || !runs.running.empty()) {
+        while (!runs.waiting.empty() && runs.running.size() < static_cast<size_t>(get_nprocs())) {
+            if (startNext(runs)) continue;
+            sigprocmask(SIG_SETMASK, &before, nullptr);
+            return;
+        }
+        const timespec second = {.tv_sec = 1, .tv_nsec = 0};
+        const int signal = sigtimedwait(&signals, nullptr, &second);
+        if (signal > 0 && signal != SIGCHLD) {
+            for (const Run& run : runs.running) end(run);
+            _exit(EXIT_FAILURE);
+        }
+        std::erase_if(runs.running, [&](const Run& run) { return finish(run, runs); });
+        printf("[%zu/%zu] tests\n", all - runs.waiting.size() - runs.running.size(), all);
+        fflush(stdout);
+    }
+    report(runs);
+}
