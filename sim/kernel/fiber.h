@@ -5,8 +5,8 @@
 
 struct Fiber;
 
-// The stack is zero-filled and has a guard page below it. Only a large one holds all that the host's
-// libraries may need.
+// The stack is zero-filled and has a guard page below it. Only a large one holds all that the
+// host's libraries may need.
 Fiber* fiber_Create(void (*entry)(), bool large);
 void fiber_Free(Fiber* fiber);  // not the running one
 void fiber_Switch(Fiber* to);
