@@ -176,6 +176,7 @@ TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
         {SELECTIVE, TEXT_TO_NUMBER, 2002, "not here", TEXT_REFUSED, TEXT_NOT_OFFERED, ""},
         {SIMPLEX, TEXT_TO_NUMBER, 2002, std::string(129, 'x'), TEXT_REFUSED, TEXT_FAILED, ""},
         {SIMPLEX, TEXT_TO_ALL, 0, "all", TEXT_SENT, 0, "3 00002001>******** all"},
+        {SIMPLEX, TEXT_TO_NUMBER, 2002, "no \xFF text", TEXT_REFUSED, TEXT_NO_ADDRESS, ""},
     };
     constexpr uint32_t CASE_MS = 4000;
     const auto send = [&] {
@@ -197,6 +198,7 @@ TEST(Texts, GoAsShortMessagesAndTheirSenderHearsHowItWent) {
             EXPECT_EQ(std::exchange(results, {}), (decltype(results){{next.outcome, next.reason}}))
                 << next.text;
         }
+        EXPECT_EQ(sim_NewErrors(), "353(0x3,0x0) ");  // of the damaged one
     };
     const auto receive = [&] {
         ScriptedRadio port;

@@ -110,6 +110,8 @@ void sendAsShortMessage(const TextSendContext& context) {
         baseLib_TextConvert({text, sizeof text}, &length, TEXT_CODEC_UTF8, TEXT_CODEC_CODEPAGE,
                             {context.text, context.length});
     if (status != TEXT_OK) sysErr_Record(353, status);
+    // What comes behind the damage would be missing, and the text count as delivered.
+    if (status == TEXT_INVALID) return textMsg_OnFailure(DATAREQ_NOT_SENDABLE);
     DataAddress address = context.address;
     if (context.number == 0 && context.toGroup) address = SDM_ALL;
     if (context.number != 0 && !addressOfNumber(context.number, &address)) {
