@@ -2,7 +2,9 @@
 #pragma once
 #include "dmr/conventional/dmrKeys.h"
 #include "pers/interface/textMessages.h"
+#include "settings/calls.h"
 #include "settings/dmrSystems.h"
+#include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
@@ -11,7 +13,6 @@
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
-#include "storage/config/paramFields.h"
 #include "storage/config/persStore.h"
 
 enum SimDmrChannel : uint16_t { SIM_DMR_DIRECT = 6, SIM_DMR_REPEATER = 7 };  // their records

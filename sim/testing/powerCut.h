@@ -4,8 +4,9 @@
 #include <cstdint>
 #include <functional>
 
+#include "settings/channels.h"  // these two: what tests of interrupted writes change
+#include "settings/dmrSystems.h"
 #include "sim/board/flashCells.h"
-#include "storage/config/paramFields.h"
 
 enum SimEnd {
     SIM_FINISHED,

@@ -4,12 +4,12 @@
 //     sim_TrunkedFleet(SIM_MPT, {[](TrunkedRadio& one) { ... one.dial("41"); ... },
 //                                [](TrunkedRadio& two) { ... two.await("a4"); ... }});
 #pragma once
+#include "settings/hunting.h"
 #include "sim/sim.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
-#include "storage/config/paramFields.h"
 
 constexpr uint32_t TRUNKED_READY_MS = 2000;
 

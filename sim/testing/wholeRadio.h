@@ -5,7 +5,6 @@
 
 #include "personality/pages.h"
 #include "sim/sim.h"
-#include "storage/config/paramFields.h"
 
 // Programs a new radio with these pages, switches it on, and runs the test once it has its channel.
 // False: the test has failed, or the radio has stopped.
