@@ -386,7 +386,7 @@ TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
         sim_RunFor(3000);
         EXPECT_TRUE(app.status(first).starts_with("delivered")) << app.status(first);
 
-        terminal.dial("*0*9001");  // the user's, whose course the display shows
+        terminal.dial("*0*9001");  // "call me back", whose course the display shows
         EXPECT_EQ(bearer.printed(), "status to dmr-unit:9001: 0");
         app.put(INTENT);
         EXPECT_EQ(bearer.printed(), "talk");
