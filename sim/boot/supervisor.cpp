@@ -293,8 +293,11 @@ bool makeRadio(const SupervisorOptions& options) {
 bool isTheUnitAskedFor(const SupervisorOptions& options) {
     const unsigned unit = unitLabel_Read(options.state);
     if (options.unit.value_or(unit) == unit) return true;
-    fprintf(stderr, "%s: this radio is unit %u; ./radio program --unit gives it another number\n",
-            options.state, unit);
+    fprintf(stderr,
+            "%s: this radio is unit %u; start it without --unit, then\n"
+            "./radio program --state %s --unit %u personality/default (or your pages) gives "
+            "it that number\n",
+            options.state, unit, options.state, *options.unit);
     return false;
 }
 
@@ -344,7 +347,10 @@ void sayHowToReachIt(const SupervisorOptions& options, uint16_t panelPort) {
     const std::string twin = options.air != nullptr ? panelProgram_FindTwin(unit) : "";
     if (!twin.empty()) {
         printf("twin     %s is unit %u too, so they can't call each other;\n", twin.c_str(), unit);
-        printf("         ./radio program --unit gives this one another number\n");
+        printf(
+            "         ./radio program --state %s --unit N personality/default (or your pages)\n"
+            "         gives this one another number\n",
+            options.state);
     }
     if (isBlank) {
         printf("blank    the radio has no configuration%s; in another terminal, type\n",
