@@ -1,7 +1,7 @@
-// The two numbers of a channel. Users, lists, scans and calls know it by its entry: a row in a zone,
-// with a number and a name (table channelEntry). The entry says which radio channel it is: a pair of
-// frequencies with its signalling (table channel). In the pages of personality both numbers are
-// equal; the settings of other tools may number them differently.
+// The two numbers of a channel. Users, lists, scans and calls know it by its entry: a row in a
+// zone, with a number and a name (table channelEntry). The entry says which radio channel it is: a
+// pair of frequencies with its signalling (table channel). In the pages of personality both numbers
+// are equal; the settings of other tools may number them differently.
 #pragma once
 #include <cstdint>
 

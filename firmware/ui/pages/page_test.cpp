@@ -163,7 +163,6 @@ TEST(ListPage, TheTonePresetInUseIsThatOfTheChannelWhateverItsPlace) {
     constexpr uint16_t CHANNELS_IN_MENU = 2, PRESETS = 23, WITH_CTCSS = 3, OTHER_PLACE = 2;
     Personality pages = pages_Default();
     pages.set(menuRow_screen, CHANNELS_IN_MENU, 0, SCREEN_TONE_PRESETS_HERE);
-    pages.set(channel_takesTonePreset, WITH_CTCSS, 0, 1);
     pages.set(listRoot_first, PRESETS, 0, sim_AddRing(pages, PRESETS, {"", "High", "Low"}));
     for (const ParamField field : {tonePreset_receiveKind, tonePreset_receiveTone,
                                    tonePreset_transmitKind, tonePreset_transmitTone}) {
