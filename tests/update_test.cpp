@@ -74,8 +74,7 @@ struct Shared {
     unsigned cutsIn[2];  // so many flash operations; 0: no cut follows
     unsigned operations;
 };
-Shared& shared = *static_cast<Shared*>(
-    mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+Shared* shared;
 const char* failingImage;
 unsigned oneIn;
 
@@ -84,14 +83,14 @@ unsigned oneIn;
 void cutWhenDue(const FlashStep& step) {
     const uint8_t* nor = stateFiles_Map(STATE_NOR);
     const bool isOfStore = step.place >= nor && step.place < nor + 0x360000;
-    if (step.kind == FLASH_STEP_NOTE || (isOfStore && ++shared.operations % oneIn != 0)) return;
+    if (step.kind == FLASH_STEP_NOTE || (isOfStore && ++shared->operations % oneIn != 0)) return;
     // Before the operation, and in the middle of it.
     for (const FlashTear tear : {FLASH_TEAR_UNTOUCHED, FLASH_TEAR_MIXED}) {
-        if ((isOfStore && tear == FLASH_TEAR_UNTOUCHED) || shared.cutsIn[0] == 0 ||
-            --shared.cutsIn[0] != 0)
+        if ((isOfStore && tear == FLASH_TEAR_UNTOUCHED) || shared->cutsIn[0] == 0 ||
+            --shared->cutsIn[0] != 0)
             continue;
-        shared.cutsIn[0] = std::exchange(shared.cutsIn[1], 0);
-        flashCells_Tear(step, tear, shared.operations);
+        shared->cutsIn[0] = std::exchange(shared->cutsIn[1], 0);
+        flashCells_Tear(step, tear, shared->operations);
         runEnd_Leave(RUN_END_POWER_CUT);
     }
 }
@@ -104,9 +103,9 @@ std::string serve(const std::function<std::string(UpdateServer&)>& work,
             if (oneIn != 0) flashCells_Watch(cutWhenDue);
             sim_StartRadio(0, failingImage);
             UpdateServer server = simUpdates_Connect(manner);
-            snprintf(shared.said, sizeof shared.said, "%s", work(server).c_str());
+            snprintf(shared->said, sizeof shared->said, "%s", work(server).c_str());
         });
-        if (end == SIM_FINISHED) return shared.said;
+        if (end == SIM_FINISHED) return shared->said;
         if (end != SIM_RESTARTED && end != SIM_POWER_CUT) {
             ADD_FAILURE() << "the radio has stopped, or one of its checks has failed";
             return "";
@@ -182,14 +181,18 @@ void cutPowerThroughout(std::string (*operation)(uint32_t), const std::string& e
     const Chips before;
     for (unsigned cut = 1;; cut++) {
         before.putBack();
-        shared = {.cutsIn = {cut, cut % 4 == 0 ? cut / 4 % 7 + 1 : 0}};
+        *shared = {.cutsIn = {cut, cut % 4 == 0 ? cut / 4 % 7 + 1 : 0}};
         EXPECT_EQ(operation(MANIFEST), expected) << "cut " << cut;
-        if (shared.cutsIn[0] != 0 && cut % 4 != 0) return;
+        if (shared->cutsIn[0] != 0 && cut % 4 != 0) return;
     }
 }
 
 struct Update : testing::Test {
-    Update() { simUpdates_MakeRadio(simUpdates_Pages()); }
+    Update() {
+        shared = static_cast<Shared*>(mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE,
+                                           MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+        simUpdates_MakeRadio(simUpdates_Pages());
+    }
 };
 
 UpdateFile resealed(UpdateFile file, size_t changedByte) {
@@ -537,9 +540,9 @@ TEST_F(Update, EachKindOfImageIsInstalledWhereverThePowerFails) {
     oneIn = 1009;
     for (const unsigned cut : {3u, 20u, 150u, 230u, 480u}) {
         before.putBack();
-        shared = {.cutsIn = {cut, cut}};
+        *shared = {.cutsIn = {cut, cut}};
         EXPECT_EQ(send(update), "") << cut;
-        shared = {};
+        *shared = {};
         EXPECT_EQ(activate(), NEW) << cut;
     }
     EXPECT_EQ(rollBack(), OLD);
@@ -761,7 +764,7 @@ struct UpdatedRadio {
         const Offer* usual = event < 2 ? nullptr : event < 5 ? ready : active;
         const Offer& offer = usual && lot(4) != 0 ? *usual : offers[lot(std::size(offers))];
         const unsigned cut = lot(2) == 0 ? 0 : 1 + lot(1u << lot(10));
-        shared = {.cutsIn = {cut, lot(2) == 0 ? 0 : 1 + lot(20)}};
+        *shared = {.cutsIn = {cut, lot(2) == 0 ? 0 : 1 + lot(20)}};
         char line[40];
         snprintf(line, sizeof line, "\n%u %X cut %u", event, offer.manifest(), cut);
         diary += line;
@@ -792,7 +795,7 @@ struct UpdatedRadio {
     }
 
     void examine() {
-        shared = {};
+        *shared = {};
         const std::string found = serve([](UpdateServer& server) {
             const std::string runs = inService(server);
             return runs + (uiState_ItemPermissions().mayRollBack ? " or back" : "");

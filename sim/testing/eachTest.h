@@ -1,5 +1,6 @@
 // Runs the tests of this program side by side, each in a process of its own. They are forked from
-// this one, so what all of them need at their start is made ready once.
+// this one, so what all of them need at their start is made ready once. Shared memory that is
+// mapped before main() would belong to all of them: a test maps its own.
 #pragma once
 
 // Those with a match of the pattern in their name; a failed one has so many tries. Comes back in

@@ -76,7 +76,8 @@ TEST(RunningRadio, SaysWhoElseOnItsAirHasItsNumber) {
     RunningProgram radio("radio", {"--air", "twins", "--state", first.path});
     radio.next("ready");
     RunningProgram other("radio", {"--air", "twins", "--state", second.path});
-    EXPECT_NE(other.next("twin").find(first.path + " is unit 1 too"), std::string::npos);
+    const std::string name = std::filesystem::path(first.path).filename();
+    EXPECT_NE(other.next("twin").find(name + " is unit 1 too"), std::string::npos);
 }
 
 TEST(RunningRadio, LeavesNoWayIntoItsStateOrIntoAnotherTerminal) {
