@@ -69,7 +69,7 @@ double pressToCarrier() {
 void start(uint16_t entry) {
     sim_StartRadio();
     runUntil(CHOSEN_MS);
-    pers_Post(ChannelRequest{.entry = entry});
+    pers_Post(ChannelRequest{.entry = ChannelEntry{entry}});
     runUntil(PRESSED_MS);
 }
 
