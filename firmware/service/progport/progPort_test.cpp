@@ -12,6 +12,7 @@
 #include "platform/osBoot.h"
 #include "service/progport/keyBlock.h"
 #include "settings/channels.h"
+#include "settings/systems.h"
 #include "settings/unit.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
@@ -324,31 +325,47 @@ TEST(ProgPort, AKeyLocksAllButSixMessages) {
     EXPECT_TRUE(isRestarting);
 }
 
-// The radio remembers channels by their record numbers.
-TEST(ProgPort, WhatTheUserHadChosenOutlivesSettingsThatKeepTheirChannels) {
+// The radio remembers channels and talk groups by their record numbers.
+TEST(ProgPort, WhatTheUserHadChosenOutlivesSettingsThatKeepItsRecords) {
     sim_StartDatabases(pages_Default());
     Tool tool;
     constexpr uint16_t CHOSEN = 2;
-    const Be16 chosen = CHOSEN;
-    ASSERT_TRUE(persStore_BeginWrite());
-    persStore_WriteItem(PERS_ITEM_USER_CHANNEL, &chosen, sizeof chosen);
-    persStore_EndWrite();
-    const uint32_t item = paramDb_ReadField(channelEntry_name, CHOSEN);
-    char power[16], name[16];
-    snprintf(power, sizeof power, "x0500020002%02X%02X", channel_power & 0xFF,
-             channel_power & 0xFF);
-    snprintf(name, sizeof name, "x49%04X%04X0000", item, item);
+    constexpr PersItem GROUPS = PERS_ITEM_SELECTION_LIST_0;
+    const auto choose = [] {
+        const Be16 channel = CHOSEN;
+        const uint8_t groups[640] = {CHOSEN};
+        ASSERT_TRUE(persStore_BeginWrite());
+        persStore_WriteItem(PERS_ITEM_USER_CHANNEL, &channel, sizeof channel);
+        persStore_WriteItem(GROUPS, groups, sizeof groups);
+        persStore_EndWrite();
+    };
+    const auto rangeOf = [](ParamField field, uint32_t record) {
+        char range[16];
+        snprintf(range, sizeof range, "x%02X%04X%04X%02X%02X", field >> 8 & 0xFF, record, record,
+                 field & 0xFF, field & 0xFF);
+        return std::string(range);
+    };
     const struct {
         std::string range;
         const char* values;
-        bool isKept;
-    } rows[] = {{power, "ws00020300FB", true}, {name, "ws80040341424300", false}};
+        bool keepsChannel, keepsGroups;
+    } rows[] = {
+        {rangeOf(channel_power, CHOSEN), "ws00020300FB", true, true},
+        {rangeOf(listItem_name, paramDb_ReadField(channelEntry_name, CHOSEN)), "ws80040341424300",
+         false, true},
+        {rangeOf(listItem_name, paramDb_ReadField(trunkGroup_name, CHOSEN)), "ws80040341424300",
+         true, false},
+    };
     for (const auto& row : rows) {
+        choose();
         for (const std::string& line : {"b"s, row.range, std::string(row.values), "e"s}) {
             EXPECT_EQ(tool.ask(line), ">") << line;
         }
-        Be16 stored;
-        EXPECT_EQ(persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &stored, sizeof stored), row.isKept);
+        Be16 channel;
+        uint8_t groups[640];
+        EXPECT_EQ(persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &channel, sizeof channel),
+                  row.keepsChannel);
+        EXPECT_EQ(persStore_ReadItem(GROUPS, groups, sizeof groups), row.keepsGroups);
     }
 }
 

@@ -13,6 +13,7 @@
 #include "service/progport/progVoice.h"
 #include "settings/channels.h"
 #include "settings/scanning.h"
+#include "settings/systems.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
@@ -207,37 +208,50 @@ struct Name {
     }
 };
 
-// What the radio remembers of channels and scan lists are their record numbers.
-bool hasMovedRecords(const LbmVersion* before, const LbmVersion* after) {
-    constexpr struct {
-        ParamField table, name, zone;
-    } tables[] = {
-        {table_channelEntry, channelEntry_name, channelEntry_zone},
-        {table_scanList, scanList_name, scanList_zone},
-    };
-    for (const auto& [table, name, zone] : tables) {
-        const uint16_t count = paramDb_RecordCount(before, table);
-        for (uint16_t record = 0; record < count; record++) {
-            if (Name(before, name, record) != Name(after, name, record) ||
-                Name(before, zone, record) != Name(after, zone, record)) {
-                return true;
-            }
+// What the radio remembers of these tables are record numbers.
+constexpr PersItem itemsWithChannels[] = {
+    PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_CALL_LEVEL,
+    PERS_ITEM_CALL_LEVEL_CHANNEL,   PERS_ITEM_SCANNING,
+    PERS_ITEM_USER_CHANNEL,         PERS_ITEM_SCAN_LIST,
+    PERS_ITEM_START_CHANNEL,        PERS_ITEM_PRESETS,
+    PERS_ITEM_POSITION_MEMORY,      PERS_ITEM_ZONE_LIST,
+};
+constexpr PersItem itemsWithGroups[] = {
+    PERS_ITEM_SELECTION_LIST_0, PERS_ITEM_SELECTION_LIST_1, PERS_ITEM_SELECTION_LIST_2,
+    PERS_ITEM_SELECTION_LIST_3, PERS_ITEM_CANDIDATE_ZONES,  PERS_ITEM_ZONE_LIST,
+};
+struct RememberedTable {
+    ParamField table;
+    ParamField names[2];  // what tells its records apart
+    std::span<const PersItem> items;
+};
+constexpr RememberedTable rememberedTables[] = {
+    {table_channelEntry, {channelEntry_name, channelEntry_zone}, itemsWithChannels},
+    {table_scanList, {scanList_name, scanList_zone}, itemsWithChannels},
+    {table_trunkZone, {trunkZone_name}, itemsWithGroups},
+    {table_trunkGroup, {trunkGroup_name}, itemsWithGroups},
+};
+
+bool hasMovedRecords(const RememberedTable& row, const LbmVersion* before,
+                     const LbmVersion* after) {
+    const uint16_t count = paramDb_RecordCount(before, row.table);
+    for (const ParamField name : row.names) {
+        for (uint16_t record = 0; name && record < count; record++) {
+            if (Name(before, name, record) != Name(after, name, record)) return true;
         }
     }
     return false;
 }
 
-constexpr PersItem itemsWithRecords[] = {
-    PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_SCANNING, PERS_ITEM_USER_CHANNEL, PERS_ITEM_SCAN_LIST,
-    PERS_ITEM_START_CHANNEL,        PERS_ITEM_PRESETS,
-};
-
 void noteResets(ProgSession& session) {
     constexpr uint8_t SETTINGS = 1, SCREENS = 2;
     if (session.database == SETTINGS) {
         const LbmVersion* before = progSession_Installed(session);
-        if (before && !hasMovedRecords(before, paramDb_EditHandle(session.edit))) return;
-        for (const PersItem item : itemsWithRecords) jointChange_Reset(session.edit, item);
+        const LbmVersion* after = paramDb_EditHandle(session.edit);
+        for (const RememberedTable& row : rememberedTables) {
+            if (before && !hasMovedRecords(row, before, after)) continue;
+            for (const PersItem item : row.items) jointChange_Reset(session.edit, item);
+        }
     }
     if (session.database == SCREENS && !session.isInternal &&
         (self.isRebuilt || radioSvc_IsStunnedOrKilled())) {
