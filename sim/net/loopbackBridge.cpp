@@ -15,6 +15,7 @@
 #include "data/ipInterface.h"
 #include "data/ipPacket.h"
 #include "otap/transfer/otapBearers.h"
+#include "otap/transfer/otapDatagram.h"
 #include "pers/core/modes.h"
 #include "platform/osMsg.h"
 #include "settings/ports.h"
@@ -124,6 +125,16 @@ pbuf* wrap(const uint8_t* data, size_t size, uint16_t clientPort, uint16_t radio
     return packet;
 }
 
+// Anybody on this machine can write there. A server begins with a command; what he has been asked
+// to send follows it.
+bool isFromServer(const uint8_t* data, size_t size, uint16_t port) {
+    constexpr size_t HEADER_SIZE = 6;
+    constexpr uint8_t DATAGRAM = 0x80;
+    const bool isCommand =
+        size >= HEADER_SIZE && data[0] > DATAGRAM && data[0] < DATAGRAM + OTAP_DATAGRAM_TYPES;
+    return isCommand || port == self.serverPort;
+}
+
 // False: nothing waits there.
 bool take(HostPort& port) {
     static uint8_t data[LONGEST_PACKET];
@@ -136,6 +147,7 @@ bool take(HostPort& port) {
     if (!self.up || !canBeAnswered) return true;
     uint16_t from = ntohs(client.sin_port), to = API_PORT;
     if (&port == &self.updates) {
+        if (!isFromServer(data, static_cast<size_t>(size), from)) return true;
         offerForUpdates();
         self.serverPort = from;
         from = to = BRIDGE_UPDATE_PORT;

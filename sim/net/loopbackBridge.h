@@ -9,8 +9,8 @@
 [[nodiscard]] uint16_t loopbackBridge_Open(uint16_t port);
 
 // A second port, any free one, for the server of updates. To the radio he has the port that its
-// default pages name, and what it sends there goes to whoever has written last. The port's number
-// is written into a file of the state directory.
+// default pages name, and what it sends there goes to whoever has sent the last command. The port's
+// number is written into a file of the state directory.
 constexpr uint16_t BRIDGE_UPDATE_PORT = 5690;
 constexpr char BRIDGE_UPDATE_PORT_FILE[] = "/update.port";
 [[nodiscard]] uint16_t loopbackBridge_OpenForUpdates(const char* state);

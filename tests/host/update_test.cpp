@@ -1,9 +1,13 @@
 // ./radio update and a running radio, as in the guide.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
+#include <thread>
 
 #include "tests/host/runningProgram.h"
+#include "tests/host/udpClient.h"
 
 namespace {
 
@@ -19,6 +23,16 @@ class UpdateProgram : public testing::Test {
         for (int c; (c = fgetc(said)) != EOF;) text += static_cast<char>(c);
         pclose(said);
         return text;
+    }
+
+    // Something else on this machine writes to the port for updates, until the thread is stopped.
+    std::jthread disturber() {
+        uint16_t port = 0;
+        std::ifstream(folder.path + "/update.port") >> port;
+        return std::jthread([port](const std::stop_token& stop) {
+            for (const UdpClient other(port); !stop.stop_requested(); usleep(10'000))
+                other.send("hello");
+        });
     }
 
     const StateFolder folder;
@@ -37,7 +51,10 @@ TEST_F(UpdateProgram, MakesAnUpdateThatTheRadioTakesAndGivesBack) {
     const std::string made = run("make U --image old.img new.img");
     ASSERT_TRUE(made.starts_with("manifest U/")) << made;
     EXPECT_EQ(run("activate U"), "radio: that is not the update that the radio was sent last\n1\n");
-    EXPECT_EQ(run("send U"), "sent\n");
+    {
+        const std::jthread others = disturber();
+        EXPECT_EQ(run("send U"), "sent\n");
+    }
 
     const std::string manifest = made.substr(sizeof "manifest U/" - 1, 8);
     EXPECT_EQ(run("fetch " + manifest + " back && cmp back U/" + manifest + ".dat"), "");
