@@ -251,6 +251,15 @@ TEST_F(Update, RecordsComeAndEachRadioKeepsItsNumberAndItsStun) {
     });
 }
 
+TEST_F(Update, ChangesNoRecordOfARadioThatHasOthers) {
+    Personality others = simUpdates_Pages();
+    std::vector<PersonalityRecord>& channels = others.records.at(table_channel);
+    channels.insert(channels.begin() + 1, channels[1]);  // all behind it have other numbers
+    simUpdates_MakeRadio(others);
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    EXPECT_EQ(activate(), failure(OTAP_RESULT_FAILED));
+}
+
 TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {
     const SimUpdate good = simUpdates_Make(MANIFEST, {newFrequency()});
     const SimUpdate large =

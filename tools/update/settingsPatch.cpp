@@ -1,5 +1,7 @@
 #include "tools/update/settingsPatch.h"
 
+#include <zlib.h>
+
 #include <algorithm>
 
 #include "tools/program/port.h"
@@ -66,13 +68,22 @@ std::string rebuilding(const std::vector<TableForm>& forms, uint8_t highestTable
            port_Line(PORT_COPY_OTHERS, byte(0));
 }
 
+// A patch names records by their numbers, which are others where a table is longer or shorter. Such
+// a radio refuses it.
+std::string checking(const std::string& tables) {
+    const Be32 sum = static_cast<uint32_t>(
+        crc32(0, reinterpret_cast<const Bytef*>(tables.data()), static_cast<uInt>(tables.size())));
+    return port_Line(PORT_CHECKSUM, byte(PORT_TABLE_OF_TABLES) + updateFiles_BytesOf(sum));
+}
+
 std::string patchOf(uint8_t database, const Personality& before, const Personality& after) {
     std::vector<TableForm> rebuilt;
-    std::string changes;
+    std::string changes, tables;
     uint8_t highest = 0;
     for (const SchemaTable& table : after.schema.tables) {
         if (table.database != database) continue;
         highest = std::max(highest, table.number);
+        tables += tableForm_Of(table, before.of(table)).table;
         if (before.of(table).size() == after.of(table).size()) {
             changes += changedFields(table, before.of(table), after.of(table));
         } else {
@@ -80,7 +91,7 @@ std::string patchOf(uint8_t database, const Personality& before, const Personali
         }
     }
     if (rebuilt.empty() && changes.empty()) return {};
-    return port_Line(PORT_SELECT, byte(database)) + port_Line(PORT_BEGIN) +
+    return port_Line(PORT_SELECT, byte(database)) + checking(tables) + port_Line(PORT_BEGIN) +
            (rebuilt.empty() ? "" : rebuilding(rebuilt, highest)) + changes +
            port_Line(PORT_INSTALL);
 }
