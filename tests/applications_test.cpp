@@ -1,11 +1,14 @@
 // Applications work whole radios on conventional channels through the device API.
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "pers/interface/channelMessages.h"
 #include "platform/osClock.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
+#include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
@@ -98,6 +101,28 @@ TEST(Applications, AKeyThatNobodyReleasesEndsWithTheChannelsTimeOut) {
         sim_RunFor(500);
         EXPECT_EQ(app.talkState(), "talking");
     }));
+}
+
+TEST(Applications, KeepLoudspeakerAndTalkKeyForAsLongAsTheyLive) {
+    Personality pages = pages_Default();
+    for (uint16_t profile = 0; profile <= SIM_DMR_PROFILE; profile++)
+        pages.set(profile_timeoutSeconds, profile, 0, 0);
+    user_WithRadio(
+        [] {
+            constexpr char OUTPUT[] = "audio/v0/output", TAKEN[] = "2.05 08 01";
+            SimApplication other(40'001);
+            std::optional<SimApplication> app(40'002);
+            for (const char* taken : {OUTPUT, INTENT}) EXPECT_EQ(app->put(taken), "2.01");
+            sim_RunFor(300'000);
+            EXPECT_EQ(other.get(OUTPUT), TAKEN);
+            EXPECT_EQ(other.talkState(), "talking");
+            app.reset();
+            sim_RunFor(80'000);
+            EXPECT_NE(other.get(OUTPUT), TAKEN);
+            EXPECT_EQ(other.talkState(), "ended");
+            EXPECT_FALSE(rfBlock_OnAir().keyed);
+        },
+        pages);
 }
 
 TEST(Applications, ReadWhichChannelOrListIsSelectedWhoeverHasChosenIt) {

@@ -1,5 +1,6 @@
 #include "api/calls/apiTalk.h"
 
+#include "api/core/apiClaim.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/dialMessages.h"
@@ -24,6 +25,7 @@ constinit struct {
     uint32_t keyInUse;
     bool waits;
     SoftTimer* waiting;
+    ApiClaim claim;
 } self{};
 
 TalkState talkState() {
@@ -50,6 +52,7 @@ void api_VoiceTalkRefresh() {
 
 void dropIntent() {
     if (!self.intent) return;
+    apiClaim_End(&self.claim);
     self.intent = false;
     self.ended = true;
     api_VoiceSendTalkRequest(false);
@@ -100,7 +103,8 @@ ApiResult getTalk(const ApiQuery&, api_TalkStatus& out) {
     return API_DONE;
 }
 
-ApiResult press(const ApiQuery&, ApiAnswer& answer) {
+ApiResult press(const ApiQuery& query, ApiAnswer& answer) {
+    apiClaim_Begin(&self.claim, query, dropIntent);
     if (!self.intent) {
         self.intent = true;
         self.ended = false;
@@ -113,6 +117,7 @@ ApiResult press(const ApiQuery&, ApiAnswer& answer) {
 }
 
 ApiResult release(const ApiQuery&) {
+    apiClaim_End(&self.claim);
     self.intent = self.ended = false;
     api_VoiceSendTalkRequest(false);
     api_VoiceTalkRefresh();

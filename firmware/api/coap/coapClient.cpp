@@ -81,6 +81,8 @@ void postResponse(const ClientRequest& request, CoapBytes datagram) {
     }
 }
 
+bool isPing(const ClientRequest& request) { return request.token.length == 0; }
+
 void removeRequest(ClientRequest** place) {
     ClientRequest* request = *place;
     *place = request->next;
@@ -166,6 +168,21 @@ void cancel(CoapToken token) {
     if (ClientRequest** place = findToken(token)) removeRequest(place);
 }
 
+ClientRequest* deliver(const ClientRequestSpec& spec, const CoapToken& token,
+                       const CoapDatagram& datagram) {
+    ClientRequest* request = osHeap_New<ClientRequest>();
+    request->peer = spec.peer;
+    request->token = token;
+    request->handler = spec.handler;
+    request->argument = spec.argument;
+    request->timeoutMs = spec.timeoutSeconds * 1000;
+    request->everyChange = spec.everyChange;
+    request->next = self.requests;
+    self.requests = request;
+    coap_Deliver(&request->request, request->peer, datagram);
+    return request;
+}
+
 bool send(const ClientRequestSpec& spec, CoapCode method, CoapToken* observation) {
     osTask_AssertCurrent(TASK_ID_PERS);
     if (!coap_HasTransport()) return false;
@@ -187,17 +204,7 @@ bool send(const ClientRequestSpec& spec, CoapCode method, CoapToken* observation
     coap_AddQuery(datagram, COAP_URI_QUERY, spec.path);
     coap_AddPayload(datagram, spec.payload);
 
-    ClientRequest* request = osHeap_New<ClientRequest>();
-    request->peer = spec.peer;
-    request->token = token;
-    request->handler = spec.handler;
-    request->argument = spec.argument;
-    request->timeoutMs = spec.timeoutSeconds * 1000;
-    request->observes = observation != nullptr;
-    request->everyChange = spec.everyChange;
-    request->next = self.requests;
-    self.requests = request;
-    coap_Deliver(&request->request, request->peer, *datagram);
+    deliver(spec, token, *datagram)->observes = observation != nullptr;
     return true;
 }
 
@@ -235,6 +242,10 @@ bool api_ClientDelete(const ClientRequestSpec& request) {
 }
 bool api_ClientObserve(const ClientRequestSpec& request, CoapToken* token) {
     return send(request, COAP_GET, token);
+}
+void api_ClientPing(const CoapPeer& peer, ClientHandler handler, uintptr_t argument) {
+    deliver({.peer = peer, .handler = handler, .argument = argument}, {},
+            *coap_BeginMessage(COAP_CON, COAP_EMPTY, coap_NewMessageId()));
 }
 void api_ClientCancel(CoapToken token) { osMsg_Call<cancel>(TASK_ID_PERS, token); }
 
@@ -280,7 +291,10 @@ void coap_ClientReplied(const CoapPeer& peer, const CoapMessage& message) {
             request->peer != peer) {
             continue;
         }
-        if (message.type == COAP_RST) {
+        if (isPing(*request)) {
+            postResponse(*request, coap_KeepDatagram(message.datagram));
+            removeRequest(place);
+        } else if (message.type == COAP_RST) {
             postResponse(*request, {});
             removeRequest(place);
         } else if (message.code != COAP_EMPTY && message.token == request->token) {

@@ -35,6 +35,9 @@ struct ClientRequestSpec {
 [[nodiscard]] bool api_ClientObserve(const ClientRequestSpec& request, CoapToken* token);
 void api_ClientCancel(CoapToken token);  // any task
 
+// Asks whether anybody is at the peer's port: whatever he answers comes with COAP_EMPTY.
+void api_ClientPing(const CoapPeer& peer, ClientHandler handler, uintptr_t argument);
+
 struct CoapUriParts {
     CoapPeer peer;          // zeros for a path alone: "/x/y"
     std::string_view path;  // of the given text, with the query and without the first '/'

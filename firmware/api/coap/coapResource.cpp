@@ -253,7 +253,7 @@ const CoapDatagram* answer(const CoapMessage& request, uint32_t number, CoapRepl
     const ApiResource* resource = findResource(request, &member);
     if (!resource) return coap_WriteRefusal(request, reply, {OUTCOME_REFUSED, COAP_NOT_FOUND});
 
-    const ApiQuery query = {*resource, request, member, number};
+    const ApiQuery query = {*resource, request, member, number, peer};
     ApiAnswer answer{};
     Observing observing = peer ? NOT_OBSERVING : NOTIFICATION;
     ApiResult result = runHandler(query, &answer);

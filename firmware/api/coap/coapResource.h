@@ -14,6 +14,7 @@ struct ApiQuery {
     // Of the request: the same when a handler that waits is asked again. What it has begun ends
     // with the request, which coap_IsWaiting tells.
     uint32_t number;
+    const CoapPeer* peer;  // null: for an observer
 };
 
 enum ApiOutcome : uint8_t { OUTCOME_DONE, OUTCOME_WAIT, OUTCOME_REFUSED };

@@ -1,5 +1,6 @@
 #include "api/resources/apiVolume.h"
 
+#include "api/core/apiClaim.h"
 #include "cp/speaker/accessoryAudio.h"
 #include "hal/controls/volume.h"
 #include "pers/interface/audioMessages.h"
@@ -17,6 +18,7 @@ constinit struct {
     bool changed;  // during the rest
     SoftTimer* rest;
     bool outputActive;
+    ApiClaim output;
 } self{};
 
 // --- Volume
@@ -81,14 +83,20 @@ ApiResult getOutput(const ApiQuery&, api_AudioStatus& out) {
     return API_DONE;
 }
 
-ApiResult takeOutput(const ApiQuery&, ApiAnswer& answer) {
+void giveOutputBack() {
+    apiClaim_End(&self.output);
+    osMsg_Call<accClientB_Unregister>(TASK_ID_CP, postOutputNotice);
+}
+
+ApiResult takeOutput(const ApiQuery& query, ApiAnswer& answer) {
+    apiClaim_Begin(&self.output, query, giveOutputBack);
     answer.code = self.outputActive ? COAP_CHANGED : COAP_CREATED;
     osMsg_Call<accClientB_Register>(TASK_ID_CP, AUDIO_OF_ACCESSORY, false, postOutputNotice);
     return API_DONE;
 }
 
 ApiResult releaseOutput(const ApiQuery&) {
-    osMsg_Call<accClientB_Unregister>(TASK_ID_CP, postOutputNotice);
+    giveOutputBack();
     return API_DONE;
 }
 
