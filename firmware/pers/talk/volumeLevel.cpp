@@ -11,13 +11,15 @@ namespace {
 constexpr uint8_t MARK_OWN = 255;
 constexpr uint8_t MARK_OTHER_UNIT = 223;
 constexpr uint8_t LOUDEST = 255;
+constexpr uint8_t USER = 0;  // among the hosts
 constexpr uint32_t PROBE_MS = 100;
 
 enum VolumeCode : uint32_t { VOLUME_TAKEN, VOLUME_FROM_REMOTE, VOLUME_REFUSED = 3 };
 
 constinit struct {
     uint8_t level;
-    uint8_t controlHost;  // whose volume counts; 0: the user's
+    uint8_t usersLevel;   // also while it doesn't count
+    uint8_t controlHost;  // whose volume counts
 
     bool probing;
     SoftTimer* probe;
@@ -64,10 +66,14 @@ void pers_OnUnitNotice(const RemoteVolume& notice) {
     self.controlHost = notice.senderHost;
     pers_PostUnitState(notice, 0, VOLUME_FROM_REMOTE);
 }
-void pers_ClearPendingUnit() { self.controlHost = 0; }
+void pers_ClearPendingUnit() {
+    if (std::exchange(self.controlHost, USER) == USER) return;
+    pers_SelectUnitAll(self.usersLevel, LEVEL_OF_USER);
+}
 
 void pers_OnUnitSelect(const VolumeRequest& request) {
     if (request.subject != 0) return;
+    if (request.senderHost == USER) self.usersLevel = request.level;
     if (request.senderHost != self.controlHost) {
         return pers_PostUnitState(request, request.level, VOLUME_REFUSED);
     }

@@ -49,7 +49,7 @@ TEST(VolumeLevel, IsTheUsersUntilARemoteControlTakesIt) {
         {takeOver, "code1 "},
         {[] { turn(7); }, "code3 "},
         {[] { turn(8, 1); }, "8/255/0 code0 "},
-        {pers_ClearPendingUnit, ""},
+        {pers_ClearPendingUnit, "7/255/0 "},
         {[] { turn(9); }, "9/255/0 code0 "},
         {[] { pers_StartProbe([] { told += "done "; }); }, "255/255/1 9/255/2 done "},
     };
