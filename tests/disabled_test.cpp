@@ -11,6 +11,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/interface/trunkMessages.h"
+#include "settings/calls.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"
@@ -419,4 +420,45 @@ TEST(Disabled, AcknowledgesTextsOnlyWhileItShowsThem) {
             {{{HELLO}}, 12'000, {row.sender, row.received}},
         });
     }
+}
+
+// Its display can't say what the tone is for, and its keys can't end it.
+TEST(Disabled, RingsNoLonger) {
+    const auto expectQuietWhenStunned = [] {
+        const auto sounds = [] {
+            return panel_Do("audio").text.find("alert") != std::string::npos;
+        };
+        for (int tries = 0; tries < 200 && !sounds(); tries++) sim_RunFor(100);
+        EXPECT_TRUE(sounds());
+        osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_STUNNED);
+        sim_RunFor(1000);
+        EXPECT_FALSE(sounds()) << "while it is stunned";
+        panel_Do("tilt -256 0 0");
+        sim_RunFor(2000);
+        osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_ENABLED);
+        sim_RunFor(5000);
+        EXPECT_FALSE(sounds()) << "once it is revived";
+    };
+    const auto watchesOver = [&] {
+        sim_StartRadio();
+        sim_RunUntil(3000);
+        panel_Do("tilt 0 0 256");
+        expectQuietWhenStunned();
+    };
+    const auto victim = [] {
+        sim_StartRadio();
+        sim_RunUntil(3000);
+        panel_Do("line 33 1");
+        sim_RunFor(30'000);
+    };
+    const auto colleague = [&] {
+        sim_StartRadio();
+        sim_RunUntil(3000);
+        expectQuietWhenStunned();
+    };
+    const auto onMdc = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, MDC); };
+    sim_Fleet({{victim, onMdc}, {colleague, onMdc}});
+    sim_Fleet({{watchesOver, [](Personality& pages) {
+                    pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_ON);
+                }}});
 }

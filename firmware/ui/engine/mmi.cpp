@@ -21,6 +21,7 @@
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiNotices.h"
 #include "ui/engine/uiState.h"
+#include "ui/home/homeComposer.h"
 #include "ui/home/homeNames.h"
 #include "ui/pages/listQuery.h"
 #include "ui/popups/dialogs.h"
@@ -255,6 +256,8 @@ void mmi_SetState(MmiState state) {
     self.state = MMI_BETWEEN;
     screen_StopUi();
     uiEvt_StopCurrent();
+    mmi_ForgetTexts();
+    uiNotice_OnScreensClosed();
     self.state = state;
     if (!screen_StartUi(state)) return;
     disp_LightUp();

@@ -232,8 +232,13 @@ constexpr MsgRow notices[] = {
 
 }  // namespace
 
-void uiNotice_OnOperating(bool afterWelcome) {
+void uiNotice_OnScreensClosed() {
+    uiEvt_Post(EVENT_STOP, EVENT_LONE_WORKER);
     self.progressKind = 0;
+    self.alarmWarns = false;
+}
+
+void uiNotice_OnOperating(bool afterWelcome) {
     infoPage_Request(DETECTOR_ASK_ENABLED);
     // The radio is ready sooner than the welcome can be read.
     if (afterWelcome) screen_OpenNow(nullptr, SCREEN_WELCOME);

@@ -3,6 +3,7 @@
 #pragma once
 #include "platform/osMsg.h"
 
+void uiNotice_OnScreensClosed();  // a tone ends with the popup that explains it
 void uiNotice_OnOperating(bool afterWelcome);
 void uiNotice_Announce(const TaskMessageBody& body);  // after the record has taken it
 
