@@ -131,15 +131,31 @@ TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {
     site.meets({sender, [](TrunkedRadio& receiver) { receiver.listen(30'000); }});
 }
 
-TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupAlsoAfterAText) {
+TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupWhateverTheDisplayTells) {
     const Site site(DMR);
-    site.meets({[&](TrunkedRadio& radio) {
-        site.type("text 2001 Hello");
-        EXPECT_SHOWN("/ Hello /");
-        user_Does("talk on");
-        EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, group call")) << simPanel_Text();
-        user_Does("talk off");
-    }});
+    const struct {
+        const char *shown, *dialled, *typed;
+    } rows[] = {{"Unit 2001 / 2001 / Clear"},  // just switched on
+                {"/ Hello /", nullptr, "text 2001 Hello"},
+                {"Emergency / 2000", nullptr, "status 2001 126"},
+                {"Do not disturb", "*49#", "status 2001 124"},  // his emergency is over
+                {"All diverted / Base", "*41*2002"}};
+    size_t calls = 0;
+    const auto user = [&](TrunkedRadio& radio) {
+        EXPECT_TRUE(radio.awaitService());
+        for (const auto& row : rows) {
+            if (row.dialled) radio.dial(row.dialled);
+            if (row.typed) site.type(row.typed);
+            EXPECT_SHOWN(row.shown);
+            user_Does("talk on");
+            EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, group call", 2000, ++calls))
+                << simPanel_Text();
+            user_Does("talk off");
+            radio.send("86");
+            radio.listen(6000);
+        }
+    };
+    sim_TrunkedFleet(site.system.system, {user});
 }
 
 TEST(TrunkedKeypad, ACallToAllIsCalledThat) {

@@ -230,8 +230,15 @@ void home_CallAction(bool fromKey) {
             return callLastAgain();
         case HOME_LAST_CALLER:
             return callLastCaller();
-        case HOME_UNREAD:  // whoever talks means his group; the call log calls the sender back
+        // Whoever talks means his group, whatever else the display tells him.
+        case HOME_UNREAD:  // the call log calls the sender back
             return fromKey ? callByStyle() : uiState_OpenCallList();
+        case HOME_OWN_NAME:
+        case HOME_DIVERTED:
+        case HOME_DO_NOT_DISTURB:
+        case HOME_SERVICE_NOTE:
+        case HOME_EMERGENCY_NOTICE:
+            return fromKey ? callByStyle() : offerLastCall(false);
         case HOME_EMERGENCY:
             return call_DialText("*9", 2, false);
         case HOME_LAST_CALL_AS_STYLE:
@@ -243,19 +250,14 @@ void home_CallAction(bool fromKey) {
         case HOME_POSITION:
             return callByStyle();
         case HOME_NOTHING:
-        case HOME_DO_NOT_DISTURB:
         case HOME_OWN_NUMBER:
         case HOME_OWN_NAME_AS_STYLE:
-        case HOME_OWN_NAME:
-        case HOME_DIVERTED:
         case HOME_EMPTY:
-        case HOME_SERVICE_NOTE:
             return offerLastCall(false);
         case HOME_SEARCHING:
         case HOME_PREEMPTED:
         case HOME_NOTICE:
         case HOME_DISABLED:
-        case HOME_EMERGENCY_NOTICE:
             return uiEvt_PostEvent6();
     }
 }
