@@ -122,9 +122,8 @@ TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {
         user_Chooses("Contacts/Base/Send status/On site");
         EXPECT_SHOWN("Sending status / Base / Cancel");
         user_Presses("left");
-        EXPECT_FALSE(simPanel_WaitFor("Status sent", 1000)) << simPanel_Text();
+        EXPECT_FALSE(simPanel_WaitFor("Status sent", 10'000)) << simPanel_Text();
         site.type("answer accept");
-        user_Waits(10'000);
         user_Chooses("Contacts/Base/Send status/On site");
         EXPECT_SHOWN("Status sent / Base", 10'000);
     };

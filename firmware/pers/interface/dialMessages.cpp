@@ -43,5 +43,5 @@ void pers_AnswerHandler(const DialRequest& request, const DialService* services,
 }
 
 void pers_PostAnswer(Requester requester, uint32_t result) {
-    pers_PostRequest1c3d(requester, DialAnswer{.tag = 255, .result = result});
+    pers_PostRequest1c3d(requester, DialAnswer{.tag = DialAnswer::HOW_IT_ENDED, .result = result});
 }

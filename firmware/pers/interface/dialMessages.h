@@ -36,6 +36,7 @@ struct DialRequest : PersMessage {
 };
 struct DialAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C3D;
+    static constexpr uint8_t HOW_IT_ENDED = 255;  // as tag: of a request that had been accepted
     uint8_t tag;
     uint32_t result;
 };

@@ -11,6 +11,7 @@
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/controllerMessages.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/crashDump.h"
 #include "platform/osHeap.h"
@@ -21,7 +22,7 @@
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiNotices.h"
 #include "ui/engine/uiState.h"
-#include "ui/home/homeComposer.h"
+#include "ui/home/homeContent.h"
 #include "ui/home/homeNames.h"
 #include "ui/pages/listQuery.h"
 #include "ui/popups/dialogs.h"
@@ -170,8 +171,12 @@ constexpr MsgRow signals[] = {
 
 // What would be lost or stay open if no window took it.
 constexpr MsgRow leftOver[] = {
+    on<GroupScanStatus::ID, home_OnScanStatus>,
     on<ListOpenAnswer::ID, listQuery_CloseUnwanted>,
+    on<FunctionAnswer::ID, home_FollowFunctions>,
+    on<FunctionIndication::ID, home_FollowFunctions>,
     on<TrunkStatus::ID, [](const TrunkStatus& status) { names_OnRecord(status, nullptr); }>,
+    on<PreemptNotice::ID, home_OnPreempt>,
     on<ScreenOpenRequest::ID, [](const ScreenOpenRequest& open) { osHeap_Free(open.record); }>,
 };
 
@@ -256,7 +261,6 @@ void mmi_SetState(MmiState state) {
     self.state = MMI_BETWEEN;
     screen_StopUi();
     uiEvt_StopCurrent();
-    mmi_ForgetTexts();
     uiNotice_OnScreensClosed();
     self.state = state;
     if (!screen_StartUi(state)) return;

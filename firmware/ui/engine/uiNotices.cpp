@@ -234,8 +234,8 @@ constexpr MsgRow notices[] = {
 
 void uiNotice_OnScreensClosed() {
     uiEvt_Post(EVENT_STOP, EVENT_LONE_WORKER);
-    self.progressKind = 0;
-    self.alarmWarns = false;
+    // What was awaited or announced has gone with the screens that said so.
+    self = {.batteryBars = self.batteryBars};
 }
 
 void uiNotice_OnOperating(bool afterWelcome) {

@@ -259,11 +259,6 @@ void onNetworkState(const NetworkState& network) {
     if (network.bearerActive) home_Refresh();
 }
 
-void onPreempt(const PreemptNotice& notice) {
-    home_SetFlagE(notice.begins);
-    home_Refresh();
-}
-
 void onTalkProgress(const TalkProgress& progress) {
     if (progress.code == TALK_NOT_NOW) return uiEvt_PostEvent6();
     if (progress.code == TALK_INTERRUPT_UNKNOWN) return status_ShowText(TEXT_NO_INTERRUPT_ON);
@@ -308,7 +303,7 @@ constexpr MsgRow trunkedMessages[] = {
     on<TrunkSelectResult::ID, home_OnResult>,
     on<TrunkListShown::ID, onShowGroups>,
     on<TrunkStatus::ID, [](const TrunkStatus& status) { names_OnRecord(status, self.window); }>,
-    on<PreemptNotice::ID, onPreempt>,
+    on<PreemptNotice::ID, home_OnPreempt>,
     on<TalkProgress::ID, onTalkProgress>,
     on<BearerNotice::ID, home_Refresh>,
     on<StatusRead::ID, call_OnRecordCleared>,
@@ -347,6 +342,18 @@ bool onMessage(const PwEvent& event) {
     return uiState_IsTrunked() ? home_HandleEvent(event) : mmi_HandleHomeEvent(event);
 }
 
+// What stands there for a while would stay: its timers find no home screen.
+void forgetPassing() {
+    homeList_Cancel();
+    mmi_ForgetTexts();
+    textStatus_Release();
+    textStatus_ClearFlags();
+    home_StopHoldTimer();
+    home_StopPartyTimer();
+    call_GiveUpSending();
+    uiCall_SetOnHome(false);
+}
+
 bool onEvent(const PwEvent& event) {
     HomeRecord& home = home_Record();
     switch (event.kind) {
@@ -366,9 +373,7 @@ bool onEvent(const PwEvent& event) {
             onFocus();
             break;
         case PW_EVENT_DESTROY:
-            homeList_Cancel();
-            textStatus_Release();
-            uiCall_SetOnHome(false);
+            forgetPassing();
             screen_DestroyWindow(event.window);
             self.window = nullptr;
             break;

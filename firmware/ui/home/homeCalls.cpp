@@ -302,7 +302,7 @@ bool call_StoreLastCall(const UiCallRecord& call) {
     last.numberLength = static_cast<uint16_t>(strlen(last.number));
     home_ClearDialText();
     storeLastCall(last, true);
-    return dialled == PARTY_DIALLED || call.entryKind == TRUNK_CATEGORY_CALL;
+    return true;
 }
 
 // --- How a call goes
@@ -409,6 +409,7 @@ void onFailed(uint32_t cause) {
 void onCleared(uint32_t cause, bool silent) {
     if (const Ending* ending = find(cleared, cause)) {
         self.isSending = false;
+        if (cause == TRUNK_JOB_CANCELLED && isMessage()) call_MarkLastCall(false);
         call_SignalAndRefresh(ending->event, silent);
         const bool isReport = ending->text == TEXT_MESSAGE_SENT || ending->text == TEXT_STATUS_SENT;
         if (isShown() || !isReport) popup_ShowText(ending->text);
@@ -493,7 +494,10 @@ void call_OnRecord(const CallNotice&) {
 
 void call_OnOutcome(const DialAnswer& answer) {
     const Ending* outcome = find(outcomes, answer.result);
-    if (!outcome) return home_Refresh();
+    // Why a message hasn't arrived is told by its call.
+    const bool isToldOtherwise =
+        self.isSending && answer.result == TRUNK_REFUSED && answer.tag == DialAnswer::HOW_IT_ENDED;
+    if (!outcome || isToldOtherwise) return home_Refresh();
     const uint32_t code = outcome->code;
     start(outcome->event, code == TRUNK_REPORT_SENT);
     if (code == TRUNK_SETTING_MADE) self.staysOnChannel = true;
@@ -636,6 +640,9 @@ void call_ForgetPartyText() { self.partyText[0] = '\0'; }
 
 bool call_HasNotice() { return self.hasNotice; }
 bool call_IsSending() { return self.isSending; }
+void call_GiveUpSending() {
+    if (std::exchange(self.isSending, false)) call_MarkLastCall(false);
+}
 const UiCallRecord& call_SavedRecord() { return self.saved; }
 
 void call_AckNotice() {

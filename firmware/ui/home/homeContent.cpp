@@ -354,16 +354,20 @@ bool home_PendingB() { return self.data.on || (self.data.value & 1); }
 
 void home_FollowFunctions() {
     home_SetPendingFlags(3, uiState_FunctionIsOn(FUNCTION_DO_NOT_DISTURB), 0);
-    home_Refresh();
+    home_Update();
 }
 
 void home_OnScanStatus(const GroupScanStatus& status) {
     self.diversion = status;
     self.diversion.text[sizeof status.text - 1] = '\0';
-    if (uiMode_Is0()) home_Refresh();
+    if (uiMode_Is0()) home_Update();
 }
 
 void home_SetFlagE(bool preempted) { self.preempted = preempted; }
+void home_OnPreempt(const PreemptNotice& notice) {
+    home_SetFlagE(notice.begins);
+    home_Update();
+}
 
 void home_SetMarker(bool on) {
     if (std::exchange(self.marker, on) != on) home_Refresh();

@@ -1,6 +1,7 @@
 // What the trunked home screen shows (home_): the first rule that holds chooses a content, which
 // fills rows, soft keys and scroll marks. During a call, homeCalls has the rows.
 #pragma once
+#include "pers/interface/callMessages.h"
 #include "pers/interface/networkMessages.h"
 
 enum HomeContentCode : uint32_t {
@@ -53,9 +54,12 @@ void home_PrepareCall();  // the scroll marks during a call
 void home_SetPendingFlags(uint32_t mask, bool on, uint32_t value);
 bool home_PendingA();  // it is on for speech
 bool home_PendingB();  // for data
-void home_FollowFunctions();
 
+// These hold also while there is no home screen, as in a disabled radio.
+void home_FollowFunctions();
 void home_OnScanStatus(const GroupScanStatus& status);  // calls are diverted
+void home_OnPreempt(const PreemptNotice& notice);
+
 void home_SetFlagE(bool preempted);
 void home_SetMarker(bool on);  // the left soft key resets an alarm timer
 void home_AckMarker();

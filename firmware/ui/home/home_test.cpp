@@ -4,6 +4,7 @@
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
@@ -260,6 +261,12 @@ TEST(Home, ATrunkedRadioSaysWhatHasBecomeOfARequest) {
             EXPECT_TRUE(shown.starts_with(words)) << shown << ", not " << words;
             user_Waits(10'000);
         }
+        user_IsTold(CallNotice{.call = {.entryKind = TRUNK_CATEGORY_STATUS}});
+        const std::string sending = job(JOB_CHANNEL_STATE);
+        // How a message has ended is told by its call.
+        EXPECT_EQ(user_IsTold(DialAnswer{.tag = DialAnswer::HOW_IT_ENDED, .result = TRUNK_REFUSED}),
+                  sending);
+        EXPECT_EQ(job(JOB_FAILED, TRUNK_JOB_UNOBTAINABLE), "Cannot be reached / Clear");
     });
 }
 
@@ -367,5 +374,69 @@ TEST(Home, TheLockIsShownOnlyWhereSpeechIsEncrypted) {
         user_Presses("left up right");
         EXPECT_EQ(user_Waits(1000), USER_HOME);
         EXPECT_FALSE(simPanel_Shows(ICON_PRIVACY));
+    });
+}
+
+TEST(Home, ACallersNameGoesAlsoWhenTheRadioHasBeenDisabledMeanwhile) {
+    user_WithRadio([] {
+        CallPresentation text{.mode = SHOWN_AS_IDENTITY};
+        text.caller.name.set("Unit 2002");
+        EXPECT_EQ(user_IsTold(text), "Unit 2002 / Clear  Menu");
+        user_IsTold(UnitNotice{.subject = UNIT_STUNNED, .secondValue = UNIT_BEGINS});
+        user_Waits(12'000);
+        user_IsTold(UnitNotice{.subject = UNIT_STUNNED, .secondValue = UNIT_ENDS});
+        EXPECT_EQ(user_Waits(12'000), USER_HOME);
+    });
+}
+
+TEST(Home, WhatEndsWhileTheRadioIsDisabledHasEndedWhenItIsRevived) {
+    const auto isDisabled = [](UnitChange edge) {
+        user_IsTold(UnitNotice{.subject = UNIT_STUNNED, .secondValue = edge});
+    };
+    const auto doNotDisturb = [](FunctionSetting state) {
+        user_IsTold(FunctionIndication{.function = FUNCTION_DO_NOT_DISTURB, .state = state});
+    };
+    const struct {
+        const char* shows;
+        std::function<void()> begins;
+        std::function<void()> ends;
+    } cases[] = {
+        {"Urgent call", [] { user_IsTold(PreemptNotice{.begins = true}); },
+         [] { user_IsTold(PreemptNotice{}); }},
+        {"Calls diverted", [] { user_IsTold(GroupScanStatus{.status = 1, .text = "201"}); },
+         [] { user_IsTold(GroupScanStatus{}); }},
+        {"Do not disturb", [&] { doNotDisturb(FUNCTION_IS_ON); },
+         [&] { doNotDisturb(FUNCTION_IS_OFF); }},
+        {"Are you well?", [] { user_IsTold(AlarmPhaseNotice{.phase = ALARM_WARNING}); },
+         [] { user_IsTold(AlarmPhaseNotice{}); }},
+        {"00:05",
+         [] {
+             user_IsTold(CallNotice{.call = {.entryKind = TRUNK_CATEGORY_CALL}});
+             EXPECT_EQ(job(JOB_CONNECTED), "In call / End  Menu");
+             user_IsTold(CallTimer{.seconds = 5});
+         },
+         [] { job(JOB_CLEARED, TRUNK_JOB_OVER); }},
+        {"Last caller",
+         [] {
+             callComes(0);
+             job(JOB_CONNECTED);
+             job(JOB_CLEARED, TRUNK_JOB_OVER);
+         },
+         [] { user_Waits(30'000); }},
+    };
+    user_WithRadio([&] {
+        enterTrunked();
+        service(NETWORK_IN_SERVICE);
+        const std::string idle = user_Waits(10'000);
+        for (const auto& row : cases) {
+            for (int i = 0; i < 2; i++) {  // it can begin again
+                row.begins();
+                EXPECT_TRUE(simPanel_WaitFor(row.shows)) << simPanel_Text();
+                isDisabled(UNIT_BEGINS);
+                row.ends();
+                isDisabled(UNIT_ENDS);
+                EXPECT_EQ(user_Waits(30'000), idle) << row.shows;
+            }
+        }
     });
 }
