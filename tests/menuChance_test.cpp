@@ -275,12 +275,13 @@ void play(Scene& scene) {
         examineResult(choice);
     }
     scene.note("  calm");
-    panel_Do("carrier off");
+    for (const char* command : {"carrier off", "supply 7400", "temp 25"}) panel_Do(command);
     if (scene.site) {
-        for (const char* line :
-             {"level -70", "clear", scene.isMpt ? "revive 200" : "revive 2001"}) {
-            scene.site->type(line);
-            sim_RunFor(1000);
+        scene.site->type("level -70");
+        scene.site->type("clear");
+        for (int i = 0; i < 20 && (i == 0 || screen_GetTopScreenId() == SCREEN_DISABLED); i++) {
+            scene.site->type(scene.isMpt ? "revive 200" : "revive 2001");
+            sim_RunFor(3000);  // it may have to find the site again
         }
     }
     sim_RunFor(CALM_MS);
