@@ -100,19 +100,13 @@ void useForYears(uint32_t seed) {
 struct Programmer : VoiceTool {
     void expect(const std::string& line) { EXPECT_EQ(ask(line), ">") << line; }
 
-    void write(ParamField first, ParamField last, uint16_t record, const std::string& values) {
-        char range[20];
-        snprintf(range, sizeof range, "x%02X%04X%04X%02X%02X", first >> 8 & 0xFF, record, record,
-                 first & 0xFF, last & 0xFF);
-        expect(range);
-        expect("ws" + hex(std::string{0, static_cast<char>(values.size())} + values));
-    }
     void rename(uint16_t item, char letter) {
-        write(listItem_name, listItem_name, item, {1, letter});
+        EXPECT_EQ(write(listItem_name, listItem_name, item, {1, letter}), ">");
     }
     void giveKey(char number) {  // its five octets are its number
-        write(privacyKey_state, privacyKey_key, 0,
-              std::string{2, number, 1, 5} + std::string(5, number));
+        EXPECT_EQ(write(privacyKey_state, privacyKey_key, 0,
+                        std::string{2, number, 1, 5} + std::string(5, number)),
+                  ">");
     }
 };
 
@@ -149,7 +143,7 @@ void program(const Session& session) {
         tool.expect("cre00");
     }
     if (session.isOfScreens) {
-        tool.write(uiText_text, uiText_text, 5, {1, 'N'});
+        EXPECT_EQ(tool.write(uiText_text, uiText_text, 5, {1, 'N'}), ">");
     } else {
         tool.rename(CONTACTS, 'N');
         for (uint16_t item = CONTACTS - 5; session.isLarge && item > 100; item -= 5) {

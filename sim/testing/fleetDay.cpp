@@ -8,6 +8,7 @@
 #include <cstdio>
 
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rtcChip.h"
@@ -19,12 +20,14 @@
 #include "sim/testing/fleetHealth.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/technician.h"
 
 namespace {
 
 constexpr uint32_t MINUTE_MS = 60'000, LONGEST_SHIFT_MINUTES = 15;
 constexpr int64_t MORNING = 1'780'293'600;  // 1 June 2026, 6 o'clock
 constexpr uint32_t START_MS = 2000;
+constexpr uint32_t VISIT_MS = 120'000;  // the longest one of a technician
 
 // The calm part of a shift, from its beginning.
 constexpr uint32_t EXAMINED_MS = 70'000, TURNS_MS = 90'000, TURN_MS = 18'000;
@@ -121,8 +124,32 @@ FleetPlace meetingPlaceOf(uint32_t shift) {
     return static_cast<FleetPlace>((self.day.seed / 2 + shift) % FLEET_PLACES);
 }
 
+uint32_t calmFrom(uint32_t shift) { return (shift + 1) * self.shiftMs - CALM_MS; }
+
+// Somebody switches it on to rename a channel, and may be called away before he has done so. Then,
+// too, it starts again.
+[[noreturn]] void beProgrammed(std::mt19937& chance) {
+    constexpr uint16_t SELDOM_USED = 8;
+    VoiceTool tool;
+    const bool isFree = tool.greeting == tool.prompt;  // else it installs an update
+    const uint32_t steps = isFree ? chance() % 5 : 0;
+    note("is programmed, " + std::to_string(steps) + " steps");
+    const std::string name = {1, static_cast<char>('A' + chance() % 26)};
+    const auto item = static_cast<uint16_t>(paramDb_ReadField(channelEntry_name, SELDOM_USED));
+    if (steps > 0) expect("its port's answer", tool.ask("b"), tool.prompt);
+    if (steps > 1) {
+        expect("its port's answer", tool.write(listItem_name, listItem_name, item, name),
+               tool.prompt);
+    }
+    if (steps > 2) expect("its port's answer", tool.ask("e"), tool.prompt);
+    if (steps > 3) tool.type("^");
+    sim_RunFor(VISIT_MS);
+    complain("it is still being programmed; it shows " + simPanel_Text());
+    _exit(EXIT_SUCCESS);
+}
+
 void work(FleetUser& user, uint32_t shift) {
-    const uint32_t calmMs = (shift + 1) * self.shiftMs - CALM_MS;
+    const uint32_t calmMs = calmFrom(shift);
     const FleetPlace place = meetingPlaceOf(shift);
     if (fleetUser_NowMs() < calmMs) user.playUntil(calmMs, place);
     if (fleetUser_NowMs() < calmMs + EXAMINED_MS) {
@@ -151,15 +178,19 @@ void work(FleetUser& user, uint32_t shift) {
     const int64_t time = MORNING + fleetUser_NowMs() / 1000;
     rtcChip_Set(time);
     gnssChip_SetTime(time);
+    std::seed_seq seeds{self.day.seed, self.unit, self.record->starts};
+    std::mt19937 chance(seeds);
     if (isRestart) {
         sim_RestartRadio();
+    } else if (chance() % 3 == 0 &&
+               fleetUser_NowMs() + VISIT_MS < calmFrom(fleetUser_NowMs() / self.shiftMs)) {
+        beProgrammed(chance);
     } else {
         sim_StartRadio();
     }
     sim_RunFor(START_MS);
     fleetHealth_NoteHeap();
-    std::seed_seq seeds{self.day.seed, self.unit, self.record->starts};
-    FleetUser user{.world = world, .unit = self.unit, .chance = std::mt19937(seeds), .note = note};
+    FleetUser user{.world = world, .unit = self.unit, .chance = chance, .note = note};
     for (uint32_t shift; (shift = fleetUser_NowMs() / self.shiftMs) < self.shifts;)
         work(user, shift);
     complain(fleetHealth_Mailboxes());

@@ -6,6 +6,7 @@
 
 #include "platform/BaseLibrary/checksum.h"
 #include "sim/sim.h"
+#include "storage/config/paramField.h"
 
 struct SimPrompted : SimTerminal {
     SimPrompted(char bootLetter, const char* itsPrompt) : SimTerminal(0), prompt(itsPrompt) {
@@ -41,6 +42,16 @@ struct VoiceTool : SimPrompted {
             for (const int digit : {byte >> 4, byte & 15}) digits += "0123456789ABCDEF"[digit];
         }
         return digits;
+    }
+    // Values of a record of the database that is open, in the port's form.
+    std::string write(ParamField first, ParamField last, uint16_t record,
+                      const std::string& values) {
+        char range[20];
+        snprintf(range, sizeof range, "x%02X%04X%04X%02X%02X", first >> 8 & 0xFF, record, record,
+                 first & 0xFF, last & 0xFF);
+        const std::string got = ask(range);
+        if (got != prompt) return got;
+        return ask("ws" + hex(std::string{0, static_cast<char>(values.size())} + values));
     }
     // In numbered parts, as messages have them in both directions.
     static std::string part(uint8_t slot, const std::string& data, size_t number, size_t size) {
