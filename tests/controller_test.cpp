@@ -7,6 +7,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/interface/serviceMessages.h"
 #include "settings/channels.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
@@ -146,6 +147,14 @@ TEST(Controller, BreaksNoAlarmOff) {
         pers_Post(FunctionKeyRequest{.keyFunction = KEY_OTHER_MODE});
         sim_RunFor(2000);
         EXPECT_TRUE(rfBlock_OnAir().keyed);
+
+        // Nor does a test transmission keep it from its end.
+        port.ask("f061");
+        EXPECT_EQ(port.ask("w00001"), "e005");
+        pers_Post(MeasureControl{.value = MEASURE_TEST_CALL});
+        sim_RunFor(2000);
+        port.ask("f22", 5000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
     }));
 }
 

@@ -16,6 +16,7 @@
 #include "hal/dsp/dspCommands.h"
 #include "pers/core/modes.h"
 #include "pers/core/serialReports.h"
+#include "pers/emergency/emergency.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/trunkNotices.h"
@@ -149,8 +150,11 @@ void answerSense(const StatusQuery& query) {
 
 void pressKey(bool pressed) { pers_PostRequest1c71(TransmitKey{.pressed = pressed}); }
 
+// It would keep an alarm from being repeated, and from being ended.
+bool mayTestTransmission() { return isTrunked() ? self.hasTestCall : !pers_AreBothFlagsSet(); }
+
 void startTestTransmission() {
-    if (isTrunked() && !self.hasTestCall) {
+    if (!mayTestTransmission()) {
         return pers_PostRequest1c0fOwn(JobNotice{.result = {JOB_FAILED, TRUNK_JOB_UNOBTAINABLE}});
     }
     dsp_Cmd113Flag(true);

@@ -15,6 +15,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "rf/receiver/rxTiming.h"
+#include "service/sercmd/serCalls.h"
 #include "service/sercmd/serEvents.h"
 
 namespace {
@@ -47,7 +48,8 @@ void switchMeasurement(Measurement measurement, bool on) {
 SerResult switchTransmitTest(Measurement measurement, std::string_view data) {
     if (data != "0" && data != "1") return SER_BAD_VALUE;
     const bool on = data == "1";
-    if (on && measurement == MEASURE_TEST_CALL && serCmd_IsAlertActive()) return SER_NOT_NOW;
+    const bool isBusy = serCmd_IsAlertActive() || serCmd_EmergencyState() != SER_NO_EMERGENCY;
+    if (on && measurement == MEASURE_TEST_CALL && isBusy) return SER_NOT_NOW;
     switchMeasurement(measurement, on);
     osMsg_SendEvent(TASK_ID_PERS, on ? NOTICE_TALK_ENDED : NOTICE_TALK_PERMITTED);
     return SER_DONE;
