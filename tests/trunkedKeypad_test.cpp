@@ -126,8 +126,13 @@ TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {
         site.type("answer accept");
         user_Chooses("Contacts/Base/Send status/On site");
         EXPECT_SHOWN("Status sent / Base", 10'000);
+        user_Waits(10'000);
+        site.type("answer refuse");
+        user_Chooses("Contacts/Base/Send status/On site");
+        EXPECT_SHOWN("Cannot be reached");
+        EXPECT_SHOWN("Not reached / Base");
     };
-    site.meets({sender, [](TrunkedRadio& receiver) { receiver.listen(30'000); }});
+    site.meets({sender, [](TrunkedRadio& receiver) { receiver.listen(50'000); }});
 }
 
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupWhateverTheDisplayTells) {
@@ -135,7 +140,11 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupWhateverTheDisplayTells) {
     const struct {
         const char *shown, *dialled, *typed;
     } rows[] = {{"Unit 2001 / 2001 / Clear"},  // just switched on
+                {"Volume"},
                 {"/ Hello /", nullptr, "text 2001 Hello"},
+                {"Sending status / 2000", "*0*2000"},
+                {"Status sent / Clear", "*0*2000"},
+                {"Status sent / 2000", "*0*2000"},
                 {"Emergency / 2000", nullptr, "status 2001 126"},
                 {"Do not disturb", "*49#", "status 2001 124"},  // his emergency is over
                 {"All diverted / Base", "*41*2002"}};
@@ -143,18 +152,21 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupWhateverTheDisplayTells) {
     const auto user = [&](TrunkedRadio& radio) {
         EXPECT_TRUE(radio.awaitService());
         for (const auto& row : rows) {
+            if (std::string(row.shown) == "Volume") user_Does("knob 5");
             if (row.dialled) radio.dial(row.dialled);
             if (row.typed) site.type(row.typed);
             EXPECT_SHOWN(row.shown);
-            user_Does("talk on");
+            panel_Do("talk on");
             EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, group call", 2000, ++calls))
                 << simPanel_Text();
-            user_Does("talk off");
+            radio.listen(1000);
+            panel_Do("talk off");
             radio.send("86");
             radio.listen(6000);
         }
     };
     sim_TrunkedFleet(site.system.system, {user});
+    EXPECT_EQ(site.timesPrinted("2001 to 2000, status 0"), 3u);
 }
 
 TEST(TrunkedKeypad, ACallToAllIsCalledThat) {

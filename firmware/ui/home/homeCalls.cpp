@@ -473,6 +473,7 @@ void call_OnProgress(const JobNotice& notice) {
     if (!uiMode_Is0() || uiState_AnswerLatch()) return;
     if (uiEvt_IsRepeating()) uiEvt_StopCurrent();
     ui_Signal(SIGNAL_REFRESH_HOME);
+    home_OnMessageOver();
 }
 
 void call_OnRecord(const CallNotice&) {

@@ -1,5 +1,8 @@
 #include "ui/home/homeKeys.h"
 
+#include <utility>
+
+#include "pers/interface/trunkNotices.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
@@ -25,6 +28,8 @@ constinit struct {
     HomeAction actionB = HOME_OPENS;
     bool lastCallShown;
     SoftTimer* holdTimer;
+    bool awaitsMessage;       // the talk key has been pressed while a message went out,
+    uint32_t awaitingSource;  // that one
 } self{};
 
 bool showsLastCallByKey() { return uiCfg_LastCallMode() == LAST_CALL_BY_TALK_KEY; }
@@ -95,8 +100,10 @@ void offerLastCall(bool elseByStyle) {
     if (elseByStyle) callByStyle();
 }
 
-void callLastAgain() {
-    if (!uiCfg_CallBackLast()) return callByStyle();
+// The soft key repeats a message too.
+void callLastAgain(bool fromKey) {
+    const bool wasMessage = uiState_LastCall().status != TRUNK_CATEGORY_CALL;
+    if (!uiCfg_CallBackLast() || (fromKey && wasMessage)) return callByStyle();
     call_CallBackLast();
     if (!showsLastCallByKey() || !self.lastCallShown) return;
     home_StopHoldTimer();
@@ -218,16 +225,23 @@ void home_SoftKeyAction(UiKey key) {
 
 void home_CallKey(uint32_t source) {
     if (uiState_HoldIs5()) return uiReq_Control1C15(CALL_CONTROL_ANSWER);
+    self.awaitsMessage = !uiMode_Is0() && call_IsSending();
+    self.awaitingSource = source;
     if (!uiMode_Is0()) return;
     if (source >= KEY_SOURCE_KEYPAD || !(uiState_UnitCallKeyMask() >> source & 1))
         return uiEvt_PostEvent6();
     home_CallAction(true);
 }
 
+void home_OnMessageOver() {
+    if (std::exchange(self.awaitsMessage, false) && key_IsTalkKeyDown())
+        home_CallKey(self.awaitingSource);
+}
+
 void home_CallAction(bool fromKey) {
     switch (home_GetContentCode()) {
         case HOME_LAST_CALL:
-            return callLastAgain();
+            return callLastAgain(fromKey);
         case HOME_LAST_CALLER:
             return callLastCaller();
         // Whoever talks means his group, whatever else the display tells him.

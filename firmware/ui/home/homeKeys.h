@@ -27,6 +27,7 @@ bool home_SoftKeyIsFree(const ScreenDescriptor& home, UiKey key);
 
 void home_SoftKeyAction(UiKey key);
 void home_CallKey(uint32_t source);
+void home_OnMessageOver();           // whoever still holds the talk key is called now
 void home_CallAction(bool fromKey);  // calls whom the screen names
 bool home_Dismiss();                 // false: it shows nothing that can be dismissed
 

@@ -754,7 +754,9 @@ bool popup_OnTalkKey(PwWindow* popup) {
     if (is(popup, {SCREEN_STATUS_REQUESTED})) popup_OnRightKey(popup);
     if (is(popup, {SCREEN_REQUEST_REFUSED, SCREEN_REQUEST_SENT})) widget_PostPersCommand(FINISHED);
     if (popup_GetRecord(popup).mode != POPUP_STAYS_WHILE_TALK) screen_ScheduleRefresh();
-    return taken;
+    // What merely tells something isn't in the way of a trunked radio's home screen, which calls.
+    const bool isOnlyTold = !is(popup, {SCREEN_RETRY, SCREEN_STATUS_REQUESTED});
+    return taken && !(isOnlyTold && uiState_IsTrunked() && uiMode_Is0());
 }
 
 uint8_t popup_OnTimer(PwWindow* popup) {
