@@ -1,4 +1,7 @@
 // Emergencies at real sites, each in the way of something else.
+#include "pers/core/persEvents.h"
+#include "pers/interface/lineMessages.h"
+#include "pers/interface/trunkNotices.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/trunkedRadios.h"
@@ -97,4 +100,48 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
         EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
     };
     sim_TrunkedFleet(SIM_DMR, {part});
+}
+
+// A change of mode or system restarts the radio.
+TEST(TrunkedEmergencies, AreNotLostToAnotherMode) {
+    const struct {
+        const char* name;
+        void (*change)(TrunkedRadio& radio);
+    } rows[] = {
+        {"dialled", [](TrunkedRadio& radio) { radio.dial("*702#"); }},
+        {"chosen from the menu",
+         [](TrunkedRadio&) {
+             pers_PostFor(REQUESTER_UI,
+                          TrunkChoiceRequest{.subject = TRUNK_CHOICE_OF_SYSTEM, .value = SIM_MPT});
+         }},
+        {"by a line",
+         [](TrunkedRadio&) {
+             osMsg_Send(TASK_ID_PERS,
+                        InputFunctionRequest{
+                            .function = INPUT_FN_CONVENTIONAL, .active = true, .parameters = {1}});
+         }},
+        {"a place that has a channel of its own",
+         [](TrunkedRadio&) {
+             osMsg_Send(
+                 TASK_ID_PERS,
+                 ChannelActionRequest{
+                     .enabled = true, .action = CHANNEL_ACTION_ENTRY, .run = true, .values = {1}});
+         }},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            radio.listen(2000);
+            play("[level -140] 20000 +", radio, app, site, sites[0]);
+            radio.listen(5000);
+            row.change(radio);
+            radio.listen(10'000);
+            site.type("level -60");
+            EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(SIM_DMR, {part});
+    }
 }

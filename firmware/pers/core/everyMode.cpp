@@ -28,6 +28,7 @@
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/clockMessages.h"
+#include "pers/interface/dialMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
@@ -320,6 +321,7 @@ void sysman_SendModeIndexNotice() {
 }
 
 void pers_PostRequest1d38(StartMode mode, uint32_t selection, bool byUser) {
+    if (sysman_IsInEmergency()) return pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
     pers_Post(RestartNotice{});
     const bool staysTrunked = mode == START_MODE_TRUNKED_OTHER;
     if (byUser) fn20_RequestOff(staysTrunked ? AUTO_ZONE_OFF_BY_CHOICE : AUTO_ZONE_OFF_BY_MODE);

@@ -17,5 +17,6 @@ void sysman_SendUnitNotice(Requester requester, UnitNotice notice);
 void sysman_SendModeIndexNotice();  // the radio has its first channel, or its system
 
 constexpr uint32_t SELECTION_CURRENT = 0xFFFF;
-// Restarts the radio into another mode. The selection is a system or a channel.
+// Restarts the radio into another mode. The selection is a system or a channel. In an emergency the
+// user is told that it can't be: nobody would call for help afterwards.
 void pers_PostRequest1d38(StartMode mode, uint32_t selection, bool byUser);

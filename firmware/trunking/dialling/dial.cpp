@@ -45,6 +45,7 @@ TrunkOutcome outcomeOf(SelResult result) {
 }
 
 TrunkOutcome restartInto(StartMode mode, uint16_t selection) {
+    if (sysman_IsInEmergency()) return TRUNK_NOT_POSSIBLE;
     pers_PostRequest1d38(mode, selection, true);
     return TRUNK_ACCEPTED;
 }

@@ -3,12 +3,15 @@
 #include <utility>
 
 #include "pers/core/everyMode.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/groupLists.h"
 
 namespace {
+
+constexpr uint32_t LATER_MS = 2000;
 
 enum AssignStep : uint32_t {
     STEP_NONE,
@@ -20,6 +23,8 @@ enum AssignStep : uint32_t {
     STEP_TO_SCAN_LIST,
 };
 
+void onLater(TimeoutHolder*);
+
 constinit struct {
     ActivityClient* slot;
     bool started;
@@ -29,6 +34,7 @@ constinit struct {
     bool isDue;
     uint16_t number;  // of the system, the channel or the scan list
     ZoneNumbers zones;
+    TimeoutHolder later{.callback = onLater};  // it waits for the end of an emergency
 } self{};
 
 HomeAssignment homeAssign_ReadHomeConfig() {
@@ -46,7 +52,15 @@ void tellLists() {
                                                   .zones = self.zones});
 }
 
+bool leavesSystem() {
+    return self.assigned == STEP_TO_CONVENTIONAL || self.assigned >= STEP_TO_SYSTEM;
+}
+
 bool homeAssign_RunStep() {
+    if (self.isDue && leavesSystem() && sysman_IsInEmergency()) {
+        baseLib_TimeoutArm(&self.later, LATER_MS);
+        return true;
+    }
     if (!std::exchange(self.isDue, false)) return true;
     switch (self.assigned) {
         case STEP_NONE:
@@ -76,6 +90,9 @@ void requestStep() {
     self.isDue = true;
     (void)callMgr_RequestActivity(TRUNK_PRIORITY_HOME_ASSIGNMENT, self.slot, homeAssign_RunStep, 0,
                                   0, true);
+}
+void onLater(TimeoutHolder*) {
+    if (self.isDue) requestStep();
 }
 
 AssignStep stepForZones(const ChannelActionRequest& notice) {
@@ -117,6 +134,7 @@ void homeAssign_Open() {
 void homeAssign_MarkStarted() { self.started = true; }
 
 void homeAssign_Close() {
+    baseLib_TimeoutCancel(&self.later);
     callMgr_UnregisterClient(&self.slot);
     self.started = false;
 }

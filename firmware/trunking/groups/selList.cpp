@@ -204,7 +204,7 @@ SelResult commitEdit(const SelectionList& list, const SelectionEdit& request,
         trkDir_GetPairInfo(request.dirValue, request.dirB, &pair);
     }
     const bool leaves = pair.leavesSystem();
-    if (leaves && callMgr_IsBusy()) return SEL_CHANGE_PENDING;
+    if (leaves && (callMgr_IsBusy() || sysman_IsInEmergency())) return SEL_CHANGE_PENDING;
 
     const SelResult result =
         selList_CommitAndPublish(list, request.commitFlags, leaves, outcome.position);
