@@ -319,6 +319,24 @@ TEST(Lines, ARadioWithoutItsDriverGoesOff) {
     }
 }
 
+TEST(Lines, ADriverWhoLeavesInAnEmergencyKeepsTheRadioOnUntilItIsOver) {
+    Personality pages = pages_Default();
+    wireSpare(pages, INPUT_FN_PRESENCE_2);
+    pins_SetLevel(pinOf[SPARE], true);
+    sim_Note(0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        overhearRequests();
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunFor(1000);
+        hold(SPARE, false, 20'000);
+        sim_Note(100);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunFor(5000);
+        FAIL() << "it is still on";
+    }));
+    EXPECT_EQ(sim_Noted(), 1 + POWER_DOWN_INACTIVE);
+}
+
 TEST(Lines, AWrongOneIsRecordedAndLeftOut) {
     Personality pages = pages_Default();
     pages.set(ioLine_line, EMERGENCY, 0, 28);  // no pin

@@ -110,6 +110,7 @@ void beginEnd() {
 void rest() {
     endCountdown();
     inFn_HoldRelease();
+    if (!self.start) inFn_OnEmergencyOver();
     const EmergencyRecord former = self.record;
     emergency_ResetRecord();
     radioSvc_BroadcastEvent(RADIO_EVENT_EMERGENCY_OVER);

@@ -49,6 +49,7 @@ constinit struct {
         bool isPressed;
     } emergency;
     Presence presence[2];
+    bool goesOffLater;  // only the emergency keeps it on
     struct {
         uint32_t periodMs;  // 0: never
         bool hasWarned;
@@ -164,6 +165,14 @@ bool isAnyPresent() {
     return self.presence[0] == PRESENCE_ACTIVE || self.presence[1] == PRESENCE_ACTIVE;
 }
 
+// With a reminder, the activity that every input reports lets its time begin.
+void goOffWithoutDriver() {
+    self.goesOffLater = false;
+    if (isAnyPresent() || self.reminder.periodMs != 0) return;
+    self.goesOffLater = inFn_HoldIsActive();
+    if (!self.goesOffLater) pers_Post(PowerDownRequest{.reason = POWER_DOWN_INACTIVE});
+}
+
 void onPresence(const InputFunctionEvent& event) {
     presenceOf(event.function) = event.active ? PRESENCE_ACTIVE : PRESENCE_INACTIVE;
     if (event.function == INPUT_FN_PRESENCE_2) {
@@ -172,9 +181,7 @@ void onPresence(const InputFunctionEvent& event) {
     }
     sysman_SerialReports().progress(PROGRESS_ENTRY_SELECTED, presenceOf(INPUT_FN_PRESENCE_2),
                                     presenceOf(INPUT_FN_PRESENCE_1));
-    // With a reminder, the activity that every input reports lets its time begin.
-    if (isAnyPresent() || inFn_HoldIsActive() || self.reminder.periodMs != 0) return;
-    pers_Post(PowerDownRequest{.reason = POWER_DOWN_INACTIVE});
+    goOffWithoutDriver();
 }
 
 bool mayRemind() {
@@ -312,6 +319,8 @@ void inFn_Init() {
 void inFn_Start() {
     outFn_AnnounceRemoteOutput();
     ioFn_StartInputs();
+    self.goesOffLater =
+        inFn_HoldIsActive() && std::ranges::count(self.presence, PRESENCE_INACTIVE) != 0;
     self.emergency.atStart = EMERGENCY_CANCEL;  // it has been asked for, or refused
     if (!sysman_IsNormalOperation()) return;
     if (dbGet_AlertIsOn()) alert_Activate(false);
@@ -356,6 +365,9 @@ bool inFn_HoldIsActive() {
 EmergencyRequestCode inFn_HoldState() { return self.emergency.atStart; }
 void inFn_HoldOverride() { self.emergency.runs = true; }
 void inFn_HoldRelease() { self.emergency.runs = false; }
+void inFn_OnEmergencyOver() {
+    if (self.goesOffLater) goOffWithoutDriver();
+}
 
 bool inFn_IsDriverPresent() { return presenceOf(INPUT_FN_PRESENCE_2) == PRESENCE_ACTIVE; }
 

@@ -16,7 +16,8 @@ bool inFn_RestartSelection();  // true: the lines have chosen the channel
 bool inFn_HoldIsActive();
 EmergencyRequestCode inFn_HoldState();  // what it asked for at switch-on; at rest a cancel
 void inFn_HoldOverride();               // an emergency runs, whoever began it: a press cancels it
-void inFn_HoldRelease();                // it is over
+void inFn_HoldRelease();                // it ends
+void inFn_OnEmergencyOver();            // and none follows: a radio without its driver goes off
 
 bool inFn_IsDriverPresent();  // INPUT_FN_PRESENCE_2 is active
 

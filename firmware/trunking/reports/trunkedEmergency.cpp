@@ -222,6 +222,7 @@ void enterIdle() {
     stopRepeating();
     barCalls(false);
     inFn_HoldRelease();
+    if (self.wish == WISH_NONE) inFn_OnEmergencyOver();
     tellObserver(false);
     self.alarmSent = self.keepListening = false;
     if (self.wish != WISH_NONE) osMsg_PostCall(TASK_ID_PERS, emerg_OnRadioFree);
