@@ -248,6 +248,23 @@ TEST(Bearers, ALateAnswerCountsForNoOtherCall) {
     });
 }
 
+TEST(Bearers, AMessageThatIsAnnouncedBeforeALongPauseComesAfterIt) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delayMs = 12'000;
+        bearer.type("text Late");
+        bearer.type("status 7");
+        sim_RunFor(20'000);
+        EXPECT_EQ(app.latestText() + app.latestStatus(), "");
+        bearer.delayMs = 0;
+        sim_RunFor(20'000);
+        EXPECT_TRUE(app.latestText().starts_with("received 'Late'"));
+        EXPECT_TRUE(app.latestStatus().starts_with("received 7"));
+        sim_NewErrors();  // of the requests that weren't answered
+    });
+}
+
 TEST(Bearers, GroupCallsOfOthersAreJoinedOrPutOff) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

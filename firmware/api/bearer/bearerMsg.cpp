@@ -176,9 +176,17 @@ void bearerMsg_PostResponse(BearerMessageSlot* slot, BearerResult result) {
     if (!apiClient_SendPayload(request, payload)) bearerMsg_ReleaseSlot(slot);
 }
 
+void bearerMsg_OnContent(const ClientResponse& response, BearerTicket ticket);
+
+bool fetchContent(const BearerMessageSlot& slot) {
+    return apiClient_Send({COAP_GET, pathOf(slot, "/messages/received/%u/content"),
+                           bearerMsg_OnContent, slot.ticket});
+}
+
 void bearerMsg_OnContent(const ClientResponse& response, BearerTicket ticket) {
     BearerMessageSlot* slot = slotOf(ticket);
     if (!slot) return;
+    if (response.code == COAP_NO_RESPONSE && fetchContent(*slot)) return;
     const BearerDeliveryHook deliver = self.deliveryHooks[slot->service];
     if (response.code != COAP_CONTENT || response.payload.empty() || !deliver) {
         return giveUp(slot, response);
@@ -200,13 +208,13 @@ bool bearerMsg_TakeMessage(BearerMessageSlot* slot, const api_BearerMessageInfo&
     slot->to = to;
     slot->from = from;
     slot->state = SLOT_FETCHING;
-    return apiClient_Send({COAP_GET, pathOf(*slot, "/messages/received/%u/content"),
-                           bearerMsg_OnContent, slot->ticket});
+    return fetchContent(*slot);
 }
 
 void bearerMsg_OnMessage(const ClientResponse& response, BearerTicket ticket) {
     BearerMessageSlot* slot = slotOf(ticket);
     api_BearerMessageInfo info{};
+    if (response.code == COAP_NO_RESPONSE) return apiClient_Renew(&slot->observation);
     if (!apiClient_Read(response, &info)) return giveUp(slot, response);
     if (!bearerMsg_TakeMessage(slot, info)) bearerMsg_ReleaseSlot(slot);
 }

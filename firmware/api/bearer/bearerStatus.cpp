@@ -139,10 +139,15 @@ void reportFetched(const BearerStatusMessage& message, uint32_t bearer) {
     if (self.hooks.fetched) self.hooks.fetched(message, bearer);
 }
 
+void bearerStatus_Fetch(uint32_t bearer, uint32_t id);
+
 void bearerStatus_OnMessage(const ClientResponse& response, BearerTicket ticket) {
     if (ticket != self.fetch.ticket) return;
+    const uint32_t id = std::exchange(self.fetch, {}).id;
+    if (response.code == COAP_NO_RESPONSE)
+        return bearerStatus_Fetch(apiClient_BearerOf(ticket), id);
     api_StatusMessage in{};
-    BearerStatusMessage message = {std::exchange(self.fetch, {}).id, readMessage(response, &in)};
+    BearerStatusMessage message = {id, readMessage(response, &in)};
     AddressRecord to{}, from{};
     if (!pbw_GetAddress(in.to, &to) || !pbw_GetAddress(in.from, &from)) {
         message.result = BEARER_RESULT_NO_SERVICE;
