@@ -12,8 +12,10 @@
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/otherNumbers.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/simSite.h"
 
 namespace {
 
@@ -214,4 +216,34 @@ TEST(DmrServices, ARadioThatObeysIsInhibitedUntilItIsLetGo) {
             {{{}, {wasTold("1 from 2001 to 2002, On site")}}, 0, {}},
         },
         onDmrWith({profile_inhibitAllowed, profile_inhibitObeyed, profile_uninhibitObeyed}));
+}
+
+TEST(DmrServices, ShowTheirOutcomeAlsoWhenTheyFollowSpeechThroughARepeater) {
+    const SimSite repeater("repeater");
+    const auto talksAndAsks = [](const char* service, const char* shown) {
+        return [=] {
+            SimController port;
+            buttons_Talk(true);
+            sim_RunFor(2000);
+            buttons_Talk(false);
+            port.send(service);
+            std::string seen;
+            for (int i = 0; i < 100; i++) {
+                sim_RunFor(100);
+                seen += simPanel_Text();
+            }
+            EXPECT_NE(seen.find(shown), std::string::npos) << seen;
+            EXPECT_EQ(simPanel_Text(), "DMR repeater / Digital / Zones  Menu");
+        };
+    };
+    const auto listens = [] { sim_RunUntil(12'000); };
+    const auto inhibits = [](Personality& pages) {
+        pages.set(profile_inhibitAllowed, SIM_DMR_PROFILE, 0, 1);
+    };
+    for (const auto& [service, shown] :
+         {std::pair{"d98200201", "Status sent"}, {"d932002", "This has not / worked"}}) {
+        SCOPED_TRACE(service);
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, talksAndAsks(service, shown), inhibits),
+                   simDmr_Radio(SIM_DMR_REPEATER, listens)});
+    }
 }

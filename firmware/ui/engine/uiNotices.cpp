@@ -190,7 +190,10 @@ void onCall() {
 }
 void onJob(const JobNotice& job) {
     const bool isTold = screen_StackHasEither(SCREEN_CALL_DONE, SCREEN_CALL_FAILED);
-    if (!isTold && uiCall_IsSignalling()) dlg_ShowCallResult(job.result);
+    // A repeater may bring back the end of the radio's own speech meanwhile, which counts as a
+    // call.
+    const bool awaitsOutcome = uiCall_IsSignalling() || screen_FindWindow(SCREEN_CALL_STATUS);
+    if (!isTold && awaitsOutcome) dlg_ShowCallResult(job.result);
 }
 
 void onCallLog(const CallLogSnapshot& log) {
