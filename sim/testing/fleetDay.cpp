@@ -132,11 +132,11 @@ uint32_t calmFrom(uint32_t shift) { return (shift + 1) * self.shiftMs - CALM_MS;
     constexpr uint16_t SELDOM_USED = 8;
     VoiceTool tool;
     const bool isFree = tool.greeting == tool.prompt;  // else it installs an update
-    const uint32_t steps = isFree ? chance() % 5 : 0;
+    const uint32_t steps = isFree ? 1 + chance() % 4 : 0;
     note("is programmed, " + std::to_string(steps) + " steps");
     const std::string name = {1, static_cast<char>('A' + chance() % 26)};
     const auto item = static_cast<uint16_t>(paramDb_ReadField(channelEntry_name, SELDOM_USED));
-    if (steps > 0) expect("its port's answer", tool.ask("b"), tool.prompt);
+    if (isFree) expect("its port's answer", tool.ask("b"), tool.prompt);
     if (steps > 1) {
         expect("its port's answer", tool.write(listItem_name, listItem_name, item, name),
                tool.prompt);

@@ -408,7 +408,7 @@ constexpr Happening happenings[] = {
     {"the dispatcher acts", 30, dispatch},
     {"the air fades", 30, fade},
     {"somebody interferes", 15, interfere},
-    {"gets an update", 4, getUpdate},
+    {"gets an update", 15, getUpdate},
     {"an update is activated", 30, activateUpdate},
     {"loses power", 6, losePower},
 };
@@ -424,7 +424,9 @@ const Happening& anyHappening(FleetUser& user) {
 }  // namespace
 
 FleetWorld::FleetWorld() {
-    Personality before = simUpdates_Pages(), after = before;
+    Personality before = pages_Default();
+    fleetUser_Program(before, 1);
+    Personality after = before;
     after.set(radio_infoText, 0, "Updated");
     updates = {simUpdates_Settings(before, after), simUpdates_Settings(after, before),
                simUpdates_Firmware(updateFiles_Image("1.01.00.0000"))};
