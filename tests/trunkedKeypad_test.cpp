@@ -94,6 +94,9 @@ TEST(TrunkedKeypad, ADialledCallCanBeCancelled) {
             user_Presses(site.system.keysOfBase);
             EXPECT_SHOWN("Calling / Base / Cancel", 500);
             user_Presses("left");
+            user_Does("talk on");  // the site hasn't heard of it yet
+            EXPECT_SHOWN("Not during a call", 1000);
+            user_Does("talk off");
             EXPECT_SHOWN("Call cancelled");
         }});
     });
@@ -265,6 +268,23 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheChosenGroupUnderThePopupThatNamesIt) {
     };
     site.meets({chooses},
                [](Personality& pages) { pages.set(trunkedHome_style, 0, 0, HOME_STYLE_ZONE); });
+}
+
+TEST(TrunkedKeypad, TheTalkKeyCallsWhateverIsAnnounced) {
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio&) {
+            for (const auto& [does, shown] :
+                 {std::pair{"knob 40", "Volume"}, {"key f3", "Low power on"}}) {
+                panel_Do(does);
+                EXPECT_SHOWN(shown, 1000);
+                user_Does("key talk down");
+                EXPECT_SHOWN("Workshop / End");
+                user_Does("key talk up");
+                user_Presses("left");
+                user_Waits(10'000);
+            }
+        }});
+    });
 }
 
 TEST(TrunkedKeypad, TheListOfGroupsTakesOneByItselfAndSignsMayStandBehindThem) {

@@ -106,6 +106,7 @@ constinit struct {
     bool staysOnChannel;
     bool lastPending;  // the last call's record is that of the present one
     bool isSending;    // a status, a text or data
+    bool isUnderWay;   // also when the user has ended it, until the system has heard of that
     char partyText[PARTY_TEXT_SIZE];
     char dialText[115];
 } self{};
@@ -458,6 +459,7 @@ void call_OnProgress(const JobNotice& notice) {
     const JobResult& job = notice.result;
     const uint32_t source = uiState_Call().source;
     const bool isOver = job.jobClass == JOB_CLEARED;
+    self.isUnderWay = uiState_UiModeNot0();
     uiDial_Answered();
     if (job.jobClass == JOB_CONNECTED) return call_OnConnected();
     if (isOver && job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER)
@@ -479,6 +481,7 @@ void call_OnProgress(const JobNotice& notice) {
 void call_OnRecord(const CallNotice&) {
     const UiCallRecord& call = uiState_Call();
     self.isSending = !call.incoming && isMessage();
+    self.isUnderWay = true;
     if (isShown() && !uiState_Key23Blocked()) {
         screen_PostSignal805A();
         uiState_EndPending();
@@ -500,6 +503,8 @@ void call_OnOutcome(const DialAnswer& answer) {
         self.isSending && answer.result == TRUNK_REFUSED && answer.tag == DialAnswer::HOW_IT_ENDED;
     if (!outcome || isToldOtherwise) return home_Refresh();
     const uint32_t code = outcome->code;
+    const UiText text =
+        code == TRUNK_REFUSED && self.isUnderWay ? TEXT_NOT_DURING_CALL : outcome->text;
     start(outcome->event, code == TRUNK_REPORT_SENT);
     if (code == TRUNK_SETTING_MADE) self.staysOnChannel = true;
     if (code == TRUNK_SETTING_CLEARED) self.staysOnChannel = false;
@@ -510,15 +515,15 @@ void call_OnOutcome(const DialAnswer& answer) {
         uiDial_Answered();
         return popup_PostRequest(SCREEN_POPUP,
                                  {.fromText = true,
-                                  .text = outcome->text,
+                                  .text = text,
                                   .timeoutMs = LONG_POPUP_MS,
                                   .closeHook = [](PwWindow* popup) { return popup; }});
     }
     uiState_ClearPending();
     if (code != TRUNK_SHOWS_OWN_NUMBER) screen_ScheduleRefresh();
     home_Refresh();
-    if (namesNetwork(code)) return status_ShowText(outcome->text);
-    if (outcome->text != TEXT_NONE) popup_ShowTextFor(outcome->text, LONG_POPUP_MS);
+    if (namesNetwork(code)) return status_ShowText(text);
+    if (text != TEXT_NONE) popup_ShowTextFor(text, LONG_POPUP_MS);
 }
 
 void call_OnRecordCleared(const StatusRead& read) {

@@ -601,6 +601,12 @@ bool namesZoneOrGroup(PwWindow* popup) {
     return isStandardWith(popup, {TEXT_NOW_IN_ZONE, TEXT_NOW_IN_GROUP, TEXT_NOW_IN_ZONE_AND_GROUP});
 }
 
+// The user knows what he does there, and needn't wait for it to go.
+bool isGlanceAtHome(PwWindow* popup) {
+    return is(popup, {SCREEN_POPUP, SCREEN_VOLUME}) && popup_GetRecord(popup).mode == POPUP_TIMED &&
+           screen_GetWindowKind(popup->parent) == SCREEN_KIND_HOME;
+}
+
 struct MessageReaction {
     uint16_t id;
     uint16_t size;
@@ -745,7 +751,7 @@ bool popup_OnTalkKey(PwWindow* popup) {
         popup_CloseStandard(popup);
         return !goesOn;
     }
-    bool taken = true;
+    bool taken = !isGlanceAtHome(popup);
     if (is(popup, {SCREEN_RETRY})) {
         taken = uiCfg_CallBackLast();
         if (taken) call_PostCallBackLast();
