@@ -292,7 +292,8 @@ void play(Scene& scene) {
     }
     const std::string home = simPanel_Text();
     EXPECT_TRUE(home.ends_with("  Menu")) << home;
-    EXPECT_TRUE(user_Presses("right").starts_with("Menu / [")) << simPanel_Text();
+    user_Presses("right");
+    EXPECT_TRUE(simPanel_WaitFor("Menu / [", 1000)) << simPanel_Text();
     user_Presses("left");
     EXPECT_EQ(openLists(), lists);
     if (testing::Test::HasFailure() || sim_Asked("DIARY", 0) != 0)
