@@ -77,6 +77,8 @@ TEST(Bluetooth, AHeadsetPlaysAndTalksAndComesBack) {
             ASSERT_TRUE(simPanel_WaitFor("[Headset]")) << simPanel_Text();
             simPanel_Press("right");
             EXPECT_TRUE(simPanel_WaitFor("Connected to")) << simPanel_Text();
+            simPanel_Press("f3");
+            EXPECT_TRUE(simPanel_WaitFor("Bluetooth / [Search]")) << simPanel_Text();
             air_PutTestCarrier(440'100'000, -700, 0);
             sim_RunFor(4000);
             EXPECT_TRUE(panel("audio").starts_with("headset open")) << panel("audio");

@@ -577,6 +577,7 @@ void btMgr_Tell(BtNews news, const char* name) {
 void btMgr_TellPairedList(bool locate, uint8_t device) {
     osMsg_Send(TASK_ID_PERS,
                PairedDevicesNotice{.device = device, .locate = locate, .count = bt_CountPaired()});
+    btMgr_TellFoundList();  // who is connected isn't offered there
 }
 
 uint8_t btMgr_DeviceCount() { return bt_CountPaired(); }

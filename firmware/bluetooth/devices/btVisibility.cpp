@@ -181,6 +181,7 @@ void btMgr_EndScan() {
     bt_CloseChannel(&self.scan);
 }
 
+void btMgr_TellFoundList() { tellSearch(self.wishes.scan || btMgr_IsScanning()); }
 bool btMgr_IsScanning() { return bt_IsOpen(self.scan); }
 
 void btMgr_SetDiscoverable(bool on) {

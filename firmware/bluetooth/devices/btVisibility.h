@@ -9,6 +9,7 @@ void btMgr_ShutDownStack();  // for good: the power is about to go
 void btMgr_Scan();
 void btMgr_EndScan();
 bool btMgr_IsScanning();
+void btMgr_TellFoundList();
 void btMgr_SetDiscoverable(bool on);  // for 90 s, and connectable from then on
 void btMgr_SetConnectable(bool on);   // off: not discoverable either
 

@@ -69,7 +69,8 @@ bool devPage_DeviceMessages(const PwEvent& event) {
         page_Get(event.window).emptyTextId = TEXT_LINK_PORT_IN_USE;
     const auto* changed = page_MessageOf<ListChangedNotice>(event);
     if (changed && changed->slot == page_Get(event.window).query.slot) {
-        page_Get(event.window).hasRows = false;  // so that an empty list says so
+        // An empty list says so, unless its last device has just been connected.
+        if (page_SelectedRow(event.window).value != 0) page_Get(event.window).hasRows = false;
         mmi_RestartIdleTimer();
     }
     const auto* device = page_MessageOf<BluetoothDeviceDetails>(event);
