@@ -601,12 +601,6 @@ bool namesZoneOrGroup(PwWindow* popup) {
     return isStandardWith(popup, {TEXT_NOW_IN_ZONE, TEXT_NOW_IN_GROUP, TEXT_NOW_IN_ZONE_AND_GROUP});
 }
 
-// The user knows what he does there, and needn't wait for it to go.
-bool isGlanceAtHome(PwWindow* popup) {
-    return is(popup, {SCREEN_POPUP, SCREEN_VOLUME}) && popup_GetRecord(popup).mode == POPUP_TIMED &&
-           screen_GetWindowKind(popup->parent) == SCREEN_KIND_HOME;
-}
-
 struct MessageReaction {
     uint16_t id;
     uint16_t size;
@@ -751,18 +745,20 @@ bool popup_OnTalkKey(PwWindow* popup) {
         popup_CloseStandard(popup);
         return !goesOn;
     }
-    bool taken = !isGlanceAtHome(popup);
+    // What merely tells something isn't in the way of a trunked radio's home screen, which calls.
+    bool taken = !uiState_IsTrunked() || !uiMode_Is0();
     if (is(popup, {SCREEN_RETRY})) {
         taken = uiCfg_CallBackLast();
         if (taken) call_PostCallBackLast();
     }
     if (is(popup, {SCREEN_LOGGED_ITEM})) uiState_HideUnread();
-    if (is(popup, {SCREEN_STATUS_REQUESTED})) popup_OnRightKey(popup);
+    if (is(popup, {SCREEN_STATUS_REQUESTED})) {
+        popup_OnRightKey(popup);
+        taken = true;
+    }
     if (is(popup, {SCREEN_REQUEST_REFUSED, SCREEN_REQUEST_SENT})) widget_PostPersCommand(FINISHED);
     if (popup_GetRecord(popup).mode != POPUP_STAYS_WHILE_TALK) screen_ScheduleRefresh();
-    // What merely tells something isn't in the way of a trunked radio's home screen, which calls.
-    const bool isOnlyTold = !is(popup, {SCREEN_RETRY, SCREEN_STATUS_REQUESTED});
-    return taken && !(isOnlyTold && uiState_IsTrunked() && uiMode_Is0());
+    return taken;
 }
 
 uint8_t popup_OnTimer(PwWindow* popup) {
