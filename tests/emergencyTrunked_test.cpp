@@ -1,5 +1,6 @@
 // Emergencies at real sites, each in the way of something else.
 #include "pers/core/persEvents.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "sim/testing/frontPanel.h"
@@ -100,6 +101,22 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
         EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
     };
     sim_TrunkedFleet(SIM_DMR, {part});
+}
+
+TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
+    for (const Sites& at : sites) {
+        SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            pers_PostFor(REQUESTER_UI, FunctionRequest{.function = FUNCTION_DO_NOT_DISTURB,
+                                                       .action = FUNCTION_ON});
+            play("2000 + 8000 - 8000", radio, app, site, at);
+            site.type("call " + std::string(at.unit));
+            EXPECT_FALSE(simPanel_WaitFor("Answer")) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
 }
 
 // A change of mode or system restarts the radio.

@@ -80,6 +80,7 @@ constinit struct {
     bool alarmSent;
     bool hasFailed;  // nobody has heard of it, and nobody has ended it
     bool barsCalls;
+    uint8_t barredBefore;  // ServiceFlag
     uint8_t repeatsLeft;
     TimeoutHolder stepTimer{.callback = onStepTimer};
     bool stepTimerRuns;
@@ -101,14 +102,18 @@ bool isEnding() {
     return state == EMERG_CLEAR || state == EMERG_END || state == EMERG_SEND_CANCEL;
 }
 
-// Nobody disturbs an emergency.
+// Nobody disturbs an emergency. Afterwards the user has what he had chosen before, unless he has
+// changed it meanwhile.
 void barCalls(bool bars) {
     if (std::exchange(self.barsCalls, bars) == bars) return;
     if (bars) {
-        svcFlag_Set(false, SERVICE_FLAG_BOTH);
-    } else {
-        svcFlag_Clear(false, SERVICE_FLAG_BOTH);
+        self.barredBefore = (svcFlag_Is1Set() ? SERVICE_FLAG_DATA : 0) |
+                            (svcFlag_Is2Set() ? SERVICE_FLAG_SPEECH : 0);
+        return svcFlag_Set(false, SERVICE_FLAG_BOTH);
     }
+    const bool isUnchanged = svcFlag_Is1Set() && svcFlag_Is2Set();
+    svcFlag_Clear(false, SERVICE_FLAG_BOTH);
+    if (isUnchanged && self.barredBefore != 0) svcFlag_Set(false, self.barredBefore);
 }
 
 ParamNumberingEmergencyStatus statusMode() {
