@@ -545,10 +545,10 @@ TEST(Bearers, SpoiledDatagramsOfBothSidesNeverStopTheRadio) {
 TEST(Bearers, TheRadioGoesFromItsSiteToOneAndBack) {
     const struct {
         SimSystem system;
-        const char *site, *number;
-    } rows[] = {{SIM_DMR, "dmr", "*1*101"}, {SIM_MPT, "mpt", "*1*90"}};
+        const char *site, *number, *callsIt;
+    } rows[] = {{SIM_DMR, "dmr", "*1*101", "call 2001"}, {SIM_MPT, "mpt", "*1*90", "call 200"}};
     for (const auto& row : rows) {
-        SimSite site(row.site);
+        const SimSite site(row.site);
         sim_TrunkedFleet(row.system, {[&](TrunkedRadio& radio) {
                              const auto callsAtSite = [&] {
                                  ASSERT_TRUE(radio.awaitService());
@@ -561,6 +561,9 @@ TEST(Bearers, TheRadioGoesFromItsSiteToOneAndBack) {
                              SimBearer bearer;
                              bearer.join();
                              EXPECT_EQ(bearer.choose(), "2.04");  // which ends the call
+                             site.type(row.callsIt);              // in vain
+                             EXPECT_TRUE(radio.awaitSite(site, ": not in contact"));
+                             EXPECT_FALSE(callMgr_HasCall());
                              radio.dial(row.number);
                              EXPECT_NE(bearer.printed().find("taken, call to"), std::string::npos);
                              bearer.type("hangup");

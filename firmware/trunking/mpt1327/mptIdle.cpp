@@ -5,6 +5,7 @@
 #include "trunking/codewords/mptParams.h"
 #include "trunking/hunting/errcheck.h"
 #include "trunking/hunting/huntBackground.h"
+#include "trunking/hunting/huntMachine.h"
 #include "trunking/hunting/huntQuality.h"
 #include "trunking/hunting/syscheck.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
@@ -130,6 +131,7 @@ void mpt_InitInactive() { self = {}; }
 void mpt_OnInactiveSlot() {
     const MptReceived& message = mpt_Received();
     if (startsBackgroundHunt() || !message.isComplete()) return;
+    if (!hunt_IsRegRequired()) return;  // calls and messages come over an outside bearer
     const bool isCalled = message.addrMatch & MPT_MATCH_OWN;
     if (message.rxKind == MPT_KIND_AHYI && message.addrMatch != 0) {
         onAhyi(message);
