@@ -235,6 +235,25 @@ TEST(Applications, SendTextsAndStatusesAndARefusedOneBlocksNoOther) {
         {radioOn(SIM_DMR_DIRECT, sends, answered), radioOn(SIM_DMR_DIRECT, receives, answered)});
 }
 
+TEST(Applications, HearOfAStatusThatWaitedWhileItsUserTalkedAndCalledForHelp) {
+    user_WithRadio(
+        [] {
+            SimApplication app;
+            app.put(INTENT);
+            sim_RunFor(1000);
+            const std::string status = app.sendStatus("dmr-unit:2002", 5);
+            sim_RunFor(1000);
+            app.put(EMERGENCY);
+            sim_RunFor(100);
+            app.del(EMERGENCY);
+            app.del(INTENT);
+            sim_RunFor(30'000);
+            EXPECT_EQ(app.status(status), "delivered 5 dmr-unit:self > dmr-unit:2002");
+            EXPECT_EQ(app.sendStatus("dmr-unit:2002", 6).substr(0, 4), "2.01");
+        },
+        onDmr());
+}
+
 TEST(Applications, AFieldThatTheRadioDoesNotReadMayBeOfAnyLength) {
     user_WithRadio(
         [] {

@@ -23,11 +23,13 @@
 namespace {
 
 struct StatusContext : OutgoingStatus {
+    bool hasBegun;
     bool isAnswered;  // and may be tried again when it fails
     bool isSpecial;
     bool isFinished;
 };
 struct CallTypeContext : TypedCall {
+    bool hasBegun;
     uint8_t lock;
 };
 
@@ -135,7 +137,8 @@ constexpr ChannelUserOps statusOps = {sigCall_OnStatusStarted, sigCall_OnStatusR
                                       sigCall_OnStatusReleased};
 
 void sigCall_OnStatusStart(void* data) {
-    const auto& status = *static_cast<const StatusContext*>(data);
+    auto& status = *static_cast<StatusContext*>(data);
+    status.hasBegun = true;
     const DataSendBlock block{.dataKind = DATA_STATUS,
                               .status = status.value,
                               .destination = status.number,
@@ -155,8 +158,13 @@ void sigCall_FinishStatus() {
     forgetPrepared();
 }
 
-IndicationAnswer sigCall_StatusFilter(Indication indication, void*) {
-    return indication == INDICATION_LOCK_FREE ? INDICATION_IGNORED : INDICATION_ACCEPTED;
+// What ends others, such as an emergency, would else end one that still waits, and nobody would
+// hear of it.
+template <class Context>
+IndicationAnswer sigCall_StatusFilter(Indication indication, void* data) {
+    const bool isMeant =
+        static_cast<const Context*>(data)->hasBegun && indication != INDICATION_LOCK_FREE;
+    return isMeant ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
 ArbitrateAnswer sigCall_StatusArbitrate(bool, ServiceKind newcomer, void* data) {
@@ -170,7 +178,7 @@ constexpr ServiceHandlers statusService = {
     .start = sigCall_OnStatusStart,
     .end = [](Requester requester, void* data,
               uint32_t) { sigCall_OnStatusRefused(requester, data); },
-    .filter = sigCall_StatusFilter,
+    .filter = sigCall_StatusFilter<StatusContext>,
     .arbitrate = sigCall_StatusArbitrate,
     .rejected = sigCall_OnStatusRefused,
 };
@@ -220,6 +228,7 @@ constexpr ChannelUserOps typeOps = {
 
 void sigCall_OnTypeStart(void* data) {
     auto& call = *static_cast<CallTypeContext*>(data);
+    call.hasBegun = true;
     if (sigTx_IsBusy() || !pers_TryTakeRequestLock(0, &call.lock)) {
         tell(call.requester, JOB_FAILED, JOB_NOT_STARTED);
         pers_RaiseIndication(INDICATION_CALL_TYPE_REFUSED);
@@ -244,7 +253,7 @@ IndicationAnswer sigCall_TypeFilter(Indication indication, void* data) {
     if (indication == INDICATION_CALL_TYPE_FAILED) {
         pers_PostRequest1c14(call.requester, RequestLockFree{.value = call.lock});
     }
-    return sigCall_StatusFilter(indication, data);
+    return sigCall_StatusFilter<CallTypeContext>(indication, data);
 }
 
 void sigCall_OnTypeRejected(Requester requester, void*) {
