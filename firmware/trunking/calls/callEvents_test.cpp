@@ -4,6 +4,7 @@
 
 #include <random>
 
+#include "pers/core/callArbiter.h"
 #include "pers/interface/callMessages.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
@@ -138,6 +139,26 @@ TEST(TrunkedCalls, OnlyAnEmergencyTakesTheRadioFromACall) {
         EXPECT_EQ(told(), "connected ended announced connected answer 2 ");
         dial("*9*42");
         EXPECT_EQ(asked(), "clear call 1/202 flags 2000 ");
+    });
+}
+
+TEST(TrunkedCalls, ACallThatIsWithdrawnBeforeItsTurnIsNoLongerAnnounced) {
+    simSignalling_Run(SIM_MPT, [] {
+        static SlotClient packet;  // takes its time to give way
+        const auto wait = [](const uintptr_t*) {};
+        pers_RegisterSlotClient(&packet, wait, wait, wait, 0);
+        for (const char* request : {"41", "*05*41"}) {
+            pers_PostSlotRequest(&packet, TRUNK_PRIORITY_BLOCK);
+            dial(request);
+            EXPECT_TRUE(simPanel_WaitFor("Urgent call / Cancel"));
+            simPanel_Press("left");
+            pers_PostSlotRelease(&packet);
+            EXPECT_FALSE(simPanel_WaitFor("Not available", 1000));
+            EXPECT_EQ(simPanel_Text().find("Urgent call"), std::string::npos);
+            EXPECT_EQ(asked(), "");
+            expectRest();
+            sim_RunFor(5000);
+        }
     });
 }
 

@@ -67,7 +67,7 @@ constinit struct {
     ActivityClient* clients;
     ActivityClient* current;
     ActivityClient* pending;  // has the radio, and waits for service
-    bool toldPreempt;
+    ActivityClient* awaited;  // the user is told that it waits for a less urgent one to end
 
     Machine machine;
     SoftTimer* timer;
@@ -85,18 +85,20 @@ ActivityClient* clientOf(const uintptr_t* argument) {
     return reinterpret_cast<ActivityClient*>(*argument);
 }
 
+void announce(ActivityClient* client) {
+    const bool waited = std::exchange(self.awaited, client) != nullptr;
+    const bool waits = client != nullptr;
+    if (waits != waited) pers_Post(PreemptNotice{.begins = waits});
+}
+
 void deleteClient(ActivityClient* client) {
     ActivityClient** link = &self.clients;
     while (*link != client) link = &(*link)->next;
     *link = client->next;
     if (self.pending == client) self.pending = nullptr;
+    if (self.awaited == client) announce(nullptr);
     pers_PostSlotUnregister(&client->slot,
                             [](const uintptr_t* argument) { osHeap_Free(clientOf(argument)); });
-}
-
-void tellPreempt(bool begins) {
-    if (std::exchange(self.toldPreempt, begins) != begins)
-        pers_Post(PreemptNotice{.begins = begins});
 }
 
 // The module may ask again as soon as it is told.
@@ -107,10 +109,11 @@ void endRequest(ActivityClient* client, TrunkActivityResult result) {
     pers_PostSlotRelease(&client->slot);
     if (client->deleteWhenReleased) deleteClient(client);
     notify(result);
+    if (self.awaited == client && !callMgr_HasRequest(client)) announce(nullptr);
 }
 
 void callMgr_EndActivity(TrunkActivityResult result) {
-    tellPreempt(false);
+    announce(nullptr);
     if (ActivityClient* client = std::exchange(self.current, nullptr)) endRequest(client, result);
 }
 
@@ -235,7 +238,6 @@ void onPreempt(const uintptr_t* argument) {
 void onQueued(const uintptr_t* argument) {
     ActivityClient* client = askingClient(argument);
     if (!client || needsNoAir(client->priority)) return;
-    if (!self.current) tellPreempt(false);
     endRequest(client, TRUNK_ACTIVITY_NO_TURN);
 }
 
@@ -299,7 +301,7 @@ bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client, boo
     const TrunkPriority held = callMgr_HeldPriority();
     const bool isSeen =
         priority > TRUNK_PRIORITY_LAST_UNSEEN && priority != TRUNK_PRIORITY_EMERGENCY_STATUS;
-    if (held != TRUNK_PRIORITY_NONE && held < priority && isSeen) tellPreempt(true);
+    if (held != TRUNK_PRIORITY_NONE && held < priority && isSeen) announce(client);
     pers_PostSlotRequest(&client->slot, priority);
     return true;
 }
@@ -316,6 +318,10 @@ bool callMgr_ReleaseActivity(ActivityClient* client) {
         sysErr_Record(ERROR_RELEASE_WHILE_IDLE, client->priority);
     }
     return true;
+}
+
+void callMgr_WithdrawAwaited() {
+    if (self.awaited != self.current) callMgr_ReleaseActivity(self.awaited);
 }
 
 bool callMgr_IsActivityAnswered() { return self.isAnswered; }

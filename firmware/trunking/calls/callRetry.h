@@ -67,6 +67,7 @@ bool callMgr_MayWork(const ActivityClient* client);  // false: in a disabled rad
                                            bool (*start)(), uint8_t extraAttempts,
                                            uint8_t retryIntervalSeconds, bool allowWhenBarred);
 bool callMgr_ReleaseActivity(ActivityClient* client);  // true: it had the radio
+void callMgr_WithdrawAwaited();                        // which the user has been told to wait for
 // For a client that is told how it went: whether the signalling has taken notice of its request. It
 // may have had another one from the air just then.
 bool callMgr_IsActivityAnswered();

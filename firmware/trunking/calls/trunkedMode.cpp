@@ -220,6 +220,7 @@ void onChannelStatusQuery(const ChannelStatusQuery& query) {
 }
 
 void onCallControl(const CallControl& request) {
+    if (request.operation == CALL_CONTROL_END) callMgr_WithdrawAwaited();
     pers_RunRequestCallback(request.option, request.operation);
 }
 

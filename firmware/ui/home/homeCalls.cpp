@@ -435,6 +435,11 @@ void call_OnIdleUpdate(const JobResult& job) {  // an outgoing call
     call_ShowText18();
 }
 
+UiText textOfRefusal() {
+    if (home_GetContentCode() == HOME_PREEMPTED) return TEXT_CALL_CANCELLED;  // by the user
+    return self.isUnderWay ? TEXT_NOT_DURING_CALL : TEXT_NOT_AVAILABLE;
+}
+
 void call_OnStatusNote() {
     if (!std::exchange(self.staysOnChannel, false)) return;
     status_ClearOutcomeCallback();
@@ -503,8 +508,7 @@ void call_OnOutcome(const DialAnswer& answer) {
         self.isSending && answer.result == TRUNK_REFUSED && answer.tag == DialAnswer::HOW_IT_ENDED;
     if (!outcome || isToldOtherwise) return home_Refresh();
     const uint32_t code = outcome->code;
-    const UiText text =
-        code == TRUNK_REFUSED && self.isUnderWay ? TEXT_NOT_DURING_CALL : outcome->text;
+    const UiText text = code == TRUNK_REFUSED ? textOfRefusal() : outcome->text;
     start(outcome->event, code == TRUNK_REPORT_SENT);
     if (code == TRUNK_SETTING_MADE) self.staysOnChannel = true;
     if (code == TRUNK_SETTING_CLEARED) self.staysOnChannel = false;
