@@ -114,7 +114,7 @@ TEST(Menus, AGroupCallIsShownOverATextWhichStays) {
            }},
           {[] { talks("Group call"); },
            [] {
-               sees("Group call / Group 101");
+               sees("2001 / Group 101");
                sees("1/160 / G");
            }}});
 }

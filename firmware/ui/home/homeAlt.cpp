@@ -105,15 +105,23 @@ void startAlertTimer(uint32_t ms) {
     osTimer_Start(self.alertTimer, ms);
 }
 
+// Row A, also of the popup that has told of the call over another screen.
+void setTalker(const char* name) {
+    self.hasTalker = true;
+    set(self.rowA, name);
+    PwWindow* popup = screen_FindWindow(SCREEN_CALL_TAKEN);
+    if (!popup) return;
+    popup_SetLine(popup, 0, name);
+    screen_Redraw(popup);
+}
+
 void showInCall(const CallPresentation& text) {
     const char* caller = uiState_NameOf(text.caller);
     const char* status = uiState_NameOf(text.slot);
     if (caller[0] == '\0') return;
     self.rowsActive = true;
-    if (uiState_UiModeNot0() && uiState_SelectionMode()) {  // the group stays, under who talks
-        self.hasTalker = true;
-        return set(self.rowA, caller);
-    }
+    // The group stays, under who talks.
+    if (uiState_UiModeNot0() && uiState_SelectionMode()) return setTalker(caller);
     if (status[0] != '\0' || !uiState_UiModeIs1()) set(self.rowA, status[0] != '\0' ? caller : "");
     set(self.rowB, status[0] != '\0' ? status : caller);
 }
@@ -220,8 +228,7 @@ void homeAlt_OnTalker(const TalkerName& talker) {
     uiState_Keep(name, talker.talker);
     const char* text = uiState_NameOf(name);
     if (uiMode_Is0() || text[0] == '\0' || strcmp(text, self.rowB) == 0) return;
-    self.hasTalker = true;
-    set(self.rowA, text);
+    setTalker(text);
     mmi_ComposeHomeScreen();
 }
 
