@@ -6,10 +6,12 @@
 #include <span>
 #include <sstream>
 
+#include "pers/interface/emergencyMessages.h"
 #include "pers/lists/list.h"
 #include "pers/records/inbox.h"
 #include "platform/osClock.h"
 #include "platform/osTaskHandler.h"
+#include "settings/calls.h"
 #include "settings/dmrSystems.h"
 #include "settings/screens.h"
 #include "sim/testing/dmrRadios.h"
@@ -57,8 +59,23 @@ void receive(uint32_t number) {
 
 // --- What happens to the radio
 
+void endAlarms() {
+    panel_Do("tilt -256 0 0");
+    pers_Post(EmergencyRequest{.code = EMERGENCY_CANCEL});
+}
+
+// He falls, or calls for help.
+void alarm(Scene& scene) {
+    const std::string what = scene.oneOf({"emergency", "tilt 0 0 256", "end", "end", "end"});
+    scene.note("  alarm: " + what);
+    if (what == "end") return endAlarms();
+    if (what == "emergency") return simPanel_Hold("emergency", 1500);
+    panel_Do(what.c_str());
+}
+
 // Some of it takes a while, unless he is to press his next key at once.
 void happen(Scene& scene, bool atOnce = false) {
+    if (!atOnce && scene.upTo(11) == 0) return alarm(scene);
     const auto panel = [&](const std::string& command) {
         scene.note("  " + command);
         panel_Do(command.c_str());
@@ -276,6 +293,7 @@ void play(Scene& scene) {
     }
     scene.note("  calm");
     for (const char* command : {"carrier off", "supply 7400", "temp 25"}) panel_Do(command);
+    endAlarms();
     if (scene.site) {
         scene.site->type("level -70");
         scene.site->type("clear");
@@ -308,6 +326,7 @@ TEST(MenuChance, ShowsAndDoesTheSameOnAnyChannel) {
         const uint16_t channel = channels[seed % std::size(channels)];
         const auto change = [seed](Personality& pages) {
             pages.set(display_pagesWrap, 0, 0, seed / 4 % 2);
+            pages.set(manDown_feature, 0, 0, seed % 3);
         };
         const auto user = [seed] {
             Scene scene{.chance = std::mt19937(seed)};
@@ -336,6 +355,7 @@ TEST(MenuChance, ShowsAndDoesTheSameAtASite) {
                          [seed](Personality& pages) {
                              pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0);
                              pages.set(display_pagesWrap, 0, 0, seed / 2 % 2);
+                             pages.set(manDown_feature, 0, 0, seed % 3);
                          });
     });
 }
