@@ -417,6 +417,44 @@ TEST(Emergency, IsShownAsOneToTheFleet) {
     }
 }
 
+// Whatever tells the others of it makes way for what he says.
+TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
+    constexpr struct {
+        const char* channel;
+        uint32_t talksAtMs;  // by his key, or else his microphone opens by itself
+        uint32_t heardFromMs, heardUntilMs;
+    } rows[] = {{"g040001", 8000, 8500, 11'000}, {"g020001", 0, 35'000, 39'000}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.channel);
+        const auto start = [&](SimController& port) {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            port.ask(row.channel, 1000);
+        };
+        const auto victim = [&] {
+            SimController port;
+            start(port);
+            port.ask("f20");
+            if (row.talksAtMs != 0) {
+                sim_RunUntil(row.talksAtMs);
+                buttons_Talk(true);
+            }
+            sim_RunUntil(row.heardUntilMs);
+        };
+        const auto colleague = [&] {
+            SimController port;
+            start(port);
+            sim_RunUntil(row.heardFromMs);
+            for (uint32_t ms = row.heardFromMs; ms < row.heardUntilMs - 500; ms += 500) {
+                sim_RunUntil(ms);
+                EXPECT_TRUE(panel_Do("audio").text.starts_with("speaker open"))
+                    << ms << " " << panel_Do("audio").text;
+            }
+        };
+        sim_Fleet({{victim}, {colleague}});
+    }
+}
+
 TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
     const auto victim = [] {
         sim_StartRadio();

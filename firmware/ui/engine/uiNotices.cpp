@@ -10,10 +10,12 @@
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
+#include "ui/home/homeAlt.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/outcomes.h"
 #include "ui/popups/popupReactions.h"
@@ -221,6 +223,7 @@ constexpr MsgRow notices[] = {
     on<BatteryNotice::ID, onBattery>,
     on<TransmitKeyState::ID, onTalkKey>,
     on<TransmitNotice::ID, onTransmit>,
+    on<RadioStatus::ID, homeAlt_OnSignal>,
     on<EmergencyNotice::ID, onEmergency>,
     on<CallLogSnapshot::ID, onCallLog>,
     on<OutputReport::ID, onOutput>,

@@ -56,6 +56,7 @@ constinit struct {
     bool stopRequested;
     uint16_t blinkCount;
     Row savedRowA;
+    bool channelIsBusy;
     SoftTimer* alertTimer;
     SoftTimer* quietTimer;
 } self{};
@@ -237,8 +238,10 @@ void homeAlt_OnText(const CallPresentation& text) {
     if (text.mode == SHOWN_AS_CALL) {
         showInCall(text);
         self.rowsActive &= !self.hasTalker || uiMode_Is0();  // it goes with the call
-    } else if (text.mode <= SHOWN_AS_EMERGENCY_CALL) {
+    } else if (text.mode <= SHOWN_AS_EMERGENCY) {
         showForAWhile(text, text.mode != SHOWN_AS_IDENTITY);
+    } else if (text.mode == SHOWN_AS_EMERGENCY_CALL) {
+        uiEvt_StopCurrent();  // what he says matters more than that he has called
     }
     mmi_ComposeHomeScreen();
 }
@@ -280,6 +283,13 @@ void homeAlt_EndText() {
     if (!std::exchange(self.stopRequested, false)) return;
     if (!self.quietTimer) self.quietTimer = osTimer_CreateEvent(SIGNAL_TEXT_ALERT_QUIET_OVER);
     osTimer_Start(self.quietTimer, QUIET_MS);
+}
+
+// The emergency call has taken the channel too, but that was before its alert began.
+void homeAlt_OnSignal() {
+    const bool isBusy = uiState_Signal().busy;
+    const bool begins = !std::exchange(self.channelIsBusy, isBusy) && isBusy;
+    if (begins && self.blinking) uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
 }
 
 void homeAlt_OnQuietEnd() {

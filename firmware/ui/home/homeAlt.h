@@ -14,6 +14,7 @@ void homeAlt_OnTalker(const TalkerName& talker);
 
 // A radio has sent its identity with its speech; with an alarm, that blinks.
 void homeAlt_OnText(const CallPresentation& text);
+void homeAlt_OnSignal();  // whoever talks is heard, and not the alert
 void homeAlt_OnAlertTick();
 void homeAlt_OnKey();
 void homeAlt_StopAlert();
