@@ -20,11 +20,13 @@
 #include "platform/osClock.h"
 #include "rf/receiver/rxLevel.h"
 #include "settings/channels.h"
+#include "settings/radio.h"
 #include "settings/scanning.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
@@ -606,6 +608,32 @@ TEST(Scan, LosesNoMessageToALookAtItsPriorityChannel) {
         EXPECT_NE(port.heard().find("r55000FF2001"), std::string::npos) << "on DMR direct";
     };
     sim_Fleet({{sender, change}, {scanner, change}});
+}
+
+TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
+    const auto on = [](SceneChannel channel) {
+        return [channel](Personality& pages) {
+            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER, WITH_CTCSS});
+            pages.set(powerUp_channel, 0, 0, channel);
+        };
+    };
+    for (const uint32_t moment : {0, 50, 100, 150, 200}) {  // of its way through the list
+        SCOPED_TRACE(moment);
+        const auto sender = [moment] {
+            sim_StartRadio();
+            sim_RunUntil(4000 + moment);
+            simDmr_SendText(SIM_DMR_DIRECT, 2001, "Hello");
+            sim_RunUntil(7000);
+        };
+        const auto scanner = [] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(LIST_WATCH);
+            sim_RunUntil(7000);
+            EXPECT_EQ(simPanel_Text(), "Base / Hello / Clear  Call log");
+        };
+        sim_Fleet({{scanner, on(SIMPLEX)}, {sender, on(SIMPLEX)}});
+    }
 }
 
 TEST(Scan, IsToldAtTheSerialPort) {

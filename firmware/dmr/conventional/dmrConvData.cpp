@@ -126,7 +126,7 @@ bool isToGroup(const DmrReceivedPdu& pdu) {
 DmrShortText frameOf(const DmrReceivedPdu& pdu) {
     constexpr size_t SIZE_WORD = 2;
     const std::span<const uint8_t> octets = pdu.octets;
-    DmrShortText text{pdu.source, pdu.destination, isToGroup(pdu)};
+    DmrShortText text{pdu.source, pdu.destination, isToGroup(pdu), dmrConv_GetConfig().channel};
     const auto size = static_cast<uint8_t>(octets.size() + FRAME_LEFT_OUT);
     text.size = size;
     text.frame[0] = FRAME_MARK;

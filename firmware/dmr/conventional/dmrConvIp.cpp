@@ -169,6 +169,7 @@ bool dmrConv_ReceiveDatagram(const DmrReceivedPdu& pdu) {
     const bool isText = parsed.port == config.ipTexts.port;
     if (parsed.port == 0 || (!isText && parsed.port != config.ipLocations.port)) return true;
     const std::span<const uint8_t> payload = pdu.octets.subspan(parsed.headerSize);
+    datagram.channel = config.channel;
     datagram.service = isText ? DMR_IP_TEXT : DMR_IP_LOCATION;
     datagram.length = static_cast<uint16_t>(std::min(payload.size(), DMR_LONGEST_DATAGRAM));
     std::copy_n(payload.begin(), datagram.length, datagram.payload);

@@ -99,6 +99,7 @@ struct DmrIpDatagram {
     uint32_t destination;  // 0: not known, as with the source
     uint32_t source;
     bool group;
+    RadioChannel channel;
     uint8_t payload[DMR_LONGEST_DATAGRAM];
     uint16_t length;
     DmrIpService service;
@@ -109,6 +110,7 @@ struct DmrShortText {  // short data, laid out as a frame of the analog data mod
     uint32_t source;
     uint32_t destination;
     bool group;
+    RadioChannel channel;
     uint8_t size;
     uint8_t frame[146];
 };

@@ -106,7 +106,7 @@ void dmrCall_OnOverEnded() { pers_PostRequest1c2a(PowerIndication{}); }
 void playTalkPermit() { alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0); }
 
 void persRx_OnRecord(DmrShortText text) {
-    const ChannelEntry channel = radioSvc_QueryProviderValue16();
+    const ChannelEntry channel = radioSvc_EntryOf(text.channel);
     uint16_t profile;
     if (!dbGet_FindProfile(channel, &profile)) return;
     persSdm_OnDmrMessage(

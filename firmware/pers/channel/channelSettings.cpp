@@ -8,8 +8,6 @@
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/lists/chainLists.h"
 #include "pers/lists/listTxt.h"
-#include "pers/messages/dmrInbox.h"
-#include "pers/messages/serialLink.h"
 #include "pers/messages/statusSend.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/monitorLevel.h"
@@ -55,11 +53,9 @@ bool readGroupName(uint16_t list, uint32_t number, CountedText<Size>* name) {
     return isKnown;
 }
 
-void profSet_EnableProfile(uint16_t profile) {
+void profSet_EnableProfile() {
     listProv_SetHooksA(profSet_ChosenGroup, profSet_GroupRoot);
     entrySel_Init();
-    if (sdl_IsEnabled()) dmrCall_RegisterAlertReport();
-    dmrRx_EnableReception(profile);
 }
 
 constexpr RequestCallbacks dmrCallbacks = {
@@ -149,7 +145,7 @@ void profSet_ApplyChannel(ChannelEntry channel) {
     if (std::exchange(self.channel, channel) == channel) return;
     pers_RegisterRequestCallbacks(&dmrCallbacks);
     sigCall_SetCurrentType(0);
-    profSet_EnableProfile(dbGet_ProfileOfEntry(channel));
+    profSet_EnableProfile();
     emergencyCycle_SetStartCallback(dmrCall_PostDmrResume);
 }
 void profSet_ClearChannel() { self.channel = PARAM_NO_RECORD; }

@@ -35,6 +35,7 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/selectionLines.h"
 #include "pers/messages/dataLinkFe.h"
+#include "pers/messages/dmrInbox.h"
 #include "pers/messages/presetSeq.h"
 #include "pers/messages/serialLink.h"
 #include "pers/talk/monitorLevel.h"
@@ -312,6 +313,11 @@ constexpr void (*normalModules[])() = {
     sysman_ResetNormalMode,
     selLine_Resume,
     dmrCall_Init,
+    // A scan may hear a message before PERS knows that it is on a DMR channel.
+    [] {
+        if (sdl_IsEnabled()) dmrCall_RegisterAlertReport();
+    },
+    dmrRx_EnableReception,
 };
 
 void tellAudioState(bool heard) {

@@ -22,7 +22,7 @@ constinit struct {
 } self{};
 
 void dmrRx_OnText(const DmrIpDatagram& datagram) {
-    const ChannelEntry entry = radioSvc_QueryProviderValue16();
+    const ChannelEntry entry = radioSvc_EntryOf(datagram.channel);
     MessageArrival arrival{.source = CALL_REPORT_OF_DMR,
                            .reportType = CALL_REPORT_TEXT,
                            .toGroup = datagram.group,
@@ -79,9 +79,7 @@ std::bitset<STATUSES> findObeyedStatuses() {
 
 }  // namespace
 
-void dmrRx_EnableReception(uint16_t profile) {
-    dmrConv_SetDatagramReceiver(dbGet_HasIp(profile) ? dmrRx_PostReceivedRecord : nullptr);
-}
+void dmrRx_EnableReception() { dmrConv_SetDatagramReceiver(dmrRx_PostReceivedRecord); }
 
 void dmrRx_SetDataListener(DmrDataListener listener) { self.listener = listener; }
 

@@ -5,7 +5,7 @@
 
 #include "pers/core/persEvents.h"
 
-void dmrRx_EnableReception(uint16_t profile);
+void dmrRx_EnableReception();
 
 // Gets what comes to the port for positions; the bytes are gone after the call. Null: nobody.
 using DmrDataListener = void (*)(std::span<const uint8_t> bytes, uint32_t source);
