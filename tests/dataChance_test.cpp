@@ -130,6 +130,7 @@ void calmDown(User& user) {
     for (const char* command : {"f90", "f22", "c", "z201"}) user.port.ask(command, 500);
     scan(false);
     sim_RunFor(30'000);
+    user.does("key left");  // another one's alarm sounds until somebody clears it
     user.asks("c");
     user.asks("g010001");
     sim_RunUntil(EXAMINED_MS);
