@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "cp/task/stunKill.h"
+#include "pers/calls/serviceWords.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "platform/osClock.h"
@@ -335,6 +337,18 @@ void fade(FleetUser& user) {
     typeAtSite(user, site, "errors " + (losesWords ? numberBetween(user, 1, 40) : "0"));
 }
 
+// On a channel by another radio's command, at a site by its dispatcher.
+void setDisabled(FleetUser& user, bool isDisabled) {
+    user.note(isDisabled ? "  is disabled" : "  is enabled");
+    if (!isTrunked()) {
+        return osMsg_Call<persona_SetStunKill>(TASK_ID_PERS,
+                                               isDisabled ? RADIO_STUNNED : RADIO_ENABLED);
+    }
+    const uint32_t own = (fleetUser_Place() == AT_MPT_SITE ? 199 : 2000) + user.unit;
+    typeAtSite(user, fleetUser_Place(), (isDisabled ? "stun " : "revive ") + std::to_string(own));
+}
+void changeRights(FleetUser& user) { setDisabled(user, !radioSvc_IsStunnedOrKilled()); }
+
 void interfere(FleetUser& user) {
     const uint32_t hz = rfBlock_OnAir().receiveHz;
     if (hz == 0) return;
@@ -389,7 +403,7 @@ constexpr Happening happenings[] = {
     {"answers", 80, answer},
     {"hangs up", 60, hangUp},
     {"writes", 20, write},
-    {"raises an alarm", 10, raiseAlarm},
+    {"raises an alarm", 20, raiseAlarm},
     {"ends an alarm", 40, endAlarm},
     {"changes the channel", 15, changeChannel},
     {"meets the others", 70, meetOthers},
@@ -408,6 +422,7 @@ constexpr Happening happenings[] = {
     {"the dispatcher acts", 30, dispatch},
     {"the air fades", 30, fade},
     {"somebody interferes", 15, interfere},
+    {"is disabled, or enabled", 8, changeRights},
     {"gets an update", 15, getUpdate},
     {"an update is activated", 30, activateUpdate},
     {"loses power", 6, losePower},
@@ -468,6 +483,7 @@ void FleetUser::calmDownUntil(uint32_t ms) {
             typeAtSite(*this, site, "level -70");
             typeAtSite(*this, site, "errors 0");
         }
+        if (radioSvc_IsStunnedOrKilled()) setDisabled(*this, false);
         inspector.del(EMERGENCY);
         inspector.hangUp();
         if (!isTrunked()) command(*this, "f50");  // the speaker may sound again
