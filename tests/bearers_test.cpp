@@ -364,6 +364,29 @@ TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, AnEmergencyLeavesOneWithoutServiceForASiteInReach) {
+    for (const char* network : {"dmr", "mpt"}) {
+        const SimSite site(network);
+        const auto user = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            SimApplication app;
+            SimBearer bearer;
+            bearer.join();
+            EXPECT_EQ(bearer.choose(), "2.04");
+            bearer.type("service off");
+            radio.listen(4000);
+            app.put("emergency/v0/intent");
+            radio.listen(3000);
+            EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive()) << network << radio.trace;
+            bearer.type("service on");
+            bearer.printed(5000);
+            app.del("emergency/v0/intent");
+            EXPECT_TRUE(bearer.await("taken", 10'000));
+        };
+        sim_TrunkedFleet(network[0] == 'd' ? SIM_DMR : SIM_MPT, {user});
+    }
+}
+
 TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -10,6 +10,8 @@
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "trunking/bearers/beacon.h"
+#include "trunking/hunting/huntMachine.h"
+#include "trunking/reports/trunkedEmergency.h"
 
 namespace {
 
@@ -72,6 +74,7 @@ constinit struct {
     uint32_t wished = BEARER_NONE;
 
     ExtBearerSelection remembered;  // the user's choice, while that bearer is away
+    bool waitsForHelp;              // and for that bearer's service
     uint8_t resumeTries;
     TimeoutHolder resumeTimer = {.callback = onResumeTimer};
 
@@ -395,8 +398,12 @@ void resume(uint32_t bearer) {
 }
 
 void onResumeTimer(TimeoutHolder*) {
+    if (!isRemembering()) return;
     const uint32_t bearer = extBearer_FindByName(self.remembered.name);
-    if (isRemembering() && bearer != BEARER_NONE) resume(bearer);
+    if (self.waitsForHelp && (emerg_IsActive() || !extBearer_CanDial(bearer)))
+        return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
+    self.waitsForHelp = false;
+    if (bearer != BEARER_NONE) resume(bearer);
 }
 
 uint32_t bearerAfter(uint32_t from) {
@@ -455,6 +462,19 @@ void bearerSel_Next(Requester requester) {
     extBearer_SendNotice(BEARER_SWITCH_BEGINS, 1, next, requester);
 }
 
+void bearerSel_LeaveForHelp() {
+    const HuntState site = hunt_GetState();
+    const bool isInReach = site == HUNT_IN_SERVICE || site == HUNT_SERVICE_POSSIBLE;
+    if (self.state != SWITCH_IDLE || self.active.bearer == BEARER_OWN || !isInReach) return;
+    if (self.active.chooser == BEARER_BY_USER) {
+        self.remembered = bearerSel_GetLastingChoice();
+        self.waitsForHelp = true;
+        self.resumeTries = 0;
+        baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
+    }
+    bearerSel_Request({BEARER_OWN, BEARER_BY_RESUMING}, {pers_OwnRequester(), sendNotice});
+}
+
 void bearerSel_SetPreferences(const ZoneBearers& preferred) {
     const size_t count = std::min<size_t>(preferred.count, std::size(preferred.bearers));
     if (count < preferred.count) sysErr_Record(ERROR_TOO_MANY_PREFERENCES, preferred.count);
@@ -474,6 +494,7 @@ void bearerSel_ApplyPreferences() { applyPreferences(); }
 void bearerSel_OnBearerReady(uint32_t bearer, const char* name) {
     if (!isRemembering() || strcmp(self.remembered.name, name) != 0) return;
     self.resumeTries = 0;
+    self.waitsForHelp = false;
     resume(bearer);
 }
 

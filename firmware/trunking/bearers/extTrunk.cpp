@@ -282,7 +282,8 @@ constexpr BearerLayer layer = {.open = extTrunk_Register,
                                .start = extTrunk_Start,
                                .activeBearer = bearerSel_GetActive,
                                .setUsable = extCount_OnBearerAvailability,
-                               .next = bearerSel_Next};
+                               .next = bearerSel_Next,
+                               .leaveForHelp = bearerSel_LeaveForHelp};
 
 }  // namespace
 

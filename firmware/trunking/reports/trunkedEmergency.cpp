@@ -142,7 +142,10 @@ bool mayCall() {
 }
 
 void onStepTimer(TimeoutHolder*) {
-    if (!mayCall()) return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
+    if (!mayCall()) {
+        if (self.overBearer && sigRec_HasNoService()) callMgr_BearerLayer().leaveForHelp();
+        return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
+    }
     self.stepTimerRuns = false;
     emerg_Dispatch(EMERG_EV_NEXT);
 }
