@@ -31,6 +31,7 @@
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
 #include "storage/config/paramDb.h"
+#include "storage/config/persStore.h"
 #include "ui/engine/uiState.h"
 
 namespace {
@@ -258,6 +259,32 @@ TEST_F(Update, ChangesNoRecordOfARadioThatHasOthers) {
     simUpdates_MakeRadio(others);
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     EXPECT_EQ(activate(), failure(OTAP_RESULT_FAILED));
+}
+
+TEST_F(Update, APrivacyKeyTakesThePlaceOfAnother) {
+    const auto withKey = [](uint32_t number) {  // its five octets are its number
+        Personality pages = simUpdates_Pages();
+        pages.set(privacyKey_state, 0, 0, number == 0 ? 0 : 2);
+        pages.set(privacyKey_keyId, 0, 0, number);
+        pages.set(privacyKey_algorithm, 0, 0, 1);
+        for (uint8_t i = 0; i < 5; i++) pages.set(privacyKey_key, 0, i, number);
+        return pages;
+    };
+    simUpdates_MakeRadio(withKey(0));
+    for (const uint8_t number : {7, 8}) {
+        const uint32_t manifest = number * 0x100u;
+        const SimPayload change =
+            simUpdates_Settings(withKey(number == 7 ? 0 : 7), withKey(number));
+        ASSERT_EQ(send(simUpdates_Make(manifest, {change})), "");
+        EXPECT_EQ(activate(manifest), OLD);
+        serve([number](UpdateServer&) {
+            uint8_t keys[1200];
+            persStore_ReadItem(PERS_ITEM_DMR_KEYS, keys, sizeof keys);
+            EXPECT_EQ(paramDb_ReadField(privacyKey_state, 0), 1u);
+            EXPECT_TRUE(memmem(keys, sizeof keys, std::string(5, number).data(), 5));
+            return "";
+        });
+    }
 }
 
 TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {

@@ -34,15 +34,36 @@ bool isLeftOut(const SchemaField& field, const std::vector<uint32_t>& elements) 
     return field.name == "publicKey" && elements == std::vector<uint32_t>(elements.size());
 }
 
+// The radio takes a key out of its settings, where the pages still say "new". So another one brings
+// its state, too.
+bool isKeyState(const SchemaTable& table, const SchemaField& field) {
+    return field.name == (table.name == "privacyKey" ? "state" : "keyState");
+}
+bool isOfKey(const SchemaTable& table, const SchemaField& field) {
+    return table.name == "privacyKey" || field.name == "key" || isKeyState(table, field);
+}
+bool bringsKey(const SchemaTable& table, const PersonalityRecord& before,
+               const PersonalityRecord& after) {
+    constexpr uint32_t NEW = 2;
+    bool isNew = false, isOther = false;
+    for (size_t i = 0; i < table.fields.size(); i++) {
+        const SchemaField& field = table.fields[i];
+        isNew |= isKeyState(table, field) && after.fields[i][0] == NEW;
+        isOther |= isOfKey(table, field) && after.fields[i] != before.fields[i];
+    }
+    return isNew && isOther;
+}
+
 std::string changedFields(const SchemaTable& table, const std::vector<PersonalityRecord>& before,
                           const std::vector<PersonalityRecord>& after) {
     std::string lines;
     for (uint16_t record = 0; record < after.size(); record++) {
+        const bool hasKey = bringsKey(table, before[record], after[record]);
         for (uint8_t field = 0; field < table.fields.size(); field++) {
             const std::vector<uint32_t>& elements = after[record].fields[field];
-            if (elements == before[record].fields[field] ||
-                isLeftOut(table.fields[field], elements))
-                continue;
+            const bool isChanged = elements != before[record].fields[field] ||
+                                   (hasKey && isOfKey(table, table.fields[field]));
+            if (!isChanged || isLeftOut(table.fields[field], elements)) continue;
             const SchemaTable single{.fields = {table.fields[field]}};
             lines +=
                 port_Line(PORT_SET_RANGE,
