@@ -4,6 +4,7 @@
 #include "cp/transmit/txRequest.h"
 #include "pers/channel/cpSend.h"
 #include "pers/interface/textMessages.h"
+#include "settings/channels.h"
 #include "settings/controls.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
@@ -341,6 +342,36 @@ TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
         sim_RunUntil(14000);
     };
     sim_Fleet({{first}, {second}});
+}
+
+TEST(TransparentData, GoOnAfterSomeThatWereRefused) {
+    const auto polite = [](Personality& pages) { pages.set(channel_busyLockout, 1, 0, 1); };
+    const auto writer = [] {
+        ScriptedRadio port;
+        port.ask("t+");
+        sim_RunUntil(4000);
+        port.type("while another one talks");
+        sim_RunUntil(7000);
+        port.type("behind him");
+        sim_RunUntil(10'000);
+        port.written.clear();
+        port.type("+++");
+        sim_RunUntil(13'000);
+        EXPECT_EQ(port.written, "\r.");
+    };
+    const auto reader = [] {
+        ScriptedRadio port;
+        port.ask("t+");
+        sim_RunUntil(3500);
+        port.written.clear();
+        buttons_Talk(true);
+        sim_RunUntil(6000);
+        buttons_Talk(false);
+        sim_RunUntil(9000);
+        EXPECT_EQ(port.written, "behind him");
+        sim_RunUntil(13'000);
+    };
+    sim_Fleet({{writer, polite}, {reader}});
 }
 
 namespace {

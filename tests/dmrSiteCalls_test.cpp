@@ -324,6 +324,28 @@ TEST(DmrSiteCalls, ARadioEntersLateAndStaysAwayOnceItsUserHasLeft) {
     simDmr_Calls(site, {talker, late});
 }
 
+TEST(DmrSiteCalls, WhoLeavesHisGroupInAPauseEndsTheCallForNobodyElse) {
+    SimSite site("dmr");
+    const auto talker = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        simDmr_Speak(1.5, 3);
+        simDmr_Speak(6, 7);
+        hangUp(radio, 8);
+    };
+    const auto leaver = [&](TrunkedRadio& radio) {
+        EXPECT_TRUE(simDmr_WhereAt(3.7).ends_with("in a call"));
+        hangUp(radio, 4);
+        EXPECT_EQ(simDmr_WhereAt(5.5), ON_CONTROL);
+        EXPECT_FALSE(site.hasPrinted("2002 disconnects"));
+        simDmr_At(9);
+    };
+    const auto listener = [](TrunkedRadio&) {
+        EXPECT_TRUE(simDmr_WhereAt(6.9).ends_with("in a call, hears"));
+        simDmr_At(9);
+    };
+    simDmr_Calls(site, {talker, leaver, listener});
+}
+
 TEST(DmrSiteCalls, WhoHasLeftATalkerStillHearsHimCallForHelp) {
     for (const auto& [second, where] :
          {std::pair{"*1*101", ON_CONTROL}, {"*9*1*101", "5/2 in a call, hears"}}) {

@@ -17,6 +17,7 @@
 #include "platform/osClock.h"
 #include "settings/channels.h"
 #include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "settings/signalling.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
@@ -208,6 +209,32 @@ TEST(Selcall, EndsByItselfOnABusyChannel) {
             {{{hasSent(""), CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
         },
         polite);
+}
+
+TEST(Selcall, OneThatCannotBeMadeIsToldSoOnceAndTheNextOneGoesOut) {
+    constexpr uint16_t OUT_OF_BAND = SIMPLEX, WITHOUT_CALLS = 3;
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SELECTIVE);
+    pages.set(channel_receiveHz, OUT_OF_BAND, 0, 300'000'000);
+    pages.set(channel_profile, OUT_OF_BAND, 0, CALLS_PROFILE);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        static std::string told;
+        recordTones();
+        sim_OverhearPers([](const TaskMessageBody& body) {
+            if (const auto* end = sim_As<SendOutcome>(body)) told += std::to_string(end->outcome);
+        });
+        for (const uint16_t channel : {OUT_OF_BAND, WITHOUT_CALLS, SELECTIVE}) {
+            SCOPED_TRACE(channel);
+            pers_PostFor(REQUESTER_UI, SendRequest{.channel = ChannelEntry(channel),
+                                                   .text = "12346",
+                                                   .sendKind = DIAL_ADDRESS});
+            sim_RunFor(4000);
+            const bool isMade = channel == SELECTIVE;
+            EXPECT_EQ(std::exchange(told, ""), std::to_string(isMade ? CALL_DONE : CALL_FAILED));
+            EXPECT_EQ(std::exchange(tones, "") != "", isMade);
+            if (!isMade) isAtRest();
+        }
+    }));
 }
 
 TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
