@@ -219,6 +219,10 @@ void stateFiles_Clear(StateFile file) {
                      : fallocate(mapping.descriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0,
                                  row.size) == 0;
     }
+    if (mapping.isCopy && row.fill == 0) {  // new memory, which takes none until it is used
+        isDone = mmap(bytes, row.size, PROT_READ | PROT_WRITE,
+                      MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) != MAP_FAILED;
+    }
     if (!isDone) memset(bytes, row.fill, row.size);
 }
 

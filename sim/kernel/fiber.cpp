@@ -19,7 +19,7 @@ constexpr size_t STACK_SIZE = 256 * 1024;
 #include <ucontext.h>
 #endif
 
-constexpr size_t SMALL_STACK_SIZE = 256 * 1024;  // of which the radio's tasks use a tenth
+constexpr size_t SMALL_STACK_SIZE = 128 * 1024;  // of which the radio's tasks use a tenth
 constexpr size_t GUARD_SIZE = 16 * 1024;
 constexpr size_t STACKS = 96;
 

@@ -21,6 +21,10 @@
 
 #include "personality/defaultPages.h"
 
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/lsan_interface.h>
+#endif
+
 namespace {
 
 constexpr double LIMIT_S = 600;
@@ -164,7 +168,10 @@ void eachTest_Fork(unsigned tries, const char* pattern) {
         _exit(EXIT_FAILURE);
     }
     sortByDuration(runs);
-    defaultPages_Keep(1);
+    defaultPages_Keep(2);
+#if defined(__SANITIZE_ADDRESS__)
+    __lsan_do_recoverable_leak_check();  // what it reads here, the tests' own find in their memory
+#endif
 
     sigset_t signals, before;
     sigemptyset(&signals);
