@@ -462,3 +462,31 @@ TEST(Disabled, RingsNoLonger) {
                     pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_ON);
                 }}});
 }
+
+// It has started without a home screen, which learns what can be dialled.
+TEST(Disabled, DialsAgainWhenItIsRevivedAfterARestart) {
+    struct {
+        SimSystem system;
+        const char *site, *unit, *keys, *called;
+    } const rows[] = {{SIM_DMR, "dmr", "2001", "2 0 0 2 hash", "2001 to 2002, call"},
+                      {SIM_MPT, "mpt", "200", "4 1 hash", "1/200 to 1/201"}};
+    for (const auto& row : rows) {
+        SimSite site(row.site);
+        const auto stun = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            site.type("stun " + std::string(row.unit));
+            EXPECT_TRUE(radio.awaitSite(site, "is stunned"));
+            radio.listen(1000);
+        };
+        const auto revive = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            site.type("revive " + std::string(row.unit));
+            EXPECT_TRUE(radio.awaitSite(site, "is revived"));
+            radio.listen(3000);
+            simPanel_Press(row.keys);
+            EXPECT_TRUE(radio.awaitSite(site, row.called)) << simPanel_Text();
+        };
+        sim_TrunkedRadioTwice(
+            row.system, stun, [] {}, revive);
+    }
+}

@@ -22,6 +22,7 @@
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiNotices.h"
 #include "ui/engine/uiState.h"
+#include "ui/entry/partyRequests.h"
 #include "ui/home/homeContent.h"
 #include "ui/home/homeNames.h"
 #include "ui/pages/listQuery.h"
@@ -172,6 +173,7 @@ constexpr MsgRow signals[] = {
 // What would be lost or stay open if no window took it.
 constexpr MsgRow leftOver[] = {
     on<GroupScanStatus::ID, home_OnScanStatus>,
+    on<DialServices::ID, [](const DialServices& services) { uiState_TakeUnitStatus(services); }>,
     on<ListOpenAnswer::ID, listQuery_CloseUnwanted>,
     on<FunctionAnswer::ID, home_FollowFunctions>,
     on<FunctionIndication::ID, home_FollowFunctions>,
