@@ -636,6 +636,61 @@ TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
     }
 }
 
+TEST(Scan, GoesToADmrCallOnItsPriorityChannelFromAnAnalogOne) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER, SIM_DMR_DIRECT});
+        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIM_DMR_DIRECT);
+    };
+    const auto scanner = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        start(LIST_WATCH);
+        scene_Carrier(SIMPLEX);
+        sim_RunUntil(5000);
+        EXPECT_EQ(scene_Heard(), "Simplex");
+        EXPECT_TRUE(simDmr_HearsAt(7800));
+        EXPECT_EQ(simPanel_Text(), "Base / Group 101 / End");
+    };
+    const auto talker = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController().ask("g020001");
+        simDmr_Talk(5000, 8000);
+    };
+    sim_Fleet({{scanner, change}, {talker}});
+}
+
+TEST(Vote, HearsDmrAndGoesOnAfterwards) {
+    const auto voter = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        start(LIST_VOTING);
+        for (const uint32_t endsMs : {8000, 18'000}) {  // a status, then a call
+            sim_RunUntil(endsMs - 3000);
+            EXPECT_NE(port.heard().find("p212020001"), std::string::npos);
+            sim_RunUntil(endsMs);
+            EXPECT_NE(port.heard().find("p211030011"), std::string::npos);
+        }
+        EXPECT_TRUE(isSearching());
+    };
+    const auto sender = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        port.ask("g020001");
+        sim_RunUntil(3500);
+        port.send("d98200101");
+        simDmr_Talk(9000, 10'000);
+        sim_RunUntil(19'000);
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_VOTING, {SIM_DMR_REPEATER, SIM_DMR_DIRECT});
+    };
+    sim_Fleet({{voter, change}, {sender}});
+}
+
 TEST(Scan, IsToldAtTheSerialPort) {
     const auto scanner = [] {
         sim_StartRadio();

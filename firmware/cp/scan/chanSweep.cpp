@@ -93,13 +93,18 @@ void record(bool signal) {
     result.again = self.callbacks.decided && self.callbacks.decided(self.current);
 }
 
+bool goesByLevel() { return channel().signalLevel != SWEEP_NO_LEVEL; }
+bool needsLevel() { return self.params.useLevel || goesByLevel(); }
+
 // False: something is still missing.
 bool decide() {
     const ScanMeasurement& result = measurement();
-    if (self.params.useLevel && result.level == SWEEP_NO_LEVEL) return false;
-    if (self.params.useSquelch && result.squelchOpen == SWEEP_UNKNOWN) return false;
+    if (needsLevel() && result.level == SWEEP_NO_LEVEL) return false;
+    const bool needsSquelch = self.params.useSquelch && !goesByLevel();
+    if (needsSquelch && result.squelchOpen == SWEEP_UNKNOWN) return false;
     const bool enough = isEnough(result.level);
-    const bool signal = enough || result.squelchOpen == SWEEP_YES;
+    const bool signal = enough || (goesByLevel() ? result.level > channel().signalLevel
+                                                 : result.squelchOpen == SWEEP_YES);
     record(signal);
     if (enough) {
         postFound();
@@ -253,7 +258,7 @@ uint16_t indexOf(SweepStart start) {
 // The receiver has been there long enough to know.
 void measureAtOnce() {
     measurement() = {};
-    if (self.params.useLevel) measurement().level = rx_ReadDspLevel();
+    if (needsLevel()) measurement().level = rx_ReadDspLevel();
     if (bool open; self.params.useSquelch && rf_ReadSquelchResult(&open)) {
         measurement().squelchOpen = open ? SWEEP_YES : SWEEP_NO;
     }

@@ -14,6 +14,8 @@ struct ScanChannelDescriptor {
     bool explicitSquelch;  // its setting is one of 8 to 20, not a preset
     uint32_t squelchSetting;
     bool enabled;
+    // Of a DMR channel, whose signals needn't open the squelch: what is stronger is one.
+    int16_t signalLevel = SWEEP_NO_LEVEL;
 };
 
 enum SweepResult : uint8_t { SWEEP_UNKNOWN, SWEEP_YES, SWEEP_NO };

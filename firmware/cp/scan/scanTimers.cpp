@@ -105,9 +105,11 @@ void sample(ScanEntryRef member) {
                     .done = onSampled});
 }
 
-// From a DMR channel the squelch can't be trusted: the scan has to go and see.
+// From a DMR channel the squelch can't be trusted: the scan has to go and see. For DMR signals it
+// needn't open at all.
 bool showsActivity(const PrioritySample& sample) {
-    if (sample.squelchOpen) return sample.level > chanStat_Threshold(sample.thresholdKey);
+    const bool isDmr = dbGet_IsDmrChannel(ChannelEntry{sample.member});
+    if (isDmr || sample.squelchOpen) return sample.level > chanStat_Threshold(sample.thresholdKey);
     return sample.level >= OVERLOADING_LEVEL || dbGet_IsDmrChannel(self.look.home.channel);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/channel/channelBusy.h"
 #include "cp/channel/convChan.h"
 #include "rf/synth/bands.h"
 #include "settings/channels.h"
@@ -62,6 +63,7 @@ ScanChannelDescriptor describe(RadioChannel channel) {
     const uint32_t frequency = paramDb_ReadField(channel_receiveHz, channel);
     const bool invertsRaster = paramDb_ReadField(channel_invertRaster, channel) != 0;
     const bool hasSignal = scanVote_IsDigitalChannel(channel);
+    const bool isDmr = dbGet_IsDmrProfile(dbGet_Profile(channel));
     return {
         .channelType = paramDb_ReadField(channel_bandwidth, channel),
         .frequency = frequency,
@@ -71,6 +73,7 @@ ScanChannelDescriptor describe(RadioChannel channel) {
         .squelchSetting =
             hasSignal ? LOOSEST_SQUELCH : paramDb_ReadField(channel_squelchPreset, channel),
         .enabled = true,
+        .signalLevel = isDmr ? chanStat_ThresholdForChannel(channel) : SWEEP_NO_LEVEL,
     };
 }
 

@@ -182,6 +182,7 @@ void dmrConv_OnSignalGone() {
     dmrConv_ReportSignal(RX_NO_LEVEL, true);
     if (self.phase == DIGITAL_ACTIVITY_OURS) dmrConv_SetPhase(false);
     self.phase = DIGITAL_ACTIVITY_UNKNOWN;
+    osMsg_PostCall(TASK_ID_CP, convAdapt_OnDigitalCallOver);  // a vote waits for the free channel
     if (self.watch) call(self.watch->changed);
     if (self.watch) call(self.watch->ended);
 }

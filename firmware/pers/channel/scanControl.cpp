@@ -105,6 +105,12 @@ void forgetCalls() {
     sendJob_Refresh();
 }
 
+// A scan may leave its channel for one where a call has begun.
+bool isCalledElsewhere() {
+    const CallSession* session = callSess_Current(SESSION_RECEIVED);
+    return session && self.stopped && session->received.channel != self.stopChannel;
+}
+
 void applyChannel(ChannelEntry entry) {
     if (pers_IsChannelIndexValid(entry)) pers_ApplyUserChannel(entry, self.talkChannel, true);
 }
@@ -535,7 +541,7 @@ void persScan_OnResume() {
     if (self.active && !self.leaving) {
         chanSel_Invalidate();
         if (scans(self.list)) {
-            forgetCalls();
+            if (!isCalledElsewhere()) forgetCalls();
             applyChannel(followsUser(self.list) ? self.scanChannel : self.talkChannel);
         }
     }
