@@ -11,6 +11,7 @@
 #include "settings/dmrChannels.h"
 #include "sim/dsp/burstModem.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 
@@ -89,6 +90,22 @@ TEST(DmrData, DatagramsOfEverySizeArriveOnce) {
         });
         EXPECT_EQ(simDmr_Count(air, "radio 3"), 0u);
     }
+}
+
+TEST(DmrData, ATextArrivesWhateverItsPort) {
+    const auto change = [](Personality& pages) {
+        pages.set(dmrProfile_portA, SIM_DMR_SETTINGS, 0, 4000);
+    };
+    const auto write = [] {
+        simDmr_SendText(SIM_DMR_DIRECT, 2002, "Hello");
+        sim_RunUntil(5000);
+    };
+    const auto read = [] {
+        sim_RunUntil(5000);
+        EXPECT_EQ(simPanel_Text(), "Unit 2001 / Hello / Clear  Call log");
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, write, change), simDmr_Radio(SIM_DMR_DIRECT, read, change)});
 }
 
 TEST(DmrData, OnlyLostBlocksAreSentAgain) {

@@ -113,12 +113,12 @@ Record recordAt(std::span<const uint8_t> octets, size_t place) {
     return record;
 }
 
+// Also where the settings give a standard identifier another port.
 uint16_t portOfId(uint8_t id) {
     const DmrConvChannelConfig& config = dmrConv_GetConfig();
-    if (id < std::size(standardPorts)) return standardPorts[id];
-    if (id < FIRST_OWN_PORT_ID) return 0;
     if (id == config.ipLocations.id) return config.ipLocations.port;
-    return id == config.ipTexts.id ? config.ipTexts.port : 0;
+    if (id == config.ipTexts.id) return config.ipTexts.port;
+    return id < std::size(standardPorts) ? standardPorts[id] : 0;
 }
 
 Parsed dmrData_ParseCompressedUdpHeader(const DmrReceivedPdu& pdu, DmrIpDatagram* datagram) {
