@@ -261,7 +261,7 @@ TEST_F(Update, ChangesNoRecordOfARadioThatHasOthers) {
     EXPECT_EQ(activate(), failure(OTAP_RESULT_FAILED));
 }
 
-TEST_F(Update, APrivacyKeyTakesThePlaceOfAnother) {
+TEST_F(Update, APrivacyKeyComesAndIsTakenBackWithItsSettings) {
     const auto withKey = [](uint32_t number) {  // its five octets are its number
         Personality pages = simUpdates_Pages();
         pages.set(privacyKey_state, 0, 0, number == 0 ? 0 : 2);
@@ -270,21 +270,29 @@ TEST_F(Update, APrivacyKeyTakesThePlaceOfAnother) {
         for (uint8_t i = 0; i < 5; i++) pages.set(privacyKey_key, 0, i, number);
         return pages;
     };
-    simUpdates_MakeRadio(withKey(0));
-    for (const uint8_t number : {7, 8}) {
-        const uint32_t manifest = number * 0x100u;
-        const SimPayload change =
-            simUpdates_Settings(withKey(number == 7 ? 0 : 7), withKey(number));
-        ASSERT_EQ(send(simUpdates_Make(manifest, {change})), "");
-        EXPECT_EQ(activate(manifest), OLD);
+    const auto expectKey = [](uint8_t number) {
         serve([number](UpdateServer&) {
             uint8_t keys[1200];
             persStore_ReadItem(PERS_ITEM_DMR_KEYS, keys, sizeof keys);
             EXPECT_EQ(paramDb_ReadField(privacyKey_state, 0), 1u);
-            EXPECT_TRUE(memmem(keys, sizeof keys, std::string(5, number).data(), 5));
+            EXPECT_EQ(paramDb_ReadField(privacyKey_keyId, 0), number);
+            EXPECT_TRUE(memmem(keys, sizeof keys, std::string(5, number).data(), 5)) << +number;
             return "";
         });
-    }
+    };
+    const SimPayload other = simUpdates_Settings(withKey(7), withKey(8));
+    simUpdates_MakeRadio(withKey(0));
+    ASSERT_EQ(send(simUpdates_Make(0x100, {simUpdates_Settings(withKey(0), withKey(7))})), "");
+    EXPECT_EQ(activate(0x100), OLD);
+    expectKey(7);
+    ASSERT_EQ(send(simUpdates_Make(0x200, {other, refusedSettings()})), "");
+    EXPECT_EQ(activate(0x200), failure(OTAP_RESULT_FAILED));
+    expectKey(7);
+    ASSERT_EQ(send(simUpdates_Make(0x300, {other})), "");
+    EXPECT_EQ(activate(0x300), OLD);
+    expectKey(8);
+    EXPECT_EQ(rollBack(0x300), OLD);
+    expectKey(7);
 }
 
 TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {

@@ -58,8 +58,11 @@ constinit struct {
     DmrKeyName current;
 } self{};
 
+// An update that is taken back doesn't bring an erased key back.
 bool dmrConv_SaveKeyTable(const Keys& keys) {
     if (!persStore_BeginWrite()) return false;
+    persStore_InvalidateItem(PERS_ITEM_FORMER_DMR_KEYS);
+    persStore_InvalidateItem(PERS_ITEM_FORMER_DMR_KEYS_IN_USE);
     persStore_WriteItem(PERS_ITEM_DMR_KEYS, keys.privacy, sizeof keys.privacy);
     persStore_WriteItem(PERS_ITEM_DMR_KEYS_IN_USE, keys.auth, sizeof keys.auth);
     persStore_EndSecretWrite();

@@ -53,6 +53,25 @@ void begin(OtapJobDone done) {
 
 void end(bool ok) { std::exchange(self.done, nullptr)(ok); }
 
+// --- The keys that settings have brought. They lie in the store, and not in a backup's file, which
+// others can read.
+
+struct KeptKeys {
+    PersItem present, former;
+};
+constexpr KeptKeys keptKeys[] = {
+    {PERS_ITEM_DMR_KEYS, PERS_ITEM_FORMER_DMR_KEYS},
+    {PERS_ITEM_DMR_KEYS_IN_USE, PERS_ITEM_FORMER_DMR_KEYS_IN_USE},
+};
+
+void whenSaved(void (*next)()) {
+    self.afterItems = next;
+    self.itemsSaved.saved = [](PersCompletion*, uintptr_t) {
+        osMsg_PostCall(TASK_ID_FS_CLIENT, self.afterItems);
+    };
+    persStore_EndWrite(&self.itemsSaved);
+}
+
 // --- Backup
 
 void backUpDatabase();
@@ -195,14 +214,19 @@ bool findPairs(uint32_t manifest, bool (&changes)[std::size(OTAP_STATUS_PAIRS)])
 
 bool otap_StartDbBackup(OtapJobDone done) {
     otap_DeleteBackups();
-    if (otap_AllBackupsExist()) return false;
+    if (otap_AllBackupsExist() || !persStore_BeginWrite()) return false;
     begin(done);
-    otap_Post<backUpDatabase>();
+    for (const auto& [present, former] : keptKeys) persStore_CopyItem(present, former);
+    whenSaved(backUpDatabase);
     return true;
 }
 
 bool otap_StartDbRollback(OtapJobDone done) {
-    if (!otap_AllBackupsExist() || !otap_ResetUserItems(restoreDatabase)) return false;
+    if (!otap_AllBackupsExist() || !persStore_BeginWrite()) return false;
+    for (const auto& [present, former] : keptKeys) persStore_CopyItem(former, present);
+    const bool isReset = otap_ResetUserItems(restoreDatabase);
+    persStore_EndWrite();
+    if (!isReset) return false;
     begin(done);
     self.isCleared = false;
     return true;
@@ -236,11 +260,7 @@ bool otap_ResetUserItems(void (*saved)()) {
     persStore_ResetFlaggedItems();
     if (isKnown) persStore_WriteItem(PERS_ITEM_STUN_KILL, disabled, sizeof disabled);
     otap_MarkStoreInitialised();
-    self.afterItems = saved;
-    self.itemsSaved.saved = [](PersCompletion*, uintptr_t) {
-        osMsg_PostCall(TASK_ID_FS_CLIENT, self.afterItems);
-    };
-    persStore_EndWrite(&self.itemsSaved);
+    whenSaved(saved);
     return true;
 }
 

@@ -10,6 +10,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/kernel.h"
 #include "platform/osHeap.h"
+#include "storage/config/persStore.h"
 #include "storage/files/fsVolume.h"
 
 namespace {
@@ -212,6 +213,11 @@ bool otap_CouldHold(uint32_t size) {
 }
 
 void otap_DeleteBackups() {
+    if (persStore_HasItem(PERS_ITEM_FORMER_DMR_KEYS) && persStore_BeginWrite()) {
+        persStore_InvalidateItem(PERS_ITEM_FORMER_DMR_KEYS);
+        persStore_InvalidateItem(PERS_ITEM_FORMER_DMR_KEYS_IN_USE);
+        persStore_EndSecretWrite();
+    }
     const OtapPath mark = otap_UpdateStatePath("backup");
     if (flashFs_Exists(mark)) otap_DeleteFileSync(mark);
     // A listing holds on to the volume as it was, so none stays open while flash is waited for.

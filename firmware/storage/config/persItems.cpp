@@ -152,6 +152,8 @@ constexpr PersItemDescriptor persItems_table[PERS_ITEM_COUNT] = {
     {PERS_ITEM_JOINT_CHANGE, 0x1001, 21, KEPT},
     {PERS_ITEM_NEXT_DMR_KEYS_IN_USE, 0x1002, 68, KEPT},
     {PERS_ITEM_NEXT_DMR_KEYS, 0x1003, 1200, KEPT},
+    {PERS_ITEM_FORMER_DMR_KEYS_IN_USE, 0x1004, 68, KEPT},
+    {PERS_ITEM_FORMER_DMR_KEYS, 0x1005, 1200, KEPT},
 };
 static_assert(table_IsIndexedBy(&PersItemDescriptor::item, persItems_table));
 static_assert([] {

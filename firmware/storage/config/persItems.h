@@ -131,9 +131,12 @@ enum PersItem : uint8_t {
     PERS_ITEM_JOINT_CHANGE,
     PERS_ITEM_NEXT_DMR_KEYS_IN_USE,
     PERS_ITEM_NEXT_DMR_KEYS,
+    // Of before an update over the air, as long as it can be taken back.
+    PERS_ITEM_FORMER_DMR_KEYS_IN_USE,
+    PERS_ITEM_FORMER_DMR_KEYS,
     PERS_ITEM_COUNT,
 };
-static_assert(PERS_ITEM_COUNT == 125);
+static_assert(PERS_ITEM_COUNT == 127);
 
 enum PersItemFlag : uint8_t {
     PERS_ITEM_OF_VERSION = 0x01,  // starts anew with another firmware version
@@ -148,5 +151,5 @@ struct PersItemDescriptor {
     uint8_t flags;
     std::span<const uint8_t> initial;  // what is missing at its end is zero
 };
-constexpr uint32_t PERS_ITEM_BYTES = 57'840;  // of all items
+constexpr uint32_t PERS_ITEM_BYTES = 59'108;  // of all items
 extern const PersItemDescriptor persItems_table[PERS_ITEM_COUNT];

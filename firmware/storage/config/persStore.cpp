@@ -397,9 +397,17 @@ void persStore_InvalidateItem(PersItem item) {
 void persStore_MoveItem(PersItem from, PersItem to) {
     const SchedulerLock lock;
     if (!self.working.present[from]) return;
-    persStore_WriteItem(to, self.working.bytes + self.offsets[from], persItems_table[from].size);
+    persStore_CopyItem(from, to);
     persStore_InvalidateItem(from);
 }
+
+void persStore_CopyItem(PersItem from, PersItem to) {
+    const SchedulerLock lock;
+    if (!self.working.present[from]) return;
+    persStore_WriteItem(to, self.working.bytes + self.offsets[from], persItems_table[from].size);
+}
+
+bool persStore_HasItem(PersItem item) { return self.working.present[item]; }
 
 void persStore_SetDefault(PersItem item, const void* value) { self.defaults[item] = value; }
 

@@ -1,4 +1,4 @@
-// What the radio remembers of its user and its work: 125 numbered items, read from RAM, saved when
+// What the radio remembers of its user and its work: 127 numbered items, read from RAM, saved when
 // the last writer has finished. Their bytes are big-endian, written and read by their owners.
 #pragma once
 #include <cstdint>
@@ -24,6 +24,9 @@ void persStore_SaveItem(PersItem item, const void* source, uint16_t size);
 void persStore_InvalidateItem(PersItem item);
 // The value, if there is one, becomes that of another item of its size.
 void persStore_MoveItem(PersItem from, PersItem to);
+// It becomes that of another item, too.
+void persStore_CopyItem(PersItem from, PersItem to);
+bool persStore_HasItem(PersItem item);
 
 // For an item whose default is its owner's variable.
 void persStore_SetDefault(PersItem item, const void* value);
