@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/core/modes.h"
 #include "platform/osHeapBlocks.h"
 #include "sim/air/air.h"
@@ -34,9 +35,9 @@ constexpr struct {
     const char* file;
     int mostBlocks;
 } keepers[] = {
-    {"osTimer.cpp", 30},        // for all who have one
-    {"coapExchange.cpp", 100},  // answers, for requests that may come again
-    {"map27Terminal.cpp", 40},  // what waited for a terminal when it went
+    {"osTimer.cpp", 30 + CHANNEL_USERS},  // for all who have one
+    {"coapExchange.cpp", 100},            // answers, for requests that may come again
+    {"map27Terminal.cpp", 40},            // what waited for a terminal when it went
     {"huntTrace.cpp", 40},
 };
 
