@@ -6,6 +6,7 @@
 #include <map>
 
 #include "personality/image.h"
+#include "personality/letters.h"
 
 namespace {
 
@@ -565,6 +566,7 @@ Personality pages_Read(const std::string& schema, const std::string& directory,
     reader.closeRings();
     reader.makeTexts();
     reader.resolveAll();
+    letters_EncodeAll(personality, complaints);
     if (complaints.empty()) personality_Check(personality, complaints);
     if (wanted) *wanted = reader.takeSource();
     return personality;

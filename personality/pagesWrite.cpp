@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <set>
 
+#include "personality/letters.h"
 #include "personality/pagesEdit.h"
 #include "personality/recordNames.h"
 
@@ -128,7 +129,10 @@ struct Round {
     std::string wordOf(const SchemaTable& table, size_t record, size_t f) const {
         const SchemaField& field = table.fields[f];
         const Elements& elements = after.of(table)[record].fields[f];
-        if (field.links.empty() || elements.empty()) return personality_Word(field, elements);
+        if (field.links.empty() || elements.empty()) {
+            if (!field.shape.isText) return personality_Word(field, elements);
+            return text_InQuotes(letters_Text(elements, letters_CodePage(after)));
+        }
         const SchemaTable* linked = linkedBy(field, after, table, record);
         std::string word;
         for (const uint32_t target : elements) word += linkWord(field, linked, target) + ',';

@@ -86,6 +86,9 @@ band
 
 ports
    ownIdentity  {00002000+n}
+
+radio
+   language  "ru"
 )";
 
 }  // namespace
@@ -98,6 +101,7 @@ TEST(PagesWrite, AChangeIsMadeWhereItBelongs) {
         {"", ""},
         {"Simplex", "Direct"},
         {"Simplex", "\"Yard 1\""},
+        {"Simplex", "Двор"},
         {"Simplex", "\"The \"\"yard\"\"\""},
         {"430.2M", "432.0125M"},
         {"441M       Analog   - ", "441M       Analog   439M"},

@@ -4,23 +4,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-namespace {
+#include "personality/letters.h"
 
-// The 8-bit characters of a text in UTF-8; nothing when one of them is beyond.
-std::optional<std::vector<uint32_t>> charactersOf(const std::string& text) {
-    std::vector<uint32_t> characters;
-    for (size_t i = 0; i < text.size(); i++) {
-        const auto byte = static_cast<uint8_t>(text[i]);
-        if (byte < 0x80) {
-            characters.push_back(byte);
-        } else if ((byte == 0xC2 || byte == 0xC3) && i + 1 < text.size()) {
-            characters.push_back((byte & 3u) << 6 | (static_cast<uint8_t>(text[++i]) & 0x3Fu));
-        } else {
-            return {};
-        }
-    }
-    return characters;
-}
+namespace {
 
 // Codes 0 to 15 of a number that is sent as tones.
 std::optional<std::vector<uint32_t>> digitsOf(const std::string& text) {
@@ -293,6 +279,7 @@ void Personality::set(uint32_t field, uint32_t record, std::string_view text) {
     elements = personality_Elements(schema.find(field)->fields[field & 0xFF], text_InQuotes(text),
                                     complaint);
     if (!complaint.empty()) stop(field, complaint.c_str());
+    if (!letters_Encode(elements, letters_CodePage(*this))) stop(field, "has other letters");
 }
 
 PersonalityRecord personality_NewRecord(const SchemaTable& table, uint32_t number,
@@ -330,8 +317,10 @@ std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string
     const bool isList = shape.count > 1 || shape.countSize;
     if (shape.isText || shape.isDigits || (isList && items.size() == 1 && items[0].quoted)) {
         const std::string& text = items[0].text;
-        const auto codes = shape.isDigits ? digitsOf(text) : charactersOf(text);
-        if (!codes || items.size() > 1) {
+        const auto codes = shape.isDigits ? digitsOf(text) : letters_Of(text);
+        const bool isTooWide = codes && !shape.isText &&
+                               std::ranges::any_of(*codes, [](uint32_t c) { return c > 0xFF; });
+        if (!codes || isTooWide || items.size() > 1) {
             complaint = field.name + " can't hold " + std::string(word);
             return {};
         }
@@ -380,12 +369,7 @@ std::string personality_Word(const SchemaField& field, const std::vector<uint32_
 }
 
 std::string personality_Text(const std::vector<uint32_t>& characters) {
-    std::string text;
-    for (const uint32_t c : characters) {
-        if (c >= 0x80) text += static_cast<char>(0xC0 | c >> 6);
-        text += static_cast<char>(c < 0x80 ? c : 0x80 | (c & 0x3F));
-    }
-    return text;
+    return letters_Text(characters, 0);
 }
 
 std::string personality_NameWord(const std::string& name) {

@@ -175,6 +175,9 @@ TEST(Personality, MistakesAreNamedWithTheWayOut) {
         {"\nband", "\ntrunkBandSignalling: colourCode\n- 16\n\nband",
          "page:18: colourCode 16 isn't one of 0 to 15"},
         {"\"Fire 1\"", "\"Fire 1", "page:9: a quote is missing"},
+        {"\"Fire 1\"", "Пожар",
+         "page:9: name has letters that the radio's language lacks: Cyrillic ones need ru or bg, "
+         "Polish ones pl"},
         {"Region     zone", "\"The region that lies beyond the hills\" zone",
          "page:4: name takes up to 32 letters, \"The region that lies beyond the hills\" has 37"},
     };

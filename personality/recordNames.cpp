@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "personality/letters.h"
+
 bool recordNames_Find(const Personality& personality, const SchemaTable& table, size_t record,
                       std::string& name) {
+    const unsigned codePage = letters_CodePage(personality);
     for (const SchemaTable* owner : personality.schema.withParallels(table)) {
         if (record >= personality.of(*owner).size()) continue;
         const std::vector<std::vector<uint32_t>>& values = personality.of(*owner)[record].fields;
@@ -13,7 +16,7 @@ bool recordNames_Find(const Personality& personality, const SchemaTable& table, 
             const bool isItem =
                 !field.madeKind.empty() || (field.holdsText && field.initial == "@");
             if (isOwnText) {
-                name = personality_Text(values[f]);
+                name = letters_Text(values[f], codePage);
                 return true;
             }
             if (!isItem || values[f].empty()) continue;
@@ -21,7 +24,7 @@ bool recordNames_Find(const Personality& personality, const SchemaTable& table, 
             const std::vector<PersonalityRecord>& items = personality.of(list);
             const size_t item = values[f][0];
             if (item < list.firstRecord || item >= items.size()) continue;
-            name = personality_Text(items[item].fields[*list.find("name")]);
+            name = letters_Text(items[item].fields[*list.find("name")], codePage);
             return true;
         }
     }

@@ -21,12 +21,6 @@
 
 namespace {
 
-// A Russian name: a byte a letter in the personality, two as UTF-8.
-void setRussian(Personality& pages, uint32_t field, uint32_t record, size_t letters) {
-    constexpr uint32_t ZHE = 0xC6;
-    pages.set(field, record, "");
-    pages.records[field | 0xFF][record].fields[field & 0xFF].assign(letters, ZHE);
-}
 std::string russian(size_t letters) {
     std::string text;
     for (size_t i = 0; i < letters; i++) text += "\u0416";
@@ -55,11 +49,11 @@ TEST(Screens, NamesAreWholeInAnyAlphabet) {
     constexpr size_t LONGEST_AT_PORT = 19;
     Personality pages = pages_Default();
     pages.set(radio_language, 0, "ru");
-    setRussian(pages, display_line1, 0, 28);
-    setRussian(pages, radio_radioName, 0, 31);
-    setRussian(pages, listItem_name, pages.records[table_channelEntry][1].fields[3][0], 20);
-    setRussian(pages, labelText_text, LABEL_MENU, 9);
-    setRussian(pages, uiText_text, TEXT_LOG_EMPTY, 40);
+    pages.set(display_line1, 0, russian(28));
+    pages.set(radio_radioName, 0, russian(31));
+    pages.set(listItem_name, pages.records[table_channelEntry][1].fields[3][0], russian(20));
+    pages.set(labelText_text, LABEL_MENU, russian(9));
+    pages.set(uiText_text, TEXT_LOG_EMPTY, russian(40));
     EXPECT_TRUE(sim_WithNewRadio(pages, [=] {
         EXPECT_TRUE(simPanel_WaitFor(russian(20) + " /")) << simPanel_Text();
         EXPECT_TRUE(simPanel_Text().ends_with("  " + russian(9))) << simPanel_Text();

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "platform/BaseLibrary/bigEndian.h"
+#include "platform/BaseLibrary/codePages.h"
 #include "platform/BaseLibrary/tables.h"
 
 namespace {
@@ -14,23 +15,6 @@ constexpr uint8_t UNKNOWN_BYTE = 0x7F;
 constexpr uint8_t UNKNOWN_DIGIT = 0x0E;
 
 constinit struct { CodePage codePage; } self{};
-
-// The characters of bytes 0x7F to 0xFF; 0: none.
-constexpr uint8_t CODE_PAGE_START = 0x7F;
-constexpr char16_t codePages[][130] = {
-    u"□€\0‚ƒ„…†‡ˆ‰Š‹Œ\0Ž\0\0‘’“”•–—˜™š›œ\0žŸ"
-    u"\u00A0¡¢£¤¥¦§¨©ª«¬\u00AD®¯°±²³´µ¶·¸¹º»¼½¾¿"
-    u"ÀÁÂÃÄÅÆÇÈÉÊËÌÍÎÏÐÑÒÓÔÕÖ×ØÙÚÛÜÝÞßàáâãäåæçèéêëìíîïðñòóôõö÷øùúûüýþÿ",
-    u"□\0\0\0\0\0\0\0\0€\0\0\0\0\0\0\0\0‘’“”\0\0\0\0™\0\0\0\0\0\0"
-    u"\0\0\0\0¤\0¦§Ё©\0\0¬\0®\0°\0\0\0\0µ\0·ё\0\0\0\0\0\0\0"
-    u"АБВГДЕЖЗИЙКЛМНОПРСТУФХЦЧШЩЪЫЬЭЮЯабвгдежзийклмнопрстуфхцчшщъыьэюя",
-    u"\u007F€\0‚\0„…†‡\0‰Š‹ŚŤŽŹ\0‘’“”•–—\0™š›śťžź"
-    u"\u00A0ˇ˘Ł¤Ą¦§¨©Ş«¬\u00AD®Ż°±˛ł´µ¶·¸ąş»Ľ˝ľż"
-    u"ŔÁÂĂÄĹĆÇČÉĘËĚÍÎĎĐŃŇÓÔŐÖ×ŘŮÚŰÜÝŢßŕáâăäĺćçčéęëěíîďđńňóôőö÷řůúűüýţ˙",
-};
-static_assert(codePages[CODE_PAGE_1252][0xFF - CODE_PAGE_START] == u'ÿ');
-static_assert(codePages[CODE_PAGE_1251][0xFF - CODE_PAGE_START] == u'я');
-static_assert(codePages[CODE_PAGE_1250][0xFF - CODE_PAGE_START] == u'˙');
 
 constexpr struct {
     uint8_t byte;
@@ -485,10 +469,7 @@ bool baseLib_IsSpace(char32_t character) {
 }
 
 void baseLib_SetTextLanguage(const char* languageCode) {
-    auto is = [languageCode](const char* code) { return strncmp(languageCode, code, 2) == 0; };
-    self.codePage = is("ru") || is("bg") ? CODE_PAGE_1251
-                    : is("pl")           ? CODE_PAGE_1250
-                                         : CODE_PAGE_1252;
+    self.codePage = static_cast<CodePage>(codePage_OfLanguage(languageCode));
 }
 
 CodePage baseLib_CurrentCodePage() { return self.codePage; }
