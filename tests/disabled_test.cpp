@@ -15,6 +15,7 @@
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"
+#include "settings/signalling.h"
 #include "settings/systems.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
@@ -489,4 +490,25 @@ TEST(Disabled, DialsAgainWhenItIsRevivedAfterARestart) {
         sim_TrunkedRadioTwice(
             row.system, stun, [] {}, revive);
     }
+}
+
+// Where a call carries the radio's own status, others would obey it.
+TEST(Disabled, SendsNoCommandOnceATechnicianHasRevivedIt) {
+    constexpr uint8_t OWN_STATUS = 18;
+    Personality pages = pages_Default();
+    pages.set(storedCall_number, 1, 0, OWN_STATUS);
+    pages.set(powerUp_channel, 0, 0, SELECTIVE);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        const auto statusSent = [] {
+            SignallingItem item{.itemKind = SIGNALLING_ITEM_STORED_CALL, .record = 1};
+            (void)persona_ResolveLevel(ChannelEntry{SELECTIVE}, CALL_LEVEL_NONE, &item);
+            return item.number;
+        };
+        const auto before = statusSent();
+        osMsg_Call<persona_OnServiceWord>(TASK_ID_PERS, ChannelEntry{SELECTIVE}, SERVICE_WORD_STUN);
+        sim_RunFor(500);
+        EXPECT_TRUE(radioSvc_IsStunnedOrKilled());
+        radioSvc_SetStunKillState(RADIO_ENABLED, STUNNED_ON_CHANNEL);  // as the console does
+        EXPECT_EQ(statusSent(), before);
+    }));
 }

@@ -149,9 +149,11 @@ bool isPlain(uint16_t calls, uint8_t level) {
     return dbGet_CallLevel(calls, level).service == SERVICE_WORD_PLAIN;
 }
 
+// The word outlasts a revival in another way than by tones.
 ServiceWord storedWord() {
     const auto word = static_cast<ServiceWord>(readItem(PERS_ITEM_REMOTE_MODE));
-    return word == SERVICE_WORD_NONE ? self.overrideWord : word;
+    const bool holds = word != SERVICE_WORD_NONE && radioSvc_IsStunnedOrKilled();
+    return holds ? word : self.overrideWord;
 }
 uint8_t persona_LevelOfStoredWord(ChannelEntry channel) {
     if (storedWord() == SERVICE_WORD_NONE) return persona_ReadItem47(channel);
