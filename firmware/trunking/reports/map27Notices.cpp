@@ -256,6 +256,7 @@ void callMgr_TermIncomingCall(const RedirectRecord& redirect) {
         return;
     }
     if (!callMgr_TermIsLinkUp()) return;
+    if (redirect.cause == TERM_CLASS_CANCEL) return;  // the user has just given it up
     if (!(redirect.cause & (CALLS | MESSAGES))) {
         sysErr_Record(2409, redirect.cause);
         return;
