@@ -1,6 +1,6 @@
-// Three radios on conventional channels: one that scans, one on a DMR channel, one on a channel of
-// selective calls. Their users and controllers start and break off whatever they can, at any
-// moment.
+// Three radios on conventional channels: one that scans, one on a DMR channel, direct or through
+// the repeater, one on a channel of selective calls. Their users and controllers start and break
+// off whatever they can, at any moment.
 #include <random>
 
 #include "cp/task/cpMessages.h"
@@ -19,11 +19,12 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 
 namespace {
 
-constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 90'000, EXAMINED_MS = PLAYS_MS + CALM_MS;
+constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 180'000, EXAMINED_MS = PLAYS_MS + CALM_MS;
 constexpr uint32_t TIMEOUT_SECONDS = 12;
 constexpr unsigned UNITS = 3;
 
@@ -81,6 +82,7 @@ constexpr void (*happenings[])(User& user) = {
     [](User& user) { user.asks("d91200" + user.other()); },
     [](User& user) { user.asks("d92200" + user.other()); },
     [](User& user) { user.asks("d95200" + user.other() + "1"); },
+    [](User& user) { user.asks("d98200" + user.other() + "01"); },
     [](User& user) {
         user.asks("d01234" + std::to_string(5 + user.upTo(2)) + "-1234" + user.other());
     },
@@ -106,6 +108,12 @@ void calmDown(User& user) {
     user.does("talk off");
     user.does("carrier off");
     for (const char* command : {"f90", "f22", "c"}) user.port.ask(command, 500);
+    // What has waited for the end of a ringing call goes out after a minute, and may ring
+    // elsewhere.
+    for (int minute = 0; minute < 2; minute++) {
+        sim_RunFor(75'000);
+        user.port.ask("c", 500);
+    }
     sim_RunUntil(EXAMINED_MS);
 }
 
@@ -116,6 +124,7 @@ void examine(User& user) {
     EXPECT_FALSE(rxCall_IsInCall()) << "a call rings; " << shown;
     EXPECT_FALSE(callFlag_IsActive()) << "a call goes on; " << shown;
     EXPECT_FALSE(sigTx_IsBusy()) << "a selective call is being sent; " << shown;
+    EXPECT_EQ(shown.find("Cancel"), std::string::npos) << "something is still under way: " << shown;
     if (user.unit != 1) return;
     scan(true);
     sim_RunFor(2000);
@@ -137,8 +146,10 @@ void expectTalk(User& user, uint32_t turnMs) {
 
 TEST(TalkChance, WhateverIsBrokenOffEnds) {
     sim_PlaySeeds(3, [](uint32_t seed) {
-        const auto program = [seed](Personality& pages) {
-            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});
+        const SimSite repeater("repeater");
+        const uint16_t dmr = seed % 4 < 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
+        const auto program = [seed, dmr](Personality& pages) {
+            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, dmr, REPEATER});
             if (seed % 2 != 0) {
                 pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
                 pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
@@ -169,7 +180,7 @@ TEST(TalkChance, WhateverIsBrokenOffEnds) {
                 }
                 sim_RunUntil(EXAMINED_MS + 10'000 + (UNITS + 1) * 25'000);
             };
-            const uint16_t channel = unit == UNITS ? uint16_t{SELECTIVE} : uint16_t{SIM_DMR_DIRECT};
+            const uint16_t channel = unit == UNITS ? uint16_t{SELECTIVE} : dmr;
             radios.push_back({run, [program, channel](Personality& pages) {
                                   program(pages);
                                   pages.set(powerUp_channel, 0, 0, channel);
