@@ -9,7 +9,9 @@
 #include "pers/lists/listTxt.h"
 #include "settings/directory.h"
 #include "settings/profiles.h"
+#include "sim/testing/dataTerminal.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simLists.h"
 
 namespace {
@@ -248,4 +250,26 @@ TEST(UserDirectory, APowerCutLeavesTheOldEntryOrTheNewOne) {
             EXPECT_TRUE(isOld || found == "[Ann], Bob AnnBob") << found;
         },
         {.chosen = isOneOfMany});
+}
+
+TEST(UserDirectory, TheTalkKeyCallsWhomTheDisplayHasShown) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    SimLists lists(pages);
+    sim_RunFor(15'000);
+    Editor user(lists, ENTRY_NONE);
+    for (const char* name : {"Ann", "Bob"}) ASSERT_EQ(user.add(name, "2005"), DIR_STORED);
+    EXPECT_EQ(user_Chooses("My contacts"), "My contacts / [Ann] / Bob / Back  Options");
+    user_Presses("down");
+    panel_Do("key up");  // the next frame comes 200 ms after the one that this asks for
+    sim_RunFor(100);
+    lists.post(ListSelectRequest{.slot = user.slot, .move = -1, .operation = DIR_DELETE});
+    sim_RunFor(30);
+    EXPECT_EQ(simPanel_Text(), "My contacts / [Ann] / Bob / Back  Options");
+    lists.forget();
+    user_Does("key talk down");
+    EXPECT_FALSE(lists.take<DirectoryCallRequest>());
+    EXPECT_EQ(user_Does("key talk up"), "My contacts / [Bob] / Back  Options");
+    user_Does("key talk down");
+    EXPECT_TRUE(lists.take<DirectoryCallRequest>());
 }

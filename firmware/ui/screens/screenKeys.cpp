@@ -59,8 +59,11 @@ bool leavesTalkKeyToHome(const PwWindow* top) {
 
 void onTalkKey(const KeyEvent& event) {
     if (uiState_Key23Blocked()) return;
-    if (uiState_IsTrunked() && uiMode_Is0() && leavesTalkKeyToHome(screen_GetTopWindow()))
-        screen_FlushRefresh();
+    if (uiState_IsTrunked() && uiMode_Is0()) {
+        const bool callsRow = screen_GetFocusKind() == SCREEN_KIND_PAGE;
+        if (callsRow && !screen_Shows(UI_KEY_RIGHT)) return uiEvt_PostEvent6();  // he read another
+        if (leavesTalkKeyToHome(screen_GetTopWindow())) screen_FlushRefresh();
+    }
     send(PW_EVENT_KEY, event);
 }
 
