@@ -23,10 +23,14 @@ struct Bits {
     size_t start;
 
     void put(size_t at, unsigned width, uint32_t value) {
-        for (unsigned i = 0; i < width; i++, at++) {
+        while (width > 0) {
             uint16_t& word = words[start + at / 16];
-            const auto bit = static_cast<uint16_t>(1 << at % 16);
-            word = static_cast<uint16_t>(value >> i & 1 ? word | bit : word & ~bit);
+            const unsigned shift = at % 16, count = std::min(width, 16 - shift);
+            const uint32_t mask = ((1u << count) - 1) << shift;
+            word = static_cast<uint16_t>((word & ~mask) | (value << shift & mask));
+            value >>= count;
+            at += count;
+            width -= count;
         }
     }
     void put(BitRange range, size_t value) {
@@ -58,7 +62,7 @@ uint16_t checksum(const std::vector<uint16_t>& words) {
 void packRecord(const SchemaTable& table, const PersonalityRecord& record, Bits bits, size_t at) {
     for (size_t i = 0; i < table.fields.size(); i++) {
         const FieldShape& shape = table.fields[i].shape;
-        const std::vector<uint32_t>& elements = record.fields[i];
+        const Elements& elements = record.fields[i];
         bits.put(at, shape.countSize * 8u, static_cast<uint32_t>(elements.size()));
         size_t place = at + shape.countSize * 8u;
         for (const uint32_t element : elements) {
@@ -158,12 +162,12 @@ size_t image_MostRecords(const SchemaTable& table) {
 std::vector<uint8_t> image_Pack(const Personality& personality, uint8_t database,
                                 Complaints& complaints) {
     uint8_t highest = 0;
-    for (const SchemaTable& table : personality.schema.tables) {
+    for (const SchemaTable& table : personality.schema->tables) {
         if (table.database == database) highest = std::max(highest, table.number);
     }
     std::vector<uint16_t> words(2u * (highest + 4u), 0xFFFF);
     size_t end = tableStart(words.size() * 2);
-    for (const SchemaTable& table : personality.schema.tables) {
+    for (const SchemaTable& table : personality.schema->tables) {
         if (table.database != database) continue;
         Bits{words, 6u + table.number * 2u}.put(0, 32, static_cast<uint32_t>((end - 2) / 2));
         end = tableStart(packTable(table, personality.of(table), words, end, complaints));
@@ -179,6 +183,7 @@ std::vector<uint8_t> image_Pack(const Personality& personality, uint8_t database
     words[3] = 0;
     words[0] = checksum(words);
     std::vector<uint8_t> image;
+    image.reserve(words.size() * 2);
     for (const uint16_t word : words) {
         image.push_back(static_cast<uint8_t>(word >> 8));
         image.push_back(static_cast<uint8_t>(word));
@@ -193,7 +198,7 @@ bool image_Unpack(const std::vector<uint8_t>& image, uint8_t database, Personali
     }
     if (words.size() < 8 || words[1] != 4 || words[0] != checksum(words)) return false;
     auto records = personality.records;
-    for (const SchemaTable& table : personality.schema.tables) {
+    for (const SchemaTable& table : personality.schema->tables) {
         if (table.database != database) continue;
         const size_t entry = 6u + table.number * 2u;
         const uint32_t start = table.number > words[2] ? NONE : Bits{words, entry}.get(0, 32);

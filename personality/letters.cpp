@@ -11,7 +11,7 @@ constexpr uint32_t BYTE = 0xFF;
 }  // namespace
 
 unsigned letters_CodePage(const Personality& personality) {
-    const SchemaTable* radio = personality.schema.find("radio");
+    const SchemaTable* radio = personality.schema->find("radio");
     const std::optional<size_t> language = radio ? radio->find("language") : std::nullopt;
     if (!language || personality.of(*radio).empty()) return 0;
     return codePage_OfLanguage(personality_Text(personality.of(*radio)[0].fields[*language]));
@@ -19,7 +19,7 @@ unsigned letters_CodePage(const Personality& personality) {
 
 void letters_EncodeAll(Personality& personality, Complaints& complaints) {
     const unsigned codePage = letters_CodePage(personality);
-    for (const SchemaTable& table : personality.schema.tables) {
+    for (const SchemaTable& table : personality.schema->tables) {
         for (size_t f = 0; f < table.fields.size(); f++) {
             if (!table.fields[f].shape.isText) continue;
             for (PersonalityRecord& record : personality.of(table)) {
@@ -32,8 +32,8 @@ void letters_EncodeAll(Personality& personality, Complaints& complaints) {
     }
 }
 
-std::optional<std::vector<uint32_t>> letters_Of(const std::string& text) {
-    std::vector<uint32_t> characters;
+std::optional<Elements> letters_Of(const std::string& text) {
+    Elements characters;
     for (size_t i = 0; i < text.size();) {
         const auto first = static_cast<uint8_t>(text[i++]);
         const int more = first < 0x80 ? 0 : first >> 5 == 6 ? 1 : first >> 4 == 14 ? 2 : -1;
@@ -48,7 +48,7 @@ std::optional<std::vector<uint32_t>> letters_Of(const std::string& text) {
 }
 
 // What is a byte already may have been meant as one.
-bool letters_Encode(std::vector<uint32_t>& characters, unsigned codePage) {
+bool letters_Encode(Elements& characters, unsigned codePage) {
     for (uint32_t& character : characters) {
         if (character <= BYTE) continue;
         const char16_t* const page = codePages[codePage];
@@ -60,7 +60,7 @@ bool letters_Encode(std::vector<uint32_t>& characters, unsigned codePage) {
     return true;
 }
 
-std::string letters_Text(const std::vector<uint32_t>& bytes, unsigned codePage) {
+std::string letters_Text(const Elements& bytes, unsigned codePage) {
     std::string text;
     for (uint32_t c : bytes) {
         const bool isByte = c > CODE_PAGE_START && c <= BYTE;

@@ -6,9 +6,9 @@
 unsigned letters_CodePage(const Personality& personality);
 
 // The characters of a text; nothing when that isn't UTF-8.
-std::optional<std::vector<uint32_t>> letters_Of(const std::string& text);
-std::string letters_Text(const std::vector<uint32_t>& bytes, unsigned codePage);
+std::optional<Elements> letters_Of(const std::string& text);
+std::string letters_Text(const Elements& bytes, unsigned codePage);
 
 // Makes characters the radio's bytes. False: the code page lacks one.
-[[nodiscard]] bool letters_Encode(std::vector<uint32_t>& characters, unsigned codePage);
+[[nodiscard]] bool letters_Encode(Elements& characters, unsigned codePage);
 void letters_EncodeAll(Personality& personality, Complaints& complaints);

@@ -59,7 +59,7 @@ struct Reader {
     Complaints& complaints;
     unsigned radio;
     PagesSource& source;
-    const std::vector<SchemaTable>& tables = personality.schema.tables;
+    const std::vector<SchemaTable>& tables = personality.schema->tables;
     std::map<CellKey, Cell> cells;
     std::map<CellKey, Cell> memberLists;
     std::map<uint32_t, size_t> written;  // records of each table before the made ones, by its id
@@ -104,7 +104,7 @@ struct Reader {
             std::string name = line.words[0];
             const bool mustBegin = name.ends_with(':') || line.words.size() == 1;
             if (name.ends_with(':')) name.pop_back();
-            const SchemaTable* table = personality.schema.find(name);
+            const SchemaTable* table = personality.schema->find(name);
             if (inBlock && mustBegin && table) {
                 complain(line.place, name + " begins a table: leave the line above it empty");
                 inBlock = false;
@@ -143,7 +143,7 @@ struct Reader {
     // With those of the tables that have a record for each of its records.
     std::vector<std::string> fieldNamesOf(const SchemaTable& table) const {
         std::vector<std::string> names;
-        for (const SchemaTable* owner : personality.schema.withParallels(table)) {
+        for (const SchemaTable* owner : personality.schema->withParallels(table)) {
             for (const SchemaField& field : owner->fields) names.push_back(field.name);
         }
         return names;
@@ -281,7 +281,7 @@ struct Reader {
         }
         for (const SchemaTable& table : tables) {
             if (table.parallelTo.empty()) continue;
-            for (const auto& record : personality.of(*personality.schema.find(table.parallelTo))) {
+            for (const auto& record : personality.of(*personality.schema->find(table.parallelTo))) {
                 add(table, record.name, record.place);
             }
         }
@@ -340,7 +340,7 @@ struct Reader {
     void makeItems() {
         for (const Item& item : itemsToMake()) {
             const SchemaField& field = item.table->fields[item.field];
-            const SchemaTable& list = *personality.schema.find(field.links[0]);
+            const SchemaTable& list = *personality.schema->find(field.links[0]);
             const PersonalityRecord& maker = personality.of(*item.table)[item.record];
             const size_t number = add(list, maker.name, maker.place);
             personality.of(list)[number].ring = item.ring;
@@ -367,7 +367,7 @@ struct Reader {
     void makeMembersOf(const SchemaTable& table, size_t record, size_t f) {
         const SchemaField& field = table.fields[f];
         if (cellOf(table, record, *table.find(field.members[1]))) return;  // it has its places
-        const SchemaTable& places = *personality.schema.find(field.links[0]);
+        const SchemaTable& places = *personality.schema->find(field.links[0]);
         std::vector<TextItem> members;
         const auto list = memberLists.find({&table, record, f});
         if (list != memberLists.end()) members = text_Items(list->second.word);
@@ -432,7 +432,7 @@ struct Reader {
                     if (item.text.empty() || (cell && !item.quoted && text_Number(item.text))) {
                         continue;
                     }
-                    const SchemaTable& list = *personality.schema.find(field.links[0]);
+                    const SchemaTable& list = *personality.schema->find(field.links[0]);
                     const std::vector<PersonalityRecord>& texts = personality.of(list);
                     const auto same = std::find_if(texts.begin(), texts.end(), [&](const auto& t) {
                         return t.name == item.text;
@@ -462,7 +462,7 @@ struct Reader {
         };
         std::vector<Found> byHand, rings, made;
         for (const std::string& link : links) {
-            const SchemaTable& table = *personality.schema.find(link);
+            const SchemaTable& table = *personality.schema->find(link);
             const std::vector<PersonalityRecord>& records = personality.of(table);
             const size_t end = written.empty() ? records.size() : written[table.id()];
             for (size_t r = 0; r < records.size(); r++) {
@@ -489,7 +489,8 @@ struct Reader {
         }
         std::vector<std::string> names;
         for (const std::string& link : links) {
-            for (const PersonalityRecord& record : personality.of(*personality.schema.find(link))) {
+            for (const PersonalityRecord& record :
+                 personality.of(*personality.schema->find(link))) {
                 if (!record.name.empty()) names.push_back(record.name);
             }
         }
@@ -518,7 +519,7 @@ struct Reader {
             }
         }
         std::string complaint;
-        std::vector<uint32_t> elements = personality_Elements(field, word, complaint);
+        Elements elements = personality_Elements(field, word, complaint);
         if (!complaint.empty()) return complain(cell.place, complaint);
         record.fields[key.field] = std::move(elements);
     }
@@ -555,9 +556,9 @@ struct Reader {
 
 Personality pages_Read(const std::string& schema, const std::string& directory,
                        Complaints& complaints, unsigned radio, PagesSource* wanted) {
-    Personality personality{schema_Read(schema, complaints), {}};
+    Personality personality{std::make_shared<Schema>(schema_Read(schema, complaints)), {}};
     if (!complaints.empty()) return personality;
-    for (const SchemaTable& table : personality.schema.tables) personality.of(table);
+    for (const SchemaTable& table : personality.schema->tables) personality.of(table);
     PagesSource source;
     Reader reader{personality, complaints, radio, source};
     reader.readPages(directory);

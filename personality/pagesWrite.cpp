@@ -11,7 +11,6 @@
 
 namespace {
 
-using Elements = std::vector<uint32_t>;
 using Tables = std::set<uint32_t>;  // their ids
 
 struct Row {  // where a record stands
@@ -27,7 +26,7 @@ struct Round {
     const PagesSource& source;
     const Tables& numbered;  // whose records have numbers in the place of names
     PagesEdit& pages;
-    const Schema& schema = before.schema;
+    const Schema& schema = *before.schema;
 
     std::map<uint32_t, std::vector<std::string>> names;  // as they should be, by table
     std::map<uint32_t, std::vector<size_t>> places;      // where the present records should be

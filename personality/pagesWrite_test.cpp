@@ -53,7 +53,7 @@ std::string squeezed(std::string text) {
 }
 
 void expectEqual(const Personality& a, const Personality& b) {
-    for (const SchemaTable& table : a.schema.tables) {
+    for (const SchemaTable& table : a.schema->tables) {
         ASSERT_EQ(a.of(table).size(), b.of(table).size()) << table.name;
         for (size_t r = 0; r < a.of(table).size(); r++) {
             ASSERT_EQ(a.of(table)[r].fields, b.of(table)[r].fields) << table.name << " " << r;
@@ -134,16 +134,16 @@ TEST(PagesWrite, AnythingCanBeSaid) {
         Personality personality = pages.read();
         for (unsigned changes = 1 + random() % 4; changes > 0; changes--) {
             const SchemaTable& table =
-                personality.schema.tables[random() % personality.schema.tables.size()];
+                personality.schema->tables[random() % personality.schema->tables.size()];
             std::vector<PersonalityRecord>& records = personality.of(table);
             const size_t f = random() % table.fields.size();
             const SchemaField& field = table.fields[f];
             const bool isChecked = !table.keys.empty() || !field.links.empty() || table.isHeader;
             if (field.name.empty() || records.empty() || isChecked) continue;
-            std::vector<uint32_t>& value = records[random() % records.size()].fields[f];
+            Elements& value = records[random() % records.size()].fields[f];
             if (!value.empty()) value[random() % value.size()] = random() % 2;
         }
-        const SchemaTable& list = *personality.schema.find("listItem");
+        const SchemaTable& list = *personality.schema->find("listItem");
         std::vector<PersonalityRecord>& items = personality.of(list);
         if (seed % 2) std::swap(items[3].fields, items[4].fields);
         const std::string text = pages.write(personality);

@@ -9,8 +9,8 @@
 namespace {
 
 // Codes 0 to 15 of a number that is sent as tones.
-std::optional<std::vector<uint32_t>> digitsOf(const std::string& text) {
-    std::vector<uint32_t> digits;
+std::optional<Elements> digitsOf(const std::string& text) {
+    Elements digits;
     for (const char c : text) {
         const size_t digit = std::string_view("0123456789ABCDEF").find(c);
         if (digit == std::string::npos) return {};
@@ -20,7 +20,7 @@ std::optional<std::vector<uint32_t>> digitsOf(const std::string& text) {
 }
 
 // Letters, then nothing but zeros: how a text stands in elements of a fixed number.
-bool isPaddedText(const std::vector<uint32_t>& elements) {
+bool isPaddedText(const Elements& elements) {
     const auto end = std::find(elements.begin(), elements.end(), 0);
     return end != elements.begin() && end != elements.end() &&
            std::all_of(elements.begin(), end, [](uint32_t c) { return c >= ' ' && c < 0x7F; }) &&
@@ -82,8 +82,8 @@ std::string wordOf(const SchemaField& field, uint32_t value) {
 }
 
 // The elements of one field in one record, which is made when it is missing.
-std::vector<uint32_t>& elementsAt(Personality& personality, uint32_t field, uint32_t number) {
-    const SchemaTable* table = personality.schema.find(field);
+Elements& elementsAt(Personality& personality, uint32_t field, uint32_t number) {
+    const SchemaTable* table = personality.schema->find(field);
     if (!table || (field & 0xFF) >= table->fields.size()) stop(field, "doesn't exist");
     std::vector<PersonalityRecord>& records = personality.of(*table);
     personality_Extend(*table, records, number + size_t{1});
@@ -93,8 +93,8 @@ std::vector<uint32_t>& elementsAt(Personality& personality, uint32_t field, uint
 // A list stands before a longer one: so the radio compares addresses.
 bool ascend(const SchemaTable& table, const PersonalityRecord& a, const PersonalityRecord& b) {
     for (const std::string& key : table.keys) {
-        const std::vector<uint32_t>& x = a.fields[*table.find(key)];
-        const std::vector<uint32_t>& y = b.fields[*table.find(key)];
+        const Elements& x = a.fields[*table.find(key)];
+        const Elements& y = b.fields[*table.find(key)];
         if (x.size() != y.size()) return x.size() < y.size();
         const auto [i, j] = std::mismatch(x.begin(), x.end(), y.begin());
         if (i != x.end()) return *i < *j;
@@ -103,7 +103,7 @@ bool ascend(const SchemaTable& table, const PersonalityRecord& a, const Personal
 }
 
 void checkKeys(const Personality& personality, Complaints& complaints) {
-    for (const SchemaTable& table : personality.schema.tables) {
+    for (const SchemaTable& table : personality.schema->tables) {
         const std::vector<PersonalityRecord>& records = personality.of(table);
         for (size_t r = 1; r < records.size(); r++) {
             if (ascend(table, records[r - 1], records[r])) continue;
@@ -118,8 +118,8 @@ void checkKeys(const Personality& personality, Complaints& complaints) {
 
 // The radio would pass over a channel that none of its bands holds.
 void checkFrequencies(const Personality& personality, Complaints& complaints) {
-    const SchemaTable* channel = personality.schema.find("channel");
-    const SchemaTable* band = personality.schema.find("band");
+    const SchemaTable* channel = personality.schema->find("channel");
+    const SchemaTable* band = personality.schema->find("band");
     if (channel == nullptr || band == nullptr) return;
     const auto valueOf = [](const SchemaTable& table, const PersonalityRecord& record,
                             const char* field) { return record.fields[*table.find(field)][0]; };
@@ -157,7 +157,7 @@ std::string faultOfLine(uint32_t line, bool isOutput, uint32_t code) {
 // The radio would leave such a line out.
 void checkLines(const Personality& personality, Complaints& complaints) {
     constexpr uint32_t INPUT = 1, OUTPUT = 2;
-    const SchemaTable* table = personality.schema.find("ioLine");
+    const SchemaTable* table = personality.schema->find("ioLine");
     if (table == nullptr) return;
     const std::vector<PersonalityRecord>& records = personality.of(*table);
     const auto valueOf = [table](const PersonalityRecord& record, const char* field) {
@@ -199,7 +199,7 @@ void checkRanges(const Personality& personality, Complaints& complaints) {
         {"system", "number", 3},  // the radio keeps the groups of four systems
     };
     for (const auto& range : ranges) {
-        const SchemaTable* table = personality.schema.find(range.table);
+        const SchemaTable* table = personality.schema->find(range.table);
         const std::optional<size_t> field = table ? table->find(range.field) : std::nullopt;
         if (!field) continue;
         for (const PersonalityRecord& record : personality.of(*table)) {
@@ -213,9 +213,9 @@ void checkRanges(const Personality& personality, Complaints& complaints) {
 
 // The radio would take such an entry as fixed, and such a band as one without tones.
 void checkTrunking(const Personality& personality, Complaints& complaints) {
-    const SchemaTable* selection = personality.schema.find("selection");
-    const SchemaTable* band = personality.schema.find("trunkBand");
-    const SchemaTable* signalling = personality.schema.find("trunkBandSignalling");
+    const SchemaTable* selection = personality.schema->find("selection");
+    const SchemaTable* band = personality.schema->find("trunkBand");
+    const SchemaTable* signalling = personality.schema->find("trunkBandSignalling");
     if (selection == nullptr || band == nullptr || signalling == nullptr) return;
     const auto valueOf = [](const SchemaTable* table, const PersonalityRecord& record,
                             const char* field) { return record.fields[*table->find(field)][0]; };
@@ -242,13 +242,13 @@ void checkTrunking(const Personality& personality, Complaints& complaints) {
 }
 
 void checkLinks(const Personality& personality, Complaints& complaints) {
-    for (const SchemaTable& table : personality.schema.tables) {
-        const SchemaTable* parent = personality.schema.find(table.parallelTo);
+    for (const SchemaTable& table : personality.schema->tables) {
+        const SchemaTable* parent = personality.schema->find(table.parallelTo);
         const std::vector<PersonalityRecord>& records = personality.of(table);
         for (size_t f = 0; f < table.fields.size(); f++) {
             const SchemaField& field = table.fields[f];
             if (field.links.size() != 1) continue;
-            const size_t count = personality.of(*personality.schema.find(field.links[0])).size();
+            const size_t count = personality.of(*personality.schema->find(field.links[0])).size();
             for (size_t r = (parent ? parent : &table)->firstRecord; r < records.size(); r++) {
                 for (const uint32_t number : records[r].fields[f]) {
                     if (number < count || number == 0 || number == 0xFFFF) continue;
@@ -264,8 +264,8 @@ void checkLinks(const Personality& personality, Complaints& complaints) {
 }  // namespace
 
 void Personality::set(uint32_t field, uint32_t record, uint32_t element, uint32_t value) {
-    std::vector<uint32_t>& elements = elementsAt(*this, field, record);
-    const FieldShape& shape = schema.find(field)->fields[field & 0xFF].shape;
+    Elements& elements = elementsAt(*this, field, record);
+    const FieldShape& shape = schema->find(field)->fields[field & 0xFF].shape;
     if (element >= shape.count) stop(field, "has fewer elements");
     const int64_t number = shape.isSigned ? static_cast<int32_t>(value) : int64_t{value};
     if (!fits(number, shape)) stop(field, "is too narrow for this value");
@@ -274,9 +274,9 @@ void Personality::set(uint32_t field, uint32_t record, uint32_t element, uint32_
 }
 
 void Personality::set(uint32_t field, uint32_t record, std::string_view text) {
-    std::vector<uint32_t>& elements = elementsAt(*this, field, record);
+    Elements& elements = elementsAt(*this, field, record);
     std::string complaint;
-    elements = personality_Elements(schema.find(field)->fields[field & 0xFF], text_InQuotes(text),
+    elements = personality_Elements(schema->find(field)->fields[field & 0xFF], text_InQuotes(text),
                                     complaint);
     if (!complaint.empty()) stop(field, complaint.c_str());
     if (!letters_Encode(elements, letters_CodePage(*this))) stop(field, "has other letters");
@@ -309,11 +309,11 @@ void personality_Extend(const SchemaTable& table, std::vector<PersonalityRecord>
     }
 }
 
-std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string_view word,
-                                           std::string& complaint) {
+Elements personality_Elements(const SchemaField& field, std::string_view word,
+                              std::string& complaint) {
     const FieldShape& shape = field.shape;
     const std::vector<TextItem> items = text_Items(word);
-    std::vector<uint32_t> elements;
+    Elements elements;
     const bool isList = shape.count > 1 || shape.countSize;
     if (shape.isText || shape.isDigits || (isList && items.size() == 1 && items[0].quoted)) {
         const std::string& text = items[0].text;
@@ -347,7 +347,7 @@ std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string
     return elements;
 }
 
-std::string personality_Word(const SchemaField& field, const std::vector<uint32_t>& elements) {
+std::string personality_Word(const SchemaField& field, const Elements& elements) {
     const FieldShape& shape = field.shape;
     if (shape.isDigits) {
         std::string digits;
@@ -368,9 +368,7 @@ std::string personality_Word(const SchemaField& field, const std::vector<uint32_
     return word;
 }
 
-std::string personality_Text(const std::vector<uint32_t>& characters) {
-    return letters_Text(characters, 0);
-}
+std::string personality_Text(const Elements& characters) { return letters_Text(characters, 0); }
 
 std::string personality_NameWord(const std::string& name) {
     const bool isPlain = !name.empty() && !text_Number(name) && name != "-" &&

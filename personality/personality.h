@@ -2,18 +2,23 @@
 // changes before it starts the radio.
 #pragma once
 #include <map>
+#include <memory>
+#include <string>
 
 #include "personality/schema.h"
+
+// Up to three, as most fields have, take no memory of their own.
+using Elements = std::basic_string<uint32_t>;
 
 struct PersonalityRecord {
     std::string name;  // names, rings and places belong to the pages; no image holds them
     std::string ring;
     std::string place;
-    std::vector<std::vector<uint32_t>> fields;  // the elements of each
+    std::vector<Elements> fields;  // the elements of each
 };
 
 struct Personality {
-    Schema schema;
+    std::shared_ptr<const Schema> schema;
     std::map<uint32_t, std::vector<PersonalityRecord>> records;  // by the id of their table
 
     // Both add the records that are missing, with the values of new ones, and extend a counted
@@ -37,14 +42,14 @@ void personality_Extend(const SchemaTable& table, std::vector<PersonalityRecord>
 
 // What a word of the pages means in a field: numbers, names of codes, a text. When the field can't
 // hold it, there is a complaint instead.
-std::vector<uint32_t> personality_Elements(const SchemaField& field, std::string_view word,
-                                           std::string& complaint);
+Elements personality_Elements(const SchemaField& field, std::string_view word,
+                              std::string& complaint);
 
 // The other way: a word that means these elements, and one that means a record of that name. For
 // links it is a number.
-std::string personality_Word(const SchemaField& field, const std::vector<uint32_t>& elements);
+std::string personality_Word(const SchemaField& field, const Elements& elements);
 std::string personality_NameWord(const std::string& name);
-std::string personality_Text(const std::vector<uint32_t>& characters);  // as UTF-8
+std::string personality_Text(const Elements& characters);  // as UTF-8
 
 // Looks for what would stop the radio: tables that don't ascend by their keys, links to records
 // that don't exist, channels outside its band.

@@ -11,8 +11,6 @@
 
 namespace {
 
-using Elements = std::vector<uint32_t>;
-
 constexpr char smallPage[] = R"(
 listItem:  kind  ring
 Local      zone  zones
@@ -87,7 +85,7 @@ TEST(Personality, ImagesGiveBackWhatThePagesSay) {
         image[100] ^= 1;
         EXPECT_FALSE(image_Unpack(image, database, copy));
     }
-    for (const SchemaTable& table : radio.schema.tables) {
+    for (const SchemaTable& table : radio.schema->tables) {
         ASSERT_EQ(radio.of(table).size(), copy.of(table).size()) << table.name;
         for (size_t r = 0; r < radio.of(table).size(); r++) {
             EXPECT_EQ(radio.of(table)[r].fields, copy.of(table)[r].fields) << table.name << r;

@@ -7,9 +7,9 @@
 bool recordNames_Find(const Personality& personality, const SchemaTable& table, size_t record,
                       std::string& name) {
     const unsigned codePage = letters_CodePage(personality);
-    for (const SchemaTable* owner : personality.schema.withParallels(table)) {
+    for (const SchemaTable* owner : personality.schema->withParallels(table)) {
         if (record >= personality.of(*owner).size()) continue;
-        const std::vector<std::vector<uint32_t>>& values = personality.of(*owner)[record].fields;
+        const std::vector<Elements>& values = personality.of(*owner)[record].fields;
         for (size_t f = 0; f < owner->fields.size(); f++) {
             const SchemaField& field = owner->fields[f];
             const bool isOwnText = field.shape.isText && field.initial == "@";
@@ -20,7 +20,7 @@ bool recordNames_Find(const Personality& personality, const SchemaTable& table, 
                 return true;
             }
             if (!isItem || values[f].empty()) continue;
-            const SchemaTable& list = *personality.schema.find(field.links[0]);
+            const SchemaTable& list = *personality.schema->find(field.links[0]);
             const std::vector<PersonalityRecord>& items = personality.of(list);
             const size_t item = values[f][0];
             if (item < list.firstRecord || item >= items.size()) continue;

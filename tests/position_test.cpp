@@ -31,7 +31,7 @@
 namespace {
 
 uint32_t recordOf(const Personality& pages, const char* table, const std::string& name) {
-    const auto& records = pages.of(*pages.schema.find(table));
+    const auto& records = pages.of(*pages.schema->find(table));
     return static_cast<uint32_t>(std::ranges::find(records, name, &PersonalityRecord::name) -
                                  records.begin());
 }

@@ -49,7 +49,7 @@ const std::string& derivationText() {
     if (!self.text) {
         const Personality pages = pages_Default();
         const PersonalityRecord& record =
-            pages.of(*pages.schema.find(dmrCalls_derivationText)).front();
+            pages.of(*pages.schema->find(dmrCalls_derivationText)).front();
         self.text = personality_Text(record.fields[dmrCalls_derivationText & 0xFF]);
     }
     return *self.text;

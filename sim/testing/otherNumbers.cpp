@@ -11,7 +11,7 @@ void sim_RenumberRadioChannels(Personality& radio) {
     const auto follow = [&](uint32_t& number) {
         if (number != 0 && number <= last) number = number % last + 1;
     };
-    for (const SchemaTable& table : radio.schema.tables) {
+    for (const SchemaTable& table : radio.schema->tables) {
         for (size_t field = 0; field < table.fields.size(); field++) {
             if (std::ranges::count(table.fields[field].links, "channel") == 0) continue;
             for (PersonalityRecord& record : radio.of(table)) {

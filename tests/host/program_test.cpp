@@ -185,7 +185,7 @@ TEST(ProgrammingPort, AnAnswerWithAWrongChecksumIsNoSuccess) {
 
 TEST(ProgrammingPort, WhateverARadioSaysOfItsTablesIsReadOrRefused) {
     const Personality pages = pages_Default();
-    const SchemaTable& table = *pages.schema.find("profile");
+    const SchemaTable& table = *pages.schema->find("profile");
     const TableForm good = tableForm_Of(table, pages.of(table));
     std::vector<PersonalityRecord> records;
     EXPECT_TRUE(tableForm_Read(good, table, records));

@@ -50,7 +50,7 @@ struct Scene {
 };
 
 void apply(const Change& change, Personality& pages) {
-    const SchemaTable& table = *pages.schema.find(change.field);
+    const SchemaTable& table = *pages.schema->find(change.field);
     const FieldShape& shape = table.fields[change.field & 0xFF].shape;
     std::vector<PersonalityRecord>& records = pages.of(table);
     for (size_t i = table.firstRecord; i < records.size(); i++) {
@@ -156,7 +156,7 @@ void useOther(FleetUser user, const Scene& scene) {
 // Tables that the default pages leave empty have a record each, but for those that keep the radio
 // from its site.
 void fillTables(Personality& pages) {
-    for (const SchemaTable& table : pages.schema.tables) {
+    for (const SchemaTable& table : pages.schema->tables) {
         if (table.name.empty() || table.name == "mptAllowed" || table.name == "dmrSite") continue;
         personality_Extend(table, pages.of(table), table.firstRecord + 1);
     }
@@ -195,7 +195,7 @@ std::set<uint32_t> endsOf(const SchemaField& field, const Personality& pages) {
     std::set<uint32_t> values = {0, 1, highest / 2, highest / 2 + 1, highest};
     if (!field.codes.empty()) values.insert(std::min(field.codes.back().value + 1, highest));
     for (const std::string& link : field.links) {
-        const size_t records = pages.of(*pages.schema.find(link)).size();
+        const size_t records = pages.of(*pages.schema->find(link)).size();
         if (records > 0) values.insert(static_cast<uint32_t>(records - 1));
     }
     return values;
@@ -204,7 +204,7 @@ std::set<uint32_t> endsOf(const SchemaField& field, const Personality& pages) {
 // Each field at each of its ends, in all records and in one.
 Changes allChanges(const Personality& pages, std::mt19937& chance) {
     Changes changes;
-    for (const SchemaTable& table : pages.schema.tables) {
+    for (const SchemaTable& table : pages.schema->tables) {
         const size_t records = pages.of(table).size();
         if (table.isHeader || records <= table.firstRecord) continue;
         for (size_t place = 0; place < table.fields.size(); place++) {
@@ -290,7 +290,7 @@ Changes culpritsOf(const Lasts& lasts, Scene scene) {
 void expectToLast(const Lasts& lasts, uint32_t seed) {
     const Scene scene = sceneOf(seed);
     if (lasts(scene)) return;
-    ADD_FAILURE() << textOf(culpritsOf(lasts, scene), pages_Default().schema);
+    ADD_FAILURE() << textOf(culpritsOf(lasts, scene), *pages_Default().schema);
 }
 
 }  // namespace
@@ -316,5 +316,5 @@ TEST(Settings, ATrunkedRadioDoesWithoutWhatTheyLack) {
         {AT_DMR_SITE, {{dmrSpeech_voiceHeaders, 255}}, 3},
     };
     for (const Scene& scene : scenes)
-        EXPECT_TRUE(lasts(world, scene)) << textOf(scene.changes, pages_Default().schema);
+        EXPECT_TRUE(lasts(world, scene)) << textOf(scene.changes, *pages_Default().schema);
 }

@@ -98,7 +98,7 @@ void showProgress(size_t done, size_t all) {
 }
 
 bool hasFirstPortForCommands(const Personality& personality) {
-    const SchemaTable* ports = personality.schema.find("ports");
+    const SchemaTable* ports = personality.schema->find("ports");
     const auto has = [&](const char* field, uint32_t value) {
         return personality.of(*ports)[0].fields[*ports->find(field)][0] == value;
     };

@@ -115,7 +115,7 @@ bool tableForm_Read(const TableForm& form, const SchemaTable& table,
             const uint32_t count =
                 shape.countSize ? values.take(shape.countSize * 8u) : shape.count;
             if (count > shape.count) return false;
-            std::vector<uint32_t> elements;
+            Elements elements;
             for (uint32_t e = 0; e < count; e++) {
                 uint32_t value = values.take(shape.width);
                 const bool isNegative = i < table.fields.size() && table.fields[i].shape.isSigned &&

@@ -66,7 +66,7 @@ struct Cable {
 Database open(Cable& cable, const Personality& personality, uint8_t number) {
     Database database{.number = number};
     std::string tables, fields;
-    for (const SchemaTable& table : personality.schema.tables) {
+    for (const SchemaTable& table : personality.schema->tables) {
         if (table.database != number) continue;
         database.tables.push_back(&table);
         database.forms.push_back(tableForm_Of(table, personality.of(table)));
@@ -95,9 +95,7 @@ struct KeyField {
 
     explicit KeyField(const Schema& schema)
         : table(*schema.find("otap")), field(*table.find("publicKey")) {}
-    std::vector<uint32_t>& in(std::vector<PersonalityRecord>& records) const {
-        return records[0].fields[field];
-    }
+    Elements& in(std::vector<PersonalityRecord>& records) const { return records[0].fields[field]; }
     bool isNamedIn(Personality& personality) const {
         return std::ranges::any_of(in(personality.of(table)),
                                    [](uint32_t byte) { return byte != 0; });
@@ -105,7 +103,7 @@ struct KeyField {
 };
 
 void takeRadiosKey(Cable& cable, Personality& personality) {
-    const KeyField key(personality.schema);
+    const KeyField key(*personality.schema);
     if (key.isNamedIn(personality)) return;
     const Database database = open(cable, personality, key.table.database);
     const uint8_t table = key.table.number;
@@ -233,7 +231,7 @@ std::string transfer_ToRadio(Port& port, Personality personality, bool everythin
 std::string transfer_FromRadio(Port& port, Personality& personality,
                                const TransferProgress& progress, Transferred& transferred) {
     Cable cable{port, progress};
-    const KeyField key(personality.schema);
+    const KeyField key(*personality.schema);
     const bool namesKey = key.isNamedIn(personality);
     takeRadiosKey(cable, personality);
     std::vector<Reading> readings;

@@ -30,8 +30,8 @@ std::string writing(PortMessage message, const std::string& prefix, const std::s
 }
 
 // Pages that name no key leave the radio's own alone.
-bool isLeftOut(const SchemaField& field, const std::vector<uint32_t>& elements) {
-    return field.name == "publicKey" && elements == std::vector<uint32_t>(elements.size());
+bool isLeftOut(const SchemaField& field, const Elements& elements) {
+    return field.name == "publicKey" && elements == Elements(elements.size(), 0);
 }
 
 // The radio takes a key out of its settings, where the pages still say "new". So another one brings
@@ -60,7 +60,7 @@ std::string changedFields(const SchemaTable& table, const std::vector<Personalit
     for (uint16_t record = 0; record < after.size(); record++) {
         const bool hasKey = bringsKey(table, before[record], after[record]);
         for (uint8_t field = 0; field < table.fields.size(); field++) {
-            const std::vector<uint32_t>& elements = after[record].fields[field];
+            const Elements& elements = after[record].fields[field];
             const bool isChanged = elements != before[record].fields[field] ||
                                    (hasKey && isOfKey(table, table.fields[field]));
             if (!isChanged || isLeftOut(table.fields[field], elements)) continue;
@@ -101,7 +101,7 @@ std::string patchOf(uint8_t database, const Personality& before, const Personali
     std::vector<TableForm> rebuilt;
     std::string changes, tables;
     uint8_t highest = 0;
-    for (const SchemaTable& table : after.schema.tables) {
+    for (const SchemaTable& table : after.schema->tables) {
         if (table.database != database) continue;
         highest = std::max(highest, table.number);
         tables += tableForm_Of(table, before.of(table)).table;

@@ -96,7 +96,7 @@ TEST(AlertTones, AreNotPlayedIfTheyTakeNoTime) {
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
         Personality pages = pages_Default();
-        for (size_t i = 0; i < pages.of(*pages.schema.find("tonePattern")).size(); i++) {
+        for (size_t i = 0; i < pages.of(*pages.schema->find("tonePattern")).size(); i++) {
             pages.set(tonePattern_slots, i, 0, 0xFFFF);
             pages.set(tonePattern_slotCount, i, 0, row.slots);
             pages.set(tonePattern_slotMs, i, 0, row.slotMs);

@@ -58,9 +58,9 @@ void expectTable(Reader& file, const Personality& pages, const SchemaTable& tabl
         const uint32_t width = file.number(1), countSize = file.number(1), count = file.number(2);
         for (uint32_t fields = file.number(1); fields > 0; fields--, field++) {
             for (const PersonalityRecord& record : records) {
-                std::vector<uint32_t> elements(countSize != 0 ? file.number(countSize) : count);
+                Elements elements(countSize != 0 ? file.number(countSize) : count, 0);
                 for (uint32_t& element : elements) element = file.value(width);
-                std::vector<uint32_t> wanted = record.fields.at(field);
+                Elements wanted = record.fields.at(field);
                 for (uint32_t& element : wanted) element &= ~0u >> (32 - width);
                 ASSERT_EQ(elements, wanted) << "field " << field;
             }
@@ -99,7 +99,7 @@ TEST(DiscoFile, HoldsEveryValueOfBothDatabases) {
             EXPECT_EQ(file.number(2), paramDb_SchemaId(header));
             file.number(file.number(1));
         }
-        for (const SchemaTable& table : pages.schema.tables) {
+        for (const SchemaTable& table : pages.schema->tables) {
             if (table.database != database || table.number < 3) continue;
             ASSERT_NO_FATAL_FAILURE(expectTable(file, pages, table));
         }

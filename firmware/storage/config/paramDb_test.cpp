@@ -12,8 +12,6 @@
 
 namespace {
 
-using Elements = std::vector<uint32_t>;
-
 ParamField idOf(const SchemaTable& table, size_t field = 0xFF) {
     return static_cast<ParamField>(table.id(field));
 }
@@ -25,7 +23,7 @@ void expectField(const SchemaTable& table, size_t field, uint16_t record,
     const uint8_t how = shape.isSigned ? PARAM_SIGNED : 0;
     const ParamField id = idOf(table, field);
     ASSERT_EQ(paramDb_ElementCount(nullptr, id, record), expected.size());
-    Elements all(shape.count + 1u);
+    Elements all(shape.count + 1u, 0);
     all.resize(paramDb_ReadArray(id, record, std::span(all), how));
     Elements single;
     for (uint8_t i = 0; i < expected.size(); i++) {
@@ -45,7 +43,7 @@ TEST(ParamDb, ReadsWhatThePagesSay) {
     const Personality radio = pages_Default();
     sim_StartDatabases(radio);
     ASSERT_TRUE(paramDb_AllLoaded());
-    for (const SchemaTable& table : radio.schema.tables) {
+    for (const SchemaTable& table : radio.schema->tables) {
         const auto& records = radio.of(table);
         ASSERT_EQ(paramDb_RecordCount(idOf(table)), records.size());
         for (uint16_t r = 0; r < records.size(); r++) {

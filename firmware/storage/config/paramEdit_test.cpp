@@ -238,9 +238,12 @@ TEST(ParamEdit, WhatHasNoPlaceIsRefusedAndChangesNothing) {
 }
 
 TEST(ParamEdit, OnlyADatabaseForThisRadioIsLoaded) {
-    auto tableOf = [](Personality& radio, ParamField id) {
-        return std::find_if(radio.schema.tables.begin(), radio.schema.tables.end(),
-                            [id](const SchemaTable& table) { return table.id() == id; });
+    auto changeTable = [](Personality& radio, ParamField id, auto change) {
+        auto schema = std::make_shared<Schema>(*radio.schema);
+        change(schema->tables, std::ranges::find(schema->tables, id, [](const SchemaTable& table) {
+                   return table.id();
+               }));
+        radio.schema = schema;
     };
     using Image = std::vector<uint8_t>;
     const struct {
@@ -259,17 +262,30 @@ TEST(ParamEdit, OnlyADatabaseForThisRadioIsLoaded) {
         {"digest", [](auto& r) { r.set(header_digest, 0, 15, 99); }, {}, false},
         {"digest of 15 bytes",
          [&](auto& r) {
-             tableOf(r, table_header)->fields[2].shape.count = 15;
+             changeTable(r, table_header,
+                         [](auto&, auto table) { table->fields[2].shape.count = 15; });
              r.records[table_header][0].fields[2].resize(15);
          },
          {},
          false},
-        {"no digest", [&](auto& r) { tableOf(r, table_header)->fields.resize(2); }, {}, true},
+        {"no digest",
+         [&](auto& r) {
+             changeTable(r, table_header, [](auto&, auto table) { table->fields.resize(2); });
+         },
+         {},
+         true},
         {"a table less",
-         [&](auto& r) { r.schema.tables.erase(tableOf(r, table_channel)); },
+         [&](auto& r) {
+             changeTable(r, table_channel, [](auto& tables, auto table) { tables.erase(table); });
+         },
          {},
          false},
-        {"a field less", [&](auto& r) { tableOf(r, table_channel)->fields.pop_back(); }, {}, false},
+        {"a field less",
+         [&](auto& r) {
+             changeTable(r, table_channel, [](auto&, auto table) { table->fields.pop_back(); });
+         },
+         {},
+         false},
         {"format", {}, [](Image& i) { i[3]++, i[1]++; }, false},
         {"checksum", {}, [](Image& i) { i[1]++; }, false},
         {"a value", {}, [](Image& i) { i[5000] ^= 1; }, false},

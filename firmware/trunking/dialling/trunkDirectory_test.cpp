@@ -16,7 +16,7 @@ constexpr const char* grid[] = {"45.", "5..", ".15", "555", "5.5"};
 void loadGrid() {
     Personality pages = pages_Default();
     for (const char* table : {"trunkZone", "trunkGroup", "trunkPair", "selection"}) {
-        pages.of(*pages.schema.find(table)).clear();
+        pages.of(*pages.schema->find(table)).clear();
     }
     pages.set(trunkZone_system, 4, 0, 0);
     pages.set(trunkGroup_system, 5, 0, 0);

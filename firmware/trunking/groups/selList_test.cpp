@@ -59,7 +59,7 @@ std::string listed() {
     return textOf(entries);
 }
 
-void clearSelection(Personality& pages) { pages.of(*pages.schema.find("selection")).clear(); }
+void clearSelection(Personality& pages) { pages.of(*pages.schema->find("selection")).clear(); }
 
 void setEntry(Personality& pages, uint16_t record, uint16_t group, uint16_t ident = 0) {
     pages.set(selection_system, record, 0, 0);
