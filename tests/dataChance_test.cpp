@@ -1,19 +1,12 @@
 // Three radios on an analog channel, whose controllers send short messages, streams and blocks, and
 // break them off by whatever else a radio does. Afterwards each still reaches the next one.
-#include <random>
-
 #include "cp/task/stunKill.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/channelUsers.h"
-#include "pers/interface/scanMessages.h"
-#include "platform/osClock.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
-#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
-#include "sim/testing/scanScene.h"
-#include "sim/testing/simController.h"
-#include "sim/testing/soak.h"
+#include "sim/testing/controllerUser.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -22,27 +15,10 @@ namespace {
 constexpr unsigned UNITS = 3;
 constexpr uint32_t PLAYS_MS = 60'000, EXAMINED_MS = 160'000, TURN_MS = 20'000;
 
-struct User {
-    unsigned unit;
-    std::mt19937 chance;
-    SimController port;
+struct User : ControllerUser {
+    using ControllerUser::ControllerUser;
 
-    uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
-    std::string other() { return "0000200" + std::to_string(1 + upTo(UNITS - 1)); }
-
-    void note(const std::string& what) const {
-        if (sim_Asked("DIARY", 0) == 0) return;
-        printf("%u unit %u: %s\n", static_cast<uint32_t>(osClock_Milliseconds()), unit,
-               what.c_str());
-    }
-    void asks(const std::string& command) {
-        note(command);
-        port.send(command);
-    }
-    void does(const std::string& command) {
-        note(command);
-        panel_Do(command.c_str());
-    }
+    std::string other() { return "000" + oneOf(UNITS); }
     void types(const std::string& bytes) {
         note("types " + bytes);
         port.type(bytes);
@@ -70,12 +46,6 @@ struct User {
         return heard;
     }
 };
-
-void scan(bool on) {
-    const ScanRequest request{.list = LIST_WATCH,
-                              .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END};
-    pers_PostFor(REQUESTER_UI, request);
-}
 
 constexpr void (*happenings[])(User& user) = {
     [](User& user) { user.asks("s05" + user.other() + "Hello"); },
@@ -109,10 +79,7 @@ constexpr void (*happenings[])(User& user) = {
         user.note(on ? "stunned" : "revived");
         osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, on ? RADIO_STUNNED : RADIO_ENABLED);
     },
-    [](User& user) {
-        user.note("scans or not");
-        scan(user.upTo(1));
-    },
+    [](User& user) { user.scans(user.upTo(1)); },
 };
 
 void play(User& user) {
@@ -128,7 +95,7 @@ void calmDown(User& user) {
     user.does("talk off");
     osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_ENABLED);
     for (const char* command : {"f90", "f22", "c", "z201"}) user.port.ask(command, 500);
-    scan(false);
+    user.scans(false);
     sim_RunFor(30'000);
     user.does("key left");  // another one's alarm sounds until somebody clears it
     user.asks("c");
@@ -184,8 +151,7 @@ TEST(DataChance, WhateverIsBrokenOffLeavesTheModemFree) {
                 sim_StartRadio();
                 sim_RunUntil(2000);
                 sim_NewErrors();
-                std::seed_seq seeds{seed, unit};
-                User user{unit, std::mt19937(seeds)};
+                User user(seed, unit);
                 play(user);
                 calmDown(user);
                 examine(user);

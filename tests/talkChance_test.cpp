@@ -1,26 +1,18 @@
 // Three radios on conventional channels: one that scans, one on a DMR channel, direct or through
 // the repeater, one on a channel of selective calls. Their users and controllers start and break
 // off whatever they can, at any moment.
-#include <random>
-
 #include "cp/task/cpMessages.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/channelUsers.h"
-#include "pers/interface/scanMessages.h"
 #include "pers/talk/transmitting.h"
-#include "platform/osClock.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
-#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/controllerUser.h"
 #include "sim/testing/dmrRadios.h"
-#include "sim/testing/frontPanel.h"
-#include "sim/testing/scanScene.h"
-#include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
-#include "sim/testing/soak.h"
 
 namespace {
 
@@ -30,28 +22,10 @@ constexpr unsigned UNITS = 3;
 
 uint32_t nowMs() { return static_cast<uint32_t>(osClock_Milliseconds()); }
 
-struct User {
-    unsigned unit;
-    std::mt19937 chance;
-    SimController port;
-    bool talks;  // a key is down, or the controller talks
+struct User : ControllerUser {
+    using ControllerUser::ControllerUser;
 
-    uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
-    std::string other() { return std::to_string(1 + upTo(UNITS - 1)); }
-
-    void note(const std::string& what) const {
-        if (sim_Asked("DIARY", 0) == 0) return;
-        printf("%u unit %u: %s; %s%s\n", nowMs(), unit, what.c_str(), simPanel_Text().c_str(),
-               callFlag_IsActive() ? " (in a call)" : "");
-    }
-    void asks(const std::string& command) {
-        note(command);
-        port.send(command);
-    }
-    void does(const std::string& command) {
-        note(command);
-        panel_Do(command.c_str());
-    }
+    std::string other() { return oneOf(UNITS); }
     void presses(const std::string& key) {
         does("key " + key + " down");
         sim_RunFor(60 + upTo(200));
@@ -62,12 +36,6 @@ struct User {
 // The DSP keys for the bursts of DMR.
 bool transmits() { return rfBlock_OnAir().keyed || pers_IsChannelActivityOn(); }
 
-void scan(bool on) {
-    const ScanRequest request{.list = LIST_WATCH,
-                              .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END};
-    pers_PostFor(REQUESTER_UI, request);
-}
-
 constexpr void (*happenings[])(User& user) = {
     [](User& user) { user.does("talk on"); },
     [](User& user) { user.does("talk on"); },
@@ -77,14 +45,14 @@ constexpr void (*happenings[])(User& user) = {
     [](User& user) { user.asks("f91"); },
     [](User& user) { user.asks("f90"); },
     [](User& user) { user.asks("f90"); },
-    [](User& user) { user.asks("d7200" + user.other()); },
+    [](User& user) { user.asks("d7" + user.other()); },
     [](User& user) { user.asks("d8102"); },
-    [](User& user) { user.asks("d91200" + user.other()); },
-    [](User& user) { user.asks("d92200" + user.other()); },
-    [](User& user) { user.asks("d95200" + user.other() + "1"); },
-    [](User& user) { user.asks("d98200" + user.other() + "01"); },
+    [](User& user) { user.asks("d91" + user.other()); },
+    [](User& user) { user.asks("d92" + user.other()); },
+    [](User& user) { user.asks("d95" + user.other() + "1"); },
+    [](User& user) { user.asks("d98" + user.other() + "01"); },
     [](User& user) {
-        user.asks("d01234" + std::to_string(5 + user.upTo(2)) + "-1234" + user.other());
+        user.asks("d01234" + std::to_string(5 + user.upTo(2)) + "-1234" + user.other().back());
     },
     [](User& user) { simDmr_SendText(SIM_DMR_DIRECT, 2000 + 1 + user.upTo(2), "Hello"); },
     [](User& user) { user.asks("c"); },
@@ -93,7 +61,7 @@ constexpr void (*happenings[])(User& user) = {
     [](User& user) { user.presses("right"); },
     [](User& user) { user.does(user.upTo(1) ? "carrier 441.5 -70" : "carrier off"); },
     [](User& user) {
-        if (user.unit == 1) scan(user.upTo(1));
+        if (user.unit == 1) user.scans(user.upTo(1));
     },
 };
 
@@ -126,7 +94,7 @@ void examine(User& user) {
     EXPECT_FALSE(sigTx_IsBusy()) << "a selective call is being sent; " << shown;
     EXPECT_EQ(shown.find("Cancel"), std::string::npos) << "something is still under way: " << shown;
     if (user.unit != 1) return;
-    scan(true);
+    user.scans(true);
     sim_RunFor(2000);
     scene_Carrier(REPEATER, -60);
     sim_RunFor(4000);
@@ -168,9 +136,8 @@ TEST(TalkChance, WhateverIsBrokenOffEnds) {
             const auto run = [seed, unit] {
                 sim_StartRadio();
                 sim_RunUntil(2000);
-                std::seed_seq seeds{seed, unit};
-                User user{unit, std::mt19937(seeds)};
-                if (unit == 1) scan(true);
+                User user(seed, unit);
+                if (unit == 1) user.scans(true);
                 play(user);
                 calmDown(user);
                 examine(user);
