@@ -178,8 +178,10 @@ void eachTest_Fork(unsigned tries, const char* pattern) {
     for (const int signal : {SIGCHLD, SIGINT, SIGTERM, SIGHUP}) sigaddset(&signals, signal);
     sigprocmask(SIG_BLOCK, &signals, &before);
     const size_t all = runs.waiting.size();
+    // More than there are processors, since a test also waits: for real time, or for a process.
+    const auto most = static_cast<size_t>(get_nprocs() * 5 / 4);
     while (!runs.waiting.empty() || !runs.running.empty()) {
-        while (!runs.waiting.empty() && runs.running.size() < static_cast<size_t>(get_nprocs())) {
+        while (!runs.waiting.empty() && runs.running.size() < most) {
             if (startNext(runs)) continue;
             sigprocmask(SIG_SETMASK, &before, nullptr);
             return;
