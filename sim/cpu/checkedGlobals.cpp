@@ -1,6 +1,7 @@
 // Which global variables the address and leak checks look at: all of the program's. The compiler
-// also lists its own notes on undefined behaviour, six times as many, and each test took longest to
-// go through them.
+// also lists its own notes on undefined behaviour, six times as many, and each test would go
+// through them. Without this file every check works just the same, but a test with a radio takes a
+// fifth more processor time: should a new compiler no longer suit it, delete it.
 #if defined(__SANITIZE_ADDRESS__)
 #include <dlfcn.h>
 #include <link.h>
