@@ -220,7 +220,8 @@ void onChannelStatusQuery(const ChannelStatusQuery& query) {
 }
 
 void onCallControl(const CallControl& request) {
-    if (request.operation == CALL_CONTROL_END) callMgr_WithdrawAwaited();
+    // An emergency has a key of its own that ends it.
+    if (request.operation == CALL_CONTROL_END && !emerg_IsActive()) callMgr_WithdrawAwaited();
     pers_RunRequestCallback(request.option, request.operation);
 }
 

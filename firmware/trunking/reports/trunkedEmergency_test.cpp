@@ -2,11 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "pers/core/callArbiter.h"
 #include "pers/interface/emergencyMessages.h"
 #include "settings/systems.h"
+#include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simSignalling.h"
+#include "trunking/calls/callRetry.h"
 #include "trunking/calls/signallingBinding.h"
 
 namespace {
@@ -90,6 +93,24 @@ TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimes) {
         }
         EXPECT_EQ(told(), "begun refused over ");
     });
+}
+
+TEST(TrunkedEmergency, IsNotWithdrawnLikeACallThatWaitsForItsTurn) {
+    const auto test = [] {
+        static SlotClient packet;  // takes its time to give way
+        const auto wait = [](const uintptr_t*) {};
+        pers_RegisterSlotClient(&packet, wait, wait, wait, 0);
+        pers_PostSlotRequest(&packet, TRUNK_PRIORITY_BLOCK);
+        EXPECT_EQ(request(EMERGENCY_START), "");
+        EXPECT_TRUE(simPanel_WaitFor("Urgent call / Cancel"));
+        simPanel_Press("left");
+        pers_PostSlotRelease(&packet);
+        EXPECT_EQ(askedWithin(1000), CALL);
+        request(EMERGENCY_CANCEL);
+        sim_RunFor(5000);
+        EXPECT_EQ(told(), "begun over ");
+    };
+    run(test, [](Personality& pages) { pages.set(trunkEmergency_repeats, 0, 0, 0); });
 }
 
 TEST(TrunkedEmergency, EndsWhenNobodyCanBeCalled) {
