@@ -372,16 +372,21 @@ TEST(Bearers, AnEmergencyLeavesOneWithoutServiceForASiteInReach) {
             SimApplication app;
             SimBearer bearer;
             bearer.join();
-            EXPECT_EQ(bearer.choose(), "2.04");
-            bearer.type("service off");
-            radio.listen(4000);
-            app.put("emergency/v0/intent");
-            radio.listen(3000);
-            EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive()) << network << radio.trace;
-            bearer.type("service on");
-            bearer.printed(5000);
-            app.del("emergency/v0/intent");
-            EXPECT_TRUE(bearer.await("taken", 10'000));
+            for (const bool isLasting : {false, false, true}) {
+                EXPECT_EQ(bearer.choose(isLasting), "2.04");
+                bearer.type("service off");
+                radio.listen(4000);
+                app.put("emergency/v0/intent");
+                radio.listen(3000);
+                EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive()) << network << radio.trace;
+                bearer.join();
+                bearer.type("service on");
+                bearer.printed();
+                EXPECT_FALSE(bearer.await("taken", 5000)) << "the site helps";
+                app.del("emergency/v0/intent");
+                // What was only a passing wish leaves the radio its own choice.
+                EXPECT_EQ(bearer.await("taken", 10'000) != 0, isLasting);
+            }
         };
         sim_TrunkedFleet(network[0] == 'd' ? SIM_DMR : SIM_MPT, {user});
     }

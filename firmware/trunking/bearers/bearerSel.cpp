@@ -11,6 +11,7 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "trunking/bearers/beacon.h"
 #include "trunking/hunting/huntMachine.h"
+#include "trunking/reports/bearerSignal.h"
 #include "trunking/reports/trunkedEmergency.h"
 
 namespace {
@@ -371,6 +372,7 @@ void bearerSel_Request(BearerChoice choice, Client client) {
 
 void requestForUser(uint32_t bearer, Requester requester) {
     self.remembered = {};
+    self.waitsForHelp = false;
     bearerSel_Request({bearer, BEARER_BY_USER}, {requester, sendNotice});
 }
 
@@ -400,10 +402,20 @@ void resume(uint32_t bearer) {
 void onResumeTimer(TimeoutHolder*) {
     if (!isRemembering()) return;
     const uint32_t bearer = extBearer_FindByName(self.remembered.name);
-    if (self.waitsForHelp && (emerg_IsActive() || !extBearer_CanDial(bearer)))
+    const bool isHelped = emerg_IsActive() && !sigRec_HasNoService();
+    if (self.waitsForHelp && (isHelped || !extBearer_CanDial(bearer)))
         return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     self.waitsForHelp = false;
     if (bearer != BEARER_NONE) resume(bearer);
+}
+
+// The switch was as urgent as one of the user, who hasn't chosen it.
+void onLeftForHelp(SwitchResult result, BearerChoice choice, Requester requester) {
+    if (isSuccess(result)) {
+        choice.chooser = self.active.chooser = BEARER_BY_NOBODY;
+        self.gate(GATE_REMEMBER, choice.chooser, nullptr);
+    }
+    sendNotice(result, choice, requester);
 }
 
 uint32_t bearerAfter(uint32_t from) {
@@ -466,13 +478,15 @@ void bearerSel_LeaveForHelp() {
     const HuntState site = hunt_GetState();
     const bool isInReach = site == HUNT_IN_SERVICE || site == HUNT_SERVICE_POSSIBLE;
     if (self.state != SWITCH_IDLE || self.active.bearer == BEARER_OWN || !isInReach) return;
-    if (self.active.chooser == BEARER_BY_USER) {
+    const bool isUsers = self.active.chooser == BEARER_BY_USER;
+    if (isUsers) {
         self.remembered = bearerSel_GetLastingChoice();
         self.waitsForHelp = true;
         self.resumeTries = 0;
         baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     }
-    bearerSel_Request({BEARER_OWN, BEARER_BY_RESUMING}, {pers_OwnRequester(), sendNotice});
+    bearerSel_Request({BEARER_OWN, BEARER_BY_RESUMING},
+                      {pers_OwnRequester(), isUsers ? sendNotice : onLeftForHelp});
 }
 
 void bearerSel_SetPreferences(const ZoneBearers& preferred) {
@@ -493,8 +507,8 @@ void bearerSel_ApplyPreferences() { applyPreferences(); }
 
 void bearerSel_OnBearerReady(uint32_t bearer, const char* name) {
     if (!isRemembering() || strcmp(self.remembered.name, name) != 0) return;
+    if (self.waitsForHelp) return;  // its timer looks after that
     self.resumeTries = 0;
-    self.waitsForHelp = false;
     resume(bearer);
 }
 
