@@ -274,17 +274,25 @@ TEST_F(Update, APrivacyKeyComesAndIsTakenBackWithItsSettings) {
         serve([number](UpdateServer&) {
             uint8_t keys[1200];
             persStore_ReadItem(PERS_ITEM_DMR_KEYS, keys, sizeof keys);
-            EXPECT_EQ(paramDb_ReadField(privacyKey_state, 0), 1u);
+            const std::string key(5, static_cast<char>(number == 0 ? 7 : number));
+            EXPECT_EQ(paramDb_ReadField(privacyKey_state, 0), number == 0 ? 0u : 1u);
             EXPECT_EQ(paramDb_ReadField(privacyKey_keyId, 0), number);
-            EXPECT_TRUE(memmem(keys, sizeof keys, std::string(5, number).data(), 5)) << +number;
+            EXPECT_EQ(memmem(keys, sizeof keys, key.data(), key.size()) != nullptr, number != 0)
+                << +number;
             return "";
         });
     };
     const SimPayload other = simUpdates_Settings(withKey(7), withKey(8));
     simUpdates_MakeRadio(withKey(0));
-    ASSERT_EQ(send(simUpdates_Make(0x100, {simUpdates_Settings(withKey(0), withKey(7))})), "");
-    EXPECT_EQ(activate(0x100), OLD);
-    expectKey(7);
+    for (const uint32_t manifest : {0x80, 0x100}) {
+        const SimPayload first = simUpdates_Settings(withKey(0), withKey(7));
+        ASSERT_EQ(send(simUpdates_Make(manifest, {first})), "");
+        EXPECT_EQ(activate(manifest), OLD);
+        expectKey(7);
+        if (manifest == 0x100) break;
+        EXPECT_EQ(rollBack(manifest), OLD);
+        expectKey(0);
+    }
     ASSERT_EQ(send(simUpdates_Make(0x200, {other, refusedSettings()})), "");
     EXPECT_EQ(activate(0x200), failure(OTAP_RESULT_FAILED));
     expectKey(7);

@@ -223,7 +223,9 @@ bool otap_StartDbBackup(OtapJobDone done) {
 
 bool otap_StartDbRollback(OtapJobDone done) {
     if (!otap_AllBackupsExist() || !persStore_BeginWrite()) return false;
-    for (const auto& [present, former] : keptKeys) persStore_CopyItem(former, present);
+    for (const auto& [present, former] : keptKeys) {
+        if (persStore_HasItem(former)) persStore_CopyItem(former, present);
+    }
     const bool isReset = otap_ResetUserItems(restoreDatabase);
     persStore_EndWrite();
     if (!isReset) return false;

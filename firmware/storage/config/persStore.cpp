@@ -403,8 +403,10 @@ void persStore_MoveItem(PersItem from, PersItem to) {
 
 void persStore_CopyItem(PersItem from, PersItem to) {
     const SchedulerLock lock;
-    if (!self.working.present[from]) return;
-    persStore_WriteItem(to, self.working.bytes + self.offsets[from], persItems_table[from].size);
+    const PersItemDescriptor& row = persItems_table[from];
+    uint8_t* value = self.working.bytes + self.offsets[from];
+    if (!self.working.present[from]) copyDefault(row, value);
+    persStore_WriteItem(to, value, row.size);
 }
 
 bool persStore_HasItem(PersItem item) { return self.working.present[item]; }

@@ -24,7 +24,7 @@ void persStore_SaveItem(PersItem item, const void* source, uint16_t size);
 void persStore_InvalidateItem(PersItem item);
 // The value, if there is one, becomes that of another item of its size.
 void persStore_MoveItem(PersItem from, PersItem to);
-// It becomes that of another item, too.
+// The value, or the default, becomes that of another item, too.
 void persStore_CopyItem(PersItem from, PersItem to);
 bool persStore_HasItem(PersItem item);
 
