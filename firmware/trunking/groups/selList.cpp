@@ -188,6 +188,13 @@ void selList_PostPending(bool byUser) {
                          byUser);
 }
 
+// An emergency that has begun meanwhile goes first.
+void onPendingTimer(TimeoutHolder* timer) {
+    constexpr uint32_t LATER_MS = 2000;
+    if (sysman_IsInEmergency()) return baseLib_TimeoutArm(timer, LATER_MS);
+    selList_PostPending(true);
+}
+
 void armPending(const TrkPairInfo& pair, uint32_t delayKind) {
     constexpr uint32_t delaysMs[] = {0, 0, 2000, 4000, 10'000};
     self.pending = pair;
@@ -278,7 +285,7 @@ SelectionItems& selList_ItemsToLoad() { return self.items; }
 void selList_Begin(uint8_t storedCount) {
     if (!self.started) {
         baseLib_TimeoutInit(&self.saveTimer, [](TimeoutHolder*) { selList_Save(); });
-        baseLib_TimeoutInit(&self.pendingTimer, [](TimeoutHolder*) { selList_PostPending(true); });
+        baseLib_TimeoutInit(&self.pendingTimer, onPendingTimer);
     }
     self.started = true;
     self.system = dbGet_CurrentSelection();

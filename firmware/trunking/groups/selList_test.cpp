@@ -4,6 +4,7 @@
 #include <random>
 
 #include "pers/core/everyMode.h"
+#include "pers/interface/emergencyMessages.h"
 #include "settings/systems.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simGroups.h"
@@ -354,9 +355,13 @@ TEST(SelectionList, APairOfAnotherSystemLeadsThere) {
             sim_Note(1);  // the user has stepped over it
             sim_Select(
                 {.operation = TRUNK_SELECT_GROUP, .group = SIM_UNIT_2003, .delay = SEL_DELAY_2_S});
+            pers_Post(EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunFor(10'000);
+            sim_Note(2);  // an emergency goes first
+            pers_Post(EmergencyRequest{.code = EMERGENCY_CANCEL});
             sim_RunFor(10'000);
         }));
-    EXPECT_EQ(sim_Noted(), 1u);
+    EXPECT_EQ(sim_Noted(), 2u);
     EXPECT_TRUE(sim_WithSameRadio([] {
         EXPECT_EQ(dbGet_CurrentSelection(), SIM_MPT);
         EXPECT_EQ(trkScan_SecondLevel(0, true), SIM_GROUP_6002);
