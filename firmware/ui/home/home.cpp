@@ -350,7 +350,7 @@ void forgetPassing() {
     textStatus_ClearFlags();
     home_StopHoldTimer();
     home_StopPartyTimer();
-    call_GiveUpSending();
+    call_GiveUp();
     uiCall_SetOnHome(false);
 }
 

@@ -650,7 +650,8 @@ void call_ForgetPartyText() { self.partyText[0] = '\0'; }
 
 bool call_HasNotice() { return self.hasNotice; }
 bool call_IsSending() { return self.isSending; }
-void call_GiveUpSending() {
+void call_GiveUp() {
+    self.isUnderWay = false;
     if (std::exchange(self.isSending, false)) call_MarkLastCall(false);
 }
 const UiCallRecord& call_SavedRecord() { return self.saved; }

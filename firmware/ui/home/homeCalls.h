@@ -39,7 +39,7 @@ void call_ForgetPartyText();
 
 bool call_HasNotice();  // of somebody's emergency
 bool call_IsSending();  // a status, a text or data: it may still fail
-void call_GiveUpSending();
+void call_GiveUp();     // whatever is under way: nobody will hear of its end
 const UiCallRecord& call_SavedRecord();
 void call_AckNotice();
 void call_EndLastCall(bool withTone);

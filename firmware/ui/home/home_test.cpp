@@ -436,6 +436,9 @@ TEST(Home, WhatEndsWhileTheRadioIsDisabledHasEndedWhenItIsRevived) {
                 row.ends();
                 isDisabled(UNIT_ENDS);
                 EXPECT_EQ(user_Waits(30'000), idle) << row.shows;
+                EXPECT_EQ(user_IsTold(DialAnswer{.result = TRUNK_REFUSED}), "Not available / Clear")
+                    << row.shows;
+                user_Waits(10'000);
             }
         }
     });
