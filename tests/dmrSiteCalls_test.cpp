@@ -1,5 +1,4 @@
 // Calls through a DMR tier III site, as the user, his data terminal and the site see them.
-#include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
 #include "pers/core/persEvents.h"
@@ -10,6 +9,7 @@
 #include "settings/systems.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrCallers.h"
+#include "trunking/system/huntCallEvents.h"
 
 namespace {
 
@@ -454,7 +454,7 @@ TEST(DmrSiteCalls, ADisabledRadioTalksNoLongerThanSomebodyListensToIt) {
         const auto listenedTo = [=](TrunkedRadio&) {
             if (pressedAt < 1) panel_Do("talk on");
             simDmr_At(1);
-            radioSvc_SetStunKillState(RADIO_STUNNED, STUNNED_BY_TRUNKED_SYSTEM);
+            hunt_SendCallMgrWordA(STUN_WORD_STUN);
             simDmr_At(4);
             EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
             if (pressedAt > 1) panel_Do("talk on");
