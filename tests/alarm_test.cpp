@@ -144,7 +144,9 @@ TEST(Alarm, IsSwitchedByUserAndChannel) {
         SimController port;
         overhear();
         EXPECT_EQ(after(100'000), "");
+        sim_NewErrors();
         EXPECT_TRUE(user_Chooses("Settings/Man-down alarm/On").starts_with("Man-down alarm on"));
+        EXPECT_EQ(sim_NewErrors(), "");
         EXPECT_EQ(after(1000), "watching on ");
         port.ask("g2");
         pers_Post(AlarmEnable{.enabled = 0});

@@ -331,7 +331,7 @@ LabelText menu_LeftKeyDefault267(ScreenDescriptor& home) {
 
 void screen_FillDescriptor(ScreenDescriptor& descriptor, ScreenId screen) {
     if (screen == SCREEN_NONE) sysErr_Record(2245);
-    if (screen >= SCREEN_SUBMENU - 1 && screen <= SCREEN_LAST) sysErr_Record(2246, screen);
+    if (screen >= SCREEN_SUBMENU && screen <= SCREEN_LAST) sysErr_Record(2246, screen);
     const ScreenTableEntry& entry = entryOf(screen);
     descriptor.screenId = screen;
     descriptor.kind = entry.kind;
