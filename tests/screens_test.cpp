@@ -319,3 +319,15 @@ TEST(Screens, AKeyIsForWhatTheDisplayShowed) {
         }
     });
 }
+
+TEST(Screens, WhatHasJustAppearedIsNotChosenYet) {
+    user_WithRadio([] {
+        osMsg_Call<receiveText>(TASK_ID_PERS, "First");
+        user_Waits(1000);
+        user_Presses("f4");
+        osMsg_Call<receiveText>(TASK_ID_PERS, "Second");
+        while (simPanel_Text().find("Second") == std::string::npos) sim_RunFor(5);
+        EXPECT_EQ(user_Presses("right"), "Unit 7  2/2 / Second / 12:00 / Back  Options");
+        EXPECT_TRUE(user_Presses("right").starts_with("Options / [")) << simPanel_Text();
+    });
+}

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "pers/interface/channelMessages.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
@@ -26,6 +27,8 @@ namespace {
 constexpr uint32_t STARTUP_HOLD_MS = 1500;
 constexpr uint32_t MODE_ANSWER_MS = 3000;
 
+constexpr uint32_t READING_MS = 100;  // a key that comes sooner was pressed before
+
 constinit struct {
     PwRoot* root;
     PwWindow* base;
@@ -44,6 +47,7 @@ constinit struct {
     const PwWindow* shown;  // the top screen that the user knows, with its soft keys
     ScreenLabel shownA;
     ScreenLabel shownB;
+    uint64_t newsShownMs;
 
     bool modeAsked;
     SoftTimer* modeGuard;
@@ -666,7 +670,8 @@ void screen_Repaint(bool full) {
     screen_PaintTree(self.base, false);  // what that has changed: a screen sets and hides the bars
     if (drawLink_IsOn()) drawLink_CloseBatch();
     self.repaintCount = 0;
-    if (ScreenDescriptor* top = descriptorOf(screen_GetTopWindow())) top->hasNews = false;
+    ScreenDescriptor* top = descriptorOf(screen_GetTopWindow());
+    if (top && std::exchange(top->hasNews, false)) self.newsShownMs = osClock_Milliseconds();
     screen_NoteShown();
     osTask_RunWhenIdle(screen_PostPaint, 0);
 }
@@ -689,6 +694,10 @@ void screen_MarkNews(PwWindow* window) { screen_Descriptor(window).hasNews = tru
 
 bool screen_Shows(UiKey key) {
     const ScreenDescriptor* top = descriptorOf(screen_GetTopWindow());
+    if (key == UI_KEY_RIGHT && self.shown == screen_GetTopWindow() &&
+        osClock_Milliseconds() - self.newsShownMs < READING_MS) {
+        return false;
+    }
     if (self.repaintCount == 0 || !self.drawingOn || !top) return true;
     if (self.shown != screen_GetTopWindow()) return false;
     const auto holds = [](const ScreenLabel& label, const ScreenLabel& shown) {
