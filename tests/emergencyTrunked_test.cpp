@@ -2,6 +2,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
+#include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
@@ -87,6 +88,22 @@ TEST(TrunkedEmergencies, AreHeardUnlessTheyAreCancelled) {
             sim_TrunkedFleet(at.system, {part});
         }
     }
+}
+
+TEST(TrunkedEmergencies, TakeWithThemWhatTheUserHasDialledMeanwhile) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        play("+ 5000 [level -140] 30000", radio, app, site, sites[0]);
+        pers_PostFor(REQUESTER_UI, TrunkCallRequest{.address = {.ident = 2002}});
+        radio.listen(500);
+        app.del(INTENT);
+        radio.listen(5000);
+        site.type("level -60");
+        EXPECT_FALSE(radio.awaitSite(site, "2001 to 2002", 30'000));
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
 }
 
 // On MPT1327 the radio keeps the traffic channel, and its call.

@@ -253,8 +253,14 @@ void callMgr_ClaimUrgent() { self.isUrgentClaimed = true; }
 
 void callMgr_EndEmergencyCall() {
     ActivityClient* client = self.modules[MODULE_EMERGENCY].client;
-    if (!callMgr_HasRequest(client)) return callMgr_PostEvent(TRUNK_EVENT_EMERGENCY_OVER);
-    callMgr_ReleaseActivity(client);
+    if (callMgr_HasRequest(client)) {
+        callMgr_ReleaseActivity(client);
+        return;
+    }
+    // The event ends any other call for the user, who would be surprised if it went out later.
+    for (const ModuleId id : {MODULE_NORMAL, MODULE_TWO_PARTY, MODULE_URGENT})
+        callMgr_ReleaseActivity(self.modules[id].client);
+    callMgr_PostEvent(TRUNK_EVENT_EMERGENCY_OVER);
 }
 
 // --- Texts
