@@ -109,6 +109,7 @@ void happen(Scene& scene, bool atOnce = false) {
         scene.note("  the log is emptied");
         osMsg_Call<recQueue_Clear>(TASK_ID_PERS, uint8_t{0});
     } else if (kind == 11) {
+        if (screen_GetTopScreenId() == SCREEN_SYSTEMS) return;  // it would restart into that one
         panel("talk on");
         sim_RunFor(scene.upTo(1500));
         panel("talk off");
