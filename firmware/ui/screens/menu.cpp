@@ -63,6 +63,7 @@ bool leadsSomewhere(uint16_t row, const Way& way) {
 // --- The lines
 
 bool isUserMenu(const MenuRecord& menu) { return menu_IsUserMenuId(menu.screenId); }
+bool isOfTable(const MenuRecord& menu) { return menu.params.menu.menuId != 0; }
 
 void readUserRows(MenuRecord& menu) {
     const uint16_t head = menu.params.menuRow;
@@ -76,6 +77,7 @@ void readUserRows(MenuRecord& menu) {
 
 void readItems(MenuRecord& menu) {
     const MenuParams& params = menu.params.menu;
+    if (isOfTable(menu) && !menu_IsScreenAvailable(params.screen)) return;
     for (const MenuItem& item : std::span(params.items, params.count)) {
         MenuLine& line = menu.lines[menu.count++];
         line = {.itemId = item.itemId};
@@ -167,23 +169,29 @@ bool onKey(PwWindow* window, uint32_t value) {
     return true;
 }
 
+bool followsRadio(const MenuRecord& menu) { return isUserMenu(menu) || isOfTable(menu); }
+
 void reread(PwWindow* window) {
     auto& menu = screen_GetPrivate<MenuRecord>(window);
     const uint32_t chosen = menu.lines[menu.selected].itemId;
+    if (isOfTable(menu)) settingMenu_Prepare(menu.params.menu);
     readLines(menu, chosen);
     if (menu.lines[menu.selected].itemId != chosen) screen_MarkNews(window);
 }
 
 // Whatever the radio has just learned may make rows come and go: while it scans, say, each channel
-// has its own.
+// has its own. A setting may change, or go with the channel.
 void followRadio(PwWindow* window) {
     auto& menu = screen_GetPrivate<MenuRecord>(window);
-    if (!isUserMenu(menu) || !screen_HasFocus(window) || menu.count == 0) return;
+    if (!followsRadio(menu) || !screen_HasFocus(window) || menu.count == 0) return;
     const auto rows = [&] { return std::span(menu.lines, menu.count); };
     uint32_t shown[MENU_MOST_ROWS];
     const auto end = std::ranges::transform(rows(), shown, std::identity{}, &MenuLine::itemId).out;
+    const uint32_t setting = menu.params.menu.current;
     reread(window);
-    if (std::ranges::equal(rows(), std::span(shown, end), {}, &MenuLine::itemId)) return;
+    const bool hasSameRows =
+        std::ranges::equal(rows(), std::span(shown, end), {}, &MenuLine::itemId);
+    if (hasSameRows && menu.params.menu.current == setting) return;
     if (menu.count == 0) screen_PostResult(menu.screenId, 1);
     screen_Redraw(window);
 }
@@ -213,7 +221,7 @@ void onFocus(PwWindow* window) {
     auto& menu = screen_GetPrivate<MenuRecord>(window);
     statusBanner_ShowAlternate();
     widget_ShowSoftKeyBar();
-    if (isUserMenu(menu)) reread(window);
+    if (followsRadio(menu)) reread(window);
     if (menu.count == 0) screen_PostResult(menu.screenId, 1);
     if (menu.params.menu.onFocus) menu.params.menu.onFocus();
     screen_Redraw(window);

@@ -1,5 +1,6 @@
 #include "ui/screens/menu.h"
 
+#include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "settings/screens.h"
 #include "sim/testing/dmrRadios.h"
@@ -31,6 +32,29 @@ TEST(Menu, ItsRowsFollowTheChannelWhileItIsOpen) {
             EXPECT_TRUE(shown.starts_with("Calls / [Call a unit]")) << shown;
             controller.send("g010001");
             EXPECT_TRUE(simPanel_WaitFor("Calls / [Send tones] / Back")) << simPanel_Text();
+        },
+        pages);
+}
+
+TEST(Menu, ASettingFollowsTheRadioWhileItsMenuIsOpen) {
+    Personality pages = pages_Default();
+    constexpr uint16_t REPEATER = 2;
+    pages.set(powerUp_channel, 0, 0, REPEATER);
+    user_WithRadio(
+        [] {
+            SimController controller;
+            const auto tickedItem = [] {
+                return screen_GetPrivate<MenuRecord>(screen_GetTopWindow()).params.menu.current;
+            };
+            const std::string shown = user_Chooses("Settings/Talk-around");
+            EXPECT_EQ(shown, "Talk-around / [Off] / On / Back  Select");
+            const uint32_t off = tickedItem();
+            pers_Post(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+            user_Waits(USER_FRAME_MS);
+            EXPECT_NE(tickedItem(), off);
+            controller.send("g010001");  // a channel without a repeater
+            EXPECT_TRUE(simPanel_WaitFor("Settings / ")) << simPanel_Text();
+            EXPECT_EQ(simPanel_Text().find("Talk-around"), std::string::npos) << simPanel_Text();
         },
         pages);
 }

@@ -2,7 +2,9 @@
 #include <algorithm>
 
 #include "pers/interface/functionMessages.h"
+#include "settings/channels.h"
 #include "settings/scanning.h"
+#include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiState.h"
@@ -45,6 +47,12 @@ bool permittedOnDmr(Ask) {
 
 bool isOnSystem() { return uiState_UnitWord656() == CHANNEL_SIGNALS_TRUNKED; }
 bool mayChangeChannel() { return uiState_NoFlagsB() && !uiState_StartupFlag(); }
+bool mayTalkAround() {
+    const ChannelEntry entry = uiState_UnitListParam();
+    return !uiState_SelectionMode() && !uiState_Scan().on &&
+           entry < paramDb_RecordCount(table_channelEntry) &&
+           paramDb_ReadField(channel_talkAround, dbGet_ChannelOfEntry(entry)) != 0;
+}
 bool mayChangeZone() { return uiState_NoFlagsA() && !uiState_StartupFlag(); }
 bool maySendText() { return menu_PagesAvailable() && uiState_List16Allowed() && uiMode_Is0(); }
 
@@ -82,7 +90,8 @@ constinit const Rule rules[] = {
     {{SCREEN_CHANNELS}, when<mayChangeChannel>},
     {{SCREEN_ZONES}, when<mayChangeZone>},
     {{SCREEN_CHANNEL_CALLS}, [](Ask) { return !uiState_UnitBusy(); }},
-    {{SCREEN_CALL_LEVELS, SCREEN_TALK_AROUND, 25}, [](Ask) { return !uiState_SelectionMode(); }},
+    {{SCREEN_CALL_LEVELS, 25}, [](Ask) { return !uiState_SelectionMode(); }},
+    {{SCREEN_TALK_AROUND}, when<mayTalkAround>},
     {{11, SCREEN_DIAL, SCREEN_DIAL_UNIT, 345}, when<uiSvc_AnyFlag>},
     {{SCREEN_SEND_TONES}, [](Ask question) { return mayDial(question, DIAL_TONES); }},
     {{SCREEN_SCANNING}, mayScan},
