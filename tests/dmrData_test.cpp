@@ -5,6 +5,7 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "dmr/conventional/dmrMessages.h"
+#include "dmr/data/dmrPkt.h"
 #include "dmr/mac/dmrBurstTx.h"
 #include "pers/calls/persDmr.h"
 #include "pers/channel/channelJobs.h"
@@ -25,8 +26,9 @@ Octets payloadOf(size_t size) {
     return payload;
 }
 
-// Gives the reasons why it failed.
-uint32_t send(size_t size, uint32_t destination, bool group = false) {
+// Gives the reasons why it failed. What happens meanwhile has a turn every 100 ms.
+uint32_t send(
+    size_t size, uint32_t destination, bool group = false, void (*meanwhile)() = [] {}) {
     constexpr uint8_t KEY = 0xEE;
     static std::optional<uint32_t> outcome;
     outcome.reset();
@@ -43,7 +45,10 @@ uint32_t send(size_t size, uint32_t destination, bool group = false) {
                                     .group = group}};
     request.key = KEY;
     osMsg_Send(TASK_ID_CP, request);
-    for (int i = 0; i < 600 && !outcome; i++) sim_RunFor(100);
+    for (int i = 0; i < 600 && !outcome; i++) {
+        sim_RunFor(100);
+        meanwhile();
+    }
     sim_RunFor(500);
     return outcome.value_or(~0u);
 }
@@ -140,6 +145,43 @@ TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendThrice),
                simDmr_Radio(SIM_DMR_DIRECT, loseEveryOtherAnswer)});
+}
+
+// Whoever answers here is no radio. What he says comes behind each try.
+TEST(DmrData, APacketCountsAsSentOnlyWhenItsReceiverSaysSo) {
+    constexpr struct {
+        uint32_t from;
+        DmrResponseClass answer;
+        size_t tries;
+        bool isSent;
+    } cases[] = {
+        {2009, DMR_RESPONSE_ACK, 1, true},          {2003, DMR_RESPONSE_ACK, 3, false},
+        {2009, DMR_RESPONSE_CRC_ERROR, 3, false},   {2009, DMR_RESPONSE_OUT_OF_SEQUENCE, 3, false},
+        {2009, DMR_RESPONSE_MEMORY_FULL, 1, false}, {2009, DMR_RESPONSE_UNDELIVERABLE, 1, false},
+        {2009, DMR_RESPONSE_SELECTIVE, 10, false},
+    };
+    for (const auto& [from, answer, tries, isSent] : cases) {
+        SCOPED_TRACE(std::to_string(answer) + " of " + std::to_string(from));
+        static AirBurst heard;
+        const DmrBurst burst = dmrPkt_BuildResponseHeader(
+            {.source = from, .destination = 2001, .responseClass = answer}, 0);
+        heard = {.type = DMR_BURST_DATA_HEADER, .sync = SYNC_DATA, .colourCode = 1};
+        heard.syncParameter = SYNC_OF_MOBILE;
+        std::ranges::copy(burst.content, heard.content);
+        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [isSent] {
+            static bool isDue;
+            simDmr_Lose([](const AirBurst& sent) {
+                isDue = sent.type == DMR_BURST_TERMINATOR;
+                return false;
+            });
+            sim_RunUntil(2500);
+            const auto hearAnswer = [] {
+                if (std::exchange(isDue, false)) burstModem_Hear(heard);
+            };
+            EXPECT_EQ(send(10, 2009, false, hearAnswer) == 0, isSent);
+        })});
+        EXPECT_EQ(simDmr_Count(air, "burst 6 "), tries) << air;
+    }
 }
 
 // Three radios with one number stand for one that starts again: soon after its last packet, and

@@ -128,9 +128,7 @@ DmrJobResult sendAgain(const DmrTxJob& job, bool withPreambles) {
 
 DmrJobResult onResponse(const DmrTxJob& job) {
     const DmrDataHeader& answer = self.answer;
-    if (answer.source != job.destination && answer.destination != job.source) {
-        return DMR_JOB_AWAITS_RESPONSE;
-    }
+    if (answer.source != job.destination) return DMR_JOB_AWAITS_RESPONSE;  // to a former packet
     baseLib_TimeoutCancel(&self.responseWait);
     switch (answer.responseClass) {
         case DMR_RESPONSE_ACK:
