@@ -321,6 +321,8 @@ bool sdl_SendText(uint8_t leadIn, std::string_view text, SdlMode mode) {
     const uint32_t type = typed & ~TO_GROUP;
     if (format > SDM_TEXT || type > SDM_SENTENCE) return false;
     if (toGroup && (type == SDM_POSITION || type == SDM_SENTENCE)) return false;
+    SdlAckRequest asks = isQuestion ? SdlAckRequest{} : sdl_AckRequestOf(mode);
+    if (type == SDM_SENTENCE) asks.ordinary = false;  // the sentence itself is the answer
     return sdl_SendRecord(
         {.leadIn = leadIn,
          .payload = payload,
@@ -328,7 +330,7 @@ bool sdl_SendText(uint8_t leadIn, std::string_view text, SdlMode mode) {
          .mode = mode,
          .code = sdm_Code(static_cast<SdmFormat>(format), static_cast<SdmType>(type)),
          .toGroup = toGroup,
-         .asks = isQuestion ? SdlAckRequest{} : sdl_AckRequestOf(mode)},
+         .asks = asks},
         true);
 }
 
