@@ -5,6 +5,7 @@
 
 #include "api/coap/coapClient.h"
 #include "api/coap/coapResource.h"
+#include "platform/BaseLibrary/checksum.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
@@ -21,11 +22,23 @@ constexpr uint32_t LONGEST_WAIT_MS = 30'000;
 constexpr size_t MOST_WAITING = 100;
 constexpr size_t MOST_WAITING_OF_A_PEER = 30;
 
+// By which a repeated request is known. A client that has restarted may begin with the ids that it
+// had before; its new requests are others.
+struct RequestMark {
+    CoapPeer peer;
+    uint16_t id;
+    uint32_t checksum;
+    bool operator==(const RequestMark&) const = default;
+};
+RequestMark markOf(const CoapPeer& peer, const CoapMessage& request) {
+    const CoapBytes bytes = request.datagram;
+    return {peer, request.id, baseLib_Crc32Update(bytes.data(), bytes.size(), 0)};
+}
+
 // A request whose handler asks to wait, or whose late answer isn't acknowledged yet.
 struct Exchange {
     Exchange* next;
-    CoapPeer peer;
-    uint16_t requestId;
+    RequestMark mark;
     CoapBytes request;  // empty once it is answered
     uint32_t number;
     uint64_t arrivedMs;
@@ -37,8 +50,7 @@ struct Exchange {
 struct Memory {
     static constexpr uint64_t FOR_MS = 247'000;  // peers may repeat a request so long
     struct Entry {
-        CoapPeer peer;
-        uint16_t requestId;
+        RequestMark mark;
         bool late;  // the answer came after an empty acknowledgement
         uint64_t untilMs;
         CoapBytes answer;
@@ -66,7 +78,7 @@ void remember(const CoapPeer& peer, const CoapMessage& request, CoapBytes answer
     Memory* memory = memoryFor(request.code);
     Memory::Entry& entry = memory->entries[memory->next++ % std::size(memory->entries)];
     coap_FreeDatagram(&entry.answer);
-    entry = {peer, request.id, late, osClock_Milliseconds() + Memory::FOR_MS,
+    entry = {markOf(peer, request), late, osClock_Milliseconds() + Memory::FOR_MS,
              coap_KeepDatagram(answer)};
     coap_Due(entry.untilMs);
 }
@@ -82,22 +94,19 @@ void forgetOld(Memory* memory, uint64_t nowMs) {
     }
 }
 
-const Memory::Entry* recall(const CoapPeer& peer, const CoapMessage& request) {
-    if (request.code == COAP_GET) return nullptr;
-    for (const Memory::Entry& entry : memoryFor(request.code)->entries) {
-        if (!entry.answer.empty() && entry.requestId == request.id && entry.peer == peer) {
-            return &entry;
-        }
+const Memory::Entry* recall(CoapCode code, const RequestMark& mark) {
+    if (code == COAP_GET) return nullptr;
+    for (const Memory::Entry& entry : memoryFor(code)->entries) {
+        if (!entry.answer.empty() && entry.mark == mark) return &entry;
     }
     return nullptr;
 }
 
 // --- Requests that wait
 
-Exchange* addExchange(const CoapPeer& peer, uint16_t requestId) {
+Exchange* addExchange(const RequestMark& mark) {
     Exchange* exchange = osHeap_New<Exchange>();
-    exchange->peer = peer;
-    exchange->requestId = requestId;
+    exchange->mark = mark;
     exchange->next = self.exchanges;
     self.exchanges = exchange;
     return exchange;
@@ -116,15 +125,16 @@ bool mayWait(const CoapPeer& peer) {
     for (const Exchange* exchange = self.exchanges; exchange; exchange = exchange->next) {
         if (exchange->request.empty()) continue;
         all++;
-        ofPeer += exchange->peer == peer;
+        ofPeer += exchange->mark.peer == peer;
     }
     return all < MOST_WAITING && ofPeer < MOST_WAITING_OF_A_PEER;
 }
 
 // False: the exchange is over.
 bool advance(Exchange* exchange, uint64_t nowMs) {
+    const CoapPeer& peer = exchange->mark.peer;
     if (coap_IsUnderWay(exchange->answer)) {
-        return coap_ContinueDelivery(&exchange->answer, exchange->peer, nowMs);
+        return coap_ContinueDelivery(&exchange->answer, peer, nowMs);
     }
     if (nowMs < exchange->askMs || !coap_MaySend()) {
         coap_Due(exchange->askMs);
@@ -135,7 +145,7 @@ bool advance(Exchange* exchange, uint64_t nowMs) {
         sysErr_FatalStop(exchange->request.size());
     }
     const CoapReply reply = {request.type, coap_NewMessageId()};
-    const CoapDatagram* answer = coap_Answer(exchange->peer, request, exchange->number, reply);
+    const CoapDatagram* answer = coap_Answer(peer, request, exchange->number, reply);
     const uint64_t waitedMs = nowMs - exchange->arrivedMs;
     if (!answer && waitedMs <= LONGEST_WAIT_MS) {
         exchange->askMs = nowMs + ASK_AGAIN_MS;
@@ -146,12 +156,12 @@ bool advance(Exchange* exchange, uint64_t nowMs) {
         answer = coap_WriteRefusal(
             request, reply, api_Refuse(COAP_UNAVAILABLE, "Timeout postponed:%" PRIu64, waitedMs));
     }
-    remember(exchange->peer, request, *answer, true);
+    remember(peer, request, *answer, true);
     const bool confirmable = request.type == COAP_CON;
     if (confirmable) {
-        coap_Deliver(&exchange->answer, exchange->peer, *answer);
+        coap_Deliver(&exchange->answer, peer, *answer);
     } else {
-        coap_Send(exchange->peer, *answer);
+        coap_Send(peer, *answer);
     }
     coap_FreeDatagram(&exchange->request);
     return confirmable;
@@ -178,16 +188,17 @@ bool hasUnknownCriticalOption(const CoapMessage& message) {
 
 bool answerRepeated(const CoapPeer& peer, const CoapMessage& request) {
     const bool confirmable = request.type == COAP_CON;
+    const RequestMark mark = markOf(peer, request);
     for (const Exchange* exchange = self.exchanges; exchange; exchange = exchange->next) {
-        if (exchange->requestId != request.id || exchange->peer != peer) continue;
+        if (exchange->mark != mark) continue;
         if (confirmable) coap_SendEmpty(peer, COAP_ACK, request.id);
         return true;
     }
-    const Memory::Entry* entry = recall(peer, request);
+    const Memory::Entry* entry = recall(request.code, mark);
     if (!entry) return false;
     if (confirmable && entry->late) {
         coap_SendEmpty(peer, COAP_ACK, request.id);
-        coap_Deliver(&addExchange(peer, request.id)->answer, peer, entry->answer);
+        coap_Deliver(&addExchange(mark)->answer, peer, entry->answer);
     } else if (confirmable) {
         coap_Send(peer, entry->answer);
     }
@@ -220,7 +231,7 @@ void onRequest(const CoapPeer& peer, const CoapMessage& request) {
         coap_Send(peer, *answer);
         return;
     }
-    Exchange* exchange = addExchange(peer, request.id);
+    Exchange* exchange = addExchange(markOf(peer, request));
     exchange->request = coap_KeepDatagram(request.datagram);
     exchange->number = number;
     exchange->arrivedMs = osClock_Milliseconds();
@@ -234,7 +245,7 @@ void onReply(const CoapPeer& peer, const CoapMessage& message) {
     for (Exchange** place = &self.exchanges; *place; place = &(*place)->next) {
         const Exchange& exchange = **place;
         if (coap_IsUnderWay(exchange.answer) && exchange.answer.id == message.id &&
-            exchange.peer == peer) {
+            exchange.mark.peer == peer) {
             removeExchange(place);
             return;
         }

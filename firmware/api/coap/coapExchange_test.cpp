@@ -128,6 +128,21 @@ TEST_F(CoapExchange, ARequestThatComesTwiceRunsOnce) {
     EXPECT_EQ(client.heard(), "ACK 2.01 runs/74");
 }
 
+TEST_F(CoapExchange, AClientThatHasRestartedMayCountItsRequestsFromTheSameIdOn) {
+    const auto answerTo = [this](CoapCode method, std::string_view path) {
+        client.send({.method = method, .path = path, .id = ID});
+        return client.heard();
+    };
+    EXPECT_EQ(answerTo(COAP_PUT, "count"), "ACK 2.04 runs/1");
+    EXPECT_EQ(answerTo(COAP_DELETE, "count"), "ACK 2.02 runs/2");
+    test.waitMs = 5000;
+    EXPECT_EQ(answerTo(COAP_POST, "work"), "ACK 0.00");
+    EXPECT_EQ(answerTo(COAP_POST, "count"), "ACK 2.01 runs/3");
+    EXPECT_EQ(answerTo(COAP_POST, "work"), "ACK 0.00");
+    sim_RunFor(6000);
+    EXPECT_EQ(test.runs, 4u);
+}
+
 TEST_F(CoapExchange, ALateAnswerArrivesThoughMessagesAreLost) {
     test.waitMs = 900;
     client.manner = SimClient::IS_SILENT;
