@@ -113,6 +113,10 @@ TEST(Applications, KeepLoudspeakerAndTalkKeyForAsLongAsTheyLive) {
             SimApplication other(40'001);
             std::optional<SimApplication> app(40'002);
             for (const char* taken : {OUTPUT, INTENT}) EXPECT_EQ(app->put(taken), "2.01");
+            for (uint16_t port = 40'003; port < 40'006; port++) {  // these go at once
+                SimClient guest(port);
+                for (const char* taken : {OUTPUT, INTENT}) guest.put(taken);
+            }
             sim_RunFor(300'000);
             EXPECT_EQ(other.get(OUTPUT), TAKEN);
             EXPECT_EQ(other.talkState(), "talking");
