@@ -12,6 +12,9 @@
 #include "platform/osBoot.h"
 #include "service/progport/keyBlock.h"
 #include "settings/channels.h"
+#include "settings/controls.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
 #include "settings/systems.h"
 #include "settings/unit.h"
 #include "sim/board/stateFiles.h"
@@ -326,46 +329,56 @@ TEST(ProgPort, AKeyLocksAllButSixMessages) {
 }
 
 // The radio remembers channels and talk groups by their record numbers.
-TEST(ProgPort, WhatTheUserHadChosenOutlivesSettingsThatKeepItsRecords) {
+TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
+    const struct {
+        PersItem item;
+        const char* name;
+    } memory[] = {
+        {PERS_ITEM_USER_CHANNEL, "channel"},      {PERS_ITEM_SELECTION_LIST_0, "groups"},
+        {PERS_ITEM_SELECTED_SYSTEM, "system"},    {PERS_ITEM_HUNT_RECORD, "registration"},
+        {PERS_ITEM_SENT_NAME_0, "name"},          {PERS_ITEM_OPERATING_KIND, "mode"},
+        {PERS_ITEM_POSITION_REPORTS, "location"}, {PERS_ITEM_IO_LINE_OUTPUTS, "outputs"},
+    };
+    constexpr char OTHER_NAME[] = "03414243";
     sim_StartDatabases(pages_Default());
     Tool tool;
-    constexpr uint16_t CHOSEN = 2;
-    constexpr PersItem GROUPS = PERS_ITEM_SELECTION_LIST_0;
-    const auto choose = [] {
-        const Be16 channel = CHOSEN;
-        const uint8_t groups[640] = {CHOSEN};
-        ASSERT_TRUE(persStore_BeginWrite());
-        persStore_WriteItem(PERS_ITEM_USER_CHANNEL, &channel, sizeof channel);
-        persStore_WriteItem(GROUPS, groups, sizeof groups);
-        persStore_EndWrite();
-    };
-    const auto rangeOf = [](ParamField field, uint32_t record) {
-        char range[16];
-        snprintf(range, sizeof range, "x%02X%04X%04X%02X%02X", field >> 8 & 0xFF, record, record,
-                 field & 0xFF, field & 0xFF);
-        return std::string(range);
-    };
     const struct {
-        std::string range;
-        const char* values;
-        bool keepsChannel, keepsGroups;
+        ParamField field;
+        uint32_t record;
+        const char* value;
+        const char* ends;
     } rows[] = {
-        {rangeOf(channel_power, CHOSEN), "ws00020300FB", true, true},
-        {rangeOf(listItem_name, paramDb_ReadField(channelEntry_name, CHOSEN)), "ws80040341424300",
-         false, true},
-        {rangeOf(listItem_name, paramDb_ReadField(trunkGroup_name, CHOSEN)), "ws80040341424300",
-         true, false},
+        {channel_power, 2, "03", ""},
+        {listItem_name, paramDb_ReadField(channelEntry_name, 2), OTHER_NAME, "channel "},
+        {powerUp_channel, 0, "0500", "channel "},
+        {listItem_name, paramDb_ReadField(trunkGroup_name, 2), OTHER_NAME, "groups "},
+        {selection_group, 0, "0200", "groups "},
+        {listItem_name, paramDb_ReadField(system_name, 0), OTHER_NAME,
+         "groups system registration name "},
+        {ownUnit_unit, 0, "D507", "registration "},
+        {ownUnit_sentName, 0, OTHER_NAME, "name "},
+        {radio_startsTrunked, 0, "01", "system mode "},
+        {ioLine_function, 0, "07", "outputs "},
     };
     for (const auto& row : rows) {
-        choose();
-        for (const std::string& line : {"b"s, row.range, std::string(row.values), "e"s}) {
-            EXPECT_EQ(tool.ask(line), ">") << line;
+        ASSERT_TRUE(persStore_BeginWrite());
+        for (const auto& each : memory) {
+            const std::vector<uint8_t> some(persItems_table[each.item].size, 1);
+            persStore_WriteItem(each.item, some.data(), persItems_table[each.item].size);
         }
-        Be16 channel;
-        uint8_t groups[640];
-        EXPECT_EQ(persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &channel, sizeof channel),
-                  row.keepsChannel);
-        EXPECT_EQ(persStore_ReadItem(GROUPS, groups, sizeof groups), row.keepsGroups);
+        persStore_EndWrite();
+        char range[20];
+        snprintf(range, sizeof range, "x%02X%04X%04X%02X%02X", row.field >> 8 & 0xFF, row.record,
+                 row.record, row.field & 0xFF, row.field & 0xFF);
+        const std::string values =
+            "ws800" + std::to_string(strlen(row.value) / 2) + row.value + "00";
+        for (const std::string& line : {"b"s, std::string(range), values, "e"s})
+            EXPECT_EQ(tool.ask(line), ">") << line;
+        std::string ended;
+        for (const auto& each : memory) {
+            if (!persStore_HasItem(each.item)) ended += each.name + " "s;
+        }
+        EXPECT_EQ(ended, row.ends) << range;
     }
 }
 

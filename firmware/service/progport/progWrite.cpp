@@ -10,10 +10,8 @@
 #include "platform/crashDump.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
+#include "service/progport/progMemory.h"
 #include "service/progport/progVoice.h"
-#include "settings/channels.h"
-#include "settings/scanning.h"
-#include "settings/systems.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/persStore.h"
 #include "storage/files/lbm.h"
@@ -192,66 +190,10 @@ ProgCode writeStream(ProgSession& session) {
 
 // --- Installation
 
-struct Name {
-    uint16_t letters[PROG_BLOCK_SIZE];
-    uint16_t length;
-
-    // Of the list item that a field names.
-    Name(const LbmVersion* version, ParamField field, uint16_t record) {
-        uint16_t item = 0;
-        paramDb_ReadArray(version, field, record, 1, PARAM_WORDS, &item);
-        length = paramDb_ReadArray(version, listItem_name, item, std::size(letters), PARAM_WORDS,
-                                   letters);
-    }
-    bool operator==(const Name& other) const {
-        return length == other.length && std::equal(letters, letters + length, other.letters);
-    }
-};
-
-// What the radio remembers of these tables are record numbers.
-constexpr PersItem itemsWithChannels[] = {
-    PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_CALL_LEVEL,
-    PERS_ITEM_CALL_LEVEL_CHANNEL,   PERS_ITEM_SCANNING,
-    PERS_ITEM_USER_CHANNEL,         PERS_ITEM_SCAN_LIST,
-    PERS_ITEM_START_CHANNEL,        PERS_ITEM_PRESETS,
-    PERS_ITEM_POSITION_MEMORY,      PERS_ITEM_ZONE_LIST,
-};
-constexpr PersItem itemsWithGroups[] = {
-    PERS_ITEM_SELECTION_LIST_0, PERS_ITEM_SELECTION_LIST_1, PERS_ITEM_SELECTION_LIST_2,
-    PERS_ITEM_SELECTION_LIST_3, PERS_ITEM_CANDIDATE_ZONES,  PERS_ITEM_ZONE_LIST,
-};
-struct RememberedTable {
-    ParamField table;
-    ParamField names[2];  // what tells its records apart
-    std::span<const PersItem> items;
-};
-constexpr RememberedTable rememberedTables[] = {
-    {table_channelEntry, {channelEntry_name, channelEntry_zone}, itemsWithChannels},
-    {table_scanList, {scanList_name, scanList_zone}, itemsWithChannels},
-    {table_trunkZone, {trunkZone_name}, itemsWithGroups},
-    {table_trunkGroup, {trunkGroup_name}, itemsWithGroups},
-};
-
-bool hasMovedRecords(const RememberedTable& row, const LbmVersion* before,
-                     const LbmVersion* after) {
-    const uint16_t count = paramDb_RecordCount(before, row.table);
-    for (const ParamField name : row.names) {
-        for (uint16_t record = 0; name && record < count; record++) {
-            if (Name(before, name, record) != Name(after, name, record)) return true;
-        }
-    }
-    return false;
-}
-
 void noteResets(ProgSession& session) {
     constexpr uint8_t SETTINGS = 1, SCREENS = 2;
     if (session.database == SETTINGS) {
-        const LbmVersion* before = progSession_Installed(session);
-        const LbmVersion* after = paramDb_EditHandle(session.edit);
-        for (const RememberedTable& row : rememberedTables) {
-            if (before && !hasMovedRecords(row, before, after)) continue;
-            for (const PersItem item : row.items) jointChange_Reset(session.edit, item);
-        }
+        progPort_EndChoices(progSession_Installed(session), session.edit);
     }
     if (session.database == SCREENS && !session.isInternal &&
         (self.isRebuilt || radioSvc_IsStunnedOrKilled())) {

@@ -1,0 +1,158 @@
+#include "service/progport/progMemory.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <span>
+
+#include "settings/channels.h"
+#include "settings/controls.h"
+#include "settings/directory.h"
+#include "settings/radio.h"
+#include "settings/scanning.h"
+#include "settings/systems.h"
+#include "storage/config/jointChange.h"
+#include "storage/config/paramDb.h"
+#include "storage/config/paramEdit.h"
+
+namespace {
+
+constexpr uint16_t LONGEST = 255;
+
+constexpr PersItem ofChannels[] = {
+    PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_CALL_LEVEL,
+    PERS_ITEM_CALL_LEVEL_CHANNEL,   PERS_ITEM_SCANNING,
+    PERS_ITEM_USER_CHANNEL,         PERS_ITEM_SCAN_LIST,
+    PERS_ITEM_START_CHANNEL,        PERS_ITEM_PRESETS,
+    PERS_ITEM_POSITION_MEMORY,      PERS_ITEM_ZONE_LIST,
+};
+constexpr PersItem ofStart[] = {
+    PERS_ITEM_OPERATING_KIND,
+    PERS_ITEM_START_MODE,
+    PERS_ITEM_SELECTED_SYSTEM,
+};
+constexpr PersItem ofStartChannel[] = {
+    PERS_ITEM_USER_CHANNEL,
+    PERS_ITEM_SCANNING,
+    PERS_ITEM_SCAN_LIST,
+};
+constexpr PersItem ofLines[] = {PERS_ITEM_IO_LINE_OUTPUTS};
+constexpr PersItem ofLocationZones[] = {PERS_ITEM_POSITION_REPORTS};
+
+// Of four systems each.
+constexpr PersItem ofGroups[] = {
+    PERS_ITEM_SELECTION_LIST_0,  PERS_ITEM_SELECTION_LIST_1,  PERS_ITEM_SELECTION_LIST_2,
+    PERS_ITEM_SELECTION_LIST_3,  PERS_ITEM_GIVEN_GROUPS_0,    PERS_ITEM_GIVEN_GROUPS_1,
+    PERS_ITEM_GIVEN_GROUPS_2,    PERS_ITEM_GIVEN_GROUPS_3,    PERS_ITEM_SIGNALLED_GROUP_0,
+    PERS_ITEM_SIGNALLED_GROUP_1, PERS_ITEM_SIGNALLED_GROUP_2, PERS_ITEM_SIGNALLED_GROUP_3,
+    PERS_ITEM_CANDIDATE_ZONES,   PERS_ITEM_ZONE_LIST,
+};
+constexpr PersItem ofSentNames[] = {
+    PERS_ITEM_SENT_NAME_0,
+    PERS_ITEM_SENT_NAME_1,
+    PERS_ITEM_SENT_NAME_2,
+    PERS_ITEM_SENT_NAME_3,
+};
+// A site knows the radio by its number: its registration there, and where its calls are diverted.
+constexpr PersItem ofUnit[] = {
+    PERS_ITEM_HUNT_RECORD,       PERS_ITEM_TRUNKED_ADDRESS_0, PERS_ITEM_TRUNKED_ADDRESS_1,
+    PERS_ITEM_TRUNKED_ADDRESS_2, PERS_ITEM_TRUNKED_ADDRESS_3, PERS_ITEM_ALARM_REPORT,
+};
+constexpr PersItem ofSystems[] = {
+    PERS_ITEM_SELECTED_SYSTEM, PERS_ITEM_STATUS_SYSTEM, PERS_ITEM_TRUNKING_KIND,
+    PERS_ITEM_SYSTEMS_STARTED, PERS_ITEM_BEARERS,       PERS_ITEM_LEARNED_CHANNELS,
+    PERS_ITEM_LAST_CALL,       PERS_ITEM_LAST_DIALLED,  PERS_ITEM_SHORT_CODE,
+};
+
+struct Remembered {
+    ParamField table;
+    ParamField names[2];   // links to texts, which tell the records apart
+    ParamField values[4];  // with neither, every value of the table counts
+    std::span<const PersItem> items;
+};
+constexpr Remembered remembered[] = {
+    {table_channelEntry, {channelEntry_name, channelEntry_zone}, {}, ofChannels},
+    {table_scanList, {scanList_name, scanList_zone}, {}, ofChannels},
+    {table_radio, {}, {radio_startsTrunked, radio_startsIn, radio_fixedSystem}, ofStart},
+    {table_powerUp, {}, {}, ofStartChannel},
+    {table_ioLine, {}, {ioLine_line, ioLine_direction, ioLine_function, ioLine_toggles}, ofLines},
+    {table_locationZone, {}, {}, ofLocationZones},
+    {table_zonePoint, {}, {}, ofLocationZones},
+    {table_zoneAction, {}, {}, ofLocationZones},
+    {table_system, {system_name}, {system_number, system_type}, ofSystems},
+    {table_system, {system_name}, {system_number, system_type}, ofGroups},
+    {table_system, {system_name}, {system_number, system_type}, ofUnit},
+    {table_system, {system_name}, {system_number, system_type}, ofSentNames},
+    {table_ownUnit, {}, {ownUnit_sentName}, ofSentNames},
+    {table_ownUnit, {}, {ownUnit_unit}, ofUnit},
+    {table_numbering, {}, {numbering_plan, numbering_ownPrefix}, ofUnit},
+    {table_trunkZone, {trunkZone_name}, {trunkZone_system}, ofGroups},
+    {table_trunkGroup, {trunkGroup_name}, {trunkGroup_system}, ofGroups},
+    {table_selection, {}, {}, ofGroups},
+};
+
+// Other tools may leave out records, fields and whole tables.
+struct Value {
+    uint32_t elements[LONGEST];
+    uint16_t count = 0;
+
+    Value(const LbmVersion* version, ParamField field, uint16_t record) {
+        if (!paramDb_HasRecordField(version, field, record)) return;
+        count = paramDb_ReadArray(version, field, record, LONGEST, PARAM_LONGS, elements);
+    }
+    bool operator==(const Value& other) const {
+        return count == other.count && std::equal(elements, elements + count, other.elements);
+    }
+};
+
+Value nameOf(const LbmVersion* version, ParamField link, uint16_t record) {
+    const Value item(version, link, record);
+    return {version, listItem_name, static_cast<uint16_t>(item.count != 0 ? item.elements[0] : 0)};
+}
+
+struct Comparison {
+    const LbmVersion* before;
+    const LbmVersion* after;
+
+    bool hasOther(ParamField field, uint16_t record) const {
+        return Value(before, field, record) != Value(after, field, record);
+    }
+    bool hasOtherName(ParamField link, uint16_t record) const {
+        return nameOf(before, link, record) != nameOf(after, link, record);
+    }
+    bool hasOtherFields(ParamField table, uint16_t record) const {
+        ParamTableInfo info;
+        const auto number = static_cast<uint8_t>(table >> 8);
+        if (!paramDb_TableInfo(before, number, &info)) return true;
+        for (uint32_t field = 0; field < info.fieldCount; field++) {
+            if (hasOther(static_cast<ParamField>((table & ~0xFFu) | field), record)) return true;
+        }
+        return false;
+    }
+
+    bool hasOther(const Remembered& row) const {
+        const uint16_t count = paramDb_RecordCount(before, row.table);
+        const bool isWhole = row.names[0] == 0 && row.values[0] == 0;
+        if (isWhole && count != paramDb_RecordCount(after, row.table)) return true;
+        for (uint16_t record = 0; record < count; record++) {
+            for (const ParamField link : row.names) {
+                if (link != 0 && hasOtherName(link, record)) return true;
+            }
+            for (const ParamField field : row.values) {
+                if (field != 0 && hasOther(field, record)) return true;
+            }
+            if (isWhole && hasOtherFields(row.table, record)) return true;
+        }
+        return false;
+    }
+};
+
+}  // namespace
+
+void progPort_EndChoices(const LbmVersion* before, ParamDbEditSession* edit) {
+    const Comparison settings{before, paramDb_EditHandle(edit)};
+    for (const Remembered& row : remembered) {
+        if (before != nullptr && !settings.hasOther(row)) continue;
+        for (const PersItem item : row.items) jointChange_Reset(edit, item);
+    }
+}

@@ -1,0 +1,10 @@
+// What new settings end in the radio's memory: choices that name a record by its number, and what
+// held against a setting that is now another.
+#pragma once
+
+struct LbmVersion;
+struct ParamDbEditSession;
+
+// Between the settings of before, if there are any, and the copy that is to replace them. Within a
+// bracket of the store.
+void progPort_EndChoices(const LbmVersion* before, ParamDbEditSession* edit);
