@@ -129,7 +129,7 @@ bool belongsToRadio(uint8_t database) {
     return database == CALIBRATION || database == UNIT;
 }
 
-// The radio takes keys out of its settings, so such a table doesn't read back as it was sent.
+// The radio takes keys out of its settings.
 bool bringsKeys(const Personality& personality, const SchemaTable& table) {
     const auto state = table.find(table.name == "privacyKey" ? "state" : "keyState");
     return state &&
@@ -140,9 +140,11 @@ bool bringsKeys(const Personality& personality, const SchemaTable& table) {
 
 struct Change {
     Database database;
-    std::vector<TableForm> forms;   // to be sent
-    bool isRebuilt = false;         // some of them have another shape than the radio's
-    std::vector<uint8_t> withKeys;  // numbers of tables
+    std::vector<TableForm> forms;  // to be sent
+    bool isRebuilt = false;        // some of them have another shape than the radio's
+    // Numbers of tables that needn't read back as they were sent: the radio keeps its keys apart,
+    // and its user's contacts at their channels.
+    std::vector<uint8_t> adapted;
 };
 
 Change compare(Cable& cable, const Personality& personality, uint8_t number, bool everything) {
@@ -156,7 +158,8 @@ Change compare(Cable& cable, const Personality& personality, uint8_t number, boo
         if (isSame(cable, database, form)) continue;
         change.isRebuilt = change.isRebuilt || !database.hasShapeOf(form);
         change.forms.push_back(form);
-        if (bringsKeys(personality, *database.tables[i])) change.withKeys.push_back(form.number);
+        if (bringsKeys(personality, *database.tables[i]) || belongsToUser(*database.tables[i]))
+            change.adapted.push_back(form.number);
     }
     return change;
 }
@@ -182,7 +185,7 @@ void send(Cable& cable, const Change& change) {
     // A radio that has restarted meanwhile gives the same prompt.
     cable.ask(PORT_SELECT, {static_cast<char>(change.database.number)});
     for (const TableForm& form : change.forms) {
-        if (std::ranges::count(change.withKeys, form.number) != 0) continue;
+        if (std::ranges::count(change.adapted, form.number) != 0) continue;
         if (cable.code == PORT_DONE && !cable.has(form.number, form.values)) {
             cable.code = PORT_DISTURBED;
         }

@@ -7,9 +7,11 @@
 #include "pers/directory/dirLookup.h"
 #include "pers/directory/dirRec.h"
 #include "pers/lists/listTxt.h"
+#include "settings/channels.h"
 #include "settings/directory.h"
 #include "settings/profiles.h"
 #include "sim/testing/dataTerminal.h"
+#include "sim/testing/newSettings.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simLists.h"
@@ -209,6 +211,46 @@ TEST(UserDirectory, CopiesCanBeCalledAsTheirOriginals) {
     EXPECT_EQ(lists.take<ChannelValue>().value().value, 1);
     call(2);
     EXPECT_EQ(lists.take<ChannelRequest>().value().entry, 1u);
+}
+
+// Its channel is the first of a zone that has another number now.
+TEST(UserDirectory, AContactLeadsToItsChannelAlsoWithNewSettings) {
+    const Personality before = pages_Default();
+    Personality after = before;
+    constexpr uint16_t CHANNEL = 1, OTHER = 8;
+    const auto swap = [&](ParamField field, uint32_t one, uint32_t other) {
+        std::vector<PersonalityRecord>& records = after.records.at(field | 0xFF);
+        std::swap(records[one].fields[field & 0xFF], records[other].fields[field & 0xFF]);
+    };
+    const auto valueOf = [&](ParamField field, uint32_t record) {
+        return before.records.at(field | 0xFF)[record].fields[field & 0xFF][0];
+    };
+    swap(channelEntry_channel, CHANNEL, OTHER);
+    for (const ParamField link : {channelEntry_zone, channelEntry_name})
+        swap(listItem_name, valueOf(link, CHANNEL), valueOf(link, OTHER));
+
+    const auto call = [](SimLists& lists) {
+        lists.ask(DirectoryCallRequest{.list = LIST_USER_DIRECTORY,
+                                       .entry = 0,
+                                       .addressing = DIR_BY_ADDRESS,
+                                       .channel = SIM_CHANNEL_DMR});
+        return uint32_t{lists.take<ChannelRequest>().value().entry};
+    };
+    ASSERT_EQ(sim_Boot(~0u,
+                       [&] {
+                           SimLists lists(before);
+                           Editor programmed(lists, SIM_CHANNEL_DMR, LIST_DIRECTORY);
+                           EXPECT_EQ(programmed.operate(DIR_COPY, 2), LIST_DONE);
+                           EXPECT_EQ(call(lists), CHANNEL);
+                       }),
+              SIM_FINISHED);
+    ASSERT_EQ(sim_Boot(~0u, [&] { sim_Program(before, after); }), SIM_FINISHED);
+    ASSERT_EQ(sim_Boot(~0u,
+                       [&] {
+                           SimLists lists;
+                           EXPECT_EQ(call(lists), OTHER);
+                       }),
+              SIM_FINISHED);
 }
 
 TEST(UserDirectory, CodesAndShortNamesAreShownAndNamed) {

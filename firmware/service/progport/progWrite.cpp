@@ -190,8 +190,9 @@ ProgCode writeStream(ProgSession& session) {
 
 // --- Installation
 
+constexpr uint8_t SETTINGS = 1, SCREENS = 2;
+
 void noteResets(ProgSession& session) {
-    constexpr uint8_t SETTINGS = 1, SCREENS = 2;
     if (session.database == SETTINGS) {
         progPort_EndChoices(progSession_Installed(session), session.edit);
     }
@@ -301,7 +302,9 @@ ProgCode progPort_End(ProgSession& session, ProgParameters) {
     if (!paramDb_CheckIdentity(copy)) return PROG_WRONG_IDENTITY;
 
     if (!persStore_BeginWrite()) return PROG_FAILED;
-    const bool isRight = dmrConv_ImportKeys(session.edit);
+    const bool isRight = dmrConv_ImportKeys(session.edit) &&
+                         (session.database != SETTINGS ||
+                          progPort_KeepContacts(progSession_Installed(session), session.edit));
     if (isRight) noteResets(session);
     // The flash can't do without the room that an old version of the settings takes.
     if (session.installed) paramDb_Release(&session.installed);
