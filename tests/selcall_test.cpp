@@ -238,11 +238,6 @@ TEST(Selcall, OneThatCannotBeMadeIsToldSoOnceAndTheNextOneGoesOut) {
 }
 
 TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
-    const auto waits = [](Personality& pages) {
-        pages.set(channel_busyLockout, SELECTIVE, 0, 1);
-        pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
-        pages.set(profile_longestWaitSeconds, CALLS_PROFILE, 0, 8);
-    };
     const auto isCutOff = [] {
         while (!rfBlock_OnAir().keyed) sim_RunFor(10);
         sim_RunFor(300);
@@ -251,18 +246,30 @@ TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
         for (int i = 0; i < 5; i++) sim_RunFor(100), shown += simPanel_Text();
         EXPECT_EQ(shown.find("In call"), std::string::npos) << shown;
     };
-    sim_PlayScript(
-        {
-            ALL_TO_SELECTIVE,
-            {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
-            {{{recordTones, CALL_B}}, 5000, {}},
-            {{{hasSent("")}, {}, {"panel talk off"}}, 8000, {"", CALLED, "p08 " + OVERHEARD}},
-            {{{hasSent("12346.12345.")}}, 500, {}},
-            {{{"c"}, {"panel talk on"}}, 500, {"p3A", "p07 p00"}},
-            {{{}, {"panel talk off"}}, 500, {"", "p08"}},
-            {{{CALL_B, isCutOff}}, 2000, {"p3A"}},
-        },
-        waits);
+    for (const uint32_t lockout : {CHANNEL_BUSY_LOCKOUT_BUSY, CHANNEL_BUSY_LOCKOUT_OWN_SIGNAL}) {
+        SCOPED_TRACE(lockout);
+        const auto waits = [lockout](Personality& pages) {
+            for (const ParamField tone : {channel_receiveTone, channel_transmitTone,
+                                          channel_receiveToneKind, channel_transmitToneKind}) {
+                pages.set(tone, SELECTIVE, 0, 1);
+            }
+            pages.set(channel_busyLockout, SELECTIVE, 0, lockout);
+            pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+            pages.set(profile_longestWaitSeconds, CALLS_PROFILE, 0, 8);
+        };
+        sim_PlayScript(
+            {
+                ALL_TO_SELECTIVE,
+                {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+                {{{recordTones, CALL_B}}, 5000, {}},
+                {{{hasSent("")}, {}, {"panel talk off"}}, 8000, {"", CALLED, "p08 " + OVERHEARD}},
+                {{{hasSent("12346.12345.")}}, 500, {}},
+                {{{"c"}, {"panel talk on"}}, 500, {"p3A", "p07 p00"}},
+                {{{}, {"panel talk off"}}, 500, {"", "p08"}},
+                {{{CALL_B, isCutOff}}, 2000, {"p3A"}},
+            },
+            waits);
+    }
 }
 
 namespace {

@@ -80,8 +80,8 @@ bool isAsked(uint8_t user) {
 }
 
 void onRefused(uint8_t user, uintptr_t, uint32_t reasons) {
-    constexpr uint32_t PASSING =
-        TX_REFUSED_PATH_IN_USE | TX_REFUSED_BUSY | TX_REFUSED_FOREIGN_SIGNAL;
+    constexpr uint32_t PASSING = TX_REFUSED_PATH_IN_USE | TX_REFUSED_BUSY |
+                                 TX_REFUSED_FOREIGN_SIGNAL | TX_REFUSED_OWN_SIGNAL;
     if (!isAsked(user)) return;
     self.keepsUser = !self.immediate && (reasons & TX_REFUSED_PATH_IN_USE);
     if (self.state == SIGTX_CANCELLING) return sigTx_Finish(CALL_CANCELLED);
@@ -151,6 +151,7 @@ CallFailure sigTx_FailureOf(uint32_t reasons) {
         case TX_REFUSED_BLOCKED:
         case TX_REFUSED_OUT_OF_BAND:
         case TX_REFUSED_FOREIGN_SIGNAL:
+        case TX_REFUSED_OWN_SIGNAL:
         case TX_REFUSED_BUSY:
         case TX_REFUSED_PATH_IN_USE:
         case TX_REFUSED_DISABLED:
