@@ -320,6 +320,30 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
         quiet);
 }
 
+TEST(Selcall, ThatOpensByItselfIsMissedWhereNobodyHasTalked) {
+    const auto opens = [](Personality& pages) {
+        pages.set(profile_opensAtOnce, CALLS_PROFILE, 0, 1);
+    };
+    const std::string taken = CALLED + " p00";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}, {watchLog}}, 2000, {"", taken, OVERHEARD}},
+            {{{}, {"panel talk on"}}, 500, {"", "p07"}},
+            {{{}, {"panel talk off"}}, 500, {"", "p08"}},
+            {{{"c"}, {"c"}}, 500, {"p3A", "p3A"}},
+            {{{}, {logShows("")}}, 0, {}},
+            {{{CALL_B}}, 2000, {"", taken, OVERHEARD}},
+            {{{}, {"f91"}}, 500, {"", "p07"}},
+            {{{}, {"f90"}}, 500, {"", "p08"}},
+            {{{"c"}, {"c"}}, 500, {"p3A", "p3A"}},
+            {{{}, {logShows("")}}, 0, {}},
+            {{{CALL_B}}, 40'000, {"p3A", taken + " p3A", OVERHEARD}},
+            {{{}, {logShows("12345")}}, 0, {}},
+        },
+        opens);
+}
+
 TEST(Selcall, ShowsWhomItCallsWithoutTheStatus) {
     const auto shows = [] { EXPECT_TRUE(simPanel_WaitFor("In call / 12346 /", 1000)); };
     sim_PlayScript({

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "cp/transmit/txRequest.h"
+#include "pers/calls/callHistory.h"
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
@@ -231,6 +232,7 @@ void pers_OnTalkPermitNotice(const SerialKey& key) {
         if (linkSlot_AreAllBlocked()) return tellTalkRefused();
         self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
+        callSess_DropMissedCandidate();
     } else if (key.pressed == 0) {
         if (self.serialKey == CHANNEL_USER_NONE) return tellTalkEnded();
         pers_EndSerialTalk();

@@ -9,6 +9,7 @@
 #include "cp/signalling/toneSignalling.h"
 #include "cp/speaker/accessoryAudio.h"
 #include "pers/calls/callFlag.h"
+#include "pers/calls/callHistory.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/activityRequests.h"
@@ -339,6 +340,7 @@ void linkSlot_Request(const TransmitKey& request) {
     }
     if (setting(key, transmitKey_switchesOutput)) setOutput(OUTPUT_FN_TALK_KEY, true);
     if (!othersTalk) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
+    callSess_DropMissedCandidate();
     if (isBusy(key)) return;
     key.channel = radioSvc_QueryProviderValue16();
     key.hasCalled = false;
