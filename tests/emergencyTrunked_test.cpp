@@ -1,11 +1,18 @@
 // Emergencies at real sites, each in the way of something else.
+#include "gps/reports/zoneMap.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "settings/radio.h"
+#include "sim/board/gnssChip.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/powerCut.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/simGroups.h"
 #include "sim/testing/trunkedRadios.h"
 
 namespace {
@@ -178,4 +185,30 @@ TEST(TrunkedEmergencies, AreNotLostToAnotherMode) {
         };
         sim_TrunkedFleet(SIM_DMR, {part});
     }
+}
+
+TEST(TrunkedEmergencies, APlaceWithoutTheSystemWaitsForTheirEnd) {
+    constexpr uint32_t TO_CONVENTIONAL = 1, DEGREE = 600'000;
+    Personality pages = sim_TrunkedPages(SIM_DMR);
+    pages.set(options_autoZone, 0, 0, 0);
+    pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
+    pages.set(locationZone_radius, 0, 0, 2);
+    pages.set(locationZone_points, 0, 0, 1);
+    pages.set(zonePoint_latitude, 0, 0, DEGREE);
+    pages.set(zonePoint_longitude, 0, 0, DEGREE);
+    pages.set(locationZone_entryActions, 0, 0, 1);
+    pages.set(zoneAction_kind, 0, 0, TO_CONVENTIONAL);
+    ASSERT_TRUE(sim_WithNewRadio(pages, [] {}));
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        sim_RunFor(10'000);
+        osMsg_Send(TASK_ID_PERS, EmergencyRequest{.code = EMERGENCY_TOGGLE});
+        sim_RunFor(1000);
+        gnssChip_SetPlace({1, 1});
+        sim_RunFor(10'000);
+        EXPECT_TRUE(sysman_IsInEmergency());
+        osMsg_Send(TASK_ID_PERS, EmergencyRequest{.code = EMERGENCY_TOGGLE});
+        sim_RunFor(10'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
 }

@@ -132,7 +132,6 @@ void onZoneSelection(const GeoSelection& selection) {
     const GeoActionKind holdsAlready = sysman_IsNormalOperation() ? GEO_CONVENTIONAL : GEO_TRUNKED;
     const bool hasNoTarget = selection.firstValue() == ACT_NO_TARGET;
     if (selection.kind == GEO_NOTHING || selection.kind == holdsAlready || hasNoTarget) return;
-    if (selection.kind == GEO_CONVENTIONAL) return pers_Post(SystemChoice{.trunked = false});
     osMsg_Send(TASK_ID_PERS, ChannelActionRequest{.enabled = true,
                                                   .action = zoneList_ActionOf(selection.kind),
                                                   .run = true,
