@@ -114,17 +114,23 @@ TEST(TrunkedEmergencies, TakeWithThemWhatTheUserHasDialledMeanwhile) {
 }
 
 // On MPT1327 the radio keeps the traffic channel, and its call.
-TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
-    SimSite site("dmr");
-    const auto part = [&](TrunkedRadio& radio) {
-        SimApplication app;
-        ASSERT_TRUE(radio.awaitService());
-        play("+ 3000 [level -140] 60000", radio, app, site, sites[0]);
-        site.skipPrinted();
-        site.type("level -60");
-        EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
-    };
-    sim_TrunkedFleet(SIM_DMR, {part});
+TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBackAlsoAfterAnotherCall) {
+    constexpr uint32_t TRIES_EACH_MS = 500;
+    for (uint32_t later = 0; later < TRIES_EACH_MS; later += 100) {
+        SCOPED_TRACE(later);
+        SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            play("+ 5000 [level -140] 30000", radio, app, site, sites[0]);
+            if (later != 0) app.dial("dmr-group:103");
+            radio.listen(2000 + later);
+            site.skipPrinted();
+            site.type("level -60");
+            EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(SIM_DMR, {part});
+    }
 }
 
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {

@@ -47,7 +47,13 @@ constinit struct {
     uint16_t seconds;
 } self{};
 
-bool isRepeatedEmergency() { return tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY); }
+// Between its attempts an emergency leaves the radio to others.
+bool isOfAnother() {
+    const TrunkPriority held = callMgr_HeldPriority();
+    return held != TRUNK_PRIORITY_NONE && held < TRUNK_PRIORITY_EMERGENCY_CALL;
+}
+bool isOfEmergency(uint8_t kinds) { return tcfg_TestServiceFlags(kinds) && !isOfAnother(); }
+bool isRepeatedEmergency() { return isOfEmergency(CALL_FOR_REPEATED_EMERGENCY); }
 
 // --- Notices
 
@@ -210,7 +216,7 @@ void onSetup() {
     if (isRepeatedEmergency()) {
         baseLib_StrlcpyUtf8(display.text, display.nameText, sizeof display.text);
     }
-    if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_SINGLE_EMERGENCY)) {
+    if (isOfEmergency(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_SINGLE_EMERGENCY)) {
         display.displayFlags |= TRUNK_CALL_EMERGENCY;
         sysAux_EndDspFlag();
     }
@@ -363,9 +369,12 @@ void tellEnd(TrunkEvent event) {
 }
 
 void tellWhoAskedForIt(bool wasConnected, TrunkEvent event) {
-    if (isRepeatedEmergency()) return emerg_OnCallEndEvent(wasConnected, event);
-    if (tcfg_TestServiceFlags(CALL_FOR_SINGLE_EMERGENCY))
-        return emerg_OnCallEnd(wasConnected, event);
+    if (event == TRUNK_EVENT_EMERGENCY_OVER || !isOfAnother()) {
+        if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY))
+            return emerg_OnCallEndEvent(wasConnected, event);
+        if (tcfg_TestServiceFlags(CALL_FOR_SINGLE_EMERGENCY))
+            return emerg_OnCallEnd(wasConnected, event);
+    }
     if (tcfg_TestServiceFlags(CALL_FOR_INDICATOR_KEY)) callInd_ClearKeyFlag();
     emerg_OnRadioFree();
 }
@@ -446,7 +455,7 @@ void callMgr_OnEvent(TrunkEvent event) {
 
 // An emergency takes no call but the one of its own group that it finds under way.
 void callMgr_OnIncomingCall(const IncomingCallRecord& call) {
-    if (isRepeatedEmergency()) {
+    if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) {
         if (call.progress != INCOMING_CONNECTED) callMgr_OpIncomingBusy(true);
         return;
     }
