@@ -8,6 +8,7 @@
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "settings/radio.h"
+#include "settings/systems.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
@@ -114,22 +115,41 @@ TEST(TrunkedEmergencies, TakeWithThemWhatTheUserHasDialledMeanwhile) {
 }
 
 // On MPT1327 the radio keeps the traffic channel, and its call.
-TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBackAlsoAfterAnotherCall) {
+TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        play("+ 3000 [level -140] 60000", radio, app, site, sites[0]);
+        site.skipPrinted();
+        site.type("level -60");
+        EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
+
+TEST(TrunkedEmergencies, AreNotTakenToAnotherGroupByACallBetweenTheirAttempts) {
     constexpr uint32_t TRIES_EACH_MS = 500;
-    for (uint32_t later = 0; later < TRIES_EACH_MS; later += 100) {
-        SCOPED_TRACE(later);
+    for (uint32_t ms = 0; ms < TRIES_EACH_MS; ms += 100) {
+        SCOPED_TRACE(ms);
         SimSite site("dmr");
         const auto part = [&](TrunkedRadio& radio) {
             SimApplication app;
             ASSERT_TRUE(radio.awaitService());
             play("+ 5000 [level -140] 30000", radio, app, site, sites[0]);
-            if (later != 0) app.dial("dmr-group:103");
-            radio.listen(2000 + later);
+            app.dial("dmr-group:103");
+            radio.listen(2000 + ms);
             site.skipPrinted();
             site.type("level -60");
-            EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
+            EXPECT_TRUE(radio.awaitSite(site, "to 101, group call, emergency", 60'000))
+                << simPanel_Text();
         };
-        sim_TrunkedFleet(SIM_DMR, {part});
+        sim_TrunkedFleet(SIM_DMR, {part}, [&](Personality& pages) {
+            if (ms == 0) {
+                pages.set(numbering_emergencyStatus, SIM_DMR, 0,
+                          NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+            }
+        });
     }
 }
 

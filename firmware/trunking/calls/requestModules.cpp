@@ -222,7 +222,7 @@ void callMgr_CloseRequests() {
 // --- Calls
 
 TrunkOutcome callMgr_RequestNormalCall(const TrunkCallRecord& record, bool fromTerminal) {
-    if (emerg_AlarmSent()) return callMgr_RequestEmergencyCall(record, fromTerminal);
+    if (emerg_WasOnlyStatus()) return callMgr_RequestEmergencyCall(record, fromTerminal);
     return queueCall<MODULE_NORMAL>(record, TRUNK_PRIORITY_CALL, fromTerminal);
 }
 
