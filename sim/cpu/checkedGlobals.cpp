@@ -1,7 +1,8 @@
 // Which global variables the address and leak checks look at: all of the program's. The compiler
 // also lists its own notes on undefined behaviour, six times as many, and each test would go
-// through them. Without this file every check works just the same, but a test with a radio takes a
-// fifth more processor time: should a new compiler no longer suit it, delete it.
+// through them, and through the tables of the checks themselves. Without this file every check
+// works just the same, but a test with a radio takes a fifth more processor time: should a new
+// compiler no longer suit it, delete it.
 #if defined(__SANITIZE_ADDRESS__)
 #include <dlfcn.h>
 #include <link.h>
@@ -37,15 +38,24 @@ constinit struct {
     Range notes[MOST_RANGES];  // by address, with the lists of variables themselves
     size_t ranges;
     ElfW(Phdr) segments[MOST_RANGES + MOST_SEGMENTS];  // those of the program, without the notes
+    ElfW(Phdr) checkSegments[MOST_SEGMENTS];
 } self{};
 
-UNCHECKED inline bool isNote(const Global& global) {
-    constexpr char begin[] = "*.Lu";  // *.Lubsan_data12, beside texts, which are *.LC12
-    const char* name = global.name;
-    for (const char* c = begin; *c != 0; c++, name++) {
-        if (*name != *c) return false;
+UNCHECKED inline bool startsWith(const char* text, const char* begin) {
+    for (; *begin != 0; begin++, text++) {
+        if (*text != *begin) return false;
     }
     return true;
+}
+
+// *.Lubsan_data12, beside texts, which are *.LC12
+UNCHECKED inline bool isNote(const Global& global) { return startsWith(global.name, "*.Lu"); }
+
+UNCHECKED bool isCheck(const char* library) {
+    for (; *library != 0; library++) {
+        if (startsWith(library, "/libasan.so") || startsWith(library, "/libubsan.so")) return true;
+    }
+    return false;
 }
 
 UNCHECKED void hide(const Range& range) {
@@ -74,6 +84,18 @@ UNCHECKED void hideNotes(dl_phdr_info& program) {
     program.dlpi_phnum = static_cast<ElfW(Half)>(count);
 }
 
+// Their variables hold no pointer to what the program has allocated.
+UNCHECKED void hideVariables(dl_phdr_info& library) {
+    size_t count = 0;
+    for (size_t i = 0; i < library.dlpi_phnum && count < MOST_SEGMENTS; i++) {
+        ElfW(Phdr) segment = library.dlpi_phdr[i];
+        if (segment.p_type == PT_LOAD && (segment.p_flags & PF_W) != 0) segment.p_memsz = 0;
+        self.checkSegments[count++] = segment;
+    }
+    library.dlpi_phdr = self.checkSegments;
+    library.dlpi_phnum = static_cast<ElfW(Half)>(count);
+}
+
 struct Visit {
     int (*visit)(dl_phdr_info* object, size_t size, void* argument);
     void* argument;
@@ -83,6 +105,7 @@ UNCHECKED int visitWithoutNotes(dl_phdr_info* object, size_t size, void* wanted)
     const Visit& visit = *static_cast<Visit*>(wanted);
     dl_phdr_info seen = *object;
     if (seen.dlpi_name[0] == 0 && seen.dlpi_addr == 0) hideNotes(seen);
+    if (isCheck(seen.dlpi_name)) hideVariables(seen);
     return visit.visit(&seen, size, visit.argument);
 }
 
