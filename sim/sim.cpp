@@ -97,8 +97,7 @@ void sim_MakeRadio() { sim_MakeRadio(pages_Default()); }
 
 void sim_MakeRadio(const Personality& radio) {
     for (uint32_t i = 0; i < STATE_FILES; i++) stateFiles_Map(static_cast<StateFile>(i));
-    fflush(nullptr);
-    const pid_t factory = fork();
+    const pid_t factory = runEnd_Fork();
     if (factory == 0) {
         sim_StartDatabases(radio);
         _exit(0);
@@ -134,8 +133,7 @@ SimStop sim_StopOf(const std::function<void()>& misuse) {
     // The kept RAM, which both processes share.
     PersistRecord& record = *reinterpret_cast<PersistRecord*>(osTask_PersistentArea());
     record.pending = 0;
-    fflush(nullptr);
-    const pid_t child = fork();
+    const pid_t child = runEnd_Fork();
     if (child == 0) {
         runEnd_Watch(nullptr);  // the stop is what the test wants
         misuse();

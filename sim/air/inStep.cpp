@@ -23,6 +23,7 @@
 #include "sim/air/air.h"
 #include "sim/air/airSocket.h"
 #include "sim/board/stateFiles.h"
+#include "sim/cpu/runEnd.h"
 
 namespace {
 
@@ -240,13 +241,12 @@ struct Processes {
 
 Processes start(const std::vector<std::function<bool()>>& bodies, uint64_t seed) {
     Processes processes;
-    fflush(nullptr);
     for (size_t i = 0; i < bodies.size(); i++) {
         Member& member = self.air->members[i];
         member = {.isThere = true, .isDue = true, .next = simClock_Now()};
         int ends[2];
         if (sem_init(&member.turn, true, 0) != 0 || pipe2(ends, O_CLOEXEC) != 0) abort();
-        const pid_t process = fork();
+        const pid_t process = runEnd_Fork();
         if (process == 0) become(i, bodies[i], seed);
         if (process < 0) abort();
         close(ends[1]);

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <cstdio>
 #include <utility>
 
 #include "platform/cpu.h"
@@ -13,6 +14,11 @@ constinit struct { void (*atEnd)(RunEnd end); } self{};
 }  // namespace
 
 void runEnd_Watch(void (*atEnd)(RunEnd end)) { self.atEnd = atEnd; }
+
+int runEnd_Fork() {
+    fflush(nullptr);
+    return _Fork();
+}
 
 void runEnd_Leave(RunEnd end) {
     auto* atEnd = std::exchange(self.atEnd, nullptr);

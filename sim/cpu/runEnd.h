@@ -10,6 +10,10 @@ enum RunEnd : int {
     RUN_END_POWER_CUT = 14,
 };
 
+// fork() for a run, with nothing left to write. Its caller has one thread, so it takes no locks:
+// those of the address checks are megabytes, which both processes would touch.
+int runEnd_Fork();
+
 [[noreturn]] void runEnd_Leave(RunEnd end);
 
 // Runs first at the end of this process and of those forked from it from now on; null: nothing.

@@ -201,7 +201,7 @@ void work(FleetUser& user, uint32_t shift) {
 
 void runStarts(const FleetWorld& world) {
     for (int end = RUN_END_OFF; end != EXIT_SUCCESS; self.record->starts++) {
-        const pid_t start = fork();
+        const pid_t start = runEnd_Fork();
         if (start == 0) runOneStart(world, end == RUN_END_RESTART);
         int status;
         if (start < 0 || waitpid(start, &status, 0) != start) abort();

@@ -75,8 +75,7 @@ SimEnd run(const std::function<void()>& program, Prepare prepare) {
     log();
     for (uint32_t i = 0; i < STATE_FILES; i++) stateFiles_Map(static_cast<StateFile>(i));
     const unsigned failures = failures_Count();
-    fflush(nullptr);
-    const pid_t child = fork();
+    const pid_t child = runEnd_Fork();
     if (child == 0) {
         prepare();
         program();
