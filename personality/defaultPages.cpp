@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "personality/pagePlaces.h"
 #include "personality/pages.h"
 
 namespace {
@@ -22,8 +23,7 @@ void defaultPages_Keep(unsigned radios) {
 Personality pages_Default(unsigned radio) {
     if (radio - 1 < self.kept.size()) return self.kept[radio - 1];
     Complaints complaints;
-    Personality personality = pages_Read(PERSONALITY_DIRECTORY "/schema",
-                                         PERSONALITY_DIRECTORY "/default", complaints, radio);
+    Personality personality = pages_Read(SCHEMA_PAGE, DEFAULT_PAGES, complaints, radio);
     if (complaints.empty()) return personality;
     fprintf(stderr, "%s\n", complaints[0].c_str());
     abort();

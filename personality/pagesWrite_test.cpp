@@ -7,9 +7,9 @@
 #include <fstream>
 #include <random>
 
-namespace {
+#include "personality/pagePlaces.h"
 
-constexpr char SCHEMA[] = PERSONALITY_DIRECTORY "/schema";
+namespace {
 
 // A page in a directory of its own.
 struct Pages {
@@ -24,13 +24,13 @@ struct Pages {
 
     Personality read(unsigned radio = 1) const {
         Complaints complaints;
-        Personality personality = pages_Read(SCHEMA, directory, complaints, radio);
+        Personality personality = pages_Read(SCHEMA_PAGE, directory, complaints, radio);
         EXPECT_EQ(complaints, Complaints{});
         return personality;
     }
     std::string write(const Personality& personality, unsigned radio = 1) const {
         Complaints complaints;
-        pages_Write(SCHEMA, directory, personality, complaints, radio);
+        pages_Write(SCHEMA_PAGE, directory, personality, complaints, radio);
         EXPECT_EQ(complaints, Complaints{});
         std::ifstream file(directory + "/page");
         return {std::istreambuf_iterator<char>(file), {}};

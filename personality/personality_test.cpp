@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "personality/image.h"
+#include "personality/pagePlaces.h"
 #include "personality/pages.h"
 #include "settings/channels.h"
 #include "settings/unit.h"
@@ -43,7 +44,7 @@ struct SmallRadio {
         std::string text = smallPage;
         text.replace(text.find(from), from.size(), to);
         std::ofstream(std::string(directory) + "/page") << text;
-        personality = pages_Read(PERSONALITY_DIRECTORY "/schema", directory, complaints);
+        personality = pages_Read(SCHEMA_PAGE, directory, complaints);
         std::filesystem::remove_all(directory);
     }
 
@@ -193,7 +194,7 @@ TEST(Personality, AFileOfAnotherKindAmongThePagesIsNamedOnce) {
     std::ofstream(folder + "/logo.png") << "\x89PNG\r\n" + std::string(4, '\0') + "\na \n\nb \n";
     std::ofstream(folder + "/README") << "The \"Yard's pages.\n\nSend them so:\n\n    ./radio\n";
     Complaints complaints;
-    pages_Read(PERSONALITY_DIRECTORY "/schema", folder, complaints);
+    pages_Read(SCHEMA_PAGE, folder, complaints);
     std::filesystem::remove_all(folder);
     const std::string says = ": this is no page of settings, and can't lie among them";
     EXPECT_EQ(complaints, (Complaints{folder + "/README" + says, folder + "/logo.png" + says}));

@@ -12,6 +12,7 @@
 #include <random>
 #include <thread>
 
+#include "personality/pagePlaces.h"
 #include "personality/pages.h"
 #include "sim/testing/soak.h"
 #include "tests/host/runningProgram.h"
@@ -67,9 +68,8 @@ class Programming : public testing::Test {
     const StateFolder folder;
     const std::string state = folder.path;
     const std::string pages = state + "-pages";
+    const std::string newPages = "'"s + DEFAULT_PAGES + "'";  // for the shell
 };
-
-constexpr char DEFAULT_PAGES[] = "'" PERSONALITY_DIRECTORY "/default'";  // for the shell
 
 }  // namespace
 
@@ -77,9 +77,9 @@ TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
     RunningProgram radio("radio", {"--state", state, "--blank"});
     EXPECT_NE(radio.next("blank").find("no configuration"), std::string::npos);
     EXPECT_EQ(run("--read " + pages), "radio: the radio has no configuration yet\n");
-    EXPECT_NE(run(DEFAULT_PAGES).find("are new"), std::string::npos);
+    EXPECT_NE(run(newPages).find("are new"), std::string::npos);
     run("--read " + pages);
-    EXPECT_EQ(contentOf(pages + "/channels"), contentOf(PERSONALITY_DIRECTORY "/default/channels"));
+    EXPECT_EQ(contentOf(pages + "/channels"), contentOf(DEFAULT_PAGES + "/channels"s));
 
     edit("Simplex", "Yard");
     EXPECT_NE(run(pages).find("in 1 of its tables"), std::string::npos);
@@ -105,8 +105,8 @@ TEST_F(Programming, APrivacyKeyGoesInAndNeverComesOut) {
 TEST_F(Programming, ARadioKeepsItsNumberUntilItIsGivenAnother) {
     RunningProgram radio("radio", {"--state", state, "--unit", "7", "--start", "program"});
     radio.next("ready");
-    EXPECT_EQ(run(DEFAULT_PAGES), "the radio has all this already\n");
-    EXPECT_NE(run("--unit 8 "s + DEFAULT_PAGES).find("are new"), std::string::npos);
+    EXPECT_EQ(run(newPages), "the radio has all this already\n");
+    EXPECT_NE(run("--unit 8 "s + newPages).find("are new"), std::string::npos);
     kill(radio.process, SIGINT);
     EXPECT_EQ(radio.end(), 0);
 
@@ -130,10 +130,10 @@ TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
         while (before == contentOf(flash)) usleep(1000);
         kill(radio.child(), SIGKILL);
     });
-    EXPECT_NE(run(DEFAULT_PAGES).find("the same command completes the work"), std::string::npos);
+    EXPECT_NE(run(newPages).find("the same command completes the work"), std::string::npos);
     killer.join();
-    EXPECT_NE(run(DEFAULT_PAGES).find("are new"), std::string::npos);
-    EXPECT_EQ(run(DEFAULT_PAGES), "the radio has all this already\n");
+    EXPECT_NE(run(newPages).find("are new"), std::string::npos);
+    EXPECT_EQ(run(newPages), "the radio has all this already\n");
 }
 
 TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
@@ -141,11 +141,11 @@ TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
     radio.next("ready");
     const int other = open((state + "/uart0").c_str(), O_RDWR | O_NOCTTY | O_CLOEXEC);
     ASSERT_EQ(flock(other, LOCK_EX), 0);
-    EXPECT_NE(run(DEFAULT_PAGES).find("another program uses it"), std::string::npos);
+    EXPECT_NE(run(newPages).find("another program uses it"), std::string::npos);
     close(other);
     kill(radio.process, SIGINT);
     EXPECT_EQ(radio.end(), 0);
-    EXPECT_NE(run(DEFAULT_PAGES).find("no radio runs"), std::string::npos);
+    EXPECT_NE(run(newPages).find("no radio runs"), std::string::npos);
 
     // What the factory writes into a radio that is to be locked: title, end, product, no entries.
     constexpr char header[] =
@@ -166,10 +166,9 @@ TEST_F(Programming, OnlyOneProgramWithTheRightKeyGetsIn) {
     std::ofstream(pages + "/wrong") << "7369787465656E206C6574746572732F\n";
     RunningProgram locked("radio", {"--state", state, "--start", "program"});
     locked.next("ready");
-    EXPECT_NE(run(DEFAULT_PAGES).find("--key"), std::string::npos);
-    EXPECT_EQ(run("--key "s + pages + "/wrong " + DEFAULT_PAGES), "radio: the key is wrong\n");
-    EXPECT_EQ(run("--key "s + pages + "/right " + DEFAULT_PAGES),
-              "the radio has all this already\n");
+    EXPECT_NE(run(newPages).find("--key"), std::string::npos);
+    EXPECT_EQ(run("--key "s + pages + "/wrong " + newPages), "radio: the key is wrong\n");
+    EXPECT_EQ(run("--key "s + pages + "/right " + newPages), "the radio has all this already\n");
 }
 
 TEST(ProgrammingPort, AnAnswerWithAWrongChecksumIsNoSuccess) {

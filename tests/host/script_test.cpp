@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "personality/pagePlaces.h"
 #include "tests/host/runningProgram.h"
 
 namespace {
@@ -17,7 +18,9 @@ std::string saidBy(const std::string& command, int* status) {
     return text;
 }
 
-constexpr char SCRIPT[] = "'" PERSONALITY_DIRECTORY "/../radio' ";
+std::string script(const std::string& command) {
+    return std::string("'") + DEFAULT_PAGES + "/../../radio' " + command;
+}
 
 }  // namespace
 
@@ -32,7 +35,7 @@ TEST(Script, NamesThePackagesThatANewMachineLacks) {
     const std::string path = machine.path + ":" + getenv("PATH");
     int status;
     const std::string text =
-        saidBy("BUILD=" + machine.path + " PATH='" + path + "' " + SCRIPT + "run", &status);
+        saidBy("BUILD=" + machine.path + " PATH='" + path + "' " + script("run"), &status);
     EXPECT_NE(status, 0);
     EXPECT_NE(text.find("ccache cmake dpkg-dev g++"), std::string::npos) << text;
 }
@@ -46,7 +49,7 @@ TEST(Script, SaysOfEachProgramWhatThatSaysOfItself) {
             "'" + runningProgram_Path(isRadio ? "radio" : ("radio_" + name).c_str()) + "' ";
         int status;
         const std::string expected = saidBy(program + (isRadio ? name : "") + " --help", &status);
-        EXPECT_EQ(saidBy("BUILD=/nowhere " + (SCRIPT + name) + " --help", &status), expected);
+        EXPECT_EQ(saidBy("BUILD=/nowhere " + script(name) + " --help", &status), expected);
         EXPECT_EQ(status, 0);
     }
 }

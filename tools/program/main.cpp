@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "personality/pagePlaces.h"
 #include "personality/pagesWrite.h"
 #include "personality/unitLabel.h"
 #include "tools/program/port.h"
@@ -16,9 +17,6 @@
 #include "tools/stateDirectory.h"
 
 namespace {
-
-constexpr char SCHEMA[] = PERSONALITY_DIRECTORY "/schema";
-constexpr char DEFAULT_PAGES[] = PERSONALITY_DIRECTORY "/default";
 
 constexpr char USAGE[] =
     "./radio program DIRECTORY         gives the running radio the personality in DIRECTORY\n"
@@ -138,7 +136,7 @@ int read(Port& port, const Options& options, Personality personality, bool isNew
     if (!complaint.empty()) return refuse(complaint);
     if (isNew && !makePages(options.directory)) return EXIT_FAILURE;
     Complaints complaints;
-    pages_Write(SCHEMA, options.directory, personality, complaints, *options.unit);
+    pages_Write(SCHEMA_PAGE, options.directory, personality, complaints, *options.unit);
     if (!complaints.empty()) return refuse(complaints);
     if (received.tables == 0) {
         printf("%s says what the radio holds\n", options.directory.c_str());
@@ -165,8 +163,8 @@ int main(int count, char** arguments) {
     const bool isNew = options.reads && (!std::filesystem::exists(options.directory, error) ||
                                          std::filesystem::is_empty(options.directory, error));
     Complaints complaints;
-    const Personality personality =
-        pages_Read(SCHEMA, isNew ? DEFAULT_PAGES : options.directory, complaints, *options.unit);
+    const Personality personality = pages_Read(
+        SCHEMA_PAGE, isNew ? DEFAULT_PAGES : options.directory, complaints, *options.unit);
     if (!complaints.empty()) return refuse(complaints);
     Port port;
     std::string complaint;

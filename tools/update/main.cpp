@@ -15,6 +15,7 @@
 #include <random>
 #include <utility>
 
+#include "personality/pagePlaces.h"
 #include "personality/pages.h"
 #include "personality/unitLabel.h"
 #include "sim/net/loopbackBridge.h"
@@ -48,7 +49,6 @@ constexpr char USAGE[] =
     "    --via PORT     over PPP, where ./radio ppp --udp PORT:5690 runs\n"
     "    --entity N     the radio's address for updates, if it isn't that of the default pages\n";
 
-constexpr char SCHEMA[] = PERSONALITY_DIRECTORY "/schema";
 constexpr uint32_t FIRST_ENTITY = 256;  // of the default pages
 constexpr uint32_t LARGEST_IMAGE = 0x540000;
 constexpr unsigned OPERATION_MS = 180'000, USER_MS = 600'000;
@@ -136,8 +136,8 @@ void makeImage(const Request& request) {
 
 std::string patchOfPages(const Words& directories, unsigned unit) {
     Complaints complaints;
-    const Personality before = pages_Read(SCHEMA, directories[0], complaints, unit);
-    const Personality after = pages_Read(SCHEMA, directories[1], complaints, unit);
+    const Personality before = pages_Read(SCHEMA_PAGE, directories[0], complaints, unit);
+    const Personality after = pages_Read(SCHEMA_PAGE, directories[1], complaints, unit);
     for (const std::string& complaint : complaints) fprintf(stderr, "%s\n", complaint.c_str());
     if (!complaints.empty()) exit(EXIT_FAILURE);
     return settingsPatch_Make(before, after);
