@@ -733,6 +733,47 @@ TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
                  }});
 }
 
+TEST(DmrSiteCalls, WhoeverWasCalledRingsNoLongerOnceTheCallerIsCalledHimself) {
+    SimSite site("dmr");
+    const auto busy = [](TrunkedRadio& radio) {
+        radio.dial("2003");
+        EXPECT_EQ(simDmr_WhereAt(3), "5/1 rings");
+        radio.send("B202");
+        EXPECT_EQ(simDmr_WhereAt(5), "5/2 in a call");
+        hangUp(radio, 6);
+    };
+    const auto caller = [](TrunkedRadio& radio) {
+        simDmr_At(1.5);
+        radio.dial("2001");
+        EXPECT_EQ(simDmr_WhereAt(5), "5/2 in a call");
+        simDmr_At(6);
+    };
+    const auto called = [](TrunkedRadio&) {
+        EXPECT_EQ(simDmr_WhereAt(1.5), "5/1 rings");
+        EXPECT_EQ(simDmr_WhereAt(4), ON_CONTROL);
+        simDmr_At(6);
+    };
+    simDmr_Calls(site, {busy, caller, called});
+}
+
+TEST(DmrSiteCalls, TwoWhoCallEachOtherAtOnceHaveOneCall) {
+    SimSite site("dmr");
+    const auto caller = [&](TrunkedRadio& radio) {
+        radio.dial("2002");
+        simDmr_At(1.5);
+        site.type("send 9C 00 01 00 0007D1 0007D2");  // what the other one has asked for meanwhile
+        EXPECT_EQ(simDmr_WhereAt(3), "5/1 sets up");
+        EXPECT_EQ(simDmr_WhereAt(5), "5/2 in a call");
+        hangUp(radio, 5);
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        simDmr_At(3);
+        radio.send("B202");
+        simDmr_At(6);
+    };
+    simDmr_Calls(site, {caller, called});
+}
+
 TEST(DmrSiteCalls, ACallForHelpReachesARadioThatRingsOrWaitsForItsOwnCall) {
     const auto change = [](Personality& pages) {
         pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);

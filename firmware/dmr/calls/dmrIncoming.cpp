@@ -23,6 +23,7 @@ struct Exchange {
     bool awaitsGrant;  // the radio or its user has said yes
     bool isClosing;    // declined or cancelled: only the last word is missing
     bool hasAnswered;  // by random access
+    bool withdraws;    // the radio's own call, which has given way
     bool userHasActed;
     bool isData;
     uint32_t caller;
@@ -77,6 +78,12 @@ void dmrIncoming_AnswerDone(DmrSigResult result) {
     if (self.call.isClosing && result != DMR_SIG_DONE) dmrIncoming_End(TERM_CLEAR_BY_RADIO);
 }
 
+void sendAnswer() {
+    dmrRaReq_Cancel();
+    dmrRaReq_Submit(dmrReq_BuildAnswer(self.call.isClosing, self.call.caller),
+                    dmrIncoming_AnswerDone);
+}
+
 // He may change his mind while the first answer is still on its way.
 void dmrIncoming_Answer(bool declines) {
     if (self.call.isClosing) return;
@@ -89,8 +96,15 @@ void dmrIncoming_Answer(bool declines) {
         self.call.awaitsGrant = true;
     }
     self.call.hasAnswered = true;
-    dmrRaReq_Cancel();
-    dmrRaReq_Submit(dmrReq_BuildAnswer(declines, self.call.caller), dmrIncoming_AnswerDone);
+    if (!self.call.withdraws) sendAnswer();
+}
+
+void onWithdrawn(DmrSigResult) {
+    self.call.withdraws = false;
+    if (self.call.hasAnswered) sendAnswer();
+}
+void heardAgain() {
+    if (!self.call.withdraws) dmrRaReq_ValidResponse();
 }
 
 void ring() {
@@ -172,13 +186,13 @@ void onVoiceRequest(const DmrAhoy& ahoy) {
     if (ahoy.ambientListening && !dmrTrunkCfg_AnswersByItself()) {
         return dmrRaReq_AnswerWithSystem(DMR_REASON_NOT_SUPPORTED, ahoy.source);
     }
-    dmrRaReq_ValidResponse();
+    heardAgain();
     if (self.call.isHeld && self.call.isData) return giveWayTo(ahoy, false);
     dmrIncoming_TakeRequest(ahoy);
 }
 
 void onDataRequest(const DmrAhoy& ahoy) {
-    dmrRaReq_ValidResponse();
+    heardAgain();
     if (radioSvc_IsStunnedOrKilled() || hunt_BarsDataCalls()) {
         dmrRaReq_AnswerWithSystem(DMR_REASON_REFUSED, ahoy.source);
         hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALL_BACK, dmrCall_Address(ahoy.source));
@@ -234,7 +248,7 @@ void dmrIncoming_OnDataGrant(const DmrGrant& grant) {
     if (self.call.isData && dmrReq_IsChannelUsable(grant)) connect(grant);
 }
 
-void dmrIncoming_OnUdt(const DmrUdt&) { dmrRaReq_ValidResponse(); }
+void dmrIncoming_OnUdt(const DmrUdt&) { heardAgain(); }
 
 void dmrIncoming_OnAhoy(const DmrAhoy& ahoy) {
     if (self.call.isClosing) return;
@@ -249,6 +263,12 @@ void dmrIncoming_OnAhoy(const DmrAhoy& ahoy) {
 }
 
 void dmrIncoming_OnAck(const DmrAck& ack) {
+    if (self.call.withdraws) {
+        const bool isDone = ack.reasonCode == DMR_REASON_SITE_ACCEPTED ||
+                            dmrReason_Class(ack.reasonCode) == DMR_NACK;
+        if (isDone) dmrRaReq_ValidResponse();
+        return;
+    }
     if (!self.call.hasAnswered || dmrRaReq_IsUnsent() || ack.target != self.call.called) return;
     // The late refusal of an earlier request of this radio's, for a third unit.
     const bool isOfThirdUnit = !dmrAddr_IsGateway(ack.source) && ack.source != caller().value;
@@ -285,6 +305,12 @@ void dmrIncoming_AnswerOffer(DmrOfferKind kind, DmrReason reason) {
     if (dmrCall_IsRequestOffer(kind))
         dmrRaReq_AnswerWithSystem(reason, dmrCall_LastRequest().source);
     dmrIncoming_End(TERM_CLEAR_BY_RADIO);
+}
+
+void dmrIncoming_WithdrawOwnCall(uint32_t called) {
+    if (!self.call.isHeld) return;
+    self.call.withdraws = true;
+    dmrRaReq_Submit(dmrReq_BuildCancel(called), onWithdrawn);
 }
 
 void dmrIncoming_AnswerFromCallManager(bool declines) {

@@ -12,5 +12,9 @@ void dmrIncoming_OnAck(const DmrAck& ack);
 bool dmrIncoming_AcceptOffer(DmrOfferKind kind);
 void dmrIncoming_AnswerOffer(DmrOfferKind kind, DmrReason reason);
 
+// The radio's own call has given way to this one. Unless the site hears of that, it goes on calling
+// that party, and connects it with nobody.
+void dmrIncoming_WithdrawOwnCall(uint32_t called);
+
 void dmrIncoming_AnswerFromCallManager(bool declines);
 void dmrIncoming_Stop();

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dmr/calls/dmrIdle.h"
+#include "dmr/calls/dmrIncoming.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/calls/dmrUdtRecords.h"
 #include "dmr/control/dmrRandomAccess.h"
@@ -28,6 +29,7 @@ constinit struct {
     bool cancels;
     bool hasOffered;   // another call has come meanwhile
     bool isInGrace;    // the site has just taken the request
+    bool rings;        // at the called party
     uint32_t gateway;  // that has asked for what belongs to it; 0: none
     TimeoutHolder response{.callback = onNoResponse};
     TimeoutHolder grace{.callback = onGraceOver};
@@ -174,7 +176,9 @@ void onCallAccepted(const DmrAck& ack) {
     if (ack.reasonCode == DMR_REASON_SITE_ACCEPTED) return;
     accept(ack);
     if (ack.reasonCode == DMR_REASON_CALL_BACK) fail(TRUNK_EVENT_WILL_CALL_BACK);
-    if (ack.reasonCode == DMR_REASON_ALERTING) hunt_SendCallMgrEvent(TRUNK_EVENT_RINGING);
+    if (ack.reasonCode != DMR_REASON_ALERTING) return;
+    self.rings = true;
+    hunt_SendCallMgrEvent(TRUNK_EVENT_RINGING);
 }
 
 void finish(const DmrAck& ack, TrunkEvent event) {
@@ -299,6 +303,11 @@ void offerCall(const DmrAhoy& ahoy, bool isData) {
     if (!isData && ahoy.ambientListening && !dmrTrunkCfg_AnswersByItself()) {
         return dmrRaReq_AnswerWithSystem(DMR_REASON_NOT_SUPPORTED, ahoy.source);
     }
+    // Two who call each other at once: there the radio has taken this one's call already.
+    const bool isEmergency = ahoy.serviceOptions & DMR_REQUEST_EMERGENCY;
+    if (self.rings && ahoy.source == request().target && !isEmergency) {
+        return dmrRaReq_AnswerWithSystem(DMR_REASON_REFUSED, ahoy.source);
+    }
     self.hasOffered = true;
     dmrCall_OfferRequest(ahoy, isData);
 }
@@ -397,7 +406,7 @@ void dmrOutgoing_Stop() { giveUp(TRUNK_EVENT_CANCELLED); }
 
 void dmrOutgoing_Reset() {
     dmrRaReq_Cancel();
-    self.isUnderWay = self.cancels = self.hasOffered = self.isInGrace = false;
+    self.isUnderWay = self.cancels = self.hasOffered = self.isInGrace = self.rings = false;
     self.gateway = 0;
     baseLib_TimeoutCancel(&self.response);
     baseLib_TimeoutCancel(&self.grace);
@@ -488,9 +497,11 @@ void dmrOutgoing_OnAck(const DmrAck& ack) {
 bool dmrOutgoing_AcceptOffer(DmrOfferKind kind) {
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     if (dmrCall_IsRequestOffer(kind)) {
+        const bool isKnown = isCall() && (self.cancels || !dmrRaReq_IsUnsent());
         dmrOutgoing_Reset();
         dmrCall_Event(kind == DMR_OFFER_DATA_REQUEST ? DMR_PHASE_DATA_REQUEST
                                                      : DMR_PHASE_VOICE_REQUEST);
+        if (isKnown) dmrIncoming_WithdrawOwnCall(request().target);
         return true;
     }
     const DmrGrant grant = dmrCall_PendingCall();
