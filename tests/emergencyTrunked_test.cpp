@@ -169,6 +169,22 @@ TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     }
 }
 
+// Also where the alarm is a status and no call.
+TEST(TrunkedEmergencies, KeepOnARadioThatNobodyTouches) {
+    const auto change = [](Personality& pages) {
+        pages.set(radio_idleMinutes, 0, 0, 1);
+        pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
+    };
+    const auto part = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        simPanel_Hold("emergency", 1500);
+        EXPECT_FALSE(simPanel_WaitFor("Switching off", 70'000));
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+    };
+    const SimSite site("dmr");
+    sim_TrunkedFleet(SIM_DMR, {part}, change);
+}
+
 // A change of mode or system restarts the radio.
 TEST(TrunkedEmergencies, AreNotLostToAnotherMode) {
     const struct {

@@ -7,6 +7,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionKeyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -67,7 +68,7 @@ void overhearRequests() {
         if (const auto* talk = sim_As<TalkRequest>(body)) told += talk->released ? "up " : "down ";
         if (body.id == PowerDownWarning::ID) told += "warning ";
         if (const auto* off = sim_As<PowerDownRequest>(body)) {
-            sim_Note(1 + off->reason);
+            sim_Note(sim_Noted() + 1 + off->reason);
             _exit(testing::Test::HasFailure());
         }
     });
@@ -322,19 +323,27 @@ TEST(Lines, ARadioWithoutItsDriverGoesOff) {
 TEST(Lines, ADriverWhoLeavesInAnEmergencyKeepsTheRadioOnUntilItIsOver) {
     Personality pages = pages_Default();
     wireSpare(pages, INPUT_FN_PRESENCE_2);
+    pages.set(options_countdownSeconds, 0, 0, 5);
     pins_SetLevel(pinOf[SPARE], true);
-    sim_Note(0);
-    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
-        overhearRequests();
-        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
-        sim_RunFor(1000);
-        hold(SPARE, false, 20'000);
-        sim_Note(100);
-        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
-        sim_RunFor(5000);
-        FAIL() << "it is still on";
-    }));
-    EXPECT_EQ(sim_Noted(), 1 + POWER_DOWN_INACTIVE);
+    for (const bool countsDown : {false, true}) {
+        sim_Note(0);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [countsDown] {
+            constexpr uint32_t KEY_EMERGENCY = 21;
+            overhearRequests();
+            if (countsDown) {
+                osMsg_Send(TASK_ID_PERS, FixedFunctionRequest{.function = KEY_EMERGENCY});
+            } else {
+                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            }
+            sim_RunFor(1000);
+            hold(SPARE, false, 20'000);
+            sim_Note(100);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            sim_RunFor(5000);
+            FAIL() << "it is still on";
+        }));
+        EXPECT_EQ(sim_Noted(), 100 + 1 + POWER_DOWN_INACTIVE) << countsDown;
+    }
 }
 
 TEST(Lines, AWrongOneIsRecordedAndLeftOut) {

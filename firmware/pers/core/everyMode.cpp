@@ -297,7 +297,9 @@ constexpr MsgRow messages[] = {
 
 void sysman_OnCommonMessage(const TaskMessageBody& body) { osMsg_Dispatch<messages>(body); }
 
-bool sysman_IsInEmergency() { return pers_AreBothFlagsSet() || emerg_IsActive(); }
+bool sysman_IsInEmergency() {
+    return pers_AreBothFlagsSet() || emerg_IsActive() || emerg_IsCountingDown();
+}
 
 void sysman_LoadReportFlag() {
     uint8_t stored = 0;

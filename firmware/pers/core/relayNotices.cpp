@@ -171,7 +171,6 @@ void onScanMembersChanged(const ScanMembersChanged& notice) {
 void onEmergencyNotice(const EmergencyNotice& notice) {
     listSel_SetNetworkMode(notice);
     alarmMon_OnEmergencyNotice(notice);
-    inFn_ReminderArm();  // it hasn't run during the emergency
 }
 
 constexpr MsgRow commonActions[] = {

@@ -8,6 +8,7 @@
 #include "cp/task/statusInputs.h"
 #include "cp/task/stunKill.h"
 #include "pers/core/activityReport.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/serialReports.h"
 #include "pers/interface/keyMessages.h"
@@ -16,7 +17,6 @@
 #include "pers/lines/lineService.h"
 #include "pers/lines/outputFunctions.h"
 #include "pers/lines/selectionLines.h"
-#include "pers/lists/listSel.h"
 #include "pers/messages/dataPortReg.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
@@ -165,11 +165,14 @@ bool isAnyPresent() {
     return self.presence[0] == PRESENCE_ACTIVE || self.presence[1] == PRESENCE_ACTIVE;
 }
 
+// Also while one counts down, or hasn't got its channel yet.
+bool isInEmergency() { return inFn_HoldIsActive() || sysman_IsInEmergency(); }
+
 // With a reminder, the activity that every input reports lets its time begin.
 void goOffWithoutDriver() {
     self.goesOffLater = false;
     if (isAnyPresent() || self.reminder.periodMs != 0) return;
-    self.goesOffLater = inFn_HoldIsActive();
+    self.goesOffLater = isInEmergency();
     if (!self.goesOffLater) pers_Post(PowerDownRequest{.reason = POWER_DOWN_INACTIVE});
 }
 
@@ -184,9 +187,7 @@ void onPresence(const InputFunctionEvent& event) {
     goOffWithoutDriver();
 }
 
-bool mayRemind() {
-    return self.reminder.periodMs != 0 && !listSel_IsOtherNetworkMode() && !isAnyPresent();
-}
+bool mayRemind() { return self.reminder.periodMs != 0 && !isInEmergency() && !isAnyPresent(); }
 
 // --- What only goes on to others
 
@@ -367,6 +368,7 @@ void inFn_HoldOverride() { self.emergency.runs = true; }
 void inFn_HoldRelease() { self.emergency.runs = false; }
 void inFn_OnEmergencyOver() {
     if (self.goesOffLater) goOffWithoutDriver();
+    inFn_ReminderArm();  // it hasn't run meanwhile
 }
 
 bool inFn_IsDriverPresent() { return presenceOf(INPUT_FN_PRESENCE_2) == PRESENCE_ACTIVE; }

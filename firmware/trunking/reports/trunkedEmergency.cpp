@@ -487,6 +487,7 @@ bool emerg_IsActive() {
     if (self.wish != WISH_NONE) return true;
     return self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT && !isEnding();
 }
+bool emerg_IsCountingDown() { return self.machine.state == EMERG_WAIT_SLOT; }
 bool emerg_WasOnlyStatus() { return self.machine.state == EMERG_WAIT; }
 bool emerg_IsTransmitting() { return self.cycle == CYCLE_TRANSMITS; }
 bool emerg_AlarmSent() { return self.alarmSent; }

@@ -27,7 +27,8 @@ void emerg_OnKeyRequestA();
 void emerg_OnKeyRequestB();
 void emerg_OnKeyEnd();
 
-bool emerg_IsActive();       // its countdown is over, and nobody has ended it
+bool emerg_IsActive();  // its countdown is over, and nobody has ended it
+bool emerg_IsCountingDown();
 bool emerg_WasOnlyStatus();  // it has sent one, and stays active without a call
 bool emerg_IsTransmitting();
 bool emerg_AlarmSent();
