@@ -5,6 +5,7 @@
 #include <cstring>
 #include <random>
 
+#include "cp/scan/scanList.h"
 #include "cp/task/stunKill.h"
 #include "otap/transfer/otapBearers.h"
 #include "otap/transfer/otapBroadcast.h"
@@ -21,6 +22,7 @@
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/runEnd.h"
@@ -30,7 +32,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
 #include "ui/engine/uiState.h"
 
@@ -870,4 +872,49 @@ TEST_F(Update, WhateverIsAskedTheRadioIsWhollyOldOrWhollyNew) {
         }
         EXPECT_FALSE(HasFailure()) << radio.diary;
     });
+}
+
+// Users take channels out of the lists that they scan, and give channels other tones.
+TEST_F(Update, WhatItsUserHasChangedInTheSettingsIsNotMixedWithNewOnes) {
+    constexpr uint16_t LIST = 0, ADDED = 4, CHANNEL = 1, OTHER = 2;
+    const auto membersAndTone = [](UpdateServer&) {
+        std::string text;
+        const uint16_t first = paramDb_ReadField(scanList_firstMember, LIST);
+        uint16_t member = first;
+        do {
+            text += std::to_string(paramDb_ReadField(scanMember_entry, member)) + " ";
+            member = paramDb_ReadField(scanMember_next, member);
+        } while (member != first && member != 0);
+        return text + "tone " + std::to_string(paramDb_ReadField(channel_transmitTone, CHANNEL));
+    };
+    const auto change = [](UpdateServer&) {
+        convScanList_PostEdit({LIST, 1, SCAN_EDIT_REMOVE, [](uint32_t) {}});
+        sim_RunFor(1000);
+        ParamDbEditSession* edit;
+        EXPECT_TRUE(paramDb_BeginEdit(1, &edit, true));
+        paramDb_WriteField(edit, channel_transmitTone, CHANNEL, 0, 7);
+        EXPECT_EQ(paramDb_WaitEdit(edit), 0u);
+        EXPECT_EQ(paramDb_CommitEdit(&edit), 0u);
+        sim_RunFor(3000);
+        return "";
+    };
+    const Personality before = simUpdates_Pages();
+    Personality after = before;
+    std::vector<PersonalityRecord>& channels = after.records.at(table_channel);
+    std::swap(channels[CHANNEL], channels[OTHER]);
+    const uint16_t first =
+        before.records.at(table_scanList)[LIST].fields[scanList_firstMember & 0xFF][0];
+    const uint16_t last = first + 2, added = first + 3;
+    after.set(scanMember_entry, added, 0, ADDED);
+    after.set(scanMember_next, added, 0, first);
+    after.set(scanMember_previous, added, 0, last);
+    after.set(scanMember_next, last, 0, added);
+    after.set(scanMember_previous, first, 0, added);
+
+    EXPECT_EQ(serve(membersAndTone), "1 2 3 tone 0");
+    serve(change);
+    EXPECT_EQ(serve(membersAndTone), "2 3 tone 7");
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
+    EXPECT_NE(activate(), OLD);
+    EXPECT_EQ(serve(membersAndTone), "1 2 3 4 tone 0");
 }

@@ -75,6 +75,52 @@ std::string changedFields(const SchemaTable& table, const std::vector<Personalit
     return lines;
 }
 
+// --- What the radio's user has changed in its settings: members of scan lists, and tones of
+// channels
+
+bool isEqual(const PersonalityRecord& one, const PersonalityRecord& other) {
+    return one.name == other.name && one.fields == other.fields;
+}
+bool differ(const Personality& before, const Personality& after, std::string_view table) {
+    const SchemaTable& shape = *after.schema->find(std::string(table));
+    return !std::ranges::equal(before.of(shape), after.of(shape), isEqual);
+}
+bool haveOtherNames(const Personality& before, const Personality& after, std::string_view table) {
+    const SchemaTable& shape = *after.schema->find(std::string(table));
+    return !std::ranges::equal(before.of(shape), after.of(shape), {}, &PersonalityRecord::name,
+                               &PersonalityRecord::name);
+}
+
+// The members of a list are a ring, so they go to the radio with all that it hangs together with,
+// and so do tones that another channel would get.
+std::string changedByUsers(const SchemaTable& table, const Personality& before,
+                           const Personality& after) {
+    const bool hasMoved = haveOtherNames(before, after, "channel");
+    if (table.name == "scanList" || table.name == "scanMember") {
+        const bool isSame =
+            !hasMoved && !differ(before, after, "scanList") && !differ(before, after, "scanMember");
+        return isSame ? ""
+                      : writing(PORT_WRITE, byte(table.number),
+                                tableForm_Of(table, after.of(table)).values);
+    }
+    std::string lines;
+    if (table.name != "channel" || !hasMoved) return lines;
+    for (const char* name :
+         {"transmitToneKind", "receiveToneKind", "transmitTone", "receiveTone"}) {
+        const size_t field = *table.find(name);
+        const SchemaTable column{.fields = {table.fields[field]}};
+        std::vector<PersonalityRecord> records;
+        for (const PersonalityRecord& record : after.of(table))
+            records.push_back({.fields = {record.fields[field]}});
+        const auto last = static_cast<uint16_t>(records.size() - 1);
+        const auto number = static_cast<uint8_t>(field);
+        lines += port_Line(PORT_SET_RANGE,
+                           updateFiles_BytesOf(Range{table.number, 0, last, number, number})) +
+                 writing(PORT_WRITE_RANGE, "", tableForm_Of(column, records).values);
+    }
+    return lines;
+}
+
 // A database is made anew around them; all other tables are copied from the one that the radio has.
 std::string rebuilding(const std::vector<TableForm>& forms, uint8_t highestTable) {
     std::string tables, fields, values;
@@ -106,7 +152,8 @@ std::string patchOf(uint8_t database, const Personality& before, const Personali
         highest = std::max(highest, table.number);
         tables += tableForm_Of(table, before.of(table)).table;
         if (before.of(table).size() == after.of(table).size()) {
-            changes += changedFields(table, before.of(table), after.of(table));
+            changes += changedFields(table, before.of(table), after.of(table)) +
+                       changedByUsers(table, before, after);
         } else {
             rebuilt.push_back(tableForm_Of(table, after.of(table)));
         }
