@@ -28,7 +28,6 @@
 namespace {
 
 constexpr double LIMIT_S = 600;
-constexpr char DURATIONS[] = "durations";  // in the build folder: how long each test took last
 
 struct Run {
     std::string test;
@@ -44,6 +43,7 @@ struct Runs {
     size_t passed;
     std::vector<std::string> skipped;
     std::vector<std::string> failed;
+    std::string durationsFile;
     std::map<std::string, double> durations;
 };
 
@@ -72,7 +72,7 @@ std::vector<Run> choose(unsigned tries, const char* pattern) {
 
 // The longest runs first, so that none is left alone when the others are done.
 void sortByDuration(Runs& runs) {
-    std::ifstream file(DURATIONS);
+    std::ifstream file(runs.durationsFile);
     std::string test;
     double seconds;
     while (file >> test >> seconds) runs.durations[test] = seconds;
@@ -148,9 +148,11 @@ bool finish(const Run& run, Runs& runs) {
 }
 
 [[noreturn]] void report(const Runs& runs) {
-    std::ofstream file(DURATIONS);
-    for (const auto& [test, seconds] : runs.durations) file << test << " " << seconds << "\n";
-    file.close();
+    const std::string file = runs.durationsFile + "." + std::to_string(getpid());
+    std::ofstream lines(file);
+    for (const auto& [test, seconds] : runs.durations) lines << test << " " << seconds << "\n";
+    lines.close();
+    rename(file.c_str(), runs.durationsFile.c_str());  // another run may be reading it
     for (const std::string& test : runs.skipped) printf("skipped  %s\n", test.c_str());
     for (const std::string& test : runs.failed) printf("failed   %s\n", test.c_str());
     printf("%zu passed, %zu failed, %zu skipped\n", runs.passed, runs.failed.size(),
@@ -161,8 +163,8 @@ bool finish(const Run& run, Runs& runs) {
 
 }  // namespace
 
-void eachTest_Fork(unsigned tries, const char* pattern) {
-    Runs runs{.waiting = choose(tries, pattern)};
+void eachTest_Fork(unsigned tries, const char* durations, const char* pattern) {
+    Runs runs{.waiting = choose(tries, pattern), .durationsFile = durations};
     if (runs.waiting.empty()) {
         fprintf(stderr, "no test has '%s' in its name\n", pattern);
         _exit(EXIT_FAILURE);

@@ -3,6 +3,7 @@
 // mapped before main() would belong to all of them: a test maps its own.
 #pragma once
 
-// Those with a match of the pattern in their name; a failed one has so many tries. Comes back in
-// the process of each test, with nothing left to run but that one. The first process ends here.
-void eachTest_Fork(unsigned tries, const char* pattern);
+// Those with a match of the pattern in their name; a failed one has so many tries. The file keeps
+// how long each took, for the order of the next run. Comes back in the process of each test, with
+// nothing left to run but that one. The first process ends here.
+void eachTest_Fork(unsigned tries, const char* durations, const char* pattern);

@@ -61,8 +61,8 @@ void explain(RunEnd end) {
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
-    if (argc > 2 && argv[1] == std::string_view("--each")) {
-        eachTest_Fork(static_cast<unsigned>(atoi(argv[2])), argc > 3 ? argv[3] : "");
+    if (argc > 4 && argv[1] == std::string_view("--each")) {
+        eachTest_Fork(static_cast<unsigned>(atoi(argv[2])), argv[3], argv[4]);
     }
     failures_StartCounting();
     switchOnDate_Fix(TEST_DATE);
