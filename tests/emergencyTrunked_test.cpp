@@ -9,6 +9,7 @@
 #include "pers/interface/trunkNotices.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
+#include "sim/air/audioPage.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
@@ -183,6 +184,26 @@ TEST(TrunkedEmergencies, KeepOnARadioThatNobodyTouches) {
     };
     const SimSite site("dmr");
     sim_TrunkedFleet(SIM_DMR, {part}, change);
+}
+
+// On DMR neither is heard while both talk.
+TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(10'000);
+        app.put(INTENT);
+        uint32_t heardMs = 0;
+        for (uint32_t ms = 0; ms < 90'000; ms += 100) {
+            radio.listen(100);
+            if (audioPage_Text().find("DMR") != std::string::npos) heardMs += 100;
+        }
+        EXPECT_GT(heardMs, 5000u);
+        app.del(INTENT);
+        radio.listen(5000);
+    };
+    sim_TrunkedFleet(SIM_DMR, {part, part});
 }
 
 // A change of mode or system restarts the radio.

@@ -456,7 +456,11 @@ void callMgr_OnEvent(TrunkEvent event) {
 // An emergency takes no call but the one of its own group that it finds under way.
 void callMgr_OnIncomingCall(const IncomingCallRecord& call) {
     if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) {
-        if (call.progress != INCOMING_CONNECTED) callMgr_OpIncomingBusy(true);
+        if (call.progress != INCOMING_CONNECTED) {
+            callMgr_OpIncomingBusy(true);
+        } else if (call.flags & TRUNK_FLAG_EMERGENCY) {
+            emerg_ListenFirst();
+        }
         return;
     }
     const bool isFirst = tcfg_GetCallPhase() != CALL_PHASE_INCOMING;

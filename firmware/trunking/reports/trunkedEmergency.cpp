@@ -8,6 +8,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/talk/accessoryRoute.h"
+#include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osTimer.h"
@@ -88,6 +89,7 @@ constinit struct {
     CyclePhase cycle;
     SoftTimer* cycleTimer;
     bool keepListening;  // somebody speaks
+    bool listensFirst;   // somebody else's emergency has just begun in the same call
 } self{};
 
 void emerg_Dispatch(EmergEvent event) { machine_Step(self.machine, event); }
@@ -232,7 +234,7 @@ void enterIdle() {
     inFn_HoldRelease();
     if (self.wish == WISH_NONE) inFn_OnEmergencyOver();
     tellObserver(false);
-    self.alarmSent = self.keepListening = false;
+    self.alarmSent = self.keepListening = self.listensFirst = false;
     if (self.wish != WISH_NONE) osMsg_PostCall(TASK_ID_PERS, emerg_OnRadioFree);
 }
 
@@ -295,15 +297,18 @@ void enterTransmit() {
     self.cycle = CYCLE_TRANSMITS;
     const uint32_t transmitMs = tcfg_Read(trunkEmergency_talkSeconds) * 1000;
     const bool listens = tcfg_Read(trunkEmergency_listenSeconds) != 0;
-    if (listens && transmitMs == 0) return endTransmitting();
+    const bool isOthersTurn = std::exchange(self.listensFirst, false);
+    if (listens && (transmitMs == 0 || isOthersTurn)) return endTransmitting();
     if (listens) startCycleTimer(transmitMs);
     key(TRUNK_KEY_DOWN);
     audioAcc_Select();
 }
 
+// Of two who call for help at the same moment nobody would ever be heard if their turns were equal.
 void enterListen() {
+    constexpr uint32_t LONGER_MS = 2000;
     self.cycle = CYCLE_LISTENS;
-    startCycleTimer(tcfg_Read(trunkEmergency_listenSeconds) * 1000);
+    startCycleTimer(tcfg_Read(trunkEmergency_listenSeconds) * 1000 + baseLib_Random(LONGER_MS));
 }
 
 void enterUserKey() {
@@ -445,6 +450,8 @@ void emerg_OnCallSetUp() {
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
+
+void emerg_ListenFirst() { self.listensFirst = true; }
 
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event)) return;

@@ -16,6 +16,7 @@ void emerg_Go(bool start);  // at once; false ends it
 
 void emerg_PostStatusResult(bool isDelivered);
 void emerg_OnRadioFree();  // the call that may have been in its way has ended
+void emerg_ListenFirst();  // the call that it joins is somebody else's for help
 void emerg_OnCallSetUp();
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event);
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event);
