@@ -154,6 +154,21 @@ TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
         onDmrWith({}));
 }
 
+// The question whether to try again is answered late, or its time runs out.
+TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
+    const auto isHelpShown = [] {
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency call")) << simPanel_Text();
+        EXPECT_NE(panel_Do("audio").text.find("alert"), std::string::npos);
+    };
+    sim_PlayScript(
+        {
+            {{{"f20"}}, 2000, {"p03"}},
+            {{{}, {isHelpShown, userAsks(REQUESTED_CANCEL)}}, 1000, {}},
+            {{{}, {isHelpShown}}, 0, {}},
+        },
+        onDmrWith({}));
+}
+
 TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
     constexpr uint32_t GATEWAY = 2009;
     sim_PlayScript(

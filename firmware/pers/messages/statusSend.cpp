@@ -81,6 +81,12 @@ CallRecord outgoingRecord(ChannelEntry channel, uint32_t callType, uint32_t numb
 
 void forgetPrepared() { self.type = self.value = 0; }
 
+// One that has come in, or goes on on the channel, and isn't this module's.
+bool isCallOfOthersShown() {
+    const ServiceKind current = pers_CurrentServiceKind();
+    return pers_IsRequestLockTaken() && (current == SERVICE_NONE || pers_IsReceivedCall(current));
+}
+
 // --- A status
 
 void tellOf(const StatusContext& status, JobClass jobClass, JobCode code) {
@@ -152,7 +158,13 @@ void sigCall_OnStatusRefused(Requester requester, void* data) {
     if (!status.isFinished) tellLater(requester, JOB_FAILED, JOB_NOT_SENT, status.isSpecial);
 }
 
+// The question whether to try again may end, by a key or by its time, just as somebody calls for
+// help. That call stays.
 void sigCall_FinishStatus() {
+    if (isCallOfOthersShown()) {
+        self.retry.reset();
+        return forgetPrepared();
+    }
     tellLater(self.retry ? self.retry->requester : currentRequester(), JOB_CLEARED, JOB_CANCELLED);
     self.retry.reset();
     forgetPrepared();
