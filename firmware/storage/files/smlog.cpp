@@ -444,6 +444,7 @@ void smlog_SetReadyListener(void (*listener)(bool ready)) {
 void smlog_SetClock(bool (*read)(tm* calendar, bool* automatic)) { self.readClock = read; }
 
 ParamPortsRecordsTo smlog_GetOutputMode() {
+    if (!paramDb_IsLoaded(1)) return PORTS_RECORDS_TO_FILES;  // keys are pressed there, too
     return static_cast<ParamPortsRecordsTo>(paramDb_ReadField(ports_recordsTo));
 }
 uint32_t smlogPort_GetPortSelector() { return paramDb_ReadField(ports_recordPort); }

@@ -100,6 +100,7 @@ TEST(Mmi, SaysWhyTheRadioDoesNotWork) {
                   EXPECT_TRUE(simPanel_WaitFor("Not programmed")) << simPanel_Text();
                   simPanel_Note();
                   simPanel_Save("blank");
+                  EXPECT_EQ(user_Presses("right up 1"), "Not programmed");
               }));
     user_WithRadio([] {
         const std::string stunned =
