@@ -43,6 +43,15 @@ TEST(ShortData, ReachesItsAddressAndIsAcknowledged) {
     });
 }
 
+TEST(ShortData, IsNotAcknowledgedByTheAnswerToSomebodyElse) {
+    sim_PlayScript({
+        {{{"s0F00002009Hello"}}, 2000, {}},  // nobody has that number
+        {{{}, {}, {HELLO}}, 2000, {"", HAS_HELLO, ARRIVED}},
+        {{}, 9000, {"p1D0"}},
+        {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
+    });
+}
+
 TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
     const auto leadIn = [](Personality& pages) { pages.set(ports_leadIn, 0, 0, 60); };
     sim_PlayScript(

@@ -8,6 +8,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/serialReports.h"
+#include "pers/messages/dataRequest.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
 #include "settings/radio.h"
@@ -102,7 +103,9 @@ void dataLinkFe_OnFrame(std::span<const uint8_t> frame, MessageOrigin origin) {
     if (!sdl_AssembleFrame(frame, origin.byDmr, &self.arriving)) return;
     const ShortMessage& message = self.arriving.message;
     const AddressMatch match = dataLinkFe_MatchAddress(message.head.address);
-    if (!origin.byDmr && match == ADDRESS_OF_OTHER) return;
+    if (!origin.byDmr && match == ADDRESS_OF_OTHER) {
+        return dataReq_OnMessageOfOthers(message.head.size);
+    }
     switch (takerOf(message)) {
         case TAKER_NOBODY:
             return;

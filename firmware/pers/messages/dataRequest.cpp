@@ -20,6 +20,7 @@ constinit struct {
     DataReqOps ops;
     SdlMode mode;
     bool awaitsAck;
+    bool nextAckIsOfOthers;
     uint16_t key;
     SoftTimer* timer;
 } self{};
@@ -157,12 +158,12 @@ void dataReq_StartAckTimer(uint32_t ms, uint16_t key) {
     osTimer_Start(self.timer, ms);
 }
 bool dataReq_IsAwaitingAck() { return self.awaitsAck; }
-uint16_t dataReq_AckKey() { return self.key; }
 
 void dataReq_OnTransmitted(bool wantsAck) {
     if (self.state != DATAREQ_SENDING) return;
     if (!wantsAck) return tell(dataReq_Finish().transmitted, false);
     self.state = DATAREQ_AWAITING_ACK;
+    self.nextAckIsOfOthers = false;
     tell(self.ops.transmitted, true);
 }
 
@@ -181,4 +182,10 @@ void dataReq_OnAckReceived() {
 }
 void dataReq_OnAckTimeout() {
     if (self.awaitsAck && !osTimer_IsRunning(self.timer)) acknowledge(false);
+}
+
+void dataReq_OnMessageOfOthers(uint16_t key) { self.nextAckIsOfOthers |= key == self.key; }
+void dataReq_OnAckHeard(uint16_t key) {
+    if (key != self.key || std::exchange(self.nextAckIsOfOthers, false)) return;
+    dataReq_OnAckReceived();
 }

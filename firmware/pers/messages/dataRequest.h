@@ -60,8 +60,10 @@ void dataReq_LinkUp();
 void dataReq_LinkDown();
 void dataReq_StartAckTimer(uint32_t ms, uint16_t key);  // the acknowledgement carries the key
 bool dataReq_IsAwaitingAck();
-uint16_t dataReq_AckKey();
 void dataReq_OnTransmitted(bool wantsAck);
 void dataReq_OnTransmitFailed(uint32_t reasons, bool lacksAck);
 void dataReq_OnAckReceived();
 void dataReq_OnAckTimeout();
+// An acknowledgement doesn't say whose message it is for: after somebody else's it is for that.
+void dataReq_OnAckHeard(uint16_t key);
+void dataReq_OnMessageOfOthers(uint16_t key);

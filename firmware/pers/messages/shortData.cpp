@@ -66,9 +66,7 @@ void persSdm_OnDataEvent(const DataReceived& event) {
     if (isIdentity) {
         sdl_CheckIdentity({bytes, length});
     } else if (length == sizeof(uint16_t)) {
-        if (dataReq_IsAwaitingAck() && event.words[DATA] == dataReq_AckKey()) {
-            dataReq_OnAckReceived();
-        }
+        dataReq_OnAckHeard(event.words[DATA]);
     } else if (!isForPort) {
         dataLinkFe_OnFrame({bytes, length}, {});
     }
