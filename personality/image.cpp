@@ -165,7 +165,9 @@ std::vector<uint8_t> image_Pack(const Personality& personality, uint8_t database
     for (const SchemaTable& table : personality.schema->tables) {
         if (table.database == database) highest = std::max(highest, table.number);
     }
-    std::vector<uint16_t> words(2u * (highest + 4u), 0xFFFF);
+    std::vector<uint16_t> words;
+    words.reserve(fileBytes[database] / 2);
+    words.resize(2u * (highest + 4u), 0xFFFF);
     size_t end = tableStart(words.size() * 2);
     for (const SchemaTable& table : personality.schema->tables) {
         if (table.database != database) continue;

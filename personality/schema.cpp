@@ -199,6 +199,7 @@ size_t SchemaTable::recordBits() const {
 
 std::vector<uint8_t> SchemaTable::runs() const {
     std::vector<uint8_t> lengths;
+    lengths.reserve(fields.size());
     for (size_t i = 0; i < fields.size(); i++) {
         const FieldShape& shape = fields[i].shape;
         const FieldShape& before = fields[i > 0 ? i - 1 : 0].shape;

@@ -115,23 +115,28 @@ void SimSite::type(const std::string& line) const {
     inStep_Nudge();
 }
 
-std::string SimSite::printed() const {
+template <typename Visit>
+void SimSite::visitPrinted(Visit visit) const {
     const RawTime now = getpid() == desk->test ? UINT64_MAX : inStep_Now();
-    std::string text;
     for (uint32_t i = std::max(skipped, desk->printed.oldest()); i < desk->printed.count; i++) {
-        if (desk->printed[i].visibleAfter < now) text += desk->printed[i].text + std::string("\n");
+        if (desk->printed[i].visibleAfter < now) visit(desk->printed[i].text);
     }
+}
+
+std::string SimSite::printed() const {
+    std::string text;
+    visitPrinted([&](const char* line) { (text += line) += '\n'; });
     return text;
 }
 
-bool SimSite::hasPrinted(const std::string& text) const {
-    return printed().find(text) != std::string::npos;
-}
+bool SimSite::hasPrinted(const std::string& text) const { return timesPrinted(text) > 0; }
 
+// Without a copy of the lines: who waits for one asks at every tick.
 size_t SimSite::timesPrinted(const std::string& text) const {
-    const std::string all = printed();
     size_t times = 0;
-    for (size_t at = 0; (at = all.find(text, at)) != std::string::npos; at += text.size()) times++;
+    visitPrinted([&](const char* line) {
+        for (; (line = strstr(line, text.c_str())) != nullptr; line += text.size()) times++;
+    });
     return times;
 }
 

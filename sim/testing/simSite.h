@@ -26,6 +26,9 @@ struct SimSite {
     size_t timesPrinted(const std::string& text) const;
     void skipPrinted();  // the part that calls this sees only what comes later
 
+    template <typename Visit>
+    void visitPrinted(Visit visit) const;
+
     SimSiteDesk* desk;
     uint32_t skipped = 0;  // lines
 };

@@ -21,6 +21,12 @@
 
 namespace {
 
+// What GoogleTest allocates before main() is no leak of a test. The check marks all else that it
+// finds in use, and so gives each test's process a copy of its own.
+#if defined(__SANITIZE_ADDRESS__)
+[[gnu::constructor(101)]] void beginBeforeTests() { __lsan_disable(); }
+#endif
+
 CrashPlaces* lastStop;  // shared with the processes of the radios
 pid_t testProcess;
 
@@ -61,6 +67,9 @@ void explain(RunEnd end) {
 
 int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
+#if defined(__SANITIZE_ADDRESS__)
+    __lsan_enable();
+#endif
     if (argc > 4 && argv[1] == std::string_view("--each")) {
         eachTest_Fork(static_cast<unsigned>(atoi(argv[2])), argv[3], argv[4]);
     }
