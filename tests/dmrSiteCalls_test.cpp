@@ -9,6 +9,7 @@
 #include "settings/systems.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrCallers.h"
+#include "sim/testing/simApplication.h"
 #include "trunking/system/huntCallEvents.h"
 
 namespace {
@@ -772,6 +773,24 @@ TEST(DmrSiteCalls, TwoWhoCallEachOtherAtOnceHaveOneCall) {
         simDmr_At(6);
     };
     simDmr_Calls(site, {caller, called});
+}
+
+TEST(DmrSiteCalls, ATextThatMakesWayForTheTalkKeyLetsACallerRingAtOnce) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     SimApplication app;
+                     site.type("answer queue");
+                     simDmr_At(0.1);
+                     app.sendText("dmr-unit:2002", "Hello");
+                     simDmr_At(1);
+                     panel_Do("talk on");
+                     simDmr_At(1.2);
+                     site.type("send 9C 00 01 00 0007D1 0007D3");
+                     EXPECT_EQ(simDmr_WhereAt(2), "5/1 rings");
+                     panel_Do("talk off");
+                     radio.send("86");
+                     simDmr_At(4);
+                 }});
 }
 
 TEST(DmrSiteCalls, ACallForHelpReachesARadioThatRingsOrWaitsForItsOwnCall) {

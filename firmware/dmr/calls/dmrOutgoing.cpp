@@ -27,6 +27,7 @@ constinit struct {
     DmrOutgoingRequest outgoing;
     bool isUnderWay;
     bool cancels;
+    bool isUnwanted;   // no call, so it can't be cancelled; but something else waits for its end
     bool hasOffered;   // another call has come meanwhile
     bool isInGrace;    // the site has just taken the request
     bool rings;        // at the called party
@@ -85,7 +86,8 @@ void dmrOutgoing_OnTimeout(bool fromTimer) {
     if (self.cancels) return;
     if (!hunt_IsInService() || (fromTimer && !isCall())) return giveUp(event);
     dmrCall_StartGuard();
-    if (!isCall()) return;
+    self.isUnwanted = !isCall();
+    if (self.isUnwanted) return;
     self.cancels = true;
     dmrRaReq_Cancel();
     self.outgoing.request = dmrReq_BuildCancel(request().target);
@@ -310,6 +312,7 @@ void offerCall(const DmrAhoy& ahoy, bool isData) {
     }
     self.hasOffered = true;
     dmrCall_OfferRequest(ahoy, isData);
+    if (self.isUnwanted) dmrOutgoing_Cancel();
 }
 
 bool answerService(const DmrAhoy& ahoy) {
@@ -406,7 +409,8 @@ void dmrOutgoing_Stop() { giveUp(TRUNK_EVENT_CANCELLED); }
 
 void dmrOutgoing_Reset() {
     dmrRaReq_Cancel();
-    self.isUnderWay = self.cancels = self.hasOffered = self.isInGrace = self.rings = false;
+    self.isUnderWay = self.cancels = self.isUnwanted = false;
+    self.hasOffered = self.isInGrace = self.rings = false;
     self.gateway = 0;
     baseLib_TimeoutCancel(&self.response);
     baseLib_TimeoutCancel(&self.grace);
