@@ -491,6 +491,22 @@ TEST(Bearers, TheKeyStepsThroughThemAndSwitchesOnce) {
     });
 }
 
+TEST(Bearers, ApplicationsDoNotReplaceWhatTheUserIsAboutToGet) {
+    withRadio([](Scene& scene) {
+        constexpr uint32_t EXAMPLE = 1;
+        SimBearer other("other", 50'010);
+        scene.bearer.join();
+        other.join();
+        scene.bearer.delayMs = 1000;
+        osMsg_Call<bearerSel_Select>(TASK_ID_PERS, EXAMPLE, REQUESTER_UI);
+        sim_RunFor(500);
+        EXPECT_TRUE(other.choose(false).starts_with("5.03"));
+        sim_RunFor(5000);
+        EXPECT_EQ(bearerSel_GetActive(), EXAMPLE);
+        EXPECT_EQ(bearerSel_GetActivePair().chooser, BEARER_BY_USER);
+    });
+}
+
 TEST(Bearers, WithBadMannersNeverStopTheRadioOrKeepAPlace) {
     const auto play = [](Scene& scene, uint32_t seed) {
         auto& [terminal, app, bearer] = scene;

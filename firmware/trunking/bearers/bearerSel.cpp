@@ -335,8 +335,10 @@ void beginSwitch(BearerChoice choice, Client client, bool isAnnounced) {
 void joinSwitch(BearerChoice choice, Client client) {
     const BearerChooser running = self.target.chooser;
     if (running == BEARER_BY_NOBODY) return client.tell(RESULT_BUSY, choice);
+    if (running == BEARER_BY_USER && choice.chooser != running) {
+        return client.tell(RESULT_BUSY_FOR_USER, choice);
+    }
     if (self.state == SWITCH_SUSPENDING && choice.chooser != running) {
-        if (running == BEARER_BY_USER) return client.tell(RESULT_BUSY_FOR_USER, choice);
         if (choice.chooser != BEARER_BY_USER) return client.tell(RESULT_BUSY, choice);
         return beginSwitch(choice, client, false);  // a zone would wait for the end of a call
     }
