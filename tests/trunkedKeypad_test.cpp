@@ -1,4 +1,5 @@
 // Trunked radios on a site, worked by their keys.
+#include "pers/interface/functionMessages.h"
 #include "settings/dmrSystems.h"
 #include "settings/screens.h"
 #include "settings/systems.h"
@@ -170,6 +171,22 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupWhateverTheDisplayTells) {
     };
     sim_TrunkedFleet(site.system.system, {user});
     EXPECT_EQ(site.timesPrinted("2001 to 2000, status 0"), 3u);
+}
+
+TEST(TrunkedKeypad, OneKeyKeepsCallersAwayAndLetsThemRingAgain) {
+    constexpr uint32_t KEY_DO_NOT_DISTURB = 37;
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio&) {
+            for (const bool rings : {false, true}) {
+                osMsg_Send(TASK_ID_PERS, FunctionKeyRequest{.keyFunction = KEY_DO_NOT_DISTURB});
+                user_Waits(500);
+                site.type(site.system.system == SIM_MPT ? "call 200" : "call 2001");
+                EXPECT_EQ(simPanel_WaitFor("Answer"), rings) << simPanel_Text();
+            }
+            user_Presses("left");
+            user_Waits(1000);
+        }});
+    });
 }
 
 TEST(TrunkedKeypad, ACallToAllIsCalledThat) {
