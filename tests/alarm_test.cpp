@@ -40,6 +40,14 @@ std::string after(uint32_t ms) {
     return std::exchange(told, "");
 }
 
+void move(uint32_t ms) {
+    for (uint32_t at = 0; at < ms; at += 1000) {
+        panel_Do("tilt -200 150 0");
+        sim_RunFor(500);
+        panel_Do("tilt -256 0 0");
+        sim_RunFor(500);
+    }
+}
 void lie() { panel_Do("tilt 0 0 256"); }
 void stand() { panel_Do("tilt -256 0 0"); }
 
@@ -111,6 +119,23 @@ TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
         EXPECT_EQ(after(75'000), "warning alarm ");
         pers_Post(TransmitNotice{.on = 0});
         EXPECT_TRUE(after(10).starts_with("EMERGENCY "));
+    }));
+}
+
+TEST(Alarm, WhoeverMovesNeedsNoOtherSignOfLife) {
+    const Personality pages =
+        watching(MAN_DOWN_MACHINES_MOTION_AND_INACTIVITY, MAN_DOWN_FEATURE_SWITCHABLE);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        move(2000);
+        pers_Post(AlarmEnable{.enabled = 1});
+        overhear();
+        move(100'000);
+        EXPECT_EQ(after(0), "");
+        EXPECT_EQ(after(40'000), "warning alarm EMERGENCY suspended ");
+        move(10'000);  // up again
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        move(100'000);
+        EXPECT_EQ(after(0), "EMERGENCY watching ");
     }));
 }
 

@@ -55,6 +55,7 @@ constinit struct {
     uint8_t repeatsLeft;
 
     bool isDown;
+    bool isMoving;  // the sensor says so
     bool isAllowedHere;
     bool isInEmergency;
     bool isHeld;
@@ -245,6 +246,17 @@ void onAlarmEnded(bool hasFailed, bool isForced) {
 
 // --- On and off
 
+// Where both are watched, whoever moves needs no other sign of life. The sensor tells changes
+// alone, so the ticks go on and off with the watch, and also during an emergency.
+void followMotion() {
+    const bool counts = setting(manDown_machines) == MAN_DOWN_MACHINES_MOTION_AND_INACTIVITY;
+    if (counts && self.isEnabled && self.isMoving) {
+        osTimer_StartPeriodic(self.motionTick, MOTION_TICK_MS);
+    } else {
+        osTimer_Stop(self.motionTick);
+    }
+}
+
 void setEnabled(bool isEnabled, uint32_t code) {
     const auto isAlarming = [](const Watch& watch) {
         return isIn(watch, ALARM_RAISED, ALARM_REPEATS);
@@ -257,8 +269,8 @@ void setEnabled(bool isEnabled, uint32_t code) {
     } else {
         stepBoth(ALARM_IDLE, ALARM_IDLE);
         self.isEnabled = false;
-        osTimer_Stop(self.motionTick);
     }
+    followMotion();
     store<uint8_t>(PERS_ITEM_ALARM_ON, isEnabled);
     answer(isEnabled ? ALARM_IS_ON : ALARM_IS_OFF, code);
     radioSvc_BroadcastEvent(isEnabled ? RADIO_EVENT_ALARM_ON : RADIO_EVENT_ALARM_OFF);
@@ -417,14 +429,12 @@ bool alarmMon_IsMonitoring() {
 void alarmMon_OnSensor(MotionState state) {
     if (state == MOTION_UNKNOWN) return;
     self.isDown = state == MOTION_MAN_DOWN;
+    self.isMoving = !self.isDown;
+    followMotion();
     if (!self.isEnabled || self.isInEmergency) return;
     if (self.isDown) {
-        osTimer_Stop(self.motionTick);
         if (isIn(self.sensor, ALARM_IDLE, ALARM_STOPPED)) step(self.sensor, ALARM_WATCHING);
         return;
-    }
-    if (setting(manDown_machines) == MAN_DOWN_MACHINES_MOTION_AND_INACTIVITY) {
-        osTimer_StartPeriodic(self.motionTick, MOTION_TICK_MS);
     }
     if (!isIn(self.sensor, ALARM_RAISED, ALARM_SUSPENDED)) watchAnew();
 }
@@ -508,6 +518,6 @@ void alarmMon_OnSensorTimer() { onTimer(self.sensor); }
 void alarmMon_OnInactivityTimer() { onTimer(self.inactivity); }
 
 void alarmMon_OnMotionTick() {
-    if (isIn(self.inactivity, ALARM_WATCHING) && !self.isDown)
+    if (isIn(self.inactivity, ALARM_WATCHING) && self.isMoving)
         step(self.inactivity, ALARM_WATCHING);
 }
