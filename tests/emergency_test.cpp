@@ -394,9 +394,11 @@ TEST(Emergency, DoesNotWaitForData) {
     }
 }
 
+// Also to somebody who has begun to type a number.
 TEST(Emergency, IsShownAsOneToTheFleet) {
     for (const auto& [channel, shown] : {std::pair{"g010005", "12345 / Emergency / Clear"},
-                                         {"g040001", "Emergency / 07D1 / Clear  Menu"}}) {
+                                         {"g040001", "Emergency / 07D1 / Clear  Menu"},
+                                         {"g020001", "Emergency call / Unit 2001 / End  Answer"}}) {
         const auto start = [&](SimController& port) {
             sim_StartRadio();
             sim_RunUntil(2000);
@@ -407,13 +409,16 @@ TEST(Emergency, IsShownAsOneToTheFleet) {
             start(port);
             port.ask("f20", 9000);
         };
-        const auto colleague = [&] {
-            SimController port;
-            start(port);
-            for (int i = 0; i < 12 && simPanel_Text() != shown; i++) sim_RunFor(500);
-            EXPECT_EQ(simPanel_Text(), shown);
+        const auto colleague = [&](const char* keys) {
+            return [&, keys] {
+                SimController port;
+                start(port);
+                if (*keys) simPanel_Press(keys);
+                for (int i = 0; i < 12 && simPanel_Text() != shown; i++) sim_RunFor(500);
+                EXPECT_EQ(simPanel_Text(), shown) << keys;
+            };
         };
-        sim_Fleet({{victim}, {colleague}});
+        sim_Fleet({{victim}, {colleague("")}, {colleague("3")}});
     }
 }
 

@@ -194,7 +194,14 @@ bool onCheckAnswer(PwWindow* window, const TaskMessageBody& answer) {
     return true;
 }
 
+// A call for help, or one without speech: whoever goes on typing would never learn of it.
+bool hasToBeSeen(const CallRecord& call) {
+    return call.incoming == 1 && (call.source != STATUS_KIND_NONE ||
+                                  (call.flags & CALL_FLAG_PRIORITY) == CALL_FLAG_URGENT);
+}
+
 bool onCall(const DigitEntryRecord& record, const CallNotice& notice) {
+    if (hasToBeSeen(notice.call)) return leave();
     if (notice.call.incoming != 1) return record.mode == DIGITS_SOUNDED;
     if (uiState_MatchesNotice(notice)) return false;
     uiReq_Control1C15(CALL_CONTROL_ANSWER);
@@ -241,8 +248,8 @@ bool onNotice(PwWindow* window, const TaskMessageBody& body) {
         return true;
     }
     if (body.id == TalkerName::ID) return record.mode == DIGITS_SOUNDED;
-    return body.id == CallPresentation::ID || body.id == PowerIndication::ID ||
-           body.id == SIGNAL_OF_NO_INTEREST;
+    if (const auto* caller = as<CallPresentation>(body)) return !caller->flag || leave();
+    return body.id == PowerIndication::ID || body.id == SIGNAL_OF_NO_INTEREST;
 }
 
 bool onMessage(PwWindow* window, const TaskMessageBody& body) {
