@@ -41,6 +41,8 @@ struct SocketDevice : SoftDevice {
 
     bool isStream() const { return kind == SOCK_KIND_TCP; }
     bool has(uint8_t slot) const { return slot == listeningSlot || slot == connectionSlot; }
+    // Datagrams go to whoever has sent one, or to all.
+    bool hasDestination() const { return kind != SOCK_KIND_UDP || peerPort != 0; }
 };
 
 constinit struct {
@@ -67,17 +69,19 @@ SocketDevice* deviceWithSlot(uint8_t slot) {
     return findDevice([slot](const SocketDevice& device) { return device.has(slot); });
 }
 
-// --- What waits to be read, and the room to write
+// --- What waits to be read, and the room to write: none while nobody would get it
 
 uint16_t waitingBytes(const SocketDevice& device) {
     return device.waiting ? sock_BufferLength(device.waiting) - device.readOffset : 0;
 }
 
 uint16_t freeRoom(const SocketDevice& device) {
-    if (device.state < SOCKET_READY) return 0;
+    if (device.state < SOCKET_READY || !device.hasDestination()) return 0;
     if (device.state > SOCKET_READY) return RING_SIZE;
     return static_cast<uint16_t>(baseLib_RingFreeSpace(device.sent));
 }
+
+void tellRoom(SocketDevice& device) { dev_TimedCallbackUpdate(&device.roomMade, freeRoom(device)); }
 
 void dropReceived(SocketDevice& device) {
     if (device.waiting) sock_FreeBuffer(device.waiting);
@@ -179,6 +183,7 @@ void onBound(SocketBound event) {
         sock_Listen(event.slot);
     } else {
         device->state = SOCKET_READY;
+        tellRoom(*device);
     }
 }
 
@@ -194,7 +199,7 @@ void onAccepted(uint8_t listeningSlot, uint8_t slot) {
     dropReceived(*device);
     baseLib_RingClear(device->sent);
     device->state = SOCKET_READY;
-    dev_TimedCallbackUpdate(&device->roomMade, freeRoom(*device));
+    tellRoom(*device);
 }
 
 void onReceived(SocketReceived event) {
@@ -210,6 +215,7 @@ void onReceived(SocketReceived event) {
     }
     device->peerAddress = event.address;
     device->peerPort = event.port;
+    if (!device->isStream()) tellRoom(*device);
     addReceived(*device, event.buffer);
 }
 
@@ -218,7 +224,7 @@ void onSent(uint8_t slot, uint16_t length) {
     if (!device || device->state != SOCKET_READY) return;
     ByteRing& ring = *device->sent;
     ring.readIndex = (ring.readIndex + length) % ring.size;
-    dev_TimedCallbackUpdate(&device->roomMade, freeRoom(*device));
+    tellRoom(*device);
 }
 
 void onFailure(uint8_t slot, SocketResult result) {
@@ -292,13 +298,12 @@ uint16_t writeStream(SocketDevice& device, const void* data, uint32_t length) {
 }
 
 uint16_t writeDatagram(SocketDevice& device, const void* data, uint32_t length) {
-    if (device.state != SOCKET_READY) return 0;
+    if (device.state != SOCKET_READY || !device.hasDestination()) return 0;
     SocketDatagram datagram = {device.listeningSlot, nullptr, device.peerAddress, device.peerPort};
     if (device.kind == SOCK_KIND_UDPLITE) {
         datagram.address = device.address | 0xFF;
         datagram.port = device.port;
     }
-    if (datagram.address == 0 && datagram.port == 0) return 0;
     const auto size = static_cast<uint16_t>(length);
     datagram.buffer = sock_AllocBuffer(size);
     if (!datagram.buffer) sysErr_FatalStop(size);

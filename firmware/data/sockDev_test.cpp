@@ -129,7 +129,14 @@ TEST_F(SocketDevice, AnswersTheLastSenderOfADatagram) {
     DeviceObject* device = sockDev_Open(6, SOCK_KIND_UDP, OWN, 4006);
     sim_RunFor(50);
     EXPECT_EQ(dev_Write(device, "who?", 4), 0);
+    EXPECT_EQ(dev_TxFree(device), 0);
+    static bool hasRoom;
+    dev_SetTxCallback(device, 1, [](uintptr_t) { hasRoom = true; });
+    sim_RunFor(50);
+    EXPECT_FALSE(hasRoom);
     wire->receive("udp 10.0.0.9:5 > 10.0.0.1:4006 hel");
+    sim_RunFor(50);
+    EXPECT_TRUE(hasRoom);
     wire->receive("udp 10.0.0.8:6 > 10.0.0.1:4006 lo");
     EXPECT_EQ(read(device), "hello");
     EXPECT_EQ(dev_Write(device, "you", 3), 3);
