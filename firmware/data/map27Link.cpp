@@ -24,6 +24,7 @@ constexpr uint8_t CREDIT = 1;
 
 constexpr size_t QUEUE_SIZE = 40;
 constexpr size_t KEPT_FROM_TRACES = 8;  // places of the queue, so that messages still get through
+constexpr size_t MOST_FRAMES = 4;       // one that is being written, and the latest of each type
 constexpr size_t MOST_LINES_AT_PORT = 8;
 
 enum LinkState : uint8_t { LINK_IDLE, LINK_REQUESTED, LINK_ESTABLISHED };
@@ -44,6 +45,7 @@ struct Payload {
 };
 
 struct OutgoingFrame {
+    Map27FrameType type;
     std::span<uint8_t> bytes;  // from osHeap_
     size_t written;
 };
@@ -86,7 +88,7 @@ constinit struct {
     uint8_t idleAcknowledges;
     std::span<uint8_t> outstanding;  // the payload of frame V(A), from osHeap_
     uint32_t retransmissionMs;
-    BoundedList<OutgoingFrame, QUEUE_SIZE> frames;
+    BoundedList<OutgoingFrame, MOST_FRAMES> frames;
     Map27Parser parser;
 
     SoftTimer* poll;
@@ -166,9 +168,22 @@ void openStream() {
 
 // --- Frames to the terminal
 
+// A terminal that is connected late must hear how things stand now, not each request that was made
+// in vain: it would answer them all, and the link would never come to rest.
+void dropStale(Map27FrameType type) {
+    const auto isStale = [type](const OutgoingFrame& frame) {
+        return frame.type == type && frame.written == 0;
+    };
+    OutgoingFrame* const stale = std::ranges::find_if(self.frames, isStale);
+    if (stale == self.frames.end()) return;
+    osHeap_Free(stale->bytes.data());
+    std::rotate(stale, stale + 1, self.frames.end());
+    self.frames.count--;
+}
+
 void map27_QueueFrame(Map27Header header, std::span<const uint8_t> payload = {}) {
-    if (self.frames.full()) return map27_ReportError(MAP27_ERROR_FRAME_LOST);
-    self.frames.add({map27_BuildFrame(header, payload), 0});
+    dropStale(header.type);
+    self.frames.add({header.type, map27_BuildFrame(header, payload), 0});
 }
 
 void map27_FlushFrames() {

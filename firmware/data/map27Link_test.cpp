@@ -156,6 +156,23 @@ TEST_F(Map27Link, GoesDownWhenTheTerminalIsSilent) {
     EXPECT_EQ(heard.told, "error0 ");
 }
 
+// As over a network: until then the port takes nothing.
+TEST_F(Map27Link, ComesUpOnceWithATerminalThatIsConnectedLate) {
+    line.setRoom(0);
+    start();
+    sim_RunFor(120'000);
+    line.setRoom(UINT16_MAX);
+    TerminalLink terminal;
+    terminal.send("\xB0");
+    for (int i = 0; i < 1000; i++) {
+        terminal.receive(std::exchange(line.written, {}));
+        terminal.runUntil(static_cast<uint32_t>(osClock_Milliseconds()));
+        for (const std::string& frame : std::exchange(terminal.framesOut, {})) line.send(frame);
+        sim_RunFor(10);
+    }
+    EXPECT_EQ(heard.told, "up:2048 got:b0 ");
+}
+
 // Both ends send numbered messages of all byte values, over a line that loses, repeats and spoils
 // every eighth frame.
 TEST_F(Map27Link, OverABadLineMessagesArriveOnceAndInOrderOrTheLinkGoesDown) {

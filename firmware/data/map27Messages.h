@@ -46,8 +46,7 @@ struct Map27LinkState : TaskMessageBody {
 enum Map27Error : uint32_t {
     MAP27_ERROR_REFUSED,  // too long, or too many wait
     MAP27_ERROR_LINK,
-    MAP27_ERROR_FRAME_LOST,  // too many wait for the port
-    MAP27_ERROR_BAD_LINE,    // what was typed is no message
+    MAP27_ERROR_BAD_LINE = 3,  // what was typed is no message
 };
 struct Map27LinkError : TaskMessageBody {
     static constexpr uint16_t ID = 0x6002;

@@ -78,9 +78,6 @@ void callMgr_TermOnLinkError(const Map27LinkError& report) {
         case MAP27_ERROR_LINK:
             sysErr_Record(929);
             return;
-        case MAP27_ERROR_FRAME_LOST:  // a trace may well be too much for the port
-            if (!callMgr_GetStartRecord().traceDump) sysErr_Record(934);
-            return;
         case MAP27_ERROR_BAD_LINE:
             return callMgr_TermSendError(TERM_ERROR_LENGTH);
     }
