@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "data/ipInterface.h"
 #include "hal/serial/serialChannels.h"
 #include "hal/serial/softDev.h"
 #include "platform/BaseLibrary/byteFifo.h"
+#include "platform/kernel.h"
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
@@ -33,6 +35,7 @@ struct SocketDevice : SoftDevice {
     SocketKind kind;
     pbuf* waiting;           // to be read
     uint16_t readOffset;     // into its first piece
+    uint16_t taken;          // of a stream, for which the other side hasn't got new room yet
     ByteRing* sent;          // a stream: not acknowledged yet
     uint8_t listeningSlot;   // or the only one
     uint8_t connectionSlot;  // of a stream
@@ -69,9 +72,11 @@ SocketDevice* deviceWithSlot(uint8_t slot) {
     return findDevice([slot](const SocketDevice& device) { return device.has(slot); });
 }
 
-// --- What waits to be read, and the room to write: none while nobody would get it
+// --- What waits to be read, and the room to write: none while nobody would get it. The device's
+// user may be a task that interrupts this one.
 
 uint16_t waitingBytes(const SocketDevice& device) {
+    const SchedulerLock lock;
     return device.waiting ? sock_BufferLength(device.waiting) - device.readOffset : 0;
 }
 
@@ -84,6 +89,7 @@ uint16_t freeRoom(const SocketDevice& device) {
 void tellRoom(SocketDevice& device) { dev_TimedCallbackUpdate(&device.roomMade, freeRoom(device)); }
 
 void dropReceived(SocketDevice& device) {
+    const SchedulerLock lock;
     if (device.waiting) sock_FreeBuffer(device.waiting);
     device.waiting = nullptr;
     device.readOffset = 0;
@@ -94,6 +100,7 @@ void addReceived(SocketDevice& device, pbuf* buffer) {
         sock_FreeBuffer(buffer);
         return;
     }
+    const SchedulerLock lock;
     if (device.waiting && sock_BufferLength(device.waiting) + buffer->tot_len > UINT16_MAX) {
         sysErr_Record(153, device.context);  // datagrams that nobody reads
         sock_FreeBuffer(buffer);
@@ -193,10 +200,12 @@ void onAccepted(uint8_t listeningSlot, uint8_t slot) {
         sock_Close(slot);
         return;
     }
+    const SchedulerLock lock;
     // The newest caller wins.
     if (device->state == SOCKET_READY) sock_Close(device->connectionSlot);
     device->connectionSlot = slot;
     dropReceived(*device);
+    device->taken = 0;
     baseLib_RingClear(device->sent);
     device->state = SOCKET_READY;
     tellRoom(*device);
@@ -259,13 +268,24 @@ constexpr SocketCallbacks callbacks = {
 uint16_t rxAvailable(DeviceObject* device) { return waitingBytes(deviceOf(device)); }
 uint16_t txFree(DeviceObject* device) { return freeRoom(deviceOf(device)); }
 
-void letMoreCome(const SocketDevice& device, uint16_t count) {
-    if (count > 0 && device.isStream() && device.state == SOCKET_READY) {
-        sock_TcpRecved(device.connectionSlot, count);
-    }
+void openWindow(uint32_t key) {
+    SocketDevice* device = deviceWithKey(key);
+    if (!device) return;
+    const SchedulerLock lock;
+    const uint16_t taken = std::exchange(device->taken, 0);
+    if (taken > 0 && device->state == SOCKET_READY) sock_TcpRecved(device->connectionSlot, taken);
+}
+
+// One message for all that is read in one go: many read a byte at a time.
+void letMoreCome(SocketDevice& device, uint16_t count) {
+    if (count == 0 || !device.isStream()) return;
+    const bool isAsked = device.taken > 0;
+    device.taken += count;
+    if (!isAsked) osMsg_Call<openWindow>(TASK_ID_PERS, device.context);
 }
 
 uint32_t flushRx(DeviceObject* device) {
+    const SchedulerLock lock;
     const uint16_t dropped = waitingBytes(deviceOf(device));
     dropReceived(deviceOf(device));
     letMoreCome(deviceOf(device), dropped);
@@ -275,6 +295,7 @@ uint32_t flushRx(DeviceObject* device) {
 uint16_t read(DeviceObject* handle, void* buffer, uint32_t length) {
     SocketDevice& device = deviceOf(handle);
     if (length == 0) sysErr_FatalStop(device.context);
+    const SchedulerLock lock;
     const auto count = static_cast<uint16_t>(std::min<uint32_t>(waitingBytes(device), length));
     if (count == 0) return 0;
     sock_BufferConsume(&device.waiting, buffer, count, &device.readOffset);
@@ -284,6 +305,7 @@ uint16_t read(DeviceObject* handle, void* buffer, uint32_t length) {
 
 // The ring keeps the bytes until the network task has copied them, and longer.
 uint16_t writeStream(SocketDevice& device, const void* data, uint32_t length) {
+    const SchedulerLock lock;
     if (device.state != SOCKET_READY) return static_cast<uint16_t>(length);
     if (freeRoom(device) < length) return 0;
     const ByteRing& ring = *device.sent;

@@ -124,6 +124,24 @@ TEST_F(SocketDevice, ServesTheNewestCaller) {
     EXPECT_EQ(read(device), "anew");
 }
 
+// Such as the link to a data terminal, which no task of the network can interrupt.
+TEST_F(SocketDevice, IsReadAByteAtATimeByAMoreUrgentTask) {
+    static DeviceObject* device;
+    static std::string taken;
+    sim_StartTask(TASK_ID_MAP27, nullptr);
+    device = sockDev_Open(5, SOCK_KIND_TCP, OWN, 4005);
+    sim_RunFor(50);
+    const std::string block(1000, 'x');
+    Caller& caller = call(4005);
+    for (int blocks = 1; blocks <= 30; blocks++) {  // more than the other side may send unread
+        say(caller, block.c_str());
+        osMsg_PostCall(TASK_ID_MAP27, [] {
+            for (char byte; dev_Read(device, &byte, 1) == 1;) taken += byte;
+        });
+        ASSERT_EQ(taken.size(), blocks * block.size());
+    }
+}
+
 TEST_F(SocketDevice, AnswersTheLastSenderOfADatagram) {
     wire->comesBack = false;
     DeviceObject* device = sockDev_Open(6, SOCK_KIND_UDP, OWN, 4006);
