@@ -28,6 +28,7 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/newSettings.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simUpdates.h"
@@ -917,4 +918,18 @@ TEST_F(Update, WhatItsUserHasChangedInTheSettingsIsNotMixedWithNewOnes) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
     EXPECT_NE(activate(), OLD);
     EXPECT_EQ(serve(membersAndTone), "1 2 3 4 tone 0");
+}
+
+TEST_F(Update, WhatIsProgrammedByCableIsNotTakenBackWithIt) {
+    constexpr uint32_t CABLE_HZ = 442'000'000;
+    const Personality before = simUpdates_Pages();
+    Personality updated = before;
+    updated.set(channel_receiveHz, 1, 0, NEW_HZ);
+    Personality programmed = updated;
+    programmed.set(channel_receiveHz, 1, 0, CABLE_HZ);
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+    ASSERT_EQ(sim_Boot(~0u, [&] { sim_Program(updated, programmed); }), SIM_FINISHED);
+    EXPECT_EQ(rollBack(),
+              server_ResultInWords(OTAP_RESULT_FAILED, true) + ": 1.00.00.0000 442000000");
 }

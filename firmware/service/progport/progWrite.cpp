@@ -7,6 +7,8 @@
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrKeys.h"
 #include "hal/board/killFlag.h"
+#include "otap/update/otapBackup.h"
+#include "otap/update/otapRegions.h"
 #include "platform/crashDump.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
@@ -205,9 +207,16 @@ void noteResets(ProgSession& session) {
     }
 }
 
+// The way back from an update would lead to the settings of before these. Only one that hasn't
+// proved itself yet still needs it.
+void endWayBack() {
+    if (otap_AllBackupsExist() && !otap_TrialRunning()) otap_DeleteBackups();
+}
+
 void onInstalled(ProgSession* session, uint32_t status) {
     jointChange_Settle();
     if (status == 0) sysErr_ForgetStops();
+    if (status == 0 && !session->isInternal) endWayBack();
     session->hasInstalled |= status == 0;
     if (endWork(*session)) progPort_Finish(status == 0 ? PROG_DONE : PROG_FAILED);
 }
