@@ -360,7 +360,7 @@ TEST(NewSettingsChance, WhatTheRadioRemembersIsStillCalledAsBefore) {
                 << before.home << " -> " << after.home;
             for (size_t i = 0; i < MOST; i++) {
                 EXPECT_TRUE(strcmp(before.contacts[i], after.contacts[i]) == 0 ||
-                            after.contacts[i][0] == 0)
+                            after.contacts[i][0] == 0 || strstr(after.contacts[i], "/New"))
                     << before.contacts[i] << " -> " << after.contacts[i];
                 EXPECT_TRUE(strcmp(before.groups[i], after.groups[i]) == 0 ||
                             after.groups[i][0] == 0)

@@ -152,10 +152,18 @@ struct Comparison {
 
 struct PlaceTable {
     ParamField table, zone, number, name;
+    Value (*content)(const LbmVersion* version,
+                     uint16_t place);  // tells a new name from another place
 };
 constexpr PlaceTable channels{table_channelEntry, channelEntry_zone, channelEntry_number,
-                              channelEntry_name};
-constexpr PlaceTable scanLists{table_scanList, scanList_zone, scanList_number, scanList_name};
+                              channelEntry_name, [](const LbmVersion* version, uint16_t entry) {
+                                  return Value(
+                                      version, channel_receiveHz,
+                                      Value(version, channelEntry_channel, entry).number());
+                              }};
+constexpr PlaceTable scanLists{
+    table_scanList, scanList_zone, scanList_number, scanList_name,
+    [](const LbmVersion* version, uint16_t list) { return Value(version, scanList_listId, list); }};
 
 template <class Test>
 uint16_t find(const LbmVersion* version, ParamField table, Test test) {
@@ -182,7 +190,6 @@ struct Follower {
         paramDb_WriteField(edit, field, contact, 0, value);
         return paramDb_WaitEdit(edit) == 0;
     }
-    // A place that has only another name, or is only in another zone, is still the same.
     bool leadTo(uint16_t contact, const PlaceTable& places) const {
         const auto [before, after] = settings;
         const uint16_t zone = Value(before, userAddress_zone, contact).number();
@@ -203,8 +210,7 @@ struct Follower {
                    set(userAddress_number, contact, Value(after, places.number, moved).number());
         }
         const bool isRenamed =
-            now != PARAM_NO_RECORD && (nameOf(after, places.name, now) == name ||
-                                       nameOf(after, places.zone, now) == zoneName);
+            now != PARAM_NO_RECORD && places.content(before, old) == places.content(after, now);
         return isRenamed || set(userAddress_zone, contact, 0);
     }
     bool stayInSystem(uint16_t contact) const {
