@@ -53,7 +53,11 @@ TEST(ShortData, IsNotAcknowledgedByTheAnswerToSomebodyElse) {
 }
 
 TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
-    const auto leadIn = [](Personality& pages) { pages.set(ports_leadIn, 0, 0, 60); };
+    const auto leadIn = [](Personality& pages) {
+        pages.set(ports_leadIn, 0, 0, 60);
+        for (const uint16_t channel : {1, 3, 5})
+            pages.set(channel_busyLockout, channel, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
     sim_PlayScript(
         {
             {{{}, {"f91"}}, 1000, {"", "p07", ""}},

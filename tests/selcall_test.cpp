@@ -152,7 +152,7 @@ TEST(Selcall, IsRepeatedUntilItIsAnswered) {
         pages.set(profile_retries, CALLS_PROFILE, 0, 1);
         pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
         pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
-        pages.set(profile_replyDelay, CALLS_PROFILE, 0, 200);
+        pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
         setReply(pages);
     };
     const std::string reply = "r00030FF12346-12346", toNobody = "r00030FF12349-12345";

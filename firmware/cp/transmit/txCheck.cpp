@@ -257,8 +257,15 @@ VetoAnswer judgeDigital(const VetoQuestion& question) {
     return VETO_LATER;
 }
 
-VetoAnswer judge(const VetoQuestion& question) {
+VetoAnswer judgeNow(const VetoQuestion& question) {
     return convSig_Mode() == SIGNALLING_MODE_DMR ? judgeDigital(question) : judgeAnalog(question);
+}
+
+// A reply waits for the end of the transmission that it replies to.
+VetoAnswer judge(const VetoQuestion& question) {
+    const VetoAnswer answer = judgeNow(question);
+    const bool waits = question.txKind == TX_KIND_REPLY && convSig_Mode() != SIGNALLING_MODE_DMR;
+    return waits && answer != VETO_NONE ? VETO_LATER : answer;
 }
 
 // Something that the answer may wait for is known now.
@@ -269,6 +276,10 @@ void checkAgain() {
     cp_PostVetoAnswer(answer);
 }
 
+void onBusyChange(BusyState) {
+    if (self.checking) checkAgain();
+}
+
 void wait(const VetoQuestion& question) {
     if (self.checking) {
         sysErr_Record(196);
@@ -277,6 +288,7 @@ void wait(const VetoQuestion& question) {
     self.question = question;
     self.checking = true;
     chanStat_SetHook(checkAgain);
+    if (question.txKind == TX_KIND_REPLY) chanStat_AddListener(onBusyChange, 2);
     subSig_SetFirstDetectionListener(checkAgain);
     if (const DigitalChannelOps* digital = chanMode_DigitalOps()) {
         digital->setDecidedHook(checkAgain);
@@ -286,8 +298,9 @@ void wait(const VetoQuestion& question) {
 
 void onWaitOver() {
     if (!self.checking || osTimer_IsRunning(self.checkTimer)) return;  // of an earlier check
+    const VetoAnswer answer = judgeNow(self.question);
     busyChk_Cancel();
-    cp_PostVetoAnswer(VETO_UNDECIDED_IN_TIME);
+    cp_PostVetoAnswer(answer == VETO_LATER ? VETO_UNDECIDED_IN_TIME : answer);
 }
 
 constexpr MsgRow messages[] = {
@@ -368,6 +381,7 @@ void busyChk_Cancel() {
     if (!std::exchange(self.checking, false)) return;
     osTimer_Stop(self.checkTimer);
     chanStat_ClearHook(checkAgain);
+    chanStat_RemoveListener(onBusyChange);
     subSig_ClearFirstDetectionListener(checkAgain);
     if (const DigitalChannelOps* digital = chanMode_DigitalOps()) digital->setDecidedHook(nullptr);
 }
