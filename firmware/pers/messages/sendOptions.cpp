@@ -1,6 +1,8 @@
 #include "pers/messages/sendOptions.h"
 
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <string_view>
 
 #include "cp/signalling/selcallSend.h"
@@ -83,6 +85,25 @@ void writeFormat(DialLimits& limits, uint16_t profile) {
     dbGet_FieldCodesText(selectiveCall_ownAddress, calls, text, at, sizeof limits.text);
 }
 
+// An address alone, as that of a missed call, gets the rest of the format: mostly who calls.
+uint32_t callSelectively(const DialRequest& request) {
+    uint16_t profile;
+    const std::string_view address = textOf(request);
+    DialRequest whole = request;
+    DialLimits limits{};
+    if (dbGet_FindProfile(request.channel, &profile)) writeFormat(limits, profile);
+    const std::string_view format = limits.text;
+    if (std::ranges::count(format, 'X') == std::ssize(address)) {
+        const char* digit = address.data();
+        char* out = whole.text;
+        for (const char sign : format) {
+            if (sign != 'Q') *out++ = sign == 'X' ? *digit++ : sign;
+        }
+        *out = 0;
+    }
+    return sendWithParameter<DIAL_ADDRESS, 65>(whole);
+}
+
 DialService addressService(uint16_t profile) {
     const uint16_t signalling = dbGet_Signalling(profile);
     DialService service{.service = DIAL_ADDRESS};
@@ -108,7 +129,7 @@ DialService addressService(uint16_t profile) {
             break;
         case PROFILE_KIND_SELECTIVE_CALL:
             service.method = CHANNEL_CLASS_SELECTIVE_CALL;
-            service.dial = sendWithParameter<DIAL_ADDRESS, 65>;
+            service.dial = callSelectively;
             limits.listKind = 3;
             limits.options[OPTION_CODE] = dbGet_GroupCodeChar(profile);
             limits.options[OPTION_GROUP_CODE] =

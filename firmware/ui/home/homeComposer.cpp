@@ -321,7 +321,11 @@ void mmi_CallBack(uint32_t unit, const char* digits) {
     const ChannelEntry channel = uiState_UnitListParam();
     if (uiState_SelectionMode())
         return screen_SendIdentityShort(channel, unit, REQUESTED_SPEECH, CALL_REQUEST_STARTS);
-    screen_DialString(channel, digits, strlen(digits));
+    DialOptions options{};
+    for (const auto& [method, service] : uiState_PartySlots().slots) {
+        if (method != DIAL_NO_METHOD && service == DIAL_ADDRESS) options.method = method;
+    }
+    screen_BuildDialRequest(channel, digits, strlen(digits), options);
 }
 
 void widget_SetLabelA(LabelText label) {
