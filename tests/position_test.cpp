@@ -76,31 +76,40 @@ std::string writtenUntil(ScriptedRadio& port, uint32_t ms) {
 }
 
 TEST(Position, GoesToAnotherRadioWhenSomebodyAsks) {
-    sim_Fleet({tracking([](ScriptedRadio& port) {
-                   gnssChip_SetPlace({-43.5125, -172.6});
-                   SimClient client;
-                   sim_RunUntil(10'000);
-                   EXPECT_EQ(client.post("location/v0"), "2.01");
-                   sim_RunUntil(34'000);
-                   EXPECT_EQ(reportsIn(port.written), "");
-                   port.written.clear();
-                   port.send("q6");
-                   EXPECT_EQ(reportsIn(writtenUntil(port, 36'000)), "80 2001 -43.5125 -172.6000; ");
-               }),
-               tracking([](ScriptedRadio& port) {
-                   EXPECT_EQ(reportsIn(writtenUntil(port, 10'000)), "");
-                   EXPECT_EQ(reportsIn(writtenUntil(port, 14'000)), "80 2001 -43.5125 -172.6000; ");
-                   port.send("a0510100002001\x02");
-                   EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "80 2001 -43.5125 -172.6000; ");
-                   // The sentence is the answer: no acknowledgement is awaited, then or now.
-                   for (const uint32_t answeredMs : {26'000, 34'000}) {
-                       port.send("a0520600002001GPGGA");
-                       const std::string answer = writtenUntil(port, answeredMs);
-                       EXPECT_NE(answer.find(",4330.7500,S,17236.0000,W,1,08,"), std::string::npos)
-                           << answer;
-                       EXPECT_EQ(answer.find("p031D"), std::string::npos) << answer;
-                   }
-               })});
+    const auto polite = [](Personality& pages) {
+        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
+                  CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
+    sim_Fleet(
+        {tracking(
+             [](ScriptedRadio& port) {
+                 gnssChip_SetPlace({-43.5125, -172.6});
+                 SimClient client;
+                 sim_RunUntil(10'000);
+                 EXPECT_EQ(client.post("location/v0"), "2.01");
+                 sim_RunUntil(34'000);
+                 EXPECT_EQ(reportsIn(port.written), "");
+                 port.written.clear();
+                 port.send("q6");
+                 EXPECT_EQ(reportsIn(writtenUntil(port, 36'000)), "80 2001 -43.5125 -172.6000; ");
+             },
+             polite),
+         tracking(
+             [](ScriptedRadio& port) {
+                 EXPECT_EQ(reportsIn(writtenUntil(port, 10'000)), "");
+                 EXPECT_EQ(reportsIn(writtenUntil(port, 14'000)), "80 2001 -43.5125 -172.6000; ");
+                 port.send("a0510100002001\x02");
+                 EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "80 2001 -43.5125 -172.6000; ");
+                 // The sentence is the answer: no acknowledgement is awaited, then or now.
+                 for (const uint32_t answeredMs : {26'000, 34'000}) {
+                     port.send("a0520600002001GPGGA");
+                     const std::string answer = writtenUntil(port, answeredMs);
+                     EXPECT_NE(answer.find(",4330.7500,S,17236.0000,W,1,08,"), std::string::npos)
+                         << answer;
+                     EXPECT_EQ(answer.find("p031D"), std::string::npos) << answer;
+                 }
+             },
+             polite)});
 }
 
 TEST(Position, ASentenceIsAnsweredOnTheChannelForItAndTheRadioComesBack) {

@@ -261,11 +261,15 @@ VetoAnswer judgeNow(const VetoQuestion& question) {
     return convSig_Mode() == SIGNALLING_MODE_DMR ? judgeDigital(question) : judgeAnalog(question);
 }
 
-// A reply waits for the end of the transmission that it replies to.
+// A reply waits for the end of the transmission that it replies to; so does a position, which may
+// be one.
+bool waitsForFreeChannel(const VetoQuestion& question) {
+    return (question.txKind == TX_KIND_REPLY || question.txKind == TX_KIND_OWN_DATA) &&
+           convSig_Mode() != SIGNALLING_MODE_DMR;
+}
 VetoAnswer judge(const VetoQuestion& question) {
     const VetoAnswer answer = judgeNow(question);
-    const bool waits = question.txKind == TX_KIND_REPLY && convSig_Mode() != SIGNALLING_MODE_DMR;
-    return waits && answer != VETO_NONE ? VETO_LATER : answer;
+    return answer != VETO_NONE && waitsForFreeChannel(question) ? VETO_LATER : answer;
 }
 
 // Something that the answer may wait for is known now.
@@ -288,7 +292,7 @@ void wait(const VetoQuestion& question) {
     self.question = question;
     self.checking = true;
     chanStat_SetHook(checkAgain);
-    if (question.txKind == TX_KIND_REPLY) chanStat_AddListener(onBusyChange, 2);
+    if (waitsForFreeChannel(question)) chanStat_AddListener(onBusyChange, 2);
     subSig_SetFirstDetectionListener(checkAgain);
     if (const DigitalChannelOps* digital = chanMode_DigitalOps()) {
         digital->setDecidedHook(checkAgain);
