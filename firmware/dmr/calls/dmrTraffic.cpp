@@ -170,10 +170,7 @@ void onTick() {
     if (!self.tick) return;
     if (runsOut(&left.transmit)) queue(CHECK_TOO_LONG);
     if (left.transmit == WARNING_S) queue(CHECK_WARNING);
-    if (runsOut(&left.withoutSync) || runsOut(&left.weakSignal)) {
-        noteSiteEndedCall();
-        queue(CHECK_INACTIVE);
-    }
+    if (runsOut(&left.withoutSync) || runsOut(&left.weakSignal)) queue(CHECK_INACTIVE);
 }
 
 // A tick that comes soon doesn't count.
