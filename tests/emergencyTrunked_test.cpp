@@ -129,6 +129,22 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
     sim_TrunkedFleet(SIM_DMR, {part});
 }
 
+// A site ends the call of a radio that stays silent.
+TEST(TrunkedEmergencies, OpenTheMicrophoneAsSoonAsTheSiteIsBack) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        EXPECT_TRUE(radio.awaitSite(site, "Terminator", 20'000));
+        play("7000 [level -140] 5000", radio, app, site, sites[0]);
+        site.skipPrinted();
+        site.type("level -60");
+        EXPECT_TRUE(radio.awaitSite(site, "emergency", 2000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
+
 TEST(TrunkedEmergencies, AreNotTakenToAnotherGroupByACallBetweenTheirAttempts) {
     constexpr uint32_t TRIES_EACH_MS = 500;
     for (uint32_t ms = 0; ms < TRIES_EACH_MS; ms += 100) {

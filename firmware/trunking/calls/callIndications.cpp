@@ -331,8 +331,10 @@ void callMgr_OnIndication(CallActivity transmitting) {
         case CALL_ACTIVITY_OFF:
             setHoldFlag(false);
             self.holdOffPending = true;
+            emerg_OnTransmitterOff();
             return onPulseEnd();
         case CALL_ACTIVITY_REFUSED:
+            emerg_OnTransmitterOff();
             callMgr_TermRadioState();
             txKey_DeselectSource();
             callMgr_HoldOutput(TRANSMIT_ABORTED);

@@ -30,6 +30,7 @@ namespace {
 constexpr uint32_t COUNTDOWN_TIMER = 5;  // among those that the user sees
 constexpr uint32_t CALL_AGAIN_MS = 500;
 constexpr uint32_t LISTEN_ON_MS = 1000;
+constexpr uint32_t KEY_AGAIN_MS = 1000;
 constexpr uint32_t STATUS_CLASS_ALARM = 1, STATUS_CLASS_CANCEL = 2;  // for an outside bearer
 
 enum EmergState : uint8_t {
@@ -70,6 +71,7 @@ enum Wish : uint8_t { WISH_NONE, WISH_COUNTDOWN, WISH_START };
 enum CyclePhase : uint8_t { CYCLE_PAUSED, CYCLE_TRANSMITS, CYCLE_LISTENS };
 
 void onStepTimer(TimeoutHolder*);
+void keyAgain(TimeoutHolder*);
 
 constinit struct {
     Machine machine;
@@ -88,6 +90,8 @@ constinit struct {
 
     CyclePhase cycle;
     SoftTimer* cycleTimer;
+    TimeoutHolder keyTimer{.callback = keyAgain};
+    bool isCutOff;       // the user, while he talks himself
     bool keepListening;  // somebody speaks
     bool listensFirst;   // somebody else's emergency has just begun in the same call
 } self{};
@@ -204,6 +208,14 @@ void startCycleTimer(uint32_t ms) {
     osTimer_Start(self.cycleTimer, ms);
 }
 
+// The microphone couldn't be opened, or has closed by itself, as where the site fades for a moment.
+// A site ends the call of a radio that stays silent.
+void keyAgain(TimeoutHolder* timer) {
+    if (self.cycle != CYCLE_TRANSMITS || !callMgr_IsRunning() || callMgr_HoldFlag()) return;
+    if (self.keepListening) return baseLib_TimeoutArm(timer, KEY_AGAIN_MS);
+    key(TRUNK_KEY_DOWN);
+}
+
 void pauseCycle() {
     self.cycle = CYCLE_PAUSED;
     if (self.cycleTimer) osTimer_Delete(&self.cycleTimer);
@@ -312,6 +324,7 @@ void enterListen() {
 }
 
 void enterUserKey() {
+    self.isCutOff = false;
     if (!tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return;
     pauseCycle();
     audioAcc_AnnounceFixedRoute();
@@ -482,12 +495,19 @@ void emerg_OnCycleTimer() {
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
+void emerg_OnTransmitterOff() {
+    self.isCutOff = true;
+    if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, KEY_AGAIN_MS);
+}
+
 void emerg_SetKeepListening(uint32_t channelIsFree) { self.keepListening = !channelIsFree; }
 
 void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }
 void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
 void emerg_OnKeyEnd() {
-    if (self.machine.state == EMERG_USER_KEY_A) emerg_Dispatch(EMERG_EV_LISTEN);
+    if (self.machine.state != EMERG_USER_KEY_A) return;
+    emerg_Dispatch(EMERG_EV_LISTEN);
+    if (self.isCutOff) startCycleTimer(KEY_AGAIN_MS);
 }
 
 bool emerg_IsActive() {

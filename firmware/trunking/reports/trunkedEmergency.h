@@ -22,6 +22,7 @@ void emerg_OnCallEnd(bool wasConnected, TrunkEvent event);
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event);
 void emerg_OnCycleTimer();
 void emerg_SetKeepListening(uint32_t channelIsFree);
+void emerg_OnTransmitterOff();  // or it didn't go on
 
 // The user talks himself: between the turns (A), or ending them (B).
 void emerg_OnKeyRequestA();
