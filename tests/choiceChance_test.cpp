@@ -11,7 +11,6 @@
 #include "pers/messages/sendJob.h"
 #include "platform/osClock.h"
 #include "settings/radio.h"
-#include "settings/signalling.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"

@@ -20,7 +20,6 @@
 #include "platform/osClock.h"
 #include "rf/receiver/rxLevel.h"
 #include "settings/channels.h"
-#include "settings/radio.h"
 #include "settings/scanning.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"

@@ -21,6 +21,7 @@
 #include "service/testmode/console.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
+#include "settings/dmrSystems.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/board/panel.h"
