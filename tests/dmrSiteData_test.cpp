@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "data/ipInterface.h"
+#include "dmr/data/dmrData.h"
 #include "otap/transfer/otapBearers.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
@@ -106,6 +107,34 @@ TEST(DmrSiteData, IsThereOnceTheSiteHasTakenTheRadiosAddress) {
         radio.listen(12'000);
         site.type("ping 2001");
         EXPECT_TRUE(radio.awaitSite(site, REPLY, 5000)) << site.printed();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
+
+// The radio's answer to the first request is still under way when the second one is made.
+TEST(DmrSiteData, WhoeverAsksForTheGatewayTwiceHasItOnce) {
+    static uint8_t place;
+    static uint32_t connected;
+    static constexpr DmrConnClient client{.slotAssigned = [](uint8_t slot) { place = slot; },
+                                          .result = [](bool is) { connected += is; },
+                                          .closed = [] {},
+                                          .preempted = [] {},
+                                          .event = [](DmrConnEvent) {}};
+    const SimSite site("dmr");
+    const auto part = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        dmrData_RegisterConnClient(&client);
+        radio.listen(3000);
+        {
+            const SchedulerLock lock;
+            dmrData_OpenConn(place);
+            dmrData_CloseConn();
+            dmrData_OpenConn(place);
+        }
+        radio.listen(3000);
+        EXPECT_EQ(connected, 1u);
+        dmrData_ReleaseConn(place);
+        radio.listen(3000);
     };
     sim_TrunkedFleet(SIM_DMR, {part});
 }

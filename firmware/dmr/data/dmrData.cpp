@@ -36,6 +36,7 @@ constinit struct {
     DmrDataConnState state;
     Event event;  // being handled
     SlotClient radio;
+    uintptr_t requests;  // for the radio; the arbiter's answer to an earlier one may be under way
     bool knowsArbiter;
 
     CallState call;
@@ -121,7 +122,8 @@ void postOffer(DmrOfferedCall call, TrunkAddress party, uint32_t sequence) {
 
 void request() {
     self.state = DMR_CONN_REQUESTED;
-    pers_PostSlotRequest(&self.radio, DATA_PRIORITY);
+    osMsg_Call<pers_SlotRequest>(TASK_ID_PERS, &self.radio, DATA_PRIORITY, DATA_PRIORITY, true,
+                                 ++self.requests);
 }
 void activate() {
     self.state = DMR_CONN_ACTIVE;
@@ -187,9 +189,12 @@ void step(Event event) {
     actions[self.state][event]();
 }
 
+void onArbiter(Event event, uintptr_t request) {
+    if (request == self.requests) step(event);
+}
 template <Event What>
-void postEvent(const uintptr_t*) {
-    osMsg_Call<step>(TASK_ID_PERS, What);
+void postEvent(const uintptr_t* request) {
+    osMsg_Call<onArbiter>(TASK_ID_PERS, What, *request);
 }
 
 // --- The clients
