@@ -70,6 +70,30 @@ TEST(DmrPrivacy, OnlyWhoHasTheKeyHears) {
     EXPECT_EQ(simDmr_Count(air, "burst 0 in slot 1 211007"), 1u) << air;
 }
 
+// What he hears first is the talker's position, which doesn't say whose call it is.
+TEST(DmrPrivacy, WhoComesLateHearsToo) {
+    const auto withPosition = [](Personality& pages) {
+        withKey(7)(pages);
+        pages.set(dmrProfile_locationOn, SIM_DMR_SETTINGS, 0, 1);
+    };
+    const auto talk = [] {
+        ASSERT_TRUE(takeKeys());
+        simDmr_Lose([](const AirBurst& burst) {
+            constexpr uint8_t CALL = 0x00;
+            static bool isLate;
+            isLate |= burst.type == BURST_SPEECH && burst.content[0] != CALL;
+            return !isLate;
+        });
+        simDmr_Talk(3000, 6000);
+    };
+    const auto listen = [] {
+        takeKeys();
+        EXPECT_TRUE(simDmr_HearsAt(5500));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talk, withPosition),
+               simDmr_Radio(SIM_DMR_DIRECT, listen, withKey(7))});
+}
+
 TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {
     const auto keyTooShort = [] {
         EXPECT_FALSE(takeKeys());

@@ -43,6 +43,7 @@ constinit struct {
     DmrTrackedCall call;
     uint32_t talker;
     bool audible;
+    bool hasSpeechKey;   // of encrypted speech; known before the call where a position comes first
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
     bool hasChosen;                     // another party than that of the call that has ended
@@ -176,6 +177,7 @@ void dmrConv_TrackCall(const Heard& heard) {
 
 // Encrypted speech is heard only once its key is known to be the radio's.
 void onHeard(const Heard& heard) {
+    if (heard.ended) self.hasSpeechKey = false;
     const State before = self.state;
     const uint32_t talkerBefore = self.talker;
     dmrConv_TrackCall(heard);
@@ -183,7 +185,7 @@ void onHeard(const Heard& heard) {
     const bool hung = before == OUR_HANG || before == OTHERS_HANG;
     if (self.state == OURS && (before != OURS || self.talker != talkerBefore)) {
         dmrConv_StopHangTimer();
-        setAudible(!heard.encrypted && dmrConv_PrivacyHearsClear());
+        setAudible(heard.encrypted ? self.hasSpeechKey : dmrConv_PrivacyHearsClear());
         if (!heard.encrypted) dmrConv_ClearVoiceNotice(true);
     } else if ((self.state == OUR_HANG || self.state == OTHERS_HANG) && !hung) {
         if (self.state == OUR_HANG) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
@@ -231,6 +233,7 @@ void dmrConv_OnCallLc(const DmrSpeechSignal& signal) {
 }
 
 void dmrConv_OnPrivacySlot(bool encrypted, bool hasKey) {
+    self.hasSpeechKey = encrypted && hasKey;
     if (self.state != OURS || self.talker == ownAddress()) return;
     setAudible(!encrypted || hasKey);
     if (!encrypted) dmrConv_ClearVoiceNotice(true);
@@ -247,7 +250,7 @@ void dmrConv_CallTrackingInit() {
     self.state = NO_CALL;
     self.call = self.own = {};
     self.talker = 0;
-    self.selectionHeld = self.hasChosen = false;
+    self.selectionHeld = self.hasChosen = self.hasSpeechKey = false;
     dmrMacRx_SetRaw(dmrConv_OnCallLc);
     dmrConv_SetPrivacySlotHandler(dmrConv_OnPrivacySlot);
 }
@@ -351,6 +354,7 @@ void dmrConv_StopHangTimer() {
 
 // Whatever signalling or data there was beside the call has ended too.
 void dmrConv_OnCallSignalGone() {
+    self.hasSpeechKey = false;
     if (self.state == NO_CALL) {
         setState(NO_CALL);
     } else {
