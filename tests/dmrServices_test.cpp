@@ -169,16 +169,6 @@ TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
         onDmrWith({}));
 }
 
-TEST(DmrServices, AnAlertIsSeenByWhoeverTypes) {
-    const auto isSeen = [] {
-        EXPECT_TRUE(simPanel_Text().starts_with("Call alert")) << simPanel_Text();
-    };
-    sim_PlayScript({{{{}, {"panel key 3"}}, 500, {}},
-                    {{{"d912002"}}, 3000, {ANSWERED}},
-                    {{{}, {isSeen}}, 0, {}}},
-                   onDmrWith({}));
-}
-
 TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
     constexpr uint32_t GATEWAY = 2009;
     sim_PlayScript(

@@ -282,6 +282,35 @@ TEST(Screens, AStatusThatFailedLeavesTheDisplayWhateverHidItsEnd) {
         pages);
 }
 
+TEST(Screens, ACallRingsAlsoWhileANumberIsTyped) {
+    constexpr struct {
+        uint16_t channel;
+        const char* call;
+        const char* shown;
+    } rows[] = {{5, "d012346-12345", "Call from / 12345 / End  Answer"},
+                {SIM_DMR_DIRECT, "d912002", "Call alert / Unit 2001 / End  Answer"}};
+    for (const auto& row : rows) {
+        const auto change = [&](Personality& pages) {
+            pages.set(powerUp_channel, 0, 0, row.channel);
+        };
+        const auto caller = [&] {
+            sim_StartRadio();
+            SimController port;
+            sim_RunUntil(4000);
+            port.ask(row.call, 4000);
+        };
+        const auto called = [&] {
+            sim_StartRadio();
+            sim_RunUntil(3000);
+            simPanel_Press("3");
+            sim_RunUntil(7000);
+            EXPECT_EQ(simPanel_Text(), row.shown);
+            EXPECT_NE(panel_Do("audio").text.find("an alert"), std::string::npos);
+        };
+        sim_Fleet({{caller, change}, {called, change}});
+    }
+}
+
 // Up to 200 ms pass until it shows what has come: the key was meant for what stood there before.
 TEST(Screens, AKeyIsForWhatTheDisplayShowed) {
     user_WithRadio([] {

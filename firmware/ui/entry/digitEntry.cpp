@@ -147,6 +147,8 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
     const auto was = [&](JobClass jobClass, std::initializer_list<uint32_t> codes) {
         return job.jobClass == jobClass && std::ranges::count(codes, job.code) != 0;
     };
+    // A call rings on the home screen alone.
+    if (job.jobClass == JOB_PRESENTED && !is(record, {SCREEN_DIAL})) return leave();
     const bool hasEnded = job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER;
     if (job.jobClass == JOB_CHANNEL_STATE) {
         const bool isDialledHere = is(record, {SCREEN_DIAL}) && !uiState_Call().incoming;
@@ -194,14 +196,9 @@ bool onCheckAnswer(PwWindow* window, const TaskMessageBody& answer) {
     return true;
 }
 
-// A call for help, or one without speech: whoever goes on typing would never learn of it.
-bool hasToBeSeen(const CallRecord& call) {
-    return call.incoming == 1 && (call.source != STATUS_KIND_NONE ||
-                                  (call.flags & CALL_FLAG_PRIORITY) == CALL_FLAG_URGENT);
-}
-
 bool onCall(const DigitEntryRecord& record, const CallNotice& notice) {
-    if (hasToBeSeen(notice.call)) return leave();
+    const bool isUrgent = (notice.call.flags & CALL_FLAG_PRIORITY) == CALL_FLAG_URGENT;
+    if (notice.call.incoming == 1 && isUrgent) return leave();
     if (notice.call.incoming != 1) return record.mode == DIGITS_SOUNDED;
     if (uiState_MatchesNotice(notice)) return false;
     uiReq_Control1C15(CALL_CONTROL_ANSWER);
