@@ -4,12 +4,14 @@
 #include "cp/signalling/mdc1200.h"
 #include "cp/task/stunKill.h"
 #include "settings/signalling.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/powerCut.h"
 
 namespace {
 
 const ScriptStep ALL_TO_MDC = {{{"g040001"}, {"g040001"}, {"g040001"}}, 500, {}};
-const std::string A_TALKS = "r2E607D1", B_TALKS = "r2E607D2";
+const std::string A_TALKS = "r2E607D1", B_TALKS = "r2E607D2", B_REVIVED = "r60110FF07D2";
 
 // No radio sends these by itself.
 auto dispatcherSends(uint16_t header, uint16_t unit) {
@@ -19,6 +21,11 @@ constexpr uint16_t KILL = 0x2B00, REVIVE = 0x2B0C;
 
 auto isKilled(bool killed) {
     return [killed] { EXPECT_EQ(radioSvc_IsKilled(), killed); };
+}
+
+void obeys(Personality& pages) {
+    pages.set(mdcProfile_killAllowed, 0, 0, 1);
+    pages.set(mdcProfile_reviveAllowed, 0, 0, 1);
 }
 
 }  // namespace
@@ -50,10 +57,6 @@ TEST(Mdc1200, KillsNoRadioWithTheDefaultPages) {
 }
 
 TEST(Mdc1200, KillsAndRevivesTheNamedRadio) {
-    const auto obeys = [](Personality& pages) {
-        pages.set(mdcProfile_killAllowed, 0, 0, 1);
-        pages.set(mdcProfile_reviveAllowed, 0, 0, 1);
-    };
     static std::string confirmations;
     const auto listen = [] {
         sim_OverhearPers([](const TaskMessageBody& body) {
@@ -74,4 +77,20 @@ TEST(Mdc1200, KillsAndRevivesTheNamedRadio) {
             {{{hasBoth}, {isKilled(false)}}, 0, {}},
         },
         obeys);
+}
+
+// A revived radio confirms that, and restarts.
+TEST(Mdc1200, ARevivedUserMayCallForHelpAtOnce) {
+    const auto callsForHelp = [] {
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+        sim_Note(1);
+    };
+    sim_Note(0);
+    sim_PlayScript({ALL_TO_MDC,
+                    {{{dispatcherSends(KILL, 2002)}}, 2000, {"", "p17"}},
+                    {{{dispatcherSends(REVIVE, 2002)}}, 800, {"", "p18"}},
+                    {{{}, {"f20"}}, 10'000, {B_REVIVED, "p03", B_REVIVED}},
+                    {{{}, {callsForHelp}}, 0, {}}},
+                   obeys);
+    EXPECT_EQ(sim_Noted(), 1u);
 }

@@ -1,5 +1,7 @@
 #include "pers/messages/alertSend.h"
 
+#include <utility>
+
 #include "cp/signalling/mdc1200.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/task/powerDown.h"
@@ -7,6 +9,7 @@
 #include "pers/calls/callSessions.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/cpSend.h"
+#include "pers/core/everyMode.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/talk/keySteps.h"
@@ -66,11 +69,11 @@ constexpr ChannelUserOps endToneOps = {
 
 // --- Kill and revive
 
-// The radio confirms, and starts anew.
+// The radio confirms, and starts anew, unless its user calls for help already.
 void onReviveTimer(TimeoutHolder* timer) {
-    if (!self.confirmsRevival) return powerDown_RequestOnce();
-    self.confirmsRevival = false;
-    mdc_RequestBurst({MDC_CONFIRMS_REVIVAL, self.ownUnit});
+    const bool confirms = std::exchange(self.confirmsRevival, false);
+    if (confirms) mdc_RequestBurst({MDC_CONFIRMS_REVIVAL, self.ownUnit});
+    if (!confirms && !sysman_IsInEmergency()) return powerDown_RequestOnce();
     baseLib_TimeoutArm(timer, REVIVE_STEP_MS);
 }
 
