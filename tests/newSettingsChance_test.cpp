@@ -12,6 +12,7 @@
 #include <sstream>
 
 #include "cp/scan/scanList.h"
+#include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/scanMessages.h"
@@ -308,6 +309,12 @@ void useIt(Chance& chance) {
                 break;
         }
         sim_RunFor(chance() % 3000);
+    }
+    if (chance() % 3 == 0) {  // as he leaves for a trunked system
+        const Be16 kind = OPERATES_TRUNKED;
+        const auto system = static_cast<uint8_t>(chance() % paramDb_RecordCount(table_system));
+        persStore_SaveItem(PERS_ITEM_OPERATING_KIND, &kind, sizeof kind);
+        persStore_SaveItem(PERS_ITEM_SELECTED_SYSTEM, &system, sizeof system);
     }
     sim_RunFor(5000);
 }

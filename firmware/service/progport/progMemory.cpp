@@ -20,12 +20,19 @@ namespace {
 constexpr uint16_t LONGEST = 32;  // as the names
 
 constexpr PersItem ofChannels[] = {
-    PERS_ITEM_SIGNALLING_OVERRIDES, PERS_ITEM_CALL_LEVEL,
-    PERS_ITEM_CALL_LEVEL_CHANNEL,   PERS_ITEM_SCANNING,
-    PERS_ITEM_USER_CHANNEL,         PERS_ITEM_SCAN_LIST,
-    PERS_ITEM_START_CHANNEL,        PERS_ITEM_PRESETS,
-    PERS_ITEM_POSITION_MEMORY,      PERS_ITEM_ZONE_LIST,
+    PERS_ITEM_SIGNALLING_OVERRIDES,
+    PERS_ITEM_CALL_LEVEL,
+    PERS_ITEM_CALL_LEVEL_CHANNEL,
+    PERS_ITEM_SCANNING,
+    PERS_ITEM_USER_CHANNEL,
+    PERS_ITEM_SCAN_LIST,
+    PERS_ITEM_START_CHANNEL,
+    PERS_ITEM_PRESETS,
+    PERS_ITEM_POSITION_MEMORY,
+    PERS_ITEM_ZONE_LIST,
+    PERS_ITEM_API_KEY,  // applications know lists of channels by names that are made with it
 };
+constexpr PersItem ofTones[] = {PERS_ITEM_SIGNALLING_OVERRIDES};
 constexpr PersItem ofStart[] = {
     PERS_ITEM_OPERATING_KIND,
     PERS_ITEM_START_MODE,
@@ -71,7 +78,14 @@ struct Remembered {
     std::span<const PersItem> items;
 };
 constexpr Remembered remembered[] = {
-    {table_channelEntry, {channelEntry_name, channelEntry_zone}, {}, ofChannels},
+    {table_channelEntry,
+     {channelEntry_name, channelEntry_zone},
+     {channelEntry_channel},
+     ofChannels},
+    {table_channel,
+     {},
+     {channel_transmitToneKind, channel_receiveToneKind, channel_transmitTone, channel_receiveTone},
+     ofTones},
     {table_scanList, {scanList_name, scanList_zone}, {}, ofChannels},
     {table_radio, {}, {radio_startsTrunked, radio_startsIn, radio_fixedSystem}, ofStart},
     {table_powerUp, {}, {}, ofStartChannel},

@@ -334,10 +334,11 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         PersItem item;
         const char* name;
     } memory[] = {
-        {PERS_ITEM_USER_CHANNEL, "channel"},      {PERS_ITEM_SELECTION_LIST_0, "groups"},
-        {PERS_ITEM_SELECTED_SYSTEM, "system"},    {PERS_ITEM_HUNT_RECORD, "registration"},
-        {PERS_ITEM_SENT_NAME_0, "name"},          {PERS_ITEM_OPERATING_KIND, "mode"},
-        {PERS_ITEM_POSITION_REPORTS, "location"}, {PERS_ITEM_IO_LINE_OUTPUTS, "outputs"},
+        {PERS_ITEM_USER_CHANNEL, "channel"},       {PERS_ITEM_SELECTION_LIST_0, "groups"},
+        {PERS_ITEM_SELECTED_SYSTEM, "system"},     {PERS_ITEM_HUNT_RECORD, "registration"},
+        {PERS_ITEM_SENT_NAME_0, "name"},           {PERS_ITEM_OPERATING_KIND, "mode"},
+        {PERS_ITEM_POSITION_REPORTS, "location"},  {PERS_ITEM_IO_LINE_OUTPUTS, "outputs"},
+        {PERS_ITEM_SIGNALLING_OVERRIDES, "tones"},
     };
     constexpr char OTHER_NAME[] = "03414243";
     sim_StartDatabases(pages_Default());
@@ -349,7 +350,8 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         const char* ends;
     } rows[] = {
         {channel_power, 2, "03", ""},
-        {listItem_name, paramDb_ReadField(channelEntry_name, 2), OTHER_NAME, "channel "},
+        {listItem_name, paramDb_ReadField(channelEntry_name, 2), OTHER_NAME, "channel tones "},
+        {channel_receiveTone, 2, "0100", "tones "},
         {powerUp_channel, 0, "0500", "channel "},
         {listItem_name, paramDb_ReadField(trunkGroup_name, 2), OTHER_NAME, "groups "},
         {selection_group, 0, "0200", "groups "},
