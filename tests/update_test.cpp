@@ -793,6 +793,16 @@ struct UpdatedRadio {
         hasWayBack = false;
     }
 
+    void isProgrammed(uint32_t hz) {
+        Personality pages = simUpdates_Pages(), after = pages;
+        pages.set(channel_receiveHz, 1, 0, now.hz);
+        after.set(channel_receiveHz, 1, 0, hz);
+        if (hz == now.hz) return;
+        EXPECT_EQ(sim_Boot(~0u, [&] { sim_Program(pages, after); }), SIM_FINISHED);
+        now.hz = hz;
+        hasWayBack = false;
+    }
+
     // A restart says it again.
     static void hears(const std::function<void(UpdateServer& server)>& word) {
         serve([&](UpdateServer& server) {
@@ -816,7 +826,7 @@ struct UpdatedRadio {
 
     void live() {
         const auto lot = [this](unsigned count) { return static_cast<unsigned>(chance() % count); };
-        const unsigned event = lot(8);
+        const unsigned event = lot(9);
         const Offer* usual = event < 2 ? nullptr : event < 5 ? ready : active;
         const Offer& offer = usual && lot(4) != 0 ? *usual : offers[lot(std::size(offers))];
         const unsigned cut = lot(2) == 0 ? 0 : 1 + lot(1u << lot(10));
@@ -847,6 +857,8 @@ struct UpdatedRadio {
             case 7:
                 hearsUser(OTAP_ROLL_BACK);
                 return goesBack(active);
+            case 8:
+                return isProgrammed(445'000'000 + 100'000 * lot(3));
         }
     }
 
