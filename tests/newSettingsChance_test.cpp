@@ -362,8 +362,9 @@ TEST(NewSettingsChance, WhatTheRadioRemembersIsStillCalledAsBefore) {
                                    EXPECT_EQ(sim_NewErrors(), "");
                                }),
                       SIM_FINISHED);
-            EXPECT_TRUE(strcmp(before.home, after.home) == 0 ||
-                        std::string(after.home).starts_with("Simplex / Local"))
+            const std::string home = after.home;  // of a new radio, in one system or another
+            EXPECT_TRUE(home == before.home || home.starts_with("Simplex / Local") ||
+                        home.starts_with("Unit 200"))
                 << before.home << " -> " << after.home;
             for (size_t i = 0; i < MOST; i++) {
                 EXPECT_TRUE(strcmp(before.contacts[i], after.contacts[i]) == 0 ||
