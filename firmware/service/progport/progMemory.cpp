@@ -7,6 +7,7 @@
 #include "settings/channels.h"
 #include "settings/controls.h"
 #include "settings/directory.h"
+#include "settings/ports.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
@@ -44,6 +45,8 @@ constexpr PersItem ofStartChannel[] = {
     PERS_ITEM_SCAN_LIST,
 };
 constexpr PersItem ofLines[] = {PERS_ITEM_IO_LINE_OUTPUTS};
+constexpr PersItem ofTimeZones[] = {PERS_ITEM_TIME_ZONE};
+constexpr PersItem ofEventRecords[] = {PERS_ITEM_EVENT_RECORDS_SET};
 constexpr PersItem ofLocationZones[] = {PERS_ITEM_POSITION_REPORTS};
 
 // Of four systems each.
@@ -74,7 +77,7 @@ constexpr PersItem ofSystems[] = {
 struct Remembered {
     ParamField table;
     ParamField names[2];   // links to texts, which tell the records apart
-    ParamField values[4];  // with neither, every value of the table counts
+    ParamField values[5];  // with neither, every value of the table counts
     std::span<const PersItem> items;
 };
 constexpr Remembered remembered[] = {
@@ -90,6 +93,12 @@ constexpr Remembered remembered[] = {
     {table_radio, {}, {radio_startsTrunked, radio_startsIn, radio_fixedSystem}, ofStart},
     {table_powerUp, {}, {}, ofStartChannel},
     {table_ioLine, {}, {ioLine_line, ioLine_direction, ioLine_function, ioLine_toggles}, ofLines},
+    {table_timeZone, {timeZone_name}, {timeZone_offset}, ofTimeZones},
+    {table_ports,
+     {},
+     {ports_recordsAtStart, ports_recordsQuality, ports_recordsDiagnostics, ports_recordsLocation,
+      ports_recordsKeys},
+     ofEventRecords},
     {table_locationZone, {}, {}, ofLocationZones},
     {table_zonePoint, {}, {}, ofLocationZones},
     {table_zoneAction, {}, {}, ofLocationZones},

@@ -13,6 +13,7 @@
 #include "service/progport/keyBlock.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
+#include "settings/ports.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
@@ -338,7 +339,8 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         {PERS_ITEM_SELECTED_SYSTEM, "system"},     {PERS_ITEM_HUNT_RECORD, "registration"},
         {PERS_ITEM_SENT_NAME_0, "name"},           {PERS_ITEM_OPERATING_KIND, "mode"},
         {PERS_ITEM_POSITION_REPORTS, "location"},  {PERS_ITEM_IO_LINE_OUTPUTS, "outputs"},
-        {PERS_ITEM_SIGNALLING_OVERRIDES, "tones"},
+        {PERS_ITEM_SIGNALLING_OVERRIDES, "tones"}, {PERS_ITEM_TIME_ZONE, "clock"},
+        {PERS_ITEM_EVENT_RECORDS_SET, "records"},
     };
     constexpr char OTHER_NAME[] = "03414243";
     sim_StartDatabases(pages_Default());
@@ -361,6 +363,7 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         {ownUnit_sentName, 0, OTHER_NAME, "name "},
         {radio_startsTrunked, 0, "01", "system mode "},
         {ioLine_function, 0, "07", "outputs "},
+        {ports_recordsAtStart, 0, "00", "records "},
     };
     for (const auto& row : rows) {
         ASSERT_TRUE(persStore_BeginWrite());
