@@ -57,6 +57,7 @@ constinit struct {
     TimeoutHolder settling;
 
     ChannelEntry presetEntry;
+    bool presetWaits;  // for the end of a transmission
 } self{};
 
 // --- Holds
@@ -147,6 +148,14 @@ void switchTo(bool on) {
     self.talkAround.unanswered++;
     convChan_PostTalkAround(
         !on, [](bool refused) { osMsg_Call<persRxOverride_OnSwitched>(TASK_ID_PERS, refused); });
+}
+
+// --- Tone presets
+
+// The channel is entered anew, with its new signal.
+void usePreset() {
+    if (!std::exchange(self.presetWaits, false)) return;
+    pers_PostFor({3, 0}, ChannelRequest{.entry = self.presetEntry});
 }
 
 // --- Position reports
@@ -296,6 +305,7 @@ void persRxOverride_Resend() {
     const RxOverrideState state = self.talkAround.state;
     if (state == REQ_SWITCHING_ON || state == REQ_SWITCHING_OFF)
         switchTo(state == REQ_SWITCHING_ON);
+    usePreset();
 }
 
 void persLoc_ApplyChannelProfile(uint16_t profile, uint8_t mode) {
@@ -327,9 +337,9 @@ void persRelay_OnRequest1ced(const PresetRequest& request) {
     osMsg_Send(TASK_ID_CP, SubAudiblePreset{.preset = request.preset, .entry = request.entry});
 }
 
-// The channel is entered anew, with its new signal.
 void persRelay_OnEvent0c30() {
-    pers_PostFor({3, 0}, ChannelRequest{.entry = self.presetEntry});
+    self.presetWaits = true;
+    if (!pers_IsChannelActivityOn()) usePreset();
     pers_Post(TonePresetNotice{.stage = TONE_PRESET_APPLIED});
 }
 
