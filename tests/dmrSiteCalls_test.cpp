@@ -775,6 +775,26 @@ TEST(DmrSiteCalls, TwoWhoCallEachOtherAtOnceHaveOneCall) {
     simDmr_Calls(site, {caller, called});
 }
 
+TEST(DmrSiteCalls, MessagesToAGroupReachWhoeverCallsOrRings) {
+    SimSite site("dmr");
+    const auto hears = [](TrunkedRadio& radio) {
+        simDmr_At(4);
+        const std::string told = simDmr_Told(radio);
+        EXPECT_TRUE(has(told, "f74869")) << told;    // "Hi"
+        EXPECT_TRUE(has(told, "800007d0")) << told;  // the dispatcher's status
+    };
+    const auto caller = [&](TrunkedRadio& radio) {
+        radio.dial("2002");
+        simDmr_At(2);
+        site.type("text 101 Hi");
+        simDmr_At(3);
+        site.type("status 101 6");
+        hears(radio);
+        hangUp(radio, 4);
+    };
+    simDmr_Calls(site, {caller, hears});
+}
+
 TEST(DmrSiteCalls, ATextThatMakesWayForTheTalkKeyLetsACallerRingAtOnce) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {

@@ -143,6 +143,20 @@ void routeGrant(const DmrMsg& message) {
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
 }
 
+// Nobody answers what is for a group: it is taken also while a call is being set up, or rings.
+bool takesMessagesOfGroups() {
+    return self.phase == DMR_CALL_OUTGOING || self.phase == DMR_CALL_INCOMING;
+}
+
+void routeUdt(const DmrMsg& message) {
+    if (!(message.destMatch & MEANS_THIS_RADIO)) return;
+    const auto& udt = dmrMsg_Fields<DmrUdt>(message);
+    const uint32_t own = dmrCall_OwnUnit();
+    const bool isForMany = udt.destination != own && udt.source != own && !udt.supplementary;
+    if (isForMany && takesMessagesOfGroups()) return dmrIdle_OnUdtHeader(udt);
+    deliver(&DmrPhaseTable::udt, udt);
+}
+
 // The site's question to the called party tells the caller that his request has arrived. Once he
 // has given the request up, it must not ring at his own radio.
 void routeAhoy(const DmrMsg& message) {
@@ -151,9 +165,10 @@ void routeAhoy(const DmrMsg& message) {
     if (ahoy.source == DMR_GATEWAY_STUN || ahoy.source == DMR_GATEWAY_KILL) return;
     const bool isOwnRequest =
         (message.srcMatch & DMR_MATCH_UNIT) && self.phase == DMR_CALL_OUTGOING;
-    if (isOwnRequest || meansRadioOrCall<DmrAhoy>(message)) {
-        deliver(&DmrPhaseTable::ahoy, ahoy);
-    }
+    if (!isOwnRequest && !meansRadioOrCall<DmrAhoy>(message)) return;
+    const bool isStatusForMany = ahoy.serviceKind == DMR_SERVICE_STATUS && ahoy.isGroup;
+    if (isStatusForMany && !isOwnRequest && takesMessagesOfGroups()) return dmrIdle_OnAhoy(ahoy);
+    deliver(&DmrPhaseTable::ahoy, ahoy);
 }
 
 void routeAck(const DmrMsg& message) {
@@ -179,8 +194,7 @@ void route(uint16_t channelWord, const DmrMsg& message) {
     switch (message.kind) {
         case DMR_C_UDTHD:
         case DMR_C_DGNAHD:
-            if (!(message.destMatch & MEANS_THIS_RADIO)) return;
-            return deliver(&DmrPhaseTable::udt, dmrMsg_Fields<DmrUdt>(message));
+            return routeUdt(message);
         case DMR_C_AHOY:
             return routeAhoy(message);
         case DMR_P_CLEAR:
