@@ -44,7 +44,7 @@ constexpr std::string_view kept =
     " number regionSize listId timeout timeoutSeconds lockoutSeconds blockedInEmergency "
     "barredOnHook"
     " maybeBarred barMicrophoneKey barAccessoryKey on keyPlace voiceHeaders wakeCount wakeEvery"
-    " portA portB portIdA portIdB answerWait ";
+    " portA portB portIdA portIdB answerWait shownFor ";
 
 bool mayDiffer(const SchemaField& field) {
     const bool isNumber = !field.shape.isText && !field.shape.isDigits && field.links.empty();
@@ -214,6 +214,17 @@ std::string reports(const std::string& heard) {
     return all;
 }
 
+// A scan that looks at another channel leaves a gap.
+std::string heardUntil(uint32_t ms) {
+    std::string audio = audioPage_Text();
+    while (audio == "speaker closed\n" && nowMs() < ms) {
+        sim_RunFor(40);
+        audio = audioPage_Text();
+    }
+    sim_RunUntil(ms);
+    return audio;
+}
+
 // What the user and his controller notice of it.
 std::string examine(User& user, uint32_t startMs) {
     EXPECT_LT(nowMs(), startMs);
@@ -226,8 +237,8 @@ std::string examine(User& user, uint32_t startMs) {
             const bool isCaller = caller == user.unit;
             if (isCaller) turn.act(user, caller % UNITS + 1);
             if (!isCaller && turn.othersScan) user.scans(true);
-            sim_RunUntil(startMs + 4500);
-            noticed += std::to_string(caller) + " " + turn.name + ": " + audioPage_Text();
+            sim_RunUntil(startMs + 4000);
+            noticed += std::to_string(caller) + " " + turn.name + ": " + heardUntil(startMs + 4500);
             if (!turn.othersScan) noticed += simPanel_Text() + "; ";  // else who calls may be lost
             user.does("talk off");
             sim_RunUntil(startMs + TURN_MS - 1500);
