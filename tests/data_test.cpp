@@ -73,6 +73,11 @@ TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
         leadIn);
 }
 
+TEST(ShortData, IsAcknowledgedOnceItsSenderHasLeftTheChannel) {
+    sim_PlayScript({{{{HELLO}}, 3000, {ARRIVED, HAS_HELLO, ""}}},
+                   [](Personality& pages) { pages.set(ports_tailOut, 0, 0, 300); });
+}
+
 TEST(ShortData, IsNotLostBeforeItsLeadInIsOver) {
     const auto answersSoon = [](Personality& pages) { pages.set(ports_answerSeconds, 0, 0, 2); };
     sim_PlayScript(

@@ -190,7 +190,8 @@ void sdl_StartAckDelay(uint8_t size) {
     self.answer = size;
     self.channel = persSdm_Channel();
     if (!self.delay) self.delay = osTimer_CreateEvent(PERS_SERIAL_LINK_ANSWER);
-    osTimer_Start(self.delay, ACK_DELAY_MS);
+    // The sender's carrier stays for the tail-out, which a fleet sets alike.
+    osTimer_Start(self.delay, ACK_DELAY_MS + dataLinkFe_TailMs());
     if (!self.viaActivity && !std::exchange(self.announced, true)) {
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_ANSWER_DUE);
     }
