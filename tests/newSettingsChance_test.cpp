@@ -218,6 +218,33 @@ std::string membersOf(const Personality& pages, uint32_t list) {
     return text;
 }
 
+// The first table whose values aren't those of the pages, apart from what belongs to the user.
+std::string differsFrom(const Personality& pages) {
+    for (const SchemaTable& table : pages.schema->tables) {
+        const std::string& name = table.name;
+        if (name.starts_with("user") || name.starts_with("scan")) continue;
+        const std::vector<PersonalityRecord>& records = pages.of(table);
+        if (paramDb_RecordCount(ParamField{table.id()}) != records.size()) return name;
+        for (uint16_t record = 0; record < records.size(); record++) {
+            for (size_t field = 0; field < table.fields.size(); field++) {
+                const auto id = ParamField{table.id(field)};
+                if (!paramDb_HasRecordField(nullptr, id, record)) continue;
+                uint32_t found[256];
+                const auto isSame = [bits = table.fields[field].shape.width](uint32_t a,
+                                                                             uint32_t b) {
+                    return ((a ^ b) & (~uint64_t{0} >> (64 - bits))) == 0;
+                };
+                const uint16_t count = paramDb_ReadArray(id, record, std::span<uint32_t>(found));
+                if (!std::ranges::equal(records[record].fields[field], std::span(found, count),
+                                        isSame)) {
+                    return name + "." + table.fields[field].name + " " + std::to_string(record);
+                }
+            }
+        }
+    }
+    return "";
+}
+
 constexpr size_t MOST = 10;
 using Words = char[300];
 struct Memory {
@@ -359,6 +386,7 @@ TEST(NewSettingsChance, WhatTheRadioRemembersIsStillCalledAsBefore) {
                                    sim_StartRadio();
                                    sim_RunFor(3000);
                                    remember(after);
+                                   EXPECT_EQ(differsFrom(next), "");
                                    EXPECT_EQ(sim_NewErrors(), "");
                                }),
                       SIM_FINISHED);
