@@ -775,24 +775,32 @@ TEST(DmrSiteCalls, TwoWhoCallEachOtherAtOnceHaveOneCall) {
     simDmr_Calls(site, {caller, called});
 }
 
-TEST(DmrSiteCalls, MessagesToAGroupReachWhoeverCallsOrRings) {
+TEST(DmrSiteCalls, MessagesReachWhoeverCallsOrRings) {
     SimSite site("dmr");
     const auto hears = [](TrunkedRadio& radio) {
-        simDmr_At(4);
+        simDmr_At(5);
         const std::string told = simDmr_Told(radio);
-        EXPECT_TRUE(has(told, "f74869")) << told;    // "Hi"
+        EXPECT_TRUE(has(told, "f74869")) << told;    // "Hi" to the group
+        EXPECT_TRUE(has(told, "f74f6e65")) << told;  // "One" to the unit
         EXPECT_TRUE(has(told, "800007d0")) << told;  // the dispatcher's status
     };
     const auto caller = [&](TrunkedRadio& radio) {
         radio.dial("2002");
         simDmr_At(2);
-        site.type("text 101 Hi");
-        simDmr_At(3);
-        site.type("status 101 6");
+        for (const char* line : {"text 101 Hi", "text 2001 One", "text 2002 One", "status 101 6"}) {
+            site.type(line);
+            radio.listen(600);
+        }
         hears(radio);
-        hangUp(radio, 4);
+        EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call");
+        hangUp(radio, 6);
     };
-    simDmr_Calls(site, {caller, hears});
+    const auto called = [&](TrunkedRadio& radio) {
+        hears(radio);
+        radio.send("B202");
+        simDmr_At(7);
+    };
+    simDmr_Calls(site, {caller, called});
 }
 
 TEST(DmrSiteCalls, ATextThatMakesWayForTheTalkKeyLetsACallerRingAtOnce) {

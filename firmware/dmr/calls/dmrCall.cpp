@@ -143,17 +143,21 @@ void routeGrant(const DmrMsg& message) {
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
 }
 
-// Nobody answers what is for a group: it is taken also while a call is being set up, or rings.
-bool takesMessagesOfGroups() {
-    return self.phase == DMR_CALL_OUTGOING || self.phase == DMR_CALL_INCOMING;
+// Messages come also while a call is being set up, or rings. Nobody answers what is for a group; an
+// answer to a single radio's mustn't get in the way of its own request.
+bool takesBesideCall(uint32_t source, bool isForMany) {
+    if (source == dmrCall_OwnUnit() || (!isForMany && dmrAddr_IsGateway(source))) return false;
+    if (self.phase == DMR_CALL_INCOMING) return true;
+    return self.phase == DMR_CALL_OUTGOING && (isForMany || dmrOutgoing_IsHeardCall());
 }
 
 void routeUdt(const DmrMsg& message) {
     if (!(message.destMatch & MEANS_THIS_RADIO)) return;
     const auto& udt = dmrMsg_Fields<DmrUdt>(message);
-    const uint32_t own = dmrCall_OwnUnit();
-    const bool isForMany = udt.destination != own && udt.source != own && !udt.supplementary;
-    if (isForMany && takesMessagesOfGroups()) return dmrIdle_OnUdtHeader(udt);
+    const bool isForMany = udt.destination != dmrCall_OwnUnit();
+    if (!udt.supplementary && takesBesideCall(udt.source, isForMany)) {
+        return dmrIdle_OnUdtHeader(udt);
+    }
     deliver(&DmrPhaseTable::udt, udt);
 }
 
@@ -166,8 +170,9 @@ void routeAhoy(const DmrMsg& message) {
     const bool isOwnRequest =
         (message.srcMatch & DMR_MATCH_UNIT) && self.phase == DMR_CALL_OUTGOING;
     if (!isOwnRequest && !meansRadioOrCall<DmrAhoy>(message)) return;
-    const bool isStatusForMany = ahoy.serviceKind == DMR_SERVICE_STATUS && ahoy.isGroup;
-    if (isStatusForMany && !isOwnRequest && takesMessagesOfGroups()) return dmrIdle_OnAhoy(ahoy);
+    const bool isMessage =
+        ahoy.serviceKind == DMR_SERVICE_STATUS || ahoy.serviceKind == DMR_SERVICE_SHORT_DATA;
+    if (isMessage && takesBesideCall(ahoy.source, ahoy.isGroup)) return dmrIdle_OnAhoy(ahoy);
     deliver(&DmrPhaseTable::ahoy, ahoy);
 }
 

@@ -388,6 +388,9 @@ void dmrOutgoing_Submit(const DmrOutgoingRequest& outgoing) {
 }
 
 bool dmrOutgoing_IsIdle() { return !self.isUnderWay; }
+bool dmrOutgoing_IsHeardCall() {
+    return self.isUnderWay && isCall() && !dmrRa_IsActive(DMR_RA_CALLS);
+}
 
 bool dmrOutgoing_IsGroupTarget(uint32_t group) {
     const uint8_t kind = request().serviceKind;
