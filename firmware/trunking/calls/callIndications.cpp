@@ -39,10 +39,7 @@ namespace {
 
 constexpr uint32_t PULSE_MS = 100;  // the least that a transmission is shown for
 
-enum : int {
-    ERROR_TEXT_CUT = 1379,
-    ERROR_ALARM_LOCK = 2127,
-};
+constexpr int ERROR_TEXT_CUT = 1379;
 
 constinit struct {
     bool holdFlag;
@@ -248,11 +245,9 @@ void callMgr_OnTextRecord(const TalkerRecord& talker) {
     pers_Post(notice);
 }
 
-// It is no call, so nothing would ever give the request lock back: it only looks whether it's free.
 void callMgr_OnCallListRecord(const CallListRecord& alarm) {
     constexpr uint32_t CODE_ALARM = 15;
     const uint8_t status = alarm.begins ? DMR_STATUS_ALARM : DMR_STATUS_ALARM_OVER;
-    if (pers_IsRequestLockTaken()) sysErr_Record(ERROR_ALARM_LOCK);
     callMgr_TermStatusIndication(alarm.address, status);
     tellStatus(status, alarm.address, {}, alarm.flags,
                alarm.begins ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
