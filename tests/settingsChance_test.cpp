@@ -39,12 +39,12 @@ constexpr const char* tables[] = {
 };
 // What the test itself needs, what must fit other settings, and what would end a radio's work.
 constexpr std::string_view kept =
-    " receiveHz transmitHz bandwidth invertRaster hidden squelchPreset power profile signalling"
-    " kind busyDetection transmitToneKind receiveToneKind key ownUnit nameList emergency editable"
-    " number regionSize listId timeout timeoutSeconds lockoutSeconds blockedInEmergency "
-    "barredOnHook"
-    " maybeBarred barMicrophoneKey barAccessoryKey on keyPlace voiceHeaders wakeCount wakeEvery"
-    " portA portB portIdA portIdB answerWait shownFor ";
+    " receiveHz transmitHz bandwidth invertRaster hidden squelchPreset power profile"
+    " signalling kind busyDetection transmitToneKind receiveToneKind key ownUnit nameList"
+    " emergency editable number regionSize listId timeout timeoutSeconds lockoutSeconds"
+    " blockedInEmergency barredOnHook maybeBarred barMicrophoneKey barAccessoryKey on"
+    " keyPlace voiceHeaders wakeCount wakeEvery portA portB portIdA portIdB answerWait"
+    " shownFor ";
 
 bool mayDiffer(const SchemaField& field) {
     const bool isNumber = !field.shape.isText && !field.shape.isDigits && field.links.empty();
