@@ -19,6 +19,7 @@
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/osHeap.h"
 #include "service/testmode/console.h"
+#include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
@@ -945,4 +946,29 @@ TEST_F(Update, WhatIsProgrammedByCableIsNotTakenBackWithIt) {
     ASSERT_EQ(sim_Boot(~0u, [&] { sim_Program(updated, programmed); }), SIM_FINISHED);
     EXPECT_EQ(rollBack(),
               server_ResultInWords(OTAP_RESULT_FAILED, true) + ": 1.00.00.0000 442000000");
+}
+
+// Somebody who works alone relies on it.
+TEST_F(Update, LeavesTheManDownAlarmOn) {
+    Personality before = simUpdates_Pages();
+    before.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_SWITCHABLE);
+    before.set(manDown_startState, 0, 0, MAN_DOWN_START_STATE_LAST);
+    Personality after = before;
+    after.set(channel_receiveHz, 1, 0, NEW_HZ);
+    simUpdates_MakeRadio(before);
+    const auto isOn = [](UpdateServer&) {
+        uint8_t on = 0;
+        persStore_ReadItem(PERS_ITEM_ALARM_ON, &on, sizeof on);
+        return on ? "on" : "off";
+    };
+    EXPECT_EQ(serve(isOn), "off");
+    serve([](UpdateServer&) {
+        const uint8_t on = 1;
+        persStore_SaveItem(PERS_ITEM_ALARM_ON, &on, sizeof on);
+        sim_RunFor(3000);
+        return "";
+    });
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+    EXPECT_EQ(serve(isOn), "on");
 }

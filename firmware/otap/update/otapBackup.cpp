@@ -257,10 +257,12 @@ bool otap_HasRoomForBackups() {
 
 bool otap_ResetUserItems(void (*saved)()) {
     if (!persStore_BeginWrite()) return false;
-    uint8_t disabled[8];
+    uint8_t disabled[8], alarm;
     const bool isKnown = persStore_ReadItem(PERS_ITEM_STUN_KILL, disabled, sizeof disabled);
+    const bool hasAlarm = persStore_ReadItem(PERS_ITEM_ALARM_ON, &alarm, sizeof alarm);
     persStore_ResetFlaggedItems();
     if (isKnown) persStore_WriteItem(PERS_ITEM_STUN_KILL, disabled, sizeof disabled);
+    if (hasAlarm) persStore_WriteItem(PERS_ITEM_ALARM_ON, &alarm, sizeof alarm);
     otap_MarkStoreInitialised();
     whenSaved(saved);
     return true;

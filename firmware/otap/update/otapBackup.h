@@ -9,7 +9,8 @@
 bool otap_AllBackupsExist();    // any task
 bool otap_HasRoomForBackups();  // while there are none
 
-// What the user had chosen may not be there in other databases. A stunned radio stays stunned.
+// What the user had chosen may not be there in other databases. A stunned radio stays stunned, and
+// the man-down alarm on.
 // False: the store isn't there; else saved follows in FS_CLIENT.
 [[nodiscard]] bool otap_ResetUserItems(void (*saved)());
 void otap_MarkStoreInitialised();  // within a write of the persistent store
