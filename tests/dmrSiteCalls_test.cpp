@@ -787,8 +787,7 @@ TEST(DmrSiteCalls, MessagesReachWhoeverCallsOrRings) {
     const auto caller = [&](TrunkedRadio& radio) {
         radio.dial("2002");
         simDmr_At(2);
-        for (const char* line :
-             {"text 101 Hi", "text 2001 One", "text 2002 One", "status 101 126"}) {
+        for (const char* line : {"text 101 Hi", "text 2001 One", "text 2002 One", "status 101 6"}) {
             site.type(line);
             radio.listen(600);
         }

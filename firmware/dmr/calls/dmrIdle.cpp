@@ -230,20 +230,26 @@ DmrReason takeCallBackStatus(const Status& status) {
     return DMR_REASON_ACCEPTED;
 }
 
+uint8_t statusNumber(const DmrAhoy& ahoy) {
+    if (dmrSys_ProtocolLevel() == 0) return ahoy.serviceOptions;
+    return (ahoy.serviceOptions << 2 & 0x7C) | ahoy.appendedBlocks;
+}
+bool isReserved(uint8_t number) {
+    const bool isOne = number == dmrTrunkCfg_StatusA() || number == dmrTrunkCfg_StatusB();
+    return isOne && !hunt_ReservedAreOrdinary();
+}
+
 void onStatus(const DmrAhoy& ahoy) {
     if (ahoy.source == dmrCall_OwnUnit()) return;
     if (radioSvc_IsStunnedOrKilled()) return answerIfAlone(ahoy, DMR_REASON_REFUSED);
     const uint32_t level = dmrSys_ProtocolLevel();
-    Status status{ahoy.serviceOptions, dmrCall_Address(ahoy.source)};
-    if (level > 0) status.number = (ahoy.serviceOptions << 2 & 0x7C) | ahoy.appendedBlocks;
+    Status status{statusNumber(ahoy), dmrCall_Address(ahoy.source)};
     if (ahoy.isGroup) {
         status.callFlags = TRUNK_FLAG_GROUP;
         status.group = dmrCall_Address(ahoy.target);
     }
 
-    const bool isReserved =
-        status.number == dmrTrunkCfg_StatusA() || status.number == dmrTrunkCfg_StatusB();
-    if (isReserved && !hunt_ReservedAreOrdinary()) {
+    if (isReserved(status.number)) {
         answerIfAlone(ahoy, takeCallBackStatus(status));
     } else if (status.number == DMR_STATUS_POLL && level > 0 && !ahoy.isGroup) {
         // Anybody can poll: he gets the position as well only where reports on request are allowed.
@@ -322,6 +328,12 @@ void dmrIdle_OnVoiceGrant(const DmrGrant& grant) {
 
 void dmrIdle_OnDataGrant(const DmrGrant& grant) {
     if (mayJoin(grant)) offer(grant);
+}
+
+bool dmrIdle_IsOrdinaryStatus(const DmrAhoy& ahoy) {
+    const uint8_t number = statusNumber(ahoy);
+    return ahoy.serviceKind == DMR_SERVICE_STATUS && !isReserved(number) &&
+           number != DMR_STATUS_POLL && !dmrPos_LevelAbove2AndOver99(number);
 }
 
 void dmrIdle_OnAhoy(const DmrAhoy& ahoy) {

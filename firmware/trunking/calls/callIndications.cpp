@@ -39,7 +39,10 @@ namespace {
 
 constexpr uint32_t PULSE_MS = 100;  // the least that a transmission is shown for
 
-constexpr int ERROR_TEXT_CUT = 1379;
+enum : int {
+    ERROR_TEXT_CUT = 1379,
+    ERROR_ALARM_LOCK = 2127,
+};
 
 constinit struct {
     bool holdFlag;
@@ -245,9 +248,11 @@ void callMgr_OnTextRecord(const TalkerRecord& talker) {
     pers_Post(notice);
 }
 
+// It is no call, so nothing would ever give the request lock back: it only looks whether it's free.
 void callMgr_OnCallListRecord(const CallListRecord& alarm) {
     constexpr uint32_t CODE_ALARM = 15;
     const uint8_t status = alarm.begins ? DMR_STATUS_ALARM : DMR_STATUS_ALARM_OVER;
+    if (pers_IsRequestLockTaken()) sysErr_Record(ERROR_ALARM_LOCK);
     callMgr_TermStatusIndication(alarm.address, status);
     tellStatus(status, alarm.address, {}, alarm.flags,
                alarm.begins ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
