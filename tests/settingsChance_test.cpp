@@ -214,15 +214,18 @@ std::string reports(const std::string& heard) {
     return all;
 }
 
-// A scan that looks at another channel leaves a gap.
+// A scan that looks at another channel leaves a gap, and an alert may begin or end at any moment:
+// the display has what it is about.
 std::string heardUntil(uint32_t ms) {
-    std::string audio = audioPage_Text();
-    while (audio == "speaker closed\n" && nowMs() < ms) {
+    const std::string silence = "speaker closed\n";
+    std::string heard = silence;
+    while (heard == silence && nowMs() < ms) {
+        const std::string audio = audioPage_Text();
+        if (audio.find("an alert") == std::string::npos) heard = audio;
         sim_RunFor(40);
-        audio = audioPage_Text();
     }
     sim_RunUntil(ms);
-    return audio;
+    return heard;
 }
 
 // What the user and his controller notice of it.
