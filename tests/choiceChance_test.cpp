@@ -11,6 +11,7 @@
 #include "pers/messages/sendJob.h"
 #include "platform/osClock.h"
 #include "settings/radio.h"
+#include "settings/signalling.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"

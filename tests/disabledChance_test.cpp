@@ -9,7 +9,6 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/messages/dmrLinks.h"
-#include "settings/profiles.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"

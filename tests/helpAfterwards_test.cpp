@@ -12,6 +12,8 @@
 #include "pers/interface/scanMessages.h"
 #include "platform/osClock.h"
 #include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/ports.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"

@@ -2,6 +2,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "settings/radio.h"
+#include "settings/signalling.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"

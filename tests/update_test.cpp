@@ -22,7 +22,6 @@
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
-#include "settings/dmrSystems.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/board/panel.h"

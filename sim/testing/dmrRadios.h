@@ -2,7 +2,9 @@
 #pragma once
 #include "dmr/conventional/dmrKeys.h"
 #include "pers/interface/textMessages.h"
+#include "settings/calls.h"
 #include "settings/dmrSystems.h"
+#include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <functional>
 
+#include "settings/channels.h"  // these two: what tests of interrupted writes change
+#include "settings/dmrSystems.h"
 #include "sim/board/flashCells.h"
 
 enum SimEnd {

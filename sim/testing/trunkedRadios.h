@@ -4,6 +4,7 @@
 //     sim_TrunkedFleet(SIM_MPT, {[](TrunkedRadio& one) { ... one.dial("41"); ... },
 //                                [](TrunkedRadio& two) { ... two.await("a4"); ... }});
 #pragma once
+#include "settings/hunting.h"
 #include "sim/sim.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/simSite.h"
