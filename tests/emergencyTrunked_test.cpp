@@ -10,6 +10,7 @@
 #include "settings/radio.h"
 #include "settings/systems.h"
 #include "sim/air/audioPage.h"
+#include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/powerCut.h"
@@ -290,4 +291,35 @@ TEST(TrunkedEmergencies, APlaceWithoutTheSystemWaitsForTheirEnd) {
         sim_RunFor(10'000);
     });
     EXPECT_EQ(end, SIM_RESTARTED);
+}
+
+// Whoever stands beside its user learns nothing from the radio, whatever becomes of the call.
+TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
+    for (const Sites& at : sites) {
+        for (const bool isRefused : {false, true}) {
+            SCOPED_TRACE(std::string(at.site) + (isRefused ? ", refused" : ""));
+            SimSite site(at.site);
+            const auto part = [&](TrunkedRadio& radio) {
+                ASSERT_TRUE(radio.awaitService());
+                radio.listen(8000);
+                if (isRefused) site.type("answer refuse");
+                site.skipPrinted();
+                const std::string before = simPanel_Text();
+                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START_SILENT});
+                for (int i = 0; i < 300; i++) {
+                    if (i == 100) buttons_Talk(!isRefused);  // which needs no other call
+                    if (i == 150) buttons_Talk(false);
+                    radio.listen(50);
+                    ASSERT_EQ(simPanel_Text(), before) << 50 * i << " ms";
+                }
+                EXPECT_NE(site.printed().find("emergency"), std::string::npos) << site.printed();
+                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+                for (int i = 0; i < 100; i++) {
+                    radio.listen(50);
+                    ASSERT_EQ(simPanel_Text(), before) << "afterwards, " << 50 * i << " ms";
+                }
+            };
+            sim_TrunkedFleet(at.system, {part});
+        }
+    }
 }

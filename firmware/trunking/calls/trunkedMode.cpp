@@ -240,8 +240,17 @@ void onTransmitKey(const TransmitKey& key) {
 }
 
 void onEmergencyRequest(const EmergencyRequest& request) {
-    if (request.code == EMERGENCY_TOGGLE) return emerg_Go(!emerg_IsActive());
-    if (request.code <= EMERGENCY_START_SILENT) return emerg_Go(request.code != EMERGENCY_CANCEL);
+    switch (request.code) {
+        case EMERGENCY_TOGGLE:
+            return emerg_Go(!emerg_IsActive());
+        case EMERGENCY_START:
+            return emerg_Go(true);
+        case EMERGENCY_SILENT:
+        case EMERGENCY_START_SILENT:
+            return emerg_Go(true, true);
+        case EMERGENCY_CANCEL:
+            return emerg_Go(false);
+    }
     sysErr_Record(ERROR_EMERGENCY_CODE, request.code);
 }
 

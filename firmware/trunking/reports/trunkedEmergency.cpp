@@ -5,6 +5,7 @@
 #include "cp/task/stunKill.h"
 #include "dmr/formats/dmrCodes.h"
 #include "pers/core/pausableTimer.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/talk/accessoryRoute.h"
@@ -76,6 +77,7 @@ void keyAgain(TimeoutHolder*);
 constinit struct {
     Machine machine;
     Wish wish;
+    bool isSilent;  // nobody beside its user learns of it
     TrunkTarget target;
     bool overBearer;
     void (*observer)(bool isActive);
@@ -98,6 +100,15 @@ constinit struct {
 
 void emerg_Dispatch(EmergEvent event) { machine_Step(self.machine, event); }
 void emerg_Notify(EmergencyNoticeCode code) { pers_Post(EmergencyNotice{.code = code}); }
+void tellBeginning(EmergencyNoticeCode ofShown) {
+    emerg_Notify(self.isSilent ? EMERGENCY_NOTICE_BEGUN_SILENT : ofShown);
+}
+// The user of a silent one isn't given away. Whatever watches him tries again.
+void tellFailure() {
+    const EmergencyNotice notice{.code = EMERGENCY_NOTICE_REFUSED};
+    if (self.isSilent) return alarmMon_OnEmergencyNotice(notice);
+    pers_Post(notice);
+}
 
 void tellObserver(bool isActive) {
     if (self.observer) self.observer(isActive);
@@ -236,7 +247,7 @@ void endTransmitting() {
 
 void enterIdle() {
     if (ptmr_HasTimer(COUNTDOWN_TIMER)) ptmr_Unregister(COUNTDOWN_TIMER);
-    if (std::exchange(self.hasFailed, false)) emerg_Notify(EMERGENCY_NOTICE_REFUSED);
+    if (std::exchange(self.hasFailed, false)) tellFailure();
     if (self.machine.formerState != EMERG_IDLE) emerg_Notify(EMERGENCY_NOTICE_OVER);
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_INDICATOR_KEY |
                            CALL_FOR_SINGLE_EMERGENCY);
@@ -259,8 +270,8 @@ void enterStart() {
         return emerg_Dispatch(EMERG_EV_NOT_CONFIGURED);
     }
     if (!isStatusOnly()) {
+        tellBeginning(EMERGENCY_NOTICE_BEGUN);
         barCalls(true);
-        emerg_Notify(EMERGENCY_NOTICE_BEGUN);
         if (tcfg_Read(trunkEmergency_repeats))
             self.repeatsLeft = tcfg_Read(trunkEmergency_repeatCount);
     }
@@ -272,7 +283,7 @@ void enterStart() {
 
 void enterSendAlarm() {
     self.alarmSent = true;
-    if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_STATUS_SENT);
+    if (isStatusOnly()) tellBeginning(EMERGENCY_NOTICE_STATUS_SENT);
     if (sendStatus(DMR_STATUS_ALARM, STATUS_CLASS_ALARM)) return;
     if (isStatusOnly()) barCalls(true);
     emerg_Dispatch(EMERG_EV_NEXT);
@@ -429,10 +440,13 @@ bool emerg_Trigger(bool mayCountDown) {
 }
 
 // An emergency that is under way mustn't lose its own call to a second start.
-void emerg_Go(bool start) {
+void emerg_Go(bool start, bool isSilent) {
     if (start && emerg_IsActive()) return;
     self.wish = start ? WISH_START : WISH_NONE;
-    if (start) return emerg_OnRadioFree();
+    if (start) {
+        self.isSilent = isSilent;
+        return emerg_OnRadioFree();
+    }
     inFn_HoldRelease();  // from now on a press of the button asks for the next one
     emerg_Dispatch(EMERG_EV_STOP);
 }

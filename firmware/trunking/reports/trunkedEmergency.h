@@ -10,7 +10,8 @@ void emerg_SetObserver(void (*observer)(bool isActive));
 
 // The emergency key: begins the countdown, or stops it. False: emerg_Go() has to decide.
 bool emerg_Trigger(bool mayCountDown);
-void emerg_Go(bool start);  // at once; false ends it
+// At once; false ends it.
+void emerg_Go(bool start, bool isSilent = false);
 
 // --- What becomes of its status and its call
 

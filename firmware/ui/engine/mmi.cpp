@@ -11,6 +11,7 @@
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/controllerMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/crashDump.h"
@@ -177,6 +178,7 @@ constexpr MsgRow leftOver[] = {
     on<ListOpenAnswer::ID, listQuery_CloseUnwanted>,
     on<FunctionAnswer::ID, home_FollowFunctions>,
     on<FunctionIndication::ID, home_FollowFunctions>,
+    on<EmergencyNotice::ID, home_FollowFunctions>,
     on<TrunkStatus::ID, [](const TrunkStatus& status) { names_OnRecord(status, nullptr); }>,
     on<PreemptNotice::ID, home_OnPreempt>,
     on<ScreenOpenRequest::ID, [](const ScreenOpenRequest& open) { osHeap_Free(open.record); }>,
@@ -234,7 +236,7 @@ void mmi_TaskInit() {
 // It gets a copy of everything that PERS is told or tells. What nobody takes is dropped.
 void mmi_TaskHandleMessage(const TaskMessageBody& body) {
     const PwEventScope scope;
-    if (key_HandleMessage(body) || osMsg_Dispatch<signals>(body)) return;
+    if (key_HandleMessage(body) || osMsg_Dispatch<signals>(body) || uiCall_IsSecret(body)) return;
 
     uiState_Take(body);
     osMsg_Dispatch<duties>(body);

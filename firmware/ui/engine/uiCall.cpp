@@ -26,6 +26,7 @@ constinit struct {
     uint32_t tickSkips;
     bool activity;
     bool overlay;
+    bool isSecret;  // the call of a silent emergency, also a moment after that
 } self{};
 
 template <size_t Size>
@@ -96,6 +97,13 @@ constexpr MsgRow notices[] = {
 
 }  // namespace
 
+bool uiCall_IsSecret(const TaskMessageBody& body) {
+    if (body.id == CallNotice::ID) {
+        self.isSecret = uiState_Emergency() == UI_EMERGENCY_SILENT &&
+                        !static_cast<const CallNotice&>(body).call.incoming;
+    }
+    return self.isSecret && (body.id == CallNotice::ID || body.id == JobNotice::ID);
+}
 void uiCall_Take(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
 
 UiMode uiState_GetUiMode() { return self.mode; }

@@ -21,6 +21,9 @@ using UiLastCallRecord = LastCallRecord;
 
 void uiState_Take(const TaskMessageBody& body);  // every message of PERS
 void uiCall_Take(const TaskMessageBody& body);   // its part for calls
+// Whoever looks at a radio that calls for help silently sees an idle one: nobody here learns of the
+// call.
+bool uiCall_IsSecret(const TaskMessageBody& body);
 
 void uiState_Keep(NameRecord& kept, const NameRecord& record);  // with both texts ended
 const char* uiState_NameOf(const NameRecord& record);           // the longer one that it has

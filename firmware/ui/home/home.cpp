@@ -131,7 +131,7 @@ constexpr MsgRow commonMessages[] = {
     on<PowerDownWarning::ID, onPowerDownWarning>,
     on<PositionUpdatesState::ID, onPositionUpdates>,
     on<OwnPosition::ID, onOwnPosition>,
-    on<EmergencyNotice::ID, home_Update>,
+    on<EmergencyNotice::ID, home_FollowFunctions>,
     on<CallLogSnapshot::ID, uiState_OnMessage1C94>,
     on<UnitPositionNotice::ID, onUnitPosition>,
     on<TrackingAnswer::ID, uiState_OnMessage1CFF>,

@@ -25,7 +25,9 @@ constinit struct {
     UiMode mode;     // when the last job's notice had come
     bool hasRecord;  // of the present call
     bool showsCaller;
-    bool callsForHelp;  // the present call is that of an emergency, also when that is over
+    // The present call is that of an emergency, which it outlasts by a moment. No key has a meaning
+    // for it.
+    bool callsForHelp;
 } self{};
 
 // --- What it shows
@@ -77,17 +79,10 @@ void showUnread() {
     widget_SetLabelB(LABEL_CALL_LOG);
 }
 
-// Whoever looks at a radio that calls for help silently sees an idle one. The emergency's own call
-// ends a moment after it, and no key has a meaning for it.
-bool isCallForHelp() {
-    const bool isSecret = uiState_Emergency() == UI_EMERGENCY_SILENT && !uiState_Call().incoming;
-    return isSecret || self.callsForHelp;
-}
-
 void chooseContent() {
     if (uiState_NoticeB()) return showEmergency();
     // Whoever turns the selector during a call sees where he is going.
-    if (uiState_UiModeNot0() && !uiState_BrowseAllowed() && !isCallForHelp()) {
+    if (uiState_UiModeNot0() && !uiState_BrowseAllowed() && !self.callsForHelp) {
         return self.hasRecord ? homeAlt_RowsText() : homeAlt_RowsText115();
     }
     if (homeAlt_RowsActive()) return homeAlt_RowsTextPair();

@@ -353,7 +353,9 @@ bool home_PendingA() { return self.speech.on || (self.speech.value & 1); }
 bool home_PendingB() { return self.data.on || (self.data.value & 1); }
 
 void home_FollowFunctions() {
-    home_SetPendingFlags(3, uiState_FunctionIsOn(FUNCTION_DO_NOT_DISTURB), 0);
+    // An emergency keeps calls away by itself. Whoever looks at a silent one mustn't wonder why.
+    if (uiState_Emergency() != UI_EMERGENCY_SILENT)
+        home_SetPendingFlags(3, uiState_FunctionIsOn(FUNCTION_DO_NOT_DISTURB), 0);
     home_Update();
 }
 
@@ -365,7 +367,7 @@ void home_OnScanStatus(const GroupScanStatus& status) {
 
 void home_SetFlagE(bool preempted) { self.preempted = preempted; }
 void home_OnPreempt(const PreemptNotice& notice) {
-    home_SetFlagE(notice.begins);
+    home_SetFlagE(notice.begins && uiState_Emergency() != UI_EMERGENCY_SILENT);
     home_Update();
 }
 

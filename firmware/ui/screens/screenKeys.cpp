@@ -60,6 +60,8 @@ bool leavesTalkKeyToHome(const PwWindow* top) {
 void onTalkKey(const KeyEvent& event) {
     if (uiState_Key23Blocked()) return;
     if (uiState_IsTrunked() && uiMode_Is0()) {
+        // He talks in its call, of which nobody here knows.
+        if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
         const bool callsRow = screen_GetFocusKind() == SCREEN_KIND_PAGE;
         if (callsRow && !screen_Shows(UI_KEY_RIGHT)) return uiEvt_PostEvent6();  // he read another
         if (leavesTalkKeyToHome(screen_GetTopWindow())) screen_FlushRefresh();
