@@ -169,6 +169,31 @@ TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
         onDmrWith({}));
 }
 
+// Whoever dials a number while it stands there talks to that unit, and not to his whole group.
+TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCalls) {
+    const auto asker = [] {
+        SimController port;
+        port.send("d912009");
+        sim_RunUntil(16'000);
+        EXPECT_EQ(simPanel_Text(), "Not delivered / Cancel  Retry");
+        port.send("d72002");
+        simDmr_Talk(18'000, 19'000);
+        EXPECT_EQ(simPanel_Text(), "In call / Base / End");
+
+        sim_RunUntil(30'000);
+        port.send("d912009");
+        sim_RunUntil(37'000);
+        EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
+    };
+    const auto colleague = [] {
+        SimController port;
+        sim_RunUntil(35'000);
+        port.send("d72001");
+        simDmr_Talk(36'000, 38'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asker), simDmr_Radio(SIM_DMR_DIRECT, colleague)});
+}
+
 TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
     constexpr uint32_t GATEWAY = 2009;
     sim_PlayScript(
