@@ -17,6 +17,7 @@
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/talk/talkKeys.h"
+#include "platform/osClock.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
@@ -168,7 +169,7 @@ TEST(Emergency, RunsItsCourseAsItsSettingsSay) {
         onRadio(row.change, [&] {
             tuneTo(row.channel);
             ask(EMERGENCY_TOGGLE);
-            EXPECT_EQ(sentIn(100), row.sent);
+            EXPECT_EQ(sentIn(120), row.sent);
             EXPECT_EQ(told(), row.told);
             expectAsBefore();
         });
@@ -316,7 +317,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
         EXPECT_NE(port.heard().find("p210010002"), std::string::npos) << "it names another channel";
         choose(WITH_DCS);
         scan(LIST_VOTING);
-        EXPECT_EQ(sentIn(60), "Repeater:10 Repeater:10 ");
+        EXPECT_EQ(sentIn(90), "Repeater:10 Repeater:10 ");
         EXPECT_EQ(persScan_ActiveList(), LIST_WATCH);
         EXPECT_EQ(scene_Heard(), "Repeater");
     });
@@ -351,11 +352,11 @@ TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
         talk();
         EXPECT_EQ(sentIn(4), "");
         choose(WITH_DCS);  // which has no signalling for the second call
-        EXPECT_EQ(sentIn(22), "DCS:10 ");
-        sim_RunFor(12'000);
+        EXPECT_EQ(sentIn(26), "DCS:10 ");
+        sim_RunFor(8000);
         talk();
         EXPECT_EQ(sentIn(9), "");
-        EXPECT_EQ(sentIn(45), "DCS:10 DCS:10 ");
+        EXPECT_EQ(sentIn(55), "DCS:10 DCS:10 ");
         expectAsBefore();
     });
 }
@@ -428,7 +429,7 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
         const char* channel;
         uint32_t talksAtMs;  // by his key, or else his microphone opens by itself
         uint32_t heardFromMs, heardUntilMs;
-    } rows[] = {{"g040001", 8000, 8500, 11'000}, {"g020001", 0, 35'000, 39'000}};
+    } rows[] = {{"g040001", 8000, 8500, 11'000}, {"g020001", 0, 11'000, 16'000}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.channel);
         const auto start = [&](SimController& port) {
@@ -456,7 +457,32 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
                     << ms << " " << panel_Do("audio").text;
             }
         };
-        sim_Fleet({{victim}, {colleague}});
+        sim_Fleet({{victim, with(Set{emergency_callPauseMs, 1000})}, {colleague}});
+    }
+}
+
+// Both have met with the same accident, and each hears what the colleagues hear of the other one.
+TEST(Emergency, TwoAtTheSameMomentAreBothHeard) {
+    const auto victim = [](const char* other) {
+        return [other] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            SimController port;
+            port.ask("g010005", 1000);
+            port.send("f20");
+            std::string alarms;
+            uint32_t heardMs = 0;
+            while (osClock_Milliseconds() < 100'000) {
+                sim_RunFor(80);
+                if (scene_Heard() != "nothing") heardMs += 100;
+                alarms += port.heard();
+            }
+            EXPECT_NE(alarms.find(other), std::string::npos);
+            EXPECT_GT(heardMs, 15'000u);
+        };
+    };
+    for (uint64_t seed = 0; seed < 2; seed++) {
+        sim_Fleet({{victim("r021100912346")}, {victim("r021100912345")}}, seed);
     }
 }
 

@@ -9,6 +9,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRecord.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/messages/alertSend.h"
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
@@ -91,7 +92,8 @@ void emergencyCycle_Finish() {
 void emergencyCycle_StartPause() {
     if (self.state != CYCLE_SENT) return;
     self.state = CYCLE_LISTENS;
-    osTimer_Start(self.pauseTimer, emergency_Setting(emergency_listenSeconds) * 1000);
+    const uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000;
+    osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(listenMs));
 }
 
 void emergencyCycle_EndTransmit(bool counts) {
@@ -252,9 +254,9 @@ void emergencyCycle_OnStepDoneA(uint8_t user) { onStepDone(user); }
 void emergencyCycle_OnStepDoneB(uint8_t user) { onStepDone(user); }
 
 void emergencyCycle_OnPauseTimer() {
-    if (self.state == CYCLE_LISTENS && !osTimer_IsRunning(self.pauseTimer)) {
-        emergencyCycle_BeginCycle();
-    }
+    if (self.state != CYCLE_LISTENS || osTimer_IsRunning(self.pauseTimer)) return;
+    const uint32_t othersTurnMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
+    if (!emergencyTurn_GivesWay(self.pauseTimer, othersTurnMs)) emergencyCycle_BeginCycle();
 }
 
 // Steps that take longer than the time for the microphone aren't cut short.

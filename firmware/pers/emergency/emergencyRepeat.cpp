@@ -11,6 +11,7 @@
 #include "pers/channel/channelUsers.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRecord.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "platform/osTimer.h"
@@ -60,7 +61,7 @@ void emergRepeat_Reset() {
 void emergRepeat_Wait() {
     self.state = ER_PAUSED;
     self.wasOnAir = true;
-    self.waitMs = emergency_Setting(emergency_callPauseMs);
+    self.waitMs = emergencyTurn_BeginPause(emergency_Setting(emergency_callPauseMs));
     linkSlot_RefuseDmr(false);
     emergRepeat_Resume();
 }
@@ -131,7 +132,9 @@ void emergRepeat_End(bool answered) {
 }
 
 void emergRepeat_OnTimerMessage() {
-    if (self.state == ER_WAITING && !osTimer_IsRunning(self.timer)) emergRepeat_SendOne();
+    if (self.state != ER_WAITING || osTimer_IsRunning(self.timer)) return;
+    const uint32_t pauseMs = emergency_Setting(emergency_callPauseMs);
+    if (!emergencyTurn_GivesWay(self.timer, pauseMs)) emergRepeat_SendOne();
 }
 
 void emergRepeat_Pause() {

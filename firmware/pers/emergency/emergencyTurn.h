@@ -1,0 +1,14 @@
+// How several emergencies share a channel: whoever calls for help again lets another one finish
+// first. In the task PERS.
+#pragma once
+#include <cstdint>
+
+struct SoftTimer;
+
+// How long to pause, which is by chance a little more: radios that have begun at the same moment
+// would else always transmit together.
+uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
+
+// At the end of the pause. True: somebody else transmits, and the timer runs once more. Nobody can
+// keep a call for help off the air for longer than `mostMs`.
+bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs);
