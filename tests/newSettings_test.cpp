@@ -4,11 +4,16 @@
 
 #include <cstring>
 
+#include "settings/channels.h"
+#include "settings/directory.h"
+#include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
 #include "sim/board/stateFiles.h"
 #include "sim/testing/newSettings.h"
+#include "sim/testing/powerCut.h"
 #include "sim/testing/trunkedRadios.h"
+#include "storage/config/paramLinks.h"
 
 namespace {
 
@@ -64,5 +69,49 @@ TEST(NewSettings, AnotherNumberIsRegisteredAtTheSite) {
         radio.program(pages);
         radio.start(getService);
         EXPECT_EQ(site.timesPrinted(row.second), 1u) << site.printed();
+    }
+}
+
+// In another system his number may be somebody else's.
+TEST(NewSettings, AContactOfATrunkedSystemStaysThereOrLeadsNowhere) {
+    constexpr uint32_t DMR = 0, MPT = 1, CONTACT = 0;
+    Personality before = pages_Default();
+    before.set(userTrunk_kind, CONTACT, 0, ENTRY_TRUNK_KIND_UNIT);
+    before.set(userTrunk_system, CONTACT, 0, DMR);
+    const auto rename = [](Personality& pages, uint32_t system, const char* name) {
+        const auto& links = pages.records.at(table_system)[system].fields;
+        pages.set(listItem_name, links[system_name & 0xFF][0], name);
+    };
+    const struct {
+        std::function<void(Personality& pages)> change;
+        const char* leadsTo;
+    } rows[] = {
+        {[&](Personality& pages) { rename(pages, DMR, "City"); }, "City"},
+        {[&](Personality& pages) {
+             rename(pages, DMR, "MPT1327");
+             rename(pages, MPT, "DMR");
+         },
+         "DMR"},
+        {[&](Personality& pages) {
+             rename(pages, DMR, "City");
+             pages.set(dmrNetwork_network, 0, 0, 77);
+         },
+         ""},
+    };
+    for (const auto& row : rows) {
+        Personality after = before;
+        row.change(after);
+        sim_MakeRadio(before);
+        ASSERT_EQ(sim_Boot(~0u, [&] { sim_Program(before, after); }), SIM_FINISHED);
+        const auto look = [&] {
+            sim_StartRadio();
+            const uint32_t number = paramDb_ReadField(userTrunk_system, CONTACT);
+            const uint16_t system = paramDb_FindFirst({{system_number, number}});
+            char name[40] = "";
+            if (system != PARAM_NO_RECORD)
+                paramDb_ReadText(listItem_name, paramDb_ReadField(system_name, system), name);
+            EXPECT_STREQ(name, row.leadsTo);
+        };
+        EXPECT_EQ(sim_Boot(~0u, look), SIM_FINISHED);
     }
 }

@@ -12,6 +12,7 @@
 #include "platform/crashDump.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
+#include "service/progport/progContacts.h"
 #include "service/progport/progMemory.h"
 #include "service/progport/progVoice.h"
 #include "storage/config/jointChange.h"
