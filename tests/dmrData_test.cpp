@@ -147,7 +147,8 @@ TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
                simDmr_Radio(SIM_DMR_DIRECT, loseEveryOtherAnswer)});
 }
 
-// Whoever answers here is no radio. What he says comes behind each try.
+// Whoever answers here is no radio. What he says comes behind each try, of a packet that follows
+// one to 2003. Unit 2000 may speak for the receiver.
 TEST(DmrData, APacketCountsAsSentOnlyWhenItsReceiverSaysSo) {
     constexpr struct {
         uint32_t from;
@@ -158,7 +159,7 @@ TEST(DmrData, APacketCountsAsSentOnlyWhenItsReceiverSaysSo) {
         {2009, DMR_RESPONSE_ACK, 1, true},          {2003, DMR_RESPONSE_ACK, 3, false},
         {2009, DMR_RESPONSE_CRC_ERROR, 3, false},   {2009, DMR_RESPONSE_OUT_OF_SEQUENCE, 3, false},
         {2009, DMR_RESPONSE_MEMORY_FULL, 1, false}, {2009, DMR_RESPONSE_UNDELIVERABLE, 1, false},
-        {2009, DMR_RESPONSE_SELECTIVE, 10, false},
+        {2009, DMR_RESPONSE_SELECTIVE, 10, false},  {2000, DMR_RESPONSE_ACK, 1, true},
     };
     for (const auto& [from, answer, tries, isSent] : cases) {
         SCOPED_TRACE(std::to_string(answer) + " of " + std::to_string(from));
@@ -175,12 +176,15 @@ TEST(DmrData, APacketCountsAsSentOnlyWhenItsReceiverSaysSo) {
                 return false;
             });
             sim_RunUntil(2500);
+            EXPECT_NE(send(10, 2003), 0u);
+            isDue = false;
             const auto hearAnswer = [] {
                 if (std::exchange(isDue, false)) burstModem_Hear(heard);
             };
             EXPECT_EQ(send(10, 2009, false, hearAnswer) == 0, isSent);
         })});
-        EXPECT_EQ(simDmr_Count(air, "burst 6 "), tries) << air;
+        constexpr size_t TRIES_BEFORE = 3;
+        EXPECT_EQ(simDmr_Count(air, "burst 6 "), TRIES_BEFORE + tries) << air;
     }
 }
 

@@ -35,6 +35,8 @@ constinit struct {
     unsigned retries;
     unsigned selectiveRetries;
     TimeoutHolder responseWait{.callback = onResponseMissing};
+    uint32_t receiver;        // of the packet under way, or the latest one
+    uint32_t formerReceiver;  // whose confirmation may come late
     DmrDataHeader answer;
 
     Response incoming;
@@ -126,9 +128,16 @@ DmrJobResult sendAgain(const DmrTxJob& job, bool withPreambles) {
     return sendPreambleOrHeader(job);
 }
 
+void noteReceiver(uint32_t receiver) {
+    if (receiver != self.receiver) self.formerReceiver = std::exchange(self.receiver, receiver);
+}
+
+// A gateway may answer for the receiver, under an address of its own.
 DmrJobResult onResponse(const DmrTxJob& job) {
     const DmrDataHeader& answer = self.answer;
-    if (answer.source != job.destination) return DMR_JOB_AWAITS_RESPONSE;  // to a former packet
+    const bool isToFormerPacket =
+        answer.source != job.destination && answer.source == self.formerReceiver;
+    if (isToFormerPacket) return DMR_JOB_AWAITS_RESPONSE;
     baseLib_TimeoutCancel(&self.responseWait);
     switch (answer.responseClass) {
         case DMR_RESPONSE_ACK:
@@ -211,6 +220,7 @@ DmrJobResult dmrPkt_TxData(DmrTxJob& job, DmrTxEvent event) {
     switch (self.state) {
         case IDLE:
             if (event != DMR_TX_START || !dmrPkt_JobIsSendable(job)) return DMR_JOB_FAILED;
+            noteReceiver(job.destination);
             self.progress.synchronises = mayMeetOldSequence();
             dmrMacTx_SetRepeat(job, true);
             return sendPreambleOrHeader(job);
