@@ -454,3 +454,24 @@ TEST(DmrCalls, AnEmergencyAlarmGoesBeforeTheAnswerToAnother) {
         {simDmr_Radio(SIM_DMR_DIRECT, alarmAt(3000)), simDmr_Radio(SIM_DMR_DIRECT, alarmAt(3340))});
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
 }
+
+namespace {
+
+void hearCheck() {
+    constexpr uint8_t check[] = {0xA4, 0x10, 0, 0, 0, 0x07, 0xD2, 0, 0x07, 0xD1, 0, 0};
+    dmrMacRx_Deliver({.kind = DMR_PDU_CSBK, .octets = check});
+}
+
+}  // namespace
+
+// Who hears no answer asks again.
+TEST(DmrCalls, AnEmergencyAlarmIsNotLostToAnswersThatAreDue) {
+    const auto alarm = [] {
+        osMsg_Send(TASK_ID_CP,
+                   TxSignallingRequest{.item = {.itemKind = SIGNALLING_ITEM_EMERGENCY}});
+        for (int i = 0; i < 3; i++) osMsg_PostCall(TASK_ID_CP, hearCheck);
+        sim_RunUntil(12'000);
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm)});
+    EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
+}

@@ -39,6 +39,6 @@ void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResu
 void dmrExchange_End(DmrExchange& exchange, DmrOutcome outcome) {
     if (!std::exchange(exchange.active, false)) return;
     baseLib_TimeoutCancel(&exchange);
-    if (outcome == DMR_CANCELLED) dmrConv_Withdraw(exchange);
+    dmrConv_Withdraw(exchange);
     exchange.ended(outcome);
 }

@@ -39,7 +39,7 @@ void dmrConv_OnDigitsSent(DmrJobResult result) {
     baseLib_TimeoutArm(&self.answer, dmrConv_GetConfig().responseTimeoutMs);
 }
 
-void sendNextRelease(DmrJobResult) {
+void sendNextRelease(const DmrJobEnd&) {
     if (self.state != RELEASING) return;
     if (self.releasesSent++ == RELEASES) return finish(TX_NO_OBJECTION);
     const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
@@ -71,10 +71,12 @@ bool dmrConv_SendDigits(const char* digits) {
     return accepted;
 }
 
+// A text may be under way beside the call.
 void dmrConv_SendRelease() {
+    dmrConv_MakeWay();
     self.state = RELEASING;
     self.releasesSent = 0;
-    sendNextRelease(DMR_JOB_DONE);
+    sendNextRelease({});
 }
 
 void dmrConv_GatewayStop() {

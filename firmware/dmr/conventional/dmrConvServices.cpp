@@ -108,9 +108,10 @@ void obey(const Service& service, const DmrExtFunction& request) {
     dmrConv_Answer(dmrConv_Build(DMR_EXT_FNCT, answer), request.source);
 }
 
-void beginMonitor(DmrJobResult) {
+void beginMonitor(const DmrJobEnd& acknowledgement) {
     const std::optional<DmrEvent> monitor = std::exchange(self.monitor, {});
-    if (monitor && dmrConv_IsRunning()) dmrConv_TellEvent(*monitor);
+    const bool isExpected = acknowledgement.result == DMR_JOB_DONE && dmrConv_IsRunning();
+    if (monitor && isExpected) dmrConv_TellEvent(*monitor);
 }
 
 void setAlertMode(DmrAlertMode mode) { self.alertMode = mode; }

@@ -104,15 +104,11 @@ BufChainElement* chainOf(const DmrBlock& csbk) {
 bool dmrConv_Transmit(const DmrConvTransmission& transmission) {
     const bool probes =
         dmrAccess_IsEnabled() && !transmission.force && transmission.kind != DMR_PDU_CSBK;
-    const bool speechProbes = !self.held && dmrAccess_IsBusy();
-    if (!dmrConv_IsRunning() || !dmrConv_TransmitAllowed(transmission.force) ||
+    const bool speechProbes = dmrAccess_IsBusy();
+    if (!dmrConv_IsRunning() || self.held || !dmrConv_TransmitAllowed(transmission.force) ||
         (probes && speechProbes)) {
         baseLib_BufChainFreeAll(transmission.pdu);
         return false;
-    }
-    if (self.held) {
-        sysErr_Record(109, self.held->kind, transmission.kind);
-        cancel(DMR_JOB_CHANNEL_BUSY);
     }
     self.held = transmission;
     self.number++;
@@ -161,11 +157,14 @@ bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force, DmrExchange&
                              .exchange = &exchange});
 }
 
-void dmrConv_Answer(const DmrBlock& csbk, uint32_t target, void (*done)(DmrJobResult result)) {
-    const bool accepted = dmrConv_Transmit({.destination = target,
-                                            .pdu = chainOf(csbk),
-                                            .force = true,
-                                            .preambles = DMR_PREAMBLES_NONE,
-                                            .done = done});
-    if (!accepted) tell(done, DMR_JOB_CANCELLED);
+void dmrConv_Answer(const DmrBlock& csbk, uint32_t target, DmrJobDone done) {
+    const DmrConvChannelConfig& config = dmrConv_GetConfig();
+    const bool goesOut = dmrConv_IsRunning() && !self.held &&
+                         dmrMac_SendData({.channelWord = config.channelWord,
+                                          .kind = DMR_PDU_CSBK,
+                                          .flags = DMR_DATA_RATE_1_2,
+                                          .destination = target,
+                                          .payload = chainOf(csbk),
+                                          .done = done}) != 0;
+    if (!goesOut && done) done({config.channelWord, DMR_PDU_CSBK, 0, DMR_JOB_CANCELLED});
 }

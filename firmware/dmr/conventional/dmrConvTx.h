@@ -1,5 +1,6 @@
-// All signalling and data of a conventional DMR channel (dmrConv_) goes out here, one transmission
-// at a time: if the channel allows it, behind a probe and preambles. In the CP task.
+// All signalling and data of a conventional DMR channel (dmrConv_) goes out here. What the radio
+// sends by itself does so one at a time: if the channel allows it, behind a probe and preambles.
+// What it answers to others goes out at once, or not at all. In the CP task.
 #pragma once
 #include "dmr/conventional/dmrConvExchange.h"
 #include "dmr/data/dmrPkt.h"
@@ -19,12 +20,12 @@ struct DmrConvTransmission {
     void (*done)(DmrJobResult result);  // may be null
     DmrExchange* exchange;              // hears of its latest transmission; may be null
 };
-// False: the channel is busy, and done isn't called. One that is still under way ends as busy.
+// False: the channel is busy, or another one is under way, and done isn't called.
 [[nodiscard]] bool dmrConv_Transmit(const DmrConvTransmission& transmission);
 
 void dmrConv_Withdraw(const DmrExchange& exchange);  // what it has under way
 
-// For an emergency: whatever is under way ends as busy.
+// For what can't wait: whatever is under way ends as busy.
 void dmrConv_MakeWay();
 
 void dmrConv_SchedulerStart();
@@ -51,6 +52,6 @@ DmrAddressed dmrConv_AddressedTo(uint32_t target);  // from this radio
 // A request, behind preambles.
 [[nodiscard]] bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force,
                                DmrExchange& exchange);
-// At once, while the other one listens.
-void dmrConv_Answer(const DmrBlock& csbk, uint32_t target,
-                    void (*done)(DmrJobResult result) = nullptr);
+// At once, while the other one listens. While something of this radio is under way nobody gets an
+// answer: it would meet the one that this radio waits for, and who hears none asks again.
+void dmrConv_Answer(const DmrBlock& csbk, uint32_t target, DmrJobDone done = nullptr);
