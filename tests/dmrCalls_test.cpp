@@ -274,6 +274,19 @@ TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send), simDmr_Radio(SIM_DMR_DIRECT, receive)});
 }
 
+// The one that isn't heard again finds the channel busy.
+TEST(DmrCalls, OfTwoTextsAtTheSameMomentOneArrives) {
+    const auto writes = [](uint32_t to) {
+        return [to] {
+            simDmr_SendText(SIM_DMR_DIRECT, to, "Hello");
+            sim_RunUntil(8000);
+        };
+    };
+    const std::string air = sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, writes(2002)), simDmr_Radio(SIM_DMR_DIRECT, writes(2001))});
+    EXPECT_EQ(simDmr_Count(air, "burst 6 in slot 1 0130"), 1u) << air;  // an acknowledgement
+}
+
 TEST(DmrCalls, AFullLogRefusesATextUnlessAControllerTakesIt) {
     constexpr uint32_t ROOM = 8;
     for (const bool hasController : {false, true}) {
@@ -474,4 +487,20 @@ TEST(DmrCalls, AnEmergencyAlarmIsNotLostToAnswersThatAreDue) {
     };
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm)});
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
+}
+
+// Each asks the other one first.
+TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
+    const auto asksFirst = [](Personality& pages) {
+        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+    };
+    const auto calls = [](const char* other) {
+        return [other] {
+            SimController().ask(other);
+            simDmr_Talk(3000, 8000);
+        };
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls("d72002"), asksFirst),
+                                       simDmr_Radio(SIM_DMR_DIRECT, calls("d72001"), asksFirst)});
+    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 03"), 2u) << air;
 }

@@ -86,7 +86,7 @@ TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
             {{{wasTold("delivered")}, {wasTold("77 from 2001 to 2002")}, {wasTold("")}}, 0, {}},
             {{{userAsks(REQUESTED_STATUS, 1), choosesBusy}}, 3000, {"p26032"}},
             {{{wasTold("sent")}, {wasTold(toGroup), "g010001"}, {wasTold(toGroup)}}, 500, {}},
-            {{{"d98200203"}}, 4500, {UNANSWERED}},
+            {{{"d98200203"}}, 6000, {UNANSWERED}},
             {{{wasTold("no answer")}, {"g020001"}}, 500, {}},
             {{{userAsks(REQUESTED_AGAIN)}}, 3000, {ANSWERED}},
             {{{wasTold("delivered")}, {wasTold("3 from 2001 to 2002, Finished")}}, 0, {}},
@@ -142,7 +142,7 @@ TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
     sim_PlayScript(
         {
             {{{watch, "d922002"}, {watch}}, 3000, {ANSWERED}},
-            {{{wasTold("acknowledged"), "d922009"}}, 15'000, {UNANSWERED + " p3A"}},
+            {{{wasTold("acknowledged"), "d922009"}}, 16'000, {UNANSWERED + " p3A"}},
             // The screen has offered another try, and given it up.
             {{{wasTold("no answer, cancelled"), "d932002"}},
              500,
@@ -198,7 +198,7 @@ TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
     constexpr uint32_t GATEWAY = 2009;
     sim_PlayScript(
         {
-            {{{"d912009"}, {watch}, {watch}}, 15'000, {UNANSWERED + " p3A"}},
+            {{{"d912009"}, {watch}, {watch}}, 16'000, {UNANSWERED + " p3A"}},
             {{{}, {wasTold("")}, {wasTold("")}}, 0, {}},
         },
         [](Personality& pages) {

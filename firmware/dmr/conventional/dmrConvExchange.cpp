@@ -4,10 +4,13 @@
 
 #include "dmr/conventional/dmrConvConfig.h"
 #include "dmr/conventional/dmrConvTx.h"
+#include "platform/BaseLibrary/numbers.h"
 
 namespace {
 
 constexpr uint8_t ATTEMPTS = 2;
+// Radios that have asked at the same moment, and so were not heard, don't do it again.
+constexpr uint32_t SPREAD_MS = 600;
 
 void tryAgain(TimeoutHolder* wait) {
     DmrExchange& exchange = *static_cast<DmrExchange*>(wait);
@@ -28,7 +31,8 @@ bool dmrExchange_Start(DmrExchange& exchange) {
 void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResult result) {
     if (!exchange.active || transmission != exchange.transmission) return;
     if (result == DMR_JOB_DONE) {
-        baseLib_TimeoutArm(&exchange, dmrConv_GetConfig().responseTimeoutMs);
+        baseLib_TimeoutArm(&exchange,
+                           dmrConv_GetConfig().responseTimeoutMs + baseLib_Random(SPREAD_MS));
     } else if (result == DMR_JOB_NO_ACCESS) {
         dmrExchange_End(exchange, DMR_NO_REPEATER);
     } else {

@@ -1,6 +1,7 @@
 #include "dmr/conventional/dmrConvSetup.h"
 
 #include "dmr/conventional/dmrConvCalls.h"
+#include "dmr/conventional/dmrConvConfig.h"
 #include "dmr/conventional/dmrConvExchange.h"
 #include "dmr/conventional/dmrConvTx.h"
 
@@ -31,23 +32,29 @@ bool dmrConv_StartCallSetup(uint32_t target, uint32_t priority, void (*done)(Dmr
 }
 void dmrConv_CallSetupStop() { dmrExchange_End(self.exchange, DMR_CANCELLED); }
 
-// Of two radios that call each other, the one with the higher priority goes on.
+// Of two requests the one with the higher priority goes on. Between two radios that call each other
+// it is that of the lower number, since a call comes about in any case.
 void dmrConv_OnCallSetupRequest(const DmrVoiceRequest& request) {
-    const bool proceeds =
-        !self.exchange.active || dmrConv_PriorityOf(request.serviceOptions) > self.priority;
+    const uint32_t priority = dmrConv_PriorityOf(request.serviceOptions);
+    const bool isFromCalled = request.source == self.target && priority == self.priority;
+    const bool proceeds = !self.exchange.active || priority > self.priority ||
+                          (isFromCalled && request.source < dmrConv_GetConfig().ownAddress);
+    if (proceeds) {
+        dmrConv_OnIncomingSetup();
+        dmrExchange_End(self.exchange, DMR_REFUSED);
+    }
     const DmrVoiceAnswer answer{dmrConv_AddressedTo(request.source),
                                 dmrConv_OptionsOf(self.priority), proceeds ? PROCEED : DENY};
     dmrConv_Answer(dmrConv_Build(DMR_UU_ANS_RSP, answer), request.source);
-    if (!proceeds) return;
-    dmrConv_OnIncomingSetup();
-    dmrExchange_End(self.exchange, DMR_REFUSED);
 }
 
 void dmrConv_OnCallSetupAnswer(const DmrVoiceAnswer& answer) {
     if (answer.source != self.target) return;
     dmrExchange_End(self.exchange, answer.answerResponse == PROCEED ? DMR_ANSWERED : DMR_REFUSED);
 }
-void dmrConv_OnCallSetupRefusal(const DmrNack&) { dmrExchange_End(self.exchange, DMR_REFUSED); }
+void dmrConv_OnCallSetupRefusal(const DmrNack& nack) {
+    if (nack.target == self.target) dmrExchange_End(self.exchange, DMR_REFUSED);
+}
 
 uint32_t dmrConv_PriorityOf(uint8_t serviceOptions) {
     if (serviceOptions & DMR_OPTION_EMERGENCY) return DMR_PRIORITY_EMERGENCY;

@@ -6,12 +6,15 @@
 
 #include "dmr/mac/dmrBurstTx.h"
 #include "platform/BaseLibrary/bigEndian.h"
+#include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
 
 namespace {
 
 constexpr uint32_t RESPONSE_WAIT_MS = 1000;
+// Two radios that have sent at the same moment, and so were not heard, don't do it again.
+constexpr uint32_t RESPONSE_SPREAD_MS = 300;
 constexpr unsigned MOST_RETRIES = 2;
 constexpr unsigned MOST_SELECTIVE_RETRIES = 9;
 constexpr size_t LAST_BLOCK_DATA = DMR_BLOCK_SIZE - sizeof(Be32);  // of an answer
@@ -99,7 +102,7 @@ DmrJobResult awaitResponse(const DmrTxJob& job) {
     if (!(job.flags & DMR_DATA_CONFIRMED)) return DMR_JOB_DONE;
     self.state = AWAITS_RESPONSE;
     self.isNumberUsed = true;
-    baseLib_TimeoutArm(&self.responseWait, RESPONSE_WAIT_MS);
+    baseLib_TimeoutArm(&self.responseWait, RESPONSE_WAIT_MS + baseLib_Random(RESPONSE_SPREAD_MS));
     return DMR_JOB_AWAITS_RESPONSE;
 }
 
