@@ -7,6 +7,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/twoRadios.h"
 
 namespace {
 
@@ -54,6 +55,48 @@ TEST(StoredCall, IsDialledAndEndedOnlyWhereItIsConnected) {
             EXPECT_EQ(simPanel_Text().find("Send this call?"), std::string::npos);
             EXPECT_EQ(sendsWithin(45'000), "");
         }));
+    }
+}
+
+// Or else the line would stay open, and nobody could tell.
+TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
+    const auto end = [] { simPanel_Press("left"); };
+    const struct {
+        const char* name;
+        uint32_t dialsForMs;  // 0: the question whether to dial is still open
+        void (*end)();
+        const char* shows;
+        const char* digits;
+    } cases[] = {
+        {"while it dials", 500, end, "Calling / Cancel", "111222333"},
+        {"in the call", 4000, end, "In call / End", "111222333"},
+        {"by his controller", 4000, [] { SimController().ask("c"); }, "In call / End", "111222333"},
+        {"before it has dialled", 0, [] { SimController().ask("c"); },
+         "Send this call? / Cancel  Send", "111333"},
+        {"by saying nothing", 0, [] { sim_RunFor(30'000); }, "Send this call? / Cancel  Send",
+         "111333"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        const auto caller = [&row] {
+            sim_StartRadio();
+            sim_RunFor(2000);
+            scene_SendStoredCall(SIMPLEX);
+            sim_RunFor(4000);
+            if (row.dialsForMs != 0) simPanel_Press("right");
+            sim_RunFor(row.dialsForMs);
+            EXPECT_EQ(simPanel_Text(), row.shows);
+            row.end();
+            EXPECT_EQ(user_Waits(5000), USER_HOME);
+        };
+        const std::string air = sim_Fleet({{caller, scene_AddStoredCall}});
+        std::string digits;
+        const std::string tone = "  tone ";
+        for (size_t at = 0; (at = air.find(tone, at)) != air.npos; at++) {
+            const char digit = air[at + tone.length()];
+            if (digit != 'e') digits += digit;  // else it ends
+        }
+        EXPECT_EQ(digits, row.digits);
     }
 }
 

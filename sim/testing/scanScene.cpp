@@ -54,9 +54,11 @@ void scene_AddStoredCall(Personality& pages) {
     pages.set(dtmf_numberList, 0, 0, 1);
     pages.set(dtmfStatus_key, 0, 0, 1);
     pages.set(dtmfStatus_target, 0, 0, CONTACT);
-    for (const uint32_t digits :
-         {dtmfStatus_digitsBefore, dtmfStatus_digitsStatus, dtmfStatus_digitsAfter}) {
-        for (uint32_t i = 0; i < 3; i++) pages.set(digits, 0, i, 5);
+    for (uint32_t digit = 1; const uint32_t digits : {dtmfStatus_digitsStatus,    // connect
+                                                      dtmfStatus_digitsBefore,    // dial
+                                                      dtmfStatus_digitsAfter}) {  // disconnect
+        for (uint32_t i = 0; i < 3; i++) pages.set(digits, 0, i, digit);
+        digit++;
     }
 }
 

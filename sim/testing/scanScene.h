@@ -22,7 +22,8 @@ constexpr uint16_t SCENE_TONE = 885;                               // of WITH_CT
 constexpr uint16_t SCENE_INNER_LIST = 0x8000;
 uint16_t scene_SetMembers(Personality& pages, SceneList list, const std::vector<uint16_t>& members);
 
-// A contact that channels can call by tones (DTMF), and the call to him as a menu asks for it.
+// A contact that channels can call by tones (DTMF), and the call to him as a menu asks for it: 111
+// connects, 222 dials, 333 disconnects.
 void scene_AddStoredCall(Personality& pages);
 void scene_SendStoredCall(SceneChannel channel);
 

@@ -242,7 +242,9 @@ void callReq_OnCallControl(const CallControl& request) {
         case CALL_CONTROL_ANSWER:
             return rxCall_OnCallControl();
         case CALL_CONTROL_END:
-            if (!linkCall_RequestRelease()) callSess_StopAll();
+            if (linkCall_RequestRelease()) return;
+            sendJob_HangUp();
+            callSess_StopAll();
             return;
         case CALL_CONTROL_CANCEL:
             if (auxTx_IsBusy()) pers_RunRequestCallback(0, 1);

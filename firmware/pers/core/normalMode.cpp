@@ -77,6 +77,7 @@ void onCallEvent(const SignallingReceived& message) {
 
 void onMonitorOff() {
     pers_AskDisplaceableService();
+    sendJob_HangUpUndialled();
     callFlag_EndNow(false);
 }
 
@@ -158,6 +159,7 @@ void onCallEnd() {
         rxCall_Close();
         pers_EndDisplaceableServices();
     } else {
+        sendJob_HangUp();
         callSess_StopAll();
     }
     sendJob_StopAll();

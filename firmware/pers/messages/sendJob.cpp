@@ -26,6 +26,7 @@ struct SendJob {
     SendJobState state;
     bool isQueued;  // its service hasn't started yet
     bool stopsEarly;
+    bool hangsUp;  // as soon as its tones have gone out
     CallClient client;
     ChannelEntry channel;
     uint16_t key;
@@ -162,14 +163,17 @@ void awaitWordToDial(SendJob& job) {
     osTimer_Start(job.timer, DIAL_WITHIN_MS);
 }
 
+void hangUp(uint16_t key, ChannelEntry channel);
+
 void onSent(SendJob& job) {
-    if (job.state == JOB_WAITING) {
+    if (job.hangsUp) hangUp(job.key, job.channel);
+    if (job.state == JOB_WAITING || job.hangsUp) {
         sendJob_RemoveKey(job.key);
     } else if (job.kind != TONE_SEND_LIVE) {
         sendJob_AddKey(job);
         sendJob_StopOthers(job);
     }
-    const bool connects = job.state == JOB_STARTING;
+    const bool connects = job.state == JOB_STARTING && !job.hangsUp;
     if (job.kind != TONE_SEND_LIVE) {
         publish(job, connects && dbGet_DtmfCallsListed(dbGet_ProfileOfEntry(job.channel)));
     }
@@ -315,6 +319,12 @@ void submitFromMenu(ChannelEntry channel, uint16_t key, SendJobMode mode) {
                          mode);
 }
 
+// Behind whatever else the present message ends.
+void hangUp(uint16_t key, ChannelEntry channel) {
+    if (!dbGet_HasStatusDigits(channel, key)) return;
+    osMsg_Call<submitFromMenu>(TASK_ID_PERS, channel, key, JOB_DISCONNECTS);
+}
+
 }  // namespace
 
 void sendJob_SubmitText(const CallClient& client, ChannelEntry channel, SendJobMode mode,
@@ -361,6 +371,22 @@ void sendJob_Refresh() {
 }
 void sendJob_OnNormalTimer() { sendJob_Refresh(); }
 
+void sendJob_HangUp() {
+    const auto isSent = [](const SendJob& job) {
+        return job.state == JOB_STARTING || job.state == JOB_SENDING;
+    };
+    for (SendJob& job : self.jobs) {
+        if (isSent(job)) job.hangsUp = true;
+    }
+    if (std::ranges::any_of(self.jobs, isSent)) return;
+    for (const auto& [key, channel] : self.connections) hangUp(key, channel);
+}
+void sendJob_HangUpUndialled() {
+    for (const SendJob& job : self.jobs) {
+        if (job.state == JOB_ON_AIR) hangUp(job.key, job.channel);
+    }
+}
+
 void sendJob_OnKeyRequest() {
     if (!sendJob_AnyOnAir()) return;
     const auto [key, channel] = self.connections[0];
@@ -382,5 +408,7 @@ void sendJob_OnStoredRequest(const ToneSendRequest& request) {
 
 void sendJob_OnTimeoutMessage(const SendJobLate& message) {
     SendJob& job = *message.job;
-    if (job.state == JOB_ON_AIR && !osTimer_IsRunning(job.timer)) sendJob_Stop(job);
+    if (job.state != JOB_ON_AIR || osTimer_IsRunning(job.timer)) return;
+    hangUp(job.key, job.channel);
+    sendJob_Stop(job);
 }

@@ -26,6 +26,10 @@ bool sendJob_AnyOnAir();       // a connection stands
 void sendJob_Refresh();        // it doesn't outlast its channel
 void sendJob_OnNormalTimer();  // nor the monitor
 
+// Sends the digits that disconnect, if there are such, once the call has been ended here.
+void sendJob_HangUp();
+void sendJob_HangUpUndialled();  // only where the user hasn't said whether to dial
+
 void sendJob_OnKeyRequest();  // the user disconnects
 void sendJob_OnStoredRequest(const ToneSendRequest& request);
 void sendJob_OnTimeoutMessage(const SendJobLate& message);

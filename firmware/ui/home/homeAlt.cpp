@@ -344,9 +344,9 @@ void homeAlt_RowsTextPair() {
 
 void homeAlt_RowsText115() {
     uiState_SetHomeContent(CONTENT_PLACING_CALL);
-    widget_SetLabelA(LABEL_CANCEL);
+    widget_SetLabelA(uiMode_Is4() ? LABEL_END : LABEL_CANCEL);
     widget_SetLabelB(LABEL_NONE);
-    widget_SetSingleTextRow(TEXT_PLACING_CALL);
+    widget_SetSingleTextRow(uiMode_Is4() ? TEXT_IN_CALL : TEXT_PLACING_CALL);
     self.rowsActive = false;
 }
 

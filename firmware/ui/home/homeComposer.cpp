@@ -23,7 +23,7 @@ namespace {
 constinit struct {
     HomeContent content;
     UiMode mode;     // when the last job's notice had come
-    bool hasRecord;  // of the present call
+    bool hasRecord;  // of the present call; those by DTMF have none
     bool showsCaller;
     // The present call is that of an emergency, which it outlasts by a moment. No key has a meaning
     // for it.
@@ -188,7 +188,7 @@ void onKeyRepeat() {
 // --- Calls
 
 void onCall(const CallNotice&) {
-    self.hasRecord = true;
+    self.hasRecord = !uiCall_IsSignalling();  // that has a screen of its own, and may end unsaid
     self.showsCaller = false;
     if (uiState_Call().incoming) return homeAlt_OnCallRecord();
     homeAlt_OnOwnCall();
