@@ -246,6 +246,11 @@ TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
         for (int i = 0; i < 5; i++) sim_RunFor(100), shown += simPanel_Text();
         EXPECT_EQ(shown.find("In call"), std::string::npos) << shown;
     };
+    const auto isWithdrawn = [] {
+        tones.clear();
+        EXPECT_EQ(simPanel_Text(), "Calling / 12346 / End");
+        simPanel_Press("left");
+    };
     for (const uint32_t lockout : {CHANNEL_BUSY_LOCKOUT_BUSY, CHANNEL_BUSY_LOCKOUT_OWN_SIGNAL}) {
         SCOPED_TRACE(lockout);
         const auto waits = [lockout](Personality& pages) {
@@ -267,6 +272,10 @@ TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
                 {{{"c"}, {"panel talk on"}}, 500, {"p3A", "p07 p00"}},
                 {{{}, {"panel talk off"}}, 500, {"", "p08"}},
                 {{{CALL_B, isCutOff}}, 2000, {"p3A"}},
+                {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+                {{{CALL_B}}, 6000, {}},
+                {{{isWithdrawn}, {}, {"panel talk off"}}, 8000, {"p3A", "", "p08"}},
+                {{{hasSent("")}}, 100, {}},
             },
             waits);
     }

@@ -60,11 +60,11 @@ UiMode modeAfter(const JobResult& result) {
         return UI_MODE_SETUP;
     }
     if (result.jobClass != JOB_CLEARED) return UI_MODE_IDLE;
+    if (result.code == JOB_WAITS_FOR_CHANNEL) return UI_MODE_SETUP;  // and can be withdrawn
     if (result.code == JOB_CALL_TAKEN && uiState_SelectionMode()) {
         return UI_MODE_IN_CALL;  // speech that needs no answer
     }
-    const bool goesOn = result.code == TRUNK_JOB_QUEUED || result.code == TRUNK_JOB_CANCELLING ||
-                        result.code == JOB_WAITS_FOR_CHANNEL;
+    const bool goesOn = result.code == TRUNK_JOB_QUEUED || result.code == TRUNK_JOB_CANCELLING;
     return goesOn ? self.mode : UI_MODE_IDLE;
 }
 
