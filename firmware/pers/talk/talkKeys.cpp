@@ -101,7 +101,11 @@ uint8_t classesOf(const Key& key) {
     if (rule(key, transmitKey_maybeBarred)) classes |= KEY_CLASS_BARRED;
     return classes;
 }
-bool isBlocked(const Key& key) { return classesOf(key) & self.blocked; }
+// Whoever calls for help may talk, however long he has talked before.
+uint8_t blockedClasses() {
+    return self.emergency ? self.blocked & ~KEY_CLASS_LOCKOUT : self.blocked;
+}
+bool isBlocked(const Key& key) { return classesOf(key) & blockedClasses(); }
 
 bool isBarredOnHook(const Key& key) {
     return !self.emergency && (self.modes & KEY_MODE_ON_HOOK) &&
@@ -502,7 +506,7 @@ void linkSlot_SetHold(bool held) { self.held = held; }
 void linkSlot_RefuseDmr(bool refused) { self.refusesDmr = refused; }
 
 bool linkSlot_IsModeFlagSet() { return self.modes & KEY_MODE_ON_HOOK; }
-bool linkSlot_AreAllBlocked() { return self.blocked & BLOCKS_ALL; }
+bool linkSlot_AreAllBlocked() { return blockedClasses() & BLOCKS_ALL; }
 bool linkSlot_AnyBusy() { return std::ranges::any_of(self.keys, isBusy); }
 uint32_t linkSlot_FirstBusy() {
     const Key* first = std::ranges::find_if(self.keys, isBusy);

@@ -189,6 +189,13 @@ const struct {
     {"too long", [] { talk(TALK_KEY_ACCESSORY, 12'000); },
      "use1 talk1 on talk3 end1:1 talk3 off free1 "},
     {"locked out", [] { talk(TALK_KEY_ACCESSORY, 300); }, "use1 end1:1 free1 "},
+    {"in an emergency there is no lock-out",
+     [] {
+         osMsg_Call<linkSlot_BlockForEmergency>(TASK_ID_PERS, false);
+         talk(TALK_KEY_ACCESSORY, 300);
+         osMsg_PostCall(TASK_ID_PERS, linkSlot_UnblockForEmergency);
+     },
+     speech},
     {"the lock-out is over", [] { sim_RunFor(10'000), talk(TALK_KEY_ACCESSORY, 300); }, speech},
     {"stunned",
      [] {
