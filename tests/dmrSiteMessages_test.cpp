@@ -83,6 +83,23 @@ TEST(DmrSiteMessages, GoFromOneTerminalToAnother) {
     EXPECT_TRUE(site.hasPrinted("40 04 00 07 D2 00 07 D1 80 1B"));
 }
 
+// Each has asked the site before the other one's message comes.
+TEST(DmrSiteMessages, TwoWhoWriteToEachOtherAtOnceReadBoth) {
+    const SimSite site("dmr");
+    const auto writes = [](const char* message, const char* arrives) {
+        return [=](TrunkedRadio& radio) {
+            radio.send(message);
+            simDmr_At(6);
+            const std::string told = simDmr_Told(radio);
+            EXPECT_NE(told.find(arrives), std::string::npos) << told;
+        };
+    };
+    simDmr_Calls(site, {writes("800007D20005", "800007d20006"),  // statuses
+                        writes("800007D10006", "800007d10005")});
+    simDmr_Calls(site, {writes("810007D200F74869", "810007d200f74f6b"),  // texts
+                        writes("810007D100F74F6B", "810007d100f74869")});
+}
+
 TEST(DmrSiteMessages, AnIdleRadioAnswersWhatItIsAsked) {
     SimSite site("dmr");
     simDmr_Calls(

@@ -143,12 +143,12 @@ void routeGrant(const DmrMsg& message) {
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
 }
 
-// Messages come also while a call is being set up, or rings. Nobody answers what is for a group; an
-// answer to a single radio's mustn't get in the way of its own request.
+// Messages come also while a call is being set up, or rings, and while the radio sends one: two may
+// well write to each other at the same moment. What it has asked for itself is no such message.
 bool takesBesideCall(uint32_t source, bool isForMany) {
     if (source == dmrCall_OwnUnit() || (!isForMany && dmrAddr_IsGateway(source))) return false;
     if (self.phase == DMR_CALL_INCOMING) return true;
-    return self.phase == DMR_CALL_OUTGOING && (isForMany || dmrOutgoing_IsHeardCall());
+    return self.phase == DMR_CALL_OUTGOING && (isForMany || !dmrOutgoing_AsksForData());
 }
 
 void routeUdt(const DmrMsg& message) {

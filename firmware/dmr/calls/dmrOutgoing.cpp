@@ -388,8 +388,9 @@ void dmrOutgoing_Submit(const DmrOutgoingRequest& outgoing) {
 }
 
 bool dmrOutgoing_IsIdle() { return !self.isUnderWay; }
-bool dmrOutgoing_IsHeardCall() {
-    return self.isUnderWay && isCall() && !dmrRa_IsActive(DMR_RA_CALLS);
+bool dmrOutgoing_AsksForData() {
+    const uint8_t kind = request().serviceKind;
+    return self.isUnderWay && (kind == DMR_SERVICE_POLL || kind == DMR_SERVICE_MAKER);
 }
 
 bool dmrOutgoing_IsGroupTarget(uint32_t group) {
