@@ -9,6 +9,7 @@
 #include "settings/systems.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrCallers.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "trunking/system/huntCallEvents.h"
 
@@ -799,6 +800,36 @@ TEST(DmrSiteCalls, MessagesReachWhoeverCallsOrRings) {
         hears(radio);
         radio.send("B202");
         simDmr_At(7);
+    };
+    simDmr_Calls(site, {caller, called});
+}
+
+TEST(DmrSiteCalls, AnAlarmIsShownToWhoeverCallsOrRingsAndStaysBehindTheCall) {
+    SimSite site("dmr");
+    const auto isShown = [](const char* text) {
+        EXPECT_TRUE(simPanel_WaitFor(text, 500)) << simPanel_Text();
+    };
+    const auto caller = [&](TrunkedRadio& radio) {
+        radio.dial("2002");
+        simDmr_At(2);
+        site.type("status 101 126");
+        isShown("Emergency / 2000");
+        simPanel_Press("right");
+        isShown("Ringing");
+        simDmr_At(5);
+        radio.send("86");
+        simDmr_At(7);
+        isShown("Emergency / 2000");
+    };
+    const auto called = [&](TrunkedRadio&) {
+        simDmr_At(2.3);
+        isShown("Emergency / 2000");
+        simPanel_Press("right");
+        isShown("Call from");
+        simPanel_Press("right");
+        EXPECT_EQ(simDmr_WhereAt(4), "5/2 in a call");
+        simDmr_At(7);
+        isShown("Emergency / 2000");
     };
     simDmr_Calls(site, {caller, called});
 }

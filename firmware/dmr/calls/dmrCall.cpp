@@ -170,9 +170,8 @@ void routeAhoy(const DmrMsg& message) {
     const bool isOwnRequest =
         (message.srcMatch & DMR_MATCH_UNIT) && self.phase == DMR_CALL_OUTGOING;
     if (!isOwnRequest && !meansRadioOrCall<DmrAhoy>(message)) return;
-    // An alarm would take the call's place on the display.
     const bool isMessage =
-        ahoy.serviceKind == DMR_SERVICE_SHORT_DATA || dmrIdle_IsOrdinaryStatus(ahoy);
+        ahoy.serviceKind == DMR_SERVICE_SHORT_DATA || dmrIdle_IsStatusForUser(ahoy);
     if (isMessage && takesBesideCall(ahoy.source, ahoy.isGroup)) return dmrIdle_OnAhoy(ahoy);
     deliver(&DmrPhaseTable::ahoy, ahoy);
 }

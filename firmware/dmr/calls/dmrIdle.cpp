@@ -330,10 +330,11 @@ void dmrIdle_OnDataGrant(const DmrGrant& grant) {
     if (mayJoin(grant)) offer(grant);
 }
 
-bool dmrIdle_IsOrdinaryStatus(const DmrAhoy& ahoy) {
+bool dmrIdle_IsStatusForUser(const DmrAhoy& ahoy) {
     const uint8_t number = statusNumber(ahoy);
-    return ahoy.serviceKind == DMR_SERVICE_STATUS && !isReserved(number) &&
-           number != DMR_STATUS_POLL && !dmrPos_LevelAbove2AndOver99(number);
+    if (ahoy.serviceKind != DMR_SERVICE_STATUS || isReserved(number)) return false;
+    if (number == DMR_STATUS_ALARM || number == DMR_STATUS_ALARM_OVER) return true;
+    return number != DMR_STATUS_POLL && !dmrPos_LevelAbove2AndOver99(number);
 }
 
 void dmrIdle_OnAhoy(const DmrAhoy& ahoy) {

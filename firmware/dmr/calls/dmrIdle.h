@@ -6,7 +6,7 @@
 void dmrIdle_OnVoiceGrant(const DmrGrant& grant);
 void dmrIdle_OnDataGrant(const DmrGrant& grant);
 void dmrIdle_OnAhoy(const DmrAhoy& ahoy);
-bool dmrIdle_IsOrdinaryStatus(const DmrAhoy& ahoy);  // one that only tells something
+bool dmrIdle_IsStatusForUser(const DmrAhoy& ahoy);  // one that only tells something
 
 bool dmrIdle_AcceptOffer(DmrOfferKind kind);
 void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason);

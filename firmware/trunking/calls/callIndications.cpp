@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "cp/task/stunKill.h"
@@ -39,10 +40,7 @@ namespace {
 
 constexpr uint32_t PULSE_MS = 100;  // the least that a transmission is shown for
 
-enum : int {
-    ERROR_TEXT_CUT = 1379,
-    ERROR_ALARM_LOCK = 2127,
-};
+constexpr int ERROR_TEXT_CUT = 1379;
 
 constinit struct {
     bool holdFlag;
@@ -51,6 +49,7 @@ constinit struct {
     uint16_t lowPowerRow;
 
     bool keyedCallNote;
+    std::optional<CallListRecord> heldAlarm;  // it came during a call, whose place it would take
 } self{};
 
 // --- The transmitter
@@ -180,6 +179,34 @@ void tellInbox(const ReceivedBlock& block) {
     osMsg_Send(TASK_ID_PERS, notice);
 }
 
+PartyRecord callerOf(const CallListRecord& alarm) {
+    PartyRecord caller{.number = alarm.address.value};
+    const TrunkAddressParts sender = trunkAddr_Split(alarm.address);
+    dialPlan_AddressDigits(sender, true, caller.address.text);
+    caller.address.count();
+    trkName_ForAddressDefault({.address = sender, .digits = caller.address.text}, nullptr,
+                              caller.name.text);
+    caller.name.count();
+    return caller;
+}
+
+// It is no call, so nothing would ever give the request lock back.
+void showAlarm(const CallListRecord& alarm) {
+    constexpr uint32_t CODE_ALARM = 15;
+    const uint8_t status = alarm.begins ? DMR_STATUS_ALARM : DMR_STATUS_ALARM_OVER;
+    pers_PostRequest1c13Own({.entryKind = TRUNK_CATEGORY_STATUS,
+                             .callType = CALL_TYPE_ALARM,
+                             .source = STATUS_KIND_ALARM,
+                             .flags = callMgr_DisplayFlagsOf(alarm.flags),
+                             .incoming = true,
+                             .calling = callerOf(alarm),
+                             .slot = {.number = status},
+                             .channel = CHANNEL_OF_SYSTEM,
+                             .bearer = sigRec_GetActiveIndex()});
+    pers_PostResultNotice(
+        {.result = {JOB_CHANNEL_STATE, alarm.begins ? CODE_ALARM : JOB_CALL_OVER}});
+}
+
 void tellDisabled(bool isDisabled) {
     const UnitChange change = isDisabled ? UNIT_BEGINS : UNIT_ENDS;
     sysman_SendUnitNotice(pers_OwnRequester(),
@@ -248,33 +275,26 @@ void callMgr_OnTextRecord(const TalkerRecord& talker) {
     pers_Post(notice);
 }
 
-// It is no call, so nothing would ever give the request lock back: it only looks whether it's free.
+// A call keeps the display: a popup says at once whose alarm it is, and the rest waits.
 void callMgr_OnCallListRecord(const CallListRecord& alarm) {
-    constexpr uint32_t CODE_ALARM = 15;
     const uint8_t status = alarm.begins ? DMR_STATUS_ALARM : DMR_STATUS_ALARM_OVER;
-    if (pers_IsRequestLockTaken()) sysErr_Record(ERROR_ALARM_LOCK);
     callMgr_TermStatusIndication(alarm.address, status);
     tellStatus(status, alarm.address, {}, alarm.flags,
                alarm.begins ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
+    if (!pers_IsRequestLockTaken()) return showAlarm(alarm);
+    const bool endsHeld = self.heldAlarm && self.heldAlarm->address.value == alarm.address.value;
+    if (endsHeld) self.heldAlarm.reset();
+    if (!alarm.begins) return;
+    self.heldAlarm = alarm;
+    pers_Post(StatusReceived{.statusKind = STATUS_KIND_ALARM,
+                             .status = status,
+                             .text = {.name = callerOf(alarm).name},
+                             .signalling = CALL_BY_DMR});
+}
 
-    const TrunkAddressParts sender = trunkAddr_Split(alarm.address);
-    CallRecord call{.entryKind = TRUNK_CATEGORY_STATUS,
-                    .callType = CALL_TYPE_ALARM,
-                    .source = STATUS_KIND_ALARM,
-                    .flags = callMgr_DisplayFlagsOf(alarm.flags),
-                    .incoming = true,
-                    .calling = {.number = alarm.address.value},
-                    .slot = {.number = status},
-                    .channel = CHANNEL_OF_SYSTEM,
-                    .bearer = sigRec_GetActiveIndex()};
-    dialPlan_AddressDigits(sender, true, call.calling.address.text);
-    call.calling.address.count();
-    trkName_ForAddressDefault({.address = sender, .digits = call.calling.address.text}, nullptr,
-                              call.calling.name.text);
-    call.calling.name.count();
-    pers_PostRequest1c13Own(call);
-    pers_PostResultNotice(
-        {.result = {JOB_CHANNEL_STATE, alarm.begins ? CODE_ALARM : JOB_CALL_OVER}});
+void callMgr_OnCallOver() {
+    if (!self.heldAlarm || pers_IsRequestLockTaken()) return;
+    showAlarm(*std::exchange(self.heldAlarm, {}));
 }
 
 void callMgr_OnAddressRecord(const SenderStatus& record) {

@@ -11,6 +11,7 @@ void callMgr_OnBlock(const ReceivedBlock& block);
 void callMgr_OnReceivedData(const ShortDataRequest& received);
 void callMgr_OnTextRecord(const TalkerRecord& talker);
 void callMgr_OnCallListRecord(const CallListRecord& alarm);
+void callMgr_OnCallOver();  // the display is free
 void callMgr_OnAddressRecord(const SenderStatus& record);
 void callMgr_OnStunKill(StunWord word);
 void callMgr_OnStunKillRelease(const StunKillRestored& restored);

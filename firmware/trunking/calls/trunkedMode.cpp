@@ -311,6 +311,7 @@ constexpr MsgRow messages[] = {
 
     // User interface, API, keys and ports.
     on<ChannelStatusQuery::ID, onChannelStatusQuery>,
+    on<RequestLockFree::ID, callMgr_OnCallOver>,
     on<CallControl::ID, onCallControl>,
     on<DialRequest::ID, callMgr_OnDial>,
     on<DialServiceQuery::ID, callMgr_OnDialServiceQuery>,
