@@ -14,6 +14,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/wholeRadio.h"
@@ -185,6 +186,37 @@ TEST(Alarm, IsSwitchedByUserAndChannel) {
         pers_Post(AlarmEnable{.enabled = 0});
         EXPECT_EQ(after(10), "busy ");
     }));
+}
+
+// Whoever relies on it doesn't notice that the radio has started anew.
+TEST(Alarm, StaysOnWhenTheRadioStops) {
+    Personality pages = watching(MAN_DOWN_MACHINES_TILT, MAN_DOWN_FEATURE_SWITCHABLE);
+    pages.set(manDown_startState, 0, 0, MAN_DOWN_START_STATE_OFF);
+    const auto lies = [] {
+        sim_RunFor(3000);
+        overhear();
+        lie();
+        return after(20'000);
+    };
+    sim_MakeRadio(pages);
+    const auto stop = [] {
+        sim_StartRadio();
+        sim_RunFor(3000);
+        pers_Post(AlarmEnable{.enabled = 1, .code = ALARM_SWITCHED_BY_USER});
+        sim_RunFor(3000);
+        sysErr_FatalStop();
+    };
+    const auto restart = [&] {
+        sim_RestartRadio();
+        EXPECT_TRUE(lies().starts_with("watching warning alarm EMERGENCY "));
+    };
+    const auto switchOn = [&] {
+        sim_StartRadio();
+        EXPECT_EQ(lies(), "");
+    };
+    EXPECT_EQ(sim_Boot(~0u, stop), SIM_STOPPED);
+    EXPECT_EQ(sim_Boot(~0u, restart), SIM_FINISHED);
+    EXPECT_EQ(sim_Boot(~0u, switchOn), SIM_FINISHED);
 }
 
 TEST(Vox, SpeechKeysTheTransmitterWhileItIsSwitchedOn) {

@@ -103,10 +103,15 @@ void cutWhenDue(const FlashStep& step) {
 // Starts the radio until the server's work comes to its end in one of the starts.
 std::string serve(const std::function<std::string(UpdateServer&)>& work,
                   const SimLinkManner& manner = {}) {
+    SimEnd end = SIM_POWER_CUT;
     for (int starts = 0; starts < 16; starts++) {
-        const SimEnd end = sim_Boot(~0u, [&] {
+        end = sim_Boot(~0u, [&] {
             if (oneIn != 0) flashCells_Watch(cutWhenDue);
-            sim_StartRadio(0, failingImage);
+            if (end == SIM_RESTARTED && failingImage == nullptr) {
+                sim_RestartRadio();
+            } else {
+                sim_StartRadio(0, failingImage);
+            }
             UpdateServer server = simUpdates_Connect(manner);
             snprintf(shared->said, sizeof shared->said, "%s", work(server).c_str());
         });
@@ -947,27 +952,25 @@ TEST_F(Update, WhatIsProgrammedByCableIsNotTakenBackWithIt) {
               server_ResultInWords(OTAP_RESULT_FAILED, true) + ": 1.00.00.0000 442000000");
 }
 
-// Somebody who works alone relies on it.
+// Somebody who works alone relies on it, also where it is off whenever he switches the radio on.
 TEST_F(Update, LeavesTheManDownAlarmOn) {
-    Personality before = simUpdates_Pages();
-    before.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_SWITCHABLE);
-    before.set(manDown_startState, 0, 0, MAN_DOWN_START_STATE_LAST);
-    Personality after = before;
-    after.set(channel_receiveHz, 1, 0, NEW_HZ);
-    simUpdates_MakeRadio(before);
-    const auto isOn = [](UpdateServer&) {
+    const auto whileOn = [](UpdateServer& server) {
+        if (inService(server) == OLD) {
+            pers_Post(AlarmEnable{.enabled = 1, .code = ALARM_SWITCHED_BY_USER});
+            return server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
+        }
         uint8_t on = 0;
         persStore_ReadItem(PERS_ITEM_ALARM_ON, &on, sizeof on);
-        return on ? "on" : "off";
+        return inService(server) + (on ? " on" : " off");
     };
-    EXPECT_EQ(serve(isOn), "off");
-    serve([](UpdateServer&) {
-        const uint8_t on = 1;
-        persStore_SaveItem(PERS_ITEM_ALARM_ON, &on, sizeof on);
-        sim_RunFor(3000);
-        return "";
-    });
-    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
-    EXPECT_EQ(activate(), NEW_SETTINGS);
-    EXPECT_EQ(serve(isOn), "on");
+    for (const auto start : {MAN_DOWN_START_STATE_LAST, MAN_DOWN_START_STATE_OFF}) {
+        Personality before = simUpdates_Pages();
+        before.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_SWITCHABLE);
+        before.set(manDown_startState, 0, 0, start);
+        Personality after = before;
+        after.set(channel_receiveHz, 1, 0, NEW_HZ);
+        simUpdates_MakeRadio(before);
+        ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
+        EXPECT_EQ(serve(whileOn), std::string(NEW_SETTINGS) + " on");
+    }
 }

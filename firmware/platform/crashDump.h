@@ -12,7 +12,8 @@ enum CrashKind : uint8_t { CRASH_STOP, CRASH_TRAP };
 struct PersistRecord {
     uint8_t restartFlagA;
     uint8_t restartFlagB;
-    uint8_t unused1[6];
+    uint8_t switchedOff;
+    uint8_t unused1[5];
     uint8_t pending;  // from the stop until the record is saved
     uint8_t saved;
     uint8_t unused2[2];

@@ -23,6 +23,7 @@ constinit struct {
     char secondaryLetter = 'A';
     BootOptionFlags options;
     bool areaKept;
+    bool hasRestarted;
     bool restartFlagB;
 
     uint32_t nextArgument;
@@ -152,11 +153,15 @@ uint8_t* osTask_PersistentArea() {
 
 void osTask_KeepOrClearPersistentArea(bool currentFormat) {
     self.areaKept = osTask_WarmMarker() != 0 && !(currentFormat && self.mode == 'H');
+    self.hasRestarted = self.areaKept && persistent().switchedOff == 0;
+    persistent().switchedOff = 0;
     if (self.areaKept) return;
     memset(osTask_PersistentArea(), 0, BOOT_PERSISTENT_AREA_SIZE);
     osTask_SetWarmMarker();
 }
 bool osTask_PersistentAreaKept() { return self.areaKept; }
+void osTask_NoteSwitchedOff() { persistent().switchedOff = 1; }
+bool osTask_HasRestarted() { return self.hasRestarted; }
 uint8_t osTask_WarmMarker() { return block().warmMarker; }
 void osTask_SetWarmMarker() { block().warmMarker = 1; }
 

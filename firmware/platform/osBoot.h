@@ -54,6 +54,10 @@ bool osTask_PersistentAreaKept();
 uint8_t osTask_WarmMarker();
 void osTask_SetWarmMarker();
 
+void osTask_NoteSwitchedOff();
+// The run before this one has stopped or restarted by itself: nobody has switched the radio off.
+bool osTask_HasRestarted();
+
 bool osTask_RestartFlagA();
 void osTask_TakeRestartFlagB();
 bool osTask_RestartFlagB();

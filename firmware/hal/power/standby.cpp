@@ -194,6 +194,7 @@ void decide() {
 }
 
 [[noreturn]] void run(StandbyState state) {
+    osTask_NoteSwitchedOff();
     standby_Prepare();
     supply_Init();
     spi_Init();

@@ -7,12 +7,12 @@
 #include "cp/channel/presentChannel.h"
 #include "cp/task/radioEvents.h"
 #include "pers/channel/activityRequests.h"
-#include "pers/core/modes.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
+#include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "settings/calls.h"
 #include "settings/profiles.h"
@@ -378,10 +378,11 @@ void loadWatches() {
 
 bool startsEnabled() {
     if (self.feature != MAN_DOWN_FEATURE_SWITCHABLE) return self.feature == MAN_DOWN_FEATURE_ON;
-    const bool wasOn = stored<uint8_t>(PERS_ITEM_ALARM_ON) != 0;
-    if (sysman_GetStartFlag()) return wasOn;  // a restart into another mode is no switch-on
+    uint8_t wasOn = 0;
+    const bool isKnown = persStore_ReadItem(PERS_ITEM_ALARM_ON, &wasOn, sizeof wasOn);
+    if (isKnown && osTask_HasRestarted()) return wasOn != 0;  // its user hasn't switched it on
     const uint32_t start = setting(manDown_startState);
-    return start == MAN_DOWN_START_STATE_ON || (start == MAN_DOWN_START_STATE_LAST && wasOn);
+    return start == MAN_DOWN_START_STATE_ON || (start == MAN_DOWN_START_STATE_LAST && wasOn != 0);
 }
 
 }  // namespace
