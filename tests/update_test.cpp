@@ -431,6 +431,10 @@ TEST_F(Update, TheLinkOfTheLowestMetricAndThenTheFastestCarriesIt) {
 }
 
 TEST_F(Update, WaitsForItsUserItsBatteryAndHisEmergency) {
+    Personality pages = simUpdates_Pages();
+    pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_ON);
+    pages.set(manDown_machines, 0, 0, MAN_DOWN_MACHINES_TILT);
+    simUpdates_MakeRadio(pages);
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     const Chips sent;
     const std::string putOff = server_ResultInWords(OTAP_RESULT_PENDING, false);
@@ -457,7 +461,13 @@ TEST_F(Update, WaitsForItsUserItsBatteryAndHisEmergency) {
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
         return server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
     };
-    for (const auto& hasTrouble : {+withFlatBattery, +inEmergency}) {
+    const auto afterAFall = [](UpdateServer& server) {
+        sim_RunFor(3000);
+        panel_Do("tilt 0 0 256");
+        sim_RunFor(12'000);  // it warns, and will call for help
+        return server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+    };
+    for (const auto& hasTrouble : {+withFlatBattery, +inEmergency, +afterAFall}) {
         sent.putBack();
         EXPECT_EQ(serve(hasTrouble), putOff);
         EXPECT_EQ(serve(inService), NEW_SETTINGS);  // at its next start

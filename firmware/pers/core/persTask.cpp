@@ -30,6 +30,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/core/relay.h"
 #include "pers/core/testEntry.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/messages/positionHost.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osVersion.h"
@@ -44,6 +45,8 @@
 namespace {
 
 constexpr uint16_t STACK_RECORDS = 23;
+
+bool needsHelp() { return sysman_IsInEmergency() || alarmMon_IsAlarming(); }
 
 constexpr void (*starts[])() = {
     cp_InitListeners,
@@ -67,7 +70,7 @@ constexpr void (*starts[])() = {
     sysman_LoadReportFlag,
     baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
-    [] { otap_SetEmergencyTest(sysman_IsInEmergency); },
+    [] { otap_SetEmergencyTest(needsHelp); },
 };
 
 // Who hears of a block of 1,024 ids. All others are for the API alone.

@@ -427,6 +427,13 @@ bool alarmMon_IsMonitoring() {
                               isIn(self.inactivity, ALARM_WATCHING, ALARM_WARNING));
 }
 
+bool alarmMon_IsAlarming() {
+    const auto isAlarming = [](const Watch& watch) {
+        return isIn(watch, ALARM_WARNING, ALARM_RAISED, ALARM_REPEATS);
+    };
+    return isAlarming(self.sensor) || isAlarming(self.inactivity);
+}
+
 void alarmMon_OnSensor(MotionState state) {
     if (state == MOTION_UNKNOWN) return;
     self.isDown = state == MOTION_MAN_DOWN;

@@ -9,6 +9,7 @@ void alarmMon_Configure(bool callsAnswer, bool isTrunked);
 // Whether the trunked system has an emergency call. Without the query it has none.
 void alarmMon_SetTrunkedQuery(bool (*hasEmergency)());
 bool alarmMon_IsMonitoring();
+bool alarmMon_IsAlarming();  // it warns its user, or calls for help
 
 void alarmMon_OnSensor(MotionState state);
 void alarmMon_OnSignOfLife();

@@ -90,8 +90,7 @@ struct Follower {
         if (now != PARAM_NO_RECORD && isSame(now)) return true;
         const uint16_t moved = find(after, places.table, isSame);
         if (moved != PARAM_NO_RECORD) {
-            return set(userAddress_zone, contact,
-                       ProgValue(after, places.zone, moved).number()) &&
+            return set(userAddress_zone, contact, ProgValue(after, places.zone, moved).number()) &&
                    set(userAddress_number, contact,
                        ProgValue(after, places.number, moved).number());
         }
