@@ -364,7 +364,13 @@ TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
     withRadio(test, pages);
 }
 
-TEST(Bearers, AnEmergencyLeavesOneWithoutServiceForASiteInReach) {
+TEST(Bearers, AnEmergencyLeavesOneThatDoesNotHelpForASiteInReach) {
+    enum Fault { NO_SERVICE, LOSES_SERVICE, REFUSES_CALLS };
+    constexpr struct {
+        Fault fault;
+        bool isLasting;
+    } choices[] = {
+        {NO_SERVICE, false}, {LOSES_SERVICE, false}, {NO_SERVICE, true}, {REFUSES_CALLS, true}};
     for (const char* network : {"dmr", "mpt"}) {
         const SimSite site(network);
         const auto user = [&](TrunkedRadio& radio) {
@@ -372,13 +378,18 @@ TEST(Bearers, AnEmergencyLeavesOneWithoutServiceForASiteInReach) {
             SimApplication app;
             SimBearer bearer;
             bearer.join();
-            for (const bool isLasting : {false, false, true}) {
+            for (const auto& [fault, isLasting] : choices) {
                 EXPECT_EQ(bearer.choose(isLasting), "2.04");
-                bearer.type("service off");
+                if (fault == NO_SERVICE) bearer.type("service off");
+                if (fault == REFUSES_CALLS) bearer.codes["voice/dialler"] = 503;
                 radio.listen(4000);
                 app.put("emergency/v0/intent");
                 radio.listen(3000);
-                EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive()) << network << radio.trace;
+                if (fault == LOSES_SERVICE) bearer.type("service off");
+                if (fault != NO_SERVICE) radio.listen(7000);
+                EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive())
+                    << network << fault << radio.trace;
+                bearer.codes.clear();
                 bearer.join();
                 bearer.type("service on");
                 bearer.printed();

@@ -18,6 +18,7 @@ namespace {
 
 constexpr int ERROR_TOO_MANY_PREFERENCES = 97, ERROR_PREFERENCE_RESULT = 209;
 constexpr uint32_t COLLECT_MS = 1000, STEP_MS = 4000, RETRY_MS = 2000;
+constexpr uint32_t REGISTERS_MS = 10'000;  // until a site that is in reach takes calls
 constexpr uint8_t MOST_RESUME_TRIES = 30;
 
 enum SwitchState : uint32_t {
@@ -401,11 +402,13 @@ void resume(uint32_t bearer) {
     bearerSel_Request({bearer, BEARER_BY_RESUMING}, {pers_OwnRequester(), onResumeResult});
 }
 
+// An emergency that is heard stays where it is.
+bool isHelped() { return emerg_IsActive() && !sigRec_HasNoService(); }
+
 void onResumeTimer(TimeoutHolder*) {
     if (!isRemembering()) return;
     const uint32_t bearer = extBearer_FindByName(self.remembered.name);
-    const bool isHelped = emerg_IsActive() && !sigRec_HasNoService();
-    if (self.waitsForHelp && (isHelped || !extBearer_CanDial(bearer)))
+    if (self.waitsForHelp && (isHelped() || !extBearer_CanDial(bearer)))
         return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     self.waitsForHelp = false;
     if (bearer != BEARER_NONE) resume(bearer);
@@ -476,19 +479,20 @@ void bearerSel_Next(Requester requester) {
     extBearer_SendNotice(BEARER_SWITCH_BEGINS, 1, next, requester);
 }
 
-void bearerSel_LeaveForHelp() {
+bool bearerSel_LeaveForHelp() {
     const HuntState site = hunt_GetState();
     const bool isInReach = site == HUNT_IN_SERVICE || site == HUNT_SERVICE_POSSIBLE;
-    if (self.state != SWITCH_IDLE || self.active.bearer == BEARER_OWN || !isInReach) return;
+    if (self.state != SWITCH_IDLE || self.active.bearer == BEARER_OWN || !isInReach) return false;
     const bool isUsers = self.active.chooser == BEARER_BY_USER;
     if (isUsers) {
         self.remembered = bearerSel_GetLastingChoice();
         self.waitsForHelp = true;
         self.resumeTries = 0;
-        baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
+        baseLib_TimeoutArm(&self.resumeTimer, REGISTERS_MS);
     }
     bearerSel_Request({BEARER_OWN, BEARER_BY_RESUMING},
                       {pers_OwnRequester(), isUsers ? sendNotice : onLeftForHelp});
+    return true;
 }
 
 void bearerSel_SetPreferences(const ZoneBearers& preferred) {
@@ -509,8 +513,9 @@ void bearerSel_ApplyPreferences() { applyPreferences(); }
 
 void bearerSel_OnBearerReady(uint32_t bearer, const char* name) {
     if (!isRemembering() || strcmp(self.remembered.name, name) != 0) return;
-    if (self.waitsForHelp) return;  // its timer looks after that
     self.resumeTries = 0;
+    self.waitsForHelp |= isHelped();
+    if (self.waitsForHelp) return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     resume(bearer);
 }
 

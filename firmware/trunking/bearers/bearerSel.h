@@ -21,7 +21,7 @@ void bearerSel_Apply(uint32_t bearer, Requester requester);   // unless the user
 void bearerSel_Select(uint32_t bearer, Requester requester);  // the user does
 void bearerSel_Next(Requester requester);                     // with a key, a second after the last
 // The user's choice is taken up again when the emergency is over, and that bearer has service.
-void bearerSel_LeaveForHelp();
+[[nodiscard]] bool bearerSel_LeaveForHelp();  // false: no site is in reach
 
 // What location zones prefer, and whether there are any that do.
 void bearerSel_SetPreferences(const ZoneBearers& preferred);

@@ -392,8 +392,9 @@ void tellEndByReason() {
             return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_TIMED_OUT);
         case EXT_END_TALKED_TOO_LONG:
             return tellEnd(TERM_CLEAR_TOO_LONG, TRUNK_EVENT_CLEARED);
-        case EXT_END_NO_SERVICE:
-            return tellEnd(TERM_CLEAR_NO_SERVICE, TRUNK_EVENT_CLEARED);
+        case EXT_END_NO_SERVICE:  // nobody has ended an emergency, so it will go on
+            return tellEnd(TERM_CLEAR_NO_SERVICE,
+                           self.current.emergency ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED);
         case EXT_END_NORMAL:
         case EXT_END_NOT_JOINED:
             return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CANCELLED);

@@ -37,10 +37,11 @@ void makeCurrent(const TrunkCallRecord& record) {
     if (!goesBeside(record) || !hasOtherRequest()) self.current = record;
 }
 
+// One that was asked for beside another request stays unseen, also if that one has just ended.
 void onEventBeside(TrunkEvent event, TrunkRequestKind kind) {
-    const bool isCurrent = tcfg_GetCallPhase() == CALL_PHASE_OUTGOING && goesBeside(self.current) &&
-                           self.current.kind == kind;
-    if (event == TRUNK_EVENT_SETUP ? !hasOtherRequest() : isCurrent) callMgr_OnEvent(event);
+    const bool isOurs = event == TRUNK_EVENT_SETUP ? !hasOtherRequest()
+                                                   : tcfg_GetCallPhase() == CALL_PHASE_OUTGOING;
+    if (isOurs && goesBeside(self.current) && self.current.kind == kind) callMgr_OnEvent(event);
 }
 
 // Such a call asks for its first over together with the call. An emergency talks by itself.

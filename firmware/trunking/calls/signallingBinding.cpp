@@ -72,7 +72,7 @@ constexpr BearerLayer noBearers = {
     .activeBearer = []() -> uint32_t { return 0; },
     .setUsable = [](uint32_t, bool) {},
     .next = [](Requester) {},
-    .leaveForHelp = [] {},
+    .leaveForHelp = [] { return false; },
 };
 
 constinit struct {

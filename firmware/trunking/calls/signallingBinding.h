@@ -31,7 +31,7 @@ struct BearerLayer {
     uint32_t (*activeBearer)();  // 0: the air; up to 3
     void (*setUsable)(uint32_t bearer, bool usable);
     void (*next)(Requester requester);  // the key that steps through them
-    void (*leaveForHelp)();             // one without service, for a site that is in reach
+    bool (*leaveForHelp)();             // for a site; false: none is in reach
 };
 void callMgr_SetBearerLayer(const BearerLayer* layer);
 const BearerLayer& callMgr_BearerLayer();  // without one, its operations do nothing

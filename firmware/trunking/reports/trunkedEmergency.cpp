@@ -160,7 +160,7 @@ bool mayCall() {
 
 void onStepTimer(TimeoutHolder*) {
     if (!mayCall()) {
-        if (self.overBearer && sigRec_HasNoService()) callMgr_BearerLayer().leaveForHelp();
+        if (self.overBearer && sigRec_HasNoService()) (void)callMgr_BearerLayer().leaveForHelp();
         return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
     }
     self.stepTimerRuns = false;
@@ -175,6 +175,10 @@ void startStepTimer() {
 void stopStepTimer() {
     self.stepTimerRuns = false;
     baseLib_TimeoutCancel(&self.stepTimer);
+}
+
+void loadRepeats() {
+    if (tcfg_Read(trunkEmergency_repeats)) self.repeatsLeft = tcfg_Read(trunkEmergency_repeatCount);
 }
 
 void stopRepeating() {
@@ -272,8 +276,7 @@ void enterStart() {
     if (!isStatusOnly()) {
         tellBeginning(EMERGENCY_NOTICE_BEGUN);
         barCalls(true);
-        if (tcfg_Read(trunkEmergency_repeats))
-            self.repeatsLeft = tcfg_Read(trunkEmergency_repeatCount);
+        loadRepeats();
     }
     inFn_HoldOverride();
     tellObserver(true);
@@ -311,6 +314,16 @@ bool goesOn(bool wasConnected, TrunkEvent event) {
     tellObserver(false);
     startStepTimer();
     emerg_Dispatch(EMERG_EV_NEXT);
+    return true;
+}
+
+// A bearer that doesn't take the call is left for a site in reach.
+bool goesToSite(TrunkEvent event) {
+    const bool isOver = event == TRUNK_EVENT_CLEARED || event == TRUNK_EVENT_WILL_CALL_BACK;
+    if (self.machine.state != EMERG_DIAL || !self.overBearer || isOver) return false;
+    if (!callMgr_BearerLayer().leaveForHelp()) return false;
+    loadRepeats();
+    startStepTimer();
     return true;
 }
 
@@ -481,7 +494,7 @@ void emerg_OnCallSetUp() {
 void emerg_ListenFirst() { self.listensFirst = true; }
 
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
-    if (goesOn(wasConnected, event)) return;
+    if (goesOn(wasConnected, event) || goesToSite(event)) return;
     tcfg_ClearServiceFlags(CALL_FOR_SINGLE_EMERGENCY);
     endWithCall(wasConnected);
 }
@@ -496,6 +509,7 @@ void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
         if (!couldNotCall) self.repeatsLeft--;
         return startStepTimer();
     }
+    if (goesToSite(event)) return;
     if (!wasConnected && self.repeatsLeft == 0) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
     callMgr_SendServiceFlagsNotice();
     endWithCall(wasConnected || self.machine.state != EMERG_DIAL);
