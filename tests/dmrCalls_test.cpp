@@ -468,6 +468,29 @@ TEST(DmrCalls, AnEmergencyAlarmGoesBeforeTheAnswerToAnother) {
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
 }
 
+// The one who calls is in the hang time of his own call, or waits for somebody who isn't there.
+TEST(DmrCalls, AnAlarmIsShownToWhoeverCalls) {
+    const auto asksFirst = [](Personality& pages) {
+        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+    };
+    for (const char* unit : {"d72002", "d72009"}) {
+        SCOPED_TRACE(unit);
+        const auto calls = [unit] {
+            SimController().ask(unit);
+            simDmr_Talk(2500, 4000);
+            EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", 3500)) << simPanel_Text();
+        };
+        const auto listens = [] { sim_RunUntil(8000); };
+        const auto alarms = [] {
+            sim_RunUntil(4500);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunUntil(8000);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst),
+                   simDmr_Radio(SIM_DMR_DIRECT, listens), simDmr_Radio(SIM_DMR_DIRECT, alarms)});
+    }
+}
+
 namespace {
 
 void hearCheck() {

@@ -316,6 +316,9 @@ bool svc_StartNext() {
 
 ArbitrateAnswer svc_AskCurrent(const Service& newcomer) {
     const Service& service = *current();
+    // Its call may stay on the display for a while yet, which a call for help doesn't wait for.
+    const bool isAlarm = newcomer.serviceKind == SERVICE_RECEIVED_ALARM;
+    if (service.ending && isAlarm) pers_QueryType6RequestLock();
     if (service.ending || service.starting) return ARBITRATE_WAIT;
     if (newcomer.flags & SVC_ALWAYS_NESTS) return ARBITRATE_NEST;
     const auto arbitrate = service.handlers.arbitrate;
@@ -405,7 +408,12 @@ bool isDisplaceable(const Service& service) {
            isBetween(SERVICE_CALL_STORED, SERVICE_CALL_EMERGENCY) ||
            isBetween(SERVICE_SHORT_TRANSMISSION, SERVICE_TALK_KEY);
 }
-bool isReceivedCall(const Service& service) { return pers_IsReceivedCall(service.serviceKind); }
+// Nobody talks in an alarm or an alert, so neither is over before the user has seen it.
+bool isReceivedSpeech(const Service& service) {
+    return pers_IsReceivedCall(service.serviceKind) &&
+           service.serviceKind != SERVICE_RECEIVED_ALARM &&
+           service.serviceKind != SERVICE_RECEIVED_LAST;
+}
 
 bool rejectQueued(bool (*belongs)(const Service& service)) {
     Service* rejected[MOST_QUEUED];  // their owners may queue others at once
@@ -563,4 +571,4 @@ bool pers_IsDisplaceableServiceQueued() {
     return std::any_of(self.queue, self.queue + self.queued,
                        [](const Service* service) { return isDisplaceable(*service); });
 }
-void pers_EndQueuedGroupB() { rejectQueued(isReceivedCall); }
+void pers_EndQueuedGroupB() { rejectQueued(isReceivedSpeech); }
