@@ -142,20 +142,28 @@ TEST(Scan, TalksWhereItsListSays) {
     const struct {
         ParamScanListTalkOn talkOn;
         bool leavesLanding;
+        uint16_t talkChannel;  // 0: the list names none
         const char* whileSearching;
         const char* whileStanding;
     } cases[] = {
-        {SCAN_LIST_TALK_ON_TALK_CHANNEL, false, "Region B", "Repeater"},
-        {SCAN_LIST_TALK_ON_TALK_CHANNEL, true, "Region B", "Region B"},
-        {SCAN_LIST_TALK_ON_SELECTED, true, "DCS", "DCS"},
-        {SCAN_LIST_TALK_ON_LAST_ACTIVE, true, "Simplex", "Repeater"},
+        {SCAN_LIST_TALK_ON_TALK_CHANNEL, false, REGION_B, "Region B", "Repeater"},
+        {SCAN_LIST_TALK_ON_TALK_CHANNEL, true, REGION_B, "Region B", "Region B"},
+        {SCAN_LIST_TALK_ON_SELECTED, true, REGION_B, "DCS", "DCS"},
+        {SCAN_LIST_TALK_ON_LAST_ACTIVE, true, REGION_B, "Simplex", "Repeater"},
+        {SCAN_LIST_TALK_ON_PRIORITY1, true, 0, "CTCSS", "CTCSS"},
+        {SCAN_LIST_TALK_ON_PRIORITY2, true, 0, "Simplex", "Repeater"},
+        {SCAN_LIST_TALK_ON_TALK_CHANNEL, true, 0, "Simplex", "Repeater"},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
         const auto change = [&](Personality& pages) {
             pages.set(scanList_talkOn, LIST_WATCH, 0, row.talkOn);
             pages.set(scanList_leavesLanding, LIST_WATCH, 0, row.leavesLanding);
-            pages.set(scanList_talkChannel, LIST_WATCH, 0, REGION_B);
+            pages.set(scanList_talkChannel, LIST_WATCH, 0, row.talkChannel);
+            if (row.talkOn == SCAN_LIST_TALK_ON_PRIORITY1) {
+                pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+                pages.set(scanList_priorityChannel1, LIST_WATCH, 0, WITH_CTCSS);
+            }
         };
         onRadio(change, [&] {
             choose(WITH_DCS);

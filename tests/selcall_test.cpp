@@ -13,6 +13,7 @@
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
+#include "pers/interface/functionMessages.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
@@ -119,6 +120,29 @@ TEST(Selcall, RingsForTheSecondNumberOfAUnitAndEndsForTheThird) {
             {{{}, {rings(false)}, {rings(false)}}, 0, {}},
         },
         numbers);
+}
+
+TEST(Selcall, ThatResetsClosesTheMonitorWhereTheProfileSaysSo) {
+    for (const bool closes : {false, true}) {
+        const auto quiet = [closes](Personality& pages) {
+            pages.set(selectiveCall_takesResets, 1, 0, 1);
+            pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+            pages.set(profile_resetClosesMonitor, CALLS_PROFILE, 0, closes);
+        };
+        const auto monitors = [] {
+            pers_PostFor(REQUESTER_UI, FunctionRequest{.function = FUNCTION_MONITOR_TIMED,
+                                                       .action = FUNCTION_ON});
+        };
+        sim_PlayScript(
+            {
+                ALL_TO_SELECTIVE,
+                {{{}, {monitors}}, 200, {}},
+                {{{"d012346C-12345"}}, 3000, {"", "r06000FF12345", OVERHEARD}},
+                {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+                {{{}, {speakerIs(!closes)}}, 0, {}},
+            },
+            quiet);
+    }
 }
 
 TEST(Selcall, ComposesAStoredCallForTheDsp) {

@@ -154,17 +154,21 @@ ScanEntryRef presentMember() {
     return member.exists() ? member : nextMember();
 }
 
-// Where PTT goes while nobody is heard.
+// Where PTT goes while nobody is heard. A list may want a channel that it doesn't name.
 ScanEntryRef talkChannel() {
-    const ScanEntryRef designated =
-        convScanList_Entry(self.list, ChannelEntry(setting(scanList_talkChannel)));
-    const auto ofPriority = [&](ParamField priorityKind) {
+    const auto named = [](ParamField field, const ScanEntryRef& otherwise) {
+        const ScanEntryRef entry = convScanList_Entry(self.list, ChannelEntry(setting(field)));
+        return entry.exists() ? entry : otherwise;
+    };
+    const ScanEntryRef designated = named(scanList_talkChannel, {});
+    const auto ofPriority = [&](ParamField priorityKind, ParamField channel) {
         const bool isSelected = setting(priorityKind) == SCAN_LIST_PRIORITY1_SELECTED;
-        return isSelected ? convScanList_SelectedChannel() : designated;
+        if (isSelected) return convScanList_SelectedChannel();
+        return designated.exists() ? designated : named(channel, self.lastActive);
     };
     switch (static_cast<ParamScanListTalkOn>(setting(scanList_talkOn))) {
         case SCAN_LIST_TALK_ON_TALK_CHANNEL:
-            return designated;
+            return designated.exists() ? designated : self.lastActive;
         case SCAN_LIST_TALK_ON_LAST_ACTIVE:
             return self.lastActive;
         case SCAN_LIST_TALK_ON_START:
@@ -172,9 +176,9 @@ ScanEntryRef talkChannel() {
         case SCAN_LIST_TALK_ON_SELECTED:
             return convScanList_SelectedChannel();
         case SCAN_LIST_TALK_ON_PRIORITY1:
-            return ofPriority(scanList_priority1);
+            return ofPriority(scanList_priority1, scanList_priorityChannel1);
         case SCAN_LIST_TALK_ON_PRIORITY2:
-            return ofPriority(scanList_priority2);
+            return ofPriority(scanList_priority2, scanList_priorityChannel2);
     }
     sysErr_Record(2095, self.list);
     return {};

@@ -5,7 +5,7 @@
 #include "pers/calls/serviceWords.h"
 #include "pers/calls/txTurns.h"
 #include "pers/emergency/emergency.h"
-#include "pers/lines/functionSwitch.h"
+#include "pers/talk/monitorLevel.h"
 #include "settings/profiles.h"
 
 namespace {
@@ -65,12 +65,11 @@ void endConversation(bool closesMonitor) {
 }
 
 void reset(const ReceivedCallRecord& call) {
-    constexpr uint8_t BY_REMOTE_CONTROL = 3;
     const bool closesMonitor = paramDb_ReadField(profile_resetClosesMonitor, call.profile);
     if (paramDb_ReadField(profile_resetEndsCall, call.profile)) {
         endConversation(closesMonitor);
-    } else if (closesMonitor) {
-        pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_OFF, BY_REMOTE_CONTROL, 1);
+    } else if (closesMonitor && !callFlag_IsActive()) {
+        chanLevel_Step(MONITOR_END_TIMED, false, true);
     }
     confirmReset();
 }

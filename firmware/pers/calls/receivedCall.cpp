@@ -82,8 +82,8 @@ void readSettings(CallType callType) {
     if (call().phase != SIGNALLING_DMR) return;
     const bool always =
         callType == CALL_TYPE_EMERGENCY && paramDb_ReadField(profile_alwaysAnswer, call().profile);
-    if (always ||
-        paramDb_ReadField(callSettings_answer, settings) == CALL_SETTINGS_ANSWER_AT_ONCE) {
+    if (always || paramDb_ReadField(callSettings_answer, settings) ==
+                      CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED) {
         call().answered = true;
     }
 }
