@@ -207,6 +207,12 @@ void leave(Place place, AccessoryClient client) {
 
 // --- Paths without a client
 
+// The way of client A is there again once another one is no longer used.
+void leaveTxSource() {
+    audioRoute_ClearTxSourceType();
+    if (self.routeOn) audioRoute_SetTxSourceType(TX_SOURCE_ACCESSORY);
+}
+
 void setRouteConfig(bool enable) { self.routeEnabled = enable; }
 
 void engageIfSpeaking() {
@@ -277,7 +283,7 @@ void accPath_Disengage() {
     audioRoute_SelectReceive();
     audioArb_SetRequest(AUDIO_MICROPHONE, false);
     audioRoute_SetDefaultRouting();
-    audioRoute_ClearTxSourceType();
+    leaveTxSource();
     audioRoute_Apply();
 }
 void accPath_PostDisengage() { osMsg_PostCall(TASK_ID_CP, accPath_Disengage); }
@@ -295,7 +301,7 @@ void accPath_SelectExternal(ExternalAudio source) {
 void accPath_ReleaseExternal() {
     if (!std::exchange(self.external, false)) return;
     audioArb_SetRequest(AUDIO_SIDETONE, false);
-    audioRoute_ClearTxSourceType();
+    leaveTxSource();
     audioRoute_Apply();
 }
 void accPath_SetExternalFlag() { self.external = true; }

@@ -2,11 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+#include <span>
 #include <utility>
 
 #include "cp/speaker/audioArb.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
+#include "sim/testing/powerCut.h"
 #include "sim/testing/runningCp.h"
+#include "sim/testing/soak.h"
 
 namespace {
 
@@ -24,6 +29,39 @@ std::string after(void (*action)()) {
     sim_RunFor(100);
     return std::exchange(told, {});
 }
+
+std::string routes() {
+    const DspCommand& list = dspChip_Last(DSP_COMMAND_ROUTES);
+    std::string text;
+    for (size_t i = 0; i < dspChip_Word(list, 0); i++)
+        text += std::to_string(dspChip_Word(list, 1, i)) + " ";
+    return text;
+}
+
+constexpr void (*uses[])() = {
+    [] { accClientA_Register(4, client<'a'>); },
+    [] { accClientB_Register(AUDIO_OF_RADIO, false, client<'b'>); },
+    [] { accClientB_Register(AUDIO_OF_ACCESSORY, true, client<'b'>); },
+    [] { accClientA_PostSetRoute(true); },
+    [] { accClientA_PostRouteConfig(true); },
+    [] { accRoute_PostOn(AUDIO_OF_ACCESSORY); },
+    [] { accPath_Engage(); },
+    [] { accPath_SelectExternal(EXTERNAL_AUDIO_TONE_BURST); },
+    [] { accPath_SelectExternal(EXTERNAL_AUDIO_TONES); },
+    [] { accPath_SelectExternal(EXTERNAL_AUDIO_DATA); },
+    [] { accPath_SelectExternal(EXTERNAL_AUDIO_OTHER); },
+    [] { audioArb_SetRequest(AUDIO_ALERTS, true); },
+};
+constexpr void (*ends[])() = {
+    [] { accClientA_Unregister(client<'a'>); },
+    [] { accClientB_Unregister(client<'b'>); },
+    [] { accClientA_PostSetRoute(false); },
+    [] { accClientA_PostRouteConfig(false); },
+    [] { accRoute_PostOff(); },
+    [] { accPath_Disengage(); },
+    [] { accPath_ReleaseExternal(); },
+    [] { audioArb_SetRequest(AUDIO_ALERTS, false); },
+};
 
 }  // namespace
 
@@ -61,4 +99,27 @@ TEST(AccessoryAudio, MayLeaveWhileAnAlertTakesItsPlace) {
     after([] { audioArb_SetRequest(AUDIO_ALERTS, false); });
     EXPECT_EQ(after([] { accClientA_Register(5, client<'b'>); }), "b granted b active ");
     EXPECT_EQ(accClientA_Value(), 5u);
+}
+
+TEST(AccessoryAudio, IsAsBeforeAfterAnyUse) {
+    sim_PlaySeeds(10, [](uint32_t seed) {
+        EXPECT_EQ(SIM_FINISHED, sim_Boot(~0u, [seed] {
+                      std::mt19937 chance(seed);
+                      RunningCp radio;
+                      radio.Start();
+                      radio.Select(1);
+                      after([] { accRoute_PostOn(AUDIO_OF_RADIO); });
+                      after([] { accRoute_PostOff(); });
+                      const std::string before = routes();
+                      for (int i = 0; i < 200; i++) {
+                          using Actions = std::span<void (*const)()>;
+                          const Actions actions = chance() % 2 ? Actions(uses) : Actions(ends);
+                          osMsg_PostCall(TASK_ID_CP, actions[chance() % actions.size()]);
+                          if (chance() % 3 == 0) sim_RunFor(chance() % 100);
+                      }
+                      for (const auto end : ends) after(end);
+                      EXPECT_TRUE(audioArb_IsIdle());
+                      EXPECT_EQ(routes(), before);
+                  }));
+    });
 }

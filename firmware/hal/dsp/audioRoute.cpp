@@ -443,9 +443,12 @@ void audioRoute_SelectTxSource() {
     }
 }
 
+// Their rows lead to the same places, so the new one replaces the one before.
 void audioRoute_SetTxSourceType(uint32_t type) {
     self.txSourceType = type;
     if (type == AUDIO_TX_SOURCE_NONE) return;
+    off({37, 16, 1, 7});
+    on({45});
     audioRoute_Mask2Set(1);
     if (type == 4) {
         on({1});
