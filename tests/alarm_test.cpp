@@ -90,6 +90,20 @@ TEST(Alarm, ARadioThatStaysDownCallsForHelp) {
     }));
 }
 
+TEST(Alarm, ReachesOthersAlsoFromSomebodyWhoLiesOnHisTalkKey) {
+    Personality pages = watching(MAN_DOWN_MACHINES_TILT);
+    pages.set(profile_timeoutSeconds, 1, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        buttons_Talk(true);
+        lie();
+        sim_RunFor(30'000);
+        EXPECT_TRUE(pers_AreBothFlagsSet());
+        EXPECT_TRUE(transmits());
+        sim_RunFor(10'000);
+        EXPECT_FALSE(transmits()) << "nobody can answer";
+    }));
+}
+
 TEST(Alarm, DoesNotEndAnEmergencyThatRunsQuietly) {
     EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_TILT), [] {
         overhear();

@@ -30,6 +30,7 @@ enum : int {
     ERROR_SENSITIVITY = 503,
 };
 constexpr uint32_t MOTION_TICK_MS = 2000, STATUS_DELAY_MS = 1000;
+constexpr uint32_t LONGEST_HOLD_MS = 10'000;
 
 struct Watch {  // of the sensor, or of inactivity
     AlarmTimer timer;
@@ -64,6 +65,7 @@ constinit struct {
     AlarmEnable wish;
 
     SoftTimer* motionTick;
+    SoftTimer* longestHold;
     SoftTimer* statusDelay;
     AlarmRequest delayedStatus;
 } self{};
@@ -199,10 +201,22 @@ void watchAnew() { stepBoth(self.isDown ? ALARM_WATCHING : ALARM_IDLE, ALARM_WAT
 
 // --- The alarm
 
+void onHeldTooLong() {
+    if (self.isAlarmPending && !osTimer_IsRunning(self.longestHold)) alarmMon_SetHold(false);
+}
+
+// The user may lie on his talk key. An emergency ends that transmission, a trunked call can't.
+void waitForTransmitter(uint32_t action) {
+    if (action == MAN_DOWN_ACTION_TRUNKED_CALL) return;
+    if (!self.longestHold)
+        self.longestHold = osTimer_CreateFunction([] { osMsg_Call<onHeldTooLong>(TASK_ID_PERS); });
+    osTimer_Start(self.longestHold, LONGEST_HOLD_MS);
+}
+
 void raiseAlarm() {
-    self.isAlarmPending = self.isHeld;
-    if (self.isHeld) return;
     const uint32_t action = setting(manDown_action);
+    self.isAlarmPending = self.isHeld;
+    if (self.isHeld) return waitForTransmitter(action);
     if (action == MAN_DOWN_ACTION_TRUNKED_CALL)
         return osMsg_SendEvent(TASK_ID_PERS, PERS_ALARM_CALL, self.repeatsLeft);
     const bool isSilent = action == MAN_DOWN_ACTION_SILENT_EMERGENCY;
