@@ -56,7 +56,7 @@ void emergencyExit_Announce() {
 void emergencyExit_Finish() {
     osMsg_Send(TASK_ID_CP, DmrFlags{});
     if (emergency_Setting(emergency_endsWith) == EMERGENCY_ENDS_WITH_LOUDEST) {
-        pers_SetProbeMode(true);
+        pers_BeLoudestUntilTurned();
     }
     pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
     step(FINISHED);

@@ -22,6 +22,7 @@ constinit struct {
     uint8_t controlHost;  // whose volume counts
 
     bool probing;
+    bool endsWithTurn;
     SoftTimer* probe;
     void (*probed)();
 } self{};
@@ -77,6 +78,7 @@ void pers_OnUnitSelect(const VolumeRequest& request) {
     if (request.senderHost != self.controlHost) {
         return pers_PostUnitState(request, request.level, VOLUME_REFUSED);
     }
+    if (self.endsWithTurn) pers_SetProbeMode(false);
     const bool isOwn = request.unit == baseLib_OwnUnitAddress();
     pers_SendUnitRequest(request.level, isOwn ? MARK_OWN : MARK_OTHER_UNIT, LEVEL_OF_USER);
     pers_PostUnitState(request, request.level, VOLUME_TAKEN);
@@ -85,8 +87,13 @@ void pers_OnUnitSelect(const VolumeRequest& request) {
 
 void pers_StartProbe(void (*done)()) { osMsg_Call<startProbe>(TASK_ID_PERS, done); }
 bool pers_IsProbing() { return self.probing; }
+void pers_BeLoudestUntilTurned() {
+    pers_SetProbeMode(true);
+    self.endsWithTurn = true;
+}
 void pers_SetProbeMode(bool on) {
     self.probing = on;
+    self.endsWithTurn = false;
     if (on) {
         pers_SelectUnitAll(LOUDEST, LEVEL_HELD);
     } else {

@@ -12,7 +12,8 @@ void pers_OnUnitNotice(const RemoteVolume& notice);
 void pers_ClearPendingUnit();
 void pers_OnUnitSelect(const VolumeRequest& request);
 
-// As loud as it goes, for a moment or until it is switched off.
+// As loud as it goes: for a moment, until somebody chooses a volume, or until it is switched off.
 void pers_StartProbe(void (*done)());  // any task
 bool pers_IsProbing();
+void pers_BeLoudestUntilTurned();
 void pers_SetProbeMode(bool on);

@@ -52,6 +52,10 @@ TEST(VolumeLevel, IsTheUsersUntilARemoteControlTakesIt) {
         {pers_ClearPendingUnit, "7/255/0 "},
         {[] { turn(9); }, "9/255/0 code0 "},
         {[] { pers_StartProbe([] { told += "done "; }); }, "255/255/1 9/255/2 done "},
+        {pers_BeLoudestUntilTurned, "255/255/1 "},
+        {[] { turn(4); }, "9/255/2 4/255/0 code0 "},
+        {[] { pers_SetProbeMode(true); }, "255/255/1 "},
+        {[] { turn(5); }, "5/255/0 code0 "},  // once it is switched off
     };
     sim_StartTask(TASK_ID_CP, handleCp);
     sim_StartTask(TASK_ID_PERS, handlePers);
