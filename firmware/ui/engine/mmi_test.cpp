@@ -94,6 +94,22 @@ TEST(Mmi, TalkKeysThatWaitForTheChannelChosenAllTransmit) {
     });
 }
 
+TEST(Mmi, ATalkKeyKeepsTheChannelOfWhoeverOnlyLooksAtTheZones) {
+    user_WithRadio([] {
+        user_Presses("down");
+        const std::string home = user_Waits(1000);
+        EXPECT_TRUE(home.starts_with("Repeater / Local")) << home;
+        EXPECT_TRUE(user_Presses("left").starts_with("Zones / [Local]"));
+        user_Does("talk on");
+        EXPECT_EQ(user_Waits(1000), home);
+        user_Does("talk off");
+        user_Presses("left down down");
+        user_Does("talk on");
+        const std::string chosen = user_Waits(1000);
+        EXPECT_TRUE(chosen.starts_with("Region A / Region")) << chosen;
+    });
+}
+
 TEST(Mmi, SaysWhyTheRadioDoesNotWork) {
     EXPECT_EQ(SIM_FINISHED, sim_Boot(~0u, [] {
                   sim_StartRadio();

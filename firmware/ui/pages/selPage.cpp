@@ -43,7 +43,11 @@ ScreenAnswer selPage_MainListCallback(PwWindow* window, PageRequest request, uin
         return ANSWER_REFUSED;
     }
     if (request == PAGE_RIGHT_KEY || request == PAGE_TALK_KEY) {
-        if (request == PAGE_RIGHT_KEY || !page.timeoutSelect) select(window);
+        // A zone that is chosen begins with its first channel. Whoever only looks at the zones
+        // talks on his own.
+        const bool onlyLooks = page.screenId == SCREEN_ZONES && page.position == 0;
+        const bool talkKeyChooses = !page.timeoutSelect && !onlyLooks;
+        if (request == PAGE_RIGHT_KEY || talkKeyChooses) select(window);
         return popup_Answer(ANSWER_QUIET, levels, CLOSE_TO_DEFAULT);
     }
     if (request == PAGE_TIMEOUT && (page.position != 0 || page.timedOut) && !uiState_UnitBusy()) {
