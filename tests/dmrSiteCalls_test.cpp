@@ -512,7 +512,8 @@ TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
     SimSite site("dmr");
     const auto first = [](TrunkedRadio& radio) {
         radio.dial("*1*101");
-        simDmr_Speak(1, 4);
+        simDmr_Speak(1, 1.04);  // only touched: the probe comes back all the same
+        simDmr_Speak(1.3, 4);
         EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
         EXPECT_EQ(simDmr_WhereAt(6.5), "5/2 in a call, hears");
         hangUp(radio, 8);

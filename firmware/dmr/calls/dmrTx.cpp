@@ -110,17 +110,23 @@ struct Heard {
     uint8_t octets[DMR_BLOCK_SIZE];
 };
 
-void onLinkControl(const Heard& heard) {
+std::optional<DmrLcVoiceUser> linkControlOf(const Heard& heard) {
+    std::optional<DmrLcVoiceUser> user;
     DmrMsg* message;
-    if (!dmrLc_Parse(std::span(heard.octets).first<DMR_LC_SIZE>(), &message)) return;
-    if (dmrLc_IsVoiceUser(message->kind)) {
-        const auto& user = dmrMsg_Fields<DmrLcVoiceUser>(*message);
-        dmrTa_SetLcSource(user.source);
-        if (user.source != 0 && user.source <= DMR_LAST_UNIT) {
-            dmrTa_SetTalker(user.source, dmrReq_OptionsFromLc(user.serviceOptions));
-        }
+    if (heard.length == 0 || heard.type == DMR_BURST_PRIVACY_HEADER ||
+        !dmrLc_Parse(std::span(heard.octets).first<DMR_LC_SIZE>(), &message)) {
+        return user;
     }
+    if (dmrLc_IsVoiceUser(message->kind)) user = dmrMsg_Fields<DmrLcVoiceUser>(*message);
     dmrMsg_Free(message);
+    return user;
+}
+
+void onLinkControl(const DmrLcVoiceUser& user) {
+    dmrTa_SetLcSource(user.source);
+    if (user.source != 0 && user.source <= DMR_LAST_UNIT) {
+        dmrTa_SetTalker(user.source, dmrReq_OptionsFromLc(user.serviceOptions));
+    }
 }
 
 void onPrivacyHeader(const Heard& heard) {
@@ -143,10 +149,13 @@ void onSpeechSignal(const Heard& heard) {
                           DMR_TRACE_RECEIVED, what);
     }
     if (!self.receives || dmrCall_GetPhase() != DMR_CALL_PAYLOAD) return;
+    const std::optional<DmrLcVoiceUser> user = linkControlOf(heard);
+    // PTT was let go while the radio asked whether the channel is free: this is what it asked with.
+    if (!heard.ended && user && user->source == dmrCall_OwnUnit()) return;
     dmrTch_Event(heard.ended ? TCH_ON_SPEECH_OVER : TCH_ON_SPEECH);
-    if (dmrTch_State() != TCH_RECEIVE || heard.length == 0) return;
+    if (dmrTch_State() != TCH_RECEIVE) return;
     if (isPrivacyHeader) return onPrivacyHeader(heard);
-    onLinkControl(heard);
+    if (user) onLinkControl(*user);
 }
 
 void queueSpeechSignal(const DmrSpeechSignal& signal) {
