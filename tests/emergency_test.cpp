@@ -429,7 +429,13 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
         const char* channel;
         uint32_t talksAtMs;  // by his key, or else his microphone opens by itself
         uint32_t heardFromMs, heardUntilMs;
-    } rows[] = {{"g040001", 8000, 8500, 11'000}, {"g020001", 0, 11'000, 16'000}};
+    } rows[] = {{"g040001", 8000, 8500, 11'000},
+                {"g020001", 0, 11'000, 16'000},
+                {"g010005", 0, 16'000, 20'000}};
+    const auto ringsUntilAnswered = [](Personality& pages) {
+        constexpr uint16_t SELECTIVE_PROFILE = 2;
+        pages.set(profile_alwaysAnswer, SELECTIVE_PROFILE, 0, 1);
+    };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.channel);
         const auto start = [&](SimController& port) {
@@ -457,7 +463,8 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
                     << ms << " " << panel_Do("audio").text;
             }
         };
-        sim_Fleet({{victim, with(Set{emergency_callPauseMs, 1000})}, {colleague}});
+        sim_Fleet({{victim, with(Set{emergency_callPauseMs, 1000})},
+                   {colleague, ringsUntilAnswered}});
     }
 }
 

@@ -285,11 +285,13 @@ void homeAlt_EndText() {
     osTimer_Start(self.quietTimer, QUIET_MS);
 }
 
-// The emergency call has taken the channel too, but that was before its alert began.
+// What somebody in trouble says matters more than that he has called. His call has taken the channel
+// too, but that was before its alert began.
 void homeAlt_OnSignal() {
     const bool isBusy = uiState_Signal().busy;
     const bool begins = !std::exchange(self.channelIsBusy, isBusy) && isBusy;
     if (begins && self.blinking) uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
+    if (begins && uiState_HoldIs5() && uiState_CallIsGroupKind()) uiEvt_StopCurrent();
 }
 
 void homeAlt_OnQuietEnd() {
