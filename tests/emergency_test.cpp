@@ -463,8 +463,8 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
                     << ms << " " << panel_Do("audio").text;
             }
         };
-        sim_Fleet({{victim, with(Set{emergency_callPauseMs, 1000})},
-                   {colleague, ringsUntilAnswered}});
+        sim_Fleet(
+            {{victim, with(Set{emergency_callPauseMs, 1000})}, {colleague, ringsUntilAnswered}});
     }
 }
 

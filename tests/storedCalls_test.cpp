@@ -71,6 +71,14 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
         {"while it dials", 500, end, "Calling / Cancel", "111222333"},
         {"in the call", 4000, end, "In call / End", "111222333"},
         {"by his controller", 4000, [] { SimController().ask("c"); }, "In call / End", "111222333"},
+        {"after an emergency", 4000,
+         [] {
+             SimController port;
+             port.ask("f20", 2000);
+             port.ask("f22", 3000);
+             simPanel_Press("left");
+         },
+         "In call / End", "111222333"},
         {"before it has dialled", 0, [] { SimController().ask("c"); },
          "Send this call? / Cancel  Send", "111333"},
         {"by saying nothing", 0, [] { sim_RunFor(30'000); }, "Send this call? / Cancel  Send",

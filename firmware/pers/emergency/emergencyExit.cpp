@@ -7,6 +7,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRecord.h"
+#include "pers/messages/sendJob.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/stateTable.h"
@@ -59,6 +60,7 @@ void emergencyExit_Finish() {
         pers_BeLoudestUntilTurned();
     }
     pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
+    sendJob_ShowConnection();
     step(FINISHED);
     emergency_Step(EMERGENCY_EV_OVER);
 }

@@ -80,7 +80,7 @@ bool sendJob_ActiveOnHead() {
 
 void sendJob_UpdateOnAir() {
     const bool connected = sendJob_AnyOnAir();
-    if (connected) pers_PostResultNotice({.result = {JOB_CONNECTED}});
+    sendJob_ShowConnection();
     if (std::exchange(self.showsConnection, connected) == connected) return;
     pers_PostRequest1c4b(ToneSendState{.state = connected});
     if (connected) {
@@ -357,6 +357,10 @@ void sendJob_SubmitLive(const CallClient& client, ChannelEntry channel, const Si
                     .mode = JOB_DIALS,
                     .kind = TONE_SEND_LIVE,
                     .liveOps = &ops});
+}
+
+void sendJob_ShowConnection() {
+    if (sendJob_AnyOnAir()) pers_PostResultNotice({.result = {JOB_CONNECTED}});
 }
 
 void sendJob_StopAll() { std::ranges::for_each(self.jobs, sendJob_Stop); }

@@ -22,9 +22,10 @@ void sendJob_SubmitStored(const CallClient& client, ChannelEntry channel, uint16
 void sendJob_SubmitLive(const CallClient& client, ChannelEntry channel, const SigTxOps& ops);
 
 void sendJob_StopAll();
-bool sendJob_AnyOnAir();       // a connection stands
-void sendJob_Refresh();        // it doesn't outlast its channel
-void sendJob_OnNormalTimer();  // nor the monitor
+bool sendJob_AnyOnAir();        // a connection stands
+void sendJob_ShowConnection();  // if there is one; also after something else has been shown
+void sendJob_Refresh();         // it doesn't outlast its channel
+void sendJob_OnNormalTimer();   // nor the monitor
 
 // Sends the digits that disconnect, if there are such, once the call has been ended here.
 void sendJob_HangUp();

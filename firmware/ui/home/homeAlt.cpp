@@ -285,8 +285,8 @@ void homeAlt_EndText() {
     osTimer_Start(self.quietTimer, QUIET_MS);
 }
 
-// What somebody in trouble says matters more than that he has called. His call has taken the channel
-// too, but that was before its alert began.
+// What somebody in trouble says matters more than that he has called. His call has taken the
+// channel too, but that was before its alert began.
 void homeAlt_OnSignal() {
     const bool isBusy = uiState_Signal().busy;
     const bool begins = !std::exchange(self.channelIsBusy, isBusy) && isBusy;
