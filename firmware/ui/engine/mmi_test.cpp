@@ -110,6 +110,15 @@ TEST(Mmi, ATalkKeyKeepsTheChannelOfWhoeverOnlyLooksAtTheZones) {
     });
 }
 
+TEST(Mmi, ANumberThatIsTypedWhileTheUserTalksIsWhole) {
+    user_WithRadio([] {
+        user_Does("talk on");
+        EXPECT_EQ(user_Presses("1 2 3"), "Send tones / 123 / Clear  Send");
+        user_Does("talk off");
+        EXPECT_EQ(user_Presses("4"), "Send tones / 1234 / Clear  Send");
+    });
+}
+
 TEST(Mmi, SaysWhyTheRadioDoesNotWork) {
     EXPECT_EQ(SIM_FINISHED, sim_Boot(~0u, [] {
                   sim_StartRadio();

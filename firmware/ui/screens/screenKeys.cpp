@@ -98,7 +98,7 @@ void onRelease(const KeyEvent& event) {
 
 // A soft key has acted when it went down; its tap would act again, perhaps on the next screen.
 void onTapped(UiKey key) {
-    if (uiState_UnitInCall() || !self.awaitsKind || !key_ScreenTakesKey(key)) return;
+    if (!key_IsAllowed(key) || !self.awaitsKind || !key_ScreenTakesKey(key)) return;
     key_SendToFocus(UI_KEY_TAPPED, key);
 }
 
@@ -108,7 +108,7 @@ void onHeld(UiKey key) {
         (uiState_Condition(key) || self.homeKeyFlag)) {
         uiState_HoldAction(key);
     }
-    if (!uiState_UnitInCall() && key_ScreenTakesKey(key)) key_SendToFocus(UI_KEY_HELD, key);
+    if (key_IsAllowed(key) && key_ScreenTakesKey(key)) key_SendToFocus(UI_KEY_HELD, key);
 }
 
 void act(const KeyEvent& event) {
