@@ -6,6 +6,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "sim/air/audioPage.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "ui/engine/uiState.h"
@@ -116,6 +117,19 @@ TEST(Mmi, ANumberThatIsTypedWhileTheUserTalksIsWhole) {
         EXPECT_EQ(user_Presses("1 2 3"), "Send tones / 123 / Clear  Send");
         user_Does("talk off");
         EXPECT_EQ(user_Presses("4"), "Send tones / 1234 / Clear  Send");
+    });
+}
+
+TEST(Mmi, ARadioThatGoesOffSoonIsHeard) {
+    user_WithRadio([] {
+        pers_Post(PowerDownWarning{.warns = 1});
+        bool isHeard = false;
+        for (int i = 0; i < 30; i++) {
+            sim_RunFor(10);
+            isHeard |= audioPage_Text().find("an alert") != std::string::npos;
+        }
+        EXPECT_TRUE(isHeard);
+        EXPECT_TRUE(user_Waits(0).starts_with("Switching off / soon"));
     });
 }
 

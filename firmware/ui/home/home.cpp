@@ -62,8 +62,11 @@ void paint(PwGc& gc) {
 
 // --- Messages that both kinds of operation take alike
 
+// Who has the radio on his belt must hear that it goes off.
 void onPowerDownWarning(const PowerDownWarning& warning) {
-    if (warning.warns == 1) screen_OpenNow(nullptr, SCREEN_POWER_DOWN_WARNING);
+    if (warning.warns != 1) return;
+    uiEvt_Post(EVENT_START, EVENT_WARNING);
+    screen_OpenNow(nullptr, SCREEN_POWER_DOWN_WARNING);
 }
 
 void onPositionUpdates(const PositionUpdatesState& state) {
