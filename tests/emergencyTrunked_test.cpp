@@ -17,6 +17,7 @@
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/calls/callEvents.h"
 
 namespace {
 
@@ -221,6 +222,38 @@ TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
         radio.listen(5000);
     };
     sim_TrunkedFleet(SIM_DMR, {part, part});
+}
+
+// Also where the site clears the call that they had in common.
+TEST(TrunkedEmergencies, OutlastThoseOfOthers) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
+        const auto first = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(10'000);
+            app.put(INTENT);
+            sim_RunUntil(20'000);
+            app.del(INTENT);
+            sim_RunUntil(30'000);
+            site.type("clear");
+            sim_RunUntil(40'000);
+        };
+        const auto second = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(13'000);
+            app.put(INTENT);
+            sim_RunUntil(29'000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall()) << "the other has ended his own";
+            sim_RunUntil(39'000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall()) << "the call has been cleared";
+            app.del(INTENT);
+            radio.listen(5000);
+            EXPECT_FALSE(callMgr_HasCall());
+        };
+        sim_TrunkedFleet(system, {first, second});
+    }
 }
 
 // A change of mode or system restarts the radio.

@@ -158,6 +158,9 @@ bool joinsRunningCall(const SiteCallRef& call) {
     if (!running) return false;
     running->sinceMs = site_Ms();
     running->isEmergency |= call->isEmergency;
+    std::erase(running->helped, call->caller);
+    if (call->isEmergency && running->caller != call->caller)
+        running->helped.push_back(call->caller);
     call->channel = running->channel;
     forget(call);
     self.signalling->grant(*call);
@@ -464,9 +467,15 @@ void siteExchange_NoteTransmission(unsigned channel) {
     if (const SiteCallRef call = siteExchange_CallOn(channel)) call->sinceMs = site_Ms();
 }
 
+// A group call goes on while another one than its first caller needs help.
 void siteExchange_Disconnect(unsigned channel, uint32_t unit) {
     const SiteCallRef call = siteExchange_CallOn(channel);
-    if (call && (call->caller == unit || isFor(*call, unit))) clear(call);
+    if (!call || std::erase(call->helped, unit) != 0) return;
+    if (call->caller == unit && !call->helped.empty()) {
+        call->caller = site_TakeFirst(call->helped);
+    } else if (call->caller == unit || isFor(*call, unit)) {
+        clear(call);
+    }
 }
 
 void siteExchange_Clear(unsigned channel) {

@@ -66,6 +66,7 @@ struct SiteCall {
     SiteService service;
     uint32_t caller;
     SiteParty called;
+    std::vector<uint32_t> helped;  // others who call for help in the same group call
     bool isEmergency, isPriority, isBroadcast, ringsFirst;
     uint8_t status;
     uint32_t divertedServices;      // a siteServiceBit for each

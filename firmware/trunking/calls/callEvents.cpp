@@ -456,12 +456,8 @@ void callMgr_OnEvent(TrunkEvent event) {
 // An emergency takes no call but the one of its own group that it finds under way.
 void callMgr_OnIncomingCall(const IncomingCallRecord& call) {
     if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) {
-        if (call.progress != INCOMING_CONNECTED) {
-            callMgr_OpIncomingBusy(true);
-        } else if (call.flags & TRUNK_FLAG_EMERGENCY) {
-            emerg_ListenFirst();
-        }
-        return;
+        if (call.progress != INCOMING_CONNECTED) return (void)callMgr_OpIncomingBusy(true);
+        return emerg_OnOthersCall(call.flags & TRUNK_FLAG_EMERGENCY);
     }
     const bool isFirst = tcfg_GetCallPhase() != CALL_PHASE_INCOMING;
     const TrunkAddress shown = trunkAddr_Join(self.display.address);

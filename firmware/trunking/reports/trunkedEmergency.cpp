@@ -96,6 +96,7 @@ constinit struct {
     bool isCutOff;       // the user, while he talks himself
     bool keepListening;  // somebody speaks
     bool listensFirst;   // somebody else's emergency has just begun in the same call
+    bool isShared;       // somebody else has begun the same call, and may end it
 } self{};
 
 void emerg_Dispatch(EmergEvent event) { machine_Step(self.machine, event); }
@@ -261,7 +262,7 @@ void enterIdle() {
     inFn_HoldRelease();
     if (self.wish == WISH_NONE) inFn_OnEmergencyOver();
     tellObserver(false);
-    self.alarmSent = self.keepListening = self.listensFirst = false;
+    self.alarmSent = self.keepListening = self.listensFirst = self.isShared = false;
     if (self.wish != WISH_NONE) osMsg_PostCall(TASK_ID_PERS, emerg_OnRadioFree);
 }
 
@@ -308,8 +309,9 @@ void enterDial() {
 // A call that was lost with its site or bearer, or that the radio has given up to change its
 // bearer, was ended by nobody who speaks in it. It goes on where the radio is next.
 bool goesOn(bool wasConnected, TrunkEvent event) {
-    const bool isCutOff = event == TRUNK_EVENT_FAILED || callMgr_HasGivenWay();
-    if (!wasConnected || !isCutOff || isEnding()) return false;
+    if (!wasConnected || isEnding()) return false;
+    const bool isOthersEnd = event == TRUNK_EVENT_CLEARED && std::exchange(self.isShared, false);
+    if (event != TRUNK_EVENT_FAILED && !isOthersEnd && !callMgr_HasGivenWay()) return false;
     pauseCycle();
     tellObserver(false);
     startStepTimer();
@@ -468,6 +470,7 @@ void emerg_OnRadioFree() {
     if (self.wish == WISH_NONE || !self.machine.table || isEnding()) return;
     const bool countsDown = self.wish == WISH_COUNTDOWN;
     if (!countsDown && callMgr_HasCall()) {
+        self.isShared |= tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN;
         callMgr_OpClear();
         return;
     }
@@ -491,7 +494,10 @@ void emerg_OnCallSetUp() {
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
-void emerg_ListenFirst() { self.listensFirst = true; }
+void emerg_OnOthersCall(bool isEmergency) {
+    self.isShared = true;
+    self.listensFirst |= isEmergency;
+}
 
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event) || goesToSite(event)) return;

@@ -16,8 +16,8 @@ void emerg_Go(bool start, bool isSilent = false);
 // --- What becomes of its status and its call
 
 void emerg_PostStatusResult(bool isDelivered);
-void emerg_OnRadioFree();  // the call that may have been in its way has ended
-void emerg_ListenFirst();  // the call that it joins is somebody else's for help
+void emerg_OnRadioFree();                   // the call that may have been in its way has ended
+void emerg_OnOthersCall(bool isEmergency);  // it joins the call of somebody else
 void emerg_OnCallSetUp();
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event);
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event);
