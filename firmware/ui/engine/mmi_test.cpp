@@ -104,6 +104,12 @@ TEST(Mmi, ATalkKeyKeepsTheChannelOfWhoeverOnlyLooksAtTheZones) {
         user_Does("talk on");
         EXPECT_EQ(user_Waits(1000), home);
         user_Does("talk off");
+        EXPECT_EQ(user_Presses("left 5"), "Channel number / 5 / Clear  Select");
+        user_Does("talk on");
+        EXPECT_EQ(user_Waits(1000), home);
+        user_Does("talk off");
+        user_Presses("left 5 right");
+        EXPECT_TRUE(user_Waits(500).starts_with("Selective / Local"));
         user_Presses("left down down");
         user_Does("talk on");
         const std::string chosen = user_Waits(1000);

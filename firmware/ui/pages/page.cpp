@@ -57,7 +57,8 @@ void page_OpenEscapeScreen(PwWindow* window, uint32_t keyValue, bool resumed) {
     if (!resumed) {
         page_StopTimeout(window);
         digitEntry_SetDigitReleased(false);
-        page.escapePending = page.holdEscape && !page.timeoutSelect && page.hasRows;
+        const bool isElsewhere = page.position != 0;  // else it would only leave its channel
+        page.escapePending = page.holdEscape && isElsewhere && !page.timeoutSelect && page.hasRows;
         if (page.escapePending) return listQuery_SelectCurrent(page.query);
     }
     page.escapePending = false;
