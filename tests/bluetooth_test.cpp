@@ -4,6 +4,8 @@
 #include <random>
 
 #include "bluetooth/devices/btManager.h"
+#include "pers/interface/keyMessages.h"
+#include "pers/talk/publicAddress.h"
 #include "settings/ports.h"
 #include "sim/air/air.h"
 #include "sim/bluetooth/btChip.h"
@@ -103,6 +105,28 @@ TEST(Bluetooth, AHeadsetPlaysAndTalksAndComesBack) {
             EXPECT_EQ(sim_NewErrors(), "");
         }));
     }
+}
+
+// Its button and its user's voice press the same key.
+TEST(Bluetooth, AHeadsetLostDuringPublicAddressLeavesNoCarrierBehind) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        const auto talk = [](bool pressed) {
+            pers_Post(TransmitKey{.pressed = pressed, .source = TALK_KEY_HEADSET});
+            sim_RunFor(300);
+        };
+        choose("Headset");
+        osMsg_PostCall(TASK_ID_PERS, linkSlot_ToggleExclusive);
+        talk(true);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        panel("bt away Headset", 4000);
+        talk(true);
+        talk(false);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+        osMsg_PostCall(TASK_ID_PERS, linkSlot_ToggleExclusive);
+        talk(true);
+        talk(false);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+    }));
 }
 
 TEST(Bluetooth, TheListIsWorkedFromTheMenuAndOutlastsARestart) {

@@ -391,9 +391,11 @@ void onKey(const TransmitKey& request) {
         sysErr_Record(pressed ? 950 : 1045, request.source);
         return;
     }
+    // One key may have been pressed twice, by the headset's button and by its user's voice.
+    Key& key = self.keys[request.source];
     if (!pressed) {
-        if (!linkSlot_ReleasePublic(request.source)) release(self.keys[request.source]);
-        return;
+        linkSlot_ReleasePublic(request.source);
+        return release(key);
     }
     if (request.unit != 0 && request.unit != baseLib_OwnUnitAddress()) return;
     if (linkSlot_Mode(request.source) != AUDIO_OF_HEADSET) {
@@ -401,7 +403,7 @@ void onKey(const TransmitKey& request) {
     } else if (!btReq_CheckBluetoothLink()) {
         return;
     }
-    if (!toneSig_AreOnAir() && linkSlot_PressPublic(request.source)) return;
+    if (!isBusy(key) && !toneSig_AreOnAir() && linkSlot_PressPublic(request.source)) return;
     linkSlot_Request(request);
 }
 
