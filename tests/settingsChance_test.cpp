@@ -21,6 +21,7 @@
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/anySettings.h"
 #include "sim/testing/controllerUser.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simSite.h"
@@ -45,40 +46,6 @@ constexpr std::string_view kept =
     " blockedInEmergency barredOnHook maybeBarred barMicrophoneKey barAccessoryKey on"
     " keyPlace voiceHeaders wakeCount wakeEvery portA portB portIdA portIdB answerWait"
     " shownFor ";
-
-bool mayDiffer(const SchemaField& field) {
-    const bool isNumber = !field.shape.isText && !field.shape.isDigits && field.links.empty();
-    return isNumber && !field.name.empty() && !field.makesRecords() &&
-           kept.find(" " + field.name + " ") == kept.npos;
-}
-
-uint32_t anyValue(const SchemaField& field, std::mt19937& chance) {
-    if (!field.codes.empty()) return field.codes[chance() % field.codes.size()].value;
-    if (field.shape.width == 1) return chance() % 2;
-    const bool neverNone = field.name.starts_with("priority") || field.name == "gapMs";
-    if (field.name.ends_with("Ms") && neverNone) return 50 + chance() % 300;
-    const bool isLong = field.name.ends_with("Ms") && chance() % 2;
-    return chance() % (isLong ? 300 : 5);
-}
-
-// The same for all records of a table. Says what it has changed.
-std::string changeSettings(Personality& pages, std::mt19937 chance) {
-    std::string changed;
-    for (int left = 12; left > 0;) {
-        const SchemaTable& table = *pages.schema->find(tables[chance() % std::size(tables)]);
-        const SchemaField& field = table.fields[chance() % table.fields.size()];
-        if (!mayDiffer(field)) continue;
-        const uint32_t element = chance() % field.shape.count;
-        const uint32_t value = anyValue(field, chance);
-        const uint32_t id = table.id(&field - table.fields.data());
-        for (size_t record = table.firstRecord; record < pages.of(table).size(); record++)
-            pages.set(id, record, element, value);
-        changed += table.name + "_" + field.name + "[" + std::to_string(element) +
-                   "]=" + std::to_string(value) + " ";
-        left--;
-    }
-    return changed;
-}
 
 // --- The radios
 
@@ -363,7 +330,7 @@ TEST(SettingsChance, AllWorkAsBefore) {
             simDmr_PutKey(pages, 7);
             pages.set(privacy_on, SIM_DMR_SETTINGS, 0, 1);
             pages.set(privacy_hearsClear, SIM_DMR_SETTINGS, 0, 1);
-            return changeSettings(pages, chance);
+            return sim_ChangeSettings(pages, {tables, kept, 12}, chance);
         };
         Personality described = pages_Default();
         SCOPED_TRACE(program(described));
