@@ -16,7 +16,9 @@
 #include "pers/core/testEntry.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/records/inboxStore.h"
 #include "platform/BaseLibrary/checksum.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "service/testmode/console.h"
 #include "settings/calls.h"
@@ -26,6 +28,7 @@
 #include "settings/scanning.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
+#include "sim/cpu/clock.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
 #include "sim/testing/frontPanel.h"
@@ -77,6 +80,7 @@ std::string whatRuns() {
 struct Shared {
     char said[200];
     unsigned cutsIn[2];  // so many flash operations; 0: no cut follows
+    unsigned offInMs;    // its user switches it off, and on again; 0: he doesn't
     unsigned operations;
 };
 Shared* shared;
@@ -100,6 +104,16 @@ void cutWhenDue(const FlashStep& step) {
     }
 }
 
+void switchOffWhenDue() {
+    constexpr unsigned BREAK_MS = 8000;
+    static SimEvent off{.run = [](SimEvent*) { panel_Do("ignition off"); }};
+    static SimEvent on{.run = [](SimEvent*) { panel_Do("ignition on"); }};
+    const unsigned ms = std::exchange(shared->offInMs, 0);
+    if (ms == 0) return;
+    simClock_At(&off, simClock_Now() + osClock_MsToRaw(ms));
+    simClock_At(&on, simClock_Now() + osClock_MsToRaw(ms + BREAK_MS));
+}
+
 // Starts the radio until the server's work comes to its end in one of the starts.
 std::string serve(const std::function<std::string(UpdateServer&)>& work,
                   const SimLinkManner& manner = {}) {
@@ -112,6 +126,7 @@ std::string serve(const std::function<std::string(UpdateServer&)>& work,
             } else {
                 sim_StartRadio(0, failingImage);
             }
+            switchOffWhenDue();
             UpdateServer server = simUpdates_Connect(manner);
             snprintf(shared->said, sizeof shared->said, "%s", work(server).c_str());
         });
@@ -845,9 +860,10 @@ struct UpdatedRadio {
         const Offer* usual = event < 2 ? nullptr : event < 5 ? ready : active;
         const Offer& offer = usual && lot(4) != 0 ? *usual : offers[lot(std::size(offers))];
         const unsigned cut = lot(2) == 0 ? 0 : 1 + lot(1u << lot(10));
-        *shared = {.cutsIn = {cut, lot(2) == 0 ? 0 : 1 + lot(20)}};
-        char line[40];
-        snprintf(line, sizeof line, "\n%u %X cut %u", event, offer.manifest(), cut);
+        const unsigned off = lot(3) == 0 ? 1 + lot(1u << lot(17)) : 0;
+        *shared = {.cutsIn = {cut, lot(2) == 0 ? 0 : 1 + lot(20)}, .offInMs = off};
+        char line[60];
+        snprintf(line, sizeof line, "\n%u %X cut %u off %u", event, offer.manifest(), cut, off);
         diary += line;
         switch (event) {
             case 0:
@@ -962,6 +978,28 @@ TEST_F(Update, WhatIsProgrammedByCableIsNotTakenBackWithIt) {
               server_ResultInWords(OTAP_RESULT_FAILED, true) + ": 1.00.00.0000 442000000");
 }
 
+// The one that waits for the radio's next start finds no way back either, and leaves the software.
+TEST_F(Update, ARollbackThatWaitsEndsWithWhatIsProgrammedMeanwhile) {
+    Personality updated = simUpdates_Pages();
+    updated.set(channel_receiveHz, 1, 0, NEW_HZ);
+    Personality programmed = updated;
+    programmed.set(channel_receiveHz, 1, 0, 442'000'000);
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency(), newFirmware()})), "");
+    ASSERT_EQ(activate(), NEW);
+    const auto inEmergency = [](UpdateServer& server) {
+        sim_RunFor(3000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        return server_RollBack(server, MANIFEST, 20'000);
+    };
+    EXPECT_EQ(serve(inEmergency), server_ResultInWords(OTAP_RESULT_PENDING, true));
+    ASSERT_EQ(sim_Boot(~0u, [&] { sim_Program(updated, programmed); }), SIM_FINISHED);
+    const auto wait = [](UpdateServer& server) {
+        sim_RunFor(60'000);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(wait), "1.01.00.0000 442000000");
+}
+
 // Somebody who works alone relies on it, also where it is off whenever he switches the radio on.
 TEST_F(Update, LeavesTheManDownAlarmOn) {
     const auto whileOn = [](UpdateServer& server) {
@@ -983,4 +1021,26 @@ TEST_F(Update, LeavesTheManDownAlarmOn) {
         ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
         EXPECT_EQ(serve(whileOn), std::string(NEW_SETTINGS) + " on");
     }
+}
+
+TEST_F(Update, LeavesWhatHasComeForItsUser) {
+    static const auto receive = [] {
+        recQueue_Add({.itemKind = CALL_LOG_CALL, .stores = true, .sender = {.number = 2002}});
+    };
+    const auto countCalls = [](UpdateServer&) {
+        InboxBlock log{};
+        persStore_ReadItem(PERS_ITEM_RECEIVED_ITEMS_2, &log, sizeof log);
+        return std::to_string(log.count);
+    };
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    serve([](UpdateServer&) {
+        sim_RunFor(3000);
+        osMsg_PostCall(TASK_ID_PERS, +receive);
+        sim_RunFor(3000);
+        return "";
+    });
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+    EXPECT_EQ(serve(countCalls), "1");
+    EXPECT_EQ(rollBack(), OLD);
+    EXPECT_EQ(serve(countCalls), "1");
 }

@@ -193,7 +193,14 @@ void noteActivated() {
     otap_Post<step>(SUCCEEDED);
 }
 
+// Who has programmed the radio since it was asked for has ended the way back.
+bool hasWayBack() {
+    return self.record.state != OTAP_ROLLBACK_TO_RUN ||
+           self.record.result == OTAP_RESULT_DID_NOT_START || otap_AllBackupsExist();
+}
+
 void switchImagesBack() {
+    if (!hasWayBack()) return fail("No way back");
     if (!enterPhase(OTAP_PHASE_OVERLAY_ROLLBACK)) return fail("Overlay rollback finished");
     otap_ResetBootAttempts();
     if (isAnyDatabaseLoaded() || otap_RevertOverlay() == OTAP_OVERLAY_SWITCHED)

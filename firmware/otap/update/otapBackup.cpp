@@ -64,6 +64,14 @@ constexpr KeptKeys keptKeys[] = {
     {PERS_ITEM_DMR_KEYS_IN_USE, PERS_ITEM_FORMER_DMR_KEYS_IN_USE},
 };
 
+// What an update has no business with: a stun, the watch over whoever works alone, and what others
+// have sent to the user.
+constexpr PersItem keptItems[] = {
+    PERS_ITEM_STUN_KILL,      PERS_ITEM_ALARM_ON,         PERS_ITEM_RECEIVED_ITEMS,
+    PERS_ITEM_RECEIVED_TEXTS, PERS_ITEM_RECEIVED_ITEMS_2, PERS_ITEM_RECEIVED_TEXTS_2,
+    PERS_ITEM_TEXT_MESSAGES,  PERS_ITEM_STATUS_MESSAGE,   PERS_ITEM_STATUS_MESSAGES,
+};
+
 void whenSaved(void (*next)()) {
     self.afterItems = next;
     self.itemsSaved.saved = [](PersCompletion*, uintptr_t) {
@@ -257,12 +265,10 @@ bool otap_HasRoomForBackups() {
 
 bool otap_ResetUserItems(void (*saved)()) {
     if (!persStore_BeginWrite()) return false;
-    uint8_t disabled[8], alarm;
-    const bool isKnown = persStore_ReadItem(PERS_ITEM_STUN_KILL, disabled, sizeof disabled);
-    const bool hasAlarm = persStore_ReadItem(PERS_ITEM_ALARM_ON, &alarm, sizeof alarm);
-    persStore_ResetFlaggedItems();
-    if (isKnown) persStore_WriteItem(PERS_ITEM_STUN_KILL, disabled, sizeof disabled);
-    if (hasAlarm) persStore_WriteItem(PERS_ITEM_ALARM_ON, &alarm, sizeof alarm);
+    for (const PersItemDescriptor& row : persItems_table) {
+        const bool isKept = std::ranges::count(keptItems, row.item) != 0;
+        if ((row.flags & PERS_ITEM_RESET) && !isKept) persStore_InvalidateItem(row.item);
+    }
     otap_MarkStoreInitialised();
     whenSaved(saved);
     return true;
