@@ -27,9 +27,10 @@ std::string panel(const std::string& command, uint32_t ms = 300) {
 
 bool isConnected(const char* name) { return btPeers_IsConnected(*btPeers_Find(name)); }
 
-void menu(BtMenuOperation operation, uint32_t device = 0, const char* text = "",
-          uint32_t ms = 1500) {
-    BluetoothRequest request{.operation = operation, .device = device};
+// The paired device at that place.
+void menu(BtMenuOperation operation, size_t place = 0, const char* text = "", uint32_t ms = 1500) {
+    BluetoothRequest request{.operation = operation};
+    if (const BtDeviceRecord* device = bt_PairedAt(place)) request.device = device->number;
     request.text.set(text);
     pers_Post(request);
     sim_RunFor(ms);
@@ -43,11 +44,8 @@ void search() {
 void choose(const std::string& name, uint32_t ms = 1500) {
     panel("bt near " + name);
     search();
-    for (uint8_t peer = 0; bt_FreeAt(peer) != nullptr; peer++) {
-        if (bt_FreeAt(peer)->address != btPeers_Find(name)->address) continue;
-        osMsg_Call<btMgr_ConnectPeer>(TASK_ID_PERS, peer);
-        break;
-    }
+    const BtDeviceRecord* device = bt_FindDeviceByAddress(btPeers_Find(name)->address);
+    if (device) osMsg_Call<btMgr_ConnectPeer>(TASK_ID_PERS, device->number);
     sim_RunFor(ms);
 }
 
@@ -135,7 +133,8 @@ TEST(Bluetooth, TheListIsWorkedFromTheMenuAndOutlastsARestart) {
         EXPECT_TRUE(simPanel_WaitFor("Could not")) << simPanel_Text();
         choose("Headset", 120);
         menu(BT_MENU_CANCEL);
-        EXPECT_EQ(btMgr_DeviceState(0), 0u) << "it still says that it connects";
+        EXPECT_EQ(btMgr_DeviceState(bt_PairedAt(0)->number), 0u)
+            << "it still says that it connects";
         choose("Headset");
         choose("Laptop");
         menu(BT_MENU_CONNECT, 0);

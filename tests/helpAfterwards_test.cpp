@@ -220,7 +220,8 @@ void connectHeadset(User& user) {
     user.panel("bt near Headset");
     osMsg_PostCall(TASK_ID_PERS, [] { (void)btMgr_StartPeerSearch(); });
     sim_RunFor(3000);
-    osMsg_Call<btMgr_ConnectPeer>(TASK_ID_PERS, uint8_t{0});
+    if (const BtDeviceRecord* headset = bt_FreeAt(0))
+        osMsg_Call<btMgr_ConnectPeer>(TASK_ID_PERS, headset->number);
     sim_RunFor(3000);
 }
 

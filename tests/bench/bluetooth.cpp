@@ -21,7 +21,7 @@ double backInReach() {
     btPeers_SetNear(headset, true);
     osMsg_PostCall(TASK_ID_PERS, [] { std::ignore = btMgr_StartPeerSearch(); });
     sim_RunFor(3000);
-    osMsg_Call<btMgr_ConnectPeer>(TASK_ID_PERS, uint8_t{0});
+    osMsg_Call<btMgr_ConnectPeer>(TASK_ID_PERS, bt_FreeAt(0)->number);
     uint64_t worstMs = 0;
     for (uint32_t awayMs = 5000; awayMs < 10'000; awayMs += 500) {
         sim_RunFor(3000);

@@ -16,6 +16,7 @@ constinit struct {
     BtDeviceRecord* records;
     size_t count;
     size_t walkIndex;
+    uint8_t lastNumber;
 } self{};
 
 template <class Which>
@@ -59,6 +60,14 @@ void addSuffix(BtDeviceRecord& device) {
     device.suffixed = true;
 }
 
+// Not the last one's, who may still be on the display.
+uint8_t freeNumber() {
+    do {
+        self.lastNumber++;
+    } while (self.lastNumber == 0 || bt_DeviceWithNumber(self.lastNumber));
+    return self.lastNumber;
+}
+
 }  // namespace
 
 void bt_DeviceListCreate() {
@@ -81,6 +90,7 @@ BtDeviceRecord* bt_DeviceAdd(const BtDeviceRecord& device, const char* name) {
     BtDeviceRecord* record =
         self.count < BT_MOST_DEVICES ? &self.records[self.count++] : bt_DeviceToDrop();
     *record = device;
+    record->number = freeNumber();
     bt_CopyDeviceName(record->name, name);
     if (bt_IsLowEnergy(device.address)) record->services.lowEnergy = record->services.known = true;
     return record;
@@ -120,6 +130,9 @@ void bt_ResolveDuplicateNames() {
 
 BtDeviceRecord* bt_FindDeviceByAddress(BtDeviceAddress address) {
     return nth(0, [=](const BtDeviceRecord& device) { return device.address == address; });
+}
+BtDeviceRecord* bt_DeviceWithNumber(uint32_t number) {
+    return nth(0, [=](const BtDeviceRecord& device) { return device.number == number; });
 }
 BtDeviceRecord* bt_PairedAt(size_t place) { return nth(place, isPaired); }
 BtDeviceRecord* bt_FreeAt(size_t place) { return nth(place, isFree); }

@@ -29,6 +29,7 @@ struct BtDeviceRecord {
     bool suffixed;  // its name has been made unique
     char name[BT_NAME_SIZE];
     BtWalkMark walkMark;
+    uint8_t number;  // names it in menus, as long as it is listed; never 0
 };
 
 void bt_DeviceListCreate();
@@ -44,6 +45,7 @@ void bt_ResolveDuplicateNames();
 
 // Null: there is none.
 BtDeviceRecord* bt_FindDeviceByAddress(BtDeviceAddress address);
+BtDeviceRecord* bt_DeviceWithNumber(uint32_t number);
 BtDeviceRecord* bt_PairedAt(size_t place);
 BtDeviceRecord* bt_FreeAt(size_t place);  // available and not connected
 BtDeviceRecord* bt_FirstConnected();

@@ -163,7 +163,7 @@ BtProgress btMgr_Forget(BtDeviceAddress address) {
         return BT_UNDER_WAY;
     }
     device->paired = device->tag = false;
-    btMgr_TellPairedList(true);
+    btMgr_TellPairedList();
     btReq_SaveDeviceList();
     return BT_DONE;
 }

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint32_t GUARD_MS = 45'000;
 constexpr uint8_t MOST_PAIRED = 4;
-enum : int { ERROR_BAD_MODE = 1525, ERROR_GUARD, ERROR_NO_DEVICE };
+enum : int { ERROR_BAD_MODE = 1525, ERROR_GUARD };
 
 struct StoredMode {
     BtMode mode;
@@ -145,13 +145,13 @@ BtProgress dropAll() {
     for (const BtDeviceRecord& device : bt_Devices()) {
         if (device.connected) btMgr_Drop(device.address);
     }
-    btMgr_TellPairedList(true);
+    btMgr_TellPairedList();
     return BT_DONE;
 }
 
 BtProgress drop() {
     btMgr_Drop(self.served);
-    btMgr_TellPairedList(true);
+    btMgr_TellPairedList();
     return BT_DONE;
 }
 
@@ -293,7 +293,7 @@ Outcome onPairing(BtDeviceAddress address, bool paired) {
         device->connecting = paired && isAwaited;
     }
     btReq_SaveDeviceList();
-    btMgr_TellPairedList(!paired);
+    btMgr_TellPairedList();
     if (!isAwaited) return {};
     btMgr_SetActivity(paired ? BT_PAIRED : BT_UNPAIRED, address);
     return {FOLLOW_CONTINUE};
@@ -405,12 +405,6 @@ BtReport reportOf(BtActivity activity) {
     return BT_REPORT_NOTHING;
 }
 
-const BtDeviceRecord* pairedOrRecord(uint8_t place) {
-    const BtDeviceRecord* device = bt_PairedAt(place);
-    if (device == nullptr) sysErr_Record(ERROR_NO_DEVICE, place);
-    return device;
-}
-
 // --- Start and end
 
 void loadMode() {
@@ -512,7 +506,7 @@ void btMgr_LinkLost(BtDeviceAddress address) {
     if (!bt_DeviceSetConnectedByAddress(address, false)) return;
     btReq_SaveDeviceList();
     btMgr_ReportStatus(BT_NEWS_LOST, address);
-    btMgr_TellPairedList(false);
+    btMgr_TellPairedList();
     if (self.reconnectsLost) btMgr_AddLost(address);
 }
 
@@ -537,7 +531,7 @@ void btMgr_SetActivity(BtActivity activity, BtDeviceAddress address) {
     const bool isNew = std::exchange(self.activity, activity) != activity;
     self.remembered = address;
     baseLib_TimeoutArm(&self.guard, isGuarded() ? GUARD_MS : 0);
-    if (activity == BT_IDLE && isNew) btMgr_TellPairedList(false);
+    if (activity == BT_IDLE && isNew) btMgr_TellPairedList();
     if (activity == BT_LINK_ENDED) self.codeMatch = BT_CODE_NOT_ASKED;
 }
 
@@ -574,32 +568,29 @@ void btMgr_Tell(BtNews news, const char* name) {
     pers_Post(event);
 }
 
-void btMgr_TellPairedList(bool locate, uint8_t device) {
-    osMsg_Send(TASK_ID_PERS,
-               PairedDevicesNotice{.device = device, .locate = locate, .count = bt_CountPaired()});
+void btMgr_TellPairedList() {
+    osMsg_Send(TASK_ID_PERS, PairedDevicesNotice{.count = bt_CountPaired()});
     btMgr_TellFoundList();  // who is connected isn't offered there
 }
 
-uint8_t btMgr_DeviceCount() { return bt_CountPaired(); }
-
-void btMgr_DeviceName(uint8_t device, std::span<char> name) {
-    baseLib_StrlcpyUtf8(name.data(), nameOf(bt_PairedAt(device)), name.size());
+void btMgr_DeviceName(uint32_t device, std::span<char> name) {
+    baseLib_StrlcpyUtf8(name.data(), nameOf(bt_DeviceWithNumber(device)), name.size());
 }
 
-uint32_t btMgr_DeviceOffers(uint8_t place) {
-    const BtDeviceRecord* device = pairedOrRecord(place);
-    if (device == nullptr) return 0;
+uint32_t btMgr_DeviceOffers(uint32_t number) {
+    const BtDeviceRecord* device = bt_DeviceWithNumber(number);
+    if (device == nullptr || !device->paired) return 0;
     uint32_t offers = device->connected ? BLUETOOTH_CAN_DISCONNECT : BLUETOOTH_CAN_CONNECT;
     if (!self.stored.noPreferences) {
         offers |= device->weight != 0 ? BLUETOOTH_IS_PREFERRED : BLUETOOTH_CAN_BE_PREFERRED;
     }
-    if (place != 0) offers |= BLUETOOTH_CAN_MOVE_UP;
-    if (place + 1 < bt_CountPaired()) offers |= BLUETOOTH_CAN_MOVE_DOWN;
+    if (device != bt_PairedAt(0)) offers |= BLUETOOTH_CAN_MOVE_UP;
+    if (device != bt_PairedAt(bt_CountPaired() - 1u)) offers |= BLUETOOTH_CAN_MOVE_DOWN;
     return offers;
 }
 
-uint32_t btMgr_DeviceState(uint8_t place) {
-    const BtDeviceRecord* device = pairedOrRecord(place);
+uint32_t btMgr_DeviceState(uint32_t number) {
+    const BtDeviceRecord* device = bt_DeviceWithNumber(number);
     if (device == nullptr) return 0;
     uint32_t marks = 0;
     if (!self.stored.noPreferences && device->weight != 0) marks |= BT_ROW_PREFERRED;
@@ -614,12 +605,8 @@ bool btMgr_StartPeerSearch() {
 }
 void btMgr_StopPeerSearch() { btMgr_EndScan(); }
 
-void btMgr_PeerName(uint8_t peer, std::span<char> name) {
-    baseLib_StrlcpyUtf8(name.data(), nameOf(bt_FreeAt(peer)), name.size());
-}
-
-void btMgr_ConnectPeer(uint8_t peer) {
-    const BtDeviceRecord* device = bt_FreeAt(peer);
+void btMgr_ConnectPeer(uint32_t number) {
+    const BtDeviceRecord* device = bt_DeviceWithNumber(number);
     if (device == nullptr || !btMgr_Request(BT_KIND_PAIR, device->address))
         btMgr_Tell(BT_NEWS_REFUSED);
 }

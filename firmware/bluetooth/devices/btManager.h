@@ -81,18 +81,15 @@ BtProgress btMgr_Serve(BtDeviceAddress address);  // connects it, as the request
 
 void btMgr_ReportStatus(BtNews news = BT_NEWS_NONE, BtDeviceAddress about = 0, uint32_t count = 0);
 void btMgr_Tell(BtNews news, const char* name = "");
-void btMgr_TellPairedList(bool locate, uint8_t device = 0);
+void btMgr_TellPairedList();  // and who looks at the other devices
 
-// --- The devices as the lists show them. A name is empty when there is no such device.
+// --- The devices by their numbers, as the lists show them
 
-// The paired ones.
-uint8_t btMgr_DeviceCount();
-void btMgr_DeviceName(uint8_t device, std::span<char> name);
-uint32_t btMgr_DeviceOffers(uint8_t device);  // BluetoothDeviceOffers
-uint32_t btMgr_DeviceState(uint8_t device);   // BtRowMarks
+void btMgr_DeviceName(uint32_t device, std::span<char> name);  // empty: there is none
+uint32_t btMgr_DeviceOffers(uint32_t device);                  // BluetoothDeviceOffers
+uint32_t btMgr_DeviceState(uint32_t device);                   // BtRowMarks
 
-// Those that a search finds.
+// A search finds others than the paired ones.
 [[nodiscard]] bool btMgr_StartPeerSearch();
 void btMgr_StopPeerSearch();
-void btMgr_PeerName(uint8_t peer, std::span<char> name);
-void btMgr_ConnectPeer(uint8_t peer);
+void btMgr_ConnectPeer(uint32_t device);

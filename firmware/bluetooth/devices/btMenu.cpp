@@ -74,17 +74,19 @@ void btReq_RestoreDeviceList() {
     }
 }
 
-bool saveAndShow(uint32_t place, bool locate = true) {
+bool saveAndShow() {
     btReq_SaveDeviceList();
-    btMgr_TellPairedList(locate, static_cast<uint8_t>(place));
+    btMgr_TellPairedList();
     return true;
 }
 
-bool move(BtDeviceRecord& device, uint32_t to) {
-    BtDeviceRecord* other = bt_PairedAt(to);
+bool move(BtDeviceRecord& device, int places) {
+    size_t place = 0;
+    while (bt_PairedAt(place) != &device) place++;
+    BtDeviceRecord* other = bt_PairedAt(place + places);
     if (other == nullptr) return false;
     std::swap(device, *other);
-    return saveAndShow(to);
+    return saveAndShow();
 }
 
 void rename(BtDeviceRecord& device, const BluetoothRequest& request) {
@@ -95,14 +97,15 @@ void rename(BtDeviceRecord& device, const BluetoothRequest& request) {
         return btMgr_Tell(BT_NEWS_NAME_EXISTS, device.name);
     }
     bt_CopyDeviceName(device.name, name);
-    saveAndShow(request.device, false);
+    saveAndShow();
     btMgr_Tell(BT_NEWS_RENAMED, name);
 }
 
 // False: refused. A device can have left the list while the menu was open.
 bool serve(const BluetoothRequest& request) {
     const uint32_t value = request.device;
-    BtDeviceRecord* device = bt_PairedAt(value);
+    BtDeviceRecord* device = bt_DeviceWithNumber(value);
+    if (device != nullptr && !device->paired) device = nullptr;
     switch (request.operation) {
         case BT_MENU_START:
             return true;
@@ -133,11 +136,11 @@ bool serve(const BluetoothRequest& request) {
         case BT_MENU_PREFER:
         case BT_MENU_PREFER_NOT:
             if (device) device->weight = request.operation == BT_MENU_PREFER;
-            return device && saveAndShow(value);
+            return device && saveAndShow();
         case BT_MENU_MOVE_UP:
-            return device && move(*device, value - 1);
+            return device && move(*device, -1);
         case BT_MENU_MOVE_DOWN:
-            return device && move(*device, value + 1);
+            return device && move(*device, 1);
         case BT_MENU_FORGET:
             return device && btMgr_Request(BT_KIND_FORGET, device->address);
         case BT_MENU_FORGET_ALL:

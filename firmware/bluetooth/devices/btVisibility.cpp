@@ -128,7 +128,7 @@ void onPairList(BtDeviceAddress, const BtResult& result) {
     if (self.stack != STACK_STARTING) return;
     if (result.ok) bt_MergePairList({static_cast<const KitDevice*>(result.list), result.count});
     self.stack = STACK_UP;
-    btMgr_TellPairedList(false);
+    btMgr_TellPairedList();
     btMgr_Continue();
     grantWishes();
 }

@@ -2,7 +2,7 @@
 #pragma once
 #include "pers/interface/persMessage.h"
 
-enum BtMenuOperation : uint32_t {  // "device" is a place among the paired ones, or the new value
+enum BtMenuOperation : uint32_t {  // "device" is a device's number, or the new value
     BT_MENU_START = 1,
     BT_MENU_SET_MODE,
     BT_MENU_SET_NO_PREFERENCES,

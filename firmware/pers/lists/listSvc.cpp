@@ -234,7 +234,7 @@ constexpr ListClass catalogue[] = {
      .select = {listProv_SelectField5Item}},
     {.type = LIST_SHORT_NAMES, .open = openShortNames, .select = {listProv_SelectRememberedItem}},
     {.type = LIST_TRACKED_UNITS, .create = plain<listProv_CreateUnitsA>},
-    {.type = LIST_BLUETOOTH_FOUND, .open = openPeers, .select = {listProv_SelectPeer}},
+    {.type = LIST_BLUETOOTH_FOUND, .open = openPeers, .select = {listProv_SelectPeer, true}},
     {.type = LIST_BLUETOOTH_PAIRED, .open = openDevices, .command = {listProv_SendDeviceDetails}},
     {.type = LIST_TRUNK_ZONES,
      .create = byOption<trkList_NewDirListA>,

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "bluetooth/devices/btDeviceList.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
@@ -250,16 +251,26 @@ TEST(ListTypes, ShortTablesOfThePersonality) {
     EXPECT_EQ(lists.items({.type = LIST_IO_LINES}), "[AUX_GPI1]");
 }
 
-TEST(ListTypes, ASearchForDevicesHasALastRowWhileItGoesOn) {
+TEST(ListTypes, ASearchForDevicesStaysOnTheOneThatIsLookedAt) {
     SimLists lists(pages_Default());
     const uint8_t slot = lists.open({.type = LIST_BLUETOOTH_FOUND});
+    EXPECT_EQ(lists.items(slot), "[s]");
+    sim_RunFor(3000);  // until it has begun
     const struct {
-        PeerSearchNotice notice;
+        const char* seen;
+        bool searching;
         std::string items;
-    } steps[] = {
-        {{.searching = true}, "[s]"}, {{.found = 1, .searching = true}, "[], s"}, {{}, ""}};
+    } steps[] = {{"Car", true, "[Car], s"},
+                 {"Desk", true, "Desk, [Car], s"},
+                 {"Desk", false, "Desk, [Car]"}};
+    bt_DeviceAdd({.address = 1}, "Desk");  // from an earlier search
     for (const auto& step : steps) {
-        osMsg_Send(TASK_ID_PERS, step.notice);
+        bt_DeviceSeen(step.seen[0] == 'D' ? 1 : 2, step.seen);
+        osMsg_Send(TASK_ID_PERS, PeerSearchNotice{.searching = step.searching});
         EXPECT_EQ(lists.items(slot), step.items);
     }
+    for (BtDeviceRecord& device : bt_Devices()) device.visible = false;  // a search begins anew
+    osMsg_Send(TASK_ID_PERS, PeerSearchNotice{});
+    lists.ask(ListSelectRequest{.slot = slot});
+    EXPECT_EQ(lists.items(slot), "");
 }

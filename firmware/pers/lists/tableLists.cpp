@@ -19,7 +19,6 @@ namespace {
 uint16_t positionOf(const ListProviderState& state) {
     return static_cast<const ListRangeState&>(state).position;
 }
-uint8_t deviceOf(const ListProviderState& state) { return static_cast<uint8_t>(positionOf(state)); }
 
 template <class State = ListRangeState>
 State* newRange(uint16_t count, uint16_t start = 0) {
@@ -36,17 +35,40 @@ ListNoticeResult resize(ListProviderState& state, uint16_t count, bool locate, u
     return LIST_CHANGED;
 }
 
-// --- Paired devices
+// --- Bluetooth devices. They come and go while somebody looks at them: the list stays on his.
+
+struct DeviceList : ListRangeState {
+    uint8_t devices[BT_MOST_DEVICES];  // their numbers
+    bool searching;                    // a last row says so
+};
+
+// 0: the row that says that the search goes on, or there is none.
+uint8_t deviceOf(const ListProviderState& state) {
+    const auto& list = static_cast<const DeviceList&>(state);
+    const bool isDevice = !listRange_IsEmpty(list) && list.position + list.searching <= list.last;
+    return isDevice ? list.devices[list.position] : 0;
+}
+
+ListNoticeResult showDevices(DeviceList& list, BtDeviceRecord* (*at)(size_t place),
+                             bool searching = false) {
+    const uint8_t chosen = deviceOf(list);
+    list.searching = searching;
+    uint16_t count = 0;
+    for (; const BtDeviceRecord* device = at(count); count++) {
+        list.devices[count] = device->number;
+        if (device->number == chosen) list.position = count;
+    }
+    listRange_Set(list, 0, count + searching);
+    return LIST_CHANGED;
+}
 
 ListNoticeResult listProv_OnDevicesNotice(const TaskMessageBody& body, ListProviderState** state) {
     if (body.id != PairedDevicesNotice::ID) return LIST_NOT_CONCERNED;
-    const auto& notice = static_cast<const PairedDevicesNotice&>(body);
-    return resize(**state, notice.count, notice.locate, notice.device);
+    return showDevices(static_cast<DeviceList&>(**state), bt_PairedAt);
 }
 
 bool listProv_DevicesGetItem(const ListProviderState& state, std::span<char> text,
                              ListItemInfo* info) {
-    if (deviceOf(state) >= btMgr_DeviceCount()) return false;
     btMgr_DeviceName(deviceOf(state), text);
     info->value = btMgr_DeviceState(deviceOf(state));
     return true;
@@ -55,31 +77,21 @@ bool listProv_DevicesGetItem(const ListProviderState& state, std::span<char> tex
 constexpr ListProviderOps deviceOps = {.onNotice = listProv_OnDevicesNotice,
                                        .getItem = listProv_DevicesGetItem};
 
-// --- Devices that a search has found. While it goes on, a last row says so.
-
-struct PeerList : ListRangeState {
-    bool searching;
-};
-
-bool isSearchRow(const ListProviderState& state) {
-    const auto& list = static_cast<const PeerList&>(state);
-    return list.searching && list.position == list.last;
-}
+// --- Devices that a search has found
 
 ListNoticeResult listProv_OnPeersNotice(const TaskMessageBody& body, ListProviderState** state) {
     if (body.id != PeerSearchNotice::ID) return LIST_NOT_CONCERNED;
-    const auto& notice = static_cast<const PeerSearchNotice&>(body);
-    static_cast<PeerList*>(*state)->searching = notice.searching;
-    return resize(**state, notice.found + notice.searching, false, 0);
+    return showDevices(static_cast<DeviceList&>(**state), bt_FreeAt,
+                       static_cast<const PeerSearchNotice&>(body).searching);
 }
 
 bool listProv_PeersGetItem(const ListProviderState& state, std::span<char> text,
                            ListItemInfo* info) {
-    if (isSearchRow(state)) {
+    if (deviceOf(state) != 0) {
+        btMgr_DeviceName(deviceOf(state), text);
+    } else {
         baseLib_Strlcpy(text.data(), "s", text.size());
         info->value = 1;
-    } else {
-        btMgr_PeerName(deviceOf(state), text);
     }
     return true;
 }
@@ -170,7 +182,9 @@ constexpr ListProviderOps timeZoneOps = {.getItem = listProv_Table5dText};
 }  // namespace
 
 void listProv_RegisterDevices(const ListKey& key, bool wraps) {
-    list_SetSlotProvider(key, wraps, {newRange(btMgr_DeviceCount()), &deviceOps});
+    auto* list = newRange<DeviceList>(0);
+    showDevices(*list, bt_PairedAt);
+    list_SetSlotProvider(key, wraps, {list, &deviceOps});
 }
 
 void listProv_SendDeviceDetails(const ListAction& action) {
@@ -183,14 +197,15 @@ void listProv_SendDeviceDetails(const ListAction& action) {
 
 bool listProv_RegisterPeers(const ListKey& key, bool wraps) {
     if (!btMgr_StartPeerSearch()) return false;
-    auto* list = newRange<PeerList>(1);
+    auto* list = newRange<DeviceList>(1);
     list->searching = true;
     list_SetSlotProvider(key, wraps, {list, &peerOps});
     return true;
 }
 
+// Nothing may be left of what the user still sees.
 void listProv_SelectPeer(const ListAction& action) {
-    if (!isSearchRow(action.state)) btMgr_ConnectPeer(deviceOf(action.state));
+    if (const uint8_t device = deviceOf(action.state)) btMgr_ConnectPeer(device);
 }
 
 ListProvider listProv_CreateUnitsA() { return newUnitList(TRACKED); }
