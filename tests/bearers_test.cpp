@@ -3,11 +3,13 @@
 
 #include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
+#include "settings/radio.h"
 #include "settings/systems.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
+#include "sim/testing/simCaller.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -416,6 +418,39 @@ TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {
             EXPECT_EQ(bearer.printed(), "talk over, call over");
         }
     });
+}
+
+TEST(Bearers, ATerminalThatHasGoneLetsGoOfTheKey) {
+    constexpr uint32_t LINK_ENDS_MS = 50'000;
+    for (const bool byNetwork : {true, false}) {
+        SCOPED_TRACE(byNetwork ? "TCP" : "cable");
+        Personality pages = pages_Default();
+        sim_PutIntoSystem(pages, SIM_DMR, !byNetwork);
+        if (byNetwork) pages.set(ports_map27Port, 0, 0, 6);
+        const auto test = [=](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            terminal.framed = !byNetwork;
+            scene.takeBearer();
+            SimInterface mirror("10.0.0.2");
+            mirror.comesBack = true;
+            std::optional<SimCaller> caller;
+            if (byNetwork) {
+                caller.emplace(4006);
+                caller->say("B79001\rB203\r");
+            } else {
+                terminal.listen(3000);
+                terminal.dial("9001");
+                terminal.listen(1000);
+                terminal.send("B203");
+                terminal.listen(1000);
+            }
+            EXPECT_EQ(bearer.printed(), "call to dmr-unit:9001, talk");
+            caller.reset();
+            sim_RunFor(byNetwork ? 100 : LINK_ENDS_MS);
+            EXPECT_EQ(bearer.printed(), "talk over");
+        };
+        withRadio(test, pages);
+    }
 }
 
 TEST(Bearers, ATerminalIsToldWhatBecomesOfItsMessages) {

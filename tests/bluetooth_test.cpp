@@ -1,9 +1,11 @@
 // A whole radio and the Bluetooth devices around it.
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <random>
 
 #include "bluetooth/devices/btManager.h"
+#include "bluetooth/devices/btVisibility.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/talk/publicAddress.h"
 #include "settings/ports.h"
@@ -14,7 +16,9 @@
 #include "sim/board/rfBlock.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simCaller.h"
 #include "sim/testing/simClient.h"
+#include "sim/testing/simNetwork.h"
 #include "sim/testing/soak.h"
 
 namespace {
@@ -220,6 +224,20 @@ TEST(Bluetooth, WhoeverAsksFirstHasTheSerialPort) {
         EXPECT_EQ(client.put(aux, settings), "2.04");
         user_Chooses("Bluetooth/Search");
         EXPECT_TRUE(simPanel_WaitFor("port is")) << simPanel_Text();
+
+        // Once the application has died, only somebody who is connected keeps it.
+        client.manner = SimClient::IS_SILENT;
+        SimInterface mirror("10.0.0.2");
+        mirror.comesBack = true;
+        std::optional<SimCaller> caller(4005);
+        sim_RunFor(180'000);
+        const auto canSearch = [] {
+            search();
+            return btMgr_IsScanning();
+        };
+        EXPECT_FALSE(canSearch());
+        caller.reset();
+        EXPECT_TRUE(canSearch());
     }));
     EXPECT_TRUE(sim_WithSameRadio([&] {
         SimClient client;

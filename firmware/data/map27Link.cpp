@@ -461,9 +461,21 @@ int map27_AttachSerial(DeviceObject* device, SerialOwner) {
 
 void map27_DetachSerial(DeviceObject*) { osMsg_Call<usePort>(TASK_ID_MAP27, nullptr); }
 
+// The next one gets nothing that was meant for this one.
+void onTerminalLeft() {
+    if (self.state == LINK_ESTABLISHED) resetLink();
+    if (!isRaw() || !self.device) return;
+    reportLink(false, MAP27_LONGEST_PAYLOAD);
+    openStream();
+}
+
 }  // namespace
 
-constexpr SerialOwnerOps map27_portOps = {.open = map27_AttachSerial, .close = map27_DetachSerial};
+constexpr SerialOwnerOps map27_portOps = {
+    .open = map27_AttachSerial,
+    .close = map27_DetachSerial,
+    .left = [](DeviceObject*) { osMsg_Call<onTerminalLeft>(TASK_ID_MAP27); },
+};
 
 void map27_TaskHandleMessage(const TaskMessageBody& body) {
     if (!osMsg_Dispatch<messages>(body)) sysErr_Record(377, body.id);

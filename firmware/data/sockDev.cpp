@@ -123,10 +123,14 @@ void closeSlot(uint8_t slot) {
         slot, [](const SocketDone& event) { osMsg_Call<onClosed>(TASK_ID_PERS, event.slot); });
 }
 
+// That its caller has gone. Some devices are no channels.
+void tellOwner(SocketDevice& device) { periph_CallerLeft(periph_ChannelOfDevice(&device)); }
+
 void hangUp(SocketDevice& device) {
     if (device.state != SOCKET_READY) return;
     device.state = SOCKET_HANGING_UP;
     closeSlot(device.connectionSlot);
+    tellOwner(device);
 }
 
 void deleteDevice(SocketDevice& device) {
@@ -200,9 +204,12 @@ void onAccepted(uint8_t listeningSlot, uint8_t slot) {
         sock_Close(slot);
         return;
     }
+    if (device->state == SOCKET_READY) {  // the newest caller wins
+        device->state = SOCKET_HANGING_UP;
+        sock_Close(device->connectionSlot);
+        tellOwner(*device);
+    }
     const SchedulerLock lock;
-    // The newest caller wins.
-    if (device->state == SOCKET_READY) sock_Close(device->connectionSlot);
     device->connectionSlot = slot;
     dropReceived(*device);
     device->taken = 0;
@@ -402,4 +409,8 @@ DeviceObject* sockDev_Open(uint32_t key, SocketKind kind, uint32_t address, uint
     *place = device;
     sock_Open({self.client, static_cast<uint8_t>(key), kind});
     return device;
+}
+
+bool sockDev_HasCaller(const DeviceObject* device) {
+    return static_cast<const SocketDevice*>(device)->state == SOCKET_READY;
 }

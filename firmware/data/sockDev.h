@@ -10,3 +10,5 @@ void sockDev_Register();  // PERS, once: the serial channels may open them from 
 
 // The key is the device's context, and names it.
 DeviceObject* sockDev_Open(uint32_t key, SocketKind kind, uint32_t address, uint16_t port);
+
+bool sockDev_HasCaller(const DeviceObject* device);  // any task; of a TCP port

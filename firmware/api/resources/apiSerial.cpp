@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "api/core/apiClaim.h"
+#include "data/sockDev.h"
 #include "hal/serial/serialBridge.h"
 #include "hal/serial/serialChannels.h"
 
@@ -35,6 +37,8 @@ constexpr int32_t flowControls[] = {1 + FLOW_CONTROL_NONE, 1 + FLOW_CONTROL_XON_
 constinit struct {
     SerialPortList list;
     SerialBridge bridges[PORT_COUNT];  // with the port's TCP port
+    ApiClaim applications;             // that have joined them
+    bool abandoned;                    // none of those is left
 } self{};
 
 // Three letters tell a port, fewer of them the first that begins so.
@@ -120,9 +124,16 @@ bool apply(const api_SerialPortSettings& in, UartConfig* config) {
     return in.has_xon && in.has_xoff;
 }
 
+// Neither an application nor a caller of the TCP port needs them any more.
+bool isUnused(const SerialBridge* bridge) {
+    return self.abandoned && !sockDev_HasCaller(bridge->first);
+}
+
 // Refused, the port has gone from the list when the request has its next turn.
-constexpr SerialOwnerOps joint = {
-    .openBridge = periph_BridgeOpen, .closeBridge = periph_BridgeClose, .refused = [] {}};
+constexpr SerialOwnerOps joint = {.openBridge = periph_BridgeOpen,
+                                  .closeBridge = periph_BridgeClose,
+                                  .refused = [] {},
+                                  .yields = isUnused};
 
 ApiResult setPort(const ApiQuery& query, const api_SerialPortSettings& in) {
     const uint32_t port = findPort(query);
@@ -133,6 +144,8 @@ ApiResult setPort(const ApiQuery& query, const api_SerialPortSettings& in) {
     if (!apply(in, &config)) {
         return api_Refuse(COAP_BAD_REQUEST, "Decode serial port settings error");
     }
+    self.abandoned = false;
+    apiClaim_Begin(&self.applications, query, [] { self.abandoned = true; });
     const auto& slot = self.list.slots[port];
     const auto owner = static_cast<SerialOwner>(slot.portId);
     if (!periph_ChannelOwner(owner, port)) {

@@ -125,8 +125,18 @@ void tellListener() {
 
 // --- The table, in the network task
 
+void periph_Release(uint32_t channel);
+
+void releaseUnused(uint32_t channel) {
+    const SerialChannelEntry& entry = entryOf(channel);
+    if (entry.bridge == nullptr) return;
+    const SerialOwnerOps* ops = entry.ops != nullptr ? entry.ops : entryOf(entry.peer).ops;
+    if (ops->yields != nullptr && ops->yields(entry.bridge)) periph_Release(channel);
+}
+
 // Asked here, since others may have come between the wish and its turn.
 bool mayTake(uint32_t channel, SerialOwner owner, const SerialOwnerOps& ops) {
+    releaseUnused(channel);
     if (isFree(channel)) return true;
     if (!ops.refused) sysErr_FatalStop(owner | entryOf(channel).owner << 16);
     ops.refused();
@@ -336,6 +346,12 @@ void periph_PostSetTxDelay(uint32_t channel, SerialOwner owner, uint16_t ms) {
 
 void periph_SyncLowLatency() {
     osMsg_PostCall(TASK_ID_SISCM_LOW_LATENCY, [] {});
+}
+
+void periph_CallerLeft(uint32_t channel) {
+    if (channel == SERIAL_CHANNEL_NONE) return;
+    const SerialOwnerOps* ops = entryOf(channel).ops;
+    if (ops != nullptr && ops->left != nullptr) ops->left(entryOf(channel).device);
 }
 
 bool periph_ChannelOwner(SerialOwner owner, uint32_t channel) {

@@ -35,6 +35,12 @@ struct SerialOwnerOps {
     void (*closeBridge)(SerialBridge* bridge, DeviceObject* first, DeviceObject* second);
     // Somebody else has the channel. Null: that stops the radio.
     void (*refused)();
+    // In PERS: whoever was at the other end has gone, or another one has taken his place. Null:
+    // nobody minds.
+    void (*left)(DeviceObject* device);
+    // Two joined channels: nobody uses them any more, so the next one who wants them gets them.
+    // Null: he never does.
+    bool (*yields)(const SerialBridge* bridge);
 };
 
 void periph_InitChannels();
@@ -48,6 +54,7 @@ void periph_PostSetSpeed(uint32_t channel, SerialOwner owner, SerialSpeed speed,
                          void (*done)(uint32_t channel, SerialSpeed speed));
 void periph_PostSetTxDelay(uint32_t channel, SerialOwner owner, uint16_t ms);
 void periph_SyncLowLatency();
+void periph_CallerLeft(uint32_t channel);  // PERS alone: the device has noticed it
 
 bool periph_ChannelOwner(SerialOwner owner, uint32_t channel);
 SerialOwner periph_ChannelOwnerId(uint32_t channel);

@@ -268,6 +268,17 @@ void detach(DeviceObject* device) {
     serCmd_UpdateDataPath();  // nobody reads the port's next bytes as data to send
 }
 
+// The next one begins with a line of his own, which is no data.
+void onControllerLeft(DeviceObject* device) {
+    if (!self.link || self.link->device != device) return;
+    SerCmdLink& link = *self.link;
+    link.length = 0;
+    serCmd_LetGo(link);
+    if (link.dataMode && paramDb_ReadField(ports_startMode) != SER_START_DATA) {
+        serCmd_EndDataMode(link);
+    }
+}
+
 // --- What happens in the radio, with or without a link
 
 void onStarted() {
@@ -303,6 +314,7 @@ const SerialOwnerOps serCmd_ops = {
             return 0;
         },
     .close = [](DeviceObject* device) { osMsg_Call<detach>(TASK_ID_PERS, device); },
+    .left = onControllerLeft,
 };
 
 const SerialReports serCmd_reports = {

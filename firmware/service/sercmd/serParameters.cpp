@@ -6,6 +6,7 @@
 
 #include "cp/task/cpMessages.h"
 #include "hal/controls/boardInputs.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
@@ -30,6 +31,7 @@ namespace {
 constinit struct {
     bool hasVolume;
     uint32_t pressedKey;
+    bool holdsKey;
     SoftTimer* keyTimer;
 } self{};
 
@@ -156,6 +158,7 @@ SerResult serCmd_ParamControlCode(SerCmdLink& link, Value value) {
 // --- Parameter 3: a key of the keypad
 
 void sendKey(uint32_t key, bool pressed) {
+    self.holdsKey = pressed;
     pers_PostFor(REQUESTER_SERIAL, KeyPress{.key = key, .pressed = pressed});
 }
 void releaseKey() { sendKey(self.pressedKey, false); }
@@ -272,6 +275,14 @@ constexpr SerialParameterRow parameters[] = {
 };
 
 }  // namespace
+
+void serCmd_LetGo(SerCmdLink& link) {
+    if (self.holdsKey) releaseKey();
+    takeVolume(link, 0);
+    if (!link.normalOperation) return;
+    pers_EndSerialTalk();
+    serCmd_ParamNotice2838(link, {});
+}
 
 SerResult serCmd_CmdParameter(SerCmdLink& link, std::string_view payload) {
     const auto parameter = serPayload_Hex(payload, 0, 1);

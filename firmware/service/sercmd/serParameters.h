@@ -3,3 +3,5 @@
 #include "service/sercmd/serCmd.h"
 
 SerResult serCmd_CmdParameter(SerCmdLink& link, std::string_view payload);
+// Talk key, speaker, volume and keys are the user's again.
+void serCmd_LetGo(SerCmdLink& link);

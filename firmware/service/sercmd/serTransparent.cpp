@@ -154,6 +154,11 @@ void serCmd_EnterDataMode(SerCmdLink& link, char escapeCharacter) {
     serCmd_RearmReceive();
 }
 
+void serCmd_EndDataMode(SerCmdLink& link) {
+    if (self.sends) return watchFor(ESCAPE_TYPED);
+    leaveDataMode(link);
+}
+
 void serCmd_ReceiveData(SerCmdLink& link) {
     const uint16_t waiting = dev_RxAvailable(link.device);
     if (self.sends || self.path == PATH_PENDING) {

@@ -105,14 +105,12 @@ void onQuestion(TermBytes message) {
 
 void onHandset(TermBytes message) {
     constexpr uint8_t TALKS = 0x01, OFF_HOOK = 0x02;
-    const bool isOffHook = message[1] & OFF_HOOK;
-    const bool hasTalked = std::exchange(self.talks, isOffHook && (message[1] & TALKS));
-    if (!isOffHook) {
-        // A key that stayed down would transmit in the next call.
-        if (hasTalked) txKey_NoticeSource1Released();
+    if (!(message[1] & OFF_HOOK)) {
+        callMgr_TermReleaseTalkKey();
         return txKey_AuxKeyUp();
     }
     txKey_AuxKeyDown();
+    self.talks = message[1] & TALKS;
     if (self.talks) return txKey_NoticeSource1Waiting();
     txKey_NoticeSource1Released();
 }
@@ -277,6 +275,11 @@ void handle(TermBytes message) {
 }
 
 }  // namespace
+
+// A key that stayed down would transmit in the next call.
+void callMgr_TermReleaseTalkKey() {
+    if (std::exchange(self.talks, false)) txKey_NoticeSource1Released();
+}
 
 void callMgr_TermListPosition() {
     if (!callMgr_TermIsEnabled()) return;

@@ -5,5 +5,8 @@
 
 void callMgr_TermOnMessage(const Map27Received& message);
 
+// The terminal has gone: nobody holds its talk key any more.
+void callMgr_TermReleaseTalkKey();
+
 // Tells the terminal, if there is one, where the user is in the selection list.
 void callMgr_TermListPosition();

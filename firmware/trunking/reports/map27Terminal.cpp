@@ -67,6 +67,7 @@ bool callMgr_TermIsEnabled() { return self.isEnabled; }
 void callMgr_TermOnLinkState(const Map27LinkState& link) {
     self.isLinkUp = link.isUp;
     self.longestMessage = link.longestPayload;
+    if (!link.isUp) callMgr_TermReleaseTalkKey();
     hunt_RequestTraceEnable(!link.isUp, link.longestPayload);
 }
 

@@ -1,0 +1,63 @@
+// Ports whose users call over the network, go away and come back.
+#include <optional>
+
+#include "platform/osVersion.h"
+#include "settings/radio.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/dataTerminal.h"
+#include "sim/testing/radioUser.h"
+#include "sim/testing/simCaller.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/simNetwork.h"
+#include "tools/terminal/terminalLink.h"
+
+namespace {
+
+constexpr uint16_t PORT = 4006;
+
+void withPort(Personality pages, ParamField user, const std::function<void()>& test) {
+    pages.set(user, 0, 0, 6);
+    user_WithRadio(
+        [&] {
+            SimInterface mirror("10.0.0.2");
+            mirror.comesBack = true;
+            test();
+        },
+        pages);
+}
+
+}  // namespace
+
+TEST(PortCallers, AControllerThatHasGoneHoldsNothingAndLeavesNothing) {
+    withPort(pages_Default(), ports_commandPort, [] {
+        const char* const leftBehind[] = {"f91", "t+", "f51", "f011"};
+        for (const std::string command : leftBehind) {
+            for (const bool isReplaced : {false, true}) {
+                SCOPED_TRACE(command + (isReplaced ? ", replaced" : ""));
+                std::optional<SimCaller> first(PORT);
+                first->say(simController_Frame(command));
+                EXPECT_EQ(rfBlock_OnAir().keyed, command == "f91");
+                if (command != "t+") first->say("q00");
+                if (!isReplaced) first.reset();
+                SimCaller next(PORT);
+                sim_RunFor(500);
+                EXPECT_FALSE(rfBlock_OnAir().keyed);
+                next.heard.clear();
+                next.say(simController_Frame("q0"));
+                EXPECT_EQ(next.heard, ".m0862103.069B\r.");
+            }
+        }
+    });
+}
+
+TEST(PortCallers, ATerminalBeginsWithALineOfItsOwn) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    withPort(pages, ports_map27Port, [] {
+        SimCaller(PORT).say("B0 8");
+        SimCaller next(PORT);
+        next.say("B083\r");
+        const std::string version = terminalLink_ToHex(baseLib_VersionString());
+        EXPECT_NE(next.heard.find("\r0603" + version), std::string::npos) << next.heard;
+    });
+}
