@@ -6,6 +6,8 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
+#include <utility>
 
 #include "personality/packed.h"
 #include "personality/pagePlaces.h"
@@ -14,12 +16,11 @@
 namespace {
 
 constinit struct {
-    std::vector<const char*> kept;  // of radio 1 and the following ones, packed
-    std::shared_ptr<const Schema> schema;
+    std::vector<std::unique_ptr<const Personality>> kept;  // of radio 1 and the following ones
 } self{};
 
 // In a process of its own: all that reading leaves in the heap would be in that of each radio.
-const char* readApart(unsigned radio) {
+Personality readApart(unsigned radio) {
     const int file = memfd_create("pages", MFD_CLOEXEC);
     const pid_t reader = _Fork();
     if (reader == 0) {
@@ -34,21 +35,28 @@ const char* readApart(unsigned radio) {
     void* bytes = mmap(nullptr, size, PROT_READ, MAP_SHARED, file, 0);
     if (bytes == MAP_FAILED) abort();
     close(file);
-    return static_cast<const char*>(bytes);
+    const auto schema = self.kept.empty() ? nullptr : self.kept[0]->schema;
+    Personality personality = packed_Read(static_cast<const char*>(bytes), schema);
+    munmap(bytes, size);
+    return personality;
 }
 
 }  // namespace
 
 void defaultPages_Keep(unsigned radios) {
     while (self.kept.size() < radios) {
-        self.kept.push_back(readApart(static_cast<unsigned>(self.kept.size()) + 1));
+        const auto radio = static_cast<unsigned>(self.kept.size()) + 1;
+        self.kept.push_back(std::make_unique<const Personality>(readApart(radio)));
     }
 }
 
 Personality pages_Default(unsigned radio) {
     if (radio - 1 < self.kept.size()) {
-        Personality personality = packed_Read(self.kept[radio - 1], self.schema);
-        self.schema = personality.schema;
+        const Personality& kept = *self.kept[radio - 1];
+        Personality personality{.schema = kept.schema};
+        for (const auto& [id, table] : kept.records.byId) {
+            personality.records.byId[id].pattern = &table.own;
+        }
         return personality;
     }
     Complaints complaints;

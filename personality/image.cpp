@@ -59,9 +59,10 @@ uint16_t checksum(const std::vector<uint16_t>& words) {
     return sum;
 }
 
-void packRecord(const SchemaTable& table, const PersonalityRecord& record, Bits bits, size_t at) {
-    for (size_t i = 0; i < table.fields.size(); i++) {
-        const FieldShape& shape = table.fields[i].shape;
+void packRecord(const std::vector<FieldShape>& shapes, const PersonalityRecord& record, Bits bits,
+                size_t at) {
+    for (size_t i = 0; i < shapes.size(); i++) {
+        const FieldShape& shape = shapes[i];
         const Elements& elements = record.fields[i];
         bits.put(at, shape.countSize * 8u, static_cast<uint32_t>(elements.size()));
         size_t place = at + shape.countSize * 8u;
@@ -97,15 +98,18 @@ size_t packTable(const SchemaTable& table, const std::vector<PersonalityRecord>&
 
     Bits stream{words, byte / 2 + 4};
     for (size_t i = 0; i < groups.size(); i++) stream.put(i * 8, 8, groups[i]);
+    std::vector<FieldShape> shapes;  // side by side: each record needs them all
+    shapes.reserve(table.fields.size());
+    for (const SchemaField& field : table.fields) shapes.push_back(field.shape);
     size_t at = groups.size() * 8;
     for (const PersonalityRecord& record : records) {
-        packRecord(table, record, stream, at);
+        packRecord(shapes, record, stream, at);
         at += recordBits;
     }
 
     size_t offset = 0;
-    for (size_t i = 0; i < table.fields.size(); i++) {
-        const FieldShape& shape = table.fields[i].shape;
+    for (size_t i = 0; i < shapes.size(); i++) {
+        const FieldShape& shape = shapes[i];
         Bits field{words, byte / 2 + fieldsAt + i * 2};
         field.put(WIDTH, shape.width);
         field.put(COUNT, shape.count);

@@ -1,7 +1,6 @@
 #include "personality/packed.h"
 
 #include <cstring>
-#include <iterator>
 #include <type_traits>
 #include <utility>
 
@@ -85,7 +84,10 @@ using Tables = std::vector<std::pair<uint32_t, std::vector<PersonalityRecord>>>;
 }  // namespace
 
 std::string packed_Write(const Personality& personality) {
-    Tables tables(personality.records.begin(), personality.records.end());
+    Tables tables;
+    for (const auto& [id, table] : personality.records.byId) {
+        tables.emplace_back(id, personality.records.at(id));
+    }
     Schema schema = *personality.schema;
     Writer writer;
     pass(writer, tables, schema.tables);
@@ -101,6 +103,7 @@ Personality packed_Read(const char* bytes, std::shared_ptr<const Schema> schema)
         pass(reader, read->tables);
         schema = std::move(read);
     }
-    return {std::move(schema),
-            {std::make_move_iterator(tables.begin()), std::make_move_iterator(tables.end())}};
+    Personality personality{.schema = std::move(schema)};
+    for (auto& [id, records] : tables) personality.records[id] = std::move(records);
+    return personality;
 }

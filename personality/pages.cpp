@@ -285,7 +285,7 @@ struct Reader {
                 add(table, record.name, record.place);
             }
         }
-        for (const auto& [id, records] : personality.records) written[id] = records.size();
+        for (const SchemaTable& table : tables) written[table.id()] = personality.of(table).size();
     }
 
     PagesSource takeSource() {

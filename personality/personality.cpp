@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "personality/letters.h"
 
@@ -261,7 +262,22 @@ void checkLinks(const Personality& personality, Complaints& complaints) {
     }
 }
 
+std::vector<PersonalityRecord>& ownOf(PersonalityTables::Table& table) {
+    if (const auto* pattern = std::exchange(table.pattern, nullptr)) table.own = *pattern;
+    return table.own;
+}
+
 }  // namespace
+
+const std::vector<PersonalityRecord>& PersonalityTables::at(uint32_t id) const {
+    const Table& table = byId.at(id);
+    return table.pattern != nullptr ? *table.pattern : table.own;
+}
+
+std::vector<PersonalityRecord>& PersonalityTables::at(uint32_t id) { return ownOf(byId.at(id)); }
+std::vector<PersonalityRecord>& PersonalityTables::operator[](uint32_t id) {
+    return ownOf(byId[id]);
+}
 
 void Personality::set(uint32_t field, uint32_t record, uint32_t element, uint32_t value) {
     Elements& elements = elementsAt(*this, field, record);

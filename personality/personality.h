@@ -17,9 +17,23 @@ struct PersonalityRecord {
     std::vector<Elements> fields;  // the elements of each
 };
 
+// The records of all tables, by the table's id. What a radio has from a pattern takes no memory of
+// its own until somebody changes the table.
+struct PersonalityTables {
+    struct Table {
+        const std::vector<PersonalityRecord>* pattern = nullptr;  // instead of the own ones
+        std::vector<PersonalityRecord> own;
+    };
+    std::map<uint32_t, Table> byId;
+
+    const std::vector<PersonalityRecord>& at(uint32_t id) const;
+    std::vector<PersonalityRecord>& at(uint32_t id);
+    std::vector<PersonalityRecord>& operator[](uint32_t id);  // makes a missing table
+};
+
 struct Personality {
     std::shared_ptr<const Schema> schema;
-    std::map<uint32_t, std::vector<PersonalityRecord>> records;  // by the id of their table
+    PersonalityTables records;
 
     // Both add the records that are missing, with the values of new ones, and extend a counted
     // field. What the field can't hold ends the program.

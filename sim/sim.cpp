@@ -97,9 +97,10 @@ void sim_MakeRadio() { sim_MakeRadio(pages_Default()); }
 
 void sim_MakeRadio(const Personality& radio) {
     for (uint32_t i = 0; i < STATE_FILES; i++) stateFiles_Map(static_cast<StateFile>(i));
+    const DatabaseImages databases = factory_MakeDatabases(radio);
     const pid_t factory = runEnd_Fork();
     if (factory == 0) {
-        sim_StartDatabases(radio);
+        factory_Store(databases);
         _exit(0);
     }
     int status;

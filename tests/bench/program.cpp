@@ -50,7 +50,7 @@ double seconds(BenchClock::time_point start) {
 double programAndReadBack() {
     const Personality personality = pages_Default();
     Personality read = personality;
-    for (auto& [id, records] : read.records) records.clear();  // so that all of it is read
+    for (const auto& [id, table] : personality.records.byId) read.records[id].clear();
     BlankRadio radio;
     Transferred sent{}, received{};
     const auto start = BenchClock::now();
