@@ -100,3 +100,11 @@ uint64_t headChip_DrawnAt() { return self.drawnAt; }
 bool headChip_Pixel(unsigned column, unsigned row) {
     return self.memory[row / 8][column] >> row % 8 & 1;
 }
+
+uint64_t headChip_Column(unsigned column) {
+    uint64_t dots = 0;
+    for (unsigned page = 0; page < 8; page++) {
+        dots |= uint64_t{self.memory[page][column]} << page * 8;
+    }
+    return dots & ((uint64_t{1} << SCREEN_ROWS) - 1);
+}

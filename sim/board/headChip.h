@@ -14,3 +14,4 @@ bool headChip_ScreenOn();
 uint8_t headChip_Contrast();
 uint64_t headChip_DrawnAt();  // in raw time: the last change of its dots
 bool headChip_Pixel(unsigned column, unsigned row);
+uint64_t headChip_Column(unsigned column);  // its top pixel is the lowest bit

@@ -21,9 +21,7 @@ using Cell = std::array<uint32_t, 16>;         // the same
 
 Screen look() {
     Screen screen{};
-    for (int x = 0; x < COLUMNS && headChip_ScreenOn(); x++) {
-        for (int y = 0; y < ROWS; y++) screen[x] |= uint64_t{headChip_Pixel(x, y)} << y;
-    }
+    for (int x = 0; x < COLUMNS && headChip_ScreenOn(); x++) screen[x] = headChip_Column(x);
     return screen;
 }
 
@@ -105,16 +103,17 @@ bool isLetterOrDigit(char32_t code) {
 // Follows the cells from one place to the right edge.
 void addRuns(const Screen& screen, Place place, const Alphabet& alphabet, std::vector<Run>& runs) {
     const int left = place.x;
-    std::u32string cells;
+    char32_t cells[COLUMNS];  // no string: a picture has thousands of such rows
+    size_t count = 0;
     for (; place.x + place.width <= COLUMNS; place.x += place.width) {
-        cells += characterAt(screen, place, alphabet);
+        cells[count++] = characterAt(screen, place, alphabet);
     }
-    const auto isInk = [&](size_t i) { return i < cells.size() && cells[i] > ' '; };
-    for (size_t begin = 0, end; begin < cells.size(); begin = end + 1) {
+    const auto isInk = [&](size_t i) { return i < count && cells[i] > ' '; };
+    for (size_t begin = 0, end; begin < count; begin = end + 1) {
         end = begin;
         if (!isInk(begin)) continue;
-        while (isInk(end) || (cells[end] == ' ' && isInk(end + 1))) end++;
-        Run run{place, cells.substr(begin, end - begin)};
+        while (isInk(end) || (end < count && cells[end] == ' ' && isInk(end + 1))) end++;
+        Run run{place, {cells + begin, end - begin}};
         run.x = left + static_cast<int>(begin) * place.width;
         run.width *= static_cast<int>(run.codes.size());
         if (std::ranges::any_of(run.codes, isLetterOrDigit)) runs.push_back(run);
