@@ -30,9 +30,15 @@ const KernelThread* nextThread() {
 
 // A stack starts zeroed and grows downwards. It holds the variables of functions that still run,
 // which the address checks guard.
-[[gnu::no_sanitize_address]] uint32_t usedBytes(const KernelThread& thread) {
+[[gnu::no_sanitize_address, gnu::no_sanitize_undefined]] uint32_t usedBytes(
+    const KernelThread& thread) {
     const auto* word = reinterpret_cast<const uint32_t*>(thread.stackBase);
     const auto* top = word + thread.stackSize / sizeof *word;
+    // Most of it is never used, and each second of the radio looks through one.
+    while (top - word >= 8 &&
+           (word[0] | word[1] | word[2] | word[3] | word[4] | word[5] | word[6] | word[7]) == 0) {
+        word += 8;
+    }
     while (word < top && *word == 0) word++;
     return static_cast<uint32_t>((top - word) * sizeof *word);
 }
