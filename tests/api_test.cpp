@@ -6,7 +6,7 @@
 #include "personality/pages.h"
 #include "platform/osVersion.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simClient.h"
 #include "storage/flash/flash.h"
 

@@ -12,7 +12,7 @@
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/technician.h"

@@ -10,7 +10,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/portScript.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 
 #include "settings/screens.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"

@@ -19,8 +19,8 @@
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/dsp/dspChip.h"
-#include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/soak.h"
 
 namespace {

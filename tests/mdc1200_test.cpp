@@ -6,7 +6,7 @@
 #include "settings/signalling.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

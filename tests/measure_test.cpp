@@ -13,7 +13,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/voiceStore.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/technician.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"

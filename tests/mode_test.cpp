@@ -13,7 +13,7 @@
 #include "settings/radio.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

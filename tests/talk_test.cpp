@@ -21,7 +21,7 @@
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
 #include "sim/simLine.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 

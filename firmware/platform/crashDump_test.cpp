@@ -10,7 +10,7 @@
 #include "platform/sysErr.h"
 #include "sim/sim.h"
 #include "sim/testing/jsonCheck.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "storage/files/flashFs.h"
 #include "storage/flash/clientRegion.h"
 #include "storage/flash/flash.h"

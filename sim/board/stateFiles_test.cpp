@@ -8,7 +8,7 @@
 #include <fstream>
 #include <string>
 
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 TEST(StateFiles, ADirectoryIsOneRadioAndOutlastsItsProcess) {
     std::string directory = testing::TempDir() + "radio-XXXXXX";

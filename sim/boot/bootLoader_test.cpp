@@ -9,7 +9,7 @@
 #include "platform/osBoot.h"
 #include "platform/sysErr.h"
 #include "sim/board/stateFiles.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

@@ -1,23 +1,9 @@
-// Power cuts for tests. Each start of the radio is a process of its own that finds flash and kept
-// RAM as the last one left them.
+// Power cuts for tests, in each flash operation of a start.
 #pragma once
-#include <cstdint>
-#include <functional>
-
 #include "settings/channels.h"  // these two: what tests of interrupted writes change
 #include "settings/dmrSystems.h"
 #include "sim/board/flashCells.h"
-
-enum SimEnd {
-    SIM_FINISHED,
-    SIM_POWER_CUT,
-    SIM_STOPPED,    // fatal stop
-    SIM_RESTARTED,  // by the radio's own will
-    SIM_FAILED,     // an expectation, or a crash
-};
-
-// Runs the program; the power fails halfway through its last allowed flash operation. ~0u: never.
-SimEnd sim_Boot(unsigned operations, const std::function<void()>& program);
+#include "sim/testing/simBoot.h"
 
 struct PowerCuts {
     // Which flash operations are cut; null: every one. For long scenarios.
@@ -34,8 +20,3 @@ struct PowerCuts {
 void sim_CutPowerEverywhere(const std::function<void()>& setup,
                             const std::function<void()>& scenario,
                             const std::function<void()>& check, const PowerCuts& cuts = {});
-
-// A number that a scenario notes, such as how much it was told is safe. The next start reads the
-// last one noted before the cut.
-void sim_Note(uint32_t number);
-uint32_t sim_Noted();

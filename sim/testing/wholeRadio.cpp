@@ -6,7 +6,7 @@
 
 #include "platform/osTaskHandler.h"
 #include "sim/board/stateFiles.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

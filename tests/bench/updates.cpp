@@ -11,7 +11,7 @@
 #include "settings/channels.h"
 #include "sim/sim.h"
 #include "sim/testing/failures.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simUpdates.h"
 #include "tests/bench/bench.h"
 #include "tools/update/imagePatch.h"

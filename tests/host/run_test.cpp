@@ -11,7 +11,7 @@
 
 #include "sim/board/stateFiles.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "storage/config/paramEdit.h"
 #include "storage/files/fsVolume.h"
 #include "storage/files/lbm.h"

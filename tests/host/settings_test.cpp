@@ -24,7 +24,7 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/testing/fleet.h"
 #include "sim/testing/fleetUser.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
 

@@ -8,7 +8,7 @@
 #include "data/ipPacket.h"
 #include "personality/pages.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simClient.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/simNetwork.h"
 #include "storage/files/flashFs.h"

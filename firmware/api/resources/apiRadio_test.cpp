@@ -5,7 +5,7 @@
 #include "personality/pages.h"
 #include "sim/air/air.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simClient.h"
 
 TEST(ApiRadio, TellsOnceASecondHowStrongTheSignalIs) {

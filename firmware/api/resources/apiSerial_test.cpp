@@ -6,8 +6,8 @@
 #include "hal/serial/serialChannels.h"
 #include "personality/pages.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simClient.h"
 
 TEST(ApiSerial, SetsPortsUpAndJoinsThemWithTheirSockets) {

@@ -12,7 +12,7 @@
 #include "sim/board/panel.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "sim/board/rtcChip.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "sim/board/pins.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

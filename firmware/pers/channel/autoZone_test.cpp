@@ -8,7 +8,7 @@
 #include "pers/interface/keyMessages.h"
 #include "settings/radio.h"
 #include "sim/testing/frontPanel.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simGroups.h"
 #include "trunking/groups/groupLists.h"
 

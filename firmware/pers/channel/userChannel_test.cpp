@@ -21,8 +21,8 @@
 #include "settings/channels.h"
 #include "settings/scanning.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
 #include "sim/testing/runningRf.h"
+#include "sim/testing/simBoot.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 

@@ -11,8 +11,8 @@
 #include "settings/board.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
 #include "sim/testing/runningRf.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

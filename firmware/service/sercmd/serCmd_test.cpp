@@ -10,7 +10,7 @@
 #include "service/testmode/commandTable.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
 
 namespace {

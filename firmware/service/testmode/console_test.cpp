@@ -15,7 +15,7 @@
 #include "sim/air/air.h"
 #include "sim/board/headChip.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/technician.h"
 
 namespace {

@@ -10,7 +10,7 @@
 #include "platform/osBoot.h"
 #include "platform/osHeap.h"
 #include "sim/sim.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "storage/files/fsVolume.h"
 #include "storage/flash/flash.h"
 

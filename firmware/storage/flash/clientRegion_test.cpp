@@ -7,7 +7,7 @@
 
 #include "platform/BaseLibrary/sidata.h"
 #include "platform/cpu.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "platform/BaseLibrary/checksum.h"
 #include "sim/board/norFlash.h"
 #include "sim/board/stateFiles.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "storage/flash/flash.h"
 
 namespace {

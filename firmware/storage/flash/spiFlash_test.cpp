@@ -3,7 +3,7 @@
 #include <string>
 
 #include "sim/board/spiFlashChip.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "storage/flash/flash.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include "pers/core/everyMode.h"
 #include "platform/osClock.h"
 #include "sim/cpu/clock.h"
-#include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simSignalling.h"
 #include "trunking/calls/callEvents.h"
 

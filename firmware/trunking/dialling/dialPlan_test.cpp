@@ -5,7 +5,7 @@
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
-#include "sim/testing/powerCut.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/dial.h"

@@ -7,8 +7,8 @@
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "sim/air/audioPage.h"
-#include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simBoot.h"
 #include "ui/engine/uiState.h"
 #include "ui/screens/screen.h"
 
