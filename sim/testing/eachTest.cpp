@@ -173,7 +173,7 @@ void eachTest_Fork(unsigned tries, const char* durations, const char* pattern) {
 #if defined(__SANITIZE_ADDRESS__)
     __lsan_disable();  // or each test's search for leaks would mark them, and so copy them
 #endif
-    defaultPages_Keep(2);
+    defaultPages_Keep(runs.waiting.size() < 50 ? 2 : 5);  // many repay reading the whole fleet
 #if defined(__SANITIZE_ADDRESS__)
     __lsan_enable();
     __lsan_do_recoverable_leak_check();  // what it reads here, the tests' own find in their memory
