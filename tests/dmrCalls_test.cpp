@@ -491,6 +491,32 @@ TEST(DmrCalls, AnAlarmIsShownToWhoeverCalls) {
     }
 }
 
+// It stays on the display when the hang time of his speech is over.
+TEST(DmrCalls, AnAlarmIsShownAfterTheSpeechOfAnotherWhoCallsForHelp) {
+    const auto alarmsAt = [](uint32_t ms) {
+        sim_RunUntil(ms);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+    };
+    const auto talks = [&] {
+        alarmsAt(2500);
+        simDmr_Talk(5500, 7000);
+        sim_RunUntil(12'000);
+    };
+    const auto alarms = [&] {
+        alarmsAt(8000);
+        sim_RunUntil(12'000);
+    };
+    const auto watches = [] {
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Base", 4000));
+        sim_RunUntil(9000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2003 / End  Answer");
+        sim_RunUntil(12'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2003 / End  Answer");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, watches), simDmr_Radio(SIM_DMR_DIRECT, talks),
+               simDmr_Radio(SIM_DMR_DIRECT, alarms)});
+}
+
 namespace {
 
 void hearCheck() {

@@ -119,6 +119,8 @@ bool loses(const CallSession& session) {
     // An order, even to disable the radio, never waits for the reply to the one before.
     const CallSession* running = self.sessions[session.sessionKind];
     if (session.sessionKind != SESSION_RECEIVED || !running) return false;
+    // The speech of one who calls for help doesn't hide another one's alarm.
+    if (session.received.isEmergency() && running->received.isEmergency()) return false;
     return rxCall_IsInCall() && !rxCall_IsAccepted() && running->precedence < session.precedence;
 }
 

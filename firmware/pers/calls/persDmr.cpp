@@ -97,7 +97,11 @@ void dmrCall_OnCallEnded(DmrCallState state) {
     } else if (wasPlaced) {
         tell(JOB_CLEARED, JOB_CALL_OVER);
     }
-    if (rxCall_NoAutoClose()) return tell(JOB_ANSWERED, JOB_STILL_RINGS);
+    if (rxCall_NoAutoClose()) {
+        // The speech that is over was before the alarm or alert.
+        if (!rxCall_IsNotice()) tell(JOB_ANSWERED, JOB_STILL_RINGS);
+        return;
+    }
     if (state.ended) return callFlag_EndWithValue(true);
     callSess_StopAllQuiet();
 }

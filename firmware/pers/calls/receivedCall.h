@@ -17,5 +17,6 @@ void rxCall_OnCallControl();  // the same, or he ends one that is accepted
 bool rxCall_OnLinkSlot();     // as that, since he talks. False: there was none
 
 bool rxCall_IsInCall();  // it rings, or is accepted
+bool rxCall_IsNotice();  // an alarm or an alert, in which nobody talks
 bool rxCall_IsAccepted();
 bool rxCall_NoAutoClose();  // it isn't taken by itself any more. False: none rings
