@@ -9,6 +9,7 @@
 #include "pers/calls/callRequests.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/receivedCall.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
@@ -17,6 +18,7 @@
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
+#include "settings/controls.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
@@ -27,6 +29,7 @@
 #include "sim/dsp/earAndMouth.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/simRings.h"
 
 namespace {
 
@@ -142,6 +145,35 @@ TEST(Selcall, ThatResetsClosesTheMonitorWhereTheProfileSaysSo) {
                 {{{}, {speakerIs(!closes)}}, 0, {}},
             },
             quiet);
+    }
+}
+
+TEST(Selcall, OfTheTalkKeyIsFollowedByWhatItsUserSays) {
+    for (const uint32_t opensCall : {0, 1}) {
+        SCOPED_TRACE(opensCall);
+        const auto callsFirst = [opensCall](Personality& pages) {
+            constexpr uint16_t WORKSHOP = 1;  // record of callDefinition
+            pages.set(channel_callRing, SELECTIVE, 0, sim_AddRing(pages, 0, {"Shop"}, WORKSHOP));
+            pages.set(selectiveCall_opensCall, 1, 0, opensCall);
+            constexpr uint16_t ACCESSORY = 1;
+            pages.set(transmitKey_callsFirst, ACCESSORY, 0, 1);
+            pages.set(transmitKey_afterCall, ACCESSORY, 0, TRANSMIT_KEY_AFTER_CALL_TALK);
+        };
+        const auto caller = [] {
+            ScriptedRadio port;
+            port.ask("g010005", 500);
+            buttons_Talk(true);
+            sim_RunFor(500);
+            EXPECT_EQ(simPanel_Text(), "Calling / 11345 / End");
+            sim_RunFor(3000);
+            EXPECT_TRUE(rfBlock_OnAir().keyed) << simPanel_Text();
+            buttons_Talk(false);
+            sim_RunFor(500);
+            EXPECT_FALSE(rfBlock_OnAir().keyed);
+            port.ask("c", 500);
+            EXPECT_EQ(pers_CurrentServiceKind(), SERVICE_NONE);
+        };
+        sim_Fleet({{caller, callsFirst}});
     }
 }
 

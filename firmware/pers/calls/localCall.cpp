@@ -7,6 +7,7 @@
 #include "pers/calls/callers.h"
 #include "pers/calls/txTurns.h"
 #include "pers/interface/callMessages.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
 #include "settings/profiles.h"
 
@@ -123,6 +124,10 @@ IndicationAnswer filter(Indication indication, void* data) {
     if (service.session) return INDICATION_IGNORED;
     service.callOver |= indication == INDICATION_CALL_ENDED || indication == INDICATION_MAKE_WAY;
     if (!service.sessionOver || (!service.callOver && callFlag_IsActive())) {
+        return INDICATION_IGNORED;
+    }
+    // The carrier would lose its channel.
+    if (indication == INDICATION_SESSION_DONE && linkSlot_TalksBehindCall()) {
         return INDICATION_IGNORED;
     }
     const bool isEmergency = pers_CurrentServiceKind() == SERVICE_CALL_EMERGENCY;

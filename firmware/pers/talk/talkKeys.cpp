@@ -240,7 +240,7 @@ void onCalled(CallOutcome outcome, CallFailure result) {
             finish(key);
         }
     }
-    if (!anyWaits) pers_RaiseIndication(INDICATION_TALK_OVER);
+    if (!anyWaits || !linkSlot_AnyBusy()) pers_RaiseIndication(INDICATION_TALK_OVER);
 }
 void postCalled(CallOutcome outcome, CallFailure result) {
     osMsg_Call<onCalled>(TASK_ID_PERS, outcome, result);
@@ -525,6 +525,12 @@ TalkAudio linkSlot_Mode(uint32_t key) {
 TalkAudio pers_StoredTalkAudio(uint16_t transmitKey) {
     const uint32_t path = paramDb_ReadField(transmitKey_audio, transmitKey);
     return TalkAudio{paramDb_ReadField(audioPath_talkAudio, static_cast<uint16_t>(path))};
+}
+
+bool linkSlot_TalksBehindCall() {
+    return std::ranges::any_of(self.keys, [](const Key& key) {
+        return isBusy(key) && key.hasCalled && !isCallEnough(key);
+    });
 }
 
 void linkSlot_EndOpenSlots(KeyEnd reason) {

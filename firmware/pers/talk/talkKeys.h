@@ -32,7 +32,8 @@ void linkSlot_RefuseDmr(bool refused);  // while an emergency call is repeated
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AreAllBlocked();  // whatever their settings: by the time limit or an emergency
 bool linkSlot_AnyBusy();
-uint32_t linkSlot_FirstBusy();          // TALK_KEY_NONE: none
+bool linkSlot_TalksBehindCall();  // a key that is held goes on behind the call that it has sent
+uint32_t linkSlot_FirstBusy();    // TALK_KEY_NONE: none
 TalkAudio linkSlot_Mode(uint32_t key);  // whose microphone it uses; never AUDIO_AUTOMATIC
 TalkAudio pers_StoredTalkAudio(uint16_t transmitKey);  // the same as the settings have it
 
