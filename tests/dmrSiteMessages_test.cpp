@@ -100,6 +100,28 @@ TEST(DmrSiteMessages, TwoWhoWriteToEachOtherAtOnceReadBoth) {
                         writes("810007D100F74F6B", "810007d100f74869")});
 }
 
+// Else the other one's request covers the receiver's answer, and the site repeats the message.
+TEST(DmrSiteMessages, ComeOnceThoughAnotherRadioAsksForSomethingMeanwhile) {
+    SimSite site("dmr");
+    constexpr unsigned TURNS = 5;
+    constexpr double TURN_S = 2, LATER_S = 0.1, STEP_S = 0.02;
+    const auto sends = [](const char* message, double laterS, double stepS) {
+        return [=](TrunkedRadio& radio) {
+            for (unsigned turn = 0; turn < TURNS; turn++) {
+                simDmr_At(turn * (TURN_S + stepS) + laterS);
+                radio.send(message);
+            }
+            simDmr_At(TURNS * TURN_S + 1);
+        };
+    };
+    const auto receives = [&](TrunkedRadio& radio) {
+        simDmr_At(TURNS * TURN_S + 1);
+        EXPECT_EQ(simDmr_Count(simDmr_Told(radio), "800007d10005"), TURNS);
+    };
+    simDmr_Calls(site,
+                 {sends("800007D20005", 0, 0), receives, sends("800007D00006", LATER_S, STEP_S)});
+}
+
 TEST(DmrSiteMessages, AnIdleRadioAnswersWhatItIsAsked) {
     SimSite site("dmr");
     simDmr_Calls(

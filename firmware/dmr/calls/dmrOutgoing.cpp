@@ -505,7 +505,7 @@ void dmrOutgoing_OnAck(const DmrAck& ack) {
 bool dmrOutgoing_AcceptOffer(DmrOfferKind kind) {
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     if (dmrCall_IsRequestOffer(kind)) {
-        const bool isKnown = isCall() && (self.cancels || !dmrRaReq_IsUnsent());
+        const bool isKnown = isCall() && (self.cancels || !dmrRa_HasNotBegun(DMR_RA_CALLS));
         dmrOutgoing_Reset();
         dmrCall_Event(kind == DMR_OFFER_DATA_REQUEST ? DMR_PHASE_DATA_REQUEST
                                                      : DMR_PHASE_VOICE_REQUEST);

@@ -15,6 +15,7 @@ namespace {
 
 constinit struct {
     bool hasOffsetTiming;  // the radio only listens to such a control channel
+    uint8_t slotsTaken;    // of the uplink
 } self{};
 
 void onAloha(const DmrMsg& message, uint16_t channelWord) {
@@ -50,6 +51,19 @@ void onOrder(const DmrMsg& message) {
         dmrCtl_OnMove(dmrMsg_Fields<DmrMove>(message));
 }
 
+bool hasToBeAnswered(const DmrMsg& message) {
+    if (message.kind == DMR_C_AHOY) return !dmrMsg_Fields<DmrAhoy>(message).isGroup;
+    return message.kind == DMR_C_UDTHD && !dmrMsg_Fields<DmrUdt>(message).isGroup;
+}
+
+// The uplink belongs to whoever is asked until he has answered: that takes him two timeslots.
+bool isUplinkFree(const DmrMsg& message) {
+    if (hasToBeAnswered(message)) self.slotsTaken = 2;
+    if (self.slotsTaken == 0) return true;
+    self.slotsTaken--;
+    return false;
+}
+
 }  // namespace
 
 void dmrCtl_OnControlMessage(uint16_t channelWord, DmrPduKind kind, const DmrMsg& message) {
@@ -61,7 +75,7 @@ void dmrCtl_OnControlMessage(uint16_t channelWord, DmrPduKind kind, const DmrMsg
     } else if (!self.hasOffsetTiming && !dmrHunt_OnlyLooks()) {
         onOrder(message);
     }
-    dmrRa_OnControlPdu();
+    if (isUplinkFree(message)) dmrRa_OnControlPdu();
 
     const HuntState state = hunt_GetState();
     if (state == HUNT_IN_SERVICE) {

@@ -223,8 +223,13 @@ bool dmrRa_Abort(DmrRaContext context) {
 }
 
 bool dmrRa_IsActive(DmrRaContext context) { return self.accesses[context].state != IDLE; }
-bool dmrRa_IsUnsent(DmrRaContext context) {
+bool dmrRa_HasNotBegun(DmrRaContext context) {
     return dmrRa_IsActive(context) && self.accesses[context].attempts == 0;
+}
+bool dmrRa_IsUnsent(DmrRaContext context) {
+    const Access& access = self.accesses[context];
+    const bool isFirstOnAir = access.attempts == 1 && self.transmitting == &access;
+    return dmrRa_HasNotBegun(context) || (dmrRa_IsActive(context) && isFirstOnAir);
 }
 
 void dmrRa_OnAloha(const DmrMsg& message, uint16_t channelWord) {

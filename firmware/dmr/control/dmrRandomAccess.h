@@ -15,7 +15,8 @@ void dmrRa_Close(DmrRaContext context);
 void dmrRa_OnValidResponse(DmrRaContext context);  // done is called with DMR_SIG_DONE
 bool dmrRa_Abort(DmrRaContext context);            // true: a request was under way
 bool dmrRa_IsActive(DmrRaContext context);
-bool dmrRa_IsUnsent(DmrRaContext context);  // active, and nothing of it has gone out yet
+bool dmrRa_HasNotBegun(DmrRaContext context);  // active, but the site can't know of it
+bool dmrRa_IsUnsent(DmrRaContext context);     // nor, while it is on the air, have answered it
 
 void dmrRa_OnAloha(const DmrMsg& aloha, uint16_t channelWord);
 void dmrRa_OnControlPdu();  // each one counts as a slot
