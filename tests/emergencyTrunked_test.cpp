@@ -162,6 +162,7 @@ TEST(TrunkedEmergencies, AreNotTakenToAnotherGroupByACallBetweenTheirAttempts) {
             site.type("level -60");
             EXPECT_TRUE(radio.awaitSite(site, "to 101, group call, emergency", 60'000))
                 << simPanel_Text();
+            EXPECT_FALSE(site.hasPrinted("to 103"));
         };
         sim_TrunkedFleet(SIM_DMR, {part}, [&](Personality& pages) {
             if (ms == 0) {

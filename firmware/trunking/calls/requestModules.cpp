@@ -15,6 +15,7 @@
 #include "trunking/dialling/trunkDirectory.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/groupReport.h"
+#include "trunking/reports/bearerSignal.h"
 #include "trunking/reports/map27Notices.h"
 #include "trunking/reports/map27Terminal.h"
 #include "trunking/reports/trunkedEmergency.h"
@@ -223,6 +224,8 @@ void callMgr_CloseRequests() {
 
 TrunkOutcome callMgr_RequestNormalCall(const TrunkCallRecord& record, bool fromTerminal) {
     if (emerg_WasOnlyStatus()) return callMgr_RequestEmergencyCall(record, fromTerminal);
+    // It would wait for the site, and then go out before the emergency.
+    if (emerg_IsActive() && sigRec_HasNoService()) return TRUNK_NO_SERVICE;
     return queueCall<MODULE_NORMAL>(record, TRUNK_PRIORITY_CALL, fromTerminal);
 }
 
