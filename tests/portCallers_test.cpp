@@ -1,6 +1,8 @@
 // Ports whose users call over the network, go away and come back.
 #include <optional>
 
+#include "data/sock.h"
+#include "platform/osMsg.h"
 #include "platform/osVersion.h"
 #include "settings/radio.h"
 #include "sim/board/rfBlock.h"
@@ -47,6 +49,20 @@ TEST(PortCallers, AControllerThatHasGoneHoldsNothingAndLeavesNothing) {
                 EXPECT_EQ(next.heard, ".m0862103.069B\r.");
             }
         }
+    });
+}
+
+// As "printf ... | nc" does.
+TEST(PortCallers, WhoeverHangsUpBehindHisCommandIsHeardFirst) {
+    withPort(pages_Default(), ports_commandPort, [] {
+        const std::string commands = simController_Frame("f041") + simController_Frame("f91");
+        {
+            const SimCaller caller(PORT);
+            osMsg_PostCall(TASK_ID_PERS, [] { osTask_SleepMs(100); });  // as it waits for the flash
+            sock_TcpWrite(caller.slot, commands.data(), static_cast<uint16_t>(commands.size()));
+        }
+        sim_RunFor(1000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
     });
 }
 

@@ -39,6 +39,7 @@ struct SocketDevice : SoftDevice {
     ByteRing* sent;          // a stream: not acknowledged yet
     uint8_t listeningSlot;   // or the only one
     uint8_t connectionSlot;  // of a stream
+    bool wasLeft;            // by its caller, and the device's user doesn't know it yet
     uint32_t peerAddress;    // who has sent the last datagram
     uint16_t peerPort;
 
@@ -123,14 +124,25 @@ void closeSlot(uint8_t slot) {
         slot, [](const SocketDone& event) { osMsg_Call<onClosed>(TASK_ID_PERS, event.slot); });
 }
 
-// That its caller has gone. Some devices are no channels.
-void tellOwner(SocketDevice& device) { periph_CallerLeft(periph_ChannelOfDevice(&device)); }
+// Some devices are no channels.
+void tellUser(SocketDevice& device) {
+    if (!std::exchange(device.wasLeft, false)) return;
+    periph_CallerLeft(periph_ChannelOfDevice(&device));
+}
+void onLeft(uint32_t key) {
+    if (SocketDevice* device = deviceWithKey(key)) tellUser(*device);
+}
+uintptr_t postLeft(uintptr_t key) {
+    osMsg_Call<onLeft>(TASK_ID_PERS, static_cast<uint32_t>(key));
+    return 0;
+}
 
 void hangUp(SocketDevice& device) {
     if (device.state != SOCKET_READY) return;
     device.state = SOCKET_HANGING_UP;
     closeSlot(device.connectionSlot);
-    tellOwner(device);
+    device.wasLeft = true;
+    osTask_PostWhenIdle(postLeft, device.context);  // behind what he has said last
 }
 
 void deleteDevice(SocketDevice& device) {
@@ -207,8 +219,9 @@ void onAccepted(uint8_t listeningSlot, uint8_t slot) {
     if (device->state == SOCKET_READY) {  // the newest caller wins
         device->state = SOCKET_HANGING_UP;
         sock_Close(device->connectionSlot);
-        tellOwner(*device);
+        device->wasLeft = true;
     }
+    tellUser(*device);
     const SchedulerLock lock;
     device->connectionSlot = slot;
     dropReceived(*device);

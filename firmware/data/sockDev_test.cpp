@@ -51,6 +51,7 @@ class SocketDevice : public testing::Test {
     void SetUp() override {
         sim_StartNetwork();
         sim_StartTask(TASK_ID_PERS, nullptr);
+        sim_StartTask(TASK_ID_BUSY_BEE);
         wire = new SimInterface("10.0.0.1");
         wire->comesBack = true;
         client = sock_RegisterClient(callbacks);
