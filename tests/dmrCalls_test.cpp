@@ -517,6 +517,23 @@ TEST(DmrCalls, AnAlarmIsShownAfterTheSpeechOfAnotherWhoCallsForHelp) {
                simDmr_Radio(SIM_DMR_DIRECT, alarms)});
 }
 
+TEST(DmrCalls, AnAlarmIsStillOneWhileOthersTalk) {
+    const auto watches = [] {
+        sim_RunUntil(6500);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2003 / End  Answer");
+    };
+    const auto talks = [] { simDmr_Talk(5500, 7000); };
+    const auto alarms = [] {
+        sim_RunUntil(2500);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(4500);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunUntil(7000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, watches), simDmr_Radio(SIM_DMR_DIRECT, talks),
+               simDmr_Radio(SIM_DMR_DIRECT, alarms)});
+}
+
 namespace {
 
 void hearCheck() {

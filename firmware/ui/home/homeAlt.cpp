@@ -235,6 +235,9 @@ void homeAlt_OnTalker(const TalkerName& talker) {
 
 void homeAlt_OnText(const CallPresentation& text) {
     if (text.mode == SHOWN_TO_NOBODY) return;
+    // Speech of others doesn't turn an alarm into a call.
+    const bool showsAlarm = !uiMode_Is0() && uiState_Call().source == STATUS_KIND_ALARM;
+    if (text.mode == SHOWN_AS_CALL && showsAlarm) return;
     if (text.mode == SHOWN_AS_CALL) {
         showInCall(text);
         self.rowsActive &= !self.hasTalker || uiMode_Is0();  // it goes with the call
