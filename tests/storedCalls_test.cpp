@@ -108,6 +108,24 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
     }
 }
 
+TEST(StoredCall, IsShownAfterASilentEmergency) {
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    user_WithRadio(
+        [] {
+            SimController port;
+            port.ask("g010005", 1000);
+            port.ask("f21", 5000);
+            port.ask("f22", 8000);
+            port.ask("g010001", 1000);
+            scene_SendStoredCall(SIMPLEX);
+            sim_RunFor(4000);
+            simPanel_Press("right");
+            EXPECT_EQ(user_Waits(4000), "In call / End");
+        },
+        pages);
+}
+
 TEST(Preset, ThatCannotReachItsTargetBlocksNoLaterOne) {
     enum : uint8_t { TO_CTCSS, TO_LIST, TO_DCS };
     Personality pages = pages_Default();

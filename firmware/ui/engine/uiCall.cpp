@@ -98,11 +98,17 @@ constexpr MsgRow notices[] = {
 }  // namespace
 
 bool uiCall_IsSecret(const TaskMessageBody& body) {
+    const bool isSilent = uiState_Emergency() == UI_EMERGENCY_SILENT;
     if (body.id == CallNotice::ID) {
-        self.isSecret = uiState_Emergency() == UI_EMERGENCY_SILENT &&
-                        !static_cast<const CallNotice&>(body).call.incoming;
+        self.isSecret = isSilent && !static_cast<const CallNotice&>(body).call.incoming;
+        return self.isSecret;
     }
-    return self.isSecret && (body.id == CallNotice::ID || body.id == JobNotice::ID);
+    if (body.id != JobNotice::ID) return false;
+    // Afterwards only the call's end can still come. All else is of the next one, which may have no
+    // notice of its own.
+    const JobClass jobClass = static_cast<const JobNotice&>(body).result.jobClass;
+    if (!isSilent && jobClass != JOB_CLEARED && jobClass != JOB_FAILED) self.isSecret = false;
+    return self.isSecret;
 }
 void uiCall_Take(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
 
