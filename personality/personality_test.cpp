@@ -9,6 +9,7 @@
 #include "personality/pages.h"
 #include "settings/channels.h"
 #include "settings/unit.h"
+#include "settings/zones.h"
 
 namespace {
 

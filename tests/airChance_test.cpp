@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "settings/scanning.h"
+#include "settings/powerUp.h"
 #include "sim/air/siteBurst.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"

@@ -1,5 +1,6 @@
 // Applications work whole radios at a trunking site through the device API.
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simSite.h"

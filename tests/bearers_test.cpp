@@ -3,8 +3,10 @@
 
 #include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
+#include "settings/links.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"

@@ -10,7 +10,7 @@
 #include "pers/interface/scanMessages.h"
 #include "pers/messages/sendJob.h"
 #include "platform/osClock.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "settings/signalling.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"

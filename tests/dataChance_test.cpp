@@ -3,6 +3,7 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/channelUsers.h"
+#include "settings/links.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "sim/board/rfBlock.h"

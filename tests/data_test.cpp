@@ -6,8 +6,8 @@
 #include "pers/interface/textMessages.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
+#include "settings/links.h"
 #include "settings/profiles.h"
-#include "settings/radio.h"
 
 #include "pers/interface/dialMessages.h"
 #include "sim/board/buttons.h"

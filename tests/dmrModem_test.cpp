@@ -5,7 +5,7 @@
 
 #include "platform/osClock.h"
 #include "settings/dmrSystems.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/buttons.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/soak.h"

@@ -7,6 +7,8 @@
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrCallers.h"
 #include "sim/testing/frontPanel.h"

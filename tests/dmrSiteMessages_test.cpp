@@ -2,8 +2,9 @@
 #include <algorithm>
 
 #include "settings/dmrSystems.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/dmrCallers.h"
 #include "trunking/system/huntCallEvents.h"
 

@@ -6,7 +6,7 @@
 #include "pers/interface/positionMessages.h"
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simSite.h"

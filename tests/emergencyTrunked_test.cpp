@@ -7,6 +7,7 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
 #include "sim/air/audioPage.h"

@@ -21,6 +21,7 @@
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
+#include "settings/links.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "settings/signalling.h"

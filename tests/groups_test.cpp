@@ -2,6 +2,7 @@
 #include "pers/interface/serviceMessages.h"
 #include "settings/calls.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"

@@ -3,7 +3,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/lists/list.h"
 #include "platform/osHeap.h"
-#include "settings/scanning.h"
+#include "settings/powerUp.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSite.h"

@@ -1,5 +1,5 @@
 // A terminal in place of the air of MPT1327: the lines of docs/terminal.md.
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/mptRadios.h"
 
 namespace {

@@ -2,7 +2,9 @@
 #include <sys/mman.h>
 
 #include "pers/interface/lineMessages.h"
+#include "settings/dialling.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
 

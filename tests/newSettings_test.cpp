@@ -4,11 +4,11 @@
 
 #include <cstring>
 
-#include "settings/channels.h"
 #include "settings/directory.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
+#include "settings/zones.h"
 #include "sim/board/stateFiles.h"
 #include "sim/testing/newSettings.h"
 #include "sim/testing/powerCut.h"

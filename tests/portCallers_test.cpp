@@ -4,7 +4,7 @@
 #include "data/sock.h"
 #include "platform/osMsg.h"
 #include "platform/osVersion.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/radioUser.h"

@@ -6,9 +6,9 @@
 
 #include "personality/pages.h"
 #include "platform/BaseLibrary/bigEndian.h"
-#include "settings/channels.h"
 #include "settings/dmrSystems.h"
 #include "settings/screens.h"
+#include "settings/zones.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/images.h"
 #include "sim/testing/powerCut.h"

@@ -20,7 +20,7 @@
 #include "platform/osClock.h"
 #include "rf/receiver/rxLevel.h"
 #include "settings/channels.h"
-#include "settings/radio.h"
+#include "settings/powerUp.h"
 #include "settings/scanning.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"

@@ -6,6 +6,7 @@
 #include "platform/osClock.h"
 #include "settings/dmrSystems.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/panel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simNetwork.h"

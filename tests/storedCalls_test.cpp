@@ -1,7 +1,7 @@
 // What the directory and the menus keep for a channel: calls by DTMF, presets, one's own status.
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "settings/signalling.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"

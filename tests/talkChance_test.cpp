@@ -7,6 +7,7 @@
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/talk/transmitting.h"
+#include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/board/rfBlock.h"

@@ -4,8 +4,8 @@
 
 #include "pers/talk/volumeLevel.h"
 #include "platform/osHeap.h"
-#include "settings/radio.h"
-#include "settings/systems.h"
+#include "settings/links.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"

@@ -6,7 +6,7 @@
 #include "platform/BaseLibrary/bitRecord.h"
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
-#include "settings/radio.h"
-#include "settings/systems.h"
+#include "settings/links.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "data/ipPacket.h"
 #include "data/portForward.h"
 #include "personality/pages.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "sim/sim.h"
 #include "sim/testing/simNetwork.h"
 #include "storage/config/paramDb.h"

@@ -6,7 +6,7 @@
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/config/paramDb.h"
 
 namespace {

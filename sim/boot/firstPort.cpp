@@ -1,7 +1,7 @@
 #include "sim/boot/firstPort.h"
 
+#include "settings/links.h"
 #include "settings/ports.h"
-#include "settings/radio.h"
 #include "sim/boot/settingsApart.h"
 #include "storage/config/paramDb.h"
 

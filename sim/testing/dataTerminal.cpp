@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/osClock.h"
+#include "settings/links.h"
 #include "settings/radio.h"
 #include "sim/sim.h"
 

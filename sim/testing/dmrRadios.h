@@ -4,6 +4,7 @@
 #include "pers/interface/textMessages.h"
 #include "settings/calls.h"
 #include "settings/dmrSystems.h"
+#include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/air/audioPage.h"

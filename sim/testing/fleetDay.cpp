@@ -8,7 +8,7 @@
 #include <cstdio>
 
 #include "platform/osClock.h"
-#include "settings/channels.h"
+#include "settings/zones.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rtcChip.h"

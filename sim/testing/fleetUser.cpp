@@ -8,6 +8,7 @@
 #include "pers/core/modes.h"
 #include "platform/osClock.h"
 #include "settings/ports.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "sim/air/inStep.h"
 #include "sim/board/flashCells.h"

@@ -4,6 +4,7 @@
 #include "settings/channels.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
+#include "settings/zones.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/rfBlock.h"

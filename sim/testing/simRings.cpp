@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "settings/channels.h"
+#include "settings/zones.h"
 
 uint16_t sim_AddRing(Personality& radio, uint8_t kind, const std::vector<std::string>& names,
                      uint16_t firstValue) {

@@ -6,7 +6,7 @@
 #include "api/core/apiStart.h"
 #include "personality/pages.h"
 #include "platform/osClock.h"
-#include "settings/scanning.h"
+#include "settings/powerUp.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/simApplication.h"

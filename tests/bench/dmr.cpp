@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "platform/osClock.h"
-#include "settings/scanning.h"
+#include "settings/powerUp.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/dsp/burstModem.h"

@@ -4,7 +4,7 @@
 #include "gps/reports/zoneMap.h"
 #include "personality/pages.h"
 #include "platform/osClock.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "sim/sim.h"
 #include "tests/bench/bench.h"
 

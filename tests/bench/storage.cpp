@@ -10,6 +10,7 @@
 #include "personality/pages.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
+#include "settings/zones.h"
 #include "sim/board/flashCells.h"
 #include "sim/board/stateFiles.h"
 #include "sim/sim.h"

@@ -8,7 +8,7 @@
 #include <random>
 
 #include "platform/osClock.h"
-#include "settings/channels.h"
+#include "settings/zones.h"
 #include "sim/sim.h"
 #include "sim/testing/failures.h"
 #include "sim/testing/simBoot.h"

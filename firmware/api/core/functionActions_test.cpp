@@ -7,8 +7,8 @@
 #include "pers/interface/modeMessages.h"
 #include "settings/controls.h"
 #include "settings/dmrChannels.h"
+#include "settings/powerUp.h"
 #include "settings/radio.h"
-#include "settings/scanning.h"
 #include "sim/testing/radioUser.h"
 
 namespace {

@@ -6,9 +6,12 @@
 #include "platform/osHeap.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
+#include "settings/dialling.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -8,7 +8,6 @@
 #include "personality/pages.h"
 #include "platform/osClock.h"
 #include "settings/calls.h"
-#include "settings/radio.h"
 #include "sim/board/panel.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/sim.h"

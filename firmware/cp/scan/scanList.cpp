@@ -6,6 +6,7 @@
 #include "cp/channel/convChan.h"
 #include "settings/channels.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // What the user changes in the stored scan lists. Each change is one new version of the database.
 #include "cp/scan/scanList.h"
 #include "pers/interface/scanMessages.h"
-#include "settings/channels.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramEdit.h"
 

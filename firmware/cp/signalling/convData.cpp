@@ -17,7 +17,7 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osTimer.h"
 #include "settings/board.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/config/paramDb.h"
 #include "trunking/codewords/mptCodeword.h"
 

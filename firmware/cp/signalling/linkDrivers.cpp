@@ -15,7 +15,7 @@
 #include "platform/BaseLibrary/bitRecord.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osTimer.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/config/paramDb.h"
 #include "trunking/codewords/mptCodeword.h"
 

@@ -3,7 +3,7 @@
 #include "platform/sysErr.h"
 #include "settings/channels.h"
 #include "settings/profiles.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -6,6 +6,7 @@
 #include "hal/board/sysTime.h"
 #include "pers/interface/modeMessages.h"
 #include "personality/pages.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"

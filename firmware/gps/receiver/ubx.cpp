@@ -5,7 +5,7 @@
 
 #include "gps/receiver/gpsTimer.h"
 #include "platform/BaseLibrary/boundedList.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 

@@ -12,6 +12,7 @@
 #include "gps/receiver/gpsRequests.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osHeap.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"

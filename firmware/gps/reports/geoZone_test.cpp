@@ -14,6 +14,7 @@
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "personality/pages.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "sim/board/gnssChip.h"
 #include "sim/sim.h"

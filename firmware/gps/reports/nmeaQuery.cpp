@@ -6,7 +6,7 @@
 #include "gps/receiver/gpsTimer.h"
 #include "gps/reports/posReport.h"
 #include "platform/BaseLibrary/numbers.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -16,7 +16,10 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
+#include "settings/links.h"
+#include "settings/position.h"
 #include "settings/radio.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramLinks.h"
 

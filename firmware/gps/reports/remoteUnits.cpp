@@ -15,6 +15,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "storage/config/paramDb.h"
 

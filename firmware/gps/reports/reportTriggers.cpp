@@ -16,6 +16,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "settings/calls.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "storage/config/paramDb.h"
 

@@ -5,6 +5,7 @@
 #include "gps/receiver/gpsConvert.h"
 #include "platform/osHeap.h"
 #include "platform/osTask.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "storage/config/paramDb.h"
 

@@ -11,8 +11,8 @@
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
+#include "settings/links.h"
 #include "settings/ports.h"
-#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

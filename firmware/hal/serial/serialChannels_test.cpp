@@ -6,7 +6,7 @@
 #include "hal/serial/serialInterrupt.h"
 #include "hal/serial/uart.h"
 #include "personality/pages.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "sim/sim.h"
 
 namespace {

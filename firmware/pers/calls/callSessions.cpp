@@ -25,8 +25,8 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "settings/channels.h"
+#include "settings/links.h"
 #include "settings/profiles.h"
-#include "settings/radio.h"
 
 namespace {
 

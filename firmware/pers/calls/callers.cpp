@@ -14,10 +14,10 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "settings/calls.h"
-#include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
 #include "settings/signalling.h"
+#include "settings/zones.h"
 
 namespace {
 

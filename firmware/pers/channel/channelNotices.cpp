@@ -17,6 +17,8 @@
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -4,8 +4,9 @@
 
 #include "pers/channel/userChannel.h"
 #include "pers/lists/listSel.h"
-#include "settings/channels.h"
+#include "settings/position.h"
 #include "settings/radio.h"
+#include "settings/zones.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/dbGet.h"
 

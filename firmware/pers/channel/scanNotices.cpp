@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "pers/interface/scanMessages.h"
-#include "settings/channels.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 

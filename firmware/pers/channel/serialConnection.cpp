@@ -9,7 +9,7 @@
 #include "pers/lines/lineService.h"
 #include "pers/lines/outputFunctions.h"
 #include "pers/messages/dataPortReg.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/config/paramDb.h"
 
 namespace {

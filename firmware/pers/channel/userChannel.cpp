@@ -26,8 +26,10 @@
 #include "platform/osTimer.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
+#include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 

@@ -19,7 +19,7 @@
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "settings/channels.h"
-#include "settings/scanning.h"
+#include "settings/powerUp.h"
 #include "sim/sim.h"
 #include "sim/testing/runningRf.h"
 #include "sim/testing/simBoot.h"

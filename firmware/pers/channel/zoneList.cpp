@@ -7,6 +7,7 @@
 #include "pers/core/serialReports.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"

@@ -45,6 +45,7 @@
 #include "platform/osBoot.h"
 #include "platform/stackCheck.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"

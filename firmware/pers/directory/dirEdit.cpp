@@ -13,9 +13,9 @@
 #include "pers/lists/listSvc.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
-#include "settings/channels.h"
 #include "settings/directory.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/paramEdit.h"
 
 namespace {

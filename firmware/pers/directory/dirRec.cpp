@@ -5,12 +5,13 @@
 
 #include "pers/lists/dbList.h"
 #include "pers/lists/listSel.h"
-#include "settings/channels.h"
 #include "settings/directory.h"
 #include "settings/dmrChannels.h"
+#include "settings/links.h"
+#include "settings/position.h"
 #include "settings/profiles.h"
-#include "settings/radio.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 
 namespace {
 

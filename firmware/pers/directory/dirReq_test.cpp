@@ -11,8 +11,10 @@
 #include "settings/channels.h"
 #include "settings/directory.h"
 #include "settings/dmrChannels.h"
+#include "settings/position.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
+#include "settings/zones.h"
 #include "sim/testing/simLists.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "pers/interface/channelMessages.h"
 
-#include "settings/scanning.h"
+#include "settings/powerUp.h"
 #include "storage/config/paramDb.h"
 
 namespace {

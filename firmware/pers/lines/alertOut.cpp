@@ -8,7 +8,7 @@
 #include "pers/lines/functionSwitch.h"
 #include "platform/osTimer.h"
 #include "settings/radio.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/dbGet.h"
 
 namespace {

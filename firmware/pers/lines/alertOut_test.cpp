@@ -2,7 +2,7 @@
 
 #include "platform/osClock.h"
 #include "settings/radio.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/pins.h"
 #include "sim/testing/simGroups.h"
 #include "trunking/calls/callIndications.h"

@@ -6,8 +6,8 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/lineService.h"
 #include "platform/osTimer.h"
-#include "settings/channels.h"
 #include "settings/controls.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 
 namespace {

@@ -9,11 +9,13 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "settings/channels.h"
+#include "settings/dialling.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
 #include "settings/systems.h"
+#include "settings/zones.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

@@ -3,11 +3,11 @@
 #include "cp/signalling/selcallSend.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
-#include "settings/channels.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
+#include "settings/zones.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

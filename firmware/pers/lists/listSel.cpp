@@ -4,8 +4,8 @@
 #include "pers/channel/userChannel.h"
 #include "pers/directory/dirLookup.h"
 #include "pers/lists/dbList.h"
-#include "settings/channels.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

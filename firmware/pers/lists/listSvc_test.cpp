@@ -15,10 +15,11 @@
 #include "settings/channels.h"
 #include "settings/controls.h"
 #include "settings/dmrChannels.h"
+#include "settings/position.h"
 #include "settings/profiles.h"
-#include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
+#include "settings/zones.h"
 #include "sim/testing/simLists.h"
 
 namespace {

@@ -12,8 +12,9 @@
 #include "pers/lists/tableLists.h"
 #include "platform/osHeap.h"
 #include "settings/channels.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "sim/testing/simLists.h"
 
 namespace {

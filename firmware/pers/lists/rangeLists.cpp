@@ -14,6 +14,7 @@
 #include "settings/directory.h"
 #include "settings/dmrChannels.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

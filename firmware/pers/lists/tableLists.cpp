@@ -9,9 +9,9 @@
 #include "pers/records/clockRequests.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
-#include "settings/channels.h"
 #include "settings/controls.h"
-#include "settings/radio.h"
+#include "settings/position.h"
+#include "settings/zones.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

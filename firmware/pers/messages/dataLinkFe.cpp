@@ -11,7 +11,7 @@
 #include "pers/messages/dataRequest.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -29,9 +29,9 @@
 #include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
-#include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
+#include "settings/zones.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

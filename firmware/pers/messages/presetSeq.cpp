@@ -16,11 +16,11 @@
 #include "pers/messages/textSend.h"
 #include "pers/talk/transmitting.h"
 #include "platform/osTimer.h"
-#include "settings/channels.h"
 #include "settings/directory.h"
 #include "settings/dmrChannels.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramLinks.h"
 

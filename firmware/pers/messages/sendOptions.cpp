@@ -10,8 +10,8 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/position.h"
 #include "settings/profiles.h"
-#include "settings/radio.h"
 #include "settings/signalling.h"
 #include "storage/config/dbGet.h"
 

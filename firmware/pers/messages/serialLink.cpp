@@ -20,8 +20,9 @@
 #include "pers/messages/shortData.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
+#include "settings/links.h"
+#include "settings/position.h"
 #include "settings/profiles.h"
-#include "settings/radio.h"
 #include "storage/config/paramDb.h"
 
 namespace {

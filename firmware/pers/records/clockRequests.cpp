@@ -4,10 +4,10 @@
 
 #include "hal/board/rtc.h"
 #include "platform/BaseLibrary/bigEndian.h"
-#include "settings/channels.h"
 #include "settings/hunting.h"
+#include "settings/position.h"
 #include "settings/profiles.h"
-#include "settings/radio.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 

@@ -8,7 +8,7 @@
 #include "hal/board/spi.h"
 #include "pers/interface/modeMessages.h"
 #include "personality/pages.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "sim/board/rtcChip.h"
 #include "sim/sim.h"
 #include "storage/config/paramDb.h"

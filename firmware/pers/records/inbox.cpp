@@ -14,6 +14,7 @@
 #include "pers/records/inboxStore.h"
 #include "pers/records/selectionCursor.h"
 #include "settings/channels.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 

@@ -6,9 +6,9 @@
 #include "pers/core/serialReports.h"
 #include "pers/lists/chainLists.h"
 #include "platform/BaseLibrary/bigEndian.h"
-#include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
+#include "settings/zones.h"
 #include "storage/config/paramLinks.h"
 #include "storage/config/persStore.h"
 

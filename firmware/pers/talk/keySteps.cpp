@@ -11,7 +11,7 @@
 #include "pers/talk/shortTx.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/osClock.h"
-#include "settings/radio.h"
+#include "settings/position.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include "service/progport/progContacts.h"
 
 #include "service/progport/progValue.h"
+#include "settings/channels.h"
 #include "settings/directory.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"

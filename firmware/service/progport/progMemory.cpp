@@ -3,12 +3,17 @@
 #include <span>
 
 #include "service/progport/progValue.h"
+#include "settings/channels.h"
 #include "settings/controls.h"
 #include "settings/directory.h"
+#include "settings/links.h"
 #include "settings/ports.h"
+#include "settings/position.h"
+#include "settings/powerUp.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
 

@@ -12,7 +12,7 @@
 #include "platform/osVersion.h"
 #include "service/progport/progWrite.h"
 #include "settings/radio.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/paramShapes.h"
 #include "storage/config/persStore.h"
 #include "storage/flash/flash.h"

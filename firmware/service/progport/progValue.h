@@ -3,7 +3,7 @@
 #pragma once
 #include <algorithm>
 
-#include "settings/channels.h"
+#include "settings/zones.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/paramLinks.h"
 

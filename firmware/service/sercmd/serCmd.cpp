@@ -25,7 +25,7 @@
 #include "service/sercmd/serReports.h"
 #include "service/sercmd/serTestBridge.h"
 #include "service/sercmd/serTransparent.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/config/paramDb.h"
 
 namespace {

@@ -7,11 +7,16 @@
 #include "platform/sysErr.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
+#include "settings/links.h"
+#include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
+#include "settings/zones.h"
 #include "storage/config/persStore.h"
 
 namespace {

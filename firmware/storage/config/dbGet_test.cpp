@@ -9,6 +9,7 @@
 #include "settings/scanning.h"
 #include "settings/signalling.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/sim.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"

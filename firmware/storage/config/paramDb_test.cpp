@@ -8,6 +8,7 @@
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/signalling.h"
+#include "settings/zones.h"
 #include "sim/sim.h"
 
 namespace {

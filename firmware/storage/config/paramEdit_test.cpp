@@ -11,6 +11,7 @@
 #include "settings/channels.h"
 #include "settings/ports.h"
 #include "settings/unit.h"
+#include "settings/zones.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/factory.h"
 #include "sim/sim.h"

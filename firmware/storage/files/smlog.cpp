@@ -12,7 +12,7 @@
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
 #include "platform/sysErr.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 #include "storage/files/flashFs.h"

@@ -6,7 +6,7 @@
 
 #include "platform/BaseLibrary/bits.h"
 #include "platform/osClock.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/files/smlog.h"
 
 namespace {

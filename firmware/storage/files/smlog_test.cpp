@@ -11,7 +11,7 @@
 #include "personality/pages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osClock.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "sim/sim.h"
 #include "sim/testing/powerCut.h"
 #include "storage/config/paramEdit.h"

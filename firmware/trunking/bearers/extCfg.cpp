@@ -6,6 +6,7 @@
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/bearers/extGroups.h"
 #include "trunking/system/huntRecord.h"
 

@@ -9,6 +9,7 @@
 #include "pers/records/radioStatus.h"
 #include "platform/osTimer.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/callDisplay.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callIndications.h"

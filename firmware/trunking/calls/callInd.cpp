@@ -4,7 +4,7 @@
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/lines/outputFunctions.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRequests.h"
 #include "trunking/calls/callRetry.h"

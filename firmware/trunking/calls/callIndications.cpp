@@ -15,7 +15,7 @@
 #include "platform/osTimer.h"
 #include "rf/transmitter/txObject.h"
 #include "settings/radio.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"

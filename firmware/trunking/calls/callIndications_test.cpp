@@ -6,6 +6,7 @@
 
 #include "pers/interface/textMessages.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
 #include "trunking/system/huntCallEvents.h"

@@ -6,6 +6,8 @@
 
 #include "pers/talk/volumeLevel.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRequests.h"
 #include "trunking/calls/callRetry.h"

@@ -7,6 +7,7 @@
 #include "pers/records/inbox.h"
 #include "settings/controls.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"

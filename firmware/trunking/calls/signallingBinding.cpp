@@ -6,6 +6,7 @@
 #include "dmr/control/dmrTrunk.h"
 #include "pers/talk/scrambler.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"

@@ -4,7 +4,9 @@
 
 #include "pers/lists/dbList.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/dialling.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRetry.h"

@@ -5,7 +5,7 @@
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/lines/functionSwitch.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/trunkSettings.h"
 

@@ -12,6 +12,7 @@
 #include "platform/osTimer.h"
 #include "settings/controls.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callIndications.h"

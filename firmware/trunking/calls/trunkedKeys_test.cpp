@@ -6,7 +6,7 @@
 
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
 #include "trunking/calls/callEvents.h"

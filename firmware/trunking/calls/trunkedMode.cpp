@@ -17,6 +17,7 @@
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/callDisplay.h"
 #include "trunking/calls/callEvents.h"

@@ -5,6 +5,7 @@
 #include "platform/sysErr.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/interface/listMessages.h"
 #include "pers/interface/textMessages.h"
-#include "settings/systems.h"
+#include "settings/dialling.h"
 #include "storage/config/dbGet.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"

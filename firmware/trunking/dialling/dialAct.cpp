@@ -4,6 +4,8 @@
 
 #include "pers/interface/textMessages.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/callRequests.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/dialAddress.h"

@@ -9,6 +9,7 @@
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"

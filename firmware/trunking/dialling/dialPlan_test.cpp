@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "settings/dialling.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/svcMode.h"

@@ -3,6 +3,7 @@
 #include "hal/board/boardId.h"
 #include "pers/lists/dbList.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/dialling.h"
 #include "settings/systems.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/calls/callRecord.h"

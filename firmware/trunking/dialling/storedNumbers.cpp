@@ -6,7 +6,9 @@
 #include "pers/lists/dbList.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/dialling.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/paramLinks.h"
 #include "storage/config/persStore.h"
 

@@ -2,9 +2,11 @@
 
 #include <cstdlib>
 
-#include "settings/channels.h"
 #include "settings/dmrSystems.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
+#include "settings/zones.h"
 #include "storage/config/paramLinks.h"
 
 namespace {

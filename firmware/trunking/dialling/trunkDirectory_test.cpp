@@ -4,6 +4,8 @@
 
 #include "personality/pages.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
 #include "sim/sim.h"
 #include "storage/config/dbGet.h"
 

@@ -8,6 +8,7 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"
 #include "trunking/calls/signallingBinding.h"

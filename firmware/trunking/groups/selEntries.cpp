@@ -2,6 +2,7 @@
 
 #include "platform/osHeap.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/trunkSettings.h"
 

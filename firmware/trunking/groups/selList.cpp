@@ -9,6 +9,7 @@
 #include "platform/osHeap.h"
 #include "settings/dmrSystems.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/requestModules.h"

@@ -1,6 +1,7 @@
 #include "trunking/groups/selListEdit.h"
 
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/selEntries.h"
 

@@ -2,6 +2,8 @@
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/persStore.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/homeAssign.h"

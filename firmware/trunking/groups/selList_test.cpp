@@ -6,6 +6,8 @@
 #include "pers/core/everyMode.h"
 #include "pers/interface/emergencyMessages.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/soak.h"

@@ -1,4 +1,5 @@
-#include "settings/systems.h"
+#include "settings/dialling.h"
+#include "settings/trunkGroups.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simLists.h"
 #include "trunking/dialling/keptCalls.h"

@@ -5,7 +5,7 @@
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "settings/hunting.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/hunting/huntAdjacent.h"
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/system/bandPlan.h"

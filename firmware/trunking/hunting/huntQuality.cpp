@@ -10,7 +10,7 @@
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "rf/receiver/rxLevel.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/paramDb.h"
 #include "trunking/hunting/huntChannel.h"
 #include "trunking/system/huntRecord.h"

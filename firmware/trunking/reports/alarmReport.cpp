@@ -11,7 +11,7 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
 #include "settings/dmrSystems.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRetry.h"

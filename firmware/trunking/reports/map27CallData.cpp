@@ -4,7 +4,7 @@
 
 #include "cp/task/stunKill.h"
 #include "platform/osHeap.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/trunkSettings.h"

@@ -1,7 +1,7 @@
 #include "trunking/reports/map27Sessions.h"
 
 #include "pers/messages/dataPortReg.h"
-#include "settings/radio.h"
+#include "settings/links.h"
 #include "storage/config/paramDb.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/mpt1327/mptMessages.h"

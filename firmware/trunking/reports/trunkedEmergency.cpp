@@ -14,6 +14,7 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osTimer.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
 #include "trunking/calls/callRetry.h"

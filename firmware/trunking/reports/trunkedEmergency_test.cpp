@@ -5,6 +5,7 @@
 #include "pers/core/callArbiter.h"
 #include "pers/interface/emergencyMessages.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simGroups.h"

@@ -2,8 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "settings/dialling.h"
 #include "settings/hunting.h"
-#include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/testing/huntScene.h"
 #include "sim/testing/wholeRadio.h"
 #include "trunking/system/bandPlan.h"

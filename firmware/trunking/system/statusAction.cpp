@@ -1,7 +1,7 @@
 #include "trunking/system/statusAction.h"
 
 #include "pers/interface/functionMessages.h"
-#include "settings/systems.h"
+#include "settings/dialling.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"

@@ -9,7 +9,7 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "pers/interface/trunkNotices.h"
-#include "settings/scanning.h"
+#include "settings/powerUp.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "ui/engine/uiState.h"

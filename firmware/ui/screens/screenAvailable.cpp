@@ -4,6 +4,7 @@
 #include "pers/interface/functionMessages.h"
 #include "settings/channels.h"
 #include "settings/scanning.h"
+#include "settings/zones.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "ui/engine/uiLink.h"
