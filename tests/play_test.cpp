@@ -1,0 +1,287 @@
+// Plays scenes on several radios, and says what each one shows, hears and sends. One can be written
+// for a doubt and played at once:
+//
+//     PLAY=scene build/fast/radio_tests --gtest_filter='Play.*'
+//
+//     system dmr                       # or mpt; without it they are on conventional channels
+//     site repeater                    # that of the system is there anyway
+//     set powerUp.channel 7            # in all records, or in the one whose number follows
+//     2.0 1 panel talk on              # second, radio, a command of "./radio panel"
+//     3.5 2 press right down right     # keys
+//     4   2 port B083                  # a serial command, or a terminal's message in a system
+//     5   1 dial dmr-unit:2002         # as an application; also: help, text, status, put, get, del
+//     6   site level -140              # all sites
+//
+// "Is silent" comes half a second late, since DMR has gaps. A radio without ignition has it again
+// after a second, and one without supply at once.
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <memory>
+#include <sstream>
+
+#include "platform/osClock.h"
+#include "sim/air/audioPage.h"
+#include "sim/air/inStep.h"
+#include "sim/board/panel.h"
+#include "sim/board/stateFiles.h"
+#include "sim/boot/crashReason.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/testing/dataTerminal.h"
+#include "sim/testing/fleetUser.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/transmits.h"
+#include "sim/testing/twoRadios.h"
+#include "sim/testing/wholeRadio.h"
+
+namespace {
+
+constexpr uint32_t AFTERWARDS_MS = 5000, LOOK_MS = 100, IGNITION_OFF_MS = 1000;
+
+struct Deed {
+    uint32_t ms;
+    unsigned unit;  // 0: the sites
+    std::string verb, rest;
+};
+
+struct Scene {
+    std::optional<SimSystem> system;
+    std::vector<std::string> sites;
+    std::vector<std::string> settings;
+    std::vector<Deed> deeds;
+    unsigned radios = 0;
+    uint32_t endMs = 0;
+};
+
+std::string restOf(std::istream& line) {
+    std::string rest;
+    std::getline(line >> std::ws, rest);
+    return rest.substr(0, rest.find(" #"));
+}
+
+void readLine(Scene& scene, const std::string& text) {
+    std::istringstream line(text);
+    std::string first, who;
+    if (!(line >> first) || first.starts_with('#')) return;
+    if (first == "set") return scene.settings.push_back(restOf(line));
+    if (first == "site" || first == "system") {
+        scene.sites.push_back((line >> who, who));
+        if (first == "system") scene.system = who == "dmr" ? SIM_DMR : SIM_MPT;
+        return;
+    }
+    Deed deed{.ms = static_cast<uint32_t>(atof(first.c_str()) * 1000)};
+    line >> who;
+    if (who != "site") {
+        deed.unit = static_cast<unsigned>(atoi(who.c_str()));
+        line >> deed.verb;
+    }
+    deed.rest = restOf(line);
+    scene.radios = std::max(scene.radios, deed.unit);
+    scene.endMs = std::max(scene.endMs, deed.ms + AFTERWARDS_MS);
+    scene.deeds.push_back(deed);
+}
+
+Scene sceneOf(const std::string& text) {
+    Scene scene;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) readLine(scene, line);
+    std::ranges::stable_sort(scene.deeds, {}, &Deed::ms);
+    return scene;
+}
+
+// "powerUp.channel 7", "selectiveCall.digits@2 5 1"
+void change(Personality& pages, const std::string& setting) {
+    std::istringstream words(setting);
+    std::string name, value, element, complaint;
+    std::getline(words, name, ' ');
+    words >> value;
+    const size_t dot = name.find('.'), at = std::min(name.find('@'), name.size());
+    if (at < name.size()) element = name.substr(at + 1);
+    const SchemaTable* table = pages.schema->find(name.substr(0, dot));
+    if (table == nullptr) FAIL() << "no such table: " << setting;
+    const auto field =
+        std::ranges::find(table->fields, name.substr(dot + 1, at - dot - 1), &SchemaField::name);
+    if (field == table->fields.end()) FAIL() << "no such field: " << setting;
+    const Elements elements = personality_Elements(*field, value, complaint);
+    if (!complaint.empty()) FAIL() << setting << ": " << complaint;
+
+    size_t record = table->firstRecord, end = std::max<size_t>(pages.of(*table).size(), record + 1);
+    if (words >> record) end = record + 1;
+    for (; record < end; record++) {
+        for (uint32_t i = 0; i < elements.size(); i++) {
+            pages.set(table->id(static_cast<size_t>(field - table->fields.begin())), record,
+                      i + static_cast<uint32_t>(atoi(element.c_str())), elements[i]);
+        }
+    }
+}
+
+using Sites = std::vector<std::unique_ptr<SimSite>>;
+
+struct Player {
+    const Scene& scene;
+    const Sites& sites;  // the first radio writes to them, and reads what they print
+    unsigned unit;
+    int diary;
+    std::unique_ptr<SimDataTerminal> terminal{};
+    std::unique_ptr<SimController> controller{};
+    std::unique_ptr<SimApplication> application{};
+    uint32_t silentLooks = 0;
+    std::string shown{}, heard = "speaker closed", sent = "is silent";
+
+    void note(const std::string& text) const {
+        char head[40];
+        const uint32_t tenths = fleetUser_NowMs() / 100;
+        snprintf(head, sizeof head, "%4u.%u  %u  ", tenths / 10, tenths % 10, unit);
+        const std::string line = head + text + "\n";
+        if (write(diary, line.data(), line.size()) < 0) abort();
+    }
+    void noteNew(std::string& last, const std::string& now, const char* does) const {
+        if (now != last) note(does + now);
+        last = now;
+    }
+
+    std::string doAsApplication(const Deed& deed) {
+        std::istringstream words(deed.rest);
+        std::string to;
+        words >> to;
+        SimApplication& app = *application;
+        if (deed.verb == "dial") return app.dial(to.c_str());
+        if (deed.verb == "help") return app.put("emergency/v0/intent");
+        if (deed.verb == "text") return app.sendText(to.c_str(), restOf(words));
+        if (deed.verb == "status")
+            return app.sendStatus(to.c_str(), static_cast<uint32_t>(atoi(restOf(words).c_str())));
+        if (deed.verb == "get") return app.get(to);
+        if (deed.verb == "put") return app.put(to, restOf(words));
+        if (deed.verb == "del") return app.del(to);
+        ADD_FAILURE() << "no such deed: " << deed.verb;
+        return "";
+    }
+    void perform(const Deed& deed) {
+        note("> " + deed.verb + (deed.verb.empty() ? "site " : " ") + deed.rest);
+        if (deed.unit == 0) {
+            for (const auto& site : sites) site->type(deed.rest);
+        } else if (deed.verb == "panel") {
+            static constinit SimEvent ignition{.run = [](SimEvent*) { panel_Do("ignition on"); }};
+            if (deed.rest == "ignition off")
+                simClock_At(&ignition, simClock_Now() + osClock_MsToRaw(IGNITION_OFF_MS));
+            const PanelAnswer answer = panel_Do(deed.rest.c_str());
+            if (!answer.text.empty()) note(answer.text);
+        } else if (deed.verb == "press") {
+            simPanel_Press(deed.rest);
+        } else if (deed.verb == "port") {
+            terminal ? terminal->send(deed.rest) : controller->send(deed.rest);
+        } else {
+            note("is answered " + doAsApplication(deed));
+        }
+    }
+
+    void look() {
+        silentLooks = sim_TransmitsWithin(LOOK_MS) ? 0 : silentLooks + 1;
+        const bool isBetweenBursts = silentLooks > 0 && silentLooks < 6;
+        if (!isBetweenBursts) noteNew(sent, silentLooks == 0 ? "sends" : "is silent", "");
+        noteNew(shown, simPanel_Text(), "shows ");
+        std::string audio = audioPage_Text();
+        std::ranges::replace(audio, '\n', ' ');
+        audio.resize(audio.find_last_not_of(' ') + 1);
+        noteNew(heard, audio, "hears ");
+        if (terminal) terminal->listen(0);
+        const std::string port = terminal ? terminal->heard() : controller->heard();
+        if (!port.empty()) note("port: " + port);
+        if (unit != 1) return;
+        for (const auto& site : sites) {
+            std::istringstream lines(site->printed());
+            for (std::string line; std::getline(lines, line);) {
+                if (line.find(" Voice ") == line.npos) note("site " + line);
+            }
+            site->skipPrinted();
+        }
+    }
+
+    void play() {
+        terminal.reset(scene.system ? new SimDataTerminal : nullptr);
+        controller.reset(scene.system ? nullptr : new SimController);
+        application.reset(new SimApplication);
+        const uint32_t beginMs = fleetUser_NowMs();
+        for (const Deed& deed : scene.deeds) {
+            if (std::max(deed.unit, 1u) != unit || deed.ms < beginMs) continue;
+            while (fleetUser_NowMs() < deed.ms) look();
+            perform(deed);
+        }
+        while (fleetUser_NowMs() < scene.endMs) look();
+        if (const std::string errors = sim_NewErrors(); !errors.empty()) note("errors " + errors);
+    }
+};
+
+// Each start is a process of its own.
+void playStarts(Player player) {
+    stateFiles_ShareCopy();
+    for (int end = RUN_END_OFF; end != EXIT_SUCCESS;) {
+        const pid_t start = runEnd_Fork();
+        if (start == 0) {
+            inStep_TakeOver();
+            player.note("starts");
+            end == RUN_END_RESTART ? sim_RestartRadio() : sim_StartRadio();
+            player.play();
+            _exit(EXIT_SUCCESS);
+        }
+        int status;
+        if (start < 0 || waitpid(start, &status, 0) != start) abort();
+        end = WIFEXITED(status) ? WEXITSTATUS(status) : EXIT_FAILURE;
+        if (end == RUN_END_FATAL_STOP) player.note("has stopped: " + crashReason_Text());
+        ASSERT_NE(end, EXIT_FAILURE);
+    }
+}
+
+void play(const Scene& scene, int diary) {
+    Sites sites;
+    for (const std::string& kind : scene.sites)
+        sites.push_back(std::make_unique<SimSite>(kind.c_str()));
+    std::vector<FleetRadio> radios;
+    for (unsigned unit = 1; unit <= scene.radios; unit++) {
+        radios.push_back({[&, unit] {
+                              playStarts({scene, sites, unit, diary});
+                          },
+                          [&](Personality& pages) {
+                              if (scene.system) sim_PutIntoSystem(pages, *scene.system);
+                              for (const std::string& setting : scene.settings)
+                                  change(pages, setting);
+                          }});
+    }
+    sim_Fleet(radios);
+}
+
+}  // namespace
+
+TEST(Play, SaysWhatEachRadioShowsHearsAndSends) {
+    if (const char* name = getenv("PLAY")) {
+        std::ifstream file(name);
+        std::stringstream text;
+        text << file.rdbuf();
+        return play(sceneOf(text.str()), STDOUT_FILENO);
+    }
+    FILE* diary = tmpfile();
+    play(sceneOf("3 1 panel talk on\n"
+                 "4 2 panel ignition off\n"
+                 "8 1 panel talk off\n"),
+         fileno(diary));
+    rewind(diary);
+    std::string told;
+    for (char line[200]; fgets(line, sizeof line, diary) != nullptr;) {
+        if (strstr(line, " 2  starts") || strstr(line, " hears ") || strstr(line, " sends"))
+            told += line;
+    }
+    fclose(diary);
+    EXPECT_EQ(told,
+              "   0.3  2  starts\n"
+              "   3.1  2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
+              "   3.1  1  sends\n"
+              "   5.1  2  starts\n"
+              "   5.6  2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
+              "   8.1  2  hears speaker closed\n");
+}
