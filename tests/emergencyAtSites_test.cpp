@@ -25,8 +25,8 @@ struct Place {
 };
 constexpr Place places[] = {{SIM_DMR, "dmr", "2001", "dmr-group:103", "dmr-unit:2002",
                              "TV_GRANT 2001 to ", "101 ", "dmr-group:101"},
-                            {SIM_MPT, "mpt", "200", "mpt-1343:91", "mpt-1343:201",
-                             "GTC   1/200 to ", "1/6000 ", "mpt-group:14192"}};
+                            {SIM_MPT, "mpt", "200", "mpt-1343:91", "mpt-1343:41", "GTC   1/200 to ",
+                             "1/6000 ", "mpt-group:14192"}};
 
 struct Scene {
     const Place& at;
