@@ -4,13 +4,14 @@
 //     PLAY=scene build/fast/radio_tests --gtest_filter='Play.*'
 //
 //     system dmr                       # or mpt; without it they are on conventional channels
-//     site repeater                    # that of the system is there anyway
+//     site repeater                    # that of the system is there anyway; a second one: dmr 2
+//     look 10                          # ms from one look at a radio to the next, usually 100
 //     set powerUp.channel 7            # in all records, or in the one whose number follows
 //     2.0 1 panel talk on              # second, radio, a command of "./radio panel"
 //     3.5 2 press right down right     # keys
 //     4   2 port B083                  # a serial command, or a terminal's message in a system
 //     5   1 dial dmr-unit:2002         # as an application; also: help, text, status, put, get, del
-//     6   site level -140              # all sites
+//     6   site level -140              # all sites; site2: the second one
 //
 // "Is silent" comes half a second late, since DMR has gaps. A radio without ignition has it again
 // after a second, and one without supply at once.
@@ -42,17 +43,19 @@
 
 namespace {
 
-constexpr uint32_t AFTERWARDS_MS = 5000, LOOK_MS = 100, IGNITION_OFF_MS = 1000;
+constexpr uint32_t AFTERWARDS_MS = 5000, IGNITION_OFF_MS = 1000, DMR_GAP_MS = 500;
 
 struct Deed {
     uint32_t ms;
     unsigned unit;  // 0: the sites
+    size_t site;    // the one that is meant, from 1 on; 0: all
     std::string verb, rest;
 };
 
 struct Scene {
     std::optional<SimSystem> system;
-    std::vector<std::string> sites;
+    std::vector<std::pair<std::string, unsigned>> sites;  // with their numbers
+    uint32_t lookMs = 100;
     std::vector<std::string> settings;
     std::vector<Deed> deeds;
     unsigned radios = 0;
@@ -70,14 +73,20 @@ void readLine(Scene& scene, const std::string& text) {
     std::string first, who;
     if (!(line >> first) || first.starts_with('#')) return;
     if (first == "set") return scene.settings.push_back(restOf(line));
+    if (first == "look") return void(line >> scene.lookMs);
     if (first == "site" || first == "system") {
-        scene.sites.push_back((line >> who, who));
+        unsigned number = 1;
+        line >> who;
+        if (!(line >> number)) number = 1;
+        scene.sites.push_back({who, number});
         if (first == "system") scene.system = who == "dmr" ? SIM_DMR : SIM_MPT;
         return;
     }
     Deed deed{.ms = static_cast<uint32_t>(atof(first.c_str()) * 1000)};
     line >> who;
-    if (who != "site") {
+    if (who.starts_with("site")) {
+        deed.site = static_cast<size_t>(atoi(who.c_str() + strlen("site")));
+    } else {
         deed.unit = static_cast<unsigned>(atoi(who.c_str()));
         line >> deed.verb;
     }
@@ -136,8 +145,8 @@ struct Player {
 
     void note(const std::string& text) const {
         char head[40];
-        const uint32_t tenths = fleetUser_NowMs() / 100;
-        snprintf(head, sizeof head, "%4u.%u  %u  ", tenths / 10, tenths % 10, unit);
+        const uint32_t ms = fleetUser_NowMs();
+        snprintf(head, sizeof head, "%4u.%03u  %u  ", ms / 1000, ms % 1000, unit);
         const std::string line = head + text + "\n";
         if (write(diary, line.data(), line.size()) < 0) abort();
     }
@@ -165,7 +174,9 @@ struct Player {
     void perform(const Deed& deed) {
         note("> " + deed.verb + (deed.verb.empty() ? "site " : " ") + deed.rest);
         if (deed.unit == 0) {
-            for (const auto& site : sites) site->type(deed.rest);
+            for (size_t i = 0; i < sites.size(); i++) {
+                if (deed.site == 0 || deed.site == i + 1) sites[i]->type(deed.rest);
+            }
         } else if (deed.verb == "panel") {
             static constinit SimEvent ignition{.run = [](SimEvent*) { panel_Do("ignition on"); }};
             if (deed.rest == "ignition off")
@@ -182,8 +193,8 @@ struct Player {
     }
 
     void look() {
-        silentLooks = sim_TransmitsWithin(LOOK_MS) ? 0 : silentLooks + 1;
-        const bool isBetweenBursts = silentLooks > 0 && silentLooks < 6;
+        silentLooks = sim_TransmitsWithin(scene.lookMs) ? 0 : silentLooks + 1;
+        const bool isBetweenBursts = silentLooks > 0 && silentLooks * scene.lookMs <= DMR_GAP_MS;
         if (!isBetweenBursts) noteNew(sent, silentLooks == 0 ? "sends" : "is silent", "");
         noteNew(shown, simPanel_Text(), "shows ");
         std::string audio = audioPage_Text();
@@ -240,8 +251,8 @@ void playStarts(Player player) {
 
 void play(const Scene& scene, int diary) {
     Sites sites;
-    for (const std::string& kind : scene.sites)
-        sites.push_back(std::make_unique<SimSite>(kind.c_str()));
+    for (const auto& [kind, number] : scene.sites)
+        sites.push_back(std::make_unique<SimSite>(kind.c_str(), number));
     std::vector<FleetRadio> radios;
     for (unsigned unit = 1; unit <= scene.radios; unit++) {
         radios.push_back({[&, unit] {
@@ -273,15 +284,16 @@ TEST(Play, SaysWhatEachRadioShowsHearsAndSends) {
     rewind(diary);
     std::string told;
     for (char line[200]; fgets(line, sizeof line, diary) != nullptr;) {
+        constexpr size_t TIME = 10;
         if (strstr(line, " 2  starts") || strstr(line, " hears ") || strstr(line, " sends"))
-            told += line;
+            told += &line[TIME];
     }
     fclose(diary);
     EXPECT_EQ(told,
-              "   0.3  2  starts\n"
-              "   3.1  2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
-              "   3.1  1  sends\n"
-              "   5.1  2  starts\n"
-              "   5.6  2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
-              "   8.1  2  hears speaker closed\n");
+              "2  starts\n"
+              "2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
+              "1  sends\n"
+              "2  starts\n"
+              "2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
+              "2  hears speaker closed\n");
 }
