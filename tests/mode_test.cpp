@@ -5,6 +5,9 @@
 #include "hal/serial/serialChannels.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
+#include "pers/core/persNotices.h"
+#include "pers/emergency/emergency.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "personality/pages.h"
 #include "platform/crashDump.h"
@@ -95,6 +98,46 @@ TEST(Mode, AnotherModeHoldsForOneStart) {
     EXPECT_EQ(end, SIM_RESTARTED);
     expectStart(0, PERS_MODE_TRUNKED, START_TO_PROGRAM);
     expectStart(0, PERS_MODE_NORMAL, START_TO_PROGRAM);
+}
+
+// Also if it begins while the radio goes down, and once the radio has stopped by a fault.
+TEST(Mode, AnEmergencyOutlastsARestart) {
+    constexpr uint32_t FAULT = 1000;
+    const auto expectEmergency = [](bool isOn, bool isSilent) {
+        const SimEnd end = sim_Boot(~0u, [=] {
+            sim_RestartRadio();
+            sim_RunFor(8000);
+            EXPECT_EQ(sysman_IsInEmergency(), isOn);
+            EXPECT_EQ(emergency_GetKind() == EMERGENCY_KIND_SILENT, isOn && isSilent);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            sim_RunFor(5000);
+            EXPECT_FALSE(sysman_IsInEmergency());
+        });
+        EXPECT_EQ(end, SIM_FINISHED);
+    };
+    for (const uint32_t ms : {0u, 5u, 20u, 50u, 100u, 200u, FAULT}) {
+        for (const bool isSilent : {false, true}) {
+            SCOPED_TRACE(std::to_string(ms) + (isSilent ? " ms, silent" : " ms"));
+            sim_MakeRadio();
+            const SimEnd end = sim_Boot(~0u, [=] {
+                sim_StartRadio();
+                sim_RunFor(3000);
+                if (ms != FAULT)
+                    osMsg_Call<pers_PostRequest1d38>(TASK_ID_PERS, START_MODE_CONVENTIONAL, 0u,
+                                                     true);
+                if (ms != 0) sim_RunFor(ms);
+                pers_PostFor(
+                    REQUESTER_UI,
+                    EmergencyRequest{.code = isSilent ? EMERGENCY_START_SILENT : EMERGENCY_START});
+                sim_RunFor(2000);
+                if (ms == FAULT) sysErr_FatalStop();
+                sim_RunFor(20'000);
+            });
+            EXPECT_EQ(end, ms == FAULT ? SIM_STOPPED : SIM_RESTARTED);
+            expectEmergency(true, isSilent);
+            expectEmergency(false, isSilent);
+        }
+    }
 }
 
 TEST(Mode, GivesAPortToWhomTheSettingsName) {

@@ -302,6 +302,11 @@ bool sysman_IsInEmergency() {
     return pers_AreBothFlagsSet() || emerg_IsActive() || emerg_IsCountingDown();
 }
 
+EmergencyRequestCode sysman_EmergencyWanted() {
+    const EmergencyRequestCode onChannel = emergency_Wanted();
+    return onChannel == EMERGENCY_CANCEL ? emerg_Wanted() : onChannel;
+}
+
 void sysman_LoadReportFlag() {
     uint8_t stored = 0;
     persStore_ReadItem(PERS_ITEM_REPORT_PENDING, &stored, sizeof stored);

@@ -2,6 +2,7 @@
 // hands over what it doesn't serve itself.
 #pragma once
 #include "cp/task/cpMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
 
 void sysman_OnCommonMessage(const TaskMessageBody& body);
@@ -9,7 +10,8 @@ void sysman_OnCommonMessage(const TaskMessageBody& body);
 // An error report waits to be fetched.
 void sysman_LoadReportFlag();
 bool sysman_IsReportPending();
-bool sysman_IsInEmergency();    // on whichever system
+bool sysman_IsInEmergency();                    // on whichever system
+EmergencyRequestCode sysman_EmergencyWanted();  // and nobody has ended it; none: a cancel
 void sysman_MarkModeEntered();  // from now on the first report moves the radio to its start channel
 
 void sysman_SendCpSetting(AudioSource source, bool on);  // silences a source of audio, or not

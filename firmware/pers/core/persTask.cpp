@@ -31,6 +31,7 @@
 #include "pers/core/relay.h"
 #include "pers/core/testEntry.h"
 #include "pers/emergency/alarmMonitor.h"
+#include "pers/lines/inputFunctions.h"
 #include "pers/messages/positionHost.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osVersion.h"
@@ -140,6 +141,7 @@ void sysman_DispatchMessage(const TaskMessageBody& body) {
     if (geoZone_OnPersMessage(body)) return;
     route(body);
     api_OnPersMessage(body);
+    inFn_KeepEmergency();
 }
 
 void sysman_StartApi() { api_Start(); }

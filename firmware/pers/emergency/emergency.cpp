@@ -377,6 +377,11 @@ void emergency_OnInputMessage(uint32_t inputType, Requester requester) {
 }
 
 bool pers_AreBothFlagsSet() { return !isIn(IDLE); }
+EmergencyRequestCode emergency_Wanted() {
+    if (!self.start && (isIn(IDLE) || isEnding())) return EMERGENCY_CANCEL;
+    const EmergencyKind kind = self.start ? self.start->emergencyKind : self.record.emergencyKind;
+    return kind == EMERGENCY_KIND_SILENT ? EMERGENCY_START_SILENT : EMERGENCY_START;
+}
 bool emergency_IsPriorityHold() {
     return isIn(CALLS) && emergRepeat_IsRunning() && emergency_Setting(emergency_mayChangeChannel);
 }

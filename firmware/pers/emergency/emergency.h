@@ -20,9 +20,10 @@ bool emergency_Request(EmergencyKind wanted, Requester requester, EmergencySourc
 void emergency_OnRequestMessage(const EmergencyRequest& request);
 void emergency_OnInputMessage(uint32_t inputType, Requester requester);
 
-bool pers_AreBothFlagsSet();      // an emergency runs
-bool emergency_IsPriorityHold();  // and may still move to another channel
-bool emergency_IsInState15();     // it gives the radio back
+bool pers_AreBothFlagsSet();              // an emergency runs
+EmergencyRequestCode emergency_Wanted();  // the one that nobody has ended; none: a cancel
+bool emergency_IsPriorityHold();          // and may still move to another channel
+bool emergency_IsInState15();             // it gives the radio back
 EmergencyKind emergency_GetKind();
 
 // A selective call ends it, with the mark or to the radio's third address. The call waits for

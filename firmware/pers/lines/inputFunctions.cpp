@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "cp/task/cpMessages.h"
+#include "cp/task/powerDown.h"
 #include "cp/task/statusInputs.h"
 #include "cp/task/stunKill.h"
 #include "pers/core/activityReport.h"
@@ -18,6 +19,7 @@
 #include "pers/lines/outputFunctions.h"
 #include "pers/lines/selectionLines.h"
 #include "pers/messages/dataPortReg.h"
+#include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "settings/radio.h"
@@ -149,8 +151,15 @@ void onEmergency(const InputFunctionEvent& event) {
     if (line.isPressed) osTimer_Start(line.held, EMERGENCY_HELD_MS);
 }
 
+uint8_t& keptEmergency() {
+    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->helpWanted;
+}
+
 void startEmergencyLine() {
     auto& emergency = self.emergency;
+    // One that may itself stop the radio doesn't do so for ever.
+    if (keptEmergency() != 0 && osTask_HasRestarted() && sysErr_FatalCounter() <= 1)
+        emergency.atStart = static_cast<EmergencyRequestCode>(keptEmergency());
     emergency.held = osTimer_CreateFunction([] { osMsg_Call<onEmergencyHeld>(TASK_ID_PERS); });
     const InputLine line = ioFn_FindLineByFunction(INPUT_FN_EMERGENCY);
     if (line.isActive && line.parameter == LINE_STARTS) emergency.atStart = EMERGENCY_TOGGLE;
@@ -366,6 +375,23 @@ bool inFn_HoldIsActive() {
 EmergencyRequestCode inFn_HoldState() { return self.emergency.atStart; }
 void inFn_HoldOverride() { self.emergency.runs = true; }
 void inFn_HoldRelease() { self.emergency.runs = false; }
+
+void inFn_KeepEmergency() {
+    if (self.emergency.atStart != EMERGENCY_CANCEL) return;  // it waits for the radio
+    const EmergencyRequestCode wanted = sysman_EmergencyWanted();
+    if (wanted != EMERGENCY_CANCEL) {
+        keptEmergency() = wanted;
+    } else if (!powerDown_IsUnderway()) {
+        keptEmergency() = 0;
+    }
+}
+void inFn_KeepRequest(const EmergencyRequest& request) {
+    const bool isSilent =
+        request.code == EMERGENCY_SILENT || request.code == EMERGENCY_START_SILENT;
+    keptEmergency() = isSilent ? EMERGENCY_START_SILENT : EMERGENCY_START;
+    if (request.code == EMERGENCY_CANCEL) keptEmergency() = 0;
+}
+
 void inFn_OnEmergencyOver() {
     if (self.goesOffLater) goOffWithoutDriver();
     inFn_ReminderArm();  // it hasn't run meanwhile

@@ -17,7 +17,10 @@ bool inFn_HoldIsActive();
 EmergencyRequestCode inFn_HoldState();  // what it asked for at switch-on; at rest a cancel
 void inFn_HoldOverride();               // an emergency runs, whoever began it: a press cancels it
 void inFn_HoldRelease();                // it ends
-void inFn_OnEmergencyOver();            // and none follows: a radio without its driver goes off
+// It outlasts a restart, whatever the cause, unless the radio has been switched off.
+void inFn_KeepEmergency();                               // behind each message of PERS
+void inFn_KeepRequest(const EmergencyRequest& request);  // while the radio goes down
+void inFn_OnEmergencyOver();  // and none follows: a radio without its driver goes off
 
 bool inFn_IsDriverPresent();  // INPUT_FN_PRESENCE_2 is active
 

@@ -451,6 +451,7 @@ bool emerg_Trigger(bool mayCountDown) {
         return false;
     }
     self.wish = WISH_COUNTDOWN;
+    self.isSilent = false;
     emerg_OnRadioFree();
     return true;
 }
@@ -550,6 +551,10 @@ bool emerg_IsActive() {
     return self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT && !isEnding();
 }
 bool emerg_IsCountingDown() { return self.machine.state == EMERG_WAIT_SLOT; }
+EmergencyRequestCode emerg_Wanted() {
+    if (!emerg_IsActive() && !emerg_IsCountingDown()) return EMERGENCY_CANCEL;
+    return self.isSilent ? EMERGENCY_START_SILENT : EMERGENCY_START;
+}
 bool emerg_WasOnlyStatus() { return self.machine.state == EMERG_WAIT; }
 bool emerg_IsTransmitting() { return self.cycle == CYCLE_TRANSMITS; }
 bool emerg_AlarmSent() { return self.alarmSent; }

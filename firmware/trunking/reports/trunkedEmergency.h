@@ -1,6 +1,7 @@
 // An emergency on a trunked system (emerg_): a countdown, the alarm status, the call to the
 // emergency address, and then turns of transmitting and listening. In the task PERS.
 #pragma once
+#include "pers/interface/emergencyMessages.h"
 #include "trunking/calls/callRecord.h"
 #include "trunking/dialling/trunkDirectory.h"
 
@@ -32,7 +33,8 @@ void emerg_OnKeyEnd();
 
 bool emerg_IsActive();  // its countdown is over, and nobody has ended it
 bool emerg_IsCountingDown();
-bool emerg_WasOnlyStatus();  // it has sent one, and stays active without a call
+EmergencyRequestCode emerg_Wanted();  // the one that nobody has ended; none: a cancel
+bool emerg_WasOnlyStatus();           // it has sent one, and stays active without a call
 bool emerg_IsTransmitting();
 bool emerg_AlarmSent();
 bool emerg_IsStepTimerRunning();  // it is about to call again
