@@ -169,6 +169,21 @@ TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
         onDmrWith({}));
 }
 
+TEST(DmrServices, ACallForHelpThatNobodySawIsInTheCallLog) {
+    const auto isShown = [](const char* text) {
+        return [text] { EXPECT_EQ(simPanel_Text(), text); };
+    };
+    const auto clears = [] { simPanel_Press("left"); };
+    sim_PlayScript(
+        {
+            {{{"f20"}}, 3000, {"p03"}},
+            {{{"f22"}}, 60'000, {"p04 p3A", "p3A", "p3A"}},
+            {{{}, {isShown("Emergency call / Unit 2001 / Clear  Call"), clears}}, 1000, {}},
+            {{{}, {isShown("Emergency call / Unit 2001 / Clear  Call log")}}, 0, {}},
+        },
+        onDmrWith({}));
+}
+
 // Whoever dials a number while it stands there talks to that unit, and not to his whole group.
 TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCalls) {
     const auto asker = [] {

@@ -207,7 +207,9 @@ void homeAlt_OnUiMode() {
 
 void homeAlt_OnCallInfo() {
     const UiCallRecord& call = uiState_Call();
-    set(self.infoX, call.source == STATUS_KIND_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_CALLED_BY);
+    UiText caption = call.source == STATUS_KIND_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_CALLED_BY;
+    if (uiState_CallIsGroupKind()) caption = TEXT_EMERGENCY_CALL_FROM;
+    set(self.infoX, caption);
     set(self.infoY, uiState_NameOf(call.slot));
     if (call.style & CALL_STYLE_SHOWS_PARTY)
         setParty(self.infoY[0] != '\0' ? self.infoX : self.infoY, call);
