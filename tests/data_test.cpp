@@ -68,7 +68,7 @@ TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
             {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
             {{{"d012346"}}, 3000, {}},
             {{{}, {}, {HELLO}}, 2000, {"", HAS_HELLO, ARRIVED}},
-            {{{HELLO}}, 30000, {"p3A " + ARRIVED, HAS_HELLO, ""}},  // once its own call is over
+            {{{HELLO}}, 35000, {"p3A " + ARRIVED, HAS_HELLO, ""}},  // once its own call is over
         },
         leadIn);
 }

@@ -1,6 +1,7 @@
 // What the directory and the menus keep for a channel: calls by DTMF, presets, one's own status.
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "settings/channels.h"
 #include "settings/position.h"
 #include "settings/signalling.h"
 #include "sim/board/rfBlock.h"
@@ -39,11 +40,12 @@ TEST(StoredCall, IsDialledAndEndedOnlyWhereItIsConnected) {
         const char* name;
         void (*answer)();
         const char* sends;
+        const char* sendsLater;  // once nobody has said anything for long
     } cases[] = {
-        {"send", [] { simPanel_Press("right"); }, "Simplex "},
-        {"cancel", [] { simPanel_Press("left"); }, "Simplex "},
-        {"another channel", [] { SimController().ask("g3"); }, ""},
-        {"a scan", [] { SimController().ask("g040011"); }, ""},
+        {"send", [] { simPanel_Press("right"); }, "Simplex ", "Simplex "},
+        {"cancel", [] { simPanel_Press("left"); }, "Simplex ", ""},
+        {"another channel", [] { SimController().ask("g3"); }, "Simplex ", ""},
+        {"a scan", [] { SimController().ask("g040011"); }, "Simplex ", ""},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);
@@ -53,7 +55,7 @@ TEST(StoredCall, IsDialledAndEndedOnlyWhereItIsConnected) {
             row.answer();
             EXPECT_EQ(sendsWithin(5000), row.sends);
             EXPECT_EQ(simPanel_Text().find("Send this call?"), std::string::npos);
-            EXPECT_EQ(sendsWithin(45'000), "");
+            EXPECT_EQ(sendsWithin(45'000), row.sendsLater);
         }));
     }
 }
@@ -79,6 +81,43 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
              simPanel_Press("left");
          },
          "In call / End", "111222333"},
+        {"by an emergency right behind", 4000,
+         [] {
+             SimController port;
+             port.ask("c");
+             port.ask("f20", 2000);
+             port.ask("f22", 6000);
+         },
+         "In call / End", "111222333"},
+        {"while others are heard, who bar the transmitter", 4000,
+         [] {
+             scene_Carrier(SIMPLEX);
+             sim_RunFor(1000);
+             simPanel_Press("left");
+             sim_RunFor(2000);
+             scene_Silence(SIMPLEX);
+         },
+         "In call / End", "111222333"},
+        {"by going to another channel and back", 4000,
+         [] {
+             SimController().ask("g3", 2000);
+             SimController().ask("g1");
+         },
+         "In call / End", "111222333"},
+        {"by a scan", 4000,
+         [] {
+             simPanel_Press("f2");
+             sim_RunFor(5000);
+             simPanel_Press("f2");
+         },
+         "In call / End", "111222333"},
+        {"by an emergency while it dials", 500,
+         [] {
+             SimController port;
+             port.ask("f20", 2000);
+             port.ask("f22", 6000);
+         },
+         "Calling / Cancel", "11122333"},
         {"before it has dialled", 0, [] { SimController().ask("c"); },
          "Send this call? / Cancel  Send", "111333"},
         {"by saying nothing", 0, [] { sim_RunFor(30'000); }, "Send this call? / Cancel  Send",
@@ -97,7 +136,11 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
             row.end();
             EXPECT_EQ(user_Waits(5000), USER_HOME);
         };
-        const std::string air = sim_Fleet({{caller, scene_AddStoredCall}});
+        const auto prepare = [](Personality& pages) {
+            scene_AddStoredCall(pages);
+            pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        };
+        const std::string air = sim_Fleet({{caller, prepare}});
         std::string digits;
         const std::string tone = "  tone ";
         for (size_t at = 0; (at = air.find(tone, at)) != air.npos; at++) {

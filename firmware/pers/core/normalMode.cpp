@@ -77,7 +77,6 @@ void onCallEvent(const SignallingReceived& message) {
 
 void onMonitorOff() {
     pers_AskDisplaceableService();
-    sendJob_HangUpUndialled();
     callFlag_EndNow(false);
 }
 

@@ -7,6 +7,7 @@
 #include "pers/calls/callRequests.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/messages/openLines.h"
 #include "pers/messages/toneSend.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/boundedList.h"
@@ -27,6 +28,7 @@ struct SendJob {
     bool isQueued;  // its service hasn't started yet
     bool stopsEarly;
     bool hangsUp;  // as soon as its tones have gone out
+    bool mayBeConnected;
     CallClient client;
     ChannelEntry channel;
     uint16_t key;
@@ -129,18 +131,21 @@ void setResult(SendJob& job, CallOutcome outcome, CallFailure result) {
     job.result = result;
 }
 
-void sendJob_Stop(SendJob& job) {
+void stop(SendJob& job, bool hangsUp) {
     if (job.state == JOB_IDLE || job.isQueued || job.kind == TONE_SEND_LIVE) return;
     setResult(job, CALL_CANCELLED, CALL_STOPPED);
     job.stopsEarly = true;
     if (job.state != JOB_ON_AIR) return;
+    if (hangsUp) openLine_HangUp(job.channel, job.key);
     sendJob_Finish(job);
     sendJob_RemoveKey(job.key);
 }
+void sendJob_Stop(SendJob& job) { stop(job, true); }
 
+// The line is the newer call's.
 void sendJob_StopOthers(const SendJob& job) {
     for (SendJob& other : self.jobs) {
-        if (&other != &job) sendJob_Stop(other);
+        if (&other != &job) stop(other, false);
     }
 }
 
@@ -163,10 +168,9 @@ void awaitWordToDial(SendJob& job) {
     osTimer_Start(job.timer, DIAL_WITHIN_MS);
 }
 
-void hangUp(uint16_t key, ChannelEntry channel);
-
 void onSent(SendJob& job) {
-    if (job.hangsUp) hangUp(job.key, job.channel);
+    if (job.hangsUp) openLine_HangUp(job.channel, job.key);
+    if (job.state == JOB_WAITING) setResult(job, CALL_DONE, CALL_NO_REASON);
     if (job.state == JOB_WAITING || job.hangsUp) {
         sendJob_RemoveKey(job.key);
     } else if (job.kind != TONE_SEND_LIVE) {
@@ -194,6 +198,7 @@ void sendJob_OnSendResult(SendJob* job, ToneSendResult result) {
         return tellService(INDICATION_TONE_JOB_MOVED_ON);
     }
     setResult(*job, CALL_FAILED, CALL_REFUSED);
+    if (job->mayBeConnected) openLine_HangUp(job->channel, job->key);
     sendJob_RemoveKey(job->key);
     sendJob_Finish(*job);
     tellService(INDICATION_TONES_FAILED);
@@ -204,6 +209,7 @@ void sendJob_OnStarted(SendJob* job) {
         sendJob_AddKey(*job);
         if (job->liveOps->started) job->liveOps->started();
     } else if (job->mode != JOB_DISCONNECTS) {
+        job->mayBeConnected = true;
         callReq_PostProgress(job->client.requester, job->channel);
     }
 }
@@ -304,9 +310,11 @@ SendJob* findJob(Requester requester, uint16_t key) {
 void sendJob_Submit(const SendJob& wanted) {
     SendJob* job = findJob(wanted.client.requester, wanted.key);
     if (!job) return callReq_Complete(wanted.client, CALL_FAILED, CALL_REFUSED);
+    if (wanted.mode == JOB_CONNECTS) openLine_Reuse(wanted.channel);
     const SendJob former = std::exchange(*job, wanted);
     job->state = former.state;
     job->timer = former.timer;
+    job->mayBeConnected = former.state == JOB_ON_AIR && wanted.mode != JOB_DISCONNECTS;
     job->isQueued = true;
     self.newest = job;
     auto* service = osHeap_New<JobService>();
@@ -314,15 +322,11 @@ void sendJob_Submit(const SendJob& wanted) {
     pers_StartService(job->channel, SERVICE_TONES, job->client.requester, service, serviceHandlers);
 }
 
-void submitFromMenu(ChannelEntry channel, uint16_t key, SendJobMode mode) {
-    sendJob_SubmitStored({{baseLib_OwnUnitAddress(), 0}, nullptr, SEND_ROUTE_TONES}, channel, key,
-                         mode);
-}
-
-// Behind whatever else the present message ends.
-void hangUp(uint16_t key, ChannelEntry channel) {
-    if (!dbGet_HasStatusDigits(channel, key)) return;
-    osMsg_Call<submitFromMenu>(TASK_ID_PERS, channel, key, JOB_DISCONNECTS);
+// The connection stands until its digits have gone out, if there are such.
+void disconnect(const Connection& connection) {
+    if (openLine_HangUp(connection.channel, connection.key)) return;
+    sendJob_RemoveKey(connection.key);
+    if (pers_CurrentServiceKind() == SERVICE_TONES) pers_RaiseIndication(INDICATION_LIVE_TONE_OVER);
 }
 
 }  // namespace
@@ -370,7 +374,9 @@ void sendJob_Refresh() {
     for (SendJob& job : self.jobs) {
         if (job.state == JOB_ON_AIR) sendJob_Stop(job);
     }
-    self.connections = {};
+    for (const auto& [key, channel] : std::exchange(self.connections, {})) {
+        openLine_HangUp(channel, key);
+    }
     sendJob_UpdateOnAir();
 }
 void sendJob_OnNormalTimer() { sendJob_Refresh(); }
@@ -383,20 +389,11 @@ void sendJob_HangUp() {
         if (isSent(job)) job.hangsUp = true;
     }
     if (std::ranges::any_of(self.jobs, isSent)) return;
-    for (const auto& [key, channel] : self.connections) hangUp(key, channel);
-}
-void sendJob_HangUpUndialled() {
-    for (const SendJob& job : self.jobs) {
-        if (job.state == JOB_ON_AIR) hangUp(job.key, job.channel);
-    }
+    for (const auto& [key, channel] : self.connections) openLine_HangUp(channel, key);
 }
 
 void sendJob_OnKeyRequest() {
-    if (!sendJob_AnyOnAir()) return;
-    const auto [key, channel] = self.connections[0];
-    if (dbGet_HasStatusDigits(channel, key)) return submitFromMenu(channel, key, JOB_DISCONNECTS);
-    sendJob_RemoveKey(key);
-    if (pers_CurrentServiceKind() == SERVICE_TONES) pers_RaiseIndication(INDICATION_LIVE_TONE_OVER);
+    if (sendJob_AnyOnAir()) disconnect(self.connections[0]);
 }
 
 // The answer whether to dial. It comes too late when the connection has ended meanwhile.
@@ -406,13 +403,14 @@ void sendJob_OnStoredRequest(const ToneSendRequest& request) {
         return connection.key == request.value && connection.channel == request.target;
     };
     if (std::ranges::none_of(self.connections, isAsked)) return;
-    submitFromMenu(ChannelEntry(request.target), request.value,
-                   static_cast<SendJobMode>(request.subject));
+    const ChannelEntry channel{request.target};
+    const auto target = static_cast<uint16_t>(request.value);
+    if (request.subject == JOB_DISCONNECTS) return disconnect({target, channel});
+    sendJob_SubmitStored({{baseLib_OwnUnitAddress(), 0}, nullptr, SEND_ROUTE_TONES}, channel,
+                         target, JOB_DIALS);
 }
 
 void sendJob_OnTimeoutMessage(const SendJobLate& message) {
     SendJob& job = *message.job;
-    if (job.state != JOB_ON_AIR || osTimer_IsRunning(job.timer)) return;
-    hangUp(job.key, job.channel);
-    sendJob_Stop(job);
+    if (job.state == JOB_ON_AIR && !osTimer_IsRunning(job.timer)) sendJob_Stop(job);
 }

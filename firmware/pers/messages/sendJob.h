@@ -1,6 +1,6 @@
 // Jobs that send DTMF: a text, stored digits, or keys as they are pressed. Such tones mostly
-// connect the channel to a telephone line; the connection stands until the monitor closes, and
-// meanwhile PTT calls nobody first. In the task PERS.
+// connect the channel to a telephone line; the connection stands until the monitor closes or the
+// radio goes to another channel, and meanwhile PTT calls nobody first. In the task PERS.
 #pragma once
 #include "pers/calls/callRecords.h"
 #include "pers/interface/dialMessages.h"
@@ -24,12 +24,11 @@ void sendJob_SubmitLive(const CallClient& client, ChannelEntry channel, const Si
 void sendJob_StopAll();
 bool sendJob_AnyOnAir();        // a connection stands
 void sendJob_ShowConnection();  // if there is one; also after something else has been shown
-void sendJob_Refresh();         // it doesn't outlast its channel
-void sendJob_OnNormalTimer();   // nor the monitor
+void sendJob_Refresh();         // another channel: hangs up
+void sendJob_OnNormalTimer();   // the monitor is off: the same
 
 // Sends the digits that disconnect, if there are such, once the call has been ended here.
 void sendJob_HangUp();
-void sendJob_HangUpUndialled();  // only where the user hasn't said whether to dial
 
 void sendJob_OnKeyRequest();  // the user disconnects
 void sendJob_OnStoredRequest(const ToneSendRequest& request);

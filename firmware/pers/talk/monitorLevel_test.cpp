@@ -47,7 +47,7 @@ TEST(MonitorLevel, FollowsTheUserTheTimeAndTheChannel) {
              transmit();
          },
          60, 1},
-        {"and goes on", stopTransmitting, 4, 1},
+        {"and begins anew", stopTransmitting, 9, 1},
         {"to its end", nullptr, 1, 0},
         {"two want it open",
          [] {

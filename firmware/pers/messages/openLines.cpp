@@ -1,0 +1,76 @@
+#include "pers/messages/openLines.h"
+
+#include <algorithm>
+
+#include "pers/emergency/emergency.h"
+#include "pers/messages/sendJob.h"
+#include "platform/BaseLibrary/boundedList.h"
+#include "platform/BaseLibrary/numbers.h"
+#include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
+
+namespace {
+
+constexpr size_t MOST_LINES = 4;
+constexpr uint32_t RETRY_MS = 5000;
+constexpr uint8_t MOST_TRIES = 12;
+
+struct OpenLine {
+    ChannelEntry channel;
+    uint16_t target;
+    uint8_t tries;
+};
+
+constinit struct {
+    BoundedList<OpenLine, MOST_LINES> lines;
+    bool isSending;  // for the first one
+    SoftTimer* retry;
+} self{};
+
+void next();
+void postNext() { osMsg_Call<next>(TASK_ID_PERS); }
+
+void awaitRetry() {
+    if (!self.retry) self.retry = osTimer_CreateFunction(postNext);
+    osTimer_Start(self.retry, RETRY_MS);
+}
+
+void onEnded(CallOutcome outcome) {
+    self.isSending = false;
+    if (outcome == CALL_DONE) self.lines[0].tries = MOST_TRIES;
+    awaitRetry();
+}
+
+// Its user hears only of the last failure.
+void next() {
+    if (self.isSending) return;
+    while (!self.lines.empty() && self.lines[0].tries == MOST_TRIES) self.lines.dropFirst();
+    if (self.lines.empty()) return;
+    if (pers_AreBothFlagsSet()) return awaitRetry();
+    OpenLine& line = self.lines[0];
+    self.isSending = true;
+    const bool isLast = ++line.tries == MOST_TRIES;
+    const CallClient client{
+        {baseLib_OwnUnitAddress(), 0},
+        [](CallOutcome outcome, CallFailure) { osMsg_Call<onEnded>(TASK_ID_PERS, outcome); },
+        isLast ? SEND_ROUTE_TONES : SEND_ROUTE_NONE};
+    sendJob_SubmitStored(client, line.channel, line.target, JOB_DISCONNECTS);
+}
+
+}  // namespace
+
+bool openLine_HangUp(ChannelEntry channel, uint16_t target) {
+    if (dbGet_StatusDigitCount(channel, target, TONE_PART_DISCONNECT) == 0) return false;
+    const bool isKnown = std::ranges::any_of(self.lines, [&](const OpenLine& line) {
+        return line.channel == channel && line.target == target && line.tries != MOST_TRIES;
+    });
+    if (!isKnown) self.lines.add({channel, target});
+    postNext();  // behind whatever else the present message ends
+    return true;
+}
+
+void openLine_Reuse(ChannelEntry channel) {
+    for (OpenLine& line : self.lines) {
+        if (line.channel == channel) line.tries = MOST_TRIES;
+    }
+}

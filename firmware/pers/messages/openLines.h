@@ -1,0 +1,8 @@
+// Telephone lines that the user has left. The digits that disconnect one go out as soon as its
+// channel and an emergency allow it; somebody pays for a line that stays open. In the task PERS.
+#pragma once
+#include "storage/config/channelNumbers.h"
+
+// A target of table dtmfStatus. False: it needs no digits.
+bool openLine_HangUp(ChannelEntry channel, uint16_t target);
+void openLine_Reuse(ChannelEntry channel);  // another call begins there
