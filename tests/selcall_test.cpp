@@ -178,6 +178,22 @@ TEST(Selcall, OfTheTalkKeyIsFollowedByWhatItsUserSays) {
     }
 }
 
+TEST(Selcall, OfTheTalkKeyThatMayNotGoOutIsRefusedAloud) {
+    Personality pages = pages_Default();
+    constexpr uint16_t ACCESSORY = 1;
+    pages.set(transmitKey_callsFirst, ACCESSORY, 0, 1);
+    pages.set(channel_callRing, SELECTIVE, 0, sim_AddRing(pages, 0, {"Shop"}, 1));
+    pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController().ask("g010005", 500);
+        panel_Do("carrier 441.5 -70");
+        sim_RunFor(500);
+        buttons_Talk(true);
+        sim_RunFor(500);
+        EXPECT_EQ(simPanel_Text(), "Cannot transmit / Clear");
+    }));
+}
+
 TEST(Selcall, ComposesAStoredCallForTheDsp) {
     constexpr uint16_t WORKSHOP = 1;
     Personality pages = pages_Default();

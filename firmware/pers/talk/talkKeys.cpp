@@ -234,11 +234,7 @@ void onCalled(CallOutcome outcome, CallFailure result) {
                 SendOutcome{.outcome = outcome, .value = result, .route = SEND_ROUTE_CALL});
         }
         if (noneToMake) key.hasCalled = false;
-        if (talks) {
-            connect(key);
-        } else {
-            finish(key);
-        }
+        talks ? connect(key) : refuse(key);
     }
     if (!anyWaits || !linkSlot_AnyBusy()) pers_RaiseIndication(INDICATION_TALK_OVER);
 }
