@@ -184,6 +184,10 @@ void dmrCall_PostDmrResume() { dmrConv_PostEndCall(); }
 void dmrCall_RegisterAlertReport() { dmrConv_SetTextReceiver(toPers<persRx_OnRecord>); }
 
 void dmrCall_StartService(const DmrCallRequest& request) {
+    if (!pers_IsProfileType6(request.channel)) {
+        if (request.started) request.started(CALL_FAILED, CALL_REFUSED);
+        return tell(JOB_FAILED, JOB_NOT_ALLOWED);
+    }
     auto* kept = osHeap_New<DmrCallRequest>();
     *kept = request;
     pers_StartService(request.channel, request.serviceKind, request.requester, kept, callService);
