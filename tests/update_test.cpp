@@ -23,9 +23,13 @@
 #include "service/testmode/console.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
+#include "settings/directory.h"
 #include "settings/dmrChannels.h"
+#include "settings/dmrSystems.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
+#include "settings/systems.h"
+#include "settings/zones.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/clock.h"
@@ -38,6 +42,7 @@
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
 #include "storage/config/paramEdit.h"
+#include "storage/config/paramLinks.h"
 #include "storage/config/persStore.h"
 #include "ui/engine/uiState.h"
 
@@ -1043,4 +1048,63 @@ TEST_F(Update, LeavesWhatHasComeForItsUser) {
     EXPECT_EQ(serve(countCalls), "1");
     EXPECT_EQ(rollBack(), OLD);
     EXPECT_EQ(serve(countCalls), "1");
+}
+
+// An update moves them with its settings, and its undo moves them back.
+TEST_F(Update, ItsUndoLeavesTheContactsThatItsUserHasSavedSince) {
+    constexpr uint16_t ANN = 0, BOB = 1, CY = 2, DAN = 3;
+    constexpr uint32_t DMR = 0, MPT = 1;
+    const auto name = [](const char* text) {
+        std::array<uint8_t, 32> letters{};
+        std::copy_n(text, strlen(text), letters.begin());
+        return letters;
+    };
+    static const auto contacts = [](UpdateServer&) {
+        std::string found;
+        for (uint16_t contact = ANN; contact <= DAN; contact++) {
+            char text[40] = "", system[40] = "nowhere";
+            paramDb_ReadText(userEntry_name, contact, text);
+            const uint32_t number = paramDb_ReadField(userTrunk_system, contact);
+            const uint16_t record = paramDb_FindFirst({{system_number, number}});
+            if (record != PARAM_NO_RECORD)
+                paramDb_ReadText(listItem_name, paramDb_ReadField(system_name, record), system);
+            if (text[0] != '\0') found += std::string(text) + " in " + system + ", ";
+        }
+        return found;
+    };
+    const auto save = [&](const std::vector<std::tuple<uint16_t, const char*, uint32_t>>& entries) {
+        serve([&](UpdateServer&) {
+            ParamDbEditSession* edit;
+            EXPECT_TRUE(paramDb_BeginEdit(1, &edit, true));
+            for (const auto& [contact, text, system] : entries) {
+                paramDb_WriteArray(edit, userEntry_name, contact, 32, PARAM_BYTES,
+                                   name(text).data());
+                EXPECT_EQ(paramDb_WaitEdit(edit), 0u);
+                paramDb_WriteField(edit, userTrunk_kind, contact, 0, ENTRY_TRUNK_KIND_UNIT);
+                EXPECT_EQ(paramDb_WaitEdit(edit), 0u);
+                paramDb_WriteField(edit, userTrunk_system, contact, 0, system);
+                EXPECT_EQ(paramDb_WaitEdit(edit), 0u);
+            }
+            EXPECT_EQ(paramDb_CommitEdit(&edit), 0u);
+            sim_RunFor(3000);
+            return "";
+        });
+    };
+    const Personality before = simUpdates_Pages();
+    Personality after = before;
+    const auto& links = before.records.at(table_system)[DMR].fields;
+    after.set(listItem_name, links[system_name & 0xFF][0], "City");
+    after.set(dmrNetwork_network, 0, 0, 77);
+
+    save({{ANN, "Ann", DMR}, {DAN, "Dan", MPT}});
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
+    EXPECT_EQ(activate(), OLD);
+    EXPECT_EQ(serve(contacts), "Ann in nowhere, Dan in MPT1327, ");
+    save({{BOB, "Bob", DMR}, {CY, "Cy", MPT}, {DAN, "", MPT}});
+    EXPECT_EQ(serve(contacts), "Ann in nowhere, Bob in City, Cy in MPT1327, ");
+    const auto undo = [](uint32_t manifest) {
+        std::string found = rollBack(manifest) + ", ";
+        return found += serve(contacts);
+    };
+    cutPowerThroughout(undo, std::string(OLD) + ", Ann in DMR, Bob in nowhere, Cy in MPT1327, ");
 }

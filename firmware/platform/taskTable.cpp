@@ -24,6 +24,7 @@
 #include "otap/transfer/otapDiscovery.h"
 #include "otap/transfer/otapDispatch.h"
 #include "otap/transfer/otapEntity.h"
+#include "otap/update/otapBackup.h"
 #include "otap/update/otapCommands.h"
 #include "otap/update/otapDbUpdate.h"
 #include "otap/update/otapRegions.h"
@@ -46,6 +47,7 @@
 #include "rf/transmitter/txSupervision.h"
 #include "service/progport/credentials.h"
 #include "service/progport/keyBlock.h"
+#include "service/progport/progContacts.h"
 #include "service/progport/progPort.h"
 #include "service/sercmd/serReports.h"
 #include "settings/radio.h"
@@ -134,6 +136,7 @@ void startFsClient() {
 void initFsClient() {
     sysErr_DumpSaveAtStart();
     otap_SetProgrammingPort(&progPort_ops);
+    otap_SetContactsKeeper(progPort_TakeContactsBack);
     otap_SetDiscoveryWriter(discoFile_Write);
     otap_SetTransferListener(serCmd_PostServiceEvent);
     otap_PostStoreResetCheck();

@@ -9,6 +9,7 @@
 #include "otap/update/otapManifest.h"
 #include "platform/osHeap.h"
 #include "platform/sysErr.h"
+#include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
 #include "storage/files/fsVolume.h"
 #include "storage/files/lbm.h"
@@ -17,15 +18,17 @@ namespace {
 
 struct DatabaseRow {
     uint8_t database;
-    bool isClearedFirst;  // in a commit of its own: the flash has no room for it twice
+    bool isClearedFirst;  // in a commit of its own: a worn flash has no room for it twice
 };
 constexpr DatabaseRow order[] = {{3, false}, {0, false}, {1, true}, {2, true}};
+constexpr uint8_t SETTINGS = 1;  // with the user's contacts
 
 struct BackupRecord {  // of each block that is in use
     Be32 block;
     uint8_t content[LBM_BLOCK_SIZE];
 };
 constexpr uint32_t RECORDS_A_STEP = 4;
+constexpr int CONTACTS_LOST = 1;  // of the error log
 
 constinit struct {
     OtapJobDone done;  // null: nothing runs
@@ -38,6 +41,9 @@ constinit struct {
     FsFileRecord* file;  // that is restored
     LbmRequest request;
     bool isCleared;
+    OtapContactsKeeper keepsContacts;
+    LbmVersion* present;  // settings whose contacts go along; null: none do
+    bool losesContacts;   // that was refused
 
     PersCompletion itemsSaved;
     void (*afterItems)();
@@ -131,7 +137,12 @@ void restoreBlock();
 void abandonRestore() {
     if (self.version) lbm_AbandonWrite(&self.version);
     if (self.file) flashFs_FreeHandleBuffer(&self.file);
-    end(false);
+    if (!self.present) return end(false);
+    // A radio without its latest contacts is better than one that stays half updated.
+    sysErr_Record(CONTACTS_LOST);
+    paramDb_Release(&self.present);
+    self.losesContacts = true;
+    restoreDatabase();
 }
 
 void onCommitted() {
@@ -142,8 +153,31 @@ void onCommitted() {
     restoreDatabase();
 }
 
+void onCommittedWithContacts(uint32_t status) {
+    if (status != 0) return abandonRestore();
+    paramDb_Release(&self.present);
+    self.row++;
+    restoreDatabase();
+}
+
+void commitWithContacts() {
+    if (!paramDb_VerifyHeader(self.version)) return abandonRestore();
+    ParamDbEditSession* former = paramDb_OpenEditSession(&self.version, nullptr, 0, false);
+    if (!self.keepsContacts(self.present, former)) {
+        paramDb_CloseEdit(&former);
+        return abandonRestore();
+    }
+    paramDb_StartCommit(
+        &former,
+        [](ParamDbEditSession*, uint32_t status, uintptr_t) {
+            otap_Post<onCommittedWithContacts>(status);
+        },
+        0);
+}
+
 void commit() {
     flashFs_FreeHandleBuffer(&self.file);
+    if (self.present) return commitWithContacts();
     lbm_Commit(
         self.version, [](uintptr_t) { otap_Post<onCommitted>(); }, 0);
 }
@@ -173,13 +207,16 @@ void onGranted(LbmVersion* version) {
     self.version = version;
     if (!version) return abandonRestore();
     lbm_ClearAllBlocks(version);
-    if (order[self.row].isClearedFirst && !self.isCleared) return commit();
+    if (order[self.row].isClearedFirst && !self.isCleared && !self.present) return commit();
     restoreBlock();
 }
 
 void restoreDatabase() {
     if (self.row == std::size(order)) return end(true);
     if (flashFs_Open(&self.file, otap_BackupPath(database())) != 0) return abandonRestore();
+    if (database() == SETTINGS && self.keepsContacts && !self.losesContacts) {
+        self.present = paramDb_OpenDatabase(SETTINGS, false);
+    }
     self.request = {.file = database(),
                     .callback = [](LbmRequest*, LbmStatus status, LbmVersion* version) {
                         otap_Post<onGranted>(status == LBM_DONE ? version : nullptr);
@@ -220,6 +257,8 @@ bool findPairs(uint32_t manifest, bool (&changes)[std::size(OTAP_STATUS_PAIRS)])
 
 }  // namespace
 
+void otap_SetContactsKeeper(OtapContactsKeeper keeper) { self.keepsContacts = keeper; }
+
 bool otap_StartDbBackup(OtapJobDone done) {
     otap_DeleteBackups();
     if (otap_AllBackupsExist() || !persStore_BeginWrite()) return false;
@@ -238,7 +277,7 @@ bool otap_StartDbRollback(OtapJobDone done) {
     persStore_EndWrite();
     if (!isReset) return false;
     begin(done);
-    self.isCleared = false;
+    self.isCleared = self.losesContacts = false;
     return true;
 }
 

@@ -3,6 +3,13 @@
 #pragma once
 #include "otap/update/otapStore.h"
 
+struct LbmVersion;
+struct ParamDbEditSession;
+
+// Settings that come back take along what the user has changed in his contacts since.
+using OtapContactsKeeper = bool (*)(const LbmVersion* present, ParamDbEditSession* former);
+void otap_SetContactsKeeper(OtapContactsKeeper keeper);  // any task
+
 // False: it hasn't begun, and done isn't called.
 [[nodiscard]] bool otap_StartDbBackup(OtapJobDone done);
 [[nodiscard]] bool otap_StartDbRollback(OtapJobDone done);

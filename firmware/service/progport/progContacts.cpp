@@ -1,5 +1,7 @@
 #include "service/progport/progContacts.h"
 
+#include <algorithm>
+
 #include "service/progport/progValue.h"
 #include "settings/channels.h"
 #include "settings/directory.h"
@@ -63,41 +65,45 @@ ProgValue networkOf(const LbmVersion* version, ParamField system, ParamField net
     return {version, network, first};
 }
 
+// --- Where a contact leads
+
+struct Lead {
+    uint16_t system;
+    uint16_t zone;  // 0: to no place
+    uint16_t number;
+
+    Lead(const LbmVersion* version, uint16_t contact)
+        : system(ProgValue(version, userTrunk_system, contact).number()),
+          zone(ProgValue(version, userAddress_zone, contact).number()),
+          number(ProgValue(version, userAddress_number, contact).number()) {}
+    bool operator==(const Lead& other) const = default;
+};
+constexpr ParamField leadFields[] = {userTrunk_system, userAddress_zone, userAddress_number};
+
 struct Follower {
     const LbmVersion* before;
     const LbmVersion* after;
-    ParamDbEditSession* edit;
 
-    bool isChanged(ParamField field, uint16_t contact) const {  // by the new settings
-        return ProgValue(before, field, contact) != ProgValue(after, field, contact);
-    }
-    bool set(ParamField field, uint16_t contact, uint16_t value) const {
-        paramDb_WriteField(edit, field, contact, 0, value);
-        return paramDb_WaitEdit(edit) == 0;
-    }
-
-    bool leadTo(uint16_t contact, const PlaceTable& places) const {
-        const uint16_t zone = ProgValue(before, userAddress_zone, contact).number();
-        const uint16_t number = ProgValue(before, userAddress_number, contact).number();
-        const uint16_t old = placeAt(before, places, zone, number);
-        if (old == PARAM_NO_RECORD) return true;
+    void followPlace(Lead& lead, const PlaceTable& places) const {
+        const uint16_t old = placeAt(before, places, lead.zone, lead.number);
+        if (old == PARAM_NO_RECORD) return;
         const ProgValue name = progValue_Name(before, places.name, old);
         const ProgValue zoneName = progValue_Name(before, places.zone, old);
         const auto isSame = [&](uint16_t record) {
             return progValue_Name(after, places.name, record) == name &&
                    progValue_Name(after, places.zone, record) == zoneName;
         };
-        const uint16_t now = placeAt(after, places, zone, number);
-        if (now != PARAM_NO_RECORD && isSame(now)) return true;
+        const uint16_t now = placeAt(after, places, lead.zone, lead.number);
+        if (now != PARAM_NO_RECORD && isSame(now)) return;
         const uint16_t moved = find(after, places.table, isSame);
         if (moved != PARAM_NO_RECORD) {
-            return set(userAddress_zone, contact, ProgValue(after, places.zone, moved).number()) &&
-                   set(userAddress_number, contact,
-                       ProgValue(after, places.number, moved).number());
+            lead.zone = ProgValue(after, places.zone, moved).number();
+            lead.number = ProgValue(after, places.number, moved).number();
+            return;
         }
         const bool isRenamed =
             now != PARAM_NO_RECORD && places.content(before, old) == places.content(after, now);
-        return isRenamed || set(userAddress_zone, contact, 0);
+        if (!isRenamed) lead.zone = 0;
     }
 
     bool isSystemRenamed(uint16_t number) const {
@@ -121,38 +127,119 @@ struct Follower {
         if (now != PARAM_NO_RECORD) return ProgValue(after, system_number, now).number();
         return isSystemRenamed(number) ? number : SYSTEM_NONE;
     }
-    bool stayInSystem(uint16_t contact) const {
-        if (ProgValue(before, userTrunk_kind, contact).number() == ENTRY_TRUNK_KIND_NONE)
-            return true;
-        const uint16_t number = ProgValue(before, userTrunk_system, contact).number();
-        const uint16_t now = systemNow(number);
-        return now == number || set(userTrunk_system, contact, now);
-    }
 
-    bool follow(uint16_t contact) const {
-        if (!isChanged(userTrunk_system, contact) && !stayInSystem(contact)) return false;
-        for (const ParamField field : {userAddress_kind, userAddress_zone, userAddress_number}) {
-            if (isChanged(field, contact)) return true;
+    // Where a contact of the settings of before leads in the others.
+    Lead follow(uint16_t contact) const {
+        Lead lead(before, contact);
+        if (ProgValue(before, userTrunk_kind, contact).number() != ENTRY_TRUNK_KIND_NONE) {
+            lead.system = systemNow(lead.system);
         }
         const uint16_t kind = ProgValue(before, userAddress_kind, contact).number();
-        if (kind == ENTRY_ADDRESS_KIND_CHANNEL) return leadTo(contact, channels);
-        return kind != ENTRY_ADDRESS_KIND_SCAN_LIST || leadTo(contact, scanLists);
+        if (kind == ENTRY_ADDRESS_KIND_CHANNEL) followPlace(lead, channels);
+        if (kind == ENTRY_ADDRESS_KIND_SCAN_LIST) followPlace(lead, scanLists);
+        return lead;
+    }
+
+    bool hasOther(ParamField field, uint16_t contact) const {
+        return ProgValue(before, field, contact) != ProgValue(after, field, contact);
     }
 };
+
+// --- Writing, in a copy whose steps end with a callback
+
+struct Writer {
+    ParamDbEditSession* edit;
+    ParamEditCallback callback;
+    uintptr_t argument;
+
+    explicit Writer(ParamDbEditSession* session) : edit(session) {
+        paramDb_TakeEditCallback(edit, &callback, &argument);
+    }
+    ~Writer() { paramDb_SetEditCallback(edit, callback, argument); }
+    Writer(const Writer&) = delete;
+    Writer& operator=(const Writer&) = delete;
+
+    bool set(ParamField field, uint16_t contact, uint16_t value) const {
+        paramDb_WriteField(edit, field, contact, 0, value);
+        return paramDb_WaitEdit(edit) == 0;
+    }
+    bool setPlace(uint16_t contact, const Lead& lead) const {
+        return set(userAddress_zone, contact, lead.zone) &&
+               set(userAddress_number, contact, lead.number);
+    }
+    bool put(ParamField field, uint16_t contact, const ProgValue& value) const {
+        paramDb_WriteCount(edit, field, contact, value.count);
+        if (paramDb_WaitEdit(edit) != 0) return false;
+        paramDb_WriteArray(edit, field, contact, value.count, PARAM_LONGS, value.elements);
+        return paramDb_WaitEdit(edit) == 0;
+    }
+};
+
+// What the new settings themselves say of a contact holds.
+bool keep(const Follower& settings, const Writer& writer, uint16_t contact) {
+    const Lead old(settings.before, contact), now = settings.follow(contact);
+    if (now.system != old.system && !settings.hasOther(userTrunk_system, contact) &&
+        !writer.set(userTrunk_system, contact, now.system)) {
+        return false;
+    }
+    for (const ParamField field : {userAddress_kind, userAddress_zone, userAddress_number}) {
+        if (settings.hasOther(field, contact)) return true;
+    }
+    return (now.zone == old.zone && now.number == old.number) || writer.setPlace(contact, now);
+}
+
+// --- The tables of the contacts
+
+// Until visit says false.
+template <class Visit>
+bool eachField(const LbmVersion* version, Visit visit) {
+    for (const ParamField table :
+         {table_userEntry, table_userTrunk, table_userAddress, table_userCode}) {
+        ParamTableInfo info;
+        if (!paramDb_TableInfo(version, static_cast<uint8_t>(table >> 8), &info)) continue;
+        for (uint32_t field = 0; field < info.fieldCount; field++) {
+            if (!visit(static_cast<ParamField>((table & ~0xFFu) | field))) return false;
+        }
+    }
+    return true;
+}
+
+// As the present settings have made it of the former one.
+bool isUntouched(const Follower& since, uint16_t contact) {
+    return since.follow(contact) == Lead(since.after, contact) &&
+           eachField(since.after, [&](ParamField field) {
+               return std::ranges::count(leadFields, field) != 0 || !since.hasOther(field, contact);
+           });
+}
 
 }  // namespace
 
 bool progPort_KeepContacts(const LbmVersion* before, ParamDbEditSession* edit) {
     if (before == nullptr) return true;
-    ParamEditCallback callback;
-    uintptr_t argument;
-    paramDb_TakeEditCallback(edit, &callback, &argument);
-    const Follower follower{before, paramDb_EditHandle(edit), edit};
+    const Writer writer(edit);
+    const Follower settings{before, paramDb_EditHandle(edit)};
     const uint16_t count = paramDb_RecordCount(before, table_userAddress);
-    bool isKept = true;
-    for (uint16_t contact = 0; contact < count && isKept; contact++) {
-        isKept = follower.follow(contact);
+    for (uint16_t contact = 0; contact < count; contact++) {
+        if (!keep(settings, writer, contact)) return false;
     }
-    paramDb_SetEditCallback(edit, callback, argument);
-    return isKept;
+    return true;
+}
+
+bool progPort_TakeContactsBack(const LbmVersion* present, ParamDbEditSession* edit) {
+    const Writer writer(edit);
+    const LbmVersion* former = paramDb_EditHandle(edit);
+    const uint16_t count = paramDb_RecordCount(former, table_userEntry);
+    for (uint16_t contact = 0; contact < count; contact++) {
+        if (isUntouched({former, present}, contact)) continue;
+        const Lead lead = Follower{present, former}.follow(contact);
+        const auto put = [&](ParamField field) {
+            return !paramDb_HasRecordField(present, field, contact) ||
+                   writer.put(field, contact, {present, field, contact});
+        };
+        if (!eachField(present, put) || !writer.set(userTrunk_system, contact, lead.system) ||
+            !writer.setPlace(contact, lead)) {
+            return false;
+        }
+    }
+    return true;
 }

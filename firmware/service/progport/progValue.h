@@ -8,7 +8,7 @@
 #include "storage/config/paramLinks.h"
 
 struct ProgValue {
-    static constexpr uint16_t LONGEST = 32;  // as the names
+    static constexpr uint16_t LONGEST = 62;  // as the texts of contacts
 
     uint32_t elements[LONGEST];
     uint16_t count = 0;
