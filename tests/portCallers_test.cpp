@@ -66,6 +66,27 @@ TEST(PortCallers, WhoeverHangsUpBehindHisCommandIsHeardFirst) {
     });
 }
 
+TEST(PortCallers, DataOfAControllerThatHasGoneGoOutAndTheNextOneCommands) {
+    withPort(pages_Default(), ports_commandPort, [] {
+        for (const uint32_t laterMs : {0, 1000, 10'000}) {
+            SCOPED_TRACE(laterMs);
+            {
+                SimCaller caller(PORT);
+                caller.say(simController_Frame("t+"));
+                caller.say(std::string(300, 'x'));
+            }
+            EXPECT_TRUE(rfBlock_OnAir().keyed);
+            sim_RunFor(laterMs);
+            EXPECT_EQ(rfBlock_OnAir().keyed, laterMs < 1500);
+            SimCaller next(PORT);
+            next.heard.clear();
+            next.say(simController_Frame("q0"));
+            EXPECT_EQ(next.heard, ".m0862103.069B\r.");
+            EXPECT_FALSE(rfBlock_OnAir().keyed);
+        }
+    });
+}
+
 TEST(PortCallers, ATerminalBeginsWithALineOfItsOwn) {
     Personality pages = pages_Default();
     sim_PutIntoSystem(pages, SIM_DMR);

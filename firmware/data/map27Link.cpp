@@ -474,7 +474,7 @@ void onTerminalLeft() {
 constexpr SerialOwnerOps map27_portOps = {
     .open = map27_AttachSerial,
     .close = map27_DetachSerial,
-    .left = [](DeviceObject*) { osMsg_Call<onTerminalLeft>(TASK_ID_MAP27); },
+    .left = [](DeviceObject*, bool) { osMsg_Call<onTerminalLeft>(TASK_ID_MAP27); },
 };
 
 void map27_TaskHandleMessage(const TaskMessageBody& body) {

@@ -39,8 +39,9 @@ struct SocketDevice : SoftDevice {
     ByteRing* sent;          // a stream: not acknowledged yet
     uint8_t listeningSlot;   // or the only one
     uint8_t connectionSlot;  // of a stream
-    bool wasLeft;            // by its caller, and the device's user doesn't know it yet
-    uint32_t peerAddress;    // who has sent the last datagram
+    bool hasHadCaller;
+    bool wasLeft;          // by its caller, and the device's user doesn't know it yet
+    uint32_t peerAddress;  // who has sent the last datagram
     uint16_t peerPort;
 
     bool isStream() const { return kind == SOCK_KIND_TCP; }
@@ -125,12 +126,13 @@ void closeSlot(uint8_t slot) {
 }
 
 // Some devices are no channels.
-void tellUser(SocketDevice& device) {
-    if (!std::exchange(device.wasLeft, false)) return;
-    periph_CallerLeft(periph_ChannelOfDevice(&device));
+void tellUser(SocketDevice& device, bool isReplaced) {
+    device.wasLeft = false;
+    periph_CallerLeft(periph_ChannelOfDevice(&device), isReplaced);
 }
 void onLeft(uint32_t key) {
-    if (SocketDevice* device = deviceWithKey(key)) tellUser(*device);
+    SocketDevice* device = deviceWithKey(key);
+    if (device && device->wasLeft) tellUser(*device, false);
 }
 uintptr_t postLeft(uintptr_t key) {
     osMsg_Call<onLeft>(TASK_ID_PERS, static_cast<uint32_t>(key));
@@ -219,9 +221,8 @@ void onAccepted(uint8_t listeningSlot, uint8_t slot) {
     if (device->state == SOCKET_READY) {  // the newest caller wins
         device->state = SOCKET_HANGING_UP;
         sock_Close(device->connectionSlot);
-        device->wasLeft = true;
     }
-    tellUser(*device);
+    if (std::exchange(device->hasHadCaller, true)) tellUser(*device, true);
     const SchedulerLock lock;
     device->connectionSlot = slot;
     dropReceived(*device);

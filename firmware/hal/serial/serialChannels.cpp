@@ -348,10 +348,10 @@ void periph_SyncLowLatency() {
     osMsg_PostCall(TASK_ID_SISCM_LOW_LATENCY, [] {});
 }
 
-void periph_CallerLeft(uint32_t channel) {
+void periph_CallerLeft(uint32_t channel, bool isReplaced) {
     if (channel == SERIAL_CHANNEL_NONE) return;
     const SerialOwnerOps* ops = entryOf(channel).ops;
-    if (ops != nullptr && ops->left != nullptr) ops->left(entryOf(channel).device);
+    if (ops != nullptr && ops->left != nullptr) ops->left(entryOf(channel).device, isReplaced);
 }
 
 bool periph_ChannelOwner(SerialOwner owner, uint32_t channel) {

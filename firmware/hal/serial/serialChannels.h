@@ -35,9 +35,9 @@ struct SerialOwnerOps {
     void (*closeBridge)(SerialBridge* bridge, DeviceObject* first, DeviceObject* second);
     // Somebody else has the channel. Null: that stops the radio.
     void (*refused)();
-    // In PERS: whoever was at the other end has gone, or another one has taken his place. Null:
-    // nobody minds.
-    void (*left)(DeviceObject* device);
+    // In PERS: whoever was at the other end has gone. Told again when another one takes his place.
+    // Null: nobody minds.
+    void (*left)(DeviceObject* device, bool isReplaced);
     // Two joined channels: nobody uses them any more, so the next one who wants them gets them.
     // Null: he never does.
     bool (*yields)(const SerialBridge* bridge);
@@ -54,7 +54,7 @@ void periph_PostSetSpeed(uint32_t channel, SerialOwner owner, SerialSpeed speed,
                          void (*done)(uint32_t channel, SerialSpeed speed));
 void periph_PostSetTxDelay(uint32_t channel, SerialOwner owner, uint16_t ms);
 void periph_SyncLowLatency();
-void periph_CallerLeft(uint32_t channel);  // PERS alone: the device has noticed it
+void periph_CallerLeft(uint32_t channel, bool isReplaced);  // PERS alone: the device noticed it
 
 bool periph_ChannelOwner(SerialOwner owner, uint32_t channel);
 SerialOwner periph_ChannelOwnerId(uint32_t channel);

@@ -269,13 +269,13 @@ void detach(DeviceObject* device) {
 }
 
 // The next one begins with a line of his own, which is no data.
-void onControllerLeft(DeviceObject* device) {
+void onControllerLeft(DeviceObject* device, bool isReplaced) {
     if (!self.link || self.link->device != device) return;
     SerCmdLink& link = *self.link;
     link.length = 0;
     serCmd_LetGo(link);
     if (link.dataMode && paramDb_ReadField(ports_startMode) != SER_START_DATA) {
-        serCmd_EndDataMode(link);
+        serCmd_EndDataMode(link, isReplaced);
     }
 }
 

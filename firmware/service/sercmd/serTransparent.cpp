@@ -30,6 +30,7 @@ constinit struct {
     bool gathers;   // a burst
 
     EscapeState escape;
+    bool endsWhenSent;
     SoftTimer* guard;
     uint8_t held[2 * LONGEST_ESCAPE];  // read here, since they might be the escape
     uint8_t heldCount;
@@ -51,9 +52,9 @@ void serCmd_GuardTimerExpired();
 void postGuardTimerExpired() { osMsg_Call<serCmd_GuardTimerExpired>(TASK_ID_PERS); }
 
 void watchFor(EscapeState escape) {
-    self.escape = escape;
+    self.escape = self.endsWhenSent ? ESCAPE_TYPED : escape;
     if (!self.guard) self.guard = osTimer_CreateFunction(postGuardTimerExpired);
-    osTimer_Start(self.guard, guardMs[escape]);
+    osTimer_Start(self.guard, guardMs[self.escape]);
 }
 
 EscapeState escapeAfterHeld(const SerCmdLink& link) {
@@ -71,6 +72,7 @@ void leaveDataMode(SerCmdLink& link) {
     link.dataMode = false;
     link.startMode = SER_START_COMMANDS;
     self.escape = ESCAPE_NONE;
+    self.endsWhenSent = false;
     serCmd_ConfigurePort(link);
     serCmd_UpdateDataPath();
     dataLinkFe_Notify1816(false);
@@ -114,10 +116,18 @@ void serCmd_NotifyDataReceived(const SerCmdLink& link) {
         SerialDataReady{.bytes = self.held, .count = count, .ops = &serCmd_DataServiceCallbacks});
 }
 
+bool hasMoreToSend(const SerCmdLink& link) {
+    return self.heldCount != 0 || dev_RxAvailable(link.device) != 0;
+}
+
 void serCmd_GuardTimerExpired() {
     if (!serCmd_IsDataMode() || osTimer_IsRunning(self.guard)) return;
     SerCmdLink& link = *serCmd_GetLink();
     if (self.sends) return watchFor(self.escape);  // nobody here has seen the port meanwhile
+    if (self.endsWhenSent && hasMoreToSend(link)) {
+        watchFor(ESCAPE_TYPED);
+        return serCmd_NotifyDataReceived(link);
+    }
     switch (self.escape) {
         case ESCAPE_NONE:
             self.escape = ESCAPE_AFTER_PAUSE;
@@ -149,13 +159,17 @@ void serCmd_EnterDataMode(SerCmdLink& link, char escapeCharacter) {
     serCmd_ConfigurePort(link);
     self.path = PATH_WITHDRAWN;
     self.escape = ESCAPE_NONE;
+    self.endsWhenSent = false;
     self.heldCount = 0;
     serCmd_UpdateDataPath();
     serCmd_RearmReceive();
 }
 
-void serCmd_EndDataMode(SerCmdLink& link) {
-    if (self.sends) return watchFor(ESCAPE_TYPED);
+void serCmd_EndDataMode(SerCmdLink& link, bool atOnce) {
+    self.endsWhenSent =
+        !atOnce && (self.sends || (self.escape != ESCAPE_TYPED && hasMoreToSend(link)));
+    if (self.endsWhenSent) return watchFor(ESCAPE_TYPED);
+    if (self.sends) serCmd_WithdrawDataPath();
     leaveDataMode(link);
 }
 

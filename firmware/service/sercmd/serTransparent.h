@@ -6,7 +6,8 @@
 SerResult serCmd_CmdDataMode(SerCmdLink& link, std::string_view payload);
 void serCmd_EnterDataMode(SerCmdLink& link, char escapeCharacter = '+');
 void serCmd_ReceiveData(SerCmdLink& link);
-void serCmd_EndDataMode(SerCmdLink& link);  // as if escaped from, once all is sent
+// As if escaped from; if not at once, then when all is sent that has come.
+void serCmd_EndDataMode(SerCmdLink& link, bool atOnce);
 
 // The data path: whether the CP task listens for frames, and which port it may read.
 void serCmd_ResetDataPath();  // a port has come or gone
