@@ -469,6 +469,27 @@ TEST(DmrCalls, AnEmergencyAlarmGoesBeforeTheAnswerToAnother) {
 }
 
 // The one who calls is in the hang time of his own call, or waits for somebody who isn't there.
+TEST(DmrCalls, ACallInTheHangTimeOfAnotherOneComesOnce) {
+    const auto talks = [] {
+        simDmr_Talk(2500, 3500);
+        sim_RunUntil(6000);
+    };
+    const auto calls = [] {
+        sim_RunUntil(4000);
+        SimController().ask("d72003");
+        simDmr_Talk(4500, 5500);
+        sim_RunUntil(6000);
+    };
+    const auto listens = [] {
+        sim_RunUntil(4000);
+        Shown shown;
+        EXPECT_EQ(shown.until(6000), "1.5; call 2001>2003 Unit 2003; 1.8; ");
+        EXPECT_EQ(simPanel_Text(), "Call from / Unit 2001 / End");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, talks),
+               simDmr_Radio(SIM_DMR_DIRECT, listens)});
+}
+
 TEST(DmrCalls, AnAlarmIsShownToWhoeverCalls) {
     const auto asksFirst = [](Personality& pages) {
         pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);

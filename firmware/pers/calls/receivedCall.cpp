@@ -196,7 +196,9 @@ ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     if (forNewcomer && isSameDmrCall(service, newcomer)) return ARBITRATE_REJECT;
     if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
     if (!service.sessionOver) rxCall_RequestEnd(RX_END_MISSED);
-    if (forNewcomer && !service.callOver && pers_QueryType6RequestLock()) return ARBITRATE_WAIT;
+    // Where its speech is over, DMR's call is the newcomer already.
+    const bool isOver = service.callOver || !callFlag_IsActive();
+    if (forNewcomer && !isOver && pers_QueryType6RequestLock()) return ARBITRATE_WAIT;
     service.callOver |= forNewcomer;
     return service.sessionOver ? ARBITRATE_YIELD : ARBITRATE_WAIT;
 }
