@@ -320,6 +320,24 @@ TEST(Lines, ARadioWithoutItsDriverGoesOff) {
     }
 }
 
+TEST(Lines, ARadioThatIsHeldConventionalReturnsToItsSystemAfterAnEmergency) {
+    Personality pages = pages_Default();
+    wireSpare(pages, INPUT_FN_CONVENTIONAL);
+    pins_SetLevel(pinOf[SPARE], true);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        bool restarts = false;
+        sim_OverhearPers(
+            [&](const TaskMessageBody& body) { restarts |= body.id == SystemChoice::ID; });
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunFor(1000);
+        hold(SPARE, false, 5000);
+        EXPECT_FALSE(restarts);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunFor(1000);
+        EXPECT_TRUE(restarts);
+    }));
+}
+
 TEST(Lines, ADriverWhoLeavesInAnEmergencyKeepsTheRadioOnUntilItIsOver) {
     Personality pages = pages_Default();
     wireSpare(pages, INPUT_FN_PRESENCE_2);

@@ -51,7 +51,8 @@ constinit struct {
         bool isPressed;
     } emergency;
     Presence presence[2];
-    bool goesOffLater;  // only the emergency keeps it on
+    bool goesOffLater;  // these two: only the emergency keeps it on, or in its mode
+    bool changesModeLater;
     struct {
         uint32_t periodMs;  // 0: never
         bool hasWarned;
@@ -207,6 +208,18 @@ void forward(const InputFunctionEvent& event) {
                                     .parameters = {event.parameters[0], event.parameters[1]}});
 }
 
+// To another mode the radio would have to restart.
+void changeMode(const InputFunctionEvent& event) {
+    self.changesModeLater = isInEmergency();
+    if (!self.changesModeLater) forward(event);
+}
+void changeModeAsLineSays() {
+    const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL);
+    changeMode({.function = INPUT_FN_CONVENTIONAL,
+                .active = line.isActive,
+                .parameters = {line.parameter}});
+}
+
 void tellUserInterface(const InputFunctionEvent& event) {
     pers_PostFor(REQUESTER_LINES, InputNotice{.function = event.function,
                                               .active = event.active != 0,
@@ -283,7 +296,7 @@ constexpr FunctionRow functions[] = {
     {INPUT_FN_OWN_SPEAKER, GATE_USUAL, tellKeys},
     {INPUT_FN_CHANNEL_DOWN, GATE_USUAL, chStep_OnDown},
     {INPUT_FN_CHANNEL_UP, GATE_USUAL, chStep_OnUp},
-    {INPUT_FN_CONVENTIONAL, GATE_USUAL, forward},
+    {INPUT_FN_CONVENTIONAL, GATE_USUAL, changeMode},
     {INPUT_FN_CHANNEL_RECALL, GATE_USUAL, chStep_OnRecall},
     {INPUT_FN_SELECTOR_FIRST, GATE_USUAL, selLine_OnInput},
     {INPUT_FN_KEYS_BARRED, GATE_USUAL, tellKeys},
@@ -334,9 +347,7 @@ void inFn_Start() {
     self.emergency.atStart = EMERGENCY_CANCEL;  // it has been asked for, or refused
     if (!sysman_IsNormalOperation()) return;
     if (dbGet_AlertIsOn()) alert_Activate(false);
-    if (const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL); line.isActive) {
-        forward({.function = INPUT_FN_CONVENTIONAL, .active = 1, .parameters = {line.parameter}});
-    }
+    if (ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL).isActive) changeModeAsLineSays();
 }
 
 bool inFn_CountsAtStart(InputFunction function) {
@@ -394,6 +405,7 @@ void inFn_KeepRequest(const EmergencyRequest& request) {
 
 void inFn_OnEmergencyOver() {
     if (self.goesOffLater) goOffWithoutDriver();
+    if (self.changesModeLater) changeModeAsLineSays();
     inFn_ReminderArm();  // it hasn't run meanwhile
 }
 
