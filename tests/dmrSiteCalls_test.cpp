@@ -3,6 +3,7 @@
 #include "dmr/conventional/dmrPrivacy.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/dialMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/records/inbox.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
@@ -835,6 +836,39 @@ TEST(DmrSiteCalls, AnAlarmIsShownToWhoeverCallsOrRingsAndStaysBehindTheCall) {
         isShown("Emergency / 2000");
     };
     simDmr_Calls(site, {caller, called});
+}
+
+// The site gives him his group's call where that stands already.
+TEST(DmrSiteCalls, WhoeverTalksWithAGroupSeesWhoCallsItForHelp) {
+    SimSite site("dmr");
+    const auto talker = [](TrunkedRadio& radio) {
+        simDmr_Speak(0.5, 2);
+        simDmr_At(4);
+        EXPECT_EQ(simPanel_Text(), "Emergency / Base / OK");
+        simPanel_Press("right");
+        for (const double second : {6, 15, 16}) {  // nor when another one answers him
+            simDmr_At(second);
+            EXPECT_EQ(simPanel_Text().find("Emergency"), std::string::npos) << second;
+        }
+        hangUp(radio, 18);
+        simDmr_At(19);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency / Base")) << simPanel_Text();
+    };
+    const auto callsForHelp = [](TrunkedRadio&) {
+        simDmr_At(3);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        simDmr_At(17);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        simDmr_At(19);
+    };
+    const auto joinsForHisSake = [](TrunkedRadio& radio) {
+        hangUp(radio, 2.5);
+        simDmr_At(4);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency / Base")) << simPanel_Text();
+        simDmr_Speak(14, 15.5);
+        simDmr_At(19);
+    };
+    simDmr_Calls(site, {talker, callsForHelp, joinsForHisSake});
 }
 
 TEST(DmrSiteCalls, ATextThatMakesWayForTheTalkKeyLetsACallerRingAtOnce) {

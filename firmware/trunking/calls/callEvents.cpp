@@ -429,6 +429,10 @@ bool callMgr_HasCall() { return tcfg_GetCallPhase() != CALL_PHASE_IDLE; }
 bool callMgr_IsEmergencyCall() {
     return callMgr_HasCall() && callMgr_HasDisplayFlags(TRUNK_CALL_EMERGENCY);
 }
+void callMgr_MakeEmergencyCall() {
+    uint16_t& flags = self.display.displayFlags;
+    flags = (flags & ~TRUNK_CALL_KIND) | TRUNK_CALL_EMERGENCY;
+}
 bool callMgr_IsBroadcastCall() {
     return callMgr_HasCall() && callMgr_HasDisplayFlags(TRUNK_CALL_GROUP | TRUNK_CALL_BROADCAST);
 }

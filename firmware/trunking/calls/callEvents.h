@@ -30,6 +30,7 @@ const CallDisplayState& callMgr_DisplayState();
 bool callMgr_HasDisplayFlags(uint16_t flags);  // all of them
 bool callMgr_HasCall();                        // in any phase
 bool callMgr_IsEmergencyCall();
+void callMgr_MakeEmergencyCall();  // somebody calls for help in it
 bool callMgr_IsBroadcastCall();
 
 void callMgr_PostEvent(TrunkEvent event);  // from any task

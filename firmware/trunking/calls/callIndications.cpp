@@ -207,6 +207,24 @@ void showAlarm(const CallListRecord& alarm) {
         {.result = {JOB_CHANNEL_STATE, alarm.begins ? CODE_ALARM : JOB_CALL_OVER}});
 }
 
+// A call keeps the display: a popup says at once whose alarm it is, and the rest waits.
+void showBesideCall(const CallListRecord& alarm) {
+    self.heldAlarm = alarm;
+    pers_Post(StatusReceived{.statusKind = STATUS_KIND_ALARM,
+                             .status = DMR_STATUS_ALARM,
+                             .text = {.name = callerOf(alarm).name},
+                             .signalling = CALL_BY_DMR});
+}
+
+// Where his group talks already, a system gives him that call. Those who join it for his sake mark
+// their speech like his.
+void noteCallForHelp(const TalkerRecord& talker) {
+    if (callMgr_IsEmergencyCall()) return;
+    callMgr_MakeEmergencyCall();
+    const bool isKnown = self.heldAlarm && self.heldAlarm->address.value == talker.address.value;
+    if (!isKnown) showBesideCall({true, talker.address, talker.flags});
+}
+
 void tellDisabled(bool isDisabled) {
     const UnitChange change = isDisabled ? UNIT_BEGINS : UNIT_ENDS;
     sysman_SendUnitNotice(pers_OwnRequester(),
@@ -261,6 +279,7 @@ void callMgr_OnTextRecord(const TalkerRecord& talker) {
     TrunkTalkerNotice notice{.displayFlags = callMgr_DisplayFlagsOf(talker.flags)};
     const bool somebodyTalks = talker.address.value != 0;
     if (somebodyTalks) notice.address = trunkAddr_Split(talker.address);
+    if (somebodyTalks && (talker.flags & TRUNK_FLAG_EMERGENCY)) noteCallForHelp(talker);
     if (somebodyTalks && talker.textLength != 0) {
         callMgr_TermTextData(talker);
         if (talker.textClass != TALKER_TEXT_8_BIT && talker.textClass != TALKER_TEXT_UTF8) return;
@@ -275,7 +294,6 @@ void callMgr_OnTextRecord(const TalkerRecord& talker) {
     pers_Post(notice);
 }
 
-// A call keeps the display: a popup says at once whose alarm it is, and the rest waits.
 void callMgr_OnCallListRecord(const CallListRecord& alarm) {
     const uint8_t status = alarm.begins ? DMR_STATUS_ALARM : DMR_STATUS_ALARM_OVER;
     callMgr_TermStatusIndication(alarm.address, status);
@@ -284,12 +302,7 @@ void callMgr_OnCallListRecord(const CallListRecord& alarm) {
     if (!pers_IsRequestLockTaken()) return showAlarm(alarm);
     const bool endsHeld = self.heldAlarm && self.heldAlarm->address.value == alarm.address.value;
     if (endsHeld) self.heldAlarm.reset();
-    if (!alarm.begins) return;
-    self.heldAlarm = alarm;
-    pers_Post(StatusReceived{.statusKind = STATUS_KIND_ALARM,
-                             .status = status,
-                             .text = {.name = callerOf(alarm).name},
-                             .signalling = CALL_BY_DMR});
+    if (alarm.begins) showBesideCall(alarm);
 }
 
 void callMgr_OnCallOver() {
