@@ -206,24 +206,33 @@ TEST(TrunkedEmergencies, KeepOnARadioThatNobodyTouches) {
     sim_TrunkedFleet(SIM_DMR, {part}, change);
 }
 
-// On DMR neither is heard while both talk.
+// Neither is heard while both talk, also if the second one calls in the middle of the first one's
+// turn.
 TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
-    const SimSite site("dmr");
-    const auto part = [&](TrunkedRadio& radio) {
-        SimApplication app;
-        ASSERT_TRUE(radio.awaitService());
-        sim_RunUntil(10'000);
-        app.put(INTENT);
-        uint32_t heardMs = 0;
-        for (uint32_t ms = 0; ms < 90'000; ms += 100) {
-            radio.listen(100);
-            if (audioPage_Text().find("DMR") != std::string::npos) heardMs += 100;
+    for (const Sites& at : sites) {
+        for (const uint32_t laterMs : {0, 5000}) {
+            SCOPED_TRACE(at.site + std::to_string(laterMs));
+            const SimSite site(at.site);
+            const auto part = [&](uint32_t startMs) {
+                return [&, startMs](TrunkedRadio& radio) {
+                    SimApplication app;
+                    ASSERT_TRUE(radio.awaitService());
+                    sim_RunUntil(startMs);
+                    app.put(INTENT);
+                    uint32_t heardMs = 0;
+                    for (uint32_t ms = 0; ms < 90'000; ms += 100) {
+                        radio.listen(100);
+                        if (audioPage_Text().find("MHz") != std::string::npos) heardMs += 100;
+                    }
+                    EXPECT_GT(heardMs, 5000u);
+                    EXPECT_FALSE(site.hasPrinted("37 < ?     collision"));
+                    app.del(INTENT);
+                    radio.listen(5000);
+                };
+            };
+            sim_TrunkedFleet(at.system, {part(10'000), part(10'000 + laterMs)});
         }
-        EXPECT_GT(heardMs, 5000u);
-        app.del(INTENT);
-        radio.listen(5000);
-    };
-    sim_TrunkedFleet(SIM_DMR, {part, part});
+    }
 }
 
 // Also where the site clears the call that they had in common.

@@ -97,6 +97,7 @@ constexpr CallMgrPosts posts = {
     .gasReset = gas_PostReset,
     .transmitState = post<callMgr_OnIndication>,
     .receiveState = post<callMgr_OnCallSlotWord>,
+    .channelIsFree = post<emerg_SetKeepListening>,
     .channelStatus = post<sigRec_OnChannelStatus>,
     .statusIndication = post<callInd_OnStatusIndication>,
     .position = posRpt_PostReceived,

@@ -43,6 +43,7 @@ struct MptTrafficState {
     bool keyed;
     bool pendingRelease;  // its MAINT waits for the release delay
     bool isCaller;
+    bool isHeard;  // a carrier
 
     // In ticks; 0: it doesn't run.
     uint32_t maintCountdown;
@@ -203,11 +204,17 @@ void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel) {
     hunt_SendCallMgrEvent(TRUNK_EVENT_CLEARED);
 }
 
+void tellCarrier() {
+    const bool isHeard = mpt_IsReceptionEnabled();
+    if (std::exchange(self.call.isHeard, isHeard) != isHeard) hunt_SendChannelIsFree(!isHeard);
+}
+
 void onTick() {
     MptTrafficState& call = self.call;
     if (hasRunOut(call.txCountdown)) return mpt_Disconnect();
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
+        tellCarrier();
         const bool isQuiet = mpt_Call().isSpecialEmergency() && hunt_EmergenciesAreQuiet();
         hunt_PostServiceIndication(call.dataMode || isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL
                                                             : HUNT_SPEAKER_FREE);
@@ -321,6 +328,7 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
                  .barred = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER),
                  .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
                  .idleCountdown = idleTicks()};
+    hunt_SendChannelIsFree(true);
     mpt_CallNotice(again, isData);
     mpt_Call().dataCall = isData;
     mpt_SetCallPhase(MPT_PHASE_PAYLOAD);

@@ -97,7 +97,9 @@ constinit struct {
     bool isCutOff;       // the user, while he talks himself
     bool keepListening;  // somebody speaks
     bool listensFirst;   // somebody else's emergency has just begun in the same call
-    bool isShared;       // somebody else has begun the same call, and may end it
+    bool
+        sensesFirst;  // whether somebody talks: an analog channel doesn't keep him from talking too
+    bool isShared;    // somebody else has begun the same call, and may end it
 } self{};
 
 void emerg_Dispatch(EmergEvent event) { machine_Step(self.machine, event); }
@@ -337,7 +339,7 @@ void enterTransmit() {
     const uint32_t transmitMs = tcfg_Read(trunkEmergency_talkSeconds) * 1000;
     const bool listens = tcfg_Read(trunkEmergency_listenSeconds) != 0;
     const bool isOthersTurn = std::exchange(self.listensFirst, false);
-    if (listens && (transmitMs == 0 || isOthersTurn)) return endTransmitting();
+    if (listens && (transmitMs == 0 || isOthersTurn || self.sensesFirst)) return endTransmitting();
     if (listens) startCycleTimer(transmitMs);
     key(TRUNK_KEY_DOWN);
     audioAcc_Select();
@@ -345,8 +347,10 @@ void enterTransmit() {
 
 // Of two who call for help at the same moment nobody would ever be heard if their turns were equal.
 void enterListen() {
-    constexpr uint32_t LONGER_MS = 2000;
+    constexpr uint32_t LONGER_MS = 2000, SENSE_MS = 300, SENSE_OTHERS_CALL_MS = 1000;
     self.cycle = CYCLE_LISTENS;
+    if (std::exchange(self.sensesFirst, false))
+        return startCycleTimer(self.isShared ? SENSE_OTHERS_CALL_MS : SENSE_MS);
     startCycleTimer(tcfg_Read(trunkEmergency_listenSeconds) * 1000 + baseLib_Random(LONGER_MS));
 }
 
@@ -493,6 +497,7 @@ void emerg_OnCallSetUp() {
     }
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
+    self.sensesFirst = !self.overBearer && tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT;
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 

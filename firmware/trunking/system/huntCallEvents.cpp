@@ -160,6 +160,8 @@ void hunt_SendCallActivityB(CallActivity receiving) {
     }
 }
 
+void hunt_SendChannelIsFree(bool isFree) { post(&CallMgrPosts::channelIsFree, isFree); }
+
 // --- Downwards
 
 void hunt_RequestSystemChange(uint8_t system) {

@@ -167,6 +167,7 @@ struct CallMgrPosts {
     void (*gasReset)();  // the radio has changed its site, or the site its network
     void (*transmitState)(CallActivity activity);
     void (*receiveState)(CallActivity activity);
+    void (*channelIsFree)(uint32_t isFree);  // where no message says who talks
     void (*channelStatus)(const ChannelStatusRecord& status);
     void (*statusIndication)(const StatusIndication& indication);
     void (*position)(TrunkAddress sender, const PositionBlock& position);
@@ -232,6 +233,7 @@ void hunt_PostTerminalRefusal();
 
 void hunt_SendCallActivity(CallActivity transmitting);
 void hunt_SendCallActivityB(CallActivity receiving);
+void hunt_SendChannelIsFree(bool isFree);
 
 // --- Downwards
 
