@@ -158,6 +158,15 @@ TEST(Emergency, RunsItsCourseAsItsSettingsSay) {
         {"not allowed", SIMPLEX,
          [](Personality& pages) { pages.set(profile_emergencyAllowed, 1, 0, 0); }, "",
          "notAllowed "},
+        {"a channel that only receives", REPEATER,
+         [](Personality& pages) { pages.set(channel_transmitHz, REPEATER, 0, 0); }, "",
+         "notAllowed "},
+        {"signalling without a call for help", SELECTIVE,
+         [once](Personality& pages) {
+             with(once)(pages);
+             pages.set(channel_emergencyCall, SELECTIVE, 0, 0);
+         },
+         "Selective:10 ", "begun cycle over "},
         {"its channel is damaged", SIMPLEX,
          [](Personality& pages) {
              with(Set{emergency_ownChannel, 1}, Set{emergency_channel, WITH_DCS})(pages);
@@ -353,7 +362,7 @@ TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
         talk();
         EXPECT_EQ(sentIn(4), "");
         choose(WITH_DCS);  // which has no signalling for the second call
-        EXPECT_EQ(sentIn(26), "DCS:10 ");
+        EXPECT_EQ(sentIn(16), "DCS:10 ");
         sim_RunFor(8000);
         talk();
         EXPECT_EQ(sentIn(9), "");

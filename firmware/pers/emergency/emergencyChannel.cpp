@@ -23,6 +23,7 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
 #include "settings/calls.h"
+#include "settings/channels.h"
 #include "settings/profiles.h"
 
 namespace {
@@ -206,6 +207,9 @@ constexpr MachineTable table = machine_Table(next, entered, 104);
 bool allowsEmergency(ChannelEntry channel) {
     return dbGet_ProfileOf(channel, profile_emergencyAllowed) != 0;
 }
+bool isTransmittedOn(ChannelEntry channel) {
+    return paramDb_ReadField(channel_transmitHz, dbGet_ChannelOfEntry(channel)) != 0;
+}
 
 }  // namespace
 
@@ -222,12 +226,14 @@ bool emergency_FindChannel(ChannelEntry* channel) {
     if (!dbGet_FindEmergency(*channel, &settings)) return false;
     const bool allowed = allowsEmergency(*channel);
     if (paramDb_ReadField(emergency_ownChannel, settings) == 1) {
-        if (allowed) *channel = ChannelEntry(paramDb_ReadField(emergency_channel, settings));
-        return allowed;
+        if (!allowed) return false;
+        *channel = ChannelEntry(paramDb_ReadField(emergency_channel, settings));
+        return isTransmittedOn(*channel);
     }
-    if (persScan_IsActive() || !allowsEmergency(self.scanTarget)) return allowed;
-    *channel = self.scanTarget;
-    return true;
+    if (persScan_IsActive()) return allowed;
+    const bool ofScan = allowsEmergency(self.scanTarget);
+    if (ofScan) *channel = self.scanTarget;
+    return (ofScan || allowed) && isTransmittedOn(*channel);
 }
 
 void emergencyChannel_Begin() {

@@ -70,20 +70,24 @@ void onPosition(bool) {
     if (self.state == ER_SENT) emergRepeat_Wait();
 }
 
-// A call that has failed counts like any other.
-void emergRepeat_OnSendResult(CallOutcome outcome) {
+// A call that has failed counts like any other, unless the channel has none: then the user talks.
+void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
     if (self.state == ER_ENDING) return emergRepeat_Reset();
     if (self.state != ER_SENDING) {
         sysErr_Record(659, self.state);
         return;
+    }
+    if (outcome == CALL_FAILED && reason == CALL_NONE_TO_MAKE) {
+        self.state = ER_WAITING;
+        return emergRepeat_End(true);
     }
     self.calls++;
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
     posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_UsesLongFrames());
 }
-void postResult(CallOutcome outcome, CallFailure) {
-    osMsg_Call<emergRepeat_OnSendResult>(TASK_ID_PERS, outcome);
+void postResult(CallOutcome outcome, CallFailure reason) {
+    osMsg_Call<emergRepeat_OnSendResult>(TASK_ID_PERS, outcome, reason);
 }
 
 // The channel may be another one than that of the call before.
