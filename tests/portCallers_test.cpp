@@ -1,10 +1,13 @@
 // Ports whose users call over the network, go away and come back.
+#include <algorithm>
 #include <optional>
 
 #include "data/sock.h"
+#include "hal/serial/dataPort.h"
 #include "platform/osMsg.h"
 #include "platform/osVersion.h"
 #include "settings/links.h"
+#include "settings/ports.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/radioUser.h"
@@ -96,5 +99,31 @@ TEST(PortCallers, ATerminalBeginsWithALineOfItsOwn) {
         next.say("B083\r");
         const std::string version = terminalLink_ToHex(baseLib_VersionString());
         EXPECT_NE(next.heard.find("\r0603" + version), std::string::npos) << next.heard;
+    });
+}
+
+// A packet longer than the socket's ring, while the task that empties the ring writes it.
+TEST(PortCallers, AComputerGetsLongPacketsAtOnceAndNoneOfAnEarlierCaller) {
+    withPort(pages_Default(), dataPort_port, [] {
+        const auto send = [](char letter) {
+            sim_InNetworkTask([letter] {
+                const uint32_t channel = periph_FindOwnerChannels(SERIAL_OWNER_DATA_PORT).first;
+                const std::string packet(3000, letter);
+                dataPort_Write(periph_ChannelDevice(channel), packet.data(), 3000);
+            });
+            sim_RunFor(1500);
+        };
+        {
+            SimCaller first(PORT);
+            first.say("AT\r");
+            first.heard.clear();
+            send('a');
+            EXPECT_EQ(std::ranges::count(first.heard, 'a'), 3000);
+        }
+        send('b');
+        SimCaller next(PORT);
+        next.say("AT\r");
+        EXPECT_EQ(next.heard.find('b'), std::string::npos);
+        EXPECT_NE(next.heard.find("OK"), std::string::npos);
     });
 }

@@ -1,7 +1,9 @@
 #include "hal/serial/dataPort.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "platform/BaseLibrary/byteFifo.h"
 #include "platform/kernel.h"
 #include "platform/osClock.h"
 #include "platform/osMsg.h"
@@ -15,11 +17,13 @@ constexpr uint16_t RX_SIZE = 600;
 constexpr uint32_t LONGEST_WRITE = 0xFFFE;
 constexpr uint64_t MOST_WAIT_MS = 2000;
 constexpr uint32_t ROOM_WORTH_WAKING = 256;
+constexpr uint16_t MOST_UNSENT = 6000;  // a few packets
 
 constinit struct {
     const DataPortReceiver* receiver;
-    KernelFlags room;  // a bit a channel: there is some again
-    uint32_t full;     // the channels that wait for it
+    KernelFlags room;                        // a bit a channel: there is some again
+    uint32_t full;                           // the channels that wait for it
+    ByteRing* unsent[SERIAL_CHANNEL_COUNT];  // sockets: null until a caller has spoken
 } self{};
 
 bool isOurs(uint32_t channel) { return periph_ChannelOwner(SERIAL_OWNER_DATA_PORT, channel); }
@@ -29,6 +33,42 @@ uint32_t channelOf(DeviceObject* device) {
     periph_OwnerCheck(channel);
     return channel;
 }
+
+// --- Sockets. The network task itself makes room in them, so it can't wait for that.
+
+void dataPort_SendUnsent(uint32_t channel) {
+    ByteRing* unsent = self.unsent[channel];
+    if (unsent == nullptr || !isOurs(channel)) return;
+    DeviceObject* device = periph_ChannelDevice(channel);
+    uint8_t bytes[512];
+    while (const size_t count = std::min<size_t>(dev_TxFree(device), sizeof bytes)) {
+        const size_t taken = baseLib_RingRead(unsent, bytes, count);
+        if (taken == 0) return;
+        dev_Write(device, bytes, static_cast<uint32_t>(taken));
+    }
+    dev_SetTxCallback(device, 1, [](uintptr_t context) {
+        osMsg_Call<dataPort_SendUnsent>(TASK_ID_SISCM_LOW_LATENCY, static_cast<uint32_t>(context));
+    });
+}
+
+uint16_t writeToCaller(uint32_t channel, const void* data, uint32_t length) {
+    ByteRing* unsent = self.unsent[channel];
+    if (unsent == nullptr || baseLib_RingFreeSpace(unsent) < length) return 0;
+    const bool isFirst = baseLib_RingIsEmpty(unsent);
+    baseLib_RingWrite(unsent, data, length);
+    if (isFirst) dataPort_SendUnsent(channel);
+    return static_cast<uint16_t>(length);
+}
+
+void dropUnsent(uint32_t channel) {
+    if (ByteRing* unsent = std::exchange(self.unsent[channel], nullptr)) baseLib_RingFree(unsent);
+}
+
+void onCallerLeft(DeviceObject* device, bool) {
+    osMsg_Call<dropUnsent>(TASK_ID_SISCM_LOW_LATENCY, channelOf(device));
+}
+
+// --- Receiving
 
 void dataPort_Receive(uint32_t channel);
 
@@ -47,6 +87,8 @@ void dataPort_Receive(uint32_t channel) {
     DeviceObject* device = periph_ChannelDevice(channel);
     uint8_t data[RX_SIZE];
     const uint16_t length = dev_Read(device, data, sizeof data);
+    if (periph_IsSocket(channel) && self.unsent[channel] == nullptr)
+        self.unsent[channel] = baseLib_RingNew(MOST_UNSENT);
     if (length > 0 && self.receiver != nullptr) self.receiver->onInput(device, data, length);
     osTask_RunWhenIdle(dataPort_RearmRx, channel);
 }
@@ -79,6 +121,7 @@ int dataPort_ChannelOpen(DeviceObject* device, SerialOwner) {
 
 void dataPort_ChannelClose(DeviceObject* device) {
     dev_CancelRxCallback(device);
+    dropUnsent(channelOf(device));
     if (self.receiver != nullptr) self.receiver->onReleased(channelOf(device));
 }
 
@@ -87,6 +130,7 @@ void dataPort_ChannelClose(DeviceObject* device) {
 constexpr SerialOwnerOps dataPort_ChannelOps = {
     .open = dataPort_ChannelOpen,
     .close = dataPort_ChannelClose,
+    .left = onCallerLeft,
 };
 
 void dataPort_SetReceiver(const DataPortReceiver* receiver) { self.receiver = receiver; }
@@ -122,6 +166,7 @@ uint16_t dataPort_Write(DeviceObject* device, const void* data, uint32_t length)
     const uint32_t channel = channelOf(device);
     if (!isOurs(channel)) return 0;
     if (length > LONGEST_WRITE) sysErr_FatalStop(length, LONGEST_WRITE);
+    if (periph_IsSocket(channel)) return writeToCaller(channel, data, length);
     if (isStillFull(channel)) return 0;
     const auto* bytes = static_cast<const uint8_t*>(data);
     const KernelTick deadline = cyg_current_time() + osClock_MsToTicksUp(MOST_WAIT_MS);

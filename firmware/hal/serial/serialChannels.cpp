@@ -363,6 +363,10 @@ DeviceObject* periph_ChannelDevice(uint32_t channel) { return entryOf(channel).d
 const SerialOwnerOps* periph_ChannelOps(uint32_t channel) { return entryOf(channel).ops; }
 SerialBridge* periph_BridgeContext(uint32_t channel) { return entryOf(channel).bridge; }
 void periph_OwnerCheck(uint32_t channel) { entryOf(channel); }
+bool periph_IsSocket(uint32_t channel) {
+    return channel >= FIRST_SOCKET_CHANNEL && channel <= LAST_SOCKET_CHANNEL;
+}
+
 bool periph_ChannelBusy(uint32_t channel) { return !isFree(channel); }
 
 uint32_t periph_ChannelOfDevice(const DeviceObject* device) {

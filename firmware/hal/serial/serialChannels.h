@@ -63,6 +63,7 @@ const SerialOwnerOps* periph_ChannelOps(uint32_t channel);
 SerialBridge* periph_BridgeContext(uint32_t channel);
 void periph_OwnerCheck(uint32_t channel);  // stops for a channel that doesn't exist
 uint32_t periph_ChannelOfDevice(const DeviceObject* device);
+bool periph_IsSocket(uint32_t channel);
 bool periph_ChannelBusy(uint32_t channel);  // owned by anybody but the boot console
 struct SerialChannelPair {
     uint32_t first;

@@ -97,9 +97,8 @@ constinit struct {
     bool isCutOff;       // the user, while he talks himself
     bool keepListening;  // somebody speaks
     bool listensFirst;   // somebody else's emergency has just begun in the same call
-    bool
-        sensesFirst;  // whether somebody talks: an analog channel doesn't keep him from talking too
-    bool isShared;    // somebody else has begun the same call, and may end it
+    bool sensesFirst;    // whether somebody talks: on an analog channel both could at once
+    bool isShared;       // somebody else has begun the same call, and may end it
 } self{};
 
 void emerg_Dispatch(EmergEvent event) { machine_Step(self.machine, event); }
