@@ -209,28 +209,32 @@ TEST(TrunkedEmergencies, KeepOnARadioThatNobodyTouches) {
 // Neither is heard while both talk, also if the second one calls in the middle of the first one's
 // turn.
 TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
+    constexpr uint32_t START_MS = 10'000, SOON_MS = 25'000;
     for (const Sites& at : sites) {
-        for (const uint32_t laterMs : {0, 5000}) {
+        for (const uint32_t laterMs : {0, 900, 5000}) {
             SCOPED_TRACE(at.site + std::to_string(laterMs));
             const SimSite site(at.site);
-            const auto part = [&](uint32_t startMs) {
-                return [&, startMs](TrunkedRadio& radio) {
-                    SimApplication app;
-                    ASSERT_TRUE(radio.awaitService());
-                    sim_RunUntil(startMs);
-                    app.put(INTENT);
-                    uint32_t heardMs = 0;
-                    for (uint32_t ms = 0; ms < 90'000; ms += 100) {
-                        radio.listen(100);
-                        if (audioPage_Text().find("MHz") != std::string::npos) heardMs += 100;
-                    }
-                    EXPECT_GT(heardMs, 5000u);
-                    EXPECT_FALSE(site.hasPrinted("37 < ?     collision"));
-                    app.del(INTENT);
-                    radio.listen(5000);
-                };
+            const auto part = [&](TrunkedRadio& radio, uint32_t startMs) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                sim_RunUntil(startMs);
+                app.put(INTENT);
+                uint32_t heardMs = 0, firstMs = 0;
+                for (uint32_t ms = startMs; ms < 60'000; ms += 100) {
+                    radio.listen(100);
+                    if (audioPage_Text().find("MHz") == std::string::npos) continue;
+                    heardMs += 100;
+                    if (heardMs == 1000) firstMs = ms;
+                }
+                EXPECT_GT(heardMs, 10'000u);
+                EXPECT_LT(firstMs, START_MS + SOON_MS);
+                EXPECT_FALSE(site.hasPrinted("37 < ?     collision"));
+                app.del(INTENT);
+                radio.listen(5000);
             };
-            sim_TrunkedFleet(at.system, {part(10'000), part(10'000 + laterMs)});
+            const auto later = [&](TrunkedRadio& radio) { part(radio, START_MS + laterMs); };
+            const auto first = [&](TrunkedRadio& radio) { part(radio, START_MS); };
+            sim_TrunkedFleet(at.system, {first, later});
         }
     }
 }

@@ -98,6 +98,7 @@ constexpr CallMgrPosts posts = {
     .transmitState = post<callMgr_OnIndication>,
     .receiveState = post<callMgr_OnCallSlotWord>,
     .channelIsFree = post<emerg_SetKeepListening>,
+    .othersCall = [] { post<emerg_OnOthersCall>(false); },
     .channelStatus = post<sigRec_OnChannelStatus>,
     .statusIndication = post<callInd_OnStatusIndication>,
     .position = posRpt_PostReceived,

@@ -329,6 +329,7 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
                  .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
                  .idleCountdown = idleTicks()};
     hunt_SendChannelIsFree(true);
+    if (!again && !(addrMatch & MPT_MATCH_CALLER)) hunt_SendOthersCall();
     mpt_CallNotice(again, isData);
     mpt_Call().dataCall = isData;
     mpt_SetCallPhase(MPT_PHASE_PAYLOAD);

@@ -226,12 +226,18 @@ void startCycleTimer(uint32_t ms) {
     osTimer_Start(self.cycleTimer, ms);
 }
 
+void startTurn() {
+    if (tcfg_Read(trunkEmergency_listenSeconds) != 0)
+        startCycleTimer(tcfg_Read(trunkEmergency_talkSeconds) * 1000);
+}
+
 // The microphone couldn't be opened, or has closed by itself, as where the site fades for a moment.
-// A site ends the call of a radio that stays silent.
+// A site ends the call of a radio that stays silent. Whoever else talks doesn't use the turn up.
 void keyAgain(TimeoutHolder* timer) {
     if (self.cycle != CYCLE_TRANSMITS || !callMgr_IsRunning() || callMgr_HoldFlag()) return;
-    if (self.keepListening) return baseLib_TimeoutArm(timer, KEY_AGAIN_MS);
-    key(TRUNK_KEY_DOWN);
+    if (!self.keepListening) return key(TRUNK_KEY_DOWN);
+    startTurn();
+    baseLib_TimeoutArm(timer, KEY_AGAIN_MS);
 }
 
 void pauseCycle() {
@@ -335,11 +341,11 @@ bool goesToSite(TrunkEvent event) {
 void enterTransmit() {
     if (!callMgr_IsRunning()) return;
     self.cycle = CYCLE_TRANSMITS;
-    const uint32_t transmitMs = tcfg_Read(trunkEmergency_talkSeconds) * 1000;
+    const bool talks = tcfg_Read(trunkEmergency_talkSeconds) != 0;
     const bool listens = tcfg_Read(trunkEmergency_listenSeconds) != 0;
     const bool isOthersTurn = std::exchange(self.listensFirst, false);
-    if (listens && (transmitMs == 0 || isOthersTurn || self.sensesFirst)) return endTransmitting();
-    if (listens) startCycleTimer(transmitMs);
+    if (listens && (!talks || isOthersTurn || self.sensesFirst)) return endTransmitting();
+    startTurn();
     key(TRUNK_KEY_DOWN);
     audioAcc_Select();
 }
@@ -501,6 +507,7 @@ void emerg_OnCallSetUp() {
 }
 
 void emerg_OnOthersCall(bool isEmergency) {
+    if (self.machine.state == EMERG_IDLE) return;
     self.isShared = true;
     self.listensFirst |= isEmergency;
 }

@@ -161,6 +161,7 @@ void hunt_SendCallActivityB(CallActivity receiving) {
 }
 
 void hunt_SendChannelIsFree(bool isFree) { post(&CallMgrPosts::channelIsFree, isFree); }
+void hunt_SendOthersCall() { post(&CallMgrPosts::othersCall); }
 
 // --- Downwards
 

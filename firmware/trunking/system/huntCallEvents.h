@@ -168,6 +168,7 @@ struct CallMgrPosts {
     void (*transmitState)(CallActivity activity);
     void (*receiveState)(CallActivity activity);
     void (*channelIsFree)(uint32_t isFree);  // where no message says who talks
+    void (*othersCall)();  // somebody else's request has led to the call, whoever has asked for one
     void (*channelStatus)(const ChannelStatusRecord& status);
     void (*statusIndication)(const StatusIndication& indication);
     void (*position)(TrunkAddress sender, const PositionBlock& position);
@@ -234,6 +235,7 @@ void hunt_PostTerminalRefusal();
 void hunt_SendCallActivity(CallActivity transmitting);
 void hunt_SendCallActivityB(CallActivity receiving);
 void hunt_SendChannelIsFree(bool isFree);
+void hunt_SendOthersCall();
 
 // --- Downwards
 
