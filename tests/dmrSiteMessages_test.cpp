@@ -101,6 +101,19 @@ TEST(DmrSiteMessages, TwoWhoWriteToEachOtherAtOnceReadBoth) {
                         writes("810007D100F74F6B", "810007d100f74869")});
 }
 
+TEST(DmrSiteMessages, ATerminalIsToldThatACallHasEndedItsMessage) {
+    const SimSite site("dmr");
+    const auto writes = [&](TrunkedRadio& radio) {
+        radio.send("810007D000F74869");
+        radio.listen(20);
+        site.type("call 101");
+        simDmr_At(3);
+        EXPECT_TRUE(simDmr_Told(radio).starts_with("a60007d101 a40007d00020"));
+        site.type("clear");
+    };
+    simDmr_Calls(site, {writes});
+}
+
 // Else the other one's request covers the receiver's answer, and the site repeats the message.
 TEST(DmrSiteMessages, ComeOnceThoughAnotherRadioAsksForSomethingMeanwhile) {
     SimSite site("dmr");

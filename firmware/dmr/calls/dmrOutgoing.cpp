@@ -503,6 +503,9 @@ void dmrOutgoing_OnAck(const DmrAck& ack) {
 }
 
 bool dmrOutgoing_AcceptOffer(DmrOfferKind kind) {
+    // A terminal sees that another call has taken the place of its own, but not what has become of
+    // its message.
+    if (!isCall()) dmrCall_SendCleared(TERM_CLEAR_BY_RADIO);
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     if (dmrCall_IsRequestOffer(kind)) {
         const bool isKnown = isCall() && (self.cancels || !dmrRa_HasNotBegun(DMR_RA_CALLS));
