@@ -427,6 +427,8 @@ TEST(Emergency, IsShownAsOneToTheFleet) {
                 if (*keys) simPanel_Press(keys);
                 for (int i = 0; i < 12 && simPanel_Text() != shown; i++) sim_RunFor(500);
                 EXPECT_EQ(simPanel_Text(), shown) << keys;
+                sim_RunFor(200);
+                EXPECT_TRUE(panel_Do("audio").text.ends_with("an alert\n")) << channel;
             };
         };
         sim_Fleet({{victim}, {colleague("")}, {colleague("3")}});

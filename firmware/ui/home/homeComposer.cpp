@@ -206,6 +206,13 @@ void ring() {
     mmi_RestartIdleTimer();
 }
 
+// One that is taken at once, to hear whoever needs help.
+void beepForEmergency() {
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    uiEvt_PostLatched(EVENT_START, EVENT_EMERGENCY_COMES);
+    mmi_RestartIdleTimer();
+}
+
 // A call that doesn't ring may be one of many in the group: the user keeps his place in the menu.
 bool isHiddenByMenu() {
     const ScreenKind kind = screen_GetFocusKind();
@@ -232,6 +239,7 @@ void onJob(const JobNotice& job) {
     } else if (isOver && result.code == JOB_CALL_TAKEN) {
         const bool isUnseen = former == UI_MODE_IDLE && isHiddenByMenu();
         if (isUnseen || uiState_Call().style & CALL_STYLE_POPUP_WHEN_TAKEN) homeAlt_ShowCallPopup();
+        if (uiState_Call().incoming && uiState_CallIsGroupKind()) beepForEmergency();
     } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling()) {
         uiEvt_PopupWithEvent56(TEXT_CALL_FAILED);
     }
