@@ -1,4 +1,7 @@
 // The providers of the lists of a trunked system (trkList_, sysList_).
+#include <climits>
+#include <cstdlib>
+
 #include "pers/lists/dbList.h"
 #include "platform/osHeap.h"
 #include "trunking/dialling/storedNumbers.h"
@@ -13,16 +16,46 @@ constinit struct { uint8_t editedLists; } self{};
 constexpr uint8_t CATEGORIES = 8;
 constexpr uint8_t NOT_THE_USERS = TRK_ROW_FIXED | TRK_ROW_FROM_SYSTEM;
 
-struct TrkArrayList : ListRangeState {  // its positions count from 1 on
-    BoundedList<TrkScanRow, SELECTION_MOST_STORED + GAS_GROUPS + 1 + CATEGORIES> rows;
+struct ListedRow : TrkScanRow {
+    TrunkAddressParts address;
+    uint16_t zone;
+    uint16_t group;  // or the category
+
+    bool isSameAs(const ListedRow& other) const {
+        return ((flags ^ other.flags) & TRK_ROW_CATEGORY) == 0 && address == other.address &&
+               zone == other.zone && group == other.group;
+    }
 };
 
+struct TrkArrayList : ListRangeState {  // its positions count from 1 on
+    BoundedList<ListedRow, SELECTION_MOST_STORED + GAS_GROUPS + 1 + CATEGORIES> rows;
+};
+
+ListedRow rowAt(const TrkArrayList& list) {
+    const bool isOnRow = list.position >= list.first && list.position <= list.last;
+    return isOnRow ? list.rows[list.position - list.first] : ListedRow{{TRK_ROW_FIXED}};
+}
+
+// The system gives and takes groups while the user looks at one. The home group's entry may have
+// the same pair as another one, so the nearest counts.
+void stayOn(TrkArrayList& list, const ListedRow& row) {
+    const int place = list.position - list.first;
+    int best = INT_MAX;
+    for (int i = 0; i < static_cast<int>(list.rows.size()); i++) {
+        if (list.rows[i].isSameAs(row) && std::abs(i - place) < std::abs(best - place)) best = i;
+    }
+    if (best != INT_MAX) list.position = static_cast<uint16_t>(list.first + best);
+}
+
 void trkScan_BuildArray(TrkArrayList& list) {
+    const ListedRow seen = rowAt(list);
     const SelectionListNotice& table = trkScan_Table();
     list.rows = {};
     for (uint8_t i = 0; i < table.count; i++) {
         const uint8_t flags = trkScan_EntryFlags(i);
-        if (!(flags & TRK_ROW_CATEGORY)) list.rows.add({flags, i});
+        const SelectionEntry& entry = table.entries[i];
+        if (!(flags & TRK_ROW_CATEGORY))
+            list.rows.add({{flags, i}, entry.address, entry.dirA, entry.dirB});
     }
     for (uint8_t category = 1; category <= CATEGORIES; category++) {
         bool hasEntries = false;
@@ -32,13 +65,14 @@ void trkScan_BuildArray(TrkArrayList& list) {
             hasEntries = true;
             if (!(entry.flags & SEL_CHOSEN)) flags &= ~TRK_ROW_ON;
         }
-        if (hasEntries) list.rows.add({flags, category});
+        if (hasEntries) list.rows.add({{flags, category}, {}, 0, category});
     }
     listRange_Set(list, 1, list.rows.size());
+    stayOn(list, seen);
 }
 
 void goToEntry(TrkArrayList& list, uint8_t index) {
-    const TrkScanRow* row = std::ranges::find_if(list.rows, [&](TrkScanRow each) {
+    const ListedRow* row = std::ranges::find_if(list.rows, [&](const ListedRow& each) {
         return each.index == index && !(each.flags & TRK_ROW_CATEGORY);
     });
     listRange_GotoFirst(list);
@@ -219,9 +253,7 @@ ListProvider trkList_NewScanGroupList() {
 }
 
 TrkScanRow trkList_RowOf(const ListProviderState& state) {
-    const auto& list = static_cast<const TrkArrayList&>(state);
-    const bool isOnRow = list.position >= list.first && list.position <= list.last;
-    return isOnRow ? list.rows[list.position - list.first] : TrkScanRow{TRK_ROW_FIXED};
+    return rowAt(static_cast<const TrkArrayList&>(state));
 }
 uint8_t trkList_EntryOf(const ListProviderState& state) { return trkList_RowOf(state).index; }
 bool trkList_IsSwitchable(const ListProviderState& state) {

@@ -38,6 +38,24 @@ TEST(TrunkLists, ShowWhatTheSystemInUseHas) {
         EXPECT_EQ(lists.items({.type = row.type, .option = row.option}), row.items) << row.type;
 }
 
+// The dispatcher takes one of his groups back, and gives it again.
+TEST(TrunkLists, StayOnTheGroupThatIsLookedAt) {
+    SimLists lists(sim_TrunkedPages(SIM_DMR));
+    sim_RunFor(2000);
+    const auto itemsWith = [&](uint8_t slot, GasResultRecord groups) {
+        selList_PostGasResult(groups);
+        sim_RunFor(50);
+        const std::string items = lists.items(slot);
+        return items.substr(items.find("103*, ") + 6);
+    };
+    const uint8_t slot = lists.open({.type = LIST_TRUNK_SELECTION});
+    itemsWith(slot, {.addresses = {555, 556, 557}});
+    lists.ask(ListReadRequest{.slot = slot, .origin = LIST_FROM_LAST, .move = -2, .rows = 1});
+    EXPECT_EQ(itemsWith(slot, {.addresses = {556, 557}}), "[556*], 557*, DMR groups*");
+    EXPECT_EQ(itemsWith(slot, {.addresses = {555, 556, 557}}), "555*, [556*], 557*, DMR groups*");
+    EXPECT_EQ(itemsWith(slot, {.addresses = {555, 557}}), "555*, [557*], DMR groups*");
+}
+
 TEST(TrunkLists, APartyHasTheNameThatIsNearestToTheUser) {
     Personality pages = sim_TrunkedPages(SIM_MPT);
     pages.set(storedNumber_number, 1, "201209041");
