@@ -7,8 +7,13 @@
 #include "cp/audio/alertTones.h"
 #include "cp/audio/voiceSlotData.h"
 #include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/scanning.h"
+#include "sim/air/audioPage.h"
+#include "sim/board/panel.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/voiceStore.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/wholeRadio.h"
 
 namespace {
@@ -125,5 +130,37 @@ TEST(VoiceSlots, AnAnnouncementPlaysBetweenAlertTones) {
             if (line.starts_with("event 13") && !played.ends_with("tone ")) played += "tone ";
         }
         EXPECT_EQ(played, "tone slot 0002 ended tone ");
+    }));
+}
+
+TEST(VoiceSlots, NameWhatTheUserHasChosen) {
+    enum Slot : uint16_t { SAYS_REPEATER = 1, SAYS_CTCSS, SAYS_SCAN };
+    enum Record : uint16_t { SCAN = 0, REPEATER = 2, CTCSS = 3 };
+    Personality pages = pages_Default();
+    pages.set(channel_spokenName, REPEATER, 0, SAYS_REPEATER);
+    pages.set(channel_spokenName, CTCSS, 0, SAYS_CTCSS);
+    pages.set(scanList_spokenName, SCAN, 0, SAYS_SCAN);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        ASSERT_EQ(noteAfter(va_EnterProgrammingState(note)), VA_NOTE_GLOBAL_STATE_SET);
+        for (const uint16_t slot : {SAYS_REPEATER, SAYS_CTCSS, SAYS_SCAN})
+            write(slot, Bytes(3000), 1000);  // 3 s
+        ASSERT_EQ(noteAfter(va_LeaveProgrammingState(note)), VA_NOTE_GLOBAL_STATE_SET);
+
+        const struct {
+            const char* command;
+            uint16_t heard;
+        } steps[] = {{"key down", SAYS_REPEATER}, {"key down", SAYS_CTCSS}, {"key f2", SAYS_SCAN},
+                     {"key f2", SAYS_CTCSS},      {"talk on", 0},           {"talk off", 0}};
+        for (const auto& step : steps) {
+            constexpr size_t SLOT_OF_SOURCE = 6;
+            panel_Do(step.command);
+            sim_RunFor(1000);  // an announcement isn't over yet, and makes way for the next one
+            const bool isHeard = audioPage_Text().ends_with("an alert\n");
+            EXPECT_EQ(isHeard ? dspChip_Word(dspChip_Last(11), 0, SLOT_OF_SOURCE) : 0, step.heard)
+                << step.command;
+        }
+        SimController().send("g010002");
+        sim_RunFor(1000);
+        EXPECT_EQ(audioPage_Text(), "speaker closed\n");
     }));
 }

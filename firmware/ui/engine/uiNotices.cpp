@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/audio/alertRecords.h"
 #include "pers/interface/audioMessages.h"
+#include "pers/interface/channelMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
@@ -12,6 +14,10 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
+#include "pers/interface/scanMessages.h"
+#include "pers/interface/trunkMessages.h"
+#include "settings/scanning.h"
+#include "storage/config/dbGet.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -24,6 +30,14 @@
 
 namespace {
 
+struct SpokenName {
+    SpokenSubject subject;
+    uint16_t number;
+    uint16_t zone;
+
+    bool operator==(const SpokenName&) const = default;
+};
+
 constinit struct {
     uint32_t expectedFunctions;  // a bit for each
     bool expectsScan;
@@ -32,6 +46,8 @@ constinit struct {
     bool cannotDecrypt;
     uint32_t progressKind;
     uint8_t batteryBars = UI_BATTERY_UNKNOWN;
+    SpokenName spoken;  // where the radio is, also without a voice slot
+    bool speaks;
 } self{};
 
 void tellSwitched(bool on, UiText text) {
@@ -88,10 +104,51 @@ void onScanResult(const ScanResult& result) {
     tellSwitched(result.started, result.started ? TEXT_SCANNING_ON : TEXT_SCANNING_OFF);
 }
 
+// --- The name of what the user has chosen, where a voice slot has it
+
+void requestSpeech(AlertAction action) {
+    const SpokenName& name = self.spoken;
+    pers_Post(AlertRequest{.requestKind = ALERT_SPOKEN,
+                           .recordType = name.subject,
+                           .event = name.number,
+                           .subEvent = name.zone,
+                           .action = action});
+}
+void stopSpeaking() {
+    if (std::exchange(self.speaks, false)) requestSpeech(ALERT_STOP);
+}
+
+// The radio may come back from somewhere else, or tell its channel once more.
+void speak(const SpokenName& name, bool byUser) {
+    if (name == self.spoken) return;
+    stopSpeaking();
+    self.spoken = name;
+    self.speaks = byUser && uiState_Emergency() != UI_EMERGENCY_SILENT &&
+                  alertQ_SlotOf(name.subject, name.number, name.zone) != 0;
+    if (self.speaks) requestSpeech(ALERT_START);
+}
+
+void onChannelName(const ChannelName& channel) {
+    const bool isTrunked = channel.entry == PARAM_NO_RECORD;
+    speak({isTrunked ? SPOKEN_SYSTEM : SPOKEN_CHANNEL, static_cast<uint16_t>(channel.position),
+           isTrunked ? uint16_t{0} : dbGet_ZoneOfEntry(channel.entry)},
+          channel.announced != 0);
+}
+void onScanBegins(const ScanDetails& scan) {
+    const uint16_t number = paramDb_ReadField(scanList_number, scan.list);
+    speak({SPOKEN_CHANNEL, number, dbGet_ZoneOfScanList(scan.list)}, scan.byUser != 0);
+}
+void onTrunkStatus(const TrunkStatus& status) {
+    if (status.hasDirectory) speak({SPOKEN_TRUNK_GROUP, status.group}, status.announces);
+}
+
 // --- The transmitter
 
 void onTransmit(const TransmitNotice& notice) {
-    if (notice.on == TRANSMIT_ON) self.hasTransmitted = true;
+    if (notice.on == TRANSMIT_ON) {
+        self.hasTransmitted = true;
+        stopSpeaking();
+    }
     if (notice.on == TRANSMIT_TIME_NEARLY_OVER) uiEvt_Post(EVENT_START, EVENT_TALK_TIME_ENDS);
 }
 
@@ -223,13 +280,16 @@ constexpr MsgRow notices[] = {
     on<BatteryNotice::ID, onBattery>,
     on<TransmitKeyState::ID, onTalkKey>,
     on<TransmitNotice::ID, onTransmit>,
+    on<ChannelName::ID, onChannelName>,
     on<RadioStatus::ID, homeAlt_OnSignal>,
     on<EmergencyNotice::ID, onEmergency>,
     on<CallLogSnapshot::ID, onCallLog>,
     on<OutputReport::ID, onOutput>,
     on<ScanResult::ID, onScanResult>,
+    on<ScanDetails::ID, onScanBegins>,
     on<PrivacyIndication::ID, onPrivacy>,
     on<PrivacyEvent::ID, onPrivacyEvent>,
+    on<TrunkStatus::ID, onTrunkStatus>,
     on<VolumeNotice::ID, onVolume>,
     on<BearerNotice::ID, status_OnOutcome>,
     on<PausableTimerNotice::ID, onProgress>,
@@ -240,6 +300,7 @@ constexpr MsgRow notices[] = {
 
 void uiNotice_OnScreensClosed() {
     uiEvt_Post(EVENT_STOP, EVENT_LONE_WORKER);
+    stopSpeaking();
     // What was awaited or announced has gone with the screens that said so.
     self = {.batteryBars = self.batteryBars};
 }
