@@ -13,6 +13,8 @@
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
@@ -237,6 +239,25 @@ TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
             sim_TrunkedFleet(at.system, {first, later});
         }
     }
+}
+
+TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        panel_Do("carrier 420.4625 -70");
+        app.put(INTENT);
+        uint32_t talksMs = 0;
+        for (uint32_t ms = 0; ms < 30'000; ms += 100) {
+            radio.listen(100);
+            if (rfBlock_OnAir().keyed) talksMs += 100;
+        }
+        EXPECT_GT(talksMs, 9000u);
+        app.del(INTENT);
+        radio.listen(2000);
+    };
+    sim_TrunkedFleet(SIM_MPT, {part});
 }
 
 // Also where the site clears the call that they had in common.

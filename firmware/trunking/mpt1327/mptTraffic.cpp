@@ -32,6 +32,7 @@ namespace {
 
 constexpr uint32_t TICKS_PER_SECOND = 10;
 constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
+constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
 constexpr uint32_t RELEASE_DELAY_MS = 143;  // in which the listeners' decoders lose the CTCSS tone
 constexpr uint8_t MOST_MAINT_REPEATS = 5;
@@ -43,7 +44,8 @@ struct MptTrafficState {
     bool keyed;
     bool pendingRelease;  // its MAINT waits for the release delay
     bool isCaller;
-    bool isHeard;  // a carrier
+    bool isTalkerHeard;
+    uint32_t carrierTicks;
 
     // In ticks; 0: it doesn't run.
     uint32_t maintCountdown;
@@ -204,9 +206,13 @@ void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel) {
     hunt_SendCallMgrEvent(TRUNK_EVENT_CLEARED);
 }
 
+// A site may keep its carrier up while nobody talks.
 void tellCarrier() {
-    const bool isHeard = mpt_IsReceptionEnabled();
-    if (std::exchange(self.call.isHeard, isHeard) != isHeard) hunt_SendChannelIsFree(!isHeard);
+    uint32_t& ticks = self.call.carrierTicks;
+    ticks = mpt_IsReceptionEnabled() ? ticks + 1 : 0;
+    const bool isHeard = ticks != 0 && ticks < LONGEST_SPEECH_TICKS;
+    if (std::exchange(self.call.isTalkerHeard, isHeard) != isHeard)
+        hunt_SendChannelIsFree(!isHeard);
 }
 
 void onTick() {
