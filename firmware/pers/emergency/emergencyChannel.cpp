@@ -231,7 +231,7 @@ bool emergency_FindChannel(ChannelEntry* channel) {
         return isTransmittedOn(*channel);
     }
     if (persScan_IsActive()) return allowed;
-    const bool ofScan = allowsEmergency(self.scanTarget);
+    const bool ofScan = allowsEmergency(self.scanTarget) && isTransmittedOn(self.scanTarget);
     if (ofScan) *channel = self.scanTarget;
     return (ofScan || allowed) && isTransmittedOn(*channel);
 }
