@@ -176,6 +176,21 @@ TEST(TrunkedEmergencies, AreNotTakenToAnotherGroupByACallBetweenTheirAttempts) {
     }
 }
 
+TEST(TrunkedEmergencies, CallAsOftenAsOthersIfNobodyTakesTheirStatus) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        play("[answer ignore] 300 + 8000", radio, app, site, sites[0]);
+        site.skipPrinted();
+        site.type("answer accept");
+        EXPECT_TRUE(radio.awaitSite(site, "TV_GRANT 2001 to 101", 10'000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
+    });
+}
+
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     for (const Sites& at : sites) {
         SimSite site(at.site);

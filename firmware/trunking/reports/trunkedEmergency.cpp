@@ -285,8 +285,8 @@ void enterStart() {
     if (!isStatusOnly()) {
         tellBeginning(EMERGENCY_NOTICE_BEGUN);
         barCalls(true);
-        loadRepeats();
     }
+    loadRepeats();
     inFn_HoldOverride();
     tellObserver(true);
     emerg_Dispatch(statusMode() != NUMBERING_EMERGENCY_STATUS_NONE ? EMERG_EV_STATUS_FIRST
