@@ -224,7 +224,8 @@ void onJob(const JobNotice& job) {
     const JobResult& result = job.result;
     const UiMode former = std::exchange(self.mode, uiState_GetUiMode());
     const bool isOver = result.jobClass == JOB_CLEARED || result.jobClass == JOB_FAILED;
-    self.callsForHelp = uiState_StartupFlag() && !uiState_Call().incoming;
+    const bool isReceived = self.hasRecord && uiState_Call().incoming;
+    self.callsForHelp = uiState_StartupFlag() && !isReceived;
     if (uiState_HoldIs5()) {
         ring();
     } else {

@@ -143,6 +143,8 @@ TEST(Home, AnEmergencyThatEndsLeavesNoCallOnTheDisplay) {
         pages.set(powerUp_channel, 0, 0, channel);
         user_WithRadio(
             [] {
+                user_IsTold(CallNotice{.call = {.incoming = 1}});  // one that was before
+                user_IsTold(JobNotice{.result = {JOB_CLEARED, JOB_CALL_OVER}});
                 const std::string home = user_Waits(0);
                 simPanel_Hold("emergency", 1500);
                 EXPECT_TRUE(user_Waits(4000).starts_with("Emergency")) << simPanel_Text();
