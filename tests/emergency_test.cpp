@@ -348,6 +348,15 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
         EXPECT_EQ(persScan_ActiveList(), LIST_WATCH);
         EXPECT_EQ(scene_Heard(), "Repeater");
     });
+    onRadio([](Personality& pages) { pages.set(channel_transmitHz, REPEATER, 0, 0); },
+            [] {
+                SimController().ask("g010001", 500);
+                scan(LIST_WATCH);
+                scene_Carrier(REPEATER);
+                sim_RunFor(1000);
+                ask(EMERGENCY_TOGGLE);
+                EXPECT_EQ(sentIn(11), "Simplex:10 ") << "it stands where it only receives";
+            });
 }
 
 TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {

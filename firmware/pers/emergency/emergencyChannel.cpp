@@ -231,9 +231,11 @@ bool emergency_FindChannel(ChannelEntry* channel) {
         return isTransmittedOn(*channel);
     }
     if (persScan_IsActive()) return allowed;
-    const bool ofScan = allowsEmergency(self.scanTarget) && isTransmittedOn(self.scanTarget);
-    if (ofScan) *channel = self.scanTarget;
-    return (ofScan || allowed) && isTransmittedOn(*channel);
+    if (allowsEmergency(self.scanTarget) && isTransmittedOn(self.scanTarget)) {
+        *channel = self.scanTarget;
+        return true;
+    }
+    return allowed && isTransmittedOn(*channel);
 }
 
 void emergencyChannel_Begin() {
