@@ -4,6 +4,7 @@
 #include "settings/channels.h"
 #include "settings/position.h"
 #include "settings/signalling.h"
+#include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
@@ -167,6 +168,26 @@ TEST(StoredCall, IsShownAfterASilentEmergency) {
             EXPECT_EQ(user_Waits(4000), "In call / End");
         },
         pages);
+}
+
+TEST(StoredCall, TakesDigitsThatItsUserTypesMeanwhile) {
+    const auto caller = [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        scene_SendStoredCall(SIMPLEX);
+        sim_RunFor(4000);
+        simPanel_Press("right");
+        sim_RunFor(4000);
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        simPanel_Press("4 5");
+        buttons_Talk(false);
+        sim_RunFor(1000);
+        simPanel_Press("right");
+        EXPECT_EQ(user_Waits(4000), "In call / End");
+    };
+    const std::string air = sim_Fleet({{caller, scene_AddStoredCall}});
+    EXPECT_NE(air.find("  tone 5 "), air.npos) << air;
 }
 
 TEST(Preset, ThatCannotReachItsTargetBlocksNoLaterOne) {

@@ -310,7 +310,8 @@ SendJob* findJob(Requester requester, uint16_t key) {
 void sendJob_Submit(const SendJob& wanted) {
     SendJob* job = findJob(wanted.client.requester, wanted.key);
     if (!job) return callReq_Complete(wanted.client, CALL_FAILED, CALL_REFUSED);
-    if (wanted.mode == JOB_CONNECTS) openLine_Reuse(wanted.channel);
+    if (wanted.kind == TONE_SEND_STORED && wanted.mode == JOB_CONNECTS)
+        openLine_Reuse(wanted.channel);
     const SendJob former = std::exchange(*job, wanted);
     job->state = former.state;
     job->timer = former.timer;

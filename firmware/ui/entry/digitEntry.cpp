@@ -252,7 +252,9 @@ bool onNotice(PwWindow* window, const TaskMessageBody& body) {
 bool onMessage(PwWindow* window, const TaskMessageBody& body) {
     const DigitEntryRecord& record = digitEntry_Record(window);
     if (body.id == ChannelStatusAnswer::ID) return onCheckAnswer(window, body);
-    if (const auto* services = as<DialServices>(body)) uiState_TakeUnitStatus(*services);
+    // What the channel offers is told anew, and how this number is dialled with it.
+    const auto* services = as<DialServices>(body);
+    if (services && uiState_TakeUnitStatus(*services)) uiState_ReloadParty(record.screenId);
     if (const auto* method = as<DialServiceAnswer>(body)) digit_SetParty(*method);
     if (body.id == SIGNAL_LEAVE_PAGE && record.length != 0) uiReq_Request1c44();
     if (body.id == SIGNAL_KEY_REPEAT) {
