@@ -300,7 +300,7 @@ TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
         };
         EXPECT_EQ(reportsAfter("w07080000200200010", 35'000), 3u);
         EXPECT_EQ(reportsAfter("w07020000200200", 25'000), 0u);
-        EXPECT_EQ(reportsAfter("w07020000200201", 25'000), 2u);
+        EXPECT_EQ(reportsAfter("w07020000200201", 25'000), 3u);  // the first one at once
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
                simDmr_Radio(
@@ -333,6 +333,58 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
+}
+
+// With how long they have waited: first the loss of the fix, then a call for help.
+TEST(Position, ReportsWaitWhileOthersTalk) {
+    const auto reports = [](Personality& pages) {
+        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        pages.set(reportTriggers_lostFix, 0, 0, 1);
+        pages.set(reportTriggers_emergency, 0, 0, 1);
+        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
+                  CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
+    const auto drives = [] {
+        sim_RunUntil(7000);
+        gnssChip_SetSky(GNSS_NO_FIX);
+        sim_RunUntil(23'000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(30'000);
+    };
+    const auto talker = [] {
+        simDmr_Talk(5000, 12'000);
+        simDmr_Talk(20'000, 26'000);
+        sim_RunUntil(30'000);
+    };
+    const auto dispatcher = [] {
+        constexpr size_t REASON_AT = 28;
+        SimController port;
+        port.ask("f061");
+        port.ask("w07011");
+        for (const auto& [from, until, reason] :
+             {std::tuple(12'000, 15'000, "15"), std::tuple(26'000, 28'500, "02")}) {
+            sim_RunUntil(from);
+            port.heard();
+            sim_RunUntil(until);
+            const std::string heard = port.heard();
+            const size_t frame = heard.find("w0700002001");
+            ASSERT_NE(frame, std::string::npos) << heard;
+            EXPECT_EQ(heard.substr(frame + REASON_AT, 2), reason);
+        }
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, drives, reports),
+               simDmr_Radio(SIM_DMR_DIRECT, talker, reports),
+               simDmr_Radio(SIM_DMR_DIRECT, dispatcher, reports)});
+
+    const auto analogDispatcher = [](ScriptedRadio& port) {
+        EXPECT_EQ(reportsIn(writtenUntil(port, 12'000)), "");
+        EXPECT_EQ(reportsIn(writtenUntil(port, 16'000)), "81 2001 47.5000 8.2500; ");
+    };
+    sim_Fleet({tracking([&](ScriptedRadio&) { drives(); }, reports),
+               tracking([&](ScriptedRadio&) { talker(); }, reports),
+               tracking(analogDispatcher, reports)});
 }
 
 TEST(Position, RequestsOfTheLocationProtocolAreAnsweredAndNoOtherDoesHarm) {

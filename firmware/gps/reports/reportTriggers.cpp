@@ -32,6 +32,7 @@ enum Error {
 };
 
 constexpr uint32_t SHORTEST_INTERVAL_S = 5, RETRY_SOON_MS = 2000, RETRY_LATER_MS = 15'000;
+constexpr uint32_t RETRY_FOR_HELP_MS = 1000;
 constexpr uint32_t REASON_NONE = 8;
 constexpr uint32_t OF_SWITCHING =
     LOCREP_TRIGGER_POWER_ON | LOCREP_TRIGGER_SERVICE | LOCREP_TRIGGER_POWER_OFF;
@@ -327,7 +328,9 @@ void onFailure(uint32_t triggers) {
 
 void locRep_OnDeliveryResult(LocationDelivery status) {
     if (!self.active) return;
-    if (self.inEmergency && (self.inFlight & LOCREP_TRIGGER_EMERGENCY)) {
+    // While others talk nobody would hear the call for help either: it waits for the place.
+    const bool isForHelp = self.inEmergency && (self.inFlight & LOCREP_TRIGGER_EMERGENCY);
+    if (isForHelp && status != LOCREP_RETRY_SOON) {
         self.inFlight &= ~LOCREP_TRIGGER_EMERGENCY;
         tellEmergency();
     }
@@ -341,7 +344,7 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
         locRep_TrySend();
     } else if (status == LOCREP_RETRY_SOON) {
         self.pending |= triggers;
-        holdUnlessHeld(RETRY_SOON_MS);
+        holdUnlessHeld(isForHelp ? RETRY_FOR_HELP_MS : RETRY_SOON_MS);
     } else if (status == LOCREP_RETRY_LATER) {
         self.pending |= triggers;
         self.holds = !self.holds;
@@ -388,6 +391,7 @@ bool noteEvent(uint32_t event) {
         case RADIO_EVENT_EMERGENCY_OVER: {
             // An emergency may have been cancelled before it suspended the reports.
             const bool hasReported = std::exchange(self.inEmergency, false);
+            if (event == RADIO_EVENT_EMERGENCY_OVER) self.pending &= ~LOCREP_TRIGGER_EMERGENCY;
             if (!std::exchange(self.suspended, false)) return false;
             self.pending |= bitIf(!hasReported, LOCREP_TRIGGER_EMERGENCY);
             return true;

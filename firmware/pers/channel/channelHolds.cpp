@@ -9,6 +9,7 @@
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/receivedCall.h"
+#include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/persNotices.h"
@@ -166,9 +167,17 @@ void persLoc_OnFixDelivered(bool delivered) {
     pers_CancelPendingSelection();
 }
 
+// Others talk, and the radio wouldn't get through.
+bool isLockedOut() {
+    const ChannelEntry entry = pers_GetLastUserTarget();
+    return dataMode_IsOn() && entry != ACT_NO_TARGET &&
+           paramDb_ReadField(channel_busyLockout, dbGet_ChannelOfEntry(entry)) !=
+               CHANNEL_BUSY_LOCKOUT_NEVER;
+}
+
 void persLoc_SinkSend(const LocationReport& report, const PositionFix&) {
     if (pers_IsChannelActivityOn() || rxCall_IsInCall() || callFlag_IsActive() ||
-        sendJob_AnyOnAir()) {
+        sendJob_AnyOnAir() || isLockedOut()) {
         return locRep_PostDeliveryResult(LOCREP_RETRY_SOON);
     }
     const bool isEmergency = report.triggers & LOCREP_TRIGGER_EMERGENCY;

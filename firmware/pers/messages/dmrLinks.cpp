@@ -180,7 +180,11 @@ void finish(uintptr_t bytes, LocationDelivery result) {
     osHeap_Free(reinterpret_cast<void*>(bytes));
     locRep_PostDeliveryResult(result);
 }
-void locBearer_OnFailed(uint8_t, uintptr_t bytes, uint32_t) { finish(bytes, LOCREP_FAILED); }
+// While others talk a report waits, and then says where the radio is by then.
+void locBearer_OnFailed(uint8_t, uintptr_t bytes, uint32_t reasons) {
+    constexpr uint32_t busy = TX_REFUSED_FOREIGN_SIGNAL | TX_REFUSED_BUSY | TX_REFUSED_OWN_SIGNAL;
+    finish(bytes, reasons & busy ? LOCREP_RETRY_SOON : LOCREP_FAILED);
+}
 void locBearer_OnCompleted(uint8_t, uintptr_t bytes) { finish(bytes, LOCREP_DELIVERED); }
 constexpr ChannelUserOps bearerOps{
     .refused = locBearer_OnFailed, .ended = locBearer_OnCompleted, .aborted = locBearer_OnFailed};
