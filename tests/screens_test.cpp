@@ -349,6 +349,19 @@ TEST(Screens, AKeyIsForWhatTheDisplayShowed) {
     });
 }
 
+TEST(Screens, SayThatATextFindsNoRoomInTheCallLog) {
+    user_WithRadio([] {
+        for (const char* text : {"1", "2", "3", "4", "5", "6", "7", "8"}) {
+            osMsg_Call<receiveText>(TASK_ID_PERS, text);
+        }
+        user_Waits(3000);
+        EXPECT_EQ(user_Presses("left"), "Simplex / Local / Zones  Menu");
+        osMsg_Call<receiveText>(TASK_ID_PERS, "9");
+        EXPECT_TRUE(simPanel_WaitFor("The call log is", 500)) << simPanel_Text();
+        EXPECT_EQ(user_Waits(3000), "Simplex / Local / Zones  Menu");
+    });
+}
+
 TEST(Screens, WhatHasJustAppearedIsNotChosenYet) {
     user_WithRadio([] {
         osMsg_Call<receiveText>(TASK_ID_PERS, "First");

@@ -19,6 +19,7 @@ enum CallLogState : uint32_t {
     CALL_LOG_REMOVED,  // others are left
     CALL_LOG_SHOWN,    // also after a move
     CALL_LOG_AT_END,   // no move was possible
+    CALL_LOG_NO_ROOM,  // for what has come now
 };
 enum CallLogKind : uint32_t {
     CALL_LOG_CALL,

@@ -258,7 +258,10 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
         show(CALL_LOG_STORED, tag);
         return INBOX_BELOW_URGENT;
     }
-    if (!makeRoom(entry, text, tag)) return INBOX_REFUSED;
+    if (!makeRoom(entry, text, tag)) {
+        show(CALL_LOG_NO_ROOM, tag);
+        return INBOX_REFUSED;
+    }
     const auto urgent = std::ranges::count(entries(), 1, &InboxEntry::isUrgent);
     const auto place = static_cast<uint8_t>(entry.isUrgent ? urgent : block.count);
     inboxStore_Insert(self.store, place, entry, text);

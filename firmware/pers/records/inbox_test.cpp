@@ -157,8 +157,10 @@ TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
 
     told.clear();
     startLog(INBOX_TELLS_ROOM, true);
-    for (uint32_t from = 1; from <= 21; from++) add({CALL_LOG_CALL, from});
+    for (uint32_t from = 1; from <= 20; from++) add({CALL_LOG_CALL, from});
     EXPECT_EQ(shown.state, CALL_LOG_STORED_LAST);
+    EXPECT_EQ(add({CALL_LOG_CALL, 21}), INBOX_REFUSED);
+    EXPECT_EQ(shown.state, CALL_LOG_NO_ROOM);
     pers_Post(SelectionStep{.forward = 1});
     EXPECT_EQ(shown.state, CALL_LOG_AT_END);
     pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_CURRENT, .tag = 5});

@@ -256,10 +256,12 @@ void onJob(const JobNotice& job) {
 }
 
 void onCallLog(const CallLogSnapshot& log) {
-    if (!log.isNew || log.count == 0 || uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    const bool isLost = log.state == CALL_LOG_NO_ROOM;
+    if (!(log.isNew || isLost) || log.count == 0) return;
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
     mmi_RestartIdleTimer();
-    if (log.itemKind != CALL_LOG_CALL) uiEvt_PostSentNotice();  // a call has rung already
-    if (log.state == CALL_LOG_STORED_LAST) popup_ShowText(TEXT_LOG_FULL);
+    if (isLost || log.itemKind != CALL_LOG_CALL) uiEvt_PostSentNotice();  // a call has rung already
+    if (isLost || log.state == CALL_LOG_STORED_LAST) popup_ShowText(TEXT_LOG_FULL);
 }
 
 void onVolume(const VolumeNotice& notice) { widget_SetLevel(static_cast<uint8_t>(notice.level)); }

@@ -147,6 +147,7 @@ bool onMessage(const PwEvent& event) {
         return true;
     }
     if (!page_MessageOf<CallLogSnapshot>(event)) return false;
+    if (uiState_CallLog().state == CALL_LOG_NO_ROOM) return false;  // nothing has changed
     noteChange();
     uiState_SetUnread(false);
     if (uiState_CallLog().count != 0) {
