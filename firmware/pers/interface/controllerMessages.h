@@ -4,11 +4,6 @@
 
 // --- Keys and switches
 
-struct VirtualKey : TaskMessageBody {
-    static constexpr uint16_t ID = 0x0400;
-    uint16_t released;
-    uint16_t key;
-};
 struct ReportSwitch : PersMessage {
     static constexpr uint16_t ID = 0x1CE0;
     uint32_t which;  // 0 to 3

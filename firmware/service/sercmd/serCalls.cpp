@@ -13,6 +13,7 @@
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/textSend.h"
 #include "pers/talk/monitorLevel.h"
+#include "service/sercmd/serParameters.h"
 #include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
@@ -184,11 +185,15 @@ SerResult endCall() {
 
 struct VirtualKeyRow {
     char character;
-    uint16_t key;
+    uint8_t key;  // of a KeyPress
 };
 constexpr VirtualKeyRow virtualKeys[] = {
-    {' ', 0x17}, {'!', 0x18}, {'^', 0x19}, {'+', 0x0F}, {'-', 0x10}, {'A', 0x11},
-    {'B', 0x12}, {'C', 0x13}, {'D', 0x14}, {'E', 0x15}, {'F', 0x16},
+    {' ', 0},                                    // talk
+    {'!', 2},                                    // emergency
+    {'^', 1},                                    // the hook
+    {'+', 3},  {'-', 4},                         // up and down
+    {'A', 7},  {'B', 8},  {'C', 30}, {'D', 31},  // F1 to F4
+    {'E', 32}, {'F', 33},                        // the accessory's
 };
 
 void tellOutcome(CallOutcome outcome, CallFailure value, SendRoute route) {
@@ -274,7 +279,7 @@ SerResult serCmd_CmdKey(SerCmdLink&, std::string_view payload) {
     const auto* row =
         std::ranges::find(virtualKeys, static_cast<char>(*code), &VirtualKeyRow::character);
     if (operation <= RELEASE && row != std::end(virtualKeys)) {
-        osMsg_Send(TASK_ID_PERS, VirtualKey{.released = operation == RELEASE, .key = row->key});
+        serCmd_SendKey(row->key, operation == PRESS);
     }
     return SER_DONE;
 }

@@ -83,6 +83,8 @@ TEST(SerCmd, ChangesChannelsAndSaysWhereItIs) {
                                       {"f91", "p07"},
                                       {"g2", "e005"},  // not while it transmits
                                       {"f90", "p08"},
+                                      {"v0020", "p07 p23000"},  // the talk key
+                                      {"v0120", "p08 p23001"},
                                       {"f052", "p210030001"},
                                       {"f054", ""},
                                   });

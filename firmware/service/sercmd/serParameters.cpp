@@ -1,6 +1,7 @@
 #include "service/sercmd/serParameters.h"
 
 #include <algorithm>
+#include <bit>
 #include <iterator>
 #include <utility>
 
@@ -30,8 +31,8 @@ namespace {
 
 constinit struct {
     bool hasVolume;
-    uint32_t pressedKey;
-    bool holdsKey;
+    uint64_t heldKeys;  // a bit for each
+    uint32_t timedKey;
     SoftTimer* keyTimer;
 } self{};
 
@@ -157,12 +158,8 @@ SerResult serCmd_ParamControlCode(SerCmdLink& link, Value value) {
 
 // --- Parameter 3: a key of the keypad
 
-void sendKey(uint32_t key, bool pressed) {
-    self.holdsKey = pressed;
-    pers_PostFor(REQUESTER_SERIAL, KeyPress{.key = key, .pressed = pressed});
-}
-void releaseKey() { sendKey(self.pressedKey, false); }
-void postReleaseKey() { osMsg_Call<releaseKey>(TASK_ID_PERS); }
+void releaseTimedKey() { serCmd_SendKey(self.timedKey, false); }
+void postReleaseKey() { osMsg_Call<releaseTimedKey>(TASK_ID_PERS); }
 
 std::optional<uint32_t> keyOf(uint32_t choice) {
     constexpr uint8_t NONE = 0xFF, SIDE_KEY = 8;
@@ -187,10 +184,10 @@ SerResult serCmd_ParamKeyPress(SerCmdLink&, Value value) {
     const uint32_t duration = value.number % durations;
     const auto key = keyOf(value.number / durations);
     if (!key) return SER_BAD_VALUE;
-    self.pressedKey = *key;
+    self.timedKey = *key;
     const uint32_t ms = isShort ? durationsMs[duration] : duration;
     if (ms != 0) osTimer_Start(self.keyTimer, ms);
-    sendKey(*key, !isShort || duration != RELEASE);
+    serCmd_SendKey(*key, !isShort || duration != RELEASE);
     return SER_DONE;
 }
 
@@ -276,8 +273,16 @@ constexpr SerialParameterRow parameters[] = {
 
 }  // namespace
 
+void serCmd_SendKey(uint32_t key, bool pressed) {
+    const uint64_t bit = uint64_t{1} << key;
+    self.heldKeys = pressed ? self.heldKeys | bit : self.heldKeys & ~bit;
+    pers_PostFor(REQUESTER_SERIAL, KeyPress{.key = key, .pressed = pressed});
+}
+
 void serCmd_LetGo(SerCmdLink& link) {
-    if (self.holdsKey) releaseKey();
+    while (self.heldKeys != 0) {
+        serCmd_SendKey(static_cast<uint32_t>(std::countr_zero(self.heldKeys)), false);
+    }
     takeVolume(link, 0);
     if (!link.normalOperation) return;
     pers_EndSerialTalk();

@@ -3,5 +3,6 @@
 #include "service/sercmd/serCmd.h"
 
 SerResult serCmd_CmdParameter(SerCmdLink& link, std::string_view payload);
+void serCmd_SendKey(uint32_t key, bool pressed);  // as if on the keypad
 // Talk key, speaker, volume and keys are the user's again.
 void serCmd_LetGo(SerCmdLink& link);
