@@ -256,6 +256,37 @@ TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
     }
 }
 
+TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto colleague = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(10'000);
+            site.type("call " + std::string(at.unit));
+            EXPECT_TRUE(simPanel_WaitFor("Reject  Answer"));
+            simPanel_Press("right");
+            sim_RunUntil(20'000);
+            simPanel_Press("left");
+            EXPECT_TRUE(simPanel_WaitFor("Base / End")) << simPanel_Text();
+            simPanel_Press("left");
+            sim_RunUntil(28'000);
+            EXPECT_FALSE(callMgr_HasCall()) << "he has left, and stays away";
+            radio.listen(4000);
+        };
+        const auto callsForHelp = [](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(15'000);
+            app.put(INTENT);
+            sim_RunUntil(30'000);
+            app.del(INTENT);
+            radio.listen(2000);
+        };
+        sim_TrunkedFleet(at.system, {colleague, callsForHelp});
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {

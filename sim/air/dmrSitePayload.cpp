@@ -77,16 +77,19 @@ void appendFrequencies(SiteDmrMessage& grant, uint32_t channel) {
 
 // --- What a timeslot holds
 
-void inviteLateEntry(unsigned index, const SiteCall& call) {
+// Colleagues who talked elsewhere must still learn who needs help.
+void inviteLateEntry(unsigned index, SiteCall call) {
     Channel& channel = self.channels[index];
-    if (!dmrSiteControl_Habits().lateEntry || !isGroup(call) || call.service != SITE_SPEECH_CALL ||
+    const bool invites = dmrSiteControl_Habits().lateEntry;
+    if (!(invites || call.isEmergency) || !isGroup(call) || call.service != SITE_SPEECH_CALL ||
         site_Ms() - std::max(channel.grantedMs, call.grantedMs) < LATE_ENTRY_MS) {
         return;
     }
     channel.grantedMs = site_Ms();
+    if (!call.helped.empty()) call.caller = call.helped.front();
     const SiteDmrMessage grant = dmrSitePayload_Grant(call, true);
     dmrSiteControl_Tell(grant);
-    if (site_Ms() < channel.quietUntilMs) return;  // it would end the speech
+    if (!invites || site_Ms() < channel.quietUntilMs) return;  // it would end the speech
     for (const SiteBurst& burst : dmrSiteBlocks_Bursts(grant)) channel.own.push_back(burst);
 }
 

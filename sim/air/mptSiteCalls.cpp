@@ -363,6 +363,11 @@ void onHookSignal(const SiteOctets& request, bool isOffHook) {
 
 void mptSiteCalls_Start() { siteExchange_Start(signalling); }
 
+void mptSiteCalls_InviteLateEntry(SiteCall emergency) {
+    if (!emergency.helped.empty()) emergency.caller = emergency.helped.front();
+    grant(emergency);
+}
+
 void mptSiteCalls_OnRequest(const SiteOctets& request) {
     if (siteDesk_Replies() || siteExchange_Manner() == SITE_IGNORES) return;
     const Mpt::Type type = typeOf(request);

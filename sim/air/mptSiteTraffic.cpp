@@ -1,5 +1,8 @@
 #include "sim/air/mptSiteTraffic.h"
 
+#include <algorithm>
+
+#include "sim/air/mptSiteCalls.h"
 #include "sim/air/mptSiteControl.h"
 #include "sim/dsp/earAndMouth.h"
 
@@ -13,6 +16,7 @@ constexpr size_t LEAD_OF_REPEATED = 2, LEAD_OF_OWN = 4;
 constexpr unsigned TAIL_BEATS = 3;
 constexpr unsigned CLEARS = 3;
 constexpr size_t MOST_WAITING_WORDS = 256;
+constexpr uint64_t LATE_ENTRY_MS = 2000;
 constexpr uint64_t ARRIVAL_MS[] = {500, 1200};  // after a grant radios are here, also the late ones
 
 struct Timed {
@@ -27,6 +31,7 @@ struct Channel {
     std::vector<uint16_t> words;
     std::vector<Timed> own;  // waits for a gap in what is repeated
     SiteMptReceiver receiver;
+    uint64_t invitedMs;
 };
 
 constinit struct { Channel channels[SITE_MPT_TRAFFIC_CHANNELS]; } self{};
@@ -55,8 +60,20 @@ void beginOwnMessage(unsigned index) {
     for (const uint16_t word : mptSiteWords_OnAir(message)) channel.words.push_back(word);
 }
 
+void inviteLateEntry(unsigned index) {
+    Channel& channel = self.channels[index];
+    const SiteCallRef call = siteExchange_CallOn(index);
+    if (!call || !call->isEmergency || call->called.kind != SITE_GROUP ||
+        site_Ms() - std::max(channel.invitedMs, call->grantedMs) < LATE_ENTRY_MS) {
+        return;
+    }
+    channel.invitedMs = site_Ms();
+    mptSiteCalls_InviteLateEntry(*call);
+}
+
 void beat(unsigned index) {
     Channel& channel = self.channels[index];
+    inviteLateEntry(index);
     if (!channel.words.empty()) {
         site_SendWord(carrierOf(index), site_TakeFirst(channel.words));
         channel.quietBeats = 0;
