@@ -5,6 +5,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sched.h>
 #include <semaphore.h>
 #include <sys/mman.h>
 #include <sys/prctl.h>
@@ -14,6 +15,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -30,6 +32,7 @@ namespace {
 constexpr size_t MOST_MEMBERS = 64;
 constexpr size_t MOST_ON_THE_WAY = 4096;
 constexpr size_t MOST_NOTED = 1 << 18;
+constexpr int MS_ON_A_PROCESSOR = 50;
 
 struct Member {
     sem_t turn;
@@ -41,7 +44,8 @@ struct Member {
 };
 
 struct Air {
-    size_t radios;  // and behind them the sites
+    std::atomic<int> processor;  // of the host, for whoever has the turn
+    size_t radios;               // and behind them the sites
     size_t count;
     Member members[MOST_MEMBERS];
     RawTime roundEnd;
@@ -61,7 +65,8 @@ void reachHorizon(SimEvent*);
 constinit struct {
     std::vector<std::function<bool()>> sites;
     Air* air;
-    size_t own;     // this process as a member
+    size_t own;  // this process as a member
+    int processor = -1;
     RawTime ahead;  // what the air's time is more than its clock's
     void (*onNudge)();
     SimEvent horizon{.run = reachHorizon};
@@ -158,9 +163,18 @@ Member& nextInTurn(Member& last) {
 
 // --- In a member's process
 
+// Since they take turns, the members share a processor: waking another one with each turn costs
+// more than many turns do.
 void awaitTurn() {
     while (sem_wait(&self.air->members[self.own].turn) != 0) {
     }
+    const int processor = self.air->processor;
+    if (processor == self.processor) return;
+    cpu_set_t only;
+    CPU_ZERO(&only);
+    CPU_SET(static_cast<size_t>(processor), &only);
+    sched_setaffinity(0, sizeof only, &only);
+    self.processor = processor;
 }
 
 void sendOwn(const AirMessage& message) {
@@ -256,9 +270,11 @@ Processes start(const std::vector<std::function<bool()>>& bodies, uint64_t seed)
     return processes;
 }
 
-// It is the one whose turn it was.
+// It is the one whose turn it was. The kernel lets this process wake on an idle processor if there
+// is one, and the members follow it there.
 Member& awaitAnEnd(std::vector<pollfd>& lifelines) {
-    while (poll(lifelines.data(), lifelines.size(), -1) <= 0) {
+    while (poll(lifelines.data(), lifelines.size(), MS_ON_A_PROCESSOR) <= 0) {
+        self.air->processor = sched_getcpu();
     }
     const auto ended = std::ranges::find_if(lifelines, &pollfd::revents);
     close(std::exchange(ended->fd, -1));
@@ -301,6 +317,7 @@ AirRun inStep_Run(const std::vector<std::function<bool()>>& radios, uint64_t see
     Air& air = *(self.air = static_cast<Air*>(memory));
     air.radios = radios.size();
     air.count = all.size();
+    air.processor = sched_getcpu();
 
     Processes processes = start(all, seed);
     Member* last = air.members;
