@@ -256,6 +256,28 @@ TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
     }
 }
 
+// The site's invitation to the first one's call may come while the second one's request is on its
+// way. He has to end that call, too.
+TEST(TrunkedEmergencies, OfTwoInOneCallLeaveNoneBehind) {
+    for (const uint32_t laterMs : {2900, 3000, 3100}) {
+        SCOPED_TRACE(laterMs);
+        const SimSite site("dmr");
+        const auto part = [&](uint32_t startMs, uint32_t endMs) {
+            return [=, &site](TrunkedRadio& radio) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                sim_RunUntil(startMs);
+                app.put(INTENT);
+                sim_RunUntil(endMs);
+                app.del(INTENT);
+                sim_RunUntil(43'000);
+                EXPECT_FALSE(callMgr_IsEmergencyCall());
+            };
+        };
+        sim_TrunkedFleet(SIM_DMR, {part(6050, 30'050), part(6050 + laterMs, 41'000)});
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);

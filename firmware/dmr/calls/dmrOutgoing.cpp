@@ -430,8 +430,9 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
         self.hasOffered = true;
         return dmrCall_OfferGrant(grant, grant.source);
     }
-    // An emergency waits for its own grant, and doesn't slip into the group's ordinary call.
-    if (grant.lateEntry && self.isInGrace && isEmergency) return;
+    // An emergency waits for its own grant, and doesn't slip into a call that isn't its own to end.
+    const bool isGrantDue = self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS);
+    if (grant.lateEntry && isGrantDue && isEmergency) return;
     if (isWanted(grant)) takeGrant(grant);
 }
 

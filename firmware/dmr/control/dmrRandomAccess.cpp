@@ -232,6 +232,11 @@ bool dmrRa_IsUnsent(DmrRaContext context) {
     return dmrRa_HasNotBegun(context) || (dmrRa_IsActive(context) && isFirstOnAir);
 }
 
+bool dmrRa_IsAnswerDue(DmrRaContext context) {
+    const Access& access = self.accesses[context];
+    return access.state == WAITS_FOR_RESPONSE || self.transmitting == &access;
+}
+
 void dmrRa_OnAloha(const DmrMsg& message, uint16_t channelWord) {
     const DmrAloha& aloha = dmrMsg_Fields<DmrAloha>(message);
     self.permitted = false;

@@ -17,6 +17,7 @@ bool dmrRa_Abort(DmrRaContext context);            // true: a request was under 
 bool dmrRa_IsActive(DmrRaContext context);
 bool dmrRa_HasNotBegun(DmrRaContext context);  // active, but the site can't know of it
 bool dmrRa_IsUnsent(DmrRaContext context);     // nor, while it is on the air, have answered it
+bool dmrRa_IsAnswerDue(DmrRaContext context);  // it is on the air, or has just been
 
 void dmrRa_OnAloha(const DmrMsg& aloha, uint16_t channelWord);
 void dmrRa_OnControlPdu();  // each one counts as a slot
