@@ -522,7 +522,12 @@ TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
         hangUp(radio, 8);
     };
     const auto second = [](TrunkedRadio&) {
-        simDmr_Speak(2.5, 3.5);
+        simDmr_At(2.5);
+        buttons_Talk(true);
+        simDmr_At(2.6);
+        EXPECT_TRUE(audioPage_Text().ends_with("an alert\n")) << "he is told that nobody hears him";
+        simDmr_At(3.5);
+        buttons_Talk(false);
         EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, hears");
         simDmr_Speak(5, 7);
         simDmr_At(8);

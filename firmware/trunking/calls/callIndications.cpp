@@ -368,6 +368,10 @@ void callMgr_OnIndication(CallActivity transmitting) {
             return onPulseEnd();
         case CALL_ACTIVITY_REFUSED:
             emerg_OnTransmitterOff();
+            // Or the user would talk on and think that he is heard.
+            if (txKey_AnyGranted()) {
+                pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
+            }
             callMgr_TermRadioState();
             txKey_DeselectSource();
             callMgr_HoldOutput(TRANSMIT_ABORTED);

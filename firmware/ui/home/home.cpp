@@ -263,7 +263,10 @@ void onNetworkState(const NetworkState& network) {
 }
 
 void onTalkProgress(const TalkProgress& progress) {
-    if (progress.code == TALK_NOT_NOW) return uiEvt_PostEvent6();
+    if (progress.code == TALK_NOT_NOW) {
+        if (uiState_Emergency() != UI_EMERGENCY_SILENT) uiEvt_PostEvent6();
+        return;
+    }
     if (progress.code == TALK_INTERRUPT_UNKNOWN) return status_ShowText(TEXT_NO_INTERRUPT_ON);
     textStatus_OnProgress(progress);
 }
