@@ -191,6 +191,20 @@ TEST(TrunkedEmergencies, CallAsOftenAsOthersIfNobodyTakesTheirStatus) {
     });
 }
 
+// "Call cancelled" would sound as if nobody heard its user any more.
+TEST(TrunkedEmergencies, StayOnTheDisplayIfATextCantBeSentMeanwhile) {
+    const SimSite site("dmr");
+    const auto part = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        radio.listen(3000);
+        app.sendText("dmr-unit:2002", "Hello");
+        EXPECT_FALSE(simPanel_WaitFor("cancelled", 2000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
+
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     for (const Sites& at : sites) {
         SimSite site(at.site);

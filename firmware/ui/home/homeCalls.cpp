@@ -397,6 +397,8 @@ void onFailed(uint32_t cause) {
     self.isSending = false;
     call_MarkLastCall(false);
     uiState_ClearCallOverlay(false);
+    // That of another request, such as a text: the user's emergency goes on.
+    if (cause == TRUNK_JOB_ABORTED && uiState_Emergency() != UI_EMERGENCY_NONE) return;
     const Ending* ending = find(failed, cause);
     if (!ending) {
         sysErr_Record(294, cause);
