@@ -21,6 +21,7 @@
 #include "sim/testing/simGroups.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/calls/callIndications.h"
 
 namespace {
 
@@ -340,6 +341,33 @@ TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
         radio.listen(2000);
     };
     sim_TrunkedFleet(SIM_MPT, {part});
+}
+
+TEST(TrunkedEmergencies, OfThreeAtOnceNoneIsKeptFromTalking) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        uint32_t startMs = 9000;
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(startMs);
+            app.put(INTENT);
+            uint32_t talksMs = 0;
+            for (uint32_t ms = startMs; ms < 60'000; ms += 100) {
+                radio.listen(100);
+                if (callMgr_HoldFlag()) talksMs += 100;
+            }
+            EXPECT_GT(talksMs, 8000u);
+        };
+        const auto after = [&](uint32_t ms) {
+            return [&, ms](TrunkedRadio& radio) {
+                startMs += ms;
+                part(radio);
+            };
+        };
+        sim_TrunkedFleet(at.system, {after(0), after(300), after(600)});
+    }
 }
 
 // Also where the site clears the call that they had in common.

@@ -32,6 +32,7 @@ namespace {
 constexpr uint32_t COUNTDOWN_TIMER = 5;  // among those that the user sees
 constexpr uint32_t CALL_AGAIN_MS = 500;
 constexpr uint32_t LISTEN_ON_MS = 1000;
+constexpr uint8_t WAITS_OF_NEXT = 5;
 constexpr uint32_t KEY_AGAIN_MS = 1000;
 constexpr uint32_t STATUS_CLASS_ALARM = 1, STATUS_CLASS_CANCEL = 2;  // for an outside bearer
 
@@ -96,6 +97,8 @@ constinit struct {
     TimeoutHolder keyTimer{.callback = keyAgain};
     bool isCutOff;       // the user, while he talks himself
     bool keepListening;  // somebody speaks
+    bool hasHeard;       // somebody, since its last turn
+    uint8_t waits;       // so often has it been put off since then
     bool listensFirst;   // somebody else's emergency has just begun in the same call
     bool sensesFirst;    // whether somebody talks: on an analog channel both could at once
     bool isShared;       // somebody else has begun the same call, and may end it
@@ -345,6 +348,8 @@ void enterTransmit() {
     const bool listens = tcfg_Read(trunkEmergency_listenSeconds) != 0;
     const bool isOthersTurn = std::exchange(self.listensFirst, false);
     if (listens && (!talks || isOthersTurn || self.sensesFirst)) return endTransmitting();
+    self.hasHeard = false;
+    self.waits = 0;
     startTurn();
     key(TRUNK_KEY_DOWN);
     audioAcc_Select();
@@ -538,7 +543,13 @@ void emerg_OnCycleTimer() {
     if (!callMgr_IsRunning() || self.cycle == CYCLE_PAUSED || osTimer_IsRunning(self.cycleTimer))
         return;
     if (self.cycle == CYCLE_TRANSMITS) return endTransmitting();
-    if (self.keepListening || callMgr_IsLastSecond()) return startCycleTimer(LISTEN_ON_MS);
+    if (self.keepListening || callMgr_IsLastSecond()) {
+        if (self.waits < WAITS_OF_NEXT) self.waits++;
+        return startCycleTimer(LISTEN_ON_MS);
+    }
+    // Of three the one who has waited longest is the next.
+    if (std::exchange(self.hasHeard, false) && self.waits < WAITS_OF_NEXT)
+        return startCycleTimer(LISTEN_ON_MS);
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
@@ -547,7 +558,10 @@ void emerg_OnTransmitterOff() {
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, KEY_AGAIN_MS);
 }
 
-void emerg_SetKeepListening(uint32_t channelIsFree) { self.keepListening = !channelIsFree; }
+void emerg_SetKeepListening(uint32_t channelIsFree) {
+    self.keepListening = !channelIsFree;
+    self.hasHeard |= self.keepListening;
+}
 
 void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }
 void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
