@@ -507,6 +507,7 @@ void emerg_OnCallSetUp() {
     }
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
+    self.hasHeard = false;
     self.sensesFirst = !self.overBearer && tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT;
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
