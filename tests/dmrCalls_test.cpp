@@ -425,7 +425,7 @@ TEST(DmrCalls, AnEmergencyAlarmIsRepeatedUntilItIsAcknowledged) {
         sim_RunUntil(12'000);
     };
     const auto answerLate = [] {
-        simDmr_Lose([](const AirBurst&) { return osClock_Milliseconds() < 3000; });
+        simDmr_Lose([](const AirBurst&) { return osClock_Milliseconds() < 3600; });
         sim_RunUntil(12'000);
         EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
     };

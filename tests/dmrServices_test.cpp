@@ -169,6 +169,25 @@ TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
         onDmrWith({}));
 }
 
+// Together they would cover each other's answers. The rest still ring.
+TEST(DmrServices, OneOfAGroupAcknowledgesAnAlarm) {
+    const SimSite repeater("repeater");
+    const auto calls = [] {
+        SimController().ask("f20", 3000);
+        EXPECT_EQ(simPanel_Text(), "Emergency / Hold key to end");
+    };
+    const auto listens = [] {
+        sim_RunUntil(5000);
+        EXPECT_NE(audioPage_Text().find("alert"), std::string::npos);
+    };
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        const FleetRadio colleague = simDmr_Radio(channel, listens);
+        const std::string air =
+            sim_Fleet({simDmr_Radio(channel, calls), colleague, colleague, colleague});
+        EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A010A7"), 1u) << air;
+    }
+}
+
 TEST(DmrServices, ACallForHelpThatNobodySawIsInTheCallLog) {
     const auto isShown = [](const char* text) {
         return [text] { EXPECT_EQ(simPanel_Text(), text); };

@@ -106,7 +106,11 @@ void onCsbk(const DmrMsg& message) {
     dmrConv_SetActivity(isOurs ? DMR_ACTIVITY_OURS : DMR_ACTIVITY_OTHERS, activityKindOf(message),
                         isOwn);
     if (isOwn) return;
-    if (message.destMatch & DMR_MATCH_UNIT) onCsbkForUnit(message);
+    if (message.destMatch & DMR_MATCH_UNIT) {
+        onCsbkForUnit(message);
+    } else if (message.kind == DMR_ACK_RSP) {
+        dmrConv_OnAckOfOthers(dmrMsg_Fields<DmrAckRsp>(message));
+    }
     if (message.kind != DMR_EMERGENCY_ALARM) return;
     const auto& alarm = dmrMsg_Fields<DmrEmergencyAlarm>(message);
     if (dmrConv_IsForThisRadio(alarm.target, true)) dmrConv_OnEmergencyAlarm(alarm);

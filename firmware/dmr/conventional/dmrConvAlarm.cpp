@@ -1,13 +1,18 @@
 #include "dmr/conventional/dmrConvAlarm.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrConvConfig.h"
 #include "dmr/conventional/dmrConvExchange.h"
 #include "dmr/conventional/dmrConvRequests.h"
 #include "dmr/conventional/dmrConvServices.h"
 #include "dmr/conventional/dmrConvTx.h"
+#include "platform/BaseLibrary/numbers.h"
 
 namespace {
 
@@ -17,11 +22,15 @@ constexpr uint32_t ACK_NOTICE_MS = 100;
 bool sendAlarm();
 void onAlarmEnded(DmrOutcome outcome);
 void tellAck(TimeoutHolder*);
+void acknowledge(TimeoutHolder*);
 
 constinit struct {
     DmrExchange exchange{{}, sendAlarm, onAlarmEnded};
     DmrTrackedCall ack;
     TimeoutHolder ackNotice{.callback = tellAck};
+
+    uint32_t inNeed;  // a colleague whose alarm is to be acknowledged; 0: none
+    TimeoutHolder turn{.callback = acknowledge};
 } self{};
 
 bool sendAlarm() {
@@ -43,11 +52,32 @@ void onAlarmEnded(DmrOutcome outcome) {
 
 void tellAck(TimeoutHolder*) { dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack); }
 
+// --- Another's
+
+// The whole group hears an alarm at once, and answers that go out together reach nobody. So each
+// radio waits a moment of its own, within the time in which one is awaited.
+void awaitTurn(uint32_t inNeed) {
+    self.inNeed = inNeed;
+    const uint32_t spreadMs = std::max(dmrConv_GetConfig().responseTimeoutMs / 2, 1u);
+    baseLib_TimeoutArm(&self.turn, std::max(baseLib_Random(spreadMs), 1u));
+}
+void loseTurn() {
+    self.inNeed = 0;
+    baseLib_TimeoutCancel(&self.turn);
+}
+
+void acknowledge(TimeoutHolder*) {
+    const uint32_t inNeed = std::exchange(self.inNeed, 0);
+    const bool isTalking = dmrConv_IsInCall() && dmrConv_VoiceActivity();
+    if (!isTalking) dmrConv_SendAck(inNeed, DMR_OPCODE_EMERGENCY_ALARM);
+}
+
 }  // namespace
 
 bool dmrConv_StartEmergencyAlarm() { return dmrExchange_Start(self.exchange); }
 
 void dmrConv_AlarmStop() {
+    loseTurn();
     baseLib_TimeoutCancel(&self.ackNotice);
     dmrExchange_End(self.exchange, DMR_CANCELLED);
 }
@@ -58,10 +88,12 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
                        .target = alarm.target,
                        .group = true,
                        .type = DMR_SERVICE_EMERGENCY_ALARM});
-    if (dmrConv_GetConfig().emergencyAckEnabled) {
-        dmrConv_SendAck(alarm.source, DMR_OPCODE_EMERGENCY_ALARM);
-    }
+    if (dmrConv_GetConfig().emergencyAckEnabled) awaitTurn(alarm.source);
     dmrConv_SendCallNotice(DMR_NOTICE_ALARM, {true, alarm.target, alarm.source});
+}
+
+void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
+    if (ack.ackedOpcode == DMR_OPCODE_EMERGENCY_ALARM && ack.target == self.inNeed) loseTurn();
 }
 
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {

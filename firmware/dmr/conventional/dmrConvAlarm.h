@@ -8,3 +8,4 @@ void dmrConv_AlarmStop();
 
 void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm);
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack);
+void dmrConv_OnAckOfOthers(const DmrAckRsp& ack);  // of whatever this unit hasn't asked

@@ -239,7 +239,7 @@ void homeAlt_OnText(const CallPresentation& text) {
     if (text.mode == SHOWN_TO_NOBODY) return;
     // Speech of others doesn't turn an alarm into a call.
     const bool showsAlarm = !uiMode_Is0() && uiState_Call().source == STATUS_KIND_ALARM;
-    if (text.mode == SHOWN_AS_CALL && showsAlarm) return;
+    if (text.mode == SHOWN_AS_CALL && showsAlarm) return uiEvt_StopCurrent();  // and is heard
     if (text.mode == SHOWN_AS_CALL) {
         showInCall(text);
         self.rowsActive &= !self.hasTalker || uiMode_Is0();  // it goes with the call
@@ -291,12 +291,14 @@ void homeAlt_EndText() {
 }
 
 // What somebody in trouble says matters more than that he has called. His call has taken the
-// channel too, but that was before its alert began.
+// channel too, but that was before its alert began. On a DMR channel most of what others send is
+// nothing to be heard.
 void homeAlt_OnSignal() {
     const bool isBusy = uiState_Signal().busy;
     const bool begins = !std::exchange(self.channelIsBusy, isBusy) && isBusy;
     if (begins && self.blinking) uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
-    if (begins && uiState_HoldIs5() && uiState_CallIsGroupKind()) uiEvt_StopCurrent();
+    const bool isUrgent = uiState_HoldIs5() && uiState_CallIsGroupKind();
+    if (begins && isUrgent && uiState_Call().callClass != CALL_BY_DMR) uiEvt_StopCurrent();
 }
 
 void homeAlt_OnQuietEnd() {
