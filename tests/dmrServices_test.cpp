@@ -169,6 +169,28 @@ TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
         onDmrWith({}));
 }
 
+TEST(DmrServices, WhoCallsWhileAnAlarmRingsIsHeardAndMissed) {
+    const auto calls = [] {
+        sim_RunUntil(5000);
+        SimController().ask("d72002");
+        simDmr_Talk(5500, 7000);
+    };
+    const auto hears = [] {
+        EXPECT_TRUE(simDmr_HearsAt(6500));
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+        sim_RunUntil(12'000);
+        simPanel_Press("left");
+        EXPECT_TRUE(simPanel_WaitFor("Missed call / Unit 2003")) << simPanel_Text();
+    };
+    const auto needsHelp = [] {
+        SimController port;
+        port.ask("f20", 1000);
+        port.ask("f22");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, needsHelp), simDmr_Radio(SIM_DMR_DIRECT, hears),
+               simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}
+
 // Together they would cover each other's answers. The rest still ring.
 TEST(DmrServices, OneOfAGroupAcknowledgesAnAlarm) {
     const SimSite repeater("repeater");

@@ -152,11 +152,24 @@ bool isWorthKeeping(const ReceivedCallRecord& call) {
     return call.phase == SIGNALLING_DMR && !callPres_IsSpecialId(call.caller.number);
 }
 
+// The display keeps the alarm that still rings, but its tone must not cover him.
+void tellOfSpeech(const ReceivedCallRecord& call) {
+    if (!rxCall_IsNotice() || call.addressing != ADDRESSED_TO_UNIT) return;
+    const uint32_t number = call.caller.number;
+    pers_PostRequest1c20(
+        REQUESTER_UI,
+        CallPresentation{.caller = {callPres_NameOfUnit(number, call.profile), number},
+                         .mode = SHOWN_AS_CALL,
+                         .callClass = CALL_BY_DMR,
+                         .channel = call.channel});
+}
+
 void callSess_Submit(const ReceivedCallRecord& call) {
     CallSession* session = newSession(rankOf(call));
     session->received = call;
     session->isKept = session->sessionKind == SESSION_RECEIVED && isWorthKeeping(call);
     if (!loses(*session)) return takeOver(session);
+    if (call.phase == SIGNALLING_DMR && call.callKind == RECEIVED_CALL) tellOfSpeech(call);
     if (callSess_ShouldLog(*session)) callSess_LogHistory(*session, true);
     if (self.sessions[SESSION_MISSED]) return osHeap_Free(session);
     missedCall_Submit(session);

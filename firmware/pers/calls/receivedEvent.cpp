@@ -184,12 +184,13 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     if (isAnswer(event, call)) return;
     classify(event, call);
 
-    const bool isMdc = event.phase == SIGNALLING_MDC1200;
-    if (!isMdc) callSess_OnCallEvent(call);
+    // His earlier calls are out of date. This one may be missed at once, where an alarm rings.
     if (event.callClass == SIGNALLING_TO_UNIT && call.callKind <= RECEIVED_CALL) {
         const CountedText<35> caller = callPres_AddressText(call);
         recQueue_RemoveMatching(call.caller.number, call.serviceWord, caller.text, caller.length);
     }
+    const bool isMdc = event.phase == SIGNALLING_MDC1200;
+    if (!isMdc) callSess_OnCallEvent(call);
     if (event.subClass == SIGNALLING_ANSWER) return;
     const uint32_t eventKind = event.eventKind;
     if (eventKind == SIGNALLING_OVERHEARD || eventKind == SIGNALLING_IDENTITY ||
