@@ -170,6 +170,19 @@ TEST(StoredCall, IsShownAfterASilentEmergency) {
         pages);
 }
 
+TEST(StoredCall, IsGoneFromTheDisplayWhenAControllerWithdrawsItAtOnce) {
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    user_WithRadio(
+        [] {
+            scene_SendStoredCall(SIMPLEX);
+            sim_RunFor(200);
+            SimController().ask("c");
+            EXPECT_EQ(user_Waits(5000), USER_HOME);
+        },
+        pages);
+}
+
 TEST(StoredCall, TakesDigitsThatItsUserTypesMeanwhile) {
     const auto caller = [] {
         sim_StartRadio();

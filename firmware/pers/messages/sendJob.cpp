@@ -94,6 +94,11 @@ void sendJob_UpdateOnAir() {
     pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
 }
 
+// One that has never been connected is only known to be under way.
+void tellGivenUp() {
+    if (!self.showsConnection) pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
+}
+
 void forget(uint16_t key) {
     auto& connections = self.connections;
     connections.count =
@@ -169,7 +174,10 @@ void awaitWordToDial(SendJob& job) {
 }
 
 void onSent(SendJob& job) {
-    if (job.hangsUp) openLine_HangUp(job.channel, job.key);
+    if (job.hangsUp) {
+        openLine_HangUp(job.channel, job.key);
+        tellGivenUp();
+    }
     if (job.state == JOB_WAITING) setResult(job, CALL_DONE, CALL_NO_REASON);
     if (job.state == JOB_WAITING || job.hangsUp) {
         sendJob_RemoveKey(job.key);
@@ -198,7 +206,10 @@ void sendJob_OnSendResult(SendJob* job, ToneSendResult result) {
         return tellService(INDICATION_TONE_JOB_MOVED_ON);
     }
     setResult(*job, CALL_FAILED, CALL_REFUSED);
-    if (job->mayBeConnected) openLine_HangUp(job->channel, job->key);
+    if (job->mayBeConnected) {
+        openLine_HangUp(job->channel, job->key);
+        tellGivenUp();
+    }
     sendJob_RemoveKey(job->key);
     sendJob_Finish(*job);
     tellService(INDICATION_TONES_FAILED);
