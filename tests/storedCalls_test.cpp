@@ -184,23 +184,26 @@ TEST(StoredCall, IsGoneFromTheDisplayWhenAControllerWithdrawsItAtOnce) {
 }
 
 TEST(StoredCall, TakesDigitsThatItsUserTypesMeanwhile) {
-    const auto caller = [] {
-        sim_StartRadio();
-        sim_RunFor(2000);
-        scene_SendStoredCall(SIMPLEX);
-        sim_RunFor(4000);
-        simPanel_Press("right");
-        sim_RunFor(4000);
-        buttons_Talk(true);
-        sim_RunFor(1000);
-        simPanel_Press("4 5");
-        buttons_Talk(false);
-        sim_RunFor(1000);
-        simPanel_Press("right");
-        EXPECT_EQ(user_Waits(4000), "In call / End");
-    };
-    const std::string air = sim_Fleet({{caller, scene_AddStoredCall}});
-    EXPECT_NE(air.find("  tone 5 "), air.npos) << air;
+    for (const bool talks : {false, true}) {
+        SCOPED_TRACE(talks);
+        const auto caller = [talks] {
+            sim_StartRadio();
+            sim_RunFor(2000);
+            scene_SendStoredCall(SIMPLEX);
+            sim_RunFor(4000);
+            simPanel_Press("right");
+            sim_RunFor(4000);
+            buttons_Talk(talks);
+            sim_RunFor(1000);
+            simPanel_Press("4 5");
+            buttons_Talk(false);
+            sim_RunFor(1000);
+            simPanel_Press("right");
+            EXPECT_EQ(user_Waits(4000), "In call / End");
+        };
+        const std::string air = sim_Fleet({{caller, scene_AddStoredCall}});
+        EXPECT_NE(air.find("  tone 5 "), air.npos) << air;
+    }
 }
 
 TEST(Preset, ThatCannotReachItsTargetBlocksNoLaterOne) {

@@ -157,7 +157,9 @@ void onScrollKey(UiKey key) {
 
 void onDigit(uint32_t keyValue) {
     const UiKey key = widget_Mask25(keyValue);
-    if (uiState_UnitInCall()) {
+    // A telephone's voice menu asks for digits; star and hash end a call.
+    const bool isForLine = uiMode_Is4() && uiState_DirectDial() && key <= UI_KEY_9;
+    if (uiState_UnitInCall() || isForLine) {
         screen_OpenNow(home_Window(), SCREEN_SEND_TONES, keyValue);
         return;
     }
