@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <random>
 #include <sstream>
 
@@ -15,6 +16,7 @@
 #include "pers/interface/textMessages.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
@@ -385,6 +387,115 @@ TEST(Position, ReportsWaitWhileOthersTalk) {
     sim_Fleet({tracking([&](ScriptedRadio&) { drives(); }, reports),
                tracking([&](ScriptedRadio&) { talker(); }, reports),
                tracking(analogDispatcher, reports)});
+}
+
+constexpr uint32_t DRIVES_MS = 60'000, STANDS_MS = 40'000, BEGINS_MS = 2000;
+constexpr uint32_t STOPS = 2;
+double longitudeOfStop(uint32_t stop) { return 8 + 0.1 * stop; }
+
+void talks(std::mt19937& chance) {
+    const auto now = static_cast<uint32_t>(osClock_Milliseconds());
+    simDmr_Talk(now, now + chance() % 9000);
+}
+void loses(std::mt19937& chance, GnssSky sky) {
+    gnssChip_SetSky(sky);
+    sim_RunFor(chance() % 15'000);
+    gnssChip_SetSky(GNSS_HAS_FIX);
+}
+void callsForHelp(std::mt19937& chance) {
+    pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+    sim_RunFor(chance() % 12'000);
+    pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+}
+
+void drives(uint32_t seed) {
+    std::mt19937 chance(seed);
+    for (uint32_t stop = 0; stop < STOPS; stop++) {
+        const uint32_t beginMs = BEGINS_MS + stop * (DRIVES_MS + STANDS_MS);
+        gnssChip_SetPlace({47.5, longitudeOfStop(stop) - 0.05, 400, 30, 90});
+        while (osClock_Milliseconds() < beginMs + DRIVES_MS - 15'000) {
+            sim_RunFor(chance() % 6000);
+            switch (chance() % 4) {
+                case 0:
+                    talks(chance);
+                    break;
+                case 1:
+                    loses(chance, GNSS_NO_FIX);
+                    break;
+                case 2:
+                    loses(chance, GNSS_SILENT);
+                    break;
+                case 3:
+                    callsForHelp(chance);
+                    break;
+            }
+        }
+        sim_RunUntil(beginMs + DRIVES_MS);
+        gnssChip_SetPlace({47.5, longitudeOfStop(stop)});
+        sim_RunUntil(beginMs + DRIVES_MS + STANDS_MS);
+    }
+}
+
+void chats(uint32_t seed) {
+    std::mt19937 chance(~seed);
+    for (uint32_t stop = 0; stop < STOPS; stop++) {
+        const uint32_t endMs = BEGINS_MS + (stop + 1) * (DRIVES_MS + STANDS_MS);
+        while (osClock_Milliseconds() < endMs - 35'000) {
+            sim_RunFor(chance() % 6000);
+            talks(chance);
+        }
+        sim_RunUntil(endMs);
+    }
+}
+
+void checkMap(const std::function<std::optional<double>()>& lastLongitude) {
+    for (uint32_t stop = 0; stop < STOPS; stop++) {
+        sim_RunUntil(BEGINS_MS + (stop + 1) * (DRIVES_MS + STANDS_MS) - 1000);
+        EXPECT_NEAR(lastLongitude().value_or(0), longitudeOfStop(stop), 0.0001) << stop;
+    }
+}
+
+TEST(Position, TheDispatchersMapIsRightWheneverTheDriverStandsForAWhile) {
+    const auto reports = [](Personality& pages) {
+        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        pages.set(reportTriggers_standingSeconds, 0, 0, 5);
+        pages.set(reportTriggers_emergency, 0, 0, 1);
+        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
+                  CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
+    const auto dmrDispatcher = [] {
+        SimController port;
+        port.ask("f061");
+        port.ask("w07011");
+        checkMap([&]() -> std::optional<double> {
+            const std::string heard = port.heard();
+            const size_t frame = heard.rfind("w0700002001");
+            if (frame == std::string::npos) return {};
+            const uint32_t bits = std::stoul(heard.substr(frame + 11, 8), nullptr, 16);
+            return ((bits & 0x0FFF'FFFF) >> 3) * 360.0 / (1 << 25);
+        });
+    };
+    const auto analogDispatcher = [](ScriptedRadio& port) {
+        checkMap([&]() -> std::optional<double> {
+            const std::string heard = reportsIn(std::exchange(port.written, {}));
+            if (heard.empty()) return {};
+            return std::stod(heard.substr(heard.rfind(' ', heard.size() - 2)));
+        });
+    };
+    sim_PlaySeeds(1, [&](uint32_t seed) {
+        sim_Fleet({simDmr_Radio(
+                       SIM_DMR_DIRECT, [=] { drives(seed); }, reports),
+                   simDmr_Radio(
+                       SIM_DMR_DIRECT, [=] { chats(seed); }, reports),
+                   simDmr_Radio(SIM_DMR_DIRECT, dmrDispatcher, reports)},
+                  seed);
+        sim_Fleet({tracking([=](ScriptedRadio&) { drives(seed); }, reports),
+                   tracking([=](ScriptedRadio&) { chats(seed); }, reports),
+                   tracking(analogDispatcher, reports)},
+                  seed);
+    });
 }
 
 TEST(Position, RequestsOfTheLocationProtocolAreAnsweredAndNoOtherDoesHarm) {
