@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "bluetooth/devices/btDeviceList.h"
+#include "gps/reports/remoteUnits.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
@@ -36,6 +37,8 @@ Result act(SimLists& lists, ListOpenRequest list, Request request) {
     lists.ask(ListCloseRequest{.slot = request.slot});
     return result.value_or(Result{});
 }
+
+void hearUnit(uint32_t unit) { gps_StoreUnitText(unit, "", "$GPRMC"); }
 
 }  // namespace
 
@@ -274,4 +277,20 @@ TEST(ListTypes, ASearchForDevicesStaysOnTheOneThatIsLookedAt) {
     osMsg_Send(TASK_ID_PERS, PeerSearchNotice{});
     lists.ask(ListSelectRequest{.slot = slot});
     EXPECT_EQ(lists.items(slot), "");
+}
+
+TEST(ListTypes, HeardUnitsMoveButTheListStaysOnTheOneThatIsLookedAt) {
+    SimLists lists(pages_Default());
+    const auto itemsAfter = [&](uint8_t slot, std::initializer_list<uint32_t> heard) {
+        for (const uint32_t unit : heard) {
+            sim_RunFor(1000);
+            osMsg_Call<hearUnit>(TASK_ID_PERS, unit);
+        }
+        sim_RunFor(50);
+        return lists.items(slot);
+    };
+    const uint8_t slot = lists.open({.type = LIST_HEARD_UNITS});
+    EXPECT_EQ(itemsAfter(slot, {2002, 2003}), "2003, [2002]");
+    EXPECT_EQ(itemsAfter(slot, {2004}), "2004, 2003, [2002]");
+    EXPECT_EQ(itemsAfter(slot, {2002}), "[2002], 2004, 2003");
 }

@@ -1,5 +1,6 @@
 #include "pers/lists/tableLists.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "bluetooth/devices/btManager.h"
@@ -26,13 +27,6 @@ State* newRange(uint16_t count, uint16_t start = 0) {
     list->position = start;
     listRange_Set(*list, 0, count);
     return list;
-}
-
-ListNoticeResult resize(ListProviderState& state, uint16_t count, bool locate, uint16_t item) {
-    auto& list = static_cast<ListRangeState&>(state);
-    if (locate) list.position = item;
-    listRange_Set(list, 0, count);
-    return LIST_CHANGED;
 }
 
 // --- Bluetooth devices. They come and go while somebody looks at them: the list stays on his.
@@ -117,18 +111,37 @@ constexpr UnitView TRACKED = {TrackedUnitsNotice::ID, unitRec_ConfiguredCount, u
 constexpr UnitView UNTRACKED = {HeardUnitsNotice::ID, unitRec_SortViewB, unitRec_ItemB};
 constexpr UnitView HEARD = {HeardUnitsNotice::ID, unitRec_SortViewC, unitRec_ItemC};
 
+constexpr uint16_t MOST_UNITS = 20;
 struct UnitList : ListRangeState {
     const UnitView* view;
+    uint32_t units[MOST_UNITS];  // their numbers
 };
 
 const UnitView& viewOf(const ListProviderState& state) {
     return *static_cast<const UnitList&>(state).view;
 }
 
+uint32_t unitAt(const UnitView& view, uint16_t position) {
+    char unwanted[1];
+    return view.item(position, std::span(unwanted)).number;
+}
+
+// Whoever is heard goes to the top. The list stays on the unit that the user looks at.
+void showUnits(UnitList& list) {
+    const uint32_t seen = list.units[list.position];
+    const auto count = std::min<uint16_t>(list.view->count(), MOST_UNITS);
+    list.position = 0;
+    for (uint16_t place = 0; place < count; place++) {
+        list.units[place] = unitAt(*list.view, place);
+        if (list.units[place] == seen) list.position = place;
+    }
+    listRange_Set(list, 0, count);
+}
+
 ListNoticeResult listProv_OnUnitsNotice(const TaskMessageBody& body, ListProviderState** state) {
     if (body.id != viewOf(**state).noticeId) return LIST_NOT_CONCERNED;
-    const auto& notice = static_cast<const ListItemsNotice&>(body);
-    return resize(**state, viewOf(**state).count(), notice.locate, notice.item);
+    showUnits(static_cast<UnitList&>(**state));
+    return LIST_CHANGED;
 }
 
 bool listProv_UnitsGetItem(const ListProviderState& state, std::span<char> text,
@@ -139,8 +152,7 @@ bool listProv_UnitsGetItem(const ListProviderState& state, std::span<char> text,
 }
 
 uint32_t listProv_UnitsExtra(const ListProviderState& state) {
-    char unwanted[1];
-    return viewOf(state).item(positionOf(state), std::span(unwanted)).number;
+    return unitAt(viewOf(state), positionOf(state));
 }
 
 constexpr ListProviderOps unitOps = {.onNotice = listProv_OnUnitsNotice,
@@ -148,8 +160,9 @@ constexpr ListProviderOps unitOps = {.onNotice = listProv_OnUnitsNotice,
                                      .getItemExtra = listProv_UnitsExtra};
 
 ListProvider newUnitList(const UnitView& view) {
-    auto* list = newRange<UnitList>(view.count());
+    auto* list = newRange<UnitList>(0);
     list->view = &view;
+    showUnits(*list);
     return {list, &unitOps};
 }
 
