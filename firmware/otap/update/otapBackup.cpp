@@ -16,11 +16,7 @@
 
 namespace {
 
-struct DatabaseRow {
-    uint8_t database;
-    bool isClearedFirst;  // in a commit of its own: a worn flash has no room for it twice
-};
-constexpr DatabaseRow order[] = {{3, false}, {0, false}, {1, true}, {2, true}};
+constexpr uint8_t order[] = {3, 0, 1, 2};
 constexpr uint8_t SETTINGS = 1;  // with the user's contacts
 
 struct BackupRecord {  // of each block that is in use
@@ -40,7 +36,6 @@ constinit struct {
 
     FsFileRecord* file;  // that is restored
     LbmRequest request;
-    bool isCleared;
     OtapContactsKeeper keepsContacts;
     LbmVersion* present;  // settings whose contacts go along; null: none do
     bool losesContacts;   // that was refused
@@ -49,7 +44,7 @@ constinit struct {
     void (*afterItems)();
 } self{};
 
-uint8_t database() { return order[self.row].database; }
+uint8_t database() { return order[self.row]; }
 
 void begin(OtapJobDone done) {
     if (self.done) sysErr_FatalStop();
@@ -147,9 +142,7 @@ void abandonRestore() {
 
 void onCommitted() {
     blockCache_Release(&self.version);
-    const bool wasClearing = order[self.row].isClearedFirst && !self.isCleared;
-    self.isCleared = wasClearing;
-    if (!wasClearing) self.row++;
+    self.row++;
     restoreDatabase();
 }
 
@@ -207,7 +200,6 @@ void onGranted(LbmVersion* version) {
     self.version = version;
     if (!version) return abandonRestore();
     lbm_ClearAllBlocks(version);
-    if (order[self.row].isClearedFirst && !self.isCleared && !self.present) return commit();
     restoreBlock();
 }
 
@@ -277,23 +269,22 @@ bool otap_StartDbRollback(OtapJobDone done) {
     persStore_EndWrite();
     if (!isReset) return false;
     begin(done);
-    self.isCleared = self.losesContacts = false;
+    self.losesContacts = false;
     return true;
 }
 
 bool otap_AllBackupsExist() {
-    return std::ranges::all_of(order, [](const DatabaseRow& row) {
-        return flashFs_Exists(otap_BackupPath(row.database));
-    });
+    return std::ranges::all_of(
+        order, [](uint8_t database) { return flashFs_Exists(otap_BackupPath(database)); });
 }
 
 bool otap_HasRoomForBackups() {
     uint32_t blocks = 0;
-    for (const DatabaseRow& row : order) {
-        LbmVersion* version = lbm_OpenLogicalFile(row.database);
+    for (const uint8_t database : order) {
+        LbmVersion* version = lbm_OpenLogicalFile(database);
         if (!version) return false;
         uint32_t size = 0;
-        for (uint32_t block = 0; block < lbm_BlockCount(row.database); block++) {
+        for (uint32_t block = 0; block < lbm_BlockCount(database); block++) {
             if (lbm_BlockHasData(version, block)) size += sizeof(BackupRecord);
         }
         blockCache_Release(&version);
