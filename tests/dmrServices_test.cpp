@@ -299,6 +299,27 @@ TEST(DmrServices, AreSentAndAnsweredOnlyWhereTheProfileAllowsIt) {
                 without({profile_alertReceived, profile_checkAnswered, profile_statusReceived})}});
 }
 
+// Its microphone opens without its user.
+TEST(DmrServices, OnlyARadioWhoseProfileAllowsItIsMonitored) {
+    const struct {
+        bool isAllowed;
+        const char* told;
+        std::string asker, monitored;
+    } rows[] = {{true, "acknowledged, call of Base", "p1C1 r50000FF2002 p00", "p07"},
+                {false, "not allowed", "", ""}};
+    for (const auto& row : rows) {
+        sim_PlayScript(
+            {
+                {{{watch, userAsks(REQUESTED_MONITOR, 3, 2002)}}, 5000, {row.asker, row.monitored}},
+                {{{wasTold(row.told)}}, 0, {}},
+            },
+            [&](Personality& pages) {
+                onDmrWith({profile_monitorAllowed})(pages);
+                pages.set(profile_monitorAnswered, SIM_DMR_PROFILE, 0, row.isAllowed);
+            });
+    }
+}
+
 TEST(DmrServices, ARadioThatObeysIsInhibitedUntilItIsLetGo) {
     const auto isKilled = [](bool killed) {
         return [killed] { EXPECT_EQ(radioSvc_IsKilled(), killed); };

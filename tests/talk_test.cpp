@@ -132,6 +132,24 @@ TEST(Talk, IsHeardWithTheRightSignal) {
     }
 }
 
+// PERS has 2 s to end a transmission whose time is over. They aren't for the next one.
+TEST(Talk, GoesOnAtOnceWhenItsTimeIsOver) {
+    Personality pages = pages_Default();
+    pages.set(profile_timeout, 1, 0, 1);
+    pages.set(profile_timeoutSeconds, 1, 0, 10);
+    pages.set(profile_lockoutSeconds, 1, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        buttons_Talk(true);
+        sim_RunFor(10'500);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+        buttons_Talk(false);
+        sim_RunFor(200);
+        buttons_Talk(true);
+        sim_RunFor(4000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+    }));
+}
+
 TEST(Talk, EndsAlsoWhereItsIdentityWouldTakeMinutes) {
     constexpr uint16_t SELECTIVE = 5, MDC = 11, PROFILES = 5;
     for (const uint16_t channel : {SELECTIVE, MDC}) {
