@@ -23,6 +23,7 @@
 #include "settings/position.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
+#include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/portScript.h"
@@ -209,6 +210,26 @@ TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
                   "84 2001 47.5000 8.2500; 84 2001 47.5000 8.2500; ");
     };
     sim_Fleet({tracking(callsForHelp, reports), tracking(listener)});
+}
+
+TEST(Position, WaitsOnAnalogChannelsUntilAColleagueHasFinished) {
+    const auto periodic = [](Personality& pages) {
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+    };
+    const auto talks = [](ScriptedRadio&) {
+        sim_RunUntil(8000);
+        buttons_Talk(true);
+        sim_RunUntil(38'500);  // three reports are due meanwhile
+        buttons_Talk(false);
+        sim_RunUntil(41'500);
+    };
+    const std::string air = sim_Fleet(
+        {tracking([](ScriptedRadio&) { sim_RunUntil(41'500); }, periodic), tracking(talks)});
+    double seconds = 0;
+    const size_t at = air.find("s  radio 1");
+    ASSERT_NE(at, std::string::npos) << air;
+    sscanf(air.c_str() + air.rfind('\n', at) + 1, "%lf", &seconds);
+    EXPECT_GT(seconds, 38.5) << air;
 }
 
 TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {

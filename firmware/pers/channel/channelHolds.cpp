@@ -53,6 +53,7 @@ constinit struct {
 
     uint8_t locationProfile;
     bool reportsPositions;
+    uint8_t reportRetries;  // while others talk
     Place place;
     Place newPlace;
     TimeoutHolder settling;
@@ -167,17 +168,28 @@ void persLoc_OnFixDelivered(bool delivered) {
     pers_CancelPendingSelection();
 }
 
-// Others talk, and the radio wouldn't get through.
-bool isLockedOut() {
+// Others talk. The radio may be barred from the channel then; and on an analog one nobody could
+// read a report that covers somebody's speech, but a carrier that never ends holds it up for a
+// minute only.
+bool letsOthersFinish(uint32_t triggers) {
+    constexpr uint8_t MOST_RETRIES = 30;
+    constexpr uint32_t URGENT = LOCREP_TRIGGER_EMERGENCY | LOCREP_TRIGGER_POWER_OFF;
     const ChannelEntry entry = pers_GetLastUserTarget();
-    return dataMode_IsOn() && entry != ACT_NO_TARGET &&
-           paramDb_ReadField(channel_busyLockout, dbGet_ChannelOfEntry(entry)) !=
-               CHANNEL_BUSY_LOCKOUT_NEVER;
+    if (!dataMode_IsOn() || entry == ACT_NO_TARGET) {
+        self.reportRetries = 0;
+        return false;
+    }
+    const bool isBarred = paramDb_ReadField(channel_busyLockout, dbGet_ChannelOfEntry(entry)) !=
+                          CHANNEL_BUSY_LOCKOUT_NEVER;
+    const bool isPolite =
+        !dbGet_IsDmrChannel(entry) && !(triggers & URGENT) && self.reportRetries < MOST_RETRIES;
+    self.reportRetries = isPolite ? self.reportRetries + 1 : 0;
+    return isBarred || isPolite;
 }
 
 void persLoc_SinkSend(const LocationReport& report, const PositionFix&) {
     if (pers_IsChannelActivityOn() || rxCall_IsInCall() || callFlag_IsActive() ||
-        sendJob_AnyOnAir() || isLockedOut()) {
+        sendJob_AnyOnAir() || letsOthersFinish(report.triggers)) {
         return locRep_PostDeliveryResult(LOCREP_RETRY_SOON);
     }
     const bool isEmergency = report.triggers & LOCREP_TRIGGER_EMERGENCY;
