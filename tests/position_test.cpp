@@ -213,23 +213,29 @@ TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
 }
 
 TEST(Position, WaitsOnAnalogChannelsUntilAColleagueHasFinished) {
-    const auto periodic = [](Personality& pages) {
+    const auto triggered = [](Personality& pages) {
         pages.set(reportTriggers_everySeconds, 0, 0, 10);
     };
+    const auto periodic = [](Personality& pages) {
+        pages.set(gps_period, 0, 0, 2);  // 10 s
+        pages.set(gps_reports, 0, 0, 1);
+    };
     const auto talks = [](ScriptedRadio&) {
-        sim_RunUntil(8000);
+        sim_RunUntil(1500);
         buttons_Talk(true);
         sim_RunUntil(38'500);  // three reports are due meanwhile
         buttons_Talk(false);
-        sim_RunUntil(41'500);
+        sim_RunUntil(50'000);
     };
-    const std::string air = sim_Fleet(
-        {tracking([](ScriptedRadio&) { sim_RunUntil(41'500); }, periodic), tracking(talks)});
-    double seconds = 0;
-    const size_t at = air.find("s  radio 1");
-    ASSERT_NE(at, std::string::npos) << air;
-    sscanf(air.c_str() + air.rfind('\n', at) + 1, "%lf", &seconds);
-    EXPECT_GT(seconds, 38.5) << air;
+    for (void (*reports)(Personality & pages) : {+triggered, +periodic}) {
+        const std::string air = sim_Fleet(
+            {tracking([](ScriptedRadio&) { sim_RunUntil(50'000); }, reports), tracking(talks)});
+        double seconds = 0;
+        const size_t at = air.find("s  radio 1");
+        ASSERT_NE(at, std::string::npos) << air;
+        sscanf(air.c_str() + air.rfind('\n', at) + 1, "%lf", &seconds);
+        EXPECT_GT(seconds, 38.5) << air;
+    }
 }
 
 TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {

@@ -6,6 +6,7 @@
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/cpSend.h"
 #include "pers/channel/zoneList.h"
 #include "pers/core/modes.h"
 #include "pers/emergency/emergency.h"
@@ -13,6 +14,7 @@
 #include "pers/lines/outputFunctions.h"
 #include "pers/messages/dataRequest.h"
 #include "pers/talk/monitorLevel.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -44,6 +46,10 @@ void sendReport(const OutgoingPosition& report) {
     const DataReqOps& ops = reportOps[report.slot];
     if (sysman_GetModeHandlerIndex() != PERS_MODE_NORMAL)
         return ops.refused(DATAREQ_WITHOUT_CHANNEL);
+    // It would cover somebody's speech. The next period brings another one.
+    const bool isAnalog = !dbGet_IsDmrChannel(report.channel);
+    if (report.reportType == REPORT_PERIODIC && isAnalog && dataMode_IsOn())
+        return ops.refused(DATAREQ_BUSY);
     dataReq_Submit({report.channel, report.leadMs, report.block, SDL_BY_POSITION,
                     static_cast<DataReqType>(report.reportType)},
                    ops);
