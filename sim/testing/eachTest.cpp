@@ -32,6 +32,7 @@ constexpr double LIMIT_S = 600;
 struct Run {
     std::string test;
     unsigned triesLeft;
+    bool onlyTells;  // a second time, where the memory was allocated that a check complained of
     pid_t process;
     int output;
     double begun;
@@ -81,7 +82,7 @@ void sortByDuration(Runs& runs) {
     });
 }
 
-// False in the process of the test.
+// False in the process of the test, where this run alone is left waiting.
 bool startNext(Runs& runs) {
     Run run = runs.waiting.back();
     runs.waiting.pop_back();
@@ -100,7 +101,15 @@ bool startNext(Runs& runs) {
     close(run.output);
     for (const Run& other : runs.running) close(other.output);
     GTEST_FLAG_SET(filter, run.test);
+    runs.waiting = {run};
     return false;
+}
+
+[[noreturn]] void beginAnew(const Run& run) {
+    unsetenv("ASAN_OPTIONS");
+    const std::string filter = "--gtest_filter=" + run.test;
+    execl("/proc/self/exe", "radio_tests", filter.c_str(), nullptr);
+    abort();
 }
 
 // With all that the test has left running.
@@ -126,6 +135,10 @@ bool finish(const Run& run, Runs& runs) {
     if (ended.si_pid == 0 && seconds < LIMIT_S) return false;
     const int status = end(run);
     const std::string output = readOutput(run);
+    if (run.onlyTells) {
+        if (status != 0) printf("%s", output.c_str());
+        return true;
+    }
     runs.durations[run.test] = seconds;
     if (status == 0) {
         if (output.find("[  SKIPPED ]") != std::string::npos) {
@@ -143,6 +156,9 @@ bool finish(const Run& run, Runs& runs) {
         runs.waiting.push_back({.test = run.test, .triesLeft = run.triesLeft - 1});
     } else {
         runs.failed.push_back(run.test);
+    }
+    if (getenv("ASAN_OPTIONS") != nullptr && output.find("Sanitizer: ") != std::string::npos) {
+        runs.waiting.push_back({.test = run.test, .onlyTells = true});
     }
     return true;
 }
@@ -190,6 +206,7 @@ void eachTest_Fork(unsigned tries, const char* durations, const char* pattern) {
         while (!runs.waiting.empty() && runs.running.size() < most) {
             if (startNext(runs)) continue;
             sigprocmask(SIG_SETMASK, &before, nullptr);
+            if (runs.waiting[0].onlyTells) beginAnew(runs.waiting[0]);
             return;
         }
         const timespec second = {.tv_sec = 1, .tv_nsec = 0};
