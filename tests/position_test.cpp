@@ -463,15 +463,17 @@ void drives(uint32_t seed) {
     }
 }
 
+// At each stop he talks when the report is due, and begins no more: nobody repeats what he covers.
 void chats(uint32_t seed) {
     std::mt19937 chance(~seed);
     for (uint32_t stop = 0; stop < STOPS; stop++) {
-        const uint32_t endMs = BEGINS_MS + (stop + 1) * (DRIVES_MS + STANDS_MS);
-        while (osClock_Milliseconds() < endMs - 35'000) {
+        const uint32_t stopsMs = BEGINS_MS + stop * (DRIVES_MS + STANDS_MS) + DRIVES_MS;
+        while (osClock_Milliseconds() < stopsMs - 15'000) {
             sim_RunFor(chance() % 6000);
             talks(chance);
         }
-        sim_RunUntil(endMs);
+        simDmr_Talk(stopsMs + 2000 + chance() % 2000, stopsMs + 8000 + chance() % 10'000);
+        sim_RunUntil(stopsMs + STANDS_MS);
     }
 }
 
