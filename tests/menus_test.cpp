@@ -164,6 +164,8 @@ TEST(Menus, AtASiteAContactIsWrittenToAndTheTalkKeyCallsFromAMenu) {
                                       sees(" / G / ");
                                       sim_RunUntil(40'000);
                                       sees(" / Busy / ");
+                                      simPanel_Press("right");
+                                      sees(" 2/2 / Busy", 0);  // the text is still there
                                   }});
     }
 }
