@@ -25,15 +25,18 @@
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "settings/signalling.h"
+#include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/dbGet.h"
@@ -300,6 +303,21 @@ TEST(Emergency, ASilentOneWaitsForAChannelThatAllowsIt) {
                 sim_RunFor(500);
                 EXPECT_EQ(scene_Transmits(), "nothing");
             });
+}
+
+TEST(Emergency, ASilentOneStaysSoWhereNoRepeaterTakesItsCall) {
+    onRadio(with(Set{powerUp_channel, SIM_DMR_REPEATER}), [] {
+        sim_RunFor(3000);
+        const std::string shown = simPanel_Text();
+        ask(EMERGENCY_START_SILENT);
+        bool hasSent = false;
+        for (uint32_t i = 0; i < 50; i++) {
+            hasSent |= sim_TransmitsWithin(100);
+            EXPECT_EQ(simPanel_Text(), shown);
+            EXPECT_EQ(audioPage_Text().find("alert"), std::string::npos);
+        }
+        EXPECT_TRUE(hasSent);
+    });
 }
 
 TEST(Emergency, HasHighPowerWhereItsSettingsSayIt) {

@@ -5,6 +5,7 @@
 
 #include "cp/audio/alertTones.h"
 #include "pers/interface/audioMessages.h"
+#include "ui/engine/uiState.h"
 #include "ui/popups/popup.h"
 #include "ui/screens/widgets.h"
 
@@ -123,7 +124,9 @@ void uiEvt_StopCurrent() {
 bool uiEvt_IsRepeating() { return repeats(self.current); }
 void uiState_ShowPowerIndication() { uiEvt_PostLatched(EVENT_START, EVENT_POWER_INDICATION); }
 
+// Nothing that the radio says by itself draws attention to a silent emergency.
 void uiEvt_PopupWithEvent56(UiText text) {
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
     uiEvt_Post(EVENT_START, EVENT_WARNING);
     popup_ShowText(text);
 }

@@ -179,7 +179,6 @@ void onPrivacy(const PrivacyIndication& privacy) {
 }
 
 void onPrivacyEvent(const PrivacyEvent& event) {
-    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
     if (event.code == PRIVACY_CLEAR_SPEECH) uiEvt_PopupWithEvent56(TEXT_NOT_ENCRYPTED);
 }
 
