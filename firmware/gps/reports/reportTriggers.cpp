@@ -335,6 +335,8 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
         tellEmergency();
     }
     if (status == LOCREP_UNDER_WAY) return;
+    // Reports keep their distance from one that went out, not from a try.
+    if (status == LOCREP_RETRY_SOON || status == LOCREP_RETRY_LATER) self.lastReportMs.reset();
     const uint32_t triggers = std::exchange(self.inFlight, 0);
     if (triggers & LOCREP_TRIGGER_POWER_OFF) return locRep_Stop();
     if (status == LOCREP_DELIVERED) {

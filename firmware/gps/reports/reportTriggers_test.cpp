@@ -91,6 +91,7 @@ TEST(ReportTriggers, KeepTheirDistanceAndAreRepeated) {
               radioSvc_BroadcastEvent(RADIO_EVENT_EMERGENCY_OVER);
           },
           12'000, "emergency emergency "},
+         {ask(LOCREP_RETRY_SOON), 2500, "asked asked "},
          {ask(LOCREP_RETRY_LATER), 14'000, "asked "},
          {{}, 12'000, "asked "},
          {loseFix, 12'000, "lost "},
