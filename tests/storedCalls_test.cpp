@@ -152,6 +152,28 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
     }
 }
 
+TEST(StoredCall, LeavesNoGapsInSpeechElsewhereWhileItsChannelIsBusy) {
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        scene_SendStoredCall(SIMPLEX);
+        sim_RunFor(4000);
+        simPanel_Press("right");
+        sim_RunFor(4000);
+        scene_Carrier(SIMPLEX);
+        scene_Carrier(REPEATER);
+        SimController().ask("g2", 2000);
+        for (int i = 0; i < 1000; i++) {
+            sim_RunFor(20);
+            ASSERT_EQ(scene_Heard(), "Repeater") << i;
+        }
+        scene_Silence(SIMPLEX);
+        scene_Silence(REPEATER);
+        EXPECT_EQ(sendsWithin(6000), "Simplex ");
+    }));
+}
+
 TEST(StoredCall, IsShownAfterASilentEmergency) {
     Personality pages = pages_Default();
     scene_AddStoredCall(pages);

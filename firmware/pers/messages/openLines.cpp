@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pers/channel/cpSend.h"
 #include "pers/emergency/emergency.h"
 #include "pers/messages/sendJob.h"
 #include "platform/BaseLibrary/boundedList.h"
@@ -41,15 +42,16 @@ void onEnded(CallOutcome outcome) {
     awaitRetry();
 }
 
-// Its user hears only of the last failure.
+// Its user hears only of the last failure. Until then a new try leaves no gap in what he hears.
 void next() {
     if (self.isSending) return;
     while (!self.lines.empty() && self.lines[0].tries == MOST_TRIES) self.lines.dropFirst();
     if (self.lines.empty()) return;
     if (pers_AreBothFlagsSet()) return awaitRetry();
     OpenLine& line = self.lines[0];
+    const bool isFirst = line.tries++ == 0, isLast = line.tries == MOST_TRIES;
+    if (!isFirst && !isLast && dataMode_IsOn()) return awaitRetry();
     self.isSending = true;
-    const bool isLast = ++line.tries == MOST_TRIES;
     const CallClient client{
         {baseLib_OwnUnitAddress(), 0},
         [](CallOutcome outcome, CallFailure) { osMsg_Call<onEnded>(TASK_ID_PERS, outcome); },
