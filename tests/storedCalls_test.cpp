@@ -99,6 +99,16 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
              scene_Silence(SIMPLEX);
          },
          "In call / End", "111222333"},
+        {"while others bar the transmitter, also from the next call", 4000,
+         [] {
+             scene_Carrier(SIMPLEX);
+             sim_RunFor(1000);
+             simPanel_Press("left");
+             scene_SendStoredCall(SIMPLEX);
+             sim_RunFor(2000);
+             scene_Silence(SIMPLEX);
+         },
+         "In call / End", "111222333"},
         {"by going to another channel and back", 4000,
          [] {
              SimController().ask("g3", 2000);
@@ -171,6 +181,29 @@ TEST(StoredCall, LeavesNoGapsInSpeechElsewhereWhileItsChannelIsBusy) {
         scene_Silence(SIMPLEX);
         scene_Silence(REPEATER);
         EXPECT_EQ(sendsWithin(6000), "Simplex ");
+    }));
+}
+
+TEST(StoredCall, GoesOnWhileTheLineOfAnEarlierOneIsHungUp) {
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        const auto call = [](SceneChannel channel) {
+            scene_SendStoredCall(channel);
+            sim_RunFor(4000);
+            simPanel_Press("right");
+            sim_RunFor(2000);
+        };
+        call(SIMPLEX);
+        scene_Carrier(SIMPLEX);
+        SimController().ask("g2", 1000);
+        call(REPEATER);
+        scene_Silence(SIMPLEX);
+        EXPECT_EQ(sendsWithin(6000), "Simplex ");
+        EXPECT_EQ(simPanel_Text(), "In call / End");
+        simPanel_Press("left");
+        EXPECT_EQ(sendsWithin(3000), "Repeater ");
     }));
 }
 

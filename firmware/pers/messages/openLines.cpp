@@ -47,8 +47,8 @@ void next() {
     if (self.isSending) return;
     while (!self.lines.empty() && self.lines[0].tries == MOST_TRIES) self.lines.dropFirst();
     if (self.lines.empty()) return;
-    if (pers_AreBothFlagsSet()) return awaitRetry();
     OpenLine& line = self.lines[0];
+    if (pers_AreBothFlagsSet() || sendJob_IsCalling(line.channel)) return awaitRetry();
     const bool isFirst = line.tries++ == 0, isLast = line.tries == MOST_TRIES;
     if (!isFirst && !isLast && dataMode_IsOn()) return awaitRetry();
     self.isSending = true;

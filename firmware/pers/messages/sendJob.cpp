@@ -57,6 +57,8 @@ struct JobService {
 struct Connection {
     uint16_t key;
     ChannelEntry channel;
+
+    bool operator==(const Connection&) const = default;
 };
 
 constinit struct {
@@ -99,19 +101,19 @@ void tellGivenUp() {
     if (!self.showsConnection) pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
 }
 
-void forget(uint16_t key) {
+void forget(const Connection& connection) {
     auto& connections = self.connections;
     connections.count =
-        std::ranges::remove(connections, key, &Connection::key).begin() - connections.begin();
+        std::ranges::remove(connections, connection).begin() - connections.begin();
 }
 void sendJob_AddKey(const SendJob& job) {
-    forget(job.key);
+    forget({job.key, job.channel});
     if (self.connections.full()) self.connections.dropFirst();
     self.connections.add({job.key, job.channel});
     sendJob_UpdateOnAir();
 }
-void sendJob_RemoveKey(uint16_t key) {
-    forget(key);
+void sendJob_RemoveKey(const Connection& connection) {
+    forget(connection);
     sendJob_UpdateOnAir();
 }
 
@@ -143,7 +145,7 @@ void stop(SendJob& job, bool hangsUp) {
     if (job.state != JOB_ON_AIR) return;
     if (hangsUp) openLine_HangUp(job.channel, job.key);
     sendJob_Finish(job);
-    sendJob_RemoveKey(job.key);
+    sendJob_RemoveKey({job.key, job.channel});
 }
 void sendJob_Stop(SendJob& job) { stop(job, true); }
 
@@ -180,7 +182,7 @@ void onSent(SendJob& job) {
     }
     if (job.state == JOB_WAITING) setResult(job, CALL_DONE, CALL_NO_REASON);
     if (job.state == JOB_WAITING || job.hangsUp) {
-        sendJob_RemoveKey(job.key);
+        sendJob_RemoveKey({job.key, job.channel});
     } else if (job.kind != TONE_SEND_LIVE) {
         sendJob_AddKey(job);
         sendJob_StopOthers(job);
@@ -210,7 +212,7 @@ void sendJob_OnSendResult(SendJob* job, ToneSendResult result) {
         openLine_HangUp(job->channel, job->key);
         tellGivenUp();
     }
-    sendJob_RemoveKey(job->key);
+    sendJob_RemoveKey({job->key, job->channel});
     sendJob_Finish(*job);
     tellService(INDICATION_TONES_FAILED);
 }
@@ -221,6 +223,7 @@ void sendJob_OnStarted(SendJob* job) {
         if (job->liveOps->started) job->liveOps->started();
     } else if (job->mode != JOB_DISCONNECTS) {
         job->mayBeConnected = true;
+        if (job->kind == TONE_SEND_STORED) openLine_Reuse(job->channel);
         callReq_PostProgress(job->client.requester, job->channel);
     }
 }
@@ -306,23 +309,22 @@ constexpr ServiceHandlers serviceHandlers = {
 };
 
 // The one that has connected for this requester goes on; else any that is free.
-SendJob* findJob(Requester requester, uint16_t key) {
+SendJob* findJob(Requester requester, const Connection& wanted) {
     SendJob* found = nullptr;
     for (SendJob& job : self.jobs) {
         if (job.isQueued) continue;
         const Requester own = job.client.requester;
         const bool isHis = own.unit == requester.unit && own.host == requester.host;
-        if (job.state == JOB_ON_AIR && job.key == key && isHis) return &job;
+        const bool isSame = wanted == Connection{job.key, job.channel};
+        if (job.state == JOB_ON_AIR && isSame && isHis) return &job;
         if (job.state == JOB_IDLE) found = &job;
     }
     return found;
 }
 
 void sendJob_Submit(const SendJob& wanted) {
-    SendJob* job = findJob(wanted.client.requester, wanted.key);
+    SendJob* job = findJob(wanted.client.requester, {wanted.key, wanted.channel});
     if (!job) return callReq_Complete(wanted.client, CALL_FAILED, CALL_REFUSED);
-    if (wanted.kind == TONE_SEND_STORED && wanted.mode == JOB_CONNECTS)
-        openLine_Reuse(wanted.channel);
     const SendJob former = std::exchange(*job, wanted);
     job->state = former.state;
     job->timer = former.timer;
@@ -334,10 +336,12 @@ void sendJob_Submit(const SendJob& wanted) {
     pers_StartService(job->channel, SERVICE_TONES, job->client.requester, service, serviceHandlers);
 }
 
+bool isSent(const SendJob& job) { return job.state == JOB_STARTING || job.state == JOB_SENDING; }
+
 // The connection stands until its digits have gone out, if there are such.
 void disconnect(const Connection& connection) {
     if (openLine_HangUp(connection.channel, connection.key)) return;
-    sendJob_RemoveKey(connection.key);
+    sendJob_RemoveKey(connection);
     if (pers_CurrentServiceKind() == SERVICE_TONES) pers_RaiseIndication(INDICATION_LIVE_TONE_OVER);
 }
 
@@ -381,6 +385,13 @@ void sendJob_ShowConnection() {
 
 void sendJob_StopAll() { std::ranges::for_each(self.jobs, sendJob_Stop); }
 bool sendJob_AnyOnAir() { return !self.connections.empty(); }
+bool sendJob_IsCalling(ChannelEntry channel) {
+    return std::ranges::any_of(self.jobs, [&](const SendJob& job) {
+        const bool isUnderWay = job.isQueued || isSent(job);
+        return isUnderWay && job.channel == channel && job.kind == TONE_SEND_STORED &&
+               job.mode != JOB_DISCONNECTS;
+    });
+}
 
 void sendJob_Refresh() {
     for (SendJob& job : self.jobs) {
@@ -394,9 +405,6 @@ void sendJob_Refresh() {
 void sendJob_OnNormalTimer() { sendJob_Refresh(); }
 
 void sendJob_HangUp() {
-    const auto isSent = [](const SendJob& job) {
-        return job.state == JOB_STARTING || job.state == JOB_SENDING;
-    };
     for (SendJob& job : self.jobs) {
         if (isSent(job)) job.hangsUp = true;
     }

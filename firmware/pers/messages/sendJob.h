@@ -22,7 +22,8 @@ void sendJob_SubmitStored(const CallClient& client, ChannelEntry channel, uint16
 void sendJob_SubmitLive(const CallClient& client, ChannelEntry channel, const SigTxOps& ops);
 
 void sendJob_StopAll();
-bool sendJob_AnyOnAir();        // a connection stands
+bool sendJob_IsCalling(ChannelEntry channel);  // a stored call is under way there
+bool sendJob_AnyOnAir();                       // a connection stands
 void sendJob_ShowConnection();  // if there is one; also after something else has been shown
 void sendJob_Refresh();         // another channel: hangs up
 void sendJob_OnNormalTimer();   // the monitor is off: the same
