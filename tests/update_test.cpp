@@ -1052,7 +1052,7 @@ TEST_F(Update, LeavesWhatHasComeForItsUser) {
 
 // An update moves them with its settings, and its undo moves them back.
 TEST_F(Update, ItsUndoLeavesTheContactsThatItsUserHasSavedSince) {
-    constexpr uint16_t ANN = 0, BOB = 1, CY = 2, DAN = 3;
+    constexpr uint16_t ANN = 0, BOB = 1, CY = 2, DAN = 3, EVE = 4;
     constexpr uint32_t DMR = 0, MPT = 1;
     const auto name = [](const char* text) {
         std::array<uint8_t, 32> letters{};
@@ -1061,7 +1061,7 @@ TEST_F(Update, ItsUndoLeavesTheContactsThatItsUserHasSavedSince) {
     };
     static const auto contacts = [](UpdateServer&) {
         std::string found;
-        for (uint16_t contact = ANN; contact <= DAN; contact++) {
+        for (uint16_t contact = ANN; contact <= EVE; contact++) {
             char text[40] = "", system[40] = "nowhere";
             paramDb_ReadText(userEntry_name, contact, text);
             const uint32_t number = paramDb_ReadField(userTrunk_system, contact);
@@ -1095,13 +1095,18 @@ TEST_F(Update, ItsUndoLeavesTheContactsThatItsUserHasSavedSince) {
     const auto& links = before.records.at(table_system)[DMR].fields;
     after.set(listItem_name, links[system_name & 0xFF][0], "City");
     after.set(dmrNetwork_network, 0, 0, 77);
+    after.set(userEntry_name, EVE, "Eve");
+    const SimPayload settings = simUpdates_Settings(before, after);
 
     save({{ANN, "Ann", DMR}, {DAN, "Dan", MPT}});
-    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
+    ASSERT_EQ(send(simUpdates_Make(0x80, {settings, refusedSettings()})), "");
+    EXPECT_EQ(activate(0x80), failure(OTAP_RESULT_FAILED));
+    EXPECT_EQ(serve(contacts), "Ann in DMR, Dan in MPT1327, ");
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {settings})), "");
     EXPECT_EQ(activate(), OLD);
-    EXPECT_EQ(serve(contacts), "Ann in nowhere, Dan in MPT1327, ");
+    EXPECT_EQ(serve(contacts), "Ann in nowhere, Dan in MPT1327, Eve in City, ");
     save({{BOB, "Bob", DMR}, {CY, "Cy", MPT}, {DAN, "", MPT}});
-    EXPECT_EQ(serve(contacts), "Ann in nowhere, Bob in City, Cy in MPT1327, ");
+    EXPECT_EQ(serve(contacts), "Ann in nowhere, Bob in City, Cy in MPT1327, Eve in City, ");
     const auto undo = [](uint32_t manifest) {
         std::string found = rollBack(manifest) + ", ";
         return found += serve(contacts);

@@ -136,7 +136,7 @@ void startFsClient() {
 void initFsClient() {
     sysErr_DumpSaveAtStart();
     otap_SetProgrammingPort(&progPort_ops);
-    otap_SetContactsKeeper(progPort_TakeContactsBack);
+    otap_SetContactsOps(&progPort_contactsOps);
     otap_SetDiscoveryWriter(discoFile_Write);
     otap_SetTransferListener(serCmd_PostServiceEvent);
     otap_PostStoreResetCheck();

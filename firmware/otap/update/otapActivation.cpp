@@ -189,6 +189,7 @@ void updateDatabases() {
 }
 
 void noteActivated() {
+    otap_MarkContacts();
     self.record.state = OTAP_ACTIVATION_ENDED;
     otap_Post<step>(SUCCEEDED);
 }

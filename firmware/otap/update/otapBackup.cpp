@@ -36,7 +36,8 @@ constinit struct {
 
     FsFileRecord* file;  // that is restored
     LbmRequest request;
-    OtapContactsKeeper keepsContacts;
+    const OtapContactsOps* contacts;
+    OtapContactMarks marks;
     LbmVersion* present;  // settings whose contacts go along; null: none do
     bool losesContacts;   // that was refused
 
@@ -45,6 +46,7 @@ constinit struct {
 } self{};
 
 uint8_t database() { return order[self.row]; }
+OtapPath marksPath() { return otap_BackupPath(PARAM_DATABASES); }  // they go with the backups
 
 void begin(OtapJobDone done) {
     if (self.done) sysErr_FatalStop();
@@ -156,7 +158,7 @@ void onCommittedWithContacts(uint32_t status) {
 void commitWithContacts() {
     if (!paramDb_VerifyHeader(self.version)) return abandonRestore();
     ParamDbEditSession* former = paramDb_OpenEditSession(&self.version, nullptr, 0, false);
-    if (!self.keepsContacts(self.present, former)) {
+    if (!self.contacts->takeBack(self.marks, self.present, former)) {
         paramDb_CloseEdit(&former);
         return abandonRestore();
     }
@@ -206,7 +208,9 @@ void onGranted(LbmVersion* version) {
 void restoreDatabase() {
     if (self.row == std::size(order)) return end(true);
     if (flashFs_Open(&self.file, otap_BackupPath(database())) != 0) return abandonRestore();
-    if (database() == SETTINGS && self.keepsContacts && !self.losesContacts) {
+    // Without marks the update has come to no end, and its user to no contact.
+    if (database() == SETTINGS && !self.losesContacts &&
+        otap_ReadRecordFile(marksPath(), &self.marks, sizeof self.marks)) {
         self.present = paramDb_OpenDatabase(SETTINGS, false);
     }
     self.request = {.file = database(),
@@ -249,7 +253,17 @@ bool findPairs(uint32_t manifest, bool (&changes)[std::size(OTAP_STATUS_PAIRS)])
 
 }  // namespace
 
-void otap_SetContactsKeeper(OtapContactsKeeper keeper) { self.keepsContacts = keeper; }
+void otap_SetContactsOps(const OtapContactsOps* ops) { self.contacts = ops; }
+
+void otap_MarkContacts() {
+    LbmVersion* settings = paramDb_OpenDatabase(SETTINGS, false);
+    if (!settings) return;
+    self.marks = {};
+    self.contacts->mark(settings, &self.marks);
+    paramDb_Release(&settings);
+    if (!otap_WriteRecordFile(marksPath(), &self.marks, sizeof self.marks))
+        sysErr_Record(CONTACTS_LOST);
+}
 
 bool otap_StartDbBackup(OtapJobDone done) {
     otap_DeleteBackups();

@@ -1,14 +1,23 @@
 // The way back from an update: copies of the four databases as files, and the images that ran
 // before. In FS_CLIENT.
 #pragma once
+#include <array>
+
 #include "otap/update/otapStore.h"
 
 struct LbmVersion;
 struct ParamDbEditSession;
 
-// Settings that come back take along what the user has changed in his contacts since.
-using OtapContactsKeeper = bool (*)(const LbmVersion* present, ParamDbEditSession* former);
-void otap_SetContactsKeeper(OtapContactsKeeper keeper);  // any task
+// Checksums of the user's contacts as an update has left them. What he changes then has others.
+using OtapContactMarks = std::array<Be32, 100>;
+struct OtapContactsOps {
+    void (*mark)(const LbmVersion* settings, OtapContactMarks* marks);
+    // Settings that come back take along what the user has changed. False: a write was refused.
+    bool (*takeBack)(const OtapContactMarks& marks, const LbmVersion* present,
+                     ParamDbEditSession* former);
+};
+void otap_SetContactsOps(const OtapContactsOps* ops);  // any task
+void otap_MarkContacts();                              // an update is done. Waits for flash
 
 // False: it hasn't begun, and done isn't called.
 [[nodiscard]] bool otap_StartDbBackup(OtapJobDone done);

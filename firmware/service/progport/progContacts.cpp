@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/BaseLibrary/checksum.h"
 #include "service/progport/progValue.h"
 #include "settings/channels.h"
 #include "settings/directory.h"
@@ -76,9 +77,7 @@ struct Lead {
         : system(ProgValue(version, userTrunk_system, contact).number()),
           zone(ProgValue(version, userAddress_zone, contact).number()),
           number(ProgValue(version, userAddress_number, contact).number()) {}
-    bool operator==(const Lead& other) const = default;
 };
-constexpr ParamField leadFields[] = {userTrunk_system, userAddress_zone, userAddress_number};
 
 struct Follower {
     const LbmVersion* before;
@@ -204,12 +203,40 @@ bool eachField(const LbmVersion* version, Visit visit) {
     return true;
 }
 
-// As the present settings have made it of the former one.
-bool isUntouched(const Follower& since, uint16_t contact) {
-    return since.follow(contact) == Lead(since.after, contact) &&
-           eachField(since.after, [&](ParamField field) {
-               return std::ranges::count(leadFields, field) != 0 || !since.hasOther(field, contact);
-           });
+uint32_t markOf(const LbmVersion* settings, uint16_t contact) {
+    uint32_t mark = 0;
+    eachField(settings, [&](ParamField field) {
+        const ProgValue value(settings, field, contact);
+        mark = baseLib_Crc32Update(value.elements, value.count * sizeof *value.elements, mark);
+        return true;
+    });
+    return mark;
+}
+
+void markContacts(const LbmVersion* settings, OtapContactMarks* marks) {
+    for (uint16_t contact = 0; contact < marks->size(); contact++) {
+        (*marks)[contact] = markOf(settings, contact);
+    }
+}
+
+bool takeContactsBack(const OtapContactMarks& marks, const LbmVersion* present,
+                      ParamDbEditSession* edit) {
+    const Writer writer(edit);
+    const LbmVersion* former = paramDb_EditHandle(edit);
+    const auto count = std::min<size_t>(paramDb_RecordCount(former, table_userEntry), marks.size());
+    for (uint16_t contact = 0; contact < count; contact++) {
+        if (markOf(present, contact) == marks[contact]) continue;
+        const Lead lead = Follower{present, former}.follow(contact);
+        const auto put = [&](ParamField field) {
+            return !paramDb_HasRecordField(present, field, contact) ||
+                   writer.put(field, contact, {present, field, contact});
+        };
+        if (!eachField(present, put) || !writer.set(userTrunk_system, contact, lead.system) ||
+            !writer.setPlace(contact, lead)) {
+            return false;
+        }
+    }
+    return true;
 }
 
 }  // namespace
@@ -225,21 +252,4 @@ bool progPort_KeepContacts(const LbmVersion* before, ParamDbEditSession* edit) {
     return true;
 }
 
-bool progPort_TakeContactsBack(const LbmVersion* present, ParamDbEditSession* edit) {
-    const Writer writer(edit);
-    const LbmVersion* former = paramDb_EditHandle(edit);
-    const uint16_t count = paramDb_RecordCount(former, table_userEntry);
-    for (uint16_t contact = 0; contact < count; contact++) {
-        if (isUntouched({former, present}, contact)) continue;
-        const Lead lead = Follower{present, former}.follow(contact);
-        const auto put = [&](ParamField field) {
-            return !paramDb_HasRecordField(present, field, contact) ||
-                   writer.put(field, contact, {present, field, contact});
-        };
-        if (!eachField(present, put) || !writer.set(userTrunk_system, contact, lead.system) ||
-            !writer.setPlace(contact, lead)) {
-            return false;
-        }
-    }
-    return true;
-}
+const OtapContactsOps progPort_contactsOps = {.mark = markContacts, .takeBack = takeContactsBack};

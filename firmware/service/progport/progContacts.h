@@ -1,5 +1,6 @@
 // What other settings mean for the user's own contacts.
 #pragma once
+#include "otap/update/otapBackup.h"
 
 struct LbmVersion;
 struct ParamDbEditSession;
@@ -8,6 +9,6 @@ struct ParamDbEditSession;
 // and the trunked system that they led to, or nowhere. False: a write was refused.
 [[nodiscard]] bool progPort_KeepContacts(const LbmVersion* before, ParamDbEditSession* edit);
 
-// The copy has former settings, which come back. Each contact that the user has saved, changed or
-// deleted since goes with them, as it is in the present ones. False: a write was refused.
-[[nodiscard]] bool progPort_TakeContactsBack(const LbmVersion* present, ParamDbEditSession* edit);
+// Former settings take along each contact that the user has saved, changed or deleted since an
+// update, as it is in the present ones.
+extern const OtapContactsOps progPort_contactsOps;
