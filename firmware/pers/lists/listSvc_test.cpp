@@ -293,4 +293,8 @@ TEST(ListTypes, HeardUnitsMoveButTheListStaysOnTheOneThatIsLookedAt) {
     EXPECT_EQ(itemsAfter(slot, {2002, 2003}), "2003, [2002]");
     EXPECT_EQ(itemsAfter(slot, {2004}), "2004, 2003, [2002]");
     EXPECT_EQ(itemsAfter(slot, {2002}), "[2002], 2004, 2003");
+    lists.ask(ListReadRequest{.slot = slot, .origin = LIST_FROM_LAST, .move = -1, .rows = 1});
+    EXPECT_EQ(itemsAfter(slot, {}), "2002, [2004], 2003");
+    lists.ask(PositionRequest{.subject = POSITION_FORGET, .value = 2004});
+    EXPECT_EQ(lists.items(slot), "2002, [2003]");
 }

@@ -126,11 +126,11 @@ uint32_t unitAt(const UnitView& view, uint16_t position) {
     return view.item(position, std::span(unwanted)).number;
 }
 
-// Whoever is heard goes to the top. The list stays on the unit that the user looks at.
+// Whoever is heard goes to the top. The list stays on the unit that the user looks at, or at the
+// place that it had.
 void showUnits(UnitList& list) {
     const uint32_t seen = list.units[list.position];
     const auto count = std::min<uint16_t>(list.view->count(), MOST_UNITS);
-    list.position = 0;
     for (uint16_t place = 0; place < count; place++) {
         list.units[place] = unitAt(*list.view, place);
         if (list.units[place] == seen) list.position = place;
