@@ -225,6 +225,32 @@ TEST(DmrServices, ACallForHelpThatNobodySawIsInTheCallLog) {
         onDmrWith({}));
 }
 
+// It stands until somebody has seen it, but neither hides nor takes the place of what comes later.
+TEST(DmrServices, AStatusBehindAnAlarmIsShownWhenThatIsPutAside) {
+    const auto calls = [] {
+        SimController port;
+        port.ask("f20", 1000);
+        port.ask("f22");
+        sim_RunUntil(66'000);
+        port.ask("d98200205");
+        sim_RunUntil(75'000);
+        port.ask("d98200206", 3000);
+    };
+    const auto returns = [] {
+        sim_RunUntil(65'000);
+        simPanel_Press("left");
+        sim_RunUntil(70'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / Clear  Call log");
+        simPanel_Press("left");
+        EXPECT_TRUE(simPanel_WaitFor("Unit 2001 / Status 5")) << simPanel_Text();
+        simPanel_Press("left");
+        EXPECT_TRUE(simPanel_WaitFor("DMR direct")) << simPanel_Text();
+        sim_RunUntil(78'000);
+        EXPECT_EQ(simPanel_Text(), "Unit 2001 / Status 6 / Clear  Call log");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, returns)});
+}
+
 // Whoever dials a number while it stands there talks to that unit, and not to his whole group.
 TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCalls) {
     const auto asker = [] {

@@ -44,6 +44,7 @@ constinit struct {
     bool clearsItself;
     ChannelEntry lastChannel;
     bool hasNewEntry;
+    bool hidesNews;   // the last entry came behind an urgent one, and wasn't shown yet
     uint8_t edition;  // of the last snapshot
     uint32_t permitted;
 } self{};
@@ -165,6 +166,7 @@ void show(CallLogState state, uint8_t tag) {
     if (++self.edition == 0) self.edition = 1;
     snapshot.edition = self.edition;
     if (block.count != 0) describe(snapshot, block.entries[block.current]);
+    self.hidesNews &= block.current + 1 < block.count;
     pers_Post(snapshot);
 }
 
@@ -268,6 +270,7 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     block.current = hasUrgent() ? 0 : place;
     inboxStore_Save(self.store);
     self.hasNewEntry = true;
+    self.hidesNews |= !entry.isUrgent;
 
     const bool wasLast = entry.isText() ? recQueue_IsTextPoolFull() : isFull();
     if (wasLast && isFull()) tellRoom(false);
@@ -290,6 +293,17 @@ void followChannel(ChannelEntry channel, ChannelEntry scanChannel) {
 }
 
 void setPermitted(uint32_t mask) { self.permitted = mask; }
+
+// An emergency that the user has seen is no news, and what came behind it has its turn.
+void onSeen() {
+    if (!hasUrgent()) return;
+    for (uint8_t i = 0; i < block.count; i++) block.entries[i].isUrgent = false;
+    self.hasNewEntry = self.hidesNews;
+    if (self.hidesNews) block.current = block.count - 1;
+    inboxStore_Save(self.store);
+    tellLimits();
+    if (self.hidesNews) showState();
+}
 
 }  // namespace
 
@@ -435,4 +449,5 @@ void recQueue_PostHasEntries() {
 void recQueue_PostAutoClearValue(ChannelEntry channel, ChannelEntry scanChannel) {
     osMsg_Call<followChannel>(TASK_ID_PERS, channel, scanChannel);
 }
+void recQueue_PostSeen() { osMsg_Call<onSeen>(TASK_ID_PERS); }
 void recQueue_PostPermissionMask(uint32_t mask) { osMsg_Call<setPermitted>(TASK_ID_PERS, mask); }

@@ -1,5 +1,6 @@
 // The call log (recQueue_): calls, statuses and texts that wait for the user, 28 at most, kept over
-// a power cut. Urgent ones stand first, and a new one replaces its older twin. In the task PERS.
+// a power cut. Urgent ones stand first until the user has seen them, and a new one replaces its
+// older twin. In the task PERS.
 #pragma once
 #include "pers/core/persNotices.h"
 #include "pers/interface/callLogMessages.h"
@@ -65,5 +66,6 @@ bool recQueue_IsTextPoolFull();
 void recQueue_PostHasEntries();
 
 // Any task.
+void recQueue_PostSeen();  // the user has put the shown item aside
 void recQueue_PostAutoClearValue(ChannelEntry channel, ChannelEntry scanChannel);
 void recQueue_PostPermissionMask(uint32_t mask);  // which kinds of items the user may call back

@@ -1,5 +1,6 @@
 #include "ui/home/homeUnread.h"
 
+#include "pers/records/inbox.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/home/home.h"
@@ -81,13 +82,11 @@ void uiState_OpenCallList() {
     uiState_CloseCallList();
 }
 
-void uiState_OpenCallMenu() {
-    uiState_CloseCallList();
-    screen_OpenNow(nullptr, SCREEN_CALL_LOG);
-}
+void uiState_OpenCallMenu() { screen_OpenNow(nullptr, SCREEN_CALL_LOG); }
 
 void uiState_CloseCallList() {
     uiState_SetUnread(false);
+    recQueue_PostSeen();
     ui_Signal(SIGNAL_REFRESH_HOME);
 }
 

@@ -137,7 +137,10 @@ void onKey(PwWindow* window, UiKey key) {
     if (key == UI_KEY_UP || key == UI_KEY_DOWN)
         return uiEvt_AnswerKey(scroll(window, key == UI_KEY_DOWN));
     uiEvt_AnswerKey(key == UI_KEY_LEFT || key == UI_KEY_RIGHT);
-    if (key == UI_KEY_LEFT) screen_Close(window);
+    if (key == UI_KEY_LEFT) {
+        uiState_CloseCallList();
+        screen_Close(window);
+    }
     if (key == UI_KEY_RIGHT) offerOptions();
 }
 
@@ -187,7 +190,8 @@ PwWindow* open(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t unit) {
     uiSvc_SetLabelText(LABEL_OPTIONS, descriptor.labelB);
     PwWindow* window = screen_CreateWindowLike(parent, descriptor, sizeof(LogScreen));
     screen_SetCallbacks(window, paint, onEvent);
-    uiState_CloseCallList();
+    uiState_SetUnread(false);
+    ui_Signal(SIGNAL_REFRESH_HOME);
     read(window);
     return window;
 }
