@@ -251,6 +251,27 @@ TEST(DmrServices, AStatusBehindAnAlarmIsShownWhenThatIsPutAside) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, returns)});
 }
 
+TEST(DmrServices, WhoTalksAfterAnAlarmIsNotTakenForItsCaller) {
+    const auto needsHelp = [] {
+        SimController port;
+        port.ask("f20", 1000);
+        port.ask("f22");
+    };
+    const auto talks = [] {
+        simDmr_Talk(8000, 10'000);
+        simDmr_Talk(15'000, 17'000);
+    };
+    const auto answers = [] {
+        simDmr_Talk(12'000, 14'000);
+        sim_RunUntil(16'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / Clear");
+        sim_RunUntil(25'000);
+        EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, needsHelp), simDmr_Radio(SIM_DMR_DIRECT, answers),
+               simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 // Whoever dials a number while it stands there talks to that unit, and not to his whole group.
 TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCalls) {
     const auto asker = [] {

@@ -48,6 +48,8 @@ constinit struct {
     Row infoY;
     bool rowsActive;
     bool hasTalker;  // row A names him
+    bool popupNamesTalker;
+    bool goesWithSpeech;  // the rows are of somebody's whose DMR call isn't shown
     bool flag;
 
     bool textShown;
@@ -111,7 +113,7 @@ void setTalker(const char* name) {
     self.hasTalker = true;
     set(self.rowA, name);
     PwWindow* popup = screen_FindWindow(SCREEN_CALL_TAKEN);
-    if (!popup) return;
+    if (!popup || !self.popupNamesTalker) return;
     popup_SetLine(popup, 0, name);
     screen_Redraw(popup);
 }
@@ -218,6 +220,7 @@ void homeAlt_OnCallInfo() {
 void homeAlt_ShowCallPopup() {
     if (self.rowB[0] == '\0') return;
     CallTakenTexts texts{.isEmergency = uiState_CallIsGroupKind()};
+    self.popupNamesTalker = !texts.isEmergency;  // that one names who needs help
     baseLib_StrlcpyUtf8(texts.lines[0], self.rowA, POPUP_LINE_SIZE);
     baseLib_StrlcpyUtf8(texts.lines[1], self.rowB, POPUP_LINE_SIZE);
     popup_OpenAndFocus(screen_GetTopWindow(), SCREEN_CALL_TAKEN,
@@ -243,6 +246,7 @@ void homeAlt_OnText(const CallPresentation& text) {
     if (text.mode == SHOWN_AS_CALL) {
         showInCall(text);
         self.rowsActive &= !self.hasTalker || uiMode_Is0();  // it goes with the call
+        self.goesWithSpeech = text.callClass == CALL_BY_DMR;
     } else if (text.mode <= SHOWN_AS_EMERGENCY) {
         showForAWhile(text, text.mode != SHOWN_AS_IDENTITY);
     } else if (text.mode == SHOWN_AS_EMERGENCY_CALL) {
@@ -295,10 +299,15 @@ void homeAlt_EndText() {
 // nothing to be heard.
 void homeAlt_OnSignal() {
     const bool isBusy = uiState_Signal().busy;
-    const bool begins = !std::exchange(self.channelIsBusy, isBusy) && isBusy;
+    const bool wasBusy = std::exchange(self.channelIsBusy, isBusy);
+    const bool begins = isBusy && !wasBusy;
     if (begins && self.blinking) uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
     const bool isUrgent = uiState_HoldIs5() && uiState_CallIsGroupKind();
     if (begins && isUrgent && uiState_Call().callClass != CALL_BY_DMR) uiEvt_StopCurrent();
+    const bool ends = wasBusy && !isBusy;
+    if (!ends || !uiMode_Is0() || !std::exchange(self.goesWithSpeech, false)) return;
+    self.rowsActive &= self.textShown;
+    mmi_ComposeHomeScreen();
 }
 
 void homeAlt_OnQuietEnd() {
