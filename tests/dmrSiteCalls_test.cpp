@@ -862,8 +862,10 @@ TEST(DmrSiteCalls, WhoeverTalksWithAGroupSeesWhoCallsItForHelp) {
     const auto callsForHelp = [](TrunkedRadio&) {
         simDmr_At(3);
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
-        simDmr_At(17);
+        simDmr_At(16.2);
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        simDmr_At(17.9);
+        EXPECT_EQ(simPanel_Text().find("Emergency"), std::string::npos) << simPanel_Text();
         simDmr_At(19);
     };
     const auto joinsForHisSake = [](TrunkedRadio& radio) {

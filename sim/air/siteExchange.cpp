@@ -149,6 +149,10 @@ void connect(const SiteCallRef& call) {
     if (isForSite(call->called) && call->called.kind != SITE_GATEWAY) printTaken(*call);
 }
 
+void noteWhoIsHelped(SiteCall& call) {
+    call.isEmergency = call.helpsCaller || !call.helped.empty();
+}
+
 // A group has one call: a second caller joins it.
 bool joinsRunningCall(const SiteCallRef& call) {
     const SiteCallRef running = findCall([&](const SiteCall& other) {
@@ -157,10 +161,13 @@ bool joinsRunningCall(const SiteCallRef& call) {
     });
     if (!running) return false;
     running->sinceMs = site_Ms();
-    running->isEmergency |= call->isEmergency;
     std::erase(running->helped, call->caller);
-    if (call->isEmergency && running->caller != call->caller)
+    if (running->caller == call->caller) {
+        running->helpsCaller |= call->isEmergency;
+    } else if (call->isEmergency) {
         running->helped.push_back(call->caller);
+    }
+    noteWhoIsHelped(*running);
     call->channel = running->channel;
     forget(call);
     self.signalling->grant(*call);
@@ -286,6 +293,7 @@ void collect(const SiteCallRef& call) {
 
 SiteCallRef add(SiteCall call) {
     call.ringsFirst &= !call.isEmergency;
+    call.helpsCaller = call.isEmergency;
     call.sinceMs = site_Ms();
     self.calls.push_back(std::make_shared<SiteCall>(std::move(call)));
     return self.calls.back();
@@ -470,9 +478,12 @@ void siteExchange_NoteTransmission(unsigned channel) {
 // A group call goes on while another one than its first caller needs help.
 void siteExchange_Disconnect(unsigned channel, uint32_t unit) {
     const SiteCallRef call = siteExchange_CallOn(channel);
-    if (!call || std::erase(call->helped, unit) != 0) return;
-    if (call->caller == unit && !call->helped.empty()) {
+    if (!call) return;
+    if (std::erase(call->helped, unit) != 0) {
+        noteWhoIsHelped(*call);
+    } else if (call->caller == unit && !call->helped.empty()) {
         call->caller = site_TakeFirst(call->helped);
+        call->helpsCaller = true;
     } else if (call->caller == unit || isFor(*call, unit)) {
         clear(call);
     }

@@ -68,6 +68,7 @@ struct SiteCall {
     SiteParty called;
     std::vector<uint32_t> helped;  // others who call for help in the same group call
     bool isEmergency, isPriority, isBroadcast, ringsFirst;
+    bool helpsCaller;  // it is he, too, who calls for help
     uint8_t status;
     uint32_t divertedServices;      // a siteServiceBit for each
     uint32_t divertedUnit;          // 0: the caller
