@@ -214,12 +214,11 @@ TEST(DmrServices, ACallForHelpThatNobodySawIsInTheCallLog) {
     const auto isShown = [](const char* text) {
         return [text] { EXPECT_EQ(simPanel_Text(), text); };
     };
-    const auto clears = [] { simPanel_Press("left"); };
     sim_PlayScript(
         {
             {{{"f20"}}, 3000, {"p03"}},
             {{{"f22"}}, 60'000, {"p04 p3A", "p3A", "p3A"}},
-            {{{}, {isShown("Emergency call / Unit 2001 / Clear  Call"), clears}}, 1000, {}},
+            {{{}, {isShown("Emergency call / Unit 2001 / Clear  Call")}}, 200'000, {}},
             {{{}, {isShown("Emergency call / Unit 2001 / Clear  Call log")}}, 0, {}},
         },
         onDmrWith({}));

@@ -17,6 +17,10 @@ bool isCall(const CallLogSnapshot& log) {
     return log.itemKind == CALL_LOG_CALL || log.itemKind == CALL_LOG_ALERT;
 }
 
+bool isCallForHelp(const CallLogSnapshot& log) {
+    return isCall(log) && (log.flags & CALL_LOG_URGENT);
+}
+
 UiText captionOf(const CallLogSnapshot& log) {
     if (log.flags & CALL_LOG_URGENT) return TEXT_EMERGENCY_CALL_FROM;
     return log.itemKind == CALL_LOG_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_MISSED_CALL;
@@ -53,7 +57,7 @@ bool uiState_ComposeRows() {
         widget_SetSingleTextRow(captionOf(log), ROW_CAPTION);
         widget_SetRowB(sender);
     }
-    home_Record().emphasis = isCall(log) && captionOf(log) == TEXT_EMERGENCY_CALL_FROM;
+    home_Record().emphasis = isCallForHelp(log);
     if (uiState_ScrollsUnread()) uiState_SetScroll(true, true);
     return true;
 }
@@ -92,7 +96,7 @@ void uiState_CloseCallList() {
 
 void uiState_EndPending() {
     if (uiCfg_KeepsPopups()) return;
-    uiState_HideUnread();
+    if (!isCallForHelp(uiState_CallLog())) uiState_HideUnread();
     mmi_ForgetTexts();
     ui_Signal(SIGNAL_REFRESH_HOME);
 }

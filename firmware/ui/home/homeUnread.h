@@ -13,4 +13,5 @@ bool uiState_CallListReady();  // its sender can be called
 void uiState_OpenCallList();   // calls him
 void uiState_OpenCallMenu();   // the call log
 void uiState_CloseCallList();  // "Clear": it stays in the log
-void uiState_EndPending();     // nobody has looked: what waited on the home screen gives way
+// Nobody has looked: what waited on the home screen gives way, unless somebody needs help.
+void uiState_EndPending();
