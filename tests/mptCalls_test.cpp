@@ -314,6 +314,29 @@ TEST(MptCalls, EitherSideEndsACallThatRings) {
     EXPECT_FALSE(site.hasPrinted("GTC"));
 }
 
+TEST(MptCalls, WhoHasCalledARadioIsToldWhenItIsSwitchedOff) {
+    const struct {
+        const char* answer;
+        const char* told;
+    } cases[] = {{"", "e40100c9000c"}, {"B202", "c40100c90000 860100c80b"}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.told);
+        const SimSite site("mpt");
+        sim_MptFleet(site, {[&](TrunkedRadio& a) {
+                                a.dial("41");
+                                EXPECT_EQ(toldUntil(a, 1), "d40100c90001");
+                                EXPECT_EQ(toldUntil(a, 3), row.told);
+                            },
+                            [&](TrunkedRadio& b) {
+                                listenUntil(b, 1);
+                                if (row.answer[0] != '\0') b.send(row.answer);
+                                listenUntil(b, 2);
+                                panel_Do("ignition off");
+                                listenUntil(b, 2.5);
+                            }});
+    }
+}
+
 TEST(MptCalls, WhoRangBeforeAnotherCallerIsNotedAsMissed) {
     const SimSite site("mpt");
     const auto called = [&](TrunkedRadio& radio) {

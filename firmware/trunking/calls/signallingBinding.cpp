@@ -7,6 +7,7 @@
 #include "pers/talk/scrambler.h"
 #include "settings/systems.h"
 #include "settings/trunkGroups.h"
+#include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"
@@ -228,6 +229,8 @@ void callMgr_RequestStop() {
     expectState(CALL_MGR_RUNNING, ERROR_STOP_WHILE_NOT_RUNNING);
     cp_SetTransmitSettingAsync(nullptr);
     releaseActivities();
+    // Own calls have ended with their activity. Whoever has called here would be left alone.
+    if (!tcfg_IsOutgoingPhase()) callMgr_EndAndReset();
     const bool hasGroups = tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT && trkDir_IsUsable();
     if (!hasGroups || !gas_DeregisterAndStop()) return callMgr_StopService();
     self.state = CALL_MGR_STOP_PENDING;
