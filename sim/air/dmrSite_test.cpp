@@ -117,6 +117,18 @@ TEST(DmrSite, RegistersGrantsRepeatsAndClears) {
     )");
 }
 
+TEST(DmrSite, WhoCallsAUnitThatSwitchesOffIsToldAtOnce) {
+    play(R"(
+        < 9F 00 00 00 00 07 D2 00 07 D3
+        > > C_AHOY 2003 to 2002, call, ring
+        < A1 00 1A 8C 00 07 D3 00 07 D2
+        > > C_ACKD 2002 to 2003, rings
+        < 9F 00 00 0E 00 12 37 00 07 D2
+        > > C_ACKD 2002 is deregistered
+        > > C_ACKD 2002 to 2003, not registered
+    )");
+}
+
 TEST(DmrSite, FetchesAndPassesOnWhatIsAppended) {
     play(R"(
         < 9F 00 00 04 00 07 D2 00 07 D1

@@ -463,6 +463,9 @@ void siteExchange_Deregister(uint32_t unit) {
     noteHeard(unit);
     std::erase(self.units, unit);
     self.gone.push_back(unit);
+    const SiteCallRef ringing = findCall(
+        [&](const SiteCall& each) { return each.state == SITE_CALL_RINGING && isFor(each, unit); });
+    if (ringing) siteExchange_End(ringing, SITE_MISSING);  // nobody will answer there
 }
 
 SiteCallRef siteExchange_CallOn(unsigned channel) {
