@@ -103,6 +103,17 @@ TEST(TrunkedKeypad, ADialledCallCanBeCancelled) {
     });
 }
 
+TEST(TrunkedKeypad, ACallThatNobodyAnswersHasNotBeenCancelledByItsCaller) {
+    atBothSites([](const Site& site) {
+        const auto caller = [&](TrunkedRadio&) {
+            user_Presses(site.system.keysOfBase);
+            EXPECT_SHOWN("Ringing / Base");
+            EXPECT_SHOWN("Not reached / Base", 40'000);
+        };
+        site.meets({caller, [](TrunkedRadio&) { EXPECT_SHOWN("Missed call", 50'000); }});
+    });
+}
+
 TEST(TrunkedKeypad, WhoeverPressesSendTwiceCallsOnce) {
     const Site site(DMR);
     const auto caller = [&](TrunkedRadio& radio) {

@@ -27,6 +27,7 @@ constinit struct {
     DmrOutgoingRequest outgoing;
     bool isUnderWay;
     bool cancels;
+    TrunkEvent cancelEvent;  // why: nobody has answered, or the user doesn't want it any more
     bool isUnwanted;   // no call, so it can't be cancelled; but something else waits for its end
     bool hasOffered;   // another call has come meanwhile
     bool isInGrace;    // the site has just taken the request
@@ -63,7 +64,7 @@ void onGraceOver(TimeoutHolder*) { self.isInGrace = false; }
 void dmrOutgoing_OnAccessDone(DmrSigResult result) {
     if (!self.isUnderWay) return;
     if (result != DMR_SIG_DONE) {
-        if (self.cancels) return giveUp(TRUNK_EVENT_CANCELLED);
+        if (self.cancels) return giveUp(self.cancelEvent);
         return giveUp(result == DMR_SIG_FAILED ? TRUNK_EVENT_FAILED : TRUNK_EVENT_NO_SERVICE);
     }
     if (dmrSys_ProtocolLevel() <= 2) return;
@@ -89,6 +90,7 @@ void dmrOutgoing_OnTimeout(bool fromTimer) {
     self.isUnwanted = !isCall();
     if (self.isUnwanted) return;
     self.cancels = true;
+    self.cancelEvent = event;
     dmrRaReq_Cancel();
     self.outgoing.request = dmrReq_BuildCancel(request().target);
     dmrRaReq_Submit(request(), dmrOutgoing_OnAccessDone);
@@ -248,7 +250,7 @@ void onCancelAnswered(const DmrAck& ack) {
     if (ack.reasonCode != DMR_REASON_SITE_ACCEPTED && ack.reasonCode != DMR_REASON_CANCELLED)
         return;
     accept(ack);
-    giveUp(TRUNK_EVENT_CANCELLED);
+    giveUp(self.cancelEvent);
 }
 
 void onPolledStatus(const DmrAck& ack) {
@@ -407,7 +409,7 @@ void dmrOutgoing_Cancel() {
 }
 
 void dmrOutgoing_OnGuardExpiry() {
-    if (self.isUnderWay) giveUp(TRUNK_EVENT_CANCELLED);
+    if (self.isUnderWay) giveUp(self.cancels ? self.cancelEvent : TRUNK_EVENT_CANCELLED);
 }
 void dmrOutgoing_Stop() { giveUp(TRUNK_EVENT_CANCELLED); }
 
