@@ -109,6 +109,22 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
              scene_Silence(SIMPLEX);
          },
          "In call / End", "111222333"},
+        {"by the next call, which isn't allowed", 4000,
+         [] {
+             scene_Carrier(SIMPLEX);
+             sim_RunFor(1000);
+             scene_SendStoredCall(SIMPLEX);
+             sim_RunFor(2000);
+             scene_Silence(SIMPLEX);
+         },
+         "In call / End", "111222333"},
+        {"by a call on another channel", 0,
+         [] {
+             scene_SendStoredCall(WITH_CTCSS);
+             sim_RunFor(8000);
+             simPanel_Press("left");
+         },
+         "Send this call? / Cancel  Send", "111111333333"},
         {"by going to another channel and back", 4000,
          [] {
              SimController().ask("g3", 2000);

@@ -42,10 +42,17 @@ void onEnded(CallOutcome outcome) {
     awaitRetry();
 }
 
+// Those that were hung up, tried long enough or used by another call.
+void dropDone() {
+    const auto first = self.lines.begin() + (self.isSending ? 1 : 0);
+    const auto isDone = [](const OpenLine& line) { return line.tries == MOST_TRIES; };
+    self.lines.count = std::remove_if(first, self.lines.end(), isDone) - self.lines.begin();
+}
+
 // Its user hears only of the last failure. Until then a new try leaves no gap in what he hears.
 void next() {
     if (self.isSending) return;
-    while (!self.lines.empty() && self.lines[0].tries == MOST_TRIES) self.lines.dropFirst();
+    dropDone();
     if (self.lines.empty()) return;
     OpenLine& line = self.lines[0];
     if (pers_AreBothFlagsSet() || sendJob_IsCalling(line.channel)) return awaitRetry();
@@ -66,6 +73,7 @@ bool openLine_HangUp(ChannelEntry channel, uint16_t target) {
     const bool isKnown = std::ranges::any_of(self.lines, [&](const OpenLine& line) {
         return line.channel == channel && line.target == target && line.tries != MOST_TRIES;
     });
+    dropDone();
     if (!isKnown) self.lines.add({channel, target});
     postNext();  // behind whatever else the present message ends
     return true;

@@ -149,10 +149,10 @@ void stop(SendJob& job, bool hangsUp) {
 }
 void sendJob_Stop(SendJob& job) { stop(job, true); }
 
-// The line is the newer call's.
+// On its channel the line is the newer call's.
 void sendJob_StopOthers(const SendJob& job) {
     for (SendJob& other : self.jobs) {
-        if (&other != &job) stop(other, false);
+        if (&other != &job) stop(other, other.channel != job.channel);
     }
 }
 
@@ -323,12 +323,14 @@ SendJob* findJob(Requester requester, const Connection& wanted) {
 }
 
 void sendJob_Submit(const SendJob& wanted) {
-    SendJob* job = findJob(wanted.client.requester, {wanted.key, wanted.channel});
+    const Connection connection{wanted.key, wanted.channel};
+    SendJob* job = findJob(wanted.client.requester, connection);
     if (!job) return callReq_Complete(wanted.client, CALL_FAILED, CALL_REFUSED);
     const SendJob former = std::exchange(*job, wanted);
     job->state = former.state;
     job->timer = former.timer;
-    job->mayBeConnected = former.state == JOB_ON_AIR && wanted.mode != JOB_DISCONNECTS;
+    job->mayBeConnected =
+        wanted.mode != JOB_DISCONNECTS && std::ranges::count(self.connections, connection) != 0;
     job->isQueued = true;
     self.newest = job;
     auto* service = osHeap_New<JobService>();
