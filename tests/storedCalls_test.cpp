@@ -147,6 +147,23 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
          "Calling / Cancel", "11122333"},
         {"before it has dialled", 0, [] { SimController().ask("c"); },
          "Send this call? / Cancel  Send", "111333"},
+        {"after digits of his controller", 0,
+         [] {
+             SimController().ask("d14", 3000);
+             SimController().ask("c");
+         },
+         "Send this call? / Cancel  Send", "1114333"},
+        {"after two calls at once", 0,
+         [] {
+             simPanel_Press("left");
+             sim_RunFor(3000);
+             scene_SendStoredCall(SIMPLEX);
+             sim_RunFor(200);
+             scene_SendStoredCall(SIMPLEX);
+             sim_RunFor(8000);
+             simPanel_Press("left");
+         },
+         "Send this call? / Cancel  Send", "111333111111333"},
         {"by saying nothing", 0, [] { sim_RunFor(30'000); }, "Send this call? / Cancel  Send",
          "111333"},
     };

@@ -103,8 +103,7 @@ void tellGivenUp() {
 
 void forget(const Connection& connection) {
     auto& connections = self.connections;
-    connections.count =
-        std::ranges::remove(connections, connection).begin() - connections.begin();
+    connections.count = std::ranges::remove(connections, connection).begin() - connections.begin();
 }
 void sendJob_AddKey(const SendJob& job) {
     forget({job.key, job.channel});
@@ -138,21 +137,29 @@ void setResult(SendJob& job, CallOutcome outcome, CallFailure result) {
     job.result = result;
 }
 
-void stop(SendJob& job, bool hangsUp) {
+// What becomes of the line of a connected job.
+enum LineEnd : uint8_t { LINE_IS_HUNG_UP, LINE_HAS_NEW_CALL, LINE_GOES_ON };
+
+void stop(SendJob& job, LineEnd end) {
     if (job.state == JOB_IDLE || job.isQueued || job.kind == TONE_SEND_LIVE) return;
     setResult(job, CALL_CANCELLED, CALL_STOPPED);
     job.stopsEarly = true;
     if (job.state != JOB_ON_AIR) return;
-    if (hangsUp) openLine_HangUp(job.channel, job.key);
+    if (end == LINE_IS_HUNG_UP) openLine_HangUp(job.channel, job.key);
     sendJob_Finish(job);
-    sendJob_RemoveKey({job.key, job.channel});
+    if (end != LINE_GOES_ON) sendJob_RemoveKey({job.key, job.channel});
 }
-void sendJob_Stop(SendJob& job) { stop(job, true); }
+void sendJob_Stop(SendJob& job) { stop(job, LINE_IS_HUNG_UP); }
 
-// On its channel the line is the newer call's.
+// Digits that the user types go to the line that stands, and so does a second call to the same one.
 void sendJob_StopOthers(const SendJob& job) {
+    const auto endOf = [&](const SendJob& other) {
+        if (other.channel != job.channel) return LINE_IS_HUNG_UP;
+        const bool isAnother = job.kind == TONE_SEND_STORED && job.key != other.key;
+        return isAnother ? LINE_HAS_NEW_CALL : LINE_GOES_ON;
+    };
     for (SendJob& other : self.jobs) {
-        if (&other != &job) stop(other, other.channel != job.channel);
+        if (&other != &job) stop(other, endOf(other));
     }
 }
 
