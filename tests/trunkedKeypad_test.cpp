@@ -114,6 +114,25 @@ TEST(TrunkedKeypad, ACallThatNobodyAnswersHasNotBeenCancelledByItsCaller) {
     });
 }
 
+TEST(TrunkedKeypad, ACallThatIsDivertedInACircleFails) {
+    const auto diverting = [](const char* keys) {
+        return [keys](TrunkedRadio& radio) {
+            radio.dial(keys);
+            EXPECT_SHOWN("All diverted");
+            user_Waits(15'000);
+        };
+    };
+    const auto caller = [](TrunkedRadio&) {
+        user_Waits(2000);
+        user_Presses("4 1 #");
+        EXPECT_SHOWN("Call diverted");
+        EXPECT_SHOWN("Not reached / Base", 10'000);
+        user_Presses("9 0 #");  // which nobody has diverted
+        EXPECT_FALSE(simPanel_WaitFor("Call diverted", 2000)) << simPanel_Text();
+    };
+    Site(MPT).meets({caller, diverting("*41*42"), diverting("*41*41")});
+}
+
 TEST(TrunkedKeypad, WhoeverPressesSendTwiceCallsOnce) {
     const Site site(DMR);
     const auto caller = [&](TrunkedRadio& radio) {

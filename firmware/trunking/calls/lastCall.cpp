@@ -222,7 +222,10 @@ void svcReq_OnRedirect(const RedirectRecord& redirect) {
     } else {
         record.callFlags &= ~(TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST);
     }
-    if (!callMgr_FollowDiversion() || !sendAgain(record)) callMgr_PostEvent(TRUNK_EVENT_FAILED);
+    if (callMgr_FollowDiversion() && sendAgain(record)) return;
+    // Whoever was told of the diversion waits for the call to that party: it begins, and fails.
+    callMgr_PostEvent(TRUNK_EVENT_SETUP);
+    callMgr_PostEvent(TRUNK_EVENT_FAILED);
 }
 
 uint32_t callKind_BlockAlertBits(ReceivedBlockKind kind, uint16_t callFlags) {
