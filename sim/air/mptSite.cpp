@@ -84,7 +84,10 @@ bool move(uint16_t channel) {
 }
 
 void reregister() {
-    for (const uint32_t unit : siteExchange_Units()) mptSiteControl_DemandRegistration(unit);
+    for (const uint32_t unit : siteExchange_Units()) {
+        siteExchange_ExpectRegistration(unit);
+        mptSiteControl_DemandRegistration(unit);
+    }
 }
 
 bool isSendable(const SiteOctets& octets) { return octets.size() % Mpt::OCTETS == 0; }

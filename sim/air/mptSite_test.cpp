@@ -231,6 +231,21 @@ TEST(MptSite, ObeysTypedLines) {
     )");
 }
 
+TEST(MptSite, ACallThatRingsOutlastsARegistrationThatTheSiteHasAskedFor) {
+    play(R"(
+        < 8106 4C40 1908
+        > > AHY 1/200 to 1/201, ring
+        < 8106 4C24 1900
+        > > ACKI 1/200 to 1/201, rings
+        type reregister
+        > > ALHR 1/200
+        < 8106 4454 0000
+        > > ACK 1/200 is registered
+        < 81FF F458 1920
+        > > GTC 1/200 to 1/201 on 37
+    )");
+}
+
 TEST(MptSite, SendsItsIdentityAndLengthensTheFrameAfterACollision) {
     const SimSite site("mpt", 1), other("mpt", 2);
     const auto radio = [] {

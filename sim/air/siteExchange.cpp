@@ -21,7 +21,8 @@ constinit struct {
     const SiteSignalling* signalling;
     SiteManner manner;
     std::vector<uint32_t> units;
-    std::vector<uint32_t> gone;  // that have said so
+    std::vector<uint32_t> gone;   // that have said so
+    std::vector<uint32_t> asked;  // to register again
     std::vector<Diversion> diversions;
     std::vector<SiteCallRef> calls;  // the oldest first
     uint64_t freeFromMs[MOST_CHANNELS];
@@ -359,7 +360,10 @@ SiteManner siteExchange_Manner() { return self.manner; }
 
 void siteExchange_Request(SiteCall request) {
     if (self.manner == SITE_IGNORES || answersAgain(request)) return;
-    siteExchange_Cancel(request.caller);
+    // Who registers unasked has begun anew, and knows nothing of an earlier call.
+    const bool isAsked =
+        request.service == SITE_REGISTRATION && std::erase(self.asked, request.caller) != 0;
+    if (!isAsked) siteExchange_Cancel(request.caller);
     if (self.manner == SITE_REFUSES) {
         tell(request, SITE_REFUSED);
         return;
@@ -457,6 +461,8 @@ void siteExchange_Cancel(uint32_t caller) {
     withdraw(*call);
     forget(call);
 }
+
+void siteExchange_ExpectRegistration(uint32_t unit) { self.asked.push_back(unit); }
 
 void siteExchange_Deregister(uint32_t unit) {
     siteExchange_Cancel(unit);
