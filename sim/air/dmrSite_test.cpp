@@ -129,6 +129,20 @@ TEST(DmrSite, WhoCallsAUnitThatSwitchesOffIsToldAtOnce) {
     )");
 }
 
+TEST(DmrSite, ACallForHelpTakesThePlaceOfOneThatOnlyRings) {
+    play(R"(
+        < 9F 00 00 00 00 07 D2 00 07 D3
+        > > C_AHOY 2003 to 2002, call, ring
+        < A1 00 1A 8C 00 07 D3 00 07 D2
+        > > C_ACKD 2002 to 2003, rings
+        < 9F 00 00 00 00 07 D2 00 07 D1
+        > > C_ACKD 2002 to 2001, engaged
+        < 9F 00 80 00 00 07 D2 00 07 D4
+        > > C_ACKD 2002 to 2003, engaged
+        > > C_AHOY 2004 to 2002, call, emergency
+    )");
+}
+
 TEST(DmrSite, FetchesAndPassesOnWhatIsAppended) {
     play(R"(
         < 9F 00 00 04 00 07 D2 00 07 D1

@@ -251,12 +251,13 @@ bool divert(SiteCall& call) {
     return false;
 }
 
-bool isAskedByAnother(const SiteCall& call) {
-    return call.called.kind == SITE_UNIT && findCall([&](const SiteCall& other) {
-               const bool isAsked =
-                   other.state == SITE_CALL_OFFERED || other.state == SITE_CALL_RINGING;
-               return isAsked && needsChannel(other) && isFor(other, call.called.address);
-           });
+// The call that its party is being asked for, or that rings there.
+SiteCallRef callBefore(const SiteCall& call) {
+    if (call.called.kind != SITE_UNIT) return nullptr;
+    return findCall([&](const SiteCall& other) {
+        const bool isAsked = other.state == SITE_CALL_OFFERED || other.state == SITE_CALL_RINGING;
+        return isAsked && needsChannel(other) && isFor(other, call.called.address);
+    });
 }
 
 // Packets of the gateway can wait for a person.
@@ -279,9 +280,11 @@ void route(const SiteCallRef& call) {
         siteExchange_End(call, call->service == SITE_POLL ? SITE_REFUSED : SITE_DONE);
     } else if (!needsChannel(*call)) {
         offer(call);
-    } else if (isAskedByAnother(*call)) {
+    } else if (const SiteCallRef other = callBefore(*call);
+               other && (other->isEmergency || !call->isEmergency)) {
         siteExchange_End(call, SITE_ENGAGED);
     } else {
+        if (other) siteExchange_End(other, SITE_ENGAGED);  // who needs help can't wait for that
         preempt(*call);
         queue(call);
     }
