@@ -112,6 +112,21 @@ TEST(MptCalls, OneCallsAnotherAndThenTheGroup) {
                          "< MAINT", "8106 4464 2500 B68F", "8106 4464 2520 F1C6", "> CLEAR"});
 }
 
+TEST(MptCalls, OfThreeWhoPressPttAtOnceOneTalksAndTheOthersHearHim) {
+    const SimSite site("mpt");
+    const auto user = [](TrunkedRadio& radio) {
+        listenUntil(radio, 1);
+        panel_Do("talk on");
+        listenUntil(radio, 5);
+        EXPECT_TRUE(panelSays("audio", HEARS_37) || !panelSays("rf", "transmitter  off"));
+        panel_Do("talk off");
+        listenUntil(radio, 6);
+    };
+    sim_MptFleet(site, {user, user, user});
+    EXPECT_EQ(site.timesPrinted(" talks "), 1u) << site.printed();
+    EXPECT_FALSE(site.hasPrinted("37 < ?")) << site.printed();
+}
+
 struct MptCtcss : testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(, MptCtcss, testing::Bool());
 

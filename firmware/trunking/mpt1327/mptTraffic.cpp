@@ -34,6 +34,7 @@ constexpr uint32_t TICKS_PER_SECOND = 10;
 constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
 constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
+constexpr uint32_t HELD_KEY_TICKS = TICKS_PER_SECOND / 2;
 constexpr uint32_t RELEASE_DELAY_MS = 143;  // in which the listeners' decoders lose the CTCSS tone
 constexpr uint8_t MOST_MAINT_REPEATS = 5;
 constexpr uint8_t WHILE_KEYED = MPT_TX_AT_ONCE | MPT_TX_STAY_KEYED;
@@ -51,6 +52,7 @@ struct MptTrafficState {
     uint32_t maintCountdown;
     uint32_t idleCountdown;
     uint32_t txCountdown;
+    uint32_t heldKeyCountdown;  // in which PTT has been held since before the call
 
     MptParty talker;  // ident 0: nobody
 };
@@ -217,6 +219,7 @@ void tellCarrier() {
 
 void onTick() {
     MptTrafficState& call = self.call;
+    if (call.heldKeyCountdown != 0) call.heldKeyCountdown--;
     if (hasRunOut(call.txCountdown)) return mpt_Disconnect();
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
@@ -319,6 +322,14 @@ MptTcRole dataRole(uint8_t addrMatch) {
                                                            : MPT_TC_GROUP_CALLER;
 }
 
+// Others had asked for the same group, and were heard first. Whoever holds PTT since then would
+// talk over the one who has the grant.
+bool othersWereFirst(uint8_t addrMatch) {
+    return mpt_GetCallPhase() == MPT_PHASE_OUTGOING && (addrMatch & MPT_MATCH_GROUP) &&
+           !(addrMatch & MPT_MATCH_CALLER) && !mpt_IsOutgoingEmergencyPending() &&
+           mpt_Grant().gtcIdent2 < MPT_IDENT_PSTN;
+}
+
 }  // namespace
 
 void mpt_InitTraffic() { self = {}; }
@@ -333,7 +344,8 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
     self.call = {.dataMode = isData,
                  .barred = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER),
                  .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
-                 .idleCountdown = idleTicks()};
+                 .idleCountdown = idleTicks(),
+                 .heldKeyCountdown = othersWereFirst(addrMatch) ? HELD_KEY_TICKS : 0};
     hunt_SendChannelIsFree(true);
     if (!again && !(addrMatch & MPT_MATCH_CALLER)) hunt_SendOthersCall();
     mpt_CallNotice(again, isData);
@@ -392,7 +404,7 @@ bool mpt_UpdateTransmitState() {
     const bool ptt = hunt_IsCallActive();
     mpt_Call().alertPending = false;
     const bool isBlocked = mpt_IsReceptionEnabled() && subSig_OptionBMatch();
-    if (ptt && (self.call.barred || isBlocked)) {
+    if (ptt && (self.call.barred || isBlocked || self.call.heldKeyCountdown != 0)) {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
     }
