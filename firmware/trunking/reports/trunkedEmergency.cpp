@@ -243,6 +243,15 @@ void keyAgain(TimeoutHolder* timer) {
     baseLib_TimeoutArm(timer, KEY_AGAIN_MS);
 }
 
+// Of several who wait for the end of somebody's speech hardly two begin at once. They wouldn't hear
+// each other, and nobody would understand them.
+void takePlace() {
+    constexpr uint32_t PLACES = 4, APART_MS = 300;
+    const uint32_t ms = 1 + baseLib_Random(PLACES) * APART_MS;
+    if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, ms);
+    if (self.cycle == CYCLE_LISTENS && self.waits != 0) startCycleTimer(ms);
+}
+
 void pauseCycle() {
     self.cycle = CYCLE_PAUSED;
     if (self.cycleTimer) osTimer_Delete(&self.cycleTimer);
@@ -366,6 +375,7 @@ void enterListen() {
 
 void enterUserKey() {
     self.isCutOff = false;
+    self.waits = 0;
     if (!tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return;
     pauseCycle();
     audioAcc_AnnounceFixedRoute();
@@ -560,8 +570,9 @@ void emerg_OnTransmitterOff() {
 }
 
 void emerg_SetKeepListening(uint32_t channelIsFree) {
-    self.keepListening = !channelIsFree;
+    const bool waited = std::exchange(self.keepListening, !channelIsFree);
     self.hasHeard |= self.keepListening;
+    if (waited && !self.keepListening) takePlace();
 }
 
 void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }

@@ -72,7 +72,7 @@ TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
 
         simPanel_Hold("talk", 12'000);
         EXPECT_TRUE(askedWithin(100).ends_with("up ")) << "the user has talked past the turn's end";
-        EXPECT_EQ(askedWithin(10'500), "down ");
+        EXPECT_EQ(askedWithin(12'100), "down ");
         sim_NewErrors();
         EXPECT_TRUE(request(EMERGENCY_TOGGLE).starts_with("clear "));
         EXPECT_EQ(request(EMERGENCY_CANCEL), "") << "it is ending already";
