@@ -45,8 +45,8 @@ TEST(StoredCall, IsDialledAndEndedOnlyWhereItIsConnected) {
     } cases[] = {
         {"send", [] { simPanel_Press("right"); }, "Simplex ", "Simplex "},
         {"cancel", [] { simPanel_Press("left"); }, "Simplex ", ""},
-        {"another channel", [] { SimController().ask("g3"); }, "Simplex ", ""},
-        {"a scan", [] { SimController().ask("g040011"); }, "Simplex ", ""},
+        {"another channel", [] { SimController().ask("g3"); }, "", ""},
+        {"a scan", [] { SimController().ask("g040011"); }, "", ""},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);

@@ -1,7 +1,8 @@
 // Power cuts for tests, in each flash operation of a start.
 #pragma once
-#include "settings/channels.h"  // these two: what tests of interrupted writes change
+#include "settings/channels.h"  // these three: what tests of interrupted writes change
 #include "settings/dmrSystems.h"
+#include "settings/zones.h"
 #include "sim/board/flashCells.h"
 #include "sim/testing/simBoot.h"
 

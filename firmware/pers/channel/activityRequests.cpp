@@ -138,6 +138,7 @@ SubmitResult pers_SubmitFollowActivity(const BackgroundActivity& activity, uint8
 }
 
 SubmitResult pers_SubmitScanActivity(const ScanActivity& activity, uint8_t* slot) {
+    sendJob_LeaveUndialled();
     callSess_StopAll();
     return submit(
         {
@@ -157,6 +158,7 @@ SubmitResult pers_SubmitScanActivity(const ScanActivity& activity, uint8_t* slot
 SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot) {
     if (slot) *slot = ACT_NO_SLOT;
     if (!pers_IsChannelIndexValid(activity.entry)) return SUBMIT_REFUSED;
+    sendJob_LeaveUndialled();
     pers_EndDisplaceableServices();
     callSess_EndAll(true);
     sendJob_StopAll();

@@ -333,6 +333,7 @@ constexpr ActivityOps userChan_ops = {
 };
 
 void pers_StartUserChannelService(const UserChannelRequest& request) {
+    sendJob_LeaveUndialled();
     pers_EndDisplaceableServices();
     callSess_EndAll(true);
     sendJob_StopAll();

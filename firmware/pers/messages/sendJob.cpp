@@ -138,7 +138,7 @@ void setResult(SendJob& job, CallOutcome outcome, CallFailure result) {
 }
 
 // What becomes of the line of a connected job.
-enum LineEnd : uint8_t { LINE_IS_HUNG_UP, LINE_HAS_NEW_CALL, LINE_GOES_ON };
+enum LineEnd : uint8_t { LINE_IS_HUNG_UP, LINE_IS_LEFT, LINE_GOES_ON };
 
 void stop(SendJob& job, LineEnd end) {
     if (job.state == JOB_IDLE || job.isQueued || job.kind == TONE_SEND_LIVE) return;
@@ -156,7 +156,7 @@ void sendJob_StopOthers(const SendJob& job) {
     const auto endOf = [&](const SendJob& other) {
         if (other.channel != job.channel) return LINE_IS_HUNG_UP;
         const bool isAnother = job.kind == TONE_SEND_STORED && job.key != other.key;
-        return isAnother ? LINE_HAS_NEW_CALL : LINE_GOES_ON;
+        return isAnother ? LINE_IS_LEFT : LINE_GOES_ON;
     };
     for (SendJob& other : self.jobs) {
         if (&other != &job) stop(other, endOf(other));
@@ -402,16 +402,25 @@ bool sendJob_IsCalling(ChannelEntry channel) {
     });
 }
 
-void sendJob_Refresh() {
+void sendJob_LeaveUndialled() {
     for (SendJob& job : self.jobs) {
-        if (job.state == JOB_ON_AIR) sendJob_Stop(job);
+        if (job.state == JOB_ON_AIR) stop(job, LINE_IS_LEFT);
     }
+}
+
+void sendJob_Refresh() {
+    sendJob_LeaveUndialled();
     for (const auto& [key, channel] : std::exchange(self.connections, {})) {
         openLine_HangUp(channel, key);
     }
     sendJob_UpdateOnAir();
 }
-void sendJob_OnNormalTimer() { sendJob_Refresh(); }
+void sendJob_OnNormalTimer() {
+    for (SendJob& job : self.jobs) {
+        if (job.state == JOB_ON_AIR) sendJob_Stop(job);
+    }
+    sendJob_Refresh();
+}
 
 void sendJob_HangUp() {
     for (SendJob& job : self.jobs) {

@@ -26,7 +26,10 @@ bool sendJob_IsCalling(ChannelEntry channel);  // a stored call is under way the
 bool sendJob_AnyOnAir();                       // a connection stands
 void sendJob_ShowConnection();  // if there is one; also after something else has been shown
 void sendJob_Refresh();         // another channel: hangs up
-void sendJob_OnNormalTimer();   // the monitor is off: the same
+// Who chooses a channel before he has said whether to dial has done with that call, and the radio
+// doesn't go back for it.
+void sendJob_LeaveUndialled();
+void sendJob_OnNormalTimer();  // the monitor is off: the same
 
 // Sends the digits that disconnect, if there are such, once the call has been ended here.
 void sendJob_HangUp();
