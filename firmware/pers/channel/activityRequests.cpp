@@ -155,13 +155,17 @@ SubmitResult pers_SubmitScanActivity(const ScanActivity& activity, uint8_t* slot
         slot);
 }
 
-SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot) {
-    if (slot) *slot = ACT_NO_SLOT;
-    if (!pers_IsChannelIndexValid(activity.entry)) return SUBMIT_REFUSED;
+void pers_EndForOtherChannel() {
     sendJob_LeaveUndialled();
     pers_EndDisplaceableServices();
     callSess_EndAll(true);
     sendJob_StopAll();
+}
+
+SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot) {
+    if (slot) *slot = ACT_NO_SLOT;
+    if (!pers_IsChannelIndexValid(activity.entry)) return SUBMIT_REFUSED;
+    pers_EndForOtherChannel();
     if (persScan_IsChannelRequested()) return SUBMIT_REFUSED;
     const bool withinScan = activity.viaScan && persScan_RoutesChannels();
     const SubmitResult result =

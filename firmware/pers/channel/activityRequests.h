@@ -34,6 +34,7 @@ struct UserChannelActivity {
     const ActivityOps* ops;  // null: those of a user's channel
     bool viaScan;            // a running scan may take it
 };
+void pers_EndForOtherChannel();  // calls, and what waits, of the one that the user leaves
 SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot);
 ChannelEntry pers_GetLastUserTarget();
 void pers_SetLastUserTarget(ChannelEntry entry);

@@ -333,10 +333,7 @@ constexpr ActivityOps userChan_ops = {
 };
 
 void pers_StartUserChannelService(const UserChannelRequest& request) {
-    sendJob_LeaveUndialled();
-    pers_EndDisplaceableServices();
-    callSess_EndAll(true);
-    sendJob_StopAll();
+    pers_EndForOtherChannel();
     auto* job = osHeap_New<Job>();
     *job = {request};
     pers_StartService(ACT_NO_TARGET, SERVICE_USER_CHANNEL, request.requester, job, handlers);
