@@ -78,7 +78,7 @@ void appendFrequencies(SiteDmrMessage& grant, uint32_t channel) {
 // --- What a timeslot holds
 
 // Colleagues who talked elsewhere must still learn who needs help.
-void inviteLateEntry(unsigned index, SiteCall call) {
+void inviteLateEntry(unsigned index, const SiteCall& call) {
     Channel& channel = self.channels[index];
     const bool invites = dmrSiteControl_Habits().lateEntry;
     if (!(invites || call.isEmergency) || !isGroup(call) || call.service != SITE_SPEECH_CALL ||
@@ -86,8 +86,7 @@ void inviteLateEntry(unsigned index, SiteCall call) {
         return;
     }
     channel.grantedMs = site_Ms();
-    if (!call.helped.empty()) call.caller = call.helped.front();
-    const SiteDmrMessage grant = dmrSitePayload_Grant(call, true);
+    const SiteDmrMessage grant = dmrSitePayload_Grant(siteExchange_Invitation(call), true);
     dmrSiteControl_Tell(grant);
     if (!invites || site_Ms() < channel.quietUntilMs) return;  // it would end the speech
     for (const SiteBurst& burst : dmrSiteBlocks_Bursts(grant)) channel.own.push_back(burst);

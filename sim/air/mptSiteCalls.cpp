@@ -363,9 +363,8 @@ void onHookSignal(const SiteOctets& request, bool isOffHook) {
 
 void mptSiteCalls_Start() { siteExchange_Start(signalling); }
 
-void mptSiteCalls_InviteLateEntry(SiteCall emergency) {
-    if (!emergency.helped.empty()) emergency.caller = emergency.helped.front();
-    grant(emergency);
+void mptSiteCalls_InviteLateEntry(const SiteCall& emergency) {
+    grant(siteExchange_Invitation(emergency));
 }
 
 void mptSiteCalls_OnRequest(const SiteOctets& request) {

@@ -9,7 +9,7 @@ constexpr uint32_t SITE_MPT_DISPATCHER = SiteMpt::address(1, 199);
 void mptSiteCalls_Start();
 void mptSiteCalls_OnRequest(const SiteOctets& request);
 // Colleagues who talked elsewhere must still learn who needs help.
-void mptSiteCalls_InviteLateEntry(SiteCall emergency);
+void mptSiteCalls_InviteLateEntry(const SiteCall& emergency);
 
 // No request says whether it calls a group: high idents are groups, unless one has registered.
 SiteParty mptSiteCalls_PartyOf(uint32_t address);

@@ -483,6 +483,11 @@ SiteCallRef siteExchange_CallOn(unsigned channel) {
     });
 }
 
+SiteCall siteExchange_Invitation(SiteCall call) {
+    if (!call.helped.empty()) call.caller = call.helped.front();
+    return call;
+}
+
 void siteExchange_NoteTransmission(unsigned channel) {
     if (const SiteCallRef call = siteExchange_CallOn(channel)) call->sinceMs = site_Ms();
 }

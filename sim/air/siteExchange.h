@@ -127,6 +127,7 @@ void siteExchange_Deregister(uint32_t unit);
 // --- Channels
 
 SiteCallRef siteExchange_CallOn(unsigned channel);  // null: it is free
+SiteCall siteExchange_Invitation(SiteCall call);    // for late entry: it names who needs help
 void siteExchange_NoteTransmission(unsigned channel);
 void siteExchange_Disconnect(unsigned channel,
                              uint32_t unit);  // not everybody may end a group call
