@@ -39,6 +39,27 @@ uint32_t recordOf(const Personality& pages, const char* table, const std::string
                                  records.begin());
 }
 
+void allowLocations(Personality& pages, uint32_t key = 1) {
+    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, key);
+}
+// On DMR, and on the analog channel that others may bar.
+void reportAmidSpeech(Personality& pages) {
+    allowLocations(pages);
+    pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+    pages.set(reportTriggers_emergency, 0, 0, 1);
+    pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
+              CHANNEL_BUSY_LOCKOUT_BUSY);
+}
+
+// A dispatcher's, who sees each location as "w07".
+struct LocationPort : SimController {
+    LocationPort() {
+        ask("f061");
+        ask("w07011");
+    }
+};
+
 FleetRadio tracking(std::function<void(ScriptedRadio& port)> run,
                     std::function<void(Personality&)> change = {}) {
     return {[run] {
@@ -283,16 +304,11 @@ TEST(Position, GoesAlongWithSpeechButNotTooOften) {
 
 TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
     const auto allows = [](uint32_t key) {
-        return [key](Personality& pages) {
-            pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-            pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, key);
-        };
+        return [key](Personality& pages) { allowLocations(pages, key); };
     };
     // Each answer comes as "w07", the unit and the short report, with its longitude in 25 bits.
     const auto dispatcher = [] {
-        SimController port;
-        port.ask("f061");
-        port.ask("w07011");
+        LocationPort port;
         sim_RunUntil(3500);
         std::string reports;
         for (const char* unit : {"00002002", "00002003", "00002004"}) {
@@ -315,14 +331,9 @@ TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
 }
 
 TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
-    const auto withLocations = [](Personality& pages) {
-        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
-    };
+    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
     const auto dispatcher = [] {
-        SimController port;
-        port.ask("f061");
-        port.ask("w07011");
+        LocationPort port;
         sim_RunUntil(5000);
         const auto reportsAfter = [&](const char* command, uint32_t ms) {
             return simDmr_Count(port.ask(command, ms), "w0700002002");
@@ -338,16 +349,13 @@ TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
 
 TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
     const auto withLocations = [](Personality& pages) {
-        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+        allowLocations(pages);
         pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
         pages.set(reportTriggers_emergency, 0, 0, 1);
     };
     const auto dispatcher = [] {
         constexpr size_t REASON_AT = 28;
-        SimController port;
-        port.ask("f061");
-        port.ask("w07011");
+        LocationPort port;
         std::istringstream frames(port.ask("q81", 9000));
         std::string reasons;
         for (std::string frame; frames >> frame;) {
@@ -367,13 +375,8 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
 // With how long they have waited: first the loss of the fix, then a call for help.
 TEST(Position, ReportsWaitWhileOthersTalk) {
     const auto reports = [](Personality& pages) {
-        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
-        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        reportAmidSpeech(pages);
         pages.set(reportTriggers_lostFix, 0, 0, 1);
-        pages.set(reportTriggers_emergency, 0, 0, 1);
-        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
-                  CHANNEL_BUSY_LOCKOUT_BUSY);
     };
     const auto drives = [] {
         sim_RunUntil(7000);
@@ -389,9 +392,7 @@ TEST(Position, ReportsWaitWhileOthersTalk) {
     };
     const auto dispatcher = [] {
         constexpr size_t REASON_AT = 28;
-        SimController port;
-        port.ask("f061");
-        port.ask("w07011");
+        LocationPort port;
         for (const auto& [from, until, reason] :
              {std::tuple(12'000, 15'000, "15"), std::tuple(26'000, 28'500, "02")}) {
             sim_RunUntil(from);
@@ -486,18 +487,11 @@ void checkMap(const std::function<std::optional<double>()>& lastLongitude) {
 
 TEST(Position, TheDispatchersMapIsRightWheneverTheDriverStandsForAWhile) {
     const auto reports = [](Personality& pages) {
-        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
-        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        reportAmidSpeech(pages);
         pages.set(reportTriggers_standingSeconds, 0, 0, 5);
-        pages.set(reportTriggers_emergency, 0, 0, 1);
-        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
-                  CHANNEL_BUSY_LOCKOUT_BUSY);
     };
     const auto dmrDispatcher = [] {
-        SimController port;
-        port.ask("f061");
-        port.ask("w07011");
+        LocationPort port;
         checkMap([&]() -> std::optional<double> {
             const std::string heard = port.heard();
             const size_t frame = heard.rfind("w0700002001");
