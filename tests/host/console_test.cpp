@@ -8,10 +8,12 @@
 
 namespace {
 
+constexpr char FIRST_QUESTION[] = "130", ITS_ANSWER[] = "DMR\r-";
+
 struct Terminal {
     explicit Terminal(const std::string& path) : fd(open(path.c_str(), O_RDWR | O_NOCTTY)) {
         EXPECT_GE(fd, 0);
-        for (int i = 0; i < 200 && !ask("130", 100).ends_with("DMR\r-"); i++) continue;
+        for (int i = 0; i < 200 && !ask(FIRST_QUESTION, 100).ends_with(ITS_ANSWER); i++) continue;
     }
     ~Terminal() { close(fd); }
 
@@ -20,6 +22,12 @@ struct Terminal {
     }
     std::string ask(const std::string& line, int patienceMs = 20'000) {
         type(line);
+        std::string answer = hear(patienceMs);
+        // A busy machine answers the first questions late.
+        while (answer == ITS_ANSWER && line != FIRST_QUESTION) answer = hear(patienceMs);
+        return answer;
+    }
+    std::string hear(int patienceMs) const {
         std::string answer;
         char character;
         pollfd looked{fd, POLLIN, 0};
@@ -41,7 +49,7 @@ TEST(ConsoleOfARunningRadio, AFaultOnPurposeCanBeTheRadiosLast) {
     EXPECT_EQ(radio.next("console"), "  " + state.path + "/uart0\n");
     radio.next("ready");
     Terminal terminal(state.path + "/uart0");
-    EXPECT_EQ(terminal.ask("204 26"), "Reset on Error disabled for next error.\r-");
+    ASSERT_EQ(terminal.ask("204 26"), "Reset on Error disabled for next error.\r-");
     terminal.type("204 24");
     EXPECT_EQ(radio.next("restart"), "the program has ended");
     EXPECT_EQ(radio.end(), 0);
