@@ -1,11 +1,15 @@
 // What the directory and the menus keep for a channel: calls by DTMF, presets, one's own status.
+#include <unistd.h>
+
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "platform/osClock.h"
 #include "settings/channels.h"
 #include "settings/position.h"
 #include "settings/signalling.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
@@ -23,6 +27,17 @@ std::string sendsWithin(uint32_t ms) {
         channels += last + " ";
     }
     return channels;
+}
+
+// What the telephone exchange has heard.
+std::string digitsIn(const std::string& air) {
+    std::string digits;
+    const std::string tone = "  tone ";
+    for (size_t at = 0; (at = air.find(tone, at)) != air.npos; at++) {
+        const char digit = air[at + tone.length()];
+        if (digit != 'e') digits += digit;  // else it ends
+    }
+    return digits;
 }
 
 std::string choosePreset(uint8_t preset) {
@@ -184,14 +199,49 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
             scene_AddStoredCall(pages);
             pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
         };
-        const std::string air = sim_Fleet({{caller, prepare}});
-        std::string digits;
-        const std::string tone = "  tone ";
-        for (size_t at = 0; (at = air.find(tone, at)) != air.npos; at++) {
-            const char digit = air[at + tone.length()];
-            if (digit != 'e') digits += digit;  // else it ends
-        }
-        EXPECT_EQ(digits, row.digits);
+        EXPECT_EQ(digitsIn(sim_Fleet({{caller, prepare}})), row.digits);
+    }
+}
+
+TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
+    const struct {
+        const char* name;
+        uint32_t dialsForMs;  // 0: the question whether to dial is still open
+        void (*meanwhile)();
+        const char* digits;
+    } cases[] = {
+        {"in the call", 4000, [] {}, "111222333"},
+        {"while it dials", 500, [] {}, "111222333"},
+        {"before it has dialled", 0, [] {}, "111333"},
+        {"while others bar the transmitter", 4000,
+         [] {
+             scene_Carrier(SIMPLEX);
+             static SimEvent silence{.run = [](SimEvent*) { scene_Silence(SIMPLEX); }};
+             simClock_At(&silence, simClock_Now() + osClock_MsToRaw(1000));
+         },
+         "111222333"},
+        {"from another channel", 4000, [] { SimController().ask("g2", 0); }, "111222333"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        const auto caller = [&row] {
+            sim_StartRadio();
+            sim_RunFor(2000);
+            scene_SendStoredCall(SIMPLEX);
+            sim_RunFor(4000);
+            if (row.dialsForMs != 0) simPanel_Press("right");
+            sim_RunFor(row.dialsForMs);
+            row.meanwhile();
+            panel_Do("ignition off");
+            static SimEvent end{.run = [](SimEvent*) { _exit(EXIT_SUCCESS); }};
+            simClock_At(&end, simClock_Now() + osClock_MsToRaw(6000));
+            sim_RunFor(7000);
+        };
+        const auto prepare = [](Personality& pages) {
+            scene_AddStoredCall(pages);
+            pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        };
+        EXPECT_EQ(digitsIn(sim_Fleet({{caller, prepare}})), row.digits);
     }
 }
 

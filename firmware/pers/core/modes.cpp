@@ -36,6 +36,7 @@
 #include "pers/lines/selectionLines.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dmrInbox.h"
+#include "pers/messages/openLines.h"
 #include "pers/messages/presetSeq.h"
 #include "pers/messages/serialLink.h"
 #include "pers/talk/monitorLevel.h"
@@ -329,11 +330,11 @@ void postAudioState(bool heard, uint16_t, uint16_t) {
     osMsg_Call<tellAudioState>(TASK_ID_PERS, heard);
 }
 
-void endChannelAction(void (*done)()) {
+void leaveChannel(void (*done)()) {
     chanAction_Cancel();
-    done();
+    openLine_HangUpAll(done);
 }
-void powerDownClient(void (*done)()) { osMsg_Call<endChannelAction>(TASK_ID_PERS, done); }
+void powerDownClient(void (*done)()) { osMsg_Call<leaveChannel>(TASK_ID_PERS, done); }
 
 void enterNormalMode() {
     if (!powerDown_RegisterClient(powerDownClient)) return;

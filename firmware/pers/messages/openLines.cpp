@@ -1,10 +1,12 @@
 #include "pers/messages/openLines.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergency.h"
 #include "pers/messages/sendJob.h"
+#include "pers/messages/toneSend.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
@@ -15,6 +17,8 @@ namespace {
 constexpr size_t MOST_LINES = 4;
 constexpr uint32_t RETRY_MS = 5000;
 constexpr uint8_t MOST_TRIES = 12;
+// Before the radio goes off. Its settings are stored afterwards, and all that within 5 s.
+constexpr uint32_t LAST_RETRY_MS = 250, LAST_TRY_MS = 2500;
 
 struct OpenLine {
     ChannelEntry channel;
@@ -26,6 +30,8 @@ constinit struct {
     BoundedList<OpenLine, MOST_LINES> lines;
     bool isSending;  // for the first one
     SoftTimer* retry;
+    void (*goOff)();  // null: the radio stays on
+    SoftTimer* lastTries;
 } self{};
 
 void next();
@@ -33,7 +39,7 @@ void postNext() { osMsg_Call<next>(TASK_ID_PERS); }
 
 void awaitRetry() {
     if (!self.retry) self.retry = osTimer_CreateFunction(postNext);
-    osTimer_Start(self.retry, RETRY_MS);
+    osTimer_Start(self.retry, self.goOff ? LAST_RETRY_MS : RETRY_MS);
 }
 
 void onEnded(CallOutcome outcome) {
@@ -49,15 +55,28 @@ void dropDone() {
     self.lines.count = std::remove_if(first, self.lines.end(), isDone) - self.lines.begin();
 }
 
+// True: it needn't stay on, or can't any longer.
+bool goesOff() {
+    if (!self.goOff) return false;
+    const bool isDone = self.lines.empty() && !toneSend_IsBusy();
+    if (!isDone && !pers_AreBothFlagsSet() && osTimer_IsRunning(self.lastTries)) return false;
+    std::exchange(self.goOff, nullptr)();
+    return true;
+}
+
 // Its user hears only of the last failure. Until then a new try leaves no gap in what he hears.
 void next() {
     if (self.isSending) return;
     dropDone();
-    if (self.lines.empty()) return;
+    if (goesOff()) return;
+    if (self.lines.empty()) {
+        if (self.goOff) awaitRetry();  // a call that still dials
+        return;
+    }
     OpenLine& line = self.lines[0];
     if (pers_AreBothFlagsSet() || sendJob_IsCalling(line.channel)) return awaitRetry();
     const bool isFirst = line.tries++ == 0, isLast = line.tries == MOST_TRIES;
-    if (!isFirst && !isLast && dataMode_IsOn()) return awaitRetry();
+    if (!isFirst && !isLast && !self.goOff && dataMode_IsOn()) return awaitRetry();
     self.isSending = true;
     const CallClient client{
         {baseLib_OwnUnitAddress(), 0},
@@ -83,4 +102,12 @@ void openLine_Reuse(ChannelEntry channel) {
     for (OpenLine& line : self.lines) {
         if (line.channel == channel) line.tries = MOST_TRIES;
     }
+}
+
+void openLine_HangUpAll(void (*done)()) {
+    self.goOff = done;
+    self.lastTries = osTimer_CreateFunction([] {});
+    osTimer_Start(self.lastTries, LAST_TRY_MS);
+    sendJob_HangUp();
+    postNext();
 }

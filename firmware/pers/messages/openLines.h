@@ -6,3 +6,7 @@
 // A target of table dtmfStatus. False: it needs no digits.
 bool openLine_HangUp(ChannelEntry channel, uint16_t target);
 void openLine_Reuse(ChannelEntry channel);  // another call begins there
+
+// The radio goes off, or restarts: hangs up all of them, and those of calls that stand, if that is
+// possible soon.
+void openLine_HangUpAll(void (*done)());
