@@ -140,6 +140,32 @@ TEST(Mode, AnEmergencyOutlastsARestart) {
     }
 }
 
+TEST(Mode, AnEmergencyThatIsEndedWhileTheRadioGoesDownIsOver) {
+    for (const uint32_t ms : {0u, 5u, 20u, 50u, 100u, 200u}) {
+        for (const EmergencyRequestCode request : {EMERGENCY_TOGGLE, EMERGENCY_CANCEL}) {
+            SCOPED_TRACE(std::to_string(ms) + " ms, request " + std::to_string(request));
+            sim_MakeRadio();
+            const SimEnd end = sim_Boot(~0u, [=] {
+                sim_StartRadio();
+                sim_RunFor(3000);
+                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+                sim_RunFor(3000);
+                pers_Post(RestartRequest{.reason = RESTART_ASKED_FOR});
+                if (ms != 0) sim_RunFor(ms);
+                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = request});
+                sim_RunFor(20'000);
+            });
+            EXPECT_EQ(end, SIM_RESTARTED);
+            const SimEnd next = sim_Boot(~0u, [] {
+                sim_RestartRadio();
+                sim_RunFor(8000);
+                EXPECT_FALSE(sysman_IsInEmergency());
+            });
+            EXPECT_EQ(next, SIM_FINISHED);
+        }
+    }
+}
+
 TEST(Mode, GivesAPortToWhomTheSettingsName) {
     ASSERT_EQ(sim_Boot(~0u,
                        [] {

@@ -8,10 +8,8 @@
 #include "data/dataLink.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/core/modes.h"
-#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
-#include "pers/lines/inputFunctions.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
@@ -98,7 +96,6 @@ constexpr MsgRow messages[] = {
     on<CP_STOPPED, onChannelStopped>,
     on<PERS_REQUEST_BOOT_LOADER, osTask_RestartToBootLoader>,
     on<PowerDownReady::ID, onUnitReady>,
-    on<EmergencyRequest::ID, inFn_KeepRequest>,
 };
 
 // --- Modules and the channel

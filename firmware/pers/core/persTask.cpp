@@ -141,7 +141,7 @@ void sysman_DispatchMessage(const TaskMessageBody& body) {
     if (geoZone_OnPersMessage(body)) return;
     route(body);
     api_OnPersMessage(body);
-    inFn_KeepEmergency();
+    inFn_KeepEmergency(body);
 }
 
 void sysman_StartApi() { api_Start(); }

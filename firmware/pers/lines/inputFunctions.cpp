@@ -156,6 +156,25 @@ uint8_t& keptEmergency() {
     return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->helpWanted;
 }
 
+void keep(EmergencyRequestCode wanted) {
+    keptEmergency() = wanted;
+    if (wanted == EMERGENCY_CANCEL) keptEmergency() = 0;
+}
+
+// The radio has given up its channel or system, and with it whatever ran there.
+void keepRequest(EmergencyRequestCode code) {
+    switch (code) {
+        case EMERGENCY_TOGGLE:
+            return keep(keptEmergency() == 0 ? EMERGENCY_START : EMERGENCY_CANCEL);
+        case EMERGENCY_SILENT:
+            return keep(EMERGENCY_START_SILENT);
+        case EMERGENCY_CANCEL:
+        case EMERGENCY_START:
+        case EMERGENCY_START_SILENT:
+            return keep(code);
+    }
+}
+
 void startEmergencyLine() {
     auto& emergency = self.emergency;
     // One that may itself stop the radio doesn't do so for ever.
@@ -387,20 +406,13 @@ EmergencyRequestCode inFn_HoldState() { return self.emergency.atStart; }
 void inFn_HoldOverride() { self.emergency.runs = true; }
 void inFn_HoldRelease() { self.emergency.runs = false; }
 
-void inFn_KeepEmergency() {
+void inFn_KeepEmergency(const TaskMessageBody& message) {
     if (self.emergency.atStart != EMERGENCY_CANCEL) return;  // it waits for the radio
-    const EmergencyRequestCode wanted = sysman_EmergencyWanted();
-    if (wanted != EMERGENCY_CANCEL) {
-        keptEmergency() = wanted;
-    } else if (!powerDown_IsUnderway()) {
-        keptEmergency() = 0;
-    }
-}
-void inFn_KeepRequest(const EmergencyRequest& request) {
-    const bool isSilent =
-        request.code == EMERGENCY_SILENT || request.code == EMERGENCY_START_SILENT;
-    keptEmergency() = isSilent ? EMERGENCY_START_SILENT : EMERGENCY_START;
-    if (request.code == EMERGENCY_CANCEL) keptEmergency() = 0;
+    const bool runs = sysman_GetModeHandlerIndex() != PERS_MODE_SHUTDOWN &&
+                      (sysman_IsNormalOperation() || !powerDown_IsUnderway());
+    if (runs) return keep(sysman_EmergencyWanted());
+    if (message.id == EmergencyRequest::ID)
+        keepRequest(static_cast<const EmergencyRequest&>(message).code);
 }
 
 void inFn_OnEmergencyOver() {

@@ -18,8 +18,7 @@ EmergencyRequestCode inFn_HoldState();  // what it asked for at switch-on; at re
 void inFn_HoldOverride();               // an emergency runs, whoever began it: a press cancels it
 void inFn_HoldRelease();                // it ends
 // It outlasts a restart, whatever the cause, unless the radio has been switched off.
-void inFn_KeepEmergency();                               // behind each message of PERS
-void inFn_KeepRequest(const EmergencyRequest& request);  // while the radio goes down
+void inFn_KeepEmergency(const TaskMessageBody& message);  // behind each message of PERS
 void inFn_OnEmergencyOver();  // and none follows: a radio without its driver goes off
 
 bool inFn_IsDriverPresent();  // INPUT_FN_PRESENCE_2 is active
