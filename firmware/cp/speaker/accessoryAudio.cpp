@@ -1,5 +1,6 @@
 #include "cp/speaker/accessoryAudio.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -8,6 +9,7 @@
 #include "cp/transmit/txEngine.h"
 #include "hal/dsp/audioRoute.h"
 #include "pers/interface/audioMessages.h"
+#include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/stateTable.h"
 
 namespace {
@@ -47,6 +49,11 @@ struct PlaceState {
     Machine machine;
     AccessoryClient client;
 };
+struct SpeakerWish {
+    TalkAudio outputMode;
+    bool altRoute;
+    AccessoryClient client;
+};
 
 constinit struct {
     PlaceState places[2];
@@ -59,7 +66,8 @@ constinit struct {
     TalkAudio outputMode = AUDIO_OF_RADIO;
     bool altRoute;
     bool playsB;
-    bool told;  // PERS, that the speaker is taken
+    bool told;                            // PERS, that the speaker is taken
+    BoundedList<SpeakerWish, 2> refused;  // they get place B when its client leaves
 
     bool accessoryEngaged;
     bool external;
@@ -238,6 +246,16 @@ void audioPathClient(AccessoryNotice notice) {
 
 void setBlocked(bool blocked) { self.blocked = blocked; }
 
+void forgetWish(AccessoryClient client) {
+    auto& refused = self.refused;
+    refused.count -= std::ranges::remove(refused, client, &SpeakerWish::client).size();
+}
+void serveNext() {
+    if (self.places[PLACE_B].client || self.refused.empty()) return;
+    const SpeakerWish wish = self.refused[0];
+    accClientB_Register(wish.outputMode, wish.altRoute, wish.client);
+}
+
 }  // namespace
 
 void accClientA_Register(uint32_t value, AccessoryClient client) {
@@ -251,7 +269,11 @@ void accClientA_PostRouteConfig(bool enable) { osMsg_Call<setRouteConfig>(TASK_I
 void accClientA_PostSetRoute(bool on) { osMsg_Call<accClientA_SetRoute>(TASK_ID_CP, on); }
 
 void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient client) {
-    if (!take(PLACE_B, client)) return;
+    forgetWish(client);
+    if (!take(PLACE_B, client)) {
+        if (client) self.refused.add({outputMode, altRoute, client});
+        return;
+    }
     const bool isNew = !self.places[PLACE_B].client;
     if (!isNew && outputMode != self.outputMode) radioSvc_ApplyOutputMode(outputMode);
     self.outputMode = outputMode;
@@ -260,7 +282,9 @@ void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient cl
 }
 // Whoever is told to give it back does so, whether he has it or not.
 void accClientB_Unregister(AccessoryClient client) {
+    forgetWish(client);
     if (self.places[PLACE_B].client) leave(PLACE_B, client);
+    if (!self.refused.empty()) osMsg_Call<serveNext>(TASK_ID_CP);  // behind the arbiter
 }
 
 void audioPathClient_Request(bool on) {

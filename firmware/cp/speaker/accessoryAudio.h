@@ -13,7 +13,7 @@ enum AccessoryNotice : uint32_t {
 };
 using AccessoryClient = void (*)(AccessoryNotice notice);
 
-// One client at a time for each of the two.
+// One client at a time for each of the two. Who is refused by B gets it when its client leaves.
 void accClientA_Register(uint32_t value, AccessoryClient client);
 void accClientA_Unregister(AccessoryClient client);
 uint32_t accClientA_Value();

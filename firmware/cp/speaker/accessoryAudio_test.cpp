@@ -77,7 +77,9 @@ TEST(AccessoryAudio, ServesOneClientAtATimeBelowAlerts) {
         {[] { accClientB_Unregister(client<'b'>); }, "b not yours "},
         {[] { audioArb_SetRequest(AUDIO_ALERTS, true); }, "a stopped "},
         {[] { audioArb_SetRequest(AUDIO_ALERTS, false); }, "a granted a active "},
-        {[] { accClientB_Unregister(client<'a'>); }, "a closed "},
+        {[] { accClientB_Register(AUDIO_OF_RADIO, false, client<'b'>); }, "b refused "},
+        {[] { accClientB_Unregister(client<'a'>); }, "a closed b granted b active "},
+        {[] { accClientB_Unregister(client<'b'>); }, "b closed "},
         {[] { accClientB_Register(AUDIO_OF_ACCESSORY, true, client<'b'>); }, "b granted b active "},
         {[] { accClientB_Unregister(client<'b'>); }, "b closed "},
     };
