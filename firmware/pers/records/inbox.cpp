@@ -320,6 +320,11 @@ void recQueue_Start(const CallModeNotice& request) {
         block.isAlarmArmed = request.mode <= INBOX_TELLS_ROOM_AND_MODE;
         if (request.changed) inboxStore_Save(self.store);
     }
+    // A call for help that nobody has cleared is still news after a restart.
+    if (hasUrgent()) {
+        block.current = 0;
+        self.hasNewEntry = true;
+    }
     const bool hasRoom = block.isAlarmArmed && !isFull();
     if (hasRoom) block.isAlarmArmed = false;
     pers_PostFor(NOTIFIER, InboxRoom{.hasRoom = hasRoom, .atStart = true});

@@ -179,6 +179,23 @@ TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
     EXPECT_EQ(shown.count, count - 1);
 }
 
+TEST(Inbox, ACallForHelpThatNobodyHasClearedIsNewsAgainAfterARestart) {
+    sim_MakeRadio();
+    startRadio();
+    startLog(INBOX_STORES, true);
+    add(CALL);
+    startLog(INBOX_STORES);
+    EXPECT_FALSE(shown.isNew);
+    add(HELP);
+    pers_Post(SelectionStep{.forward = 1});
+    startLog(INBOX_STORES);
+    EXPECT_TRUE(shown.isNew);
+    EXPECT_EQ(shown.sender.number, HELP.from);
+    recQueue_PostSeen();
+    startLog(INBOX_STORES);
+    EXPECT_FALSE(shown.isNew);
+}
+
 TEST(Inbox, TrustsNeitherItsStoreNorItsItems) {
     sim_MakeRadio();
     startRadio();
