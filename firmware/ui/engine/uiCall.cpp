@@ -26,7 +26,8 @@ constinit struct {
     uint32_t tickSkips;
     bool activity;
     bool overlay;
-    bool isSecret;  // the call of a silent emergency, also a moment after that
+    bool isSecret;     // the call of a silent emergency, also a moment after that
+    bool isAnnounced;  // a call that the user may know of, until it ends
 } self{};
 
 template <size_t Size>
@@ -101,13 +102,20 @@ bool uiCall_IsSecret(const TaskMessageBody& body) {
     const bool isSilent = uiState_Emergency() == UI_EMERGENCY_SILENT;
     if (body.id == CallNotice::ID) {
         self.isSecret = isSilent && !static_cast<const CallNotice&>(body).call.incoming;
+        self.isAnnounced = !self.isSecret;
         return self.isSecret;
     }
     if (body.id != JobNotice::ID) return false;
-    // Afterwards only the call's end can still come. All else is of the next one, which may have no
-    // notice of its own.
     const JobClass jobClass = static_cast<const JobNotice&>(body).result.jobClass;
-    if (!isSilent && jobClass != JOB_CLEARED && jobClass != JOB_FAILED) self.isSecret = false;
+    if (jobClass == JOB_CLEARED || jobClass == JOB_FAILED) {
+        self.isAnnounced = false;
+    } else if (!isSilent) {
+        // Afterwards only the call's end can still come. All else is of the next one, which may
+        // have no notice of its own.
+        self.isSecret = false;
+    } else if (uiMode_Is0() && !self.isAnnounced) {
+        self.isSecret = true;  // an alarm has none either
+    }
     return self.isSecret;
 }
 void uiCall_Take(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }

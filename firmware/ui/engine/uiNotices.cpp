@@ -48,6 +48,7 @@ constinit struct {
     uint8_t batteryBars = UI_BATTERY_UNKNOWN;
     SpokenName spoken;  // where the radio is, also without a voice slot
     bool speaks;
+    bool hidesFullLog;  // a silent emergency keeps it from the user
 } self{};
 
 void tellSwitched(bool on, UiText text) {
@@ -199,6 +200,11 @@ void onBattery() {
 
 // --- Emergencies, and the timers that lead to one
 
+void tellFullLog() {
+    self.hidesFullLog = false;
+    popup_ShowText(TEXT_LOG_FULL);
+}
+
 void onEmergency(const EmergencyNotice& notice) {
     switch (uiState_EmergencyStep(notice.code)) {
         case EMERGENCY_STEP_BEGINS:
@@ -206,7 +212,9 @@ void onEmergency(const EmergencyNotice& notice) {
             mmi_RestartIdleTimer();
             return uiEvt_PostLatched(EVENT_START, EVENT_EMERGENCY);
         case EMERGENCY_STEP_ENDS:
-            return uiEvt_PostLatched(EVENT_STOP, EVENT_EMERGENCY);
+            uiEvt_PostLatched(EVENT_STOP, EVENT_EMERGENCY);
+            if (self.hidesFullLog) tellFullLog();
+            return;
         case EMERGENCY_STEP_FAILS:
             return uiEvt_PopupWithEvent56(TEXT_EMERGENCY_FAILED);
         case EMERGENCY_STEP_BEGINS_SILENTLY:
@@ -257,10 +265,14 @@ void onJob(const JobNotice& job) {
 void onCallLog(const CallLogSnapshot& log) {
     const bool isLost = log.state == CALL_LOG_NO_ROOM;
     if (!(log.isNew || isLost) || log.count == 0) return;
-    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    const bool isFull = isLost || log.state == CALL_LOG_STORED_LAST;
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT) {
+        self.hidesFullLog |= isFull;
+        return;
+    }
     mmi_RestartIdleTimer();
     if (isLost || log.itemKind != CALL_LOG_CALL) uiEvt_PostSentNotice();  // a call has rung already
-    if (isLost || log.state == CALL_LOG_STORED_LAST) popup_ShowText(TEXT_LOG_FULL);
+    if (isFull) tellFullLog();
 }
 
 void onVolume(const VolumeNotice& notice) { widget_SetLevel(static_cast<uint8_t>(notice.level)); }

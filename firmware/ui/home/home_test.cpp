@@ -213,6 +213,21 @@ TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {
     });
 }
 
+TEST(Home, KeysWorkInASilentEmergencyAndNewsOfAFullLogWaitForItsEnd) {
+    user_WithRadio([] {
+        user_IsTold(EmergencyNotice{.code = EMERGENCY_NOTICE_BEGUN_SILENT});
+        job(JOB_CHANNEL_STATE);  // of a DMR alarm
+        EXPECT_EQ(user_Presses("5"), "Channel number / 5 / Clear  Select");
+        user_Presses("left left");
+        CallLogSnapshot lost = newText("Hello");
+        lost.isNew = false;
+        lost.state = CALL_LOG_NO_ROOM;
+        EXPECT_EQ(user_IsTold(lost), USER_HOME);
+        EXPECT_EQ(user_IsTold(EmergencyNotice{.code = EMERGENCY_NOTICE_OVER}),
+                  "The call log is / full / Clear");
+    });
+}
+
 TEST(Home, AStatusWithoutWordsIsShownByItsNumber) {
     user_WithRadio([] {
         CallLogSnapshot log = newText("");
