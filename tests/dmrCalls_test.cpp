@@ -274,17 +274,28 @@ TEST(DmrCalls, ATextIsDeliveredOrItsSenderIsTold) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send), simDmr_Radio(SIM_DMR_DIRECT, receive)});
 }
 
-// The one that isn't heard again finds the channel busy.
-TEST(DmrCalls, OfTwoTextsAtTheSameMomentOneArrives) {
-    const auto writes = [](uint32_t to) {
-        return [to] {
-            simDmr_SendText(SIM_DMR_DIRECT, to, "Hello");
-            sim_RunUntil(8000);
+// Neither hears the other one, and both may have waited for the end of the same call.
+TEST(DmrCalls, TwoWhoWriteToEachOtherAtTheSameMomentReadBoth) {
+    for (const bool isInCall : {false, true}) {
+        const auto writes = [&](uint32_t to) {
+            return [&, to] {
+                Shown shown;
+                sim_RunUntil(4000);
+                simDmr_SendText(SIM_DMR_DIRECT, to, "Hello");
+                const std::string told = shown.until(20'000);
+                EXPECT_NE(told.find("outcome 4; "), std::string::npos) << told;
+                EXPECT_NE(told.find("text " + std::to_string(to)), std::string::npos) << told;
+            };
         };
-    };
-    const std::string air = sim_Fleet(
-        {simDmr_Radio(SIM_DMR_DIRECT, writes(2002)), simDmr_Radio(SIM_DMR_DIRECT, writes(2001))});
-    EXPECT_EQ(simDmr_Count(air, "burst 6 in slot 1 0130"), 1u) << air;  // an acknowledgement
+        const auto talks = [&] {
+            if (isInCall) simDmr_Talk(3000, 5000);
+            sim_RunUntil(20'000);
+        };
+        SCOPED_TRACE(isInCall);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes(2002)),
+                   simDmr_Radio(SIM_DMR_DIRECT, writes(2001)),
+                   simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    }
 }
 
 TEST(DmrCalls, AFullLogRefusesATextUnlessAControllerTakesIt) {

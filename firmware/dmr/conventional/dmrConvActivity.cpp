@@ -10,12 +10,14 @@
 #include "dmr/conventional/dmrMessages.h"
 #include "platform/BaseLibrary/listenerList.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "rf/receiver/rxLevel.h"
 
 namespace {
 
 constexpr uint32_t READY_WAIT_MS = 1000;
 constexpr uint32_t PHASE_WAIT_MS = 100;
+constexpr uint32_t JUST_FREED_MS = 300;
 constexpr uint32_t WATCH_DIRECT_MS = 60, WATCH_REPEATER_MS = 20;
 constexpr uint32_t WATCH_SUPERFRAME_MS = 370;  // once there is a carrier
 
@@ -27,6 +29,7 @@ constinit struct {
     DmrConvActivity activity;
     DmrActivityKind kind;
     bool replyAllowed;
+    uint64_t freedMs;  // when the latest call, or whatever else there was, ended
     ListenerList<2> listeners;
 
     bool readyDecided;
@@ -121,7 +124,9 @@ void dmrConv_ActivityStop() {
 
 void dmrConv_SetActivity(DmrConvActivity activity, DmrActivityKind kind, bool replyAllowed) {
     self.kind = kind;
-    const bool changes = std::exchange(self.activity, activity) != activity;
+    const DmrConvActivity former = std::exchange(self.activity, activity);
+    const bool changes = former != activity;
+    if (activity == DMR_ACTIVITY_IDLE && former > activity) self.freedMs = osClock_Milliseconds();
     if (changes) self.replyAllowed = replyAllowed;
     const bool settles = changes || self.phase == DIGITAL_ACTIVITY_UNDECIDED;
     if (settles && activity != DMR_ACTIVITY_REPORTED) {
@@ -140,6 +145,11 @@ bool dmrConv_VoiceActivity() {
 bool dmrConv_IsFreeForUs() {
     if (self.activity == DMR_ACTIVITY_OURS) return self.replyAllowed;
     return self.activity < DMR_ACTIVITY_OTHERS;
+}
+
+bool dmrConv_WasJustFreed() {
+    return self.activity == DMR_ACTIVITY_IDLE && self.freedMs != 0 &&
+           osClock_Milliseconds() - self.freedMs < JUST_FREED_MS;
 }
 
 VetoAnswer dmrConv_TransmitCheck(bool mayTalkOver) {

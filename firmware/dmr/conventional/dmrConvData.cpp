@@ -11,8 +11,10 @@
 #include "dmr/conventional/dmrConvIp.h"
 #include "dmr/conventional/dmrConvRequests.h"
 #include "dmr/conventional/dmrConvServices.h"
+#include "dmr/conventional/dmrConvVoice.h"
 #include "dmr/mac/dmrMacRx.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 
 namespace {
@@ -25,10 +27,19 @@ constexpr size_t FRAME_LEFT_OUT = 12;
 constexpr uint8_t FRAME_MARK = 's';
 constexpr size_t LONGEST_SHORT_TEXT = 132;
 
+// Of those who have waited until a call or somebody's data were over, not all are to begin at once.
+constexpr uint32_t TURN_MS = 200, TURN_SPREAD_MS = 800;
+constexpr uint32_t LONGEST_WAIT_MS = 10'000;
+
+void onTurn(TimeoutHolder*);
+
 constinit struct {
     bool busy;
     uint8_t key;
     DmrConvTransmission transmission;
+    bool awaitsTurn;
+    uint64_t waitEndMs;
+    TimeoutHolder turn{.callback = onTurn};
     void (*receiveText)(const DmrShortText& text);
     void (*receiveRaw)(const DmrRawData& data);
 } self{};
@@ -106,14 +117,35 @@ void onSent(DmrJobResult result) {
     }
 }
 
+// The speech of others isn't over soon: only what has its turn behind them waits for its end.
+bool mustWait(bool hasWaited) {
+    if (self.transmission.force || osClock_Milliseconds() > self.waitEndMs) return false;
+    if (dmrConv_IsFreeForUs()) return dmrConv_WasJustFreed();
+    return hasWaited || !dmrConv_VoiceActivity();
+}
+
+void awaitTurn() {
+    self.awaitsTurn = true;
+    baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(TURN_SPREAD_MS));
+}
+
 void onChannelReady(bool ready) {
+    const bool hasWaited = std::exchange(self.awaitsTurn, false);
     self.transmission.done = onSent;
     if (!ready) {
         baseLib_BufChainFreeAll(self.transmission.pdu);
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
+    } else if (mustWait(hasWaited)) {
+        awaitTurn();
     } else if (!dmrConv_Transmit(self.transmission)) {
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     }
+}
+
+// Meanwhile the user may have begun to talk, or to ask for something.
+void onTurn(TimeoutHolder*) {
+    if (dmrConv_VoiceActive() || dmrConv_ServiceBusy()) return awaitTurn();
+    onChannelReady(true);
 }
 
 // --- Receiving
@@ -216,6 +248,8 @@ void dmrConv_DataStart() {
 }
 
 void dmrConv_DataStop() {
+    baseLib_TimeoutCancel(&self.turn);
+    if (self.awaitsTurn) onChannelReady(false);
     dmrMacRx_ClearSecond();
     for (DmrPduKind kind : {DMR_PDU_RAW_NO_PORT, DMR_PDU_RAW_DATA, DMR_PDU_STATUS}) {
         dmrMacRx_Unregister(kind);
@@ -231,6 +265,7 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
         return osMsg_Send(TASK_ID_PERS, TxRefused{.key = request.key, .reasons = reason});
     }
     self.busy = true;
+    self.waitEndMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
     self.key = request.key;
     osMsg_Send(TASK_ID_PERS, TxAccepted{.key = request.key});
     const std::optional<DmrConvTransmission> transmission = build(block);
@@ -241,7 +276,7 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
 bool dmrConv_IsDataForThisRadio(const DmrReceivedPdu& pdu) {
     return dmrConv_IsForThisRadio(pdu.destination, isToGroup(pdu));
 }
-bool dmrConv_DataBusy() { return self.busy; }
+bool dmrConv_DataBusy() { return self.busy && !self.awaitsTurn; }
 
 void dmrConv_EnableStatusReceive() { osMsg_Call<receiveStatuses>(TASK_ID_CP, true); }
 void dmrConv_DisableStatusReceive() { osMsg_Call<receiveStatuses>(TASK_ID_CP, false); }

@@ -91,8 +91,11 @@ void dmrConv_OnAccessResult(DmrJobResult result) {
     }
 }
 
+// The data of others are over soon: a packet that awaits its confirmation is then sent again.
 void dmrConv_OnActivityChange() {
-    if (self.held && !dmrConv_TransmitAllowed(self.held->force)) cancel(DMR_JOB_CHANNEL_BUSY);
+    if (!self.held || dmrConv_TransmitAllowed(self.held->force)) return;
+    const bool goesOn = self.held->kind != DMR_PDU_CSBK && !dmrConv_VoiceActivity();
+    if (!goesOn) cancel(DMR_JOB_CHANNEL_BUSY);
 }
 
 BufChainElement* chainOf(const DmrBlock& csbk) {

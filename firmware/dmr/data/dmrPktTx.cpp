@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "dmr/mac/dmrBurstTx.h"
+#include "dmr/mac/dmrMacCh.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/timeout.h"
@@ -14,9 +15,10 @@ namespace {
 
 constexpr uint32_t RESPONSE_WAIT_MS = 1000;
 // Two radios that have sent at the same moment, and so were not heard, don't do it again.
-constexpr uint32_t RESPONSE_SPREAD_MS = 300;
+constexpr uint32_t RESPONSE_SPREAD_MS = 900;
 constexpr unsigned MOST_RETRIES = 2;
 constexpr unsigned MOST_SELECTIVE_RETRIES = 9;
+constexpr unsigned MOST_WAITS = 8;  // while the packets of others arrive
 constexpr size_t LAST_BLOCK_DATA = DMR_BLOCK_SIZE - sizeof(Be32);  // of an answer
 
 enum State : uint8_t { IDLE, PREAMBLES, BLOCKS, TERMINATOR, AWAITS_RESPONSE };
@@ -37,6 +39,7 @@ constinit struct {
     uint64_t sequenceBeganMs;  // at the radio's start, or later
     unsigned retries;
     unsigned selectiveRetries;
+    unsigned waits;
     TimeoutHolder responseWait{.callback = onResponseMissing};
     uint32_t receiver;        // of the packet under way, or the latest one
     uint32_t formerReceiver;  // whose confirmation may come late
@@ -102,7 +105,8 @@ DmrJobResult awaitResponse(const DmrTxJob& job) {
     if (!(job.flags & DMR_DATA_CONFIRMED)) return DMR_JOB_DONE;
     self.state = AWAITS_RESPONSE;
     self.isNumberUsed = true;
-    baseLib_TimeoutArm(&self.responseWait, RESPONSE_WAIT_MS + baseLib_Random(RESPONSE_SPREAD_MS));
+    const uint32_t spreadMs = self.retries < MOST_RETRIES ? RESPONSE_SPREAD_MS : 0;
+    baseLib_TimeoutArm(&self.responseWait, RESPONSE_WAIT_MS + baseLib_Random(spreadMs));
     return DMR_JOB_AWAITS_RESPONSE;
 }
 
@@ -119,6 +123,13 @@ DmrJobResult sendNextBlock(const DmrTxJob& job) {
     if (dmrMac_TerminatorMode() == DMR_LINK_NONE) return awaitResponse(job);
     self.state = TERMINATOR;
     return dmrMacTx_SendBurst(job, dmrPkt_BuildDataTerminatorLc(job));
+}
+
+// A repeater is heard all the time.
+bool areOthersSending() {
+    const DmrChannelMode mode = dmrMacCh_Mode();
+    const bool isDirect = mode == DMR_MODE_DIRECT || mode == DMR_MODE_DIRECT_WIDE;
+    return dmrMacRx_HasActiveHandler() || (isDirect && dmrMacCh_HasSync());
 }
 
 // A receiver who has just answered is awake, and needs no preambles.
@@ -239,6 +250,7 @@ DmrJobResult dmrPkt_TxData(DmrTxJob& job, DmrTxEvent event) {
     }
     if (event == DMR_TX_ANSWERED) return onResponse(job);
     if (event != DMR_TX_TIME_OVER) return DMR_JOB_AWAITS_RESPONSE;
+    if (areOthersSending() && ++self.waits <= MOST_WAITS) return awaitResponse(job);
     return ++self.retries > MOST_RETRIES ? DMR_JOB_NO_RESPONSE : sendAgain(job, true);
 }
 
@@ -246,7 +258,7 @@ DmrJobResult dmrPkt_TxData(DmrTxJob& job, DmrTxEvent event) {
 void dmrPkt_TxCancel() {
     if (std::exchange(self.isNumberUsed, false)) dmrPkt_NextSendSeq(&self.progress);
     self.state = IDLE;
-    self.retries = self.selectiveRetries = 0;
+    self.retries = self.selectiveRetries = self.waits = 0;
     baseLib_TimeoutCancel(&self.responseWait);
     baseLib_BufChainFreeAll(self.progress.bitmap);
     dmrPkt_TxProgressInit(&self.progress);

@@ -1,6 +1,7 @@
 #include "dmr/mac/dmrMacTx.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "dmr/data/dmrPktTx.h"
@@ -19,6 +20,9 @@ constexpr uint16_t DSP_NO_ACCESS = 6;
 constinit struct {
     DmrTxJob* jobs;  // the most urgent one first
     DmrTxJob* active;
+    bool awaitsResponse;  // the active job
+    DmrTxJob* parked;     // a packet that awaits its confirmation while the radio confirms another
+    std::optional<DmrTxEvent> missed;  // by the parked job
     uint16_t lastId = 1;
     bool awaitsReport;
     bool noAccess;  // for the active job's latest burst
@@ -104,6 +108,10 @@ void tell(DmrJobDone done, DmrJobEnd end) {
 
 // Of a job that doesn't run. Its owner may be the caller, and so hears of it later.
 void drop(DmrTxJob* job, DmrJobResult result) {
+    if (job == self.parked) {
+        resetSender(*std::exchange(self.parked, nullptr));
+        self.missed.reset();
+    }
     osMsg_Call<tell>(TASK_ID_CP, job->done,
                      DmrJobEnd{job->channelWord, job->kind, job->id, result});
     dmrMacTx_Remove(job);
@@ -129,6 +137,9 @@ void deactivate() {
     resetSender(*std::exchange(self.active, nullptr));
     self.awaitsReport = self.noAccess = self.cancelled = false;
     self.cancelReason = DMR_CANCEL_NONE;
+    self.awaitsResponse = self.parked;
+    self.active = std::exchange(self.parked, nullptr);
+    if (const auto missed = std::exchange(self.missed, {})) dmrMacTx_PostEvent(*missed);
     postNext();
 }
 
@@ -150,17 +161,38 @@ void run(DmrTxEvent event) {
         return;
     }
     const DmrJobResult result = senderOf(*self.active).step(*self.active, event);
-    if (result != DMR_JOB_GOES_ON && result != DMR_JOB_AWAITS_RESPONSE) end(result);
+    self.awaitsResponse = result == DMR_JOB_AWAITS_RESPONSE;
+    if (self.awaitsResponse) return postNext();
+    if (result != DMR_JOB_GOES_ON) end(result);
 }
 
-void runNext() {
-    if (self.active || !self.jobs) return;
-    self.active = self.jobs;
-    resetSender(*self.active);
+void begin(DmrTxJob* job) {
+    self.active = job;
+    self.awaitsResponse = false;
+    resetSender(*job);
     run(DMR_TX_START);
 }
 
+// Two radios that write to each other at once would else both wait in vain.
+void confirmMeanwhile() {
+    if (!self.awaitsResponse || self.parked || self.cancelReason != DMR_CANCEL_NONE) return;
+    DmrTxJob* job = self.jobs;
+    while (job && job->kind != DMR_PDU_RESPONSE) job = job->next;
+    if (!job) return;
+    self.parked = self.active;
+    begin(job);
+}
+
+void runNext() {
+    if (self.active) return confirmMeanwhile();
+    if (self.jobs) begin(self.jobs);
+}
+
 void onEvent(DmrTxEvent event, uint16_t id) {
+    if (self.parked && self.parked->id == id) {
+        if (self.missed != DMR_TX_ANSWERED) self.missed = event;
+        return;
+    }
     if (!self.active || self.active->id != id) return;
     if (self.cancelReason == DMR_CANCEL_NONE) return run(event);
     if (!std::exchange(self.cancelled, true)) {
@@ -177,7 +209,7 @@ void cancelActive(DmrCancelReason reason) {
 }
 
 bool mayWakeRepeater(const DmrTxJob& job) {
-    const bool isWanted = !job.isEnding && self.cancelReason == DMR_CANCEL_NONE;
+    const bool isWanted = !job.isEnding && !self.parked && self.cancelReason == DMR_CANCEL_NONE;
     return isWanted && !job.hasWoken && job.kind != DMR_PDU_PREAMBLES && dmrWakeUp_IsSet() &&
            dmrMacCh_Mode() == DMR_MODE_REPEATER;
 }
@@ -269,7 +301,9 @@ void dmrMacTx_EndSpeech(DmrTxJob* job) {
 }
 
 void dmrMacTx_PostEvent(DmrTxEvent event) {
-    if (self.active) osMsg_Call<onEvent>(TASK_ID_CP, event, self.active->id);
+    const bool isOfParked = event == DMR_TX_TIME_OVER || event == DMR_TX_ANSWERED;
+    const DmrTxJob* job = self.parked && isOfParked ? self.parked : self.active;
+    if (job) osMsg_Call<onEvent>(TASK_ID_CP, event, job->id);
 }
 
 void dmrMacTx_OnTxResult(uint16_t failure, bool ofVoice) {
