@@ -195,6 +195,15 @@ std::string heardUntil(uint32_t ms) {
     return heard;
 }
 
+// The last try to deliver a status ends at a moment of its own.
+std::string shownAfterTries() {
+    constexpr int LONGEST_WAIT = 10;
+    for (int i = 0; i < LONGEST_WAIT && simPanel_Text().starts_with("Sending a status"); i++) {
+        sim_RunFor(100);
+    }
+    return simPanel_Text();
+}
+
 // What the user and his controller notice of it.
 std::string examine(User& user, uint32_t startMs) {
     EXPECT_LT(nowMs(), startMs);
@@ -209,7 +218,8 @@ std::string examine(User& user, uint32_t startMs) {
             if (!isCaller && turn.othersScan) user.scans(true);
             sim_RunUntil(startMs + 4000);
             noticed += std::to_string(caller) + " " + turn.name + ": " + heardUntil(startMs + 4500);
-            if (!turn.othersScan) noticed += simPanel_Text() + "; ";  // else who calls may be lost
+            if (!turn.othersScan)
+                noticed += shownAfterTries() + "; ";  // else who calls may be lost
             user.does("talk off");
             sim_RunUntil(startMs + TURN_MS - 1500);
             const std::string heard = reports(user.port.heard());
