@@ -130,6 +130,8 @@ TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
         sim_RunFor(1000);
         buttons_Talk(false);
         sim_RunFor(1000);
+        osMsg_SendEvent(TASK_ID_PERS, PERS_ALARM_TIMER);  // which he has overtaken
+        EXPECT_EQ(after(10), "");
         pers_Post(TransmitNotice{.on = 1});  // an alarm waits for the transmitter
         EXPECT_EQ(after(75'000), "warning alarm ");
         pers_Post(TransmitNotice{.on = 0});

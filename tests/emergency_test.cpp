@@ -568,6 +568,8 @@ TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
         EXPECT_NE(port.heard().find("p04"), std::string::npos);
         sim_RunUntil(23'000);
         EXPECT_FALSE(pers_AreBothFlagsSet());
+        sim_RunUntil(30'000);  // what comes now is no answer any more
+        EXPECT_NE(port.heard().find("r00000FF12346"), std::string::npos);
     };
     const auto dispatcher = [] {
         sim_StartRadio();
@@ -579,7 +581,9 @@ TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
         port.send("d012345-12346");
         sim_RunUntil(19'000);
         port.send("d012345C-12346");
-        sim_RunUntil(23'000);
+        sim_RunUntil(28'000);
+        port.send("d012345-12346");
+        sim_RunUntil(30'000);
     };
     const auto change = [](Personality& pages) {
         pages.set(profile_waitForAnswer, 2, 0, 1);

@@ -99,6 +99,16 @@ TEST(ReportTriggers, KeepTheirDistanceAndAreRepeated) {
          {drive(0, 0), 2000, "asked "}});
 }
 
+// Its answer never comes, and must not keep later ones back.
+TEST(ReportTriggers, GoOnAfterAStopWithOneUnderWay) {
+    const auto restart = [] {
+        osMsg_PostCall(TASK_ID_PERS, [] { EXPECT_TRUE(locRep_ApplyProfile(nullptr)); });
+        osMsg_PostCall(TASK_ID_PERS, attach);
+    };
+    play({},
+         {{ask(LOCREP_UNDER_WAY), 1000, "asked "}, {restart, 1000, ""}, {ask(), 1000, "asked "}});
+}
+
 TEST(ReportTriggers, FollowTheClockAndTheAlarm) {
     play({.powerOffEnable = true, .interval = 30, .altInterval = 3},
          {{{}, 61'000, "period period "},
