@@ -3,6 +3,7 @@
 #include "settings/dmrSystems.h"
 #include "settings/screens.h"
 #include "settings/systems.h"
+#include "sim/air/audioPage.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"
@@ -22,9 +23,20 @@ struct System {
     const char* keysOfBase;
     const char* home;
     const char* nextGroup;
+    std::vector<const char*> takesAllChannels;  // for groups of others
 };
-constexpr System MPT{SIM_MPT, "mpt", "4 1 #", "Group 6000 / Country", "Group 6001 / End"};
-constexpr System DMR{SIM_DMR, "dmr", "2 0 0 2 #", "Group 101 / City", "Group 102 / End"};
+const System MPT{SIM_MPT,
+                 "mpt",
+                 "4 1 #",
+                 "Group 6000 / Country",
+                 "Group 6001 / End",
+                 {"call 5905", "call 5906"}};
+const System DMR{SIM_DMR,
+                 "dmr",
+                 "2 0 0 2 #",
+                 "Group 101 / City",
+                 "Group 102 / End",
+                 {"call 905", "call 906", "call 907"}};
 
 // A site, and users whose radios show their home screens there.
 struct Site : SimSite {
@@ -111,6 +123,29 @@ TEST(TrunkedKeypad, ACallThatNobodyAnswersHasNotBeenCancelledByItsCaller) {
             EXPECT_SHOWN("Not reached / Base", 40'000);
         };
         site.meets({caller, [](TrunkedRadio&) { EXPECT_SHOWN("Missed call", 50'000); }});
+    });
+}
+
+TEST(TrunkedKeypad, WhoeverAnswersAtABusySiteReadsThatHeWaitsLikeHisCaller) {
+    atBothSites([](const Site& site) {
+        const auto caller = [&](TrunkedRadio&) {
+            user_Presses(site.system.keysOfBase);
+            EXPECT_SHOWN("Ringing / Base");
+            EXPECT_SHOWN("Queued / Base");
+            EXPECT_SHOWN("Base / End", 25'000);
+            user_Presses("left");
+        };
+        const auto called = [&](TrunkedRadio& radio) {
+            EXPECT_SHOWN("Reject  Answer", 15'000);
+            for (const char* call : site.system.takesAllChannels) site.type(call);
+            user_Waits(1000);
+            radio.send("B202");  // at his terminal: it rings no longer all the same
+            EXPECT_SHOWN("Queued", 2000);
+            EXPECT_EQ(audioPage_Text().find("alert"), std::string::npos) << audioPage_Text();
+            EXPECT_SHOWN("/ End", 25'000);
+            EXPECT_SHOWN("Last caller", 10'000);
+        };
+        site.meets({caller, called});
     });
 }
 

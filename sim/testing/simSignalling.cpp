@@ -147,7 +147,8 @@ void overhear(const TaskMessageBody& body) {
                                         "diversion cancelled",
                                         "diversions cancelled",
                                         "no service"};
-    constexpr const char* incoming[] = {"rings", "announced", "no channel", "lost", "withdrawn"};
+    constexpr const char* incoming[] = {"rings",     "announced", "no channel", "lost",
+                                        "withdrawn", "answered",  "queued"};
     constexpr const char* connected[] = {"connected", "connected", "ended", "moved", "timed out"};
     const auto note = [](const char* words) { self.told += std::string(words) + " "; };
     if (const auto* call = sim_As<TrunkOutgoingNotice>(body)) note(outgoing[call->status - 1]);

@@ -165,6 +165,7 @@ void dmrIncoming_TakeRequest(const DmrAhoy& ahoy) {
         return dmrRaReq_AnswerWithSystem(DMR_REASON_ALERTING, self.call.caller);
     }
     agree();
+    if (self.call.userHasActed) return;  // and was asked to wait for a channel
     if (hunt_GetTrunkWordA() != 0 && dmrAddr_IsPlainAddress(self.call.caller)) {
         dmrCall_SetPendingIndication(caller(), self.call.callFlags);
     }
@@ -289,6 +290,7 @@ void dmrIncoming_OnAck(const DmrAck& ack) {
             tellAnswer(ack, DMR_REASON_WAIT, TERM_RESULT_SYSTEM_BUSY);
             ring();
             dmrRaReq_ValidResponse();
+            hunt_SendCallMgrEvent(TRUNK_EVENT_QUEUED);
             return hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALLER_BUSY,
                                                dmrCall_Address(ack.source));
     }

@@ -64,6 +64,7 @@ enum TrunkJobCode : uint32_t {  // the codes of JobNotice, for a trunked call
     TRUNK_JOB_OVER = 5,
     TRUNK_JOB_REPLACED = 6,  // by the next call
     TRUNK_JOB_TIME_OVER = 7,
+    TRUNK_JOB_ANSWERED = 8,  // and waits for its channel
     TRUNK_JOB_DATA_SENT = 9,
     TRUNK_JOB_STATUS_SENT = 10,
     TRUNK_JOB_DIVERSION_SET = 12,
@@ -147,6 +148,8 @@ enum TrunkIncomingStatus : uint32_t {
     TRUNK_IN_UNAVAILABLE,
     TRUNK_IN_FAILED,
     TRUNK_IN_CANCELLED,
+    TRUNK_IN_ANSWERED,  // these two: by the user, who isn't connected yet
+    TRUNK_IN_QUEUED,
 };
 struct TrunkIncomingNotice : TrunkCallNotice {
     static constexpr uint16_t ID = 0x2C20;

@@ -225,7 +225,14 @@ void onSetup() {
     tellOutgoing(TRUNK_OUT_STARTED);
 }
 
+// The user has answered, and isn't connected yet.
+bool isAnswered() {
+    return self.busy && self.display.progressSeen && tcfg_GetCallPhase() == CALL_PHASE_INCOMING;
+}
+
 void onProgress(TrunkOutgoingStatus status) {
+    if (status == TRUNK_OUT_QUEUED && isAnswered())
+        return tell(TrunkIncomingNotice{.status = TRUNK_IN_QUEUED});
     if (tcfg_GetCallPhase() != CALL_PHASE_OUTGOING) return;
     tellOutgoing(status);
     self.display.progressSeen = true;
@@ -515,6 +522,7 @@ void callMgr_SetBusy(bool busy) {
                                   .progressSeen = self.display.progressSeen,
                                   .address = self.display.address,
                                   .displayFlags = self.display.displayFlags});
+        if (isAnswered()) tell(TrunkIncomingNotice{.status = TRUNK_IN_ANSWERED});
     }
     if (!callMgr_HasCall() || (!busy && isRepeatedEmergency())) return;
     if (tcfg_GetCallPhase() == CALL_PHASE_INCOMING) {

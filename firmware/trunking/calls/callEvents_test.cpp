@@ -101,8 +101,9 @@ TEST(TrunkedCalls, ACallThatRingsIsAnsweredDeclinedOrWithdrawn) {
         EXPECT_TRUE(simPanel_WaitFor("Reject  Answer"));
         simPanel_Press("right");
         EXPECT_EQ(asked(), "answer ");
-        say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_CHANNEL_CHANGED, TRUNK_EVENT_CLEARED});
-        EXPECT_EQ(told(), "rings connected moved ended ");
+        say({TRUNK_EVENT_QUEUED, TRUNK_EVENT_CONNECTED, TRUNK_EVENT_CHANNEL_CHANGED,
+             TRUNK_EVENT_CLEARED});
+        EXPECT_EQ(told(), "rings answered queued connected moved ended ");
         expectRest();
 
         simSignalling_Ring(unit(202));

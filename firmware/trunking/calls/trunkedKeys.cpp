@@ -384,7 +384,7 @@ void txKey_NoticeSource1Released() { txKey_SendNotice(TX_KEY_OF_RADIO, TALK_KEY_
 
 void txKey_AuxKeyDown() {
     if (paramDb_ReadField(auxiliaryKey_keepsBusy)) return;
-    if (callMgr_HasCall()) callMgr_SetBusy(true);
+    if (callMgr_HasCall()) callMgr_BusyAndReset();
     callInd_On11();
 }
 

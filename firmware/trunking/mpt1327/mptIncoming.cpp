@@ -79,6 +79,7 @@ void onAnswerAccepted() {
     if (self.told == WITHDRAWS_ANSWER) return mpt_SendStatusRequest(STATUS_ON_HOOK);
     self.answerAccepted = true;
     mpt_CloseRequest(&self.request);
+    hunt_SendCallMgrEvent(TRUNK_EVENT_QUEUED);
 }
 
 void onAck(const MptFields& fields) {

@@ -360,6 +360,13 @@ MmiEvent eventOfIncoming(bool rings) {
 void call_OnActiveUpdate(const JobResult& job) {  // an incoming call
     const bool silent = isSilent();
     home_PrepareCall();
+    if (job.jobClass == JOB_CHANNEL_STATE && job.code != 0) {  // the user has answered
+        if (uiEvt_IsRepeating()) uiEvt_StopCurrent();
+        call_ShowPartyRows(false);
+        if (job.code != TRUNK_JOB_QUEUED) return;
+        setCaption(TEXT_CALL_QUEUED);
+        return home_DrawRows();
+    }
     if (job.jobClass == JOB_CHANNEL_STATE || job.jobClass == JOB_PRESENTED) {
         const bool rings = job.jobClass == JOB_PRESENTED;
         start(eventOfIncoming(rings), silent);
