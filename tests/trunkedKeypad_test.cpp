@@ -23,6 +23,7 @@ struct System {
     const char* keysOfBase;
     const char* home;
     const char* nextGroup;
+    const char* alarmsBase;
     std::vector<const char*> takesAllChannels;  // for groups of others
 };
 const System MPT{SIM_MPT,
@@ -30,12 +31,14 @@ const System MPT{SIM_MPT,
                  "4 1 #",
                  "Group 6000 / Country",
                  "Group 6001 / End",
+                 "call 201 emergency",
                  {"call 5905", "call 5906"}};
 const System DMR{SIM_DMR,
                  "dmr",
                  "2 0 0 2 #",
                  "Group 101 / City",
                  "Group 102 / End",
+                 "call 2002 emergency",
                  {"call 905", "call 906", "call 907"}};
 
 // A site, and users whose radios show their home screens there.
@@ -144,6 +147,24 @@ TEST(TrunkedKeypad, WhoeverAnswersAtABusySiteReadsThatHeWaitsLikeHisCaller) {
             EXPECT_EQ(audioPage_Text().find("alert"), std::string::npos) << audioPage_Text();
             EXPECT_SHOWN("/ End", 25'000);
             EXPECT_SHOWN("Last caller", 10'000);
+        };
+        site.meets({caller, called});
+    });
+}
+
+TEST(TrunkedKeypad, WhoRangUntilAnAlarmCameIsShownOnceThatIsOver) {
+    atBothSites([](const Site& site) {
+        const auto caller = [&](TrunkedRadio&) {
+            user_Presses(site.system.keysOfBase);
+            EXPECT_SHOWN("Party busy", 15'000);
+        };
+        const auto called = [&](TrunkedRadio&) {
+            EXPECT_SHOWN("Reject  Answer", 15'000);
+            site.type(site.system.alarmsBase);
+            EXPECT_SHOWN("/ End");
+            talk();
+            user_Presses("left");
+            EXPECT_SHOWN("Missed call");
         };
         site.meets({caller, called});
     });

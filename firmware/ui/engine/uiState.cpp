@@ -13,6 +13,7 @@
 #include "pers/interface/privacyMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dialling.h"
@@ -98,6 +99,7 @@ constinit struct {
     CallLogSnapshot log;
     bool unread;
     bool unreadShown;
+    uint64_t unreadSinceMs;
 
     struct {
         char name[99];
@@ -669,8 +671,15 @@ uint32_t uiState_UnitCounter() { return self.status.number; }
 
 const CallLogSnapshot& uiState_CallLog() { return self.log; }
 bool uiState_HasUnread() { return self.unread; }
-void uiState_SetUnread(bool unread) { self.unread = self.unreadShown = unread; }
+void uiState_SetUnread(bool unread) {
+    self.unread = self.unreadShown = unread;
+    self.unreadSinceMs = osClock_Milliseconds();
+}
 void uiState_HideUnread() { self.unreadShown = false; }
+bool uiState_UnreadIsNew() {
+    constexpr uint64_t GLANCE_MS = 1000;
+    return self.unreadShown && osClock_Milliseconds() - self.unreadSinceMs < GLANCE_MS;
+}
 bool uiState_ScrollOverride() { return self.unreadShown; }
 CallLogMode uiState_ScrollOverrideKind() { return self.log.mode; }
 

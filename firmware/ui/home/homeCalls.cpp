@@ -498,7 +498,8 @@ void call_OnRecord(const CallNotice&) {
     self.isUnderWay = true;
     if (isShown() && !uiState_Key23Blocked()) {
         screen_PostSignal805A();
-        uiState_EndPending();
+        // Whoever rang for somebody until this call took his place is still to be told of.
+        if (!uiState_UnreadIsNew()) uiState_EndPending();
         self.lastPending = false;
     }
     if (call.incoming) {
