@@ -1,5 +1,6 @@
 // Trunked radios on a site, worked by their keys.
 #include "pers/interface/functionMessages.h"
+#include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/screens.h"
 #include "settings/systems.h"
@@ -167,6 +168,32 @@ TEST(TrunkedKeypad, WhoRangUntilAnAlarmCameIsShownOnceThatIsOver) {
             EXPECT_SHOWN("Missed call");
         };
         site.meets({caller, called});
+    });
+}
+
+TEST(TrunkedKeypad, HandsFreeNobodyTalksOverHisGroup) {
+    atBothSites([](const Site& site) {
+        const auto talker = [](TrunkedRadio&) {
+            user_Does("key talk down");
+            user_Waits(4000);
+            user_Does("key talk up");
+            user_Waits(4000);
+        };
+        const auto listener = [](TrunkedRadio&) {
+            user_Waits(2000);
+            user_Does("speak on");  // to his neighbour
+            user_Waits(500);
+            EXPECT_FALSE(callMgr_HoldFlag());
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+            user_Does("speak off");
+            user_Waits(3500);
+            user_Does("speak on");
+            user_Waits(500);
+            EXPECT_TRUE(callMgr_HoldFlag());
+            user_Does("speak off");
+        };
+        site.meets({talker, listener},
+                   [](Personality& pages) { pages.set(voiceKeying_atStart, 0, 0, 1); });
     });
 }
 

@@ -361,8 +361,9 @@ bool txKey_AnyPressedWithOption() {
 void txKey_PostNoticeBest() { osMsg_Call<txKey_NoticeBest>(TASK_ID_PERS); }
 void txKey_PostReleaseToSignalling() { osMsg_Call<txKey_ReleaseToSignalling>(TASK_ID_PERS); }
 
+// Hands-free, he speaks to his neighbour while another one talks in the call.
 void txKey_RequestSource2() {
-    if (radioSvc_IsStunnedOrKilled()) return;
+    if (radioSvc_IsStunnedOrKilled() || emerg_OthersTalk()) return;
     if (callPhase_IsConnected(tcfg_GetCallPhase()) && !emerg_IsTransmitting()) {
         txKey_Request(TALK_KEY_HEADSET, TX_KEY_OF_RADIO);
     }

@@ -575,6 +575,8 @@ void emerg_SetKeepListening(uint32_t channelIsFree) {
     if (waited && !self.keepListening) takePlace();
 }
 
+bool emerg_OthersTalk() { return self.keepListening; }
+
 void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }
 void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
 void emerg_OnKeyEnd() {
