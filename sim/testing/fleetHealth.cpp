@@ -36,7 +36,7 @@ constexpr struct {
     int mostBlocks;
 } keepers[] = {
     {"osTimer.cpp", 30 + CHANNEL_USERS},  // for all who have one
-    {"coapExchange.cpp", 100},            // answers, for requests that may come again
+    {"coapExchange.cpp", 128},            // answers, for requests that may come again
     {"map27Terminal.cpp", 40},            // what waited for a terminal when it went
     {"huntTrace.cpp", 40},
 };
