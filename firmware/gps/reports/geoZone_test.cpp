@@ -199,4 +199,16 @@ TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
     }));
 }
 
+TEST(GeoZone, GoesOnSoonBehindAnEntryThatOnlyChoosesAGroup) {
+    constexpr uint16_t DMR_DIRECT = 6, WORKSHOP = 1;
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CHANNEL, DMR_DIRECT}, {CALL, WORKSHOP}, {OUTPUT_ON, 13}},
+            {{OUTPUT_OFF, 13}});
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        watchOutputs();
+        EXPECT_EQ(driveTo(1, 1), "13+ on 6");
+        EXPECT_EQ(driveTo(2, 2, 12'000), "13- on 6");
+    }));
+}
+
 }  // namespace

@@ -260,6 +260,8 @@ uint64_t remainingMs(const GeoQueueEntry& head) {
     return head.durationMs - std::min<uint64_t>(passedMs, head.durationMs);
 }
 
+void onHoldOver();
+
 void callEntry(uint16_t entry) {
     constexpr uint32_t AS_MESSAGE = 1;
     ChannelEntry channel = radioSvc_QueryProviderValue16();
@@ -276,6 +278,7 @@ void callEntry(uint16_t entry) {
                                                         .channel = channel,
                                                         .presetData = AS_MESSAGE,
                                                         .reportsFailure = true});
+    osTimer_Start(gps_Timer<onHoldOver>(self.holdTimer), zoneMap_Get()->holdMs);
 }
 
 void onBearersTaken() {
@@ -374,7 +377,10 @@ CallEvent eventOfText(const TextResult& text) {
     return reason == 3 || reason == 4 ? NEWS_GIVEN_UP : NEWS_MAY_BE_REPEATED;
 }
 
+// Nobody tells how an entry has fared that only chooses a group or a channel, nor a DMR call.
 void onHoldOver() {
+    if (gps_TimerRuns(self.holdTimer)) return;
+    if (self.run.gate == GATE_REQUESTED) dropHead();
     if (self.run.gate == GATE_HOLDS) self.run.gate = GATE_IDLE;
     geoZone_RunQueue();
 }
