@@ -1,8 +1,9 @@
 // A user, a controller and an application choose channels, scans, presets and calls by DTMF at any
-// moment, also while the radio talks. Whatever becomes of each, the next choice counts, and
-// everybody is told the same.
+// moment, also while the radio talks or calls for help. Whatever becomes of each, the next choice
+// counts, everybody is told the same, and no telephone line stays open.
 #include <algorithm>
 #include <random>
+#include <set>
 
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
@@ -10,9 +11,12 @@
 #include "pers/interface/scanMessages.h"
 #include "pers/messages/sendJob.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "settings/position.h"
 #include "settings/signalling.h"
+#include "sim/air/air.h"
 #include "sim/board/rfBlock.h"
+#include "sim/dsp/earAndMouth.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
@@ -42,6 +46,10 @@ Personality program(uint32_t seed) {
     }
     if (seed % 2 != 0) scene_SetMembers(pages, LIST_WATCH, {SIMPLEX});  // too short for a scan
     scene_AddStoredCall(pages);
+    for (const SceneChannel channel : {SIMPLEX, WITH_CTCSS}) {
+        if (seed % (2 + channel) == 0)
+            pages.set(channel_busyLockout, channel, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    }
     return pages;
 }
 
@@ -92,15 +100,37 @@ constexpr void (*happenings[])(Scene& scene) = {
     [](Scene&) { panel_Do("talk off"); },
     [](Scene&) { scene_Carrier(SIMPLEX); },
     [](Scene&) { scene_Silence(SIMPLEX); },
+    [](Scene&) { scene_Carrier(WITH_CTCSS, -70, SCENE_TONE); },
+    [](Scene&) { scene_Silence(WITH_CTCSS); },
+    [](Scene& scene) {
+        scene_SendStoredCall(scene.upTo(1) != 0 ? SIMPLEX : WITH_CTCSS);
+        sim_RunFor(2500);
+        simPanel_Press("right");
+    },
+    [](Scene&) { simPanel_Press("4 right"); },
+    [](Scene& scene) { scene.port.send(scene.upTo(1) != 0 ? "f20" : "f21"); },
+    [](Scene& scene) { scene.port.send("f22"); },
+    [](Scene& scene) { scene.port.send("f22"); },
 };
 
+// The frequencies of telephone lines that have been dialled, and not hung up yet.
+std::set<uint32_t> openLines;
+void hearAsExchange(const AirMessage& message) {
+    if (message.type != AIR_TONE || message.tone.kind != TONE_GENERATOR) return;
+    if (message.tone.code == 2) openLines.insert(message.hz);
+    if (message.tone.code == 3) openLines.erase(message.hz);
+}
+
 void play(Scene& scene) {
+    air_Listen(hearAsExchange);
     while (osClock_Milliseconds() < PLAYS_MS) {
         happenings[scene.chance() % std::size(happenings)](scene);
         sim_RunFor(10 * scene.upTo(scene.upTo(2) == 0 ? 500 : 30));
     }
     panel_Do("talk off");
     scene_Silence(SIMPLEX);
+    scene_Silence(WITH_CTCSS);
+    scene.port.ask("f22", 3000);
     for (int calls = 0; calls < 3; calls++) scene.port.ask("c", 300);
     simPanel_Press("left left");
     for (const SceneList list : {LIST_SCAN, LIST_VOTING, LIST_WATCH}) {
@@ -113,6 +143,7 @@ void play(Scene& scene) {
 void examine(Scene& scene) {
     EXPECT_EQ(simPanel_Text().find("Send this call?"), std::string::npos);
     EXPECT_FALSE(sendJob_AnyOnAir()) << "it is still connected";
+    for (const uint32_t hz : openLines) ADD_FAILURE() << "a line stays open on " << hz << " Hz";
     EXPECT_FALSE(persScan_IsActive()) << simPanel_Text();
     for (uint32_t ms = 0; ms < CALM_MS; ms += 20) {
         sim_RunFor(20);

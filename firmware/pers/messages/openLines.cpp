@@ -98,10 +98,14 @@ bool openLine_HangUp(ChannelEntry channel, uint16_t target) {
     return true;
 }
 
-void openLine_Reuse(ChannelEntry channel) {
+bool openLine_Reuse(ChannelEntry channel) {
+    bool any = false;
     for (OpenLine& line : self.lines) {
-        if (line.channel == channel) line.tries = MOST_TRIES;
+        if (line.channel != channel || line.tries == MOST_TRIES) continue;
+        line.tries = MOST_TRIES;
+        any = true;
     }
+    return any;
 }
 
 void openLine_HangUpAll(void (*done)()) {

@@ -5,7 +5,8 @@
 
 // A target of table dtmfStatus. False: it needs no digits.
 bool openLine_HangUp(ChannelEntry channel, uint16_t target);
-void openLine_Reuse(ChannelEntry channel);  // another call begins there
+// Another call begins there. True: it takes a line that was still to be hung up.
+bool openLine_Reuse(ChannelEntry channel);
 
 // The radio goes off, or restarts: hangs up all of them, and those of calls that stand, if that is
 // possible soon.

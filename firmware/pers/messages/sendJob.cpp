@@ -29,6 +29,7 @@ struct SendJob {
     bool stopsEarly;
     bool hangsUp;  // as soon as its tones have gone out
     bool mayBeConnected;
+    bool takesLine;  // which was still to be hung up
     CallClient client;
     ChannelEntry channel;
     uint16_t key;
@@ -57,8 +58,11 @@ struct JobService {
 struct Connection {
     uint16_t key;
     ChannelEntry channel;
+    bool isDialled;  // perhaps by an earlier call
 
-    bool operator==(const Connection&) const = default;
+    bool operator==(const Connection& other) const {
+        return key == other.key && channel == other.channel;
+    }
 };
 
 constinit struct {
@@ -105,10 +109,17 @@ void forget(const Connection& connection) {
     auto& connections = self.connections;
     connections.count = std::ranges::remove(connections, connection).begin() - connections.begin();
 }
+bool isDialled(const SendJob& job) {
+    const Connection wanted{job.key, job.channel};
+    return std::ranges::any_of(self.connections, [&](const Connection& connection) {
+        return connection == wanted && connection.isDialled;
+    });
+}
 void sendJob_AddKey(const SendJob& job) {
+    const bool dials = job.state == JOB_SENDING || job.takesLine || isDialled(job);
     forget({job.key, job.channel});
     if (self.connections.full()) self.connections.dropFirst();
-    self.connections.add({job.key, job.channel});
+    self.connections.add({job.key, job.channel, dials});
     sendJob_UpdateOnAir();
 }
 void sendJob_RemoveKey(const Connection& connection) {
@@ -230,7 +241,7 @@ void sendJob_OnStarted(SendJob* job) {
         if (job->liveOps->started) job->liveOps->started();
     } else if (job->mode != JOB_DISCONNECTS) {
         job->mayBeConnected = true;
-        if (job->kind == TONE_SEND_STORED) openLine_Reuse(job->channel);
+        if (job->kind == TONE_SEND_STORED) job->takesLine = openLine_Reuse(job->channel);
         callReq_PostProgress(job->client.requester, job->channel);
     }
 }
@@ -404,14 +415,14 @@ bool sendJob_IsCalling(ChannelEntry channel) {
 
 void sendJob_LeaveUndialled() {
     for (SendJob& job : self.jobs) {
-        if (job.state == JOB_ON_AIR) stop(job, LINE_IS_LEFT);
+        if (job.state == JOB_ON_AIR) stop(job, isDialled(job) ? LINE_IS_HUNG_UP : LINE_IS_LEFT);
     }
 }
 
 void sendJob_Refresh() {
     sendJob_LeaveUndialled();
-    for (const auto& [key, channel] : std::exchange(self.connections, {})) {
-        openLine_HangUp(channel, key);
+    for (const Connection& connection : std::exchange(self.connections, {})) {
+        openLine_HangUp(connection.channel, connection.key);
     }
     sendJob_UpdateOnAir();
 }
@@ -427,7 +438,9 @@ void sendJob_HangUp() {
         if (isSent(job)) job.hangsUp = true;
     }
     if (std::ranges::any_of(self.jobs, isSent)) return;
-    for (const auto& [key, channel] : self.connections) openLine_HangUp(channel, key);
+    for (const Connection& connection : self.connections) {
+        openLine_HangUp(connection.channel, connection.key);
+    }
 }
 
 void sendJob_OnKeyRequest() {
