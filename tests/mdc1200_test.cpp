@@ -3,7 +3,9 @@
 
 #include "cp/signalling/mdc1200.h"
 #include "cp/task/stunKill.h"
+#include "settings/profiles.h"
 #include "settings/signalling.h"
+#include "sim/air/audioPage.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/simBoot.h"
@@ -93,4 +95,14 @@ TEST(Mdc1200, ARevivedUserMayCallForHelpAtOnce) {
                     {{{}, {callsForHelp}}, 0, {}}},
                    obeys);
     EXPECT_EQ(sim_Noted(), 1u);
+}
+
+TEST(Mdc1200, WhoIsAlarmedHearsTheMicrophoneBehindItAlsoOnAQuietChannel) {
+    constexpr uint16_t IDENTIFIED = 4;
+    constexpr uint32_t CALLS_MS = 38'000;
+    const std::string calls = "r60110FF07D1 r60110FF07D1 r60110FF07D1";
+    const auto hears = [] { EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text(); };
+    sim_PlayScript(
+        {ALL_TO_MDC, {{{"f20"}}, CALLS_MS, {"p03", calls, calls}}, {{{}, {hears}}, 0, {}}},
+        [](Personality& pages) { pages.set(profile_quietUntilCalled, IDENTIFIED, 0, 1); });
 }

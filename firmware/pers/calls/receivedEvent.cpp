@@ -11,6 +11,7 @@
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/messages/alertSend.h"
 #include "pers/records/inbox.h"
+#include "pers/talk/monitorLevel.h"
 #include "settings/profiles.h"
 
 namespace {
@@ -193,9 +194,12 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     if (!isMdc) callSess_OnCallEvent(call);
     if (event.subClass == SIGNALLING_ANSWER) return;
     const uint32_t eventKind = event.eventKind;
-    if (eventKind == SIGNALLING_OVERHEARD || eventKind == SIGNALLING_IDENTITY ||
-        (isMdc && eventKind == SIGNALLING_EMERGENCY)) {
+    const bool isAlarm = isMdc && eventKind == SIGNALLING_EMERGENCY;
+    if (eventKind == SIGNALLING_OVERHEARD || eventKind == SIGNALLING_IDENTITY || isAlarm) {
         callPres_FromCallEvent(call);
+    }
+    if (isAlarm && paramDb_ReadField(profile_quietUntilCalled, call.profile)) {
+        chanLevel_Open(MONITOR_FOR_CALL);  // the caller's microphone opens behind it
     }
     if (isMdc && (eventKind == SIGNALLING_KILL || eventKind == SIGNALLING_REVIVE)) {
         remoteKill_OnCommand(call);
