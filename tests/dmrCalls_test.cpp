@@ -587,6 +587,23 @@ TEST(DmrCalls, AnEmergencyAlarmIsNotLostToAnswersThatAreDue) {
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
 }
 
+// Its alarm goes before that, once more if nobody has confirmed it.
+TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeard) {
+    const auto calls = [] {
+        SimController().ask("f20", 50);
+        simDmr_Talk(2200, 8000);
+    };
+    for (const bool isAnswered : {true, false}) {
+        const auto hears = [isAnswered] { EXPECT_TRUE(simDmr_HearsAt(isAnswered ? 4000 : 5500)); };
+        const auto answers = [isAnswered](Personality& pages) {
+            pages.set(dmrProfile_emergencyAnswered, SIM_DMR_SETTINGS, 0, isAnswered);
+        };
+        SCOPED_TRACE(isAnswered);
+        sim_Fleet(
+            {simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, hears, answers)});
+    }
+}
+
 // Each asks the other one first.
 TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     const auto asksFirst = [](Personality& pages) {

@@ -12,6 +12,7 @@
 #include "dmr/conventional/dmrConvRequests.h"
 #include "dmr/conventional/dmrConvServices.h"
 #include "dmr/conventional/dmrConvTx.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 
 namespace {
@@ -26,6 +27,7 @@ void acknowledge(TimeoutHolder*);
 
 constinit struct {
     DmrExchange exchange{{}, sendAlarm, onAlarmEnded};
+    bool speechWaits;
     DmrTrackedCall ack;
     TimeoutHolder ackNotice{.callback = tellAck};
 
@@ -34,6 +36,8 @@ constinit struct {
 } self{};
 
 bool sendAlarm() {
+    // The speech behind it is marked as an emergency, too.
+    if (self.speechWaits && self.exchange.attempts != 0) return false;
     const uint32_t group = dmrConv_GetConfig().txDestination;
     const DmrBlock alarm =
         dmrConv_Build(DMR_EMERGENCY_ALARM,
@@ -47,6 +51,7 @@ bool sendAlarm() {
 }
 
 void onAlarmEnded(DmrOutcome outcome) {
+    self.speechWaits = false;
     dmrConv_ServiceFinished(outcome == DMR_NO_REPEATER ? TX_FAILED_NO_REPEATER : TX_NO_OBJECTION);
 }
 
@@ -61,6 +66,7 @@ void awaitTurn(uint32_t inNeed) {
     const uint32_t spreadMs = std::max(dmrConv_GetConfig().responseTimeoutMs / 2, 1u);
     baseLib_TimeoutArm(&self.turn, std::max(baseLib_Random(spreadMs), 1u));
 }
+void noteSpeech() { self.speechWaits = true; }
 void loseTurn() {
     self.inNeed = 0;
     baseLib_TimeoutCancel(&self.turn);
@@ -102,3 +108,5 @@ void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {
     dmrExchange_End(self.exchange, DMR_ANSWERED);
     baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
 }
+
+void dmrConv_PostSpeechWaits() { osMsg_PostCall(TASK_ID_CP, noteSpeech); }

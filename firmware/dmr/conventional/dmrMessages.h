@@ -88,6 +88,9 @@ enum DmrAlertMode : uint32_t {
 };
 void dmrConv_SetCallAlertMode(uint32_t caller, DmrAlertMode mode);
 
+// The user holds PTT behind his alarm, which then goes out only once.
+void dmrConv_PostSpeechWaits();
+
 void dmrConv_EnableStatusReceive();
 void dmrConv_DisableStatusReceive();
 

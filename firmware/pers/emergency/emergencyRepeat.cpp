@@ -53,7 +53,7 @@ bool wantsAnswer(ChannelEntry channel) {
 // The teardown is told first, since the emergency may start the next one in its own step.
 void emergRepeat_Reset() {
     emergRepeat_Clear();
-    linkSlot_RefuseDmr(false);
+    linkSlot_DeferDmr(false);
     emergencyTeardown_Step(TEARDOWN_CALLS_REST);
     emergency_Step(EMERGENCY_EV_CALLS_DONE);
 }
@@ -62,7 +62,7 @@ void emergRepeat_Wait() {
     self.state = ER_PAUSED;
     self.wasOnAir = true;
     self.waitMs = emergencyTurn_BeginPause(emergency_Setting(emergency_callPauseMs));
-    linkSlot_RefuseDmr(false);
+    linkSlot_DeferDmr(false);
     emergRepeat_Resume();
 }
 
@@ -103,7 +103,7 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
-    linkSlot_RefuseDmr(true);
+    linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
 

@@ -8,6 +8,7 @@
 #include "cp/channel/presentChannel.h"
 #include "cp/signalling/toneSignalling.h"
 #include "cp/speaker/accessoryAudio.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callHistory.h"
 #include "pers/calls/callRequests.h"
@@ -70,7 +71,7 @@ constinit struct {
     uint8_t blocked;  // KeyClass, added up
     uint8_t modes;    // KeyMode, added up
     bool emergency;
-    bool refusesDmr;
+    bool defersDmr;
     bool held;
     bool defers;
     bool showsBlocked;
@@ -149,9 +150,10 @@ void refuse(Key& key) {
 // --- From the key to the transmitter
 
 void open(Key& key) {
-    const bool isRefused =
-        self.refusesDmr && pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE;
-    if (isRefused || isBarred(key)) return refuse(key);
+    if (isBarred(key)) return refuse(key);
+    if (self.defersDmr && pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE) {
+        return dmrConv_PostSpeechWaits();
+    }
     key.state = KEY_TRANSMITS;
     linkMachine_Submit({.key = key.index,
                         .priority = setting(key, transmitKey_priority),
@@ -448,7 +450,7 @@ void linkSlot_LoadConfiguration() {
     self.accessoryPressed[0] = self.accessoryPressed[1] = false;
     self.blocked = 0;
     self.modes = KEY_MODE_WITHOUT_CALL;
-    self.emergency = self.refusesDmr = self.held = self.defers = self.showsBlocked = false;
+    self.emergency = self.defersDmr = self.held = self.defers = self.showsBlocked = false;
 }
 
 void linkSlot_LogPress(const TransmitKey& key) {
@@ -501,7 +503,9 @@ void linkSlot_UnblockForEmergency() {
 void linkSlot_SetModeBits(uint8_t bits) { self.modes |= bits; }
 void linkSlot_ClearModeBits(uint8_t bits) { self.modes &= ~bits; }
 void linkSlot_SetHold(bool held) { self.held = held; }
-void linkSlot_RefuseDmr(bool refused) { self.refusesDmr = refused; }
+void linkSlot_DeferDmr(bool deferred) {
+    if (std::exchange(self.defersDmr, deferred) && !deferred) forAllThatAwaitChannel(open);
+}
 
 bool linkSlot_IsModeFlagSet() { return self.modes & KEY_MODE_ON_HOOK; }
 bool linkSlot_AreAllBlocked() { return blockedClasses() & BLOCKS_ALL; }

@@ -27,7 +27,8 @@ void linkSlot_UnblockForEmergency();
 void linkSlot_SetModeBits(uint8_t bits);
 void linkSlot_ClearModeBits(uint8_t bits);
 void linkSlot_SetHold(bool held);
-void linkSlot_RefuseDmr(bool refused);  // while an emergency call is repeated
+// While the alarm of an emergency is on its way: who holds PTT talks right behind it.
+void linkSlot_DeferDmr(bool deferred);
 
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AreAllBlocked();  // whatever their settings: by the time limit or an emergency
