@@ -10,6 +10,8 @@
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simController.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -68,6 +70,25 @@ TEST(DmrPrivacy, OnlyWhoHasTheKeyHears) {
         simDmr_Radio(SIM_DMR_DIRECT, [] { expectHeard(false, true); }),
     });
     EXPECT_EQ(simDmr_Count(air, "burst 0 in slot 1 211007"), 1u) << air;
+}
+
+TEST(DmrPrivacy, OnlyWhoeverIsCalledIsToldThatHisKeyIsMissing) {
+    const auto calls = [] {
+        ASSERT_TRUE(takeKeys());
+        SimController().ask("d72002", 50);
+        simDmr_Talk(3000, 5000);
+    };
+    const auto sees = [](const char* text) {
+        return [text] {
+            takeKeys();
+            sim_RunUntil(4000);
+            EXPECT_EQ(simPanel_Text(), text);
+        };
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, calls, withKey(7)),
+         simDmr_Radio(SIM_DMR_DIRECT, sees("No key for this / call / Clear"), withKey(8)),
+         simDmr_Radio(SIM_DMR_DIRECT, sees("DMR direct / Digital / Zones  Menu"), withKey(8))});
 }
 
 // What he hears first is the talker's position, which doesn't say whose call it is.

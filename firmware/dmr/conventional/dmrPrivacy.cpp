@@ -7,6 +7,8 @@
 #include "cp/task/dspEvents.h"
 #include "cp/task/stunKill.h"
 #include "cp/transmit/txEngine.h"
+#include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrKeys.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "hal/dsp/dspCommands.h"
@@ -363,7 +365,8 @@ void dmrConv_PrivacyTxClear() {
 void dmrConv_OnPrivacyHeader(uint16_t keyId, uint32_t algorithm, uint32_t initialisationValue) {
     const DmrKeyName name{keyId, algorithm};
     const bool hasKey = self.settings.enabled && dmrConv_KeyMatches(name);
-    dmrConv_PrivacyIndicate(hasKey || !self.settings.enabled);
+    const bool isOthers = dmrConv_IsRunning() && !dmrConv_IsInCall();
+    dmrConv_PrivacyIndicate(hasKey || !self.settings.enabled || isOthers);
     tellSlotHandler(true, hasKey);
     if (!hasKey) return;
     self.rx = {name, initialisationValue};
