@@ -587,6 +587,47 @@ TEST(DmrCalls, AnEmergencyAlarmIsNotLostToAnswersThatAreDue) {
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
 }
 
+// Nobody answers the status and the text, and the call to a unit has its hang time.
+TEST(DmrCalls, AnAlarmDoesNotWaitForWhatItsUserHasDoneBefore) {
+    constexpr void (*deeds[])(SimController & port) = {
+        [](SimController& port) { port.send("d98200901"); },
+        [](SimController&) { simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?"); },
+        [](SimController& port) {
+            port.send("d72009");
+            simDmr_Talk(2500, 4000);
+        },
+    };
+    for (const auto& deed : deeds) {
+        const auto calls = [&] {
+            SimController port;
+            deed(port);
+            sim_RunUntil(5000);
+            port.ask("f20", 1000);
+        };
+        const auto sees = [] {
+            sim_RunUntil(6000);
+            EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+        };
+        SCOPED_TRACE(&deed - deeds);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, sees)});
+    }
+}
+
+TEST(DmrCalls, ACallForHelpInAStandingCallIsShownAsOne) {
+    const auto calls = [] {
+        sim_RunUntil(4000);
+        SimController().ask("f20", 1000);
+        simDmr_Talk(8500, 12'000);
+    };
+    const auto sees = [] {
+        sim_RunUntil(10'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 8000); }),
+               simDmr_Radio(SIM_DMR_DIRECT, sees)});
+}
+
 // Its alarm goes before that, once more if nobody has confirmed it.
 TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeard) {
     const auto calls = [] {

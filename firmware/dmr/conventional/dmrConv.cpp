@@ -348,11 +348,17 @@ VetoAnswer mayTransmit() {
 
 void onOtherChannel(RadioChannel channel) { dmrData_PostPair(true, channel); }
 
+// An emergency wants the transmitter.
+void abortAll() {
+    dmrConv_DataAbort();
+    cp_AbortAllTransmitRequests();
+}
+
 constexpr ContextKindEntry contextKind{
     .parent = CONTEXT_NONE,
     .start = dmrConv_Start,
     .stop = dmrConv_Stop,
-    .abort = cp_AbortAllTransmitRequests,
+    .abort = abortAll,
     .isBusy = cp_IsTransmitBusy,
     .notify = dmrConv_SaveRestoreCall,
 };

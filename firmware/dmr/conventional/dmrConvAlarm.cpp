@@ -94,6 +94,7 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
                        .target = alarm.target,
                        .group = true,
                        .type = DMR_SERVICE_EMERGENCY_ALARM});
+    dmrConv_NoteAlarm(alarm.source);
     if (dmrConv_GetConfig().emergencyAckEnabled) awaitTurn(alarm.source);
     dmrConv_SendCallNotice(DMR_NOTICE_ALARM, {true, alarm.target, alarm.source});
 }

@@ -42,6 +42,7 @@ constinit struct {
     State state;
     DmrTrackedCall call;
     uint32_t talker;
+    uint32_t inNeed;  // who called for help in the present call, or in one before; 0: nobody
     bool audible;
     bool hasSpeechKey;   // of encrypted speech; known before the call where a position comes first
     DmrTrackedCall own;  // that PTT has begun, or will begin
@@ -117,9 +118,16 @@ bool hasSameDestination(const Heard& heard) {
     return heard.group == self.call.group && heard.destination == self.call.destination;
 }
 
+// A member of the group whose alarm nobody has heard, since others talked.
+bool beginsEmergency(const Heard& heard) {
+    return heard.priority == DMR_PRIORITY_EMERGENCY && !heard.ended &&
+           heard.source != ownAddress() && heard.source != self.inNeed;
+}
+
 // False: it is another conversation.
 bool followOurCall(const Heard& heard) {
     const DmrTrackedCall& call = self.call;
+    if (beginsEmergency(heard)) return false;
     const bool isSame = hasSameDestination(heard) && heard.source == call.source;
     const bool isNewTalker = heard.group && hasSameDestination(heard) && !isSame;
     const bool isReply =
@@ -147,6 +155,7 @@ void beginCall(const Heard& heard) {
         setState(OUR_HANG);
     } else if (isForUs) {
         setState(heard.ended ? OUR_HANG : OURS, heard.source);
+        if (heard.priority == DMR_PRIORITY_EMERGENCY) self.inNeed = heard.source;
         dmrConv_SendCallNotice(DMR_NOTICE_NEW_CALL, heard);
         if (heard.group) tellTalker(heard);
     } else {
@@ -249,7 +258,7 @@ void dmrConv_NoteOwnCall(uint32_t destination, bool group) {
 void dmrConv_CallTrackingInit() {
     self.state = NO_CALL;
     self.call = self.own = {};
-    self.talker = 0;
+    self.talker = self.inNeed = 0;
     self.selectionHeld = self.hasChosen = self.hasSpeechKey = false;
     dmrMacRx_SetRaw(dmrConv_OnCallLc);
     dmrConv_SetPrivacySlotHandler(dmrConv_OnPrivacySlot);
@@ -282,6 +291,8 @@ void dmrConv_SaveRestoreCall(LookNotice notice) {
         dmrConv_HangStep(true);
     }
 }
+
+void dmrConv_NoteAlarm(uint32_t inNeed) { self.inNeed = inNeed; }
 
 bool dmrConv_IsInCall() { return self.state == OURS; }
 bool dmrConv_HasCall() { return self.state == OURS || self.state == OUR_HANG; }
@@ -373,6 +384,7 @@ void dmrConv_EndCall(bool notify) {
         setState(NO_CALL);
         self.own = {};
         self.selectionHeld = false;
+        self.inNeed = 0;
     }
     if (ends || notify) tellState({.ended = true});
 }

@@ -247,9 +247,17 @@ void dmrConv_DataStart() {
     receiveStatuses(true);
 }
 
-void dmrConv_DataStop() {
+void dmrConv_DataAbort() {
     baseLib_TimeoutCancel(&self.turn);
-    if (self.awaitsTurn) onChannelReady(false);
+    if (self.awaitsTurn) {
+        onChannelReady(false);
+    } else if (self.busy) {
+        dmrConv_MakeWay();
+    }
+}
+
+void dmrConv_DataStop() {
+    dmrConv_DataAbort();
     dmrMacRx_ClearSecond();
     for (DmrPduKind kind : {DMR_PDU_RAW_NO_PORT, DMR_PDU_RAW_DATA, DMR_PDU_STATUS}) {
         dmrMacRx_Unregister(kind);

@@ -6,6 +6,7 @@
 
 void dmrConv_DataStart();
 void dmrConv_DataStop();
+void dmrConv_DataAbort();  // its requester is told as of a busy channel
 
 void dmrConv_DataRequest(const TxDataRequest& request);
 bool dmrConv_DataBusy();

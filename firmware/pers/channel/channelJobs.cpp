@@ -317,7 +317,8 @@ bool svc_StartNext() {
 ArbitrateAnswer svc_AskCurrent(const Service& newcomer) {
     const Service& service = *current();
     // Its call may stay on the display for a while yet, which a call for help doesn't wait for.
-    const bool isAlarm = newcomer.serviceKind == SERVICE_RECEIVED_ALARM;
+    const bool isAlarm = newcomer.serviceKind == SERVICE_RECEIVED_ALARM ||
+                         newcomer.serviceKind == SERVICE_EMERGENCY_CHANNEL;
     if (service.ending && isAlarm) pers_QueryType6RequestLock();
     if (service.ending || service.starting) return ARBITRATE_WAIT;
     if (newcomer.flags & SVC_ALWAYS_NESTS) return ARBITRATE_NEST;
