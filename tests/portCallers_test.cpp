@@ -55,6 +55,33 @@ TEST(PortCallers, AControllerThatHasGoneHoldsNothingAndLeavesNothing) {
     });
 }
 
+// Open, it takes the channel from speech and messages.
+TEST(PortCallers, ADataConnectionEndsWithItsController) {
+    Personality pages = pages_Default();
+    pages.set(dataLink_driver, 1, 0, DATA_LINK_DRIVER_FRAMED);
+    pages.set(dataLink_frameLength, 1, 0, 5);
+    withPort(pages, ports_commandPort, [] {
+        const auto delay = [] { osMsg_PostCall(TASK_ID_PERS, [] { osTask_SleepMs(100); }); };
+        const std::string open = simController_Frame("z001");
+        enum { HANGS_UP, IS_REPLACED, IS_REPLACED_WHILE_IT_OPENS };
+        for (const int how : {HANGS_UP, IS_REPLACED, IS_REPLACED_WHILE_IT_OPENS}) {
+            SCOPED_TRACE(how);
+            std::optional<SimCaller> first(PORT);
+            if (how == IS_REPLACED_WHILE_IT_OPENS) delay();
+            sock_TcpWrite(first->slot, open.data(), static_cast<uint16_t>(open.size()));
+            sim_RunFor(20);
+            if (how == IS_REPLACED_WHILE_IT_OPENS) delay();
+            sim_RunFor(100);
+            if (how == HANGS_UP) first.reset();
+            SimCaller next(PORT);
+            sim_RunFor(500);
+            next.heard.clear();
+            next.say(open);
+            EXPECT_NE(next.heard.find("p0622010B"), std::string::npos) << next.heard;
+        }
+    });
+}
+
 // As "printf ... | nc" does.
 TEST(PortCallers, WhoeverHangsUpBehindHisCommandIsHeardFirst) {
     withPort(pages_Default(), ports_commandPort, [] {
@@ -99,6 +126,19 @@ TEST(PortCallers, ATerminalBeginsWithALineOfItsOwn) {
         next.say("B083\r");
         const std::string version = terminalLink_ToHex(baseLib_VersionString());
         EXPECT_NE(next.heard.find("\r0603" + version), std::string::npos) << next.heard;
+    });
+}
+
+TEST(PortCallers, ASessionEndsWithItsTerminal) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_MPT);
+    pages.set(dataLink_frameLength, 0, 0, 5);
+    withPort(pages, ports_map27Port, [] {
+        SimCaller(PORT).say("90 0000\r");
+        SimCaller next(PORT);
+        next.heard.clear();
+        next.say("90 0000\r");
+        EXPECT_NE(next.heard.find("90000000\r"), std::string::npos) << next.heard;
     });
 }
 

@@ -23,6 +23,8 @@ constinit struct {
     bool hasMessage;  // also while it waits for its turn
     bool sendsMessage;
     BlockState block;
+    bool isAbandoned;  // the connection, before it was open
+    uint16_t connection;
     uint16_t connectionOnChannel = CONNECTION_NONE;
 } self{};
 
@@ -117,6 +119,7 @@ SerResult serCmd_BlockOpen(uint16_t connection) {
     if (self.block != BLOCK_IDLE) return tellBlock(connection, CONNECTION_OPEN_ALREADY);
     if (connection >= CONNECTION_NONE) return tellBlock(connection, CONNECTION_OPEN_FAILED);
     self.block = BLOCK_OPENS;
+    self.connection = connection;
     pers_PostFor(REQUESTER_SERIAL, SerialConnectionOpen{.connection = connection});
     return SER_DONE;
 }
@@ -135,9 +138,12 @@ SerResult serCmd_BlockWrite(uint16_t connection, std::string_view digits) {
     return SER_DONE;
 }
 
+void closeConnection(uint16_t connection) {
+    pers_PostFor(REQUESTER_SERIAL, SerialConnectionClose{.connection = connection});
+}
 SerResult serCmd_BlockClose(uint16_t connection) {
     if (self.block == BLOCK_IDLE) return tellBlock(connection, CONNECTION_NOT_OPEN);
-    pers_PostFor(REQUESTER_SERIAL, SerialConnectionClose{.connection = connection});
+    closeConnection(connection);
     return SER_DONE;
 }
 
@@ -167,17 +173,24 @@ SerResult serCmd_CmdBlock(SerCmdLink& link, std::string_view payload) {
     return SER_NOT_AVAILABLE;
 }
 
+void serCmd_BlockAbandon() {
+    self.isAbandoned = self.block == BLOCK_OPENS;
+    if (self.block != BLOCK_IDLE && !self.isAbandoned) closeConnection(self.connection);
+}
+
 void serCmd_BlockAnswer(const ConnectionNotice& notice) {
     if (notice.connection >= CONNECTION_NONE) return;
     tellBlock(notice.connection, notice.result);
     switch (notice.result) {
         case CONNECTION_OPENED:
             self.block = BLOCK_READY;
+            if (std::exchange(self.isAbandoned, false)) closeConnection(notice.connection);
             return;
         case CONNECTION_NONE_FREE:
         case CONNECTION_OPEN_FAILED:
         case CONNECTION_CLOSED:
             self.block = BLOCK_IDLE;
+            self.isAbandoned = false;
             return;
         case CONNECTION_DATA_TAKEN:
         case CONNECTION_DATA_REFUSED:

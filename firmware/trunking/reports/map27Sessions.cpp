@@ -26,7 +26,12 @@ enum SessionReply : uint8_t {
     REPLY_MODEM_LOST = 13,
 };
 
-enum SessionState : uint8_t { SESSION_NONE, SESSION_OPENING, SESSION_OPEN };
+enum SessionState : uint8_t {
+    SESSION_NONE,
+    SESSION_OPENING,
+    SESSION_ABANDONED,  // while it opened
+    SESSION_OPEN,
+};
 
 constinit struct {
     SessionState state;
@@ -48,6 +53,7 @@ void onStatus(uint16_t session, LinkPortStatus status) {
     switch (status) {
         case LINK_PORT_OPENED:
             if (self.state == SESSION_OPEN) sysErr_Record(462, session, self.session);
+            if (self.state == SESSION_ABANDONED) dataPortReg_Close(session);
             self = {SESSION_OPEN, session};
             return reply(session, REPLY_OPENED);
         case LINK_PORT_NOT_OPENED:
@@ -88,6 +94,11 @@ void callMgr_TermControlSession(TermBytes fields) {
     if (!(sessionOf(fields) & CLOSES)) return open(session);
     if (!isOpen(session)) return reply(session, REPLY_NOT_OPEN);
     dataPortReg_Close(session);
+}
+
+void callMgr_TermAbandonSession() {
+    if (self.state == SESSION_OPENING) self.state = SESSION_ABANDONED;
+    if (self.state == SESSION_OPEN) dataPortReg_Close(self.session);
 }
 
 void callMgr_TermWriteSession(TermBytes fields) {

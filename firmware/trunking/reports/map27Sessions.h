@@ -8,5 +8,8 @@
 void callMgr_TermControlSession(TermBytes fields);
 void callMgr_TermWriteSession(TermBytes fields);
 
+// Its terminal has gone. A slotted port would go on taking the radio off its control channel.
+void callMgr_TermAbandonSession();
+
 // What has become of the modem that such a port borrows from MPT1327.
 void callMgr_TermOnModemEvent(const TaskEvent& event);

@@ -14,6 +14,7 @@
 #include "trunking/reports/map27Fields.h"
 #include "trunking/reports/map27Notices.h"
 #include "trunking/reports/map27Requests.h"
+#include "trunking/reports/map27Sessions.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntTrace.h"
 
@@ -68,7 +69,10 @@ bool callMgr_TermIsEnabled() { return self.isEnabled; }
 void callMgr_TermOnLinkState(const Map27LinkState& link) {
     self.isLinkUp = link.isUp;
     self.longestMessage = link.longestPayload;
-    if (!link.isUp) callMgr_TermReleaseTalkKey();
+    if (!link.isUp) {
+        callMgr_TermReleaseTalkKey();
+        callMgr_TermAbandonSession();
+    }
     hunt_RequestTraceEnable(!link.isUp, link.longestPayload);
 }
 
