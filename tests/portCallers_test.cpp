@@ -35,13 +35,15 @@ void withPort(Personality pages, ParamField user, const std::function<void()>& t
 
 TEST(PortCallers, AControllerThatHasGoneHoldsNothingAndLeavesNothing) {
     withPort(pages_Default(), ports_commandPort, [] {
-        const char* const leftBehind[] = {"f91", "v0020", "t+", "f51", "f011"};
+        const char* const leftBehind[] = {"f91", "v0020", "w00001", "t+", "f51", "f011"};
         for (const std::string command : leftBehind) {
             for (const bool isReplaced : {false, true}) {
                 SCOPED_TRACE(command + (isReplaced ? ", replaced" : ""));
                 std::optional<SimCaller> first(PORT);
+                first->say(simController_Frame("f061"));
                 first->say(simController_Frame(command));
-                EXPECT_EQ(rfBlock_OnAir().keyed, command == "f91" || command == "v0020");
+                const bool talks = command == "f91" || command == "v0020" || command == "w00001";
+                EXPECT_EQ(rfBlock_OnAir().keyed, talks);
                 if (command != "t+") first->say("q00");
                 if (!isReplaced) first.reset();
                 SimCaller next(PORT);

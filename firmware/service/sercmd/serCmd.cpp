@@ -274,6 +274,7 @@ void onControllerLeft(DeviceObject* device, bool isReplaced) {
     SerCmdLink& link = *self.link;
     link.length = 0;
     serCmd_LetGo(link);
+    serCmd_AbandonTransmitTest();
     serCmd_BlockAbandon();
     if (link.dataMode && paramDb_ReadField(ports_startMode) != SER_START_DATA) {
         serCmd_EndDataMode(link, isReplaced);

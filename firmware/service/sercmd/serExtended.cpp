@@ -11,6 +11,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/serviceMessages.h"
+#include "pers/records/radioStatus.h"
 #include "pers/talk/modemLog.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
@@ -27,6 +28,7 @@ constinit struct {
     SerialDataProvider provider;
     bool reportsData;
     bool takesSentences;
+    bool testsTransmission;
 } self{};
 
 struct Request {
@@ -51,6 +53,7 @@ SerResult switchTransmitTest(Measurement measurement, std::string_view data) {
     const bool isBusy = serCmd_IsAlertActive() || serCmd_EmergencyState() != SER_NO_EMERGENCY;
     if (on && measurement == MEASURE_TEST_CALL && isBusy) return SER_NOT_NOW;
     switchMeasurement(measurement, on);
+    if (measurement == MEASURE_TEST_CALL) self.testsTransmission = on;
     osMsg_SendEvent(TASK_ID_PERS, on ? NOTICE_TALK_ENDED : NOTICE_TALK_PERMITTED);
     return SER_DONE;
 }
@@ -440,3 +443,10 @@ void serCmd_PostModemLog(const ModemLogEntry& entry) {
     osMsg_Call<tellModemLog>(TASK_ID_PERS, entry);
 }
 void serCmd_EndDataReports() { self.reportsData = false; }
+
+// Behind the request that may still start it.
+void serCmd_AbandonTransmitTest() {
+    if (std::exchange(self.testsTransmission, false)) {
+        osMsg_Call<sysAux_EndDspFlag>(TASK_ID_PERS);
+    }
+}

@@ -19,3 +19,4 @@ void serCmd_DataProviderReport(uint8_t* bytes, size_t count, uint32_t number);
 void serCmd_PostModemLog(const ModemLogEntry& entry);
 
 void serCmd_EndDataReports();
+void serCmd_AbandonTransmitTest();
