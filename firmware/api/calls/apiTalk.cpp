@@ -1,7 +1,6 @@
 #include "api/calls/apiTalk.h"
 
 #include "api/core/apiClaim.h"
-#include "pers/interface/callMessages.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/keyMessages.h"
@@ -67,10 +66,6 @@ void api_VoiceTalkOnTimeout() {
 
 void onMode(const ModeNotice& notice) { self.needsConnection = notice.mode == MODE_STATUS_TRUNKED; }
 
-void onSendOutcome(const SendOutcome& notice) {
-    if (notice.outcome != CALL_DONE) dropIntent();
-}
-
 // A text or a status that has failed says nothing about the key.
 void onDialAnswer(const DialAnswer& answer) {
     if (api_IsFor(API_HOST_MESSAGES, answer) || api_IsFor(API_HOST_TRUNKED_TEXTS, answer)) return;
@@ -80,6 +75,7 @@ void onDialAnswer(const DialAnswer& answer) {
     if (self.needsConnection && noCall) dropIntent();
 }
 
+// Also when the call before the speech has failed.
 void onKeyState(const TransmitKeyState& key) {
     if (key.state == KEY_NOT_GRANTED) dropIntent();
 }
@@ -130,9 +126,9 @@ constexpr ApiResource resources[] = {
 };
 
 constexpr MsgRow notices[] = {
-    on<ModeNotice::ID, onMode>,         on<SendOutcome::ID, onSendOutcome>,
-    on<DialAnswer::ID, onDialAnswer>,   on<TransmitKeyState::ID, onKeyState>,
-    on<TransmitNotice::ID, onTransmit>, on<TalkRouteNotice::ID, onKeyInUse>,
+    on<ModeNotice::ID, onMode>,           on<DialAnswer::ID, onDialAnswer>,
+    on<TransmitKeyState::ID, onKeyState>, on<TransmitNotice::ID, onTransmit>,
+    on<TalkRouteNotice::ID, onKeyInUse>,
 };
 
 void start() {
