@@ -1,6 +1,7 @@
 // Applications work whole radios on conventional channels through the device API.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <optional>
 
 #include "pers/interface/channelMessages.h"
@@ -8,6 +9,7 @@
 #include "settings/dmrChannels.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
@@ -91,6 +93,36 @@ TEST(Applications, TalkAndSeeWhoTalks) {
         };
         sim_Fleet({radioOn(row.channel, talks), radioOn(row.channel, listens)});
     }
+}
+
+// All three are the accessory's key to the radio.
+TEST(Applications, NeitherTheyNorAFootSwitchCutOffWhoeverTalks) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimApplication app;
+        const std::function<void(bool)> talkers[] = {
+            [](bool on) { panel_Do(on ? "talk on" : "talk off"); },
+            [](bool on) { panel_Do(on ? "line 32 1" : "line 32 0"); },
+            [&](bool on) { on ? app.put(INTENT) : app.del(INTENT); },
+        };
+        const auto transmitsAfter = [](uint32_t ms) {
+            sim_RunFor(ms);
+            return rfBlock_OnAir().keyed;
+        };
+        for (const auto& first : talkers) {
+            for (const auto& second : talkers) {
+                if (&first == &second) continue;
+                SCOPED_TRACE(std::to_string(&first - talkers) + std::to_string(&second - talkers));
+                first(true);
+                EXPECT_TRUE(transmitsAfter(500));
+                second(true);
+                EXPECT_TRUE(transmitsAfter(6000));
+                second(false);
+                EXPECT_TRUE(transmitsAfter(500));
+                first(false);
+                EXPECT_FALSE(transmitsAfter(500));
+            }
+        }
+    }));
 }
 
 TEST(Applications, AKeyThatNobodyReleasesEndsWithTheChannelsTimeOut) {

@@ -86,10 +86,10 @@ void onTransmit(const TransmitNotice& notice) {
     if (self.intent) api_VoiceTalkRefresh();
 }
 
+// The user may talk by the same key already, and then no news of it comes.
 void onKeyInUse(const TalkRouteNotice& notice) {
-    if (!self.intent) return;
     self.keyInUse = notice.source;
-    api_VoiceTalkRefresh();
+    if (self.intent) api_VoiceTalkRefresh();
 }
 
 // --- Resources
@@ -104,7 +104,6 @@ ApiResult press(const ApiQuery& query, ApiAnswer& answer) {
     if (!self.intent) {
         self.intent = true;
         self.ended = false;
-        self.keyInUse = TALK_KEY_NONE;
         answer.code = COAP_CREATED;
         api_VoiceSendTalkRequest(true);
     }

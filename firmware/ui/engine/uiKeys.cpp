@@ -77,9 +77,10 @@ struct Hold {
 };
 
 constinit struct {
-    uint32_t down;     // a bit for each UiKey
-    uint32_t held;     // the same
-    uint8_t talkKeys;  // a bit for each source
+    uint32_t down;                        // a bit for each UiKey
+    uint32_t held;                        // the same
+    uint8_t talkKeys;                     // a bit for each source
+    uint32_t holders[KEY_SOURCE_KEYPAD];  // of each source, a bit for each host
     SoftTimer* choice;
     uint8_t choosing;  // a bit for each talk key that waits until the choice is made
     Hold holds[2];
@@ -218,10 +219,20 @@ void keyAfterChoice(uint32_t source) {
     osTimer_Start(self.choice, uiState_IsTrunked() ? GROUP_CHOICE_MS : CHOICE_MS);
 }
 
-void talk(uint32_t source, bool pressed) {
+// The accessory's key, a foot switch and an application are one source. Whoever lets go doesn't cut
+// off another one who still talks.
+bool isHeldByOthers(uint32_t source, bool pressed, uint8_t host) {
+    const uint32_t holder = 1u << host % 32;
+    uint32_t& holders = self.holders[source];
+    holders = pressed ? holders | holder : holders & ~holder;
+    return !pressed && holders != 0;
+}
+
+void talk(uint32_t source, bool pressed, uint8_t host) {
     if (!mmi_IsInOperation()) return;
     // PERS records a source that doesn't exist.
     if (source >= KEY_SOURCE_KEYPAD) return keyTransmitter(source, pressed);
+    if (isHeldByOthers(source, pressed, host)) return;
     if (pressed && talkKeyChoosesParty()) {
         keyAfterChoice(source);
     } else {
@@ -235,7 +246,8 @@ void talk(uint32_t source, bool pressed) {
 }
 
 void onTalkRequest(const TalkRequest& request) {
-    if (request.senderHost != CLIENT_KEYS) talk(request.source, request.released == 0);
+    if (request.senderHost != CLIENT_KEYS)
+        talk(request.source, request.released == 0, request.senderHost);
 }
 
 // --- All other keys
@@ -277,7 +289,8 @@ void release(const KeyRow& row) {
 void onKeyPress(const KeyPress& message) {
     const KeyRow* row = std::ranges::find(keys, message.key, &KeyRow::code);
     if (row == std::end(keys)) return;
-    if (row->key == UI_KEY_TALK) return talk(SOURCE_MICROPHONE, message.pressed);
+    if (row->key == UI_KEY_TALK)
+        return talk(SOURCE_MICROPHONE, message.pressed, message.senderHost);
     const bool isDown = self.down >> row->key & 1;
     if (message.pressed && isDown) release(*row);  // its release has been lost
     if (message.pressed) return press(*row);
@@ -305,6 +318,9 @@ void key_Start() {
 
 bool key_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
 bool key_IsTalkKeyDown() { return self.talkKeys != 0; }
+void key_ForgetHolders(uint32_t source) {
+    if (source < KEY_SOURCE_KEYPAD) self.holders[source] = 0;
+}
 
 void key_StartRepeat() {
     if (!self.repeat) self.repeat = osTimer_CreateEvent(SIGNAL_KEY_REPEAT);

@@ -63,6 +63,7 @@ constexpr bool key_IsHashEnd(char character, bool takesHash) {
 void key_Start();  // listens to buttons and selector
 bool key_HandleMessage(const TaskMessageBody& body);
 bool key_IsTalkKeyDown();
+void key_ForgetHolders(uint32_t source);  // the radio has ended their speech
 
 // SIGNAL_KEY_REPEAT comes from 500 ms after the one until the other, or the key's release.
 void key_StartRepeat();

@@ -158,6 +158,7 @@ void onTalkKey(const TransmitKeyState& key) {
         self.hasTransmitted = false;
         return;
     }
+    key_ForgetHolders(key.source);
     // A trunked system's answers are told by the home screen.
     if (key.value == KEY_NO_OBJECTION || !key_IsTalkKeyDown() || uiState_IsTrunked()) return;
     if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
