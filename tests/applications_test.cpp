@@ -73,8 +73,7 @@ TEST(Applications, TalkAndSeeWhoTalks) {
             EXPECT_EQ(app.talkState(), "talking");
             EXPECT_EQ(app.session(), std::string("200 ") + row.sent);
             EXPECT_EQ(app.talker(), "own");
-            SimController().ask(
-                "d1123");  // a controller can't dial now, which is none of its business
+            SimController().ask("d1123");  // it can't dial now, which is none of his business
             sim_RunUntil(9000);
             EXPECT_EQ(app.del(INTENT), "2.02");
             EXPECT_EQ(app.talkState(), "silent");

@@ -89,7 +89,7 @@ TEST(TextEntry, KeysWriteAndMend) {
     })});
 }
 
-TEST(TextEntry, ATextThatWasSavedCanGoToAContact) {
+TEST(TextEntry, ATextThatWasSavedCanGoToAContactAndStaysUntilItArrives) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [] {
         user_Chooses("Texts/New text");
         user_Presses("4 right");
@@ -100,6 +100,9 @@ TEST(TextEntry, ATextThatWasSavedCanGoToAContact) {
         EXPECT_EQ(user_Chooses("Last text"), "abc  1/160 / G / Clear  Options");
         user_Presses("right right");
         EXPECT_EQ(user_Waits(500), "Sending / Base / Team");
+        EXPECT_TRUE(simPanel_WaitFor("Could not send", 20'000)) << simPanel_Text();
+        EXPECT_EQ(user_Presses("left"), DMR_HOME);
+        EXPECT_EQ(user_Chooses("Texts/Last text"), "abc  1/160 / G / Clear  Options");
     })});
 }
 
