@@ -131,12 +131,15 @@ TEST(TrunkedKeypad, ACallThatNobodyAnswersHasNotBeenCancelledByItsCaller) {
 }
 
 TEST(TrunkedKeypad, WhoeverAnswersAtABusySiteReadsThatHeWaitsLikeHisCaller) {
-    atBothSites([](const Site& site) {
+    const auto test = [](const Site& site, bool callerGivesUp) {
         const auto caller = [&](TrunkedRadio&) {
             user_Presses(site.system.keysOfBase);
             EXPECT_SHOWN("Ringing / Base");
             EXPECT_SHOWN("Queued / Base");
-            EXPECT_SHOWN("Base / End", 25'000);
+            user_Waits(1000);
+            if (!callerGivesUp) {
+                EXPECT_SHOWN("Base / End", 25'000);
+            }
             user_Presses("left");
         };
         const auto called = [&](TrunkedRadio& radio) {
@@ -146,11 +149,17 @@ TEST(TrunkedKeypad, WhoeverAnswersAtABusySiteReadsThatHeWaitsLikeHisCaller) {
             radio.send("B202");  // at his terminal: it rings no longer all the same
             EXPECT_SHOWN("Queued", 2000);
             EXPECT_EQ(audioPage_Text().find("alert"), std::string::npos) << audioPage_Text();
-            EXPECT_SHOWN("/ End", 25'000);
-            EXPECT_SHOWN("Last caller", 10'000);
+            if (!callerGivesUp) {
+                EXPECT_SHOWN("/ End", 25'000);
+            }
+            EXPECT_SHOWN("Last caller", 10'000);  // and not that he has missed him
         };
         site.meets({caller, called});
-    });
+    };
+    for (const bool callerGivesUp : {false, true}) {
+        SCOPED_TRACE(callerGivesUp);
+        atBothSites([&](const Site& site) { test(site, callerGivesUp); });
+    }
 }
 
 TEST(TrunkedKeypad, WhoRangUntilAnAlarmCameIsShownOnceThatIsOver) {

@@ -59,7 +59,7 @@ void dmrIncoming_End(TermClearReason reason, TrunkEvent event = TRUNK_EVENT_CANC
 }
 
 void dmrIncoming_ReportEnd() {
-    if (dmrAddr_IsPlainAddress(self.call.caller)) {
+    if (!self.call.userHasActed && dmrAddr_IsPlainAddress(self.call.caller)) {
         dmrCall_SendMissedCall(caller(), self.call.callFlags);
     } else {
         dmrCall_SendNoMissedCall();
