@@ -2,6 +2,7 @@
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -97,6 +98,7 @@ TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
                   "4.00 Request info for sending prep error");
         const std::string lost = app.sendText(net.missing.c_str(), "Nobody");
         const std::string unheard = app.sendStatus(net.missing.c_str(), 4);
+        EXPECT_FALSE(simPanel_WaitFor("Not available", 20'000)) << "which its user hasn't sent";
         sim_RunUntil(50'000);
         EXPECT_TRUE(app.text(lost).starts_with("failed")) << app.text(lost);
         EXPECT_TRUE(app.status(unheard).starts_with("failed")) << app.status(unheard);

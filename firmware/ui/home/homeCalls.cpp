@@ -6,6 +6,7 @@
 
 #include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "trunking/calls/callRecord.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
@@ -444,6 +445,11 @@ void call_OnIdleUpdate(const JobResult& job) {  // an outgoing call
     call_ShowText18();
 }
 
+bool isApplications(const DialAnswer& answer) {
+    const uint8_t host = pers_RequesterOf(answer).host;
+    return host == TRUNK_HOST_API || host == TRUNK_HOST_API_TEXTS;
+}
+
 UiText textOfRefusal() {
     if (home_GetContentCode() == HOME_PREEMPTED) return TEXT_CALL_CANCELLED;  // by the user
     return self.isUnderWay ? TEXT_NOT_DURING_CALL : TEXT_NOT_AVAILABLE;
@@ -513,9 +519,10 @@ void call_OnRecord(const CallNotice&) {
 
 void call_OnOutcome(const DialAnswer& answer) {
     const Ending* outcome = find(outcomes, answer.result);
-    // Why a message hasn't arrived is told by its call.
-    const bool isToldOtherwise =
-        self.isSending && answer.result == TRUNK_REFUSED && answer.tag == DialAnswer::HOW_IT_ENDED;
+    // Why a message hasn't arrived is told by its call, unless an application has sent it.
+    const bool isToldOtherwise = (self.isSending || isApplications(answer)) &&
+                                 answer.result == TRUNK_REFUSED &&
+                                 answer.tag == DialAnswer::HOW_IT_ENDED;
     if (!outcome || isToldOtherwise) return home_Refresh();
     const uint32_t code = outcome->code;
     const UiText text = code == TRUNK_REFUSED ? textOfRefusal() : outcome->text;
