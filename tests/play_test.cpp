@@ -15,7 +15,6 @@
 //
 // "Is silent" comes half a second late, since DMR has gaps. A radio without ignition has it again
 // after a second, and one without supply at once.
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -28,10 +27,8 @@
 #include "sim/air/audioPage.h"
 #include "sim/air/inStep.h"
 #include "sim/board/panel.h"
-#include "sim/board/stateFiles.h"
-#include "sim/boot/crashReason.h"
-#include "sim/cpu/runEnd.h"
 #include "sim/testing/dataTerminal.h"
+#include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
@@ -215,6 +212,7 @@ struct Player {
     }
 
     void play() {
+        note("starts");
         terminal.reset(scene.system ? new SimDataTerminal : nullptr);
         controller.reset(scene.system ? nullptr : new SimController);
         application.reset(new SimApplication);
@@ -229,26 +227,6 @@ struct Player {
     }
 };
 
-// Each start is a process of its own.
-void playStarts(Player player) {
-    stateFiles_ShareCopy();
-    for (int end = RUN_END_OFF; end != EXIT_SUCCESS;) {
-        const pid_t start = runEnd_Fork();
-        if (start == 0) {
-            inStep_TakeOver();
-            player.note("starts");
-            end == RUN_END_RESTART ? sim_RestartRadio() : sim_StartRadio();
-            player.play();
-            _exit(EXIT_SUCCESS);
-        }
-        int status;
-        if (start < 0 || waitpid(start, &status, 0) != start) abort();
-        end = WIFEXITED(status) ? WEXITSTATUS(status) : EXIT_FAILURE;
-        if (end == RUN_END_FATAL_STOP) player.note("has stopped: " + crashReason_Text());
-        ASSERT_NE(end, EXIT_FAILURE);
-    }
-}
-
 void play(const Scene& scene, int diary) {
     Sites sites;
     for (const auto& [kind, number] : scene.sites)
@@ -256,7 +234,7 @@ void play(const Scene& scene, int diary) {
     std::vector<FleetRadio> radios;
     for (unsigned unit = 1; unit <= scene.radios; unit++) {
         radios.push_back({[&, unit] {
-                              playStarts({scene, sites, unit, diary});
+                              eachStart_Run([&] { Player{scene, sites, unit, diary}.play(); });
                           },
                           [&](Personality& pages) {
                               if (scene.system) sim_PutIntoSystem(pages, *scene.system);

@@ -1,0 +1,29 @@
+#include "sim/testing/eachStart.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "sim/air/inStep.h"
+#include "sim/board/stateFiles.h"
+#include "sim/boot/crashReason.h"
+#include "sim/cpu/runEnd.h"
+#include "sim/sim.h"
+
+void eachStart_Run(const std::function<void()>& part) {
+    stateFiles_ShareCopy();
+    for (int end = RUN_END_OFF; end != EXIT_SUCCESS;) {
+        const pid_t start = runEnd_Fork();
+        if (start == 0) {
+            inStep_TakeOver();
+            end == RUN_END_RESTART ? sim_RestartRadio() : sim_StartRadio();
+            part();
+            _exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
+        }
+        int status;
+        if (start < 0 || waitpid(start, &status, 0) != start) abort();
+        end = WIFEXITED(status) ? WEXITSTATUS(status) : EXIT_FAILURE;
+        EXPECT_NE(end, RUN_END_FATAL_STOP) << crashReason_Text();
+        ASSERT_NE(end, EXIT_FAILURE);
+    }
+}

@@ -1,0 +1,330 @@
+// Three to five people at one trunked site. They call each other and their group, answer, write and
+// press PTT, often at the same moment; the site fades, and radios are switched off and on again.
+// Whoever is told that his text has arrived, or that he is in a call with somebody, is told the
+// truth. When all have hung up nobody is left in a call, everybody hears the group and reaches the
+// next one.
+#include <sys/mman.h>
+
+#include <random>
+
+#include "platform/osClock.h"
+#include "sim/air/audioPage.h"
+#include "sim/board/panel.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+
+namespace {
+
+constexpr unsigned FEWEST = 3, MOST = 5, MOST_TEXTS = 100;
+constexpr uint32_t BEGINS_MS = 10'000, HANG_UP_MS = 60'000, ARE_FREE_MS = 90'000, TURN_MS = 16'000;
+constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
+constexpr uint32_t NOTICED_MS = 4000;
+
+struct Network {
+    SimSystem system;
+    const char* site;
+    unsigned dialled, atSite, atTerminal;  // the first radio's number
+    const char* group;                     // these three likewise
+    const char* groupAtSite;
+    const char* textToGroup;
+};
+constexpr Network networks[] = {
+    {SIM_DMR, "dmr", 2001, 2001, 0x7D1, "*1*101", "101", "830000650040F7"},
+    {SIM_MPT, "mpt", 40, 200, 0x100C8, "90", "6000", "8101177000F7"},
+};
+
+constexpr unsigned NOBODY = MOST;
+struct Told {             // what a terminal has said, for the others to compare
+    unsigned inCallWith;  // of the people; not in a group's call
+    uint32_t sinceMs;     // he believes that, and the other one doesn't
+    unsigned texts;       // written; by their numbers:
+    unsigned to[MOST_TEXTS];
+    bool isSaidToArrive[MOST_TEXTS];
+    bool hasCome[MOST_TEXTS];
+};
+struct Table {
+    Told told[MOST];
+    uint32_t fadesUntilMs;
+};
+
+struct Person {
+    const Network& at;
+    const SimSite& site;
+    Table& table;
+    unsigned self, people;
+    uint32_t seed;
+    std::mt19937 chance;
+    SimDataTerminal terminal{};
+    bool awaitsReport = false;  // on his latest text
+    bool groupCalls = false;
+    // As his terminal has been told; a call may have begun before it listened.
+    enum { UNKNOWN, IDLE, IS_CALLED, IN_CALL } phase = UNKNOWN;
+    uint32_t shownRightMs = 0;
+
+    uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
+    unsigned another() { return (self + 1 + any(people - 1)) % people; }
+
+    void note(const std::string& what) const {
+        if (sim_Asked("DIARY", 0) == 0) return;
+        printf("%9.3f  %u  %s\n", fleetUser_NowMs() / 1000.0, self + 1, what.c_str());
+        fflush(stdout);
+    }
+    void send(const std::string& message) {
+        note("> " + message);
+        terminal.send(message);
+    }
+    void dial(unsigned who) { dial(std::to_string(at.dialled + who)); }
+    void dial(const std::string& number) {
+        note("> dials " + number);
+        terminal.dial(number);
+    }
+    void panel(const char* command) {
+        note(std::string("> ") + command);
+        panel_Do(command);
+    }
+    void press(const char* key) {
+        note(std::string("> presses ") + key + " at " + simPanel_Text());
+        simPanel_Press(key);
+    }
+    void tellSite(const std::string& line) {
+        note("> site " + line);
+        site.type(line);
+    }
+
+    // --- Texts: "T", their writer's number and their own
+
+    static std::string hexOf(unsigned writer, unsigned text) {
+        std::string hex = "54";
+        for (const unsigned digit : {writer, text / 10, text % 10})
+            hex += "3" + std::to_string(digit);
+        return hex;
+    }
+    std::string addressOf(unsigned who) const {
+        char hex[9];
+        snprintf(hex, sizeof hex, "%06x", at.atTerminal + who);
+        return hex;
+    }
+    void write(const std::string& header, unsigned to) {
+        Told& own = table.told[self];
+        if (awaitsReport || own.texts == MOST_TEXTS) return;
+        awaitsReport = true;
+        own.to[own.texts] = to;
+        send(header + hexOf(self, own.texts++));
+    }
+    void receive(const std::string& message) {
+        for (unsigned writer = 0; writer < people; writer++) {
+            Told& his = table.told[writer];
+            for (unsigned i = 0; i < his.texts; i++) {
+                if (his.to[i] == self && message.find(hexOf(writer, i)) != std::string::npos)
+                    his.hasCome[i] = true;
+            }
+        }
+    }
+    unsigned personAt(const std::string& address) const {
+        unsigned who = 0;
+        while (who < people && addressOf(who) != address) who++;
+        return who < people ? who : NOBODY;
+    }
+    void onMessage(const std::string& message) {
+        const std::string type = message.substr(0, 2);
+        if (type == "b2" || type == "b5") return;
+        note("  " + message);
+        const unsigned party = personAt(message.substr(2, 6));
+        if (type == "a4") groupCalls = message.ends_with("20");
+        if (type == "a4" || type == "a5") phase = IS_CALLED;
+        if (type == "c4" || type == "c5") {
+            table.told[self].inCallWith = type == "c5" && groupCalls ? NOBODY : party;
+            table.told[self].sinceMs = fleetUser_NowMs();
+        }
+        if (type == "c4" || type == "c5") phase = IN_CALL;
+        if (type == "86" || type == "a6" || type == "e4" || type == "e5") {
+            table.told[self].inCallWith = NOBODY;
+            phase = IDLE;
+        }
+        if (type >= "81" && type <= "83") receive(message);
+        if (!awaitsReport) return;
+        Told& own = table.told[self];
+        const unsigned last = own.texts - 1;
+        if (type == "c0" && party == own.to[last] && party != NOBODY)
+            own.isSaidToArrive[last] = true;
+        if (type == "c0" || type == "e0" || type == "a6" || type == "b4") awaitsReport = false;
+    }
+
+    // --- Time
+
+    void waitUntil(uint32_t ms) {
+        while (fleetUser_NowMs() < ms) {
+            terminal.listen(20);
+            for (const std::string& message : std::exchange(terminal.messages, {}))
+                onMessage(message);
+            checkCall();
+            checkDisplay();
+        }
+    }
+    void checkDisplay() {
+        const uint32_t ms = fleetUser_NowMs();
+        const std::string shown = simPanel_Text();
+        const auto has = [&](const char* word) { return shown.find(word) != std::string::npos; };
+        const bool isRight = phase == IN_CALL ? has("End") : !has("End") && !has("Answer");
+        if (isRight || phase == IS_CALLED || phase == UNKNOWN || has("Back") || shownRightMs == 0) {
+            shownRightMs = ms;
+        } else if (ms > shownRightMs + NOTICED_MS) {
+            ADD_FAILURE() << ms << ": " << self + 1 << (phase == IN_CALL ? " is" : " isn't")
+                          << " in a call, and reads " << shown;
+            shownRightMs = UINT32_MAX - NOTICED_MS;
+        }
+    }
+    void checkCall() {
+        Told& own = table.told[self];
+        if (own.inCallWith == NOBODY) return;
+        const uint32_t ms = fleetUser_NowMs();
+        if (table.told[own.inCallWith].inCallWith == self || ms < table.fadesUntilMs) {
+            own.sinceMs = ms;
+        } else if (ms > own.sinceMs + NOTICED_MS) {
+            ADD_FAILURE() << ms << ": " << self + 1 << " is alone in his call with "
+                          << std::exchange(own.inCallWith, NOBODY) + 1;
+        }
+    }
+    void wait(uint32_t ms) { waitUntil(fleetUser_NowMs() + ms); }
+    void waitForMoment() {
+        uint32_t ms = fleetUser_NowMs() + any(5000);
+        if (any(2) == 0) ms = (ms / BEAT_MS + 1) * BEAT_MS + any(150);
+        waitUntil(ms);
+    }
+
+    void play();
+    void examine();
+};
+
+struct Deed {
+    unsigned weight;
+    void (*perform)(Person& he);
+};
+constexpr Deed deeds[] = {
+    {8, [](Person& he) { he.dial(he.another()); }},
+    {2, [](Person& he) { he.dial(he.at.group); }},
+    {9, [](Person& he) { he.send("B202"); }},
+    {5, [](Person& he) { he.press(he.any(4) ? "right" : "left"); }},
+    {3, [](Person& he) { he.send("86"); }},
+    {6,
+     [](Person& he) {
+         he.panel("key talk down");
+         he.wait(he.any(2) ? he.any(400) : he.any(4000));
+         he.panel("key talk up");
+     }},
+    {4,
+     [](Person& he) {
+         const unsigned to = he.another();
+         he.write("81" + he.addressOf(to) + "00F7", to);
+     }},
+    {1, [](Person& he) { he.write(he.at.textToGroup, MOST); }},
+    {1, [](Person& he) { he.tellSite("call " + std::to_string(he.at.atSite + he.self)); }},
+    {1, [](Person& he) { he.tellSite("text " + std::to_string(he.at.atSite + he.self) + " Hi"); }},
+    {1, [](Person& he) { he.tellSite(std::string("call ") + he.at.groupAtSite); }},
+    {1, [](Person& he) { he.tellSite(he.any(3) ? "clear" : "reregister"); }},
+    {1,
+     [](Person& he) {
+         const uint32_t ms = he.any(2) ? he.any(1000) : he.any(8000);
+         he.tellSite("level -140");
+         he.table.fadesUntilMs = fleetUser_NowMs() + ms + 20'000;  // the site ends silent calls
+         he.wait(ms);
+         he.tellSite("level -70");
+     }},
+    {1,
+     [](Person& he) {
+         static constinit SimEvent back{.run = [](SimEvent*) { panel_Do("ignition on"); }};
+         simClock_At(&back, simClock_Now() + osClock_MsToRaw(500 + he.any(8000)));
+         he.panel("ignition off");
+         he.wait(10'000);
+     }},
+};
+
+void Person::play() {
+    std::mt19937 fashion(seed);  // no day has everything
+    std::vector<unsigned> weights;
+    for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
+    std::discrete_distribution<size_t> deed(weights.begin(), weights.end());
+    for (waitForMoment(); fleetUser_NowMs() < HANG_UP_MS; waitForMoment())
+        deeds[deed(chance)].perform(*this);
+}
+
+void Person::examine() {
+    panel("talk off");
+    send("86");
+    if (self == 0) tellSite("level -70");
+    if (self == 0) tellSite("clear");
+    waitUntil(ARE_FREE_MS);
+    const std::string shown = simPanel_Text();
+    for (const char* busy : {"End", "Cancel", "Reject", "Answer", "No service", "Queued"})
+        EXPECT_EQ(shown.find(busy), std::string::npos) << "he still reads " << shown;
+    const Told& own = table.told[self];
+    for (unsigned i = 0; i < own.texts; i++) {
+        EXPECT_TRUE(own.hasCome[i] || !own.isSaidToArrive[i])
+            << "his text " << i << " to " << own.to[i] + 1 << " hasn't come";
+    }
+    for (unsigned turn = 0; turn < people; turn++) {
+        const uint32_t ms = ARE_FREE_MS + turn * TURN_MS;
+        const bool calls = turn == self, isCalled = (turn + 1) % people == self;
+        const auto then = [&](uint32_t when, bool concerns, const auto& act) {
+            waitUntil(ms + when);
+            if (concerns) act();
+        };
+        const auto mustHear = [&] {
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open"))
+                << "he doesn't hear " << turn + 1 << ": " << audioPage_Text() << simPanel_Text();
+        };
+        then(0, calls, [&] { dial(at.group); });
+        then(1500, calls, [&] { panel("talk on"); });
+        then(2800, !calls, mustHear);
+        then(3200, calls, [&] { panel("talk off"); });
+        then(4000, calls, [&] { send("86"); });
+        then(6500, calls, [&] { dial((self + 1) % people); });
+        then(9000, isCalled, [&] { send("B202"); });
+        then(10'500, calls, [&] { panel("talk on"); });
+        then(11'800, isCalled, mustHear);
+        then(12'200, calls, [&] { panel("talk off"); });
+        then(13'000, calls, [&] { send("86"); });
+    }
+    waitUntil(ARE_FREE_MS + people * TURN_MS);
+}
+
+void playOn(const Network& network, uint32_t seed) {
+    void* memory =
+        mmap(nullptr, sizeof(Table), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(memory, MAP_FAILED);
+    Table& table = *static_cast<Table*>(memory);
+    const unsigned people = FEWEST + seed / 2 % (MOST - FEWEST + 1);
+    const SimSite site(network.site);
+    std::vector<FleetRadio> radios;
+    for (unsigned self = 0; self < people; self++) {
+        const auto work = [&, self] {
+            std::seed_seq seeds{seed, self, fleetUser_NowMs()};
+            Person he{.at = network,
+                      .site = site,
+                      .table = table,
+                      .self = self,
+                      .people = people,
+                      .seed = seed,
+                      .chance = std::mt19937(seeds)};
+            table.told[self].inCallWith = NOBODY;
+            he.note("starts");
+            he.waitUntil(BEGINS_MS);
+            he.play();
+            he.examine();
+            EXPECT_EQ(sim_NewErrors(), "");
+        };
+        radios.push_back({[work] { eachStart_Run(work); },
+                          [&](Personality& pages) { sim_PutIntoSystem(pages, network.system); }});
+    }
+    sim_Fleet(radios, seed);
+    munmap(memory, sizeof(Table));
+}
+
+}  // namespace
+
+TEST(PeopleChance, NobodyIsStuckDeafOrToldWrongly) {
+    sim_PlaySeeds(2, [](uint32_t seed) { playOn(networks[seed % 2], seed); });
+}
