@@ -15,6 +15,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
@@ -94,6 +95,25 @@ TEST(Controller, KeysOneRadioAndMonitorsWithTheOther) {
         pages.set(channel_receiveHz, 3, 0, 440'100'000);
     };
     sim_Fleet({{talk}, {listen, sameFrequency}});
+}
+
+TEST(Controller, TurnsTheSelector) {
+    user_WithRadio([] {
+        const struct {
+            const char* command;
+            const char* answer;
+            const char* channel;
+        } steps[] = {{"w060503", "", "DCS"},
+                     {"w060601", "", "CTCSS"},
+                     {"w060500", "e003", "CTCSS"},
+                     {"w060401", "e006", "CTCSS"}};
+        SimController port;
+        port.ask("f061");
+        for (const auto& step : steps) {
+            EXPECT_EQ(port.ask(step.command, 20), step.answer) << step.command;
+            EXPECT_TRUE(user_Waits(2000).starts_with(step.channel)) << simPanel_Text();
+        }
+    });
 }
 
 // What ends its speech leaves it free to talk again, and its late f90 ends nobody else's.

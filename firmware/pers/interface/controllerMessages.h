@@ -2,7 +2,7 @@
 #pragma once
 #include "pers/interface/textMessages.h"
 
-// --- Keys and switches
+// --- Reports and calls
 
 struct ReportSwitch : PersMessage {
     static constexpr uint16_t ID = 0x1CE0;
@@ -12,19 +12,6 @@ struct ReportSwitch : PersMessage {
 struct ControllerCallSetup : PersMessage {
     static constexpr uint16_t ID = 0x1CFA;
     uint32_t subject;
-};
-struct KeyFunctionRequest : PersMessage {
-    static constexpr uint16_t ID = 0x1D4C;
-    uint32_t subject = 4;
-    uint16_t keyFunction;
-};
-struct ChoiceRequest : PersMessage {  // of an entry by its number, or by steps from the present one
-    static constexpr uint16_t ID = 0x1CB9;
-    uint32_t list;
-    uint32_t operation;
-    uint32_t bySteps;
-    uint8_t number;
-    int16_t steps;
 };
 
 // --- The screen, as texts and glyphs with their places

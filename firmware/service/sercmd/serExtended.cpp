@@ -1,6 +1,7 @@
 #include "service/sercmd/serExtended.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <iterator>
 #include <utility>
 
@@ -18,6 +19,7 @@
 #include "rf/receiver/rxTiming.h"
 #include "service/sercmd/serCalls.h"
 #include "service/sercmd/serEvents.h"
+#include "ui/engine/uiKeys.h"
 
 namespace {
 
@@ -128,27 +130,7 @@ void tellModemLog(ModemLogEntry entry) {
     serCmd_SendReport('w', payload);
 }
 
-// --- 06: the screen, and functions as keys have them
-
-struct FunctionRange {
-    uint8_t first;
-    uint8_t last;
-    uint8_t firstFunction;
-};
-constexpr FunctionRange keyFunctions[] = {
-    {1, 37, 1}, {39, 43, 38}, {45, 45, 43}, {51, 68, 44}, {69, 71, 66}, {72, 75, 62}, {76, 102, 69},
-};
-
-SerResult runKeyFunction(uint32_t code) {
-    for (const FunctionRange& range : keyFunctions) {
-        if (code < range.first || code > range.last) continue;
-        const auto function = static_cast<uint16_t>(range.firstFunction + code - range.first);
-        pers_Post(KeyFunctionRequest{.keyFunction = function});
-        return SER_DONE;
-    }
-    if (code == 38 || (code >= 46 && code <= 50)) sysErr_Record(549, code);
-    return SER_BAD_VALUE;
-}
+// --- 06: the screen, and the selector
 
 SerResult hideScreenParts(uint32_t parts) {
     constexpr uint32_t ALL =
@@ -162,9 +144,10 @@ SerResult hideScreenParts(uint32_t parts) {
     return SER_DONE;
 }
 
-SerResult choose(uint32_t value, uint32_t highest, ChoiceRequest choice) {
-    if (value < 1 || value > highest) return SER_BAD_VALUE;
-    pers_PostFor(REQUESTER_SERIAL, choice);
+SerResult turnSelector(int steps) {
+    constexpr int MOST_STEPS = 99;
+    if (steps == 0 || std::abs(steps) > MOST_STEPS) return SER_BAD_VALUE;
+    key_TurnSelector(static_cast<int16_t>(steps));
     return SER_DONE;
 }
 
@@ -176,23 +159,19 @@ SerResult serCmd_ExtRadioFunction(const Request& request) {
         pers_PostFor(REQUESTER_SERIAL, ScreenCaptureRequest{.mode = SCREEN_CAPTURE_OFF});
         return SER_DONE;
     }
-    const auto number = static_cast<uint8_t>(*value);
-    const auto steps = static_cast<int16_t>(request.operation == BACK ? -number : number);
+    const auto number = static_cast<int>(*value);
     switch (request.operation) {
         case SCREEN:
-            return hideScreenParts(number);
-        case KEY:
-            return runKeyFunction(number);
-        case SWITCH:
-            return choose(number, 3, {.list = 1, .operation = 6, .number = number});
-        case SELECTOR:
-            return choose(number, 16, {.operation = 6, .number = number});
+            return hideScreenParts(*value);
         case FORWARD:
+            return turnSelector(number);
         case BACK:
-            return choose(number, 99, {.operation = 6, .bySteps = 1, .steps = steps});
+            return turnSelector(-number);
+        case KEY:  // these are of other radios
+        case SWITCH:
+        case SELECTOR:
         case CONFIRM:
-            pers_PostFor(REQUESTER_SERIAL, ChoiceRequest{.operation = 7});
-            return SER_DONE;
+            return SER_NOT_AVAILABLE;
     }
     return SER_BAD_VALUE;
 }

@@ -317,6 +317,9 @@ void key_Start() {
 }
 
 bool key_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
+void key_TurnSelector(int16_t steps) {
+    osMsg_Call<stepBySelector>(TASK_ID_UIMMI_ENGINE, steps, uint8_t{0});
+}
 bool key_IsTalkKeyDown() { return self.talkKeys != 0; }
 void key_ForgetHolders(uint32_t source) {
     if (source < KEY_SOURCE_KEYPAD) self.holders[source] = 0;
