@@ -19,6 +19,7 @@
 #include "sim/air/air.h"
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
@@ -262,6 +263,27 @@ TEST(Lines, AnOutputTogglesOnceWithEachTransmission) {
             tap(TALK, 500);
             sim_RunFor(1000);
             EXPECT_EQ(isHigh(TRANSMITS), high);
+        }
+    }));
+}
+
+TEST(Lines, AnOutputFollowsTheMonitorWhoeverOpensIt) {
+    Personality pages = pages_Default();
+    pages.set(ioLine_function, TRANSMITS, 0, OUTPUT_FN_MONITOR);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        const auto key = [] { simPanel_Press("f1"); };
+        const struct {
+            void (*does)();
+            bool isOn;
+        } steps[] = {{key, true},
+                     {key, false},
+                     {[] { SimController().ask("f81"); }, true},
+                     {key, true},
+                     {key, false}};
+        for (const auto& step : steps) {
+            step.does();
+            sim_RunFor(500);
+            EXPECT_EQ(isHigh(TRANSMITS), step.isOn) << &step - steps;
         }
     }));
 }

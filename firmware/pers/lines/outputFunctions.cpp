@@ -147,6 +147,7 @@ void onFunction(const FunctionIndication& indication) {
     } followers[] = {
         {FUNCTION_PUBLIC_ADDRESS, OUTPUT_FN_PUBLIC_ADDRESS, ERROR_PUBLIC_ADDRESS_STATE},
         {FUNCTION_MONITOR_TIMED, OUTPUT_FN_MONITOR, ERROR_MONITOR_STATE},
+        {FUNCTION_MONITOR_HELD, OUTPUT_FN_MONITOR, ERROR_MONITOR_STATE},
         {FUNCTION_AUTO_ZONE, OUTPUT_FN_AUTO_ZONE, ERROR_AUTO_ZONE_STATE},
     };
     for (const auto& [function, output, error] : followers) {
