@@ -53,6 +53,7 @@ constinit struct {
 
     CursorState state;
     bool restartPending;
+    bool awaitsNews;  // opened anew, perhaps on a channel that the radio was about to leave
     uint8_t slot = LIST_NO_SLOT;
     int32_t cursor;
     ListRow block[LIST_MOST_ROWS];  // the items from the cursor on
@@ -171,8 +172,10 @@ void onRead(const ListReadAnswer& answer) {
             coap_ResourceChanged(SELECTOR);
             break;
         case CURSOR_READING:
-            if (answer.moved != answer.move || answer.rowCount == 0)
+            if (answer.moved != answer.move || answer.rowCount == 0) {
+                self.awaitsNews = true;
                 return reopen();  // it has changed
+            }
             self.cursor += answer.moved;
             break;
     }
@@ -182,7 +185,9 @@ void onRead(const ListReadAnswer& answer) {
 }
 
 void onListChanged(const ListChangedNotice& notice) {
-    if (notice.slot == self.slot) comms_RestartList();
+    if (notice.slot != self.slot) return;
+    self.awaitsNews = true;
+    comms_RestartList();
 }
 
 // --- What the radio has selected
@@ -208,7 +213,8 @@ void setZone(uint32_t zone, const char* name) {
 }
 
 void setSelected(uint32_t selected) {
-    if (selected == self.selected) return;
+    if (selected == self.selected && !self.awaitsNews) return;
+    self.awaitsNews = false;
     self.selected = selected;
     comms_RestartList();
 }
