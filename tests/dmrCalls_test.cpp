@@ -613,6 +613,32 @@ TEST(DmrCalls, AnAlarmDoesNotWaitForWhatItsUserHasDoneBefore) {
     }
 }
 
+// The text is still on its way as he chooses the unit and presses PTT, and so is the call as he
+// sends the status.
+TEST(DmrCalls, AUnitThatIsCalledBehindATextAloneHearsTheSpeechAndGetsTheNextStatus) {
+    const auto calls = [] {
+        SimController port;
+        simDmr_SendText(SIM_DMR_DIRECT, 2002, "Hello");
+        port.send("d72002");
+        simDmr_Talk(2300, 5000);
+        port.send("d98200201");
+        sim_RunUntil(11'000);
+        EXPECT_NE(port.heard().find("p1C1"), std::string::npos);
+    };
+    const auto hears = [](bool isCalled) {
+        return [isCalled] {
+            EXPECT_EQ(simDmr_HearsAt(4500), isCalled);
+            sim_RunUntil(12'000);
+        };
+    };
+    const auto asksForAnswers = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksForAnswers),
+               simDmr_Radio(SIM_DMR_DIRECT, hears(true)),
+               simDmr_Radio(SIM_DMR_DIRECT, hears(false))});
+}
+
 TEST(DmrCalls, ACallForHelpInAStandingCallIsShownAsOne) {
     const auto calls = [] {
         sim_RunUntil(4000);

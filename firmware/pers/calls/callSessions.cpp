@@ -364,7 +364,8 @@ bool callSess_StopAll() {
 
 bool callSess_StopAllQuiet() {
     callFlag_EndWithValue(false);
-    const bool services = pers_EndDisplaceableServices();
+    const bool services =
+        pers_AskDisplaceableService();  // what waits for the call's end has it now
     const bool sessions = endOthers();
     dmrCall_EndNotice();
     callSess_FlushMissedCandidate();

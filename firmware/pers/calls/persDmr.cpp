@@ -153,9 +153,9 @@ void dmrCall_OnGuardExpired(TimeoutHolder*) {
     if (self.placed) dmrCall_EndNotice();
 }
 
-// The call ends for a newcomer, who waits for that.
+// The call ends for a newcomer, who waits for that. PTT that was pressed before it began is for it.
 ArbitrateAnswer dmrCall_Arbitrate(bool, ServiceKind newcomer, void*) {
-    if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
+    if (newcomer == SERVICE_TONES || newcomer == SERVICE_TALK_KEY) return ARBITRATE_NEST;
     return pers_QueryType6RequestLock() ? ARBITRATE_WAIT : ARBITRATE_YIELD;
 }
 
