@@ -639,6 +639,25 @@ TEST(DmrCalls, AUnitThatIsCalledBehindATextAloneHearsTheSpeechAndGetsTheNextStat
                simDmr_Radio(SIM_DMR_DIRECT, hears(false))});
 }
 
+TEST(DmrCalls, ATextInTheHangTimeOfOthersWaitsForItsEnd) {
+    const SimSite repeater("repeater");
+    const auto calls = [] {
+        SimController().ask("d72002");
+        simDmr_Talk(3000, 5000);
+        sim_RunUntil(12'000);
+    };
+    const auto writes = [] {
+        Shown shown;
+        sim_RunUntil(6000);
+        simDmr_SendText(SIM_DMR_REPEATER, 2001, "Hello");
+        const std::string told = shown.until(12'000);
+        EXPECT_NE(told.find("outcome 4; "), std::string::npos) << told;
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls),
+               simDmr_Radio(SIM_DMR_REPEATER, [] { sim_RunUntil(12'000); }),
+               simDmr_Radio(SIM_DMR_REPEATER, writes)});
+}
+
 TEST(DmrCalls, ACallForHelpInAStandingCallIsShownAsOne) {
     const auto calls = [] {
         sim_RunUntil(4000);

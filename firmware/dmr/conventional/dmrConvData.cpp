@@ -121,7 +121,8 @@ void onSent(DmrJobResult result) {
 bool mustWait(bool hasWaited) {
     if (self.transmission.force || osClock_Milliseconds() > self.waitEndMs) return false;
     if (dmrConv_IsFreeForUs()) return dmrConv_WasJustFreed();
-    return hasWaited || !dmrConv_VoiceActivity();
+    const bool isHang = dmrConv_Activity() == DMR_ACTIVITY_OTHERS_HANG;
+    return hasWaited || isHang || !dmrConv_VoiceActivity();
 }
 
 void awaitTurn() {
